@@ -1,0 +1,66 @@
+# How a folder of the house becomes a library, and how its tests are built.
+
+option(ELK_BENCH "Build the benchmarks in bench/" OFF)
+set(ELK_SANITIZE "" CACHE STRING "Sanitizers, as -fsanitize= takes them")
+
+find_program(CCACHE ccache)
+if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()
+
+find_package(Threads REQUIRED)
+find_package(fmt REQUIRED)
+
+add_library(house_flags INTERFACE)
+target_compile_options(house_flags INTERFACE -Wall -Wextra -Werror)
+target_link_libraries(house_flags INTERFACE Threads::Threads)
+if(ELK_SANITIZE)
+  target_compile_options(house_flags INTERFACE -fsanitize=${ELK_SANITIZE} -fno-omit-frame-pointer
+                                               -fno-sanitize-recover=undefined)
+  target_link_options(house_flags INTERFACE -fsanitize=${ELK_SANITIZE})
+endif()
+
+# elk_layer(FOLDER [USES LAYER...] [LIBRARIES LIBRARY...])
+#
+# Makes the static library of the current folder out of its *.cpp files. FOLDER is its path from the
+# project's root, as #include lines begin; the target is named after it with '_' for '/'.
+# Each layer has an include folder that holds nothing but a link to its own sources, so a file sees
+# only the folders that its layer uses, and a wrong #include does not compile.
+function(elk_layer folder)
+  cmake_parse_arguments(LAYER "" "" "USES;LIBRARIES" ${ARGN})
+  string(REPLACE "/" "_" target ${folder})
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+
+  set(view ${CMAKE_BINARY_DIR}/include/${target})
+  get_filename_component(parent ${view}/${folder} DIRECTORY)
+  file(MAKE_DIRECTORY ${parent})
+  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${view}/${folder} SYMBOLIC)
+
+  if(NOT sources)
+    file(TOUCH ${CMAKE_BINARY_DIR}/empty.cpp)
+    set(sources ${CMAKE_BINARY_DIR}/empty.cpp)
+  endif()
+  add_library(${target} STATIC ${sources})
+  target_include_directories(${target} PUBLIC ${view})
+  target_link_libraries(${target} PUBLIC ${LAYER_USES} ${LAYER_LIBRARIES} PRIVATE house_flags)
+endfunction()
+
+# elk_tests(FOLDER [USES LAYER...] [PROGRAMS TARGET...])
+#
+# Makes one test program out of the current folder's *_test.cpp files. Every test runs in a process
+# of its own, so that process-wide objects start fresh. PROGRAMS are built first; a test finds them
+# beside itself.
+function(elk_tests folder)
+  cmake_parse_arguments(TEST "" "" "USES;PROGRAMS" ${ARGN})
+  string(REPLACE "/" "_" target ${folder}_tests)
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*_test.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  add_executable(${target} ${sources})
+  target_link_libraries(${target} PRIVATE ${TEST_USES} test_support GTest::gmock house_flags)
+  if(TEST_PROGRAMS)
+    add_dependencies(${target} ${TEST_PROGRAMS})
+  endif()
+  gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+endfunction()

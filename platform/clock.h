@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+/// The two clocks of the program. Durations run on ticks(), dates on now(). Any thread may ask.
+namespace plat {
+
+/// Ticks in one second.
+inline constexpr std::int64_t ticks_per_second = 10'000'000;
+
+/// A point of the wall clock: seconds since 1970-01-01 UTC and milliseconds 0 to 999. May jump.
+struct WallTime {
+  std::int64_t seconds = 0;
+  int milliseconds = 0;
+};
+
+/// A date and time of day. `weekday` counts from 0 = Sunday.
+struct Calendar {
+  int year = 1970, month = 1, day = 1;
+  int hour = 0, minute = 0, second = 0;
+  int weekday = 4;
+};
+
+enum class Zone { local, utc };
+
+/// Monotonic time. Differences are taken in 64 bits.
+[[nodiscard]] std::int64_t ticks();
+/// Monotonic time in milliseconds.
+[[nodiscard]] inline std::int64_t ticks_ms() {
+  return ticks() / (ticks_per_second / 1000);
+}
+
+[[nodiscard]] WallTime now();
+[[nodiscard]] Calendar calendar(std::int64_t seconds, Zone zone);
+/// The other way; fields beyond their range carry over into the next.
+[[nodiscard]] std::int64_t seconds_of(const Calendar& time, Zone zone);
+
+void sleep_ms(std::int64_t ms);
+
+/// Replaces both clocks while it lives: time stands still until the test moves it. Sleeps, and the
+/// time-outs of events, timers and wait_any, follow this clock; time-outs inside socket calls stay real.
+class TestClock {
+ public:
+  /// `speed` lets time flow by itself, that many times as fast as real time.
+  explicit TestClock(WallTime start = {1'700'000'000, 0}, double speed = 0);
+  ~TestClock();
+  TestClock(const TestClock&) = delete;
+  TestClock& operator=(const TestClock&) = delete;
+
+  void advance_ms(std::int64_t ms);
+  /// Sets the wall clock alone, as an operator does.
+  void set_wall(WallTime time);
+
+  /// Moves time on in steps until `done` holds, while other threads react to it. False when it does not
+  /// hold after `limit_ms` of this clock or 10 s of real time.
+  [[nodiscard]] bool advance_until(const std::function<bool()>& done, std::int64_t limit_ms = 3'600'000,
+                                   std::int64_t step_ms = 50);
+};
+
+}  // namespace plat

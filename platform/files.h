@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// Files as the program names them: drive letters, backslashes and letter case as on the original system.
+/// Every operation takes such a name and goes through host_path(). Any thread may call.
+namespace plat {
+
+/// The host's path for a path as the program writes it. Backslash and slash are the same; a drive letter
+/// leads to the folder of the setting "drive.X" (C: without a setting: "drive_c" in the working folder);
+/// where the exact name does not exist, each part is matched without regard to case. Empty for a drive
+/// that does not exist.
+[[nodiscard]] std::filesystem::path host_path(std::string_view path);
+
+/// The working folder as the program writes it, with slashes.
+[[nodiscard]] std::string working_folder();
+
+/// True for a path with neither a drive letter nor a leading slash or backslash.
+[[nodiscard]] bool is_relative(std::string_view path);
+
+struct FileEntry {
+  std::string name;  ///< without folder
+  std::uint64_t size = 0;
+  std::int64_t modified = 0;  ///< seconds since 1970-01-01 UTC
+};
+
+/// The regular files that match one of the patterns parted by '|' ("Media/*|D:/Waveforms/*.wf"; '*' and '?'
+/// in the last part, case ignored; names with a leading dot left out). Pattern by pattern, each sorted by
+/// name without regard to case. A removed drive gives nothing.
+[[nodiscard]] std::vector<FileEntry> list_files(std::string_view patterns);
+
+/// Size and time of a file or folder; none when it does not exist.
+[[nodiscard]] std::optional<FileEntry> file_status(std::string_view path);
+[[nodiscard]] bool file_exists(std::string_view path);
+[[nodiscard]] bool folder_exists(std::string_view path);
+/// Creates the folder and those above it. True when it is there afterwards.
+[[nodiscard]] bool make_folder(std::string_view path);
+
+/// The whole content; none when it cannot be read or is larger than `limit` bytes.
+[[nodiscard]] std::optional<std::string> read_file(std::string_view path, std::uint64_t limit = 1u << 30);
+
+/// Replaces the file's content. Whatever happens meanwhile, a power cut included, the file holds either the
+/// old or the new content. False when the new content is not safely on disk; the old one is then intact.
+[[nodiscard]] bool replace_file(std::string_view path, std::string_view content);
+
+/// Appends one record of fixed size to a file of such records, whole or not at all. A torn record that a
+/// power cut left at the end is cut off first.
+[[nodiscard]] bool append_record(std::string_view path, std::string_view record);
+
+[[nodiscard]] bool copy_file(std::string_view from, std::string_view to);
+[[nodiscard]] bool rename_file(std::string_view from, std::string_view to);
+/// True when the file is gone afterwards.
+bool remove_file(std::string_view path);
+
+/// Writes everything that the host still holds for the drive of this path to the drive.
+void flush_drive(std::string_view path);
+
+}  // namespace plat

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <initializer_list>
+#include <memory>
+#include <string_view>
+#include <utility>
+
+namespace plat {
+
+/// A library that is found at run time by its bare file name: first among the modules built into the program,
+/// then as a shared object in the program's own folder, nowhere else.
+class Module {
+ public:
+  /// None when there is no such module, or when the name holds a folder.
+  [[nodiscard]] static std::unique_ptr<Module> open(std::string_view file_name);
+  virtual ~Module() = default;
+
+  /// The function of that name, or null.
+  template <class F>
+  [[nodiscard]] F* function(const char* name) const {
+    return reinterpret_cast<F*>(find(name));
+  }
+
+  using Function = std::pair<const char*, void*>;
+  /// Makes a module of functions that are part of the program. Case of the file name is ignored.
+  static void add_builtin(std::string_view file_name, std::initializer_list<Function> functions);
+
+ protected:
+  [[nodiscard]] virtual void* find(const char* name) const = 0;
+};
+
+}  // namespace plat

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace plat {
+
+/// A network adapter under the name that the program knows it by (setting "adapter.NAME": its interface).
+struct Adapter {
+  std::string name;
+  std::string interface;
+  std::uint64_t hardware_address = 0;  ///< 48 bits, first byte highest
+};
+
+/// The first adapter of that name; a trailing '*' makes it the beginning of a name.
+[[nodiscard]] std::optional<Adapter> find_adapter(std::string_view name);
+
+/// Gives the adapter a fixed address, or one from the network's server for the address "dhcp". False when
+/// the system refused; always refused unless the setting `panel_computer` is on.
+[[nodiscard]] bool set_adapter_address(const Adapter& adapter, std::string_view address,
+                                       std::string_view mask, std::string_view gateway);
+
+}  // namespace plat

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace plat {
+
+/// States of a service, by the original system's numbers.
+enum class ServiceState : int {
+  stopped = 1,
+  start_pending,
+  stop_pending,
+  running,
+  continue_pending,
+  pause_pending,
+  paused
+};
+
+/// Error numbers of the original system that service operations report.
+inline constexpr int error_access_denied = 5;
+inline constexpr int error_service_not_running = 1062;
+inline constexpr int error_service_already_running = 1056;
+inline constexpr int error_service_does_not_exist = 1060;
+
+/// A service of this computer, found through the setting "service.NAME": a systemd unit, or "process:NAME"
+/// for a service that is a plain process. Each operation returns 0 or an error number.
+class Service {
+ public:
+  explicit Service(std::string_view name);
+
+  [[nodiscard]] int query(ServiceState& state) const;
+  [[nodiscard]] int start() const;
+  [[nodiscard]] int stop() const;
+
+ private:
+  std::string target_;
+};
+
+}  // namespace plat

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "platform/wait.h"
+
+/// TCP and UDP over IPv4. Calls block with time-outs in real milliseconds (0: without limit), which another
+/// thread may change while a call waits. close() from another thread ends a waiting call. Error numbers are
+/// the original system's.
+namespace plat {
+
+inline constexpr int error_connection_reset = 10054;
+inline constexpr int error_timed_out = 10060;
+inline constexpr int error_connection_refused = 10061;
+
+enum class Transfer { data, timed_out, closed, error };
+
+struct TransferResult {
+  Transfer kind = Transfer::error;
+  std::size_t size = 0;  ///< bytes moved, also when the call ended early
+  int error = 0;         ///< with Transfer::error
+};
+
+struct Endpoint {
+  std::uint32_t address = 0;  ///< first byte highest; 0 as own address: any
+  int port = 0;
+
+  /// From "a.b.c.d"; none for anything else. No name is looked up.
+  [[nodiscard]] static std::optional<Endpoint> parse(const std::string& address, int port);
+  [[nodiscard]] std::string address_text() const;
+};
+
+/// One thread may receive while another sends.
+class Socket : public Waitable {
+ public:
+  Socket() = default;
+  explicit Socket(Descriptor descriptor);
+  ~Socket() override;
+
+  [[nodiscard]] bool is_open() const { return open_; }
+  /// Ends every call that waits on this socket. The descriptor itself is freed by the destructor, so that no
+  /// other file can take its number while a call is still returning.
+  void close();
+
+  void set_receive_timeout(int ms) { receive_timeout_ = ms; }
+  void set_send_timeout(int ms) { send_timeout_ = ms; }
+
+  /// The port that the system chose for port 0.
+  [[nodiscard]] Endpoint local_endpoint() const;
+
+  [[nodiscard]] int wait_descriptor() const override { return descriptor_.get(); }
+
+ protected:
+  /// Waits until the socket can be read or written, the time-out passes or close() is called.
+  [[nodiscard]] Transfer wait_ready(bool to_send) const;
+
+  Descriptor descriptor_;
+  std::atomic<bool> open_ = false;
+
+ private:
+  std::atomic<int> receive_timeout_ = 0;
+  std::atomic<int> send_timeout_ = 0;
+};
+
+class TcpSocket : public Socket {
+ public:
+  using Socket::Socket;
+
+  /// One attempt with a new socket, bounded by `ms`. Returns 0 or the error number.
+  [[nodiscard]] int connect(const Endpoint& peer, int ms);
+
+  /// Receives what has arrived, at least one byte.
+  [[nodiscard]] TransferResult receive(std::span<std::byte> buffer);
+  /// Sends everything.
+  [[nodiscard]] TransferResult send(std::span<const std::byte> data);
+
+  void set_no_delay(bool on);
+  void set_keep_alive(bool on);
+  [[nodiscard]] Endpoint peer() const;
+};
+
+class TcpListener : public Socket {
+ public:
+  enum class Failure { none, socket, bind, listen };
+
+  [[nodiscard]] Failure listen(int port, int backlog);
+  /// The next connection; none once the listener is closed. Goes on past aborted connections and a short
+  /// lack of descriptors.
+  [[nodiscard]] std::unique_ptr<TcpSocket> accept();
+};
+
+class UdpSocket : public Socket {
+ public:
+  /// Bound to every local address at the port (0: any), with broadcast allowed.
+  [[nodiscard]] bool bind(int port);
+  /// One datagram; more than the buffer holds is dropped.
+  [[nodiscard]] TransferResult receive_from(std::span<std::byte> buffer, Endpoint& sender);
+  [[nodiscard]] TransferResult send_to(std::span<const std::byte> data, const Endpoint& receiver);
+};
+
+}  // namespace plat

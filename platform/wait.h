@@ -1,0 +1,83 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <initializer_list>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "platform/descriptor.h"
+
+namespace plat {
+
+/// A time-out that never passes.
+inline constexpr int forever = -1;
+
+/// Something a thread can wait for: an event, a periodic timer, a socket, a child process.
+class Waitable {
+ public:
+  virtual ~Waitable() = default;
+
+  /// Readable while the object is ready.
+  [[nodiscard]] virtual int wait_descriptor() const = 0;
+  /// Called by the thread that found the object ready. Takes what one wait takes (an auto-reset event is
+  /// cleared, a timer's ticks merge); false when another thread was faster.
+  virtual bool take() { return true; }
+};
+
+/// Says to any number of waiting threads that something happened. Several owners may hold one event.
+/// set() neither allocates nor locks, so the automation cycle may call it.
+class Event : public Waitable {
+ public:
+  enum class Reset { manual, automatic };
+
+  explicit Event(Reset reset = Reset::automatic, bool initially_set = false);
+
+  void set();
+  void reset();
+  [[nodiscard]] bool is_set() const;
+  /// True when the event was set, false when `ms` milliseconds passed first. An automatic event lets one
+  /// waiting thread through for each set().
+  bool wait(int ms = forever);
+
+  [[nodiscard]] int wait_descriptor() const override { return descriptor_.get(); }
+  bool take() override;
+
+ private:
+  const Reset reset_;
+  std::atomic<bool> state_;
+  Descriptor descriptor_;
+};
+
+/// Ticks at once and then every `period_us` microseconds. Ticks that nobody waited for merge into one.
+class PeriodicTimer : public Waitable {
+ public:
+  explicit PeriodicTimer(long period_us);
+
+  /// Waits for the next tick; false when `ms` milliseconds passed first.
+  bool wait(int ms = forever);
+
+  [[nodiscard]] int wait_descriptor() const override { return descriptor_.get(); }
+  bool take() override;
+
+ private:
+  Descriptor descriptor_;
+};
+
+/// Waits until one of up to 32 items is ready and returns the lowest index that is; none after `ms`
+/// milliseconds. Only that item is taken.
+[[nodiscard]] std::optional<std::size_t> wait_any(std::span<Waitable* const> items, int ms = forever);
+[[nodiscard]] inline std::optional<std::size_t> wait_any(std::initializer_list<Waitable*> items,
+                                                         int ms = forever) {
+  return wait_any(std::span(items.begin(), items.size()), ms);
+}
+
+/// Waits until all of up to 32 items are ready at the same time, then takes them all. False when `ms`
+/// milliseconds passed first; then nothing is taken.
+[[nodiscard]] bool wait_all(std::span<Waitable* const> items, int ms = forever);
+[[nodiscard]] inline bool wait_all(std::initializer_list<Waitable*> items, int ms = forever) {
+  return wait_all(std::span(items.begin(), items.size()), ms);
+}
+
+}  // namespace plat
