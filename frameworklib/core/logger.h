@@ -22,8 +22,8 @@ struct TWFlogLine {
 };
 
 /// The one program log. Any thread may write lines; they only go into a ring in memory, from which a thread
-/// of the lowest priority copies them into the files of the folder "Logs". Lines wait in the ring until a file
-/// is open.
+/// of the lowest priority copies them into the files of the folder "Logs". Lines wait in the ring until a
+/// file is open.
 class TWFlogger {
  public:
   static constexpr int ringSize = 8192;
@@ -36,8 +36,8 @@ class TWFlogger {
   /// have been written. Waits for no file.
   static const char* Printf(int channel, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-  /// The number, 1 to 63, of the channel of that name (15 characters count), made on first use. 0 when all are
-  /// taken.
+  /// The number, 1 to 63, of the channel of that name (15 characters count), made on first use. 0 when all
+  /// are taken.
   static int RegisterChannel(std::string_view name);
 
   /// The program's version, as the first file's start text names it.
@@ -57,12 +57,12 @@ class TWFlogger {
   /// All log files as one zip archive; none when it could not be made.
   [[nodiscard]] std::optional<std::string> ZipLogs();
 
-  /// For the crash report: from now on no lock is waited for without limit, since the thread that stands still
-  /// may hold it, and Flush writes the pending lines itself when the writer does not answer.
+  /// For the crash report: from now on no lock is waited for without limit, since the thread that stands
+  /// still may hold it, and Flush writes the pending lines itself when the writer does not answer.
   void EnterCrashMode();
 
-  /// For the log window: lines since the start, the line of that number while the ring holds it, and a function
-  /// called after every line on the thread that wrote it.
+  /// For the log window: lines since the start, the line of that number while the ring holds it, and a
+  /// function called after every line on the thread that wrote it.
   [[nodiscard]] std::uint32_t LineCount() const;
   [[nodiscard]] bool ReadLine(std::uint32_t number, TWFlogLine& line) const;
   [[nodiscard]] std::string ChannelName(int channel) const;

@@ -19,7 +19,8 @@ class TWFsocket {
   virtual ~TWFsocket();
 
   /// Accepts connections on every local address. `threaded`: each is served on a thread of its own, else one
-  /// after the other. `runAlways`: the first such listener of the process also runs RunAlways on its own thread.
+  /// after the other. `runAlways`: the first such listener of the process also runs RunAlways on its own
+  /// thread.
   [[nodiscard]] bool Listen(std::string_view name, int port, bool threaded, bool runAlways, bool openChannel);
   /// Tries until connected or until the time-out has passed (0 seconds: for ever, or until Close).
   [[nodiscard]] bool Connect(std::string_view name, std::string_view address, int port, int timeoutSeconds,

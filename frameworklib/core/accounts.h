@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// Access levels of an operator.
+inline constexpr int levelNone = 0;
+inline constexpr int levelUser = 1;
+inline constexpr int levelPowerUser = 2;
+inline constexpr int levelAdministrator = 3;
+inline constexpr int levelTWAdministrator = 4;
+inline constexpr int levelDeveloper = 5;
+
+/// One account as "users.dat" and "admins.dat" hold it.
+struct TWFaccount {
+  char name[32];
+  std::uint8_t password[30];  ///< scrambled
+  std::uint8_t passwordLength;
+  std::int8_t level;  ///< in the admins' list one less than the access level
+};
+static_assert(sizeof(TWFaccount) == 64);
+
+/// The customer's users and the maker's service accounts. Part of the application object; any thread may ask
+/// and change. Every change is written to both files at once.
+class TWFaccounts {
+ public:
+  enum List { users = 0, admins = 1 };
+
+  /// The access level of the account that fits, 0 when none does. The panel logs in by password alone
+  /// (`checkName` false): an empty `name` then receives the account's name.
+  [[nodiscard]] int CheckLogin(std::string& name, std::string_view password, bool checkName) const;
+
+  /// 0: added; -1: the name is taken; -3: password and confirmation differ.
+  int AddAccount(int list, std::string_view name, std::string_view password, std::string_view confirmation,
+                 int level);
+  bool ChangePassword(std::string_view name, std::string_view password);
+  bool RemoveAccount(std::string_view name);
+  /// Name and access level of an entry of a list; false past its end.
+  [[nodiscard]] bool GetAccount(int list, int index, std::string& name, int* level) const;
+  [[nodiscard]] bool AccountExists(std::string_view name) const;
+
+  /// Replaces the lists for which a path is given and the file exists, then saves both.
+  bool LoadAccounts(const char* adminsPath, const char* usersPath);
+  bool SaveAccounts();
+  /// Whether an admins' file may be imported: newer than the list in use and undamaged.
+  [[nodiscard]] bool CheckAccountsFile(std::string_view path) const;
+
+ private:
+  mutable std::mutex mutex_;
+  std::vector<TWFaccount> lists_[2];
+};

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "frameworklib/core/accounts.h"
+#include "frameworklib/core/backup.h"
+#include "frameworklib/core/errors.h"
+#include "frameworklib/core/languages.h"
+#include "platform/process.h"
+#include "platform/shared.h"
+
+/// The program's command line.
+struct TWFCommandLineInfo {
+  /// Takes the arguments of main, without the program's name.
+  void Parse(const std::vector<std::string>& arguments);
+  /// Switches are looked for as plain text in the whole command line.
+  [[nodiscard]] bool Contains(std::string_view text) const { return line.find(text) != std::string::npos; }
+
+  std::string line;
+  /// Of the switches "-name=value".
+  std::unordered_map<std::string, std::string> values;
+};
+
+/// Who is logged in.
+struct TWFlogin {
+  std::string userName;
+  int userLevel = levelNone;
+  bool webLogin = false;  ///< granted by the web server's access page
+  std::int64_t loginTime = 0;
+};
+
+/// The framework's application object, the base of the program's own. It holds what every part of the program
+/// needs of "the application", starts the program up and ends it. There is exactly one.
+class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public TWFbackups {
+ public:
+  TWFapp();
+  ~TWFapp() override;
+
+  /// The whole life of the program on the main thread: start-up, Run, clean-up, and the end of the process
+  /// with the exit code of Run (-1 starts the program again, 1 pauses 5 s before the end).
+  [[noreturn]] void InitInstance();
+
+  /// The main run; returns the exit code.
+  virtual int Run() { return 0; }
+  /// Body of the boot thread, which InitParameters starts.
+  virtual void BootThread() {}
+  /// Creates the application's parameters.
+  virtual void CreateParameters() {}
+  /// The print-engine report; empty when there is none.
+  [[nodiscard]] virtual std::string GetEngineReport() { return {}; }
+
+  /// Creates the framework's own parameters and the application's, then starts the boot thread. Called once.
+  void InitParameters();
+
+  /// Enters a component's version into the version table. The first one is the program's own.
+  void SetVersion(std::string_view component, std::string_view version);
+  /// The version table, as lines "component: version".
+  [[nodiscard]] std::vector<std::string> Versions() const;
+
+  /// The highest version among the update packages "NAME-VERSION….EXTENSION"; 0 when there is none. `path`
+  /// may be null.
+  int FindUpdatePackage(std::string_view name, std::string_view extension, std::string* path) const;
+
+  /// Any thread; see TWFpanelPost.
+  static void PostPanelUpdate(int wParam, int lParam);
+  /// Tags 'BUTT' (a remote button) and 'COMM' (a command for the topmost popup).
+  static void PostPanelEvent(std::uint32_t tag, int wParam, int lParam);
+
+  // Set at start-up and only read afterwards.
+  TWFCommandLineInfo commandLine;
+  std::string programName;  ///< of the program's file, without folder and extension
+  std::string dataFolder;   ///< the framework's own files
+  bool noAutomation = false;
+  bool debugAutomation = false;
+  bool plcSimulation = false;
+  bool engineReport = false;
+  int vaveMode = 0;
+
+  plat::Guarded<std::string> machineName;  ///< of the machine's model, once that is known
+  plat::Guarded<TWFlogin> login;
+  // Bound to the framework's parameters.
+  plat::Shared<std::uint8_t> httpAuthDisabled = 0;
+  plat::Shared<std::uint8_t> xmlAuthDisabled = 0;
+  plat::Shared<std::int16_t> adminsLogoutTimer = 0;
+
+ private:
+  plat::Guarded<std::vector<std::string>> versions_;
+};
+
+/// The application object. Set by its constructor, before anything else of the program exists.
+extern TWFapp* TheApp;
+
+/// A tag of four letters as a number, the first letter highest.
+constexpr std::uint32_t FourCC(const char (&tag)[5]) {
+  return static_cast<std::uint32_t>(tag[0]) << 24 | static_cast<std::uint32_t>(tag[1]) << 16 |
+         static_cast<std::uint32_t>(tag[2]) << 8 | static_cast<std::uint32_t>(tag[3]);
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+/// Reports a fatal fault of any thread: the call stack goes into the log, the log to the disk, and the
+/// operator sees the crash screen, after which the process ends with exit code 3.
+
+/// Installs the handler, or takes it away. `callback` brings the machine into a safe state and is called
+/// first.
+void CRASH_Install(bool install, void (*callback)());
+
+/// Shows the lines over the whole panel until the operator asks for a restart; implemented by the user
+/// interface, which must not need the faulted process to work. Without one the process ends at once.
+void CRASH_SetScreen(void (*show)(const std::vector<std::string>& lines));

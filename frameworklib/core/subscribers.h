@@ -1,0 +1,32 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "platform/mutex.h"
+
+class TWFlinkQueue;
+class TWFshvar;
+
+/// The peer programs that subscribed to one object: a shared variable, a parameter or a widget of the main
+/// panel. Only the exchange adds and removes subscribers; any thread queues changes, the automation cycle
+/// included, which costs no allocation and no waiting for a link.
+class TWFsubscriberList {
+ public:
+  static constexpr int capacity = 8;
+
+  /// `handle` is what the peer calls the object. False when the list is full.
+  bool AddSubscriber(std::shared_ptr<TWFlinkQueue> link, std::uint64_t handle);
+  /// Takes out one subscription of that link.
+  void RemoveSubscriber(const TWFlinkQueue* link);
+
+  /// `force`: also to links that are not ready yet.
+  void QueueValue(const TWFshvar& variable, bool force);
+  void QueueParmText(std::string_view displayText, bool force);
+  void QueueFlag(bool flag);
+
+  /// Whether anybody subscribed; saves building a text for nobody.
+  [[nodiscard]] bool IsEmpty() const;
+};

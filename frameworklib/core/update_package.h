@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// Reads an update package: one file with a directory of members, each compressed, and a trailer that marks
+/// it. Used by one thread at a time.
+class TWFupdatePackage {
+ public:
+  TWFupdatePackage();
+  ~TWFupdatePackage();
+
+  [[nodiscard]] bool Open(std::string_view path);
+  void Close();
+
+  /// Members go there instead of to the paths that the package names.
+  void SetTargetFolder(std::string_view folder);
+  /// As a dotted number.
+  [[nodiscard]] std::uint32_t GetVersion() const;
+  /// Whether one of the files that the package expects at its target does not exist.
+  [[nodiscard]] bool HasMissingFiles() const;
+  /// Writes all members; `commit`: also through the write filter. False when one could not be written.
+  [[nodiscard]] bool ExtractFiles(bool commit);
+  [[nodiscard]] bool ExtractEntry(int index, std::string_view path);
+};

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "platform/shared.h"
+
+class TWFpage;
+class TWFsubscriberList;
+struct TWFerrorEvent;
+
+/// What the framework core calls in the folders above it. Each is handed over at start-up and may be missing:
+/// the core runs without a panel, a machine or a web server.
+struct TWFupward {
+  /// Tells the web event stream that a channel (0 to 9) changed. Called after every log line on the thread
+  /// that wrote it, so it must neither wait nor log.
+  plat::Shared<void (*)(int channel)> notifyEventStream = nullptr;
+  /// The subscriber list of a widget of the main panel, by widget index.
+  plat::Shared<TWFsubscriberList* (*)(int widget)> widgetSubscribers = nullptr;
+  /// The registered operator page of that name.
+  plat::Shared<TWFpage* (*)(std::string_view name)> findPage = nullptr;
+  /// Registers the texts of drive and axis errors.
+  plat::Shared<void (*)()> registerDriverErrors = nullptr;
+  /// The panel's size in pixels.
+  plat::Shared<int> screenWidth = 800;
+  plat::Shared<int> screenHeight = 600;
+};
+extern TWFupward Upward;
+
+/// SSE channels that the core itself reports.
+inline constexpr int sseParameters = 2;
+inline constexpr int sseLog = 7;
+void SSE_NotifyChannel(int channel);
+
+/// A message for the main panel.
+struct TWFpanelPost {
+  enum class Kind {
+    update,        ///< wParam -2: show the restart prompt; -1: refresh control lParam; else command wParam
+    error,         ///< show the error event
+    button,        ///< remote press (lParam above 0) or release of control wParam; 2048 and above: a key
+    popupCommand,  ///< command for the topmost popup
+  };
+  Kind kind = Kind::update;
+  int wParam = 0;
+  int lParam = 0;
+  std::unique_ptr<TWFerrorEvent> error;
+};
+
+/// The posts from all threads to the main panel, in order. They are kept while there is no panel.
+class TWFpanelPosts {
+ public:
+  /// Any thread; never waits for the panel.
+  static void Post(TWFpanelPost post);
+  /// GUI thread: `wake` is called, on the posting thread, whenever there is something to take. Null detaches.
+  static void Attach(std::function<void()> wake);
+  [[nodiscard]] static std::optional<TWFpanelPost> Take();
+};
