@@ -22,7 +22,7 @@ endif()
 
 # elk_layer(FOLDER [USES LAYER...] [LIBRARIES LIBRARY...])
 #
-# Makes the static library of the current folder out of its *.cpp files. FOLDER is its path from the
+# Makes the static library of the current folder out of its *.cpp files but main.cpp. FOLDER is its path from the
 # project's root, as #include lines begin; the target is named after it with '_' for '/'.
 # Each layer has an include folder that holds nothing but a link to its own sources, so a file sees
 # only the folders that its layer uses, and a wrong #include does not compile.
@@ -30,6 +30,7 @@ function(elk_layer folder)
   cmake_parse_arguments(LAYER "" "" "USES;LIBRARIES" ${ARGN})
   string(REPLACE "/" "_" target ${folder})
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
 
   set(view ${CMAKE_BINARY_DIR}/include/${target})
   get_filename_component(parent ${view}/${folder} DIRECTORY)
