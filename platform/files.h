@@ -13,8 +13,9 @@ namespace plat {
 
 /// The host's path for a path as the program writes it. Backslash and slash are the same; a drive letter
 /// leads to the folder of the setting "drive.X" (C: without a setting: "drive_c" in the working folder);
-/// where the exact name does not exist, each part is matched without regard to case. Empty for a drive
-/// that does not exist.
+/// where the exact name does not exist, each part is matched without regard to case. ".." is resolved in the
+/// text and does not leave a drive. A slash at the end stays: such a path names a folder only. Empty, which
+/// is no file's path, for a drive that is not set or whose folder is gone (C: is always there).
 [[nodiscard]] std::filesystem::path host_path(std::string_view path);
 
 /// The working folder as the program writes it, with slashes.
@@ -34,8 +35,9 @@ struct FileEntry {
 /// name without regard to case. A removed drive gives nothing.
 [[nodiscard]] std::vector<FileEntry> list_files(std::string_view patterns);
 
-/// Size and time of a file or folder; none when it does not exist.
+/// Size (0 for a folder) and time of a file or folder; none when it does not exist.
 [[nodiscard]] std::optional<FileEntry> file_status(std::string_view path);
+/// True for a regular file.
 [[nodiscard]] bool file_exists(std::string_view path);
 [[nodiscard]] bool folder_exists(std::string_view path);
 /// Creates the folder and those above it. True when it is there afterwards.
@@ -45,14 +47,18 @@ struct FileEntry {
 [[nodiscard]] std::optional<std::string> read_file(std::string_view path, std::uint64_t limit = 1u << 30);
 
 /// Replaces the file's content. Whatever happens meanwhile, a power cut included, the file holds either the
-/// old or the new content. False when the new content is not safely on disk; the old one is then intact.
+/// old or the new content. False when the new content is not safely on disk; the old one is then intact,
+/// unless only the very last flush failed. A present file keeps its owner and permissions; a symbolic link is
+/// followed.
 [[nodiscard]] bool replace_file(std::string_view path, std::string_view content);
 
 /// Appends one record of fixed size to a file of such records, whole or not at all. A torn record that a
 /// power cut left at the end is cut off first.
 [[nodiscard]] bool append_record(std::string_view path, std::string_view record);
 
+/// Replaces `to` as replace_file() does. A new file takes the permissions of `from`.
 [[nodiscard]] bool copy_file(std::string_view from, std::string_view to);
+/// Replaces a present `to`. Between two disks a file is copied, a folder refused.
 [[nodiscard]] bool rename_file(std::string_view from, std::string_view to);
 /// True when the file is gone afterwards.
 bool remove_file(std::string_view path);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -34,8 +35,7 @@ class SettingOverride {
 
  private:
   std::string name_;
-  std::string previous_;
-  bool existed_;
+  std::optional<std::string> previous_;
 };
 
 }  // namespace plat

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <string>
 #include <string_view>
+#include <vector>
 
 /// Text conversions. Everywhere inside the program text is UTF-8 in std::string. Bad input becomes U+FFFD;
 /// nothing here throws.
@@ -27,6 +28,9 @@ namespace plat {
 
 /// At most `bytes` bytes of the text, cut between characters.
 [[nodiscard]] std::string_view cut(std::string_view utf8, std::size_t bytes);
+
+/// The lines of a text file, which end with LF or CR LF. The last one needs no end.
+[[nodiscard]] std::vector<std::string> text_lines(std::string_view content);
 
 /// ASCII letters only, whatever the locale.
 [[nodiscard]] std::string lower(std::string_view text);
