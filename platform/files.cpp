@@ -10,7 +10,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <functional>
-#include <ranges>
+#include <iterator>
 #include <tuple>
 
 #include "platform/descriptor.h"
@@ -64,7 +64,7 @@ std::vector<std::string> names_in(const fs::path& folder) {
 
 /// The entry of the folder that `name` means; a new one where none matches.
 fs::path entry_for(const fs::path& folder, const fs::path& name) {
-  const fs::path exact = folder / name;
+  fs::path exact = folder / name;
   if (is_taken(exact)) return exact;
   for (const std::string& other : names_in(folder)) {
     if (equal_ignoring_case(utf8_from_any(other), name.string())) return folder / other;
@@ -242,10 +242,12 @@ bool is_relative(std::string_view path) {
 
 std::vector<FileEntry> list_files(std::string_view patterns) {
   std::vector<FileEntry> files;
-  for (const auto pattern : std::views::split(patterns, '|')) {
-    std::ranges::move(list_pattern({pattern.begin(), pattern.end()}), std::back_inserter(files));
+  for (;;) {
+    const std::size_t bar = patterns.find('|');
+    std::ranges::move(list_pattern(patterns.substr(0, bar)), std::back_inserter(files));
+    if (bar == std::string_view::npos) return files;
+    patterns.remove_prefix(bar + 1);
   }
-  return files;
 }
 
 std::optional<FileEntry> file_status(std::string_view path) {
@@ -310,10 +312,11 @@ bool copy_file(std::string_view from, std::string_view to) {
   if (!source || ::fstat(source.get(), &original) != 0) return false;
   return replace(to, original.st_mode & 0777, [&](int file) {
     constexpr std::size_t at_most = 1 << 30;
-    ssize_t copied;
-    do copied = ::sendfile(file, source.get(), nullptr, at_most);
-    while (copied > 0 || (copied < 0 && errno == EINTR));
-    return copied == 0;
+    for (;;) {
+      const ssize_t copied = ::sendfile(file, source.get(), nullptr, at_most);
+      if (copied == 0) return true;
+      if (copied < 0 && errno != EINTR) return false;
+    }
   });
 }
 

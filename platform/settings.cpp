@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <iterator>
 #include <mutex>
 
 #include "platform/text.h"
@@ -22,6 +23,7 @@ std::string_view trimmed(std::string_view text) {
 }
 
 std::filesystem::path settings_file() {
+  // NOLINTNEXTLINE(concurrency-mt-unsafe): nothing changes the environment while threads run.
   if (const char* named = std::getenv("ELKFW_HOST_CONF")) return named;
   std::error_code ignored;
   return std::filesystem::read_symlink("/proc/self/exe", ignored).replace_filename("host.conf");

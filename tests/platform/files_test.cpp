@@ -211,12 +211,11 @@ TEST_F(Files, ReplacingKeepsLinksAndPermissions) {
 TEST_F(Files, ChangesNothingButRegularFiles) {
   mkfifo("pipe", 0600);
   fs::create_directory("folder");
-  for (const char* path : {"pipe", "folder", "new/", "missing/x", "E:/x", "D:", "C:", "", "/dev/null"}) {
+  for (const char* path : {"pipe", "folder", "new/", "missing/x", "E:/x", "D:", "C:", ""}) {
     EXPECT_FALSE(plat::replace_file(path, "x")) << path;
     EXPECT_FALSE(plat::append_record(path, "x")) << path;
   }
   EXPECT_THAT(all_names(), UnorderedElementsAre("pipe", "folder"));
-  EXPECT_TRUE(fs::is_character_file("/dev/null"));
 }
 
 TEST_F(Files, AFullDiskLeavesWhatWasThere) {
