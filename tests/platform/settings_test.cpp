@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstdlib>
+#include <fstream>
 
-#include "support/temporary_folder.h"
+#include "platform/descriptor.h"
 
 using testing::ElementsAre;
 using testing::Pair;
@@ -14,23 +16,24 @@ using testing::Pair;
 TEST(SettingsDeathTest, AreReadFromTheNamedFile) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto check = [] {
-    const TemporaryFolder folder;
-    folder.write("our.conf",
-                 "# panel_computer = off\r\n"
-                 "panel_computer=Yes\r\n"
-                 "no value here\n"
-                 "  key\t= a = #b  \n"
-                 "drive.D = /first\n"
-                 "drive.D = /media/USB stick\n"
-                 "drive.E =\n"
-                 "port.80 = 8080");
+    std::string file = testing::TempDir() + "elkfw-XXXXXX";
+    const plat::Descriptor made(mkstemp(file.data()));
+    std::ofstream(file) << "# panel_computer = off\r\n"
+                           "panel_computer=Yes\r\n"
+                           "no value here\n"
+                           "  key\t= a = #b  \n"
+                           "drive.D = /first\n"
+                           "drive.D = /media/USB stick\n"
+                           "drive.E =\n"
+                           "port.80 = 8080";
     // NOLINTNEXTLINE(concurrency-mt-unsafe): there is one thread.
-    setenv("ELKFW_HOST_CONF", (folder.path() / "our.conf").c_str(), 1);
+    setenv("ELKFW_HOST_CONF", file.c_str(), 1);
     EXPECT_TRUE(plat::setting_is_on("panel_computer"));
     EXPECT_EQ(plat::setting("key"), "a = #b");
     EXPECT_EQ(plat::setting("no value here", "none"), "none");
     EXPECT_THAT(plat::settings_under("drive."), ElementsAre(Pair("D", "/media/USB stick"), Pair("E", "")));
     EXPECT_EQ(plat::host_port(80), 8080);
+    std::remove(file.c_str());
   };
   EXPECT_EXIT((check(), std::_Exit(testing::Test::HasFailure())), testing::ExitedWithCode(0), "");
 }

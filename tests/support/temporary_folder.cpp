@@ -7,10 +7,18 @@
 
 namespace fs = std::filesystem;
 
-TemporaryFolder::TemporaryFolder() : previous_(fs::current_path()) {
+namespace {
+
+fs::path new_folder() {
   std::string name = (fs::temp_directory_path() / "elkfw-XXXXXX").string();
   if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder");
-  path_ = fs::canonical(name);
+  return fs::canonical(name);
+}
+
+}  // namespace
+
+TemporaryFolder::TemporaryFolder()
+    : previous_(fs::current_path()), path_(new_folder()), drive_c_("drive.C", path_.string()) {
   fs::current_path(path_);
 }
 

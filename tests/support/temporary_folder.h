@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/settings.h"
+
 /// A new empty folder that is the working folder, and drive C:, while the object lives.
 class TemporaryFolder {
  public:
@@ -22,4 +24,5 @@ class TemporaryFolder {
  private:
   std::filesystem::path previous_;
   std::filesystem::path path_;
+  plat::SettingOverride drive_c_;
 };
