@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 
@@ -37,6 +38,10 @@ enum class Zone { local, utc };
 [[nodiscard]] std::int64_t seconds_of(const Calendar& time, Zone zone);
 
 void sleep_ms(std::int64_t ms);
+
+/// For whatever sleeps in the system until ticks() reaches `due`: the real time after which it looks at the
+/// clock again. Zero once `due` is reached, short while a test moves the clock.
+[[nodiscard]] std::chrono::nanoseconds real_time_until(std::int64_t due);
 
 /// Replaces both clocks while it lives: time stands still until the test moves it. Sleeps, and the
 /// time-outs of events, timers and wait_any, follow this clock; time-outs inside socket calls stay real.

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstddef>
+#include <cstdint>
 #include <initializer_list>
 #include <memory>
 #include <optional>
@@ -24,29 +25,41 @@ class Waitable {
   /// Called by the thread that found the object ready. Takes what one wait takes (an auto-reset event is
   /// cleared, a timer's ticks merge); false when another thread was faster.
   virtual bool take() { return true; }
+  /// Undoes take(), for a wait that needed another item as well and did not get it.
+  virtual void put_back() {}
 };
 
 /// Says to any number of waiting threads that something happened. Several owners may hold one event.
-/// set() neither allocates nor locks, so the automation cycle may call it.
+/// set() neither allocates nor locks, so the automation cycle may call it. Whoever was let through may
+/// destroy the event at once.
 class Event : public Waitable {
  public:
   enum class Reset { manual, automatic };
 
   explicit Event(Reset reset = Reset::automatic, bool initially_set = false);
+  ~Event() override;
 
   void set();
   void reset();
-  [[nodiscard]] bool is_set() const;
+  [[nodiscard]] bool is_set() const { return (state_.load(std::memory_order_acquire) & set_bit) != 0; }
   /// True when the event was set, false when `ms` milliseconds passed first. An automatic event lets one
   /// waiting thread through for each set().
   bool wait(int ms = forever);
 
   [[nodiscard]] int wait_descriptor() const override { return descriptor_.get(); }
   bool take() override;
+  void put_back() override;
 
  private:
+  /// `state_` is the truth and the descriptor follows it. Besides the bit that says "set" it counts the
+  /// threads that are changing the descriptor just now. While there are none, the two agree.
+  static constexpr std::uint32_t set_bit = 1;
+  static constexpr std::uint32_t one_thread = 2;
+
+  bool quiet(std::uint32_t cleared_bits);
+
   const Reset reset_;
-  std::atomic<bool> state_;
+  std::atomic<std::uint32_t> state_;
   Descriptor descriptor_;
 };
 
@@ -60,8 +73,13 @@ class PeriodicTimer : public Waitable {
 
   [[nodiscard]] int wait_descriptor() const override { return descriptor_.get(); }
   bool take() override;
+  void put_back() override;
 
  private:
+  void arm();
+
+  const std::int64_t period_;           ///< in ticks of the clock
+  std::atomic<std::int64_t> next_due_;  ///< on ticks()
   Descriptor descriptor_;
 };
 
