@@ -2,6 +2,10 @@
 
 #include <ctime>
 
+#ifdef __SANITIZE_THREAD__
+#include <sanitizer/tsan_interface.h>
+#endif
+
 namespace plat {
 
 Mutex::Mutex() {
@@ -30,7 +34,13 @@ bool Mutex::try_lock_for(int ms) {
   const long ns = end.tv_nsec + ms % 1000 * 1'000'000L;
   end.tv_sec += ms / 1000 + ns / 1'000'000'000;
   end.tv_nsec = ns % 1'000'000'000;
-  return pthread_mutex_clocklock(&mutex_, CLOCK_MONOTONIC, &end) == 0;
+  if (pthread_mutex_clocklock(&mutex_, CLOCK_MONOTONIC, &end) != 0) return false;
+#ifdef __SANITIZE_THREAD__
+  // The one way to lock that the sanitizer does not see by itself.
+  __tsan_mutex_pre_lock(&mutex_, __tsan_mutex_try_lock);
+  __tsan_mutex_post_lock(&mutex_, __tsan_mutex_try_lock, 0);
+#endif
+  return true;
 }
 
 void Mutex::unlock() {

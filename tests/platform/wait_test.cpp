@@ -5,9 +5,11 @@
 #include <signal.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <cstdlib>
 #include <memory>
 #include <thread>
 #include <vector>
@@ -17,6 +19,7 @@
 namespace {
 
 using plat::Event;
+using std::memory_order_relaxed;
 
 /// Long enough for the busiest machine; only a fault waits for it.
 constexpr int patience_ms = 60'000;
@@ -57,41 +60,44 @@ TEST(Event, AutomaticLetsOneThroughForEachSetAndManualAllUntilReset) {
   EXPECT_EQ(plat::wait_any({&manual}, 0), std::nullopt);
 }
 
-/// Several threads hand over work and set the event after each piece; several others take all the work there
-/// is and wait when there is none. One wake-up lost leaves work lying and a thread asleep.
+/// In each round every producer writes its word and sets the event. The consumers, who see the words only
+/// when the event wakes them, start the next round once all are written. One wake-up lost stops everything.
 void hammer(Event::Reset reset) {
-  constexpr int producers = 3;
-  constexpr int consumers = 3;
-  constexpr int pieces = 20'000;
+  constexpr int rounds = 10'000;
+  constexpr int consumers = 2;
+  std::array<std::atomic<int>, 3> words{};
+  std::atomic<int> round = 1;
   Event event(reset);
   Event finished(Event::Reset::manual);
-  std::atomic<int> waiting_work = 0;
-  std::atomic<int> done = 0;
 
   std::vector<std::thread> threads;
+  threads.reserve(consumers + words.size());
   for (int i = 0; i < consumers; ++i) {
-    threads.emplace_back([&, i] {
+    threads.emplace_back([&] {
       while (true) {
         if (reset == Event::Reset::manual) event.reset();
-        done += waiting_work.exchange(0, std::memory_order_relaxed);
-        if (done == producers * pieces) return finished.set();
-        const auto woken_by = i == 0 ? plat::wait_any({&finished, &event}, patience_ms)
-                                     : plat::wait_any({&event, &finished}, patience_ms);
-        ASSERT_TRUE(woken_by) << "a wake-up was lost with " << done << " pieces done";
+        int current = round;
+        if (current > rounds) return finished.set();
+        if (std::ranges::all_of(
+                words, [&](const auto& word) { return word.load(memory_order_relaxed) == current; })) {
+          round.compare_exchange_strong(current, current + 1);
+        } else if (!plat::wait_any({&event, &finished}, patience_ms)) {
+          ADD_FAILURE() << "a wake-up was lost in round " << current;
+          std::abort();
+        }
       }
     });
   }
-  for (int i = 0; i < producers; ++i) {
+  for (std::atomic<int>& word : words) {
     threads.emplace_back([&] {
-      for (int piece = 0; piece < pieces; ++piece) {
-        waiting_work.fetch_add(1, std::memory_order_relaxed);
+      for (int current = 1; current <= rounds; ++current) {
+        while (round < current) std::this_thread::yield();
+        word.store(current, memory_order_relaxed);
         event.set();
-        if (piece % 16 == 0) std::this_thread::yield();
       }
     });
   }
   for (std::thread& thread : threads) thread.join();
-  EXPECT_EQ(done, producers * pieces);
 }
 
 TEST(Event, LosesNoWakeUpBetweenManyThreads) {
