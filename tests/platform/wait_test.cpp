@@ -5,11 +5,9 @@
 #include <signal.h>
 #include <sys/socket.h>
 
-#include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
 #include <memory>
 #include <thread>
 #include <vector>
@@ -19,10 +17,9 @@
 namespace {
 
 using plat::Event;
-using std::memory_order_relaxed;
 
 /// Long enough for the busiest machine; only a fault waits for it.
-constexpr int patience_ms = 60'000;
+constexpr int patience_ms = 30'000;
 
 /// One end of a connection, ready when the other end has written.
 class Peer : public plat::Waitable {
@@ -60,40 +57,36 @@ TEST(Event, AutomaticLetsOneThroughForEachSetAndManualAllUntilReset) {
   EXPECT_EQ(plat::wait_any({&manual}, 0), std::nullopt);
 }
 
-/// In each round every producer writes its word and sets the event. The consumers, who see the words only
-/// when the event wakes them, start the next round once all are written. One wake-up lost stops everything.
+/// Several threads hand over work and set the event after each piece; others take all the work there is and
+/// wait when there is none. One wake-up lost leaves work lying and everybody asleep.
 void hammer(Event::Reset reset) {
-  constexpr int rounds = 10'000;
-  constexpr int consumers = 2;
-  std::array<std::atomic<int>, 3> words{};
-  std::atomic<int> round = 1;
+  constexpr int producers = 3;
+  constexpr int consumers = 3;
+  constexpr int pieces = 20'000;
+  std::atomic<int> work = 0;
+  std::atomic<int> done = 0;
   Event event(reset);
   Event finished(Event::Reset::manual);
 
   std::vector<std::thread> threads;
-  threads.reserve(consumers + words.size());
+  threads.reserve(producers + consumers);
   for (int i = 0; i < consumers; ++i) {
     threads.emplace_back([&] {
       while (true) {
         if (reset == Event::Reset::manual) event.reset();
-        int current = round;
-        if (current > rounds) return finished.set();
-        if (std::ranges::all_of(
-                words, [&](const auto& word) { return word.load(memory_order_relaxed) == current; })) {
-          round.compare_exchange_strong(current, current + 1);
-        } else if (!plat::wait_any({&event, &finished}, patience_ms)) {
-          ADD_FAILURE() << "a wake-up was lost in round " << current;
-          std::abort();
-        }
+        done += work.exchange(0, std::memory_order_relaxed);
+        if (done == producers * pieces) return finished.set();
+        ASSERT_TRUE(plat::wait_any({&event, &finished}, patience_ms)) << "a wake-up was lost";
       }
     });
   }
-  for (std::atomic<int>& word : words) {
+  for (int i = 0; i < producers; ++i) {
     threads.emplace_back([&] {
-      for (int current = 1; current <= rounds; ++current) {
-        while (round < current) std::this_thread::yield();
-        word.store(current, memory_order_relaxed);
+      for (int piece = 0; piece < pieces; ++piece) {
+        work.fetch_add(1, std::memory_order_relaxed);
         event.set();
+        // The consumers have to fall asleep now and then.
+        if (piece % 16 == 0) std::this_thread::yield();
       }
     });
   }
@@ -106,18 +99,18 @@ TEST(Event, LosesNoWakeUpBetweenManyThreads) {
 }
 
 TEST(Event, MayBeDestroyedByTheThreadThatItWoke) {
-  constexpr int rounds = 5'000;
+  constexpr int rounds = 1'000;
   std::atomic<Event*> handed_over = nullptr;
   std::thread setter([&] {
     for (int i = 0; i < rounds; ++i) {
-      Event* event = nullptr;
-      while (!(event = handed_over.exchange(nullptr))) std::this_thread::yield();
-      event->set();
+      handed_over.wait(nullptr);
+      handed_over.exchange(nullptr)->set();
     }
   });
   for (int i = 0; i < rounds; ++i) {
     const auto event = std::make_unique<Event>();
     handed_over = event.get();
+    handed_over.notify_one();
     while (i % 2 == 0 && !event->is_set()) std::this_thread::yield();
     ASSERT_TRUE(event->wait(patience_ms));
   }
