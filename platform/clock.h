@@ -45,6 +45,8 @@ void sleep_ms(std::int64_t ms);
 
 /// Replaces both clocks while it lives: time stands still until the test moves it. Sleeps, and the
 /// time-outs of events, timers and wait_any, follow this clock; time-outs inside socket calls stay real.
+/// To be made before the threads that a test is about: a wait that has begun sees the clock come only when
+/// its real time is over.
 class TestClock {
  public:
   /// `speed` lets time flow by itself, that many times as fast as real time.

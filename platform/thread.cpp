@@ -50,6 +50,7 @@ void apply(Priority priority) {
   const int policy = wanted.policy == SCHED_FIFO ? SCHED_FIFO | SCHED_RESET_ON_FORK : wanted.policy;
   const sched_param parameter{.sched_priority = wanted.real_time_priority};
   if (sched_setscheduler(0, policy, &parameter) != 0 && wanted.policy == SCHED_FIFO) report_refusal();
+  // Niceness only ever grows without rights: what a thread below normal starts may then stay below as well.
   setpriority(PRIO_PROCESS, static_cast<id_t>(gettid()), wanted.niceness);
 }
 
