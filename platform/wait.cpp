@@ -2,8 +2,6 @@
 
 #include <poll.h>
 #include <sys/eventfd.h>
-#include <sys/timerfd.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -22,59 +20,58 @@ using std::chrono::nanoseconds;
 
 constexpr std::size_t most_items = 32;
 
-Descriptor checked(int descriptor) {
-  if (descriptor < 0) throw std::system_error(errno, std::generic_category(), "no descriptor to wait for");
-  return Descriptor(descriptor);
-}
+/// When a wait is over, on ticks(). None: never.
+using End = std::optional<std::int64_t>;
 
-timespec to_timespec(nanoseconds time) {
-  constexpr nanoseconds second = std::chrono::seconds(1);
-  return {time / second, (time % second).count()};
-}
-
-/// When a wait is over. None: never.
-std::optional<std::int64_t> end_of_wait(int ms) {
+End end_after(int ms) {
   if (ms < 0) return std::nullopt;
   return ticks() + ms * (ticks_per_second / 1000);
 }
 
-/// The descriptors of the items of one wait.
+bool has_passed(const End& end) {
+  return end && ticks() >= *end;
+}
+
+/// The items of one wait, and which of them were ready at the last look.
 class Watched {
  public:
-  explicit Watched(std::span<Waitable* const> items) : size_(items.size()) {
-    if (size_ > most_items) throw std::invalid_argument("too many items to wait for");
+  explicit Watched(std::span<Waitable* const> items) : items_(items) {
+    if (items.size() > most_items) throw std::invalid_argument("too many items to wait for");
     std::ranges::transform(items, entries_.begin(), [](const Waitable* item) {
       return pollfd{.fd = item->wait_descriptor(), .events = POLLIN, .revents = 0};
     });
   }
 
-  /// Sleeps until an item is ready, a signal comes or `left` has passed (none: without limit).
-  void look(std::optional<nanoseconds> left) { look_at(0, size_, left); }
+  /// Sleeps until an item is ready, `end` is reached, a signal comes or a test's clock wants a look.
+  void sleep(const End& end) { sleep_on(0, items_.size(), end); }
   /// The same for one item.
-  void look(std::size_t index, std::optional<nanoseconds> left) { look_at(index, 1, left); }
+  void sleep(std::size_t index, const End& end) { sleep_on(index, 1, end); }
 
   [[nodiscard]] bool is_ready(std::size_t index) const { return entries_[index].revents != 0; }
   [[nodiscard]] std::size_t first_not_ready() const {
     std::size_t index = 0;
-    while (index < size_ && is_ready(index)) ++index;
+    while (index < items_.size() && is_ready(index)) ++index;
     return index;
   }
 
  private:
-  void look_at(std::size_t first, std::size_t count, std::optional<nanoseconds> left) {
-    const timespec limit = to_timespec(left.value_or(nanoseconds::zero()));
-    if (ppoll(&entries_[first], count, left ? &limit : nullptr, nullptr) >= 0) return;
-    for (std::size_t i = first; i < first + count; ++i) entries_[i].revents = 0;
+  void sleep_on(std::size_t first, std::size_t count, End end) {
+    for (const Waitable* item : items_.subspan(first, count)) {
+      if (const End ready = item->ready_at()) end = std::min(end.value_or(*ready), *ready);
+    }
+    const nanoseconds left = end ? real_time_until(*end) : nanoseconds::zero();
+    constexpr nanoseconds second = std::chrono::seconds(1);
+    const timespec limit{left / second, (left % second).count()};
+    const bool failed = ppoll(&entries_[first], count, end ? &limit : nullptr, nullptr) < 0;
+    for (std::size_t i = first; i < first + count; ++i) {
+      if (failed) entries_[i].revents = 0;
+      if (has_passed(items_[i]->ready_at())) entries_[i].revents = POLLIN;
+    }
   }
 
+  std::span<Waitable* const> items_;
   std::array<pollfd, most_items> entries_;
-  std::size_t size_;
 };
-
-std::optional<nanoseconds> time_left(const std::optional<std::int64_t>& end) {
-  if (!end) return std::nullopt;
-  return real_time_until(*end);
-}
 
 /// Takes all items or none.
 bool take_all(std::span<Waitable* const> items) {
@@ -91,7 +88,9 @@ bool take_all(std::span<Waitable* const> items) {
 Event::Event(Reset reset, bool initially_set)
     : reset_(reset),
       state_(initially_set ? set_bit : 0),
-      descriptor_(checked(eventfd(initially_set ? 1 : 0, EFD_NONBLOCK | EFD_CLOEXEC))) {}
+      descriptor_(eventfd(initially_set ? 1 : 0, EFD_NONBLOCK | EFD_CLOEXEC)) {
+  if (!descriptor_) throw std::system_error(errno, std::generic_category(), "no descriptor for an event");
+}
 
 Event::~Event() {
   // The thread that woke us may still be on its way out of set(). Its descriptor must not become another
@@ -145,62 +144,46 @@ bool Event::quiet(std::uint32_t cleared_bits) {
 }
 
 PeriodicTimer::PeriodicTimer(long period_us)
-    : period_(std::max(period_us, 1L) * (ticks_per_second / 1'000'000)),
-      next_due_(ticks()),
-      descriptor_(checked(timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC))) {
-  arm();
-}
+    : period_(std::max(period_us, 1L) * (ticks_per_second / 1'000'000)), next_(ticks()) {}
 
 bool PeriodicTimer::wait(int ms) {
   return wait_any({this}, ms).has_value();
 }
 
 bool PeriodicTimer::take() {
-  // The system's timer rings once and is then ours until we arm it again.
-  std::uint64_t rings = 0;
-  if (read(descriptor_.get(), &rings, sizeof rings) < 0) return false;
-  const std::int64_t due = next_due_;
+  std::int64_t due = next_;
   const std::int64_t late = ticks() - due;
-  if (late >= 0) next_due_ = due + (late / period_ + 1) * period_;
-  arm();
-  return late >= 0;
+  return late >= 0 && next_.compare_exchange_strong(due, due + (late / period_ + 1) * period_);
 }
 
 void PeriodicTimer::put_back() {
-  next_due_ -= period_;
-  arm();
-}
-
-void PeriodicTimer::arm() {
-  // Zero would switch the timer off.
-  const nanoseconds left = std::max(real_time_until(next_due_), nanoseconds(1));
-  const itimerspec once{.it_interval = {}, .it_value = to_timespec(left)};
-  timerfd_settime(descriptor_.get(), 0, &once, nullptr);
+  next_ -= period_;
 }
 
 std::optional<std::size_t> wait_any(std::span<Waitable* const> items, int ms) {
   Watched watched(items);
-  const std::optional<std::int64_t> end = end_of_wait(ms);
+  const End end = end_after(ms);
   while (true) {
-    const std::optional<nanoseconds> left = time_left(end);
-    watched.look(left);
+    const bool last_look = has_passed(end);
+    watched.sleep(end);
     for (std::size_t i = 0; i < items.size(); ++i) {
       if (watched.is_ready(i) && items[i]->take()) return i;
     }
-    if (left == nanoseconds::zero()) return std::nullopt;
+    if (last_look) return std::nullopt;
   }
 }
 
 bool wait_all(std::span<Waitable* const> items, int ms) {
   Watched watched(items);
-  const std::optional<std::int64_t> end = end_of_wait(ms);
+  const End end = end_after(ms);
+  const End at_once = 0;
   while (true) {
-    const std::optional<nanoseconds> left = time_left(end);
-    watched.look(nanoseconds::zero());
+    const bool last_look = has_passed(end);
+    watched.sleep(at_once);
     const std::size_t missing = watched.first_not_ready();
     if (missing == items.size() && take_all(items)) return true;
-    if (left == nanoseconds::zero()) return false;
-    if (missing < items.size()) watched.look(missing, left);
+    if (last_look) return false;
+    if (missing < items.size()) watched.sleep(missing, end);
   }
 }
 

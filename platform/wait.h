@@ -20,8 +20,10 @@ class Waitable {
  public:
   virtual ~Waitable() = default;
 
-  /// Readable while the object is ready.
+  /// Readable while the object is ready. -1 for one that time alone makes ready.
   [[nodiscard]] virtual int wait_descriptor() const = 0;
+  /// The time on ticks() from which on the object is ready without its descriptor; none: never.
+  [[nodiscard]] virtual std::optional<std::int64_t> ready_at() const { return std::nullopt; }
   /// Called by the thread that found the object ready. Takes what one wait takes (an auto-reset event is
   /// cleared, a timer's ticks merge); false when another thread was faster.
   virtual bool take() { return true; }
@@ -71,16 +73,14 @@ class PeriodicTimer : public Waitable {
   /// Waits for the next tick; false when `ms` milliseconds passed first.
   bool wait(int ms = forever);
 
-  [[nodiscard]] int wait_descriptor() const override { return descriptor_.get(); }
+  [[nodiscard]] int wait_descriptor() const override { return -1; }
+  [[nodiscard]] std::optional<std::int64_t> ready_at() const override { return next_; }
   bool take() override;
   void put_back() override;
 
  private:
-  void arm();
-
-  const std::int64_t period_;           ///< in ticks of the clock
-  std::atomic<std::int64_t> next_due_;  ///< on ticks()
-  Descriptor descriptor_;
+  const std::int64_t period_;       ///< as ticks() counts
+  std::atomic<std::int64_t> next_;  ///< on ticks()
 };
 
 /// Waits until one of up to 32 items is ready and returns the lowest index that is; none after `ms`

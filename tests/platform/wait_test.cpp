@@ -201,24 +201,16 @@ TEST(WaitAll, GivesBackWhatItTookInVain) {
 TEST(PeriodicTimer, TicksAtOnceAndMergesLateTicks) {
   plat::TestClock clock;
   plat::PeriodicTimer timer(10'000);
-  // The test's clock stands still, but the timer needs a moment of real time to look at it.
-  const auto ticks = [&] {
-    for (int looks = 0; looks < 10; ++looks) {
-      if (timer.wait(0)) return true;
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    return false;
-  };
   EXPECT_TRUE(timer.wait());
-  EXPECT_FALSE(ticks());
+  EXPECT_FALSE(timer.wait(0));
 
   clock.advance_ms(35);
   EXPECT_TRUE(timer.wait());
-  EXPECT_FALSE(ticks());
+  EXPECT_FALSE(timer.wait(0));
   clock.advance_ms(4);
-  EXPECT_FALSE(ticks());
+  EXPECT_FALSE(timer.wait(0));
   clock.advance_ms(1);
-  EXPECT_TRUE(timer.wait()) << "a late tick must not move the ones after it";
+  EXPECT_TRUE(timer.wait(0)) << "a late tick must not move the ones after it";
 }
 
 TEST(PeriodicTimer, KeepsItsPeriodInRealTime) {
