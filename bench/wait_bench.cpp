@@ -9,10 +9,12 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <cstdint>
 #include <mutex>
 #include <thread>
 #include <vector>
 
+#include "platform/clock.h"
 #include "platform/shared.h"
 #include "platform/thread.h"
 
@@ -92,12 +94,14 @@ void write_word(benchmark::State& state) {
 BENCHMARK(write_word<int>);
 BENCHMARK(write_word<plat::Shared<int>>);
 
-constexpr std::chrono::nanoseconds period = std::chrono::milliseconds(1);
+constexpr long period_us = 1000;
 
 /// The system's own way to keep a period.
 class SleepUntil {
  public:
+  [[nodiscard]] std::int64_t due() const { return next_.time_since_epoch() / std::chrono::nanoseconds(100); }
   void wait() {
+    constexpr std::chrono::microseconds period(period_us);
     std::this_thread::sleep_until(next_);
     next_ += ((Clock::now() - next_) / period + 1) * period;
   }
@@ -108,23 +112,22 @@ class SleepUntil {
 
 class Timer {
  public:
+  [[nodiscard]] std::int64_t due() const { return *timer_.ready_at(); }
   void wait() { timer_.wait(); }
 
  private:
-  plat::PeriodicTimer timer_{period / std::chrono::microseconds(1)};
+  plat::PeriodicTimer timer_{period_us};
 };
 
 template <class T>
 void tick(benchmark::State& state) {
   std::vector<double> late_us;
   plat::Thread("ticks", plat::Priority::highest, [&] {
-    Clock::time_point due = Clock::now();
     T timer;
     for (auto _ : state) {
+      const std::int64_t due = timer.due();
       timer.wait();
-      const auto late = Clock::now() - due;
-      late_us.push_back(std::chrono::duration<double, std::micro>(late).count());
-      due += (late / period + 1) * period;
+      late_us.push_back(static_cast<double>(plat::ticks() - due) / 10);
     }
   }).join();
   std::ranges::sort(late_us);
