@@ -33,7 +33,8 @@ struct RunResult {
 struct RunOptions {
   std::string folder;                ///< working folder of the child; empty: ours
   std::optional<std::string> input;  ///< given to its standard input, which is then closed; else it is empty
-  /// Called for each byte of its standard output and error while it runs; else they are dropped.
+  /// Called for each byte of its standard output and error while it runs, on the thread that is in run() or
+  /// Child::wait(); else they are dropped. A child may stand still until somebody waits there.
   std::function<void(char)> output;
 };
 
@@ -45,9 +46,9 @@ class Child : public Waitable {
                                                     const RunOptions& options, RunResult::Outcome& why);
   ~Child() override;
 
-  /// Waits for its end; none after `ms` milliseconds.
+  /// Waits for its end; none after `ms` milliseconds. One thread at a time.
   [[nodiscard]] std::optional<RunResult> wait(int ms = forever);
-  /// Ends it and everything that it started.
+  /// Ends it and everything that it started, unless its end was already waited for. Any thread may call.
   void kill();
   [[nodiscard]] int id() const;
 
@@ -80,6 +81,9 @@ RunResult run_detached(const std::vector<std::string>& arguments, const RunOptio
 /// Replaces this process by a new one of the same program with the same arguments. Single-instance locks are
 /// released and no descriptor is inherited. Returns only when that failed.
 void restart_self();
+/// Children that ran on when the program restarted itself are still its own: reaps them when they end. To be
+/// called in main before it starts any child or thread.
+void adopt_children();
 /// Ends the process at once; no exit functions run.
 [[noreturn]] void exit_now(int code);
 
@@ -88,10 +92,11 @@ class InstanceLock {
  public:
   InstanceLock();
   /// False when another process of the same program holds the lock.
-  [[nodiscard]] bool is_first() const { return static_cast<bool>(descriptor_); }
+  [[nodiscard]] bool is_first() const { return first_; }
 
  private:
   Descriptor descriptor_;
+  bool first_ = false;
 };
 
 /// Restart or switch off the computer. Refused (false) unless the setting `panel_computer` is on.

@@ -1,0 +1,72 @@
+#include "platform/module.h"
+
+#include <dlfcn.h>
+
+#include <filesystem>
+#include <map>
+#include <string>
+
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/shared.h"
+#include "platform/text.h"
+
+namespace plat {
+
+namespace {
+
+using Functions = std::map<std::string, void*, std::less<>>;
+
+/// The modules that are part of the program, by their names in lower case.
+Guarded<std::map<std::string, Functions>>& builtin_modules() {
+  static Guarded<std::map<std::string, Functions>> modules;
+  return modules;
+}
+
+class BuiltinModule : public Module {
+ public:
+  explicit BuiltinModule(Functions functions) : functions_(std::move(functions)) {}
+
+ private:
+  void* find(const char* name) const override {
+    const auto function = functions_.find(name);
+    return function == functions_.end() ? nullptr : function->second;
+  }
+
+  Functions functions_;
+};
+
+class SharedObject : public Module {
+ public:
+  explicit SharedObject(void* library) : library_(library) {}
+  ~SharedObject() override { dlclose(library_); }
+
+ private:
+  void* find(const char* name) const override { return dlsym(library_, name); }
+
+  void* library_;
+};
+
+}  // namespace
+
+std::unique_ptr<Module> Module::open(std::string_view file_name) {
+  if (file_name.empty() || file_name.find_first_of("/\\:") != std::string_view::npos) return nullptr;
+
+  auto builtin = builtin_modules().with([&](auto& modules) -> std::unique_ptr<Module> {
+    const auto module = modules.find(lower(file_name));
+    return module == modules.end() ? nullptr : std::make_unique<BuiltinModule>(module->second);
+  });
+  if (builtin) return builtin;
+
+  const auto folder = std::filesystem::path(program_path()).parent_path();
+  const std::string file = host_path((folder / file_name).string()).string();
+  void* const library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+  return library ? std::make_unique<SharedObject>(library) : nullptr;
+}
+
+void Module::add_builtin(std::string_view file_name, std::initializer_list<Function> functions) {
+  Functions table(functions.begin(), functions.end());
+  builtin_modules().with([&](auto& modules) { modules[lower(file_name)] = std::move(table); });
+}
+
+}  // namespace plat

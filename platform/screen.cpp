@@ -1,0 +1,13 @@
+#include "platform/screen.h"
+
+#include <cstdlib>
+
+#include "platform/process.h"
+
+namespace plat {
+
+void switch_screen_saver_off() {
+  if (std::getenv("DISPLAY")) run_detached({"xset", "s", "off", "-dpms"});
+}
+
+}  // namespace plat

@@ -1,0 +1,3 @@
+extern "C" int probe_answer() {
+  return 42;
+}
