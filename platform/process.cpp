@@ -82,8 +82,12 @@ Descriptor null_device() {
   return above_given(open("/dev/null", O_RDWR | O_CLOEXEC));
 }
 
-RunResult::Outcome outcome_of(int error) {
-  const bool missing = error == ENOENT || error == ENOTDIR || error == ENAMETOOLONG || error == ELOOP;
+/// Why `file` did not start.
+RunResult::Outcome outcome_of(int error, const std::string& file) {
+  // A folder of the search path that is closed to us refuses every program that is nowhere.
+  const bool searched = file.find('/') == std::string::npos;
+  const bool missing = error == ENOENT || error == ENOTDIR || error == ENAMETOOLONG || error == ELOOP ||
+                       (searched && error == EACCES);
   return missing ? RunResult::Outcome::not_found : RunResult::Outcome::not_permitted;
 }
 
@@ -202,7 +206,7 @@ std::unique_ptr<Child> Child::start(const std::vector<std::string>& arguments, c
 
   const int error = spawn(state->id, file, plan, arguments);
   if (error != 0) {
-    why = outcome_of(error);
+    why = outcome_of(error, file);
     return nullptr;
   }
   state->end = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, state->id, 0)));
