@@ -19,6 +19,7 @@
 #include <system_error>
 #include <thread>
 
+#include "platform/argument_list.h"
 #include "platform/files.h"
 #include "platform/text.h"
 #include "platform/thread.h"
@@ -111,17 +112,14 @@ std::vector<char*> child_environment() {
 
 /// Returns 0 or the error number.
 int spawn(pid_t& id, const std::string& file, const SpawnPlan& plan, std::vector<std::string> arguments) {
-  std::vector<char*> pointers;
-  for (std::string& argument : arguments) pointers.push_back(argument.data());
-  pointers.push_back(nullptr);
+  const std::vector<char*> list = argument_list(arguments);
   const std::vector<char*> environment = child_environment();
 
   // A program that was just written may for a moment be open in a child that another thread is starting.
   int error = ETXTBSY;
   for (int tries = 0; error == ETXTBSY && tries < 100; ++tries) {
     if (tries > 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    error =
-        posix_spawnp(&id, file.c_str(), &plan.actions, &plan.attributes, pointers.data(), environment.data());
+    error = posix_spawnp(&id, file.c_str(), &plan.actions, &plan.attributes, list.data(), environment.data());
   }
   return error;
 }

@@ -13,6 +13,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "platform/argument_list.h"
 #include "platform/process.h"
 #include "platform/settings.h"
 #include "platform/thread.h"
@@ -52,9 +53,7 @@ std::vector<std::string> program_arguments() {
 
 void restart_self() {
   std::vector<std::string> arguments = command_line();
-  std::vector<char*> pointers;
-  for (std::string& argument : arguments) pointers.push_back(argument.data());
-  pointers.push_back(nullptr);
+  const std::vector<char*> list = argument_list(arguments);
 
   // The new program starts with every signal at its default. Handlers end by themselves, but ignored signals
   // and the mask would be handed on. All is put back when there is no new program.
@@ -69,7 +68,7 @@ void restart_self() {
   pthread_sigmask(SIG_SETMASK, &none, &mask);
 
   close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC);
-  execv(program_path().c_str(), pointers.data());
+  execv(program_path().c_str(), list.data());
 
   pthread_sigmask(SIG_SETMASK, &mask, nullptr);
   for (int signal = 1; signal < NSIG; ++signal)
