@@ -57,7 +57,6 @@ TEST(Volume, SwitchesAtTheNextStart) {
 TEST(Volume, KeepsCommittedFilesWhileActive) {
   const TemporaryFolder folder;
   const plat::SettingOverride setting("volume", (folder.path() / "volume").string());
-  const plat::SettingOverride drive("drive.C", folder.path().string());
   const std::string copy = "volume/committed" + (folder.path() / "Data/a.par").string();
   folder.write("Data/a.par", "1");
   std::filesystem::create_directory("volume");
