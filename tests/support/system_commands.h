@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdlib>
+#include <filesystem>
 #include <initializer_list>
 #include <string>
 #include <utility>
@@ -10,8 +12,15 @@
 /// and goes on with its script.
 class SystemCommands {
  public:
-  SystemCommands(std::initializer_list<std::pair<const char*, const char*>> scripts);
-  ~SystemCommands();
+  SystemCommands(std::initializer_list<std::pair<const char*, const char*>> scripts) {
+    for (const auto& [name, script] : scripts) {
+      const std::string note = "echo \"${0##*/} $*\" >>" + (folder_.path() / "calls").string();
+      folder_.write(name, "#!/bin/sh\n" + note + "\n" + script + "\n");
+      std::filesystem::permissions(folder_.path() / name, std::filesystem::perms::owner_all);
+    }
+    setenv("PATH", folder_.path().c_str(), 1);
+  }
+  ~SystemCommands() { setenv("PATH", previous_path_.c_str(), 1); }
   SystemCommands(const SystemCommands&) = delete;
   SystemCommands& operator=(const SystemCommands&) = delete;
 
@@ -20,5 +29,5 @@ class SystemCommands {
 
  private:
   TemporaryFolder folder_;
-  std::string previous_path_;
+  std::string previous_path_ = std::getenv("PATH");
 };
