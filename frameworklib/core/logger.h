@@ -1,13 +1,15 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
-#include <cstdio>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "platform/growing_file.h"
 #include "platform/mutex.h"
 #include "platform/shared.h"
 #include "platform/thread.h"
@@ -45,7 +47,8 @@ class TWFlogger {
 
   /// Opens a new log file unless one is open.
   void OpenLogFile(bool continued);
-  /// Returns when every line written so far is in the file.
+  /// Returns when every line written so far is in the file, or the disk has refused it: it is then tried
+  /// again.
   void Flush();
   /// Writes what is pending, ends the writer and closes the files.
   void Stop();
@@ -58,7 +61,7 @@ class TWFlogger {
   [[nodiscard]] std::optional<std::string> ZipLogs();
 
   /// For the crash report: from now on no lock is waited for without limit, since the thread that stands
-  /// still may hold it, and Flush writes the pending lines itself when the writer does not answer.
+  /// still may hold it, no listener is called, and Flush goes on where that thread was writing a file.
   void EnterCrashMode();
 
   /// For the log window: lines since the start, the line of that number while the ring holds it, and a
@@ -68,5 +71,82 @@ class TWFlogger {
   [[nodiscard]] std::string ChannelName(int channel) const;
   /// Grows with every registration; the log window measures its channel column anew when it changed.
   [[nodiscard]] int ChannelsChanged() const;
+  /// The function must neither wait nor log. Null takes it away: it is then not running any more.
   void SetLineHook(void (*hook)(void*), void* data);
+
+ private:
+  /// A place for one line. `stamp` says which line is in it and whether that is complete; a reader that finds
+  /// the same stamp before and after has copied one whole line.
+  struct Slot {
+    static constexpr std::uint64_t Changing(std::uint64_t number) { return 2 * number + 1; }
+    static constexpr std::uint64_t Holding(std::uint64_t number) { return 2 * number + 2; }
+
+    std::atomic<std::uint64_t> stamp = 0;
+    std::array<std::atomic<std::uint64_t>, sizeof(TWFlogLine) / sizeof(std::uint64_t)> words{};
+  };
+
+  TWFlogger();
+
+  // The ring. Lines are numbered from 0 on; line n is in slot n modulo ringSize. No thread waits for another
+  // one to write, so the automation cycle logs like any other thread.
+  std::uint64_t Put(TWFlogLine& line);
+  [[nodiscard]] const char* TextOf(std::uint64_t number) const;
+  [[nodiscard]] bool CopyLine(std::uint64_t number, TWFlogLine& line) const;
+  void TellListeners();
+
+  // The files.
+  void StartFile(std::unique_ptr<plat::GrowingFile> file, std::string name);
+  std::uint64_t PutContinued();
+  void WriteLogThread();
+  void WriteLinesUntil(std::uint64_t end);
+  bool WriteChunk(std::uint64_t end);
+  [[nodiscard]] std::unique_lock<plat::Mutex> LockFiles();
+  [[nodiscard]] std::int64_t LocalTime(std::int64_t seconds);
+  [[nodiscard]] bool RollOver();
+  void AddToHistory(const std::string& startText);
+
+  // The index files.
+  void ErrorLogThread();
+  [[nodiscard]] bool RebuildIndex();
+
+  std::atomic<bool> crashed_ = false;
+
+  std::array<Slot, ringSize> ring_;
+  std::atomic<std::uint64_t> lineCount_ = 0;
+
+  std::atomic<void (*)(void*)> hook_ = nullptr;
+  std::atomic<void*> hookData_ = nullptr;
+  std::atomic<int> hooksRunning_ = 0;
+
+  // The names up to channelsUsed_ never change.
+  std::array<std::array<char, 16>, channelCount> channels_{};
+  std::atomic<int> channelsUsed_ = 0;
+  plat::Shared<int> channelsChanged_ = 0;
+  std::mutex channelLock_;
+
+  plat::Guarded<std::string> version_;
+
+  // All below is for the thread that has LockFiles(). What changes while a file is open is atomic, because a
+  // crash report goes on where a thread with the lock stands still.
+  plat::Mutex filesLock_;
+  plat::Mutex spareFilesLock_;
+  std::atomic<bool> filesLockLost_ = false;
+  std::unique_ptr<plat::GrowingFile> logFile_;
+  std::unique_ptr<plat::GrowingFile> errorIndexFile_;
+  std::unique_ptr<plat::GrowingFile> historyFile_;
+  std::atomic<bool> isOpen_ = false;  ///< there is a logFile_
+  std::string fileName_;
+  std::string startText_;
+  int part_ = 1;
+  plat::Shared<int> fileLine_ = 0;               ///< lines in the file
+  plat::Shared<int> fileErrors_ = 0;             ///< of them with an error
+  std::atomic<std::uint64_t> written_ = 0;       ///< number of the next line to write
+  plat::Shared<std::uint64_t> lost_ = 0;         ///< lines before it that were overwritten unwritten
+  plat::Shared<std::int64_t> lastBatch_ = 0;     ///< in ticks
+  plat::Shared<std::int64_t> zoneQuarter_ = -1;  ///< quarter of an hour for which zoneAhead_ holds
+  plat::Shared<std::int64_t> zoneAhead_ = 0;     ///< local time ahead of UTC, in seconds
+
+  plat::Event stopWriter_{plat::Event::Reset::manual};
+  plat::Thread writer_;
+  plat::Thread indexer_;
 };

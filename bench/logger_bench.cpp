@@ -1,0 +1,67 @@
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cstdio>
+#include <mutex>
+#include <vector>
+
+#include "frameworklib/core/logger.h"
+#include "platform/mutex.h"
+
+/// One thread: a line of the log beside the least that it can cost, which is to format the same text and to
+/// take a free lock. Many threads: what the slowest callers wait while the writer fills files.
+namespace {
+
+#define LINE "saving %s (%d items modified)", "Devices", 12
+
+void FormatAndLock(benchmark::State& state) {
+  plat::Mutex mutex;
+  char text[120];
+  for (auto _ : state) {
+    std::snprintf(text, sizeof text, LINE);
+    const std::scoped_lock lock(mutex);
+    benchmark::DoNotOptimize(text);
+  }
+}
+BENCHMARK(FormatAndLock);
+
+void Printf(benchmark::State& state) {
+  for (auto _ : state) TWFlogger::Printf(0, LINE);
+}
+BENCHMARK(Printf);
+
+constexpr int threadCount = 8;
+constexpr int linesPerThread = 50'000;
+
+void PrintfFromManyThreads(benchmark::State& state) {
+  using Clock = std::chrono::steady_clock;
+  static std::array<std::vector<Clock::duration>, threadCount> waits;
+  if (state.thread_index() == 0) TWFlogger::Instance().OpenLogFile(false);
+
+  auto& mine = waits[state.thread_index()];
+  mine.clear();
+  mine.reserve(linesPerThread);
+  for (auto _ : state) {
+    const auto begin = Clock::now();
+    TWFlogger::Printf(0, LINE);
+    mine.push_back(Clock::now() - begin);
+  }
+
+  // All threads have left their loops.
+  if (state.thread_index() != 0) return;
+  std::vector<Clock::duration> all;
+  for (const auto& some : waits) all.insert(all.end(), some.begin(), some.end());
+  std::ranges::sort(all);
+  const auto percentile = [&](int part) {
+    return std::chrono::duration<double, std::micro>(all[(all.size() - 1) * part / 1000]).count();
+  };
+  state.counters["p50_us"] = percentile(500);
+  state.counters["p99_us"] = percentile(990);
+  state.counters["p99.9_us"] = percentile(999);
+  TWFlogger::Instance().Stop();
+}
+BENCHMARK(PrintfFromManyThreads)->Threads(threadCount)->Iterations(linesPerThread)->UseRealTime();
+
+}  // namespace
