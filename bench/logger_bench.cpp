@@ -5,16 +5,18 @@
 #include <chrono>
 #include <cstdio>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "frameworklib/core/logger.h"
 #include "platform/mutex.h"
 
-/// One thread: a line of the log beside the least that it can cost, which is to format the same text and to
-/// take a free lock. Many threads: what the slowest callers wait while the writer fills files.
+/// One thread: a line of the log beside its yardstick, which is to format the same text and to take a free
+/// lock. At most 1.5 times as much is allowed. Many threads: what callers wait while files are written;
+/// p99_us is to stay under 50.
 namespace {
 
-#define LINE "saving %s (%d items modified)", "Devices", 12
+#define LINE "IOB204[%d]: node %d is %s, error 0x%04X", 3, 12, "operational", 0x8130
 
 void FormatAndLock(benchmark::State& state) {
   plat::Mutex mutex;
@@ -38,7 +40,13 @@ constexpr int linesPerThread = 50'000;
 void PrintfFromManyThreads(benchmark::State& state) {
   using Clock = std::chrono::steady_clock;
   static std::array<std::vector<Clock::duration>, threadCount> waits;
-  if (state.thread_index() == 0) TWFlogger::Instance().OpenLogFile(false);
+  std::jthread disk;
+  if (state.thread_index() == 0) {
+    TWFlogger::Instance().OpenLogFile(false);
+    disk = std::jthread([](const std::stop_token& stop) {
+      while (!stop.stop_requested()) TWFlogger::Instance().Flush();
+    });
+  }
 
   auto& mine = waits[state.thread_index()];
   mine.clear();
@@ -60,6 +68,7 @@ void PrintfFromManyThreads(benchmark::State& state) {
   state.counters["p50_us"] = percentile(500);
   state.counters["p99_us"] = percentile(990);
   state.counters["p99.9_us"] = percentile(999);
+  disk = {};
   TWFlogger::Instance().Stop();
 }
 BENCHMARK(PrintfFromManyThreads)->Threads(threadCount)->Iterations(linesPerThread)->UseRealTime();

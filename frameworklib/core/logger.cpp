@@ -65,9 +65,6 @@ TWFlogger::TWFlogger() {
 
 const char* TWFlogger::Printf(int channel, const char* format, ...) {
   TWFlogLine line;
-  const plat::WallTime now = plat::now();
-  line.time = static_cast<std::uint32_t>(now.seconds);
-  line.millis = static_cast<std::int16_t>(now.milliseconds);
   line.channel = static_cast<std::uint8_t>(channel >= 0 && channel < channelCount ? channel : 0);
   line.text[0] = ' ';
   char* const message = line.text + 1;
@@ -91,6 +88,10 @@ const char* TWFlogger::Printf(int channel, const char* format, ...) {
 
 /// Gives the line its time and a place in the ring; returns its number.
 std::uint64_t TWFlogger::Put(TWFlogLine& line) {
+  const plat::WallTime now = plat::now();
+  line.time = static_cast<std::uint32_t>(now.seconds);
+  line.millis = static_cast<std::int16_t>(now.milliseconds);
+
   while (true) {
     const std::uint64_t number = lineCount_.fetch_add(1, std::memory_order_acq_rel);
     Slot& slot = ring_[number % ringSize];

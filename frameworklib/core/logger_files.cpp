@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <iterator>
 #include <tuple>
+#include <utility>
+#include <vector>
 
 #include "frameworklib/core/logger.h"
 #include "platform/clock.h"
@@ -73,6 +76,8 @@ void TWFlogger::OpenLogFile(bool continued) {
     startText_ = "Starting log Version " + version_.get();
   }
   StartFile(std::move(file), std::move(name));
+  // A crash report may be the first that asks for the zone.
+  std::ignore = LocalTime(plat::now().seconds);
 
   if (writer_.joinable()) return;
   stopWriter_.reset();
@@ -142,28 +147,33 @@ bool TWFlogger::WriteChunk(std::uint64_t end) {
   std::uint64_t number = std::max<std::uint64_t>(written_, oldest);
   std::uint64_t lost = lost_ + (number - written_);
 
-  for (; number < end && lines.size() < chunkSize; ++number) {
+  while (number < end && lines.size() < chunkSize) {
     TWFlogLine line;
     if (!CopyLine(number, line)) {
-      ++lost;
+      // The others are faster. Half a ring ahead of them whole stretches can be saved, not single lines.
+      const std::uint64_t safe = std::max<std::uint64_t>(lineCount_, ringSize / 2) - ringSize / 2;
+      const std::uint64_t next = std::clamp(safe, number + 1, end);
+      lost += next - number;
+      number = next;
       continue;
     }
     const std::int64_t time = LocalTime(line.time);
     if (lost > 0) {
       fmt::memory_buffer notice;
       fmt::format_to(std::back_inserter(notice), " {} lines lost", lost);
-      addLine(lines, time, line.millis, channels_[0].data(), {notice.data(), notice.size()});
+      addLine(lines, time, line.millis, ChannelName(0), {notice.data(), notice.size()});
       ++fileLine;
       lost = 0;
     }
     const std::size_t begin = lines.size();
-    addLine(lines, time, line.millis, channels_[line.channel].data(), line.text);
+    addLine(lines, time, line.millis, ChannelName(line.channel), line.text);
     if (std::string_view(line.text).find("SetError:") != std::string_view::npos) {
       fmt::format_to(std::back_inserter(errorLines), "{};{};{}", fileName_, fileLine,
                      view(lines).substr(begin));
       ++fileErrors;
     }
     ++fileLine;
+    ++number;
   }
 
   if (!logFile_->append(view(lines))) return false;
@@ -198,6 +208,7 @@ bool TWFlogger::RollOver() {
   std::ignore = logFile_->append("---------- Automatic log close ----------");
   AddToHistory(startText);
   StartFile(std::move(next), std::move(name));
+  WriteLinesUntil(firstLine + 1);
   return true;
 }
 
@@ -208,8 +219,8 @@ void TWFlogger::AddToHistory(const std::string& startText) {
 }
 
 void TWFlogger::Stop() {
-  if (!isOpen_) return;
   indexer_.join();
+  if (!isOpen_) return;
   Flush();
   {
     const auto lock = LockFiles();
