@@ -57,7 +57,7 @@ TWFlogger& TWFlogger::Instance() {
 TWFlogger::TWFlogger() {
   std::ignore = plat::make_folder("Logs");
   lastBatch_ = plat::ticks();
-  std::strcpy(channels_[0].data(), "TWF");
+  channels_[0] = {'T', 'W', 'F'};
   channelsUsed_ = 1;
   TWFlogLine first{.text = " Starting log"};
   Put(first);

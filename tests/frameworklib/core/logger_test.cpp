@@ -37,7 +37,7 @@ constexpr auto closeText = "---------- Automatic log close ----------";
 class LoggerTest : public testing::Test {
  protected:
   LoggerTest() {
-    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);  // NOLINT(concurrency-mt-unsafe)
     tzset();
   }
 
@@ -239,6 +239,7 @@ TEST_F(LoggerTest, KeepsLinesWholeWhileManyThreadsWrite) {
   logger_.OpenLogFile(false);
   {
     std::vector<std::jthread> threads;
+    threads.reserve(threadCount);
     for (int thread = 0; thread < threadCount; ++thread) {
       threads.emplace_back([thread] {
         const std::string tail(thread * 20, static_cast<char>('a' + thread));
@@ -409,7 +410,7 @@ TEST_F(LoggerTest, DeletesTheOldestFilesBeyondTheLimit) {
 
 TEST_F(LoggerTest, ZipsTheFolderAndLeavesNothingBehind) {
   fs::create_directory("tmp");
-  setenv("TMPDIR", (folder_.path() / "tmp").c_str(), 1);
+  setenv("TMPDIR", (folder_.path() / "tmp").c_str(), 1);  // NOLINT(concurrency-mt-unsafe)
   logger_.OpenLogFile(false);
   std::optional<std::string> archives[2];
   {
@@ -425,7 +426,7 @@ TEST_F(LoggerTest, ZipsTheFolderAndLeavesNothingBehind) {
   fs::remove_all("Logs");
   EXPECT_FALSE(logger_.ZipLogs());
   EXPECT_TRUE(fs::is_empty("tmp"));
-  unsetenv("TMPDIR");
+  unsetenv("TMPDIR");  // NOLINT(concurrency-mt-unsafe)
 }
 
 }  // namespace
