@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -11,10 +12,11 @@
 #include "platform/wait.h"
 
 /// TCP and UDP over IPv4. Calls block with time-outs in real milliseconds (0: without limit), which another
-/// thread may change while a call waits. close() from another thread ends a waiting call. Error numbers are
-/// the original system's.
+/// thread may change while a call waits. They count from the last byte that moved. close() from another
+/// thread ends a waiting call. Error numbers are the original system's.
 namespace plat {
 
+inline constexpr int error_interrupted = 10004;  ///< close() came from another thread
 inline constexpr int error_connection_reset = 10054;
 inline constexpr int error_timed_out = 10060;
 inline constexpr int error_connection_refused = 10061;
@@ -34,6 +36,8 @@ struct Endpoint {
   /// From "a.b.c.d"; none for anything else. No name is looked up.
   [[nodiscard]] static std::optional<Endpoint> parse(const std::string& address, int port);
   [[nodiscard]] std::string address_text() const;
+
+  friend bool operator==(const Endpoint&, const Endpoint&) = default;
 };
 
 /// One thread may receive while another sends.
@@ -44,8 +48,9 @@ class Socket : public Waitable {
   ~Socket() override;
 
   [[nodiscard]] bool is_open() const { return open_; }
-  /// Ends every call that waits on this socket. The descriptor itself is freed by the destructor, so that no
-  /// other file can take its number while a call is still returning.
+  /// Ends every call that waits on this socket, and each that comes later: a closed socket stays closed. The
+  /// descriptor itself is freed by the destructor, so that no other file can take its number while a call is
+  /// still returning.
   void close();
 
   void set_receive_timeout(int ms) { receive_timeout_ = ms; }
@@ -57,15 +62,29 @@ class Socket : public Waitable {
   [[nodiscard]] int wait_descriptor() const override { return descriptor_.get(); }
 
  protected:
-  /// Waits until the socket can be read or written, the time-out passes or close() is called.
-  [[nodiscard]] Transfer wait_ready(bool to_send) const;
+  /// Takes a new system socket in place of the present one; returns 0 or the error number. No other call may
+  /// be on its way, but close().
+  [[nodiscard]] int open(int type);
+  /// Gives an attempt up; another may follow.
+  void abandon();
+  [[nodiscard]] bool bind(const Endpoint& own);
+
+  /// Waits until the socket can be read or written (`events` of poll), the time-out passes or close() is
+  /// called.
+  [[nodiscard]] Transfer wait_ready(short events, const std::atomic<int>& timeout_ms) const;
+
+  /// Repeats a system call that moves data, waiting in between, until it moved some or there is no more hope.
+  template <class Call>
+  [[nodiscard]] TransferResult transfer(short events, const std::atomic<int>& timeout_ms, Call call);
 
   Descriptor descriptor_;
   std::atomic<bool> open_ = false;
-
- private:
   std::atomic<int> receive_timeout_ = 0;
   std::atomic<int> send_timeout_ = 0;
+
+ private:
+  std::mutex replacing_;  ///< keeps close() off a descriptor that is just being replaced
+  bool closed_ = false;   ///< under replacing_
 };
 
 class TcpSocket : public Socket {
@@ -80,8 +99,9 @@ class TcpSocket : public Socket {
   /// Sends everything.
   [[nodiscard]] TransferResult send(std::span<const std::byte> data);
 
-  void set_no_delay(bool on);
-  void set_keep_alive(bool on);
+  /// Options; false when the system refused.
+  bool set_no_delay(bool on);
+  bool set_keep_alive(bool on);
   [[nodiscard]] Endpoint peer() const;
 };
 
