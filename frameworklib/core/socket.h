@@ -1,21 +1,25 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 
+#include "platform/shared.h"
 #include "platform/socket.h"
 
 /// The framework's TCP and UDP endpoint: a listener that serves each connection with a copy of itself, or a
 /// client. A subclass says what a connection does by overriding Clone, Session and SessionEnd. One thread may
-/// read while another writes; Close may come from any thread and ends calls that wait.
+/// read while others write, each Write whole; Close may come from any thread and ends calls that wait.
+///
+/// A subclass that listens calls Close first in its destructor: its connections' threads use it until then.
 class TWFsocket {
  public:
   TWFsocket();
   /// Copies name and log channel only; the copy has no connection and no buffers.
   TWFsocket(const TWFsocket& other);
   TWFsocket& operator=(const TWFsocket&) = delete;
-  /// Ends the listener, its sessions and their threads.
   virtual ~TWFsocket();
 
   /// Accepts connections on every local address. `threaded`: each is served on a thread of its own, else one
@@ -31,7 +35,8 @@ class TWFsocket {
   /// The port listened on, also when the system chose it.
   [[nodiscard]] int LocalPort() const;
   [[nodiscard]] bool IsConnected() const;
-  /// Sends what the write buffers hold and closes the connection.
+  /// Sends what the write buffers hold and closes the connection. A listener ends with its sessions; none of
+  /// their threads is left on return.
   void Close();
 
   /// Returns the bytes read (`exact`: always n), 0 on a time-out, -1 on an error or when the peer closed.
@@ -42,19 +47,28 @@ class TWFsocket {
   /// Sends past the write buffers.
   int SendBuffer(const void* data, int n);
 
+  /// One datagram. ReceiveFrom returns its length, 0 on a time-out, -1 on an error.
   int ReceiveFrom(plat::Endpoint& sender, void* buffer, int size);
   int SendTo(const plat::Endpoint& receiver, const void* data, int n);
 
+  // Of the present connection; the next one begins without.
   void SetReceiveTimeout(int milliseconds);
   void SetSendTimeout(int milliseconds);
+  /// Options; false when the system refused.
+  bool SetNoDelay(bool on);
+  bool SetKeepAlive(bool on);
+
   /// Reads are served from a buffer of this size from now on (0: none).
   void SetReadBuffer(int size);
   /// Writes are gathered in buffers of this size from now on. Counts once.
   void SetWriteBuffers(int size);
-  void SetNoDelay(bool on);
 
-  [[nodiscard]] int channel() const;
-  [[nodiscard]] std::string name() const;
+  /// The log channel of this socket; 0: none, and only failures are logged.
+  [[nodiscard]] int channel() const { return channel_; }
+  void SetChannel(int channel) { channel_ = channel; }
+  [[nodiscard]] std::string name() const { return name_.get(); }
+  /// The error number of the last call that failed.
+  [[nodiscard]] int LastError() const { return lastError_; }
 
  protected:
   /// A copy for one connection, with whatever that needs of the listener.
@@ -66,4 +80,29 @@ class TWFsocket {
   virtual void RunAlways() {}
   /// True once the listener that made this copy is being closed.
   [[nodiscard]] bool IsStopping() const;
+
+ private:
+  struct Connection;
+  class Server;
+
+  void Introduce(std::string_view name, bool openChannel);
+  [[nodiscard]] std::shared_ptr<Connection> Current() const;
+  // Take a new one and end the one before.
+  void Attach(std::shared_ptr<Connection> connection);
+  void Attach(std::unique_ptr<Server> server);
+  /// Keeps the error number of a failed transfer.
+  bool Succeeded(const plat::TransferResult& result);
+  /// Close without a word in the log. True when there was a connection.
+  bool End();
+
+  plat::Guarded<std::string> name_;
+  plat::Shared<int> channel_ = 0;
+  plat::Shared<int> lastError_ = 0;
+  plat::Shared<int> readBufferSize_ = 0;
+  plat::Shared<int> writeBufferSize_ = 0;
+
+  mutable std::mutex mutex_;  ///< of the two below
+  std::shared_ptr<Connection> connection_;
+  std::unique_ptr<Server> server_;
+  const std::atomic<bool>* stopping_ = nullptr;  ///< of the server that made this copy
 };

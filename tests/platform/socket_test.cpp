@@ -11,6 +11,8 @@
 #include <thread>
 #include <vector>
 
+#include "support/reserved_port.h"
+
 using namespace std::chrono_literals;
 using plat::Endpoint;
 using plat::Transfer;
@@ -32,8 +34,8 @@ void expect_waiting(std::future<T>& call) {
 
 /// A client and a server end, connected.
 struct Connection {
-  Connection() {
-    EXPECT_EQ(listener.listen(0, 5), plat::TcpListener::Failure::none);
+  explicit Connection(int port = 0) {
+    EXPECT_EQ(listener.listen(port, 5), plat::TcpListener::Failure::none);
     EXPECT_EQ(client.connect({loopback, listener.local_endpoint().port}, plenty_ms), 0);
     server = listener.accept();
   }
@@ -94,21 +96,17 @@ TEST(Socket, SendsMoreThanTheSystemHoldsAndTellsTheEnd) {
 
 TEST(Socket, ConnectTellsRefusedFromDeadAndIsBounded) {
   plat::TcpSocket client;
-  {
-    plat::TcpListener taken;
-    ASSERT_EQ(taken.listen(0, 1), plat::TcpListener::Failure::none);
-    const Endpoint peer{loopback, taken.local_endpoint().port};
-    taken.close();
-    EXPECT_EQ(client.connect(peer, plenty_ms), plat::error_connection_refused);
-    EXPECT_FALSE(client.is_open());
-  }
+  const ReservedPort silent;
+  const Endpoint peer{loopback, silent.number()};
+  EXPECT_EQ(client.connect(peer, plenty_ms), plat::error_connection_refused);
+  EXPECT_FALSE(client.is_open());
   const DeadPort dead;
   EXPECT_EQ(client.connect(dead.peer, 50), plat::error_timed_out);
 
   // The same object connects when the peer is there at last.
   plat::TcpListener alive;
-  ASSERT_EQ(alive.listen(0, 1), plat::TcpListener::Failure::none);
-  EXPECT_EQ(client.connect({loopback, alive.local_endpoint().port}, plenty_ms), 0);
+  ASSERT_EQ(alive.listen(peer.port, 1), plat::TcpListener::Failure::none);
+  EXPECT_EQ(client.connect(peer, plenty_ms), 0);
 }
 
 TEST(Socket, TimeoutsMayChangeWhileACallWaits) {
@@ -181,15 +179,15 @@ TEST(Socket, AResetPeerIsAnErrorAndNoSignal) {
 }
 
 TEST(Socket, AListenersPortIsTakenWhileItListensAndFreeAfterwards) {
-  Connection connection;
-  const int port = connection.listener.local_endpoint().port;
+  const ReservedPort port;
+  Connection connection(port.number());
   plat::TcpListener second;
-  EXPECT_EQ(second.listen(port, 5), plat::TcpListener::Failure::bind);
+  EXPECT_EQ(second.listen(port.number(), 5), plat::TcpListener::Failure::bind);
   EXPECT_EQ(second.listen(65536, 5), plat::TcpListener::Failure::bind);
 
   connection.listener.close();
   connection.server->close();  // its end goes first, so that it is the one that keeps the port for a while
-  EXPECT_EQ(second.listen(port, 5), plat::TcpListener::Failure::none);
+  EXPECT_EQ(second.listen(port.number(), 5), plat::TcpListener::Failure::none);
 }
 
 TEST(Socket, AcceptOutlivesALackOfDescriptors) {

@@ -1,0 +1,462 @@
+#include "frameworklib/core/socket.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <list>
+#include <system_error>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "frameworklib/core/logger.h"
+#include "platform/mutex.h"
+#include "platform/settings.h"
+#include "platform/thread.h"
+
+using namespace std::chrono_literals;
+using plat::Transfer;
+
+namespace {
+
+constexpr int backlog = 5;
+
+/// A host that is off gives no answer at all; a new attempt reaches it sooner once it is on again.
+constexpr std::chrono::milliseconds longestAttempt = 5s;
+constexpr std::chrono::milliseconds pauseAfterFailure = 500ms;
+constexpr std::chrono::milliseconds attemptLogPeriod = 10s;
+
+/// A peer that reads no more must not hold up the end of a connection.
+constexpr int lastWordsTimeoutMs = 2000;
+
+/// Set while the process has its run-always thread.
+std::atomic<bool> runAlwaysTaken = false;
+
+}  // namespace
+
+/// One connection from its beginning to its end. Whoever uses it holds it, so Close may come at any time.
+struct TWFsocket::Connection {
+  explicit Connection(std::unique_ptr<plat::TcpSocket> socket) : stream(std::move(socket)) {}
+  explicit Connection(std::unique_ptr<plat::UdpSocket> socket) : datagrams(std::move(socket)) {}
+
+  [[nodiscard]] plat::Socket& socket() const {
+    return stream ? static_cast<plat::Socket&>(*stream) : *datagrams;
+  }
+
+  plat::TransferResult Receive(std::span<std::byte> target, std::size_t bufferSize) {
+    if (taken == arrived.size()) {
+      if (bufferSize == 0) return stream->receive(target);
+      arrived.resize(bufferSize);
+      const plat::TransferResult result = stream->receive(arrived);
+      arrived.resize(result.size);
+      taken = 0;
+      if (result.kind != Transfer::data) return result;
+    }
+    const std::size_t size = std::min(target.size(), arrived.size() - taken);
+    std::memcpy(target.data(), arrived.data() + taken, size);
+    taken += size;
+    return {Transfer::data, size};
+  }
+
+  /// Under `writing`. What could not be sent stays, so that the peer never misses a piece.
+  plat::TransferResult SendHeld() {
+    const plat::TransferResult result = stream->send(held);
+    held.erase(held.begin(), held.begin() + static_cast<std::ptrdiff_t>(result.size));
+    return result;
+  }
+
+  void SendLastWords() {
+    // A thread that is still writing may be stuck; only closing sets it free.
+    const std::unique_lock lock(writing, std::try_to_lock);
+    if (!lock || held.empty()) return;
+    stream->set_send_timeout(lastWordsTimeoutMs);
+    static_cast<void>(SendHeld());
+  }
+
+  const std::unique_ptr<plat::TcpSocket> stream;  ///< this one or the other
+  const std::unique_ptr<plat::UdpSocket> datagrams;
+  std::atomic<bool> established = socket().is_open();
+
+  std::vector<std::byte> arrived;  ///< the read buffer, of the reading thread
+  std::size_t taken = 0;           ///< bytes of it that were read
+
+  plat::Mutex writing;  ///< keeps the messages of several threads whole
+  std::vector<std::byte> held;
+};
+
+/// What a listener has running: the threads that accept and serve, each with its copy of the listener.
+class TWFsocket::Server {
+ public:
+  Server(const TWFsocket& owner, bool threaded, bool runAlways)
+      : owner_(owner), threaded_(threaded), runAlways_(runAlways) {}
+  ~Server();
+
+  [[nodiscard]] plat::TcpListener::Failure Listen(int port);
+  [[nodiscard]] bool BindUdp(int port);
+  [[nodiscard]] int port() const { return port_; }
+
+ private:
+  struct Session {
+    std::unique_ptr<TWFsocket> copy;  ///< under mutex_
+    std::atomic<bool> over = false;
+    plat::Thread thread;  ///< last: it is joined before the rest goes
+  };
+
+  void Accept();
+  void Serve(std::shared_ptr<Connection> connection, bool threaded);
+  void Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFsocket&), bool threaded);
+  void Run(Session& session, void (*body)(TWFsocket&));
+
+  const TWFsocket& owner_;
+  const bool threaded_;
+  const bool runAlways_;
+  int port_ = 0;
+  bool ranAlways_ = false;
+  plat::TcpListener listener_;
+
+  std::atomic<bool> stopping_ = false;
+  std::mutex mutex_;
+  std::list<Session> sessions_;
+  plat::Thread accepting_;
+};
+
+plat::TcpListener::Failure TWFsocket::Server::Listen(int port) {
+  const auto failure = listener_.listen(port, backlog);
+  if (failure != plat::TcpListener::Failure::none) return failure;
+  port_ = listener_.local_endpoint().port;
+  accepting_ = plat::Thread(owner_.name(), plat::Priority::normal, [this] { Accept(); });
+  return failure;
+}
+
+bool TWFsocket::Server::BindUdp(int port) {
+  auto socket = std::make_unique<plat::UdpSocket>();
+  if (!socket->bind(port)) return false;
+  port_ = socket->local_endpoint().port;
+  Serve(std::make_shared<Connection>(std::move(socket)), true);
+  return true;
+}
+
+TWFsocket::Server::~Server() {
+  {
+    const std::scoped_lock lock(mutex_);
+    stopping_ = true;
+    for (const Session& session : sessions_) {
+      if (!session.copy) continue;
+      if (const auto connection = session.copy->Current()) connection->socket().close();
+    }
+  }
+  listener_.close();
+  if (accepting_.joinable()) accepting_.join();
+  sessions_.clear();
+  if (ranAlways_) runAlwaysTaken = false;
+}
+
+void TWFsocket::Server::Accept() {
+  const int channel = owner_.channel();
+  if (channel != 0) TWFlogger::Printf(channel, "waiting connection...");
+  while (auto stream = listener_.accept()) {
+    if (channel != 0) {
+      TWFlogger::Printf(channel, "connection accepted  from %s", stream->peer().address_text().c_str());
+    }
+    if (runAlways_ && !runAlwaysTaken.exchange(true)) {
+      ranAlways_ = true;
+      Start(
+          owner_.Clone(), [](TWFsocket& copy) { copy.RunAlways(); }, true);
+    }
+    Serve(std::make_shared<Connection>(std::move(stream)), threaded_);
+  }
+}
+
+void TWFsocket::Server::Serve(std::shared_ptr<Connection> connection, bool threaded) {
+  auto copy = owner_.Clone();
+  copy->Attach(std::move(connection));
+  const auto body = [](TWFsocket& served) {
+    served.Session();
+    served.SessionEnd();
+    served.End();
+  };
+  Start(std::move(copy), body, threaded);
+}
+
+void TWFsocket::Server::Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFsocket&), bool threaded) {
+  copy->stopping_ = &stopping_;
+  Session* session = nullptr;
+  {
+    const std::scoped_lock lock(mutex_);
+    if (stopping_) return;
+    sessions_.remove_if([](const Session& old) { return old.over.load(); });
+    session = &sessions_.emplace_back();
+    session->copy = std::move(copy);
+  }
+  if (!threaded) return Run(*session, body);
+  try {
+    session->thread = plat::Thread(owner_.name(), plat::Priority::normal, [=, this] { Run(*session, body); });
+  } catch (const std::system_error&) {
+    // No thread to be had: this peer is turned away, the next may be served.
+    std::list<Session> refused;
+    const std::scoped_lock lock(mutex_);
+    refused.splice(refused.end(), sessions_, std::prev(sessions_.end()));
+  }
+}
+
+void TWFsocket::Server::Run(Session& session, void (*body)(TWFsocket&)) {
+  body(*session.copy);
+  std::unique_ptr<TWFsocket> copy;
+  {
+    const std::scoped_lock lock(mutex_);
+    copy = std::move(session.copy);
+  }
+  copy.reset();
+  session.over = true;
+}
+
+TWFsocket::TWFsocket() = default;
+
+TWFsocket::TWFsocket(const TWFsocket& other) : name_(other.name()), channel_(other.channel()) {}
+
+TWFsocket::~TWFsocket() {
+  End();
+}
+
+std::unique_ptr<TWFsocket> TWFsocket::Clone() const {
+  return std::make_unique<TWFsocket>(*this);
+}
+
+bool TWFsocket::IsStopping() const {
+  return stopping_ != nullptr && *stopping_;
+}
+
+void TWFsocket::Introduce(std::string_view name, bool openChannel) {
+  name_.set(std::string(name));
+  if (openChannel) channel_ = TWFlogger::RegisterChannel(name);
+}
+
+std::shared_ptr<TWFsocket::Connection> TWFsocket::Current() const {
+  const std::scoped_lock lock(mutex_);
+  return connection_;
+}
+
+void TWFsocket::Attach(std::shared_ptr<Connection> connection) {
+  {
+    const std::scoped_lock lock(mutex_);
+    connection_.swap(connection);
+  }
+  if (connection) connection->socket().close();
+}
+
+void TWFsocket::Attach(std::unique_ptr<Server> server) {
+  {
+    const std::scoped_lock lock(mutex_);
+    server_.swap(server);
+  }
+  server.reset();
+}
+
+// Beginning and end
+
+bool TWFsocket::Listen(std::string_view name, int port, bool threaded, bool runAlways, bool openChannel) {
+  Introduce(name, openChannel);
+  auto server = std::make_unique<Server>(*this, threaded, runAlways);
+  switch (server->Listen(plat::host_port(port))) {
+    case plat::TcpListener::Failure::none:
+      break;
+    case plat::TcpListener::Failure::listen:
+      TWFlogger::Printf(channel_, "listen() failed");
+      return false;
+    default:
+      TWFlogger::Printf(channel_, "bind() failed");
+      return false;
+  }
+  Attach(std::move(server));
+  return true;
+}
+
+bool TWFsocket::BindUdp(std::string_view name, int port, bool openChannel) {
+  Introduce(name, openChannel);
+  auto server = std::make_unique<Server>(*this, true, false);
+  if (!server->BindUdp(plat::host_port(port))) {
+    TWFlogger::Printf(channel_, "bind() failed");
+    return false;
+  }
+  Attach(std::move(server));
+  return true;
+}
+
+bool TWFsocket::Connect(std::string_view name, std::string_view address, int port, int timeoutSeconds,
+                        bool openChannel) {
+  Introduce(name, openChannel);
+  const std::string text(address);
+  // What is no address is a peer that can't be reached.
+  const plat::Endpoint peer = plat::Endpoint::parse(plat::host_address(address), plat::host_port(port))
+                                  .value_or(plat::Endpoint{.address = 0xffffffff});
+  const auto connection = std::make_shared<Connection>(std::make_unique<plat::TcpSocket>());
+  Attach(connection);
+
+  const std::chrono::milliseconds timeout = std::chrono::seconds(timeoutSeconds);
+  const auto begin = std::chrono::steady_clock::now();
+  auto nextLog = 0ms;
+  for (;;) {
+    const auto elapsed =
+        std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begin);
+    if (timeoutSeconds > 0 && elapsed >= timeout) {
+      if (channel_ != 0) {
+        TWFlogger::Printf(channel_, "connect %s:%d failed error code %d", text.c_str(), port, LastError());
+      }
+      return false;
+    }
+    if (channel_ != 0 && elapsed >= nextLog) {
+      nextLog = elapsed + attemptLogPeriod;
+      if (timeoutSeconds == 0 || elapsed < 1s) {
+        TWFlogger::Printf(channel_, "connecting to %s:%d", text.c_str(), port);
+      } else {
+        TWFlogger::Printf(channel_, "connecting to %s:%d (elapsed time %d/%d)", text.c_str(), port,
+                          static_cast<int>(elapsed / 1s), timeoutSeconds);
+      }
+    }
+
+    const auto limit = timeoutSeconds > 0 ? std::min(longestAttempt, timeout - elapsed) : longestAttempt;
+    const int error = connection->stream->connect(peer, static_cast<int>(limit.count()));
+    if (error == 0) break;
+    lastError_ = error;
+    if (error == plat::error_interrupted) return false;
+    std::this_thread::sleep_for(pauseAfterFailure);
+  }
+  connection->established = true;
+  if (channel_ != 0) TWFlogger::Printf(channel_, "connected to %s:%d", text.c_str(), port);
+  return true;
+}
+
+bool TWFsocket::End() {
+  Attach(std::unique_ptr<Server>());
+  const auto connection = Current();
+  if (!connection) return false;
+  connection->SendLastWords();
+  Attach(std::shared_ptr<Connection>());
+  return connection->established.exchange(false);
+}
+
+void TWFsocket::Close() {
+  if (End()) TWFlogger::Printf(channel_, "Disconnected");
+}
+
+int TWFsocket::LocalPort() const {
+  const std::scoped_lock lock(mutex_);
+  return server_ ? server_->port() : 0;
+}
+
+bool TWFsocket::IsConnected() const {
+  const auto connection = Current();
+  return connection && connection->established;
+}
+
+// Streams
+
+int TWFsocket::Read(void* buffer, int n, bool exact) {
+  const auto connection = Current();
+  if (!connection || !connection->stream) return -1;
+  if (n <= 0) return 0;
+  const std::span target(static_cast<std::byte*>(buffer), static_cast<std::size_t>(n));
+  const auto bufferSize = static_cast<std::size_t>(readBufferSize_);
+  std::size_t got = 0;
+  while (got < target.size()) {
+    const plat::TransferResult result = connection->Receive(target.subspan(got), bufferSize);
+    if (result.kind == Transfer::timed_out) return 0;
+    if (!Succeeded(result)) {
+      if (result.kind == Transfer::error && result.error != plat::error_connection_reset) {
+        TWFlogger::Printf(channel_, "error code: %d", result.error);
+      }
+      return -1;
+    }
+    got += result.size;
+    if (!exact && bufferSize == 0) break;
+  }
+  return static_cast<int>(got);
+}
+
+int TWFsocket::Write(const void* data, int n) {
+  const auto connection = Current();
+  if (!connection || !connection->stream || n < 0) return -1;
+  const auto bufferSize = static_cast<std::size_t>(writeBufferSize_);
+
+  const std::scoped_lock lock(connection->writing);
+  if (data == nullptr) {
+    if (bufferSize == 0) return 0;
+    return Succeeded(connection->SendHeld()) ? n : -1;
+  }
+  if (n == 0) n = static_cast<int>(std::strlen(static_cast<const char*>(data)));
+  const std::span bytes(static_cast<const std::byte*>(data), static_cast<std::size_t>(n));
+  std::vector<std::byte>& held = connection->held;
+  if (held.size() + bytes.size() > bufferSize && !Succeeded(connection->SendHeld())) return -1;
+  if (bytes.size() > bufferSize) return Succeeded(connection->stream->send(bytes)) ? n : -1;
+  held.insert(held.end(), bytes.begin(), bytes.end());
+  return n;
+}
+
+int TWFsocket::WriteInt(int value, int n) {
+  if (n < 1 || n > static_cast<int>(sizeof value)) return -1;
+  return Write(&value, n);
+}
+
+int TWFsocket::SendBuffer(const void* data, int n) {
+  const auto connection = Current();
+  if (!connection || !connection->stream || n < 0) return -1;
+  const std::scoped_lock lock(connection->writing);
+  const std::span bytes(static_cast<const std::byte*>(data), static_cast<std::size_t>(n));
+  return Succeeded(connection->stream->send(bytes)) ? n : -1;
+}
+
+bool TWFsocket::Succeeded(const plat::TransferResult& result) {
+  if (result.kind == Transfer::error) lastError_ = result.error;
+  if (result.kind == Transfer::timed_out) lastError_ = plat::error_timed_out;
+  return result.kind == Transfer::data;
+}
+
+// Datagrams
+
+int TWFsocket::ReceiveFrom(plat::Endpoint& sender, void* buffer, int size) {
+  const auto connection = Current();
+  if (!connection || !connection->datagrams || size < 0) return -1;
+  const std::span target(static_cast<std::byte*>(buffer), static_cast<std::size_t>(size));
+  const plat::TransferResult result = connection->datagrams->receive_from(target, sender);
+  if (result.kind == Transfer::timed_out) return 0;
+  if (!Succeeded(result)) return -1;
+  if (channel_ != 0) {
+    TWFlogger::Printf(channel_, "UDP from %s:%d", sender.address_text().c_str(), sender.port);
+  }
+  return static_cast<int>(result.size);
+}
+
+int TWFsocket::SendTo(const plat::Endpoint& receiver, const void* data, int n) {
+  const auto connection = Current();
+  if (!connection || !connection->datagrams || n < 0) return -1;
+  const std::span bytes(static_cast<const std::byte*>(data), static_cast<std::size_t>(n));
+  return Succeeded(connection->datagrams->send_to(bytes, receiver)) ? n : -1;
+}
+
+// Options
+
+void TWFsocket::SetReceiveTimeout(int milliseconds) {
+  if (const auto connection = Current()) connection->socket().set_receive_timeout(milliseconds);
+}
+
+void TWFsocket::SetSendTimeout(int milliseconds) {
+  if (const auto connection = Current()) connection->socket().set_send_timeout(milliseconds);
+}
+
+bool TWFsocket::SetNoDelay(bool on) {
+  const auto connection = Current();
+  return connection && connection->stream && connection->stream->set_no_delay(on);
+}
+
+bool TWFsocket::SetKeepAlive(bool on) {
+  const auto connection = Current();
+  return connection && connection->stream && connection->stream->set_keep_alive(on);
+}
+
+void TWFsocket::SetReadBuffer(int size) {
+  readBufferSize_ = std::max(size, 0);
+}
+
+void TWFsocket::SetWriteBuffers(int size) {
+  if (writeBufferSize_ == 0) writeBufferSize_ = std::max(size, 0);
+}
