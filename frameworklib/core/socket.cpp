@@ -160,8 +160,8 @@ void TWFsocket::Server::Accept() {
     }
     if (runAlways_ && !runAlwaysTaken.exchange(true)) {
       ranAlways_ = true;
-      Start(
-          owner_.Clone(), [](TWFsocket& copy) { copy.RunAlways(); }, true);
+      const auto body = [](TWFsocket& copy) { copy.RunAlways(); };
+      Start(owner_.Clone(), body, true);
     }
     Serve(std::make_shared<Connection>(std::move(stream)), threaded_);
   }
@@ -295,12 +295,13 @@ bool TWFsocket::Connect(std::string_view name, std::string_view address, int por
   const std::chrono::milliseconds timeout = std::chrono::seconds(timeoutSeconds);
   const auto begin = std::chrono::steady_clock::now();
   auto nextLog = 0ms;
+  int error = plat::error_timed_out;
   for (;;) {
     const auto elapsed =
         std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begin);
     if (timeoutSeconds > 0 && elapsed >= timeout) {
       if (channel_ != 0) {
-        TWFlogger::Printf(channel_, "connect %s:%d failed error code %d", text.c_str(), port, LastError());
+        TWFlogger::Printf(channel_, "connect %s:%d failed error code %d", text.c_str(), port, error);
       }
       return false;
     }
@@ -315,7 +316,7 @@ bool TWFsocket::Connect(std::string_view name, std::string_view address, int por
     }
 
     const auto limit = timeoutSeconds > 0 ? std::min(longestAttempt, timeout - elapsed) : longestAttempt;
-    const int error = connection->stream->connect(peer, static_cast<int>(limit.count()));
+    error = connection->stream->connect(peer, static_cast<int>(limit.count()));
     if (error == 0) break;
     lastError_ = error;
     if (error == plat::error_interrupted) return false;
