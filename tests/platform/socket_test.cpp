@@ -75,19 +75,20 @@ TEST(Socket, SendsMoreThanTheSystemHoldsAndTellsTheEnd) {
   Connection connection;
   EXPECT_EQ(connection.server->peer(), connection.client.local_endpoint());
 
-  std::string sent(20'000'000, ' ');
-  for (std::size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<char>(i * 31 >> 8);
+  std::vector<std::byte> sent(20'000'000);
+  for (std::size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<std::byte>(i * 31 >> 8);
   auto sending = std::async(std::launch::async, [&] {
-    const plat::TransferResult result = connection.client.send(bytes(sent));
+    const plat::TransferResult result = connection.client.send(sent);
     connection.client.close();
     return result;
   });
 
-  std::string received;
+  std::vector<std::byte> received;
   std::vector<std::byte> buffer(65'536);
   plat::TransferResult result;
   while ((result = connection.server->receive(buffer)).kind == Transfer::data) {
-    received.append(reinterpret_cast<const char*>(buffer.data()), result.size);
+    received.insert(received.end(), buffer.begin(),
+                    buffer.begin() + static_cast<std::ptrdiff_t>(result.size));
   }
   EXPECT_EQ(result.kind, Transfer::closed);
   EXPECT_EQ(sending.get().size, sent.size());
@@ -117,9 +118,9 @@ TEST(Socket, TimeoutsMayChangeWhileACallWaits) {
   connection.client.set_receive_timeout(1);
   EXPECT_EQ(receiving.get().kind, Transfer::timed_out);
 
-  const std::string much(50'000'000, 'x');
+  const std::vector<std::byte> much(50'000'000);
   connection.client.set_send_timeout(plenty_ms);
-  auto sending = std::async(std::launch::async, [&] { return connection.client.send(bytes(much)); });
+  auto sending = std::async(std::launch::async, [&] { return connection.client.send(much); });
   expect_waiting(sending);
   connection.client.set_send_timeout(1);
   const plat::TransferResult sent = sending.get();
@@ -135,7 +136,7 @@ TEST(Socket, CloseEndsEveryWaitingCall) {
   ASSERT_TRUE(datagrams.bind(0));
   const DeadPort dead;
   plat::TcpSocket connecting;
-  const std::string much(50'000'000, 'x');
+  const std::vector<std::byte> much(50'000'000);
   std::byte buffer[16];
   Endpoint sender;
 
@@ -147,7 +148,7 @@ TEST(Socket, CloseEndsEveryWaitingCall) {
   const Case cases[] = {
       {"receive", connection.client,
        [&] { return connection.client.receive(buffer).kind == Transfer::closed; }},
-      {"send", full.client, [&] { return full.client.send(bytes(much)).kind == Transfer::closed; }},
+      {"send", full.client, [&] { return full.client.send(much).kind == Transfer::closed; }},
       {"accept", connection.listener, [&] { return connection.listener.accept() == nullptr; }},
       {"receive_from", datagrams,
        [&] { return datagrams.receive_from(buffer, sender).kind == Transfer::closed; }},

@@ -316,7 +316,7 @@ TEST_F(SocketStream, MessagesOfSeveralThreadsStayWhole) {
 
 TEST_F(SocketStream, CloseSetsAStuckWriterFree) {
   auto writing = std::async(std::launch::async, [&] {
-    const std::string much(50'000'000, 'x');
+    const std::vector<char> much(50'000'000);
     return client_.Write(much.data(), static_cast<int>(much.size()));
   });
   EXPECT_EQ(writing.wait_for(200ms), std::future_status::timeout);
