@@ -1,0 +1,74 @@
+#include "corelib/core.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "corelib/exception.h"
+#include "corelib/iplatform.h"
+
+using tw::system::IPlatform;
+using tw::system::platform_events_t;
+using Platform = tw::Singleton<tw::system::PlatformManager>;
+
+TEST(Core, HasThePlatformObjectWhileStarted) {
+  tw::shutdown();
+  EXPECT_FALSE(Platform::exists());
+
+  EXPECT_TRUE(tw::initialize(1));
+  const IPlatform* const platform = Platform::instance();
+  ASSERT_TRUE(platform);
+  EXPECT_EQ(platform->notifyThreadExit(), 0);
+  EXPECT_TRUE(tw::initialize(0));
+  EXPECT_EQ(Platform::instance(), platform);
+
+  tw::shutdown();
+  EXPECT_FALSE(Platform::exists());
+}
+
+struct Picky : tw::Singleton<Picky>::Dynamic {
+  static inline bool known_early = false;
+
+ protected:
+  Picky() {
+    known_early = tw::Singleton<Picky>::exists();
+    throw tw::Exception("refused");
+  }
+};
+
+TEST(Singleton, IsKnownWhileBuiltAndForgottenWhenThatFails) {
+  EXPECT_THROW(tw::Singleton<Picky>::create(), tw::Exception);
+  EXPECT_TRUE(Picky::known_early);
+  EXPECT_FALSE(tw::Singleton<Picky>::exists());
+}
+
+namespace {
+std::vector<std::string> calls;
+}
+
+TEST(Platform, CallsBackTheProgram) {
+  platform_events_t events;
+  events.init_callback = [] { return calls.emplace_back("init") == "init"; };
+  events.exit_callback = [] { calls.emplace_back("exit"); };
+  events.thread_start_callback = [] { calls.emplace_back("thread start"); };
+  events.thread_exit_callback = [] { return 7; };
+  {
+    const IPlatform platform(events);
+    platform.notifyThreadStart();
+    EXPECT_EQ(platform.notifyThreadExit(), 7);
+  }
+  EXPECT_EQ(calls, (std::vector<std::string>{"init", "thread start", "exit"}));
+
+  calls.clear();
+  events.init_callback = [] { return false; };
+  try {
+    const IPlatform platform(events);
+    FAIL();
+  } catch (const tw::Exception& error) {
+    EXPECT_STREQ(error.what(), "internal error (init_callback failed)");
+    EXPECT_TRUE(std::string(error.where().file_name()).ends_with("corelib/iplatform.cpp"));
+    EXPECT_NE(std::string(error.where().function_name()).find("IPlatform"), std::string::npos);
+  }
+  EXPECT_TRUE(calls.empty());
+}
