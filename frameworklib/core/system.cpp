@@ -1,0 +1,215 @@
+#include "frameworklib/core/system.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdarg>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <system_error>
+
+#include "platform/network.h"
+#include "platform/process.h"
+#include "platform/text.h"
+
+namespace {
+
+bool is_separator(char c) {
+  return c == '/' || c == '\\';
+}
+
+/// At most `size` bytes that follow the first place of `key` (ASCII letters' case ignored) in a file, which
+/// may be a large installer and is therefore read in pieces.
+std::optional<std::string> bytes_after(std::string_view file, std::string_view key, std::size_t size) {
+  if (!plat::file_exists(file)) return std::nullopt;
+  constexpr std::size_t piece = 1 << 20;
+  const std::string wanted = plat::lower(key);
+  std::ifstream stream(plat::host_path(file), std::ios::binary);
+  std::string window;
+  while (stream) {
+    const std::size_t kept = window.size();
+    window.resize(kept + piece);
+    stream.read(window.data() + kept, piece);
+    window.resize(kept + static_cast<std::size_t>(stream.gcount()));
+
+    const std::size_t found = plat::lower(window).find(wanted);
+    if (found == std::string::npos) {
+      window.erase(0, window.size() - std::min(window.size(), key.size()));
+    } else if (!stream || window.size() - found >= key.size() + size) {
+      return window.substr(found + key.size(), size);
+    } else {
+      window.erase(0, found);
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::string SYS_JoinPath(std::string_view a, std::string_view b) {
+  const bool separated = a.empty() || b.empty() || is_separator(a.back()) || is_separator(b.front());
+  return std::string(a).append(separated ? "" : "/").append(b);
+}
+
+std::vector<SYS_FileEntry> SYS_ListFiles(std::string_view patterns, SYS_Compare order) {
+  std::vector<SYS_FileEntry> files = plat::list_files(patterns);
+  if (order) std::ranges::stable_sort(files, order);
+  return files;
+}
+
+bool SYS_CompareByTimeAsc(const SYS_FileEntry& a, const SYS_FileEntry& b) {
+  return a.modified < b.modified;
+}
+
+bool SYS_CompareByTimeDesc(const SYS_FileEntry& a, const SYS_FileEntry& b) {
+  return b.modified < a.modified;
+}
+
+bool SYS_CompareByNameAsc(const SYS_FileEntry& a, const SYS_FileEntry& b) {
+  return a.name < b.name;
+}
+
+bool SYS_CompareByNameDesc(const SYS_FileEntry& a, const SYS_FileEntry& b) {
+  return b.name < a.name;
+}
+
+bool SYS_CompareBySizeAsc(const SYS_FileEntry& a, const SYS_FileEntry& b) {
+  return a.size < b.size;
+}
+
+bool SYS_CompareBySizeDesc(const SYS_FileEntry& a, const SYS_FileEntry& b) {
+  return b.size < a.size;
+}
+
+std::uint32_t SYS_ParseIpAddress(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  std::uint32_t value = 0;
+  for (int shift = 24; shift >= 0; shift -= 8) {
+    std::uint8_t part = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), part);
+    if (error == std::errc::result_out_of_range) return 0;
+    if (error != std::errc()) break;
+    value |= static_cast<std::uint32_t>(part) << shift;
+    text.remove_prefix(static_cast<std::size_t>(end - text.data()));
+    if (!text.starts_with('.')) break;
+    text.remove_prefix(1);
+  }
+  return value;
+}
+
+std::uint32_t SYS_MakeIpAddress(int a, int b, int c, int d) {
+  std::uint32_t value = 0;
+  for (const int part : {a, b, c, d}) value = value << 8 | static_cast<std::uint8_t>(part);
+  return value;
+}
+
+void SYS_SplitU32(std::uint32_t value, std::uint8_t& a, std::uint8_t& b, std::uint8_t& c, std::uint8_t& d) {
+  a = static_cast<std::uint8_t>(value >> 24);
+  b = static_cast<std::uint8_t>(value >> 16);
+  c = static_cast<std::uint8_t>(value >> 8);
+  d = static_cast<std::uint8_t>(value);
+}
+
+std::string SYS_FormatDottedNumber(std::uint32_t value, bool dropTrailingZeros) {
+  std::uint8_t parts[4];
+  SYS_SplitU32(value, parts[0], parts[1], parts[2], parts[3]);
+  std::size_t count = std::size(parts);
+  while (dropTrailingZeros && count > 1 && parts[count - 1] == 0) --count;
+
+  std::string text = std::to_string(parts[0]);
+  for (std::size_t i = 1; i < count; ++i) text += '.' + std::to_string(parts[i]);
+  return text;
+}
+
+std::uint32_t SYS_FindAddressInFile(std::string_view file, std::string_view key) {
+  constexpr std::size_t longest_number = 64;
+  return SYS_ParseIpAddress(bytes_after(file, key, longest_number).value_or(""));
+}
+
+bool SYS_GetFileVersion(std::string_view file, std::string& out) {
+  // Program files of the original system carry a resource of this name. After the name's end and padding
+  // follows a record of little-endian numbers: a signature, its own version, and the file's version.
+  using namespace std::string_literals;
+  const std::string record = plat::utf16le("VS_VERSION_INFO") + "\0\0\0\0\xBD\x04\xEF\xFE"s;
+  out.clear();
+  const std::string found = bytes_after(file, record, 12).value_or("");
+  if (found.size() < 12) return false;
+  const auto word = [&](std::size_t at) {
+    return static_cast<std::uint8_t>(found[at]) | static_cast<std::uint8_t>(found[at + 1]) << 8;
+  };
+  out = SYS_FormatString("%d.%d.%d.%d", word(6), word(4), word(10), word(8));
+  return true;
+}
+
+std::string SYS_FormatString(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  va_list again;
+  va_copy(again, arguments);
+  const int length = std::vsnprintf(nullptr, 0, format, arguments);
+  std::string text(static_cast<std::size_t>(std::max(length, 0)), '\0');
+  std::vsnprintf(text.data(), text.size() + 1, format, again);
+  va_end(again);
+  va_end(arguments);
+  return text;
+}
+
+std::uint32_t SYS_GetAdapterId(std::string_view name, std::string* found) {
+  const auto adapter = plat::find_adapter(name);
+  if (!adapter) return 0;
+  if (found) *found = adapter->name;
+  return static_cast<std::uint32_t>(adapter->hardware_address);
+}
+
+bool SYS_SetIpAddress(std::string_view adapter, std::string_view ip, std::string_view mask,
+                      std::string_view gateway) {
+  const auto found = plat::find_adapter(adapter);
+  return found && plat::set_adapter_address(*found, ip, mask, gateway);
+}
+
+int SYS_RunProcess(std::string_view commandLine, bool wait) {
+  using Outcome = plat::RunResult::Outcome;
+  const std::vector<std::string> arguments = plat::split_command_line(commandLine);
+  if (arguments.empty()) return SYS_ProcessNotStarted;
+  const plat::RunResult result = wait ? plat::run(arguments) : plat::run_detached(arguments);
+  switch (result.outcome) {
+    case Outcome::not_found:
+    case Outcome::not_permitted:
+      return SYS_ProcessNotStarted;
+    case Outcome::running:
+      return 0;
+    case Outcome::exited:
+      return static_cast<int>(result.exit_code);
+    case Outcome::killed:
+    case Outcome::timed_out:
+      break;
+  }
+  return -1;
+}
+
+bool SYS_Reboot() {
+  return plat::restart_computer();
+}
+
+bool SYS_Shutdown() {
+  return plat::power_off_computer();
+}
+
+void SYS_FlushVolume(std::string_view path) {
+  plat::flush_drive(path);
+}
+
+bool SYS_EnsureFolder(std::string_view folder) {
+  std::error_code ignored;
+  std::filesystem::create_directory(plat::host_path(folder), ignored);
+  return plat::folder_exists(folder);
+}
+
+std::string SYS_MakeAbsolutePath(std::string_view path) {
+  return plat::is_relative(path) ? SYS_JoinPath(plat::working_folder(), path) : std::string(path);
+}
+
+void SYS_Exit(int code) {
+  plat::exit_now(code);
+}

@@ -1,0 +1,121 @@
+#include "frameworklib/core/utilities.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+
+#include "frameworklib/core/system.h"
+#include "frameworklib/core/write_filter.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/shared.h"
+
+TWFtextFile::TWFtextFile(std::string_view path) {
+  const std::string content = plat::read_file(path).value_or("");
+  std::string_view rest = content;
+  for (std::size_t end; (end = rest.find('\n')) != std::string_view::npos; rest.remove_prefix(end + 1)) {
+    std::string_view line = rest.substr(0, end);
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    lines.emplace_back(line);
+  }
+}
+
+std::vector<std::string> TWFtextFile::SplitLine(int index, std::string_view delimiters) const {
+  if (index < 0 || static_cast<std::size_t>(index) >= lines.size()) return {};
+  const std::string& line = lines[static_cast<std::size_t>(index)];
+  std::vector<std::string> pieces;
+  for (std::size_t begin = 0, end = 0;
+       (begin = line.find_first_not_of(delimiters, end)) != std::string::npos;) {
+    end = std::min(line.find_first_of(delimiters, begin), line.size());
+    pieces.push_back(line.substr(begin, end - begin));
+  }
+  return pieces;
+}
+
+namespace {
+
+/// Additive generator: each number is the sum of those 31 and 3 places before it.
+class Sequence {
+ public:
+  explicit Sequence(std::uint32_t seed) {
+    for (std::uint32_t& word : words_) {
+      word = seed;
+      seed = seed * 1103515245 + 12345;
+    }
+    for (int i = 0; i < 310; ++i) next();
+  }
+
+  int next() {
+    const std::uint32_t sum = words_[front_] += words_[rear_];
+    front_ = (front_ + 1) % words_.size();
+    rear_ = (rear_ + 1) % words_.size();
+    return static_cast<int>(sum >> 1);
+  }
+
+ private:
+  std::array<std::uint32_t, 31> words_{};
+  std::size_t front_ = 3;
+  std::size_t rear_ = 0;
+};
+
+plat::Guarded<Sequence>& shared_sequence() {
+  static plat::Guarded<Sequence> sequence(Sequence(1));
+  return sequence;
+}
+
+}  // namespace
+
+TWFrandom::TWFrandom(int seed) {
+  shared_sequence().set(Sequence(static_cast<std::uint32_t>(seed)));
+}
+
+int TWFrandom::Next() {
+  return shared_sequence().with([](Sequence& sequence) { return sequence.next(); });
+}
+
+namespace {
+
+std::string duration_text(std::int64_t seconds) {
+  const std::string sign = seconds < 0 ? "-" : "";
+  const auto length =
+      seconds < 0 ? 0 - static_cast<std::uint64_t>(seconds) : static_cast<std::uint64_t>(seconds);
+  const auto days = static_cast<unsigned long long>(length / 86'400);
+  const int hour = static_cast<int>(length / 3600 % 24);
+  const int minute = static_cast<int>(length / 60 % 60);
+  const int second = static_cast<int>(length % 60);
+  if (days == 0) return sign + SYS_FormatString("%d:%02d:%02d", hour, minute, second);
+  return sign + SYS_FormatString("%llu:%02d:%02d:%02d", days, hour, minute, second);
+}
+
+}  // namespace
+
+std::string TIME_Format(int flags, std::int64_t seconds, unsigned milliseconds, bool utc) {
+  if (flags & timeDuration) return duration_text(seconds);
+
+  // A time without a date of the years 0 to 9999 is as good as none.
+  constexpr std::int64_t first = -62'167'219'200;
+  constexpr std::int64_t last = 253'402'300'799;
+  if (seconds < first || seconds > last) seconds = 0;
+
+  const bool in_utc = utc || WriteFilter_EmbeddedEdition();
+  const plat::Calendar at = plat::calendar(seconds, in_utc ? plat::Zone::utc : plat::Zone::local);
+  std::string text;
+  if (flags & timeDate) {
+    text += seconds == 0 ? "00/00/00" : SYS_FormatString("%02d/%02d/%02d ", at.day, at.month, at.year % 100);
+  }
+  if (flags & timeDateLongYear) {
+    text += seconds == 0 ? "00/00/0000" : SYS_FormatString("%02d/%02d/%04d ", at.day, at.month, at.year);
+  }
+  if (flags & timeOfDay) text += SYS_FormatString("%02d:%02d:%02d", at.hour, at.minute, at.second);
+  if (flags & timeMillis) text += SYS_FormatString(".%03u", milliseconds);
+  if (flags & timeFileDate) text += SYS_FormatString("%02d%02d%02d", at.year % 100, at.month, at.day);
+  if (flags & timeHourMinute) text += SYS_FormatString("%02d:%02d", at.hour, at.minute);
+  return text;
+}
+
+std::uint32_t CRC32_Compute(std::string_view bytes) {
+  return static_cast<std::uint32_t>(
+      crc32_z(0, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size()));
+}

@@ -1,0 +1,98 @@
+#include "frameworklib/core/write_filter.h"
+
+#include <filesystem>
+#include <string>
+#include <system_error>
+
+#include "corelib/writefilter.h"
+#include "frameworklib/core/logger.h"
+#include "frameworklib/core/system.h"
+#include "platform/files.h"
+#include "platform/settings.h"
+#include "platform/shared.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+/// The library's code for a computer without a write filter.
+constexpr int no_write_filter = -2;
+
+bool initialised = false;
+plat::Shared<bool> active = false;
+plat::Shared<int> channel = 0;
+
+void log_callback(const char* text, int /*level*/) {
+  TWFlogger::Printf(channel, "writefilterlib: '%s'", text);
+}
+
+}  // namespace
+
+bool WriteFilter_Init() {
+  if (initialised) return false;
+  initialised = true;
+  channel = TWFlogger::RegisterChannel("WriteFilter");
+  TWFlogger::Printf(channel, "writefilterlib: version '%s' initializing...", tw_writefilter_version());
+
+  const tw_writefilter_config configuration{.log_callback = log_callback};
+  const int result = tw_writefilter_init(&configuration);
+  active = result != no_write_filter;
+  if (result >= 0) {
+    TWFlogger::Printf(channel, "writefilterlib: initialization completed");
+  } else if (result == no_write_filter) {
+    TWFlogger::Printf(channel, "writefilterlib: write filter not available on this machine");
+    if (WriteFilter_EmbeddedEdition()) return false;
+  } else {
+    TWFlogger::Printf(channel, "writefilterlib: initialization failed (%d)", result);
+    return false;
+  }
+  TWFlogger::RegisterChannel("System");
+  return true;
+}
+
+int WriteFilter_Deinit() {
+  active = false;
+  initialised = false;
+  return tw_writefilter_deinit();
+}
+
+bool WriteFilter_EmbeddedEdition() {
+  return plat::setting_is_on("panel_computer");
+}
+
+bool WriteFilter_CommitFile(std::string_view path) {
+  if (!active) return true;
+  const std::string absolute = SYS_MakeAbsolutePath(path);
+  const int result = tw_writefilter_commit(absolute.c_str());
+  if (result >= 0) return true;
+  TWFlogger::Printf(channel, "writefilterlib: '%s' commit failed (%d)", absolute.c_str(), result);
+  return false;
+}
+
+bool WriteFilter_CommitFolder(std::string_view folder) {
+  std::error_code error;
+  if (!plat::folder_exists(folder)) return true;
+  for (fs::recursive_directory_iterator entry(plat::host_path(folder), error), end; entry != end;
+       entry.increment(error)) {
+    if (entry->is_regular_file(error) && !WriteFilter_CommitFile(entry->path().string())) return false;
+  }
+  return !error;
+}
+
+bool WriteFilter_Enable() {
+  return active && tw_writefilter_enable() >= 0;
+}
+
+bool WriteFilter_Disable() {
+  return active && tw_writefilter_disable() >= 0;
+}
+
+bool WriteFilter_IsEnabled() {
+  bool now = false;
+  bool after_restart = false;
+  return active && tw_writefilter_query(&now, &after_restart) >= 0 && now;
+}
+
+bool WriteFilter_ReplaceFile(std::string_view path, std::string_view content) {
+  return plat::replace_file(path, content) && WriteFilter_CommitFile(path);
+}
