@@ -291,6 +291,12 @@ bool replace_file(std::string_view path, std::string_view content) {
   return replace(path, 0666, [&](int file) { return write_all(file, content); });
 }
 
+bool replace_file(std::string_view path, const std::function<bool(const WritePiece&)>& produce) {
+  return replace(path, 0666, [&](int file) {
+    return produce([file](std::string_view piece) { return write_all(file, piece); });
+  });
+}
+
 bool append_record(std::string_view path, std::string_view record) {
   if (record.empty()) return false;
   const auto target = begin_change(path);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -51,6 +52,11 @@ struct FileEntry {
 /// unless only the very last flush failed. A present file keeps its owner and permissions; a symbolic link is
 /// followed.
 [[nodiscard]] bool replace_file(std::string_view path, std::string_view content);
+/// The same for content that comes in pieces: `produce` hands each to the function that it is given. It
+/// returns false, and the old content stays, when a piece could not be written or the content turned out to
+/// be bad.
+using WritePiece = std::function<bool(std::string_view piece)>;
+[[nodiscard]] bool replace_file(std::string_view path, const std::function<bool(const WritePiece&)>& produce);
 
 /// Appends one record of fixed size to a file of such records, whole or not at all. A torn record that a
 /// power cut left at the end is cut off first.

@@ -11,7 +11,7 @@
 struct TWFbackupEntry {
   std::string path;  ///< relative to the working folder
   std::string title;
-  std::int32_t modified = 0;  ///< seconds since 1970
+  std::int64_t modified = 0;  ///< seconds since 1970
   std::int32_t size = 0;
 
   [[nodiscard]] bool IsMark() const { return path.starts_with('['); }
@@ -20,7 +20,7 @@ struct TWFbackupEntry {
 /// An expanded backup. Its packed form, which is also the file format, is a byte string.
 struct TWFbackup {
   std::string name;
-  std::int32_t created = 0;  ///< seconds since 1970
+  std::int64_t created = 0;  ///< seconds since 1970
   std::vector<TWFbackupEntry> entries;
   std::string data;  ///< contents of the files, one after the other in entry order
 };

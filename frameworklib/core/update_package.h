@@ -1,19 +1,17 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdio>
-#include <memory>
+#include <fstream>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "platform/files.h"
 
 /// Reads an update package: one file with a directory of members, each compressed, and a trailer that marks
 /// it. Used by one thread at a time.
 class TWFupdatePackage {
  public:
-  TWFupdatePackage();
-  ~TWFupdatePackage();
-
   [[nodiscard]] bool Open(std::string_view path);
   void Close();
 
@@ -26,4 +24,21 @@ class TWFupdatePackage {
   /// Writes all members; `commit`: also through the write filter. False when one could not be written.
   [[nodiscard]] bool ExtractFiles(bool commit);
   [[nodiscard]] bool ExtractEntry(int index, std::string_view path);
+
+ private:
+  struct Entry {
+    int kind = 0;
+    std::int32_t data_offset = 0;
+    std::int32_t packed_size = 0;
+    std::string path;
+  };
+
+  [[nodiscard]] std::string TargetPath(const Entry& entry) const;
+  /// Expands a member piece by piece. `problem` is told when it is the package's.
+  [[nodiscard]] bool Inflate(const Entry& entry, const plat::WritePiece& write, std::string& problem);
+
+  std::ifstream file_;
+  std::string version_;
+  std::vector<Entry> directory_;
+  std::string target_folder_;
 };

@@ -1,0 +1,276 @@
+#include "frameworklib/core/backup.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "frameworklib/core/logger.h"
+#include "frameworklib/core/record.h"
+#include "frameworklib/core/system.h"
+#include "frameworklib/core/write_filter.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr std::int16_t current_version = 100;
+
+/// A packed backup: this header, its entries and an empty one, then the files' contents as one zlib stream.
+/// Times are unsigned, so that they last beyond 2038.
+struct Header {
+  std::int16_t version = current_version;
+  std::int16_t entry_count = 0;
+  char name[32] = {};
+  std::uint32_t created = 0;
+  std::int32_t data_size = 0;
+  std::int32_t packed_size = 0;
+};
+static_assert(sizeof(Header) == 48);
+
+struct EntryRecord {
+  char path[36] = {};
+  char title[44] = {};
+  std::uint32_t modified = 0;
+  std::int32_t size = 0;
+};
+static_assert(sizeof(EntryRecord) == 88);
+
+/// The older form, which is only read: this header, then the zlib stream. Each list ends early with an empty
+/// name.
+struct OldHeader {
+  std::int16_t version;
+  std::int16_t unused;
+  char name[32];
+  std::uint32_t created;
+  std::int32_t data_size;
+  struct {
+    char path[24];
+    char title[36];
+    std::int32_t size;
+  } parameters[32];
+  struct {
+    char name[24];
+    std::int32_t size;
+  } media[64];
+};
+static_assert(sizeof(OldHeader) == 3884);
+
+/// Of the files' contents together. A real backup has a few megabytes.
+constexpr std::size_t largest_data = 256 << 20;
+
+template <class Record>
+bool take(std::string_view& bytes, Record& record) {
+  if (bytes.size() < sizeof record) return false;
+  std::memcpy(&record, bytes.data(), sizeof record);
+  bytes.remove_prefix(sizeof record);
+  return true;
+}
+
+template <class Record>
+void append(std::string& bytes, const Record& record) {
+  bytes.append(reinterpret_cast<const char*>(&record), sizeof record);
+}
+
+std::string pack(std::string_view data) {
+  uLongf size = compressBound(data.size());
+  std::string packed(size, '\0');
+  const int result = compress2(reinterpret_cast<Bytef*>(packed.data()), &size,
+                               reinterpret_cast<const Bytef*>(data.data()), data.size(), Z_BEST_COMPRESSION);
+  if (result != Z_OK) throw std::bad_alloc();
+  packed.resize(size);
+  return packed;
+}
+
+/// Expands the files' contents. False when they are damaged or not all there.
+bool unpack(std::string_view packed, std::int32_t data_size, TWFbackup& backup) {
+  // No stream expands further than this.
+  constexpr std::size_t best_ratio = 1032;
+  uLongf size = static_cast<uLongf>(std::max(data_size, 0));
+  if (size > largest_data || size > packed.size() * best_ratio) return false;
+
+  backup.data.resize(size);
+  const int result = uncompress(reinterpret_cast<Bytef*>(backup.data.data()), &size,
+                                reinterpret_cast<const Bytef*>(packed.data()), packed.size());
+  if (result != Z_OK) return false;
+  for (const TWFbackupEntry& entry : backup.entries) {
+    if (entry.IsMark()) continue;
+    if (entry.size < 0 || static_cast<uLongf>(entry.size) > size) return false;
+    size -= static_cast<uLongf>(entry.size);
+  }
+  return true;
+}
+
+bool is_old(std::string_view packed) {
+  std::int16_t version = current_version;
+  take(packed, version);
+  return version < current_version;
+}
+
+std::optional<TWFbackup> expand_old(std::string_view packed, std::string& message) {
+  OldHeader header;
+  if (!take(packed, header)) {
+    message = "Invalid parameter file length!";
+    return std::nullopt;
+  }
+  TWFbackup backup;
+  backup.name = field_text(header.name);
+  backup.created = header.created;
+  backup.entries.push_back({"[TITLE]", "Parameters"});
+  for (const auto& file : header.parameters) {
+    if (!file.path[0]) break;
+    backup.entries.push_back({field_text(file.path), field_text(file.title), backup.created, file.size});
+  }
+  backup.entries.push_back({"[COLUMN]", ""});
+  backup.entries.push_back({"[TITLE]", "Media Settings"});
+  for (const auto& file : header.media) {
+    if (!file.name[0]) break;
+    const std::string name = field_text(file.name);
+    backup.entries.push_back({"Media/" + name, name, backup.created, file.size});
+  }
+  if (unpack(packed, header.data_size, backup)) return backup;
+  message = "Parameter file decompression error!";
+  return std::nullopt;
+}
+
+std::optional<TWFbackup> expand(std::string_view packed, std::string& message) {
+  const auto fail = [&](const char* why) {
+    message = why;
+    return std::nullopt;
+  };
+  if (packed.size() < sizeof(Header) + sizeof(EntryRecord)) return fail("<Invalid backup file header>");
+  if (is_old(packed)) return expand_old(packed, message);
+
+  Header header;
+  take(packed, header);
+  TWFbackup backup;
+  backup.name = field_text(header.name);
+  backup.created = header.created;
+  EntryRecord record;
+  for (int i = 0; i < header.entry_count; ++i) {
+    if (!take(packed, record)) return fail("<Invalid backup file list>");
+    backup.entries.push_back(
+        {field_text(record.path), field_text(record.title), record.modified, record.size});
+  }
+  if (header.entry_count < 0 || !take(packed, record)) return fail("<Invalid backup file list>");
+  if (header.packed_size < 0 || packed.size() < static_cast<std::size_t>(header.packed_size)) {
+    return fail("<Invalid backup file data>");
+  }
+  packed = packed.substr(0, static_cast<std::size_t>(header.packed_size));
+  if (!unpack(packed, header.data_size, backup)) return fail("<Backup file decompression error>");
+  return backup;
+}
+
+/// The files that belong into a backup: data files of the working folder, and media profiles. A backup may
+/// come from anywhere; nothing else is written for it.
+bool is_data_file(std::string_view path) {
+  constexpr std::string_view media = "media/";
+  constexpr std::string_view endings[] = {".par", ".dat", ".log"};
+  std::string name = plat::lower(path);
+  std::ranges::replace(name, '\\', '/');
+  const bool is_media = name.starts_with(media);
+  if (is_media) name.erase(0, media.size());
+  if (name.empty() || name.starts_with('.') || name.find_first_of("/:") != std::string::npos) return false;
+  return is_media || std::ranges::any_of(endings, [&](std::string_view end) { return name.ends_with(end); });
+}
+
+bool restore_file(const std::string& path, std::string_view content) {
+  const bool in_folder = path.find_first_of("/\\") != std::string::npos;
+  const bool written = is_data_file(path) && (!in_folder || SYS_EnsureFolder("Media")) &&
+                       WriteFilter_ReplaceFile(path, content);
+  if (!written) TWFlogger::Printf(0, "restore: can't write '%s'", path.c_str());
+  return written;
+}
+
+}  // namespace
+
+bool BACKUP_WriteFile(std::string_view path, std::string_view packed) {
+  return plat::replace_file(path, packed);
+}
+
+std::string TWFbackups::CreateBackup(std::string_view name, const std::vector<TWFbackupEntry>& list) const {
+  Header header;
+  set_field_text(header.name, name);
+  header.created = static_cast<std::uint32_t>(plat::now().seconds);
+
+  std::string entries;
+  std::string data;
+  for (const TWFbackupEntry& entry : list) {
+    EntryRecord record;
+    set_field_text(record.path, entry.path);
+    set_field_text(record.title, entry.title);
+    if (!entry.IsMark()) {
+      const auto status = plat::file_status(entry.path);
+      if (!status) continue;
+      const auto content = plat::read_file(entry.path, largest_data - data.size());
+      if (!content || entry.path != record.path || !is_data_file(entry.path)) {
+        TWFlogger::Printf(0, "backup: '%s' is left out", entry.path.c_str());
+        continue;
+      }
+      record.modified = static_cast<std::uint32_t>(status->modified);
+      record.size = static_cast<std::int32_t>(content->size());
+      data += *content;
+    }
+    append(entries, record);
+    ++header.entry_count;
+  }
+  append(entries, EntryRecord{});
+
+  const std::string packed = pack(data);
+  header.data_size = static_cast<std::int32_t>(data.size());
+  header.packed_size = static_cast<std::int32_t>(packed.size());
+  std::string image;
+  append(image, header);
+  return image + entries + packed;
+}
+
+std::optional<TWFbackup> TWFbackups::ReadBackupFile(std::string_view path, std::string& message) const {
+  if (const auto packed = plat::read_file(path)) return expand(*packed, message);
+  message = "<Backup file not found>";
+  return std::nullopt;
+}
+
+std::optional<TWFbackup> TWFbackups::InflateBackup(std::string_view packed, std::string& message) const {
+  std::string detail;
+  auto backup = expand(packed, detail);
+  if (!backup) {
+    message = is_old(packed) ? "Parameter file decompression error!" : "<Backup file decompression error>";
+  }
+  return backup;
+}
+
+bool TWFbackups::ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSelection& selection) const {
+  bool all_written = true;
+  std::string_view rest = backup.data;
+  for (std::size_t i = 0; i < backup.entries.size(); ++i) {
+    const TWFbackupEntry& entry = backup.entries[i];
+    if (entry.IsMark()) continue;
+    const std::string_view content = rest.substr(0, static_cast<std::size_t>(entry.size));
+    rest.remove_prefix(content.size());
+
+    const bool selected = selection.empty() || (i < selection.size() && selection[i]);
+    const bool is_admins_list = plat::lower(entry.path).find("admins.dat") != std::string::npos;
+    if (selected && !is_admins_list && !restore_file(entry.path, content)) all_written = false;
+  }
+  return all_written;
+}
+
+std::string TWFbackups::BackupParameters() {
+  return {};
+}
+
+void TWFbackups::GetBackupName(std::string& name, std::string& extensions) const {
+  const plat::Zone zone = WriteFilter_EmbeddedEdition() ? plat::Zone::utc : plat::Zone::local;
+  const plat::Calendar today = plat::calendar(plat::now().seconds, zone);
+  name = SYS_FormatString("%04d%02d%02d", today.year, today.month, today.day);
+  extensions = ".twfbk";
+}
+
+bool TWFbackups::RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
+                               std::string& message) {
+  message.clear();
+  const auto backup = ReadBackupFile(path, message);
+  return backup && ExtractBackupFiles(*backup, selection);
+}
