@@ -291,8 +291,8 @@ bool replace_file(std::string_view path, std::string_view content) {
   return replace(path, 0666, [&](int file) { return write_all(file, content); });
 }
 
-bool replace_file(std::string_view path, const std::function<bool(const WritePiece&)>& produce) {
-  return replace(path, 0666, [&](int file) {
+bool replace_program(std::string_view path, const std::function<bool(const WritePiece&)>& produce) {
+  return replace(path, 0777, [&](int file) {
     return produce([file](std::string_view piece) { return write_all(file, piece); });
   });
 }

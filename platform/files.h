@@ -52,11 +52,12 @@ struct FileEntry {
 /// unless only the very last flush failed. A present file keeps its owner and permissions; a symbolic link is
 /// followed.
 [[nodiscard]] bool replace_file(std::string_view path, std::string_view content);
-/// The same for content that comes in pieces: `produce` hands each to the function that it is given. It
-/// returns false, and the old content stays, when a piece could not be written or the content turned out to
-/// be bad.
+/// The same for a file of another program, which may be large: `produce` hands its pieces to the function
+/// that it is given. When it returns false the old file stays. Meanwhile nothing else in that folder can be
+/// replaced. A new file may be run.
 using WritePiece = std::function<bool(std::string_view piece)>;
-[[nodiscard]] bool replace_file(std::string_view path, const std::function<bool(const WritePiece&)>& produce);
+[[nodiscard]] bool replace_program(std::string_view path,
+                                   const std::function<bool(const WritePiece&)>& produce);
 
 /// Appends one record of fixed size to a file of such records, whole or not at all. A torn record that a
 /// power cut left at the end is cut off first.

@@ -58,6 +58,8 @@ struct OldHeader {
 };
 static_assert(sizeof(OldHeader) == 3884);
 
+/// The count of entries has 15 bits, and marks need some.
+constexpr int most_files = 32'000;
 /// Of the files' contents together. A real backup has a few megabytes.
 constexpr std::size_t largest_data = 256 << 20;
 
@@ -205,7 +207,8 @@ std::string TWFbackups::CreateBackup(std::string_view name, const std::vector<TW
       const auto status = plat::file_status(entry.path);
       if (!status) continue;
       const auto content = plat::read_file(entry.path, largest_data - data.size());
-      if (!content || entry.path != record.path || !is_data_file(entry.path)) {
+      const bool fits = entry.path == record.path && header.entry_count < most_files;
+      if (!content || !fits || !is_data_file(entry.path)) {
         TWFlogger::Printf(0, "backup: '%s' is left out", entry.path.c_str());
         continue;
       }

@@ -37,7 +37,8 @@ class TWFbackups {
  public:
   virtual ~TWFbackups() = default;
 
-  /// Packs the files of the list; files that do not exist are left out.
+  /// Packs the files of the list: data files of the working folder (".par", ".dat", ".log") and "Media/…".
+  /// Files that do not exist are left out.
   [[nodiscard]] std::string CreateBackup(std::string_view name,
                                          const std::vector<TWFbackupEntry>& list) const;
   [[nodiscard]] std::optional<TWFbackup> ReadBackupFile(std::string_view path, std::string& message) const;

@@ -145,12 +145,11 @@ bool SYS_GetFileVersion(std::string_view file, std::string& out) {
 std::string SYS_FormatString(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  va_list again;
-  va_copy(again, arguments);
   const int length = std::vsnprintf(nullptr, 0, format, arguments);
+  va_end(arguments);
   std::string text(static_cast<std::size_t>(std::max(length, 0)), '\0');
-  std::vsnprintf(text.data(), text.size() + 1, format, again);
-  va_end(again);
+  va_start(arguments, format);
+  std::vsnprintf(text.data(), text.size() + 1, format, arguments);
   va_end(arguments);
   return text;
 }

@@ -44,7 +44,7 @@ bool SYS_SetIpAddress(std::string_view adapter, std::string_view ip, std::string
                       std::string_view gateway);
 
 inline constexpr int SYS_ProcessNotStarted = -1234567890;
-/// Starts a command line. Waiting: its exit code; not waiting: 0.
+/// Starts a command line. Waiting: its exit code, -1 when it was ended by force; not waiting: 0.
 int SYS_RunProcess(std::string_view commandLine, bool wait);
 
 /// Restart or switch off the computer; false when that is refused.

@@ -124,7 +124,7 @@ bool TWFupdatePackage::ExtractEntry(int index, std::string_view path) {
   const Entry& entry = directory_[static_cast<std::size_t>(index)];
   const std::string target(path);
   std::string problem = "can't open " + target + " for write";
-  const bool written = plat::replace_file(path, [&](const plat::WritePiece& write) {
+  const bool written = plat::replace_program(path, [&](const plat::WritePiece& write) {
     problem = target + " write error";
     return Inflate(entry, write, problem);
   });

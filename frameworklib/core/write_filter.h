@@ -7,7 +7,7 @@
 
 /// Once at start-up. False when the filter could not be started, or is missing on the panel computer.
 [[nodiscard]] bool WriteFilter_Init();
-/// Once at the end of the run; returns 0 or a negative code.
+/// Once at the end of the run, when no other thread commits any more; returns 0 or a negative code.
 int WriteFilter_Deinit();
 
 /// True on the machine's own panel computer (setting `panel_computer`).

@@ -1,6 +1,7 @@
 #include "frameworklib/core/update_package.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <random>
 
@@ -54,6 +55,7 @@ TEST(UpdatePackage, ExtractsItsMembers) {
   EXPECT_FALSE(package.ExtractFiles(true)) << "one member has no name";
   EXPECT_EQ(folder.read("Dest/c.dll"), "new");
   EXPECT_EQ(folder.read("Dest/large.dll"), large);
+  EXPECT_EQ(access("Dest/large.dll", X_OK), 0) << "members are programs";
   EXPECT_FALSE(exists(folder.path() / "Dest/other.dll"));
 
   EXPECT_TRUE(package.HasMissingFiles());

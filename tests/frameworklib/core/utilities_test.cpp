@@ -38,6 +38,7 @@ TEST(Random, IsOneSequenceForAllObjects) {
   EXPECT_EQ(draw(unseeded), next);
 
   std::vector<std::thread> threads;
+  threads.reserve(4);
   for (int i = 0; i < 4; ++i) {
     threads.emplace_back([] {
       for (int draws = 0; draws < 1000; ++draws) EXPECT_GE(TWFrandom().Next(), 0);
