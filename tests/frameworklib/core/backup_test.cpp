@@ -100,9 +100,11 @@ TEST_F(Backup, WritesNothingButDataFiles) {
   for (const char* path : {"ADMINS.dat", "./admins.dat", "Media\\..\\admins.DAT", "C:/admins.dat"}) {
     EXPECT_TRUE(backups_.ExtractBackupFiles({"", 0, {{path, "", 0, 1}}, "-"}, {})) << path;
   }
-  std::vector<std::string> left;
-  for (const auto& entry : std::filesystem::directory_iterator(".")) left.push_back(entry.path().filename());
-  EXPECT_THAT(left, ElementsAre("admins.dat"));
+  std::vector<std::string> files;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(".")) {
+    if (entry.is_regular_file()) files.push_back(entry.path());
+  }
+  EXPECT_THAT(files, ElementsAre("./admins.dat"));
   EXPECT_EQ(folder_.read("admins.dat"), "admins");
 }
 
