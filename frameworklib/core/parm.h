@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -9,10 +10,14 @@
 #include <variant>
 #include <vector>
 
+#include "frameworklib/core/parm_format.h"
 #include "frameworklib/core/subscribers.h"
+#include "platform/number.h"
 #include "platform/shared.h"
 
 class TWFpage;
+class TWFparmStore;
+struct TWFparmGroup;
 
 /// The texts that a parameter's value chooses from.
 using TWFchoices = std::shared_ptr<const std::vector<std::string>>;
@@ -27,8 +32,9 @@ template <class T>
 inline constexpr plat::Shared<T>* TWFunbound = nullptr;
 
 /// A typed setting, found by its numeric id (also the id of the control that shows it) or by its full name
-/// "Group.Key". Named ones are stored in the file "Group.par" and must exist before the first Load. Any
-/// thread may read and set.
+/// "Group.Key". Named ones are stored in the file "Group.par", must exist before the first Load and live to
+/// the end of the run: when the first of them is destroyed, saving and finding by name end. Any thread may
+/// read and set; setting waits for no file.
 class TWFparm {
  public:
   enum Type : std::int8_t {
@@ -64,7 +70,8 @@ class TWFparm {
   [[nodiscard]] static TWFparm& GetByIdChecked(int id);
   [[nodiscard]] static TWFparm& GetByName(std::string_view name) { return FindByName(name); }
   [[nodiscard]] static TWFparm& FindByName(std::string_view name);
-  /// Every registered parameter: by id, then the unnumbered ones in the order of their making.
+  /// Every parameter that can be found: by id, then those that have only a name, in the order of their
+  /// making.
   [[nodiscard]] static std::vector<TWFparm*> All();
 
   [[nodiscard]] bool IsValid() const;
@@ -75,6 +82,8 @@ class TWFparm {
 
   // The value: raw, without the offset; while an edit is open GetInt gives the value saved at its start.
   [[nodiscard]] int GetInt() const;
+  /// The value truncated to int, also while an edit is open.
+  [[nodiscard]] int GetRawInt() const;
   [[nodiscard]] double GetDouble() const;
   [[nodiscard]] std::string GetText() const;
   [[nodiscard]] bool IsNonZero() const;
@@ -88,13 +97,16 @@ class TWFparm {
   void ResetToDefault();
 
   // Text in and out.
-  /// Reads a typed text by the rules of the type; false when it is refused.
+  /// Reads a typed text by the rules of the type; false when it is refused. A refused text changes nothing,
+  /// except in an open edit, which shows what was typed so far.
   bool SetText(std::string_view text, bool notify, bool strictChoices);
   /// As typed by an operator or sent by a peer's page; an empty text clears a date or time.
   bool SetFromText(std::string_view text);
   void SetSavedText(std::string_view text);
-  /// `display`: as the operator sees it, else as files and peers take it.
+  /// `display`: as the operator sees it, else as files hold it, which is without what an open edit typed.
   [[nodiscard]] std::string Format(bool display) const;
+  /// Any number, such as a limit, as this parameter shows its value.
+  [[nodiscard]] std::string FormatNumber(double number) const;
   /// Whether the keyboard refuses the character.
   [[nodiscard]] bool RejectsChar(char c) const;
   /// True when what the parameter shows changed since the last call.
@@ -158,7 +170,7 @@ class TWFparm {
     std::vector<std::string> choices;
   };
   [[nodiscard]] Description Describe() const;
-  /// Makes this unnamed parameter the local image of a peer's.
+  /// Makes this parameter, which has neither a name nor a bound variable, the local image of a peer's.
   bool ApplyDescription(const Description& description);
 
   // Comparison and arithmetic with the raw value.
@@ -170,10 +182,98 @@ class TWFparm {
   [[nodiscard]] bool AndBool(bool flag) const { return flag && IsNonZero(); }
 
  private:
-  /// The value truncated to int, also while an edit is open.
-  [[nodiscard]] int GetRawInt() const;
+  friend class TWFparmStore;
+
+  /// All that is not a number, under one small lock.
+  struct Details {
+    std::string text, savedText, defaultText;  ///< of the text types
+    TWFparmFormat format;
+    std::string excluded;  ///< of plain texts
+    TWFchoices choices;
+    TWFpage* page = nullptr;
+    std::optional<std::string> polledText;
+    TWFchoices polledChoices;
+  };
+  /// What a text says by the rules of the type.
+  struct Reading {
+    bool accepted = false;
+    double value = 0;
+    std::string text;
+    std::int8_t sign = 0;
+  };
+  enum class Source { typed, file };
+
+  TWFparm() = default;  // Null
+  void SetUpNumber(Type type, double min, double defaultValue, double max, std::string_view format,
+                   TWFchoices choices);
+  void SetUpText(std::string_view defaultText, std::string_view format, std::string_view excluded,
+                 TWFchoices choices);
+  void Register();
+
+  void PutNumber(double value, std::int8_t sign = 0);
+  void PutText(std::string text);
+  void Changed(bool notify);
+
+  [[nodiscard]] bool IsBound() const;
+  void WriteBound(double value, const std::string& text);
+  /// Whether the program changed the bound variable directly. `follow`: takes the change over;
+  /// TellBoundChange will tell of it.
+  bool CompareBound(bool follow) const;
+  void TellBoundChange();
+
+  /// A text as a parameter may hold it: 63 bytes, and no line break that would forge a line of the file.
+  [[nodiscard]] static std::string CleanText(std::string_view text);
+  bool Read(std::string_view text, bool strictChoices, Source source);
+  [[nodiscard]] Reading ReadNumber(std::string_view text, bool strictChoices, Source source,
+                                   const Details& details) const;
+  [[nodiscard]] Reading ReadText(std::string_view text, bool strictChoices, const Details& details) const;
+  /// The value of a text parameter follows its text: the choice's index, seconds of a time or date.
+  [[nodiscard]] double ValueOfText(const std::string& text, const TWFchoices& choices) const;
+  [[nodiscard]] std::optional<std::string> TextOfValue(double value) const;
+  [[nodiscard]] std::string Excluded(const Details& details) const;
+  /// The members that both JSON texts share.
+  [[nodiscard]] std::vector<std::string> JsonItems(bool ownDecimals) const;
+  [[nodiscard]] double CommittedValue() const { return editing_ ? saved_.load() : value_.load(); }
+
+  // Fixed once the parameter is made, but for the type of a peer's image.
+  std::string name_;
+  int id_ = 0;
+  bool registered_ = false;
+  TWFbound bound_;
+  plat::Shared<Type> type_ = text;
+
+  // The bound variable is written before the value and read after it, so that nobody who sees a new value
+  // takes the variable's old one for a change made by the program.
+  mutable std::atomic<double> value_ = 0;
+  mutable plat::Shared<bool> boundChanged_ = false;
+  plat::Shared<double> min_ = 0, max_ = 0, default_ = 0, offset_ = 0, saved_ = 0;
+  std::atomic<bool> editing_ = false;
+  plat::Shared<std::int8_t> sign_ = 0;  ///< -1 or 1 while a lone sign is all that was typed
+  mutable plat::Guarded<Details> details_;
+  std::atomic<TWFparmGroup*> group_ = nullptr;
 };
 
 [[nodiscard]] inline bool TWFparm_IntBelow(int a, const TWFparm& p) {
-  return p.ExceedsInt(a);
+  return a < p.GetRawInt();
+}
+[[nodiscard]] inline bool TWFparm_IntAbove(int a, const TWFparm& p) {
+  return a > p.GetRawInt();
+}
+[[nodiscard]] inline bool TWFparm_IntDiffers(int a, const TWFparm& p) {
+  return a != p.GetRawInt();
+}
+[[nodiscard]] inline int TWFparm_IntTimes(int a, const TWFparm& p) {
+  return p.TimesInt(a);
+}
+[[nodiscard]] inline double TWFparm_DoubleTimes(double x, const TWFparm& p) {
+  return p.TimesDouble(x);
+}
+[[nodiscard]] inline int TWFparm_IntPlus(int a, const TWFparm& p) {
+  return plat::clamp_to_integer<int>(static_cast<double>(a) + p.GetRawInt());
+}
+[[nodiscard]] inline bool TWFparm_AndBool(const TWFparm& p, bool flag) {
+  return p.AndBool(flag);
+}
+[[nodiscard]] inline bool TWFparm_BoolAnd(bool flag, const TWFparm& p) {
+  return p.AndBool(flag);
 }
