@@ -22,11 +22,17 @@ T InType(double value) {
   }
 }
 
+/// The formats that name a text type; they are none for printf.
+constexpr std::pair<TWFparm::Type, std::string_view> typeFormats[] = {
+    {TWFparm::address, "%N"},
+    {TWFparm::timeOfDay, "%T"},
+    {TWFparm::date, "%D"},
+};
+
 TWFparm::Type TextTypeOf(std::string_view format) {
-  if (format == "%N") return TWFparm::address;
-  if (format == "%T") return TWFparm::timeOfDay;
-  if (format == "%D") return TWFparm::date;
-  return TWFparm::text;
+  const auto* const named =
+      std::ranges::find(typeFormats, format, &std::pair<TWFparm::Type, std::string_view>::second);
+  return named == std::end(typeFormats) ? TWFparm::text : named->first;
 }
 
 }  // namespace
@@ -36,7 +42,7 @@ TWFparm& TWFparm::Null = *new TWFparm;
 
 TWFparm::TWFparm(std::string_view name, double min, double defaultValue, double max, TWFbound bound, int id,
                  std::string_view format, TWFchoices choices)
-    : name_(name), id_(id), bound_(bound) {
+    : id_(id), name_(name), bound_(bound) {
   if (bound.index() >= text) throw std::logic_error("A number cannot be bound to a text: " + name_);
   SetUpNumber(static_cast<Type>(bound.index()), min, defaultValue, max, format, std::move(choices));
   Register();
@@ -44,24 +50,24 @@ TWFparm::TWFparm(std::string_view name, double min, double defaultValue, double 
 
 TWFparm::TWFparm(std::string_view name, std::string_view defaultText, plat::Guarded<std::string>* bound,
                  int id, std::string_view format, std::string_view excluded, TWFchoices choices)
-    : name_(name), id_(id), bound_(bound) {
+    : id_(id), name_(name), bound_(bound) {
   SetUpText(defaultText, format, excluded, std::move(choices));
   Register();
 }
 
 TWFparm::TWFparm(const TWFparm& other)
-    : name_(other.name_),
+    : type_(other.type_.load()),
+      editing_(other.editing_.load()),
+      sign_(other.sign_.load()),
       id_(other.id_),
+      name_(other.name_),
       bound_(other.bound_),
-      type_(other.type_.load()),
       value_(other.value_.load()),
       min_(other.min_.load()),
       max_(other.max_.load()),
       default_(other.default_.load()),
       offset_(other.offset_.load()),
       saved_(other.saved_.load()),
-      editing_(other.editing_.load()),
-      sign_(other.sign_.load()),
       details_(other.details_.get()) {}
 
 TWFparm::~TWFparm() {
@@ -87,7 +93,6 @@ void TWFparm::SetUpText(std::string_view defaultText, std::string_view format, s
   details_.with([&](Details& details) {
     type_ = TextTypeOf(format);
     details.defaultText = text;
-    // The formats that name a type are none for printf.
     details.format = {type_ == TWFparm::text ? format : "%s", TWFparmFormat::Argument::text, "%s"};
     details.excluded = excluded;
     // A single byte of a longer character cannot be left out.
@@ -111,8 +116,12 @@ TWFparm& TWFparm::GetById(int id) {
 
 TWFparm& TWFparm::GetByIdChecked(int id) {
   TWFparm& parm = GetById(id);
-  if (!parm.IsValid()) throw std::logic_error("Invalid parameter ID");
-  return parm;
+  if (parm.IsValid()) return parm;
+  int highest = 0;
+  for (const TWFparm* one : All()) highest = std::max(highest, one->id());
+  throw std::logic_error(highest == 0   ? "Cannot access parameter before calling 'Load()'"
+                         : id > highest ? "Parameter ID out of bound"
+                                        : "Invalid parameter ID");
 }
 
 TWFparm& TWFparm::FindByName(std::string_view name) {
@@ -240,7 +249,7 @@ void TWFparm::ResetToDefault() {
 
 void TWFparm::PutNumber(double value, std::int8_t sign) {
   if (type_ < real32) value = std::trunc(value);
-  if (!editing_) WriteBound(value, {});
+  if (!editing_) value = WriteBound(value, {});
   value_ = value;
   sign_ = sign;
 }
@@ -328,11 +337,11 @@ std::string TWFparm::BeginEdit() {
 
 void TWFparm::EndEdit() {
   if (!IsValid()) return;
-  SSE_NotifyChannel(sseParameters);
   sign_ = 0;
   // The variable first: once the edit is closed, it counts.
-  WriteBound(value_, GetText());
+  value_ = WriteBound(value_, GetText());
   editing_ = false;
+  SSE_NotifyChannel(sseParameters);
   Changed(true);
 }
 
@@ -354,17 +363,21 @@ bool TWFparm::IsBound() const {
   return std::visit([](const auto* variable) { return variable != nullptr; }, bound_);
 }
 
-void TWFparm::WriteBound(double value, const std::string& text) {
+double TWFparm::WriteBound(double value, const std::string& text) {
   std::visit(
       [&]<class Variable>(Variable* variable) {
         if (!variable) return;
         if constexpr (std::is_same_v<Variable, plat::Guarded<std::string>>) {
           variable->set(text);
         } else {
-          *variable = InType<typename Variable::value_type>(value);
+          using T = typename Variable::value_type;
+          const T held = InType<T>(value);
+          *variable = held;
+          if constexpr (std::is_integral_v<T>) value = held;
         }
       },
       bound_);
+  return value;
 }
 
 bool TWFparm::CompareBound(bool follow) const {
@@ -433,9 +446,9 @@ TWFparm::Description TWFparm::Describe() const {
                             .displayText = shown,
                             .excluded = Excluded(details),
                             .choices = {}};
-    if (type_ == address) description.format = "%N";
-    if (type_ == timeOfDay) description.format = "%T";
-    if (type_ == date) description.format = "%D";
+    for (const auto& [type, format] : typeFormats) {
+      if (type_ == type) description.format = format;
+    }
     if (details.choices) description.choices = *details.choices;
     return description;
   });

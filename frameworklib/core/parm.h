@@ -145,8 +145,8 @@ class TWFparm {
   void LoadBound();
 
   // The files.
-  /// Reads every group's file; false when one is missing. The first call closes the set of named parameters
-  /// and starts the thread that saves changes a second after they were made.
+  /// Reads every group's file; false when one is missing or cannot be read. The first call closes the set of
+  /// named parameters and starts the thread that saves changes a second after they were made.
   static bool Load();
   /// Writes the files of changed groups. `checkBound`: first looks for bound variables that were changed
   /// directly.
@@ -215,7 +215,8 @@ class TWFparm {
   void Changed(bool notify);
 
   [[nodiscard]] bool IsBound() const;
-  void WriteBound(double value, const std::string& text);
+  /// Returns the value, or the whole number that the variable holds in its place.
+  double WriteBound(double value, const std::string& text);
   /// Whether the program changed the bound variable directly. `follow`: takes the change over;
   /// TellBoundChange will tell of it.
   bool CompareBound(bool follow) const;
@@ -235,20 +236,18 @@ class TWFparm {
   [[nodiscard]] std::vector<std::string> JsonItems(bool ownDecimals) const;
   [[nodiscard]] double CommittedValue() const { return editing_ ? saved_.load() : value_.load(); }
 
-  // Fixed once the parameter is made, but for the type of a peer's image.
-  std::string name_;
-  int id_ = 0;
   bool registered_ = false;
+  plat::Shared<Type> type_ = text;  ///< fixed, but for a peer's image
+  std::atomic<bool> editing_ = false;
+  plat::Shared<std::int8_t> sign_ = 0;  ///< -1 or 1 while a lone sign is all that was typed
+  mutable plat::Shared<bool> boundChanged_ = false;
+  int id_ = 0;
+  std::string name_;
   TWFbound bound_;
-  plat::Shared<Type> type_ = text;
-
   // The bound variable is written before the value and read after it, so that nobody who sees a new value
   // takes the variable's old one for a change made by the program.
   mutable std::atomic<double> value_ = 0;
-  mutable plat::Shared<bool> boundChanged_ = false;
   plat::Shared<double> min_ = 0, max_ = 0, default_ = 0, offset_ = 0, saved_ = 0;
-  std::atomic<bool> editing_ = false;
-  plat::Shared<std::int8_t> sign_ = 0;  ///< -1 or 1 while a lone sign is all that was typed
   mutable plat::Guarded<Details> details_;
   std::atomic<TWFparmGroup*> group_ = nullptr;
 };

@@ -45,7 +45,7 @@ void TWFparmGroup::CountChange() {
 }
 
 TWFparmStore::TWFparmStore(const std::vector<TWFparm*>& parms) {
-  std::map<std::string_view, TWFparm*> byName;
+  std::map<std::string_view, TWFparm*> byName;  // of two with one name the later counts, as with ids
   for (TWFparm* parm : parms) {
     if (!parm->name_.empty()) byName[parm->name_] = parm;
   }

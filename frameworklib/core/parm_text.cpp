@@ -174,8 +174,9 @@ TWFparm::Reading TWFparm::ReadText(std::string_view text, bool strictChoices, co
       return {SecondsOf(type_, *digits).has_value(), 0, *digits, 0};
     }
     default:
-      if (!isChoice)
+      if (!isChoice) {
         std::erase_if(clean, [&](char c) { return details.excluded.find(c) != std::string::npos; });
+      }
       return {true, 0, clean, 0};
   }
 }

@@ -140,7 +140,9 @@ TEST_F(ParmStore, AKilledProcessLeavesWholeFiles) {
         TWFparm::SaveAll(false);
       }
     }
-    while (!fs::exists("A.par")) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    for (int ms = 0; ms < 60'000 && !fs::exists("A.par"); ++ms) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
     std::this_thread::sleep_for(std::chrono::milliseconds(round));
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);

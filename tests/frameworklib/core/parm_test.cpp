@@ -175,6 +175,7 @@ TEST(Parm, ValueAndBoundVariableFollowEachOther) {
   TWFparm parm("", 0, 3, 0, &level, 0, "%.0lf");
   parm.SetValue(300, true);
   EXPECT_EQ(level, 255);
+  EXPECT_EQ(parm.GetInt(), 255);
   level = 7;
   EXPECT_TRUE(parm.BoundDiffers());
   EXPECT_EQ(parm.Format(true), "7");
