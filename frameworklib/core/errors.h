@@ -1,14 +1,18 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "platform/mutex.h"
+
 /// Something that errors can belong to: a driver with its axes. Its id and names are copied.
 class TWFerrorUnit {
  public:
+  /// Stands for every unit where texts are registered.
+  static const TWFerrorUnit* const any;
+
   virtual ~TWFerrorUnit() = default;
   [[nodiscard]] virtual int ErrorUnitId() const = 0;
   [[nodiscard]] virtual std::string ErrorUnitName() const = 0;
@@ -42,7 +46,13 @@ struct TWFerrorEvent : TWFerrorDef {
 };
 
 /// The error registry and the road of a raised error: built from the best-fitting text, offered to the
-/// application's hook, posted to the main panel. Part of the application object. Any thread may raise.
+/// application's hook, posted to the main panel. Part of the application object. Any thread may register and
+/// raise.
+///
+/// The automation cycle raises errors too. There an error costs some allocations, a walk over the registry
+/// under a lock that nobody holds longer than such a walk (or a sort of the registry, for the error list),
+/// and whatever the hook does: microseconds, right for an event, too much for every cycle. Raise when a fault
+/// begins, not while it lasts.
 class TWFerrors {
  public:
   virtual ~TWFerrors() = default;
@@ -50,7 +60,8 @@ class TWFerrors {
   /// Adds a text, or replaces the one with the same unit, axis, code and sub-codes.
   void RegisterText(TWFerrorDef entry);
 
-  /// `describe`: missing names appear as visible placeholders.
+  /// The event of a request, worded by the entry that fits best. `describe`: the request is itself an entry
+  /// to be shown, with visible placeholders for what only a raised error knows.
   [[nodiscard]] std::unique_ptr<TWFerrorEvent> BuildErrorEvent(const TWFerrorDef& request,
                                                                bool describe) const;
 
@@ -63,32 +74,57 @@ class TWFerrors {
   bool RaiseErrorText(int code, std::string_view text) { return RaiseError(code, 0, 0, 0, text); }
   /// Offers an event that was built elsewhere to the hook and posts it.
   bool RaiseEvent(std::unique_ptr<TWFerrorEvent> event);
+  /// The event that RaiseError would build, neither offered nor posted.
+  [[nodiscard]] TWFerrorEvent DescribeError(int code, int sub1, int sub2, int sub3,
+                                            std::string_view text) const;
 
-  /// The registry, sorted by code, as lines of identification and translated message.
+  /// The registry as lines of identification and translated message. Sorts it by code for good, so that from
+  /// then on the first in that order wins where two texts fit an error equally well.
   [[nodiscard]] std::string DescribeErrors(std::string_view lineEnd);
   /// Writes it to "errors (MACHINE).txt" in the working folder.
   void DumpErrors();
 
-  /// The application's hook for every raised error: true posts it to the panel.
-  virtual bool SetError(const TWFerrorEvent& event);
+  /// The application's hook for every raised error, called on the raising thread: true posts it to the panel.
+  virtual bool SetError(const TWFerrorEvent& /*event*/) { return true; }
 
  private:
-  mutable std::mutex mutex_;
-  std::vector<TWFerrorDef> entries_;
+  using Entry = std::shared_ptr<const TWFerrorDef>;
+  [[nodiscard]] Entry Find(const TWFerrorDef& request) const;
+
+  mutable plat::Mutex mutex_;
+  std::vector<Entry> entries_;
 };
 
-/// Registration in the application's registry.
+/// Registration in the application's registry: for a unit (null: for none; TWFerrorUnit::any) and one of its
+/// axes, errorNoAxis or errorAnyAxis.
 void ERR_RegisterText(const TWFerrorUnit* unit, int axis, int code, int sub1, int sub2, int sub3,
                       std::string_view text, unsigned flags);
-void ERR_Register3(int code, int sub1, int sub2, int sub3, std::string_view text, unsigned flags);
-void ERR_Register2(int code, int sub1, int sub2, std::string_view text, unsigned flags);
-void ERR_Register1(int code, int sub1, std::string_view text, unsigned flags);
-void ERR_Register(int code, std::string_view text, unsigned flags);
-/// For a unit's axis; errorAnyUnit and errorAnyAxis stand for all of them.
-void ERR_RegisterAxis2(int unit, int axis, int code, int sub1, int sub2, std::string_view text,
-                       unsigned flags);
-void ERR_RegisterAxis1(int unit, int axis, int code, int sub1, std::string_view text, unsigned flags);
-void ERR_RegisterAxis(int unit, int axis, int code, std::string_view text, unsigned flags);
+inline void ERR_RegisterAxis2(const TWFerrorUnit* unit, int axis, int code, int sub1, int sub2,
+                              std::string_view text, unsigned flags) {
+  ERR_RegisterText(unit, axis, code, sub1, sub2, 0, text, flags);
+}
+inline void ERR_RegisterAxis1(const TWFerrorUnit* unit, int axis, int code, int sub1, std::string_view text,
+                              unsigned flags) {
+  ERR_RegisterText(unit, axis, code, sub1, 0, 0, text, flags);
+}
+inline void ERR_RegisterAxis(const TWFerrorUnit* unit, int axis, int code, std::string_view text,
+                             unsigned flags) {
+  ERR_RegisterText(unit, axis, code, 0, 0, 0, text, flags);
+}
 
-/// The event that RaiseError would build, neither offered nor posted.
+/// For no unit.
+inline void ERR_Register3(int code, int sub1, int sub2, int sub3, std::string_view text, unsigned flags) {
+  ERR_RegisterText(nullptr, errorNoAxis, code, sub1, sub2, sub3, text, flags);
+}
+inline void ERR_Register2(int code, int sub1, int sub2, std::string_view text, unsigned flags) {
+  ERR_Register3(code, sub1, sub2, 0, text, flags);
+}
+inline void ERR_Register1(int code, int sub1, std::string_view text, unsigned flags) {
+  ERR_Register3(code, sub1, 0, 0, text, flags);
+}
+inline void ERR_Register(int code, std::string_view text, unsigned flags) {
+  ERR_Register3(code, 0, 0, 0, text, flags);
+}
+
+/// DescribeError of the application's registry.
 [[nodiscard]] TWFerrorEvent ERR_Describe(int code, int sub1, int sub2, int sub3, std::string_view text);

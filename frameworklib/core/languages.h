@@ -41,6 +41,6 @@ class TWFlanguages {
   };
   [[nodiscard]] const TWFtranslation* Find(std::string_view key) const;
 
-  std::vector<TWFtranslation> entries_;  ///< sorted by key
+  std::vector<TWFtranslation> entries_;  ///< sorted by key; of equal keys the first counts
   plat::Shared<int> current_ = 0;
 };

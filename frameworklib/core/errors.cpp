@@ -1,0 +1,308 @@
+#include "frameworklib/core/errors.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <mutex>
+#include <tuple>
+#include <utility>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/logger.h"
+#include "frameworklib/core/upward.h"
+#include "frameworklib/core/write_filter.h"
+
+namespace {
+
+class AnyUnit final : public TWFerrorUnit {
+ public:
+  [[nodiscard]] int ErrorUnitId() const override { return errorAnyUnit; }
+  [[nodiscard]] std::string ErrorUnitName() const override { return {}; }
+  [[nodiscard]] std::string ErrorAxisName(int /*axis*/) const override { return {}; }
+};
+constinit const AnyUnit anyUnit{};
+
+auto Key(const TWFerrorDef& entry) {
+  return std::tie(entry.unit, entry.axis, entry.code, entry.sub1, entry.sub2, entry.sub3);
+}
+
+auto ListOrder(const TWFerrorDef& entry) {
+  return std::tie(entry.code, entry.unit, entry.sub1, entry.sub2, entry.sub3);
+}
+
+/// How well an entry of the same code fits; 0: not at all. An entry that shares something with the request
+/// goes before every one that is merely general.
+int Fit(const TWFerrorDef& entry, const TWFerrorDef& request) {
+  constexpr int shared = 0x100;
+  int score = 0;
+  if (request.unit != errorNoUnit) {
+    if (entry.unit == request.unit) {
+      score += 0x20;
+    } else if (entry.unit != errorAnyUnit) {
+      return 0;
+    }
+  }
+  if (request.axis != errorNoAxis) {
+    if (entry.axis == request.axis) {
+      score += 0x10;
+    } else if (entry.axis != errorAnyAxis) {
+      return 0;
+    }
+  }
+  if (entry.sub1 == request.sub1) {
+    score += 8;
+    if (entry.sub2 == request.sub2) {
+      score += 4;
+      if (entry.sub3 == request.sub3) score += 2;
+    }
+  }
+  if (score > 0) return shared + score;
+
+  if (entry.sub1 != 0) return 0;
+  if (entry.sub2 != 0) return 8;
+  return entry.sub3 != 0 ? 12 : 14;
+}
+
+std::string_view AccountMessage(int code) {
+  switch (code) {
+    case -1:
+      return "<Username already taken>";
+    case -2:
+      return "<Duplicated password>";
+    case -3:
+      return "<Password mismatch>";
+    default:
+      return {};
+  }
+}
+
+/// Trailing sub-codes of 0 are left out.
+std::string IdText(const TWFerrorDef& request, bool hexSubCodes) {
+  std::string id = fmt::format("#{}", request.code);
+  if (request.unit > 0) id += fmt::format(",U{}", request.unit);
+  if (request.axis >= 0) id += fmt::format(":{}", request.axis);
+
+  const int subCodes[] = {request.sub1, request.sub2, request.sub3};
+  std::size_t count = std::size(subCodes);
+  while (count > 0 && subCodes[count - 1] == 0) --count;
+  for (std::size_t i = 0; i < count; ++i) {
+    id += hexSubCodes ? fmt::format(",0x{:X}", static_cast<unsigned>(subCodes[i]))
+                      : fmt::format(",{}", subCodes[i]);
+  }
+  return id;
+}
+
+std::string UnitText(const TWFerrorDef& request) {
+  return request.unitName.empty() ? std::string() : fmt::format("<{} unit>", request.unitName);
+}
+
+std::string AxisText(const TWFerrorDef& request) {
+  return request.axisName.empty() ? std::string() : fmt::format("<{} axis>", request.axisName);
+}
+
+std::string DeviceText(const TWFerrorDef& request) {
+  if (request.axisName.empty()) return UnitText(request);
+  return fmt::format("<{}:{} unit>", request.unitName, request.axisName);
+}
+
+/// The template with its placeholders replaced. What is put in is not searched for placeholders: it comes
+/// from devices, peers and files.
+std::string Expand(std::string_view pattern, const TWFerrorDef& request, std::string_view idText,
+                   bool describe) {
+  const auto orVisible = [describe](std::string text, const char* placeholder) {
+    return text.empty() && describe ? placeholder : text;
+  };
+  const std::string custom = describe ? "[custom_message]" : request.text;
+  bool hasCustom = describe;
+  std::string message;
+  for (std::size_t i = 0; i < pattern.size(); ++i) {
+    if (pattern[i] != '$') {
+      message += pattern[i];
+      continue;
+    }
+    if (++i == pattern.size()) break;
+    switch (pattern[i]) {
+      case '1':
+        message += std::to_string(request.sub1);
+        break;
+      case '2':
+        message += std::to_string(request.sub2);
+        break;
+      case '3':
+        message += std::to_string(request.sub3);
+        break;
+      case 'c':
+        message += std::to_string(request.code);
+        break;
+      case 'e':
+      case 'i':
+        message += idText;
+        break;
+      case 'm':
+        message += custom;
+        hasCustom = true;
+        break;
+      case 'u':
+        message += orVisible(UnitText(request), "[Unit]");
+        break;
+      case 'a':
+        message += orVisible(AxisText(request), "[Axis]");
+        break;
+      case 'd':
+        message += orVisible(DeviceText(request), "[Unit:Axis]");
+        break;
+      default:
+        break;
+    }
+  }
+  if (!hasCustom) message += custom;
+  return message;
+}
+
+/// The message of an error that no entry fits.
+std::string Unregistered(const TWFerrorDef& request, std::optional<std::string_view> custom) {
+  std::string message = DeviceText(request);
+  if (!message.empty()) message += '|';
+  message += fmt::format("Error #{}", request.code);
+  for (const int subCode : {request.sub1, request.sub2, request.sub3}) {
+    if (subCode != 0) message += fmt::format(",{}", subCode);
+  }
+  if (custom) message.append("|").append(*custom);
+  return message;
+}
+
+/// `custom`: none differs from an empty one where no entry fits.
+TWFerrorEvent MakeEvent(const TWFerrorDef& request, const TWFerrorDef* entry,
+                        std::optional<std::string_view> custom, bool describe) {
+  TWFerrorEvent event{request, {}};
+  if (request.code < 0) {
+    event.text = AccountMessage(request.code);
+    event.flags = errorContinueButton;
+    return event;
+  }
+  const unsigned entryFlags = entry ? entry->flags : 0;
+  event.idText = IdText(request, ((request.flags | entryFlags) & errorHexSubCodes) != 0);
+  event.text = entry ? Expand(entry->text, request, event.idText, describe) : Unregistered(request, custom);
+  event.flags = entryFlags;
+  return event;
+}
+
+/// The machine's name without what a file's name cannot hold, on a USB stick either.
+std::string ForFileName(std::string name) {
+  for (char& c : name) {
+    if (static_cast<unsigned char>(c) < ' ' || std::string_view("/\\:*?\"<>|").find(c) != std::string::npos) {
+      c = '_';
+    }
+  }
+  return name;
+}
+
+}  // namespace
+
+const TWFerrorUnit* const TWFerrorUnit::any = &anyUnit;
+
+void TWFerrors::RegisterText(TWFerrorDef entry) {
+  auto added = std::make_shared<const TWFerrorDef>(std::move(entry));
+  const std::scoped_lock lock(mutex_);
+  const auto same = std::ranges::find_if(entries_, [&](const Entry& e) { return Key(*e) == Key(*added); });
+  if (same == entries_.end()) {
+    entries_.push_back(std::move(added));
+  } else {
+    same->swap(added);
+  }
+}
+
+TWFerrors::Entry TWFerrors::Find(const TWFerrorDef& request) const {
+  const std::scoped_lock lock(mutex_);
+  const Entry* best = nullptr;
+  int bestFit = 0;
+  for (const Entry& entry : entries_) {
+    if (entry->code != request.code) continue;
+    const int fit = Fit(*entry, request);
+    if (fit <= bestFit) continue;
+    best = &entry;
+    bestFit = fit;
+  }
+  return best ? *best : nullptr;
+}
+
+std::unique_ptr<TWFerrorEvent> TWFerrors::BuildErrorEvent(const TWFerrorDef& request, bool describe) const {
+  if (describe) return std::make_unique<TWFerrorEvent>(MakeEvent(request, &request, {}, true));
+  std::optional<std::string_view> custom;
+  if (!request.text.empty()) custom = request.text;
+  return std::make_unique<TWFerrorEvent>(MakeEvent(request, Find(request).get(), custom, false));
+}
+
+TWFerrorEvent TWFerrors::DescribeError(int code, int sub1, int sub2, int sub3, std::string_view text) const {
+  TWFerrorDef request;
+  request.code = code;
+  request.sub1 = sub1;
+  request.sub2 = sub2;
+  request.sub3 = sub3;
+  request.text = text;
+  return MakeEvent(request, Find(request).get(), text, false);
+}
+
+bool TWFerrors::RaiseError(int code, int sub1, int sub2, int sub3, std::string_view text) {
+  return RaiseEvent(std::make_unique<TWFerrorEvent>(DescribeError(code, sub1, sub2, sub3, text)));
+}
+
+bool TWFerrors::RaiseEvent(std::unique_ptr<TWFerrorEvent> event) {
+  if (!SetError(*event)) return false;
+  TWFpanelPost post;
+  post.kind = TWFpanelPost::Kind::error;
+  post.error = std::move(event);
+  TWFpanelPosts::Post(std::move(post));
+  return true;
+}
+
+std::string TWFerrors::DescribeErrors(std::string_view lineEnd) {
+  std::vector<Entry> sorted;
+  {
+    const std::scoped_lock lock(mutex_);
+    std::ranges::stable_sort(entries_, {}, [](const Entry& entry) { return ListOrder(*entry); });
+    sorted = entries_;
+  }
+  TWFlogger::Printf(0, "dump_errors(%d entries)", static_cast<int>(sorted.size()));
+
+  std::string list;
+  for (const Entry& entry : sorted) {
+    const auto event = BuildErrorEvent(*entry, true);
+    list += fmt::format("{:<24} {}{}", event->idText, TheApp->Translate(event->text).text, lineEnd);
+  }
+  return list;
+}
+
+void TWFerrors::DumpErrors() {
+  const std::string path = fmt::format("errors ({}).txt", ForFileName(TheApp->machineName.get()));
+  std::string content;
+  for (const char c : DescribeErrors("\n")) {  // messages hold line breaks as well
+    if (c == '\n') content += '\r';
+    content += c;
+  }
+  if (!WriteFilter_ReplaceFile(path, content)) {
+    TWFlogger::Printf(0, "Can't write %s", path.c_str());
+  }
+}
+
+void ERR_RegisterText(const TWFerrorUnit* unit, int axis, int code, int sub1, int sub2, int sub3,
+                      std::string_view text, unsigned flags) {
+  TWFerrorDef entry;
+  if (unit) {
+    entry.unit = unit->ErrorUnitId();
+    entry.unitName = unit->ErrorUnitName();
+    if (axis >= 0) entry.axisName = unit->ErrorAxisName(axis);
+  }
+  entry.axis = axis;
+  entry.code = code;
+  entry.sub1 = sub1;
+  entry.sub2 = sub2;
+  entry.sub3 = sub3;
+  entry.text = text;
+  entry.flags = flags;
+  TheApp->RegisterText(std::move(entry));
+}
+
+TWFerrorEvent ERR_Describe(int code, int sub1, int sub2, int sub3, std::string_view text) {
+  return TheApp->DescribeError(code, sub1, sub2, sub3, text);
+}

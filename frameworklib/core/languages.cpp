@@ -1,0 +1,126 @@
+#include "frameworklib/core/languages.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/files.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr std::uint32_t allKeysFound = 0x010101;  // near black
+constexpr std::uint32_t keyMissing = 0x0000FF;    // red
+constexpr std::uint32_t noKeys = 0x0064A0;        // orange
+
+constexpr std::string_view separators = ",;";
+
+/// The fields of a line; there is no quoting.
+std::vector<std::string_view> Fields(std::string_view line) {
+  std::vector<std::string_view> fields;
+  for (;;) {
+    const std::size_t end = line.find_first_of(separators);
+    fields.push_back(line.substr(0, end));
+    if (end == std::string_view::npos) return fields;
+    line.remove_prefix(end + 1);
+  }
+}
+
+/// The names in one of the first two lines.
+std::vector<std::string_view> Names(std::string_view line) {
+  std::vector<std::string_view> names = Fields(line);
+  std::erase(names, std::string_view());
+  return names;
+}
+
+std::string FromUtf8(std::string_view bytes) {
+  return plat::utf8(plat::wide(bytes));
+}
+
+std::string WithLineBreaks(std::string text) {
+  std::ranges::replace(text, '|', '\n');
+  return text;
+}
+
+}  // namespace
+
+void TWFlanguages::LoadLanguages() {
+  languageNames.clear();
+  entries_.clear();
+  current_ = 0;
+
+  const std::string content = plat::read_file("Languages.csv").value_or("");
+  std::string_view table = content;
+  if (table.starts_with("\xEF\xBB\xBF")) table.remove_prefix(3);
+  std::vector<std::string> lines = plat::text_lines(table);
+  lines.resize(std::max<std::size_t>(lines.size(), 2));
+
+  const std::vector<std::string_view> names = Names(lines[0]);
+  const std::vector<std::string_view> nativeNames = Names(lines[1]);
+  if (names.empty()) return;
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    const std::string name(names[i]);
+    std::string shown = FromUtf8(i < nativeNames.size() ? nativeNames[i] : names[i]);
+    if (i > 0) shown += " - " + FromUtf8(name);
+    languageNames.push_back("<" + name + ">");
+    entries_.push_back({name, std::vector(names.size(), shown)});
+  }
+
+  for (std::size_t line = 2; line < lines.size(); ++line) {
+    const std::vector<std::string_view> fields = Fields(lines[line]);
+    const std::string_view key = fields[0];
+    // What follows '#' only tells keys with the same text apart.
+    const std::string_view first = key.substr(0, key.find('#'));
+    TWFtranslation entry{std::string(key), {}};
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      const bool hasOwn = i > 0 && i < fields.size() && !fields[i].empty();
+      entry.texts.push_back(WithLineBreaks(FromUtf8(hasOwn ? fields[i] : first)));
+    }
+    entries_.push_back(std::move(entry));
+  }
+  std::ranges::stable_sort(entries_, {}, &TWFtranslation::key);
+}
+
+void TWFlanguages::SetLanguage(int index) {
+  const int last = static_cast<int>(languageNames.size()) - 1;
+  current_ = std::max(0, std::min(index, last));
+}
+
+const TWFlanguages::TWFtranslation* TWFlanguages::Find(std::string_view key) const {
+  const auto found = std::ranges::lower_bound(entries_, key, {}, &TWFtranslation::key);
+  return found != entries_.end() && found->key == key ? &*found : nullptr;
+}
+
+TWFtranslated TWFlanguages::Translate(std::string_view text) const {
+  const auto result = [this](std::string translated, std::uint32_t colour) {
+    return TWFtranslated{std::move(translated), checkLocalization ? colour : 0};
+  };
+  if (text.find('<') == std::string_view::npos) return result(plat::utf8_from_any(text), noKeys);
+
+  std::string translated;
+  std::uint32_t colour = allKeysFound;
+  std::string_view rest = text;
+  for (;;) {
+    const std::size_t open = rest.find('<');
+    translated += plat::utf8_from_any(rest.substr(0, open));
+    if (open == std::string_view::npos) return result(std::move(translated), colour);
+
+    rest.remove_prefix(open + 1);
+    const std::size_t close = rest.find('>');
+    if (close == std::string_view::npos) return result(plat::utf8_from_any(text), keyMissing);
+
+    const std::string_view key = rest.substr(0, close);
+    rest.remove_prefix(close + 1);
+    if (const TWFtranslation* entry = Find(key)) {
+      translated += entry->texts[static_cast<std::size_t>(Language())];
+    } else {
+      translated += WithLineBreaks(plat::utf8_from_any(key));
+      colour = keyMissing;
+    }
+  }
+}
+
+std::string TWFlanguages::StripBrackets(std::string_view text) {
+  std::string plain(text);
+  std::erase_if(plain, [](char c) { return c == '<' || c == '>'; });
+  return plain;
+}
