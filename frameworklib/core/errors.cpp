@@ -109,10 +109,10 @@ std::string DeviceText(const TWFerrorDef& request) {
 /// from devices, peers and files.
 std::string Expand(std::string_view pattern, const TWFerrorDef& request, std::string_view idText,
                    bool describe) {
-  const auto orVisible = [describe](std::string text, const char* placeholder) {
+  const auto orVisible = [describe](const std::string& text, const char* placeholder) {
     return text.empty() && describe ? placeholder : text;
   };
-  const std::string custom = describe ? "[custom_message]" : request.text;
+  const std::string_view custom = describe ? std::string_view("[custom_message]") : request.text;
   bool hasCustom = describe;
   std::string message;
   for (std::size_t i = 0; i < pattern.size(); ++i) {
@@ -159,21 +159,22 @@ std::string Expand(std::string_view pattern, const TWFerrorDef& request, std::st
   return message;
 }
 
+/// What the text of a request is. No custom text and an empty one differ where no entry fits.
+enum class RequestText { none, custom, pattern };
+
 /// The message of an error that no entry fits.
-std::string Unregistered(const TWFerrorDef& request, std::optional<std::string_view> custom) {
+std::string Unregistered(const TWFerrorDef& request, RequestText kind) {
   std::string message = DeviceText(request);
   if (!message.empty()) message += '|';
   message += fmt::format("Error #{}", request.code);
   for (const int subCode : {request.sub1, request.sub2, request.sub3}) {
     if (subCode != 0) message += fmt::format(",{}", subCode);
   }
-  if (custom) message.append("|").append(*custom);
+  if (kind == RequestText::custom) message += '|' + request.text;
   return message;
 }
 
-/// `custom`: none differs from an empty one where no entry fits.
-TWFerrorEvent MakeEvent(const TWFerrorDef& request, const TWFerrorDef* entry,
-                        std::optional<std::string_view> custom, bool describe) {
+TWFerrorEvent MakeEvent(const TWFerrorDef& request, const TWFerrorDef* entry, RequestText kind) {
   TWFerrorEvent event{request, {}};
   if (request.code < 0) {
     event.text = AccountMessage(request.code);
@@ -182,7 +183,8 @@ TWFerrorEvent MakeEvent(const TWFerrorDef& request, const TWFerrorDef* entry,
   }
   const unsigned entryFlags = entry ? entry->flags : 0;
   event.idText = IdText(request, ((request.flags | entryFlags) & errorHexSubCodes) != 0);
-  event.text = entry ? Expand(entry->text, request, event.idText, describe) : Unregistered(request, custom);
+  event.text = entry ? Expand(entry->text, request, event.idText, kind == RequestText::pattern)
+                     : Unregistered(request, kind);
   event.flags = entryFlags;
   return event;
 }
@@ -227,10 +229,9 @@ TWFerrors::Entry TWFerrors::Find(const TWFerrorDef& request) const {
 }
 
 std::unique_ptr<TWFerrorEvent> TWFerrors::BuildErrorEvent(const TWFerrorDef& request, bool describe) const {
-  if (describe) return std::make_unique<TWFerrorEvent>(MakeEvent(request, &request, {}, true));
-  std::optional<std::string_view> custom;
-  if (!request.text.empty()) custom = request.text;
-  return std::make_unique<TWFerrorEvent>(MakeEvent(request, Find(request).get(), custom, false));
+  if (describe) return std::make_unique<TWFerrorEvent>(MakeEvent(request, &request, RequestText::pattern));
+  const RequestText kind = request.text.empty() ? RequestText::none : RequestText::custom;
+  return std::make_unique<TWFerrorEvent>(MakeEvent(request, Find(request).get(), kind));
 }
 
 TWFerrorEvent TWFerrors::DescribeError(int code, int sub1, int sub2, int sub3, std::string_view text) const {
@@ -240,7 +241,7 @@ TWFerrorEvent TWFerrors::DescribeError(int code, int sub1, int sub2, int sub3, s
   request.sub2 = sub2;
   request.sub3 = sub3;
   request.text = text;
-  return MakeEvent(request, Find(request).get(), text, false);
+  return MakeEvent(request, Find(request).get(), RequestText::custom);
 }
 
 bool TWFerrors::RaiseError(int code, int sub1, int sub2, int sub3, std::string_view text) {
