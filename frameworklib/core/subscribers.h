@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "platform/mutex.h"
+#include "platform/shared.h"
 
 class TWFlinkQueue;
 class TWFshvar;
@@ -28,5 +29,22 @@ class TWFsubscriberList {
   void QueueFlag(bool flag);
 
   /// Whether anybody subscribed; saves building a text for nobody.
-  [[nodiscard]] bool IsEmpty() const;
+  [[nodiscard]] bool IsEmpty() const { return count_ == 0; }
+  /// True once when that subscriber missed a change since its link was not ready.
+  [[nodiscard]] bool TakeMissed(const TWFlinkQueue* link, std::uint64_t handle);
+
+ private:
+  struct Entry {
+    std::shared_ptr<TWFlinkQueue> link;  ///< null: free
+    std::uint64_t handle = 0;
+    bool missed = false;
+  };
+
+  /// Queues by `send`, which answers whether the entry's link took the message.
+  template <class Send>
+  void QueueToAll(Send send);
+
+  plat::Mutex mutex_;
+  std::array<Entry, capacity> entries_;
+  plat::Shared<int> count_ = 0;
 };

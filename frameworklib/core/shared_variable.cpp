@@ -1,0 +1,27 @@
+#include "frameworklib/core/shared_variable.h"
+
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+namespace {
+
+/// Never destroyed: peers look names up until the process ends.
+plat::Guarded<std::vector<TWFshvar*>>& SharedTable() {
+  static auto& table = *std::make_unique<plat::Guarded<std::vector<TWFshvar*>>>().release();
+  return table;
+}
+
+}  // namespace
+
+void TWFshvar::Register(bool share) {
+  shared = share;
+  if (share) SharedTable().with([this](auto& table) { table.push_back(this); });
+}
+
+TWFshvar* TWFshvar::Find(std::string_view name) {
+  return SharedTable().with([name](const auto& table) -> TWFshvar* {
+    const auto found = std::ranges::find(table, name, &TWFshvar::name);
+    return found == table.end() ? nullptr : *found;
+  });
+}

@@ -1,0 +1,53 @@
+#include "frameworklib/core/subscribers.h"
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+#include "frameworklib/core/link_queue.h"
+
+bool TWFsubscriberList::AddSubscriber(std::shared_ptr<TWFlinkQueue> link, std::uint64_t handle) {
+  const std::scoped_lock lock(mutex_);
+  const auto free = std::ranges::find(entries_, nullptr, &Entry::link);
+  if (free == entries_.end()) return false;
+  *free = {std::move(link), handle};
+  count_.fetch_add(1);
+  return true;
+}
+
+void TWFsubscriberList::RemoveSubscriber(const TWFlinkQueue* link) {
+  Entry removed;  // a queue that ends with its last entry is freed after the lock
+  const std::scoped_lock lock(mutex_);
+  const auto entry = std::ranges::find(entries_, link, [](const Entry& e) { return e.link.get(); });
+  if (entry == entries_.end()) return;
+  std::swap(removed, *entry);
+  count_.fetch_add(-1);
+}
+
+template <class Send>
+void TWFsubscriberList::QueueToAll(Send send) {
+  if (IsEmpty()) return;
+  const std::scoped_lock lock(mutex_);
+  for (Entry& entry : entries_) {
+    if (entry.link && !send(entry)) entry.missed = true;
+  }
+}
+
+void TWFsubscriberList::QueueValue(const TWFshvar& variable, bool force) {
+  QueueToAll([&](Entry& entry) { return entry.link->SendValue(variable, entry.handle, force); });
+}
+
+void TWFsubscriberList::QueueParmText(std::string_view displayText, bool force) {
+  QueueToAll([&](Entry& entry) { return entry.link->SendParmText(displayText, entry.handle, force); });
+}
+
+void TWFsubscriberList::QueueFlag(bool flag) {
+  QueueToAll([&](Entry& entry) { return entry.link->SendFlag(flag, entry.handle); });
+}
+
+bool TWFsubscriberList::TakeMissed(const TWFlinkQueue* link, std::uint64_t handle) {
+  const std::scoped_lock lock(mutex_);
+  const auto entry = std::ranges::find_if(
+      entries_, [&](const Entry& e) { return e.link.get() == link && e.handle == handle; });
+  return entry != entries_.end() && std::exchange(entry->missed, false);
+}
