@@ -21,6 +21,8 @@ template <class... F>
 struct Cases : F... {
   using F::operator()...;
 };
+template <class... F>
+Cases(F...) -> Cases<F...>;
 
 /// Null for a widget that no panel has.
 TWFsubscriberList* SubscribersOf(TWFlinkObject object) {

@@ -190,12 +190,12 @@ TEST_F(Exchange, RefusalsNameTheObjectAndTheReason) {
   StartServer();
   WirePeer peer(server_.LocalPort());
   const struct {
-    int type;
     Bytes name;
+    int type;
     int error;
   } cases[] = {
-      {2, Name("Nothing", 4, 2), 901}, {2, Name("Speed", 3, 2), 902}, {2, Name("Ready", 1, 1, true), 903},
-      {4, Name("Speed"), 901},         {7, Name("Speed"), 901},
+      {Name("Nothing", 4, 2), 2, 901}, {Name("Speed", 3, 2), 2, 902}, {Name("Ready", 1, 1, true), 2, 903},
+      {Name("Speed"), 4, 901},         {Name("Speed"), 7, 901},
   };
   for (const auto& refused : cases) {
     peer.Send(Header(refused.type, 77) + refused.name);
