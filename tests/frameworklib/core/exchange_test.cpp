@@ -17,8 +17,8 @@
 #include "platform/settings.h"
 #include "platform/socket.h"
 
+using testing::ContainsRegex;
 using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::IsEmpty;
 
 namespace {
@@ -306,8 +306,7 @@ TEST_F(Exchange, PeerThatDoesNotReadIsReportedOnce) {
     for (int i = 0; i < 10'000; ++i) speed.Set(static_cast<short>(speed.Value() + 1));
     return !app_.errors.get().empty();
   }));
-  EXPECT_THAT(app_.errors.get().front(), HasSubstr("904/0"));
-  EXPECT_THAT(app_.errors.get().front(), HasSubstr("Sleeper"));
+  EXPECT_THAT(app_.errors.get(), ElementsAre(ContainsRegex("^904/0 .*Sleeper")));
 }
 
 TEST(LinkQueue, DropsTheOldestAndSaysSoOnce) {
@@ -411,7 +410,7 @@ TEST_F(Exchange, ClientSubscribesAndComesBackAfterALoss) {
     if (link == 1) break;
     peer.Close();
     EXPECT_TRUE(clock.advance_until([&] { return !app_.errors.get().empty(); }));
-    EXPECT_THAT(app_.errors.get(), ElementsAre(HasSubstr("905/2 Dryer")));
+    EXPECT_THAT(app_.errors.get(), ElementsAre(ContainsRegex("^905/2 .*Dryer")));
   }
 
   client.Close();
