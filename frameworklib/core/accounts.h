@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <mutex>
 #include <string>
@@ -17,20 +18,21 @@ inline constexpr int levelDeveloper = 5;
 /// One account as "users.dat" and "admins.dat" hold it.
 struct TWFaccount {
   char name[32];
-  std::uint8_t password[30];  ///< scrambled
+  std::uint8_t password[30];  ///< salt and hash, then what an admins' file keeps here in its first record
   std::uint8_t passwordLength;
   std::int8_t level;  ///< in the admins' list one less than the access level
 };
 static_assert(sizeof(TWFaccount) == 64);
 
 /// The customer's users and the maker's service accounts. Part of the application object; any thread may ask
-/// and change. Every change is written to both files at once.
+/// and change. Every change is written to both files at once. Names count up to their 31st byte.
 class TWFaccounts {
  public:
   enum List { users = 0, admins = 1 };
 
   /// The access level of the account that fits, 0 when none does. The panel logs in by password alone
-  /// (`checkName` false): an empty `name` then receives the account's name.
+  /// (`checkName` false): an empty `name` then receives the account's name. Takes a few milliseconds for each
+  /// account whose password is compared.
   [[nodiscard]] int CheckLogin(std::string& name, std::string_view password, bool checkName) const;
 
   /// 0: added; -1: the name is taken; -3: password and confirmation differ.
@@ -42,13 +44,25 @@ class TWFaccounts {
   [[nodiscard]] bool GetAccount(int list, int index, std::string& name, int* level) const;
   [[nodiscard]] bool AccountExists(std::string_view name) const;
 
-  /// Replaces the lists for which a path is given and the file exists, then saves both.
+  /// Replaces the lists for which a path is given and the file exists, then saves both. False when a file
+  /// could not be read, which leaves its list as it is, or could not be written.
   bool LoadAccounts(const char* adminsPath, const char* usersPath);
+  /// False when a file could not be written.
   bool SaveAccounts();
   /// Whether an admins' file may be imported: newer than the list in use and undamaged.
   [[nodiscard]] bool CheckAccountsFile(std::string_view path) const;
 
  private:
+  using Accounts = std::vector<TWFaccount>;
+
+  bool LoadList(List list, const char* path);
+  bool SaveList(List list);
+  [[nodiscard]] std::array<Accounts, 2> Lists() const;
+
   mutable std::mutex mutex_;
-  std::vector<TWFaccount> lists_[2];
+  std::array<Accounts, 2> lists_;
+
+  std::mutex fileMutex_;  ///< held by the one thread that reads or writes the files
+  /// False for a file that is there but was not read: writing it would lose what it holds.
+  std::array<bool, 2> mayWrite_ = {true, true};
 };

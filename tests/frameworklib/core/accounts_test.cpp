@@ -1,0 +1,162 @@
+#include "frameworklib/core/accounts.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "binary_content.h"
+#include "frameworklib/core/utilities.h"
+#include "support/temporary_folder.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class Accounts : public testing::Test {
+ protected:
+  [[nodiscard]] int ByPassword(std::string_view password) const {
+    std::string name;
+    return accounts.CheckLogin(name, password, false);
+  }
+  [[nodiscard]] int ByName(std::string name, std::string_view password) const {
+    return accounts.CheckLogin(name, password, true);
+  }
+  int Add(int list, std::string_view name, std::string_view password, int level) {
+    return accounts.AddAccount(list, name, password, password, level);
+  }
+
+  TemporaryFolder folder;
+  TWFaccounts accounts;
+};
+
+TEST_F(Accounts, LogInByPasswordAndName) {
+  Add(TWFaccounts::users, "Anna", "1234", levelUser);
+  Add(TWFaccounts::users, "Bruno", "1234", levelPowerUser);
+  std::string name;
+  EXPECT_EQ(accounts.CheckLogin(name, "1234", false), levelUser);
+  EXPECT_EQ(name, "Anna");
+
+  Add(TWFaccounts::admins, "Service", "1234", levelTWAdministrator);
+  name.clear();
+  EXPECT_EQ(accounts.CheckLogin(name, "1234", false), levelTWAdministrator);
+  EXPECT_EQ(name, "Service");
+
+  EXPECT_EQ(ByName("Bruno", "1234"), levelPowerUser);
+  EXPECT_EQ(ByName("Bruno", "12345"), levelNone);
+  EXPECT_EQ(ByName("bruno", "1234"), levelNone);
+  EXPECT_EQ(ByName("", "1234"), levelNone);
+  EXPECT_EQ(ByPassword(""), levelNone);
+
+  Add(TWFaccounts::users, "Guest", "", levelUser);
+  EXPECT_EQ(ByPassword(""), levelUser);
+}
+
+TEST_F(Accounts, AreAddedChangedAndRemoved) {
+  const std::string longName = "A name of more than thirty-one bytes";
+  EXPECT_EQ(Add(TWFaccounts::admins, "Service", "abc", levelTWAdministrator), 0);
+  EXPECT_EQ(accounts.AddAccount(TWFaccounts::users, "Service", "x", "y", levelUser), -1);
+  EXPECT_EQ(accounts.AddAccount(TWFaccounts::users, "Anna", "x", "y", levelUser), -3);
+  EXPECT_EQ(Add(2, "Anna", "x", levelUser), 0);
+  EXPECT_FALSE(accounts.AccountExists("Anna"));
+  EXPECT_EQ(Add(TWFaccounts::users, longName, "long", levelUser), 0);
+  EXPECT_EQ(ByName(longName, "long"), levelUser);
+
+  std::string name;
+  int level = 0;
+  EXPECT_TRUE(accounts.GetAccount(TWFaccounts::admins, 0, name, &level));
+  EXPECT_EQ(name, "Service");
+  EXPECT_EQ(level, levelTWAdministrator);
+  EXPECT_EQ(folder.read("admins.dat").back(), levelTWAdministrator - 1);
+  EXPECT_FALSE(accounts.GetAccount(TWFaccounts::admins, 1, name, nullptr));
+  EXPECT_FALSE(accounts.GetAccount(2, 0, name, nullptr));
+
+  EXPECT_TRUE(accounts.ChangePassword("Service", "changed"));
+  EXPECT_EQ(ByName("Service", "abc"), levelNone);
+  EXPECT_EQ(ByName("Service", "changed"), levelTWAdministrator);
+  EXPECT_FALSE(accounts.ChangePassword("Anna", "x"));
+
+  EXPECT_TRUE(accounts.RemoveAccount("Service"));
+  EXPECT_FALSE(accounts.RemoveAccount("Service"));
+  EXPECT_EQ(folder.read("admins.dat"), "");
+  EXPECT_EQ(folder.read("users.dat").size(), 64u);
+}
+
+/// An account with the password "secret", in the form that stored files rely on.
+std::string Record(std::string_view name, int level, std::uint32_t stamp = 0) {
+  const std::string salt = "\1\2\3\4\5\6\7\10";
+  const std::string hash = "\145\136\307\351\140\232\322\075\170\176\375\165\037\055\255\077";
+  return field(name, 32) + salt + hash + number(stamp, 4) + field("", 2) + number(24, 1) + number(level, 1);
+}
+
+TEST_F(Accounts, KeepTheirFiles) {
+  folder.write("users.dat", Record("Anna", 3) + Record("Bruno", 1) + "torn");
+  EXPECT_TRUE(accounts.LoadAccounts("admins.dat", "users.dat"));
+  EXPECT_EQ(folder.read("users.dat"), Record("Anna", 3) + Record("Bruno", 1));
+  EXPECT_EQ(ByName("Anna", "secret"), levelAdministrator);
+
+  Add(TWFaccounts::users, "Carla", "clear text", levelUser);
+  EXPECT_THAT(folder.read("users.dat"), Not(HasSubstr("clear")));
+  TWFaccounts next;
+  EXPECT_TRUE(next.LoadAccounts("admins.dat", "users.dat"));
+  std::string name = "Carla";
+  EXPECT_EQ(next.CheckLogin(name, "clear text", true), levelUser);
+}
+
+TEST_F(Accounts, LeaveADamagedFileAsItIs) {
+  folder.write("users.dat", "less than one record");
+  folder.write("admins.dat/a folder", "");
+  EXPECT_FALSE(accounts.LoadAccounts("admins.dat", "users.dat"));
+  Add(TWFaccounts::users, "Anna", "1", levelUser);
+  EXPECT_EQ(folder.read("users.dat"), "less than one record");
+  EXPECT_EQ(folder.read("admins.dat/a folder"), "");
+  EXPECT_EQ(ByName("Anna", "1"), levelUser);
+}
+
+/// As the maker distributes it.
+std::string AdminsFile(std::uint32_t stamp) {
+  const std::string records = Record("Service", 3, stamp) + Record("Developer", 4);
+  return records.substr(0, 28) + number(CRC32_Compute(records.substr(32)), 4) + records.substr(32);
+}
+
+TEST_F(Accounts, ImportOnlyANewerIntactAdminsFile) {
+  folder.write("D/6.dat", AdminsFile(6));
+  folder.write("D/7.dat", AdminsFile(7));
+  folder.write("D/8.dat", AdminsFile(8));
+  folder.write("D/short.dat", AdminsFile(8).substr(0, 63));
+  std::string damaged = AdminsFile(8);
+  damaged.back() = 5;
+  folder.write("D/damaged.dat", damaged);
+
+  EXPECT_TRUE(accounts.CheckAccountsFile("D/7.dat"));
+  EXPECT_TRUE(accounts.LoadAccounts("D/7.dat", nullptr));
+  EXPECT_EQ(folder.read("admins.dat"), AdminsFile(7));
+  EXPECT_EQ(ByName("Service", "secret"), levelTWAdministrator);
+
+  EXPECT_TRUE(accounts.ChangePassword("Service", "own"));
+  for (const char* refused : {"D/6.dat", "D/7.dat", "D/short.dat", "D/damaged.dat", "D/none.dat", "D"}) {
+    EXPECT_FALSE(accounts.CheckAccountsFile(refused)) << refused;
+  }
+  EXPECT_TRUE(accounts.CheckAccountsFile("D/8.dat"));
+}
+
+TEST_F(Accounts, MayChangeWhileOthersLogIn) {
+  Add(TWFaccounts::users, "Anna", "1", levelUser);
+  std::atomic<bool> done = false;
+  std::thread panel([&] {
+    while (!done) EXPECT_EQ(ByName("Anna", "1"), levelUser);
+  });
+  std::thread web([&] {
+    for (int i = 0; i < 5; ++i) Add(TWFaccounts::users, "Web " + std::to_string(i), "2", levelUser);
+  });
+  for (int i = 0; i < 5; ++i) Add(TWFaccounts::admins, "Panel " + std::to_string(i), "3", levelDeveloper);
+  web.join();
+  done = true;
+  panel.join();
+  EXPECT_EQ(folder.read("users.dat").size(), 6u * 64);
+  EXPECT_EQ(folder.read("admins.dat").size(), 5u * 64);
+}
+
+}  // namespace
