@@ -1,7 +1,7 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <deque>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -11,8 +11,9 @@
 #include "frameworklib/core/backup.h"
 #include "frameworklib/core/errors.h"
 #include "frameworklib/core/languages.h"
-#include "platform/process.h"
+#include "frameworklib/core/parm.h"
 #include "platform/shared.h"
+#include "platform/thread.h"
 
 /// The program's command line.
 struct TWFCommandLineInfo {
@@ -47,9 +48,10 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
 
   /// The main run; returns the exit code.
   virtual int Run() { return 0; }
-  /// Body of the boot thread, which InitParameters starts.
+  /// Body of the boot thread, which InitParameters starts. It must end when Run does: the program waits for
+  /// it.
   virtual void BootThread() {}
-  /// Creates the application's parameters.
+  /// Creates the application's parameters, in `parameters`.
   virtual void CreateParameters() {}
   /// The print-engine report; empty when there is none.
   [[nodiscard]] virtual std::string GetEngineReport() { return {}; }
@@ -88,8 +90,15 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
   plat::Shared<std::uint8_t> xmlAuthDisabled = 0;
   plat::Shared<std::int16_t> adminsLogoutTimer = 0;
 
+ protected:
+  /// Returns when the boot thread has ended. For Run, before it takes down what that thread uses.
+  void JoinBootThread();
+
+  std::deque<TWFparm> parameters;
+
  private:
   plat::Guarded<std::vector<std::string>> versions_;
+  plat::Thread bootThread_;
 };
 
 /// The application object. Set by its constructor, before anything else of the program exists.

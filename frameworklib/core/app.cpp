@@ -1,0 +1,174 @@
+#include "frameworklib/core/app.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
+#include <utility>
+
+#include "corelib/core.h"
+#include "corelib/paths.h"
+#include "frameworklib/core/logger.h"
+#include "frameworklib/core/system.h"
+#include "frameworklib/core/upward.h"
+#include "frameworklib/core/write_filter.h"
+#include "platform/clock.h"
+#include "platform/process.h"
+#include "platform/screen.h"
+
+TWFapp* TheApp = nullptr;
+
+namespace {
+
+constexpr int exitRestart = -1;
+constexpr int exitAfterPause = 1;
+constexpr int pauseMs = 5000;
+
+constexpr std::pair<int, std::string_view> frameworkErrors[] = {
+    {900, "$m"},
+    {901, "Shared Object Not Found!|$m"},
+    {902, "Shared Object Type Mismatch!|$m"},
+    {903, "Shared Object Bad Access!|$m"},
+    {904, "$m|Queue Overrun!"},
+    {905, "$m|Connection Lost!"},
+};
+
+int VaveMode(const TWFCommandLineInfo& commandLine) {
+  for (const int mode : {0, 1, 2}) {
+    if (commandLine.Contains("-VAVE=" + std::to_string(mode))) return mode;
+  }
+  return 0;
+}
+
+}  // namespace
+
+void TWFCommandLineInfo::Parse(const std::vector<std::string>& arguments) {
+  for (const std::string& argument : arguments) {
+    if (!line.empty()) line += ' ';
+    line += argument;
+
+    const bool isSwitch = argument.starts_with('-') || argument.starts_with('/');
+    const std::size_t equals = argument.find('=');
+    if (isSwitch && equals != std::string::npos) {
+      values[argument.substr(1, equals - 1)] = argument.substr(equals + 1);
+    }
+  }
+}
+
+TWFapp::TWFapp() : programName(std::filesystem::path(plat::program_path()).filename().string()) {
+  programName.resize(std::min(programName.find('.'), programName.size()));
+  TheApp = this;
+}
+
+TWFapp::~TWFapp() {
+  TheApp = nullptr;
+}
+
+void TWFapp::InitInstance() {
+  commandLine.Parse(plat::program_arguments());
+  if (!tw::initialize(commandLine.Contains("-debug_memory"))) {
+    TWFlogger::Printf(0, "core initialization failed!");
+  }
+  if (!WriteFilter_Init()) TWFlogger::Printf(0, "framework initialization failed!");
+
+  dataFolder = commandLine.values["framework_path"];
+  if (dataFolder.empty()) dataFolder = "..\\src\\frameworklib\\data";
+  SetVersion("TW Framework", "2.3.14");
+  plat::switch_screen_saver_off();
+
+  const plat::InstanceLock instance;
+  if (commandLine.Contains("-run_once") && !instance.is_first()) SYS_Exit(0);
+
+  noAutomation = commandLine.Contains("-no_auto");
+  debugAutomation = commandLine.Contains("-debug_auto");
+  plcSimulation = commandLine.Contains("-plc_simulation");
+  engineReport = commandLine.Contains("-MP");
+  vaveMode = VaveMode(commandLine);
+  checkLocalization = commandLine.Contains("-check_localization");
+
+  // The panel computer keeps the data files beside the program, wherever it is started from.
+  if (WriteFilter_EmbeddedEdition()) {
+    tw::io::set_current_path(std::filesystem::path(plat::program_path()).parent_path());
+  }
+  LoadAccounts("admins.dat", "users.dat");
+  LoadLanguages();
+  for (const auto& [code, text] : frameworkErrors) ERR_Register(code, text, errorContinueButton);
+  if (const auto registerDriverErrors = Upward.registerDriverErrors.load()) registerDriverErrors();
+
+  const int exitCode = Run();
+  JoinBootThread();
+  TWFlogger::Instance().Stop();
+  TWFparm::SaveAll(true);
+
+  if (exitCode == exitRestart) plat::restart_self();
+  if (exitCode == exitAfterPause) plat::sleep_ms(pauseMs);
+  WriteFilter_Deinit();
+  tw::shutdown();
+  SYS_Exit(exitCode);
+}
+
+void TWFapp::InitParameters() {
+  const auto add = [this](std::string_view name, double min, double defaultValue, double max,
+                          TWFbound bound) {
+    parameters.emplace_back(name, min, defaultValue, max, bound, 0, "%.0lf");
+  };
+  add("TWF.DisableHTTPAuthentication", 0, 0, 1, &httpAuthDisabled);
+  add("TWF.DisableXMLauthentication", 0, 1, 1, &xmlAuthDisabled);
+  add("TWF.AdminsLogoutTimer", 1, 10, 100, &adminsLogoutTimer);
+  add("TWF.IOB204.PowerDownTimeout", 1, 100, 200, TWFunbound<std::int32_t>);
+  CreateParameters();
+  bootThread_ = plat::Thread("BootThread", plat::Priority::normal, [this] { BootThread(); });
+}
+
+void TWFapp::JoinBootThread() {
+  bootThread_.join();
+}
+
+void TWFapp::SetVersion(std::string_view component, std::string_view version) {
+  std::string entry = fmt::format("{}: {}", component, version);
+  const bool isFirst = versions_.with([&](std::vector<std::string>& versions) {
+    const bool wasEmpty = versions.empty();
+    const auto known =
+        std::ranges::find_if(versions, [&](const std::string& e) { return e.starts_with(component); });
+    if (known == versions.end()) {
+      versions.push_back(std::move(entry));
+    } else {
+      known->swap(entry);
+    }
+    return wasEmpty;
+  });
+  if (isFirst) TWFlogger::Instance().SetVersion(version);
+}
+
+std::vector<std::string> TWFapp::Versions() const {
+  return versions_.get();
+}
+
+int TWFapp::FindUpdatePackage(std::string_view name, std::string_view extension, std::string* path) const {
+  std::vector<std::string> folders = {"C:/Updates"};
+  if (!WriteFilter_EmbeddedEdition()) folders = {SYS_JoinPath(dataFolder, "Updates"), "Updates"};
+
+  int best = 0;
+  for (const std::string& folder : folders) {
+    const std::string pattern = fmt::format("{}/{}-*.{}", folder, name, extension);
+    for (const SYS_FileEntry& file : SYS_ListFiles(pattern)) {
+      const std::string_view rest = std::string_view(file.name).substr(name.size() + 1);
+      int version = 0;
+      std::from_chars(rest.data(), rest.data() + rest.size(), version);
+      if (version <= best) continue;
+      best = version;
+      if (path) *path = folder + '/' + file.name;
+    }
+  }
+  return best;
+}
+
+void TWFapp::PostPanelUpdate(int wParam, int lParam) {
+  TWFpanelPosts::Post({TWFpanelPost::Kind::update, wParam, lParam, nullptr});
+}
+
+void TWFapp::PostPanelEvent(std::uint32_t tag, int wParam, int lParam) {
+  if (tag == FourCC("BUTT")) TWFpanelPosts::Post({TWFpanelPost::Kind::button, wParam, lParam, nullptr});
+  if (tag == FourCC("COMM")) TWFpanelPosts::Post({TWFpanelPost::Kind::popupCommand, wParam, lParam, nullptr});
+}
