@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/share.h"
+#include "platform/shared.h"
+#include "platform/wait.h"
+
+/// The print engine's application object.
+class EfwApp final : public TWFapp {
+ public:
+  explicit EfwApp(plat::Event& termination);
+
+  /// Serves the posts to the panel until `termination` is set.
+  int Run() override;
+  void BootThread() override;
+  void CreateParameters() override;
+
+  /// Logs every raised error, on the raising thread.
+  bool SetError(const TWFerrorEvent& event) override;
+
+  /// The parameters, the program's data files and the media profiles. Accounts stay on the machine.
+  [[nodiscard]] std::string BackupParameters() override;
+  void GetBackupName(std::string& name, std::string& extensions) const override;
+  /// Also takes the restored parameters over, once the program has loaded its own.
+  bool RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
+                     std::string& message) override;
+
+  /// Tells this machine's backups from those of others of its model; may be empty.
+  plat::Guarded<std::string> backupName;
+
+ private:
+  void LoadParameters();
+
+  plat::Event& termination_;
+  plat::Shared<int> channel_ = 0;
+  TWFshare exchange_;
+};

@@ -1,0 +1,144 @@
+#include "app/efw_app.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <functional>
+#include <thread>
+
+#include "frameworklib/core/logger.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/settings.h"
+#include "platform/socket.h"
+#include "support/reserved_port.h"
+#include "support/temporary_folder.h"
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::SizeIs;
+
+namespace {
+
+/// Looks until `done` holds; false after a minute.
+bool Eventually(const std::function<bool()>& done) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+  while (!done()) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+  return true;
+}
+
+TEST(Program, RunsOnceUntilItIsAskedToEnd) {
+  const TemporaryFolder folder;
+  const ReservedPort port;
+  folder.write("host.conf", "port.51667 = " + std::to_string(port.number()));
+  setenv("ELKFW_HOST_CONF", (folder.path() / "host.conf").c_str(), 1);  // NOLINT(concurrency-mt-unsafe)
+  // A copy, as no other test's program may count as the first instance.
+  fs::copy_file(fs::path(plat::program_path()).parent_path() / "ELKfw", "ELKfw");
+
+  auto why = plat::RunResult::Outcome::running;
+  const auto first = plat::Child::start({"./ELKfw", "-run_once"}, {}, why);
+  ASSERT_TRUE(first);
+  EXPECT_TRUE(Eventually([&] {
+    return plat::TcpSocket().connect(*plat::Endpoint::parse("127.0.0.1", port.number()), 1000) == 0;
+  }));
+  EXPECT_TRUE(plat::run({"./ELKfw", "-run_once"}).succeeded());
+
+  kill(first->id(), SIGTERM);
+  EXPECT_TRUE(first->wait()->succeeded());
+  const auto logs = plat::list_files("Logs/*.log");
+  ASSERT_THAT(logs, SizeIs(1));
+  EXPECT_THAT(folder.read("Logs/" + logs[0].name), HasSubstr("MainApp:  Booting Version 7.84.11\r\n"));
+  EXPECT_EQ(folder.read("Settings.par"), "Settings.LanguageString=<English>\r\n");
+  EXPECT_TRUE(plat::file_exists("admins.dat") && plat::file_exists("users.dat"));
+}
+
+class RunningApp : public testing::Test {
+ protected:
+  RunningApp() {
+    folder.write("Languages.csv", "English,Italian\nEnglish,Italiano\nNo ink,Manca inchiostro\n");
+    folder.write("Settings.par", "Settings.LanguageString=<Italian>\r\n");
+    app.LoadLanguages();
+  }
+
+  /// The program's run, with `operation` on another thread once it has booted.
+  void RunDuring(const std::function<void()>& operation) {
+    std::thread other([&] {
+      EXPECT_TRUE(Eventually([this] { return app.Language() == 1; }));
+      operation();
+      termination_.set();
+    });
+    EXPECT_EQ(app.Run(), 0);
+    other.join();
+    TWFlogger::Instance().Stop();
+  }
+
+  static bool LogHolds(std::string_view text) {
+    const TWFlogger& logger = TWFlogger::Instance();
+    TWFlogLine line;
+    for (std::uint32_t i = 0; i < logger.LineCount(); ++i) {
+      if (logger.ReadLine(i, line) && std::string_view(line.text + 1) == text) return true;
+    }
+    return false;
+  }
+
+  const TemporaryFolder folder;
+
+ private:
+  const ReservedPort port_;
+  const plat::SettingOverride portSetting_{"port.51667", std::to_string(port_.number())};
+  plat::Event termination_{plat::Event::Reset::manual};
+
+ protected:
+  EfwApp app{termination_};
+};
+
+TEST_F(RunningApp, LogsErrorsInTheOperatorsWords) {
+  ERR_Register(700, "$m <No ink>", 0);
+  ERR_Register(701, "<No ink>", 0x40);
+  RunDuring([this] {
+    EXPECT_TRUE(app.RaiseErrorArg(700, 3, "K:"));
+    EXPECT_TRUE(app.RaiseErrorText(701, ""));
+    EXPECT_TRUE(Eventually([] { return LogHolds("K: Manca inchiostro") && LogHolds("Manca inchiostro"); }));
+  });
+  EXPECT_TRUE(LogHolds("SetError: #700,3 = K: <No ink>"));
+  EXPECT_TRUE(LogHolds("EnterLocalMode due to filtered error #701"));
+}
+
+TEST_F(RunningApp, RestoresWhatItBackedUp) {
+  RunDuring([this] {
+    folder.write("Media/Cotton", "profile");
+    folder.write("heads.dat", "heads");
+    folder.write("users.dat", "accounts");
+    app.machineName.set("VX3");
+    app.backupName.set("17");
+    std::string name, extensions, message;
+    app.GetBackupName(name, extensions);
+    EXPECT_EQ(name, "VX3-17");
+    EXPECT_EQ(extensions, ".vxbk,.vxx");
+    EXPECT_TRUE(BACKUP_WriteFile("own.vxbk", app.BackupParameters()));
+
+    TWFparm& language = TWFparm::GetById(232);
+    EXPECT_TRUE(language.SetFromText("<English>"));
+    app.SetLanguage(0);
+    for (const char* file : {"Media/Cotton", "heads.dat", "users.dat"}) folder.write(file, "changed");
+    EXPECT_TRUE(app.RestoreBackup("own.vxbk", {}, message)) << message;
+    EXPECT_EQ(language.GetText(), "<Italian>");
+    EXPECT_EQ(app.Language(), 1);
+    EXPECT_EQ(folder.read("Media/Cotton"), "profile");
+    EXPECT_EQ(folder.read("heads.dat"), "heads");
+    EXPECT_EQ(folder.read("users.dat"), "changed");
+
+    EXPECT_FALSE(app.RestoreBackup("none.vxbk", {}, message));
+    EXPECT_EQ(message, "<Backup file not found>");
+  });
+}
+
+}  // namespace
