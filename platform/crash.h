@@ -1,43 +1,55 @@
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
-#include <string_view>
+#include <vector>
 
-/// Fatal faults (bad memory access, illegal instruction, division by zero, stack overflow, an exception that
-/// nobody caught) of any thread.
+/// Fatal faults of any thread: bad memory access, illegal instruction, division by zero, stack overflow,
+/// abort, an exception that nobody caught.
 namespace plat::crash {
 
 enum class Fault {
+  unknown,  ///< abort, an exception, anything else
   illegal_instruction,
-  float_error,
+  float_division,
   integer_division,
   stack_overflow,
   access_read,
-  access_write,
-  exception,
-  abort
+  access_write
 };
 
 struct Report {
-  Fault fault = Fault::abort;
-  std::string_view detail;                 ///< with Fault::exception: its text
-  std::span<const std::uintptr_t> frames;  ///< program counters, innermost first
+  Fault fault = Fault::unknown;
+  std::string exception;                   ///< type and text of the exception that nobody caught
+  std::span<const std::uintptr_t> frames;  ///< innermost first; each an address for symbols_at
 };
 
 /// From now on `reporter` is called once for the first fatal fault of the process, on a thread that was
 /// started for it beforehand, so that it may allocate and has a whole stack. The faulting thread stands still
-/// meanwhile and may hold any lock; the others go on. When `reporter` returns the process ends by the fault's
-/// signal. Null puts the system's own handling back.
+/// meanwhile and may hold any lock; the others go on, and those that fault as well stand still too. When
+/// `reporter` returns, or faults itself, the process ends by the fault's signal. Null puts the system's own
+/// handling back. To be called on main's thread.
 void install(void (*reporter)(const Report&));
 
+/// For the reporter: runs one step on a thread of its own and returns true when it came to its end. A step
+/// that faults, or needs more than `ms` milliseconds, is left standing. What a reporter does outside of steps
+/// must be quick: the process ends when it takes longer than ten seconds.
+bool attempt(std::function<void()> step, int ms);
+
+/// For a step that from now on waits for the operator: its time is no longer limited.
+void wait_without_limit();
+
 struct Symbol {
-  std::string function;  ///< readable; empty when unknown
-  std::string file;
-  int line = 0;  ///< 0 when unknown
+  std::string function;  ///< readable
+  int line = 0;          ///< 0 when unknown
 };
-[[nodiscard]] Symbol symbol_at(std::uintptr_t program_counter);
+/// The functions at an address: those that the compiler put into their caller come before it. Empty when
+/// unknown.
+[[nodiscard]] std::vector<Symbol> symbols_at(std::uintptr_t address);
+
+/// For a process that shows the report: it ends when the thread that started it does.
+void end_with_parent();
 
 }  // namespace plat::crash

@@ -11,5 +11,6 @@
 void CRASH_Install(bool install, void (*callback)());
 
 /// Shows the lines over the whole panel until the operator asks for a restart; implemented by the user
-/// interface, which must not need the faulted process to work. Without one the process ends at once.
+/// interface, which must not need the faulted process to work. It has ten seconds until it waits for the
+/// operator by plat::crash::wait_without_limit. Without one the process ends at once.
 void CRASH_SetScreen(void (*show)(const std::vector<std::string>& lines));

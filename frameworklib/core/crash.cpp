@@ -1,0 +1,95 @@
+#include "frameworklib/core/crash.h"
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+
+#include "frameworklib/core/logger.h"
+#include "platform/crash.h"
+#include "platform/process.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr int exitCode = 3;
+constexpr int longestCallbackMs = 5'000;
+constexpr int longestReportMs = 30'000;
+constexpr int longestFlushMs = 10'000;
+constexpr int longestScreenStartMs = 10'000;
+
+std::atomic<void (*)()> preReportCallback;
+std::atomic<void (*)(const std::vector<std::string>&)> showScreen;
+
+/// What the crash screen shows. The step that fills it may have been given up halfway.
+std::array<std::string, 99> screenLines;
+std::atomic<std::size_t> screenLineCount = 0;
+
+void addToScreen(const char* text) {
+  if (screenLineCount == screenLines.size()) return;
+  screenLines[screenLineCount] = text;
+  ++screenLineCount;
+}
+
+/// In the order of plat::crash::Fault.
+constexpr std::array faultTexts = {
+    "EXCEPTION_UNKNOWN",
+    "EXCEPTION_ILLEGAL_INSTRUCTION",
+    "EXCEPTION_FLT_DIVIDE_BY_ZERO",
+    "EXCEPTION_INT_DIVIDE_BY_ZERO",
+    "EXCEPTION_STACK_OVERFLOW",
+    "EXCEPTION_ACCESS_VIOLATION (READ)",
+    "EXCEPTION_ACCESS_VIOLATION (WRITE)",
+};
+
+/// Cuts a long name, not the line number behind it.
+void reportFunction(const plat::crash::Symbol& symbol) {
+  constexpr std::size_t longestLine = 117;
+  const std::string line = symbol.line == 0 ? "" : ":" + std::to_string(symbol.line);
+  const std::string name(plat::cut(symbol.function, longestLine - 4 - line.size()));
+  addToScreen(TWFlogger::Printf(0, "    %s%s", name.c_str(), line.c_str()));
+}
+
+void reportFrame(std::uintptr_t address) {
+  const std::vector<plat::crash::Symbol> symbols = plat::crash::symbols_at(address);
+  for (const plat::crash::Symbol& symbol : symbols) reportFunction(symbol);
+  const auto offset = static_cast<unsigned>(address);
+  if (symbols.empty()) addToScreen(TWFlogger::Printf(0, "    <Unknown function at offset #0x%X>", offset));
+}
+
+void writeReport(const plat::crash::Report& report) {
+  TWFlogger& logger = TWFlogger::Instance();
+  logger.EnterCrashMode();
+  addToScreen(TWFlogger::Printf(0, "FATAL ERROR: %s", faultTexts[static_cast<std::size_t>(report.fault)]));
+  if (!report.exception.empty()) addToScreen(TWFlogger::Printf(0, "%s", report.exception.c_str()));
+  // An endless recursion has more frames than the log keeps in memory.
+  constexpr std::size_t framesAtOnce = TWFlogger::ringSize / 4;
+  for (std::size_t i = 0; i < report.frames.size(); ++i) {
+    if (i % framesAtOnce == 0) logger.Flush();
+    reportFrame(report.frames[i]);
+  }
+}
+
+/// Each step may fault or hang on what the first fault has left behind; the next one is taken all the same.
+void reportCrash(const plat::crash::Report& report) {
+  using plat::crash::attempt;
+  if (const auto callback = preReportCallback.load()) attempt(callback, longestCallbackMs);
+  attempt([&report] { writeReport(report); }, longestReportMs);
+  attempt([] { TWFlogger::Instance().Flush(); }, longestFlushMs);
+  if (const auto show = showScreen.load()) {
+    const auto showLines = [show] { show({screenLines.begin(), screenLines.begin() + screenLineCount}); };
+    attempt(showLines, longestScreenStartMs);
+  }
+  plat::exit_now(exitCode);
+}
+
+}  // namespace
+
+void CRASH_Install(bool install, void (*callback)()) {
+  preReportCallback = callback;
+  plat::crash::install(install ? reportCrash : nullptr);
+}
+
+void CRASH_SetScreen(void (*show)(const std::vector<std::string>& lines)) {
+  showScreen = show;
+}

@@ -1,0 +1,133 @@
+// Crashes in the way that its argument names, with its log in the working folder.
+#include <cxxabi.h>
+#include <pthread.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <fstream>
+#include <map>
+#include <stdexcept>
+#include <string>
+
+#include "frameworklib/core/crash.h"
+#include "frameworklib/core/logger.h"
+#include "platform/clock.h"
+#include "platform/thread.h"
+
+// What is done here on purpose is just what the sanitizers would stop.
+#define FAULTY [[gnu::noinline, gnu::no_sanitize("address,undefined,thread")]]
+
+namespace {
+
+int* volatile nowhere = nullptr;
+void (*volatile noFunction)() = nullptr;
+volatile int zero = 0;
+
+FAULTY void writeToNull() {
+  *nowhere = 1;
+}
+
+FAULTY void readFromNull() {
+  zero = *nowhere;
+}
+
+FAULTY void callNull() {
+  noFunction();
+  zero = 0;
+}
+
+FAULTY void divideByZero() {
+  zero = 7 / zero;
+}
+
+FAULTY int recurse(int depth) {
+  volatile char room[100];
+  room[0] = static_cast<char>(depth);
+  return depth < 0 ? 0 : recurse(depth + 1) + room[0];
+}
+
+FAULTY void giveUp() {
+  std::abort();
+}
+
+FAULTY void throwToNobody() {
+  throw std::runtime_error("no ink");
+}
+
+/// What the compiler puts in place of a function that a class leaves to its heirs.
+FAULTY void callPureVirtual() {
+  abi::__cxa_pure_virtual();
+}
+
+void onThread(void (*body)()) {
+  plat::Thread("Faulty", plat::Priority::normal, body).join();
+}
+
+/// A signal from outside meets it anywhere in the logger, most of the time with the lock of the files.
+void logWithoutEnd() {
+  for (int i = 0;; ++i) {
+    TWFlogger::Printf(0, "line %d", i);
+    TWFlogger::Instance().Flush();
+  }
+}
+
+void stopWhileLogging() {
+  static std::atomic<pthread_t> writer = 0;
+  const plat::Thread thread("Writer", plat::Priority::normal, [] {
+    writer = pthread_self();
+    logWithoutEnd();
+  });
+  while (TWFlogger::Instance().LineCount() < 1000) plat::sleep_ms(1);
+  pthread_kill(writer, SIGSEGV);
+}
+
+void useUpDescriptors() {
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  limit.rlim_cur = 64;
+  setrlimit(RLIMIT_NOFILE, &limit);
+  while (dup(0) >= 0) {
+  }
+  giveUp();
+}
+
+void toLocalMode() {
+  TWFlogger::Printf(0, "local mode");
+}
+
+void saveScreen(const std::vector<std::string>& lines) {
+  std::ofstream file("screen.txt");
+  for (const std::string& line : lines) file << line << '\n';
+}
+
+const std::map<std::string, void (*)()> faults = {
+    {"write", writeToNull},
+    {"read", readFromNull},
+    {"call", callNull},
+    {"divide", divideByZero},
+    {"overflow", [] { recurse(0); }},
+    {"overflow of a thread", [] { onThread([] { recurse(0); }); }},
+    {"abort", giveUp},
+    {"exception", [] { onThread(throwToNobody); }},
+    {"pure virtual", callPureVirtual},
+    {"logging", stopWhileLogging},
+    {"no descriptors", useUpDescriptors},
+    {"faulty report",
+     [] {
+       CRASH_Install(true, readFromNull);
+       CRASH_SetScreen([](const std::vector<std::string>&) { giveUp(); });
+       writeToNull();
+     }},
+};
+
+}  // namespace
+
+int main(int, char** arguments) {
+  CRASH_Install(true, toLocalMode);
+  CRASH_SetScreen(saveScreen);
+  TWFlogger::Instance().OpenLogFile(false);
+  faults.at(arguments[1])();
+}
