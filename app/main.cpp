@@ -1,9 +1,14 @@
 #include "app/efw_app.h"
+#include "frameworklib/core/crash.h"
+#include "frameworklib/ui/crash_screen.h"
 #include "platform/process.h"
 
-int main() {
+int main(int argc, char** argv) {
+  if (const auto exitCode = CRASH_RunScreen(argc, argv)) return *exitCode;
+
   plat::Event& termination = plat::termination_request();
   plat::adopt_children();
+  CRASH_SetScreen(CRASH_ShowScreen);
 
   // All that must exist before the program starts up, in the order in which it is built.
   static EfwApp application(termination);
