@@ -16,11 +16,6 @@ Path on_disk(const Path& path) {
   return plat::host_path(path.string());
 }
 
-fs::file_status status_of(const Path& path) {
-  std::error_code error;
-  return fs::status(on_disk(path), error);
-}
-
 /// Absolute, without "." and "..", without a slash at the end.
 Path complete(const Path& path) {
   std::error_code error;
@@ -35,15 +30,15 @@ bool is_separator(char c) {
 }  // namespace
 
 bool exists(const Path& path) {
-  return fs::exists(status_of(path));
+  return plat::file_status(path.string()).has_value();
 }
 
 bool is_directory(const Path& path) {
-  return fs::is_directory(status_of(path));
+  return plat::folder_exists(path.string());
 }
 
 bool is_regular_file(const Path& path) {
-  return fs::is_regular_file(status_of(path));
+  return plat::file_exists(path.string());
 }
 
 bool directory_exists(const Path& path) {
@@ -71,10 +66,7 @@ bool create_directories(const Path& path) {
 }
 
 bool create_path(const Path& base, const Path& relative) {
-  if (relative.empty()) return true;
-  const Path path = join_paths(base, relative);
-  io::create_directories(path);
-  return directory_exists(path);
+  return relative.empty() || plat::make_folder(join_paths(base, relative).string());
 }
 
 bool create_path(const Path& path) {
@@ -114,15 +106,17 @@ bool list_directory(const Path& root, PathList& list, const PathFilter& filter, 
 }
 
 bool for_each_entry(const Path& root, const PathFilter& visitor, const PathFilter& filter, bool recursive) {
-  const Path folder = on_disk(root);
   std::error_code error;
-  for (fs::recursive_directory_iterator entry(folder, error), end; entry != end; entry.increment(error)) {
+  for (fs::directory_iterator entry(on_disk(root), error), end; entry != end; entry.increment(error)) {
+    const Path name = entry->path().filename();
     // A backslash in a name, as on a foreign stick, would lead elsewhere when the path is used.
-    const bool misleading = entry->path().filename().string().find('\\') != std::string::npos;
-    if (misleading || !recursive) entry.disable_recursion_pending();
-    if (misleading) continue;
-    const Path path = join_paths(root, entry->path().lexically_relative(folder));
+    if (name.native().find('\\') != std::string::npos) continue;
+    const Path path = join_paths(root, name);
     if ((!filter || filter(path)) && !visitor(path)) return false;
+    // Asked only now: the visitor may have removed the folder.
+    std::error_code gone;
+    const bool is_folder = recursive && fs::is_directory(fs::symlink_status(entry->path(), gone));
+    if (is_folder && !for_each_entry(path, visitor, filter, true)) return false;
   }
   return !error;
 }

@@ -9,6 +9,7 @@
 /// any letter case. Errors show only in the result, unless an operation says otherwise. Any thread may call.
 namespace tw::io {
 
+/// Made of UTF-8 text: wide text with other than ASCII letters throws.
 using Path = std::filesystem::path;
 
 [[nodiscard]] bool exists(const Path& path);

@@ -114,6 +114,11 @@ TEST_F(Paths, ListAFolder) {
     EXPECT_FALSE(io::list_directory(no_folder, list)) << no_folder;
     EXPECT_THAT(list, IsEmpty());
   }
+
+  EXPECT_TRUE(io::for_each_entry("Data", io::remove_all, {}, true))
+      << "a visitor may remove what it is given";
+  EXPECT_TRUE(io::list_directory("Data", list));
+  EXPECT_THAT(list, IsEmpty());
 }
 
 TEST_F(Paths, KnowTheirParents) {
