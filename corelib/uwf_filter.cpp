@@ -2,19 +2,12 @@
 
 #include <fmt/format.h>
 
-#include "corelib/paths.h"
-#include "platform/files.h"
-
 namespace tw::writefilter::uwf {
 
 namespace {
 
 /// The system's number for a query that found nothing.
 constexpr int nothing_found = 1;
-
-std::string make_absolute_path(const std::string& path) {
-  return plat::is_relative(path) ? io::join_paths(io::current_path(), path).string() : path;
-}
 
 }  // namespace
 
@@ -51,7 +44,7 @@ void UWFFilter::disable() const {
 
 void UWFFilter::commit(const std::string& file_name) const {
   require_init();
-  if (const int error = plat::volume::commit(make_absolute_path(file_name))) {
+  if (const int error = plat::volume::commit(file_name)) {
     throw WriteFilterException(
         WriteFilterException::failed,
         fmt::format("cannot commit file '{}' (error code = 0x{:x})", file_name, error));

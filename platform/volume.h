@@ -18,7 +18,6 @@ struct State {
 /// Switches the protection for the next start of the computer; returns 0 or a system error number.
 [[nodiscard]] int set_active_after_restart(bool on);
 /// Keeps the file's present content beyond the next start; returns 0 or a system error number.
-/// `path` is absolute.
 [[nodiscard]] int commit(std::string_view path);
 
 }  // namespace plat::volume

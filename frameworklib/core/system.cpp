@@ -9,15 +9,12 @@
 #include <optional>
 #include <system_error>
 
+#include "corelib/paths.h"
 #include "platform/network.h"
 #include "platform/process.h"
 #include "platform/text.h"
 
 namespace {
-
-bool is_separator(char c) {
-  return c == '/' || c == '\\';
-}
 
 /// At most `size` bytes that follow the first place of `key` (ASCII letters' case ignored) in a file, which
 /// may be a large installer and is therefore read in pieces.
@@ -48,8 +45,7 @@ std::optional<std::string> bytes_after(std::string_view file, std::string_view k
 }  // namespace
 
 std::string SYS_JoinPath(std::string_view a, std::string_view b) {
-  const bool separated = a.empty() || b.empty() || is_separator(a.back()) || is_separator(b.front());
-  return std::string(a).append(separated ? "" : "/").append(b);
+  return tw::io::join_paths(a, b).string();
 }
 
 std::vector<SYS_FileEntry> SYS_ListFiles(std::string_view patterns, SYS_Compare order) {

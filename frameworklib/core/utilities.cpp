@@ -11,15 +11,11 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/shared.h"
+#include "platform/text.h"
 
 TWFtextFile::TWFtextFile(std::string_view path) {
   const std::string content = plat::read_file(path).value_or("");
-  std::string_view rest = content;
-  for (std::size_t end; (end = rest.find('\n')) != std::string_view::npos; rest.remove_prefix(end + 1)) {
-    std::string_view line = rest.substr(0, end);
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    lines.emplace_back(line);
-  }
+  lines = plat::text_lines(std::string_view(content).substr(0, content.rfind('\n') + 1));
 }
 
 std::vector<std::string> TWFtextFile::SplitLine(int index, std::string_view delimiters) const {

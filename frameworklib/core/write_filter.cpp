@@ -1,17 +1,14 @@
 #include "frameworklib/core/write_filter.h"
 
-#include <filesystem>
 #include <string>
-#include <system_error>
 
+#include "corelib/paths.h"
 #include "corelib/writefilter.h"
 #include "frameworklib/core/logger.h"
 #include "frameworklib/core/system.h"
 #include "platform/files.h"
 #include "platform/settings.h"
 #include "platform/shared.h"
-
-namespace fs = std::filesystem;
 
 namespace {
 
@@ -70,13 +67,9 @@ bool WriteFilter_CommitFile(std::string_view path) {
 }
 
 bool WriteFilter_CommitFolder(std::string_view folder) {
-  std::error_code error;
-  if (!plat::folder_exists(folder)) return true;
-  for (fs::recursive_directory_iterator entry(plat::host_path(folder), error), end; entry != end;
-       entry.increment(error)) {
-    if (entry->is_regular_file(error) && !WriteFilter_CommitFile(entry->path().string())) return false;
-  }
-  return !error;
+  const auto commit = [](const tw::io::Path& file) { return WriteFilter_CommitFile(file.string()); };
+  return !plat::folder_exists(folder) ||
+         tw::io::for_each_entry(folder, commit, tw::io::is_regular_file, true);
 }
 
 bool WriteFilter_Enable() {
