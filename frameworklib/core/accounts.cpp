@@ -187,10 +187,10 @@ bool TWFaccounts::LoadList(List list, const char* path) {
   const auto content = plat::read_file(path, largestFile);
   if (!content && !plat::file_status(path)) return true;
 
+  if (std::string_view(path) == fileNames[list]) mayWrite_[list] = content.has_value();
   auto records = ReadRecords(content);
   if (!records) {
-    TWFlogger::Printf(0, "cannot read %s, it is left as it is", path);
-    if (std::string_view(path) == fileNames[list]) mayWrite_[list] = false;
+    TWFlogger::Printf(0, "cannot read %s", path);
     return false;
   }
   mayWrite_[list] = true;
@@ -206,11 +206,10 @@ bool TWFaccounts::SaveAccounts() {
 }
 
 bool TWFaccounts::SaveList(List list) {
-  if (!mayWrite_[list]) return false;
   const Accounts accounts = Lists()[list];
   const std::string_view content(reinterpret_cast<const char*>(accounts.data()),
                                  accounts.size() * sizeof(TWFaccount));
-  if (WriteFilter_ReplaceFile(fileNames[list], content)) return true;
+  if (mayWrite_[list] && WriteFilter_ReplaceFile(fileNames[list], content)) return true;
   TWFlogger::Printf(0, "cannot write %s", fileNames[list]);
   return false;
 }

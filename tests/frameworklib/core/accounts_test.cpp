@@ -105,13 +105,24 @@ TEST_F(Accounts, KeepTheirFiles) {
   EXPECT_EQ(next.CheckLogin(name, "clear text", true), levelUser);
 }
 
-TEST_F(Accounts, LeaveADamagedFileAsItIs) {
-  folder.write("users.dat", "less than one record");
-  folder.write("admins.dat/a folder", "");
+TEST_F(Accounts, LeaveAFileThatTheyCannotReadAsItIs) {
+  const std::string tooLarge(3'000'000, 'x');
+  folder.write("users.dat", tooLarge);
   EXPECT_FALSE(accounts.LoadAccounts("admins.dat", "users.dat"));
   Add(TWFaccounts::users, "Anna", "1", levelUser);
-  EXPECT_EQ(folder.read("users.dat"), "less than one record");
-  EXPECT_EQ(folder.read("admins.dat/a folder"), "");
+  EXPECT_EQ(folder.read("users.dat"), tooLarge);
+  EXPECT_EQ(ByName("Anna", "1"), levelUser);
+}
+
+TEST_F(Accounts, OutliveATornFile) {
+  folder.write("users.dat", "less than one record");
+  EXPECT_FALSE(accounts.LoadAccounts("admins.dat", "users.dat"));
+  Add(TWFaccounts::users, "Anna", "1", levelUser);
+  EXPECT_EQ(folder.read("users.dat").size(), 64u);
+
+  folder.write("users.dat", "torn again");
+  EXPECT_FALSE(accounts.LoadAccounts(nullptr, "users.dat"));
+  EXPECT_EQ(folder.read("users.dat").size(), 64u);
   EXPECT_EQ(ByName("Anna", "1"), levelUser);
 }
 
