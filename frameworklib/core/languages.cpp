@@ -32,10 +32,6 @@ std::vector<std::string_view> Names(std::string_view line) {
   return names;
 }
 
-std::string FromUtf8(std::string_view bytes) {
-  return plat::utf8(plat::wide(bytes));
-}
-
 std::string WithLineBreaks(std::string text) {
   std::ranges::replace(text, '|', '\n');
   return text;
@@ -52,6 +48,7 @@ void TWFlanguages::LoadLanguages() {
   std::string_view table = content;
   if (table.starts_with("\xEF\xBB\xBF")) table.remove_prefix(3);
   std::vector<std::string> lines = plat::text_lines(table);
+  for (std::string& line : lines) line = plat::utf8_from_any(line);
   lines.resize(std::max<std::size_t>(lines.size(), 2));
 
   const std::vector<std::string_view> names = Names(lines[0]);
@@ -59,8 +56,8 @@ void TWFlanguages::LoadLanguages() {
   if (names.empty()) return;
   for (std::size_t i = 0; i < names.size(); ++i) {
     const std::string name(names[i]);
-    std::string shown = FromUtf8(i < nativeNames.size() ? nativeNames[i] : names[i]);
-    if (i > 0) shown += " - " + FromUtf8(name);
+    std::string shown(i < nativeNames.size() ? nativeNames[i] : names[i]);
+    if (i > 0) shown += " - " + name;
     languageNames.push_back("<" + name + ">");
     entries_.push_back({name, std::vector(names.size(), shown)});
   }
@@ -73,7 +70,7 @@ void TWFlanguages::LoadLanguages() {
     TWFtranslation entry{std::string(key), {}};
     for (std::size_t i = 0; i < names.size(); ++i) {
       const bool hasOwn = i > 0 && i < fields.size() && !fields[i].empty();
-      entry.texts.push_back(WithLineBreaks(FromUtf8(hasOwn ? fields[i] : first)));
+      entry.texts.push_back(WithLineBreaks(std::string(hasOwn ? fields[i] : first)));
     }
     entries_.push_back(std::move(entry));
   }

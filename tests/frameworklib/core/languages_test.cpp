@@ -22,6 +22,7 @@ TEST(Languages, TranslateTheKeysOfAText) {
                "Stop;Arresto;Halt;no language\r\n"
                "Stop;second line of this key\r\n"
                "Ready|to print;Pronto|a stampare;\r\n"
+               "Closed;Chiuso;Zu\xFC\n"  // saved by an old editor
                "Open;Già aperto;Offen");
   TWFlanguages languages;
   languages.LoadLanguages();
@@ -39,6 +40,7 @@ TEST(Languages, TranslateTheKeysOfAText) {
       {"<Not|there> <Stop>", "Not\nthere Stop", "Not\nthere Arresto", "Not\nthere Halt"},
       {"<German> <English>", "Deutsch - German English", "Deutsch - German English",
        "Deutsch - German English"},
+      {"<Closed>", "Closed", "Chiuso", "Zuü"},
       {"<Stop> a|b <c", "<Stop> a|b <c", "<Stop> a|b <c", "<Stop> a|b <c"},
       {"20 \xB0 <Stop>", "20 ° Stop", "20 ° Arresto", "20 ° Halt"},
       {"", "", "", ""},
