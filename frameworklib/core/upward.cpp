@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "frameworklib/core/errors.h"
+#include "platform/mutex.h"
 
 constinit TWFupward Upward;
 
@@ -19,11 +20,11 @@ namespace {
 constexpr std::size_t mostPostsWithoutPanel = 1024;
 
 struct Posts {
-  std::mutex mutex;
+  plat::Mutex mutex;  ///< the automation cycle raises errors too
   std::deque<TWFpanelPost> waiting;
   std::shared_ptr<const std::function<void()>> wake;
   int wakesRunning = 0;
-  std::condition_variable wakeEnded;
+  std::condition_variable_any wakeEnded;
 };
 
 /// Never destroyed: threads may post until the process ends.
@@ -33,7 +34,7 @@ Posts& posts() {
 }
 
 /// Calls `wake` without the lock, which is held before and after.
-void callWake(Posts& all, std::unique_lock<std::mutex>& lock) {
+void callWake(Posts& all, std::unique_lock<plat::Mutex>& lock) {
   const auto wake = all.wake;
   if (!wake) return;
   ++all.wakesRunning;
