@@ -227,7 +227,8 @@ class TWFparm {
   bool Read(std::string_view text, bool strictChoices, Source source);
   [[nodiscard]] Reading ReadNumber(std::string_view text, bool strictChoices, Source source,
                                    const Details& details) const;
-  [[nodiscard]] Reading ReadText(std::string_view text, bool strictChoices, const Details& details) const;
+  [[nodiscard]] Reading ReadText(std::string_view text, bool strictChoices, Source source,
+                                 const Details& details) const;
   /// The value of a text parameter follows its text: the choice's index, seconds of a time or date.
   [[nodiscard]] double ValueOfText(const std::string& text, const TWFchoices& choices) const;
   [[nodiscard]] std::optional<std::string> TextOfValue(double value) const;

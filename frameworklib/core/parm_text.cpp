@@ -120,7 +120,7 @@ void TWFparm::SetSavedText(std::string_view text) {
 bool TWFparm::Read(std::string_view text, bool strictChoices, Source source) {
   if (!IsValid()) return false;
   Reading reading = details_.with([&](const Details& details) {
-    return IsText() ? ReadText(text, strictChoices, details)
+    return IsText() ? ReadText(text, strictChoices, source, details)
                     : ReadNumber(text, strictChoices, source, details);
   });
   // An edit shows what was typed so far, right or wrong.
@@ -152,17 +152,23 @@ TWFparm::Reading TWFparm::ReadNumber(std::string_view text, bool strictChoices, 
   const double value = number.value_or(0) - offset_;
   if (!std::isfinite(value)) return {};
   const bool isInRange = min_ == max_ || (value >= min_ && value <= max_);
+  // SetValue does not test the range (a calibration stores the pressure it measured), so files hold numbers
+  // beyond it. Only a bound variable gets none of them from a file.
+  const bool isTaken = isInRange || (isStored && !IsBound());
   const int sign = number ? 0 : text.starts_with('-') ? -1 : text.starts_with('+') ? 1 : 0;
-  return {isInRange, value, {}, static_cast<std::int8_t>(sign)};
+  return {isTaken, value, {}, static_cast<std::int8_t>(sign)};
 }
 
-TWFparm::Reading TWFparm::ReadText(std::string_view text, bool strictChoices, const Details& details) const {
+TWFparm::Reading TWFparm::ReadText(std::string_view text, bool strictChoices, Source source,
+                                   const Details& details) const {
   const bool isChoice = IndexOf(details.choices, text).has_value();
   if (details.choices && !isChoice && strictChoices && !(text.size() == 1 && IsDigit(text[0]))) return {};
 
   std::string clean = CleanText(text);
   switch (type_) {
     case address: {
+      // One that was never set is stored so.
+      if (clean.empty() && source == Source::file) return {true, 0, {}, 0};
       const auto plain = PlainAddress(clean);
       return {plain.has_value(), 0, plain.value_or(clean), 0};
     }

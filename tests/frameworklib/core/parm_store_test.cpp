@@ -57,6 +57,30 @@ TEST_F(ParmStore, ReadsWhatTheFilesHold) {
   EXPECT_EQ(folder.read("B.par"), "B.text=caf\xE9=1\n");
 }
 
+TEST_F(ParmStore, ReadsBackWhatItWrote) {
+  const plat::TestClock clock;  // keeps the saver away
+  TWFparm pressure("A.pressure", 0, 0, 100, TWFunbound<int>, 0, "%.0lf");
+  TWFparm gateway("A.gateway", "", nullptr, 0, "%N");
+  TWFparm::Load();
+  pressure.SetInt(-60);  // as the program may, whatever the operator's range
+  EXPECT_TRUE(TWFparm::SaveAll(false));
+  pressure.SetInt(5);
+  EXPECT_TRUE(gateway.SetFromText("10.0.0.1"));
+
+  EXPECT_TRUE(TWFparm::Load());
+  EXPECT_EQ(pressure.GetInt(), -60);
+  EXPECT_EQ(gateway.GetText(), "");
+}
+
+TEST_F(ParmStore, ABoundVariableGetsNoStoredNumberBeyondItsRange) {
+  folder.write("A.par", "A.speed=500\r\n");
+  plat::Shared<std::int16_t> speed;
+  const TWFparm parm("A.speed", 1, 10, 100, &speed, 0, "%.0lf");
+  EXPECT_TRUE(TWFparm::Load());
+  EXPECT_EQ(speed, 10);
+  EXPECT_EQ(parm.GetInt(), 10);
+}
+
 TEST_F(ParmStore, TheSaverWritesWhatChanged) {
   plat::TestClock clock;
   folder.write("A.par", "A.x=1\r\n");
