@@ -95,8 +95,6 @@ void TWFparm::SetUpText(std::string_view defaultText, std::string_view format, s
     details.defaultText = text;
     details.format = {type_ == TWFparm::text ? format : "%s", TWFparmFormat::Argument::text, "%s"};
     details.excluded = excluded;
-    // A single byte of a longer character cannot be left out.
-    std::erase_if(details.excluded, [](char c) { return static_cast<unsigned char>(c) >= 0x80; });
     details.choices = std::move(choices);
   });
   PutText(text);

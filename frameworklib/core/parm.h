@@ -108,7 +108,7 @@ class TWFparm {
   /// Any number, such as a limit, as this parameter shows its value.
   [[nodiscard]] std::string FormatNumber(double number) const;
   /// Whether the keyboard refuses the character.
-  [[nodiscard]] bool RejectsChar(char c) const;
+  [[nodiscard]] bool RejectsChar(wchar_t c) const;
   /// True when what the parameter shows changed since the last call.
   [[nodiscard]] bool PollChange();
   [[nodiscard]] bool ChoicesChanged() const;

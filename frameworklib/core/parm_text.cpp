@@ -37,6 +37,13 @@ std::optional<std::size_t> IndexOf(const TWFchoices& choices, std::string_view t
   return found - choices->begin();
 }
 
+std::string Without(std::string_view excluded, std::string_view text) {
+  const std::wstring characters = plat::wide(excluded);
+  std::wstring kept = plat::wide(text);
+  std::erase_if(kept, [&](wchar_t c) { return characters.find(c) != characters.npos; });
+  return plat::utf8(kept);
+}
+
 /// An address "a.b.c.d" in its plain form, without leading zeros that other programs read as octal.
 std::optional<std::string> PlainAddress(std::string_view text) {
   std::array<int, 4> bytes{};
@@ -180,10 +187,7 @@ TWFparm::Reading TWFparm::ReadText(std::string_view text, bool strictChoices, So
       return {SecondsOf(type_, *digits).has_value(), 0, *digits, 0};
     }
     default:
-      if (!isChoice) {
-        std::erase_if(clean, [&](char c) { return details.excluded.find(c) != std::string::npos; });
-      }
-      return {true, 0, clean, 0};
+      return {true, 0, isChoice ? clean : Without(details.excluded, clean), 0};
   }
 }
 
@@ -261,10 +265,10 @@ std::string TWFparm::Excluded(const Details& details) const {
   }
 }
 
-bool TWFparm::RejectsChar(char c) const {
-  if (digitsOnly() && std::string_view("0123456789+-.").find(c) == std::string_view::npos) return true;
+bool TWFparm::RejectsChar(wchar_t c) const {
+  if (digitsOnly() && std::wstring_view(L"0123456789+-.").find(c) == std::wstring_view::npos) return true;
   return details_.with(
-      [&](const Details& details) { return Excluded(details).find(c) != std::string::npos; });
+      [&](const Details& details) { return plat::wide(Excluded(details)).find(c) != std::wstring::npos; });
 }
 
 int TWFparm::maxLength() const {

@@ -56,7 +56,7 @@ TEST(Parm, ReadsATypedTextByTheRulesOfItsType) {
       {{"", 0, 0, 9, TWFunbound<std::uint8_t>, 0, "", Choices({"A", "B"})}, "C", true, 0, "A", "0"},
 
       {Text("%s"), "a\r\nB.x=1", true, 0, "aB.x=1", "aB.x=1"},
-      {Text("%s", "=."), "a=b.c", true, 0, "abc", "abc"},
+      {Text("%s", "=.£"), "a=b.c £é", true, 0, "abc é", "abc é"},
       {Text("%s"), std::string_view("\xE9t\xE9"), true, 0, "été", "été"},
       {Text("(%s)"), "a", true, 0, "(a)", "a"},
 
@@ -248,7 +248,8 @@ TEST(Parm, KeyboardRefusesWhatTheTypeCannotHold) {
   EXPECT_FALSE(Number(-1, 10).RejectsChar('-'));
   EXPECT_TRUE(TWFparm("", -1, 0, 1, TWFunbound<int>, 0, "").RejectsChar('.'));
   EXPECT_TRUE(Number(0, 0).RejectsChar('a'));
-  EXPECT_TRUE(Text("%s", "a").RejectsChar('a'));
+  EXPECT_TRUE(Text("%s", "a£").RejectsChar('a'));
+  EXPECT_TRUE(Text("%s", "a£").RejectsChar(L'£'));
   EXPECT_FALSE(Text("%N").RejectsChar('.'));
   EXPECT_EQ(Text("%D").maxLength(), 6);
 }
