@@ -44,7 +44,8 @@ void report_refusal() {
   if (report) report();
 }
 
-void apply(Priority priority) {
+void set_up(const std::string& name, Priority priority) {
+  pthread_setname_np(pthread_self(), name.substr(0, longest_name).c_str());
   const Scheduling& wanted = scheduling[static_cast<std::size_t>(priority)];
   // Threads and programs that a real-time thread starts do not inherit its priority.
   const int policy = wanted.policy == SCHED_FIFO ? SCHED_FIFO | SCHED_RESET_ON_FORK : wanted.policy;
@@ -74,7 +75,9 @@ class SignalStack {
 
 Thread::Thread(std::string name, Priority priority, std::function<void()> body)
     : thread_([name = std::move(name), priority, body = std::move(body)] {
-        adopt_current_thread(name, priority);
+        // Not thread_local: to register that waits for a thread that stands still while it loads a library.
+        const SignalStack signal_stack;
+        set_up(name, priority);
         body();
       }) {}
 
@@ -101,9 +104,8 @@ void Thread::start_detached(std::string name, Priority priority, std::function<v
 }
 
 void adopt_current_thread(const std::string& name, Priority priority) {
-  pthread_setname_np(pthread_self(), name.substr(0, longest_name).c_str());
   thread_local const SignalStack signal_stack;
-  apply(priority);
+  set_up(name, priority);
 }
 
 void on_priority_refused(std::function<void()> report) {

@@ -15,6 +15,7 @@
 #include "frameworklib/core/crash.h"
 #include "frameworklib/core/logger.h"
 #include "platform/clock.h"
+#include "platform/module.h"
 #include "platform/thread.h"
 
 // What is done here on purpose is just what the sanitizers would stop.
@@ -114,6 +115,7 @@ const std::map<std::string, void (*)()> faults = {
     {"exception", [] { onThread(throwToNobody); }},
     {"pure virtual", callPureVirtual},
     {"logging", stopWhileLogging},
+    {"loading a library", [] { (void)plat::Module::open("faulty_module.so"); }},
     {"no descriptors", useUpDescriptors},
     {"faulty report",
      [] {

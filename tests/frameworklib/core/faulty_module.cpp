@@ -1,0 +1,6 @@
+#include <cstdlib>
+
+/// Runs while the library is loaded.
+[[gnu::constructor, gnu::noinline]] static void startUp() {
+  std::abort();
+}
