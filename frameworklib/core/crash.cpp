@@ -4,6 +4,8 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <utility>
 
 #include "frameworklib/core/logger.h"
 #include "platform/crash.h"
@@ -58,27 +60,32 @@ void reportFrame(std::uintptr_t address) {
 }
 
 void writeReport(const plat::crash::Report& report) {
-  TWFlogger& logger = TWFlogger::Instance();
-  logger.EnterCrashMode();
   addToScreen(TWFlogger::Printf(0, "FATAL ERROR: %s", faultTexts[static_cast<std::size_t>(report.fault)]));
   if (!report.exception.empty()) addToScreen(TWFlogger::Printf(0, "%s", report.exception.c_str()));
   // An endless recursion has more frames than the log keeps in memory.
   constexpr std::size_t framesAtOnce = TWFlogger::ringSize / 4;
   for (std::size_t i = 0; i < report.frames.size(); ++i) {
-    if (i % framesAtOnce == 0) logger.Flush();
+    if (i % framesAtOnce == 0) TWFlogger::Instance().Flush();
     reportFrame(report.frames[i]);
   }
 }
 
-/// Each step may fault or hang on what the first fault has left behind; the next one is taken all the same.
+/// A step may fault or hang on what the first fault has left behind; the next one is taken all the same.
+void takeStep(std::function<void()> step, int longestMs) {
+  const auto reportingStep = [step = std::move(step)] {
+    TWFlogger::Instance().EnterCrashMode();
+    step();
+  };
+  plat::crash::attempt(reportingStep, longestMs);
+}
+
 void reportCrash(const plat::crash::Report& report) {
-  using plat::crash::attempt;
-  if (const auto callback = preReportCallback.load()) attempt(callback, longestCallbackMs);
-  attempt([&report] { writeReport(report); }, longestReportMs);
-  attempt([] { TWFlogger::Instance().Flush(); }, longestFlushMs);
+  if (const auto callback = preReportCallback.load()) takeStep(callback, longestCallbackMs);
+  takeStep([&report] { writeReport(report); }, longestReportMs);
+  takeStep([] { TWFlogger::Instance().Flush(); }, longestFlushMs);
   if (const auto show = showScreen.load()) {
     const auto showLines = [show] { show({screenLines.begin(), screenLines.begin() + screenLineCount}); };
-    attempt(showLines, longestScreenStartMs);
+    takeStep(showLines, longestScreenStartMs);
   }
   plat::exit_now(exitCode);
 }

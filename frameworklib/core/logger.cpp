@@ -25,6 +25,9 @@ constexpr std::size_t longestMessage = 117;
 /// A thread that needs longer to copy a line into the ring is taken for one that a crash has stopped.
 constexpr int longestLineMs = 50;
 
+/// This thread writes the crash report.
+thread_local bool isReporting = false;
+
 bool isControl(char c) {
   return static_cast<unsigned char>(c) < ' ' || c == 0x7F;
 }
@@ -81,6 +84,7 @@ const char* TWFlogger::Printf(int channel, const char* format, ...) {
   message[size] = '\0';
 
   TWFlogger& logger = Instance();
+  if (logger.crashed_ && !isReporting && logger.lineCount_ - logger.written_ >= ringSize / 2) return "";
   const char* const text = logger.TextOf(logger.Put(line));
   logger.TellListeners();
   return text;
@@ -193,6 +197,7 @@ void TWFlogger::SetLineHook(void (*hook)(void*), void* data) {
 }
 
 void TWFlogger::EnterCrashMode() {
+  isReporting = true;
   crashed_ = true;
 }
 

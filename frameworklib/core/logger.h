@@ -60,8 +60,9 @@ class TWFlogger {
   /// All log files as one zip archive; none when it could not be made.
   [[nodiscard]] std::optional<std::string> ZipLogs();
 
-  /// For the crash report: from now on no lock is waited for without limit, since the thread that stands
-  /// still may hold it, no listener is called, and Flush goes on where that thread was writing a file.
+  /// For each thread that writes the crash report: from now on no lock is waited for without limit, since the
+  /// thread that stands still may hold it, no listener is called, and Flush goes on where that thread was
+  /// writing a file. Half of the ring is left to the report: what others write beyond is dropped.
   void EnterCrashMode();
 
   /// For the log window: lines since the start, the line of that number while the ring holds it, and a

@@ -85,6 +85,16 @@ void stopWhileLogging() {
   pthread_kill(writer, SIGSEGV);
 }
 
+/// Others go on, and faster than any disk.
+void writeToNullWhileOthersLog() {
+  for (int i = 0; i < 3; ++i)
+    plat::Thread::start_detached("Writer", plat::Priority::normal, [] {
+      while (true) TWFlogger::Printf(0, "line");
+    });
+  while (TWFlogger::Instance().LineCount() < 100'000) plat::sleep_ms(1);
+  writeToNull();
+}
+
 void useUpDescriptors() {
   rlimit limit{};
   getrlimit(RLIMIT_NOFILE, &limit);
@@ -115,6 +125,7 @@ const std::map<std::string, void (*)()> faults = {
     {"exception", [] { onThread(throwToNobody); }},
     {"pure virtual", callPureVirtual},
     {"logging", stopWhileLogging},
+    {"write while others log", writeToNullWhileOthersLog},
     {"loading a library", [] { (void)plat::Module::open("faulty_module.so"); }},
     {"no descriptors", useUpDescriptors},
     {"faulty report",

@@ -73,6 +73,8 @@ INSTANTIATE_TEST_SUITE_P(
                     Case{"exception", "EXCEPTION_UNKNOWN", " std::runtime_error: no ink"},
                     Case{"pure virtual", "EXCEPTION_UNKNOWN", "     .*callPureVirtual\\(\\):[0-9]+"},
                     Case{"no descriptors", "EXCEPTION_UNKNOWN", "     .*giveUp\\(\\):[0-9]+"},
+                    Case{"write while others log", "EXCEPTION_ACCESS_VIOLATION (WRITE)",
+                         "     .*writeToNull\\(\\):[0-9]+"},
                     Case{"loading a library", "EXCEPTION_UNKNOWN", "     startUp\\(\\):[0-9]+"},
                     Case{"logging", "EXCEPTION_UNKNOWN", "    .*"}),
     [](const auto& info) {
