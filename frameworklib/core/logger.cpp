@@ -154,7 +154,6 @@ int TWFlogger::RegisterChannel(std::string_view name) {
   TWFlogger& logger = Instance();
   std::array<char, 16> entry{};
   blankControls(entry.data(), plat::cut(name, entry.size() - 1).copy(entry.data(), entry.size() - 1));
-  logger.channelsChanged_.fetch_add(1);
   if (entry[0] == '\0') return 0;
 
   const std::scoped_lock lock(logger.channelLock_);
@@ -174,7 +173,7 @@ std::string TWFlogger::ChannelName(int channel) const {
 }
 
 int TWFlogger::ChannelsChanged() const {
-  return channelsChanged_;
+  return channelsUsed_;
 }
 
 std::uint32_t TWFlogger::LineCount() const {

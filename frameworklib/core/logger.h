@@ -70,7 +70,7 @@ class TWFlogger {
   [[nodiscard]] std::uint32_t LineCount() const;
   [[nodiscard]] bool ReadLine(std::uint32_t number, TWFlogLine& line) const;
   [[nodiscard]] std::string ChannelName(int channel) const;
-  /// Grows with every registration; the log window measures its channel column anew when it changed.
+  /// Grows with every new channel; the log window measures its channel column anew when it changed.
   [[nodiscard]] int ChannelsChanged() const;
   /// The function must neither wait nor log. Null takes it away: it is then not running any more.
   void SetLineHook(void (*hook)(void*), void* data);
@@ -122,7 +122,6 @@ class TWFlogger {
   // The names up to channelsUsed_ never change.
   std::array<std::array<char, 16>, channelCount> channels_{};
   std::atomic<int> channelsUsed_ = 0;
-  plat::Shared<int> channelsChanged_ = 0;
   std::mutex channelLock_;
 
   plat::Guarded<std::string> version_;

@@ -150,9 +150,10 @@ bool TWFlogger::WriteChunk(std::uint64_t end) {
   while (number < end && lines.size() < chunkSize) {
     TWFlogLine line;
     if (!CopyLine(number, line)) {
-      // The others are faster. Half a ring ahead of them whole stretches can be saved, not single lines.
-      const std::uint64_t safe = std::max<std::uint64_t>(lineCount_, ringSize / 2) - ringSize / 2;
-      const std::uint64_t next = std::clamp(safe, number + 1, end);
+      // Where the others are faster, whole stretches can be saved half a ring behind them, not single lines.
+      const std::uint64_t latest = lineCount_;
+      const bool isOverwritten = latest > number + ringSize;
+      const std::uint64_t next = isOverwritten ? std::min(latest - ringSize / 2, end) : number + 1;
       lost += next - number;
       number = next;
       continue;
