@@ -1,6 +1,7 @@
 #include "frameworklib/core/logger.h"
 
 #include <algorithm>
+#include <bit>
 #include <chrono>
 #include <cstdarg>
 #include <cstddef>
@@ -104,14 +105,9 @@ std::uint64_t TWFlogger::Put(TWFlogLine& line) {
     const bool isFree = stamp % 2 == 0 && stamp < Slot::Changing(number);
     if (!isFree || !slot.stamp.compare_exchange_strong(stamp, Slot::Changing(number))) continue;
 
-    const char* from = reinterpret_cast<const char*>(&line);
-    for (std::atomic<std::uint64_t>& word : slot.words) {
-      std::uint64_t bytes;
-      std::memcpy(&bytes, from, sizeof bytes);
-      from += sizeof bytes;
-      // Whoever reads this word also sees that the line changes.
-      word.store(bytes, std::memory_order_release);
-    }
+    const auto words = std::bit_cast<std::array<std::uint64_t, Slot::wordCount>>(line);
+    // Whoever reads one of these words also sees that the line changes.
+    for (std::size_t i = 0; i < words.size(); ++i) slot.words[i].store(words[i], std::memory_order_release);
     slot.stamp.store(Slot::Holding(number), std::memory_order_release);
     return number;
   }
@@ -130,12 +126,9 @@ bool TWFlogger::CopyLine(std::uint64_t number, TWFlogLine& line) const {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   if (slot.stamp.load(std::memory_order_acquire) != Slot::Holding(number)) return false;
-  char* to = reinterpret_cast<char*>(&line);
-  for (const std::atomic<std::uint64_t>& word : slot.words) {
-    const std::uint64_t bytes = word.load(std::memory_order_acquire);
-    std::memcpy(to, &bytes, sizeof bytes);
-    to += sizeof bytes;
-  }
+  std::array<std::uint64_t, Slot::wordCount> words;
+  for (std::size_t i = 0; i < words.size(); ++i) words[i] = slot.words[i].load(std::memory_order_acquire);
+  line = std::bit_cast<TWFlogLine>(words);
   return slot.stamp.load(std::memory_order_relaxed) == Slot::Holding(number);
 }
 

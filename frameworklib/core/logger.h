@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -82,8 +83,10 @@ class TWFlogger {
     static constexpr std::uint64_t Changing(std::uint64_t number) { return 2 * number + 1; }
     static constexpr std::uint64_t Holding(std::uint64_t number) { return 2 * number + 2; }
 
+    static constexpr std::size_t wordCount = sizeof(TWFlogLine) / sizeof(std::uint64_t);
+
     std::atomic<std::uint64_t> stamp = 0;
-    std::array<std::atomic<std::uint64_t>, sizeof(TWFlogLine) / sizeof(std::uint64_t)> words{};
+    std::array<std::atomic<std::uint64_t>, wordCount> words{};
   };
 
   TWFlogger();
