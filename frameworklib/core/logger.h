@@ -141,13 +141,15 @@ class TWFlogger {
   std::string fileName_;
   std::string startText_;
   int part_ = 1;
-  plat::Shared<int> fileLine_ = 0;               ///< lines in the file
-  plat::Shared<int> fileErrors_ = 0;             ///< of them with an error
-  std::atomic<std::uint64_t> written_ = 0;       ///< number of the next line to write
-  plat::Shared<std::uint64_t> lost_ = 0;         ///< lines before it that were overwritten unwritten
-  plat::Shared<std::int64_t> lastBatch_ = 0;     ///< in ticks
-  plat::Shared<std::int64_t> zoneQuarter_ = -1;  ///< quarter of an hour for which zoneAhead_ holds
-  plat::Shared<std::int64_t> zoneAhead_ = 0;     ///< local time ahead of UTC, in seconds
+  plat::Shared<int> fileLine_ = 0;                ///< lines in the file
+  plat::Shared<int> fileErrors_ = 0;              ///< of them with an error
+  std::atomic<std::uint64_t> written_ = 0;        ///< number of the next line to write
+  plat::Shared<std::int64_t> sizeBefore_ = 0;     ///< of the file, before the latest lines were added
+  plat::Shared<std::uint64_t> writtenAfter_ = 0;  ///< written_ as it is once they are in the file
+  plat::Shared<std::uint64_t> lost_ = 0;          ///< lines before it that were overwritten unwritten
+  plat::Shared<std::int64_t> lastBatch_ = 0;      ///< in ticks
+  plat::Shared<std::int64_t> zoneQuarter_ = -1;   ///< quarter of an hour for which zoneAhead_ holds
+  plat::Shared<std::int64_t> zoneAhead_ = 0;      ///< local time ahead of UTC, in seconds
 
   plat::Event stopWriter_{plat::Event::Reset::manual};
   plat::Thread writer_;

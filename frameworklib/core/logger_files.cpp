@@ -89,7 +89,10 @@ std::unique_lock<plat::Mutex> TWFlogger::LockFiles() {
     if (filesLock_.try_lock_for(longestLockMs)) return {filesLock_, std::adopt_lock};
     if (crashed_) filesLockLost_ = true;
   }
-  return std::unique_lock(spareFilesLock_);
+  std::unique_lock lock(spareFilesLock_);
+  // The thread that stands still may have written lines that it has not counted yet.
+  if (isOpen_ && logFile_->size() > sizeBefore_) written_ = writtenAfter_;
+  return lock;
 }
 
 void TWFlogger::StartFile(std::unique_ptr<plat::GrowingFile> file, std::string name) {
@@ -177,6 +180,8 @@ bool TWFlogger::WriteChunk(std::uint64_t end) {
     ++number;
   }
 
+  sizeBefore_ = logFile_->size();
+  writtenAfter_ = number;
   if (!logFile_->append(view(lines))) return false;
   if (errorIndexFile_) std::ignore = errorIndexFile_->append(view(errorLines));
   fileLine_ = fileLine;
