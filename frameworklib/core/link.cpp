@@ -236,7 +236,7 @@ bool TWFlink::AnswerParmRequest(TWFlinkHeader header) {
     header.content = IssueHandle(parm);
   }
   if (!Send(header)) return false;
-  parm->subscribers.QueueParmText(parm->Format(true), true);
+  parm->subscribers.QueueParmText(*parm, true);
   return true;
 }
 
@@ -307,15 +307,11 @@ void TWFlink::LookAfterQueue() {
   missedSent_ = true;
   // What changed between a subscription and the moment when the link became ready would stay unknown to the
   // peer until the next change.
-  for (const Subscription& subscription : subscriptions_) {
-    const auto handle = subscription.peerHandle;
-    auto* const subscribers = SubscribersOf(subscription.object);
-    if (!subscribers || !subscribers->TakeMissed(queue_.get(), handle)) continue;
-    std::visit(
-        Cases{[&](TWFparm* parm) { queue_->SendParmText(parm->Format(true), handle, true); },
-              [&](TWFshvar* variable) { queue_->SendValue(*variable, handle, true); }, [](int /*widget*/) {}},
-        subscription.object);
-  }
+  const Cases queueMissed{
+      [this](TWFparm* parm) { parm->subscribers.QueueMissedParmText(*parm, queue_.get()); },
+      [this](TWFshvar* variable) { variable->subscribers.QueueMissedValue(*variable, queue_.get()); },
+      [](int /*widget*/) {}};
+  for (const Subscription& subscription : subscriptions_) std::visit(queueMissed, subscription.object);
 }
 
 std::uint64_t TWFlink::IssueHandle(TWFlinkObject object) {

@@ -262,7 +262,7 @@ void TWFparm::PutText(std::string text) {
 
 void TWFparm::Changed(bool notify) {
   if (editing_) return;
-  if (notify && !subscribers.IsEmpty()) subscribers.QueueParmText(Format(true), false);
+  if (notify) subscribers.QueueParmText(*this, false);
   if (TWFparmGroup* const group = group_.load(std::memory_order_acquire)) group->CountChange();
 }
 

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <mutex>
+#include <string>
 #include <utility>
 
 #include "frameworklib/core/link_queue.h"
+#include "frameworklib/core/parm.h"
 
 bool TWFsubscriberList::AddSubscriber(std::shared_ptr<TWFlinkQueue> link, std::uint64_t handle) {
   const std::scoped_lock lock(mutex_);
@@ -37,17 +39,31 @@ void TWFsubscriberList::QueueValue(const TWFshvar& variable, bool force) {
   QueueToAll([&](Entry& entry) { return entry.link->SendValue(variable, entry.handle, force); });
 }
 
-void TWFsubscriberList::QueueParmText(std::string_view displayText, bool force) {
-  QueueToAll([&](Entry& entry) { return entry.link->SendParmText(displayText, entry.handle, force); });
+void TWFsubscriberList::QueueParmText(const TWFparm& parm, bool force) {
+  std::string text;
+  QueueToAll([&](Entry& entry) {
+    // Read under the lock: of two threads that change the parameter, the later one here sends the newer text.
+    if (text.empty()) text = parm.Format(true);
+    return entry.link->SendParmText(text, entry.handle, force);
+  });
 }
 
 void TWFsubscriberList::QueueFlag(bool flag) {
   QueueToAll([&](Entry& entry) { return entry.link->SendFlag(flag, entry.handle); });
 }
 
-bool TWFsubscriberList::TakeMissed(const TWFlinkQueue* link, std::uint64_t handle) {
+template <class Send>
+void TWFsubscriberList::QueueMissed(const TWFlinkQueue* link, Send send) {
   const std::scoped_lock lock(mutex_);
-  const auto entry = std::ranges::find_if(
-      entries_, [&](const Entry& e) { return e.link.get() == link && e.handle == handle; });
-  return entry != entries_.end() && std::exchange(entry->missed, false);
+  for (Entry& entry : entries_) {
+    if (entry.link.get() == link && std::exchange(entry.missed, false)) send(entry);
+  }
+}
+
+void TWFsubscriberList::QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link) {
+  QueueMissed(link, [&](Entry& entry) { entry.link->SendValue(variable, entry.handle, true); });
+}
+
+void TWFsubscriberList::QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link) {
+  QueueMissed(link, [&](Entry& entry) { entry.link->SendParmText(parm.Format(true), entry.handle, true); });
 }

@@ -3,12 +3,12 @@
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <string_view>
 
 #include "platform/mutex.h"
 #include "platform/shared.h"
 
 class TWFlinkQueue;
+class TWFparm;
 class TWFshvar;
 
 /// The peer programs that subscribed to one object: a shared variable, a parameter or a widget of the main
@@ -25,13 +25,13 @@ class TWFsubscriberList {
 
   /// `force`: also to links that are not ready yet.
   void QueueValue(const TWFshvar& variable, bool force);
-  void QueueParmText(std::string_view displayText, bool force);
+  void QueueParmText(const TWFparm& parm, bool force);
   void QueueFlag(bool flag);
 
-  /// Whether anybody subscribed; saves building a text for nobody.
   [[nodiscard]] bool IsEmpty() const { return count_ == 0; }
-  /// True once when that subscriber missed a change since its link was not ready.
-  [[nodiscard]] bool TakeMissed(const TWFlinkQueue* link, std::uint64_t handle);
+  // For a link that has just become ready: what it missed before.
+  void QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link);
+  void QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link);
 
  private:
   struct Entry {
@@ -43,6 +43,8 @@ class TWFsubscriberList {
   /// Queues by `send`, which answers whether the entry's link took the message.
   template <class Send>
   void QueueToAll(Send send);
+  template <class Send>
+  void QueueMissed(const TWFlinkQueue* link, Send send);
 
   plat::Mutex mutex_;
   std::array<Entry, capacity> entries_;

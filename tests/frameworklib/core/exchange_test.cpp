@@ -262,6 +262,75 @@ TEST_F(Exchange, WidgetFlagsGoBothWays) {
   EXPECT_EQ(peer.Receive(), Put<char>(Header(12, 33), 1, 1));
 }
 
+TEST_F(Exchange, OlderProgramsLeaveUnusedBytesUnset) {
+  StartServer();
+  static TWFparm fan("", 0, 20, 90, TWFunbound<int>, 4713, "%.0lf");
+  TWFshare::ExportParm("Fan", fan, true);
+  TWFshare::ExportWidget("Toggle", 5);
+  WirePeer peer(server_.LocalPort());
+  const auto unset = [](Bytes bytes, std::initializer_list<std::pair<std::size_t, std::size_t>> ranges) {
+    for (const auto& [begin, end] : ranges) bytes.replace(begin, end - begin, end - begin, '\xCC');
+    return bytes;
+  };
+  constexpr std::size_t payload = 24;
+
+  const Bytes request = unset(Header(2, 1) + Name("Speed", 4, 2, true),
+                              {{payload + 6, payload + 40}, {payload + 43, payload + 2080}});
+  peer.Send(unset(Header(1) + Name("Old"), {{payload + 4, payload + 2080}}) + request + request);
+  const auto handle = Take<std::uint64_t>(peer.Receive(), 16);
+  // The second request is answered too, but makes no second subscriber.
+  std::multiset<int> answers;
+  for (int i = 0; i < 3; ++i) answers.insert(peer.Receive()[0]);
+  EXPECT_THAT(answers, ElementsAre(3, 10, 10));
+
+  peer.Send(unset(Header(4, 2) + Name("Fan"), {{payload + 4, payload + 2080}}));
+  const auto fanHandle = Take<std::uint64_t>(peer.Receive(24 + 2080 + 24), 24 + 2080 + 16);
+  peer.Receive(124);
+  peer.Send(unset(Header(7, 3) + Name("Toggle"), {{12, 16}, {payload + 7, payload + 2080}}));
+  EXPECT_EQ(peer.Receive(), unset(Header(8, 3, 5), {{12, 16}}));
+  peer.Send(unset(Header(17), {{4, 24}}));
+
+  peer.Send(unset(Header(10, handle, 321), {{1, 8}, {18, 24}}));
+  EXPECT_TRUE(Eventually([] { return speed.Value() == 321; }));
+  peer.Send(unset(Put<std::uint16_t>(Header(11, fanHandle), 2, 100) + PutText(Bytes(100, '\0'), 0, "45"),
+                  {{1, 2}, {4, 8}, {16, 24}, {payload + 3, payload + 100}}));
+  EXPECT_EQ(NextPost(), std::pair(-1, 4713));
+  EXPECT_EQ(fan.GetInt(), 45);
+  peer.Send(unset(Put<char>(Header(12, 5), 1, 1), {{2, 8}, {12, 24}}));
+  EXPECT_EQ(NextPost(), std::pair(5, 1));
+
+  speed.Set(1);
+  speed.Set(2);
+  EXPECT_EQ(peer.Receive(), Header(10, 1, 1));
+  EXPECT_EQ(peer.Receive(), Header(10, 1, 2));
+}
+
+TEST_F(Exchange, PeersEndWithTheLatestTextOfAParameter) {
+  StartServer();
+  static TWFparm level("", 0, 0, 0, TWFunbound<int>, 4714, "%.0lf");
+  TWFshare::ExportParm("Level", level, false);
+  WirePeer peer(server_.LocalPort());
+  peer.Send(Header(2, 1) + Name("Ready", 1, 1) + Header(17) + Header(4, 2) + Name("Level"));
+  peer.Receive(24 + 24 + 24 + 2080 + 24 + 124);
+
+  std::string latest = "0";
+  for (int round = 1; round <= 200; ++round) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(2);
+    const auto change = [&](int value) {
+      for (int i = 0; std::chrono::steady_clock::now() < end; ++i) level.SetInt(value + i);
+    };
+    {
+      const std::jthread one(change, 10000 * round);
+      const std::jthread other(change, 10000 * round + 5000);
+    }
+    ready.Set(!ready.Value());  // the last message of the round
+    for (Bytes header = peer.Receive(); header[0] == 11; header = peer.Receive()) {
+      latest = TakeText(peer.Receive(100), 0);
+    }
+    ASSERT_EQ(latest, level.Format(true)) << round;
+  }
+}
+
 TEST_F(Exchange, SenselessMessagesCostTheLinkAndNothingElse) {
   StartServer();
   const Bytes subscription = Header(2, 1) + Name("Speed", 4, 2, true);
