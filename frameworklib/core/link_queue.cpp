@@ -35,7 +35,8 @@ bool TWFlinkQueue::SendValue(const TWFshvar& variable, std::uint64_t handle, boo
 }
 
 bool TWFlinkQueue::SendParmText(std::string_view displayText, std::uint64_t handle, bool force) {
-  const std::string_view text = plat::cut(displayText, parmTextSize - 1);
+  const std::string encoded = EncodeLinkText(displayText);
+  const std::string_view text = plat::cut(encoded, parmTextSize - 1);
   return Enqueue(force, [&](Message& message) {
     const TWFlinkHeader header{.type = TWFlinkHeader::parmText, .length = parmTextSize, .handle = handle};
     message.bytes.fill(std::byte{});

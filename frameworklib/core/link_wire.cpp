@@ -30,7 +30,8 @@ constexpr Field choicesField{272, 1808};
 
 /// The payload is zero beforehand, and the text leaves at least one zero byte.
 void PutText(TWFlinkPayload& payload, Field field, std::string_view text) {
-  const std::string_view fitting = plat::cut(text, field.size - 1);
+  const std::string encoded = EncodeLinkText(text);
+  const std::string_view fitting = plat::cut(encoded, field.size - 1);
   std::memcpy(payload.data() + field.offset, fitting.data(), fitting.size());
 }
 
@@ -49,6 +50,11 @@ double GetNumber(const TWFlinkPayload& payload, Field field) {
 }
 
 }  // namespace
+
+std::string EncodeLinkText(std::string_view text) {
+  std::string encoded = plat::windows_1252(text);
+  return plat::utf8_from_any(encoded) == text ? encoded : std::string(text);
+}
 
 std::string DecodeLinkText(std::string_view field) {
   return plat::utf8_from_any(field.substr(0, field.find('\0')));
@@ -84,11 +90,12 @@ TWFlinkPayload EncodeDescription(const TWFparm::Description& description) {
 
   Field rest = choicesField;
   for (const std::string& choice : description.choices) {
+    const std::size_t size = EncodeLinkText(choice).size() + 1;
     // The last choice is followed by an empty text.
-    if (choice.size() + 2 > rest.size) break;
+    if (size + 1 > rest.size) break;
     PutText(payload, rest, choice);
-    rest.offset += choice.size() + 1;
-    rest.size -= choice.size() + 1;
+    rest.offset += size;
+    rest.size -= size;
   }
   return payload;
 }

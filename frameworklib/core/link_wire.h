@@ -67,5 +67,8 @@ struct TWFlinkName {
 /// None for a type of value that does not exist.
 [[nodiscard]] std::optional<TWFparm::Description> DecodeDescription(const TWFlinkPayload& payload);
 
+/// Text as peers hold it, in Windows-1252; one that has no place there stays UTF-8, which only this program
+/// reads.
+[[nodiscard]] std::string EncodeLinkText(std::string_view text);
 /// Text of a peer up to its first zero byte, or to the end of the field.
 [[nodiscard]] std::string DecodeLinkText(std::string_view field);

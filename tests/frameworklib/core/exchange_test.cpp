@@ -205,7 +205,7 @@ TEST_F(Exchange, RefusalsNameTheObjectAndTheReason) {
 
 TEST_F(Exchange, PeerReadsAndWritesParameters) {
   StartServer();
-  static TWFparm drying("", 10, 20, 90, TWFunbound<int>, 4711, "%.0lf C");
+  static TWFparm drying("", 10, 20, 90, TWFunbound<int>, 4711, "%.0lf °C");
   static TWFparm mode(
       "", 0, 1, 2, TWFunbound<std::uint8_t>, 0, "",
       std::make_shared<const std::vector<std::string>>(std::vector<std::string>{"Off", "On"}));
@@ -215,21 +215,21 @@ TEST_F(Exchange, PeerReadsAndWritesParameters) {
 
   peer.Send(Header(4, 5) + Name("Drying") + Header(17));
   EXPECT_EQ(peer.Receive(), Header(5, 5));
-  Bytes expected = PutText(Bytes(2080, '\0'), 1, "%.0lf C");
+  Bytes expected = PutText(Bytes(2080, '\0'), 1, "%.0lf \260C");
   expected[0] = 4;
   expected = Put(Put(Put(Put(expected, 48, 10.0), 56, 20.0), 64, 90.0), 72, 20.0);
   const Bytes description = peer.Receive(2080);
   EXPECT_EQ(description.substr(0, 80), expected.substr(0, 80));
-  EXPECT_EQ(TakeText(description, 144), "20 C");
+  EXPECT_EQ(TakeText(description, 144), "20 \260C");
 
   const Bytes reply = peer.Receive();
   const auto handle = Take<std::uint64_t>(reply, 16);
   EXPECT_EQ(reply, Header(6, 5, handle));
   const Bytes textHeader = Put<std::uint16_t>(Header(11, 5), 2, 100);
   const auto text = [](const std::string& text) { return PutText(Bytes(100, '\0'), 0, text); };
-  EXPECT_EQ(peer.Receive(124), textHeader + text("20 C"));
+  EXPECT_EQ(peer.Receive(124), textHeader + text("20 \260C"));
   drying.SetInt(30);
-  EXPECT_EQ(peer.Receive(124), textHeader + text("30 C"));
+  EXPECT_EQ(peer.Receive(124), textHeader + text("30 \260C"));
 
   peer.Send(Put<std::uint16_t>(Header(11, handle), 2, 100) + text("45"));
   EXPECT_EQ(NextPost(), std::pair(-1, 4711)) << "the panel shows the new value";
@@ -464,15 +464,15 @@ TEST_F(Exchange, ClientSubscribesAndComesBackAfterALoss) {
     power.Set(7);
     EXPECT_EQ(peer.Receive(), Put(Header(10, 0xABCDEF), 16, 7.0));
 
-    Bytes description = PutText(PutText(Bytes(2080, '\0'), 1, "%.1lf"), 144, "12.5");
+    Bytes description = PutText(PutText(Bytes(2080, '\0'), 1, "%.1lf\260"), 144, "12.5\260");
     description[0] = 7;
     peer.Send(Header(5, parmHandle) + Put(description, 72, 12.5) + Header(6, parmHandle, 44));
     peer.Send(Header(8, 5, 1721) + Put<char>(Header(12, 5), 1, 1));
     EXPECT_EQ(NextPost(), std::pair(5, 1));
-    EXPECT_EQ(image.Format(true), "12.5");
+    EXPECT_EQ(image.Format(true), "12.5°");
     image.SetDouble(13, true);
     EXPECT_EQ(peer.Receive(124).substr(0, 32),
-              Put<std::uint16_t>(Header(11, 44), 2, 100) + Bytes("13.0\0\0\0\0", 8));
+              Put<std::uint16_t>(Header(11, 44), 2, 100) + Bytes("13.0\260\0\0\0", 8));
     widgets[5].QueueFlag(true);
     EXPECT_EQ(peer.Receive(), Put<char>(Header(12, 1721), 1, 1));
 
