@@ -49,13 +49,15 @@ TWFlink::TWFlink(TWFsocket& socket, std::string name, const std::vector<TWFlinkR
 
 void TWFlink::Run() {
   socket_.SetNoDelay(true);
+  // A peer that lost its power says nothing, and would keep its places in the subscriber lists for ever.
+  socket_.SetKeepAlive(true);
   socket_.SetReceiveTimeout(idleMs);
   plat::Thread sender("TWFshare send", plat::Priority::normal, [this] { SendQueue(); });
 
   while (ReceiveMessage()) LookAfterQueue();
 
   queue_->End();
-  socket_.Close();
+  socket_.Interrupt();
   EndSubscriptions();
 }
 
@@ -106,7 +108,7 @@ bool TWFlink::Send(const TWFlinkHeader& header, const TWFlinkPayload* payload) {
 bool TWFlink::SendBytes(const void* bytes, std::size_t size) {
   if (socket_.Write(bytes, static_cast<int>(size)) == static_cast<int>(size)) return true;
   // The peer can't find the next message behind half a one: end the receiving thread as well.
-  socket_.Close();
+  socket_.Interrupt();
   return false;
 }
 
@@ -265,9 +267,13 @@ bool TWFlink::TakeParmDescription(const TWFlinkHeader& header) {
   TWFlinkPayload payload;
   if (!Read(payload.data(), payload.size())) return false;
   const auto parm = FindMirror<TWFparm*>(header.handle);
-  const auto description = DecodeDescription(payload);
-  if (!parm || !description) return Reject(header);
-  (*parm)->ApplyDescription(*description);
+  if (!parm) return Reject(header);
+  if (const auto description = DecodeDescription(payload)) {
+    (*parm)->ApplyDescription(*description);
+  } else {
+    // Not worth the link: the peer would describe it in the same way on the next one.
+    Reject(header);
+  }
   return true;
 }
 

@@ -38,7 +38,7 @@ class TWFlink {
   /// The end that connected.
   TWFlink(TWFsocket& socket, std::string name, const std::vector<TWFlinkRequest>& requests);
 
-  /// Returns when the connection has ended, with the socket closed and no subscription left.
+  /// Returns when the connection has broken, with no subscription left. The caller closes the socket.
   void Run();
 
  private:

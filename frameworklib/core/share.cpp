@@ -133,6 +133,7 @@ void TWFshare::ClientSession() {
   if (!Connect(linkName_, address, basePort + peerNode_, timeoutSeconds_, false)) return;
 
   TWFlink(*this, linkName_, requests_).Run();
+  TWFsocket::Close();
   if (closing_.wait(pauseAfterLossMs)) return;
   TheApp->RaiseErrorArg(errorConnectionLost, peerNode_, linkName_);
 }

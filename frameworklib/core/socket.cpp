@@ -141,8 +141,7 @@ TWFsocket::Server::~Server() {
     const std::scoped_lock lock(mutex_);
     stopping_ = true;
     for (const Session& session : sessions_) {
-      if (!session.copy) continue;
-      if (const auto connection = session.copy->Current()) connection->socket().close();
+      if (session.copy) session.copy->Interrupt();
     }
   }
   listener_.close();
@@ -338,6 +337,10 @@ bool TWFsocket::End() {
 
 void TWFsocket::Close() {
   if (End()) TWFlogger::Printf(channel_, "Disconnected");
+}
+
+void TWFsocket::Interrupt() {
+  if (const auto connection = Current()) connection->socket().close();
 }
 
 int TWFsocket::LocalPort() const {

@@ -38,6 +38,8 @@ class TWFsocket {
   /// Sends what the write buffers hold and closes the connection. A listener ends with its sessions; none of
   /// their threads is left on return.
   void Close();
+  /// Breaks the connection off, so that calls which wait on it end; its owner still closes it.
+  void Interrupt();
 
   /// Returns the bytes read (`exact`: always n), 0 on a time-out, -1 on an error or when the peer closed.
   int Read(void* buffer, int n, bool exact);
