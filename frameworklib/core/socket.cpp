@@ -4,13 +4,13 @@
 #include <chrono>
 #include <cstring>
 #include <list>
+#include <mutex>
 #include <system_error>
 #include <thread>
 #include <utility>
 #include <vector>
 
 #include "frameworklib/core/logger.h"
-#include "platform/mutex.h"
 #include "platform/settings.h"
 #include "platform/thread.h"
 

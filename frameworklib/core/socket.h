@@ -2,10 +2,10 @@
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 
+#include "platform/mutex.h"
 #include "platform/shared.h"
 #include "platform/socket.h"
 
@@ -103,7 +103,7 @@ class TWFsocket {
   plat::Shared<int> readBufferSize_ = 0;
   plat::Shared<int> writeBufferSize_ = 0;
 
-  mutable std::mutex mutex_;  ///< of the two below
+  mutable plat::Mutex mutex_;  ///< of the two below; the automation cycle asks for the connection
   std::shared_ptr<Connection> connection_;
   std::unique_ptr<Server> server_;
   const std::atomic<bool>* stopping_ = nullptr;  ///< of the server that made this copy
