@@ -54,7 +54,8 @@ class Event : public Waitable {
 
  private:
   /// `state_` is the truth and the descriptor follows it. Besides the bit that says "set" it counts the
-  /// threads that are changing the descriptor just now. While there are none, the two agree.
+  /// threads that are changing the descriptor just now. While there are none, a set event is readable; one
+  /// that is not may be readable in rare cases, until somebody tries to take it.
   static constexpr std::uint32_t set_bit = 1;
   static constexpr std::uint32_t one_thread = 2;
 
