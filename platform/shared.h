@@ -18,12 +18,12 @@ class Shared {
   using value_type = T;
 
   constexpr Shared() : value_(T{}) {}
-  constexpr Shared(T value) : value_(value) {}  // NOLINT(google-explicit-constructor)
+  constexpr Shared(T value) : value_(value) {}
   Shared(const Shared&) = delete;
   Shared& operator=(const Shared&) = delete;
 
-  operator T() const { return load(); }  // NOLINT(google-explicit-constructor)
-  T operator=(T value) {                 // NOLINT(misc-unconventional-assign-operator)
+  operator T() const { return load(); }
+  T operator=(T value) {
     value_.store(value, std::memory_order_relaxed);
     return value;
   }
