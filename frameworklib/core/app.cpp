@@ -67,6 +67,7 @@ TWFapp::~TWFapp() {
 
 void TWFapp::InitInstance() {
   commandLine.Parse(plat::program_arguments());
+  plat::on_priority_refused([] { TWFlogger::Printf(0, "no right to real-time priority"); });
   if (!tw::initialize(commandLine.Contains("-debug_memory"))) {
     TWFlogger::Printf(0, "core initialization failed!");
   }
