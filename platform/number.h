@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cmath>
+#include <cstdint>
 #include <limits>
 #include <optional>
 #include <type_traits>
@@ -13,8 +14,9 @@ template <class T>
 [[nodiscard]] std::optional<T> to_integer(double value) {
   static_assert(std::is_integral_v<T>);
   const double whole = std::trunc(value);
-  // The limits as powers of two are exact doubles, which max() itself need not be.
-  constexpr double end = static_cast<double>(std::numeric_limits<T>::max() / 2 + 1) * 2.0;
+  // One beyond the largest value is a power of two, and so an exact double, which max() itself need not be.
+  constexpr std::uint64_t half_of_end = std::uint64_t{1} << (std::numeric_limits<T>::digits - 1);
+  constexpr double end = 2.0 * static_cast<double>(half_of_end);
   constexpr double begin = std::is_signed_v<T> ? -end : 0.0;
   if (!(whole >= begin && whole < end)) return std::nullopt;
   return static_cast<T>(whole);
