@@ -5,7 +5,6 @@
 #include <signal.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <functional>
@@ -16,6 +15,7 @@
 #include "platform/process.h"
 #include "platform/settings.h"
 #include "platform/socket.h"
+#include "support/eventually.h"
 #include "support/reserved_port.h"
 #include "support/temporary_folder.h"
 
@@ -25,21 +25,11 @@ using testing::SizeIs;
 
 namespace {
 
-/// Looks until `done` holds; false after a minute.
-bool Eventually(const std::function<bool()>& done) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-  while (!done()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(2));
-  }
-  return true;
-}
-
 TEST(Program, RunsOnceUntilItIsAskedToEnd) {
   const TemporaryFolder folder;
   const ReservedPort port;
   folder.write("host.conf", "port.51667 = " + std::to_string(port.number()));
-  setenv("ELKFW_HOST_CONF", (folder.path() / "host.conf").c_str(), 1);  // NOLINT(concurrency-mt-unsafe)
+  setenv("ELKFW_HOST_CONF", (folder.path() / "host.conf").c_str(), 1);
   // A copy, as no other test's program may count as the first instance.
   fs::copy_file(fs::path(plat::program_path()).parent_path() / "ELKfw", "ELKfw");
 

@@ -15,7 +15,7 @@ using plat::Zone;
 class TimeZone {
  public:
   explicit TimeZone(const char* rule) {
-    if (const char* zone = std::getenv("TZ")) previous_ = zone;  // NOLINT(concurrency-mt-unsafe)
+    if (const char* zone = std::getenv("TZ")) previous_ = zone;
     set(rule);
   }
   ~TimeZone() { set(previous_.empty() ? nullptr : previous_.c_str()); }
@@ -24,7 +24,7 @@ class TimeZone {
 
  private:
   static void set(const char* rule) {
-    rule ? setenv("TZ", rule, 1) : unsetenv("TZ");  // NOLINT(concurrency-mt-unsafe)
+    rule ? setenv("TZ", rule, 1) : unsetenv("TZ");
     tzset();
   }
   std::string previous_;

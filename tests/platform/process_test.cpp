@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "platform/settings.h"
+#include "support/eventually.h"
 #include "support/system_commands.h"
 #include "support/temporary_folder.h"
 
@@ -21,16 +22,6 @@ using testing::HasSubstr;
 using testing::StartsWith;
 
 namespace {
-
-/// Looks until `done` holds; false after a minute.
-bool eventually(const std::function<bool()>& done) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-  while (!done()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(2));
-  }
-  return true;
-}
 
 bool is_gone(int process) {
   return kill(process, 0) != 0 && errno == ESRCH;
@@ -54,7 +45,7 @@ struct Probe {
     if (child) child->kill();
   }
   bool wrote(const std::string& text) {
-    return child && eventually([&] { return child->wait(0) || output.ends_with(text); }) &&
+    return child && Eventually([&] { return child->wait(0) || output.ends_with(text); }) &&
            output.ends_with(text);
   }
 
@@ -161,10 +152,10 @@ TEST(Process, KillEndsWhatTheChildStarted) {
   Outcome why;
   const auto child = plat::Child::start(shell("./" + name + " & wait"), {}, why);
   ASSERT_TRUE(child);
-  EXPECT_TRUE(eventually([&] { return plat::is_process_running(name); }));
+  EXPECT_TRUE(Eventually([&] { return plat::is_process_running(name); }));
   child->kill();
   EXPECT_EQ(child->wait()->outcome, Outcome::killed);
-  EXPECT_TRUE(eventually([&] { return !plat::is_process_running(name); }));
+  EXPECT_TRUE(Eventually([&] { return !plat::is_process_running(name); }));
 }
 
 TEST(Process, ChildInheritsNothing) {
@@ -217,8 +208,8 @@ TEST(Process, ChildrenThatNobodyWaitsForRunOnAndAreReaped) {
   EXPECT_EQ(plat::run_detached(shell(script + "detached"), options).outcome, Outcome::running);
   folder.write("alone", "");
   for (const char* name : {"dropped", "detached"}) {
-    ASSERT_TRUE(eventually([&] { return folder.read(name).ends_with('\n'); })) << name;
-    EXPECT_TRUE(eventually([&] { return is_gone(std::stoi(folder.read(name))); })) << name;
+    ASSERT_TRUE(Eventually([&] { return folder.read(name).ends_with('\n'); })) << name;
+    EXPECT_TRUE(Eventually([&] { return is_gone(std::stoi(folder.read(name))); })) << name;
   }
 }
 
@@ -250,7 +241,7 @@ TEST(OwnProcess, RestartsAsIfStartedAnew) {
   const int child = std::stoi(folder.read("child"));
   EXPECT_FALSE(is_gone(child));
   folder.write("end", "");
-  EXPECT_TRUE(eventually([&] { return is_gone(child); }));
+  EXPECT_TRUE(Eventually([&] { return is_gone(child); }));
 
   // It holds the instance lock again, until it ends by whatever cause.
   EXPECT_TRUE(Probe({"lock"}).wrote("second\n"));

@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-#include "platform/clock.h"
+#include "support/eventually.h"
 #include "support/system_commands.h"
 
 TEST(Screen, SaverIsSwitchedOffWhereThereIsADesktop) {
@@ -13,6 +13,5 @@ TEST(Screen, SaverIsSwitchedOffWhereThereIsADesktop) {
   plat::switch_screen_saver_off();
   setenv("DISPLAY", ":7", 1);
   plat::switch_screen_saver_off();
-  for (int ms = 0; ms < 60'000 && system.calls().empty(); ms += 5) plat::sleep_ms(5);
-  EXPECT_EQ(system.calls(), "xset s off -dpms\n");
+  EXPECT_TRUE(Eventually([&] { return system.calls() == "xset s off -dpms\n"; })) << system.calls();
 }

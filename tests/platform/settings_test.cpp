@@ -26,7 +26,6 @@ TEST(SettingsDeathTest, AreReadFromTheNamedFile) {
                            "drive.D = /media/USB stick\n"
                            "drive.E =\n"
                            "port.80 = 8080";
-    // NOLINTNEXTLINE(concurrency-mt-unsafe): there is one thread.
     setenv("ELKFW_HOST_CONF", file.c_str(), 1);
     EXPECT_TRUE(plat::setting_is_on("panel_computer"));
     EXPECT_EQ(plat::setting("key"), "a = #b");

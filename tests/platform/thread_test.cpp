@@ -108,7 +108,7 @@ TEST(Thread, GoesOnWithoutTheRightToRealTimeAndSaysSoOnce) {
 }
 
 /// Uses up the calling thread's stack.
-int overflow(int depth) {  // NOLINT(misc-no-recursion)
+int overflow(int depth) {
   volatile char frame[4096];
   frame[0] = static_cast<char>(depth);
   return depth < 0 ? 0 : overflow(depth + 1) + frame[0];

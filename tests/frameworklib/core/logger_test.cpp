@@ -9,7 +9,6 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <set>
 #include <thread>
@@ -18,6 +17,7 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/text.h"
+#include "support/eventually.h"
 #include "support/temporary_folder.h"
 
 using testing::ElementsAre;
@@ -37,7 +37,7 @@ constexpr auto closeText = "---------- Automatic log close ----------";
 class LoggerTest : public testing::Test {
  protected:
   LoggerTest() {
-    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);  // NOLINT(concurrency-mt-unsafe)
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
     tzset();
   }
 
@@ -49,12 +49,6 @@ class LoggerTest : public testing::Test {
 
   [[nodiscard]] std::vector<std::string> Lines(const std::string& file) const {
     return plat::text_lines(folder_.read(file));
-  }
-
-  /// For what other threads do without the clock's help.
-  [[nodiscard]] static bool Eventually(const std::function<bool()>& done, int limitMs = 30'000) {
-    for (int ms = 0; ms < limitMs && !done(); ++ms) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    return done();
   }
 
   void CreateIndex() {
@@ -175,7 +169,7 @@ TEST_F(LoggerTest, WritesAfterAMinuteOrWhenTheRingFills) {
   for (int i = 0; i < 6144; ++i) TWFlogger::Printf(0, "line");
   for (int seconds = 0; seconds < 50 && size() == middle; ++seconds) {
     clock_.advance_ms(1000);
-    std::ignore = Eventually([&] { return size() > middle; }, 500);
+    std::ignore = Eventually([&] { return size() > middle; }, std::chrono::milliseconds(500));
   }
   EXPECT_GT(size(), middle);
 }
@@ -410,7 +404,7 @@ TEST_F(LoggerTest, DeletesTheOldestFilesBeyondTheLimit) {
 
 TEST_F(LoggerTest, ZipsTheFolderAndLeavesNothingBehind) {
   fs::create_directory("tmp");
-  setenv("TMPDIR", (folder_.path() / "tmp").c_str(), 1);  // NOLINT(concurrency-mt-unsafe)
+  setenv("TMPDIR", (folder_.path() / "tmp").c_str(), 1);
   logger_.OpenLogFile(false);
   std::optional<std::string> archives[2];
   {
@@ -426,7 +420,7 @@ TEST_F(LoggerTest, ZipsTheFolderAndLeavesNothingBehind) {
   fs::remove_all("Logs");
   EXPECT_FALSE(logger_.ZipLogs());
   EXPECT_TRUE(fs::is_empty("tmp"));
-  unsetenv("TMPDIR");  // NOLINT(concurrency-mt-unsafe)
+  unsetenv("TMPDIR");
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ std::string package(const std::vector<Member>& members, std::string_view version
 TEST(UpdatePackage, ExtractsItsMembers) {
   const TemporaryFolder folder;
   std::string large(300'000, '\0');
-  std::mt19937 random;  // NOLINT(cert-msc32-c,cert-msc51-cpp): the same content each time
+  std::mt19937 random;  // the same content each time
   for (char& byte : large) byte = static_cast<char>(random());
   folder.write("program.pkg", package({{7, "a/b\\c.dll", compressed("new")},
                                        {7, "x/large.dll", compressed(large)},
