@@ -15,6 +15,7 @@
 #include "platform/process.h"
 #include "platform/settings.h"
 #include "platform/socket.h"
+#include "support/eventually.h"
 #include "support/reserved_port.h"
 
 using testing::ContainsRegex;
@@ -32,16 +33,6 @@ struct App : TWFapp {
   }
   plat::Guarded<std::vector<std::string>> errors;
 };
-
-/// Looks again and again, for as long as a loaded machine may need.
-template <class Condition>
-bool Eventually(Condition condition) {
-  for (int i = 0; i < 20'000; ++i) {
-    if (condition()) return true;
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return false;
-}
 
 // A peer program, written from the wire's side: bytes at their offsets, by nobody's encoder.
 
