@@ -22,10 +22,10 @@ endif()
 
 # elk_layer(FOLDER [USES LAYER...] [LIBRARIES LIBRARY...])
 #
-# Makes the static library of the current folder out of its *.cpp files but main.cpp. FOLDER is its path from the
-# project's root, as #include lines begin; the target is named after it with '_' for '/'.
-# Each layer has an include folder that holds nothing but a link to its own sources, so a file sees
-# only the folders that its layer uses, and a wrong #include does not compile.
+# Makes the static library of the current folder out of its *.cpp files but main.cpp. FOLDER is its path from
+# the project's root, as #include lines begin; the target is named after it with '_' for '/'.
+# Each layer has an include folder that holds nothing but a link to its own sources, so a file sees only the
+# folders that its layer uses, and a wrong #include does not compile.
 function(elk_layer folder)
   cmake_parse_arguments(LAYER "" "" "USES;LIBRARIES" ${ARGN})
   string(REPLACE "/" "_" target ${folder})
@@ -37,10 +37,6 @@ function(elk_layer folder)
   file(MAKE_DIRECTORY ${parent})
   file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${view}/${folder} SYMBOLIC)
 
-  if(NOT sources)
-    file(TOUCH ${CMAKE_BINARY_DIR}/empty.cpp)
-    set(sources ${CMAKE_BINARY_DIR}/empty.cpp)
-  endif()
   add_library(${target} STATIC ${sources})
   target_include_directories(${target} PUBLIC ${view})
   target_link_libraries(${target} PUBLIC ${LAYER_USES} ${LAYER_LIBRARIES} PRIVATE house_flags)
@@ -48,16 +44,12 @@ endfunction()
 
 # elk_tests(FOLDER [USES LAYER...] [PROGRAMS TARGET...])
 #
-# Makes one test program out of the current folder's *_test.cpp files. Every test runs in a process
-# of its own, so that process-wide objects start fresh. PROGRAMS are built first; a test finds them
-# beside itself.
+# Makes one test program out of the current folder's *_test.cpp files. Every test runs in a process of its own,
+# so that process-wide objects start fresh. PROGRAMS are built first; a test finds them beside itself.
 function(elk_tests folder)
   cmake_parse_arguments(TEST "" "" "USES;PROGRAMS" ${ARGN})
   string(REPLACE "/" "_" target ${folder}_tests)
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*_test.cpp)
-  if(NOT sources)
-    return()
-  endif()
   add_executable(${target} ${sources})
   target_link_libraries(${target} PRIVATE ${TEST_USES} test_support GTest::gmock house_flags)
   if(TEST_PROGRAMS)

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-/// Files as the program names them: drive letters, backslashes and letter case as on the original system.
+/// Files as the program names them: drive letters, backslashes and letter case as on Windows.
 /// Every operation takes such a name and goes through host_path(). Any thread may call.
 namespace plat {
 

@@ -66,7 +66,7 @@ class Child : public Waitable {
 /// Starts a program that goes on by itself.
 RunResult run_detached(const std::vector<std::string>& arguments, const RunOptions& options = {});
 
-/// Parts a command line by the quoting rules of the original system: blanks separate, double quotes hold
+/// Parts a command line by the quoting rules of Windows: blanks separate, double quotes hold
 /// together, backslashes escape only a following quote.
 [[nodiscard]] std::vector<std::string> split_command_line(std::string_view line);
 

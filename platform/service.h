@@ -5,7 +5,7 @@
 
 namespace plat {
 
-/// States of a service, by the original system's numbers.
+/// States of a service, by the numbers that Windows gives them.
 enum class ServiceState : int {
   stopped = 1,
   start_pending,
@@ -16,7 +16,7 @@ enum class ServiceState : int {
   paused
 };
 
-/// Error numbers of the original system that service operations report.
+/// Windows' numbers for what service operations report.
 inline constexpr int error_access_denied = 5;
 inline constexpr int error_service_not_running = 1062;
 inline constexpr int error_service_already_running = 1056;

@@ -22,7 +22,7 @@ constexpr int shortage_pause_ms = 100;
 
 struct ErrorNumber {
   int system;
-  int original;
+  int reported;
 };
 constexpr ErrorNumber error_numbers[] = {
     {EINTR, error_interrupted},
@@ -50,9 +50,9 @@ constexpr ErrorNumber error_numbers[] = {
 };
 constexpr int error_system_call_failed = 10107;
 
-int original_error(int system) {
+int reported_error(int system) {
   const auto* const found = std::ranges::find(error_numbers, system, &ErrorNumber::system);
-  return found == std::end(error_numbers) ? error_system_call_failed : found->original;
+  return found == std::end(error_numbers) ? error_system_call_failed : found->reported;
 }
 
 bool is_port(int port) {
@@ -118,7 +118,7 @@ int Socket::open(int type) {
   descriptor_.close();
   descriptor_ = Descriptor(::socket(AF_INET, type | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   open_ = bool(descriptor_);
-  return open_ ? 0 : original_error(errno);
+  return open_ ? 0 : reported_error(errno);
 }
 
 void Socket::abandon() {
@@ -158,7 +158,7 @@ TransferResult Socket::transfer(short events, const std::atomic<int>& timeout_ms
     if (error != EAGAIN) {
       // What another thread's close() made fail is no error.
       if (!open_) break;
-      return {Transfer::error, 0, original_error(error)};
+      return {Transfer::error, 0, reported_error(error)};
     }
     if (const Transfer ready = wait_ready(events, timeout_ms); ready != Transfer::data) return {ready};
   }
@@ -191,7 +191,7 @@ int TcpSocket::connect(const Endpoint& peer, int ms) {
 
   if (error == 0) return 0;
   abandon();
-  return original_error(error);
+  return reported_error(error);
 }
 
 TransferResult TcpSocket::receive(std::span<std::byte> buffer) {

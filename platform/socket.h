@@ -13,7 +13,7 @@
 
 /// TCP and UDP over IPv4. Calls block with time-outs in real milliseconds (0: without limit), which another
 /// thread may change while a call waits. They count from the last byte that moved. close() from another
-/// thread ends a waiting call. Error numbers are the original system's.
+/// thread ends a waiting call. Error numbers are those of Windows, which operators know.
 namespace plat {
 
 inline constexpr int error_interrupted = 10004;  ///< close() came from another thread

@@ -124,7 +124,7 @@ std::uint32_t SYS_FindAddressInFile(std::string_view file, std::string_view key)
 }
 
 bool SYS_GetFileVersion(std::string_view file, std::string& out) {
-  // Program files of the original system carry a resource of this name. After the name's end and padding
+  // Program files of Windows carry a resource of this name. After the name's end and padding
   // follows a record of little-endian numbers: a signature, its own version, and the file's version.
   using namespace std::string_literals;
   const std::string record = plat::utf16le("VS_VERSION_INFO") + "\0\0\0\0\xBD\x04\xEF\xFE"s;
