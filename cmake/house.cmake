@@ -1,6 +1,5 @@
 # How a folder of the house becomes a library, and how its tests are built.
 
-option(ELK_BENCH "Build the benchmarks in bench/" OFF)
 set(ELK_SANITIZE "" CACHE STRING "Sanitizers, as -fsanitize= takes them")
 
 find_program(CCACHE ccache)
