@@ -39,7 +39,7 @@ bool exists() {
 // The state file holds the id of the start during which it was written, and whether the protection was active
 // then and will be from the next start on: "ea415c7d-4f88-4877-adb2-d55f129e2178 1 0".
 bool query(State& state) {
-  if (!exists() || !folder_exists(volume_folder().string())) return false;
+  if (!folder_exists(volume_folder().string())) return false;
   if (!file_exists(state_file().string())) {  // never switched on
     state = {};
     return true;
@@ -67,7 +67,8 @@ int commit(std::string_view path) {
   if (!query(state)) return EIO;
   if (!state.active_now) return 0;
 
-  const fs::path file = fs::absolute(host_path(path)).lexically_normal();
+  std::error_code no_drive;
+  const fs::path file = fs::absolute(host_path(path), no_drive).lexically_normal();
   const fs::path copy = volume_folder() / "committed" / file.relative_path();
   if (!file_exists(file.string())) {
     remove_file(copy.string());

@@ -73,5 +73,6 @@ TEST(Volume, KeepsCommittedFilesWhileActive) {
 
   std::filesystem::remove("Data/a.par");
   EXPECT_EQ(volume::commit("C:\\Data\\a.par"), 2);
+  EXPECT_EQ(volume::commit("Z:/a.par"), 2) << "there is no such drive";
   EXPECT_FALSE(std::filesystem::exists(copy));
 }
