@@ -1,13 +1,12 @@
 #include "platform/network.h"
 
-#include <arpa/inet.h>
-
 #include <bit>
 #include <fstream>
 #include <vector>
 
 #include "platform/process.h"
 #include "platform/settings.h"
+#include "platform/socket.h"
 
 namespace plat {
 
@@ -26,18 +25,15 @@ std::optional<std::uint64_t> hardware_address(const std::string& interface) {
   return address;
 }
 
-/// The number of an address "a.b.c.d".
-std::optional<std::uint32_t> parse_address(std::string_view text) {
-  in_addr address{};
-  if (inet_pton(AF_INET, std::string(text).c_str(), &address) != 1) return std::nullopt;
-  return ntohl(address.s_addr);
+bool is_address(std::string_view text) {
+  return Endpoint::parse(std::string(text), 0).has_value();
 }
 
 /// How many bits of an address are the network's; none when they are not the first ones.
 std::optional<int> prefix_length(std::string_view mask) {
-  const auto bits = parse_address(mask);
-  if (!bits || *bits == 0 || std::countl_one(*bits) != std::popcount(*bits)) return std::nullopt;
-  return std::popcount(*bits);
+  const std::uint32_t bits = Endpoint::parse(std::string(mask), 0).value_or(Endpoint{}).address;
+  if (bits == 0 || std::countl_one(bits) != std::popcount(bits)) return std::nullopt;
+  return std::popcount(bits);
 }
 
 bool run_all(const std::vector<std::vector<std::string>>& commands) {
@@ -66,7 +62,7 @@ bool set_adapter_address(const Adapter& adapter, std::string_view address, std::
   if (address == "dhcp") return run_all({{"networkctl", "reconfigure", interface}});
 
   const auto prefix = prefix_length(mask);
-  if (!parse_address(address) || !prefix || (!gateway.empty() && !parse_address(gateway))) return false;
+  if (!is_address(address) || !prefix || (!gateway.empty() && !is_address(gateway))) return false;
   std::vector<std::vector<std::string>> commands = {
       {"ip", "-4", "address", "flush", "dev", interface},
       {"ip", "address", "add", std::string(address) + "/" + std::to_string(*prefix), "dev", interface},
