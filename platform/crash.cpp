@@ -103,13 +103,13 @@ void allow_more_descriptors() {
   setrlimit(RLIMIT_NOFILE, &limit);
 }
 
-/// True for the first fault of the process. Any other one ends here.
-bool is_first_fault(int signal_number) {
+/// Returns for the first fault of the process only.
+void admit_first_fault(int signal_number) {
   if (!has_faulted.test_and_set()) {
     evidence.signal = signal_number;
     is_first_faulting = true;
     allow_more_descriptors();
-    return true;
+    return;
   }
   if (is_reporter) end_by(signal_number);
   // A damaged stack could not be read to its end. What there is of it is reported.
@@ -167,7 +167,7 @@ bool is_stack_overflow(const siginfo_t& info, const gregset_t& registers, const 
 }
 
 void on_fault_signal(int number, siginfo_t* info, void* context) {
-  if (!is_first_fault(number)) return;
+  admit_first_fault(number);
   gregset_t& registers = static_cast<ucontext_t*>(context)->uc_mcontext.gregs;
   evidence.fault = fault_of(*info, registers);
   if (!function_at(registers[REG_RIP])) {
@@ -182,7 +182,7 @@ void on_fault_signal(int number, siginfo_t* info, void* context) {
 }
 
 [[noreturn]] void on_terminate() {
-  is_first_fault(SIGABRT);
+  admit_first_fault(SIGABRT);
   evidence.exception = abi::__cxa_current_exception_type();
   try {
     if (evidence.exception) throw;
