@@ -100,8 +100,6 @@ std::string Endpoint::address_text() const {
 
 Socket::Socket(Descriptor descriptor) : descriptor_(std::move(descriptor)), open_(bool(descriptor_)) {}
 
-Socket::~Socket() = default;
-
 void Socket::close() {
   const std::scoped_lock lock(replacing_);
   closed_ = true;

@@ -45,7 +45,6 @@ class Socket : public Waitable {
  public:
   Socket() = default;
   explicit Socket(Descriptor descriptor);
-  ~Socket() override;
 
   [[nodiscard]] bool is_open() const { return open_; }
   /// Ends every call that waits on this socket, and each that comes later: a closed socket stays closed. The

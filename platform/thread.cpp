@@ -95,12 +95,8 @@ void Thread::join() {
   if (thread_.joinable()) thread_.join();
 }
 
-void Thread::detach() {
-  thread_.detach();
-}
-
 void Thread::start_detached(std::string name, Priority priority, std::function<void()> body) {
-  Thread(std::move(name), priority, std::move(body)).detach();
+  Thread(std::move(name), priority, std::move(body)).thread_.detach();
 }
 
 void adopt_current_thread(const std::string& name, Priority priority) {

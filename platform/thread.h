@@ -24,10 +24,8 @@ class Thread {
 
   [[nodiscard]] bool joinable() const { return thread_.joinable(); }
   void join();
-  /// Lets the thread run on by itself until its body ends or the program does.
-  void detach();
 
-  /// Starts a thread that nobody joins.
+  /// Starts a thread that nobody joins: it runs until its body ends or the program does.
   static void start_detached(std::string name, Priority priority, std::function<void()> body);
 
  private:
