@@ -1,3 +1,7 @@
+// One thread: a line of the log beside its yardstick, which is to format the same text and to take a free
+// lock. At most 1.5 times as much is allowed. Many threads: what callers wait while files are written;
+// p99_us is to stay under 50.
+
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -11,9 +15,6 @@
 #include "frameworklib/core/logger.h"
 #include "platform/mutex.h"
 
-/// One thread: a line of the log beside its yardstick, which is to format the same text and to take a free
-/// lock. At most 1.5 times as much is allowed. Many threads: what callers wait while files are written;
-/// p99_us is to stay under 50.
 namespace {
 
 #define LINE "IOB204[%d]: node %d is %s, error 0x%04X", 3, 12, "operational", 0x8130

@@ -81,6 +81,7 @@ std::int64_t milliseconds_of(WallTime time) {
 }  // namespace
 
 std::int64_t ticks() {
+  // Read first: a test's clock that starts meanwhile must not stand behind what we return.
   const std::int64_t system = system_ticks();
   if (is_moved.load(std::memory_order_acquire)) return moved_clock.ticks();
   return system + gained.load(std::memory_order_relaxed);

@@ -44,9 +44,9 @@ void sleep_ms(std::int64_t ms);
 [[nodiscard]] std::chrono::nanoseconds real_time_until(std::int64_t due);
 
 /// Replaces both clocks while it lives: time stands still until the test moves it. Sleeps, and the
-/// time-outs of events, timers and wait_any, follow this clock; time-outs inside socket calls stay real.
-/// To be made before the threads that a test is about: a wait that has begun sees the clock come only when
-/// its real time is over.
+/// time-outs of events, timers and wait_any, follow this clock; those of socket calls and child processes
+/// stay real. To be made before the threads that a test is about: a wait that has begun sees the clock come
+/// only when its real time is over.
 class TestClock {
  public:
   /// `speed` lets time flow by itself, that many times as fast as real time.

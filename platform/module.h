@@ -8,7 +8,7 @@
 namespace plat {
 
 /// A library that is found at run time by its bare file name: first among the modules built into the program,
-/// then as a shared object in the program's own folder, nowhere else.
+/// then as a shared object in the program's own folder, nowhere else. Any thread may call.
 class Module {
  public:
   /// None when there is no such module, or when the name holds a folder.

@@ -5,9 +5,10 @@
 #include <string>
 #include <string_view>
 
+/// Network adapters under the names that the program knows them by. Any thread may call.
 namespace plat {
 
-/// A network adapter under the name that the program knows it by (setting "adapter.NAME": its interface).
+/// Found through the setting "adapter.NAME", which holds its interface.
 struct Adapter {
   std::string name;
   std::string interface;

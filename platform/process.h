@@ -11,7 +11,7 @@
 #include "platform/wait.h"
 
 /// Child processes and the program's own process. No shell is ever involved, and a child inherits nothing
-/// but the standard streams it is given.
+/// but the standard streams it is given. Any thread may call, unless an operation says otherwise.
 namespace plat {
 
 struct RunResult {

@@ -99,6 +99,7 @@ InstanceLock::InstanceLock() {
     descriptor_ = Descriptor(open(file.c_str(), flags | O_CREAT, 0444));
     if (descriptor_) fchmod(descriptor_.get(), 0444);  // whatever our umask
   }
+  // Where there can be no lock file the program starts all the same.
   first_ = flock(descriptor_.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 

@@ -24,7 +24,7 @@ inline constexpr int error_service_does_not_exist = 1060;
 inline constexpr int error_service_no_answer = 1053;
 
 /// A service of this computer, found through the setting "service.NAME": a systemd unit, or "process:NAME"
-/// for a service that is a plain process. Each operation returns 0 or an error number.
+/// for a service that is a plain process. Each operation returns 0 or an error number. Any thread may call.
 class Service {
  public:
   explicit Service(std::string_view name);

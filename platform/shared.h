@@ -33,7 +33,7 @@ class Shared {
   /// Stores `value` and returns what was there.
   T exchange(T value) { return value_.exchange(value, std::memory_order_relaxed); }
 
-  /// Change single bits that have several writers; return the value before.
+  /// Change a word that has several writers; return the value before.
   T fetch_or(T bits) requires std::integral<T> { return value_.fetch_or(bits, std::memory_order_relaxed); }
   T fetch_and(T bits) requires std::integral<T> { return value_.fetch_and(bits, std::memory_order_relaxed); }
   T fetch_add(T step) requires std::integral<T> { return value_.fetch_add(step, std::memory_order_relaxed); }

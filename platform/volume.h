@@ -4,7 +4,7 @@
 
 /// The write-protected system volume of the panel computer: what is written is lost at the next start unless
 /// it is committed. The folder of the setting "volume" holds the protection's state and the committed copies;
-/// without the setting there is no protection.
+/// without the setting there is no protection. Any thread may call.
 namespace plat::volume {
 
 [[nodiscard]] bool exists();

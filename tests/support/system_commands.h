@@ -9,7 +9,7 @@
 #include "support/temporary_folder.h"
 
 /// While it lives, the program finds no commands of the system but the given stand-ins. Each notes its call
-/// and goes on with its script.
+/// and goes on with its script. They lie in a temporary folder, which is the working folder meanwhile.
 class SystemCommands {
  public:
   SystemCommands(std::initializer_list<std::pair<const char*, const char*>> scripts) {
