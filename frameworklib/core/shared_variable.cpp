@@ -14,9 +14,8 @@ plat::Guarded<std::vector<TWFshvar*>>& SharedTable() {
 
 }  // namespace
 
-void TWFshvar::Register(bool share) {
-  shared = share;
-  if (share) SharedTable().with([this](auto& table) { table.push_back(this); });
+void TWFshvar::Register() {
+  SharedTable().with([this](auto& table) { table.push_back(this); });
 }
 
 TWFshvar* TWFshvar::Find(std::string_view name) {

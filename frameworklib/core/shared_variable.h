@@ -21,17 +21,18 @@ class TWFshvar {
 
   TWFsubscriberList subscribers;
   std::string name;
-  std::uint8_t size = 0;
-  std::uint8_t typeCode = 0;  ///< the value's type on the wire
-  bool writable = false;      ///< for peers
-  bool shared = false;
+  const std::uint8_t size;
+  const std::uint8_t typeCode;  ///< the value's type on the wire
+  bool writable = false;        ///< for peers
 
   /// The first variable of that name in the table, or null.
   [[nodiscard]] static TWFshvar* Find(std::string_view name);
 
  protected:
+  TWFshvar(std::uint8_t valueSize, std::uint8_t code) : size(valueSize), typeCode(code) {}
   ~TWFshvar() = default;
-  void Register(bool share);
+  /// Enters the variable in the table that peers see.
+  void Register();
 };
 
 /// Type codes on the wire.
@@ -54,7 +55,7 @@ constexpr std::uint8_t TWFtypeCode() {
 template <class T>
 class TWFvar final : public TWFshvar {
  public:
-  TWFvar() { InitType({}, false, false); }
+  TWFvar() : TWFshvar(sizeof(T), TWFtypeCode<T>()) {}
 
   /// Stores a changed value and queues it to every subscriber. An equal one changes nothing.
   void Set(T newValue) {
@@ -81,17 +82,13 @@ class TWFvar final : public TWFshvar {
       value_ = value;
     }
   }
-  void Init(std::string_view newName, bool isWritable) override { InitType(newName, isWritable, true); }
-
- private:
-  void InitType(std::string_view newName, bool isWritable, bool share) {
+  void Init(std::string_view newName, bool isWritable) override {
     value_ = T{};
-    size = sizeof(T);
-    typeCode = TWFtypeCode<T>();
     name = newName;
     writable = isWritable;
-    Register(share);
+    Register();
   }
 
+ private:
   plat::Shared<T> value_;
 };
