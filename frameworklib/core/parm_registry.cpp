@@ -7,8 +7,8 @@
 #include "frameworklib/core/parm.h"
 
 TWFparmRegistry& TWFparmRegistry::Instance() {
-  static TWFparmRegistry* const instance = std::make_unique<TWFparmRegistry>().release();
-  return *instance;
+  static TWFparmRegistry& instance = *new TWFparmRegistry;
+  return instance;
 }
 
 void TWFparmRegistry::Add(TWFparm& parm) {

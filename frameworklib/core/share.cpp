@@ -28,7 +28,7 @@ struct Exports {
 
 /// Never destroyed: peers look names up until the process ends.
 plat::Guarded<Exports>& ExportTable() {
-  static auto& table = *std::make_unique<plat::Guarded<Exports>>().release();
+  static auto& table = *new plat::Guarded<Exports>;
   return table;
 }
 

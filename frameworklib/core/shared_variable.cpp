@@ -1,14 +1,13 @@
 #include "frameworklib/core/shared_variable.h"
 
 #include <algorithm>
-#include <memory>
 #include <vector>
 
 namespace {
 
 /// Never destroyed: peers look names up until the process ends.
 plat::Guarded<std::vector<TWFshvar*>>& SharedTable() {
-  static auto& table = *std::make_unique<plat::Guarded<std::vector<TWFshvar*>>>().release();
+  static auto& table = *new plat::Guarded<std::vector<TWFshvar*>>;
   return table;
 }
 
