@@ -150,26 +150,15 @@ bool TWFlink::ReceiveMessage() {
     case TWFlinkHeader::subscribeWidget:
       return AnswerWidgetRequest(header);
 
-    case TWFlinkHeader::variableHandle: {
-      const auto variable = FindMirror<TWFshvar*>(header.handle);
-      if (!variable) return Reject(header);
-      Subscribe(*variable, header.content);
-      return true;
-    }
+    case TWFlinkHeader::variableHandle:
+      return SubscribeOwner<TWFshvar*>(header);
     case TWFlinkHeader::parmDescription:
       return TakeParmDescription(header);
-    case TWFlinkHeader::parmHandle: {
-      const auto parm = FindMirror<TWFparm*>(header.handle);
-      if (!parm) return Reject(header);
-      Subscribe(*parm, header.content);
-      return true;
-    }
-    case TWFlinkHeader::widgetHandle: {
-      const auto widget = FindMirror<int>(header.handle);
-      if (!widget) return Reject(header);
-      Subscribe(*widget, static_cast<std::uint16_t>(header.content));
-      return true;
-    }
+    case TWFlinkHeader::parmHandle:
+      return SubscribeOwner<TWFparm*>(header);
+    case TWFlinkHeader::widgetHandle:
+      header.content = static_cast<std::uint16_t>(header.content);
+      return SubscribeOwner<int>(header);
     case TWFlinkHeader::refused: {
       TWFlinkPayload payload;
       if (!Read(payload.data(), payload.size())) return false;
@@ -261,6 +250,14 @@ bool TWFlink::Refuse(TWFlinkHeader header, int error, const TWFlinkPayload& payl
   header.type = TWFlinkHeader::refused;
   header.content = static_cast<std::uint64_t>(error);
   return Send(header, &payload);
+}
+
+template <class T>
+bool TWFlink::SubscribeOwner(const TWFlinkHeader& header) {
+  const auto mirror = FindMirror<T>(header.handle);
+  if (!mirror) return Reject(header);
+  Subscribe(*mirror, header.content);
+  return true;
 }
 
 bool TWFlink::TakeParmDescription(const TWFlinkHeader& header) {

@@ -54,6 +54,9 @@ class TWFlink {
   bool AnswerParmRequest(TWFlinkHeader header);
   bool AnswerWidgetRequest(TWFlinkHeader header);
   bool Refuse(TWFlinkHeader header, int error, const TWFlinkPayload& payload);
+  /// Takes the peer's handle for the object that ours mirrors: from now on our changes go there.
+  template <class T>
+  bool SubscribeOwner(const TWFlinkHeader& header);
   bool TakeParmDescription(const TWFlinkHeader& header);
   bool TakeParmText(const TWFlinkHeader& header);
   bool Read(void* data, std::size_t size);
