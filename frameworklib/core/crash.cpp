@@ -46,9 +46,9 @@ constexpr std::array faultTexts = {
 
 /// Cuts a long name, not the line number behind it.
 void reportFunction(const plat::crash::Symbol& symbol) {
-  constexpr std::size_t longestLine = 117;
+  constexpr std::size_t indent = 4;
   const std::string line = symbol.line == 0 ? "" : ":" + std::to_string(symbol.line);
-  const std::string name(plat::cut(symbol.function, longestLine - 4 - line.size()));
+  const std::string name(plat::cut(symbol.function, TWFlogger::longestMessage - indent - line.size()));
   addToScreen(TWFlogger::Printf(0, "    %s%s", name.c_str(), line.c_str()));
 }
 

@@ -20,9 +20,6 @@ static_assert(sizeof(TWFlogLine) == 128 && std::is_trivially_copyable_v<TWFlogLi
 
 namespace {
 
-/// Characters of a message that a line holds after its blank.
-constexpr std::size_t longestMessage = 117;
-
 /// A thread that needs longer to copy a line into the ring is taken for one that a crash has stopped.
 constexpr int longestLineMs = 50;
 

@@ -31,6 +31,8 @@ class TWFlogger {
  public:
   static constexpr int ringSize = 8192;
   static constexpr int channelCount = 64;
+  /// Bytes of a message that a line holds; the rest is cut off.
+  static constexpr std::size_t longestMessage = 117;
 
   /// Made on first use and never destroyed.
   static TWFlogger& Instance();
