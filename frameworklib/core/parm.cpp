@@ -180,8 +180,8 @@ double TWFparm::GetDouble() const {
 std::string TWFparm::GetText() const {
   return details_.with([&](const Details& details) {
     if (IsText()) return details.text;
-    const auto choice = plat::to_integer<std::size_t>(value_);
-    return details.choices && choice && *choice < details.choices->size() ? (*details.choices)[*choice] : "";
+    const std::string* const choice = ChoiceAt(details.choices, value_);
+    return choice ? *choice : "";
   });
 }
 

@@ -232,6 +232,8 @@ class TWFparm {
   /// The value of a text parameter follows its text: the choice's index, seconds of a time or date.
   [[nodiscard]] double ValueOfText(const std::string& text, const TWFchoices& choices) const;
   [[nodiscard]] std::optional<std::string> TextOfValue(double value) const;
+  /// The choice that a value stands for, or null.
+  [[nodiscard]] static const std::string* ChoiceAt(const TWFchoices& choices, double value);
   [[nodiscard]] std::string Excluded(const Details& details) const;
   /// The members that both JSON texts share.
   [[nodiscard]] std::vector<std::string> JsonItems(bool ownDecimals) const;

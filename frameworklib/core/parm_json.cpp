@@ -48,12 +48,8 @@ std::vector<std::string> TWFparm::JsonItems(bool ownDecimals) const {
     add("type", " \"string\"");
     add("default", ' ' + Quoted(details.defaultText));
   } else if (details.choices) {
-    const auto choice = [&](double index) -> const std::string* {
-      const auto whole = plat::to_integer<std::size_t>(index);
-      return whole && *whole < details.choices->size() ? &(*details.choices)[*whole] : nullptr;
-    };
-    const std::string* const chosen = choice(value);
-    const std::string* const chosenDefault = choice(default_);
+    const std::string* const chosen = ChoiceAt(details.choices, value);
+    const std::string* const chosenDefault = ChoiceAt(details.choices, default_);
     add("value", ' ' + Quoted(chosen ? *chosen : ""));
     add("type", " \"enum\"");
     add("default", ' ' + (chosenDefault ? Quoted(*chosenDefault) : Whole(default_)));

@@ -201,13 +201,18 @@ double TWFparm::ValueOfText(const std::string& text, const TWFchoices& choices) 
   return digits ? SecondsOf(type_, *digits).value_or(0) : 0;
 }
 
+const std::string* TWFparm::ChoiceAt(const TWFchoices& choices, double value) {
+  const auto index = plat::to_integer<std::size_t>(value);
+  return choices && index && *index < choices->size() ? &(*choices)[*index] : nullptr;
+}
+
 std::optional<std::string> TWFparm::TextOfValue(double value) const {
+  if (const TWFchoices list = choices()) {
+    const std::string* const choice = ChoiceAt(list, value);
+    return choice ? std::optional(*choice) : std::nullopt;
+  }
   const auto whole = plat::to_integer<std::int64_t>(value);
   if (!whole || *whole < 0) return std::nullopt;
-  if (const TWFchoices list = choices()) {
-    if (*whole >= std::ssize(*list)) return std::nullopt;
-    return (*list)[*whole];
-  }
   if (type_ == timeOfDay && *whole < 24 * 3600) {
     return fmt::format("{:02}{:02}{:02}", *whole / 3600, *whole / 60 % 60, *whole % 60);
   }
@@ -236,8 +241,7 @@ std::string TWFparm::Format(bool display) const {
       return type_ < real32 ? fmt::format("{}", plat::clamp_to_integer<std::int64_t>(stored))
                             : fmt::format("{:f}", stored);
     }
-    const auto choice = plat::to_integer<std::size_t>(value_);
-    if (details.choices && choice && *choice < details.choices->size()) return (*details.choices)[*choice];
+    if (const std::string* const choice = ChoiceAt(details.choices, value_)) return *choice;
     if (sign_ != 0) return sign_ < 0 ? "-0" : "+0";
     return details.format.Show(value_ + offset_);
   });
