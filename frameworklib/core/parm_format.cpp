@@ -10,12 +10,8 @@ namespace {
 
 constexpr std::size_t longestText = 63;
 
-bool IsDigit(char c) {
-  return c >= '0' && c <= '9';
-}
-
 std::size_t CountDigits(std::string_view text) {
-  return static_cast<std::size_t>(std::ranges::find_if_not(text, IsDigit) - text.begin());
+  return std::min(text.find_first_not_of("0123456789"), text.size());
 }
 
 }  // namespace
