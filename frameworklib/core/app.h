@@ -59,7 +59,8 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
   /// Creates the framework's own parameters and the application's, then starts the boot thread. Called once.
   void InitParameters();
 
-  /// Enters a component's version into the version table. The first one is the program's own.
+  /// Enters a component's version into the version table, in place of the first entry that begins with the
+  /// component's name. The first one is the program's own.
   void SetVersion(std::string_view component, std::string_view version);
   /// The version table, as lines "component: version".
   [[nodiscard]] std::vector<std::string> Versions() const;

@@ -46,10 +46,10 @@ class TWFparm {
     uint32,
     real32,
     real64,
-    text,
+    text,  ///< this type and all after it hold texts
     address,
     timeOfDay,
-    date  ///< the text types
+    date
   };
 
   /// A number. With choices it is the index of one of them. min equal to max: no limits.
@@ -87,11 +87,13 @@ class TWFparm {
   [[nodiscard]] double GetDouble() const;
   [[nodiscard]] std::string GetText() const;
   [[nodiscard]] bool IsNonZero() const;
+  /// Of a text: whether it is empty. IsNonZero asks for the value, which most texts do not have.
   [[nodiscard]] bool IsZero() const;
   bool operator!() const { return IsZero(); }
   void SetInt(int value);
   bool SetValue(int value, bool notify);
   bool SetDouble(double value, bool notify);
+  /// Tells neither the bound variable nor the files nor a peer.
   void AssignValue(const TWFparm& other);
   [[nodiscard]] bool DiffersFrom(const TWFparm& other) const;
   void ResetToDefault();

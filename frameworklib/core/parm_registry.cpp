@@ -23,7 +23,7 @@ void TWFparmRegistry::Add(TWFparm& parm) {
 }
 
 void TWFparmRegistry::Remove(TWFparm& parm) {
-  std::unique_ptr<TWFparmStore> ended;
+  std::unique_ptr<TWFparmStore> ended;  // waits for its saver after the lock
   const std::scoped_lock lock(mutex_);
   std::erase(parms_, &parm);
   if (parm.id() != 0) {
