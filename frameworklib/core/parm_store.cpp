@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <functional>
-#include <utility>
 
 #include "frameworklib/core/logger.h"
 #include "frameworklib/core/parm.h"

@@ -5,15 +5,12 @@
 
 #include <chrono>
 
-#include "frameworklib/core/upward.h"
 #include "platform/process.h"
 #include "platform/settings.h"
 #include "support/temporary_folder.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::Pair;
-using testing::UnorderedElementsAre;
 
 namespace {
 

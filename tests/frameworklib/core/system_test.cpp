@@ -1,13 +1,10 @@
 #include "frameworklib/core/system.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include "platform/settings.h"
 #include "platform/text.h"
 #include "support/temporary_folder.h"
-
-using testing::ElementsAre;
-using testing::Field;
 
 TEST(System, JoinsPaths) {
   EXPECT_EQ(SYS_JoinPath("Skins", "Default"), "Skins/Default");

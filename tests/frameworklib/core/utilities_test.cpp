@@ -5,7 +5,6 @@
 #include <limits>
 #include <thread>
 
-#include "platform/settings.h"
 #include "support/temporary_folder.h"
 
 using testing::ElementsAre;

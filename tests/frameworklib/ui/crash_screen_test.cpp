@@ -1,6 +1,6 @@
 #include "frameworklib/ui/crash_screen.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include <QApplication>
 #include <QMouseEvent>
