@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <filesystem>
 
 #include "platform/process.h"
 #include "platform/settings.h"
@@ -18,8 +19,8 @@ class ApplicationProgram : public testing::Test {
  protected:
   /// Its exit code.
   std::int64_t Run(std::vector<std::string> arguments) {
-    const std::string own = plat::program_path();
-    arguments.insert(arguments.begin(), own.substr(0, own.rfind('/') + 1) + "application_program");
+    const std::filesystem::path own = plat::program_path();
+    arguments.insert(arguments.begin(), own.parent_path() / "application_program");
     const plat::RunResult result = plat::run(arguments);
     EXPECT_EQ(result.outcome, plat::RunResult::Outcome::exited);
     return result.exit_code;

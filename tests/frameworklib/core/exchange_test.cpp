@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <filesystem>
 #include <set>
 #include <thread>
 #include <vector>
@@ -492,8 +493,8 @@ TEST_F(Exchange, ClientEndsWhileItStillConnects) {
 class Program {
  public:
   explicit Program(std::vector<std::string> arguments) {
-    const std::string own = plat::program_path();
-    arguments.insert(arguments.begin(), own.substr(0, own.rfind('/') + 1) + "exchange_program");
+    const std::filesystem::path own = plat::program_path();
+    arguments.insert(arguments.begin(), own.parent_path() / "exchange_program");
     auto why = plat::RunResult::Outcome::running;
     plat::RunOptions options;
     options.output = [this](char c) { output_ += c; };
