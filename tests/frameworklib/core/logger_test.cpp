@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "frameworklib/core/upward.h"
+#include "last_log_line.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/text.h"
@@ -52,11 +53,7 @@ class LoggerTest : public testing::Test {
 
   void CreateIndex() {
     logger_.CreateErrorLogThread();
-    ASSERT_TRUE(Eventually([&] {
-      TWFlogLine line;
-      return logger_.ReadLine(logger_.LineCount() - 1, line) &&
-             line.text == std::string_view(" CreateErrorLogThread() ended.");
-    }));
+    ASSERT_TRUE(Eventually([] { return last_log_line() == "CreateErrorLogThread() ended."; }));
   }
 
   TemporaryFolder folder_;
