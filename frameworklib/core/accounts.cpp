@@ -62,7 +62,7 @@ bool HasPassword(const TWFaccount& account, std::string_view password) {
 
 bool HasName(const TWFaccount& account, std::string_view name) {
   constexpr std::size_t longest = sizeof account.name - 1;
-  return plat::cut(field_text(account.name), longest) == plat::cut(name, longest);
+  return plat::cut(FieldText(account.name), longest) == plat::cut(name, longest);
 }
 
 int AccessLevel(int list, const TWFaccount& account) {
@@ -110,7 +110,7 @@ int TWFaccounts::CheckLogin(std::string& name, std::string_view password, bool c
   for (const List list : searchOrder) {
     for (const TWFaccount& account : lists[list]) {
       if ((checkName && !HasName(account, name)) || !HasPassword(account, password)) continue;
-      if (name.empty()) name = field_text(account.name);
+      if (name.empty()) name = FieldText(account.name);
       return AccessLevel(list, account);
     }
   }
@@ -123,7 +123,7 @@ int TWFaccounts::AddAccount(int list, std::string_view name, std::string_view pa
   constexpr int passwordsDiffer = -3;
 
   TWFaccount account{};
-  set_field_text(account.name, name);
+  SetFieldText(account.name, name);
   SetPassword(account, Store(password));
   account.level = static_cast<std::int8_t>(list == admins ? level - 1 : level);
   {
@@ -166,7 +166,7 @@ bool TWFaccounts::GetAccount(int list, int index, std::string& name, int* level)
   const Accounts& accounts = lists_[list];
   if (index < 0 || static_cast<std::size_t>(index) >= accounts.size()) return false;
   const TWFaccount& account = accounts[index];
-  name = field_text(account.name);
+  name = FieldText(account.name);
   if (level) *level = AccessLevel(list, account);
   return true;
 }

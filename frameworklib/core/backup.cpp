@@ -16,17 +16,17 @@
 
 namespace {
 
-constexpr std::int16_t current_version = 100;
+constexpr std::int16_t currentVersion = 100;
 
 /// A packed backup: this header, its entries and an empty one, then the files' contents as one zlib stream.
 /// Times are unsigned, so that they last beyond 2038.
 struct Header {
-  std::int16_t version = current_version;
-  std::int16_t entry_count = 0;
+  std::int16_t version = currentVersion;
+  std::int16_t entryCount = 0;
   char name[32] = {};
   std::uint32_t created = 0;
-  std::int32_t data_size = 0;
-  std::int32_t packed_size = 0;
+  std::int32_t dataSize = 0;
+  std::int32_t packedSize = 0;
 };
 static_assert(sizeof(Header) == 48);
 
@@ -45,7 +45,7 @@ struct OldHeader {
   std::int16_t unused;
   char name[32];
   std::uint32_t created;
-  std::int32_t data_size;
+  std::int32_t dataSize;
   struct {
     char path[24];
     char title[36];
@@ -59,12 +59,12 @@ struct OldHeader {
 static_assert(sizeof(OldHeader) == 3884);
 
 /// The count of entries has 15 bits, and marks need some.
-constexpr int most_files = 32'000;
+constexpr int mostFiles = 32'000;
 /// Of the files' contents together. A real backup has a few megabytes.
-constexpr std::size_t largest_data = 256 << 20;
+constexpr std::size_t largestData = 256 << 20;
 
 template <class Record>
-bool take(std::string_view& bytes, Record& record) {
+bool Take(std::string_view& bytes, Record& record) {
   if (bytes.size() < sizeof record) return false;
   std::memcpy(&record, bytes.data(), sizeof record);
   bytes.remove_prefix(sizeof record);
@@ -72,11 +72,11 @@ bool take(std::string_view& bytes, Record& record) {
 }
 
 template <class Record>
-void append(std::string& bytes, const Record& record) {
+void Append(std::string& bytes, const Record& record) {
   bytes.append(reinterpret_cast<const char*>(&record), sizeof record);
 }
 
-std::string pack(std::string_view data) {
+std::string Pack(std::string_view data) {
   uLongf size = compressBound(data.size());
   std::string packed(size, '\0');
   const int result = compress2(reinterpret_cast<Bytef*>(packed.data()), &size,
@@ -87,11 +87,11 @@ std::string pack(std::string_view data) {
 }
 
 /// Expands the files' contents. False when they are damaged or not all there.
-bool unpack(std::string_view packed, std::int32_t data_size, TWFbackup& backup) {
+bool Unpack(std::string_view packed, std::int32_t dataSize, TWFbackup& backup) {
   // No stream expands further than this.
-  constexpr std::size_t best_ratio = 1032;
-  uLongf size = static_cast<uLongf>(std::max(data_size, 0));
-  if (size > largest_data || size > packed.size() * best_ratio) return false;
+  constexpr std::size_t bestRatio = 1032;
+  uLongf size = static_cast<uLongf>(std::max(dataSize, 0));
+  if (size > largestData || size > packed.size() * bestRatio) return false;
 
   backup.data.resize(size);
   const int result = uncompress(reinterpret_cast<Bytef*>(backup.data.data()), &size,
@@ -105,83 +105,82 @@ bool unpack(std::string_view packed, std::int32_t data_size, TWFbackup& backup) 
   return true;
 }
 
-bool is_old(std::string_view packed) {
-  std::int16_t version = current_version;
-  take(packed, version);
-  return version < current_version;
+bool IsOld(std::string_view packed) {
+  std::int16_t version = currentVersion;
+  Take(packed, version);
+  return version < currentVersion;
 }
 
-std::optional<TWFbackup> expand_old(std::string_view packed, std::string& message) {
+std::optional<TWFbackup> ExpandOld(std::string_view packed, std::string& message) {
   OldHeader header;
-  if (!take(packed, header)) {
+  if (!Take(packed, header)) {
     message = "Invalid parameter file length!";
     return std::nullopt;
   }
   TWFbackup backup;
-  backup.name = field_text(header.name);
+  backup.name = FieldText(header.name);
   backup.created = header.created;
   backup.entries.push_back({"[TITLE]", "Parameters"});
   for (const auto& file : header.parameters) {
     if (!file.path[0]) break;
-    backup.entries.push_back({field_text(file.path), field_text(file.title), backup.created, file.size});
+    backup.entries.push_back({FieldText(file.path), FieldText(file.title), backup.created, file.size});
   }
   backup.entries.push_back({"[COLUMN]", ""});
   backup.entries.push_back({"[TITLE]", "Media Settings"});
   for (const auto& file : header.media) {
     if (!file.name[0]) break;
-    const std::string name = field_text(file.name);
+    const std::string name = FieldText(file.name);
     backup.entries.push_back({"Media/" + name, name, backup.created, file.size});
   }
-  if (unpack(packed, header.data_size, backup)) return backup;
+  if (Unpack(packed, header.dataSize, backup)) return backup;
   message = "Parameter file decompression error!";
   return std::nullopt;
 }
 
-std::optional<TWFbackup> expand(std::string_view packed, std::string& message) {
+std::optional<TWFbackup> Expand(std::string_view packed, std::string& message) {
   const auto fail = [&](const char* why) {
     message = why;
     return std::nullopt;
   };
   if (packed.size() < sizeof(Header) + sizeof(EntryRecord)) return fail("<Invalid backup file header>");
-  if (is_old(packed)) return expand_old(packed, message);
+  if (IsOld(packed)) return ExpandOld(packed, message);
 
   Header header;
-  take(packed, header);
+  Take(packed, header);
   TWFbackup backup;
-  backup.name = field_text(header.name);
+  backup.name = FieldText(header.name);
   backup.created = header.created;
   EntryRecord record;
-  for (int i = 0; i < header.entry_count; ++i) {
-    if (!take(packed, record)) return fail("<Invalid backup file list>");
-    backup.entries.push_back(
-        {field_text(record.path), field_text(record.title), record.modified, record.size});
+  for (int i = 0; i < header.entryCount; ++i) {
+    if (!Take(packed, record)) return fail("<Invalid backup file list>");
+    backup.entries.push_back({FieldText(record.path), FieldText(record.title), record.modified, record.size});
   }
-  if (header.entry_count < 0 || !take(packed, record)) return fail("<Invalid backup file list>");
-  if (header.packed_size < 0 || packed.size() < static_cast<std::size_t>(header.packed_size)) {
+  if (header.entryCount < 0 || !Take(packed, record)) return fail("<Invalid backup file list>");
+  if (header.packedSize < 0 || packed.size() < static_cast<std::size_t>(header.packedSize)) {
     return fail("<Invalid backup file data>");
   }
-  packed = packed.substr(0, static_cast<std::size_t>(header.packed_size));
-  if (!unpack(packed, header.data_size, backup)) return fail("<Backup file decompression error>");
+  packed = packed.substr(0, static_cast<std::size_t>(header.packedSize));
+  if (!Unpack(packed, header.dataSize, backup)) return fail("<Backup file decompression error>");
   return backup;
 }
 
 /// The files that belong into a backup: data files of the working folder, and media profiles. A backup may
 /// come from anywhere; nothing else is written for it.
-bool is_data_file(std::string_view path) {
+bool IsDataFile(std::string_view path) {
   constexpr std::string_view media = "media/";
   constexpr std::string_view endings[] = {".par", ".dat", ".log"};
   std::string name = plat::lower(path);
   std::ranges::replace(name, '\\', '/');
-  const bool is_media = name.starts_with(media);
-  if (is_media) name.erase(0, media.size());
+  const bool isMedia = name.starts_with(media);
+  if (isMedia) name.erase(0, media.size());
   if (name.empty() || name.starts_with('.') || name.find_first_of("/:") != std::string::npos) return false;
-  return is_media || std::ranges::any_of(endings, [&](std::string_view end) { return name.ends_with(end); });
+  return isMedia || std::ranges::any_of(endings, [&](std::string_view end) { return name.ends_with(end); });
 }
 
-bool restore_file(const std::string& path, std::string_view content) {
-  const bool in_folder = path.find_first_of("/\\") != std::string::npos;
-  const bool written = is_data_file(path) && (!in_folder || SYS_EnsureFolder("Media")) &&
-                       WriteFilter_ReplaceFile(path, content);
+bool RestoreFile(const std::string& path, std::string_view content) {
+  const bool inFolder = path.find_first_of("/\\") != std::string::npos;
+  const bool written =
+      IsDataFile(path) && (!inFolder || SYS_EnsureFolder("Media")) && WriteFilter_ReplaceFile(path, content);
   if (!written) TWFlogger::Printf(0, "restore: can't write '%s'", path.c_str());
   return written;
 }
@@ -194,21 +193,21 @@ bool BACKUP_WriteFile(std::string_view path, std::string_view packed) {
 
 std::string TWFbackups::CreateBackup(std::string_view name, const std::vector<TWFbackupEntry>& list) const {
   Header header;
-  set_field_text(header.name, name);
+  SetFieldText(header.name, name);
   header.created = static_cast<std::uint32_t>(plat::now().seconds);
 
   std::string entries;
   std::string data;
   for (const TWFbackupEntry& entry : list) {
     EntryRecord record;
-    set_field_text(record.path, entry.path);
-    set_field_text(record.title, entry.title);
+    SetFieldText(record.path, entry.path);
+    SetFieldText(record.title, entry.title);
     if (!entry.IsMark()) {
       const auto status = plat::file_status(entry.path);
       if (!status) continue;
-      const auto content = plat::read_file(entry.path, largest_data - data.size());
-      const bool fits = entry.path == record.path && header.entry_count < most_files;
-      if (!content || !fits || !is_data_file(entry.path)) {
+      const auto content = plat::read_file(entry.path, largestData - data.size());
+      const bool fits = entry.path == record.path && header.entryCount < mostFiles;
+      if (!content || !fits || !IsDataFile(entry.path)) {
         TWFlogger::Printf(0, "backup: '%s' is left out", entry.path.c_str());
         continue;
       }
@@ -216,36 +215,36 @@ std::string TWFbackups::CreateBackup(std::string_view name, const std::vector<TW
       record.size = static_cast<std::int32_t>(content->size());
       data += *content;
     }
-    append(entries, record);
-    ++header.entry_count;
+    Append(entries, record);
+    ++header.entryCount;
   }
-  append(entries, EntryRecord{});
+  Append(entries, EntryRecord{});
 
-  const std::string packed = pack(data);
-  header.data_size = static_cast<std::int32_t>(data.size());
-  header.packed_size = static_cast<std::int32_t>(packed.size());
+  const std::string packed = Pack(data);
+  header.dataSize = static_cast<std::int32_t>(data.size());
+  header.packedSize = static_cast<std::int32_t>(packed.size());
   std::string image;
-  append(image, header);
+  Append(image, header);
   return image + entries + packed;
 }
 
 std::optional<TWFbackup> TWFbackups::ReadBackupFile(std::string_view path, std::string& message) const {
-  if (const auto packed = plat::read_file(path)) return expand(*packed, message);
+  if (const auto packed = plat::read_file(path)) return Expand(*packed, message);
   message = "<Backup file not found>";
   return std::nullopt;
 }
 
 std::optional<TWFbackup> TWFbackups::InflateBackup(std::string_view packed, std::string& message) const {
   std::string detail;
-  auto backup = expand(packed, detail);
+  auto backup = Expand(packed, detail);
   if (!backup) {
-    message = is_old(packed) ? "Parameter file decompression error!" : "<Backup file decompression error>";
+    message = IsOld(packed) ? "Parameter file decompression error!" : "<Backup file decompression error>";
   }
   return backup;
 }
 
 bool TWFbackups::ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSelection& selection) const {
-  bool all_written = true;
+  bool allWritten = true;
   std::string_view rest = backup.data;
   for (std::size_t i = 0; i < backup.entries.size(); ++i) {
     const TWFbackupEntry& entry = backup.entries[i];
@@ -254,10 +253,10 @@ bool TWFbackups::ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSele
     rest.remove_prefix(content.size());
 
     const bool selected = selection.empty() || (i < selection.size() && selection[i]);
-    const bool is_admins_list = plat::lower(entry.path).find("admins.dat") != std::string::npos;
-    if (selected && !is_admins_list && !restore_file(entry.path, content)) all_written = false;
+    const bool isAdminsList = plat::lower(entry.path).find("admins.dat") != std::string::npos;
+    if (selected && !isAdminsList && !RestoreFile(entry.path, content)) allWritten = false;
   }
-  return all_written;
+  return allWritten;
 }
 
 std::string TWFbackups::BackupParameters() {

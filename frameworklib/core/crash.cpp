@@ -27,7 +27,7 @@ std::atomic<void (*)(const std::vector<std::string>&)> showScreen;
 std::array<std::string, 99> screenLines;
 std::atomic<std::size_t> screenLineCount = 0;
 
-void addToScreen(const char* text) {
+void AddToScreen(const char* text) {
   if (screenLineCount == screenLines.size()) return;
   screenLines[screenLineCount] = text;
   ++screenLineCount;
@@ -45,33 +45,33 @@ constexpr std::array faultTexts = {
 };
 
 /// Cuts a long name, not the line number behind it.
-void reportFunction(const plat::crash::Symbol& symbol) {
+void ReportFunction(const plat::crash::Symbol& symbol) {
   constexpr std::size_t indent = 4;
   const std::string line = symbol.line == 0 ? "" : ":" + std::to_string(symbol.line);
   const std::string name(plat::cut(symbol.function, TWFlogger::longestMessage - indent - line.size()));
-  addToScreen(TWFlogger::Printf(0, "    %s%s", name.c_str(), line.c_str()));
+  AddToScreen(TWFlogger::Printf(0, "    %s%s", name.c_str(), line.c_str()));
 }
 
-void reportFrame(std::uintptr_t address) {
+void ReportFrame(std::uintptr_t address) {
   const std::vector<plat::crash::Symbol> symbols = plat::crash::symbols_at(address);
-  for (const plat::crash::Symbol& symbol : symbols) reportFunction(symbol);
+  for (const plat::crash::Symbol& symbol : symbols) ReportFunction(symbol);
   const auto offset = static_cast<unsigned>(address);
-  if (symbols.empty()) addToScreen(TWFlogger::Printf(0, "    <Unknown function at offset #0x%X>", offset));
+  if (symbols.empty()) AddToScreen(TWFlogger::Printf(0, "    <Unknown function at offset #0x%X>", offset));
 }
 
-void writeReport(const plat::crash::Report& report) {
-  addToScreen(TWFlogger::Printf(0, "FATAL ERROR: %s", faultTexts[static_cast<std::size_t>(report.fault)]));
-  if (!report.exception.empty()) addToScreen(TWFlogger::Printf(0, "%s", report.exception.c_str()));
+void WriteReport(const plat::crash::Report& report) {
+  AddToScreen(TWFlogger::Printf(0, "FATAL ERROR: %s", faultTexts[static_cast<std::size_t>(report.fault)]));
+  if (!report.exception.empty()) AddToScreen(TWFlogger::Printf(0, "%s", report.exception.c_str()));
   // An endless recursion has more frames than the log keeps in memory.
   constexpr std::size_t framesAtOnce = TWFlogger::ringSize / 4;
   for (std::size_t i = 0; i < report.frames.size(); ++i) {
     if (i % framesAtOnce == 0) TWFlogger::Instance().Flush();
-    reportFrame(report.frames[i]);
+    ReportFrame(report.frames[i]);
   }
 }
 
 /// A step may fault or hang on what the first fault has left behind; the next one is taken all the same.
-void takeStep(std::function<void()> step, int longestMs) {
+void TakeStep(std::function<void()> step, int longestMs) {
   const auto reportingStep = [step = std::move(step)] {
     TWFlogger::Instance().EnterCrashMode();
     step();
@@ -79,13 +79,13 @@ void takeStep(std::function<void()> step, int longestMs) {
   plat::crash::attempt(reportingStep, longestMs);
 }
 
-void reportCrash(const plat::crash::Report& report) {
-  if (const auto callback = preReportCallback.load()) takeStep(callback, longestCallbackMs);
-  takeStep([&report] { writeReport(report); }, longestReportMs);
-  takeStep([] { TWFlogger::Instance().Flush(); }, longestFlushMs);
+void ReportCrash(const plat::crash::Report& report) {
+  if (const auto callback = preReportCallback.load()) TakeStep(callback, longestCallbackMs);
+  TakeStep([&report] { WriteReport(report); }, longestReportMs);
+  TakeStep([] { TWFlogger::Instance().Flush(); }, longestFlushMs);
   if (const auto show = showScreen.load()) {
     const auto showLines = [show] { show({screenLines.begin(), screenLines.begin() + screenLineCount}); };
-    takeStep(showLines, longestScreenStartMs);
+    TakeStep(showLines, longestScreenStartMs);
   }
   plat::exit_now(exitCode);
 }
@@ -94,7 +94,7 @@ void reportCrash(const plat::crash::Report& report) {
 
 void CRASH_Install(bool install, void (*callback)()) {
   preReportCallback = callback;
-  plat::crash::install(install ? reportCrash : nullptr);
+  plat::crash::install(install ? ReportCrash : nullptr);
 }
 
 void CRASH_SetScreen(void (*show)(const std::vector<std::string>& lines)) {

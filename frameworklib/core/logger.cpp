@@ -26,12 +26,12 @@ constexpr int longestLineMs = 50;
 /// This thread writes the crash report.
 thread_local bool isReporting = false;
 
-bool isControl(char c) {
+bool IsControl(char c) {
   return static_cast<unsigned char>(c) < ' ' || c == 0x7F;
 }
 
 /// Eight characters at once: whether one of them is a control character.
-bool hasControl(const char* text) {
+bool HasControl(const char* text) {
   constexpr std::uint64_t each = 0x0101010101010101;
   std::uint64_t bytes;
   std::memcpy(&bytes, text, sizeof bytes);
@@ -40,12 +40,12 @@ bool hasControl(const char* text) {
 }
 
 /// A line break or an escape sequence inside a text must not look like further lines.
-void blankControls(char* text, std::size_t size) {
-  while (size >= 8 && !hasControl(text)) {
+void BlankControls(char* text, std::size_t size) {
+  while (size >= 8 && !HasControl(text)) {
     text += 8;
     size -= 8;
   }
-  std::replace_if(text, text + size, isControl, ' ');
+  std::replace_if(text, text + size, IsControl, ' ');
 }
 
 }  // namespace
@@ -78,7 +78,7 @@ const char* TWFlogger::Printf(int channel, const char* format, ...) {
 
   const std::string_view whole(message, static_cast<std::size_t>(std::clamp(length, 0, room - 1)));
   const std::size_t size = plat::cut(whole, longestMessage).size();
-  blankControls(message, size);
+  BlankControls(message, size);
   message[size] = '\0';
 
   TWFlogger& logger = Instance();
@@ -143,7 +143,7 @@ void TWFlogger::TellListeners() {
 int TWFlogger::RegisterChannel(std::string_view name) {
   TWFlogger& logger = Instance();
   std::array<char, 16> entry{};
-  blankControls(entry.data(), plat::cut(name, entry.size() - 1).copy(entry.data(), entry.size() - 1));
+  BlankControls(entry.data(), plat::cut(name, entry.size() - 1).copy(entry.data(), entry.size() - 1));
   if (entry[0] == '\0') return 0;
 
   const std::scoped_lock lock(logger.channelLock_);

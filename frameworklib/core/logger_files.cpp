@@ -30,11 +30,11 @@ constexpr std::int64_t quarterHour = 15 * 60;
 constexpr std::size_t chunkSize = 16 * 1024;
 using ChunkText = fmt::basic_memory_buffer<char, 2 * chunkSize>;
 
-std::string_view view(const ChunkText& text) {
+std::string_view View(const ChunkText& text) {
   return {text.data(), text.size()};
 }
 
-void addLine(ChunkText& out, std::int64_t localTime, int millis, std::string_view channel,
+void AddLine(ChunkText& out, std::int64_t localTime, int millis, std::string_view channel,
              std::string_view text) {
   using namespace std::chrono;
   const sys_seconds moment{seconds(localTime)};
@@ -48,7 +48,7 @@ void addLine(ChunkText& out, std::int64_t localTime, int millis, std::string_vie
 }
 
 /// A new file named by the local time. A name that is taken leaves the next free second.
-std::unique_ptr<plat::GrowingFile> createLogFile(std::string& name) {
+std::unique_ptr<plat::GrowingFile> CreateLogFile(std::string& name) {
   std::ignore = plat::make_folder("Logs");
   for (std::int64_t second = plat::now().seconds;; ++second) {
     const plat::Calendar time = plat::calendar(second, plat::Zone::local);
@@ -66,7 +66,7 @@ void TWFlogger::OpenLogFile(bool continued) {
   const auto lock = LockFiles();
   if (logFile_) return;
   std::string name;
-  auto file = createLogFile(name);
+  auto file = CreateLogFile(name);
   if (!file) return;
 
   if (continued) {
@@ -165,15 +165,15 @@ bool TWFlogger::WriteChunk(std::uint64_t end) {
     if (lost > 0) {
       fmt::memory_buffer notice;
       fmt::format_to(std::back_inserter(notice), " {} lines lost", lost);
-      addLine(lines, time, line.millis, ChannelName(0), {notice.data(), notice.size()});
+      AddLine(lines, time, line.millis, ChannelName(0), {notice.data(), notice.size()});
       ++fileLine;
       lost = 0;
     }
     const std::size_t begin = lines.size();
-    addLine(lines, time, line.millis, ChannelName(line.channel), line.text);
+    AddLine(lines, time, line.millis, ChannelName(line.channel), line.text);
     if (std::string_view(line.text).find("SetError:") != std::string_view::npos) {
       fmt::format_to(std::back_inserter(errorLines), "{};{};{}", fileName_, fileLine,
-                     view(lines).substr(begin));
+                     View(lines).substr(begin));
       ++fileErrors;
     }
     ++fileLine;
@@ -182,8 +182,8 @@ bool TWFlogger::WriteChunk(std::uint64_t end) {
 
   sizeBefore_ = logFile_->size();
   writtenAfter_ = number;
-  if (!logFile_->append(view(lines))) return false;
-  if (errorIndexFile_) std::ignore = errorIndexFile_->append(view(errorLines));
+  if (!logFile_->append(View(lines))) return false;
+  if (errorIndexFile_) std::ignore = errorIndexFile_->append(View(errorLines));
   fileLine_ = fileLine;
   fileErrors_ = fileErrors;
   lost_ = lost;
@@ -205,7 +205,7 @@ std::int64_t TWFlogger::LocalTime(std::int64_t seconds) {
 /// Closes the full file and goes on in a new one. Without a new one the old one grows on.
 bool TWFlogger::RollOver() {
   std::string name;
-  auto next = createLogFile(name);
+  auto next = CreateLogFile(name);
   if (!next) return false;
 
   const std::string startText = startText_;

@@ -28,7 +28,7 @@ struct Summary {
   std::string startText = "Starting log ";
 };
 
-std::optional<Summary> summarize(const std::string& name) {
+std::optional<Summary> Summarize(const std::string& name) {
   const auto content = plat::read_file("Logs/" + name);
   if (!content) return std::nullopt;
 
@@ -94,7 +94,7 @@ void TWFlogger::ErrorLogThread() {
     historyFile_ = plat::GrowingFile::open(historyName);
     // Errors that reached the open file before there was an index.
     if (errorIndexFile_ && fileErrors_ > 0) {
-      if (const auto summary = summarize(fileName_)) {
+      if (const auto summary = Summarize(fileName_)) {
         std::ignore = errorIndexFile_->append(summary->errorLines);
       }
     }
@@ -118,7 +118,7 @@ bool TWFlogger::RebuildIndex() {
   for (const plat::FileEntry& file : files) {
     if (file.size == 0) {
       fmt::format_to(std::back_inserter(history), "{};0;0;Empty log\r\n", file.name);
-    } else if (const auto summary = summarize(file.name)) {
+    } else if (const auto summary = Summarize(file.name)) {
       errorLines += summary->errorLines;
       fmt::format_to(std::back_inserter(history), "{};{};{};{}\r\n", file.name, file.size, summary->errors,
                      summary->startText);

@@ -12,13 +12,13 @@ static_assert(std::endian::native == std::endian::little);
 
 /// The text in a record's field, which it fills or where it ends with a NUL.
 template <std::size_t size>
-[[nodiscard]] std::string field_text(const char (&field)[size]) {
+[[nodiscard]] std::string FieldText(const char (&field)[size]) {
   const std::string_view whole(field, size);
   return plat::utf8_from_any(whole.substr(0, whole.find('\0')));
 }
 
 /// Fills a field that holds only NULs, at least one of which stays.
 template <std::size_t size>
-void set_field_text(char (&field)[size], std::string_view text) {
+void SetFieldText(char (&field)[size], std::string_view text) {
   plat::cut(text, size - 1).copy(field, size - 1);
 }

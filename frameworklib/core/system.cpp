@@ -18,7 +18,7 @@ namespace {
 
 /// At most `size` bytes that follow the first place of `key` (ASCII letters' case ignored) in a file, which
 /// may be a large installer and is therefore read in pieces.
-std::optional<std::string> bytes_after(std::string_view file, std::string_view key, std::size_t size) {
+std::optional<std::string> BytesAfter(std::string_view file, std::string_view key, std::size_t size) {
   if (!plat::file_exists(file)) return std::nullopt;
   constexpr std::size_t piece = 1 << 20;
   const std::string wanted = plat::lower(key);
@@ -119,8 +119,8 @@ std::string SYS_FormatDottedNumber(std::uint32_t value, bool dropTrailingZeros) 
 }
 
 std::uint32_t SYS_FindAddressInFile(std::string_view file, std::string_view key) {
-  constexpr std::size_t longest_number = 64;
-  return SYS_ParseIpAddress(bytes_after(file, key, longest_number).value_or(""));
+  constexpr std::size_t longestNumber = 64;
+  return SYS_ParseIpAddress(BytesAfter(file, key, longestNumber).value_or(""));
 }
 
 bool SYS_GetFileVersion(std::string_view file, std::string& out) {
@@ -129,7 +129,7 @@ bool SYS_GetFileVersion(std::string_view file, std::string& out) {
   using namespace std::string_literals;
   const std::string record = plat::utf16le("VS_VERSION_INFO") + "\0\0\0\0\xBD\x04\xEF\xFE"s;
   out.clear();
-  const std::string found = bytes_after(file, record, 12).value_or("");
+  const std::string found = BytesAfter(file, record, 12).value_or("");
   if (found.size() < 12) return false;
   const auto word = [&](std::size_t at) {
     return static_cast<std::uint8_t>(found[at]) | static_cast<std::uint8_t>(found[at + 1]) << 8;

@@ -19,9 +19,9 @@ struct Trailer {
   char magic[8];
   char unused1[64];
   char version[44];
-  std::int32_t directory_offset;
+  std::int32_t directoryOffset;
   std::int32_t unused2;
-  std::int16_t entry_count;
+  std::int16_t entryCount;
   std::int16_t unused3;
 };
 static_assert(sizeof(Trailer) == 128);
@@ -29,22 +29,22 @@ static_assert(sizeof(Trailer) == 128);
 struct DirectoryRecord {
   std::uint8_t kind;
   std::uint8_t unused1[3];
-  std::int32_t data_offset;
-  std::int32_t packed_size;
+  std::int32_t dataOffset;
+  std::int32_t packedSize;
   std::int32_t unused2;
   char path[500];
 };
 static_assert(sizeof(DirectoryRecord) == 516);
 
 /// Kinds of entries; others have no meaning here.
-constexpr int kind_expected = 5;
-constexpr int kind_member = 7;
+constexpr int kindExpected = 5;
+constexpr int kindMember = 7;
 
 /// Offsets in a package have 31 bits: a member that grows beyond 4 GiB only fills the disk.
-constexpr std::uint64_t largest_member = 1ull << 32;
+constexpr std::uint64_t largestMember = 1ull << 32;
 
 template <class Record>
-bool read_record(std::istream& file, Record& record) {
+bool ReadRecord(std::istream& file, Record& record) {
   return static_cast<bool>(file.read(reinterpret_cast<char*>(&record), sizeof record));
 }
 
@@ -63,16 +63,16 @@ bool TWFupdatePackage::Open(std::string_view path) {
 
   Trailer trailer;
   file_.seekg(-static_cast<std::streamoff>(sizeof trailer), std::ios::end);
-  if (!read_record(file_, trailer) || field_text(trailer.magic) != "PKGINST" || trailer.entry_count < 0) {
+  if (!ReadRecord(file_, trailer) || FieldText(trailer.magic) != "PKGINST" || trailer.entryCount < 0) {
     return fail("invalid update package!");
   }
-  version_ = field_text(trailer.version);
+  version_ = FieldText(trailer.version);
 
-  if (!file_.seekg(trailer.directory_offset)) return fail("seek failed!");
-  for (int i = 0; i < trailer.entry_count; ++i) {
+  if (!file_.seekg(trailer.directoryOffset)) return fail("seek failed!");
+  for (int i = 0; i < trailer.entryCount; ++i) {
     DirectoryRecord record;
-    if (!read_record(file_, record)) return fail("can't read directory!");
-    directory_.push_back({record.kind, record.data_offset, record.packed_size, field_text(record.path)});
+    if (!ReadRecord(file_, record)) return fail("can't read directory!");
+    directory_.push_back({record.kind, record.dataOffset, record.packedSize, FieldText(record.path)});
   }
   return true;
 }
@@ -84,7 +84,7 @@ void TWFupdatePackage::Close() {
 }
 
 void TWFupdatePackage::SetTargetFolder(std::string_view folder) {
-  target_folder_ = folder;
+  targetFolder_ = folder;
 }
 
 std::uint32_t TWFupdatePackage::GetVersion() const {
@@ -97,26 +97,26 @@ std::uint32_t TWFupdatePackage::GetVersion() const {
 }
 
 std::string TWFupdatePackage::TargetPath(const Entry& entry) const {
-  if (target_folder_.empty()) return entry.path;
+  if (targetFolder_.empty()) return entry.path;
   // The bare name, which cannot lead out of the folder.
-  return SYS_JoinPath(target_folder_, entry.path.substr(entry.path.find_last_of("/\\") + 1));
+  return SYS_JoinPath(targetFolder_, entry.path.substr(entry.path.find_last_of("/\\") + 1));
 }
 
 bool TWFupdatePackage::HasMissingFiles() const {
   return std::ranges::any_of(directory_, [&](const Entry& entry) {
-    return entry.kind == kind_expected && !plat::file_status(TargetPath(entry));
+    return entry.kind == kindExpected && !plat::file_status(TargetPath(entry));
   });
 }
 
 bool TWFupdatePackage::ExtractFiles(bool commit) {
-  bool all_written = true;
+  bool allWritten = true;
   for (std::size_t i = 0; i < directory_.size(); ++i) {
-    if (directory_[i].kind != kind_member) continue;
+    if (directory_[i].kind != kindMember) continue;
     const std::string path = TargetPath(directory_[i]);
     const bool written = ExtractEntry(static_cast<int>(i), path) && (!commit || WriteFilter_CommitFile(path));
-    all_written = all_written && written;
+    allWritten = allWritten && written;
   }
-  return all_written;
+  return allWritten;
 }
 
 bool TWFupdatePackage::ExtractEntry(int index, std::string_view path) {
@@ -138,31 +138,31 @@ bool TWFupdatePackage::Inflate(const Entry& entry, const plat::WritePiece& write
     return false;
   };
   file_.clear();
-  if (!file_.seekg(entry.data_offset)) return fail("can't seek");
+  if (!file_.seekg(entry.dataOffset)) return fail("can't seek");
 
   z_stream stream{};
   if (inflateInit(&stream) != Z_OK) return fail("inflate error");
   const std::unique_ptr<z_stream, decltype(&inflateEnd)> end(&stream, inflateEnd);
-  constexpr uInt buffer_size = 64 * 1024;
-  const auto input = std::make_unique<std::array<char, buffer_size>>();
-  const auto output = std::make_unique<std::array<char, buffer_size>>();
+  constexpr uInt bufferSize = 64 * 1024;
+  const auto input = std::make_unique<std::array<char, bufferSize>>();
+  const auto output = std::make_unique<std::array<char, bufferSize>>();
 
-  std::streamsize left = entry.packed_size;
+  std::streamsize left = entry.packedSize;
   for (int state = Z_OK; state != Z_STREAM_END;) {
     if (stream.avail_in == 0) {
-      if (left > 0) file_.read(input->data(), std::min<std::streamsize>(left, buffer_size));
+      if (left > 0) file_.read(input->data(), std::min<std::streamsize>(left, bufferSize));
       if (left <= 0 || file_.gcount() == 0) return fail("can't read");
       left -= file_.gcount();
       stream.next_in = reinterpret_cast<Bytef*>(input->data());
       stream.avail_in = static_cast<uInt>(file_.gcount());
     }
     stream.next_out = reinterpret_cast<Bytef*>(output->data());
-    stream.avail_out = buffer_size;
+    stream.avail_out = bufferSize;
     state = inflate(&stream, Z_SYNC_FLUSH);
-    if ((state != Z_OK && state != Z_STREAM_END) || stream.total_out > largest_member) {
+    if ((state != Z_OK && state != Z_STREAM_END) || stream.total_out > largestMember) {
       return fail("inflate error");
     }
-    if (!write({output->data(), buffer_size - stream.avail_out})) return false;
+    if (!write({output->data(), bufferSize - stream.avail_out})) return false;
   }
   return true;
 }

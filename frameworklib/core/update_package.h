@@ -28,8 +28,8 @@ class TWFupdatePackage {
  private:
   struct Entry {
     int kind = 0;
-    std::int32_t data_offset = 0;
-    std::int32_t packed_size = 0;
+    std::int32_t dataOffset = 0;
+    std::int32_t packedSize = 0;
     std::string path;
   };
 
@@ -40,5 +40,5 @@ class TWFupdatePackage {
   std::ifstream file_;
   std::string version_;
   std::vector<Entry> directory_;
-  std::string target_folder_;
+  std::string targetFolder_;
 };

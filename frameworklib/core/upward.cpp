@@ -28,13 +28,13 @@ struct Posts {
 };
 
 /// Never destroyed: threads may post until the process ends.
-Posts& posts() {
+Posts& AllPosts() {
   static Posts& all = *new Posts;
   return all;
 }
 
 /// Calls `wake` without the lock, which is held before and after.
-void callWake(Posts& all, std::unique_lock<plat::Mutex>& lock) {
+void CallWake(Posts& all, std::unique_lock<plat::Mutex>& lock) {
   const auto wake = all.wake;
   if (!wake) return;
   ++all.wakesRunning;
@@ -48,24 +48,24 @@ void callWake(Posts& all, std::unique_lock<plat::Mutex>& lock) {
 }  // namespace
 
 void TWFpanelPosts::Post(TWFpanelPost post) {
-  Posts& all = posts();
+  Posts& all = AllPosts();
   std::unique_lock lock(all.mutex);
   all.waiting.push_back(std::move(post));
   if (!all.wake && all.waiting.size() > mostPostsWithoutPanel) all.waiting.pop_front();
-  callWake(all, lock);
+  CallWake(all, lock);
 }
 
 void TWFpanelPosts::Attach(std::function<void()> wake) {
-  Posts& all = posts();
+  Posts& all = AllPosts();
   std::unique_lock lock(all.mutex);
   all.wake = wake ? std::make_shared<const std::function<void()>>(std::move(wake)) : nullptr;
   // The caller may destroy what the former function uses.
   all.wakeEnded.wait(lock, [&] { return all.wakesRunning == 0; });
-  if (!all.waiting.empty()) callWake(all, lock);
+  if (!all.waiting.empty()) CallWake(all, lock);
 }
 
 std::optional<TWFpanelPost> TWFpanelPosts::Take() {
-  Posts& all = posts();
+  Posts& all = AllPosts();
   const std::scoped_lock lock(all.mutex);
   if (all.waiting.empty()) return std::nullopt;
   TWFpanelPost post = std::move(all.waiting.front());

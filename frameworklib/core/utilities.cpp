@@ -56,7 +56,7 @@ class Sequence {
   std::size_t rear_ = 0;
 };
 
-plat::Guarded<Sequence>& shared_sequence() {
+plat::Guarded<Sequence>& SharedSequence() {
   static plat::Guarded<Sequence> sequence(Sequence(1));
   return sequence;
 }
@@ -64,16 +64,16 @@ plat::Guarded<Sequence>& shared_sequence() {
 }  // namespace
 
 TWFrandom::TWFrandom(int seed) {
-  shared_sequence().set(Sequence(static_cast<std::uint32_t>(seed)));
+  SharedSequence().set(Sequence(static_cast<std::uint32_t>(seed)));
 }
 
 int TWFrandom::Next() {
-  return shared_sequence().with([](Sequence& sequence) { return sequence.next(); });
+  return SharedSequence().with([](Sequence& sequence) { return sequence.next(); });
 }
 
 namespace {
 
-std::string duration_text(std::int64_t seconds) {
+std::string DurationText(std::int64_t seconds) {
   const std::string sign = seconds < 0 ? "-" : "";
   const auto length =
       seconds < 0 ? 0 - static_cast<std::uint64_t>(seconds) : static_cast<std::uint64_t>(seconds);
@@ -88,15 +88,15 @@ std::string duration_text(std::int64_t seconds) {
 }  // namespace
 
 std::string TIME_Format(int flags, std::int64_t seconds, unsigned milliseconds, bool utc) {
-  if (flags & timeDuration) return duration_text(seconds);
+  if (flags & timeDuration) return DurationText(seconds);
 
   // A time without a date of the years 0 to 9999 is as good as none.
   constexpr std::int64_t first = -62'167'219'200;
   constexpr std::int64_t last = 253'402'300'799;
   if (seconds < first || seconds > last) seconds = 0;
 
-  const bool in_utc = utc || WriteFilter_EmbeddedEdition();
-  const plat::Calendar at = plat::calendar(seconds, in_utc ? plat::Zone::utc : plat::Zone::local);
+  const bool inUtc = utc || WriteFilter_EmbeddedEdition();
+  const plat::Calendar at = plat::calendar(seconds, inUtc ? plat::Zone::utc : plat::Zone::local);
   std::string text;
   if (flags & timeDate) {
     text += seconds == 0 ? "00/00/00" : SYS_FormatString("%02d/%02d/%02d ", at.day, at.month, at.year % 100);

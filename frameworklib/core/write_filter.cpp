@@ -13,13 +13,13 @@
 namespace {
 
 /// The library's code for a computer without a write filter.
-constexpr int no_write_filter = -2;
+constexpr int noWriteFilter = -2;
 
 bool initialised = false;
 plat::Shared<bool> active = false;
 plat::Shared<int> channel = 0;
 
-void log_callback(const char* text, int /*level*/) {
+void LogCallback(const char* text, int /*level*/) {
   TWFlogger::Printf(channel, "writefilterlib: '%s'", text);
 }
 
@@ -31,12 +31,12 @@ bool WriteFilter_Init() {
   channel = TWFlogger::RegisterChannel("WriteFilter");
   TWFlogger::Printf(channel, "writefilterlib: version '%s' initializing...", tw_writefilter_version());
 
-  const tw_writefilter_config configuration{.log_callback = log_callback};
+  const tw_writefilter_config configuration{.log_callback = LogCallback};
   const int result = tw_writefilter_init(&configuration);
-  active = result != no_write_filter;
+  active = result != noWriteFilter;
   if (result >= 0) {
     TWFlogger::Printf(channel, "writefilterlib: initialization completed");
-  } else if (result == no_write_filter) {
+  } else if (result == noWriteFilter) {
     TWFlogger::Printf(channel, "writefilterlib: write filter not available on this machine");
     if (WriteFilter_EmbeddedEdition()) return false;
   } else {
@@ -82,8 +82,8 @@ bool WriteFilter_Disable() {
 
 bool WriteFilter_IsEnabled() {
   bool now = false;
-  bool after_restart = false;
-  return active && tw_writefilter_query(&now, &after_restart) >= 0 && now;
+  bool afterRestart = false;
+  return active && tw_writefilter_query(&now, &afterRestart) >= 0 && now;
 }
 
 bool WriteFilter_ReplaceFile(std::string_view path, std::string_view content) {

@@ -21,7 +21,7 @@ constexpr int exitCode = 3;
 constexpr int lineHeight = 18;
 
 /// Bold Arial whose whole height, from the highest to the lowest letter, fits into a line.
-QFont lineFont() {
+QFont LineFont() {
   QFont font("Arial");
   font.setBold(true);
   int size = lineHeight;
@@ -34,7 +34,7 @@ QFont lineFont() {
 
 TWFsod::TWFsod(QSize size, QStringList lines)
     : QWidget(nullptr, Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint | Qt::X11BypassWindowManagerHint),
-      font_(lineFont()),
+      font_(LineFont()),
       lines_(std::move(lines)) {
   setGeometry(QRect(QPoint(0, 0), size));
 }
