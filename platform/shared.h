@@ -5,6 +5,8 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/mutex.h"
+
 namespace plat {
 
 /// A word that several threads read and write, at a fixed address to which parameters, shared variables
@@ -42,7 +44,8 @@ class Shared {
   std::atomic<T> value_;
 };
 
-/// A text or record that several threads copy in and out under a small lock of its own.
+/// A text or record that several threads copy in and out under a small lock of its own. The automation cycle
+/// may be one of them: whoever holds the lock runs at its priority then.
 template <class T>
 class Guarded {
  public:
@@ -71,7 +74,7 @@ class Guarded {
   }
 
  private:
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   T value_{};
 };
 
