@@ -1,0 +1,22 @@
+#pragma once
+
+#include <functional>
+
+namespace plat {
+class Event;
+}
+
+/// The main thread is the GUI thread. Other threads reach it only by posting.
+
+[[nodiscard]] bool UI_IsGuiThread();
+
+/// Runs `work` on the GUI thread, later and in the order of posting; also inside modal windows. Never waits.
+/// Any thread; what is posted before the panel runs is kept for it.
+void UI_Post(std::function<void()> work);
+
+/// Runs `work` at once on the GUI thread, else posts it.
+void UI_PostOrRun(std::function<void()> work);
+
+/// Waits for the event, at most `ms` (below 0: without limit); false at the time-out. On the GUI thread the
+/// windows go on repainting meanwhile, but neither input nor timer ticks nor posted work are handed out.
+bool UI_Wait(plat::Event& event, int ms);

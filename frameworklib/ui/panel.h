@@ -1,0 +1,124 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "frameworklib/core/errors.h"
+#include "frameworklib/ui/widget.h"
+#include "frameworklib/ui/wnd.h"
+
+class TWFlogwnd;
+class TWFparm;
+
+/// The one main window of the operator's interface, the base of the program's own panel. It holds the widgets
+/// of all pages by their control ids, shows one page at a time, and is where other threads post to.
+class TWFpanel : public TWFwnd {
+ public:
+  static constexpr int widgetCount = 2048;  ///< control ids are 1 to 2047
+
+  TWFpanel();
+  ~TWFpanel() override;
+
+  // What the program's panel does of its own.
+  /// The window, its fonts and pictures exist; parameters and pages' values do not yet.
+  virtual void OnStart() {}
+  virtual void OnErrorRecord(const TWFerrorEvent& error) { ShowErrorDialog(error); }
+  /// True when the key is used up.
+  virtual bool OnKey(int /*key*/) { return false; }
+
+  // The run.
+  void SetDesignSize(int width, int height, int columns, int rows);
+  void SetWindowSize(int width, int height);
+  void SetShowCursor() { showCursor_ = true; }
+  /// Both return the result that ended the run: 4 for Escape or a closed window.
+  int RunWindowed(std::string_view title);
+  int RunFullScreen();
+  void SetSkin(std::string_view name);  ///< empty: "Default"; any thread
+
+  // Pages. Off the GUI thread these post themselves.
+  void ShowPage(std::string_view name);  ///< empty: builds the current page again
+  void DisplayPage(TWFpage* page);
+  [[nodiscard]] TWFpage* GetCurrentPage() const;
+  void RefreshPages(TWFwnd& window, bool timerTick = false);
+  /// Builds all pages without showing them, for a web client that follows them; then redraws `widgetId`.
+  void RefreshAllPages(int widgetId);
+  /// True while pages are built out of sight: no page can be shown then.
+  [[nodiscard]] bool IsLocked() const { return locked_; }
+
+  // Widgets by control id.
+  [[nodiscard]] TWFwidget& Widget(int id);
+  void EnableControls(bool enable, std::initializer_list<int> ids);
+  void ShowControls(bool show, std::initializer_list<int> ids);
+  void SetBlink(bool on, std::initializer_list<int> ids);
+  void SignalWidget(int id, bool on);
+
+  // Long commands.
+  /// Hands the command to the command thread, which offers it to the pages. Returns 0, or the id that is
+  /// still running after 500 ms: then the new one is dropped. `fromWidget`: its widget looks busy, and no
+  /// widget answers until the command has ended.
+  int ExecuteAsync(int id, bool fromWidget);
+  [[nodiscard]] int GetPendingCommand() const;
+  /// For machine control, any thread: no widget answers while it is off.
+  void EnableInput(bool enable);
+  [[nodiscard]] bool IsInputEnabled() const;
+
+  // The operator.
+  enum LoginMode { loginAndShow = 0, logoutAndShow = 1, loginOnly = 2, logoutOnly = 3 };
+  /// Without a text the operator is asked for the password.
+  void Login(int mode, const char* password = nullptr);
+
+  // Windows over the panel. Each returns when it was answered.
+  using Texts = std::vector<std::string>;
+  /// The index of the pressed button; the first is the rightmost. `icons` may be empty.
+  int ConfirmBox(std::string_view text, const Texts& buttons, const Texts& icons = {});
+  int ErrorBox(std::string_view text, std::string_view detail, const Texts& buttons, const Texts& icons = {});
+  int InfoBox(std::string_view text, const Texts& buttons, const Texts& icons = {}, int dx = 0, int dy = 0);
+  /// The action of the pressed button, as a bit of the error's flags.
+  int ShowErrorDialog(const TWFerrorEvent& error);
+  /// True when the value was accepted with Enter.
+  bool ShowKeyboard(std::string_view prompt, TWFparm& parameter, bool password);
+  /// A page in a frame near the last touch. A width or height of 0 (in cells) is the page's own.
+  void OpenFloatingPage(std::string_view name, double width = 0, double height = 0);
+  [[nodiscard]] TWFwnd* GetTopModalBox() const;
+  /// Shown in the next information box.
+  TWFimage messagePicture;
+
+  // The log window: beside the panel, over it, or inside a page.
+  void DockLogWindow();
+  void OverlayLogWindow();
+  void ShowLogWindow(int x, int y, int width, int height);
+
+  // The design, in pixels.
+  struct Grid {
+    int width = 800, height = 600, columns = 8, rows = 10;
+    int cellWidth = 99, cellHeight = 59, marginX = 4, marginY = 5;
+  };
+  [[nodiscard]] const Grid& Design() const { return grid_; }
+
+  void OnCommand(int id, int param, bool onCommandThread) override = 0;
+
+ protected:
+  void keyPressEvent(QKeyEvent* event) override;
+  void closeEvent(QCloseEvent* event) override;
+
+ private:
+  Grid grid_;
+  bool showCursor_ = false;
+  std::atomic<bool> locked_ = false;
+  // The owner of this class completes the private part.
+};
+
+/// The panel; null before it is made.
+extern TWFpanel* ThePanel;
+
+/// Opens the list of `choices` under a widget. With a parameter: writes the choice into it and returns 1 when
+/// it changed. Without: the place of the choice, from 1. 0: dismissed; -1: nothing to show.
+int UI_ShowPopup(TWFwidget* widget, std::string_view title, const std::vector<std::string>& choices,
+                 TWFparm* parameter, int rowHeight);
+
+/// The design's size in pixels; before there is a panel, that of the screen.
+[[nodiscard]] int UI_GetScreenWidth();
+[[nodiscard]] int UI_GetScreenHeight();

@@ -1,0 +1,145 @@
+#pragma once
+
+#include <QWidget>
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "frameworklib/ui/dc.h"
+
+class TWFpage;
+class TWFwidget;
+struct TWFcontrol;
+
+/// A window of the drawn interface: the main panel and everything that opens over it. It shows widgets, turns
+/// presses into their actions, and hands command ids to its pages.
+///
+/// Three pictures: the background layer holds what stands still, the composition layer the background and the
+/// widgets, and the presented picture is what the screen shows. Any thread may draw into the layers under the
+/// drawing lock; all else belongs to the GUI thread.
+///
+/// Held buttons move axes. Whoever accepted a press gets its release, whatever happens: a window that opens
+/// over it, a page that is left, a window that closes, a lost focus, pointer or remote viewer.
+class TWFwnd : public QWidget {
+ public:
+  explicit TWFwnd(QWidget* parent);
+  ~TWFwnd() override;
+
+  // What a kind of window does of its own.
+  /// A press: kind 0 on a widget, before the widget handles it; kind 1 beside all widgets.
+  virtual void OnButtonDown(int /*kind*/, int /*x*/, int /*y*/) {}
+  virtual void OnButtonUp(bool /*notOnWidget*/, int /*x*/, int /*y*/) {}
+  virtual void OnMouseMove(bool /*notOnWidget*/, int /*x*/, int /*y*/) {}
+  virtual void OnDoubleClick(int kind, int x, int y) { OnButtonDown(kind, x, y); }
+  virtual void OnLongPress(int /*kind*/, int /*x*/, int /*y*/) {}
+  virtual void OnUserTimer(int /*id*/) {}
+  /// An operator changed a value.
+  virtual void OnValuesChanged() {}
+  /// The last to be offered a command.
+  virtual void OnCommand(int id, int param, bool onCommandThread) = 0;
+  virtual void RefreshFrame(bool /*timerTick*/) {}
+  virtual void AfterRefresh() {}
+  /// Of a keyboard, for the page beside it: whether the typed value is valid, and a value to take over.
+  [[nodiscard]] virtual bool IsValueValid() const { return true; }
+  virtual void SetParmValue(int /*value*/) {}
+
+  // Commands.
+  /// Offers the id to the pages shown here, then to OnCommand. `searchAll`: also to all other pages.
+  void DispatchCommand(int id, std::uint32_t style, bool searchAll);
+
+  // Widgets.
+  void AddWidget(TWFwidget& widget);
+  void ClearWidgets();
+  /// The listed widget of that id; a blank one that is never shown when there is none.
+  [[nodiscard]] TWFwidget& GetWidget(int id);
+  [[nodiscard]] TWFwidget* FindWidget(int id);
+  void RedrawWidgets();
+  /// Makes the widgets of a control table and draws its group frames. `own`: new widgets that live with this
+  /// window; else those of the panel, by id. The widget `presetId` is shown selected.
+  void CreateControls(std::vector<TWFcontrol>& table, int presetId, bool shown, bool own);
+  /// A new widget that lives with this window, bound to the parameter of its id.
+  TWFwidget& NewWidget(double x, double y, double width, double height, std::string_view caption,
+                       std::string_view icon, int id, std::uint32_t style, bool shown);
+
+  // Places in grid units: cells, 4096 + pixels, or -1 for "where the last control ended".
+  struct Point {
+    int x = 0, y = 0;
+  };
+  [[nodiscard]] Point ComputePosition(double gridX, double gridY) const;
+  [[nodiscard]] TWFsize ComputeSize(double gridWidth, double gridHeight) const;
+  void SetLastPlaced(int x, int y);
+  /// Offset in pixels of every control, and this window's own cells (0: those of the panel).
+  void SetGrid(int originX, int originY, int cellWidth, int cellHeight);
+
+  // Drawing. A width or height of 0 is that of the design.
+  [[nodiscard]] std::unique_lock<std::recursive_mutex> LockDrawing();
+  [[nodiscard]] TWFdc& Background() { return background_; }
+  [[nodiscard]] TWFdc& Composition() { return composition_; }
+  /// Shows the rectangle of the composition layer. Nothing is shown while a page is being built.
+  void Present(int x, int y, int width, int height);
+  void RestoreBackground(int x, int y, int width, int height);
+  void SetBackground(const TWFimage& image);  ///< null: the skin's
+  /// Fills both layers with a blurred copy of what the screen shows, `image` laid over it at x, y.
+  void BlurBackground(const TWFimage& image, int radius, int x, int y, int width, int height);
+  void PushBackground();
+  void PopBackground();
+  void SetReady(bool ready) { ready_ = ready; }
+  [[nodiscard]] bool IsReady() const { return ready_; }
+
+  // Timers 672 to 703 call OnUserTimer `count` times; 671 is the long press.
+  int StartTimer(int id, int periodMs, int count);
+  void StopTimer(int id);
+
+  // Presses.
+  [[nodiscard]] Point LastPress() const { return press_; }
+  [[nodiscard]] bool IsButtonDown() const { return buttonDown_; }
+  /// Gives the release that is owed to whoever holds a press. Does nothing without one.
+  void ReleasePress();
+  /// Before a modal window opens: ReleasePress of every window.
+  static void ReleaseAllPresses();
+  /// Timers of a held widget: repeats after 400 ms, every 100 ms; or activates it once after 3 s.
+  void StartRepeat();
+  void StartLongPress();
+
+  // From any thread, for a remote view of the topmost window.
+  enum class Pointer { down, move, up };
+  void PostMouseMessage(Pointer event, int x, int y);
+  static void PostToTopWindow(Pointer event, int x, int y);
+  /// A copy of what the topmost window shows; null without a window. While a press that came this way is
+  /// held, not asking for 2 s releases it.
+  [[nodiscard]] static TWFimage CopyTopWindow();
+
+  /// Runs the window over all others until EndModal, and returns its result.
+  int RunModal();
+  void EndModal(int result);
+
+  [[nodiscard]] const std::vector<TWFpage*>& Pages() const { return pages_; }
+  void PushPage(TWFpage& page);
+
+ protected:
+  void paintEvent(QPaintEvent* event) override;
+  void mousePressEvent(QMouseEvent* event) override;
+  void mouseMoveEvent(QMouseEvent* event) override;
+  void mouseReleaseEvent(QMouseEvent* event) override;
+  void timerEvent(QTimerEvent* event) override;
+  bool event(QEvent* event) override;
+
+  /// Every 500 ms. The panel refreshes its pages; windows with one page of their own replace it.
+  virtual void OnRefreshTimer();
+
+  std::vector<TWFpage*> pages_;  ///< the page shown, then those embedded in it
+
+ private:
+  TWFdc background_, composition_;
+  std::atomic<bool> ready_ = false;
+  Point press_;
+  bool buttonDown_ = false;
+  // The owner of this class completes the private part.
+};
