@@ -1,19 +1,22 @@
 #pragma once
 
+#include <QRegion>
 #include <QWidget>
-#include <array>
 #include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "frameworklib/ui/dc.h"
+#include "frameworklib/ui/timers.h"
 
+class QEventLoop;
 class TWFpage;
 class TWFwidget;
 struct TWFcontrol;
@@ -80,8 +83,8 @@ class TWFwnd : public QWidget {
 
   // Drawing. A width or height of 0 is that of the design.
   [[nodiscard]] std::unique_lock<std::recursive_mutex> LockDrawing();
-  [[nodiscard]] TWFdc& Background() { return background_; }
-  [[nodiscard]] TWFdc& Composition() { return composition_; }
+  [[nodiscard]] TWFdc& Background() { return *background_; }
+  [[nodiscard]] TWFdc& Composition() { return *composition_; }
   /// Shows the rectangle of the composition layer. Nothing is shown while a page is being built.
   void Present(int x, int y, int width, int height);
   void RestoreBackground(int x, int y, int width, int height);
@@ -99,10 +102,11 @@ class TWFwnd : public QWidget {
 
   // Presses.
   [[nodiscard]] Point LastPress() const { return press_; }
-  [[nodiscard]] bool IsButtonDown() const { return buttonDown_; }
-  /// Gives the release that is owed to whoever holds a press. Does nothing without one.
+  [[nodiscard]] bool IsButtonDown() const { return held_.has_value(); }
+  /// Gives the release that is owed to whoever holds a press; does nothing without one. The one place where a
+  /// press ends: see the list of its callers in wnd_press.cpp.
   void ReleasePress();
-  /// Before a modal window opens: ReleasePress of every window.
+  /// ReleasePress of every window.
   static void ReleaseAllPresses();
   /// Timers of a held widget: repeats after 400 ms, every 100 ms; or activates it once after 3 s.
   void StartRepeat();
@@ -110,7 +114,6 @@ class TWFwnd : public QWidget {
 
   // From any thread, for a remote view of the topmost window.
   enum class Pointer { down, move, up };
-  void PostMouseMessage(Pointer event, int x, int y);
   static void PostToTopWindow(Pointer event, int x, int y);
   /// A copy of what the topmost window shows; null without a window. While a press that came this way is
   /// held, not asking for 2 s releases it.
@@ -124,22 +127,69 @@ class TWFwnd : public QWidget {
   void PushPage(TWFpage& page);
 
  protected:
+  bool event(QEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
   void mousePressEvent(QMouseEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
   void mouseReleaseEvent(QMouseEvent* event) override;
-  void timerEvent(QTimerEvent* event) override;
-  bool event(QEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
 
-  /// Every 500 ms. The panel refreshes its pages; windows with one page of their own replace it.
+  /// Every 500 ms.
   virtual void OnRefreshTimer();
+  /// False while no widget may be hit.
+  [[nodiscard]] virtual bool AcceptsInput() const { return true; }
+
+  void ResizeLayers(int width, int height);
+  /// Accepts a press of a widget from outside, as a press of the pointer would be.
+  void HoldWidget(TWFwidget& widget, bool remote);
 
   std::vector<TWFpage*> pages_;  ///< the page shown, then those embedded in it
+  std::set<int> blinking_;       ///< ids of the controls that blink
 
  private:
-  TWFdc background_, composition_;
+  /// Who accepted the press that is held now.
+  struct Press {
+    TWFwidget* widget = nullptr;  ///< null: the window itself
+    bool remote = false;          ///< from a remote button
+    bool viewer = false;          ///< from a remote view of the window
+    std::int64_t seen = 0;        ///< when that view last asked for a picture
+  };
+
+  void AcceptPress(int x, int y, bool viewer);
+  void MovePress(int x, int y);
+  [[nodiscard]] TWFwidget* HitTest(TWFwidget& widget, int x, int y);
+  void OnTimer(int id);
+  void OnLongPressTimer();
+  void ShowChanges();
+  void DropQueuedPresses();
+  void DrawGroupFrame(const TWFcontrol& control);
+  [[nodiscard]] TWFimage Shown() const;
+
+  // Drawing.
+  std::recursive_mutex drawingLock_;
+  std::unique_ptr<TWFdc> background_, composition_;
+  std::vector<std::unique_ptr<TWFdc>> savedBackgrounds_;
   std::atomic<bool> ready_ = false;
+  mutable std::mutex shownLock_;
+  std::shared_ptr<QImage> shown_;  ///< the presented picture
+  QRegion changed_;                ///< of it, since the last repaint
+
+  // Controls.
+  std::vector<TWFwidget*> widgets_;
+  std::vector<std::unique_ptr<TWFwidget>> ownWidgets_;
+  Point lastPlaced_, origin_;
+  TWFsize cell_;
+
+  // Presses.
+  std::optional<Press> held_;
+  bool pressOnWidget_ = false;
   Point press_;
-  bool buttonDown_ = false;
-  // The owner of this class completes the private part.
+  int droppingPresses_ = 0;
+  std::int64_t lastBackgroundPress_ = 0;
+  QMetaObject::Connection pointerGone_;
+
+  TWFtimers timers_;
+  std::map<int, std::int16_t> userTimerCounts_;
+  QEventLoop* modalLoop_ = nullptr;
+  int modalResult_ = 0;
 };
