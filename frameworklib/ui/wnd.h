@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QBasicTimer>
+#include <QImage>
 #include <QRegion>
 #include <QWidget>
 #include <atomic>
@@ -65,7 +67,8 @@ class TWFwnd : public QWidget {
   [[nodiscard]] TWFwidget* FindWidget(int id);
   void RedrawWidgets();
   /// Makes the widgets of a control table and draws its group frames. `own`: new widgets that live with this
-  /// window; else those of the panel, by id. The widget `presetId` is shown selected.
+  /// window; else those of the panel, by id. The widget `presetId` is shown selected. While the panel builds
+  /// pages out of sight, its widgets get no place, caption or icon, and no frames are drawn.
   void CreateControls(std::vector<TWFcontrol>& table, int presetId, bool shown, bool own);
   /// A new widget that lives with this window, bound to the parameter of its id.
   TWFwidget& NewWidget(double x, double y, double width, double height, std::string_view caption,
@@ -133,6 +136,7 @@ class TWFwnd : public QWidget {
   void mouseMoveEvent(QMouseEvent* event) override;
   void mouseReleaseEvent(QMouseEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
+  void timerEvent(QTimerEvent* event) override;
 
   /// Every 500 ms.
   virtual void OnRefreshTimer();
@@ -140,39 +144,52 @@ class TWFwnd : public QWidget {
   [[nodiscard]] virtual bool AcceptsInput() const { return true; }
 
   void ResizeLayers(int width, int height);
-  /// Accepts a press of a widget from outside, as a press of the pointer would be.
-  void HoldWidget(TWFwidget& widget, bool remote);
+  /// A press of the widget that comes from a remote button: it is held like one of the pointer.
+  void HoldRemotely(TWFwidget& widget);
+  [[nodiscard]] bool IsHeldRemotely(const TWFwidget& widget) const {
+    return held_ && held_->remoteButton && held_->widget == &widget;
+  }
+  /// To the pages, with `searchAll` to all others too, then to OnCommand.
+  void OfferCommand(const std::vector<TWFpage*>& pages, int id, bool searchAll, bool onCommandThread);
+  /// True while the window exists.
+  [[nodiscard]] static bool IsOpen(const TWFwnd* window);
+  /// All windows, in the order of their opening.
+  [[nodiscard]] static std::vector<TWFwnd*> OpenWindows();
 
   std::vector<TWFpage*> pages_;  ///< the page shown, then those embedded in it
-  std::set<int> blinking_;       ///< ids of the controls that blink
 
  private:
   /// Who accepted the press that is held now.
   struct Press {
-    TWFwidget* widget = nullptr;  ///< null: the window itself
-    bool remote = false;          ///< from a remote button
-    bool viewer = false;          ///< from a remote view of the window
-    std::int64_t seen = 0;        ///< when that view last asked for a picture
+    TWFwidget* widget = nullptr;  ///< null: the window itself, or a widget that was released already
+    bool onWidget = false;
+    bool remoteButton = false;
+    bool viewer = false;  ///< it came through a remote view
+    bool swiped = false;
   };
 
+  [[nodiscard]] static bool IsFromPointer(const Press& press);
   void AcceptPress(int x, int y, bool viewer);
   void MovePress(int x, int y);
-  [[nodiscard]] TWFwidget* HitTest(TWFwidget& widget, int x, int y);
+  [[nodiscard]] TWFwidget* FindHit(int x, int y) const;
+  [[nodiscard]] TWFwidget* HitTest(TWFwidget& widget, int x, int y) const;
   void OnTimer(int id);
-  void OnLongPressTimer();
-  void ShowChanges();
-  void DropQueuedPresses();
-  void DrawGroupFrame(const TWFcontrol& control);
-  [[nodiscard]] TWFimage Shown() const;
+  void OnHeld();
+  void StartRefreshTimer();
 
-  // Drawing.
+  [[nodiscard]] static TWFimage CopyShownOfTop();
+  void DrawGroupFrame(const TWFcontrol& control);
+  /// Repaints at once what was presented last.
+  void ShowChanges();
+
+  // Pictures.
   std::recursive_mutex drawingLock_;
   std::unique_ptr<TWFdc> background_, composition_;
   std::vector<std::unique_ptr<TWFdc>> savedBackgrounds_;
   std::atomic<bool> ready_ = false;
   mutable std::mutex shownLock_;
-  std::shared_ptr<QImage> shown_;  ///< the presented picture
-  QRegion changed_;                ///< of it, since the last repaint
+  QImage shown_;     ///< the presented picture
+  QRegion changed_;  ///< of it, since the last repaint
 
   // Controls.
   std::vector<TWFwidget*> widgets_;
@@ -182,14 +199,14 @@ class TWFwnd : public QWidget {
 
   // Presses.
   std::optional<Press> held_;
-  bool pressOnWidget_ = false;
-  Point press_;
-  int droppingPresses_ = 0;
-  std::int64_t lastBackgroundPress_ = 0;
+  Point press_, pointer_;
+  std::int64_t lastBackgroundPress_ = 0;  ///< ms; 0: none, or it made a double click
+  int roundsWithoutPresses_ = 0;  ///< of the event loop, that are still to come
+  QBasicTimer roundTimer_;
   QMetaObject::Connection pointerGone_;
 
   TWFtimers timers_;
   std::map<int, std::int16_t> userTimerCounts_;
   QEventLoop* modalLoop_ = nullptr;
-  int modalResult_ = 0;
+  std::optional<int> modalResult_;
 };
