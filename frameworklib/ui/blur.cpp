@@ -20,49 +20,56 @@ std::array<int, 3> BoxRadii(int deviation) {
   return radii;
 }
 
-/// One channel, without gaps.
-struct Plane {
-  Plane(int width, int height)
-      : width(width), height(height), values(static_cast<std::size_t>(width) * height) {}
-  std::uint8_t* Row(int y) { return values.data() + static_cast<std::size_t>(y) * width; }
+/// The boxes of a larger one would not fit into the sums of BlurOnce.
+constexpr int largestDeviation = 60;
 
-  int width, height;
-  std::vector<std::uint8_t> values;
-};
+/// As many lines as are blurred side by side: the same place of each, one after the other.
+constexpr int lanes = 64;
+using Lanes = std::array<std::uint8_t, lanes>;
 
-/// Each value becomes the mean of those up to `radius` rows above and below; beyond an edge its value goes
-/// on. Whole rows are added and taken away, which the compiler does many columns at a time.
-void BlurColumns(Plane& from, Plane& to, int radius) {
-  const int width = from.width, last = from.height - 1;
-  const float share = 1.0F / static_cast<float>(2 * radius + 1);
-  std::vector<int> sums(width);
-  const auto row = [&](int y) { return from.Row(std::clamp(y, 0, last)); };
-  for (int y = -radius; y <= radius; ++y) {
-    const std::uint8_t* values = row(y);
-    for (int x = 0; x < width; ++x) sums[x] += values[x];
+/// Each value becomes the mean of those up to `radius` before and after it; beyond an end its value goes on.
+///
+/// All is done in 16 bits and in short loops of fixed length, which become vector instructions. 16 bits hold
+/// the sum of the largest box. Dividing by the box is multiplying by one value's share in 65536ths, and half
+/// a box more in the sum rounds the result.
+void BlurOnce(const std::vector<Lanes>& from, std::vector<Lanes>& to, int radius) {
+  const int last = static_cast<int>(from.size()) - 1;
+  const auto at = [&](int place) -> const Lanes& { return from[std::clamp(place, 0, last)]; };
+  std::array<std::uint16_t, lanes> sums, shares, means;
+  const int box = 2 * radius + 1;
+  shares.fill(static_cast<std::uint16_t>((65536 + box - 1) / box));
+  sums.fill(static_cast<std::uint16_t>(radius));
+  for (int place = -radius; place <= radius; ++place) {
+    for (int i = 0; i < lanes; ++i) sums[i] += at(place)[i];
   }
-  for (int y = 0; y <= last; ++y) {
-    std::uint8_t* out = to.Row(y);
-    const std::uint8_t* entering = row(y + radius + 1);
-    const std::uint8_t* leaving = row(y - radius);
-    for (int x = 0; x < width; ++x) {
-      out[x] = static_cast<std::uint8_t>(static_cast<float>(sums[x]) * share + 0.5F);
-      sums[x] += entering[x] - leaving[x];
-    }
+  for (int place = 0; place <= last; ++place) {
+    const Lanes entering = at(place + radius + 1), leaving = at(place - radius);
+    for (int i = 0; i < lanes; ++i) means[i] = static_cast<std::uint32_t>(sums[i]) * shares[i] >> 16;
+    for (int i = 0; i < lanes; ++i) to[place][i] = static_cast<std::uint8_t>(means[i]);
+    for (int i = 0; i < lanes; ++i) sums[i] += entering[i] - leaving[i];
   }
 }
 
-Plane Transposed(Plane& plane) {
-  Plane turned(plane.height, plane.width);
-  constexpr int block = 16;
-  for (int top = 0; top < plane.height; top += block) {
-    for (int left = 0; left < plane.width; left += block) {
-      for (int y = top; y < std::min(top + block, plane.height); ++y) {
-        for (int x = left; x < std::min(left + block, plane.width); ++x) turned.Row(x)[y] = plane.Row(y)[x];
-      }
+/// Blurs `count` lines of `length` values each. `along` and `across`: bytes from a value to the next one of
+/// its line, and of the line beside it.
+void BlurLines(std::uint8_t* values, std::ptrdiff_t along, std::ptrdiff_t across, int length, int count,
+               const std::array<int, 3>& radii) {
+  std::vector<Lanes> lines(length), blurred(length);
+  for (int first = 0; first < count; first += lanes) {
+    const int used = std::min(lanes, count - first);
+    std::uint8_t* start = values + first * across;
+    for (int place = 0; place < length; ++place) {
+      for (int i = 0; i < used; ++i) lines[place][i] = start[place * along + i * across];
+    }
+    for (const int radius : radii) {
+      if (radius == 0) continue;
+      BlurOnce(lines, blurred, radius);
+      lines.swap(blurred);
+    }
+    for (int place = 0; place < length; ++place) {
+      for (int i = 0; i < used; ++i) start[place * along + i * across] = lines[place][i];
     }
   }
-  return turned;
 }
 
 }  // namespace
@@ -70,25 +77,16 @@ Plane Transposed(Plane& plane) {
 void UI_BlurChannel(const std::uint8_t* source, std::uint8_t* target, int x, int y, int width, int height,
                     int radius, int stride) {
   if (width <= 0 || height <= 0) return;
-  if (stride == 0) stride = width;
-  const auto offset = [&](int row) { return 4 * (static_cast<std::ptrdiff_t>(y + row) * stride + x); };
-
-  Plane plane(width, height);
-  for (int row = 0; row < height; ++row) {
-    const std::uint8_t* values = source + offset(row);
-    for (int column = 0; column < width; ++column) plane.Row(row)[column] = values[4 * column];
+  constexpr std::ptrdiff_t pixel = 4;
+  const std::ptrdiff_t row = pixel * (stride == 0 ? width : stride);
+  source += y * row + x * pixel;
+  target += y * row + x * pixel;
+  if (source != target) {
+    for (int i = 0; i < height; ++i) {
+      for (int j = 0; j < width; ++j) target[i * row + j * pixel] = source[i * row + j * pixel];
+    }
   }
-  // Columns, then rows as columns of the turned picture.
-  const std::array<int, 3> radii = BoxRadii(std::max(radius, 0));
-  for (int direction = 0; direction < 2; ++direction) {
-    Plane other(plane.width, plane.height);
-    BlurColumns(plane, other, radii[0]);
-    BlurColumns(other, plane, radii[1]);
-    BlurColumns(plane, other, radii[2]);
-    plane = Transposed(other);
-  }
-  for (int row = 0; row < height; ++row) {
-    std::uint8_t* values = target + offset(row);
-    for (int column = 0; column < width; ++column) values[4 * column] = plane.Row(row)[column];
-  }
+  const std::array<int, 3> radii = BoxRadii(std::clamp(radius, 0, largestDeviation));
+  BlurLines(target, pixel, row, width, height, radii);
+  BlurLines(target, row, pixel, height, width, radii);
 }

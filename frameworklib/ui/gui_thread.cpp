@@ -4,6 +4,7 @@
 #include <QEvent>
 #include <chrono>
 #include <deque>
+#include <mutex>
 #include <thread>
 #include <utility>
 

@@ -3,6 +3,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/logger.h"
 #include "frameworklib/core/parm.h"
+#include "frameworklib/ui/logwnd.h"
 #include "frameworklib/ui/panel.h"
 #include "platform/clock.h"
 #include "platform/settings.h"
@@ -44,6 +45,7 @@ void TWFpanel::Login(int mode, const char* password) {
   } else if (!LogIn(password)) {
     return;
   }
+  if (logWindow_) logWindow_->UpdateButtons();
   if (mode == loginAndShow || mode == logoutAndShow) ShowPage("");
 }
 

@@ -104,15 +104,17 @@ void TWFpage::AddControls(TWFpage& target, int count, double stepX, double stepY
   for (int i = 0; i < count; ++i) {
     const int id = firstId + i;
     const auto own = static_cast<std::size_t>(i);
-    TWFcontrol control{.id = id,
-                       .style = style,
-                       .x = x + i * stepX,
-                       .y = y + i * stepY,
-                       .width = width,
-                       .height = height,
-                       .icon = std::string(icon),
-                       .name = i == 0 ? fmt::format("{} ({})", name, id) : fmt::format("{}+{} ({})", name, i, id),
-                       .ownerPage = target.declaringPage_ ? target.declaringPage_ : &target};
+    TWFcontrol control{
+        .id = id,
+        .style = style,
+        .x = x + i * stepX,
+        .y = y + i * stepY,
+        .width = width,
+        .height = height,
+        .icon = std::string(icon),
+        .name = i == 0 ? fmt::format("{} ({})", name, id) : fmt::format("{}+{} ({})", name, i, id),
+        .caption = {},
+        .ownerPage = target.declaringPage_ ? target.declaringPage_ : &target};
     if (!captions.empty()) control.caption = own < captions.size() ? captions[own] : captions[0];
     target.right_ = std::max(target.right_, control.x + width);
     target.bottom_ = std::max(target.bottom_, control.y + height);

@@ -12,6 +12,7 @@
 #include "frameworklib/core/logger.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/image.h"
+#include "frameworklib/ui/logwnd.h"
 #include "frameworklib/ui/page.h"
 #include "frameworklib/ui/skin.h"
 #include "platform/clock.h"
@@ -123,7 +124,7 @@ int TWFpanel::RunFullScreen() {
 }
 
 int TWFpanel::Run() {
-  DockLogWindow();
+  logWindow_ = std::make_unique<TWFlogwnd>(*this, logWidth_);
   LoadSkin();
   show();
   OnStart();
@@ -151,6 +152,18 @@ void TWFpanel::LoadSkin() {
   UI_LoadSkinImages();
   for (TWFpage* page : TWFpage::All()) page->LoadLayout();
   skinLoaded_ = true;
+}
+
+void TWFpanel::DockLogWindow() {
+  if (logWindow_) logWindow_->Dock();
+}
+
+void TWFpanel::OverlayLogWindow() {
+  if (logWindow_) logWindow_->Overlay();
+}
+
+void TWFpanel::ShowLogWindow(int x, int y, int width, int height) {
+  if (logWindow_) logWindow_->Embed(x, y, width, height);
 }
 
 // Keys.

@@ -160,7 +160,7 @@ class TWFpanel : public TWFwnd {
   Point corner_;      ///< of the full-screen window on the desktop
   bool showCursor_ = false;
   bool skinLoaded_ = false;
-  std::shared_ptr<TWFlogwnd> logWindow_;
+  std::unique_ptr<TWFlogwnd> logWindow_;  ///< from the start of the run
 
   std::vector<TWFwidget> widgets_;
   std::mutex blinkLock_;
@@ -169,7 +169,7 @@ class TWFpanel : public TWFwnd {
   std::atomic<bool> locked_ = false;
   bool allPagesBuilt_ = false;
 
-  std::vector<TWFwnd*> modalBoxes_;  ///< in the order of their opening
+  std::vector<TWFwnd*> modalBoxes_;     ///< in the order of their opening
   std::deque<std::string> errorTexts_;  ///< shown now
   std::deque<TWFerrorEvent> waitingErrors_;
 

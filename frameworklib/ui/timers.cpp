@@ -20,7 +20,8 @@ void TWFtimers::Stop(int id) {
 void TWFtimers::Arm() {
   if (alarm_ != 0) killTimer(std::exchange(alarm_, 0));
   if (timers_.empty()) return;
-  const auto first = std::ranges::min_element(timers_, {}, [](const auto& entry) { return entry.second.due; });
+  const auto first =
+      std::ranges::min_element(timers_, {}, [](const auto& entry) { return entry.second.due; });
   const auto wait = std::chrono::ceil<std::chrono::milliseconds>(plat::real_time_until(first->second.due));
   alarm_ = startTimer(wait, Qt::PreciseTimer);
 }

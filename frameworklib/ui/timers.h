@@ -5,8 +5,8 @@
 #include <functional>
 #include <map>
 
-/// The timers of one window, by numbers that it chooses. They follow the program's clock and stand still while
-/// the GUI thread waits (see UI_Wait). Missed ticks merge into one. GUI thread.
+/// The timers of one window, by numbers that it chooses. They follow the program's clock and stand still
+/// while the GUI thread waits (see UI_Wait). Missed ticks merge into one. GUI thread.
 class TWFtimers : public QObject {
  public:
   explicit TWFtimers(std::function<void(int id)> onTick) : onTick_(std::move(onTick)) {}

@@ -92,8 +92,8 @@ void TWFwnd::Present(int x, int y, int width, int height) {
   {
     const auto drawing = LockDrawing();
     const QImage& drawn = composition_->Picture();
-    area = QRect(x, y, width == 0 ? drawn.width() : width, height == 0 ? drawn.height() : height) &
-           drawn.rect();
+    area =
+        QRect(x, y, width == 0 ? drawn.width() : width, height == 0 ? drawn.height() : height) & drawn.rect();
     if (area.isEmpty()) return;
 
     const std::scoped_lock lock(shownLock_);
@@ -185,7 +185,8 @@ void TWFwnd::BlurBackground(const TWFimage& image, int radius, int x, int y, int
 void TWFwnd::PushBackground() {
   const auto drawing = LockDrawing();
   const QSize size = background_->Picture().size();
-  savedBackgrounds_.push_back(std::exchange(background_, std::make_unique<TWFdc>(size.width(), size.height())));
+  savedBackgrounds_.push_back(
+      std::exchange(background_, std::make_unique<TWFdc>(size.width(), size.height())));
   background_->CopyRect(*composition_, 0, 0, size.width(), size.height());
 }
 
@@ -222,9 +223,10 @@ TWFwnd::Point TWFwnd::ComputePosition(double gridX, double gridY) const {
     return static_cast<int>(cell * grid + margin) + origin;
   };
   const TWFpanel::Grid& grid = ThePanel->Design();
-  return {place(gridX, cell_.width == 0 ? grid.cellWidth : cell_.width, grid.marginX, lastPlaced_.x, origin_.x),
-          place(gridY, cell_.height == 0 ? grid.cellHeight : cell_.height, grid.marginY, lastPlaced_.y,
-                origin_.y)};
+  return {
+      place(gridX, cell_.width == 0 ? grid.cellWidth : cell_.width, grid.marginX, lastPlaced_.x, origin_.x),
+      place(gridY, cell_.height == 0 ? grid.cellHeight : cell_.height, grid.marginY, lastPlaced_.y,
+            origin_.y)};
 }
 
 TWFsize TWFwnd::ComputeSize(double gridWidth, double gridHeight) const {

@@ -201,7 +201,7 @@ class TWFwnd : public QWidget {
   std::optional<Press> held_;
   Point press_, pointer_;
   std::int64_t lastBackgroundPress_ = 0;  ///< ms; 0: none, or it made a double click
-  int roundsWithoutPresses_ = 0;  ///< of the event loop, that are still to come
+  int roundsWithoutPresses_ = 0;          ///< of the event loop, that are still to come
   QBasicTimer roundTimer_;
   QMetaObject::Connection pointerGone_;
 

@@ -79,7 +79,8 @@ TWFwidget* TWFwnd::HitTest(TWFwidget& widget, int x, int y) const {
   if (widget.linked && widget.linked->listed && widget.linked->IsVisible()) {
     if (TWFwidget* const hit = HitTest(*widget.linked, x, y)) return hit;
   }
-  const bool inside = widget.x < x && x < widget.x + widget.width && widget.y < y && y < widget.y + widget.height;
+  const bool inside =
+      widget.x < x && x < widget.x + widget.width && widget.y < y && y < widget.y + widget.height;
   return inside ? &widget : nullptr;
 }
 
@@ -286,7 +287,8 @@ void TWFwnd::OnHeld() {
     if (!held_ || held_->widget != widget) return;
     held_->widget = nullptr;  // this was its release; the pointer's is still to come
     widget->OnRelease(false);
-  } else if (std::abs(pointer_.x - press_.x) < longPressSlack && std::abs(pointer_.y - press_.y) < longPressSlack) {
+  } else if (std::abs(pointer_.x - press_.x) < longPressSlack &&
+             std::abs(pointer_.y - press_.y) < longPressSlack) {
     OnLongPress(1, press_.x, press_.y);
   }
 }
