@@ -151,7 +151,10 @@ void TWFwidget::PutText(std::string_view text, bool writeParameter) {
   {
     const auto lock = Lock();
     std::string& shown = isField ? valueText_ : rawCaption_;
-    if (kept == shown) return;
+    if (kept == shown) {
+      if (stale_ && visible_) Redraw();
+      return;
+    }
     shown = kept;
     if (!isField) Translate(kept, false);
   }
@@ -186,7 +189,7 @@ template <class T>
 void TWFwidget::Change(T& field, const T& value) {
   if (id == 0) return;
   const auto lock = Lock();
-  if (field == value) return;
+  if (field == value && !stale_) return;
   field = value;
   Redraw();
 }
@@ -202,7 +205,7 @@ void TWFwidget::Show(bool show) {
 void TWFwidget::SetState(int state) {
   if (id == 0) return;
   const auto lock = Lock();
-  if (state != 0 && state_ == 1) return;
+  if (state != 0 && state_ == 1 && !stale_) return;
   if (TakeState(state)) Redraw();
 }
 
@@ -222,7 +225,7 @@ bool TWFwidget::TakeState(int state) {
   const int before = state_;
   state_ = state;
   if (parameter && Kind() != UI_EDIT && !HasChoices()) state_ = parameter->GetInt();
-  return state_ != before;
+  return state_ != before || stale_;
 }
 
 void TWFwidget::PutBlink(bool blink) {
@@ -233,7 +236,7 @@ void TWFwidget::SetIcon(std::string_view newName, bool blink) {
   if (id == 0) return;
   PutBlink(blink);
   const auto lock = Lock();
-  if (newName == iconName_) return;
+  if (newName == iconName_ && !stale_) return;
   iconName_ = newName;
   icon_ = newName.empty() ? nullptr : UI_LoadImage(newName, true, false);
   Redraw();

@@ -193,6 +193,7 @@ class TWFwidget {
   bool visible_ = false;
   bool enabled_ = false;
   bool pressed_ = false;
+  bool stale_ = false;          ///< changed while nothing could be drawn
   bool started_ = false;        ///< a press has acted, and its release is still to come
   TWFwidget* below_ = nullptr;  ///< the one that this one lies on
   ScrollPart scrollPart_ = ScrollPart::none;

@@ -61,6 +61,7 @@ void TWFwidget::Draw() {
   if (id == 0 || !window) return;
   const auto lock = Lock();
   if (IsBuiltOutOfSight()) {
+    stale_ = true;
     if (IsShown()) TakeState(state_);
     return;
   }
@@ -90,6 +91,7 @@ std::vector<TWFwidget*> TWFwidget::LinkedStack() {
 }
 
 void TWFwidget::Paint(TWFdc& dc) {
+  stale_ = false;
   if (!IsShown()) return;
   if (fill_) dc.FillRectAlpha(x, y, width, height, fill_->red, fill_->green, fill_->blue, fill_->alpha);
   TakeState(state_);

@@ -16,12 +16,12 @@
 
 namespace {
 
-constexpr int sheetWidth = 1180, sheetHeight = 1240;
+constexpr int sheetWidth = 1200, sheetHeight = 1200;
 constexpr int left = 150, step = 108;
 
 class Sheet : public TWFpanel {
  public:
-  Sheet() { SetDesignSize(sheetWidth, sheetHeight, 8, 10); }
+  Sheet() { SetDesignSize(sheetWidth, sheetHeight, 12, 20); }
   void OnCommand(int, int, bool) override {}
 
   TWFwidget& Add(int x, int y, int width, int height, const char* caption, const char* icon,
@@ -82,8 +82,8 @@ constexpr std::array<Row, 14> rows = {{
     {"two lamps", 99, 44, "Heater", "", UI_BUTTON | UI_BOTTOMLEFT | UI_DOUBLE_LED | 3},
     {"upright lamp", 99, 32, "Valve 1", "", UI_BUTTON | UI_LEFT | UI_VERTICAL_LED | 4},
     {"round lamp", 99, 44, "Online", "", UI_BUTTON | UI_RIGHT | UI_LED_ROUND | UI_ICON_LEFT | 2},
-    {"two lines", 99, 59, "Clean all|heads", "", UI_BUTTON | UI_BOTTOMLEFT},
-    {"two lines, centred", 99, 59, "Clean all|heads", "", UI_BUTTON | UI_CENTER},
+    {"two lines", 99, 59, "<Clean all|heads>", "", UI_BUTTON | UI_BOTTOMLEFT},
+    {"two lines, centred", 99, 59, "<Clean all|heads>", "", UI_BUTTON | UI_CENTER},
     {"small", 44, 38, "", "Icon_Roll_Auto", UI_BUTTON},
     {"label", 99, 30, "Ready", "", UI_LABEL | UI_LEFT | UI_FONT_MEDIUM},
     {"field", 99, 59, "Width", "", UI_EDIT},

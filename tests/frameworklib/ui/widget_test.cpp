@@ -304,8 +304,8 @@ TEST_F(WidgetTest, ScrollBarMovesWithinItsList) {
   EXPECT_EQ(tap(175), 11) << "page";
   bar.pageStep = 85;
   EXPECT_EQ(tap(175), 90) << "not beyond the last row";
-  EXPECT_EQ(tap(25), 5);
-  EXPECT_EQ(tap(25), 0);
+  bar.pageStep = 89;
+  EXPECT_EQ(tap(25), 1);
   EXPECT_EQ(tap(5), 0);
   EXPECT_EQ(panel->commands.size(), 5U) << "one for each move";
 
@@ -352,7 +352,7 @@ TEST_F(WidgetTest, LinkedWidgetStaysOnTheOneBelow) {
 
 TEST_F(WidgetTest, CaptionsFillTheirColumns) {
   TWFwidget& row = Add(90, UI_LABEL, "", 100, 100, 300, 23);
-  row.SetColumns({{100, 0}, {70, 2}});
+  row.SetColumns({{100, 0}, {70, 2}, {0, 1}});
   row.SetPlainText("I|I|I");
   std::vector<int> inked;
   const QImage& picture = panel->Composition().Picture();
@@ -363,7 +363,7 @@ TEST_F(WidgetTest, CaptionsFillTheirColumns) {
   ASSERT_EQ(inked.size(), 3U);
   EXPECT_LT(inked[0], 5);
   EXPECT_NEAR(inked[1], 167, 3);
-  EXPECT_NEAR(inked[2], 171, 3);
+  EXPECT_NEAR(inked[2], 235, 3);
 }
 
 }  // namespace
