@@ -124,7 +124,7 @@ class InterfacePort : public CanPort {
     std::vector<std::string> command = {"ip", "link", "set", "dev", name_};
     command.insert(command.end(), change.begin(), change.end());
     if (run(command).succeeded()) return true;
-    note_error(EPERM);
+    note_error(EIO);
     return false;
   }
 

@@ -81,8 +81,11 @@ void CanNeighbours::join() {
       add(std::move(socket));
       continue;
     }
-    if (listener_) continue;
-    if (errno == ECONNREFUSED) ::unlink(name.c_str());  // left by a process that was killed
+    const bool left_behind = errno == ECONNREFUSED;  // by a process that was killed
+    // One that stands still has no room for us; its bus is ours all the same.
+    require(left_behind || errno == ENOENT || errno == EAGAIN, name);
+    if (listener_ || errno == EAGAIN) continue;
+    if (left_behind) ::unlink(name.c_str());
     listener_ = new_socket();
     require(::bind(listener_.get(), address, sizeof system_address) == 0 &&
                 ::listen(listener_.get(), most_processes) == 0,
