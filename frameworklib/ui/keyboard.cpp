@@ -128,8 +128,8 @@ TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool passwo
   // The page may ask for the value at once.
   text_ = parameter.BeginEdit();
   if (page_) page_->Show();
-  RedrawWidgets();
   DrawValue();
+  RedrawWidgets();
 }
 
 bool TWFkeyboard::IsSheet() const {
@@ -379,8 +379,11 @@ void TWFkeyboard::DrawValue() {
     for (std::size_t i = plat::wide(value).size(); i > 0; --i) bullets += "•";
     value = bullets;
   }
-  UI_FittingFont(dc, value, place.right - place.left, UI_FONT_HUGE);
-  dc.DrawText(value, place, (isNumber_ ? DT_RIGHT : DT_LEFT) | DT_VCENTER | DT_SINGLELINE);
+  const int room = place.right - place.left;
+  UI_FittingFont(dc, value, room, UI_FONT_HUGE);
+  // Of a text that is too long in any font the end is seen, where it is typed.
+  const bool isAtRight = isNumber_ || dc.GetTextExtent(value).width > room;
+  dc.DrawText(value, place, (isAtRight ? DT_RIGHT : DT_LEFT) | DT_VCENTER | DT_SINGLELINE);
   if (!isNumber_ && !text_.empty()) {
     const TWFrect icon = ClearIcon();
     dc.DrawBitmap(icon.left, icon.top, UI_LoadImage("TWF/Icon_CloseWnd[40, 40]", true, false), 255);

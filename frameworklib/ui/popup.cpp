@@ -43,7 +43,7 @@ TWFpopup::TWFpopup(const TWFwidget& widget, std::string_view title, const std::v
   rowHeight_ = rowHeight < 1 ? usualRowHeight : std::min(rowHeight, UI_GetScreenHeight() - heightAround);
   Place(widget);
 
-  BlurBackground(UI_Skin()->popupGround, 0, 0, 0, 0, 0);
+  DrawVeiledScreen(UI_Skin()->popupGround, 0);
   constexpr int shadowRadius = 4;
   constexpr int shadowAlpha = 192;
   constexpr int downRight = 135;
