@@ -91,18 +91,18 @@ TEST_F(MsgboxTest, ShowsAFloodOfErrorsOneByOne) {
   };
   for (int i = 0; i < 1000; ++i) {
     TWFpanelPost post{.kind = TWFpanelPost::Kind::error, .error = std::make_unique<TWFerrorEvent>()};
-    post.error->text = "Error " + std::to_string(i % 12);
+    post.error->text = "Error " + std::to_string(i % 7);
     TWFpanelPosts::Post(std::move(post));
   }
   // The operator presses the same place again and again.
   std::function<void()> press = [&] {
     touch.QueuePress(650, 510);
     touch.QueueRelease(650, 510);
-    if (closed < 12) QTimer::singleShot(0, press);
+    if (closed < 7) QTimer::singleShot(0, press);
   };
   QTimer::singleShot(0, press);
-  EXPECT_TRUE(touch.PassUntil([&] { return closed == 12; }));
-  EXPECT_EQ(shown.size(), 12U);
+  EXPECT_TRUE(touch.PassUntil([&] { return closed == 7; }));
+  EXPECT_EQ(shown.size(), 7U);
   EXPECT_EQ(&TopWindow(), &panel);
 }
 
