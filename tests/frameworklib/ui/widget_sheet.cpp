@@ -1,18 +1,17 @@
-// Draws every kind of widget in every state into one picture, to be looked at:
-//   widget_sheet DATA_FOLDER PICTURE.png
-// DATA_FOLDER holds the folder "Skins".
-#include <QApplication>
+// Draws every kind of widget in every state into one picture, to be looked at.
 #include <QImage>
 #include <array>
-#include <clocale>
 #include <cstdio>
 #include <deque>
+#include <filesystem>
 #include <functional>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/page.h"
 #include "frameworklib/ui/panel.h"
 #include "frameworklib/ui/skin.h"
+#include "offscreen_application.h"
+#include "platform/process.h"
 
 namespace {
 
@@ -168,22 +167,20 @@ void DrawLists(Sheet& sheet, int y) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc != 3) {
-    std::fputs("widget_sheet DATA_FOLDER PICTURE.png\n", stderr);
+  if (argc != 2) {
+    std::fputs("widget_sheet PICTURE.png\n", stderr);
     return 2;
   }
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  const QApplication application(argc, argv);
-  std::setlocale(LC_NUMERIC, "C");
+  const OffscreenApplication application;
   TWFapp app;
-  app.dataFolder = argv[1];
-  UI_LoadFonts();
-  UI_LoadSkinImages();
+  app.dataFolder = std::filesystem::path(plat::program_path()).parent_path().parent_path() / "data";
 
   Sheet sheet;
+  UI_LoadFonts();
+  UI_LoadSkinImages();
   sheet.Background().DrawBitmapStretched(0, 0, sheetWidth, sheetHeight, UI_Skin()->background, 255);
   sheet.RestoreBackground(0, 0, 0, 0);
   DrawLists(sheet, DrawLamps(sheet, DrawStates(sheet)));
   sheet.RedrawWidgets();
-  return sheet.Composition().Picture().save(argv[2]) ? 0 : 1;
+  return sheet.Composition().Picture().save(argv[1]) ? 0 : 1;
 }

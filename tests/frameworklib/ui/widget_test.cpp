@@ -2,11 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <QApplication>
 #include <QImage>
 #include <QMouseEvent>
 #include <array>
-#include <clocale>
 #include <functional>
 #include <vector>
 
@@ -14,6 +12,7 @@
 #include "frameworklib/ui/page.h"
 #include "frameworklib/ui/panel.h"
 #include "frameworklib/ui/skin.h"
+#include "offscreen_application.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -37,7 +36,6 @@ class WidgetTest : public testing::Test {
   };
 
   WidgetTest() {
-    std::setlocale(LC_NUMERIC, "C");
     folder.write("Skins/Default/Fonts.txt",
                  "DEFAULT,Liberation Sans,15\nTINY,Liberation Sans,12\nSMALL,Liberation Sans,16\n"
                  "MEDIUM,Liberation Sans,20\nBIG,Liberation Sans,28\nHUGE,Liberation Sans,40\n");
@@ -96,14 +94,7 @@ class WidgetTest : public testing::Test {
 
   const TemporaryFolder folder;
 
- private:
-  const bool offscreen_ = qputenv("QT_QPA_PLATFORM", "offscreen");
-  char name_[5] = "test";
-  char* arguments_[2] = {name_, nullptr};
-  int count_ = 1;
-  const QApplication application_{count_, arguments_};
-
- protected:
+  const OffscreenApplication application;
   TWFapp app;
   std::optional<Panel> panel;
 };
