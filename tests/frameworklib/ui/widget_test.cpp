@@ -29,6 +29,7 @@ class WidgetTest : public testing::Test {
     Panel() { SetDesignSize(800, 600, 8, 10); }
     void OnCommand(int id, int, bool) override { commands.push_back(GetWidget(id).IsPressed() ? id : -id); }
     void OnValuesChanged() override { ++valuesChanged; }
+    using TWFpanel::OnRefreshTimer;
 
     /// Ids, negative when their widget was not pressed at that time.
     std::vector<int> commands;
@@ -185,6 +186,29 @@ TEST_F(WidgetTest, IsDrawnOnlyWhenItChanges) {
   }
   button.Show(false);
   EXPECT_FALSE(Draws(button, [&] { button.SetText("hidden"); }));
+}
+
+/// Two pages that show the same control.
+class StatusPage : public TWFpage {
+ public:
+  using TWFpage::TWFpage;
+  void DeclareControls(TWFpage& target, bool) override {
+    ClearControls();
+    AddControls(target, 1, 0, 0, 1, 1, 2, 1, "", UI_LABEL | UI_FONT_BIG, 88, "ID_STATUS", {""});
+  }
+  void Refresh(bool) override { GetWidget(88).SetPlainText(status); }
+
+  static inline std::string status = "Ready";
+};
+
+TEST_F(WidgetTest, ShowsWhatAHiddenPageChanged) {
+  StatusPage shown("Shown"), hidden("Hidden");
+  panel->hasWebClient = true;
+  panel->DisplayPage(&shown);
+  panel->RefreshAllPages(-1);
+  StatusPage::status = "Printing";
+  EXPECT_TRUE(Draws(panel->Widget(88), [&] { panel->OnRefreshTimer(); }));
+  EXPECT_FALSE(Draws(panel->Widget(88), [&] { panel->OnRefreshTimer(); }));
 }
 
 TEST_F(WidgetTest, SecondLineChangesAloneAndTextsAreCutAtWholeCharacters) {
