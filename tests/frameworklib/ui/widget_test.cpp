@@ -135,6 +135,9 @@ TEST_F(WidgetTest, LampsHaveAColourForEveryState) {
   blinking.blinkOff = true;
   blinking.Draw();
   EXPECT_EQ(At(108, 108), unlit);
+  blinking.blinkOff = false;
+  blinking.Draw();
+  EXPECT_EQ(At(108, 108), red);
 }
 
 TEST_F(WidgetTest, IsDrawnOnlyWhenItChanges) {
@@ -157,7 +160,7 @@ TEST_F(WidgetTest, IsDrawnOnlyWhenItChanges) {
     EXPECT_FALSE(Draws(button, setters[i])) << i;
   }
   button.Show(false);
-  EXPECT_FALSE(Draws(button, [&] { button.SetText("hidden"); }));
+  EXPECT_FALSE(Draws(button, [&] { button.SetText("hidden"); })) << "another may stand in its place";
 }
 
 /// Two pages that show the same control.
