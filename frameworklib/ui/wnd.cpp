@@ -372,6 +372,12 @@ int TWFwnd::RunModal() {
 }
 
 void TWFwnd::EndModal(int result) {
+  if (this == ThePanel) {
+    // The program ends, and so do the windows that are still open over the panel, unanswered.
+    for (TWFwnd* window : OpenWindows()) {
+      if (window != this) window->EndModal(unanswered);
+    }
+  }
   modalResult_ = result;
   if (modalLoop_) modalLoop_->exit();
 }

@@ -122,8 +122,10 @@ class TWFwnd : public QWidget {
   /// held, not asking for 2 s releases it.
   [[nodiscard]] static TWFimage CopyTopWindow();
 
-  /// Runs the window over all others until EndModal, and returns its result.
+  /// Runs the window over all others until EndModal, and returns its result; `unanswered` when the program
+  /// ends meanwhile.
   int RunModal();
+  static constexpr int unanswered = -1;
   void EndModal(int result);
 
   [[nodiscard]] const std::vector<TWFpage*>& Pages() const { return pages_; }

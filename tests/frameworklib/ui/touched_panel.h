@@ -1,10 +1,8 @@
 #pragma once
 
-#include <QApplication>
 #include <QMouseEvent>
 #include <QTimer>
 #include <QWindow>
-#include <clocale>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -12,6 +10,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/page.h"
 #include "frameworklib/ui/panel.h"
+#include "offscreen_application.h"
 #include "platform/clock.h"
 #include "support/temporary_folder.h"
 
@@ -98,12 +97,7 @@ class TouchedPanel {
     QCoreApplication::postEvent(panel.windowHandle(), event.release());
   }
 
-  const bool offscreen_ = qputenv("QT_QPA_PLATFORM", "offscreen");
-  char name_[5] = "test";
-  char* arguments_[2] = {name_, nullptr};
-  int count_ = 1;
-  const QApplication application_{count_, arguments_};
-  const char* const numbers_ = std::setlocale(LC_NUMERIC, "C");
+  const OffscreenApplication application_;
 
  public:
   TWFapp app;
