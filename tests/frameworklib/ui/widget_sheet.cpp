@@ -117,7 +117,7 @@ int DrawLamps(Sheet& sheet, int y) {
   };
   for (const LampRow& row : {LampRow{"lamps, off", UI_LED | UI_FONT_SMALL, 0},
                              {"lamps, on", UI_LED | UI_FONT_SMALL, 1},
-                             {"small, at the right", UI_LED | UI_SMALL | UI_RIGHT, 1},
+                             {"small, mirrored", UI_LED | UI_SMALL | UI_RIGHT, 1},
                              {"on buttons", UI_BUTTON | UI_BOTTOMLEFT, 1}}) {
     const int height = (row.style & UI_KIND_MASK) == UI_BUTTON ? 44 : 20;
     sheet.Add(8, y, left - 16, height, row.title, "", UI_LABEL | UI_LEFT);
@@ -161,7 +161,8 @@ void DrawLists(Sheet& sheet, int y) {
     sheet.Add(left + 470 + static_cast<int>(i % 4) * 122, y + 100 + static_cast<int>(i / 4) * 40, 118, 36,
               alignments[i], "", UI_BUTTON | i << 6 | UI_FONT_SMALL);
   }
-  sheet.Add(left + 200, y + 110, 250, 59, "Printing", "", UI_LABEL | UI_LEFT | UI_SHADOW | UI_FONT_HUGE);
+  sheet.Add(left + 200, y + 105, 130, 50, "Printing", "", UI_LABEL | UI_LEFT | UI_SHADOW | UI_FONT_BIG);
+  sheet.Add(left + 340, y + 110, 99, 44, "Ok", "", UI_BUTTON | UI_CENTER | UI_SHADOW | UI_FONT_MEDIUM);
 }
 
 }  // namespace

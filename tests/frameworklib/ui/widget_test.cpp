@@ -4,7 +4,9 @@
 
 #include <QImage>
 #include <array>
+#include <atomic>
 #include <functional>
+#include <thread>
 #include <vector>
 
 #include "frameworklib/ui/skin.h"
@@ -65,6 +67,21 @@ class WidgetTest : public testing::Test {
     action();
     return At(widget.x + 1, widget.y + 1) != mark;
   }
+
+  /// Taps where a window will be that opens over the panel.
+  void TapWhenOpen(int x, int y) {
+    auto* timer = new QTimer(&panel);
+    QObject::connect(timer, &QTimer::timeout, [=, this] {
+      const auto* window = panel.findChild<TWFwnd*>();
+      if (!window || !window->isVisible()) return;
+      timer->deleteLater();
+      ++opened;
+      touched.Tap(x, y);
+    });
+    timer->start(1);
+  }
+
+  int opened = 0;
 
   TouchedPanel touched;
   TouchedPanel::Panel& panel = touched.panel;
@@ -277,6 +294,56 @@ TEST_F(WidgetTest, HoldingSwitchesOnAndATapSwitchesOff) {
   touched.Tap(150, 130);
   EXPECT_EQ(power.GetInt(), 0);
   EXPECT_EQ(commands, (std::vector{60, 60}));
+}
+
+TEST_F(WidgetTest, ChoicesAreMadeInAList) {
+  const auto choices =
+      std::make_shared<const std::vector<std::string>>(std::vector<std::string>{"Slow", "Fast"});
+  TWFparm speed("", 0, 0, 1, TWFunbound<std::uint8_t>, 61, "%d", choices);
+  TWFparm mode("", 0, 0, 1, TWFunbound<std::uint8_t>, 62, "%d", choices);
+  Add(61, UI_EDIT, "Speed", 100, 100);
+  Add(62, UI_BUTTON, "Mode", 300, 100);
+  // The list begins 25 pixels below the top of the widget; its lines are 35 high.
+  TapWhenOpen(120, 178);
+  touched.Tap(150, 130);
+  EXPECT_EQ(speed.GetInt(), 1);
+  TapWhenOpen(320, 178);
+  touched.Tap(350, 130);
+  EXPECT_EQ(mode.GetInt(), 1);
+  TapWhenOpen(700, 500);
+  touched.Tap(350, 130);
+  EXPECT_EQ(mode.GetInt(), 1) << "dismissed";
+  EXPECT_EQ(commands, (std::vector{-61, -62}));
+}
+
+TEST_F(WidgetTest, BelowItsLevelItAsksForThePassword) {
+  TWFparm door("", 0, 1, 1, TWFunbound<std::uint8_t>, 63, "%d");
+  const TWFwidget& button = Add(63, UI_BUTTON | UI_MOMENTARY | UI_LEVEL(2), "Door");
+  TapWhenOpen(30, 210);  // "Esc"
+  touched.Tap(150, 130);
+  EXPECT_EQ(opened, 1);
+  EXPECT_FALSE(button.IsPressed());
+  EXPECT_EQ(door.GetInt(), 1);
+  EXPECT_TRUE(commands.empty());
+}
+
+TEST_F(WidgetTest, CommandsOnOtherThreadsChangeItWhileItIsDrawn) {
+  TWFwidget& button = Add(64, UI_BUTTON | UI_CENTER);
+  std::atomic<bool> done = false;
+  std::thread command([&] {
+    for (int i = 0; i < 300; ++i) {
+      button.SetText("%d m", i);
+      button.SetStateEx(i % 3, i % 4 + 1, false);
+      button.Show(i % 5 != 0);
+    }
+    done = true;
+  });
+  while (!done) {
+    panel.RedrawWidgets();
+    TouchedPanel::Settle();
+  }
+  command.join();
+  EXPECT_EQ(button.GetCaption(), "299 m");
 }
 
 TEST_F(WidgetTest, ScrollBarMovesWithinItsList) {
