@@ -297,6 +297,7 @@ TEST_F(GatewayTest, TakesFirmwareInItsBootLoader) {
   });
   {
     Peer peer(gateway);
+    EXPECT_FALSE(peer.message(91).empty());
     EXPECT_TRUE(peer.done(16, {0xef, 0xff, 0xff, 0xff}));
     EXPECT_EQ(peer.message(200), Bytes{});
   }
