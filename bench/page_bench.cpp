@@ -19,7 +19,7 @@ class Panel : public TWFpanel {
   void OnCommand(int, int, bool) override {}
 };
 
-/// Five rows of buttons with icons, captions and lamps, two of labels, one of lamps.
+/// Five rows of buttons with icons, captions and lamps, one of read-outs, one of lamps.
 class Page : public TWFpage {
  public:
   Page() : TWFpage("Bench") {}
@@ -45,39 +45,35 @@ class Page : public TWFpage {
 
 Page page;
 
-Panel& InMemory() {
-  static const bool offscreen = qputenv("QT_QPA_PLATFORM", "offscreen");
-  static int count = offscreen;
-  static char name[] = "bench";
-  static char* arguments[] = {name, nullptr};
-  static const QApplication application(count, arguments);
-  static TWFapp app;
-  app.dataFolder = std::filesystem::path(plat::program_path()).parent_path().parent_path() / "data";
-  static Panel panel;
-  UI_LoadFonts();
-  UI_LoadSkinImages();
-  return panel;
-}
-
 void ShowPage(benchmark::State& state) {
-  Panel& panel = InMemory();
-  for (auto _ : state) panel.DisplayPage(&page);
+  for (auto _ : state) ThePanel->DisplayPage(&page);
 }
 BENCHMARK(ShowPage)->Unit(benchmark::kMillisecond);
 
 void RefreshUnchangedPage(benchmark::State& state) {
-  Panel& panel = InMemory();
-  panel.DisplayPage(&page);
-  for (auto _ : state) panel.RefreshPages(panel, true);
+  ThePanel->DisplayPage(&page);
+  for (auto _ : state) ThePanel->RefreshPages(*ThePanel, true);
 }
 BENCHMARK(RefreshUnchangedPage)->Unit(benchmark::kMillisecond);
 
 /// The yardstick of the refresh: what drawing a single control costs.
 void DrawOneButton(benchmark::State& state) {
-  Panel& panel = InMemory();
-  panel.DisplayPage(&page);
-  for (auto _ : state) panel.Widget(100).Draw();
+  ThePanel->DisplayPage(&page);
+  for (auto _ : state) ThePanel->Widget(100).Draw();
 }
 BENCHMARK(DrawOneButton)->Unit(benchmark::kMillisecond);
 
 }  // namespace
+
+int main(int argc, char** argv) {
+  qputenv("QT_QPA_PLATFORM", "offscreen");
+  const QApplication application(argc, argv);
+  TWFapp app;
+  app.dataFolder = std::filesystem::path(plat::program_path()).parent_path().parent_path() / "data";
+  Panel panel;
+  UI_LoadFonts();
+  UI_LoadSkinImages();
+  benchmark::Initialize(&argc, argv);
+  benchmark::RunSpecifiedBenchmarks();
+  panel.DisplayPage(nullptr);
+}
