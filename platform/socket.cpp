@@ -217,6 +217,11 @@ TransferResult TcpSocket::send(std::span<const std::byte> data) {
   return {Transfer::data, sent};
 }
 
+bool TcpSocket::send_now(std::span<const std::byte> data) {
+  const ssize_t sent = ::send(descriptor_.get(), data.data(), data.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+  return sent == static_cast<ssize_t>(data.size());
+}
+
 bool TcpSocket::set_no_delay(bool on) {
   return set_option(descriptor_.get(), IPPROTO_TCP, TCP_NODELAY, on);
 }

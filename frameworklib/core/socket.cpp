@@ -409,6 +409,13 @@ int TWFsocket::SendBuffer(const void* data, int n) {
   return Succeeded(connection->stream->send(bytes)) ? n : -1;
 }
 
+bool TWFsocket::SendNow(std::string_view data) {
+  const auto connection = Current();
+  if (!connection || !connection->stream) return false;
+  const std::unique_lock lock(connection->writing, std::try_to_lock);
+  return lock && connection->stream->send_now(std::as_bytes(std::span(data)));
+}
+
 bool TWFsocket::Succeeded(const plat::TransferResult& result) {
   if (result.kind == Transfer::error) lastError_ = result.error;
   if (result.kind == Transfer::timed_out) lastError_ = plat::error_timed_out;

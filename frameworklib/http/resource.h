@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdarg>
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -7,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "frameworklib/http/content.h"
 #include "frameworklib/http/request.h"
 
 /// What the handler of a resource says about a request.
@@ -113,6 +115,7 @@ class TWFhttpresource {
     bool hasMember = false;
   };
 
+  [[nodiscard]] static std::string Format(const char* format, std::va_list arguments);
   void Begin();
   void Reset();
   void BeginNode(std::string_view name, bool isArray);
@@ -130,7 +133,3 @@ class TWFhttpresource {
   std::string head_, title_, style_, script_;
   std::vector<Node> nodes_;  ///< open ones, innermost last
 };
-
-/// A file of the folder "Http", in the working folder or else among the framework's data. Empty when there is
-/// none.
-[[nodiscard]] std::string HTTP_LoadContent(std::string_view name);
