@@ -220,9 +220,11 @@ TransferResult TcpSocket::send(std::span<const std::byte> data) {
   return {Transfer::data, sent};
 }
 
-bool TcpSocket::send_now(std::span<const std::byte> data) {
+TransferResult TcpSocket::send_now(std::span<const std::byte> data) {
   const ssize_t sent = ::send(descriptor_.get(), data.data(), data.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
-  return sent == static_cast<ssize_t>(data.size());
+  if (sent >= 0) return {Transfer::data, static_cast<std::size_t>(sent)};
+  if (errno == EAGAIN || errno == EINTR) return {Transfer::data};
+  return {Transfer::error, 0, reported_error(errno)};
 }
 
 bool TcpSocket::set_no_delay(bool on) {

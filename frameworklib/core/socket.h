@@ -49,9 +49,9 @@ class TWFsocket {
   int WriteInt(int value, int n);
   /// Sends past the write buffers.
   int SendBuffer(const void* data, int n);
-  /// Sends past the write buffers without waiting for the peer or another writer. False when that did not
-  /// work for the whole of it: the peer then misses a piece, and the connection is of no more use.
-  [[nodiscard]] bool SendNow(std::string_view data);
+  /// Sends past the write buffers without waiting for the peer or another writer. Returns how many bytes
+  /// went, from none to all, or -1 on failure.
+  [[nodiscard]] int SendNow(std::string_view data);
 
   /// One datagram. ReceiveFrom returns its length, 0 on a time-out, -1 on an error.
   int ReceiveFrom(plat::Endpoint& sender, void* buffer, int size);

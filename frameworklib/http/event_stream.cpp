@@ -23,6 +23,8 @@ constexpr std::string_view channelNames[sseChannelCount] = {
 };
 
 constexpr std::int64_t keepAliveMs = 30'000;
+constexpr int offerAgainMs = 20;
+constexpr std::size_t mostWaitingBytes = 1 << 20;
 constexpr std::int64_t notifyPeriod = plat::ticks_per_second / 10;
 
 /// One bit for each channel.
@@ -35,6 +37,11 @@ constexpr bool IsChannel(int channel) {
   return channel >= 0 && channel < sseChannelCount;
 }
 
+struct Subscriber {
+  TWFsocket* connection = nullptr;
+  std::string waiting;  ///< what it has not taken yet
+};
+
 struct Stream {
   std::atomic<TWFhttpresource*> producer = nullptr;
   std::array<std::atomic<std::int64_t>, sseChannelCount> notifiedAt{};  ///< in ticks; 0: never
@@ -46,7 +53,7 @@ struct Stream {
   std::array<std::string, sseChannelCount> texts;
 
   std::mutex subscriberMutex;
-  std::vector<TWFsocket*> subscribers;  ///< the newest last
+  std::vector<Subscriber> subscribers;  ///< the newest last
   bool hadSubscriber = false;
 };
 
@@ -97,15 +104,32 @@ std::string FormatEvent(int channel) {
   return event + '\n';
 }
 
-void SendToAll(Stream& stream, const std::string& text) {
-  // The lock keeps connections from ending meanwhile. Nothing here waits: who does not take the text at once
-  // is put off the list.
+/// Under the subscribers' lock.
+void Remove(Stream& stream, const TWFsocket& connection) {
+  std::erase_if(stream.subscribers, [&](const Subscriber& s) { return s.connection == &connection; });
+}
+
+/// False for a subscriber that has gone or leaves too much untaken.
+bool Offer(Subscriber& subscriber, const std::string& text) {
+  if (subscriber.waiting.size() > mostWaitingBytes) return false;
+  subscriber.waiting += text;
+  if (subscriber.waiting.empty()) return true;
+  const int sent = subscriber.connection->SendNow(subscriber.waiting);
+  if (sent < 0) return false;
+  subscriber.waiting.erase(0, static_cast<std::size_t>(sent));
+  return true;
+}
+
+/// False when some subscribers have not taken everything yet.
+bool SendToAll(Stream& stream, const std::string& text) {
+  // The lock keeps connections from ending meanwhile; nothing here waits for them.
   const std::scoped_lock lock(stream.subscriberMutex);
-  std::erase_if(stream.subscribers, [&text](TWFsocket* subscriber) {
-    if (subscriber->SendNow(text)) return false;
-    subscriber->Interrupt();
+  std::erase_if(stream.subscribers, [&text](Subscriber& subscriber) {
+    if (Offer(subscriber, text)) return false;
+    subscriber.connection->Interrupt();
     return true;
   });
+  return std::ranges::all_of(stream.subscribers, [](const Subscriber& s) { return s.waiting.empty(); });
 }
 
 }  // namespace
@@ -142,7 +166,7 @@ bool SSE_HasSubscribers() {
 bool SSE_IsNewest(const TWFsocket& connection) {
   Stream& stream = TheStream();
   const std::scoped_lock lock(stream.subscriberMutex);
-  return !stream.subscribers.empty() && stream.subscribers.back() == &connection;
+  return !stream.subscribers.empty() && stream.subscribers.back().connection == &connection;
 }
 
 void SSE_Subscribe(TWFsocket& connection) {
@@ -153,8 +177,8 @@ void SSE_Subscribe(TWFsocket& connection) {
   {
     const std::scoped_lock lock(stream.subscriberMutex);
     isFirst = !std::exchange(stream.hadSubscriber, true);
-    std::erase(stream.subscribers, &connection);
-    stream.subscribers.push_back(&connection);
+    Remove(stream, connection);
+    stream.subscribers.push_back({&connection, {}});
   }
   const auto onFirstSubscriber = SSE_OnFirstSubscriber.load();
   if (isFirst && onFirstSubscriber) onFirstSubscriber();
@@ -167,14 +191,18 @@ void SSE_Subscribe(TWFsocket& connection) {
 void SSE_Unsubscribe(const TWFsocket& connection) {
   Stream& stream = TheStream();
   const std::scoped_lock lock(stream.subscriberMutex);
-  std::erase(stream.subscribers, &connection);
+  Remove(stream, connection);
 }
 
 void SSE_RunSender(const std::function<bool()>& isStopping) {
   Stream& stream = TheStream();
   std::int64_t keepAliveAt = plat::ticks_ms() + keepAliveMs;
+  bool isAllSent = true;
   while (!isStopping()) {
-    stream.wakeSender.wait(static_cast<int>(std::max<std::int64_t>(keepAliveAt - plat::ticks_ms(), 0)));
+    const std::int64_t pause = isAllSent ? keepAliveAt - plat::ticks_ms() : offerAgainMs;
+    stream.wakeSender.wait(static_cast<int>(std::max<std::int64_t>(pause, 0)));
+
+    // Whoever published a text may have a newer one by now.
     for (int channel = 0; channel < sseChannelCount; ++channel) {
       if ((stream.due & Bit(channel)) != 0) Notify(channel);
     }
@@ -185,12 +213,10 @@ void SSE_RunSender(const std::function<bool()>& isStopping) {
     for (int channel = 0; channel < sseChannelCount; ++channel) {
       if ((due & Bit(channel)) != 0) text += FormatEvent(channel);
     }
-    if (text.empty()) {
-      if (plat::ticks_ms() < keepAliveAt) continue;
-      text = "keep-alive\n\n";
-    }
-    SendToAll(stream, text);
-    keepAliveAt = plat::ticks_ms() + keepAliveMs;
+    if (text.empty() && plat::ticks_ms() >= keepAliveAt) text = "keep-alive\n\n";
+    if (text.empty() && isAllSent) continue;
+    if (!text.empty()) keepAliveAt = plat::ticks_ms() + keepAliveMs;
+    isAllSent = SendToAll(stream, text);
   }
   stream.producer = nullptr;
 }

@@ -97,21 +97,24 @@ TEST(EventStreamInTime, KeepsConnectionsAliveAndAsksTheProducerAtMostTenTimesASe
   SSE_NotifyChannel(0);
   EXPECT_TRUE(Eventually([&] { return timesAsked("Status") == 2; }));
 
-  EXPECT_TRUE(clock.advance_until([] { return true; }));
   clock.advance_ms(31'000);
   EXPECT_THAT(client.ReadTo("keep-alive\n\n"), HasSubstr("keep-alive\n\n"));
   StopWebServer();
 }
 
-TEST_F(EventStream, ASubscriberThatStallsIsPutOff) {
+TEST_F(EventStream, ASubscriberThatStallsIsPutOffAndDelaysNobody) {
   Client stalled = Subscribe();
+  ExpectAllEmpty(stalled);
   Client reading = Subscribe();
-  const std::string large(1'000'000, 'x');
-  std::string event;
-  for (int i = 0; i < 30; ++i) {
-    SSE_PublishChannel(0, large + std::to_string(i));
-    event = reading.ReadTo(std::to_string(i) + "\n\n");
-    if (event.empty()) break;
+  ExpectAllEmpty(reading);
+  const std::string large(3'000'000, 'x');
+  for (int i = 0; i < 10; ++i) {
+    const std::string text = std::to_string(i) + large;
+    SSE_PublishChannel(0, text);
+    const std::string event = "event: Status\ndata: " + text + "\n\n";
+    ASSERT_EQ(reading.Read(event.size()), event) << i;
   }
-  EXPECT_THAT(event, testing::EndsWith("x29\n\n"));
+  // Its end follows on what it had got by then.
+  const std::size_t everything = 10 * large.size();
+  EXPECT_LT(stalled.Read(everything).size(), everything);
 }

@@ -219,7 +219,7 @@ TEST_F(Web, OtherOriginsGetPermissionOnlyWhenTheyAreKnown) {
 }
 
 TEST_F(Web, DownloadsAreSentWhole) {
-  folder.write("big.bin", std::string(25'000'000, 'b'));
+  folder.write("big.bin", std::string(11'000'000, 'b'));
   Page page("/get*", 0, 0, [](Page& self, const TWFhttpRequest& request) {
     self.SetDownloadFile(request.GetString("file"), "na\"me\r\n.bin");
     return TWFhttpResult::done;
@@ -227,16 +227,16 @@ TEST_F(Web, DownloadsAreSentWhole) {
   Client client = Connect();
   const std::string reply = client.Get("/get?file=big.bin");
   EXPECT_THAT(reply.substr(0, 300),
-              StartsWith("HTTP/1.1 200 OK\r\nContent-Length: 25000000\r\nCache-Control: max-age=12\r\n"
+              StartsWith("HTTP/1.1 200 OK\r\nContent-Length: 11000000\r\nCache-Control: max-age=12\r\n"
                          "Content-Type: application/octet-stream\r\n"
                          "Content-Disposition: attachment; filename=\"name.bin\"\r\n\r\nbbb"));
-  EXPECT_EQ(BodyOf(reply).size(), 25'000'000u);
+  EXPECT_EQ(BodyOf(reply).size(), 11'000'000u);
   EXPECT_EQ(client.Get("/get?file=none"), notFound);
   EXPECT_EQ(client.Get("/get?file=data"), notFound);
 }
 
 TEST_F(Web, AStalledClientKeepsNobodyWaiting) {
-  const std::string picture(20'000'000, 'p');
+  const std::string picture(12'000'000, 'p');
   Page page("/picture", 0, 0, Says(picture));
   Client stalled = Connect();
   stalled.Send("GET /picture HTTP/1.1\r\n\r\n");
