@@ -70,19 +70,19 @@ void TWFhttp::Session() {
   TWFhttpRequest request;
   while (request.Read(reader)) {
     isHead_ = request.IsMethod("HEAD");
-    if (forward && forward->Matches(request.path, prefix_)) {
-      const auto outcome = relay_.Pass(*forward, reader.Copy(), isHead_, *this);
-      if (outcome == TWFhttpRelay::Outcome::broken) return;
-      if (outcome == TWFhttpRelay::Outcome::answered) continue;
-      if (!SendStatus("404 Not Found", "404: Not found")) return;
-      continue;
-    }
     if (isOpenToUsers) request.accessLevel = std::max(request.accessLevel, levelUser);
-    if (!Answer(request)) return;
+    const bool isForwarded = forward && forward->Matches(request.path, prefix_);
+    if (!(isForwarded ? Forward(*forward, reader.Copy()) : Answer(request))) return;
   }
 }
 
-bool TWFhttp::Answer(TWFhttpRequest& request) {
+bool TWFhttp::Forward(const TWFhttpForward& rule, std::string_view request) {
+  const TWFhttpRelay::Outcome outcome = relay_.Pass(rule, request, isHead_, *this);
+  if (outcome == TWFhttpRelay::Outcome::unreachable) return SendNotFound();
+  return outcome == TWFhttpRelay::Outcome::answered;
+}
+
+bool TWFhttp::Answer(const TWFhttpRequest& request) {
   if (request.isCors && request.IsMethod("OPTIONS")) return SendPreflight(request);
   if (request.path == "/sse" && !SSE_IsNewest(*this)) return Subscribe(request);
   return AnswerFromResources(request);
@@ -192,9 +192,13 @@ bool TWFhttp::SendUnauthorised(bool asksForLogin) {
                     asksForLogin ? "WWW-Authenticate: Basic realm=\"Authentication required\"\r\n" : "");
 }
 
+bool TWFhttp::SendNotFound() {
+  return SendStatus("404 Not Found", "404: Not found");
+}
+
 bool TWFhttp::SendMissing(const std::string& name) {
   TWFlogger::Printf(channel(), "Missing resource '%s'", name.c_str());
-  return SendStatus("404 Not Found", "404: Not found");
+  return SendNotFound();
 }
 
 bool TWFhttp::SendFile(std::string_view path) {

@@ -33,7 +33,8 @@ class TWFhttp : public TWFsocket {
   TWFhttp(const TWFhttp& listener);
 
   // Each answers the request and returns false when the connection is to end.
-  [[nodiscard]] bool Answer(TWFhttpRequest& request);
+  [[nodiscard]] bool Forward(const TWFhttpForward& rule, std::string_view request);
+  [[nodiscard]] bool Answer(const TWFhttpRequest& request);
   [[nodiscard]] bool AnswerFromResources(const TWFhttpRequest& request);
   [[nodiscard]] bool SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& request);
   [[nodiscard]] bool SendPreflight(const TWFhttpRequest& request);
@@ -46,6 +47,8 @@ class TWFhttp : public TWFsocket {
   /// `status`: "404 Not Found"; `html`: the message that the browser shows.
   [[nodiscard]] bool SendStatus(std::string_view status, std::string_view html, std::string_view lines = {});
   [[nodiscard]] bool SendUnauthorised(bool asksForLogin);
+  [[nodiscard]] bool SendNotFound();
+  /// The same, and the log names the file.
   [[nodiscard]] bool SendMissing(const std::string& name);
   [[nodiscard]] bool Send(std::string_view header, std::string_view body);
 

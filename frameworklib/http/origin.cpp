@@ -36,7 +36,7 @@ std::string_view HTTP_PermittedOrigin(const TWFhttpRequest& request) {
   if (scheme == std::string_view::npos) return {};
 
   const std::string_view host = WithoutPort(origin.substr(scheme + schemeEnd.size()));
-  const bool isOurs = plat::equal_ignoring_case(host, WithoutPort(request.host));
+  const bool isOurs = !host.empty() && plat::equal_ignoring_case(host, WithoutPort(request.host));
   return isOurs || IsLoopback(host) || IsListed(origin) ? std::string_view(request.origin)
                                                         : std::string_view();
 }
