@@ -1,12 +1,14 @@
 #pragma once
 
+#include <optional>
+#include <string>
+#include <string_view>
+
 #include "frameworklib/ui/panel.h"
 
 /// The print engine's main panel: carries out the commands that its pages pass on.
 class EfwPanel final : public TWFpanel {
  public:
-  /// What depends on the value follows at once.
-  void OnValuesChanged() override;
   void OnCommand(int id, int param, bool onCommandThread) override;
 
  private:
@@ -17,6 +19,11 @@ class EfwPanel final : public TWFpanel {
   void ShowPageOf(const Command& command);
   void SelectLanguage(const Command& command);
   void AddAccount(const Command& command);
+
+  /// 0 when the account was added or the operator gave up, else the error to raise.
+  int AskForAccount(const Command& command);
+  /// None when the keyboard was closed without an answer.
+  std::optional<std::string> Ask(std::string_view prompt, bool hidden);
 
   bool addingAccount_ = false;
 };

@@ -1,19 +1,34 @@
 #include "frameworklib/ui/display.h"
 
 #include <clocale>
+#include <cstdio>
+
+#include "frameworklib/core/logger.h"
 
 namespace {
 
 /// Where windows go, unless the environment says it: the first that works.
 const char* Platforms() {
-  const bool hasDisplay = qEnvironmentVariableIsSet("DISPLAY") || qEnvironmentVariableIsSet("WAYLAND_DISPLAY");
+  const bool hasDisplay =
+      qEnvironmentVariableIsSet("DISPLAY") || qEnvironmentVariableIsSet("WAYLAND_DISPLAY");
   return hasDisplay ? "xcb;wayland;offscreen" : "offscreen";
+}
+
+void LogMessage(QtMsgType type, const QMessageLogContext&, const QString& message) {
+  TWFlogger::Printf(0, "%s", qUtf8Printable(message));
+  if (type == QtFatalMsg) std::fprintf(stderr, "%s\n", qUtf8Printable(message));
+}
+
+/// Before Qt starts, which has something to say about displays that it cannot use.
+const char* ProgramName() {
+  qInstallMessageHandler(LogMessage);
+  return "ELKfw";
 }
 
 }  // namespace
 
 TWFdisplay::TWFdisplay()
-    : name_("ELKfw"),
+    : name_(ProgramName()),
       option_("-platform"),
       platforms_(Platforms()),
       arguments_{name_.data(), option_.data(), platforms_.data(), nullptr},

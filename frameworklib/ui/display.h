@@ -3,8 +3,8 @@
 #include <QApplication>
 #include <string>
 
-/// The connection to the display, made in main before any window. Where there is no display, windows are drawn
-/// in memory: the panel then lives in the web server's remote view alone.
+/// The connection to the display, made in main before any window. Where there is no display, windows are
+/// drawn in memory: the panel then lives in the web server's remote view alone.
 class TWFdisplay {
  public:
   TWFdisplay();
