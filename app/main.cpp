@@ -1,6 +1,7 @@
 #include "app/efw_app.h"
 #include "frameworklib/core/crash.h"
 #include "frameworklib/ui/crash_screen.h"
+#include "frameworklib/ui/display.h"
 #include "platform/process.h"
 
 int main(int argc, char** argv) {
@@ -13,5 +14,6 @@ int main(int argc, char** argv) {
   // All that must exist before the program starts up, in the order in which it is built.
   static EfwApp application(termination);
 
+  const TWFdisplay display;
   application.InitInstance();
 }
