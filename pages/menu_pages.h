@@ -12,8 +12,8 @@ class MenuPage : public TWFpage {
     int id;
     const char* name;
     PageFace face;
-    const char* page;          ///< the one that it opens: disabled while the program has no such page
-    bool (*when)() = nullptr;  ///< null: always
+    const char* page;  ///< the one that it opens: disabled while the program has no such page
+    bool (*when)() = always;
   };
 
   void DeclareControls(TWFpage& target, bool embedded) override;
