@@ -1,0 +1,222 @@
+#include "simulation/gateway.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/clock.h"
+#include "platform/settings.h"
+#include "simulation/connection.h"
+#include "simulation/wire.h"
+#include "support/eventually.h"
+#include "support/machine_network.h"
+
+using sim::Bytes;
+using sim::get;
+using sim::put;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int plenty_ms = 60'000;
+
+/// A board with 16 inputs in its first process data and 16 outputs back.
+struct Board : sim::Node {
+  explicit Board(int id) : Node(id) {
+    define(0x1008, 0, sim::to_bytes("IO224"), Access::read_only);
+    define(0x6100, 1, sim::to_bytes(std::uint16_t{0}), Access::read_only);
+    define(0x6300, 1, sim::to_bytes(std::uint16_t{0}));
+    map_sent(1, 0x180, {{0x6100, 1, 16}});
+    map_received(1, 0x200, {{0x6300, 1, 16}});
+  }
+};
+
+/// The machine's program, as a gateway sees it.
+class Peer {
+ public:
+  explicit Peer(const sim::Gateway& gateway) {
+    const auto connect = [&](plat::TcpSocket& socket, int port) {
+      const auto endpoint = plat::Endpoint::parse(gateway.address(), plat::host_port(port));
+      socket.set_receive_timeout(plenty_ms);
+      return socket.connect(*endpoint, plenty_ms);
+    };
+    command_error = connect(commands, 50000);
+    process_error = connect(process_data, 50001);
+  }
+
+  Bytes command(std::uint32_t code, std::initializer_list<std::uint8_t> payload = {}) {
+    Bytes block(64);
+    put(block, 0, code);
+    std::copy(payload.begin(), payload.end(), block.begin() + 4);
+    sim::send_all(commands, block);
+    Bytes reply(64);
+    return sim::receive_all(commands, reply) ? reply : Bytes{};
+  }
+  bool done(std::uint32_t code, std::initializer_list<std::uint8_t> payload = {}) {
+    const Bytes reply = command(code, payload);
+    return !reply.empty() && reply[0] == 0;
+  }
+
+  /// The next message with that code; others are skipped.
+  Bytes message(std::uint8_t code) {
+    while (true) {
+      while (!packet_.empty()) {
+        const std::size_t size = packet_[1];
+        Bytes found(packet_.begin(), packet_.begin() + static_cast<std::ptrdiff_t>(size));
+        packet_.erase(packet_.begin(), packet_.begin() + static_cast<std::ptrdiff_t>(size));
+        if (found[0] == code) return found;
+      }
+      Bytes length(2);
+      if (!sim::receive_all(process_data, length)) return {};
+      packet_.resize(get<std::uint16_t>(length, 0));
+      if (!sim::receive_all(process_data, packet_)) return {};
+    }
+  }
+
+  void write_process_data(std::uint8_t line, std::uint8_t node, std::uint8_t number, std::uint64_t value) {
+    Bytes record{0x62, 0x0e, line, node, number, 8, 0, 0};
+    const Bytes data = sim::to_bytes(value);
+    record.insert(record.end(), data.begin(), data.end());
+    sim::send_all(process_data, record);
+  }
+
+  /// Line 0 at 500 kbit/s, `node` guarded with a life time of 40 ms, its first process data wanted.
+  void configure(std::uint8_t node) {
+    EXPECT_TRUE(done(5, {0, 3}));
+    EXPECT_TRUE(done(15, {1, 0, 0xf4, 1, 0xf4, 1}));
+    EXPECT_TRUE(done(1, {0, node, 1, 14, 0x88, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x81, 10, 0, 0, 0, 4}));
+    EXPECT_TRUE(done(6));
+    EXPECT_EQ(command(7)[1], 3);
+    EXPECT_TRUE(done(10, {1, 1, 0, node, 1, 0, 14, 0, 0, 0}));
+  }
+
+  int command_error = 0;
+  int process_error = 0;
+  plat::TcpSocket commands;
+  plat::TcpSocket process_data;
+
+ private:
+  Bytes packet_;
+};
+
+struct GatewayTest : testing::Test {
+  GatewayTest() {
+    gateway.attach(0, board);
+    gateway.attach(0, other);
+  }
+  void SetUp() override { ASSERT_TRUE(gateway.power_on()); }
+
+  MachineNetwork network;
+  sim::Gateway gateway{3};
+  std::shared_ptr<Board> board = std::make_shared<Board>(7);
+  std::shared_ptr<Board> other = std::make_shared<Board>(8);
+};
+
+}  // namespace
+
+TEST_F(GatewayTest, BringsNodesToLifeAndCarriesTheirProcessDataBothWays) {
+  Peer peer(gateway);
+  peer.configure(7);
+  // Written before the nodes take process data; it counts once they do.
+  peer.write_process_data(0, 7, 1, 0x1234);
+  board->set(0x6100, 1, std::uint16_t{0x0081});
+  EXPECT_TRUE(peer.done(4));
+
+  const Bytes first = peer.message(97);
+  ASSERT_EQ(first.size(), 20u);
+  EXPECT_THAT(std::vector(first.begin(), first.begin() + 16),
+              ElementsAre(97, 20, 0, 0, 7, 1, 0, 0, 0x81, 0, 0, 0, 0, 0, 0, 0));
+  EXPECT_TRUE(Eventually([&] { return board->get<std::uint16_t>(0x6300, 1) == 0x1234; }));
+
+  board->set(0x6100, 1, std::uint16_t{2});
+  other->set(0x6100, 1, std::uint16_t{2});  // nobody asked for it
+  EXPECT_EQ(get<std::uint64_t>(peer.message(97), 8), 2u);
+  board->raise({.code = 0x8110, .error_register = 0x11, .data = {1, 2, 3, 4, 5}});
+  EXPECT_THAT(peer.message(96), ElementsAre(96, 18, 0, 0, 7, 0, 0, 0, 0, 0, 0x10, 0x81, 0x11, 1, 2, 3, 4, 5));
+
+  EXPECT_TRUE(peer.done(25, {2}));
+  EXPECT_EQ(board->state(), sim::NodeState::pre_operational);
+}
+
+TEST_F(GatewayTest, ReadsAndWritesObjects) {
+  Peer peer(gateway);
+  peer.configure(7);
+  const Bytes name = peer.command(3, {0, 7, 0x08, 0x10, 0, 17});
+  EXPECT_THAT(std::vector(name.begin(), name.begin() + 10),
+              ElementsAre(0, 5, 0, 0, 'I', 'O', '2', '2', '4', 0));
+
+  EXPECT_TRUE(peer.done(2, {0, 7, 0x00, 0x63, 1, 2, 0, 0, 0xcd, 0xab}));
+  EXPECT_EQ(board->get<std::uint16_t>(0x6300, 1), 0xabcd);
+  // Refused by the node: no failure of the line.
+  EXPECT_FALSE(peer.done(2, {0, 7, 0x00, 0x61, 1, 2, 0, 0, 1, 0}));
+  EXPECT_FALSE(peer.done(3, {0, 7, 0x99, 0x99, 0, 4}));
+  EXPECT_EQ(get<std::uint32_t>(peer.command(7), 4), 0u);
+
+  board->go_silent(true);
+  EXPECT_FALSE(peer.done(3, {0, 7, 0x08, 0x10, 0, 17}));
+  EXPECT_EQ(get<std::uint32_t>(peer.command(7), 4), 0x20u);
+  const Bytes details = peer.command(8, {0});
+  EXPECT_EQ(get<std::uint32_t>(details, 8), 0x400u);
+  EXPECT_EQ(details[16], 7);
+}
+
+TEST_F(GatewayTest, HeartbeatBlocksAreNotAnswered) {
+  Peer peer(gateway);
+  Bytes heartbeat(64);
+  heartbeat[0] = 13;
+  sim::send_all(peer.commands, heartbeat);
+  sim::send_all(peer.commands, heartbeat);
+  gateway.set_versions({123, 456});
+  EXPECT_EQ(get<std::int32_t>(peer.command(0), 4), 9999);
+  EXPECT_EQ(peer.message(91).size(), 60u);
+}
+
+TEST_F(GatewayTest, TellsOfALostNodeAndOfOneThatRestarted) {
+  plat::TestClock clock;
+  Peer peer(gateway);
+  peer.configure(7);
+  EXPECT_TRUE(peer.done(4));
+
+  struct Case {
+    std::function<void()> happens;
+    std::uint32_t level3;
+  };
+  for (const Case& test : {Case{[&] { board->command(sim::NodeCommand::reset_node); }, 0x200},
+                           Case{[&] { board->go_silent(true); }, 0x40}}) {
+    test.happens();
+    EXPECT_TRUE(clock.advance_until([&] { return get<std::uint32_t>(peer.command(7), 4) == 0x20; }));
+    EXPECT_EQ(get<std::uint32_t>(peer.message(94), 12), 0x20u);
+    const Bytes details = peer.command(8, {0});
+    EXPECT_EQ(get<std::uint32_t>(details, 4), 1002u);
+    EXPECT_EQ(get<std::uint32_t>(details, 12), test.level3);
+    EXPECT_EQ(details[16], 7);
+  }
+}
+
+TEST_F(GatewayTest, FailsOnDemand) {
+  auto peer = std::make_unique<Peer>(gateway);
+  gateway.on_command([](const auto& command, auto& reply) { reply[0] = command[0] == 6; });
+  EXPECT_FALSE(peer->done(6));
+  EXPECT_TRUE(peer->done(4));
+
+  const Bytes nonsense{3, 0, 200, 3, 9};
+  gateway.stall(true);
+  gateway.send(nonsense);
+  EXPECT_EQ(peer->message(200), (Bytes{200, 3, 9}));
+  peer->commands.set_receive_timeout(50);
+  EXPECT_FALSE(peer->done(4));
+  gateway.stall(false);
+  peer->commands.set_receive_timeout(plenty_ms);
+  Bytes late(64);
+  EXPECT_TRUE(sim::receive_all(peer->commands, late));
+
+  gateway.power_off();
+  EXPECT_EQ(peer->command(4), Bytes{});
+  EXPECT_EQ(peer->message(200), Bytes{});
+  EXPECT_NE(Peer(gateway).command_error, 0);
+  ASSERT_TRUE(gateway.power_on());
+  EXPECT_EQ(Peer(gateway).command_error, 0);
+}
