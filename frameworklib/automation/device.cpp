@@ -56,6 +56,8 @@ bool ACC_RXQUEUE::Put(const Entry& entry) {
 }
 
 std::optional<ACC_RXQUEUE::Entry> ACC_RXQUEUE::Take(std::uint32_t taken) {
+  // Looked at first: what waits outside is newer than all that was in the queue then.
+  const std::uint32_t late = lateObjects_.load(std::memory_order_acquire) & ~taken;
   const std::uint32_t read = read_.load(std::memory_order_relaxed);
   if (read != written_.load(std::memory_order_acquire)) {
     const Entry entry = entries_[read % size];
@@ -63,7 +65,6 @@ std::optional<ACC_RXQUEUE::Entry> ACC_RXQUEUE::Take(std::uint32_t taken) {
     read_.store(read + 1, std::memory_order_release);
     return entry;
   }
-  const std::uint32_t late = lateObjects_.load(std::memory_order_acquire) & ~taken;
   if (late == 0) return std::nullopt;
   // The bit goes first: a value that comes meanwhile sets it again and is taken once more.
   const auto pdo = static_cast<std::uint8_t>(std::countr_zero(late));

@@ -174,8 +174,8 @@ class TWFdrv : public TWFerrorUnit, public std::enable_shared_from_this<TWFdrv> 
   /// that were withdrawn before they began are finished.
   [[nodiscard]] std::optional<Request> NextRequest(int axis);
   [[nodiscard]] Request CurrentRequest(int axis, TWFmotion motion) const;
-  /// Lets those go on who wait for this request; it stays, as that of a jog that has started. Does nothing
-  /// when there is another request.
+  /// Lets those go on who wait for this request although it stays: a jog has started, or taken new values
+  /// over. Does nothing when another request waits as well.
   void Signal(int axis, Ticket ticket);
   /// Ends the request of that ticket; does nothing when a newer one has taken its place. The axis is done
   /// when no request is left.

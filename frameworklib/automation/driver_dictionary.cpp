@@ -54,8 +54,10 @@ struct Object {
     if (!Take(line, ",") || !TakeNumber(line, 16, 0xFF, byte)) return std::nullopt;
     object.data.push_back(static_cast<std::uint8_t>(byte));
   }
-  // Only a comment may follow.
-  if (!line.empty() && line.front() != '\t' && line.front() != ' ') return std::nullopt;
+  // Only a comment may follow, with or without tabs before it.
+  if (!line.empty() && std::string_view("\t /").find(line.front()) == std::string_view::npos) {
+    return std::nullopt;
+  }
   return object;
 }
 

@@ -9,8 +9,8 @@
 
 #include "platform/shared.h"
 
-/// A PID controller with feed-forward, scaling, limits and a history for its monitor. Machine tasks hold one and
-/// compute it on the automation cycle; any thread may read its words and set its gains.
+/// A PID controller with feed-forward, scaling, limits and a history for its monitor. Machine tasks hold one
+/// and compute it on the automation cycle; any thread may read its words and set its gains.
 class TWFpid {
  public:
   using Word = plat::Shared<double>;

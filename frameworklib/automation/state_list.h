@@ -32,8 +32,8 @@ class TWFstateList {
 
   plat::Shared<bool> log = false;  ///< every change of state is logged
 
-  /// Shows `look` every list, in order of registration. Meanwhile none can come, change its names or go, so it
-  /// must neither wait nor make one.
+  /// Shows `look` every list, in order of registration. Meanwhile none can come, change its names or go, so
+  /// it must neither wait nor make one.
   static void ForEach(const std::function<void(TWFstateList&)>& look);
 
  private:

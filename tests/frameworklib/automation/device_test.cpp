@@ -159,6 +159,8 @@ TEST_F(Device, ProcessDataAreSetUpInTheNode) {
   node->accept_parameters(0x1400, 0x1AFF);
   node->define(0x1800, 0, {5});
   node->define(0x1801, 0, {2});
+  node->define(0x6041, 0, sim::Bytes(2));
+  node->define(0x6064, 0, sim::Bytes(4));
   NodeDevice device(node);
   using Row = ACC_DEV::PdoCommunication;
   const Row communication[] = {{Row::nodeTransmits, 1, 0x180, -1, 500, 20},

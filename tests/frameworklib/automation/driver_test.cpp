@@ -31,7 +31,9 @@ struct Board : TWFdrv {
   void BindDigitalOut(int, int channel, plat::Shared<std::uint8_t>& variable) override {
     AddOutputBit(&outputs[0], channel - 1, variable);
   }
-  void BindAnalogIn(int, int, plat::Shared<std::int16_t>& variable) override { AddInputWord(variable, &inputs[1]); }
+  void BindAnalogIn(int, int, plat::Shared<std::int16_t>& variable) override {
+    AddInputWord(variable, &inputs[1]);
+  }
   void BindAnalogOut(int, int, plat::Shared<std::int16_t>& variable) override {
     AddOutputWord(&outputs[1], variable);
   }
@@ -213,7 +215,7 @@ TEST_F(Dictionary, ARefusedObjectIsCalledByItsName) {
   refuses = true;
   EXPECT_EQ(Download("0x6060,  0, 1,06\n0x6064,  0, 4,00,00,00,00\n"), initConfigurationDataInvalid);
   EXPECT_EQ(writes, 1);
-  EXPECT_THAT(app.errors(), ElementsAre(HasSubstr("434,24672,0,Board")));
+  EXPECT_THAT(app.errors(), ElementsAre(HasSubstr("434,24672,0,<Board unit>")));
   EXPECT_THAT(app.errors().front(), HasSubstr("Mode"));
   EXPECT_EQ(TheBus.PendingError().code, 0);
 

@@ -42,7 +42,8 @@ class NodeDevice : public ACC_DEV {
   }
 
   bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) override {
-    const auto abort = node_->write(static_cast<std::uint16_t>(index), static_cast<std::uint8_t>(subIndex), data);
+    const auto abort =
+        node_->write(static_cast<std::uint16_t>(index), static_cast<std::uint8_t>(subIndex), data);
     if (abort == sim::Abort::none) return true;
     TheBus.SetError(ACC_BUS::kindNone, 414, 0, node);
     return false;
