@@ -88,7 +88,7 @@ void Gateway::wait_while_stalled() const {
 
 void Gateway::send(std::span<const std::uint8_t> bytes) {
   const std::scoped_lock lock(mutex_);
-  injected_.insert(injected_.end(), bytes.begin(), bytes.end());
+  outgoing_.insert(outgoing_.end(), bytes.begin(), bytes.end());
 }
 
 // Power, and which of the two programs runs.
@@ -162,6 +162,7 @@ void Gateway::serve_command_port(const Program& program, plat::TcpListener& list
       const std::scoped_lock lock(mutex_);
       if (program_ != program) return;
       command_connection_ = connection;
+      outgoing_.clear();
     }
     serve_commands(*program, *connection);
     program->stop();
@@ -198,7 +199,6 @@ void Gateway::serve_process_port() {
       if (!powered_) return;
       program = program_;
       process_connection_ = connection;
-      injected_.clear();
     }
     connection->set_no_delay(true);
     connection->set_send_timeout(send_timeout_ms);
@@ -220,18 +220,21 @@ void Gateway::serve_process_data(GatewayProgram& program, plat::TcpSocket& conne
 }
 
 void Gateway::run_cycle(const Program& program) {
+  // What happens between the two connections of a peer must not be lost; without a peer it is not kept.
+  constexpr std::size_t most_kept = 65'536;
   while (this->program() == program) {
-    Bytes packets;
-    if (!stalled_) packets = program->run();
+    const Bytes packets = stalled_ ? Bytes{} : program->run();
     Connection connection;
+    Bytes due;
     {
       const std::scoped_lock lock(mutex_);
+      if (outgoing_.size() > most_kept) outgoing_.clear();
+      outgoing_.insert(outgoing_.end(), packets.begin(), packets.end());
       connection = process_connection_;
-      packets.insert(packets.end(), injected_.begin(), injected_.end());
-      injected_.clear();
+      if (connection && connection->is_open()) due.swap(outgoing_);
     }
     // Whoever does not read for so long has gone.
-    if (connection && !packets.empty() && !send_all(*connection, packets)) connection->close();
+    if (!due.empty() && !send_all(*connection, due)) connection->close();
     std::this_thread::sleep_for(cycle_period);
   }
 }

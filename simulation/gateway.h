@@ -99,7 +99,7 @@ class Gateway {
   std::shared_ptr<plat::TcpListener> command_listener_;
   Connection process_connection_;
   Connection command_connection_;
-  Bytes injected_;  ///< by send()
+  Bytes outgoing_;  ///< for the process data connection
 
   plat::Thread process_thread_;
   plat::Thread command_thread_;

@@ -220,3 +220,100 @@ TEST_F(GatewayTest, FailsOnDemand) {
   ASSERT_TRUE(gateway.power_on());
   EXPECT_EQ(Peer(gateway).command_error, 0);
 }
+
+TEST_F(GatewayTest, FunctionBlocksWorkBetweenTheNodes) {
+  Peer peer(gateway);
+  peer.configure(7);
+  EXPECT_EQ(peer.command(18, {1})[1], 1);  // a selector
+  const auto write_word = [&](std::uint16_t index, std::uint32_t word) {
+    const Bytes bytes = sim::to_bytes(word);
+    return peer.done(2, {5, 1, static_cast<std::uint8_t>(index), static_cast<std::uint8_t>(index >> 8), 1, 4,
+                         0, 0, bytes[0], bytes[1], bytes[2], bytes[3]});
+  };
+  // Its first value is the signed input of node 7; its result goes into the upper byte of node 8's outputs.
+  EXPECT_TRUE(write_word(0xf101, 0x8030'0000 | (7 - 1) * 16));
+  EXPECT_TRUE(write_word(0xf102, 0x8530'0002));
+  EXPECT_TRUE(peer.done(26, {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x08, 0xc5, (8 - 1) * 16, 0x40, 0x08, 0xc0}));
+  EXPECT_TRUE(peer.done(10, {2, 1, 5, 1, 255, 1, 14, 0, 0, 0}));
+  EXPECT_TRUE(peer.done(4));
+  peer.write_process_data(0, 8, 1, 0x1122);
+  peer.write_process_data(5, 1, 1, std::uint64_t{5} << 32);  // index 0, offset 5
+
+  board->set(0x6100, 1, std::int16_t{-3});
+  EXPECT_TRUE(Eventually([&] { return other->get<std::uint16_t>(0x6300, 1) == 0x0222; }));
+  Bytes results;
+  do {
+    results = peer.message(97);
+  } while (results[3] != 5 || get<std::uint64_t>(results, 8) != 2);
+  EXPECT_EQ(results.size(), 40u);
+  EXPECT_EQ(results[6], 1);
+}
+
+namespace {
+
+/// Sends `lines` as the firmware of the gateway's processor, in blocks of ten. True when it was taken.
+bool send_firmware(Peer& peer, const std::vector<std::string>& lines, std::uint32_t checksum_error = 0) {
+  const auto exchange = [&](Bytes block, std::size_t answer_size) {
+    sim::send_all(peer.process_data, block);
+    Bytes answer(answer_size);
+    return sim::receive_all(peer.process_data, answer) ? answer : Bytes(answer_size);
+  };
+  Bytes opening(64);
+  put<std::uint32_t>(opening, 0, 14);
+  put(opening, 4, static_cast<std::uint32_t>(lines.size()));
+  if (exchange(opening, 64)[0] != 1) return false;
+
+  std::uint32_t checksum = checksum_error;
+  for (std::size_t begin = 0; begin < lines.size(); begin += 10) {
+    const std::size_t count = std::min<std::size_t>(10, lines.size() - begin);
+    Bytes block{static_cast<std::uint8_t>(count)};
+    for (std::size_t i = begin; i < begin + count; ++i)
+      block.insert(block.end(), lines[i].begin(), lines[i].end());
+    checksum += block[0];
+    for (std::size_t i = 1; i < block.size(); ++i) {
+      checksum += static_cast<std::uint32_t>(static_cast<std::int8_t>(block[i]));
+    }
+    Bytes echo = exchange(block, block.size());
+    EXPECT_EQ(echo[0], begin + 10 < lines.size() ? 10 : 0xfe);
+    echo[0] = block[0];
+    EXPECT_EQ(echo, block);
+  }
+  Bytes closing(64);
+  put<std::uint32_t>(closing, 0, 37);
+  put(closing, 4, checksum);
+  return exchange(closing, 64)[0] == 1;
+}
+
+}  // namespace
+
+TEST_F(GatewayTest, TakesFirmwareInItsBootLoader) {
+  std::vector<std::string> lines(12, "S315\xE9\r\n");
+  lines.push_back("S705\r\n");
+  std::string received;
+  gateway.on_firmware([&](const sim::Firmware& firmware) {
+    received = firmware.records;
+    gateway.set_versions({7001, 9999});
+    return true;
+  });
+  {
+    Peer peer(gateway);
+    EXPECT_FALSE(peer.message(91).empty());
+    EXPECT_TRUE(peer.done(16, {0xef, 0xff, 0xff, 0xff}));
+    EXPECT_EQ(peer.message(200), Bytes{});
+  }
+  gateway.refuse_firmware(true);
+  Peer refused(gateway);
+  EXPECT_NE(refused.command_error, 0);
+  EXPECT_FALSE(send_firmware(refused, lines));
+
+  gateway.refuse_firmware(false);
+  Peer damaged(gateway);
+  EXPECT_FALSE(send_firmware(damaged, lines, 1));
+  EXPECT_EQ(received, "");
+
+  Peer last(gateway);
+  EXPECT_NE(last.command_error, 0);
+  EXPECT_TRUE(send_firmware(last, lines));
+  EXPECT_EQ(received.size(), 12 * lines[0].size() + lines[12].size());
+  EXPECT_EQ(get<std::int32_t>(Peer(gateway).command(0), 4), 7001);
+}
