@@ -82,6 +82,9 @@ class ACC_BUS {
   /// The operator asked to bring the firmware of silent nodes back.
   plat::Shared<bool> recovery = false;
 
+  /// Set by whoever ends the program: Connect then waits for no board any more, and fails without an error.
+  plat::Event stopRequest{plat::Event::Reset::manual};
+
   /// Set whenever new input data arrived.
   plat::Event pdoEvent;
 

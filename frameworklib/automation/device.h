@@ -67,6 +67,10 @@ class ACC_RXQUEUE {
 
   /// Bus thread. False when the queue has just become full.
   bool Put(const Entry& entry);
+  /// Bus thread: the entry that was put in `back` entries before the newest one.
+  [[nodiscard]] Entry Newest(std::uint32_t back) const {
+    return entries_[(written_.load(std::memory_order_relaxed) - 1 - back) % size];
+  }
   /// Cycle thread: the oldest entry, unless its object's bit is set in `taken`: each object changes once in a
   /// cycle at most.
   [[nodiscard]] std::optional<Entry> Take(std::uint32_t taken);
@@ -162,6 +166,8 @@ class ACC_DEV {
   std::string firmwareName;
   enum Option : std::uint8_t { resetAtConnect = 0x04, nodeGuarding = 0x10, heartbeat = 0x20 };
   std::uint8_t nodeOptions = 0;
+  /// What a gateway is told of the board: its code, or one for each of its modules. None: a plain node.
+  std::optional<std::array<std::uint8_t, 8>> boardCode;
 
   /// False in a program that runs without buses ("-debug_auto"), and for a device that has none: objects then
   /// answer without traffic, and `latest` of each received object is taken in every cycle.
@@ -197,10 +203,11 @@ class ACC_DEV {
   /// The driver is being destroyed, and its words with it.
   void LeaveDriver();
 
- private:
+ protected:
   /// Whether an object can be asked for; says "not connected" as the pending bus error when it cannot.
   [[nodiscard]] bool IsReachable() const;
 
+ private:
   std::atomic<bool> onBus_ = true;
 };
 
