@@ -149,7 +149,7 @@ class IOB_FB_COMPUTE : public IOB_FB {
  public:
   IOB_FB_COMPUTE();
 
-  /// An 'f' before an operand or target makes it a floating-point number.
+  /// An 'f' makes what follows it in an expression floating-point numbers.
   void AddExpressions(std::string_view text);
   [[nodiscard]] bool Download(IOB204_GATEWAY& gateway) override;
 
