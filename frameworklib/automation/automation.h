@@ -24,6 +24,13 @@ class TWFauto {
   static constexpr int maxDrivers = 127;
   static constexpr int maxTasks = 127;
   using Task = void (*)(void* argument);
+  struct CyclicTask {
+    Task function = nullptr;
+    void* argument = nullptr;
+
+    void operator()() const { function(argument); }
+    friend bool operator==(const CyclicTask&, const CyclicTask&) = default;
+  };
 
   TWFauto();
   virtual ~TWFauto();
@@ -71,14 +78,6 @@ class TWFauto {
 
  private:
   friend class TWFcycle;
-  struct CyclicTask {
-    Task function = nullptr;
-    void* argument = nullptr;
-
-    void operator()() const { function(argument); }
-    friend bool operator==(const CyclicTask&, const CyclicTask&) = default;
-  };
-
   [[nodiscard]] bool ConnectBuses();
   void StartCycle();
   /// Empties both tables and tells the drivers that no cycle runs them any more.

@@ -147,7 +147,9 @@ void ACC_BUS::Free() {
 }
 
 void ACC_BUS::WaitReconnectDelay() {
-  while (lastDisconnect_ != 0 && plat::ticks() - lastDisconnect_ < reconnectDelay) plat::sleep_ms(100);
+  while (lastDisconnect_ != 0 && plat::ticks() - lastDisconnect_ < reconnectDelay) {
+    if (stopRequest.wait(100)) return;
+  }
 }
 
 void ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::string_view text) {

@@ -14,11 +14,14 @@ class TWFcycle {
   /// Returns when the automation is told to stop, or after an error that ends the cycle.
   void Run();
 
- private:
   /// When the steps of a cycle were over, on plat::ticks().
   struct Times {
     std::int64_t begin = 0, woken = 0, received = 0, processed = 0, written = 0, sent = 0;
   };
+  /// Waits for the next cycle and runs it. False after an error that ends the cycle.
+  bool RunOnce(Times& times);
+
+ private:
   /// What the counters that the statistics compare stood at when the window began.
   struct Window {
     std::int64_t begin = 0;
@@ -28,7 +31,6 @@ class TWFcycle {
   };
 
   [[nodiscard]] static long Period(int setting);
-  bool RunOnce(Times& times);
   void RunDrivers(Times& times);
   /// False when the pending bus error ends the cycle.
   bool ReportPendingError();
