@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
@@ -54,7 +55,8 @@ struct BoardDriver : TWFdrv {
   std::uint64_t input = 0, output = 0;
 };
 
-/// Gateway 1 with nodes 7 and 8 on line 0 and node 9 on line 1. Time runs fast, so that boards restart at once.
+/// Gateway 1 with nodes 7 and 8 on line 0 and node 9 on line 1. Time runs fast, so that boards restart at
+/// once.
 struct GatewayLink : testing::Test {
   GatewayLink() {
     gateway.attach(0, board);
@@ -343,6 +345,66 @@ TEST_F(GatewayLink, TooManyInputsLoseNoLastValue) {
   EXPECT_EQ(Error(), "425," + std::to_string(198 + 7) + ",1,0");
   EXPECT_TRUE(TheBus.ClearError());
   EXPECT_TRUE(CycleUntil([&] { return driver->input == 0x100 + 199; }));
+}
+
+// The whole automation.
+
+namespace {
+
+/// A driver whose first input and output bit are bound to variables of the machine.
+struct SwitchDriver : BoardDriver {
+  using BoardDriver::BoardDriver;
+  void Bind() {
+    AddInputBit(in, reinterpret_cast<const std::uint8_t*>(&input), 0);
+    AddOutputBit(reinterpret_cast<std::uint8_t*>(&output), 0, out);
+  }
+  plat::Shared<std::uint8_t> in = 0, out = 0;
+};
+
+}  // namespace
+
+TEST(GatewayAutomation, RunsTwoGatewaysAgainAndAgain) {
+  const TemporaryFolder folder;
+  const plat::TestClock clock({1'700'000'000, 0}, 50);
+  const MachineNetwork network;
+  TestApp app;
+  std::array<std::shared_ptr<Board>, 2> boards;
+  std::deque<sim::Gateway> gateways;
+  for (int i = 0; i < 2; ++i) {
+    boards[i] = std::make_shared<Board>(7);
+    gateways.emplace_back(i + 1).attach(0, boards[i]);
+    ASSERT_TRUE(gateways[i].power_on());
+  }
+
+  TWFauto automation;
+  automation.cyclePeriod = 1;
+  for (int start = 0; start < 5; ++start) {
+    std::array<std::shared_ptr<SwitchDriver>, 2> drivers;
+    for (int i = 0; i < 2; ++i) {
+      drivers[i] = std::make_shared<SwitchDriver>("Board " + std::to_string(i),
+                                                  "tarn_iob:" + std::to_string(i + 1) + "->can0:7");
+      drivers[i]->Bind();
+      automation.AddDriver(drivers[i]);
+    }
+    ASSERT_TRUE(automation.Start()) << start;
+    for (const std::uint8_t on : {1, 0}) {
+      for (int i = 0; i < 2; ++i) {
+        boards[i]->set(inputObject, 1, std::uint32_t{on});
+        drivers[i]->out = on;
+        EXPECT_TRUE(Eventually([&] { return drivers[i]->in == on; }));
+        EXPECT_TRUE(Eventually([&] { return boards[i]->get<std::uint32_t>(outputObject, 1) == on; }));
+      }
+    }
+    if (start == 3) {
+      gateways[1].power_off();
+      EXPECT_TRUE(Eventually([&] { return !automation.IsRunning(); }));
+      EXPECT_THAT(app.errors(), ElementsAre(HasSubstr("427,2,10")));
+      ASSERT_TRUE(gateways[1].power_on());
+    }
+    automation.Stop();
+    EXPECT_FALSE(drivers[0]->WriteSdo(outputObject, 1, 4, 1));
+  }
+  EXPECT_EQ(app.errors().size(), 1u);
 }
 
 // Firmware
