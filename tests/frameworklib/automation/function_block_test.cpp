@@ -131,9 +131,8 @@ TEST_F(FunctionBlock, EvaluatesExpressions) {
   EXPECT_EQ(Written(0xF003, 1), 1u << 22 | 1u << 8 | '+');
   block->SetOutputMode(5);
   EXPECT_TRUE(CycleUntil([&] { return *block->Find("r1") == 23; }));
-  EXPECT_TRUE(CycleUntil([&] {
-    return *block->Find("r3") == 37 && *block->Find("r2") == std::bit_cast<std::int32_t>(1.0f);
-  }));
+  EXPECT_TRUE(CycleUntil(
+      [&] { return *block->Find("r3") == 37 && *block->Find("r2") == std::bit_cast<std::int32_t>(1.0f); }));
 }
 
 TEST_F(FunctionBlock, TellsWhereItsValuesLie) {

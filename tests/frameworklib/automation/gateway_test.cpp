@@ -159,6 +159,28 @@ TEST_F(GatewayLink, CarriesProcessDataBothWays) {
               ElementsAre(1, 1, 0xF4, 1, 0xF4, 1));
 }
 
+TEST_F(GatewayLink, NodesAreWatchedAsTheirDriversAsk) {
+  constexpr auto guarding = ACC_DEV::nodeGuarding, heartbeat = ACC_DEV::heartbeat;
+  ASSERT_TRUE(gateway.power_on());
+  struct Case {
+    const char* commandLine;
+    int options;
+    std::vector<int> supervision;  ///< from byte 15 on
+  };
+  for (const Case& test :
+       {Case{"", 0, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
+        Case{"", heartbeat, {0x42, 0, 0, 0, 0, 0, 0, 0xF4, 1, 0xE8, 3, 0xF4, 1, 0xE8, 3, 127}},
+        Case{"-no_guarding", guarding | heartbeat, {0xC0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}}) {
+    app.commandLine.Parse({test.commandLine});
+    driver->device->nodeOptions = static_cast<std::uint8_t>(test.options);
+    commands.clear();
+    ASSERT_TRUE(Connect()) << Error();
+    TheBus.Disconnect();
+    const sim::Bytes node = Sent(IOB_LCAN_NODE_CONFIG).at(0);
+    EXPECT_EQ(std::vector<int>(node.begin() + 15, node.begin() + 31), test.supervision);
+  }
+}
+
 TEST_F(GatewayLink, ObjectsAreReadAndWritten) {
   ASSERT_TRUE(gateway.power_on());
   ACC_DEV& device = *driver->device;
@@ -166,6 +188,7 @@ TEST_F(GatewayLink, ObjectsAreReadAndWritten) {
   EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 0);
   EXPECT_EQ(Error(), "426,0,7,0");
 
+  device.nodeOptions = 0;
   ASSERT_TRUE(Connect());
   EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 5);
   EXPECT_THAT(name, ElementsAre('I', 'O', '2', '2', '4', 0));
@@ -231,6 +254,13 @@ TEST_F(GatewayLink, AStartThatFailsTellsWhy) {
   EXPECT_TRUE(Connect());
 }
 
+TEST_F(GatewayLink, AStartEndsThoughTheGatewayStalls) {
+  ASSERT_TRUE(gateway.power_on());
+  onCommand = [this](const auto& command, auto&) { gateway.stall(command[0] == IOB_LCAN_REINIT_ALL); };
+  EXPECT_FALSE(Connect());
+  EXPECT_EQ(Error(), "459,1,0,0");
+}
+
 TEST_F(GatewayLink, AStopRequestEndsTheWaitForAGateway) {
   plat::Thread stopper("stopper", plat::Priority::normal, [] { TheBus.stopRequest.set(); });
   TheBus.gatewayAttempts = 1'000'000;
@@ -245,6 +275,10 @@ struct Fault {
   std::function<void(GatewayLink&)> happens;
   std::string error;
 };
+
+void PrintTo(const Fault& fault, std::ostream* stream) {
+  *stream << fault.name;
+}
 
 struct GatewayFault : GatewayLink, testing::WithParamInterface<Fault> {};
 
