@@ -444,6 +444,10 @@ TEST(GatewayAutomation, RunsTwoGatewaysAgainAndAgain) {
 // Firmware
 
 TEST_F(GatewayLink, UpdatesAGatewayWhoseFirmwareDiffers) {
+  struct Machine : TWFauto {
+    void SetProgressText(std::string_view text) override { texts.emplace_back(text); }
+    std::vector<std::string> texts;
+  } machine;
   folder.write("Updates/IOB204M-0120.mhx", Package(20));
   folder.write("Updates/IOB204C-1234.mhx", Package(25));
   gateway.set_versions({.cpu = 130, .can = 11110});
@@ -460,6 +464,10 @@ TEST_F(GatewayLink, UpdatesAGatewayWhoseFirmwareDiffers) {
   EXPECT_EQ(taken[0].substr(0, 17), "S30900001001\xE9\r\nS3");
   EXPECT_EQ(std::ranges::count(taken[0], '\n'), 20);
   EXPECT_EQ(std::ranges::count(taken[1], '\n'), 25);
+  machine.texts.resize(5);
+  EXPECT_THAT(machine.texts, ElementsAre("Updating IOB204[1] CPU...", "Updating IOB204[1] CPU... 45%",
+                                         "Updating IOB204[1] CPU... 90%", "Updating IOB204[1] CPU... 100%",
+                                         "IOB204[1] CPU updated. Restarting..."));
   EXPECT_THAT(app.Versions(), Contains("FieldBus: IOB204 V120.1234567"));
 }
 
