@@ -61,6 +61,7 @@ ACC_DEVptr ACC_BUS::CreateDevice(std::string_view name, std::string_view address
     // Each kind of bus makes its own devices.
     if (Contains(address, "tarn_iob:")) {
       device = CreateGatewayDevice(address);
+      shownGateways_.set(gateways_);
     } else if (Contains(address, "virtual_can:") || Contains(address, "virtual:")) {
       device = CreateVirtualDevice(address);
     }
@@ -144,6 +145,7 @@ void ACC_BUS::Free() {
   for (const ACC_DEVptr& device : devices_) device->LeaveBus();
   devices_.clear();
   gateways_.fill(nullptr);
+  shownGateways_.set({});
 }
 
 void ACC_BUS::WaitReconnectDelay() {
@@ -216,7 +218,8 @@ const std::vector<int>& ACC_BUS::GatewayNodes(int gateway, int line) const {
 }
 
 std::shared_ptr<IOB204_GATEWAY> ACC_BUS::Gateway(int gateway) const {
-  return gateway > 0 && gateway <= maxGateways ? gateways_[gateway] : nullptr;
+  if (gateway <= 0 || gateway > maxGateways) return nullptr;
+  return shownGateways_.with([&](const Gateways& all) { return all[gateway]; });
 }
 
 void ACC_BUS::ShowProgress(std::string_view text) const {

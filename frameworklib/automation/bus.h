@@ -59,6 +59,7 @@ class ACC_BUS {
   /// Takes back an error of a node that the caller reports in better words.
   void DropError(int code, int node);
 
+  /// For the threads that connect, cycle and receive: it changes only while none of them runs.
   [[nodiscard]] const std::vector<ACC_DEVptr>& Devices() const { return devices_; }
   /// The device of a node behind a gateway; null when there is none. Bus threads.
   [[nodiscard]] ACC_DEV* GatewayNode(int gateway, int line, int node) const;
@@ -70,7 +71,7 @@ class ACC_BUS {
   void SetGatewayNodes(int gateway, int line, std::vector<int> nodes);
   [[nodiscard]] const std::vector<int>& GatewayNodes(int gateway, int line) const;
   [[nodiscard]] std::string GatewayName(int gateway) const;
-  /// Made by its first device; null when no device named it.
+  /// Made by its first device; null when no device named it. Any thread.
   [[nodiscard]] std::shared_ptr<IOB204_GATEWAY> Gateway(int gateway) const;
   void ShowProgress(std::string_view text) const;
 
@@ -124,7 +125,9 @@ class ACC_BUS {
   /// bus: the cycle does.
   plat::Shared<bool> disconnectWanted_ = false;
 
-  std::array<std::shared_ptr<IOB204_GATEWAY>, maxGateways + 1> gateways_;
+  using Gateways = std::array<std::shared_ptr<IOB204_GATEWAY>, maxGateways + 1>;
+  Gateways gateways_;                      ///< as devices_: for the threads of the buses
+  plat::Guarded<Gateways> shownGateways_;  ///< the same for all others
   std::array<std::string, maxGateways + 1> gatewayNames_;
   std::map<std::pair<int, int>, std::vector<int>> gatewayNodes_;  ///< by gateway and line
 };

@@ -60,7 +60,7 @@ struct ACC_TXPDO {
 class ACC_RXQUEUE {
  public:
   struct Entry {
-    std::uint8_t pdo = 0;  ///< index, from 0
+    std::uint8_t pdo = 0;  ///< index, 0 to 7
     std::uint32_t sequence = 0;
     std::uint64_t value = 0;
   };

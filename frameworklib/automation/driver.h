@@ -35,6 +35,7 @@ struct TWFaxis {
   // Status, bound inputs.
   Word<std::uint8_t> refDone = 0, ready = 0, emergency = 0, fault = 0;
   Word<std::uint8_t> homeInput = 0, negLimit = 0, posLimit = 0, haltInput = 0;
+  Word<std::uint8_t> ended = 0, acknowledged = 0;  ///< as the drive itself says of its motion
   Word<std::int32_t> position = 0, speed = 0;
   Word<std::int32_t> errorCode = 0, errorWord = 0;
 

@@ -10,6 +10,8 @@
 #include "platform/clock.h"
 #include "platform/settings.h"
 #include "simulation/connection.h"
+#include "simulation/drive.h"
+#include "simulation/io_board.h"
 #include "simulation/wire.h"
 #include "support/eventually.h"
 #include "support/machine_network.h"
@@ -139,6 +141,46 @@ TEST_F(GatewayTest, BringsNodesToLifeAndCarriesTheirProcessDataBothWays) {
 
   EXPECT_TRUE(peer.done(25, {2}));
   EXPECT_EQ(board->state(), sim::NodeState::pre_operational);
+}
+
+TEST_F(GatewayTest, MovesADriveAndSwitchesOutputs) {
+  const plat::TestClock fast({}, 20);
+  const auto drive = std::make_shared<sim::Drive>(11);
+  using Module = sim::IoBoard::Module;
+  const auto io = std::make_shared<sim::IoBoard>(1, std::vector{Module::digital_inputs, Module::mixed});
+  sim::Gateway second(4);
+  second.attach(0, drive);
+  second.attach(0, io);
+  ASSERT_TRUE(second.power_on());
+
+  Peer peer(second);
+  peer.configure(11);
+  EXPECT_TRUE(peer.done(10, {2, 1, 0, 1, 255, 0, 14}));
+  EXPECT_TRUE(peer.done(2, {0, 11, 0x60, 0x60, 0, 1, 0, 0, 1}));  // positioning
+  EXPECT_TRUE(peer.done(4));
+  const std::int32_t target = drive->get<std::int32_t>(0x6064) + 300'000;
+  peer.write_process_data(0, 11, 2, static_cast<std::uint32_t>(target) | std::uint64_t{600} << 32);
+  peer.write_process_data(0, 11, 4, 0x000f);
+  peer.write_process_data(0, 11, 4, 0x003f);
+  // The first value of that process data object with all these bits.
+  const auto await = [&](int node, int number, std::uint64_t bits) {
+    while (true) {
+      const Bytes message = peer.message(97);
+      if (message.empty()) return std::uint64_t{0};
+      const auto value = get<std::uint64_t>(message, 8);
+      if (message[4] == node && message[5] == number && (value & bits) == bits) return value;
+    }
+  };
+  const std::uint64_t status = await(11, 1, 0x1400);  // set-point acknowledged, target reached
+  EXPECT_EQ(static_cast<std::int32_t>(status >> 32), target);
+
+  io->set_input(1, 16, true);
+  EXPECT_EQ(await(1, 1, 0x8000), 0x8000u);
+  io->set_analog_input(2, 1, -2);
+  EXPECT_EQ(await(1, 2, 0xfffe'0000'0000), 0xfffe'0000'0000u);
+  peer.write_process_data(0, 1, 2, 0x0005'0000'0004);
+  EXPECT_TRUE(Eventually([&] { return io->output(2, 3) && io->analog_output(2, 1) == 5; }));
+  EXPECT_FALSE(io->output(2, 1));
 }
 
 TEST_F(GatewayTest, ReadsAndWritesObjects) {

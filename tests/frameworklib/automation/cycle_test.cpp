@@ -10,6 +10,9 @@
 #include "frameworklib/core/upward.h"
 #include "machine.h"
 #include "platform/clock.h"
+#include "simulation/gateway.h"
+#include "simulation/io_board.h"
+#include "support/machine_network.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -50,9 +53,9 @@ namespace {
 
 /// A board whose first input and output byte are bound to variables.
 struct Board : TWFdrv {
-  explicit Board(std::string_view name = "Board", int node = 8) : TWFdrv(name, node) {
+  Board(std::string_view name, std::string_view bus, int node) : TWFdrv(name, node) {
     axes[0].doneEvent = std::make_shared<plat::Event>(plat::Event::Reset::manual, true);
-    device = TheBus.CreateDevice(name, "virtual_can:can0:" + std::to_string(node), *this);
+    device = TheBus.CreateDevice(name, std::string(bus) + "can0:" + std::to_string(node), *this);
     device->AddRxPDO(&input, 0, ACC_RXPDO::latestValue);
     device->AddTxPDO(&output);
     AddInputBit(in, reinterpret_cast<const std::uint8_t*>(&input), 0);
@@ -90,8 +93,9 @@ class Cycle : public testing::Test {
  protected:
   Cycle() { board = AddBoard(); }
 
-  std::shared_ptr<Board> AddBoard(std::string_view name = "Board", int node = 8) {
-    auto added = std::make_shared<Board>(name, node);
+  std::shared_ptr<Board> AddBoard(std::string_view name = "Board",
+                                  std::string_view bus = "virtual_can:", int node = 8) {
+    auto added = std::make_shared<Board>(name, bus, node);
     automation.AddDriver(added);
     return added;
   }
@@ -144,7 +148,14 @@ TEST_F(Cycle, TakesInputsToTheTasksAndTheirOutputsBack) {
 }
 
 TEST_F(Cycle, AllocatesNothing) {
-  for (int node = 10; node < 50; ++node) AddBoard("Board" + std::to_string(node), node);
+  const MachineNetwork network;
+  sim::Gateway gateway(1);
+  for (int node = 10; node < 50; ++node) {
+    using Module = sim::IoBoard::Module;
+    gateway.attach(0, std::make_shared<sim::IoBoard>(node, std::vector{Module::mixed}));
+    AddBoard("Board" + std::to_string(node), "tarn_iob:1->", node);
+  }
+  ASSERT_TRUE(gateway.power_on());
   struct Counter {
     static void Run(void* argument) {
       auto& self = *static_cast<Counter*>(argument);
@@ -250,11 +261,19 @@ TEST_F(Cycle, WithoutAutomationNothingRuns) {
 }
 
 TEST_F(Cycle, StartsAndStopsAHundredTimes) {
+  const MachineNetwork network;
+  sim::Gateway gateway(1);
+  const auto node = std::make_shared<sim::IoBoard>(8, std::vector{sim::IoBoard::Module::mixed});
+  gateway.attach(0, node);
+  ASSERT_TRUE(gateway.power_on());
   for (int i = 0; i < 100; ++i) {
+    board = AddBoard("Board", "tarn_iob:1->");
     ASSERT_TRUE(automation.Start());
-    ASSERT_TRUE(RunsOn());
+    const bool on = i % 2 == 0;
+    board->out = on;
+    ASSERT_TRUE(Eventually([&] { return node->output(1, 1) == on; }));
     automation.Stop();
-    board = AddBoard();
+    clock.advance_ms(3000);  // or the next start waits for it
   }
 }
 
