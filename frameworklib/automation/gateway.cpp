@@ -171,9 +171,12 @@ IOB204_GATEWAY::Answering IOB204_GATEWAY::Connect() {
 }
 
 bool IOB204_GATEWAY::StartThreads() {
+  if (processData_ == nullptr) {
+    Fail(failed);
+    return false;
+  }
   {
     const std::scoped_lock lock(commandMutex_);
-    if (commands_ == nullptr) return false;
     commands_->set_send_timeout(commandTimeoutMs);
     commands_->set_receive_timeout(commandTimeoutMs);
     commands_->set_no_delay(true);

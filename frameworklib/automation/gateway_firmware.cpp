@@ -108,6 +108,7 @@ bool IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB204_FIRMWAR
   TWFauto_SetProgressText(fmt::format("Updating {}...", label));
   Transfer transfer = Transfer::again;
   for (int attempt = 0; attempt < attempts && transfer == Transfer::again; ++attempt) {
+    TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: socket");
     plat::TcpSocket socket;
     TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: connect");
     if (const int error = socket.connect(*bootloader, connectMs); error != 0) {
@@ -141,11 +142,13 @@ IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, s
     if (result.kind != plat::Transfer::data) IOB_LogTransfer(logChannel_, "Write", result);
     return result.kind == plat::Transfer::data;
   };
+  const auto sendBlock = [&](std::uint32_t code, const Request& content) {
+    const IOB_BLOCK block(code, content);
+    return send(std::as_bytes(std::span(&block, 1)));
+  };
   IOB_REPLY reply;
-  const auto ask = [&](std::uint32_t code, const Request& request) {
-    const IOB_BLOCK block(code, request);
-    return send(std::as_bytes(std::span(&block, 1))) &&
-           ReceiveAnswer(socket, std::as_writable_bytes(std::span(&reply, 1)), logChannel_);
+  const auto receiveReply = [&] {
+    return ReceiveAnswer(socket, std::as_writable_bytes(std::span(&reply, 1)), logChannel_);
   };
 
   Request request;
@@ -156,7 +159,9 @@ IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, s
     request.always3 = 3;
   }
   TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: write");
-  if (!ask(static_cast<std::uint32_t>(target), request)) return Transfer::again;
+  if (!sendBlock(static_cast<std::uint32_t>(target), request)) return Transfer::again;
+  TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: read");
+  if (!receiveReply()) return Transfer::again;
   if (reply.result != accepted) return Transfer::failed;
 
   TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: sending data...");
@@ -173,6 +178,6 @@ IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, s
   }
 
   request.number = firmware.Checksum();
-  if (!ask(target == Target::cpu ? cpuEnd : otherEnd, request)) return Transfer::again;
-  return reply.result == accepted ? Transfer::done : Transfer::again;
+  const bool answered = sendBlock(target == Target::cpu ? cpuEnd : otherEnd, request) && receiveReply();
+  return answered && reply.result == accepted ? Transfer::done : Transfer::again;
 }

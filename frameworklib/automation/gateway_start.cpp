@@ -96,7 +96,7 @@ std::vector<ACC_DEVptr> IOB204_GATEWAY::Devices() const {
   std::vector<ACC_DEVptr> devices;
   for (const ACC_DEVptr& device : TheBus.Devices()) {
     const bool isHere = device->busType == busGateway && device->gateway == number_;
-    if (isHere && device->online && device->line <= 1) devices.push_back(device);
+    if (isHere && device->online && device->line <= 1 && device->driver != nullptr) devices.push_back(device);
   }
   return devices;
 }

@@ -159,6 +159,28 @@ TEST_F(GatewayLink, CarriesProcessDataBothWays) {
               ElementsAre(1, 1, 0xF4, 1, 0xF4, 1));
 }
 
+TEST_F(GatewayLink, NodesAreWatchedAsTheirDriversAsk) {
+  constexpr auto guarding = ACC_DEV::nodeGuarding, heartbeat = ACC_DEV::heartbeat;
+  ASSERT_TRUE(gateway.power_on());
+  struct Case {
+    const char* commandLine;
+    int options;
+    std::vector<int> supervision;  ///< from byte 15 on
+  };
+  for (const Case& test :
+       {Case{"", 0, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
+        Case{"", heartbeat, {0x42, 0, 0, 0, 0, 0, 0, 0xF4, 1, 0xE8, 3, 0xF4, 1, 0xE8, 3, 127}},
+        Case{"-no_guarding", guarding | heartbeat, {0xC0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}}) {
+    app.commandLine.Parse({test.commandLine});
+    driver->device->nodeOptions = static_cast<std::uint8_t>(test.options);
+    commands.clear();
+    ASSERT_TRUE(Connect()) << Error();
+    TheBus.Disconnect();
+    const sim::Bytes node = Sent(IOB_LCAN_NODE_CONFIG).at(0);
+    EXPECT_EQ(std::vector<int>(node.begin() + 15, node.begin() + 31), test.supervision);
+  }
+}
+
 TEST_F(GatewayLink, ObjectsAreReadAndWritten) {
   ASSERT_TRUE(gateway.power_on());
   ACC_DEV& device = *driver->device;
@@ -166,6 +188,7 @@ TEST_F(GatewayLink, ObjectsAreReadAndWritten) {
   EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 0);
   EXPECT_EQ(Error(), "426,0,7,0");
 
+  device.nodeOptions = 0;
   ASSERT_TRUE(Connect());
   EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 5);
   EXPECT_THAT(name, ElementsAre('I', 'O', '2', '2', '4', 0));
@@ -231,6 +254,13 @@ TEST_F(GatewayLink, AStartThatFailsTellsWhy) {
   EXPECT_TRUE(Connect());
 }
 
+TEST_F(GatewayLink, AStartEndsThoughTheGatewayStalls) {
+  ASSERT_TRUE(gateway.power_on());
+  onCommand = [this](const auto& command, auto&) { gateway.stall(command[0] == IOB_LCAN_REINIT_ALL); };
+  EXPECT_FALSE(Connect());
+  EXPECT_EQ(Error(), "459,1,0,0");
+}
+
 TEST_F(GatewayLink, AStopRequestEndsTheWaitForAGateway) {
   plat::Thread stopper("stopper", plat::Priority::normal, [] { TheBus.stopRequest.set(); });
   TheBus.gatewayAttempts = 1'000'000;
@@ -245,6 +275,10 @@ struct Fault {
   std::function<void(GatewayLink&)> happens;
   std::string error;
 };
+
+void PrintTo(const Fault& fault, std::ostream* stream) {
+  *stream << fault.name;
+}
 
 struct GatewayFault : GatewayLink, testing::WithParamInterface<Fault> {};
 
@@ -410,6 +444,10 @@ TEST(GatewayAutomation, RunsTwoGatewaysAgainAndAgain) {
 // Firmware
 
 TEST_F(GatewayLink, UpdatesAGatewayWhoseFirmwareDiffers) {
+  struct Machine : TWFauto {
+    void SetProgressText(std::string_view text) override { texts.emplace_back(text); }
+    std::vector<std::string> texts;
+  } machine;
   folder.write("Updates/IOB204M-0120.mhx", Package(20));
   folder.write("Updates/IOB204C-1234.mhx", Package(25));
   gateway.set_versions({.cpu = 130, .can = 11110});
@@ -426,6 +464,10 @@ TEST_F(GatewayLink, UpdatesAGatewayWhoseFirmwareDiffers) {
   EXPECT_EQ(taken[0].substr(0, 17), "S30900001001\xE9\r\nS3");
   EXPECT_EQ(std::ranges::count(taken[0], '\n'), 20);
   EXPECT_EQ(std::ranges::count(taken[1], '\n'), 25);
+  machine.texts.resize(5);
+  EXPECT_THAT(machine.texts, ElementsAre("Updating IOB204[1] CPU...", "Updating IOB204[1] CPU... 45%",
+                                         "Updating IOB204[1] CPU... 90%", "Updating IOB204[1] CPU... 100%",
+                                         "IOB204[1] CPU updated. Restarting..."));
   EXPECT_THAT(app.Versions(), Contains("FieldBus: IOB204 V120.1234567"));
 }
 
