@@ -172,7 +172,8 @@ class TWFdrv : public TWFerrorUnit {
     bool on = false;    ///< false: withdrawn; the machine has to end the motion
   };
   /// For an idle axis: the request to begin with, homing before a move before torque before jogging. Those
-  /// that were withdrawn before they began are finished.
+  /// that were withdrawn before they began are finished. A driver that cannot do the motion finishes it at
+  /// once.
   [[nodiscard]] std::optional<Request> NextRequest(int axis);
   [[nodiscard]] Request CurrentRequest(int axis, TWFmotion motion) const;
   /// Lets those go on who wait for this request although it stays: a jog has started, or taken new values

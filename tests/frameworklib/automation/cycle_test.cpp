@@ -23,18 +23,27 @@ namespace {
 
 thread_local long allocations = 0;
 
-void* Allocate(std::size_t size) {
+void* Allocate(std::size_t size) noexcept {
   ++allocations;
-  if (void* const memory = std::malloc(size)) return memory;
+  return std::malloc(size);
+}
+void* AllocateOrThrow(std::size_t size) {
+  if (void* const memory = Allocate(size)) return memory;
   throw std::bad_alloc();
 }
 
 }  // namespace
 
 void* operator new(std::size_t size) {
-  return Allocate(size);
+  return AllocateOrThrow(size);
 }
 void* operator new[](std::size_t size) {
+  return AllocateOrThrow(size);
+}
+void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+  return Allocate(size);
+}
+void* operator new[](std::size_t size, const std::nothrow_t&) noexcept {
   return Allocate(size);
 }
 void operator delete(void* memory) noexcept {
