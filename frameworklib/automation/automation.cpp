@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "frameworklib/automation/automation_errors.h"
 #include "frameworklib/automation/cycle.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/logger.h"

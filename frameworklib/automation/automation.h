@@ -78,6 +78,8 @@ class TWFauto {
 
  private:
   friend class TWFcycle;
+  /// Registers the texts of bus errors and of failed initialisations.
+  static void RegisterBusErrors();
   [[nodiscard]] bool ConnectBuses();
   void StartCycle();
   /// Empties both tables and tells the drivers that no cycle runs them any more.

@@ -1,4 +1,4 @@
-#include "frameworklib/automation/automation_errors.h"
+// The texts of the automation's errors, and the road of a raised one.
 
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/core/app.h"
@@ -105,7 +105,7 @@ void Raise(const TWFerrorDef& request) {
 
 }  // namespace
 
-void RegisterBusErrors() {
+void TWFauto::RegisterBusErrors() {
   for (const ErrorText& error : busErrors) ERR_Register1(error.code, error.sub1, error.text, error.flags);
   for (const ErrorText& error : initErrors) {
     ERR_RegisterAxis1(TWFerrorUnit::any, errorNoAxis, error.code, error.sub1, error.text, error.flags);

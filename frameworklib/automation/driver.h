@@ -94,7 +94,7 @@ using TWFvalues = std::vector<TWFvalue>;
 /// ReadProcessData, Process and WriteProcessData run on the automation cycle and must not wait. Requests and
 /// questions may come from any thread. Bindings are made before the cycle starts. Drivers are shared: whoever
 /// holds one may go on asking it after the machine was restarted.
-class TWFdrv : public TWFerrorUnit, public std::enable_shared_from_this<TWFdrv> {
+class TWFdrv : public TWFerrorUnit {
  public:
   static constexpr int maxAxes = 6;
 

@@ -7,6 +7,7 @@
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/automation/pid.h"
 #include "frameworklib/automation/state_list.h"
+#include "frameworklib/core/logger.h"
 #include "frameworklib/core/upward.h"
 #include "machine.h"
 #include "platform/clock.h"
@@ -61,7 +62,10 @@ struct Board : TWFdrv {
     AddInputBit(in, reinterpret_cast<const std::uint8_t*>(&input), 0);
     AddOutputBit(reinterpret_cast<std::uint8_t*>(&output), 0, out);
   }
-  int InitDevice() override { return initResult; }
+  int InitDevice() override {
+    ++inits;
+    return restarts-- > 0 ? initRestartBus : initResult;
+  }
   void ReadProcessData() override { steps = steps * 10 + 1; }
   void Process() override {
     steps = steps * 10 + 2;
@@ -80,6 +84,7 @@ struct Board : TWFdrv {
   TWFpid pid;
   TWFstateList states;
   int initResult = initReady;
+  int restarts = 0, inits = 0;
   int steps = 0;  ///< a digit for each step of the cycle
   plat::Shared<int> lastSteps, cycles, unloads;
 };
@@ -229,6 +234,36 @@ TEST_F(Cycle, ADriverThatCannotInitialiseItsDeviceEndsTheStart) {
   automation.Stop();
 }
 
+TEST_F(Cycle, LogsWhatTookTooLongUnlessItWasTheObjects) {
+  struct Task {
+    static void Run(void* argument) {
+      auto& self = *static_cast<Task*>(argument);
+      self.runs = self.runs + 1;
+      if (self.runs != 10 && self.runs != 20) return;
+      self.clock.advance_ms(60'000);
+      if (self.runs == 10) TheBus.counters.sdoReadTime.fetch_add(60 * plat::ticks_per_second);
+    }
+    plat::TestClock& clock;
+    plat::Shared<int> runs;
+  } task{clock, {}};
+  automation.AddTask(Task::Run, &task);
+  automation.overrunThreshold = 30'000;
+  ASSERT_TRUE(automation.Start());
+  EXPECT_TRUE(Eventually([&] { return task.runs > 20; }));
+  automation.Stop();
+
+  EXPECT_EQ(automation.statistics.overruns, 2u);
+  EXPECT_EQ(automation.statistics.sleepOverruns, 0u);
+  EXPECT_GE(automation.statistics.maxCycle, 60 * plat::ticks_per_second);
+  int logged = 0;
+  TWFlogLine line;
+  for (std::uint32_t i = 0; i < TWFlogger::Instance().LineCount(); ++i) {
+    if (TWFlogger::Instance().ReadLine(i, line))
+      logged += std::string_view(line.text).starts_with(" Cycle Abs:");
+  }
+  EXPECT_EQ(logged, 1);
+}
+
 TEST_F(Cycle, KeepsDebugLevelsInTheirFile) {
   ASSERT_TRUE(automation.Start());
   EXPECT_EQ(board->debugLevel, 2);
@@ -258,6 +293,27 @@ TEST_F(Cycle, WithoutAutomationNothingRuns) {
   automation.Stop();
   EXPECT_EQ(automation.GetDriver(0), nullptr);
   EXPECT_THAT(TheBus.Devices(), IsEmpty());
+}
+
+TEST_F(Cycle, ConnectsAgainAsLongAsADeviceAsksForIt) {
+  const MachineNetwork network;
+  sim::Gateway gateway(1);
+  gateway.attach(0, std::make_shared<sim::IoBoard>(8, std::vector{sim::IoBoard::Module::mixed}));
+  ASSERT_TRUE(gateway.power_on());
+  board = AddBoard("Board", "tarn_iob:1->");
+  board->restarts = 2;
+  ASSERT_TRUE(automation.Start());
+  EXPECT_EQ(board->inits, 3);
+  EXPECT_TRUE(board->device->connected);
+  EXPECT_TRUE(RunsOn());
+  automation.Stop();
+  EXPECT_FALSE(board->device->connected);
+
+  board = AddBoard("Board", "tarn_iob:1->");
+  board->initResult = initFirmwareInvalid;
+  EXPECT_FALSE(automation.Start());
+  EXPECT_EQ(board->unloads, 1);
+  EXPECT_THAT(app.errors(), ElementsAre("429,0,0,<Board unit>|<Invalid firmware>"));
 }
 
 TEST_F(Cycle, StartsAndStopsAHundredTimes) {
