@@ -114,12 +114,12 @@ class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
 
   const IOB_FB_KIND& kind_;
   std::string name_;
-  int number_ = 0;  ///< on the gateway, from 1
+  plat::Shared<int> number_ = 0;  ///< on the gateway, from 1
   std::weak_ptr<IOB204_GATEWAY> gateway_;
   std::vector<Binding> inputBindings_, outputBindings_;
   std::array<bool, halves> isBound_{};
-  std::array<std::uint64_t, words> lastSent_{};  ///< cycle thread
-  int mappedInputs_ = 0, mappedResults_ = 0;     ///< indexes on the gateway
+  std::array<std::uint64_t, words> lastSent_{};             ///< cycle thread
+  plat::Shared<int> mappedInputs_ = 0, mappedResults_ = 0;  ///< indexes on the gateway
 };
 
 /// Passes on one of six values, chosen by an index.

@@ -29,7 +29,7 @@ constexpr char lastBlockMark = '\xFE';
 /// After the first word of the opening and of the closing block.
 struct Request {
   std::uint32_t number = 0;  ///< of lines; at the end the checksum
-  std::uint8_t line = 0, node = 0, always3 = 0;
+  std::uint8_t line = 0, node = 0, always3 = 0, spare = 0;
 };
 
 /// The end of the file has to fall inside a block, so that the bootloader finds it: none may be full by then.

@@ -85,7 +85,8 @@ struct IOB_BLOCK {
   explicit IOB_BLOCK(std::uint32_t command) : code(command) {}
   template <class T>
   IOB_BLOCK(std::uint32_t command, const T& content) : code(command) {
-    static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= payloadSize);
+    // Without gaps, whose bytes would be anything.
+    static_assert(std::has_unique_object_representations_v<T> && sizeof(T) <= payloadSize);
     std::memcpy(payload.data(), &content, sizeof content);
   }
 
