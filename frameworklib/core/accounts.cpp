@@ -6,6 +6,7 @@
 #include <cryptopp/sha.h>
 
 #include <algorithm>
+#include <charconv>
 #include <cstddef>
 #include <cstring>
 #include <optional>
@@ -54,10 +55,13 @@ void SetPassword(TWFaccount& account, const StoredPassword& stored) {
   account.passwordLength = stored.size();
 }
 
+bool Fits(std::string_view password, const std::uint8_t* stored) {
+  const Hash hash = HashOf(password, stored);
+  return CryptoPP::VerifyBufsEqual(hash.data(), stored + saltSize, hash.size());
+}
+
 bool HasPassword(const TWFaccount& account, std::string_view password) {
-  if (account.passwordLength != sizeof(StoredPassword)) return false;
-  const Hash hash = HashOf(password, account.password);
-  return CryptoPP::VerifyBufsEqual(hash.data(), account.password + saltSize, hash.size());
+  return account.passwordLength == sizeof(StoredPassword) && Fits(password, account.password);
 }
 
 bool HasName(const TWFaccount& account, std::string_view name) {
@@ -103,6 +107,17 @@ std::optional<std::vector<TWFaccount>> ReadRecords(const std::optional<std::stri
 }
 
 }  // namespace
+
+bool TWFaccounts::FitsHash(std::string_view password, std::string_view saltAndHash) {
+  if (saltAndHash.size() != 2 * sizeof(StoredPassword)) return false;
+  StoredPassword stored;
+  for (std::size_t i = 0; i < stored.size(); ++i) {
+    const char* const digits = saltAndHash.data() + 2 * i;
+    const auto [end, error] = std::from_chars(digits, digits + 2, stored[i], 16);
+    if (error != std::errc() || end != digits + 2) return false;
+  }
+  return Fits(password, stored.data());
+}
 
 int TWFaccounts::CheckLogin(std::string& name, std::string_view password, bool checkName) const {
   // On copies: comparing takes too long for a lock.

@@ -37,6 +37,10 @@ class TWFaccounts {
   /// account whose password is compared.
   [[nodiscard]] int CheckLogin(std::string& name, std::string_view password, bool checkName) const;
 
+  /// Whether the password is the one of a host setting: in hexadecimal, 8 bytes of salt and 16 of PBKDF2 with
+  /// SHA-256 in 10,000 rounds. Nothing fits an empty or damaged text.
+  [[nodiscard]] static bool FitsHash(std::string_view password, std::string_view saltAndHash);
+
   /// 0: added; -1: the name is taken; -3: password and confirmation differ.
   int AddAccount(int list, std::string_view name, std::string_view password, std::string_view confirmation,
                  int level);

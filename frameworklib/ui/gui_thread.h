@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QSocketNotifier>
 #include <functional>
 
 namespace plat {
@@ -20,3 +21,12 @@ void UI_PostOrRun(std::function<void()> work);
 /// Waits for the event, at most `ms` (below 0: without limit); false at the time-out. On the GUI thread the
 /// windows go on repainting meanwhile, but neither input nor timer ticks nor posted work are handed out.
 bool UI_Wait(plat::Event& event, int ms);
+
+/// Runs what is posted, while it lives. The panel has it.
+class TWFpostRunner {
+ public:
+  TWFpostRunner();
+
+ private:
+  QSocketNotifier posted_;
+};

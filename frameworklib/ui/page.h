@@ -98,9 +98,21 @@ class TWFpage {
   TWFwnd* owner = nullptr;  ///< the window that shows it
 
  private:
+  struct Override {
+    int id = 0;  ///< 0: not yet looked for by its name
+    std::string name;
+    int x = 0, y = 0, width = 0, height = 0;  ///< grid values
+    std::uint32_t style = 0;
+  };
+
+  void Expand(std::span<const TWFdeclaration> declarations, double offsetX, double offsetY);
+  [[nodiscard]] std::string LayoutPath() const;
+
   std::string name_;
   std::span<const TWFdeclaration> declarations_;
   std::vector<TWFcontrol> controls_;
   double right_ = 0, bottom_ = 0;
-  // The owner of this class completes the private part.
+  /// While an embedded page declares its controls into this one.
+  TWFpage* declaringPage_ = nullptr;
+  std::vector<Override> overrides_;
 };

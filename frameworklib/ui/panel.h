@@ -1,14 +1,23 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
+#include <initializer_list>
 #include <memory>
+#include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "frameworklib/core/errors.h"
+#include "frameworklib/ui/gui_thread.h"
+#include "frameworklib/ui/timers.h"
 #include "frameworklib/ui/widget.h"
 #include "frameworklib/ui/wnd.h"
+#include "platform/shared.h"
+#include "platform/thread.h"
+#include "platform/wait.h"
 
 class TWFlogwnd;
 class TWFparm;
@@ -45,10 +54,13 @@ class TWFpanel : public TWFwnd {
   void RefreshPages(TWFwnd& window, bool timerTick = false);
   /// Builds all pages without showing them, for a web client that follows them; then redraws `widgetId`.
   void RefreshAllPages(int widgetId);
+  /// Set while a web client follows the panel: then the pages that are not shown are kept up to date too.
+  plat::Shared<bool> hasWebClient = false;
   /// True while pages are built out of sight: no page can be shown then.
   [[nodiscard]] bool IsLocked() const { return locked_; }
 
-  // Widgets by control id.
+  // Widgets by control id; 0 for ids out of range.
+  [[nodiscard]] static constexpr bool IsControlId(int id) { return id >= 0 && id < widgetCount; }
   [[nodiscard]] TWFwidget& Widget(int id);
   void EnableControls(bool enable, std::initializer_list<int> ids);
   void ShowControls(bool show, std::initializer_list<int> ids);
@@ -82,7 +94,12 @@ class TWFpanel : public TWFwnd {
   bool ShowKeyboard(std::string_view prompt, TWFparm& parameter, bool password);
   /// A page in a frame near the last touch. A width or height of 0 (in cells) is the page's own.
   void OpenFloatingPage(std::string_view name, double width = 0, double height = 0);
+  /// The message boxes that are open: commands for "the topmost popup" go to the last. False when there are
+  /// `mostModalBoxes`; the box then goes without.
+  bool AddModalBox(TWFwnd& box);
+  void RemoveModalBox(TWFwnd& box);
   [[nodiscard]] TWFwnd* GetTopModalBox() const;
+  static constexpr std::size_t mostModalBoxes = 5;
   /// Shown in the next information box.
   TWFimage messagePicture;
 
@@ -103,12 +120,70 @@ class TWFpanel : public TWFwnd {
  protected:
   void keyPressEvent(QKeyEvent* event) override;
   void closeEvent(QCloseEvent* event) override;
+  void OnRefreshTimer() override;
+  [[nodiscard]] bool AcceptsInput() const override { return !commandLocksInput_ && !machineLocksInput_; }
 
  private:
+  struct Command {
+    int id = 0;
+    bool fromWidget = false;
+    std::vector<TWFpage*> pages;  ///< shown when it was given
+  };
+
+  // The run.
+  void ParseOptions();
+  int Run();
+  void LoadSkin();
+
+  // Pages.
+  void LeavePages();
+  void BuildHiddenPages();
+  void RefreshHiddenPages();
+
+  // What other threads post.
+  void ServePosts();
+  void ServeUpdate(int command, int parameter);
+  void ServeRemoteButton(int id, int press);
+  void ServeError(const TWFerrorEvent& error);
+
+  // Long commands.
+  void CommandThread();
+  void EndCommandThread();
+  void FlashBusyWidget(int id);
+  void EndBusyLook(int id);
+
+  [[nodiscard]] bool LogIn(const char* password);
+
   Grid grid_;
+  TWFsize window_{800, 600};
+  int logWidth_ = 0;  ///< of the log beside the design
+  Point corner_;      ///< of the full-screen window on the desktop
   bool showCursor_ = false;
+  bool skinLoaded_ = false;
+  std::unique_ptr<TWFlogwnd> logWindow_;  ///< from the start of the run
+
+  std::vector<TWFwidget> widgets_;
+  std::mutex blinkLock_;
+  std::set<int> blinking_;  ///< control ids
+  bool blinkPhase_ = false;
   std::atomic<bool> locked_ = false;
-  // The owner of this class completes the private part.
+  bool allPagesBuilt_ = false;
+
+  std::vector<TWFwnd*> modalBoxes_;     ///< in the order of their opening
+  std::deque<std::string> errorTexts_;  ///< shown now
+  std::deque<TWFerrorEvent> waitingErrors_;
+
+  // The command thread starts with the first command.
+  mutable std::mutex commandLock_;
+  Command command_;
+  std::atomic<bool> commandLocksInput_ = false, machineLocksInput_ = false;
+  std::atomic<bool> endCommandThread_ = false;
+  plat::Event commandGiven_;
+  plat::Event commandEnded_{plat::Event::Reset::manual, true};
+  TWFtimers busyTimers_{[this](int id) { FlashBusyWidget(id); }};  ///< by control id
+  plat::Thread commandThread_;
+
+  TWFpostRunner postRunner_;
 };
 
 /// The panel; null before it is made.

@@ -1,7 +1,10 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "frameworklib/ui/image.h"
 
@@ -39,6 +42,9 @@ struct TWFskin {
 void UI_SelectSkin(std::string_view name);
 [[nodiscard]] std::string UI_SkinFolder();
 [[nodiscard]] std::string UI_DefaultSkinFolder();
+/// The folders below which those are looked for, in this order: the working folder, then the framework's
+/// data.
+[[nodiscard]] std::vector<std::string> UI_SkinRoots();
 
 /// Loads the pictures, or the fonts, of the chosen skin. GUI thread.
 void UI_LoadSkinImages();

@@ -2,6 +2,8 @@
 
 #include <array>
 #include <cstdint>
+#include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,16 +11,19 @@
 #include "frameworklib/core/subscribers.h"
 #include "frameworklib/ui/dc.h"
 #include "frameworklib/ui/style.h"
+#include "platform/shared.h"
 
 class TWFpage;
 class TWFparm;
 class TWFwnd;
+enum class TWFlook;
 
 /// A control on the screen: a label, button, field, scroll bar or lamp. Its id is at once its place among the
 /// panel's widgets, the command that it sends, and the parameter that it shows and edits.
 ///
 /// Every operation redraws the widget where that changes what it shows, under its window's drawing lock, so
-/// that commands on other threads may call them too. A widget with id 0 answers to nothing.
+/// that commands on other threads may call them too. While a window is being built (not ready) the GUI
+/// thread's changes wait for its RedrawWidgets. A widget with id 0 answers to nothing.
 class TWFwidget {
  public:
   TWFwidget() = default;
@@ -54,6 +59,7 @@ class TWFwidget {
   struct Column {
     int width = 0;      ///< 0: the rest
     int alignment = 0;  ///< 0 left, 1 centre, 2 right
+    bool operator==(const Column&) const = default;
   };
   void SetColumns(std::vector<Column> columns);
   void SetMargins(int x, int y);
@@ -88,13 +94,110 @@ class TWFwidget {
   TWFwnd* window = nullptr;
   TWFparm* parameter = nullptr;
   TWFpage* ownerPage = nullptr;  ///< the page that declared it
-  TWFwidget* linked = nullptr;
-  bool listed = false;
-  bool blinkOff = false;
-  int busyLook = 0;  ///< 0 none, 1 pressed, 2 highlight
+  TWFwidget* linked = nullptr;   ///< the one that lies on this one
+  plat::Shared<bool> listed = false;
+  plat::Shared<bool> blinkOff = false;
+  plat::Shared<int> busyLook = 0;  ///< 0 none, 1 pressed, 2 highlight
   TWFsubscriberList subscribers;
 
  private:
-  void DrawCaption(TWFdc& dc, int x, int y, int look);
-  // The owner of this class completes the private part.
+  /// What enabled, access level, press and state make of its appearance.
+  struct Look {
+    TWFlook face;
+    bool enabled;
+    bool tinted;  ///< the icon takes the colour of "on"
+    int alpha;
+    TWFcolour text;
+  };
+  struct Fill {
+    int red, green, blue, alpha;
+    bool operator==(const Fill&) const = default;
+  };
+  struct Margins {
+    int x = 0, y = 0;
+    bool operator==(const Margins&) const = default;
+  };
+  enum class ScrollPart { none, back, pageBack, thumb, pageForward, forward };
+  /// The measures of a scroll bar along its length, in pixels from its start.
+  struct ScrollBar {
+    bool horizontal;
+    int length, thickness;
+    int hiddenRows;
+    int thumbPosition, thumbLength;
+    int room;  ///< that the thumb has to move
+  };
+
+  /// The alignments of a lamp whose caption stands at its left.
+  static constexpr std::uint32_t lampAtRight = 0x140;
+
+  [[nodiscard]] std::uint32_t Kind() const { return style & UI_KIND_MASK; }
+  [[nodiscard]] TWFfont Font() const;
+  [[nodiscard]] int LampSize() const { return (style & UI_SMALL) != 0 ? 13 : 17; }
+  [[nodiscard]] bool IsShown() const { return visible_ && (!blinkOff || Kind() == UI_LED); }
+  [[nodiscard]] bool IsBuiltOutOfSight() const;
+  [[nodiscard]] bool IsBeingBuilt() const;
+  [[nodiscard]] bool HasChoices() const;
+  [[nodiscard]] std::unique_lock<std::recursive_mutex> Lock() const;
+
+  void Reset(TWFwnd& newWindow, int newId, std::string_view newName, std::uint32_t newStyle,
+             TWFparm* newParameter);
+  void Translate(std::string_view text, bool withFirstLine);
+  void PutText(std::string_view text, bool writeParameter);
+  /// True when the widget has to be drawn again.
+  bool TakeState(int state);
+  void PutBlink(bool blink);
+  template <class T>
+  void Change(T& field, const T& value);
+  void Redraw();
+
+  // Input.
+  [[nodiscard]] ScrollBar MeasureScrollBar() const;
+  [[nodiscard]] int AlongScrollBar(int px, int py) const;
+  [[nodiscard]] bool NeedsLongPress() const;
+  void PressScrollBar(int px, int py);
+  void StepScrollBar();
+  void ScrollTo(int position);
+  void PressButton(bool remote);
+  void EditValue();
+  void ToggleValue();
+  void ShowPressed(bool pressed);
+
+  // Drawing.
+  [[nodiscard]] Look CurrentLook() const;
+  [[nodiscard]] std::vector<TWFwidget*> LinkedStack();
+  void Paint(TWFdc& dc);
+  void DrawButton(TWFdc& dc, const Look& look);
+  void DrawFace(TWFdc& dc, const Look& look);
+  void DrawMark(TWFdc& dc, const Look& look);
+  int DrawLamps(TWFdc& dc);
+  void DrawIcon(TWFdc& dc, const Look& look);
+  void DrawAtIconPlace(TWFdc& dc, const TWFimage& image, int alpha) const;
+  void DrawLamp(TWFdc& dc, const Look& look);
+  void DrawField(TWFdc& dc, const Look& look);
+  void DrawScrollBar(TWFdc& dc, const Look& look);
+  void DrawCaptionShadow(TWFdc& dc, int dx, int dy);
+  void DrawCaption(TWFdc& dc, int left, int top, TWFcolour colour);
+  void DrawColumns(TWFdc& dc, int left, int top);
+  void DrawTwoLines(TWFdc& dc, int left, int top);
+  void DrawFaceShadow();
+
+  std::string firstLine_, caption_;  ///< translated
+  std::string rawCaption_;
+  std::string valueText_;
+  std::string iconName_;
+  TWFimage icon_;
+  std::array<TWFimage, 5> faces_;  ///< of its own, by look
+  std::optional<TWFcolour> textColour_;
+  std::optional<Fill> fill_;
+  std::vector<Column> columns_;
+  Margins margins_;
+  int state_ = 0;
+  bool visible_ = false;
+  bool enabled_ = false;
+  bool pressed_ = false;
+  bool stale_ = false;          ///< changed while nothing could be drawn
+  bool started_ = false;        ///< a press has acted, and its release is still to come
+  TWFwidget* below_ = nullptr;  ///< the one that this one lies on
+  ScrollPart scrollPart_ = ScrollPart::none;
+  int grabPoint_ = 0, grabPosition_ = 0;  ///< where the thumb of a scroll bar was taken, and its row then
 };

@@ -1,19 +1,24 @@
 #pragma once
 
+#include <QBasicTimer>
+#include <QImage>
+#include <QRegion>
 #include <QWidget>
-#include <array>
 #include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "frameworklib/ui/dc.h"
+#include "frameworklib/ui/timers.h"
 
+class QEventLoop;
 class TWFpage;
 class TWFwidget;
 struct TWFcontrol;
@@ -62,7 +67,8 @@ class TWFwnd : public QWidget {
   [[nodiscard]] TWFwidget* FindWidget(int id);
   void RedrawWidgets();
   /// Makes the widgets of a control table and draws its group frames. `own`: new widgets that live with this
-  /// window; else those of the panel, by id. The widget `presetId` is shown selected.
+  /// window; else those of the panel, by id. The widget `presetId` is shown selected. While the panel builds
+  /// pages out of sight, its widgets get no place, caption or icon, and no frames are drawn.
   void CreateControls(std::vector<TWFcontrol>& table, int presetId, bool shown, bool own);
   /// A new widget that lives with this window, bound to the parameter of its id.
   TWFwidget& NewWidget(double x, double y, double width, double height, std::string_view caption,
@@ -80,8 +86,8 @@ class TWFwnd : public QWidget {
 
   // Drawing. A width or height of 0 is that of the design.
   [[nodiscard]] std::unique_lock<std::recursive_mutex> LockDrawing();
-  [[nodiscard]] TWFdc& Background() { return background_; }
-  [[nodiscard]] TWFdc& Composition() { return composition_; }
+  [[nodiscard]] TWFdc& Background() { return *background_; }
+  [[nodiscard]] TWFdc& Composition() { return *composition_; }
   /// Shows the rectangle of the composition layer. Nothing is shown while a page is being built.
   void Present(int x, int y, int width, int height);
   void RestoreBackground(int x, int y, int width, int height);
@@ -99,10 +105,11 @@ class TWFwnd : public QWidget {
 
   // Presses.
   [[nodiscard]] Point LastPress() const { return press_; }
-  [[nodiscard]] bool IsButtonDown() const { return buttonDown_; }
-  /// Gives the release that is owed to whoever holds a press. Does nothing without one.
+  [[nodiscard]] bool IsButtonDown() const { return held_.has_value(); }
+  /// Gives the release that is owed to whoever holds a press; does nothing without one. The one place where a
+  /// press ends: see the list of its callers in wnd_press.cpp.
   void ReleasePress();
-  /// Before a modal window opens: ReleasePress of every window.
+  /// ReleasePress of every window.
   static void ReleaseAllPresses();
   /// Timers of a held widget: repeats after 400 ms, every 100 ms; or activates it once after 3 s.
   void StartRepeat();
@@ -110,36 +117,98 @@ class TWFwnd : public QWidget {
 
   // From any thread, for a remote view of the topmost window.
   enum class Pointer { down, move, up };
-  void PostMouseMessage(Pointer event, int x, int y);
   static void PostToTopWindow(Pointer event, int x, int y);
   /// A copy of what the topmost window shows; null without a window. While a press that came this way is
   /// held, not asking for 2 s releases it.
   [[nodiscard]] static TWFimage CopyTopWindow();
 
-  /// Runs the window over all others until EndModal, and returns its result.
+  /// Runs the window over all others until EndModal, and returns its result; `unanswered` when the program
+  /// ends meanwhile.
   int RunModal();
+  static constexpr int unanswered = -1;
   void EndModal(int result);
 
   [[nodiscard]] const std::vector<TWFpage*>& Pages() const { return pages_; }
   void PushPage(TWFpage& page);
 
  protected:
+  bool event(QEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
   void mousePressEvent(QMouseEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
   void mouseReleaseEvent(QMouseEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
   void timerEvent(QTimerEvent* event) override;
-  bool event(QEvent* event) override;
 
-  /// Every 500 ms. The panel refreshes its pages; windows with one page of their own replace it.
+  /// Every 500 ms.
   virtual void OnRefreshTimer();
+  /// False while no widget may be hit.
+  [[nodiscard]] virtual bool AcceptsInput() const { return true; }
+
+  void ResizeLayers(int width, int height);
+  /// A press of the widget that comes from a remote button: it is held like one of the pointer.
+  void HoldRemotely(TWFwidget& widget);
+  [[nodiscard]] bool IsHeldRemotely(const TWFwidget& widget) const {
+    return held_ && held_->remoteButton && held_->widget == &widget;
+  }
+  /// To the pages, with `searchAll` to all others too, then to OnCommand.
+  void OfferCommand(const std::vector<TWFpage*>& pages, int id, bool searchAll, bool onCommandThread);
+  /// True while the window exists.
+  [[nodiscard]] static bool IsOpen(const TWFwnd* window);
+  /// All windows, in the order of their opening.
+  [[nodiscard]] static std::vector<TWFwnd*> OpenWindows();
 
   std::vector<TWFpage*> pages_;  ///< the page shown, then those embedded in it
 
  private:
-  TWFdc background_, composition_;
+  /// Who accepted the press that is held now.
+  struct Press {
+    TWFwidget* widget = nullptr;  ///< null: the window itself, or a widget that was released already
+    bool onWidget = false;
+    bool remoteButton = false;
+    bool viewer = false;  ///< it came through a remote view
+    bool swiped = false;
+  };
+
+  [[nodiscard]] static bool IsFromPointer(const Press& press);
+  void AcceptPress(int x, int y, bool viewer);
+  void MovePress(int x, int y);
+  [[nodiscard]] TWFwidget* FindHit(int x, int y) const;
+  [[nodiscard]] TWFwidget* HitTest(TWFwidget& widget, int x, int y) const;
+  void OnTimer(int id);
+  void OnHeld();
+  void StartRefreshTimer();
+
+  [[nodiscard]] static TWFimage CopyShownOfTop();
+  void DrawGroupFrame(const TWFcontrol& control);
+  /// Repaints at once what was presented last.
+  void ShowChanges();
+
+  // Pictures.
+  std::recursive_mutex drawingLock_;
+  std::unique_ptr<TWFdc> background_, composition_;
+  std::vector<std::unique_ptr<TWFdc>> savedBackgrounds_;
   std::atomic<bool> ready_ = false;
-  Point press_;
-  bool buttonDown_ = false;
-  // The owner of this class completes the private part.
+  mutable std::mutex shownLock_;
+  QImage shown_;     ///< the presented picture
+  QRegion changed_;  ///< of it, since the last repaint
+
+  // Controls.
+  std::vector<TWFwidget*> widgets_;
+  std::vector<std::unique_ptr<TWFwidget>> ownWidgets_;
+  Point lastPlaced_, origin_;
+  TWFsize cell_;
+
+  // Presses.
+  std::optional<Press> held_;
+  Point press_, pointer_;
+  std::int64_t lastBackgroundPress_ = 0;  ///< ms; 0: none, or it made a double click
+  int roundsWithoutPresses_ = 0;          ///< of the event loop, that are still to come
+  QBasicTimer roundTimer_;
+  QMetaObject::Connection pointerGone_;
+
+  TWFtimers timers_;
+  std::map<int, std::int16_t> userTimerCounts_;
+  QEventLoop* modalLoop_ = nullptr;
+  std::optional<int> modalResult_;
 };

@@ -1,0 +1,116 @@
+#pragma once
+
+#include <QMouseEvent>
+#include <QTimer>
+#include <QWindow>
+#include <functional>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/ui/page.h"
+#include "frameworklib/ui/panel.h"
+#include "offscreen_application.h"
+#include "platform/clock.h"
+#include "support/temporary_folder.h"
+
+/// A panel in memory that is touched by position, through its system window. Its clock moves only
+/// where the test says so.
+class TouchedPanel {
+ public:
+  class Panel : public TWFpanel {
+   public:
+    void OnCommand(int id, int param, bool onCommandThread) override {
+      if (onOwnCommand) onOwnCommand(id, param, onCommandThread);
+    }
+    void OnErrorRecord(const TWFerrorEvent& error) override { onError(error); }
+    void OnStart() override {
+      if (onStart) onStart();
+    }
+    void OnUserTimer(int id) override { userTimers.push_back(id); }
+    void OnButtonDown(int kind, int, int) override { buttonDowns.push_back(kind); }
+    void OnDoubleClick(int, int, int) override { ++doubleClicks; }
+
+    std::function<void(int, int, bool)> onOwnCommand;
+    std::function<void(const TWFerrorEvent&)> onError;
+    std::function<void()> onStart;
+    std::vector<int> userTimers, buttonDowns;
+    int doubleClicks = 0;
+  };
+
+  ~TouchedPanel() { panel.DisplayPage(nullptr); }
+
+  void Show(std::string_view page) {
+    panel.show();
+    panel.ShowPage(page);
+    Settle();
+  }
+
+  // The pointer, in pixels of the panel. Events wait in the queue as those of a real pointer do.
+  void QueuePress(int x, int y) { Queue(QEvent::MouseButtonPress, x, y, Qt::LeftButton, Qt::LeftButton); }
+  void QueueRelease(int x, int y) { Queue(QEvent::MouseButtonRelease, x, y, Qt::NoButton, Qt::LeftButton); }
+  void Press(int x, int y) {
+    QueuePress(x, y);
+    Settle();
+  }
+  void Move(int x, int y, Qt::MouseButtons buttons = Qt::LeftButton) {
+    Queue(QEvent::MouseMove, x, y, buttons, Qt::NoButton);
+    Settle();
+  }
+  void Release(int x, int y) {
+    QueueRelease(x, y);
+    Settle();
+  }
+  void Tap(int x, int y) {
+    Press(x, y);
+    Release(x, y);
+  }
+
+  /// Hands out all that waits now.
+  static void Settle() {
+    for (int round = 0; round < 5; ++round) QCoreApplication::processEvents();
+  }
+  /// Lets time pass in steps that no timer is shorter than.
+  void Pass(int ms) {
+    constexpr int step = 25;
+    for (int passed = 0; passed < ms; passed += step) {
+      clock.advance_ms(step);
+      // The timers look at the clock again after a moment of real time.
+      bool looked = false;
+      QTimer::singleShot(3, Qt::PreciseTimer, [&] { looked = true; });
+      while (!looked) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    }
+  }
+  /// Lets time pass until `done`; false when it takes longer than a minute of the panel's clock.
+  [[nodiscard]] bool PassUntil(const std::function<bool()>& done) {
+    for (int passed = 0; passed < 60'000 && !done(); passed += 25) Pass(25);
+    return done();
+  }
+
+  /// Moves the clock on for as long as the thread lives: for calls that wait.
+  [[nodiscard]] std::jthread LetTimeFlow() {
+    return std::jthread([this](const std::stop_token& stop) {
+      while (!stop.stop_requested()) {
+        clock.advance_ms(5);
+        std::this_thread::yield();
+      }
+    });
+  }
+
+  const TemporaryFolder folder;
+  plat::TestClock clock;
+
+ private:
+  void Queue(QEvent::Type type, int x, int y, Qt::MouseButtons held, Qt::MouseButton button) {
+    const QPointF at(x, y);
+    auto event = std::make_unique<QMouseEvent>(type, at, panel.mapToGlobal(at), button, held, Qt::NoModifier);
+    QCoreApplication::postEvent(panel.windowHandle(), event.release());
+  }
+
+  const OffscreenApplication application_;
+
+ public:
+  TWFapp app;
+  Panel panel;
+};
