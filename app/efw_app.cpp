@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "app/parameters.h"
 #include "frameworklib/core/crash.h"
 #include "frameworklib/core/logger.h"
 #include "frameworklib/core/system.h"
@@ -93,8 +94,8 @@ void EfwApp::BootThread() {
 }
 
 void EfwApp::CreateParameters() {
-  parameters.emplace_back(languageParameter, "<English>", nullptr, idLanguage, "%s", "",
-                          std::make_shared<const std::vector<std::string>>(languageNames));
+  CreateParameterCatalogue(parameters);
+  TWFparm::GetById(idLanguage).SetChoices(std::make_shared<const std::vector<std::string>>(languageNames));
 }
 
 void EfwApp::LoadParameters() {

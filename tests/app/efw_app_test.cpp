@@ -45,7 +45,7 @@ TEST(Program, RunsOnceUntilItIsAskedToEnd) {
   const auto logs = plat::list_files("Logs/*.log");
   ASSERT_THAT(logs, SizeIs(1));
   EXPECT_THAT(folder.read("Logs/" + logs[0].name), HasSubstr("MainApp:  Booting Version 7.84.11\r\n"));
-  EXPECT_EQ(folder.read("Settings.par"), "Settings.LanguageString=<English>\r\n");
+  EXPECT_THAT(folder.read("Settings.par"), HasSubstr("Settings.LanguageString=<English>\r\n"));
   EXPECT_TRUE(plat::file_exists("admins.dat") && plat::file_exists("users.dat"));
 }
 

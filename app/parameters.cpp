@@ -1,0 +1,530 @@
+#include "app/parameters.h"
+
+#include <cstdint>
+#include <memory>
+#include <ranges>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "model/ink_channels.h"
+#include "model/media_profile.h"
+#include "model/plotter_words.h"
+
+namespace {
+
+/// One id, or a run of equal parameters. Ids are also those of the controls that show them; parameters with
+/// id 0 are found by name alone, those without a name by id alone, and only named ones are stored.
+struct Ids {
+  constexpr Ids(int id) : first(id), last(id) {}
+  constexpr Ids(int first, int last) : first(first), last(last) {}
+  int first, last;
+};
+
+// The types of parameters that no shared word is bound to.
+constexpr TWFbound i8 = TWFunbound<std::int8_t>;
+constexpr TWFbound u8 = TWFunbound<std::uint8_t>;
+constexpr TWFbound i16 = TWFunbound<std::int16_t>;
+constexpr TWFbound i32 = TWFunbound<std::int32_t>;
+constexpr TWFbound f32 = TWFunbound<float>;
+constexpr TWFbound f64 = TWFunbound<double>;
+
+/// In the name of a run "%d" counts from 1: the colour, or the column and then the row of a head.
+struct NumberRow {
+  Ids ids;
+  const char* name;
+  TWFbound word;  ///< of a run the first one
+  double min, defaultValue, max;
+  const char* format = "";
+};
+
+/// The value is the index of a choice.
+struct ChoiceRow {
+  Ids ids;
+  const char* name;
+  int defaultChoice;
+  const char* choices;  ///< parted by '|'
+  TWFbound word = u8;
+};
+
+struct TextRow {
+  Ids ids;
+  const char* name;
+  const char* defaultText;
+  const char* format = "%s";
+  const char* excluded = "";
+  const char* choices = "";
+  plat::Guarded<std::string>* word = nullptr;
+};
+
+// A machine that nobody has set up yet moves slowly, pulls gently and goes to no position but its references;
+// what it is fitted with is off, and the boards that every machine has are on, so that a missing one is told.
+constexpr NumberRow numberRows[] = {
+    // Settings of the program and of print jobs
+    {212, "Settings.ActiveHeadsRows", u8, 0, 0, 100},         // index of a list made at run time
+    {213, "Settings.Carriage.SpeedLimit", u8, 10, 100, 100},  // %
+    {214, "Settings.HeadsHeaterTimeout", i32, 0, 5, 1440},    // min
+    {216, "", &GlueApplicationMode, 0, 0, 1},
+    {228, "Options.AutomaticLogout", u8, 0, 0, 1},
+    {229, "Options.AutomaticLogoutTimeout", u8, 1, 10, 120},  // min
+    {230, "Settings.test_level", u8, 0, 0, 1},
+    {294, "Options.LoginRequiredToPrint", u8, 0, 0, 1},
+    {964, "Settings.Belt.SmartBidiOffset", i32, 0, 101, 650},  // lines
+    {965, "Settings.Belt.ShadedPassSize", i32, 0, 0, 801},     // lines
+    {981, "Settings.Belt.WasherOverrun", i32, 0, 0, 1000},     // mm
+    {983, "Settings.EndOfPrintFeeding", i32, 0, 0, 30000},     // mm
+    {0, "Settings.DisablePrintjobList", u8, 0, 0, 1},
+    {0, "Settings.EventLog.CreateIdlePrintJob", u8, 0, 0, 1},
+    {0, "Settings.EventLog.EnableAdvancedMaintenanceLog", u8, 0, 0, 1},
+    {0, "Settings.EventLog.EnableLog", u8, 0, 0, 1},
+    {0, "Settings.EventLog.MinimumPauseTime", i32, 0, 20, 30000},  // s
+    {0, "Settings.EventLog.RemoteModeTimeout", i32, 0, 0, 99},     // min
+    {0, "Settings.EventLog.RequestPowerOffReason", u8, 0, 0, 1},
+    {0, "Status.StartupRetryCount", i32, 0, 0, 1000},
+
+    // Units beside the print area
+    {40, "Status.PrintStart", i32, 0, 0, 3250},      // mm
+    {41, "Status.PrintWidth", i32, 10, 1800, 3250},  // mm
+    {42, "Status.ElectrostaticBars.Enable", &Plotter.electrostaticBars.enable, 0, 0, 1},
+    {43, "Status.ElectrostaticBars.Power", &Plotter.electrostaticBars.power, 0, 50, 100},  // %
+    {45, "Status.ElectrostaticBars.Discharge", &Plotter.electrostaticBars.discharge, 0, 0, 1},
+    {46, "Status.Widener", u8, 0, 0, 1},
+    {48, "Status.WidenerELCentering", u8, 0, 0, 1},
+    {49, "Status.WidenerSelvedgesPresent", u8, 0, 0, 1},
+    {50, "", &Plotter.introduction.pressureRoll, 0, 0, 1},  // lowered
+    {54, "Status.Extraction", u8, 0, 0, 2},
+    {56, "Settings.Belt.ExtractionCompensation", i8, -100, 0, 100},  // %
+    {58, "Status.Dryer", u8, 0, 0, 1},
+    {59, "Settings.Belt.DryerPower", u8, 0, 50, 100},       // %
+    {61, "Settings.Belt.DryerTemperature", u8, 0, 30, 50},  // °C
+    {63, "Status.BeltHeater", u8, 0, 0, 1},
+    {64, "Settings.Belt.HeaterPower", u8, 0, 100, 100},  // °C where the heater has a set point, else %
+    {66, "Status.Washer", &Plotter.washer.status, 0, 0, 2},
+    {69, "Settings.Washer.WaterFlow", &Plotter.washer.waterFlow, 10, 50, 100},                          // %
+    {72, "Settings.Washer.BrushSpeed", &Plotter.washer.brushSpeed, 10, 50, 100},                        // %
+    {75, "Settings.Washer.BladeCleaningFrequency", &Plotter.washer.bladeCleaningFrequency, 0, 0, 300},  // m
+    {79, "Status.BeltAirBlade", u8, 0, 0, 1},
+    {81, "Status.FeederVacuum", u8, 0, 0, 1},
+    {82, "Status.Vacuum", u8, 0, 0, 1},
+    {83, "Settings.VacuumPlate.Power", &Plotter.vacuum.level, 0, 0, 4},
+    {85, "Status.IR", u8, 0, 0, 1},
+    {86, "Settings.Belt.IRpower", u8, 0, 30, 100},                                             // %
+    {215, "Settings.Belt.StaticBarsTimeout", &Plotter.electrostaticBars.timeout, 1, 20, 255},  // s
+    {979, "Settings.Belt.HeatersTimeout", i32, 0, 60, 3600},                                   // s
+    {980, "Settings.Belt.WasherTimeout", &Plotter.washer.timeout, 0, 60, 3600},                // s
+    {982, "Settings.Belt.PressureRollTimeout", i32, 0, 60, 3600},                              // s
+    {0, "Status.PressureRollTemperatureSetpoint", u8, 0, 0, 60},                               // °C
+
+    // The current media profile, whose own file stores it
+    {177, "", &CurrentMedia.width, 0, 0, 5000},  // mm
+    {178, "", &CurrentMedia.secondSize, 0, 0, 5000},
+    {179, "", &CurrentMedia.tension, 10, 50, 100, "%.0f %%"},
+    {180, "", &CurrentMedia.uvLampPower, 0, 0, 100, "%.0f %%"},
+    {182, "", &CurrentMedia.headGap, 0, 10, 50},                            // mm
+    {{188, 191}, "", CurrentMedia.bidirectionalAlignment, -1000, 0, 1000},  // by speed class
+    {196, "", &CurrentMedia.feedingCompensation, -5, 0, 5},
+    {204, "", &CurrentMedia.antiFoamFrequency, 0, 50, 200},  // m between two runs
+    {205, "", &CurrentMedia.antiFoamDuration, 0, 0, 15},     // s of each run; 0 = never
+
+    // Carriage, the X axis. Equal limits are none.
+    {924, "Motion.Carriage.EncoderResolution", f64, 254, 3600, 127000000},  // counts/inch
+    {925, "Motion.Carriage.MaxSpeedRange", i32, 100, 511, 6000},
+    {931, "Motion.Carriage.JogSpeed", u8, 1, 20, 100},            // %
+    {932, "Motion.Carriage.ReturnSpeed", u8, 1, 20, 100},         // %
+    {934, "Motion.Carriage.ForwardResetSpeed", i32, 1, 50, 511},  // levels
+    {935, "Motion.Carriage.ReverseResetSpeed", i32, 1, 50, 511},  // levels
+    {936, "Motion.Carriage.AccelerationRamp", i32, 1, 60, 10000},
+    {937, "Motion.Carriage.DecelerationRamp", i32, 1, 60, 10000},
+    {938, "Motion.Carriage.Anticipation", i32, 0, 0, 1000},                  // mm
+    {941, "Motion.Carriage.Approach", i32, 0, 20, 511},                      // levels
+    {942, "Motion.Carriage.MinimumThreshold", u8, 0, 10, 255},               // levels
+    {943, "Motion.Carriage.PrintingPosition", i32, -500000, 0, 1000000},     // pulses
+    {944, "Motion.Carriage.PrintingWidth", i32, 100, 1800, 3250},            // mm
+    {946, "Motion.Carriage.WipingPosition", i32, -500000, 0, 1000000},       // pulses
+    {948, "Motion.Carriage.CappingPosition", i32, -500000, 0, 1000000},      // pulses
+    {950, "Motion.Carriage.MaintenancePosition", i32, -500000, 0, 1000000},  // pulses
+    {951, "Motion.Carriage.MinPulsesLimit", i32, -500000, 0, 1000000},       // pulses
+    {952, "Motion.Carriage.MaxPulsesLimit", i32, -500000, 0, 1000000},       // pulses
+    {957, "Settings.Carriage.XOverRunMMstart", i32, 0, 0, 500},              // mm
+    {958, "Settings.Carriage.XOverRunMMend", i32, 0, 0, 500},                // mm
+    {0, "Motion.Carriage.CalibratedSpeed1Forward", i32, 0, 0, 511},          // levels
+    {0, "Motion.Carriage.CalibratedSpeed1Reverse", i32, 0, 0, 511},          // levels
+    {0, "Motion.Carriage.CalibratedSpeed2Forward", i32, 0, 0, 511},          // levels
+    {0, "Motion.Carriage.CalibratedSpeed2Reverse", i32, 0, 0, 511},          // levels
+    {0, "Motion.Carriage.CalibratedSpeed3Forward", i32, 0, 0, 511},          // levels
+    {0, "Motion.Carriage.CalibratedSpeed3Reverse", i32, 0, 0, 511},          // levels
+
+    // Head height, the Z axis, which counts away from the belt. Equal limits are none.
+    {183, "Motion.CarriageHeight.OffsetMM", f64, 0, 0, 5},                           // mm
+    {926, "Motion.CarriageHeight.EncoderResolution", f64, 254, 1310000, 127000000},  // counts/inch
+    {927, "Motion.CarriageHeight.Offset", i32, -4000000, 0, 4000000},                // pulses
+    {947, "Motion.Carriage.WipingPositionZ", i32, -4000000, 0, 4000000},             // pulses
+    {949, "Motion.Carriage.CappingPositionZ", i32, -4000000, 0, 4000000},            // pulses
+    {959, "Motion.CarriageHeight.MinPulsesLimit", i32, -4000000, 0, 4000000},        // pulses
+    {960, "Motion.CarriageHeight.MaxPulsesLimit", i32, -4000000, 0, 4000000},        // pulses
+    {0, "Motion.CarriageHeight.MaxEncodersDelta", i32, 20, 80, 300},                 // counts
+
+    // Belt, the Y axis
+    {962, "Motion.Belt.EncoderResolution", f64, 254, 32570, 127000000},  // counts/inch
+    {963, "Motion.Belt.MaxSpeedRange", i32, 100, 511, 6000},             // rpm
+    {966, "Motion.Belt.JogSpeed", u8, 0, 10, 100},                       // %
+    {967, "Motion.Belt.MaxSpeed", u8, 1, 20, 100},                       // %
+    {968, "Motion.Belt.SlowSpeed", u8, 1, 5, 100},                       // %
+    {969, "Motion.Belt.AccelerationLimiter", u8, 1, 50, 100},            // %
+    {970, "Motion.Belt.AccelerationRamp", i32, 1, 60, 10000},
+    {971, "Motion.Belt.DecelerationRamp", i32, 1, 60, 10000},
+    {972, "Motion.Belt.Anticipation", i32, 0, 0, 1000},          // mm
+    {973, "Motion.Belt.MoveBackButtonOffset", i32, 0, 0, 3000},  // mm
+    {974, "Motion.Belt.Approach", i32, 0, 20, 511},              // levels
+    {975, "Motion.Belt.MinimumThreshold", u8, 0, 10, 255},       // levels
+    {976, "Motion.Belt.SlowTorque", i32, 0, 0, 511},             // levels
+    {977, "Motion.Belt.FastTorque", i32, 0, 0, 511},             // levels
+    {978, "Motion.Belt.KExtraction", f32, 0, 1, 100, "%.3lf"},
+    {998, "Motion.Belt.FoldSensorRes", i32, 0, 1, 65535},           // pulses/mm
+    {999, "Motion.Belt.FoldSensorPauseOffset", i32, 0, 0, 65535},   // pulses; aborts (the names are crossed)
+    {1000, "Motion.Belt.FoldSensorAbortOffset", i32, 0, 0, 65535},  // pulses; pauses
+    {1005, "Motion.Belt.VX3MotorLocation", u8, 0, 0, 1},            // 0 = on the left
+    {0, "Motion.Belt.FoldSensorSensibility", u8, 0, 1, 255},
+    {0, "Motion.Belt.MaxJogSpeedPercent", u8, 1, 50, 100},  // %
+
+    // Pressure roll and the widener's roll
+    {1012, "Motion.PressureRoll.MaxRange", i32, -1000000, 0, 1000000},  // pulses
+    {1013, "Motion.PressureRoll.MinRange", i32, -1000000, 0, 1000000},  // pulses
+    {1014, "Motion.PressureRoll.StartMargin", i32, 1, 1000, 1000000},   // pulses
+    {1015, "Motion.PressureRoll.StopMargin", i32, 1, 1000, 1000000},    // pulses
+    {1016, "Motion.PressureRoll.Kspeed", f64, 0, 1, 100, "%.4lf"},
+    {1017, "Motion.PressureRoll.ReturnSpeed", i32, 0, 100, 3000},   // rpm; levels with the legacy motion unit
+    {1018, "Motion.PressureRoll.SlowSpeed", i32, 0, 50, 3000},      // rpm; levels with the legacy motion unit
+    {1019, "Motion.PressureRoll.ReturnSpeedInc", i32, 1, 10, 500},  // rpm
+    {1020, "Motion.PressureRoll.ReturnSpeedDec", i32, 1, 10, 500},  // rpm
+    {1021, "Motion.PressureRoll.AccDecReduction", f64, 0, 1, 100, "%.4lf"},
+    {1023, "Motion.EL.TensionSetpoint", f32, 0, 0, 100, "%.0lf"},  // %
+    {1024, "Motion.EL.pid_kp", f32, 0, 0, 100, "%.4lf"},
+    {1025, "Motion.EL.pid_ki", f32, 0, 0, 100, "%.4lf"},
+    {1026, "Motion.EL.WithGrip", u8, 0, 0, 1},
+    {0, "Motion.PressureRoll.PendulumSpeed", u8, 0, 10, 100},  // %
+
+    // Unwinder, winder and feeder
+    {223, "Settings.Unwinder.NearEndDiameter", &Plotter.unwinder.nearEndDiameter, 0, 88, 150},  // mm
+    {224, "Settings.Unwinder.TargetTorque", &Plotter.unwinder.targetTorque, 0, 20, 100, "%.0f %%"},
+    {987, "Motion.Belt.WinderSpeed", &Plotter.winder.speed, 0, 20, 100},      // %
+    {988, "Motion.Belt.UnwinderSpeed", &Plotter.unwinder.speed, 0, 20, 100},  // %
+    {1046, "Motion.Winder.Type", u8, 0, 255, 255},                            // 255 = not chosen yet
+    {1047, "Motion.Winder.Kp", f64, 0, 0.2, 100, "%.4lf"},
+    {1048, "Motion.Winder.Ki", f64, 0, 0.001, 100, "%.4lf"},
+    {1049, "Motion.Winder.Kff", f64, -100, -1, 100, "%.4lf"},
+    {1050, "Motion.Winder.RangeMin", i32, 0, 50, 500},   // mm
+    {1051, "Motion.Winder.RangeMax", i32, 0, 450, 500},  // mm
+    {1052, "Motion.WinderWide.Kp", f64, 0, 0.2, 100, "%.4lf"},
+    {1053, "Motion.WinderWide.Ki", f64, 0, 0.001, 100, "%.4lf"},
+    {1054, "Motion.WinderWide.Kff", f64, -100, -1, 100, "%.4lf"},
+    {1055, "Motion.WinderBigRoll.Kp", f64, 0, 0.2, 100, "%.4lf"},
+    {1056, "Motion.WinderBigRoll.Ki", f64, 0, 0.001, 100, "%.4lf"},
+    {1058, "Motion.WinderBigRoll.DiamSensDistance", i32, 1, 512, 650},  // mm
+    {1061, "Motion.Winder.Standstill", u8, 0, 0, 1},
+    {1062, "Motion.Unwinder.Standstill", u8, 0, 0, 1},
+    {1063, "Motion.Unwinder.Type", u8, 0, 0, 1},
+    {1064, "Motion.Unwinder.Kp3", f64, 0, 0.2, 100, "%.4lf"},
+    {1065, "Motion.Unwinder.Ki3", f64, 0, 0.005, 100, "%.4lf"},
+    {1066, "Motion.Unwinder.Kff3", f64, 0, 1, 100, "%.4lf"},
+    {1067, "Motion.Unwinder.RangeMin", i32, 0, 50, 500},   // mm
+    {1068, "Motion.Unwinder.RangeMax", i32, 0, 450, 500},  // mm
+    {1069, "Motion.UnwinderWide.Kp", f64, 0, 0.2, 100, "%.4lf"},
+    {1070, "Motion.UnwinderWide.Ki", f64, 0, 0.005, 100, "%.4lf"},
+    {1071, "Motion.UnwinderWide.Kff", f64, 0, 1, 100, "%.4lf"},
+    {1072, "Motion.UnwinderBigRoll.Kp", f64, 0, 0.2, 100, "%.4lf"},
+    {1073, "Motion.UnwinderBigRoll.Ki", f64, 0, 0.005, 100, "%.4lf"},
+    {1074, "Motion.UnwinderBigRoll.Kff", f64, 0, 1, 100, "%.4lf"},
+    {1075, "Motion.UnwinderBigRoll.DiamSensDistance", i32, 1, 512, 650},  // mm
+    {1077, "Motion.Unwinder1000.DiamSensDistance", i32, 1, 512, 650},     // mm
+    {1078, "Motion.Unwinder500.DiamSensDistance", i32, 1, 512, 650},      // mm
+    {1083, "Motion.Feeder.Kp", f64, 0, 0.2, 100, "%.4lf"},
+    {1084, "Motion.Feeder.Ki", f64, 0, 0.001, 100, "%.4lf"},
+    {0, "Motion.ExtUnwinder.TorqueTimeout", i32, 0, 5000, 600000},  // ms
+    {0, "Motion.ExtUnwinder.pid_kff", f64, -100, 1, 100, "%.4lf"},
+    {0, "Motion.ExtUnwinder.pid_ki", f64, -100, 0, 100, "%.4lf"},
+    {0, "Motion.ExtUnwinder.pid_kp", f64, -100, -1.35, 100, "%.4lf"},
+    {0, "Motion.ExtWinder.TorqueTimeout", i32, 0, 5000, 600000},  // ms
+    {0, "Motion.ExtWinder.pid_kff", f64, -100, -1, 100, "%.4lf"},
+    {0, "Motion.ExtWinder.pid_ki", f64, -100, 0, 100, "%.4lf"},
+    {0, "Motion.ExtWinder.pid_kp", f64, -100, -1, 100, "%.4lf"},
+    {0, "Motion.Winder.MaxAllowedDiameter", i32, 70, 500, 1100},  // mm
+    {0, "Motion.WinderBigRoll.Kff", f64, 0, 1, 100, "%.4lf"},
+    {0, "NVram.ExtUnwinderRollDirection", &Plotter.extUnwinder.rollDirection, -1, 0, 1},  // 0 = not learned
+    {0, "NVram.ExtWinderRollDirection", &Plotter.extWinder.rollDirection, -1, 0, 1},      // 0 = not learned
+    {0, "NVram.UnwinderRollDirection", &Plotter.unwinder.rollDirection, -1, 0, 1},        // 0 = not learned
+    {0, "NVram.WinderRollDirection", &Plotter.winder.rollDirection, -1, 0, 1},            // 0 = not learned
+    {0, "NVram.WinderSelector", &Plotter.winder.selector, 1, 1, 2},                       // 2 = front winder
+    {0, "Settings.Unwinder.MaxTargetTorque", &Plotter.unwinder.maxTargetTorque, 0, 16, 100, "%.0lf"},
+
+    // Wiper
+    {1034, "Motion.Wiper.StartPos", &Plotter.wiper.startPos, -100000, 0, 100000},  // pulses
+    {1035, "Motion.Wiper.EndPos", &Plotter.wiper.endPos, -100000, 0, 100000},      // pulses
+    {1036, "Motion.Wiper.DownPos", &Plotter.wiper.downPos, -100000, 0, 100000},    // pulses
+    {0, "Motion.Wiper.ToDownSpeed", &Plotter.wiper.toDownSpeed, 1, 1300, 6000},
+    {0, "Motion.Wiper.ToEndSpeed", &Plotter.wiper.toEndSpeed, 1, 1300, 6000},
+    {0, "Motion.Wiper.ToStartSpeed", &Plotter.wiper.toStartSpeed, 1, 1300, 6000},
+
+    // Cleaning of the heads
+    {{132, 139}, "", u8, 0, 0, 1},                                  // colour takes part in cleaning by hand
+    {141, "", i16, 1, 5, 5000},                                     // m of media between automatic cleanings
+    {{142, 149}, "", u8, 0, 0, 1},                                  // colour takes part in automatic cleaning
+    {151, "", u8, 0, 0, 1},                                         // capping pumps run
+    {1086, "InkSupply.Cleaning.PreOpDelay", u8, 0, 1, 30},          // s
+    {1087, "InkSupply.Cleaning.CleaningTime", u8, 0, 3, 30},        // s
+    {1088, "InkSupply.Cleaning.StrongPurgeTime1", u8, 0, 3, 30},    // s
+    {1089, "InkSupply.Cleaning.StrongPurgeTime2", u8, 0, 2, 30},    // s
+    {1090, "InkSupply.Cleaning.SoftCleaningTime", u8, 3, 6, 30},    // s
+    {1091, "InkSupply.Cleaning.CappingPumpsTimer", u8, 0, 0, 255},  // s
+    {1092, "InkSupply.Cleaning.WipingDelay3", u8, 0, 3, 255},       // s
+    {1093, "InkSupply.Cleaning.SoftCleanInkUsage", f32, 0, 1, 30},  // ml
+    {1094, "InkSupply.Cleaning.CleanigInkUsage", f32, 0, 3, 30},    // ml
+    {1095, "InkSupply.Cleaning.StrongPurgeInkUsage", f32, 0, 5, 30},  // ml
+    {1097, "InkSupply.Cleaning.CarriageShake", u8, 0, 0, 1},
+    {1098, "InkSupply.Cleaning.Load2TankDuringPurge", u8, 0, 0, 1},
+    {1099, "InkSupply.Cleaning.RestoreNegPresBeforeWiping", u8, 0, 0, 1},
+    {1100, "InkSupply.Cleaning.OpenAllVIAfterWiping", u8, 0, 0, 1},
+    {0, "HeadsLayout.ForceMirroredWiping", u8, 0, 0, 1},
+    {0, "Settings.Carriage.CleaningHeight", i32, 0, 0, 50},  // mm
+
+    // Ink supply
+    {{260, 267}, "", u8, 0, 0, 1},  // ink channel is disabled
+    {268, "InkSet.EnableDualCMYKmode", u8, 0, 2, 2},
+    {1102, "Motion.Carriage.InkTanksHeight", u8, 0, 0, 255, "%.0f cm"},
+    {1103, "", i32, -150, 0, 150},  // mbar, typed while the pressure sensor is calibrated
+    {{1108, 1115}, "InkSupply.Color%d.DisableInkLoading", u8, 0, 1, 1},
+    {{1172, 1179}, "InkSupply.Color%d.TargetMeniscus", i16, 0, 0, 25000},          // mbar
+    {{1180, 1187}, "InkSupply.Color%d.NegPressFeedbackOffset", i8, -120, 0, 120},  // mbar
+    {{1188, 1195}, "InkSupply.Color%d.TargetTemperature", f32, 0, 32, 55},         // °C
+    {1257, "InkSupply.PMU.NegativePressureMin", i16, 500, 780, 800, "-%.0lf"},     // mbar
+    {1259, "InkSupply.PMU.NegativePressureMax", i16, 600, 850, 920, "-%.0lf"},     // mbar
+    {1260, "InkSupply.PMU.PositivePressureMin", i16, 5000, 5400, 5600},            // mbar
+    {1262, "InkSupply.PMU.PositivePressureMax", i16, 5000, 5800, 5800},            // mbar
+    {1281, "InkSupply.PMU.pwm_factor", &Plotter.inkSupply.pwmFactor, 0, 16, 255},
+    {1290, "InkSupply.Spitting.globalEnabled", u8, 0, 1, 1},
+    {1291, "InkSupply.Spitting.OnIdleEnable", u8, 0, 1, 1},
+    {1292, "InkSupply.Spitting.OnIdleFreq", i32, 30, 60, 3600},  // s
+    {1293, "InkSupply.Spitting.OnIdleCount", i32, 10, 20, 65535},
+    {1294, "InkSupply.Spitting.OnIdleDot", i32, 1, 2, 4},
+    {1296, "InkSupply.Spitting.OnPrintEnable", u8, 0, 1, 1},
+    {1297, "InkSupply.Spitting.OnPrintSpace", f32, 0.1, 5, 500},  // m
+    {1298, "InkSupply.Spitting.OnPrintCount", i32, 10, 20, 65535},
+    {1299, "InkSupply.Spitting.OnPrintDot", i32, 1, 2, 4},
+    {1300, "InkSupply.Spitting.OnPrintPowerCount", i32, 0, 0, 65535},
+    {1301, "InkSupply.OnIdleCleaning.Enable", u8, 0, 0, 1},
+    {1302, "InkSupply.OnIdleCleaning.Freq", i32, 5, 30, 1440},  // min
+    {1303, "InkSupply.Recirculation.Enable", &Plotter.inkSupply.recirculationOnIdle, 0, 0, 1},
+    {1304, "InkSupply.Recirculation.OnIdleFreq", i32, 1, 60, 600},         // min
+    {1305, "InkSupply.Recirculation.OnIdleDuration", i32, 30, 300, 3000},  // s
+    {1308, "InkSupply.Recirculation.Installed", u8, 0, 0, 1},
+    {0, "InkSupply.MaxTempWarning", u8, 0, 50, 100},            // °C
+    {0, "InkSupply.PMU.Calib_InputMbarValue", i32, 0, 0, 100},  // mbar
+    {0, "InkSupply.PMU.Calib_ReadRawValue", i32, 0, 0, 10000},
+    {0, "InkSupply.Recirculation.OnIdleDurationOFF", i32, 0, 3, 600},  // s
+    {0, "InkSupply.Recirculation.OnIdleDurationON", i32, 1, 2, 600},   // s
+    {0, "InkSupply.TempSensorRangeMax", u8, 1, 100, 255},              // °C
+
+    // Heads
+    {299, "HeadsLayout.NumberOfColors", u8, 1, 8, 8},
+    {300, "HeadsLayout.HeadsPerColor", &HeadRowCount, 1, 1, 8},
+    {301, "", i32, 1, 1, 8},  // rows that the model has room for
+    {302, "HeadsLayout.NumberOfHeads", u8, 1, 1, 2},
+    {307, "HeadsLayout.Fire6Interval", i32, 0, 256, 65000},
+    {308, "HeadsLayout.Fire6Duration", i32, 1, 1, 1000},
+    {{312, 375}, "HeadsLayout.Color%dRow%d.Port", u8, 0, 0, 100},      // 10 * controller + port, 0 = no head
+    {{376, 439}, "HeadsLayout.Color%dRow%d.Offset", i16, 0, 0, 1000},  // mm
+    {441, "", i32, 0, 0, 8},                                           // steps back before a test print
+    {461, "HeadsAlignment.EnableReverseAlignment", u8, 0, 0, 1},
+    {{465, 528}, "HeadsAlignment.Color%dRow%d.ForwardAlignment", i16, -500, 0, 500},
+    {{529, 592}, "HeadsAlignment.Color%dRow%d.ReverseAlignment", i16, -500, 0, 500},
+    {{598, 661}, "", f32, -10, 0, 10},  // V, added to the voltage of the head
+    {{662, 917}, "", f32, 20, 0, 24},   // V, four for each head; 0 = not set yet
+    {1348, "Status.BoardsPower", u8, 0, 1, 1},
+    {1351, "Status.HeadsPower", i8, -1, -1, 1},  // -1 = not set yet
+
+    // Test prints
+    {{1310, 1317}, "", u8, 0, 0, 1},                    // colour takes part in test prints
+    {1327, "", u8, 0, 0, 16},                           // dot size, of a list made at run time
+    {1334, "", u8, 0, 0, 100},                          // print mode, of a list made at run time
+    {1335, "", u8, 0, 1, 3},                            // direction, of a list made at run time
+    {1336, "", i32, 50, 1500, 3200},                    // mm, width
+    {1337, "", i32, 50, 1000000, 1000000000},           // mm, length
+    {1338, "", u8, 0, 0, 1},                            // the media stands still
+    {1343, "Status.Test.FeedStepMM", f32, 0, 50, 870},  // mm
+
+    // Fields and switches of the diagnostics pages
+    {1354, "", i32, -400000, 0, 4000000},         // pulses, X
+    {1362, "", i32, -2000000, 0, 1500000},        // pulses, Z
+    {1377, "", i32, -2000000000, 0, 2000000000},  // pulses, Y
+    {1383, "", u8, 0, 0, 1},                      // winder on
+    {1388, "", u8, 0, 0, 1},                      // unwinder on
+    {1393, "", u8, 0, 0, 1},                      // feeder on
+    {1398, "", u8, 0, 0, 1},                      // front winder on
+    {1401, "", i32, -2000000000, 0, 2000000000},  // pulses, pressure roll
+    {1410, "", u8, 0, 0, 1},                      // capping stays open
+    {1411, "", u8, 0, 0, 1},                      // capping water
+    {1429, "", &Plotter.washer.water1, 0, 0, 1},
+    {1430, "", &Plotter.washer.water2, 0, 0, 1},
+    {1433, "", &Plotter.washer.brushes, 0, 0, 1},
+    {1440, "", &Plotter.washer.antiFoamPump, 0, 0, 1},
+    {1444, "", u8, 0, 0, 1},  // red beacon
+    {1445, "", u8, 0, 0, 1},  // yellow beacon
+    {1459, "", u8, 0, 0, 1},
+
+    // What this machine is fitted with
+    {74, "Options.WasherMovingBlade", u8, 0, 0, 1},
+    {78, "Options.BeltAirBlade", u8, 0, 0, 1},
+    {80, "Options.SafetyPLCvers", u8, 0, 1, 7},  // 0 = no cover is watched
+    {919, "Options.InkDustExauster", u8, 0, 0, 1},
+    {989, "Options.ExternalUnitCheck", u8, 0, 0, 1},
+    {990, "Options.EnableMovingRoll", u8, 0, 0, 1},
+    {991, "Options.PressureRoll", u8, 0, 0, 1},
+    {992, "Options.EnableWidener", u8, 0, 0, 2},  // 2 = with grip
+    {993, "Options.EnableDryer", u8, 0, 0, 7},    // one of the kinds that the model offers; 0 = none
+    {994, "Options.EnableExtraction", u8, 0, 0, 1},
+    {995, "Options.EnableBeltHeater", u8, 0, 0, 1},
+    {996, "Options.EnableStaticBars", u8, 0, 0, 1},
+    {997, "Options.EnableIRlamps", u8, 0, 0, 1},
+    {1003, "Options.StaticDischargeBar", u8, 0, 0, 1},
+    {1004, "Options.ExtractionTimeout", i32, 0, 0, 3600},  // s
+    {1007, "Options.EnableTUVAltRestore", u8, 0, 0, 1},
+    {1008, "Options.ExternalUnwinderType", u8, 0, 0, 3},  // 1 watched, 2 drive, 3 link module
+    {1009, "Options.ExternalWinderType", u8, 0, 0, 3},    // as the unwinder
+    {1011, "Options.MovingRollHeater", u8, 0, 0, 1},
+    {1060, "Options.ExternalFeeder", u8, 0, 0, 1},
+    {0, "Options.AllowDisableWasherWhilePrinting", u8, 0, 0, 1},
+    {0, "Options.EnableExternalDryer", u8, 0, 0, 1},
+
+    // Field devices that the machine connects to
+    {1462, "Devices.Enable.Carriage_IOB183", u8, 0, 1, 1},
+    {1463, "Devices.Enable.PMU_ISS_IOB184", u8, 0, 1, 1},
+    {1464, "Devices.Enable.Wiper", u8, 0, 1, 1},
+    {1465, "Devices.Enable.IOmodule", u8, 0, 1, 1},
+    {1466, "Devices.Enable.Xaxis", u8, 0, 1, 1},
+    {1467, "Devices.Enable.Yaxis", u8, 0, 1, 1},
+    {1468, "Devices.Enable.Zaxis", u8, 0, 1, 1},
+    {1469, "Devices.Enable.Unwinder", u8, 0, 1, 1},
+    {1470, "Devices.Enable.Winder", u8, 0, 1, 1},
+    {1471, "Devices.Enable.Feeder", u8, 0, 0, 1},
+    {1472, "Devices.Enable.FrontWinder", u8, 0, 0, 1},
+    {1473, "Devices.Enable.Washer", u8, 0, 1, 1},
+    {1474, "Devices.Enable.MovingRoll", u8, 0, 1, 1},
+    {1475, "Devices.Enable.Keypad", u8, 0, 1, 1},
+    {1478, "Devices.Enable.CarriageTankHeater1", u8, 0, 1, 1},
+    {1479, "Devices.Enable.CarriageTankHeater2", u8, 0, 1, 1},
+    {1480, "Devices.Enable.FoldSensors", u8, 0, 1, 1},
+    {1481, "Devices.Enable.SafetyPLC", u8, 0, 1, 1},
+    {0, "Devices.Debug.IgnoreWarnings", u8, 0, 0, 1},
+    {0, "Devices.Enable.PowerControl", u8, 0, 0, 1},
+};
+
+constexpr const char* models =
+    "VXK|ZO6|VXK2|VXKevo|VX5evo|ZO6evo|ZE7|VX4|VX3|VX4x|VX4'16|VX4evo'17|Corvina|VXK'20|VX3evo";
+constexpr const char* tenths = "10 %|20 %|30 %|40 %|50 %|60 %|70 %|80 %|90 %|100 %";
+constexpr const char* bladeCleanings =
+    "<Never>|<Every 50 meters>|<Every 100 meters>|<Every 150 meters>|<Every 200 meters>|<Every 250 meters>|"
+    "<Every 300 meters>";
+constexpr const char* automaticCleanings =
+    "<Automatic cleaning disabled>|<Enable soft cleaning>|<Enable cleaning>|<Enable ink recirculation>";
+constexpr const char* infoPanes = "<None>|<Date/Time>|<Environment>|<Receiving buffer>";
+constexpr const char* inkColours =
+    "<Unused>|<Black>|<Grey>|<Red>|<Orange>|<Golden Yellow>|<Yellow>|<Green>|<Cyan>|<Blue>|<Violet>|"
+    "<Magenta>|<White>|<Transparent>|<Light Grey>|<Light Red>|<Light Orange>|<Light Yellow>|<Light Green>|"
+    "<Light Cyan>|<Light Blue>|<Light Violet>|<Light Magenta>|<Rhodamine>|<Flavine>";
+constexpr const char* testColours = "Color 1|Color 2|Color 3|Color 4|Color 5|Color 6|Color 7|Color 8";
+constexpr const char* carriageTargets =
+    "Maintenance|Start|Capping|Wiper 1|Wiper 2|Wiper 3|Wiper 4|Wiper 5|Wiper 6|Wiper 7|Wiper 8";
+
+constexpr ChoiceRow choiceRows[] = {
+    {6, "Settings.Simulator.Model", 0, models},
+    {70, "", 4, tenths},          // sets the washer's water flow
+    {73, "", 4, tenths},          // sets the speed of the washer's brushes
+    {76, "", 0, bladeCleanings},  // sets how often the washer's blade is cleaned
+    {140, "", 0, automaticCleanings},
+    {181, "", 0, "<Single>|<Double>", &CurrentMedia.uvLamps},
+    {217, "", 1, "<Disabled>|<Enabled>"},  // the ink that each job uses is counted
+    {218, "Settings.LeftInfoPane", 2, infoPanes},
+    {219, "Settings.ShowMediaCounter", 0, infoPanes},
+    {{252, 259}, "InkSet.Color%d.ColorIndex", 0, inkColours, InkChannelColour},
+    {309, "HeadsLayout.Fire6Density", 0, "100%|75%|50%|25%|0%"},
+    {310, "HeadsLayout.Fire6Pulses", 0, "Default|1|2|3|4"},
+    {460, "", 0, "Forward|Reverse"},  // the alignment that its page shows
+    {597, "", 0, testColours},        // of the voltage test print
+    {920, "Settings.Enable.InkDustExauster", 0, "<Disabled>|<Enabled>"},
+    {1045, "Options.BuiltinWinderUnwinder", 0, "Standard|Big roll|Dual Unwinder"},
+    {1096, "InkSupply.Cleaning.CappingType", 0, "Revision 1.0|Revision 1.5|Revision 2.0"},
+    {1106, "InkSupply.VacuumType", 0, "Venturi|Pump"},
+    {1107, "InkSupply.NumberOftanks", 0, "8 tanks|4 tanks", &Plotter.inkSupply.numberOfTanks},
+    {1361, "", 0, carriageTargets},
+    {1423, "", 0, "Down|Start|End"},  // target of the wiper
+    {1461, "Devices.Enable.Navigo", 0, "Direct|Navigo"},
+};
+
+constexpr TextRow textRows[] = {
+    {173, "Status.CurrentMediaName", "Default"},
+    {174, "Status.CurrentMediaCode", ""},
+    {232, "Settings.LanguageString", "<English>"},
+    {233, "Settings.PrinterName", "", "%s", R"(|\"!£$%&/?^'*§:,;<>)"},
+    {234, "Settings.Network.Address", "192.168.4.101", "%N"},
+    {235, "Settings.Network.SubNetMask", "255.255.255.0", "%N"},
+    {236, "Settings.Network.Gateway", "", "%N"},
+    {237, "", "", "%D"},  // today, to set the clock
+    {238, "", "", "%T"},  // now, to set the clock
+    {239, "Settings.Skin", "Default", "%s", "", "Default|Modern"},
+    {{244, 251}, "InkSet.Color%d.InkWaveform", "", "%s", "", "", InkChannelWaveform},
+    {{269, 276}, "InkSet.Color%d.InkPartNumber", "", "%s", "", "", InkChannelPartNumber},
+};
+
+constexpr int columns = 8;  ///< of heads; there are as many colours
+constexpr int firstHeadPort = 312;
+
+std::string NameOf(std::string name, int indexInRun) {
+  for (const int number : {indexInRun % columns + 1, indexInRun / columns + 1}) {
+    const std::size_t place = name.find("%d");
+    if (place != name.npos) name.replace(place, 2, std::to_string(number));
+  }
+  return name;
+}
+
+TWFbound WordOf(const TWFbound& first, int indexInRun) {
+  return std::visit([&](auto* word) -> TWFbound { return word ? word + indexInRun : word; }, first);
+}
+
+/// Each row of heads has a controller of its own, whose ports are the columns.
+double DefaultOf(const NumberRow& row, int indexInRun) {
+  if (row.ids.first != firstHeadPort) return row.defaultValue;
+  return 10 * (indexInRun / columns + 1) + indexInRun % columns + 1;
+}
+
+TWFchoices Choices(std::string_view list) {
+  if (list.empty()) return nullptr;
+  std::vector<std::string> choices;
+  for (const auto& choice : std::views::split(list, '|')) choices.emplace_back(choice.begin(), choice.end());
+  return std::make_shared<const std::vector<std::string>>(std::move(choices));
+}
+
+}  // namespace
+
+void CreateParameterCatalogue(std::deque<TWFparm>& parameters) {
+  const auto forEach = [](const auto& rows, const auto& create) {
+    for (const auto& row : rows) {
+      for (int i = 0; i <= row.ids.last - row.ids.first; ++i) {
+        create(row, NameOf(row.name, i), row.ids.first + i, i);
+      }
+    }
+  };
+  forEach(numberRows, [&](const NumberRow& row, const std::string& name, int id, int i) {
+    parameters.emplace_back(name, row.min, DefaultOf(row, i), row.max, WordOf(row.word, i), id, row.format);
+  });
+  forEach(choiceRows, [&](const ChoiceRow& row, const std::string& name, int id, int i) {
+    const TWFchoices choices = Choices(row.choices);
+    parameters.emplace_back(name, 0, row.defaultChoice, choices->size() - 1, WordOf(row.word, i), id, "",
+                            choices);
+  });
+  forEach(textRows, [&](const TextRow& row, const std::string& name, int id, int i) {
+    parameters.emplace_back(name, row.defaultText, row.word ? row.word + i : nullptr, id, row.format,
+                            row.excluded, Choices(row.choices));
+  });
+}

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "frameworklib/automation/bus.h"
+#include "frameworklib/automation/driver.h"
+#include "frameworklib/core/errors.h"
+#include "platform/shared.h"
+#include "platform/thread.h"
+#include "platform/wait.h"
+
+/// The automation manager, the base of the machine object: owns the tables of drivers and cyclic tasks,
+/// brings the buses up and runs the automation cycle on a thread of its own, every 1 to 5 ms.
+///
+/// Start and Stop belong to the machine's restart thread, and nobody else changes the tables meanwhile.
+class TWFauto {
+ public:
+  static constexpr int maxDrivers = 127;
+  static constexpr int maxTasks = 127;
+  using Task = void (*)(void* argument);
+
+  TWFauto();
+  virtual ~TWFauto();
+
+  /// Sees every error of a driver, bus or task first; false drops it. Any thread, also the cycle.
+  virtual bool OnError(const TWFerrorEvent& /*event*/) { return true; }
+  virtual void SetProgressText(std::string_view /*text*/) {}
+
+  // Before Start.
+  TWFdrvPtr AddDriver(TWFdrvPtr driver);
+  void AddTask(Task task, void* argument);
+
+  /// Connects the buses and starts the cycle. False when a bus or a device failed, which was reported.
+  bool Start();
+  void Stop();
+  /// Takes the driver out of the table and clears the slot.
+  void RemoveDriver(TWFdrvPtr& slot);
+
+  /// Any thread.
+  [[nodiscard]] TWFdrvPtr GetDriver(int index) const;
+  [[nodiscard]] std::vector<TWFdrvPtr> Drivers() const;
+  [[nodiscard]] bool IsRunning() const { return running_; }
+  /// Set while no cycle runs, so that whoever waits for an axis can end.
+  [[nodiscard]] plat::Event& StoppedEvent() { return stopped_; }
+
+  /// Writes the drivers' debug levels to "debug.dat".
+  void SaveDebugFlags();
+
+  // Settings of the machine's configuration, before Start.
+  plat::Shared<int> overrunThreshold = 0;  ///< ms; 0: 10
+  plat::Shared<int> cyclePeriod = 0;       ///< 0: 1 ms and on new data; 1: 5 ms; 2 to 5: one less in ms
+
+  /// What the monitors show. Times are ticks (see platform/clock.h); a window is one second.
+  struct Statistics {
+    plat::Shared<std::uint32_t> cycles = 0, overruns = 0, sleepOverruns = 0, eventWakeups = 0;
+    plat::Shared<std::uint32_t> overrunPercent = 0, eventWakeupPercent = 0;
+    plat::Shared<std::int64_t> lastCycle = 0, maxCycle = 0;
+    plat::Shared<float> averagePeriod = 0, maxAveragePeriod = 0;  ///< ms
+    plat::Shared<std::uint32_t> txSdoTotal = 0, txSdoBytes = 0, txSdoWindow = 0;
+    plat::Shared<std::uint32_t> rxSdoTotal = 0, rxSdoBytes = 0, rxSdoWindow = 0;
+    plat::Shared<std::uint32_t> txPdoWindow = 0, rxPdoWindow = 0, offlineTxWindow = 0, plcInputWindow = 0;
+    std::array<plat::Shared<std::uint32_t>, maxDrivers + 1> driverTxPdo{}, driverRxPdo{};
+  };
+  Statistics statistics;
+
+ private:
+  plat::Shared<bool> running_ = false;
+  plat::Event stopped_{plat::Event::Reset::manual, true};
+  // The owner of this class completes the private part.
+};
+
+/// The automation; null before it is made.
+extern TWFauto* TheAutomation;
+
+// Errors. Any thread.
+/// Of a bus or a task.
+void TWFauto_ReportBusError(int code, int sub1, int sub2, int sub3, std::string_view text);
+/// Of a driver, or with an axis of 0 and above of that axis.
+bool TWFauto_RaiseDriverError(const TWFdrv& driver, int axis, int code, int sub1, int sub2, int sub3,
+                              std::string_view text);
+void TWFauto_SetProgressText(std::string_view text);
+/// The texts of the errors 501 to 518; for `Upward.registerDriverErrors`.
+void TWFauto_RegisterDriverErrors();
+
+// Requests to an axis, with a wait of `timeout` ms for its end (0: none, below 0: without limit). Every wait
+// also ends when the cycle has stopped.
+enum TWFaxisResult { axisNoDriver = -2, axisFailed = -1, axisTimeout = 0, axisDone = 1, axisStarted = 2 };
+TWFaxisResult TWFauto_Home(int timeout, const TWFdrvPtr& driver, int axis, std::int32_t value1,
+                           std::int32_t value2);
+TWFaxisResult TWFauto_Jog(int timeout, const TWFdrvPtr& driver, int axis, bool on, int direction,
+                          std::int32_t speed, std::int32_t acc, std::int32_t dec);
+TWFaxisResult TWFauto_Move(int timeout, const TWFdrvPtr& driver, int axis, int mode, std::int32_t position,
+                           std::int32_t speed, std::int32_t acc, std::int32_t dec, std::int32_t extra);
+
+struct TWFaxisRef {
+  TWFdrvPtr driver;
+  int axis = 0;
+};
+TWFaxisResult TWFauto_WaitAxes(int timeout, std::span<const TWFaxisRef> axes, bool all);
+/// False when the axis has a fault or an error, or the cycle stopped.
+bool TWFauto_WaitAxisDone(const TWFdrvPtr& driver, int axis = 0);
+/// Bit i: the i-th axis is ready.
+[[nodiscard]] std::uint32_t TWFauto_AxisMask(std::span<const TWFaxisRef> axes);

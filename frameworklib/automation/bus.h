@@ -1,0 +1,107 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "frameworklib/automation/device.h"
+#include "platform/mutex.h"
+#include "platform/shared.h"
+#include "platform/wait.h"
+
+class IOB204_GATEWAY;
+
+/// The bus error that waits to be reported; the first one wins.
+struct ACC_ERROR {
+  int code = 0;  ///< 0: none
+  int sub1 = 0, sub2 = 0, sub3 = 0;
+  std::string text;
+};
+
+/// The manager of all accessory buses: makes the drivers' devices, connects the buses, moves their process
+/// data once per automation cycle, and keeps the one pending bus error. Connecting and freeing happen while
+/// no cycle runs.
+class ACC_BUS {
+ public:
+  enum Kind { kindNone = 0, kindCanopen = 1, kindGateway = 2, kindModbus = 3, kindSoftPlc = 4 };
+  using Progress = std::function<void(std::string_view text)>;
+
+  ACC_BUS();
+  ~ACC_BUS();
+
+  /// The device for an address such as "tarn_iob:1->can0:8" or "virtual_can:can0:8"; null, and a line in the
+  /// log, when there is no such bus or no room.
+  ACC_DEVptr CreateDevice(std::string_view name, std::string_view address, TWFdrv& driver);
+
+  bool Connect(Progress progress);
+  /// Cycle thread. False when a bus error is pending.
+  bool ReceivePDOs();
+  bool TransmitPDOs();
+  void Disconnect();
+  void Free();
+  /// Returns 3 s after the last disconnect.
+  void WaitReconnectDelay();
+
+  /// Any thread.
+  void SetError(Kind kind, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0, std::string_view text = {});
+  [[nodiscard]] ACC_ERROR PendingError() const;
+  /// False for an error that ends the cycle: it stays.
+  bool ClearError();
+
+  [[nodiscard]] const std::vector<ACC_DEVptr>& Devices() const { return devices_; }
+  /// The device of a node behind a gateway; null when there is none. Bus threads.
+  [[nodiscard]] ACC_DEV* GatewayNode(int gateway, int line, int node) const;
+
+  // Gateways, 1 to 32.
+  static constexpr int maxGateways = 32;
+  void SetGatewayName(int gateway, std::string_view name);
+  /// The nodes expected on a line, in their order on it; 0 stands for the gateway itself.
+  void SetGatewayNodes(int gateway, int line, std::vector<int> nodes);
+  [[nodiscard]] const std::vector<int>& GatewayNodes(int gateway, int line) const;
+  [[nodiscard]] std::string GatewayName(int gateway) const;
+  /// Made by its first device; null when no device named it.
+  [[nodiscard]] std::shared_ptr<IOB204_GATEWAY> Gateway(int gateway) const;
+  void ShowProgress(std::string_view text) const;
+
+  // Settings of the machine's configuration, before the first connect. 0: the default.
+  int gatewayAttempts = 10;
+  int bitrateCode = 0;     ///< of the gateways' lines: 1 125, 2 250, 3 500, 4 1000 kbit/s
+  int guardTime = 0;       ///< ms; default 500
+  int lifeTimeFactor = 0;  ///< default 4
+  /// The operator asked to bring the firmware of silent nodes back.
+  plat::Shared<bool> recovery = false;
+
+  /// Set whenever new input data arrived.
+  plat::Event pdoEvent;
+
+  /// Counted by all buses; ticks where a time is meant.
+  struct Counters {
+    plat::Shared<std::uint32_t> rxMessages = 0, txMessages = 0, plcInputs = 0, offlineOutputs = 0;
+    plat::Shared<std::int64_t> lastPacketTime = 0, transmitTime = 0;
+    // Objects read and written since the cycle began.
+    plat::Shared<std::uint32_t> sdoReads = 0, sdoReadBytes = 0, sdoWrites = 0, sdoWriteBytes = 0;
+    plat::Shared<std::int64_t> sdoReadTime = 0, sdoWriteTime = 0;
+  };
+  Counters counters;
+  void ClearCycleCounters();
+
+  [[nodiscard]] int LogChannel() const { return logChannel_; }
+
+ private:
+  // Of the gateways.
+  ACC_DEVptr CreateGatewayDevice(std::string_view address);
+  bool ConnectGateways();
+  bool TransmitGatewayPdos();
+  void DisconnectGateways();
+
+  std::vector<ACC_DEVptr> devices_;
+  plat::Shared<int> logChannel_ = 0;
+  std::array<std::shared_ptr<IOB204_GATEWAY>, maxGateways + 1> gateways_;
+  // The owner of this class completes the private part.
+};
+
+extern ACC_BUS TheBus;

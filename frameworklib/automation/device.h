@@ -1,0 +1,175 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/shared.h"
+
+class TWFdrv;
+
+/// The kinds of accessory bus, as bits.
+enum ACC_BUSTYPE : std::uint16_t {
+  busNone = 0,
+  busCanopen = 1,
+  busGateway = 2,
+  busModbus = 4,
+  busSoftPlc = 8
+};
+
+/// A process-data object that the device sends to us.
+struct ACC_RXPDO {
+  enum Flag : std::uint8_t { latestValue = 1, masked = 2 };
+
+  int cobId = 0;
+  std::uint8_t flags = 0;
+  std::uint32_t option = 0;  ///< of the bus, such as a gateway's inhibit time
+  /// With `latestValue` the bus writes each new value here; the cycle takes the last one.
+  plat::Shared<std::uint64_t> latest = 0;
+  /// Where the cycle puts the value: the driver's own word, or `value`. Cycle thread only.
+  std::uint64_t* data = nullptr;
+  std::uint64_t value = 0;
+  /// Forces bits of the value: (value & mask) | set.
+  plat::Shared<std::uint64_t> mask = ~std::uint64_t{0}, set = 0;
+  plat::Shared<std::uint32_t> sequence = 0;  ///< of the last message, counted over the whole bus
+};
+
+/// A process-data object that we send to the device, whenever (data & mask) | set changed.
+struct ACC_TXPDO {
+  int cobId = 0;
+  std::uint64_t* data = nullptr;  ///< the driver's own word, or `value`. Cycle thread only.
+  std::uint64_t value = 0;
+  plat::Shared<std::uint64_t> lastSent = 0;
+  plat::Shared<std::uint64_t> mask = ~std::uint64_t{0}, set = 0;
+};
+
+/// The received process data of one device on its way from the bus thread to the cycle: one writer, one
+/// reader, no lock, 128 entries. When it is full the newest value of each object is kept and comes out last.
+class ACC_RXQUEUE {
+ public:
+  struct Entry {
+    std::uint8_t pdo = 0;  ///< index, from 0
+    std::uint32_t sequence = 0;
+    std::uint64_t value = 0;
+  };
+
+  /// Bus thread. False when the queue is full.
+  bool Put(const Entry& entry);
+  /// Cycle thread: the oldest entry, left in place until Drop.
+  [[nodiscard]] std::optional<Entry> Peek() const;
+  void Drop();
+
+ private:
+  // The owner of this class completes the private part.
+};
+
+/// One node of an accessory bus, and one driver's view of it. The driver and the bus manager share it: when
+/// the buses are freed it stays readable and answers every access with "not connected".
+///
+/// Process data belong to the automation cycle; objects may be read and written by any thread, and each
+/// access waits for the device.
+class ACC_DEV {
+ public:
+  static constexpr int maxPdos = 8;
+
+  ACC_DEV();
+  virtual ~ACC_DEV();
+  ACC_DEV(const ACC_DEV&) = delete;
+  ACC_DEV& operator=(const ACC_DEV&) = delete;
+
+  // What each kind of bus does in its own way.
+  /// Sends what changed; false when that failed. Cycle thread.
+  virtual bool TransmitPDOs() { return true; }
+  virtual bool Shutdown() { return true; }
+  virtual bool ReleaseNode() { return true; }
+  virtual bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) = 0;
+  /// The number of bytes read, 0 when that failed. `report`: a failure becomes the pending bus error.
+  virtual int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, bool report) = 0;
+  virtual bool RequestPDO(int /*number*/) { return false; }
+  /// Readies the board for an update; false when this bus cannot update it.
+  virtual bool PrepareFirmwareUpdate() { return false; }
+  /// 0 when the package was installed.
+  virtual int UpdateFirmware(const std::string& /*path*/) { return -1; }
+
+  // Declared by the driver.
+  /// `data` null: a word of the device's own. `cobId` 0: the default of its number.
+  void AddRxPDO(std::uint64_t* data = nullptr, int cobId = 0, std::uint8_t flags = 0);
+  void AddTxPDO(std::uint64_t* data = nullptr, int cobId = 0);
+
+  /// A row of the node's process-data set-up: which object, and what to write into it (below 0: leave it).
+  struct PdoCommunication {
+    enum Kind { nodeReceives = 1, nodeTransmits = 2 };
+    Kind kind = nodeReceives;
+    int number = 1;
+    int cobId = 0;  ///< 0: off
+    int transmissionType = -1, inhibitTime = -1, eventTime = -1;
+  };
+  struct PdoMapping {
+    PdoCommunication::Kind kind = PdoCommunication::nodeReceives;
+    int number = 1;
+    std::vector<std::uint32_t> entries;
+  };
+  bool ConfigurePDOs(std::span<const PdoCommunication> communication, std::span<const PdoMapping> mapping);
+
+  // Objects, counted in the cycle's statistics. A pattern tells the fields of the object ("442": two of 4
+  // bytes, one of 2), whose bytes are then reversed.
+  int ReadSdo(int index, int subIndex, std::span<std::uint8_t> buffer, std::string_view pattern = {});
+  bool WriteSdo(int index, int subIndex, std::span<const std::uint8_t> data, std::string_view pattern = {});
+  bool WriteSdoValue(int index, int subIndex, int length, std::uint64_t value, std::string_view pattern = {});
+  struct SdoWrite {
+    int index = 0, subIndex = 0, length = 0;
+    std::uint64_t value = 0;
+    const char* pattern = "";
+    bool skip = false;
+  };
+  /// Writes all of them; false when one failed.
+  bool SendSdoList(std::span<const SdoWrite> list);
+
+  /// The newest update package of `firmwareName`; 0 when there is none.
+  int FindFirmwareFile(std::string* path) const;
+  /// Turns the result of a driver's InitDevice into an error.
+  void SetInitError(int result);
+
+  // Fixed once the device is made.
+  std::string name;  ///< of the driver
+  ACC_BUSTYPE busType = busNone;
+  int gateway = 0, line = 0, node = 0;
+  /// The driver; null when it is gone.
+  std::atomic<TWFdrv*> driver = nullptr;
+
+  // Set by the driver before the buses connect.
+  std::string firmwareName;
+  enum Option : std::uint8_t { resetAtConnect = 0x04, nodeGuarding = 0x10, heartbeat = 0x20 };
+  std::uint8_t nodeOptions = 0;
+
+  /// False in a program that runs without buses ("-debug_auto"): objects then answer without traffic.
+  bool online = true;
+  plat::Shared<bool> connected = false;
+
+  std::array<ACC_RXPDO, maxPdos> rxPdos;
+  std::array<ACC_TXPDO, maxPdos> txPdos;
+  int rxCount = 0, txCount = 0;
+  std::uint32_t rxChanged = 0;  ///< bit n: received object n + 1 arrived in this cycle. Cycle thread.
+  ACC_RXQUEUE rxQueue;
+
+  /// The node's last emergency message; code 0: none.
+  struct Emergency {
+    std::uint16_t code = 0;
+    std::uint8_t errorRegister = 0;
+    std::array<std::uint8_t, 5> data{};
+  };
+  plat::Guarded<Emergency> emergency;
+
+  // Shown and switched by the monitors.
+  plat::Shared<std::uint32_t> rxMessages = 0, txMessages = 0;
+  plat::Shared<bool> logRx = false, logTx = false;
+  plat::Shared<int> logChannel = 0;
+};
+
+using ACC_DEVptr = std::shared_ptr<ACC_DEV>;

@@ -1,0 +1,83 @@
+// Draws the skins: skin_pictures FOLDER writes them into FOLDER/Skins, and the logo into FOLDER/Http.
+// skin_pictures --sheet FILE.png shows the default skin on one picture; with --modern, the other one.
+
+#include <QGuiApplication>
+#include <QLoggingCategory>
+#include <cstdio>
+#include <exception>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <string>
+
+#include "frameworklib/data/skin/pictures.h"
+#include "frameworklib/data/skin/preview.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr auto textFonts = "/usr/share/fonts/truetype/liberation";
+
+// Style font, face, height of a line in pixels.
+constexpr auto fontTable =
+    "DEFAULT,Liberation Sans,15\n"
+    "TINY,Liberation Sans,12\n"
+    "SMALL,Liberation Sans,16\n"
+    "MEDIUM,Liberation Sans,20\n"
+    "BIG,Liberation Sans,28\n"
+    "HUGE,Liberation Sans,40\n"
+    "BOOT,Liberation Sans,24\n"
+    "NONE,Liberation Sans,15\n";
+
+void Save(const QImage& image, const fs::path& file) {
+  if (!image.save(QString::fromStdString(file.string()), "PNG")) {
+    throw std::runtime_error("cannot write " + file.string());
+  }
+}
+
+void WriteSkin(const fs::path& folder, const Palette& colours, const Symbols& symbols) {
+  fs::create_directories(folder / "TWF");
+  fs::create_directories(folder / "Fonts");
+  for (const Picture& picture : Pictures()) {
+    Save(Draw(picture, colours, symbols), folder / (std::string(picture.name) + ".png"));
+  }
+  for (const char* font : {"LiberationSans-Regular.ttf", "LiberationSans-Bold.ttf"}) {
+    fs::copy_file(fs::path(textFonts) / font, folder / "Fonts" / font, fs::copy_options::overwrite_existing);
+  }
+  std::ofstream fonts(folder / "Fonts.txt");
+  fonts << fontTable;
+  if (!fonts.flush()) throw std::runtime_error("cannot write " + (folder / "Fonts.txt").string());
+}
+
+}  // namespace
+
+int main(int count, char** arguments) try {
+  qputenv("QT_QPA_PLATFORM", "offscreen");
+  QLoggingCategory::setFilterRules(
+      "default.warning=false");  // a build has no desktop session, and needs none
+  const QGuiApplication application(count, arguments);
+  const QStringList given = QGuiApplication::arguments().mid(1);
+  const Symbols symbols;
+
+  if (given.size() >= 2 && given[0] == "--sheet") {
+    const bool modern = given.contains("--modern");
+    Save(ContactSheet(modern ? modernPalette : defaultPalette, symbols), given[1].toStdString());
+    return 0;
+  }
+  if (given.size() != 1) {
+    std::fprintf(stderr, "usage: skin_pictures FOLDER | --sheet FILE.png [--modern]\n");
+    return 2;
+  }
+  const fs::path skins = fs::path(given[0].toStdString()) / "Skins";
+  WriteSkin(skins / "Default", defaultPalette, symbols);
+  WriteSkin(skins / "Modern", modernPalette, symbols);
+
+  const fs::path web = fs::path(given[0].toStdString()) / "Http";
+  fs::create_directories(web);
+  Save(Draw(WebLogo(), defaultPalette, symbols), web / (std::string(WebLogo().name) + ".png"));
+  return 0;
+} catch (const std::exception& error) {
+  std::fprintf(stderr, "skin_pictures: %s\n", error.what());
+  return 1;
+}

@@ -1,0 +1,3 @@
+#include "model/media_profile.h"
+
+constinit MediaProfile CurrentMedia;

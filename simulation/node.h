@@ -1,0 +1,231 @@
+#pragma once
+
+#include <array>
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <initializer_list>
+#include <map>
+#include <mutex>
+#include <span>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+/// Simulated field devices. They follow the devices' protocols and call none of the code that talks to them.
+namespace sim {
+
+/// An object's value. Numbers lie lowest byte first.
+using Bytes = std::vector<std::uint8_t>;
+
+template <std::integral T>
+[[nodiscard]] Bytes to_bytes(T number) {
+  Bytes bytes(sizeof number);
+  for (auto& byte : bytes) {
+    byte = static_cast<std::uint8_t>(number);
+    number = static_cast<T>(static_cast<std::uint64_t>(number) >> 8);
+  }
+  return bytes;
+}
+[[nodiscard]] Bytes to_bytes(std::string_view text);
+
+/// The number that begins `bytes`; bytes that are missing count as 0.
+template <std::integral T>
+[[nodiscard]] T to_number(std::span<const std::uint8_t> bytes) {
+  std::uint64_t number = 0;
+  for (std::size_t i = 0; i < sizeof(T) && i < bytes.size(); ++i) number |= std::uint64_t{bytes[i]} << 8 * i;
+  return static_cast<T>(number);
+}
+
+/// Why an object was refused, with the bus's own codes.
+enum class Abort : std::uint32_t {
+  none = 0,
+  timed_out = 0x0504'0000,
+  write_only = 0x0601'0001,
+  read_only = 0x0601'0002,
+  no_object = 0x0602'0000,
+  not_mappable = 0x0604'0041,
+  too_much_mapped = 0x0604'0042,
+  wrong_length = 0x0607'0010,
+  no_sub_index = 0x0609'0011,
+  wrong_value = 0x0609'0030,
+};
+
+/// With the numbers that heartbeat and guarding messages carry.
+enum class NodeState : std::uint8_t { booting = 0, stopped = 4, operational = 5, pre_operational = 127 };
+
+/// Network management commands, with their numbers on the bus.
+enum class NodeCommand : std::uint8_t {
+  start = 1,
+  stop = 2,
+  enter_pre_operational = 128,
+  reset_node = 129,
+  reset_communication = 130,
+};
+
+struct Emergency {
+  std::uint16_t code = 0;
+  std::uint8_t error_register = 0;
+  std::array<std::uint8_t, 5> data{};
+
+  friend bool operator==(const Emergency&, const Emergency&) = default;
+};
+
+/// One process data object: up to 8 bytes, the rest 0.
+struct ProcessData {
+  std::array<std::uint8_t, 8> bytes{};
+  std::size_t size = 0;
+
+  friend bool operator==(const ProcessData&, const ProcessData&) = default;
+};
+
+/// What a node says on its own. Called by Node::run() on the thread that called it, without any lock.
+class NodeListener {
+ public:
+  virtual ~NodeListener() = default;
+
+  virtual void on_boot_up() = 0;
+  virtual void on_process_data(int number, const ProcessData& data) = 0;
+  virtual void on_emergency(const Emergency& emergency) = 0;
+};
+
+/// A field device: object dictionary, network state, process data and emergencies. It has neither a bus nor a
+/// thread. A transport puts it on a network: asks it for objects, hands it what arrives, and lets it live by
+/// calling run() about once a millisecond. Any thread may call.
+///
+/// The mapping of its process data is part of the dictionary (0x1400, 0x1600, 0x1800 and 0x1A00 and up), so a
+/// master changes it as in a real device.
+class Node {
+ public:
+  static constexpr int max_process_data = 8;  ///< numbers 1 to 8 in each direction
+
+  explicit Node(int id);
+  virtual ~Node() = default;
+  Node(const Node&) = delete;
+  Node& operator=(const Node&) = delete;
+
+  // For the transport.
+
+  [[nodiscard]] int id() const { return id_; }
+  [[nodiscard]] NodeState state() const;
+  /// A silent node must be left without any answer. Its objects are refused with Abort::timed_out, as are
+  /// those of a node that boots or is stopped.
+  [[nodiscard]] bool is_silent() const;
+  void command(NodeCommand command);
+
+  struct Reading {
+    Abort abort = Abort::none;
+    Bytes value;
+  };
+  [[nodiscard]] Reading read(std::uint16_t index, std::uint8_t sub_index);
+  [[nodiscard]] Abort write(std::uint16_t index, std::uint8_t sub_index, std::span<const std::uint8_t> value);
+
+  /// Process data for the node. Taken when it is operational and the object is in use.
+  void receive(int number, std::span<const std::uint8_t> data);
+  /// The present value of one that the node sends, for a transport that was asked for it or got a sync; size
+  /// 0 when the object is not in use or the node not operational.
+  [[nodiscard]] ProcessData process_data(int number);
+
+  /// Lets the device work, then reports what it has to say: a boot-up, emergencies, and of the process data
+  /// with transmission types 254 and 255 those that changed, are sent for the first time or are due by their
+  /// event timer, each when its inhibit time is over. One thread at a time.
+  void run(NodeListener& listener);
+
+  // For the device's model, and for tests that play with it.
+
+  enum class Access { read_write, read_only, write_only };
+  void define(std::uint16_t index, std::uint8_t sub_index, Bytes value, Access access = Access::read_write);
+  /// A master may write and read any object from `first` to `last`: parameters that do nothing here. Those
+  /// not yet written read as four zero bytes.
+  void accept_parameters(std::uint16_t first, std::uint16_t last);
+
+  /// Called before a master's value is stored; may change or refuse it. No lock is held.
+  using WriteHook = std::function<Abort(Bytes& value)>;
+  void on_write(std::uint16_t index, std::uint8_t sub_index, WriteHook hook);
+  /// Called when a master reads the object, with the stored value; returns what it gets. No lock is held.
+  using ReadHook = std::function<Bytes(Bytes stored)>;
+  void on_read(std::uint16_t index, std::uint8_t sub_index, ReadHook hook);
+
+  /// The stored value, past hooks and access rights. An object that does not exist is empty, and is made by
+  /// set().
+  [[nodiscard]] Bytes value(std::uint16_t index, std::uint8_t sub_index = 0) const;
+  template <std::integral T>
+  [[nodiscard]] T get(std::uint16_t index, std::uint8_t sub_index = 0) const {
+    return to_number<T>(value(index, sub_index));
+  }
+  void set(std::uint16_t index, std::uint8_t sub_index, Bytes value);
+  template <std::integral T>
+  void set(std::uint16_t index, std::uint8_t sub_index, T number) {
+    set(index, sub_index, to_bytes(number));
+  }
+
+  struct Mapped {
+    std::uint16_t index = 0;
+    std::uint8_t sub_index = 0;
+    std::uint8_t bits = 0;  ///< whole bytes only
+  };
+  /// Defines process data number 1 to 8 that the node sends, or takes. `identifier` is that of the message on
+  /// a CAN bus, without the node id.
+  void map_sent(int number, std::uint16_t identifier, std::initializer_list<Mapped> objects);
+  void map_received(int number, std::uint16_t identifier, std::initializer_list<Mapped> objects);
+
+  void raise(const Emergency& emergency);
+  void go_silent(bool silent);
+
+ protected:
+  /// The device's own work, once in every run(). No lock is held.
+  virtual void work() {}
+  /// After the command reset_node, and before the node boots again. No lock is held.
+  virtual void reset() {}
+
+ private:
+  struct Object {
+    Bytes value;
+    Access access = Access::read_write;
+    bool any_length = false;
+    WriteHook on_write;
+    ReadHook on_read;
+  };
+  enum class Direction : std::uint16_t { received = 0x1400, sent = 0x1800 };  ///< communication objects begin
+  struct MappedObject {
+    Object* object = nullptr;
+    std::uint16_t index = 0;
+    std::uint8_t sub_index = 0;
+    std::size_t size = 0;
+  };
+  struct Channel {
+    std::vector<MappedObject> objects;
+    ProcessData last;
+    bool ever_sent = false;
+    std::int64_t sent_at = 0;  ///< on plat::ticks()
+  };
+  using Channels = std::array<Channel, max_process_data>;
+
+  // These want mutex_ held.
+  [[nodiscard]] Object* find(std::uint16_t index, std::uint8_t sub_index);
+  [[nodiscard]] Object* find_or_accept(std::uint16_t index, std::uint8_t sub_index);
+  [[nodiscard]] bool is_answering() const;
+  [[nodiscard]] std::uint32_t parameter(Direction direction, std::size_t channel, std::uint8_t sub_index);
+  [[nodiscard]] bool in_use(Direction direction, std::size_t channel);
+  [[nodiscard]] ProcessData pack(std::size_t channel) const;
+  [[nodiscard]] bool is_due(std::size_t channel, const ProcessData& data);
+  [[nodiscard]] Abort map(Direction direction, std::size_t channel, std::size_t count);
+
+  /// Lets the object's hook look at the value, then stores it.
+  Abort store(std::uint16_t index, std::uint8_t sub_index, Bytes value);
+  void define_channel(Direction direction, int number, std::uint16_t identifier,
+                      std::initializer_list<Mapped> objects);
+
+  const int id_;
+  mutable std::mutex mutex_;
+  std::map<std::pair<std::uint16_t, std::uint8_t>, Object> objects_;  ///< grows only: mapping points into it
+  std::vector<std::pair<std::uint16_t, std::uint16_t>> accepted_;     ///< first and last index
+  Channels received_;
+  Channels sent_;
+  std::vector<Emergency> emergencies_;
+  NodeState state_ = NodeState::booting;
+  bool silent_ = false;
+};
+
+}  // namespace sim

@@ -1,0 +1,25 @@
+// Takes the exclusive port of the CAN bus at the given path and answers every frame: same data, next
+// identifier, and a remote frame when others were lost before it.
+#include <iostream>
+
+#include "platform/can.h"
+#include "platform/settings.h"
+
+int main(int, char** arguments) {
+  const plat::SettingOverride channel("can", arguments[1]);
+  std::string error;
+  const auto port = plat::CanPort::open(error);
+  if (!port || !port->start()) {
+    std::cout << error << std::endl;
+    return 1;
+  }
+  std::cout << "ready" << std::endl;
+  while (plat::wait_any({port.get()})) {
+    plat::CanFrame frame;
+    const plat::CanResult result = port->read(frame);
+    if (result == plat::CanResult::empty) continue;
+    ++frame.id;
+    frame.remote = result == plat::CanResult::overrun;
+    if (port->write(frame) != plat::CanResult::done) return 2;
+  }
+}
