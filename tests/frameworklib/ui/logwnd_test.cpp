@@ -17,7 +17,7 @@ class LogWindowTest : public testing::Test {
     touch.panel.resize(1600, 600);
     Write(200);
     touch.panel.show();
-    touch.Settle();
+    touch.Pass(200);
   }
 
   static void Write(int count) {
