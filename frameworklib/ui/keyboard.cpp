@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "frameworklib/core/logger.h"
 #include "frameworklib/core/parm.h"
@@ -30,10 +31,6 @@ constexpr int leftShift = 10007;
 constexpr int rightShift = 10008;
 constexpr int characters = 10009;
 
-constexpr int Command(char character) {
-  return characters + character;
-}
-
 /// Some keys side by side: one for each character, or a single key with a command of its own.
 struct Keys {
   std::string_view lower;       ///< the characters; of a single key its caption
@@ -43,10 +40,6 @@ struct Keys {
   std::uint32_t style = UI_FONT_BIG;
   double width = 1;
   int height = 1;
-
-  [[nodiscard]] constexpr bool HasUpper(std::size_t i) const {
-    return i < upper.size() && upper[i] != lower[i];
-  }
 };
 struct KeyRow {
   Keys keys[4];
@@ -77,22 +70,54 @@ constexpr std::array numberKeys = {
     KeyRow{{escKey, defKey, clearKey, eraseKey}},
     KeyRow{{{"123-"}}},
     KeyRow{{{"456+"}}},
-    KeyRow{{{"789"},                 High(2, enterKey)}},
+    KeyRow{{{"789"},          High(2, enterKey)}},
     KeyRow{{Wide(2, {"0"}), {"."}}},
 };
 
 constexpr std::array textKeys = {
-    KeyRow{{Wide(1.5, escKey),     {"1234567890/"},                      Wide(1.5, eraseKey)}},
-    KeyRow{{{"()qwertyuiop+*", "[]QWERTYUIOP=%"}}},
-    KeyRow{{Wide(1.5, capsKey),    {"!asdfghjkl#", "?ASDFGHJKL@"},       Wide(1.5, enterKey)}},
-    KeyRow{{Wide(2, leftShiftKey), {"'zxcvbnm.-", "'ZXCVBNM:_"},         Wide(2, rightShiftKey)}},
-    KeyRow{{Wide(7, {" "})}, 3.5},
+    KeyRow{{Wide(1.5, escKey),     {"1234567890/"},                 Wide(1.5, eraseKey)}},
+    KeyRow{{                {"()qwertyuiop+*", "[]QWERTYUIOP=%"}                      }},
+    KeyRow{{Wide(1.5, capsKey),    {"!asdfghjkl#", "?ASDFGHJKL@"},  Wide(1.5, enterKey)}},
+    KeyRow{{Wide(2, leftShiftKey), {"'zxcvbnm.-", "'ZXCVBNM:_"},    Wide(2, rightShiftKey)}},
+    KeyRow{{                             Wide(7, {" "})                               }, 3.5},
 };
 // clang-format on
 
-std::span<const KeyRow> Layout(bool isNumber) {
-  if (isNumber) return numberKeys;
-  return textKeys;
+enum class Layer { both, lower, upper };
+
+/// One key in its place, counted in keys from the first.
+struct Key {
+  const Keys* look;
+  std::string_view caption;
+  int id;
+  Layer layer;
+  double x;
+  int row;
+};
+
+std::vector<Key> AllKeys(bool isNumber) {
+  std::vector<Key> all;
+  int row = 0;
+  for (const KeyRow& keyRow : isNumber ? std::span<const KeyRow>(numberKeys) : textKeys) {
+    double x = keyRow.indent;
+    for (const Keys& keys : keyRow.keys) {
+      if (keys.id != 0) {
+        all.push_back({&keys, keys.lower, keys.id, Layer::both, x, row});
+        x += keys.width;
+        continue;
+      }
+      for (std::size_t i = 0; i < keys.lower.size(); ++i, x += keys.width) {
+        const auto add = [&](std::string_view layer, Layer which) {
+          all.push_back({&keys, layer.substr(i, 1), characters + layer[i], which, x, row});
+        };
+        const bool changes = !keys.upper.empty() && keys.upper[i] != keys.lower[i];
+        add(keys.lower, changes ? Layer::lower : Layer::both);
+        if (changes) add(keys.upper, Layer::upper);
+      }
+    }
+    ++row;
+  }
+  return all;
 }
 
 constexpr int keysAcrossNumbers = 4;
@@ -125,11 +150,11 @@ TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool passwo
   NewWidget(pixels, pixels + ThePanel->Design().marginY, pixels + width_, 0, title, "", prompt,
             UI_LABEL | UI_SHADOW | UI_CENTER | UI_FONT_MEDIUM, true);
   CreateKeys();
-  // The page may ask for the value at once.
+  // The page may look at the value at once.
   text_ = parameter.BeginEdit();
   if (page_) page_->Show();
-  RedrawWidgets();
   DrawValue();
+  RedrawWidgets();
 }
 
 bool TWFkeyboard::IsSheet() const {
@@ -170,32 +195,16 @@ void TWFkeyboard::CreateKeys() {
   const int edges = IsSheet() ? 60 : 0;
   const int keyWidth = isNumber_ ? cell_.width : (width_ - edges) / keysAcrossText;
   const int left = (width_ - (isNumber_ ? keysAcrossNumbers : keysAcrossText) * keyWidth) / 2;
-  int y = ThePanel->Design().marginY + firstKeyRow * cell_.height;
+  const int top = ThePanel->Design().marginY + firstKeyRow * cell_.height;
 
-  for (const KeyRow& row : Layout(isNumber_)) {
-    double x = left + row.indent * keyWidth;
-    for (const Keys& keys : row.keys) {
-      const std::size_t count = keys.id != 0 ? 1 : keys.lower.size();
-      for (std::size_t i = 0; i < count; ++i) {
-        const int from = static_cast<int>(x);
-        x += keys.width * keyWidth;
-        const int width = static_cast<int>(x) - from;
-        const auto add = [&](std::string_view caption, int id, bool shown) -> TWFwidget& {
-          return NewWidget(pixels + from, pixels + y, pixels + width, pixels + keys.height * cell_.height,
-                           caption, keys.icon, id, UI_BUTTON | UI_CENTER | keys.style, shown);
-        };
-        const auto addCharacter = [&](std::string_view character, bool shown) {
-          add(character, Command(character[0]), shown).Enable(!parameter_.RejectsChar(character[0]));
-        };
-        if (keys.id != 0) {
-          add(keys.lower, keys.id, true);
-          continue;
-        }
-        addCharacter(keys.lower.substr(i, 1), true);
-        if (keys.HasUpper(i)) addCharacter(keys.upper.substr(i, 1), false);
-      }
-    }
-    y += cell_.height;
+  for (const Key& key : AllKeys(isNumber_)) {
+    const auto from = static_cast<int>(key.x * keyWidth);
+    const auto to = static_cast<int>((key.x + key.look->width) * keyWidth);
+    TWFwidget& widget =
+        NewWidget(pixels + left + from, pixels + top + key.row * cell_.height, pixels + to - from,
+                  pixels + key.look->height * cell_.height, key.caption, key.look->icon, key.id,
+                  UI_BUTTON | UI_CENTER | key.look->style, key.layer != Layer::upper);
+    if (key.id >= characters) widget.Enable(!parameter_.RejectsChar(key.id - characters));
   }
 }
 
@@ -313,14 +322,8 @@ void TWFkeyboard::ShowLayer() {
   const auto drawing = LockDrawing();
   const bool isUpper = shift_ != capsLock_;
   SetReady(false);
-  for (const KeyRow& row : Layout(isNumber_)) {
-    for (const Keys& keys : row.keys) {
-      for (std::size_t i = 0; i < keys.upper.size(); ++i) {
-        if (!keys.HasUpper(i)) continue;
-        GetWidget(Command(keys.lower[i])).Show(!isUpper);
-        GetWidget(Command(keys.upper[i])).Show(isUpper);
-      }
-    }
+  for (const Key& key : AllKeys(isNumber_)) {
+    if (key.layer != Layer::both) GetWidget(key.id).Show((key.layer == Layer::upper) == isUpper);
   }
   GetWidget(capsLock).SetState(capsLock_);
   GetWidget(leftShift).SetState(shift_);
@@ -353,6 +356,12 @@ TWFrect TWFkeyboard::ClearIcon() const {
 }
 
 void TWFkeyboard::DrawValue() {
+  DrawField();
+  GetWidget(enter).Enable(valid_);
+  if (page_) (*page_)->Refresh(false);
+}
+
+void TWFkeyboard::DrawField() {
   const auto drawing = LockDrawing();
   TWFdc& dc = Composition();
   const auto [left, top, right, bottom] = Field();
@@ -379,20 +388,20 @@ void TWFkeyboard::DrawValue() {
     for (std::size_t i = plat::wide(value).size(); i > 0; --i) bullets += "•";
     value = bullets;
   }
-  UI_FittingFont(dc, value, place.right - place.left, UI_FONT_HUGE);
-  dc.DrawText(value, place, (isNumber_ ? DT_RIGHT : DT_LEFT) | DT_VCENTER | DT_SINGLELINE);
+  const int room = place.right - place.left;
+  UI_FittingFont(dc, value, room, UI_FONT_HUGE);
+  // Of a text that is too long in any font the end is seen, where it is typed.
+  const bool isAtRight = isNumber_ || dc.GetTextExtent(value).width > room;
+  dc.DrawText(value, place, (isAtRight ? DT_RIGHT : DT_LEFT) | DT_VCENTER | DT_SINGLELINE);
   if (!isNumber_ && !text_.empty()) {
     const TWFrect icon = ClearIcon();
     dc.DrawBitmap(icon.left, icon.top, UI_LoadImage("TWF/Icon_CloseWnd[40, 40]", true, false), 255);
   }
   Present(left - around, top - around, areaWidth, areaHeight);
-
-  GetWidget(enter).Enable(valid_);
-  if (page_) (*page_)->Refresh(false);
 }
 
-bool TWFpanel::ShowKeyboard(std::string_view prompt, TWFparm& parameter, bool password) {
-  if (TWFkeyboard(prompt, parameter, password).Run() != accepted) return false;
+bool TWFpanel::ShowKeyboard(std::string_view title, TWFparm& parameter, bool password) {
+  if (TWFkeyboard(title, parameter, password).Run() != accepted) return false;
   OnValuesChanged();
   return true;
 }

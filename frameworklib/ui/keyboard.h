@@ -48,6 +48,7 @@ class TWFkeyboard : public TWFmodal {
   void Cancel();
   void ShowLayer();
 
+  void DrawField();
   [[nodiscard]] TWFrect Field() const;
   [[nodiscard]] TWFrect ClearIcon() const;
 

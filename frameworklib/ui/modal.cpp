@@ -13,6 +13,12 @@ int TWFmodal::Run() {
   return answer;
 }
 
+void TWFmodal::DrawVeiledScreen(const TWFimage& veil, int blurRadius) {
+  BlurBackground(nullptr, blurRadius, 0, 0, 0, 0);
+  Background().DrawBitmapStretched(0, 0, UI_GetScreenWidth(), UI_GetScreenHeight(), veil, 255);
+  RestoreBackground(0, 0, 0, 0);
+}
+
 void TWFmodal::DrawFloatingSheet(int x, int y, int width, int height) {
   constexpr int blurRadius = 10;
   constexpr int shadowRadius = 5;

@@ -12,6 +12,8 @@ class TWFmodal : public TWFwnd {
  protected:
   TWFmodal();
 
+  /// The ground of a window that takes the whole panel: the blurred screen behind a veil.
+  void DrawVeiledScreen(const TWFimage& veil, int blurRadius);
   /// The ground of a window that takes only a part of the panel: a framed sheet over the blurred screen.
   void DrawFloatingSheet(int x, int y, int width, int height);
 };

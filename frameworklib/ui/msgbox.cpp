@@ -102,15 +102,17 @@ TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
                              : kind == Kind::error ? skin->error
                                                    : skin->info;
   constexpr int blurRadius = 5;
-  BlurBackground(look.ground, blurRadius, 0, 0, 0, 0);
+  DrawVeiledScreen(look.ground, blurRadius);
 
   const Area area = LayoutArea();
   TWFdc& ground = Background();
   const int frameWidth = look.frame ? look.frame->width() : 0;
   const int frameHeight = look.frame ? look.frame->height() : 0;
   const int x = area.left + (area.width - frameWidth) / 2;
-  const int rowsAbove = area.height / area.cellHeight - 2;
-  const int y = area.top + (rowsAbove * area.cellHeight - frameHeight) / 2;
+  const int room = (area.height / area.cellHeight - 2) * area.cellHeight;
+  // A frame that is too high for the room above the buttons reaches out of it at the top.
+  constexpr int aboveButtons = 20;
+  const int y = area.top + std::min((room - frameHeight) / 2, room - frameHeight - aboveButtons);
   constexpr int shadowRadius = 10;
   constexpr int downRight = 135;
   ground.DrawBitmapShadow(x, y, look.frame, shadowRadius, downRight, TWFdc::fromAlpha);
@@ -161,9 +163,10 @@ void TWFmsgbox::DrawMessage(const std::string& text, std::uint32_t font, int x, 
   pitch = std::max(pitch, std::min(lineHeight, linePitch));
   const auto room = static_cast<std::size_t>(height / pitch);
   for (std::size_t i = 0; i < std::min(lines.size(), room); ++i, y += pitch) {
-    const bool isCut = i + 1 == room && room < lines.size();
-    ground.DrawTextBox(isCut ? std::string(lines[i]) + " …" : std::string(lines[i]), x, y, textWidth, pitch,
-                       DT_LEFT | DT_VCENTER | DT_SINGLELINE);
+    // The last one that finds room goes on with the rest, and so ends with an ellipsis.
+    const char* const end = i + 1 == room ? text.data() + text.size() : lines[i].data() + lines[i].size();
+    ground.DrawTextBox({lines[i].data(), end}, x, y, textWidth, pitch,
+                       DT_LEFT | DT_VCENTER | DT_SINGLELINE | DT_END_ELLIPSIS);
   }
 }
 

@@ -38,12 +38,12 @@ int Warn(std::string_view title, std::string_view problem) {
 
 TWFpopup::TWFpopup(const TWFwidget& widget, std::string_view title, const std::vector<std::string>& choices,
                    TWFparm* parameter, int rowHeight)
-    : parameter_(parameter), title_(TheApp->Translate(title).text) {
+    : parameter_(parameter), choices_(choices), title_(TheApp->Translate(title).text) {
   for (const std::string& choice : choices) items_.push_back(TheApp->Translate(choice).text);
   rowHeight_ = rowHeight < 1 ? usualRowHeight : std::min(rowHeight, UI_GetScreenHeight() - heightAround);
   Place(widget);
 
-  BlurBackground(UI_Skin()->popupGround, 0, 0, 0, 0, 0);
+  DrawVeiledScreen(UI_Skin()->popupGround, 0);
   constexpr int shadowRadius = 4;
   constexpr int shadowAlpha = 192;
   constexpr int downRight = 135;
@@ -152,8 +152,8 @@ void TWFpopup::TurnPage(int rows) {
 int TWFpopup::Choose(int index) {
   if (!parameter_) return index + 1;
   const bool changes = index != parameter_->GetInt();
-  if (const TWFchoices choices = parameter_->choices()) {
-    parameter_->SetText(choices->at(static_cast<std::size_t>(index)), true, false);
+  if (parameter_->choices()) {
+    parameter_->SetText(choices_[static_cast<std::size_t>(index)], true, false);
   } else {
     parameter_->SetValue(index, true);
   }

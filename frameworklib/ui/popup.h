@@ -25,11 +25,12 @@ class TWFpopup : public TWFmodal {
   void DrawPager();
   void TurnPage(int rows);
   [[nodiscard]] int Choose(int index);
-  [[nodiscard]] int Count() const { return static_cast<int>(items_.size()); }
+  [[nodiscard]] int Count() const { return static_cast<int>(choices_.size()); }
 
   TWFparm* const parameter_;
+  const std::vector<std::string> choices_;
   std::string title_;               ///< translated; may be empty
-  std::vector<std::string> items_;  ///< translated
+  std::vector<std::string> items_;  ///< the choices, translated
   int first_ = 0;                   ///< the first entry shown
   int rows_ = 1, columns_ = 1;
   int rowHeight_, columnWidth_ = 0;

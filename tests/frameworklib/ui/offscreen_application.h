@@ -9,7 +9,7 @@ extern "C" [[gnu::used]] inline const char* __tsan_default_suppressions() {
   return "race:libQt6\nrace:libharfbuzz\n";
 }
 
-/// Qt with a screen in memory.
+/// Qt with a screen in memory, unless the environment names another platform.
 class OffscreenApplication {
  public:
   OffscreenApplication() {
@@ -18,7 +18,8 @@ class OffscreenApplication {
   }
 
  private:
-  const bool offscreen_ = qputenv("QT_QPA_PLATFORM", "offscreen");
+  const bool offscreen_ =
+      qEnvironmentVariableIsSet("QT_QPA_PLATFORM") || qputenv("QT_QPA_PLATFORM", "offscreen");
   char name_[5] = "test";
   char* arguments_[2] = {name_, nullptr};
   int count_ = 1;

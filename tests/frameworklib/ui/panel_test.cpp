@@ -125,11 +125,10 @@ TEST_F(PanelTest, DropsACommandThatAnotherHoldsUp) {
   touch.Show("Mixer");
   EXPECT_EQ(panel.ExecuteAsync(startId, false), 0);
   page.started.wait();
-  std::jthread time([&](const std::stop_token& stop) {
-    while (!stop.stop_requested()) touch.clock.advance_ms(10);
-  });
-  EXPECT_EQ(panel.ExecuteAsync(7, false), startId);
-  time.request_stop();
+  {
+    const std::jthread time = touch.LetTimeFlow();
+    EXPECT_EQ(panel.ExecuteAsync(7, false), startId);
+  }
   page.finish.set();
   EXPECT_TRUE(Eventually([&] { return panel.GetPendingCommand() == 0; }));
 }
@@ -280,7 +279,7 @@ TEST_F(PanelTest, WaitsWithoutHandingOutPostsOrTicks) {
   EXPECT_TRUE(served);
 
   plat::Event never;
-  std::jthread time([&] { touch.clock.advance_ms(100); });
+  const std::jthread time = touch.LetTimeFlow();
   EXPECT_FALSE(UI_Wait(never, 50));
 }
 

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "frameworklib/core/app.h"
+#include "support/eventually.h"
 #include "touched_panel.h"
 
 namespace {
@@ -103,10 +104,12 @@ const Case cases[] = {
      }},
     {"FocusIsLost",
      [](TouchedPanel& touch) {
+       touch.panel.activateWindow();
+       EXPECT_TRUE(Eventually([&] { return touch.Settle(), touch.panel.isActiveWindow(); }));
        QWidget monitor;
        monitor.show();
        monitor.activateWindow();
-       touch.Settle();
+       EXPECT_TRUE(Eventually([&] { return touch.Settle(), !touch.panel.IsButtonDown(); }));
      }},
     {"ReleaseWasLost", [](TouchedPanel& touch) { touch.Move(jogX, jogY, Qt::NoButton); }},
     {"OperatorLogsOut", [](TouchedPanel& touch) { touch.panel.Login(TWFpanel::logoutAndShow); }},

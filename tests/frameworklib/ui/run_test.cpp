@@ -16,6 +16,8 @@ using testing::Field;
 
 class RunTest : public testing::Test {
  protected:
+  ~RunTest() override { TWFlogger::Instance().Stop(); }
+
   void Type(int key, const char* text) {
     QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, text);
     QCoreApplication::sendEvent(&touch.panel, &event);
@@ -27,7 +29,7 @@ class RunTest : public testing::Test {
 };
 
 TEST_F(RunTest, FullScreenUntilEscape) {
-  touch.app.commandLine.Parse({"-no_logs", "-xlog=0", "-xpos=100", "-ypos=50"});
+  touch.app.commandLine.Parse({"-xlog=0", "-xpos=100", "-ypos=50"});
   panel.SetWindowSize(1024, 768);
   bool visibleAtStart = false;
   panel.onStart = [&] { visibleAtStart = panel.isVisible(); };
@@ -50,7 +52,6 @@ TEST_F(RunTest, InAWindowUntilItIsClosedWithABoxOpen) {
     Box() : TWFwnd(ThePanel) {}
     void OnCommand(int, int, bool) override {}
   };
-  touch.app.commandLine.Parse({"-no_logs"});
   int answer = 0;
   UI_Post([&] { answer = Box().RunModal(); });
   UI_Post([&] { panel.close(); });

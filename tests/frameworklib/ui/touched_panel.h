@@ -5,6 +5,7 @@
 #include <QWindow>
 #include <functional>
 #include <memory>
+#include <thread>
 #include <vector>
 
 #include "frameworklib/core/app.h"
@@ -85,6 +86,16 @@ class TouchedPanel {
   [[nodiscard]] bool PassUntil(const std::function<bool()>& done) {
     for (int passed = 0; passed < 60'000 && !done(); passed += 25) Pass(25);
     return done();
+  }
+
+  /// Moves the clock on for as long as the thread lives: for calls that wait.
+  [[nodiscard]] std::jthread LetTimeFlow() {
+    return std::jthread([this](const std::stop_token& stop) {
+      while (!stop.stop_requested()) {
+        clock.advance_ms(5);
+        std::this_thread::yield();
+      }
+    });
   }
 
   const TemporaryFolder folder;
