@@ -35,35 +35,19 @@ class ControlsPage : public TWFpage {
   }
 };
 
-/// The panel in memory, with the skin of the build.
-class Panel : public TWFpanel {
+/// Has the skin of the build.
+class BenchPanel : public TWFpanel {
  public:
-  static Panel& Instance() {
-    static const bool inMemory = qputenv("QT_QPA_PLATFORM", "offscreen");
-    static int count = inMemory;
-    static char name[] = "bench";
-    static char* arguments[] = {name, nullptr};
-    static const QApplication application(count, arguments);
-    static TWFapp app;
-    app.dataFolder = DATA_FOLDER;
-    static ControlsPage page;
-    static Panel panel;
-    return panel;
-  }
-  void OnCommand(int, int, bool) override {}
-
-  TWFfont font = UI_MakeFont("Liberation Sans", 16);
-
- private:
-  Panel() {
+  BenchPanel() {
     UI_LoadFonts();
     UI_LoadSkinImages();
     show();
   }
+  void OnCommand(int, int, bool) override {}
 };
 
 void ShowPageOf60Controls(benchmark::State& state) {
-  Panel& panel = Panel::Instance();
+  TWFpanel& panel = *ThePanel;
   for (auto _ : state) {
     panel.ShowPage("Controls");
     panel.repaint();
@@ -72,28 +56,27 @@ void ShowPageOf60Controls(benchmark::State& state) {
 BENCHMARK(ShowPageOf60Controls)->Unit(benchmark::kMillisecond);
 
 void RefreshWithoutChanges(benchmark::State& state) {
-  Panel& panel = Panel::Instance();
+  TWFpanel& panel = *ThePanel;
   panel.ShowPage("Controls");
   for (auto _ : state) panel.RefreshPages(panel, false);
 }
 BENCHMARK(RefreshWithoutChanges);
 
 void LoadSkin(benchmark::State& state) {
-  Panel::Instance();
   for (auto _ : state) UI_LoadSkinImages();
 }
 BENCHMARK(LoadSkin)->Unit(benchmark::kMillisecond);
 
 void Frame(benchmark::State& state) {
-  Panel& panel = Panel::Instance();
+  TWFpanel& panel = *ThePanel;
   for (auto _ : state)
     panel.Composition().DrawFrameImage(10, 10, cellWidth, cellHeight, UI_Skin()->buttons[0][1], 255);
 }
 BENCHMARK(Frame);
 
 void Text(benchmark::State& state) {
-  Panel& panel = Panel::Instance();
-  panel.Composition().SelectFont(panel.font);
+  TWFpanel& panel = *ThePanel;
+  panel.Composition().SelectStyleFont(UI_FONT_DEFAULT);
   for (auto _ : state) {
     panel.Composition().DrawTextBox("Pressure 1234", 10, 10, 200, 30, DT_CENTER | DT_VCENTER | DT_SINGLELINE);
   }
@@ -101,29 +84,29 @@ void Text(benchmark::State& state) {
 BENCHMARK(Text);
 
 void TextExtent(benchmark::State& state) {
-  Panel& panel = Panel::Instance();
-  panel.Composition().SelectFont(panel.font);
+  TWFpanel& panel = *ThePanel;
+  panel.Composition().SelectStyleFont(UI_FONT_DEFAULT);
   for (auto _ : state) benchmark::DoNotOptimize(panel.Composition().GetTextExtent("Pressure 1234"));
 }
 BENCHMARK(TextExtent);
 
 void TextByQt(benchmark::State& state) {
-  Panel& panel = Panel::Instance();
+  TWFpanel& panel = *ThePanel;
   for (auto _ : state) {
     QPainter painter(&panel.Composition().Picture());
-    painter.setFont(*panel.font);
+    painter.setFont(*UI_StyleFont(UI_FONT_DEFAULT));
     painter.drawText(QRect(10, 10, 200, 30), Qt::AlignCenter | Qt::TextSingleLine, "Pressure 1234");
   }
 }
 BENCHMARK(TextByQt);
 
 void Shadow(benchmark::State& state) {
-  for (auto _ : state) Panel::Instance().Composition().DrawShadow(100, 100, 400, 300, 5, 135, 128);
+  for (auto _ : state) ThePanel->Composition().DrawShadow(100, 100, 400, 300, 5, 135, 128);
 }
 BENCHMARK(Shadow);
 
 void BitmapShadow(benchmark::State& state) {
-  Panel& panel = Panel::Instance();
+  TWFpanel& panel = *ThePanel;
   const TWFimage face = UI_Skin()->buttons[0][1];
   for (auto _ : state) panel.Composition().DrawBitmapShadow(100, 100, face, 10, 135, TWFdc::fromAlpha);
 }
@@ -131,7 +114,7 @@ BENCHMARK(BitmapShadow);
 
 /// The whole screen behind a message box.
 void BlurScreen(benchmark::State& state) {
-  QImage& picture = Panel::Instance().Composition().Picture();
+  QImage& picture = ThePanel->Composition().Picture();
   for (auto _ : state) {
     for (int channel = 0; channel < 3; ++channel) {
       UI_BlurChannel(picture.bits() + channel, picture.bits() + channel, 0, 0, picture.width(),
@@ -142,3 +125,14 @@ void BlurScreen(benchmark::State& state) {
 BENCHMARK(BlurScreen)->Unit(benchmark::kMillisecond);
 
 }  // namespace
+
+int main(int argc, char** argv) {
+  qputenv("QT_QPA_PLATFORM", "offscreen");
+  benchmark::Initialize(&argc, argv);
+  const QApplication application(argc, argv);
+  TWFapp app;
+  app.dataFolder = DATA_FOLDER;
+  ControlsPage page;
+  BenchPanel panel;
+  benchmark::RunSpecifiedBenchmarks();
+}
