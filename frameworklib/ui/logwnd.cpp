@@ -45,6 +45,7 @@ class TWFlogwnd::LOGbutton : public QWidget {
 
   LOGbutton(TWFlogwnd& log, const char* caption, Action action, bool isTool)
       : QWidget(&log), isTool(isTool), log_(log), caption_(caption), action_(action) {
+    setAttribute(Qt::WA_OpaquePaintEvent);
     resize(buttonWidth, buttonHeight);
   }
 
@@ -78,6 +79,7 @@ TWFlogwnd::TWFlogwnd(QWidget& panel, int logWidth)
       "Close log", [](TWFlogwnd& log) { log.Dock(); }, false);
   add(
       "Insert marker", [](TWFlogwnd&) { InsertMarker(); }, true);
+  setAttribute(Qt::WA_OpaquePaintEvent);
   timers_.Start(0, refreshMs);
   Dock();
   show();
