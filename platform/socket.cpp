@@ -231,11 +231,11 @@ Endpoint TcpSocket::peer() const {
 
 // TcpListener
 
-TcpListener::Failure TcpListener::listen(int port, int backlog) {
+TcpListener::Failure TcpListener::listen(const Endpoint& own, int backlog) {
   if (open(SOCK_STREAM) != 0) return Failure::socket;
   // A restarted program gets its port although old connections are still fading.
   set_option(descriptor_.get(), SOL_SOCKET, SO_REUSEADDR, 1);
-  if (!bind({.port = port})) {
+  if (!bind(own)) {
     abandon();
     return Failure::bind;
   }

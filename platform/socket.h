@@ -108,7 +108,9 @@ class TcpListener : public Socket {
  public:
   enum class Failure { none, socket, bind, listen };
 
-  [[nodiscard]] Failure listen(int port, int backlog);
+  [[nodiscard]] Failure listen(const Endpoint& own, int backlog);
+  /// At every local address.
+  [[nodiscard]] Failure listen(int port, int backlog) { return listen({.port = port}, backlog); }
   /// The next connection; none once the listener is closed. Goes on past aborted connections and a short
   /// lack of descriptors.
   [[nodiscard]] std::unique_ptr<TcpSocket> accept();

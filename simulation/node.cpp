@@ -181,7 +181,26 @@ bool Node::is_due(std::size_t channel, const ProcessData& data) {
   const std::int64_t since = plat::ticks() - sent.sent_at;
   if (since < parameter(Direction::sent, channel, 3) * ticks_per_100_us) return false;
   const std::uint32_t event_timer_ms = parameter(Direction::sent, channel, 5);
-  return data != sent.last || (event_timer_ms != 0 && since >= event_timer_ms * ticks_per_ms);
+  return is_triggered(sent, data) || (event_timer_ms != 0 && since >= event_timer_ms * ticks_per_ms);
+}
+
+bool Node::is_triggered(const Channel& channel, const ProcessData& data) {
+  auto present = data.bytes.begin();
+  auto last = channel.last.bytes.begin();
+  std::uint8_t triggers = channel.triggers;
+  for (const MappedObject& mapped : channel.objects) {
+    const auto size = static_cast<std::ptrdiff_t>(mapped.size);
+    if ((triggers & 1) != 0 && !std::equal(present, present + size, last)) return true;
+    present += size;
+    last += size;
+    triggers >>= 1;
+  }
+  return false;
+}
+
+void Node::set_triggers(int number, std::uint8_t objects) {
+  const std::scoped_lock lock(mutex_);
+  sent_.at(static_cast<std::size_t>(number - 1)).triggers = objects;
 }
 
 void Node::define(std::uint16_t index, std::uint8_t sub_index, Bytes value, Access access) {
@@ -215,6 +234,22 @@ Bytes Node::value(std::uint16_t index, std::uint8_t sub_index) const {
 void Node::set(std::uint16_t index, std::uint8_t sub_index, Bytes value) {
   const std::scoped_lock lock(mutex_);
   objects_[{index, sub_index}].value = std::move(value);
+}
+
+std::uint64_t Node::get_number(std::uint16_t index, std::uint8_t sub_index) const {
+  const std::scoped_lock lock(mutex_);
+  const auto found = objects_.find({index, sub_index});
+  return found == objects_.end() ? 0 : to_number<std::uint64_t>(found->second.value);
+}
+
+void Node::set_number(std::uint16_t index, std::uint8_t sub_index, std::uint64_t number, std::size_t size) {
+  const std::scoped_lock lock(mutex_);
+  Bytes& value = objects_[{index, sub_index}].value;
+  value.resize(size);
+  for (std::uint8_t& byte : value) {
+    byte = static_cast<std::uint8_t>(number);
+    number >>= 8;
+  }
 }
 
 void Node::map_sent(int number, std::uint16_t identifier, std::initializer_list<Mapped> objects) {

@@ -152,12 +152,12 @@ class Node {
   [[nodiscard]] Bytes value(std::uint16_t index, std::uint8_t sub_index = 0) const;
   template <std::integral T>
   [[nodiscard]] T get(std::uint16_t index, std::uint8_t sub_index = 0) const {
-    return to_number<T>(value(index, sub_index));
+    return static_cast<T>(get_number(index, sub_index));
   }
   void set(std::uint16_t index, std::uint8_t sub_index, Bytes value);
   template <std::integral T>
   void set(std::uint16_t index, std::uint8_t sub_index, T number) {
-    set(index, sub_index, to_bytes(number));
+    set_number(index, sub_index, static_cast<std::uint64_t>(number), sizeof number);
   }
 
   struct Mapped {
@@ -169,6 +169,9 @@ class Node {
   /// a CAN bus, without the node id.
   void map_sent(int number, std::uint16_t identifier, std::initializer_list<Mapped> objects);
   void map_received(int number, std::uint16_t identifier, std::initializer_list<Mapped> objects);
+
+  /// Number is sent for a change of these of its objects only (bit 0: the first mapped). All at first.
+  void set_triggers(int number, std::uint8_t objects);
 
   void raise(const Emergency& emergency);
   void go_silent(bool silent);
@@ -196,11 +199,16 @@ class Node {
   };
   struct Channel {
     std::vector<MappedObject> objects;
+    std::uint8_t triggers = 0xff;
     ProcessData last;
     bool ever_sent = false;
     std::int64_t sent_at = 0;  ///< on plat::ticks()
   };
   using Channels = std::array<Channel, max_process_data>;
+
+  // Models ask for many numbers in every pass: these two take no memory.
+  [[nodiscard]] std::uint64_t get_number(std::uint16_t index, std::uint8_t sub_index) const;
+  void set_number(std::uint16_t index, std::uint8_t sub_index, std::uint64_t number, std::size_t size);
 
   // These want mutex_ held.
   [[nodiscard]] Object* find(std::uint16_t index, std::uint8_t sub_index);
@@ -210,6 +218,7 @@ class Node {
   [[nodiscard]] bool in_use(Direction direction, std::size_t channel);
   [[nodiscard]] ProcessData pack(std::size_t channel) const;
   [[nodiscard]] bool is_due(std::size_t channel, const ProcessData& data);
+  [[nodiscard]] static bool is_triggered(const Channel& channel, const ProcessData& data);
   [[nodiscard]] Abort map(Direction direction, std::size_t channel, std::size_t count);
 
   /// Lets the object's hook look at the value, then stores it.
