@@ -4,13 +4,11 @@
 
 #include <QApplication>
 #include <QMouseEvent>
-#include <filesystem>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/page.h"
 #include "frameworklib/ui/panel.h"
 #include "frameworklib/ui/skin.h"
-#include "platform/process.h"
 
 namespace {
 
@@ -41,7 +39,7 @@ struct Panel : TWFpanel {
 
 struct Bench {
   Bench() {
-    app.dataFolder = std::filesystem::path(plat::program_path()).parent_path().parent_path() / "data";
+    app.dataFolder = DATA_FOLDER;
     UI_LoadFonts();
     UI_LoadSkinImages();
     panel.show();

@@ -78,7 +78,7 @@ TWFlogwnd::TWFlogwnd(QWidget& panel, int logWidth)
       "Close log", [](TWFlogwnd& log) { log.Dock(); }, false);
   add(
       "Insert marker", [](TWFlogwnd&) { InsertMarker(); }, true);
-  startTimer(refreshMs);
+  timers_.Start(0, refreshMs);
   Dock();
   show();
 }
@@ -135,7 +135,7 @@ void TWFlogwnd::FollowLog() {
   top_ = std::clamp(top_, oldest_, end_);
 }
 
-void TWFlogwnd::timerEvent(QTimerEvent*) {
+void TWFlogwnd::OnTimer() {
   const std::int64_t endBefore = end_, topBefore = top_;
   FollowLog();
   if (top_ != topBefore || (end_ != endBefore && top_ + LinesThatFit() + endsNear > endBefore)) update();
