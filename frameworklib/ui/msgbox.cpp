@@ -159,8 +159,7 @@ void TWFmsgbox::DrawMessage(const std::string& text, std::uint32_t font, int x, 
                        DT_CENTER | DT_VCENTER | DT_SINGLELINE);
     return;
   }
-  const int lineHeight = std::max(1, ground.GetTextExtent("X").height);
-  pitch = std::max(pitch, std::min(lineHeight, linePitch));
+  pitch = std::max(pitch, ground.GetTextExtent(text).height);
   const auto room = static_cast<std::size_t>(height / pitch);
   for (std::size_t i = 0; i < std::min(lines.size(), room); ++i, y += pitch) {
     // The last one that finds room goes on with the rest, and so ends with an ellipsis.
@@ -185,7 +184,7 @@ void TWFmsgbox::CreateButtons(const Area& area, const Content& content) {
     const int x = static_cast<int>(firstLeft - number % inRow * step);
     const int y = area.top + area.height - (2 - number / inRow) * area.cellHeight;
     const std::string icon = i < content.icons.size() ? content.icons[i] : "";
-    constexpr int inset = 14;
+    const int inset = hasIcons ? 50 : 14;
     const std::uint32_t font = UI_FittingFont(Composition(), TheApp->Translate(content.buttons[i]).text,
                                               width - inset, UI_FONT_MEDIUM);
     NewWidget(pixels + x, pixels + y, pixels + width, pixels + area.cellHeight, content.buttons[i], icon,

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int lampSize = 17;
+constexpr int largeLamp = 17;
 
 std::string FirstCharacters(std::string_view text, std::size_t count) {
   if (text.size() <= count) return std::string(text);
@@ -52,9 +52,9 @@ void TWFwidget::Create(TWFwnd& newWindow, double gridX, double gridY, double gri
 
   if (Kind() == UI_LED) {
     state_ = 1;
-    if (gridWidth == 0) width = caption_.empty() ? lampSize : text.width + lampSize + 10;
-    if (gridHeight == 0) height = std::max(text.height, (style & UI_SMALL) != 0 ? 13 : lampSize);
-    if ((style & lampAtRight) != 0) x += lampSize - width;
+    if (gridWidth == 0) width = caption_.empty() ? largeLamp : text.width + largeLamp + 10;
+    if (gridHeight == 0) height = std::max(text.height, LampSize());
+    if ((style & lampAtRight) != 0) x += largeLamp - width;
     return;
   }
 
@@ -80,7 +80,6 @@ void TWFwidget::SyncState() {
   if (id == 0 || !listed) return;
   const auto lock = Lock();
   TakeState(state_);
-  if (Kind() == UI_LED && (style & UI_BLINK) != 0 && blinkOff) state_ = 0;
 }
 
 void TWFwidget::Reset(TWFwnd& newWindow, int newId, std::string_view newName, std::uint32_t newStyle,
@@ -148,22 +147,20 @@ void TWFwidget::PutText(std::string_view text, bool writeParameter) {
   if (id == 0) return;
   const bool isField = Kind() == UI_EDIT;
   const std::string kept = FirstCharacters(text, isField ? 79 : 159);
+  bool isNew = false;
   {
     const auto lock = Lock();
     std::string& shown = isField ? valueText_ : rawCaption_;
-    if (kept == shown) {
-      if (stale_ && visible_) Redraw();
-      return;
-    }
+    isNew = kept != shown;
+    if (!isNew && !stale_) return;
     shown = kept;
     if (!isField) Translate(kept, false);
   }
-  if (isField && parameter && writeParameter) {
+  if (isNew && isField && parameter && writeParameter) {
     parameter->SetText(kept, true, false);
-    if (window && (!parameter->name().empty() || !parameter->subscribers.IsEmpty()))
-      window->OnValuesChanged();
+    if (!parameter->name().empty() || !parameter->subscribers.IsEmpty()) window->OnValuesChanged();
   }
-  if (IsVisible() && !blinkOff) Redraw();
+  Redraw();
 }
 
 void TWFwidget::SetCaption(std::string_view text, bool force) {
@@ -174,8 +171,7 @@ void TWFwidget::SetCaption(std::string_view text, bool force) {
 }
 
 void TWFwidget::RefreshValue() {
-  if (id == 0 || !listed) return;
-  if (!parameter) return Redraw();
+  if (id == 0 || !listed || !parameter) return;
   const std::string value = parameter->Format(true);
   SSE_NotifyChannel(sseParameters);
 
@@ -199,7 +195,11 @@ void TWFwidget::Enable(bool enable) {
 }
 
 void TWFwidget::Show(bool show) {
-  if (listed || IsBuiltOutOfSight()) Change(visible_, show);
+  if (id == 0 || (!listed && !IsBuiltOutOfSight())) return;
+  const auto lock = Lock();
+  if (visible_ == show && !stale_) return;
+  visible_ = show;
+  if (!IsBeingBuilt()) Draw();
 }
 
 void TWFwidget::SetState(int state) {
@@ -229,7 +229,7 @@ bool TWFwidget::TakeState(int state) {
 }
 
 void TWFwidget::PutBlink(bool blink) {
-  if (ThePanel && blink != ((style & UI_BLINK) != 0)) ThePanel->SetBlink(blink, {id});
+  if (blink != ((style & UI_BLINK) != 0)) ThePanel->SetBlink(blink, {id});
 }
 
 void TWFwidget::SetIcon(std::string_view newName, bool blink) {
@@ -243,6 +243,7 @@ void TWFwidget::SetIcon(std::string_view newName, bool blink) {
 }
 
 void TWFwidget::ModifyStyle(std::uint32_t set, std::uint32_t clear) {
+  const auto lock = Lock();
   Change(style, set | (style & ~clear));
 }
 
@@ -292,7 +293,9 @@ bool TWFwidget::IsEnabled() const {
 }
 
 bool TWFwidget::IsAccessible() const {
-  return window && HasAccess();
+  const int needed = static_cast<int>((style & UI_LEVEL_MASK) >> UI_LEVEL_SHIFT);
+  const auto level = [](const TWFlogin& login) { return login.userLevel; };
+  return window && (needed == 0 || TheApp->login.with(level) >= needed);
 }
 
 std::string TWFwidget::GetCaption() const {
@@ -324,19 +327,18 @@ TWFfont TWFwidget::Font() const {
 }
 
 bool TWFwidget::IsBuiltOutOfSight() const {
-  return ThePanel && window == ThePanel && ThePanel->IsLocked();
+  return window == ThePanel && ThePanel->IsLocked();
 }
 
-bool TWFwidget::HasAccess() const {
-  const int needed = static_cast<int>((style & UI_LEVEL_MASK) >> UI_LEVEL_SHIFT);
-  return needed == 0 || TheApp->login.with([](const TWFlogin& login) { return login.userLevel; }) >= needed;
+bool TWFwidget::IsBeingBuilt() const {
+  return window && !window->IsReady() && UI_IsGuiThread();
 }
 
 bool TWFwidget::HasChoices() const {
   return parameter && parameter->choices();
 }
 
+/// What is hidden stays as it is: another widget may be shown in its place.
 void TWFwidget::Redraw() {
-  if (window && !window->IsReady() && UI_IsGuiThread()) return;
-  Draw();
+  if (IsShown() && !IsBeingBuilt()) Draw();
 }

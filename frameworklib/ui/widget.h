@@ -132,9 +132,10 @@ class TWFwidget {
 
   [[nodiscard]] std::uint32_t Kind() const { return style & UI_KIND_MASK; }
   [[nodiscard]] TWFfont Font() const;
+  [[nodiscard]] int LampSize() const { return (style & UI_SMALL) != 0 ? 13 : 17; }
   [[nodiscard]] bool IsShown() const { return visible_ && (!blinkOff || Kind() == UI_LED); }
   [[nodiscard]] bool IsBuiltOutOfSight() const;
-  [[nodiscard]] bool HasAccess() const;
+  [[nodiscard]] bool IsBeingBuilt() const;
   [[nodiscard]] bool HasChoices() const;
   [[nodiscard]] std::unique_lock<std::recursive_mutex> Lock() const;
 
@@ -142,7 +143,7 @@ class TWFwidget {
              TWFparm* newParameter);
   void Translate(std::string_view text, bool withFirstLine);
   void PutText(std::string_view text, bool writeParameter);
-  /// True when what is shown differs from before.
+  /// True when the widget has to be drawn again.
   bool TakeState(int state);
   void PutBlink(bool blink);
   template <class T>
@@ -156,6 +157,7 @@ class TWFwidget {
   void PressScrollBar(int px, int py);
   void StepScrollBar();
   void ScrollTo(int position);
+  void PressButton(bool remote);
   void EditValue();
   void ToggleValue();
   void ShowPressed();

@@ -19,7 +19,7 @@ constexpr int faint = 100;
 constexpr int downRight = 135;
 
 /// By the alignment bits of a style.
-constexpr std::array<unsigned, UI_ALIGN_MASK / UI_BOTTOMCENTER + 1> captionFormats = {
+constexpr std::array<unsigned, 11> captionFormats = {
     DT_BOTTOM | DT_LEFT,                     // UI_BOTTOMLEFT
     DT_BOTTOM | DT_CENTER,                   // UI_BOTTOMCENTER
     DT_BOTTOM | DT_RIGHT,                    // UI_BOTTOMRIGHT
@@ -31,11 +31,6 @@ constexpr std::array<unsigned, UI_ALIGN_MASK / UI_BOTTOMCENTER + 1> captionForma
     DT_RIGHT,                                // UI_TOPRIGHT
     DT_VCENTER | DT_LEFT | DT_END_ELLIPSIS,  // UI_LEFT_ELLIPSIS
     DT_VCENTER | DT_LEFT,                    // UI_LEFT_FIT
-    DT_BOTTOM,
-    DT_BOTTOM,
-    DT_BOTTOM,
-    DT_BOTTOM,
-    DT_BOTTOM,
 };
 constexpr std::array<unsigned, 3> columnFormats = {DT_LEFT, DT_CENTER, DT_RIGHT};
 
@@ -51,14 +46,10 @@ bool IsAlignedLeft(std::uint32_t style) {
   return alignment == UI_BOTTOMLEFT || alignment == UI_LEFT || alignment == UI_TOPLEFT;
 }
 
-int CellHeight() {
-  return ThePanel ? ThePanel->Design().cellHeight : TWFpanel::Grid().cellHeight;
-}
-
 }  // namespace
 
 void TWFwidget::Draw() {
-  if (id == 0 || !window) return;
+  if (id == 0) return;
   const auto lock = Lock();
   if (IsBuiltOutOfSight()) {
     stale_ = true;
@@ -118,7 +109,7 @@ TWFwidget::Look TWFwidget::CurrentLook() const {
   const bool isLabel = Kind() == UI_LABEL;
   Look look{};
   look.face = pressed_ ? TWFlook::pressed : enabled_ ? TWFlook::enabled : TWFlook::disabled;
-  if (!isLabel && !HasAccess()) look.face = TWFlook::disabled;
+  if (!isLabel && !IsAccessible()) look.face = TWFlook::disabled;
   look.enabled = look.face != TWFlook::disabled;
   look.alpha = look.enabled ? opaque : faint;
 
@@ -147,7 +138,8 @@ void TWFwidget::DrawButton(TWFdc& dc, const Look& look) {
 }
 
 void TWFwidget::DrawFace(TWFdc& dc, const Look& look) {
-  const int face = busyLook != 0 ? busyLook + 2 : static_cast<int>(look.face);
+  const int busy = busyLook;
+  const int face = busy != 0 ? busy + 2 : static_cast<int>(look.face);
   if (faces_[face]) {
     const int shown = state_ != 0 ? static_cast<int>(TWFlook::highlight) : face;
     dc.DrawFrameImage(x, y, width, height, faces_[shown], opaque);
@@ -162,7 +154,7 @@ void TWFwidget::DrawMark(TWFdc& dc, const Look& look) {
   const auto draw = [&](const TWFimage& mark, int inset, int alpha) {
     if (mark) dc.DrawBitmap(x + width - mark->width() - inset, y + inset, mark, alpha);
   };
-  if (!HasAccess() && height * 10 > CellHeight() * 7) {
+  if (!IsAccessible() && height * 10 > ThePanel->Design().cellHeight * 7) {
     draw(skin->markLock, 7, look.alpha);
   } else if (HasChoices() && !icon_) {
     draw(skin->markMenu, 5, look.alpha);
@@ -207,35 +199,29 @@ void TWFwidget::DrawAtIconPlace(TWFdc& dc, const TWFimage& image, int alpha) con
 }
 
 void TWFwidget::DrawLamp(TWFdc& dc, const Look& look) {
-  if (blinkOff && (style & UI_BLINK) != 0) state_ = 0;
-  const bool isSmall = (style & UI_SMALL) != 0;
-  const int size = isSmall ? 13 : 17;
+  const int size = LampSize();
   const std::uint32_t colour = style & UI_LED_COLOUR_MASK;
-  const TWFimage lamp = LampOf(UI_Skin()->roundLeds, std::int64_t{colour} * state_, colour)[isSmall];
+  const int state = blinkOff && (style & UI_BLINK) != 0 ? 0 : state_;
+  const TWFimage lamp = LampOf(UI_Skin()->roundLeds, std::int64_t{colour} * state, colour)[size == 13];
   const int top = y + (height - size) / 2;
+  const bool isAtRight = (style & lampAtRight) != 0;
+  isAtRight ? dc.DrawBitmap(x + width - size - 3, top + 1, lamp, opaque)
+            : dc.DrawBitmap(x, top, lamp, opaque);
 
-  dc.SelectFont(Font());
+  const TWFfont font = Font();
+  if (!font) return;
+  dc.SelectFont(font);
   dc.SetTextColor(look.text);
-  const bool hasText = Font() != nullptr;
-  if ((style & lampAtRight) != 0) {
-    dc.DrawBitmap(x + width - size - 3, top + 1, lamp, opaque);
-    if (hasText) {
-      dc.DrawText(caption_, {x, y - 1, x + width - size - 4, y - 1 + height},
-                  DT_RIGHT | DT_VCENTER | DT_SINGLELINE);
-    }
-  } else {
-    dc.DrawBitmap(x, top, lamp, opaque);
-    if (hasText) {
-      dc.DrawText(caption_, {x + size + 3, y - 1, x + size + width + 2, y - 1 + height},
-                  DT_LEFT | DT_VCENTER | DT_SINGLELINE);
-    }
-  }
+  const int left = isAtRight ? x : x + size + 3,
+            right = isAtRight ? x + width - size - 4 : x + size + width + 2;
+  dc.DrawText(caption_, {left, y - 1, right, y - 1 + height},
+              (isAtRight ? DT_RIGHT : DT_LEFT) | DT_VCENTER | DT_SINGLELINE);
 }
 
 /// The value in its field at the bottom, the caption above it.
 void TWFwidget::DrawField(TWFdc& dc, const Look& look) {
   const bool isSmall = (style & UI_SMALL) != 0;
-  const int fieldHeight = isSmall ? CellHeight() * 2 / 5 : CellHeight() / 2;
+  const int fieldHeight = isSmall ? ThePanel->Design().cellHeight * 2 / 5 : ThePanel->Design().cellHeight / 2;
   const int bottom = y + height;
   const auto& fields = UI_Skin()->inputFields[(style & UI_ALTERNATE_SKIN) != 0];
   dc.DrawFrameImage(x, bottom - fieldHeight, width, fieldHeight - 1, fields[look.enabled], opaque);
@@ -311,15 +297,16 @@ void TWFwidget::DrawCaption(TWFdc& dc, int left, int top, TWFcolour colour) {
 
   const std::uint32_t alignment = style & UI_ALIGN_MASK;
   if (alignment == UI_LEFT_FIT) {
-    for (std::uint32_t size = style & UI_FONT_MASK;
-         size > UI_FONT_TINY && dc.GetTextExtent(caption_).width > width - 10;) {
+    std::uint32_t size = style & UI_FONT_MASK;
+    while (size > UI_FONT_TINY && dc.GetTextExtent(caption_).width > width - 10) {
       size -= UI_FONT_TINY;
       dc.SelectStyleFont(size);
     }
   }
+  const std::size_t row = alignment / UI_BOTTOMCENTER;
   dc.DrawText(caption_,
               {left + margins_.x, top + margins_.y, left + width - margins_.x, top + height - margins_.y},
-              captionFormats[alignment / UI_BOTTOMCENTER] | DT_SINGLELINE);
+              (row < captionFormats.size() ? captionFormats[row] : DT_BOTTOM) | DT_SINGLELINE);
 }
 
 void TWFwidget::DrawColumns(TWFdc& dc, int left, int top) {

@@ -29,40 +29,39 @@ bool TWFwidget::NeedsLongPress() const {
 }
 
 void TWFwidget::Activate(bool remote) {
-  if (id == 0 || !window || !enabled_) return;
-  if (!HasAccess()) {
-    if (ThePanel) ThePanel->Login(TWFpanel::loginAndShow);
-    return;
+  if (id == 0 || !enabled_) return;
+  if (!IsAccessible()) return ThePanel->Login(TWFpanel::loginAndShow);
+  switch (Kind()) {
+    case UI_EDIT:
+      if (!remote) return EditValue();
+      window->OnValuesChanged();
+      return window->DispatchCommand(id, style, true);
+    case UI_SCROLLBAR:
+      return remote ? void() : StepScrollBar();
+    case UI_LED:
+      return remote ? void() : PressButton(false);
+    default:
+      return PressButton(remote);
   }
-  started_ = true;
+}
 
-  const std::uint32_t kind = Kind();
-  if (kind == UI_EDIT) {
-    if (!remote) return EditValue();
-    window->OnValuesChanged();
-    window->DispatchCommand(id, style, true);
-    return Redraw();
-  }
-  if (kind == UI_SCROLLBAR) {
-    if (!remote) StepScrollBar();
-    return;
-  }
-  if (remote && kind == UI_LED) return;
-
-  if (parameter && HasChoices() && !remote) {
+void TWFwidget::PressButton(bool remote) {
+  if (HasChoices() && !remote) {
     const int chosen = UI_ShowPopup(this, GetRawCaption(), *parameter->choices(), nullptr, choiceHeight);
     if (chosen < 1) return;
     parameter->SetValue(chosen - 1, true);
     window->OnValuesChanged();
   } else {
+    started_ = true;
     if (parameter) {
       if (!HasChoices()) ToggleValue();
       window->OnValuesChanged();
     }
     ShowPressed();
   }
-  window->DispatchCommand(id, style, remote);
+  // Before the command, during which the release may come.
   subscribers.QueueFlag(true);
+  window->DispatchCommand(id, style, remote);
 }
 
 void TWFwidget::ToggleValue() {
@@ -83,7 +82,7 @@ void TWFwidget::EditValue() {
 
   const TWFchoices choices = parameter->choices();
   const bool changed = choices ? UI_ShowPopup(this, GetRawCaption(), *choices, parameter, choiceHeight) == 1
-                               : ThePanel && ThePanel->ShowKeyboard(GetRawCaption(), *parameter, false);
+                               : ThePanel->ShowKeyboard(GetRawCaption(), *parameter, false);
   // The page may have been left meanwhile.
   RefreshValue();
   if (!changed) return;
@@ -100,7 +99,7 @@ void TWFwidget::OnRelease(bool remote) {
   const bool ends = std::exchange(started_, false) && (style & UI_MOMENTARY) != 0;
   if (ends && parameter) parameter->SetValue(0, true);
   Change(pressed_, false);
-  if (!ends || !window) return;
+  if (!ends) return;
   // A page that is no longer shown must hear of the end as well.
   window->DispatchCommand(id, style, remote || !listed);
   subscribers.QueueFlag(false);
@@ -148,7 +147,7 @@ void TWFwidget::PressScrollBar(int px, int py) {
   } else {
     scrollPart_ = ScrollPart::pageForward;
   }
-  if (window) window->StartRepeat();
+  window->StartRepeat();
   Activate(false);
 }
 
@@ -177,7 +176,7 @@ void TWFwidget::ScrollTo(int position) {
     scrollPosition = position;
     Redraw();
   }
-  if (window) window->DispatchCommand(id, style, false);
+  window->DispatchCommand(id, style, false);
 }
 
 void TWFwidget::OnMouseMove(int px, int py) {

@@ -54,7 +54,7 @@ TEST_F(MsgboxTest, OffersTheActionsOfAnError) {
     int button, action;
   };
   for (const Case& one :
-       {Case{1 + 8, 0, 1}, Case{1 + 8, 1, 8}, Case{0x3FF, 7, 512 / 2}, Case{0, 0, 0}, Case{0x40, 0, 0}}) {
+       {Case{1 + 8, 0, 1}, Case{1 + 8, 1, 8}, Case{0x3FF, 7, 256}, Case{0, 0, 0}, Case{0x40, 0, 0}}) {
     TWFerrorEvent error;
     error.text = "Belt";
     error.flags = one.flags;

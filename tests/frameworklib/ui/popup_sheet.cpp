@@ -1,175 +1,155 @@
-// Draws every window that opens over the panel, to look at: popup_sheet DATA_FOLDER PICTURE_FOLDER [WIDTH
-// HEIGHT]
+// Draws the windows that open over the panel, each into a picture, to look at them in a skin:
+// popup_sheet DATA_FOLDER PICTURE_FOLDER [WIDTH HEIGHT]
 #include <QApplication>
 #include <QTimer>
 #include <clocale>
 #include <cstdio>
+#include <cstdlib>
 #include <functional>
 #include <string>
+#include <string_view>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/parm.h"
-#include "frameworklib/core/upward.h"
 #include "frameworklib/ui/page.h"
 #include "frameworklib/ui/panel.h"
 #include "frameworklib/ui/skin.h"
 
 namespace {
 
+constexpr int firstCharacterKey = 10009;
+constexpr int capsLockKey = 10006;
+
 class Panel : public TWFpanel {
-  void OnCommand(int, int, bool) override {}
+  void OnCommand(int /*id*/, int /*param*/, bool /*onCommandThread*/) override {}
 };
 
-class Page : public TWFpage {
- public:
-  using TWFpage::TWFpage;
-  void DeclareControls(TWFpage& target, bool) override {
-    ClearControls();
-    AddControls(target, 8, 1, 0, 0, 0, 1, 1, "", UI_BUTTON | UI_CENTER, 100, "B",
-                {"Start", "Stop", "Media", "Inks", "Belt", "Heads", "Log", "Off"});
-    AddControls(target, 4, 0, 1, 0, 2, 2, 1, "", UI_EDIT | UI_FONT_SMALL, 110, "E",
-                {"Speed", "Width", "Gap", "Name"});
-    AddControls(target, 4, 2, 0, 0, 9, 2, 1, "", UI_BUTTON | UI_CENTER, 120, "F",
-                {"Left", "Right", "Up", "Down"});
-  }
+constexpr TWFdeclaration panelControls[] = {
+    {.id = 100,
+     .count = 8,
+     .style = UI_BUTTON | UI_CENTER,
+     .stepX = 1,
+     .width = 1,
+     .height = 1,
+     .caption = "Start|Stop|Media|Inks|Belt|Heads|Log|Off"},
+    {.id = 110,
+     .count = 4,
+     .style = UI_EDIT | UI_FONT_SMALL,
+     .stepY = 1,
+     .y = 2,
+     .width = 2,
+     .height = 1,
+     .caption = "Speed|Width|Time|Name"},
 };
-class Keypad : public TWFpage {
+
+/// Controls beside a number keypad, and in a frame of their own.
+class SmallPage : public TWFpage {
  public:
-  using TWFpage::TWFpage;
-  void DeclareControls(TWFpage& target, bool) override {
+  SmallPage(std::string_view name, double x, double y) : TWFpage(name), x_(x), y_(y) {}
+  void DeclareControls(TWFpage& target, bool /*embedded*/) override {
     ClearControls();
-    AddControls(target, 1, 0, 0, 0, 9, 3, 1, "", UI_BUTTON | UI_LEFT | UI_FONT_MEDIUM, 207, "C",
-                {"Current position"});
-    AddControls(target, 4, 0, 1, 7, 6, 1, 1, "Arrow_up", UI_BUTTON | UI_MOMENTARY, 210, "J", {""});
+    AddControls(target, 4, 0, 1, x_, y_, 1, 1, "Arrow_up", UI_BUTTON, 200, "ID_JOG", {""});
   }
+
+ private:
+  const double x_, y_;
 };
-class Washer : public TWFpage {
- public:
-  using TWFpage::TWFpage;
-  void DeclareControls(TWFpage& target, bool) override {
-    ClearControls();
-    AddControls(target, 4, 0, 1, 0.1, 0.2, 1.8, 0.8, "", UI_BUTTON | UI_CENTER, 230, "W",
-                {"Water", "Brush", "Blade", "Air"});
-  }
-};
+
+/// Opens a window, lets `act` use it, takes the picture and closes it.
+void Take(const std::string& file, const std::function<void()>& open,
+          const std::function<void(TWFwnd&)>& act) {
+  QTimer::singleShot(0, [&] {
+    auto& window = dynamic_cast<TWFwnd&>(*ThePanel->children().back());
+    if (act) act(window);
+    if (!ThePanel->grab().save(QString::fromStdString(file))) std::perror(file.c_str());
+    window.EndModal(0);
+  });
+  open();
+}
+
+std::function<void(TWFwnd&)> Type(std::string_view text) {
+  return [text](TWFwnd& keyboard) {
+    for (const char c : text) keyboard.OnCommand(firstCharacterKey + c, 0, false);
+  };
+}
+
+std::vector<std::string> Choices(int count, const std::string& text) {
+  std::vector<std::string> choices;
+  for (int i = 1; i <= count; ++i) choices.push_back(text + " " + std::to_string(i));
+  return choices;
+}
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  qputenv("QT_QPA_PLATFORM", "offscreen");
+  if (argc != 3 && argc != 5) {
+    std::fputs("popup_sheet DATA_FOLDER PICTURE_FOLDER [WIDTH HEIGHT]\n", stderr);
+    return 2;
+  }
+  if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
   const QApplication application(argc, argv);
   std::setlocale(LC_NUMERIC, "C");
   TWFapp app;
   app.dataFolder = argv[1];
-  Page page("Page");
-  Keypad keypad("Keypad");
-  Washer washer("Washer");
-  Upward.findPage = &TWFpage::Find;
+  TWFpage page("Panel", panelControls);
+  SmallPage keypad("Keypad", 7, 6);
+  const SmallPage washer("Washer", 0, 0);
   TWFparm speed("", 0, 25, 100, TWFunbound<int>, 110, "%.0lf m/min");
-  TWFparm width("Media.Width", -1000, 1625.5, 5000, TWFunbound<double>, 111, "%.1lf");
-  TWFparm name("Media.Name", "Curtain, blue flowers", nullptr, 113);
+  TWFparm width("", -1000, 1625.5, 5000, TWFunbound<double>, 111, "%.1lf");
   TWFparm time("", "083000", nullptr, 112, "%T");
+  TWFparm name("", "Curtain, blue", nullptr, 113);
+  width.SetHelpPage(&keypad);
+
   Panel panel;
-  if (argc > 4) panel.SetDesignSize(std::atoi(argv[3]), std::atoi(argv[4]), 8, 10);
+  if (argc == 5) panel.SetDesignSize(std::atoi(argv[3]), std::atoi(argv[4]), 8, 10);
   UI_LoadFonts();
   UI_LoadSkinImages();
   panel.show();
-  panel.ShowPage("Page");
+  panel.ShowPage("Panel");
 
-  const auto shoot = [&](const std::string& file, const std::function<void()>& open,
-                         const std::function<void()>& then = {}) {
-    QTimer::singleShot(0, [&, file] {
-      if (then) then();
-      QCoreApplication::processEvents();
-      panel.grab().save(QString::fromStdString(std::string(argv[2]) + "/" + file + ".png"));
-      for (QObject* child : panel.children())
-        if (auto* wnd = dynamic_cast<TWFwnd*>(child)) wnd->EndModal(0);
-    });
-    open();
-  };
-  const auto top = [&]() -> TWFwnd& {
-    TWFwnd* found = nullptr;
-    for (QObject* child : panel.children())
-      if (auto* wnd = dynamic_cast<TWFwnd*>(child)) found = wnd;
-    return *found;
-  };
-  shoot("confirm", [&] { panel.ConfirmBox("Switch the machine off?", {"<No>  ", "<Yes>  "}); });
-  shoot("confirm3", [&] {
-    panel.ConfirmBox("The carriage is not at home|Move it by hand|Then go on", {"No", "Yes"});
-  });
-  shoot("confirmicons", [&] {
-    panel.ConfirmBox("Use the new media profile?", {"No", "Yes"}, {"Icon_Trash", "Icon_Add"});
-  });
-  shoot("error1", [&] {
-    panel.ErrorBox(
-        "Inverter of the belt: the output current is too high. Check the load and the supply, then try "
-        "again.",
-        "#514,U3:0,1", {"<Retry>", "<Ignore>"});
-  });
-  TWFerrorEvent all;
-  all.text = "Something is wrong with everything.";
-  all.idText = "#1,U99,A2:0,1,2";
-  all.flags = 0x3FF;
-  shoot("error8", [&] { panel.ShowErrorDialog(all); });
+  TWFerrorEvent error;
+  error.text = "The inverter of the belt reports an overload. Look whether the media is caught, then go on.";
+  error.idText = "#514,U3:0,1";
+  error.flags = 0x1FF;
   std::string longText;
-  for (int i = 0; i < 60; ++i) longText += "word" + std::to_string(i) + " ";
-  shoot("errorlong", [&] {
-    panel.ErrorBox(longText, "#514,U3:0,1", {"<Continue with the next swath>", "<Retry>"});
-  });
-  shoot("info", [&] { panel.InfoBox("Please,\nRESTART the machine\n(TURNING OFF)!", {"Ok"}); });
-  shoot("infoverylong", [&] { panel.InfoBox(longText + longText + longText, {"Ok"}); });
-  shoot("infopath", [&] {
-    panel.InfoBox("Saved:\nD:/Jobs/2024/Customers/Tessitura-Lombarda/Curtain_blue_flowers_final_v2.tif",
-                  {"Ok"});
-  });
-  shoot(
-      "number", [&] { panel.ShowKeyboard("<Speed>", speed, false); },
-      [&] {
-        for (const char c : {'2', '5'}) top().OnCommand(10009 + c, 0, false);
-      });
-  shoot("numberopen", [&] { panel.ShowKeyboard("<Width>", width, false); });
-  width.SetHelpPage(&keypad);
-  shoot("numberpage", [&] { panel.ShowKeyboard("<Width>", width, false); });
-  shoot("text", [&] { panel.ShowKeyboard("<Name>", name, false); });
-  shoot(
-      "textupper", [&] { panel.ShowKeyboard("<Name>", name, false); },
-      [&] {
-        top().OnCommand(10006, 0, false);
-        for (const char c : {'A', 'B'}) top().OnCommand(10009 + c, 0, false);
-      });
-  shoot(
-      "textlong", [&] { panel.ShowKeyboard("<Name>", name, false); },
-      [&] {
-        for (int i = 0; i < 60; ++i) top().OnCommand(10009 + 'W', 0, false);
-      });
-  shoot(
-      "time", [&] { panel.ShowKeyboard("<Time>", time, false); },
-      [&] {
-        for (const char c : {'1', '2'}) top().OnCommand(10009 + c, 0, false);
-      });
-  TWFparm entry("", "", nullptr, 0);
-  shoot(
-      "password", [&] { panel.ShowKeyboard("Enter password", entry, true); },
-      [&] {
-        for (const char c : {'a', 'b', 'c'}) top().OnCommand(10009 + c, 0, false);
-      });
-  const auto list = [](int count, const std::string& text) {
-    std::vector<std::string> items;
-    for (int i = 0; i < count; ++i) items.push_back(text + " " + std::to_string(i + 1));
-    return items;
+  for (const std::string& word : Choices(90, "word")) longText += word + ' ';
+  const auto list = [&](int field, std::string_view title, const std::vector<std::string>& choices) {
+    return
+        [&panel, field, title, choices] { UI_ShowPopup(&panel.Widget(field), title, choices, nullptr, 35); };
   };
-  shoot("list5", [&] { UI_ShowPopup(&panel.Widget(110), "<Speed>", list(5, "Fast"), nullptr, 35); });
-  shoot("list30", [&] { UI_ShowPopup(&panel.Widget(110), "<Speed>", list(30, "Fast"), nullptr, 35); });
-  shoot("list30right", [&] { UI_ShowPopup(&panel.Widget(107), "<Speed>", list(30, "Fast"), nullptr, 35); });
-  shoot("list200", [&] {
-    UI_ShowPopup(&panel.Widget(113), "<Speed>", list(200, "A rather long name of a media profile"), nullptr,
-                 35);
-  });
-  shoot("listwide",
-        [&] { UI_ShowPopup(&panel.Widget(113), "<Speed>", list(5, std::string(150, 'w')), nullptr, 35); });
-  shoot("listempty", [&] { UI_ShowPopup(&panel.Widget(113), "<Speed>", {}, nullptr, 35); });
-  shoot("float", [&] { panel.OpenFloatingPage("Washer"); });
-  shoot("floatgiven", [&] { panel.OpenFloatingPage("Washer", 2.05, 4.6); });
+
+  struct Scene {
+    const char* file;
+    std::function<void()> open;
+    std::function<void(TWFwnd&)> act = {};
+  };
+  const Scene scenes[] = {
+      {"confirm",
+       [&] {
+         panel.ConfirmBox("Switch the machine off?", {"No", "Yes"});
+       }},
+      {"confirm_icons",
+       [&] {
+         panel.ConfirmBox("Keep it?", {"No", "Yes"}, {"Icon_Trash", "Icon_Add"});
+       }},
+      {"error", [&] { panel.ShowErrorDialog(error); }},
+      {"info", [&] { panel.InfoBox("Please,\nRESTART the machine\n(TURNING OFF)!", {"Ok"}); }},
+      {"info_long", [&] { panel.InfoBox(longText, {"Continue with the next swath"}); }},
+      {"number", [&] { panel.ShowKeyboard("Speed", speed, false); }, Type("42")},
+      {"number_page", [&] { panel.ShowKeyboard("Width", width, false); }},
+      {"time", [&] { panel.ShowKeyboard("Time", time, false); }, Type("12")},
+      {"text", [&] { panel.ShowKeyboard("Name", name, false); }, Type(" roses")},
+      {"text_upper", [&] { panel.ShowKeyboard("Name", name, false); },
+       [](TWFwnd& keyboard) { keyboard.OnCommand(capsLockKey, 0, false); }},
+      {"password", [&] { panel.ShowKeyboard("Enter password", name, true); }, Type("abc")},
+      {"list", list(110, "Speed", Choices(5, "Pass"))},
+      {"list_columns", list(110, "Speed", Choices(30, "Pass"))},
+      {"list_pages", list(107, "Speed", Choices(200, "Media profile"))},
+      {"list_wide", list(113, "", Choices(5, std::string(150, 'w')))},
+      {"page", [&] { panel.OpenFloatingPage("Washer"); }},
+  };
+  for (const Scene& scene : scenes) {
+    Take(std::string(argv[2]) + "/" + scene.file + ".png", scene.open, scene.act);
+  }
   panel.DisplayPage(nullptr);
-  return 0;
 }

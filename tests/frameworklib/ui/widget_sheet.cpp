@@ -1,18 +1,17 @@
-// Draws every kind of widget in every state into one picture, to be looked at:
-//   widget_sheet DATA_FOLDER PICTURE.png
-// DATA_FOLDER holds the folder "Skins".
-#include <QApplication>
+// Draws every kind of widget in every state into one picture, to be looked at.
 #include <QImage>
 #include <array>
-#include <clocale>
 #include <cstdio>
 #include <deque>
+#include <filesystem>
 #include <functional>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/page.h"
 #include "frameworklib/ui/panel.h"
 #include "frameworklib/ui/skin.h"
+#include "offscreen_application.h"
+#include "platform/process.h"
 
 namespace {
 
@@ -118,7 +117,7 @@ int DrawLamps(Sheet& sheet, int y) {
   };
   for (const LampRow& row : {LampRow{"lamps, off", UI_LED | UI_FONT_SMALL, 0},
                              {"lamps, on", UI_LED | UI_FONT_SMALL, 1},
-                             {"small, at the right", UI_LED | UI_SMALL | UI_RIGHT, 1},
+                             {"small, mirrored", UI_LED | UI_SMALL | UI_RIGHT, 1},
                              {"on buttons", UI_BUTTON | UI_BOTTOMLEFT, 1}}) {
     const int height = (row.style & UI_KIND_MASK) == UI_BUTTON ? 44 : 20;
     sheet.Add(8, y, left - 16, height, row.title, "", UI_LABEL | UI_LEFT);
@@ -162,28 +161,27 @@ void DrawLists(Sheet& sheet, int y) {
     sheet.Add(left + 470 + static_cast<int>(i % 4) * 122, y + 100 + static_cast<int>(i / 4) * 40, 118, 36,
               alignments[i], "", UI_BUTTON | i << 6 | UI_FONT_SMALL);
   }
-  sheet.Add(left + 200, y + 110, 250, 59, "Printing", "", UI_LABEL | UI_LEFT | UI_SHADOW | UI_FONT_HUGE);
+  sheet.Add(left + 200, y + 105, 130, 50, "Printing", "", UI_LABEL | UI_LEFT | UI_SHADOW | UI_FONT_BIG);
+  sheet.Add(left + 340, y + 110, 99, 44, "Ok", "", UI_BUTTON | UI_CENTER | UI_SHADOW | UI_FONT_MEDIUM);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc != 3) {
-    std::fputs("widget_sheet DATA_FOLDER PICTURE.png\n", stderr);
+  if (argc != 2) {
+    std::fputs("widget_sheet PICTURE.png\n", stderr);
     return 2;
   }
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  const QApplication application(argc, argv);
-  std::setlocale(LC_NUMERIC, "C");
+  const OffscreenApplication application;
   TWFapp app;
-  app.dataFolder = argv[1];
-  UI_LoadFonts();
-  UI_LoadSkinImages();
+  app.dataFolder = std::filesystem::path(plat::program_path()).parent_path().parent_path() / "data";
 
   Sheet sheet;
+  UI_LoadFonts();
+  UI_LoadSkinImages();
   sheet.Background().DrawBitmapStretched(0, 0, sheetWidth, sheetHeight, UI_Skin()->background, 255);
   sheet.RestoreBackground(0, 0, 0, 0);
   DrawLists(sheet, DrawLamps(sheet, DrawStates(sheet)));
   sheet.RedrawWidgets();
-  return sheet.Composition().Picture().save(argv[2]) ? 0 : 1;
+  return sheet.Composition().Picture().save(argv[1]) ? 0 : 1;
 }

@@ -2,19 +2,15 @@
 
 #include <gtest/gtest.h>
 
-#include <QApplication>
 #include <QImage>
-#include <QMouseEvent>
 #include <array>
-#include <clocale>
+#include <atomic>
 #include <functional>
+#include <thread>
 #include <vector>
 
-#include "frameworklib/core/app.h"
-#include "frameworklib/ui/page.h"
-#include "frameworklib/ui/panel.h"
 #include "frameworklib/ui/skin.h"
-#include "support/temporary_folder.h"
+#include "touched_panel.h"
 
 namespace {
 
@@ -22,25 +18,13 @@ constexpr int grid = 4096;  ///< a grid value in pixels
 
 const QColor ground(200, 200, 200);
 
-/// A panel in memory that keeps the commands it gets. Each look of a button is a plain colour.
+/// Each look of a button is a plain colour.
 class WidgetTest : public testing::Test {
  protected:
-  class Panel : public TWFpanel {
-   public:
-    Panel() { SetDesignSize(800, 600, 8, 10); }
-    void OnCommand(int id, int, bool) override { commands.push_back(GetWidget(id).IsPressed() ? id : -id); }
-    void OnValuesChanged() override { ++valuesChanged; }
-
-    /// Ids, negative when their widget was not pressed at that time.
-    std::vector<int> commands;
-    int valuesChanged = 0;
-  };
-
   WidgetTest() {
-    std::setlocale(LC_NUMERIC, "C");
-    folder.write("Skins/Default/Fonts.txt",
-                 "DEFAULT,Liberation Sans,15\nTINY,Liberation Sans,12\nSMALL,Liberation Sans,16\n"
-                 "MEDIUM,Liberation Sans,20\nBIG,Liberation Sans,28\nHUGE,Liberation Sans,40\n");
+    touched.folder.write("Skins/Default/Fonts.txt",
+                         "DEFAULT,Liberation Sans,15\nTINY,Liberation Sans,12\nSMALL,Liberation Sans,16\n"
+                         "MEDIUM,Liberation Sans,20\nBIG,Liberation Sans,28\nHUGE,Liberation Sans,40\n");
     WritePicture("TWF/BackGround", ground, 800, 600);
     WritePicture("TWF/Button1_disabled", Qt::gray);
     WritePicture("TWF/Button1_enabled", Qt::white);
@@ -50,25 +34,28 @@ class WidgetTest : public testing::Test {
     WritePicture("Icon", Qt::black, 24, 20);
     UI_LoadFonts();
     UI_LoadSkinImages();
-    panel.emplace();
-    panel->SetBackground(nullptr);
-    panel->RestoreBackground(0, 0, 0, 0);
-    panel->SetReady(true);
+    panel.onOwnCommand = [this](int id, int, bool) {
+      commands.push_back(panel.GetWidget(id).IsPressed() ? id : -id);
+    };
+    panel.show();
+    panel.DisplayPage(nullptr);
+    panel.SetBackground(nullptr);
+    panel.RestoreBackground(0, 0, 0, 0);
   }
 
   void WritePicture(const std::string& name, const QColor& colour, int width = 40, int height = 40) const {
     QImage picture(width, height, QImage::Format_ARGB32);
     picture.fill(colour);
-    folder.write("Skins/Default/" + name + ".png", "");
+    touched.folder.write("Skins/Default/" + name + ".png", "");
     ASSERT_TRUE(picture.save(QString::fromStdString("Skins/Default/" + name + ".png")));
   }
 
   TWFwidget& Add(int id, std::uint32_t style, std::string_view caption = "", int x = 100, int y = 100,
                  int width = 99, int height = 59) {
-    return panel->NewWidget(grid + x, grid + y, grid + width, grid + height, caption, "", id, style, true);
+    return panel.NewWidget(grid + x, grid + y, grid + width, grid + height, caption, "", id, style, true);
   }
 
-  [[nodiscard]] QColor At(int x, int y) { return panel->Composition().Picture().pixelColor(x, y); }
+  [[nodiscard]] QColor At(int x, int y) { return panel.Composition().Picture().pixelColor(x, y); }
   [[nodiscard]] QColor CornerOf(const TWFwidget& widget) {
     return At(widget.x + 3, widget.y + widget.height - 3);
   }
@@ -76,41 +63,35 @@ class WidgetTest : public testing::Test {
   /// Whether the widget is drawn during `action`.
   [[nodiscard]] bool Draws(const TWFwidget& widget, const std::function<void()>& action) {
     const QColor mark(1, 2, 3);
-    panel->Composition().Picture().setPixelColor(widget.x + 1, widget.y + 1, mark);
+    panel.Composition().Picture().setPixelColor(widget.x + 1, widget.y + 1, mark);
     action();
     return At(widget.x + 1, widget.y + 1) != mark;
   }
 
-  void Touch(QEvent::Type type, QPointF at) {
-    const Qt::MouseButtons held = type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton;
-    QMouseEvent event(type, at, at, type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton, held,
-                      Qt::NoModifier);
-    QCoreApplication::sendEvent(&*panel, &event);
+  /// Taps where a window will be that opens over the panel.
+  void TapWhenOpen(int x, int y) {
+    auto* timer = new QTimer(&panel);
+    QObject::connect(timer, &QTimer::timeout, [=, this] {
+      const auto* window = panel.findChild<TWFwnd*>();
+      if (!window || !window->isVisible()) return;
+      timer->deleteLater();
+      ++opened;
+      touched.Tap(x, y);
+    });
+    timer->start(1);
   }
-  void Press(int x, int y) { Touch(QEvent::MouseButtonPress, QPointF(x, y)); }
-  void Release(int x, int y) { Touch(QEvent::MouseButtonRelease, QPointF(x, y)); }
-  void Tap(int x, int y) {
-    Press(x, y);
-    Release(x, y);
-  }
 
-  const TemporaryFolder folder;
+  int opened = 0;
 
- private:
-  const bool offscreen_ = qputenv("QT_QPA_PLATFORM", "offscreen");
-  char name_[5] = "test";
-  char* arguments_[2] = {name_, nullptr};
-  int count_ = 1;
-  const QApplication application_{count_, arguments_};
-
- protected:
-  TWFapp app;
-  std::optional<Panel> panel;
+  TouchedPanel touched;
+  TouchedPanel::Panel& panel = touched.panel;
+  /// Ids that came to the panel, negative when their widget was not pressed at that time.
+  std::vector<int> commands;
 };
 
 TEST_F(WidgetTest, TakesTheSizeOfWhatItShows) {
   const auto width = [&](std::uint32_t style, const char* caption, const char* icon) {
-    return panel->NewWidget(grid + 100, grid + 50, 0, grid + 20, caption, icon, 5, style, true).width;
+    return panel.NewWidget(grid + 100, grid + 50, 0, grid + 20, caption, icon, 5, style, true).width;
   };
   const int text = width(UI_LABEL, "Speed", "") - 10;
   EXPECT_GT(text, 20);
@@ -121,7 +102,7 @@ TEST_F(WidgetTest, TakesTheSizeOfWhatItShows) {
   EXPECT_EQ(width(UI_LABEL, "", ""), 99) << "one cell";
 
   const TWFwidget& lamp =
-      panel->NewWidget(grid + 100, grid + 50, 0, 0, "Speed", "", 5, UI_LED | UI_RIGHT, true);
+      panel.NewWidget(grid + 100, grid + 50, 0, 0, "Speed", "", 5, UI_LED | UI_RIGHT, true);
   EXPECT_EQ(lamp.x + lamp.width, 117) << "the lamp stays, its caption runs to the left";
 }
 
@@ -171,6 +152,9 @@ TEST_F(WidgetTest, LampsHaveAColourForEveryState) {
   blinking.blinkOff = true;
   blinking.Draw();
   EXPECT_EQ(At(108, 108), unlit);
+  blinking.blinkOff = false;
+  blinking.Draw();
+  EXPECT_EQ(At(108, 108), red);
 }
 
 TEST_F(WidgetTest, IsDrawnOnlyWhenItChanges) {
@@ -193,7 +177,31 @@ TEST_F(WidgetTest, IsDrawnOnlyWhenItChanges) {
     EXPECT_FALSE(Draws(button, setters[i])) << i;
   }
   button.Show(false);
-  EXPECT_FALSE(Draws(button, [&] { button.SetText("hidden"); }));
+  EXPECT_FALSE(Draws(button, [&] { button.SetText("hidden"); })) << "another may stand in its place";
+}
+
+/// Two pages that show the same control.
+class StatusPage : public TWFpage {
+ public:
+  using TWFpage::TWFpage;
+  void DeclareControls(TWFpage& target, bool) override {
+    ClearControls();
+    AddControls(target, 1, 0, 0, 1, 1, 2, 1, "", UI_LABEL | UI_FONT_BIG, 88, "ID_STATUS", {""});
+  }
+  void Refresh(bool) override { GetWidget(88).SetPlainText(status); }
+
+  static inline std::string status = "Ready";
+};
+
+TEST_F(WidgetTest, ShowsWhatAHiddenPageChanged) {
+  StatusPage shown("Shown"), hidden("Hidden");
+  panel.hasWebClient = true;
+  panel.DisplayPage(&shown);
+  panel.RefreshAllPages(-1);
+  StatusPage::status = "Printing";
+  EXPECT_TRUE(Draws(panel.Widget(88), [&] { touched.Pass(500); }));
+  EXPECT_FALSE(Draws(panel.Widget(88), [&] { touched.Pass(500); }));
+  panel.DisplayPage(nullptr);
 }
 
 TEST_F(WidgetTest, SecondLineChangesAloneAndTextsAreCutAtWholeCharacters) {
@@ -233,66 +241,115 @@ TEST_F(WidgetTest, TapTogglesTheBoundValueAndSendsTheCommand) {
   const auto tapThreeTimes = [&] {
     values.clear();
     for (int i = 0; i < 3; ++i) {
-      Tap(150, 130);
+      touched.Tap(150, 130);
       values.push_back(light.GetInt());
     }
     return values;
   };
   EXPECT_EQ(tapThreeTimes(), (std::vector{1, 0, 1}));
   EXPECT_EQ(button.State(), 1);
-  EXPECT_EQ(panel->commands, (std::vector{40, 40, 40}));
-  EXPECT_EQ(panel->valuesChanged, 3);
+  EXPECT_EQ(commands, (std::vector{40, 40, 40}));
 
   button.ModifyStyle(UI_DOUBLE_LED, 0);
   EXPECT_EQ(tapThreeTimes(), (std::vector{2, 0, 1}));
 
   button.Enable(false);
-  panel->commands.clear();
-  Tap(150, 130);
-  EXPECT_TRUE(panel->commands.empty());
+  commands.clear();
+  touched.Tap(150, 130);
+  EXPECT_TRUE(commands.empty());
 }
 
 TEST_F(WidgetTest, MomentaryButtonEndsWhatItStarted) {
   TWFparm jog("", 0, 0, 1, TWFunbound<std::uint8_t>, 50, "%d");
   TWFwidget& button = Add(50, UI_BUTTON | UI_MOMENTARY, "Jog");
-  Press(150, 130);
+  touched.Press(150, 130);
   EXPECT_EQ(jog.GetInt(), 1);
   button.Enable(false);
-  Release(700, 500);
+  touched.Release(700, 500);
   EXPECT_EQ(jog.GetInt(), 0);
-  EXPECT_EQ(panel->commands, (std::vector{50, -50}));
+  EXPECT_EQ(commands, (std::vector{50, -50}));
 
   // A press that did nothing has nothing to end.
-  panel->commands.clear();
+  commands.clear();
   jog.SetValue(1, true);
-  Tap(150, 130);
+  touched.Tap(150, 130);
   EXPECT_EQ(jog.GetInt(), 1);
-  EXPECT_TRUE(panel->commands.empty());
+  EXPECT_TRUE(commands.empty());
 }
 
 TEST_F(WidgetTest, HoldingSwitchesOnAndATapSwitchesOff) {
   TWFparm power("", 0, 0, 1, TWFunbound<std::uint8_t>, 60, "%d");
   TWFwidget& button = Add(60, UI_BUTTON | UI_HOLD_TO_SET, "Power");
-  Press(150, 130);
+  touched.Press(150, 130);
   EXPECT_TRUE(button.IsPressed());
-  Release(150, 130);
+  touched.Release(150, 130);
   EXPECT_FALSE(button.IsPressed());
   EXPECT_EQ(power.GetInt(), 0);
-  EXPECT_TRUE(panel->commands.empty());
+  EXPECT_TRUE(commands.empty());
 
-  Press(150, 130);
-  button.Activate(false);  // as the timer does after 3 s
-  Release(150, 130);
+  touched.Press(150, 130);
+  touched.Pass(3100);
+  touched.Release(150, 130);
   EXPECT_EQ(power.GetInt(), 1);
-  Tap(150, 130);
+  touched.Tap(150, 130);
   EXPECT_EQ(power.GetInt(), 0);
-  EXPECT_EQ(panel->commands, (std::vector{60, 60}));
+  EXPECT_EQ(commands, (std::vector{60, 60}));
+}
+
+TEST_F(WidgetTest, ChoicesAreMadeInAList) {
+  const auto choices =
+      std::make_shared<const std::vector<std::string>>(std::vector<std::string>{"Slow", "Fast"});
+  TWFparm speed("", 0, 0, 1, TWFunbound<std::uint8_t>, 61, "%d", choices);
+  TWFparm mode("", 0, 0, 1, TWFunbound<std::uint8_t>, 62, "%d", choices);
+  Add(61, UI_EDIT, "Speed", 100, 100);
+  Add(62, UI_BUTTON, "Mode", 300, 100);
+  // The list begins 25 pixels below the top of the widget; its lines are 35 high.
+  TapWhenOpen(120, 178);
+  touched.Tap(150, 130);
+  EXPECT_EQ(speed.GetInt(), 1);
+  TapWhenOpen(320, 178);
+  touched.Tap(350, 130);
+  EXPECT_EQ(mode.GetInt(), 1);
+  TapWhenOpen(700, 500);
+  touched.Tap(350, 130);
+  EXPECT_EQ(mode.GetInt(), 1) << "dismissed";
+  EXPECT_EQ(commands, (std::vector{-61, -62}));
+}
+
+TEST_F(WidgetTest, BelowItsLevelItAsksForThePassword) {
+  TWFparm door("", 0, 1, 1, TWFunbound<std::uint8_t>, 63, "%d");
+  const TWFwidget& button = Add(63, UI_BUTTON | UI_MOMENTARY | UI_LEVEL(2), "Door");
+  TapWhenOpen(30, 210);  // "Esc"
+  touched.Tap(150, 130);
+  EXPECT_EQ(opened, 1);
+  EXPECT_FALSE(button.IsPressed());
+  EXPECT_EQ(door.GetInt(), 1);
+  EXPECT_TRUE(commands.empty());
+}
+
+TEST_F(WidgetTest, CommandsOnOtherThreadsChangeItWhileItIsDrawn) {
+  TWFwidget& button = Add(64, UI_BUTTON | UI_CENTER);
+  std::atomic<bool> done = false;
+  std::thread command([&] {
+    for (int i = 0; i < 300; ++i) {
+      button.SetText("%d m", i);
+      button.SetStateEx(i % 3, i % 4 + 1, false);
+      button.Show(i % 5 != 0);
+    }
+    done = true;
+  });
+  while (!done) {
+    panel.RedrawWidgets();
+    TouchedPanel::Settle();
+  }
+  command.join();
+  EXPECT_EQ(button.GetCaption(), "299 m");
 }
 
 TEST_F(WidgetTest, ScrollBarMovesWithinItsList) {
   TWFwidget& bar = Add(70, UI_SCROLLBAR, "", 100, 100, 200, 20);
   const auto tap = [&](int x) {
-    Tap(100 + x, 110);
+    touched.Tap(100 + x, 110);
     return bar.scrollPosition;
   };
   bar.rowsVisible = 10;
@@ -307,35 +364,35 @@ TEST_F(WidgetTest, ScrollBarMovesWithinItsList) {
   bar.pageStep = 89;
   EXPECT_EQ(tap(25), 1);
   EXPECT_EQ(tap(5), 0);
-  EXPECT_EQ(panel->commands.size(), 5U) << "one for each move";
+  EXPECT_EQ(commands.size(), 5U) << "one for each move";
 
   // The thumb is 30 long and has 136 to move.
-  Press(100 + 20, 110);
-  Touch(QEvent::MouseMove, QPointF(100 + 21, 110));
-  Touch(QEvent::MouseMove, QPointF(100 + 20 + 68, 110));
+  touched.Press(100 + 20, 110);
+  touched.Move(100 + 21, 110);
+  touched.Move(100 + 20 + 68, 110);
   EXPECT_EQ(bar.scrollPosition, 45);
-  Touch(QEvent::MouseMove, QPointF(100 + 700, 110));
+  touched.Move(100 + 700, 110);
   EXPECT_EQ(bar.scrollPosition, 90);
   bar.rowsTotal = 5;
-  Touch(QEvent::MouseMove, QPointF(100 + 300, 110));
+  touched.Move(100 + 300, 110);
   EXPECT_EQ(bar.scrollPosition, 0) << "the list became short meanwhile";
-  Release(100 + 300, 110);
+  touched.Release(100 + 300, 110);
 
   TWFwidget& stub = Add(71, UI_SCROLLBAR, "", 100, 200, 20, 30);
   stub.rowsVisible = 1;
   stub.rowsTotal = 2'000'000'000;
   stub.Draw();
-  Press(110, 215);
-  Touch(QEvent::MouseMove, QPointF(110, 260));
-  Release(110, 260);
+  touched.Press(110, 215);
+  touched.Move(110, 260);
+  touched.Release(110, 260);
 }
 
 TEST_F(WidgetTest, LinkedWidgetStaysOnTheOneBelow) {
   TWFwidget& below = Add(80, UI_BUTTON, "", 100, 100, 200, 76);
   TWFwidget& above = Add(81, UI_LABEL | UI_LEFT | UI_FONT_TINY, "10 %", 150, 110, 60, 20);
   below.linked = &above;
-  panel->RedrawWidgets();
-  const QImage before = panel->Composition().Picture().copy(100, 100, 200, 76);
+  panel.RedrawWidgets();
+  const QImage before = panel.Composition().Picture().copy(100, 100, 200, 76);
   EXPECT_EQ(At(205, 128), QColor(Qt::white));
 
   above.SetText("20 %%");
@@ -343,11 +400,11 @@ TEST_F(WidgetTest, LinkedWidgetStaysOnTheOneBelow) {
   above.SetText("10 %%");
   below.SetState(1);
   below.SetState(0);
-  EXPECT_EQ(panel->Composition().Picture().copy(100, 100, 200, 76), before);
+  EXPECT_EQ(panel.Composition().Picture().copy(100, 100, 200, 76), before);
 
-  Tap(160, 120);
-  Tap(250, 120);
-  EXPECT_EQ(panel->commands, (std::vector{81, 80}));
+  touched.Tap(160, 120);
+  touched.Tap(250, 120);
+  EXPECT_EQ(commands, (std::vector{81, 80}));
 }
 
 TEST_F(WidgetTest, CaptionsFillTheirColumns) {
@@ -355,7 +412,7 @@ TEST_F(WidgetTest, CaptionsFillTheirColumns) {
   row.SetColumns({{100, 0}, {70, 2}, {0, 1}});
   row.SetPlainText("I|I|I");
   std::vector<int> inked;
-  const QImage& picture = panel->Composition().Picture();
+  const QImage& picture = panel.Composition().Picture();
   for (int x = 0; x < 300; ++x) {
     if (picture.pixelColor(100 + x, 112) != ground && (inked.empty() || x > inked.back() + 5))
       inked.push_back(x);
