@@ -160,7 +160,7 @@ class TWFwidget {
   void PressButton(bool remote);
   void EditValue();
   void ToggleValue();
-  void ShowPressed();
+  void ShowPressed(bool pressed);
 
   // Drawing.
   [[nodiscard]] Look CurrentLook() const;

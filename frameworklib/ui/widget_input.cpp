@@ -17,7 +17,7 @@ void TWFwidget::OnPress(int px, int py) {
   if (Kind() == UI_SCROLLBAR) return PressScrollBar(px, py);
   if (enabled_ && IsAccessible() && NeedsLongPress()) {
     window->StartLongPress();
-    return ShowPressed();
+    return ShowPressed(true);
   }
   Activate(false);
 }
@@ -57,7 +57,7 @@ void TWFwidget::PressButton(bool remote) {
       if (!HasChoices()) ToggleValue();
       window->OnValuesChanged();
     }
-    ShowPressed();
+    ShowPressed(true);
   }
   // Before the command, during which the release may come.
   subscribers.QueueFlag(true);
@@ -70,9 +70,9 @@ void TWFwidget::ToggleValue() {
   parameter->SetValue(hasThree ? (value == 0 || value == 1 ? value + 1 : 0) : parameter->IsZero(), true);
 }
 
-void TWFwidget::ShowPressed() {
+void TWFwidget::ShowPressed(bool pressed) {
   const auto lock = Lock();
-  pressed_ = true;
+  pressed_ = pressed;
   Redraw();
 }
 
@@ -98,7 +98,7 @@ void TWFwidget::OnRelease(bool remote) {
   }
   const bool ends = std::exchange(started_, false) && (style & UI_MOMENTARY) != 0;
   if (ends && parameter) parameter->SetValue(0, true);
-  Change(pressed_, false);
+  ShowPressed(false);
   if (!ends) return;
   // A page that is no longer shown must hear of the end as well.
   window->DispatchCommand(id, style, remote || !listed);
