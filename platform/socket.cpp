@@ -15,8 +15,10 @@ namespace plat {
 
 namespace {
 
-/// A waiting call looks this often whether its time-out was changed.
+/// A waiting call looks this often whether its time-out was changed. Those without one are many, and seldom
+/// get any.
 constexpr int look_up_ms = 100;
+constexpr int look_up_unlimited_ms = 2000;
 /// How long an accepting thread lets a lack of descriptors or memory pass before it tries again.
 constexpr int shortage_pause_ms = 100;
 
@@ -137,9 +139,10 @@ Transfer Socket::wait_ready(short events, const std::atomic<int>& timeout_ms) co
   while (open_) {
     const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - begin);
     const int limit = timeout_ms;
-    const auto left = limit > 0 ? std::max<std::int64_t>(limit - waited.count(), 0) : look_up_ms;
+    const auto left = limit > 0 ? std::max<std::int64_t>(limit - waited.count(), 0) : look_up_unlimited_ms;
+    const auto pause = limit > 0 ? std::min<std::int64_t>(left, look_up_ms) : look_up_unlimited_ms;
     pollfd item{descriptor_.get(), events, 0};
-    const int ready = ::poll(&item, 1, static_cast<int>(std::min<std::int64_t>(left, look_up_ms)));
+    const int ready = ::poll(&item, 1, static_cast<int>(pause));
     if (ready > 0 && open_) return Transfer::data;
     if (left == 0) return Transfer::timed_out;
   }
@@ -215,6 +218,13 @@ TransferResult TcpSocket::send(std::span<const std::byte> data) {
     }
   }
   return {Transfer::data, sent};
+}
+
+TransferResult TcpSocket::send_now(std::span<const std::byte> data) {
+  const ssize_t sent = ::send(descriptor_.get(), data.data(), data.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+  if (sent >= 0) return {Transfer::data, static_cast<std::size_t>(sent)};
+  if (errno == EAGAIN || errno == EINTR) return {Transfer::data};
+  return {Transfer::error, 0, reported_error(errno)};
 }
 
 bool TcpSocket::set_no_delay(bool on) {

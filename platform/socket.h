@@ -97,6 +97,8 @@ class TcpSocket : public Socket {
   [[nodiscard]] TransferResult receive(std::span<std::byte> buffer);
   /// Sends everything.
   [[nodiscard]] TransferResult send(std::span<const std::byte> data);
+  /// Sends what the system takes without waiting, which may be nothing.
+  [[nodiscard]] TransferResult send_now(std::span<const std::byte> data);
 
   /// Options; false when the system refused.
   bool set_no_delay(bool on);

@@ -146,6 +146,7 @@ int TWFaccounts::AddAccount(int list, std::string_view name, std::string_view pa
     if (Find(lists_, name)) return nameTaken;
     if (password != confirmation) return passwordsDiffer;
     if (list == users || list == admins) lists_[list].push_back(account);
+    changes_.fetch_add(1);
   }
   SaveAccounts();
   return 0;
@@ -158,6 +159,7 @@ bool TWFaccounts::ChangePassword(std::string_view name, std::string_view passwor
     TWFaccount* const account = Find(lists_, name);
     if (!account) return false;
     SetPassword(*account, stored);
+    changes_.fetch_add(1);
   }
   SaveAccounts();
   return true;
@@ -170,6 +172,7 @@ bool TWFaccounts::RemoveAccount(std::string_view name) {
     if (!account) return false;
     for (Accounts& list : lists_)
       std::erase_if(list, [account](const TWFaccount& a) { return &a == account; });
+    changes_.fetch_add(1);
   }
   SaveAccounts();
   return true;
@@ -211,6 +214,7 @@ bool TWFaccounts::LoadList(List list, const char* path) {
   mayWrite_[list] = true;
   const std::scoped_lock lock(mutex_);
   lists_[list].swap(*records);
+  changes_.fetch_add(1);
   return true;
 }
 

@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/shared.h"
+
 /// Access levels of an operator.
 inline constexpr int levelNone = 0;
 inline constexpr int levelUser = 1;
@@ -47,6 +49,8 @@ class TWFaccounts {
   /// Name and access level of an entry of a list; false past its end.
   [[nodiscard]] bool GetAccount(int list, int index, std::string& name, int* level) const;
   [[nodiscard]] bool AccountExists(std::string_view name) const;
+  /// Grows with every change. Who remembers a login asks again once it did.
+  [[nodiscard]] std::uint32_t AccountChanges() const { return changes_; }
 
   /// Replaces the lists for which a path is given and the file exists, then saves both. False when a file
   /// could not be read, which leaves its list as it is, or could not be written.
@@ -65,6 +69,7 @@ class TWFaccounts {
 
   mutable std::mutex mutex_;
   std::array<Accounts, 2> lists_;
+  plat::Shared<std::uint32_t> changes_ = 0;
 
   std::mutex fileMutex_;  ///< held by the one thread that reads or writes the files
   /// False for a file that is there but was not read: writing it would lose what it holds.

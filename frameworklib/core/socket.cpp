@@ -409,6 +409,15 @@ int TWFsocket::SendBuffer(const void* data, int n) {
   return Succeeded(connection->stream->send(bytes)) ? n : -1;
 }
 
+int TWFsocket::SendNow(std::string_view data) {
+  const auto connection = Current();
+  if (!connection || !connection->stream) return -1;
+  const std::unique_lock lock(connection->writing, std::try_to_lock);
+  if (!lock) return 0;
+  const plat::TransferResult result = connection->stream->send_now(std::as_bytes(std::span(data)));
+  return Succeeded(result) ? static_cast<int>(result.size) : -1;
+}
+
 bool TWFsocket::Succeeded(const plat::TransferResult& result) {
   if (result.kind == Transfer::error) lastError_ = result.error;
   if (result.kind == Transfer::timed_out) lastError_ = plat::error_timed_out;

@@ -38,8 +38,9 @@ class TWFsocket {
   /// Sends what the write buffers hold and closes the connection. A listener ends with its sessions; none of
   /// their threads is left on return.
   void Close();
-  /// Breaks the connection off, so that calls which wait on it end; its owner still closes it.
-  void Interrupt();
+  /// Breaks the connection off, so that calls which wait on it end; its owner still closes it. Comes from any
+  /// thread. A subclass whose sessions wait for something else as well ends that too.
+  virtual void Interrupt();
 
   /// Returns the bytes read (`exact`: always n), 0 on a time-out, -1 on an error or when the peer closed.
   int Read(void* buffer, int n, bool exact);
@@ -48,6 +49,9 @@ class TWFsocket {
   int WriteInt(int value, int n);
   /// Sends past the write buffers.
   int SendBuffer(const void* data, int n);
+  /// Sends past the write buffers without waiting for the peer or another writer. Returns how many bytes
+  /// went, from none to all, or -1 on failure.
+  [[nodiscard]] int SendNow(std::string_view data);
 
   /// One datagram. ReceiveFrom returns its length, 0 on a time-out, -1 on an error.
   int ReceiveFrom(plat::Endpoint& sender, void* buffer, int size);

@@ -1,0 +1,237 @@
+#include "frameworklib/http/connection.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <fstream>
+#include <utility>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/logger.h"
+#include "frameworklib/http/content.h"
+#include "frameworklib/http/event_stream.h"
+#include "frameworklib/http/origin.h"
+#include "frameworklib/http/reader.h"
+#include "frameworklib/http/resource_table.h"
+#include "frameworklib/http/text.h"
+#include "platform/files.h"
+
+namespace {
+
+/// For a client that neither takes its reply nor goes on with its request.
+constexpr int stallTimeoutMs = 30'000;
+constexpr std::uint64_t attachmentChunk = 10 * 1024 * 1024;
+
+/// A value that pages made, possibly of what a client sent: it must not begin another header line.
+std::string HeaderValue(std::string_view text) {
+  std::string value(text);
+  std::erase_if(value, [](char c) { return (c >= 0 && c < ' ') || c == 0x7f; });
+  return value;
+}
+
+/// The level that a path needs whatever its resource says.
+int LevelOfPath(std::string_view path) {
+  const bool isData = path.starts_with("/xml/") || path.starts_with("/json/");
+  return isData && TheApp->xmlAuthDisabled == 0 ? levelUser : levelNone;
+}
+
+}  // namespace
+
+TWFhttp::TWFhttp(const TWFhttp& listener)
+    : TWFsocket(listener), prefix_(listener.prefix_), forward_(listener.forward_.get()) {}
+
+std::unique_ptr<TWFsocket> TWFhttp::Clone() const {
+  return std::unique_ptr<TWFhttp>(new TWFhttp(*this));
+}
+
+void TWFhttp::Interrupt() {
+  TWFsocket::Interrupt();
+  relay_.Interrupt();
+  SSE_WakeSender();
+}
+
+void TWFhttp::RunAlways() {
+  SSE_RunSender([this] { return IsStopping(); });
+}
+
+void TWFhttp::SessionEnd() {
+  SSE_Unsubscribe(*this);
+}
+
+void TWFhttp::Session() {
+  // A client that vanished without a word would otherwise keep its thread for ever.
+  if (!SetKeepAlive(true)) return;
+  SetNoDelay(true);
+  SetSendTimeout(stallTimeoutMs);
+
+  const auto forward = forward_.get();
+  const bool isOpenToUsers = TheApp->httpAuthDisabled != 0;
+  TWFhttpReader reader(*this, stallTimeoutMs, forward.has_value());
+  TWFhttpRequest request;
+  while (request.Read(reader)) {
+    isHead_ = request.IsMethod("HEAD");
+    if (isOpenToUsers) request.accessLevel = std::max(request.accessLevel, levelUser);
+    const bool isForwarded = forward && forward->Matches(request.path, prefix_);
+    if (!(isForwarded ? Forward(*forward, reader.Copy()) : Answer(request))) return;
+  }
+}
+
+bool TWFhttp::Forward(const TWFhttpForward& rule, std::string_view request) {
+  const TWFhttpRelay::Outcome outcome = relay_.Pass(rule, request, isHead_, *this);
+  if (outcome == TWFhttpRelay::Outcome::unreachable) return SendNotFound();
+  return outcome == TWFhttpRelay::Outcome::answered;
+}
+
+bool TWFhttp::Answer(const TWFhttpRequest& request) {
+  if (request.isCors && request.IsMethod("OPTIONS")) return SendPreflight(request);
+  if (request.path == "/sse" && !SSE_IsNewest(*this)) return Subscribe(request);
+  return AnswerFromResources(request);
+}
+
+bool TWFhttp::AnswerFromResources(const TWFhttpRequest& request) {
+  // The last character of the prefix is the first of the path.
+  const std::size_t begin = std::min(std::max<std::size_t>(prefix_.size(), 1) - 1, request.path.size());
+  const std::string_view path = std::string_view(request.path).substr(begin);
+
+  for (const auto& table : HTTP_ResourceTables()) {
+    for (const TWFhttpEntry& entry : table) {
+      if (!entry.Matches(path)) continue;
+      const int level = std::max(entry.resource->RequiredLevel(), LevelOfPath(path));
+      if (request.accessLevel < level) return SendUnauthorised(true);
+      const TWFhttpReply reply = entry.resource->Invoke(request);
+      if (reply.result != TWFhttpResult::declined) return SendReplyOf(reply, request);
+    }
+  }
+  return SendFile(path);
+}
+
+bool TWFhttp::SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& request) {
+  switch (reply.result) {
+    case TWFhttpResult::unauthorised:
+      return SendUnauthorised(true);
+    case TWFhttpResult::refused:
+      return SendUnauthorised(false);
+    case TWFhttpResult::unprocessable:
+      return SendStatus("422 Unprocessable Content",
+                        "422: Unprocessable Content. " + HTTP_EscapeHtml(reply.detail));
+    case TWFhttpResult::failed:
+      TWFlogger::Printf(channel(), "HTTP thread failure (TWF_HTTP_ERROR)! '%s'", request.path.c_str());
+      static_cast<void>(SendStatus("500 Internal Server Error", "500: Internal server error"));
+      return false;
+    default:
+      break;
+  }
+  if (!reply.downloadPath.empty()) return SendAttachment(reply.downloadPath, reply.downloadName);
+
+  std::string lines = fmt::format("Content-Type: {}\r\n", HeaderValue(reply.contentType));
+  if (!reply.disposition.empty()) {
+    lines += fmt::format("Content-Disposition: {}\r\n", HeaderValue(reply.disposition));
+  }
+  lines += fmt::format("Access-Control-Allow-Origin: {}\r\n", HTTP_PermittedOrigin(request));
+  if (request.path.starts_with("/access_logout")) {
+    lines +=
+        "Clear-Site-Data: \"cookies\"\r\n"
+        "Cache-Control: no-store, no-cache, must-revalidate, max-age=0\r\n"
+        "Pragma: no-cache\r\n"
+        "Expires: 0\r\n";
+  }
+  return SendReply(reply.body, lines);
+}
+
+bool TWFhttp::SendPreflight(const TWFhttpRequest& request) {
+  const std::string_view origin = HTTP_PermittedOrigin(request);
+  if (origin.empty()) return SendReply({}, "Allow: GET, POST, DELETE\r\n");
+  return SendReply({}, fmt::format("Allow: GET, POST, DELETE\r\n"
+                                   "Access-Control-Allow-Origin: {}\r\n"
+                                   "Access-Control-Allow-Methods: GET, POST, DELETE\r\n"
+                                   "Access-Control-Allow-Headers: Content-Type, authorization\r\n"
+                                   "Access-Control-Allow-Credentials: true\r\n"
+                                   "Access-Control-Allow-Private-Network: true\r\n",
+                                   origin));
+}
+
+bool TWFhttp::Subscribe(const TWFhttpRequest& request) {
+  const std::string header = fmt::format(
+      "HTTP/1.1 200 OK\r\n"
+      "Content-Type: text/event-stream\r\n"
+      "Cache-Control: no-cache\r\n"
+      "Connection: keep-alive\r\n"
+      "Access-Control-Allow-Credentials: true\r\n"
+      "Access-Control-Allow-Headers: Content-Type, authorization\r\n"
+      "Access-Control-Allow-Origin: {}\r\n\r\n",
+      HTTP_PermittedOrigin(request));
+  if (!Send(header, {})) return false;
+  SSE_Subscribe(*this);
+  return true;
+}
+
+// Replies
+
+bool TWFhttp::Send(std::string_view header, std::string_view body) {
+  // In one piece: small ones then cost one packet.
+  std::string message;
+  message.reserve(header.size() + body.size());
+  message += header;
+  if (!isHead_) message += body;
+  if (Write(message.data(), static_cast<int>(message.size())) > 0) return true;
+  TWFlogger::Printf(0, "HTTP: write error (%d)", body.empty() ? 1 : 2);
+  return false;
+}
+
+bool TWFhttp::SendReply(std::string_view body, std::string_view lines) {
+  return Send(fmt::format("HTTP/1.1 200 OK\r\nContent-Length: {}\r\n{}\r\n", body.size(), lines), body);
+}
+
+bool TWFhttp::SendStatus(std::string_view status, std::string_view html, std::string_view lines) {
+  const std::string body = fmt::format("<html><body><h1>{}</h1></body></html>\r\n", html);
+  return Send(fmt::format("HTTP/1.1 {}\r\n{}Content-Length: {}\r\n\r\n", status, lines, body.size()), body);
+}
+
+bool TWFhttp::SendUnauthorised(bool asksForLogin) {
+  return SendStatus("401 Unauthorized", "401: Unauthorized",
+                    asksForLogin ? "WWW-Authenticate: Basic realm=\"Authentication required\"\r\n" : "");
+}
+
+bool TWFhttp::SendNotFound() {
+  return SendStatus("404 Not Found", "404: Not found");
+}
+
+bool TWFhttp::SendMissing(const std::string& name) {
+  TWFlogger::Printf(channel(), "Missing resource '%s'", name.c_str());
+  return SendNotFound();
+}
+
+bool TWFhttp::SendFile(std::string_view path) {
+  const TWFstaticFile file = HTTP_LoadStaticFile(path);
+  if (!file.content) return SendMissing(file.name);
+  std::string lines = "Cache-Control: max-age=3600\r\n";
+  if (!file.contentType.empty()) lines += fmt::format("Content-Type: {}\r\n", file.contentType);
+  return SendReply(*file.content, lines);
+}
+
+bool TWFhttp::SendAttachment(const std::string& path, std::string_view name) {
+  const auto status = plat::file_status(path);
+  std::ifstream file;
+  if (plat::file_exists(path)) file.open(plat::host_path(path), std::ios::binary);
+  if (!status || !file.is_open()) return SendMissing(path);
+
+  std::string fileName = HeaderValue(name);
+  std::erase(fileName, '"');
+  const std::string header = fmt::format(
+      "HTTP/1.1 200 OK\r\n"
+      "Content-Length: {}\r\n"
+      "Cache-Control: max-age=12\r\n"
+      "Content-Type: application/octet-stream\r\n"
+      "Content-Disposition: attachment; filename=\"{}\"\r\n\r\n",
+      status->size, fileName);
+  if (!Send(header, {})) return false;
+
+  std::string chunk;
+  for (std::uint64_t rest = isHead_ ? 0 : status->size; rest > 0; rest -= chunk.size()) {
+    chunk.resize(std::min(rest, attachmentChunk));
+    // A file that became shorter leaves the client waiting for more, so the connection ends.
+    if (!file.read(chunk.data(), static_cast<std::streamsize>(chunk.size()))) return false;
+    if (!Send({}, chunk)) return false;
+  }
+  return true;
+}

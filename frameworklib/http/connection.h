@@ -1,0 +1,59 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "frameworklib/core/socket.h"
+#include "frameworklib/http/relay.h"
+#include "frameworklib/http/request.h"
+#include "frameworklib/http/resource.h"
+#include "platform/shared.h"
+
+/// The listener of the web server, and each of its connections, which is a copy of it with a thread of its
+/// own.
+class TWFhttp : public TWFsocket {
+ public:
+  explicit TWFhttp(std::string_view prefix) : prefix_(prefix) {}
+  ~TWFhttp() override { Close(); }
+
+  /// For connections from now on.
+  void SetForward(TWFhttpForward rule) { forward_.set(std::move(rule)); }
+
+  void Interrupt() override;
+
+ protected:
+  [[nodiscard]] std::unique_ptr<TWFsocket> Clone() const override;
+  void Session() override;
+  void SessionEnd() override;
+  void RunAlways() override;
+
+ private:
+  TWFhttp(const TWFhttp& listener);
+
+  // Each answers the request and returns false when the connection is to end.
+  [[nodiscard]] bool Forward(const TWFhttpForward& rule, std::string_view request);
+  [[nodiscard]] bool Answer(const TWFhttpRequest& request);
+  [[nodiscard]] bool AnswerFromResources(const TWFhttpRequest& request);
+  [[nodiscard]] bool SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& request);
+  [[nodiscard]] bool SendPreflight(const TWFhttpRequest& request);
+  [[nodiscard]] bool Subscribe(const TWFhttpRequest& request);
+
+  /// 200 with the body; `lines`: of the header, each with its end.
+  [[nodiscard]] bool SendReply(std::string_view body, std::string_view lines);
+  [[nodiscard]] bool SendAttachment(const std::string& path, std::string_view name);
+  [[nodiscard]] bool SendFile(std::string_view path);
+  /// `status`: "404 Not Found"; `html`: the message that the browser shows.
+  [[nodiscard]] bool SendStatus(std::string_view status, std::string_view html, std::string_view lines = {});
+  [[nodiscard]] bool SendUnauthorised(bool asksForLogin);
+  [[nodiscard]] bool SendNotFound();
+  /// The same, and the log names the file.
+  [[nodiscard]] bool SendMissing(const std::string& name);
+  [[nodiscard]] bool Send(std::string_view header, std::string_view body);
+
+  const std::string prefix_;
+  plat::Guarded<std::optional<TWFhttpForward>> forward_;
+  TWFhttpRelay relay_;
+  bool isHead_ = false;  ///< the present request wants no body
+};

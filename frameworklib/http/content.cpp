@@ -1,0 +1,68 @@
+#include "frameworklib/http/content.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <iterator>
+#include <utility>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/system.h"
+#include "platform/files.h"
+
+namespace {
+
+constexpr std::string_view folder = "Http";
+
+constexpr std::pair<std::string_view, std::string_view> contentTypes[] = {
+    {"css", "text/css"}, {"html", "text/html"}, {"ico", "image/png"},    {"js", "text/javascript"},
+    {"ttf", "font/ttf"}, {"woff", "font/woff"}, {"woff2", "font/woff2"},
+};
+
+std::string_view ContentType(std::string_view name) {
+  const std::string_view extension = name.substr(name.rfind('.') + 1);
+  const auto* const known =
+      std::ranges::find(contentTypes, extension, &std::pair<std::string_view, std::string_view>::first);
+  return known == std::end(contentTypes) ? std::string_view() : known->second;
+}
+
+/// Nothing that leads out of a folder, or to another drive.
+bool IsPlainPath(std::string_view path) {
+  const auto isForbidden = [](char c) { return c == '\\' || c == ':' || (c >= 0 && c < ' ') || c == 0x7f; };
+  if (std::ranges::any_of(path, isForbidden)) return false;
+  for (const auto& part : std::filesystem::path(path)) {
+    if (part == "..") return false;
+  }
+  return true;
+}
+
+/// Also follows links, which may lead anywhere.
+bool IsInside(const std::string& root, const std::string& file) {
+  std::error_code error;
+  const auto realRoot = std::filesystem::canonical(plat::host_path(root), error);
+  if (error) return false;
+  const auto realFile = std::filesystem::canonical(plat::host_path(file), error);
+  if (error) return false;
+  return std::ranges::mismatch(realRoot, realFile).in1 == realRoot.end();
+}
+
+}  // namespace
+
+TWFstaticFile HTTP_LoadStaticFile(std::string_view path) {
+  path = path.substr(0, path.rfind('?'));
+  TWFstaticFile file;
+  file.contentType = ContentType(path);
+  for (const std::string& root : {std::string(folder), SYS_JoinPath(TheApp->dataFolder, folder)}) {
+    file.name = root + std::string(path);
+    if (!IsPlainPath(path) || !plat::file_exists(file.name) || !IsInside(root, file.name)) continue;
+    file.content = plat::read_file(file.name);
+    break;
+  }
+  return file;
+}
+
+std::string HTTP_LoadContent(std::string_view name) {
+  for (const std::string& root : {std::string(folder), SYS_JoinPath(TheApp->dataFolder, folder)}) {
+    if (auto content = plat::read_file(SYS_JoinPath(root, name))) return std::move(*content);
+  }
+  return {};
+}

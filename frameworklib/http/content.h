@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+/// The files of the web pages: those of the folder "Http" in the working folder, else among the framework's
+/// data. Any thread may call.
+
+/// For pages that are made of files. The name is theirs, never the client's. Empty when there is none.
+[[nodiscard]] std::string HTTP_LoadContent(std::string_view name);
+
+struct TWFstaticFile {
+  std::string name;                    ///< in the last folder where it was looked for
+  std::string_view contentType;        ///< empty when the extension is not known
+  std::optional<std::string> content;  ///< none when it is missing or lies outside the two folders
+};
+/// For the server: the file that a client asks for. Its path counts up to the last '?'.
+[[nodiscard]] TWFstaticFile HTTP_LoadStaticFile(std::string_view path);

@@ -1,0 +1,226 @@
+#include "frameworklib/http/event_stream.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <vector>
+
+#include "frameworklib/core/socket.h"
+#include "frameworklib/core/upward.h"
+#include "frameworklib/http/resource.h"
+#include "frameworklib/http/resource_table.h"
+#include "platform/clock.h"
+#include "platform/text.h"
+#include "platform/wait.h"
+
+namespace {
+
+constexpr std::string_view channelNames[sseChannelCount] = {
+    "Status",      "Widgets", "Parameters", "Environment", "InksStatus",
+    "HeadsStatus", "Media",   "log",        "BackupFiles",
+};
+
+constexpr std::int64_t keepAliveMs = 30'000;
+constexpr int offerAgainMs = 20;
+constexpr std::size_t mostWaitingBytes = 1 << 20;
+constexpr std::int64_t notifyPeriod = plat::ticks_per_second / 10;
+
+/// One bit for each channel.
+using Channels = std::uint32_t;
+constexpr Channels allChannels = (Channels{1} << sseChannelCount) - 1;
+constexpr Channels Bit(int channel) {
+  return Channels{1} << channel;
+}
+constexpr bool IsChannel(int channel) {
+  return channel >= 0 && channel < sseChannelCount;
+}
+
+struct Subscriber {
+  TWFsocket* connection = nullptr;
+  std::string waiting;  ///< what it has not taken yet
+};
+
+struct Stream {
+  std::atomic<TWFhttpresource*> producer = nullptr;
+  std::array<std::atomic<std::int64_t>, sseChannelCount> notifiedAt{};  ///< in ticks; 0: never
+  std::atomic<Channels> asked = 0;                                      ///< the producer is to publish them
+  std::atomic<Channels> due = 0;                                        ///< to be sent
+  plat::Event wakeSender;
+
+  std::mutex textMutex;
+  std::array<std::string, sseChannelCount> texts;
+
+  std::mutex subscriberMutex;
+  std::vector<Subscriber> subscribers;  ///< the newest last
+  bool hadSubscriber = false;
+};
+
+/// Never destroyed: threads report changes until the process ends.
+Stream& TheStream() {
+  static Stream& stream = *new Stream;
+  return stream;
+}
+
+/// Runs on every thread that writes a log line or changes a value, the automation cycle included.
+void Notify(int channel) {
+  Stream& stream = TheStream();
+  if (!IsChannel(channel) || !stream.producer.load()) return;
+  const std::int64_t now = plat::ticks();
+  std::int64_t last = stream.notifiedAt[channel];
+  if (last != 0 && now - last < notifyPeriod) return;
+  if (!stream.notifiedAt[channel].compare_exchange_strong(last, now)) return;
+  stream.asked |= Bit(channel);
+  stream.wakeSender.set();
+}
+
+TWFhttpresource* FindProducer() {
+  TWFhttpresource* producer = nullptr;
+  for (const auto& table : HTTP_ResourceTables()) {
+    for (const TWFhttpEntry& entry : table) {
+      if (entry.Matches("/sse")) producer = entry.resource;
+    }
+  }
+  return producer;
+}
+
+void AskProducer(Stream& stream) {
+  const Channels asked = stream.asked.exchange(0);
+  TWFhttpresource* const producer = stream.producer;
+  for (int channel = 0; producer && channel < sseChannelCount; ++channel) {
+    if ((asked & Bit(channel)) == 0) continue;
+    TWFhttpRequest request;
+    request.path = SSE_ChannelName(channel);
+    static_cast<void>(producer->Invoke(request));  // it publishes; its response is for nobody
+  }
+}
+
+std::string FormatEvent(int channel) {
+  std::string event = "event: " + std::string(SSE_ChannelName(channel)) + '\n';
+  std::vector<std::string> lines = plat::text_lines(SSE_GetChannelText(channel));
+  if (lines.empty()) lines.emplace_back();
+  for (const std::string& line : lines) event += "data: " + line + '\n';
+  return event + '\n';
+}
+
+/// Under the subscribers' lock.
+void Remove(Stream& stream, const TWFsocket& connection) {
+  std::erase_if(stream.subscribers, [&](const Subscriber& s) { return s.connection == &connection; });
+}
+
+/// False for a subscriber that has gone or leaves too much untaken.
+bool Offer(Subscriber& subscriber, const std::string& text) {
+  if (subscriber.waiting.size() > mostWaitingBytes) return false;
+  subscriber.waiting += text;
+  if (subscriber.waiting.empty()) return true;
+  const int sent = subscriber.connection->SendNow(subscriber.waiting);
+  if (sent < 0) return false;
+  subscriber.waiting.erase(0, static_cast<std::size_t>(sent));
+  return true;
+}
+
+/// False when some subscribers have not taken everything yet.
+bool SendToAll(Stream& stream, const std::string& text) {
+  // The lock keeps connections from ending meanwhile; nothing here waits for them.
+  const std::scoped_lock lock(stream.subscriberMutex);
+  std::erase_if(stream.subscribers, [&text](Subscriber& subscriber) {
+    if (Offer(subscriber, text)) return false;
+    subscriber.connection->Interrupt();
+    return true;
+  });
+  return std::ranges::all_of(stream.subscribers, [](const Subscriber& s) { return s.waiting.empty(); });
+}
+
+}  // namespace
+
+std::string_view SSE_ChannelName(int channel) {
+  return IsChannel(channel) ? channelNames[channel] : std::string_view();
+}
+
+void SSE_PublishChannel(int channel, std::string_view text) {
+  if (!IsChannel(channel)) return;
+  Stream& stream = TheStream();
+  {
+    const std::scoped_lock lock(stream.textMutex);
+    if (stream.texts[channel] == text) return;
+    stream.texts[channel] = text;
+  }
+  stream.due |= Bit(channel);
+  stream.wakeSender.set();
+}
+
+std::string SSE_GetChannelText(int channel) {
+  if (!IsChannel(channel)) return {};
+  Stream& stream = TheStream();
+  const std::scoped_lock lock(stream.textMutex);
+  return stream.texts[channel];
+}
+
+bool SSE_HasSubscribers() {
+  Stream& stream = TheStream();
+  const std::scoped_lock lock(stream.subscriberMutex);
+  return !stream.subscribers.empty();
+}
+
+bool SSE_IsNewest(const TWFsocket& connection) {
+  Stream& stream = TheStream();
+  const std::scoped_lock lock(stream.subscriberMutex);
+  return !stream.subscribers.empty() && stream.subscribers.back().connection == &connection;
+}
+
+void SSE_Subscribe(TWFsocket& connection) {
+  Stream& stream = TheStream();
+  stream.producer = FindProducer();
+  Upward.notifyEventStream = Notify;
+  bool isFirst = false;
+  {
+    const std::scoped_lock lock(stream.subscriberMutex);
+    isFirst = !std::exchange(stream.hadSubscriber, true);
+    Remove(stream, connection);
+    stream.subscribers.push_back({&connection, {}});
+  }
+  const auto onFirstSubscriber = SSE_OnFirstSubscriber.load();
+  if (isFirst && onFirstSubscriber) onFirstSubscriber();
+
+  for (int channel = 0; channel < sseChannelCount; ++channel) Notify(channel);
+  stream.due = allChannels;
+  stream.wakeSender.set();
+}
+
+void SSE_Unsubscribe(const TWFsocket& connection) {
+  Stream& stream = TheStream();
+  const std::scoped_lock lock(stream.subscriberMutex);
+  Remove(stream, connection);
+}
+
+void SSE_RunSender(const std::function<bool()>& isStopping) {
+  Stream& stream = TheStream();
+  std::int64_t keepAliveAt = plat::ticks_ms() + keepAliveMs;
+  bool isAllSent = true;
+  while (!isStopping()) {
+    const std::int64_t pause = isAllSent ? keepAliveAt - plat::ticks_ms() : offerAgainMs;
+    stream.wakeSender.wait(static_cast<int>(std::max<std::int64_t>(pause, 0)));
+
+    // Whoever published a text may have a newer one by now.
+    for (int channel = 0; channel < sseChannelCount; ++channel) {
+      if ((stream.due & Bit(channel)) != 0) Notify(channel);
+    }
+    AskProducer(stream);
+
+    std::string text;
+    const Channels due = stream.due.exchange(0);
+    for (int channel = 0; channel < sseChannelCount; ++channel) {
+      if ((due & Bit(channel)) != 0) text += FormatEvent(channel);
+    }
+    if (text.empty() && plat::ticks_ms() >= keepAliveAt) text = "keep-alive\n\n";
+    if (text.empty() && isAllSent) continue;
+    if (!text.empty()) keepAliveAt = plat::ticks_ms() + keepAliveMs;
+    isAllSent = SendToAll(stream, text);
+  }
+  stream.producer = nullptr;
+}
+
+void SSE_WakeSender() {
+  TheStream().wakeSender.set();
+}

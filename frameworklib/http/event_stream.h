@@ -1,0 +1,40 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "platform/shared.h"
+
+class TWFsocket;
+
+/// The event stream "/sse": browsers that open it get an event whenever the text of a channel changes. Any
+/// thread may call. Who only knows that something may have changed calls SSE_NotifyChannel
+/// (frameworklib/core/upward.h), at no cost: the sender of the stream then asks the resource that is
+/// registered for "/sse", with the channel's name as path, and that publishes the text.
+inline constexpr int sseChannelCount = 9;
+
+/// "Status", "Widgets", "Parameters", "Environment", "InksStatus", "HeadsStatus", "Media", "log",
+/// "BackupFiles".
+[[nodiscard]] std::string_view SSE_ChannelName(int channel);
+
+/// Sends the text to all subscribers, unless it is what they have.
+void SSE_PublishChannel(int channel, std::string_view text);
+[[nodiscard]] std::string SSE_GetChannelText(int channel);
+
+/// True while browsers follow the stream.
+[[nodiscard]] bool SSE_HasSubscribers();
+/// Called once, on a connection's thread, when the first browser subscribes: the panel then builds all its
+/// pages. Set at start-up; may be missing.
+inline plat::Shared<void (*)()> SSE_OnFirstSubscriber = nullptr;
+
+// For the server.
+
+void SSE_Subscribe(TWFsocket& connection);
+/// For every connection before it goes.
+void SSE_Unsubscribe(const TWFsocket& connection);
+[[nodiscard]] bool SSE_IsNewest(const TWFsocket& connection);
+
+/// Body of the sender's thread. After `isStopping` began to hold it ends at the next SSE_WakeSender.
+void SSE_RunSender(const std::function<bool()>& isStopping);
+void SSE_WakeSender();

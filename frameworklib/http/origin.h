@@ -1,0 +1,10 @@
+#pragma once
+
+#include <string_view>
+
+#include "frameworklib/http/request.h"
+
+/// The origin of a request, as sent, when that page may read the reply: a page of this host, whatever its
+/// port, of the browser's own computer, or one that the setting "web_origins" lists (parted by blanks). Else
+/// empty.
+[[nodiscard]] std::string_view HTTP_PermittedOrigin(const TWFhttpRequest& request);

@@ -1,0 +1,73 @@
+#include "frameworklib/http/reader.h"
+
+#include <algorithm>
+
+namespace {
+
+/// For the header of one message. Browsers send the cookies of all programs of this host.
+constexpr std::size_t mostLineBytes = 65'536;
+
+}  // namespace
+
+void TWFhttpReader::BeginMessage() {
+  copy_.clear();
+  lineBytes_ = 0;
+}
+
+void TWFhttpReader::AwaitMessage() {
+  BeginMessage();
+  mayIdle_ = true;
+}
+
+void TWFhttpReader::Restart() {
+  BeginMessage();
+  begin_ = end_ = 0;
+}
+
+bool TWFhttpReader::Fill() {
+  socket_.SetReceiveTimeout(mayIdle_ ? 0 : stallTimeoutMs_);
+  const int received = socket_.Read(buffer_, sizeof buffer_, false);
+  hasStalled_ = received == 0;
+  begin_ = 0;
+  end_ = static_cast<std::size_t>(std::max(received, 0));
+  return end_ > 0;
+}
+
+std::string_view TWFhttpReader::Take(std::size_t size) {
+  const std::string_view taken(buffer_ + begin_, size);
+  begin_ += size;
+  mayIdle_ = false;
+  if (keepsCopy_) copy_ += taken;
+  return taken;
+}
+
+bool TWFhttpReader::ReadLine(std::string& line) {
+  line.clear();
+  for (;;) {
+    if (begin_ == end_ && !Fill()) return false;
+    const std::string_view arrived(buffer_ + begin_, end_ - begin_);
+    const std::size_t lineFeed = arrived.find('\n');
+    const bool isWhole = lineFeed != std::string_view::npos;
+    line += Take(isWhole ? lineFeed + 1 : arrived.size());
+    lineBytes_ += isWhole ? lineFeed + 1 : arrived.size();
+    if (lineBytes_ > mostLineBytes) return false;
+    if (!isWhole) continue;
+    line.resize(line.find_first_of("\r\n"));
+    return true;
+  }
+}
+
+std::string_view TWFhttpReader::ReadSome(std::uint64_t most) {
+  if (begin_ == end_ && !Fill()) return {};
+  return Take(static_cast<std::size_t>(std::min<std::uint64_t>(end_ - begin_, most)));
+}
+
+bool TWFhttpReader::ReadBody(std::string& target, std::size_t size) {
+  target.clear();
+  while (target.size() < size) {
+    const std::string_view piece = ReadSome(size - target.size());
+    if (piece.empty()) return false;
+    target += piece;
+  }
+  return true;
+}

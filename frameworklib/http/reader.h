@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "frameworklib/core/socket.h"
+
+/// Reads lines and bodies from a connection, a request or reply after the other. What arrives too early waits
+/// here. Used by the connection's thread.
+class TWFhttpReader {
+ public:
+  /// `stallTimeoutMs`: how long the peer may send nothing in the middle of a message. `keepsCopy`: of each
+  /// message as it came in, to be passed on.
+  TWFhttpReader(TWFsocket& socket, int stallTimeoutMs, bool keepsCopy = false)
+      : socket_(socket), stallTimeoutMs_(stallTimeoutMs), keepsCopy_(keepsCopy) {}
+
+  void BeginMessage();
+  /// The same, and the peer may take any time before it begins.
+  void AwaitMessage();
+
+  /// Without its end, which is LF or CR LF. False when the peer stalled or has gone, or when the lines of
+  /// this message become too long.
+  [[nodiscard]] bool ReadLine(std::string& line);
+  /// The next bytes, up to `most`, until the next call. Empty when the peer stalled or has gone.
+  [[nodiscard]] std::string_view ReadSome(std::uint64_t most);
+  /// Puts so many bytes into `target`. False when fewer came.
+  [[nodiscard]] bool ReadBody(std::string& target, std::size_t size);
+
+  /// Whether the last read failed because the peer keeps the connection but sends nothing.
+  [[nodiscard]] bool HasStalled() const { return hasStalled_; }
+
+  [[nodiscard]] const std::string& Copy() const { return copy_; }
+  /// For a new connection: what the last one sent is dropped.
+  void Restart();
+
+ private:
+  [[nodiscard]] bool Fill();
+  std::string_view Take(std::size_t size);
+
+  TWFsocket& socket_;
+  const int stallTimeoutMs_;
+  const bool keepsCopy_;
+  std::string copy_;
+  char buffer_[8192];
+  std::size_t begin_ = 0, end_ = 0;  ///< of what is in the buffer
+  std::size_t lineBytes_ = 0;        ///< of this message
+  bool mayIdle_ = false;
+  bool hasStalled_ = false;
+};

@@ -1,0 +1,125 @@
+#include "frameworklib/http/relay.h"
+
+#include <charconv>
+#include <limits>
+
+#include "platform/text.h"
+
+namespace {
+
+constexpr int connectTimeoutS = 3;
+
+bool Send(TWFsocket& socket, std::string_view bytes) {
+  return bytes.empty() || socket.Write(bytes.data(), static_cast<int>(bytes.size())) > 0;
+}
+
+/// The number that a text begins with; 0 for none.
+template <class Number>
+Number Parse(std::string_view text, int base) {
+  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  Number number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number, base);
+  return number;
+}
+
+}  // namespace
+
+bool TWFhttpForward::Matches(std::string_view path, std::string_view ownPrefix) const {
+  return prefix == "*" ? !path.starts_with(ownPrefix) : path.starts_with(prefix);
+}
+
+TWFhttpRelay::Outcome TWFhttpRelay::Pass(const TWFhttpForward& rule, std::string_view request, bool isHead,
+                                         TWFsocket& client) {
+  Header header;
+  if (!Ask(rule, request, header)) return Outcome::unreachable;
+  for (;;) {
+    header.hasBody = header.hasBody && !isHead;
+    if (!Send(client, header.text) || !PassBody(header, client)) break;
+    if (!header.isInterim) return Outcome::answered;
+    if (!ReadHeader(header)) break;
+  }
+  upstream_.Close();
+  return Outcome::broken;
+}
+
+void TWFhttpRelay::Interrupt() {
+  isInterrupted_ = true;
+  upstream_.Interrupt();
+}
+
+bool TWFhttpRelay::Connect(const TWFhttpForward& rule) {
+  if (upstream_.IsConnected()) return true;
+  if (isInterrupted_) return false;
+  if (!upstream_.Connect("HTTP-Fwd", rule.host, rule.port, connectTimeoutS, false)) return false;
+  reader_.Restart();
+  return !isInterrupted_;
+}
+
+bool TWFhttpRelay::Ask(const TWFhttpForward& rule, std::string_view request, Header& header) {
+  // The other server may have closed a connection that was kept, so there is a second attempt. One that does
+  // not answer may be carrying the request out.
+  for (int attempts = 2; attempts > 0 && Connect(rule); --attempts) {
+    if (Send(upstream_, request) && ReadHeader(header)) return true;
+    upstream_.Close();
+    if (reader_.HasStalled()) break;
+  }
+  return false;
+}
+
+bool TWFhttpRelay::ReadHeader(Header& header) {
+  header = {};
+  reader_.BeginMessage();
+  std::string line;
+  if (!reader_.ReadLine(line)) return false;
+  const int status = Parse<int>(std::string_view(line).substr(std::min(line.find(' '), line.size())), 10);
+  header.isInterim = status >= 100 && status < 200;
+  header.hasBody = !header.isInterim && status != 204 && status != 304;
+  for (;;) {
+    header.text += line + "\r\n";
+    if (line.empty()) return true;
+    const std::size_t colon = std::min(line.find(':'), line.size());
+    const std::string name = plat::lower(line.substr(0, colon));
+    const std::string value = plat::lower(line.substr(std::min(colon + 1, line.size())));
+    if (name == "content-length") {
+      header.hasLength = true;
+      header.contentLength = Parse<std::uint64_t>(value, 10);
+    }
+    if (name == "transfer-encoding") header.isChunked = value.find("chunked") != std::string::npos;
+    if (!reader_.ReadLine(line)) return false;
+  }
+}
+
+bool TWFhttpRelay::PassBody(const Header& header, TWFsocket& client) {
+  if (!header.hasBody) return true;
+  if (header.isChunked) return PassChunks(client);
+  if (header.hasLength) return PassBytes(header.contentLength, client);
+  // The end of the connection is the end of the body, for the client as well.
+  static_cast<void>(PassBytes(std::numeric_limits<std::uint64_t>::max(), client));
+  return false;
+}
+
+bool TWFhttpRelay::PassBytes(std::uint64_t count, TWFsocket& client) {
+  while (count > 0) {
+    const std::string_view piece = reader_.ReadSome(count);
+    if (piece.empty() || !Send(client, piece)) return false;
+    count -= piece.size();
+  }
+  return true;
+}
+
+bool TWFhttpRelay::PassChunks(TWFsocket& client) {
+  constexpr std::uint64_t lineEnd = 2;
+  std::string line;
+  for (;;) {
+    reader_.BeginMessage();
+    if (!reader_.ReadLine(line) || !Send(client, line + "\r\n")) return false;
+    const auto size = Parse<std::uint64_t>(line, 16);
+    if (size == 0) break;
+    if (!PassBytes(size + lineEnd, client)) return false;
+  }
+  // Fields may follow the last chunk; an empty line ends them.
+  do {
+    if (!reader_.ReadLine(line) || !Send(client, line + "\r\n")) return false;
+  } while (!line.empty());
+  return true;
+}

@@ -1,0 +1,229 @@
+#include "frameworklib/http/request.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
+#include <optional>
+#include <utility>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/http/reader.h"
+#include "frameworklib/http/text.h"
+#include "platform/number.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr std::size_t longestRequestLine = 2047;
+constexpr std::uint64_t largestBody = 64u << 20;
+constexpr std::size_t mostArguments = 512;
+
+/// Whether `text` begins with `beginning`, whatever the case of its letters.
+bool Begins(std::string_view text, std::string_view beginning) {
+  return plat::equal_ignoring_case(text.substr(0, beginning.size()), beginning);
+}
+
+std::string_view Trimmed(std::string_view text) {
+  const std::size_t begin = text.find_first_not_of(" \t");
+  if (begin == std::string_view::npos) return {};
+  return text.substr(begin, text.find_last_not_of(" \t") + 1 - begin);
+}
+
+/// The next word of the text, which loses it.
+std::string_view TakeWord(std::string_view& text) {
+  text = Trimmed(text);
+  const std::string_view word = text.substr(0, text.find_first_of(" \t"));
+  text.remove_prefix(word.size());
+  return word;
+}
+
+/// None for a negative, huge or torn number.
+std::optional<std::uint64_t> ParseLength(std::string_view text) {
+  std::uint64_t length = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), length);
+  const bool isWhole = error == std::errc{} && end == text.data() + text.size();
+  if (!isWhole || length > largestBody) return std::nullopt;
+  return length;
+}
+
+std::string ParseBoundary(std::string_view contentType) {
+  constexpr std::string_view key = "boundary=";
+  const std::size_t begin = plat::lower(contentType).find(key);
+  if (begin == std::string::npos) return {};
+  std::string_view boundary = contentType.substr(begin + key.size());
+  if (boundary.starts_with('"')) {
+    boundary.remove_prefix(1);
+    return std::string(boundary.substr(0, boundary.find('"')));
+  }
+  return std::string(Trimmed(boundary.substr(0, boundary.find(';'))));
+}
+
+/// As the rest of the program takes texts: UTF-8 without a zero byte.
+std::string DecodedValue(std::string_view value) {
+  const std::string decoded = HTTP_UrlDecode(value);
+  return plat::utf8_from_any(std::string_view(decoded).substr(0, decoded.find('\0')));
+}
+
+}  // namespace
+
+// Arguments
+
+const TWFhttpRequest::Argument* TWFhttpRequest::Find(std::string_view name) const {
+  const auto found = std::ranges::find(arguments, name, &Argument::name);
+  return found == arguments.end() ? nullptr : &*found;
+}
+
+int TWFhttpRequest::GetInt(std::string_view name, int defaultValue) const {
+  const Argument* const argument = Find(name);
+  if (!argument) return defaultValue;
+  return static_cast<int>(std::clamp<long long>(std::strtoll(argument->value.c_str(), nullptr, 10),
+                                                std::numeric_limits<int>::min(),
+                                                std::numeric_limits<int>::max()));
+}
+
+double TWFhttpRequest::GetDouble(std::string_view name, double defaultValue) const {
+  const Argument* const argument = Find(name);
+  if (!argument) return defaultValue;
+  const double value = std::strtod(argument->value.c_str(), nullptr);
+  return std::isfinite(value) ? value : defaultValue;
+}
+
+std::string TWFhttpRequest::GetString(std::string_view name, std::string_view defaultValue,
+                                      bool stripQuotes) const {
+  const Argument* const argument = Find(name);
+  std::string_view value = argument ? argument->value : defaultValue;
+  if (stripQuotes && value.starts_with('"')) {
+    value.remove_prefix(1);
+    value = value.substr(0, value.find('"'));
+  }
+  return std::string(value);
+}
+
+void TWFhttpRequest::ParseArguments(std::string_view text, char separator) {
+  const char valueEnds[] = {separator, '\r', '\n'};
+  while (arguments.size() < mostArguments) {
+    const std::size_t equals = text.find('=');
+    if (equals == std::string_view::npos) return;
+    const std::string_view name = text.substr(0, equals);
+    text.remove_prefix(equals + 1);
+
+    const std::size_t end = text.find_first_of(std::string_view(valueEnds, sizeof valueEnds));
+    arguments.push_back({std::string(name), DecodedValue(text.substr(0, end))});
+    if (end == std::string_view::npos) return;
+
+    // After a line break, what follows up to the next separator is no name.
+    std::size_t next = end;
+    if (text[end] != separator) {
+      const char nameBegins[] = {separator, '?'};
+      next = text.find_first_of(std::string_view(nameBegins, sizeof nameBegins), end);
+      if (next == std::string_view::npos) return;
+    }
+    text.remove_prefix(next + 1);
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  }
+}
+
+std::string_view TWFhttpRequest::GetPart() const {
+  return std::string_view(body_).substr(partBegin_, partSize_);
+}
+
+bool TWFhttpRequest::IsMethod(std::string_view name) const {
+  return plat::equal_ignoring_case(method, name);
+}
+
+// Reading
+
+bool TWFhttpRequest::Read(TWFhttpReader& reader) {
+  Check lastCheck = std::move(lastCheck_);
+  *this = {};
+  lastCheck_ = std::move(lastCheck);
+
+  reader.AwaitMessage();
+  Header header;
+  if (!ReadHeader(reader, header)) return false;
+  if (!reader.ReadBody(body_, header.contentLength)) return false;
+  if (!IsMethod("POST")) body_.clear();
+
+  const std::size_t query = path.find('?');
+  if (query != std::string::npos) ParseArguments(std::string_view(path).substr(query + 1), '&');
+  if (header.isForm) ParseArguments(body_, '&');
+  if (!header.boundary.empty()) FindPart(header.boundary);
+  return true;
+}
+
+bool TWFhttpRequest::ReadHeader(TWFhttpReader& reader, Header& header) {
+  std::string line;
+  if (!reader.ReadLine(line) || line.size() > longestRequestLine) return false;
+  if (line.empty()) return true;
+  std::string_view words = line;
+  method = TakeWord(words);
+  path = TakeWord(words);
+
+  while (reader.ReadLine(line)) {
+    if (line.empty()) return true;
+    const std::string_view field = line;
+    const std::size_t colon = field.find(':');
+    if (colon == std::string_view::npos) continue;
+    if (!TakeField(field.substr(0, colon), field.substr(colon + 1), header)) return false;
+  }
+  return false;
+}
+
+bool TWFhttpRequest::TakeField(std::string_view name, std::string_view value, Header& header) {
+  const auto is = [name](std::string_view known) { return plat::equal_ignoring_case(name, known); };
+  const std::string_view text = Trimmed(value);
+  if (is("Content-Length")) {
+    const auto length = ParseLength(text);
+    header.contentLength = length.value_or(0);
+    return length.has_value();
+  }
+  // A body of unknown length: its end, where the next request begins, can't be told.
+  if (is("Transfer-Encoding")) return false;
+
+  if (is("Content-Type")) {
+    header.isForm = Begins(text, "application/x-www-form-urlencoded");
+    header.boundary = ParseBoundary(text);
+  } else if (is("Authorization")) {
+    std::string_view words = text;
+    if (Begins(TakeWord(words), "Basic")) CheckCredentials(TakeWord(words));
+  } else if (is("Origin")) {
+    origin = value;
+  } else if (is("Host")) {
+    host = text;
+  } else if (is("Sec-Fetch-Mode")) {
+    isCors = Begins(text, "cors");
+  }
+  return true;
+}
+
+void TWFhttpRequest::CheckCredentials(std::string_view encoded) {
+  const std::uint32_t changes = TheApp->AccountChanges();
+  if (lastCheck_.encoded != encoded || lastCheck_.accountChanges != changes) {
+    const std::string credentials = plat::utf8_from_any(HTTP_Base64Decode(encoded));
+    const std::size_t colon = std::min(credentials.find(':'), credentials.size());
+    std::string name = credentials.substr(0, colon);
+    const std::string password = credentials.substr(std::min(colon + 1, credentials.size()));
+    // Accounts compare no more of a name than they can hold.
+    const bool canExist = !name.empty() && name.size() < sizeof TWFaccount::name;
+    const int level = canExist ? TheApp->CheckLogin(name, password, true) : levelNone;
+    if (level == levelNone) name.clear();
+    lastCheck_ = {std::string(encoded), changes, std::move(name), level};
+  }
+  userName = lastCheck_.userName;
+  accessLevel = lastCheck_.accessLevel;
+}
+
+void TWFhttpRequest::FindPart(const std::string& boundary) {
+  constexpr std::size_t dashes = 2;
+  std::size_t begin = 0;
+  while (body_.compare(std::min(begin + dashes, body_.size()), boundary.size(), boundary) == 0) {
+    const std::size_t emptyLine = body_.find("\r\n\r\n", begin);
+    if (emptyLine == std::string::npos) return;
+    begin = emptyLine + 4;
+  }
+  if (begin == 0) return;
+  const std::size_t rest = body_.size() - begin;
+  partBegin_ = begin;
+  partSize_ = rest - std::min(rest, boundary.size() + dashes);
+}

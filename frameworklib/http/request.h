@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "frameworklib/core/accounts.h"
+
+class TWFhttpReader;
+
+/// One request, as the server read it from a connection. Belongs to the connection's thread, which uses the
+/// same object for all its requests.
+class TWFhttpRequest {
+ public:
+  struct Argument {
+    std::string name;  ///< as sent
+    std::string value;
+  };
+
+  std::string method;  ///< as sent; empty, like the path, for an empty request line
+  std::string path;    ///< the request target as sent, query included
+  std::string host;    ///< "name:port", as the client calls this server
+  std::string origin;  ///< all that follows "Origin:", the blank included
+  bool isCors = false;
+
+  std::string userName;         ///< of the account whose credentials came along
+  int accessLevel = levelNone;  ///< 0 without valid credentials
+
+  /// Those of the query, then those of a posted form. The first of a name counts.
+  std::vector<Argument> arguments;
+
+  [[nodiscard]] bool HasArgument(std::string_view name) const { return Find(name) != nullptr; }
+  /// The number at the beginning of the value; 0 when there is none.
+  [[nodiscard]] int GetInt(std::string_view name, int defaultValue) const;
+  [[nodiscard]] double GetDouble(std::string_view name, double defaultValue) const;
+  /// `stripQuotes`: of a value that begins with a double quote, what stands between that and the next one.
+  [[nodiscard]] std::string GetString(std::string_view name, std::string_view defaultValue = {},
+                                      bool stripQuotes = false) const;
+
+  /// Of a POST; empty for all others.
+  [[nodiscard]] const std::string& GetBody() const { return body_; }
+  /// The first part of a multipart body, with the 6 bytes that follow it. Empty when there is none.
+  [[nodiscard]] std::string_view GetPart() const;
+
+  [[nodiscard]] bool IsMethod(std::string_view name) const;
+
+  // For the server.
+
+  /// Reads the next request; false when the connection ended or is of no more use.
+  [[nodiscard]] bool Read(TWFhttpReader& reader);
+  /// Adds the pairs "name=value" of a text, their values decoded. What has no '=' is dropped.
+  void ParseArguments(std::string_view text, char separator);
+
+ private:
+  struct Header {
+    std::uint64_t contentLength = 0;
+    bool isForm = false;
+    std::string boundary;
+  };
+
+  [[nodiscard]] const Argument* Find(std::string_view name) const;
+  [[nodiscard]] bool ReadHeader(TWFhttpReader& reader, Header& header);
+  [[nodiscard]] bool TakeField(std::string_view name, std::string_view value, Header& header);
+  void CheckCredentials(std::string_view encoded);
+  void FindPart(const std::string& boundary);
+
+  std::string body_;
+  std::size_t partBegin_ = 0;
+  std::size_t partSize_ = 0;
+
+  /// The latest check of credentials. Comparing a password takes milliseconds, and a browser sends it with
+  /// every request.
+  struct Check {
+    std::string encoded;
+    std::uint32_t accountChanges = 0;
+    std::string userName;
+    int accessLevel = levelNone;
+  };
+  Check lastCheck_;
+};

@@ -1,0 +1,163 @@
+#include "frameworklib/http/resource.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <utility>
+
+#include "frameworklib/http/resource_table.h"
+#include "frameworklib/http/text.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr std::string_view commonHead =
+    "<!DOCTYPE HTML>\r\n"
+    "<html><head>\r\n"
+    "<meta http-equiv=\"content-type\" content=\"text/html;charset=ISO-8859-1\">\r\n"
+    "<meta http-equiv=\"cache-control\" content=\"no-cache\">\r\n"
+    "<meta Hhttp-equiv=\"pragma\" content=\"no-cache\">\r\n"
+    "<link href=\"css/bootstrap.min.css\" rel=\"stylesheet\"/>\r\n"
+    "<link href=\"css/bootstrap-theme.min.css\" rel=\"stylesheet\"/>\r\n"
+    "<script src=\"js/jquery-3.3.1.min.js\"></script>\r\n"
+    "<script src=\"js/bootstrap.min.js\"></script>\r\n";
+constexpr std::string_view commonTitle = "ELKfw";
+
+/// In the character set that the frame declares, which browsers read as Windows-1252. What has no place in it
+/// becomes a reference to the character.
+std::string PageText(std::string text) {
+  const auto isPlain = [](char c) { return static_cast<unsigned char>(c) < 0x80; };
+  if (std::ranges::all_of(text, isPlain)) return text;
+  std::string converted;
+  for (const wchar_t c : plat::wide(text)) {
+    const std::string byte = plat::windows_1252(plat::utf8({&c, 1}));
+    converted += byte == "?" && c != L'?' ? fmt::format("&#{};", static_cast<unsigned>(c)) : byte;
+  }
+  return converted;
+}
+
+}  // namespace
+
+// Registration
+
+bool TWFhttpEntry::Matches(std::string_view path) const {
+  return isPrefix ? path.starts_with(text) : path.substr(0, path.find('?')) == text;
+}
+
+std::array<std::vector<TWFhttpEntry>, 2>& HTTP_ResourceTables() {
+  static auto& tables = *new std::array<std::vector<TWFhttpEntry>, 2>;
+  return tables;
+}
+
+TWFhttpresource::~TWFhttpresource() {
+  for (auto& table : HTTP_ResourceTables()) {
+    std::erase_if(table, [this](const TWFhttpEntry& entry) { return entry.resource == this; });
+  }
+}
+
+void TWFhttpresource::Register(std::string_view patterns, int level, int table) {
+  level_ = level;
+  auto& entries = HTTP_ResourceTables().at(static_cast<std::size_t>(table));
+  while (!patterns.empty()) {
+    std::string_view text = patterns.substr(0, patterns.find(';'));
+    patterns.remove_prefix(std::min(text.size() + 1, patterns.size()));
+    const bool isPrefix = text.ends_with('*');
+    if (isPrefix) text.remove_suffix(1);
+    entries.push_back({std::string(text), isPrefix, this});
+  }
+}
+
+// Handling
+
+TWFhttpResult TWFhttpresource::Handle(const TWFhttpRequest& /*request*/) {
+  return TWFhttpResult::declined;
+}
+
+TWFhttpResult TWFhttpresource::Unprocessable(std::string_view detail) {
+  reply_.detail = detail;
+  return TWFhttpResult::unprocessable;
+}
+
+TWFhttpReply TWFhttpresource::Invoke(const TWFhttpRequest& request) {
+  const std::scoped_lock lock(mutex_);
+  try {
+    reply_.result = Handle(request);
+  } catch (...) {
+    reply_.result = TWFhttpResult::failed;
+  }
+  if (isHtml_) reply_.body = PageText(std::move(reply_.body));
+  TWFhttpReply reply = std::exchange(reply_, {});
+  Reset();
+  return reply;
+}
+
+void TWFhttpresource::Reset() {
+  hasBegun_ = false;
+  isHtml_ = true;
+  isXml_ = false;
+  for (std::string* text : {&head_, &title_, &style_, &script_}) text->clear();
+  nodes_.clear();
+}
+
+// The response
+
+std::string TWFhttpresource::Format(const char* format, std::va_list arguments) {
+  std::va_list again;
+  va_copy(again, arguments);
+  const int length = std::vsnprintf(nullptr, 0, format, again);
+  va_end(again);
+  std::string text(static_cast<std::size_t>(std::max(length, 0)), '\0');
+  std::vsnprintf(text.data(), text.size() + 1, format, arguments);
+  return text;
+}
+
+void TWFhttpresource::Printf(const char* format, ...) {
+  std::va_list arguments;
+  va_start(arguments, format);
+  Write(Format(format, arguments));
+  va_end(arguments);
+}
+
+void TWFhttpresource::Write(std::string_view text) {
+  if (!std::exchange(hasBegun_, true)) Begin();
+  reply_.body += text;
+}
+
+void TWFhttpresource::Begin() {
+  std::string& body = reply_.body;
+  if (!isHtml_) {
+    if (isXml_) body += "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\r\n";
+    return;
+  }
+  body += head_.empty() ? commonHead : head_;
+  body += "\r\n<title>" + HTTP_EscapeHtml(title_.empty() ? commonTitle : title_) + "</title>\r\n";
+  if (!style_.empty()) body += "<style>\r\n" + style_ + "\r\n</style>\r\n";
+  if (!script_.empty()) body += "<script>\r\n" + script_ + "\r\n</script>\r\n";
+  body += "</head>\r\n";
+}
+
+void TWFhttpresource::SetContentType(std::string_view type, std::string_view disposition) {
+  reply_.contentType = type;
+  reply_.disposition = disposition;
+  isXml_ = type.find("xml") != std::string_view::npos;
+  isHtml_ = false;
+}
+
+void TWFhttpresource::SetContent(std::string bytes) {
+  reply_.body = std::move(bytes);
+  reply_.downloadPath.clear();
+  isHtml_ = false;
+  hasBegun_ = true;
+}
+
+void TWFhttpresource::SetDownloadFile(std::string_view path, std::string_view name) {
+  reply_.downloadPath = path;
+  reply_.downloadName = name;
+  isHtml_ = false;
+}
+
+void TWFhttpresource::EndHtml() {
+  if (isHtml_) Write("</html>\r\n");
+}

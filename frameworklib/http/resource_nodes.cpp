@@ -1,0 +1,132 @@
+#include <fmt/format.h>
+
+#include <cmath>
+#include <cstdarg>
+
+#include "frameworklib/http/resource.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr std::size_t longestValue = 1023;
+
+/// How a character of a value is written; peers decode exactly this, in JSON as in XML.
+std::string Escaped(char c, bool isXml) {
+  if (c < ' ' || c > '}') return fmt::format("0X{:02X}", static_cast<unsigned char>(c));
+  if (c == '"') return "&quot;";
+  if (c == '\\') return "\\\\";
+  if (isXml) {
+    if (c == '<') return "&lt;";
+    if (c == '>') return "&gt;";
+    if (c == '&') return "&amp;";
+    if (c == '\'') return "&apos;";
+  }
+  return {c};
+}
+
+std::string EscapedValue(std::string_view text, bool isXml) {
+  std::string escaped;
+  for (const char c : plat::windows_1252(text.substr(0, 4 * longestValue))) {
+    const std::string written = Escaped(c, isXml);
+    if (escaped.size() + written.size() > longestValue) break;
+    escaped += written;
+  }
+  return escaped;
+}
+
+}  // namespace
+
+void TWFhttpresource::SetContentTypeByPath(const TWFhttpRequest& request) {
+  const bool isXml = request.path.find("xml") != std::string::npos;
+  SetContentType(isXml ? "application/xml" : "application/json");
+}
+
+void TWFhttpresource::Indent(std::size_t depth) {
+  Write(std::string(2 * depth, ' '));
+}
+
+void TWFhttpresource::BeginMember() {
+  if (nodes_.empty()) return;
+  if (!isXml_) Write(std::exchange(nodes_.back().hasMember, true) ? ",\r\n" : "\r\n");
+  Indent(nodes_.size());
+}
+
+void TWFhttpresource::BeginNode(std::string_view name, bool isArray) {
+  BeginMember();
+  if (isXml_) {
+    Write(fmt::format("<{}>\r\n", name));
+  } else {
+    const char bracket = isArray ? '[' : '{';
+    if (nodes_.empty()) {
+      Write(fmt::format("{}\r\n", bracket));
+    } else if (nodes_.back().isArray) {
+      Write({&bracket, 1});
+    } else {
+      Write(fmt::format("\"{}\"{}: {}", name, isArray ? "" : " ", bracket));
+    }
+  }
+  nodes_.push_back({std::string(name), isArray});
+}
+
+void TWFhttpresource::BeginObject(std::string_view name) {
+  BeginNode(name, false);
+}
+
+void TWFhttpresource::BeginArray(std::string_view name) {
+  BeginNode(name, true);
+}
+
+void TWFhttpresource::EndNode() {
+  if (nodes_.empty()) return;
+  const Node node = std::move(nodes_.back());
+  nodes_.pop_back();
+  if (!isXml_) Write("\r\n");
+  Indent(nodes_.size());
+  if (isXml_) {
+    Write(fmt::format("</{}>\r\n", node.name));
+  } else {
+    Write(node.isArray ? "]" : "}");
+  }
+}
+
+void TWFhttpresource::WriteMember(std::string_view name, std::string_view text, bool isQuoted) {
+  if (nodes_.empty()) return;
+  BeginMember();
+  const std::string value = EscapedValue(text, isXml_);
+  if (isXml_) {
+    Write(fmt::format("<{0}>{1}</{0}>\r\n", name, value));
+    return;
+  }
+  if (!nodes_.back().isArray) Write(fmt::format("\"{}\": ", name));
+  Write(isQuoted ? '"' + value + '"' : value);
+}
+
+void TWFhttpresource::WriteValue(std::string_view name, const char* format, ...) {
+  const bool isQuoted = format[0] != '#';
+  std::va_list arguments;
+  va_start(arguments, format);
+  const std::string text = Format(format, arguments);
+  va_end(arguments);
+  WriteMember(name, std::string_view(text).substr(isQuoted ? 0 : 1), isQuoted);
+}
+
+void TWFhttpresource::WriteText(std::string_view name, std::optional<std::string_view> text) {
+  WriteMember(name, text.value_or("NULL"), true);
+}
+
+void TWFhttpresource::WriteInt(std::string_view name, std::int64_t value) {
+  WriteMember(name, fmt::format("{}", value), false);
+}
+
+void TWFhttpresource::WriteUInt(std::string_view name, std::uint64_t value) {
+  WriteMember(name, fmt::format("{}", value), false);
+}
+
+void TWFhttpresource::WriteDouble(std::string_view name, double value) {
+  // JSON knows no infinite numbers.
+  WriteMember(name, std::isfinite(value) ? fmt::format("{:.3f}", value) : "null", false);
+}
+
+void TWFhttpresource::WriteBool(std::string_view name, bool value) {
+  WriteMember(name, value ? "true" : "false", false);
+}

@@ -1,0 +1,35 @@
+#include "frameworklib/http/server.h"
+
+#include <memory>
+#include <string>
+
+#include "frameworklib/http/connection.h"
+
+namespace {
+
+std::unique_ptr<TWFhttp>& Server() {
+  static auto& server = *new std::unique_ptr<TWFhttp>;
+  return server;
+}
+
+}  // namespace
+
+bool StartWebServer(std::string_view prefix, int port) {
+  if (Server()) return true;
+  auto server = std::make_unique<TWFhttp>(prefix);
+  if (!server->Listen("HTTP", port, true, true, true)) return false;
+  Server() = std::move(server);
+  return true;
+}
+
+void SetWebForward(std::string_view prefix, std::string_view host, int port) {
+  if (Server()) Server()->SetForward({std::string(prefix), std::string(host), port});
+}
+
+void StopWebServer() {
+  Server().reset();
+}
+
+int WebServerPort() {
+  return Server() ? Server()->LocalPort() : 0;
+}

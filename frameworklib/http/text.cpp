@@ -1,0 +1,104 @@
+#include "frameworklib/http/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <iterator>
+#include <utility>
+
+#include "platform/text.h"
+
+namespace {
+
+constexpr std::pair<char, std::string_view> htmlMarks[] = {
+    {'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"}, {'"', "&quot;"}, {'\'', "&#39;"},
+};
+
+bool IsLetterOrDigit(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
+}
+
+/// -1 for what is no hexadecimal digit.
+int DigitValue(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+  return -1;
+}
+
+}  // namespace
+
+std::string HTTP_EscapeHtml(std::string_view text) {
+  std::string escaped;
+  escaped.reserve(text.size());
+  for (const char c : text) {
+    const auto* const mark = std::ranges::find(htmlMarks, c, &std::pair<char, std::string_view>::first);
+    if (mark == std::end(htmlMarks)) {
+      escaped += c;
+    } else {
+      escaped += mark->second;
+    }
+  }
+  return escaped;
+}
+
+std::string HTTP_EscapeScript(std::string_view text) {
+  std::string escaped;
+  for (const wchar_t c : plat::wide(text)) {
+    const auto code = static_cast<std::uint32_t>(c);
+    if (code < 0x80 && (IsLetterOrDigit(static_cast<char>(c)) || c == ' ')) {
+      escaped += static_cast<char>(c);
+    } else if (code < 0x10000) {
+      escaped += fmt::format("\\u{:04x}", code);
+    } else {
+      escaped += fmt::format("\\u{:04x}\\u{:04x}", 0xd7c0 + (code >> 10), 0xdc00 + (code & 0x3ff));
+    }
+  }
+  return escaped;
+}
+
+std::string HTTP_UrlDecode(std::string_view text) {
+  std::string decoded;
+  decoded.reserve(text.size());
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const bool hasDigits = text[i] == '%' && i + 2 < text.size();
+    const int high = hasDigits ? DigitValue(text[i + 1]) : -1;
+    const int low = hasDigits ? DigitValue(text[i + 2]) : -1;
+    if (high >= 0 && low >= 0) {
+      decoded += static_cast<char>(high << 4 | low);
+      i += 2;
+    } else {
+      decoded += text[i] == '+' ? ' ' : text[i];
+    }
+  }
+  return decoded;
+}
+
+std::string HTTP_UrlEncode(std::string_view text) {
+  constexpr std::string_view plainMarks = "-_.~";
+  std::string encoded;
+  for (const char c : text) {
+    if (IsLetterOrDigit(c) || plainMarks.find(c) != std::string_view::npos) {
+      encoded += c;
+    } else {
+      encoded += fmt::format("%{:02X}", static_cast<std::uint8_t>(c));
+    }
+  }
+  return encoded;
+}
+
+std::string HTTP_Base64Decode(std::string_view text) {
+  constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+  std::string decoded;
+  for (; text.size() >= 4; text.remove_prefix(4)) {
+    std::uint32_t bits = 0;
+    for (const char c : text.substr(0, 4)) {
+      const std::size_t value = alphabet.find(c);
+      bits = bits << 6 | (value == std::string_view::npos ? 0 : static_cast<std::uint32_t>(value));
+    }
+    for (const int shift : {16, 8, 0}) decoded += static_cast<char>(bits >> shift);
+  }
+  decoded.resize(std::min(decoded.find('\0'), decoded.size()));
+  return decoded;
+}

@@ -1,0 +1,160 @@
+#include "frameworklib/http/request.h"
+
+#include <gmock/gmock.h>
+
+#include "frameworklib/http/text.h"
+#include "web.h"
+
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+/// What the server understood of a request, in one line.
+TWFhttpResult Describe(Page& page, const TWFhttpRequest& request) {
+  std::string text = request.method + ' ' + request.path;
+  for (const auto& [name, value] : request.arguments) text += " <" + name + '|' + value + '>';
+  if (!request.GetBody().empty()) text += " body:" + request.GetBody();
+  if (!request.GetPart().empty()) text += " part:" + std::string(request.GetPart());
+  if (request.accessLevel > 0) text += " " + request.userName + std::to_string(request.accessLevel);
+  page.SetContent(text);
+  return TWFhttpResult::done;
+}
+
+class Requests : public Web {
+ protected:
+  Page page_{"/*", 0, 0, Describe};
+};
+
+}  // namespace
+
+TEST_F(Requests, AreUnderstoodAndLeaveTheNextOneInStep) {
+  const struct {
+    const char* request;
+    const char* understood;
+  } cases[] = {
+      {"GET /a HTTP/1.1\r\n\r\n", "GET /a"},
+      {"GET /lf HTTP/1.1\nHost: x\n\n", "GET /lf"},
+      {"GET /q?a=1&b=&c HTTP/1.1\r\n\r\n", "GET /q?a=1&b=&c <a|1> <b|>"},
+      {"GET /q?x=1%2B2+3&a%20b=%4&& HTTP/1.1\r\n\r\n", "GET /q?x=1%2B2+3&a%20b=%4&& <x|1+2 3> <a%20b|%4>"},
+      {"GET /q?a=%E9&b=%C3%A9&c=1%002 HTTP/1.1\r\n\r\n",
+       "GET /q?a=%E9&b=%C3%A9&c=1%002 <a|\u00e9> <b|\u00e9> <c|1>"},
+      {"POST /f?a=1 HTTP/1.1\r\nContent-Type: application/x-www-form-urlencoded; charset=UTF-8\r\n"
+       "Content-Length: 7\r\n\r\na=2&b=3",
+       "POST /f?a=1 <a|1> <a|2> <b|3> body:a=2&b=3"},
+      {"post /low HTTP/1.1\r\ncontent-length:3\r\ncontent-type:text/plain\r\n\r\na=1", "post /low body:a=1"},
+      {"DELETE /d HTTP/1.1\r\nContent-Length: 3\r\n\r\nxyz", "DELETE /d"},
+      {"POST /m HTTP/1.1\r\nContent-Type: multipart/form-data; boundary=\"L\"\r\nContent-Length: 10\r\n\r\n"
+       "--L\r\nX:\r\n\r",
+       "POST /m body:--L\r\nX:\r\n\r"},
+      {"\r\n", "<html><body><h1>404: Not found</h1></body></html>\r\n"},
+  };
+  Client client = Connect();
+  for (const auto& [request, understood] : cases) {
+    EXPECT_EQ(BodyOf(client.Ask(request)), understood) << request;
+  }
+  // All at once, and torn into single bytes.
+  for (const auto& [request, understood] : cases) client.Send(request);
+  for (const auto& [request, understood] : cases) {
+    EXPECT_EQ(BodyOf(client.ReadReply()), understood) << request;
+  }
+  for (const char letter : std::string_view(cases[5].request)) client.Send({&letter, 1});
+  EXPECT_EQ(BodyOf(client.ReadReply()), cases[5].understood);
+}
+
+TEST_F(Requests, AnUploadIsTheFirstPartAndSixBytes) {
+  const std::string data(100'000, '\xff');
+  const std::string body =
+      "--Line7\r\nContent-Disposition: form-data; name=\"f\"\r\n\r\n" + data + "\r\n--Line7--\r\n";
+  Client client = Connect();
+  const std::string answer =
+      BodyOf(client.Ask("POST /m HTTP/1.1\r\nContent-Type: multipart/form-data; boundary=Line7\r\n"
+                        "Content-Length: " +
+                        std::to_string(body.size()) + "\r\n\r\n" + body));
+  EXPECT_TRUE(answer.ends_with(" part:" + data + "\r\n--Li"));
+}
+
+TEST_F(Requests, ThatCannotBeReadEndTheConnection) {
+  const std::string cases[] = {
+      "GET /" + std::string(3000, 'a') + " HTTP/1.1\r\n\r\n",
+      "GET / HTTP/1.1\r\n" + std::string(200'000, 'a'),
+      "POST / HTTP/1.1\r\nContent-Length: -1\r\n\r\n",
+      "POST / HTTP/1.1\r\nContent-Length: 99999999999999999999\r\n\r\n",
+      "POST / HTTP/1.1\r\nContent-Length: 67108865\r\n\r\n",
+      "POST / HTTP/1.1\r\nContent-Length: 1O\r\n\r\n",
+      "POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n1\r\na\r\n0\r\n\r\n",
+  };
+  for (const std::string& request : cases) {
+    Client client = Connect();
+    client.Send(request);
+    EXPECT_TRUE(client.HasEnded()) << request.substr(0, 60);
+  }
+}
+
+TEST_F(Web, ABodyThatIsCutOffReachesNoPage) {
+  int calls = 0;
+  Page page("/store", 0, 0, [&](Page&, const TWFhttpRequest&) {
+    ++calls;
+    return TWFhttpResult::done;
+  });
+  Client client = Connect();
+  client.Send("POST /store HTTP/1.1\r\nContent-Length: 10\r\n\r\nhalf");
+  client.Close();
+  StopWebServer();
+  EXPECT_EQ(calls, 0);
+}
+
+TEST_F(Requests, SurviveEveryKindOfNoise) {
+  Client client = Connect();
+  std::string arguments = "a0=0";
+  for (int i = 1; i < 600; ++i) arguments += "&a=" + std::to_string(i);
+  const std::string answer =
+      BodyOf(client.Ask("POST / HTTP/1.1\r\nCookie: " + std::string(9000, 'c') +
+                        "\r\nNo colon\r\n: \r\nContent-Type: application/x-www-form-urlencoded\r\n"
+                        "Content-Length: " +
+                        std::to_string(arguments.size()) + "\r\n\r\n" + arguments));
+  EXPECT_THAT(answer, HasSubstr("<a|511>"));
+  EXPECT_THAT(answer, testing::Not(HasSubstr("<a|512>")));
+}
+
+TEST_F(Requests, CredentialsGiveTheLevelOfTheAccount) {
+  ASSERT_EQ(app.AddAccount(TWFaccounts::users, "anna", "s:cret", "s:cret", levelAdministrator), 0);
+  const std::string valid = "Authorization: Basic YW5uYTpzOmNyZXQ=\r\n";
+  Client client = Connect();
+  EXPECT_EQ(BodyOf(client.Get("/", valid)), "GET / anna3");
+  EXPECT_EQ(BodyOf(client.Get("/", valid)), "GET / anna3");
+  EXPECT_EQ(BodyOf(client.Get("/", "authorization: basic YW5uYTpzOmNyZXQ=\r\n")), "GET / anna3");
+  for (const char* wrong : {"", "Authorization: Basic YW5uYTpzOmNyZXR4\r\n", "Authorization: Basic\r\n",
+                            "Authorization: Basic !!!!\r\n", "Authorization: Bearer YW5uYTpzOmNyZXQ=\r\n"}) {
+    EXPECT_EQ(BodyOf(client.Get("/", wrong)), "GET /") << wrong;
+  }
+  EXPECT_EQ(BodyOf(client.Get("/", valid)), "GET / anna3");
+  ASSERT_TRUE(app.ChangePassword("anna", "new"));
+  EXPECT_EQ(BodyOf(client.Get("/", valid)), "GET /");
+}
+
+TEST(RequestArguments, AreConvertedWithDefaults) {
+  TWFhttpRequest request;
+  request.ParseArguments("n=-12x&big=99999999999&d=1.5&nan=nan&q=\"a b\"c\"&e=&n=7\r\njunk&z=1", '&');
+  EXPECT_EQ(request.GetInt("n", 1), -12);
+  EXPECT_EQ(request.GetInt("big", 1), 2147483647);
+  EXPECT_EQ(request.GetInt("e", 1), 0);
+  EXPECT_EQ(request.GetInt("N", 1), 1);
+  EXPECT_EQ(request.GetInt("z", 0), 1);
+  EXPECT_EQ(request.GetDouble("d", 0), 1.5);
+  EXPECT_EQ(request.GetDouble("nan", 2), 2);
+  EXPECT_EQ(request.GetString("q"), "\"a b\"c\"");
+  EXPECT_EQ(request.GetString("q", "", true), "a b");
+  EXPECT_EQ(request.GetString("missing", "x"), "x");
+  EXPECT_TRUE(request.HasArgument("e"));
+}
+
+TEST(WebTexts, AreCoded) {
+  EXPECT_EQ(HTTP_EscapeHtml("<a href='x'>\"&\u00e9"), "&lt;a href=&#39;x&#39;&gt;&quot;&amp;\u00e9");
+  EXPECT_EQ(HTTP_EscapeScript("a1 '</\u00e9\U0001F600"), "a1 \\u0027\\u003c\\u002f\\u00e9\\ud83d\\ude00");
+  EXPECT_EQ(HTTP_UrlEncode("a B-_.~/\u00e9"), "a%20B-_.~%2F%C3%A9");
+  EXPECT_EQ(HTTP_UrlDecode("a+b%2b%zz%4"), "a b+%zz%4");
+  EXPECT_EQ(HTTP_Base64Decode("QWxh"), "Ala");
+  EXPECT_EQ(HTTP_Base64Decode("QWxhZA==QW"), "Alad");
+}

@@ -1,0 +1,265 @@
+#include "frameworklib/http/server.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <future>
+#include <stdexcept>
+
+#include "frameworklib/core/logger.h"
+#include "platform/settings.h"
+#include "web.h"
+
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+namespace {
+
+const std::string notFound =
+    "HTTP/1.1 404 Not Found\r\nContent-Length: 51\r\n\r\n<html><body><h1>404: Not "
+    "found</h1></body></html>\r\n";
+const std::string unauthorised =
+    "HTTP/1.1 401 Unauthorized\r\nWWW-Authenticate: Basic realm=\"Authentication required\"\r\n"
+    "Content-Length: 54\r\n\r\n<html><body><h1>401: Unauthorized</h1></body></html>\r\n";
+
+/// name and password "u2"
+const std::string powerUser = "Authorization: Basic dTI6dTI=\r\n";
+
+Page::Handler Returns(TWFhttpResult result) {
+  return [result](Page&, const TWFhttpRequest&) { return result; };
+}
+
+}  // namespace
+
+TEST_F(Web, TheFirstResourceThatAcceptsAnswers) {
+  Page late("/a*", 0, 1, Says("table 1"));
+  Page declining("/a*", 0, 0, Returns(TWFhttpResult::declined));
+  Page exact("/a;/b", 0, 0, Says("exact"));
+  Page prefix("/a/*", 0, 0, Says("prefix"));
+  Page root("/", 0, 0, Says("root"));
+  const std::pair<const char*, const char*> cases[] = {
+      {"/a", "exact"},    {"/a?x=/a/", "exact"}, {"/b", "exact"}, {"/a/b", "prefix"},
+      {"/ab", "table 1"}, {"/", "root"},         {"/?q", "root"},
+  };
+  Client client = Connect();
+  for (const auto& [path, answer] : cases) EXPECT_EQ(BodyOf(client.Get(path)), answer) << path;
+  EXPECT_EQ(client.Get("/c"), notFound);
+}
+
+TEST_F(Web, ResultsBecomeReplies) {
+  Page done("/done", 0, 0, [](Page& page, const TWFhttpRequest&) {
+    page.SetContentType("text/x", "inline\r\nX-Evil: 1");
+    page.Printf("%s", "ok");
+    return TWFhttpResult::done;
+  });
+  Page empty("/empty", 0, 0, Says(""));
+  Page logout("/access_logout*", 0, 0, Says("bye"));
+  Page asks("/asks", 0, 0, Returns(TWFhttpResult::unauthorised));
+  Page refuses("/refuses", 0, 0, Returns(TWFhttpResult::refused));
+  Page wrong("/wrong", 0, 0, [](Page& page, const TWFhttpRequest&) { return page.Unprocessable("<b>?"); });
+  Page throws("/throws", 0, 0,
+              [](Page&, const TWFhttpRequest&) -> TWFhttpResult { throw std::runtime_error("x"); });
+
+  const std::pair<const char*, std::string> cases[] = {
+      {"/done",
+       "HTTP/1.1 200 OK\r\nContent-Length: 2\r\nContent-Type: text/x\r\nContent-Disposition: inlineX-Evil: "
+       "1\r\n"
+       "Access-Control-Allow-Origin: \r\n\r\nok"},
+      {"/empty",
+       "HTTP/1.1 200 OK\r\nContent-Length: 0\r\nContent-Type: text/html\r\nAccess-Control-Allow-Origin: "
+       "\r\n\r\n"},
+      {"/access_logout?_=1",
+       "HTTP/1.1 200 OK\r\nContent-Length: 3\r\nContent-Type: text/html\r\nAccess-Control-Allow-Origin: \r\n"
+       "Clear-Site-Data: \"cookies\"\r\nCache-Control: no-store, no-cache, must-revalidate, max-age=0\r\n"
+       "Pragma: no-cache\r\nExpires: 0\r\n\r\nbye"},
+      {"/asks", unauthorised},
+      {"/refuses",
+       "HTTP/1.1 401 Unauthorized\r\nContent-Length: 54\r\n\r\n"
+       "<html><body><h1>401: Unauthorized</h1></body></html>\r\n"},
+      {"/wrong",
+       "HTTP/1.1 422 Unprocessable Content\r\nContent-Length: 75\r\n\r\n"
+       "<html><body><h1>422: Unprocessable Content. &lt;b&gt;?</h1></body></html>\r\n"},
+      {"/throws",
+       "HTTP/1.1 500 Internal Server Error\r\nContent-Length: 63\r\n\r\n"
+       "<html><body><h1>500: Internal server error</h1></body></html>\r\n"},
+  };
+  Client client = Connect();
+  for (const auto& [path, reply] : cases) EXPECT_EQ(client.Get(path), reply);
+  EXPECT_TRUE(client.HasEnded());
+
+  Client head = Connect();
+  head.Send("HEAD /done HTTP/1.1\r\n\r\nGET /empty HTTP/1.1\r\n\r\n");
+  EXPECT_THAT(head.ReadTo("\r\n\r\n"), HasSubstr("Content-Length: 2\r\n"));
+  EXPECT_EQ(head.ReadReply(), cases[1].second);
+}
+
+TEST_F(Web, LevelsAreChecked) {
+  ASSERT_EQ(app.AddAccount(TWFaccounts::users, "u2", "u2", "u2", levelPowerUser), 0);
+  Page open("/0", 0, 0, Says("in"));
+  Page user("/1", 1, 0, Says("in"));
+  Page powerUser2("/2", 2, 0, Says("in"));
+  Page administrator("/3", 3, 0, Says("in"));
+  Page data("/json/x;/xml/x", 0, 0, Says("in"));
+  /// The paths that are let in.
+  const auto entered = [this](const std::string& credentials) {
+    Client client = Connect();
+    std::string paths;
+    for (const char* path : {"/0", "/1", "/2", "/3", "/json/x", "/xml/x"}) {
+      const std::string reply = client.Get(path, credentials);
+      if (BodyOf(reply) == "in")
+        paths += path;
+      else
+        EXPECT_EQ(reply, unauthorised);
+    }
+    return paths;
+  };
+  EXPECT_EQ(entered(""), "/0/json/x/xml/x");
+  EXPECT_EQ(entered(powerUser), "/0/1/2/json/x/xml/x");
+  app.xmlAuthDisabled = 0;
+  EXPECT_EQ(entered(""), "/0");
+  EXPECT_EQ(entered(powerUser), "/0/1/2/json/x/xml/x");
+  app.httpAuthDisabled = 1;
+  EXPECT_EQ(entered(""), "/0/1/json/x/xml/x");
+}
+
+TEST_F(Web, OnlyFilesOfTheHttpFoldersAreServed) {
+  folder.write("Http/index.html", "<html>");
+  folder.write("Http/a..b/c d.JS", "a..b");
+  folder.write("data/Http/css/x.css", "css");
+  folder.write("data/Http/index.html", "the other");
+  folder.write("data/secret", "secret");
+  folder.write("users.dat", "secret");
+  folder.write("HttpX/secret", "secret");
+  std::filesystem::create_symlink("../users.dat", folder.path() / "Http/link");
+  std::filesystem::create_directory_symlink("..", folder.path() / "Http/up");
+
+  Client client = Connect();
+  EXPECT_EQ(
+      client.Get("/index.html?x=1"),
+      "HTTP/1.1 200 OK\r\nContent-Length: 6\r\nCache-Control: max-age=3600\r\nContent-Type: text/html\r\n\r\n"
+      "<html>");
+  EXPECT_THAT(client.Get("/css/x.css"), EndsWith("Content-Type: text/css\r\n\r\ncss"));
+
+  for (const char* path : {
+           "/",
+           "/css",
+           "/css/",
+           "/../users.dat",
+           "/../users.dat?",
+           "/css/../../secret",
+           "/..",
+           "/.../users.dat",
+           "/..\\users.dat",
+           "\\..\\users.dat",
+           "/%2e%2e/users.dat",
+           "/..%2fusers.dat",
+           "/..%5cusers.dat",
+           "/%252e%252e/users.dat",
+           "/\xc0\xae\xc0\xae/users.dat",
+           "//../users.dat",
+           "/./../users.dat",
+           "/..;/users.dat",
+           "/C:/users.dat",
+           "/link",
+           "/up/users.dat",
+           "X/secret",
+           "/../HttpX/secret",
+           "/index.html?a?b",
+           "/index.html/",
+           "http://host/index.html",
+           "/dev/null",
+           "*",
+       }) {
+    EXPECT_EQ(client.Get(path), notFound) << path;
+  }
+  const std::string target = "/" + std::string(1000, 'a') + "/" + std::string(900, '/');
+  EXPECT_EQ(client.Get(target), notFound);
+}
+
+TEST_F(Web, OtherOriginsGetPermissionOnlyWhenTheyAreKnown) {
+  const plat::SettingOverride list("web_origins", "http://office:81 https://planning");
+  Page page("/x", 0, 0, Says("x"));
+  Client client = Connect();
+  const std::pair<const char*, bool> cases[] = {
+      {"http://printer", true},
+      {"https://PRINTER:8443", true},
+      {"http://localhost:3000", true},
+      {"http://127.0.0.1", true},
+      {"http://[::1]:80", true},
+      {"http://office:81", true},
+      {"https://planning", true},
+      {"http://office", false},
+      {"http://office:81x", false},
+      {"http://printer.evil", false},
+      {"http://127.0.0.1.evil", false},
+      {"null", false},
+      {"http://", false},
+      {"", false},
+  };
+  for (const auto& [origin, isPermitted] : cases) {
+    const std::string fields = "Host: printer:80\r\nOrigin: " + std::string(origin) + "\r\n";
+    const std::string permission = "Access-Control-Allow-Origin:  " + std::string(origin) + "\r\n";
+    const auto isRight = [&](const std::string& reply) {
+      return isPermitted == (reply.find(permission) != std::string::npos && *origin != '\0');
+    };
+    EXPECT_TRUE(isRight(client.Get("/x", fields))) << origin;
+    const std::string preflight =
+        client.Ask("OPTIONS /x HTTP/1.1\r\nSec-Fetch-Mode: cors\r\n" + fields + "\r\n");
+    EXPECT_TRUE(isRight(preflight)) << origin;
+    EXPECT_EQ(preflight.find("Allow-Credentials") != std::string::npos, isPermitted) << origin;
+  }
+  EXPECT_EQ(client.Ask("OPTIONS /x HTTP/1.1\r\nHost: a\r\nOrigin: http://a\r\nSec-Fetch-Mode: cors\r\n\r\n"),
+            "HTTP/1.1 200 OK\r\nContent-Length: 0\r\nAllow: GET, POST, DELETE\r\n"
+            "Access-Control-Allow-Origin:  http://a\r\nAccess-Control-Allow-Methods: GET, POST, DELETE\r\n"
+            "Access-Control-Allow-Headers: Content-Type, authorization\r\n"
+            "Access-Control-Allow-Credentials: true\r\nAccess-Control-Allow-Private-Network: true\r\n\r\n");
+  EXPECT_EQ(BodyOf(client.Ask("OPTIONS /x HTTP/1.1\r\n\r\n")), "x");
+}
+
+TEST_F(Web, DownloadsAreSentWhole) {
+  folder.write("big.bin", std::string(11'000'000, 'b'));
+  Page page("/get*", 0, 0, [](Page& self, const TWFhttpRequest& request) {
+    self.SetDownloadFile(request.GetString("file"), "na\"me\r\n.bin");
+    return TWFhttpResult::done;
+  });
+  Client client = Connect();
+  const std::string reply = client.Get("/get?file=big.bin");
+  EXPECT_THAT(reply.substr(0, 300),
+              StartsWith("HTTP/1.1 200 OK\r\nContent-Length: 11000000\r\nCache-Control: max-age=12\r\n"
+                         "Content-Type: application/octet-stream\r\n"
+                         "Content-Disposition: attachment; filename=\"name.bin\"\r\n\r\nbbb"));
+  EXPECT_EQ(BodyOf(reply).size(), 11'000'000u);
+  EXPECT_EQ(client.Get("/get?file=none"), notFound);
+  EXPECT_EQ(client.Get("/get?file=data"), notFound);
+}
+
+TEST_F(Web, AStalledClientKeepsNobodyWaiting) {
+  const std::string picture(12'000'000, 'p');
+  Page page("/picture", 0, 0, Says(picture));
+  Client stalled = Connect();
+  stalled.Send("GET /picture HTTP/1.1\r\n\r\n");
+  EXPECT_EQ(stalled.Read(1), "H");
+  Client slow = Connect();
+  slow.Send("GET /pic");
+  Client client = Connect();
+  EXPECT_EQ(BodyOf(client.Get("/picture")), picture);
+  slow.Send("ture HTTP/1.1\r\n\r\n");
+  EXPECT_EQ(BodyOf(slow.ReadReply()), picture);
+}
+
+TEST_F(Web, EndsWhileClientsAreConnected) {
+  Client idle = Connect();
+  Client torn = Connect();
+  torn.Send("POST / HTTP/1.1\r\nContent-Length: 5\r\n\r\n1");
+  Client subscriber = Connect();
+  subscriber.Send("GET /sse HTTP/1.1\r\n\r\n");
+  EXPECT_THAT(subscriber.ReadTo("\r\n\r\n"), StartsWith("HTTP/1.1 200 OK\r\n"));
+  StopWebServer();
+  EXPECT_TRUE(idle.HasEnded());
+  EXPECT_EQ(WebServerPort(), 0);
+  ASSERT_TRUE(StartWebServer("/", 0));
+  Client again = Connect();
+  EXPECT_EQ(again.Get("/"), notFound);
+}
