@@ -1,5 +1,7 @@
 #include "app/efw_app.h"
+#include "frameworklib/automation/automation.h"
 #include "frameworklib/core/crash.h"
+#include "frameworklib/core/upward.h"
 #include "frameworklib/ui/crash_screen.h"
 #include "platform/process.h"
 
@@ -9,6 +11,7 @@ int main(int argc, char** argv) {
   plat::Event& termination = plat::termination_request();
   plat::adopt_children();
   CRASH_SetScreen(CRASH_ShowScreen);
+  Upward.registerDriverErrors = TWFauto_RegisterDriverErrors;
 
   // All that must exist before the program starts up, in the order in which it is built.
   static EfwApp application(termination);
