@@ -4,6 +4,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/parm.h"
+#include "pages/menu_pages.h"
 
 namespace {
 
@@ -24,9 +25,7 @@ struct EfwPanel::Command {
 const EfwPanel::Command EfwPanel::commands[] = {
     {.id = 30, .carryOut = &EfwPanel::Redisplay},
     {.id = 210, .carryOut = &EfwPanel::ShowPageOf, .page = "GeneralSettings"},
-    {.id = 211, .carryOut = &EfwPanel::ShowPageOf, .page = "GeneralSettings"},
     {.id = 232, .carryOut = &EfwPanel::SelectLanguage},
-    {.id = 277, .carryOut = &EfwPanel::ShowPageOf, .page = "Passwords2"},
     {.id = 285, .carryOut = &EfwPanel::AddAccount, .level = levelUser},
     {.id = 286, .carryOut = &EfwPanel::AddAccount, .level = levelPowerUser},
     {.id = 287, .carryOut = &EfwPanel::AddAccount, .level = levelAdministrator},
@@ -38,7 +37,11 @@ const EfwPanel::Command EfwPanel::commands[] = {
 
 void EfwPanel::OnCommand(int id, int /*param*/, bool /*onCommandThread*/) {
   const auto command = std::ranges::find(commands, id, &Command::id);
-  if (command != std::end(commands)) (this->*command->carryOut)(*command);
+  if (command != std::end(commands)) {
+    (this->*command->carryOut)(*command);
+  } else if (const char* const page = MenuPage::PageOf(id)) {
+    ShowPage(page);
+  }
 }
 
 void EfwPanel::Redisplay(const Command&) {

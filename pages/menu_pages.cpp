@@ -1,5 +1,7 @@
 #include "pages/menu_pages.h"
 
+#include <algorithm>
+
 #include "frameworklib/core/parm.h"
 #include "model/machine_model.h"
 #include "model/plotter_words.h"
@@ -49,11 +51,21 @@ constexpr MenuPage::Entry settingsEntries[] = {
     {110, "ID_LOCALMODEPAGE", Icon("Icon_Back"), "LocalModePage"},
 };
 
+constexpr std::span<const MenuPage::Entry> menus[] = {infoEntries, maintenanceEntries, settingsEntries};
+
 }  // namespace
 
 UI_PAGE_MenuInfo::UI_PAGE_MenuInfo() : MenuPage("MenuInfo", infoEntries) {}
 UI_PAGE_MenuParms::UI_PAGE_MenuParms() : MenuPage("MenuParms", maintenanceEntries) {}
 UI_PAGE_MenuSettings::UI_PAGE_MenuSettings() : MenuPage("MenuSettings", settingsEntries) {}
+
+const char* MenuPage::PageOf(int id) {
+  for (const auto menu : menus) {
+    const auto entry = std::ranges::find(menu, id, &Entry::id);
+    if (entry != menu.end()) return entry->page;
+  }
+  return nullptr;
+}
 
 void MenuPage::DeclareControls(TWFpage& target, bool /*embedded*/) {
   ClearControls();

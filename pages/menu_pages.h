@@ -16,6 +16,9 @@ class MenuPage : public TWFpage {
     bool (*when)() = always;
   };
 
+  /// For the main panel: the page that the button of any menu opens; null for other ids.
+  [[nodiscard]] static const char* PageOf(int id);
+
   void DeclareControls(TWFpage& target, bool embedded) override;
   void OnEnter() override;
 

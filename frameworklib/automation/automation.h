@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -9,6 +10,7 @@
 #include "frameworklib/automation/bus.h"
 #include "frameworklib/automation/driver.h"
 #include "frameworklib/core/errors.h"
+#include "platform/mutex.h"
 #include "platform/shared.h"
 #include "platform/thread.h"
 #include "platform/wait.h"
@@ -22,6 +24,13 @@ class TWFauto {
   static constexpr int maxDrivers = 127;
   static constexpr int maxTasks = 127;
   using Task = void (*)(void* argument);
+  struct CyclicTask {
+    Task function = nullptr;
+    void* argument = nullptr;
+
+    void operator()() const { function(argument); }
+    friend bool operator==(const CyclicTask&, const CyclicTask&) = default;
+  };
 
   TWFauto();
   virtual ~TWFauto();
@@ -68,9 +77,29 @@ class TWFauto {
   Statistics statistics;
 
  private:
+  friend class TWFcycle;
+  /// Registers the texts of bus errors and of failed initialisations.
+  static void RegisterBusErrors();
+  [[nodiscard]] bool ConnectBuses();
+  void StartCycle();
+  /// Empties both tables and tells the drivers that no cycle runs them any more.
+  void UnloadDrivers();
+  void LoadDebugFlags();
+
   plat::Shared<bool> running_ = false;
   plat::Event stopped_{plat::Event::Reset::manual, true};
-  // The owner of this class completes the private part.
+  plat::Thread thread_;
+  plat::Shared<int> logChannel_ = 0;
+
+  mutable plat::Mutex mutex_;  ///< for the tables; the cycle works on copies
+  std::vector<TWFdrvPtr> drivers_;
+  std::vector<CyclicTask> tasks_;
+
+  /// A byte for each node of the CAN lines 0 to 2: bits 0 to 2 the driver's debug level, 4 and 5 whether the
+  /// device's transmitted and received data are logged.
+  static constexpr std::size_t debugLines = 3, debugNodes = 128;
+  std::array<std::uint8_t, debugLines * debugNodes> debugFlags_{};
+  [[nodiscard]] std::uint8_t* DebugFlagsOf(const ACC_DEV& device);
 };
 
 /// The automation; null before it is made.

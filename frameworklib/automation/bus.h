@@ -3,9 +3,11 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "frameworklib/automation/device.h"
@@ -37,11 +39,14 @@ class ACC_BUS {
   /// log, when there is no such bus or no room.
   ACC_DEVptr CreateDevice(std::string_view name, std::string_view address, TWFdrv& driver);
 
+  /// Connects every bus that has a device, initialises the drivers of its devices and asks for all inputs.
+  /// False when that failed: mostly, but not always, with a pending error.
   bool Connect(Progress progress);
   /// Cycle thread. False when a bus error is pending.
   bool ReceivePDOs();
   bool TransmitPDOs();
   void Disconnect();
+  /// Forgets all devices. Drivers that still hold theirs find them not connected.
   void Free();
   /// Returns 3 s after the last disconnect.
   void WaitReconnectDelay();
@@ -51,7 +56,10 @@ class ACC_BUS {
   [[nodiscard]] ACC_ERROR PendingError() const;
   /// False for an error that ends the cycle: it stays.
   bool ClearError();
+  /// Takes back an error of a node that the caller reports in better words.
+  void DropError(int code, int node);
 
+  /// For the threads that connect, cycle and receive: it changes only while none of them runs.
   [[nodiscard]] const std::vector<ACC_DEVptr>& Devices() const { return devices_; }
   /// The device of a node behind a gateway; null when there is none. Bus threads.
   [[nodiscard]] ACC_DEV* GatewayNode(int gateway, int line, int node) const;
@@ -63,7 +71,7 @@ class ACC_BUS {
   void SetGatewayNodes(int gateway, int line, std::vector<int> nodes);
   [[nodiscard]] const std::vector<int>& GatewayNodes(int gateway, int line) const;
   [[nodiscard]] std::string GatewayName(int gateway) const;
-  /// Made by its first device; null when no device named it.
+  /// Made by its first device; null when no device named it. Any thread.
   [[nodiscard]] std::shared_ptr<IOB204_GATEWAY> Gateway(int gateway) const;
   void ShowProgress(std::string_view text) const;
 
@@ -74,6 +82,9 @@ class ACC_BUS {
   int lifeTimeFactor = 0;  ///< default 4
   /// The operator asked to bring the firmware of silent nodes back.
   plat::Shared<bool> recovery = false;
+
+  /// Set by whoever ends the program: Connect then waits for no board any more, and fails without an error.
+  plat::Event stopRequest{plat::Event::Reset::manual};
 
   /// Set whenever new input data arrived.
   plat::Event pdoEvent;
@@ -98,10 +109,27 @@ class ACC_BUS {
   bool TransmitGatewayPdos();
   void DisconnectGateways();
 
+  struct Pending : ACC_ERROR {
+    bool endsCycle = false;
+  };
+  void DisconnectIfWanted();
+
   std::vector<ACC_DEVptr> devices_;
+  Progress progress_;
   plat::Shared<int> logChannel_ = 0;
-  std::array<std::shared_ptr<IOB204_GATEWAY>, maxGateways + 1> gateways_;
-  // The owner of this class completes the private part.
+  plat::Shared<std::int64_t> lastDisconnect_ = 0;  ///< on plat::ticks(); 0: never
+
+  plat::Guarded<Pending> error_;
+  plat::Shared<bool> hasError_ = false;  ///< saves the cycle the lock
+  /// An error took the buses down. Whoever reported it may be a bus's own thread, which cannot close that
+  /// bus: the cycle does.
+  plat::Shared<bool> disconnectWanted_ = false;
+
+  using Gateways = std::array<std::shared_ptr<IOB204_GATEWAY>, maxGateways + 1>;
+  Gateways gateways_;                      ///< as devices_: for the threads of the buses
+  plat::Guarded<Gateways> shownGateways_;  ///< the same for all others
+  std::array<std::string, maxGateways + 1> gatewayNames_;
+  std::map<std::pair<int, int>, std::vector<int>> gatewayNodes_;  ///< by gateway and line
 };
 
 extern ACC_BUS TheBus;

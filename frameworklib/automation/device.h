@@ -25,18 +25,20 @@ enum ACC_BUSTYPE : std::uint16_t {
 
 /// A process-data object that the device sends to us.
 struct ACC_RXPDO {
-  enum Flag : std::uint8_t { latestValue = 1, masked = 2 };
+  enum Flag : std::uint8_t { latestValue = 1 };
 
   int cobId = 0;
   std::uint8_t flags = 0;
   std::uint32_t option = 0;  ///< of the bus, such as a gateway's inhibit time
-  /// With `latestValue` the bus writes each new value here; the cycle takes the last one.
+  /// The last value as the device sent it. With `latestValue` the bus thread writes it, and the cycle sees
+  /// only the newest; otherwise the cycle does, as it takes one value after the other. Monitors read it.
   plat::Shared<std::uint64_t> latest = 0;
   /// Where the cycle puts the value: the driver's own word, or `value`. Cycle thread only.
   std::uint64_t* data = nullptr;
   std::uint64_t value = 0;
-  /// Forces bits of the value: (value & mask) | set.
+  /// Forces bits of the value: (latest & mask) | set.
   plat::Shared<std::uint64_t> mask = ~std::uint64_t{0}, set = 0;
+  bool forced = false;                       ///< bits were forced in the last cycle. Cycle thread only.
   plat::Shared<std::uint32_t> sequence = 0;  ///< of the last message, counted over the whole bus
 };
 
@@ -47,6 +49,10 @@ struct ACC_TXPDO {
   std::uint64_t value = 0;
   plat::Shared<std::uint64_t> lastSent = 0;
   plat::Shared<std::uint64_t> mask = ~std::uint64_t{0}, set = 0;
+  bool due = true;  ///< to be sent although nothing changed: for the first time on this connection
+
+  /// The value when it has to be sent; it then counts as sent. Cycle thread, and the bus while it connects.
+  [[nodiscard]] std::optional<std::uint64_t> TakeChange();
 };
 
 /// The received process data of one device on its way from the bus thread to the cycle: one writer, one
@@ -54,19 +60,32 @@ struct ACC_TXPDO {
 class ACC_RXQUEUE {
  public:
   struct Entry {
-    std::uint8_t pdo = 0;  ///< index, from 0
+    std::uint8_t pdo = 0;  ///< index, 0 to 7
     std::uint32_t sequence = 0;
     std::uint64_t value = 0;
   };
 
-  /// Bus thread. False when the queue is full.
+  /// Bus thread. False when the queue has just become full.
   bool Put(const Entry& entry);
-  /// Cycle thread: the oldest entry, left in place until Drop.
-  [[nodiscard]] std::optional<Entry> Peek() const;
-  void Drop();
+  /// Bus thread: the entry that was put in `back` entries before the newest one.
+  [[nodiscard]] Entry Newest(std::uint32_t back) const {
+    return entries_[(written_.load(std::memory_order_relaxed) - 1 - back) % size];
+  }
+  /// Cycle thread: the oldest entry, unless its object's bit is set in `taken`: each object changes once in a
+  /// cycle at most.
+  [[nodiscard]] std::optional<Entry> Take(std::uint32_t taken);
 
  private:
-  // The owner of this class completes the private part.
+  static constexpr std::uint32_t size = 128;
+  static constexpr std::size_t objects = 8;
+
+  std::array<Entry, size> entries_{};
+  std::atomic<std::uint32_t> written_ = 0, read_ = 0;  ///< entries ever
+
+  /// The newest values since the queue was full, with a bit for each object that has one.
+  std::array<plat::Shared<std::uint64_t>, objects> late_{};
+  std::array<plat::Shared<std::uint32_t>, objects> lateSequence_{};
+  std::atomic<std::uint32_t> lateObjects_ = 0;
 };
 
 /// One node of an accessory bus, and one driver's view of it. The driver and the bus manager share it: when
@@ -87,7 +106,7 @@ class ACC_DEV {
   /// Sends what changed; false when that failed. Cycle thread.
   virtual bool TransmitPDOs() { return true; }
   virtual bool Shutdown() { return true; }
-  virtual bool ReleaseNode() { return true; }
+  virtual bool ReleaseNode();
   virtual bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) = 0;
   /// The number of bytes read, 0 when that failed. `report`: a failure becomes the pending bus error.
   virtual int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, bool report) = 0;
@@ -147,8 +166,11 @@ class ACC_DEV {
   std::string firmwareName;
   enum Option : std::uint8_t { resetAtConnect = 0x04, nodeGuarding = 0x10, heartbeat = 0x20 };
   std::uint8_t nodeOptions = 0;
+  /// What a gateway is told of the board: its code, or one for each of its modules. None: a plain node.
+  std::optional<std::array<std::uint8_t, 8>> boardCode;
 
-  /// False in a program that runs without buses ("-debug_auto"): objects then answer without traffic.
+  /// False in a program that runs without buses ("-debug_auto"), and for a device that has none: objects then
+  /// answer without traffic, and `latest` of each received object is taken in every cycle.
   bool online = true;
   plat::Shared<bool> connected = false;
 
@@ -170,6 +192,34 @@ class ACC_DEV {
   plat::Shared<std::uint32_t> rxMessages = 0, txMessages = 0;
   plat::Shared<bool> logRx = false, logTx = false;
   plat::Shared<int> logChannel = 0;
+
+  // For the bus manager and the driver's end.
+  /// Cycle thread: puts what arrived into the driver's words.
+  void TakeInputs();
+  /// Cycle thread: notes and logs changed outputs of a device that is not connected; returns their number.
+  int NoteOutputs();
+  /// The device has left its bus for good.
+  void LeaveBus();
+  /// The driver is being destroyed, and its words with it.
+  void LeaveDriver();
+
+ protected:
+  /// Whether an object can be asked for; says "not connected" as the pending bus error when it cannot.
+  [[nodiscard]] bool IsReachable() const;
+
+ private:
+  std::atomic<bool> onBus_ = true;
+};
+
+/// A device that is on no bus: every access succeeds, and inputs are what somebody writes into `latest`.
+class ACC_DEV_VIRTUAL : public ACC_DEV {
+ public:
+  ACC_DEV_VIRTUAL() { online = false; }
+  bool SendSDO(int, int, std::span<const std::uint8_t>) override { return true; }
+  int ReadSDO(int, int, std::span<std::uint8_t> buffer, bool) override {
+    return static_cast<int>(buffer.size());
+  }
+  bool RequestPDO(int) override { return true; }
 };
 
 using ACC_DEVptr = std::shared_ptr<ACC_DEV>;

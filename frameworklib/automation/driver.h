@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <limits>
 #include <memory>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -33,6 +35,7 @@ struct TWFaxis {
   // Status, bound inputs.
   Word<std::uint8_t> refDone = 0, ready = 0, emergency = 0, fault = 0;
   Word<std::uint8_t> homeInput = 0, negLimit = 0, posLimit = 0, haltInput = 0;
+  Word<std::uint8_t> ended = 0, acknowledged = 0;  ///< as the drive itself says of its motion
   Word<std::int32_t> position = 0, speed = 0;
   Word<std::int32_t> errorCode = 0, errorWord = 0;
 
@@ -91,7 +94,7 @@ using TWFvalues = std::vector<TWFvalue>;
 /// ReadProcessData, Process and WriteProcessData run on the automation cycle and must not wait. Requests and
 /// questions may come from any thread. Bindings are made before the cycle starts. Drivers are shared: whoever
 /// holds one may go on asking it after the machine was restarted.
-class TWFdrv : public TWFerrorUnit, public std::enable_shared_from_this<TWFdrv> {
+class TWFdrv : public TWFerrorUnit {
  public:
   static constexpr int maxAxes = 6;
 
@@ -124,6 +127,24 @@ class TWFdrv : public TWFerrorUnit, public std::enable_shared_from_this<TWFdrv> 
   virtual void BindDigitalOut(int /*module*/, int /*channel*/, plat::Shared<std::uint8_t>& /*variable*/) {}
   virtual void BindAnalogIn(int /*module*/, int /*channel*/, plat::Shared<std::int16_t>& /*variable*/) {}
   virtual void BindAnalogOut(int /*module*/, int /*channel*/, plat::Shared<std::int16_t>& /*variable*/) {}
+  // The same, and the channel is shown under another name from now on (empty: its own).
+  void BindDigitalInNamed(int module, int channel, plat::Shared<std::uint8_t>& variable,
+                          std::string_view name);
+  void BindDigitalOutNamed(int module, int channel, plat::Shared<std::uint8_t>& variable,
+                           std::string_view name);
+  void BindAnalogInNamed(int module, int channel, plat::Shared<std::int16_t>& variable,
+                         std::string_view name);
+  void BindAnalogOutNamed(int module, int channel, plat::Shared<std::int16_t>& variable,
+                          std::string_view name);
+  // Binds channel first + k * step to variables[k], for k from 0 to count - 1.
+  void BindDigitalInRange(int count, int first, int step, plat::Shared<std::uint8_t>* variables,
+                          int module = 0);
+  void BindDigitalOutRange(int count, int first, int step, plat::Shared<std::uint8_t>* variables,
+                           int module = 0);
+  void BindAnalogInRange(int count, int first, int step, plat::Shared<std::int16_t>* variables,
+                         int module = 0);
+  void BindAnalogOutRange(int count, int first, int step, plat::Shared<std::int16_t>* variables,
+                          int module = 0);
 
   // Requests.
   virtual void Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec);
@@ -141,11 +162,25 @@ class TWFdrv : public TWFerrorUnit, public std::enable_shared_from_this<TWFdrv> 
   [[nodiscard]] virtual bool IsRequested(int axis, TWFmotion motion) const;
   [[nodiscard]] virtual bool IsBusy(int axis) const;
 
-  // For the driver's state machines.
-  /// The number of the axis's request; it changes with each new one.
+  // For the driver's state machines. A machine notes the ticket with which it begins, looks at its request in
+  // every cycle, takes over a newer ticket together with the values that came with it, and finishes with the
+  // ticket that it has. So a request that comes at the last moment is neither lost nor taken for done.
   using Ticket = std::uint32_t;
-  [[nodiscard]] Ticket CurrentTicket(int axis) const;
-  /// Ends the request of that ticket and signals it; does nothing when a newer one has come.
+  struct Request {
+    TWFmotion motion = TWFmotion::home;
+    Ticket ticket = 0;  ///< 0: there is none
+    bool on = false;    ///< false: withdrawn; the machine has to end the motion
+  };
+  /// For an idle axis: the request to begin with, homing before a move before torque before jogging. Those
+  /// that were withdrawn before they began are finished. A driver that cannot do the motion finishes it at
+  /// once.
+  [[nodiscard]] std::optional<Request> NextRequest(int axis);
+  [[nodiscard]] Request CurrentRequest(int axis, TWFmotion motion) const;
+  /// Lets those go on who wait for this request although it stays: a jog has started, or taken new values
+  /// over. Does nothing when another request waits as well.
+  void Signal(int axis, Ticket ticket);
+  /// Ends the request of that ticket; does nothing when a newer one has taken its place. The axis is done
+  /// when no request is left.
   void Finish(int axis, Ticket ticket);
   virtual bool SetAxisError(int axis, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0);
   virtual bool SetError(int code, int sub1 = 0, int sub2 = 0, int sub3 = 0);
@@ -169,6 +204,12 @@ class TWFdrv : public TWFerrorUnit, public std::enable_shared_from_this<TWFdrv> 
   /// Writes a dictionary file into the device; `compare`: only what differs. Returns a TWFinitResult.
   int DownloadDictionary(const std::string& path, bool compare, bool* changed);
   void DumpDictionaries();
+
+  // For the automation manager. Whoever waits for an axis of a driver that leaves the cycle is let go; later
+  // requests to it are done at once and move nothing.
+  void EnterCycle();
+  void LeaveCycle();
+  [[nodiscard]] bool IsInCycle() const { return stage_ == Stage::cycled; }
 
   // The cycle's copies between the device and the bound variables.
   void CopyInputs();
@@ -195,10 +236,86 @@ class TWFdrv : public TWFerrorUnit, public std::enable_shared_from_this<TWFdrv> 
   plat::Shared<int> debugLevel = 2;  ///< 0 quiet to 7
   std::array<TWFaxis, maxAxes> axes;
 
+ protected:
+  // For the drivers' own bindings, which the cycle copies: a bit (0 to 7) of a byte, or two bytes, of the
+  // device's data.
+  void AddInputBit(plat::Shared<std::uint8_t>& variable, const std::uint8_t* data, int bit);
+  void AddOutputBit(std::uint8_t* data, int bit, const plat::Shared<std::uint8_t>& variable);
+  void AddInputWord(plat::Shared<std::int16_t>& variable, const std::uint8_t* data);
+  void AddOutputWord(std::uint8_t* data, const plat::Shared<std::int16_t>& variable);
+
  private:
+  template <class T>
+  struct Copy {
+    plat::Shared<T>* to = nullptr;
+    const plat::Shared<T>* from = nullptr;
+  };
+  struct InputBit {
+    plat::Shared<std::uint8_t>* variable = nullptr;
+    const std::uint8_t* data = nullptr;
+    int bit = 0;
+  };
+  struct OutputBit {
+    std::uint8_t* data = nullptr;
+    int bit = 0;
+    const plat::Shared<std::uint8_t>* variable = nullptr;
+  };
+  struct InputWord {
+    plat::Shared<std::int16_t>* variable = nullptr;
+    const std::uint8_t* data = nullptr;
+  };
+  struct OutputWord {
+    std::uint8_t* data = nullptr;
+    const plat::Shared<std::int16_t>* variable = nullptr;
+  };
+
+  /// The requests to one axis. The lock is held for a few stores only: the cycle takes it too.
+  struct Requests {
+    mutable plat::Mutex mutex;
+    Ticket lastTicket = 0;
+    std::array<Request, 4> motions{
+        {{TWFmotion::home}, {TWFmotion::jog}, {TWFmotion::move}, {TWFmotion::torque}}};
+
+    [[nodiscard]] Request& Of(TWFmotion motion) { return motions[static_cast<std::size_t>(motion)]; }
+    [[nodiscard]] bool IsUnderWay() const;
+    [[nodiscard]] Ticket NewTicket();
+  };
+  /// Stores a request's values, resets the event, sets the request and gives it a ticket, in one step.
+  template <class F>
+  void Ask(int axis, TWFmotion motion, F&& storeValues);
+  /// Ends a jog or a torque.
+  void Withdraw(int axis, TWFmotion motion);
+  void EndRequest(int axis, Request& request);
+  /// Sets or resets the axis's event. These two want the lock of the axis's requests.
+  void SetDone(int axis, bool done);
+
+  /// Where a named field lies.
+  struct IoPlace {
+    bool transmitted = false;
+    int pdo = 0, offset = 0, code = 0;  ///< index from 0; bits
+  };
+  [[nodiscard]] std::optional<IoPlace> FindIo(std::string_view name, IoDirection direction) const;
+
   const std::string name_;
   const int unitId_;
-  // The owner of this class completes the private part.
+  std::array<Requests, maxAxes> requests_;
+  enum class Stage : std::uint8_t { before, cycled, over };
+  plat::Shared<Stage> stage_ = Stage::before;
+
+  // Built before the cycle starts, then only read.
+  std::vector<Copy<std::int32_t>> positions_;
+  std::vector<Copy<std::uint8_t>> axisInputs_, axisOutputs_;
+  std::vector<InputBit> digitalInputs_;
+  std::vector<OutputBit> digitalOutputs_;
+  std::vector<InputWord> analogInputs_;
+  std::vector<OutputWord> analogOutputs_;
+
+  plat::Guarded<std::vector<TWFio>> ioTable_;
+  struct SdoTable {
+    std::span<const TWFsdoName> rows;
+    std::string name;
+  };
+  std::vector<SdoTable> sdoTables_;
 };
 
 using TWFdrvPtr = std::shared_ptr<TWFdrv>;

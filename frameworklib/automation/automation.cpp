@@ -1,0 +1,211 @@
+#include "frameworklib/automation/automation.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "frameworklib/automation/cycle.h"
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/logger.h"
+#include "frameworklib/core/write_filter.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+
+TWFauto* TheAutomation = nullptr;
+
+namespace {
+
+constexpr const char* debugFile = "debug.dat";
+constexpr std::uint8_t defaultDebugFlags = 2;
+constexpr std::uint8_t debugLevelBits = 0x07, debugLogTx = 0x10, debugLogRx = 0x20;
+/// The file's format knows no further drivers.
+constexpr std::size_t debugDrivers = 64;
+
+constexpr int restartRequired = 400;
+
+}  // namespace
+
+TWFauto::TWFauto() {
+  TheAutomation = this;
+}
+
+TWFauto::~TWFauto() {
+  Stop();
+  TheAutomation = nullptr;
+}
+
+TWFdrvPtr TWFauto::AddDriver(TWFdrvPtr driver) {
+  driver->logChannel = TWFlogger::RegisterChannel(driver->Name());
+  if (driver->device != nullptr) driver->device->logChannel = driver->logChannel.load();
+  const std::scoped_lock lock(mutex_);
+  if (drivers_.size() < maxDrivers) {
+    drivers_.push_back(driver);
+  } else {
+    TWFlogger::Printf(logChannel_, "no room for driver %s", driver->Name().c_str());
+  }
+  return driver;
+}
+
+void TWFauto::AddTask(Task task, void* argument) {
+  const std::scoped_lock lock(mutex_);
+  if (std::ranges::find(tasks_, CyclicTask{task, argument}) != tasks_.end()) return;
+  if (tasks_.size() < maxTasks) {
+    tasks_.push_back({task, argument});
+  } else {
+    TWFlogger::Printf(logChannel_, "no room for another task");
+  }
+}
+
+void TWFauto::RemoveDriver(TWFdrvPtr& slot) {
+  const TWFdrvPtr driver = std::exchange(slot, nullptr);
+  if (driver == nullptr) return;
+  const std::scoped_lock lock(mutex_);
+  std::erase(drivers_, driver);
+}
+
+TWFdrvPtr TWFauto::GetDriver(int index) const {
+  const std::scoped_lock lock(mutex_);
+  return index >= 0 && static_cast<std::size_t>(index) < drivers_.size() ? drivers_[index] : nullptr;
+}
+
+std::vector<TWFdrvPtr> TWFauto::Drivers() const {
+  const std::scoped_lock lock(mutex_);
+  return drivers_;
+}
+
+bool TWFauto::Start() {
+  logChannel_ = TWFlogger::RegisterChannel("A.Loop");
+  LoadDebugFlags();
+  RegisterBusErrors();
+
+  // The cycle empties the table when an error ends it at once.
+  const std::vector<TWFdrvPtr> drivers = Drivers();
+  if (!TheApp->noAutomation) {
+    if (!TheApp->debugAutomation && !ConnectBuses()) {
+      Stop();
+      return false;
+    }
+    StartCycle();
+  }
+
+  bool restartProgram = false;
+  for (const TWFdrvPtr& driver : drivers) {
+    if (const std::string version = driver->version.get(); !version.empty()) {
+      TheApp->SetVersion(driver->Name(), version);
+    }
+    // Other buses initialise their drivers while they connect; here the cycle has to run.
+    if (TheApp->noAutomation || TheApp->debugAutomation) continue;
+    if (driver->device == nullptr || driver->device->busType != busSoftPlc) continue;
+    const int result = driver->InitDevice();
+    if (result == initReady) continue;
+    driver->device->SetInitError(result);
+    if (result != initRestartProgram) {
+      Stop();
+      return false;
+    }
+    restartProgram = true;
+  }
+  if (restartProgram) TWFapp::PostPanelUpdate(-2, 1);
+  return true;
+}
+
+bool TWFauto::ConnectBuses() {
+  while (!TheBus.Connect(TWFauto_SetProgressText)) {
+    const ACC_ERROR error = TheBus.PendingError();
+    if (error.code != restartRequired) {
+      // Without a code the driver that failed has reported why.
+      if (error.code != 0) {
+        TWFauto_ReportBusError(error.code, error.sub1, error.sub2, error.sub3, error.text);
+      }
+      return false;
+    }
+    TWFlogger::Printf(logChannel_, "Acc.Connect: restart required...");
+    TheBus.Disconnect();
+  }
+  return true;
+}
+
+void TWFauto::StartCycle() {
+  plat::sleep_ms(500);
+  std::shared_ptr<TWFcycle> cycle;
+  {
+    const std::scoped_lock lock(mutex_);
+    cycle = std::make_shared<TWFcycle>(*this, drivers_, tasks_);
+  }
+  for (const TWFdrvPtr& driver : Drivers()) driver->EnterCycle();
+  running_ = true;
+  stopped_.reset();
+  thread_ = plat::Thread("automation", plat::Priority::highest, [this, cycle = std::move(cycle)] {
+    cycle->Run();
+    running_ = false;
+    stopped_.set();
+    UnloadDrivers();
+    // What the drivers set while they were unloaded has to reach the devices.
+    TheBus.TransmitPDOs();
+    plat::sleep_ms(100);
+    TWFlogger::Printf(logChannel_, "Automation loop exit OK");
+  });
+}
+
+void TWFauto::Stop() {
+  running_ = false;
+  if (thread_.joinable()) thread_.join();
+  UnloadDrivers();
+  TheBus.Disconnect();
+  TheBus.Free();
+}
+
+void TWFauto::UnloadDrivers() {
+  std::vector<TWFdrvPtr> drivers;
+  {
+    const std::scoped_lock lock(mutex_);
+    drivers.swap(drivers_);
+    tasks_.clear();
+  }
+  for (const TWFdrvPtr& driver : drivers) driver->LeaveCycle();
+  for (const TWFdrvPtr& driver : drivers) driver->Unload();
+}
+
+std::uint8_t* TWFauto::DebugFlagsOf(const ACC_DEV& device) {
+  const std::size_t line = device.line, node = device.node;
+  return line < debugLines && node < debugNodes ? &debugFlags_[line * debugNodes + node] : nullptr;
+}
+
+void TWFauto::LoadDebugFlags() {
+  const auto saved = plat::read_file(debugFile);
+  const std::scoped_lock lock(mutex_);
+  debugFlags_.fill(defaultDebugFlags);
+  if (saved) std::ranges::copy(saved->substr(0, debugFlags_.size()), debugFlags_.begin());
+
+  for (std::size_t i = 0; i < std::min(drivers_.size(), debugDrivers); ++i) {
+    TWFdrv& driver = *drivers_[i];
+    const std::uint8_t* const flags = driver.device != nullptr ? DebugFlagsOf(*driver.device) : nullptr;
+    if (flags == nullptr) continue;
+    driver.debugLevel = *flags & debugLevelBits;
+    driver.device->logTx = (*flags & debugLogTx) != 0;
+    driver.device->logRx = (*flags & debugLogRx) != 0;
+  }
+}
+
+void TWFauto::SaveDebugFlags() {
+  std::string content;
+  {
+    const std::scoped_lock lock(mutex_);
+    for (std::size_t i = 0; i < std::min(drivers_.size(), debugDrivers); ++i) {
+      const TWFdrv& driver = *drivers_[i];
+      std::uint8_t* const flags = driver.device != nullptr ? DebugFlagsOf(*driver.device) : nullptr;
+      if (flags == nullptr) continue;
+      const int others = *flags & ~(debugLevelBits | debugLogTx | debugLogRx);
+      *flags = static_cast<std::uint8_t>(others | (driver.debugLevel & debugLevelBits) |
+                                         (driver.device->logTx ? debugLogTx : 0) |
+                                         (driver.device->logRx ? debugLogRx : 0));
+    }
+    content.assign(debugFlags_.begin(), debugFlags_.end());
+  }
+  if (!WriteFilter_ReplaceFile(debugFile, content)) {
+    TWFlogger::Printf(logChannel_, "%s could not be written", debugFile);
+  }
+}
+
+void TWFauto_SetProgressText(std::string_view text) {
+  if (TheAutomation != nullptr) TheAutomation->SetProgressText(text);
+}

@@ -1,0 +1,145 @@
+// The texts of the automation's errors, and the road of a raised one.
+
+#include "frameworklib/automation/automation.h"
+#include "frameworklib/core/app.h"
+
+namespace {
+
+struct ErrorText {
+  int code = 0, sub1 = 0;
+  const char* text = "";
+  unsigned flags = 0;
+};
+
+constexpr ErrorText busErrors[] = {
+    {401, -38, "<FieldBus Init failure>|<Firmware timeout>", 0x90},
+    {401, -37, "<FieldBus Init failure>|<Board already in use>", 0x90},
+    {401, -35, "<FieldBus Init failure>|<Unsupported interface type>", 0x90},
+    {401, -34, "<FieldBus Init failure>|<Interface not found>", 0x90},
+    {401, -32, "<FieldBus Init failure>|<Firmware mismatch>", 0x90},
+    {401, -31, "<FieldBus Init failure>|<Interface already in use>", 0x90},
+    {401, -30, "<FieldBus Init failure>|<Interface communication failed>", 0x90},
+    {401, -29, "<FieldBus Init failure>|<Firmware download error>", 0x90},
+    {401, -25, "<FieldBus Init failure>|<VCI Driver error>", 0x90},
+    {401, -24, "<FieldBus Init failure>|<Interface error>", 0x90},
+    {401, 0, "<FieldBus Init failure>", 0x90},
+    {402, 0, "<FieldBus Init failure>|<InitInterface failed>", 0x90},
+    {403, 0, "<FieldBus Init failure>|<Can't set SDO timeout>", 0x90},
+    {404, 0, "<FieldBus Init failure>|<Can't add node>", 0x90},
+    {405, 0, "<FieldBus Init failure>|<Can't create TxPDO>", 0x90},
+    {406, 0, "<FieldBus Init failure>|<Can't create RxPDO>", 0x90},
+    {407, 0, "<FieldBus>|<Node not found>", 0x90},
+    {408, 0, "<FieldBus>|<Can't set nodeguarding refresh>", 0x90},
+    {409, 0, "<FieldBus>|<Can't set nodeguarding retry>", 0x90},
+    {450, 0, "<FieldBus>|<Can't set producer heartbeat time>", 0x90},
+    {451, 0, "<FieldBus>|<Can't set consumer heartbeat time>", 0x90},
+    {410, 0, "<FieldBus>|<Can't start node>", 0x90},
+    {411, 0, "<FieldBus>|<PDO read failure>", 0},
+    {412, 0, "<FieldBus>|<PDO write failure>", 0},
+    {413, 0, "<FieldBus>|<SDO read failure>", 0},
+    {414, 4, "<FieldBus>|<SDO write failure>|<Invalid parameter>", 0},
+    {414, 0, "<FieldBus>|<SDO write failure>", 0},
+    {415, 0, "<FieldBus>|<EMCY read failure>", 0},
+    {416, 0, "<FieldBus>|<SYNC read failure>", 0},
+    {417, 0, "<FieldBus>|<EVENT read failure>", 0},
+    {418, 0, "<FieldBus>|<Device failure>", 0},
+    {419, 0, "<FieldBus>|<Nodeguard failure>", 0},
+    {420, 0, "<FieldBus>|<Heartbeat failure>", 0},
+    {421, 1, "<FieldBus>|<Data Link Layer failure>|<Rx Queue Overrun>", 0x90},
+    {421, 2, "<FieldBus>|<Data Link Layer failure>|<CAN-CTRL: Overrun>", 0x90},
+    {421, 4, "<FieldBus>|<Data Link Layer failure>|<CAN-CTRL: Bus Off>", 0x90},
+    {421, 8, "<FieldBus>|<Data Link Layer failure>|<CAN-CTRL: Error Bit Set>", 0x90},
+    {421, 16, "<FieldBus>|<Data Link Layer failure>|<CAN-CTRL: Error Bit Reset>", 0x90},
+    {421, 32, "<FieldBus>|<Data Link Layer failure>|<Tx Queue Overrun>", 0x90},
+    {421, 0, "<FieldBus>|<Data Link Layer failure>", 0x90},
+    {422, 0, "<FieldBus>|<TxPDO event triggered>", 0x90},
+    {423, 0, "<FieldBus>|<RxPDO event triggered>", 0x90},
+    {424, 0, "<FieldBus>|<Queue overrun>", 0x90},
+    {425, 0, "<FieldBus>|<Internal queue overrun>", 0x90},
+    {426, 0, "<FieldBus>|<Node not connected>", 0},
+};
+
+/// Of every driver.
+constexpr ErrorText initErrors[] = {
+    {428, 0, "$u|<Initialization failed>", 0x10},
+    {429, 0, "$u|<Invalid firmware>", 0x10},
+    {430, 0, "$u|<Upgrade failed>", 0x10},
+    {431, 0, "$u|<Missing configuration file>", 0x10},
+    {432, 0, "$u|<Device has an invalid configuration>", 0x10},
+    {433, 0, "$u|<Invalid configuration data>", 0x10},
+    {434, 0, "$u|<Invalid parameter>|", 0x10 | errorHexSubCodes},
+    {435, 0, "$u|<Device mismatch>", 0x10},
+};
+
+/// Of every driver and every axis.
+constexpr ErrorText axisErrors[] = {
+    {501, 0, "$d|<Jog not started>", 0},
+    {502, 0, "$d|<Home not started>", 0},
+    {503, 0, "$d|<Move not started>", 0},
+    {504, 0, "$d|<Torque not started>", 0},
+    {505, 0, "$d|<Jog timeout>", 0},
+    {506, 0, "$d|<Home timeout>", 0},
+    {507, 0, "$d|<Move timeout>", 0},
+    {508, 0, "$d|<Torque timeout>", 0},
+    {509, 0, "$d|<Following error>", 0x10},
+    {510, 0, "$d|<Home not executed>", 0x10},
+    {511, 0, "$d|<Requested position out of range>", 0x32},
+    {512, 0, "$d|<Driver halted!>", 0x100},
+    {513, 0, "$d|<Driver fault!>", 0},
+    {514, 0, "$d|<Limit switch reached>", 0},
+    {514, 1, "$d|<Min. limit switch reached>", 0},
+    {514, 2, "$d|<Max. limit switch reached>", 0},
+    {515, 1, "$d|<Min. software limit reached>", 0},
+    {515, 2, "$d|<Max. software limit reached>", 0},
+    {516, 0, "$d|<Invalid parameter>", 0},
+    {517, 0, "$d|<STO activated while powered>", 0},
+    {518, 0, "$d|<Reset encoder timeout>", 0},
+};
+
+/// The automation's own reactions come first, then the application's, then the panel.
+void Raise(const TWFerrorDef& request) {
+  auto event = TheApp->BuildErrorEvent(request, false);
+  if (TheAutomation != nullptr && !TheAutomation->OnError(*event)) return;
+  TheApp->RaiseEvent(std::move(event));
+}
+
+}  // namespace
+
+void TWFauto::RegisterBusErrors() {
+  for (const ErrorText& error : busErrors) ERR_Register1(error.code, error.sub1, error.text, error.flags);
+  for (const ErrorText& error : initErrors) {
+    ERR_RegisterAxis1(TWFerrorUnit::any, errorNoAxis, error.code, error.sub1, error.text, error.flags);
+  }
+}
+
+void TWFauto_RegisterDriverErrors() {
+  for (const ErrorText& error : axisErrors) {
+    ERR_RegisterAxis1(TWFerrorUnit::any, errorAnyAxis, error.code, error.sub1, error.text, error.flags);
+  }
+}
+
+void TWFauto_ReportBusError(int code, int sub1, int sub2, int sub3, std::string_view text) {
+  TWFerrorDef request;
+  request.code = code;
+  request.sub1 = sub1;
+  request.sub2 = sub2;
+  request.sub3 = sub3;
+  request.text = text;
+  Raise(request);
+}
+
+bool TWFauto_RaiseDriverError(const TWFdrv& driver, int axis, int code, int sub1, int sub2, int sub3,
+                              std::string_view text) {
+  TWFerrorDef request;
+  request.unit = driver.ErrorUnitId();
+  request.unitName = driver.ErrorUnitName();
+  request.axis = axis;
+  if (axis >= 0) request.axisName = driver.ErrorAxisName(axis);
+  request.code = code;
+  request.sub1 = sub1;
+  request.sub2 = sub2;
+  request.sub3 = sub3;
+  request.text = text;
+  Raise(request);
+  return true;
+}

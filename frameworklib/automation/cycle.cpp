@@ -1,0 +1,178 @@
+#include "frameworklib/automation/cycle.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "frameworklib/core/logger.h"
+#include "platform/clock.h"
+
+namespace {
+
+constexpr std::int64_t ticksPerMs = plat::ticks_per_second / 1000;
+constexpr std::int64_t firstWindow = 10 * plat::ticks_per_second;
+constexpr std::int64_t laterWindow = plat::ticks_per_second;
+
+[[nodiscard]] double Ms(std::int64_t ticks) {
+  return static_cast<double>(ticks) / ticksPerMs;
+}
+[[nodiscard]] int WholeMs(std::int64_t ticks) {
+  return static_cast<int>(ticks / ticksPerMs);
+}
+
+}  // namespace
+
+TWFcycle::TWFcycle(TWFauto& automation, std::vector<TWFdrvPtr> drivers,
+                   std::vector<TWFauto::CyclicTask> tasks)
+    : automation_(automation),
+      statistics_(automation.statistics),
+      drivers_(std::move(drivers)),
+      tasks_(std::move(tasks)),
+      timer_(Period(automation.cyclePeriod)),
+      wakesOnData_(automation.cyclePeriod == 0),
+      windowLength_(firstWindow) {
+  window_.driverTx.resize(drivers_.size());
+  window_.driverRx.resize(drivers_.size());
+}
+
+long TWFcycle::Period(int setting) {
+  constexpr long us = 1000;
+  if (setting == 0) return 1 * us;
+  return (setting >= 2 && setting <= 5 ? setting - 1 : 5) * us;
+}
+
+void TWFcycle::Run() {
+  if (automation_.overrunThreshold == 0) automation_.overrunThreshold = 10;
+  statistics_.cycles = 0;
+  BeginWindow(plat::ticks());
+  while (automation_.running_) {
+    Times times;
+    if (!RunOnce(times)) return;
+    CountCycle(times);
+  }
+}
+
+bool TWFcycle::RunOnce(Times& times) {
+  times.begin = plat::ticks();
+  TheBus.ClearCycleCounters();
+  statistics_.cycles.fetch_add(1);
+
+  if (!wakesOnData_) {
+    timer_.wait();
+  } else if (plat::wait_any({&timer_, &TheBus.pdoEvent}) == 1) {
+    statistics_.eventWakeups.fetch_add(1);
+  }
+  times.woken = plat::ticks();
+
+  if (!TheBus.ReceivePDOs() && !ReportPendingError()) return false;
+  times.received = plat::ticks();
+  RunDrivers(times);
+  if (!TheBus.TransmitPDOs() && !ReportPendingError()) return false;
+  times.sent = plat::ticks();
+  return true;
+}
+
+void TWFcycle::RunDrivers(Times& times) {
+  for (const TWFdrvPtr& driver : drivers_) driver->ReadProcessData();
+  for (const TWFdrvPtr& driver : drivers_) driver->CopyInputs();
+  for (const TWFdrvPtr& driver : drivers_) driver->CopyAxisOutputs();
+  for (const TWFdrvPtr& driver : drivers_) driver->Process();
+  times.processed = plat::ticks();
+
+  if (warmUp_ > 0) {
+    --warmUp_;
+  } else {
+    for (const auto& task : tasks_) task();
+  }
+  for (const TWFdrvPtr& driver : drivers_) driver->CopyOutputs();
+  for (const TWFdrvPtr& driver : drivers_) driver->WriteProcessData();
+  times.written = plat::ticks();
+}
+
+bool TWFcycle::ReportPendingError() {
+  // It stays the same until it is cleared here.
+  const ACC_ERROR error = TheBus.PendingError();
+  if (error.code == 0) return true;
+  const bool goesOn = TheBus.ClearError();
+  TWFauto_ReportBusError(error.code, error.sub1, error.sub2, error.sub3, error.text);
+  return goesOn;
+}
+
+void TWFcycle::CountCycle(const Times& times) {
+  const auto& sdo = TheBus.counters;
+  const std::int64_t duration = times.sent - times.begin;
+  statistics_.lastCycle = duration;
+  statistics_.maxCycle = std::max<std::int64_t>(statistics_.maxCycle, duration);
+  statistics_.txSdoTotal.fetch_add(sdo.sdoWrites);
+  statistics_.txSdoBytes.fetch_add(sdo.sdoWriteBytes);
+  statistics_.rxSdoTotal.fetch_add(sdo.sdoReads);
+  statistics_.rxSdoBytes.fetch_add(sdo.sdoReadBytes);
+
+  if (times.sent - window_.begin > windowLength_) {
+    CloseWindow(times.sent);
+    BeginWindow(times.sent);
+    windowLength_ = laterWindow;
+  }
+
+  const std::int64_t threshold = automation_.overrunThreshold * ticksPerMs;
+  if (duration <= threshold) return;
+  statistics_.overruns.fetch_add(1);
+  if (times.woken - times.begin > threshold) statistics_.sleepOverruns.fetch_add(1);
+  if (duration - sdo.sdoReadTime - sdo.sdoWriteTime > threshold) LogOverrun(times);
+}
+
+void TWFcycle::CloseWindow(std::int64_t now) {
+  const std::uint32_t cycles = std::max(1u, statistics_.cycles - window_.cycles);
+  statistics_.overrunPercent = (statistics_.overruns - window_.overruns) * 100 / cycles;
+  statistics_.eventWakeupPercent = (statistics_.eventWakeups - window_.eventWakeups) * 100 / cycles;
+  statistics_.averagePeriod = static_cast<float>(Ms(now - window_.begin) / cycles);
+  statistics_.maxAveragePeriod = std::max<float>(statistics_.maxAveragePeriod, statistics_.averagePeriod);
+  statistics_.txSdoWindow = statistics_.txSdoTotal - window_.sdoWrites;
+  statistics_.rxSdoWindow = statistics_.rxSdoTotal - window_.sdoReads;
+  statistics_.txPdoWindow = TheBus.counters.txMessages - window_.txMessages;
+  statistics_.rxPdoWindow = TheBus.counters.rxMessages - window_.rxMessages;
+  statistics_.offlineTxWindow = TheBus.counters.offlineOutputs - window_.offlineOutputs;
+  statistics_.plcInputWindow = TheBus.counters.plcInputs - window_.plcInputs;
+  for (std::size_t i = 0; i < drivers_.size(); ++i) {
+    const ACC_DEV* const device = drivers_[i]->device.get();
+    if (device == nullptr) continue;
+    statistics_.driverTxPdo[i] = device->txMessages - window_.driverTx[i];
+    statistics_.driverRxPdo[i] = device->rxMessages - window_.driverRx[i];
+  }
+}
+
+void TWFcycle::BeginWindow(std::int64_t now) {
+  window_.begin = now;
+  window_.cycles = statistics_.cycles;
+  window_.overruns = statistics_.overruns;
+  window_.eventWakeups = statistics_.eventWakeups;
+  window_.sdoWrites = statistics_.txSdoTotal;
+  window_.sdoReads = statistics_.rxSdoTotal;
+  window_.txMessages = TheBus.counters.txMessages;
+  window_.rxMessages = TheBus.counters.rxMessages;
+  window_.offlineOutputs = TheBus.counters.offlineOutputs;
+  window_.plcInputs = TheBus.counters.plcInputs;
+  for (std::size_t i = 0; i < drivers_.size(); ++i) {
+    const ACC_DEV* const device = drivers_[i]->device.get();
+    if (device == nullptr) continue;
+    window_.driverTx[i] = device->txMessages;
+    window_.driverRx[i] = device->rxMessages;
+  }
+}
+
+void TWFcycle::LogOverrun(const Times& times) const {
+  const int channel = automation_.logChannel_;
+  const auto& sdo = TheBus.counters;
+  TWFlogger::Printf(channel, "Cycle Abs:%dms, MxAbs:%dms, Avg:%.1fms, MxAvg:%.1fms, SC:%d FL:%d",
+                    WholeMs(statistics_.lastCycle), WholeMs(statistics_.maxCycle),
+                    static_cast<double>(statistics_.averagePeriod),
+                    static_cast<double>(statistics_.maxAveragePeriod), static_cast<int>(statistics_.overruns),
+                    static_cast<int>(statistics_.eventWakeups));
+  if (sdo.sdoReads != 0 || sdo.sdoWrites != 0) {
+    TWFlogger::Printf(channel, "TxSdo: %d=%dms, RxSdo: %d=%dms", static_cast<int>(sdo.sdoWrites),
+                      WholeMs(sdo.sdoWriteTime), static_cast<int>(sdo.sdoReads), WholeMs(sdo.sdoReadTime));
+  }
+  TWFlogger::Printf(channel, "Slp: %.3f Rcv: %.3f, Rd+Exc: %.3f, Fnc+Wr: %.3f, Send: %.3f",
+                    Ms(times.woken - times.begin), Ms(times.received - times.woken),
+                    Ms(times.processed - times.received), Ms(times.written - times.processed),
+                    Ms(times.sent - times.written));
+}

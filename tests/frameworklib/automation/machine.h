@@ -1,0 +1,76 @@
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "frameworklib/automation/automation.h"
+#include "frameworklib/core/app.h"
+#include "simulation/node.h"
+#include "support/eventually.h"
+#include "support/temporary_folder.h"
+
+/// The application as the automation sees it. Notes raised errors as "code,sub1,sub2,text".
+class TestApp : public TWFapp {
+ public:
+  bool SetError(const TWFerrorEvent& event) override {
+    const std::scoped_lock lock(mutex_);
+    errors_.push_back(std::to_string(event.code) + "," + std::to_string(event.sub1) + "," +
+                      std::to_string(event.sub2) + "," + event.text);
+    return false;
+  }
+  [[nodiscard]] std::vector<std::string> errors() const {
+    const std::scoped_lock lock(mutex_);
+    return errors_;
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  std::vector<std::string> errors_;
+};
+
+/// A device whose objects are those of a simulated node, on a bus that is always there.
+class NodeDevice : public ACC_DEV {
+ public:
+  explicit NodeDevice(std::shared_ptr<sim::Node> simulated) : node_(std::move(simulated)) {
+    node = node_->id();
+    connected = true;
+  }
+
+  bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) override {
+    const auto abort =
+        node_->write(static_cast<std::uint16_t>(index), static_cast<std::uint8_t>(subIndex), data);
+    if (abort == sim::Abort::none) return true;
+    TheBus.SetError(ACC_BUS::kindNone, 414, 0, node);
+    return false;
+  }
+  int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, bool report) override {
+    const auto reading = node_->read(static_cast<std::uint16_t>(index), static_cast<std::uint8_t>(subIndex));
+    if (reading.abort != sim::Abort::none) {
+      if (report) TheBus.SetError(ACC_BUS::kindNone, 413, 0, node);
+      return 0;
+    }
+    const std::size_t length = std::min(buffer.size(), reading.value.size());
+    std::copy_n(reading.value.begin(), length, buffer.begin());
+    return static_cast<int>(length);
+  }
+
+ private:
+  const std::shared_ptr<sim::Node> node_;
+};
+
+/// A node that has booted.
+inline std::shared_ptr<sim::Node> RunningNode(int id) {
+  struct Nobody : sim::NodeListener {
+    void on_boot_up() override {}
+    void on_process_data(int, const sim::ProcessData&) override {}
+    void on_emergency(const sim::Emergency&) override {}
+  } nobody;
+  auto node = std::make_shared<sim::Node>(id);
+  node->run(nobody);
+  return node;
+}
