@@ -1,9 +1,11 @@
 // A page with 60 controls on the panel of 800 x 600, in memory: showing it must take less than a frame of the
-// screen (16 ms), and refreshing it while nothing changes hardly anything, as nothing is drawn.
+// screen (16 ms), and refreshing it while nothing changes hardly anything, as nothing is drawn. A
+// press is seen within a frame too.
 
 #include <benchmark/benchmark.h>
 
 #include <QApplication>
+#include <QMouseEvent>
 #include <filesystem>
 
 #include "frameworklib/core/app.h"
@@ -62,6 +64,21 @@ void DrawOneButton(benchmark::State& state) {
   for (auto _ : state) ThePanel->Widget(100).Draw();
 }
 BENCHMARK(DrawOneButton)->Unit(benchmark::kMillisecond);
+
+/// The way from the finger to the picture of the pressed button, and back.
+void PressAndRelease(benchmark::State& state) {
+  ThePanel->show();
+  ThePanel->DisplayPage(&page);
+  const QPointF at(50, 30);
+  for (auto _ : state) {
+    for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+      QMouseEvent event(type, at, at, Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
+      QCoreApplication::sendEvent(ThePanel, &event);
+      QCoreApplication::processEvents();
+    }
+  }
+}
+BENCHMARK(PressAndRelease)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 

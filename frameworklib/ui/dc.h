@@ -15,7 +15,8 @@ struct TWFrect {
   int left = 0, top = 0, right = 0, bottom = 0;
 };
 
-/// How a text lies in its rectangle.
+/// How a text lies in its rectangle, which cuts off what does not fit. Without DT_SINGLELINE each line feed
+/// starts a new line, and the text begins at the top.
 inline constexpr unsigned DT_LEFT = 0x0;
 inline constexpr unsigned DT_CENTER = 0x1;
 inline constexpr unsigned DT_RIGHT = 0x2;

@@ -96,3 +96,10 @@ bool UI_Wait(plat::Event& event, int ms) {
 TWFpostRunner::TWFpostRunner() : posted_(AllPosts().posted.wait_descriptor(), QSocketNotifier::Read) {
   QObject::connect(&posted_, &QSocketNotifier::activated, &posted_, &RunOnePost);
 }
+
+TWFpostRunner::~TWFpostRunner() {
+  Posts& all = AllPosts();
+  std::deque<std::function<void()>> left;
+  const std::scoped_lock lock(all.mutex);
+  left.swap(all.waiting);
+}

@@ -22,10 +22,11 @@ void UI_PostOrRun(std::function<void()> work);
 /// windows go on repainting meanwhile, but neither input nor timer ticks nor posted work are handed out.
 bool UI_Wait(plat::Event& event, int ms);
 
-/// Runs what is posted, while it lives. The panel has it.
+/// Runs what is posted, while it lives; what is left then was meant for the panel, and goes with it.
 class TWFpostRunner {
  public:
   TWFpostRunner();
+  ~TWFpostRunner();
 
  private:
   QSocketNotifier posted_;

@@ -45,6 +45,7 @@ class TWFlogwnd::LOGbutton : public QWidget {
 
   LOGbutton(TWFlogwnd& log, const char* caption, Action action, bool isTool)
       : QWidget(&log), isTool(isTool), log_(log), caption_(caption), action_(action) {
+    setAttribute(Qt::WA_OpaquePaintEvent);
     resize(buttonWidth, buttonHeight);
   }
 
@@ -78,7 +79,8 @@ TWFlogwnd::TWFlogwnd(QWidget& panel, int logWidth)
       "Close log", [](TWFlogwnd& log) { log.Dock(); }, false);
   add(
       "Insert marker", [](TWFlogwnd&) { InsertMarker(); }, true);
-  startTimer(refreshMs);
+  setAttribute(Qt::WA_OpaquePaintEvent);
+  timers_.Start(0, refreshMs);
   Dock();
   show();
 }
@@ -135,7 +137,7 @@ void TWFlogwnd::FollowLog() {
   top_ = std::clamp(top_, oldest_, end_);
 }
 
-void TWFlogwnd::timerEvent(QTimerEvent*) {
+void TWFlogwnd::OnTimer() {
   const std::int64_t endBefore = end_, topBefore = top_;
   FollowLog();
   if (top_ != topBefore || (end_ != endBefore && top_ + LinesThatFit() + endsNear > endBefore)) update();

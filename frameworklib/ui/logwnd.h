@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "frameworklib/ui/font.h"
+#include "frameworklib/ui/timers.h"
 
 /// The newest lines of the program's log, live: beside the panel, laid over it, or inside a page. Dragging
 /// scrolls; a double click jumps to the oldest lines and back to the newest. Lives in the panel's window and
@@ -30,7 +31,6 @@ class TWFlogwnd : public QWidget {
   void mouseMoveEvent(QMouseEvent* event) override;
   void mouseReleaseEvent(QMouseEvent* event) override;
   void mouseDoubleClickEvent(QMouseEvent* event) override;
-  void timerEvent(QTimerEvent* event) override;
 
  private:
   class LOGbutton;
@@ -38,6 +38,7 @@ class TWFlogwnd : public QWidget {
   void Place(const QRect& place, bool embedded);
   [[nodiscard]] int LinesThatFit() const;
   void FollowLog();
+  void OnTimer();
   void ScrollTo(std::int64_t line);
   void DrawLines(QPainter& painter);
   void DrawEnds(QPainter& painter);
@@ -46,6 +47,7 @@ class TWFlogwnd : public QWidget {
   const int logWidth_;
   const TWFfont font_;
   std::vector<std::unique_ptr<LOGbutton>> buttons_;
+  TWFtimers timers_{[this](int) { OnTimer(); }};
 
   // Lines are numbered from the program's start on; the log keeps the newest of them.
   std::int64_t end_ = 0;     ///< number after the newest line

@@ -223,6 +223,7 @@ bool TWFpanel::AddModalBox(TWFwnd& box) {
 
 void TWFpanel::RemoveModalBox(TWFwnd& box) {
   std::erase(modalBoxes_, &box);
+  if (!waitingErrors_.empty()) UI_Post([this] { ShowWaitingErrors(); });
 }
 
 TWFwnd* TWFpanel::GetTopModalBox() const {

@@ -145,6 +145,7 @@ class TWFpanel : public TWFwnd {
   void ServeUpdate(int command, int parameter);
   void ServeRemoteButton(int id, int press);
   void ServeError(const TWFerrorEvent& error);
+  void ShowWaitingErrors();
 
   // Long commands.
   void CommandThread();

@@ -71,6 +71,10 @@ void TWFpanel::ServeError(const TWFerrorEvent& error) {
   if (std::ranges::any_of(waitingErrors_, hasText)) return;
 
   waitingErrors_.push_back(error);
+  ShowWaitingErrors();
+}
+
+void TWFpanel::ShowWaitingErrors() {
   while (!waitingErrors_.empty() && modalBoxes_.size() < mostModalBoxes) {
     const TWFerrorEvent next = std::move(waitingErrors_.front());
     waitingErrors_.pop_front();

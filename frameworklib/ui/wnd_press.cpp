@@ -59,7 +59,7 @@ std::atomic<std::int64_t> viewerAsked = 0;  ///< ms
 //   - the constructor of a window, for all others: it opens over them;
 //   - the end of a window's modal run;
 //   - TWFpanel, before it leaves or rebuilds a page;
-//   - the loss of the input focus, a touch that the system calls off, the removal of the pointer's device;
+//   - the loss of the input focus, the removal of the pointer's device;
 //   - the refresh timer, when the remote view that the press came from is gone.
 void TWFwnd::ReleasePress() {
   if (!held_) return;
@@ -163,7 +163,6 @@ void TWFwnd::mouseReleaseEvent(QMouseEvent* event) {
 bool TWFwnd::event(QEvent* event) {
   switch (event->type()) {
     case QEvent::WindowDeactivate:
-    case QEvent::TouchCancel:
       // Posted: a command may be waiting, and its page is told when that has ended.
       UI_Post(&TWFwnd::ReleaseAllPresses);
       break;
@@ -182,7 +181,8 @@ bool TWFwnd::event(QEvent* event) {
 
 TWFimage TWFwnd::CopyTopWindow() {
   viewerAsked = plat::ticks_ms();
-  return CopyShownOfTop();
+  const QImage screen = Screen(nullptr);
+  return screen.isNull() ? nullptr : std::make_shared<const QImage>(screen);
 }
 
 void TWFwnd::PostToTopWindow(Pointer event, int x, int y) {

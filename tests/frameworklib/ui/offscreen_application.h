@@ -3,6 +3,12 @@
 #include <QApplication>
 #include <clocale>
 
+/// For the thread sanitizer: it does not see how threads wait for each other in libraries that were built
+/// without it, and Qt lets several threads paint a large picture.
+extern "C" [[gnu::used]] inline const char* __tsan_default_suppressions() {
+  return "race:libQt6\nrace:libharfbuzz\n";
+}
+
 /// Qt with a screen in memory, unless the environment names another platform.
 class OffscreenApplication {
  public:

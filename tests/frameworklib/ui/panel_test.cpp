@@ -283,28 +283,44 @@ TEST_F(PanelTest, WaitsWithoutHandingOutPostsOrTicks) {
   EXPECT_FALSE(UI_Wait(never, 50));
 }
 
+struct Box : TWFwnd {
+  Box() : TWFwnd(ThePanel) { ThePanel->AddModalBox(*this); }
+  ~Box() override { ThePanel->RemoveModalBox(*this); }
+  void OnCommand(int id, int, bool) override { EndModal(id); }
+};
+
+void RaiseError(const std::string& text) {
+  TWFpanelPost post{.kind = TWFpanelPost::Kind::error, .error = std::make_unique<TWFerrorEvent>()};
+  post.error->text = text;
+  TWFpanelPosts::Post(std::move(post));
+}
+
+TEST_F(PanelTest, ErrorsWaitForAFreeBox) {
+  std::vector<std::string> shown;
+  panel.onError = [&](const TWFerrorEvent& error) { shown.push_back(error.text); };
+  std::vector<std::unique_ptr<Box>> questions;
+  for (int i = 0; i < 5; ++i) questions.push_back(std::make_unique<Box>());
+  RaiseError("a");
+  RaiseError("b");
+  touch.Settle();
+  EXPECT_THAT(shown, IsEmpty());
+  questions.pop_back();
+  touch.Settle();
+  EXPECT_THAT(shown, ElementsAre("a", "b"));
+}
+
 TEST_F(PanelTest, ShowsARepeatingErrorOnceAndNestsFiveBoxes) {
-  struct ErrorBox : TWFwnd {
-    ErrorBox() : TWFwnd(ThePanel) { ThePanel->AddModalBox(*this); }
-    ~ErrorBox() override { ThePanel->RemoveModalBox(*this); }
-    void OnCommand(int id, int, bool) override { EndModal(id); }
-  };
   std::vector<std::string> shown;
   std::size_t open = 0, mostOpen = 0;
   panel.onError = [&](const TWFerrorEvent& error) {
     shown.push_back(error.text);
     mostOpen = std::max(mostOpen, ++open);
-    ErrorBox().RunModal();
+    Box().RunModal();
     --open;
-  };
-  const auto raise = [](const std::string& text) {
-    TWFpanelPost post{.kind = TWFpanelPost::Kind::error, .error = std::make_unique<TWFerrorEvent>()};
-    post.error->text = text;
-    TWFpanelPosts::Post(std::move(post));
   };
   panel.show();
   for (int round = 0; round < 3; ++round) {
-    for (const char* text : {"a", "b", "c", "d", "e", "f", "g"}) raise(text);
+    for (const char* text : {"a", "b", "c", "d", "e", "f", "g"}) RaiseError(text);
   }
   // Whoever is topmost is closed from outside until all are gone.
   std::function<void()> close = [&] {

@@ -71,16 +71,17 @@ class TouchedPanel {
   static void Settle() {
     for (int round = 0; round < 5; ++round) QCoreApplication::processEvents();
   }
-  /// Lets time pass in steps that no timer is shorter than.
+  /// Lets time pass, in steps that no timer is shorter than.
   void Pass(int ms) {
     constexpr int step = 25;
     for (int passed = 0; passed < ms; passed += step) {
       clock.advance_ms(step);
-      // The timers look at the clock again after a moment of real time.
+      // The panel's timers look at a moved clock every millisecond, so they are ahead of this one.
       bool looked = false;
       QTimer::singleShot(3, Qt::PreciseTimer, [&] { looked = true; });
       while (!looked) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
     }
+    Settle();
   }
   /// Lets time pass until `done`; false when it takes longer than a minute of the panel's clock.
   [[nodiscard]] bool PassUntil(const std::function<bool()>& done) {
