@@ -179,8 +179,7 @@ bool IsDataFile(std::string_view path) {
 
 bool RestoreFile(const std::string& path, std::string_view content) {
   const bool inFolder = path.find_first_of("/\\") != std::string::npos;
-  const bool written =
-      IsDataFile(path) && (!inFolder || SYS_EnsureFolder("Media")) && WriteFilter_ReplaceFile(path, content);
+  const bool written = (!inFolder || SYS_EnsureFolder("Media")) && WriteFilter_ReplaceFile(path, content);
   if (!written) TWFlogger::Printf(0, "restore: can't write '%s'", path.c_str());
   return written;
 }
@@ -244,6 +243,18 @@ std::optional<TWFbackup> TWFbackups::InflateBackup(std::string_view packed, std:
 }
 
 bool TWFbackups::ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSelection& selection) const {
+  const auto isRestored = [&](std::size_t i) {
+    const TWFbackupEntry& entry = backup.entries[i];
+    const bool isSelected = selection.empty() || (i < selection.size() && selection[i]);
+    const bool isAdminsList = plat::lower(entry.path).find("admins.dat") != std::string::npos;
+    return isSelected && !entry.IsMark() && !isAdminsList;
+  };
+  for (std::size_t i = 0; i < backup.entries.size(); ++i) {
+    if (!isRestored(i) || IsDataFile(backup.entries[i].path)) continue;
+    TWFlogger::Printf(0, "restore: refused because of '%s'", backup.entries[i].path.c_str());
+    return false;
+  }
+
   bool allWritten = true;
   std::string_view rest = backup.data;
   for (std::size_t i = 0; i < backup.entries.size(); ++i) {
@@ -251,10 +262,7 @@ bool TWFbackups::ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSele
     if (entry.IsMark()) continue;
     const std::string_view content = rest.substr(0, static_cast<std::size_t>(entry.size));
     rest.remove_prefix(content.size());
-
-    const bool selected = selection.empty() || (i < selection.size() && selection[i]);
-    const bool isAdminsList = plat::lower(entry.path).find("admins.dat") != std::string::npos;
-    if (selected && !isAdminsList && !RestoreFile(entry.path, content)) allWritten = false;
+    if (isRestored(i) && !RestoreFile(entry.path, content)) allWritten = false;
   }
   return allWritten;
 }

@@ -43,7 +43,8 @@ class TWFbackups {
                                          const std::vector<TWFbackupEntry>& list) const;
   [[nodiscard]] std::optional<TWFbackup> ReadBackupFile(std::string_view path, std::string& message) const;
   [[nodiscard]] std::optional<TWFbackup> InflateBackup(std::string_view packed, std::string& message) const;
-  /// Writes the selected files, except the admins' list. False when one could not be written.
+  /// Writes the selected files, except the admins' list. False when one could not be written; a selected file
+  /// that belongs into no backup keeps all others from being written too.
   bool ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSelection& selection) const;
 
   /// The application's packed backup; empty in the frame's own version.

@@ -29,9 +29,9 @@ std::string HeaderValue(std::string_view text) {
   return value;
 }
 
-/// The level that a path needs whatever its resource says.
+/// The level that a path needs whatever its resource says. The event stream tells what "/json/" tells.
 int LevelOfPath(std::string_view path) {
-  const bool isData = path.starts_with("/xml/") || path.starts_with("/json/");
+  const bool isData = path.starts_with("/xml/") || path.starts_with("/json/") || path == "/sse";
   return isData && TheApp->xmlAuthDisabled == 0 ? levelUser : levelNone;
 }
 
@@ -99,7 +99,10 @@ bool TWFhttp::AnswerFromResources(const TWFhttpRequest& request) {
       const int level = std::max(entry.resource->RequiredLevel(), LevelOfPath(path));
       if (request.accessLevel < level) return SendUnauthorised(true);
       const TWFhttpReply reply = entry.resource->Invoke(request);
-      if (reply.result != TWFhttpResult::declined) return SendReplyOf(reply, request);
+      if (reply.result == TWFhttpResult::declined) continue;
+      const bool goesOn = SendReplyOf(reply, request);
+      if (reply.afterwards) reply.afterwards();
+      return goesOn;
     }
   }
   return SendFile(path);
@@ -151,6 +154,7 @@ bool TWFhttp::SendPreflight(const TWFhttpRequest& request) {
 }
 
 bool TWFhttp::Subscribe(const TWFhttpRequest& request) {
+  if (request.accessLevel < LevelOfPath(request.path)) return SendUnauthorised(true);
   const std::string header = fmt::format(
       "HTTP/1.1 200 OK\r\n"
       "Content-Type: text/event-stream\r\n"

@@ -23,7 +23,7 @@ constexpr std::string_view channelNames[sseChannelCount] = {
 };
 
 constexpr std::int64_t keepAliveMs = 30'000;
-constexpr int offerAgainMs = 20;
+constexpr int lookAgainMs = 20;
 constexpr std::size_t mostWaitingBytes = 1 << 20;
 constexpr std::int64_t notifyPeriod = plat::ticks_per_second / 10;
 
@@ -46,6 +46,7 @@ struct Stream {
   std::atomic<TWFhttpresource*> producer = nullptr;
   std::array<std::atomic<std::int64_t>, sseChannelCount> notifiedAt{};  ///< in ticks; 0: never
   std::atomic<Channels> asked = 0;                                      ///< the producer is to publish them
+  std::atomic<Channels> postponed = 0;                                  ///< to be asked for a little later
   std::atomic<Channels> due = 0;                                        ///< to be sent
   plat::Event wakeSender;
 
@@ -54,7 +55,7 @@ struct Stream {
 
   std::mutex subscriberMutex;
   std::vector<Subscriber> subscribers;  ///< the newest last
-  bool hadSubscriber = false;
+  bool isFollowed = false;              ///< what was told last
 };
 
 /// Never destroyed: threads report changes until the process ends.
@@ -63,16 +64,23 @@ Stream& TheStream() {
   return stream;
 }
 
+/// False when the producer was asked a moment ago.
+bool Ask(Stream& stream, int channel) {
+  const std::int64_t now = plat::ticks();
+  std::int64_t last = stream.notifiedAt[channel];
+  if (last != 0 && now - last < notifyPeriod) return false;
+  if (!stream.notifiedAt[channel].compare_exchange_strong(last, now)) return false;
+  stream.asked |= Bit(channel);
+  stream.wakeSender.set();
+  return true;
+}
+
 /// Runs on every thread that writes a log line or changes a value, the automation cycle included.
 void Notify(int channel) {
   Stream& stream = TheStream();
-  if (!IsChannel(channel) || !stream.producer.load()) return;
-  const std::int64_t now = plat::ticks();
-  std::int64_t last = stream.notifiedAt[channel];
-  if (last != 0 && now - last < notifyPeriod) return;
-  if (!stream.notifiedAt[channel].compare_exchange_strong(last, now)) return;
-  stream.asked |= Bit(channel);
-  stream.wakeSender.set();
+  if (!IsChannel(channel) || !stream.producer.load() || Ask(stream, channel)) return;
+  // The last of several quick changes counts too.
+  if ((stream.postponed.fetch_or(Bit(channel)) & Bit(channel)) == 0) stream.wakeSender.set();
 }
 
 TWFhttpresource* FindProducer() {
@@ -104,6 +112,14 @@ std::string FormatEvent(int channel) {
   return event + '\n';
 }
 
+/// Asks for what was postponed and is due now.
+void AskPostponed(Stream& stream) {
+  const Channels postponed = stream.postponed.exchange(0);
+  for (int channel = 0; channel < sseChannelCount; ++channel) {
+    if ((postponed & Bit(channel)) != 0 && !Ask(stream, channel)) stream.postponed |= Bit(channel);
+  }
+}
+
 /// Under the subscribers' lock.
 void Remove(Stream& stream, const TWFsocket& connection) {
   std::erase_if(stream.subscribers, [&](const Subscriber& s) { return s.connection == &connection; });
@@ -130,6 +146,15 @@ bool SendToAll(Stream& stream, const std::string& text) {
     return true;
   });
   return std::ranges::all_of(stream.subscribers, [](const Subscriber& s) { return s.waiting.empty(); });
+}
+
+void TellOfSubscribers(Stream& stream) {
+  {
+    const std::scoped_lock lock(stream.subscriberMutex);
+    const bool isFollowed = !stream.subscribers.empty();
+    if (std::exchange(stream.isFollowed, isFollowed) == isFollowed) return;
+  }
+  if (const auto hook = SSE_OnSubscribers.load()) hook();
 }
 
 }  // namespace
@@ -173,15 +198,12 @@ void SSE_Subscribe(TWFsocket& connection) {
   Stream& stream = TheStream();
   stream.producer = FindProducer();
   Upward.notifyEventStream = Notify;
-  bool isFirst = false;
   {
     const std::scoped_lock lock(stream.subscriberMutex);
-    isFirst = !std::exchange(stream.hadSubscriber, true);
     Remove(stream, connection);
     stream.subscribers.push_back({&connection, {}});
   }
-  const auto onFirstSubscriber = SSE_OnFirstSubscriber.load();
-  if (isFirst && onFirstSubscriber) onFirstSubscriber();
+  TellOfSubscribers(stream);
 
   for (int channel = 0; channel < sseChannelCount; ++channel) Notify(channel);
   stream.due = allChannels;
@@ -190,8 +212,11 @@ void SSE_Subscribe(TWFsocket& connection) {
 
 void SSE_Unsubscribe(const TWFsocket& connection) {
   Stream& stream = TheStream();
-  const std::scoped_lock lock(stream.subscriberMutex);
-  Remove(stream, connection);
+  {
+    const std::scoped_lock lock(stream.subscriberMutex);
+    Remove(stream, connection);
+  }
+  TellOfSubscribers(stream);
 }
 
 void SSE_RunSender(const std::function<bool()>& isStopping) {
@@ -199,13 +224,15 @@ void SSE_RunSender(const std::function<bool()>& isStopping) {
   std::int64_t keepAliveAt = plat::ticks_ms() + keepAliveMs;
   bool isAllSent = true;
   while (!isStopping()) {
-    const std::int64_t pause = isAllSent ? keepAliveAt - plat::ticks_ms() : offerAgainMs;
+    const bool isSoon = !isAllSent || stream.postponed != 0;
+    const std::int64_t pause = isSoon ? lookAgainMs : keepAliveAt - plat::ticks_ms();
     stream.wakeSender.wait(static_cast<int>(std::max<std::int64_t>(pause, 0)));
 
     // Whoever published a text may have a newer one by now.
     for (int channel = 0; channel < sseChannelCount; ++channel) {
-      if ((stream.due & Bit(channel)) != 0) Notify(channel);
+      if ((stream.due & Bit(channel)) != 0 && stream.producer) Ask(stream, channel);
     }
+    AskPostponed(stream);
     AskProducer(stream);
 
     std::string text;

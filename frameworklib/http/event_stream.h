@@ -24,9 +24,9 @@ void SSE_PublishChannel(int channel, std::string_view text);
 
 /// True while browsers follow the stream.
 [[nodiscard]] bool SSE_HasSubscribers();
-/// Called once, on a connection's thread, when the first browser subscribes: the panel then builds all its
-/// pages. Set at start-up; may be missing.
-inline plat::Shared<void (*)()> SSE_OnFirstSubscriber = nullptr;
+/// Called, on a connection's thread, when the first browser begins to follow the stream and when the last one
+/// has gone. Set at start-up; may be missing.
+inline plat::Shared<void (*)()> SSE_OnSubscribers = nullptr;
 
 // For the server.
 

@@ -2,10 +2,12 @@
 
 #include <cstdarg>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "frameworklib/http/content.h"
@@ -30,6 +32,7 @@ struct TWFhttpReply {
   std::string downloadPath;  ///< of a file that is sent in place of the body
   std::string downloadName;
   std::string detail;  ///< of an unprocessable request
+  std::function<void()> afterwards;
 };
 
 /// The base of every page and endpoint of the web server. A subclass overrides Handle, which builds the
@@ -107,6 +110,9 @@ class TWFhttpresource {
 
   /// What a handler returns for a request that it understood but can't carry out; the client reads why.
   [[nodiscard]] TWFhttpResult Unprocessable(std::string_view detail);
+  /// For what would keep the client from reading the response, such as the end of the program: it is done
+  /// once that is sent.
+  void AfterReply(std::function<void()> work) { reply_.afterwards = std::move(work); }
 
  private:
   struct Node {

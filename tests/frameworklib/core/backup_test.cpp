@@ -93,8 +93,7 @@ TEST_F(Backup, WritesNothingButDataFiles) {
     EXPECT_FALSE(
         backups_.ExtractBackupFiles({"", 0, {{path, "", 0, 1}, {"good.dat", "", 0, 4}}, "-good"}, {}))
         << path;
-    EXPECT_EQ(folder_.read("good.dat"), "good");
-    std::filesystem::remove("good.dat");
+    EXPECT_EQ(folder_.read("good.dat"), "");
   }
   folder_.write("admins.dat", "admins");
   for (const char* path : {"ADMINS.dat", "./admins.dat", "Media\\..\\admins.DAT", "C:/admins.dat"}) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 #include <vector>
 
@@ -43,8 +44,8 @@ class EventStream : public Web {
 }  // namespace
 
 TEST_F(EventStream, SendsEveryChannelWhenSomebodySubscribesAndThenWhatChanges) {
-  static int firsts;
-  SSE_OnFirstSubscriber = [] { ++firsts; };
+  static std::atomic<int> changes;
+  SSE_OnSubscribers = [] { ++changes; };
   EXPECT_FALSE(SSE_HasSubscribers());
   {
     Client first = Subscribe();
@@ -52,7 +53,7 @@ TEST_F(EventStream, SendsEveryChannelWhenSomebodySubscribesAndThenWhatChanges) {
     Client second = Subscribe();
     ExpectAllEmpty(second);
     ExpectAllEmpty(first);
-    EXPECT_EQ(firsts, 1);
+    EXPECT_EQ(changes, 1);
     EXPECT_TRUE(SSE_HasSubscribers());
 
     SSE_PublishChannel(0, "");
@@ -64,7 +65,8 @@ TEST_F(EventStream, SendsEveryChannelWhenSomebodySubscribesAndThenWhatChanges) {
     EXPECT_EQ(first.ReadTo("\n\n"), "event: Status\ndata: ready\n\n");
     EXPECT_EQ(second.ReadTo("\n\n"), "event: Media\ndata: two\ndata: lines\n\n");
   }
-  EXPECT_TRUE(Eventually([] { return !SSE_HasSubscribers(); }));
+  EXPECT_TRUE(Eventually([] { return changes == 2; }));
+  EXPECT_FALSE(SSE_HasSubscribers());
 }
 
 TEST(EventStreamInTime, KeepsConnectionsAliveAndAsksTheProducerAtMostTenTimesASecond) {

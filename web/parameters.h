@@ -1,0 +1,36 @@
+#pragma once
+
+#include <string>
+#include <unordered_map>
+
+#include "frameworklib/http/resource.h"
+
+class TWFparm;
+
+/// The page that lists and changes parameters, by means of the endpoints below.
+class TWF_HTTP_HTML_Parameters : public TWFhttpresource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};
+
+/// All parameters with their values.
+class TWF_HTTP_JSON_Parameters_List : public TWFhttpresource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};
+
+/// "/set_parm?NAME=VALUE"
+class TWF_HTTP_CMD_Parameters_Set : public TWFhttpresource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};
+
+/// What the event stream tells on its channel "Parameters": those that changed since it last told, in the
+/// form of the list above. Whoever follows it reads the list once the stream is open.
+class TWF_HTTP_JSON_EventStream : public TWFhttpresource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+
+ private:
+  std::unordered_map<const TWFparm*, std::string> told_;
+};

@@ -1,0 +1,50 @@
+#include "web/resources.h"
+
+#include <string_view>
+#include <utility>
+
+#include "frameworklib/http/event_stream.h"
+#include "frameworklib/ui/gui_thread.h"
+#include "frameworklib/ui/panel.h"
+#include "web/backups.h"
+#include "web/framework_pages.h"
+#include "web/parameters.h"
+#include "web/remote_display.h"
+
+namespace {
+
+template <class Resource>
+void Add(std::string_view patterns, int level, int table) {
+  static Resource resource;
+  resource.Register(patterns, level, table);
+}
+
+/// The panel keeps the pages that it does not show up to date while browsers follow the event stream.
+void TellPanelOfSubscribers() {
+  UI_Post([] {
+    static bool wasFollowed = false;
+    if (!ThePanel) return;
+    ThePanel->hasWebClient = SSE_HasSubscribers();
+    if (ThePanel->hasWebClient && !std::exchange(wasFollowed, true)) ThePanel->RefreshAllPages(-1);
+  });
+}
+
+}  // namespace
+
+void WEB_CreateResources() {
+  Add<TWF_HTTP_HTML_Root>("/", levelNone, 1);
+  Add<TWF_HTTP_HTML_MachineInfo>("/info.html", levelNone, 1);
+  Add<TWF_HTTP_XJ_DevicesVersions>("/xml/devices;/json/devices", levelNone, 0);
+  Add<TWF_HTTP_HTML_Parameters>("/parameters", levelNone, 1);
+  Add<TWF_HTTP_JSON_Parameters_List>("/json/parms", levelNone, 1);
+  Add<TWF_HTTP_JSON_Parameters_BackupInfo>("/json/backupname", levelNone, 1);
+  Add<TWF_HTTP_BINARY_Parameters_Backup>("/Backup-*", levelNone, 1);
+  Add<TWF_HTTP_CMD_Parameters_Set>("/set_parm?*", levelTWAdministrator, 1);
+  Add<TWF_HTTP_HTML_Parameters_RestoreSelection>("/restore_selection", levelTWAdministrator, 1);
+  Add<TWF_HTTP_HTML_Parameters_Restore>("/restore", levelTWAdministrator, 1);
+  Add<TWF_HTTP_HTML_RemoteDisplay>("/remote*", levelDeveloper, 0);
+  Add<TWF_HTTP_DUMP_RegisteredErrorsList>("/errors", levelNone, 1);
+  Add<TWF_HTTP_JSON_EventStream>("/sse", levelNone, 1);
+
+  SSE_OnSubscribers = TellPanelOfSubscribers;
+}
