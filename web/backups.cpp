@@ -137,10 +137,11 @@ void TWF_HTTP_HTML_Parameters_RestoreSelection::WriteSelection(const TWFbackup& 
       endGroup();
       ++group;
       isGroupOpen = true;
-      Panel(SYS_FormatString("<input type=\"checkbox\" name=\"toggle_%d\" value=\"Toggle\" "
-                             "onClick=\"checkAll(document.restore.toggle_%d, document.restore.section_%d)\">"
-                             "&nbsp;%s",
-                             group, group, group, title.c_str()));
+      Panel(
+          SYS_FormatString("<input type=\"checkbox\" name=\"toggle_%d\" value=\"Toggle\" "
+                           "onClick=\"checkAll(document.restore.toggle_%d, document.restore.section_%d)\">"
+                           "&nbsp;%s",
+                           group, group, group, title.c_str()));
     } else if (entry.IsMark() && entry.path.find("COLUMN") != std::string::npos) {
       endGroup();
       Write("</div><div class=\"col-xs-4\">\r\n");

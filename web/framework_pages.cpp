@@ -33,7 +33,7 @@ TWFhttpResult TWF_HTTP_XJ_DevicesVersions::Handle(const TWFhttpRequest& request)
 
 TWFhttpResult TWF_HTTP_DUMP_RegisteredErrorsList::Handle(const TWFhttpRequest& /*request*/) {
   // The columns are made of blanks. Each line has two ends: one for browsers, one for other readers.
-  SetStyle("html { font-family: monospace; white-space: pre; }\r\nbr { display: none; }");
+  SetStyle("body { margin: 15px; font-family: monospace; white-space: pre; }\r\nbr { display: none; }");
   std::string list = HTTP_EscapeHtml(TheApp->DescribeErrors("\n"));
   for (std::size_t at = 0; (at = list.find('\n', at)) != std::string::npos; at += 5) list.insert(at, "<br>");
   Write(list);

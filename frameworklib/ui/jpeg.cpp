@@ -18,9 +18,9 @@ std::string_view TWFjpegWriter::Compress(const TWFimage& picture, int quality) {
   if (buffer_.size() < size) buffer_.resize(size);
 
   unsigned char* target = buffer_.data();
-  const int result = tjCompress2(compressor_.get(), picture->constBits(), width,
-                                 static_cast<int>(picture->bytesPerLine()), height, TJPF_BGRX, &target, &size,
-                                 sampling, quality, TJFLAG_FASTDCT | TJFLAG_NOREALLOC);
+  const int result =
+      tjCompress2(compressor_.get(), picture->constBits(), width, static_cast<int>(picture->bytesPerLine()),
+                  height, TJPF_BGRX, &target, &size, sampling, quality, TJFLAG_FASTDCT | TJFLAG_NOREALLOC);
   if (result != 0) return {};
   return {reinterpret_cast<const char*>(target), size};
 }

@@ -24,10 +24,10 @@ class BackupPages : public WebPages {
   }
 
   static std::string Upload(const std::string& image, int level = levelTWAdministrator) {
-    return Post("/restore_selection", "multipart/form-data; boundary=XYZ",
-                "--XYZ\r\nContent-Disposition: form-data; name=\"backup\"\r\n\r\n" + image +
-                    "\r\n--XYZ--\r\n",
-                level);
+    return Post(
+        "/restore_selection", "multipart/form-data; boundary=XYZ",
+        "--XYZ\r\nContent-Disposition: form-data; name=\"backup\"\r\n\r\n" + image + "\r\n--XYZ--\r\n",
+        level);
   }
   static std::string Restore(const std::string& form) {
     return Post("/restore", "application/x-www-form-urlencoded", form);
@@ -58,11 +58,12 @@ TEST_F(BackupPages, AFullCycleGivesBackEveryFile) {
   // The panel's run ends with the result that starts the program again.
   std::string reply;
   std::thread client([&] {
-    reply = Client(WebServerPort())
-                .Ask("POST /restore HTTP/1.1\r\n" + LoginOf(levelTWAdministrator) +
-                     "Content-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
-                     std::to_string(("section_1=1&section_2=4&section_2=99999&restore_path=" + stored).size()) +
-                     "\r\n\r\nsection_1=1&section_2=4&section_2=99999&restore_path=" + stored);
+    reply =
+        Client(WebServerPort())
+            .Ask("POST /restore HTTP/1.1\r\n" + LoginOf(levelTWAdministrator) +
+                 "Content-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
+                 std::to_string(("section_1=1&section_2=4&section_2=99999&restore_path=" + stored).size()) +
+                 "\r\n\r\nsection_1=1&section_2=4&section_2=99999&restore_path=" + stored);
   });
   EXPECT_EQ(panel.RunModal(), 7);
   client.join();
@@ -79,7 +80,8 @@ TEST_F(BackupPages, ADamagedOrHostileImageChangesNothing) {
   damaged[image.size() - 10] ^= 0x55;
   std::string withoutEntries = image;
   withoutEntries[2] = withoutEntries[3] = '\x7f';
-  for (const std::string& bad : {std::string(), image.substr(0, image.size() - 20), damaged, withoutEntries}) {
+  for (const std::string& bad :
+       {std::string(), image.substr(0, image.size() - 20), damaged, withoutEntries}) {
     EXPECT_THAT(Upload(bad), HasSubstr("Restore error!"));
   }
   EXPECT_EQ(StatusLine(Upload(image, levelAdministrator)), "HTTP/1.1 401 Unauthorized");

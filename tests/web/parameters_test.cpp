@@ -18,8 +18,8 @@ class ParameterPages : public WebPages {
  protected:
   void SetUp() override {
     WebPages::SetUp();
-    const auto choices = std::make_shared<const std::vector<std::string>>(
-        std::vector<std::string>{"<Slow>", "\"Quick\""});
+    const auto choices =
+        std::make_shared<const std::vector<std::string>>(std::vector<std::string>{"<Slow>", "\"Quick\""});
     parameters.emplace_back("Motion.Speed", 10, 20, 100, &speed, idSpeed, "%.0f %%");
     parameters.emplace_back("Motion.Mode", 0, 0, 1, TWFunbound<std::uint8_t>, 0, "", choices);
     parameters.emplace_back("Motion.Depth", 1, 2, 4, TWFunbound<double>, 0, "-%.1f");
@@ -71,8 +71,8 @@ TEST_F(ParameterPages, AChangeGoesTheWholeRoadBothWays) {
   EXPECT_EQ(Listed("Motion.Speed"), 55);
   EXPECT_EQ(Listed("Motion.Mode"), "<Slow>") << "only the first argument counts";
   Serve([&] { AwaitEvent(stream, "\"value\": 55"); });
-  EXPECT_TRUE(Eventually(
-      [&] { return folder.read("Motion.par").find("Motion.Speed=55\r\n") != std::string::npos; }));
+  EXPECT_TRUE(
+      Eventually([&] { return folder.read("Motion.par").find("Motion.Speed=55\r\n") != std::string::npos; }));
 
   // Two changes in a row: the stream tells the second, however soon it comes.
   panel.Widget(idSpeed).SetText("%d", 60);
@@ -105,7 +105,8 @@ TEST_F(ParameterPages, WhatIsRefusedStaysAsItWas) {
   };
   for (const auto& [argument, reason, parameter, value] : cases) {
     const std::string reply = Get(std::string("/set_parm?") + argument, levelTWAdministrator);
-    EXPECT_EQ(StatusLine(reply), reason ? "HTTP/1.1 422 Unprocessable Content" : "HTTP/1.1 200 OK") << argument;
+    EXPECT_EQ(StatusLine(reply), reason ? "HTTP/1.1 422 Unprocessable Content" : "HTTP/1.1 200 OK")
+        << argument;
     EXPECT_THAT(reply, HasSubstr(reason ? reason : parameter));
     EXPECT_EQ(Listed(parameter), value) << argument;
   }

@@ -152,14 +152,15 @@ function filter() {
 }
 
 function build(parameters) {
-  const sections = new Map();
+  const order = new Intl.Collator('en', {numeric: true});
+  const sections = new Map();   // by title
   rows.clear();
-  for (const parameter of parameters) {
+  for (const parameter of parameters.sort((a, b) => order.compare(a.id, b.id))) {
     if (parameter.id === '') continue;   // values of the panel's pages, which have no names
     const title = parameter.id.split('.').slice(0, -1).join(' · ') || parameter.id;
     sectionOf(title, sections).lastChild.append(addRow(parameter).element);
   }
-  list.replaceChildren(...[...sections].sort(([a], [b]) => a.localeCompare(b)).map(([, section]) => section));
+  list.replaceChildren(...[...sections].sort(([a], [b]) => order.compare(a, b)).map(([, section]) => section));
   buildGroups();
   showGroup(group);
 }
