@@ -63,8 +63,8 @@ struct Row {
   const char* text;
   Field field;
   const char* unit = "";
-  bool (*when)() = nullptr;  ///< null: always
-  Field second = {};         ///< beside the first
+  bool (*when)() = always;
+  Field second = {};  ///< beside the first
 };
 
 constexpr Row rows[] = {
@@ -90,13 +90,9 @@ constexpr Row rows[] = {
     {"Ink consumption computation", {217, "ID_INK_COMPUTATION", plainChoice, 2, ""}, "", IsSimulator},
 };
 
+constexpr std::uint32_t glueStyle = UI_BUTTON | UI_CENTER | UI_FONT_MEDIUM | lampGreen;
 constexpr PageControl glueButton[] = {
-    {216,
-     "ID_GLUE_APPLICATION_MODE",
-     "<Glue application mode>",
-     UI_BUTTON | UI_CENTER | UI_FONT_MEDIUM | lampGreen,
-     {5, 9.25, 3, 0.75},
-     CanApplyGlue},
+    {216, "ID_GLUE_APPLICATION_MODE", "<Glue application mode>", glueStyle, {5, 9.25, 3, 0.75}, CanApplyGlue},
 };
 
 constexpr int firstLabelId = 1633;

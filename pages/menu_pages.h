@@ -12,8 +12,8 @@ class MenuPage : public TWFpage {
     int id;
     const char* name;
     PageFace face;
-    const char* page;          ///< the one that it opens: disabled while the program has no such page
-    bool (*when)() = nullptr;  ///< null: always
+    const char* page;  ///< the one that it opens: disabled while the program has no such page
+    bool (*when)() = always;
   };
 
   /// For the main panel: the page that the button of any menu opens; null for other ids.

@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <cstddef>
 #include <cstdint>
 #include <span>
 
@@ -52,13 +53,16 @@ struct PageRun {
 /// The colours of the lamp on a button: on while the control's state is not 0.
 enum PageLamp : std::uint32_t { lampGreen = 1, lampRed, lampYellow, lampBlue, lampGrey };
 
+/// As the condition of a row.
+inline constexpr std::nullptr_t always = nullptr;
+
 struct PageControl {
   int id;
   const char* name;  ///< found by it in layout files
   PageFace face;     ///< of a run: one caption for all, or one for each, parted by '|'
   std::uint32_t style;
   PagePlace place;
-  bool (*when)() = nullptr;  ///< null: always
+  bool (*when)() = always;
   PageRun run = {};
   PageRun rows = {};  ///< of the whole run, as heads stand on the carriage; ids are `headColumns` apart
 };

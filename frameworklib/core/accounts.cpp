@@ -255,7 +255,10 @@ bool TWFaccounts::ImportAccountsFile(std::string_view path) {
   {
     const std::scoped_lock fileLock(fileMutex_);
     auto offered = ReadImport(path);
-    if (!offered) return false;
+    if (!offered) {
+      TWFlogger::Printf(0, "cannot import %s", std::string(path).c_str());
+      return false;
+    }
     mayWrite_[admins] = true;
     const std::scoped_lock lock(mutex_);
     lists_[admins].swap(*offered);

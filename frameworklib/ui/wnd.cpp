@@ -7,7 +7,7 @@
 #include <QPainter>
 #include <QPointer>
 #include <algorithm>
-#include <array>
+#include <ranges>
 #include <utility>
 
 #include "frameworklib/core/app.h"
@@ -77,8 +77,7 @@ void TWFwnd::ResizeLayers(int width, int height) {
   background_ = std::make_unique<TWFdc>(width, height);
   composition_ = std::make_unique<TWFdc>(width, height);
   const std::scoped_lock lock(shownLock_);
-  shown_ = QImage(width, height, QImage::Format_RGB32);
-  shown_.fill(Qt::black);
+  shown_ = {};
   resize(width, height);
 }
 
@@ -99,6 +98,10 @@ void TWFwnd::Present(int x, int y, int width, int height) {
     if (area.isEmpty()) return;
 
     const std::scoped_lock lock(shownLock_);
+    if (shown_.isNull()) {
+      shown_ = QImage(drawn.size(), QImage::Format_RGB32);
+      shown_.fill(Qt::black);
+    }
     for (int row = area.top(); row <= area.bottom(); ++row) {
       const auto* from = reinterpret_cast<const QRgb*>(drawn.constScanLine(row)) + area.left();
       auto* to = reinterpret_cast<QRgb*>(shown_.scanLine(row)) + area.left();
@@ -153,16 +156,8 @@ void TWFwnd::SetBackground(const TWFimage& image) {
 void TWFwnd::BlurBackground(const TWFimage& image, int radius, int x, int y, int width, int height) {
   const auto drawing = LockDrawing();
   QImage& picture = background_->Picture();
-  {
-    // The window below covers the panel too, so it is all that the screen shows.
-    const std::scoped_lock lock(stack.mutex);
-    const auto self = std::ranges::find(stack.windows, this);
-    if (self != stack.windows.begin() && self != stack.windows.end()) {
-      const TWFwnd& below = **std::prev(self);
-      const std::scoped_lock shownLock(below.shownLock_);
-      picture = below.shown_.convertToFormat(picture.format());
-    }
-  }
+  if (const QImage screen = Screen(this); !screen.isNull())
+    picture = screen.convertToFormat(picture.format());
   if (width == 0) width = picture.width();
   if (height == 0) height = picture.height();
   if (radius != 0) {
@@ -199,12 +194,15 @@ void TWFwnd::PopBackground() {
   savedBackgrounds_.pop_back();
 }
 
-TWFimage TWFwnd::CopyShownOfTop() {
+QImage TWFwnd::Screen(const TWFwnd* without) {
   const std::scoped_lock lock(stack.mutex);
-  if (stack.windows.empty()) return nullptr;
-  const TWFwnd& top = *stack.windows.back();
-  const std::scoped_lock shownLock(top.shownLock_);
-  return std::make_shared<const QImage>(top.shown_);
+  // Every window covers the panel, so the topmost that has shown something is all that there is to see.
+  for (const TWFwnd* window : stack.windows | std::views::reverse) {
+    if (window == without) continue;
+    const std::scoped_lock shownLock(window->shownLock_);
+    if (!window->shown_.isNull()) return window->shown_;
+  }
+  return {};
 }
 
 // Places.
@@ -243,17 +241,23 @@ TWFsize TWFwnd::ComputeSize(double gridWidth, double gridHeight) const {
 
 // Widgets.
 
+// The list changes on the GUI thread only, under the drawing lock: commands on other threads look for
+// widgets.
+
 void TWFwnd::AddWidget(TWFwidget& widget) {
+  const auto drawing = LockDrawing();
   widgets_.push_back(&widget);
   widget.listed = true;
 }
 
 void TWFwnd::ClearWidgets() {
+  const auto drawing = LockDrawing();
   for (TWFwidget* widget : widgets_) widget->listed = false;
   widgets_.clear();
 }
 
 TWFwidget* TWFwnd::FindWidget(int id) {
+  const auto drawing = LockDrawing();
   const auto found = std::ranges::find(widgets_, id, [](const TWFwidget* widget) { return widget->id; });
   return found == widgets_.end() ? nullptr : *found;
 }

@@ -179,7 +179,8 @@ class TWFwnd : public QWidget {
   void OnHeld();
   void StartRefreshTimer();
 
-  [[nodiscard]] static TWFimage CopyShownOfTop();
+  /// What the screen shows, without the given window.
+  [[nodiscard]] static QImage Screen(const TWFwnd* without);
   void DrawGroupFrame(const TWFcontrol& control);
   /// Repaints at once what was presented last.
   void ShowChanges();

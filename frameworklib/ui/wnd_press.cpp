@@ -181,7 +181,8 @@ bool TWFwnd::event(QEvent* event) {
 
 TWFimage TWFwnd::CopyTopWindow() {
   viewerAsked = plat::ticks_ms();
-  return CopyShownOfTop();
+  const QImage screen = Screen(nullptr);
+  return screen.isNull() ? nullptr : std::make_shared<const QImage>(screen);
 }
 
 void TWFwnd::PostToTopWindow(Pointer event, int x, int y) {

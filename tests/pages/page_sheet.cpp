@@ -1,32 +1,23 @@
-// Draws the operator pages, each into a picture, as several machines and operators see them. Run it where
-// "Languages.csv" is: page_sheet DATA_FOLDER PICTURE_FOLDER
+// Draws the operator pages, each into a picture, as several machines and operators see them:
+// page_sheet DATA_FOLDER LANGUAGES.csv PICTURE_FOLDER
 #include <cstdio>
-#include <deque>
+#include <filesystem>
 #include <string>
 #include <vector>
 
-#include "app/parameters.h"
-#include "frameworklib/core/app.h"
 #include "frameworklib/ui/offscreen_application.h"
 #include "frameworklib/ui/panel.h"
 #include "frameworklib/ui/skin.h"
 #include "model/machine_model.h"
 #include "model/plotter_words.h"
-#include "pages/general_settings.h"
-#include "pages/menu_pages.h"
-#include "pages/passwords.h"
+#include "pages_app.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
 using enum MachineModel;
 
 constexpr int english = 0, italian = 1;
-
-class App : public TWFapp {
- public:
-  void CreateParameters() override { CreateParameterCatalogue(parameters); }
-  void End() { JoinBootThread(); }
-};
 
 class Panel : public TWFpanel {
   void OnCommand(int /*id*/, int /*param*/, bool /*onCommandThread*/) override {}
@@ -63,20 +54,21 @@ const Scene scenes[] = {
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc != 3) {
-    std::fputs("page_sheet DATA_FOLDER PICTURE_FOLDER\n", stderr);
+  if (argc != 4) {
+    std::fputs("page_sheet DATA_FOLDER LANGUAGES.csv PICTURE_FOLDER\n", stderr);
     return 2;
   }
+  const std::filesystem::path data = std::filesystem::absolute(argv[1]);
+  const std::filesystem::path languages = std::filesystem::absolute(argv[2]);
+  const std::filesystem::path pictures = std::filesystem::absolute(argv[3]);
   const OffscreenApplication application;
-  App app;
-  app.dataFolder = argv[1];
+  const TemporaryFolder folder;
+  std::filesystem::copy(languages, "Languages.csv");
+  PagesApp app;
+  app.dataFolder = data;
   app.LoadLanguages();
-  app.InitParameters();
-  UI_PAGE_GeneralSettings settings;
-  UI_PAGE_Passwords2 passwords;
-  UI_PAGE_MenuSettings settingsMenu;
-  UI_PAGE_MenuParms maintenanceMenu;
-  UI_PAGE_MenuInfo infoMenu;
+  app.AddAccount(TWFaccounts::users, "Anna Bianchi", "", "", levelUser);
+  OperatorPages pages;
   TWFparm::FindByName("HeadsLayout.HeadsPerColor").SetInt(2);
   TWFparm::GetById(212).SetChoices(
       std::make_shared<const std::vector<std::string>>(std::vector<std::string>{"2: 1..2", "1: 1..1"}));
@@ -94,11 +86,10 @@ int main(int argc, char** argv) {
     app.login.set({.userName = scene.level > 0 ? "Anna Bianchi" : "", .userLevel = scene.level});
     for (const char* option : scene.options) TWFparm::FindByName(option).SetInt(1);
     panel.ShowPage(scene.page);
-    saved =
-        panel.grab().save(QString::fromStdString(std::string(argv[2]) + "/" + scene.file + ".png")) && saved;
+    const std::filesystem::path picture = pictures / (std::string(scene.file) + ".png");
+    saved = panel.grab().save(QString::fromStdString(picture)) && saved;
     for (const char* option : scene.options) TWFparm::FindByName(option).SetInt(0);
   }
   panel.DisplayPage(nullptr);
-  app.End();
   return saved ? 0 : 1;
 }

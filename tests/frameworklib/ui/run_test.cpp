@@ -29,18 +29,26 @@ class RunTest : public testing::Test {
 };
 
 TEST_F(RunTest, FullScreenUntilEscape) {
-  touch.app.commandLine.Parse({"-xlog=0", "-xpos=100", "-ypos=50"});
+  touch.app.commandLine.Parse({"-xlog=300", "-xpos=100", "-ypos=50"});
   panel.SetWindowSize(1024, 768);
   bool visibleAtStart = false;
   panel.onStart = [&] { visibleAtStart = panel.isVisible(); };
   UI_Post([&] {
-    EXPECT_EQ(panel.geometry(), QRect(100, 50, 1024, 768));
+    EXPECT_EQ(panel.geometry(), QRect(100, 50, 1324, 768));
     EXPECT_EQ(panel.cursor().shape(), Qt::BlankCursor);
     Type(Qt::Key_S, "s");
     Type(Qt::Key_S, "s");
     EXPECT_EQ(panel.cursor().shape(), Qt::ArrowCursor);
     Type(Qt::Key_H, "h");
     EXPECT_EQ(panel.cursor().shape(), Qt::BlankCursor);
+
+    const QWidget* const before = panel.childAt(200, 400);
+    touch.Press(600, 400);
+    touch.Move(240, 400);
+    EXPECT_NE(panel.childAt(200, 400), before) << "a swipe to the left lays the log over the panel";
+    touch.Release(240, 400);
+    EXPECT_FALSE(panel.IsButtonDown()) << "whose release comes all the same";
+
     Type(Qt::Key_Escape, "\x1b");
   });
   EXPECT_EQ(panel.RunFullScreen(), 4);
