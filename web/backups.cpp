@@ -4,7 +4,9 @@
 #include <charconv>
 #include <cstdint>
 #include <mutex>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/system.h"
@@ -111,7 +113,7 @@ TWFhttpResult TWF_HTTP_HTML_Parameters_RestoreSelection::Handle(const TWFhttpReq
 }
 
 void TWF_HTTP_HTML_Parameters_RestoreSelection::WriteSelection(const TWFbackup& backup,
-                                                               std::string_view storedFile) {
+                                                               const std::string& storedFile) {
   Body("root", "fluid");
   Navbar("Restore from backup: " + backup.name + ' ' + TIME_Format(timeDate | timeOfDay, backup.created));
   Write(
@@ -154,7 +156,7 @@ void TWF_HTTP_HTML_Parameters_RestoreSelection::WriteSelection(const TWFbackup& 
   }
   endGroup();
   Write("</div>\r\n</div>\r\n");
-  Printf("<input type=\"hidden\" name=\"restore_path\" value=\"%s\">\r\n", std::string(storedFile).c_str());
+  Printf("<input type=\"hidden\" name=\"restore_path\" value=\"%s\">\r\n", storedFile.c_str());
   Write("</form>\r\n");
   EndBody();
   EndHtml();

@@ -1,6 +1,10 @@
 #pragma once
 
+#include <string>
+
 #include "frameworklib/http/resource.h"
+
+struct TWFbackup;
 
 /// Under which name a browser is to save a backup, and which files it may offer to restore.
 class TWF_HTTP_JSON_Parameters_BackupInfo : public TWFhttpresource {
@@ -20,7 +24,7 @@ class TWF_HTTP_HTML_Parameters_RestoreSelection : public TWFhttpresource {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
-  void WriteSelection(const struct TWFbackup& backup, std::string_view storedFile);
+  void WriteSelection(const TWFbackup& backup, const std::string& storedFile);
 };
 
 /// Restores what was chosen there; the program then starts again.

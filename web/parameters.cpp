@@ -94,6 +94,7 @@ TWFhttpResult TWF_HTTP_JSON_EventStream::Handle(const TWFhttpRequest& request) {
   if (request.path != SSE_ChannelName(sseParameters)) return TWFhttpResult::declined;
   std::string changes;
   for (const TWFparm* parameter : TWFparm::All()) {
+    if (parameter->name().empty()) continue;  // a value of the panel's pages, which nobody could name
     std::string now = parameter->ToJson();
     std::string& told = told_[parameter];
     if (told == now) continue;

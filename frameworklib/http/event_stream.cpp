@@ -95,7 +95,7 @@ TWFhttpresource* FindProducer() {
 
 void AskProducer(Stream& stream) {
   const Channels asked = stream.asked.exchange(0);
-  TWFhttpresource* const producer = stream.producer;
+  TWFhttpresource* const producer = SSE_HasSubscribers() ? stream.producer.load() : nullptr;
   for (int channel = 0; producer && channel < sseChannelCount; ++channel) {
     if ((asked & Bit(channel)) == 0) continue;
     TWFhttpRequest request;

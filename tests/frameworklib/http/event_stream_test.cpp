@@ -73,6 +73,7 @@ TEST(EventStreamInTime, KeepsConnectionsAliveAndAsksTheProducerAtMostTenTimesASe
   plat::TestClock clock;
   TemporaryFolder folder;
   TWFapp app;
+  app.xmlAuthDisabled = 1;
   std::mutex mutex;
   std::vector<std::string> asked;
   const auto timesAsked = [&](std::string_view name) {
@@ -95,8 +96,10 @@ TEST(EventStreamInTime, KeepsConnectionsAliveAndAsksTheProducerAtMostTenTimesASe
 
   clock.advance_ms(50);
   SSE_NotifyChannel(0);
-  clock.advance_ms(60);
   SSE_NotifyChannel(0);
+  clock.advance_ms(40);
+  EXPECT_EQ(timesAsked("Status"), 1);
+  clock.advance_ms(20);
   EXPECT_TRUE(Eventually([&] { return timesAsked("Status") == 2; }));
 
   clock.advance_ms(31'000);
