@@ -128,7 +128,10 @@ int EfwApp::Run() {
 
   plat::Event ended;
   plat::Thread terminator("Terminator", plat::Priority::normal, [&] {
-    if (plat::wait_any({&termination_, &ended}) == 0) UI_Post([&panel] { panel.EndModal(closed); });
+    if (plat::wait_any({&termination_, &ended}) != 0) return;
+    UI_Post([] {
+      if (ThePanel) ThePanel->EndModal(closed);
+    });
   });
   const bool framed = SimulatorMode || commandLine.Contains("-window");
   const int result =
