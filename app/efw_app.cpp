@@ -14,6 +14,7 @@
 #include "frameworklib/ui/display.h"
 #include "frameworklib/ui/gui_thread.h"
 #include "model/machine_model.h"
+#include "platform/settings.h"
 #include "platform/thread.h"
 
 namespace {
@@ -26,6 +27,7 @@ constexpr int idSimulatedModel = 6;
 constexpr int idLanguage = 232;
 constexpr const char* languageParameter = "Settings.LanguageString";
 
+constexpr int webPort = 80;
 /// This program's number among those of the machine that exchange variables.
 constexpr int exchangeNode = 1;
 
@@ -126,7 +128,10 @@ int EfwApp::Run() {
 
   plat::Event ended;
   plat::Thread terminator("Terminator", plat::Priority::normal, [&] {
-    if (plat::wait_any({&termination_, &ended}) == 0) UI_Post([&panel] { panel.EndModal(closed); });
+    if (plat::wait_any({&termination_, &ended}) != 0) return;
+    UI_Post([] {
+      if (ThePanel) ThePanel->EndModal(closed);
+    });
   });
   const bool framed = SimulatorMode || commandLine.Contains("-window");
   const int result =
@@ -163,7 +168,9 @@ void EfwApp::ChooseModel() {
 }
 
 void EfwApp::StartServers() {
-  if (StartWebServer("/", 80) && TWFdisplay::IsInMemory()) {
+  if (!StartWebServer("/", webPort)) {
+    fmt::print(stderr, "No web pages: port {} is not free\n", plat::host_port(webPort));
+  } else if (TWFdisplay::IsInMemory()) {
     fmt::print("No display: the panel is at http://localhost:{}/remote\n", WebServerPort());
     std::fflush(stdout);
   }

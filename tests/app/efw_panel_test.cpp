@@ -6,11 +6,13 @@
 #include <QTimer>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/offscreen_application.h"
+#include "frameworklib/ui/page.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -81,6 +83,18 @@ TEST_F(EfwPanelTest, AddsAccounts) {
   Give(285, {""});
   EXPECT_EQ(RaisedError(), 0);
   EXPECT_FALSE(app_.AccountExists("Eve"));
+}
+
+TEST_F(EfwPanelTest, OpensThePagesOfTheMenus) {
+  TWFpage settings("GeneralSettings"), passwords("Passwords2");
+  for (const auto& [id, page] :
+       {std::pair(277, &passwords), {211, &settings}, {277, &passwords}, {210, &settings}}) {
+    Give(id);
+    EXPECT_EQ(panel_.GetCurrentPage(), page) << id;
+  }
+  Give(243);  // there is no such page
+  EXPECT_EQ(panel_.GetCurrentPage(), &settings);
+  panel_.DisplayPage(nullptr);
 }
 
 TEST_F(EfwPanelTest, SpeaksTheChosenLanguage) {
