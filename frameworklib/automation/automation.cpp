@@ -36,23 +36,24 @@ TWFauto::~TWFauto() {
 TWFdrvPtr TWFauto::AddDriver(TWFdrvPtr driver) {
   driver->logChannel = TWFlogger::RegisterChannel(driver->Name());
   if (driver->device != nullptr) driver->device->logChannel = driver->logChannel.load();
-  const std::scoped_lock lock(mutex_);
-  if (drivers_.size() < maxDrivers) {
-    drivers_.push_back(driver);
-  } else {
-    TWFlogger::Printf(logChannel_, "no room for driver %s", driver->Name().c_str());
+  {
+    const std::scoped_lock lock(mutex_);
+    if (drivers_.size() < maxDrivers) {
+      drivers_.push_back(driver);
+      return driver;
+    }
   }
+  TWFlogger::Printf(logChannel_, "no room for driver %s", driver->Name().c_str());
   return driver;
 }
 
 void TWFauto::AddTask(Task task, void* argument) {
-  const std::scoped_lock lock(mutex_);
-  if (std::ranges::find(tasks_, CyclicTask{task, argument}) != tasks_.end()) return;
-  if (tasks_.size() < maxTasks) {
-    tasks_.push_back({task, argument});
-  } else {
-    TWFlogger::Printf(logChannel_, "no room for another task");
+  {
+    const std::scoped_lock lock(mutex_);
+    if (std::ranges::find(tasks_, CyclicTask{task, argument}) != tasks_.end()) return;
+    if (tasks_.size() < maxTasks) return tasks_.push_back({task, argument});
   }
+  TWFlogger::Printf(logChannel_, "no room for another task");
 }
 
 void TWFauto::RemoveDriver(TWFdrvPtr& slot) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <utility>
 
 #include "frameworklib/automation/driver.h"
 #include "frameworklib/core/app.h"
@@ -81,8 +82,8 @@ ACC_DEVptr ACC_BUS::CreateDevice(std::string_view name, std::string_view address
 bool ACC_BUS::Connect(Progress progress) {
   progress_ = std::move(progress);
   disconnectWanted_ = false;
-  error_.with([&](Pending& pending) {
-    pending = {};
+  errors_.with([&](Errors& errors) {
+    errors = {};
     hasError_ = false;
   });
   unsigned buses = busNone;
@@ -157,36 +158,42 @@ void ACC_BUS::WaitReconnectDelay() {
 void ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::string_view text) {
   // The CANopen master reports what it cannot recover from: its supervision, data link and queues.
   const bool tookBusesDown = kind == kindCanopen && code >= 419 && code <= 425;
-  const bool isFirst = error_.with([&](Pending& pending) {
-    if (pending.code != 0) return false;
-    pending = {{code, sub1, sub2, sub3, std::string(text)}, tookBusesDown || EndsCycle(code)};
+  const bool endsCycle = tookBusesDown || EndsCycle(code);
+  const bool isKept = errors_.with([&](Errors& errors) {
+    const bool comesSecond = errors.first.code != 0 && !errors.first.endsCycle && endsCycle;
+    Pending& place = comesSecond ? errors.fatal : errors.first;
+    if (place.code != 0) return false;
+    place = {{code, sub1, sub2, sub3, std::string(text)}, endsCycle};
     hasError_ = true;
     return true;
   });
-  if (!isFirst || !tookBusesDown) return;
+  if (!isKept || !tookBusesDown) return;
   disconnectWanted_ = true;
   pdoEvent.set();
 }
 
 ACC_ERROR ACC_BUS::PendingError() const {
-  return error_.get();
+  return errors_.with([](const Errors& errors) -> ACC_ERROR { return errors.first; });
 }
 
-bool ACC_BUS::ClearError() {
-  return error_.with([&](Pending& pending) {
-    if (pending.endsCycle) return false;
-    pending = {};
-    hasError_ = false;
+bool ACC_BUS::ClearError(ACC_ERROR* pending) {
+  return errors_.with([&](Errors& errors) {
+    if (pending != nullptr) *pending = errors.first;
+    if (errors.first.endsCycle) return false;
+    ForgetFirst(errors);
     return true;
   });
 }
 
 void ACC_BUS::DropError(int code, int node) {
-  error_.with([&](Pending& pending) {
-    if (pending.code != code || pending.sub2 != node) return;
-    pending = {};
-    hasError_ = false;
+  errors_.with([&](Errors& errors) {
+    if (errors.first.code == code && errors.first.sub2 == node) ForgetFirst(errors);
   });
+}
+
+void ACC_BUS::ForgetFirst(Errors& errors) {
+  errors.first = std::exchange(errors.fatal, {});
+  hasError_ = errors.first.code != 0;
 }
 
 ACC_DEV* ACC_BUS::GatewayNode(int gateway, int line, int node) const {

@@ -17,7 +17,7 @@
 
 class IOB204_GATEWAY;
 
-/// The bus error that waits to be reported; the first one wins.
+/// A bus error as the buses report it.
 struct ACC_ERROR {
   int code = 0;  ///< 0: none
   int sub1 = 0, sub2 = 0, sub3 = 0;
@@ -51,11 +51,12 @@ class ACC_BUS {
   /// Returns 3 s after the last disconnect.
   void WaitReconnectDelay();
 
-  /// Any thread.
+  // The pending error, which the cycle reports. Any thread.
+  /// The first error wins. One that ends the cycle waits behind it and is never lost.
   void SetError(Kind kind, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0, std::string_view text = {});
   [[nodiscard]] ACC_ERROR PendingError() const;
-  /// False for an error that ends the cycle: it stays.
-  bool ClearError();
+  /// False for an error that ends the cycle: it stays. `pending`: what was pending before.
+  bool ClearError(ACC_ERROR* pending = nullptr);
   /// Takes back an error of a node that the caller reports in better words.
   void DropError(int code, int node);
 
@@ -112,6 +113,11 @@ class ACC_BUS {
   struct Pending : ACC_ERROR {
     bool endsCycle = false;
   };
+  struct Errors {
+    Pending first;
+    Pending fatal;  ///< came after `first` and ends the cycle
+  };
+  void ForgetFirst(Errors& errors);
   void DisconnectIfWanted();
 
   std::vector<ACC_DEVptr> devices_;
@@ -119,7 +125,7 @@ class ACC_BUS {
   plat::Shared<int> logChannel_ = 0;
   plat::Shared<std::int64_t> lastDisconnect_ = 0;  ///< on plat::ticks(); 0: never
 
-  plat::Guarded<Pending> error_;
+  plat::Guarded<Errors> errors_;
   plat::Shared<bool> hasError_ = false;  ///< saves the cycle the lock
   /// An error took the buses down. Whoever reported it may be a bus's own thread, which cannot close that
   /// bus: the cycle does.

@@ -89,11 +89,11 @@ void TWFcycle::RunDrivers(Times& times) {
 }
 
 bool TWFcycle::ReportPendingError() {
-  // It stays the same until it is cleared here.
-  const ACC_ERROR error = TheBus.PendingError();
-  if (error.code == 0) return true;
-  const bool goesOn = TheBus.ClearError();
-  TWFauto_ReportBusError(error.code, error.sub1, error.sub2, error.sub3, error.text);
+  ACC_ERROR error;
+  const bool goesOn = TheBus.ClearError(&error);
+  if (error.code != 0) {
+    TWFauto_ReportBusError(error.code, error.sub1, error.sub2, error.sub3, error.text);
+  }
   return goesOn;
 }
 

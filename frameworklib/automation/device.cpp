@@ -181,11 +181,7 @@ bool ACC_DEV::WriteSdo(int index, int subIndex, std::span<const std::uint8_t> da
 
 bool ACC_DEV::WriteSdoValue(int index, int subIndex, int length, std::uint64_t value,
                             std::string_view pattern) {
-  std::array<std::uint8_t, sizeof value> bytes;
-  for (std::uint8_t& byte : bytes) {
-    byte = static_cast<std::uint8_t>(value);
-    value >>= 8;
-  }
+  const auto bytes = std::bit_cast<std::array<std::uint8_t, sizeof value>>(value);
   return WriteSdo(index, subIndex, std::span(bytes).first(std::clamp<std::size_t>(length, 1, sizeof value)),
                   pattern);
 }

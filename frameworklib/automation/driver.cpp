@@ -195,7 +195,8 @@ void TWFdrv::Withdraw(int axis, TWFmotion motion) {
   ClearError(axes[axis]);
   axes[axis].stopRequest = TWFaxis::noStop;
   Request& request = requests.Of(motion);
-  if (request.on) {
+  // One that a stop withdrew before is still being ended.
+  if (request.ticket != 0) {
     SetDone(axis, false);
     request = {motion, requests.NewTicket(), false};
   } else if (!requests.IsUnderWay()) {
@@ -228,14 +229,12 @@ bool TWFdrv::Move(int axis, int mode, std::int32_t target, std::int32_t speed, s
                   std::int32_t dec, std::int32_t extra) {
   constexpr int modeStop = 3;
   if (mode == modeStop) {
-    {
-      Requests& requests = requests_[axis];
-      const std::scoped_lock lock(requests.mutex);
-      ClearError(axes[axis]);
-      // An axis at rest has nothing to end, and nobody would ever signal that it did.
-      if (requests.IsUnderWay()) SetDone(axis, false);
-    }
     Stop(axis);
+    Requests& requests = requests_[axis];
+    const std::scoped_lock lock(requests.mutex);
+    ClearError(axes[axis]);
+    // An axis at rest has nothing to end, and nobody would ever signal that it did.
+    if (requests.IsUnderWay()) SetDone(axis, false);
     return true;
   }
   Ask(axis, TWFmotion::move, [&](TWFaxis& values) {
@@ -323,7 +322,7 @@ void TWFdrv::Signal(int axis, Ticket ticket) {
   Requests& requests = requests_[axis];
   const std::scoped_lock lock(requests.mutex);
   const bool isOnlyOne = std::ranges::all_of(requests.motions, [&](const Request& request) {
-    return request.ticket == 0 || request.ticket == ticket;
+    return request.ticket == 0 || (request.ticket == ticket && request.on);
   });
   if (isOnlyOne) SetDone(axis, true);
 }

@@ -177,7 +177,7 @@ class TWFdrv : public TWFerrorUnit {
   [[nodiscard]] std::optional<Request> NextRequest(int axis);
   [[nodiscard]] Request CurrentRequest(int axis, TWFmotion motion) const;
   /// Lets those go on who wait for this request although it stays: a jog has started, or taken new values
-  /// over. Does nothing when another request waits as well.
+  /// over. Does nothing when it was withdrawn meanwhile or another request waits as well.
   void Signal(int axis, Ticket ticket);
   /// Ends the request of that ticket; does nothing when a newer one has taken its place. The axis is done
   /// when no request is left.

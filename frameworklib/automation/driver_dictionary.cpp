@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <cstring>
 
@@ -96,11 +97,7 @@ void TWFdrv::AddSdoTable(const TWFsdoName* rows, std::size_t count, std::string_
 }
 
 bool TWFdrv::WriteSdo(int index, int subIndex, int length, std::uint32_t value, std::string_view pattern) {
-  std::array<std::uint8_t, sizeof value> bytes;
-  for (std::uint8_t& byte : bytes) {
-    byte = static_cast<std::uint8_t>(value);
-    value >>= 8;
-  }
+  const auto bytes = std::bit_cast<std::array<std::uint8_t, sizeof value>>(value);
   return WriteSdoBuffer(index, subIndex, std::span(bytes).first(std::clamp(length, 1, 4)), pattern);
 }
 

@@ -40,7 +40,7 @@ class Motor : public TWFdrv {
       return Signal(axis, machine.request->ticket);
     }
     const std::int32_t target = axes[axis].moveTarget;
-    if (machine.left < 0 || machine.left-- > 0) return;
+    if (duration < 0 || machine.left-- > 0) return;
     axes[axis].position = target;
     if (failure != 0) SetAxisError(axis, failure);
     Finish(axis, machine.request->ticket);
@@ -103,6 +103,22 @@ TEST_F(Axis, EveryWaitEndsWithItsTimeOrAnError) {
   EXPECT_EQ(Move(0), axisStarted);
   EXPECT_EQ(Move(50), axisTimeout);
   EXPECT_TRUE(motor->IsRequested(0, TWFmotion::move));
+}
+
+TEST_F(Axis, AStoppedJogIsDoneWhenTheAxisStands) {
+  constexpr int stop = 3;
+  const auto jog = [&](int timeout, bool on) { return TWFauto_Jog(timeout, motor, 0, on, 1, 50, 10, 10); };
+  for (const bool stopsByMove : {false, true}) {
+    motor->duration = -1;
+    ASSERT_EQ(jog(plat::forever, true), axisDone);
+    motor->Stop(0);
+    const auto end = [&](int timeout) {
+      return stopsByMove ? TWFauto_Move(timeout, motor, 0, stop, 0, 0, 0, 0, 0) : jog(timeout, false);
+    };
+    EXPECT_EQ(end(50), axisTimeout) << "it still runs out";
+    motor->duration = 0;
+    EXPECT_EQ(end(plat::forever), axisDone);
+  }
 }
 
 TEST_F(Axis, EveryWaitEndsWithTheCycle) {

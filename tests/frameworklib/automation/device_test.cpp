@@ -193,11 +193,19 @@ TEST_F(Device, TheFirstBusErrorWaitsUntilItIsCleared) {
   EXPECT_TRUE(TheBus.ClearError());
   EXPECT_TRUE(TheBus.ReceivePDOs());
 
+  TheBus.SetError(ACC_BUS::kindGateway, 413, 0, 4);
+  TheBus.SetError(ACC_BUS::kindCanopen, 420, 0, 5);
+  TheBus.SetError(ACC_BUS::kindCanopen, 421);
+  EXPECT_EQ(TheBus.PendingError().code, 413);
+  EXPECT_TRUE(TheBus.ClearError());
+  EXPECT_EQ(TheBus.PendingError().code, 420) << "an error that ends the cycle is not lost behind another";
+  EXPECT_FALSE(TheBus.ClearError());
+
   for (const int code : {419, 420, 421, 427}) {
+    EXPECT_TRUE(TheBus.Connect({})) << "a new start begins without it";
+    EXPECT_EQ(TheBus.PendingError().code, 0);
     TheBus.SetError(ACC_BUS::kindGateway, code);
     EXPECT_FALSE(TheBus.ClearError()) << code;
     EXPECT_EQ(TheBus.PendingError().code, code);
-    EXPECT_TRUE(TheBus.Connect({})) << "a new start begins without it";
-    EXPECT_EQ(TheBus.PendingError().code, 0);
   }
 }
