@@ -67,7 +67,7 @@ constexpr ErrorText initErrors[] = {
     {431, 0, "$u|<Missing configuration file>", 0x10},
     {432, 0, "$u|<Device has an invalid configuration>", 0x10},
     {433, 0, "$u|<Invalid configuration data>", 0x10},
-    {434, 0, "$u|<Invalid parameter>|", 0x10 | errorHexSubCodes},
+    {434, 0, "$u|<Invalid parameter>|", 0x30 | errorHexSubCodes},
     {435, 0, "$u|<Device mismatch>", 0x10},
 };
 
@@ -119,27 +119,12 @@ void TWFauto_RegisterDriverErrors() {
 }
 
 void TWFauto_ReportBusError(int code, int sub1, int sub2, int sub3, std::string_view text) {
-  TWFerrorDef request;
-  request.code = code;
-  request.sub1 = sub1;
-  request.sub2 = sub2;
-  request.sub3 = sub3;
-  request.text = text;
-  Raise(request);
+  Raise({errorNoUnit, "", errorNoAxis, "", code, sub1, sub2, sub3, std::string(text)});
 }
 
 bool TWFauto_RaiseDriverError(const TWFdrv& driver, int axis, int code, int sub1, int sub2, int sub3,
                               std::string_view text) {
-  TWFerrorDef request;
-  request.unit = driver.ErrorUnitId();
-  request.unitName = driver.ErrorUnitName();
-  request.axis = axis;
-  if (axis >= 0) request.axisName = driver.ErrorAxisName(axis);
-  request.code = code;
-  request.sub1 = sub1;
-  request.sub2 = sub2;
-  request.sub3 = sub3;
-  request.text = text;
-  Raise(request);
+  Raise({driver.ErrorUnitId(), driver.ErrorUnitName(), axis, driver.ErrorAxisName(axis), code, sub1, sub2,
+         sub3, std::string(text)});
   return true;
 }

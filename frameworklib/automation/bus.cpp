@@ -158,12 +158,12 @@ void ACC_BUS::WaitReconnectDelay() {
 void ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::string_view text) {
   // The CANopen master reports what it cannot recover from: its supervision, data link and queues.
   const bool tookBusesDown = kind == kindCanopen && code >= 419 && code <= 425;
-  const bool endsCycle = tookBusesDown || EndsCycle(code);
+  Pending error{{code, sub1, sub2, sub3, std::string(text)}, tookBusesDown || EndsCycle(code)};
   const bool isKept = errors_.with([&](Errors& errors) {
-    const bool comesSecond = errors.first.code != 0 && !errors.first.endsCycle && endsCycle;
+    const bool comesSecond = errors.first.code != 0 && !errors.first.endsCycle && error.endsCycle;
     Pending& place = comesSecond ? errors.fatal : errors.first;
     if (place.code != 0) return false;
-    place = {{code, sub1, sub2, sub3, std::string(text)}, endsCycle};
+    place = std::move(error);
     hasError_ = true;
     return true;
   });

@@ -224,7 +224,6 @@ class TWFdrv : public TWFerrorUnit {
   [[nodiscard]] static Status GetStatusText(TWFdrv* driver, int axis);
 
   [[nodiscard]] const std::string& Name() const { return name_; }
-  [[nodiscard]] int UnitId() const { return unitId_; }
   [[nodiscard]] int ErrorUnitId() const override { return unitId_; }
   [[nodiscard]] std::string ErrorUnitName() const override { return name_; }
   [[nodiscard]] std::string ErrorAxisName(int axis) const override;
