@@ -1,5 +1,5 @@
 // Takes the exclusive port of the CAN bus at the given path and answers every frame: same data, next
-// identifier, and a remote frame when others were lost before it.
+// identifier, and remote frames from the moment on when some were lost.
 #include <iostream>
 
 #include "platform/can.h"
@@ -14,12 +14,14 @@ int main(int, char** arguments) {
     return 1;
   }
   std::cout << "ready" << std::endl;
+  bool lost = false;
   while (plat::wait_any({port.get()})) {
     plat::CanFrame frame;
     const plat::CanResult result = port->read(frame);
     if (result == plat::CanResult::empty) continue;
     ++frame.id;
-    frame.remote = result == plat::CanResult::overrun;
+    lost |= result == plat::CanResult::overrun;
+    frame.remote = lost;
     if (port->write(frame) != plat::CanResult::done) return 2;
   }
 }

@@ -162,6 +162,7 @@ TEST_F(Cycle, TakesInputsToTheTasksAndTheirOutputsBack) {
 }
 
 TEST_F(Cycle, AllocatesNothing) {
+  app.commandLine.Parse({"-no_heartbeat"});  // a computer that is too busy for them would end the cycle
   const MachineNetwork network;
   sim::Gateway gateway(1);
   for (int node = 10; node < 50; ++node) {
@@ -186,7 +187,7 @@ TEST_F(Cycle, AllocatesNothing) {
   automation.AddTask(Counter::Run, &counter);
   for (const TWFdrvPtr& driver : counter.boards) static_cast<Board&>(*driver).pid.historyInterval = 10;
   ASSERT_TRUE(automation.Start());
-  EXPECT_TRUE(Eventually([&] { return counter.taken >= 0; }));
+  EXPECT_TRUE(Eventually([&] { return counter.taken >= 0; })) << testing::PrintToString(app.errors());
   EXPECT_EQ(counter.taken, 0);
   EXPECT_GT(TheBus.counters.txMessages, 1000u);
   automation.Stop();
