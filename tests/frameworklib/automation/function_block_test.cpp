@@ -60,13 +60,6 @@ struct FunctionBlock : testing::Test {
     }
     return 0;
   }
-  bool CycleUntil(const std::function<bool()>& done) {
-    return Eventually([&] {
-      TheBus.ReceivePDOs();
-      TheBus.TransmitPDOs();
-      return done();
-    });
-  }
 
   TemporaryFolder folder;
   plat::TestClock clock{{1'700'000'000, 0}, 500};
