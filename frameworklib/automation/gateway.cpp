@@ -56,6 +56,13 @@ constexpr ErrorText errorTexts[] = {
     {420, 0, "<Heartbeat failure>|CAN:$2 Node:$3", 0},
 };
 
+/// Closes the connection when only a part went out: the gateway would take all that follows it wrongly.
+[[nodiscard]] plat::TransferResult SendWhole(plat::TcpSocket& connection, std::span<const std::byte> data) {
+  const plat::TransferResult result = connection.send(data);
+  if (result.kind != plat::Transfer::data && result.size > 0) connection.close();
+  return result;
+}
+
 [[nodiscard]] IOB_SDO Object(int line, int node, int index, int subIndex) {
   IOB_SDO object;
   object.line = static_cast<std::uint8_t>(line);
@@ -278,10 +285,7 @@ bool IOB204_GATEWAY::Command(const IOB_BLOCK& block, IOB_REPLY& reply) {
 
 plat::TransferResult IOB204_GATEWAY::SendBlock(const IOB_BLOCK& block) {
   if (commands_ == nullptr) return {plat::Transfer::closed};
-  const plat::TransferResult result = commands_->send(std::as_bytes(std::span(&block, 1)));
-  // After a torn block the gateway would take every later one wrongly.
-  if (result.kind != plat::Transfer::data && result.size > 0) commands_->close();
-  return result;
+  return SendWhole(*commands_, std::as_bytes(std::span(&block, 1)));
 }
 
 IOB204_GATEWAY::Failure IOB204_GATEWAY::Exchange(const IOB_BLOCK& block, IOB_REPLY& reply) {
@@ -410,7 +414,7 @@ void IOB204_GATEWAY::FlushPdos() {
   auto& most = statistics[maxPdosSent];
   most = std::max<std::int32_t>(most, static_cast<std::int32_t>(pdosOut_.size()));
   const bool sent = processData_ != nullptr &&
-                    processData_->send(std::as_bytes(std::span(pdosOut_))).kind == plat::Transfer::data;
+                    SendWhole(*processData_, std::as_bytes(std::span(pdosOut_))).kind == plat::Transfer::data;
   pdosOut_.clear();
   if (!sent && !ending_) SetFatalError(427, 102);
 }

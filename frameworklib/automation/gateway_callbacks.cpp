@@ -162,7 +162,7 @@ bool IOB204_GATEWAY::OnLineState(std::span<const std::uint8_t> message) {
     IOB_REPLY reply;
     if (!Command(IOB_BLOCK(IOB_LCAN_GET_ERROR_DETAILS, line), reply)) {
       // Some node's inputs may stand still now.
-      SetError(443, line + 1);
+      if (!ending_) SetError(443, line + 1);
       break;
     }
     OnLineFailure(line, reply.As<IOB_ERROR_DETAILS>());
