@@ -182,24 +182,28 @@ TEST_F(GatewayLink, ObjectsAreReadAndWritten) {
   EXPECT_EQ(Error(), "426,0,7,0");
 
   device.nodeOptions = 0;
+  // During the start, when a slow reply is waited for.
+  driver->init = [&] {
+    EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 5);
+    EXPECT_THAT(name, ElementsAre('I', 'O', '2', '2', '4', 0));
+    EXPECT_TRUE(device.WriteSdoValue(outputObject, 2, 4, 0xCAFE));
+    EXPECT_EQ(board->get<std::uint32_t>(outputObject, 2), 0xCAFEu);
+
+    EXPECT_EQ(device.ReadSDO(0x2222, 0, name, false), 0);
+    EXPECT_EQ(Error(), "0,0,0,0");
+    EXPECT_EQ(device.ReadSDO(0x2222, 0, name, true), 0);
+    EXPECT_EQ(Error(), "413,0,7,0");
+    TheBus.ClearError();
+    EXPECT_FALSE(device.SendSDO(outputObject, 1, std::vector<std::uint8_t>(53)));
+    EXPECT_EQ(Error(), "414,0,7,0");
+    TheBus.ClearError();
+
+    board->go_silent(true);
+    EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 0);
+    EXPECT_EQ(Error(), "445,1,0,7 (Carriage)");
+    return initReady;
+  };
   ASSERT_TRUE(Connect());
-  EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 5);
-  EXPECT_THAT(name, ElementsAre('I', 'O', '2', '2', '4', 0));
-  EXPECT_TRUE(device.WriteSdoValue(outputObject, 2, 4, 0xCAFE));
-  EXPECT_EQ(board->get<std::uint32_t>(outputObject, 2), 0xCAFEu);
-
-  EXPECT_EQ(device.ReadSDO(0x2222, 0, name, false), 0);
-  EXPECT_EQ(Error(), "0,0,0,0");
-  EXPECT_EQ(device.ReadSDO(0x2222, 0, name, true), 0);
-  EXPECT_EQ(Error(), "413,0,7,0");
-  TheBus.ClearError();
-  EXPECT_FALSE(device.SendSDO(outputObject, 1, std::vector<std::uint8_t>(53)));
-  EXPECT_EQ(Error(), "414,0,7,0");
-  TheBus.ClearError();
-
-  board->go_silent(true);
-  EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 0);
-  EXPECT_EQ(Error(), "445,1,0,7 (Carriage)");
 }
 
 TEST_F(GatewayLink, ALateReplyIsNotTakenForTheNext) {
