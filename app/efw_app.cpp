@@ -1,20 +1,33 @@
 #include "app/efw_app.h"
 
+#include <fmt/format.h>
+
+#include <cstdio>
 #include <memory>
 
+#include "app/efw_panel.h"
 #include "app/parameters.h"
 #include "frameworklib/core/crash.h"
 #include "frameworklib/core/logger.h"
 #include "frameworklib/core/system.h"
-#include "frameworklib/core/upward.h"
+#include "frameworklib/http/server.h"
+#include "frameworklib/ui/display.h"
+#include "frameworklib/ui/gui_thread.h"
+#include "model/machine_model.h"
+#include "platform/settings.h"
+#include "platform/thread.h"
 
 namespace {
 
 constexpr const char* version = "7.84.11";
 
+constexpr const char* firstPage = "GeneralSettings";
+
+constexpr int idSimulatedModel = 6;
 constexpr int idLanguage = 232;
 constexpr const char* languageParameter = "Settings.LanguageString";
 
+constexpr int webPort = 80;
 /// This program's number among those of the machine that exchange variables.
 constexpr int exchangeNode = 1;
 
@@ -54,10 +67,47 @@ constexpr BackupLine backupLines[] = {
     {"[TITLE]", "Media Settings"},
 };
 
-/// What the panel would show, in the operator's language.
-void LogPost(int channel, const TWFpanelPost& post) {
-  if (!post.error) return;
-  TWFlogger::Printf(channel, "%s", TheApp->Translate(post.error->text).text.c_str());
+/// Each one whose switch stands in the command line takes the place of those before it.
+struct ModelSwitch {
+  const char* text;
+  MachineModel model;
+};
+constexpr ModelSwitch modelSwitches[] = {
+    {"-vx3", MachineModel::VX3},           {"-vx4", MachineModel::VX4},
+    {"-vx4x", MachineModel::VX4x},         {"-vx4'16", MachineModel::VX4_16},
+    {"-vx4e'17", MachineModel::VX4evo_17}, {"-vx5e", MachineModel::VX5evo},
+    {"-zo6", MachineModel::ZO6},           {"-zo6e", MachineModel::ZO6evo},
+    {"-ze7", MachineModel::ZE7},           {"-vxk", MachineModel::VXK},
+    {"-vxk2", MachineModel::VXK2},         {"-vxk3", MachineModel::VXKevo},
+    {"-vxkR8", MachineModel::Corvina},     {"-vxk4", MachineModel::VXK_20},
+    {"-vx3evo", MachineModel::VX3evo},
+};
+
+/// What ended the panel's run.
+enum PanelResult {
+  sessionEnded = 0,
+  modelChosen = 2,
+  restartWanted = 3,
+  closed = 4,
+  pauseWanted = 5,
+  dataRestored = 7
+};
+
+/// 3 asks whoever started the program to start it again. TWFapp::InitInstance acts on -1 and 1.
+int ExitCode(int panelResult) {
+  switch (panelResult) {
+    case sessionEnded:
+      return 2;
+    case modelChosen:
+      return SimulatorMode ? -1 : 0;
+    case restartWanted:
+    case dataRestored:
+      return 3;
+    case pauseWanted:
+      return 1;
+    default:
+      return 0;
+  }
 }
 
 }  // namespace
@@ -69,27 +119,61 @@ EfwApp::EfwApp(plat::Event& termination) : termination_(termination) {
 int EfwApp::Run() {
   CRASH_Install(true, nullptr);
   channel_ = TWFlogger::RegisterChannel("MainApp");
-  TWFlogger& logger = TWFlogger::Instance();
-  logger.CleanLog();
-  logger.CreateErrorLogThread();
-  if (!commandLine.Contains("-no_logs")) logger.OpenLogFile(false);
-  InitParameters();
+  SimulatorMode = commandLine.Contains("-simulator");
 
-  plat::Event posted;
-  TWFpanelPosts::Attach([&posted] { posted.set(); });
-  while (plat::wait_any({&termination_, &posted}) != 0) {
-    while (const auto post = TWFpanelPosts::Take()) LogPost(channel_, *post);
-  }
-  TWFpanelPosts::Attach(nullptr);
+  EfwPanel panel;
+  panel.SetDesignSize(800, 600, 8, 10);
+  panel.SetSkin(TWFparm::ReadFromFile("Settings.Skin").value_or(""));
+  if (commandLine.Contains("-GUI=1024x768")) panel.SetWindowSize(1024, 768);
+
+  plat::Event ended;
+  plat::Thread terminator("Terminator", plat::Priority::normal, [&] {
+    if (plat::wait_any({&termination_, &ended}) != 0) return;
+    UI_Post([] {
+      if (ThePanel) ThePanel->EndModal(closed);
+    });
+  });
+  const bool framed = SimulatorMode || commandLine.Contains("-window");
+  const int result =
+      framed ? panel.RunWindowed(fmt::format("{} {}", programName, version)) : panel.RunFullScreen();
+  ended.set();
+  terminator.join();
 
   JoinBootThread();
+  StopWebServer();
   exchange_.Close();
-  return 0;
+  return ExitCode(result);
 }
 
 void EfwApp::BootThread() {
   TWFlogger::Printf(channel_, "Booting Version %s", version);
   LoadParameters();
+  ChooseModel();
+  ThePanel->ShowPage(firstPage);
+  StartServers();
+}
+
+void EfwApp::ChooseModel() {
+  const TWFparm& simulated = TWFparm::GetById(idSimulatedModel);
+  MachineModel model{};
+  if (SimulatorMode) {
+    model = static_cast<MachineModel>(simulated.GetInt());
+  } else {
+    for (const ModelSwitch& option : modelSwitches) {
+      if (commandLine.Contains(option.text)) model = option.model;
+    }
+  }
+  ModelIndex = model;
+  machineName.set(simulated.choices()->at(static_cast<std::size_t>(model)));
+}
+
+void EfwApp::StartServers() {
+  if (!StartWebServer("/", webPort)) {
+    fmt::print(stderr, "No web pages: port {} is not free\n", plat::host_port(webPort));
+  } else if (TWFdisplay::IsInMemory()) {
+    fmt::print("No display: the panel is at http://localhost:{}/remote\n", WebServerPort());
+    std::fflush(stdout);
+  }
   exchange_.StartServer(exchangeNode);
 }
 
@@ -140,6 +224,9 @@ bool EfwApp::RestoreBackup(std::string_view path, const TWFbackupSelection& sele
   TWFparm::SaveAll(true);
   const bool restored = ExtractBackupFiles(*backup, selection);
   // Before the first loading there are no names; it will read the restored files.
-  if (TWFparm::FindByName(languageParameter).IsValid()) LoadParameters();
+  if (TWFparm::FindByName(languageParameter).IsValid()) {
+    LoadParameters();
+    if (ThePanel) ThePanel->ShowPage("");
+  }
   return restored;
 }

@@ -12,8 +12,9 @@ class EfwApp final : public TWFapp {
  public:
   explicit EfwApp(plat::Event& termination);
 
-  /// Serves the posts to the panel until `termination` is set.
+  /// Runs the panel until the operator closes it or `termination` is set.
   int Run() override;
+  /// Loads the machine's data, shows the first page, and starts what serves other programs.
   void BootThread() override;
   void CreateParameters() override;
 
@@ -32,6 +33,8 @@ class EfwApp final : public TWFapp {
 
  private:
   void LoadParameters();
+  void ChooseModel();
+  void StartServers();
 
   plat::Event& termination_;
   plat::Shared<int> channel_ = 0;

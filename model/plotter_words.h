@@ -50,6 +50,10 @@ struct PlotterWords {
     plat::Shared<std::uint8_t> pwmFactor;      ///< of the pumps
     plat::Shared<std::uint8_t> recirculationOnIdle;
   } inkSupply;
+
+  struct {
+    plat::Shared<bool> hasSensor;  ///< machine control found one for the temperature and humidity of the room
+  } climate;
 };
 extern PlotterWords Plotter;
 

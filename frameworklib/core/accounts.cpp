@@ -233,16 +233,37 @@ bool TWFaccounts::SaveList(List list) {
   return false;
 }
 
-bool TWFaccounts::CheckAccountsFile(std::string_view path) const {
+std::optional<TWFaccounts::Accounts> TWFaccounts::ReadImport(std::string_view path) const {
   const auto content = plat::read_file(path, largestFile);
-  const auto offered = ReadRecords(content);
-  if (!offered || offered->empty()) return false;
+  auto offered = ReadRecords(content);
+  if (!offered || offered->empty()) return std::nullopt;
 
   const Accounts inUse = Lists()[admins];
   const std::uint32_t stampInUse = inUse.empty() ? 0 : Distribution(inUse.front()).stamp;
   const Distribution distribution(offered->front());
-  return distribution.stamp > stampInUse &&
-         distribution.checksum == CRC32_Compute(std::string_view(*content).substr(Distribution::checkedFrom));
+  const bool intact =
+      distribution.checksum == CRC32_Compute(std::string_view(*content).substr(Distribution::checkedFrom));
+  if (distribution.stamp <= stampInUse || !intact) return std::nullopt;
+  return offered;
+}
+
+bool TWFaccounts::CheckAccountsFile(std::string_view path) const {
+  return ReadImport(path).has_value();
+}
+
+bool TWFaccounts::ImportAccountsFile(std::string_view path) {
+  {
+    const std::scoped_lock fileLock(fileMutex_);
+    auto offered = ReadImport(path);
+    if (!offered) {
+      TWFlogger::Printf(0, "cannot import %s", std::string(path).c_str());
+      return false;
+    }
+    mayWrite_[admins] = true;
+    const std::scoped_lock lock(mutex_);
+    lists_[admins].swap(*offered);
+  }
+  return SaveAccounts();
 }
 
 std::array<TWFaccounts::Accounts, 2> TWFaccounts::Lists() const {

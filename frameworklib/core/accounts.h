@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -59,10 +60,15 @@ class TWFaccounts {
   bool SaveAccounts();
   /// Whether an admins' file may be imported: newer than the list in use and undamaged.
   [[nodiscard]] bool CheckAccountsFile(std::string_view path) const;
+  /// Replaces the admins by those of such a file, which is read once. False for any other file, which changes
+  /// nothing, and when the list could not be written.
+  bool ImportAccountsFile(std::string_view path);
 
  private:
   using Accounts = std::vector<TWFaccount>;
 
+  /// None for a file that may not be imported.
+  [[nodiscard]] std::optional<Accounts> ReadImport(std::string_view path) const;
   bool LoadList(List list, const char* path);
   bool SaveList(List list);
   [[nodiscard]] std::array<Accounts, 2> Lists() const;

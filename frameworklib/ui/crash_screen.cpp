@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "frameworklib/core/upward.h"
+#include "frameworklib/ui/display.h"
 #include "platform/crash.h"
 #include "platform/process.h"
 
@@ -78,6 +79,7 @@ std::optional<int> CRASH_RunScreen(int argc, char** argv) {
     if (type == QtFatalMsg) plat::exit_now(exitCode);
   });
   const QApplication application(argc, argv);
+  if (TWFdisplay::IsInMemory()) return exitCode;  // nobody could close it
   TWFsod screen(size, lines);
   screen.show();
   return QApplication::exec();

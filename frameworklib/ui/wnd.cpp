@@ -46,7 +46,8 @@ TWFwnd::TWFwnd(QWidget* parent) : QWidget(parent), timers_([this](int id) { OnTi
   setAttribute(Qt::WA_OpaquePaintEvent);
   setMouseTracking(true);
   setFocusPolicy(Qt::StrongFocus);
-  ResizeLayers(UI_GetScreenWidth(), UI_GetScreenHeight());
+  if (ThePanel)
+    ResizeLayers(ThePanel->Design().width, ThePanel->Design().height);  // the panel chooses its own
   StartRefreshTimer();
 
   const std::scoped_lock lock(stack.mutex);
@@ -71,6 +72,7 @@ bool TWFwnd::IsOpen(const TWFwnd* window) {
 // Drawing.
 
 void TWFwnd::ResizeLayers(int width, int height) {
+  if (shown_.size() == QSize(width, height)) return;
   const auto drawing = LockDrawing();
   background_ = std::make_unique<TWFdc>(width, height);
   composition_ = std::make_unique<TWFdc>(width, height);

@@ -10,6 +10,10 @@
 #include <thread>
 
 #include "frameworklib/core/logger.h"
+#include "frameworklib/ui/display.h"
+#include "frameworklib/ui/gui_thread.h"
+#include "frameworklib/ui/panel.h"
+#include "model/machine_model.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/settings.h"
@@ -27,13 +31,17 @@ namespace {
 TEST(Program, RunsOnceUntilItIsAskedToEnd) {
   const TemporaryFolder folder;
   const ReservedPort port;
-  folder.write("host.conf", "port.51667 = " + std::to_string(port.number()));
+  folder.write("host.conf", "port.51667 = 0\nport.80 = " + std::to_string(port.number()));
   setenv("ELKFW_HOST_CONF", (folder.path() / "host.conf").c_str(), 1);
+  setenv("QT_QPA_PLATFORM", "offscreen", 1);
   // A copy, as no other test's program may count as the first instance.
   fs::copy_file(fs::path(plat::program_path()).parent_path() / "ELKfw", "ELKfw");
 
   auto why = plat::RunResult::Outcome::running;
-  const auto first = plat::Child::start({"./ELKfw", "-run_once"}, {}, why);
+  std::string said;
+  plat::RunOptions options;
+  options.output = [&](char c) { said += c; };
+  const auto first = plat::Child::start({"./ELKfw", "-run_once"}, options, why);
   ASSERT_TRUE(first);
   EXPECT_TRUE(Eventually([&] {
     return plat::TcpSocket().connect(*plat::Endpoint::parse("127.0.0.1", port.number()), 1000) == 0;
@@ -42,6 +50,8 @@ TEST(Program, RunsOnceUntilItIsAskedToEnd) {
 
   kill(first->id(), SIGTERM);
   EXPECT_TRUE(first->wait()->succeeded());
+  EXPECT_EQ(said,
+            "No display: the panel is at http://localhost:" + std::to_string(port.number()) + "/remote\n");
   const auto logs = plat::list_files("Logs/*.log");
   ASSERT_THAT(logs, SizeIs(1));
   EXPECT_THAT(folder.read("Logs/" + logs[0].name), HasSubstr("MainApp:  Booting Version 7.84.11\r\n"));
@@ -55,6 +65,17 @@ class RunningApp : public testing::Test {
     folder.write("Languages.csv", "English,Italian\nEnglish,Italiano\nNo ink,Manca inchiostro\n");
     folder.write("Settings.par", "Settings.LanguageString=<Italian>\r\n");
     app.LoadLanguages();
+  }
+
+  static bool IsBoxOpen() {
+    bool open = false;
+    plat::Event looked;
+    UI_Post([&] {
+      open = ThePanel->GetTopModalBox() != nullptr;
+      looked.set();
+    });
+    looked.wait();
+    return open;
   }
 
   /// The program's run, with `operation` on another thread once it has booted.
@@ -81,36 +102,40 @@ class RunningApp : public testing::Test {
   const TemporaryFolder folder;
 
  private:
-  const ReservedPort port_;
-  const plat::SettingOverride portSetting_{"port.51667", std::to_string(port_.number())};
+  const plat::SettingOverride exchangePort_{"port.51667", "0"}, webPort_{"port.80", "0"};
+  const bool inMemory_ = setenv("QT_QPA_PLATFORM", "offscreen", 1) == 0;
+  const TWFdisplay display_;
   plat::Event termination_{plat::Event::Reset::manual};
 
  protected:
   EfwApp app{termination_};
 };
 
-TEST_F(RunningApp, LogsErrorsInTheOperatorsWords) {
+TEST_F(RunningApp, LogsErrorsAndShowsThem) {
   ERR_Register(700, "$m <No ink>", 0);
   ERR_Register(701, "<No ink>", 0x40);
   RunDuring([this] {
+    EXPECT_FALSE(IsBoxOpen());
     EXPECT_TRUE(app.RaiseErrorArg(700, 3, "K:"));
+    EXPECT_TRUE(Eventually(IsBoxOpen));
     EXPECT_TRUE(app.RaiseErrorText(701, ""));
-    EXPECT_TRUE(Eventually([] { return LogHolds("K: Manca inchiostro") && LogHolds("Manca inchiostro"); }));
   });
   EXPECT_TRUE(LogHolds("SetError: #700,3 = K: <No ink>"));
   EXPECT_TRUE(LogHolds("EnterLocalMode due to filtered error #701"));
 }
 
 TEST_F(RunningApp, RestoresWhatItBackedUp) {
+  app.commandLine.Parse({"-vxk2"});
   RunDuring([this] {
+    EXPECT_EQ(app.machineName.get(), "VXK2");
+    EXPECT_EQ(ModelIndex, MachineModel::VXK2);
     folder.write("Media/Cotton", "profile");
     folder.write("heads.dat", "heads");
     folder.write("users.dat", "accounts");
-    app.machineName.set("VX3");
     app.backupName.set("17");
     std::string name, extensions, message;
     app.GetBackupName(name, extensions);
-    EXPECT_EQ(name, "VX3-17");
+    EXPECT_EQ(name, "VXK2-17");
     EXPECT_EQ(extensions, ".vxbk,.vxx");
     EXPECT_TRUE(BACKUP_WriteFile("own.vxbk", app.BackupParameters()));
 

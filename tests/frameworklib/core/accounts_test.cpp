@@ -142,14 +142,16 @@ TEST_F(Accounts, ImportOnlyANewerIntactAdminsFile) {
   folder.write("D/damaged.dat", damaged);
 
   EXPECT_TRUE(accounts.CheckAccountsFile("D/7.dat"));
-  EXPECT_TRUE(accounts.LoadAccounts("D/7.dat", nullptr));
+  EXPECT_TRUE(accounts.ImportAccountsFile("D/7.dat"));
   EXPECT_EQ(folder.read("admins.dat"), AdminsFile(7));
   EXPECT_EQ(ByName("Service", "secret"), levelTWAdministrator);
 
   EXPECT_TRUE(accounts.ChangePassword("Service", "own"));
   for (const char* refused : {"D/6.dat", "D/7.dat", "D/short.dat", "D/damaged.dat", "D/none.dat", "D"}) {
     EXPECT_FALSE(accounts.CheckAccountsFile(refused)) << refused;
+    EXPECT_FALSE(accounts.ImportAccountsFile(refused)) << refused;
   }
+  EXPECT_EQ(ByName("Service", "own"), levelTWAdministrator);
   EXPECT_TRUE(accounts.CheckAccountsFile("D/8.dat"));
 }
 

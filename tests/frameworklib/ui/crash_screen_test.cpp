@@ -56,11 +56,13 @@ TEST_F(CrashScreenTest, DoubleClickEndsTheProgram) {
 TEST(CrashScreenProcessTest, EndsAtOnceWithoutDisplay) {
   const TemporaryFolder folder;
   qunsetenv("DISPLAY");
-  qputenv("QT_QPA_PLATFORM", "xcb");
   const std::filesystem::path program = plat::program_path();
-  const plat::RunResult result = plat::run({program.parent_path() / "crash_screen_probe"});
-  EXPECT_EQ(result.outcome, plat::RunResult::Outcome::exited);
-  EXPECT_EQ(result.exit_code, 3);
+  for (const char* platform : {"xcb", "offscreen"}) {
+    qputenv("QT_QPA_PLATFORM", platform);
+    const plat::RunResult result = plat::run({program.parent_path() / "crash_screen_probe"});
+    EXPECT_EQ(result.outcome, plat::RunResult::Outcome::exited);
+    EXPECT_EQ(result.exit_code, 3);
+  }
 }
 
 }  // namespace

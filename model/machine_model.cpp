@@ -1,0 +1,4 @@
+#include "model/machine_model.h"
+
+constinit plat::Shared<MachineModel> ModelIndex;
+constinit plat::Shared<bool> SimulatorMode;

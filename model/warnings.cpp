@@ -1,0 +1,3 @@
+#include "model/warnings.h"
+
+constinit plat::Shared<std::uint32_t> IgnorableWarnings;

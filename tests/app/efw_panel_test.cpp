@@ -1,0 +1,109 @@
+#include "app/efw_panel.h"
+
+#include <gtest/gtest.h>
+
+#include <QKeyEvent>
+#include <QTimer>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/upward.h"
+#include "frameworklib/ui/offscreen_application.h"
+#include "frameworklib/ui/page.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+class EfwPanelTest : public testing::Test {
+ protected:
+  /// Gives the command, and a line of text to each keyboard that opens then. An empty line closes it.
+  void Give(int id, std::vector<std::string> lines = {}) {
+    lines_ = std::move(lines);
+    if (!lines_.empty()) QTimer::singleShot(0, [this] { AnswerNext(); });
+    panel_.OnCommand(id, 0, false);
+    EXPECT_TRUE(lines_.empty()) << lines_.front();
+  }
+  int LevelOf(std::string name, const char* password) { return app_.CheckLogin(name, password, true); }
+  /// 0: none was raised.
+  int RaisedError() {
+    const auto post = TWFpanelPosts::Take();
+    return post && post->error ? post->error->code : 0;
+  }
+
+ private:
+  void AnswerNext() {
+    TWFwnd* keyboard = nullptr;
+    for (QObject* child : panel_.children()) {
+      if (auto* const window = dynamic_cast<TWFwnd*>(child)) keyboard = window;
+    }
+    ASSERT_TRUE(keyboard);
+    const QString line = QString::fromStdString(lines_.front());
+    lines_.erase(lines_.begin());
+    if (!lines_.empty()) QTimer::singleShot(0, [this] { AnswerNext(); });
+    // The button that opened the keyboard is pressed once more.
+    panel_.OnCommand(285, 0, false);
+    Strike(*keyboard, Qt::Key_A, line);
+    Strike(*keyboard, line.isEmpty() ? Qt::Key_Escape : Qt::Key_Return, "");
+  }
+  static void Strike(TWFwnd& keyboard, int key, const QString& text) {
+    QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, text);
+    QCoreApplication::sendEvent(&keyboard, &event);
+  }
+
+  const OffscreenApplication application_;
+
+ protected:
+  const TemporaryFolder folder_;
+  TWFapp app_;
+  EfwPanel panel_;
+
+ private:
+  std::vector<std::string> lines_;
+};
+
+TEST_F(EfwPanelTest, AddsAccounts) {
+  Give(285, {"Ann", "one", "one"});
+  Give(286, {"Bea", "two", "two"});
+  Give(287, {"Cid", "three", "three"});
+  Give(288, {"Dan", "four", "four"});
+  EXPECT_EQ(RaisedError(), 0);
+  EXPECT_EQ(LevelOf("Ann", "one"), levelUser);
+  EXPECT_EQ(LevelOf("Bea", "two"), levelPowerUser);
+  EXPECT_EQ(LevelOf("Cid", "three"), levelAdministrator);
+  EXPECT_EQ(LevelOf("Dan", "four"), levelTWAdministrator);
+
+  Give(285, {"Dan"});
+  EXPECT_EQ(RaisedError(), -1);
+  Give(285, {"Eve", "five", "six"});
+  EXPECT_EQ(RaisedError(), -3);
+  Give(285, {"Eve", ""});
+  Give(285, {""});
+  EXPECT_EQ(RaisedError(), 0);
+  EXPECT_FALSE(app_.AccountExists("Eve"));
+}
+
+TEST_F(EfwPanelTest, OpensThePagesOfTheMenus) {
+  TWFpage settings("GeneralSettings"), passwords("Passwords2");
+  for (const auto& [id, page] :
+       {std::pair(277, &passwords), {211, &settings}, {277, &passwords}, {210, &settings}}) {
+    Give(id);
+    EXPECT_EQ(panel_.GetCurrentPage(), page) << id;
+  }
+  Give(243);  // there is no such page
+  EXPECT_EQ(panel_.GetCurrentPage(), &settings);
+  panel_.DisplayPage(nullptr);
+}
+
+TEST_F(EfwPanelTest, SpeaksTheChosenLanguage) {
+  folder_.write("Languages.csv", "English,Italian\nEnglish,Italiano\n");
+  app_.LoadLanguages();
+  const auto names = std::make_shared<const std::vector<std::string>>(app_.languageNames);
+  TWFparm language("", "<Italian>", nullptr, 232, "%s", "", names);
+  Give(232);
+  EXPECT_EQ(app_.Language(), 1);
+}
+
+}  // namespace

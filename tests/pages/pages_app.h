@@ -1,0 +1,32 @@
+#pragma once
+
+#include "app/parameters.h"
+#include "frameworklib/core/app.h"
+#include "pages/general_settings.h"
+#include "pages/menu_pages.h"
+#include "pages/passwords.h"
+
+/// An application object with the machine's parameters. Its files are in the working folder.
+class PagesApp : public TWFapp {
+ public:
+  PagesApp() {
+    InitParameters();
+    TWFparm::Load();
+  }
+  ~PagesApp() override { JoinBootThread(); }
+  void CreateParameters() override { CreateParameterCatalogue(parameters); }
+  bool SetError(const TWFerrorEvent& error) override {
+    lastError = error.code;
+    return false;
+  }
+
+  int lastError = 0;
+};
+
+struct OperatorPages {
+  UI_PAGE_GeneralSettings generalSettings;
+  UI_PAGE_Passwords2 passwords;
+  UI_PAGE_MenuSettings menuSettings;
+  UI_PAGE_MenuParms menuParms;
+  UI_PAGE_MenuInfo menuInfo;
+};
