@@ -122,8 +122,6 @@ GatewayProgram::Block GatewayProgram::execute(const Block& command) {
       blocks_.connect(get<std::uint32_t>(command, 12), get<std::uint32_t>(command, 16));
       break;
     }
-    case set_board_mode:
-      break;
     default:
       done = false;
   }

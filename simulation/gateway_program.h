@@ -53,7 +53,6 @@ class GatewayProgram {
     new_function_block = 18,
     stop_connection = 25,
     map_output = 26,
-    set_board_mode = 30,
   };
 
   GatewayProgram(std::vector<GatewayNode> nodes, GatewayVersions versions, int starts);

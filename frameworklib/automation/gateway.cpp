@@ -56,9 +56,11 @@ constexpr ErrorText errorTexts[] = {
     {420, 0, "<Heartbeat failure>|CAN:$2 Node:$3", 0},
 };
 
-/// "#IOB_READ_SDO"; "CODE 40" for a code without a name.
-[[nodiscard]] std::string CommandName(std::uint32_t code) {
-  return code < iobCommandNames.size() ? std::string(iobCommandNames[code]) : "CODE " + std::to_string(code);
+/// Closes the connection when only a part went out: the gateway would take all that follows it wrongly.
+[[nodiscard]] plat::TransferResult SendWhole(plat::TcpSocket& connection, std::span<const std::byte> data) {
+  const plat::TransferResult result = connection.send(data);
+  if (result.kind != plat::Transfer::data && result.size > 0) connection.close();
+  return result;
 }
 
 [[nodiscard]] IOB_SDO Object(int line, int node, int index, int subIndex) {
@@ -94,7 +96,6 @@ IOB204_GATEWAY::IOB204_GATEWAY(int number, std::string name)
 }
 
 IOB204_GATEWAY::~IOB204_GATEWAY() {
-  StopHeartbeat();
   Disconnect(false);
 }
 
@@ -136,7 +137,7 @@ IOB204_GATEWAY::Answering IOB204_GATEWAY::Connect() {
   const auto processDataEnd = IOB_Endpoint(number_, processDataPort);
   if (!commandEnd || !processDataEnd) return Answering::nothing;
 
-  const auto commands = std::make_shared<plat::TcpSocket>();
+  auto commands = std::make_unique<plat::TcpSocket>();
   const std::int64_t end = plat::ticks_ms() + applicationStartMs;
   bool isRunning = commands->connect(*commandEnd, connectMs) == 0;
   while (!isRunning && plat::ticks_ms() < end) {
@@ -144,7 +145,7 @@ IOB204_GATEWAY::Answering IOB204_GATEWAY::Connect() {
     isRunning = commands->connect(*commandEnd, connectMs) == 0;
   }
 
-  const auto processData = std::make_shared<plat::TcpSocket>();
+  auto processData = std::make_unique<plat::TcpSocket>();
   connectError_ = processData->connect(*processDataEnd, connectMs);
   if (connectError_ != 0) return Answering::nothing;
   if (!isRunning) {
@@ -156,15 +157,16 @@ IOB204_GATEWAY::Answering IOB204_GATEWAY::Connect() {
   processData->set_send_timeout(processDataTimeoutMs);
   commands->set_send_timeout(startUpTimeoutMs);
   commands->set_receive_timeout(startUpTimeoutMs);
-  processData_ = processData;
+  processData_ = std::move(processData);
   pdosOut_.clear();
   ending_ = false;
   hasFatalError_ = false;
   fatalError_.set({});
   {
     const std::scoped_lock lock(commandMutex_);
-    commands_ = commands;
+    commands_ = std::move(commands);
     owedBytes_ = 0;
+    isStarting_ = true;
   }
   TWFlogger::Printf(logChannel_, "Connected to userproc");
   return Answering::application;
@@ -180,6 +182,7 @@ bool IOB204_GATEWAY::StartThreads() {
     commands_->set_send_timeout(commandTimeoutMs);
     commands_->set_receive_timeout(commandTimeoutMs);
     commands_->set_no_delay(true);
+    isStarting_ = false;
   }
   callbackThread_ = plat::Thread("gateway", plat::Priority::time_critical, [this] { CallbackThread(); });
   if (TheApp->commandLine.Contains("-no_watchdog") || TheApp->commandLine.Contains("-no_heartbeat")) {
@@ -201,7 +204,7 @@ void IOB204_GATEWAY::StopHeartbeat() {
 }
 
 void IOB204_GATEWAY::Disconnect(bool sendStop) {
-  ending_ = true;
+  StopHeartbeat();
   {
     const std::scoped_lock lock(commandMutex_);
     if (commands_ == nullptr) return;
@@ -254,15 +257,15 @@ bool IOB204_GATEWAY::Command(const IOB_BLOCK& block) {
 }
 
 bool IOB204_GATEWAY::Command(const IOB_BLOCK& block, IOB_REPLY& reply) {
-  const std::string name = CommandName(block.code);
-  const bool isQuiet = name.front() == '#';
-  if (logLevel > 2 && !isQuiet) TWFlogger::Printf(logChannel_, "%s", name.c_str());
+  const char* const name = iobCommandNames[block.code];
+  const bool isQuiet = *name == '#';
+  if (logLevel > 2 && !isQuiet) TWFlogger::Printf(logChannel_, "%s", name);
 
   const Failure failure = Exchange(block, reply);
   if (failure.step != nullptr) {
     IOB_LogTransfer(logChannel_, failure.step, failure.result);
     const bool isWrite = std::string_view(failure.step) == "Write";
-    TWFlogger::Printf(logChannel_, "cmd code=%d (%s) %s failed!", static_cast<int>(block.code), name.c_str(),
+    TWFlogger::Printf(logChannel_, "cmd code=%d (%s) %s failed!", static_cast<int>(block.code), name,
                       isWrite ? "write" : "read");
     return false;
   }
@@ -270,10 +273,10 @@ bool IOB204_GATEWAY::Command(const IOB_BLOCK& block, IOB_REPLY& reply) {
 
   if (block.code == IOB_READ_SDO || block.code == IOB_WRITE_SDO) {
     const auto object = block.As<IOB_SDO>();
-    TWFlogger::Printf(logChannel_, "%s can_id=%d node_id=%d COB=%X:%02X error!", name.c_str() + 1,
-                      object.line, object.node, object.index, object.subIndex);
+    TWFlogger::Printf(logChannel_, "%s can_id=%d node_id=%d COB=%X:%02X error!", name + 1, object.line,
+                      object.node, object.index, object.subIndex);
   } else {
-    TWFlogger::Printf(logChannel_, "%s error!", name.c_str());
+    TWFlogger::Printf(logChannel_, "%s error!", name);
   }
   const bool asksForErrors = block.code == IOB_LCAN_GET_STATUS || block.code == IOB_LCAN_GET_ERROR_DETAILS;
   if (!asksForErrors && block.code != IOB_STOP_CONNECTION) CheckError();
@@ -282,10 +285,7 @@ bool IOB204_GATEWAY::Command(const IOB_BLOCK& block, IOB_REPLY& reply) {
 
 plat::TransferResult IOB204_GATEWAY::SendBlock(const IOB_BLOCK& block) {
   if (commands_ == nullptr) return {plat::Transfer::closed};
-  const plat::TransferResult result = commands_->send(std::as_bytes(std::span(&block, 1)));
-  // After a torn block the gateway would take every later one wrongly.
-  if (result.kind != plat::Transfer::data && result.size > 0) commands_->close();
-  return result;
+  return SendWhole(*commands_, std::as_bytes(std::span(&block, 1)));
 }
 
 IOB204_GATEWAY::Failure IOB204_GATEWAY::Exchange(const IOB_BLOCK& block, IOB_REPLY& reply) {
@@ -300,7 +300,11 @@ IOB204_GATEWAY::Failure IOB204_GATEWAY::Exchange(const IOB_BLOCK& block, IOB_REP
     const std::size_t late = owedBytes_ > own.size() ? owedBytes_ - own.size() : 0;
     const auto rest = late > 0 ? own.first(std::min(late, own.size())) : own.last(owedBytes_);
     const plat::TransferResult received = commands_->receive(rest);
-    if (received.kind != plat::Transfer::data) return {"Read", received};
+    if (received.kind != plat::Transfer::data) {
+      // The start has hundreds of commands, and each would wait as long for a gateway that stalls.
+      if (isStarting_) commands_->close();
+      return {"Read", received};
+    }
     owedBytes_ -= received.size;
   }
   return {};
@@ -410,7 +414,7 @@ void IOB204_GATEWAY::FlushPdos() {
   auto& most = statistics[maxPdosSent];
   most = std::max<std::int32_t>(most, static_cast<std::int32_t>(pdosOut_.size()));
   const bool sent = processData_ != nullptr &&
-                    processData_->send(std::as_bytes(std::span(pdosOut_))).kind == plat::Transfer::data;
+                    SendWhole(*processData_, std::as_bytes(std::span(pdosOut_))).kind == plat::Transfer::data;
   pdosOut_.clear();
   if (!sent && !ending_) SetFatalError(427, 102);
 }

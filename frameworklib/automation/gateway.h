@@ -48,7 +48,8 @@ class IOB204_GATEWAY {
   /// False when the connection is gone already.
   [[nodiscard]] bool StartThreads();
   void SetOperational();
-  /// Ends the heartbeats, before any gateway is disconnected. What breaks from now on is no error.
+  /// Ends the heartbeats; done for all gateways before the first is disconnected. What breaks from now on is
+  /// no error.
   void StopHeartbeat();
   void Disconnect(bool sendStop);
 
@@ -108,7 +109,7 @@ class IOB204_GATEWAY {
   plat::Shared<int> logLevel = 2;  ///< above 2 each command is logged
 
  private:
-  using Connection = std::shared_ptr<plat::TcpSocket>;
+  using Connection = std::unique_ptr<plat::TcpSocket>;
 
   void RegisterErrorTexts() const;
 
@@ -173,7 +174,7 @@ class IOB204_GATEWAY {
   void CallbackThread();
   /// `begun`: a packet of which this is the rest.
   [[nodiscard]] bool ReceiveAll(std::span<std::uint8_t> data, bool begun);
-  /// False when nothing in the packet made sense.
+  /// False when it broke off before anything known: then it made no sense.
   bool HandlePacket(std::span<const std::uint8_t> packet);
   void LogUnknown(std::span<const std::uint8_t> message) const;
   /// False when the message is too short for its code.
@@ -203,6 +204,7 @@ class IOB204_GATEWAY {
   plat::Mutex commandMutex_;
   Connection commands_;        ///< under commandMutex_
   std::size_t owedBytes_ = 0;  ///< of replies that came too late; under commandMutex_
+  bool isStarting_ = false;    ///< no threads watch the gateway yet; under commandMutex_
 
   int connectError_ = 0;  ///< of the last attempt
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-/// The number after the last place of `key`; none without one.
+/// The number after `key`, 0 when none follows; none without the key.
 [[nodiscard]] std::optional<int> NumberAfter(std::string_view text, std::string_view key) {
   const auto found = text.find(key);
   if (found == std::string_view::npos) return std::nullopt;

@@ -14,7 +14,7 @@ constexpr std::size_t packetLimit = 4096;
 /// A packet beyond this size is unusual; its messages are logged.
 constexpr std::size_t usualPacket = 1500;
 
-/// So many packets in a row without a message that makes sense: we are out of step with the gateway.
+/// So many packets in a row that make no sense: we are out of step with the gateway.
 constexpr int garbledLimit = 3;
 
 [[nodiscard]] bool IsKnown(std::uint8_t code) {
@@ -37,7 +37,7 @@ void IOB204_GATEWAY::CallbackThread() {
     const std::int64_t begin = plat::ticks();
     const std::span packet = std::span(buffer).first(length);
     if (!ReceiveAll(packet, true)) break;
-    garbled = HandlePacket(packet) ? 0 : garbled + 1;
+    garbled = length > 0 && HandlePacket(packet) ? 0 : garbled + 1;
     TheBus.counters.lastPacketTime = plat::ticks() - begin;
   }
   // When we leave the gateway, it ends the connection as well.
@@ -80,7 +80,7 @@ bool IOB204_GATEWAY::HandlePacket(std::span<const std::uint8_t> packet) {
   }
   auto& most = statistics[maxPdosReceived];
   most = std::max<std::int32_t>(most, pdos);
-  return understood;
+  return understood || packet.empty();
 }
 
 void IOB204_GATEWAY::LogUnknown(std::span<const std::uint8_t> message) const {
@@ -160,7 +160,11 @@ bool IOB204_GATEWAY::OnLineState(std::span<const std::uint8_t> message) {
   for (int line = 0; line < 2; ++line) {
     if (!isFailed(lines[line])) continue;
     IOB_REPLY reply;
-    if (!Command(IOB_BLOCK(IOB_LCAN_GET_ERROR_DETAILS, line), reply)) break;
+    if (!Command(IOB_BLOCK(IOB_LCAN_GET_ERROR_DETAILS, line), reply)) {
+      // Some node's inputs may stand still now.
+      if (!ending_) SetError(443, line + 1);
+      break;
+    }
     OnLineFailure(line, reply.As<IOB_ERROR_DETAILS>());
   }
   return true;

@@ -7,7 +7,6 @@
 #include <cstring>
 #include <optional>
 #include <span>
-#include <string_view>
 #include <type_traits>
 
 /// What goes over the two connections to an IOB204 gateway, byte for byte. Numbers are little-endian; each
@@ -41,7 +40,7 @@ enum IOB_COMMAND : std::uint32_t {
 };
 
 /// The names in the log, by code. Sending those that begin with '#' is never logged.
-inline constexpr std::array<std::string_view, 31> iobCommandNames = {
+inline constexpr std::array<const char*, 31> iobCommandNames = {
     "IOB_GET_VERSION",
     "#IOB_LCAN_NODE_CONFIG",
     "#IOB_WRITE_SDO",

@@ -60,13 +60,6 @@ struct FunctionBlock : testing::Test {
     }
     return 0;
   }
-  bool CycleUntil(const std::function<bool()>& done) {
-    return Eventually([&] {
-      TheBus.ReceivePDOs();
-      TheBus.TransmitPDOs();
-      return done();
-    });
-  }
 
   TemporaryFolder folder;
   plat::TestClock clock{{1'700'000'000, 0}, 500};
@@ -108,7 +101,7 @@ TEST_F(FunctionBlock, ComputesBetweenTheNodes) {
   EXPECT_TRUE(CycleUntil([&] { return *delta->Find("result") == -300 && *delta->Find("value1") == -70; }));
   EXPECT_EQ(*delta->Find("max_clamp"), 0x7FFFFFFF);
   *delta->Find("result_mul") = 1;
-  EXPECT_TRUE(delta->WriteParameter(4));
+  EXPECT_TRUE(Eventually([&] { return delta->WriteParameter(4); }));
   EXPECT_TRUE(CycleUntil([&] { return *delta->Find("result") == -100; }));
   delta->SetOutputMode(0);
 

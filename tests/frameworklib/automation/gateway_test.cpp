@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "frameworklib/automation/function_block.h"
 #include "machine.h"
 #include "platform/clock.h"
 #include "simulation/gateway.h"
@@ -75,14 +76,6 @@ struct GatewayLink : testing::Test {
 
   [[nodiscard]] bool Connect() {
     return TheBus.Connect([this](std::string_view text) { progress.emplace_back(text); });
-  }
-  /// One pass of the cycle.
-  bool Cycle() { return TheBus.ReceivePDOs() & TheBus.TransmitPDOs(); }
-  bool CycleUntil(const std::function<bool()>& done) {
-    return Eventually([&] {
-      Cycle();
-      return done();
-    });
   }
   [[nodiscard]] std::vector<sim::Bytes> Sent(std::uint8_t code) {
     const std::scoped_lock lock(mutex);
@@ -189,24 +182,28 @@ TEST_F(GatewayLink, ObjectsAreReadAndWritten) {
   EXPECT_EQ(Error(), "426,0,7,0");
 
   device.nodeOptions = 0;
+  // During the start, when a slow reply is waited for.
+  driver->init = [&] {
+    EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 5);
+    EXPECT_THAT(name, ElementsAre('I', 'O', '2', '2', '4', 0));
+    EXPECT_TRUE(device.WriteSdoValue(outputObject, 2, 4, 0xCAFE));
+    EXPECT_EQ(board->get<std::uint32_t>(outputObject, 2), 0xCAFEu);
+
+    EXPECT_EQ(device.ReadSDO(0x2222, 0, name, false), 0);
+    EXPECT_EQ(Error(), "0,0,0,0");
+    EXPECT_EQ(device.ReadSDO(0x2222, 0, name, true), 0);
+    EXPECT_EQ(Error(), "413,0,7,0");
+    TheBus.ClearError();
+    EXPECT_FALSE(device.SendSDO(outputObject, 1, std::vector<std::uint8_t>(53)));
+    EXPECT_EQ(Error(), "414,0,7,0");
+    TheBus.ClearError();
+
+    board->go_silent(true);
+    EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 0);
+    EXPECT_EQ(Error(), "445,1,0,7 (Carriage)");
+    return initReady;
+  };
   ASSERT_TRUE(Connect());
-  EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 5);
-  EXPECT_THAT(name, ElementsAre('I', 'O', '2', '2', '4', 0));
-  EXPECT_TRUE(device.WriteSdoValue(outputObject, 2, 4, 0xCAFE));
-  EXPECT_EQ(board->get<std::uint32_t>(outputObject, 2), 0xCAFEu);
-
-  EXPECT_EQ(device.ReadSDO(0x2222, 0, name, false), 0);
-  EXPECT_EQ(Error(), "0,0,0,0");
-  EXPECT_EQ(device.ReadSDO(0x2222, 0, name, true), 0);
-  EXPECT_EQ(Error(), "413,0,7,0");
-  TheBus.ClearError();
-  EXPECT_FALSE(device.SendSDO(outputObject, 1, std::vector<std::uint8_t>(53)));
-  EXPECT_EQ(Error(), "414,0,7,0");
-  TheBus.ClearError();
-
-  board->go_silent(true);
-  EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 0);
-  EXPECT_EQ(Error(), "445,1,0,7 (Carriage)");
 }
 
 TEST_F(GatewayLink, ALateReplyIsNotTakenForTheNext) {
@@ -255,8 +252,10 @@ TEST_F(GatewayLink, AStartThatFailsTellsWhy) {
 }
 
 TEST_F(GatewayLink, AStartEndsThoughTheGatewayStalls) {
+  // Before the many objects of a function block, each of which may fail.
+  std::make_shared<IOB_FB_PID>()->Attach(1, "pid");
   ASSERT_TRUE(gateway.power_on());
-  onCommand = [this](const auto& command, auto&) { gateway.stall(command[0] == IOB_LCAN_REINIT_ALL); };
+  onCommand = [this](const auto& command, auto&) { gateway.stall(command[0] == IOB_FB_NEW); };
   EXPECT_FALSE(Connect());
   EXPECT_EQ(Error(), "459,1,0,0");
 }
@@ -351,6 +350,15 @@ TEST_P(GatewayFault, EndsTheCycleThoughAnotherErrorIsPending) {
 INSTANTIATE_TEST_SUITE_P(Gateway, GatewayFault, testing::ValuesIn(faults),
                          [](const auto& info) { return std::string(info.param.name); });
 
+TEST_F(GatewayLink, ALostNodeIsReportedThoughTheDetailsAreNot) {
+  ASSERT_TRUE(gateway.power_on());
+  ASSERT_TRUE(Connect());
+  onCommand = [](const auto& command, auto& reply) { reply[0] = command[0] == IOB_LCAN_GET_ERROR_DETAILS; };
+  other->go_silent(true);
+  EXPECT_TRUE(Eventually([&] { return TheBus.PendingError().code != 0; }));
+  EXPECT_EQ(Error(), "443,1,2,0");
+}
+
 TEST_F(GatewayLink, AMessageThatDoesNotFitIsDropped) {
   ASSERT_TRUE(gateway.power_on());
   ASSERT_TRUE(Connect());
@@ -359,7 +367,7 @@ TEST_F(GatewayLink, AMessageThatDoesNotFitIsDropped) {
   };
   gateway.send(number(0));
   gateway.send(number(9));
-  gateway.send(sim::Bytes{4, 0, 200, 4, 1, 2});    // unknown
+  gateway.send(sim::Bytes{4, 0, 92, 4, 1, 2, 4, 0, 92, 4, 1, 2, 4, 0, 92, 4, 1, 2});  // unknown
   gateway.send(sim::Bytes{5, 0, 96, 5, 0, 0, 7});  // too short for an emergency
   gateway.send(number(1));
   EXPECT_TRUE(CycleUntil([&] { return driver->input == 77; }));

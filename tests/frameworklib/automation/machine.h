@@ -33,6 +33,15 @@ class TestApp : public TWFapp {
   std::vector<std::string> errors_;
 };
 
+/// Exchanges process data with the buses, as the cycle does, until `done` holds.
+inline bool CycleUntil(const std::function<bool()>& done) {
+  return Eventually([&] {
+    TheBus.ReceivePDOs();
+    TheBus.TransmitPDOs();
+    return done();
+  });
+}
+
 /// A device whose objects are those of a simulated node, on a bus that is always there.
 class NodeDevice : public ACC_DEV {
  public:
