@@ -55,10 +55,12 @@ std::vector<std::string> ReadFontTable() {
 }  // namespace
 
 TWFfont UI_MakeFont(std::string_view face, int cellHeight, bool bold) {
+  constexpr int usualHeight = 16;
+  if (cellHeight <= 0) cellHeight = usualHeight;
   QFont font(QString::fromUtf8(face.data(), static_cast<qsizetype>(face.size())));
   font.setBold(bold);
   constexpr int highest = 500;
-  int size = std::clamp(cellHeight, 1, highest);
+  int size = std::min(cellHeight, highest);
   do font.setPixelSize(size);
   while (QFontMetrics(font).height() > cellHeight && --size > 0);
   return std::make_shared<const QFont>(std::move(font));

@@ -124,9 +124,6 @@ constexpr int keysAcrossNumbers = 4;
 constexpr int keysAcrossText = 14;
 constexpr int firstKeyRow = 3;  ///< of the grid
 
-/// A grid value of this and above is a number of pixels.
-constexpr int pixels = 4096;
-
 // On a screen wider than this the keyboard is a sheet over the panel.
 constexpr int widestFullPanel = 1024;
 constexpr TWFsize sheetCell{100, 60};
@@ -155,6 +152,11 @@ TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool passwo
   if (page_) page_->Show();
   DrawValue();
   RedrawWidgets();
+}
+
+TWFkeyboard::~TWFkeyboard() {
+  // Closed without an answer, when the program ends: what was typed so far does not count.
+  parameter_.CancelEdit();
 }
 
 bool TWFkeyboard::IsSheet() const {

@@ -16,6 +16,7 @@ class TWFkeyboard : public TWFmodal {
  public:
   /// `password`: the value is shown as dots.
   TWFkeyboard(std::string_view prompt, TWFparm& parameter, bool password);
+  ~TWFkeyboard() override;
 
   void OnButtonDown(int kind, int x, int y) override;
   void OnButtonUp(bool notOnWidget, int x, int y) override;

@@ -19,9 +19,6 @@ constexpr int firstButton = 10000;
 constexpr int lastButton = 10009;
 constexpr std::size_t mostButtons = 8;
 
-/// A grid value of this and above is a number of pixels.
-constexpr int pixels = 4096;
-
 // Of the message within the frame's picture.
 constexpr int textLeft = 300;
 constexpr int textTop = 165;

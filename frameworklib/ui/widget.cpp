@@ -84,7 +84,8 @@ void TWFwidget::SyncState() {
 
 void TWFwidget::Reset(TWFwnd& newWindow, int newId, std::string_view newName, std::uint32_t newStyle,
                       TWFparm* newParameter) {
-  window = &newWindow;
+  // Commands on other threads may look at the widget now. It stays with its window for ever.
+  if (!window) window = &newWindow;
   id = newId;
   name = newName;
   style = newStyle;
@@ -148,17 +149,19 @@ void TWFwidget::PutText(std::string_view text, bool writeParameter) {
   const bool isField = Kind() == UI_EDIT;
   const std::string kept = FirstCharacters(text, isField ? 79 : 159);
   bool isNew = false;
+  TWFparm* bound = nullptr;
   {
     const auto lock = Lock();
+    if (isField && writeParameter) bound = parameter;
     std::string& shown = isField ? valueText_ : rawCaption_;
     isNew = kept != shown;
     if (!isNew && !stale_) return;
     shown = kept;
     if (!isField) Translate(kept, false);
   }
-  if (isNew && isField && parameter && writeParameter) {
-    parameter->SetText(kept, true, false);
-    if (!parameter->name().empty() || !parameter->subscribers.IsEmpty()) window->OnValuesChanged();
+  if (isNew && bound) {
+    bound->SetText(kept, true, false);
+    if (!bound->name().empty() || !bound->subscribers.IsEmpty()) window->OnValuesChanged();
   }
   Redraw();
 }
@@ -181,8 +184,8 @@ void TWFwidget::RefreshValue() {
   if (TakeState(state_) || isNew) Redraw();
 }
 
-template <class T>
-void TWFwidget::Change(T& field, const T& value) {
+template <class Field, class T>
+void TWFwidget::Change(Field& field, const T& value) {
   if (id == 0) return;
   const auto lock = Lock();
   if (field == value && !stale_) return;
@@ -205,8 +208,8 @@ void TWFwidget::Show(bool show) {
 void TWFwidget::SetState(int state) {
   if (id == 0) return;
   const auto lock = Lock();
-  if (state != 0 && state_ == 1 && !stale_) return;
-  if (TakeState(state)) Redraw();
+  // What is on stays in that state.
+  if (TakeState(state != 0 && state_ == 1 ? 1 : state)) Redraw();
 }
 
 void TWFwidget::SetStateEx(int state, int ledColour, bool blink) {
@@ -260,7 +263,7 @@ void TWFwidget::SetColumns(std::vector<Column> columns) {
 }
 
 void TWFwidget::SetMargins(int newX, int newY) {
-  Change(margins_, {newX, newY});
+  Change(margins_, Margins{newX, newY});
 }
 
 void TWFwidget::LoadStateImages(std::string_view newName) {

@@ -86,8 +86,8 @@ class TWFwidget {
   void Draw();
 
   // Set by the window that lists it, and by pages for scroll bars.
-  int id = 0;
-  std::uint32_t style = 0;
+  plat::Shared<int> id = 0;
+  plat::Shared<std::uint32_t> style = 0;
   std::string name;
   int x = 0, y = 0, width = 0, height = 0;  ///< pixels
   int scrollPosition = 0, rowsVisible = 0, pageStep = 0, rowsTotal = 0;
@@ -146,8 +146,8 @@ class TWFwidget {
   /// True when the widget has to be drawn again.
   bool TakeState(int state);
   void PutBlink(bool blink);
-  template <class T>
-  void Change(T& field, const T& value);
+  template <class Field, class T>
+  void Change(Field& field, const T& value);
   void Redraw();
 
   // Input.
@@ -177,6 +177,7 @@ class TWFwidget {
   void DrawScrollBar(TWFdc& dc, const Look& look);
   void DrawCaptionShadow(TWFdc& dc, int dx, int dy);
   void DrawCaption(TWFdc& dc, int left, int top, TWFcolour colour);
+  [[nodiscard]] bool IsUnderMark(const TWFdc& dc, unsigned format) const;
   void DrawColumns(TWFdc& dc, int left, int top);
   void DrawTwoLines(TWFdc& dc, int left, int top);
   void DrawFaceShadow();
@@ -191,6 +192,7 @@ class TWFwidget {
   std::optional<Fill> fill_;
   std::vector<Column> columns_;
   Margins margins_;
+  TWFrect mark_;  ///< what the mark in the corner takes of the widget; empty without one
   int state_ = 0;
   bool visible_ = false;
   bool enabled_ = false;

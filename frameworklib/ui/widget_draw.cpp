@@ -4,6 +4,7 @@
 #include <array>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/ui/fit_text.h"
 #include "frameworklib/ui/panel.h"
 #include "frameworklib/ui/skin.h"
 #include "frameworklib/ui/widget.h"
@@ -123,6 +124,7 @@ TWFwidget::Look TWFwidget::CurrentLook() const {
 /// A label is a button without a face.
 void TWFwidget::DrawButton(TWFdc& dc, const Look& look) {
   int dx = 0, dy = 0;
+  mark_ = {};
   if (Kind() == UI_BUTTON) {
     DrawFace(dc, look);
     DrawMark(dc, look);
@@ -152,7 +154,11 @@ void TWFwidget::DrawFace(TWFdc& dc, const Look& look) {
 void TWFwidget::DrawMark(TWFdc& dc, const Look& look) {
   const auto skin = UI_Skin();
   const auto draw = [&](const TWFimage& mark, int inset, int alpha) {
-    if (mark) dc.DrawBitmap(x + width - mark->width() - inset, y + inset, mark, alpha);
+    if (!mark) return;
+    constexpr int space = 3;
+    const int left = width - mark->width() - inset;
+    mark_ = {left - space, inset, width, inset + mark->height()};
+    dc.DrawBitmap(x + left, y + inset, mark, alpha);
   };
   if (!IsAccessible() && height * 10 > ThePanel->Design().cellHeight * 7) {
     draw(skin->markLock, 7, look.alpha);
@@ -193,9 +199,10 @@ void TWFwidget::DrawIcon(TWFdc& dc, const Look& look) {
 
 void TWFwidget::DrawAtIconPlace(TWFdc& dc, const TWFimage& image, int alpha) const {
   if (!image) return;
-  const int free = width - image->width();
-  const int left = (style & UI_ICON_RIGHT) != 0 ? free - 8 : (style & UI_ICON_LEFT) != 0 ? 8 : free / 2;
-  dc.DrawBitmap(x + left, y + (height - image->height()) / 2, image, alpha);
+  const int free = width - image->width(), top = (height - image->height()) / 2;
+  int left = (style & UI_ICON_LEFT) != 0 ? 8 : free / 2;
+  if ((style & UI_ICON_RIGHT) != 0) left = top < mark_.bottom ? mark_.left - image->width() : free - 8;
+  dc.DrawBitmap(x + left, y + top, image, alpha);
 }
 
 void TWFwidget::DrawLamp(TWFdc& dc, const Look& look) {
@@ -222,25 +229,29 @@ void TWFwidget::DrawLamp(TWFdc& dc, const Look& look) {
 void TWFwidget::DrawField(TWFdc& dc, const Look& look) {
   const bool isSmall = (style & UI_SMALL) != 0;
   const int fieldHeight = isSmall ? ThePanel->Design().cellHeight * 2 / 5 : ThePanel->Design().cellHeight / 2;
-  const int bottom = y + height;
+  const int bottom = y + height, top = bottom - fieldHeight;
   const auto& fields = UI_Skin()->inputFields[(style & UI_ALTERNATE_SKIN) != 0];
-  dc.DrawFrameImage(x, bottom - fieldHeight, width, fieldHeight - 1, fields[look.enabled], opaque);
+  dc.DrawFrameImage(x, top, width, fieldHeight - 1, fields[look.enabled], opaque);
 
   dc.SetTextColor(look.text);
   if (const TWFfont font = Font()) {
     dc.SelectFont(font);
-    const int captionTop = bottom - (isSmall ? 42 : 50);
-    dc.DrawText(caption_, {x + 2, captionTop, x + width, captionTop + 20},
+    const int captionBottom = top + (isSmall ? 1 : -1);
+    dc.DrawText(caption_, {x + 2, captionBottom - 20, x + width, captionBottom},
                 DT_LEFT | DT_BOTTOM | DT_SINGLELINE);
   }
 
-  dc.SelectStyleFont(isSmall ? UI_FONT_SMALL : UI_FONT_MEDIUM);
-  if (busyLook != 0) dc.SetTextColor(busyLook == 1 ? black : white);
+  if (busyLook == 1) dc.SetTextColor(black);
+  if (busyLook == 2) {
+    constexpr int line = 2, dark = 160;
+    dc.FillRectAlpha(x + line, top + line, width - 2 * line, fieldHeight - 1 - 2 * line, 0, 0, 0, dark);
+    dc.SetTextColor(white);
+  }
+  const std::string value = HasChoices() ? TheApp->Translate(parameter->Format(true)).text : valueText_;
+  UI_FittingFont(dc, value, width - 16, isSmall ? UI_FONT_SMALL : UI_FONT_MEDIUM);
   const std::uint32_t alignment = style & UI_ALIGN_MASK;
   const unsigned side = alignment == UI_RIGHT ? DT_RIGHT : alignment == UI_CENTER ? DT_CENTER : DT_LEFT;
-  dc.DrawText(HasChoices() ? TheApp->Translate(parameter->Format(true)).text : valueText_,
-              {x + 8, bottom - (isSmall ? 22 : 28), x + width - 8, bottom},
-              side | DT_VCENTER | DT_SINGLELINE);
+  dc.DrawText(value, {x + 8, top + 1, x + width - 8, bottom}, side | DT_VCENTER | DT_SINGLELINE);
 }
 
 void TWFwidget::DrawScrollBar(TWFdc& dc, const Look& look) {
@@ -280,7 +291,7 @@ void TWFwidget::DrawFaceShadow() {
 }
 
 void TWFwidget::DrawCaptionShadow(TWFdc& dc, int dx, int dy) {
-  if (caption_.empty()) return;
+  if (firstLine_.empty() && caption_.empty()) return;
   TWFdc shape(width, height);
   DrawCaption(shape, dx, dy, white);
   dc.DrawBitmapShadow(x, y, shape.Copy(), 2, downRight, TWFdc::fromBrightness);
@@ -289,24 +300,33 @@ void TWFwidget::DrawCaptionShadow(TWFdc& dc, int dx, int dy) {
 /// `left` and `top` stand for the widget's own place.
 void TWFwidget::DrawCaption(TWFdc& dc, int left, int top, TWFcolour colour) {
   const TWFfont font = Font();
-  if (!font || caption_.empty()) return;
+  if (!font) return;
   dc.SelectFont(font);
   dc.SetTextColor(colour);
   if (!columns_.empty()) return DrawColumns(dc, left, top);
   if (!firstLine_.empty()) return DrawTwoLines(dc, left, top);
 
   const std::uint32_t alignment = style & UI_ALIGN_MASK;
-  if (alignment == UI_LEFT_FIT) {
-    std::uint32_t size = style & UI_FONT_MASK;
-    while (size > UI_FONT_TINY && dc.GetTextExtent(caption_).width > width - 10) {
-      size -= UI_FONT_TINY;
-      dc.SelectStyleFont(size);
-    }
-  }
+  if (alignment == UI_LEFT_FIT) UI_FittingFont(dc, caption_, width - 10, style & UI_FONT_MASK);
   const std::size_t row = alignment / UI_BOTTOMCENTER;
-  dc.DrawText(caption_,
-              {left + margins_.x, top + margins_.y, left + width - margins_.x, top + height - margins_.y},
-              (row < captionFormats.size() ? captionFormats[row] : DT_BOTTOM) | DT_SINGLELINE);
+  const unsigned format = row < captionFormats.size() ? captionFormats[row] : DT_BOTTOM;
+  const int right = left + (IsUnderMark(dc, format) ? mark_.left : width - margins_.x);
+  dc.DrawText(caption_, {left + margins_.x, top + margins_.y, right, top + height - margins_.y},
+              format | DT_SINGLELINE);
+}
+
+/// Whether the caption would run into the mark, but has room beside it.
+bool TWFwidget::IsUnderMark(const TWFdc& dc, unsigned format) const {
+  if (mark_.bottom == 0) return false;
+  const TWFsize text = dc.GetTextExtent(caption_);
+  const int above = height - 2 * margins_.y - text.height, beside = width - 2 * margins_.x - text.width;
+  const int top = margins_.y + ((format & DT_VCENTER) != 0  ? above / 2
+                                : (format & DT_BOTTOM) != 0 ? above
+                                                            : 0);
+  const int left = margins_.x + ((format & DT_CENTER) != 0  ? beside / 2
+                                 : (format & DT_RIGHT) != 0 ? beside
+                                                            : 0);
+  return top < mark_.bottom && left + text.width > mark_.left && margins_.x + text.width <= mark_.left;
 }
 
 void TWFwidget::DrawColumns(TWFdc& dc, int left, int top) {

@@ -21,9 +21,6 @@
 
 namespace {
 
-/// A grid value of this and above is a number of pixels.
-constexpr int gridPixels = 4096;
-
 /// A pixel without transparency.
 constexpr QRgb opaque = 0xFF000000;
 
@@ -150,7 +147,11 @@ void TWFwnd::RestoreBackground(int x, int y, int width, int height) {
 
 void TWFwnd::SetBackground(const TWFimage& image) {
   const auto drawing = LockDrawing();
-  background_->DrawBitmap(0, 0, image ? image : UI_Skin()->background, -1);
+  const TWFimage ground = image ? image : UI_Skin()->background;
+  const QSize size = background_->Picture().size();
+  if (!ground || ground->size() == size) return background_->DrawBitmap(0, 0, ground, -1);
+  background_->Clear();
+  background_->DrawBitmapStretched(0, 0, size.width(), size.height(), ground, 255);
 }
 
 void TWFwnd::BlurBackground(const TWFimage& image, int radius, int x, int y, int width, int height) {
@@ -219,7 +220,7 @@ void TWFwnd::SetLastPlaced(int x, int y) {
 TWFwnd::Point TWFwnd::ComputePosition(double gridX, double gridY) const {
   const auto place = [](double grid, int cell, int margin, int last, int origin) {
     if (grid == -1) return last;
-    if (grid >= gridPixels) return (static_cast<int>(grid) & (gridPixels - 1)) + origin;
+    if (grid >= pixels) return (static_cast<int>(grid) & (pixels - 1)) + origin;
     return static_cast<int>(cell * grid + margin) + origin;
   };
   const TWFpanel::Grid& grid = ThePanel->Design();
@@ -231,7 +232,7 @@ TWFwnd::Point TWFwnd::ComputePosition(double gridX, double gridY) const {
 
 TWFsize TWFwnd::ComputeSize(double gridWidth, double gridHeight) const {
   const auto size = [](double grid, int cell) {
-    if (grid >= gridPixels) return static_cast<int>(grid) & (gridPixels - 1);
+    if (grid >= pixels) return static_cast<int>(grid) & (pixels - 1);
     return grid == 0 ? cell : static_cast<int>(cell * grid);
   };
   const TWFpanel::Grid& grid = ThePanel->Design();
@@ -258,7 +259,8 @@ void TWFwnd::ClearWidgets() {
 
 TWFwidget* TWFwnd::FindWidget(int id) {
   const auto drawing = LockDrawing();
-  const auto found = std::ranges::find(widgets_, id, [](const TWFwidget* widget) { return widget->id; });
+  const auto found =
+      std::ranges::find_if(widgets_, [id](const TWFwidget* widget) { return widget->id == id; });
   return found == widgets_.end() ? nullptr : *found;
 }
 

@@ -74,7 +74,8 @@ class TWFwnd : public QWidget {
   TWFwidget& NewWidget(double x, double y, double width, double height, std::string_view caption,
                        std::string_view icon, int id, std::uint32_t style, bool shown);
 
-  // Places in grid units: cells, 4096 + pixels, or -1 for "where the last control ended".
+  // Places in grid units: cells, `pixels` + pixels, or -1 for "where the last control ended".
+  static constexpr int pixels = 4096;
   struct Point {
     int x = 0, y = 0;
   };
@@ -91,7 +92,7 @@ class TWFwnd : public QWidget {
   /// Shows the rectangle of the composition layer. Nothing is shown while a page is being built.
   void Present(int x, int y, int width, int height);
   void RestoreBackground(int x, int y, int width, int height);
-  void SetBackground(const TWFimage& image);  ///< null: the skin's
+  void SetBackground(const TWFimage& image);  ///< in the design's size; null: the skin's
   /// Fills both layers with a blurred copy of what the screen shows, `image` laid over it at x, y.
   void BlurBackground(const TWFimage& image, int radius, int x, int y, int width, int height);
   void PushBackground();

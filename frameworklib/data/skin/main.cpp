@@ -1,8 +1,9 @@
 // Draws the skins: skin_pictures FOLDER writes them into FOLDER/Skins, and the logo into FOLDER/Http.
-// skin_pictures --sheet FILE.png shows the default skin on one picture; with --modern, the other one.
+// skin_pictures --sheet FILE.png shows all pictures of the default skin on one; with --modern, of the other.
 
 #include <QGuiApplication>
 #include <QLoggingCategory>
+#include <QPainter>
 #include <cstdio>
 #include <exception>
 #include <filesystem>
@@ -11,7 +12,6 @@
 #include <string>
 
 #include "frameworklib/data/skin/pictures.h"
-#include "frameworklib/data/skin/preview.h"
 
 namespace {
 
@@ -48,6 +48,36 @@ void WriteSkin(const fs::path& folder, const Palette& colours, const Symbols& sy
   std::ofstream fonts(folder / "Fonts.txt");
   fonts << fontTable;
   if (!fonts.flush()) throw std::runtime_error("cannot write " + (folder / "Fonts.txt").string());
+}
+
+/// All pictures with their names.
+QImage ContactSheet(const Palette& colours, const Symbols& symbols) {
+  constexpr QSize cell(160, 130);
+  constexpr int perRow = 10;
+  const int rows = (static_cast<int>(Pictures().size()) + perRow - 1) / perRow;
+  QImage sheet(perRow * cell.width(), rows * cell.height(), QImage::Format_ARGB32_Premultiplied);
+  sheet.fill(QColor::fromRgba(colours.groundTop));
+
+  QPainter painter(&sheet);
+  QFont font("Liberation Sans");
+  font.setPixelSize(11);
+  painter.setFont(font);
+  int index = 0;
+  for (const Picture& picture : Pictures()) {
+    const QRect place(QPoint(index % perRow * cell.width(), index / perRow * cell.height()), cell);
+    const QRect room = place.adjusted(8, 6, -8, -20);
+    QImage image = Draw(picture, colours, symbols);
+    if (image.width() > room.width() || image.height() > room.height()) {
+      image = image.scaled(room.size(), Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    }
+    QRect target = image.rect();
+    target.moveCenter(room.center());
+    painter.drawImage(target, image);
+    painter.drawText(place.adjusted(0, 0, 0, -4), Qt::AlignHCenter | Qt::AlignBottom,
+                     QString::fromUtf8(picture.name));
+    ++index;
+  }
+  return sheet;
 }
 
 }  // namespace

@@ -9,8 +9,9 @@
 #include <set>
 #include <string>
 
+#include "frameworklib/core/app.h"
 #include "frameworklib/data/skin/pictures.h"
-#include "frameworklib/data/skin/preview.h"
+#include "frameworklib/ui/image.h"
 
 namespace {
 
@@ -22,14 +23,17 @@ class SkinTest : public testing::Test {
     static char* arguments[] = {name, nullptr};
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
     application_ = std::make_unique<QGuiApplication>(count, arguments);
+    app_.dataFolder = DATA_FOLDER;
   }
 
-  [[nodiscard]] static QImage Load(std::string_view name) {
-    return Draw(*std::ranges::find(Pictures(), name, &Picture::name), defaultPalette, Symbols());
+  /// The picture in a colour "AARRGGBB", as the program asks for it.
+  [[nodiscard]] static QImage Recoloured(const std::string& name, const std::string& colour) {
+    return *UI_LoadImage(name + "#" + colour, false, false);
   }
 
  private:
   std::unique_ptr<QGuiApplication> application_;
+  TWFapp app_;
 };
 
 TEST_F(SkinTest, TheBuildWritesEveryPictureInItsSize) {
@@ -37,7 +41,7 @@ TEST_F(SkinTest, TheBuildWritesEveryPictureInItsSize) {
     std::set<std::string_view> names;
     for (const Picture& picture : Pictures()) {
       EXPECT_TRUE(names.insert(picture.name).second) << picture.name << " stands in the table twice";
-      const std::string file = SKINS_FOLDER "/" + skin + "/" + std::string(picture.name) + ".png";
+      const std::string file = DATA_FOLDER "/Skins/" + skin + "/" + std::string(picture.name) + ".png";
       EXPECT_EQ(QImageReader(QString::fromStdString(file)).size(), QSize(picture.width, picture.height))
           << file;
     }
@@ -67,22 +71,21 @@ TEST_F(SkinTest, FramesHaveNoSeamInAnySize) {
 }
 
 TEST_F(SkinTest, InksWithoutColourStayApart) {
-  const QImage drop = Load("Icon_InkDrop");
   const struct {
-    QRgb ink;
+    const char* ink;
     int grey;
-  } inks[] = {{0xFFFFFFFF, 229}, {0xFFC0C0C0, 172}, {0xFFA0A0A0, 143}, {0xFF404040, 57}};
+  } inks[] = {{"FFFFFFFF", 229}, {"FFC0C0C0", 172}, {"FFA0A0A0", 143}, {"FF404040", 57}};
   for (const auto& [ink, grey] : inks) {
-    const QRgb body = Recoloured(drop, ink).pixel(drop.width() * 3 / 4, drop.height() * 2 / 3);
-    EXPECT_EQ(body, qRgb(grey, grey, grey)) << std::hex << ink;
+    const QImage drop = Recoloured("Icon_InkDrop", ink);
+    EXPECT_EQ(drop.pixel(drop.width() * 3 / 4, drop.height() * 2 / 3), qRgb(grey, grey, grey)) << ink;
   }
 }
 
 TEST_F(SkinTest, LampsTakeTheirColourPure) {
   for (const char* name : {"TWF/Led_Round", "TWF/Button_led", "TWF/Button_vled"}) {
-    const QImage lampPicture = Load(name);
-    for (const QRgb colour : {0xFF00FF00, 0xFFFF0000, 0xFFFFFF00, 0xFF0000FF}) {
-      EXPECT_EQ(Recoloured(lampPicture, colour).pixel(lampPicture.rect().center()), colour) << name;
+    for (const char* colour : {"FF00FF00", "FFFF0000", "FFFFFF00", "FF0000FF"}) {
+      const QImage lampPicture = Recoloured(name, colour);
+      EXPECT_EQ(lampPicture.pixelColor(lampPicture.rect().center()), QColor(QString("#") + colour)) << name;
     }
   }
 }

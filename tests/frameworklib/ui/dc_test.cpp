@@ -168,7 +168,7 @@ TEST_F(DrawingTest, StyleFontsComeFromTheSkinsTable) {
   EXPECT_EQ(height(UI_FONT_SMALL), 16);
   EXPECT_EQ(height(UI_FONT_TINY), 0);
   EXPECT_EQ(height(UI_FONT_HUGE), 0);
-  EXPECT_GT(height(UI_FONT_MEDIUM), 0);
+  EXPECT_GT(height(UI_FONT_MEDIUM), 10) << "a size that can be read";
 
   folder_.write("Skins/Modern/Fonts.txt", "SMALL,Liberation Sans,20\n");
   UI_SelectSkin("Modern");

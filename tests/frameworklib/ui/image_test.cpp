@@ -43,6 +43,24 @@ TEST_F(ImageTest, NamesAskForSizeColourAndOverlays) {
   EXPECT_EQ(At(composed, 15, 9), QColor(Qt::red));
 }
 
+TEST_F(ImageTest, ReadsEveryKindOfFile) {
+  // The smallest grey picture, as other programs write it: header, one byte of picture, eight entries.
+  using namespace std::string_literals;
+  const auto entry = [](char tag, char type, char value) {
+    return std::string{tag, '\x01', type, 0, 1, 0, 0, 0, value, 0, 0, 0};
+  };
+  folder_.write("scan.tif", "II*\0\x0a\0\0\0\x80\0\x08\0"s + entry(0, 3, 1) + entry(1, 3, 1) +
+                                entry(2, 3, 8) + entry(3, 3, 1) + entry(6, 3, 1) + entry(17, 4, 8) +
+                                entry(22, 3, 1) + entry(23, 4, 1) + "\0\0\0\0"s);
+  Save("drawn.png", QColor(128, 128, 128), 1, 1);
+  Save("photo.jpg", QColor(128, 128, 128), 1, 1);
+  for (const char* name : {"drawn", "photo", "scan"}) {
+    const TWFimage image = UI_LoadImage(name, false, true);
+    ASSERT_NE(image, nullptr) << name;
+    EXPECT_EQ(At(image, 0, 0), QColor(128, 128, 128)) << name;
+  }
+}
+
 TEST_F(ImageTest, RecoloursByHueOrByShape) {
   // The colour that lamps are painted in, a darker shade of it, grey, and a soft edge.
   QImage picture(4, 1, QImage::Format_ARGB32);

@@ -116,6 +116,16 @@ TEST_F(KeyboardTest, TakesANumberWithinItsLimits) {
   EXPECT_EQ(width.GetDouble(), 25);
 }
 
+TEST_F(KeyboardTest, KeepsTheOldValueWhenTheProgramEnds) {
+  TWFparm speed("", 0, 25, 100, TWFunbound<int>, 0, "%.0lf");
+  EXPECT_FALSE(Edit(speed, [&] {
+    TypeNumber("7");
+    touch.panel.EndModal(0);
+  }));
+  EXPECT_EQ(speed.Format(true), "25");
+  EXPECT_FALSE(speed.IsEditing());
+}
+
 TEST_F(KeyboardTest, TypesTextInTwoLayers) {
   TWFparm name("", "Seide für", nullptr, 0, "%s", "'");
   EXPECT_TRUE(Edit(name, [&] {

@@ -1,5 +1,6 @@
 // Draws the windows that open over the panel, each into a picture, to look at them in a skin:
-// popup_sheet DATA_FOLDER PICTURE_FOLDER [WIDTH HEIGHT]
+// popup_sheet DATA_FOLDER PICTURE_FOLDER [WIDTH HEIGHT [LANGUAGE]]
+// Languages are counted from 0, in the table Languages.csv of the working folder.
 #include <QApplication>
 #include <QTimer>
 #include <clocale>
@@ -82,8 +83,8 @@ std::vector<std::string> Choices(int count, const std::string& text) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc != 3 && argc != 5) {
-    std::fputs("popup_sheet DATA_FOLDER PICTURE_FOLDER [WIDTH HEIGHT]\n", stderr);
+  if (argc != 3 && argc != 5 && argc != 6) {
+    std::fputs("popup_sheet DATA_FOLDER PICTURE_FOLDER [WIDTH HEIGHT [LANGUAGE]]\n", stderr);
     return 2;
   }
   if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
@@ -91,6 +92,8 @@ int main(int argc, char** argv) {
   std::setlocale(LC_NUMERIC, "C");
   TWFapp app;
   app.dataFolder = argv[1];
+  app.LoadLanguages();
+  if (argc == 6) app.SetLanguage(std::atoi(argv[5]));
   TWFpage page("Panel", panelControls);
   SmallPage keypad("Keypad", 7, 6);
   const SmallPage washer("Washer", 0, 0);
@@ -101,7 +104,7 @@ int main(int argc, char** argv) {
   width.SetHelpPage(&keypad);
 
   Panel panel;
-  if (argc == 5) panel.SetDesignSize(std::atoi(argv[3]), std::atoi(argv[4]), 8, 10);
+  if (argc >= 5) panel.SetDesignSize(std::atoi(argv[3]), std::atoi(argv[4]), 8, 10);
   UI_LoadFonts();
   UI_LoadSkinImages();
   panel.show();

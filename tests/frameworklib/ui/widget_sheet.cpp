@@ -1,4 +1,5 @@
-// Draws every kind of widget in every state into one picture, to be looked at.
+// Draws every kind of widget in every state into one picture, to be looked at:
+// widget_sheet PICTURE.png [SKIN]
 #include <QImage>
 #include <array>
 #include <cstdio>
@@ -168,8 +169,8 @@ void DrawLists(Sheet& sheet, int y) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc != 2) {
-    std::fputs("widget_sheet PICTURE.png\n", stderr);
+  if (argc != 2 && argc != 3) {
+    std::fputs("widget_sheet PICTURE.png [SKIN]\n", stderr);
     return 2;
   }
   const OffscreenApplication application;
@@ -177,6 +178,7 @@ int main(int argc, char** argv) {
   app.dataFolder = std::filesystem::path(plat::program_path()).parent_path().parent_path() / "data";
 
   Sheet sheet;
+  if (argc == 3) UI_SelectSkin(argv[2]);
   UI_LoadFonts();
   UI_LoadSkinImages();
   sheet.Background().DrawBitmapStretched(0, 0, sheetWidth, sheetHeight, UI_Skin()->background, 255);

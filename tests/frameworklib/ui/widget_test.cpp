@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QImage>
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <functional>
@@ -58,6 +59,15 @@ class WidgetTest : public testing::Test {
   [[nodiscard]] QColor At(int x, int y) { return panel.Composition().Picture().pixelColor(x, y); }
   [[nodiscard]] QColor CornerOf(const TWFwidget& widget) {
     return At(widget.x + 3, widget.y + widget.height - 3);
+  }
+
+  /// How many pixels of a button's plain face hold something else.
+  [[nodiscard]] int Ink(const TWFwidget& widget) {
+    int inked = 0;
+    for (int y = widget.y; y < widget.y + widget.height; ++y) {
+      for (int x = widget.x; x < widget.x + widget.width; ++x) inked += At(x, y) != CornerOf(widget);
+    }
+    return inked;
   }
 
   /// Whether the widget is drawn during `action`.
@@ -209,6 +219,11 @@ TEST_F(WidgetTest, SecondLineChangesAloneAndTextsAreCutAtWholeCharacters) {
   EXPECT_EQ(button.GetCaption(), "Clean all\nheads");
   button.SetPlainText("units");
   EXPECT_EQ(button.GetCaption(), "Clean all\nunits");
+  EXPECT_GT(Ink(button), Ink(Add(2, UI_BUTTON, "units", 300)));
+  const int both = Ink(button);
+  button.SetPlainText("");
+  EXPECT_GT(Ink(button), 0) << "the first line stays";
+  EXPECT_LT(Ink(button), both);
 
   std::string long200;
   for (int i = 0; i < 200; ++i) long200 += "ü";
@@ -216,6 +231,35 @@ TEST_F(WidgetTest, SecondLineChangesAloneAndTextsAreCutAtWholeCharacters) {
   EXPECT_EQ(button.GetRawCaption(), long200.substr(0, 2 * 159));
   EXPECT_EQ(button.SetText("%s", "%d"), 2);
   EXPECT_EQ(button.GetRawCaption(), "%d");
+}
+
+TEST_F(WidgetTest, CaptionsStandBesideTheMark) {
+  WritePicture("TWF/Button_clock", Qt::red, 14, 14);
+  UI_LoadSkinImages();
+  for (const std::uint32_t alignment : {UI_TOPLEFT, UI_TOPCENTER, UI_TOPRIGHT}) {
+    // The mark lies 5 pixels from the corner, and half of it shines through.
+    const TWFwidget& plain = Add(1, UI_BUTTON | alignment, "Washer 22", 100);
+    const TWFwidget& marked = Add(2, UI_BUTTON | alignment | UI_HOLD_TO_SET, "Washer 22", 300);
+    EXPECT_EQ(Ink(marked), Ink(plain) + 14 * 14) << alignment;
+  }
+}
+
+TEST_F(WidgetTest, BusyFieldsCanBeReadInBothLooks) {
+  const TWFparm speed("", 0, 10, 100, TWFunbound<std::int32_t>, 30, "%d");
+  WritePicture("TWF/InputField1_enabled", QColor(240, 240, 240));
+  UI_LoadSkinImages();
+  TWFwidget& field = Add(30, UI_EDIT);
+  for (const int look : {1, 2}) {
+    field.busyLook = look;
+    field.Draw();
+    int darkest = 255, lightest = 0;
+    for (int x = field.x + 8; x < field.x + 40; ++x) {
+      const int light = At(x, field.y + field.height - 15).lightness();
+      darkest = std::min(darkest, light);
+      lightest = std::max(lightest, light);
+    }
+    EXPECT_GT(lightest - darkest, 120) << look;
+  }
 }
 
 TEST_F(WidgetTest, FieldsWriteTheirParameterButReadOutsDoNot) {
@@ -344,6 +388,22 @@ TEST_F(WidgetTest, CommandsOnOtherThreadsChangeItWhileItIsDrawn) {
   }
   command.join();
   EXPECT_EQ(button.GetCaption(), "299 m");
+}
+
+TEST_F(WidgetTest, CommandsOnOtherThreadsChangeItWhileItsPageIsShownAnew) {
+  StatusPage page("Shown");
+  std::atomic<bool> done = false;
+  std::thread command([&] {
+    for (int i = 0; i < 300; ++i) {
+      panel.Widget(88).SetText("%d m", i);
+      panel.Widget(88).Enable(i % 2 == 0);
+      panel.GetWidget(88).RefreshValue();
+    }
+    done = true;
+  });
+  while (!done) panel.DisplayPage(&page);
+  command.join();
+  panel.DisplayPage(nullptr);
 }
 
 TEST_F(WidgetTest, ScrollBarMovesWithinItsList) {
