@@ -57,6 +57,8 @@ int UI_GetScreenHeight() {
 
 TWFpanel::TWFpanel() : TWFwnd(nullptr), widgets_(widgetCount) {
   ThePanel = this;
+  // From the beginning: commands on other threads may write to a widget before its page is first shown.
+  for (TWFwidget& widget : widgets_) widget.window = this;
   UI_SelectSkin("");
   SetDesignSize(grid_.width, grid_.height, grid_.columns, grid_.rows);
   Upward.widgetSubscribers = &SubscribersOf;

@@ -84,7 +84,7 @@ void TWFwidget::SyncState() {
 
 void TWFwidget::Reset(TWFwnd& newWindow, int newId, std::string_view newName, std::uint32_t newStyle,
                       TWFparm* newParameter) {
-  // Commands on other threads may look at the widget now. It stays with its window for ever.
+  // A widget never changes its window, which other threads look at.
   if (!window) window = &newWindow;
   id = newId;
   name = newName;

@@ -6,7 +6,7 @@
 /// For the thread sanitizer: it does not see how threads wait for each other in libraries that were built
 /// without it, and Qt lets several threads paint a large picture.
 extern "C" [[gnu::used]] inline const char* __tsan_default_suppressions() {
-  return "race:libQt6\nrace:libharfbuzz\n";
+  return "race:libQt6\nrace:libharfbuzz\nrace:libglib\n";
 }
 
 /// Qt with a screen in memory, unless the environment names another platform.
