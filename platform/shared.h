@@ -25,6 +25,7 @@ class Shared {
   Shared& operator=(const Shared&) = delete;
 
   operator T() const { return load(); }
+  T operator->() const requires std::is_pointer_v<T> { return load(); }
   T operator=(T value) {
     value_.store(value, std::memory_order_relaxed);
     return value;

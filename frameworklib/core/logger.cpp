@@ -84,7 +84,7 @@ const char* TWFlogger::Printf(int channel, const char* format, ...) {
   TWFlogger& logger = Instance();
   if (logger.crashed_ && !isReporting && logger.lineCount_ - logger.written_ >= ringSize / 2) return "";
   const char* const text = logger.TextOf(logger.Put(line));
-  logger.TellListeners();
+  logger.TellEventStream();
   return text;
 }
 
@@ -129,15 +129,9 @@ bool TWFlogger::CopyLine(std::uint64_t number, TWFlogLine& line) const {
   return slot.stamp.load(std::memory_order_relaxed) == Slot::Holding(number);
 }
 
-void TWFlogger::TellListeners() {
-  // The thread that stands still after a crash may hold what the listeners need.
-  if (crashed_.load(std::memory_order_relaxed)) return;
-  if (hook_.load(std::memory_order_relaxed)) {
-    ++hooksRunning_;
-    if (const auto hook = hook_.load()) hook(hookData_);
-    --hooksRunning_;
-  }
-  SSE_NotifyChannel(sseLog);
+void TWFlogger::TellEventStream() {
+  // The thread that stands still after a crash may hold what the event stream needs.
+  if (!crashed_.load(std::memory_order_relaxed)) SSE_NotifyChannel(sseLog);
 }
 
 int TWFlogger::RegisterChannel(std::string_view name) {
@@ -175,14 +169,6 @@ bool TWFlogger::ReadLine(std::uint32_t number, TWFlogLine& line) const {
   // The number has lost its upper half; it means one of the last lines.
   const std::uint32_t age = static_cast<std::uint32_t>(count) - number;
   return age >= 1 && age <= ringSize && age <= count && CopyLine(count - age, line);
-}
-
-void TWFlogger::SetLineHook(void (*hook)(void*), void* data) {
-  hook_ = nullptr;
-  // The caller may destroy what the former function uses.
-  while (hooksRunning_ > 0 && !crashed_) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  hookData_ = data;
-  hook_ = hook;
 }
 
 void TWFlogger::EnterCrashMode() {

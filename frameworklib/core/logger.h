@@ -64,19 +64,16 @@ class TWFlogger {
   [[nodiscard]] std::optional<std::string> ZipLogs();
 
   /// For each thread that writes the crash report: from now on no lock is waited for without limit, since the
-  /// thread that stands still may hold it, no listener is called, and Flush goes on where that thread was
-  /// writing a file. Half of the ring is left to the report: what others write beyond is dropped.
+  /// thread that stands still may hold it, the event stream is not told, and Flush goes on where that thread
+  /// was writing a file. Half of the ring is left to the report: what others write beyond is dropped.
   void EnterCrashMode();
 
-  /// For the log window: lines since the start, the line of that number while the ring holds it, and a
-  /// function called after every line on the thread that wrote it.
+  /// For the log window: lines since the start, and the line of that number while the ring holds it.
   [[nodiscard]] std::uint32_t LineCount() const;
   [[nodiscard]] bool ReadLine(std::uint32_t number, TWFlogLine& line) const;
   [[nodiscard]] std::string ChannelName(int channel) const;
   /// Grows with every new channel; the log window measures its channel column anew when it changed.
   [[nodiscard]] int ChannelsChanged() const;
-  /// The function must neither wait nor log. Null takes it away: it is then not running any more.
-  void SetLineHook(void (*hook)(void*), void* data);
 
  private:
   /// A place for one line. `stamp` says which line is in it and whether that is complete; a reader that finds
@@ -98,7 +95,7 @@ class TWFlogger {
   std::uint64_t Put(TWFlogLine& line);
   [[nodiscard]] const char* TextOf(std::uint64_t number) const;
   [[nodiscard]] bool CopyLine(std::uint64_t number, TWFlogLine& line) const;
-  void TellListeners();
+  void TellEventStream();
 
   // The files.
   void StartFile(std::unique_ptr<plat::GrowingFile> file, std::string name);
@@ -119,10 +116,6 @@ class TWFlogger {
 
   std::array<Slot, ringSize> ring_;
   std::atomic<std::uint64_t> lineCount_ = 0;
-
-  std::atomic<void (*)(void*)> hook_ = nullptr;
-  std::atomic<void*> hookData_ = nullptr;
-  std::atomic<int> hooksRunning_ = 0;
 
   // The names up to channelsUsed_ never change.
   std::array<std::array<char, 16>, channelCount> channels_{};

@@ -129,7 +129,7 @@ void TWFlogger::Flush() {
     // A crash report keeps to the file that is there.
     if (crashed_ || logFile_->size() <= largestFile || !RollOver()) return;
   }
-  TellListeners();
+  TellEventStream();
   CleanLog();
 }
 

@@ -23,6 +23,7 @@ constexpr int refreshMs = 100;
 constexpr int buttonWidth = 150, buttonHeight = 35;
 constexpr int buttonStep = 40;
 constexpr int buttonMargin = 5;
+constexpr int noRow = -1;
 
 constexpr int closingCorner = 64;
 constexpr int closingSwipe = 200;
@@ -43,13 +44,16 @@ class TWFlogwnd::LOGbutton : public QWidget {
  public:
   using Action = void (*)(TWFlogwnd& log);
 
-  LOGbutton(TWFlogwnd& log, const char* caption, Action action, bool isTool)
-      : QWidget(&log), isTool(isTool), log_(log), caption_(caption), action_(action) {
+  /// `row`: of a tool; noRow: at the bottom, for everybody.
+  LOGbutton(TWFlogwnd& log, int row, const char* caption, Action action)
+      : QWidget(&log), row(row), log_(log), caption_(caption), action_(action) {
     setAttribute(Qt::WA_OpaquePaintEvent);
     resize(buttonWidth, buttonHeight);
   }
 
-  const bool isTool;
+  [[nodiscard]] bool MayBeUsed() const { return row == noRow || MayUseTools(); }
+
+  const int row;
 
  protected:
   void paintEvent(QPaintEvent*) override {
@@ -60,7 +64,7 @@ class TWFlogwnd::LOGbutton : public QWidget {
   }
   void mousePressEvent(QMouseEvent*) override {
     // Who was logged in when the button appeared may have gone.
-    if (isTool && !MayUseTools()) return log_.UpdateButtons();
+    if (!MayBeUsed()) return log_.UpdateButtons();
     action_(log_);
   }
 
@@ -72,13 +76,11 @@ class TWFlogwnd::LOGbutton : public QWidget {
 
 TWFlogwnd::TWFlogwnd(QWidget& panel, int logWidth)
     : QWidget(&panel), logWidth_(logWidth), font_(UI_MakeFont("Arial", lineHeight, true)) {
-  const auto add = [&](const char* caption, LOGbutton::Action action, bool isTool) {
-    buttons_.push_back(std::make_unique<LOGbutton>(*this, caption, action, isTool));
+  const auto add = [&](int row, const char* caption, LOGbutton::Action action) {
+    buttons_.push_back(std::make_unique<LOGbutton>(*this, row, caption, action));
   };
-  add(
-      "Close log", [](TWFlogwnd& log) { log.Dock(); }, false);
-  add(
-      "Insert marker", [](TWFlogwnd&) { InsertMarker(); }, true);
+  add(noRow, "Close log", [](TWFlogwnd& log) { log.Dock(); });
+  add(4, "Insert marker", [](TWFlogwnd&) { InsertMarker(); });
   setAttribute(Qt::WA_OpaquePaintEvent);
   timers_.Start(0, refreshMs);
   Dock();
@@ -111,17 +113,10 @@ void TWFlogwnd::Place(const QRect& place, bool embedded) {
 }
 
 void TWFlogwnd::UpdateButtons() {
-  const bool mayUseTools = MayUseTools();
-  const int left = width() - buttonWidth - buttonMargin;
-  int y = buttonMargin;
   for (const auto& button : buttons_) {
-    if (button->isTool) {
-      button->move(left, y);
-      y += buttonStep;
-    } else {
-      button->move(left, height() - buttonStep);
-    }
-    button->setVisible(!isEmbedded_ && (mayUseTools || !button->isTool));
+    const int top = button->row == noRow ? height() - buttonStep : buttonMargin + buttonStep * button->row;
+    button->move(width() - buttonWidth - buttonMargin, top);
+    button->setVisible(!isEmbedded_ && button->MayBeUsed());
   }
 }
 

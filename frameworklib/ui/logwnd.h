@@ -18,8 +18,8 @@ class TWFlogwnd : public QWidget {
   ~TWFlogwnd() override;
 
   void Dock();  ///< to the right of the design
-  void
-  Overlay();  ///< over the panel, until it is closed by its button, its top right corner or a right swipe
+  /// Over the panel, until its button, its top right corner or a swipe to the right closes it.
+  void Overlay();
   void Embed(int x, int y, int width, int height);
 
   /// Shows the tools to those who may use them. To be called after every login and logout.

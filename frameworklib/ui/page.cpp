@@ -12,6 +12,11 @@ namespace {
 /// Constant-initialised, so that a page may be made before anything else of the program.
 constinit std::vector<TWFpage*> pages;
 
+/// Of the control `i` of a run.
+std::string NameInRun(std::string_view name, int i) {
+  return i == 0 ? std::string(name) : fmt::format("{}+{}", name, i);
+}
+
 std::vector<std::string> SplitCaption(std::string_view caption) {
   std::vector<std::string> parts;
   for (std::size_t end = 0; end != std::string_view::npos; caption.remove_prefix(end + 1)) {
@@ -48,19 +53,14 @@ void TWFpage::Draw(TWFwnd& window) {
 }
 
 TWFwidget& TWFpage::GetWidget(int id) {
-  return owner ? owner->GetWidget(id) : ThePanel->GetWidget(id);
+  TWFwnd* const window = owner;
+  return window ? window->GetWidget(id) : ThePanel->GetWidget(id);
 }
 
 // Constant tables.
 
 void TWFpage::BuildControlTable() {
   if (controls_.empty()) Expand(declarations_, 0, 0);
-}
-
-void TWFpage::AppendDeclarations(std::span<const TWFdeclaration> declarations) {
-  controls_.clear();
-  Expand(declarations_, 0, 0);
-  Expand(declarations, 0, 0);
 }
 
 void TWFpage::Expand(std::span<const TWFdeclaration> declarations, double offsetX, double offsetY) {
@@ -81,7 +81,7 @@ void TWFpage::Expand(std::span<const TWFdeclaration> declarations, double offset
                          .width = one.width,
                          .height = one.height,
                          .icon = one.icon,
-                         .name = i == 0 ? std::string(one.name) : fmt::format("{}+{}", one.name, i),
+                         .name = NameInRun(one.name, i),
                          .caption = std::string(caption),
                          .ownerPage = this};
       const auto part = static_cast<std::size_t>(i);
@@ -104,21 +104,30 @@ void TWFpage::AddControls(TWFpage& target, int count, double stepX, double stepY
   for (int i = 0; i < count; ++i) {
     const int id = firstId + i;
     const auto own = static_cast<std::size_t>(i);
-    TWFcontrol control{
-        .id = id,
-        .style = style,
-        .x = x + i * stepX,
-        .y = y + i * stepY,
-        .width = width,
-        .height = height,
-        .icon = std::string(icon),
-        .name = i == 0 ? fmt::format("{} ({})", name, id) : fmt::format("{}+{} ({})", name, i, id),
-        .caption = {},
-        .ownerPage = target.declaringPage_ ? target.declaringPage_ : &target};
+    TWFcontrol control{.id = id,
+                       .style = style,
+                       .x = x + i * stepX,
+                       .y = y + i * stepY,
+                       .width = width,
+                       .height = height,
+                       .icon = std::string(icon),
+                       .name = fmt::format("{} ({})", NameInRun(name, i), id),
+                       .caption = {},
+                       .ownerPage = target.declaringPage_ ? target.declaringPage_ : &target};
     if (!captions.empty()) control.caption = own < captions.size() ? captions[own] : captions[0];
     target.right_ = std::max(target.right_, control.x + width);
     target.bottom_ = std::max(target.bottom_, control.y + height);
     target.controls_.push_back(std::move(control));
+  }
+}
+
+void TWFpage::AddControlsCopy(TWFpage& target, int count, double stepX, double stepY, double x, double y,
+                              double width, double height, std::string_view icon, std::uint32_t style,
+                              int firstId, std::string_view name, const std::vector<std::string>& captions) {
+  const std::size_t first = target.controls_.size();
+  AddControls(target, count, stepX, stepY, x, y, width, height, icon, style, firstId, name, captions);
+  for (std::size_t i = first; i < target.controls_.size(); ++i) {
+    target.controls_[i].name = NameInRun(name, static_cast<int>(i - first));
   }
 }
 
@@ -127,22 +136,12 @@ TWFpage* TWFpage::EmbedPage(std::string_view name, int preset) {
   TWFpage* const page = Find(name);
   if (!page) return nullptr;
 
-  page->owner = owner;
+  TWFwnd* const window = owner;
+  page->owner = window;
   TWFpage* const outer = std::exchange(declaringPage_, page);
   page->DeclareControls(*this, false);
   declaringPage_ = outer;
   presetId = preset;
-  if (owner) owner->PushPage(*page);
+  if (window) window->PushPage(*page);
   return page;
-}
-
-bool TWFpage::HasControl(int id) const {
-  return std::ranges::find(controls_, id, &TWFcontrol::id) != controls_.end();
-}
-
-bool TWFpage::SetControlName(int id, std::string_view name) {
-  const auto control = std::ranges::find(controls_, id, &TWFcontrol::id);
-  if (control == controls_.end()) return false;
-  control->name = name;
-  return true;
 }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "frameworklib/ui/style.h"
+#include "platform/shared.h"
 
 class TWFpage;
 class TWFwidget;
@@ -73,11 +74,12 @@ class TWFpage {
   void AddControls(TWFpage& target, int count, double stepX, double stepY, double x, double y, double width,
                    double height, std::string_view icon, std::uint32_t style, int firstId,
                    std::string_view name, const std::vector<std::string>& captions);
+  /// The same with names that do not end in the control's id.
+  void AddControlsCopy(TWFpage& target, int count, double stepX, double stepY, double x, double y,
+                       double width, double height, std::string_view icon, std::uint32_t style, int firstId,
+                       std::string_view name, const std::vector<std::string>& captions);
   /// Puts another page's controls into this one; null when there is no such page.
   TWFpage* EmbedPage(std::string_view name, int presetId);
-  void AppendDeclarations(std::span<const TWFdeclaration> declarations);
-  [[nodiscard]] bool HasControl(int id) const;
-  bool SetControlName(int id, std::string_view name);
 
   /// A widget of the window that shows the page.
   [[nodiscard]] TWFwidget& GetWidget(int id);
@@ -94,8 +96,8 @@ class TWFpage {
   [[nodiscard]] double Right() const { return right_; }  ///< of its controls, in grid units
   [[nodiscard]] double Bottom() const { return bottom_; }
 
-  int presetId = 0;         ///< of the control that is shown selected
-  TWFwnd* owner = nullptr;  ///< the window that shows it
+  int presetId = 0;                       ///< of the control that is shown selected
+  plat::Shared<TWFwnd*> owner = nullptr;  ///< the window that shows it
 
  private:
   struct Override {

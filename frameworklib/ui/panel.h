@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QBasicTimer>
 #include <atomic>
 #include <deque>
 #include <initializer_list>
@@ -73,6 +74,12 @@ class TWFpanel : public TWFwnd {
   /// widget answers until the command has ended.
   int ExecuteAsync(int id, bool fromWidget);
   [[nodiscard]] int GetPendingCommand() const;
+  /// Drops the presses that were made up to now and wait for the GUI thread: they were meant for what the
+  /// screen showed then. Releases are never dropped.
+  void DropWaitingPresses();
+  [[nodiscard]] bool DropsPresses() const { return roundsWithoutPresses_ > 0; }
+  /// For presses that are posted, by their time in ms.
+  [[nodiscard]] bool IsStale(std::int64_t pressed) const { return pressed < pressesCountFrom_; }
   /// For machine control, any thread: no widget answers while it is off.
   void EnableInput(bool enable);
   [[nodiscard]] bool IsInputEnabled() const;
@@ -120,6 +127,7 @@ class TWFpanel : public TWFwnd {
  protected:
   void keyPressEvent(QKeyEvent* event) override;
   void closeEvent(QCloseEvent* event) override;
+  void timerEvent(QTimerEvent* event) override;
   void OnRefreshTimer() override;
   [[nodiscard]] bool AcceptsInput() const override { return !commandLocksInput_ && !machineLocksInput_; }
 
@@ -173,6 +181,10 @@ class TWFpanel : public TWFwnd {
   std::vector<TWFwnd*> modalBoxes_;     ///< in the order of their opening
   std::deque<std::string> errorTexts_;  ///< shown now
   std::deque<TWFerrorEvent> waitingErrors_;
+
+  int roundsWithoutPresses_ = 0;  ///< of the event loop, that are still to come
+  QBasicTimer roundTimer_;
+  std::int64_t pressesCountFrom_ = 0;  ///< ms
 
   // The command thread starts with the first command.
   mutable std::mutex commandLock_;

@@ -1,13 +1,19 @@
-// The panel's command thread: what takes long and must not hold up the GUI thread.
+// The panel's command thread: what takes long and must not hold up the GUI thread; and what becomes of the
+// presses that were made while something did.
 #include "frameworklib/core/logger.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/panel.h"
+#include "platform/clock.h"
 
 namespace {
 
 constexpr int patienceMs = 500;
 constexpr int flashPeriodMs = 150;
 constexpr int ssePages = 1;
+
+/// Of the event loop, after which all input that waited has been handed out: the first round reads the
+/// devices, the second brings what they said.
+constexpr int roundsOfQueuedInput = 2;
 
 // The looks of a widget whose command runs.
 constexpr int lookPressed = 1;
@@ -60,9 +66,9 @@ void TWFpanel::CommandThread() {
       const std::scoped_lock lock(commandLock_);
       command_ = {};
       commandLocksInput_ = false;
+      commandEnded_.set();
     }
     if (command.fromWidget) UI_Post([this, id = command.id] { EndBusyLook(id); });
-    commandEnded_.set();
   }
 }
 
@@ -90,6 +96,18 @@ void TWFpanel::EndBusyLook(int id) {
   Widget(id).busyLook = 0;
   Widget(id).Draw();
   RefreshAllPages(-1);
+}
+
+// Presses.
+
+void TWFpanel::DropWaitingPresses() {
+  pressesCountFrom_ = plat::ticks_ms();
+  roundsWithoutPresses_ = roundsOfQueuedInput;
+  roundTimer_.start(0, this);
+}
+
+void TWFpanel::timerEvent(QTimerEvent*) {
+  if (--roundsWithoutPresses_ <= 0) roundTimer_.stop();
 }
 
 void TWFpanel::EnableInput(bool enable) {

@@ -58,7 +58,11 @@ void TWFpanel::DisplayPage(TWFpage* page) {
     }
     page->Draw(*this);
     CreateControls(controls, page->presetId, true, false);
-    for (TWFpage* one : std::vector(pages_)) one->OnEnter();
+    // A page may show another one as soon as it is entered.
+    const std::vector<TWFpage*> entered = pages_;
+    for (TWFpage* one : entered) {
+      if (pages_ == entered) one->OnEnter();
+    }
   }
   RefreshPages(*this);
   RedrawWidgets();

@@ -85,7 +85,7 @@ std::unique_lock<std::recursive_mutex> TWFwnd::LockDrawing() {
 void TWFwnd::Present(int x, int y, int width, int height) {
   if (!ready_ || (this == ThePanel && ThePanel->IsLocked())) return;
 
-  bool first = false;
+  bool mustPost = false;
   QRect area;
   {
     const auto drawing = LockDrawing();
@@ -104,12 +104,12 @@ void TWFwnd::Present(int x, int y, int width, int height) {
       auto* to = reinterpret_cast<QRgb*>(shown_.scanLine(row)) + area.left();
       std::transform(from, from + area.width(), to, [](QRgb pixel) { return pixel | opaque; });
     }
-    first = changed_.isEmpty();
     changed_ |= area;
+    mustPost = !UI_IsGuiThread() && !std::exchange(repaintPosted_, true);
   }
   if (UI_IsGuiThread()) {
     update(area);
-  } else if (first) {
+  } else if (mustPost) {
     // Not by UI_Post: a command's texts appear while the GUI thread waits for it.
     QCoreApplication::postEvent(this, new QEvent(QEvent::User));
   }
@@ -178,21 +178,6 @@ void TWFwnd::BlurBackground(const TWFimage& image, int radius, int x, int y, int
   }
   background_->DrawBitmap(x, y, image, 255);
   RestoreBackground(0, 0, 0, 0);
-}
-
-void TWFwnd::PushBackground() {
-  const auto drawing = LockDrawing();
-  const QSize size = background_->Picture().size();
-  savedBackgrounds_.push_back(
-      std::exchange(background_, std::make_unique<TWFdc>(size.width(), size.height())));
-  background_->CopyRect(*composition_, 0, 0, size.width(), size.height());
-}
-
-void TWFwnd::PopBackground() {
-  if (savedBackgrounds_.empty()) return;
-  const auto drawing = LockDrawing();
-  background_ = std::move(savedBackgrounds_.back());
-  savedBackgrounds_.pop_back();
 }
 
 QImage TWFwnd::Screen(const TWFwnd* without) {
@@ -369,6 +354,9 @@ int TWFwnd::RunModal() {
   const QPointer<QWidget> focusBefore = QApplication::focusWidget();
   QEventLoop loop;
   modalLoop_ = &loop;
+  // What ended the program did not wait for this window to open.
+  if (this != ThePanel && ThePanel->modalResult_) modalResult_ = unanswered;
+  DropStalePresses();
   show();
   raise();
   setFocus();

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QBasicTimer>
 #include <QImage>
 #include <QRegion>
 #include <QWidget>
@@ -10,7 +9,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -95,8 +93,6 @@ class TWFwnd : public QWidget {
   void SetBackground(const TWFimage& image);  ///< in the design's size; null: the skin's
   /// Fills both layers with a blurred copy of what the screen shows, `image` laid over it at x, y.
   void BlurBackground(const TWFimage& image, int radius, int x, int y, int width, int height);
-  void PushBackground();
-  void PopBackground();
   void SetReady(bool ready) { ready_ = ready; }
   [[nodiscard]] bool IsReady() const { return ready_; }
 
@@ -139,7 +135,6 @@ class TWFwnd : public QWidget {
   void mouseMoveEvent(QMouseEvent* event) override;
   void mouseReleaseEvent(QMouseEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
-  void timerEvent(QTimerEvent* event) override;
 
   /// Every 500 ms.
   virtual void OnRefreshTimer();
@@ -173,6 +168,8 @@ class TWFwnd : public QWidget {
 
   [[nodiscard]] static bool IsFromPointer(const Press& press);
   void AcceptPress(int x, int y, bool viewer);
+  /// Drops the presses that wait in the queue when a long command has held them up.
+  static void DropStalePresses();
   void MovePress(int x, int y);
   [[nodiscard]] TWFwidget* FindHit(int x, int y) const;
   [[nodiscard]] TWFwidget* HitTest(TWFwidget& widget, int x, int y) const;
@@ -189,11 +186,11 @@ class TWFwnd : public QWidget {
   // Pictures.
   std::recursive_mutex drawingLock_;
   std::unique_ptr<TWFdc> background_, composition_;
-  std::vector<std::unique_ptr<TWFdc>> savedBackgrounds_;
   std::atomic<bool> ready_ = false;
   mutable std::mutex shownLock_;
-  QImage shown_;     ///< the presented picture
-  QRegion changed_;  ///< of it, since the last repaint
+  QImage shown_;                ///< the presented picture
+  QRegion changed_;             ///< of it, since the last repaint
+  bool repaintPosted_ = false;  ///< by another thread
 
   // Controls.
   std::vector<TWFwidget*> widgets_;
@@ -205,8 +202,6 @@ class TWFwnd : public QWidget {
   std::optional<Press> held_;
   Point press_, pointer_;
   std::int64_t lastBackgroundPress_ = 0;  ///< ms; 0: none, or it made a double click
-  int roundsWithoutPresses_ = 0;          ///< of the event loop, that are still to come
-  QBasicTimer roundTimer_;
   QMetaObject::Connection pointerGone_;
 
   TWFtimers timers_;

@@ -42,9 +42,7 @@ constexpr int ssePages = 1;
 
 /// Nobody sees a command begin, decides, and presses again within this time.
 constexpr int quickCommandMs = 100;
-/// Of the event loop, after which all input that waited has been handed out: the first round reads the
-/// devices, the second brings what they said.
-constexpr int roundsOfQueuedInput = 2;
+std::int64_t commandStart = 0;  ///< ms; of the innermost that runs on the GUI thread; 0: none
 
 /// A remote view that asks for no picture for so long is gone.
 constexpr int viewerTimeoutMs = 2000;
@@ -95,7 +93,7 @@ TWFwidget* TWFwnd::FindHit(int x, int y) const {
 
 void TWFwnd::AcceptPress(int x, int y, bool viewer) {
   ReleasePress();
-  if (roundsWithoutPresses_ > 0) return;
+  if (ThePanel->DropsPresses()) return;
 
   press_ = pointer_ = {x, y};
   TWFwidget* const hit = FindHit(x, y);
@@ -168,6 +166,7 @@ bool TWFwnd::event(QEvent* event) {
       break;
     case QEvent::User: {
       const std::scoped_lock lock(shownLock_);
+      repaintPosted_ = false;
       update(changed_);
       return true;
     }
@@ -186,11 +185,11 @@ TWFimage TWFwnd::CopyTopWindow() {
 }
 
 void TWFwnd::PostToTopWindow(Pointer event, int x, int y) {
-  UI_Post([event, x, y] {
+  UI_Post([event, x, y, posted = plat::ticks_ms()] {
     const std::vector<TWFwnd*> windows = OpenWindows();
     if (event == Pointer::down) {
       viewerAsked = plat::ticks_ms();
-      if (!windows.empty()) windows.back()->AcceptPress(x, y, true);
+      if (!windows.empty() && !ThePanel->IsStale(posted)) windows.back()->AcceptPress(x, y, true);
       return;
     }
     // To the window that holds the press, as with a pointer.
@@ -208,17 +207,14 @@ void TWFwnd::PostToTopWindow(Pointer event, int x, int y) {
 void TWFwnd::DispatchCommand(int id, std::uint32_t /*style*/, bool searchAll) {
   // The button looks pressed before its command runs, however long that takes.
   ShowChanges();
-  const std::int64_t start = plat::ticks_ms();
+  const std::int64_t outer = std::exchange(commandStart, plat::ticks_ms());
   OfferCommand(std::vector(pages_), id, searchAll, false);
-  if (plat::ticks_ms() - start < quickCommandMs) return;
-
-  // What was pressed meanwhile is still queued, and was meant for what the screen showed then.
-  roundsWithoutPresses_ = roundsOfQueuedInput;
-  roundTimer_.start(0, this);
+  DropStalePresses();
+  commandStart = outer;
 }
 
-void TWFwnd::timerEvent(QTimerEvent*) {
-  if (--roundsWithoutPresses_ <= 0) roundTimer_.stop();
+void TWFwnd::DropStalePresses() {
+  if (commandStart != 0 && plat::ticks_ms() - commandStart >= quickCommandMs) ThePanel->DropWaitingPresses();
 }
 
 void TWFwnd::OfferCommand(const std::vector<TWFpage*>& pages, int id, bool searchAll, bool onCommandThread) {

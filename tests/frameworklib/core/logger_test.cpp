@@ -108,22 +108,18 @@ TEST_F(LoggerTest, NumbersChannelsByName) {
   }
 }
 
-TEST_F(LoggerTest, TellsListenersAfterEachLineUntilTheyLeave) {
+TEST_F(LoggerTest, TellsTheEventStreamAfterEachLine) {
   static std::vector<std::string> told;
   told.clear();
-  Upward.notifyEventStream = [](int channel) { told.push_back(std::to_string(channel)); };
-  logger_.SetLineHook(
-      [](void* data) {
-        const auto& logger = *static_cast<TWFlogger*>(data);
-        TWFlogLine line;
-        if (logger.ReadLine(logger.LineCount() - 1, line)) told.emplace_back(line.text);
-      },
-      &logger_);
+  Upward.notifyEventStream = [](int channel) {
+    TWFlogLine line;
+    const TWFlogger& logger = TWFlogger::Instance();
+    if (logger.ReadLine(logger.LineCount() - 1, line)) told.push_back(std::to_string(channel) + line.text);
+  };
   TWFlogger::Printf(0, "first");
-  logger_.SetLineHook(nullptr, nullptr);
   Upward.notifyEventStream = nullptr;
   TWFlogger::Printf(0, "second");
-  EXPECT_THAT(told, ElementsAre(" first", "7"));
+  EXPECT_THAT(told, ElementsAre("7 first"));
 }
 
 TEST_F(LoggerTest, WritesWaitingLinesToTheFirstFile) {

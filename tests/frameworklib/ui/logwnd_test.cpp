@@ -117,14 +117,14 @@ TEST_F(LogWindowTest, ToolsNeedAnAccessLevel) {
   const std::string marker = " " + std::string(TWFlogger::longestMessage, '-');
   log.Overlay();
   LogIn(levelAdministrator);
-  touch.Tap(650, 20);
+  touch.Tap(650, 180);
   EXPECT_NE(Newest().text, marker);
   LogIn(levelTWAdministrator);
-  touch.Tap(650, 20);
+  touch.Tap(650, 180);
   EXPECT_EQ(Newest().text, marker);
   Write(1);
   touch.app.login.set({});
-  touch.Tap(650, 20);
+  touch.Tap(650, 180);
   EXPECT_NE(Newest().text, marker) << "the operator has gone, the button was still there";
 }
 

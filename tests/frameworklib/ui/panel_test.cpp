@@ -177,12 +177,37 @@ TEST_F(PanelTest, BuildsPagesOfConstantTables) {
   panel.DisplayPage(nullptr);
 }
 
+TEST_F(PanelTest, ShowsTextsOfOtherThreadsBesideAWindowThatCoversAPart) {
+  touch.Show("Mixer");
+  QWidget log(&panel);
+  log.setAttribute(Qt::WA_OpaquePaintEvent);
+  log.setGeometry(0, 0, 250, 600);
+  log.show();
+  touch.Settle();
+  struct Paints : QObject {
+    QRegion painted;
+    bool eventFilter(QObject*, QEvent* event) override {
+      if (event->type() == QEvent::Paint) painted |= static_cast<QPaintEvent*>(event)->region();
+      return false;
+    }
+  } paints;
+  panel.installEventFilter(&paints);
+  const auto write = [&](int id) {
+    plat::Thread("Command", plat::Priority::normal, [&] { panel.Widget(id).SetText("new"); }).join();
+    touch.Settle();
+  };
+  write(startId);
+  EXPECT_TRUE(paints.painted.isEmpty());
+  write(clockId);
+  EXPECT_TRUE(paints.painted.contains(QPoint(panel.Widget(clockId).x + 5, 30)));
+}
+
 TEST_F(PanelTest, OffersCommandsToTheEmbeddedMenuToo) {
   struct Menu : TWFpage {
     using TWFpage::TWFpage;
     void DeclareControls(TWFpage& target, bool) override {
       ClearControls();
-      AddControls(target, 1, 0, 0, 0, 0, 1, 1, "", UI_BUTTON, 20, "ID_BACK", {"Back"});
+      AddControlsCopy(target, 2, 1, 0, 0, 0, 1, 1, "", UI_BUTTON, 20, "ID_BACK", {"Back", "Help"});
     }
     bool OnCommand(int id, bool, int) override { return id == 20 && ++commands > 0; }
     int commands = 0;
@@ -192,14 +217,16 @@ TEST_F(PanelTest, OffersCommandsToTheEmbeddedMenuToo) {
     void DeclareControls(TWFpage& target, bool) override {
       ClearControls();
       EmbedPage("Menu", 20);
-      AddControls(target, 1, 0, 0, 0, 1, 1, 1, "", UI_BUTTON, 21, "ID_OWN", {"Own"});
+      AddControls(target, 1, 0, 0, 0, 1, 1, 1, "", UI_BUTTON, 22, "ID_OWN", {"Own"});
     }
   } settings("Settings");
 
   touch.Show("Settings");
   EXPECT_THAT(panel.Pages(), ElementsAre(&settings, &menu));
   EXPECT_EQ(panel.Widget(20).ownerPage, &menu);
-  EXPECT_EQ(panel.Widget(21).ownerPage, &settings);
+  EXPECT_EQ(panel.Widget(20).name + " " + panel.Widget(21).name + " " + panel.Widget(22).name,
+            "ID_BACK ID_BACK+1 ID_OWN (22)");
+  EXPECT_EQ(panel.Widget(22).ownerPage, &settings);
   touch.Tap(50, 30);
   EXPECT_EQ(menu.commands, 1);
   panel.DisplayPage(nullptr);
@@ -288,12 +315,6 @@ struct Box : TWFwnd {
   ~Box() override { ThePanel->RemoveModalBox(*this); }
   void OnCommand(int id, int, bool) override { EndModal(id); }
 };
-
-void RaiseError(const std::string& text) {
-  TWFpanelPost post{.kind = TWFpanelPost::Kind::error, .error = std::make_unique<TWFerrorEvent>()};
-  post.error->text = text;
-  TWFpanelPosts::Post(std::move(post));
-}
 
 TEST_F(PanelTest, ErrorsWaitForAFreeBox) {
   std::vector<std::string> shown;

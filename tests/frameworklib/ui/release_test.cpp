@@ -185,4 +185,41 @@ TEST_F(ReleaseTest, OfAPressDuringALongCommandIsNeverDropped) {
   EXPECT_EQ(page.told.size(), 3U) << "and the next press counts";
 }
 
+TEST_F(ReleaseTest, APressDuringALongCommandReachesNoWindowThatItOpens) {
+  touch.Show("Jog");
+  struct Question : Box {
+    using Box::Box;
+    void OnButtonDown(int, int, int) override { ++presses; }
+    int presses = 0;
+  };
+  touch.panel.onOwnCommand = [&](int, int, bool) {
+    touch.QueuePress(400, 300);
+    touch.QueueRelease(400, 300);
+    touch.clock.advance_ms(1000);
+    Question question;
+    QTimer::singleShot(50, [&] {
+      EXPECT_EQ(question.presses, 0) << "nobody had seen it";
+      touch.Tap(400, 300);
+      EXPECT_EQ(question.presses, 1);
+      question.EndModal(0);
+    });
+    question.RunModal();
+  };
+  touch.panel.DispatchCommand(5, 0, false);
+}
+
+TEST_F(ReleaseTest, RemotePressesDuringALongCommandAreDropped) {
+  touch.Show("Jog");
+  touch.panel.onOwnCommand = [&](int, int, bool) {
+    for (int tap = 0; tap < 5; ++tap) {
+      TWFwnd::PostToTopWindow(TWFwnd::Pointer::down, jogX, jogY);
+      TWFwnd::PostToTopWindow(TWFwnd::Pointer::up, jogX, jogY);
+    }
+    touch.clock.advance_ms(1000);
+  };
+  touch.panel.DispatchCommand(5, 0, false);
+  for (int i = 0; i < 5; ++i) touch.Settle();
+  EXPECT_TRUE(page.told.empty());
+}
+
 }  // namespace

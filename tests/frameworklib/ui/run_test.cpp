@@ -68,6 +68,20 @@ TEST_F(RunTest, InAWindowUntilItIsClosedWithABoxOpen) {
   EXPECT_EQ(panel.size(), QSize(800, 600));
 }
 
+TEST_F(RunTest, EndsThoughMoreErrorsWaitToBeShown) {
+  int shown = 0;
+  panel.onError = [&](const TWFerrorEvent& error) {
+    ++shown;
+    panel.ShowErrorDialog(error);
+  };
+  for (const char* text : {"a", "b", "c", "d", "e", "f", "g"}) RaiseError(text);
+  QTimer::singleShot(200, [&] {
+    EXPECT_EQ(shown, 5);
+    panel.close();
+  });
+  EXPECT_EQ(panel.RunWindowed("Printer"), 4);
+}
+
 TEST_F(RunTest, LoginDecidesTheLevelAndShowsThePageAnew) {
   const plat::SettingOverride service("service_login", "010203040506070895395d7e8cce33b9c6daf566efd87e07");
   touch.app.AddAccount(TWFaccounts::users, "Ann", "secret", "secret", levelPowerUser);

@@ -9,11 +9,19 @@
 #include <vector>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/upward.h"
 #include "frameworklib/ui/page.h"
 #include "frameworklib/ui/panel.h"
 #include "offscreen_application.h"
 #include "platform/clock.h"
 #include "support/temporary_folder.h"
+
+/// As machine control does it.
+inline void RaiseError(const std::string& text) {
+  TWFpanelPost post{.kind = TWFpanelPost::Kind::error, .error = std::make_unique<TWFerrorEvent>()};
+  post.error->text = text;
+  TWFpanelPosts::Post(std::move(post));
+}
 
 /// A panel in memory that is touched by position, through its system window. Its clock moves only
 /// where the test says so.
