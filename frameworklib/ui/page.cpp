@@ -145,3 +145,7 @@ TWFpage* TWFpage::EmbedPage(std::string_view name, int preset) {
   if (window) window->PushPage(*page);
   return page;
 }
+
+bool TWFpage::HasControl(int id) const {
+  return std::ranges::find(controls_, id, &TWFcontrol::id) != controls_.end();
+}

@@ -80,6 +80,7 @@ class TWFpage {
                        std::string_view name, const std::vector<std::string>& captions);
   /// Puts another page's controls into this one; null when there is no such page.
   TWFpage* EmbedPage(std::string_view name, int presetId);
+  [[nodiscard]] bool HasControl(int id) const;
 
   /// A widget of the window that shows the page.
   [[nodiscard]] TWFwidget& GetWidget(int id);
