@@ -197,7 +197,8 @@ TEST_F(ReleaseTest, APressDuringALongCommandReachesNoWindowThatItOpens) {
     touch.QueueRelease(400, 300);
     touch.clock.advance_ms(1000);
     Question question;
-    QTimer::singleShot(50, [&] {
+    QTimer::singleShot(0, [&] {
+      touch.Settle();
       EXPECT_EQ(question.presses, 0) << "nobody had seen it";
       touch.Tap(400, 300);
       EXPECT_EQ(question.presses, 1);

@@ -75,10 +75,11 @@ TEST_F(RunTest, EndsThoughMoreErrorsWaitToBeShown) {
     panel.ShowErrorDialog(error);
   };
   for (const char* text : {"a", "b", "c", "d", "e", "f", "g"}) RaiseError(text);
-  QTimer::singleShot(200, [&] {
-    EXPECT_EQ(shown, 5);
-    panel.close();
+  QTimer closer;
+  QObject::connect(&closer, &QTimer::timeout, [&] {
+    if (shown == 5) panel.close();
   });
+  closer.start(10);
   EXPECT_EQ(panel.RunWindowed("Printer"), 4);
 }
 
