@@ -19,7 +19,12 @@ using plat::Transfer;
 
 namespace {
 
-constexpr int backlog = 5;
+/// Connections that may wait to be accepted. A client that finds no room tries again only a second later, and
+/// a browser opens several at once.
+constexpr int backlog = 128;
+
+/// Of one listener. Each takes a thread and a descriptor, which the rest of the program must not run out of.
+constexpr std::size_t mostSessions = 300;
 
 /// A host that is off gives no answer at all; a new attempt reaches it sooner once it is on again.
 constexpr std::chrono::milliseconds longestAttempt = 5s;
@@ -184,6 +189,7 @@ void TWFsocket::Server::Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFs
     const std::scoped_lock lock(mutex_);
     if (stopping_) return;
     sessions_.remove_if([](const Session& old) { return old.over.load(); });
+    if (sessions_.size() >= mostSessions) return;
     session = &sessions_.emplace_back();
     session->copy = std::move(copy);
   }

@@ -13,6 +13,7 @@
 
 #include "frameworklib/core/logger.h"
 #include "platform/settings.h"
+#include "support/eventually.h"
 #include "support/reserved_port.h"
 #include "support/temporary_folder.h"
 
@@ -122,6 +123,24 @@ TEST_F(Sockets, AListenerServesConnectionsSideBySide) {
   for (auto& client : clients) EXPECT_EQ(Exchange(*client, "hello"), "hello");
   EXPECT_THAT(Log("Echo"), Contains(" connection accepted  from 127.0.0.1").Times(10));
   EXPECT_EQ(Log("Echo").front(), " waiting connection...");
+}
+
+TEST_F(Sockets, AListenerTurnsAwayWhomItCannotServe) {
+  Server server(Echo);
+  ASSERT_TRUE(server.Listen("Echo", 0, true, false, false));
+  std::vector<std::unique_ptr<TWFsocket>> clients;
+  do {
+    clients.push_back(std::make_unique<TWFsocket>());
+    ASSERT_TRUE(clients.back()->Connect("Client", here, server.LocalPort(), 60, false));
+  } while (clients.size() < 400 && Exchange(*clients.back(), "a") == "a");
+  EXPECT_EQ(clients.size(), 301u);
+  EXPECT_EQ(Exchange(*clients.front(), "a"), "a");
+
+  clients.clear();
+  EXPECT_TRUE(Eventually([&] {
+    TWFsocket client;
+    return client.Connect("Client", here, server.LocalPort(), 60, false) && Exchange(client, "a") == "a";
+  }));
 }
 
 TEST_F(Sockets, AnUnthreadedListenerServesOneAfterTheOther) {
