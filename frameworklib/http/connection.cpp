@@ -70,6 +70,8 @@ void TWFhttp::Session() {
   TWFhttpRequest request;
   while (request.Read(reader)) {
     isHead_ = request.IsMethod("HEAD");
+    // Browsers add the login that they keep to what a page of anybody's sends here.
+    if (!request.origin.empty() && HTTP_PermittedOrigin(request).empty()) request.DropLogin();
     if (isOpenToUsers) request.accessLevel = std::max(request.accessLevel, levelUser);
     const bool isForwarded = forward && forward->Matches(request.path, prefix_);
     if (!(isForwarded ? Forward(*forward, reader.Copy()) : Answer(request))) return;

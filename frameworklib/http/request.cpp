@@ -152,6 +152,11 @@ bool TWFhttpRequest::Read(TWFhttpReader& reader) {
   return true;
 }
 
+void TWFhttpRequest::DropLogin() {
+  userName.clear();
+  accessLevel = levelNone;
+}
+
 bool TWFhttpRequest::ReadHeader(TWFhttpReader& reader, Header& header) {
   std::string line;
   if (!reader.ReadLine(line) || line.size() > longestRequestLine) return false;

@@ -50,6 +50,8 @@ class TWFhttpRequest {
 
   /// Reads the next request; false when the connection ended or is of no more use.
   [[nodiscard]] bool Read(TWFhttpReader& reader);
+  /// As if no credentials had come along.
+  void DropLogin();
   /// Adds the pairs "name=value" of a text, their values decoded. What has no '=' is dropped.
   void ParseArguments(std::string_view text, char separator);
 

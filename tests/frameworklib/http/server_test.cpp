@@ -180,7 +180,9 @@ TEST_F(Web, OnlyFilesOfTheHttpFoldersAreServed) {
 
 TEST_F(Web, OtherOriginsGetPermissionOnlyWhenTheyAreKnown) {
   const plat::SettingOverride list("web_origins", "http://office:81 https://planning");
+  ASSERT_EQ(app.AddAccount(TWFaccounts::users, "u2", "u2", "u2", levelPowerUser), 0);
   Page page("/x", 0, 0, Says("x"));
+  Page locked("/locked", 2, 0, Says("in"));
   Client client = Connect();
   const std::pair<const char*, bool> cases[] = {
       {"http://printer", true},
@@ -205,6 +207,7 @@ TEST_F(Web, OtherOriginsGetPermissionOnlyWhenTheyAreKnown) {
       return isPermitted == (reply.find(permission) != std::string::npos && *origin != '\0');
     };
     EXPECT_TRUE(isRight(client.Get("/x", fields))) << origin;
+    EXPECT_EQ(BodyOf(client.Get("/locked", fields + powerUser)) == "in", isPermitted) << origin;
     const std::string preflight =
         client.Ask("OPTIONS /x HTTP/1.1\r\nSec-Fetch-Mode: cors\r\n" + fields + "\r\n");
     EXPECT_TRUE(isRight(preflight)) << origin;
