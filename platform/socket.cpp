@@ -22,6 +22,10 @@ constexpr int look_up_unlimited_ms = 2000;
 /// How long an accepting thread lets a lack of descriptors or memory pass before it tries again.
 constexpr int shortage_pause_ms = 100;
 
+/// A connection on which nothing moves is asked after so long, then again in these steps; it ends after nine.
+constexpr int keep_alive_idle_s = 60;
+constexpr int keep_alive_interval_s = 10;
+
 struct ErrorNumber {
   int system;
   int reported;
@@ -232,7 +236,11 @@ bool TcpSocket::set_no_delay(bool on) {
 }
 
 bool TcpSocket::set_keep_alive(bool on) {
-  return set_option(descriptor_.get(), SOL_SOCKET, SO_KEEPALIVE, on);
+  // By itself the system notices after two hours that a peer has vanished.
+  const int socket = descriptor_.get();
+  return set_option(socket, SOL_SOCKET, SO_KEEPALIVE, on) &&
+         set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, keep_alive_idle_s) &&
+         set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, keep_alive_interval_s);
 }
 
 Endpoint TcpSocket::peer() const {
