@@ -34,6 +34,8 @@ constexpr int exchangeNode = 1;
 /// Raised errors with this flag bring the machine into local mode and are no more than that.
 constexpr unsigned errorFiltered = 0x40;
 
+constexpr const char* usersFile = "users.dat";
+
 /// What a backup holds besides the media profiles, which follow the last line.
 struct BackupLine {
   const char* path;
@@ -62,7 +64,7 @@ constexpr BackupLine backupLines[] = {
     {"printjobs6.dat", "Printed jobs"},
     {"events2.dat", "Event reasons"},
     {"events.log", "Event log"},
-    {"debug.dat", "Debug levels"},
+    {usersFile, "Users"},
     {"[COLUMN]", ""},
     {"[TITLE]", "Media Settings"},
 };
@@ -196,10 +198,12 @@ bool EfwApp::SetError(const TWFerrorEvent& event) {
   return true;
 }
 
-std::string EfwApp::BackupParameters() {
+std::string EfwApp::BackupParameters(bool withAccounts) {
   TWFparm::SaveAll(true);  // the backup is made of the files
   std::vector<TWFbackupEntry> list;
-  for (const auto& [path, title] : backupLines) list.push_back({path, title});
+  for (const auto& [path, title] : backupLines) {
+    if (withAccounts || path != std::string_view(usersFile)) list.push_back({path, title});
+  }
   for (const SYS_FileEntry& profile : SYS_ListFiles("Media/*")) {
     list.push_back({"Media/" + profile.name, profile.name});
   }
@@ -222,7 +226,8 @@ bool EfwApp::RestoreBackup(std::string_view path, const TWFbackupSelection& sele
   if (!backup) return false;
   // A change that waits to be saved would otherwise replace a restored file.
   TWFparm::SaveAll(true);
-  const bool restored = ExtractBackupFiles(*backup, selection);
+  bool restored = ExtractBackupFiles(*backup, selection);
+  restored = LoadAccounts(nullptr, usersFile) && restored;
   // Before the first loading there are no names; it will read the restored files.
   if (TWFparm::FindByName(languageParameter).IsValid()) {
     LoadParameters();

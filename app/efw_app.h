@@ -21,8 +21,9 @@ class EfwApp final : public TWFapp {
   /// Logs every raised error, on the raising thread.
   bool SetError(const TWFerrorEvent& event) override;
 
-  /// The parameters, the program's data files and the media profiles. Accounts stay on the machine.
-  [[nodiscard]] std::string BackupParameters() override;
+  /// The parameters, the program's data files and the media profiles. The maker's accounts stay on the
+  /// machine.
+  [[nodiscard]] std::string BackupParameters(bool withAccounts) override;
   void GetBackupName(std::string& name, std::string& extensions) const override;
   /// Also takes the restored parameters over, once the program has loaded its own.
   bool RestoreBackup(std::string_view path, const TWFbackupSelection& selection,

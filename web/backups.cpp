@@ -82,9 +82,9 @@ TWFhttpResult TWF_HTTP_JSON_Parameters_BackupInfo::Handle(const TWFhttpRequest& 
   return TWFhttpResult::done;
 }
 
-TWFhttpResult TWF_HTTP_BINARY_Parameters_Backup::Handle(const TWFhttpRequest& /*request*/) {
+TWFhttpResult TWF_HTTP_BINARY_Parameters_Backup::Handle(const TWFhttpRequest& request) {
   SetContentType("application/octet-stream");
-  SetContent(TheApp->BackupParameters());
+  SetContent(TheApp->BackupParameters(request.accessLevel >= levelTWAdministrator));
   return TWFhttpResult::done;
 }
 

@@ -267,7 +267,7 @@ bool TWFbackups::ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSele
   return allWritten;
 }
 
-std::string TWFbackups::BackupParameters() {
+std::string TWFbackups::BackupParameters(bool /*withAccounts*/) {
   return {};
 }
 

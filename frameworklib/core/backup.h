@@ -47,8 +47,9 @@ class TWFbackups {
   /// that belongs into no backup keeps all others from being written too.
   bool ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSelection& selection) const;
 
-  /// The application's packed backup; empty in the frame's own version.
-  [[nodiscard]] virtual std::string BackupParameters();
+  /// The application's packed backup; empty in the frame's own version. `withAccounts`: with the users' list,
+  /// for those who may manage it.
+  [[nodiscard]] virtual std::string BackupParameters(bool withAccounts);
   /// File name of a new backup without extension, and the accepted extensions.
   virtual void GetBackupName(std::string& name, std::string& extensions) const;
   virtual bool RestoreBackup(std::string_view path, const TWFbackupSelection& selection,

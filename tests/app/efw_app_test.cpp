@@ -131,24 +131,28 @@ TEST_F(RunningApp, RestoresWhatItBackedUp) {
     EXPECT_EQ(ModelIndex, MachineModel::VXK2);
     folder.write("Media/Cotton", "profile");
     folder.write("heads.dat", "heads");
-    folder.write("users.dat", "accounts");
+    EXPECT_EQ(app.AddAccount(TWFapp::users, "Anna", "a", "a", levelUser), 0);
     app.backupName.set("17");
     std::string name, extensions, message;
     app.GetBackupName(name, extensions);
     EXPECT_EQ(name, "VXK2-17");
     EXPECT_EQ(extensions, ".vxbk,.vxx");
-    EXPECT_TRUE(BACKUP_WriteFile("own.vxbk", app.BackupParameters()));
+    EXPECT_TRUE(BACKUP_WriteFile("own.vxbk", app.BackupParameters(false)));
+    EXPECT_TRUE(BACKUP_WriteFile("full.vxbk", app.BackupParameters(true)));
 
     TWFparm& language = TWFparm::GetById(232);
     EXPECT_TRUE(language.SetFromText("<English>"));
     app.SetLanguage(0);
-    for (const char* file : {"Media/Cotton", "heads.dat", "users.dat"}) folder.write(file, "changed");
+    for (const char* file : {"Media/Cotton", "heads.dat"}) folder.write(file, "changed");
+    EXPECT_TRUE(app.RemoveAccount("Anna"));
     EXPECT_TRUE(app.RestoreBackup("own.vxbk", {}, message)) << message;
     EXPECT_EQ(language.GetText(), "<Italian>");
     EXPECT_EQ(app.Language(), 1);
     EXPECT_EQ(folder.read("Media/Cotton"), "profile");
     EXPECT_EQ(folder.read("heads.dat"), "heads");
-    EXPECT_EQ(folder.read("users.dat"), "changed");
+    EXPECT_FALSE(app.AccountExists("Anna"));
+    EXPECT_TRUE(app.RestoreBackup("full.vxbk", {}, message)) << message;
+    EXPECT_TRUE(app.AccountExists("Anna"));
 
     EXPECT_FALSE(app.RestoreBackup("none.vxbk", {}, message));
     EXPECT_EQ(message, "<Backup file not found>");

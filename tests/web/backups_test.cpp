@@ -44,6 +44,9 @@ class BackupPages : public WebPages {
 TEST_F(BackupPages, AFullCycleGivesBackEveryFile) {
   EXPECT_EQ(Json(BodyOf(Get("/json/backupname")))["name"], "VX3%201.vxbk");
   const std::string image = BodyOf(Get("/Backup-VX3%201.vxbk"));
+  EXPECT_THAT(image, Not(HasSubstr("users.dat")));
+  EXPECT_THAT(BodyOf(Get("/Backup-x", levelAdministrator)), Not(HasSubstr("users.dat")));
+  EXPECT_THAT(BodyOf(Get("/Backup-x", levelTWAdministrator)), HasSubstr("users.dat"));
   folder.write("Motion.par", "changed");
   folder.write("Media/Cotton", "changed");
   folder.write("admins.dat", "changed");

@@ -22,13 +22,14 @@ class WebPages : public testing::Test {
  protected:
   class Program : public TWFapp {
    public:
-    std::string BackupParameters() override {
+    std::string BackupParameters(bool withAccounts) override {
       return CreateBackup("Test", {{"[TITLE]", "Parameters"},
                                    {"Motion.par", "Motion <b>"},
                                    {"[COLUMN]", ""},
                                    {"[TITLE]", "Media"},
                                    {"Media/Cotton", "Cotton"},
-                                   {"admins.dat", "Administrators"}});
+                                   {"admins.dat", "Administrators"},
+                                   {withAccounts ? "users.dat" : "none.dat", "Users"}});
     }
     void GetBackupName(std::string& name, std::string& extensions) const override {
       name = "VX3 1";
