@@ -70,8 +70,8 @@ void TWFhttp::Session() {
   TWFhttpRequest request;
   while (request.Read(reader)) {
     isHead_ = request.IsMethod("HEAD");
-    // Browsers add the login that they keep to what a page of anybody's sends here.
-    if (!request.origin.empty() && HTTP_PermittedOrigin(request).empty()) request.DropLogin();
+    // A browser adds the login that it keeps even to what a foreign page sends here.
+    if (HTTP_IsForeign(request)) request.DropLogin();
     if (isOpenToUsers) request.accessLevel = std::max(request.accessLevel, levelUser);
     const bool isForwarded = forward && forward->Matches(request.path, prefix_);
     if (!(isForwarded ? Forward(*forward, reader.Copy()) : Answer(request))) return;
@@ -99,7 +99,7 @@ bool TWFhttp::AnswerFromResources(const TWFhttpRequest& request) {
     for (const TWFhttpEntry& entry : table) {
       if (!entry.Matches(path)) continue;
       const int level = std::max(entry.resource->RequiredLevel(), LevelOfPath(path));
-      if (request.accessLevel < level) return SendUnauthorised(true);
+      if (request.accessLevel < level) return SendUnauthorised(!HTTP_IsForeign(request));
       const TWFhttpReply reply = entry.resource->Invoke(request);
       if (reply.result == TWFhttpResult::declined) continue;
       const bool goesOn = SendReplyOf(reply, request);

@@ -40,3 +40,7 @@ std::string_view HTTP_PermittedOrigin(const TWFhttpRequest& request) {
   return isOurs || IsLoopback(host) || IsListed(origin) ? std::string_view(request.origin)
                                                         : std::string_view();
 }
+
+bool HTTP_IsForeign(const TWFhttpRequest& request) {
+  return !request.origin.empty() && HTTP_PermittedOrigin(request).empty();
+}

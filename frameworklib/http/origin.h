@@ -8,3 +8,5 @@
 /// port, of the browser's own computer, or one that the setting "web_origins" lists (parted by blanks). Else
 /// empty.
 [[nodiscard]] std::string_view HTTP_PermittedOrigin(const TWFhttpRequest& request);
+/// Whether the request comes from a page of any other origin.
+[[nodiscard]] bool HTTP_IsForeign(const TWFhttpRequest& request);

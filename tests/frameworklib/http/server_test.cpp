@@ -182,7 +182,7 @@ TEST_F(Web, OtherOriginsGetPermissionOnlyWhenTheyAreKnown) {
   const plat::SettingOverride list("web_origins", "http://office:81 https://planning");
   ASSERT_EQ(app.AddAccount(TWFaccounts::users, "u2", "u2", "u2", levelPowerUser), 0);
   Page page("/x", 0, 0, Says("x"));
-  Page locked("/locked", 2, 0, Says("in"));
+  Page lockedPage("/locked", 2, 0, Says("in"));
   Client client = Connect();
   const std::pair<const char*, bool> cases[] = {
       {"http://printer", true},
@@ -207,7 +207,9 @@ TEST_F(Web, OtherOriginsGetPermissionOnlyWhenTheyAreKnown) {
       return isPermitted == (reply.find(permission) != std::string::npos && *origin != '\0');
     };
     EXPECT_TRUE(isRight(client.Get("/x", fields))) << origin;
-    EXPECT_EQ(BodyOf(client.Get("/locked", fields + powerUser)) == "in", isPermitted) << origin;
+    const std::string locked = client.Get("/locked", fields + powerUser);
+    EXPECT_EQ(BodyOf(locked) == "in", isPermitted) << origin;
+    EXPECT_THAT(locked, Not(HasSubstr("WWW-Authenticate"))) << "a foreign page must not ask for a login";
     const std::string preflight =
         client.Ask("OPTIONS /x HTTP/1.1\r\nSec-Fetch-Mode: cors\r\n" + fields + "\r\n");
     EXPECT_TRUE(isRight(preflight)) << origin;
