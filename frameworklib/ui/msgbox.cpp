@@ -8,8 +8,8 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/fit_text.h"
+#include "frameworklib/ui/image.h"
 #include "frameworklib/ui/panel.h"
-#include "frameworklib/ui/skin.h"
 #include "frameworklib/ui/style.h"
 #include "platform/text.h"
 
@@ -94,17 +94,17 @@ TWFmsgbox::Area TWFmsgbox::LayoutArea() {
 }
 
 TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
-  const auto skin = UI_Skin();
-  const TWFskin::Box& look = kind == Kind::confirm ? skin->confirm
-                             : kind == Kind::error ? skin->error
-                                                   : skin->info;
+  // These pictures are large, and the panel starts sooner without them.
+  const std::string look = kind == Kind::confirm ? "TWF/Confirm"
+                           : kind == Kind::error ? "TWF/Error"
+                                                 : "TWF/Info";
   constexpr int blurRadius = 5;
-  DrawVeiledScreen(look.ground, blurRadius);
+  DrawVeiledScreen(UI_LoadImage(look + "_ground", true, false), blurRadius);
+  const TWFimage frame = UI_LoadImage(look + "_frame", true, false);
 
   const Area area = LayoutArea();
   TWFdc& ground = Background();
-  const int frameWidth = look.frame ? look.frame->width() : 0;
-  const int frameHeight = look.frame ? look.frame->height() : 0;
+  const int frameWidth = frame->width(), frameHeight = frame->height();
   const int x = area.left + (area.width - frameWidth) / 2;
   const int room = (area.height / area.cellHeight - 2) * area.cellHeight;
   // A frame that is too high for the room above the buttons reaches out of it at the top.
@@ -112,8 +112,8 @@ TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
   const int y = area.top + std::min((room - frameHeight) / 2, room - frameHeight - aboveButtons);
   constexpr int shadowRadius = 10;
   constexpr int downRight = 135;
-  ground.DrawBitmapShadow(x, y, look.frame, shadowRadius, downRight, TWFdc::fromAlpha);
-  ground.DrawBitmap(x, y, look.frame, 255);
+  ground.DrawBitmapShadow(x, y, frame, shadowRadius, downRight, TWFdc::fromAlpha);
+  ground.DrawBitmap(x, y, frame, 255);
 
   ground.SetTextColor(0);
   const bool isLong = plat::wide(content.text).size() > longestBigText;

@@ -74,9 +74,6 @@ void UI_LoadSkinImages() {
   skin->scrollRight = Picture("Scrollbar_right");
   skin->scrollHandleH = Picture("Scrollbar_handle_h");
   skin->scrollHandle = Picture("Scrollbar_handle");
-  skin->error = {Picture("Error_ground"), Picture("Error_frame")};
-  skin->info = {Picture("Info_ground"), Picture("Info_frame")};
-  skin->confirm = {Picture("Confirm_ground"), Picture("Confirm_frame")};
   skin->markLock = Picture("Button_lock");
   skin->markMenu = Picture("Button_menu");
   skin->markClock = Picture("Button_clock");

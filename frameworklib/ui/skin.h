@@ -17,14 +17,9 @@ struct TWFskin {
   static constexpr int barLedColours = 5;
   static constexpr int roundLedColours = 6;
 
-  struct Box {
-    TWFimage ground, frame;
-  };
-
   TWFimage background;
   TWFimage popupGround, popupFrame;
   TWFimage scrollContainer, scrollUp, scrollDown, scrollLeft, scrollRight, scrollHandleH, scrollHandle;
-  Box error, info, confirm;
   TWFimage keyboardGround;
   std::array<std::array<TWFimage, 5>, 2> buttons;  ///< [normal, alternate][look]
   TWFimage markLock, markMenu, markClock;
