@@ -11,6 +11,8 @@
 #include <chrono>
 #include <utility>
 
+#include "platform/settings.h"
+
 namespace plat {
 
 namespace {
@@ -86,6 +88,11 @@ Endpoint ask_endpoint(int descriptor, decltype(&getsockname) ask) {
 
 bool set_option(int descriptor, int level, int option, int value) {
   return ::setsockopt(descriptor, level, option, &value, sizeof value) == 0;
+}
+
+/// Where servers are reached. A damaged setting must not open them to everybody: it gives none.
+std::optional<Endpoint> server_endpoint(int port) {
+  return Endpoint::parse(setting("listen", "0.0.0.0"), port);
 }
 
 }  // namespace
@@ -249,6 +256,11 @@ Endpoint TcpSocket::peer() const {
 
 // TcpListener
 
+TcpListener::Failure TcpListener::listen(int port, int backlog) {
+  const auto own = server_endpoint(port);
+  return own ? listen(*own, backlog) : Failure::bind;
+}
+
 TcpListener::Failure TcpListener::listen(const Endpoint& own, int backlog) {
   if (open(SOCK_STREAM) != 0) return Failure::socket;
   // A restarted program gets its port although old connections are still fading.
@@ -283,7 +295,8 @@ std::unique_ptr<TcpSocket> TcpListener::accept() {
 bool UdpSocket::bind(int port) {
   if (open(SOCK_DGRAM) != 0) return false;
   set_option(descriptor_.get(), SOL_SOCKET, SO_BROADCAST, 1);
-  if (Socket::bind({.port = port})) return true;
+  const auto own = server_endpoint(port);
+  if (own && Socket::bind(*own)) return true;
   abandon();
   return false;
 }

@@ -111,8 +111,8 @@ class TcpListener : public Socket {
   enum class Failure { none, socket, bind, listen };
 
   [[nodiscard]] Failure listen(const Endpoint& own, int backlog);
-  /// At every local address.
-  [[nodiscard]] Failure listen(int port, int backlog) { return listen({.port = port}, backlog); }
+  /// At the address of the setting "listen"; without it at every address of this computer.
+  [[nodiscard]] Failure listen(int port, int backlog);
   /// The next connection; none once the listener is closed. Goes on past aborted connections and a short
   /// lack of descriptors.
   [[nodiscard]] std::unique_ptr<TcpSocket> accept();
@@ -120,7 +120,7 @@ class TcpListener : public Socket {
 
 class UdpSocket : public Socket {
  public:
-  /// Bound to every local address at the port (0: any), with broadcast allowed.
+  /// As a TcpListener that is given a port (0: any), and with broadcast allowed.
   [[nodiscard]] bool bind(int port);
   /// One datagram; more than the buffer holds is dropped.
   [[nodiscard]] TransferResult receive_from(std::span<std::byte> buffer, Endpoint& sender);

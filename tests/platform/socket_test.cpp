@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/settings.h"
 #include "support/reserved_port.h"
 
 using namespace std::chrono_literals;
@@ -189,6 +190,19 @@ TEST(Socket, AListenersPortIsTakenWhileItListensAndFreeAfterwards) {
   connection.listener.close();
   connection.server->close();  // its end goes first, so that it is the one that keeps the port for a while
   EXPECT_EQ(second.listen(port.number(), 5), plat::TcpListener::Failure::none);
+}
+
+TEST(Socket, ServersListenWhereTheHostSaysOrNotAtAll) {
+  const auto address = [](const char* setting) -> std::string {
+    const plat::SettingOverride listen("listen", setting);
+    plat::TcpListener listener;
+    plat::UdpSocket datagrams;
+    if (listener.listen(0, 5) != plat::TcpListener::Failure::none) return datagrams.bind(0) ? "UDP" : "";
+    return listener.local_endpoint().address_text() + (datagrams.bind(0) ? " and UDP" : "");
+  };
+  EXPECT_EQ(address("0.0.0.0"), "0.0.0.0 and UDP");
+  EXPECT_EQ(address("127.0.0.1"), "127.0.0.1 and UDP");
+  EXPECT_EQ(address("localhost"), "");
 }
 
 TEST(Socket, AcceptOutlivesALackOfDescriptors) {
