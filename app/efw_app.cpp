@@ -14,6 +14,7 @@
 #include "frameworklib/ui/display.h"
 #include "frameworklib/ui/gui_thread.h"
 #include "model/machine_model.h"
+#include "platform/clock.h"
 #include "platform/settings.h"
 #include "platform/thread.h"
 
@@ -23,7 +24,6 @@ constexpr const char* version = "7.84.11";
 
 constexpr const char* firstPage = "GeneralSettings";
 
-constexpr int idSimulatedModel = 6;
 constexpr int idLanguage = 232;
 constexpr const char* languageParameter = "Settings.LanguageString";
 
@@ -69,20 +69,28 @@ constexpr BackupLine backupLines[] = {
     {"[TITLE]", "Media Settings"},
 };
 
-/// Each one whose switch stands in the command line takes the place of those before it.
-struct ModelSwitch {
-  const char* text;
+/// A later one whose switch stands in the command line wins: it may contain the switch of an earlier one.
+struct ModelRow {
+  const char* option;
+  const char* name;
   MachineModel model;
 };
-constexpr ModelSwitch modelSwitches[] = {
-    {"-vx3", MachineModel::VX3},           {"-vx4", MachineModel::VX4},
-    {"-vx4x", MachineModel::VX4x},         {"-vx4'16", MachineModel::VX4_16},
-    {"-vx4e'17", MachineModel::VX4evo_17}, {"-vx5e", MachineModel::VX5evo},
-    {"-zo6", MachineModel::ZO6},           {"-zo6e", MachineModel::ZO6evo},
-    {"-ze7", MachineModel::ZE7},           {"-vxk", MachineModel::VXK},
-    {"-vxk2", MachineModel::VXK2},         {"-vxk3", MachineModel::VXKevo},
-    {"-vxkR8", MachineModel::Corvina},     {"-vxk4", MachineModel::VXK_20},
-    {"-vx3evo", MachineModel::VX3evo},
+constexpr ModelRow models[] = {
+    {"-vx3", "VX3", MachineModel::VX3},
+    {"-vx4", "VX4", MachineModel::VX4},
+    {"-vx4x", "VX4x", MachineModel::VX4x},
+    {"-vx4'16", "VX4'16", MachineModel::VX4_16},
+    {"-vx4e'17", "VX4evo'17", MachineModel::VX4evo_17},
+    {"-vx5e", "VX5evo", MachineModel::VX5evo},
+    {"-zo6", "ZO6", MachineModel::ZO6},
+    {"-zo6e", "ZO6evo", MachineModel::ZO6evo},
+    {"-ze7", "ZE7", MachineModel::ZE7},
+    {"-vxk", "VXK", MachineModel::VXK},
+    {"-vxk2", "VXK2", MachineModel::VXK2},
+    {"-vxk3", "VXKevo", MachineModel::VXKevo},
+    {"-vxkR8", "Corvina", MachineModel::Corvina},
+    {"-vxk4", "VXK'20", MachineModel::VXK_20},
+    {"-vx3evo", "VX3evo", MachineModel::VX3evo},
 };
 
 /// What ended the panel's run.
@@ -122,6 +130,10 @@ int EfwApp::Run() {
   CRASH_Install(true, nullptr);
   channel_ = TWFlogger::RegisterChannel("MainApp");
   SimulatorMode = commandLine.Contains("-simulator");
+  if (SimulatorMode) {
+    login.set({.userName = "Simulator", .userLevel = levelAdministrator, .loginTime = plat::now().seconds});
+  }
+  ChooseModel();
 
   EfwPanel panel;
   panel.SetDesignSize(800, 600, 8, 10);
@@ -150,23 +162,21 @@ int EfwApp::Run() {
 void EfwApp::BootThread() {
   TWFlogger::Printf(channel_, "Booting Version %s", version);
   LoadParameters();
-  ChooseModel();
   ThePanel->ShowPage(firstPage);
   StartServers();
 }
 
 void EfwApp::ChooseModel() {
-  const TWFparm& simulated = TWFparm::GetById(idSimulatedModel);
-  MachineModel model{};
-  if (SimulatorMode) {
-    model = static_cast<MachineModel>(simulated.GetInt());
-  } else {
-    for (const ModelSwitch& option : modelSwitches) {
-      if (commandLine.Contains(option.text)) model = option.model;
-    }
+  const std::string simulated = TWFparm::ReadFromFile("Settings.Simulator.Model").value_or("");
+  ModelIndex = MachineModel::VXK;
+  machineName.set("VXK");
+  for (const ModelRow& row : models) {
+    const bool isChosen = SimulatorMode ? std::to_string(static_cast<int>(row.model)) == simulated
+                                        : commandLine.Contains(row.option);
+    if (!isChosen) continue;
+    ModelIndex = row.model;
+    machineName.set(row.name);
   }
-  ModelIndex = model;
-  machineName.set(simulated.choices()->at(static_cast<std::size_t>(model)));
 }
 
 void EfwApp::StartServers() {

@@ -25,7 +25,7 @@ class EfwApp final : public TWFapp {
   /// machine.
   [[nodiscard]] std::string BackupParameters(bool withAccounts) override;
   void GetBackupName(std::string& name, std::string& extensions) const override;
-  /// Also takes the restored parameters over, once the program has loaded its own.
+  /// Also takes the restored parameters and accounts over, once the program has loaded its own.
   bool RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
                      std::string& message) override;
 

@@ -124,6 +124,16 @@ TEST_F(RunningApp, LogsErrorsAndShowsThem) {
   EXPECT_TRUE(LogHolds("EnterLocalMode due to filtered error #701"));
 }
 
+TEST_F(RunningApp, ASimulatedMachineHasTheModelOfItsSettingsAndAnOperator) {
+  folder.write("Settings.par", "Settings.LanguageString=<Italian>\r\nSettings.Simulator.Model=12\r\n");
+  app.commandLine.Parse({"-simulator", "-vxk2"});
+  RunDuring([this] {
+    EXPECT_EQ(ModelIndex, MachineModel::Corvina);
+    EXPECT_EQ(app.machineName.get(), "Corvina");
+    EXPECT_EQ(app.login.get().userLevel, levelAdministrator);
+  });
+}
+
 TEST_F(RunningApp, RestoresWhatItBackedUp) {
   app.commandLine.Parse({"-vxk2"});
   RunDuring([this] {
