@@ -192,6 +192,12 @@ void EfwApp::StartServers() {
 void EfwApp::CreateParameters() {
   CreateParameterCatalogue(parameters);
   TWFparm::GetById(idLanguage).SetChoices(std::make_shared<const std::vector<std::string>>(languageNames));
+  // The machine's other programs follow its settings, and change none.
+  for (TWFparm& parameter : parameters) {
+    if (const std::string name = parameter.name(); !name.empty()) {
+      TWFshare::ExportParm(name, parameter, false);
+    }
+  }
 }
 
 void EfwApp::LoadParameters() {

@@ -102,7 +102,9 @@ class RunningApp : public testing::Test {
   const TemporaryFolder folder;
 
  private:
-  const plat::SettingOverride exchangePort_{"port.51667", "0"}, webPort_{"port.80", "0"};
+  const ReservedPort exchange_;
+  const plat::SettingOverride exchangePort_{"port.51667", std::to_string(exchange_.number())};
+  const plat::SettingOverride webPort_{"port.80", "0"};
   const bool inMemory_ = setenv("QT_QPA_PLATFORM", "offscreen", 1) == 0;
   const TWFdisplay display_;
   plat::Event termination_{plat::Event::Reset::manual};
@@ -131,6 +133,20 @@ TEST_F(RunningApp, ASimulatedMachineHasTheModelOfItsSettingsAndAnOperator) {
     EXPECT_EQ(ModelIndex, MachineModel::Corvina);
     EXPECT_EQ(app.machineName.get(), "Corvina");
     EXPECT_EQ(app.login.get().userLevel, levelAdministrator);
+  });
+}
+
+TEST_F(RunningApp, OtherProgramsFollowItsSettings) {
+  RunDuring([] {
+    TWFparm copy("", 10, 50, 100, TWFunbound<int>, 0, "%.0lf");
+    TWFshare peer;
+    peer.SubscribeParm("Settings.Carriage.SpeedLimit", copy, false);
+    peer.StartClient("Peer", 1, true, 0);
+    EXPECT_TRUE(Eventually([&] { return copy.GetInt() == 100; }));
+    TWFparm& limit = TWFparm::FindByName("Settings.Carriage.SpeedLimit");
+    limit.SetInt(64);
+    EXPECT_TRUE(Eventually([&] { return copy.GetInt() == 64; }));
+    peer.Close();
   });
 }
 
