@@ -93,27 +93,17 @@ constexpr ModelRow models[] = {
     {"-vx3evo", "VX3evo", MachineModel::VX3evo},
 };
 
-/// What ended the panel's run.
-enum PanelResult {
-  sessionEnded = 0,
-  modelChosen = 2,
-  restartWanted = 3,
-  closed = 4,
-  pauseWanted = 5,
-  dataRestored = 7
-};
-
 /// 3 asks whoever started the program to start it again. TWFapp::InitInstance acts on -1 and 1.
 int ExitCode(int panelResult) {
   switch (panelResult) {
-    case sessionEnded:
+    case TWFpanel::sessionEnded:
       return 2;
-    case modelChosen:
+    case TWFpanel::modelChosen:
       return SimulatorMode ? -1 : 0;
-    case restartWanted:
-    case dataRestored:
+    case TWFpanel::restartWanted:
+    case TWFpanel::dataRestored:
       return 3;
-    case pauseWanted:
+    case TWFpanel::pauseWanted:
       return 1;
     default:
       return 0;
@@ -131,6 +121,7 @@ int EfwApp::Run() {
   channel_ = TWFlogger::RegisterChannel("MainApp");
   SimulatorMode = commandLine.Contains("-simulator");
   if (SimulatorMode) {
+    // Whoever tries the program out need not log in first.
     login.set({.userName = "Simulator", .userLevel = levelAdministrator, .loginTime = plat::now().seconds});
   }
   ChooseModel();
@@ -144,7 +135,7 @@ int EfwApp::Run() {
   plat::Thread terminator("Terminator", plat::Priority::normal, [&] {
     if (plat::wait_any({&termination_, &ended}) != 0) return;
     UI_Post([] {
-      if (ThePanel) ThePanel->EndModal(closed);
+      if (ThePanel) ThePanel->EndModal(TWFpanel::closed);
     });
   });
   const bool framed = SimulatorMode || commandLine.Contains("-window");

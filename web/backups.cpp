@@ -20,8 +20,6 @@
 
 namespace {
 
-/// Ends the panel's run; the program then starts again with the restored files.
-constexpr int resultRestored = 7;
 constexpr std::size_t mostEntries = 1024;
 
 /// The uploads that wait in the working folder until somebody has chosen what to restore of them. Only their
@@ -187,7 +185,7 @@ TWFhttpResult TWF_HTTP_HTML_Parameters_Restore::Handle(const TWFhttpRequest& req
   WriteAlertPage(*this, "success", "Restore completed succesfully.", "Restarting...");
   AfterReply([] {
     UI_Post([] {
-      if (ThePanel) ThePanel->EndModal(resultRestored);
+      if (ThePanel) ThePanel->EndModal(TWFpanel::dataRestored);
     });
   });
   return TWFhttpResult::done;

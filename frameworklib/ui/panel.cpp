@@ -21,9 +21,7 @@ TWFpanel* ThePanel = nullptr;
 
 namespace {
 
-constexpr int resultClosed = 4;
-/// Ends the run after a pause.
-constexpr int resultPause = 7;
+/// For the operator to read what was restored.
 constexpr int pauseMs = 2500;
 
 constexpr int escape = 27;
@@ -135,7 +133,7 @@ int TWFpanel::Run() {
 
   const int result = RunModal();
   EndCommandThread();
-  if (result == resultPause) plat::sleep_ms(pauseMs);
+  if (result == dataRestored) plat::sleep_ms(pauseMs);
   return result;
 }
 
@@ -180,7 +178,7 @@ void TWFpanel::keyPressEvent(QKeyEvent* event) {
   if (key == 0 || OnKey(key)) return;
   switch (key) {
     case escape:
-      return EndModal(resultClosed);
+      return EndModal(closed);
     case 'H':
     case 'h':
       return setCursor(Qt::BlankCursor);
@@ -194,7 +192,7 @@ void TWFpanel::keyPressEvent(QKeyEvent* event) {
 
 void TWFpanel::closeEvent(QCloseEvent* event) {
   event->ignore();
-  EndModal(resultClosed);
+  EndModal(closed);
 }
 
 // Widgets.

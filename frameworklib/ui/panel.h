@@ -40,10 +40,19 @@ class TWFpanel : public TWFwnd {
   virtual bool OnKey(int /*key*/) { return false; }
 
   // The run.
+  /// What ended it; the application makes the program's exit code of that.
+  enum RunResult {
+    sessionEnded = 0,
+    modelChosen = 2,
+    restartWanted = 3,
+    closed = 4,  ///< by Escape, by its frame or by the system
+    pauseWanted = 5,
+    dataRestored = 7
+  };
   void SetDesignSize(int width, int height, int columns, int rows);
   void SetWindowSize(int width, int height);
   void SetShowCursor() { showCursor_ = true; }
-  /// Both return the result that ended the run: 4 for Escape or a closed window.
+  /// Both return the RunResult.
   int RunWindowed(std::string_view title);
   int RunFullScreen();
   void SetSkin(std::string_view name);  ///< empty: "Default"; any thread

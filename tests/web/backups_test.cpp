@@ -68,7 +68,7 @@ TEST_F(BackupPages, AFullCycleGivesBackEveryFile) {
                  std::to_string(("section_1=1&section_2=4&section_2=99999&restore_path=" + stored).size()) +
                  "\r\n\r\nsection_1=1&section_2=4&section_2=99999&restore_path=" + stored);
   });
-  EXPECT_EQ(panel.RunModal(), 7);
+  EXPECT_EQ(panel.RunModal(), TWFpanel::dataRestored);
   client.join();
   EXPECT_THAT(reply, HasSubstr("Restarting..."));
   EXPECT_EQ(folder.read("Motion.par"), "Motion.Speed=20\r\n");
