@@ -1,7 +1,5 @@
 #include "pages/general_settings.h"
 
-#include <vector>
-
 #include "frameworklib/core/parm.h"
 #include "model/machine_model.h"
 #include "pages/page_kit.h"
