@@ -35,8 +35,9 @@ AxisByte FindByte(std::span<const AxisByteName> names, std::string_view name) {
   return found != names.end() ? found->byte : nullptr;
 }
 
-void StoreUnlessKept(plat::Shared<std::int32_t>& word, std::int32_t value) {
-  if (value != keepValue) word = value;
+template <class T>
+void StoreUnlessKept(plat::Shared<T>& word, std::int32_t value) {
+  if (value != keepValue) word = static_cast<T>(value);
 }
 
 void ClearError(TWFaxis& axis) {
@@ -180,35 +181,25 @@ void TWFdrv::SetDone(int axis, bool done) {
 }
 
 template <class F>
-void TWFdrv::Ask(int axis, TWFmotion motion, F&& storeValues) {
+void TWFdrv::Ask(int axis, TWFmotion motion, bool on, F&& storeValues) {
   Requests& requests = requests_[axis];
   const std::scoped_lock lock(requests.mutex);
   ClearError(axes[axis]);
+  if (motion != TWFmotion::home) axes[axis].stopRequest = TWFaxis::noStop;
+  Request& request = requests.Of(motion);
+  // One that a stop withdrew before has its ticket until it has ended.
+  if (!on && request.ticket == 0) {
+    if (!requests.IsUnderWay()) SetDone(axis, true);
+    return;
+  }
   storeValues(axes[axis]);
   SetDone(axis, false);
-  requests.Of(motion) = {motion, requests.NewTicket(), true};
-}
-
-void TWFdrv::Withdraw(int axis, TWFmotion motion) {
-  Requests& requests = requests_[axis];
-  const std::scoped_lock lock(requests.mutex);
-  ClearError(axes[axis]);
-  axes[axis].stopRequest = TWFaxis::noStop;
-  Request& request = requests.Of(motion);
-  // One that a stop withdrew before is still being ended.
-  if (request.ticket != 0) {
-    SetDone(axis, false);
-    request = {motion, requests.NewTicket(), false};
-  } else if (!requests.IsUnderWay()) {
-    SetDone(axis, true);
-  }
+  request = {motion, requests.NewTicket(), on};
 }
 
 void TWFdrv::Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec) {
-  if (!on) return Withdraw(axis, TWFmotion::jog);
-  Ask(axis, TWFmotion::jog, [&](TWFaxis& values) {
-    values.stopRequest = TWFaxis::noStop;
-    values.jogDirection = static_cast<std::uint8_t>(direction);
+  Ask(axis, TWFmotion::jog, on, [&](TWFaxis& values) {
+    StoreUnlessKept(values.jogDirection, direction);
     StoreUnlessKept(values.jogSpeed, speed);
     StoreUnlessKept(values.jogAcc, acc);
     StoreUnlessKept(values.jogDec, dec);
@@ -216,10 +207,8 @@ void TWFdrv::Jog(int axis, bool on, int direction, std::int32_t speed, std::int3
 }
 
 void TWFdrv::Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp) {
-  if (!on) return Withdraw(axis, TWFmotion::torque);
-  Ask(axis, TWFmotion::torque, [&](TWFaxis& values) {
-    values.stopRequest = TWFaxis::noStop;
-    values.torqueDirection = static_cast<std::uint8_t>(direction);
+  Ask(axis, TWFmotion::torque, on, [&](TWFaxis& values) {
+    StoreUnlessKept(values.torqueDirection, direction);
     StoreUnlessKept(values.torqueValue, torque);
     StoreUnlessKept(values.torqueRamp, ramp);
   });
@@ -237,8 +226,7 @@ bool TWFdrv::Move(int axis, int mode, std::int32_t target, std::int32_t speed, s
     if (requests.IsUnderWay()) SetDone(axis, false);
     return true;
   }
-  Ask(axis, TWFmotion::move, [&](TWFaxis& values) {
-    values.stopRequest = TWFaxis::noStop;
+  Ask(axis, TWFmotion::move, true, [&](TWFaxis& values) {
     values.moveMode = static_cast<std::uint8_t>(mode);
     values.moveTarget = target;
     StoreUnlessKept(values.moveSpeed, speed);
@@ -250,7 +238,7 @@ bool TWFdrv::Move(int axis, int mode, std::int32_t target, std::int32_t speed, s
 }
 
 void TWFdrv::Home(int axis, std::int32_t value1, std::int32_t value2) {
-  Ask(axis, TWFmotion::home, [&](TWFaxis& values) {
+  Ask(axis, TWFmotion::home, true, [&](TWFaxis& values) {
     StoreUnlessKept(values.homeValue1, value1);
     StoreUnlessKept(values.homeValue2, value2);
   });

@@ -279,11 +279,10 @@ class TWFdrv : public TWFerrorUnit {
     [[nodiscard]] bool IsUnderWay() const;
     [[nodiscard]] Ticket NewTicket();
   };
-  /// Stores a request's values, resets the event, sets the request and gives it a ticket, in one step.
+  /// Stores a request's values, resets the event, sets the request and gives it a ticket, in one step. With
+  /// `on` false it withdraws the one under way; without one the axis is done at once.
   template <class F>
-  void Ask(int axis, TWFmotion motion, F&& storeValues);
-  /// Ends a jog or a torque.
-  void Withdraw(int axis, TWFmotion motion);
+  void Ask(int axis, TWFmotion motion, bool on, F&& storeValues);
   void EndRequest(int axis, Request& request);
   /// Sets or resets the axis's event. These two want the lock of the axis's requests.
   void SetDone(int axis, bool done);

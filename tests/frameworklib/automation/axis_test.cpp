@@ -79,10 +79,12 @@ TEST_F(Axis, EveryWaitEndsWithTheMotion) {
 
   EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, true, 1, 50, 10, 10), axisDone) << "it has started";
   EXPECT_EQ(motor->GetAxisState(0), 3);
-  EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, true, 1, keepValue, 0, keepValue), axisDone);
+  EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, true, keepValue, keepValue, 0, keepValue), axisDone);
+  EXPECT_EQ(motor->axes[0].jogDirection, 1);
   EXPECT_EQ(motor->axes[0].jogSpeed, 50);
   EXPECT_EQ(motor->axes[0].jogAcc, 0);
-  EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, false, 0, 0, 0, 0), axisDone);
+  EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, false, keepValue, keepValue, keepValue, 20), axisDone);
+  EXPECT_EQ(motor->axes[0].jogDec, 20) << "with which it stops";
   EXPECT_EQ(motor->GetAxisState(0), 0);
   EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, false, 0, 0, 0, 0), axisDone) << "nothing was running";
   EXPECT_EQ(TWFauto_Move(plat::forever, motor, 0, 3, 0, 0, 0, 0, 0), axisDone) << "a stop at rest";
