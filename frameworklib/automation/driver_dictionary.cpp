@@ -146,6 +146,8 @@ int TWFdrv::DownloadDictionary(const std::string& path, bool compare, bool* chan
 
 void TWFdrv::DumpDictionaries() {
   if (device == nullptr) return;
+  // Others answer every question without reading anything.
+  const bool hasObjects = device->online && device->busType != busSoftPlc;
   for (std::size_t i = 0; i < sdoTables_.size();) {
     // Neighbouring tables of one name share a file.
     const std::string& name = sdoTables_[i].name;
@@ -153,7 +155,7 @@ void TWFdrv::DumpDictionaries() {
     for (; i < sdoTables_.size() && sdoTables_[i].name == name; ++i) {
       for (const TWFsdoName& row : sdoTables_[i].rows) {
         std::array<std::uint8_t, longestDumpedObject> data{};
-        const int length = device->ReadSdo(row.index, row.subIndex, data);
+        const int length = hasObjects ? device->ReadSdo(row.index, row.subIndex, data) : 0;
         content += DumpLine(row, std::span(data).first(std::clamp<std::size_t>(length, 0, data.size())));
       }
     }

@@ -184,6 +184,10 @@ TEST_F(Dictionary, IsDumpedAndDownloadedAgainToTheSameEffect) {
             "0x2000, 120, 12,01,02,03,04,05,06,07,08,09,0A,0B,0C// Serial\n"
             "0x2001,  0, 0\t\t\t// Read Error!\n");
   EXPECT_EQ(folder.read("Board.cfm"), "0x6060,  0, 1,01\t\t\t// Mode = 1\n");
+  device->online = false;
+  board->DumpDictionaries();
+  EXPECT_EQ(folder.read("Board.cfm"), "0x6060,  0, 0\t\t\t// Read Error!\n");
+  device->online = true;
 
   EXPECT_EQ(Download(dump, true), initReady);
   EXPECT_FALSE(changed);
