@@ -11,7 +11,7 @@ namespace plat {
 /// The other processes on a simulated CAN bus. Each process is connected with each other one, so the bus
 /// lives on whoever leaves it. `path` is a lock file; the sockets lie beside it as "PATH.1" and so on.
 ///
-/// Ready to be waited for while meet_and_receive() has something to do. No call waits for another process,
+/// Ready to be waited for while meet() or receive() has something to do. No call waits for another process,
 /// but the constructor for one that joins at the same time. The owner lets in one call at a time.
 class CanNeighbours : public Waitable {
  public:

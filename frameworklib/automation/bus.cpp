@@ -25,16 +25,12 @@ constexpr std::int64_t reconnectDelay = 3 * plat::ticks_per_second;
 /// "virtual_can:can0:8" or "virtual:can0:8"; null when no line and node follow.
 ACC_DEVptr CreateVirtualDevice(std::string_view address) {
   for (const int line : {0, 1, 3}) {
-    const std::string key = fmt::format(":can{}:", line);
-    const auto found = address.find(key);
-    if (found == std::string_view::npos) continue;
-    const std::string_view number = address.substr(found + key.size());
-    int node = 0;
-    std::from_chars(number.data(), number.data() + number.size(), node);
-    if (node <= 0) return nullptr;
+    const auto node = ACC_NumberAfter(address, fmt::format(":can{}:", line));
+    if (!node) continue;
+    if (*node <= 0) return nullptr;
     auto device = std::make_shared<ACC_DEV_VIRTUAL>();
     device->line = line;
-    device->node = node;
+    device->node = *node;
     return device;
   }
   return nullptr;
@@ -46,6 +42,15 @@ ACC_DEVptr CreateVirtualDevice(std::string_view address) {
 }
 
 }  // namespace
+
+std::optional<int> ACC_NumberAfter(std::string_view address, std::string_view key) {
+  const auto found = address.find(key);
+  if (found == std::string_view::npos) return std::nullopt;
+  const std::string_view rest = address.substr(found + key.size());
+  int number = 0;
+  std::from_chars(rest.data(), rest.data() + rest.size(), number);
+  return number;
+}
 
 ACC_BUS::ACC_BUS() {
   for (int gateway = 0; gateway <= maxGateways; ++gateway) {
@@ -155,7 +160,7 @@ void ACC_BUS::WaitReconnectDelay() {
   }
 }
 
-void ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::string_view text) {
+bool ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::string_view text) {
   // The CANopen master reports what it cannot recover from: its supervision, data link and queues.
   const bool tookBusesDown = kind == kindCanopen && code >= 419 && code <= 425;
   Pending error{{code, sub1, sub2, sub3, std::string(text)}, tookBusesDown || EndsCycle(code)};
@@ -167,9 +172,11 @@ void ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::s
     hasError_ = true;
     return true;
   });
-  if (!isKept || !tookBusesDown) return;
-  disconnectWanted_ = true;
-  pdoEvent.set();
+  if (isKept && tookBusesDown) {
+    disconnectWanted_ = true;
+    pdoEvent.set();
+  }
+  return isKept;
 }
 
 ACC_ERROR ACC_BUS::PendingError() const {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -52,8 +53,9 @@ class ACC_BUS {
   void WaitReconnectDelay();
 
   // The pending error, which the cycle reports. Any thread.
-  /// The first error wins. One that ends the cycle waits behind it and is never lost.
-  void SetError(Kind kind, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0, std::string_view text = {});
+  /// The first error wins. One that ends the cycle waits behind it and is never lost. False when the error
+  /// was dropped.
+  bool SetError(Kind kind, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0, std::string_view text = {});
   [[nodiscard]] ACC_ERROR PendingError() const;
   /// False for an error that ends the cycle: it stays. `pending`: what was pending before.
   bool ClearError(ACC_ERROR* pending = nullptr);
@@ -139,3 +141,6 @@ class ACC_BUS {
 };
 
 extern ACC_BUS TheBus;
+
+/// The number after `key` in a device's address, 0 when none follows; none without the key.
+[[nodiscard]] std::optional<int> ACC_NumberAfter(std::string_view address, std::string_view key);

@@ -117,18 +117,6 @@ void IOB204_GATEWAY::SetError(int code, int sub2, int sub3, std::string_view tex
   TheBus.SetError(ACC_BUS::kindGateway, code, number_, sub2, sub3, text);
 }
 
-void IOB204_GATEWAY::SetFatalError(int code, int sub2, int sub3, std::string_view text) {
-  const bool isFirst = fatalError_.with([&](ACC_ERROR& error) {
-    if (error.code != 0) return false;
-    error = {code, number_, sub2, sub3, std::string(text)};
-    return true;
-  });
-  if (!isFirst) return;
-  hasFatalError_ = true;
-  SetError(code, sub2, sub3, text);
-  TheBus.pdoEvent.set();
-}
-
 // Connections
 
 IOB204_GATEWAY::Answering IOB204_GATEWAY::Connect() {
@@ -160,8 +148,6 @@ IOB204_GATEWAY::Answering IOB204_GATEWAY::Connect() {
   processData_ = std::move(processData);
   pdosOut_.clear();
   ending_ = false;
-  hasFatalError_ = false;
-  fatalError_.set({});
   {
     const std::scoped_lock lock(commandMutex_);
     commands_ = std::move(commands);
@@ -235,7 +221,7 @@ void IOB204_GATEWAY::HeartbeatThread() {
     const std::int64_t begin = plat::ticks_ms();
     if (!send(iobWatchdogOn)) {
       TWFlogger::Printf(logChannel_, "Master Heartbeat Write failed!");
-      if (!ending_) SetFatalError(427, 101);
+      if (!ending_) SetError(427, 101);
       return;
     }
     // The gateway sends heartbeats of its own from now on.
@@ -416,14 +402,10 @@ void IOB204_GATEWAY::FlushPdos() {
   const bool sent = processData_ != nullptr &&
                     SendWhole(*processData_, std::as_bytes(std::span(pdosOut_))).kind == plat::Transfer::data;
   pdosOut_.clear();
-  if (!sent && !ending_) SetFatalError(427, 102);
+  if (!sent && !ending_) SetError(427, 102);
 }
 
 void IOB204_GATEWAY::TransmitPdos() {
-  if (hasFatalError_) {
-    const ACC_ERROR error = fatalError_.get();
-    SetError(error.code, error.sub2, error.sub3, error.text);
-  }
   if (processData_ == nullptr) return;
   for (const auto& block : blocks_) block->TransmitInputs(*this);
   FlushPdos();

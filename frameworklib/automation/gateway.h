@@ -190,9 +190,6 @@ class IOB204_GATEWAY {
   void CheckJitter(std::uint32_t timestamp, const ACC_DEV& device, int pdo);
 
   void SetError(int code, int sub2 = 0, int sub3 = 0, std::string_view text = {}) const;
-  /// An error after which inputs are no longer to be trusted. It is raised until it is heard, although
-  /// another one may be pending just now.
-  void SetFatalError(int code, int sub2, int sub3 = 0, std::string_view text = {});
 
   const int number_;
   const std::string name_;
@@ -219,9 +216,6 @@ class IOB204_GATEWAY {
   plat::Event stopHeartbeat_{plat::Event::Reset::manual};
   plat::Thread heartbeatThread_;
   plat::Thread callbackThread_;
-
-  plat::Guarded<ACC_ERROR> fatalError_;
-  plat::Shared<bool> hasFatalError_ = false;
 
   // Callback thread only.
   std::uint32_t resetCounter_ = 0;

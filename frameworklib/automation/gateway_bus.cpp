@@ -1,32 +1,16 @@
 // What the bus manager does with its gateways.
 
-#include <charconv>
-
 #include "frameworklib/automation/bus.h"
 #include "frameworklib/automation/gateway.h"
 #include "frameworklib/automation/gateway_device.h"
 
-namespace {
-
-/// The number after `key`, 0 when none follows; none without the key.
-[[nodiscard]] std::optional<int> NumberAfter(std::string_view text, std::string_view key) {
-  const auto found = text.find(key);
-  if (found == std::string_view::npos) return std::nullopt;
-  const std::string_view rest = text.substr(found + key.size());
-  int number = 0;
-  std::from_chars(rest.data(), rest.data() + rest.size(), number);
-  return number;
-}
-
-}  // namespace
-
 ACC_DEVptr ACC_BUS::CreateGatewayDevice(std::string_view address) {
   constexpr int maxNode = 63;  // I/O addresses have no room for more
-  const int number = NumberAfter(address, "tarn_iob:").value_or(0);
+  const int number = ACC_NumberAfter(address, "tarn_iob:").value_or(0);
   if (number < 1 || number > maxGateways) return nullptr;
   int line = 0, node = 0;
   for (const auto& [key, index] : {std::pair("can0:", 0), std::pair("can1:", 1), std::pair("can3:", 3)}) {
-    const auto found = NumberAfter(address, key);
+    const auto found = ACC_NumberAfter(address, key);
     if (!found) continue;
     line = index;
     node = *found;

@@ -41,7 +41,7 @@ void IOB204_GATEWAY::CallbackThread() {
     TheBus.counters.lastPacketTime = plat::ticks() - begin;
   }
   // When we leave the gateway, it ends the connection as well.
-  if (!ending_) SetFatalError(427, 102);
+  if (!ending_) SetError(427, 102);
   TWFlogger::Printf(logChannel_, "Callback Thread ended.");
 }
 
@@ -111,8 +111,8 @@ bool IOB204_GATEWAY::OnHeartbeat(std::span<const std::uint8_t> message, bool log
   const auto failure = IOB_Read<IOB_FAILURE>(message);
   if (!failure) return false;
   if ((failure->words[0] & 0xFF) != 0) {
-    if (hasFatalError_) return true;
-    SetFatalError(427, 91);
+    // It says so again with each heartbeat.
+    if (!TheBus.SetError(ACC_BUS::kindGateway, 427, number_, 91)) return true;
     const auto& words = failure->words;
     TWFlogger::Printf(logChannel_, "Failure: %X,%X,%X,%X,%X,%X,%X,%X", words[0], words[1], words[2], words[3],
                       words[4], words[5], words[6], words[7]);
@@ -181,10 +181,10 @@ void IOB204_GATEWAY::OnLineFailure(int line, const IOB_ERROR_DETAILS& details) {
   TWFlogger::Printf(logChannel_, "    Err/Warns: %d,%d,%d,%d,%d", counts[0], counts[1], counts[2], counts[3],
                     counts[4]);
 
-  if (level1 == lineLost) return SetFatalError(427, 94, line + 1);
+  if (level1 == lineLost) return SetError(427, 94, line + 1);
   if (level1 != nodeFailure) return;
   const std::string text = NodeText(line, details.node);
-  if ((level3 & guardingLost) != 0) return SetFatalError(419, line, details.node, text);
+  if ((level3 & guardingLost) != 0) return SetError(419, line, details.node, text);
   SetError((level3 & preoperational) != 0 ? 446 : 447, line, details.node, text);
 }
 
@@ -196,7 +196,7 @@ bool IOB204_GATEWAY::OnBridgeState(std::span<const std::uint8_t> message) {
                     "Callback 95 - BRIDGE_STATE_CHANGED: Error=%d, Status=0x%X, PowerError=0x%X\n",
                     state->error, state->status, state->powerError);
   if (state->error == 1) {
-    SetFatalError(427, 95);
+    SetError(427, 95);
   } else if (state->status >> 16 == networkFailure) {
     SetError((state->powerError & noPower) != 0 ? 454 : 453);
   }

@@ -95,7 +95,10 @@ std::optional<IOB204_FIRMWARE> IOB204_FIRMWARE::Load(const std::string& path, in
 
 bool IOB204_GATEWAY::PrepareFirmwareUpdate() {
   constexpr int boardRestartMs = 15'000;
-  if (!Command(IOB_BLOCK(IOB_RESET_BOARD, iobResetBoard))) return false;
+  IOB_REPLY reply;
+  Command(IOB_BLOCK(IOB_RESET_BOARD, iobResetBoard), reply);
+  // It may restart before its reply is out: only a refusal counts.
+  if (reply.result != 0) return false;
   Disconnect(false);
   return !TheBus.stopRequest.wait(boardRestartMs);
 }
