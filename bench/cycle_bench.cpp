@@ -82,20 +82,19 @@ struct Series {
   std::vector<int> values;
 };
 
-/// How late each start is after the tick before it.
+/// How late each start is after its tick. The first tick comes when the timer is made, right after this.
 class Lateness {
  public:
-  explicit Lateness(std::size_t count) : series(count) {}
+  explicit Lateness(Series& series) : series_(series) {}
 
   void Start(std::int64_t now) {
-    if (first_ == 0) first_ = now;
-    series.Add(now - first_ - due_);
-    due_ = ((now - first_) / period + 1) * period;
+    series_.Add(now - due_);
+    due_ += ((now - due_) / period + 1) * period;
   }
-  Series series;
 
  private:
-  std::int64_t first_ = 0, due_ = 0;
+  Series& series_;
+  std::int64_t due_ = plat::ticks();
 };
 
 }  // namespace
@@ -139,24 +138,25 @@ int main(int argc, char** argv) {
   automation.cyclePeriod = 2;  // 1 ms, on the timer alone
   automation.overrunThreshold = 10;
 
-  Series work(cycles);
-  Lateness late(cycles), emptyLate(cycles);
+  Series work(cycles), late(cycles), emptyLate(cycles);
   bool failed = false;
   const std::uint32_t received = TheBus.counters.rxMessages, sent = TheBus.counters.txMessages;
   plat::Thread cycleThread("automation", plat::Priority::highest, [&] {
+    Lateness lateness(late);
     TWFcycle cycle(automation, drivers, tasks);
     for (int i = 0; i < cycles && !failed; ++i) {
       TWFcycle::Times times;
       failed = !cycle.RunOnce(times);
-      late.Start(times.woken);
+      lateness.Start(times.woken);
       work.Add(times.sent - times.woken);
     }
   });
   plat::Thread emptyThread("empty loop", plat::Priority::highest, [&] {
+    Lateness lateness(emptyLate);
     plat::PeriodicTimer timer(period / ticksPerUs);
     for (int i = 0; i < cycles; ++i) {
       timer.wait();
-      emptyLate.Start(plat::ticks());
+      lateness.Start(plat::ticks());
     }
   });
   for (int i = 0; i < cycles / 10; ++i) {
@@ -174,13 +174,13 @@ int main(int argc, char** argv) {
   std::printf("start late by      cycle  empty loop\n");
   constexpr int limits[] = {0, 10, 20, 50, 100, 200, 500, 1000, 2000, 5000, 1'000'000'000};
   for (std::size_t i = 0; i + 1 < std::size(limits); ++i) {
-    std::printf("from %5d us %10ld  %10ld\n", limits[i], late.series.Between(limits[i], limits[i + 1]),
-                emptyLate.series.Between(limits[i], limits[i + 1]));
+    std::printf("from %5d us %10ld  %10ld\n", limits[i], late.Between(limits[i], limits[i + 1]),
+                emptyLate.Between(limits[i], limits[i + 1]));
   }
   constexpr int tooLate = 500;
   std::printf("more than %d us late: %.2f in 10,000 (empty loop %.2f)\n", tooLate,
-              1e4 * late.series.Between(tooLate, 1'000'000'000) / cycles,
-              1e4 * emptyLate.series.Between(tooLate, 1'000'000'000) / cycles);
+              1e4 * late.Between(tooLate, 1'000'000'000) / cycles,
+              1e4 * emptyLate.Between(tooLate, 1'000'000'000) / cycles);
   TheBus.Disconnect();
   TheBus.Free();
   return failed ? 1 : 0;
