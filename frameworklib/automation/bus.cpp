@@ -120,7 +120,6 @@ bool ACC_BUS::ReceivePDOs() {
 
 bool ACC_BUS::TransmitPDOs() {
   DisconnectIfWanted();
-  const std::int64_t begin = plat::ticks();
   bool ok = true;
   for (const ACC_DEVptr& device : devices_) {
     if (device->connected) {
@@ -130,9 +129,7 @@ bool ACC_BUS::TransmitPDOs() {
       counters.offlineOutputs.fetch_add(changes);
     }
   }
-  ok &= TransmitGatewayPdos();
-  counters.transmitTime = plat::ticks() - begin;
-  return ok;
+  return TransmitGatewayPdos() && ok;
 }
 
 void ACC_BUS::DisconnectIfWanted() {

@@ -95,7 +95,6 @@ class ACC_BUS {
   /// Counted by all buses; ticks where a time is meant.
   struct Counters {
     plat::Shared<std::uint32_t> rxMessages = 0, txMessages = 0, plcInputs = 0, offlineOutputs = 0;
-    plat::Shared<std::int64_t> lastPacketTime = 0, transmitTime = 0;
     // Objects read and written since the cycle began.
     plat::Shared<std::uint32_t> sdoReads = 0, sdoReadBytes = 0, sdoWrites = 0, sdoWriteBytes = 0;
     plat::Shared<std::int64_t> sdoReadTime = 0, sdoWriteTime = 0;

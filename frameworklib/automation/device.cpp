@@ -50,7 +50,6 @@ bool ACC_RXQUEUE::Put(const Entry& entry) {
     return true;
   }
   late_[entry.pdo] = entry.value;
-  lateSequence_[entry.pdo] = entry.sequence;
   lateObjects_.fetch_or(bit, std::memory_order_release);
   return late != 0;
 }
@@ -69,7 +68,7 @@ std::optional<ACC_RXQUEUE::Entry> ACC_RXQUEUE::Take(std::uint32_t taken) {
   // The bit goes first: a value that comes meanwhile sets it again and is taken once more.
   const auto pdo = static_cast<std::uint8_t>(std::countr_zero(late));
   lateObjects_.fetch_and(~(1u << pdo), std::memory_order_acq_rel);
-  return Entry{pdo, lateSequence_[pdo], late_[pdo]};
+  return Entry{pdo, late_[pdo]};
 }
 
 ACC_DEV::ACC_DEV() = default;
@@ -220,9 +219,7 @@ void ACC_DEV::TakeInputs() {
   rxChanged = 0;
   while (const auto entry = rxQueue.Take(rxChanged)) {
     if (entry->pdo >= rxCount) continue;
-    ACC_RXPDO& pdo = rxPdos[entry->pdo];
-    pdo.latest = entry->value;
-    pdo.sequence = entry->sequence;
+    rxPdos[entry->pdo].latest = entry->value;
     rxChanged |= 1u << entry->pdo;
   }
   for (int i = 0; i < rxCount; ++i) {

@@ -38,8 +38,7 @@ struct ACC_RXPDO {
   std::uint64_t value = 0;
   /// Forces bits of the value: (latest & mask) | set.
   plat::Shared<std::uint64_t> mask = ~std::uint64_t{0}, set = 0;
-  bool forced = false;                       ///< bits were forced in the last cycle. Cycle thread only.
-  plat::Shared<std::uint32_t> sequence = 0;  ///< of the last message, counted over the whole bus
+  bool forced = false;  ///< bits were forced in the last cycle. Cycle thread only.
 };
 
 /// A process-data object that we send to the device, whenever (data & mask) | set changed.
@@ -61,7 +60,6 @@ class ACC_RXQUEUE {
  public:
   struct Entry {
     std::uint8_t pdo = 0;  ///< index, 0 to 7
-    std::uint32_t sequence = 0;
     std::uint64_t value = 0;
   };
 
@@ -84,7 +82,6 @@ class ACC_RXQUEUE {
 
   /// The newest values since the queue was full, with a bit for each object that has one.
   std::array<plat::Shared<std::uint64_t>, objects> late_{};
-  std::array<plat::Shared<std::uint32_t>, objects> lateSequence_{};
   std::atomic<std::uint32_t> lateObjects_ = 0;
 };
 

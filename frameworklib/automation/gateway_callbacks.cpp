@@ -34,11 +34,9 @@ void IOB204_GATEWAY::CallbackThread() {
       TWFlogger::Printf(logChannel_, "Callback: packet size larger than 1500 bytes! (rx_len=%d)", length);
     }
     if (length > buffer.size()) break;
-    const std::int64_t begin = plat::ticks();
     const std::span packet = std::span(buffer).first(length);
     if (!ReceiveAll(packet, true)) break;
     garbled = length > 0 && HandlePacket(packet) ? 0 : garbled + 1;
-    TheBus.counters.lastPacketTime = plat::ticks() - begin;
   }
   // When we leave the gateway, it ends the connection as well.
   if (!ending_) SetError(427, 102);
@@ -255,12 +253,10 @@ void IOB204_GATEWAY::OnNodePdo(ACC_DEV& device, const IOB_PDO& message) {
   constexpr std::uint32_t loggedEntries = 8;
 
   const int index = message.number - 1;
-  const std::uint32_t sequence = TheBus.counters.rxMessages;
   ACC_RXPDO& pdo = device.rxPdos[index];
   if ((pdo.flags & ACC_RXPDO::latestValue) != 0) {
     pdo.latest = message.value;
-    pdo.sequence = sequence;
-  } else if (!device.rxQueue.Put({static_cast<std::uint8_t>(index), sequence, message.value})) {
+  } else if (!device.rxQueue.Put({static_cast<std::uint8_t>(index), message.value})) {
     for (std::uint32_t i = 0; i < loggedEntries; ++i) {
       const ACC_RXQUEUE::Entry entry = device.rxQueue.Newest(i);
       TWFlogger::Printf(device.logChannel, "RxPDO%d=0x%016llX", entry.pdo + 1,

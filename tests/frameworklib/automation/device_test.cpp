@@ -56,8 +56,8 @@ TEST_F(Device, ReceivedValuesComeOneByOneAndTheNewestOfSomeAtOnce) {
   device.AddRxPDO(&queued);
   device.AddRxPDO(&newest, 0, ACC_RXPDO::latestValue);
 
-  device.rxQueue.Put({0, 1, 10});
-  device.rxQueue.Put({0, 2, 11});
+  device.rxQueue.Put({0, 10});
+  device.rxQueue.Put({0, 11});
   device.rxPdos[1].latest = 20;
   device.rxPdos[1].latest = 21;
   device.TakeInputs();
@@ -73,19 +73,19 @@ TEST_F(Device, ReceivedValuesComeOneByOneAndTheNewestOfSomeAtOnce) {
 
 TEST_F(Device, AFullQueueLosesNoLastValue) {
   ACC_RXQUEUE queue;
-  for (std::uint32_t i = 0; i < 128; ++i) ASSERT_TRUE(queue.Put({0, i, i}));
-  EXPECT_FALSE(queue.Put({0, 128, 128}));
-  EXPECT_TRUE(queue.Put({1, 129, 500})) << "it is told once";
-  queue.Put({0, 130, 130});
+  for (std::uint32_t i = 0; i < 128; ++i) ASSERT_TRUE(queue.Put({0, i}));
+  EXPECT_FALSE(queue.Put({0, 128}));
+  EXPECT_TRUE(queue.Put({1, 500})) << "it is told once";
+  queue.Put({0, 130});
   std::uint64_t last = 0;
   for (int i = 0; i < 128; ++i) last = queue.Take(0)->value;
   EXPECT_EQ(last, 127u);
-  queue.Put({0, 131, 131});  // does not overtake 130, which waits outside
+  queue.Put({0, 131});  // does not overtake 130, which waits outside
 
   std::vector<std::uint64_t> rest;
   while (const auto entry = queue.Take(0)) rest.push_back(entry->value);
   EXPECT_THAT(rest, ElementsAre(131, 500));
-  EXPECT_TRUE(queue.Put({0, 132, 132}));
+  EXPECT_TRUE(queue.Put({0, 132}));
   EXPECT_EQ(queue.Take(0)->value, 132u);
 }
 
@@ -93,7 +93,7 @@ TEST_F(Device, TheQueueKeepsOrderBetweenThreads) {
   constexpr std::uint32_t count = 200'000;
   ACC_RXQUEUE queue;
   std::jthread bus([&] {
-    for (std::uint32_t i = 1; i <= count; ++i) queue.Put({static_cast<std::uint8_t>(i % 2), i, i});
+    for (std::uint32_t i = 1; i <= count; ++i) queue.Put({static_cast<std::uint8_t>(i % 2), i});
   });
   std::array<std::uint64_t, 2> last{};
   while (last[0] != count || last[1] != count - 1) {
@@ -109,7 +109,7 @@ TEST_F(Device, ForcedBitsHoldUntilTheForceEnds) {
   std::uint64_t input = 0, output = 0x0F;
   device.AddRxPDO(&input);
   device.AddTxPDO(&output);
-  device.rxQueue.Put({0, 1, 0xF0});
+  device.rxQueue.Put({0, 0xF0});
   device.TakeInputs();
 
   device.rxPdos[0].set = 0x01;
