@@ -80,9 +80,11 @@ class ACC_RXQUEUE {
   std::array<Entry, size> entries_{};
   std::atomic<std::uint32_t> written_ = 0, read_ = 0;  ///< entries ever
 
-  /// The newest values since the queue was full, with a bit for each object that has one.
-  std::array<plat::Shared<std::uint64_t>, objects> late_{};
-  std::atomic<std::uint32_t> lateObjects_ = 0;
+  /// The newest values since the queue was full.
+  std::array<plat::Shared<std::uint64_t>, objects> lateValues_{};
+  /// A bit for each object that has one; above these bits a count of the changes.
+  std::atomic<std::uint32_t> late_ = 0;
+  static constexpr std::uint32_t lateChange = 1u << objects;
 };
 
 /// One node of an accessory bus, and one driver's view of it. The driver and the bus manager share it: when

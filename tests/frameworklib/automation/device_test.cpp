@@ -38,7 +38,13 @@ TEST_F(Device, AddressesLeadToTheirBus) {
     EXPECT_EQ(unit.device->name, "Unit");
     EXPECT_FALSE(unit.device->online);
   }
-  for (const char* address : {"", "virtual_can:", "virtual_can:can0:", "virtual_can:can2:4", "laser:1"}) {
+  const ACC_DEVptr behindGateway = Unit("tarn_iob:2->can1:15").device;
+  ASSERT_TRUE(behindGateway);
+  EXPECT_EQ(behindGateway->gateway, 2);
+  EXPECT_EQ(behindGateway->line, 1);
+  EXPECT_EQ(behindGateway->node, 15);
+  for (const char* address : {"", "virtual_can:", "virtual_can:can0:", "virtual_can:can2:4", "laser:1",
+                              "tarn_iob:33->can0:1", "tarn_iob:1->can0:64"}) {
     EXPECT_FALSE(Unit(address).device) << address;
   }
 }
