@@ -124,9 +124,8 @@ bool ACC_BUS::TransmitPDOs() {
   for (const ACC_DEVptr& device : devices_) {
     if (device->connected) {
       ok &= device->TransmitPDOs();
-    } else if (const int changes = device->NoteOutputs(); changes > 0) {
-      counters.txMessages.fetch_add(changes);
-      counters.offlineOutputs.fetch_add(changes);
+    } else {
+      device->DropOutputs();
     }
   }
   return TransmitGatewayPdos() && ok;

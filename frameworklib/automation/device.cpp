@@ -241,18 +241,21 @@ void ACC_DEV::TakeInputs() {
   }
 }
 
-int ACC_DEV::NoteOutputs() {
-  int changes = 0;
-  for (int i = 0; i < txCount; ++i) {
-    const auto value = txPdos[i].TakeChange();
-    if (!value) continue;
-    ++changes;
-    txMessages.fetch_add(1);
-    if (logTx) {
-      TWFlogger::Printf(logChannel, "TxPDO%d=0x%016llX", i + 1, static_cast<unsigned long long>(*value));
-    }
+std::optional<std::uint64_t> ACC_DEV::TakeOutput(int index) {
+  const auto value = txPdos[index].TakeChange();
+  if (!value) return std::nullopt;
+  txMessages.fetch_add(1);
+  TheBus.counters.txMessages.fetch_add(1);
+  if (logTx) {
+    TWFlogger::Printf(logChannel, "TxPDO%d=0x%016llX", index + 1, static_cast<unsigned long long>(*value));
   }
-  return changes;
+  return value;
+}
+
+void ACC_DEV::DropOutputs() {
+  for (int i = 0; i < txCount; ++i) {
+    if (TakeOutput(i)) TheBus.counters.offlineOutputs.fetch_add(1);
+  }
 }
 
 void ACC_DEV::LeaveBus() {

@@ -195,8 +195,8 @@ class ACC_DEV {
   // For the bus manager and the driver's end.
   /// Cycle thread: puts what arrived into the driver's words.
   void TakeInputs();
-  /// Cycle thread: notes and logs changed outputs of a device that is not connected; returns their number.
-  int NoteOutputs();
+  /// Cycle thread: notes the changed outputs of a device that is not connected.
+  void DropOutputs();
   /// The device has left its bus for good.
   void LeaveBus();
   /// The driver is being destroyed, and its words with it.
@@ -205,6 +205,8 @@ class ACC_DEV {
  protected:
   /// Whether an object can be asked for; says "not connected" as the pending bus error when it cannot.
   [[nodiscard]] bool IsReachable() const;
+  /// The value of a transmitted object (index from 0) when it has to be sent; logs and counts it as sent.
+  [[nodiscard]] std::optional<std::uint64_t> TakeOutput(int index);
 
  private:
   std::atomic<bool> onBus_ = true;

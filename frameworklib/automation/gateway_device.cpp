@@ -33,13 +33,8 @@ ACC_DEV_IOB::ACC_DEV_IOB(std::shared_ptr<IOB204_GATEWAY> link, int canLine, int 
 
 bool ACC_DEV_IOB::TransmitPDOs() {
   for (int i = 0; i < txCount; ++i) {
-    const auto value = txPdos[i].TakeChange();
+    const auto value = TakeOutput(i);
     if (!value) continue;
-    if (logTx) {
-      TWFlogger::Printf(logChannel, "TxPDO%d=0x%016llX", i + 1, static_cast<unsigned long long>(*value));
-    }
-    txMessages.fetch_add(1);
-    TheBus.counters.txMessages.fetch_add(1);
     IOB_WR_PDO record;
     record.line = static_cast<std::uint8_t>(line);
     record.node = static_cast<std::uint8_t>(node);
