@@ -9,7 +9,6 @@
 #include "app/parameters.h"
 #include "frameworklib/core/crash.h"
 #include "frameworklib/core/logger.h"
-#include "frameworklib/core/system.h"
 #include "frameworklib/http/server.h"
 #include "frameworklib/ui/display.h"
 #include "frameworklib/ui/gui_thread.h"
@@ -36,7 +35,7 @@ constexpr unsigned errorFiltered = 0x40;
 
 constexpr const char* usersFile = "users.dat";
 
-/// What a backup holds besides the media profiles, which follow the last line.
+/// See BackupList.
 struct BackupLine {
   const char* path;
   const char* title;
@@ -205,19 +204,10 @@ bool EfwApp::SetError(const TWFerrorEvent& event) {
   return true;
 }
 
-std::string EfwApp::BackupParameters(bool withAccounts) {
-  TWFparm::SaveAll(true);  // the backup is made of the files
+std::vector<TWFbackupEntry> EfwApp::BackupList() const {
   std::vector<TWFbackupEntry> list;
-  for (const auto& [path, title] : backupLines) {
-    if (withAccounts || path != std::string_view(usersFile)) list.push_back({path, title});
-  }
-  for (const SYS_FileEntry& profile : SYS_ListFiles("Media/*")) {
-    list.push_back({"Media/" + profile.name, profile.name});
-  }
-  std::string name;
-  std::string extensions;
-  GetBackupName(name, extensions);
-  return CreateBackup(name, list);
+  for (const auto& [path, title] : backupLines) list.push_back({path, title});
+  return list;
 }
 
 void EfwApp::GetBackupName(std::string& name, std::string& extensions) const {

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/share.h"
@@ -21,9 +23,8 @@ class EfwApp final : public TWFapp {
   /// Logs every raised error, on the raising thread.
   bool SetError(const TWFerrorEvent& event) override;
 
-  /// The parameters, the program's data files and the media profiles. The maker's accounts stay on the
-  /// machine.
-  [[nodiscard]] std::string BackupParameters(bool withAccounts) override;
+  /// The parameters and the program's data files. The maker's accounts stay on the machine.
+  [[nodiscard]] std::vector<TWFbackupEntry> BackupList() const override;
   void GetBackupName(std::string& name, std::string& extensions) const override;
   /// Also takes the restored parameters and accounts over, once the program has loaded its own.
   bool RestoreBackup(std::string_view path, const TWFbackupSelection& selection,

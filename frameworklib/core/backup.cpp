@@ -7,6 +7,7 @@
 #include <new>
 
 #include "frameworklib/core/logger.h"
+#include "frameworklib/core/parm.h"
 #include "frameworklib/core/record.h"
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/write_filter.h"
@@ -164,22 +165,22 @@ std::optional<TWFbackup> Expand(std::string_view packed, std::string& message) {
   return backup;
 }
 
-/// The files that belong into a backup: data files of the working folder, and media profiles. A backup may
-/// come from anywhere; nothing else is written for it.
-bool IsDataFile(std::string_view path) {
-  constexpr std::string_view media = "media/";
-  constexpr std::string_view endings[] = {".par", ".dat", ".log"};
-  std::string name = plat::lower(path);
-  std::ranges::replace(name, '\\', '/');
-  const bool isMedia = name.starts_with(media);
-  if (isMedia) name.erase(0, media.size());
-  if (name.empty() || name.starts_with('.') || name.find_first_of("/:") != std::string::npos) return false;
-  return isMedia || std::ranges::any_of(endings, [&](std::string_view end) { return name.ends_with(end); });
+constexpr std::string_view mediaFolder = "Media/";
+constexpr std::string_view adminsFile = "admins.dat";
+constexpr std::string_view usersFile = "users.dat";
+
+bool IsMedia(std::string_view path) {
+  return plat::equal_ignoring_case(path.substr(0, mediaFolder.size()), mediaFolder);
+}
+
+/// A name that leads nowhere else.
+bool IsPlainName(std::string_view name) {
+  return !name.empty() && !name.starts_with('.') && name.find_first_of("/\\:") == std::string_view::npos;
 }
 
 bool RestoreFile(const std::string& path, std::string_view content) {
-  const bool inFolder = path.find_first_of("/\\") != std::string::npos;
-  const bool written = (!inFolder || SYS_EnsureFolder("Media")) && WriteFilter_ReplaceFile(path, content);
+  const bool written =
+      (!IsMedia(path) || SYS_EnsureFolder(mediaFolder)) && WriteFilter_ReplaceFile(path, content);
   if (!written) TWFlogger::Printf(0, "restore: can't write '%s'", path.c_str());
   return written;
 }
@@ -188,6 +189,27 @@ bool RestoreFile(const std::string& path, std::string_view content) {
 
 bool BACKUP_WriteFile(std::string_view path, std::string_view packed) {
   return plat::replace_file(path, packed);
+}
+
+bool TWFbackups::BelongsIntoBackup(std::string_view path) const {
+  if (IsMedia(path)) return IsPlainName(path.substr(mediaFolder.size()));
+  return std::ranges::any_of(
+      BackupList(), [path](const TWFbackupEntry& own) { return plat::equal_ignoring_case(path, own.path); });
+}
+
+std::string TWFbackups::BackupParameters(bool withAccounts) const {
+  TWFparm::SaveAll(true);  // the backup is made of the files
+  std::vector<TWFbackupEntry> list = BackupList();
+  if (!withAccounts) {
+    std::erase_if(list, [](const TWFbackupEntry& e) { return e.path == usersFile || e.path == adminsFile; });
+  }
+  for (const SYS_FileEntry& profile : SYS_ListFiles("Media/*")) {
+    list.push_back({std::string(mediaFolder) + profile.name, profile.name});
+  }
+  std::string name;
+  std::string extensions;
+  GetBackupName(name, extensions);
+  return CreateBackup(name, list);
 }
 
 std::string TWFbackups::CreateBackup(std::string_view name, const std::vector<TWFbackupEntry>& list) const {
@@ -206,7 +228,7 @@ std::string TWFbackups::CreateBackup(std::string_view name, const std::vector<TW
       if (!status) continue;
       const auto content = plat::read_file(entry.path, largestData - data.size());
       const bool fits = entry.path == record.path && header.entryCount < mostFiles;
-      if (!content || !fits || !IsDataFile(entry.path)) {
+      if (!content || !fits || !BelongsIntoBackup(entry.path)) {
         TWFlogger::Printf(0, "backup: '%s' is left out", entry.path.c_str());
         continue;
       }
@@ -246,11 +268,11 @@ bool TWFbackups::ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSele
   const auto isRestored = [&](std::size_t i) {
     const TWFbackupEntry& entry = backup.entries[i];
     const bool isSelected = selection.empty() || (i < selection.size() && selection[i]);
-    const bool isAdminsList = plat::lower(entry.path).find("admins.dat") != std::string::npos;
+    const bool isAdminsList = plat::lower(entry.path).find(adminsFile) != std::string::npos;
     return isSelected && !entry.IsMark() && !isAdminsList;
   };
   for (std::size_t i = 0; i < backup.entries.size(); ++i) {
-    if (!isRestored(i) || IsDataFile(backup.entries[i].path)) continue;
+    if (!isRestored(i) || BelongsIntoBackup(backup.entries[i].path)) continue;
     TWFlogger::Printf(0, "restore: refused because of '%s'", backup.entries[i].path.c_str());
     return false;
   }
@@ -265,10 +287,6 @@ bool TWFbackups::ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSele
     if (isRestored(i) && !RestoreFile(entry.path, content)) allWritten = false;
   }
   return allWritten;
-}
-
-std::string TWFbackups::BackupParameters(bool /*withAccounts*/) {
-  return {};
 }
 
 void TWFbackups::GetBackupName(std::string& name, std::string& extensions) const {

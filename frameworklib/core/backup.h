@@ -37,21 +37,26 @@ class TWFbackups {
  public:
   virtual ~TWFbackups() = default;
 
-  /// Packs the files of the list: data files of the working folder (".par", ".dat", ".log") and "Media/…".
-  /// Files that do not exist are left out.
+  /// The application's files that belong into its backups, with marks. The media profiles, all files of
+  /// "Media/", follow the last line. Nothing else is ever restored.
+  [[nodiscard]] virtual std::vector<TWFbackupEntry> BackupList() const { return {}; }
+  /// File name of a new backup without extension, and the accepted extensions.
+  virtual void GetBackupName(std::string& name, std::string& extensions) const;
+
+  /// A packed backup of those files. `withAccounts`: for those who may manage them.
+  [[nodiscard]] std::string BackupParameters(bool withAccounts) const;
+  /// Packs the files of the list. Those that do not exist are left out.
   [[nodiscard]] std::string CreateBackup(std::string_view name,
                                          const std::vector<TWFbackupEntry>& list) const;
+
   [[nodiscard]] std::optional<TWFbackup> ReadBackupFile(std::string_view path, std::string& message) const;
   [[nodiscard]] std::optional<TWFbackup> InflateBackup(std::string_view packed, std::string& message) const;
   /// Writes the selected files, except the admins' list. False when one could not be written; a selected file
   /// that belongs into no backup keeps all others from being written too.
   bool ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSelection& selection) const;
-
-  /// The application's packed backup; empty in the frame's own version. `withAccounts`: with the users' list,
-  /// for those who may manage it.
-  [[nodiscard]] virtual std::string BackupParameters(bool withAccounts);
-  /// File name of a new backup without extension, and the accepted extensions.
-  virtual void GetBackupName(std::string& name, std::string& extensions) const;
   virtual bool RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
                              std::string& message);
+
+ private:
+  [[nodiscard]] bool BelongsIntoBackup(std::string_view path) const;
 };

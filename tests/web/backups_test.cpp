@@ -7,6 +7,7 @@
 #include "platform/files.h"
 #include "web_pages.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -43,30 +44,32 @@ class BackupPages : public WebPages {
 
 TEST_F(BackupPages, AFullCycleGivesBackEveryFile) {
   EXPECT_EQ(Json(BodyOf(Get("/json/backupname")))["name"], "VX3%201.vxbk");
-  const std::string image = BodyOf(Get("/Backup-VX3%201.vxbk"));
-  EXPECT_THAT(image, Not(HasSubstr("users.dat")));
-  EXPECT_THAT(BodyOf(Get("/Backup-x", levelAdministrator)), Not(HasSubstr("users.dat")));
-  EXPECT_THAT(BodyOf(Get("/Backup-x", levelTWAdministrator)), HasSubstr("users.dat"));
+  for (const int level : {levelNone, levelAdministrator}) {
+    const std::string open = BodyOf(Get("/Backup-x", level));
+    EXPECT_THAT(open,
+                AllOf(HasSubstr("Motion.par"), Not(HasSubstr("users.dat")), Not(HasSubstr("admins.dat"))));
+  }
+  const std::string image = BodyOf(Get("/Backup-VX3%201.vxbk", levelTWAdministrator));
+  EXPECT_THAT(image, AllOf(HasSubstr("users.dat"), HasSubstr("admins.dat")));
   folder.write("Motion.par", "changed");
   folder.write("Media/Cotton", "changed");
   folder.write("admins.dat", "changed");
 
   const std::string page = Upload(image);
   EXPECT_THAT(page, HasSubstr("name=\"section_1\" value=\"1\">&nbsp;Motion &lt;b&gt;<br>"));
-  EXPECT_THAT(page, HasSubstr("name=\"section_2\" value=\"4\">&nbsp;Cotton<br>"));
+  EXPECT_THAT(page, HasSubstr("name=\"section_2\" value=\"6\">&nbsp;Cotton<br>"));
   EXPECT_THAT(page, Not(HasSubstr("Administrators")));
   const std::string stored = StoredName(page);
   ASSERT_TRUE(plat::file_exists(stored));
 
   // The panel's run ends with the result that starts the program again.
+  const std::string form = "section_1=1&section_1=2&section_2=6&section_2=99999&restore_path=" + stored;
   std::string reply;
   std::thread client([&] {
-    reply =
-        Client(WebServerPort())
-            .Ask("POST /restore HTTP/1.1\r\n" + LoginOf(levelTWAdministrator) +
-                 "Content-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
-                 std::to_string(("section_1=1&section_2=4&section_2=99999&restore_path=" + stored).size()) +
-                 "\r\n\r\nsection_1=1&section_2=4&section_2=99999&restore_path=" + stored);
+    reply = Client(WebServerPort())
+                .Ask("POST /restore HTTP/1.1\r\n" + LoginOf(levelTWAdministrator) +
+                     "Content-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
+                     std::to_string(form.size()) + "\r\n\r\n" + form);
   });
   EXPECT_EQ(panel.RunModal(), TWFpanel::dataRestored);
   client.join();

@@ -22,14 +22,13 @@ class WebPages : public testing::Test {
  protected:
   class Program : public TWFapp {
    public:
-    std::string BackupParameters(bool withAccounts) override {
-      return CreateBackup("Test", {{"[TITLE]", "Parameters"},
-                                   {"Motion.par", "Motion <b>"},
-                                   {"[COLUMN]", ""},
-                                   {"[TITLE]", "Media"},
-                                   {"Media/Cotton", "Cotton"},
-                                   {"admins.dat", "Administrators"},
-                                   {withAccounts ? "users.dat" : "none.dat", "Users"}});
+    std::vector<TWFbackupEntry> BackupList() const override {
+      return {{"[TITLE]", "Parameters"},
+              {"Motion.par", "Motion <b>"},
+              {"admins.dat", "Administrators"},
+              {"users.dat", "Users"},
+              {"[COLUMN]", ""},
+              {"[TITLE]", "Media"}};
     }
     void GetBackupName(std::string& name, std::string& extensions) const override {
       name = "VX3 1";

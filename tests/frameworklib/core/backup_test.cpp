@@ -31,8 +31,16 @@ struct Packed {
 
 class Backup : public testing::Test {
  protected:
+  class Program : public TWFbackups {
+   public:
+    std::vector<TWFbackupEntry> BackupList() const override {
+      return {
+          {"Settings.par", ""}, {"missing.dat", ""}, {"admins.dat", ""}, {"empty.dat", ""}, {"good.dat", ""}};
+    }
+  };
+
   TemporaryFolder folder_;
-  TWFbackups backups_;
+  Program backups_;
   std::string message_;
 };
 
@@ -74,7 +82,7 @@ TEST_F(Backup, RestoresWhatItHolds) {
   EXPECT_EQ(folder_.read("admins.dat"), "changed");
 }
 
-TEST_F(Backup, WritesNothingButDataFiles) {
+TEST_F(Backup, WritesNothingButTheFilesOfItsList) {
   const char* const refused[] = {"../outside.dat",
                                  "Media/../host.dat",
                                  "Media\\..\\..\\outside.dat",
@@ -85,8 +93,9 @@ TEST_F(Backup, WritesNothingButDataFiles) {
                                  "Media/",
                                  "Media/a/b",
                                  "host.conf",
-                                 "ELKfw",
-                                 ".dat",
+                                 "other.dat",
+                                 "Media/.hidden",
+                                 "Media/C:x",
                                  "./Settings.par",
                                  ""};
   for (const char* path : refused) {
