@@ -21,6 +21,7 @@ namespace {
 /// For a client that neither takes its reply nor goes on with its request.
 constexpr int stallTimeoutMs = 30'000;
 constexpr std::uint64_t attachmentChunk = 10 * 1024 * 1024;
+constexpr std::string_view unauthorised = "401: Unauthorized";
 
 /// A value that pages made, possibly of what a client sent: it must not begin another header line.
 std::string HeaderValue(std::string_view text) {
@@ -99,7 +100,7 @@ bool TWFhttp::AnswerFromResources(const TWFhttpRequest& request) {
     for (const TWFhttpEntry& entry : table) {
       if (!entry.Matches(path)) continue;
       const int level = std::max(entry.resource->RequiredLevel(), LevelOfPath(path));
-      if (request.accessLevel < level) return SendUnauthorised(!HTTP_IsForeign(request));
+      if (request.accessLevel < level) return SendUnauthorised(request);
       const TWFhttpReply reply = entry.resource->Invoke(request);
       if (reply.result == TWFhttpResult::declined) continue;
       const bool goesOn = SendReplyOf(reply, request);
@@ -113,9 +114,9 @@ bool TWFhttp::AnswerFromResources(const TWFhttpRequest& request) {
 bool TWFhttp::SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& request) {
   switch (reply.result) {
     case TWFhttpResult::unauthorised:
-      return SendUnauthorised(true);
+      return SendUnauthorised(request);
     case TWFhttpResult::refused:
-      return SendUnauthorised(false);
+      return SendRefusal();
     case TWFhttpResult::unprocessable:
       return SendStatus("422 Unprocessable Content",
                         "422: Unprocessable Content. " + HTTP_EscapeHtml(reply.detail));
@@ -156,7 +157,7 @@ bool TWFhttp::SendPreflight(const TWFhttpRequest& request) {
 }
 
 bool TWFhttp::Subscribe(const TWFhttpRequest& request) {
-  if (request.accessLevel < LevelOfPath(request.path)) return SendUnauthorised(true);
+  if (request.accessLevel < LevelOfPath(request.path)) return SendUnauthorised(request);
   const std::string header = fmt::format(
       "HTTP/1.1 200 OK\r\n"
       "Content-Type: text/event-stream\r\n"
@@ -193,9 +194,15 @@ bool TWFhttp::SendStatus(std::string_view status, std::string_view html, std::st
   return Send(fmt::format("HTTP/1.1 {}\r\n{}Content-Length: {}\r\n\r\n", status, lines, body.size()), body);
 }
 
-bool TWFhttp::SendUnauthorised(bool asksForLogin) {
-  return SendStatus("401 Unauthorized", "401: Unauthorized",
-                    asksForLogin ? "WWW-Authenticate: Basic realm=\"Authentication required\"\r\n" : "");
+bool TWFhttp::SendUnauthorised(const TWFhttpRequest& request) {
+  // A browser that is asked for a login forgets the one that it keeps. No foreign page may bring that about.
+  if (HTTP_IsForeign(request)) return SendRefusal();
+  return SendStatus("401 Unauthorized", unauthorised,
+                    "WWW-Authenticate: Basic realm=\"Authentication required\"\r\n");
+}
+
+bool TWFhttp::SendRefusal() {
+  return SendStatus("401 Unauthorized", unauthorised);
 }
 
 bool TWFhttp::SendNotFound() {

@@ -46,7 +46,10 @@ class TWFhttp : public TWFsocket {
   [[nodiscard]] bool SendFile(std::string_view path);
   /// `status`: "404 Not Found"; `html`: the message that the browser shows.
   [[nodiscard]] bool SendStatus(std::string_view status, std::string_view html, std::string_view lines = {});
-  [[nodiscard]] bool SendUnauthorised(bool asksForLogin);
+  /// 401, and the browser asks for a login.
+  [[nodiscard]] bool SendUnauthorised(const TWFhttpRequest& request);
+  /// 401 without asking.
+  [[nodiscard]] bool SendRefusal();
   [[nodiscard]] bool SendNotFound();
   /// The same, and the log names the file.
   [[nodiscard]] bool SendMissing(const std::string& name);

@@ -10,12 +10,12 @@
 #include <string_view>
 #include <utility>
 
+#include "app/start_list.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/http/web.h"
 #include "frameworklib/ui/offscreen_application.h"
 #include "frameworklib/ui/panel.h"
 #include "support/eventually.h"
-#include "web/resources.h"
 
 /// The program as far as the web pages see it: a panel, parameters, accounts, a server, and files to back up.
 class WebPages : public testing::Test {
@@ -50,7 +50,7 @@ class WebPages : public testing::Test {
       ASSERT_EQ(app.AddAccount(level > 3 ? TWFapp::admins : TWFapp::users, name, name, name, level), 0);
     }
     app.xmlAuthDisabled = 1;
-    WEB_CreateResources();
+    CreateWebResources();
     ASSERT_TRUE(StartWebServer("/", 0));
   }
   void TearDown() override { StopWebServer(); }

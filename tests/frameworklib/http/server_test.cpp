@@ -10,6 +10,7 @@
 #include "platform/settings.h"
 #include "web.h"
 
+using testing::AllOf;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
@@ -221,6 +222,9 @@ TEST_F(Web, OtherOriginsGetPermissionOnlyWhenTheyAreKnown) {
             "Access-Control-Allow-Headers: Content-Type, authorization\r\n"
             "Access-Control-Allow-Credentials: true\r\nAccess-Control-Allow-Private-Network: true\r\n\r\n");
   EXPECT_EQ(BodyOf(client.Ask("OPTIONS /x HTTP/1.1\r\n\r\n")), "x");
+  app.xmlAuthDisabled = 0;
+  EXPECT_THAT(client.Get("/sse", "Origin: http://evil\r\n"),
+              AllOf(HasSubstr("401 Unauthorized"), Not(HasSubstr("WWW-Authenticate"))));
 }
 
 TEST_F(Web, DownloadsAreSentWhole) {

@@ -1,4 +1,4 @@
-#include "web/resources.h"
+#include "app/start_list.h"
 
 #include <string_view>
 #include <utility>
@@ -6,6 +6,9 @@
 #include "frameworklib/http/event_stream.h"
 #include "frameworklib/ui/gui_thread.h"
 #include "frameworklib/ui/panel.h"
+#include "pages/general_settings.h"
+#include "pages/menu_pages.h"
+#include "pages/passwords.h"
 #include "web/backups.h"
 #include "web/framework_pages.h"
 #include "web/parameters.h"
@@ -31,7 +34,15 @@ void TellPanelOfSubscribers() {
 
 }  // namespace
 
-void WEB_CreateResources() {
+void CreatePages() {
+  static UI_PAGE_GeneralSettings generalSettings;
+  static UI_PAGE_Passwords2 passwords;
+  static UI_PAGE_MenuSettings menuSettings;
+  static UI_PAGE_MenuParms menuParms;
+  static UI_PAGE_MenuInfo menuInfo;
+}
+
+void CreateWebResources() {
   Add<TWF_HTTP_HTML_Root>("/", levelNone, 1);
   Add<TWF_HTTP_HTML_MachineInfo>("/info.html", levelNone, 1);
   Add<TWF_HTTP_XJ_DevicesVersions>("/xml/devices;/json/devices", levelNone, 0);

@@ -1,0 +1,9 @@
+#pragma once
+
+// What must exist before the program starts up, besides the application object. Called once, by main.
+
+/// The operator's pages, in the order in which they are offered commands.
+void CreatePages();
+/// The web's pages and endpoints, in the order in which they are offered requests, and with the access level
+/// that each asks for.
+void CreateWebResources();
