@@ -35,12 +35,11 @@ constexpr unsigned errorFiltered = 0x40;
 
 constexpr const char* usersFile = "users.dat";
 
-/// See BackupList.
-struct BackupLine {
+/// The files of a backup, and the marks between them.
+constexpr struct {
   const char* path;
   const char* title;
-};
-constexpr BackupLine backupLines[] = {
+} backupLines[] = {
     {"[TITLE]", "Parameters"},
     {"Settings.par", "Settings"},
     {"Options.par", "Options"},
@@ -218,12 +217,10 @@ void EfwApp::GetBackupName(std::string& name, std::string& extensions) const {
 }
 
 bool EfwApp::RestoreBackup(std::string_view path, const TWFbackupSelection& selection, std::string& message) {
-  message.clear();
-  const auto backup = ReadBackupFile(path, message);
-  if (!backup) return false;
   // A change that waits to be saved would otherwise replace a restored file.
   TWFparm::SaveAll(true);
-  bool restored = ExtractBackupFiles(*backup, selection);
+  bool restored = TWFapp::RestoreBackup(path, selection, message);
+  if (!message.empty()) return false;  // it is no backup
   restored = LoadAccounts(nullptr, usersFile) && restored;
   // Before the first loading there are no names; it will read the restored files.
   if (TWFparm::FindByName(languageParameter).IsValid()) {

@@ -145,7 +145,7 @@ void TWF_HTTP_HTML_Parameters_RestoreSelection::WriteSelection(const TWFbackup& 
     } else if (entry.IsMark() && entry.path.find("COLUMN") != std::string::npos) {
       endGroup();
       Write("</div><div class=\"col-xs-4\">\r\n");
-    } else if (!entry.path.empty() && plat::lower(entry.path) != "admins.dat") {
+    } else if (TheApp->BelongsIntoBackup(entry.path) && plat::lower(entry.path) != "admins.dat") {
       Printf(
           "&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;"
           "<input type=\"checkbox\" name=\"section_%d\" value=\"%d\">&nbsp;%s<br>\r\n",

@@ -40,6 +40,7 @@ class TWFbackups {
   /// The application's files that belong into its backups, with marks. The media profiles, all files of
   /// "Media/", follow the last line. Nothing else is ever restored.
   [[nodiscard]] virtual std::vector<TWFbackupEntry> BackupList() const { return {}; }
+  [[nodiscard]] bool BelongsIntoBackup(std::string_view path) const;
   /// File name of a new backup without extension, and the accepted extensions.
   virtual void GetBackupName(std::string& name, std::string& extensions) const;
 
@@ -56,7 +57,4 @@ class TWFbackups {
   bool ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSelection& selection) const;
   virtual bool RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
                              std::string& message);
-
- private:
-  [[nodiscard]] bool BelongsIntoBackup(std::string_view path) const;
 };

@@ -96,7 +96,9 @@ TEST_F(BackupPages, ADamagedOrHostileImageChangesNothing) {
   std::string hostile = image;
   hostile.replace(hostile.find("Media/Cotton"), 12, "../Cotton.go");
   folder.write("Motion.par", "changed");
-  EXPECT_THAT(Restore("section_1=1&section_2=4&restore_path=" + StoredName(Upload(hostile))),
+  const std::string offer = Upload(hostile);
+  EXPECT_THAT(offer, AllOf(HasSubstr("value=\"1\""), Not(HasSubstr("value=\"4\""))));
+  EXPECT_THAT(Restore("section_1=1&section_2=4&restore_path=" + StoredName(offer)),
               HasSubstr("Restore failed!"));
   EXPECT_EQ(folder.read("Motion.par"), "changed");
 
