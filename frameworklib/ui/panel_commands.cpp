@@ -9,7 +9,6 @@ namespace {
 
 constexpr int patienceMs = 500;
 constexpr int flashPeriodMs = 150;
-constexpr int ssePages = 1;
 
 /// Of the event loop, after which all input that waited has been handed out: the first round reads the
 /// devices, the second brings what they said.
@@ -42,7 +41,7 @@ int TWFpanel::ExecuteAsync(int id, bool fromWidget) {
       busyTimers_.Start(id, flashPeriodMs);
     });
   }
-  SSE_NotifyChannel(ssePages);
+  SSE_NotifyChannel(sseWidgets);
   return 0;
 }
 

@@ -38,7 +38,6 @@ constexpr int swipeHeight = 80;
 
 /// The first button of a message box.
 constexpr int firstBoxButton = 10000;
-constexpr int ssePages = 1;
 
 /// Nobody sees a command begin, decides, and presses again within this time.
 constexpr int quickCommandMs = 100;
@@ -102,7 +101,7 @@ void TWFwnd::AcceptPress(int x, int y, bool viewer) {
     const int id = hit->id;
     OnButtonDown(0, x, y);
     if (held_ && held_->widget == hit) hit->OnPress(x, y);
-    if (id == firstBoxButton) SSE_NotifyChannel(ssePages);
+    if (id == firstBoxButton) SSE_NotifyChannel(sseWidgets);
     return;
   }
 
