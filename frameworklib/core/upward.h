@@ -29,7 +29,9 @@ struct TWFupward {
 };
 extern TWFupward Upward;
 
-/// SSE channels that the core itself reports.
+/// The channels of the web event stream that the framework itself reports.
+inline constexpr int sseStatus = 0;
+inline constexpr int sseWidgets = 1;
 inline constexpr int sseParameters = 2;
 inline constexpr int sseLog = 7;
 void SSE_NotifyChannel(int channel);

@@ -32,8 +32,6 @@ constexpr int detailHeight = 25;
 /// Longer texts start with a smaller font.
 constexpr std::size_t longestBigText = 80;
 
-constexpr int sseValues = 0;
-
 /// Takes the next line off `text`: as many words as fit, at least one.
 std::string_view TakeLine(const TWFdc& dc, std::string_view& text, int width) {
   std::size_t end = text.find(' ');
@@ -74,7 +72,7 @@ constexpr std::array errorActions = {
 /// Runs a box that commands from outside can answer too.
 int Ask(TWFmsgbox&& box) {
   ThePanel->AddModalBox(box);
-  SSE_NotifyChannel(sseValues);
+  SSE_NotifyChannel(sseStatus);
   const int answer = box.Run();
   ThePanel->RemoveModalBox(box);
   return answer;
@@ -111,8 +109,7 @@ TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
   constexpr int aboveButtons = 20;
   const int y = area.top + std::min((room - frameHeight) / 2, room - frameHeight - aboveButtons);
   constexpr int shadowRadius = 10;
-  constexpr int downRight = 135;
-  ground.DrawBitmapShadow(x, y, frame, shadowRadius, downRight, TWFdc::fromAlpha);
+  ground.DrawBitmapShadow(x, y, frame, shadowRadius, TWFdc::downRight, TWFdc::fromAlpha);
   ground.DrawBitmap(x, y, frame, 255);
 
   ground.SetTextColor(0);

@@ -9,7 +9,6 @@ namespace {
 
 constexpr int patienceMs = 500;
 constexpr int flashPeriodMs = 150;
-constexpr int ssePages = 1;
 
 /// Of the event loop, after which all input that waited has been handed out: the first round reads the
 /// devices, the second brings what they said.
@@ -42,7 +41,7 @@ int TWFpanel::ExecuteAsync(int id, bool fromWidget) {
       busyTimers_.Start(id, flashPeriodMs);
     });
   }
-  SSE_NotifyChannel(ssePages);
+  SSE_NotifyChannel(sseWidgets);
   return 0;
 }
 
@@ -90,8 +89,11 @@ void TWFpanel::FlashBusyWidget(int id) {
 }
 
 void TWFpanel::EndBusyLook(int id) {
-  // The same command may have been given again meanwhile.
-  if (GetPendingCommand() == id) return;
+  {
+    // The same button may have given its command again meanwhile.
+    const std::scoped_lock lock(commandLock_);
+    if (command_.id == id && command_.fromWidget) return;
+  }
   busyTimers_.Stop(id);
   Widget(id).busyLook = 0;
   Widget(id).Draw();

@@ -13,9 +13,6 @@ constexpr std::string_view printingPage = "RemoteModePage";
 /// Reads the log files when it is refreshed.
 constexpr std::string_view slowPage = "LogsPage";
 
-constexpr int sseValues = 0;
-constexpr int ssePages = 1;
-
 }  // namespace
 
 TWFpage* TWFpanel::GetCurrentPage() const {
@@ -119,7 +116,7 @@ void TWFpanel::SetBlink(bool on, std::initializer_list<int> ids) {
 void TWFpanel::RefreshHiddenPages() {
   const TWFpage* const current = GetCurrentPage();
   if (!hasWebClient || !current || !allPagesBuilt_) return;
-  SSE_NotifyChannel(sseValues);
+  SSE_NotifyChannel(sseStatus);
   if (current->Name() == printingPage) return;
 
   if (!locked_.exchange(true)) {
@@ -128,7 +125,7 @@ void TWFpanel::RefreshHiddenPages() {
     }
     locked_ = false;
   }
-  SSE_NotifyChannel(ssePages);
+  SSE_NotifyChannel(sseWidgets);
   SSE_NotifyChannel(sseParameters);
 }
 
@@ -137,7 +134,7 @@ void TWFpanel::RefreshAllPages(int widgetId) {
   TWFpage* const current = GetCurrentPage();
   if (!hasWebClient || !current) return;
   if (current->Name() == printingPage) {
-    SSE_NotifyChannel(ssePages);
+    SSE_NotifyChannel(sseWidgets);
     allPagesBuilt_ = true;
     return;
   }

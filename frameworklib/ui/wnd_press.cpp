@@ -38,7 +38,6 @@ constexpr int swipeHeight = 80;
 
 /// The first button of a message box.
 constexpr int firstBoxButton = 10000;
-constexpr int ssePages = 1;
 
 /// Nobody sees a command begin, decides, and presses again within this time.
 constexpr int quickCommandMs = 100;
@@ -46,7 +45,8 @@ std::int64_t commandStart = 0;  ///< ms; of the innermost that runs on the GUI t
 
 /// A remote view that asks for no picture for so long is gone.
 constexpr int viewerTimeoutMs = 2000;
-std::atomic<std::int64_t> viewerAsked = 0;  ///< ms
+std::atomic<int> pressingViewer = 0;        ///< the one that pressed last
+std::atomic<std::int64_t> viewerAsked = 0;  ///< ms; when that one did
 
 }  // namespace
 
@@ -102,7 +102,7 @@ void TWFwnd::AcceptPress(int x, int y, bool viewer) {
     const int id = hit->id;
     OnButtonDown(0, x, y);
     if (held_ && held_->widget == hit) hit->OnPress(x, y);
-    if (id == firstBoxButton) SSE_NotifyChannel(ssePages);
+    if (id == firstBoxButton) SSE_NotifyChannel(sseWidgets);
     return;
   }
 
@@ -178,19 +178,20 @@ bool TWFwnd::event(QEvent* event) {
 
 // The remote view.
 
-TWFimage TWFwnd::CopyTopWindow() {
-  viewerAsked = plat::ticks_ms();
+TWFimage TWFwnd::CopyTopWindow(int viewer) {
+  if (viewer == pressingViewer) viewerAsked = plat::ticks_ms();
   const QImage screen = Screen(nullptr);
   return screen.isNull() ? nullptr : std::make_shared<const QImage>(screen);
 }
 
-void TWFwnd::PostToTopWindow(Pointer event, int x, int y) {
-  UI_Post([event, x, y, posted = plat::ticks_ms()] {
+void TWFwnd::PostToTopWindow(Pointer event, int x, int y, int viewer) {
+  UI_Post([event, x, y, viewer, posted = plat::ticks_ms()] {
     const std::vector<TWFwnd*> windows = OpenWindows();
     if (event == Pointer::down) {
+      if (windows.empty() || ThePanel->IsStale(posted)) return;
+      pressingViewer = viewer;
       viewerAsked = plat::ticks_ms();
-      if (!windows.empty() && !ThePanel->IsStale(posted)) windows.back()->AcceptPress(x, y, true);
-      return;
+      return windows.back()->AcceptPress(x, y, true);
     }
     // To the window that holds the press, as with a pointer.
     const auto holder = std::ranges::find_if(
