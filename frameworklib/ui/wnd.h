@@ -55,7 +55,7 @@ class TWFwnd : public QWidget {
 
   // Commands.
   /// Offers the id to the pages shown here, then to OnCommand. `searchAll`: also to all other pages.
-  void DispatchCommand(int id, std::uint32_t style, bool searchAll);
+  void DispatchCommand(int id, bool searchAll);
 
   // Widgets.
   void AddWidget(TWFwidget& widget);
@@ -126,7 +126,7 @@ class TWFwnd : public QWidget {
   void EndModal(int result);
 
   [[nodiscard]] const std::vector<TWFpage*>& Pages() const { return pages_; }
-  void PushPage(TWFpage& page);
+  void PushPage(TWFpage& page) { pages_.push_back(&page); }
 
  protected:
   bool event(QEvent* event) override;

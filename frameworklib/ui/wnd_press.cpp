@@ -205,7 +205,7 @@ void TWFwnd::PostToTopWindow(Pointer event, int x, int y, int viewer) {
 
 // Commands.
 
-void TWFwnd::DispatchCommand(int id, std::uint32_t /*style*/, bool searchAll) {
+void TWFwnd::DispatchCommand(int id, bool searchAll) {
   // The button looks pressed before its command runs, however long that takes.
   ShowChanges();
   const std::int64_t outer = std::exchange(commandStart, plat::ticks_ms());

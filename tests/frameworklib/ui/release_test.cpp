@@ -184,7 +184,7 @@ TEST_F(ReleaseTest, OfAPressDuringALongCommandIsNeverDropped) {
     touch.QueueRelease(jogX, jogY);
     touch.clock.advance_ms(1000);
   };
-  touch.panel.DispatchCommand(5, 0, false);
+  touch.panel.DispatchCommand(5, false);
   touch.Settle();
   EXPECT_EQ(page.told, (std::vector{true, false})) << "the press meanwhile is dropped, the release is not";
   touch.Press(jogX, jogY);
@@ -233,7 +233,7 @@ TEST_F(ReleaseTest, APressDuringALongCommandReachesNoWindowThatItOpens) {
     });
     question.RunModal();
   };
-  touch.panel.DispatchCommand(5, 0, false);
+  touch.panel.DispatchCommand(5, false);
 }
 
 TEST_F(ReleaseTest, RemotePressesDuringALongCommandAreDropped) {
@@ -245,7 +245,7 @@ TEST_F(ReleaseTest, RemotePressesDuringALongCommandAreDropped) {
     }
     touch.clock.advance_ms(1000);
   };
-  touch.panel.DispatchCommand(5, 0, false);
+  touch.panel.DispatchCommand(5, false);
   for (int i = 0; i < 5; ++i) touch.Settle();
   EXPECT_TRUE(page.told.empty());
 }
