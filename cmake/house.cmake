@@ -43,7 +43,8 @@ endfunction()
 # elk_tests(FOLDER [USES LAYER...] [PROGRAMS TARGET...])
 #
 # Makes one test program out of the current folder's *_test.cpp files. Every test runs in a process of its own,
-# so that process-wide objects start fresh. PROGRAMS are built first; a test finds them beside itself.
+# so that process-wide objects start fresh, and carries the label FOLDER. PROGRAMS are built first; a test finds
+# them beside itself.
 function(elk_tests folder)
   cmake_parse_arguments(TEST "" "" "USES;PROGRAMS" ${ARGN})
   string(REPLACE "/" "_" target ${folder}_tests)
@@ -53,5 +54,6 @@ function(elk_tests folder)
   if(TEST_PROGRAMS)
     add_dependencies(${target} ${TEST_PROGRAMS})
   endif()
-  gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 PROPERTIES TIMEOUT 120)
+  gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
+                       PROPERTIES TIMEOUT 120 LABELS ${folder})
 endfunction()

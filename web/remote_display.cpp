@@ -19,12 +19,13 @@ TWFhttpResult TWF_HTTP_HTML_RemoteDisplay::Handle(const TWFhttpRequest& request)
     SetContent(HTTP_LoadContent("remote.html"));
     return TWFhttpResult::done;
   }
+  const int viewer = request.GetInt("viewer", 0);
   if (request.HasArgument("mouse")) {
     TWFwnd::PostToTopWindow(PointerEvent(request.GetString("mouse", {}, true)), request.GetInt("x", 0),
-                            request.GetInt("y", 0));
+                            request.GetInt("y", 0), viewer);
   }
   if (request.HasArgument("frame")) {
-    SetContent(std::string(jpeg_.Compress(TWFwnd::CopyTopWindow(), pictureQuality)));
+    SetContent(std::string(jpeg_.Compress(TWFwnd::CopyTopWindow(viewer), pictureQuality)));
   }
   return TWFhttpResult::done;
 }

@@ -14,8 +14,8 @@ struct TWFerrorEvent;
 /// What the framework core calls in the folders above it. Each is handed over at start-up and may be missing:
 /// the core runs without a panel, a machine or a web server.
 struct TWFupward {
-  /// Tells the web event stream that a channel changed. Called after every log line on the thread that wrote
-  /// it, so it must neither wait nor log.
+  /// Tells the web event stream that a channel (0 to 9) changed. Called after every log line on the thread
+  /// that wrote it, so it must neither wait nor log.
   plat::Shared<void (*)(int channel)> notifyEventStream = nullptr;
   /// The subscriber list of a widget of the main panel, by widget index.
   plat::Shared<TWFsubscriberList* (*)(int widget)> widgetSubscribers = nullptr;
@@ -29,7 +29,7 @@ struct TWFupward {
 };
 extern TWFupward Upward;
 
-/// Channels of the event stream that the framework itself reports.
+/// The channels of the web event stream that the framework itself reports.
 inline constexpr int sseStatus = 0;
 inline constexpr int sseWidgets = 1;
 inline constexpr int sseParameters = 2;

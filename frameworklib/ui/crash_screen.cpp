@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <QApplication>
-#include <QFontMetrics>
 #include <QMouseEvent>
 #include <QPainter>
 #include <iostream>
@@ -12,6 +11,7 @@
 
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/display.h"
+#include "frameworklib/ui/font.h"
 #include "platform/crash.h"
 #include "platform/process.h"
 
@@ -21,21 +21,11 @@ constexpr std::string_view screenSwitch = "--crash-screen";
 constexpr int exitCode = 3;
 constexpr int lineHeight = 18;
 
-/// Bold Arial whose whole height, from the highest to the lowest letter, fits into a line.
-QFont LineFont() {
-  QFont font("Arial");
-  font.setBold(true);
-  int size = lineHeight;
-  do font.setPixelSize(size--);
-  while (size > 0 && QFontMetrics(font).height() > lineHeight);
-  return font;
-}
-
 }  // namespace
 
 TWFsod::TWFsod(QSize size, QStringList lines)
     : QWidget(nullptr, Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint | Qt::X11BypassWindowManagerHint),
-      font_(LineFont()),
+      font_(*UI_MakeFont("Arial", lineHeight, true)),
       lines_(std::move(lines)) {
   setGeometry(QRect(QPoint(0, 0), size));
 }

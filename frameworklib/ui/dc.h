@@ -62,6 +62,7 @@ class TWFdc {
   void FillRectAlpha(int x, int y, int width, int height, int red, int green, int blue, int alpha);
 
   // Soft shadows. `direction` below 0: right behind the shape; else `radius` pixels to the right and down.
+  static constexpr int downRight = 135;
   void DrawShadow(int x, int y, int width, int height, int radius, int direction, int alpha);
   enum ShadowMode { fromAlpha = 0, fromBrightness = 1 };
   void DrawBitmapShadow(int x, int y, const TWFimage& image, int radius, int direction, ShadowMode mode);

@@ -19,9 +19,13 @@ void LogMessage(QtMsgType type, const QMessageLogContext&, const QString& messag
   if (type == QtFatalMsg) std::fprintf(stderr, "%s\n", qUtf8Printable(message));
 }
 
-/// Before Qt starts, which has something to say about displays that it cannot use.
+/// What must be settled before Qt starts.
 const char* ProgramName() {
+  // It has something to say about displays that it cannot use.
   qInstallMessageHandler(LogMessage);
+  // With GLib's event loop, a release that comes during UI_Wait would lie there until the pointer moves
+  // again.
+  qputenv("QT_NO_GLIB", "1");
   return "ELKfw";
 }
 

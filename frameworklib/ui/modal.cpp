@@ -23,9 +23,8 @@ void TWFmodal::DrawFloatingSheet(int x, int y, int width, int height) {
   constexpr int blurRadius = 10;
   constexpr int shadowRadius = 5;
   constexpr int shadowAlpha = 128;
-  constexpr int downRight = 135;
   BlurBackground(nullptr, blurRadius, x, y, width, height);
-  Background().DrawShadow(x, y, width, height, shadowRadius, downRight, shadowAlpha);
+  Background().DrawShadow(x, y, width, height, shadowRadius, TWFdc::downRight, shadowAlpha);
   Background().DrawFrameImage(x, y, width, height, UI_LoadImage("TWF/Floating_ground", true, false), 255);
   RestoreBackground(0, 0, 0, 0);
 }

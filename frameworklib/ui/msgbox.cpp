@@ -109,8 +109,7 @@ TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
   constexpr int aboveButtons = 20;
   const int y = area.top + std::min((room - frameHeight) / 2, room - frameHeight - aboveButtons);
   constexpr int shadowRadius = 10;
-  constexpr int downRight = 135;
-  ground.DrawBitmapShadow(x, y, frame, shadowRadius, downRight, TWFdc::fromAlpha);
+  ground.DrawBitmapShadow(x, y, frame, shadowRadius, TWFdc::downRight, TWFdc::fromAlpha);
   ground.DrawBitmap(x, y, frame, 255);
 
   ground.SetTextColor(0);

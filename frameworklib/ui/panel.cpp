@@ -11,7 +11,6 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/logger.h"
 #include "frameworklib/core/upward.h"
-#include "frameworklib/ui/image.h"
 #include "frameworklib/ui/logwnd.h"
 #include "frameworklib/ui/page.h"
 #include "frameworklib/ui/skin.h"
@@ -141,7 +140,6 @@ void TWFpanel::SetSkin(std::string_view name) {
   UI_PostOrRun([this, name = std::string(name)] {
     UI_SelectSkin(name);
     if (!skinLoaded_) return;
-    UI_ClearImageCache();
     LoadSkin();
     ShowPage("");
   });

@@ -89,8 +89,11 @@ void TWFpanel::FlashBusyWidget(int id) {
 }
 
 void TWFpanel::EndBusyLook(int id) {
-  // The same command may have been given again meanwhile.
-  if (GetPendingCommand() == id) return;
+  {
+    // The same button may have given its command again meanwhile.
+    const std::scoped_lock lock(commandLock_);
+    if (command_.id == id && command_.fromWidget) return;
+  }
   busyTimers_.Stop(id);
   Widget(id).busyLook = 0;
   Widget(id).Draw();

@@ -71,7 +71,8 @@ void TWFpanel::ServeError(const TWFerrorEvent& error) {
   if (std::ranges::any_of(waitingErrors_, hasText)) return;
 
   waitingErrors_.push_back(error);
-  ShowWaitingErrors();
+  // After the errors that were posted already: the same one may be among them again.
+  UI_Post([this] { ShowWaitingErrors(); });
 }
 
 void TWFpanel::ShowWaitingErrors() {

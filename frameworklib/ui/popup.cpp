@@ -46,10 +46,9 @@ TWFpopup::TWFpopup(const TWFwidget& widget, std::string_view title, const std::v
   DrawVeiledScreen(UI_Skin()->popupGround, 0);
   constexpr int shadowRadius = 4;
   constexpr int shadowAlpha = 192;
-  constexpr int downRight = 135;
   const int top = title_.empty() ? list_.top : list_.top - titleHeight;
   Background().DrawShadow(list_.left, top, list_.right - list_.left + (pages_ > 1 ? pagerWidth : 0),
-                          list_.bottom - top, shadowRadius, downRight, shadowAlpha);
+                          list_.bottom - top, shadowRadius, TWFdc::downRight, shadowAlpha);
   Draw();
 }
 

@@ -17,7 +17,6 @@ constexpr TWFcolour grey = UI_RGB(150, 150, 150);
 constexpr TWFcolour blue = UI_RGB(0, 0, 255);
 constexpr int opaque = 255;
 constexpr int faint = 100;
-constexpr int downRight = 135;
 
 /// By the alignment bits of a style.
 constexpr std::array<unsigned, 11> captionFormats = {
@@ -286,7 +285,7 @@ void TWFwidget::DrawFaceShadow() {
                        static_cast<int>(TWFlook::enabled));
   const TWFimage shape = face.Copy();
   for (TWFdc* layer : {&window->Background(), &window->Composition()}) {
-    layer->DrawBitmapShadow(x, y, shape, 10, downRight, TWFdc::fromAlpha);
+    layer->DrawBitmapShadow(x, y, shape, 10, TWFdc::downRight, TWFdc::fromAlpha);
   }
 }
 
@@ -294,7 +293,7 @@ void TWFwidget::DrawCaptionShadow(TWFdc& dc, int dx, int dy) {
   if (firstLine_.empty() && caption_.empty()) return;
   TWFdc shape(width, height);
   DrawCaption(shape, dx, dy, white);
-  dc.DrawBitmapShadow(x, y, shape.Copy(), 2, downRight, TWFdc::fromBrightness);
+  dc.DrawBitmapShadow(x, y, shape.Copy(), 2, TWFdc::downRight, TWFdc::fromBrightness);
 }
 
 /// `left` and `top` stand for the widget's own place.

@@ -35,7 +35,7 @@ void TWFwidget::Activate(bool remote) {
     case UI_EDIT:
       if (!remote) return EditValue();
       window->OnValuesChanged();
-      return window->DispatchCommand(id, style, true);
+      return window->DispatchCommand(id, true);
     case UI_SCROLLBAR:
       return remote ? void() : StepScrollBar();
     case UI_LED:
@@ -61,7 +61,7 @@ void TWFwidget::PressButton(bool remote) {
   }
   // Before the command, during which the release may come.
   subscribers.QueueFlag(true);
-  window->DispatchCommand(id, style, remote);
+  window->DispatchCommand(id, remote);
 }
 
 void TWFwidget::ToggleValue() {
@@ -78,7 +78,7 @@ void TWFwidget::ShowPressed(bool pressed) {
 
 /// Opens the choice list or the keyboard on the value of a field.
 void TWFwidget::EditValue() {
-  if (!parameter || (style & UI_READ_ONLY) != 0) return window->DispatchCommand(id, style, false);
+  if (!parameter || (style & UI_READ_ONLY) != 0) return window->DispatchCommand(id, false);
 
   const TWFchoices choices = parameter->choices();
   const bool changed = choices ? UI_ShowPopup(this, GetRawCaption(), *choices, parameter, choiceHeight) == 1
@@ -87,7 +87,7 @@ void TWFwidget::EditValue() {
   RefreshValue();
   if (!changed) return;
   window->OnValuesChanged();
-  window->DispatchCommand(id, style, false);
+  window->DispatchCommand(id, false);
 }
 
 void TWFwidget::OnRelease(bool remote) {
@@ -101,7 +101,7 @@ void TWFwidget::OnRelease(bool remote) {
   ShowPressed(false);
   if (!ends) return;
   // A page that is no longer shown must hear of the end as well.
-  window->DispatchCommand(id, style, remote || !listed);
+  window->DispatchCommand(id, remote || !listed);
   subscribers.QueueFlag(false);
 }
 
@@ -176,7 +176,7 @@ void TWFwidget::ScrollTo(int position) {
     scrollPosition = position;
     Redraw();
   }
-  window->DispatchCommand(id, style, false);
+  window->DispatchCommand(id, false);
 }
 
 void TWFwidget::OnMouseMove(int px, int py) {

@@ -342,12 +342,6 @@ void TWFwnd::DrawGroupFrame(const TWFcontrol& control) {
   background_->DrawText(title.text, place, DT_CENTER | DT_VCENTER | DT_SINGLELINE);
 }
 
-// Commands.
-
-void TWFwnd::PushPage(TWFpage& page) {
-  pages_.push_back(&page);
-}
-
 // The modal run.
 
 int TWFwnd::RunModal() {

@@ -55,7 +55,7 @@ class TWFwnd : public QWidget {
 
   // Commands.
   /// Offers the id to the pages shown here, then to OnCommand. `searchAll`: also to all other pages.
-  void DispatchCommand(int id, std::uint32_t style, bool searchAll);
+  void DispatchCommand(int id, bool searchAll);
 
   // Widgets.
   void AddWidget(TWFwidget& widget);
@@ -112,12 +112,12 @@ class TWFwnd : public QWidget {
   void StartRepeat();
   void StartLongPress();
 
-  // From any thread, for a remote view of the topmost window.
+  // From any thread, for remote views of the topmost window. Each has a number of its own, `viewer`.
   enum class Pointer { down, move, up };
-  static void PostToTopWindow(Pointer event, int x, int y);
-  /// A copy of what the topmost window shows; null without a window. While a press that came this way is
-  /// held, not asking for 2 s releases it.
-  [[nodiscard]] static TWFimage CopyTopWindow();
+  static void PostToTopWindow(Pointer event, int x, int y, int viewer = 0);
+  /// A copy of what the topmost window shows; null without a window. A view whose press is held and that does
+  /// not ask for 2 s is gone, and the press is released.
+  [[nodiscard]] static TWFimage CopyTopWindow(int viewer = 0);
 
   /// Runs the window over all others until EndModal, and returns its result; `unanswered` when the program
   /// ends meanwhile.
@@ -126,7 +126,7 @@ class TWFwnd : public QWidget {
   void EndModal(int result);
 
   [[nodiscard]] const std::vector<TWFpage*>& Pages() const { return pages_; }
-  void PushPage(TWFpage& page);
+  void PushPage(TWFpage& page) { pages_.push_back(&page); }
 
  protected:
   bool event(QEvent* event) override;

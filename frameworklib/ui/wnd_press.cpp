@@ -45,7 +45,8 @@ std::int64_t commandStart = 0;  ///< ms; of the innermost that runs on the GUI t
 
 /// A remote view that asks for no picture for so long is gone.
 constexpr int viewerTimeoutMs = 2000;
-std::atomic<std::int64_t> viewerAsked = 0;  ///< ms
+std::atomic<int> pressingViewer = 0;        ///< the one that pressed last
+std::atomic<std::int64_t> viewerAsked = 0;  ///< ms; when that one did
 
 }  // namespace
 
@@ -177,19 +178,20 @@ bool TWFwnd::event(QEvent* event) {
 
 // The remote view.
 
-TWFimage TWFwnd::CopyTopWindow() {
-  viewerAsked = plat::ticks_ms();
+TWFimage TWFwnd::CopyTopWindow(int viewer) {
+  if (viewer == pressingViewer) viewerAsked = plat::ticks_ms();
   const QImage screen = Screen(nullptr);
   return screen.isNull() ? nullptr : std::make_shared<const QImage>(screen);
 }
 
-void TWFwnd::PostToTopWindow(Pointer event, int x, int y) {
-  UI_Post([event, x, y, posted = plat::ticks_ms()] {
+void TWFwnd::PostToTopWindow(Pointer event, int x, int y, int viewer) {
+  UI_Post([event, x, y, viewer, posted = plat::ticks_ms()] {
     const std::vector<TWFwnd*> windows = OpenWindows();
     if (event == Pointer::down) {
+      if (windows.empty() || ThePanel->IsStale(posted)) return;
+      pressingViewer = viewer;
       viewerAsked = plat::ticks_ms();
-      if (!windows.empty() && !ThePanel->IsStale(posted)) windows.back()->AcceptPress(x, y, true);
-      return;
+      return windows.back()->AcceptPress(x, y, true);
     }
     // To the window that holds the press, as with a pointer.
     const auto holder = std::ranges::find_if(
@@ -203,7 +205,7 @@ void TWFwnd::PostToTopWindow(Pointer event, int x, int y) {
 
 // Commands.
 
-void TWFwnd::DispatchCommand(int id, std::uint32_t /*style*/, bool searchAll) {
+void TWFwnd::DispatchCommand(int id, bool searchAll) {
   // The button looks pressed before its command runs, however long that takes.
   ShowChanges();
   const std::int64_t outer = std::exchange(commandStart, plat::ticks_ms());

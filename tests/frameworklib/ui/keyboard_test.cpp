@@ -204,12 +204,16 @@ constexpr Place currentPosition{150, 565}, jog{745, 565};
 
 TEST_F(KeyboardTest, StandsBesideAPageThatHelps) {
   PositionKeypad keypad;
+  TWFpage settings("Settings");
   touch.Show("Keypad");
-  touch.panel.DisplayPage(nullptr);
+  touch.Show("Settings");
   TWFparm position("", 0, 0, 5000, TWFunbound<int>, 0, "%.0lf");
   position.SetHelpPage(&keypad);
   EXPECT_TRUE(Edit(position, [&] {
-    EXPECT_EQ(keypad.owner, &TopWindow());
+    touch.panel.hasWebClient = true;
+    touch.panel.RefreshAllPages(-1);
+    touch.panel.hasWebClient = false;
+    EXPECT_EQ(keypad.owner, &TopWindow()) << "though all pages of the panel were built anew";
     touch.Pass(1000);
     Tap(currentPosition);
     Tap(numberEnter);
@@ -217,6 +221,7 @@ TEST_F(KeyboardTest, StandsBesideAPageThatHelps) {
   EXPECT_EQ(position.GetInt(), 1234);
   EXPECT_EQ(keypad.ticks, 2);
   EXPECT_EQ(keypad.owner, &touch.panel);
+  touch.panel.DisplayPage(nullptr);
 }
 
 TEST_F(KeyboardTest, EndsAJogWhateverEndsTheEdit) {

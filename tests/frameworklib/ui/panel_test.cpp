@@ -288,15 +288,23 @@ TEST_F(PanelTest, UserTimersCountDown) {
   EXPECT_THAT(panel.userTimers, ElementsAre(672, 672, 672));
 }
 
-TEST_F(PanelTest, WaitsWithoutHandingOutPostsOrTicks) {
+TEST_F(PanelTest, ShowsTextsWhileItWaitsButHandsOutNothingElse) {
   touch.Show("Mixer");
+  struct Paints : QObject {
+    std::atomic<bool> any = false;
+    bool eventFilter(QObject*, QEvent* event) override {
+      if (event->type() == QEvent::Paint) any = true;
+      return false;
+    }
+  } paints;
+  panel.installEventFilter(&paints);
   bool served = false;
   plat::Event done;
   std::jthread machine([&] {
-    panel.Widget(clockId).ShowText("busy");
-    panel.Widget(clockId).SetPlainText("half");
     UI_Post([&] { served = true; });
     touch.clock.advance_ms(2000);
+    panel.Widget(clockId).ShowText("busy");
+    EXPECT_TRUE(Eventually([&] { return paints.any.load(); }));
     done.set();
   });
   EXPECT_TRUE(UI_Wait(done, -1));

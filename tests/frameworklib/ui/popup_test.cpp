@@ -32,9 +32,9 @@ class PopupTest : public testing::Test {
     return choices;
   }
   int Pick(TWFwidget* widget, const std::vector<std::string>& choices, const std::function<void()>& act,
-           TWFparm* parameter = nullptr) {
+           TWFparm* parameter = nullptr, int rowHeight = 35) {
     int result = -2;
-    Answer([&] { result = UI_ShowPopup(widget, "Speed", choices, parameter, 35); }, act);
+    Answer([&] { result = UI_ShowPopup(widget, "Speed", choices, parameter, rowHeight); }, act);
     return result;
   }
 
@@ -82,6 +82,16 @@ TEST_F(PopupTest, LaysLongListsOutInColumnsThenInPages) {
                  }),
             0)
       << "beyond the last entry";
+}
+
+TEST_F(PopupTest, TakesAnyRowHeight) {
+  TWFwidget& field = Field(100, 10, 200, 50);
+  const auto pick = [&](int rowHeight, int y) {
+    return Pick(
+        &field, Choices(3), [&] { touch.Tap(110, y); }, nullptr, rowHeight);
+  };
+  EXPECT_EQ(pick(0, 35 + 40), 2) << "the usual 35";
+  EXPECT_EQ(pick(9999, 500), 1) << "one row fills the screen";
 }
 
 TEST_F(PopupTest, WritesTheChoiceIntoItsParameter) {

@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <QPointingDevice>
+#include <cstdlib>
 #include <memory>
+#include <string>
 
 #include "frameworklib/core/app.h"
 #include "support/eventually.h"
@@ -142,16 +144,20 @@ TEST_F(ReleaseTest, ComesBeforeTheWindowOfTheButtonCloses) {
   ExpectReleasedOnce();
 }
 
-TEST_F(ReleaseTest, ComesWhenTheRemoteViewIsGone) {
+TEST_F(ReleaseTest, ComesWhenTheRemoteViewIsGoneThoughAnotherLooksOn) {
+  constexpr int pressing = 1, other = 2;
   touch.Show("Jog");
-  TWFwnd::PostToTopWindow(TWFwnd::Pointer::down, jogX, jogY);
+  TWFwnd::PostToTopWindow(TWFwnd::Pointer::down, jogX, jogY, pressing);
   touch.Settle();
   for (int frame = 0; frame < 10; ++frame) {
     touch.Pass(500);
-    ASSERT_TRUE(TWFwnd::CopyTopWindow());
+    ASSERT_TRUE(TWFwnd::CopyTopWindow(pressing));
   }
   EXPECT_EQ(page.told, std::vector{true}) << "held for as long as the view asks for pictures";
-  touch.Pass(3000);
+  for (int frame = 0; frame < 6; ++frame) {
+    touch.Pass(500);
+    ASSERT_TRUE(TWFwnd::CopyTopWindow(other));
+  }
   ExpectReleasedOnce();
 }
 
@@ -178,11 +184,32 @@ TEST_F(ReleaseTest, OfAPressDuringALongCommandIsNeverDropped) {
     touch.QueueRelease(jogX, jogY);
     touch.clock.advance_ms(1000);
   };
-  touch.panel.DispatchCommand(5, 0, false);
+  touch.panel.DispatchCommand(5, false);
   touch.Settle();
   EXPECT_EQ(page.told, (std::vector{true, false})) << "the press meanwhile is dropped, the release is not";
   touch.Press(jogX, jogY);
   EXPECT_EQ(page.told.size(), 3U) << "and the next press counts";
+}
+
+TEST_F(ReleaseTest, OfARealPointerComesWhenAWaitEnds) {
+  if (TWFdisplay::IsInMemory()) GTEST_SKIP() << "there is no pointer in memory";
+  touch.Show("Jog");
+  const auto use = [](const std::string& what) { EXPECT_EQ(std::system(("xdotool " + what).c_str()), 0); };
+  const QPoint at = touch.panel.mapToGlobal(QPoint(jogX, jogY));
+  use("mousemove " + std::to_string(at.x()) + " " + std::to_string(at.y()) + " mousedown 1");
+  EXPECT_TRUE(Eventually([&] { return touch.Settle(), page.told == std::vector{true}; }));
+
+  plat::Event done;
+  const std::jthread hand([&] {
+    use("mouseup 1");
+    // Until the display has told of it, and the wait has had its turn.
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    done.set();
+  });
+  EXPECT_TRUE(UI_Wait(done, plat::forever));
+  EXPECT_EQ(page.told, std::vector{true});
+  EXPECT_TRUE(Eventually([&] { return touch.Settle(), !touch.panel.IsButtonDown(); }));
+  EXPECT_EQ(page.told, (std::vector{true, false}));
 }
 
 TEST_F(ReleaseTest, APressDuringALongCommandReachesNoWindowThatItOpens) {
@@ -206,7 +233,7 @@ TEST_F(ReleaseTest, APressDuringALongCommandReachesNoWindowThatItOpens) {
     });
     question.RunModal();
   };
-  touch.panel.DispatchCommand(5, 0, false);
+  touch.panel.DispatchCommand(5, false);
 }
 
 TEST_F(ReleaseTest, RemotePressesDuringALongCommandAreDropped) {
@@ -218,7 +245,7 @@ TEST_F(ReleaseTest, RemotePressesDuringALongCommandAreDropped) {
     }
     touch.clock.advance_ms(1000);
   };
-  touch.panel.DispatchCommand(5, 0, false);
+  touch.panel.DispatchCommand(5, false);
   for (int i = 0; i < 5; ++i) touch.Settle();
   EXPECT_TRUE(page.told.empty());
 }

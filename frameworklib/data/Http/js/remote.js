@@ -11,10 +11,14 @@ const brush = canvas.getContext('2d');
 
 const noAnswer = 'The panel does not answer. Trying again …';
 
+// So that the panel notices when this view is gone, though others look on.
+const viewer = 1 + Math.floor(Math.random() * 1e9);
+const address = query => `remote?viewer=${viewer}&${query}`;
+
 const wait = ms => new Promise(resolve => setTimeout(resolve, ms));
 
 async function ask(query) {
-  const reply = await fetch('remote?' + query, {signal: AbortSignal.timeout(answerMs), cache: 'no-store'})
+  const reply = await fetch(address(query), {signal: AbortSignal.timeout(answerMs), cache: 'no-store'})
     .catch(() => { throw new Error(noAnswer); });
   if (reply.status === 401) throw new Error('This view needs the login of a developer.');
   if (!reply.ok) throw new Error(noAnswer);
@@ -135,7 +139,7 @@ window.addEventListener('blur', releaseTouch);
 document.addEventListener('visibilitychange', releaseTouch);
 // The page goes, and its queue with it.
 window.addEventListener('pagehide', () => {
-  if (touch !== null) fetch(`remote?mouse=up&x=${place.x}&y=${place.y}`, {keepalive: true});
+  if (touch !== null) fetch(address(`mouse=up&x=${place.x}&y=${place.y}`), {keepalive: true});
 });
 
 showPanel();
