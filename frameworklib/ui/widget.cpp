@@ -174,8 +174,9 @@ void TWFwidget::SetCaption(std::string_view text, bool force) {
 }
 
 void TWFwidget::RefreshValue() {
-  if (id == 0 || !listed || !parameter) return;
-  const std::string value = parameter->Format(true);
+  const TWFparm* const bound = parameter;
+  if (id == 0 || !listed || !bound) return;
+  const std::string value = bound->Format(true);
   SSE_NotifyChannel(sseParameters);
 
   const auto lock = Lock();

@@ -92,7 +92,7 @@ class TWFwidget {
   int x = 0, y = 0, width = 0, height = 0;  ///< pixels
   int scrollPosition = 0, rowsVisible = 0, pageStep = 0, rowsTotal = 0;
   TWFwnd* window = nullptr;
-  TWFparm* parameter = nullptr;
+  plat::Shared<TWFparm*> parameter = nullptr;
   TWFpage* ownerPage = nullptr;  ///< the page that declared it
   TWFwidget* linked = nullptr;   ///< the one that lies on this one
   plat::Shared<bool> listed = false;
