@@ -3,16 +3,13 @@
 
 #include <benchmark/benchmark.h>
 
-#include <QApplication>
 #include <QImage>
 #include <QPainter>
-#include <filesystem>
 
-#include "frameworklib/core/app.h"
+#include "built_skin.h"
 #include "frameworklib/ui/blur.h"
 #include "frameworklib/ui/dc.h"
 #include "frameworklib/ui/skin.h"
-#include "platform/process.h"
 
 namespace {
 
@@ -84,12 +81,7 @@ BENCHMARK(LoadSkin)->Unit(benchmark::kMillisecond);
 }  // namespace
 
 int main(int argc, char** argv) {
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  const QApplication application(argc, argv);
-  TWFapp app;
-  app.dataFolder = std::filesystem::path(plat::program_path()).parent_path().parent_path() / "data";
-  UI_LoadFonts();
-  UI_LoadSkinImages();
+  const BuiltSkin skin;
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
 }

@@ -4,15 +4,12 @@
 
 #include <benchmark/benchmark.h>
 
-#include <QApplication>
+#include <QCoreApplication>
 #include <QMouseEvent>
-#include <filesystem>
 
-#include "frameworklib/core/app.h"
+#include "built_skin.h"
 #include "frameworklib/ui/page.h"
 #include "frameworklib/ui/panel.h"
-#include "frameworklib/ui/skin.h"
-#include "platform/process.h"
 
 namespace {
 
@@ -83,13 +80,8 @@ BENCHMARK(PressAndRelease)->Unit(benchmark::kMillisecond);
 }  // namespace
 
 int main(int argc, char** argv) {
-  qputenv("QT_QPA_PLATFORM", "offscreen");
-  const QApplication application(argc, argv);
-  TWFapp app;
-  app.dataFolder = std::filesystem::path(plat::program_path()).parent_path().parent_path() / "data";
+  const BuiltSkin skin;
   Panel panel;
-  UI_LoadFonts();
-  UI_LoadSkinImages();
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
   panel.DisplayPage(nullptr);

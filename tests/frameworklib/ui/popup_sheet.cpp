@@ -1,9 +1,7 @@
 // Draws the windows that open over the panel, each into a picture, to look at them in a skin:
 // popup_sheet DATA_FOLDER PICTURE_FOLDER [WIDTH HEIGHT [LANGUAGE]]
 // Languages are counted from 0, in the table Languages.csv of the working folder.
-#include <QApplication>
 #include <QTimer>
-#include <clocale>
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
@@ -15,6 +13,7 @@
 #include "frameworklib/ui/page.h"
 #include "frameworklib/ui/panel.h"
 #include "frameworklib/ui/skin.h"
+#include "offscreen_application.h"
 
 namespace {
 
@@ -87,9 +86,7 @@ int main(int argc, char** argv) {
     std::fputs("popup_sheet DATA_FOLDER PICTURE_FOLDER [WIDTH HEIGHT [LANGUAGE]]\n", stderr);
     return 2;
   }
-  if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
-  const QApplication application(argc, argv);
-  std::setlocale(LC_NUMERIC, "C");
+  const OffscreenApplication application;
   TWFapp app;
   app.dataFolder = argv[1];
   app.LoadLanguages();
