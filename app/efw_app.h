@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "frameworklib/core/app.h"
-#include "frameworklib/core/share.h"
+#include "frameworklib/core/exchange/share.h"
 #include "platform/shared.h"
 #include "platform/wait.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "frameworklib/core/app.h"
-#include "frameworklib/core/parm.h"
-#include "pages/menu_pages.h"
+#include "frameworklib/core/parameters/parm.h"
+#include "pages/frame/menu_pages.h"
 
 namespace {
 

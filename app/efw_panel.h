@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "frameworklib/ui/panel.h"
+#include "frameworklib/ui/panel/panel.h"
 
 /// The print engine's main panel: carries out the commands that its pages pass on.
 class EfwPanel final : public TWFpanel {

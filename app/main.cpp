@@ -3,8 +3,8 @@
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/core/crash.h"
 #include "frameworklib/core/upward.h"
-#include "frameworklib/ui/crash_screen.h"
-#include "frameworklib/ui/display.h"
+#include "frameworklib/ui/dialogs/crash_screen.h"
+#include "frameworklib/ui/window/display.h"
 #include "platform/process.h"
 
 int main(int argc, char** argv) {

@@ -2,7 +2,7 @@
 
 #include <deque>
 
-#include "frameworklib/core/parm.h"
+#include "frameworklib/core/parameters/parm.h"
 
 /// Creates every setting of the machine, and the values that pages edit by id. Called once, before the first
 /// TWFparm::Load. Who makes a list of choices at run time hands it over:

@@ -4,15 +4,15 @@
 #include <utility>
 
 #include "frameworklib/http/event_stream.h"
-#include "frameworklib/ui/gui_thread.h"
-#include "frameworklib/ui/panel.h"
-#include "pages/general_settings.h"
-#include "pages/menu_pages.h"
-#include "pages/passwords.h"
-#include "web/backups.h"
-#include "web/framework_pages.h"
-#include "web/parameters.h"
-#include "web/remote_display.h"
+#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/window/gui_thread.h"
+#include "pages/frame/menu_pages.h"
+#include "pages/settings/general_settings.h"
+#include "pages/settings/passwords.h"
+#include "web/framework/backups.h"
+#include "web/framework/framework_pages.h"
+#include "web/framework/parameters.h"
+#include "web/framework/remote_display.h"
 
 namespace {
 

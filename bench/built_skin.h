@@ -3,8 +3,8 @@
 #include <filesystem>
 
 #include "frameworklib/core/app.h"
-#include "frameworklib/ui/display.h"
-#include "frameworklib/ui/skin.h"
+#include "frameworklib/ui/drawing/skin.h"
+#include "frameworklib/ui/window/display.h"
 #include "platform/process.h"
 
 /// What the panel draws with: a display in memory, and the skin that the build made.

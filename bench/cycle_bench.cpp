@@ -11,13 +11,13 @@
 #include <string>
 #include <vector>
 
+#include "frameworklib/automation/control/pid.h"
+#include "frameworklib/automation/control/state_list.h"
 #include "frameworklib/automation/cycle.h"
-#include "frameworklib/automation/pid.h"
-#include "frameworklib/automation/state_list.h"
 #include "frameworklib/core/app.h"
 #include "platform/clock.h"
-#include "simulation/gateway.h"
-#include "simulation/io_board.h"
+#include "simulation/bus/gateway.h"
+#include "simulation/devices/io_board.h"
 #include "support/machine_network.h"
 
 namespace {

@@ -7,9 +7,9 @@
 #include <QPainter>
 
 #include "built_skin.h"
-#include "frameworklib/ui/blur.h"
-#include "frameworklib/ui/dc.h"
-#include "frameworklib/ui/skin.h"
+#include "frameworklib/ui/drawing/blur.h"
+#include "frameworklib/ui/drawing/dc.h"
+#include "frameworklib/ui/drawing/skin.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include <thread>
 #include <vector>
 
-#include "frameworklib/core/logger.h"
+#include "frameworklib/core/log/logger.h"
 #include "platform/mutex.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include <QMouseEvent>
 
 #include "built_skin.h"
-#include "frameworklib/ui/page.h"
-#include "frameworklib/ui/panel.h"
+#include "frameworklib/ui/panel/page.h"
+#include "frameworklib/ui/panel/panel.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "frameworklib/core/parm.h"
+#include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
 
 namespace {

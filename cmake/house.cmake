@@ -7,6 +7,12 @@ if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
 endif()
 
+# Linking the many test programs takes most of a small rebuild's time.
+find_program(MOLD mold)
+if(MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
+
 find_package(Threads REQUIRED)
 
 add_library(house_flags INTERFACE)
@@ -20,14 +26,15 @@ endif()
 
 # elk_layer(FOLDER [USES LAYER...] [LIBRARIES LIBRARY...])
 #
-# Makes the static library of the current folder out of its *.cpp files but main.cpp. FOLDER is its path from
-# the project's root, as #include lines begin; the target is named after it with '_' for '/'.
+# Makes the static library of the current folder out of its and its subfolders' *.cpp files but main.cpp.
+# FOLDER is its path from the project's root, as #include lines begin; the target is named after it with '_'
+# for '/'.
 # Each layer has an include folder that holds nothing but a link to its own sources, so a file sees only the
 # folders that its layer uses, and a wrong #include does not compile.
 function(elk_layer folder)
   cmake_parse_arguments(LAYER "" "" "USES;LIBRARIES" ${ARGN})
   string(REPLACE "/" "_" target ${folder})
-  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
 
   set(view ${CMAKE_BINARY_DIR}/include/${target})
@@ -42,13 +49,13 @@ endfunction()
 
 # elk_tests(FOLDER [USES LAYER...] [PROGRAMS TARGET...])
 #
-# Makes one test program out of the current folder's *_test.cpp files. Every test runs in a process of its own,
-# so that process-wide objects start fresh, and carries the label FOLDER. PROGRAMS are built first; a test finds
-# them beside itself.
+# Makes one test program out of the *_test.cpp files of the current folder and its subfolders. Every test runs
+# in a process of its own, so that process-wide objects start fresh, and carries the label FOLDER. PROGRAMS are
+# built first; a test finds them beside itself.
 function(elk_tests folder)
   cmake_parse_arguments(TEST "" "" "USES;PROGRAMS" ${ARGN})
   string(REPLACE "/" "_" target ${folder}_tests)
-  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*_test.cpp)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*_test.cpp)
   add_executable(${target} ${sources})
   target_link_libraries(${target} PRIVATE ${TEST_USES} test_support GTest::gmock house_flags)
   if(TEST_PROGRAMS)

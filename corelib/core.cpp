@@ -1,6 +1,6 @@
 #include "corelib/core.h"
 
-#include "corelib/iplatform.h"
+#include "corelib/system/iplatform.h"
 
 namespace tw {
 

@@ -11,9 +11,9 @@
 
 #include "platform/process.h"
 #include "platform/settings.h"
-#include "simulation/drive.h"
-#include "simulation/gateway.h"
-#include "simulation/io_board.h"
+#include "simulation/bus/gateway.h"
+#include "simulation/devices/drive.h"
+#include "simulation/devices/io_board.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include "frameworklib/automation/cycle.h"
 #include "frameworklib/core/app.h"
-#include "frameworklib/core/logger.h"
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/write_filter.h"
 #include "platform/clock.h"
 #include "platform/files.h"

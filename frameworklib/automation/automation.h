@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "frameworklib/automation/bus.h"
-#include "frameworklib/automation/driver.h"
+#include "frameworklib/automation/bus/bus.h"
+#include "frameworklib/automation/driver/driver.h"
 #include "frameworklib/core/errors.h"
 #include "platform/mutex.h"
 #include "platform/shared.h"

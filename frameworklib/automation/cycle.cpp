@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "frameworklib/core/logger.h"
+#include "frameworklib/core/log/logger.h"
 #include "platform/clock.h"
 
 namespace {

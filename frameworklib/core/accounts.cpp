@@ -11,7 +11,7 @@
 #include <cstring>
 #include <optional>
 
-#include "frameworklib/core/logger.h"
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/record.h"
 #include "frameworklib/core/utilities.h"
 #include "frameworklib/core/write_filter.h"

@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "corelib/core.h"
-#include "corelib/paths.h"
-#include "frameworklib/core/logger.h"
+#include "corelib/io/paths.h"
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/core/write_filter.h"

@@ -8,10 +8,10 @@
 #include <vector>
 
 #include "frameworklib/core/accounts.h"
-#include "frameworklib/core/backup.h"
+#include "frameworklib/core/archives/backup.h"
 #include "frameworklib/core/errors.h"
 #include "frameworklib/core/languages.h"
-#include "frameworklib/core/parm.h"
+#include "frameworklib/core/parameters/parm.h"
 #include "platform/shared.h"
 #include "platform/thread.h"
 

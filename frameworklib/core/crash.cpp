@@ -7,7 +7,7 @@
 #include <functional>
 #include <utility>
 
-#include "frameworklib/core/logger.h"
+#include "frameworklib/core/log/logger.h"
 #include "platform/crash.h"
 #include "platform/process.h"
 #include "platform/text.h"

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "frameworklib/core/app.h"
-#include "frameworklib/core/logger.h"
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/core/write_filter.h"
 

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "frameworklib/core/logger.h"
+#include "frameworklib/core/log/logger.h"
 #include "platform/settings.h"
 #include "platform/thread.h"
 

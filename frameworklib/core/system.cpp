@@ -9,7 +9,7 @@
 #include <optional>
 #include <system_error>
 
-#include "corelib/paths.h"
+#include "corelib/io/paths.h"
 #include "platform/network.h"
 #include "platform/process.h"
 #include "platform/text.h"

@@ -2,9 +2,9 @@
 
 #include <string>
 
-#include "corelib/paths.h"
-#include "corelib/writefilter.h"
-#include "frameworklib/core/logger.h"
+#include "corelib/io/paths.h"
+#include "corelib/writefilter/writefilter.h"
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/system.h"
 #include "platform/files.h"
 #include "platform/settings.h"

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "frameworklib/core/app.h"
-#include "frameworklib/core/logger.h"
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/http/content.h"
 #include "frameworklib/http/event_stream.h"
 #include "frameworklib/http/origin.h"

@@ -9,10 +9,10 @@
 #include <functional>
 #include <thread>
 
-#include "frameworklib/core/logger.h"
-#include "frameworklib/ui/display.h"
-#include "frameworklib/ui/gui_thread.h"
-#include "frameworklib/ui/panel.h"
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/window/display.h"
+#include "frameworklib/ui/window/gui_thread.h"
 #include "model/machine_model.h"
 #include "platform/files.h"
 #include "platform/process.h"

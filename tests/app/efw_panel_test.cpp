@@ -12,7 +12,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/offscreen_application.h"
-#include "frameworklib/ui/page.h"
+#include "frameworklib/ui/panel/page.h"
 #include "support/temporary_folder.h"
 
 namespace {

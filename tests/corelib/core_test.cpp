@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "corelib/exception.h"
-#include "corelib/iplatform.h"
+#include "corelib/system/iplatform.h"
 
 using tw::system::IPlatform;
 using tw::system::platform_events_t;
@@ -67,7 +67,7 @@ TEST(Platform, CallsBackTheProgram) {
     FAIL();
   } catch (const tw::Exception& error) {
     EXPECT_STREQ(error.what(), "internal error (init_callback failed)");
-    EXPECT_TRUE(std::string(error.where().file_name()).ends_with("corelib/iplatform.cpp"));
+    EXPECT_TRUE(std::string(error.where().file_name()).ends_with("corelib/system/iplatform.cpp"));
     EXPECT_NE(std::string(error.where().function_name()).find("IPlatform"), std::string::npos);
   }
   EXPECT_TRUE(calls.empty());

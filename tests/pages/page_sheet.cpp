@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
+#include "frameworklib/ui/drawing/skin.h"
 #include "frameworklib/ui/offscreen_application.h"
-#include "frameworklib/ui/panel.h"
-#include "frameworklib/ui/skin.h"
+#include "frameworklib/ui/panel/panel.h"
 #include "model/machine_model.h"
 #include "model/plotter_words.h"
 #include "pages_app.h"

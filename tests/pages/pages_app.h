@@ -2,9 +2,9 @@
 
 #include "app/parameters.h"
 #include "frameworklib/core/app.h"
-#include "pages/general_settings.h"
-#include "pages/menu_pages.h"
-#include "pages/passwords.h"
+#include "pages/frame/menu_pages.h"
+#include "pages/settings/general_settings.h"
+#include "pages/settings/passwords.h"
 
 /// An application object with the machine's parameters. Its files are in the working folder.
 class PagesApp : public TWFapp {

@@ -14,7 +14,7 @@
 #include "model/machine_model.h"
 #include "model/plotter_words.h"
 #include "model/warnings.h"
-#include "pages_app.h"
+#include "pages/pages_app.h"
 #include "platform/settings.h"
 #include "support/temporary_folder.h"
 

@@ -2,7 +2,7 @@
 // identifier, and remote frames from the moment on when some were lost.
 #include <iostream>
 
-#include "platform/can.h"
+#include "platform/can/port.h"
 #include "platform/settings.h"
 
 int main(int, char** arguments) {

@@ -14,7 +14,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/http/web.h"
 #include "frameworklib/ui/offscreen_application.h"
-#include "frameworklib/ui/panel.h"
+#include "frameworklib/ui/panel/panel.h"
 #include "support/eventually.h"
 
 /// The program as far as the web pages see it: a panel, parameters, accounts, a server, and files to back up.

@@ -5,14 +5,14 @@
 #include <new>
 
 #include "frameworklib/automation/automation.h"
-#include "frameworklib/automation/pid.h"
-#include "frameworklib/automation/state_list.h"
-#include "frameworklib/core/logger.h"
+#include "frameworklib/automation/control/pid.h"
+#include "frameworklib/automation/control/state_list.h"
+#include "frameworklib/automation/machine.h"
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/upward.h"
-#include "machine.h"
 #include "platform/clock.h"
-#include "simulation/gateway.h"
-#include "simulation/io_board.h"
+#include "simulation/bus/gateway.h"
+#include "simulation/devices/io_board.h"
 #include "support/machine_network.h"
 
 using testing::ElementsAre;

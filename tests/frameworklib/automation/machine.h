@@ -10,7 +10,7 @@
 
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/core/app.h"
-#include "simulation/node.h"
+#include "simulation/bus/node.h"
 #include "support/eventually.h"
 #include "support/temporary_folder.h"
 

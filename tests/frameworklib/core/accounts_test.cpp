@@ -6,7 +6,7 @@
 #include <atomic>
 #include <thread>
 
-#include "binary_content.h"
+#include "frameworklib/core/binary_content.h"
 #include "frameworklib/core/utilities.h"
 #include "support/temporary_folder.h"
 

@@ -13,7 +13,7 @@
 #include <string>
 
 #include "frameworklib/core/crash.h"
-#include "frameworklib/core/logger.h"
+#include "frameworklib/core/log/logger.h"
 #include "platform/clock.h"
 #include "platform/module.h"
 #include "platform/thread.h"

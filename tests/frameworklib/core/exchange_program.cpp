@@ -6,9 +6,9 @@
 #include <cstdlib>
 
 #include "frameworklib/core/app.h"
-#include "frameworklib/core/parm.h"
-#include "frameworklib/core/share.h"
-#include "frameworklib/core/shared_variable.h"
+#include "frameworklib/core/exchange/share.h"
+#include "frameworklib/core/exchange/shared_variable.h"
+#include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
 #include "platform/settings.h"
 

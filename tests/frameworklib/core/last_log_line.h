@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "frameworklib/core/logger.h"
+#include "frameworklib/core/log/logger.h"
 
 /// The newest line of the log, without its channel.
 inline std::string last_log_line() {

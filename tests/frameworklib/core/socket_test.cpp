@@ -11,7 +11,7 @@
 #include <thread>
 #include <vector>
 
-#include "frameworklib/core/logger.h"
+#include "frameworklib/core/log/logger.h"
 #include "platform/settings.h"
 #include "support/eventually.h"
 #include "support/reserved_port.h"

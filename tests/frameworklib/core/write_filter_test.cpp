@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "last_log_line.h"
+#include "frameworklib/core/last_log_line.h"
 #include "platform/settings.h"
 #include "support/temporary_folder.h"
 

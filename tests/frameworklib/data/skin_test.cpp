@@ -11,7 +11,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/data/skin/pictures.h"
-#include "frameworklib/ui/image.h"
+#include "frameworklib/ui/drawing/image.h"
 
 namespace {
 

@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "frameworklib/core/upward.h"
+#include "frameworklib/http/web.h"
 #include "platform/clock.h"
 #include "support/eventually.h"
-#include "web.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "frameworklib/http/web.h"
 #include "support/reserved_port.h"
-#include "web.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;

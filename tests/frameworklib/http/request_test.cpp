@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "frameworklib/http/text.h"
-#include "web.h"
+#include "frameworklib/http/web.h"
 
 using testing::EndsWith;
 using testing::HasSubstr;

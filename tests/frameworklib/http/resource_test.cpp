@@ -5,7 +5,7 @@
 #include <limits>
 #include <stdexcept>
 
-#include "web.h"
+#include "frameworklib/http/web.h"
 
 using testing::EndsWith;
 using testing::HasSubstr;

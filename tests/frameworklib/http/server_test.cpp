@@ -6,9 +6,9 @@
 #include <future>
 #include <stdexcept>
 
-#include "frameworklib/core/logger.h"
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/http/web.h"
 #include "platform/settings.h"
-#include "web.h"
 
 using testing::AllOf;
 using testing::EndsWith;

@@ -6,7 +6,7 @@
 #include <functional>
 #include <memory>
 
-#include "frameworklib/ui/panel.h"
+#include "frameworklib/ui/panel/panel.h"
 
 /// The topmost window over the panel; the panel itself without one.
 inline TWFwnd& TopWindow() {

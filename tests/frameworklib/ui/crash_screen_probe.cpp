@@ -2,7 +2,7 @@
 #include <cstdlib>
 
 #include "frameworklib/core/crash.h"
-#include "frameworklib/ui/crash_screen.h"
+#include "frameworklib/ui/dialogs/crash_screen.h"
 
 int main(int argc, char** argv) {
   if (const auto code = CRASH_RunScreen(argc, argv)) return *code;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "frameworklib/ui/display.h"
+#include "frameworklib/ui/window/display.h"
 
 /// For the thread sanitizer: it does not see how threads wait for each other in libraries that were built
 /// without it, and Qt lets several threads paint a large picture.

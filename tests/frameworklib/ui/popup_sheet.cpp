@@ -9,10 +9,10 @@
 #include <string_view>
 
 #include "frameworklib/core/app.h"
-#include "frameworklib/core/parm.h"
-#include "frameworklib/ui/page.h"
-#include "frameworklib/ui/panel.h"
-#include "frameworklib/ui/skin.h"
+#include "frameworklib/core/parameters/parm.h"
+#include "frameworklib/ui/drawing/skin.h"
+#include "frameworklib/ui/panel/page.h"
+#include "frameworklib/ui/panel/panel.h"
 #include "offscreen_application.h"
 
 namespace {

@@ -10,8 +10,8 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/upward.h"
-#include "frameworklib/ui/page.h"
-#include "frameworklib/ui/panel.h"
+#include "frameworklib/ui/panel/page.h"
+#include "frameworklib/ui/panel/panel.h"
 #include "offscreen_application.h"
 #include "platform/clock.h"
 #include "support/temporary_folder.h"

@@ -8,9 +8,9 @@
 #include <functional>
 
 #include "frameworklib/core/app.h"
-#include "frameworklib/ui/page.h"
-#include "frameworklib/ui/panel.h"
-#include "frameworklib/ui/skin.h"
+#include "frameworklib/ui/drawing/skin.h"
+#include "frameworklib/ui/panel/page.h"
+#include "frameworklib/ui/panel/panel.h"
 #include "offscreen_application.h"
 #include "platform/process.h"
 

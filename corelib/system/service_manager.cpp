@@ -1,0 +1,119 @@
+#include "corelib/system/service_manager.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+#include "platform/clock.h"
+#include "platform/process.h"
+
+namespace tw::system {
+
+using plat::ServiceState;
+
+namespace {
+
+constexpr int pause_before_request_ms = 2000;
+constexpr int request_timeout_ms = 20'000;
+constexpr int service_poll_ms = 100;
+constexpr int process_poll_ms = 500;
+
+ServiceResult success() {
+  return {0, 1, {}};
+}
+
+ServiceResult failure(std::string message) {
+  return {1, 0, std::move(message)};
+}
+
+/// Why the service's state could not be read by somebody who wanted to "open" or to "stop" it.
+std::string query_failure(int error, std::string_view service, std::string_view purpose) {
+  switch (error) {
+    case plat::error_access_denied:
+      return "Access denied. Make sure to run the application as an administrator.";
+    case plat::error_service_does_not_exist:
+      return fmt::format("Failed to {} the '{}'. It does not exist.", purpose, service);
+    default:
+      return fmt::format("Failed to open service manager. Error code: {}", error);
+  }
+}
+
+}  // namespace
+
+ServiceManager::ServiceManager(std::string service_name, std::string process_name)
+    : service_name_(std::move(service_name)),
+      process_name_(std::move(process_name)),
+      service_(service_name_),
+      state_(process_name_.empty() ? static_cast<int>(ServiceState::stopped) : process_not_running) {}
+
+ServiceResult ServiceManager::getStatus() {
+  ServiceState state{};
+  if (const int error = service_.query(state)) {
+    return {1, state_, query_failure(error, service_name_, "open")};
+  }
+  if (process_name_.empty()) {
+    state_ = static_cast<int>(state);
+  } else {
+    state_ = is_process_running() ? process_running : process_not_running;
+  }
+  return {0, state_, {}};
+}
+
+ServiceResult ServiceManager::start() {
+  ServiceState state{};
+  if (const int error = service_.query(state)) return failure(query_failure(error, service_name_, "open"));
+  if (state == ServiceState::running && (process_name_.empty() || is_process_running())) return success();
+
+  const auto start_failure = [this](int error) {
+    return failure(fmt::format("Failed to start service '{}'. Error code: {}", service_name_, error));
+  };
+  plat::sleep_ms(pause_before_request_ms);
+  const int error = service_.start();
+  if (error == plat::error_service_already_running) return failure("Service is already running.");
+  if (error) return start_failure(error);
+
+  const std::int64_t requested = plat::ticks_ms();
+  state = wait_for(ServiceState::running);
+  if (process_name_.empty()) {
+    // One that is still starting may take its time.
+    return state == ServiceState::stopped ? start_failure(plat::error_service_not_running) : success();
+  }
+  while (!is_process_running()) {
+    if (plat::ticks_ms() - requested >= request_timeout_ms) {
+      return failure(fmt::format("Process '{}' start timeout.", process_name_));
+    }
+    plat::sleep_ms(process_poll_ms);
+  }
+  return success();
+}
+
+ServiceResult ServiceManager::stop() {
+  ServiceState state{};
+  if (const int error = service_.query(state)) return failure(query_failure(error, service_name_, "stop"));
+  if (state == ServiceState::stopped) return success();
+
+  plat::sleep_ms(pause_before_request_ms);
+  if (const int error = service_.stop()) {
+    return failure(fmt::format("Failed to stop service '{}'. Error code: {}", service_name_, error));
+  }
+  if (wait_for(ServiceState::stopped) != ServiceState::stopped) {
+    return failure(fmt::format("Service '{}' not stopped in timeout", service_name_));
+  }
+  return success();
+}
+
+bool ServiceManager::is_process_running() const {
+  return plat::is_process_running(process_name_);
+}
+
+ServiceState ServiceManager::wait_for(ServiceState wanted) const {
+  const std::int64_t begin = plat::ticks_ms();
+  ServiceState state{};
+  while (service_.query(state) != 0 || state != wanted) {
+    if (plat::ticks_ms() - begin >= request_timeout_ms) break;
+    plat::sleep_ms(service_poll_ms);
+  }
+  return state;
+}
+
+}  // namespace tw::system

@@ -1,0 +1,145 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "frameworklib/automation/bus/device.h"
+#include "platform/mutex.h"
+#include "platform/shared.h"
+#include "platform/wait.h"
+
+class IOB204_GATEWAY;
+
+/// A bus error as the buses report it.
+struct ACC_ERROR {
+  int code = 0;  ///< 0: none
+  int sub1 = 0, sub2 = 0, sub3 = 0;
+  std::string text;
+};
+
+/// The manager of all accessory buses: makes the drivers' devices, connects the buses, moves their process
+/// data once per automation cycle, and keeps the one pending bus error. Connecting and freeing happen while
+/// no cycle runs.
+class ACC_BUS {
+ public:
+  enum Kind { kindNone = 0, kindCanopen = 1, kindGateway = 2, kindModbus = 3, kindSoftPlc = 4 };
+  using Progress = std::function<void(std::string_view text)>;
+
+  ACC_BUS();
+  ~ACC_BUS();
+
+  /// The device for an address such as "tarn_iob:1->can0:8" or "virtual_can:can0:8"; null, and a line in the
+  /// log, when there is no such bus or no room.
+  ACC_DEVptr CreateDevice(std::string_view name, std::string_view address, TWFdrv& driver);
+
+  /// Connects every bus that has a device, initialises the drivers of its devices and asks for all inputs.
+  /// False when that failed: mostly, but not always, with a pending error.
+  bool Connect(Progress progress);
+  /// Cycle thread. False when a bus error is pending.
+  bool ReceivePDOs();
+  bool TransmitPDOs();
+  void Disconnect();
+  /// Forgets all devices. Drivers that still hold theirs find them not connected.
+  void Free();
+  /// Returns 3 s after the last disconnect.
+  void WaitReconnectDelay();
+
+  // The pending error, which the cycle reports. Any thread.
+  /// The first error wins. One that ends the cycle waits behind it and is never lost. False when the error
+  /// was dropped.
+  bool SetError(Kind kind, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0, std::string_view text = {});
+  [[nodiscard]] ACC_ERROR PendingError() const;
+  /// False for an error that ends the cycle: it stays. `pending`: what was pending before.
+  bool ClearError(ACC_ERROR* pending = nullptr);
+  /// Takes back an error of a node that the caller reports in better words.
+  void DropError(int code, int node);
+
+  /// For the threads that connect, cycle and receive: it changes only while none of them runs.
+  [[nodiscard]] const std::vector<ACC_DEVptr>& Devices() const { return devices_; }
+  /// The device of a node behind a gateway; null when there is none. Bus threads.
+  [[nodiscard]] ACC_DEV* GatewayNode(int gateway, int line, int node) const;
+
+  // Gateways, 1 to 32.
+  static constexpr int maxGateways = 32;
+  void SetGatewayName(int gateway, std::string_view name);
+  /// The nodes expected on a line, in their order on it; 0 stands for the gateway itself.
+  void SetGatewayNodes(int gateway, int line, std::vector<int> nodes);
+  [[nodiscard]] const std::vector<int>& GatewayNodes(int gateway, int line) const;
+  [[nodiscard]] std::string GatewayName(int gateway) const;
+  /// Made by its first device; null when no device named it. Any thread.
+  [[nodiscard]] std::shared_ptr<IOB204_GATEWAY> Gateway(int gateway) const;
+  void ShowProgress(std::string_view text) const;
+
+  // Settings of the machine's configuration, before the first connect. 0: the default.
+  int gatewayAttempts = 10;
+  int bitrateCode = 0;     ///< of the gateways' lines: 1 125, 2 250, 3 500, 4 1000 kbit/s
+  int guardTime = 0;       ///< ms; default 500
+  int lifeTimeFactor = 0;  ///< default 4
+  /// The operator asked to bring the firmware of silent nodes back.
+  plat::Shared<bool> recovery = false;
+
+  /// Set by whoever ends the program: Connect then waits for no board any more, and fails without an error.
+  plat::Event stopRequest{plat::Event::Reset::manual};
+
+  /// Set whenever new input data arrived.
+  plat::Event pdoEvent;
+
+  /// Counted by all buses; ticks where a time is meant.
+  struct Counters {
+    plat::Shared<std::uint32_t> rxMessages = 0, txMessages = 0, plcInputs = 0, offlineOutputs = 0;
+    // Objects read and written since the cycle began.
+    plat::Shared<std::uint32_t> sdoReads = 0, sdoReadBytes = 0, sdoWrites = 0, sdoWriteBytes = 0;
+    plat::Shared<std::int64_t> sdoReadTime = 0, sdoWriteTime = 0;
+  };
+  Counters counters;
+  void ClearCycleCounters();
+
+  [[nodiscard]] int LogChannel() const { return logChannel_; }
+
+ private:
+  // Of the gateways.
+  ACC_DEVptr CreateGatewayDevice(std::string_view address);
+  bool ConnectGateways();
+  bool TransmitGatewayPdos();
+  void DisconnectGateways();
+
+  struct Pending : ACC_ERROR {
+    bool endsCycle = false;
+  };
+  struct Errors {
+    Pending first;
+    Pending fatal;  ///< came after `first` and ends the cycle
+  };
+  void ForgetFirst(Errors& errors);
+  void DisconnectIfWanted();
+
+  std::vector<ACC_DEVptr> devices_;
+  Progress progress_;
+  plat::Shared<int> logChannel_ = 0;
+  plat::Shared<std::int64_t> lastDisconnect_ = 0;  ///< on plat::ticks(); 0: never
+
+  plat::Guarded<Errors> errors_;
+  plat::Shared<bool> hasError_ = false;  ///< saves the cycle the lock
+  /// An error took the buses down. Whoever reported it may be a bus's own thread, which cannot close that
+  /// bus: the cycle does.
+  plat::Shared<bool> disconnectWanted_ = false;
+
+  using Gateways = std::array<std::shared_ptr<IOB204_GATEWAY>, maxGateways + 1>;
+  Gateways gateways_;                      ///< as devices_: for the threads of the buses
+  plat::Guarded<Gateways> shownGateways_;  ///< the same for all others
+  std::array<std::string, maxGateways + 1> gatewayNames_;
+  std::map<std::pair<int, int>, std::vector<int>> gatewayNodes_;  ///< by gateway and line
+};
+
+extern ACC_BUS TheBus;
+
+/// The number after `key` in a device's address, 0 when none follows; none without the key.
+[[nodiscard]] std::optional<int> ACC_NumberAfter(std::string_view address, std::string_view key);

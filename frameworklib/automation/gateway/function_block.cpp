@@ -1,0 +1,359 @@
+#include "frameworklib/automation/gateway/function_block.h"
+
+#include <algorithm>
+#include <bit>
+#include <limits>
+
+#include "frameworklib/automation/bus/bus.h"
+#include "frameworklib/automation/gateway/gateway.h"
+#include "frameworklib/core/log/logger.h"
+#include "platform/number.h"
+#include "platform/text.h"
+
+namespace {
+
+// Objects of a block on the gateway.
+constexpr int parameterObject = 0xF001;
+constexpr int expressionObject = 0xF003;
+constexpr int inputSourceObject = 0xF101;
+constexpr int inputDestinationObject = 0xF102;
+
+constexpr int allWords = 15;
+constexpr std::size_t longestName = 31;
+constexpr std::size_t maxExpressions = 64;
+/// I/O addresses have no room for more.
+constexpr int maxNumber = 63;
+
+using enum IOB_FB_VALUE::Direction;
+
+constexpr std::int32_t Bits(float value) {
+  return std::bit_cast<std::int32_t>(value);
+}
+
+constexpr IOB_FB_VALUE selectorValues[] = {
+    {"index", input, 0},    {"offset", input, 1},   {"value[0]", input, 2},
+    {"value[1]", input, 3}, {"value[2]", input, 4}, {"value[3]", input, 5},
+    {"value[4]", input, 6}, {"value[5]", input, 7}, {"result", result, 0},
+};
+constexpr IOB_FB_KIND selector = {1, 4, selectorValues, {}};
+
+constexpr IOB_FB_VALUE deltaValues[] = {
+    {"value1", input, 0},        {"value2", input, 1},    {"min_threshold", input, 2},
+    {"max_threshold", input, 3}, {"min_clamp", input, 4}, {"max_clamp", input, 5},
+    {"result", result, 0},       {"alert", alert, 2},     {"alert_delta", alert, 3},
+};
+constexpr IOB_FB_PARAMETER deltaParameters[] = {
+    {"value1_mul", 1}, {"value1_div", 1}, {"value2_mul", 1},    {"value2_div", 1},
+    {"result_mul", 1}, {"result_div", 1}, {"IN_RANGE", 0},      {"BELOW_MIN", -1},
+    {"ABOVE_MAX", 1},  {"check_min_th."}, {"check_max_th.", 0},
+};
+constexpr IOB_FB_KIND delta = {2, 3, deltaValues, deltaParameters};
+
+constexpr IOB_FB_VALUE pidValues[] = {
+    {"value", input, 0},        {"enable", input, 1},    {"set_point", input, 2, true},
+    {"ffwd", input, 3},         {"kp", input, 4, true},  {"ki", input, 5, true},
+    {"kd", input, 6, true},     {"kff", input, 7, true}, {"result", result, 0},
+    {"error", result, 1, true}, {"p", result, 2, true},  {"i", result, 3, true},
+    {"d", result, 4, true},     {"f", result, 5, true},  {"alert", alert, 6},
+};
+enum PidParameter { setPointIsInt = 0, valueMul = 3, valueDiv = 4, ffwdMul = 5, ffwdDiv = 6 };
+constexpr IOB_FB_PARAMETER pidParameters[] = {
+    {"setp_is_int"},
+    {"min_i", Bits(-100), true},
+    {"max_i", Bits(100), true},
+    {"value_mul", 1},
+    {"value_div", 1},
+    {"ffwd_mul", 1},
+    {"ffwd_div", 1},
+    {"result_mul", 1},
+    {"result_div", 1},
+    {"update_timer", 1},
+    {"check_timeout"},
+    {"check_range"},
+    {"dead_band"},
+    {"", 1},
+    {"", 1},
+};
+constexpr IOB_FB_KIND pid = {3, 4, pidValues, pidParameters};
+
+constexpr IOB_FB_VALUE computeValues[] = {
+    {"v1", input, 0},  {"v2", input, 1},  {"v3", input, 2},  {"v4", input, 3},
+    {"v5", input, 4},  {"v6", input, 5},  {"v7", input, 6},  {"v8", input, 7},
+    {"r1", result, 0}, {"r2", result, 1}, {"r3", result, 2}, {"r4", result, 3},
+    {"r5", result, 4}, {"r6", result, 5}, {"r7", result, 6}, {"r8", result, 7},
+};
+constexpr IOB_FB_PARAMETER computeParameters[] = {{"p1"}, {"p2"}, {"p3"}, {"p4"},
+                                                  {"p5"}, {"p6"}, {"p7"}, {"p8"}};
+constexpr IOB_FB_KIND computation = {4, 4, computeValues, computeParameters};
+
+/// An I/O address, taken apart.
+struct Address {
+  explicit Address(std::uint32_t address)
+      : sent(address & 1),
+        line(address >> 1 & 7),
+        node(address >> 4 & 0x3F),
+        pdo(address >> 10 & 0xF),
+        offset(address >> 14 & 0x7F),
+        size(address >> 21 & 0x3F) {}
+
+  std::uint32_t sent, line, node, pdo, offset, size;
+};
+
+constexpr std::uint32_t usedBit = 1u << 31, sentBit = 1u << 30;
+constexpr std::uint32_t blockLine = iobBlockLine << 24;
+
+/// How the gateway names a field of its process data.
+[[nodiscard]] std::uint32_t MappingWord(const Address& field) {
+  const std::uint32_t pdosPerNode = field.line == iobBlockLine ? 4 : 8;
+  const std::uint32_t half = ((field.node - 1) * pdosPerNode + field.pdo) * 2 + field.offset / 32;
+  return (half & 0x3FF) | field.offset % 32 << 11 | field.size << 16 | field.line << 24 |
+         (field.sent != 0 ? sentBit : 0) | usedBit;
+}
+
+}  // namespace
+
+IOB_FB::IOB_FB(const IOB_FB_KIND& kind) : kind_(kind) {
+  for (std::size_t i = 0; i < kind.parameters.size(); ++i) parameters_[i] = kind.parameters[i].value;
+}
+
+void IOB_FB::Attach(int gateway, std::string_view name) {
+  const auto link = TheBus.Gateway(gateway);
+  name_ = plat::cut(name, longestName);
+  if (link == nullptr) {
+    TWFlogger::Printf(TheBus.LogChannel(), "%s: there is no gateway %d", name_.c_str(), gateway);
+    return;
+  }
+  gateway_ = link;
+  number_ = link->AddBlock(shared_from_this());
+}
+
+std::uint32_t IOB_FB::GetIoAddress(std::string_view name) const {
+  constexpr std::uint32_t size = 32;
+  for (const IOB_FB_VALUE& value : kind_.values) {
+    if (!plat::equal_ignoring_case(value.name, name)) continue;
+    const std::uint32_t slot = value.half / 2, offset = value.half % 2 * 32;
+    return (value.direction == result ? 1 : 0) | iobBlockLine << 1 |
+           static_cast<std::uint32_t>(number_) << 4 | slot << 10 | offset << 14 | size << 21;
+  }
+  return 0;
+}
+
+void IOB_FB::BindInput(std::string_view name, std::uint32_t source) {
+  for (const IOB_FB_VALUE& value : kind_.values) {
+    if (value.direction != input || !plat::equal_ignoring_case(value.name, name)) continue;
+    isBound_[value.half] = true;
+    inputBindings_.push_back({value.half, source});
+  }
+}
+
+void IOB_FB::BindOutput(std::uint32_t destination, std::string_view name) {
+  for (const IOB_FB_VALUE& value : kind_.values) {
+    if (value.direction == input || !plat::equal_ignoring_case(value.name, name)) continue;
+    outputBindings_.push_back({value.half, destination});
+  }
+}
+
+IOB_FB::Word* IOB_FB::Find(std::string_view name) {
+  for (const IOB_FB_VALUE& value : kind_.values) {
+    if (!plat::equal_ignoring_case(value.name, name)) continue;
+    return value.direction == input ? &inputs_[value.half] : &results_[value.half];
+  }
+  for (std::size_t i = 0; i < kind_.parameters.size(); ++i) {
+    if (!name.empty() && plat::equal_ignoring_case(kind_.parameters[i].name, name)) return &parameters_[i];
+  }
+  return nullptr;
+}
+
+bool IOB_FB::WriteParameter(int index) {
+  if (index < 0 || static_cast<std::size_t>(index) >= kind_.parameters.size()) return false;
+  return WriteObject(parameterObject, index + 1, static_cast<std::uint32_t>(parameters_[index].load()));
+}
+
+bool IOB_FB::WriteObject(int index, int subIndex, std::uint32_t value) {
+  const auto gateway = gateway_.lock();
+  if (gateway == nullptr) return false;
+  const auto bytes = std::bit_cast<std::array<std::uint8_t, sizeof value>>(value);
+  return gateway->WriteSdo(iobBlockLine, number_, index, subIndex, bytes);
+}
+
+std::uint32_t IOB_FB::ImageIndex(int half) const {
+  return static_cast<std::uint32_t>((number_ - 1) * halves + half);
+}
+
+int IOB_FB::AlertSlot() const {
+  const auto found = std::ranges::find(kind_.values, alert, &IOB_FB_VALUE::direction);
+  return found != kind_.values.end() ? found->half / 2 + 1 : 0;
+}
+
+bool IOB_FB::Download(IOB204_GATEWAY& gateway) {
+  const int number = gateway.CreateBlock(kind_.type);
+  if (number < 1 || number > maxNumber) return false;
+  number_ = number;
+  // There all inputs are 0 now.
+  lastSent_ = {};
+
+  // Refused writes stand in the log; the block runs without them.
+  for (std::size_t i = 0; i < kind_.parameters.size(); ++i) WriteParameter(static_cast<int>(i));
+  int subIndex = 0;
+  for (const Binding& binding : inputBindings_) {
+    const Address source(binding.address);
+    WriteObject(inputSourceObject, ++subIndex, MappingWord(source));
+    WriteObject(inputDestinationObject, subIndex,
+                usedBit | blockLine | source.size << 16 | ImageIndex(binding.half));
+  }
+  for (const Binding& binding : outputBindings_) {
+    const Address destination(binding.address);
+    gateway.MapPdoToPdo(usedBit | sentBit | blockLine | destination.size << 16 | ImageIndex(binding.half),
+                        MappingWord(destination) | sentBit);
+  }
+
+  const int alerts = AlertSlot();
+  mappedInputs_ = gateway.MapIn(iobBlockLine, number_, IOB204_GATEWAY::objectsOrInputs, allWords, 0, false);
+  if (mappedInputs_ == 0) return false;
+  mappedResults_ = gateway.MapIn(iobBlockLine, number_, IOB204_GATEWAY::blockResults,
+                                 alerts != 0 ? alerts : allWords, 0, alerts != 0);
+  return mappedResults_ != 0;
+}
+
+void IOB_FB::SetOutputMode(int period) {
+  const auto gateway = gateway_.lock();
+  if (gateway == nullptr) return;
+  const int alerts = AlertSlot();
+  const bool all = period != 0;
+  gateway->UpdateMapIn(mappedInputs_, allWords, period, all);
+  gateway->UpdateMapIn(mappedResults_, all || alerts == 0 ? allWords : alerts, period, all || alerts != 0);
+}
+
+void IOB_FB::TransmitInputs(IOB204_GATEWAY& gateway) {
+  for (int word = 0; word < kind_.inputWords; ++word) {
+    const auto low = static_cast<std::uint32_t>(inputs_[2 * word].load());
+    const auto high = static_cast<std::uint32_t>(inputs_[2 * word + 1].load());
+    const std::uint64_t value = std::uint64_t{high} << 32 | low;
+    if (value == lastSent_[word]) continue;
+    lastSent_[word] = value;
+    IOB_WR_PDO record;
+    record.line = iobBlockLine;
+    record.node = static_cast<std::uint8_t>(number_);
+    record.number = static_cast<std::uint8_t>(word + 1);
+    record.value = value;
+    gateway.AddPdo(record);
+    TheBus.counters.txMessages.fetch_add(1);
+  }
+}
+
+void IOB_FB::TakeWord(bool isResult, int slot, std::uint64_t value) {
+  if (slot < 1 || slot > words) return;
+  for (int half = 2 * (slot - 1); half < 2 * slot; ++half) {
+    const auto part = static_cast<std::int32_t>(value);
+    value >>= 32;
+    if (isResult) {
+      results_[half] = part;
+    } else if (isBound_[half]) {
+      inputs_[half] = part;
+    }
+  }
+}
+
+IOB_FB::Display IOB_FB::UpdateDisplay() const {
+  Display display;
+  for (const IOB_FB_VALUE& value : kind_.values) {
+    const auto& words = value.direction == input ? inputs_ : results_;
+    display.values.push_back({value.name, words[value.half], value.isReal});
+  }
+  for (std::size_t i = 0; i < kind_.parameters.size(); ++i) {
+    const IOB_FB_PARAMETER& parameter = kind_.parameters[i];
+    if (*parameter.name == '\0') continue;
+    display.parameters.push_back({parameter.name, parameters_[i], parameter.isReal});
+  }
+  return display;
+}
+
+IOB_FB_SELECTOR::IOB_FB_SELECTOR() : IOB_FB(selector) {}
+
+IOB_FB_DELTA::IOB_FB_DELTA() : IOB_FB(delta) {
+  *Find("min_clamp") = std::numeric_limits<std::int32_t>::min();
+  *Find("max_clamp") = std::numeric_limits<std::int32_t>::max();
+}
+
+IOB_FB_PID::IOB_FB_PID() : IOB_FB(pid) {}
+
+void IOB_FB_PID::SetSetPoint(double value) {
+  const bool isInt = parameters_[setPointIsInt] != 0;
+  *Find("set_point") = isInt ? plat::clamp_to_integer<std::int32_t>(value) : Bits(static_cast<float>(value));
+}
+
+IOB_FB::Display IOB_FB_PID::UpdateDisplay() const {
+  Display display = IOB_FB::UpdateDisplay();
+  const auto valueOf = [&](std::string_view name) {
+    return std::ranges::find(display.values, name, &Shown::name)->value;
+  };
+  const auto scaled = [&](std::int32_t value, PidParameter mul, PidParameter div) {
+    const std::int32_t divisor = parameters_[div];
+    return divisor != 0 ? static_cast<float>(1.0 * parameters_[mul] * value / divisor) : 0;
+  };
+  float sum = 0;
+  for (const char* const share : {"p", "i", "d", "f"}) sum += std::bit_cast<float>(valueOf(share));
+  display.computed = {
+      {"result scaled", Bits(sum), true},
+      {"value scaled", Bits(scaled(valueOf("value"), valueMul, valueDiv)), true},
+      {"ffwd scaled", Bits(scaled(valueOf("ffwd"), ffwdMul, ffwdDiv)), true},
+  };
+  std::ranges::find(display.values, "set_point", &Shown::name)->isReal = parameters_[setPointIsInt] == 0;
+  return display;
+}
+
+IOB_FB_COMPUTE::IOB_FB_COMPUTE() : IOB_FB(computation) {}
+
+void IOB_FB_COMPUTE::AddExpressions(std::string_view text) {
+  // The fields of an expression's word. Each operand: where from, which one, whether it is a real number.
+  struct Fields {
+    int kind, number, real;
+  };
+  constexpr Fields target = {8, 10, 26}, first = {14, 16, 27}, second = {20, 22, 28};
+  constexpr int anyRealBit = 29;
+  constexpr std::string_view kinds = "vrpt", operators = "%&*+-/<>^|";
+  constexpr std::uint32_t noKind = 3, noNumber = 15;
+
+  std::uint32_t kind = noKind, number = noNumber, real = 0, anyReal = 0, word = 0;
+  const auto put = [&](int shift, int bits, std::uint32_t value) {
+    const std::uint32_t mask = (1u << bits) - 1;
+    word = (word & ~(mask << shift)) | (value & mask) << shift;
+  };
+  const auto putOperand = [&](const Fields& fields) {
+    put(fields.kind, 2, kind);
+    put(fields.number, 4, number);
+    put(fields.real, 1, real);
+  };
+  for (const char c : text) {
+    if (const auto found = kinds.find(c); found != std::string_view::npos) {
+      kind = static_cast<std::uint32_t>(found);
+    } else if (c >= '1' && c <= '8') {
+      number = static_cast<std::uint32_t>(c - '1');
+    } else if (c == 'f') {
+      real = anyReal = 1;
+    } else if (c == '=') {
+      putOperand(target);
+    } else if (operators.find(c) != std::string_view::npos) {
+      put(0, 8, static_cast<std::uint32_t>(c));
+      putOperand(first);
+    } else if (c == ';') {
+      putOperand(second);
+      put(anyRealBit, 1, anyReal);
+      if (expressions_.size() == maxExpressions) {
+        TWFlogger::Printf(TheBus.LogChannel(), "%s: no room for more expressions", Name().c_str());
+        return;
+      }
+      expressions_.push_back(word);
+      kind = noKind;
+      number = noNumber;
+      real = 0;
+    }
+  }
+}
+
+bool IOB_FB_COMPUTE::Download(IOB204_GATEWAY& gateway) {
+  if (!IOB_FB::Download(gateway)) return false;
+  int subIndex = 0;
+  for (const std::uint32_t word : expressions_) WriteObject(expressionObject, ++subIndex, word);
+  return true;
+}

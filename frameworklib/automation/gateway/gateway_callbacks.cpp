@@ -1,0 +1,300 @@
+// What a gateway sends on its own: heartbeats, errors, emergencies and process data. All of this runs on the
+// gateway's callback thread.
+
+#include <algorithm>
+
+#include "frameworklib/automation/gateway/function_block.h"
+#include "frameworklib/automation/gateway/gateway.h"
+#include "frameworklib/core/log/logger.h"
+#include "platform/clock.h"
+
+namespace {
+
+constexpr std::size_t packetLimit = 4096;
+/// A packet beyond this size is unusual; its messages are logged.
+constexpr std::size_t usualPacket = 1500;
+
+/// So many packets in a row that make no sense: we are out of step with the gateway.
+constexpr int garbledLimit = 3;
+
+[[nodiscard]] bool IsKnown(std::uint8_t code) {
+  return code == HEARTBEAT || (code >= LCAN_STATE_CHANGED && code <= RD_PDO_OBJECT);
+}
+
+}  // namespace
+
+void IOB204_GATEWAY::CallbackThread() {
+  TWFlogger::Printf(logChannel_, "Callback Thread started!");
+  std::array<std::uint8_t, packetLimit> buffer;
+  int garbled = 0;
+  while (garbled < garbledLimit) {
+    std::uint16_t length = 0;
+    if (!ReceiveAll({reinterpret_cast<std::uint8_t*>(&length), sizeof length}, false)) break;
+    if (length > usualPacket) {
+      TWFlogger::Printf(logChannel_, "Callback: packet size larger than 1500 bytes! (rx_len=%d)", length);
+    }
+    if (length > buffer.size()) break;
+    const std::span packet = std::span(buffer).first(length);
+    if (!ReceiveAll(packet, true)) break;
+    garbled = length > 0 && HandlePacket(packet) ? 0 : garbled + 1;
+  }
+  // When we leave the gateway, it ends the connection as well.
+  if (!ending_) SetError(427, 102);
+  TWFlogger::Printf(logChannel_, "Callback Thread ended.");
+}
+
+bool IOB204_GATEWAY::ReceiveAll(std::span<std::uint8_t> data, bool begun) {
+  // What has begun to arrive is waited for once more.
+  bool patient = true;
+  while (!data.empty()) {
+    const plat::TransferResult result = processData_->receive(std::as_writable_bytes(data));
+    data = data.subspan(result.size);
+    begun |= result.size > 0;
+    if (result.kind == plat::Transfer::data) continue;
+    if (!ending_) IOB_LogTransfer(logChannel_, "Read", result);
+    if (result.kind != plat::Transfer::timed_out || !begun || !patient) return false;
+    patient = false;
+  }
+  return true;
+}
+
+bool IOB204_GATEWAY::HandlePacket(std::span<const std::uint8_t> packet) {
+  const bool log = packet.size() > usualPacket;
+  bool understood = false;
+  int pdos = 0;
+  while (!packet.empty()) {
+    const std::size_t size = packet.size() >= sizeof(IOB_HEADER) ? packet[1] : 0;
+    const bool fits = size >= sizeof(IOB_HEADER) && size <= packet.size();
+    const bool known = fits && IsKnown(packet[0]);
+    if (!fits || (known && !HandleMessage(packet.first(size), log))) {
+      TWFlogger::Printf(logChannel_, "Callback: invalid data len (rx_len=%d)!",
+                        static_cast<int>(packet.size()));
+      break;
+    }
+    if (!known) LogUnknown(packet);
+    understood |= known;
+    if (packet[0] == RD_PDO_OBJECT) ++pdos;
+    packet = packet.subspan(size);
+  }
+  auto& most = statistics[maxPdosReceived];
+  most = std::max<std::int32_t>(most, pdos);
+  return understood || packet.empty();
+}
+
+void IOB204_GATEWAY::LogUnknown(std::span<const std::uint8_t> message) const {
+  std::array<std::uint8_t, 5> begin{};
+  std::ranges::copy(message.first(std::min(message.size(), begin.size())), begin.begin());
+  TWFlogger::Printf(logChannel_, "Callback: unknown code %d (0x%X%X%X%X%X)\n", begin[0], begin[0], begin[1],
+                    begin[2], begin[3], begin[4]);
+}
+
+bool IOB204_GATEWAY::HandleMessage(std::span<const std::uint8_t> message, bool log) {
+  switch (message[0]) {
+    case HEARTBEAT:
+      return OnHeartbeat(message, log);
+    case LCAN_STATE_CHANGED:
+      return OnLineState(message);
+    case BRIDGE_STATE_CHANGED:
+      return OnBridgeState(message);
+    case EMCY_OBJECT:
+      return OnEmergency(message, log);
+    default:
+      return OnPdo(message, log);
+  }
+}
+
+bool IOB204_GATEWAY::OnHeartbeat(std::span<const std::uint8_t> message, bool log) {
+  constexpr std::uint32_t rateUnit = 500;
+  if (log) TWFlogger::Printf(logChannel_, "Callback 91 - HEARTBEAT");
+  const auto failure = IOB_Read<IOB_FAILURE>(message);
+  if (!failure) return false;
+  if ((failure->words[0] & 0xFF) != 0) {
+    // It says so again with each heartbeat.
+    if (!TheBus.SetError(ACC_BUS::kindGateway, 427, number_, 91)) return true;
+    const auto& words = failure->words;
+    TWFlogger::Printf(logChannel_, "Failure: %X,%X,%X,%X,%X,%X,%X,%X", words[0], words[1], words[2], words[3],
+                      words[4], words[5], words[6], words[7]);
+    return true;
+  }
+
+  const auto heartbeat = IOB_Read<IOB_HEARTBEAT>(message);
+  if (!heartbeat) return false;
+  const auto store = [this](int statistic, std::uint32_t value) {
+    statistics[statistic] = static_cast<std::int32_t>(value);
+  };
+  store(temperature, heartbeat->temperature >> 2);
+  store(loopTime, heartbeat->loopTime);
+  store(maxLoopTime, heartbeat->maxLoopTime);
+  int first = can0Rate;
+  for (const IOB_HEARTBEAT::Line& line : heartbeat->lines) {
+    store(first, line.averageRate / rateUnit);
+    store(first + 1, line.counterHigh);
+    store(first + 2, line.maxAverageRate / rateUnit);
+    store(first + 3, line.maxRate / rateUnit);
+    first = can1Rate;
+  }
+  if (resetCounter_ == 0) {
+    resetCounter_ = heartbeat->resetCounter;
+    TWFlogger::Printf(logChannel_, "ResetCounter=%d", static_cast<int>(resetCounter_));
+  }
+  return true;
+}
+
+bool IOB204_GATEWAY::OnLineState(std::span<const std::uint8_t> message) {
+  constexpr std::uint8_t failures[] = {1, 8, 10};
+  const auto state = IOB_Read<IOB_LINE_STATE>(message);
+  if (!state) return false;
+  const auto& lines = state->lines;
+  TWFlogger::Printf(logChannel_, "Callback 94 - LCAN_STATE_CHANGED: %d, 0x%X, 0x%X, 0x%X, 0x%X",
+                    state->general, lines[0].status, lines[0].error, lines[1].status, lines[1].error);
+  const auto isFailed = [](const auto& line) { return (line.status & IOB_STATUS::lineFailed) != 0; };
+  if (std::ranges::count(failures, state->general) == 0 && std::ranges::none_of(lines, isFailed)) return true;
+
+  TWFlogger::Printf(logChannel_, "LCanGenStatus: %d", state->general);
+  TWFlogger::Printf(logChannel_, "LCan0Status: 0x%X, LCan0Error: 0x%X, LCan1Status: 0x%X, LCan1Error: 0x%X",
+                    lines[0].status, lines[0].error, lines[1].status, lines[1].error);
+  TWFlogger::Printf(logChannel_, "GeneralInfo1: 0x%08X, GeneralInfo2: 0x%08X, GeneralInfo3: 0x%08X",
+                    state->info[0], state->info[1], state->info[2]);
+  for (int line = 0; line < 2; ++line) {
+    if (!isFailed(lines[line])) continue;
+    IOB_REPLY reply;
+    if (!Command(IOB_BLOCK(IOB_LCAN_GET_ERROR_DETAILS, line), reply)) {
+      // Some node's inputs may stand still now.
+      if (!ending_) SetError(443, line + 1);
+      break;
+    }
+    OnLineFailure(line, reply.As<IOB_ERROR_DETAILS>());
+  }
+  return true;
+}
+
+void IOB204_GATEWAY::OnLineFailure(int line, const IOB_ERROR_DETAILS& details) {
+  constexpr std::uint32_t lineLost = 1001, nodeFailure = 1002;
+  constexpr std::uint32_t guardingLost = 0x40, preoperational = 0x200;
+  const auto& [level1, level2, level3] = details.level;
+  const auto& counts = details.counts;
+  TWFlogger::Printf(logChannel_, "    Can: %d, Node: %d, Module: %d", line, details.node, details.module);
+  TWFlogger::Printf(logChannel_, "    Level: %d,%d,%d", static_cast<int>(level1), static_cast<int>(level2),
+                    static_cast<int>(level3));
+  TWFlogger::Printf(logChannel_, "    Err/Warns: %d,%d,%d,%d,%d", counts[0], counts[1], counts[2], counts[3],
+                    counts[4]);
+
+  if (level1 == lineLost) return SetError(427, 94, line + 1);
+  if (level1 != nodeFailure) return;
+  const std::string text = NodeText(line, details.node);
+  if ((level3 & guardingLost) != 0) return SetError(419, line, details.node, text);
+  SetError((level3 & preoperational) != 0 ? 446 : 447, line, details.node, text);
+}
+
+bool IOB204_GATEWAY::OnBridgeState(std::span<const std::uint8_t> message) {
+  constexpr std::uint32_t networkFailure = 8, noPower = 0x8000;
+  const auto state = IOB_Read<IOB_BRIDGE_STATE>(message);
+  if (!state) return false;
+  TWFlogger::Printf(TheBus.LogChannel(),
+                    "Callback 95 - BRIDGE_STATE_CHANGED: Error=%d, Status=0x%X, PowerError=0x%X\n",
+                    state->error, state->status, state->powerError);
+  if (state->error == 1) {
+    SetError(427, 95);
+  } else if (state->status >> 16 == networkFailure) {
+    SetError((state->powerError & noPower) != 0 ? 454 : 453);
+  }
+  return true;
+}
+
+bool IOB204_GATEWAY::OnEmergency(std::span<const std::uint8_t> message, bool log) {
+  if (log) TWFlogger::Printf(logChannel_, "Callback 96 - EMCY_OBJECT");
+  const auto emergency = IOB_Read<IOB_EMERGENCY>(message);
+  if (!emergency) return false;
+  ACC_DEV* const device = TheBus.GatewayNode(number_, emergency->line, emergency->node);
+  if (device == nullptr) return true;
+  const auto& data = emergency->data;
+  TWFlogger::Printf(device->logChannel, "EMCY: value=0x%04X, register=%d, err_data=%02X,%02X,%02X,%02X,%02X",
+                    emergency->code, emergency->errorRegister, data[0], data[1], data[2], data[3], data[4]);
+  device->emergency.set({emergency->code, emergency->errorRegister, data});
+  return true;
+}
+
+bool IOB204_GATEWAY::OnPdo(std::span<const std::uint8_t> message, bool log) {
+  const auto pdo = IOB_Read<IOB_PDO>(message);
+  if (!pdo) return false;
+  if (log) {
+    TWFlogger::Printf(logChannel_, "Callback 97 - RD_PDO_OBJECT can_id=%d, node_id=%d, in_out=%d, n_pdo=%d",
+                      pdo->line, pdo->node, pdo->results, pdo->number);
+  }
+  if (pdo->line == iobBlockLine) return OnBlockWords(*pdo, message);
+
+  ACC_DEV* const device = TheBus.GatewayNode(number_, pdo->line, pdo->node);
+  if (device == nullptr || pdo->number < 1 || pdo->number > device->rxCount) return true;
+  if (message.size() == IOB_TIMED_PDO::size) {
+    CheckJitter(IOB_Read<IOB_TIMED_PDO>(message)->timestamp, *device, pdo->number);
+  }
+  OnNodePdo(*device, *pdo);
+  return true;
+}
+
+bool IOB204_GATEWAY::OnBlockWords(const IOB_PDO& pdo, std::span<const std::uint8_t> message) {
+  const auto block = std::ranges::find(blocks_, pdo.node, &IOB_FB::Number);
+  if (pdo.number != iobAllPdos) {
+    if (block != blocks_.end()) (*block)->TakeWord(pdo.results != 0, pdo.number, pdo.value);
+    return true;
+  }
+  const auto all = IOB_Read<IOB_BLOCK_WORDS>(message);
+  if (!all) return false;
+  if (block == blocks_.end()) return true;
+  for (int slot = 1; slot <= 4; ++slot) {
+    (*block)->TakeWord(pdo.results != 0, slot, all->words[slot - 1]);
+  }
+  return true;
+}
+
+void IOB204_GATEWAY::OnNodePdo(ACC_DEV& device, const IOB_PDO& message) {
+  // Under which number a node behind a gateway is shown.
+  constexpr int numbersPerGateway = 198, numbersPerLine = 64;
+  constexpr std::uint32_t loggedEntries = 8;
+
+  const int index = message.number - 1;
+  ACC_RXPDO& pdo = device.rxPdos[index];
+  if ((pdo.flags & ACC_RXPDO::latestValue) != 0) {
+    pdo.latest = message.value;
+  } else if (!device.rxQueue.Put({static_cast<std::uint8_t>(index), message.value})) {
+    for (std::uint32_t i = 0; i < loggedEntries; ++i) {
+      const ACC_RXQUEUE::Entry entry = device.rxQueue.Newest(i);
+      TWFlogger::Printf(device.logChannel, "RxPDO%d=0x%016llX", entry.pdo + 1,
+                        static_cast<unsigned long long>(entry.value));
+    }
+    const int node = number_ * numbersPerGateway + device.line * numbersPerLine + device.node;
+    TheBus.SetError(ACC_BUS::kindGateway, 425, node, message.number);
+  }
+  if (device.logRx) {
+    TWFlogger::Printf(device.logChannel, "RxPDO%d=0x%016llX", message.number,
+                      static_cast<unsigned long long>(message.value));
+  }
+  device.rxMessages.fetch_add(1);
+  TheBus.counters.rxMessages.fetch_add(1);
+  TheBus.pdoEvent.set();
+}
+
+void IOB204_GATEWAY::CheckJitter(std::uint32_t timestamp, const ACC_DEV& device, int pdo) {
+  constexpr int settlingSamples = 50;
+  constexpr std::int64_t resyncMs = 1800 * 1000, limitMs = 10'000;
+  const std::int64_t now = plat::ticks_ms();
+  if (jitter_.firstArrival == 0) {
+    jitter_ = {now, timestamp, 0, 0};
+    return;
+  }
+  const std::int64_t elapsed = now - jitter_.firstArrival;
+  std::int64_t jitter = static_cast<std::int32_t>(timestamp - jitter_.firstTimestamp) - elapsed;
+  if (jitter_.samples < settlingSamples) {
+    jitter_.average = (jitter_.average + jitter) / 2;
+    ++jitter_.samples;
+    return;
+  }
+  jitter -= jitter_.average;
+  if (elapsed > resyncMs) {
+    TWFlogger::Printf(logChannel_, "Resyncing Timestamps");
+    jitter_ = {};
+  }
+  if (jitter > limitMs) {
+    TWFlogger::Printf(device.logChannel, "RxPDO%d-Jitter=%d", pdo, static_cast<int>(jitter));
+  }
+}

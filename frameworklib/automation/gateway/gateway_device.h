@@ -1,0 +1,24 @@
+#pragma once
+
+#include <memory>
+
+#include "frameworklib/automation/bus/device.h"
+
+class IOB204_GATEWAY;
+
+/// A CAN node behind an IOB204 gateway.
+class ACC_DEV_IOB : public ACC_DEV {
+ public:
+  ACC_DEV_IOB(std::shared_ptr<IOB204_GATEWAY> link, int canLine, int nodeId);
+
+  bool TransmitPDOs() override;
+  bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) override;
+  int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, bool report) override;
+  bool RequestPDO(int) override { return true; }
+  /// False as well for a package that was installed here since the program began: it would not help again.
+  bool PrepareFirmwareUpdate() override;
+  int UpdateFirmware(const std::string& path) override;
+
+ private:
+  const std::shared_ptr<IOB204_GATEWAY> link_;
+};

@@ -1,0 +1,186 @@
+#include "frameworklib/automation/gateway/gateway_firmware.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <string_view>
+
+#include "frameworklib/automation/automation.h"
+#include "frameworklib/automation/gateway/gateway.h"
+#include "frameworklib/core/log/logger.h"
+#include "platform/files.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr std::size_t longestLine = 250;
+/// The bootloader's own buffer, with the byte that counts the lines.
+constexpr std::size_t longestBlock = 1504;
+constexpr int mostLines = 10;
+
+constexpr int bootloaderPort = 50'001;
+constexpr int connectMs = 5'000;
+constexpr int answerMs = 15'000;
+constexpr int restartMs = 10'000;
+
+/// In the echo of the last block, in place of the number of its lines.
+constexpr char lastBlockMark = '\xFE';
+
+/// After the first word of the opening and of the closing block.
+struct Request {
+  std::uint32_t number = 0;  ///< of lines; at the end the checksum
+  std::uint8_t line = 0, node = 0, always3 = 0, spare = 0;
+};
+
+/// The end of the file has to fall inside a block, so that the bootloader finds it: none may be full by then.
+/// 0: every size divides the number of lines.
+[[nodiscard]] int LinesPerBlock(int lineCount) {
+  for (int size = mostLines; size > 1; --size) {
+    if (lineCount % size != 0) return size;
+  }
+  return 0;
+}
+
+[[nodiscard]] bool IsEndRecord(std::string_view line) {
+  return line.starts_with("S7") || line.starts_with("S8");
+}
+
+[[nodiscard]] bool ReceiveAnswer(plat::TcpSocket& socket, std::span<std::byte> data, int logChannel) {
+  while (!data.empty()) {
+    const plat::TransferResult result = socket.receive(data);
+    if (result.kind != plat::Transfer::data) {
+      IOB_LogTransfer(logChannel, "Read", result);
+      return false;
+    }
+    data = data.subspan(result.size);
+  }
+  return true;
+}
+
+}  // namespace
+
+std::optional<IOB204_FIRMWARE> IOB204_FIRMWARE::Load(const std::string& path, int logChannel) {
+  const auto refuse = [&](const char* reason) {
+    TWFlogger::Printf(logChannel, "Firmware \"%.60s\": %s", path.c_str(), reason);
+    return std::nullopt;
+  };
+  const auto content = plat::read_file(path);
+  if (!content) return refuse("can't be read");
+  std::vector<std::string> lines = plat::text_lines(*content);
+
+  std::string_view lastRecord;
+  for (std::string& line : lines) {
+    while (line.ends_with('\r')) line.pop_back();
+    if (line.size() > longestLine) return refuse("a line is too long");
+    if (line.starts_with('S')) lastRecord = line;
+  }
+  if (!IsEndRecord(lastRecord)) return refuse("the end is missing");
+
+  IOB204_FIRMWARE firmware;
+  firmware.lineCount_ = static_cast<int>(lines.size());
+  const int size = LinesPerBlock(firmware.lineCount_);
+  // One line less in the first block leaves the last one short.
+  int room = size != 0 ? size : mostLines - 1;
+  for (auto line = lines.begin(); line != lines.end(); room = size != 0 ? size : mostLines) {
+    const auto count = std::min<std::ptrdiff_t>(room, lines.end() - line);
+    std::string block(1, static_cast<char>(count));
+    for (const auto end = line + count; line != end; ++line) block += *line + "\r\n";
+    if (block.size() > longestBlock) return refuse("its lines are too long for a block");
+    for (const char byte : block)
+      firmware.checksum_ += static_cast<std::uint32_t>(static_cast<signed char>(byte));
+    firmware.blocks_.push_back(std::move(block));
+  }
+  return firmware;
+}
+
+bool IOB204_GATEWAY::PrepareFirmwareUpdate() {
+  constexpr int boardRestartMs = 15'000;
+  IOB_REPLY reply;
+  Command(IOB_BLOCK(IOB_RESET_BOARD, iobResetBoard), reply);
+  // It may restart before its reply is out: only a refusal counts.
+  if (reply.result != 0) return false;
+  Disconnect(false);
+  return !TheBus.stopRequest.wait(boardRestartMs);
+}
+
+bool IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB204_FIRMWARE& firmware, Target target,
+                                    int line, int node) {
+  constexpr int attempts = 2;
+  const auto bootloader = IOB_Endpoint(number_, bootloaderPort);
+  if (!bootloader) return false;
+  TWFauto_SetProgressText(fmt::format("Updating {}...", label));
+  Transfer transfer = Transfer::again;
+  for (int attempt = 0; attempt < attempts && transfer == Transfer::again; ++attempt) {
+    TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: socket");
+    plat::TcpSocket socket;
+    TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: connect");
+    if (const int error = socket.connect(*bootloader, connectMs); error != 0) {
+      SetError(441, error);
+      return false;
+    }
+    socket.set_receive_timeout(answerMs);
+    socket.set_send_timeout(answerMs);
+    transfer = SendFirmware(socket, label, firmware, target, line, node);
+    if (transfer == Transfer::again) {
+      TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: retry %d", attempt + 1);
+    }
+  }
+  if (transfer != Transfer::done) {
+    TWFauto_SetProgressText(fmt::format("{} update failed! Restarting...", label));
+    TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: failed!");
+    return false;
+  }
+  TWFauto_SetProgressText(fmt::format("{} updated. Restarting...", label));
+  TheBus.stopRequest.wait(restartMs);
+  return true;
+}
+
+IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, std::string_view label,
+                                                      const IOB204_FIRMWARE& firmware, Target target,
+                                                      int line, int node) {
+  constexpr std::uint32_t cpuEnd = 37, otherEnd = 43;
+  constexpr std::uint8_t accepted = 1;
+  const auto send = [&](std::span<const std::byte> data) {
+    const plat::TransferResult result = socket.send(data);
+    if (result.kind != plat::Transfer::data) IOB_LogTransfer(logChannel_, "Write", result);
+    return result.kind == plat::Transfer::data;
+  };
+  const auto sendBlock = [&](std::uint32_t code, const Request& content) {
+    const IOB_BLOCK block(code, content);
+    return send(std::as_bytes(std::span(&block, 1)));
+  };
+  IOB_REPLY reply;
+  const auto receiveReply = [&] {
+    return ReceiveAnswer(socket, std::as_writable_bytes(std::span(&reply, 1)), logChannel_);
+  };
+
+  Request request;
+  request.number = static_cast<std::uint32_t>(firmware.LineCount());
+  if (target == Target::node) {
+    request.line = static_cast<std::uint8_t>(line);
+    request.node = static_cast<std::uint8_t>(node);
+    request.always3 = 3;
+  }
+  TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: write");
+  if (!sendBlock(static_cast<std::uint32_t>(target), request)) return Transfer::again;
+  TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: read");
+  if (!receiveReply()) return Transfer::again;
+  if (reply.result != accepted) return Transfer::failed;
+
+  TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: sending data...");
+  int sent = 0;
+  for (const std::string& block : firmware.Blocks()) {
+    if (!send(std::as_bytes(std::span(block)))) return Transfer::failed;
+    std::string echo(block.size(), '\0');
+    if (!ReceiveAnswer(socket, std::as_writable_bytes(std::span(echo)), logChannel_)) return Transfer::failed;
+    sent += block.front();
+    TWFauto_SetProgressText(fmt::format("Updating {}... {}%", label, sent * 100 / firmware.LineCount()));
+    std::string expected = block;
+    if (sent == firmware.LineCount()) expected.front() = lastBlockMark;
+    if (echo != expected) return Transfer::failed;
+  }
+
+  request.number = firmware.Checksum();
+  const bool answered = sendBlock(target == Target::cpu ? cpuEnd : otherEnd, request) && receiveReply();
+  return answered && reply.result == accepted ? Transfer::done : Transfer::again;
+}

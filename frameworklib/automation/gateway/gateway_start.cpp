@@ -1,0 +1,300 @@
+// How a gateway is brought up: its firmware, its lines, the nodes on them, their drivers, its function
+// blocks.
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <string>
+#include <utility>
+
+#include "frameworklib/automation/automation.h"
+#include "frameworklib/automation/gateway/function_block.h"
+#include "frameworklib/automation/gateway/gateway.h"
+#include "frameworklib/automation/gateway/gateway_firmware.h"
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/log/logger.h"
+#include "platform/clock.h"
+
+namespace {
+
+constexpr const char* cpuPackage = "IOB204M";
+constexpr const char* canPackage = "IOB204C";
+/// Reported by firmware under development, which is never replaced.
+constexpr int developmentVersion = 9999;
+
+constexpr const char* packageExtension = "mhx";
+
+/// The version as packages count it: the first four digits.
+[[nodiscard]] int CanVersion(int reported) {
+  const std::string digits = std::to_string(reported).substr(0, 4);
+  int version = 0;
+  std::from_chars(digits.data(), digits.data() + digits.size(), version);
+  return version;
+}
+
+/// In kbit/s.
+[[nodiscard]] std::uint16_t BitRate(int code) {
+  switch (code) {
+    case 1:
+      return 125;
+    case 2:
+      return 250;
+    case 4:
+      return 1000;
+    default:
+      return 500;
+  }
+}
+
+/// What the gateway is told of a board whose driver gives no code: which objects it sends.
+[[nodiscard]] std::array<std::uint8_t, 8> BoardCode(const ACC_DEV& device) {
+  constexpr std::uint8_t plainNode = 14, unused = 0x80, used = 0x88;
+  if (device.boardCode) return *device.boardCode;
+  std::array<std::uint8_t, 8> code = {plainNode};
+  for (int i = 1; i < 8; ++i) code[i] = i <= device.rxCount ? used : unused;
+  return code;
+}
+
+struct GeneralStatus {
+  IOB_STATUS::General status = IOB_STATUS::ok;
+  const char* name = "";
+  bool isReady = false;
+};
+constexpr GeneralStatus generalStatus[] = {
+    {IOB_STATUS::ok, "IOB_LCAN_STATUS_OK", true},
+    {IOB_STATUS::ready, "IOB_LCAN_STATUS_READY", true},
+    {IOB_STATUS::error, "IOB_LCAN_STATUS_ERR"},
+    {IOB_STATUS::criticalError, "IOB_LCAN_STATUS_CRITICAL_ERROR"},
+    {IOB_STATUS::init, "IOB_LCAN_STATUS_INIT"},
+};
+
+}  // namespace
+
+IOB204_GATEWAY::Result IOB204_GATEWAY::Initialize() {
+  if (const Result result = ReachApplication(); result != ready) return result;
+  if (!ConfigureLines()) return Fail(failed);
+  if (!ScanNetwork()) return restart;
+  if (!ConfigureNodes()) return Fail(failed);
+  for (const ACC_DEVptr& device : Devices()) {
+    if (const Result result = InitDevice(*device); result != ready) return result;
+  }
+  for (const auto& block : blocks_) {
+    if (!block->Download(*this)) return Fail(failed);
+  }
+  TWFlogger::Printf(logChannel_, "IOB_CONF_MAPPED_IN: %d entries", static_cast<int>(inputs_.size()));
+  FlushPdos();
+  return TheBus.stopRequest.wait(250) ? failed : ready;
+}
+
+IOB204_GATEWAY::Result IOB204_GATEWAY::Fail(Result result) const {
+  if (!TheBus.stopRequest.is_set()) SetError(459);
+  return result;
+}
+
+std::vector<ACC_DEVptr> IOB204_GATEWAY::Devices() const {
+  std::vector<ACC_DEVptr> devices;
+  for (const ACC_DEVptr& device : TheBus.Devices()) {
+    const bool isHere = device->busType == busGateway && device->gateway == number_;
+    if (isHere && device->online && device->line <= 1 && device->driver != nullptr) devices.push_back(device);
+  }
+  return devices;
+}
+
+// Firmware
+
+IOB204_GATEWAY::Result IOB204_GATEWAY::ReachApplication() {
+  constexpr int maxUpdates = 3;
+  constexpr int attemptPauseMs = 1'000;
+  int updates = 0;
+  for (int left = TheBus.gatewayAttempts; left > 0; --left) {
+    const Answering answering = Connect();
+    if (TheBus.stopRequest.is_set()) return unreachable;
+    if (answering == Answering::nothing) {
+      TheBus.stopRequest.wait(attemptPauseMs);
+      continue;
+    }
+    std::optional<Update> update;
+    if (answering == Answering::application) {
+      IOB_REPLY reply;
+      if (!Command(IOB_BLOCK(IOB_GET_VERSION), reply)) return Fail(unreachable);
+      const auto versions = reply.As<IOB_VERSIONS>();
+      TheApp->SetVersion("FieldBus", fmt::format("IOB204 V{}.{}", versions.cpu, versions.can));
+      update = FindUpdate("CPU", Target::cpu, versions.cpu);
+      if (!update) update = FindUpdate("CAN", Target::can, CanVersion(versions.can));
+      if (!update) return ready;
+    } else {
+      update = FindUpdate("CPU(BL)", Target::cpu, std::nullopt);
+      if (!update) return Fail(unreachable);
+    }
+
+    if (++updates > maxUpdates) return Fail(unreachable);
+    if (answering == Answering::bootloader || PrepareFirmwareUpdate()) {
+      UpdateFirmware(name_ + " " + update->part, update->firmware, update->target);
+    }
+    Disconnect(false);
+    left = TheBus.gatewayAttempts + 1;
+  }
+  SetError(441, connectError_);
+  return unreachable;
+}
+
+std::optional<IOB204_GATEWAY::Update> IOB204_GATEWAY::FindUpdate(const char* part, Target target,
+                                                                 std::optional<int> version) const {
+  if (version == developmentVersion) return std::nullopt;
+  std::string path;
+  const int newest =
+      TheApp->FindUpdatePackage(target == Target::cpu ? cpuPackage : canPackage, packageExtension, &path);
+  if (newest == 0 || newest == version) return std::nullopt;
+  auto firmware = IOB204_FIRMWARE::Load(path, logChannel_);
+  if (!firmware) return std::nullopt;
+  if (version) {
+    TWFlogger::Printf(logChannel_, "Update %s firmware from %d to %d", part, *version, newest);
+  }
+  return Update{part, target, std::move(*firmware)};
+}
+
+// Lines and nodes
+
+bool IOB204_GATEWAY::ConfigureLines() {
+  const std::uint16_t rate = BitRate(TheBus.bitrateCode);
+  IOB_NET_CONFIG lines;
+  lines.line0Used = lineMask_ & 1;
+  lines.line1Used = lineMask_ >> 1 & 1;
+  lines.line0Rate = lines.line1Rate = rate;
+  return Command(IOB_BLOCK(IOB_LCAN_REINIT_ALL, iobReinitAll)) &&
+         Command(IOB_BLOCK(IOB_LCAN_NET_CONFIG, lines));
+}
+
+bool IOB204_GATEWAY::ScanNetwork() {
+  constexpr int bootMs = 3'000;
+  if (TheBus.GatewayNodes(number_, 0).empty() && TheBus.GatewayNodes(number_, 1).empty()) return true;
+  TheBus.stopRequest.wait(bootMs);
+  return ScanLine(0) && ScanLine(1);
+}
+
+bool IOB204_GATEWAY::ScanLine(int line) {
+  constexpr int deviceType = 0x1000, deviceName = 0x1008;
+  const std::vector<int>& expected = TheBus.GatewayNodes(number_, line);
+  if (expected.empty() || (lineMask_ >> line & 1) == 0) return true;
+
+  std::array<std::uint8_t, 17> answer;
+  const auto answers = [&](int node, int object, std::size_t length) {
+    return ReadSdo(line, node, object, 0, std::span(answer).first(length)) != 0;
+  };
+  TWFlogger::Printf(logChannel_, "Can%d network scan", line);
+  for (const int node : expected) {
+    if (node == 0) {
+      TWFlogger::Printf(logChannel_, "     >------ IOB204:%d", line);
+      continue;
+    }
+    ACC_DEV* const device = TheBus.GatewayNode(number_, line, node);
+    if (device == nullptr || !device->online) continue;
+    const bool isThere = answers(node, deviceType, 4);
+    TWFlogger::Printf(logChannel_, "    %s %s can_id:%d node_id:%d", isThere ? "+------" : "+--//--",
+                      device->name.c_str(), line, node);
+    if (!isThere && TheBus.recovery && Recover(*device)) return false;
+  }
+  // Node 1 is asked on every line, listed or not.
+  if (answers(1, deviceType, 4)) answers(1, deviceName, answer.size());
+  return true;
+}
+
+bool IOB204_GATEWAY::Recover(ACC_DEV& device) {
+  std::string path;
+  if (device.FindFirmwareFile(&path) == 0) {
+    TWFauto_SetProgressText("Recovery option not available for this device!");
+    return false;
+  }
+  if (!device.PrepareFirmwareUpdate()) return false;
+  TheBus.Disconnect();
+  device.UpdateFirmware(path);
+  RequestRestart(device);
+  TheBus.recovery = false;
+  return true;
+}
+
+void IOB204_GATEWAY::RequestRestart(ACC_DEV& device) {
+  // Another error that is pending from this start, such as that of a silent node, would hide the request. It
+  // comes again with the next connect.
+  TheBus.ClearError();
+  device.SetInitError(initRestartBus);
+}
+
+bool IOB204_GATEWAY::ConfigureNodes() {
+  const std::vector<ACC_DEVptr> devices = Devices();
+  for (const ACC_DEVptr& device : devices) {
+    if (!ConfigureNode(*device)) return false;
+  }
+  return devices.empty() || (Command(IOB_BLOCK(IOB_LCAN_CONFIG_DONE)) && WaitForNodes());
+}
+
+bool IOB204_GATEWAY::ConfigureNode(const ACC_DEV& device) {
+  constexpr std::array<std::uint16_t, 4> heartbeatTimes = {500, 1000, 500, 1000};
+  constexpr std::uint8_t heartbeatMode = 127;
+  const bool guarding = (device.nodeOptions & ACC_DEV::nodeGuarding) != 0;
+  const bool heartbeat = (device.nodeOptions & ACC_DEV::heartbeat) != 0;
+
+  IOB_NODE_CONFIG node;
+  node.line = static_cast<std::uint8_t>(device.line);
+  node.node = static_cast<std::uint8_t>(device.node);
+  node.board = BoardCode(device);
+  if (TheApp->commandLine.Contains("-no_guarding")) {
+    node.supervision =
+        (guarding ? IOB_NODE_CONFIG::guardingOff : 0) | (heartbeat ? IOB_NODE_CONFIG::heartbeatOff : 0);
+    return Command(IOB_BLOCK(IOB_LCAN_NODE_CONFIG, node));
+  }
+  if (guarding) {
+    node.supervision = IOB_NODE_CONFIG::guarding;
+    node.guardTime = static_cast<std::uint16_t>(TheBus.guardTime);
+    node.lifeTimeFactor = static_cast<std::uint8_t>(TheBus.lifeTimeFactor);
+  }
+  if (heartbeat) {
+    node.supervision = IOB_NODE_CONFIG::heartbeat;
+    node.heartbeatTimes = heartbeatTimes;
+    node.heartbeatMode = heartbeatMode;
+  }
+  return Command(IOB_BLOCK(IOB_LCAN_NODE_CONFIG, node));
+}
+
+bool IOB204_GATEWAY::WaitForNodes() {
+  constexpr std::int64_t limitMs = 60'000;
+  constexpr int pauseMs = 100, initPauseMs = 500;
+  const std::int64_t end = plat::ticks_ms() + limitMs;
+  while (plat::ticks_ms() < end) {
+    IOB_REPLY reply;
+    if (!Command(IOB_BLOCK(IOB_LCAN_GET_STATUS), reply)) return false;
+    const auto status = std::ranges::find(generalStatus, static_cast<IOB_STATUS::General>(reply.value),
+                                          &GeneralStatus::status);
+    if (status != std::end(generalStatus)) {
+      TWFlogger::Printf(logChannel_, "IOB_LCAN_GET_STATUS=%s", status->name);
+      if (status->status != IOB_STATUS::init) return status->isReady;
+    }
+    if (TheBus.stopRequest.wait(reply.value == IOB_STATUS::init ? initPauseMs : pauseMs)) return false;
+  }
+  return false;
+}
+
+IOB204_GATEWAY::Result IOB204_GATEWAY::InitDevice(ACC_DEV& device) {
+  device.connected = true;
+  TheBus.ShowProgress(fmt::format("<Initializing {}>...", device.name));
+  TWFdrv& driver = *device.driver;
+  if (const int result = driver.InitDevice(); result == initRestartBus) {
+    RequestRestart(device);
+    return restart;
+  } else if (result != initReady) {
+    device.SetInitError(result);
+    // The driver has a text for each of its other results.
+    return result == initRestartProgram ? Fail(failed) : failed;
+  }
+
+  for (int pdo = 1; pdo <= device.rxCount; ++pdo) {
+    const int option = static_cast<int>(device.rxPdos[pdo - 1].option);
+    if (MapIn(device.line, device.node, objectsOrInputs, pdo, option, true) == 0) return Fail(failed);
+  }
+  driver.CopyInputs();
+  driver.CopyAxisOutputs();
+  driver.CopyOutputs();
+  device.TransmitPDOs();
+  return ready;
+}

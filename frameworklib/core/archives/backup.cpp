@@ -1,0 +1,304 @@
+#include "frameworklib/core/archives/backup.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/parameters/parm.h"
+#include "frameworklib/core/record.h"
+#include "frameworklib/core/system.h"
+#include "frameworklib/core/write_filter.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr std::int16_t currentVersion = 100;
+
+/// A packed backup: this header, its entries and an empty one, then the files' contents as one zlib stream.
+/// Times are unsigned, so that they last beyond 2038.
+struct Header {
+  std::int16_t version = currentVersion;
+  std::int16_t entryCount = 0;
+  char name[32] = {};
+  std::uint32_t created = 0;
+  std::int32_t dataSize = 0;
+  std::int32_t packedSize = 0;
+};
+static_assert(sizeof(Header) == 48);
+
+struct EntryRecord {
+  char path[36] = {};
+  char title[44] = {};
+  std::uint32_t modified = 0;
+  std::int32_t size = 0;
+};
+static_assert(sizeof(EntryRecord) == 88);
+
+/// The older form, which is only read: this header, then the zlib stream. Each list ends early with an empty
+/// name.
+struct OldHeader {
+  std::int16_t version;
+  std::int16_t unused;
+  char name[32];
+  std::uint32_t created;
+  std::int32_t dataSize;
+  struct {
+    char path[24];
+    char title[36];
+    std::int32_t size;
+  } parameters[32];
+  struct {
+    char name[24];
+    std::int32_t size;
+  } media[64];
+};
+static_assert(sizeof(OldHeader) == 3884);
+
+/// The count of entries has 15 bits, and marks need some.
+constexpr int mostFiles = 32'000;
+/// Of the files' contents together. A real backup has a few megabytes.
+constexpr std::size_t largestData = 256 << 20;
+
+template <class Record>
+bool Take(std::string_view& bytes, Record& record) {
+  if (bytes.size() < sizeof record) return false;
+  std::memcpy(&record, bytes.data(), sizeof record);
+  bytes.remove_prefix(sizeof record);
+  return true;
+}
+
+template <class Record>
+void Append(std::string& bytes, const Record& record) {
+  bytes.append(reinterpret_cast<const char*>(&record), sizeof record);
+}
+
+std::string Pack(std::string_view data) {
+  uLongf size = compressBound(data.size());
+  std::string packed(size, '\0');
+  const int result = compress2(reinterpret_cast<Bytef*>(packed.data()), &size,
+                               reinterpret_cast<const Bytef*>(data.data()), data.size(), Z_BEST_COMPRESSION);
+  if (result != Z_OK) throw std::bad_alloc();
+  packed.resize(size);
+  return packed;
+}
+
+/// Expands the files' contents. False when they are damaged or not all there.
+bool Unpack(std::string_view packed, std::int32_t dataSize, TWFbackup& backup) {
+  // No stream expands further than this.
+  constexpr std::size_t bestRatio = 1032;
+  uLongf size = static_cast<uLongf>(std::max(dataSize, 0));
+  if (size > largestData || size > packed.size() * bestRatio) return false;
+
+  backup.data.resize(size);
+  const int result = uncompress(reinterpret_cast<Bytef*>(backup.data.data()), &size,
+                                reinterpret_cast<const Bytef*>(packed.data()), packed.size());
+  if (result != Z_OK) return false;
+  for (const TWFbackupEntry& entry : backup.entries) {
+    if (entry.IsMark()) continue;
+    if (entry.size < 0 || static_cast<uLongf>(entry.size) > size) return false;
+    size -= static_cast<uLongf>(entry.size);
+  }
+  return true;
+}
+
+bool IsOld(std::string_view packed) {
+  std::int16_t version = currentVersion;
+  Take(packed, version);
+  return version < currentVersion;
+}
+
+std::optional<TWFbackup> ExpandOld(std::string_view packed, std::string& message) {
+  OldHeader header;
+  if (!Take(packed, header)) {
+    message = "Invalid parameter file length!";
+    return std::nullopt;
+  }
+  TWFbackup backup;
+  backup.name = FieldText(header.name);
+  backup.created = header.created;
+  backup.entries.push_back({"[TITLE]", "Parameters"});
+  for (const auto& file : header.parameters) {
+    if (!file.path[0]) break;
+    backup.entries.push_back({FieldText(file.path), FieldText(file.title), backup.created, file.size});
+  }
+  backup.entries.push_back({"[COLUMN]", ""});
+  backup.entries.push_back({"[TITLE]", "Media Settings"});
+  for (const auto& file : header.media) {
+    if (!file.name[0]) break;
+    const std::string name = FieldText(file.name);
+    backup.entries.push_back({"Media/" + name, name, backup.created, file.size});
+  }
+  if (Unpack(packed, header.dataSize, backup)) return backup;
+  message = "Parameter file decompression error!";
+  return std::nullopt;
+}
+
+std::optional<TWFbackup> Expand(std::string_view packed, std::string& message) {
+  const auto fail = [&](const char* why) {
+    message = why;
+    return std::nullopt;
+  };
+  if (packed.size() < sizeof(Header) + sizeof(EntryRecord)) return fail("<Invalid backup file header>");
+  if (IsOld(packed)) return ExpandOld(packed, message);
+
+  Header header;
+  Take(packed, header);
+  TWFbackup backup;
+  backup.name = FieldText(header.name);
+  backup.created = header.created;
+  EntryRecord record;
+  for (int i = 0; i < header.entryCount; ++i) {
+    if (!Take(packed, record)) return fail("<Invalid backup file list>");
+    backup.entries.push_back({FieldText(record.path), FieldText(record.title), record.modified, record.size});
+  }
+  if (header.entryCount < 0 || !Take(packed, record)) return fail("<Invalid backup file list>");
+  if (header.packedSize < 0 || packed.size() < static_cast<std::size_t>(header.packedSize)) {
+    return fail("<Invalid backup file data>");
+  }
+  packed = packed.substr(0, static_cast<std::size_t>(header.packedSize));
+  if (!Unpack(packed, header.dataSize, backup)) return fail("<Backup file decompression error>");
+  return backup;
+}
+
+constexpr std::string_view mediaFolder = "Media/";
+constexpr std::string_view adminsFile = "admins.dat";
+constexpr std::string_view usersFile = "users.dat";
+
+bool IsMedia(std::string_view path) {
+  return plat::equal_ignoring_case(path.substr(0, mediaFolder.size()), mediaFolder);
+}
+
+/// A name that leads nowhere else.
+bool IsPlainName(std::string_view name) {
+  return !name.empty() && !name.starts_with('.') && name.find_first_of("/\\:") == std::string_view::npos;
+}
+
+bool RestoreFile(const std::string& path, std::string_view content) {
+  const bool written =
+      (!IsMedia(path) || SYS_EnsureFolder(mediaFolder)) && WriteFilter_ReplaceFile(path, content);
+  if (!written) TWFlogger::Printf(0, "restore: can't write '%s'", path.c_str());
+  return written;
+}
+
+}  // namespace
+
+bool BACKUP_WriteFile(std::string_view path, std::string_view packed) {
+  return plat::replace_file(path, packed);
+}
+
+bool TWFbackups::BelongsIntoBackup(std::string_view path) const {
+  if (IsMedia(path)) return IsPlainName(path.substr(mediaFolder.size()));
+  return std::ranges::any_of(
+      BackupList(), [path](const TWFbackupEntry& own) { return plat::equal_ignoring_case(path, own.path); });
+}
+
+std::string TWFbackups::BackupParameters(bool withAccounts) const {
+  TWFparm::SaveAll(true);  // the backup is made of the files
+  std::vector<TWFbackupEntry> list = BackupList();
+  if (!withAccounts) {
+    std::erase_if(list, [](const TWFbackupEntry& e) { return e.path == usersFile || e.path == adminsFile; });
+  }
+  for (const SYS_FileEntry& profile : SYS_ListFiles("Media/*")) {
+    list.push_back({std::string(mediaFolder) + profile.name, profile.name});
+  }
+  std::string name;
+  std::string extensions;
+  GetBackupName(name, extensions);
+  return CreateBackup(name, list);
+}
+
+std::string TWFbackups::CreateBackup(std::string_view name, const std::vector<TWFbackupEntry>& list) const {
+  Header header;
+  SetFieldText(header.name, name);
+  header.created = static_cast<std::uint32_t>(plat::now().seconds);
+
+  std::string entries;
+  std::string data;
+  for (const TWFbackupEntry& entry : list) {
+    EntryRecord record;
+    SetFieldText(record.path, entry.path);
+    SetFieldText(record.title, entry.title);
+    if (!entry.IsMark()) {
+      const auto status = plat::file_status(entry.path);
+      if (!status) continue;
+      const auto content = plat::read_file(entry.path, largestData - data.size());
+      const bool fits = entry.path == record.path && header.entryCount < mostFiles;
+      if (!content || !fits || !BelongsIntoBackup(entry.path)) {
+        TWFlogger::Printf(0, "backup: '%s' is left out", entry.path.c_str());
+        continue;
+      }
+      record.modified = static_cast<std::uint32_t>(status->modified);
+      record.size = static_cast<std::int32_t>(content->size());
+      data += *content;
+    }
+    Append(entries, record);
+    ++header.entryCount;
+  }
+  Append(entries, EntryRecord{});
+
+  const std::string packed = Pack(data);
+  header.dataSize = static_cast<std::int32_t>(data.size());
+  header.packedSize = static_cast<std::int32_t>(packed.size());
+  std::string image;
+  Append(image, header);
+  return image + entries + packed;
+}
+
+std::optional<TWFbackup> TWFbackups::ReadBackupFile(std::string_view path, std::string& message) const {
+  if (const auto packed = plat::read_file(path)) return Expand(*packed, message);
+  message = "<Backup file not found>";
+  return std::nullopt;
+}
+
+std::optional<TWFbackup> TWFbackups::InflateBackup(std::string_view packed, std::string& message) const {
+  std::string detail;
+  auto backup = Expand(packed, detail);
+  if (!backup) {
+    message = IsOld(packed) ? "Parameter file decompression error!" : "<Backup file decompression error>";
+  }
+  return backup;
+}
+
+bool TWFbackups::ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSelection& selection) const {
+  const auto isRestored = [&](std::size_t i) {
+    const TWFbackupEntry& entry = backup.entries[i];
+    const bool isSelected = selection.empty() || (i < selection.size() && selection[i]);
+    const bool isAdminsList = plat::lower(entry.path).find(adminsFile) != std::string::npos;
+    return isSelected && !entry.IsMark() && !isAdminsList;
+  };
+  for (std::size_t i = 0; i < backup.entries.size(); ++i) {
+    if (!isRestored(i) || BelongsIntoBackup(backup.entries[i].path)) continue;
+    TWFlogger::Printf(0, "restore: refused because of '%s'", backup.entries[i].path.c_str());
+    return false;
+  }
+
+  bool allWritten = true;
+  std::string_view rest = backup.data;
+  for (std::size_t i = 0; i < backup.entries.size(); ++i) {
+    const TWFbackupEntry& entry = backup.entries[i];
+    if (entry.IsMark()) continue;
+    const std::string_view content = rest.substr(0, static_cast<std::size_t>(entry.size));
+    rest.remove_prefix(content.size());
+    if (isRestored(i) && !RestoreFile(entry.path, content)) allWritten = false;
+  }
+  return allWritten;
+}
+
+void TWFbackups::GetBackupName(std::string& name, std::string& extensions) const {
+  const plat::Zone zone = WriteFilter_EmbeddedEdition() ? plat::Zone::utc : plat::Zone::local;
+  const plat::Calendar today = plat::calendar(plat::now().seconds, zone);
+  name = SYS_FormatString("%04d%02d%02d", today.year, today.month, today.day);
+  extensions = ".twfbk";
+}
+
+bool TWFbackups::RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
+                               std::string& message) {
+  message.clear();
+  const auto backup = ReadBackupFile(path, message);
+  return backup && ExtractBackupFiles(*backup, selection);
+}

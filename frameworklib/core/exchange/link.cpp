@@ -1,0 +1,347 @@
+#include "frameworklib/core/exchange/link.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/exchange/share.h"
+#include "frameworklib/core/exchange/shared_variable.h"
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/parameters/parm.h"
+#include "frameworklib/core/upward.h"
+#include "platform/text.h"
+#include "platform/thread.h"
+
+namespace {
+
+/// How often a link without traffic looks whether its queue overran.
+constexpr int idleMs = 500;
+
+template <class... F>
+struct Cases : F... {
+  using F::operator()...;
+};
+template <class... F>
+Cases(F...) -> Cases<F...>;
+
+/// Null for a widget that no panel has.
+TWFsubscriberList* SubscribersOf(TWFlinkObject object) {
+  return std::visit(Cases{[](int widget) -> TWFsubscriberList* {
+                            const auto find = Upward.widgetSubscribers.load();
+                            return find ? find(widget) : nullptr;
+                          },
+                          [](auto* named) { return &named->subscribers; }},
+                    object);
+}
+
+constexpr std::uint64_t WidgetHandle(int widget) {
+  return static_cast<std::uint32_t>(widget);
+}
+
+}  // namespace
+
+TWFlink::TWFlink(TWFsocket& socket, std::string name) : socket_(socket), name_(std::move(name)) {}
+
+TWFlink::TWFlink(TWFsocket& socket, std::string name, const std::vector<TWFlinkRequest>& requests)
+    : socket_(socket), name_(std::move(name)), requests_(&requests) {
+  for (const TWFlinkRequest& request : requests) issued_.push_back(request.target);
+}
+
+void TWFlink::Run() {
+  socket_.SetNoDelay(true);
+  // A peer that lost its power says nothing, and would keep its places in the subscriber lists for ever.
+  socket_.SetKeepAlive(true);
+  socket_.SetReceiveTimeout(idleMs);
+  plat::Thread sender("TWFshare send", plat::Priority::normal, [this] { SendQueue(); });
+
+  while (ReceiveMessage()) LookAfterQueue();
+
+  queue_->End();
+  socket_.Interrupt();
+  EndSubscriptions();
+}
+
+// Sending.
+
+void TWFlink::SendQueue() {
+  if (requests_ && !SendRequests()) return;
+  TWFlinkQueue::Message message;
+  while (queue_->Take(message) && SendBytes(message.bytes.data(), message.length)) {
+  }
+}
+
+bool TWFlink::SendRequests() {
+  const TWFlinkPayload ownName = TWFlinkName{.name = name_}.Encode();
+  if (!Send({.type = TWFlinkHeader::linkName}, &ownName)) return false;
+
+  for (std::size_t i = 0; i < requests_->size(); ++i) {
+    const TWFlinkRequest& request = (*requests_)[i];
+    TWFlinkName name{.name = request.name, .write = request.write};
+    TWFlinkHeader header{.handle = i + 1};
+    if (const auto* variable = std::get_if<TWFshvar*>(&request.target)) {
+      header.type = TWFlinkHeader::subscribeVariable;
+      name.typeCode = (*variable)->typeCode;
+      name.size = (*variable)->size;
+    } else if (const int* widget = std::get_if<int>(&request.target)) {
+      header.type = TWFlinkHeader::subscribeWidget;
+      header.handle = WidgetHandle(*widget);
+    } else {
+      header.type = TWFlinkHeader::describeParm;
+    }
+    const TWFlinkPayload payload = name.Encode();
+    if (!Send(header, &payload)) return false;
+  }
+
+  if (!Send({.type = TWFlinkHeader::linkReady})) return false;
+  queue_->SetReady();
+  return true;
+}
+
+bool TWFlink::Send(const TWFlinkHeader& header, const TWFlinkPayload* payload) {
+  std::array<std::byte, sizeof(TWFlinkHeader) + sizeof(TWFlinkPayload)> bytes;
+  std::memcpy(bytes.data(), &header, sizeof header);
+  if (!payload) return SendBytes(bytes.data(), sizeof header);
+  std::memcpy(bytes.data() + sizeof header, payload->data(), payload->size());
+  return SendBytes(bytes.data(), bytes.size());
+}
+
+bool TWFlink::SendBytes(const void* bytes, std::size_t size) {
+  if (socket_.Write(bytes, static_cast<int>(size)) == static_cast<int>(size)) return true;
+  // The peer can't find the next message behind half a one: end the receiving thread as well.
+  socket_.Interrupt();
+  return false;
+}
+
+// Receiving.
+
+bool TWFlink::Read(void* data, std::size_t size) {
+  auto* next = static_cast<std::byte*>(data);
+  while (size > 0) {
+    // Not an exact read: that would drop the part which had arrived when its time was over.
+    const int count = socket_.Read(next, static_cast<int>(size), false);
+    if (count < 0) return false;
+    if (count == 0) LookAfterQueue();
+    next += count;
+    size -= static_cast<std::size_t>(count);
+  }
+  return true;
+}
+
+bool TWFlink::Reject(const TWFlinkHeader& header) {
+  TWFlogger::Printf(socket_.channel(), "bad message %d from %s", header.type, name_.c_str());
+  return false;
+}
+
+bool TWFlink::ReceiveMessage() {
+  TWFlinkHeader header;
+  if (!Read(&header, sizeof header)) return false;
+
+  switch (header.type) {
+    case TWFlinkHeader::linkName: {
+      TWFlinkPayload payload;
+      if (!Read(payload.data(), payload.size())) return false;
+      if (!requests_) name_ = plat::cut(TWFlinkName::Decode(payload).name, TWFlinkName::maxLength);
+      return true;
+    }
+    case TWFlinkHeader::subscribeVariable:
+      return AnswerVariableRequest(header);
+    case TWFlinkHeader::describeParm:
+      return AnswerParmRequest(header);
+    case TWFlinkHeader::subscribeWidget:
+      return AnswerWidgetRequest(header);
+
+    case TWFlinkHeader::variableHandle:
+      return SubscribeOwner<TWFshvar*>(header);
+    case TWFlinkHeader::parmDescription:
+      return TakeParmDescription(header);
+    case TWFlinkHeader::parmHandle:
+      return SubscribeOwner<TWFparm*>(header);
+    case TWFlinkHeader::widgetHandle:
+      header.content = static_cast<std::uint16_t>(header.content);
+      return SubscribeOwner<int>(header);
+    case TWFlinkHeader::refused: {
+      TWFlinkPayload payload;
+      if (!Read(payload.data(), payload.size())) return false;
+      TWFlogger::Printf(socket_.channel(), "link error! (%s)", TWFlinkName::Decode(payload).name.c_str());
+      return true;
+    }
+
+    case TWFlinkHeader::value: {
+      const auto variable = Find<TWFshvar*>(header.handle);
+      if (!variable) return Reject(header);
+      (*variable)->Assign(&header.content);
+      return true;
+    }
+    case TWFlinkHeader::parmText:
+      return TakeParmText(header);
+    case TWFlinkHeader::widgetFlag: {
+      const auto widget = Find<int>(header.handle);
+      if (!widget) return Reject(header);
+      TWFapp::PostPanelUpdate(*widget, header.flag);
+      return true;
+    }
+    case TWFlinkHeader::linkReady:
+      queue_->SetReady();
+      return true;
+    default:
+      return true;
+  }
+}
+
+bool TWFlink::AnswerVariableRequest(TWFlinkHeader header) {
+  TWFlinkPayload payload;
+  if (!Read(payload.data(), payload.size())) return false;
+  const TWFlinkName wanted = TWFlinkName::Decode(payload);
+
+  TWFshvar* const variable = TWFshare::FindSharedVariable(wanted.name);
+  if (!variable) return Refuse(header, errorObjectNotFound, payload);
+  if (wanted.typeCode != variable->typeCode) return Refuse(header, errorObjectTypeMismatch, payload);
+  if (wanted.write && !variable->writable) return Refuse(header, errorObjectBadAccess, payload);
+  if (!Subscribe(variable, header.handle)) return Refuse(header, errorObjectBadAccess, payload);
+
+  header.type = TWFlinkHeader::done;
+  if (variable->writable) {
+    header.type = TWFlinkHeader::variableHandle;
+    header.content = IssueHandle(variable);
+  }
+  if (!Send(header)) return false;
+  variable->subscribers.QueueValue(*variable, true);
+  return true;
+}
+
+bool TWFlink::AnswerParmRequest(TWFlinkHeader header) {
+  TWFlinkPayload payload;
+  if (!Read(payload.data(), payload.size())) return false;
+
+  TWFparm* const parm = TWFshare::FindExportedParm(TWFlinkName::Decode(payload).name);
+  if (!parm) return Refuse(header, errorObjectNotFound, payload);
+  if (!Subscribe(parm, header.handle)) return Refuse(header, errorObjectBadAccess, payload);
+
+  header.type = TWFlinkHeader::parmDescription;
+  const TWFlinkPayload description = EncodeDescription(parm->Describe());
+  if (!Send(header, &description)) return false;
+
+  header.type = TWFlinkHeader::done;
+  if (parm->exportWritable) {
+    header.type = TWFlinkHeader::parmHandle;
+    header.content = IssueHandle(parm);
+  }
+  if (!Send(header)) return false;
+  parm->subscribers.QueueParmText(*parm, true);
+  return true;
+}
+
+bool TWFlink::AnswerWidgetRequest(TWFlinkHeader header) {
+  TWFlinkPayload payload;
+  if (!Read(payload.data(), payload.size())) return false;
+
+  const auto widget = TWFshare::FindExportedWidget(TWFlinkName::Decode(payload).name);
+  if (!widget || !SubscribersOf(*widget)) return Refuse(header, errorObjectNotFound, payload);
+  if (!Subscribe(*widget, static_cast<std::uint32_t>(header.handle))) {
+    return Refuse(header, errorObjectBadAccess, payload);
+  }
+
+  header.type = TWFlinkHeader::widgetHandle;
+  header.content = IssueHandle(*widget);
+  return Send(header);
+}
+
+bool TWFlink::Refuse(TWFlinkHeader header, int error, const TWFlinkPayload& payload) {
+  header.type = TWFlinkHeader::refused;
+  header.content = static_cast<std::uint64_t>(error);
+  return Send(header, &payload);
+}
+
+template <class T>
+bool TWFlink::SubscribeOwner(const TWFlinkHeader& header) {
+  const auto mirror = FindMirror<T>(header.handle);
+  if (!mirror) return Reject(header);
+  Subscribe(*mirror, header.content);
+  return true;
+}
+
+bool TWFlink::TakeParmDescription(const TWFlinkHeader& header) {
+  TWFlinkPayload payload;
+  if (!Read(payload.data(), payload.size())) return false;
+  const auto parm = FindMirror<TWFparm*>(header.handle);
+  if (!parm) return Reject(header);
+  if (const auto description = DecodeDescription(payload)) {
+    (*parm)->ApplyDescription(*description);
+  } else {
+    // Not worth the link: the peer would describe it in the same way on the next one.
+    Reject(header);
+  }
+  return true;
+}
+
+bool TWFlink::TakeParmText(const TWFlinkHeader& header) {
+  const auto parm = Find<TWFparm*>(header.handle);
+  if (!parm || header.length > parmTextSize) return Reject(header);
+  std::array<char, parmTextSize> text;
+  if (!Read(text.data(), header.length)) return false;
+  (*parm)->SetText(DecodeLinkText({text.data(), header.length}), false, false);
+  TWFapp::PostPanelUpdate(-1, (*parm)->id());
+  return true;
+}
+
+// Subscriptions and handles.
+
+bool TWFlink::Subscribe(TWFlinkObject object, std::uint64_t peerHandle) {
+  const Subscription subscription{object, peerHandle};
+  if (std::ranges::find(subscriptions_, subscription) != subscriptions_.end()) return true;
+  TWFsubscriberList* const subscribers = SubscribersOf(object);
+  if (!subscribers || !subscribers->AddSubscriber(queue_, peerHandle)) return false;
+  subscriptions_.push_back(subscription);
+  return true;
+}
+
+void TWFlink::EndSubscriptions() {
+  for (const Subscription& subscription : subscriptions_) {
+    if (auto* const subscribers = SubscribersOf(subscription.object)) {
+      subscribers->RemoveSubscriber(queue_.get());
+    }
+  }
+}
+
+void TWFlink::LookAfterQueue() {
+  if (queue_->TakeOverrun()) TheApp->RaiseErrorText(errorQueueOverrun, name_);
+
+  if (missedSent_ || !queue_->IsReady()) return;
+  missedSent_ = true;
+  // What changed between a subscription and the moment when the link became ready would stay unknown to the
+  // peer until the next change.
+  const Cases queueMissed{
+      [this](TWFparm* parm) { parm->subscribers.QueueMissedParmText(*parm, queue_.get()); },
+      [this](TWFshvar* variable) { variable->subscribers.QueueMissedValue(*variable, queue_.get()); },
+      [](int /*widget*/) {}};
+  for (const Subscription& subscription : subscriptions_) std::visit(queueMissed, subscription.object);
+}
+
+std::uint64_t TWFlink::IssueHandle(TWFlinkObject object) {
+  auto place = std::ranges::find(issued_, object);
+  if (place == issued_.end()) place = issued_.insert(place, object);
+  if (const int* widget = std::get_if<int>(&object)) return WidgetHandle(*widget);
+  return static_cast<std::uint64_t>(place - issued_.begin()) + 1;
+}
+
+template <class T>
+std::optional<T> TWFlink::Find(std::uint64_t handle) const {
+  if constexpr (std::is_same_v<T, int>) {
+    const auto widget = static_cast<int>(static_cast<std::uint32_t>(handle));
+    if (std::ranges::find(issued_, TWFlinkObject(widget)) == issued_.end()) return std::nullopt;
+    return widget;
+  } else {
+    if (handle == 0 || handle > issued_.size()) return std::nullopt;
+    const T* object = std::get_if<T>(&issued_[handle - 1]);
+    return object ? std::optional(*object) : std::nullopt;
+  }
+}
+
+template <class T>
+std::optional<T> TWFlink::FindMirror(std::uint64_t handle) const {
+  const auto object = Find<T>(handle);
+  if (!object || !requests_) return std::nullopt;
+  const bool isMirror =
+      std::ranges::find(*requests_, TWFlinkObject(*object), &TWFlinkRequest::target) != requests_->end();
+  return isMirror ? object : std::nullopt;
+}

@@ -1,0 +1,123 @@
+#include "frameworklib/core/exchange/link_wire.h"
+
+#include <cstring>
+
+#include "platform/text.h"
+
+namespace {
+
+/// A part of a payload.
+struct Field {
+  std::size_t offset;
+  std::size_t size;
+};
+
+// Behind a name.
+constexpr std::size_t typeCodeOffset = 40;
+constexpr std::size_t sizeOffset = 41;
+constexpr std::size_t writeOffset = 42;
+
+// In a description, which begins with the type of value.
+constexpr Field formatField{1, 47};
+constexpr Field minField{48, 8};
+constexpr Field defaultField{56, 8};
+constexpr Field maxField{64, 8};
+constexpr Field valueField{72, 8};
+constexpr Field defaultTextField{80, 64};
+constexpr Field displayTextField{144, 64};
+constexpr Field excludedField{208, 64};
+constexpr Field choicesField{272, 1808};
+
+/// The payload is zero beforehand, and the text leaves at least one zero byte.
+void PutText(TWFlinkPayload& payload, Field field, std::string_view text) {
+  const std::string encoded = EncodeLinkText(text);
+  const std::string_view fitting = plat::cut(encoded, field.size - 1);
+  std::memcpy(payload.data() + field.offset, fitting.data(), fitting.size());
+}
+
+std::string GetText(const TWFlinkPayload& payload, Field field) {
+  return DecodeLinkText({payload.data() + field.offset, field.size});
+}
+
+void PutNumber(TWFlinkPayload& payload, Field field, double number) {
+  std::memcpy(payload.data() + field.offset, &number, sizeof number);
+}
+
+double GetNumber(const TWFlinkPayload& payload, Field field) {
+  double number;
+  std::memcpy(&number, payload.data() + field.offset, sizeof number);
+  return number;
+}
+
+}  // namespace
+
+std::string EncodeLinkText(std::string_view text) {
+  std::string encoded = plat::windows_1252(text);
+  return plat::utf8_from_any(encoded) == text ? encoded : std::string(text);
+}
+
+std::string DecodeLinkText(std::string_view field) {
+  return plat::utf8_from_any(field.substr(0, field.find('\0')));
+}
+
+TWFlinkPayload TWFlinkName::Encode() const {
+  TWFlinkPayload payload{};
+  PutText(payload, {0, maxLength + 1}, name);
+  payload[typeCodeOffset] = static_cast<char>(typeCode);
+  payload[sizeOffset] = static_cast<char>(size);
+  payload[writeOffset] = write ? 1 : 0;
+  return payload;
+}
+
+TWFlinkName TWFlinkName::Decode(const TWFlinkPayload& payload) {
+  return {.name = GetText(payload, {0, payload.size()}),
+          .typeCode = static_cast<std::uint8_t>(payload[typeCodeOffset]),
+          .size = static_cast<std::uint8_t>(payload[sizeOffset]),
+          .write = payload[writeOffset] != 0};
+}
+
+TWFlinkPayload EncodeDescription(const TWFparm::Description& description) {
+  TWFlinkPayload payload{};
+  payload[0] = static_cast<char>(description.type);
+  PutText(payload, formatField, description.format);
+  PutNumber(payload, minField, description.min);
+  PutNumber(payload, defaultField, description.defaultValue);
+  PutNumber(payload, maxField, description.max);
+  PutNumber(payload, valueField, description.value);
+  PutText(payload, defaultTextField, description.defaultText);
+  PutText(payload, displayTextField, description.displayText);
+  PutText(payload, excludedField, description.excluded);
+
+  Field rest = choicesField;
+  for (const std::string& choice : description.choices) {
+    const std::size_t size = EncodeLinkText(choice).size() + 1;
+    // The last choice is followed by an empty text.
+    if (size + 1 > rest.size) break;
+    PutText(payload, rest, choice);
+    rest.offset += size;
+    rest.size -= size;
+  }
+  return payload;
+}
+
+std::optional<TWFparm::Description> DecodeDescription(const TWFlinkPayload& payload) {
+  if (payload[0] < TWFparm::int8 || payload[0] > TWFparm::date) return std::nullopt;
+
+  TWFparm::Description description{.type = static_cast<TWFparm::Type>(payload[0]),
+                                   .format = GetText(payload, formatField),
+                                   .min = GetNumber(payload, minField),
+                                   .defaultValue = GetNumber(payload, defaultField),
+                                   .max = GetNumber(payload, maxField),
+                                   .value = GetNumber(payload, valueField),
+                                   .defaultText = GetText(payload, defaultTextField),
+                                   .displayText = GetText(payload, displayTextField),
+                                   .excluded = GetText(payload, excludedField),
+                                   .choices = {}};
+  std::string_view rest(payload.data() + choicesField.offset, choicesField.size);
+  while (!rest.empty() && rest.front() != '\0') {
+    description.choices.push_back(DecodeLinkText(rest));
+    const std::size_t end = rest.find('\0');
+    rest.remove_prefix(end == rest.npos ? rest.size() : end + 1);
+  }
+  return description;
+}

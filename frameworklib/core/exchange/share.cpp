@@ -1,0 +1,157 @@
+#include "frameworklib/core/exchange/share.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/exchange/shared_variable.h"
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/parameters/parm.h"
+
+namespace {
+
+constexpr int basePort = 51666;
+constexpr int pauseAfterLossMs = 2000;
+
+struct ExportedWidget {
+  std::string name;
+  int widget;
+};
+
+struct Exports {
+  std::vector<TWFparm*> parms;
+  std::vector<ExportedWidget> widgets;
+};
+
+/// Never destroyed: peers look names up until the process ends.
+plat::Guarded<Exports>& ExportTable() {
+  static auto& table = *new plat::Guarded<Exports>;
+  return table;
+}
+
+}  // namespace
+
+// Offering.
+
+void TWFshare::ExportVariable(std::string_view name, TWFshvar& variable, bool writable) {
+  variable.Init(name, writable);
+}
+
+void TWFshare::ExportParm(std::string_view name, TWFparm& parameter, bool writable) {
+  parameter.exportName.set(std::string(name));
+  parameter.exportWritable = writable;
+  ExportTable().with([&](Exports& exports) { exports.parms.push_back(&parameter); });
+}
+
+void TWFshare::ExportWidget(std::string_view name, int widget) {
+  ExportTable().with([&](Exports& exports) { exports.widgets.push_back({std::string(name), widget}); });
+}
+
+TWFshvar* TWFshare::FindSharedVariable(std::string_view name) {
+  return TWFshvar::Find(name);
+}
+
+TWFparm* TWFshare::FindExportedParm(std::string_view name) {
+  return ExportTable().with([&](const Exports& exports) -> TWFparm* {
+    const auto found = std::ranges::find_if(
+        exports.parms, [name](const TWFparm* parm) { return parm->exportName.get() == name; });
+    return found == exports.parms.end() ? nullptr : *found;
+  });
+}
+
+std::optional<int> TWFshare::FindExportedWidget(std::string_view name) {
+  return ExportTable().with([&](const Exports& exports) -> std::optional<int> {
+    const auto found = std::ranges::find(exports.widgets, name, &ExportedWidget::name);
+    return found == exports.widgets.end() ? std::nullopt : std::optional(found->widget);
+  });
+}
+
+// Subscribing.
+
+void TWFshare::SubscribeVariable(std::string_view name, TWFshvar& variable, bool writable) {
+  variable.writable = writable;
+  requests_.push_back({std::string(name), &variable, writable});
+}
+
+void TWFshare::SubscribeParm(std::string_view name, TWFparm& parameter, bool writable) {
+  parameter.exportWritable = writable;
+  requests_.push_back({std::string(name), &parameter, writable});
+}
+
+void TWFshare::SubscribeWidget(std::string_view name, int widget, bool flag) {
+  requests_.push_back({std::string(name), widget, flag});
+}
+
+// The listener.
+
+bool TWFshare::StartServer(int n) {
+  return Listen("TWFshare", basePort + n, true, false, true);
+}
+
+std::unique_ptr<TWFsocket> TWFshare::Clone() const {
+  return std::make_unique<TWFshare>(*this);
+}
+
+void TWFshare::Session() {
+  TWFlink(*this, "TWFshare").Run();
+}
+
+// The client.
+
+void TWFshare::StartClient(std::string_view linkName, int n, bool local, int timeoutSeconds) {
+  Close();
+  linkName_ = linkName;
+  peerNode_ = n;
+  local_ = local;
+  timeoutSeconds_ = timeoutSeconds;
+  for (const TWFlinkRequest& request : requests_) {
+    if (auto* const* variable = std::get_if<TWFshvar*>(&request.target)) {
+      (*variable)->name = fmt::format("{}|{}", linkName_, request.name);
+    }
+  }
+
+  closing_.reset();
+  clientEnded_ = false;
+  client_ = plat::Thread("TWFshare", plat::Priority::normal, [this] {
+    ClientThread();
+    clientEnded_ = true;
+  });
+}
+
+void TWFshare::ClientThread() {
+  do {
+    ClientSession();
+  } while (timeoutSeconds_ == 0 && !closing_.is_set());
+}
+
+void TWFshare::ClientSession() {
+  TWFlogger::Printf(channel(), "client_thread started...");
+  const std::string address = local_ ? "127.0.0.1" : fmt::format("2.1.1.{}", peerNode_ + 100);
+  if (!Connect(linkName_, address, basePort + peerNode_, timeoutSeconds_, false)) return;
+
+  TWFlink(*this, linkName_, requests_).Run();
+  TWFsocket::Close();
+  if (closing_.wait(pauseAfterLossMs)) return;
+  TheApp->RaiseErrorArg(errorConnectionLost, peerNode_, linkName_);
+}
+
+// The end of both.
+
+void TWFshare::Close() {
+  closing_.set();
+  TWFsocket::Close();
+  if (!client_.joinable()) return;
+  while (!clientEnded_) {
+    // A connect may have begun just after the socket was closed.
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    TWFsocket::Close();
+  }
+  client_.join();
+}
+
+TWFshare::~TWFshare() {
+  Close();
+}

@@ -1,0 +1,69 @@
+#include "frameworklib/core/exchange/subscribers.h"
+
+#include <algorithm>
+#include <mutex>
+#include <string>
+#include <utility>
+
+#include "frameworklib/core/exchange/link_queue.h"
+#include "frameworklib/core/parameters/parm.h"
+
+bool TWFsubscriberList::AddSubscriber(std::shared_ptr<TWFlinkQueue> link, std::uint64_t handle) {
+  const std::scoped_lock lock(mutex_);
+  const auto free = std::ranges::find(entries_, nullptr, &Entry::link);
+  if (free == entries_.end()) return false;
+  *free = {std::move(link), handle};
+  count_.fetch_add(1);
+  return true;
+}
+
+void TWFsubscriberList::RemoveSubscriber(const TWFlinkQueue* link) {
+  Entry removed;  // a queue that ends with its last entry is freed after the lock
+  const std::scoped_lock lock(mutex_);
+  const auto entry = std::ranges::find(entries_, link, [](const Entry& e) { return e.link.get(); });
+  if (entry == entries_.end()) return;
+  std::swap(removed, *entry);
+  count_.fetch_add(-1);
+}
+
+template <class Send>
+void TWFsubscriberList::QueueToAll(Send send) {
+  if (IsEmpty()) return;
+  const std::scoped_lock lock(mutex_);
+  for (Entry& entry : entries_) {
+    if (entry.link && !send(entry)) entry.missed = true;
+  }
+}
+
+void TWFsubscriberList::QueueValue(const TWFshvar& variable, bool force) {
+  QueueToAll([&](Entry& entry) { return entry.link->SendValue(variable, entry.handle, force); });
+}
+
+void TWFsubscriberList::QueueParmText(const TWFparm& parm, bool force) {
+  std::string text;
+  QueueToAll([&](Entry& entry) {
+    // Read under the lock: of two threads that change the parameter, the later one here sends the newer text.
+    if (text.empty()) text = parm.Format(true);
+    return entry.link->SendParmText(text, entry.handle, force);
+  });
+}
+
+void TWFsubscriberList::QueueFlag(bool flag) {
+  QueueToAll([&](Entry& entry) { return entry.link->SendFlag(flag, entry.handle); });
+}
+
+template <class Send>
+void TWFsubscriberList::QueueMissed(const TWFlinkQueue* link, Send send) {
+  const std::scoped_lock lock(mutex_);
+  for (Entry& entry : entries_) {
+    if (entry.link.get() == link && std::exchange(entry.missed, false)) send(entry);
+  }
+}
+
+void TWFsubscriberList::QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link) {
+  QueueMissed(link, [&](Entry& entry) { entry.link->SendValue(variable, entry.handle, true); });
+}
+
+void TWFsubscriberList::QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link) {
+  QueueMissed(link, [&](Entry& entry) { entry.link->SendParmText(parm.Format(true), entry.handle, true); });
+}

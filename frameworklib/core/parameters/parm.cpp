@@ -1,0 +1,475 @@
+#include "frameworklib/core/parameters/parm.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <stdexcept>
+#include <type_traits>
+#include <utility>
+
+#include "frameworklib/core/parameters/parm_registry.h"
+#include "frameworklib/core/upward.h"
+
+namespace {
+
+/// A value as a variable of type T holds it.
+template <class T>
+T InType(double value) {
+  if constexpr (std::is_integral_v<T>) {
+    return plat::clamp_to_integer<T>(value);
+  } else {
+    using Limits = std::numeric_limits<T>;
+    return static_cast<T>(std::clamp<double>(value, Limits::lowest(), Limits::max()));
+  }
+}
+
+/// The formats that name a text type; they are none for printf.
+constexpr std::pair<TWFparm::Type, std::string_view> typeFormats[] = {
+    {TWFparm::address, "%N"},
+    {TWFparm::timeOfDay, "%T"},
+    {TWFparm::date, "%D"},
+};
+
+TWFparm::Type TextTypeOf(std::string_view format) {
+  const auto* const named =
+      std::ranges::find(typeFormats, format, &std::pair<TWFparm::Type, std::string_view>::second);
+  return named == std::end(typeFormats) ? TWFparm::text : named->first;
+}
+
+}  // namespace
+
+// Never destroyed: parameters are looked up until the process has ended.
+TWFparm& TWFparm::Null = *new TWFparm;
+
+TWFparm::TWFparm(std::string_view name, double min, double defaultValue, double max, TWFbound bound, int id,
+                 std::string_view format, TWFchoices choices)
+    : id_(id), name_(name), bound_(bound) {
+  if (bound.index() >= text) throw std::logic_error("A number cannot be bound to a text: " + name_);
+  SetUpNumber(static_cast<Type>(bound.index()), min, defaultValue, max, format, std::move(choices));
+  Register();
+}
+
+TWFparm::TWFparm(std::string_view name, std::string_view defaultText, plat::Guarded<std::string>* bound,
+                 int id, std::string_view format, std::string_view excluded, TWFchoices choices)
+    : id_(id), name_(name), bound_(bound) {
+  SetUpText(defaultText, format, excluded, std::move(choices));
+  Register();
+}
+
+TWFparm::TWFparm(const TWFparm& other)
+    : type_(other.type_.load()),
+      editing_(other.editing_.load()),
+      sign_(other.sign_.load()),
+      id_(other.id_),
+      name_(other.name_),
+      bound_(other.bound_),
+      value_(other.value_.load()),
+      min_(other.min_.load()),
+      max_(other.max_.load()),
+      default_(other.default_.load()),
+      offset_(other.offset_.load()),
+      saved_(other.saved_.load()),
+      details_(other.details_.get()) {}
+
+TWFparm::~TWFparm() {
+  if (registered_) TWFparmRegistry::Instance().Remove(*this);
+}
+
+void TWFparm::SetUpNumber(Type type, double min, double defaultValue, double max, std::string_view format,
+                          TWFchoices choices) {
+  details_.with([&](Details& details) {
+    type_ = type;
+    details.format = {format, TWFparmFormat::Argument::number, type < real32 ? "%.0lf" : "%.2lf"};
+    details.choices = std::move(choices);
+  });
+  min_ = min;
+  max_ = max;
+  default_ = defaultValue;
+  PutNumber(defaultValue);
+}
+
+void TWFparm::SetUpText(std::string_view defaultText, std::string_view format, std::string_view excluded,
+                        TWFchoices choices) {
+  const std::string text = CleanText(defaultText);
+  details_.with([&](Details& details) {
+    type_ = TextTypeOf(format);
+    details.defaultText = text;
+    details.format = {type_ == TWFparm::text ? format : "%s", TWFparmFormat::Argument::text, "%s"};
+    details.excluded = excluded;
+    details.choices = std::move(choices);
+  });
+  PutText(text);
+}
+
+/// A scratch value without id and name, such as a password being typed, cannot be found and stays out.
+void TWFparm::Register() {
+  if (id_ == 0 && name_.empty()) return;
+  TWFparmRegistry::Instance().Add(*this);
+  registered_ = true;
+}
+
+TWFparm& TWFparm::GetById(int id) {
+  TWFparm* const parm = TWFparmRegistry::Instance().Find(id);
+  return parm ? *parm : Null;
+}
+
+TWFparm& TWFparm::GetByIdChecked(int id) {
+  TWFparm& parm = GetById(id);
+  if (parm.IsValid()) return parm;
+  int highest = 0;
+  for (const TWFparm* one : All()) highest = std::max(highest, one->id());
+  throw std::logic_error(highest == 0   ? "Cannot access parameter before calling 'Load()'"
+                         : id > highest ? "Parameter ID out of bound"
+                                        : "Invalid parameter ID");
+}
+
+TWFparm& TWFparm::FindByName(std::string_view name) {
+  const TWFparmStore* const store = TWFparmRegistry::Instance().Store();
+  TWFparm* const parm = store ? store->Find(name) : nullptr;
+  return parm ? *parm : Null;
+}
+
+std::vector<TWFparm*> TWFparm::All() {
+  return TWFparmRegistry::Instance().All();
+}
+
+bool TWFparm::Load() {
+  return TWFparmRegistry::Instance().MakeStore().Load();
+}
+
+bool TWFparm::SaveAll(bool checkBound) {
+  TWFparmStore* const store = TWFparmRegistry::Instance().Store();
+  return !store || store->Save(checkBound);
+}
+
+std::optional<std::string> TWFparm::ReadFromFile(std::string_view name) {
+  return TWFparmStore::ReadFromFile(name);
+}
+
+bool TWFparm::IsValid() const {
+  return this != &Null;
+}
+
+bool TWFparm::IsText() const {
+  return type_ >= text;
+}
+
+TWFparm::Type TWFparm::type() const {
+  return type_;
+}
+
+int TWFparm::id() const {
+  return id_;
+}
+
+std::string TWFparm::name() const {
+  return name_;
+}
+
+int TWFparm::GetInt() const {
+  return plat::clamp_to_integer<int>(CommittedValue());
+}
+
+int TWFparm::GetRawInt() const {
+  return plat::clamp_to_integer<int>(value_);
+}
+
+double TWFparm::GetDouble() const {
+  return value_;
+}
+
+std::string TWFparm::GetText() const {
+  return details_.with([&](const Details& details) {
+    if (IsText()) return details.text;
+    const std::string* const choice = ChoiceAt(details.choices, value_);
+    return choice ? *choice : "";
+  });
+}
+
+bool TWFparm::IsNonZero() const {
+  return value_ != 0;
+}
+
+bool TWFparm::IsZero() const {
+  return IsText() ? GetText().empty() : value_ == 0;
+}
+
+int TWFparm::TimesInt(int a) const {
+  return plat::clamp_to_integer<int>(value_ * a);
+}
+
+void TWFparm::SetInt(int value) {
+  SetValue(value, true);
+}
+
+bool TWFparm::SetValue(int value, bool notify) {
+  return SetDouble(value, notify);
+}
+
+bool TWFparm::SetDouble(double value, bool notify) {
+  if (!IsValid() || !std::isfinite(value)) return false;
+  if (IsText()) {
+    const auto text = TextOfValue(value);
+    if (!text) return false;
+    PutText(*text);
+  } else {
+    PutNumber(value);
+  }
+  Changed(notify);
+  return true;
+}
+
+void TWFparm::AssignValue(const TWFparm& other) {
+  if (!IsValid()) return;
+  if (!IsText()) {
+    value_ = other.value_.load();
+    return;
+  }
+  std::string text = other.GetText();
+  details_.with([&](Details& details) {
+    value_ = ValueOfText(text, details.choices);
+    std::swap(details.text, text);
+  });
+}
+
+bool TWFparm::DiffersFrom(const TWFparm& other) const {
+  return IsText() ? GetText() != other.GetText() : value_ != other.value_;
+}
+
+void TWFparm::ResetToDefault() {
+  if (!IsValid()) return;
+  if (IsText()) {
+    PutText(details_.with([](const Details& details) { return details.defaultText; }));
+  } else {
+    PutNumber(default_);
+  }
+  Changed(true);
+}
+
+void TWFparm::PutNumber(double value, std::int8_t sign) {
+  if (type_ < real32) value = std::trunc(value);
+  if (!editing_) value = WriteBound(value, {});
+  value_ = value;
+  sign_ = sign;
+}
+
+void TWFparm::PutText(std::string text) {
+  if (!editing_) WriteBound(0, text);
+  details_.with([&](Details& details) {
+    value_ = ValueOfText(text, details.choices);
+    std::swap(details.text, text);
+  });
+}
+
+void TWFparm::Changed(bool notify) {
+  if (editing_) return;
+  if (notify) subscribers.QueueParmText(*this, false);
+  if (TWFparmGroup* const group = group_.load(std::memory_order_acquire)) group->CountChange();
+}
+
+double TWFparm::min() const {
+  return min_;
+}
+
+double TWFparm::max() const {
+  return max_;
+}
+
+TWFchoices TWFparm::choices() const {
+  return details_.with([](const Details& details) { return details.choices; });
+}
+
+int TWFparm::ChoiceCount() const {
+  const TWFchoices list = choices();
+  return list ? static_cast<int>(list->size()) : 0;
+}
+
+void TWFparm::SetChoices(TWFchoices choices) {
+  if (!IsValid()) return;
+  details_.with([&](Details& details) {
+    std::swap(details.choices, choices);
+    if (IsText()) value_ = ValueOfText(details.text, details.choices);
+  });
+}
+
+void TWFparm::SetLimits(double min, double max) {
+  if (!IsValid() || !std::isfinite(min) || !std::isfinite(max)) return;
+  min_ = min;
+  max_ = max;
+}
+
+void TWFparm::SetOffset(double offset) {
+  if (IsValid() && std::isfinite(offset)) offset_ = offset;
+}
+
+bool TWFparm::SetDefault(double value) {
+  if (!IsValid() || !std::isfinite(value)) return false;
+  return default_.exchange(value) != value;
+}
+
+void TWFparm::SetPage(std::string_view name) {
+  const auto findPage = Upward.findPage.load();
+  if (TWFpage* const page = findPage ? findPage(name) : nullptr) SetHelpPage(page);
+}
+
+void TWFparm::SetHelpPage(TWFpage* page) {
+  if (IsValid()) details_.with([&](Details& details) { details.page = page; });
+}
+
+TWFpage* TWFparm::page() const {
+  return details_.with([](const Details& details) { return details.page; });
+}
+
+std::string TWFparm::BeginEdit() {
+  if (!IsValid()) return {};
+  CompareBound(true);
+  const std::string typed = details_.with([&](Details& details) {
+    if (!editing_) {
+      details.savedText = details.text;
+      saved_ = value_;
+    }
+    return details.text;
+  });
+  editing_ = true;
+  return type_ == text ? typed : "";
+}
+
+void TWFparm::EndEdit() {
+  if (!IsValid()) return;
+  sign_ = 0;
+  // The variable first: once the edit is closed, it counts.
+  value_ = WriteBound(value_, GetText());
+  editing_ = false;
+  SSE_NotifyChannel(sseParameters);
+  Changed(true);
+}
+
+void TWFparm::CancelEdit() {
+  if (!editing_) return;
+  details_.with([&](Details& details) {
+    details.text = details.savedText;
+    value_ = saved_;
+  });
+  sign_ = 0;
+  editing_ = false;
+}
+
+bool TWFparm::IsEditing() const {
+  return editing_;
+}
+
+bool TWFparm::IsBound() const {
+  return std::visit([](const auto* variable) { return variable != nullptr; }, bound_);
+}
+
+double TWFparm::WriteBound(double value, const std::string& text) {
+  std::visit(
+      [&]<class Variable>(Variable* variable) {
+        if (!variable) return;
+        if constexpr (std::is_same_v<Variable, plat::Guarded<std::string>>) {
+          variable->set(text);
+        } else {
+          using T = typename Variable::value_type;
+          const T held = InType<T>(value);
+          *variable = held;
+          if constexpr (std::is_integral_v<T>) value = held;
+        }
+      },
+      bound_);
+  return value;
+}
+
+bool TWFparm::CompareBound(bool follow) const {
+  const auto compareText = [&](const plat::Guarded<std::string>& variable) {
+    const auto seen = details_.with([](const Details& details) { return details.text; });
+    if (editing_) return false;
+    const std::string now = CleanText(variable.get());
+    if (now == seen) return false;
+    if (follow) {
+      details_.with([&](Details& details) {
+        if (details.text != seen) return;
+        details.text = now;
+        value_ = ValueOfText(now, details.choices);
+        boundChanged_ = true;
+      });
+    }
+    return true;
+  };
+  const auto compareNumber = [&]<class T>(const plat::Shared<T>& variable) {
+    double seen = value_;
+    if (editing_) return false;
+    const T now = variable;
+    if (now == InType<T>(seen) || !std::isfinite(static_cast<double>(now))) return false;
+    if (follow && value_.compare_exchange_strong(seen, now)) boundChanged_ = true;
+    return true;
+  };
+  return std::visit(
+      [&]<class Variable>(Variable* variable) {
+        if (!variable) return false;
+        if constexpr (std::is_same_v<Variable, plat::Guarded<std::string>>) {
+          return compareText(*variable);
+        } else {
+          return compareNumber(*variable);
+        }
+      },
+      bound_);
+}
+
+bool TWFparm::BoundDiffers() const {
+  return CompareBound(false);
+}
+
+void TWFparm::LoadBound() {
+  CompareBound(true);
+}
+
+void TWFparm::StoreBound() {
+  if (!editing_) WriteBound(value_, GetText());
+}
+
+void TWFparm::TellBoundChange() {
+  CompareBound(true);
+  if (!editing_ && boundChanged_.exchange(false)) Changed(true);
+}
+
+TWFparm::Description TWFparm::Describe() const {
+  const std::string shown = Format(true);
+  return details_.with([&](const Details& details) {
+    Description description{.type = type_,
+                            .format = details.format.Source(),
+                            .min = min_,
+                            .defaultValue = default_,
+                            .max = max_,
+                            .value = CommittedValue(),
+                            .defaultText = details.defaultText,
+                            .displayText = shown,
+                            .excluded = Excluded(details),
+                            .choices = {}};
+    for (const auto& [type, format] : typeFormats) {
+      if (type_ == type) description.format = format;
+    }
+    if (details.choices) description.choices = *details.choices;
+    return description;
+  });
+}
+
+bool TWFparm::ApplyDescription(const Description& description) {
+  if (!IsValid() || !name_.empty() || IsBound()) return false;
+  if (description.type < int8 || description.type > date) return false;
+  editing_ = false;
+  offset_ = 0;
+  TWFchoices choices;
+  if (!description.choices.empty()) {
+    choices = std::make_shared<const std::vector<std::string>>(description.choices);
+  }
+  if (description.type >= text) {
+    SetUpText(description.defaultText, description.format, description.excluded, std::move(choices));
+  } else {
+    for (const double number : {description.min, description.defaultValue, description.max}) {
+      if (!std::isfinite(number)) return false;
+    }
+    SetUpNumber(description.type, description.min, description.defaultValue, description.max,
+                description.format, std::move(choices));
+  }
+  return SetText(description.displayText, false, false);
+}

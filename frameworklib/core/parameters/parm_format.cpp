@@ -1,0 +1,80 @@
+#include "frameworklib/core/parameters/parm_format.h"
+
+#include <fmt/printf.h>
+
+#include <algorithm>
+
+#include "platform/text.h"
+
+namespace {
+
+constexpr std::size_t longestText = 63;
+
+std::size_t CountDigits(std::string_view text) {
+  return std::min(text.find_first_not_of("0123456789"), text.size());
+}
+
+}  // namespace
+
+TWFparmFormat::TWFparmFormat(std::string_view format, Argument argument, std::string_view plain)
+    : argument_(argument), source_(format) {
+  if (!format.empty() && Split(format)) return;
+  source_ = plain;
+  Split(plain);
+}
+
+bool TWFparmFormat::Split(std::string_view format) {
+  before_.clear();
+  conversion_.clear();
+  after_.clear();
+  while (!format.empty()) {
+    std::string& side = conversion_.empty() ? before_ : after_;
+    if (format[0] != '%') {
+      side += format[0];
+      format.remove_prefix(1);
+      continue;
+    }
+    if (format.starts_with("%%")) {
+      side += '%';
+      format.remove_prefix(2);
+      continue;
+    }
+    if (!conversion_.empty()) return false;
+
+    const std::size_t width = std::min(format.find_first_not_of("-+ #0", 1), format.size());
+    std::size_t end = width + CountDigits(format.substr(width));
+    const std::size_t precision = end;
+    if (format.substr(end).starts_with('.')) end += 1 + CountDigits(format.substr(end + 1));
+    // More than two digits would only ask for a text longer than any that is shown.
+    if (precision - width > 2 || end - precision > 3) return false;
+    conversion_ = format.substr(0, end);
+    bareConversion_ = '%' + conversion_.substr(precision);
+
+    const bool isNumber = argument_ == Argument::number;
+    if (isNumber && format.substr(end).starts_with('l')) ++end;
+    const std::string_view letters = isNumber ? "fFeEgG" : "s";
+    if (end == format.size() || letters.find(format[end]) == letters.npos) return false;
+    conversion_ += format[end];
+    bareConversion_ += format[end];
+    format.remove_prefix(end + 1);
+  }
+  return true;
+}
+
+std::string TWFparmFormat::Number(double number) const {
+  if (argument_ != Argument::number || conversion_.empty()) return fmt::format("{:.2f}", number);
+  return fmt::sprintf(bareConversion_, number);
+}
+
+std::string TWFparmFormat::Show(double number) const {
+  const bool takesNumber = argument_ == Argument::number && !conversion_.empty();
+  std::string shown = before_ + (takesNumber ? fmt::sprintf(conversion_, number) : "") + after_;
+  if (Negates() && shown.starts_with("--")) shown.erase(0, 2);
+  return std::string(plat::cut(shown, longestText));
+}
+
+std::string TWFparmFormat::Show(const std::string& text) const {
+  const bool takesText = argument_ == Argument::text && !conversion_.empty();
+  const std::string shown = before_ + (takesText ? fmt::sprintf(conversion_, text) : "") + after_;
+  return std::string(plat::cut(shown, longestText));
+}

@@ -1,0 +1,161 @@
+#include "frameworklib/core/parameters/parm_store.h"
+
+#include <algorithm>
+#include <bit>
+#include <functional>
+
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/parameters/parm.h"
+#include "frameworklib/core/write_filter.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr int scanPeriodMs = 10'000;  ///< between two looks for directly changed bound variables
+constexpr int saveDelayMs = 1000;     ///< further changes join the same save
+constexpr std::uint64_t largestFile = 16 << 20;
+
+std::string FileOf(std::string_view parameterName) {
+  return std::string(parameterName.substr(0, parameterName.find('.'))) + ".par";
+}
+
+struct StoredValue {
+  std::string name, text;
+};
+
+/// What a file holds in its lines "name=value"; other lines say nothing.
+std::vector<StoredValue> StoredValues(std::string_view content) {
+  std::vector<StoredValue> values;
+  for (const std::string& line : plat::text_lines(content)) {
+    const std::size_t equals = line.find('=');
+    if (equals != line.npos) values.push_back({line.substr(0, equals), line.substr(equals + 1)});
+  }
+  return values;
+}
+
+}  // namespace
+
+void TWFparmGroup::CountChange() {
+  // Releases the new value to the thread that takes the count.
+  modified.fetch_add(1, std::memory_order_release);
+  changed.set();
+}
+
+TWFparmStore::TWFparmStore(const std::vector<TWFparm*>& parms) {
+  std::map<std::string_view, TWFparm*> byName;  // of two with one name the later counts, as with ids
+  for (TWFparm* parm : parms) {
+    if (!parm->name_.empty()) byName[parm->name_] = parm;
+  }
+  slots_.resize(std::bit_ceil(2 * byName.size() + 1));
+  for (const auto& [name, parm] : byName) names_ += name;
+  std::string_view names = names_;
+  for (const auto& [name, parm] : byName) {
+    parms_.push_back(parm);
+
+    const std::size_t hash = std::hash<std::string_view>()(name);
+    std::size_t place = hash;
+    while (slots_[place & (slots_.size() - 1)].parm) ++place;
+    slots_[place & (slots_.size() - 1)] = {hash, names.substr(0, name.size()), parm};
+    names.remove_prefix(name.size());
+
+    std::string file = FileOf(name);
+    TWFparmGroup& group = groups_.try_emplace(file, file, changed_).first->second;
+    group.parms.push_back(parm);
+    parm->group_.store(&group, std::memory_order_release);
+  }
+}
+
+TWFparmStore::~TWFparmStore() {
+  for (TWFparm* parm : parms_) parm->group_ = nullptr;
+  stop_.set();
+}
+
+TWFparm* TWFparmStore::Find(std::string_view name) const {
+  const std::size_t hash = std::hash<std::string_view>()(name);
+  for (std::size_t place = hash;; ++place) {
+    const Slot& slot = slots_[place & (slots_.size() - 1)];
+    if (!slot.parm) return nullptr;
+    if (slot.hash == hash && slot.name == name) return slot.parm;
+  }
+}
+
+bool TWFparmStore::Load() {
+  logChannel_ = TWFlogger::RegisterChannel("Parms");
+  bool complete = true;
+  for (auto& [file, group] : groups_) {
+    if (!LoadGroup(group)) complete = false;
+  }
+  std::call_once(saverStarted_, [this] {
+    saver_ = plat::Thread("Parameter saver", plat::Priority::lowest, [this] { RunSaver(); });
+  });
+  return complete;
+}
+
+bool TWFparmStore::LoadGroup(TWFparmGroup& group) {
+  {
+    const std::scoped_lock lock(group.fileLock);
+    const auto content = plat::read_file(group.file, largestFile);
+    const bool isMissing = !content && !plat::file_status(group.file);
+    group.mayWrite = content || isMissing;
+    if (isMissing) group.modified += static_cast<int>(group.parms.size());
+    if (content) {
+      for (const StoredValue& value : StoredValues(*content)) {
+        if (TWFparm* parm = Find(value.name)) parm->Read(value.text, false, TWFparm::Source::file);
+      }
+      return true;
+    }
+    if (isMissing) return false;
+  }
+  TWFlogger::Printf(logChannel_, "cannot read %s, it is left as it is", group.file.c_str());
+  return false;
+}
+
+bool TWFparmStore::Save(bool checkBound) {
+  if (checkBound) {
+    for (TWFparm* parm : parms_) parm->TellBoundChange();
+  }
+  bool complete = true;
+  for (auto& [file, group] : groups_) {
+    if (const int changes = group.modified; changes != 0 && group.mayWrite) {
+      TWFlogger::Printf(logChannel_, "saving %s (%d items modified)", file.c_str(), changes);
+    }
+    if (!SaveGroup(group)) complete = false;
+  }
+  return complete;
+}
+
+bool TWFparmStore::SaveGroup(TWFparmGroup& group) {
+  const std::scoped_lock lock(group.fileLock);
+  if (!group.mayWrite) return group.modified == 0;
+  // Taken before the values are read: what changes from now on is counted, and saved, again.
+  const int changes = group.modified.exchange(0, std::memory_order_acquire);
+  if (changes == 0) return true;
+  std::string content;
+  for (const TWFparm* parm : group.parms) content += parm->name_ + '=' + parm->Format(false) + "\r\n";
+  if (WriteFilter_ReplaceFile(group.file, content)) return true;
+  group.modified += changes;
+  return false;
+}
+
+void TWFparmStore::RunSaver() {
+  std::int64_t nextScan = plat::ticks_ms() + scanPeriodMs;
+  while (!stop_.is_set()) {
+    const auto wait = std::clamp<std::int64_t>(nextScan - plat::ticks_ms(), 0, scanPeriodMs);
+    const auto ready = plat::wait_any({&stop_, &changed_}, static_cast<int>(wait));
+    if (ready && stop_.wait(saveDelayMs)) return;
+    const bool isScanDue = plat::ticks_ms() >= nextScan;
+    Save(isScanDue);
+    if (isScanDue) nextScan = plat::ticks_ms() + scanPeriodMs;
+  }
+}
+
+std::optional<std::string> TWFparmStore::ReadFromFile(std::string_view name) {
+  const auto content = plat::read_file(FileOf(name), largestFile);
+  if (!content) return std::nullopt;
+  for (const StoredValue& value : StoredValues(*content)) {
+    if (value.name == name) return plat::utf8_from_any(value.text);
+  }
+  return std::nullopt;
+}

@@ -1,0 +1,348 @@
+#include "frameworklib/ui/controls/widget.h"
+
+#include <QImage>
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/upward.h"
+#include "frameworklib/ui/drawing/skin.h"
+#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/window/gui_thread.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr int largeLamp = 17;
+
+std::string FirstCharacters(std::string_view text, std::size_t count) {
+  if (text.size() <= count) return std::string(text);
+  return plat::utf8(plat::wide(text).substr(0, count));
+}
+
+}  // namespace
+
+void TWFwidget::Create(TWFwnd& newWindow, double gridX, double gridY, double gridWidth, double gridHeight,
+                       std::string_view caption, std::string_view icon, int newId, std::string_view newName,
+                       std::uint32_t newStyle, TWFparm* newParameter) {
+  const auto lock = newWindow.LockDrawing();
+  Reset(newWindow, newId, newName, newStyle, newParameter);
+  rawCaption_ = caption;
+  Translate(caption, true);
+  if (Kind() == UI_EDIT && parameter) valueText_ = parameter->Format(true);
+
+  const TWFwnd::Point place = newWindow.ComputePosition(gridX, gridY);
+  TWFsize size = newWindow.ComputeSize(gridWidth, gridHeight);
+  TWFsize text;
+  if ((gridWidth == 0 || gridHeight == 0) && !caption_.empty()) {
+    TWFdc& dc = newWindow.Composition();
+    const TWFfont before = dc.Font();
+    dc.SelectFont(Font());
+    text = dc.GetTextExtent(caption_);
+    dc.SelectFont(before);
+    if (gridWidth == 0) size.width = text.width + ((style & UI_BUTTON) != 0 ? 14 : 10);
+    if (gridHeight == 0) size.height = text.height;
+  }
+  x = place.x;
+  y = place.y;
+  width = size.width;
+  height = size.height;
+  newWindow.SetLastPlaced(x + width, y + height);
+
+  if (Kind() == UI_LED) {
+    state_ = 1;
+    if (gridWidth == 0) width = caption_.empty() ? largeLamp : text.width + largeLamp + 10;
+    if (gridHeight == 0) height = std::max(text.height, LampSize());
+    if ((style & lampAtRight) != 0) x += largeLamp - width;
+    return;
+  }
+
+  if (Kind() == UI_BUTTON) margins_ = {7, 5};
+  if (!icon.empty()) {
+    iconName_ = icon;
+    icon_ = UI_LoadImage(iconName_, true, false);
+    if (icon_ && (gridWidth == 0 || gridHeight == 0)) {
+      width = icon_->width();
+      height = icon_->height();
+    }
+  }
+  if (Kind() == UI_BUTTON && (style & UI_SHADOW) != 0) DrawFaceShadow();
+}
+
+void TWFwidget::Attach(TWFwnd& newWindow, int newId, std::string_view newName, std::uint32_t newStyle,
+                       TWFparm* newParameter) {
+  const auto lock = newWindow.LockDrawing();
+  Reset(newWindow, newId, newName, newStyle, newParameter);
+}
+
+void TWFwidget::SyncState() {
+  if (id == 0 || !listed) return;
+  const auto lock = Lock();
+  TakeState(state_);
+}
+
+void TWFwidget::Reset(TWFwnd& newWindow, int newId, std::string_view newName, std::uint32_t newStyle,
+                      TWFparm* newParameter) {
+  // A widget never changes its window, which other threads look at.
+  if (!window) window = &newWindow;
+  id = newId;
+  name = newName;
+  style = newStyle;
+  parameter = newParameter;
+  ownerPage = nullptr;
+  linked = nullptr;
+  below_ = nullptr;
+  scrollPosition = rowsVisible = pageStep = rowsTotal = 0;
+  scrollPart_ = ScrollPart::none;
+  blinkOff = false;
+  busyLook = 0;
+  state_ = 0;
+  visible_ = false;
+  enabled_ = true;
+  pressed_ = false;  // But a release that is still owed stays owed.
+  valueText_.clear();
+  iconName_.clear();
+  icon_ = nullptr;
+  faces_ = {};
+  textColour_.reset();
+  fill_.reset();
+  columns_.clear();
+  margins_ = {};
+}
+
+void TWFwidget::Translate(std::string_view text, bool withFirstLine) {
+  const TWFtranslated translated = TheApp->Translate(text);
+  if (translated.colour != 0) textColour_ = translated.colour;
+  if (!withFirstLine) {
+    caption_ = translated.text;
+    return;
+  }
+  const std::size_t lineBreak = translated.text.find('\n');
+  const bool hasTwoLines = lineBreak != std::string::npos;
+  firstLine_ = hasTwoLines ? translated.text.substr(0, lineBreak) : "";
+  caption_ = hasTwoLines ? translated.text.substr(lineBreak + 1) : translated.text;
+}
+
+int TWFwidget::SetText(const char* format, ...) {
+  char text[1024];
+  va_list arguments;
+  va_start(arguments, format);
+  const int length = std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  if (length < 0) return -1;
+  const std::string_view kept = plat::cut(text, sizeof text - 1);
+  PutText(kept, true);
+  return static_cast<int>(kept.size());
+}
+
+void TWFwidget::SetPlainText(std::string_view text) {
+  PutText(text, true);
+}
+
+void TWFwidget::ShowText(std::string_view text) {
+  PutText(text, false);
+}
+
+void TWFwidget::PutText(std::string_view text, bool writeParameter) {
+  if (id == 0) return;
+  const bool isField = Kind() == UI_EDIT;
+  const std::string kept = FirstCharacters(text, isField ? 79 : 159);
+  bool isNew = false;
+  TWFparm* bound = nullptr;
+  {
+    const auto lock = Lock();
+    if (isField && writeParameter) bound = parameter;
+    std::string& shown = isField ? valueText_ : rawCaption_;
+    isNew = kept != shown;
+    if (!isNew && !stale_) return;
+    shown = kept;
+    if (!isField) Translate(kept, false);
+  }
+  if (isNew && bound) {
+    bound->SetText(kept, true, false);
+    if (!bound->name().empty() || !bound->subscribers.IsEmpty()) window->OnValuesChanged();
+  }
+  Redraw();
+}
+
+void TWFwidget::SetCaption(std::string_view text, bool force) {
+  if (id == 0 || ((style & UI_EDIT) == 0 && !force)) return;
+  const auto lock = Lock();
+  rawCaption_ = text;
+  Translate(text, true);
+}
+
+void TWFwidget::RefreshValue() {
+  const TWFparm* const bound = parameter;
+  if (id == 0 || !listed || !bound) return;
+  const std::string value = bound->Format(true);
+  SSE_NotifyChannel(sseParameters);
+
+  const auto lock = Lock();
+  const bool isNew = value != valueText_;
+  valueText_ = value;
+  if (TakeState(state_) || isNew) Redraw();
+}
+
+template <class Field, class T>
+void TWFwidget::Change(Field& field, const T& value) {
+  if (id == 0) return;
+  const auto lock = Lock();
+  if (field == value && !stale_) return;
+  field = value;
+  Redraw();
+}
+
+void TWFwidget::Enable(bool enable) {
+  if (listed || IsBuiltOutOfSight()) Change(enabled_, enable);
+}
+
+void TWFwidget::Show(bool show) {
+  if (id == 0 || (!listed && !IsBuiltOutOfSight())) return;
+  const auto lock = Lock();
+  if (visible_ == show && !stale_) return;
+  visible_ = show;
+  if (!IsBeingBuilt()) Draw();
+}
+
+void TWFwidget::SetState(int state) {
+  if (id == 0) return;
+  const auto lock = Lock();
+  // What is on stays in that state.
+  if (TakeState(state != 0 && state_ == 1 ? 1 : state)) Redraw();
+}
+
+void TWFwidget::SetStateEx(int state, int ledColour, bool blink) {
+  if (id == 0) return;
+  PutBlink(blink);
+  const auto lock = Lock();
+  const std::uint32_t before = style;
+  if (ledColour != 0) {
+    style = (style & ~UI_LED_COLOUR_MASK) | (static_cast<std::uint32_t>(ledColour) & UI_LED_COLOUR_MASK);
+  }
+  if (TakeState(state) || style != before) Redraw();
+}
+
+/// A widget that follows its parameter keeps the parameter's value whatever it is told.
+bool TWFwidget::TakeState(int state) {
+  const int before = state_;
+  state_ = state;
+  if (parameter && Kind() != UI_EDIT && !HasChoices()) state_ = parameter->GetInt();
+  return state_ != before || stale_;
+}
+
+void TWFwidget::PutBlink(bool blink) {
+  if (blink != ((style & UI_BLINK) != 0)) ThePanel->SetBlink(blink, {id});
+}
+
+void TWFwidget::SetIcon(std::string_view newName, bool blink) {
+  if (id == 0) return;
+  PutBlink(blink);
+  const auto lock = Lock();
+  if (newName == iconName_ && !stale_) return;
+  iconName_ = newName;
+  icon_ = newName.empty() ? nullptr : UI_LoadImage(newName, true, false);
+  Redraw();
+}
+
+void TWFwidget::ModifyStyle(std::uint32_t set, std::uint32_t clear) {
+  const auto lock = Lock();
+  Change(style, set | (style & ~clear));
+}
+
+void TWFwidget::SetTextColor(int red, int green, int blue) {
+  Change(textColour_, std::optional(UI_RGB(red, green, blue)));
+}
+
+void TWFwidget::SetFillColor(int red, int green, int blue, int alpha) {
+  Change(fill_, red < 0 ? std::nullopt : std::optional(Fill{red, green, blue, alpha}));
+}
+
+void TWFwidget::SetColumns(std::vector<Column> columns) {
+  Change(columns_, columns);
+}
+
+void TWFwidget::SetMargins(int newX, int newY) {
+  Change(margins_, Margins{newX, newY});
+}
+
+void TWFwidget::LoadStateImages(std::string_view newName) {
+  if (id == 0) return;
+  static constexpr std::array states = {"disabled", "enabled", "enabled", "pressed", "hilight"};
+  const auto lock = Lock();
+  for (std::size_t i = 0; i < states.size(); ++i) {
+    faces_[i] = UI_LoadImage(std::string(newName) + "_" + states[i], true, false);
+  }
+}
+
+int TWFwidget::State() const {
+  const auto lock = Lock();
+  return state_;
+}
+
+bool TWFwidget::IsPressed() const {
+  const auto lock = Lock();
+  return pressed_;
+}
+
+bool TWFwidget::IsVisible() const {
+  const auto lock = Lock();
+  return visible_;
+}
+
+bool TWFwidget::IsEnabled() const {
+  const auto lock = Lock();
+  return enabled_;
+}
+
+bool TWFwidget::IsAccessible() const {
+  const int needed = static_cast<int>((style & UI_LEVEL_MASK) >> UI_LEVEL_SHIFT);
+  const auto level = [](const TWFlogin& login) { return login.userLevel; };
+  return window && (needed == 0 || TheApp->login.with(level) >= needed);
+}
+
+std::string TWFwidget::GetCaption() const {
+  const auto lock = Lock();
+  return firstLine_.empty() ? caption_ : firstLine_ + "\n" + caption_;
+}
+
+std::string TWFwidget::GetRawCaption() const {
+  const auto lock = Lock();
+  return rawCaption_;
+}
+
+std::string TWFwidget::GetValueText() const {
+  const auto lock = Lock();
+  return valueText_;
+}
+
+std::string TWFwidget::GetIconName() const {
+  const auto lock = Lock();
+  return iconName_;
+}
+
+std::unique_lock<std::recursive_mutex> TWFwidget::Lock() const {
+  return window ? window->LockDrawing() : std::unique_lock<std::recursive_mutex>();
+}
+
+TWFfont TWFwidget::Font() const {
+  return (style & UI_FONT_MASK) == UI_FONT_NONE ? nullptr : UI_StyleFont(style);
+}
+
+bool TWFwidget::IsBuiltOutOfSight() const {
+  return window == ThePanel && ThePanel->IsLocked();
+}
+
+bool TWFwidget::IsBeingBuilt() const {
+  return window && !window->IsReady() && UI_IsGuiThread();
+}
+
+bool TWFwidget::HasChoices() const {
+  return parameter && parameter->choices();
+}
+
+/// What is hidden stays as it is: another widget may be shown in its place.
+void TWFwidget::Redraw() {
+  if (IsShown() && !IsBeingBuilt()) Draw();
+}

@@ -1,0 +1,189 @@
+// How a widget answers to presses. GUI thread.
+#include <algorithm>
+#include <utility>
+
+#include "frameworklib/core/parameters/parm.h"
+#include "frameworklib/ui/controls/widget.h"
+#include "frameworklib/ui/panel/panel.h"
+
+namespace {
+
+constexpr int choiceHeight = 35;
+
+}  // namespace
+
+void TWFwidget::OnPress(int px, int py) {
+  if (id == 0) return;
+  if (Kind() == UI_SCROLLBAR) return PressScrollBar(px, py);
+  if (enabled_ && IsAccessible() && NeedsLongPress()) {
+    window->StartLongPress();
+    return ShowPressed(true);
+  }
+  Activate(false);
+}
+
+bool TWFwidget::NeedsLongPress() const {
+  if ((style & (UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR)) == 0) return false;
+  if (Kind() == UI_EDIT || !parameter) return true;
+  return (style & (parameter->IsZero() ? UI_HOLD_TO_SET : UI_HOLD_TO_CLEAR)) != 0;
+}
+
+void TWFwidget::Activate(bool remote) {
+  if (id == 0 || !enabled_) return;
+  if (!IsAccessible()) return ThePanel->Login(TWFpanel::loginAndShow);
+  switch (Kind()) {
+    case UI_EDIT:
+      if (!remote) return EditValue();
+      window->OnValuesChanged();
+      return window->DispatchCommand(id, true);
+    case UI_SCROLLBAR:
+      return remote ? void() : StepScrollBar();
+    case UI_LED:
+      return remote ? void() : PressButton(false);
+    default:
+      return PressButton(remote);
+  }
+}
+
+void TWFwidget::PressButton(bool remote) {
+  if (HasChoices() && !remote) {
+    const int chosen = UI_ShowPopup(this, GetRawCaption(), *parameter->choices(), nullptr, choiceHeight);
+    if (chosen < 1) return;
+    parameter->SetValue(chosen - 1, true);
+    window->OnValuesChanged();
+  } else {
+    started_ = true;
+    if (parameter) {
+      if (!HasChoices()) ToggleValue();
+      window->OnValuesChanged();
+    }
+    ShowPressed(true);
+  }
+  // Before the command, during which the release may come.
+  subscribers.QueueFlag(true);
+  window->DispatchCommand(id, remote);
+}
+
+void TWFwidget::ToggleValue() {
+  const int value = parameter->GetInt();
+  const bool hasThree = (style & UI_DOUBLE_LED) != 0;
+  parameter->SetValue(hasThree ? (value == 0 || value == 1 ? value + 1 : 0) : parameter->IsZero(), true);
+}
+
+void TWFwidget::ShowPressed(bool pressed) {
+  const auto lock = Lock();
+  pressed_ = pressed;
+  Redraw();
+}
+
+/// Opens the choice list or the keyboard on the value of a field.
+void TWFwidget::EditValue() {
+  if (!parameter || (style & UI_READ_ONLY) != 0) return window->DispatchCommand(id, false);
+
+  const TWFchoices choices = parameter->choices();
+  const bool changed = choices ? UI_ShowPopup(this, GetRawCaption(), *choices, parameter, choiceHeight) == 1
+                               : ThePanel->ShowKeyboard(GetRawCaption(), *parameter, false);
+  // The page may have been left meanwhile.
+  RefreshValue();
+  if (!changed) return;
+  window->OnValuesChanged();
+  window->DispatchCommand(id, false);
+}
+
+void TWFwidget::OnRelease(bool remote) {
+  if (id == 0) return;
+  if (Kind() == UI_SCROLLBAR) {
+    scrollPart_ = ScrollPart::none;
+    return;
+  }
+  const bool ends = std::exchange(started_, false) && (style & UI_MOMENTARY) != 0;
+  if (ends && parameter) parameter->SetValue(0, true);
+  ShowPressed(false);
+  if (!ends) return;
+  // A page that is no longer shown must hear of the end as well.
+  window->DispatchCommand(id, remote || !listed);
+  subscribers.QueueFlag(false);
+}
+
+TWFwidget::ScrollBar TWFwidget::MeasureScrollBar() const {
+  ScrollBar bar{};
+  bar.horizontal = width > height;
+  bar.length = std::max(width, height);
+  bar.thickness = std::min(width, height);
+  bar.hiddenRows = std::max(0, rowsTotal - rowsVisible);
+  const int track = bar.length - 2 * bar.thickness + 6;
+  // Every hidden row makes the thumb 5 pixels shorter.
+  const std::int64_t length = track - std::int64_t{5} * bar.hiddenRows;
+  bar.thumbLength = std::max(bar.thickness * 3 / 2, static_cast<int>(std::max<std::int64_t>(length, 0)));
+  bar.room = std::max(0, track - bar.thumbLength);
+  bar.thumbPosition = bar.thickness - 3;
+  if (bar.hiddenRows > 0) {
+    const std::int64_t position = std::clamp(scrollPosition, 0, bar.hiddenRows);
+    bar.thumbPosition += static_cast<int>(bar.room * position / bar.hiddenRows);
+  }
+  return bar;
+}
+
+int TWFwidget::AlongScrollBar(int px, int py) const {
+  return width > height ? px - x : py - y;
+}
+
+void TWFwidget::PressScrollBar(int px, int py) {
+  const ScrollBar bar = MeasureScrollBar();
+  if (!enabled_ || bar.hiddenRows == 0) return;
+
+  const int point = AlongScrollBar(px, py);
+  if (point > bar.length - bar.thickness) {
+    scrollPart_ = ScrollPart::forward;
+  } else if (point < bar.thickness) {
+    scrollPart_ = ScrollPart::back;
+  } else if (point < bar.thumbPosition) {
+    scrollPart_ = ScrollPart::pageBack;
+  } else if (point <= bar.thumbPosition + bar.thumbLength) {
+    scrollPart_ = ScrollPart::thumb;
+    grabPoint_ = point;
+    grabPosition_ = scrollPosition;
+    return;
+  } else {
+    scrollPart_ = ScrollPart::pageForward;
+  }
+  window->StartRepeat();
+  Activate(false);
+}
+
+void TWFwidget::StepScrollBar() {
+  const int page = pageStep != 0 ? pageStep : rowsVisible;
+  switch (scrollPart_) {
+    case ScrollPart::back:
+      return ScrollTo(scrollPosition - 1);
+    case ScrollPart::pageBack:
+      return ScrollTo(scrollPosition - page);
+    case ScrollPart::pageForward:
+      return ScrollTo(scrollPosition + page);
+    case ScrollPart::forward:
+      return ScrollTo(scrollPosition + 1);
+    case ScrollPart::none:
+    case ScrollPart::thumb:
+      return;
+  }
+}
+
+void TWFwidget::ScrollTo(int position) {
+  position = std::clamp(position, 0, std::max(0, rowsTotal - rowsVisible));
+  if (position == scrollPosition) return;
+  {
+    const auto lock = Lock();
+    scrollPosition = position;
+    Redraw();
+  }
+  window->DispatchCommand(id, false);
+}
+
+void TWFwidget::OnMouseMove(int px, int py) {
+  if (id == 0 || scrollPart_ != ScrollPart::thumb) return;
+  const ScrollBar bar = MeasureScrollBar();
+  if (bar.room == 0) return ScrollTo(0);
+  const std::int64_t moved = AlongScrollBar(px, py) - grabPoint_;
+  const std::int64_t position = grabPosition_ + moved * bar.hiddenRows / bar.room;
+  ScrollTo(static_cast<int>(std::clamp<std::int64_t>(position, 0, bar.hiddenRows)));
+}

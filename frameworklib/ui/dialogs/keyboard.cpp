@@ -1,0 +1,409 @@
+#include "frameworklib/ui/dialogs/keyboard.h"
+
+#include <fmt/format.h>
+
+#include <QKeyEvent>
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/parameters/parm.h"
+#include "frameworklib/ui/controls/style.h"
+#include "frameworklib/ui/drawing/fit_text.h"
+#include "frameworklib/ui/drawing/skin.h"
+#include "frameworklib/ui/panel/panel.h"
+#include "platform/text.h"
+
+namespace {
+
+// Commands of the keys. That of a character is its code on top of `characters`.
+constexpr int prompt = 4999;
+constexpr int enter = 10000;
+constexpr int escape = 10001;
+constexpr int setDefault = 10002;
+constexpr int backspace = 10003;
+constexpr int clear = 10005;
+constexpr int capsLock = 10006;
+constexpr int leftShift = 10007;
+constexpr int rightShift = 10008;
+constexpr int characters = 10009;
+
+/// Some keys side by side: one for each character, or a single key with a command of its own.
+struct Keys {
+  std::string_view lower;       ///< the characters; of a single key its caption
+  std::string_view upper = {};  ///< the characters of the upper layer, in the same places
+  int id = 0;                   ///< of a single key
+  std::string_view icon = {};
+  std::uint32_t style = UI_FONT_BIG;
+  double width = 1;
+  int height = 1;
+};
+struct KeyRow {
+  Keys keys[4];
+  double indent = 0;  ///< in keys
+};
+
+constexpr Keys Wide(double width, Keys keys) {
+  keys.width = width;
+  return keys;
+}
+constexpr Keys High(int height, Keys keys) {
+  keys.height = height;
+  return keys;
+}
+
+constexpr std::uint32_t greenLamp = 1;
+constexpr Keys escKey{.lower = "Esc", .id = escape};
+constexpr Keys defKey{.lower = "Def", .id = setDefault};
+constexpr Keys clearKey{.lower = "AC", .id = clear};
+constexpr Keys eraseKey{.lower = "", .id = backspace, .icon = "TWF/Keyboard_bks"};
+constexpr Keys enterKey{.lower = "", .id = enter, .icon = "TWF/Keyboard_enter"};
+constexpr Keys capsKey{.lower = "Caps lock", .id = capsLock, .style = UI_FONT_SMALL | greenLamp};
+constexpr Keys leftShiftKey{.lower = "Shift", .id = leftShift, .style = UI_FONT_SMALL};
+constexpr Keys rightShiftKey{.lower = "Shift", .id = rightShift, .style = UI_FONT_SMALL};
+
+// clang-format off
+constexpr std::array numberKeys = {
+    KeyRow{{escKey, defKey, clearKey, eraseKey}},
+    KeyRow{{{"123-"}}},
+    KeyRow{{{"456+"}}},
+    KeyRow{{{"789"},          High(2, enterKey)}},
+    KeyRow{{Wide(2, {"0"}), {"."}}},
+};
+
+constexpr std::array textKeys = {
+    KeyRow{{Wide(1.5, escKey),     {"1234567890/"},                 Wide(1.5, eraseKey)}},
+    KeyRow{{                {"()qwertyuiop+*", "[]QWERTYUIOP=%"}                      }},
+    KeyRow{{Wide(1.5, capsKey),    {"!asdfghjkl#", "?ASDFGHJKL@"},  Wide(1.5, enterKey)}},
+    KeyRow{{Wide(2, leftShiftKey), {"'zxcvbnm.-", "'ZXCVBNM:_"},    Wide(2, rightShiftKey)}},
+    KeyRow{{                             Wide(7, {" "})                               }, 3.5},
+};
+// clang-format on
+
+enum class Layer { both, lower, upper };
+
+/// One key in its place, counted in keys from the first.
+struct Key {
+  const Keys* look;
+  std::string_view caption;
+  int id;
+  Layer layer;
+  double x;
+  int row;
+};
+
+std::vector<Key> AllKeys(bool isNumber) {
+  std::vector<Key> all;
+  int row = 0;
+  for (const KeyRow& keyRow : isNumber ? std::span<const KeyRow>(numberKeys) : textKeys) {
+    double x = keyRow.indent;
+    for (const Keys& keys : keyRow.keys) {
+      if (keys.id != 0) {
+        all.push_back({&keys, keys.lower, keys.id, Layer::both, x, row});
+        x += keys.width;
+        continue;
+      }
+      for (std::size_t i = 0; i < keys.lower.size(); ++i, x += keys.width) {
+        const auto add = [&](std::string_view layer, Layer which) {
+          all.push_back({&keys, layer.substr(i, 1), characters + layer[i], which, x, row});
+        };
+        const bool changes = !keys.upper.empty() && keys.upper[i] != keys.lower[i];
+        add(keys.lower, changes ? Layer::lower : Layer::both);
+        if (changes) add(keys.upper, Layer::upper);
+      }
+    }
+    ++row;
+  }
+  return all;
+}
+
+constexpr int keysAcrossNumbers = 4;
+constexpr int keysAcrossText = 14;
+constexpr int firstKeyRow = 3;  ///< of the grid
+
+// On a screen wider than this the keyboard is a sheet over the panel.
+constexpr int widestFullPanel = 1024;
+constexpr TWFsize sheetCell{100, 60};
+constexpr TWFsize numberSheet{550, 550};
+constexpr TWFsize textSheet{1024, 550};
+
+constexpr int accepted = 1;
+constexpr int cancelled = 0;
+
+}  // namespace
+
+TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool password)
+    : parameter_(parameter), password_(password), isNumber_(!parameter.IsText()) {
+  if (!password && !parameter.name().empty()) {
+    change_ = fmt::format("{} changed from {} to", parameter.name(), parameter.Format(true));
+  }
+  if (TWFpage* const page = parameter.page()) page_.emplace(*page, *this);
+  Place();
+  DrawGround();
+
+  NewWidget(pixels, pixels + ThePanel->Design().marginY, pixels + width_, 0, title, "", prompt,
+            UI_LABEL | UI_SHADOW | UI_CENTER | UI_FONT_MEDIUM, true);
+  CreateKeys();
+  // The page may look at the value at once.
+  text_ = parameter.BeginEdit();
+  if (page_) page_->Show();
+  DrawValue();
+  RedrawWidgets();
+}
+
+TWFkeyboard::~TWFkeyboard() {
+  // Closed without an answer, when the program ends: what was typed so far does not count.
+  parameter_.CancelEdit();
+}
+
+bool TWFkeyboard::IsSheet() const {
+  return UI_GetScreenWidth() > widestFullPanel;
+}
+
+void TWFkeyboard::Place() {
+  const TWFpanel::Grid& panel = ThePanel->Design();
+  if (IsSheet()) {
+    cell_ = sheetCell;
+    TWFsize sheet = isNumber_ ? numberSheet : textSheet;
+    if (page_) {
+      const auto right = static_cast<int>(cell_.width * (*page_)->Right());
+      const auto bottom = static_cast<int>(cell_.height * (*page_)->Bottom());
+      constexpr int edge = 20;
+      sheet = {std::max(sheet.width, right) + edge, std::max(sheet.height, bottom + 2 * panel.marginY)};
+    }
+    width_ = std::min(sheet.width, panel.width);
+    height_ = std::min(sheet.height, panel.height);
+    x_ = (panel.width - width_) / 2;
+    y_ = (panel.height - height_) / 2;
+  } else {
+    cell_ = {panel.cellWidth, panel.cellHeight};
+    width_ = panel.width;
+    height_ = panel.height;
+  }
+  SetGrid(x_, y_, cell_.width, cell_.height);
+}
+
+void TWFkeyboard::DrawGround() {
+  if (IsSheet()) return DrawFloatingSheet(x_, y_, width_, height_);
+  Background().DrawBitmapStretched(x_, y_, width_, height_, UI_Skin()->keyboardGround, 255);
+  RestoreBackground(0, 0, 0, 0);
+  if (page_) (*page_)->Draw(*this);
+}
+
+void TWFkeyboard::CreateKeys() {
+  const int edges = IsSheet() ? 60 : 0;
+  const int keyWidth = isNumber_ ? cell_.width : (width_ - edges) / keysAcrossText;
+  const int left = (width_ - (isNumber_ ? keysAcrossNumbers : keysAcrossText) * keyWidth) / 2;
+  const int top = ThePanel->Design().marginY + firstKeyRow * cell_.height;
+
+  for (const Key& key : AllKeys(isNumber_)) {
+    const auto from = static_cast<int>(key.x * keyWidth);
+    const auto to = static_cast<int>((key.x + key.look->width) * keyWidth);
+    TWFwidget& widget =
+        NewWidget(pixels + left + from, pixels + top + key.row * cell_.height, pixels + to - from,
+                  pixels + key.look->height * cell_.height, key.caption, key.look->icon, key.id,
+                  UI_BUTTON | UI_CENTER | key.look->style, key.layer != Layer::upper);
+    if (key.id >= characters) widget.Enable(!parameter_.RejectsChar(key.id - characters));
+  }
+}
+
+// Typing.
+
+void TWFkeyboard::OnCommand(int id, int /*param*/, bool /*onCommandThread*/) {
+  if (page_) (*page_)->OnCommand(id, false, 0);
+  switch (id) {
+    case enter:
+      return Accept();
+    case escape:
+      return Cancel();
+    case setDefault:
+      parameter_.ResetToDefault();
+      return ShowTakenValue();
+    case backspace:
+      return EraseLast();
+    case clear:
+      return Clear();
+    case capsLock:
+      capsLock_ = !capsLock_;
+      return ShowLayer();
+    case leftShift:
+    case rightShift:
+      shift_ = !shift_;
+      return ShowLayer();
+    default:
+      if (id < characters) return;
+      Type(static_cast<wchar_t>(id - characters));
+      shiftUsed_ = shift_;
+  }
+}
+
+void TWFkeyboard::keyPressEvent(QKeyEvent* event) {
+  event->accept();
+  switch (event->key()) {
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+      return Accept();
+    case Qt::Key_Escape:
+      return Cancel();
+    case Qt::Key_Backspace:
+      return EraseLast();
+    default:
+      for (const wchar_t character : event->text().toStdWString()) Type(character);
+  }
+}
+
+void TWFkeyboard::Type(wchar_t character) {
+  constexpr wchar_t firstPrintable = 32;
+  if (character < firstPrintable || parameter_.RejectsChar(character)) return;
+  const bool isSign = character == '+' || character == '-';
+  if (isSign && isNumber_ && !text_.empty()) return;
+  const std::string typed = plat::utf8({&character, 1});
+  if (text_.size() + typed.size() > static_cast<std::size_t>(parameter_.maxLength())) return;
+  text_ += typed;
+  ReadText();
+}
+
+void TWFkeyboard::EraseLast() {
+  if (!text_.empty()) text_ = plat::cut(text_, text_.size() - 1);
+  ReadText();
+}
+
+void TWFkeyboard::Clear() {
+  text_.clear();
+  ReadText();
+}
+
+void TWFkeyboard::ReadText() {
+  valid_ = parameter_.SetText(text_, true, false);
+  DrawValue();
+}
+
+void TWFkeyboard::SetParmValue(int value) {
+  parameter_.SetValue(value, true);
+  ShowTakenValue();
+}
+
+/// The next key goes on from the value that was taken over, not from what was typed before.
+void TWFkeyboard::ShowTakenValue() {
+  text_ = parameter_.type() == TWFparm::text ? parameter_.GetText() : "";
+  valid_ = true;
+  DrawValue();
+}
+
+void TWFkeyboard::Accept() {
+  if (!valid_) return;
+  parameter_.EndEdit();
+  if (!change_.empty()) {
+    TWFlogger::Printf(TWFlogger::RegisterChannel("Parms"), "%s %s", change_.c_str(),
+                      parameter_.Format(true).c_str());
+  }
+  EndModal(accepted);
+}
+
+void TWFkeyboard::Cancel() {
+  parameter_.CancelEdit();
+  EndModal(cancelled);
+}
+
+void TWFkeyboard::OnButtonDown(int /*kind*/, int x, int y) {
+  const TWFrect icon = ClearIcon();
+  if (!isNumber_ && x >= icon.left && x <= icon.right && y >= icon.top && y <= icon.bottom) Clear();
+}
+
+/// Shift holds for one character.
+void TWFkeyboard::OnButtonUp(bool /*notOnWidget*/, int /*x*/, int /*y*/) {
+  if (!shiftUsed_) return;
+  shift_ = shiftUsed_ = false;
+  ShowLayer();
+}
+
+void TWFkeyboard::ShowLayer() {
+  const auto drawing = LockDrawing();
+  const bool isUpper = shift_ != capsLock_;
+  SetReady(false);
+  for (const Key& key : AllKeys(isNumber_)) {
+    if (key.layer != Layer::both) GetWidget(key.id).Show((key.layer == Layer::upper) == isUpper);
+  }
+  GetWidget(capsLock).SetState(capsLock_);
+  GetWidget(leftShift).SetState(shift_);
+  GetWidget(rightShift).SetState(shift_);
+  RedrawWidgets();
+  SetReady(true);
+  Present(0, 0, 0, 0);
+}
+
+void TWFkeyboard::OnRefreshTimer() {
+  if (page_) (*page_)->Refresh(true);
+}
+
+// The value.
+
+TWFrect TWFkeyboard::Field() const {
+  const int columns = isNumber_ ? keysAcrossNumbers : width_ / cell_.width - 2;
+  const int width = columns * cell_.width;
+  const int left = x_ + (width_ - width) / 2;
+  const int top = y_ + ThePanel->Design().marginY + cell_.height;
+  return {left, top, left + width, top + cell_.height};
+}
+
+TWFrect TWFkeyboard::ClearIcon() const {
+  constexpr int size = 40;
+  constexpr int inset = 50;
+  const TWFrect field = Field();
+  const int left = field.right - inset, top = field.top + (cell_.height - size) / 2;
+  return {left, top, left + size, top + size};
+}
+
+void TWFkeyboard::DrawValue() {
+  DrawField();
+  GetWidget(enter).Enable(valid_);
+  if (page_) (*page_)->Refresh(false);
+}
+
+void TWFkeyboard::DrawField() {
+  const auto drawing = LockDrawing();
+  TWFdc& dc = Composition();
+  const auto [left, top, right, bottom] = Field();
+  constexpr int around = 10;
+  const int areaWidth = right - left + 2 * around, areaHeight = bottom - top + 2 * around;
+  RestoreBackground(left - around, top - around, areaWidth, areaHeight);
+  dc.DrawSkinImage(left, top, right - left, bottom - top, 0, true);
+  dc.SetTextColor(0);
+
+  TWFrect place{left + 10, top + 3, right - (isNumber_ ? 20 : 60), bottom - 6};
+  if (isNumber_ && parameter_.min() != parameter_.max()) {
+    dc.SelectStyleFont(UI_FONT_SMALL);
+    const std::string highest = "Max: " + parameter_.FormatNumber(parameter_.max());
+    const std::string lowest = "Min: " + parameter_.FormatNumber(parameter_.min());
+    const int width = std::max(dc.GetTextExtent(highest).width, dc.GetTextExtent(lowest).width);
+    dc.DrawTextBox(highest, place.left, top + 3, width, 18, DT_LEFT | DT_VCENTER | DT_SINGLELINE);
+    dc.DrawTextBox(lowest, place.left, bottom - 23, width, 20, DT_LEFT | DT_VCENTER | DT_SINGLELINE);
+    place.left += width + around;
+  }
+
+  std::string value = parameter_.Format(true);
+  if (password_) {
+    std::string bullets;
+    for (std::size_t i = plat::wide(value).size(); i > 0; --i) bullets += "•";
+    value = bullets;
+  }
+  const int room = place.right - place.left;
+  UI_FittingFont(dc, value, room, UI_FONT_HUGE);
+  // Of a text that is too long in any font the end is seen, where it is typed.
+  const bool isAtRight = isNumber_ || dc.GetTextExtent(value).width > room;
+  dc.DrawText(value, place, (isAtRight ? DT_RIGHT : DT_LEFT) | DT_VCENTER | DT_SINGLELINE);
+  if (!isNumber_ && !text_.empty()) {
+    const TWFrect icon = ClearIcon();
+    dc.DrawBitmap(icon.left, icon.top, UI_LoadImage("TWF/Icon_CloseWnd[40, 40]", true, false), 255);
+  }
+  Present(left - around, top - around, areaWidth, areaHeight);
+}
+
+bool TWFpanel::ShowKeyboard(std::string_view title, TWFparm& parameter, bool password) {
+  if (TWFkeyboard(title, parameter, password).Run() != accepted) return false;
+  OnValuesChanged();
+  return true;
+}

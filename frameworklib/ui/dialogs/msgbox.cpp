@@ -1,0 +1,225 @@
+#include "frameworklib/ui/dialogs/msgbox.h"
+
+#include <QImage>
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/upward.h"
+#include "frameworklib/ui/controls/style.h"
+#include "frameworklib/ui/drawing/fit_text.h"
+#include "frameworklib/ui/drawing/image.h"
+#include "frameworklib/ui/panel/panel.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr int firstButton = 10000;
+constexpr int lastButton = 10009;
+constexpr std::size_t mostButtons = 8;
+
+// Of the message within the frame's picture.
+constexpr int textLeft = 300;
+constexpr int textTop = 165;
+constexpr int textWidth = 430;
+constexpr int textHeight = 180;
+constexpr int linePitch = textHeight / 5;
+constexpr int detailTop = 305;
+constexpr int detailWidth = 425;
+constexpr int detailHeight = 25;
+
+/// Longer texts start with a smaller font.
+constexpr std::size_t longestBigText = 80;
+
+/// Takes the next line off `text`: as many words as fit, at least one.
+std::string_view TakeLine(const TWFdc& dc, std::string_view& text, int width) {
+  std::size_t end = text.find(' ');
+  while (end != std::string_view::npos) {
+    const std::size_t next = text.find(' ', end + 1);
+    if (dc.GetTextExtent(text.substr(0, next)).width > width) break;
+    end = next;
+  }
+  const std::string_view line = text.substr(0, end);
+  text.remove_prefix(end == std::string_view::npos ? text.size() : end + 1);
+  return line;
+}
+
+/// Lines end at a line break, at '|', and where the next word does not fit.
+std::vector<std::string_view> Wrap(const TWFdc& dc, std::string_view text, int width) {
+  std::vector<std::string_view> lines;
+  for (;;) {
+    const std::size_t end = text.find_first_of("\n|");
+    std::string_view paragraph = text.substr(0, end);
+    do lines.push_back(TakeLine(dc, paragraph, width));
+    while (!paragraph.empty());
+    if (end == std::string_view::npos) return lines;
+    text.remove_prefix(end + 1);
+  }
+}
+
+struct Action {
+  unsigned flag;
+  const char* button;
+};
+/// What an error may offer to the operator, in the order of its buttons.
+constexpr std::array errorActions = {
+    Action{1, "<Retry>"},     Action{2, "<Restart>"},      Action{4, "<Power off>"},
+    Action{8, "<Ignore>"},    Action{16, "<Maintenance>"}, Action{errorContinueButton, "<Continue>"},
+    Action{128, "<Restart>"}, Action{256, "<Reset>"},      Action{512, "<Reinit>"},
+};
+
+/// Runs a box that commands from outside can answer too.
+int Ask(TWFmsgbox&& box) {
+  ThePanel->AddModalBox(box);
+  SSE_NotifyChannel(sseStatus);
+  const int answer = box.Run();
+  ThePanel->RemoveModalBox(box);
+  return answer;
+}
+
+}  // namespace
+
+TWFmsgbox::Area TWFmsgbox::LayoutArea() {
+  constexpr int areaWidth = 800;
+  constexpr int mostHeight = 480;
+  const TWFpanel::Grid& design = ThePanel->Design();
+  if (design.width <= areaWidth) {
+    return {0, 0, design.width, design.height, design.cellWidth, design.cellHeight};
+  }
+  const int height = std::min(design.height, mostHeight);
+  return {(design.width - areaWidth) / 2, (design.height - height) / 2, areaWidth, height, 120, 60};
+}
+
+TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
+  // These pictures are large, and the panel starts sooner without them.
+  const std::string look = kind == Kind::confirm ? "TWF/Confirm"
+                           : kind == Kind::error ? "TWF/Error"
+                                                 : "TWF/Info";
+  constexpr int blurRadius = 5;
+  DrawVeiledScreen(UI_LoadImage(look + "_ground", true, false), blurRadius);
+  const TWFimage frame = UI_LoadImage(look + "_frame", true, false);
+
+  const Area area = LayoutArea();
+  TWFdc& ground = Background();
+  const int frameWidth = frame->width(), frameHeight = frame->height();
+  const int x = area.left + (area.width - frameWidth) / 2;
+  const int room = (area.height / area.cellHeight - 2) * area.cellHeight;
+  // A frame that is too high for the room above the buttons reaches out of it at the top.
+  constexpr int aboveButtons = 20;
+  const int y = area.top + std::min((room - frameHeight) / 2, room - frameHeight - aboveButtons);
+  constexpr int shadowRadius = 10;
+  ground.DrawBitmapShadow(x, y, frame, shadowRadius, TWFdc::downRight, TWFdc::fromAlpha);
+  ground.DrawBitmap(x, y, frame, 255);
+
+  ground.SetTextColor(0);
+  const bool isLong = plat::wide(content.text).size() > longestBigText;
+  DrawMessage(TheApp->Translate(content.text).text, isLong ? UI_FONT_MEDIUM : UI_FONT_BIG, x + textLeft,
+              y + textTop, content.detail.empty() ? textHeight : detailTop - textTop);
+  ground.SelectStyleFont(UI_FONT_MEDIUM);
+  ground.DrawTextBox(content.detail, x + textLeft, y + detailTop, detailWidth, detailHeight,
+                     DT_RIGHT | DT_VCENTER | DT_SINGLELINE);
+  if (content.picture) {
+    const QSize size = content.picture->size();
+    ground.DrawBitmap(area.left + area.width / 2 - size.width() / 2 + content.dx,
+                      area.top + area.height / 2 + content.dy - size.height() / 2, content.picture, 255);
+  }
+  RestoreBackground(0, 0, 0, 0);
+
+  CreateButtons(area, content);
+  RedrawWidgets();
+}
+
+/// One line stands in the middle. More lines keep their distance while they have room; then they move closer,
+/// in a smaller font where they must.
+void TWFmsgbox::DrawMessage(const std::string& text, std::uint32_t font, int x, int y, int height) {
+  TWFdc& ground = Background();
+  std::vector<std::string_view> lines;
+  int pitch = 0;
+  for (;; font -= UI_FONT_TINY) {
+    ground.SelectStyleFont(font);
+    lines = Wrap(ground, text, textWidth);
+    pitch = std::min(linePitch, height / static_cast<int>(lines.size()));
+    const bool fits = std::ranges::all_of(lines, [&](std::string_view line) {
+      const TWFsize size = ground.GetTextExtent(line);
+      return size.width <= textWidth && size.height <= pitch;
+    });
+    if (fits || font == UI_FONT_TINY) break;
+  }
+
+  if (lines.size() == 1) {
+    constexpr int raised = 10;
+    ground.DrawTextBox(lines[0], x, y - raised, textWidth, textHeight,
+                       DT_CENTER | DT_VCENTER | DT_SINGLELINE);
+    return;
+  }
+  pitch = std::max(pitch, ground.GetTextExtent(text).height);
+  const auto room = static_cast<std::size_t>(height / pitch);
+  for (std::size_t i = 0; i < std::min(lines.size(), room); ++i, y += pitch) {
+    // The last one that finds room goes on with the rest, and so ends with an ellipsis.
+    const char* const end = i + 1 == room ? text.data() + text.size() : lines[i].data() + lines[i].size();
+    ground.DrawTextBox({lines[i].data(), end}, x, y, textWidth, pitch,
+                       DT_LEFT | DT_VCENTER | DT_SINGLELINE | DT_END_ELLIPSIS);
+  }
+}
+
+/// From the right to the left; those that find no place on the screen go into the row below.
+void TWFmsgbox::CreateButtons(const Area& area, const Content& content) {
+  const int width = area.cellWidth * 8 / 5;
+  const double firstLeft = area.left + area.width - 2.25 * area.cellWidth;
+  const double step = 1.75 * area.cellWidth;
+  const int inRow = static_cast<int>(firstLeft / step) + 1;
+  const bool hasIcons = !content.icons.empty();
+  const std::uint32_t style = UI_BUTTON | UI_SHADOW | (hasIcons ? UI_RIGHT | UI_ICON_LEFT : UI_CENTER);
+
+  const std::size_t count = std::min(content.buttons.size(), mostButtons);
+  for (std::size_t i = 0; i < count; ++i) {
+    const int number = static_cast<int>(i);
+    const int x = static_cast<int>(firstLeft - number % inRow * step);
+    const int y = area.top + area.height - (2 - number / inRow) * area.cellHeight;
+    const std::string icon = i < content.icons.size() ? content.icons[i] : "";
+    const int inset = hasIcons ? 50 : 14;
+    const std::uint32_t font = UI_FittingFont(Composition(), TheApp->Translate(content.buttons[i]).text,
+                                              width - inset, UI_FONT_MEDIUM);
+    NewWidget(pixels + x, pixels + y, pixels + width, pixels + area.cellHeight, content.buttons[i], icon,
+              firstButton + number, style | font, true);
+  }
+}
+
+void TWFmsgbox::OnCommand(int id, int /*param*/, bool /*onCommandThread*/) {
+  EndModal(id >= firstButton && id <= lastButton ? id - firstButton : id);
+}
+
+// The panel's boxes.
+
+int TWFpanel::ConfirmBox(std::string_view text, const Texts& buttons, const Texts& icons) {
+  return Ask(TWFmsgbox(TWFmsgbox::Kind::confirm, {.text = text, .buttons = buttons, .icons = icons}));
+}
+
+int TWFpanel::ErrorBox(std::string_view text, std::string_view detail, const Texts& buttons,
+                       const Texts& icons) {
+  DockLogWindow();
+  return Ask(TWFmsgbox(TWFmsgbox::Kind::error,
+                       {.text = text, .detail = detail, .buttons = buttons, .icons = icons}));
+}
+
+int TWFpanel::InfoBox(std::string_view text, const Texts& buttons, const Texts& icons, int dx, int dy) {
+  return Ask(TWFmsgbox(
+      TWFmsgbox::Kind::info,
+      {.text = text, .buttons = buttons, .icons = icons, .picture = messagePicture, .dx = dx, .dy = dy}));
+}
+
+int TWFpanel::ShowErrorDialog(const TWFerrorEvent& error) {
+  Texts buttons;
+  std::vector<unsigned> actions;
+  for (const Action& action : errorActions) {
+    if ((error.flags & action.flag) == 0) continue;
+    buttons.emplace_back(action.button);
+    actions.push_back(action.flag);
+  }
+  // An error without an action must be closed all the same.
+  if (buttons.empty()) buttons.emplace_back("<Continue>");
+
+  const auto pressed = static_cast<std::size_t>(ErrorBox(error.text, error.idText, buttons));
+  return pressed < actions.size() ? static_cast<int>(actions[pressed]) : 0;
+}

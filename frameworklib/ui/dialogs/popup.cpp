@@ -1,0 +1,167 @@
+#include "frameworklib/ui/dialogs/popup.h"
+
+#include <fmt/format.h>
+
+#include <QImage>
+#include <algorithm>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/ui/controls/style.h"
+#include "frameworklib/ui/dialogs/msgbox.h"
+#include "frameworklib/ui/drawing/skin.h"
+#include "frameworklib/ui/panel/panel.h"
+
+namespace {
+
+constexpr int titleHeight = 25;
+constexpr int usualRowHeight = 35;
+constexpr int inset = 10;  ///< of a text in its cell
+/// Pixels of the screen's height that a list leaves free: its title, and 30 at the top and at the bottom.
+constexpr int heightAround = 85;
+constexpr int freeBelow = 30;
+constexpr int freeAtRight = 10;
+constexpr int pagerWidth = 40;  ///< also the height of its arrows
+
+constexpr int dismissed = 0;
+constexpr int nothingToShow = -1;
+
+int Warn(std::string_view title, std::string_view problem) {
+  const std::string text =
+      fmt::format("<Warning!> \n[{}] \n{}", title.empty() ? "<Popup no title>" : title, problem);
+  TWFlogger::Printf(0, "%s", text.c_str());
+  TWFmsgbox(TWFmsgbox::Kind::info, {.text = text, .buttons = {"OK"}}).Run();
+  return nothingToShow;
+}
+
+}  // namespace
+
+TWFpopup::TWFpopup(const TWFwidget& widget, std::string_view title, const std::vector<std::string>& choices,
+                   TWFparm* parameter, int rowHeight)
+    : parameter_(parameter), choices_(choices), title_(TheApp->Translate(title).text) {
+  for (const std::string& choice : choices) items_.push_back(TheApp->Translate(choice).text);
+  rowHeight_ = rowHeight < 1 ? usualRowHeight : std::min(rowHeight, UI_GetScreenHeight() - heightAround);
+  Place(widget);
+
+  DrawVeiledScreen(UI_Skin()->popupGround, 0);
+  constexpr int shadowRadius = 4;
+  constexpr int shadowAlpha = 192;
+  const int top = title_.empty() ? list_.top : list_.top - titleHeight;
+  Background().DrawShadow(list_.left, top, list_.right - list_.left + (pages_ > 1 ? pagerWidth : 0),
+                          list_.bottom - top, shadowRadius, TWFdc::downRight, shadowAlpha);
+  Draw();
+}
+
+void TWFpopup::Place(const TWFwidget& widget) {
+  const int screenWidth = UI_GetScreenWidth(), screenHeight = UI_GetScreenHeight();
+  TWFdc& dc = Composition();
+  dc.SelectStyleFont(UI_FONT_SMALL);
+  columnWidth_ = dc.GetTextExtent(title_).width;
+  dc.SelectStyleFont(UI_FONT_MEDIUM);
+  for (const std::string& item : items_) {
+    columnWidth_ = std::max(columnWidth_, dc.GetTextExtent(item).width);
+  }
+  const int widest = screenWidth - 2 * freeAtRight - pagerWidth;
+  columnWidth_ = std::min(columnWidth_ + 2 * inset, widest);
+
+  rows_ = std::clamp(Count(), 1, (screenHeight - heightAround) / rowHeight_);
+  columns_ = (Count() + rows_ - 1) / rows_;
+  if (columns_ == 1) columnWidth_ = std::min(std::max(columnWidth_, widget.width), widest);
+  constexpr int freeBesideColumns = 30;
+  while (columns_ > 1 && widget.x + columns_ * columnWidth_ > screenWidth - freeBesideColumns) --columns_;
+  if (rows_ * columns_ < Count()) {
+    pages_ = (Count() + rows_ - 1) / rows_;
+    columns_ = 1;
+  }
+
+  const int width = columns_ * columnWidth_, height = rows_ * rowHeight_;
+  const int right = screenWidth - freeAtRight - (pages_ > 1 ? pagerWidth : 0);
+  list_.left = std::min(widget.x, right - width);
+  list_.top = std::min(widget.y + titleHeight, screenHeight - freeBelow - height);
+  list_.right = list_.left + width;
+  list_.bottom = list_.top + height;
+}
+
+void TWFpopup::Draw() {
+  RestoreBackground(0, 0, 0, 0);
+  TWFdc& dc = Composition();
+  const TWFimage frame = UI_Skin()->popupFrame;
+  const int width = list_.right - list_.left, height = list_.bottom - list_.top;
+  dc.SetTextColor(0);
+  if (pages_ > 1) DrawPager();
+  if (!title_.empty()) {
+    const int titleWidth = width + (pages_ > 1 ? pagerWidth - 1 : 0);
+    const int top = list_.top - titleHeight;
+    dc.DrawFrameImage(list_.left, top, titleWidth, titleHeight, frame, 255);
+    dc.SelectStyleFont(UI_FONT_SMALL);
+    dc.DrawTextBox(title_, list_.left, top, titleWidth, titleHeight, DT_CENTER | DT_VCENTER | DT_SINGLELINE);
+  }
+
+  dc.DrawFrameImage(list_.left, list_.top, width, height, frame, 255);
+  dc.SelectStyleFont(UI_FONT_MEDIUM);
+  for (int cell = 0; cell < rows_ * columns_; ++cell) {
+    const int x = list_.left + cell / rows_ * columnWidth_, y = list_.top + cell % rows_ * rowHeight_;
+    dc.DrawFrameImage(x, y, columnWidth_, rowHeight_, frame, 64);
+    if (first_ + cell >= Count()) continue;
+    dc.DrawTextBox(items_[static_cast<std::size_t>(first_ + cell)], x + inset, y, columnWidth_ - 2 * inset,
+                   rowHeight_, DT_LEFT | DT_VCENTER | DT_SINGLELINE | DT_END_ELLIPSIS);
+  }
+}
+
+/// Arrows at the top and bottom, and between them a mark that tells the page.
+void TWFpopup::DrawPager() {
+  TWFdc& dc = Composition();
+  const auto skin = UI_Skin();
+  const int x = list_.right, height = list_.bottom - list_.top;
+  const auto drawArrow = [&](int y, const TWFimage& arrow) {
+    dc.DrawFrameImage(x, y, pagerWidth, pagerWidth, skin->popupFrame, 255);
+    if (!arrow) return;
+    dc.DrawBitmap(x + (pagerWidth - arrow->width()) / 2, y + (pagerWidth - arrow->height()) / 2, arrow, 255);
+  };
+  drawArrow(list_.top, skin->scrollUp);
+  dc.DrawFrameImage(x, list_.top + pagerWidth, pagerWidth, height - 2 * pagerWidth, skin->popupFrame, 255);
+  drawArrow(list_.bottom - pagerWidth, skin->scrollDown);
+
+  constexpr int markLeft = 9, markWidth = 20, markTop = 50;
+  const int markHeight = (height - 2 * markTop) / pages_;
+  dc.FillRectAlpha(x + markLeft, list_.top + markTop + markHeight * (first_ / rows_), markWidth, markHeight,
+                   0x7C, 0xA4, 0xD2, 255);
+}
+
+void TWFpopup::OnButtonDown(int /*kind*/, int x, int y) {
+  const bool isBeside = y <= list_.top || y >= list_.bottom;
+  if (pages_ > 1 && !isBeside && x > list_.right && x < list_.right + pagerWidth) {
+    if (y > list_.bottom - pagerWidth) return TurnPage(rows_);
+    if (y < list_.top + pagerWidth) return TurnPage(-rows_);
+    return;
+  }
+  if (isBeside || x <= list_.left || x >= list_.right) return EndModal(dismissed);
+  const int column = (x - list_.left) / columnWidth_, row = (y - list_.top) / rowHeight_;
+  const int index = first_ + column * rows_ + row;
+  EndModal(index < Count() ? Choose(index) : dismissed);
+}
+
+void TWFpopup::TurnPage(int rows) {
+  if (first_ + rows < 0 || first_ + rows >= Count()) return;
+  first_ += rows;
+  Draw();
+  Present(0, 0, 0, 0);
+}
+
+int TWFpopup::Choose(int index) {
+  if (!parameter_) return index + 1;
+  const bool changes = index != parameter_->GetInt();
+  if (parameter_->choices()) {
+    parameter_->SetText(choices_[static_cast<std::size_t>(index)], true, false);
+  } else {
+    parameter_->SetValue(index, true);
+  }
+  return changes;
+}
+
+int UI_ShowPopup(TWFwidget* widget, std::string_view title, const std::vector<std::string>& choices,
+                 TWFparm* parameter, int rowHeight) {
+  if (!widget) return Warn(title, "<Popup invalid parameters>");
+  if (choices.empty()) return Warn(title, "<No items to display>");
+  return TWFpopup(*widget, title, choices, parameter, rowHeight).Run();
+}

@@ -1,0 +1,310 @@
+#include "frameworklib/ui/drawing/dc.h"
+
+#include <QFont>
+#include <QFontMetrics>
+#include <QImage>
+#include <QPainter>
+#include <QRegion>
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <functional>
+#include <utility>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/ui/drawing/blur.h"
+#include "frameworklib/ui/drawing/derived_pictures.h"
+#include "frameworklib/ui/drawing/skin.h"
+#include "platform/text.h"
+
+struct TWFdc::Clip {
+  QRegion region;
+};
+
+namespace {
+
+constexpr auto pixelFormat = QImage::Format_ARGB32_Premultiplied;
+constexpr int frameBorder = 10;
+
+enum Derived : std::int64_t { stretched, frame, rectShadow, alphaShadow, brightnessShadow };
+TWFderivedPictures& TheDerivedPictures() {
+  static TWFderivedPictures pictures;
+  return pictures;
+}
+
+QImage Transparent(int width, int height) {
+  QImage picture(std::max(width, 0), std::max(height, 0), pixelFormat);
+  picture.fill(Qt::transparent);
+  return picture;
+}
+
+bool IsEmpty(const TWFimage& image) {
+  return !image || image->isNull();
+}
+
+QImage Stretched(const QImage& picture, int width, int height) {
+  return picture.scaled(width, height, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+}
+
+/// Where a side of a frame is cut: the borders keep their size, the middle is stretched.
+struct Cut {
+  int from, fromSize, to, toSize;
+};
+std::array<Cut, 3> CutSide(int from, int to) {
+  // Where two borders find no room, the outer part of each stays.
+  const int border = std::min({frameBorder, from / 2, to / 2});
+  const int farBorder = std::min({frameBorder, from - border, to - border});
+  return {{{0, border, 0, border},
+           {border, from - border - farBorder, border, to - border - farBorder},
+           {from - farBorder, farBorder, to - farBorder, farBorder}}};
+}
+
+QImage StretchedFrame(const QImage& picture, int width, int height) {
+  QImage stretched = Transparent(width, height);
+  QPainter painter(&stretched);
+  painter.setCompositionMode(QPainter::CompositionMode_Source);
+  for (const Cut& row : CutSide(picture.height(), height)) {
+    for (const Cut& column : CutSide(picture.width(), width)) {
+      if (row.fromSize <= 0 || row.toSize <= 0 || column.fromSize <= 0 || column.toSize <= 0) continue;
+      const QImage piece = picture.copy(column.from, row.from, column.fromSize, row.fromSize);
+      painter.drawImage(column.to, row.to, Stretched(piece, column.toSize, row.toSize));
+    }
+  }
+  return stretched;
+}
+
+/// Space on each side of a shape into which its shadow runs out.
+constexpr int ShadowMargin(int radius) {
+  return 3 * radius;
+}
+
+QImage BlurredShadow(QImage shape, int radius) {
+  constexpr int alphaByte = 3;
+  std::uint8_t* alpha = shape.bits() + alphaByte;
+  UI_BlurChannel(alpha, alpha, 0, 0, shape.width(), shape.height(), radius, 0);
+  return shape;
+}
+
+QImage ShadowOfShape(const QImage& picture, int radius, TWFdc::ShadowMode mode) {
+  constexpr int darkest = 192;
+  const int margin = ShadowMargin(radius);
+  QImage shape = Transparent(picture.width() + 2 * margin, picture.height() + 2 * margin);
+  for (int y = 0; y < picture.height(); ++y) {
+    const auto* from = reinterpret_cast<const QRgb*>(picture.constScanLine(y));
+    auto* to = reinterpret_cast<QRgb*>(shape.scanLine(y + margin)) + margin;
+    std::transform(from, from + picture.width(), to, [&](QRgb pixel) {
+      const int alpha = mode == TWFdc::fromAlpha
+                            ? darkest * qAlpha(pixel) / 255
+                            : darkest * (qRed(pixel) + qGreen(pixel) + qBlue(pixel)) / 765;
+      return qRgba(0, 0, 0, alpha);
+    });
+  }
+  return BlurredShadow(std::move(shape), radius);
+}
+
+/// Controls draw their shapes anew each time: such pictures are the same when their pixels are.
+std::int64_t ContentKey(const QImage& picture) {
+  const std::string_view bytes(reinterpret_cast<const char*>(picture.constBits()),
+                               static_cast<std::size_t>(picture.sizeInBytes()));
+  return static_cast<std::int64_t>(std::hash<std::string_view>()(bytes));
+}
+
+const QFont& FontOrPlain(const TWFfont& font) {
+  static const TWFfont plain = UI_MakeFont("Arial", 16);
+  return font ? *font : *plain;
+}
+
+QString Text(std::string_view text) {
+  return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+}
+
+/// A painter within the limits of a drawing surface.
+class Painter : public QPainter {
+ public:
+  Painter(QImage& picture, const QRegion* clip) : QPainter(&picture) {
+    if (clip) setClipRegion(*clip);
+  }
+};
+
+}  // namespace
+
+TWFdc::TWFdc(int width, int height) : picture_(std::make_unique<QImage>(Transparent(width, height))) {}
+
+TWFdc::~TWFdc() = default;
+
+TWFimage TWFdc::Copy() const {
+  return std::make_shared<const QImage>(picture_->copy());
+}
+
+void TWFdc::Clear() {
+  picture_->fill(Qt::transparent);
+}
+
+void TWFdc::CopyRect(const TWFdc& from, int x, int y, int width, int height) {
+  const QRect rect = QRect(x, y, width, height) & picture_->rect() & from.picture_->rect();
+  if (rect.isEmpty()) return;
+  const std::size_t bytes = sizeof(QRgb) * static_cast<std::size_t>(rect.width());
+  const std::size_t left = sizeof(QRgb) * static_cast<std::size_t>(rect.left());
+  for (int row = rect.top(); row <= rect.bottom(); ++row) {
+    std::memcpy(picture_->scanLine(row) + left, from.picture_->constScanLine(row) + left, bytes);
+  }
+}
+
+void TWFdc::DrawBitmap(int x, int y, const TWFimage& image, int alpha) {
+  if (IsEmpty(image)) return;
+  Painter painter(*picture_, clip_ ? &clip_->region : nullptr);
+  if (alpha < 0)
+    painter.setCompositionMode(QPainter::CompositionMode_Source);
+  else
+    painter.setOpacity((alpha & 0xFF) / 255.0);
+  painter.drawImage(x, y, *image);
+}
+
+void TWFdc::DrawBitmapStretched(int x, int y, int width, int height, const TWFimage& image, int alpha) {
+  if (IsEmpty(image) || width <= 0 || height <= 0) return;
+  const TWFimage fitting = TheDerivedPictures().Get({stretched, image->cacheKey(), width, height},
+                                                    [&] { return Stretched(*image, width, height); });
+  DrawBitmap(x, y, fitting, alpha < 0 ? 255 : alpha);
+}
+
+void TWFdc::DrawFrameImage(int x, int y, int width, int height, const TWFimage& image, int alpha) {
+  if (IsEmpty(image)) return;
+  if (width == 0) width = image->width();
+  if (height == 0) height = image->height();
+  if (width == image->width() && height == image->height()) return DrawBitmap(x, y, image, alpha);
+  if (width < 0 || height < 0) return;
+  const TWFimage fitting = TheDerivedPictures().Get({frame, image->cacheKey(), width, height},
+                                                    [&] { return StretchedFrame(*image, width, height); });
+  DrawBitmap(x, y, fitting, alpha < 0 ? 255 : alpha);
+}
+
+void TWFdc::DrawSkinImage(int x, int y, int width, int height, int bevel, bool filled) {
+  DrawFrameImage(x, y, width, height, UI_Skin()->bevels.at(bevel)[filled], 255);
+}
+
+void TWFdc::DrawButtonImage(int x, int y, int width, int height, int kind, int state) {
+  DrawFrameImage(x, y, width, height, UI_Skin()->buttons.at(kind).at(state), 255);
+}
+
+void TWFdc::DrawRectImage(int x, int y, int width, int height, int kind, bool filled) {
+  constexpr int outside = 3;
+  DrawFrameImage(x - outside, y - outside, width + 2 * outside, height + 2 * outside,
+                 UI_Skin()->rects.at(kind)[filled], 255);
+}
+
+void TWFdc::FillRectAlpha(int x, int y, int width, int height, int red, int green, int blue, int alpha) {
+  if (width <= 0 || height <= 0) return;
+  Painter(*picture_, clip_ ? &clip_->region : nullptr)
+      .fillRect(x, y, width, height, QColor(red & 0xFF, green & 0xFF, blue & 0xFF, alpha & 0xFF));
+}
+
+void TWFdc::DrawShadow(int x, int y, int width, int height, int radius, int direction, int alpha) {
+  if (width <= 0 || height <= 0) return;
+  const int margin = ShadowMargin(radius);
+  const std::int64_t size = static_cast<std::int64_t>(width) << 32 | height;
+  const TWFimage shadow = TheDerivedPictures().Get({rectShadow, size, radius, alpha}, [&] {
+    QImage shape = Transparent(width + 2 * margin, height + 2 * margin);
+    QPainter(&shape).fillRect(margin, margin, width, height, QColor(0, 0, 0, alpha & 0xFF));
+    return BlurredShadow(std::move(shape), radius);
+  });
+  const int moved = direction < 0 ? 0 : radius;
+  DrawBitmap(x + moved - margin, y + moved - margin, shadow, 255);
+}
+
+void TWFdc::DrawBitmapShadow(int x, int y, const TWFimage& image, int radius, int direction,
+                             ShadowMode mode) {
+  if (IsEmpty(image)) return;
+  const TWFimage shadow =
+      TheDerivedPictures().Get({mode == fromAlpha ? alphaShadow : brightnessShadow, ContentKey(*image),
+                                image->width(), image->height(), radius},
+                               [&] { return ShadowOfShape(*image, radius, mode); });
+  const int moved = direction < 0 ? 0 : radius;
+  DrawBitmap(x + moved - ShadowMargin(radius), y + moved - ShadowMargin(radius), shadow, 255);
+}
+
+void TWFdc::SelectStyleFont(std::uint32_t style) {
+  if (TWFfont font = UI_StyleFont(style)) font_ = std::move(font);
+}
+
+void TWFdc::SelectFont(TWFfont font) {
+  font_ = std::move(font);
+}
+
+void TWFdc::DrawText(std::string_view text, const TWFrect& rect, unsigned format) {
+  const int width = rect.right - rect.left, height = rect.bottom - rect.top;
+  if (text.empty() || width <= 0 || height <= 0) return;
+
+  const QFont& font = FontOrPlain(font_);
+  const QFontMetrics metrics(font);
+  const int lineHeight = metrics.height();
+  Painter painter(*picture_, clip_ ? &clip_->region : nullptr);
+  painter.setFont(font);
+  painter.setPen(QColor(static_cast<int>(textColour_ & 0xFF), static_cast<int>(textColour_ >> 8 & 0xFF),
+                        static_cast<int>(textColour_ >> 16 & 0xFF)));
+
+  QString all = Text(text).remove('\r');
+  int y = rect.top;
+  if (format & DT_SINGLELINE) {
+    all.replace('\n', ' ');
+    if (format & DT_VCENTER)
+      y += (height - lineHeight) / 2;
+    else if (format & DT_BOTTOM)
+      y += height - lineHeight;
+  }
+  bool isClipped = false;
+  for (QString line : all.split('\n')) {
+    int lineWidth = metrics.horizontalAdvance(line);
+    if (lineWidth > width && format & DT_END_ELLIPSIS) {
+      line = metrics.elidedText(line, Qt::ElideRight, width);
+      lineWidth = metrics.horizontalAdvance(line);
+    }
+    if (!isClipped && (lineWidth > width || y < rect.top || y + lineHeight > rect.bottom)) {
+      painter.setClipRect(rect.left, rect.top, width, height, Qt::IntersectClip);
+      isClipped = true;
+    }
+    int x = rect.left;
+    if (format & DT_CENTER)
+      x += (width - lineWidth) / 2;
+    else if (format & DT_RIGHT)
+      x += width - lineWidth;
+    painter.drawText(x, y + metrics.ascent(), line);
+    y += lineHeight;
+  }
+}
+
+void TWFdc::DrawTextBox(std::string_view text, int x, int y, int width, int height, unsigned format) {
+  DrawText(text, {x, y, x + width, y + height}, format);
+}
+
+void TWFdc::DrawTextF(int x, int y, int width, int height, const char* format, ...) {
+  constexpr std::size_t longest = 511;
+  char text[longest + 4];  // room for the rest of the character at the cut
+  va_list arguments;
+  va_start(arguments, format);
+  const int length = std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  if (length <= 0) return;
+  const std::string_view whole = plat::cut(text, longest);
+  const std::string shown = TheApp ? TheApp->Translate(whole).text : std::string(whole);
+  DrawTextBox(shown, x, y, width, height, DT_SINGLELINE | DT_VCENTER);
+}
+
+TWFsize TWFdc::GetTextExtent(std::string_view text) const {
+  const QFontMetrics metrics(FontOrPlain(font_));
+  return {metrics.horizontalAdvance(Text(text)), metrics.height()};
+}
+
+void TWFdc::SetClip(int x, int y, int width, int height, ClipMode mode) {
+  if (width == 0 || height == 0) {
+    clip_.reset();
+    return;
+  }
+  const QRegion rect(x, y, width, height);
+  if (mode == set) {
+    clip_ = std::make_unique<Clip>(rect);
+  } else {
+    const QRegion before = clip_ ? clip_->region : QRegion(picture_->rect());
+    clip_ = std::make_unique<Clip>(before - rect);
+  }
+}

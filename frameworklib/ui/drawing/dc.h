@@ -1,0 +1,93 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "frameworklib/ui/drawing/font.h"
+#include "frameworklib/ui/drawing/image.h"
+
+struct TWFsize {
+  int width = 0, height = 0;
+};
+struct TWFrect {
+  int left = 0, top = 0, right = 0, bottom = 0;
+};
+
+/// How a text lies in its rectangle, which cuts off what does not fit. Without DT_SINGLELINE each line feed
+/// starts a new line, and the text begins at the top.
+inline constexpr unsigned DT_LEFT = 0x0;
+inline constexpr unsigned DT_CENTER = 0x1;
+inline constexpr unsigned DT_RIGHT = 0x2;
+inline constexpr unsigned DT_VCENTER = 0x4;
+inline constexpr unsigned DT_BOTTOM = 0x8;
+inline constexpr unsigned DT_SINGLELINE = 0x20;
+inline constexpr unsigned DT_END_ELLIPSIS = 0x8000;
+
+/// A colour with red in the lowest byte, then green, then blue.
+using TWFcolour = std::uint32_t;
+constexpr TWFcolour UI_RGB(int red, int green, int blue) {
+  return static_cast<TWFcolour>(red | green << 8 | blue << 16);
+}
+
+/// A picture that can be drawn into: the layers of a window, and pictures that are put together in memory.
+/// Texts are UTF-8 and have a transparent ground; a missing picture draws nothing. No lock of its own: a
+/// window's layers are drawn under the window's drawing lock.
+class TWFdc {
+ public:
+  TWFdc(int width, int height);  ///< transparent
+  ~TWFdc();
+  TWFdc(const TWFdc&) = delete;
+  TWFdc& operator=(const TWFdc&) = delete;
+
+  [[nodiscard]] QImage& Picture() { return *picture_; }
+  /// A copy of what is drawn so far.
+  [[nodiscard]] TWFimage Copy() const;
+  void Clear();
+  /// The rectangle of `from`, opaque, to the same place.
+  void CopyRect(const TWFdc& from, int x, int y, int width, int height);
+
+  // Pictures. `alpha` 0 to 255 blends the picture as a whole; below 0: an opaque copy.
+  void DrawBitmap(int x, int y, const TWFimage& image, int alpha);
+  void DrawBitmapStretched(int x, int y, int width, int height, const TWFimage& image, int alpha);
+  /// Stretched with corners of 10 x 10 pixels that keep their size. Width or height 0: the picture's own.
+  void DrawFrameImage(int x, int y, int width, int height, const TWFimage& image, int alpha);
+  /// A frame of the skin: bevel 0 to 2.
+  void DrawSkinImage(int x, int y, int width, int height, int bevel, bool filled);
+  /// A button's face of the skin: kind 0 or 1, state 0 to 4 (see TWFlook).
+  void DrawButtonImage(int x, int y, int width, int height, int kind, int state);
+  /// A group frame of the skin, kind 0 or 1, three pixels larger than the rectangle on each side.
+  void DrawRectImage(int x, int y, int width, int height, int kind, bool filled);
+  void FillRectAlpha(int x, int y, int width, int height, int red, int green, int blue, int alpha);
+
+  // Soft shadows. `direction` below 0: right behind the shape; else `radius` pixels to the right and down.
+  static constexpr int downRight = 135;
+  void DrawShadow(int x, int y, int width, int height, int radius, int direction, int alpha);
+  enum ShadowMode { fromAlpha = 0, fromBrightness = 1 };
+  void DrawBitmapShadow(int x, int y, const TWFimage& image, int radius, int direction, ShadowMode mode);
+
+  // Texts.
+  void SelectStyleFont(std::uint32_t style);
+  void SelectFont(TWFfont font);
+  [[nodiscard]] const TWFfont& Font() const { return font_; }
+  void SetTextColor(TWFcolour colour) { textColour_ = colour; }
+  void DrawText(std::string_view text, const TWFrect& rect, unsigned format);
+  void DrawTextBox(std::string_view text, int x, int y, int width, int height, unsigned format);
+  /// Formats as printf does, translates, and draws the text at the left, vertically centred.
+  void DrawTextF(int x, int y, int width, int height, const char* format, ...)
+      __attribute__((format(printf, 6, 7)));
+  [[nodiscard]] TWFsize GetTextExtent(std::string_view text) const;
+
+  /// Limits what is drawn: `set` to the rectangle, `cut` to what lies outside it as well. Width or height 0:
+  /// no limit any more.
+  enum ClipMode { set, cut };
+  void SetClip(int x, int y, int width, int height, ClipMode mode);
+
+ private:
+  struct Clip;
+  std::unique_ptr<QImage> picture_;
+  std::unique_ptr<Clip> clip_;
+  TWFfont font_;
+  TWFcolour textColour_ = 0;
+};

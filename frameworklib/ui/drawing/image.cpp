@@ -1,0 +1,233 @@
+#include "frameworklib/ui/drawing/image.h"
+
+#include <QImage>
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "frameworklib/core/system.h"
+#include "frameworklib/ui/drawing/skin.h"
+#include "platform/files.h"
+
+namespace {
+
+constexpr auto pixelFormat = QImage::Format_ARGB32_Premultiplied;
+constexpr int largestSide = 8192;
+
+/// The cached pictures by their whole names. `age` grows when they are forgotten, so that a picture which was
+/// being loaded from the skin before does not come back.
+struct Cache {
+  std::mutex lock;
+  std::map<std::string, TWFimage, std::less<>> pictures;
+  unsigned age = 0;
+};
+Cache& TheCache() {
+  static Cache cache;
+  return cache;
+}
+
+/// One part of a name: what it asks for beside the file.
+struct Request {
+  explicit Request(std::string_view name) : file(name.substr(0, name.find_first_of("#(["))) {
+    const std::string text(name);
+    const auto read = [&](char mark, const char* format, auto*... values) {
+      const std::size_t at = text.find(mark);
+      return at != std::string::npos &&
+             std::sscanf(text.c_str() + at, format, values...) == sizeof...(values);
+    };
+    int width = 0, height = 0;
+    if (read('[', "[%d,%d", &width, &height)) {
+      size = QSize(std::clamp(width, 0, largestSide), std::clamp(height, 0, largestSide));
+    }
+    int x = 0, y = 0;
+    if (read('(', "(%d,%d", &x, &y)) place = QPoint(x, y);
+    unsigned a = 0, r = 0, g = 0, b = 0;
+    if (read('#', "#%2x%2x%2x%2x", &a, &r, &g, &b)) {
+      colour = QColor(static_cast<int>(r), static_cast<int>(g), static_cast<int>(b), static_cast<int>(a));
+    }
+  }
+
+  std::string file;
+  std::optional<QSize> size;
+  QPoint place;
+  std::optional<QColor> colour;
+};
+
+std::string FindFile(const std::string& name) {
+  if (name.empty()) return {};
+  for (const std::string& root : UI_SkinRoots()) {
+    for (const std::string& folder : {UI_SkinFolder(), UI_DefaultSkinFolder(), std::string()}) {
+      const std::string path = SYS_JoinPath(SYS_JoinPath(root, folder), name);
+      for (const char* extension : {".png", ".jpg", ".tif"}) {
+        if (plat::file_exists(path + extension)) return path + extension;
+      }
+    }
+  }
+  return {};
+}
+
+/// Scaled into the size with its proportions kept, in the middle.
+QImage Fitted(const QImage& picture, QSize size) {
+  QImage fitted(size, pixelFormat);
+  fitted.fill(Qt::transparent);
+  if (picture.isNull() || size.isEmpty()) return fitted;
+
+  const double scale = std::min(static_cast<double>(size.width()) / picture.width(),
+                                static_cast<double>(size.height()) / picture.height());
+  const QSize drawn(static_cast<int>(scale * picture.width()), static_cast<int>(scale * picture.height()));
+  if (drawn.isEmpty()) return fitted;
+  QPainter painter(&fitted);
+  painter.drawImage((size.width() - drawn.width()) / 2, (size.height() - drawn.height()) / 2,
+                    picture.scaled(drawn, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+  return fitted;
+}
+
+/// The colour's hue with the picture's shading. A colour without alpha keeps only the shape.
+class Recolouring {
+ public:
+  explicit Recolouring(const QColor& colour) : colour_(colour) {
+    const double red = colour.red() / 255.0, green = colour.green() / 255.0, blue = colour.blue() / 255.0;
+    value_ = std::max({red, green, blue});
+    const double range = value_ - std::min({red, green, blue});
+    if (range <= 0) return;
+    saturation_ = range / value_;
+    double hue = 4 + (red - green) / range;
+    if (value_ == red)
+      hue = (green - blue) / range;
+    else if (value_ == green)
+      hue = 2 + (blue - red) / range;
+    if (hue < 0) hue += 6;
+    sector_ = static_cast<int>(hue) % 6;
+    fraction_ = hue - static_cast<int>(hue);
+  }
+
+  [[nodiscard]] QRgb operator()(QRgb pixel) const {
+    const int alpha = qAlpha(pixel);
+    if (colour_.alpha() == 0) {
+      return qRgba(alpha * colour_.red() / 255, alpha * colour_.green() / 255, alpha * colour_.blue() / 255,
+                   alpha);
+    }
+    const int newAlpha = alpha * colour_.alpha() / 255;
+    // Grey can come out lighter than the alpha of a soft edge allows.
+    const auto byte = [&](double part) {
+      return std::min(static_cast<int>(part * 255 * colour_.alpha() / 255), newAlpha);
+    };
+    const auto [red, green, blue] = Shaded(pixel);
+    return qRgba(byte(red), byte(green), byte(blue), newAlpha);
+  }
+
+ private:
+  struct Parts {
+    double red = 0, green = 0, blue = 0;
+  };
+
+  [[nodiscard]] Parts Shaded(QRgb pixel) const {
+    const double scale = qAlpha(pixel) / 255.0 / 255.0;
+    const double red = qRed(pixel) * scale, green = qGreen(pixel) * scale, blue = qBlue(pixel) * scale;
+    const double highest = std::max({red, green, blue});
+    const double lowest = std::min({red, green, blue});
+    const double saturation = highest > 0 ? (highest - lowest) / highest * saturation_ : 0;
+    if (saturation <= 0) {
+      const double grey = std::min(0.9, 2 * value_ * (red + green + blue) / 3);
+      return {grey, grey, grey};
+    }
+    const double v = value_ * highest;
+    const double p = v * (1 - saturation);
+    const double q = v * (1 - saturation * fraction_);
+    const double t = v * (1 - saturation * (1 - fraction_));
+    switch (sector_) {
+      case 0:
+        return {v, t, p};
+      case 1:
+        return {q, v, p};
+      case 2:
+        return {p, v, t};
+      case 3:
+        return {p, q, v};
+      case 4:
+        return {t, p, v};
+      default:
+        return {v, p, q};
+    }
+  }
+
+  QColor colour_;
+  double value_ = 0, saturation_ = 0;
+  int sector_ = 0;  ///< sixth of the colour circle, from red
+  double fraction_ = 0;
+};
+
+void Recolour(QImage& picture, const QColor& colour) {
+  const Recolouring recoloured(colour);
+  for (int y = 0; y < picture.height(); ++y) {
+    auto* row = reinterpret_cast<QRgb*>(picture.scanLine(y));
+    std::transform(row, row + picture.width(), row, recoloured);
+  }
+}
+
+/// Null only when the picture is `optional` and missing.
+std::optional<QImage> Load(const Request& request, bool optional) {
+  QImage picture;
+  if (const std::string path = FindFile(request.file); !path.empty()) {
+    picture.load(QString::fromStdString(plat::host_path(path).string()));
+  }
+  if (optional && picture.isNull()) return std::nullopt;
+  picture.convertTo(pixelFormat);
+  if (request.size) picture = Fitted(picture, *request.size);
+  if (request.colour) Recolour(picture, *request.colour);
+  return picture;
+}
+
+QImage Compose(std::string_view name) {
+  std::optional<QImage> composed;
+  while (!name.empty()) {
+    const std::string_view part = name.substr(0, name.find('+'));
+    name.remove_prefix(std::min(name.size(), part.size() + 1));
+    if (part.empty()) continue;
+    const Request request(part);
+    QImage picture = Load(request, false).value();
+    if (!composed) {
+      composed = std::move(picture);
+    } else if (!composed->isNull()) {
+      QPainter(&*composed).drawImage(request.place, picture);
+    }
+  }
+  return composed.value_or(QImage());
+}
+
+}  // namespace
+
+TWFimage UI_LoadImage(std::string_view name, bool useCache, bool optional) {
+  const bool isComposed = name.find('+') != std::string_view::npos;
+  useCache = useCache || isComposed;
+  Cache& cache = TheCache();
+  unsigned age = 0;
+  if (useCache) {
+    const std::scoped_lock lock(cache.lock);
+    if (const auto found = cache.pictures.find(name); found != cache.pictures.end()) return found->second;
+    age = cache.age;
+  }
+
+  std::optional<QImage> loaded = isComposed ? Compose(name) : Load(Request(name), optional);
+  if (!loaded) return nullptr;
+  auto picture = std::make_shared<const QImage>(*std::move(loaded));
+  if (!useCache) return picture;
+
+  const std::scoped_lock lock(cache.lock);
+  if (age != cache.age) return picture;
+  return cache.pictures.try_emplace(std::string(name), std::move(picture)).first->second;
+}
+
+void UI_ClearImageCache() {
+  Cache& cache = TheCache();
+  const std::scoped_lock lock(cache.lock);
+  cache.pictures.clear();
+  ++cache.age;
+}

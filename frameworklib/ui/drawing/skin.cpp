@@ -1,0 +1,105 @@
+#include "frameworklib/ui/drawing/skin.h"
+
+#include <cstddef>
+#include <utility>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/system.h"
+#include "frameworklib/core/write_filter.h"
+#include "platform/shared.h"
+
+namespace {
+
+constexpr const char* defaultSkin = "Default";
+
+struct Skins {
+  plat::Guarded<std::string> name{defaultSkin};
+  plat::Guarded<std::shared_ptr<const TWFskin>> current{std::make_shared<const TWFskin>()};
+};
+Skins& TheSkins() {
+  static Skins skins;
+  return skins;
+}
+
+/// One of the framework's own pictures.
+TWFimage Picture(const std::string& name, bool optional = false) {
+  return UI_LoadImage("TWF/" + name, false, optional);
+}
+
+template <std::size_t count>
+void LoadEach(std::array<TWFimage, count>& pictures, const std::string& name,
+              const std::array<const char*, count>& endings) {
+  for (std::size_t i = 0; i < count; ++i) pictures[i] = Picture(name + endings[i]);
+}
+
+}  // namespace
+
+std::shared_ptr<const TWFskin> UI_Skin() {
+  return TheSkins().current.get();
+}
+
+void UI_SelectSkin(std::string_view name) {
+  TheSkins().name.set(std::string(name.empty() ? defaultSkin : name));
+  UI_ClearImageCache();
+}
+
+std::string UI_SkinFolder() {
+  return SYS_JoinPath("Skins", TheSkins().name.get());
+}
+
+std::string UI_DefaultSkinFolder() {
+  return SYS_JoinPath("Skins", defaultSkin);
+}
+
+std::vector<std::string> UI_SkinRoots() {
+  std::vector<std::string> roots = {""};
+  // On the panel computer everything lies in the program's own folder.
+  if (TheApp && !WriteFilter_EmbeddedEdition()) roots.push_back(TheApp->dataFolder);
+  return roots;
+}
+
+void UI_LoadSkinImages() {
+  auto skin = std::make_shared<TWFskin>();
+  skin->background = UI_LoadImage("BackGround", false, true);
+  if (!skin->background) skin->background = Picture("BackGround");
+  skin->keyboardGround = Picture("Keyboard_ground", true);
+  if (!skin->keyboardGround) skin->keyboardGround = skin->background;
+
+  skin->popupGround = Picture("Popup_ground");
+  skin->popupFrame = Picture("Popup_frame");
+  skin->scrollContainer = Picture("Scrollbar_container");
+  skin->scrollUp = Picture("Scrollbar_up");
+  skin->scrollDown = Picture("Scrollbar_down");
+  skin->scrollLeft = Picture("Scrollbar_left");
+  skin->scrollRight = Picture("Scrollbar_right");
+  skin->scrollHandleH = Picture("Scrollbar_handle_h");
+  skin->scrollHandle = Picture("Scrollbar_handle");
+  skin->markLock = Picture("Button_lock");
+  skin->markMenu = Picture("Button_menu");
+  skin->markClock = Picture("Button_clock");
+
+  for (std::size_t i = 0; i < 2; ++i) {
+    const std::string number = std::to_string(i + 1);
+    LoadEach<5>(skin->buttons[i], "Button" + number,
+                {"_disabled", "_enabled", "_enabled", "_pressed", "_hilight"});
+    LoadEach<2>(skin->inputFields[i], "InputField" + number, {"_disabled", "_enabled"});
+    LoadEach<2>(skin->rects[i], "Rect" + number, {"_empty", "_filled"});
+  }
+  for (std::size_t i = 0; i < 3; ++i) {
+    LoadEach<2>(skin->bevels[i], "Bevel" + std::to_string(i + 1), {"_empty", "_filled"});
+  }
+
+  // The lamps are one picture each, recoloured: unlit, green, red, yellow, blue, and grey for round ones.
+  constexpr std::array<const char*, TWFskin::barLedColours> barColours = {
+      "#FFD0D0D1", "#FF00FF00", "#FFFF0000", "#FFFFFF00", "#FF0000FF"};
+  LoadEach(skin->barLeds, "Button_led", barColours);
+  LoadEach(skin->verticalLeds, "Button_vled", barColours);
+  constexpr std::array<const char*, TWFskin::roundLedColours> roundColours = {
+      "#80808080", "#FF00EE00", "#FFFF0000", "#FFFFFF00", "#FF0000FF", "#FFB0B0B0"};
+  for (std::size_t i = 0; i < roundColours.size(); ++i) {
+    skin->roundLeds[i] = {Picture(std::string("Led_Round[17,17]") + roundColours[i]),
+                          Picture(std::string("Led_Round[13,13]") + roundColours[i])};
+  }
+
+  TheSkins().current.set(std::move(skin));
+}

@@ -1,0 +1,156 @@
+// Changed places and styles of a page's controls, and the file that keeps them.
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+
+#include "frameworklib/core/system.h"
+#include "frameworklib/core/utilities.h"
+#include "frameworklib/core/write_filter.h"
+#include "frameworklib/ui/drawing/skin.h"
+#include "frameworklib/ui/panel/page.h"
+#include "frameworklib/ui/panel/panel.h"
+#include "platform/files.h"
+
+namespace {
+
+/// The style flags that a layout file names, in the order in which it lists them.
+struct Flag {
+  std::string_view name;
+  std::uint32_t value, mask;
+};
+constexpr Flag flags[] = {
+    {"UI_FONT_DEFAULT", UI_FONT_DEFAULT, UI_FONT_MASK},
+    {"UI_FONT_TINY", UI_FONT_TINY, UI_FONT_MASK},
+    {"UI_FONT_SMALL", UI_FONT_SMALL, UI_FONT_MASK},
+    {"UI_FONT_MEDIUM", UI_FONT_MEDIUM, UI_FONT_MASK},
+    {"UI_FONT_BIG", UI_FONT_BIG, UI_FONT_MASK},
+    {"UI_FONT_HUGE", UI_FONT_HUGE, UI_FONT_MASK},
+    {"UI_FONT_BOOT", UI_FONT_BOOT, UI_FONT_MASK},
+    {"UI_FONT_NONE", UI_FONT_NONE, UI_FONT_MASK},
+    {"UI_BOTTOMLEFT", UI_BOTTOMLEFT, UI_ALIGN_MASK},
+    {"UI_BOTTOMCENTER", UI_BOTTOMCENTER, UI_ALIGN_MASK},
+    {"UI_BOTTOMRIGHT", UI_BOTTOMRIGHT, UI_ALIGN_MASK},
+    {"UI_LEFT", UI_LEFT, UI_ALIGN_MASK},
+    {"UI_CENTER", UI_CENTER, UI_ALIGN_MASK},
+    {"UI_RIGHT", UI_RIGHT, UI_ALIGN_MASK},
+    {"UI_TOPLEFT", UI_TOPLEFT, UI_ALIGN_MASK},
+    {"UI_TOPCENTER", UI_TOPCENTER, UI_ALIGN_MASK},
+    {"UI_TOPRIGHT", UI_TOPRIGHT, UI_ALIGN_MASK},
+    {"UI_LEFT_ELLIPSIS", UI_LEFT_ELLIPSIS, UI_ALIGN_MASK},
+    {"UI_LEFT_FIT", UI_LEFT_FIT, UI_ALIGN_MASK},
+    {"UI_ALTERNATE_SKIN", UI_ALTERNATE_SKIN, UI_ALTERNATE_SKIN},
+    {"UI_SMALL", UI_SMALL, UI_SMALL},
+    {"UI_SHADOW", UI_SHADOW, UI_SHADOW},
+    {"UI_FILLED", UI_FILLED, UI_FILLED},
+    {"UI_BLINK", UI_BLINK, UI_BLINK},
+    {"UI_ICON_LEFT", UI_ICON_LEFT, UI_ICON_LEFT},
+    {"UI_ICON_RIGHT", UI_ICON_RIGHT, UI_ICON_RIGHT},
+    {"UI_LED_ROUND", UI_LED_ROUND, UI_LED_ROUND},
+};
+
+constexpr std::uint32_t NamedBits() {
+  std::uint32_t bits = 0;
+  for (const Flag& flag : flags) bits |= flag.mask;
+  return bits;
+}
+
+std::string FlagNames(std::uint32_t style) {
+  std::string names;
+  for (const Flag& flag : flags) {
+    if ((style & flag.mask) != flag.value) continue;
+    if (!names.empty()) names += '|';
+    names += flag.name;
+  }
+  return names;
+}
+
+std::uint32_t FlagsOf(std::string_view names) {
+  std::uint32_t style = 0;
+  for (const Flag& flag : flags) {
+    const std::string wrapped = fmt::format("|{}|", names);
+    if (wrapped.find(fmt::format("|{}|", flag.name)) != std::string::npos) style |= flag.value;
+  }
+  return style;
+}
+
+/// Cuts the last word off a line.
+std::string_view TakeLastWord(std::string_view& line) {
+  constexpr std::string_view blanks = " \t\r";
+  const std::size_t end = line.find_last_not_of(blanks);
+  line = end == std::string_view::npos ? std::string_view() : line.substr(0, end + 1);
+  const std::size_t before = line.find_last_of(blanks);
+  const std::string_view word = before == std::string_view::npos ? line : line.substr(before + 1);
+  line.remove_suffix(word.size());
+  return word;
+}
+
+}  // namespace
+
+std::string TWFpage::LayoutPath() const {
+  return SYS_JoinPath(UI_SkinFolder(), "Layout/" + name_ + ".pld");
+}
+
+void TWFpage::LoadLayout() {
+  if (!plat::file_exists(LayoutPath())) return;
+  const TWFtextFile file(LayoutPath());
+  std::vector<Override> read;
+  // The first line counts the others; the file's end says the same more surely.
+  for (std::size_t i = 1; i < file.lines.size(); ++i) {
+    std::string_view rest = file.lines[i];
+    Override one;
+    one.style = FlagsOf(TakeLastWord(rest));
+    bool complete = true;
+    for (int* const number : {&one.height, &one.width, &one.y, &one.x}) {
+      const std::string_view word = TakeLastWord(rest);
+      std::int16_t value = 0;
+      const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), value);
+      complete = complete && error == std::errc() && end == word.data() + word.size();
+      *number = value;
+    }
+    // A name may hold blanks, so it is all that stands before the numbers.
+    one.name = rest.substr(0, rest.find_last_not_of(' ') + 1);
+    if (complete && !one.name.empty()) read.push_back(std::move(one));
+  }
+  if (!read.empty()) overrides_ = std::move(read);
+}
+
+bool TWFpage::SaveLayout() const {
+  std::string text = fmt::format("{}\n", overrides_.size());
+  for (const Override& one : overrides_) {
+    text += fmt::format("{} {} {} {} {} {}\n", one.name, one.x, one.y, one.width, one.height,
+                        FlagNames(one.style));
+  }
+  return plat::make_folder(SYS_JoinPath(UI_SkinFolder(), "Layout")) &&
+         WriteFilter_ReplaceFile(LayoutPath(), text);
+}
+
+void TWFpage::ApplyLayout(std::vector<TWFcontrol>& table) {
+  constexpr std::uint32_t named = NamedBits();
+  static_assert(~named == 0xCCFC5C07);
+  // Frames have the id 0, and only what stands before the first of them can be changed.
+  const auto end = std::ranges::find(table, 0, &TWFcontrol::id);
+  for (Override& one : overrides_) {
+    const auto control = std::find_if(table.begin(), end, [&](const TWFcontrol& candidate) {
+      return one.id != 0 ? candidate.id == one.id : candidate.name == one.name;
+    });
+    if (control == end) continue;
+    one.id = control->id;
+    control->x = one.x;
+    control->y = one.y;
+    control->width = one.width;
+    control->height = one.height;
+    control->style = (control->style & ~named) | (one.style & named);
+  }
+}
+
+void TWFpage::SetLayoutOverride(int id, int x, int y, int width, int height, std::uint32_t style) {
+  auto found = std::ranges::find(overrides_, id, &Override::id);
+  if (found == overrides_.end()) found = overrides_.insert(found, Override{});
+  *found = {id, ThePanel->Widget(id).name, x, y, width, height, style};
+}
+
+void TWFpage::RemoveLayoutOverride(int id) {
+  std::erase_if(overrides_, [id](const Override& one) { return one.id == id; });
+}

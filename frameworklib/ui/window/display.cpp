@@ -1,0 +1,48 @@
+#include "frameworklib/ui/window/display.h"
+
+#include <clocale>
+#include <cstdio>
+
+#include "frameworklib/core/log/logger.h"
+
+namespace {
+
+/// Where windows go, unless the environment says it: the first that works.
+const char* Platforms() {
+  const bool hasDisplay =
+      qEnvironmentVariableIsSet("DISPLAY") || qEnvironmentVariableIsSet("WAYLAND_DISPLAY");
+  return hasDisplay ? "xcb;wayland;offscreen" : "offscreen";
+}
+
+void LogMessage(QtMsgType type, const QMessageLogContext&, const QString& message) {
+  TWFlogger::Printf(0, "%s", qUtf8Printable(message));
+  if (type == QtFatalMsg) std::fprintf(stderr, "%s\n", qUtf8Printable(message));
+}
+
+/// What must be settled before Qt starts.
+const char* ProgramName() {
+  // It has something to say about displays that it cannot use.
+  qInstallMessageHandler(LogMessage);
+  // With GLib's event loop, a release that comes during UI_Wait would lie there until the pointer moves
+  // again.
+  qputenv("QT_NO_GLIB", "1");
+  return "ELKfw";
+}
+
+}  // namespace
+
+TWFdisplay::TWFdisplay()
+    : name_(ProgramName()),
+      option_("-platform"),
+      platforms_(Platforms()),
+      arguments_{name_.data(), option_.data(), platforms_.data(), nullptr},
+      count_(qEnvironmentVariableIsSet("QT_QPA_PLATFORM") ? 1 : 3),
+      application_(count_, arguments_) {
+  // Qt has taken the locale of the environment over, and files would get decimal commas.
+  std::setlocale(LC_NUMERIC, "C");
+  std::setlocale(LC_TIME, "C");
+}
+
+bool TWFdisplay::IsInMemory() {
+  return QGuiApplication::platformName() == "offscreen";
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "frameworklib/ui/window/wnd.h"
+
+/// A window that covers the panel until the operator has answered it. It is built unseen over what the screen
+/// showed, then shown whole. GUI thread.
+class TWFmodal : public TWFwnd {
+ public:
+  /// Shows the finished window, waits for the answer and returns it.
+  int Run();
+
+ protected:
+  TWFmodal();
+
+  /// The ground of a window that takes the whole panel: the blurred screen behind a veil.
+  void DrawVeiledScreen(const TWFimage& veil, int blurRadius);
+  /// The ground of a window that takes only a part of the panel: a framed sheet over the blurred screen.
+  void DrawFloatingSheet(int x, int y, int width, int height);
+};

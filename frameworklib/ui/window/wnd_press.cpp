@@ -1,0 +1,295 @@
+// Presses, commands and timers of a window.
+#include <QApplication>
+#include <QMouseEvent>
+#include <QPointingDevice>
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "frameworklib/core/upward.h"
+#include "frameworklib/ui/controls/widget.h"
+#include "frameworklib/ui/panel/page.h"
+#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/window/gui_thread.h"
+#include "frameworklib/ui/window/wnd.h"
+#include "platform/clock.h"
+
+namespace {
+
+constexpr int refreshTimer = 667;
+constexpr int repeatStartTimer = 669;
+constexpr int repeatTimer = 670;
+constexpr int longPressTimer = 671;
+constexpr int firstUserTimer = 672;
+constexpr int lastUserTimer = 703;
+
+constexpr int refreshPeriodMs = 500;
+constexpr int repeatStartMs = 400;
+constexpr int repeatPeriodMs = 100;
+constexpr int holdMs = 3000;
+constexpr int longPressMs = 2000;
+
+constexpr int doubleClickMs = 200;
+constexpr int longPressSlack = 10;  ///< pixels
+
+/// A swipe to the left lays the log over the panel.
+constexpr int swipeLength = 350;
+constexpr int swipeHeight = 80;
+
+/// The first button of a message box.
+constexpr int firstBoxButton = 10000;
+
+/// Nobody sees a command begin, decides, and presses again within this time.
+constexpr int quickCommandMs = 100;
+std::int64_t commandStart = 0;  ///< ms; of the innermost that runs on the GUI thread; 0: none
+
+/// A remote view that asks for no picture for so long is gone.
+constexpr int viewerTimeoutMs = 2000;
+std::atomic<int> pressingViewer = 0;        ///< the one that pressed last
+std::atomic<std::int64_t> viewerAsked = 0;  ///< ms; when that one did
+
+}  // namespace
+
+// The release guarantee. A press that a window accepts is kept in held_ until ReleasePress, and nothing else
+// ends it. ReleasePress is called by:
+//   - the release of the pointer, and a move without a button, which tells of a lost release;
+//   - the next press;
+//   - the constructor of a window, for all others: it opens over them;
+//   - the end of a window's modal run;
+//   - TWFpanel, before it leaves or rebuilds a page;
+//   - the loss of the input focus, the removal of the pointer's device;
+//   - the refresh timer, when the remote view that the press came from is gone.
+void TWFwnd::ReleasePress() {
+  if (!held_) return;
+  const Press held = *std::exchange(held_, std::nullopt);
+  disconnect(pointerGone_);
+  for (const int timer : {repeatStartTimer, repeatTimer, longPressTimer}) timers_.Stop(timer);
+
+  if (held.widget) held.widget->OnRelease(held.remoteButton);
+  if (!held.remoteButton) OnButtonUp(!held.onWidget, pointer_.x, pointer_.y);
+}
+
+void TWFwnd::ReleaseAllPresses() {
+  for (TWFwnd* window : OpenWindows()) window->ReleasePress();
+}
+
+TWFwidget* TWFwnd::HitTest(TWFwidget& widget, int x, int y) const {
+  if (widget.linked && widget.linked->listed && widget.linked->IsVisible()) {
+    if (TWFwidget* const hit = HitTest(*widget.linked, x, y)) return hit;
+  }
+  const bool inside =
+      widget.x < x && x < widget.x + widget.width && widget.y < y && y < widget.y + widget.height;
+  return inside ? &widget : nullptr;
+}
+
+TWFwidget* TWFwnd::FindHit(int x, int y) const {
+  if (!AcceptsInput()) return nullptr;
+  for (TWFwidget* widget : widgets_) {
+    if (!widget->IsVisible()) continue;
+    if (TWFwidget* const hit = HitTest(*widget, x, y)) return hit;
+  }
+  return nullptr;
+}
+
+void TWFwnd::AcceptPress(int x, int y, bool viewer) {
+  ReleasePress();
+  if (ThePanel->DropsPresses()) return;
+
+  press_ = pointer_ = {x, y};
+  TWFwidget* const hit = FindHit(x, y);
+  held_ = Press{.widget = hit, .onWidget = hit != nullptr, .viewer = viewer};
+  if (hit) {
+    const int id = hit->id;
+    OnButtonDown(0, x, y);
+    if (held_ && held_->widget == hit) hit->OnPress(x, y);
+    if (id == firstBoxButton) SSE_NotifyChannel(sseWidgets);
+    return;
+  }
+
+  const std::int64_t now = plat::ticks_ms();
+  const bool isDouble = lastBackgroundPress_ != 0 && now - lastBackgroundPress_ < doubleClickMs;
+  lastBackgroundPress_ = isDouble ? 0 : now;
+  isDouble ? OnDoubleClick(1, x, y) : OnButtonDown(1, x, y);
+}
+
+void TWFwnd::MovePress(int x, int y) {
+  if (!held_) return;
+  pointer_ = {x, y};
+  if (!held_->swiped && press_.x - x > swipeLength && std::abs(y - press_.y) < swipeHeight) {
+    held_->swiped = true;
+    ThePanel->OverlayLogWindow();
+  }
+  OnMouseMove(!held_->onWidget, x, y);
+  if (held_ && held_->widget) held_->widget->OnMouseMove(x, y);
+}
+
+void TWFwnd::HoldRemotely(TWFwidget& widget) {
+  ReleasePress();
+  held_ = Press{.widget = &widget, .onWidget = true, .remoteButton = true};
+}
+
+// What Qt tells.
+
+void TWFwnd::mousePressEvent(QMouseEvent* event) {
+  if (event->button() != Qt::LeftButton) return;
+  const QPoint place = event->position().toPoint();
+  const QPointer<const QPointingDevice> device = event->pointingDevice();
+  AcceptPress(place.x(), place.y(), false);
+  if (!held_) return;
+  if (!device) return ReleasePress();
+  pointerGone_ = connect(device, &QObject::destroyed, this, &TWFwnd::ReleasePress);
+}
+
+bool TWFwnd::IsFromPointer(const Press& press) {
+  return !press.viewer && !press.remoteButton;
+}
+
+void TWFwnd::mouseMoveEvent(QMouseEvent* event) {
+  if (!held_ || !IsFromPointer(*held_)) return;
+  if ((event->buttons() & Qt::LeftButton) == 0) return ReleasePress();
+  const QPoint place = event->position().toPoint();
+  MovePress(place.x(), place.y());
+}
+
+void TWFwnd::mouseReleaseEvent(QMouseEvent* event) {
+  if (event->button() != Qt::LeftButton || !held_ || !IsFromPointer(*held_)) return;
+  const QPoint place = event->position().toPoint();
+  pointer_ = {place.x(), place.y()};
+  ReleasePress();
+}
+
+bool TWFwnd::event(QEvent* event) {
+  switch (event->type()) {
+    case QEvent::WindowDeactivate:
+      // Posted: a command may be waiting, and its page is told when that has ended.
+      UI_Post(&TWFwnd::ReleaseAllPresses);
+      break;
+    case QEvent::User: {
+      const std::scoped_lock lock(shownLock_);
+      repaintPosted_ = false;
+      update(changed_);
+      return true;
+    }
+    default:
+      break;
+  }
+  return QWidget::event(event);
+}
+
+// The remote view.
+
+TWFimage TWFwnd::CopyTopWindow(int viewer) {
+  if (viewer == pressingViewer) viewerAsked = plat::ticks_ms();
+  const QImage screen = Screen(nullptr);
+  return screen.isNull() ? nullptr : std::make_shared<const QImage>(screen);
+}
+
+void TWFwnd::PostToTopWindow(Pointer event, int x, int y, int viewer) {
+  UI_Post([event, x, y, viewer, posted = plat::ticks_ms()] {
+    const std::vector<TWFwnd*> windows = OpenWindows();
+    if (event == Pointer::down) {
+      if (windows.empty() || ThePanel->IsStale(posted)) return;
+      pressingViewer = viewer;
+      viewerAsked = plat::ticks_ms();
+      return windows.back()->AcceptPress(x, y, true);
+    }
+    // To the window that holds the press, as with a pointer.
+    const auto holder = std::ranges::find_if(
+        windows, [](const TWFwnd* window) { return window->held_ && window->held_->viewer; });
+    if (holder == windows.end()) return;
+    if (event == Pointer::move) return (*holder)->MovePress(x, y);
+    (*holder)->pointer_ = {x, y};
+    (*holder)->ReleasePress();
+  });
+}
+
+// Commands.
+
+void TWFwnd::DispatchCommand(int id, bool searchAll) {
+  // The button looks pressed before its command runs, however long that takes.
+  ShowChanges();
+  const std::int64_t outer = std::exchange(commandStart, plat::ticks_ms());
+  OfferCommand(std::vector(pages_), id, searchAll, false);
+  DropStalePresses();
+  commandStart = outer;
+}
+
+void TWFwnd::DropStalePresses() {
+  if (commandStart != 0 && plat::ticks_ms() - commandStart >= quickCommandMs) ThePanel->DropWaitingPresses();
+}
+
+void TWFwnd::OfferCommand(const std::vector<TWFpage*>& pages, int id, bool searchAll, bool onCommandThread) {
+  const auto accepts = [&](TWFpage* page) { return page->OnCommand(id, onCommandThread, 0); };
+  if (std::ranges::any_of(pages, accepts)) return;
+  if (searchAll && std::ranges::any_of(TWFpage::All(), accepts)) return;
+  OnCommand(id, 0, onCommandThread);
+}
+
+// Timers.
+
+void TWFwnd::StartRefreshTimer() {
+  timers_.Start(refreshTimer, refreshPeriodMs);
+}
+
+void TWFwnd::StartRepeat() {
+  timers_.Start(repeatStartTimer, repeatStartMs);
+}
+
+void TWFwnd::StartLongPress() {
+  timers_.Start(longPressTimer, holdMs);
+}
+
+int TWFwnd::StartTimer(int id, int periodMs, int count) {
+  if (id == longPressTimer) {
+    timers_.Start(id, periodMs == 0 ? longPressMs : periodMs);
+  } else if (id >= firstUserTimer && id <= lastUserTimer) {
+    userTimerCounts_[id] = static_cast<std::int16_t>(count);
+    timers_.Start(id, periodMs);
+  }
+  return periodMs;
+}
+
+void TWFwnd::StopTimer(int id) {
+  timers_.Stop(id);
+}
+
+void TWFwnd::OnTimer(int id) {
+  switch (id) {
+    case refreshTimer:
+      if (held_ && held_->viewer && plat::ticks_ms() - viewerAsked > viewerTimeoutMs) ReleasePress();
+      return OnRefreshTimer();
+    case repeatStartTimer:
+      timers_.Stop(id);
+      timers_.Start(repeatTimer, repeatPeriodMs);
+      [[fallthrough]];
+    case repeatTimer:
+      if (held_ && held_->widget) held_->widget->OnRepeat();
+      return;
+    case longPressTimer:
+      timers_.Stop(id);
+      return OnHeld();
+    default:
+      // A timer that was started with 0 goes on until its count has come round.
+      std::int16_t& count = userTimerCounts_[id];
+      count = static_cast<std::int16_t>(count - 1);
+      if (count == 0) timers_.Stop(id);
+      return OnUserTimer(id);
+  }
+}
+
+void TWFwnd::OnHeld() {
+  TWFwidget* const widget = held_ ? held_->widget : nullptr;
+  if (widget) {
+    widget->Activate(false);
+    if (!held_ || held_->widget != widget) return;
+    held_->widget = nullptr;  // this was its release; the pointer's is still to come
+    widget->OnRelease(false);
+  } else if (std::abs(pointer_.x - press_.x) < longPressSlack &&
+             std::abs(pointer_.y - press_.y) < longPressSlack) {
+    OnLongPress(1, press_.x, press_.y);
+  }
+}
+
+void TWFwnd::OnRefreshTimer() {
+  if (ThePanel) ThePanel->RefreshPages(*this, true);
+}

@@ -1,0 +1,178 @@
+#include "platform/can/interface.h"
+
+#include <fcntl.h>
+#include <linux/can/error.h>
+#include <linux/can/raw.h>
+#include <net/if.h>
+#include <sys/file.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fstream>
+#include <system_error>
+
+#include "platform/process.h"
+
+namespace plat {
+
+namespace {
+
+/// What the system's socket buffers count for one frame.
+constexpr std::size_t buffered_frame_size = 1024;
+
+[[noreturn]] void refuse(int error, const std::string& what) {
+  throw std::system_error(error, std::generic_category(), what);
+}
+
+template <class T>
+bool set_option(int descriptor, int level, int option, const T& value) {
+  return ::setsockopt(descriptor, level, option, &value, sizeof value) == 0;
+}
+
+Descriptor new_socket() {
+  return Descriptor(::socket(PF_CAN, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, CAN_RAW));
+}
+
+class InterfacePort : public CanPort {
+ public:
+  InterfacePort(const std::string& name, Access access) : name_(name) {
+    if (!new_socket()) refuse(errno, "this system has no CAN sockets");
+    index_ = static_cast<int>(::if_nametoindex(name.c_str()));
+    if (index_ == 0) refuse(errno, "CAN interface " + name);
+    if (access == Access::exclusive) reserve();
+  }
+  ~InterfacePort() override {
+    // A child that is just being started may hold the file a moment longer than we do.
+    if (reservation_) ::flock(reservation_.get(), LOCK_UN);
+  }
+
+  bool set_bit_rate(int bits_per_second) override {
+    const std::string rate = std::to_string(bits_per_second);
+    // The system may have set it up, and not every program has the right to.
+    std::string details;
+    const RunOptions options{.folder = {}, .input = {}, .output = [&](char c) { details += c; }};
+    const bool known = run({"ip", "-details", "link", "show", "dev", name_}, options).succeeded();
+    if (known && details.find(" bitrate " + rate + " ") != std::string::npos) return true;
+    return set_link({"down"}) && set_link({"type", "can", "bitrate", rate});
+  }
+
+  bool start() override {
+    if (!is_up() && !set_link({"up"})) return false;
+    Descriptor socket = new_socket();
+    sockaddr_can address{};
+    address.can_family = AF_CAN;
+    address.can_ifindex = index_;
+    if (!socket || !set_options(socket.get()) ||
+        ::bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
+      note_error(errno);
+      return false;
+    }
+    socket_ = std::move(socket);
+    lost_ = 0;
+    return true;
+  }
+
+  void stop() override { socket_.close(); }
+
+  CanResult read(CanFrame& frame) override {
+    can_frame system{};
+    iovec content{&system, sizeof system};
+    alignas(cmsghdr) char notes[CMSG_SPACE(sizeof lost_)];
+    msghdr message{};
+    message.msg_iov = &content;
+    message.msg_iovlen = 1;
+    message.msg_control = notes;
+    message.msg_controllen = sizeof notes;
+    if (::recvmsg(socket_.get(), &message, MSG_DONTWAIT) < 0) {
+      return errno == EAGAIN || errno == EINTR ? CanResult::empty : failed(errno);
+    }
+    if (system.can_id & CAN_ERR_FLAG) return failed(system.can_id & CAN_ERR_BUSOFF ? ENETDOWN : ECOMM);
+    frame = from_system(system);
+
+    const cmsghdr* const note = CMSG_FIRSTHDR(&message);
+    if (!note || note->cmsg_type != SO_RXQ_OVFL) return CanResult::done;
+    const std::uint32_t lost_before = lost_;
+    std::memcpy(&lost_, CMSG_DATA(note), sizeof lost_);
+    return lost_ == lost_before ? CanResult::done : CanResult::overrun;
+  }
+
+  CanResult write(const CanFrame& frame) override {
+    const can_frame system = to_system(frame);
+    if (::send(socket_.get(), &system, sizeof system, MSG_DONTWAIT) >= 0) return CanResult::done;
+    return errno == EAGAIN || errno == ENOBUFS || errno == EINTR ? CanResult::full : failed(errno);
+  }
+
+  [[nodiscard]] int wait_descriptor() const override { return socket_.get(); }
+
+ private:
+  /// Interfaces have no owner: whoever wants one for itself locks a file that stands for it.
+  void reserve() {
+    reservation_ = Descriptor(::open(("/sys/class/net/" + name_ + "/ifindex").c_str(), O_RDONLY | O_CLOEXEC));
+    if (::flock(reservation_.get(), LOCK_EX | LOCK_NB) == 0) return;
+    refuse(errno == EWOULDBLOCK ? EBUSY : errno, "CAN interface " + name_);
+  }
+
+  [[nodiscard]] bool is_up() const {
+    unsigned flags = 0;
+    std::ifstream("/sys/class/net/" + name_ + "/flags") >> std::hex >> flags;
+    return (flags & IFF_UP) != 0;
+  }
+
+  bool set_link(const std::vector<std::string>& change) {
+    std::vector<std::string> command = {"ip", "link", "set", "dev", name_};
+    command.insert(command.end(), change.begin(), change.end());
+    if (run(command).succeeded()) return true;
+    note_error(EIO);
+    return false;
+  }
+
+  [[nodiscard]] bool set_options(int socket) const {
+    const can_filter filter{accepted_id_, CAN_SFF_MASK | CAN_EFF_FLAG | CAN_RTR_FLAG};
+    const can_err_mask_t errors = CAN_ERR_BUSOFF | CAN_ERR_PROT | CAN_ERR_ACK;
+    return (accepted_id_ == every_id || set_option(socket, SOL_CAN_RAW, CAN_RAW_FILTER, filter)) &&
+           set_option(socket, SOL_CAN_RAW, CAN_RAW_ERR_FILTER, errors) &&
+           set_option(socket, SOL_SOCKET, SO_RXQ_OVFL, 1) &&
+           set_option(socket, SOL_SOCKET, SO_RCVBUF,
+                      static_cast<int>(receive_queue_ * buffered_frame_size)) &&
+           set_option(socket, SOL_SOCKET, SO_SNDBUF, static_cast<int>(transmit_queue_ * buffered_frame_size));
+  }
+
+  CanResult failed(int error) {
+    note_error(error);
+    return CanResult::error;
+  }
+
+  const std::string name_;
+  int index_ = 0;
+  Descriptor reservation_;
+  Descriptor socket_;  ///< only while started
+  std::uint32_t lost_ = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<CanPort> open_can_interface(const std::string& name, CanPort::Access access) {
+  return std::make_unique<InterfacePort>(name, access);
+}
+
+can_frame to_system(const CanFrame& frame) {
+  can_frame system{};
+  system.can_id = frame.id | (frame.extended ? CAN_EFF_FLAG : 0) | (frame.remote ? CAN_RTR_FLAG : 0);
+  system.len = frame.size;
+  std::ranges::copy(frame.data, system.data);
+  return system;
+}
+
+CanFrame from_system(const can_frame& system) {
+  CanFrame frame;
+  frame.extended = (system.can_id & CAN_EFF_FLAG) != 0;
+  frame.remote = (system.can_id & CAN_RTR_FLAG) != 0;
+  frame.id = system.can_id & (frame.extended ? CAN_EFF_MASK : CAN_SFF_MASK);
+  frame.size = std::min<std::uint8_t>(system.len, CAN_MAX_DLEN);
+  std::ranges::copy(system.data, frame.data.begin());
+  return frame;
+}
+
+}  // namespace plat

@@ -1,0 +1,147 @@
+#include "platform/can/neighbours.h"
+
+#include <fcntl.h>
+#include <sys/epoll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <system_error>
+
+#include "platform/can/interface.h"
+
+namespace plat {
+
+namespace {
+
+constexpr int most_processes = 16;
+/// Some hundred frames.
+constexpr int send_buffer_size = 1 << 20;
+/// In the identifier of a frame between processes: others before it were lost.
+constexpr canid_t lost_flag = CAN_ERR_FLAG;
+
+/// Bytes of the lock file that stand for something. Locks vanish with their process.
+enum LockedByte : off_t { joining = 0, exclusive_port = 1 };
+
+int change_lock(int file, int command, short type, LockedByte byte) {
+  struct flock range {};
+  range.l_type = type;
+  range.l_whence = SEEK_SET;
+  range.l_start = byte;
+  range.l_len = 1;
+  return ::fcntl(file, command, &range);
+}
+
+void require(bool success, const std::string& what) {
+  if (!success) throw std::system_error(errno, std::generic_category(), what);
+}
+
+sockaddr_un address_of(const std::string& name) {
+  sockaddr_un address{};
+  address.sun_family = AF_UNIX;
+  errno = ENAMETOOLONG;
+  require(name.size() < sizeof address.sun_path, name);
+  std::ranges::copy(name, address.sun_path);
+  return address;
+}
+
+Descriptor new_socket() {
+  Descriptor socket(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  require(bool(socket), "socket of a CAN bus");
+  return socket;
+}
+
+}  // namespace
+
+CanNeighbours::CanNeighbours(const std::string& path)
+    : path_(path),
+      lock_file_(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)),
+      ready_(::epoll_create1(EPOLL_CLOEXEC)) {
+  require(lock_file_ && ready_, path);
+  while (change_lock(lock_file_.get(), F_OFD_SETLKW, F_WRLCK, joining) != 0) require(errno == EINTR, path);
+  join();
+  change_lock(lock_file_.get(), F_OFD_SETLK, F_UNLCK, joining);
+}
+
+CanNeighbours::~CanNeighbours() {
+  // Before the listener closes: afterwards the name may already be another process's.
+  if (listener_) ::unlink(own_name_.c_str());
+}
+
+/// Connects with every process that is there, and takes the first name that nobody has.
+void CanNeighbours::join() {
+  for (int number = 1; number <= most_processes; ++number) {
+    const std::string name = path_ + "." + std::to_string(number);
+    const sockaddr_un system_address = address_of(name);
+    const auto* const address = reinterpret_cast<const sockaddr*>(&system_address);
+    Descriptor socket = new_socket();
+    if (::connect(socket.get(), address, sizeof system_address) == 0) {
+      add(std::move(socket));
+      continue;
+    }
+    const bool left_behind = errno == ECONNREFUSED;  // by a process that was killed
+    // One that stands still has no room for us; its bus is ours all the same.
+    require(left_behind || errno == ENOENT || errno == EAGAIN, name);
+    if (listener_ || errno == EAGAIN) continue;
+    if (left_behind) ::unlink(name.c_str());
+    listener_ = new_socket();
+    require(::bind(listener_.get(), address, sizeof system_address) == 0 &&
+                ::listen(listener_.get(), most_processes) == 0,
+            name);
+    own_name_ = name;
+  }
+  errno = EUSERS;
+  require(bool(listener_), path_);
+  watch(listener_.get());
+}
+
+bool CanNeighbours::reserve() {
+  return change_lock(lock_file_.get(), F_OFD_SETLK, F_WRLCK, exclusive_port) == 0;
+}
+
+void CanNeighbours::release() {
+  change_lock(lock_file_.get(), F_OFD_SETLK, F_UNLCK, exclusive_port);
+}
+
+bool CanNeighbours::meet() {
+  while (Descriptor socket{::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK)}) {
+    add(std::move(socket));
+  }
+  return !links_.empty();
+}
+
+void CanNeighbours::add(Descriptor socket) {
+  ::setsockopt(socket.get(), SOL_SOCKET, SO_SNDBUF, &send_buffer_size, sizeof send_buffer_size);
+  watch(socket.get());
+  links_.push_back({std::move(socket)});
+}
+
+void CanNeighbours::watch(int descriptor) {
+  epoll_event event{};
+  event.events = EPOLLIN;
+  require(::epoll_ctl(ready_.get(), EPOLL_CTL_ADD, descriptor, &event) == 0, path_);
+}
+
+void CanNeighbours::send(const CanFrame& frame) {
+  for (Link& link : links_) {
+    can_frame system = to_system(frame);
+    if (link.lost) system.can_id |= lost_flag;
+    // A process that has gone is noticed by receive().
+    link.lost = ::send(link.socket.get(), &system, sizeof system, MSG_NOSIGNAL) < 0;
+  }
+}
+
+void CanNeighbours::receive(const std::function<void(const CanFrame& frame, bool lost)>& deliver) {
+  std::erase_if(links_, [&](const Link& link) {
+    can_frame system{};
+    ssize_t size = 0;
+    while ((size = ::recv(link.socket.get(), &system, sizeof system, 0)) == sizeof system) {
+      deliver(from_system(system), (system.can_id & lost_flag) != 0);
+    }
+    return size >= 0 || errno != EAGAIN;
+  });
+}
+
+}  // namespace plat

@@ -1,0 +1,259 @@
+#include "simulation/bus/can_node.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <utility>
+
+#include "platform/clock.h"
+#include "simulation/bus/can_object_server.h"
+
+namespace sim {
+
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+/// Message identifiers; those from `emergency` on have the node's id added.
+enum Identifier : std::uint32_t {
+  network_management = 0x000,
+  sync = 0x080,
+  emergency = 0x080,
+  object_answer = 0x580,
+  object_request = 0x600,
+  error_control = 0x700,
+};
+constexpr std::uint32_t identifier_bits = 0x7ff;
+
+constexpr std::uint16_t heartbeat_period = 0x1017;
+constexpr std::uint16_t first_received_data = 0x1400;
+constexpr std::uint16_t first_sent_data = 0x1800;
+
+/// How a node and its master watch each other: what a master sets anew after each boot-up. In bytes.
+struct Supervision {
+  std::uint16_t index;
+  std::uint8_t sub_index;
+  std::size_t size;
+};
+constexpr Supervision supervision[] = {
+    {0x100c, 0, 2},            // guard time
+    {0x100d, 0, 1},            // life-time factor
+    {0x1016, 1, 4},            // the master's heartbeat
+    {heartbeat_period, 0, 2},  // ms
+};
+
+constexpr std::uint8_t last_synchronous_type = 240;
+
+/// Ready every millisecond of real time.
+class RealTimer : public plat::Waitable {
+ public:
+  [[nodiscard]] int wait_descriptor() const override { return -1; }
+  [[nodiscard]] std::optional<std::int64_t> ready_at() const override {
+    using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, plat::ticks_per_second>>;
+    const auto left = std::chrono::ceil<Ticks>(due_ - steady_clock::now());
+    return plat::ticks() + std::max<std::int64_t>(left.count(), 0);
+  }
+  bool take() override {
+    due_ = steady_clock::now() + milliseconds(1);
+    return true;
+  }
+
+ private:
+  steady_clock::time_point due_ = steady_clock::now();
+};
+
+}  // namespace
+
+/// One node on the bus. Only its thread calls it.
+class CanNodes::Station : private NodeListener {
+ public:
+  Station(std::shared_ptr<Node> node, plat::CanPort& port) : node_(std::move(node)), port_(port) {}
+
+  void receive(const plat::CanFrame& frame);
+  void run();
+
+ private:
+  void on_boot_up() override;
+  void on_process_data(int number, const ProcessData& data) override;
+  void on_emergency(const Emergency& emergency) override;
+
+  void obey(const plat::CanFrame& frame);
+  void answer_guarding();
+  void send_synchronous_data();
+  void send_requested_data(std::uint32_t identifier);
+  void take_process_data(const plat::CanFrame& frame);
+  void send_heartbeat();
+
+  /// Where the parameters of process data number 1 to 8 name its message.
+  [[nodiscard]] std::uint32_t identifier(std::uint16_t first, int number) const {
+    return node_->get<std::uint32_t>(static_cast<std::uint16_t>(first + number - 1), 1) & identifier_bits;
+  }
+  [[nodiscard]] std::uint32_t own(Identifier base) const {
+    return base + static_cast<std::uint32_t>(node_->id());
+  }
+  void send(std::uint32_t identifier, std::span<const std::uint8_t> data);
+
+  struct Synchronous {
+    int syncs = 0;  ///< since it was sent
+    ProcessData last;
+  };
+
+  const std::shared_ptr<Node> node_;
+  plat::CanPort& port_;
+  CanObjectServer objects_{*node_};
+  std::array<Synchronous, Node::max_process_data> synchronous_;
+  std::uint8_t guard_toggle_ = 0;
+  steady_clock::time_point last_heartbeat_;
+};
+
+void CanNodes::Station::receive(const plat::CanFrame& frame) {
+  if (node_->is_silent() || node_->state() == NodeState::booting || frame.extended) return;
+  if (frame.remote) {
+    if (frame.id == own(error_control)) {
+      answer_guarding();
+    } else {
+      send_requested_data(frame.id);
+    }
+  } else if (frame.id == network_management) {
+    obey(frame);
+  } else if (frame.id == sync) {
+    send_synchronous_data();
+  } else if (frame.id == own(object_request)) {
+    if (frame.size != frame.data.size()) return;
+    if (const auto answer = objects_.answer(frame.data)) send(own(object_answer), *answer);
+  } else {
+    take_process_data(frame);
+  }
+}
+
+void CanNodes::Station::obey(const plat::CanFrame& frame) {
+  const auto [command, id] = std::pair(frame.data[0], frame.data[1]);
+  constexpr std::uint8_t every_node = 0;
+  if (frame.size != 2 || (id != every_node && id != node_->id())) return;
+  switch (const auto known = static_cast<NodeCommand>(command)) {
+    case NodeCommand::start:
+    case NodeCommand::stop:
+    case NodeCommand::enter_pre_operational:
+    case NodeCommand::reset_node:
+    case NodeCommand::reset_communication:
+      node_->command(known);
+      synchronous_ = {};
+  }
+}
+
+void CanNodes::Station::answer_guarding() {
+  // A node with a heartbeat is not guarded.
+  if (node_->get<std::uint16_t>(heartbeat_period) != 0) return;
+  const std::uint8_t message[] = {static_cast<std::uint8_t>(guard_toggle_ | std::uint8_t(node_->state()))};
+  send(own(error_control), message);
+  guard_toggle_ ^= 0x80;
+}
+
+void CanNodes::Station::send_synchronous_data() {
+  for (int number = 1; number <= Node::max_process_data; ++number) {
+    const auto type = node_->get<std::uint8_t>(static_cast<std::uint16_t>(first_sent_data + number - 1), 2);
+    const ProcessData data = node_->process_data(number);
+    if (type > last_synchronous_type || data.size == 0) continue;
+    // A type above 0 counts the syncs from one message to the next; 0 means on a sync after a change.
+    Synchronous& sent = synchronous_[static_cast<std::size_t>(number - 1)];
+    ++sent.syncs;
+    if (type == 0 ? data == sent.last : sent.syncs < type) continue;
+    sent = {0, data};
+    on_process_data(number, data);
+  }
+}
+
+void CanNodes::Station::send_requested_data(std::uint32_t requested) {
+  for (int number = 1; number <= Node::max_process_data; ++number) {
+    const ProcessData data = node_->process_data(number);
+    if (data.size != 0 && identifier(first_sent_data, number) == requested) on_process_data(number, data);
+  }
+}
+
+void CanNodes::Station::take_process_data(const plat::CanFrame& frame) {
+  for (int number = 1; number <= Node::max_process_data; ++number) {
+    if (identifier(first_received_data, number) != frame.id) continue;
+    node_->receive(number, std::span(frame.data).first(frame.size));
+  }
+}
+
+void CanNodes::Station::run() {
+  node_->run(*this);
+  send_heartbeat();
+}
+
+void CanNodes::Station::send_heartbeat() {
+  const milliseconds period(node_->get<std::uint16_t>(heartbeat_period));
+  const auto now = steady_clock::now();
+  if (period.count() == 0 || now - last_heartbeat_ < period) return;
+  if (node_->is_silent() || node_->state() == NodeState::booting) return;
+  last_heartbeat_ = now;
+  const std::uint8_t message[] = {static_cast<std::uint8_t>(node_->state())};
+  send(own(error_control), message);
+}
+
+void CanNodes::Station::on_boot_up() {
+  for (const auto& [index, sub_index, size] : supervision) node_->define(index, sub_index, Bytes(size));
+  guard_toggle_ = 0;
+  const std::uint8_t message[] = {0};
+  send(own(error_control), message);
+}
+
+void CanNodes::Station::on_process_data(int number, const ProcessData& data) {
+  send(identifier(first_sent_data, number), std::span(data.bytes).first(data.size));
+}
+
+void CanNodes::Station::on_emergency(const Emergency& raised) {
+  if (node_->state() == NodeState::stopped) return;
+  std::array<std::uint8_t, 8> message{static_cast<std::uint8_t>(raised.code),
+                                      static_cast<std::uint8_t>(raised.code >> 8), raised.error_register};
+  std::ranges::copy(raised.data, message.begin() + 3);
+  send(own(emergency), message);
+}
+
+void CanNodes::Station::send(std::uint32_t identifier, std::span<const std::uint8_t> data) {
+  plat::CanFrame frame{.id = identifier, .size = static_cast<std::uint8_t>(data.size())};
+  std::ranges::copy(data, frame.data.begin());
+  // What the bus does not take is lost, as in a device.
+  static_cast<void>(port_.write(frame));
+}
+
+CanNodes::CanNodes(const std::vector<std::shared_ptr<Node>>& nodes) {
+  std::string error;
+  port_ = plat::CanPort::open(error, plat::CanPort::Access::shared);
+  if (!port_) throw std::runtime_error(error);
+  // While nobody else is on the bus, each node waits with its boot-up message and goes on with nothing else.
+  port_->size_queues(1000, nodes.size());
+  if (!port_->start()) throw std::runtime_error(port_->error_text());
+  for (const auto& node : nodes) stations_.push_back(std::make_unique<Station>(node, *port_));
+  thread_ = plat::Thread("CAN nodes", plat::Priority::normal, [this] { live(); });
+}
+
+CanNodes::~CanNodes() {
+  end_.set();
+  thread_.join();
+}
+
+std::optional<plat::CanFrame> CanNodes::next_frame() {
+  plat::CanFrame frame;
+  const plat::CanResult result = port_->read(frame);
+  if (result != plat::CanResult::done && result != plat::CanResult::overrun) return std::nullopt;
+  return frame;
+}
+
+void CanNodes::live() {
+  RealTimer timer;
+  do {
+    // First, as a node does not listen before it has booted.
+    for (const auto& station : stations_) station->run();
+    while (const auto frame = next_frame()) {
+      for (const auto& station : stations_) station->receive(*frame);
+    }
+  } while (plat::wait_any({&end_, &timer, port_.get()}) != 0);
+}
+
+}  // namespace sim

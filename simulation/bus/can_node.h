@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "platform/can/port.h"
+#include "platform/thread.h"
+#include "platform/wait.h"
+#include "simulation/bus/node.h"
+
+namespace sim {
+
+/// Puts nodes onto the CAN bus of the setting `can`, where they follow CANopen: network management, boot-up,
+/// heartbeat or guarding, object transfers, process data on change, on sync and on request, emergencies.
+/// They live on a thread of their own until this object is destroyed, in real time also while a test holds
+/// the clock. They do not hear each other.
+class CanNodes {
+ public:
+  /// Throws std::runtime_error when there is no such bus.
+  explicit CanNodes(const std::vector<std::shared_ptr<Node>>& nodes);
+  ~CanNodes();
+
+ private:
+  class Station;
+
+  void live();
+  [[nodiscard]] std::optional<plat::CanFrame> next_frame();
+
+  std::unique_ptr<plat::CanPort> port_;
+  std::vector<std::unique_ptr<Station>> stations_;
+  plat::Event end_{plat::Event::Reset::manual};
+  plat::Thread thread_;
+};
+
+}  // namespace sim

@@ -1,0 +1,278 @@
+#include "simulation/bus/gateway.h"
+
+#include <chrono>
+#include <thread>
+#include <utility>
+
+#include "platform/settings.h"
+#include "simulation/bus/connection.h"
+#include "simulation/bus/wire.h"
+
+namespace sim {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int command_port = 50'000;
+constexpr int process_port = 50'001;
+constexpr int backlog = 4;
+constexpr int send_timeout_ms = 2'000;
+
+// Real time, so that the connections live on while a test stops the clock.
+constexpr auto cycle_period = 1ms;
+
+[[nodiscard]] std::shared_ptr<plat::TcpListener> listen(const std::string& address, int port) {
+  const auto own = plat::Endpoint::parse(address, plat::host_port(port));
+  auto listener = std::make_shared<plat::TcpListener>();
+  const bool listens = own && listener->listen(*own, backlog) == plat::TcpListener::Failure::none;
+  return listens ? listener : nullptr;
+}
+
+void close(const std::shared_ptr<plat::Socket>& socket) {
+  if (socket) socket->close();
+}
+
+void join(plat::Thread& thread) {
+  if (thread.joinable()) thread.join();
+}
+
+}  // namespace
+
+Gateway::Gateway(int number) : number_(number) {}
+
+Gateway::~Gateway() {
+  power_off();
+}
+
+std::string Gateway::address() const {
+  return plat::host_address("2.1.1." + std::to_string(number_));
+}
+
+void Gateway::attach(int line, std::shared_ptr<Node> node) {
+  const std::scoped_lock lock(mutex_);
+  nodes_.push_back({line, std::move(node)});
+}
+
+void Gateway::set_versions(GatewayVersions versions) {
+  const std::scoped_lock lock(mutex_);
+  versions_ = versions;
+}
+
+void Gateway::on_command(CommandHook hook) {
+  const std::scoped_lock lock(mutex_);
+  command_hook_ = std::move(hook);
+}
+
+void Gateway::on_firmware(FirmwareHook hook) {
+  const std::scoped_lock lock(mutex_);
+  firmware_hook_ = std::move(hook);
+}
+
+void Gateway::erase_firmware() {
+  const std::scoped_lock lock(mutex_);
+  has_firmware_ = false;
+}
+
+void Gateway::refuse_firmware(bool refuse) {
+  refuses_firmware_ = refuse;
+}
+
+void Gateway::stall(bool stalled) {
+  stalled_ = stalled;
+}
+
+void Gateway::wait_while_stalled() const {
+  while (stalled_) std::this_thread::sleep_for(cycle_period);
+}
+
+void Gateway::send(std::span<const std::uint8_t> bytes) {
+  const std::scoped_lock lock(mutex_);
+  outgoing_.insert(outgoing_.end(), bytes.begin(), bytes.end());
+}
+
+// Power, and which of the two programs runs.
+
+bool Gateway::power_on() {
+  power_off();
+  auto listener = listen(address(), process_port);
+  if (!listener) return false;
+  bool has_firmware = false;
+  {
+    const std::scoped_lock lock(mutex_);
+    powered_ = true;
+    process_listener_ = std::move(listener);
+    has_firmware = has_firmware_;
+  }
+  process_thread_ = plat::Thread("sim gateway", plat::Priority::normal, [this] { serve_process_port(); });
+  if (!has_firmware || start_program()) return true;
+  power_off();
+  return false;
+}
+
+void Gateway::power_off() {
+  {
+    const std::scoped_lock lock(mutex_);
+    powered_ = false;
+    close(process_listener_);
+  }
+  end_program();
+  stalled_ = false;
+  join(process_thread_);
+  join(command_thread_);
+  join(cycle_thread_);
+}
+
+bool Gateway::start_program() {
+  // Those of the program before have ended with it.
+  join(command_thread_);
+  join(cycle_thread_);
+
+  const auto listener = listen(address(), command_port);
+  const std::scoped_lock lock(mutex_);
+  if (!listener || !powered_) return false;
+  command_listener_ = listener;
+  program_ = std::make_shared<GatewayProgram>(nodes_, versions_, ++starts_);
+  command_thread_ =
+      plat::Thread("sim commands", plat::Priority::normal,
+                   [this, program = program_, listener] { serve_command_port(program, *listener); });
+  cycle_thread_ =
+      plat::Thread("sim cycle", plat::Priority::normal, [this, program = program_] { run_cycle(program); });
+  return true;
+}
+
+void Gateway::end_program() {
+  const std::scoped_lock lock(mutex_);
+  program_ = nullptr;
+  close(command_listener_);
+  close(command_connection_);
+  close(process_connection_);
+}
+
+Gateway::Program Gateway::program() {
+  const std::scoped_lock lock(mutex_);
+  return program_;
+}
+
+// The command connection.
+
+void Gateway::serve_command_port(const Program& program, plat::TcpListener& listener) {
+  while (const Connection connection = listener.accept()) {
+    {
+      const std::scoped_lock lock(mutex_);
+      if (program_ != program) return;
+      command_connection_ = connection;
+      outgoing_.clear();
+    }
+    serve_commands(*program, *connection);
+    program->stop();
+  }
+}
+
+void Gateway::serve_commands(GatewayProgram& program, plat::TcpSocket& connection) {
+  connection.set_no_delay(true);
+  GatewayProgram::Block command;
+  while (receive_all(connection, command)) {
+    wait_while_stalled();
+    const auto code = get<std::uint32_t>(command, 0);
+    if (code == GatewayProgram::watchdog) continue;
+
+    GatewayProgram::Block reply = program.execute(command);
+    CommandHook hook;
+    {
+      const std::scoped_lock lock(mutex_);
+      hook = command_hook_;
+    }
+    if (hook) hook(command, reply);
+    if (!send_all(connection, reply)) return;
+    if (code == GatewayProgram::reset_board && reply[0] == 0) return end_program();
+  }
+}
+
+// The process data connection, which is the boot loader's as well.
+
+void Gateway::serve_process_port() {
+  while (const Connection connection = process_listener_->accept()) {
+    Program program;
+    {
+      const std::scoped_lock lock(mutex_);
+      if (!powered_) return;
+      program = program_;
+      process_connection_ = connection;
+    }
+    connection->set_no_delay(true);
+    connection->set_send_timeout(send_timeout_ms);
+    if (program) {
+      serve_process_data(*program, *connection);
+    } else {
+      serve_boot_loader(*connection);
+    }
+    connection->close();
+  }
+}
+
+void Gateway::serve_process_data(GatewayProgram& program, plat::TcpSocket& connection) {
+  GatewayProgram::Record record;
+  while (receive_all(connection, record)) {
+    wait_while_stalled();
+    program.take(record);
+  }
+}
+
+void Gateway::run_cycle(const Program& program) {
+  // What happens between the two connections of a peer must not be lost; without a peer it is not kept.
+  constexpr std::size_t most_kept = 65'536;
+  while (this->program() == program) {
+    const Bytes packets = stalled_ ? Bytes{} : program->run();
+    Connection connection;
+    Bytes due;
+    {
+      const std::scoped_lock lock(mutex_);
+      if (outgoing_.size() > most_kept) outgoing_.clear();
+      outgoing_.insert(outgoing_.end(), packets.begin(), packets.end());
+      connection = process_connection_;
+      if (connection && connection->is_open()) due.swap(outgoing_);
+    }
+    // Whoever does not read for so long has gone.
+    if (!due.empty() && !send_all(*connection, due)) connection->close();
+    std::this_thread::sleep_for(cycle_period);
+  }
+}
+
+void Gateway::serve_boot_loader(plat::TcpSocket& connection) {
+  FirmwareTransfer transfer(connection);
+  const bool opened = transfer.open();
+  wait_while_stalled();
+  if (!opened || refuses_firmware_) return transfer.answer(false);
+
+  const Firmware& firmware = transfer.firmware();
+  if (firmware.kind == Firmware::Kind::cpu) erase_firmware();
+  transfer.answer(true);
+
+  const bool complete = transfer.receive();
+  FirmwareHook hook;
+  {
+    const std::scoped_lock lock(mutex_);
+    hook = firmware_hook_;
+  }
+  const bool installed = complete && (!hook || hook(firmware));
+  bool restarts = false;
+  std::vector<GatewayNode> nodes;
+  {
+    const std::scoped_lock lock(mutex_);
+    if (installed) has_firmware_ = true;
+    restarts = has_firmware_;
+    nodes = nodes_;
+    process_connection_ = nullptr;  // process data does not belong on this one
+  }
+  for (const GatewayNode& attached : nodes) {
+    const bool is_updated = installed && firmware.kind == Firmware::Kind::node &&
+                            attached.line == firmware.line && attached.node->id() == firmware.node;
+    if (is_updated) attached.node->command(NodeCommand::reset_node);
+  }
+  // The program listens before the answer tells that it will.
+  if (restarts) static_cast<void>(start_program());
+  transfer.answer(installed);
+}
+
+}  // namespace sim

@@ -1,0 +1,496 @@
+#include "simulation/bus/gateway_program.h"
+
+#include <algorithm>
+#include <thread>
+#include <utility>
+
+#include "platform/clock.h"
+#include "simulation/bus/wire.h"
+
+namespace sim {
+
+namespace {
+
+using std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr std::size_t max_packet = 1400;
+constexpr int all_numbers = 255;
+
+constexpr auto boot_limit = 1s;
+constexpr auto heartbeat_period = 250ms;
+
+constexpr std::uint32_t line_failed = 0x20;
+
+// Details of a failure, by level.
+constexpr std::uint32_t node_failure = 1002;     // level 1
+constexpr std::uint32_t nobody_on_line = 0x4;    // level 2
+constexpr std::uint32_t node_not_ready = 0x400;  // level 2
+constexpr std::uint32_t guarding_lost = 0x40;    // level 3
+constexpr std::uint32_t restarted = 0x200;       // level 3
+
+/// Messages for the machine's program.
+enum : std::uint8_t { heartbeat = 91, line_state = 94, emergency_object = 96, process_data = 97 };
+
+[[nodiscard]] Bytes message(std::uint8_t code, std::uint8_t size) {
+  Bytes bytes(size);
+  bytes[0] = code;
+  bytes[1] = size;
+  return bytes;
+}
+
+[[nodiscard]] std::uint64_t packed(const ProcessData& data) {
+  return to_number<std::uint64_t>(data.bytes);
+}
+
+/// Collects what a node says in one run().
+struct Reports : NodeListener {
+  void on_boot_up() override { booted = true; }
+  void on_process_data(int number, const ProcessData& data) override { objects.emplace_back(number, data); }
+  void on_emergency(const Emergency& emergency) override { emergencies.push_back(emergency); }
+
+  bool booted = false;
+  std::vector<std::pair<int, ProcessData>> objects;
+  std::vector<Emergency> emergencies;
+};
+
+/// Nodes boot while the gateway's program runs on.
+void wait_for_boot(const Node& node) {
+  const auto limit = steady_clock::now() + boot_limit;
+  while (node.state() == NodeState::booting && !node.is_silent() && steady_clock::now() < limit) {
+    std::this_thread::sleep_for(1ms);
+  }
+}
+
+}  // namespace
+
+GatewayProgram::GatewayProgram(std::vector<GatewayNode> nodes, GatewayVersions versions, int starts)
+    : nodes_(std::move(nodes)), versions_(versions), starts_(starts) {}
+
+GatewayProgram::Block GatewayProgram::execute(const Block& command) {
+  Block reply{};
+  bool done = true;
+  switch (get<std::uint32_t>(command, 0)) {
+    case get_version:
+      put<std::int32_t>(reply, 4, versions_.cpu);
+      put<std::int32_t>(reply, 12, versions_.can);
+      break;
+    case configure_node:
+      done = add_watch(command);
+      break;
+    case write_object:
+      done = write_node_object(command);
+      break;
+    case read_object:
+      done = read_node_object(command, reply);
+      break;
+    case set_operational:
+      start_nodes();
+      break;
+    case reinitialise:
+      forget_configuration();
+      break;
+    case configuration_done:
+      check_configuration();
+      break;
+    case get_status:
+      tell_status(reply);
+      break;
+    case get_error_details:
+      done = tell_failure(command, reply);
+      break;
+    case map_input:
+      done = add_input(command);
+      break;
+    case configure_lines:
+      done = use_lines(command);
+      break;
+    case reset_board:
+      done = get<std::int32_t>(command, 4) == -17;
+      break;
+    case new_function_block: {
+      const std::scoped_lock lock(mutex_);
+      reply[1] = static_cast<std::uint8_t>(blocks_.create(get<std::int32_t>(command, 4)));
+      done = reply[1] != 0;
+      break;
+    }
+    case stop_connection:
+      stop();
+      break;
+    case map_output: {
+      const std::scoped_lock lock(mutex_);
+      blocks_.connect(get<std::uint32_t>(command, 12), get<std::uint32_t>(command, 16));
+      break;
+    }
+    default:
+      done = false;
+  }
+  reply[0] = done ? 0 : 1;
+  return reply;
+}
+
+// Objects of nodes and function blocks.
+
+Node* GatewayProgram::find(int line, int node) const {
+  const auto found = std::ranges::find_if(nodes_, [&](const GatewayNode& attached) {
+    return attached.line == line && attached.node->id() == node;
+  });
+  return found == nodes_.end() ? nullptr : found->node.get();
+}
+
+Node* GatewayProgram::find_booted(int line, int node) const {
+  Node* const device = find(line, node);
+  if (device) wait_for_boot(*device);
+  return device;
+}
+
+bool GatewayProgram::line_answers(int line) const {
+  return std::ranges::any_of(nodes_, [line](const GatewayNode& attached) {
+    return attached.line == line && !attached.node->is_silent();
+  });
+}
+
+void GatewayProgram::note_silent_node(int line, int node) {
+  if (line > 1) return;
+  const std::uint32_t reason = line_answers(line) ? node_not_ready : nobody_on_line;
+  const std::scoped_lock lock(mutex_);
+  failures_[static_cast<std::size_t>(line)] = Failure{.level2 = reason, .node = node};
+}
+
+bool GatewayProgram::read_node_object(const Block& command, Block& reply) {
+  constexpr std::size_t data_offset = 4;
+  const int line = command[4];
+  const int node = command[5];
+  const auto index = get<std::uint16_t>(command, 6);
+  const std::uint8_t sub_index = command[8];
+
+  Bytes value;
+  if (line == ProcessImage::block_line) {
+    const std::scoped_lock lock(mutex_);
+    const auto half = blocks_.read(node, index, sub_index);
+    if (!half) return false;
+    value = to_bytes(*half);
+  } else {
+    Node* const device = find_booted(line, node);
+    const Node::Reading reading =
+        device ? device->read(index, sub_index) : Node::Reading{Abort::timed_out, {}};
+    if (reading.abort == Abort::timed_out && (device || !line_answers(line))) note_silent_node(line, node);
+    if (reading.abort != Abort::none) return false;
+    value = reading.value;
+  }
+  const std::size_t size = std::min({value.size(), std::size_t{command[9]}, reply.size() - data_offset});
+  reply[1] = static_cast<std::uint8_t>(size);
+  std::copy_n(value.begin(), size, reply.begin() + data_offset);
+  return true;
+}
+
+bool GatewayProgram::write_node_object(const Block& command) {
+  constexpr std::size_t data_offset = 12;
+  const int line = command[4];
+  const int node = command[5];
+  const auto index = get<std::uint16_t>(command, 6);
+  const std::uint8_t sub_index = command[8];
+  const std::size_t size = command[9];
+  if (size > command.size() - data_offset) return false;
+  const std::span value(command.begin() + data_offset, size);
+
+  if (line == ProcessImage::block_line) {
+    const std::scoped_lock lock(mutex_);
+    return blocks_.write(node, index, sub_index, to_number<std::uint32_t>(value));
+  }
+  Node* const device = find_booted(line, node);
+  const Abort abort = device ? device->write(index, sub_index, value) : Abort::timed_out;
+  if (abort == Abort::timed_out && (device || !line_answers(line))) note_silent_node(line, node);
+  return abort == Abort::none;
+}
+
+// Configuration and status.
+
+void GatewayProgram::command_nodes(NodeCommand command) {
+  for (const GatewayNode& attached : nodes_) attached.node->command(command);
+}
+
+void GatewayProgram::forget_configuration() {
+  {
+    const std::scoped_lock lock(mutex_);
+    operational_ = false;
+    status_ = status_initialising;
+    watches_.clear();
+    inputs_.clear();
+    blocks_.clear();
+    image_.clear();
+    outputs_.clear();
+    due_.clear();
+    line_in_use_ = {};
+    failures_ = {};
+  }
+  command_nodes(NodeCommand::reset_communication);
+}
+
+bool GatewayProgram::use_lines(const Block& command) {
+  constexpr std::array<int, 4> rates{125, 250, 500, 1000};  // kbit/s
+  const std::scoped_lock lock(mutex_);
+  line_in_use_ = {command[4] != 0, command[5] != 0};
+  return std::ranges::count(rates, get<std::uint16_t>(command, 6)) == 1 &&
+         std::ranges::count(rates, get<std::uint16_t>(command, 8)) == 1;
+}
+
+bool GatewayProgram::add_watch(const Block& command) {
+  constexpr std::uint8_t guarding = 0x01;
+  constexpr std::uint8_t heartbeats = 0x02;
+  Watch watch{.line = command[4], .node = command[5]};
+  const std::uint8_t supervision = command[15];
+  if ((supervision & guarding) != 0) watch.life_time_ms = get<std::uint16_t>(command, 16) * command[20];
+  if ((supervision & heartbeats) != 0) watch.life_time_ms = get<std::uint16_t>(command, 24);
+
+  const std::scoped_lock lock(mutex_);
+  if (watch.line > 1 || !line_in_use_[static_cast<std::size_t>(watch.line)]) return false;
+  watches_.push_back(watch);
+  return true;
+}
+
+void GatewayProgram::check_configuration() {
+  std::vector<Watch> configured;
+  {
+    const std::scoped_lock lock(mutex_);
+    configured = watches_;
+  }
+  Status status = status_ready;
+  for (const Watch& watch : configured) {
+    Node* const device = find_booted(watch.line, watch.node);
+    if (device && !device->is_silent()) continue;
+    note_silent_node(watch.line, watch.node);
+    status = status_error;
+  }
+  const std::scoped_lock lock(mutex_);
+  status_ = status;
+}
+
+void GatewayProgram::tell_status(Block& reply) {
+  const std::scoped_lock lock(mutex_);
+  reply[1] = status_;
+  put(reply, 4, failures_[0] ? line_failed : 0);
+  put(reply, 8, failures_[1] ? line_failed : 0);
+}
+
+bool GatewayProgram::tell_failure(const Block& command, Block& reply) {
+  const std::size_t line = command[4];
+  const std::scoped_lock lock(mutex_);
+  if (line >= failures_.size()) return false;
+  // Whoever has heard the details has heard of the failure.
+  const Failure failure = std::exchange(failures_[line], std::nullopt).value_or(Failure{});
+  put(reply, 4, failure.level1);
+  put(reply, 8, failure.level2);
+  put(reply, 12, failure.level3);
+  reply[16] = static_cast<std::uint8_t>(failure.node);
+  return true;
+}
+
+bool GatewayProgram::add_input(const Block& command) {
+  const std::size_t index = command[4];
+  if (index == 0) return false;
+  const std::scoped_lock lock(mutex_);
+  if (inputs_.size() < index) inputs_.resize(index);
+  inputs_[index - 1] = {.enabled = command[5] != 0,
+                        .object = {command[6], command[7], command[8]},
+                        .results = command[9] != 0,
+                        .period_ms = get<std::uint16_t>(command, 12)};
+  return true;
+}
+
+void GatewayProgram::start_nodes() {
+  for (const GatewayNode& attached : nodes_) wait_for_boot(*attached.node);
+  command_nodes(NodeCommand::start);
+  const std::scoped_lock lock(mutex_);
+  operational_ = true;
+  status_ = status_ok;
+  // Nodes take no process data before; they get now what the machine's program has written meanwhile.
+  for (const ImageObject& object : outputs_) due_.push_back({object, image_.read(object, true)});
+}
+
+void GatewayProgram::stop() {
+  {
+    const std::scoped_lock lock(mutex_);
+    operational_ = false;
+  }
+  command_nodes(NodeCommand::enter_pre_operational);
+}
+
+// The cycle.
+
+void GatewayProgram::take(const Record& record) {
+  constexpr std::uint8_t code = 0x62;
+  constexpr std::uint8_t size = 14;
+  const ImageObject object{record[2], record[3], record[4]};
+  if (record[0] != code || record[1] != size || !ProcessImage::holds(object)) return;
+
+  const std::scoped_lock lock(mutex_);
+  const bool is_output = object.line != ProcessImage::block_line;
+  image_.write(object, is_output, get<std::uint64_t>(record, 8));
+  if (!is_output) return;
+  outputs_.insert(object);
+  blocks_.write_outputs();
+  if (operational_) due_.push_back({object, image_.read(object, true)});
+}
+
+Bytes GatewayProgram::run() {
+  const auto begin = steady_clock::now();
+  std::vector<Output> due;
+  {
+    const std::scoped_lock lock(mutex_);
+    due.swap(due_);
+  }
+  for (const Output& output : due) {
+    Node* const device = find(output.object.line, output.object.node);
+    if (device) device->receive(output.object.number, to_bytes(output.value));
+  }
+
+  for (const GatewayNode& attached : nodes_) {
+    Reports reports;
+    attached.node->run(reports);
+
+    const int id = attached.node->id();
+    const std::scoped_lock lock(mutex_);
+    for (const Emergency& emergency : reports.emergencies) report_emergency(attached.line, id, emergency);
+    for (const auto& [number, data] : reports.objects) {
+      const ImageObject object{attached.line, id, number};
+      image_.write(object, false, packed(data));
+      report_process_data(object, packed(data));
+    }
+    const auto watch = std::ranges::find_if(
+        watches_, [&](const Watch& each) { return each.line == attached.line && each.node == id; });
+    if (watch == watches_.end() || !operational_ || watch->life_time_ms == 0) continue;
+    if (reports.booted) report_failure(*watch, restarted);
+    supervise(*watch, attached.node->is_silent());
+  }
+
+  const std::scoped_lock lock(mutex_);
+  for (const ImageObject& object : blocks_.run()) {
+    outputs_.insert(object);
+    if (operational_) due_.push_back({object, image_.read(object, true)});
+  }
+  report_blocks();
+  loop_us_ = static_cast<std::uint32_t>((steady_clock::now() - begin) / 1us);
+  longest_loop_us_ = std::max(longest_loop_us_, loop_us_);
+  if (steady_clock::now() >= heartbeat_due_) report_heartbeat();
+  last_packet_ = 0;
+  return std::exchange(packets_, {});
+}
+
+void GatewayProgram::supervise(Watch& watch, bool silent) {
+  if (!silent) {
+    watch.silent_since_ms = 0;
+    watch.failed = false;
+    return;
+  }
+  const std::int64_t now = plat::ticks_ms();
+  if (watch.silent_since_ms == 0) watch.silent_since_ms = now;
+  if (watch.failed || now - watch.silent_since_ms < watch.life_time_ms) return;
+  watch.failed = true;
+  report_failure(watch, guarding_lost);
+}
+
+// Messages for the machine's program.
+
+void GatewayProgram::append(const Bytes& message) {
+  constexpr std::size_t length_size = 2;
+  if (packets_.empty() || packets_.size() - last_packet_ + message.size() > max_packet) {
+    last_packet_ = packets_.size();
+    packets_.resize(last_packet_ + length_size);
+  }
+  packets_.insert(packets_.end(), message.begin(), message.end());
+  put(packets_, last_packet_, static_cast<std::uint16_t>(packets_.size() - last_packet_ - length_size));
+}
+
+void GatewayProgram::report_process_data(const ImageObject& object, std::uint64_t value) {
+  if (object.line < 2) ++messages_[static_cast<std::size_t>(object.line)];
+  const bool wanted = std::ranges::any_of(inputs_, [&](const MappedInput& input) {
+    return input.enabled && input.object.line == object.line && input.object.node == object.node &&
+           (input.object.number == object.number || input.object.number == all_numbers);
+  });
+  if (!wanted) return;
+  Bytes report = message(process_data, 20);
+  report[3] = static_cast<std::uint8_t>(object.line);
+  report[4] = static_cast<std::uint8_t>(object.node);
+  report[5] = static_cast<std::uint8_t>(object.number);
+  put(report, 8, value);
+  put(report, 16, static_cast<std::uint32_t>(plat::ticks_ms()));
+  append(report);
+}
+
+void GatewayProgram::report_blocks() {
+  const std::int64_t now = plat::ticks_ms();
+  for (MappedInput& input : inputs_) {
+    const ImageObject& object = input.object;
+    if (!input.enabled || object.line != ProcessImage::block_line) continue;
+    if (!input.told.empty() && now - input.told_ms < input.period_ms) continue;
+
+    Bytes words;
+    const bool all = object.number == all_numbers;
+    for (int number = all ? 1 : object.number; number <= (all ? 4 : object.number); ++number) {
+      const ImageObject word{object.line, object.node, number};
+      if (!ProcessImage::holds(word)) break;
+      const Bytes value = to_bytes(image_.read(word, input.results));
+      words.insert(words.end(), value.begin(), value.end());
+    }
+    if (words == input.told) continue;
+
+    Bytes report = message(process_data, static_cast<std::uint8_t>(8 + words.size()));
+    report[3] = static_cast<std::uint8_t>(object.line);
+    report[4] = static_cast<std::uint8_t>(object.node);
+    report[5] = static_cast<std::uint8_t>(object.number);
+    report[6] = input.results ? 1 : 0;
+    std::ranges::copy(words, report.begin() + 8);
+    append(report);
+    input.told = std::move(words);
+    input.told_ms = now;
+  }
+}
+
+void GatewayProgram::report_emergency(int line, int node, const Emergency& emergency) {
+  Bytes report = message(emergency_object, 18);
+  report[3] = static_cast<std::uint8_t>(line);
+  report[4] = static_cast<std::uint8_t>(node);
+  put(report, 10, emergency.code);
+  report[12] = emergency.error_register;
+  std::ranges::copy(emergency.data, report.begin() + 13);
+  append(report);
+}
+
+void GatewayProgram::report_failure(const Watch& watch, std::uint32_t level3) {
+  const auto line = static_cast<std::size_t>(watch.line);
+  failures_[line] = Failure{.level1 = node_failure, .level3 = level3, .node = watch.node};
+  status_ = status_error;
+
+  Bytes report = message(line_state, 40);
+  report[8] = status_;
+  put(report, 12 + 8 * line, line_failed);
+  put(report, 16 + 8 * line, level3);
+  append(report);
+}
+
+void GatewayProgram::report_heartbeat() {
+  constexpr std::uint32_t rate_unit = 500;
+  constexpr std::uint32_t temperature = 38 * 4;  // quarters of a degree
+  constexpr std::uint32_t heartbeats_per_second = 4;
+
+  // In real time, as the time-outs of sockets are: whoever stops the clock does not want to lose the gateway.
+  heartbeat_due_ = steady_clock::now() + heartbeat_period;
+
+  Bytes report = message(heartbeat, 60);
+  put(report, 12, temperature);
+  for (std::size_t line = 0; line < messages_.size(); ++line) {
+    const std::uint32_t rate = std::exchange(messages_[line], 0) * heartbeats_per_second;
+    highest_rate_[line] = std::max(highest_rate_[line], rate);
+    const std::size_t offset = 16 + 16 * line;
+    put(report, offset, rate * rate_unit);
+    put(report, offset + 8, highest_rate_[line] * rate_unit);
+    put(report, offset + 12, highest_rate_[line] * rate_unit);
+  }
+  put(report, 48, loop_us_);
+  put(report, 52, longest_loop_us_);
+  put(report, 56, static_cast<std::uint16_t>(starts_));
+  append(report);
+}
+
+}  // namespace sim

@@ -1,0 +1,355 @@
+#include "simulation/bus/node.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "platform/clock.h"
+
+namespace sim {
+
+namespace {
+
+constexpr std::int64_t ticks_per_100_us = plat::ticks_per_second / 10'000;
+constexpr std::int64_t ticks_per_ms = plat::ticks_per_second / 1'000;
+
+/// From an object with the parameters of a process data object to the one with its mapping.
+constexpr std::uint16_t to_mapping = 0x200;
+
+constexpr std::uint32_t unused_flag = 0x8000'0000;
+constexpr std::uint8_t first_event_driven_type = 254;
+
+}  // namespace
+
+Bytes to_bytes(std::string_view text) {
+  return {text.begin(), text.end()};
+}
+
+Node::Node(int id) : id_(id) {
+  define(0x1000, 0, to_bytes(std::uint32_t{0}), Access::read_only);
+  define(0x1001, 0, to_bytes(std::uint8_t{0}), Access::read_only);
+}
+
+NodeState Node::state() const {
+  const std::scoped_lock lock(mutex_);
+  return state_;
+}
+
+bool Node::is_silent() const {
+  const std::scoped_lock lock(mutex_);
+  return silent_;
+}
+
+void Node::go_silent(bool silent) {
+  const std::scoped_lock lock(mutex_);
+  silent_ = silent;
+}
+
+bool Node::is_answering() const {
+  return !silent_ && (state_ == NodeState::operational || state_ == NodeState::pre_operational);
+}
+
+void Node::command(NodeCommand command) {
+  if (is_silent()) return;
+  if (command == NodeCommand::reset_node) reset();
+
+  const std::scoped_lock lock(mutex_);
+  switch (command) {
+    case NodeCommand::start:
+      state_ = NodeState::operational;
+      break;
+    case NodeCommand::stop:
+      state_ = NodeState::stopped;
+      break;
+    case NodeCommand::enter_pre_operational:
+      state_ = NodeState::pre_operational;
+      break;
+    case NodeCommand::reset_node:
+    case NodeCommand::reset_communication:
+      state_ = NodeState::booting;
+      break;
+  }
+  for (Channel& channel : sent_) channel.ever_sent = false;
+}
+
+Node::Reading Node::read(std::uint16_t index, std::uint8_t sub_index) {
+  ReadHook hook;
+  Bytes stored;
+  {
+    const std::scoped_lock lock(mutex_);
+    if (!is_answering()) return {Abort::timed_out, {}};
+    const Object* const object = find_or_accept(index, sub_index);
+    if (!object) return {find(index, 0) ? Abort::no_sub_index : Abort::no_object, {}};
+    if (object->access == Access::write_only) return {Abort::write_only, {}};
+    hook = object->on_read;
+    stored = object->value;
+  }
+  return {Abort::none, hook ? hook(std::move(stored)) : std::move(stored)};
+}
+
+Abort Node::write(std::uint16_t index, std::uint8_t sub_index, std::span<const std::uint8_t> value) {
+  {
+    const std::scoped_lock lock(mutex_);
+    if (!is_answering()) return Abort::timed_out;
+    const Object* const object = find_or_accept(index, sub_index);
+    if (!object) return find(index, 0) ? Abort::no_sub_index : Abort::no_object;
+    if (object->access == Access::read_only) return Abort::read_only;
+    if (!object->any_length && object->value.size() != value.size()) return Abort::wrong_length;
+  }
+  return store(index, sub_index, {value.begin(), value.end()});
+}
+
+Abort Node::store(std::uint16_t index, std::uint8_t sub_index, Bytes value) {
+  WriteHook hook;
+  {
+    const std::scoped_lock lock(mutex_);
+    if (const Object* const object = find(index, sub_index)) hook = object->on_write;
+  }
+  if (hook) {
+    if (const Abort refused = hook(value); refused != Abort::none) return refused;
+  }
+  const std::scoped_lock lock(mutex_);
+  for (const Direction direction : {Direction::received, Direction::sent}) {
+    const int channel = index - static_cast<int>(direction) - to_mapping;
+    if (sub_index != 0 || channel < 0 || channel >= max_process_data) continue;
+    const Abort refused = map(direction, static_cast<std::size_t>(channel), to_number<std::uint8_t>(value));
+    if (refused != Abort::none) return refused;
+  }
+  objects_[{index, sub_index}].value = std::move(value);
+  return Abort::none;
+}
+
+void Node::receive(int number, std::span<const std::uint8_t> data) {
+  if (number < 1 || number > max_process_data) return;
+  const auto channel = static_cast<std::size_t>(number - 1);
+  std::vector<MappedObject> objects;
+  {
+    const std::scoped_lock lock(mutex_);
+    if (silent_ || state_ != NodeState::operational || !in_use(Direction::received, channel)) return;
+    objects = received_[channel].objects;
+  }
+  for (const MappedObject& mapped : objects) {
+    if (data.size() < mapped.size) return;
+    const auto value = data.first(mapped.size);
+    static_cast<void>(store(mapped.index, mapped.sub_index, {value.begin(), value.end()}));
+    data = data.subspan(mapped.size);
+  }
+}
+
+ProcessData Node::process_data(int number) {
+  if (number < 1 || number > max_process_data) return {};
+  const auto channel = static_cast<std::size_t>(number - 1);
+  const std::scoped_lock lock(mutex_);
+  if (silent_ || state_ != NodeState::operational || !in_use(Direction::sent, channel)) return {};
+  return pack(channel);
+}
+
+void Node::run(NodeListener& listener) {
+  work();
+
+  bool booted = false;
+  std::vector<Emergency> emergencies;
+  std::array<std::optional<ProcessData>, max_process_data> due;
+  {
+    const std::scoped_lock lock(mutex_);
+    emergencies.swap(emergencies_);
+    if (silent_) return;
+    if (state_ == NodeState::booting) {
+      state_ = NodeState::pre_operational;
+      booted = true;
+    }
+    for (std::size_t i = 0; state_ == NodeState::operational && i < due.size(); ++i) {
+      if (!in_use(Direction::sent, i) || parameter(Direction::sent, i, 2) < first_event_driven_type) continue;
+      const ProcessData data = pack(i);
+      if (!is_due(i, data)) continue;
+      Channel& channel = sent_[i];
+      channel.last = data;
+      channel.ever_sent = true;
+      channel.sent_at = plat::ticks();
+      due[i] = data;
+    }
+  }
+  if (booted) listener.on_boot_up();
+  for (const Emergency& emergency : emergencies) listener.on_emergency(emergency);
+  for (std::size_t i = 0; i < due.size(); ++i) {
+    if (due[i]) listener.on_process_data(static_cast<int>(i) + 1, *due[i]);
+  }
+}
+
+bool Node::is_due(std::size_t channel, const ProcessData& data) {
+  const Channel& sent = sent_[channel];
+  if (!sent.ever_sent) return true;
+  const std::int64_t since = plat::ticks() - sent.sent_at;
+  if (since < parameter(Direction::sent, channel, 3) * ticks_per_100_us) return false;
+  const std::uint32_t event_timer_ms = parameter(Direction::sent, channel, 5);
+  return is_triggered(sent, data) || (event_timer_ms != 0 && since >= event_timer_ms * ticks_per_ms);
+}
+
+bool Node::is_triggered(const Channel& channel, const ProcessData& data) {
+  auto present = data.bytes.begin();
+  auto last = channel.last.bytes.begin();
+  std::uint8_t triggers = channel.triggers;
+  for (const MappedObject& mapped : channel.objects) {
+    const auto size = static_cast<std::ptrdiff_t>(mapped.size);
+    if ((triggers & 1) != 0 && !std::equal(present, present + size, last)) return true;
+    present += size;
+    last += size;
+    triggers >>= 1;
+  }
+  return false;
+}
+
+void Node::set_triggers(int number, std::uint8_t objects) {
+  const std::scoped_lock lock(mutex_);
+  sent_.at(static_cast<std::size_t>(number - 1)).triggers = objects;
+}
+
+void Node::define(std::uint16_t index, std::uint8_t sub_index, Bytes value, Access access) {
+  const std::scoped_lock lock(mutex_);
+  Object& object = objects_[{index, sub_index}];
+  object.value = std::move(value);
+  object.access = access;
+}
+
+void Node::accept_parameters(std::uint16_t first, std::uint16_t last) {
+  const std::scoped_lock lock(mutex_);
+  accepted_.emplace_back(first, last);
+}
+
+void Node::on_write(std::uint16_t index, std::uint8_t sub_index, WriteHook hook) {
+  const std::scoped_lock lock(mutex_);
+  objects_[{index, sub_index}].on_write = std::move(hook);
+}
+
+void Node::on_read(std::uint16_t index, std::uint8_t sub_index, ReadHook hook) {
+  const std::scoped_lock lock(mutex_);
+  objects_[{index, sub_index}].on_read = std::move(hook);
+}
+
+Bytes Node::value(std::uint16_t index, std::uint8_t sub_index) const {
+  const std::scoped_lock lock(mutex_);
+  const auto found = objects_.find({index, sub_index});
+  return found == objects_.end() ? Bytes{} : found->second.value;
+}
+
+void Node::set(std::uint16_t index, std::uint8_t sub_index, Bytes value) {
+  const std::scoped_lock lock(mutex_);
+  objects_[{index, sub_index}].value = std::move(value);
+}
+
+std::uint64_t Node::get_number(std::uint16_t index, std::uint8_t sub_index) const {
+  const std::scoped_lock lock(mutex_);
+  const auto found = objects_.find({index, sub_index});
+  return found == objects_.end() ? 0 : to_number<std::uint64_t>(found->second.value);
+}
+
+void Node::set_number(std::uint16_t index, std::uint8_t sub_index, std::uint64_t number, std::size_t size) {
+  const std::scoped_lock lock(mutex_);
+  Bytes& value = objects_[{index, sub_index}].value;
+  value.resize(size);
+  for (std::uint8_t& byte : value) {
+    byte = static_cast<std::uint8_t>(number);
+    number >>= 8;
+  }
+}
+
+void Node::map_sent(int number, std::uint16_t identifier, std::initializer_list<Mapped> objects) {
+  define_channel(Direction::sent, number, identifier, objects);
+}
+
+void Node::map_received(int number, std::uint16_t identifier, std::initializer_list<Mapped> objects) {
+  define_channel(Direction::received, number, identifier, objects);
+}
+
+void Node::define_channel(Direction direction, int number, std::uint16_t identifier,
+                          std::initializer_list<Mapped> objects) {
+  const auto parameters = static_cast<std::uint16_t>(static_cast<int>(direction) + number - 1);
+  const auto mapping = static_cast<std::uint16_t>(parameters + to_mapping);
+  const bool is_sent = direction == Direction::sent;
+
+  define(parameters, 0, to_bytes(std::uint8_t{is_sent ? std::uint8_t{5} : std::uint8_t{2}}),
+         Access::read_only);
+  define(parameters, 1, to_bytes(static_cast<std::uint32_t>(identifier + id_)));
+  define(parameters, 2, to_bytes(std::uint8_t{255}));
+  if (is_sent) {
+    define(parameters, 3, to_bytes(std::uint16_t{0}));
+    define(parameters, 5, to_bytes(std::uint16_t{0}));
+  }
+
+  std::uint8_t count = 0;
+  for (std::uint8_t i = 1; i <= 8; ++i) define(mapping, i, to_bytes(std::uint32_t{0}));
+  for (const Mapped& object : objects) {
+    const std::uint32_t entry =
+        std::uint32_t{object.index} << 16 | std::uint32_t{object.sub_index} << 8 | object.bits;
+    set(mapping, ++count, entry);
+  }
+  define(mapping, 0, to_bytes(count));
+  static_cast<void>(store(mapping, 0, to_bytes(count)));
+}
+
+void Node::raise(const Emergency& emergency) {
+  const std::scoped_lock lock(mutex_);
+  objects_[{0x1001, 0}].value = to_bytes(emergency.error_register);
+  emergencies_.push_back(emergency);
+}
+
+Node::Object* Node::find(std::uint16_t index, std::uint8_t sub_index) {
+  const auto found = objects_.find({index, sub_index});
+  return found == objects_.end() ? nullptr : &found->second;
+}
+
+Node::Object* Node::find_or_accept(std::uint16_t index, std::uint8_t sub_index) {
+  if (Object* const object = find(index, sub_index)) return object;
+  const bool accepted = std::ranges::any_of(
+      accepted_, [&](const auto& range) { return range.first <= index && index <= range.second; });
+  if (!accepted) return nullptr;
+  Object& object = objects_[{index, sub_index}];
+  object.value = to_bytes(std::uint32_t{0});
+  object.any_length = true;
+  return &object;
+}
+
+std::uint32_t Node::parameter(Direction direction, std::size_t channel, std::uint8_t sub_index) {
+  const Object* const object =
+      find(static_cast<std::uint16_t>(static_cast<std::size_t>(direction) + channel), sub_index);
+  return object ? to_number<std::uint32_t>(object->value) : 0;
+}
+
+bool Node::in_use(Direction direction, std::size_t channel) {
+  const auto& channels = direction == Direction::sent ? sent_ : received_;
+  return !channels[channel].objects.empty() && (parameter(direction, channel, 1) & unused_flag) == 0;
+}
+
+ProcessData Node::pack(std::size_t channel) const {
+  ProcessData data;
+  for (const MappedObject& mapped : sent_[channel].objects) {
+    const Bytes& value = mapped.object->value;
+    std::copy_n(value.begin(), std::min(value.size(), mapped.size),
+                data.bytes.begin() + static_cast<std::ptrdiff_t>(data.size));
+    data.size += mapped.size;
+  }
+  return data;
+}
+
+Abort Node::map(Direction direction, std::size_t channel, std::size_t count) {
+  const auto mapping = static_cast<std::uint16_t>(static_cast<std::size_t>(direction) + to_mapping + channel);
+  std::vector<MappedObject> objects;
+  std::size_t total = 0;
+  for (std::size_t i = 1; i <= count; ++i) {
+    const Object* const entry = find(mapping, static_cast<std::uint8_t>(i));
+    if (!entry) return Abort::too_much_mapped;
+    const auto packed = to_number<std::uint32_t>(entry->value);
+    MappedObject mapped{nullptr, static_cast<std::uint16_t>(packed >> 16),
+                        static_cast<std::uint8_t>(packed >> 8), (packed & 0xff) / 8};
+    mapped.object = find_or_accept(mapped.index, mapped.sub_index);
+    if (!mapped.object || mapped.size == 0 || packed % 8 != 0) return Abort::not_mappable;
+    total += mapped.size;
+    objects.push_back(mapped);
+  }
+  if (total > std::tuple_size_v<decltype(ProcessData::bytes)>) return Abort::too_much_mapped;
+  Channel& changed = (direction == Direction::sent ? sent_ : received_)[channel];
+  changed.objects = std::move(objects);
+  changed.ever_sent = false;
+  return Abort::none;
+}
+
+}  // namespace sim

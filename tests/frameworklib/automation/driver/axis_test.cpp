@@ -1,0 +1,181 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "frameworklib/automation/machine.h"
+#include "platform/clock.h"
+
+namespace {
+
+/// Two axes that follow their requests: each motion takes some cycles.
+class Motor : public TWFdrv {
+ public:
+  Motor() : TWFdrv("Motor", 3) {
+    for (TWFaxis& axis : std::span(axes).first(2)) {
+      axis.doneEvent = std::make_shared<plat::Event>(plat::Event::Reset::manual, true);
+    }
+  }
+  void Process() override {
+    for (int axis = 0; axis < 2; ++axis) Run(axis, machines_[axis]);
+  }
+
+  plat::Shared<int> duration = 3;  ///< cycles; below 0: no motion ends
+  plat::Shared<int> failure = 0;   ///< the error with which motions end
+
+ private:
+  struct Machine {
+    std::optional<Request> request;
+    int left = 0;
+  };
+
+  void Run(int axis, Machine& machine) {
+    if (!machine.request) {
+      machine.request = NextRequest(axis);
+      if (!machine.request) return;
+      machine.left = duration;
+    }
+    *machine.request = CurrentRequest(axis, machine.request->motion);
+    if (machine.request->motion == TWFmotion::jog && machine.request->on) {
+      return Signal(axis, machine.request->ticket);
+    }
+    const std::int32_t target = axes[axis].moveTarget;
+    if (duration < 0 || machine.left-- > 0) return;
+    axes[axis].position = target;
+    if (failure != 0) SetAxisError(axis, failure);
+    Finish(axis, machine.request->ticket);
+    machine.request.reset();
+  }
+
+  std::array<Machine, 2> machines_;
+};
+
+class Axis : public testing::Test {
+ protected:
+  Axis() {
+    automation.AddDriver(motor);
+    EXPECT_TRUE(automation.Start());
+  }
+  ~Axis() override { automation.Stop(); }
+
+  [[nodiscard]] TWFaxisResult Move(int timeout, std::int32_t target = 100, int axis = 0) {
+    return TWFauto_Move(timeout, motor, axis, 0, target, keepValue, keepValue, keepValue, keepValue);
+  }
+
+  TemporaryFolder folder;
+  plat::TestClock clock{{1'700'000'000, 0}, 20};
+  TestApp app;
+  TWFauto automation;
+  std::shared_ptr<Motor> motor = std::make_shared<Motor>();
+};
+
+}  // namespace
+
+TEST_F(Axis, EveryWaitEndsWithTheMotion) {
+  EXPECT_EQ(Move(plat::forever), axisDone);
+  EXPECT_EQ(motor->axes[0].position, 100);
+  EXPECT_EQ(TWFauto_Home(plat::forever, motor, 0, 1, 2), axisDone);
+  EXPECT_FALSE(motor->IsBusy(0));
+
+  EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, true, 1, 50, 10, 10), axisDone) << "it has started";
+  EXPECT_EQ(motor->GetAxisState(0), 3);
+  EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, true, keepValue, keepValue, 0, keepValue), axisDone);
+  EXPECT_EQ(motor->axes[0].jogDirection, 1);
+  EXPECT_EQ(motor->axes[0].jogSpeed, 50);
+  EXPECT_EQ(motor->axes[0].jogAcc, 0);
+  EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, false, keepValue, keepValue, keepValue, 20), axisDone);
+  EXPECT_EQ(motor->axes[0].jogDec, 20) << "with which it stops";
+  EXPECT_EQ(motor->GetAxisState(0), 0);
+  EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, false, 0, 0, 0, 0), axisDone) << "nothing was running";
+  EXPECT_EQ(TWFauto_Move(plat::forever, motor, 0, 3, 0, 0, 0, 0, 0), axisDone) << "a stop at rest";
+}
+
+TEST_F(Axis, EveryWaitEndsWithItsTimeOrAnError) {
+  EXPECT_EQ(TWFauto_Home(0, nullptr, 0, 0, 0), axisNoDriver);
+  motor->failure = 507;
+  EXPECT_EQ(Move(plat::forever), axisFailed);
+  EXPECT_FALSE(TWFauto_WaitAxisDone(motor));
+  motor->failure = 0;
+  EXPECT_EQ(Move(plat::forever), axisDone) << "a new request clears the error";
+  motor->axes[0].fault = 1;
+  EXPECT_FALSE(TWFauto_WaitAxisDone(motor));
+  EXPECT_EQ(motor->GetAxisState(0), -1);
+
+  motor->duration = -1;
+  EXPECT_EQ(Move(0), axisStarted);
+  EXPECT_EQ(Move(50), axisTimeout);
+  EXPECT_TRUE(motor->IsRequested(0, TWFmotion::move));
+}
+
+TEST_F(Axis, AStoppedJogIsDoneWhenTheAxisStands) {
+  constexpr int stop = 3;
+  const auto jog = [&](int timeout, bool on) { return TWFauto_Jog(timeout, motor, 0, on, 1, 50, 10, 10); };
+  for (const bool stopsByMove : {false, true}) {
+    motor->duration = -1;
+    ASSERT_EQ(jog(plat::forever, true), axisDone);
+    motor->Stop(0);
+    const auto end = [&](int timeout) {
+      return stopsByMove ? TWFauto_Move(timeout, motor, 0, stop, 0, 0, 0, 0, 0) : jog(timeout, false);
+    };
+    EXPECT_EQ(end(50), axisTimeout) << "it still runs out";
+    motor->duration = 0;
+    EXPECT_EQ(end(plat::forever), axisDone);
+  }
+}
+
+TEST_F(Axis, EveryWaitEndsWithTheCycle) {
+  motor->duration = -1;
+  for (const bool byError : {true, false}) {
+    ASSERT_EQ(Move(0), axisStarted);
+    auto one = std::async(std::launch::async, [&] { return Move(plat::forever); });
+    auto done = std::async(std::launch::async, [&] { return TWFauto_WaitAxisDone(motor); });
+    auto both = std::async(std::launch::async, [&] {
+      const TWFaxisRef axes[] = {{motor, 0}, {motor, 1}};
+      return TWFauto_WaitAxes(plat::forever, axes, true);
+    });
+    if (byError) TheBus.SetError(ACC_BUS::kindGateway, 427);
+    if (!byError) automation.Stop();
+    EXPECT_EQ(one.get(), axisFailed);
+    EXPECT_FALSE(done.get());
+    EXPECT_EQ(both.get(), axisFailed);
+
+    automation.Stop();
+    if (!byError) return;
+    automation.AddDriver(motor);
+    ASSERT_TRUE(automation.Start());
+  }
+}
+
+TEST_F(Axis, SeveralAxesAreWaitedForTogether) {
+  const TWFaxisRef axes[] = {{motor, 0}, {nullptr, 0}, {motor, 1}, {motor, 5}};  // axis 5 has no event
+  EXPECT_EQ(Move(0, 7, 0), axisStarted);
+  EXPECT_EQ(Move(0, 8, 1), axisStarted);
+  EXPECT_EQ(TWFauto_WaitAxes(plat::forever, axes, true), axisDone);
+  EXPECT_EQ(motor->axes[0].position, 7);
+  EXPECT_EQ(motor->axes[1].position, 8);
+
+  motor->duration = -1;
+  EXPECT_EQ(Move(0, 9, 1), axisStarted);
+  EXPECT_EQ(TWFauto_WaitAxes(plat::forever, std::span(axes).first(3), false), axisDone);
+  EXPECT_EQ(TWFauto_WaitAxes(20, axes, true), axisTimeout);
+
+  motor->axes[1].ready = 1;
+  EXPECT_EQ(TWFauto_AxisMask(axes), 0b100u);
+}
+
+TEST_F(Axis, ARequestAtTheLastMomentIsNeitherLostNorTakenForDone) {
+  motor->duration = 0;
+  for (int target = 1; target <= 1000; ++target) {
+    if (target % 3 == 0) (void)Move(0, -1);  // replaced at once, or just as it ends
+    ASSERT_EQ(Move(plat::forever, target), axisDone);
+    ASSERT_EQ(motor->axes[0].position, target);
+  }
+}
+
+TEST_F(Axis, AWithdrawnJogEndsThoughItNeverBegan) {
+  for (int i = 0; i < 200; ++i) {
+    ASSERT_EQ(TWFauto_Jog(0, motor, 0, true, 1, 50, 10, 10), axisStarted);
+    if (i % 2 != 0) motor->Stop(0);
+    ASSERT_EQ(TWFauto_Jog(plat::forever, motor, 0, false, 0, 0, 0, 0), axisDone);
+  }
+}

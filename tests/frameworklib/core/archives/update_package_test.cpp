@@ -1,0 +1,131 @@
+#include "frameworklib/core/archives/update_package.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <random>
+
+#include "frameworklib/core/binary_content.h"
+#include "frameworklib/core/last_log_line.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+struct Member {
+  int kind;
+  std::string path;
+  std::string packed;
+  int missing = 0;  ///< bytes that the directory promises beyond the file's end
+};
+
+/// A package with one byte in front, the directory, then the members' data.
+std::string package(const std::vector<Member>& members, std::string_view version = "7.84.11") {
+  std::string directory;
+  std::string data;
+  const std::size_t data_begin = 1 + 516 * members.size();
+  for (const Member& member : members) {
+    directory += field(std::string(1, static_cast<char>(member.kind)), 4) +
+                 number(data_begin + data.size(), 4) + number(member.packed.size() + member.missing, 4) +
+                 number(0, 4) + field(member.path, 500);
+    data += member.packed;
+  }
+  return "x" + directory + data + field("PKGINST", 72) + field(version, 44) + number(1, 4) + number(0, 4) +
+         number(members.size(), 2) + number(0, 2);
+}
+
+}  // namespace
+
+TEST(UpdatePackage, ExtractsItsMembers) {
+  const TemporaryFolder folder;
+  std::string large(300'000, '\0');
+  std::mt19937 random;  // the same content each time
+  for (char& byte : large) byte = static_cast<char>(random());
+  folder.write("program.pkg", package({{7, "a/b\\c.dll", compressed("new")},
+                                       {7, "x/large.dll", compressed(large)},
+                                       {7, "..", compressed("leaves the folder")},
+                                       {5, "Bin\\expected.dll", ""},
+                                       {6, "other.dll", compressed("no member")}}));
+  folder.write("Dest/c.dll", "old and longer");
+  folder.write("a/b/.keep", "");
+
+  TWFupdatePackage package;
+  ASSERT_TRUE(package.Open("program.pkg"));
+  EXPECT_EQ(package.GetVersion(), 0x07540B00u);
+  package.SetTargetFolder("Dest");
+  EXPECT_FALSE(package.ExtractFiles(true)) << "one member has no name";
+  EXPECT_EQ(folder.read("Dest/c.dll"), "new");
+  EXPECT_EQ(folder.read("Dest/large.dll"), large);
+  EXPECT_EQ(access("Dest/large.dll", X_OK), 0) << "members are programs";
+  EXPECT_FALSE(exists(folder.path() / "Dest/other.dll"));
+
+  EXPECT_TRUE(package.HasMissingFiles());
+  folder.write("Dest/expected.dll", "");
+  EXPECT_FALSE(package.HasMissingFiles());
+
+  package.SetTargetFolder("");
+  EXPECT_TRUE(package.ExtractEntry(0, "a/b\\c.dll"));
+  EXPECT_EQ(folder.read("a/b/c.dll"), "new");
+  EXPECT_FALSE(package.ExtractEntry(5, "none"));
+  EXPECT_FALSE(package.ExtractEntry(0, "missing/c.dll"));
+  EXPECT_EQ(last_log_line(), "can't open missing/c.dll for write");
+}
+
+TEST(UpdatePackage, KeepsTheOldFileWhenAMemberIsDamaged) {
+  const TemporaryFolder folder;
+  const std::string stream = compressed("a new content");
+  folder.write("program.pkg", package({{7, "short", stream.substr(0, 8)},
+                                       {7, "corrupt", "no stream"},
+                                       {7, "empty", ""},
+                                       {7, "good", stream}}));
+  for (const char* name : {"short", "corrupt", "empty", "good"}) folder.write(name, "old");
+  TWFupdatePackage package;
+  ASSERT_TRUE(package.Open("program.pkg"));
+  EXPECT_FALSE(package.ExtractFiles(false));
+  EXPECT_EQ(folder.read("short") + folder.read("corrupt") + folder.read("empty"), "oldoldold");
+  EXPECT_EQ(folder.read("good"), "a new content");
+
+  const char* const problems[] = {"can't read", "inflate error", "can't read"};
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_FALSE(package.ExtractEntry(i, "file"));
+    EXPECT_EQ(last_log_line(), problems[i]);
+  }
+}
+
+TEST(UpdatePackage, RefusesOtherFiles) {
+  const TemporaryFolder folder;
+  const std::string good = package({{7, "file", compressed("content")}});
+  const std::size_t trailer = good.size() - 128;
+  const auto with = [&](std::size_t at, const std::string& bytes) {
+    return std::string(good).replace(trailer + at, bytes.size(), bytes);
+  };
+  const std::pair<std::string, const char*> cases[] = {
+      {"", "invalid update package!"},
+      {good.substr(0, good.size() - 1), "invalid update package!"},
+      {with(124, number(-1, 2)), "invalid update package!"},
+      {with(116, number(-5, 4)), "seek failed!"},
+      {with(116, number(1 << 30, 4)), "can't read directory!"},
+      {with(124, number(32767, 2)), "can't read directory!"},
+  };
+  TWFupdatePackage package;
+  for (const auto& [content, problem] : cases) {
+    folder.write("file.pkg", content);
+    EXPECT_FALSE(package.Open("file.pkg"));
+    EXPECT_EQ(last_log_line(), "file.pkg: " + std::string(problem));
+  }
+  EXPECT_FALSE(package.Open("missing.pkg"));
+  EXPECT_TRUE(package.ExtractFiles(false)) << "closed: there is nothing to write";
+}
+
+TEST(UpdatePackage, ReadsShortAndLongVersions) {
+  const TemporaryFolder folder;
+  const std::pair<const char*, std::uint32_t> cases[] = {
+      {"2.10.0.5", 0x020A0005}, {"300.1.0.0", 0},    {"7", 0x07000000}, {"71", 0x07010000},
+      {"712", 0x070C0000},      {"5.1", 0x05000000}, {"", 0},           {"new", 0},
+  };
+  for (const auto& [text, version] : cases) {
+    folder.write("empty.pkg", package({}, text));
+    TWFupdatePackage package;
+    ASSERT_TRUE(package.Open("empty.pkg"));
+    EXPECT_EQ(package.GetVersion(), version) << text;
+  }
+}

@@ -1,0 +1,177 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <deque>
+#include <filesystem>
+#include <stdexcept>
+#include <thread>
+
+#include "frameworklib/core/parameters/parm.h"
+#include "platform/clock.h"
+#include "support/temporary_folder.h"
+
+namespace fs = std::filesystem;
+
+class ParmStore : public testing::Test {
+ protected:
+  TWFparm& Int(std::string_view name, TWFbound bound = TWFunbound<int>) {
+    return parms_.emplace_back(name, 0, 1, 0, bound, 0, "%.0lf");
+  }
+  TWFparm& Text(std::string_view name) { return parms_.emplace_back(name, "", nullptr, 0); }
+
+  TemporaryFolder folder;
+
+ private:
+  std::deque<TWFparm> parms_;
+};
+
+TEST_F(ParmStore, ReadsWhatTheFilesHold) {
+  folder.write("A.par",
+               "junk\r\nA.negated=-5\r\nA.choice=1\r\nA.broken=\r\nA.unknown=3\r\nB.other=8\r\nA.last=1234");
+  folder.write("B.par", "B.text=caf\xE9=1\n");
+  const TWFparm negated("A.negated", -9, 0, 9, TWFunbound<int>, 0, "-%.0lf");
+  const TWFparm choice("A.choice", 0, 0, 2, TWFunbound<std::uint8_t>, 0, "",
+                       std::make_shared<const std::vector<std::string>>(std::vector<std::string>{"1", "0"}));
+  plat::Shared<int> bound;
+  const TWFparm& last = Int("A.last", &bound);
+  const TWFparm& broken = Int("A.broken");
+  const TWFparm& text = Text("B.text");
+  EXPECT_FALSE(TWFparm::FindByName("A.last").IsValid());
+  EXPECT_EQ(TWFparm::ReadFromFile("A.last"), "1234");
+  EXPECT_EQ(TWFparm::ReadFromFile("A.none"), std::nullopt);
+
+  EXPECT_TRUE(TWFparm::Load());
+  EXPECT_EQ(&TWFparm::FindByName("A.last"), &last);
+  EXPECT_FALSE(TWFparm::FindByName("A.unknown").IsValid());
+  EXPECT_EQ(bound, 1234);
+  EXPECT_EQ(broken.GetInt(), 1);
+  EXPECT_EQ(negated.GetInt(), -5);
+  EXPECT_EQ(choice.GetInt(), 1);
+  EXPECT_EQ(text.GetText(), "café=1");
+  EXPECT_THROW(Int("A.late"), std::logic_error);
+  EXPECT_EQ(folder.read("B.par"), "B.text=caf\xE9=1\n");
+}
+
+TEST_F(ParmStore, ReadsBackWhatItWrote) {
+  const plat::TestClock clock;  // keeps the saver away
+  TWFparm pressure("A.pressure", 0, 0, 100, TWFunbound<int>, 0, "%.0lf");
+  TWFparm gateway("A.gateway", "", nullptr, 0, "%N");
+  TWFparm::Load();
+  pressure.SetInt(-60);  // as the program may, whatever the operator's range
+  EXPECT_TRUE(TWFparm::SaveAll(false));
+  pressure.SetInt(5);
+  EXPECT_TRUE(gateway.SetFromText("10.0.0.1"));
+
+  EXPECT_TRUE(TWFparm::Load());
+  EXPECT_EQ(pressure.GetInt(), -60);
+  EXPECT_EQ(gateway.GetText(), "");
+}
+
+TEST_F(ParmStore, ABoundVariableGetsNoStoredNumberBeyondItsRange) {
+  folder.write("A.par", "A.speed=500\r\n");
+  plat::Shared<std::int16_t> speed;
+  const TWFparm parm("A.speed", 1, 10, 100, &speed, 0, "%.0lf");
+  EXPECT_TRUE(TWFparm::Load());
+  EXPECT_EQ(speed, 10);
+  EXPECT_EQ(parm.GetInt(), 10);
+}
+
+TEST_F(ParmStore, TheSaverWritesWhatChanged) {
+  plat::TestClock clock;
+  folder.write("A.par", "A.x=1\r\n");
+  plat::Shared<int> bound;
+  Int("A.y", &bound);
+  TWFparm& x = Int("A.x");
+  Int("B.z");
+  EXPECT_FALSE(TWFparm::Load());
+
+  x.SetFromText("5");
+  EXPECT_TRUE(clock.advance_until([&] { return folder.read("A.par") == "A.x=5\r\nA.y=1\r\n"; }));
+  EXPECT_TRUE(clock.advance_until([&] { return folder.read("B.par") == "B.z=1\r\n"; })) << "it was missing";
+  bound = 7;
+  EXPECT_TRUE(clock.advance_until([&] { return folder.read("A.par") == "A.x=5\r\nA.y=7\r\n"; }));
+}
+
+TEST_F(ParmStore, AFailedSaveIsTriedAgain) {
+  plat::TestClock clock;
+  folder.write("A.par", "A.x=1\r\n");
+  TWFparm& x = Int("A.x");
+  EXPECT_TRUE(TWFparm::Load());
+  fs::remove("A.par");
+  fs::create_directory("A.par");
+  x.SetInt(5);
+  EXPECT_FALSE(TWFparm::SaveAll(false));
+  fs::remove("A.par");
+  EXPECT_TRUE(clock.advance_until([&] { return folder.read("A.par") == "A.x=5\r\n"; }));
+}
+
+TEST_F(ParmStore, AFileThatCannotBeReadIsNotOverwritten) {
+  folder.write("A.par", "A.x=1\r\n");
+  fs::resize_file("A.par", 64 << 20);  // more than is taken for a parameter file
+  TWFparm& x = Int("A.x");
+  EXPECT_FALSE(TWFparm::Load());
+  x.SetInt(5);
+  EXPECT_FALSE(TWFparm::SaveAll(true));
+  EXPECT_EQ(fs::file_size("A.par"), 64u << 20);
+
+  folder.write("A.par", "A.x=2\r\n");
+  EXPECT_TRUE(TWFparm::Load());
+  x.SetInt(6);
+  EXPECT_TRUE(TWFparm::SaveAll(true));
+  EXPECT_EQ(folder.read("A.par"), "A.x=6\r\n");
+}
+
+TEST_F(ParmStore, NoChangeIsLostBetweenThreads) {
+  plat::Shared<int> bound;
+  TWFparm& x = Int("A.x", &bound);
+  TWFparm& text = Text("A.text");
+  TWFparm::Load();
+  std::atomic<bool> stop = false;
+  std::thread saver([&] {
+    while (!stop) EXPECT_TRUE(TWFparm::SaveAll(true));
+  });
+  std::thread display([&] {
+    while (!stop) (void)(x.Format(true) + text.Format(true) + x.ToJson());
+  });
+  for (int i = 1; i <= 2000; ++i) {
+    x.SetInt(i);
+    ASSERT_EQ(bound, i);
+    text.SetFromText(std::to_string(i));
+  }
+  EXPECT_TRUE(TWFparm::SaveAll(true));
+  EXPECT_EQ(folder.read("A.par"), "A.text=2000\r\nA.x=2000\r\n");
+  stop = true;
+  saver.join();
+  display.join();
+  EXPECT_EQ(x.GetInt(), 2000);
+}
+
+TEST_F(ParmStore, AKilledProcessLeavesWholeFiles) {
+  for (int round = 0; round < 10; ++round) {
+    fs::remove("A.par");
+    const pid_t child = fork();
+    ASSERT_NE(child, -1);
+    if (child == 0) {
+      for (int i = 0; i < 2000; ++i) Text("A.parameter" + std::to_string(i));
+      TWFparm::Load();
+      for (;;) {
+        TWFparm::FindByName("A.parameter0").SetFromText("changed");
+        TWFparm::SaveAll(false);
+      }
+    }
+    for (int ms = 0; ms < 60'000 && !fs::exists("A.par"); ++ms) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(round));
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    const std::string content = folder.read("A.par");
+    EXPECT_EQ(std::ranges::count(content, '\n'), 2000);
+    EXPECT_TRUE(content.ends_with("=\r\n"));
+  }
+}

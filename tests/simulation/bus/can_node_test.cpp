@@ -1,0 +1,232 @@
+#include "simulation/bus/can_node.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "platform/clock.h"
+#include "support/eventually.h"
+
+using sim::NodeState;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int patience_ms = 60'000;
+
+/// A frame as bus monitors show it: identifier, '#', and the data or "R" for a remote frame.
+std::string text(const plat::CanFrame& frame) {
+  char part[4];
+  std::snprintf(part, sizeof part, "%03x", frame.id & 0x7ff);
+  std::string result = std::string(part) + '#' + (frame.remote ? "R" : "");
+  for (std::size_t i = 0; i < frame.size && !frame.remote; ++i) {
+    std::snprintf(part, sizeof part, "%02x", frame.data[i]);
+    result += part;
+  }
+  return result;
+}
+
+plat::CanFrame parse(const std::string& text) {
+  plat::CanFrame frame{.id = static_cast<std::uint32_t>(std::stoul(text, nullptr, 16))};
+  frame.remote = text.ends_with('R');
+  for (std::size_t i = text.find('#') + 1; i + 1 < text.size(); i += 2) {
+    frame.data[frame.size++] = static_cast<std::uint8_t>(std::stoul(text.substr(i, 2), nullptr, 16));
+  }
+  return frame;
+}
+
+/// Tells how far the thread that it lives on has come.
+class WatchedNode : public sim::Node {
+ public:
+  using Node::Node;
+
+  /// Returns when all that was on its way has been dealt with.
+  void settle() {
+    const int before = runs_;
+    EXPECT_TRUE(Eventually([&] { return runs_ >= before + 2; }));
+  }
+
+ private:
+  void work() override { ++runs_; }
+
+  std::atomic<int> runs_ = 0;
+};
+
+/// Node 5 on a bus where the test is the master.
+class CanNode : public testing::Test {
+ protected:
+  CanNode() {
+    std::string error;
+    master_ = plat::CanPort::open(error);
+    EXPECT_TRUE(master_ && master_->start()) << error;
+    node_->define(0x2000, 0, sim::to_bytes(std::uint8_t{0x11}));
+    node_->define(0x2001, 0, sim::to_bytes(std::uint16_t{0x2211}));
+    node_->define(0x2002, 0, sim::to_bytes(std::uint32_t{0x44332211}));
+    node_->define(0x2003, 0, sim::to_bytes("Ten digits"));
+    node_->define(0x2004, 0, sim::to_bytes("fixed"), sim::Node::Access::read_only);
+    node_->map_sent(1, 0x180, {{0x2001, 0, 16}});
+    node_->map_received(1, 0x200, {{0x2000, 0, 8}, {0x2001, 0, 16}});
+    bus_ = std::make_unique<sim::CanNodes>(std::vector<std::shared_ptr<sim::Node>>{node_});
+    EXPECT_EQ(next(), "705#00");
+  }
+
+  void send(const std::string& frame) { EXPECT_EQ(master_->write(parse(frame)), plat::CanResult::done); }
+  /// The next frame on the bus.
+  std::string next() {
+    plat::CanFrame frame;
+    while (plat::wait_any({master_.get()}, patience_ms)) {
+      if (master_->read(frame) == plat::CanResult::done) return text(frame);
+    }
+    return "silence";
+  }
+  std::string ask(const std::string& frame) {
+    send(frame);
+    return next();
+  }
+  /// Nothing else was on its way when the node answered this.
+  void expect_quiet() { EXPECT_EQ(ask("605#4000200000000000"), "585#4f00200011000000"); }
+
+  std::unique_ptr<plat::CanPort> master_;
+  std::shared_ptr<WatchedNode> node_ = std::make_shared<WatchedNode>(5);
+  std::unique_ptr<sim::CanNodes> bus_;
+};
+
+}  // namespace
+
+TEST_F(CanNode, ObjectTransfers) {
+  const struct {
+    const char* what;
+    std::vector<std::pair<std::string, std::string>> messages;
+  } cases[] = {
+      {"read 1 byte", {{"605#4000200000000000", "585#4f00200011000000"}}},
+      {"read 2 bytes", {{"605#4001200000000000", "585#4b01200011220000"}}},
+      {"read 4 bytes", {{"605#4002200000000000", "585#4302200011223344"}}},
+      {"read 10 bytes",
+       {{"605#4003200000000000", "585#410320000a000000"},
+        {"605#6000000000000000", "585#0054656e20646967"},
+        {"605#7000000000000000", "585#1969747300000000"},
+        {"605#6000000000000000", "585#8000000001000405"}}},
+      {"write 2 bytes",
+       {{"605#2b01200034120000", "585#6001200000000000"}, {"605#4001200000000000", "585#4b01200034120000"}}},
+      {"write without a size",
+       {{"605#2201200078560000", "585#6001200000000000"}, {"605#4001200000000000", "585#4b01200078560000"}}},
+      {"write 10 bytes",
+       {{"605#210320000a000000", "585#6003200000000000"},
+        {"605#0030313233343536", "585#2000000000000000"},
+        {"605#1937383900000000", "585#3000000000000000"},
+        {"605#4003200000000000", "585#410320000a000000"},
+        {"605#6000000000000000", "585#0030313233343536"}}},
+      {"no such object", {{"605#4099200000000000", "585#8099200000000206"}}},
+      {"no such sub-index", {{"605#4001200700000000", "585#8001200711000906"}}},
+      {"write what is read-only", {{"605#2f04200001000000", "585#8004200002000106"}}},
+      {"write 1 byte for 2", {{"605#2f01200001000000", "585#8001200010000706"}}},
+      {"more than promised",
+       {{"605#2103200003000000", "585#6003200000000000"}, {"605#0030313233343536", "585#8003200010000706"}}},
+      {"less than promised",
+       {{"605#210320000a000000", "585#6003200000000000"}, {"605#0130313233343536", "585#8003200010000706"}}},
+      {"toggle bit stands still",
+       {{"605#4003200000000000", "585#410320000a000000"},
+        {"605#6000000000000000", "585#0030313233343536"},
+        {"605#6000000000000000", "585#8003200000000305"},
+        {"605#7000000000000000", "585#8000000001000405"}}},
+      {"block transfer", {{"605#a000200000000000", "585#8000200001000405"}}},
+  };
+  for (const auto& [what, messages] : cases) {
+    for (const auto& [request, answer] : messages) EXPECT_EQ(ask(request), answer) << what;
+  }
+  // The master gives a transfer up.
+  EXPECT_EQ(ask("605#4003200000000000"), "585#410320000a000000");
+  send("605#8003200000000405");
+  EXPECT_EQ(ask("605#6000000000000000"), "585#8000000001000405");
+  // Another node's transfers, and messages that are too short.
+  send("606#4000200000000000");
+  send("605#40002000");
+  expect_quiet();
+}
+
+TEST_F(CanNode, NetworkManagementAndSupervision) {
+  EXPECT_EQ(ask("705#R"), "705#7f");
+  EXPECT_EQ(ask("705#R"), "705#ff");
+  send("000#0205");
+  EXPECT_EQ(ask("705#R"), "705#04");
+  send("605#4000200000000000");  // a stopped node answers no transfer
+  send("000#8000");
+  send("000#0104");  // for another node
+  EXPECT_EQ(ask("705#R"), "705#ff");
+
+  // With a heartbeat of 20 ms the node is no longer guarded.
+  EXPECT_EQ(ask("605#2b17100014000000"), "585#6017100000000000");
+  EXPECT_EQ(next(), "705#7f");
+  for (int i = 0; i < 2; ++i) send("705#R");
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(next(), "705#7f");
+
+  // After a reset the supervision is as at first.
+  send("000#8105");
+  std::string heard = next();
+  while (heard == "705#7f") heard = next();
+  EXPECT_EQ(heard, "705#00");
+  EXPECT_EQ(ask("705#R"), "705#7f");
+  expect_quiet();
+}
+
+TEST_F(CanNode, ProcessDataAndEmergencies) {
+  send("205#ff0000");  // not yet operational
+  send("000#0100");
+  EXPECT_EQ(next(), "185#1122");
+  node_->set(0x2001, 0, std::uint16_t{0x1234});
+  EXPECT_EQ(next(), "185#3412");
+  EXPECT_EQ(ask("185#R"), "185#3412");
+  EXPECT_EQ(ask("205#11cdab"), "185#cdab");
+  EXPECT_EQ(node_->get<std::uint8_t>(0x2000), 0x11);
+
+  // On every second sync.
+  EXPECT_EQ(ask("605#2f00180202000000"), "585#6000180200000000");
+  node_->set(0x2001, 0, std::uint16_t{1});
+  send("080#");
+  expect_quiet();
+  EXPECT_EQ(ask("080#"), "185#0100");
+  // On a sync after a change.
+  EXPECT_EQ(ask("605#2f00180200000000"), "585#6000180200000000");
+  send("080#");
+  expect_quiet();
+  node_->set(0x2001, 0, std::uint16_t{2});
+  expect_quiet();
+  EXPECT_EQ(ask("080#"), "185#0200");
+
+  node_->raise({.code = 0x8110, .error_register = 0x11, .data = {1, 2, 3, 4, 5}});
+  EXPECT_EQ(next(), "085#1081110102030405");
+}
+
+TEST_F(CanNode, SilentNodeSaysNothing) {
+  EXPECT_EQ(ask("605#2b17100001000000"), "585#6017100000000000");
+  EXPECT_EQ(next(), "705#7f");
+  node_->go_silent(true);
+  node_->settle();
+  plat::CanFrame frame;
+  while (master_->read(frame) != plat::CanResult::empty) {
+  }
+  for (const char* unheard : {"705#R", "605#4000200000000000", "000#8105"}) send(unheard);
+  node_->settle();
+  EXPECT_EQ(master_->read(frame), plat::CanResult::empty);
+  node_->go_silent(false);
+  EXPECT_EQ(next(), "705#7f");
+}
+
+TEST(CanNodes, LiveInRealTime) {
+  const plat::TestClock clock;
+  std::string error;
+  const auto master = plat::CanPort::open(error);
+  ASSERT_TRUE(master && master->start()) << error;
+  const auto first = std::make_shared<sim::Node>(1), second = std::make_shared<sim::Node>(2);
+  const sim::CanNodes bus({first, second});
+  std::vector<std::string> heard;
+  EXPECT_TRUE(Eventually([&] {
+    plat::CanFrame frame;
+    if (master->read(frame) == plat::CanResult::done) heard.push_back(text(frame));
+    return heard.size() == 2;
+  }));
+  EXPECT_THAT(heard, ElementsAre("701#00", "702#00"));
+}

@@ -1,0 +1,114 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <regex>
+
+#include "platform/files.h"
+#include "web/web_pages.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+class BackupPages : public WebPages {
+ protected:
+  void SetUp() override {
+    WebPages::SetUp();
+    for (int i = 0; i < 256; ++i) profile += static_cast<char>(i);
+    folder.write("Motion.par", "Motion.Speed=20\r\n");
+    folder.write("Media/Cotton", profile);
+    folder.write("admins.dat", "admins");
+  }
+
+  static std::string Upload(const std::string& image, int level = levelTWAdministrator) {
+    return Post(
+        "/restore_selection", "multipart/form-data; boundary=XYZ",
+        "--XYZ\r\nContent-Disposition: form-data; name=\"backup\"\r\n\r\n" + image + "\r\n--XYZ--\r\n",
+        level);
+  }
+  static std::string Restore(const std::string& form) {
+    return Post("/restore", "application/x-www-form-urlencoded", form);
+  }
+  static std::string StoredName(const std::string& selectionPage) {
+    std::smatch found;
+    std::regex_search(selectionPage, found, std::regex("name=\"restore_path\" value=\"([0-9]+\\.bkfile)\""));
+    return found[1];
+  }
+
+  std::string profile;
+};
+
+TEST_F(BackupPages, AFullCycleGivesBackEveryFile) {
+  EXPECT_EQ(Json(BodyOf(Get("/json/backupname")))["name"], "VX3%201.vxbk");
+  for (const int level : {levelNone, levelAdministrator}) {
+    const std::string open = BodyOf(Get("/Backup-x", level));
+    EXPECT_THAT(open,
+                AllOf(HasSubstr("Motion.par"), Not(HasSubstr("users.dat")), Not(HasSubstr("admins.dat"))));
+  }
+  const std::string image = BodyOf(Get("/Backup-VX3%201.vxbk", levelTWAdministrator));
+  EXPECT_THAT(image, AllOf(HasSubstr("users.dat"), HasSubstr("admins.dat")));
+  folder.write("Motion.par", "changed");
+  folder.write("Media/Cotton", "changed");
+  folder.write("admins.dat", "changed");
+
+  const std::string page = Upload(image);
+  EXPECT_THAT(page, HasSubstr("name=\"section_1\" value=\"1\">&nbsp;Motion &lt;b&gt;<br>"));
+  EXPECT_THAT(page, HasSubstr("name=\"section_2\" value=\"6\">&nbsp;Cotton<br>"));
+  EXPECT_THAT(page, Not(HasSubstr("Administrators")));
+  const std::string stored = StoredName(page);
+  ASSERT_TRUE(plat::file_exists(stored));
+
+  // The panel's run ends with the result that starts the program again.
+  const std::string form = "section_1=1&section_1=2&section_2=6&section_2=99999&restore_path=" + stored;
+  std::string reply;
+  std::thread client([&] {
+    reply = Client(WebServerPort())
+                .Ask("POST /restore HTTP/1.1\r\n" + LoginOf(levelTWAdministrator) +
+                     "Content-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
+                     std::to_string(form.size()) + "\r\n\r\n" + form);
+  });
+  EXPECT_EQ(panel.RunModal(), TWFpanel::dataRestored);
+  client.join();
+  EXPECT_THAT(reply, HasSubstr("Restarting..."));
+  EXPECT_EQ(folder.read("Motion.par"), "Motion.Speed=20\r\n");
+  EXPECT_EQ(folder.read("Media/Cotton"), profile);
+  EXPECT_EQ(folder.read("admins.dat"), "changed");
+  EXPECT_FALSE(plat::file_exists(stored));
+}
+
+TEST_F(BackupPages, ADamagedOrHostileImageChangesNothing) {
+  const std::string image = BodyOf(Get("/Backup-x"));
+  std::string damaged = image;
+  damaged[image.size() - 10] ^= 0x55;
+  std::string withoutEntries = image;
+  withoutEntries[2] = withoutEntries[3] = '\x7f';
+  for (const std::string& bad :
+       {std::string(), image.substr(0, image.size() - 20), damaged, withoutEntries}) {
+    EXPECT_THAT(Upload(bad), HasSubstr("Restore error!"));
+  }
+  EXPECT_EQ(StatusLine(Upload(image, levelAdministrator)), "HTTP/1.1 401 Unauthorized");
+  EXPECT_THAT(plat::list_files("*.bkfile"), IsEmpty());
+
+  std::string hostile = image;
+  hostile.replace(hostile.find("Media/Cotton"), 12, "../Cotton.go");
+  folder.write("Motion.par", "changed");
+  const std::string offer = Upload(hostile);
+  EXPECT_THAT(offer, AllOf(HasSubstr("value=\"1\""), Not(HasSubstr("value=\"4\""))));
+  EXPECT_THAT(Restore("section_1=1&section_2=4&restore_path=" + StoredName(offer)),
+              HasSubstr("Restore failed!"));
+  EXPECT_EQ(folder.read("Motion.par"), "changed");
+
+  // Only what was uploaded can be restored, once, and nothing else is deleted.
+  EXPECT_TRUE(BACKUP_WriteFile("1.bkfile", image));
+  for (const char* form : {"section_1=1", "restore_path=1.bkfile", "restore_path=Motion.par"}) {
+    EXPECT_THAT(Restore(form), HasSubstr("Backup file not found")) << form;
+  }
+  EXPECT_TRUE(plat::file_exists("1.bkfile") && plat::file_exists("Motion.par"));
+  EXPECT_NE(StoredName(Upload(image)), StoredName(Upload(image)));
+}
+
+}  // namespace

@@ -1,0 +1,192 @@
+#include "web/framework/backups.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/system.h"
+#include "frameworklib/core/utilities.h"
+#include "frameworklib/http/text.h"
+#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/window/gui_thread.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr std::size_t mostEntries = 1024;
+
+/// The uploads that wait in the working folder until somebody has chosen what to restore of them. Only their
+/// names are accepted back from a browser.
+class StoredUploads {
+ public:
+  /// Empty when the file can't be written.
+  std::string Store(std::string_view content) {
+    const std::scoped_lock lock(mutex_);
+    std::int64_t number = plat::now().seconds;
+    while (plat::file_status(FileName(number))) ++number;
+    std::string name = FileName(number);
+    if (!plat::replace_file(name, content)) {
+      plat::remove_file(name);
+      return {};
+    }
+    names_.push_back(name);
+    return name;
+  }
+
+  /// Hands the file over to the caller; false for any other file.
+  bool Take(std::string_view name) {
+    const std::scoped_lock lock(mutex_);
+    return std::erase(names_, name) > 0;
+  }
+
+ private:
+  static std::string FileName(std::int64_t number) { return std::to_string(number) + ".bkfile"; }
+
+  std::mutex mutex_;
+  std::vector<std::string> names_;
+};
+
+StoredUploads& Uploads() {
+  static auto& uploads = *new StoredUploads;
+  return uploads;
+}
+
+void WriteAlertPage(TWFhttpresource& page, std::string_view kind, std::string_view title,
+                    std::string_view text) {
+  page.Body("root", "fluid");
+  page.Alert(kind, title, text);
+  page.EndBody();
+  page.EndHtml();
+}
+
+}  // namespace
+
+TWFhttpResult TWF_HTTP_JSON_Parameters_BackupInfo::Handle(const TWFhttpRequest& /*request*/) {
+  std::string name;
+  std::string extensions;
+  TheApp->GetBackupName(name, extensions);
+  SetContentType("application/json");
+  BeginObject("BackupName");
+  WriteText("name", HTTP_UrlEncode(name + extensions.substr(0, extensions.rfind(','))));
+  WriteText("extension", extensions);
+  EndNode();
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_BINARY_Parameters_Backup::Handle(const TWFhttpRequest& request) {
+  SetContentType("application/octet-stream");
+  SetContent(TheApp->BackupParameters(request.accessLevel >= levelTWAdministrator));
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_HTML_Parameters_RestoreSelection::Handle(const TWFhttpRequest& request) {
+  SetScript(
+      "function checkAll(toggle, field)\r\n"
+      "{\r\n"
+      "    if (!field) return;\r\n"
+      "    if (!field.length) field = [field];\r\n"  // a section of one file
+      "    for (i = 0; i < field.length; i++)\r\n"
+      "\t     field[i].checked = toggle.checked ;\r\n"
+      "}\r\n");
+  std::string message;
+  const auto backup = TheApp->InflateBackup(request.GetPart(), message);
+  if (!backup) {
+    WriteAlertPage(*this, "danger", "Restore error!", TWFapp::StripBrackets(message));
+    return TWFhttpResult::done;
+  }
+  const std::string storedFile = Uploads().Store(request.GetPart());
+  if (storedFile.empty()) {
+    WriteAlertPage(*this, "danger", "Restore error!", "Cannot create storage file.");
+    return TWFhttpResult::done;
+  }
+  WriteSelection(*backup, storedFile);
+  return TWFhttpResult::done;
+}
+
+void TWF_HTTP_HTML_Parameters_RestoreSelection::WriteSelection(const TWFbackup& backup,
+                                                               const std::string& storedFile) {
+  Body("root", "fluid");
+  Navbar("Restore from backup: " + backup.name + ' ' + TIME_Format(timeDate | timeOfDay, backup.created));
+  Write(
+      "<div class=\"form-group\">\r\n"
+      "<input type=\"button\" class=\"form-control btn-default\" name=\"Restore\" value=\"Restore\" "
+      "onClick=\"document.restore.submit()\">\r\n"
+      "</div>\r\n");
+  EndNavbar();
+  Write(
+      "<form name=\"restore\" action=\"restore\" method=\"POST\">\r\n"
+      "<div class=\"row\">\r\n"
+      "<div class=\"col-xs-4\">\r\n");
+
+  int group = 0;
+  bool isGroupOpen = false;
+  const auto endGroup = [&] {
+    if (std::exchange(isGroupOpen, false)) EndPanel();
+  };
+  for (std::size_t i = 0; i < std::min(backup.entries.size(), mostEntries); ++i) {
+    const TWFbackupEntry& entry = backup.entries[i];
+    const std::string title = HTTP_EscapeHtml(entry.title);
+    if (entry.IsMark() && entry.path.find("TITLE") != std::string::npos) {
+      endGroup();
+      ++group;
+      isGroupOpen = true;
+      Panel(
+          SYS_FormatString("<input type=\"checkbox\" name=\"toggle_%d\" value=\"Toggle\" "
+                           "onClick=\"checkAll(document.restore.toggle_%d, document.restore.section_%d)\">"
+                           "&nbsp;%s",
+                           group, group, group, title.c_str()));
+    } else if (entry.IsMark() && entry.path.find("COLUMN") != std::string::npos) {
+      endGroup();
+      Write("</div><div class=\"col-xs-4\">\r\n");
+    } else if (TheApp->BelongsIntoBackup(entry.path) && plat::lower(entry.path) != "admins.dat") {
+      Printf(
+          "&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;"
+          "<input type=\"checkbox\" name=\"section_%d\" value=\"%d\">&nbsp;%s<br>\r\n",
+          group, static_cast<int>(i), title.c_str());
+    }
+  }
+  endGroup();
+  Write("</div>\r\n</div>\r\n");
+  Printf("<input type=\"hidden\" name=\"restore_path\" value=\"%s\">\r\n", storedFile.c_str());
+  Write("</form>\r\n");
+  EndBody();
+  EndHtml();
+}
+
+TWFhttpResult TWF_HTTP_HTML_Parameters_Restore::Handle(const TWFhttpRequest& request) {
+  std::string file;
+  TWFbackupSelection selection(mostEntries);
+  for (const auto& [name, value] : request.arguments) {
+    if (name.find("restore_path") != std::string::npos) file = value;
+    if (name.find("section_") == std::string::npos) continue;
+    std::size_t index = mostEntries;
+    std::from_chars(value.data(), value.data() + value.size(), index);
+    if (index < selection.size()) selection[index] = true;
+  }
+
+  std::string message = "<Backup file not found>";
+  bool isRestored = false;
+  if (Uploads().Take(file)) {
+    isRestored = TheApp->RestoreBackup(file, selection, message);
+    plat::remove_file(file);
+    if (!isRestored && message.empty()) message = "Not every file could be written. The log tells which.";
+  }
+  if (!isRestored) {
+    WriteAlertPage(*this, "danger", "Restore failed!", TWFapp::StripBrackets(message));
+    return TWFhttpResult::done;
+  }
+  WriteAlertPage(*this, "success", "Restore completed succesfully.", "Restarting...");
+  AfterReply([] {
+    UI_Post([] {
+      if (ThePanel) ThePanel->EndModal(TWFpanel::dataRestored);
+    });
+  });
+  return TWFhttpResult::done;
+}

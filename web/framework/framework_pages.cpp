@@ -1,0 +1,42 @@
+#include "web/framework/framework_pages.h"
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/http/text.h"
+
+TWFhttpResult TWF_HTTP_HTML_Root::Handle(const TWFhttpRequest& /*request*/) {
+  SetContent(HTTP_LoadContent("frame.html"));
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_HTML_MachineInfo::Handle(const TWFhttpRequest& /*request*/) {
+  Body("root", "fluid");
+  Navbar("Machine info");
+  Write("<div class=\"form-group\">\r\n</div>\r\n");
+  EndNavbar();
+  Write("<div class=\"row\">\r\n<div class=\"col-xs-6\">\r\n");
+  PanelTable("Firmware / Devices", "hdd");
+  for (const std::string& version : TheApp->Versions()) TableRow("", "%s", version.c_str());
+  EndPanelTable();
+  Write("</div>\r\n</div>\r\n");
+  EndBody();
+  EndHtml();
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_XJ_DevicesVersions::Handle(const TWFhttpRequest& request) {
+  SetContentTypeByPath(request);
+  BeginArray("Devices");
+  for (const std::string& version : TheApp->Versions()) WriteText("Device", version);
+  EndNode();
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_DUMP_RegisteredErrorsList::Handle(const TWFhttpRequest& /*request*/) {
+  // The columns are made of blanks. Each line has two ends: one for browsers, one for other readers.
+  SetStyle("body { margin: 15px; font-family: monospace; white-space: pre; }\r\nbr { display: none; }");
+  std::string list = HTTP_EscapeHtml(TheApp->DescribeErrors("\n"));
+  for (std::size_t at = 0; (at = list.find('\n', at)) != std::string::npos; at += 5) list.insert(at, "<br>");
+  Write(list);
+  EndHtml();
+  return TWFhttpResult::done;
+}

@@ -1,0 +1,106 @@
+#include "web/framework/parameters.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/parameters/parm.h"
+#include "frameworklib/core/upward.h"
+#include "frameworklib/http/event_stream.h"
+#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/window/gui_thread.h"
+
+namespace {
+
+/// On the panel's keyboard a text without digits is a number that has only begun, and counts as 0.
+bool IsNumber(std::string_view text) {
+  const std::size_t first = text.find_first_not_of(" \t+-.");
+  return text == "on" || text == "off" ||
+         (first != std::string_view::npos && text[first] >= '0' && text[first] <= '9');
+}
+
+bool IsChoice(const TWFparm& parameter, std::string_view text) {
+  const TWFchoices choices = parameter.choices();
+  return choices && std::ranges::find(*choices, text) != choices->end();
+}
+
+std::string WhyRefused(const TWFparm& parameter) {
+  if (parameter.choices()) return "It must be one of the choices.";
+  switch (parameter.type()) {
+    case TWFparm::address:
+      return "It must be a network address.";
+    case TWFparm::timeOfDay:
+      return "It must be a time: hhmmss.";
+    case TWFparm::date:
+      return "It must be a date: ddmmyy.";
+    default:
+      break;
+  }
+  if (parameter.min() == parameter.max()) return "It must be a number.";
+  return fmt::format("It must be a number from {} to {}.", parameter.FormatNumber(parameter.min()),
+                     parameter.FormatNumber(parameter.max()));
+}
+
+}  // namespace
+
+TWFhttpResult TWF_HTTP_HTML_Parameters::Handle(const TWFhttpRequest& /*request*/) {
+  SetContent(HTTP_LoadContent("parms.html"));
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_JSON_Parameters_List::Handle(const TWFhttpRequest& /*request*/) {
+  SetContentType("application/json");
+  BeginObject("ParameterList");
+  BeginArray("parms");
+  std::string_view separator;
+  for (const TWFparm* parameter : TWFparm::All()) {
+    Write(separator);
+    Write(parameter->ToJson());
+    separator = ",\r\n";
+  }
+  EndNode();
+  EndNode();
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_CMD_Parameters_Set::Handle(const TWFhttpRequest& request) {
+  if (request.arguments.empty()) return TWFhttpResult::declined;
+  const auto& [name, text] = request.arguments.front();
+  TWFparm& parameter = TWFparm::FindByName(name);
+  if (!parameter.IsValid()) return Unprocessable("Unknown parameter");
+  // The text would go into that edit, and count only if the operator accepted it.
+  if (parameter.IsEditing()) return Unprocessable("It is being changed on the panel.");
+
+  const std::string before = parameter.Format(true);
+  const bool isReadable = parameter.IsText() || IsNumber(text) || IsChoice(parameter, text);
+  if (!isReadable || !parameter.SetFromText(text)) return Unprocessable(WhyRefused(parameter));
+  TWFlogger::Printf(0, "%s changed from %s to %s", parameter.name().c_str(), before.c_str(),
+                    parameter.Format(true).c_str());
+  UI_Post([id = parameter.id()] {
+    if (!ThePanel) return;
+    if (TWFpanel::IsControlId(id)) ThePanel->Widget(id).RefreshValue();
+    ThePanel->OnValuesChanged();
+  });
+
+  SetContentType("application/json");
+  Write(parameter.ToJson());
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_JSON_EventStream::Handle(const TWFhttpRequest& request) {
+  if (request.path != SSE_ChannelName(sseParameters)) return TWFhttpResult::declined;
+  std::string changes;
+  for (const TWFparm* parameter : TWFparm::All()) {
+    if (parameter->name().empty()) continue;  // a value of the panel's pages, which nobody could name
+    std::string now = parameter->ToJson();
+    std::string& told = told_[parameter];
+    if (told == now) continue;
+    told = std::move(now);
+    changes += (changes.empty() ? "" : ",\n") + told;
+  }
+  if (!changes.empty()) SSE_PublishChannel(sseParameters, "{\"parms\": [" + changes + "]}");
+  return TWFhttpResult::done;
+}
