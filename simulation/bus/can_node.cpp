@@ -27,10 +27,8 @@ enum Identifier : std::uint32_t {
   object_request = 0x600,
   error_control = 0x700,
 };
-constexpr std::uint32_t identifier_bits = 0x7ff;
 
 constexpr std::uint16_t heartbeat_period = 0x1017;
-constexpr std::uint16_t first_received_data = 0x1400;
 constexpr std::uint16_t first_sent_data = 0x1800;
 
 /// How a node and its master watch each other: what a master sets anew after each boot-up. In bytes.
@@ -88,10 +86,6 @@ class CanNodes::Station : private NodeListener {
   void take_process_data(const plat::CanFrame& frame);
   void send_heartbeat();
 
-  /// Where the parameters of process data number 1 to 8 name its message.
-  [[nodiscard]] std::uint32_t identifier(std::uint16_t first, int number) const {
-    return node_->get<std::uint32_t>(static_cast<std::uint16_t>(first + number - 1), 1) & identifier_bits;
-  }
   [[nodiscard]] std::uint32_t own(Identifier base) const {
     return base + static_cast<std::uint32_t>(node_->id());
   }
@@ -170,13 +164,13 @@ void CanNodes::Station::send_synchronous_data() {
 void CanNodes::Station::send_requested_data(std::uint32_t requested) {
   for (int number = 1; number <= Node::max_process_data; ++number) {
     const ProcessData data = node_->process_data(number);
-    if (data.size != 0 && identifier(first_sent_data, number) == requested) on_process_data(number, data);
+    if (data.size != 0 && node_->sent_identifier(number) == requested) on_process_data(number, data);
   }
 }
 
 void CanNodes::Station::take_process_data(const plat::CanFrame& frame) {
   for (int number = 1; number <= Node::max_process_data; ++number) {
-    if (identifier(first_received_data, number) != frame.id) continue;
+    if (node_->received_identifier(number) != frame.id) continue;
     node_->receive(number, std::span(frame.data).first(frame.size));
   }
 }
@@ -204,7 +198,7 @@ void CanNodes::Station::on_boot_up() {
 }
 
 void CanNodes::Station::on_process_data(int number, const ProcessData& data) {
-  send(identifier(first_sent_data, number), std::span(data.bytes).first(data.size));
+  send(node_->sent_identifier(number), std::span(data.bytes).first(data.size));
 }
 
 void CanNodes::Station::on_emergency(const Emergency& raised) {

@@ -18,7 +18,8 @@ namespace sim {
 
 /// An Ethernet-to-CAN gateway with nodes on its lines. It listens where the machine's program looks for it:
 /// gateway n at 2.1.1.n, ports 50000 for commands and 50001 for process data, all as the host settings
-/// "network.2.1" and "port.50000" and so on replace them. Any thread may call.
+/// "network.2.1" and "port.50000" and so on replace them. Its process data 1 to 8 of a node are the messages
+/// with the usual identifiers, whatever numbers the node has for them. Any thread may call.
 ///
 ///     sim::Gateway gateway(1);
 ///     gateway.attach(0, drive);

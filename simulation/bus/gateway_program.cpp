@@ -43,14 +43,38 @@ enum : std::uint8_t { heartbeat = 91, line_state = 94, emergency_object = 96, pr
   return to_number<std::uint64_t>(data.bytes);
 }
 
+// A gateway hears messages only. It numbers a node's process data by their identifiers, whatever numbers the
+// node has for them.
+
+/// The gateway's number for what the node sends as `own_number`; none for a message that it does not know.
+[[nodiscard]] std::optional<int> gateway_number(const Node& node, int own_number) {
+  const int identifier = static_cast<int>(node.sent_identifier(own_number)) - node.id();
+  const auto found = std::ranges::find(usual_identifiers, identifier, &Identifiers::sent);
+  if (found == usual_identifiers.end()) return std::nullopt;
+  return static_cast<int>(found - usual_identifiers.begin()) + 1;
+}
+
+void deliver(Node& node, int gateway_number, std::uint64_t value) {
+  const auto identifier = static_cast<std::uint32_t>(
+      usual_identifiers.at(static_cast<std::size_t>(gateway_number - 1)).received + node.id());
+  for (int number = 1; number <= Node::max_process_data; ++number) {
+    if (node.received_identifier(number) == identifier) node.receive(number, to_bytes(value));
+  }
+}
+
 /// Collects what a node says in one run().
 struct Reports : NodeListener {
+  explicit Reports(const Node& speaker) : node(speaker) {}
+
   void on_boot_up() override { booted = true; }
-  void on_process_data(int number, const ProcessData& data) override { objects.emplace_back(number, data); }
+  void on_process_data(int number, const ProcessData& data) override {
+    if (const auto known = gateway_number(node, number)) objects.emplace_back(*known, data);
+  }
   void on_emergency(const Emergency& emergency) override { emergencies.push_back(emergency); }
 
+  const Node& node;
   bool booted = false;
-  std::vector<std::pair<int, ProcessData>> objects;
+  std::vector<std::pair<int, ProcessData>> objects;  ///< by the gateway's numbers
   std::vector<Emergency> emergencies;
 };
 
@@ -342,11 +366,11 @@ Bytes GatewayProgram::run() {
   }
   for (const Output& output : due) {
     Node* const device = find(output.object.line, output.object.node);
-    if (device) device->receive(output.object.number, to_bytes(output.value));
+    if (device) deliver(*device, output.object.number, output.value);
   }
 
   for (const GatewayNode& attached : nodes_) {
-    Reports reports;
+    Reports reports(*attached.node);
     attached.node->run(reports);
 
     const int id = attached.node->id();

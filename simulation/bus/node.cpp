@@ -71,12 +71,20 @@ void Node::command(NodeCommand command) {
   for (Channel& channel : sent_) channel.ever_sent = false;
 }
 
+Abort Node::begin(const Transfer& transfer) {
+  {
+    const std::scoped_lock lock(mutex_);
+    if (!is_answering()) return Abort::timed_out;
+  }
+  return admit(transfer);
+}
+
 Node::Reading Node::read(std::uint16_t index, std::uint8_t sub_index) {
+  if (const Abort refused = begin({index, sub_index}); refused != Abort::none) return {refused, {}};
   ReadHook hook;
   Bytes stored;
   {
     const std::scoped_lock lock(mutex_);
-    if (!is_answering()) return {Abort::timed_out, {}};
     const Object* const object = find_or_accept(index, sub_index);
     if (!object) return {find(index, 0) ? Abort::no_sub_index : Abort::no_object, {}};
     if (object->access == Access::write_only) return {Abort::write_only, {}};
@@ -87,9 +95,9 @@ Node::Reading Node::read(std::uint16_t index, std::uint8_t sub_index) {
 }
 
 Abort Node::write(std::uint16_t index, std::uint8_t sub_index, std::span<const std::uint8_t> value) {
+  if (const Abort refused = begin({index, sub_index, value}); refused != Abort::none) return refused;
   {
     const std::scoped_lock lock(mutex_);
-    if (!is_answering()) return Abort::timed_out;
     const Object* const object = find_or_accept(index, sub_index);
     if (!object) return find(index, 0) ? Abort::no_sub_index : Abort::no_object;
     if (object->access == Access::read_only) return Abort::read_only;
@@ -116,6 +124,12 @@ Abort Node::store(std::uint16_t index, std::uint8_t sub_index, Bytes value) {
   }
   objects_[{index, sub_index}].value = std::move(value);
   return Abort::none;
+}
+
+std::uint32_t Node::identifier(Direction direction, int number) const {
+  constexpr std::uint32_t identifier_bits = 0x7ff;
+  const auto parameters = static_cast<std::uint16_t>(static_cast<int>(direction) + number - 1);
+  return get<std::uint32_t>(parameters, 1) & identifier_bits;
 }
 
 void Node::receive(int number, std::span<const std::uint8_t> data) {

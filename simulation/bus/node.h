@@ -8,6 +8,7 @@
 #include <initializer_list>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <utility>
@@ -80,6 +81,22 @@ struct ProcessData {
   friend bool operator==(const ProcessData&, const ProcessData&) = default;
 };
 
+/// The messages of process data 1 to 8 where nobody has chosen others, without the node id.
+struct Identifiers {
+  std::uint16_t sent = 0;
+  std::uint16_t received = 0;
+};
+inline constexpr std::array<Identifiers, 8> usual_identifiers{{
+    {0x180, 0x200},
+    {0x280, 0x300},
+    {0x380, 0x400},
+    {0x480, 0x500},
+    {0x680, 0x780},
+    {0x1c0, 0x240},
+    {0x2c0, 0x340},
+    {0x3c0, 0x440},
+}};
+
 /// What a node says on its own. Called by Node::run() on the thread that called it, without any lock.
 class NodeListener {
  public:
@@ -121,6 +138,13 @@ class Node {
   [[nodiscard]] Reading read(std::uint16_t index, std::uint8_t sub_index);
   [[nodiscard]] Abort write(std::uint16_t index, std::uint8_t sub_index, std::span<const std::uint8_t> value);
 
+  /// The message on a CAN bus that carries process data number 1 to 8 at present, the node id included.
+  [[nodiscard]] std::uint32_t sent_identifier(int number) const {
+    return identifier(Direction::sent, number);
+  }
+  [[nodiscard]] std::uint32_t received_identifier(int number) const {
+    return identifier(Direction::received, number);
+  }
   /// Process data for the node. Taken when it is operational and the object is in use.
   void receive(int number, std::span<const std::uint8_t> data);
   /// The present value of one that the node sends, for a transport that was asked for it or got a sync; size
@@ -182,6 +206,14 @@ class Node {
   /// After the command reset_node, and before the node boots again. No lock is held.
   virtual void reset() {}
 
+  struct Transfer {
+    std::uint16_t index = 0;
+    std::uint8_t sub_index = 0;
+    std::optional<std::span<const std::uint8_t>> written{};  ///< none: the master reads
+  };
+  /// Sees each object transfer of a master before the dictionary does, and may refuse it. No lock is held.
+  [[nodiscard]] virtual Abort admit(const Transfer&) { return Abort::none; }
+
  private:
   struct Object {
     Bytes value;
@@ -206,6 +238,8 @@ class Node {
   };
   using Channels = std::array<Channel, max_process_data>;
 
+  [[nodiscard]] std::uint32_t identifier(Direction direction, int number) const;
+
   // Models ask for many numbers in every pass: these two take no memory.
   [[nodiscard]] std::uint64_t get_number(std::uint16_t index, std::uint8_t sub_index) const;
   void set_number(std::uint16_t index, std::uint8_t sub_index, std::uint64_t number, std::size_t size);
@@ -221,6 +255,8 @@ class Node {
   [[nodiscard]] static bool is_triggered(const Channel& channel, const ProcessData& data);
   [[nodiscard]] Abort map(Direction direction, std::size_t channel, std::size_t count);
 
+  /// Whether the node answers, and its model admits the transfer.
+  [[nodiscard]] Abort begin(const Transfer& transfer);
   /// Lets the object's hook look at the value, then stores it.
   Abort store(std::uint16_t index, std::uint8_t sub_index, Bytes value);
   void define_channel(Direction direction, int number, std::uint16_t identifier,

@@ -143,6 +143,26 @@ TEST_F(GatewayTest, BringsNodesToLifeAndCarriesTheirProcessDataBothWays) {
   EXPECT_EQ(board->state(), sim::NodeState::pre_operational);
 }
 
+TEST_F(GatewayTest, KnowsProcessDataByTheirIdentifiers) {
+  // The node's sixth have the identifiers of the first; its first have one that no gateway knows.
+  board->define(0x6100, 2, sim::to_bytes(std::uint16_t{0x66}));
+  board->define(0x6300, 2, sim::to_bytes(std::uint16_t{0}));
+  board->map_sent(1, 0x100, {{0x6100, 1, 16}});
+  board->map_received(1, 0x140, {{0x6300, 1, 16}});
+  board->map_sent(6, 0x180, {{0x6100, 2, 16}});
+  board->map_received(6, 0x200, {{0x6300, 2, 16}});
+  Peer peer(gateway);
+  peer.configure(7);
+  EXPECT_TRUE(peer.done(4));
+
+  const Bytes first = peer.message(97);
+  EXPECT_EQ(first.at(5), 1);
+  EXPECT_EQ(get<std::uint64_t>(first, 8), 0x66u);
+  peer.write_process_data(0, 7, 1, 0x1234);
+  EXPECT_TRUE(Eventually([&] { return board->get<std::uint16_t>(0x6300, 2) == 0x1234; }));
+  EXPECT_EQ(board->get<std::uint16_t>(0x6300, 1), 0);
+}
+
 TEST_F(GatewayTest, MovesADriveAndSwitchesOutputs) {
   const plat::TestClock fast({}, 20);
   const auto drive = std::make_shared<sim::Drive>(11);
