@@ -4,89 +4,70 @@ namespace sim {
 
 namespace {
 
+using Module = IoBoard::Module;
+
 constexpr std::uint16_t module_types = 0x2000;
+constexpr std::uint8_t not_ready = 0xfe;
 
-/// Each position has one object for its inputs and one for its outputs, of four 16-bit words.
-constexpr std::uint16_t inputs = 0x2100;
-constexpr std::uint16_t outputs = 0x2110;
-
-struct Identifiers {
-  std::uint16_t sent;
-  std::uint16_t received;
+struct Settings {
+  Module module;
+  Board::Objects objects;  ///< the position is added to the index
 };
-constexpr std::array<Identifiers, 8> identifiers{{
-    {0x180, 0x200},
-    {0x280, 0x300},
-    {0x380, 0x400},
-    {0x480, 0x500},
-    {0x680, 0x780},
-    {0x1c0, 0x240},
-    {0x2c0, 0x340},
-    {0x3c0, 0x440},
-}};
-
-[[nodiscard]] std::uint16_t object_at(std::uint16_t first, int position) {
-  return static_cast<std::uint16_t>(first + position);
-}
-
-struct Bit {
-  std::uint8_t word;
-  std::uint16_t mask;
+constexpr Settings settings[] = {
+    {Module::digital_inputs, {0x2020, 3, 4, 1}},   // refresh, filter
+    {Module::digital_outputs, {0x2030, 3, 3, 1}},  // refresh
+    {Module::digital_outputs, {0x2030, 4, 5, 2}},  // outputs that are set on an error, and to what
+    {Module::mixed, {0x2010, 15, 15, 1}},          // inhibit time
+    {Module::mixed, {0x2010, 16, 17, 2}},          // thresholds
+    {Module::analog, {0x2040, 9, 10, 1}},          // refresh, filter
+    {Module::analog, {0x2040, 12, 16, 1}},         // inhibit time, thresholds
 };
-[[nodiscard]] Bit bit_of(int channel) {
-  return {static_cast<std::uint8_t>((channel - 1) / 16 + 1),
-          static_cast<std::uint16_t>(1u << (channel - 1) % 16)};
-}
 
 }  // namespace
 
-IoBoard::IoBoard(int id, const std::vector<Module>& modules) : Node(id), modules_(modules) {
-  modules_.resize(identifiers.size());
-  define(0x1008, 0, to_bytes("IO112"), Access::read_only);
-  define(0x1009, 0, to_bytes("01"), Access::read_only);
-  define(0x100a, 0, to_bytes("0100"), Access::read_only);
-  accept_parameters(0x2001, 0x207f);  // refresh times, filters, thresholds
-
-  for (int position = 1; position <= static_cast<int>(modules_.size()); ++position) {
-    const auto index = static_cast<std::size_t>(position - 1);
-    define(module_types, static_cast<std::uint8_t>(position),
-           to_bytes(static_cast<std::uint8_t>(modules_[index])), Access::read_only);
-    const std::uint16_t in = object_at(inputs, position);
-    const std::uint16_t out = object_at(outputs, position);
-    for (std::uint8_t word = 1; word <= 4; ++word) {
-      define(in, word, to_bytes(std::uint16_t{0}), Access::read_only);
-      define(out, word, to_bytes(std::uint16_t{0}));
+IoBoard::IoBoard(int id, const std::vector<Module>& modules) : Board(id, "IO112"), modules_(modules) {
+  modules_.resize(max_process_data);
+  for (int position = 1; position <= max_process_data; ++position) {
+    set_ready(position, true);
+    if (module_at(position) == Module::none) continue;
+    add_inputs(position);
+    add_outputs(position);
+    for (auto [module, objects] : settings) {
+      objects.index = static_cast<std::uint16_t>(objects.index + position);
+      if (module == module_at(position)) define_objects({&objects, 1});
     }
-    if (modules_[index] == Module::none) continue;
-    map_sent(position, identifiers[index].sent, {{in, 1, 16}, {in, 2, 16}, {in, 3, 16}, {in, 4, 16}});
-    map_received(position, identifiers[index].received,
-                 {{out, 1, 16}, {out, 2, 16}, {out, 3, 16}, {out, 4, 16}});
   }
 }
 
+IoBoard::Module IoBoard::module_at(int position) const {
+  return modules_.at(static_cast<std::size_t>(position - 1));
+}
+
+void IoBoard::set_ready(int position, bool ready) {
+  const auto type = static_cast<std::uint8_t>(module_at(position));
+  define(module_types, static_cast<std::uint8_t>(position), to_bytes(ready ? type : not_ready),
+         Access::read_only);
+}
+
 void IoBoard::set_input(int position, int channel, bool on) {
-  const auto [word, mask] = bit_of(channel);
-  const std::uint16_t object = object_at(inputs, position);
-  const auto present = get<std::uint16_t>(object, word);
-  set(object, word, static_cast<std::uint16_t>(on ? present | mask : present & ~mask));
+  write_input({position, channel - 1}, on);
 }
 
 bool IoBoard::output(int position, int channel) const {
-  const auto [word, mask] = bit_of(channel);
-  return (get<std::uint16_t>(object_at(outputs, position), word) & mask) != 0;
+  return read_output({position, channel - 1}) != 0;
 }
 
-int IoBoard::analog_word(int position, int channel) const {
-  return modules_.at(static_cast<std::size_t>(position - 1)) == Module::mixed ? channel + 2 : channel;
+Board::Field IoBoard::analog_field(int position, int channel) const {
+  const int word = module_at(position) == Module::mixed ? channel + 1 : channel - 1;
+  return {position, 16 * word, 16, true};
 }
 
 void IoBoard::set_analog_input(int position, int channel, std::int16_t value) {
-  set(object_at(inputs, position), static_cast<std::uint8_t>(analog_word(position, channel)), value);
+  write_input(analog_field(position, channel), value);
 }
 
 std::int16_t IoBoard::analog_output(int position, int channel) const {
-  return get<std::int16_t>(object_at(outputs, position),
-                           static_cast<std::uint8_t>(analog_word(position, channel)));
+  return static_cast<std::int16_t>(read_output(analog_field(position, channel)));
 }
 
 }  // namespace sim

@@ -3,20 +3,21 @@
 #include <cstdint>
 #include <vector>
 
-#include "simulation/bus/node.h"
+#include "simulation/devices/board.h"
 
 namespace sim {
 
-/// A modular I/O board: up to 8 modules, each with process data of its own in both directions. Positions and
-/// channels count from 1.
-class IoBoard : public Node {
+/// The IOB112, a modular I/O board: up to 8 modules, each with process data of its own in both directions.
+/// Positions and channels count from 1. 0x2000 tells what sits in each position; a position has the settings
+/// of that kind of module and no others. See Board for versions, written objects and more faults.
+class IoBoard : public Board {
  public:
   enum class Module : std::uint8_t {
     none = 0,
-    digital_inputs = 1,
-    digital_outputs = 2,
-    mixed = 3,
-    analog = 4
+    digital_inputs = 1,   ///< IOB106
+    digital_outputs = 2,  ///< IOB105
+    mixed = 3,            ///< IOB107
+    analog = 4            ///< IOB131
   };
 
   IoBoard(int id, const std::vector<Module>& modules);
@@ -28,8 +29,12 @@ class IoBoard : public Node {
   [[nodiscard]] bool output(int position, int channel) const;
   [[nodiscard]] std::int16_t analog_output(int position, int channel) const;
 
+  /// While a position is not ready, it answers 0xFE in place of its module. All are ready at first.
+  void set_ready(int position, bool ready);
+
  private:
-  [[nodiscard]] int analog_word(int position, int channel) const;
+  [[nodiscard]] Module module_at(int position) const;
+  [[nodiscard]] Field analog_field(int position, int channel) const;
 
   std::vector<Module> modules_;
 };

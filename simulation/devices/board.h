@@ -1,0 +1,96 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <set>
+#include <span>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "simulation/bus/node.h"
+
+namespace sim {
+
+/// What the boards have in common: a name and versions, process data of 8 bytes with a fixed layout, a record
+/// of what was written to them, and objects that fail on demand. Any thread may call.
+///
+/// From Node come go_silent() for a pulled cable, raise() for an emergency (code 0 withdraws it), and get()
+/// and set() for an object. All outputs go to 0 when the cable is pulled or the master stops the node.
+///
+/// Firmware says nothing of its version, so whoever expects an update tells the board:
+///
+///     gateway.on_firmware([&](const sim::Firmware&) { board->set_version("0111"); return true; });
+class Board : public Node {
+ public:
+  void set_name(std::string_view name);         ///< 0x1008
+  void set_hardware(std::string_view version);  ///< 0x1009, which most boards do not have
+  void set_version(std::string_view version);   ///< 0x100A: four characters, "0110" at first
+
+  /// The board refuses to read or write this object, as if it had none.
+  void refuse(std::uint16_t index, std::uint8_t sub_index, bool refused = true);
+
+  struct Write {
+    std::uint16_t index = 0;
+    std::uint8_t sub_index = 0;
+    std::size_t size = 0;     ///< in bytes
+    std::uint32_t value = 0;  ///< of the first four
+
+    friend bool operator==(const Write&, const Write&) = default;
+  };
+  /// The objects that a master has written since the last call, in order, those that were refused too. Only
+  /// the latest 4096 are kept.
+  [[nodiscard]] std::vector<Write> take_writes();
+
+  /// Sub-indexes `first` to `last` of an object: numbers of `size` bytes.
+  struct Objects {
+    std::uint16_t index = 0;
+    std::uint8_t first = 0;
+    std::uint8_t last = 0;
+    std::size_t size = 0;
+    std::uint32_t value = 0;
+    Access access = Access::read_write;
+  };
+  /// Up to 32 bits within process data number 1 to 8, counted from bit 0 of its first byte.
+  struct Field {
+    int number = 0;
+    int first_bit = 0;
+    int bits = 1;
+    bool is_signed = false;
+  };
+
+ protected:
+  Board(int id, std::string_view name);
+
+  void define_objects(std::span<const Objects> table);
+  /// Process data that the board sends, and takes, with the usual identifier of its number.
+  void add_inputs(int number);
+  void add_outputs(int number);
+  /// `hook` gets all 8 bytes of each message that arrives for these outputs.
+  void on_outputs(int number, std::function<void(std::uint64_t)> hook);
+
+  // These throw std::out_of_range for a field that lies outside of its process data.
+  void write_input(const Field& field, std::int64_t value);
+  [[nodiscard]] std::int64_t read_input(const Field& field) const;
+  [[nodiscard]] std::int64_t read_output(const Field& field) const;
+
+  /// The firmware's version as a number.
+  [[nodiscard]] int version() const;
+
+  void work() override;
+  [[nodiscard]] Abort admit(const Transfer& transfer) override;
+  /// Called by work() after the outputs went to 0. No lock is held.
+  virtual void on_master_lost() {}
+
+ private:
+  std::mutex board_mutex_;  ///< taken before the node's own lock, never after it
+  std::set<std::pair<std::uint16_t, std::uint8_t>> refused_;
+  std::deque<Write> writes_;
+  std::vector<std::uint8_t> output_numbers_;  ///< fixed once the board is built
+  bool had_master_ = false;                   ///< of the thread that calls run()
+};
+
+}  // namespace sim
