@@ -12,8 +12,8 @@
 #include "platform/process.h"
 #include "platform/settings.h"
 #include "simulation/bus/gateway.h"
-#include "simulation/devices/drive.h"
 #include "simulation/devices/io_board.h"
+#include "simulation/devices/lxm32_drive.h"
 
 namespace {
 
@@ -61,7 +61,7 @@ std::shared_ptr<sim::Node> make_node(const Device& device) {
                                                      {"106", Module::digital_inputs},
                                                      {"107", Module::mixed},
                                                      {"131", Module::analog}};
-  if (device.kind == "drive") return std::make_shared<sim::Drive>(device.node);
+  if (device.kind == "drive") return std::make_shared<sim::Lxm32Drive>(device.node);
   if (!device.kind.starts_with("io")) return nullptr;
   std::vector<Module> types;
   for (std::size_t at = 2; at < device.kind.size(); at += 4) {

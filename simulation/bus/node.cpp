@@ -18,6 +18,8 @@ constexpr std::uint16_t to_mapping = 0x200;
 constexpr std::uint32_t unused_flag = 0x8000'0000;
 constexpr std::uint8_t first_event_driven_type = 254;
 
+constexpr std::size_t most_writes = 4096;
+
 }  // namespace
 
 Bytes to_bytes(std::string_view text) {
@@ -42,6 +44,26 @@ bool Node::is_silent() const {
 void Node::go_silent(bool silent) {
   const std::scoped_lock lock(mutex_);
   silent_ = silent;
+}
+
+void Node::refuse(std::uint16_t index, std::uint8_t sub_index, bool refused) {
+  refuse_with(index, sub_index, refused ? Abort::no_object : Abort::none);
+}
+
+void Node::refuse_with(std::uint16_t index, std::uint8_t sub_index, Abort reason) {
+  const std::scoped_lock lock(mutex_);
+  refused_[{index, sub_index}] = reason;
+}
+
+std::vector<Node::Write> Node::take_writes() {
+  const std::scoped_lock lock(mutex_);
+  const std::deque<Write> writes = std::exchange(writes_, {});
+  return {writes.begin(), writes.end()};
+}
+
+bool Node::has_master() const {
+  const std::scoped_lock lock(mutex_);
+  return !silent_ && state_ == NodeState::operational;
 }
 
 bool Node::is_answering() const {
@@ -75,6 +97,13 @@ Abort Node::begin(const Transfer& transfer) {
   {
     const std::scoped_lock lock(mutex_);
     if (!is_answering()) return Abort::timed_out;
+    const auto& [index, sub_index, written] = transfer;
+    if (written) {
+      if (writes_.size() == most_writes) writes_.pop_front();
+      writes_.push_back({index, sub_index, written->size(), to_number<std::uint32_t>(*written)});
+    }
+    const auto refusal = refused_.find({index, sub_index});
+    if (refusal != refused_.end() && refusal->second != Abort::none) return refusal->second;
   }
   return admit(transfer);
 }
@@ -224,9 +253,9 @@ void Node::define(std::uint16_t index, std::uint8_t sub_index, Bytes value, Acce
   object.access = access;
 }
 
-void Node::accept_parameters(std::uint16_t first, std::uint16_t last) {
+void Node::accept_parameters(std::uint16_t first, std::uint16_t last, std::size_t size) {
   const std::scoped_lock lock(mutex_);
-  accepted_.emplace_back(first, last);
+  accepted_.push_back({first, last, size});
 }
 
 void Node::on_write(std::uint16_t index, std::uint8_t sub_index, WriteHook hook) {
@@ -313,11 +342,11 @@ Node::Object* Node::find(std::uint16_t index, std::uint8_t sub_index) {
 
 Node::Object* Node::find_or_accept(std::uint16_t index, std::uint8_t sub_index) {
   if (Object* const object = find(index, sub_index)) return object;
-  const bool accepted = std::ranges::any_of(
-      accepted_, [&](const auto& range) { return range.first <= index && index <= range.second; });
-  if (!accepted) return nullptr;
+  const auto accepted = std::ranges::find_if(
+      accepted_, [&](const auto& range) { return range.first <= index && index <= range.last; });
+  if (accepted == accepted_.end()) return nullptr;
   Object& object = objects_[{index, sub_index}];
-  object.value = to_bytes(std::uint32_t{0});
+  object.value = Bytes(accepted->size);
   object.any_length = true;
   return &object;
 }

@@ -4,6 +4,7 @@
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <initializer_list>
 #include <map>
@@ -51,6 +52,7 @@ enum class Abort : std::uint32_t {
   wrong_length = 0x0607'0010,
   no_sub_index = 0x0609'0011,
   wrong_value = 0x0609'0030,
+  wrong_state = 0x0800'0022,
 };
 
 /// With the numbers that heartbeat and guarding messages carry.
@@ -161,8 +163,8 @@ class Node {
   enum class Access { read_write, read_only, write_only };
   void define(std::uint16_t index, std::uint8_t sub_index, Bytes value, Access access = Access::read_write);
   /// A master may write and read any object from `first` to `last`: parameters that do nothing here. Those
-  /// not yet written read as four zero bytes.
-  void accept_parameters(std::uint16_t first, std::uint16_t last);
+  /// not yet written read as `size` zero bytes.
+  void accept_parameters(std::uint16_t first, std::uint16_t last, std::size_t size = 4);
 
   /// Called before a master's value is stored; may change or refuse it. No lock is held.
   using WriteHook = std::function<Abort(Bytes& value)>;
@@ -200,11 +202,30 @@ class Node {
   void raise(const Emergency& emergency);
   void go_silent(bool silent);
 
+  /// The node refuses to read or write this object, as if it had none.
+  void refuse(std::uint16_t index, std::uint8_t sub_index, bool refused = true);
+  /// The same for another reason; Abort::timed_out leaves the master without an answer.
+  void refuse_with(std::uint16_t index, std::uint8_t sub_index, Abort reason);
+
+  struct Write {
+    std::uint16_t index = 0;
+    std::uint8_t sub_index = 0;
+    std::size_t size = 0;     ///< in bytes
+    std::uint32_t value = 0;  ///< of the first four
+
+    friend bool operator==(const Write&, const Write&) = default;
+  };
+  /// The objects that a master has written since the last call, in order, those that were refused too. Only
+  /// the latest 4096 are kept.
+  [[nodiscard]] std::vector<Write> take_writes();
+
  protected:
   /// The device's own work, once in every run(). No lock is held.
   virtual void work() {}
   /// After the command reset_node, and before the node boots again. No lock is held.
   virtual void reset() {}
+  /// It is operational and not silent.
+  [[nodiscard]] bool has_master() const;
 
   struct Transfer {
     std::uint16_t index = 0;
@@ -221,6 +242,11 @@ class Node {
     bool any_length = false;
     WriteHook on_write;
     ReadHook on_read;
+  };
+  struct Accepted {
+    std::uint16_t first;
+    std::uint16_t last;
+    std::size_t size;
   };
   enum class Direction : std::uint16_t { received = 0x1400, sent = 0x1800 };  ///< communication objects begin
   struct MappedObject {
@@ -265,7 +291,9 @@ class Node {
   const int id_;
   mutable std::mutex mutex_;
   std::map<std::pair<std::uint16_t, std::uint8_t>, Object> objects_;  ///< grows only: mapping points into it
-  std::vector<std::pair<std::uint16_t, std::uint16_t>> accepted_;     ///< first and last index
+  std::vector<Accepted> accepted_;
+  std::map<std::pair<std::uint16_t, std::uint8_t>, Abort> refused_;
+  std::deque<Write> writes_;
   Channels received_;
   Channels sent_;
   std::vector<Emergency> emergencies_;

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <stdexcept>
 #include <string>
+#include <utility>
 
 namespace sim {
 
@@ -16,8 +17,6 @@ constexpr std::uint16_t software_version = 0x100a;
 constexpr std::uint16_t inputs = 0xa000;
 constexpr std::uint16_t outputs = 0xa480;
 constexpr int image_bits = 64;
-
-constexpr std::size_t most_writes = 4096;
 
 [[nodiscard]] std::uint8_t sub_index_of(const Board::Field& field) {
   const bool fits = field.number >= 1 && field.number <= Node::max_process_data && field.first_bit >= 0 &&
@@ -77,29 +76,8 @@ void Board::define_objects(std::span<const Objects> table) {
   }
 }
 
-void Board::refuse(std::uint16_t index, std::uint8_t sub_index, bool refused) {
-  const std::scoped_lock lock(board_mutex_);
-  if (refused) {
-    refused_.emplace(index, sub_index);
-  } else {
-    refused_.erase({index, sub_index});
-  }
-}
-
-std::vector<Board::Write> Board::take_writes() {
-  const std::scoped_lock lock(board_mutex_);
-  const std::deque<Write> writes = std::exchange(writes_, {});
-  return {writes.begin(), writes.end()};
-}
-
 Abort Board::admit(const Transfer& transfer) {
-  const auto& [index, sub_index, written] = transfer;
-  const std::scoped_lock lock(board_mutex_);
-  if (written) {
-    if (writes_.size() == most_writes) writes_.pop_front();
-    writes_.push_back({index, sub_index, written->size(), to_number<std::uint32_t>(*written)});
-  }
-  const bool is_hidden = index == inputs || index == outputs || refused_.contains({index, sub_index});
+  const bool is_hidden = transfer.index == inputs || transfer.index == outputs;
   return is_hidden ? Abort::no_object : Abort::none;
 }
 
@@ -142,8 +120,8 @@ std::int64_t Board::read_output(const Field& field) const {
 }
 
 void Board::work() {
-  const bool has_master = state() == NodeState::operational && !is_silent();
-  if (!std::exchange(had_master_, has_master) || has_master) return;
+  const bool has_one = has_master();
+  if (!std::exchange(had_master_, has_one) || has_one) return;
   for (const std::uint8_t number : output_numbers_) set(outputs, number, std::uint64_t{0});
   on_master_lost();
 }

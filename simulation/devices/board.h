@@ -2,24 +2,22 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <mutex>
-#include <set>
 #include <span>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "simulation/bus/node.h"
 
 namespace sim {
 
-/// What the boards have in common: a name and versions, process data of 8 bytes with a fixed layout, a record
-/// of what was written to them, and objects that fail on demand. Any thread may call.
+/// What the boards have in common: a name and versions, and process data of 8 bytes with a fixed layout.
+/// Any thread may call.
 ///
-/// From Node come go_silent() for a pulled cable, raise() for an emergency (code 0 withdraws it), and get()
-/// and set() for an object. All outputs go to 0 when the cable is pulled or the master stops the node.
+/// From Node come go_silent() for a pulled cable, raise() for an emergency (code 0 withdraws it), get() and
+/// set() for an object, refuse() to make one fail, and take_writes() for what the master wrote.
+/// All outputs go to 0 when the cable is pulled or the master stops the node.
 ///
 /// Firmware says nothing of its version, so whoever expects an update tells the board:
 ///
@@ -29,21 +27,6 @@ class Board : public Node {
   void set_name(std::string_view name);         ///< 0x1008
   void set_hardware(std::string_view version);  ///< 0x1009, which most boards do not have
   void set_version(std::string_view version);   ///< 0x100A: four characters, "0110" at first
-
-  /// The board refuses to read or write this object, as if it had none.
-  void refuse(std::uint16_t index, std::uint8_t sub_index, bool refused = true);
-
-  struct Write {
-    std::uint16_t index = 0;
-    std::uint8_t sub_index = 0;
-    std::size_t size = 0;     ///< in bytes
-    std::uint32_t value = 0;  ///< of the first four
-
-    friend bool operator==(const Write&, const Write&) = default;
-  };
-  /// The objects that a master has written since the last call, in order, those that were refused too. Only
-  /// the latest 4096 are kept.
-  [[nodiscard]] std::vector<Write> take_writes();
 
   /// Sub-indexes `first` to `last` of an object: numbers of `size` bytes.
   struct Objects {
@@ -86,9 +69,7 @@ class Board : public Node {
   virtual void on_master_lost() {}
 
  private:
-  std::mutex board_mutex_;  ///< taken before the node's own lock, never after it
-  std::set<std::pair<std::uint16_t, std::uint8_t>> refused_;
-  std::deque<Write> writes_;
+  std::mutex board_mutex_;                    ///< taken before the node's own lock, never after it
   std::vector<std::uint8_t> output_numbers_;  ///< fixed once the board is built
   bool had_master_ = false;                   ///< of the thread that calls run()
 };

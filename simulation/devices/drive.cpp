@@ -4,122 +4,63 @@
 #include <cmath>
 #include <utility>
 
-#include "platform/clock.h"
+#include "simulation/devices/bits.h"
 
 namespace sim {
 
+using profile::Power;
+
 namespace {
 
-// What a digital input is wired to, in the numbers of 0x3007.
-constexpr int home_switch = 21;
-constexpr int positive_limit = 22;
-constexpr int negative_limit = 23;
+enum ProfileObject : std::uint16_t {
+  present_error = 0x603f,
+  control_word = 0x6040,
+  status_word = 0x6041,
+  wanted_mode = 0x6060,
+  shown_mode = 0x6061,
+  actual_position = 0x6064,
+  actual_velocity = 0x606c,
+  target_torque = 0x6071,
+  target_position = 0x607a,
+  profile_velocity = 0x6081,
+  acceleration = 0x6083,
+  deceleration = 0x6084,
+  homing_method = 0x6098,
+  homing_speeds = 0x6099,
+  target_velocity = 0x60ff,
+};
 
-constexpr std::uint16_t positive_limit_reached = 0xa302;
-constexpr std::uint16_t negative_limit_reached = 0xa303;
-
-// Control word.
-constexpr std::uint16_t enable_voltage = 0x02;
-constexpr std::uint16_t no_quick_stop = 0x04;
-constexpr std::uint16_t start = 0x10;
-constexpr std::uint16_t relative = 0x40;
-constexpr std::uint16_t reset_fault = 0x80;
-constexpr std::uint16_t halt = 0x100;
-
-constexpr double step_s = 0.001;
-constexpr double most_steps = 100'000;
-constexpr double default_ramp = 600;
-constexpr double quick_stop_ramp = 60'000;
-
-[[nodiscard]] double sign(double value) {
-  return value < 0 ? -1 : 1;
-}
+// In revolutions per second squared.
+constexpr double ramp_for_zero = 10;
+constexpr Motor::Ramps steepest{.up = 1000, .down = 1000};
 
 }  // namespace
 
-Drive::Drive(int id) : Node(id), moved_at_(plat::ticks()) {
-  accept_parameters(0x3000, 0x3fff);
-  accept_parameters(0x6000, 0x6fff);
-
+Drive::Drive(int id, const Make& make) : Node(id), make_(make), power_(make.switched_off) {
   define(0x1000, 0, to_bytes(std::uint32_t{0x0002'0192}), Access::read_only);
-  define(0x1008, 0, to_bytes("Servo drive"), Access::read_only);
-  define(0x603f, 0, to_bytes(std::uint16_t{0}), Access::read_only);
-  define(0x6040, 0, to_bytes(std::uint16_t{0}));
-  define(0x6041, 0, to_bytes(std::uint16_t{0}), Access::read_only);
-  define(0x6060, 0, to_bytes(std::uint8_t{0}));
-  define(0x6061, 0, to_bytes(std::uint8_t{0}), Access::read_only);
-  define(0x6064, 0, to_bytes(std::int32_t{0}), Access::read_only);
-  define(0x606c, 0, to_bytes(std::int32_t{0}), Access::read_only);
-  define(0x6071, 0, to_bytes(std::int16_t{0}));
-  define(0x607a, 0, to_bytes(std::int32_t{0}));
-  define(0x6081, 0, to_bytes(std::uint32_t{60}));
-  define(0x6083, 0, to_bytes(std::uint32_t{600}));
-  define(0x6084, 0, to_bytes(std::uint32_t{600}));
-  define(0x6098, 0, to_bytes(std::int8_t{27}));
-  define(0x6099, 1, to_bytes(std::uint32_t{60}));
-  define(0x6099, 2, to_bytes(std::uint32_t{6}));
-  define(0x60ff, 0, to_bytes(std::int32_t{0}));
+  define(present_error, 0, Bytes(2), Access::read_only);
+  define(control_word, 0, Bytes(2));
+  define(status_word, 0, Bytes(2), Access::read_only);
+  define(wanted_mode, 0, Bytes(1));
+  define(shown_mode, 0, Bytes(1), Access::read_only);
+  define(actual_position, 0, Bytes(4), Access::read_only);
+  define(actual_velocity, 0, Bytes(4), Access::read_only);
+  if (make.has_torque_mode) define(target_torque, 0, Bytes(2));
+  define(target_position, 0, Bytes(4));
+  define(profile_velocity, 0, to_bytes(std::uint32_t{60}));
+  define(acceleration, 0, to_bytes(std::uint32_t{600}));
+  define(deceleration, 0, to_bytes(std::uint32_t{600}));
+  define(homing_method, 0, to_bytes(std::int8_t{27}));
+  define(homing_speeds, 1, to_bytes(std::uint32_t{60}));
+  define(homing_speeds, 2, to_bytes(std::uint32_t{6}));
+  define(target_velocity, 0, Bytes(4));
 
-  define(0x3001, 1, to_bytes(std::uint32_t{91200}), Access::read_only);  // program number and versions
-  define(0x3001, 2, to_bytes(std::uint16_t{124}), Access::read_only);
-  define(0x3001, 4, to_bytes(std::uint16_t{1}), Access::read_only);
-  define(0x3006, 7, to_bytes(std::int32_t{131072}));
-  define(0x3006, 8, to_bytes(std::int32_t{1}));
-  define(0x3006, 64, to_bytes(std::uint32_t{16}));  // standstill window, in units
-  define(0x3007, 1, to_bytes(std::uint16_t{negative_limit}));
-  define(0x3007, 2, to_bytes(std::uint16_t{positive_limit}));
-  define(0x3007, 3, to_bytes(std::uint16_t{home_switch}));
-  define(0x3007, 4, to_bytes(std::uint16_t{1}));
-  define(0x3008, 15, to_bytes(std::uint16_t{0}), Access::read_only);  // digital inputs
-  define(0x3008, 17, to_bytes(std::uint16_t{0}));                     // digital outputs
-  define(0x300b, 1, to_bytes(std::uint16_t{0}), Access::read_only);   // position registers: passed
-  define(0x300b, 8, to_bytes(std::int32_t{0}));                       // and their values
-  define(0x300b, 10, to_bytes(std::int32_t{0}));
-  define(0x300b, 12, to_bytes(std::uint16_t{0}));
-  define(0x300b, 13, to_bytes(std::uint16_t{0}));
-  define(0x300d, 2, to_bytes(std::uint32_t{15'732'101}), Access::read_only);  // motor type
-  define(0x300d, 6, to_bytes(std::uint16_t{1000}), Access::read_only);        // its highest current
-
-  map_sent(1, 0x180, {{0x6041, 0, 16}, {0x300b, 1, 16}, {0x6064, 0, 32}});
-  map_sent(2, 0x280, {{0x6061, 0, 8}});
-  map_sent(3, 0x380, {{0x6064, 0, 32}, {0x606c, 0, 32}});
-  map_sent(4, 0x480, {{0x3008, 15, 16}});
-  map_received(1, 0x200, {{0x300b, 12, 16}, {0x300b, 13, 16}, {0x3008, 17, 16}});
-  map_received(2, 0x300, {{0x607a, 0, 32}, {0x6081, 0, 32}});
-  map_received(3, 0x400, {{0x6083, 0, 32}, {0x6084, 0, 32}});
-  map_received(4, 0x500, {{0x6040, 0, 16}, {0x6071, 0, 16}, {0x60ff, 0, 32}});
-
-  on_write(0x6040, 0, [this](Bytes& value) { return take_control_word(value); });
-  on_write(0x6060, 0, [this](Bytes& value) { return take_mode(value); });
-
-  // Which objects of its process data 1 to 4 are worth a message.
-  for (int number = 1; number <= max_process_data / 2; ++number) {
-    const auto sub_index = static_cast<std::uint8_t>(10 + number);
-    const std::uint16_t triggers = number == 1 ? 3 : 1;
-    define(0x3041, sub_index, to_bytes(triggers));
-    set_triggers(number, static_cast<std::uint8_t>(triggers));
-    on_write(0x3041, sub_index, [this, number](Bytes& value) {
-      set_triggers(number, to_number<std::uint8_t>(value));
-      return Abort::none;
-    });
-  }
-
-  // Orders to keep the parameters or to take others over; each reads as 0 once it is done.
-  for (const std::uint8_t order : {std::uint8_t{1}, std::uint8_t{15}, std::uint8_t{16}}) {
-    on_write(0x3004, order, [](Bytes& value) {
-      std::ranges::fill(value, std::uint8_t{0});
-      return Abort::none;
-    });
-  }
-  define(0x3001, 29, to_bytes(std::uint16_t{0}));
-  on_write(0x3001, 29, [this](Bytes& value) {
-    constexpr std::uint16_t warm_start = 0xa55a;
-    if (to_number<std::uint16_t>(value) == warm_start) command(NodeCommand::reset_node);
-    return Abort::none;
-  });
+  on_write(control_word, 0,
+           [this](Bytes& value) { return take_control_word(to_number<std::uint16_t>(value)); });
+  on_write(wanted_mode, 0, [this](Bytes& value) { return take_mode(Mode{to_number<std::uint8_t>(value)}); });
 }
 
-// What the simulated world does to the drive.
+// What the simulated world does to the drive, and sees of it.
 
 void Drive::set_way(const Way& way) {
   const std::scoped_lock lock(state_mutex_);
@@ -128,17 +69,59 @@ void Drive::set_way(const Way& way) {
 
 void Drive::put_at(double revolutions) {
   const std::scoped_lock lock(state_mutex_);
-  revolutions_ = revolutions;
+  motor_.position = revolutions;
+  target_ = next_target_ = std::nullopt;
 }
 
 double Drive::revolutions() const {
   const std::scoped_lock lock(state_mutex_);
-  return revolutions_;
+  return motor_.position;
 }
 
-void Drive::jam(bool jammed) {
+double Drive::rpm() const {
   const std::scoped_lock lock(state_mutex_);
-  jammed_ = jammed;
+  return motor_.speed * 60;
+}
+
+std::int32_t Drive::position() const {
+  const std::scoped_lock lock(state_mutex_);
+  return static_cast<std::int32_t>(units());
+}
+
+bool Drive::is_enabled() const {
+  const std::scoped_lock lock(state_mutex_);
+  return power_ == Power::enabled || power_ == Power::quick_stop;
+}
+
+bool Drive::is_homing() const {
+  const std::scoped_lock lock(state_mutex_);
+  return homing_ != Homing::idle;
+}
+
+bool Drive::is_referenced() const {
+  const std::scoped_lock lock(state_mutex_);
+  return referenced_;
+}
+
+bool Drive::has_fault() const {
+  const std::scoped_lock lock(state_mutex_);
+  return power_ == Power::fault;
+}
+
+int Drive::torque() const {
+  const std::scoped_lock lock(state_mutex_);
+  const bool pulls = power_ == Power::enabled && mode_ == Mode::torque && !is_halted();
+  return pulls ? get<std::int16_t>(target_torque) : 0;
+}
+
+void Drive::set_load_rpm(double rpm) {
+  const std::scoped_lock lock(state_mutex_);
+  load_speed_ = rpm / 60;
+}
+
+void Drive::set_input(int channel, bool on) {
+  const std::scoped_lock lock(state_mutex_);
+  set_bit(inputs_, channel - 1, on);
 }
 
 void Drive::fail(std::uint16_t error_code) {
@@ -147,290 +130,305 @@ void Drive::fail(std::uint16_t error_code) {
   tell();
 }
 
-void Drive::stop_with(std::uint16_t error_code) {
-  power_ = Power::fault;
-  speed_ = 0;
-  has_target_ = false;
-  homing_ = Homing::idle;
-  set(0x603f, 0, error_code);
-  raise({.code = error_code, .error_register = 1, .data = {}});
+void Drive::show_error(bool shown) {
+  const std::scoped_lock lock(state_mutex_);
+  shows_error_ = shown;
+}
+
+void Drive::jam(bool jammed) {
+  const std::scoped_lock lock(state_mutex_);
+  motor_.jammed = jammed;
+}
+
+void Drive::miss_targets_by(std::int32_t units) {
+  const std::scoped_lock lock(state_mutex_);
+  miss_ = units;
+}
+
+void Drive::cut_supply(bool cut) {
+  const std::scoped_lock lock(state_mutex_);
+  supply_cut_ = cut;
+}
+
+void Drive::cut_torque(bool cut) {
+  const std::scoped_lock lock(state_mutex_);
+  // The emergency is over; the fault stays until it is reset.
+  if (torque_cut_ && !cut && get<std::uint16_t>(present_error) == make_.torque_cut) raise({});
+  torque_cut_ = cut;
+}
+
+void Drive::ignore(Demand demand, bool ignored) {
+  const std::scoped_lock lock(state_mutex_);
+  set_bit(ignored_, static_cast<int>(demand), ignored);
+}
+
+void Drive::power_cycle() {
+  {
+    const std::scoped_lock lock(state_mutex_);
+    referenced_ = false;
+    forget();
+  }
+  command(NodeCommand::reset_node);
 }
 
 void Drive::reset() {
   const std::scoped_lock lock(state_mutex_);
-  power_ = Power::disabled;
+  power_ = make_.switched_off;
   mode_ = Mode::none;
   control_ = 0;
-  speed_ = 0;
-  has_target_ = acknowledged_ = referenced_ = false;
-  homing_ = Homing::idle;
-  homing_attained_ = homing_failed_ = false;
-  set(0x603f, 0, std::uint16_t{0});
-  set(0x6061, 0, std::uint8_t{0});
+  motor_.speed = 0;
+  drop_motion();
+  set(present_error, 0, std::uint16_t{0});
+  tell();
 }
 
 // What the master wants.
 
-Abort Drive::take_mode(const Bytes& value) {
-  const auto mode = static_cast<Mode>(to_number<std::uint8_t>(value));
+Abort Drive::take_mode(Mode mode) {
   const bool is_known = mode == Mode::none || mode == Mode::position || mode == Mode::velocity ||
-                        mode == Mode::torque || mode == Mode::homing;
+                        mode == Mode::homing || (mode == Mode::torque && make_.has_torque_mode);
   if (!is_known) return Abort::wrong_value;
   const std::scoped_lock lock(state_mutex_);
-  if (mode != mode_) {
+  if (mode != mode_ && !ignores(Demand::mode)) {
     mode_ = mode;
-    has_target_ = acknowledged_ = false;
-    homing_ = Homing::idle;
-    homing_attained_ = homing_failed_ = false;
-    set(0x6061, 0, static_cast<std::uint8_t>(mode));
+    drop_motion();
     tell();
   }
   return Abort::none;
 }
 
-Abort Drive::take_control_word(const Bytes& value) {
+Abort Drive::take_control_word(std::uint16_t control) {
   const std::scoped_lock lock(state_mutex_);
-  const auto control = to_number<std::uint16_t>(value);
-  const auto rising = static_cast<std::uint16_t>(control & ~control_);
-  control_ = control;
+  const int rising = control & ~std::exchange(control_, control);
 
-  if (power_ == Power::fault) {
-    if ((rising & reset_fault) == 0) return Abort::none;
-    set(0x603f, 0, std::uint16_t{0});
+  if (power_ == Power::fault && (rising & profile::reset_fault) != 0 && !ignores(Demand::fault_reset)) {
+    power_ = make_.switched_off;
+    set(present_error, 0, std::uint16_t{0});
     raise({});
-    power_ = Power::disabled;
-  } else {
-    set_power(control);
   }
-  if ((control & start) == 0) acknowledged_ = false;
-  if (power_ == Power::enabled && (rising & start) != 0) {
-    if (mode_ == Mode::position) start_positioning(control);
+  follow_control_word();
+  if ((control & profile::start) == 0) acknowledged_ = false;
+  if (power_ == Power::enabled && (rising & profile::start) != 0 && !ignores(Demand::start)) {
+    if (mode_ == Mode::position) start_positioning();
     if (mode_ == Mode::homing) start_homing();
   }
   tell();
   return Abort::none;
 }
 
-/// These drives pass through all the states up to the one that the control word allows.
-void Drive::set_power(std::uint16_t control) {
-  constexpr std::uint16_t switch_on = 0x01;
-  constexpr std::uint16_t enable_operation = 0x08;
-  if ((control & enable_voltage) == 0) {
-    power_ = Power::disabled;
-  } else if ((control & no_quick_stop) == 0) {
-    power_ = power_ == Power::enabled || power_ == Power::quick_stop ? Power::quick_stop : Power::disabled;
-  } else if ((control & switch_on) == 0) {
-    power_ = Power::ready;
-  } else {
-    power_ = (control & enable_operation) != 0 ? Power::enabled : Power::switched_on;
+bool Drive::ignores(Demand demand) const {
+  return has_bit(ignored_, static_cast<int>(demand));
+}
+
+bool Drive::is_halted() const {
+  return power_ == Power::enabled && (control_ & profile::halt) != 0 && !ignores(Demand::halt);
+}
+
+Power Drive::allowed_power() const {
+  if (supply_cut_ || torque_cut_ || ignores(Demand::ready)) return Power::disabled;
+  if (power_ == Power::enabled || power_ == Power::quick_stop) {
+    const bool quick_stop =
+        (control_ & (profile::enable_voltage | profile::no_quick_stop)) == profile::enable_voltage;
+    if (ignores(quick_stop ? Demand::quick_stop : Demand::disable)) return Power::enabled;
+    if (quick_stop && make_.holds_quick_stop) return Power::quick_stop;
   }
+  const Power allowed = profile::allowed_by(control_);
+  if (allowed == Power::disabled) return make_.switched_off;
+  return ignores(Demand::enable) ? Power::ready : allowed;
+}
+
+void Drive::follow_control_word() {
+  if (power_ == Power::fault) return;
+  const bool has_power = power_ == Power::enabled || power_ == Power::quick_stop;
+  if (torque_cut_ && (has_power || (control_ & make_.torque_cut_fails_on) != 0))
+    return stop_with(make_.torque_cut);
+  if (supply_cut_ && has_power) return stop_with(make_.supply_cut);
+
+  power_ = allowed_power();
   if (power_ == Power::enabled) return;
-  has_target_ = false;
+  drop_motion();
+  if (power_ != Power::quick_stop) motor_.speed = 0;  // the brake
+}
+
+void Drive::drop_motion() {
+  target_ = next_target_ = std::nullopt;
   homing_ = Homing::idle;
-  homing_attained_ = homing_failed_ = false;
-  if (power_ != Power::quick_stop) speed_ = 0;  // the brake
+  acknowledged_ = homing_attained_ = homing_refused_ = false;
+  steps_to_show_ = 0;
 }
 
-void Drive::start_positioning(std::uint16_t control) {
-  const double wanted = get<std::int32_t>(0x607a);
-  target_ = (control & relative) != 0 ? position() + wanted : wanted;
-  profile_speed_ = get<std::uint32_t>(0x6081);
-  has_target_ = true;
-  acknowledged_ = true;
+Emergency Drive::emergency_of(std::uint16_t error_code) const {
+  return {.code = error_code, .error_register = 1};
 }
 
-/// Methods by what they look for and where: a limit switch (1, 2, 17, 18), the home switch (3 to 14 and 19
-/// to 30), or nothing (35, 37): the motor is where it should be.
+void Drive::stop_with(std::uint16_t error_code) {
+  power_ = Power::fault;
+  motor_.speed = 0;
+  drop_motion();
+  const Emergency emergency = emergency_of(error_code);
+  set(present_error, 0, emergency.code);
+  if (emergency.code != 0) raise(emergency);
+}
+
+void Drive::start_positioning() {
+  // The position counter has 32 bits and runs over; the way does not.
+  const std::int64_t now = units();
+  origin_ = (control_ & profile::relative) != 0 ? now : now - static_cast<std::int32_t>(now);
+  set_point_waits_ = (control_ & profile::immediately) == 0 && target_ && !motor_.stands_at(*target_);
+  next_target_.reset();
+  take_target();
+  acknowledged_ = just_started_ = true;
+  steps_to_show_ = shortest_motion_steps;
+}
+
+void Drive::take_target() {
+  const auto wanted = static_cast<double>(origin_ + get<std::int32_t>(target_position) + miss_);
+  (set_point_waits_ ? next_target_ : target_) = zero_ + wanted / scale().units_per_revolution;
+}
+
 void Drive::start_homing() {
-  const int method = get<std::int8_t>(0x6098);
+  const int method = get<std::int8_t>(homing_method);
   const int kind = method > 16 && method <= 30 ? method - 16 : method;  // without the index pulse
-  homing_attained_ = homing_failed_ = turned_back_ = false;
-  if (method == 35 || method == 37) return finish_homing();
-  if (kind < 1 || kind > 14) {
-    homing_failed_ = true;
-    return;
-  }
-  homing_switch_ = kind == 1 ? negative_limit : kind == 2 ? positive_limit : home_switch;
-  const bool begins_negative = kind == 1 || kind == 5 || kind == 6 || kind >= 11;
-  search_direction_ = begins_negative ? -1 : 1;
-  homing_ = Homing::searching;
+  const bool on_the_spot = method == 35 || method == 37;
+  homing_attained_ = false;
+  homing_refused_ = !on_the_spot && (kind < 1 || kind > 14);
+  if (homing_refused_) return;
+  homing_switch_ = kind == 1 ? Switch::negative_limit : kind == 2 ? Switch::positive_limit : Switch::home;
+  homing_ = on_the_spot ? Homing::arrived : Homing::searching;
   referenced_ = false;
-}
-
-void Drive::finish_homing() {
-  const double reads = get<std::int32_t>(0x3028, 11);  // the position that the motor shall have there
-  zero_ = revolutions_ - reads / units_per_revolution();
-  speed_ = 0;
-  homing_ = Homing::idle;
-  homing_attained_ = referenced_ = true;
+  just_started_ = true;
+  steps_to_show_ = shortest_motion_steps;
 }
 
 // The motor.
 
 void Drive::work() {
   const std::scoped_lock lock(state_mutex_);
-  // Without its master the drive does not go on.
-  const bool is_operational = state() == NodeState::operational;
-  if (std::exchange(was_operational_, is_operational) && !is_operational && power_ != Power::fault)
-    set_power(0);
+  const bool has_one = has_master();
+  if (std::exchange(had_master_, has_one) && !has_one) control_ = 0;
+  follow_control_word();
+  // The set-point is open to changes for as long as its master holds the bit.
+  if (acknowledged_) take_target();
 
-  const std::int64_t now = plat::ticks();
-  double seconds = static_cast<double>(now - std::exchange(moved_at_, now)) / plat::ticks_per_second;
-  const double step = std::max(step_s, seconds / most_steps);
-  for (; seconds > 0; seconds -= step) move(std::min(step, seconds));
+  // The time before a command is no part of its motion.
+  const int passed = steps_.take();
+  const int steps = std::exchange(just_started_, false) && motor_.speed == 0 ? 0 : passed;
+  if (steps > 0 && (power_ == Power::enabled || power_ == Power::quick_stop)) {
+    const Settings given = settings();
+    for (int i = 0; i < steps && power_ != Power::fault; ++i) step(given);
+  }
   tell();
 }
 
-void Drive::move(double seconds) {
-  const double wanted = wanted_speed();
-  if (wanted == 0 && speed_ == 0) return;
-  const bool slows = std::abs(wanted) < std::abs(speed_) || wanted * speed_ < 0;
-  const double given = get<std::uint32_t>(slows ? 0x6084 : 0x6083);
-  const double ramp = power_ == Power::quick_stop ? quick_stop_ramp : given == 0 ? default_ramp : given;
-  speed_ += std::clamp(wanted - speed_, -ramp * seconds, ramp * seconds);
-  if (jammed_) speed_ = 0;
-
-  const double before = position();
-  revolutions_ += speed_ / 60 * seconds;
-  const bool passed = has_target_ && (target_ - before) * (target_ - position()) <= 0;
-  if (passed && !jammed_ && std::abs(speed_) <= 2 * ramp * seconds) {
-    revolutions_ = zero_ + target_ / units_per_revolution();
-    speed_ = 0;
-  }
-  check_limits();
+Drive::Settings Drive::settings() const {
+  const double unit = scale().rpm_per_speed_unit / 60;
+  const auto ramp = [&](std::uint16_t index) {
+    const auto given = get<std::uint32_t>(index);
+    return given == 0 ? ramp_for_zero : given * unit;
+  };
+  return {.ramps = {.up = ramp(acceleration), .down = ramp(deceleration)},
+          .profile_speed = get<std::uint32_t>(profile_velocity) * unit,
+          .target_speed = get<std::int32_t>(target_velocity) * unit,
+          .search_speed = get<std::uint32_t>(homing_speeds, 1) * unit,
+          .leave_speed = get<std::uint32_t>(homing_speeds, 2) * unit};
 }
 
-double Drive::wanted_speed() {
-  if (power_ != Power::enabled || (control_ & halt) != 0) return 0;
-  switch (mode_) {
-    case Mode::velocity:
-      return get<std::int32_t>(0x60ff);
-    case Mode::homing:
-      return homing_speed();
-    case Mode::position: {
-      if (!has_target_) return 0;
-      // As fast as still allows to stop at the target.
-      const double left = (target_ - position()) / units_per_revolution() * 60;
-      const double ramp = std::max(get<std::uint32_t>(0x6084), 1u);
-      return sign(left) * std::min(profile_speed_, std::sqrt(2 * ramp * std::abs(left)));
-    }
-    case Mode::torque:
-    case Mode::none:
-      break;
+void Drive::step(const Settings& settings) {
+  steps_to_show_ = std::max(steps_to_show_ - 1, 0);
+  if (ignores(Demand::slow_down) && motor_.speed != 0) {
+    motor_.run_at(motor_.speed, steepest);
+  } else if (power_ == Power::quick_stop) {
+    motor_.run_at(0, steepest);
+  } else if (mode_ == Mode::torque) {
+    motor_.run_at(is_halted() ? 0 : load_speed_, steepest);
+  } else if (is_halted()) {
+    motor_.run_at(0, settings.ramps);
+  } else if (target_) {
+    step_positioning(settings);
+  } else if (homing_ != Homing::idle) {
+    return step_homing(settings);
+  } else {
+    motor_.run_at(mode_ == Mode::velocity ? settings.target_speed : 0, settings.ramps);
   }
-  return 0;
+  if (motor_.speed > 0 && is_on(Switch::positive_limit)) stop_with(make_.positive_limit);
+  if (motor_.speed < 0 && is_on(Switch::negative_limit)) stop_with(make_.negative_limit);
+}
+
+void Drive::step_positioning(const Settings& settings) {
+  motor_.run_to(*target_, settings.profile_speed, settings.ramps);
+  if (next_target_ && motor_.stands_at(*target_)) {
+    target_ = std::exchange(next_target_, std::nullopt);
+    set_point_waits_ = false;
+  }
 }
 
 /// Towards the switch fast, and slowly off it again: its edge is the reference.
-double Drive::homing_speed() {
+void Drive::step_homing(const Settings& settings) {
+  const double towards = homing_switch_ == Switch::positive_limit ? 1 : -1;
   const bool on = is_on(homing_switch_);
+  if (homing_ == Homing::searching && on) homing_ = Homing::leaving;
+  if (homing_ == Homing::leaving && !on) homing_ = Homing::arrived;
+
   if (homing_ == Homing::searching) {
-    const int end = search_direction_ > 0 ? positive_limit : negative_limit;
-    if (on) {
-      homing_ = Homing::leaving;
-    } else if (is_on(end)) {
-      if (std::exchange(turned_back_, true)) {
-        homing_ = Homing::idle;
-        homing_failed_ = true;
-      }
-      search_direction_ = -search_direction_;
-    }
-    return search_direction_ * get<std::uint32_t>(0x6099, 1);
-  }
-  if (homing_ == Homing::leaving) {
-    const double off = homing_switch_ == positive_limit ? -1 : 1;
-    if (on) return off * get<std::uint32_t>(0x6099, 2);
-    finish_homing();
-  }
-  return 0;
-}
-
-void Drive::check_limits() {
-  if (power_ == Power::enabled && homing_ == Homing::idle) {
-    if (speed_ > 0 && is_on(positive_limit)) stop_with(positive_limit_reached);
-    if (speed_ < 0 && is_on(negative_limit)) stop_with(negative_limit_reached);
+    motor_.run_at(towards * settings.search_speed, settings.ramps);
+    if (homing_switch_ == Switch::home && is_on(Switch::negative_limit) && !is_on(Switch::home))
+      stop_with(make_.homing_failed);
+  } else if (homing_ == Homing::leaving) {
+    motor_.run_at(-towards * settings.leave_speed, settings.ramps);
+  } else {
+    motor_.speed = 0;
+    if (steps_to_show_ > 0) return;
+    zero_ = motor_.position - home_position() / scale().units_per_revolution;
+    homing_ = Homing::idle;
+    homing_attained_ = referenced_ = true;
   }
 }
 
-bool Drive::is_on(int input_function) const {
-  switch (input_function) {
-    case home_switch:
-      return revolutions_ < way_.home;
-    case positive_limit:
-      return revolutions_ >= way_.to;
-    case negative_limit:
-      return revolutions_ <= way_.from;
-    default:
-      return false;
-  }
+bool Drive::is_on(Switch which) const {
+  if (which == Switch::home) return motor_.position < way_.home;
+  return which == Switch::positive_limit ? motor_.position >= way_.to : motor_.position <= way_.from;
 }
 
-double Drive::units_per_revolution() const {
-  const auto units = get<std::int32_t>(0x3006, 7);
-  const auto turns = get<std::int32_t>(0x3006, 8);
-  return units > 0 && turns > 0 ? static_cast<double>(units) / turns : 131072;
-}
-
-double Drive::position() const {
-  return (revolutions_ - zero_) * units_per_revolution();
+std::int64_t Drive::units() const {
+  return std::llround((motor_.position - zero_) * scale().units_per_revolution);
 }
 
 // What the drive tells.
 
-std::uint16_t Drive::status() const {
-  constexpr std::array<std::uint16_t, 6> by_power{0x40, 0x21, 0x23, 0x27, 0x07, 0x08};
-  const bool stands = speed_ == 0;
-  bool reached = stands;
-  bool bit_12 = false;
-  switch (mode_) {
-    case Mode::position:
-      reached = stands && (!has_target_ || std::abs(position() - target_) < 1);
-      bit_12 = acknowledged_;
-      break;
-    case Mode::velocity:
-      reached = speed_ == get<std::int32_t>(0x60ff);
-      bit_12 = stands;
-      break;
-    case Mode::homing:
-      reached = homing_ == Homing::idle;
-      bit_12 = homing_attained_;
-      break;
-    case Mode::torque:
-    case Mode::none:
-      break;
-  }
-
-  std::uint16_t word = by_power[static_cast<std::size_t>(power_)];
-  const auto add = [&word](int bit, bool on) {
-    word = static_cast<std::uint16_t>(word | (on ? 1 : 0) << bit);
-  };
-  add(4, true);  // there is voltage
-  add(8, power_ == Power::enabled && (control_ & halt) != 0);
-  add(9, true);  // the bus is in command
-  add(10, reached);
-  add(12, bit_12);
-  add(13, power_ == Power::fault || homing_failed_);
-  add(14, stands && (reached || (control_ & halt) != 0));
-  add(15, referenced_);
-  return word;
+bool Drive::has_reached_target() const {
+  const bool stands = motor_.speed == 0;
+  if (is_halted()) return stands;
+  if (mode_ == Mode::velocity) return motor_.speed == settings().target_speed;
+  if (mode_ == Mode::homing) return homing_ == Homing::idle;
+  return target_ ? steps_to_show_ == 0 && !next_target_ && motor_.stands_at(*target_) : stands;
 }
 
 void Drive::tell() {
-  std::uint16_t inputs = 0;
-  for (std::uint8_t input = 1; input <= 4; ++input) {
-    if (is_on(get<std::uint16_t>(0x3007, input)))
-      inputs = static_cast<std::uint16_t>(inputs | 1 << (input - 1));
-  }
-  // The position counter has 32 bits and runs over.
-  const auto units = static_cast<std::int32_t>(static_cast<std::int64_t>(std::llround(position())));
-  const bool first_passed = units >= get<std::int32_t>(0x300b, 8);
-  const bool second_passed = units <= get<std::int32_t>(0x300b, 10);
+  const bool stands = motor_.speed == 0;
+  const bool reached = has_reached_target();
+  const bool bit_12 = mode_ == Mode::velocity ? stands : acknowledged_ || homing_attained_;
+  const bool error = power_ == Power::fault || homing_refused_ || shows_error_;
+  const auto status = static_cast<std::uint16_t>(
+      static_cast<std::uint16_t>(power_) | bit_if(4, !supply_cut_) | bit_if(9, true) | bit_if(10, reached) |
+      bit_if(12, bit_12) | bit_if(13, error));
+  const auto position = static_cast<std::int32_t>(units());
 
-  set(0x6041, 0, status());
-  set(0x6064, 0, units);
-  set(0x606c, 0, static_cast<std::int32_t>(std::lround(speed_)));
-  set(0x3008, 15, inputs);
-  set(0x300b, 1, static_cast<std::uint16_t>((first_passed ? 1 : 0) | (second_passed ? 2 : 0)));
+  set(actual_position, 0, position);
+  set(actual_velocity, 0,
+      static_cast<std::int32_t>(std::lround(motor_.speed * 60 / scale().rpm_per_speed_unit)));
+  set(shown_mode, 0, static_cast<std::uint8_t>(mode_));
+  set(status_word, 0,
+      tell_own({.status = status,
+                .position = position,
+                .inputs = inputs_,
+                .home_switch = is_on(Switch::home),
+                .positive_limit = is_on(Switch::positive_limit),
+                .negative_limit = is_on(Switch::negative_limit),
+                .halted = is_halted(),
+                .motion_ended = stands && reached && (is_halted() || (control_ & profile::halt) == 0),
+                .referenced = referenced_,
+                .supply_cut = supply_cut_,
+                .torque_cut = torque_cut_}));
 }
 
 }  // namespace sim

@@ -11,8 +11,8 @@
 #include "platform/settings.h"
 #include "simulation/bus/connection.h"
 #include "simulation/bus/wire.h"
-#include "simulation/devices/drive.h"
 #include "simulation/devices/io_board.h"
+#include "simulation/devices/lxm32_drive.h"
 #include "support/eventually.h"
 #include "support/machine_network.h"
 
@@ -165,7 +165,7 @@ TEST_F(GatewayTest, KnowsProcessDataByTheirIdentifiers) {
 
 TEST_F(GatewayTest, MovesADriveAndSwitchesOutputs) {
   const plat::TestClock fast({}, 20);
-  const auto drive = std::make_shared<sim::Drive>(11);
+  const auto drive = std::make_shared<sim::Lxm32Drive>(11);
   using Module = sim::IoBoard::Module;
   const auto io = std::make_shared<sim::IoBoard>(1, std::vector{Module::digital_inputs, Module::mixed});
   sim::Gateway second(4);

@@ -1,62 +1,45 @@
-#include "simulation/devices/drive.h"
+#include <gmock/gmock.h>
 
-#include <gtest/gtest.h>
-
-#include <vector>
-
-#include "platform/clock.h"
+#include "simulation/devices/lxm32_drive.h"
+#include "simulation/devices/mkt_drive.h"
+#include "tests/simulation/devices/device_bench.h"
 
 namespace {
+
+using sim::Abort;
+using testing::ElementsAre;
+using Demand = sim::Drive::Demand;
 
 constexpr std::uint16_t fault = 0x08, target_reached = 0x400, bit_12 = 0x1000, error = 0x2000,
                         referenced = 0x8000;
 
-/// A drive on the test's clock and the little of a master that it needs: 2000 units are a revolution.
-struct DriveTest : testing::Test, sim::NodeListener {
-  DriveTest() {
-    drive.set(0x3006, 7, std::int32_t{2000});
-    drive.run(*this);
-    drive.command(sim::NodeCommand::start);
-  }
+template <class Drive>
+struct DriveBench : testing::Test, DeviceBench<Drive> {
+  void control(std::uint16_t word) { this->write(0x6040, 0, word); }
+  std::int32_t status() { return this->read(0x6041); }
+  std::int32_t position() { return this->read(0x6064); }
+  std::int32_t speed() { return this->read(0x606c); }
 
-  void on_boot_up() override {}
-  void on_process_data(int number, const sim::ProcessData&) override {
-    ++messages.at(static_cast<size_t>(number));
-  }
-  void on_emergency(const sim::Emergency& emergency) override { emergencies.push_back(emergency.code); }
-
-  template <class T>
-  void write(std::uint16_t index, std::uint8_t sub_index, T value) {
-    EXPECT_EQ(drive.write(index, sub_index, sim::to_bytes(value)), sim::Abort::none) << std::hex << index;
-  }
-  void control(std::uint16_t word) { write(0x6040, 0, word); }
-  std::uint16_t status() { return drive.get<std::uint16_t>(0x6041); }
-  std::int32_t position() { return drive.get<std::int32_t>(0x6064); }
-  std::int32_t speed() { return drive.get<std::int32_t>(0x606c); }
-
-  void pass(int ms) {
-    for (; ms > 0; --ms) {
-      clock.advance_ms(1);
-      drive.run(*this);
-    }
-  }
   /// Milliseconds until the status has all these bits.
   int wait_for(std::uint16_t bits) {
-    int ms = 0;
-    for (; (status() & bits) != bits && ms < 60'000; ++ms) pass(1);
-    return ms;
+    return this->pass_until([&] { return (status() & bits) == bits; });
   }
   void enable(std::uint8_t mode) {
-    write(0x6060, 0, mode);
+    this->write(0x6060, 0, mode);
     control(0x000f);
     EXPECT_EQ(status() & 0x6f, 0x27);
-    EXPECT_EQ(drive.get<std::uint8_t>(0x6061), mode);
+    EXPECT_EQ(this->read(0x6061), mode);
   }
+};
 
-  plat::TestClock clock;
-  sim::Drive drive{11};
-  std::vector<int> messages = std::vector<int>(9);
-  std::vector<int> emergencies;
+/// 2000 units are a revolution.
+struct DriveTest : DriveBench<sim::Lxm32Drive> {
+  DriveTest() { write(0x3006, 7, std::int32_t{2000}); }
+};
+
+/// 125 units are a revolution.
+struct MktDriveTest : DriveBench<sim::MktDrive> {
+  MktDriveTest() { write(0x6092, 1, std::int32_t{125}); }
 };
 
 }  // namespace
@@ -96,7 +79,6 @@ TEST_F(DriveTest, HaltStopsAMoveAndQuickStopKeepsTheDriveOn) {
   EXPECT_NE(status() & 0x100, 0);
   wait_for(0x4000);
   EXPECT_EQ(speed(), 0);
-  EXPECT_EQ(status() & target_reached, 0);
 
   control(0x002b);
   EXPECT_EQ(status() & 0x27, 0x07);
@@ -106,31 +88,31 @@ TEST_F(DriveTest, HaltStopsAMoveAndQuickStopKeepsTheDriveOn) {
 
 TEST_F(DriveTest, TurnsAtTheSpeedThatItIsGivenUntilALimitSwitch) {
   enable(3);
-  drive.set_way({.from = -5, .to = 20, .home = 0});
+  device.set_way({.from = -5, .to = 20, .home = 0});
   write(0x60ff, 0, std::int32_t{-300});
   pass(1);
   EXPECT_NEAR(wait_for(target_reached), 500, 2);
   EXPECT_EQ(speed(), -300);
 
   wait_for(fault);
-  EXPECT_EQ(drive.get<std::uint16_t>(0x603f), 0xa303);
-  EXPECT_EQ(drive.get<std::uint16_t>(0x3008, 15) & 1, 1);
-  EXPECT_NEAR(drive.revolutions(), -5, 0.01);
+  EXPECT_EQ(device.get<std::uint16_t>(0x603f), 0xa303);
+  EXPECT_EQ(device.get<std::uint16_t>(0x3008, 15) & 1, 1);
+  EXPECT_NEAR(device.revolutions(), -5, 0.01);
   pass(1);
   control(0x0080);
-  EXPECT_EQ(status() & 0x4f, 0x40);
+  EXPECT_EQ(status() & 0x4f, 0x01);
   pass(1);
-  EXPECT_EQ(emergencies, (std::vector<int>{0xa303, 0}));
+  EXPECT_THAT(emergencies, ElementsAre(sim::Emergency{0xa303, 1}, sim::Emergency{}));
 }
 
 TEST_F(DriveTest, FindsTheSameReferenceFromEverywhere) {
-  drive.set_way({.from = -5, .to = 20, .home = 2});
+  device.set_way({.from = -5, .to = 20, .home = 2});
   write(0x6099, 1, std::uint32_t{300});
   write(0x6099, 2, std::uint32_t{60});
   for (const int method : {1, 2, 23, 27}) {
     for (const double start : {-4.0, 1.9, 15.0}) {
       SCOPED_TRACE(testing::Message() << "method " << method << " from " << start);
-      drive.put_at(start);
+      device.put_at(start);
       write(0x6098, 0, static_cast<std::int8_t>(method));
       enable(6);
       EXPECT_EQ(status() & bit_12, 0);
@@ -138,7 +120,7 @@ TEST_F(DriveTest, FindsTheSameReferenceFromEverywhere) {
       EXPECT_EQ(status() & (target_reached | referenced), 0);
       EXPECT_GT(wait_for(target_reached), 1);
       EXPECT_EQ(status() & (bit_12 | error | referenced), bit_12 | referenced);
-      EXPECT_NEAR(drive.revolutions(), method == 1 ? -5 : method == 2 ? 20 : 2, 0.01);
+      EXPECT_NEAR(device.revolutions(), method == 1 ? -5 : method == 2 ? 20 : 2, 0.01);
       EXPECT_EQ(position(), 0);
       control(0);
     }
@@ -148,7 +130,7 @@ TEST_F(DriveTest, FindsTheSameReferenceFromEverywhere) {
   write(0x6098, 0, std::int8_t{35});
   enable(6);
   control(0x001f);
-  EXPECT_EQ(status() & (bit_12 | target_reached), bit_12 | target_reached);
+  EXPECT_NEAR(wait_for(bit_12 | target_reached), 100, 2);
   EXPECT_EQ(position(), 5000);
 }
 
@@ -160,16 +142,149 @@ TEST_F(DriveTest, StopsWhenItsMasterGoesOrTheMotorJams) {
   EXPECT_LT(messages[1], 10);
   EXPECT_GT(messages[3], 900);
 
-  drive.jam(true);
+  device.jam(true);
   pass(10);
   EXPECT_EQ(speed(), 0);
   EXPECT_EQ(status() & target_reached, 0);
-  drive.jam(false);
+  device.jam(false);
   pass(10);
   EXPECT_GT(speed(), 0);
 
-  drive.command(sim::NodeCommand::enter_pre_operational);
+  device.command(sim::NodeCommand::enter_pre_operational);
   pass(1);
   EXPECT_EQ(speed(), 0);
-  EXPECT_EQ(status() & 0x4f, 0x40);
+  EXPECT_EQ(status() & 0x4f, 0x01);
+}
+
+TEST_F(DriveTest, EveryMoveShowsAsRunningAndEndsExactly) {
+  enable(1);
+  for (const std::uint32_t ramp : {500u, 48'000u}) {
+    for (const std::int32_t way : {0, 1, -7, 30'001}) {
+      SCOPED_TRACE(testing::Message() << way << " with ramp " << ramp);
+      const std::int32_t target = position() + way;
+      write(0x607a, 0, target);
+      write(0x6081, 0, std::uint32_t{3000});
+      write(0x6083, 0, ramp);
+      write(0x6084, 0, ramp);
+      clock.advance_ms(500);
+      control(0x003f);
+      control(0x000f);
+      EXPECT_GE(wait_for(target_reached), 100);
+      EXPECT_EQ(position(), target);
+    }
+  }
+}
+
+TEST_F(DriveTest, LostTorqueOrSupplyFailsOnlyAnEnabledDrive) {
+  const struct {
+    void (sim::Drive::*cut)(bool);
+    int code, warning;
+  } cases[] = {{&sim::Drive::cut_torque, 0x1300, 0x400}, {&sim::Drive::cut_supply, 0x3202, 0x2000}};
+  for (const auto& [cut, code, warning] : cases) {
+    enable(3);
+    (device.*cut)(true);
+    wait_for(fault);
+    EXPECT_EQ(read(0x603f), code);
+    control(0x0080);
+    control(0x000f);
+    pass(1);
+    EXPECT_EQ(status() & 0xcf, 0xc0);
+    EXPECT_EQ(read(0x301c, 12), warning);
+    (device.*cut)(false);
+    pass(1);
+    EXPECT_EQ(status() & 0xcf, 0x07);
+  }
+}
+
+TEST_F(DriveTest, LeavesIgnoredDemandsUnanswered) {
+  const struct {
+    Demand demand;
+    std::uint16_t before, control, mask, status;
+  } cases[] = {
+      {Demand::ready, 0x0000, 0x0006, 0x004f, 0x0040},   {Demand::enable, 0x0000, 0x000f, 0x0007, 0x0001},
+      {Demand::disable, 0x000f, 0x0000, 0x0007, 0x0007}, {Demand::start, 0x000f, 0x003f, bit_12, 0},
+      {Demand::halt, 0x000f, 0x010f, 0x4100, 0},         {Demand::quick_stop, 0x000f, 0x000b, 0x0020, 0x0020},
+  };
+  enable(1);
+  for (const auto& given : cases) {
+    control(given.before);
+    device.ignore(given.demand);
+    control(given.control);
+    pass(10);
+    EXPECT_EQ(status() & given.mask, given.status) << static_cast<int>(given.demand);
+    device.ignore(given.demand, false);
+  }
+}
+
+TEST_F(DriveTest, WarmStartWantsTheAccessCodeAndKeepsWhatWasSaved) {
+  constexpr std::uint16_t warm_start = 0xa55a;
+  device.ask_for_restart(true);
+  write(0x3001, 39, "-3XV");
+  write(0x3004, 1, std::uint16_t{1});
+  EXPECT_NEAR(pass_until([&] { return read(0x3004, 1) == 0; }), 150, 1);
+  EXPECT_EQ(read(0x301c, 9), 0x110e);
+  write(0x3001, 40, "10-X");
+  EXPECT_EQ(device.dictionary_name().text(), "VX3-X-01");
+
+  EXPECT_EQ(try_write(0x3001, 11, "OPEN"), Abort::wrong_value);
+  EXPECT_EQ(try_write(0x3004, 16, 4), Abort::wrong_state);
+  EXPECT_EQ(try_write(0x3001, 29, warm_start), Abort::wrong_state);
+  write(0x3001, 11, "SIMU");
+  write(0x3001, 29, warm_start);
+  start();
+  EXPECT_EQ(boot_ups, 2);
+  EXPECT_EQ(read(0x301c, 9), 0);
+
+  device.dictionary_name().drop_writes(true);
+  write(0x3001, 39, "-4XV");
+  EXPECT_EQ(device.dictionary_name().text(), "VX3-");
+  EXPECT_EQ(try_write(0x3006, 13, 1), Abort::wrong_length);
+  EXPECT_EQ(try_write(0x304f, 2, 1), Abort::no_object);
+}
+
+TEST_F(MktDriveTest, CountsSpeedsInUnitsAndQueuesAPlainSetPoint) {
+  EXPECT_EQ(status() & 0x6f, 0x40);
+  enable(1);
+  write(0x6081, 0, 625);
+  write(0x6083, 0, 1250);
+  write(0x6084, 0, 1250);
+  write(0x607a, 0, 2500);
+  control(0x003f);
+  control(0x000f);
+  pass(1000);
+  EXPECT_EQ(speed(), 625);
+  EXPECT_NEAR(device.rpm(), 300, 0.01);
+
+  write(0x607a, 0, 2000);
+  control(0x001f);
+  control(0x000f);
+  pass_until([&] { return position() == 2500; });
+  EXPECT_EQ(status() & target_reached, 0);
+  wait_for(target_reached);
+  EXPECT_EQ(position(), 2000);
+
+  control(0x000b);
+  EXPECT_EQ(status() & 0x6f, 0x40);
+}
+
+TEST_F(MktDriveTest, SendsAlarmsAndLosesItsMarkWithItsPower) {
+  device.fail(30);
+  control(0x0080);
+  device.cut_torque(true);
+  control(0x0006);
+  device.cut_torque(false);
+  pass(1);
+  EXPECT_THAT(emergencies, ElementsAre(sim::Emergency{0x1000, 1, {0, 0, 0x20, 0, 0}}, sim::Emergency{},
+                                       sim::Emergency{0xff09, 1}, sim::Emergency{}));
+  EXPECT_TRUE(device.has_fault());
+
+  write(0x306e, 0, "XV");
+  EXPECT_EQ(try_write(0x1010, 1, "save"), Abort::wrong_state);
+  write(0x3045, 0, std::uint8_t{2});
+  write(0x1010, 1, "save");
+  write(0x30b1, 0, std::uint16_t{0x484d});
+  device.power_cycle();
+  start();
+  EXPECT_EQ(read(0x30b1), 0);
+  EXPECT_EQ(device.dictionary_name().text(), "VX");
 }

@@ -1,0 +1,41 @@
+#include "simulation/devices/motor.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "platform/clock.h"
+
+namespace sim {
+
+Steps::Steps() : taken_until_ms_(plat::ticks_ms()) {}
+
+int Steps::take() {
+  constexpr std::int64_t most = 100'000;
+  const std::int64_t now = plat::ticks_ms();
+  return static_cast<int>(std::clamp<std::int64_t>(now - std::exchange(taken_until_ms_, now), 0, most));
+}
+
+void Motor::run_at(double wanted_speed, Ramps ramps) {
+  const bool slows = std::abs(wanted_speed) < std::abs(speed) || wanted_speed * speed < 0;
+  const double change = (slows ? ramps.down : ramps.up) * Steps::seconds;
+  speed = jammed ? 0 : std::clamp(wanted_speed, speed - change, speed + change);
+  position += speed * Steps::seconds;
+}
+
+void Motor::run_to(double target, double top_speed, Ramps ramps) {
+  const double left = target - position;
+  // The highest speed from which it still stops in time, when it loses `loss` in every step.
+  const double loss = ramps.down * Steps::seconds;
+  const double stoppable = std::sqrt(2 * ramps.down * std::abs(left) + loss * loss / 4) - loss / 2;
+  run_at(std::copysign(std::min(top_speed, stoppable), left), ramps);
+
+  constexpr double no_distance = 1e-9;
+  const bool arrived = left * (target - position) <= 0 || std::abs(target - position) < no_distance;
+  if (arrived && std::abs(speed) <= 2 * loss) {
+    position = target;
+    speed = 0;
+  }
+}
+
+}  // namespace sim
