@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
+#include "device_bench.h"
 #include "simulation/devices/lxm32_drive.h"
 #include "simulation/devices/mkt_drive.h"
-#include "tests/simulation/devices/device_bench.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
+#include "device_bench.h"
 #include "simulation/devices/atv312_inverter.h"
 #include "simulation/devices/m200_inverter.h"
-#include "tests/simulation/devices/device_bench.h"
 
 namespace {
 
