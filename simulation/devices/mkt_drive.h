@@ -12,7 +12,7 @@ namespace sim {
 /// 0x6092 (sub-index 1 by 2; 4096 a revolution at first), speeds in those per second. It has no torque mode,
 /// and its process data carry nothing until a master maps them. Any thread may call.
 ///
-/// - Without power, and at once after a quick stop, it shows "switch on disabled".
+/// - While its master wants no power, and at once after a quick stop, it shows "switch on disabled".
 /// - fail() with 1 to 32 raises bit 0 to 31 of its alarm word, in an emergency message 0x1000.
 /// - Its own error codes: 0xFF08 and 0xFF07 at the positive and negative limit switch, 0xFF00 for a homing
 ///   that finds no switch, 0x3200 for cut_supply() and 0xFF09 for cut_torque(), the last as soon as the
