@@ -2,48 +2,74 @@
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
+#include "frameworklib/automation/control/line.h"
+#include "frameworklib/automation/control/registry.h"
 #include "frameworklib/core/log/logger.h"
 #include "platform/clock.h"
 
 namespace {
 
-constexpr std::size_t maxControllers = 128;
+using Registry = TWFregistry<TWFpid>;
 
-/// Never destroyed: controllers in static objects leave it at the program's end.
-plat::Guarded<std::vector<TWFpid*>>& Registry() {
-  static auto& registry = *new plat::Guarded<std::vector<TWFpid*>>;
-  return registry;
-}
-
-/// The straight line through (x1, y1) and (x2, y2).
-void SetLine(TWFpid::Word& gain, TWFpid::Word& offset, double x1, double y1, double x2, double y2) {
-  gain = (y2 - y1) / (x2 - x1);
-  offset = y1 - gain * x1;
+/// From a sample or a controller into a sample, whether their words are shared or not.
+template <class From, class To>
+void CopyValues(const From& from, To& to) {
+  to.input = double{from.input};
+  to.ff = double{from.ff};
+  to.error = double{from.error};
+  to.control = double{from.control};
+  to.pTerm = double{from.pTerm};
+  to.iTerm = double{from.iTerm};
+  to.dTerm = double{from.dTerm};
+  to.ffTerm = double{from.ffTerm};
 }
 
 }  // namespace
 
 void TWFpid::Register(std::string_view name) {
-  const bool isFull = Registry().with([&](std::vector<TWFpid*>& all) {
-    if (std::ranges::find(all, this) != all.end()) return false;
-    name_ = name;
-    if (all.size() >= maxControllers) return true;
-    all.push_back(this);
-    return false;
-  });
-  if (isFull) TWFlogger::Printf(0, "no room to show controller %s", name_.c_str());
+  if (Registry::With([&](Registry::List& all) { return std::ranges::count(all, this) != 0; })) return;
+  name_ = name;
+  logChannel_ = TWFlogger::RegisterChannel("PID: " + name_);
+  if (!Registry::With([&](Registry::List& all) { return Registry::Append(all, this); })) {
+    TWFlogger::Printf(logChannel_, "no room to show controller %s", name_.c_str());
+  }
 }
 
 void TWFpid::Unregister() {
-  Registry().with([&](std::vector<TWFpid*>& all) { std::erase(all, this); });
+  Registry::Remove(this);
 }
 
-void TWFpid::ForEach(const std::function<void(TWFpid&)>& look) {
-  Registry().with([&](std::vector<TWFpid*>& all) {
-    for (TWFpid* const pid : all) look(*pid);
+int TWFpid::Count() {
+  return Registry::Count();
+}
+
+std::optional<TWFpidCopy> TWFpid::CopyAt(int index) {
+  std::optional<TWFpidCopy> copy;
+  Registry::Visit(index, [&](const TWFpid& pid) {
+    copy = {pid.name_,    pid.kp,       pid.ki,    pid.kd, pid.kff,   pid.setpointRaw,
+            pid.setpoint, pid.inputRaw, pid.ffRaw, {},     pid.period};
+    CopyValues(pid, copy->now);
   });
+  return copy;
+}
+
+std::vector<TWFpidSample> TWFpid::HistoryAt(int index) {
+  std::vector<TWFpidSample> samples;
+  samples.reserve(historySize);
+  Registry::Visit(index, [&](const TWFpid& pid) {
+    const std::uint32_t end = pid.historyCount;
+    for (std::uint32_t n = end - std::min<std::uint32_t>(end, historySize); n != end; ++n) {
+      const Sample& sample = pid.history[n % historySize];
+      CopyValues(sample, samples.emplace_back());
+      samples.back().wholeSecond = sample.wholeSecond;
+    }
+  });
+  return samples;
+}
+
+void TWFpid::SetHistoryIntervalAt(int index, int ms) {
+  Registry::Visit(index, [&](TWFpid& pid) { pid.historyInterval = ms; });
 }
 
 void TWFpid::SetLimits(double minimum, double maximum) {
@@ -55,15 +81,40 @@ void TWFpid::SetInputScale(double raw1, double value1, double raw2, double value
   SetLine(ffGain, ffOffset, raw1, value1, raw2, value2);
 }
 
+void TWFpid::SetMeasurementScale(double raw1, double value1, double raw2, double value2) {
+  SetLine(inGain, inOffset, raw1, value1, raw2, value2);
+}
+
 void TWFpid::SetOutputScale(double value1, double control1, double value2, double control2) {
   SetLine(outGain, outOffset, control1, value1, control2, value2);
 }
 
+void TWFpid::SetOption(int value) {
+  if (value >= 0) option = value;
+}
+
+void TWFpid::Log() const {
+  TWFlogger::Printf(logChannel_,
+                    "IN: %5.2f, OUT: %5.2f, set: %5.2f, err: %5.2f(p=%5.2f,i=%5.2f,d=%5.2f,ff=%5.2f)",
+                    inputRaw.load(), control.load(), setpointRaw.load(), error.load(), pTerm.load(),
+                    iTerm.load(), dTerm.load(), ffTerm.load());
+}
+
 double TWFpid::Compute(double measurement, double feedForward) {
-  inputRaw = measurement;
-  input = measurement * inGain + inOffset;
   ffRaw = feedForward;
   ff = feedForward * ffGain + ffOffset;
+  return Step(measurement);
+}
+
+double TWFpid::ComputeSimple(double measurement) {
+  ffRaw = 0;
+  ff = 0;
+  return Step(measurement);
+}
+
+double TWFpid::Step(double measurement) {
+  inputRaw = measurement;
+  input = measurement * inGain + inOffset;
 
   const std::int64_t now = plat::ticks();
   if (enabled) {
@@ -106,14 +157,7 @@ void TWFpid::TakeSamples(std::int64_t now) {
   const std::uint32_t samplesPerSecond = std::max(1, 1000 / interval);
   for (std::uint32_t n = end - kept; n != end; ++n) {
     Sample& sample = history[n % historySize];
-    sample.input = input.load();
-    sample.ff = ff.load();
-    sample.error = error.load();
-    sample.control = control.load();
-    sample.pTerm = pTerm.load();
-    sample.iTerm = iTerm.load();
-    sample.dTerm = dTerm.load();
-    sample.ffTerm = ffTerm.load();
+    CopyValues(*this, sample);
     sample.wholeSecond = n % samplesPerSecond == 0;
   }
   historyCount = end;

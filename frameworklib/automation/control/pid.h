@@ -3,11 +3,30 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
+#include <vector>
 
 #include "platform/shared.h"
+
+/// One point of a controller's history.
+template <template <class> class Word>
+struct TWFpidSampleOf {
+  Word<double> input{}, ff{}, error{}, control{}, pTerm{}, iTerm{}, dTerm{}, ffTerm{};
+  Word<bool> wholeSecond{};
+};
+using TWFpidSample = TWFpidSampleOf<std::type_identity_t>;
+
+/// What the monitors show of a controller, as it was at one time. The names are those of TWFpid.
+struct TWFpidCopy {
+  std::string name;
+  double kp = 0, ki = 0, kd = 0, kff = 0;
+  double setpointRaw = 0, setpoint = 0, inputRaw = 0, ffRaw = 0;
+  TWFpidSample now;
+  std::int64_t period = 0;
+};
 
 /// A PID controller with feed-forward, scaling, limits and a history for its monitor. Machine tasks hold one
 /// and compute it on the automation cycle; any thread may read its words and set its gains.
@@ -24,19 +43,33 @@ class TWFpid {
   /// Names it and shows it to the monitors. The first name stays.
   void Register(std::string_view name);
   void Unregister();
-  /// Shows `look` every registered controller, in order of registration. Meanwhile none can come or go, so it
-  /// must neither wait nor register.
-  static void ForEach(const std::function<void(TWFpid&)>& look);
 
   void SetEnabled(bool on) { enabled = on; }
   void SetLimits(double minimum, double maximum);
-  // Two points of a straight line each.
-  /// Of the feed-forward input.
+  // Two points of a straight line each. Two that lie above each other change nothing.
+  /// Of the feed-forward input alone.
   void SetInputScale(double raw1, double value1, double raw2, double value2);
+  /// Of the measurement, and of set points that are given from now on.
+  void SetMeasurementScale(double raw1, double value1, double raw2, double value2);
+  /// "100 % are 2000 rpm" is (0, 0, 2000, 100).
   void SetOutputScale(double value1, double control1, double value2, double control2);
+  /// A value below 0 is ignored.
+  void SetOption(int value);
 
   /// Cycle thread. While disabled, the last output stays.
-  double Compute(double measurement, double feedForward = 0);
+  double Compute(double measurement, double feedForward);
+  /// Without a feed-forward term, whatever its scale.
+  double ComputeSimple(double measurement);
+  /// Writes the present values on the controller's channel.
+  void Log() const;
+
+  // For the monitors, any thread: the registered controllers by their index, in order of registration. An
+  // index without a controller gives nothing and changes nothing.
+  [[nodiscard]] static int Count();
+  [[nodiscard]] static std::optional<TWFpidCopy> CopyAt(int index);
+  /// The oldest sample first.
+  [[nodiscard]] static std::vector<TWFpidSample> HistoryAt(int index);
+  static void SetHistoryIntervalAt(int index, int ms);
 
   [[nodiscard]] const std::string& Name() const { return name_; }
 
@@ -52,13 +85,11 @@ class TWFpid {
   Word control = 0, output = 0;  ///< within the limits, and scaled
   Word error = 0, previousError = 0;
   Word pTerm = 0, iTerm = 0, dTerm = 0, ffTerm = 0;
+  plat::Shared<int> option = 0;           ///< for its owner; no part of the computation
   plat::Shared<std::int64_t> period = 0;  ///< ticks between the last two computations
 
   static constexpr std::size_t historySize = 350;
-  struct Sample {
-    Word input, ff, error, control, pTerm, iTerm, dTerm, ffTerm;
-    plat::Shared<bool> wholeSecond;
-  };
+  using Sample = TWFpidSampleOf<plat::Shared>;
   /// Sample n lies at n modulo historySize.
   std::array<Sample, historySize> history{};
   plat::Shared<std::uint32_t> historyCount = 0;  ///< samples ever taken
@@ -66,10 +97,12 @@ class TWFpid {
   plat::Shared<bool> historyFrozen = false;
 
  private:
+  double Step(double measurement);
   void Control();
   void TakeSamples(std::int64_t now);
 
   std::string name_;
+  plat::Shared<int> logChannel_ = 0;
   std::int64_t lastTime_ = 0, lastSample_ = 0;  ///< cycle thread
 };
 

@@ -1,55 +1,44 @@
 #include "frameworklib/automation/control/state_list.h"
 
 #include <algorithm>
+#include <cstdio>
 
+#include "frameworklib/automation/control/registry.h"
 #include "frameworklib/core/log/logger.h"
+#include "platform/text.h"
 
 namespace {
 
-constexpr std::size_t maxLists = 128;
+using Registry = TWFregistry<TWFstateList>;
 
-/// Never destroyed: lists in static objects leave it at the program's end.
-plat::Guarded<std::vector<TWFstateList*>>& Registry() {
-  static auto& registry = *new plat::Guarded<std::vector<TWFstateList*>>;
-  return registry;
-}
+constexpr std::size_t longestName = 31;
 
 }  // namespace
 
 TWFstateList::TWFstateList() {
-  Registry().with([&](std::vector<TWFstateList*>& all) {
-    if (all.size() < maxLists) all.push_back(this);
-  });
+  Registry::With([&](Registry::List& all) { Registry::Append(all, this); });
 }
 
-TWFstateList::~TWFstateList() {
-  Registry().with([&](std::vector<TWFstateList*>& all) { std::erase(all, this); });
-}
-
-void TWFstateList::SetStates(std::string_view title, std::vector<std::string> names) {
+void TWFstateList::SetTitle(std::string_view title, Names names) {
   logChannel_ = TWFlogger::RegisterChannel("A.Loop");
-  const bool isShown = Registry().with([&](std::vector<TWFstateList*>& all) {
-    title_ = std::string(title) + ":";
+  const bool isShown = Registry::With([&](Registry::List& all) {
+    title_ = std::string(plat::cut(title, longestName)) + ":";
     names_ = std::move(names);
     state_ = 0;
     log = false;
     const auto sameTitle = std::ranges::find_if(
         all, [&](const TWFstateList* list) { return list != this && list->title_ == title_; });
-    if (sameTitle != all.end()) {
-      *sameTitle = nullptr;
-      std::erase(all, this);
-      *std::ranges::find(all, nullptr) = this;
-    } else if (std::ranges::find(all, this) == all.end()) {
-      if (all.size() >= maxLists) return false;
-      all.push_back(this);
-    }
+    if (sameTitle == all.end()) return std::ranges::count(all, this) != 0 || Registry::Append(all, this);
+    *sameTitle = nullptr;
+    std::erase(all, this);
+    *std::ranges::find(all, nullptr) = this;
     return true;
   });
   if (!isShown) TWFlogger::Printf(logChannel_, "no room to show the states of %s", title_.c_str());
 }
 
 void TWFstateList::SetStateText(std::string_view title, std::string_view names) {
-  std::vector<std::string> list;
+  Names list;
   while (!names.empty()) {
     const std::size_t end = std::min(names.find(','), names.size());
     std::string_view name = names.substr(0, end);
@@ -57,23 +46,65 @@ void TWFstateList::SetStateText(std::string_view title, std::string_view names) 
     if (!name.empty()) list.emplace_back(name);
     names.remove_prefix(std::min(end + 1, names.size()));
   }
-  SetStates(title, std::move(list));
+  SetTitle(title, std::move(list));
+}
+
+void TWFstateList::FreeNames() {
+  Registry::With([&](Registry::List&) { names_.clear(); });
+}
+
+void TWFstateList::Unregister() {
+  Registry::Remove(this);
+}
+
+void TWFstateList::Destroy() {
+  Unregister();
+  FreeNames();
 }
 
 void TWFstateList::Select(int state) {
   if (state_ == state) return;
   state_ = state;
-  if (log) TWFlogger::Printf(logChannel_, "%s %s", title_.c_str(), Current().c_str());
+  if (log) Log();
+}
+
+int TWFstateList::NextState() {
+  Select(state_ + 1);
+  return state_;
+}
+
+void TWFstateList::Log() const {
+  NumberText number;
+  TWFlogger::Printf(logChannel_, "%s %s", title_.c_str(), CurrentText(number));
 }
 
 std::string TWFstateList::Current() const {
-  const int state = state_;
-  if (state >= 0 && static_cast<std::size_t>(state) < names_.size()) return names_[state];
-  return names_.empty() ? std::string() : std::to_string(state);
+  NumberText number;
+  return CurrentText(number);
 }
 
-void TWFstateList::ForEach(const std::function<void(TWFstateList&)>& look) {
-  Registry().with([&](std::vector<TWFstateList*>& all) {
-    for (TWFstateList* const list : all) look(*list);
-  });
+const char* TWFstateList::CurrentText(NumberText& number) const {
+  const int state = state_;
+  if (names_.empty()) return "";
+  if (state >= 0 && std::cmp_less(state, names_.size())) return names_[state].c_str();
+  std::snprintf(number, sizeof number, "%d", state);
+  return number;
+}
+
+int TWFstateList::Count() {
+  return Registry::Count();
+}
+
+std::optional<TWFstateList::Copy> TWFstateList::CopyAt(int index) {
+  std::optional<Copy> copy;
+  Registry::Visit(index, [&](const TWFstateList& list) { copy = {list.title_, list.Current(), list.log}; });
+  return copy;
+}
+
+void TWFstateList::SetLogAt(int index, bool on) {
+  Registry::Visit(index, [&](TWFstateList& list) { list.log = on; });
+}
+
+void TWFstateList::ToggleLogAt(int index) {
+  Registry::Visit(index, [](TWFstateList& list) { list.log = !list.log; });
 }

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+
+#include "platform/shared.h"
+
+/// A byte that any thread reads and writes and that can be bound to a digital channel. It does so like a
+/// plain variable; the operations below say the same for a value that is wider than a byte.
+using TWFflag = plat::Shared<std::uint8_t>;
+
+/// Stores the low byte and returns it.
+inline int FLAG_SetValue(TWFflag& flag, int value) {
+  return flag = static_cast<std::uint8_t>(value);
+}
+inline void FLAG_Set(TWFflag& flag, int value) {
+  FLAG_SetValue(flag, value);
+}
+inline void FLAG_Clear(TWFflag& flag) {
+  flag = 0;
+}
+inline void FLAG_InitOne(TWFflag& flag) {
+  flag = 1;
+}
+[[nodiscard]] inline int FLAG_Get(const TWFflag& flag) {
+  return flag;
+}
+[[nodiscard]] inline bool FLAG_IsClear(const TWFflag& flag) {
+  return flag == 0;
+}
+/// For TWFdrv::BindDigitalIn and BindDigitalOut.
+[[nodiscard]] inline TWFflag& FLAG_Ptr(TWFflag& flag) {
+  return flag;
+}
+
+// The same for a byte that holds a number.
+inline constexpr auto& FLAG_ClearU8 = FLAG_Clear;
+inline constexpr auto& FLAG_GetU8 = FLAG_Get;
+inline constexpr auto& FLAG_PtrU8 = FLAG_Ptr;

@@ -1,0 +1,60 @@
+#include "frameworklib/automation/control/timers.h"
+
+#include "platform/clock.h"
+
+namespace {
+
+constexpr std::int64_t ticksPerMs = plat::ticks_per_second / 1000;
+
+}  // namespace
+
+void IntervalTimer::Start() {
+  start_ = plat::ticks();
+}
+
+std::int64_t IntervalTimer::ElapsedMs() const {
+  return start_ ? (plat::ticks() - *start_) / ticksPerMs : 0;
+}
+
+bool IntervalTimer::Tick(std::int64_t periodMs) {
+  if (stopped) return false;
+  if (!start_) {
+    Start();
+    return false;
+  }
+  const std::int64_t now = plat::ticks();
+  if ((now - *start_) / ticksPerMs < periodMs) return false;
+  lastInterval_ = now - *start_;
+  start_ = now;
+  return true;
+}
+
+bool IntervalTimer::TickIfEnabled(bool enabled, std::int64_t periodMs) {
+  if (enabled) return Tick(periodMs);
+  Reset();
+  return false;
+}
+
+void DelayTimer::SetOnDelay(int ms) {
+  onDelayMs_ = ms;
+  offDelayMs_ = 0;
+}
+
+void DelayTimer::SetOffDelay(int ms) {
+  offDelayMs_ = ms;
+  onDelayMs_ = 0;
+}
+
+void DelayTimer::Write(int value) {
+  const auto byte = static_cast<std::uint8_t>(value);
+  const int delayMs = byte != 0 ? onDelayMs_ : offDelayMs_;
+  if (byte != value_ && delayMs != 0) {
+    deadline_ = plat::ticks() + delayMs * ticksPerMs;
+    heldOutput_ = byte == 0;
+  }
+  value_ = byte;
+}
+
+int DelayTimer::Read() const {
+  return deadline_ && plat::ticks() < *deadline_ ? heldOutput_ : value_;
+}
