@@ -29,7 +29,7 @@ constexpr std::int64_t period = 1000 * ticksPerUs;
 /// A driver of an I/O board with 16 channels in each direction and an axis.
 struct Board : TWFdrv {
   Board(const std::string& name, const std::string& address) : TWFdrv(name, 1) {
-    axes[0].doneEvent = std::make_shared<plat::Event>(plat::Event::Reset::manual, true);
+    UseAxis(0);
     device = TheBus.CreateDevice(name, address, *this);
     device->AddRxPDO(&inputs);
     device->AddRxPDO(&analogInputs, 0, ACC_RXPDO::latestValue);
@@ -58,7 +58,7 @@ struct Board : TWFdrv {
 struct Task {
   static void Run(void* argument) {
     auto& self = *static_cast<Task*>(argument);
-    self.pid.Compute(self.board->position);
+    self.pid.ComputeSimple(self.board->position);
     const int step = self.cycles++ / 20;
     for (int i = 0; i < 16; ++i) self.board->out[i] = step % 16 == i;
   }

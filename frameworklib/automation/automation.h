@@ -3,7 +3,6 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <span>
 #include <string_view>
 #include <vector>
 
@@ -112,25 +111,5 @@ void TWFauto_ReportBusError(int code, int sub1, int sub2, int sub3, std::string_
 bool TWFauto_RaiseDriverError(const TWFdrv& driver, int axis, int code, int sub1, int sub2, int sub3,
                               std::string_view text);
 void TWFauto_SetProgressText(std::string_view text);
-/// The texts of the errors 501 to 518; for `Upward.registerDriverErrors`.
+/// The texts that every driver has for a TWFdriverError; for `Upward.registerDriverErrors`.
 void TWFauto_RegisterDriverErrors();
-
-// Requests to an axis, with a wait of `timeout` ms for its end (0: none, below 0: without limit). Every wait
-// also ends when the cycle has stopped.
-enum TWFaxisResult { axisNoDriver = -2, axisFailed = -1, axisTimeout = 0, axisDone = 1, axisStarted = 2 };
-TWFaxisResult TWFauto_Home(int timeout, const TWFdrvPtr& driver, int axis, std::int32_t value1,
-                           std::int32_t value2);
-TWFaxisResult TWFauto_Jog(int timeout, const TWFdrvPtr& driver, int axis, bool on, int direction,
-                          std::int32_t speed, std::int32_t acc, std::int32_t dec);
-TWFaxisResult TWFauto_Move(int timeout, const TWFdrvPtr& driver, int axis, int mode, std::int32_t position,
-                           std::int32_t speed, std::int32_t acc, std::int32_t dec, std::int32_t extra);
-
-struct TWFaxisRef {
-  TWFdrvPtr driver;
-  int axis = 0;
-};
-TWFaxisResult TWFauto_WaitAxes(int timeout, std::span<const TWFaxisRef> axes, bool all);
-/// False when the axis has a fault or an error, or the cycle stopped.
-bool TWFauto_WaitAxisDone(const TWFdrvPtr& driver, int axis = 0);
-/// Bit i: the i-th axis is ready.
-[[nodiscard]] std::uint32_t TWFauto_AxisMask(std::span<const TWFaxisRef> axes);

@@ -1,85 +1,226 @@
-// Requests to axes, and waiting for their end.
+#include "frameworklib/automation/driver/axis_requests.h"
 
 #include <algorithm>
-#include <array>
-
-#include "frameworklib/automation/automation.h"
+#include <span>
+#include <utility>
 
 namespace {
 
-constexpr std::size_t maxWaits = 32;
-
-[[nodiscard]] bool HasFailed(const TWFaxisRef& axis) {
-  return !axis.driver->IsInCycle() || axis.driver->axes[axis.axis].errorCode != 0;
-}
-
-TWFaxisResult WaitAfterRequest(int timeout, const TWFdrvPtr& driver, int axis) {
-  if (timeout == 0) return axisStarted;
-  const TWFaxisRef one{driver, axis};
-  return TWFauto_WaitAxes(timeout, std::span(&one, 1), true);
-}
+/// These last for as long as they are asked for; the others come to an end by themselves.
+constexpr TWFmotion heldMotions[] = {TWFmotion::torque, TWFmotion::jog};
 
 }  // namespace
 
-TWFaxisResult TWFauto_Home(int timeout, const TWFdrvPtr& driver, int axis, std::int32_t value1,
-                           std::int32_t value2) {
-  if (driver == nullptr) return axisNoDriver;
-  driver->Home(axis, value1, value2);
-  return WaitAfterRequest(timeout, driver, axis);
+// Asking
+
+bool TWFaxisRequests::Accept(TWFmotion motion, bool on) {
+  if (stage_ == Stage::over) return false;
+  ClearError();
+  if (motion != TWFmotion::home && motion != TWFmotion::own) axis_.stopRequest = stopNone;
+  // One that was withdrawn before has its ticket until it has ended.
+  if (on || SlotOf(motion).request.ticket != 0) return true;
+  TieWaitersOfThisThread({});
+  UpdateEvent();
+  return false;
 }
 
-TWFaxisResult TWFauto_Jog(int timeout, const TWFdrvPtr& driver, int axis, bool on, int direction,
-                          std::int32_t speed, std::int32_t acc, std::int32_t dec) {
-  if (driver == nullptr) return axisNoDriver;
-  driver->Jog(axis, on, direction, speed, acc, dec);
-  return WaitAfterRequest(timeout, driver, axis);
-}
-
-TWFaxisResult TWFauto_Move(int timeout, const TWFdrvPtr& driver, int axis, int mode, std::int32_t position,
-                           std::int32_t speed, std::int32_t acc, std::int32_t dec, std::int32_t extra) {
-  if (driver == nullptr) return axisNoDriver;
-  driver->Move(axis, mode, position, speed, acc, dec, extra);
-  return WaitAfterRequest(timeout, driver, axis);
-}
-
-TWFaxisResult TWFauto_WaitAxes(int timeout, std::span<const TWFaxisRef> axes, bool all) {
-  std::array<plat::Waitable*, maxWaits> events;
-  std::size_t count = 0;
-  bool anyDone = false;
-  bool anyDriver = false;
-  for (const TWFaxisRef& axis : axes) {
-    if (axis.driver == nullptr) continue;
-    anyDriver = true;
-    if (!axis.driver->IsInCycle()) return axisFailed;
-    const auto& event = axis.driver->axes[axis.axis].doneEvent;
-    if (event == nullptr) {
-      anyDone = true;
-    } else if (count < maxWaits) {
-      events[count++] = event.get();
-    }
+TWFticket TWFaxisRequests::Enter(TWFmotion motion, bool on) {
+  const auto kind = static_cast<std::size_t>(motion);
+  const bool isOutranked =
+      std::ranges::any_of(std::span(slots_).first(kind), [](const Slot& slot) { return slot.request.on; });
+  for (const TWFmotion held : heldMotions) {
+    if (on && motion < held) SlotOf(held).request.on = false;
+    // Tasks repeat their jog in every cycle. That must not keep the axis from the request that waits for it.
+    if (motion == held && running_ == held && isOutranked) on = false;
   }
-  if (!anyDriver) return axisNoDriver;
 
-  const auto list = std::span(events).first(count);
-  const bool isOver = count == 0 || (!all && anyDone) ||
-                      (all ? plat::wait_all(list, timeout) : plat::wait_any(list, timeout).has_value());
-  // A driver that leaves the cycle lets its waiters go.
-  if (std::ranges::any_of(axes, [](const TWFaxisRef& axis) { return axis.driver && HasFailed(axis); })) {
-    return axisFailed;
-  }
-  return isOver ? axisDone : axisTimeout;
+  const TWFticket ticket = ++asked_ * kinds + kind;
+  slots_[kind].request = {motion, ticket, on, axis_.moveMode, axis_.moveTarget};
+  slots_[kind].signalled = false;
+  Waiter::Tickets tickets{};
+  tickets[kind] = ticket;
+  TieWaitersOfThisThread(tickets);
+  UpdateEvent();
+  return ticket;
 }
 
-bool TWFauto_WaitAxisDone(const TWFdrvPtr& driver, int axis) {
-  const TWFaxisRef one{driver, axis};
-  return TWFauto_WaitAxes(plat::forever, std::span(&one, 1), true) == axisDone &&
-         driver->axes[axis].fault == 0;
+void TWFaxisRequests::Withdraw(TWFticket ticket) {
+  const std::scoped_lock lock(mutex_);
+  TWFrequest& request = slots_[KindOf(ticket)].request;
+  if (request.ticket == ticket) request.on = false;
 }
 
-std::uint32_t TWFauto_AxisMask(std::span<const TWFaxisRef> axes) {
-  std::uint32_t mask = 0;
-  for (std::size_t i = 0; i < std::min(axes.size(), maxWaits); ++i) {
-    if (axes[i].driver != nullptr && axes[i].driver->axes[axes[i].axis].ready != 0) mask |= 1u << i;
+void TWFaxisRequests::Stop(TWFstopMode mode, std::optional<std::int32_t> value) {
+  const std::scoped_lock lock(mutex_);
+  if (value) axis_.stopDec = *value;
+  axis_.stopRequest = mode;
+  SlotOf(TWFmotion::jog).request.on = false;
+}
+
+void TWFaxisRequests::AwaitRest() {
+  const std::scoped_lock lock(mutex_);
+  ClearError();
+  for (Slot& slot : slots_) slot.signalled = false;
+  TieWaitersOfThisThread(OpenTickets());
+  UpdateEvent();
+}
+
+// Serving
+
+std::optional<TWFrequest> TWFaxisRequests::Next() {
+  const std::scoped_lock lock(mutex_);
+  for (Slot& slot : slots_) {
+    if (slot.request.ticket != 0 && !slot.request.on) End(slot, 0);
   }
-  return mask;
+  const auto next = std::ranges::find_if(slots_, [](const Slot& slot) { return slot.request.on; });
+  if (next == slots_.end()) return std::nullopt;
+  // What the motion before it has left is not this one's error.
+  if (failure_ == 0) ClearError();
+  running_ = next->request.motion;
+  return next->request;
+}
+
+TWFrequest TWFaxisRequests::Current(TWFmotion motion) const {
+  const std::scoped_lock lock(mutex_);
+  TWFrequest request = slots_[static_cast<std::size_t>(motion)].request;
+  request.motion = motion;
+  return request;
+}
+
+void TWFaxisRequests::Signal(TWFticket ticket) {
+  const std::scoped_lock lock(mutex_);
+  Slot& slot = slots_[KindOf(ticket)];
+  if (!slot.request.on || slot.signalled) return;
+  ReleaseWaiters(ticket, failure_);
+  if (ticket != slot.request.ticket) return;
+  slot.signalled = true;
+  UpdateEvent();
+}
+
+void TWFaxisRequests::Finish(TWFticket ticket, int code) {
+  const std::scoped_lock lock(mutex_);
+  Slot& slot = slots_[KindOf(ticket)];
+  if (ticket <= slot.finished) return;
+  if (failure_ == 0 && code != 0) axis_.errorCode = failure_ = code;
+  const int result = std::exchange(failure_, 0);
+
+  if (slot.request.on && slot.request.ticket != ticket) {
+    // The newer one is still to be done.
+    if (running_ == slot.request.motion) running_.reset();
+    slot.finished = ticket;
+    return ReleaseWaiters(ticket, result);
+  }
+  const bool isLast =
+      std::ranges::none_of(slots_, [&](const Slot& other) { return &other != &slot && other.request.on; });
+  if (isLast) axis_.errorCode = result;
+  End(slot, result);
+}
+
+void TWFaxisRequests::End(Slot& slot, int code) {
+  if (running_ == slot.request.motion) running_.reset();
+  slot = {.request = {}, .finished = slot.request.ticket};
+  UpdateEvent();
+  ReleaseWaiters(slot.finished, code);
+}
+
+void TWFaxisRequests::StoreError(int code) {
+  const std::scoped_lock lock(mutex_);
+  axis_.errorCode = failure_ = code;
+}
+
+void TWFaxisRequests::ClearError() {
+  axis_.errorCode = 0;
+  axis_.errorWord = 0;
+  if (!IsUnderWay()) failure_ = 0;
+}
+
+std::optional<int> TWFaxisRequests::Outcome() const {
+  const std::scoped_lock lock(mutex_);
+  if (!IsDone()) return std::nullopt;
+  return axis_.errorCode;
+}
+
+void TWFaxisRequests::EnterCycle() {
+  const std::scoped_lock lock(mutex_);
+  stage_ = Stage::cycled;
+  if (IsUnderWay()) UpdateEvent();
+}
+
+void TWFaxisRequests::LeaveCycle() {
+  const std::scoped_lock lock(mutex_);
+  stage_ = Stage::over;
+  for (Waiter* waiter = waiters_; waiter != nullptr; waiter = waiter->next_) {
+    for (const Slot& slot : slots_) waiter->Release(slot.request.ticket, true);
+  }
+  for (Slot& slot : slots_) {
+    if (slot.request.ticket != 0) End(slot, 0);
+  }
+  UpdateEvent();
+}
+
+bool TWFaxisRequests::IsUnderWay() const {
+  return std::ranges::any_of(slots_, [](const Slot& slot) { return slot.request.ticket != 0; });
+}
+
+TWFaxisRequests::Waiter::Tickets TWFaxisRequests::OpenTickets() const {
+  Waiter::Tickets tickets{};
+  std::ranges::transform(slots_, tickets.begin(),
+                         [](const Slot& slot) { return slot.signalled ? 0 : slot.request.ticket; });
+  return tickets;
+}
+
+void TWFaxisRequests::UpdateEvent() {
+  if (doneEvent_ == nullptr) return;
+  // Nobody would ever set it again for a driver that no cycle runs.
+  if (IsDone() || stage_ != Stage::cycled) {
+    doneEvent_->set();
+  } else {
+    doneEvent_->reset();
+  }
+}
+
+// Waiting
+
+void TWFaxisRequests::TieWaitersOfThisThread(const Waiter::Tickets& tickets) {
+  for (Waiter* waiter = waiters_; waiter != nullptr; waiter = waiter->next_) {
+    if (waiter->thread_ == std::this_thread::get_id()) waiter->Await(tickets);
+  }
+}
+
+void TWFaxisRequests::ReleaseWaiters(TWFticket upTo, int code) {
+  for (Waiter* waiter = waiters_; waiter != nullptr; waiter = waiter->next_) waiter->Release(upTo, code != 0);
+}
+
+TWFaxisRequests::Waiter::Waiter(TWFaxisRequests& requests, plat::Event* wake)
+    : requests_(requests), wake_(wake) {
+  const std::scoped_lock lock(requests_.mutex_);
+  next_ = std::exchange(requests_.waiters_, this);
+  Await(requests_.OpenTickets());
+  if (IsOver() && requests_.axis_.errorCode != 0) hasFailed_ = true;
+}
+
+TWFaxisRequests::Waiter::~Waiter() {
+  const std::scoped_lock lock(requests_.mutex_);
+  Waiter** link = &requests_.waiters_;
+  while (*link != this) link = &(*link)->next_;
+  *link = next_;
+}
+
+void TWFaxisRequests::Waiter::Await(const Tickets& tickets) {
+  // An axis without an event is none that its driver serves.
+  hasFailed_ = requests_.stage_ != Stage::cycled || (requests_.doneEvent_ == nullptr && tickets != Tickets{});
+  awaited_ = hasFailed_ ? Tickets{} : tickets;
+}
+
+void TWFaxisRequests::Waiter::Release(TWFticket upTo, bool failed) {
+  TWFticket& awaited = awaited_[KindOf(upTo)];
+  if (awaited == 0 || awaited > upTo) return;
+  awaited = 0;
+  hasFailed_ = hasFailed_ || failed;
+  if (IsOver() && wake_ != nullptr) wake_->set();
+}
+
+TWFaxisRequests::Waiter::State TWFaxisRequests::Waiter::Look() const {
+  const std::scoped_lock lock(requests_.mutex_);
+  return {IsOver(), hasFailed_ || (!IsOver() && requests_.axis_.errorCode != 0)};
 }

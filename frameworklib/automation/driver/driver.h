@@ -2,61 +2,22 @@
 
 #include <array>
 #include <cstdint>
-#include <limits>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <variant>
 #include <vector>
 
 #include "frameworklib/automation/bus/device.h"
+#include "frameworklib/automation/driver/axis.h"
+#include "frameworklib/automation/driver/axis_requests.h"
+#include "frameworklib/automation/driver/axis_waits.h"
+#include "frameworklib/automation/driver/driver_errors.h"
+#include "frameworklib/automation/driver/values.h"
 #include "frameworklib/core/errors.h"
-#include "platform/mutex.h"
 #include "platform/shared.h"
 #include "platform/wait.h"
-
-/// In a request: leave the value that the axis already has.
-inline constexpr std::int32_t keepValue = std::numeric_limits<std::int32_t>::min();
-
-/// One axis of a driver. The words are shared: machine control binds its variables to them and any thread may
-/// look at them.
-struct TWFaxis {
-  template <class T>
-  using Word = plat::Shared<T>;
-
-  std::string name;  ///< as errors call it
-  /// Set while no request is under way; the driver makes it, or shares the machine's. Null: never waited for.
-  std::shared_ptr<plat::Event> doneEvent;
-
-  // Commands, bound outputs.
-  Word<std::uint8_t> power = 0, halt = 0, unlockBrake = 0, externalStop = 0;
-  // Status, bound inputs.
-  Word<std::uint8_t> refDone = 0, ready = 0, emergency = 0, fault = 0;
-  Word<std::uint8_t> homeInput = 0, negLimit = 0, posLimit = 0, haltInput = 0;
-  Word<std::uint8_t> ended = 0, acknowledged = 0;  ///< as the drive itself says of its motion
-  Word<std::int32_t> position = 0, speed = 0;
-  Word<std::int32_t> errorCode = 0, errorWord = 0;
-
-  // What was requested last.
-  Word<std::uint8_t> jogDirection = 0, torqueDirection = 0, moveMode = 0;
-  Word<std::int32_t> jogSpeed = 0, jogAcc = 0, jogDec = 0;
-  Word<std::int32_t> torqueValue = 0, torqueRamp = 0, torqueSetPoint = 0;
-  Word<std::int32_t> homeValue1 = 0, homeValue2 = 0, homeAcc = 0, homeDec = 0;
-  Word<std::int32_t> moveTarget = 0, moveSpeed = 0, moveAcc = 0, moveDec = 0, moveExtra = 0;
-  enum Stop : std::uint8_t { noStop = 0, stop = 1, stopWithDec = 2 };
-  Word<std::uint8_t> stopRequest = 0, resetRequest = 0;
-  Word<std::int32_t> stopDec = 0;
-
-  // Settings of the machine's configuration.
-  Word<std::int32_t> encoderRefresh = 0;  ///< ms
-  Word<std::int32_t> minPosition = 0, maxPosition = 0, minJogSpeed = 0, maxJogSpeed = 0;
-  Word<std::int32_t> currentLimit = 0;  ///< 0: the motor's own
-  Word<std::int32_t> timeout = 0;       ///< ms
-};
-
-enum class TWFmotion : std::uint8_t { home = 0, jog = 1, move = 2, torque = 3 };
 
 /// What a device's initialisation answers.
 enum TWFinitResult {
@@ -85,15 +46,18 @@ struct TWFsdoName {
   const char* description = "";
 };
 
-using TWFvalue = std::variant<std::int64_t, double, std::string>;
-using TWFvalues = std::vector<TWFvalue>;
+/// The questions that every driver answers with a text, if it can have one; an empty text is none. Their one
+/// argument is the axis.
+inline constexpr std::string_view infoErrorMessage = "ErrorMessage", infoWarningMessage = "WarningMessage";
 
 /// The base of every device driver: one bus device, up to six axes, the bindings between the device's data
 /// and the machine's variables, and the requests that machine control makes.
 ///
-/// ReadProcessData, Process and WriteProcessData run on the automation cycle and must not wait. Requests and
-/// questions may come from any thread. Bindings are made before the cycle starts. Drivers are shared: whoever
-/// holds one may go on asking it after the machine was restarted.
+/// ReadProcessData, Process and WriteProcessData run on the automation cycle: they allocate nothing and wait
+/// for nobody. The one exception is an object that has to be transferred there, as when a motion begins, a
+/// limit has changed or a fault is read. That makes the cycle longer, so it is done on a change and never in
+/// every cycle. Requests and questions may come from any thread. Bindings are made before the cycle starts.
+/// Drivers are shared: whoever holds one may go on asking it after the machine was restarted.
 class TWFdrv : public TWFerrorUnit {
  public:
   static constexpr int maxAxes = 6;
@@ -110,9 +74,10 @@ class TWFdrv : public TWFerrorUnit {
   virtual void Unload() {}
 
   // By names that each driver defines. A value of a wrong type is refused.
-  virtual bool SetConfig(std::string_view /*name*/, const TWFvalues& /*values*/) { return false; }
-  /// "ErrorMessage" and "WarningMessage" are answered by every driver that can have one.
-  virtual bool GetInfo(std::string_view /*name*/, int /*axis*/, TWFvalues& /*answer*/) { return false; }
+  virtual bool SetConfig(std::string_view /*name*/, TWFvalues /*values*/) { return false; }
+  virtual bool GetInfo(std::string_view /*name*/, TWFvalues /*arguments*/, TWFanswer& /*answer*/) {
+    return false;
+  }
   // Exchanges with the device that wait for it.
   virtual bool ReadStatus() { return true; }
   virtual bool WriteCommands() { return true; }
@@ -146,44 +111,124 @@ class TWFdrv : public TWFerrorUnit {
   void BindAnalogOutRange(int count, int first, int step, plat::Shared<std::int16_t>* variables,
                           int module = 0);
 
-  // Requests.
+  // Requests; axis_waits.h has them with a wait. Each clears the axis's error. A request withdraws a jog or
+  // torque of lower rank (see TWFmotion), as if that had been released.
   virtual void Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec);
+  /// `mode` is a TWFmoveMode. False: refused.
   virtual bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                     std::int32_t dec, std::int32_t extra);
   virtual void Home(int axis, std::int32_t value1, std::int32_t value2);
   virtual void Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp);
   virtual void RequestAxisReset(int axis);
+  // These withdraw a jog. What they do to other motions is the driver's.
   virtual void Stop(int axis);
   virtual void StopWith(int axis, std::int32_t dec);
 
-  // Questions.
-  /// -1 fault, 0 idle, 2 homing, 3 jogging, 4 moving, 5 under torque.
-  [[nodiscard]] virtual int GetAxisState(int axis) const;
+  // Questions. All build on IsRequested, which a driver made of others overrides.
   [[nodiscard]] virtual bool IsRequested(int axis, TWFmotion motion) const;
+  [[nodiscard]] virtual TWFaxisState GetAxisState(int axis) const;
+  /// One of the four motions is requested.
   [[nodiscard]] virtual bool IsBusy(int axis) const;
+  [[nodiscard]] virtual bool IsJogging(int axis) const { return IsRequested(axis, TWFmotion::jog); }
+  [[nodiscard]] virtual bool IsMoving(int axis) const { return IsRequested(axis, TWFmotion::move); }
+  [[nodiscard]] virtual bool IsTorqueActive(int axis) const { return IsRequested(axis, TWFmotion::torque); }
 
-  // For the driver's state machines. A machine notes the ticket with which it begins, looks at its request in
-  // every cycle, takes over a newer ticket together with the values that came with it, and finishes with the
-  // ticket that it has. So a request that comes at the last moment is neither lost nor taken for done.
-  using Ticket = std::uint32_t;
-  struct Request {
-    TWFmotion motion = TWFmotion::home;
-    Ticket ticket = 0;  ///< 0: there is none
-    bool on = false;    ///< false: withdrawn; the machine has to end the motion
-  };
-  /// For an idle axis: the request to begin with, homing before a move before torque before jogging. Those
-  /// that were withdrawn before they began are finished. A driver that cannot do the motion finishes it at
-  /// once.
+  // The same for axis 0. A driver that overrides one of them keeps this form in sight with `using`.
+  void Jog(bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec) {
+    Jog(0, on, direction, speed, acc, dec);
+  }
+  bool Move(int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
+            std::int32_t extra) {
+    return Move(0, mode, target, speed, acc, dec, extra);
+  }
+  void Torque(bool on, int direction, std::int32_t torque, std::int32_t ramp) {
+    Torque(0, on, direction, torque, ramp);
+  }
+  void StopWith(std::int32_t dec) { StopWith(0, dec); }
+  [[nodiscard]] TWFaxisState GetAxisState() const { return GetAxisState(0); }
+  [[nodiscard]] bool IsBusy() const { return IsBusy(0); }
+  [[nodiscard]] bool IsJogging() const { return IsJogging(0); }
+  [[nodiscard]] bool IsMoving() const { return IsMoving(0); }
+  [[nodiscard]] bool IsTorqueActive() const { return IsTorqueActive(0); }
+
+  /// For who cannot wait: none while a wait for the axis would go on, else its error code or 0.
+  [[nodiscard]] std::optional<int> Outcome(int axis) const;
+  /// Set while the axis is done, to be waited for beside other events; only the requests set and reset it.
+  /// Null for an axis that the driver does not use.
+  [[nodiscard]] std::shared_ptr<plat::Event> DoneEvent(int axis) const;
+  /// Puts a manual-reset event of the machine in its place, before the cycle starts.
+  void SetDoneEvent(int axis, std::shared_ptr<plat::Event> event);
+
+  // For the driver's constructor.
+  /// Of each axis that the driver serves. A wait for a request to any other fails.
+  void UseAxis(int axis, std::string_view name = {});
+  /// The axis stands for one of another driver, whose requests, waits, event and stored error it shares.
+  void ForwardAxis(int axis, const TWFdrvPtr& driver, int itsAxis);
+
+  // For the driver's state machines. Every request has a ticket. A machine begins with one, keeps the axis
+  // until it is idle again, and finishes with the ticket whose values it has carried out. A newer one that it
+  // has not taken over is the next request, so none that comes at the last moment is lost or taken for done.
+  //
+  //   case State::idle:
+  //     if (const auto next = NextRequest(0)) Begin(request_ = *next);
+  //     break;
+  //   case State::moving:
+  //     if (TakeOver(0, request_)) SendTarget(request_.target);
+  //     else if (timer_.Tick(axes[0].timeout)) { SetAxisError(0, errorMoveTimeout); Go(State::end); }
+  //     else if (HasArrived()) Go(State::end);
+  //     break;
+  //   case State::jogging:
+  //     TakeOver(0, request_);
+  //     SendSpeed(request_.on ? axes[0].jogSpeed.load() : 0);
+  //     if (request_.on) Signal(0, request_.ticket);
+  //     else if (Stands()) Go(State::end);
+  //     break;
+  //   case State::end:
+  //     Finish(0, request_.ticket, axes[0].fault ? errorDriverFault : 0);
+  //     Go(State::idle);
+  using Ticket = TWFticket;
+  using Request = TWFrequest;
+  /// For an idle axis only: the request of the highest rank. Those that were withdrawn before they began are
+  /// finished. A driver that cannot do the motion finishes it at once.
   [[nodiscard]] std::optional<Request> NextRequest(int axis);
   [[nodiscard]] Request CurrentRequest(int axis, TWFmotion motion) const;
-  /// Lets those go on who wait for this request although it stays: a jog has started, or taken new values
-  /// over. Does nothing when it was withdrawn meanwhile or another request waits as well.
+  /// Makes `request` the current one of its kind; true when that has a newer ticket. Only for a state that
+  /// goes on to act on the new values.
+  bool TakeOver(int axis, Request& request) const;
+  /// Lets those go on who wait for this request although it stays: a jog has started or taken new values
+  /// over, a move is nearly there. Does nothing when it was withdrawn meanwhile.
   void Signal(int axis, Ticket ticket);
-  /// Ends the request of that ticket; does nothing when a newer one has taken its place. The axis is done
-  /// when no request is left.
-  void Finish(int axis, Ticket ticket);
+  /// Ends the request, and a newer one that only withdraws it. Its result is the error that was stored
+  /// while it was under way, else `code`, which is then stored and not raised.
+  void Finish(int axis, Ticket ticket, int code = 0);
+
+  // A request of the driver's own kind, for whatever else keeps the callers of an axis waiting: setting an
+  // encoder, or the joint motion of other drivers' axes. It is served like the others. Any thread.
+  /// `Finish(axis, RequestOwn(axis), code)` refuses what was asked of the driver.
+  Ticket RequestOwn(int axis);
+  void Withdraw(int axis, Ticket ticket);
+  /// Makes one and waits for it; withdraws it when the time is over. Not on the cycle.
+  TWFaxisResult RunOwnRequest(int axis, TWFtimeout timeout);
+
+  // Errors: their texts, under this driver's id.
+  void RegisterError(int code, std::string_view text, unsigned flags) {
+    RegisterError1(code, 0, text, flags);
+  }
+  void RegisterError1(int code, int sub1, std::string_view text, unsigned flags) {
+    RegisterError2(code, sub1, 0, text, flags);
+  }
+  void RegisterError2(int code, int sub1, int sub2, std::string_view text, unsigned flags) {
+    RegisterError3(code, sub1, sub2, 0, text, flags);
+  }
+  void RegisterError3(int code, int sub1, int sub2, int sub3, std::string_view text, unsigned flags);
+  /// Under errorDriver: the text for a sub-code that has none, then the table.
+  void RegisterErrors(std::string_view generalText, std::span<const TWFerrorRow> table);
+  /// Stores the code, so that the motion under way fails, and raises it for the axis.
   virtual bool SetAxisError(int axis, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0);
+  /// Stores it on axis 0 and raises it for the driver as a whole.
   virtual bool SetError(int code, int sub1 = 0, int sub2 = 0, int sub3 = 0);
+  // Each of the two steps alone.
+  void StoreError(int axis, int code);
   void RaiseError(int code, int sub1, int sub2, int sub3, std::string_view text);
 
   // Named I/O, shown by the monitors.
@@ -206,7 +251,7 @@ class TWFdrv : public TWFerrorUnit {
   void DumpDictionaries();
 
   // For the automation manager. Whoever waits for an axis of a driver that leaves the cycle is let go; later
-  // requests to it are done at once and move nothing.
+  // requests to it are not stored, and a wait for them fails.
   void EnterCycle();
   void LeaveCycle();
   [[nodiscard]] bool IsInCycle() const { return stage_ == Stage::cycled; }
@@ -217,7 +262,8 @@ class TWFdrv : public TWFerrorUnit {
   void CopyOutputs();
 
   struct Status {
-    int code = -1;  ///< -3 error, -2 warning, -1 offline, 0 not ready, 1 ready
+    enum Code { error = -3, warning = -2, offline = -1, notReady = 0, ready = 1 };
+    Code code = offline;
     std::string text;
   };
   /// Of a driver that may be missing.
@@ -268,24 +314,8 @@ class TWFdrv : public TWFerrorUnit {
     const plat::Shared<std::int16_t>* variable = nullptr;
   };
 
-  /// The requests to one axis. The lock is held for a few stores only: the cycle takes it too.
-  struct Requests {
-    mutable plat::Mutex mutex;
-    Ticket lastTicket = 0;
-    std::array<Request, 4> motions{
-        {{TWFmotion::home}, {TWFmotion::jog}, {TWFmotion::move}, {TWFmotion::torque}}};
-
-    [[nodiscard]] Request& Of(TWFmotion motion) { return motions[static_cast<std::size_t>(motion)]; }
-    [[nodiscard]] bool IsUnderWay() const;
-    [[nodiscard]] Ticket NewTicket();
-  };
-  /// Stores a request's values, resets the event, sets the request and gives it a ticket, in one step. With
-  /// `on` false it withdraws the one under way; without one the axis is done at once.
-  template <class F>
-  void Ask(int axis, TWFmotion motion, bool on, F&& storeValues);
-  void EndRequest(int axis, Request& request);
-  /// Sets or resets the axis's event. These two want the lock of the axis's requests.
-  void SetDone(int axis, bool done);
+  friend class TWFaxisWait;
+  [[nodiscard]] TWFaxisRequests& RequestsOf(int axis) const;
 
   /// Where a named field lies.
   struct IoPlace {
@@ -296,7 +326,10 @@ class TWFdrv : public TWFerrorUnit {
 
   const std::string name_;
   const int unitId_;
-  std::array<Requests, maxAxes> requests_;
+  mutable std::array<TWFaxisRequests, maxAxes> requests_{TWFaxisRequests(axes[0]), TWFaxisRequests(axes[1]),
+                                                         TWFaxisRequests(axes[2]), TWFaxisRequests(axes[3]),
+                                                         TWFaxisRequests(axes[4]), TWFaxisRequests(axes[5])};
+  std::array<std::shared_ptr<TWFaxisRequests>, maxAxes> forwarded_;  ///< each keeps its driver alive
   enum class Stage : std::uint8_t { before, cycled, over };
   plat::Shared<Stage> stage_ = Stage::before;
 
@@ -316,4 +349,6 @@ class TWFdrv : public TWFerrorUnit {
   std::vector<SdoTable> sdoTables_;
 };
 
-using TWFdrvPtr = std::shared_ptr<TWFdrv>;
+// The present message of a driver that may be missing; empty when there is none.
+[[nodiscard]] std::string TWFdrv_ErrorText(TWFdrv* driver, int axis = 0);
+[[nodiscard]] std::string TWFdrv_WarningText(TWFdrv* driver, int axis = 0);

@@ -64,7 +64,7 @@ namespace {
 /// A board whose first input and output byte are bound to variables.
 struct Board : TWFdrv {
   Board(std::string_view name, std::string_view bus, int node) : TWFdrv(name, node) {
-    axes[0].doneEvent = std::make_shared<plat::Event>(plat::Event::Reset::manual, true);
+    UseAxis(0);
     device = TheBus.CreateDevice(name, std::string(bus) + "can0:" + std::to_string(node), *this);
     device->AddRxPDO(&input, 0, ACC_RXPDO::latestValue);
     device->AddTxPDO(&output);
@@ -79,8 +79,9 @@ struct Board : TWFdrv {
   void Process() override {
     steps = steps * 10 + 2;
     cycles.fetch_add(1);
-    pid.Compute(cycles);
+    pid.ComputeSimple(cycles);
     states.Select(cycles % 3);
+    if (const auto request = NextRequest(0)) Finish(0, request->ticket);
   }
   void WriteProcessData() override {
     lastSteps = steps * 10 + 4;
@@ -175,6 +176,11 @@ TEST_F(Cycle, AllocatesNothing) {
     static void Run(void* argument) {
       auto& self = *static_cast<Counter*>(argument);
       for (const TWFdrvPtr& driver : self.boards) static_cast<Board&>(*driver).out = self.runs % 2;
+      const TWFdrvPtr& first = self.boards.front();
+      first->SetConfig("A key of more than 15 letters",
+                       {self.runs, 2.5, "and a text of more than 15 letters"});
+      TWFauto_StartMove(first, moveAbsolute, self.runs, 1, 1, 1, 0);
+      TWFauto_WaitAllAxes(noWait, {first, self.boards.back()});
       if (self.runs == 0) self.before = allocations;
       if (self.runs == 1000) self.taken = allocations - self.before;
       self.runs = self.runs + 1;
@@ -185,6 +191,8 @@ TEST_F(Cycle, AllocatesNothing) {
     plat::Shared<long> taken = -1;
   } counter{automation.Drivers(), {}, 0, {-1}};
   automation.AddTask(Counter::Run, &counter);
+  board->states.SetStates("Board", {"A_STATE_OF_MORE_THAN_15_LETTERS"});
+  board->states.log = true;
   for (const TWFdrvPtr& driver : counter.boards) static_cast<Board&>(*driver).pid.historyInterval = 10;
   ASSERT_TRUE(automation.Start());
   EXPECT_TRUE(Eventually([&] { return counter.taken >= 0; })) << testing::PrintToString(app.errors());
@@ -355,7 +363,7 @@ TEST_F(Cycle, ADriverOutlivesTheRestart) {
   EXPECT_EQ(held->Name(), "Board");
   EXPECT_EQ(TWFauto_Move(plat::forever, held, 0, 0, 100, 1, 1, 1, 0), axisFailed);
   EXPECT_EQ(TWFauto_Jog(plat::forever, held, 0, false, 0, 0, 0, 0), axisFailed);
-  EXPECT_FALSE(TWFauto_WaitAxisDone(held));
+  EXPECT_FALSE(TWFauto_WaitDone(held));
   EXPECT_FALSE(held->device->connected);
   EXPECT_EQ(held->device->name, "Board");
   EXPECT_THAT(held->IoTable(), IsEmpty());

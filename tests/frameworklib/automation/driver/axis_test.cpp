@@ -12,9 +12,8 @@ namespace {
 class Motor : public TWFdrv {
  public:
   Motor() : TWFdrv("Motor", 3) {
-    for (TWFaxis& axis : std::span(axes).first(2)) {
-      axis.doneEvent = std::make_shared<plat::Event>(plat::Event::Reset::manual, true);
-    }
+    UseAxis(0);
+    UseAxis(1);
   }
   void Process() override {
     for (int axis = 0; axis < 2; ++axis) Run(axis, machines_[axis]);
@@ -35,13 +34,12 @@ class Motor : public TWFdrv {
       if (!machine.request) return;
       machine.left = duration;
     }
-    *machine.request = CurrentRequest(axis, machine.request->motion);
+    TakeOver(axis, *machine.request);
     if (machine.request->motion == TWFmotion::jog && machine.request->on) {
       return Signal(axis, machine.request->ticket);
     }
-    const std::int32_t target = axes[axis].moveTarget;
     if (duration < 0 || machine.left-- > 0) return;
-    axes[axis].position = target;
+    axes[axis].position = machine.request->target;
     if (failure != 0) SetAxisError(axis, failure);
     Finish(axis, machine.request->ticket);
     machine.request.reset();
@@ -69,6 +67,8 @@ class Axis : public testing::Test {
   std::shared_ptr<Motor> motor = std::make_shared<Motor>();
 };
 
+static_assert(!std::is_convertible_v<bool, TWFtimeout>);
+
 }  // namespace
 
 TEST_F(Axis, EveryWaitEndsWithTheMotion) {
@@ -78,28 +78,28 @@ TEST_F(Axis, EveryWaitEndsWithTheMotion) {
   EXPECT_FALSE(motor->IsBusy(0));
 
   EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, true, 1, 50, 10, 10), axisDone) << "it has started";
-  EXPECT_EQ(motor->GetAxisState(0), 3);
+  EXPECT_EQ(motor->GetAxisState(), axisJogging);
   EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, true, keepValue, keepValue, 0, keepValue), axisDone);
   EXPECT_EQ(motor->axes[0].jogDirection, 1);
   EXPECT_EQ(motor->axes[0].jogSpeed, 50);
   EXPECT_EQ(motor->axes[0].jogAcc, 0);
   EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, false, keepValue, keepValue, keepValue, 20), axisDone);
   EXPECT_EQ(motor->axes[0].jogDec, 20) << "with which it stops";
-  EXPECT_EQ(motor->GetAxisState(0), 0);
+  EXPECT_EQ(motor->GetAxisState(), axisIdle);
   EXPECT_EQ(TWFauto_Jog(plat::forever, motor, 0, false, 0, 0, 0, 0), axisDone) << "nothing was running";
-  EXPECT_EQ(TWFauto_Move(plat::forever, motor, 0, 3, 0, 0, 0, 0, 0), axisDone) << "a stop at rest";
+  EXPECT_EQ(TWFauto_Move(plat::forever, motor, 0, moveStop, 0, 0, 0, 0, 0), axisDone) << "a stop at rest";
 }
 
 TEST_F(Axis, EveryWaitEndsWithItsTimeOrAnError) {
   EXPECT_EQ(TWFauto_Home(0, nullptr, 0, 0, 0), axisNoDriver);
   motor->failure = 507;
   EXPECT_EQ(Move(plat::forever), axisFailed);
-  EXPECT_FALSE(TWFauto_WaitAxisDone(motor));
+  EXPECT_FALSE(TWFauto_WaitDone(motor));
   motor->failure = 0;
   EXPECT_EQ(Move(plat::forever), axisDone) << "a new request clears the error";
   motor->axes[0].fault = 1;
-  EXPECT_FALSE(TWFauto_WaitAxisDone(motor));
-  EXPECT_EQ(motor->GetAxisState(0), -1);
+  EXPECT_FALSE(TWFauto_WaitDone(motor));
+  EXPECT_EQ(motor->GetAxisState(), axisFault);
 
   motor->duration = -1;
   EXPECT_EQ(Move(0), axisStarted);
@@ -108,14 +108,13 @@ TEST_F(Axis, EveryWaitEndsWithItsTimeOrAnError) {
 }
 
 TEST_F(Axis, AStoppedJogIsDoneWhenTheAxisStands) {
-  constexpr int stop = 3;
   const auto jog = [&](int timeout, bool on) { return TWFauto_Jog(timeout, motor, 0, on, 1, 50, 10, 10); };
   for (const bool stopsByMove : {false, true}) {
     motor->duration = -1;
     ASSERT_EQ(jog(plat::forever, true), axisDone);
     motor->Stop(0);
     const auto end = [&](int timeout) {
-      return stopsByMove ? TWFauto_Move(timeout, motor, 0, stop, 0, 0, 0, 0, 0) : jog(timeout, false);
+      return stopsByMove ? TWFauto_Move(timeout, motor, 0, moveStop, 0, 0, 0, 0, 0) : jog(timeout, false);
     };
     EXPECT_EQ(end(50), axisTimeout) << "it still runs out";
     motor->duration = 0;
@@ -128,10 +127,9 @@ TEST_F(Axis, EveryWaitEndsWithTheCycle) {
   for (const bool byError : {true, false}) {
     ASSERT_EQ(Move(0), axisStarted);
     auto one = std::async(std::launch::async, [&] { return Move(plat::forever); });
-    auto done = std::async(std::launch::async, [&] { return TWFauto_WaitAxisDone(motor); });
+    auto done = std::async(std::launch::async, [&] { return TWFauto_WaitDone(motor); });
     auto both = std::async(std::launch::async, [&] {
-      const TWFaxisRef axes[] = {{motor, 0}, {motor, 1}};
-      return TWFauto_WaitAxes(plat::forever, axes, true);
+      return TWFauto_WaitAllAxes(plat::forever, {motor, {motor, 1}});
     });
     if (byError) TheBus.SetError(ACC_BUS::kindGateway, 427);
     if (!byError) automation.Stop();
@@ -147,20 +145,25 @@ TEST_F(Axis, EveryWaitEndsWithTheCycle) {
 }
 
 TEST_F(Axis, SeveralAxesAreWaitedForTogether) {
-  const TWFaxisRef axes[] = {{motor, 0}, {nullptr, 0}, {motor, 1}, {motor, 5}};  // axis 5 has no event
+  const TWFaxisRef axes[] = {{motor, 0}, {nullptr, 0}, {motor, 1}, {motor, 5}};
   EXPECT_EQ(Move(0, 7, 0), axisStarted);
   EXPECT_EQ(Move(0, 8, 1), axisStarted);
-  EXPECT_EQ(TWFauto_WaitAxes(plat::forever, axes, true), axisDone);
+  EXPECT_EQ(TWFauto_WaitAxisArray(plat::forever, axes, TWFwaitFor::all), axisDone);
   EXPECT_EQ(motor->axes[0].position, 7);
   EXPECT_EQ(motor->axes[1].position, 8);
 
   motor->duration = -1;
   EXPECT_EQ(Move(0, 9, 1), axisStarted);
-  EXPECT_EQ(TWFauto_WaitAxes(plat::forever, std::span(axes).first(3), false), axisDone);
-  EXPECT_EQ(TWFauto_WaitAxes(20, axes, true), axisTimeout);
+  EXPECT_EQ(TWFauto_WaitAxis(plat::forever, {{motor, 1}, nullptr, motor}), axisDone);
+  EXPECT_EQ(TWFauto_WaitAxisArray(20, axes, TWFwaitFor::all), axisTimeout);
+  motor->StoreError(1, errorFollowing);
+  EXPECT_EQ(TWFauto_WaitAxis(noWait, {{motor, 1}}), axisFailed) << "although it has not ended";
+  EXPECT_EQ(Move(plat::forever, 1, 5), axisFailed) << "nobody serves that axis";
 
   motor->axes[1].ready = 1;
-  EXPECT_EQ(TWFauto_AxisMask(axes), 0b100u);
+  EXPECT_EQ(TWFauto_AxisMask({motor, nullptr, {motor, 1}}), 0b100u);
+  motor->axes[0].ready = 1;
+  EXPECT_EQ(TWFauto_DriverMask({nullptr, motor}), 0b10u);
 }
 
 TEST_F(Axis, ARequestAtTheLastMomentIsNeitherLostNorTakenForDone) {

@@ -37,9 +37,9 @@ struct Board : TWFdrv {
   void BindAnalogOut(int, int, plat::Shared<std::int16_t>& variable) override {
     AddOutputWord(&outputs[1], variable);
   }
-  bool GetInfo(std::string_view name, int, TWFvalues& answer) override {
-    if (name == "ErrorMessage") answer = {error};
-    if (name == "WarningMessage") answer = {warning};
+  bool GetInfo(std::string_view name, TWFvalues, TWFanswer& answer) override {
+    if (name == infoErrorMessage) answer.Set({error});
+    if (name == infoWarningMessage) answer.Set({warning});
     return true;
   }
 
@@ -127,6 +127,9 @@ TEST_F(Driver, TellsItsStatus) {
   EXPECT_EQ(status(board.get()), "-2 Warning: hot");
   board->error = std::string(200, 'x');
   EXPECT_EQ(status(board.get()), "-3 Error: " + std::string(72, 'x'));
+  EXPECT_EQ(TWFdrv_ErrorText(board.get()), std::string(127, 'x'));
+  EXPECT_EQ(TWFdrv_WarningText(board.get()), "hot");
+  EXPECT_EQ(TWFdrv_ErrorText(nullptr), "");
 }
 
 TEST_F(Driver, RaisesErrorsUnderItsNameAndItsAxis) {
@@ -136,6 +139,21 @@ TEST_F(Driver, RaisesErrorsUnderItsNameAndItsAxis) {
   EXPECT_EQ(board->axes[1].errorCode, 507);
   EXPECT_EQ(board->axes[0].errorCode, 513);
   EXPECT_THAT(app.errors(), ElementsAre(HasSubstr("Lift"), HasSubstr("Board")));
+}
+
+TEST_F(Driver, RegistersItsOwnTableOfErrors) {
+  static constexpr TWFerrorRow table[] = {{1, "$u|<Too hot>", 0}, {2, "Too cold", 0}};
+  board->RegisterErrors("$u|<Driver error>", table);
+  board->RegisterError2(errorDriver, 1, 4, "$u|<Zone 4 too hot>", 0);
+  board->SetError(errorDriver, 1);
+  board->SetError(errorDriver, 1, 4);
+  board->SetError(errorDriver, 9);
+  TWFdrv("Other", 8).SetError(errorDriver, 1);
+  EXPECT_THAT(app.errors(), ElementsAre(HasSubstr("<Too hot>"), HasSubstr("<Zone 4 too hot>"),
+                                        HasSubstr("<Driver error>"), testing::Not(HasSubstr("hot"))));
+  EXPECT_EQ(TWFdrv_TableText(table, 1), "<Too hot>");
+  EXPECT_EQ(TWFdrv_TableText(table, 2), "Too cold");
+  EXPECT_EQ(TWFdrv_TableText(table, 3), "");
 }
 
 namespace {

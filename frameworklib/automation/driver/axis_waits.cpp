@@ -1,0 +1,135 @@
+#include "frameworklib/automation/driver/axis_waits.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "frameworklib/automation/driver/driver.h"
+#include "platform/clock.h"
+
+namespace {
+
+constexpr std::size_t maxItems = 32;
+
+template <class Item, class F>
+std::uint32_t MaskOf(std::initializer_list<Item> items, F&& isReady) {
+  std::uint32_t mask = 0;
+  for (std::size_t i = 0; i < std::min(items.size(), maxItems); ++i) {
+    if (isReady(items.begin()[i])) mask |= 1u << i;
+  }
+  return mask;
+}
+
+}  // namespace
+
+/// One thread's wait for some axes. An axis is added before its request is made, so that no end is missed.
+class TWFaxisWait {
+ public:
+  explicit TWFaxisWait(TWFtimeout timeout) : timeout_(timeout.ms) {
+    if (timeout_ != noWait) wake_.emplace();
+  }
+
+  void Add(TWFdrv& driver, int axis) {
+    if (count_ < maxItems) waiters_[count_++].emplace(driver.RequestsOf(axis), wake_ ? &*wake_ : nullptr);
+  }
+
+  TWFaxisResult Wait(TWFwaitFor which) {
+    if (count_ == 0) return axisNoDriver;
+    const std::int64_t end = plat::ticks_ms() + timeout_;
+    bool isLastLook = timeout_ == noWait;
+    while (true) {
+      std::size_t over = 0;
+      bool hasFailed = false;
+      for (const auto& waiter : std::span(waiters_).first(count_)) {
+        const auto state = waiter->Look();
+        over += state.isOver;
+        hasFailed = hasFailed || state.hasFailed;
+      }
+      if (which == TWFwaitFor::all ? over == count_ : over > 0) return hasFailed ? axisFailed : axisDone;
+      if (isLastLook) return hasFailed ? axisFailed : axisTimeout;
+      const auto left = static_cast<int>(std::max<std::int64_t>(end - plat::ticks_ms(), 0));
+      isLastLook = !wake_->wait(timeout_ < 0 ? plat::forever : left);
+    }
+  }
+
+  /// Makes a request through `ask`, which answers false when the driver refuses it, and waits for it.
+  template <class F>
+  static TWFaxisResult For(TWFtimeout timeout, TWFdrv* driver, int axis, F&& ask) {
+    if (driver == nullptr) return axisNoDriver;
+    if (timeout.ms == noWait) {
+      ask();
+      return axisStarted;
+    }
+    TWFaxisWait wait(timeout);
+    wait.Add(*driver, axis);
+    return ask() ? wait.Wait(TWFwaitFor::all) : axisFailed;
+  }
+
+ private:
+  const int timeout_;
+  std::optional<plat::Event> wake_;
+  std::array<std::optional<TWFaxisRequests::Waiter>, maxItems> waiters_;
+  std::size_t count_ = 0;
+};
+
+TWFaxisResult TWFauto_Home(TWFtimeout timeout, const TWFdrvPtr& driver, int axis, std::int32_t value1,
+                           std::int32_t value2) {
+  return TWFaxisWait::For(timeout, driver.get(), axis, [&] {
+    driver->Home(axis, value1, value2);
+    return true;
+  });
+}
+
+TWFaxisResult TWFauto_Jog(TWFtimeout timeout, const TWFdrvPtr& driver, int axis, bool on, int direction,
+                          std::int32_t speed, std::int32_t acc, std::int32_t dec) {
+  return TWFaxisWait::For(timeout, driver.get(), axis, [&] {
+    driver->Jog(axis, on, direction, speed, acc, dec);
+    return true;
+  });
+}
+
+TWFaxisResult TWFauto_Move(TWFtimeout timeout, const TWFdrvPtr& driver, int axis, int mode,
+                           std::int32_t position, std::int32_t speed, std::int32_t acc, std::int32_t dec,
+                           std::int32_t extra) {
+  return TWFaxisWait::For(timeout, driver.get(), axis,
+                          [&] { return driver->Move(axis, mode, position, speed, acc, dec, extra); });
+}
+
+TWFaxisResult TWFauto_StartMove(const TWFdrvPtr& driver, int mode, std::int32_t position, std::int32_t speed,
+                                std::int32_t acc, std::int32_t dec, std::int32_t extra) {
+  return TWFauto_Move(noWait, driver, 0, mode, position, speed, acc, dec, extra);
+}
+
+TWFaxisResult TWFdrv::RunOwnRequest(int axis, TWFtimeout timeout) {
+  Ticket ticket = 0;
+  const TWFaxisResult result = TWFaxisWait::For(timeout, this, axis, [&] {
+    ticket = RequestOwn(axis);
+    return true;
+  });
+  if (result != axisStarted) Withdraw(axis, ticket);
+  return result;
+}
+
+TWFaxisResult TWFauto_WaitAxisArray(TWFtimeout timeout, std::span<const TWFaxisRef> axes, TWFwaitFor which) {
+  TWFaxisWait wait(timeout);
+  for (const TWFaxisRef& item : axes) {
+    if (item.driver != nullptr) wait.Add(*item.driver, item.axis);
+  }
+  return wait.Wait(which);
+}
+
+bool TWFauto_WaitAxisDone(const TWFdrvPtr& driver, int axis) {
+  return TWFauto_WaitAxis(plat::forever, {{driver, axis}}) == axisDone && driver->axes[axis].fault == 0;
+}
+
+bool TWFauto_AxisReady(const TWFdrvPtr& driver, int axis) {
+  return driver != nullptr && driver->axes[axis].ready != 0;
+}
+
+std::uint32_t TWFauto_AxisMask(std::initializer_list<TWFaxisRef> axes) {
+  return MaskOf(axes, [](const TWFaxisRef& item) { return TWFauto_AxisReady(item.driver, item.axis); });
+}
+
+std::uint32_t TWFauto_DriverMask(std::initializer_list<TWFdrvPtr> drivers) {
+  return MaskOf(drivers, [](const TWFdrvPtr& driver) { return TWFauto_AxisReady(driver, 0); });
+}

@@ -1,0 +1,163 @@
+// A driver's axes: what is asked of them, and what the driver makes of it.
+
+#include <algorithm>
+#include <utility>
+
+#include "frameworklib/automation/driver/driver.h"
+
+namespace {
+
+template <class T>
+void StoreUnlessKept(plat::Shared<T>& word, std::int32_t value) {
+  if (value != keepValue) word = static_cast<T>(value);
+}
+
+}  // namespace
+
+// Setting up
+
+void TWFdrv::UseAxis(int axis, std::string_view name) {
+  axes[axis].name = name;
+  SetDoneEvent(axis, std::make_shared<plat::Event>(plat::Event::Reset::manual, true));
+}
+
+void TWFdrv::ForwardAxis(int axis, const TWFdrvPtr& driver, int itsAxis) {
+  forwarded_[axis] = {driver, &driver->RequestsOf(itsAxis)};
+}
+
+void TWFdrv::SetDoneEvent(int axis, std::shared_ptr<plat::Event> event) {
+  RequestsOf(axis).SetDoneEvent(std::move(event));
+}
+
+std::shared_ptr<plat::Event> TWFdrv::DoneEvent(int axis) const {
+  return RequestsOf(axis).DoneEvent();
+}
+
+TWFaxisRequests& TWFdrv::RequestsOf(int axis) const {
+  return forwarded_[axis] != nullptr ? *forwarded_[axis] : requests_[axis];
+}
+
+void TWFdrv::EnterCycle() {
+  stage_ = Stage::cycled;
+  for (TWFaxisRequests& requests : requests_) requests.EnterCycle();
+}
+
+void TWFdrv::LeaveCycle() {
+  stage_ = Stage::over;
+  for (TWFaxisRequests& requests : requests_) requests.LeaveCycle();
+}
+
+// Requests
+
+void TWFdrv::Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec) {
+  RequestsOf(axis).Ask(TWFmotion::jog, on, [&](TWFaxis& values) {
+    StoreUnlessKept(values.jogDirection, direction);
+    StoreUnlessKept(values.jogSpeed, speed);
+    StoreUnlessKept(values.jogAcc, acc);
+    StoreUnlessKept(values.jogDec, dec);
+  });
+}
+
+void TWFdrv::Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp) {
+  RequestsOf(axis).Ask(TWFmotion::torque, on, [&](TWFaxis& values) {
+    StoreUnlessKept(values.torqueDirection, direction);
+    StoreUnlessKept(values.torqueValue, torque);
+    StoreUnlessKept(values.torqueRamp, ramp);
+  });
+}
+
+bool TWFdrv::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
+                  std::int32_t dec, std::int32_t extra) {
+  if (mode == moveStop) {
+    Stop(axis);
+    RequestsOf(axis).AwaitRest();
+    return true;
+  }
+  RequestsOf(axis).Ask(TWFmotion::move, true, [&](TWFaxis& values) {
+    values.moveMode = static_cast<std::uint8_t>(mode);
+    values.moveTarget = target;
+    StoreUnlessKept(values.moveSpeed, speed);
+    StoreUnlessKept(values.moveAcc, acc);
+    StoreUnlessKept(values.moveDec, dec);
+    StoreUnlessKept(values.moveExtra, extra);
+  });
+  return true;
+}
+
+void TWFdrv::Home(int axis, std::int32_t value1, std::int32_t value2) {
+  RequestsOf(axis).Ask(TWFmotion::home, true, [&](TWFaxis& values) {
+    StoreUnlessKept(values.homeValue1, value1);
+    StoreUnlessKept(values.homeValue2, value2);
+  });
+}
+
+void TWFdrv::RequestAxisReset(int axis) {
+  RequestsOf(axis).RequestReset();
+}
+
+void TWFdrv::Stop(int axis) {
+  RequestsOf(axis).Stop(stopPlain, std::nullopt);
+}
+
+void TWFdrv::StopWith(int axis, std::int32_t dec) {
+  RequestsOf(axis).Stop(stopWithValue, dec);
+}
+
+TWFdrv::Ticket TWFdrv::RequestOwn(int axis) {
+  return RequestsOf(axis).Ask(TWFmotion::own, true, [](TWFaxis&) {});
+}
+
+void TWFdrv::Withdraw(int axis, Ticket ticket) {
+  RequestsOf(axis).Withdraw(ticket);
+}
+
+// Questions. They look from the lowest rank up, so that the axis does not seem idle at the moment in which
+// one request withdraws another.
+
+TWFaxisState TWFdrv::GetAxisState(int axis) const {
+  if (axes[axis].fault != 0) return axisFault;
+  const bool jogs = IsRequested(axis, TWFmotion::jog);
+  const bool isUnderTorque = IsRequested(axis, TWFmotion::torque);
+  const bool moves = IsRequested(axis, TWFmotion::move);
+  if (IsRequested(axis, TWFmotion::home)) return axisHoming;
+  if (jogs) return axisJogging;
+  if (moves) return axisMoving;
+  return isUnderTorque ? axisUnderTorque : axisIdle;
+}
+
+bool TWFdrv::IsBusy(int axis) const {
+  constexpr TWFmotion motions[] = {TWFmotion::jog, TWFmotion::torque, TWFmotion::move, TWFmotion::home};
+  return std::ranges::any_of(motions, [&](TWFmotion motion) { return IsRequested(axis, motion); });
+}
+
+bool TWFdrv::IsRequested(int axis, TWFmotion motion) const {
+  return CurrentRequest(axis, motion).on;
+}
+
+std::optional<int> TWFdrv::Outcome(int axis) const {
+  return RequestsOf(axis).Outcome();
+}
+
+// State machines
+
+std::optional<TWFdrv::Request> TWFdrv::NextRequest(int axis) {
+  return RequestsOf(axis).Next();
+}
+
+TWFdrv::Request TWFdrv::CurrentRequest(int axis, TWFmotion motion) const {
+  return RequestsOf(axis).Current(motion);
+}
+
+bool TWFdrv::TakeOver(int axis, Request& request) const {
+  const Ticket before = request.ticket;
+  request = CurrentRequest(axis, request.motion);
+  return request.ticket > before;
+}
+
+void TWFdrv::Signal(int axis, Ticket ticket) {
+  RequestsOf(axis).Signal(ticket);
+}
+
+void TWFdrv::Finish(int axis, Ticket ticket, int code) {
+  RequestsOf(axis).Finish(ticket, code);
+}
