@@ -34,10 +34,10 @@ TEST_F(ParameterCatalogue, EachIsFoundAndStartsWithAValueThatAnOperatorMayType) 
     EXPECT_TRUE(parm.id() == 0 || ids.insert(parm.id()).second);
     EXPECT_TRUE(parm.name().empty() || names.insert(parm.name()).second);
 
-    const std::string shown = parm.Format(true);
+    const std::string shown = parm.Format(TWFparm::forDisplay);
     if (IsVoltageTrim(parm) || (parm.type() == TWFparm::address && shown.empty())) continue;
     EXPECT_TRUE(parm.SetFromText(shown)) << shown;
-    EXPECT_EQ(parm.Format(true), shown);
+    EXPECT_EQ(parm.Format(TWFparm::forDisplay), shown);
     EXPECT_TRUE(parm.IsText() || parm.min() < parm.max());
   }
   EXPECT_EQ(parameters.size(), 1009U);
@@ -56,15 +56,15 @@ TEST_F(ParameterCatalogue, FilesHoldEveryNamedValue) {
     } else {
       parm.SetDouble(parm.GetDouble() == parm.max() ? parm.min() : parm.max(), false);
     }
-    stored[name] = parm.Format(false);
+    stored[name] = parm.Format(TWFparm::forFile);
     files[name.substr(0, name.find('.')) + ".par"] += name + "=" + stored[name] + "\r\n";
     parm.ResetToDefault();
-    EXPECT_NE(parm.Format(false), stored[name]) << name;
+    EXPECT_NE(parm.Format(TWFparm::forFile), stored[name]) << name;
   }
   for (const auto& [name, content] : files) folder.write(name, content);
 
   EXPECT_TRUE(TWFparm::Load());
-  for (const auto& [name, text] : stored) EXPECT_EQ(TWFparm::FindByName(name).Format(false), text) << name;
+  for (const auto& [name, text] : stored) EXPECT_EQ(TWFparm::FindByName(name).Format(TWFparm::forFile), text) << name;
 }
 
 TEST_F(ParameterCatalogue, RunsAreNumberedByColourOrByColumnAndRow) {

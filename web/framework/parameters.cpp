@@ -74,11 +74,11 @@ TWFhttpResult TWF_HTTP_CMD_Parameters_Set::Handle(const TWFhttpRequest& request)
   // The text would go into that edit, and count only if the operator accepted it.
   if (parameter.IsEditing()) return Unprocessable("It is being changed on the panel.");
 
-  const std::string before = parameter.Format(true);
+  const std::string before = parameter.Format(TWFparm::forDisplay);
   const bool isReadable = parameter.IsText() || IsNumber(text) || IsChoice(parameter, text);
   if (!isReadable || !parameter.SetFromText(text)) return Unprocessable(WhyRefused(parameter));
   TWFlogger::Printf(0, "%s changed from %s to %s", parameter.name().c_str(), before.c_str(),
-                    parameter.Format(true).c_str());
+                    parameter.Format(TWFparm::forDisplay).c_str());
   UI_Post([id = parameter.id()] {
     if (!ThePanel) return;
     if (TWFpanel::IsControlId(id)) ThePanel->Widget(id).RefreshValue();

@@ -279,7 +279,7 @@ bool TWFlink::TakeParmText(const TWFlinkHeader& header) {
   if (!parm || header.length > parmTextSize) return Reject(header);
   std::array<char, parmTextSize> text;
   if (!Read(text.data(), header.length)) return false;
-  (*parm)->SetText(DecodeLinkText({text.data(), header.length}), false, false);
+  (*parm)->SetText(DecodeLinkText({text.data(), header.length}), {.notify = false});
   TWFapp::PostPanelUpdate(-1, (*parm)->id());
   return true;
 }

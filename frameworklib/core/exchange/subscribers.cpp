@@ -43,7 +43,7 @@ void TWFsubscriberList::QueueParmText(const TWFparm& parm, bool force) {
   std::string text;
   QueueToAll([&](Entry& entry) {
     // Read under the lock: of two threads that change the parameter, the later one here sends the newer text.
-    if (text.empty()) text = parm.Format(true);
+    if (text.empty()) text = parm.Format(TWFparm::forDisplay);
     return entry.link->SendParmText(text, entry.handle, force);
   });
 }
@@ -65,5 +65,5 @@ void TWFsubscriberList::QueueMissedValue(const TWFshvar& variable, const TWFlink
 }
 
 void TWFsubscriberList::QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link) {
-  QueueMissed(link, [&](Entry& entry) { entry.link->SendParmText(parm.Format(true), entry.handle, true); });
+  QueueMissed(link, [&](Entry& entry) { entry.link->SendParmText(parm.Format(TWFparm::forDisplay), entry.handle, true); });
 }

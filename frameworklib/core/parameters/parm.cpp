@@ -12,11 +12,11 @@
 
 namespace {
 
-/// A value as a variable of type T holds it.
+/// A value as a variable of type T holds it. A whole number keeps its low bits: -1 is 255 in a byte.
 template <class T>
 T InType(double value) {
   if constexpr (std::is_integral_v<T>) {
-    return plat::clamp_to_integer<T>(value);
+    return static_cast<T>(plat::clamp_to_integer<std::int64_t>(value));
   } else {
     using Limits = std::numeric_limits<T>;
     return static_cast<T>(std::clamp<double>(value, Limits::lowest(), Limits::max()));
@@ -42,24 +42,20 @@ TWFparm::Type TextTypeOf(std::string_view format) {
 TWFparm& TWFparm::Null = *new TWFparm;
 
 TWFparm::TWFparm(std::string_view name, double min, double defaultValue, double max, TWFbound bound, int id,
-                 std::string_view format, TWFchoices choices)
-    : id_(id), name_(name), bound_(bound) {
-  if (bound.index() >= text) throw std::logic_error("A number cannot be bound to a text: " + name_);
-  SetUpNumber(static_cast<Type>(bound.index()), min, defaultValue, max, format, std::move(choices));
-  Register();
+                 std::string_view format, TWFchoices choices) {
+  Init(name, min, defaultValue, max, bound, id, format, std::move(choices));
 }
 
 TWFparm::TWFparm(std::string_view name, std::string_view defaultText, plat::Guarded<std::string>* bound,
-                 int id, std::string_view format, std::string_view excluded, TWFchoices choices)
-    : id_(id), name_(name), bound_(bound) {
-  SetUpText(defaultText, format, excluded, std::move(choices));
-  Register();
+                 int id, std::string_view format, std::string_view excluded, TWFchoices choices) {
+  InitText(name, defaultText, bound, id, format, excluded, std::move(choices));
 }
 
 TWFparm::TWFparm(const TWFparm& other)
     : type_(other.type_.load()),
       editing_(other.editing_.load()),
       sign_(other.sign_.load()),
+      anyStoredValue_(other.anyStoredValue_.load()),
       id_(other.id_),
       name_(other.name_),
       bound_(other.bound_),
@@ -73,6 +69,51 @@ TWFparm::TWFparm(const TWFparm& other)
 
 TWFparm::~TWFparm() {
   if (registered_) TWFparmRegistry::Instance().Remove(*this);
+}
+
+void TWFparm::Init(std::string_view name, double min, double defaultValue, double max, TWFbound bound, int id,
+                   std::string_view format, TWFchoices choices) {
+  if (!IsValid()) return;
+  if (bound.index() >= text) throw std::logic_error("A number cannot be bound to a text: " + std::string(name));
+  Renew(name, bound, id);
+  SetUpNumber(static_cast<Type>(bound.index()), min, defaultValue, max, format, std::move(choices));
+  Register();
+}
+
+void TWFparm::InitText(std::string_view name, std::string_view defaultText, plat::Guarded<std::string>* bound,
+                       int id, std::string_view format, std::string_view excluded, TWFchoices choices) {
+  if (!IsValid()) return;
+  Renew(name, bound, id);
+  SetUpText(defaultText, format, excluded, std::move(choices));
+  Register();
+}
+
+void TWFparm::InitInt(std::string_view name, int min, int defaultValue, int max, std::string_view format, int id) {
+  Init(name, min, defaultValue, max, TWFunbound<std::int32_t>, id, format);
+}
+
+void TWFparm::InitDouble(std::string_view name, double min, double defaultValue, double max,
+                         std::string_view format, int id) {
+  Init(name, min, defaultValue, max, TWFunbound<double>, id, format);
+}
+
+void TWFparm::InitChoices(std::string_view name, TWFchoices choices, int id) {
+  Init(name, 0, 0, 100, TWFunbound<std::uint8_t>, id, "", std::move(choices));
+}
+
+void TWFparm::Renew(std::string_view name, TWFbound bound, int id) {
+  TWFparmRegistry& registry = TWFparmRegistry::Instance();
+  // One that leaves its name would end the saving of all.
+  registry.CheckNew(registered_ && !name_.empty() ? name_ : name, id);
+  if (std::exchange(registered_, false)) registry.Remove(*this);
+  name_ = name;
+  id_ = id;
+  bound_ = bound;
+  editing_ = false;
+  sign_ = 0;
+  boundChanged_ = anyStoredValue_ = false;
+  min_ = max_ = default_ = offset_ = saved_ = 0;
+  details_.set({});
 }
 
 void TWFparm::SetUpNumber(Type type, double min, double defaultValue, double max, std::string_view format,
@@ -167,15 +208,11 @@ std::string TWFparm::name() const {
 }
 
 int TWFparm::GetInt() const {
-  return plat::clamp_to_integer<int>(CommittedValue());
+  return plat::clamp_to_integer<int>(GetDouble());
 }
 
 int TWFparm::GetRawInt() const {
   return plat::clamp_to_integer<int>(value_);
-}
-
-double TWFparm::GetDouble() const {
-  return value_;
 }
 
 std::string TWFparm::GetText() const {
@@ -298,6 +335,10 @@ void TWFparm::SetLimits(double min, double max) {
   max_ = max;
 }
 
+void TWFparm::AllowAnyStoredValue() {
+  if (IsValid()) anyStoredValue_ = true;
+}
+
 void TWFparm::SetOffset(double offset) {
   if (IsValid() && std::isfinite(offset)) offset_ = offset;
 }
@@ -322,7 +363,7 @@ TWFpage* TWFparm::page() const {
 
 std::string TWFparm::BeginEdit() {
   if (!IsValid()) return {};
-  CompareBound(true);
+  LoadBound();
   const std::string typed = details_.with([&](Details& details) {
     if (!editing_) {
       details.savedText = details.text;
@@ -379,48 +420,62 @@ double TWFparm::WriteBound(double value, const std::string& text) {
   return value;
 }
 
-bool TWFparm::CompareBound(bool follow) const {
-  const auto compareText = [&](const plat::Guarded<std::string>& variable) {
-    const auto seen = details_.with([](const Details& details) { return details.text; });
-    if (editing_) return false;
-    const std::string now = CleanText(variable.get());
-    if (now == seen) return false;
-    if (follow) {
-      details_.with([&](Details& details) {
-        if (details.text != seen) return;
-        details.text = now;
-        value_ = ValueOfText(now, details.choices);
-        boundChanged_ = true;
-      });
-    }
-    return true;
-  };
-  const auto compareNumber = [&]<class T>(const plat::Shared<T>& variable) {
-    double seen = value_;
-    if (editing_) return false;
-    const T now = variable;
-    if (now == InType<T>(seen) || !std::isfinite(static_cast<double>(now))) return false;
-    if (follow && value_.compare_exchange_strong(seen, now)) boundChanged_ = true;
-    return true;
-  };
+bool TWFparm::FitsBound(double value) const {
   return std::visit(
       [&]<class Variable>(Variable* variable) {
-        if (!variable) return false;
-        if constexpr (std::is_same_v<Variable, plat::Guarded<std::string>>) {
-          return compareText(*variable);
-        } else {
-          return compareNumber(*variable);
+        if constexpr (!std::is_same_v<Variable, plat::Guarded<std::string>>) {
+          using T = typename Variable::value_type;
+          if constexpr (std::is_integral_v<T>) return !variable || plat::to_integer<T>(value).has_value();
         }
+        return true;
       },
       bound_);
 }
 
-bool TWFparm::BoundDiffers() const {
-  return CompareBound(false);
+std::optional<double> TWFparm::BoundNumberOtherThan(double seen) const {
+  if (editing_) return std::nullopt;
+  return std::visit(
+      [&]<class Variable>(Variable* variable) -> std::optional<double> {
+        if constexpr (!std::is_same_v<Variable, plat::Guarded<std::string>>) {
+          if (!variable) return std::nullopt;
+          using T = typename Variable::value_type;
+          const T now = *variable;
+          if (now != InType<T>(seen) && std::isfinite(static_cast<double>(now))) return now;
+        }
+        return std::nullopt;
+      },
+      bound_);
 }
 
+std::optional<std::string> TWFparm::BoundTextOtherThan(const std::string& seen) const {
+  const auto* const variable = std::get_if<plat::Guarded<std::string>*>(&bound_);
+  if (editing_ || !variable || !*variable) return std::nullopt;
+  std::string now = CleanText((*variable)->get());
+  if (now == seen) return std::nullopt;
+  return now;
+}
+
+bool TWFparm::BoundDiffers() const {
+  return IsText() ? BoundTextOtherThan(GetText()).has_value() : BoundNumberOtherThan(value_).has_value();
+}
+
+// Whoever set the parameter since its value was read here has the last word.
 void TWFparm::LoadBound() {
-  CompareBound(true);
+  if (!IsText()) {
+    double seen = value_;
+    const auto now = BoundNumberOtherThan(seen);
+    if (now && value_.compare_exchange_strong(seen, *now)) boundChanged_ = true;
+    return;
+  }
+  const std::string seen = GetText();
+  const auto now = BoundTextOtherThan(seen);
+  if (!now) return;
+  details_.with([&](Details& details) {
+    if (details.text != seen) return;
+    details.text = *now;
+    value_ = ValueOfText(*now, details.choices);
+    boundChanged_ = true;
+  });
 }
 
 void TWFparm::StoreBound() {
@@ -428,19 +483,20 @@ void TWFparm::StoreBound() {
 }
 
 void TWFparm::TellBoundChange() {
-  CompareBound(true);
+  LoadBound();
   if (!editing_ && boundChanged_.exchange(false)) Changed(true);
 }
 
 TWFparm::Description TWFparm::Describe() const {
-  const std::string shown = Format(true);
+  const std::string shown = Format(forDisplay);
+  const double value = GetDouble();
   return details_.with([&](const Details& details) {
     Description description{.type = type_,
                             .format = details.format.Source(),
                             .min = min_,
                             .defaultValue = default_,
                             .max = max_,
-                            .value = CommittedValue(),
+                            .value = BoundNumberOtherThan(value).value_or(value),
                             .defaultText = details.defaultText,
                             .displayText = shown,
                             .excluded = Excluded(details),
@@ -471,5 +527,5 @@ bool TWFparm::ApplyDescription(const Description& description) {
     SetUpNumber(description.type, description.min, description.defaultValue, description.max,
                 description.format, std::move(choices));
   }
-  return SetText(description.displayText, false, false);
+  return SetText(description.displayText, {.notify = false});
 }

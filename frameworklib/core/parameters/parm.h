@@ -30,6 +30,12 @@ using TWFbound =
 template <class T>
 inline constexpr plat::Shared<T>* TWFunbound = nullptr;
 
+/// How TWFparm::SetText takes a text.
+struct TWFtextOptions {
+  bool notify = true;          ///< the peers that follow the parameter are told
+  bool strictChoices = false;  ///< of a parameter with choices, nothing but a choice or a single digit
+};
+
 /// A typed setting, found by its numeric id (also the id of the control that shows it) or by its full name
 /// "Group.Key". Named ones are stored in the file "Group.par", must exist before the first Load and live to
 /// the end of the run: when the first of them is destroyed, saving and finding by name end. Any thread may
@@ -50,7 +56,13 @@ class TWFparm {
     timeOfDay,
     date
   };
+  enum Form {
+    forDisplay,  ///< as the operator sees it
+    forFile      ///< as files hold it, which is without what an open edit typed
+  };
 
+  /// An empty text that cannot be found, until one of the Init operations makes something of it.
+  TWFparm() = default;
   /// A number. With choices it is the index of one of them. min equal to max: no limits.
   TWFparm(std::string_view name, double min, double defaultValue, double max, TWFbound bound, int id,
           std::string_view format, TWFchoices choices = nullptr);
@@ -61,6 +73,17 @@ class TWFparm {
   TWFparm(const TWFparm& other);
   TWFparm& operator=(const TWFparm&) = delete;
   ~TWFparm();
+
+  // Make another parameter of this one, as the constructors would; its subscribers stay. No other thread may
+  // use it meanwhile. After the first Load they throw std::logic_error for one that has or would get a name.
+  void Init(std::string_view name, double min, double defaultValue, double max, TWFbound bound, int id,
+            std::string_view format, TWFchoices choices = nullptr);
+  void InitText(std::string_view name, std::string_view defaultText, plat::Guarded<std::string>* bound, int id,
+                std::string_view format = "%s", std::string_view excluded = {}, TWFchoices choices = nullptr);
+  void InitInt(std::string_view name, int min, int defaultValue, int max, std::string_view format, int id);
+  void InitDouble(std::string_view name, double min, double defaultValue, double max, std::string_view format,
+                  int id);
+  void InitChoices(std::string_view name, TWFchoices choices, int id);
 
   /// What every look-up answers for an unknown parameter; each set on it does nothing.
   static TWFparm& Null;
@@ -79,16 +102,22 @@ class TWFparm {
   [[nodiscard]] int id() const;
   [[nodiscard]] std::string name() const;
 
-  // The value: raw, without the offset; while an edit is open GetInt gives the value saved at its start.
+  // The value that counts, without the offset: while an edit is open, the one saved at its start. These three
+  // take no lock, and are how the machine reads its settings.
   [[nodiscard]] int GetInt() const;
-  /// The value truncated to int, also while an edit is open.
+  [[nodiscard]] double GetDouble() const { return editing_ ? saved_.load() : value_.load(); }
+  [[nodiscard]] bool IsOn() const { return GetDouble() != 0; }
+
+  // The raw value: while an edit is open, what was typed so far, right or wrong.
   [[nodiscard]] int GetRawInt() const;
-  [[nodiscard]] double GetDouble() const;
+  [[nodiscard]] double GetRawDouble() const { return value_; }
   [[nodiscard]] std::string GetText() const;
   [[nodiscard]] bool IsNonZero() const;
   /// Of a text: whether it is empty. IsNonZero asks for the value, which most texts do not have.
   [[nodiscard]] bool IsZero() const;
   bool operator!() const { return IsZero(); }
+
+  // Setting a number tests no range.
   void SetInt(int value);
   bool SetValue(int value, bool notify);
   bool SetDouble(double value, bool notify);
@@ -100,12 +129,12 @@ class TWFparm {
   // Text in and out.
   /// Reads a typed text by the rules of the type; false when it is refused. A refused text changes nothing,
   /// except in an open edit, which shows what was typed so far.
-  bool SetText(std::string_view text, bool notify, bool strictChoices);
+  bool SetText(std::string_view text, TWFtextOptions options = {});
   /// As typed by an operator or sent by a peer's page; an empty text clears a date or time.
   bool SetFromText(std::string_view text);
   void SetSavedText(std::string_view text);
-  /// `display`: as the operator sees it, else as files hold it, which is without what an open edit typed.
-  [[nodiscard]] std::string Format(bool display) const;
+  /// Shows what the program wrote into the bound variable, also before LoadBound has taken it over.
+  [[nodiscard]] std::string Format(Form form) const;
   /// Any number, such as a limit, as this parameter shows its value.
   [[nodiscard]] std::string FormatNumber(double number) const;
   /// Whether the keyboard refuses the character.
@@ -125,6 +154,9 @@ class TWFparm {
   [[nodiscard]] int ChoiceCount() const;
   void SetChoices(TWFchoices choices);
   void SetLimits(double min, double max);
+  /// For a parameter into which the program writes what it measured: its limits bind the operator, but not
+  /// its file. Any other takes from its file only a value within its limits, or its default.
+  void AllowAnyStoredValue();
   void SetOffset(double offset);
   /// True when the default changed.
   bool SetDefault(double value);
@@ -143,6 +175,8 @@ class TWFparm {
   // The bound variable.
   [[nodiscard]] bool BoundDiffers() const;
   void StoreBound();
+  /// Takes over what the program wrote into the variable. The saver does so every ten seconds, and tells the
+  /// files and the peers.
   void LoadBound();
 
   // The files.
@@ -176,10 +210,10 @@ class TWFparm {
 
   // Comparison and arithmetic with the raw value.
   [[nodiscard]] bool EqualsInt(int a) const { return GetRawInt() == a; }
-  [[nodiscard]] bool DiffersFromInt(int a) const { return GetDouble() != a; }
+  [[nodiscard]] bool DiffersFromInt(int a) const { return GetRawDouble() != a; }
   [[nodiscard]] bool ExceedsInt(int a) const { return a < GetRawInt(); }
   [[nodiscard]] int TimesInt(int a) const;
-  [[nodiscard]] double TimesDouble(double x) const { return GetDouble() * x; }
+  [[nodiscard]] double TimesDouble(double x) const { return GetRawDouble() * x; }
   [[nodiscard]] bool AndBool(bool flag) const { return flag && IsNonZero(); }
 
  private:
@@ -204,7 +238,8 @@ class TWFparm {
   };
   enum class Source { typed, file };
 
-  TWFparm() = default;  // Null
+  /// Takes the parameter out of the registry and gives it a new identity, without a value yet.
+  void Renew(std::string_view name, TWFbound bound, int id);
   void SetUpNumber(Type type, double min, double defaultValue, double max, std::string_view format,
                    TWFchoices choices);
   void SetUpText(std::string_view defaultText, std::string_view format, std::string_view excluded,
@@ -218,9 +253,12 @@ class TWFparm {
   [[nodiscard]] bool IsBound() const;
   /// Returns the value, or the whole number that the variable holds in its place.
   double WriteBound(double value, const std::string& text);
-  /// Whether the program changed the bound variable directly. `follow`: takes the change over;
-  /// TellBoundChange will tell of it.
-  bool CompareBound(bool follow) const;
+  /// What the program wrote directly into the bound variable, if that is not `seen`, the parameter's own value
+  /// as it was read before. None during an edit.
+  [[nodiscard]] std::optional<double> BoundNumberOtherThan(double seen) const;
+  [[nodiscard]] std::optional<std::string> BoundTextOtherThan(const std::string& seen) const;
+  /// Whether the bound variable, if there is one, can hold the number.
+  [[nodiscard]] bool FitsBound(double value) const;
   void TellBoundChange();
 
   /// A text as a parameter may hold it: 63 bytes, and no line break that would forge a line of the file.
@@ -228,6 +266,7 @@ class TWFparm {
   bool Read(std::string_view text, bool strictChoices, Source source);
   [[nodiscard]] Reading ReadNumber(std::string_view text, bool strictChoices, Source source,
                                    const Details& details) const;
+  [[nodiscard]] bool Accepts(double value, Source source, const TWFchoices& choices) const;
   [[nodiscard]] Reading ReadText(std::string_view text, bool strictChoices, Source source,
                                  const Details& details) const;
   /// The value of a text parameter follows its text: the choice's index, seconds of a time or date.
@@ -235,24 +274,26 @@ class TWFparm {
   [[nodiscard]] std::optional<std::string> TextOfValue(double value) const;
   /// The choice that a value stands for, or null.
   [[nodiscard]] static const std::string* ChoiceAt(const TWFchoices& choices, double value);
+  [[nodiscard]] std::string FormatText(Form form) const;
+  [[nodiscard]] std::string FormatValue(Form form) const;
   [[nodiscard]] std::string Excluded(const Details& details) const;
   /// The members that both JSON texts share.
   [[nodiscard]] std::vector<std::string> JsonItems(bool ownDecimals) const;
-  [[nodiscard]] double CommittedValue() const { return editing_ ? saved_.load() : value_.load(); }
 
   bool registered_ = false;
   plat::Shared<Type> type_ = text;  ///< fixed, but for a peer's image
   std::atomic<bool> editing_ = false;
   plat::Shared<std::int8_t> sign_ = 0;  ///< -1 or 1 while a lone sign is all that was typed
-  mutable plat::Shared<bool> boundChanged_ = false;
+  plat::Shared<bool> boundChanged_ = false;  ///< LoadBound took a change over that nobody was told of yet
+  plat::Shared<bool> anyStoredValue_ = false;
   int id_ = 0;
   std::string name_;
   TWFbound bound_;
   // The bound variable is written before the value and read after it, so that nobody who sees a new value
   // takes the variable's old one for a change made by the program.
-  mutable std::atomic<double> value_ = 0;
+  std::atomic<double> value_ = 0;
   plat::Shared<double> min_ = 0, max_ = 0, default_ = 0, offset_ = 0, saved_ = 0;
-  mutable plat::Guarded<Details> details_;
+  plat::Guarded<Details> details_;
   std::atomic<TWFparmGroup*> group_ = nullptr;
 };
 

@@ -41,10 +41,10 @@ std::vector<std::string> TWFparm::JsonItems(bool ownDecimals) const {
     items.push_back(fmt::format("\"{}\":{}", name, value));
   };
   const Details details = details_.get();
-  const double value = CommittedValue() + offset_;
+  const double value = GetDouble() + offset_;
 
   if (IsText()) {
-    add("value", ' ' + Quoted(Format(false)));
+    add("value", ' ' + Quoted(Format(forFile)));
     add("type", " \"string\"");
     add("default", ' ' + Quoted(details.defaultText));
   } else if (details.choices) {

@@ -11,13 +11,15 @@ TWFparmRegistry& TWFparmRegistry::Instance() {
   return instance;
 }
 
+void TWFparmRegistry::CheckNew(std::string_view name, int id) const {
+  if (id < 0 || id >= idLimit) throw std::logic_error("Parameter ID out of bound");
+  if (!name.empty() && Store()) throw std::logic_error("Cannot create new named parms after 'Load()'");
+}
+
 void TWFparmRegistry::Add(TWFparm& parm) {
   const int id = parm.id();
-  if (id < 0 || id >= idLimit) throw std::logic_error("Parameter ID out of bound");
   const std::scoped_lock lock(mutex_);
-  if (ownedStore_ && !parm.name().empty()) {
-    throw std::logic_error("Cannot create new named parms after 'Load()'");
-  }
+  CheckNew(parm.name(), id);
   parms_.push_back(&parm);
   if (id != 0) byId_[id] = &parm;
 }

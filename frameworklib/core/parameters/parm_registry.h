@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <string_view>
 #include <vector>
 
 #include "frameworklib/core/parameters/parm_store.h"
@@ -19,7 +20,9 @@ class TWFparmRegistry {
   /// Never destroyed, as static parameters outlive every other static object.
   static TWFparmRegistry& Instance();
 
-  /// Throws std::logic_error for a named parameter after the first Load.
+  /// Throws std::logic_error for an id beyond the limit, and for a name after the first Load.
+  void CheckNew(std::string_view name, int id) const;
+  /// Throws as CheckNew.
   void Add(TWFparm& parm);
   void Remove(TWFparm& parm);
 

@@ -85,7 +85,11 @@ bool TWFparmStore::Load() {
   logChannel_ = TWFlogger::RegisterChannel("Parms");
   bool complete = true;
   for (auto& [file, group] : groups_) {
-    if (!LoadGroup(group)) complete = false;
+    std::vector<std::string> refused;
+    if (!LoadGroup(group, refused)) complete = false;
+    for (const std::string& line : refused) {
+      TWFlogger::Printf(logChannel_, "%s: refused %s", file.c_str(), plat::utf8_from_any(line).c_str());
+    }
   }
   std::call_once(saverStarted_, [this] {
     saver_ = plat::Thread("Parameter saver", plat::Priority::lowest, [this] { RunSaver(); });
@@ -93,7 +97,7 @@ bool TWFparmStore::Load() {
   return complete;
 }
 
-bool TWFparmStore::LoadGroup(TWFparmGroup& group) {
+bool TWFparmStore::LoadGroup(TWFparmGroup& group, std::vector<std::string>& refused) {
   {
     const std::scoped_lock lock(group.fileLock);
     const auto content = plat::read_file(group.file, largestFile);
@@ -102,7 +106,10 @@ bool TWFparmStore::LoadGroup(TWFparmGroup& group) {
     if (isMissing) group.modified += static_cast<int>(group.parms.size());
     if (content) {
       for (const StoredValue& value : StoredValues(*content)) {
-        if (TWFparm* parm = Find(value.name)) parm->Read(value.text, false, TWFparm::Source::file);
+        TWFparm* const parm = Find(value.name);
+        if (parm && !parm->Read(value.text, false, TWFparm::Source::file)) {
+          refused.push_back(value.name + '=' + value.text);
+        }
       }
       return true;
     }
@@ -133,7 +140,7 @@ bool TWFparmStore::SaveGroup(TWFparmGroup& group) {
   const int changes = group.modified.exchange(0, std::memory_order_acquire);
   if (changes == 0) return true;
   std::string content;
-  for (const TWFparm* parm : group.parms) content += parm->name_ + '=' + parm->Format(false) + "\r\n";
+  for (const TWFparm* parm : group.parms) content += parm->name_ + '=' + parm->Format(TWFparm::forFile) + "\r\n";
   if (WriteFilter_ReplaceFile(group.file, content)) return true;
   group.modified += changes;
   return false;

@@ -60,7 +60,8 @@ class TWFparmStore {
     TWFparm* parm = nullptr;
   };
 
-  bool LoadGroup(TWFparmGroup& group);
+  /// Adds the lines whose values their parameters do not take to `refused`.
+  bool LoadGroup(TWFparmGroup& group, std::vector<std::string>& refused);
   bool SaveGroup(TWFparmGroup& group);
   void RunSaver();
 

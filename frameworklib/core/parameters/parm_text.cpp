@@ -60,23 +60,22 @@ std::optional<std::string> PlainAddress(std::string_view text) {
   return fmt::format("{}.{}.{}.{}", bytes[0], bytes[1], bytes[2], bytes[3]);
 }
 
-/// The six digits of a time HHMMSS or a date DDMMYY, filled up with zeros while it is being typed. Takes the
-/// display form too ("9:05:00", "26/12/2025"), which is what files and peers hold.
+/// The six digits of a time HHMMSS or a date DDMMYY, filled up with zeros while it is being typed. Takes
+/// separators too ("9:05:00", "12.30", "26/12/2025"), with which files and peers hold them.
 std::optional<std::string> SixDigits(std::string_view text) {
+  constexpr std::string_view separators = ":/.";
   std::string digits;
-  if (text.find_first_of(":/") == text.npos) {
+  if (text.find_first_of(separators) == text.npos) {
     digits = text.substr(0, 6);
   } else {
-    for (int part = 0; part < 3; ++part) {
-      const std::size_t end = std::min(text.find_first_of(":/"), text.size());
-      std::string_view field = text.substr(0, end);
-      text.remove_prefix(std::min(end + 1, text.size()));
-      if (part == 2 && field.size() == 4 && field.starts_with("20")) field.remove_prefix(2);
-      if (field.empty() || field.size() > 2) return std::nullopt;
+    while (!text.empty()) {
+      std::string_view field = text.substr(0, text.find_first_of(separators));
+      text.remove_prefix(std::min(field.size() + 1, text.size()));
+      if (digits.size() == 4 && field.size() == 4 && field.starts_with("20")) field.remove_prefix(2);
       if (field.size() == 1) digits += '0';
       digits += field;
+      if (field.empty() || digits.size() % 2 != 0 || digits.size() > 6) return std::nullopt;
     }
-    if (!text.empty()) return std::nullopt;
   }
   if (!std::ranges::all_of(digits, IsDigit)) return std::nullopt;
   digits.resize(6, '0');
@@ -92,8 +91,8 @@ std::optional<double> SecondsOf(TWFparm::Type type, const std::string& sixDigits
     return first * 3600 + second * 60 + third;
   }
   if (sixDigits == "000000") return 0;
-  const std::chrono::year_month_day day{std::chrono::year(2000 + third), std::chrono::month(second),
-                                        std::chrono::day(first)};
+  // Every year has a 29 February; that of a common year begins with its 1 March.
+  const std::chrono::month_day day{std::chrono::month(second), std::chrono::day(first)};
   if (!day.ok() || third < 8) return std::nullopt;
   return plat::seconds_of({.year = 2000 + third, .month = second, .day = first}, plat::Zone::local);
 }
@@ -106,18 +105,18 @@ std::string TWFparm::CleanText(std::string_view text) {
   return std::string(plat::cut(clean, longestText));
 }
 
-bool TWFparm::SetText(std::string_view text, bool notify, bool strictChoices) {
-  if (!Read(text, strictChoices, Source::typed)) return false;
-  Changed(notify);
+bool TWFparm::SetText(std::string_view text, TWFtextOptions options) {
+  if (!Read(text, options.strictChoices, Source::typed)) return false;
+  Changed(options.notify);
   return true;
 }
 
 bool TWFparm::SetFromText(std::string_view text) {
-  return SetText(text, true, false);
+  return SetText(text);
 }
 
 void TWFparm::SetSavedText(std::string_view text) {
-  SetText(text, false, false);
+  SetText(text, {.notify = false});
   details_.with([&](Details& details) {
     details.savedText = details.text;
     saved_ = value_;
@@ -158,12 +157,16 @@ TWFparm::Reading TWFparm::ReadNumber(std::string_view text, bool strictChoices, 
 
   const double value = number.value_or(0) - offset_;
   if (!std::isfinite(value)) return {};
-  const bool isInRange = min_ == max_ || (value >= min_ && value <= max_);
-  // SetValue does not test the range (a calibration stores the pressure it measured), so files hold numbers
-  // beyond it. Only a bound variable gets none of them from a file.
-  const bool isTaken = isInRange || (isStored && !IsBound());
   const int sign = number ? 0 : text.starts_with('-') ? -1 : text.starts_with('+') ? 1 : 0;
-  return {isTaken, value, {}, static_cast<std::int8_t>(sign)};
+  return {Accepts(value, source, details.choices), value, {}, static_cast<std::int8_t>(sign)};
+}
+
+bool TWFparm::Accepts(double value, Source source, const TWFchoices& choices) const {
+  if (choices && !ChoiceAt(choices, value)) return false;
+  const bool isInRange = min_ == max_ || (value >= min_ && value <= max_);
+  if (source == Source::typed) return isInRange;
+  // What the program itself stores comes back: any choice, a default that says "not set", a measurement.
+  return (isInRange || choices || value == default_ || anyStoredValue_) && FitsBound(value);
 }
 
 TWFparm::Reading TWFparm::ReadText(std::string_view text, bool strictChoices, Source source,
@@ -225,25 +228,35 @@ std::optional<std::string> TWFparm::TextOfValue(double value) const {
   return std::nullopt;
 }
 
-std::string TWFparm::Format(bool display) const {
-  CompareBound(true);
-  return details_.with([&](const Details& details) -> std::string {
-    const std::string& shownText = editing_ && !display ? details.savedText : details.text;
-    if (type_ == timeOfDay || type_ == date) {
-      const std::string digits = SixDigits(shownText).value_or("000000");
-      const char separator = type_ == date ? '/' : ':';
-      return digits.substr(0, 2) + separator + digits.substr(2, 2) + separator + digits.substr(4);
-    }
-    if (IsText()) return display ? details.format.Show(shownText) : shownText;
+std::string TWFparm::Format(Form form) const {
+  return IsText() ? FormatText(form) : FormatValue(form);
+}
 
-    if (!display) {
-      const double stored = CommittedValue() + offset_;
-      return type_ < real32 ? fmt::format("{}", plat::clamp_to_integer<std::int64_t>(stored))
-                            : fmt::format("{:f}", stored);
+std::string TWFparm::FormatText(Form form) const {
+  const auto written = BoundTextOtherThan(GetText());
+  return details_.with([&](const Details& details) {
+    const std::string shown = written.value_or(editing_ && form == forFile ? details.savedText : details.text);
+    if (type_ != timeOfDay && type_ != date) return form == forFile ? shown : details.format.Show(shown);
+    const std::string digits = SixDigits(shown).value_or("000000");
+    const char separator = type_ == date ? '/' : ':';
+    return digits.substr(0, 2) + separator + digits.substr(2, 2) + separator + digits.substr(4);
+  });
+}
+
+std::string TWFparm::FormatValue(Form form) const {
+  const double own = form == forFile ? GetDouble() : GetRawDouble();
+  const double value = BoundNumberOtherThan(own).value_or(own);
+  if (form == forFile) {
+    return type_ < real32 ? fmt::format("{}", plat::clamp_to_integer<std::int64_t>(value + offset_))
+                          : fmt::format("{:f}", value + offset_);
+  }
+  return details_.with([&](const Details& details) -> std::string {
+    if (details.choices) {
+      const std::string* const choice = ChoiceAt(details.choices, value);
+      return choice ? *choice : "";
     }
-    if (const std::string* const choice = ChoiceAt(details.choices, value_)) return *choice;
     if (sign_ != 0) return sign_ < 0 ? "-0" : "+0";
-    return details.format.Show(value_ + offset_);
+    return details.format.Show(value + offset_);
   });
 }
 
@@ -295,7 +308,8 @@ bool TWFparm::digitsOnly() const {
 
 bool TWFparm::PollChange() {
   if (editing_) return false;
-  const std::string shown = Format(false);
+  LoadBound();
+  const std::string shown = Format(forFile);
   return details_.with([&](Details& details) {
     const bool isSame = details.polledText == shown && details.polledChoices == details.choices;
     details.polledText = shown;

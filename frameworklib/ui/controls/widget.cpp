@@ -30,7 +30,7 @@ void TWFwidget::Create(TWFwnd& newWindow, double gridX, double gridY, double gri
   Reset(newWindow, newId, newName, newStyle, newParameter);
   rawCaption_ = caption;
   Translate(caption, true);
-  if (Kind() == UI_EDIT && parameter) valueText_ = parameter->Format(true);
+  if (Kind() == UI_EDIT && parameter) valueText_ = parameter->Format(TWFparm::forDisplay);
 
   const TWFwnd::Point place = newWindow.ComputePosition(gridX, gridY);
   TWFsize size = newWindow.ComputeSize(gridWidth, gridHeight);
@@ -160,7 +160,7 @@ void TWFwidget::PutText(std::string_view text, bool writeParameter) {
     if (!isField) Translate(kept, false);
   }
   if (isNew && bound) {
-    bound->SetText(kept, true, false);
+    bound->SetText(kept);
     if (!bound->name().empty() || !bound->subscribers.IsEmpty()) window->OnValuesChanged();
   }
   Redraw();
@@ -174,9 +174,10 @@ void TWFwidget::SetCaption(std::string_view text, bool force) {
 }
 
 void TWFwidget::RefreshValue() {
-  const TWFparm* const bound = parameter;
+  TWFparm* const bound = parameter;
   if (id == 0 || !listed || !bound) return;
-  const std::string value = bound->Format(true);
+  bound->LoadBound();
+  const std::string value = bound->Format(TWFparm::forDisplay);
   SSE_NotifyChannel(sseParameters);
 
   const auto lock = Lock();

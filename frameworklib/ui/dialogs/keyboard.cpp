@@ -138,7 +138,7 @@ constexpr int cancelled = 0;
 TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool password)
     : parameter_(parameter), password_(password), isNumber_(!parameter.IsText()) {
   if (!password && !parameter.name().empty()) {
-    change_ = fmt::format("{} changed from {} to", parameter.name(), parameter.Format(true));
+    change_ = fmt::format("{} changed from {} to", parameter.name(), parameter.Format(TWFparm::forDisplay));
   }
   if (TWFpage* const page = parameter.page()) page_.emplace(*page, *this);
   Place();
@@ -277,7 +277,7 @@ void TWFkeyboard::Clear() {
 }
 
 void TWFkeyboard::ReadText() {
-  valid_ = parameter_.SetText(text_, true, false);
+  valid_ = parameter_.SetText(text_);
   DrawValue();
 }
 
@@ -298,7 +298,7 @@ void TWFkeyboard::Accept() {
   parameter_.EndEdit();
   if (!change_.empty()) {
     TWFlogger::Printf(TWFlogger::RegisterChannel("Parms"), "%s %s", change_.c_str(),
-                      parameter_.Format(true).c_str());
+                      parameter_.Format(TWFparm::forDisplay).c_str());
   }
   EndModal(accepted);
 }
@@ -384,7 +384,7 @@ void TWFkeyboard::DrawField() {
     place.left += width + around;
   }
 
-  std::string value = parameter_.Format(true);
+  std::string value = parameter_.Format(TWFparm::forDisplay);
   if (password_) {
     std::string bullets;
     for (std::size_t i = plat::wide(value).size(); i > 0; --i) bullets += "•";

@@ -152,7 +152,7 @@ int TWFpopup::Choose(int index) {
   if (!parameter_) return index + 1;
   const bool changes = index != parameter_->GetInt();
   if (parameter_->choices()) {
-    parameter_->SetText(choices_[static_cast<std::size_t>(index)], true, false);
+    parameter_->SetText(choices_[static_cast<std::size_t>(index)]);
   } else {
     parameter_->SetValue(index, true);
   }

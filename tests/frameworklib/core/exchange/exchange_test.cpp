@@ -319,7 +319,7 @@ TEST_F(Exchange, PeersEndWithTheLatestTextOfAParameter) {
     for (Bytes header = peer.Receive(); header[0] == 11; header = peer.Receive()) {
       latest = TakeText(peer.Receive(100), 0);
     }
-    ASSERT_EQ(latest, level.Format(true)) << round;
+    ASSERT_EQ(latest, level.Format(TWFparm::forDisplay)) << round;
   }
 }
 
@@ -461,7 +461,7 @@ TEST_F(Exchange, ClientSubscribesAndComesBackAfterALoss) {
     peer.Send(Header(5, parmHandle) + Put(description, 72, 12.5) + Header(6, parmHandle, 44));
     peer.Send(Header(8, 5, 1721) + Put<char>(Header(12, 5), 1, 1));
     EXPECT_EQ(NextPost(), std::pair(5, 1));
-    EXPECT_EQ(image.Format(true), "12.5°");
+    EXPECT_EQ(image.Format(TWFparm::forDisplay), "12.5°");
     image.SetDouble(13, true);
     EXPECT_EQ(peer.Receive(124).substr(0, 32),
               Put<std::uint16_t>(Header(11, 44), 2, 100) + Bytes("13.0\260\0\0\0", 8));

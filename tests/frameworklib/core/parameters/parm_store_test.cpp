@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -11,6 +11,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
 #include "support/temporary_folder.h"
@@ -54,6 +55,8 @@ TEST_F(ParmStore, ReadsWhatTheFilesHold) {
   EXPECT_EQ(choice.GetInt(), 1);
   EXPECT_EQ(text.GetText(), "café=1");
   EXPECT_THROW(Int("A.late"), std::logic_error);
+  EXPECT_THROW(TWFparm::FindByName("A.last").InitInt("", 0, 0, 0, "", 0), std::logic_error);
+  EXPECT_EQ(TWFparm::FindByName("A.last").GetInt(), 1234);
   EXPECT_EQ(folder.read("B.par"), "B.text=caf\xE9=1\n");
 }
 
@@ -61,8 +64,9 @@ TEST_F(ParmStore, ReadsBackWhatItWrote) {
   const plat::TestClock clock;  // keeps the saver away
   TWFparm pressure("A.pressure", 0, 0, 100, TWFunbound<int>, 0, "%.0lf");
   TWFparm gateway("A.gateway", "", nullptr, 0, "%N");
+  pressure.AllowAnyStoredValue();
   TWFparm::Load();
-  pressure.SetInt(-60);  // as the program may, whatever the operator's range
+  pressure.SetInt(-60);  // measured, whatever the operator's range
   EXPECT_TRUE(TWFparm::SaveAll(false));
   pressure.SetInt(5);
   EXPECT_TRUE(gateway.SetFromText("10.0.0.1"));
@@ -72,13 +76,41 @@ TEST_F(ParmStore, ReadsBackWhatItWrote) {
   EXPECT_EQ(gateway.GetText(), "");
 }
 
-TEST_F(ParmStore, ABoundVariableGetsNoStoredNumberBeyondItsRange) {
-  folder.write("A.par", "A.speed=500\r\n");
+TEST_F(ParmStore, TakesOnlyNumbersThatTheProgramMayHaveStored) {
+  folder.write("A.par",
+               "A.bound=500\r\nA.limit=100000\r\nA.choice=2\r\nA.lastChoice=1\r\n"
+               "A.trim=21\r\nA.trim=0.000000\r\nA.measured=-60\r\nA.tooWide=300\r\n");
+  const auto choices = std::make_shared<const std::vector<std::string>>(std::vector<std::string>{"a", "b"});
   plat::Shared<std::int16_t> speed;
-  const TWFparm parm("A.speed", 1, 10, 100, &speed, 0, "%.0lf");
+  plat::Shared<std::uint8_t> measured8;
+  plat::Shared<int> measured32;
+  const TWFparm bound("A.bound", 1, 10, 100, &speed, 0, "");
+  const TWFparm limit("A.limit", 10, 100, 100, TWFunbound<std::uint8_t>, 0, "");
+  const TWFparm choice("A.choice", 0, 0, 100, TWFunbound<std::uint8_t>, 0, "", choices);
+  const TWFparm lastChoice("A.lastChoice", -1, 0, 0, TWFunbound<std::uint8_t>, 0, "", choices);
+  const TWFparm trim("A.trim", 20, 0, 24, TWFunbound<float>, 0, "");
+  TWFparm measured("A.measured", 0, 0, 100, &measured32, 0, "");
+  TWFparm tooWide("A.tooWide", 0, 5, 100, &measured8, 0, "");
+  measured.AllowAnyStoredValue();
+  tooWide.AllowAnyStoredValue();
+  const std::uint32_t firstLine = TheLogger.LineCount();
+
   EXPECT_TRUE(TWFparm::Load());
   EXPECT_EQ(speed, 10);
-  EXPECT_EQ(parm.GetInt(), 10);
+  EXPECT_EQ(limit.GetInt(), 100);
+  EXPECT_EQ(choice.GetInt(), 0);
+  EXPECT_EQ(lastChoice.GetInt(), 1);
+  EXPECT_EQ(trim.GetDouble(), 0) << "its default, which says that it is not set";
+  EXPECT_EQ(measured32, -60);
+  EXPECT_EQ(measured8, 5);
+
+  std::vector<std::string> logged;
+  TWFlogLine line;
+  for (std::uint32_t number = firstLine; TheLogger.ReadLine(number, line); ++number) logged.push_back(line.text);
+  EXPECT_THAT(logged, testing::ElementsAre(testing::EndsWith("A.par: refused A.bound=500"),
+                                           testing::EndsWith("A.par: refused A.limit=100000"),
+                                           testing::EndsWith("A.par: refused A.choice=2"),
+                                           testing::EndsWith("A.par: refused A.tooWide=300")));
 }
 
 TEST_F(ParmStore, TheSaverWritesWhatChanged) {
@@ -136,7 +168,7 @@ TEST_F(ParmStore, NoChangeIsLostBetweenThreads) {
     while (!stop) EXPECT_TRUE(TWFparm::SaveAll(true));
   });
   std::thread display([&] {
-    while (!stop) (void)(x.Format(true) + text.Format(true) + x.ToJson());
+    while (!stop) (void)(x.Format(TWFparm::forDisplay) + text.Format(TWFparm::forDisplay) + x.ToJson());
   });
   for (int i = 1; i <= 2000; ++i) {
     x.SetInt(i);

@@ -38,6 +38,8 @@ TEST(Parm, ReadsATypedTextByTheRulesOfItsType) {
   };
   const double noon2024 =
       static_cast<double>(plat::seconds_of({.year = 2024, .month = 2, .day = 29}, plat::Zone::local));
+  const double march2023 =
+      static_cast<double>(plat::seconds_of({.year = 2023, .month = 3, .day = 1}, plat::Zone::local));
   const Case cases[] = {
       {Number(0, 10), "2.5", true, 2.5, "2.50", "2.500000"},
       {Number(0, 10), " +2.5 mm", true, 2.5, "2.50", "2.500000"},
@@ -54,6 +56,8 @@ TEST(Parm, ReadsATypedTextByTheRulesOfItsType) {
       {{"", 0, 0, 2e9, TWFunbound<int>, 0, "%.0lf"}, "7", true, 7, "7", "7"},
       {{"", 0, 0, 9, TWFunbound<std::uint8_t>, 0, "", Choices({"A", "B"})}, "B", true, 1, "B", "1"},
       {{"", 0, 0, 9, TWFunbound<std::uint8_t>, 0, "", Choices({"A", "B"})}, "C", true, 0, "A", "0"},
+      {{"", 0, 0, 9, TWFunbound<std::uint8_t>, 0, "", Choices({"A", "B"})}, "1", true, 1, "B", "1"},
+      {{"", 0, 0, 9, TWFunbound<std::uint8_t>, 0, "", Choices({"A", "B"})}, "2", false, 0, "A", "0"},
 
       {Text("%s"), "a\r\nB.x=1", true, 0, "aB.x=1", "aB.x=1"},
       {Text("%s", "=.£"), "a=b.c £é", true, 0, "abc é", "abc é"},
@@ -69,12 +73,17 @@ TEST(Parm, ReadsATypedTextByTheRulesOfItsType) {
 
       {Text("%T"), "1230", true, 45000, "12:30:00", "12:30:00"},
       {Text("%T"), "9:05:07", true, 32707, "09:05:07", "09:05:07"},
+      {Text("%T"), "12.30.00", true, 45000, "12:30:00", "12:30:00"},
+      {Text("%T"), "12:30", true, 45000, "12:30:00", "12:30:00"},
+      {Text("%T"), "123:0", false, 0, "00:00:00", "00:00:00"},
       {Text("%T"), "2460", false, 0, "00:00:00", "00:00:00"},
       {Text("%T"), "noon", false, 0, "00:00:00", "00:00:00"},
       {Text("%T"), "", true, 0, "00:00:00", "00:00:00"},
       {Text("%D"), "290224", true, noon2024, "29/02/24", "29/02/24"},
       {Text("%D"), "29/2/2024", true, noon2024, "29/02/24", "29/02/24"},
-      {Text("%D"), "290223", false, 0, "00/00/00", "00/00/00"},
+      {Text("%D"), "29/02/23", true, march2023, "29/02/23", "29/02/23"},
+      {Text("%D"), "300224", false, 0, "00/00/00", "00/00/00"},
+      {Text("%D"), "26.12.1999", false, 0, "00/00/00", "00/00/00"},
       {Text("%D"), "310424", false, 0, "00/00/00", "00/00/00"},
       {Text("%D"), "010107", false, 0, "00/00/00", "00/00/00"},
       {Text("%D"), "000000", true, 0, "00/00/00", "00/00/00"},
@@ -82,11 +91,11 @@ TEST(Parm, ReadsATypedTextByTheRulesOfItsType) {
   for (const Case& test : cases) {
     SCOPED_TRACE(test.typed);
     TWFparm parm = test.parm;
-    EXPECT_EQ(parm.SetText(test.typed, true, false), test.accepted);
+    EXPECT_EQ(parm.SetText(test.typed), test.accepted);
     EXPECT_EQ(parm.GetDouble(), test.value);
-    EXPECT_EQ(parm.Format(true), test.shown);
+    EXPECT_EQ(parm.Format(TWFparm::forDisplay), test.shown);
     if (!test.stored.empty()) {
-      EXPECT_EQ(parm.Format(false), test.stored);
+      EXPECT_EQ(parm.Format(TWFparm::forFile), test.stored);
     }
   }
 }
@@ -94,9 +103,9 @@ TEST(Parm, ReadsATypedTextByTheRulesOfItsType) {
 TEST(Parm, OffsetBelongsToEverythingShownAndStored) {
   TWFparm parm("", 0, 7, 20, TWFunbound<int>, 0, "%.0lf");
   parm.SetOffset(3);
-  EXPECT_EQ(parm.Format(true), "10");
-  EXPECT_EQ(parm.Format(false), "10");
-  EXPECT_TRUE(parm.SetText("12", true, false));
+  EXPECT_EQ(parm.Format(TWFparm::forDisplay), "10");
+  EXPECT_EQ(parm.Format(TWFparm::forFile), "10");
+  EXPECT_TRUE(parm.SetText("12"));
   EXPECT_EQ(parm.GetInt(), 9);
 }
 
@@ -118,10 +127,10 @@ TEST(Parm, AFormatThatDoesNotFitIsReplacedByAPlainOne) {
                            {"100%%", "100%"},
                            {"%+06.1lf bar", "+002.5 bar"}}) {
     TWFparm parm("", 0, 2.5, 10, TWFunbound<double>, 0, test.format);
-    EXPECT_EQ(parm.Format(true), test.shown) << test.format;
+    EXPECT_EQ(parm.Format(TWFparm::forDisplay), test.shown) << test.format;
   }
-  EXPECT_EQ(TWFparm("", "a", nullptr, 0, "%d%n").Format(true), "a");
-  EXPECT_EQ(TWFparm("", "a", nullptr, 0, "").Format(true), "a");
+  EXPECT_EQ(TWFparm("", "a", nullptr, 0, "%d%n").Format(TWFparm::forDisplay), "a");
+  EXPECT_EQ(TWFparm("", "a", nullptr, 0, "").Format(TWFparm::forDisplay), "a");
 }
 
 TEST(Parm, NumbersIgnoreTheLocaleOfTheProcess) {
@@ -132,10 +141,10 @@ TEST(Parm, NumbersIgnoreTheLocaleOfTheProcess) {
   setenv("LOCPATH", folder.path().c_str(), 1);
   if (!std::setlocale(LC_NUMERIC, "comma")) GTEST_SKIP() << "localedef gave " << warned;
   TWFparm parm = Number(0, 10);
-  EXPECT_TRUE(parm.SetText("2.5", true, false));
+  EXPECT_TRUE(parm.SetText("2.5"));
   EXPECT_EQ(parm.GetDouble(), 2.5);
-  EXPECT_EQ(parm.Format(true), "2.50");
-  EXPECT_EQ(parm.Format(false), "2.500000");
+  EXPECT_EQ(parm.Format(TWFparm::forDisplay), "2.50");
+  EXPECT_EQ(parm.Format(TWFparm::forFile), "2.500000");
   std::setlocale(LC_NUMERIC, "C");
   unsetenv("LOCPATH");
 }
@@ -146,53 +155,59 @@ TEST(Parm, AnEditReachesTheProgramOnlyWhenItEnds) {
   EXPECT_EQ(speed, 20);
 
   parm.BeginEdit();
-  EXPECT_FALSE(parm.SetText("5", true, false));
-  EXPECT_EQ(parm.Format(true), "5");
-  EXPECT_TRUE(parm.SetText("50", true, false));
+  EXPECT_FALSE(parm.SetText("5"));
+  EXPECT_EQ(parm.Format(TWFparm::forDisplay), "5");
+  EXPECT_TRUE(parm.SetText("50"));
   EXPECT_EQ(parm.GetInt(), 20);
-  EXPECT_EQ(parm.Format(false), "20");
+  EXPECT_EQ(parm.GetDouble(), 20);
+  EXPECT_EQ(parm.GetRawDouble(), 50);
+  EXPECT_EQ(parm.Format(TWFparm::forFile), "20");
   EXPECT_EQ(speed, 20);
   parm.EndEdit();
   EXPECT_EQ(parm.GetInt(), 50);
   EXPECT_EQ(speed, 50);
 
   parm.BeginEdit();
-  EXPECT_FALSE(parm.SetText("-", true, false));
+  EXPECT_FALSE(parm.SetText("-"));
+  EXPECT_TRUE(parm.IsOn());
   parm.CancelEdit();
-  EXPECT_EQ(parm.Format(true), "50");
+  EXPECT_EQ(parm.Format(TWFparm::forDisplay), "50");
 
   TWFparm time = Text("%T");
-  time.SetText("0100", true, false);
+  time.SetText("0100");
   EXPECT_EQ(time.BeginEdit(), "");
-  time.SetText("02", true, false);
+  time.SetText("02");
   time.CancelEdit();
   EXPECT_EQ(time.GetInt(), 3600);
-  EXPECT_EQ(time.Format(true), "01:00:00");
+  EXPECT_EQ(time.Format(TWFparm::forDisplay), "01:00:00");
 }
 
 TEST(Parm, ValueAndBoundVariableFollowEachOther) {
   plat::Shared<std::uint8_t> level;
   TWFparm parm("", 0, 3, 0, &level, 0, "%.0lf");
-  parm.SetValue(300, true);
+  parm.SetValue(-1, true);
   EXPECT_EQ(level, 255);
   EXPECT_EQ(parm.GetInt(), 255);
   level = 7;
   EXPECT_TRUE(parm.BoundDiffers());
-  EXPECT_EQ(parm.Format(true), "7");
+  EXPECT_EQ(parm.Format(TWFparm::forDisplay), "7");
+  EXPECT_EQ(parm.GetInt(), 255) << "showing changes nothing";
+  parm.LoadBound();
   EXPECT_EQ(parm.GetInt(), 7);
+  EXPECT_FALSE(parm.BoundDiffers());
 
   plat::Guarded<std::string> name;
   TWFparm text("", "first", &name, 0);
   EXPECT_EQ(name.get(), "first");
   name.set("second\nX.y=1");
-  EXPECT_EQ(text.Format(false), "secondX.y=1");
+  EXPECT_EQ(text.Format(TWFparm::forFile), "secondX.y=1");
   text.SetFromText("third");
   EXPECT_EQ(name.get(), "third");
 
   TWFparm date = Text("%D");
   const auto day = plat::seconds_of({.year = 2025, .month = 12, .day = 26}, plat::Zone::local);
   EXPECT_TRUE(date.SetDouble(static_cast<double>(day), true));
-  EXPECT_EQ(date.Format(true), "26/12/25");
+  EXPECT_EQ(date.Format(TWFparm::forDisplay), "26/12/25");
   EXPECT_FALSE(date.SetDouble(std::numeric_limits<double>::infinity(), true));
 }
 
@@ -213,11 +228,45 @@ TEST(Parm, IsFoundByIdWhileItLives) {
   EXPECT_FALSE(TWFparm::GetById(-1).IsValid());
   EXPECT_FALSE(TWFparm::GetById(1 << 30).IsValid());
   EXPECT_THROW((void)TWFparm::GetByIdChecked(40), std::logic_error);
-  EXPECT_FALSE(none.SetText("1", true, false));
+  EXPECT_FALSE(none.SetText("1"));
   EXPECT_FALSE(none.SetValue(1, true));
   none.BeginEdit();
   EXPECT_FALSE(none.IsEditing());
   EXPECT_TRUE(none.IsZero());
+}
+
+TEST(Parm, CanBeMadeAnotherOne) {
+  plat::Shared<std::int16_t> word;
+  TWFparm parm;
+  parm.Init("", -5, 3, 5, &word, 40, "%.0lf mm");
+  EXPECT_EQ(word, 3);
+  EXPECT_EQ(&TWFparm::GetById(40), &parm);
+  parm.SetOffset(1);
+  parm.BeginEdit();
+
+  parm.InitDouble("", 0, 2.5, 10, "%.1lf", 41);
+  EXPECT_THAT(TWFparm::All(), testing::ElementsAre(&parm));
+  EXPECT_FALSE(TWFparm::GetById(40).IsValid());
+  EXPECT_FALSE(parm.IsEditing());
+  EXPECT_EQ(parm.Format(TWFparm::forDisplay), "2.5");
+  EXPECT_EQ(word, 3) << "no longer bound";
+
+  parm.InitChoices("", Choices({"A", "B"}), 41);
+  EXPECT_TRUE(parm.SetText("B"));
+  EXPECT_EQ(parm.type(), TWFparm::uint8);
+  EXPECT_EQ(parm.max(), 100);
+
+  parm.InitText("", "1230", nullptr, 0, "%T");
+  EXPECT_EQ(parm.Format(TWFparm::forDisplay), "12:30:00");
+  EXPECT_THAT(TWFparm::All(), testing::IsEmpty());
+
+  parm.InitInt("", 1, 7, 9, "%.0lf", 0);
+  EXPECT_EQ(parm.type(), TWFparm::int32);
+  EXPECT_EQ(parm.Format(TWFparm::forDisplay), "7");
+  EXPECT_FALSE(parm.SetText("10"));
+
+  TWFparm::Null.InitInt("", 1, 7, 9, "%.0lf", 42);
+  EXPECT_TRUE(TWFparm::Null.IsZero());
 }
 
 TEST(Parm, TakesPartInExpressions) {
@@ -237,6 +286,7 @@ TEST(Parm, PollTellsOfEachChangeOnce) {
   EXPECT_FALSE(parm.PollChange());
   parm.SetInt(1);
   EXPECT_TRUE(parm.PollChange());
+  EXPECT_EQ(parm.Format(TWFparm::forDisplay), "") << "beyond the list";
   parm.SetChoices(Choices({"A"}));
   EXPECT_TRUE(parm.ChoicesChanged());
   EXPECT_TRUE(parm.PollChange());
@@ -279,7 +329,7 @@ TEST(Parm, BecomesTheImageOfAPeersParameter) {
   source.SetInt(2);
   TWFparm image("", "", nullptr, 0);
   EXPECT_TRUE(image.ApplyDescription(source.Describe()));
-  EXPECT_EQ(image.Format(true), "C");
+  EXPECT_EQ(image.Format(TWFparm::forDisplay), "C");
   EXPECT_EQ(image.GetInt(), 2);
   EXPECT_EQ(image.max(), 3);
 
@@ -293,7 +343,7 @@ TEST(Parm, BecomesTheImageOfAPeersParameter) {
   hostile.format = "%s%n";
   hostile.displayText = "2";
   EXPECT_TRUE(image.ApplyDescription(hostile));
-  EXPECT_EQ(image.Format(true), "2.00");
+  EXPECT_EQ(image.Format(TWFparm::forDisplay), "2.00");
   hostile.type = static_cast<TWFparm::Type>(99);
   EXPECT_FALSE(image.ApplyDescription(hostile));
   EXPECT_FALSE(source.ApplyDescription(time.Describe()));

@@ -91,7 +91,7 @@ TEST_F(KeyboardTest, TakesANumberWithinItsLimits) {
     Tap(numberErase);
     Tap(numberErase);
     TypeNumber("-0.5");
-    EXPECT_EQ(width.Format(true), "20.5") << "a sign stands only in front";
+    EXPECT_EQ(width.Format(TWFparm::forDisplay), "20.5") << "a sign stands only in front";
     Tap(numberClear);
     TypeNumber("-0.5");
     Tap(numberEnter);
@@ -109,7 +109,7 @@ TEST_F(KeyboardTest, TakesANumberWithinItsLimits) {
     TypeNumber("7");
     Tap(numberDefault);
     TypeNumber("3");
-    EXPECT_EQ(width.Format(true), "3.0") << "typing begins afresh";
+    EXPECT_EQ(width.Format(TWFparm::forDisplay), "3.0") << "typing begins afresh";
     Tap(numberDefault);
     Tap(numberEnter);
   }));
@@ -122,7 +122,7 @@ TEST_F(KeyboardTest, KeepsTheOldValueWhenTheProgramEnds) {
     TypeNumber("7");
     touch.panel.EndModal(0);
   }));
-  EXPECT_EQ(speed.Format(true), "25");
+  EXPECT_EQ(speed.Format(TWFparm::forDisplay), "25");
   EXPECT_FALSE(speed.IsEditing());
 }
 
@@ -154,7 +154,7 @@ TEST_F(KeyboardTest, LimitsWhatIsTyped) {
     Type("12+-.a3059");
     Tap(enterKey);
   }));
-  EXPECT_EQ(time.Format(true), "12:30:59");
+  EXPECT_EQ(time.Format(TWFparm::forDisplay), "12:30:59");
 
   TWFparm name("", "", nullptr, 0);
   EXPECT_TRUE(Edit(name, [&] {
