@@ -6,13 +6,13 @@
 #include <memory>
 
 #include "app/efw_panel.h"
-#include "app/parameters.h"
 #include "frameworklib/core/crash.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/http/server.h"
 #include "frameworklib/ui/window/display.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "model/machine_model.h"
+#include "model/machine_state.h"
 #include "platform/clock.h"
 #include "platform/settings.h"
 #include "platform/thread.h"
@@ -22,9 +22,6 @@ namespace {
 constexpr const char* version = "7.84.11";
 
 constexpr const char* firstPage = "GeneralSettings";
-
-constexpr int idLanguage = 232;
-constexpr const char* languageParameter = "Settings.LanguageString";
 
 constexpr int webPort = 80;
 /// This program's number among those of the machine that exchange variables.
@@ -65,30 +62,6 @@ constexpr struct {
     {usersFile, "Users"},
     {"[COLUMN]", ""},
     {"[TITLE]", "Media Settings"},
-};
-
-/// A later one whose switch stands in the command line wins: it may contain the switch of an earlier one.
-struct ModelRow {
-  const char* option;
-  const char* name;
-  MachineModel model;
-};
-constexpr ModelRow models[] = {
-    {"-vx3", "VX3", MachineModel::VX3},
-    {"-vx4", "VX4", MachineModel::VX4},
-    {"-vx4x", "VX4x", MachineModel::VX4x},
-    {"-vx4'16", "VX4'16", MachineModel::VX4_16},
-    {"-vx4e'17", "VX4evo'17", MachineModel::VX4evo_17},
-    {"-vx5e", "VX5evo", MachineModel::VX5evo},
-    {"-zo6", "ZO6", MachineModel::ZO6},
-    {"-zo6e", "ZO6evo", MachineModel::ZO6evo},
-    {"-ze7", "ZE7", MachineModel::ZE7},
-    {"-vxk", "VXK", MachineModel::VXK},
-    {"-vxk2", "VXK2", MachineModel::VXK2},
-    {"-vxk3", "VXKevo", MachineModel::VXKevo},
-    {"-vxkR8", "Corvina", MachineModel::Corvina},
-    {"-vxk4", "VXK'20", MachineModel::VXK_20},
-    {"-vx3evo", "VX3evo", MachineModel::VX3evo},
 };
 
 /// 3 asks whoever started the program to start it again. TWFapp::InitInstance acts on -1 and 1.
@@ -159,7 +132,7 @@ void EfwApp::ChooseModel() {
   const std::string simulated = TWFparm::ReadFromFile("Settings.Simulator.Model").value_or("");
   ModelIndex = MachineModel::VXK;
   machineName.set("VXK");
-  for (const ModelRow& row : models) {
+  for (const ModelRow& row : modelRows) {
     const bool isChosen = SimulatorMode ? std::to_string(static_cast<int>(row.model)) == simulated
                                         : commandLine.Contains(row.option);
     if (!isChosen) continue;
@@ -179,19 +152,19 @@ void EfwApp::StartServers() {
 }
 
 void EfwApp::CreateParameters() {
-  CreateParameterCatalogue(parameters);
-  TWFparm::GetById(idLanguage).SetChoices(std::make_shared<const std::vector<std::string>>(languageNames));
+  catalogue_.emplace();
+  Parm("Settings.LanguageString").SetChoices(std::make_shared<const std::vector<std::string>>(languageNames));
   // The machine's other programs follow its settings, and change none.
-  for (TWFparm& parameter : parameters) {
-    if (const std::string name = parameter.name(); !name.empty()) {
-      TWFshare::ExportParm(name, parameter, false);
+  for (TWFparm* const parameter : TWFparm::All()) {
+    if (const std::string name = parameter->name(); !name.empty()) {
+      TWFshare::ExportParm(name, *parameter, false);
     }
   }
 }
 
 void EfwApp::LoadParameters() {
   TWFparm::Load();
-  SetLanguage(TWFparm::GetById(idLanguage).GetInt());
+  SetLanguage(Parm("Settings.LanguageString").GetInt());
 }
 
 bool EfwApp::SetError(const TWFerrorEvent& event) {
@@ -222,8 +195,8 @@ bool EfwApp::RestoreBackup(std::string_view path, const TWFbackupSelection& sele
   bool restored = TWFapp::RestoreBackup(path, selection, message);
   if (!message.empty()) return false;  // it is no backup
   restored = LoadAccounts(nullptr, usersFile) && restored;
-  // Before the first loading there are no names; it will read the restored files.
-  if (TWFparm::FindByName(languageParameter).IsValid()) {
+  // Else the first loading will read the restored files.
+  if (TWFparm::IsLoaded()) {
     LoadParameters();
     if (ThePanel) ThePanel->ShowPage("");
   }

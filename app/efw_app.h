@@ -1,11 +1,13 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/exchange/share.h"
+#include "model/parameters.h"
 #include "platform/shared.h"
 #include "platform/wait.h"
 
@@ -40,5 +42,6 @@ class EfwApp final : public TWFapp {
 
   plat::Event& termination_;
   plat::Shared<int> channel_ = 0;
+  std::optional<ParameterCatalogue> catalogue_;
   TWFshare exchange_;
 };

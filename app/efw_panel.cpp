@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "frameworklib/core/app.h"
-#include "frameworklib/core/parameters/parm.h"
+#include "model/parameters.h"
 #include "pages/frame/menu_pages.h"
 
 namespace {
@@ -25,7 +25,7 @@ struct EfwPanel::Command {
 const EfwPanel::Command EfwPanel::commands[] = {
     {.id = 30, .carryOut = &EfwPanel::Redisplay},
     {.id = 210, .carryOut = &EfwPanel::ShowPageOf, .page = "GeneralSettings"},
-    {.id = 232, .carryOut = &EfwPanel::SelectLanguage},
+    {.id = ParmId("Settings.LanguageString"), .carryOut = &EfwPanel::SelectLanguage},
     {.id = 285, .carryOut = &EfwPanel::AddAccount, .level = levelUser},
     {.id = 286, .carryOut = &EfwPanel::AddAccount, .level = levelPowerUser},
     {.id = 287, .carryOut = &EfwPanel::AddAccount, .level = levelAdministrator},
@@ -52,8 +52,8 @@ void EfwPanel::ShowPageOf(const Command& command) {
   ShowPage(command.page);
 }
 
-void EfwPanel::SelectLanguage(const Command& command) {
-  TheApp->SetLanguage(TWFparm::GetById(command.id).GetInt());
+void EfwPanel::SelectLanguage(const Command&) {
+  TheApp->SetLanguage(Parm("Settings.LanguageString").GetInt());
   ShowPage("");
 }
 

@@ -1,4 +1,5 @@
-// Finding a parameter by its full name among 3,000, beside a look-up in a std::unordered_map.
+// Finding a parameter by its full name among more than 3,000, beside a look-up in a std::unordered_map; and
+// reading one through its handle, beside a read through a reference and one by name.
 
 #include <benchmark/benchmark.h>
 
@@ -10,7 +11,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "frameworklib/core/parameters/parm.h"
+#include "model/parameters.h"
 #include "platform/clock.h"
 
 namespace {
@@ -31,6 +32,7 @@ struct Parameters {
   }
 
   plat::TestClock clock;  // stands still, so that nothing is saved
+  ParameterCatalogue catalogue;
   std::deque<TWFparm> parms;
   std::unordered_map<std::string, TWFparm*, Hash, std::equal_to<>> byName;
   std::vector<std::string> asked;
@@ -60,5 +62,27 @@ void FindByName(benchmark::State& state) {
   FindEach(state, [](const Parameters&, std::string_view name) { return &TWFparm::FindByName(name); });
 }
 BENCHMARK(FindByName);
+
+template <class Read>
+void ReadOne(benchmark::State& state, Read read) {
+  All();
+  for (auto _ : state) benchmark::DoNotOptimize(read());
+}
+
+void ReadByReference(benchmark::State& state) {
+  All();
+  ReadOne(state, [&parm = Parm("Motion.Carriage.JogSpeed")] { return parm.GetDouble(); });
+}
+BENCHMARK(ReadByReference);
+
+void ReadByHandle(benchmark::State& state) {
+  ReadOne(state, [] { return Parm("Motion.Carriage.JogSpeed").GetDouble(); });
+}
+BENCHMARK(ReadByHandle);
+
+void ReadByName(benchmark::State& state) {
+  ReadOne(state, [] { return TWFparm::FindByName("Motion.Carriage.JogSpeed").GetDouble(); });
+}
+BENCHMARK(ReadByName);
 
 }  // namespace

@@ -1,4 +1,3 @@
 #include "model/machine_model.h"
 
 constinit plat::Shared<MachineModel> ModelIndex;
-constinit plat::Shared<bool> SimulatorMode;

@@ -2,24 +2,22 @@
 
 #include <algorithm>
 
-#include "frameworklib/core/parameters/parm.h"
 #include "model/machine_model.h"
+#include "model/parameters.h"
 #include "model/plotter_words.h"
 
 namespace {
 
-using enum MachineModel;
-
 constexpr int bottomRow = 9;
 
 bool HasJobList() {
-  return TWFparm::FindByName("Settings.DisablePrintjobList").IsZero();
+  return !Parm("Settings.DisablePrintjobList").IsOn();
 }
 bool HasClimateSensor() {
   return Plotter.climate.hasSensor;
 }
 bool HasHeadVoltages() {
-  return !ModelIs({VX5evo, VX4, VX3, VX4_16, VX3evo});
+  return !ModelIs(models::withSharedHeads);
 }
 
 constexpr MenuPage::Entry infoEntries[] = {

@@ -1,47 +1,42 @@
 #include "pages/settings/general_settings.h"
 
-#include "frameworklib/core/parameters/parm.h"
 #include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
 #include "pages/kit/page_kit.h"
 
 namespace {
 
-using enum MachineModel;
-
-bool IsOn(const char* option) {
-  return TWFparm::FindByName(option).IsNonZero();
-}
-
 // Conditions of rows.
 bool HasHeadRows() {
-  return TWFparm::FindByName("HeadsLayout.HeadsPerColor").GetInt() >= 2;
+  return Parm("HeadsLayout.HeadsPerColor").GetInt() >= 2;
 }
 bool HasWasher() {
-  return ModelIs({VXK, ZO6, VXK2, VXKevo, VX5evo, ZO6evo, ZE7, Corvina, VXK_20});
+  return ModelIs(models::withWasher);
 }
 bool HasDryer() {
-  return IsOn("Options.EnableDryer");
+  return Parm("Options.EnableDryer").IsOn();
 }
 bool HasStaticBars() {
-  return IsOn("Options.EnableStaticBars");
+  return Parm("Options.EnableStaticBars").IsOn();
 }
 bool HasPressureRoll() {
-  return IsOn("Options.PressureRoll");
+  return Parm("Options.PressureRoll").IsOn();
 }
 bool HasOverruns() {
-  return ModelIs({Corvina, VXK_20});
+  return ModelIs(models::vxkFamily);
 }
 bool HasInkDustExhauster() {
-  return IsOn("Options.InkDustExauster");
+  return Parm("Options.InkDustExauster").IsOn();
 }
 bool HasNearEndWarning() {
-  return ModelIs({VX4_16, VX4evo_17, VX3evo});
+  return ModelIs(models::vx4Family);
 }
 bool IsSimulator() {
   return SimulatorMode;
 }
 bool CanApplyGlue() {
-  return ModelIs({VXK, ZO6, VXK2, VX5evo, ZO6evo, ZE7});
+  return ModelIs(models::withGlueApplication);
 }
 
 // The captions of the fields are not drawn: they are the titles of the keyboard and of the lists.
@@ -66,31 +61,59 @@ struct Row {
 };
 
 constexpr Row rows[] = {
-    {"<Active heads>", {212, "ID_ACTIVE_HEADS"}, "", HasHeadRows},
-    {"<Limit carriage speed to>", {213, "ID_SPEED_LIMIT"}, "%"},
-    {"<Shaded scan lines>", {965, "ID_SHADED_LINES"}},
-    {"<Head heater enabled for>", {214, "ID_HEADS_HEATER_TIMEOUT"}, "<minutes>"},
-    {"<End of print feeding>", {983, "ID_END_OF_PRINT_FEEDING"}, "mm"},
-    {"<SmartBidi feeding lines>", {964, "ID_SMARTBIDI_OFFSET"}},
-    {"<Washer timeout>", {980, "ID_WASHER_TIMEOUT"}, "<seconds>", HasWasher},
-    {"<Heater/Dryer timeout>", {979, "ID_HEATERS_TIMEOUT"}, "<seconds>", HasDryer},
-    {"<Electrostatic bars timeout>", {215, "ID_STATIC_BARS_TIMEOUT"}, "<seconds>", HasStaticBars},
-    {"<Pressure roll timeout>", {982, "ID_PRESSURE_ROLL_TIMEOUT"}, "<seconds>", HasPressureRoll},
+    {"<Active heads>", {ParmId("Settings.ActiveHeadsRows"), "ID_ACTIVE_HEADS"}, "", HasHeadRows},
+    {"<Limit carriage speed to>", {ParmId("Settings.Carriage.SpeedLimit"), "ID_SPEED_LIMIT"}, "%"},
+    {"<Shaded scan lines>", {ParmId("Settings.Belt.ShadedPassSize"), "ID_SHADED_LINES"}},
+    {"<Head heater enabled for>",
+     {ParmId("Settings.HeadsHeaterTimeout"), "ID_HEADS_HEATER_TIMEOUT"},
+     "<minutes>"},
+    {"<End of print feeding>", {ParmId("Settings.EndOfPrintFeeding"), "ID_END_OF_PRINT_FEEDING"}, "mm"},
+    {"<SmartBidi feeding lines>", {ParmId("Settings.Belt.SmartBidiOffset"), "ID_SMARTBIDI_OFFSET"}},
+    {"<Washer timeout>",
+     {ParmId("Settings.Belt.WasherTimeout"), "ID_WASHER_TIMEOUT"},
+     "<seconds>",
+     HasWasher},
+    {"<Heater/Dryer timeout>",
+     {ParmId("Settings.Belt.HeatersTimeout"), "ID_HEATERS_TIMEOUT"},
+     "<seconds>",
+     HasDryer},
+    {"<Electrostatic bars timeout>",
+     {ParmId("Settings.Belt.StaticBarsTimeout"), "ID_STATIC_BARS_TIMEOUT"},
+     "<seconds>",
+     HasStaticBars},
+    {"<Pressure roll timeout>",
+     {ParmId("Settings.Belt.PressureRollTimeout"), "ID_PRESSURE_ROLL_TIMEOUT"},
+     "<seconds>",
+     HasPressureRoll},
     {"<X overrun (start/end)>",
-     {957, "ID_X_OVERRUN_START", number, 0.75, "<X start overrun>"},
+     {ParmId("Settings.Carriage.XOverRunMMstart"), "ID_X_OVERRUN_START", number, 0.75, "<X start overrun>"},
      "mm",
      HasOverruns,
-     {958, "ID_X_OVERRUN_END", number, 0.75, "<X end overrun>"}},
-    {"<Ink dust exauster>", {920, "ID_INK_DUST_EXHAUSTER", choice, 2}, "", HasInkDustExhauster},
-    {"<Roll diameter of media near end warning>", {223, "ID_NEAR_END_DIAMETER"}, "mm", HasNearEndWarning},
-    {"<Left info pane>", {218, "ID_LEFT_INFO_PANE", plainChoice, 2, ""}},
-    {"<Right info pane>", {219, "ID_RIGHT_INFO_PANE", plainChoice, 2, ""}},
-    {"Ink consumption computation", {217, "ID_INK_COMPUTATION", plainChoice, 2, ""}, "", IsSimulator},
+     {ParmId("Settings.Carriage.XOverRunMMend"), "ID_X_OVERRUN_END", number, 0.75, "<X end overrun>"}},
+    {"<Ink dust exauster>",
+     {ParmId("Settings.Enable.InkDustExauster"), "ID_INK_DUST_EXHAUSTER", choice, 2},
+     "",
+     HasInkDustExhauster},
+    {"<Roll diameter of media near end warning>",
+     {ParmId("Settings.Unwinder.NearEndDiameter"), "ID_NEAR_END_DIAMETER"},
+     "mm",
+     HasNearEndWarning},
+    {"<Left info pane>", {ParmId("Settings.LeftInfoPane"), "ID_LEFT_INFO_PANE", plainChoice, 2, ""}},
+    {"<Right info pane>", {ParmId("Settings.ShowMediaCounter"), "ID_RIGHT_INFO_PANE", plainChoice, 2, ""}},
+    {"Ink consumption computation",
+     {ParmId("InkComputation"), "ID_INK_COMPUTATION", plainChoice, 2, ""},
+     "",
+     IsSimulator},
 };
 
 constexpr std::uint32_t glueStyle = UI_BUTTON | UI_CENTER | UI_FONT_MEDIUM | lampGreen;
 constexpr PageControl glueButton[] = {
-    {216, "ID_GLUE_APPLICATION_MODE", "<Glue application mode>", glueStyle, {5, 9.25, 3, 0.75}, CanApplyGlue},
+    {ParmId("GlueApplicationMode"),
+     "ID_GLUE_APPLICATION_MODE",
+     "<Glue application mode>",
+     glueStyle,
+     {5, 9.25, 3, 0.75},
+     CanApplyGlue},
 };
 
 constexpr int firstLabelId = 1633;
@@ -106,7 +129,7 @@ void UI_PAGE_GeneralSettings::DeclareControls(TWFpage& target, bool /*embedded*/
 
   int labelId = firstLabelId;
   const bool isLong =
-      ModelIs({VX4_16, VX4evo_17, Corvina, VXK_20, VX3evo}) && (HasStaticBars() || HasPressureRoll());
+      ModelIs(models::vx4Family | models::vxkFamily) && (HasStaticBars() || HasPressureRoll());
   double y = isLong ? 0.1 : 0.7;
   const auto add = [&](double x, double width, std::uint32_t style, int id, const char* name,
                        const char* caption) {

@@ -13,6 +13,7 @@
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/offscreen_application.h"
 #include "frameworklib/ui/panel/page.h"
+#include "model/parameters.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -101,7 +102,9 @@ TEST_F(EfwPanelTest, SpeaksTheChosenLanguage) {
   folder_.write("Languages.csv", "English,Italian\nEnglish,Italiano\n");
   app_.LoadLanguages();
   const auto names = std::make_shared<const std::vector<std::string>>(app_.languageNames);
-  TWFparm language("", "<Italian>", nullptr, 232, "%s", "", names);
+  const ParameterCatalogue parameters;
+  Parm("Settings.LanguageString").SetChoices(names);
+  Parm("Settings.LanguageString").SetText("<Italian>");
   Give(232);
   EXPECT_EQ(app_.Language(), 1);
 }

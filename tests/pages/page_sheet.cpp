@@ -29,11 +29,11 @@ struct Scene {
   MachineModel model;
   int level = 0;
   int language = english;
-  std::vector<const char*> options = {};  ///< parameters that are 1
+  std::vector<ParmHandle> options = {};  ///< parameters that are 1
 };
 
-const std::vector<const char*> allUnits = {"Options.EnableDryer", "Options.EnableStaticBars",
-                                           "Options.PressureRoll", "Options.InkDustExauster"};
+const std::vector<ParmHandle> allUnits = {"Options.EnableDryer", "Options.EnableStaticBars",
+                                          "Options.PressureRoll", "Options.InkDustExauster"};
 
 const Scene scenes[] = {
     {"settings_vx3", "GeneralSettings", VX3},
@@ -69,9 +69,10 @@ int main(int argc, char** argv) {
   app.LoadLanguages();
   app.AddAccount(TWFaccounts::users, "Anna Bianchi", "", "", levelUser);
   OperatorPages pages;
-  TWFparm::FindByName("HeadsLayout.HeadsPerColor").SetInt(2);
-  TWFparm::GetById(212).SetChoices(
-      std::make_shared<const std::vector<std::string>>(std::vector<std::string>{"2: 1..2", "1: 1..1"}));
+  Parm("HeadsLayout.HeadsPerColor").SetInt(2);
+  Parm("Settings.ActiveHeadsRows")
+      .SetChoices(
+          std::make_shared<const std::vector<std::string>>(std::vector<std::string>{"2: 1..2", "1: 1..1"}));
   SimulatorMode = true;
   Plotter.climate.hasSensor = true;
 
@@ -84,11 +85,11 @@ int main(int argc, char** argv) {
     ModelIndex = scene.model;
     app.SetLanguage(scene.language);
     app.login.set({.userName = scene.level > 0 ? "Anna Bianchi" : "", .userLevel = scene.level});
-    for (const char* option : scene.options) TWFparm::FindByName(option).SetInt(1);
+    for (const ParmHandle option : scene.options) Parm(option).SetInt(1);
     panel.ShowPage(scene.page);
     const std::filesystem::path picture = pictures / (std::string(scene.file) + ".png");
     saved = panel.grab().save(QString::fromStdString(picture)) && saved;
-    for (const char* option : scene.options) TWFparm::FindByName(option).SetInt(0);
+    for (const ParmHandle option : scene.options) Parm(option).SetInt(0);
   }
   panel.DisplayPage(nullptr);
   return saved ? 0 : 1;

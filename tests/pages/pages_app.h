@@ -1,7 +1,10 @@
 #pragma once
 
-#include "app/parameters.h"
+#include <optional>
+
 #include "frameworklib/core/app.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
 #include "pages/frame/menu_pages.h"
 #include "pages/settings/general_settings.h"
 #include "pages/settings/passwords.h"
@@ -14,13 +17,16 @@ class PagesApp : public TWFapp {
     TWFparm::Load();
   }
   ~PagesApp() override { JoinBootThread(); }
-  void CreateParameters() override { CreateParameterCatalogue(parameters); }
+  void CreateParameters() override { catalogue_.emplace(); }
   bool SetError(const TWFerrorEvent& error) override {
     lastError = error.code;
     return false;
   }
 
   int lastError = 0;
+
+ private:
+  std::optional<ParameterCatalogue> catalogue_;
 };
 
 struct OperatorPages {

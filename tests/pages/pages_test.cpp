@@ -32,7 +32,7 @@ class PagesTest : public testing::Test {
     panel.show();
     panel.ShowPage(page);
   }
-  void Set(const char* parameter, int value) { TWFparm::FindByName(parameter).SetInt(value); }
+  void Set(ParmHandle parameter, int value) { Parm(parameter).SetInt(value); }
 
   /// A place in cells of the grid.
   void Tap(double x, double y) {
@@ -111,7 +111,7 @@ TEST_F(PagesTest, MenusCloseUpAndOpenOnlyPagesThatExist) {
 TEST_F(PagesTest, SettingsFollowTheMachine) {
   struct Case {
     MachineModel model;
-    std::vector<const char*> options;
+    std::vector<ParmHandle> options;
     double firstY;
     std::vector<int> fields;
   };
@@ -125,7 +125,7 @@ TEST_F(PagesTest, SettingsFollowTheMachine) {
   };
   for (const Case& one : cases) {
     ModelIndex = one.model;
-    for (const char* option : one.options) Set(option, 1);
+    for (const ParmHandle option : one.options) Set(option, 1);
     Show("GeneralSettings");
     std::vector<int> fields;
     for (const TWFcontrol& control : pages.generalSettings.Controls()) {
@@ -137,7 +137,7 @@ TEST_F(PagesTest, SettingsFollowTheMachine) {
     }
     EXPECT_EQ(fields, one.fields) << static_cast<int>(one.model);
     EXPECT_EQ(Text(1633), "Limit carriage speed to");
-    for (const char* option : one.options) Set(option, 0);
+    for (const ParmHandle option : one.options) Set(option, 0);
   }
 
   SimulatorMode = true;
@@ -153,7 +153,7 @@ TEST_F(PagesTest, AValueIsChangedWithTheKeyboard) {
   Tap(0.5, 0.5);
   ASSERT_EQ(panel.GetCurrentPage(), &pages.generalSettings);
   Tap(5.5, 1, {"75"});
-  EXPECT_EQ(TWFparm::FindByName("Settings.Carriage.SpeedLimit").GetInt(), 75);
+  EXPECT_EQ(Parm("Settings.Carriage.SpeedLimit").GetInt(), 75);
   EXPECT_EQ(panel.Widget(213).GetValueText(), "75");
   Tap(6, 9.5);
   EXPECT_EQ(GlueApplicationMode, 1);

@@ -65,5 +65,7 @@ void TWFsubscriberList::QueueMissedValue(const TWFshvar& variable, const TWFlink
 }
 
 void TWFsubscriberList::QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link) {
-  QueueMissed(link, [&](Entry& entry) { entry.link->SendParmText(parm.Format(TWFparm::forDisplay), entry.handle, true); });
+  QueueMissed(link, [&](Entry& entry) {
+    entry.link->SendParmText(parm.Format(TWFparm::forDisplay), entry.handle, true);
+  });
 }

@@ -74,7 +74,8 @@ TWFparm::~TWFparm() {
 void TWFparm::Init(std::string_view name, double min, double defaultValue, double max, TWFbound bound, int id,
                    std::string_view format, TWFchoices choices) {
   if (!IsValid()) return;
-  if (bound.index() >= text) throw std::logic_error("A number cannot be bound to a text: " + std::string(name));
+  if (bound.index() >= text)
+    throw std::logic_error("A number cannot be bound to a text: " + std::string(name));
   Renew(name, bound, id);
   SetUpNumber(static_cast<Type>(bound.index()), min, defaultValue, max, format, std::move(choices));
   Register();
@@ -88,7 +89,8 @@ void TWFparm::InitText(std::string_view name, std::string_view defaultText, plat
   Register();
 }
 
-void TWFparm::InitInt(std::string_view name, int min, int defaultValue, int max, std::string_view format, int id) {
+void TWFparm::InitInt(std::string_view name, int min, int defaultValue, int max, std::string_view format,
+                      int id) {
   Init(name, min, defaultValue, max, TWFunbound<std::int32_t>, id, format);
 }
 
@@ -176,6 +178,10 @@ std::vector<TWFparm*> TWFparm::All() {
 
 bool TWFparm::Load() {
   return TWFparmRegistry::Instance().MakeStore().Load();
+}
+
+bool TWFparm::IsLoaded() {
+  return TWFparmRegistry::Instance().Store() != nullptr;
 }
 
 bool TWFparm::SaveAll(bool checkBound) {

@@ -78,8 +78,9 @@ class TWFparm {
   // use it meanwhile. After the first Load they throw std::logic_error for one that has or would get a name.
   void Init(std::string_view name, double min, double defaultValue, double max, TWFbound bound, int id,
             std::string_view format, TWFchoices choices = nullptr);
-  void InitText(std::string_view name, std::string_view defaultText, plat::Guarded<std::string>* bound, int id,
-                std::string_view format = "%s", std::string_view excluded = {}, TWFchoices choices = nullptr);
+  void InitText(std::string_view name, std::string_view defaultText, plat::Guarded<std::string>* bound,
+                int id, std::string_view format = "%s", std::string_view excluded = {},
+                TWFchoices choices = nullptr);
   void InitInt(std::string_view name, int min, int defaultValue, int max, std::string_view format, int id);
   void InitDouble(std::string_view name, double min, double defaultValue, double max, std::string_view format,
                   int id);
@@ -183,6 +184,8 @@ class TWFparm {
   /// Reads every group's file; false when one is missing or cannot be read. The first call closes the set of
   /// named parameters and starts the thread that saves changes a second after they were made.
   static bool Load();
+  /// Whether the first Load has begun.
+  [[nodiscard]] static bool IsLoaded();
   /// Writes the files of changed groups. `checkBound`: first looks for bound variables that were changed
   /// directly.
   static bool SaveAll(bool checkBound);
@@ -253,8 +256,8 @@ class TWFparm {
   [[nodiscard]] bool IsBound() const;
   /// Returns the value, or the whole number that the variable holds in its place.
   double WriteBound(double value, const std::string& text);
-  /// What the program wrote directly into the bound variable, if that is not `seen`, the parameter's own value
-  /// as it was read before. None during an edit.
+  /// What the program wrote directly into the bound variable, if that is not `seen`, the parameter's own
+  /// value as it was read before. None during an edit.
   [[nodiscard]] std::optional<double> BoundNumberOtherThan(double seen) const;
   [[nodiscard]] std::optional<std::string> BoundTextOtherThan(const std::string& seen) const;
   /// Whether the bound variable, if there is one, can hold the number.
@@ -283,7 +286,7 @@ class TWFparm {
   bool registered_ = false;
   plat::Shared<Type> type_ = text;  ///< fixed, but for a peer's image
   std::atomic<bool> editing_ = false;
-  plat::Shared<std::int8_t> sign_ = 0;  ///< -1 or 1 while a lone sign is all that was typed
+  plat::Shared<std::int8_t> sign_ = 0;       ///< -1 or 1 while a lone sign is all that was typed
   plat::Shared<bool> boundChanged_ = false;  ///< LoadBound took a change over that nobody was told of yet
   plat::Shared<bool> anyStoredValue_ = false;
   int id_ = 0;

@@ -140,7 +140,8 @@ bool TWFparmStore::SaveGroup(TWFparmGroup& group) {
   const int changes = group.modified.exchange(0, std::memory_order_acquire);
   if (changes == 0) return true;
   std::string content;
-  for (const TWFparm* parm : group.parms) content += parm->name_ + '=' + parm->Format(TWFparm::forFile) + "\r\n";
+  for (const TWFparm* parm : group.parms)
+    content += parm->name_ + '=' + parm->Format(TWFparm::forFile) + "\r\n";
   if (WriteFilter_ReplaceFile(group.file, content)) return true;
   group.modified += changes;
   return false;

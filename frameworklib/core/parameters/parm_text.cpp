@@ -235,7 +235,8 @@ std::string TWFparm::Format(Form form) const {
 std::string TWFparm::FormatText(Form form) const {
   const auto written = BoundTextOtherThan(GetText());
   return details_.with([&](const Details& details) {
-    const std::string shown = written.value_or(editing_ && form == forFile ? details.savedText : details.text);
+    const std::string shown =
+        written.value_or(editing_ && form == forFile ? details.savedText : details.text);
     if (type_ != timeOfDay && type_ != date) return form == forFile ? shown : details.format.Show(shown);
     const std::string digits = SixDigits(shown).value_or("000000");
     const char separator = type_ == date ? '/' : ':';

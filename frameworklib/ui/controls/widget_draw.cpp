@@ -246,7 +246,8 @@ void TWFwidget::DrawField(TWFdc& dc, const Look& look) {
     dc.FillRectAlpha(x + line, top + line, width - 2 * line, fieldHeight - 1 - 2 * line, 0, 0, 0, dark);
     dc.SetTextColor(white);
   }
-  const std::string value = HasChoices() ? TheApp->Translate(parameter->Format(TWFparm::forDisplay)).text : valueText_;
+  const std::string value =
+      HasChoices() ? TheApp->Translate(parameter->Format(TWFparm::forDisplay)).text : valueText_;
   UI_FittingFont(dc, value, width - 16, isSmall ? UI_FONT_SMALL : UI_FONT_MEDIUM);
   const std::uint32_t alignment = style & UI_ALIGN_MASK;
   const unsigned side = alignment == UI_RIGHT ? DT_RIGHT : alignment == UI_CENTER ? DT_CENTER : DT_LEFT;

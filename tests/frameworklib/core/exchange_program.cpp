@@ -59,7 +59,8 @@ int main(int count, char** arguments) {
     // A new number each time: a value that stays the same is not sent.
     peerWritten.Set(round % 1000 * 1000 + ownValue);
     const std::string seen = "value " + std::to_string(peerValue.Value()) + " setting " +
-                             peerSetting.Format(TWFparm::forDisplay) + " written " + std::to_string(written.Value() % 1000);
+                             peerSetting.Format(TWFparm::forDisplay) + " written " +
+                             std::to_string(written.Value() % 1000);
     if (seen != said) Say(said = seen);
     plat::sleep_ms(10);
   }

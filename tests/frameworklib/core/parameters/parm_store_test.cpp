@@ -93,7 +93,7 @@ TEST_F(ParmStore, TakesOnlyNumbersThatTheProgramMayHaveStored) {
   TWFparm tooWide("A.tooWide", 0, 5, 100, &measured8, 0, "");
   measured.AllowAnyStoredValue();
   tooWide.AllowAnyStoredValue();
-  const std::uint32_t firstLine = TheLogger.LineCount();
+  const std::uint32_t firstLine = TWFlogger::Instance().LineCount();
 
   EXPECT_TRUE(TWFparm::Load());
   EXPECT_EQ(speed, 10);
@@ -106,7 +106,8 @@ TEST_F(ParmStore, TakesOnlyNumbersThatTheProgramMayHaveStored) {
 
   std::vector<std::string> logged;
   TWFlogLine line;
-  for (std::uint32_t number = firstLine; TheLogger.ReadLine(number, line); ++number) logged.push_back(line.text);
+  for (std::uint32_t number = firstLine; TWFlogger::Instance().ReadLine(number, line); ++number)
+    logged.push_back(line.text);
   EXPECT_THAT(logged, testing::ElementsAre(testing::EndsWith("A.par: refused A.bound=500"),
                                            testing::EndsWith("A.par: refused A.limit=100000"),
                                            testing::EndsWith("A.par: refused A.choice=2"),

@@ -1,22 +1,22 @@
-#include "app/parameters.h"
+#pragma once
 
 #include <cstdint>
-#include <memory>
-#include <ranges>
 #include <string>
-#include <string_view>
-#include <utility>
-#include <variant>
-#include <vector>
 
+#include "frameworklib/core/parameters/parm.h"
 #include "model/ink_channels.h"
 #include "model/media_profile.h"
 #include "model/plotter_words.h"
 
-namespace {
+/// Every setting of the machine, and the values that pages edit. Code reaches them through
+/// model/parameters.h.
+///
+/// A name "Group.Key" is the one that files, browsers and peers know. A name without a point is the code's
+/// alone: that parameter is not stored, and has no name for anybody else.
+/// In the name of a run each "%d" counts from 1: the colour, or the column, the row and the trim of a head.
+namespace catalogue {
 
-/// One id, or a run of equal parameters. Ids are also those of the controls that show them; parameters with
-/// id 0 are found by name alone, those without a name by id alone, and only named ones are stored.
+/// One id, or a run of equal parameters. Ids are also those of the controls that show them; 0 is none.
 struct Ids {
   constexpr Ids(int id) : first(id), last(id) {}
   constexpr Ids(int first, int last) : first(first), last(last) {}
@@ -24,20 +24,26 @@ struct Ids {
 };
 
 // The types of parameters that no shared word is bound to.
-constexpr TWFbound i8 = TWFunbound<std::int8_t>;
-constexpr TWFbound u8 = TWFunbound<std::uint8_t>;
-constexpr TWFbound i16 = TWFunbound<std::int16_t>;
-constexpr TWFbound i32 = TWFunbound<std::int32_t>;
-constexpr TWFbound f32 = TWFunbound<float>;
-constexpr TWFbound f64 = TWFunbound<double>;
+inline constexpr TWFbound i8 = TWFunbound<std::int8_t>;
+inline constexpr TWFbound u8 = TWFunbound<std::uint8_t>;
+inline constexpr TWFbound i16 = TWFunbound<std::int16_t>;
+inline constexpr TWFbound i32 = TWFunbound<std::int32_t>;
+inline constexpr TWFbound f32 = TWFunbound<float>;
+inline constexpr TWFbound f64 = TWFunbound<double>;
 
-/// In the name of a run "%d" counts from 1: the colour, or the column and then the row of a head.
+/// What a row takes from its file.
+enum Origin {
+  typed,    ///< a value within its limits, or its default
+  measured  ///< any: the program writes what it measured, and the limits bind only the operator
+};
+
 struct NumberRow {
   Ids ids;
   const char* name;
   TWFbound word;  ///< of a run the first one
   double min, defaultValue, max;
   const char* format = "";
+  Origin origin = typed;
 };
 
 /// The value is the index of a choice.
@@ -61,12 +67,12 @@ struct TextRow {
 
 // A machine that nobody has set up yet moves slowly, pulls gently and goes to no position but its references;
 // what it is fitted with is off, and the boards that every machine has are on, so that a missing one is told.
-constexpr NumberRow numberRows[] = {
+inline constexpr NumberRow numberRows[] = {
     // Settings of the program and of print jobs
     {212, "Settings.ActiveHeadsRows", u8, 0, 0, 100},         // index of a list made at run time
     {213, "Settings.Carriage.SpeedLimit", u8, 10, 100, 100},  // %
     {214, "Settings.HeadsHeaterTimeout", i32, 0, 5, 1440},    // min
-    {216, "", &GlueApplicationMode, 0, 0, 1},
+    {216, "GlueApplicationMode", &GlueApplicationMode, 0, 0, 1},
     {228, "Options.AutomaticLogout", u8, 0, 0, 1},
     {229, "Options.AutomaticLogoutTimeout", u8, 1, 10, 120},  // min
     {230, "Settings.test_level", u8, 0, 0, 1},
@@ -93,7 +99,7 @@ constexpr NumberRow numberRows[] = {
     {46, "Status.Widener", u8, 0, 0, 1},
     {48, "Status.WidenerELCentering", u8, 0, 0, 1},
     {49, "Status.WidenerSelvedgesPresent", u8, 0, 0, 1},
-    {50, "", &Plotter.introduction.pressureRoll, 0, 0, 1},  // lowered
+    {50, "PressureRoll", &Plotter.introduction.pressureRoll, 0, 0, 1},  // lowered
     {54, "Status.Extraction", u8, 0, 0, 2},
     {56, "Settings.Belt.ExtractionCompensation", i8, -100, 0, 100},  // %
     {58, "Status.Dryer", u8, 0, 0, 1},
@@ -118,15 +124,15 @@ constexpr NumberRow numberRows[] = {
     {0, "Status.PressureRollTemperatureSetpoint", u8, 0, 0, 60},                               // °C
 
     // The current media profile, whose own file stores it
-    {177, "", &CurrentMedia.width, 0, 0, 5000},  // mm
-    {178, "", &CurrentMedia.secondSize, 0, 0, 5000},
-    {179, "", &CurrentMedia.tension, 10, 50, 100, "%.0f %%"},
-    {180, "", &CurrentMedia.uvLampPower, 0, 0, 100, "%.0f %%"},
-    {182, "", &CurrentMedia.headGap, 0, 10, 50},                            // mm
-    {{188, 191}, "", CurrentMedia.bidirectionalAlignment, -1000, 0, 1000},  // by speed class
-    {196, "", &CurrentMedia.feedingCompensation, -5, 0, 5},
-    {204, "", &CurrentMedia.antiFoamFrequency, 0, 50, 200},  // m between two runs
-    {205, "", &CurrentMedia.antiFoamDuration, 0, 0, 15},     // s of each run; 0 = never
+    {177, "MediaWidth", &CurrentMedia.width, 0, 0, 5000},  // mm
+    {178, "MediaSecondSize", &CurrentMedia.secondSize, 0, 0, 5000},
+    {179, "MediaTension", &CurrentMedia.tension, 10, 50, 100, "%.0f %%"},
+    {180, "UvLampPower", &CurrentMedia.uvLampPower, 0, 0, 100, "%.0f %%"},
+    {182, "HeadGap", &CurrentMedia.headGap, 0, 10, 50},  // mm
+    {{188, 191}, "Speed%dBidirectionalAlignment", CurrentMedia.bidirectionalAlignment, -1000, 0, 1000},
+    {196, "FeedingCompensation", &CurrentMedia.feedingCompensation, -5, 0, 5},
+    {204, "AntiFoamFrequency", &CurrentMedia.antiFoamFrequency, 0, 50, 200},  // m between two runs
+    {205, "AntiFoamDuration", &CurrentMedia.antiFoamDuration, 0, 0, 15},      // s of each run; 0 = never
 
     // Carriage, the X axis. Equal limits are none.
     {924, "Motion.Carriage.EncoderResolution", f64, 254, 3600, 127000000},  // counts/inch
@@ -222,7 +228,7 @@ constexpr NumberRow numberRows[] = {
     {1054, "Motion.WinderWide.Kff", f64, -100, -1, 100, "%.4lf"},
     {1055, "Motion.WinderBigRoll.Kp", f64, 0, 0.2, 100, "%.4lf"},
     {1056, "Motion.WinderBigRoll.Ki", f64, 0, 0.001, 100, "%.4lf"},
-    {1058, "Motion.WinderBigRoll.DiamSensDistance", i32, 1, 512, 650},  // mm
+    {1058, "Motion.WinderBigRoll.DiamSensDistance", i32, 1, 512, 650, "", measured},  // mm
     {1061, "Motion.Winder.Standstill", u8, 0, 0, 1},
     {1062, "Motion.Unwinder.Standstill", u8, 0, 0, 1},
     {1063, "Motion.Unwinder.Type", u8, 0, 0, 1},
@@ -237,9 +243,9 @@ constexpr NumberRow numberRows[] = {
     {1072, "Motion.UnwinderBigRoll.Kp", f64, 0, 0.2, 100, "%.4lf"},
     {1073, "Motion.UnwinderBigRoll.Ki", f64, 0, 0.005, 100, "%.4lf"},
     {1074, "Motion.UnwinderBigRoll.Kff", f64, 0, 1, 100, "%.4lf"},
-    {1075, "Motion.UnwinderBigRoll.DiamSensDistance", i32, 1, 512, 650},  // mm
-    {1077, "Motion.Unwinder1000.DiamSensDistance", i32, 1, 512, 650},     // mm
-    {1078, "Motion.Unwinder500.DiamSensDistance", i32, 1, 512, 650},      // mm
+    {1075, "Motion.UnwinderBigRoll.DiamSensDistance", i32, 1, 512, 650, "", measured},  // mm
+    {1077, "Motion.Unwinder1000.DiamSensDistance", i32, 1, 512, 650, "", measured},     // mm
+    {1078, "Motion.Unwinder500.DiamSensDistance", i32, 1, 512, 650, "", measured},      // mm
     {1083, "Motion.Feeder.Kp", f64, 0, 0.2, 100, "%.4lf"},
     {1084, "Motion.Feeder.Ki", f64, 0, 0.001, 100, "%.4lf"},
     {0, "Motion.ExtUnwinder.TorqueTimeout", i32, 0, 5000, 600000},  // ms
@@ -260,27 +266,27 @@ constexpr NumberRow numberRows[] = {
     {0, "Settings.Unwinder.MaxTargetTorque", &Plotter.unwinder.maxTargetTorque, 0, 16, 100, "%.0lf"},
 
     // Wiper
-    {1034, "Motion.Wiper.StartPos", &Plotter.wiper.startPos, -100000, 0, 100000},  // pulses
-    {1035, "Motion.Wiper.EndPos", &Plotter.wiper.endPos, -100000, 0, 100000},      // pulses
-    {1036, "Motion.Wiper.DownPos", &Plotter.wiper.downPos, -100000, 0, 100000},    // pulses
+    {1034, "Motion.Wiper.StartPos", &Plotter.wiper.startPos, -100000, 0, 100000},              // pulses
+    {1035, "Motion.Wiper.EndPos", &Plotter.wiper.endPos, -100000, 0, 100000},                  // pulses
+    {1036, "Motion.Wiper.DownPos", &Plotter.wiper.downPos, -100000, 0, 100000, "", measured},  // pulses
     {0, "Motion.Wiper.ToDownSpeed", &Plotter.wiper.toDownSpeed, 1, 1300, 6000},
     {0, "Motion.Wiper.ToEndSpeed", &Plotter.wiper.toEndSpeed, 1, 1300, 6000},
     {0, "Motion.Wiper.ToStartSpeed", &Plotter.wiper.toStartSpeed, 1, 1300, 6000},
 
     // Cleaning of the heads
-    {{132, 139}, "", u8, 0, 0, 1},                                  // colour takes part in cleaning by hand
-    {141, "", i16, 1, 5, 5000},                                     // m of media between automatic cleanings
-    {{142, 149}, "", u8, 0, 0, 1},                                  // colour takes part in automatic cleaning
-    {151, "", u8, 0, 0, 1},                                         // capping pumps run
-    {1086, "InkSupply.Cleaning.PreOpDelay", u8, 0, 1, 30},          // s
-    {1087, "InkSupply.Cleaning.CleaningTime", u8, 0, 3, 30},        // s
-    {1088, "InkSupply.Cleaning.StrongPurgeTime1", u8, 0, 3, 30},    // s
-    {1089, "InkSupply.Cleaning.StrongPurgeTime2", u8, 0, 2, 30},    // s
-    {1090, "InkSupply.Cleaning.SoftCleaningTime", u8, 3, 6, 30},    // s
-    {1091, "InkSupply.Cleaning.CappingPumpsTimer", u8, 0, 0, 255},  // s
-    {1092, "InkSupply.Cleaning.WipingDelay3", u8, 0, 3, 255},       // s
-    {1093, "InkSupply.Cleaning.SoftCleanInkUsage", f32, 0, 1, 30},  // ml
-    {1094, "InkSupply.Cleaning.CleanigInkUsage", f32, 0, 3, 30},    // ml
+    {{132, 139}, "Color%dManualCleaning", u8, 0, 0, 1},  // colour takes part in cleaning by hand
+    {141, "AutoCleaningInterval", i16, 1, 5, 5000},      // m of media between automatic cleanings
+    {{142, 149}, "Color%dAutoCleaning", u8, 0, 0, 1},    // colour takes part in automatic cleaning
+    {151, "CappingPumps", u8, 0, 0, 1},
+    {1086, "InkSupply.Cleaning.PreOpDelay", u8, 0, 1, 30},            // s
+    {1087, "InkSupply.Cleaning.CleaningTime", u8, 0, 3, 30},          // s
+    {1088, "InkSupply.Cleaning.StrongPurgeTime1", u8, 0, 3, 30},      // s
+    {1089, "InkSupply.Cleaning.StrongPurgeTime2", u8, 0, 2, 30},      // s
+    {1090, "InkSupply.Cleaning.SoftCleaningTime", u8, 3, 6, 30},      // s
+    {1091, "InkSupply.Cleaning.CappingPumpsTimer", u8, 0, 0, 255},    // s
+    {1092, "InkSupply.Cleaning.WipingDelay3", u8, 0, 3, 255},         // s
+    {1093, "InkSupply.Cleaning.SoftCleanInkUsage", f32, 0, 1, 30},    // ml
+    {1094, "InkSupply.Cleaning.CleanigInkUsage", f32, 0, 3, 30},      // ml
     {1095, "InkSupply.Cleaning.StrongPurgeInkUsage", f32, 0, 5, 30},  // ml
     {1097, "InkSupply.Cleaning.CarriageShake", u8, 0, 0, 1},
     {1098, "InkSupply.Cleaning.Load2TankDuringPurge", u8, 0, 0, 1},
@@ -290,18 +296,18 @@ constexpr NumberRow numberRows[] = {
     {0, "Settings.Carriage.CleaningHeight", i32, 0, 0, 50},  // mm
 
     // Ink supply
-    {{260, 267}, "", u8, 0, 0, 1},  // ink channel is disabled
+    {{260, 267}, "Color%dDisabled", u8, 0, 0, 1},
     {268, "InkSet.EnableDualCMYKmode", u8, 0, 2, 2},
     {1102, "Motion.Carriage.InkTanksHeight", u8, 0, 0, 255, "%.0f cm"},
-    {1103, "", i32, -150, 0, 150},  // mbar, typed while the pressure sensor is calibrated
+    {1103, "EnteredPressure", i32, -150, 0, 150},  // mbar, typed while the pressure sensor is calibrated
     {{1108, 1115}, "InkSupply.Color%d.DisableInkLoading", u8, 0, 1, 1},
-    {{1172, 1179}, "InkSupply.Color%d.TargetMeniscus", i16, 0, 0, 25000},          // mbar
-    {{1180, 1187}, "InkSupply.Color%d.NegPressFeedbackOffset", i8, -120, 0, 120},  // mbar
-    {{1188, 1195}, "InkSupply.Color%d.TargetTemperature", f32, 0, 32, 55},         // °C
-    {1257, "InkSupply.PMU.NegativePressureMin", i16, 500, 780, 800, "-%.0lf"},     // mbar
-    {1259, "InkSupply.PMU.NegativePressureMax", i16, 600, 850, 920, "-%.0lf"},     // mbar
-    {1260, "InkSupply.PMU.PositivePressureMin", i16, 5000, 5400, 5600},            // mbar
-    {1262, "InkSupply.PMU.PositivePressureMax", i16, 5000, 5800, 5800},            // mbar
+    {{1172, 1179}, "InkSupply.Color%d.TargetMeniscus", i16, 0, 0, 25000},                        // mbar
+    {{1180, 1187}, "InkSupply.Color%d.NegPressFeedbackOffset", i8, -120, 0, 120, "", measured},  // mbar
+    {{1188, 1195}, "InkSupply.Color%d.TargetTemperature", f32, 0, 32, 55},                       // °C
+    {1257, "InkSupply.PMU.NegativePressureMin", i16, 500, 780, 800, "-%.0lf"},                   // mbar
+    {1259, "InkSupply.PMU.NegativePressureMax", i16, 600, 850, 920, "-%.0lf"},                   // mbar
+    {1260, "InkSupply.PMU.PositivePressureMin", i16, 5000, 5400, 5600},                          // mbar
+    {1262, "InkSupply.PMU.PositivePressureMax", i16, 5000, 5800, 5800},                          // mbar
     {1281, "InkSupply.PMU.pwm_factor", &Plotter.inkSupply.pwmFactor, 0, 16, 255},
     {1290, "InkSupply.Spitting.globalEnabled", u8, 0, 1, 1},
     {1291, "InkSupply.Spitting.OnIdleEnable", u8, 0, 1, 1},
@@ -319,9 +325,9 @@ constexpr NumberRow numberRows[] = {
     {1304, "InkSupply.Recirculation.OnIdleFreq", i32, 1, 60, 600},         // min
     {1305, "InkSupply.Recirculation.OnIdleDuration", i32, 30, 300, 3000},  // s
     {1308, "InkSupply.Recirculation.Installed", u8, 0, 0, 1},
-    {0, "InkSupply.MaxTempWarning", u8, 0, 50, 100},            // °C
-    {0, "InkSupply.PMU.Calib_InputMbarValue", i32, 0, 0, 100},  // mbar
-    {0, "InkSupply.PMU.Calib_ReadRawValue", i32, 0, 0, 10000},
+    {0, "InkSupply.MaxTempWarning", u8, 0, 50, 100},                          // °C
+    {0, "InkSupply.PMU.Calib_InputMbarValue", i32, 0, 0, 100, "", measured},  // mbar
+    {0, "InkSupply.PMU.Calib_ReadRawValue", i32, 0, 0, 10000, "", measured},
     {0, "InkSupply.Recirculation.OnIdleDurationOFF", i32, 0, 3, 600},  // s
     {0, "InkSupply.Recirculation.OnIdleDurationON", i32, 1, 2, 600},   // s
     {0, "InkSupply.TempSensorRangeMax", u8, 1, 100, 255},              // °C
@@ -329,49 +335,49 @@ constexpr NumberRow numberRows[] = {
     // Heads
     {299, "HeadsLayout.NumberOfColors", u8, 1, 8, 8},
     {300, "HeadsLayout.HeadsPerColor", &HeadRowCount, 1, 1, 8},
-    {301, "", i32, 1, 1, 8},  // rows that the model has room for
+    {301, "MaxHeadRows", i32, 1, 1, 8},  // rows that the model has room for
     {302, "HeadsLayout.NumberOfHeads", u8, 1, 1, 2},
     {307, "HeadsLayout.Fire6Interval", i32, 0, 256, 65000},
     {308, "HeadsLayout.Fire6Duration", i32, 1, 1, 1000},
     {{312, 375}, "HeadsLayout.Color%dRow%d.Port", u8, 0, 0, 100},      // 10 * controller + port, 0 = no head
     {{376, 439}, "HeadsLayout.Color%dRow%d.Offset", i16, 0, 0, 1000},  // mm
-    {441, "", i32, 0, 0, 8},                                           // steps back before a test print
+    {441, "TestStepBack", i32, 0, 0, 8},                               // steps back before a test print
     {461, "HeadsAlignment.EnableReverseAlignment", u8, 0, 0, 1},
     {{465, 528}, "HeadsAlignment.Color%dRow%d.ForwardAlignment", i16, -500, 0, 500},
     {{529, 592}, "HeadsAlignment.Color%dRow%d.ReverseAlignment", i16, -500, 0, 500},
-    {{598, 661}, "", f32, -10, 0, 10},  // V, added to the voltage of the head
-    {{662, 917}, "", f32, 20, 0, 24},   // V, four for each head; 0 = not set yet
+    {{598, 661}, "Color%dRow%dVoltageOffset", f32, -10, 0, 10},  // V, added to the voltage of the head
+    {{662, 917}, "Color%dRow%dTrim%d", f32, 20, 0, 24},          // V, four for each head; 0 = not set yet
     {1348, "Status.BoardsPower", u8, 0, 1, 1},
     {1351, "Status.HeadsPower", i8, -1, -1, 1},  // -1 = not set yet
 
     // Test prints
-    {{1310, 1317}, "", u8, 0, 0, 1},                    // colour takes part in test prints
-    {1327, "", u8, 0, 0, 16},                           // dot size, of a list made at run time
-    {1334, "", u8, 0, 0, 100},                          // print mode, of a list made at run time
-    {1335, "", u8, 0, 1, 3},                            // direction, of a list made at run time
-    {1336, "", i32, 50, 1500, 3200},                    // mm, width
-    {1337, "", i32, 50, 1000000, 1000000000},           // mm, length
-    {1338, "", u8, 0, 0, 1},                            // the media stands still
+    {{1310, 1317}, "Color%dTestPrint", u8, 0, 0, 1},     // colour takes part in test prints
+    {1327, "TestDotSize", u8, 0, 0, 16},                 // dot size, of a list made at run time
+    {1334, "TestPrintMode", u8, 0, 0, 100},              // print mode, of a list made at run time
+    {1335, "TestDirection", u8, 0, 1, 3},                // direction, of a list made at run time
+    {1336, "TestWidth", i32, 50, 1500, 3200},            // mm
+    {1337, "TestLength", i32, 50, 1000000, 1000000000},  // mm
+    {1338, "TestWithoutFeeding", u8, 0, 0, 1},
     {1343, "Status.Test.FeedStepMM", f32, 0, 50, 870},  // mm
 
     // Fields and switches of the diagnostics pages
-    {1354, "", i32, -400000, 0, 4000000},         // pulses, X
-    {1362, "", i32, -2000000, 0, 1500000},        // pulses, Z
-    {1377, "", i32, -2000000000, 0, 2000000000},  // pulses, Y
-    {1383, "", u8, 0, 0, 1},                      // winder on
-    {1388, "", u8, 0, 0, 1},                      // unwinder on
-    {1393, "", u8, 0, 0, 1},                      // feeder on
-    {1398, "", u8, 0, 0, 1},                      // front winder on
-    {1401, "", i32, -2000000000, 0, 2000000000},  // pulses, pressure roll
-    {1410, "", u8, 0, 0, 1},                      // capping stays open
-    {1411, "", u8, 0, 0, 1},                      // capping water
-    {1429, "", &Plotter.washer.water1, 0, 0, 1},
-    {1430, "", &Plotter.washer.water2, 0, 0, 1},
-    {1433, "", &Plotter.washer.brushes, 0, 0, 1},
-    {1440, "", &Plotter.washer.antiFoamPump, 0, 0, 1},
-    {1444, "", u8, 0, 0, 1},  // red beacon
-    {1445, "", u8, 0, 0, 1},  // yellow beacon
-    {1459, "", u8, 0, 0, 1},
+    {1354, "XPosition", i32, -400000, 0, 4000000},         // pulses
+    {1362, "ZPosition", i32, -2000000, 0, 1500000},        // pulses
+    {1377, "YPosition", i32, -2000000000, 0, 2000000000},  // pulses
+    {1383, "WinderOn", u8, 0, 0, 1},
+    {1388, "UnwinderOn", u8, 0, 0, 1},
+    {1393, "FeederOn", u8, 0, 0, 1},
+    {1398, "FrontWinderOn", u8, 0, 0, 1},
+    {1401, "PressureRollPosition", i32, -2000000000, 0, 2000000000},  // pulses
+    {1410, "KeepCappingOpen", u8, 0, 0, 1},
+    {1411, "CappingWater", u8, 0, 0, 1},
+    {1429, "WasherWater1", &Plotter.washer.water1, 0, 0, 1},
+    {1430, "WasherWater2", &Plotter.washer.water2, 0, 0, 1},
+    {1433, "WasherBrushes", &Plotter.washer.brushes, 0, 0, 1},
+    {1440, "AntiFoamPump", &Plotter.washer.antiFoamPump, 0, 0, 1},
+    {1444, "RedBeacon", u8, 0, 0, 1},
+    {1445, "YellowBeacon", u8, 0, 0, 1},
+    {1459, "SpareSwitch", u8, 0, 0, 1},
 
     // What this machine is fitted with
     {74, "Options.WasherMovingBlade", u8, 0, 0, 1},
@@ -420,49 +426,49 @@ constexpr NumberRow numberRows[] = {
     {0, "Devices.Enable.PowerControl", u8, 0, 0, 1},
 };
 
-constexpr const char* models =
+inline constexpr const char* modelNames =
     "VXK|ZO6|VXK2|VXKevo|VX5evo|ZO6evo|ZE7|VX4|VX3|VX4x|VX4'16|VX4evo'17|Corvina|VXK'20|VX3evo";
-constexpr const char* tenths = "10 %|20 %|30 %|40 %|50 %|60 %|70 %|80 %|90 %|100 %";
-constexpr const char* bladeCleanings =
+inline constexpr const char* tenths = "10 %|20 %|30 %|40 %|50 %|60 %|70 %|80 %|90 %|100 %";
+inline constexpr const char* bladeCleanings =
     "<Never>|<Every 50 meters>|<Every 100 meters>|<Every 150 meters>|<Every 200 meters>|<Every 250 meters>|"
     "<Every 300 meters>";
-constexpr const char* automaticCleanings =
+inline constexpr const char* automaticCleanings =
     "<Automatic cleaning disabled>|<Enable soft cleaning>|<Enable cleaning>|<Enable ink recirculation>";
-constexpr const char* infoPanes = "<None>|<Date/Time>|<Environment>|<Receiving buffer>";
-constexpr const char* inkColours =
+inline constexpr const char* infoPanes = "<None>|<Date/Time>|<Environment>|<Receiving buffer>";
+inline constexpr const char* inkColours =
     "<Unused>|<Black>|<Grey>|<Red>|<Orange>|<Golden Yellow>|<Yellow>|<Green>|<Cyan>|<Blue>|<Violet>|"
     "<Magenta>|<White>|<Transparent>|<Light Grey>|<Light Red>|<Light Orange>|<Light Yellow>|<Light Green>|"
     "<Light Cyan>|<Light Blue>|<Light Violet>|<Light Magenta>|<Rhodamine>|<Flavine>";
-constexpr const char* testColours = "Color 1|Color 2|Color 3|Color 4|Color 5|Color 6|Color 7|Color 8";
-constexpr const char* carriageTargets =
+inline constexpr const char* testColours = "Color 1|Color 2|Color 3|Color 4|Color 5|Color 6|Color 7|Color 8";
+inline constexpr const char* carriageTargets =
     "Maintenance|Start|Capping|Wiper 1|Wiper 2|Wiper 3|Wiper 4|Wiper 5|Wiper 6|Wiper 7|Wiper 8";
 
-constexpr ChoiceRow choiceRows[] = {
-    {6, "Settings.Simulator.Model", 0, models},
-    {70, "", 4, tenths},          // sets the washer's water flow
-    {73, "", 4, tenths},          // sets the speed of the washer's brushes
-    {76, "", 0, bladeCleanings},  // sets how often the washer's blade is cleaned
-    {140, "", 0, automaticCleanings},
-    {181, "", 0, "<Single>|<Double>", &CurrentMedia.uvLamps},
-    {217, "", 1, "<Disabled>|<Enabled>"},  // the ink that each job uses is counted
+inline constexpr ChoiceRow choiceRows[] = {
+    {6, "Settings.Simulator.Model", 0, modelNames},
+    {70, "WaterFlowChoice", 4, tenths},              // sets the washer's water flow
+    {73, "BrushSpeedChoice", 4, tenths},             // sets the speed of the washer's brushes
+    {76, "BladeCleaningChoice", 0, bladeCleanings},  // sets how often the washer's blade is cleaned
+    {140, "AutoCleaning", 0, automaticCleanings},
+    {181, "UvLamps", 0, "<Single>|<Double>", &CurrentMedia.uvLamps},
+    {217, "InkComputation", 1, "<Disabled>|<Enabled>"},  // the ink that each job uses is counted
     {218, "Settings.LeftInfoPane", 2, infoPanes},
     {219, "Settings.ShowMediaCounter", 0, infoPanes},
     {{252, 259}, "InkSet.Color%d.ColorIndex", 0, inkColours, InkChannelColour},
     {309, "HeadsLayout.Fire6Density", 0, "100%|75%|50%|25%|0%"},
     {310, "HeadsLayout.Fire6Pulses", 0, "Default|1|2|3|4"},
-    {460, "", 0, "Forward|Reverse"},  // the alignment that its page shows
-    {597, "", 0, testColours},        // of the voltage test print
+    {460, "ShownAlignment", 0, "Forward|Reverse"},  // the alignment that its page shows
+    {597, "VoltageTestColor", 0, testColours},
     {920, "Settings.Enable.InkDustExauster", 0, "<Disabled>|<Enabled>"},
     {1045, "Options.BuiltinWinderUnwinder", 0, "Standard|Big roll|Dual Unwinder"},
     {1096, "InkSupply.Cleaning.CappingType", 0, "Revision 1.0|Revision 1.5|Revision 2.0"},
     {1106, "InkSupply.VacuumType", 0, "Venturi|Pump"},
     {1107, "InkSupply.NumberOftanks", 0, "8 tanks|4 tanks", &Plotter.inkSupply.numberOfTanks},
-    {1361, "", 0, carriageTargets},
-    {1423, "", 0, "Down|Start|End"},  // target of the wiper
+    {1361, "XTarget", 0, carriageTargets},
+    {1423, "WiperTarget", 0, "Down|Start|End"},
     {1461, "Devices.Enable.Navigo", 0, "Direct|Navigo"},
 };
 
-constexpr TextRow textRows[] = {
+inline constexpr TextRow textRows[] = {
     {173, "Status.CurrentMediaName", "Default"},
     {174, "Status.CurrentMediaCode", ""},
     {232, "Settings.LanguageString", "<English>"},
@@ -470,61 +476,11 @@ constexpr TextRow textRows[] = {
     {234, "Settings.Network.Address", "192.168.4.101", "%N"},
     {235, "Settings.Network.SubNetMask", "255.255.255.0", "%N"},
     {236, "Settings.Network.Gateway", "", "%N"},
-    {237, "", "", "%D"},  // today, to set the clock
-    {238, "", "", "%T"},  // now, to set the clock
+    {237, "ClockDate", "", "%D"},  // today, to set the clock
+    {238, "ClockTime", "", "%T"},  // now, to set the clock
     {239, "Settings.Skin", "Default", "%s", "", "Default|Modern"},
     {{244, 251}, "InkSet.Color%d.InkWaveform", "", "%s", "", "", InkChannelWaveform},
     {{269, 276}, "InkSet.Color%d.InkPartNumber", "", "%s", "", "", InkChannelPartNumber},
 };
 
-constexpr int columns = 8;  ///< of heads; there are as many colours
-constexpr int firstHeadPort = 312;
-
-std::string NameOf(std::string name, int indexInRun) {
-  for (const int number : {indexInRun % columns + 1, indexInRun / columns + 1}) {
-    const std::size_t place = name.find("%d");
-    if (place != name.npos) name.replace(place, 2, std::to_string(number));
-  }
-  return name;
-}
-
-TWFbound WordOf(const TWFbound& first, int indexInRun) {
-  return std::visit([&](auto* word) -> TWFbound { return word ? word + indexInRun : word; }, first);
-}
-
-/// Each row of heads has a controller of its own, whose ports are the columns.
-double DefaultOf(const NumberRow& row, int indexInRun) {
-  if (row.ids.first != firstHeadPort) return row.defaultValue;
-  return 10 * (indexInRun / columns + 1) + indexInRun % columns + 1;
-}
-
-TWFchoices Choices(std::string_view list) {
-  if (list.empty()) return nullptr;
-  std::vector<std::string> choices;
-  for (const auto& choice : std::views::split(list, '|')) choices.emplace_back(choice.begin(), choice.end());
-  return std::make_shared<const std::vector<std::string>>(std::move(choices));
-}
-
-}  // namespace
-
-void CreateParameterCatalogue(std::deque<TWFparm>& parameters) {
-  const auto forEach = [](const auto& rows, const auto& create) {
-    for (const auto& row : rows) {
-      for (int i = 0; i <= row.ids.last - row.ids.first; ++i) {
-        create(row, NameOf(row.name, i), row.ids.first + i, i);
-      }
-    }
-  };
-  forEach(numberRows, [&](const NumberRow& row, const std::string& name, int id, int i) {
-    parameters.emplace_back(name, row.min, DefaultOf(row, i), row.max, WordOf(row.word, i), id, row.format);
-  });
-  forEach(choiceRows, [&](const ChoiceRow& row, const std::string& name, int id, int i) {
-    const TWFchoices choices = Choices(row.choices);
-    parameters.emplace_back(name, 0, row.defaultChoice, choices->size() - 1, WordOf(row.word, i), id, "",
-                            choices);
-  });
-  forEach(textRows, [&](const TextRow& row, const std::string& name, int id, int i) {
-    parameters.emplace_back(name, row.defaultText, row.word ? row.word + i : nullptr, id, row.format,
-                            row.excluded, Choices(row.choices));
-  });
-}
+}  // namespace catalogue

@@ -1,0 +1,21 @@
+#include "model/machine_state.h"
+
+#include "model/parameters.h"
+
+constinit plat::Shared<MachineStateCode> MachineState;
+constinit plat::Shared<bool> RemoteMode;
+constinit plat::Shared<bool> ErrorBoxOpen;
+constinit plat::Shared<bool> FoldDetectedLatch;
+constinit plat::Shared<std::uint8_t> PowerOffAllowed;
+constinit plat::Shared<std::uint8_t> PowerOffRequest;
+
+constinit plat::Shared<bool> SimulatorMode;
+constinit plat::Shared<bool> ControlSimulation;
+constinit plat::Shared<bool> MotionOff;
+constinit plat::Shared<bool> HeadSimulation;
+constinit plat::Shared<bool> UvMachine;
+constinit plat::Shared<bool> PmuTestMode;
+
+int MODEL_GetOption() {
+  return Parm("Options.EnableDryer").GetInt();
+}
