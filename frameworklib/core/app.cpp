@@ -114,7 +114,7 @@ void TWFapp::InitParameters() {
                           TWFbound bound) {
     parameters.emplace_back(name, min, defaultValue, max, bound, 0, "%.0lf");
   };
-  add("TWF.DisableHTTPAuthentication", 0, 0, 1, &httpAuthDisabled);
+  add(httpAuthDisabledName, 0, 0, 1, &httpAuthDisabled);
   add("TWF.DisableXMLauthentication", 0, 1, 1, &xmlAuthDisabled);
   add("TWF.AdminsLogoutTimer", 1, 10, 100, &adminsLogoutTimer);
   add("TWF.IOB204.PowerDownTimeout", 1, 100, 200, TWFunbound<std::int32_t>);

@@ -86,6 +86,8 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
 
   plat::Guarded<std::string> machineName;  ///< of the machine's model, once that is known
   plat::Guarded<TWFlogin> login;
+  /// The name of the parameter that `httpAuthDisabled` is bound to.
+  static constexpr const char* httpAuthDisabledName = "TWF.DisableHTTPAuthentication";
   // Bound to the framework's parameters.
   plat::Shared<std::uint8_t> httpAuthDisabled = 0;
   plat::Shared<std::uint8_t> xmlAuthDisabled = 0;

@@ -12,9 +12,7 @@
 namespace {
 
 constexpr const char* offeredAdmins = "D:/admins.dat";
-constexpr const char* httpAuthentication = "TWF.DisableHTTPAuthentication";
-/// What service staff may ignore: the unwinder that is not ready.
-constexpr std::uint32_t ignorableByService = 1U << 7;
+constexpr std::uint32_t ignorableByService = warningUnwinderNotReady;
 constexpr int passwordsDiffer = -3;
 
 constexpr const char* levelNames[] = {
@@ -85,7 +83,7 @@ void ChangePassword() {
 }
 
 void ToggleHttpAuthentication() {
-  TWFparm& disabled = TWFparm::FindByName(httpAuthentication);
+  TWFparm& disabled = TWFparm::FindByName(TWFapp::httpAuthDisabledName);
   disabled.SetInt(disabled.IsZero());
   ThePanel->ShowPage("");
 }
@@ -104,7 +102,7 @@ void UI_PAGE_Passwords2::OnEnter() {
     const char* const level = levelNames[std::min(login.userLevel, levelDeveloper)];
     GetWidget(292).SetText("Logged as %s (%s)", login.userName.c_str(), level);
   }
-  GetWidget(295).SetState(TWFparm::FindByName(httpAuthentication).GetInt());
+  GetWidget(295).SetState(TheApp->httpAuthDisabled);
   // Whoever came in over the web has only shown a web password. The service login has no account to change.
   ThePanel->EnableControls(!login.webLogin, {285, 286, 287, 288});
   ThePanel->EnableControls(!login.webLogin && TheApp->AccountExists(login.userName), {291});
