@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <deque>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -12,6 +11,8 @@
 
 #include "platform/can/neighbours.h"
 #include "platform/mutex.h"
+#include "platform/ring.h"
+#include "platform/settings.h"
 #include "platform/thread.h"
 
 namespace plat {
@@ -43,13 +44,17 @@ class BusPort : public CanPort {
   };
 
   void receive(const CanFrame& frame, bool lost_before);
+  void report(CanResult fault);
+  [[nodiscard]] bool is_on_bus() const { return started_ && !off_; }
 
   const std::shared_ptr<CanBus> bus_;
   const Access access_;
   bool started_ = false;
-  std::deque<Received> received_;
-  std::deque<CanFrame> unsent_;
-  bool lost_ = false;  ///< frames since the last one received
+  bool off_ = false;
+  Ring<Received> received_;
+  Ring<CanFrame> unsent_;
+  std::vector<CanResult> faults_;  ///< not yet read, each kind once
+  bool lost_ = false;              ///< frames since the last one received
   Event readable_{Event::Reset::manual};
 };
 
@@ -65,6 +70,7 @@ class CanBus {
 
   void add(BusPort& port);
   void remove(BusPort& port);
+  void cause(CanFault fault);
 
   Mutex mutex;
 
@@ -75,11 +81,13 @@ class CanBus {
 
  private:
   void serve_neighbours();
+  void suffer(CanFault fault);
   [[nodiscard]] bool is_heard(const BusPort& sender) const;
   void deliver(const CanFrame& frame, bool lost_before, const BusPort* sender);
 
   std::vector<BusPort*> ports_;
   bool reserved_ = false;
+  bool acknowledges_ = true;
   std::optional<CanNeighbours> neighbours_;
   Event end_{Event::Reset::manual};
   Thread receiver_;
@@ -129,33 +137,69 @@ void CanBus::serve_neighbours() {
   while (wait_any({&end_, &*neighbours_}) != 0) {
     const std::scoped_lock lock(mutex);
     send_waiting();
-    neighbours_->receive(
-        [this](const CanFrame& frame, bool lost_before) { deliver(frame, lost_before, nullptr); });
+    neighbours_->receive([this](const CanNeighbours::Message& message) {
+      if (message.fault) {
+        suffer(*message.fault);
+      } else {
+        deliver(message.frame, message.lost_before, nullptr);
+      }
+    });
+  }
+}
+
+void CanBus::cause(CanFault fault) {
+  const std::scoped_lock lock(mutex);
+  if (neighbours_ && neighbours_->meet()) neighbours_->send({.fault = fault});
+  suffer(fault);
+}
+
+void CanBus::suffer(CanFault fault) {
+  switch (fault) {
+    case CanFault::disturbed_frame:
+      for (BusPort* port : ports_) {
+        if (port->is_on_bus()) port->report(CanResult::disturbed);
+      }
+      break;
+    case CanFault::bus_off:
+      for (BusPort* port : ports_) {
+        if (!port->is_on_bus() || port->access_ != CanPort::Access::exclusive) continue;
+        port->off_ = true;
+        port->report(CanResult::bus_off);
+      }
+      break;
+    case CanFault::acknowledge_lost:
+    case CanFault::acknowledge_back:
+      acknowledges_ = fault == CanFault::acknowledge_back;
+      send_waiting();
   }
 }
 
 void CanBus::send_waiting() {
   const bool has_neighbours = neighbours_ && neighbours_->meet();
+  if (!acknowledges_) return;
   for (BusPort* sender : ports_) {
-    if (!sender->started_ || (!has_neighbours && !is_heard(*sender))) continue;
-    for (; !sender->unsent_.empty(); sender->unsent_.pop_front()) {
-      deliver(sender->unsent_.front(), false, sender);
-      if (has_neighbours) neighbours_->send(sender->unsent_.front());
+    if (!sender->is_on_bus() || (!has_neighbours && !is_heard(*sender))) continue;
+    while (const auto frame = sender->unsent_.pop()) {
+      deliver(*frame, false, sender);
+      if (has_neighbours) neighbours_->send({.frame = *frame});
     }
   }
 }
 
 bool CanBus::is_heard(const BusPort& sender) const {
-  return std::ranges::any_of(ports_, [&](const BusPort* port) { return port != &sender && port->started_; });
+  return std::ranges::any_of(ports_,
+                             [&](const BusPort* port) { return port != &sender && port->is_on_bus(); });
 }
 
 void CanBus::deliver(const CanFrame& frame, bool lost_before, const BusPort* sender) {
   for (BusPort* port : ports_) {
-    if (port != sender && port->started_) port->receive(frame, lost_before);
+    if (port != sender && port->is_on_bus()) port->receive(frame, lost_before);
   }
 }
 
 BusPort::BusPort(const std::string& path, Access access) : bus_(CanBus::find(path)), access_(access) {
+  constexpr std::size_t kinds_of_faults = 3;
+  faults_.reserve(kinds_of_faults);
   bus_->add(*this);
 }
 
@@ -165,9 +209,12 @@ BusPort::~BusPort() {
 
 bool BusPort::start() {
   const std::scoped_lock lock(bus_->mutex);
-  received_.clear();
+  received_ = Ring<Received>(receive_queue_);
+  unsent_ = Ring<CanFrame>(transmit_queue_);
+  faults_.clear();
   readable_.reset();
   lost_ = false;
+  off_ = false;
   started_ = true;
   bus_->send_waiting();
   return true;
@@ -183,34 +230,55 @@ void BusPort::receive(const CanFrame& frame, bool lost_before) {
       accepted_id_ == every_id || (frame.id == accepted_id_ && !frame.extended && !frame.remote);
   if (lost_before) lost_ = true;
   if (!accepted) return;
-  if (received_.size() >= receive_queue_) {
-    lost_ = true;
-    return;
-  }
-  received_.push_back({frame, std::exchange(lost_, false)});
+  lost_ = !received_.push({frame, lost_});
+  if (!lost_) readable_.set();
+}
+
+void BusPort::report(CanResult fault) {
+  if (std::ranges::find(faults_, fault) == faults_.end()) faults_.push_back(fault);
   readable_.set();
 }
 
 CanResult BusPort::read(CanFrame& frame) {
   const std::scoped_lock lock(bus_->mutex);
-  if (received_.empty()) return CanResult::empty;
-  const Received next = received_.front();
-  received_.pop_front();
-  if (received_.empty()) readable_.reset();
-  frame = next.frame;
-  return next.lost_before ? CanResult::overrun : CanResult::done;
+  CanResult result = CanResult::empty;
+  if (const auto next = received_.pop()) {
+    frame = next->frame;
+    result = next->lost_before ? CanResult::overrun : CanResult::done;
+  } else if (!faults_.empty()) {
+    result = note_fault(faults_.front());
+    faults_.erase(faults_.begin());
+  }
+  if (received_.empty() && faults_.empty()) readable_.reset();
+  return result;
 }
 
 CanResult BusPort::write(const CanFrame& frame) {
   const std::scoped_lock lock(bus_->mutex);
-  unsent_.push_back(frame);
+  if (!started_) return note_error(ENETDOWN);
+  if (off_) return note_fault(CanResult::bus_off);
+  if (!unsent_.push(frame)) return CanResult::full;
   bus_->send_waiting();
-  if (unsent_.size() <= transmit_queue_) return CanResult::done;
-  unsent_.pop_back();
-  return CanResult::full;
+  if (!unsent_.empty()) report(CanResult::unacknowledged);
+  return CanResult::done;
 }
 
 }  // namespace
+
+std::string can_channel() {
+  return setting("can", "sim");
+}
+
+std::optional<std::string> simulated_can_path(const std::string& channel) {
+  constexpr std::string_view shared_bus = "unix:";
+  if (channel == "sim") return "";
+  if (channel.starts_with(shared_bus) && channel != shared_bus) return channel.substr(shared_bus.size());
+  return std::nullopt;
+}
+
+void cause_can_fault(CanFault fault) {
+  CanBus::find(simulated_can_path(can_channel()).value())->cause(fault);
+}
 
 std::unique_ptr<CanPort> open_simulated_can(const std::string& path, CanPort::Access access) {
   return std::make_unique<BusPort>(path, access);

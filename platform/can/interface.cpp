@@ -12,6 +12,7 @@
 #include <cstring>
 #include <fstream>
 #include <system_error>
+#include <utility>
 
 #include "platform/process.h"
 
@@ -33,6 +34,24 @@ bool set_option(int descriptor, int level, int option, const T& value) {
 
 Descriptor new_socket() {
   return Descriptor(::socket(PF_CAN, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, CAN_RAW));
+}
+
+can_frame to_system(const CanFrame& frame) {
+  can_frame system{};
+  system.can_id = frame.id | (frame.extended ? CAN_EFF_FLAG : 0) | (frame.remote ? CAN_RTR_FLAG : 0);
+  system.len = frame.size;
+  std::ranges::copy(frame.data, system.data);
+  return system;
+}
+
+CanFrame from_system(const can_frame& system) {
+  CanFrame frame;
+  frame.extended = (system.can_id & CAN_EFF_FLAG) != 0;
+  frame.remote = (system.can_id & CAN_RTR_FLAG) != 0;
+  frame.id = system.can_id & (frame.extended ? CAN_EFF_MASK : CAN_SFF_MASK);
+  frame.size = std::min<std::uint8_t>(system.len, CAN_MAX_DLEN);
+  std::ranges::copy(system.data, frame.data.begin());
+  return frame;
 }
 
 class InterfacePort : public CanPort {
@@ -59,6 +78,8 @@ class InterfacePort : public CanPort {
   }
 
   bool start() override {
+    // A controller that is off the bus shows no carrier, and stays so until its interface is brought up anew.
+    if (is_up() && property("carrier") == 0 && !set_link({"down"})) return false;
     if (!is_up() && !set_link({"up"})) return false;
     Descriptor socket = new_socket();
     sockaddr_can address{};
@@ -71,13 +92,51 @@ class InterfacePort : public CanPort {
     }
     socket_ = std::move(socket);
     lost_ = 0;
+    overrun_ = false;
+    off_ = false;
     return true;
   }
 
   void stop() override { socket_.close(); }
 
   CanResult read(CanFrame& frame) override {
-    can_frame system{};
+    while (true) {
+      can_frame system{};
+      const std::uint32_t lost_before = lost_;
+      if (!receive(system)) return errno == EAGAIN || errno == EINTR ? CanResult::empty : note_error(errno);
+      overrun_ |= lost_ != lost_before;
+      if ((system.can_id & CAN_ERR_FLAG) == 0) {
+        frame = from_system(system);
+        return std::exchange(overrun_, false) ? CanResult::overrun : CanResult::done;
+      }
+      switch (const CanResult meaning = meaning_of_error_frame(system)) {
+        case CanResult::empty:
+          break;
+        case CanResult::done:
+          off_ = false;
+          break;
+        case CanResult::overrun:
+          overrun_ = true;
+          break;
+        default:
+          if (meaning == CanResult::bus_off) off_ = true;
+          return note_fault(meaning);
+      }
+    }
+  }
+
+  CanResult write(const CanFrame& frame) override {
+    if (off_) return note_fault(CanResult::bus_off);
+    const can_frame system = to_system(frame);
+    if (::send(socket_.get(), &system, sizeof system, MSG_DONTWAIT) >= 0) return CanResult::done;
+    return errno == EAGAIN || errno == ENOBUFS || errno == EINTR ? CanResult::full : note_error(errno);
+  }
+
+  [[nodiscard]] int wait_descriptor() const override { return socket_.get(); }
+
+ private:
+  /// Takes the next frame, and with it the count of those that the system had no room for.
+  bool receive(can_frame& system) {
     iovec content{&system, sizeof system};
     alignas(cmsghdr) char notes[CMSG_SPACE(sizeof lost_)];
     msghdr message{};
@@ -85,28 +144,12 @@ class InterfacePort : public CanPort {
     message.msg_iovlen = 1;
     message.msg_control = notes;
     message.msg_controllen = sizeof notes;
-    if (::recvmsg(socket_.get(), &message, MSG_DONTWAIT) < 0) {
-      return errno == EAGAIN || errno == EINTR ? CanResult::empty : failed(errno);
-    }
-    if (system.can_id & CAN_ERR_FLAG) return failed(system.can_id & CAN_ERR_BUSOFF ? ENETDOWN : ECOMM);
-    frame = from_system(system);
-
+    if (::recvmsg(socket_.get(), &message, MSG_DONTWAIT) < 0) return false;
     const cmsghdr* const note = CMSG_FIRSTHDR(&message);
-    if (!note || note->cmsg_type != SO_RXQ_OVFL) return CanResult::done;
-    const std::uint32_t lost_before = lost_;
-    std::memcpy(&lost_, CMSG_DATA(note), sizeof lost_);
-    return lost_ == lost_before ? CanResult::done : CanResult::overrun;
+    if (note && note->cmsg_type == SO_RXQ_OVFL) std::memcpy(&lost_, CMSG_DATA(note), sizeof lost_);
+    return true;
   }
 
-  CanResult write(const CanFrame& frame) override {
-    const can_frame system = to_system(frame);
-    if (::send(socket_.get(), &system, sizeof system, MSG_DONTWAIT) >= 0) return CanResult::done;
-    return errno == EAGAIN || errno == ENOBUFS || errno == EINTR ? CanResult::full : failed(errno);
-  }
-
-  [[nodiscard]] int wait_descriptor() const override { return socket_.get(); }
-
- private:
   /// Interfaces have no owner: whoever wants one for itself locks a file that stands for it.
   void reserve() {
     reservation_ = Descriptor(::open(("/sys/class/net/" + name_ + "/ifindex").c_str(), O_RDONLY | O_CLOEXEC));
@@ -114,11 +157,12 @@ class InterfacePort : public CanPort {
     refuse(errno == EWOULDBLOCK ? EBUSY : errno, "CAN interface " + name_);
   }
 
-  [[nodiscard]] bool is_up() const {
-    unsigned flags = 0;
-    std::ifstream("/sys/class/net/" + name_ + "/flags") >> std::hex >> flags;
-    return (flags & IFF_UP) != 0;
+  [[nodiscard]] unsigned property(const std::string& name) const {
+    unsigned value = 0;
+    std::ifstream("/sys/class/net/" + name_ + "/" + name) >> std::hex >> value;
+    return value;
   }
+  [[nodiscard]] bool is_up() const { return (property("flags") & IFF_UP) != 0; }
 
   bool set_link(const std::vector<std::string>& change) {
     std::vector<std::string> command = {"ip", "link", "set", "dev", name_};
@@ -130,7 +174,8 @@ class InterfacePort : public CanPort {
 
   [[nodiscard]] bool set_options(int socket) const {
     const can_filter filter{accepted_id_, CAN_SFF_MASK | CAN_EFF_FLAG | CAN_RTR_FLAG};
-    const can_err_mask_t errors = CAN_ERR_BUSOFF | CAN_ERR_PROT | CAN_ERR_ACK;
+    const can_err_mask_t errors =
+        CAN_ERR_BUSOFF | CAN_ERR_RESTARTED | CAN_ERR_CRTL | CAN_ERR_PROT | CAN_ERR_ACK;
     return (accepted_id_ == every_id || set_option(socket, SOL_CAN_RAW, CAN_RAW_FILTER, filter)) &&
            set_option(socket, SOL_CAN_RAW, CAN_RAW_ERR_FILTER, errors) &&
            set_option(socket, SOL_SOCKET, SO_RXQ_OVFL, 1) &&
@@ -139,16 +184,13 @@ class InterfacePort : public CanPort {
            set_option(socket, SOL_SOCKET, SO_SNDBUF, static_cast<int>(transmit_queue_ * buffered_frame_size));
   }
 
-  CanResult failed(int error) {
-    note_error(error);
-    return CanResult::error;
-  }
-
   const std::string name_;
   int index_ = 0;
   Descriptor reservation_;
   Descriptor socket_;  ///< only while started
   std::uint32_t lost_ = 0;
+  bool overrun_ = false;  ///< to be told with the next frame
+  std::atomic<bool> off_ = false;
 };
 
 }  // namespace
@@ -157,22 +199,16 @@ std::unique_ptr<CanPort> open_can_interface(const std::string& name, CanPort::Ac
   return std::make_unique<InterfacePort>(name, access);
 }
 
-can_frame to_system(const CanFrame& frame) {
-  can_frame system{};
-  system.can_id = frame.id | (frame.extended ? CAN_EFF_FLAG : 0) | (frame.remote ? CAN_RTR_FLAG : 0);
-  system.len = frame.size;
-  std::ranges::copy(frame.data, system.data);
-  return system;
-}
-
-CanFrame from_system(const can_frame& system) {
-  CanFrame frame;
-  frame.extended = (system.can_id & CAN_EFF_FLAG) != 0;
-  frame.remote = (system.can_id & CAN_RTR_FLAG) != 0;
-  frame.id = system.can_id & (frame.extended ? CAN_EFF_MASK : CAN_SFF_MASK);
-  frame.size = std::min<std::uint8_t>(system.len, CAN_MAX_DLEN);
-  std::ranges::copy(system.data, frame.data.begin());
-  return frame;
+CanResult meaning_of_error_frame(const can_frame& system) {
+  const auto has = [&](canid_t kind) { return (system.can_id & kind) != 0; };
+  const std::uint8_t controller = system.data[1], place = system.data[3];
+  if (has(CAN_ERR_BUSOFF)) return CanResult::bus_off;
+  if (has(CAN_ERR_RESTARTED)) return CanResult::done;
+  if (has(CAN_ERR_CRTL) && (controller & CAN_ERR_CRTL_RX_OVERFLOW) != 0) return CanResult::overrun;
+  // Some drivers tell of a missing acknowledge only by the place in the frame.
+  if (has(CAN_ERR_ACK) || (has(CAN_ERR_PROT) && place == CAN_ERR_PROT_LOC_ACK))
+    return CanResult::unacknowledged;
+  return has(CAN_ERR_PROT) ? CanResult::disturbed : CanResult::empty;
 }
 
 }  // namespace plat

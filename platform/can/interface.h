@@ -12,8 +12,8 @@ namespace plat {
 /// A port on a CAN interface of the system, as "can0". Throws std::system_error.
 [[nodiscard]] std::unique_ptr<CanPort> open_can_interface(const std::string& name, CanPort::Access access);
 
-/// A frame as the system writes it.
-[[nodiscard]] can_frame to_system(const CanFrame& frame);
-[[nodiscard]] CanFrame from_system(const can_frame& system);
+/// What an error frame of the system says: disturbed, unacknowledged, bus_off, overrun (of the controller),
+/// or done when the controller is back on the bus. Empty when it is of no concern.
+[[nodiscard]] CanResult meaning_of_error_frame(const can_frame& system);
 
 }  // namespace plat

@@ -9,8 +9,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <system_error>
-
-#include "platform/can/interface.h"
+#include <type_traits>
 
 namespace plat {
 
@@ -19,8 +18,9 @@ namespace {
 constexpr int most_processes = 16;
 /// Some hundred frames.
 constexpr int send_buffer_size = 1 << 20;
-/// In the identifier of a frame between processes: others before it were lost.
-constexpr canid_t lost_flag = CAN_ERR_FLAG;
+
+static_assert(std::is_trivially_copyable_v<CanNeighbours::Message>,
+              "goes to the others as it lies in memory");
 
 /// Bytes of the lock file that stand for something. Locks vanish with their process.
 enum LockedByte : off_t { joining = 0, exclusive_port = 1 };
@@ -124,22 +124,20 @@ void CanNeighbours::watch(int descriptor) {
   require(::epoll_ctl(ready_.get(), EPOLL_CTL_ADD, descriptor, &event) == 0, path_);
 }
 
-void CanNeighbours::send(const CanFrame& frame) {
+void CanNeighbours::send(Message message) {
   for (Link& link : links_) {
-    can_frame system = to_system(frame);
-    if (link.lost) system.can_id |= lost_flag;
+    message.lost_before = link.lost;
     // A process that has gone is noticed by receive().
-    link.lost = ::send(link.socket.get(), &system, sizeof system, MSG_NOSIGNAL) < 0;
+    link.lost = ::send(link.socket.get(), &message, sizeof message, MSG_NOSIGNAL) < 0;
   }
 }
 
-void CanNeighbours::receive(const std::function<void(const CanFrame& frame, bool lost)>& deliver) {
+void CanNeighbours::receive(const std::function<void(const Message&)>& deliver) {
   std::erase_if(links_, [&](const Link& link) {
-    can_frame system{};
+    Message message;
     ssize_t size = 0;
-    while ((size = ::recv(link.socket.get(), &system, sizeof system, 0)) == sizeof system) {
-      deliver(from_system(system), (system.can_id & lost_flag) != 0);
-    }
+    while ((size = ::recv(link.socket.get(), &message, sizeof message, 0)) == sizeof message)
+      deliver(message);
     return size >= 0 || errno != EAGAIN;
   });
 }

@@ -1,10 +1,11 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
-#include "platform/can/port.h"
+#include "platform/can/bus.h"
 
 namespace plat {
 
@@ -27,10 +28,15 @@ class CanNeighbours : public Waitable {
 
   /// Lets in the processes that joined since the last call. False when there is no other process.
   bool meet();
-  /// A process that does not take its frames loses them.
-  void send(const CanFrame& frame);
-  /// Hands over what has arrived. `lost`: others before it were lost.
-  void receive(const std::function<void(const CanFrame& frame, bool lost)>& deliver);
+  struct Message {
+    CanFrame frame{};
+    std::optional<CanFault> fault{};  ///< in place of a frame
+    bool lost_before = false;         ///< set on the way
+  };
+  /// A process that does not take its messages loses them.
+  void send(Message message);
+  /// Hands over what has arrived.
+  void receive(const std::function<void(const Message&)>& deliver);
 
   [[nodiscard]] int wait_descriptor() const override { return ready_.get(); }
 

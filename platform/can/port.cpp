@@ -4,23 +4,23 @@
 
 #include "platform/can/bus.h"
 #include "platform/can/interface.h"
-#include "platform/settings.h"
+#include "platform/real_timer.h"
 
 namespace plat {
 
 std::unique_ptr<CanPort> CanPort::open(std::string& error, Access access) {
-  const std::string channel = setting("can", "sim");
-  constexpr std::string_view shared_bus = "unix:";
   try {
-    if (channel == "sim") return open_simulated_can("", access);
-    if (channel.starts_with(shared_bus) && channel != shared_bus) {
-      return open_simulated_can(channel.substr(shared_bus.size()), access);
-    }
-    return open_can_interface(channel, access);
+    return open_or_throw(access);
   } catch (const std::system_error& failure) {
     error = failure.what();
     return nullptr;
   }
+}
+
+std::unique_ptr<CanPort> CanPort::open_or_throw(Access access) {
+  const std::string channel = can_channel();
+  const auto path = simulated_can_path(channel);
+  return path ? open_simulated_can(*path, access) : open_can_interface(channel, access);
 }
 
 void CanPort::size_queues(std::size_t receive, std::size_t transmit) {
@@ -32,8 +32,43 @@ void CanPort::accept_only(std::uint32_t id) {
   accepted_id_ = id;
 }
 
+CanResult CanPort::read_within(CanFrame& frame, int ms) {
+  RealTimer limit{std::chrono::milliseconds(ms)};
+  CanResult result = read(frame);
+  while (result == CanResult::empty && wait_any({this, &limit}) == 0) result = read(frame);
+  return result;
+}
+
+CanResult CanPort::write_within(const CanFrame& frame, int ms) {
+  RealTimer limit{std::chrono::milliseconds(ms)};
+  // An interface does not tell when it has room again.
+  RealTimer retry{std::chrono::milliseconds(1)};
+  CanResult result = write(frame);
+  while (result == CanResult::full && wait_any({&limit, &retry}) != 0) result = write(frame);
+  return result;
+}
+
+CanResult CanPort::note_error(int number) {
+  error_ = number;
+  return note_fault(CanResult::error);
+}
+
+CanResult CanPort::note_fault(CanResult fault) {
+  fault_ = fault;
+  return fault;
+}
+
 std::string CanPort::error_text() const {
-  return std::generic_category().message(error_);
+  switch (fault_.load()) {
+    case CanResult::disturbed:
+      return "A frame was disturbed";
+    case CanResult::unacknowledged:
+      return "No acknowledge";
+    case CanResult::bus_off:
+      return "Bus off";
+    default:
+      return std::generic_category().message(error_);
+  }
 }
 
 }  // namespace plat

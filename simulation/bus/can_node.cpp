@@ -8,7 +8,7 @@
 #include <string>
 #include <utility>
 
-#include "platform/clock.h"
+#include "platform/real_timer.h"
 #include "simulation/bus/can_object_server.h"
 
 namespace sim {
@@ -46,30 +46,12 @@ constexpr Supervision supervision[] = {
 
 constexpr std::uint8_t last_synchronous_type = 240;
 
-/// Ready every millisecond of real time.
-class RealTimer : public plat::Waitable {
- public:
-  [[nodiscard]] int wait_descriptor() const override { return -1; }
-  [[nodiscard]] std::optional<std::int64_t> ready_at() const override {
-    using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, plat::ticks_per_second>>;
-    const auto left = std::chrono::ceil<Ticks>(due_ - steady_clock::now());
-    return plat::ticks() + std::max<std::int64_t>(left.count(), 0);
-  }
-  bool take() override {
-    due_ = steady_clock::now() + milliseconds(1);
-    return true;
-  }
-
- private:
-  steady_clock::time_point due_ = steady_clock::now();
-};
-
 }  // namespace
 
 /// One node on the bus. Only its thread calls it.
 class CanNodes::Station : private NodeListener {
  public:
-  Station(std::shared_ptr<Node> node, plat::CanPort& port) : node_(std::move(node)), port_(port) {}
+  Station(std::shared_ptr<Node> node, CanNodes& bus) : node_(std::move(node)), bus_(bus) {}
 
   void receive(const plat::CanFrame& frame);
   void run();
@@ -97,7 +79,7 @@ class CanNodes::Station : private NodeListener {
   };
 
   const std::shared_ptr<Node> node_;
-  plat::CanPort& port_;
+  CanNodes& bus_;
   CanObjectServer objects_{*node_};
   std::array<Synchronous, Node::max_process_data> synchronous_;
   std::uint8_t guard_toggle_ = 0;
@@ -212,8 +194,7 @@ void CanNodes::Station::on_emergency(const Emergency& raised) {
 void CanNodes::Station::send(std::uint32_t identifier, std::span<const std::uint8_t> data) {
   plat::CanFrame frame{.id = identifier, .size = static_cast<std::uint8_t>(data.size())};
   std::ranges::copy(data, frame.data.begin());
-  // What the bus does not take is lost, as in a device.
-  static_cast<void>(port_.write(frame));
+  bus_.send(frame);
 }
 
 CanNodes::CanNodes(const std::vector<std::shared_ptr<Node>>& nodes) {
@@ -223,7 +204,7 @@ CanNodes::CanNodes(const std::vector<std::shared_ptr<Node>>& nodes) {
   // While nobody else is on the bus, each node waits with its boot-up message and goes on with nothing else.
   port_->size_queues(1000, nodes.size());
   if (!port_->start()) throw std::runtime_error(port_->error_text());
-  for (const auto& node : nodes) stations_.push_back(std::make_unique<Station>(node, *port_));
+  for (const auto& node : nodes) stations_.push_back(std::make_unique<Station>(node, *this));
   thread_ = plat::Thread("CAN nodes", plat::Priority::normal, [this] { live(); });
 }
 
@@ -234,13 +215,18 @@ CanNodes::~CanNodes() {
 
 std::optional<plat::CanFrame> CanNodes::next_frame() {
   plat::CanFrame frame;
-  const plat::CanResult result = port_->read(frame);
-  if (result != plat::CanResult::done && result != plat::CanResult::overrun) return std::nullopt;
+  if (!plat::has_frame(port_->read(frame))) return std::nullopt;
   return frame;
 }
 
+void CanNodes::send(plat::CanFrame frame) {
+  if (const Tampering tampering = tampering_.get(); tampering && !tampering(frame)) return;
+  // What the bus does not take is lost, as in a device.
+  static_cast<void>(port_->write(frame));
+}
+
 void CanNodes::live() {
-  RealTimer timer;
+  plat::RealTimer timer(milliseconds(1));
   do {
     // First, as a node does not listen before it has booted.
     for (const auto& station : stations_) station->run();

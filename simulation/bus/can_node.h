@@ -1,10 +1,12 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
 
 #include "platform/can/port.h"
+#include "platform/shared.h"
 #include "platform/thread.h"
 #include "platform/wait.h"
 #include "simulation/bus/node.h"
@@ -21,13 +23,20 @@ class CanNodes {
   explicit CanNodes(const std::vector<std::shared_ptr<Node>>& nodes);
   ~CanNodes();
 
+  /// A fault switch: sees each frame that a node is about to send, on the nodes' thread. It may change the
+  /// frame, hold the nodes up, or drop the frame by returning false. Empty: no fault. Any thread may call.
+  using Tampering = std::function<bool(plat::CanFrame& frame)>;
+  void tamper(Tampering tampering) { tampering_.set(std::move(tampering)); }
+
  private:
   class Station;
 
   void live();
+  void send(plat::CanFrame frame);
   [[nodiscard]] std::optional<plat::CanFrame> next_frame();
 
   std::unique_ptr<plat::CanPort> port_;
+  plat::Guarded<Tampering> tampering_;
   std::vector<std::unique_ptr<Station>> stations_;
   plat::Event end_{plat::Event::Reset::manual};
   plat::Thread thread_;

@@ -1,16 +1,24 @@
 #include "platform/can/port.h"
 
 #include <gmock/gmock.h>
+#include <linux/can/error.h>
 #include <signal.h>
 
+#include <chrono>
+#include <ctime>
 #include <filesystem>
+#include <thread>
 #include <vector>
 
+#include "platform/can/bus.h"
+#include "platform/can/interface.h"
+#include "platform/clock.h"
 #include "platform/process.h"
 #include "platform/settings.h"
 #include "support/eventually.h"
 #include "support/temporary_folder.h"
 
+using plat::CanFault;
 using plat::CanFrame;
 using plat::CanPort;
 using plat::CanResult;
@@ -138,6 +146,106 @@ TEST_P(CanBus, FullQueues) {
   EXPECT_EQ(receiver->read(frame), CanResult::overrun);
   EXPECT_EQ(frame.id, 10u);
   EXPECT_THAT(ids_read(*receiver), ElementsAre(11));
+}
+
+TEST_P(CanBus, TellsFaultsApart) {
+  const auto own = open_port(CanPort::Access::exclusive), other = started_port();
+  ASSERT_TRUE(own->start());
+  CanFrame frame;
+  const auto expect_fault = [&](CanResult fault, const char* text) {
+    EXPECT_TRUE(plat::wait_any({own.get()}, 0));
+    EXPECT_EQ(own->read(frame), fault);
+    EXPECT_EQ(own->error_text(), text);
+    EXPECT_FALSE(plat::wait_any({own.get()}, 0));
+  };
+
+  plat::cause_can_fault(CanFault::disturbed_frame);
+  expect_fault(CanResult::disturbed, "A frame was disturbed");
+  EXPECT_EQ(other->read(frame), CanResult::disturbed);
+
+  plat::cause_can_fault(CanFault::acknowledge_lost);
+  EXPECT_EQ(write_ids(*own, 1, 2), 2);
+  expect_fault(CanResult::unacknowledged, "No acknowledge");
+  EXPECT_EQ(other->read(frame), CanResult::empty);
+  plat::cause_can_fault(CanFault::acknowledge_back);
+  EXPECT_THAT(ids_read(*other), ElementsAre(1, 2));
+
+  plat::cause_can_fault(CanFault::bus_off);
+  EXPECT_EQ(write_ids(*other, 3, 3), 1);
+  expect_fault(CanResult::bus_off, "Bus off");
+  EXPECT_EQ(own->write({.id = 4}), CanResult::bus_off);
+  own->stop();
+  EXPECT_EQ(own->write({.id = 4}), CanResult::error);
+  ASSERT_TRUE(own->start());
+  EXPECT_THAT(ids_read(*own), ElementsAre(3));
+  EXPECT_EQ(own->write({.id = 4}), CanResult::done);
+}
+
+TEST(Can, FaultsReachOtherProcesses) {
+  const TemporaryFolder folder;
+  const plat::SettingOverride channel("can", "unix:bus");
+  const auto own = open_port(CanPort::Access::exclusive);
+  ASSERT_TRUE(own->start());
+  // Another spelling of the path joins as another process does.
+  const plat::SettingOverride elsewhere("can", "unix:./bus");
+  const auto other = started_port();
+  plat::cause_can_fault(CanFault::bus_off);
+  CanFrame frame;
+  EXPECT_EQ(own->read_within(frame, 60'000), CanResult::bus_off);
+}
+
+TEST(Can, ErrorFramesOfTheSystem) {
+  const struct {
+    canid_t kinds;
+    std::uint8_t controller, place;
+    CanResult meaning;
+  } cases[] = {
+      {CAN_ERR_BUSOFF | CAN_ERR_PROT, 0, 0, CanResult::bus_off},
+      {CAN_ERR_ACK, 0, 0, CanResult::unacknowledged},
+      {CAN_ERR_PROT | CAN_ERR_BUSERROR, 0, CAN_ERR_PROT_LOC_ACK, CanResult::unacknowledged},
+      {CAN_ERR_PROT | CAN_ERR_BUSERROR, 0, CAN_ERR_PROT_LOC_CRC_SEQ, CanResult::disturbed},
+      {CAN_ERR_CRTL, CAN_ERR_CRTL_RX_OVERFLOW, 0, CanResult::overrun},
+      {CAN_ERR_CRTL, CAN_ERR_CRTL_RX_WARNING, 0, CanResult::empty},
+      {CAN_ERR_RESTARTED, 0, 0, CanResult::done},
+  };
+  for (const auto& c : cases) {
+    can_frame system{};
+    system.can_id = CAN_ERR_FLAG | c.kinds;
+    system.data[1] = c.controller;
+    system.data[3] = c.place;
+    EXPECT_EQ(plat::meaning_of_error_frame(system), c.meaning) << c.kinds;
+  }
+}
+
+TEST(Can, WaitsInRealTimeWithoutSpinning) {
+  using namespace std::chrono_literals;
+  const auto port = open_port(), other = open_port();
+  port->size_queues(1, 1);
+  ASSERT_TRUE(port->start());
+  CanFrame frame;
+  const auto begin = std::chrono::steady_clock::now();
+  const std::clock_t worked = std::clock();
+  EXPECT_EQ(port->read_within(frame, 150), CanResult::empty);
+  EXPECT_EQ(port->write_within({.id = 1}, 150), CanResult::done);
+  EXPECT_EQ(port->write_within({.id = 2}, 150), CanResult::full);
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, 300ms);
+  EXPECT_LT(std::clock() - worked, CLOCKS_PER_SEC / 10);
+  EXPECT_EQ(port->read(frame), CanResult::unacknowledged);
+  // Or whoever offers a frame again whenever the port is ready would never sleep.
+  EXPECT_EQ(port->write({.id = 2}), CanResult::full);
+  EXPECT_FALSE(plat::wait_any({port.get()}, 0));
+
+  const plat::TestClock standing;
+  EXPECT_EQ(port->read_within(frame, 5), CanResult::empty);
+  const std::jthread late([&] {
+    std::this_thread::sleep_for(20ms);
+    EXPECT_TRUE(other->start());
+    std::this_thread::sleep_for(20ms);
+    write_ids(*other, 7, 7);
+  });
+  EXPECT_EQ(port->write_within({.id = 2}, 60'000), CanResult::done);
+  EXPECT_EQ(port->read_within(frame, 60'000), CanResult::done);
+  EXPECT_EQ(frame.id, 7u);
 }
 
 TEST_P(CanBus, ComputerHasOnePort) {
