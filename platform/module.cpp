@@ -6,6 +6,7 @@
 #include <map>
 #include <string>
 
+#include "platform/can/cop_library.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/shared.h"
@@ -18,8 +19,18 @@ namespace {
 using Functions = std::map<std::string, void*, std::less<>>;
 
 /// The modules that are part of the program, by their names in lower case.
-Guarded<std::map<std::string, Functions>>& builtin_modules() {
-  static Guarded<std::map<std::string, Functions>> modules;
+using Modules = std::map<std::string, Functions>;
+
+Modules own_modules() {
+  Modules modules;
+  for (const auto& [file_name, functions] : cop::libraries()) {
+    modules[lower(file_name)] = Functions(functions.begin(), functions.end());
+  }
+  return modules;
+}
+
+Guarded<Modules>& builtin_modules() {
+  static Guarded<Modules> modules(own_modules());
   return modules;
 }
 
@@ -64,7 +75,7 @@ std::unique_ptr<Module> Module::open(std::string_view file_name) {
   return library ? std::make_unique<SharedObject>(library) : nullptr;
 }
 
-void Module::add_builtin(std::string_view file_name, std::initializer_list<Function> functions) {
+void Module::add_builtin(std::string_view file_name, const std::vector<Function>& functions) {
   Functions table(functions.begin(), functions.end());
   builtin_modules().with([&](auto& modules) { modules[lower(file_name)] = std::move(table); });
 }

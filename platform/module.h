@@ -1,14 +1,15 @@
 #pragma once
 
-#include <initializer_list>
 #include <memory>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 namespace plat {
 
 /// A library that is found at run time by its bare file name: first among the modules built into the program,
-/// then as a shared object in the program's own folder, nowhere else. Any thread may call.
+/// then as a shared object in the program's own folder, nowhere else. The CANopen master is built in
+/// from the start (can/cop_library.h). Any thread may call.
 class Module {
  public:
   /// None when there is no such module, or when the name holds a folder.
@@ -22,8 +23,9 @@ class Module {
   }
 
   using Function = std::pair<const char*, void*>;
-  /// Makes a module of functions that are part of the program. Case of the file name is ignored.
-  static void add_builtin(std::string_view file_name, std::initializer_list<Function> functions);
+  /// Makes a module of functions that are part of the program, in place of one of that name. Case of the file
+  /// name is ignored.
+  static void add_builtin(std::string_view file_name, const std::vector<Function>& functions);
 
  protected:
   [[nodiscard]] virtual void* find(const char* name) const = 0;

@@ -3,11 +3,11 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
-#include <cstdio>
 #include <string>
 #include <vector>
 
 #include "platform/clock.h"
+#include "support/can_recorder.h"
 #include "support/eventually.h"
 
 using sim::NodeState;
@@ -16,27 +16,6 @@ using testing::ElementsAre;
 namespace {
 
 constexpr int patience_ms = 60'000;
-
-/// A frame as bus monitors show it: identifier, '#', and the data or "R" for a remote frame.
-std::string text(const plat::CanFrame& frame) {
-  char part[4];
-  std::snprintf(part, sizeof part, "%03x", frame.id & 0x7ff);
-  std::string result = std::string(part) + '#' + (frame.remote ? "R" : "");
-  for (std::size_t i = 0; i < frame.size && !frame.remote; ++i) {
-    std::snprintf(part, sizeof part, "%02x", frame.data[i]);
-    result += part;
-  }
-  return result;
-}
-
-plat::CanFrame parse(const std::string& text) {
-  plat::CanFrame frame{.id = static_cast<std::uint32_t>(std::stoul(text, nullptr, 16))};
-  frame.remote = text.ends_with('R');
-  for (std::size_t i = text.find('#') + 1; i + 1 < text.size(); i += 2) {
-    frame.data[frame.size++] = static_cast<std::uint8_t>(std::stoul(text.substr(i, 2), nullptr, 16));
-  }
-  return frame;
-}
 
 /// Tells how far the thread that it lives on has come.
 class WatchedNode : public sim::Node {
@@ -73,12 +52,14 @@ class CanNode : public testing::Test {
     EXPECT_EQ(next(), "705#00");
   }
 
-  void send(const std::string& frame) { EXPECT_EQ(master_->write(parse(frame)), plat::CanResult::done); }
+  void send(const std::string& frame) {
+    EXPECT_EQ(master_->write(ParseCanFrame(frame)), plat::CanResult::done);
+  }
   /// The next frame on the bus.
   std::string next() {
     plat::CanFrame frame;
     while (plat::wait_any({master_.get()}, patience_ms)) {
-      if (master_->read(frame) == plat::CanResult::done) return text(frame);
+      if (master_->read(frame) == plat::CanResult::done) return CanText(frame);
     }
     return "silence";
   }
@@ -225,7 +206,7 @@ TEST(CanNodes, LiveInRealTime) {
   std::vector<std::string> heard;
   EXPECT_TRUE(Eventually([&] {
     plat::CanFrame frame;
-    if (master->read(frame) == plat::CanResult::done) heard.push_back(text(frame));
+    if (master->read(frame) == plat::CanResult::done) heard.push_back(CanText(frame));
     return heard.size() == 2;
   }));
   EXPECT_THAT(heard, ElementsAre("701#00", "702#00"));

@@ -1,0 +1,151 @@
+#include "platform/can/canopen_inbox.h"
+
+#include <atomic>
+#include <thread>
+
+#include "platform/thread.h"
+#include "platform/wait.h"
+
+namespace plat::canopen {
+
+namespace {
+
+/// Half a second of a bus that is full at 1 Mbit/s.
+constexpr std::size_t pdo_capacity = 4096;
+/// Two for every node.
+constexpr std::size_t other_capacity = 256;
+
+constexpr Queue queues[] = {Queue::pdos, Queue::emergencies, Queue::events, Queue::syncs};
+
+constexpr unsigned bit_of(Queue queue) {
+  return 1u << static_cast<unsigned>(queue);
+}
+
+template <class T>
+std::optional<T> pop(Guarded<Ring<T>>& ring) {
+  return ring.with([](Ring<T>& items) { return items.pop(); });
+}
+
+}  // namespace
+
+class Inbox::Caller {
+ public:
+  void listen(Listener listener) {
+    listener_.set(std::make_shared<const Listener>(std::move(listener)));
+    wake_.set();
+  }
+
+  void announce(Queue queue) {
+    filled_ |= bit_of(queue);
+    wake_.set();
+  }
+
+  /// The callback thread.
+  void run() {
+    thread_ = std::this_thread::get_id();
+    while (wake_.wait() && !closed_) {
+      const auto listener = listener_.get();
+      if (!listener) continue;
+      const unsigned filled = filled_.exchange(0);
+      for (const Queue queue : queues) {
+        if ((filled & bit_of(queue)) != 0 && !closed_) (*listener)(queue);
+      }
+    }
+    listener_.set(nullptr);
+    thread_ = std::thread::id();
+    ended_.set();
+  }
+
+  bool close() {
+    closed_ = true;
+    wake_.set();
+    return thread_.load() != std::this_thread::get_id() && ended_.wait();
+  }
+
+ private:
+  Guarded<std::shared_ptr<const Listener>> listener_;
+  std::atomic<unsigned> filled_ = 0;  ///< a bit for each queue
+  std::atomic<bool> closed_ = false;
+  std::atomic<std::thread::id> thread_;
+  Event wake_;
+  Event ended_{Event::Reset::manual};
+};
+
+Inbox::Inbox()
+    : pdos_(Ring<Pdo>(pdo_capacity)),
+      emergencies_(Ring<Emergency>(other_capacity)),
+      events_(Ring<BusEvent>(other_capacity)),
+      syncs_(Ring<Sync>(other_capacity)),
+      caller_(std::make_shared<Caller>()) {
+  // Nobody could join it after it has closed the master itself; close() waits for its last step instead.
+  Thread::start_detached("CANopen calls", Priority::time_critical, [caller = caller_] { caller->run(); });
+}
+
+Inbox::~Inbox() {
+  close();
+}
+
+bool Inbox::close() {
+  return caller_->close();
+}
+
+void Inbox::listen(Listener listener) {
+  caller_->listen(std::move(listener));
+}
+
+std::optional<Pdo> Inbox::next_pdo() {
+  return pop(pdos_);
+}
+
+std::optional<Emergency> Inbox::next_emergency() {
+  return pop(emergencies_);
+}
+
+std::optional<BusEvent> Inbox::next_event() {
+  if (const auto event = pop(events_)) return event;
+  for (const Queue queue : queues) {
+    if ((overrun_.fetch_and(~bit_of(queue)) & bit_of(queue)) == 0) continue;
+    return BusEvent{BusEvent::Kind::queue_overrun, static_cast<std::uint8_t>(queue)};
+  }
+  return std::nullopt;
+}
+
+std::optional<Sync> Inbox::next_sync() {
+  return pop(syncs_);
+}
+
+template <class T>
+void Inbox::put(Queue queue, Guarded<Ring<T>>& ring, const T& item) {
+  if (!ring.with([&](Ring<T>& items) { return items.push(item); })) {
+    overrun_.fetch_or(bit_of(queue));
+    caller_->announce(Queue::events);
+  }
+  caller_->announce(queue);
+}
+
+void Inbox::put(const Pdo& pdo) {
+  put(Queue::pdos, pdos_, pdo);
+}
+
+void Inbox::put(const Emergency& emergency) {
+  put(Queue::emergencies, emergencies_, emergency);
+}
+
+void Inbox::put(const BusEvent& event) {
+  put(Queue::events, events_, event);
+}
+
+void Inbox::put(const Sync& sync) {
+  put(Queue::syncs, syncs_, sync);
+}
+
+void Inbox::clear() {
+  const auto empty = [](auto& items) { items.clear(); };
+  pdos_.with(empty);
+  emergencies_.with(empty);
+  events_.with(empty);
+  syncs_.with(empty);
+  overrun_ = 0;
+}
+
+}  // namespace plat::canopen

@@ -1,0 +1,158 @@
+#include "platform/can/canopen_transfer.h"
+
+#include <algorithm>
+
+namespace plat::canopen {
+
+namespace {
+
+// The upper three bits of a message's first byte. Requests and answers number them apart.
+constexpr std::uint8_t command_bits = 0xe0;
+constexpr std::uint8_t download_request = 0x20, download_answer = 0x60;
+constexpr std::uint8_t download_segment_request = 0x00, download_segment_answer = 0x20;
+constexpr std::uint8_t upload_request = 0x40, upload_answer = 0x40;
+constexpr std::uint8_t upload_segment_request = 0x60, upload_segment_answer = 0x00;
+constexpr std::uint8_t abort_message = 0x80;
+
+constexpr std::uint8_t size_given = 0x01, expedited = 0x02;
+constexpr std::uint8_t last_segment = 0x01, toggle_bit = 0x10;
+
+constexpr std::size_t expedited_size = 4, segment_size = 7;
+
+// Abort codes.
+constexpr std::uint32_t toggle_not_alternated = 0x0503'0000;
+constexpr std::uint32_t timed_out = 0x0504'0000;
+constexpr std::uint32_t unknown_command = 0x0504'0001;
+constexpr std::uint32_t out_of_memory = 0x0504'0005;
+constexpr std::uint32_t wrong_length = 0x0607'0010;
+
+/// In the second half of a message, lowest byte first.
+std::uint32_t number_of(const Data& message) {
+  return message[4] | message[5] << 8 | message[6] << 16 | std::uint32_t{message[7]} << 24;
+}
+
+}  // namespace
+
+Transfer Transfer::download(Object object, std::span<const std::uint8_t> value) {
+  Transfer transfer(Step::begin_download, object);
+  transfer.value_ = value;
+  return transfer;
+}
+
+Transfer Transfer::upload(Object object, std::span<std::uint8_t> buffer) {
+  Transfer transfer(Step::begin_upload, object);
+  transfer.buffer_ = buffer;
+  return transfer;
+}
+
+Data Transfer::begin() {
+  if (step_ == Step::begin_upload) return about_object(upload_request);
+  if (value_.size() > expedited_size) {
+    return about_object(download_request | size_given, static_cast<std::uint32_t>(value_.size()));
+  }
+  const std::size_t unused = expedited_size - value_.size();
+  Data message =
+      about_object(static_cast<std::uint8_t>(download_request | unused << 2 | expedited | size_given));
+  std::ranges::copy(value_, message.end() - expedited_size);
+  done_ = value_.size();
+  return message;
+}
+
+std::optional<Data> Transfer::take(const Data& answer) {
+  const std::uint8_t command = answer[0] & command_bits;
+  const bool in_segments = step_ == Step::download_segments || step_ == Step::upload_segments;
+  const bool names_object = (answer[1] | answer[2] << 8) == object_.index && answer[3] == object_.sub_index;
+  if (command == abort_message && (names_object || in_segments)) {
+    result_ = {.status = Status::refused, .abort_code = number_of(answer)};
+    return std::nullopt;
+  }
+
+  const bool downloads = step_ == Step::begin_download || step_ == Step::download_segments;
+  if (!in_segments) {
+    // Anything else may be the late answer to an earlier transfer.
+    if (!names_object || command != (downloads ? download_answer : upload_answer)) return std::nullopt;
+    return downloads ? download_begun() : upload_begun(answer);
+  }
+  if (command != (downloads ? download_segment_answer : upload_segment_answer)) {
+    return abort(Status::bad_answer, unknown_command);
+  }
+  if ((answer[0] & toggle_bit) != toggle_) return abort(Status::bad_answer, toggle_not_alternated);
+  toggle_ ^= toggle_bit;
+  return downloads ? segment_downloaded() : segment_uploaded(answer);
+}
+
+Data Transfer::time_out() {
+  return abort(Status::no_answer, timed_out);
+}
+
+std::optional<Data> Transfer::download_begun() {
+  step_ = Step::download_segments;
+  return segment_downloaded();
+}
+
+std::optional<Data> Transfer::segment_downloaded() {
+  if (done_ == value_.size()) return succeed();
+  return next_segment();
+}
+
+Data Transfer::next_segment() {
+  const auto content = value_.subspan(done_, std::min(segment_size, value_.size() - done_));
+  done_ += content.size();
+  const std::size_t unused = segment_size - content.size();
+  Data message{static_cast<std::uint8_t>(download_segment_request | toggle_ | unused << 1 |
+                                         (done_ == value_.size() ? last_segment : 0))};
+  std::ranges::copy(content, message.begin() + 1);
+  return message;
+}
+
+std::optional<Data> Transfer::upload_begun(const Data& answer) {
+  const bool sized = (answer[0] & size_given) != 0;
+  if ((answer[0] & expedited) != 0) {
+    const std::size_t unused = sized ? answer[0] >> 2 & 3 : 0;
+    store(std::span(answer).last(expedited_size).first(expedited_size - unused));
+    return succeed();
+  }
+  if (sized) promised_size_ = number_of(answer);
+  step_ = Step::upload_segments;
+  return Data{upload_segment_request};
+}
+
+std::optional<Data> Transfer::segment_uploaded(const Data& answer) {
+  const std::size_t size = segment_size - (answer[0] >> 1 & 7);
+  const bool is_last = (answer[0] & last_segment) != 0;
+  store(std::span(answer).subspan(1, size));
+  const std::size_t promised = promised_size_.value_or(done_);
+  // Empty segments could go on for ever.
+  if (done_ > promised || (is_last ? done_ < promised : size == 0))
+    return abort(Status::bad_answer, wrong_length);
+  if (is_last) return succeed();
+  if (done_ <= buffer_.size()) return Data{static_cast<std::uint8_t>(upload_segment_request | toggle_)};
+  succeed();
+  return about_object(abort_message, out_of_memory);
+}
+
+void Transfer::store(std::span<const std::uint8_t> content) {
+  const auto room = buffer_.subspan(done_);
+  std::ranges::copy(content.first(std::min(content.size(), room.size())), room.begin());
+  done_ += content.size();
+}
+
+std::nullopt_t Transfer::succeed() {
+  result_ = {.size = std::min(done_, buffer_.size())};
+  return std::nullopt;
+}
+
+Data Transfer::abort(Status status, std::uint32_t code) {
+  result_ = {.status = status, .abort_code = code};
+  return about_object(abort_message, code);
+}
+
+Data Transfer::about_object(std::uint8_t command, std::uint32_t number) const {
+  const auto byte = [](std::uint32_t whole, int place) {
+    return static_cast<std::uint8_t>(whole >> 8 * place);
+  };
+  return {command,         byte(object_.index, 0), byte(object_.index, 1), object_.sub_index,
+          byte(number, 0), byte(number, 1),        byte(number, 2),        byte(number, 3)};
+}
+
+}  // namespace plat::canopen
