@@ -1,9 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <new>
-
+#include "frameworklib/automation/allocations.h"
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/automation/control/pid.h"
 #include "frameworklib/automation/control/state_list.h"
@@ -18,46 +16,6 @@
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::StartsWith;
-
-namespace {
-
-thread_local long allocations = 0;
-
-void* Allocate(std::size_t size) noexcept {
-  ++allocations;
-  return std::malloc(size);
-}
-void* AllocateOrThrow(std::size_t size) {
-  if (void* const memory = Allocate(size)) return memory;
-  throw std::bad_alloc();
-}
-
-}  // namespace
-
-void* operator new(std::size_t size) {
-  return AllocateOrThrow(size);
-}
-void* operator new[](std::size_t size) {
-  return AllocateOrThrow(size);
-}
-void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
-  return Allocate(size);
-}
-void* operator new[](std::size_t size, const std::nothrow_t&) noexcept {
-  return Allocate(size);
-}
-void operator delete(void* memory) noexcept {
-  std::free(memory);
-}
-void operator delete[](void* memory) noexcept {
-  std::free(memory);
-}
-void operator delete(void* memory, std::size_t) noexcept {
-  std::free(memory);
-}
-void operator delete[](void* memory, std::size_t) noexcept {
-  std::free(memory);
-}
 
 namespace {
 
@@ -181,8 +139,8 @@ TEST_F(Cycle, AllocatesNothing) {
                        {self.runs, 2.5, "and a text of more than 15 letters"});
       TWFauto_StartMove(first, moveAbsolute, self.runs, 1, 1, 1, 0);
       TWFauto_WaitAllAxes(noWait, {first, self.boards.back()});
-      if (self.runs == 0) self.before = allocations;
-      if (self.runs == 1000) self.taken = allocations - self.before;
+      if (self.runs == 0) self.before = Allocations();
+      if (self.runs == 1000) self.taken = Allocations() - self.before;
       self.runs = self.runs + 1;
     }
     std::vector<TWFdrvPtr> boards;

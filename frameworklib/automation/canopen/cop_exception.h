@@ -1,0 +1,29 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <exception>
+#include <optional>
+#include <string_view>
+
+/// A failure of the CANopen wrapper or of its library. It holds its text in itself, so that the automation
+/// cycle can make one.
+class CopLibException : public std::exception {
+ public:
+  /// The wrapper's own codes; any other is a status of the library.
+  static constexpr std::int32_t badCall = -1, noLibrary = -2;
+
+  explicit CopLibException(std::string_view text, std::int32_t code = badCall) : code_(code) {
+    text.copy(text_.data(), text_.size() - 1);
+  }
+
+  [[nodiscard]] const char* what() const noexcept override { return text_.data(); }
+  [[nodiscard]] std::int32_t Code() const { return code_; }
+
+ private:
+  std::array<char, 128> text_{};
+  std::int32_t code_;
+};
+
+/// None: success.
+using CopFailure = std::optional<CopLibException>;
