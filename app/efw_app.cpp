@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <memory>
 
-#include "app/efw_panel.h"
+#include "pages/frame/efw_panel.h"
 #include "frameworklib/core/crash.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/http/server.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "app/efw_panel.h"
+#include "pages/frame/efw_panel.h"
 #include "frameworklib/core/utilities.h"
 #include "frameworklib/ui/answered.h"
 #include "frameworklib/ui/offscreen_application.h"

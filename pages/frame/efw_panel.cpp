@@ -1,4 +1,4 @@
-#include "app/efw_panel.h"
+#include "pages/frame/efw_panel.h"
 
 #include <algorithm>
 
