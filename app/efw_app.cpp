@@ -5,14 +5,13 @@
 #include <cstdio>
 #include <memory>
 
-#include "pages/frame/efw_panel.h"
 #include "frameworklib/core/crash.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/http/server.h"
 #include "frameworklib/ui/window/display.h"
-#include "frameworklib/ui/window/gui_thread.h"
 #include "model/machine_model.h"
 #include "model/machine_state.h"
+#include "pages/frame/efw_panel.h"
 #include "platform/clock.h"
 #include "platform/settings.h"
 #include "platform/thread.h"
@@ -104,10 +103,7 @@ int EfwApp::Run() {
 
   plat::Event ended;
   plat::Thread terminator("Terminator", plat::Priority::normal, [&] {
-    if (plat::wait_any({&termination_, &ended}) != 0) return;
-    UI_Post([] {
-      if (ThePanel) ThePanel->EndModal(TWFpanel::closed);
-    });
+    if (plat::wait_any({&termination_, &ended}) == 0) panel.EndModal(TWFpanel::closed);
   });
   const bool framed = SimulatorMode || commandLine.Contains("-window");
   const int result =

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "frameworklib/http/event_stream.h"
-#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "pages/frame/menu_pages.h"
 #include "pages/settings/general_settings.h"

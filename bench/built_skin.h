@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QtGlobal>
 #include <filesystem>
 
 #include "frameworklib/core/app.h"

@@ -15,7 +15,7 @@ namespace {
 
 class Panel : public TWFpanel {
  public:
-  void OnCommand(int, int, bool) override {}
+  void OnCommand(const TWFcommand&) override {}
 };
 
 /// Five rows of buttons with icons, captions and lamps, one of read-outs, one of lamps.
@@ -25,16 +25,66 @@ class Page : public TWFpage {
 
   void DeclareControls(TWFpage& target, bool) override {
     ClearControls();
-    AddControls(target, 8, 1, 0, 0, 0, 1, 1, "Icon_Settings", UI_BUTTON, 100, "ICON", {""});
-    AddControls(target, 8, 1, 0, 0, 1, 1, 1, "", UI_BUTTON | UI_CENTER | UI_FONT_MEDIUM, 108, "TEXT",
-                {"<Start>"});
-    AddControls(target, 8, 1, 0, 0, 2, 1, 1, "", UI_BUTTON | 1, 116, "LAMP", {"<Vacuum>"});
-    AddControls(target, 8, 1, 0, 0, 3, 1, 1, "", UI_BUTTON | UI_ALTERNATE_SKIN | 2, 124, "UNIT", {"<Dryer>"});
-    AddControls(target, 4, 2, 0, 0, 4, 2, 1, "Icon_Info", UI_BUTTON | UI_LEFT | UI_ICON_RIGHT, 132, "WIDE",
-                {"<Info>"});
-    AddControls(target, 16, 0.5, 0, 0, 5, 0.5, 1, "", UI_LABEL | UI_CENTER | UI_FONT_SMALL, 136, "VALUE",
-                {""});
-    AddControls(target, 8, 1, 0, 0, 6, 0, 0, "", UI_LED | 3, 152, "STATE", {"<Ready>"});
+    target.AddControls({.id = 100,
+                        .name = "ICON",
+                        .icon = "Icon_Settings",
+                        .style = UI_BUTTON,
+                        .width = 1,
+                        .height = 1,
+                        .count = 8,
+                        .stepX = 1});
+    target.AddControls({.id = 108,
+                        .name = "TEXT",
+                        .captions = {"<Start>"},
+                        .style = UI_BUTTON | UI_CENTER | UI_FONT_MEDIUM,
+                        .y = 1,
+                        .width = 1,
+                        .height = 1,
+                        .count = 8,
+                        .stepX = 1});
+    target.AddControls({.id = 116,
+                        .name = "LAMP",
+                        .captions = {"<Vacuum>"},
+                        .style = UI_BUTTON | 1,
+                        .y = 2,
+                        .width = 1,
+                        .height = 1,
+                        .count = 8,
+                        .stepX = 1});
+    target.AddControls({.id = 124,
+                        .name = "UNIT",
+                        .captions = {"<Dryer>"},
+                        .style = UI_BUTTON | UI_ALTERNATE_SKIN | 2,
+                        .y = 3,
+                        .width = 1,
+                        .height = 1,
+                        .count = 8,
+                        .stepX = 1});
+    target.AddControls({.id = 132,
+                        .name = "WIDE",
+                        .captions = {"<Info>"},
+                        .icon = "Icon_Info",
+                        .style = UI_BUTTON | UI_LEFT | UI_ICON_RIGHT,
+                        .y = 4,
+                        .width = 2,
+                        .height = 1,
+                        .count = 4,
+                        .stepX = 2});
+    target.AddControls({.id = 136,
+                        .name = "VALUE",
+                        .style = UI_LABEL | UI_CENTER | UI_FONT_SMALL,
+                        .y = 5,
+                        .width = 0.5,
+                        .height = 1,
+                        .count = 16,
+                        .stepX = 0.5});
+    target.AddControls({.id = 152,
+                        .name = "STATE",
+                        .captions = {"<Ready>"},
+                        .style = UI_LED | 3,
+                        .y = 6,
+                        .count = 8,
+                        .stepX = 1});
   }
   void Refresh(bool) override {
     for (int id = 116; id < 132; ++id) GetWidget(id).SetState(id % 2);
@@ -51,7 +101,7 @@ BENCHMARK(ShowPage)->Unit(benchmark::kMillisecond);
 
 void RefreshUnchangedPage(benchmark::State& state) {
   ThePanel->DisplayPage(&page);
-  for (auto _ : state) ThePanel->RefreshPages(*ThePanel, true);
+  for (auto _ : state) ThePanel->RefreshPages(true);
 }
 BENCHMARK(RefreshUnchangedPage)->Unit(benchmark::kMillisecond);
 
@@ -64,13 +114,13 @@ BENCHMARK(DrawOneButton)->Unit(benchmark::kMillisecond);
 
 /// The way from the finger to the picture of the pressed button, and back.
 void PressAndRelease(benchmark::State& state) {
-  ThePanel->show();
+  TWFpanel::Instance().show();
   ThePanel->DisplayPage(&page);
   const QPointF at(50, 30);
   for (auto _ : state) {
     for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
       QMouseEvent event(type, at, at, Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
-      QCoreApplication::sendEvent(ThePanel, &event);
+      QCoreApplication::sendEvent(&TWFpanel::Instance(), &event);
       QCoreApplication::processEvents();
     }
   }

@@ -24,18 +24,21 @@ if(ELK_SANITIZE)
   target_link_options(house_flags INTERFACE -fsanitize=${ELK_SANITIZE})
 endif()
 
-# elk_layer(FOLDER [USES LAYER...] [LIBRARIES LIBRARY...])
+# elk_layer(FOLDER [USES LAYER...] [LIBRARIES LIBRARY...] [QT_SOURCES FILE...])
 #
 # Makes the static library of the current folder out of its and its subfolders' *.cpp files but main.cpp.
 # FOLDER is its path from the project's root, as #include lines begin; the target is named after it with '_'
 # for '/'.
 # Each layer has an include folder that holds nothing but a link to its own sources, so a file sees only the
-# folders that its layer uses, and a wrong #include does not compile.
+# folders that its layer uses, and a wrong #include does not compile. Likewise Qt's headers: above the panel's
+# framework only the files QT_SOURCES see them.
 function(elk_layer folder)
-  cmake_parse_arguments(LAYER "" "" "USES;LIBRARIES" ${ARGN})
+  cmake_parse_arguments(LAYER "" "" "USES;LIBRARIES;QT_SOURCES" ${ARGN})
   string(REPLACE "/" "_" target ${folder})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
+  list(TRANSFORM LAYER_QT_SOURCES PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  list(REMOVE_ITEM sources ${LAYER_QT_SOURCES})
 
   set(view ${CMAKE_BINARY_DIR}/include/${target})
   get_filename_component(parent ${view}/${folder} DIRECTORY)
@@ -45,6 +48,12 @@ function(elk_layer folder)
   add_library(${target} STATIC ${sources})
   target_include_directories(${target} PUBLIC ${view})
   target_link_libraries(${target} PUBLIC ${LAYER_USES} ${LAYER_LIBRARIES} PRIVATE house_flags)
+  if(LAYER_QT_SOURCES)
+    add_library(${target}_with_qt OBJECT ${LAYER_QT_SOURCES})
+    target_include_directories(${target}_with_qt PRIVATE ${view})
+    target_link_libraries(${target}_with_qt PRIVATE ${LAYER_USES} ${LAYER_LIBRARIES} house_qt house_flags)
+    target_sources(${target} PRIVATE $<TARGET_OBJECTS:${target}_with_qt>)
+  endif()
 endfunction()
 
 # elk_tests(FOLDER [USES LAYER...] [PROGRAMS TARGET...])

@@ -35,13 +35,16 @@ const EfwPanel::Command EfwPanel::commands[] = {
      .level = levelTWAdministrator},
 };
 
-void EfwPanel::OnCommand(int id, int /*param*/, bool /*onCommandThread*/) {
-  const auto command = std::ranges::find(commands, id, &Command::id);
-  if (command != std::end(commands)) {
-    (this->*command->carryOut)(*command);
-  } else if (const char* const page = MenuPage::PageOf(id)) {
-    ShowPage(page);
-  }
+void EfwPanel::OnCommand(const TWFcommand& command) {
+  UI_CarryOut(command, TWFwork::atOnce, [&] {
+    const auto row = std::ranges::find(commands, command.id, &Command::id);
+    if (row != std::end(commands)) {
+      (this->*row->carryOut)(*row);
+    } else if (const char* const page = MenuPage::PageOf(command.id)) {
+      ShowPage(page);
+    }
+    return true;
+  });
 }
 
 void EfwPanel::Redisplay(const Command&) {
@@ -67,18 +70,12 @@ void EfwPanel::AddAccount(const Command& command) {
 }
 
 int EfwPanel::AskForAccount(const Command& command) {
-  const auto name = Ask("Enter user name", false);
+  const auto name = AskText("Enter user name");
   if (!name || name->empty()) return 0;
   if (TheApp->AccountExists(*name)) return nameTaken;
-  const auto password = Ask("Enter password", true);
+  const auto password = AskPassword("Enter password");
   if (!password || password->empty()) return 0;
-  const auto confirmation = Ask("Confirm password", true);
+  const auto confirmation = AskPassword("Confirm password");
   if (!confirmation) return 0;
   return TheApp->AddAccount(command.list, *name, *password, *confirmation, command.level);
-}
-
-std::optional<std::string> EfwPanel::Ask(std::string_view prompt, bool hidden) {
-  TWFparm answer("", "", nullptr, 0);
-  if (!ShowKeyboard(prompt, answer, hidden)) return std::nullopt;
-  return answer.GetText();
 }

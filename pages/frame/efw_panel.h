@@ -1,15 +1,13 @@
 #pragma once
 
-#include <optional>
-#include <string>
-#include <string_view>
-
 #include "frameworklib/ui/panel/panel.h"
+#include "pages/frame/efw_panel_api.h"
 
-/// The print engine's main panel: carries out the commands that its pages pass on.
-class EfwPanel final : public TWFpanel {
+/// The print engine's main panel: carries out the commands that its pages pass on. Only who constructs it
+/// includes this header; pages call ThePanel and EfwPanelApi.
+class EfwPanel final : public TWFpanel, public EfwPanelApi {
  public:
-  void OnCommand(int id, int param, bool onCommandThread) override;
+  void OnCommand(const TWFcommand& command) override;
 
  private:
   struct Command;
@@ -22,8 +20,6 @@ class EfwPanel final : public TWFpanel {
 
   /// 0 when the account was added or the operator gave up, else the error to raise.
   int AskForAccount(const Command& command);
-  /// None when the keyboard was closed without an answer.
-  std::optional<std::string> Ask(std::string_view prompt, bool hidden);
 
   bool addingAccount_ = false;
 };

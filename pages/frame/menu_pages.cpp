@@ -71,8 +71,14 @@ void MenuPage::DeclareControls(TWFpage& target, bool /*embedded*/) {
   for (const Entry& entry : entries_) {
     if (entry.when && !entry.when()) continue;
     const int row = &entry == &entries_.back() ? bottomRow : nextRow++;
-    target.AddControls(target, 1, 0, 0, 0, row, 1, 1, entry.face.icon, UI_BUTTON, entry.id, entry.name,
-                       {entry.face.caption});
+    target.AddControls({.id = entry.id,
+                        .name = entry.name,
+                        .captions = {entry.face.caption},
+                        .icon = entry.face.icon,
+                        .style = UI_BUTTON,
+                        .y = static_cast<double>(row),
+                        .width = 1,
+                        .height = 1});
   }
 }
 

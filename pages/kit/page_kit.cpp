@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/number.h"
+
 namespace {
 
 std::vector<std::string> Captions(const char* caption, bool oneForEach) {
@@ -30,9 +32,18 @@ void DeclareTable(TWFpage& target, std::span<const PageControl> table, double do
     const auto& [x, y, width, height] = row.place;
     const std::vector<std::string> captions = Captions(row.face.caption, row.run.count != nullptr);
     for (int i = 0; i < Count(row.rows); ++i) {
-      target.AddControls(target, Count(row.run), row.run.stepX, row.run.stepY, x + i * row.rows.stepX,
-                         y + down + i * row.rows.stepY, width, height, row.face.icon, row.style,
-                         row.id + i * headColumns, row.name, captions);
+      target.AddControls({.id = row.id + i * headColumns,
+                          .name = row.name,
+                          .captions = captions,
+                          .icon = row.face.icon,
+                          .style = row.style,
+                          .x = x + i * row.rows.stepX,
+                          .y = y + down + i * row.rows.stepY,
+                          .width = width,
+                          .height = height,
+                          .count = Count(row.run),
+                          .stepX = row.run.stepX,
+                          .stepY = row.run.stepY});
     }
   }
 }
@@ -51,7 +62,7 @@ void ShowReadOuts(TWFpage& page, std::span<const PageReadOut> table) {
       TWFwidget& widget = page.GetWidget(id);
       const double value = row.value(id - row.ids.first);
       if (fmt::string_view(row.format).size() == 0) {
-        widget.SetState(static_cast<int>(value));
+        widget.SetState(plat::clamp_to_integer<int>(value));
       } else {
         widget.ShowText(fmt::format(row.format, double{value}));
       }

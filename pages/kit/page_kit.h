@@ -9,7 +9,7 @@
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/controls/style.h"
 #include "frameworklib/ui/panel/page.h"
-#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/panel/panel_api.h"
 
 // What operator pages are written with. A page is a few constant tables, with one row for each control,
 // command and read-out, and the operations below walk them. All on the GUI thread, but for commands that take
@@ -73,37 +73,31 @@ void DeclareTable(TWFpage& target, std::span<const PageControl> table, double do
 
 // Commands.
 
-enum class PageWork {
-  atOnce,    ///< on the GUI thread
-  takesTime  ///< on the panel's command thread, while the button looks busy
-};
-
 template <class Page>
 struct PageCall {
   Page& page;
   int which;     ///< of a run of ids, from 0
-  bool pressed;  ///< false when a momentary button was released
+  bool pressed;  ///< of a held row: false when its button was released
 };
 
 template <class Page>
 struct PageCommand {
   PageIds ids;
-  PageWork work;
+  TWFwork work;
   void (*run)(const PageCall<Page>& call);
 };
 
 /// Carries out the command if the table has it; for TWFpage::OnCommand. An id may have a row of each kind:
 /// the one that runs at once then decides whether it hands the command to the command thread.
 template <class Page>
-bool RunCommand(Page& page, const auto& table, int id, bool onCommandThread) {
-  for (const PageCommand<Page>& command : table) {
-    if (id < command.ids.first || id > command.ids.last) continue;
-    if (command.work == PageWork::atOnce && onCommandThread) continue;
-    if (command.work == PageWork::takesTime && !onCommandThread) {
-      ThePanel->ExecuteAsync(id, true);
-    } else {
-      command.run({page, id - command.ids.first, page.GetWidget(id).IsPressed()});
-    }
+bool RunCommand(Page& page, const auto& table, const TWFcommand& command) {
+  for (const PageCommand<Page>& row : table) {
+    if (command.id < row.ids.first || command.id > row.ids.last) continue;
+    const auto run = [&] {
+      row.run({page, command.id - row.ids.first, command.IsPress()});
+      return true;
+    };
+    if (!UI_CarryOut(command, row.work, run)) continue;
     SSE_NotifyChannel(sseParameters);
     return true;
   }

@@ -133,7 +133,14 @@ void UI_PAGE_GeneralSettings::DeclareControls(TWFpage& target, bool /*embedded*/
   double y = isLong ? 0.1 : 0.7;
   const auto add = [&](double x, double width, std::uint32_t style, int id, const char* name,
                        const char* caption) {
-    target.AddControls(target, 1, 0, 0, x, y, width, rowHeight, "", style, id, name, {caption});
+    target.AddControls({.id = id,
+                        .name = name,
+                        .captions = {caption},
+                        .style = style,
+                        .x = x,
+                        .y = y,
+                        .width = width,
+                        .height = rowHeight});
   };
   const auto addField = [&](const Field& field, double x, const char* text) {
     add(x, field.width, field.style, field.id, field.name, field.title ? field.title : text);

@@ -66,7 +66,7 @@ constexpr PageControl controls[] = {
 };
 
 void LogIn() {
-  ThePanel->Login(TWFpanel::loginAndShow);
+  ThePanel->Login(TWFpanelApi::loginAndShow);
   IgnorableWarnings = Level() >= levelTWAdministrator ? ignorableByService : 0;
 }
 
@@ -113,14 +113,14 @@ void UI_PAGE_Passwords2::Refresh(bool /*timerTick*/) {
   ThePanel->EnableControls(Level() >= levelAdministrator, {228, 229});
 }
 
-bool UI_PAGE_Passwords2::OnCommand(int id, bool onCommandThread, int param) {
-  using enum PageWork;
+bool UI_PAGE_Passwords2::OnCommand(const TWFcommand& command) {
+  using enum TWFwork;
   static constexpr PageCommand<UI_PAGE_Passwords2> commands[] = {
-      {289, atOnce, [](const auto&) { ThePanel->Login(TWFpanel::logoutAndShow); }},
+      {289, atOnce, [](const auto&) { ThePanel->Login(TWFpanelApi::logoutAndShow); }},
       {290, atOnce, [](const auto&) { LogIn(); }},
       {291, atOnce, [](const auto&) { ChangePassword(); }},
       {293, atOnce, [](const auto&) { TheApp->ImportAccountsFile(offeredAdmins); }},
       {295, atOnce, [](const auto&) { ToggleHttpAuthentication(); }},
   };
-  return RunCommand(*this, commands, id, onCommandThread) || OnOtherCommand(id, onCommandThread, param);
+  return RunCommand(*this, commands, command) || OnOtherCommand(command);
 }

@@ -10,5 +10,5 @@ class UI_PAGE_Passwords2 final : public TWFpage {
   void OnEnter() override;
   void Refresh(bool timerTick) override;
   /// The main panel adds the accounts.
-  bool OnCommand(int id, bool onCommandThread, int param) override;
+  bool OnCommand(const TWFcommand& command) override;
 };

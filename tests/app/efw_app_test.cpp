@@ -71,7 +71,7 @@ class RunningApp : public testing::Test {
     bool open = false;
     plat::Event looked;
     UI_Post([&] {
-      open = ThePanel->GetTopModalBox() != nullptr;
+      open = TWFpanel::Instance().GetTopModalBox() != nullptr;
       looked.set();
     });
     looked.wait();

@@ -20,7 +20,7 @@ using enum MachineModel;
 constexpr int english = 0, italian = 1;
 
 class Panel : public TWFpanel {
-  void OnCommand(int /*id*/, int /*param*/, bool /*onCommandThread*/) override {}
+  void OnCommand(const TWFcommand&) override {}
 };
 
 struct Scene {

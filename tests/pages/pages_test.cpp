@@ -7,13 +7,13 @@
 #include <string>
 #include <vector>
 
-#include "pages/frame/efw_panel.h"
 #include "frameworklib/core/utilities.h"
 #include "frameworklib/ui/answered.h"
 #include "frameworklib/ui/offscreen_application.h"
 #include "model/machine_model.h"
 #include "model/plotter_words.h"
 #include "model/warnings.h"
+#include "pages/frame/efw_panel.h"
 #include "pages/pages_app.h"
 #include "platform/settings.h"
 #include "support/temporary_folder.h"
@@ -37,9 +37,9 @@ class PagesTest : public testing::Test {
   /// A place in cells of the grid.
   void Tap(double x, double y) {
     const auto [px, py] = panel.ComputePosition(x, y);
-    TWFwnd::PostToTopWindow(TWFwnd::Pointer::down, px, py);
+    UI_PostToTopWindow(TWFpointer::down, px, py);
     Settle();
-    TWFwnd::PostToTopWindow(TWFwnd::Pointer::up, px, py);
+    UI_PostToTopWindow(TWFpointer::up, px, py);
     Settle();
   }
   /// The same, with a line for each keyboard that opens then.
@@ -229,15 +229,15 @@ TEST_F(PagesTest, AdministratorsAreImportedFromAStick) {
   Show("Passwords2");
   EXPECT_FALSE(IsShown(293));
   folder.write("stick/admins.dat", AdminsFile(1));
-  panel.RefreshPages(panel);
+  panel.RefreshPages(false);
   ASSERT_TRUE(IsShown(293));
   Tap(4, 2.4);
   EXPECT_TRUE(app.AccountExists("Service"));
-  panel.RefreshPages(panel);
+  panel.RefreshPages(false);
   EXPECT_FALSE(IsShown(293)) << "it is no longer newer";
 
   folder.write("stick/admins.dat", AdminsFile(2));
-  panel.RefreshPages(panel);
+  panel.RefreshPages(false);
   ASSERT_TRUE(IsShown(293));
   std::filesystem::remove(folder.path() / "stick/admins.dat");
   std::filesystem::create_directory(folder.path() / "stick/admins.dat");

@@ -37,7 +37,7 @@ class WebPages : public testing::Test {
   };
   class Panel : public TWFpanel {
    public:
-    void OnCommand(int id, int, bool) override { commands.push_back(id); }
+    void OnCommand(const TWFcommand& command) override { commands.push_back(command.id); }
     void OnValuesChanged() override { ++valueChanges; }
     std::vector<int> commands;
     int valueChanges = 0;

@@ -12,8 +12,7 @@
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/utilities.h"
 #include "frameworklib/http/text.h"
-#include "frameworklib/ui/panel/panel.h"
-#include "frameworklib/ui/window/gui_thread.h"
+#include "frameworklib/ui/panel/panel_api.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/text.h"
@@ -184,9 +183,7 @@ TWFhttpResult TWF_HTTP_HTML_Parameters_Restore::Handle(const TWFhttpRequest& req
   }
   WriteAlertPage(*this, "success", "Restore completed succesfully.", "Restarting...");
   AfterReply([] {
-    UI_Post([] {
-      if (ThePanel) ThePanel->EndModal(TWFpanel::dataRestored);
-    });
+    if (ThePanel) ThePanel->EndModal(TWFpanelApi::dataRestored);
   });
   return TWFhttpResult::done;
 }

@@ -10,7 +10,7 @@
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/http/event_stream.h"
-#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/gui_thread.h"
 
 namespace {
@@ -81,7 +81,7 @@ TWFhttpResult TWF_HTTP_CMD_Parameters_Set::Handle(const TWFhttpRequest& request)
                     parameter.Format(TWFparm::forDisplay).c_str());
   UI_Post([id = parameter.id()] {
     if (!ThePanel) return;
-    if (TWFpanel::IsControlId(id)) ThePanel->Widget(id).RefreshValue();
+    if (TWFpanelApi::IsControlId(id)) ThePanel->Widget(id).RefreshValue();
     ThePanel->OnValuesChanged();
   });
 

@@ -1,15 +1,15 @@
 #include "web/framework/remote_display.h"
 
-#include "frameworklib/ui/window/wnd.h"
+#include "frameworklib/ui/window/remote_view.h"
 
 namespace {
 
 constexpr int pictureQuality = 40;
 
-TWFwnd::Pointer PointerEvent(std::string_view name) {
-  if (name == "down") return TWFwnd::Pointer::down;
-  if (name == "move") return TWFwnd::Pointer::move;
-  return TWFwnd::Pointer::up;
+TWFpointer PointerEvent(std::string_view name) {
+  if (name == "down") return TWFpointer::down;
+  if (name == "move") return TWFpointer::move;
+  return TWFpointer::up;
 }
 
 }  // namespace
@@ -21,11 +21,11 @@ TWFhttpResult TWF_HTTP_HTML_RemoteDisplay::Handle(const TWFhttpRequest& request)
   }
   const int viewer = request.GetInt("viewer", 0);
   if (request.HasArgument("mouse")) {
-    TWFwnd::PostToTopWindow(PointerEvent(request.GetString("mouse", {}, true)), request.GetInt("x", 0),
-                            request.GetInt("y", 0), viewer);
+    UI_PostToTopWindow(PointerEvent(request.GetString("mouse", {}, true)), request.GetInt("x", 0),
+                       request.GetInt("y", 0), viewer);
   }
   if (request.HasArgument("frame")) {
-    SetContent(std::string(jpeg_.Compress(TWFwnd::CopyTopWindow(viewer), pictureQuality)));
+    SetContent(std::string(jpeg_.Compress(UI_CopyTopWindow(viewer), pictureQuality)));
   }
   return TWFhttpResult::done;
 }

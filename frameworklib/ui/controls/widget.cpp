@@ -8,8 +8,9 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/drawing/skin.h"
-#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/gui_thread.h"
+#include "frameworklib/ui/window/wnd.h"
 #include "platform/text.h"
 
 namespace {
@@ -23,26 +24,24 @@ std::string FirstCharacters(std::string_view text, std::size_t count) {
 
 }  // namespace
 
-void TWFwidget::Create(TWFwnd& newWindow, double gridX, double gridY, double gridWidth, double gridHeight,
-                       std::string_view caption, std::string_view icon, int newId, std::string_view newName,
-                       std::uint32_t newStyle, TWFparm* newParameter) {
+void TWFwidget::Create(TWFwnd& newWindow, const TWFcontrol& control) {
   const auto lock = newWindow.LockDrawing();
-  Reset(newWindow, newId, newName, newStyle, newParameter);
-  rawCaption_ = caption;
-  Translate(caption, true);
+  Attach(newWindow, control);
+  rawCaption_ = control.caption;
+  Translate(control.caption, true);
   if (Kind() == UI_EDIT && parameter) valueText_ = parameter->Format(TWFparm::forDisplay);
 
-  const TWFwnd::Point place = newWindow.ComputePosition(gridX, gridY);
-  TWFsize size = newWindow.ComputeSize(gridWidth, gridHeight);
+  const TWFpoint place = newWindow.ComputePosition(control.x, control.y);
+  TWFsize size = newWindow.ComputeSize(control.width, control.height);
   TWFsize text;
-  if ((gridWidth == 0 || gridHeight == 0) && !caption_.empty()) {
+  if ((control.width == 0 || control.height == 0) && !caption_.empty()) {
     TWFdc& dc = newWindow.Composition();
     const TWFfont before = dc.Font();
     dc.SelectFont(Font());
     text = dc.GetTextExtent(caption_);
     dc.SelectFont(before);
-    if (gridWidth == 0) size.width = text.width + ((style & UI_BUTTON) != 0 ? 14 : 10);
-    if (gridHeight == 0) size.height = text.height;
+    if (control.width == 0) size.width = text.width + ((style & UI_BUTTON) != 0 ? 14 : 10);
+    if (control.height == 0) size.height = text.height;
   }
   x = place.x;
   y = place.y;
@@ -52,17 +51,17 @@ void TWFwidget::Create(TWFwnd& newWindow, double gridX, double gridY, double gri
 
   if (Kind() == UI_LED) {
     state_ = 1;
-    if (gridWidth == 0) width = caption_.empty() ? largeLamp : text.width + largeLamp + 10;
-    if (gridHeight == 0) height = std::max(text.height, LampSize());
+    if (control.width == 0) width = caption_.empty() ? largeLamp : text.width + largeLamp + 10;
+    if (control.height == 0) height = std::max(text.height, LampSize());
     if ((style & lampAtRight) != 0) x += largeLamp - width;
     return;
   }
 
   if (Kind() == UI_BUTTON) margins_ = {7, 5};
-  if (!icon.empty()) {
-    iconName_ = icon;
-    icon_ = UI_LoadImage(iconName_, true, false);
-    if (icon_ && (gridWidth == 0 || gridHeight == 0)) {
+  if (!control.icon.empty()) {
+    iconName_ = control.icon;
+    icon_ = UI_LoadImage(iconName_);
+    if (icon_ && (control.width == 0 || control.height == 0)) {
       width = icon_->width();
       height = icon_->height();
     }
@@ -70,10 +69,14 @@ void TWFwidget::Create(TWFwnd& newWindow, double gridX, double gridY, double gri
   if (Kind() == UI_BUTTON && (style & UI_SHADOW) != 0) DrawFaceShadow();
 }
 
-void TWFwidget::Attach(TWFwnd& newWindow, int newId, std::string_view newName, std::uint32_t newStyle,
-                       TWFparm* newParameter) {
-  const auto lock = newWindow.LockDrawing();
-  Reset(newWindow, newId, newName, newStyle, newParameter);
+void TWFwidget::Install(TWFwnd& newWindow, plat::Shared<std::uint8_t>& pressed) {
+  window = &newWindow;
+  pressed_ = &pressed;
+}
+
+void TWFwidget::ClearVisible() {
+  const auto lock = Lock();
+  visible_ = false;
 }
 
 void TWFwidget::SyncState() {
@@ -82,15 +85,16 @@ void TWFwidget::SyncState() {
   TakeState(state_);
 }
 
-void TWFwidget::Reset(TWFwnd& newWindow, int newId, std::string_view newName, std::uint32_t newStyle,
-                      TWFparm* newParameter) {
+void TWFwidget::Attach(TWFwnd& newWindow, const TWFcontrol& control) {
+  const auto lock = newWindow.LockDrawing();
   // A widget never changes its window, which other threads look at.
   if (!window) window = &newWindow;
-  id = newId;
-  name = newName;
-  style = newStyle;
-  parameter = newParameter;
-  ownerPage = nullptr;
+  id = control.id;
+  name = control.name;
+  style = control.style;
+  TWFparm& bound = TWFparm::GetById(control.id);
+  parameter = bound.IsValid() ? &bound : nullptr;
+  ownerPage = control.ownerPage;
   linked = nullptr;
   below_ = nullptr;
   scrollPosition = rowsVisible = pageStep = rowsTotal = 0;
@@ -100,7 +104,7 @@ void TWFwidget::Reset(TWFwnd& newWindow, int newId, std::string_view newName, st
   state_ = 0;
   visible_ = false;
   enabled_ = true;
-  pressed_ = false;  // But a release that is still owed stays owed.
+  *pressed_ = 0;  // But a release that is still owed stays owed.
   valueText_.clear();
   iconName_.clear();
   icon_ = nullptr;
@@ -243,7 +247,7 @@ void TWFwidget::SetIcon(std::string_view newName, bool blink) {
   const auto lock = Lock();
   if (newName == iconName_ && !stale_) return;
   iconName_ = newName;
-  icon_ = newName.empty() ? nullptr : UI_LoadImage(newName, true, false);
+  icon_ = newName.empty() ? nullptr : UI_LoadImage(newName);
   Redraw();
 }
 
@@ -273,18 +277,13 @@ void TWFwidget::LoadStateImages(std::string_view newName) {
   static constexpr std::array states = {"disabled", "enabled", "enabled", "pressed", "hilight"};
   const auto lock = Lock();
   for (std::size_t i = 0; i < states.size(); ++i) {
-    faces_[i] = UI_LoadImage(std::string(newName) + "_" + states[i], true, false);
+    faces_[i] = UI_LoadImage(std::string(newName) + "_" + states[i]);
   }
 }
 
 int TWFwidget::State() const {
   const auto lock = Lock();
   return state_;
-}
-
-bool TWFwidget::IsPressed() const {
-  const auto lock = Lock();
-  return pressed_;
 }
 
 bool TWFwidget::IsVisible() const {
@@ -332,7 +331,7 @@ TWFfont TWFwidget::Font() const {
 }
 
 bool TWFwidget::IsBuiltOutOfSight() const {
-  return window == ThePanel && ThePanel->IsLocked();
+  return window && window->IsLocked();
 }
 
 bool TWFwidget::IsBeingBuilt() const {

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "frameworklib/core/exchange/subscribers.h"
-#include "frameworklib/ui/controls/style.h"
+#include "frameworklib/ui/controls/control.h"
 #include "frameworklib/ui/drawing/dc.h"
 #include "platform/shared.h"
 
@@ -31,10 +31,13 @@ class TWFwidget {
   TWFwidget& operator=(const TWFwidget&) = delete;
 
   // Called by the window that shows it.
-  void Create(TWFwnd& window, double x, double y, double width, double height, std::string_view caption,
-              std::string_view icon, int id, std::string_view name, std::uint32_t style, TWFparm* parameter);
+  void Create(TWFwnd& window, const TWFcontrol& control);
   /// Without place, caption and icon: for a page that is built but not shown.
-  void Attach(TWFwnd& window, int id, std::string_view name, std::uint32_t style, TWFparm* parameter);
+  void Attach(TWFwnd& window, const TWFcontrol& control);
+  /// For good, before other threads see the widget: its window, and the word that tells that it is pressed.
+  void Install(TWFwnd& window, plat::Shared<std::uint8_t>& pressed);
+  /// Invisible from its next drawing on.
+  void ClearVisible();
   void SyncState();
 
   // What it shows.
@@ -67,7 +70,7 @@ class TWFwidget {
   void LoadStateImages(std::string_view name);
 
   [[nodiscard]] int State() const;
-  [[nodiscard]] bool IsPressed() const;
+  [[nodiscard]] bool IsPressed() const { return *pressed_ != 0; }
   [[nodiscard]] bool IsVisible() const;
   [[nodiscard]] bool IsEnabled() const;
   [[nodiscard]] bool IsAccessible() const;  ///< to the operator who is logged in
@@ -93,8 +96,8 @@ class TWFwidget {
   int scrollPosition = 0, rowsVisible = 0, pageStep = 0, rowsTotal = 0;
   TWFwnd* window = nullptr;
   plat::Shared<TWFparm*> parameter = nullptr;
-  TWFpage* ownerPage = nullptr;  ///< the page that declared it
-  TWFwidget* linked = nullptr;   ///< the one that lies on this one
+  plat::Shared<TWFpage*> ownerPage = nullptr;  ///< the page that declared it
+  TWFwidget* linked = nullptr;                 ///< the one that lies on this one
   plat::Shared<bool> listed = false;
   plat::Shared<bool> blinkOff = false;
   plat::Shared<int> busyLook = 0;  ///< 0 none, 1 pressed, 2 highlight
@@ -139,8 +142,6 @@ class TWFwidget {
   [[nodiscard]] bool HasChoices() const;
   [[nodiscard]] std::unique_lock<std::recursive_mutex> Lock() const;
 
-  void Reset(TWFwnd& newWindow, int newId, std::string_view newName, std::uint32_t newStyle,
-             TWFparm* newParameter);
   void Translate(std::string_view text, bool withFirstLine);
   void PutText(std::string_view text, bool writeParameter);
   /// True when the widget has to be drawn again.
@@ -196,9 +197,10 @@ class TWFwidget {
   int state_ = 0;
   bool visible_ = false;
   bool enabled_ = false;
-  bool pressed_ = false;
+  plat::Shared<std::uint8_t> ownPressed_ = 0;
+  plat::Shared<std::uint8_t>* pressed_ = &ownPressed_;
   bool stale_ = false;          ///< changed while nothing could be drawn
-  bool started_ = false;        ///< a press has acted, and its release is still to come
+  bool owesRelease_ = false;    ///< a momentary press has acted, and its release is still to come
   TWFwidget* below_ = nullptr;  ///< the one that this one lies on
   ScrollPart scrollPart_ = ScrollPart::none;
   int grabPoint_ = 0, grabPosition_ = 0;  ///< where the thumb of a scroll bar was taken, and its row then

@@ -7,7 +7,8 @@
 #include "frameworklib/ui/controls/widget.h"
 #include "frameworklib/ui/drawing/fit_text.h"
 #include "frameworklib/ui/drawing/skin.h"
-#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/panel/panel_api.h"
+#include "frameworklib/ui/window/wnd.h"
 
 namespace {
 
@@ -108,7 +109,7 @@ void TWFwidget::Paint(TWFdc& dc) {
 TWFwidget::Look TWFwidget::CurrentLook() const {
   const bool isLabel = Kind() == UI_LABEL;
   Look look{};
-  look.face = pressed_ ? TWFlook::pressed : enabled_ ? TWFlook::enabled : TWFlook::disabled;
+  look.face = IsPressed() ? TWFlook::pressed : enabled_ ? TWFlook::enabled : TWFlook::disabled;
   if (!isLabel && !IsAccessible()) look.face = TWFlook::disabled;
   look.enabled = look.face != TWFlook::disabled;
   look.alpha = look.enabled ? opaque : faint;
@@ -193,7 +194,7 @@ int TWFwidget::DrawLamps(TWFdc& dc) {
 
 void TWFwidget::DrawIcon(TWFdc& dc, const Look& look) {
   if (!icon_) return;
-  DrawAtIconPlace(dc, look.tinted ? UI_LoadImage(iconName_ + "#000000FF", true, false) : icon_, look.alpha);
+  DrawAtIconPlace(dc, look.tinted ? UI_LoadImage(iconName_ + "#000000FF") : icon_, look.alpha);
 }
 
 void TWFwidget::DrawAtIconPlace(TWFdc& dc, const TWFimage& image, int alpha) const {

@@ -4,9 +4,12 @@
 
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/ui/controls/widget.h"
-#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/panel/panel_api.h"
+#include "frameworklib/ui/window/wnd.h"
 
 namespace {
+
+using Reach = TWFwnd::Reach;
 
 constexpr int choiceHeight = 35;
 
@@ -30,12 +33,12 @@ bool TWFwidget::NeedsLongPress() const {
 
 void TWFwidget::Activate(bool remote) {
   if (id == 0 || !enabled_) return;
-  if (!IsAccessible()) return ThePanel->Login(TWFpanel::loginAndShow);
+  if (!IsAccessible()) return ThePanel->Login(TWFpanelApi::loginAndShow);
   switch (Kind()) {
     case UI_EDIT:
       if (!remote) return EditValue();
       window->OnValuesChanged();
-      return window->DispatchCommand(id, true);
+      return window->DispatchCommand({.id = id}, Reach::allPages);
     case UI_SCROLLBAR:
       return remote ? void() : StepScrollBar();
     case UI_LED:
@@ -46,22 +49,21 @@ void TWFwidget::Activate(bool remote) {
 }
 
 void TWFwidget::PressButton(bool remote) {
+  TWFcommand command{.id = id};
   if (HasChoices() && !remote) {
     const int chosen = UI_ShowPopup(this, GetRawCaption(), *parameter->choices(), nullptr, choiceHeight);
     if (chosen < 1) return;
     parameter->SetValue(chosen - 1, true);
-    window->OnValuesChanged();
   } else {
-    started_ = true;
-    if (parameter) {
-      if (!HasChoices()) ToggleValue();
-      window->OnValuesChanged();
-    }
+    owesRelease_ = (style & UI_MOMENTARY) != 0;
+    if (owesRelease_) command.cause = TWFcommand::Cause::pressed;
+    if (parameter && !HasChoices()) ToggleValue();
     ShowPressed(true);
   }
-  // Before the command, during which the release may come.
+  // Before the window is told anything: from then on the release may come.
   subscribers.QueueFlag(true);
-  window->DispatchCommand(id, remote);
+  if (parameter) window->OnValuesChanged();
+  window->DispatchCommand(command, remote ? Reach::allPages : Reach::shownPages);
 }
 
 void TWFwidget::ToggleValue() {
@@ -72,13 +74,13 @@ void TWFwidget::ToggleValue() {
 
 void TWFwidget::ShowPressed(bool pressed) {
   const auto lock = Lock();
-  pressed_ = pressed;
+  *pressed_ = pressed;
   Redraw();
 }
 
 /// Opens the choice list or the keyboard on the value of a field.
 void TWFwidget::EditValue() {
-  if (!parameter || (style & UI_READ_ONLY) != 0) return window->DispatchCommand(id, false);
+  if (!parameter || (style & UI_READ_ONLY) != 0) return window->DispatchCommand({.id = id});
 
   const TWFchoices choices = parameter->choices();
   const bool changed = choices ? UI_ShowPopup(this, GetRawCaption(), *choices, parameter, choiceHeight) == 1
@@ -87,7 +89,7 @@ void TWFwidget::EditValue() {
   RefreshValue();
   if (!changed) return;
   window->OnValuesChanged();
-  window->DispatchCommand(id, false);
+  window->DispatchCommand({.id = id});
 }
 
 void TWFwidget::OnRelease(bool remote) {
@@ -96,12 +98,13 @@ void TWFwidget::OnRelease(bool remote) {
     scrollPart_ = ScrollPart::none;
     return;
   }
-  const bool ends = std::exchange(started_, false) && (style & UI_MOMENTARY) != 0;
+  const bool ends = std::exchange(owesRelease_, false);
   if (ends && parameter) parameter->SetValue(0, true);
   ShowPressed(false);
   if (!ends) return;
   // A page that is no longer shown must hear of the end as well.
-  window->DispatchCommand(id, remote || !listed);
+  window->DispatchCommand({.id = id, .cause = TWFcommand::Cause::released},
+                          remote || !listed ? Reach::allPages : Reach::shownPages);
   subscribers.QueueFlag(false);
 }
 
@@ -176,7 +179,7 @@ void TWFwidget::ScrollTo(int position) {
     scrollPosition = position;
     Redraw();
   }
-  window->DispatchCommand(id, false);
+  window->DispatchCommand({.id = id});
 }
 
 void TWFwidget::OnMouseMove(int px, int py) {

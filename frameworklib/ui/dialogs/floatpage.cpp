@@ -4,9 +4,10 @@
 
 #include "frameworklib/ui/panel/panel.h"
 
-TWFfloatpage::TWFfloatpage(TWFpage& page, double columns, double rows) : page_(page, *this) {
+TWFfloatpage::TWFfloatpage(TWFpage& page) : page_(page, *this) {
   constexpr int border = 16;  ///< to the panel's edge, at least
   const TWFpanel::Grid& panel = ThePanel->Design();
+  const double columns = page.floatingWidth, rows = page.floatingHeight;
   // Controls begin behind a margin; a page that is measured by them gets the same one behind the last.
   const double wantedWidth =
       columns != 0 ? panel.cellWidth * columns : panel.cellWidth * page.Right() + 2 * panel.marginX;
@@ -14,7 +15,7 @@ TWFfloatpage::TWFfloatpage(TWFpage& page, double columns, double rows) : page_(p
       rows != 0 ? panel.cellHeight * rows : panel.cellHeight * page.Bottom() + 2 * panel.marginY;
   width_ = static_cast<int>(std::min<double>(wantedWidth, panel.width - 2 * border));
   height_ = static_cast<int>(std::min<double>(wantedHeight, panel.height - 2 * border));
-  const Point touch = ThePanel->LastPress();
+  const TWFpoint touch = TWFpanel::Instance().LastPress();
   x_ = std::clamp(touch.x - width_ / 2, border, panel.width - width_ - border);
   y_ = std::clamp(touch.y - height_ / 2, border, panel.height - height_ - border);
   SetGrid(x_, y_, 0, 0);
@@ -28,8 +29,8 @@ void TWFfloatpage::OnButtonDown(int /*kind*/, int x, int y) {
   if (x < x_ || y < y_ || x > x_ + width_ || y > y_ + height_) EndModal(0);
 }
 
-void TWFfloatpage::OnCommand(int id, int /*param*/, bool onCommandThread) {
-  page_->OnCommand(id, onCommandThread, onCommandThread);
+void TWFfloatpage::OnCommand(const TWFcommand& command) {
+  page_->OnCommand(command);
 }
 
 void TWFfloatpage::OnRefreshTimer() {
@@ -37,5 +38,9 @@ void TWFfloatpage::OnRefreshTimer() {
 }
 
 void TWFpanel::OpenFloatingPage(std::string_view name, double width, double height) {
-  if (TWFpage* const page = TWFpage::Find(name)) TWFfloatpage(*page, width, height).Run();
+  TWFpage* const page = TWFpage::Find(name);
+  if (!page || !TWFmodal::MayOpen()) return;
+  if (width != 0) page->floatingWidth = width;
+  if (height != 0) page->floatingHeight = height;
+  TWFfloatpage(*page).Run();
 }

@@ -1,18 +1,15 @@
 #pragma once
 
-#include <optional>
-
 #include "frameworklib/ui/panel/guest_page.h"
 #include "frameworklib/ui/window/modal.h"
 
 /// A page in a frame over the blurred screen, near the last touch. A touch beside it closes it. GUI thread.
 class TWFfloatpage : public TWFmodal {
  public:
-  /// A width or height of 0 (in cells) is the page's own.
-  TWFfloatpage(TWFpage& page, double columns, double rows);
+  explicit TWFfloatpage(TWFpage& page);
 
   void OnButtonDown(int kind, int x, int y) override;
-  void OnCommand(int id, int param, bool onCommandThread) override;
+  void OnCommand(const TWFcommand& command) override;
 
  protected:
   void OnRefreshTimer() override;

@@ -144,8 +144,13 @@ TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool passwo
   Place();
   DrawGround();
 
-  NewWidget(pixels, pixels + ThePanel->Design().marginY, pixels + width_, 0, title, "", prompt,
-            UI_LABEL | UI_SHADOW | UI_CENTER | UI_FONT_MEDIUM, true);
+  NewWidget({.id = prompt,
+             .style = UI_LABEL | UI_SHADOW | UI_CENTER | UI_FONT_MEDIUM,
+             .x = InPixels(0),
+             .y = InPixels(ThePanel->Design().marginY),
+             .width = InPixels(width_),
+             .height = 1,
+             .caption = std::string(title)});
   CreateKeys();
   // The page may look at the value at once.
   text_ = parameter.BeginEdit();
@@ -202,18 +207,24 @@ void TWFkeyboard::CreateKeys() {
   for (const Key& key : AllKeys(isNumber_)) {
     const auto from = static_cast<int>(key.x * keyWidth);
     const auto to = static_cast<int>((key.x + key.look->width) * keyWidth);
-    TWFwidget& widget =
-        NewWidget(pixels + left + from, pixels + top + key.row * cell_.height, pixels + to - from,
-                  pixels + key.look->height * cell_.height, key.caption, key.look->icon, key.id,
-                  UI_BUTTON | UI_CENTER | key.look->style, key.layer != Layer::upper);
+    TWFwidget& widget = NewWidget({.id = key.id,
+                                   .style = UI_BUTTON | UI_CENTER | key.look->style,
+                                   .x = InPixels(left + from),
+                                   .y = InPixels(top + key.row * cell_.height),
+                                   .width = InPixels(to - from),
+                                   .height = InPixels(key.look->height * cell_.height),
+                                   .icon = std::string(key.look->icon),
+                                   .caption = std::string(key.caption)},
+                                  {.shown = key.layer != Layer::upper});
     if (key.id >= characters) widget.Enable(!parameter_.RejectsChar(key.id - characters));
   }
 }
 
 // Typing.
 
-void TWFkeyboard::OnCommand(int id, int /*param*/, bool /*onCommandThread*/) {
-  if (page_) (*page_)->OnCommand(id, false, 0);
+void TWFkeyboard::OnCommand(const TWFcommand& command) {
+  if (page_) (*page_)->OnCommand(command);
+  const int id = command.id;
   switch (id) {
     case enter:
       return Accept();
@@ -397,13 +408,13 @@ void TWFkeyboard::DrawField() {
   dc.DrawText(value, place, (isAtRight ? DT_RIGHT : DT_LEFT) | DT_VCENTER | DT_SINGLELINE);
   if (!isNumber_ && !text_.empty()) {
     const TWFrect icon = ClearIcon();
-    dc.DrawBitmap(icon.left, icon.top, UI_LoadImage("TWF/Icon_CloseWnd[40, 40]", true, false), 255);
+    dc.DrawBitmap(icon.left, icon.top, UI_LoadImage("TWF/Icon_CloseWnd[40, 40]"), 255);
   }
   Present(left - around, top - around, areaWidth, areaHeight);
 }
 
 bool TWFpanel::ShowKeyboard(std::string_view title, TWFparm& parameter, bool password) {
-  if (TWFkeyboard(title, parameter, password).Run() != accepted) return false;
+  if (!TWFmodal::MayOpen() || TWFkeyboard(title, parameter, password).Run() != accepted) return false;
   OnValuesChanged();
   return true;
 }

@@ -20,7 +20,7 @@ class TWFkeyboard : public TWFmodal {
 
   void OnButtonDown(int kind, int x, int y) override;
   void OnButtonUp(bool notOnWidget, int x, int y) override;
-  void OnCommand(int id, int param, bool onCommandThread) override;
+  void OnCommand(const TWFcommand& command) override;
 
   // For the page beside the keys.
   [[nodiscard]] bool IsValueValid() const override { return valid_; }

@@ -70,11 +70,13 @@ constexpr std::array errorActions = {
 };
 
 /// Runs a box that commands from outside can answer too.
-int Ask(TWFmsgbox&& box) {
-  ThePanel->AddModalBox(box);
+int Ask(TWFmsgbox::Kind kind, const TWFmsgbox::Content& content) {
+  if (!TWFmodal::MayOpen()) return TWFwnd::unanswered;
+  TWFmsgbox box(kind, content);
+  TWFpanel::Instance().AddModalBox(box);
   SSE_NotifyChannel(sseStatus);
   const int answer = box.Run();
-  ThePanel->RemoveModalBox(box);
+  TWFpanel::Instance().RemoveModalBox(box);
   return answer;
 }
 
@@ -97,8 +99,8 @@ TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
                            : kind == Kind::error ? "TWF/Error"
                                                  : "TWF/Info";
   constexpr int blurRadius = 5;
-  DrawVeiledScreen(UI_LoadImage(look + "_ground", true, false), blurRadius);
-  const TWFimage frame = UI_LoadImage(look + "_frame", true, false);
+  DrawVeiledScreen(UI_LoadImage(look + "_ground"), blurRadius);
+  const TWFimage frame = UI_LoadImage(look + "_frame");
 
   const Area area = LayoutArea();
   TWFdc& ground = Background();
@@ -181,32 +183,38 @@ void TWFmsgbox::CreateButtons(const Area& area, const Content& content) {
     const int inset = hasIcons ? 50 : 14;
     const std::uint32_t font = UI_FittingFont(Composition(), TheApp->Translate(content.buttons[i]).text,
                                               width - inset, UI_FONT_MEDIUM);
-    NewWidget(pixels + x, pixels + y, pixels + width, pixels + area.cellHeight, content.buttons[i], icon,
-              firstButton + number, style | font, true);
+    NewWidget({.id = firstButton + number,
+               .style = style | font,
+               .x = InPixels(x),
+               .y = InPixels(y),
+               .width = InPixels(width),
+               .height = InPixels(area.cellHeight),
+               .icon = icon,
+               .caption = content.buttons[i]});
   }
 }
 
-void TWFmsgbox::OnCommand(int id, int /*param*/, bool /*onCommandThread*/) {
+void TWFmsgbox::OnCommand(const TWFcommand& command) {
+  const int id = command.id;
   EndModal(id >= firstButton && id <= lastButton ? id - firstButton : id);
 }
 
 // The panel's boxes.
 
 int TWFpanel::ConfirmBox(std::string_view text, const Texts& buttons, const Texts& icons) {
-  return Ask(TWFmsgbox(TWFmsgbox::Kind::confirm, {.text = text, .buttons = buttons, .icons = icons}));
+  return Ask(TWFmsgbox::Kind::confirm, {.text = text, .buttons = buttons, .icons = icons});
 }
 
 int TWFpanel::ErrorBox(std::string_view text, std::string_view detail, const Texts& buttons,
                        const Texts& icons) {
   DockLogWindow();
-  return Ask(TWFmsgbox(TWFmsgbox::Kind::error,
-                       {.text = text, .detail = detail, .buttons = buttons, .icons = icons}));
+  return Ask(TWFmsgbox::Kind::error, {.text = text, .detail = detail, .buttons = buttons, .icons = icons});
 }
 
 int TWFpanel::InfoBox(std::string_view text, const Texts& buttons, const Texts& icons, int dx, int dy) {
-  return Ask(TWFmsgbox(
+  return Ask(
       TWFmsgbox::Kind::info,
-      {.text = text, .buttons = buttons, .icons = icons, .picture = messagePicture, .dx = dx, .dy = dy}));
+      {.text = text, .buttons = buttons, .icons = icons, .picture = messagePicture, .dx = dx, .dy = dy});
 }
 
 int TWFpanel::ShowErrorDialog(const TWFerrorEvent& error) {

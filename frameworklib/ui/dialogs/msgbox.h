@@ -25,7 +25,7 @@ class TWFmsgbox : public TWFmodal {
   TWFmsgbox(Kind kind, const Content& content);
 
   /// The id of a button, or an answer from outside.
-  void OnCommand(int id, int param, bool onCommandThread) override;
+  void OnCommand(const TWFcommand& command) override;
 
  private:
   /// What the box is laid out in: the panel, or the middle of a large one.

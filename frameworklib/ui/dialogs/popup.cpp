@@ -7,10 +7,11 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/ui/controls/style.h"
 #include "frameworklib/ui/dialogs/msgbox.h"
 #include "frameworklib/ui/drawing/skin.h"
-#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/panel/panel_api.h"
 
 namespace {
 
@@ -161,6 +162,7 @@ int TWFpopup::Choose(int index) {
 
 int UI_ShowPopup(TWFwidget* widget, std::string_view title, const std::vector<std::string>& choices,
                  TWFparm* parameter, int rowHeight) {
+  if (!TWFmodal::MayOpen()) return nothingToShow;
   if (!widget) return Warn(title, "<Popup invalid parameters>");
   if (choices.empty()) return Warn(title, "<No items to display>");
   return TWFpopup(*widget, title, choices, parameter, rowHeight).Run();

@@ -17,7 +17,7 @@ class TWFpopup : public TWFmodal {
            TWFparm* parameter, int rowHeight);
 
   void OnButtonDown(int kind, int x, int y) override;
-  void OnCommand(int /*id*/, int /*param*/, bool /*onCommandThread*/) override {}
+  void OnCommand(const TWFcommand& /*command*/) override {}
 
  private:
   void Place(const TWFwidget& widget);

@@ -4,8 +4,10 @@
 #include <QFontMetrics>
 #include <QImage>
 #include <QPainter>
+#include <QPolygonF>
 #include <QRegion>
 #include <algorithm>
+#include <array>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
@@ -41,6 +43,10 @@ QImage Transparent(int width, int height) {
 
 bool IsEmpty(const TWFimage& image) {
   return !image || image->isNull();
+}
+
+bool IsEmpty(const TWFrect& rect) {
+  return rect.right <= rect.left || rect.bottom <= rect.top;
 }
 
 QImage Stretched(const QImage& picture, int width, int height) {
@@ -119,11 +125,40 @@ QString Text(std::string_view text) {
   return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
 }
 
+QColor Colour(TWFcolour colour) {
+  return {static_cast<int>(colour & 0xFF), static_cast<int>(colour >> 8 & 0xFF),
+          static_cast<int>(colour >> 16 & 0xFF)};
+}
+
+QPen Pen(const TWFpen& pen) {
+  QPen made(Colour(pen.colour), std::max(pen.width, 1), Qt::SolidLine, Qt::FlatCap, Qt::MiterJoin);
+  if (pen.dotted) made.setDashPattern({1, 1});
+  return made;
+}
+
+/// Moves the end of a line half a pixel further from its neighbour, so that its own pixel is covered.
+void Lengthen(QPointF& end, QPointF neighbour) {
+  const double length = QLineF(neighbour, end).length();
+  if (length > 0) end += (end - neighbour) * (0.5 / length);
+}
+
 /// A painter within the limits of a drawing surface.
 class Painter : public QPainter {
  public:
   Painter(QImage& picture, const QRegion* clip) : QPainter(&picture) {
     if (clip) setClipRegion(*clip);
+  }
+
+  /// Gets ready for a shape, and returns where the middle of its outline runs.
+  QRectF Shape(const TWFrect& rect, const TWFpaint& paint) {
+    setRenderHint(Antialiasing);
+    QPen outline = paint.outline ? Pen(*paint.outline) : Qt::NoPen;
+    // Lines of exactly one pixel take a quicker way in Qt, which leaves corners half drawn.
+    outline.setWidthF(outline.widthF() + 1e-4);
+    setPen(outline);
+    setBrush(paint.fill ? QBrush(Colour(*paint.fill)) : Qt::NoBrush);
+    const double inset = paint.outline ? outline.widthF() / 2 : 0;
+    return {QPointF(rect.left + inset, rect.top + inset), QPointF(rect.right - inset, rect.bottom - inset)};
   }
 };
 
@@ -199,6 +234,46 @@ void TWFdc::FillRectAlpha(int x, int y, int width, int height, int red, int gree
       .fillRect(x, y, width, height, QColor(red & 0xFF, green & 0xFF, blue & 0xFF, alpha & 0xFF));
 }
 
+void TWFdc::DrawLine(TWFpoint from, TWFpoint to, const TWFpen& pen) {
+  DrawPolyline(std::array{from, to}, pen);
+}
+
+void TWFdc::DrawPolyline(std::span<const TWFpoint> points, const TWFpen& pen) {
+  if (points.size() < 2) return;
+  QPen stroke = Pen(pen);
+  stroke.setJoinStyle(Qt::BevelJoin);  // a peak of a curve must not overshoot
+  // A line of odd width runs through the middles of pixels, one of even width between them.
+  const bool isOdd = stroke.width() % 2 != 0;
+  const double shift = isOdd ? 0.5 : 0;
+  QPolygonF line;
+  for (const auto& [x, y] : points) line << QPointF(x + shift, y + shift);
+  if (isOdd) {
+    Lengthen(line.first(), line[1]);
+    Lengthen(line.last(), line[line.size() - 2]);
+  }
+
+  Painter painter(*picture_, clip_ ? &clip_->region : nullptr);
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setPen(stroke);
+  painter.drawPolyline(line);
+}
+
+void TWFdc::DrawOutline(const TWFrect& rect, const TWFpen& pen) {
+  DrawRoundRect(rect, 0, {.outline = pen});
+}
+
+void TWFdc::DrawEllipse(const TWFrect& rect, const TWFpaint& paint) {
+  if (IsEmpty(rect)) return;
+  Painter painter(*picture_, clip_ ? &clip_->region : nullptr);
+  painter.drawEllipse(painter.Shape(rect, paint));
+}
+
+void TWFdc::DrawRoundRect(const TWFrect& rect, double cornerRadius, const TWFpaint& paint) {
+  if (IsEmpty(rect)) return;
+  Painter painter(*picture_, clip_ ? &clip_->region : nullptr);
+  painter.drawRoundedRect(painter.Shape(rect, paint), cornerRadius, cornerRadius);
+}
+
 void TWFdc::DrawShadow(int x, int y, int width, int height, int radius, int direction, int alpha) {
   if (width <= 0 || height <= 0) return;
   const int margin = ShadowMargin(radius);
@@ -240,8 +315,7 @@ void TWFdc::DrawText(std::string_view text, const TWFrect& rect, unsigned format
   const int lineHeight = metrics.height();
   Painter painter(*picture_, clip_ ? &clip_->region : nullptr);
   painter.setFont(font);
-  painter.setPen(QColor(static_cast<int>(textColour_ & 0xFF), static_cast<int>(textColour_ >> 8 & 0xFF),
-                        static_cast<int>(textColour_ >> 16 & 0xFF)));
+  painter.setPen(Colour(textColour_));
 
   QString all = Text(text).remove('\r');
   int y = rect.top;

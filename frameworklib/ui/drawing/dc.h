@@ -2,18 +2,14 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
 #include "frameworklib/ui/drawing/font.h"
+#include "frameworklib/ui/drawing/geometry.h"
 #include "frameworklib/ui/drawing/image.h"
-
-struct TWFsize {
-  int width = 0, height = 0;
-};
-struct TWFrect {
-  int left = 0, top = 0, right = 0, bottom = 0;
-};
 
 /// How a text lies in its rectangle, which cuts off what does not fit. Without DT_SINGLELINE each line feed
 /// starts a new line, and the text begins at the top.
@@ -30,6 +26,18 @@ using TWFcolour = std::uint32_t;
 constexpr TWFcolour UI_RGB(int red, int green, int blue) {
   return static_cast<TWFcolour>(red | green << 8 | blue << 16);
 }
+
+struct TWFpen {
+  TWFcolour colour = 0;
+  int width = 1;  ///< pixels
+  bool dotted = false;
+};
+
+/// How a closed shape is drawn; what is missing is left out.
+struct TWFpaint {
+  std::optional<TWFcolour> fill = {};
+  std::optional<TWFpen> outline = {};
+};
 
 /// A picture that can be drawn into: the layers of a window, and pictures that are put together in memory.
 /// Texts are UTF-8 and have a transparent ground; a missing picture draws nothing. No lock of its own: a
@@ -60,6 +68,14 @@ class TWFdc {
   /// A group frame of the skin, kind 0 or 1, three pixels larger than the rectangle on each side.
   void DrawRectImage(int x, int y, int width, int height, int kind, bool filled);
   void FillRectAlpha(int x, int y, int width, int height, int red, int green, int blue, int alpha);
+
+  // Lines and shapes, anti-aliased; what is level or upright stays sharp. A line covers both its ends, and a
+  // shape with its outline stays inside its rectangle.
+  void DrawLine(TWFpoint from, TWFpoint to, const TWFpen& pen);
+  void DrawPolyline(std::span<const TWFpoint> points, const TWFpen& pen);
+  void DrawOutline(const TWFrect& rect, const TWFpen& pen);
+  void DrawEllipse(const TWFrect& rect, const TWFpaint& paint);
+  void DrawRoundRect(const TWFrect& rect, double cornerRadius, const TWFpaint& paint);
 
   // Soft shadows. `direction` below 0: right behind the shape; else `radius` pixels to the right and down.
   static constexpr int downRight = 135;

@@ -3,15 +3,17 @@
 #include <QFont>
 #include <QFontDatabase>
 #include <QFontMetrics>
+#include <QStringList>
 #include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdlib>
-#include <set>
+#include <map>
 #include <string>
 #include <utility>
 
 #include "frameworklib/core/system.h"
+#include "frameworklib/core/write_filter.h"
 #include "frameworklib/ui/controls/style.h"
 #include "frameworklib/ui/drawing/skin.h"
 #include "platform/files.h"
@@ -30,18 +32,24 @@ plat::Guarded<StyleFonts>& TheFonts() {
   return fonts;
 }
 
-/// Makes the faces of the skin's own font files known to this program.
-void RegisterFontFiles() {
-  static std::set<std::string> registered;
-  for (const std::string& root : UI_SkinRoots()) {
-    const std::string folder = SYS_JoinPath(root, SYS_JoinPath(UI_SkinFolder(), "Fonts"));
-    if (!plat::folder_exists(folder)) continue;
-    for (const plat::FileEntry& file : plat::list_files(SYS_JoinPath(folder, "*"))) {
-      const std::string path = plat::host_path(SYS_JoinPath(folder, file.name)).string();
-      if (registered.insert(path).second) QFontDatabase::addApplicationFont(QString::fromStdString(path));
-    }
-    return;
+std::vector<std::string> FilesOf(const std::string& folder) {
+  std::vector<std::string> paths;
+  for (const plat::FileEntry& file : plat::list_files(SYS_JoinPath(folder, "*"))) {
+    paths.push_back(SYS_JoinPath(folder, file.name));
   }
+  return paths;
+}
+
+/// Makes the faces of font files known to this program, and returns their families.
+QStringList RegisterFontFiles(std::span<const std::string> files) {
+  static std::map<std::string, int> registered;
+  QStringList families;
+  for (const std::string& file : files) {
+    const auto [entry, isNew] = registered.try_emplace(plat::host_path(file).string());
+    if (isNew) entry->second = QFontDatabase::addApplicationFont(QString::fromStdString(entry->first));
+    families += QFontDatabase::applicationFontFamilies(entry->second);
+  }
+  return families;
 }
 
 std::vector<std::string> ReadFontTable() {
@@ -71,8 +79,27 @@ TWFfont UI_StyleFont(std::uint32_t style) {
   return TheFonts().with([&](const StyleFonts& fonts) { return fonts[number]; });
 }
 
+TWFfont UI_CreateSkinFont(std::string_view family, int size, std::string_view style,
+                          std::span<const std::string> files) {
+  const QString name = QString::fromUtf8(family.data(), static_cast<qsizetype>(family.size()));
+  QFont font(RegisterFontFiles(files).contains(name, Qt::CaseInsensitive) ? name : "sans-serif");
+  font.setPixelSize(std::max(size, 1));
+  font.setBold(style == "Bold");
+  return std::make_shared<const QFont>(std::move(font));
+}
+
+std::vector<std::string> UI_SkinFontFiles() {
+  for (const std::string& root : UI_SkinRoots()) {
+    const std::string folder = SYS_JoinPath(root, SYS_JoinPath(UI_SkinFolder(), "Fonts"));
+    if (plat::folder_exists(folder)) return FilesOf(folder);
+  }
+  return {};
+}
+
 void UI_LoadFonts() {
-  RegisterFontFiles();
+  // On the panel computer, whose working folder is the program's, fonts come with the program.
+  if (WriteFilter_EmbeddedEdition()) RegisterFontFiles(FilesOf("Fonts"));
+  RegisterFontFiles(UI_SkinFontFiles());
   // Lines "KEY,FACE,CELL HEIGHT". A font that the table does not name stays.
   for (const std::string& line : ReadFontTable()) {
     const std::size_t faceAt = line.find(',') + 1;

@@ -2,7 +2,10 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 class QFont;
 
@@ -14,3 +17,11 @@ using TWFfont = std::shared_ptr<const QFont>;
 /// A font whose cell, from the highest to the lowest letter, is that many pixels high; 0: a usual one.
 /// Any thread.
 [[nodiscard]] TWFfont UI_MakeFont(std::string_view face, int cellHeight, bool bold = false);
+
+/// A font of one of the font `files`, with an em of `size` pixels; a plain sans-serif one when none of them
+/// has that family. Bold for the style "Bold", else regular. GUI thread.
+[[nodiscard]] TWFfont UI_CreateSkinFont(std::string_view family, int size, std::string_view style,
+                                        std::span<const std::string> files);
+
+/// The paths of the files in the chosen skin's folder "Fonts".
+[[nodiscard]] std::vector<std::string> UI_SkinFontFiles();

@@ -204,9 +204,9 @@ QImage Compose(std::string_view name) {
 
 }  // namespace
 
-TWFimage UI_LoadImage(std::string_view name, bool useCache, bool optional) {
+TWFimage UI_LoadImage(std::string_view name, TWFimageOptions options) {
   const bool isComposed = name.find('+') != std::string_view::npos;
-  useCache = useCache || isComposed;
+  const bool useCache = options.cached || isComposed;
   Cache& cache = TheCache();
   unsigned age = 0;
   if (useCache) {
@@ -215,7 +215,7 @@ TWFimage UI_LoadImage(std::string_view name, bool useCache, bool optional) {
     age = cache.age;
   }
 
-  std::optional<QImage> loaded = isComposed ? Compose(name) : Load(Request(name), optional);
+  std::optional<QImage> loaded = isComposed ? Compose(name) : Load(Request(name), options.optional);
   if (!loaded) return nullptr;
   auto picture = std::make_shared<const QImage>(*std::move(loaded));
   if (!useCache) return picture;
@@ -223,6 +223,10 @@ TWFimage UI_LoadImage(std::string_view name, bool useCache, bool optional) {
   const std::scoped_lock lock(cache.lock);
   if (age != cache.age) return picture;
   return cache.pictures.try_emplace(std::string(name), std::move(picture)).first->second;
+}
+
+TWFsize UI_ImageSize(const TWFimage& image) {
+  return image ? TWFsize{image->width(), image->height()} : TWFsize{};
 }
 
 void UI_ClearImageCache() {

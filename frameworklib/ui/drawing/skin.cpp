@@ -23,7 +23,7 @@ Skins& TheSkins() {
 
 /// One of the framework's own pictures.
 TWFimage Picture(const std::string& name, bool optional = false) {
-  return UI_LoadImage("TWF/" + name, false, optional);
+  return UI_LoadImage("TWF/" + name, {.cached = false, .optional = optional});
 }
 
 template <std::size_t count>
@@ -60,7 +60,7 @@ std::vector<std::string> UI_SkinRoots() {
 
 void UI_LoadSkinImages() {
   auto skin = std::make_shared<TWFskin>();
-  skin->background = UI_LoadImage("BackGround", false, true);
+  skin->background = UI_LoadImage("BackGround", {.cached = false, .optional = true});
   if (!skin->background) skin->background = Picture("BackGround");
   skin->keyboardGround = Picture("Keyboard_ground", true);
   if (!skin->keyboardGround) skin->keyboardGround = skin->background;

@@ -16,7 +16,7 @@ TWFguestPage::~TWFguestPage() {
 }
 
 void TWFguestPage::Show() {
-  window_.CreateControls(page_.Controls(), page_.presetId, true, true);
+  window_.CreateControls(page_.Controls(), {.presetId = page_.presetId});
   page_.OnEnter();
   for (TWFpage* embedded : std::vector(window_.Pages())) embedded->OnEnter();
   page_.Refresh(false);

@@ -11,7 +11,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/utilities.h"
-#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/panel/panel_api.h"
 
 namespace {
 
@@ -115,9 +115,13 @@ void TWFlogwnd::Place(const QRect& place, bool embedded) {
 void TWFlogwnd::UpdateButtons() {
   for (const auto& button : buttons_) {
     const int top = button->row == noRow ? height() - buttonStep : buttonMargin + buttonStep * button->row;
-    button->move(width() - buttonWidth - buttonMargin, top);
+    button->move(RightEdge() - buttonWidth - buttonMargin, top);
     button->setVisible(!isEmbedded_ && button->MayBeUsed());
   }
+}
+
+int TWFlogwnd::RightEdge() const {
+  return std::min(width(), UI_GetScreenWidth());
 }
 
 int TWFlogwnd::LinesThatFit() const {
@@ -214,7 +218,7 @@ void TWFlogwnd::mouseMoveEvent(QMouseEvent* event) {
 }
 
 void TWFlogwnd::mouseReleaseEvent(QMouseEvent* event) {
-  if (isDragging_ && !isEmbedded_ && event->pos().x() > width() - closingCorner &&
+  if (isDragging_ && !isEmbedded_ && event->pos().x() > RightEdge() - closingCorner &&
       event->pos().y() < closingCorner) {
     return Dock();
   }

@@ -36,6 +36,8 @@ class TWFlogwnd : public QWidget {
   class LOGbutton;
 
   void Place(const QRect& place, bool embedded);
+  /// Where buttons and the closing corner end: no window is narrower than the design.
+  [[nodiscard]] int RightEdge() const;
   [[nodiscard]] int LinesThatFit() const;
   void FollowLog();
   void OnTimer();

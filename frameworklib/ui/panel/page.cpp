@@ -3,8 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <bitset>
 #include <utility>
 
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/ui/panel/panel.h"
 
 namespace {
@@ -27,6 +29,15 @@ std::vector<std::string> SplitCaption(std::string_view caption) {
   return parts;
 }
 
+std::size_t CountControls(std::span<const TWFdeclaration> declarations) {
+  std::size_t count = 0;
+  for (const TWFdeclaration& one : declarations) {
+    count +=
+        one.include.empty() ? static_cast<std::size_t>(std::max(one.count, 0)) : CountControls(one.include);
+  }
+  return count;
+}
+
 }  // namespace
 
 TWFpage::TWFpage(std::string_view name, std::span<const TWFdeclaration> declarations)
@@ -47,20 +58,38 @@ TWFpage* TWFpage::Find(std::string_view name) {
   return found == pages.end() ? nullptr : *found;
 }
 
-void TWFpage::Draw(TWFwnd& window) {
+void TWFpage::Draw(TWFwndApi& window) {
   window.SetBackground(nullptr);
   window.RestoreBackground(0, 0, 0, 0);
 }
 
-TWFwidget& TWFpage::GetWidget(int id) {
+TWFwnd& TWFpage::OwnerOrPanel() const {
   TWFwnd* const window = owner;
-  return window ? window->GetWidget(id) : ThePanel->GetWidget(id);
+  return window ? *window : TWFpanel::Instance();
+}
+
+TWFwndApi& TWFpage::Window() const {
+  return OwnerOrPanel();
+}
+
+bool TWFpage::IsShown() const {
+  return OwnerOrPanel().Shows(*this);
+}
+
+TWFwidget& TWFpage::GetWidget(int id) {
+  return OwnerOrPanel().WidgetOf(*this, id);
 }
 
 // Constant tables.
 
 void TWFpage::BuildControlTable() {
   if (controls_.empty()) Expand(declarations_, 0, 0);
+}
+
+void TWFpage::AppendDeclarations(std::span<const TWFdeclaration> declarations) {
+  TWFpage::BuildControlTable();
+  controls_.resize(std::min(controls_.size(), CountControls(declarations_)));
+  Expand(declarations, 0, 0);
 }
 
 void TWFpage::Expand(std::span<const TWFdeclaration> declarations, double offsetX, double offsetY) {
@@ -98,41 +127,35 @@ void TWFpage::ClearControls() {
   right_ = bottom_ = 0;
 }
 
-void TWFpage::AddControls(TWFpage& target, int count, double stepX, double stepY, double x, double y,
-                          double width, double height, std::string_view icon, std::uint32_t style,
-                          int firstId, std::string_view name, const std::vector<std::string>& captions) {
-  for (int i = 0; i < count; ++i) {
-    const int id = firstId + i;
-    const auto own = static_cast<std::size_t>(i);
-    TWFcontrol control{.id = id,
-                       .style = style,
-                       .x = x + i * stepX,
-                       .y = y + i * stepY,
-                       .width = width,
-                       .height = height,
-                       .icon = std::string(icon),
-                       .name = fmt::format("{} ({})", NameInRun(name, i), id),
-                       .caption = {},
-                       .ownerPage = target.declaringPage_ ? target.declaringPage_ : &target};
-    if (!captions.empty()) control.caption = own < captions.size() ? captions[own] : captions[0];
-    target.right_ = std::max(target.right_, control.x + width);
-    target.bottom_ = std::max(target.bottom_, control.y + height);
-    target.controls_.push_back(std::move(control));
+void TWFpage::AddControls(const TWFcontrolRun& run) {
+  const std::size_t first = controls_.size();
+  AddControlsCopy(run);
+  for (TWFcontrol& control : std::span(controls_).subspan(first)) {
+    control.name += fmt::format(" ({})", control.id);
   }
 }
 
-void TWFpage::AddControlsCopy(TWFpage& target, int count, double stepX, double stepY, double x, double y,
-                              double width, double height, std::string_view icon, std::uint32_t style,
-                              int firstId, std::string_view name, const std::vector<std::string>& captions) {
-  const std::size_t first = target.controls_.size();
-  AddControls(target, count, stepX, stepY, x, y, width, height, icon, style, firstId, name, captions);
-  for (std::size_t i = first; i < target.controls_.size(); ++i) {
-    target.controls_[i].name = NameInRun(name, static_cast<int>(i - first));
+void TWFpage::AddControlsCopy(const TWFcontrolRun& run) {
+  for (int i = 0; i < run.count; ++i) {
+    TWFcontrol control{.id = run.id + i,
+                       .style = run.style,
+                       .x = run.x + i * run.stepX,
+                       .y = run.y + i * run.stepY,
+                       .width = run.width,
+                       .height = run.height,
+                       .icon = std::string(run.icon),
+                       .name = NameInRun(run.name, i),
+                       .ownerPage = declaringPage_ ? declaringPage_ : this};
+    const auto own = static_cast<std::size_t>(i);
+    if (!run.captions.empty()) control.caption = run.captions[own < run.captions.size() ? own : 0];
+    right_ = std::max(right_, control.x + run.width);
+    bottom_ = std::max(bottom_, control.y + run.height);
+    controls_.push_back(std::move(control));
   }
 }
 
 TWFpage* TWFpage::EmbedPage(std::string_view name, int preset) {
-  if (ThePanel->IsLocked()) return nullptr;
+  if (TWFpanel::Instance().IsLocked()) return nullptr;
   TWFpage* const page = Find(name);
   if (!page) return nullptr;
 
@@ -148,4 +171,33 @@ TWFpage* TWFpage::EmbedPage(std::string_view name, int preset) {
 
 bool TWFpage::HasControl(int id) const {
   return std::ranges::find(controls_, id, &TWFcontrol::id) != controls_.end();
+}
+
+bool TWFpage::SetControlName(int id, std::string_view name) {
+  const auto control = std::ranges::find(controls_, id, &TWFcontrol::id);
+  if (control == controls_.end()) return false;
+  control->name = name;
+  return true;
+}
+
+bool TWFpage::SetControlNames(std::initializer_list<std::pair<int, std::string_view>> names) {
+  bool found = true;
+  for (const auto& [id, name] : names) found = SetControlName(id, name) && found;
+  return found;
+}
+
+void TWFpage::SkipUnusableControls() {
+  std::bitset<TWFpanel::widgetCount> taken;
+  std::erase_if(controls_, [&](const TWFcontrol& control) {
+    if (control.IsGroupFrame()) return false;
+    const bool inRange = TWFpanel::IsControlId(control.id);
+    const auto place = static_cast<std::size_t>(control.id);
+    if (inRange && !taken[place]) {
+      taken[place] = true;
+      return false;
+    }
+    TWFlogger::Printf(0, "%s: '%s' of page '%s', id %d is %s", skippedControl, control.name.c_str(),
+                      name_.c_str(), control.id, inRange ? "declared twice" : "out of range");
+    return true;
+  });
 }

@@ -1,27 +1,31 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
-#include "frameworklib/ui/controls/style.h"
+#include "frameworklib/ui/controls/control.h"
+#include "frameworklib/ui/window/command.h"
 #include "platform/shared.h"
 
-class TWFpage;
 class TWFwidget;
 class TWFwnd;
+class TWFwndApi;
 
-/// A control as a page declares it. Places and sizes are in grid units (see TWFwnd::ComputePosition).
-struct TWFcontrol {
+/// For AddControls: one control, or `count` of them with ids that follow each other.
+struct TWFcontrolRun {
   int id = 0;
+  std::string_view name = {};
+  std::vector<std::string> captions = {};  ///< one for each; a missing one repeats the first
+  std::string_view icon = {};
   std::uint32_t style = 0;
   double x = 0, y = 0, width = 0, height = 0;
-  std::string icon;
-  std::string name;  ///< found by it in layout files
-  std::string caption;
-  TWFpage* ownerPage = nullptr;
+  int count = 1;
+  double stepX = 0, stepY = 0;
 };
 
 /// A row of a page's constant table: one control, or a run of them.
@@ -40,7 +44,8 @@ struct TWFdeclaration {
 
 /// One screen of the operator's interface. It declares its controls, answers commands and keeps its widgets
 /// up to date. Pages are made once, before the program starts up, and live to its end. All operations run on
-/// the GUI thread, but OnCommand with `onCommandThread`.
+/// the GUI thread, but OnCommand for a command that was handed over, and what that needs to reach its
+/// widgets.
 class TWFpage {
  public:
   /// Registers the page; the order of registration is the order in which pages are offered commands.
@@ -56,33 +61,40 @@ class TWFpage {
   /// Declares the controls by calls, into `target`. Starts with ClearControls.
   virtual void DeclareControls(TWFpage& /*target*/, bool /*embedded*/) {}
   virtual void BuildControlTable();
-  virtual void Draw(TWFwnd& window);
+  virtual void Draw(TWFwndApi& window);
   virtual void OnEnter() {}
   virtual void OnLeave() {}
   virtual void Refresh(bool /*timerTick*/) {}
-  /// True when the page answers to the command. Long work is handed to TWFpanel::ExecuteAsync, which offers
-  /// the same command again with `onCommandThread`.
-  virtual bool OnCommand(int id, bool onCommandThread, int param) {
-    return OnOtherCommand(id, onCommandThread, param);
-  }
-  virtual bool OnOtherCommand(int /*id*/, bool /*onCommandThread*/, int /*param*/) { return false; }
+  /// True when the page answers to the command; see UI_CarryOut.
+  virtual bool OnCommand(const TWFcommand& command) { return OnOtherCommand(command); }
+  virtual bool OnOtherCommand(const TWFcommand& /*command*/) { return false; }
 
   // Declaring.
   void ClearControls();
-  /// Adds `count` controls, `stepX` and `stepY` apart. Several captions: one for each; a missing one repeats
-  /// the first.
-  void AddControls(TWFpage& target, int count, double stepX, double stepY, double x, double y, double width,
-                   double height, std::string_view icon, std::uint32_t style, int firstId,
-                   std::string_view name, const std::vector<std::string>& captions);
-  /// The same with names that do not end in the control's id.
-  void AddControlsCopy(TWFpage& target, int count, double stepX, double stepY, double x, double y,
-                       double width, double height, std::string_view icon, std::uint32_t style, int firstId,
-                       std::string_view name, const std::vector<std::string>& captions);
+  /// The names of the controls end in their ids: "NAME (40)", "NAME+1 (41)".
+  void AddControls(const TWFcontrolRun& run);
+  /// The same with plain names: "NAME", "NAME+1".
+  void AddControlsCopy(const TWFcontrolRun& run);
+  /// Makes the controls those of the page's own constant table, followed by these.
+  void AppendDeclarations(std::span<const TWFdeclaration> declarations);
   /// Puts another page's controls into this one; null when there is no such page.
   TWFpage* EmbedPage(std::string_view name, int presetId);
   [[nodiscard]] bool HasControl(int id) const;
+  /// False when a control is missing.
+  bool SetControlName(int id, std::string_view name);
+  bool SetControlNames(std::initializer_list<std::pair<int, std::string_view>> names);
+  /// For the panel, which has one widget for each id: takes out the controls whose id it cannot give them,
+  /// each with a log line that starts with `skippedControl`.
+  void SkipUnusableControls();
+  static constexpr const char* skippedControl = "Control skipped";
 
-  /// A widget of the window that shows the page.
+  // Where it is shown.
+  /// The panel, unless the keyboard or a floating frame shows the page.
+  [[nodiscard]] TWFwndApi& Window() const;
+  /// False while it is only kept up to date for web clients: what it draws itself would lie on another page.
+  [[nodiscard]] bool IsShown() const;
+  /// A widget of the window that shows the page; of a page that is not shown only its own. A blank one stands
+  /// in for all others.
   [[nodiscard]] TWFwidget& GetWidget(int id);
 
   // Changed places and styles, from "Layout/NAME.pld" of the skin.
@@ -97,8 +109,9 @@ class TWFpage {
   [[nodiscard]] double Right() const { return right_; }  ///< of its controls, in grid units
   [[nodiscard]] double Bottom() const { return bottom_; }
 
-  int presetId = 0;                       ///< of the control that is shown selected
-  plat::Shared<TWFwnd*> owner = nullptr;  ///< the window that shows it
+  int presetId = 0;                              ///< of the control that is shown selected
+  double floatingWidth = 0, floatingHeight = 0;  ///< in cells, in a frame of its own; 0: that of its controls
+  plat::Shared<TWFwnd*> owner = nullptr;         ///< the window that shows it
 
  private:
   struct Override {
@@ -108,6 +121,7 @@ class TWFpage {
     std::uint32_t style = 0;
   };
 
+  [[nodiscard]] TWFwnd& OwnerOrPanel() const;
   void Expand(std::span<const TWFdeclaration> declarations, double offsetX, double offsetY);
   [[nodiscard]] std::string LayoutPath() const;
 

@@ -10,7 +10,7 @@
 #include "frameworklib/core/write_filter.h"
 #include "frameworklib/ui/drawing/skin.h"
 #include "frameworklib/ui/panel/page.h"
-#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/panel/panel_api.h"
 #include "platform/files.h"
 
 namespace {

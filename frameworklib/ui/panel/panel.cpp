@@ -5,6 +5,7 @@
 #include <QKeyEvent>
 #include <QScreen>
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <utility>
 
@@ -16,7 +17,7 @@
 #include "frameworklib/ui/panel/page.h"
 #include "platform/clock.h"
 
-TWFpanel* ThePanel = nullptr;
+TWFpanelApi* ThePanel = nullptr;
 
 namespace {
 
@@ -44,6 +45,11 @@ QSize DesktopSize() {
 
 }  // namespace
 
+plat::Shared<std::uint8_t>& UI_PressedState(int id) {
+  static constinit std::array<plat::Shared<std::uint8_t>, TWFpanel::widgetCount> states;
+  return states[TWFpanel::IsControlId(id) ? static_cast<std::size_t>(id) : 0];
+}
+
 int UI_GetScreenWidth() {
   return ThePanel ? ThePanel->Design().width : DesktopSize().width();
 }
@@ -55,7 +61,7 @@ int UI_GetScreenHeight() {
 TWFpanel::TWFpanel() : TWFwnd(nullptr), widgets_(widgetCount) {
   ThePanel = this;
   // From the beginning: commands on other threads may write to a widget before its page is first shown.
-  for (TWFwidget& widget : widgets_) widget.window = this;
+  for (int id = 0; id < widgetCount; ++id) Widget(id).Install(*this, UI_PressedState(id));
   UI_SelectSkin("");
   SetDesignSize(grid_.width, grid_.height, grid_.columns, grid_.rows);
   Upward.widgetSubscribers = &SubscribersOf;
@@ -66,7 +72,8 @@ TWFpanel::TWFpanel() : TWFwnd(nullptr), widgets_(widgetCount) {
 TWFpanel::~TWFpanel() {
   TWFpanelPosts::Attach(nullptr);
   Upward.widgetSubscribers = nullptr;
-  EndCommandThread();
+  commandThread_.End();
+  for (int id = 0; id < widgetCount; ++id) UI_PressedState(id) = 0;
   ThePanel = nullptr;
 }
 
@@ -124,44 +131,65 @@ int TWFpanel::RunFullScreen() {
 
 int TWFpanel::Run() {
   logWindow_ = std::make_unique<TWFlogwnd>(*this, logWidth_);
-  LoadSkin();
+  LoadFonts();
+  LoadSkinImages();
   show();
   OnStart();
   activateWindow();
   TheApp->InitParameters();
 
   const int result = RunModal();
-  EndCommandThread();
+  commandThread_.End();
   if (result == dataRestored) plat::sleep_ms(pauseMs);
   return result;
+}
+
+void TWFpanel::EndModal(int result) {
+  UI_PostOrRun([this, result] {
+    // The program ends, and so do the windows that are still open over the panel.
+    for (TWFwnd* window : OpenWindows()) {
+      if (window != this) window->EndModal(unanswered);
+    }
+    TWFwnd::EndModal(result);
+  });
 }
 
 void TWFpanel::SetSkin(std::string_view name) {
   UI_PostOrRun([this, name = std::string(name)] {
     UI_SelectSkin(name);
     if (!skinLoaded_) return;
-    LoadSkin();
+    LoadSkinImages();
+    LoadFonts();
     ShowPage("");
   });
 }
 
-void TWFpanel::LoadSkin() {
+void TWFpanel::LoadFonts() {
   UI_LoadFonts();
+}
+
+void TWFpanel::LoadSkinImages() {
   UI_LoadSkinImages();
   for (TWFpage* page : TWFpage::All()) page->LoadLayout();
   skinLoaded_ = true;
 }
 
 void TWFpanel::DockLogWindow() {
-  if (logWindow_) logWindow_->Dock();
+  UI_PostOrRun([this] {
+    if (logWindow_) logWindow_->Dock();
+  });
 }
 
 void TWFpanel::OverlayLogWindow() {
-  if (logWindow_) logWindow_->Overlay();
+  UI_PostOrRun([this] {
+    if (logWindow_) logWindow_->Overlay();
+  });
 }
 
 void TWFpanel::ShowLogWindow(int x, int y, int width, int height) {
-  if (logWindow_) logWindow_->Embed(x, y, width, height);
+  UI_PostOrRun([=, this] {
+    if (logWindow_) logWindow_->Embed(x, y, width, height);
+  });
 }
 
 // Keys.
@@ -196,7 +224,23 @@ void TWFpanel::closeEvent(QCloseEvent* event) {
 // Widgets.
 
 TWFwidget& TWFpanel::Widget(int id) {
-  return widgets_[IsControlId(id) ? static_cast<std::size_t>(id) : 0];
+  TWFwidget& widget = widgets_[IsControlId(id) ? static_cast<std::size_t>(id) : 0];
+  // Many pages use the same ids.
+  const bool isForeign = UI_IsGuiThread() && hiddenPage_ && widget.ownerPage != hiddenPage_;
+  return isForeign ? widgets_.front() : widget;
+}
+
+TWFwidget& TWFpanel::WidgetOf(const TWFpage& page, int id) {
+  if (Shows(page)) return GetWidget(id);
+  TWFwidget& widget = Widget(id);
+  return widget.ownerPage == &page ? widget : widgets_.front();
+}
+
+TWFwidget& TWFpanel::MakeWidget(const TWFcontrol& control) {
+  TWFwidget& widget = Widget(control.id);
+  if (!IsControlId(control.id)) return widget;
+  locked_ ? widget.Attach(*this, control) : widget.Create(*this, control);
+  return widget;
 }
 
 void TWFpanel::EnableControls(bool enable, std::initializer_list<int> ids) {
@@ -221,7 +265,7 @@ bool TWFpanel::AddModalBox(TWFwnd& box) {
 
 void TWFpanel::RemoveModalBox(TWFwnd& box) {
   std::erase(modalBoxes_, &box);
-  if (!waitingErrors_.empty()) UI_Post([this] { ShowWaitingErrors(); });
+  errors_.ShowSoon();
 }
 
 TWFwnd* TWFpanel::GetTopModalBox() const {

@@ -13,10 +13,18 @@ constexpr std::string_view printingPage = "RemoteModePage";
 /// Reads the log files when it is refreshed.
 constexpr std::string_view slowPage = "LogsPage";
 
+void Declare(TWFpage& page, TWFpanel& panel, bool outOfSight) {
+  page.owner = &panel;
+  page.DeclareControls(page, outOfSight);
+  page.BuildControlTable();
+  page.SkipUnusableControls();
+}
+
 }  // namespace
 
-TWFpage* TWFpanel::GetCurrentPage() const {
-  return pages_.empty() ? nullptr : pages_.front();
+bool TWFpanel::Shows(const TWFpage& page) {
+  const auto drawing = LockDrawing();
+  return std::ranges::find(Pages(), &page) != Pages().end();
 }
 
 void TWFpanel::ShowPage(std::string_view name) {
@@ -27,9 +35,16 @@ void TWFpanel::ShowPage(std::string_view name) {
 }
 
 void TWFpanel::LeavePages() {
-  for (TWFpage* page : std::vector(pages_)) page->OnLeave();
+  for (TWFpage* page : std::vector(Pages())) page->OnLeave();
   ClearWidgets();
-  pages_.clear();
+  SetPages({});
+}
+
+/// With its controls declared, and the pages that it embeds.
+void TWFpanel::MakeCurrent(TWFpage& page) {
+  currentPage_ = &page;
+  SetPages({&page});
+  Declare(page, *this, false);
 }
 
 void TWFpanel::DisplayPage(TWFpage* page) {
@@ -40,68 +55,92 @@ void TWFpanel::DisplayPage(TWFpage* page) {
   SetReady(false);
   LeavePages();
   if (page) {
-    pages_.push_back(page);
-    page->owner = this;
-    page->DeclareControls(*page, false);
-    page->BuildControlTable();
+    MakeCurrent(*page);
     std::vector<TWFcontrol>& controls = page->Controls();
-    for (TWFpage* one : pages_) one->ApplyLayout(controls);
+    for (TWFpage* one : Pages()) one->ApplyLayout(controls);
     {
       const std::scoped_lock lock(blinkLock_);
       blinking_.clear();
-      for (const TWFcontrol& control : controls) {
-        if ((control.style & UI_BLINK) != 0) blinking_.insert(control.id);
-      }
     }
+    NoteBlinking(controls);
     page->Draw(*this);
-    CreateControls(controls, page->presetId, true, false);
+    CreateControls(controls, {.presetId = page->presetId});
     // A page may show another one as soon as it is entered.
-    const std::vector<TWFpage*> entered = pages_;
+    const std::vector<TWFpage*> entered = Pages();
     for (TWFpage* one : entered) {
-      if (pages_ == entered) one->OnEnter();
+      if (Pages() == entered) one->OnEnter();
     }
+  } else {
+    currentPage_ = nullptr;
   }
-  RefreshPages(*this);
+  RefreshShownPages(false);
   RedrawWidgets();
   SetReady(true);
   Present(0, 0, 0, 0);
 }
 
+void TWFpanel::BuildPage(std::string_view name) {
+  allPagesBuilt_ = false;
+  TWFpage* const page = name.empty() ? GetCurrentPage() : TWFpage::Find(name);
+  if (!page) return;
+
+  ReleasePress();
+  const bool wasReady = IsReady();
+  SetReady(false);
+  MakeCurrent(*page);
+  NoteBlinking(page->Controls());
+  CreateControls(page->Controls(), {.presetId = page->presetId});
+  RefreshShownPages(false);
+  SetReady(wasReady);
+}
+
+void TWFpanel::HidePageControls(std::string_view name) {
+  TWFpage* const page = TWFpage::Find(name);
+  if (!page) return;
+  for (const TWFcontrol& control : page->Controls()) Widget(control.id).ClearVisible();
+}
+
 // Refreshing.
 
 void TWFpanel::OnRefreshTimer() {
+  refreshTicks_.fetch_add(1);
   RefreshHiddenPages();
-  RefreshPages(*this, true);
+  RefreshPages(true);
 }
 
-void TWFpanel::RefreshPages(TWFwnd& window, bool timerTick) {
-  if (timerTick && &window == this) {
-    blinkPhase_ = !blinkPhase_;
-    std::set<int> blinking;
-    {
-      const std::scoped_lock lock(blinkLock_);
-      blinking = blinking_;
-    }
-    for (const int id : blinking) {
-      TWFwidget& widget = Widget(id);
-      if (!widget.IsVisible()) continue;
-      widget.blinkOff = blinkPhase_;
-      widget.Draw();
-    }
+void TWFpanel::RefreshPages(bool timerTick) {
+  if (!UI_IsGuiThread()) return UI_Post([this, timerTick] { RefreshPages(timerTick); });
+  if (locked_) return;
+  if (timerTick) Blink();
+  RefreshShownPages(timerTick);
+}
+
+void TWFpanel::NoteBlinking(const std::vector<TWFcontrol>& controls) {
+  const std::scoped_lock lock(blinkLock_);
+  for (const TWFcontrol& control : controls) {
+    if ((control.style & UI_BLINK) != 0) blinking_.insert(control.id);
   }
-  // A page may show another one from its refresh.
-  const std::vector<TWFpage*> pages = window.Pages();
-  for (TWFpage* page : pages) {
-    if (window.Pages() != pages) break;
-    page->Refresh(timerTick);
+}
+
+void TWFpanel::Blink() {
+  blinkPhase_ = !blinkPhase_;
+  std::set<int> blinking;
+  {
+    const std::scoped_lock lock(blinkLock_);
+    blinking = blinking_;
   }
-  window.RefreshFrame(timerTick);
-  window.AfterRefresh();
+  for (const int id : blinking) {
+    TWFwidget& widget = Widget(id);
+    if (!widget.IsVisible()) continue;
+    widget.blinkOff = blinkPhase_;
+    widget.Draw();
+  }
 }
 
 void TWFpanel::SetBlink(bool on, std::initializer_list<int> ids) {
   for (const int id : ids) {
     TWFwidget& widget = Widget(id);
+    if (widget.id == 0) continue;
     {
       const std::scoped_lock lock(blinkLock_);
       on ? static_cast<void>(blinking_.insert(id)) : static_cast<void>(blinking_.erase(id));
@@ -121,8 +160,11 @@ void TWFpanel::RefreshHiddenPages() {
 
   if (!locked_.exchange(true)) {
     for (TWFpage* page : TWFpage::All()) {
-      if (std::ranges::find(pages_, page) == pages_.end()) page->Refresh(true);
+      if (Shows(*page)) continue;
+      hiddenPage_ = page;
+      page->Refresh(true);
     }
+    hiddenPage_ = nullptr;
     locked_ = false;
   }
   SSE_NotifyChannel(sseWidgets);
@@ -148,22 +190,22 @@ void TWFpanel::RefreshAllPages(int widgetId) {
 }
 
 void TWFpanel::BuildHiddenPages() {
-  const std::vector<TWFpage*> shown = pages_;
+  const std::vector<TWFpage*> shown = Pages();
   locked_ = true;
+  SetPages({});
   for (TWFpage* page : TWFpage::All()) {
     if (page == shown.front()) continue;
     // A page beside the keyboard, or in a frame of its own, is alive there.
     if (page->owner && page->owner != this && IsOpen(page->owner)) continue;
-    pages_.clear();
-    page->owner = this;
-    page->DeclareControls(*page, true);
-    page->BuildControlTable();
-    CreateControls(page->Controls(), page->presetId, true, false);
+    Declare(*page, *this, true);
+    CreateControls(page->Controls(), {.presetId = page->presetId});
+    hiddenPage_ = page;
     if (page->Name() != slowPage) page->Refresh(false);
     RefreshFrame(false);
     AfterRefresh();
     page->OnLeave();
+    hiddenPage_ = nullptr;
   }
-  pages_ = shown;
+  SetPages(shown);
   locked_ = false;
 }

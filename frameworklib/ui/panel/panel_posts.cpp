@@ -1,6 +1,4 @@
 // What other threads post to the panel.
-#include <algorithm>
-
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/panel/panel.h"
 
@@ -21,13 +19,13 @@ void TWFpanel::ServePosts() {
         ServeUpdate(post->wParam, post->lParam);
         break;
       case TWFpanelPost::Kind::error:
-        if (post->error) ServeError(*post->error);
+        if (post->error) errors_.Add(*post->error);
         break;
       case TWFpanelPost::Kind::button:
         ServeRemoteButton(post->wParam, post->lParam);
         break;
       case TWFpanelPost::Kind::popupCommand:
-        if (TWFwnd* const box = GetTopModalBox()) box->OnCommand(post->wParam, post->lParam, false);
+        if (TWFwnd* const box = GetTopModalBox()) box->OnCommand({.id = post->wParam, .param = post->lParam});
         break;
     }
   }
@@ -37,10 +35,10 @@ void TWFpanel::ServeUpdate(int command, int parameter) {
   if (command == updateRestart) {
     InfoBox("Please,\nRESTART the machine\n(TURNING OFF)!", {"Ok"});
   } else if (command != updateControl) {
-    OnCommand(command, parameter, false);
+    OnCommand({.id = command, .param = parameter});
   } else if (IsControlId(parameter)) {
     Widget(parameter).RefreshValue();
-    OnCommand(parameter, 0, false);
+    OnCommand({.id = parameter});
   }
 }
 
@@ -62,25 +60,4 @@ void TWFpanel::ServeRemoteButton(int id, int press) {
   widget.RefreshValue();
   HoldRemotely(widget);
   widget.Activate(true);
-}
-
-void TWFpanel::ServeError(const TWFerrorEvent& error) {
-  // An error that repeats all night is one box.
-  const auto hasText = [&](const TWFerrorEvent& other) { return other.text == error.text; };
-  if (std::ranges::find(errorTexts_, error.text) != errorTexts_.end()) return;
-  if (std::ranges::any_of(waitingErrors_, hasText)) return;
-
-  waitingErrors_.push_back(error);
-  // After the errors that were posted already: the same one may be among them again.
-  UI_Post([this] { ShowWaitingErrors(); });
-}
-
-void TWFpanel::ShowWaitingErrors() {
-  while (!waitingErrors_.empty() && modalBoxes_.size() < mostModalBoxes) {
-    const TWFerrorEvent next = std::move(waitingErrors_.front());
-    waitingErrors_.pop_front();
-    errorTexts_.push_back(next.text);
-    OnErrorRecord(next);
-    std::erase(errorTexts_, next.text);
-  }
 }

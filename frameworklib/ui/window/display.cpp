@@ -1,5 +1,6 @@
 #include "frameworklib/ui/window/display.h"
 
+#include <QApplication>
 #include <clocale>
 #include <cstdio>
 
@@ -37,11 +38,13 @@ TWFdisplay::TWFdisplay()
       platforms_(Platforms()),
       arguments_{name_.data(), option_.data(), platforms_.data(), nullptr},
       count_(qEnvironmentVariableIsSet("QT_QPA_PLATFORM") ? 1 : 3),
-      application_(count_, arguments_) {
+      application_(std::make_unique<QApplication>(count_, arguments_)) {
   // Qt has taken the locale of the environment over, and files would get decimal commas.
   std::setlocale(LC_NUMERIC, "C");
   std::setlocale(LC_TIME, "C");
 }
+
+TWFdisplay::~TWFdisplay() = default;
 
 bool TWFdisplay::IsInMemory() {
   return QGuiApplication::platformName() == "offscreen";

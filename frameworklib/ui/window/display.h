@@ -1,13 +1,16 @@
 #pragma once
 
-#include <QApplication>
+#include <memory>
 #include <string>
+
+class QApplication;
 
 /// The connection to the display, made in main before any window. Where there is no display, windows are
 /// drawn in memory: the panel then lives in the web server's remote view alone.
 class TWFdisplay {
  public:
   TWFdisplay();
+  ~TWFdisplay();
 
   [[nodiscard]] static bool IsInMemory();
 
@@ -16,5 +19,5 @@ class TWFdisplay {
   std::string name_, option_, platforms_;
   char* arguments_[4];
   int count_;
-  const QApplication application_;
+  const std::unique_ptr<QApplication> application_;
 };

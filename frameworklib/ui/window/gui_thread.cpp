@@ -2,6 +2,8 @@
 
 #include <QCoreApplication>
 #include <QEvent>
+#include <QSocketNotifier>
+#include <algorithm>
 #include <chrono>
 #include <deque>
 #include <mutex>
@@ -93,8 +95,14 @@ bool UI_Wait(plat::Event& event, int ms) {
   return happened;
 }
 
-TWFpostRunner::TWFpostRunner() : posted_(AllPosts().posted.wait_descriptor(), QSocketNotifier::Read) {
-  QObject::connect(&posted_, &QSocketNotifier::activated, &posted_, &RunOnePost);
+void UI_Sleep(int ms) {
+  plat::Event never;
+  UI_Wait(never, std::max(ms, 0));
+}
+
+TWFpostRunner::TWFpostRunner()
+    : posted_(std::make_unique<QSocketNotifier>(AllPosts().posted.wait_descriptor(), QSocketNotifier::Read)) {
+  QObject::connect(posted_.get(), &QSocketNotifier::activated, posted_.get(), &RunOnePost);
 }
 
 TWFpostRunner::~TWFpostRunner() {

@@ -1,7 +1,9 @@
 #pragma once
 
-#include <QSocketNotifier>
 #include <functional>
+#include <memory>
+
+class QSocketNotifier;
 
 namespace plat {
 class Event;
@@ -21,6 +23,8 @@ void UI_PostOrRun(std::function<void()> work);
 /// Waits for the event, at most `ms` (below 0: without limit); false at the time-out. On the GUI thread the
 /// windows go on repainting meanwhile, but neither input nor timer ticks nor posted work are handed out.
 bool UI_Wait(plat::Event& event, int ms);
+/// Lets `ms` pass in the same way.
+void UI_Sleep(int ms);
 
 /// Runs what is posted, while it lives; what is left then was meant for the panel, and goes with it.
 class TWFpostRunner {
@@ -29,5 +33,5 @@ class TWFpostRunner {
   ~TWFpostRunner();
 
  private:
-  QSocketNotifier posted_;
+  const std::unique_ptr<QSocketNotifier> posted_;
 };

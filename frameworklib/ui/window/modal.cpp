@@ -1,15 +1,25 @@
 #include "frameworklib/ui/window/modal.h"
 
+#include <cassert>
+
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/ui/panel/panel.h"
 
-TWFmodal::TWFmodal() : TWFwnd(ThePanel) {}
+TWFmodal::TWFmodal() : TWFwnd(&TWFpanel::Instance()) {}
+
+bool TWFmodal::MayOpen() {
+  if (UI_IsGuiThread()) return true;
+  TWFlogger::Printf(0, "Modal window refused: not on the GUI thread");
+  assert(UI_IsGuiThread());
+  return false;
+}
 
 int TWFmodal::Run() {
   SetReady(true);
   Present(0, 0, 0, 0);
   const int answer = RunModal();
   hide();
-  ThePanel->repaint();
+  parentWidget()->repaint();
   return answer;
 }
 
@@ -25,6 +35,6 @@ void TWFmodal::DrawFloatingSheet(int x, int y, int width, int height) {
   constexpr int shadowAlpha = 128;
   BlurBackground(nullptr, blurRadius, x, y, width, height);
   Background().DrawShadow(x, y, width, height, shadowRadius, TWFdc::downRight, shadowAlpha);
-  Background().DrawFrameImage(x, y, width, height, UI_LoadImage("TWF/Floating_ground", true, false), 255);
+  Background().DrawFrameImage(x, y, width, height, UI_LoadImage("TWF/Floating_ground"), 255);
   RestoreBackground(0, 0, 0, 0);
 }

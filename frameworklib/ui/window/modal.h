@@ -9,6 +9,10 @@ class TWFmodal : public TWFwnd {
   /// Shows the finished window, waits for the answer and returns it.
   int Run();
 
+  /// To be asked before one is made. Off the GUI thread it would hang with the input locked: that is logged
+  /// and asserted, and the answer is false.
+  [[nodiscard]] static bool MayOpen();
+
  protected:
   TWFmodal();
 

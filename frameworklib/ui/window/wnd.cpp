@@ -17,17 +17,13 @@
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel.h"
 #include "frameworklib/ui/window/gui_thread.h"
+#include "platform/number.h"
 #include "platform/thread.h"
 
 namespace {
 
 /// A pixel without transparency.
 constexpr QRgb opaque = 0xFF000000;
-
-TWFparm* ParameterOf(int id) {
-  TWFparm& parameter = TWFparm::GetById(id);
-  return parameter.IsValid() ? &parameter : nullptr;
-}
 
 /// The framework's windows in the order of their opening. Other threads look for the topmost.
 struct WindowStack {
@@ -83,7 +79,7 @@ std::unique_lock<std::recursive_mutex> TWFwnd::LockDrawing() {
 }
 
 void TWFwnd::Present(int x, int y, int width, int height) {
-  if (!ready_ || (this == ThePanel && ThePanel->IsLocked())) return;
+  if (!ready_ || IsLocked()) return;
 
   bool mustPost = false;
   QRect area;
@@ -113,6 +109,14 @@ void TWFwnd::Present(int x, int y, int width, int height) {
     // Not by UI_Post: a command's texts appear while the GUI thread waits for it.
     QCoreApplication::postEvent(this, new QEvent(QEvent::User));
   }
+}
+
+void TWFwnd::RedrawRegion(std::span<const TWFrect> region) {
+  if (region.empty()) Present(0, 0, 0, 0);
+  for (const auto& [left, top, right, bottom] : region) {
+    if (right > left && bottom > top) Present(left, top, right - left, bottom - top);
+  }
+  if (UI_IsGuiThread()) ShowChanges();
 }
 
 void TWFwnd::ShowChanges() {
@@ -152,6 +156,21 @@ void TWFwnd::SetBackground(const TWFimage& image) {
   if (!ground || ground->size() == size) return background_->DrawBitmap(0, 0, ground, -1);
   background_->Clear();
   background_->DrawBitmapStretched(0, 0, size.width(), size.height(), ground, 255);
+}
+
+bool TWFwnd::PushBackground() {
+  constexpr std::size_t mostSaved = 5;
+  const auto drawing = LockDrawing();
+  if (savedBackgrounds_.size() == mostSaved) return false;
+  savedBackgrounds_.push_back(std::exchange(background_->Picture(), composition_->Picture().copy()));
+  return true;
+}
+
+void TWFwnd::PopBackground() {
+  const auto drawing = LockDrawing();
+  if (savedBackgrounds_.empty()) return;
+  background_->Picture() = std::move(savedBackgrounds_.back());
+  savedBackgrounds_.pop_back();
 }
 
 void TWFwnd::BlurBackground(const TWFimage& image, int radius, int x, int y, int width, int height) {
@@ -202,11 +221,11 @@ void TWFwnd::SetLastPlaced(int x, int y) {
   lastPlaced_ = {x, y};
 }
 
-TWFwnd::Point TWFwnd::ComputePosition(double gridX, double gridY) const {
+TWFpoint TWFwnd::ComputePosition(double gridX, double gridY) const {
   const auto place = [](double grid, int cell, int margin, int last, int origin) {
     if (grid == -1) return last;
-    if (grid >= pixels) return (static_cast<int>(grid) & (pixels - 1)) + origin;
-    return static_cast<int>(cell * grid + margin) + origin;
+    if (grid >= pixels) return (plat::clamp_to_integer<int>(grid) & (pixels - 1)) + origin;
+    return plat::clamp_to_integer<int>(cell * grid + margin) + origin;
   };
   const TWFpanel::Grid& grid = ThePanel->Design();
   return {
@@ -217,23 +236,42 @@ TWFwnd::Point TWFwnd::ComputePosition(double gridX, double gridY) const {
 
 TWFsize TWFwnd::ComputeSize(double gridWidth, double gridHeight) const {
   const auto size = [](double grid, int cell) {
-    if (grid >= pixels) return static_cast<int>(grid) & (pixels - 1);
-    return grid == 0 ? cell : static_cast<int>(cell * grid);
+    if (grid >= pixels) return plat::clamp_to_integer<int>(grid) & (pixels - 1);
+    return grid == 0 ? cell : plat::clamp_to_integer<int>(cell * grid);
   };
   const TWFpanel::Grid& grid = ThePanel->Design();
   return {size(gridWidth, cell_.width == 0 ? grid.cellWidth : cell_.width),
           size(gridHeight, cell_.height == 0 ? grid.cellHeight : cell_.height)};
 }
 
-// Widgets.
+// Pages.
 
-// The list changes on the GUI thread only, under the drawing lock: commands on other threads look for
-// widgets.
+void TWFwnd::PushPage(TWFpage& page) {
+  const auto drawing = LockDrawing();
+  pages_.push_back(&page);
+}
+
+void TWFwnd::SetPages(std::vector<TWFpage*> pages) {
+  const auto drawing = LockDrawing();
+  pages_ = std::move(pages);
+}
+
+void TWFwnd::RefreshShownPages(bool timerTick) {
+  // A page may show another one from its refresh.
+  const std::vector<TWFpage*> pages = pages_;
+  for (TWFpage* page : pages) {
+    if (pages_ != pages) break;
+    page->Refresh(timerTick);
+  }
+  RefreshFrame(timerTick);
+  AfterRefresh();
+}
+
+// Widgets.
 
 void TWFwnd::AddWidget(TWFwidget& widget) {
   const auto drawing = LockDrawing();
-  widgets_.push_back(&widget);
-  widget.listed = true;
+  if (!widget.listed.exchange(true)) widgets_.push_back(&widget);
 }
 
 void TWFwnd::ClearWidgets() {
@@ -261,48 +299,41 @@ void TWFwnd::RedrawWidgets() {
   }
 }
 
-TWFwidget& TWFwnd::NewWidget(double x, double y, double width, double height, std::string_view caption,
-                             std::string_view icon, int id, std::uint32_t style, bool shown) {
+TWFwidget& TWFwnd::MakeWidget(const TWFcontrol& control) {
   TWFwidget& widget = *ownWidgets_.emplace_back(std::make_unique<TWFwidget>());
-  widget.Create(*this, x, y, width, height, caption, icon, id, "", style, ParameterOf(id));
-  AddWidget(widget);
-  widget.Show(shown);
+  widget.Create(*this, control);
   return widget;
 }
 
-void TWFwnd::CreateControls(std::vector<TWFcontrol>& table, int presetId, bool shown, bool own) {
-  const bool outOfSight = this == ThePanel && ThePanel->IsLocked();
+void TWFwnd::Enlist(TWFwidget& widget, TWFwidgetOptions options) {
+  AddWidget(widget);
+  widget.Show(options.shown);
+  if (widget.id == options.presetId) widget.SetState(1);
+}
+
+TWFwidget& TWFwnd::NewWidget(const TWFcontrol& control, TWFwidgetOptions options) {
+  TWFwidget& widget = TWFwnd::MakeWidget(control);
+  Enlist(widget, options);
+  return widget;
+}
+
+void TWFwnd::CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions options) {
+  const bool outOfSight = IsLocked();
   TWFwidget* previous = nullptr;
   bool framed = false;
   for (const TWFcontrol& control : table) {
-    if ((control.style & UI_KIND_MASK) == UI_GROUP) {
+    if (control.IsGroupFrame()) {
       if (outOfSight) continue;
       DrawGroupFrame(control);
       framed = true;
       continue;
     }
 
-    TWFwidget* widget = nullptr;
-    if (own) {
-      widget = &NewWidget(control.x, control.y, control.width, control.height, control.caption, control.icon,
-                          control.id, control.style, shown);
-    } else {
-      widget = &ThePanel->Widget(control.id);
-      TWFparm* const parameter = ParameterOf(control.id);
-      if (outOfSight) {
-        widget->Attach(*this, control.id, control.name, control.style, parameter);
-      } else {
-        widget->Create(*this, control.x, control.y, control.width, control.height, control.caption,
-                       control.icon, control.id, control.name, control.style, parameter);
-      }
-      AddWidget(*widget);
-      widget->Show(shown);
-    }
-    widget->ownerPage = control.ownerPage;
-    if (presetId != 0 && control.id == presetId) widget->SetState(1);
-    if ((control.style & UI_LINKED) != 0 && previous) previous->linked = widget;
-    if (outOfSight) widget->SyncState();
-    previous = widget;
+    TWFwidget& widget = MakeWidget(control);
+    Enlist(widget, options);
+    if ((control.style & UI_LINKED) != 0 && previous) previous->linked = &widget;
+    if (outOfSight) widget.SyncState();
+    previous = &widget;
   }
   if (framed) RestoreBackground(0, 0, 0, 0);
 }
@@ -349,8 +380,9 @@ int TWFwnd::RunModal() {
   QEventLoop loop;
   modalLoop_ = &loop;
   // What ended the program did not wait for this window to open.
-  if (this != ThePanel && ThePanel->modalResult_) modalResult_ = unanswered;
-  DropStalePresses();
+  TWFpanel& panel = TWFpanel::Instance();
+  if (!modalResult_ && panel.modalResult_) modalResult_ = unanswered;
+  panel.PressFilter().DropIfHeldUp();
   show();
   raise();
   setFocus();
@@ -362,12 +394,6 @@ int TWFwnd::RunModal() {
 }
 
 void TWFwnd::EndModal(int result) {
-  if (this == ThePanel) {
-    // The program ends, and so do the windows that are still open over the panel, unanswered.
-    for (TWFwnd* window : OpenWindows()) {
-      if (window != this) window->EndModal(unanswered);
-    }
-  }
   modalResult_ = result;
   if (modalLoop_) modalLoop_->exit();
 }

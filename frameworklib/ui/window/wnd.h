@@ -9,28 +9,32 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <string>
-#include <string_view>
+#include <span>
 #include <vector>
 
-#include "frameworklib/ui/drawing/dc.h"
+#include "frameworklib/ui/controls/control.h"
+#include "frameworklib/ui/window/command.h"
+#include "frameworklib/ui/window/remote_view.h"
 #include "frameworklib/ui/window/timers.h"
+#include "frameworklib/ui/window/wnd_api.h"
 
 class QEventLoop;
 class TWFpage;
 class TWFwidget;
-struct TWFcontrol;
+
+/// How new widgets start.
+struct TWFwidgetOptions {
+  int presetId = 0;  ///< of the one that is shown selected
+  bool shown = true;
+};
 
 /// A window of the drawn interface: the main panel and everything that opens over it. It shows widgets, turns
-/// presses into their actions, and hands command ids to its pages.
-///
-/// Three pictures: the background layer holds what stands still, the composition layer the background and the
-/// widgets, and the presented picture is what the screen shows. Any thread may draw into the layers under the
-/// drawing lock; all else belongs to the GUI thread.
+/// presses into their actions, and hands commands to its pages. What it has beyond TWFwndApi belongs to the
+/// GUI thread.
 ///
 /// Held buttons move axes. Whoever accepted a press gets its release, whatever happens: a window that opens
 /// over it, a page that is left, a window that closes, a lost focus, pointer or remote viewer.
-class TWFwnd : public QWidget {
+class TWFwnd : public QWidget, public virtual TWFwndApi {
  public:
   explicit TWFwnd(QWidget* parent);
   ~TWFwnd() override;
@@ -43,19 +47,15 @@ class TWFwnd : public QWidget {
   virtual void OnDoubleClick(int kind, int x, int y) { OnButtonDown(kind, x, y); }
   virtual void OnLongPress(int /*kind*/, int /*x*/, int /*y*/) {}
   virtual void OnUserTimer(int /*id*/) {}
-  /// An operator changed a value.
-  virtual void OnValuesChanged() {}
   /// The last to be offered a command.
-  virtual void OnCommand(int id, int param, bool onCommandThread) = 0;
+  virtual void OnCommand(const TWFcommand& command) = 0;
   virtual void RefreshFrame(bool /*timerTick*/) {}
   virtual void AfterRefresh() {}
-  /// Of a keyboard, for the page beside it: whether the typed value is valid, and a value to take over.
-  [[nodiscard]] virtual bool IsValueValid() const { return true; }
-  virtual void SetParmValue(int /*value*/) {}
 
   // Commands.
-  /// Offers the id to the pages shown here, then to OnCommand. `searchAll`: also to all other pages.
-  void DispatchCommand(int id, bool searchAll);
+  enum class Reach { shownPages, allPages };
+  /// Offers the command to the pages, those shown here first, then to OnCommand.
+  void DispatchCommand(const TWFcommand& command, Reach reach = Reach::shownPages);
 
   // Widgets.
   void AddWidget(TWFwidget& widget);
@@ -64,33 +64,38 @@ class TWFwnd : public QWidget {
   [[nodiscard]] TWFwidget& GetWidget(int id);
   [[nodiscard]] TWFwidget* FindWidget(int id);
   void RedrawWidgets();
-  /// Makes the widgets of a control table and draws its group frames. `own`: new widgets that live with this
-  /// window; else those of the panel, by id. The widget `presetId` is shown selected. While the panel builds
-  /// pages out of sight, its widgets get no place, caption or icon, and no frames are drawn.
-  void CreateControls(std::vector<TWFcontrol>& table, int presetId, bool shown, bool own);
+  /// Makes the widgets of a control table and draws its group frames, which a locked window leaves out.
+  void CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions options = {});
   /// A new widget that lives with this window, bound to the parameter of its id.
-  TWFwidget& NewWidget(double x, double y, double width, double height, std::string_view caption,
-                       std::string_view icon, int id, std::uint32_t style, bool shown);
+  TWFwidget& NewWidget(const TWFcontrol& control, TWFwidgetOptions options = {});
 
-  // Places in grid units: cells, `pixels` + pixels, or -1 for "where the last control ended".
-  static constexpr int pixels = 4096;
-  struct Point {
-    int x = 0, y = 0;
-  };
-  [[nodiscard]] Point ComputePosition(double gridX, double gridY) const;
-  [[nodiscard]] TWFsize ComputeSize(double gridWidth, double gridHeight) const;
+  // Pages.
+  /// The page shown, then those embedded in it.
+  [[nodiscard]] const std::vector<TWFpage*>& Pages() const { return pages_; }
+  void PushPage(TWFpage& page);
+  /// For a page that has this window as its owner; any thread.
+  [[nodiscard]] virtual bool Shows(const TWFpage& /*page*/) { return true; }
+  [[nodiscard]] virtual TWFwidget& WidgetOf(const TWFpage& /*page*/, int id) { return GetWidget(id); }
+  /// True while pages are built or refreshed out of sight: nothing is shown or embedded then. Any thread.
+  [[nodiscard]] virtual bool IsLocked() const { return false; }
+
+  // Places.
+  [[nodiscard]] TWFpoint ComputePosition(double gridX, double gridY) const override;
+  [[nodiscard]] TWFsize ComputeSize(double gridWidth, double gridHeight) const override;
   void SetLastPlaced(int x, int y);
   /// Offset in pixels of every control, and this window's own cells (0: those of the panel).
   void SetGrid(int originX, int originY, int cellWidth, int cellHeight);
 
-  // Drawing. A width or height of 0 is that of the design.
-  [[nodiscard]] std::unique_lock<std::recursive_mutex> LockDrawing();
-  [[nodiscard]] TWFdc& Background() { return *background_; }
-  [[nodiscard]] TWFdc& Composition() { return *composition_; }
-  /// Shows the rectangle of the composition layer. Nothing is shown while a page is being built.
-  void Present(int x, int y, int width, int height);
-  void RestoreBackground(int x, int y, int width, int height);
-  void SetBackground(const TWFimage& image);  ///< in the design's size; null: the skin's
+  // Drawing.
+  [[nodiscard]] std::unique_lock<std::recursive_mutex> LockDrawing() final;
+  [[nodiscard]] TWFdc& Background() final { return *background_; }
+  [[nodiscard]] TWFdc& Composition() final { return *composition_; }
+  void Present(int x, int y, int width, int height) final;
+  void RedrawRegion(std::span<const TWFrect> region) final;
+  void RestoreBackground(int x, int y, int width, int height) final;
+  void SetBackground(const TWFimage& image) final;
+  bool PushBackground() final;
+  void PopBackground() final;
   /// Fills both layers with a blurred copy of what the screen shows, `image` laid over it at x, y.
   void BlurBackground(const TWFimage& image, int radius, int x, int y, int width, int height);
   void SetReady(bool ready) { ready_ = ready; }
@@ -101,7 +106,7 @@ class TWFwnd : public QWidget {
   void StopTimer(int id);
 
   // Presses.
-  [[nodiscard]] Point LastPress() const { return press_; }
+  [[nodiscard]] TWFpoint LastPress() const { return press_; }
   [[nodiscard]] bool IsButtonDown() const { return held_.has_value(); }
   /// Gives the release that is owed to whoever holds a press; does nothing without one. The one place where a
   /// press ends: see the list of its callers in wnd_press.cpp.
@@ -112,21 +117,10 @@ class TWFwnd : public QWidget {
   void StartRepeat();
   void StartLongPress();
 
-  // From any thread, for remote views of the topmost window. Each has a number of its own, `viewer`.
-  enum class Pointer { down, move, up };
-  static void PostToTopWindow(Pointer event, int x, int y, int viewer = 0);
-  /// A copy of what the topmost window shows; null without a window. A view whose press is held and that does
-  /// not ask for 2 s is gone, and the press is released.
-  [[nodiscard]] static TWFimage CopyTopWindow(int viewer = 0);
-
   /// Runs the window over all others until EndModal, and returns its result; `unanswered` when the program
   /// ends meanwhile.
   int RunModal();
-  static constexpr int unanswered = -1;
-  void EndModal(int result);
-
-  [[nodiscard]] const std::vector<TWFpage*>& Pages() const { return pages_; }
-  void PushPage(TWFpage& page) { pages_.push_back(&page); }
+  void EndModal(int result) override;
 
  protected:
   bool event(QEvent* event) override;
@@ -140,6 +134,8 @@ class TWFwnd : public QWidget {
   virtual void OnRefreshTimer();
   /// False while no widget may be hit.
   [[nodiscard]] virtual bool AcceptsInput() const { return true; }
+  /// The widget for a control of a table: a new one that lives with this window.
+  virtual TWFwidget& MakeWidget(const TWFcontrol& control);
 
   void ResizeLayers(int width, int height);
   /// A press of the widget that comes from a remote button: it is held like one of the pointer.
@@ -147,29 +143,32 @@ class TWFwnd : public QWidget {
   [[nodiscard]] bool IsHeldRemotely(const TWFwidget& widget) const {
     return held_ && held_->remoteButton && held_->widget == &widget;
   }
-  /// To the pages, with `searchAll` to all others too, then to OnCommand.
-  void OfferCommand(const std::vector<TWFpage*>& pages, int id, bool searchAll, bool onCommandThread);
+  void OfferCommand(const std::vector<TWFpage*>& pages, const TWFcommand& command, Reach reach);
+  /// Whether the caller is answering the press or release of the momentary control of that id.
+  [[nodiscard]] static bool IsMomentaryCommand(int id);
+  void SetPages(std::vector<TWFpage*> pages);
+  /// The pages of this window, then its frame.
+  void RefreshShownPages(bool timerTick);
   /// True while the window exists.
   [[nodiscard]] static bool IsOpen(const TWFwnd* window);
   /// All windows, in the order of their opening.
   [[nodiscard]] static std::vector<TWFwnd*> OpenWindows();
 
-  std::vector<TWFpage*> pages_;  ///< the page shown, then those embedded in it
-
  private:
+  friend void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer);
+  friend TWFimage UI_CopyTopWindow(int viewer);
+
   /// Who accepted the press that is held now.
   struct Press {
     TWFwidget* widget = nullptr;  ///< null: the window itself, or a widget that was released already
     bool onWidget = false;
     bool remoteButton = false;
     bool viewer = false;  ///< it came through a remote view
-    bool swiped = false;
+    bool maySwipe = false;
   };
 
   [[nodiscard]] static bool IsFromPointer(const Press& press);
   void AcceptPress(int x, int y, bool viewer);
-  /// Drops the presses that wait in the queue when a long command has held them up.
-  static void DropStalePresses();
   void MovePress(int x, int y);
   [[nodiscard]] TWFwidget* FindHit(int x, int y) const;
   [[nodiscard]] TWFwidget* HitTest(TWFwidget& widget, int x, int y) const;
@@ -179,6 +178,7 @@ class TWFwnd : public QWidget {
 
   /// What the screen shows, without the given window.
   [[nodiscard]] static QImage Screen(const TWFwnd* without);
+  void Enlist(TWFwidget& widget, TWFwidgetOptions options);
   void DrawGroupFrame(const TWFcontrol& control);
   /// Repaints at once what was presented last.
   void ShowChanges();
@@ -186,21 +186,23 @@ class TWFwnd : public QWidget {
   // Pictures.
   std::recursive_mutex drawingLock_;
   std::unique_ptr<TWFdc> background_, composition_;
+  std::vector<QImage> savedBackgrounds_;
   std::atomic<bool> ready_ = false;
   mutable std::mutex shownLock_;
   QImage shown_;                ///< the presented picture
   QRegion changed_;             ///< of it, since the last repaint
   bool repaintPosted_ = false;  ///< by another thread
 
-  // Controls.
+  // Pages and controls. Both lists change under the drawing lock: commands on other threads look into them.
+  std::vector<TWFpage*> pages_;
   std::vector<TWFwidget*> widgets_;
   std::vector<std::unique_ptr<TWFwidget>> ownWidgets_;
-  Point lastPlaced_, origin_;
+  TWFpoint lastPlaced_, origin_;
   TWFsize cell_;
 
   // Presses.
   std::optional<Press> held_;
-  Point press_, pointer_;
+  TWFpoint press_, pointer_;
   std::int64_t lastBackgroundPress_ = 0;  ///< ms; 0: none, or it made a double click
   QMetaObject::Connection pointerGone_;
 

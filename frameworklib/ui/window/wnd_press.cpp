@@ -39,9 +39,8 @@ constexpr int swipeHeight = 80;
 /// The first button of a message box.
 constexpr int firstBoxButton = 10000;
 
-/// Nobody sees a command begin, decides, and presses again within this time.
-constexpr int quickCommandMs = 100;
-std::int64_t commandStart = 0;  ///< ms; of the innermost that runs on the GUI thread; 0: none
+/// The innermost command that the GUI thread is dispatching.
+TWFcommand dispatched;
 
 /// A remote view that asks for no picture for so long is gone.
 constexpr int viewerTimeoutMs = 2000;
@@ -93,11 +92,12 @@ TWFwidget* TWFwnd::FindHit(int x, int y) const {
 
 void TWFwnd::AcceptPress(int x, int y, bool viewer) {
   ReleasePress();
-  if (ThePanel->DropsPresses()) return;
+  if (TWFpanel::Instance().PressFilter().Drops()) return;
 
   press_ = pointer_ = {x, y};
   TWFwidget* const hit = FindHit(x, y);
-  held_ = Press{.widget = hit, .onWidget = hit != nullptr, .viewer = viewer};
+  const bool scrolls = hit && (hit->style & UI_KIND_MASK) == UI_SCROLLBAR;
+  held_ = Press{.widget = hit, .onWidget = hit != nullptr, .viewer = viewer, .maySwipe = !scrolls};
   if (hit) {
     const int id = hit->id;
     OnButtonDown(0, x, y);
@@ -115,8 +115,8 @@ void TWFwnd::AcceptPress(int x, int y, bool viewer) {
 void TWFwnd::MovePress(int x, int y) {
   if (!held_) return;
   pointer_ = {x, y};
-  if (!held_->swiped && press_.x - x > swipeLength && std::abs(y - press_.y) < swipeHeight) {
-    held_->swiped = true;
+  if (held_->maySwipe && press_.x - x > swipeLength && std::abs(y - press_.y) < swipeHeight) {
+    held_->maySwipe = false;
     ThePanel->OverlayLogWindow();
   }
   OnMouseMove(!held_->onWidget, x, y);
@@ -178,17 +178,17 @@ bool TWFwnd::event(QEvent* event) {
 
 // The remote view.
 
-TWFimage TWFwnd::CopyTopWindow(int viewer) {
+TWFimage UI_CopyTopWindow(int viewer) {
   if (viewer == pressingViewer) viewerAsked = plat::ticks_ms();
-  const QImage screen = Screen(nullptr);
+  const QImage screen = TWFwnd::Screen(nullptr);
   return screen.isNull() ? nullptr : std::make_shared<const QImage>(screen);
 }
 
-void TWFwnd::PostToTopWindow(Pointer event, int x, int y, int viewer) {
+void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
   UI_Post([event, x, y, viewer, posted = plat::ticks_ms()] {
-    const std::vector<TWFwnd*> windows = OpenWindows();
-    if (event == Pointer::down) {
-      if (windows.empty() || ThePanel->IsStale(posted)) return;
+    const std::vector<TWFwnd*> windows = TWFwnd::OpenWindows();
+    if (event == TWFpointer::down) {
+      if (windows.empty() || TWFpanel::Instance().PressFilter().IsStale(posted)) return;
       pressingViewer = viewer;
       viewerAsked = plat::ticks_ms();
       return windows.back()->AcceptPress(x, y, true);
@@ -197,7 +197,7 @@ void TWFwnd::PostToTopWindow(Pointer event, int x, int y, int viewer) {
     const auto holder = std::ranges::find_if(
         windows, [](const TWFwnd* window) { return window->held_ && window->held_->viewer; });
     if (holder == windows.end()) return;
-    if (event == Pointer::move) return (*holder)->MovePress(x, y);
+    if (event == TWFpointer::move) return (*holder)->MovePress(x, y);
     (*holder)->pointer_ = {x, y};
     (*holder)->ReleasePress();
   });
@@ -205,24 +205,32 @@ void TWFwnd::PostToTopWindow(Pointer event, int x, int y, int viewer) {
 
 // Commands.
 
-void TWFwnd::DispatchCommand(int id, bool searchAll) {
+void TWFwnd::DispatchCommand(const TWFcommand& command, Reach reach) {
   // The button looks pressed before its command runs, however long that takes.
   ShowChanges();
-  const std::int64_t outer = std::exchange(commandStart, plat::ticks_ms());
-  OfferCommand(std::vector(pages_), id, searchAll, false);
-  DropStalePresses();
-  commandStart = outer;
+  const TWFcommand outer = std::exchange(dispatched, command);
+  TWFpanel::Instance().PressFilter().Time([&] {
+    const std::vector<TWFpage*> pages = pages_;
+    OfferCommand(pages, command, reach);
+    // A press that shows a page or opens a box is released inside its own command, which may have started
+    // its movement after that.
+    const bool isHeld = held_ && held_->widget && held_->widget->id == command.id;
+    if (command.IsPress() && !isHeld) {
+      OfferCommand(pages, {.id = command.id, .cause = TWFcommand::Cause::released}, reach);
+    }
+  });
+  dispatched = outer;
 }
 
-void TWFwnd::DropStalePresses() {
-  if (commandStart != 0 && plat::ticks_ms() - commandStart >= quickCommandMs) ThePanel->DropWaitingPresses();
+bool TWFwnd::IsMomentaryCommand(int id) {
+  return UI_IsGuiThread() && dispatched.id == id && (dispatched.IsPress() || dispatched.IsRelease());
 }
 
-void TWFwnd::OfferCommand(const std::vector<TWFpage*>& pages, int id, bool searchAll, bool onCommandThread) {
-  const auto accepts = [&](TWFpage* page) { return page->OnCommand(id, onCommandThread, 0); };
+void TWFwnd::OfferCommand(const std::vector<TWFpage*>& pages, const TWFcommand& command, Reach reach) {
+  const auto accepts = [&](TWFpage* page) { return page->OnCommand(command); };
   if (std::ranges::any_of(pages, accepts)) return;
-  if (searchAll && std::ranges::any_of(TWFpage::All(), accepts)) return;
-  OnCommand(id, 0, onCommandThread);
+  if (reach == Reach::allPages && std::ranges::any_of(TWFpage::All(), accepts)) return;
+  OnCommand(command);
 }
 
 // Timers.
@@ -291,5 +299,5 @@ void TWFwnd::OnHeld() {
 }
 
 void TWFwnd::OnRefreshTimer() {
-  if (ThePanel) ThePanel->RefreshPages(*this, true);
+  RefreshShownPages(true);
 }

@@ -28,7 +28,7 @@ class SkinTest : public testing::Test {
 
   /// The picture in a colour "AARRGGBB", as the program asks for it.
   [[nodiscard]] static QImage Recoloured(const std::string& name, const std::string& colour) {
-    return *UI_LoadImage(name + "#" + colour, false, false);
+    return *UI_LoadImage(name + "#" + colour, {.cached = false});
   }
 
  private:

@@ -10,8 +10,8 @@
 
 /// The topmost window over the panel; the panel itself without one.
 inline TWFwnd& TopWindow() {
-  TWFwnd* top = ThePanel;
-  for (QObject* child : ThePanel->children()) {
+  TWFwnd* top = &TWFpanel::Instance();
+  for (QObject* child : TWFpanel::Instance().children()) {
     if (auto* const window = dynamic_cast<TWFwnd*>(child); window && window->isVisible()) top = window;
   }
   return *top;

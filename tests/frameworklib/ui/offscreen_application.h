@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QApplication>
+
 #include "frameworklib/ui/window/display.h"
 
 /// For the thread sanitizer: it does not see how threads wait for each other in libraries that were built

@@ -21,7 +21,7 @@ constexpr int firstCharacterKey = 10009;
 constexpr int capsLockKey = 10006;
 
 class Panel : public TWFpanel {
-  void OnCommand(int /*id*/, int /*param*/, bool /*onCommandThread*/) override {}
+  void OnCommand(const TWFcommand&) override {}
 };
 
 constexpr TWFdeclaration panelControls[] = {
@@ -48,7 +48,16 @@ class SmallPage : public TWFpage {
   SmallPage(std::string_view name, double x, double y) : TWFpage(name), x_(x), y_(y) {}
   void DeclareControls(TWFpage& target, bool /*embedded*/) override {
     ClearControls();
-    AddControls(target, 4, 0, 1, x_, y_, 1, 1, "Arrow_up", UI_BUTTON, 200, "ID_JOG", {""});
+    target.AddControls({.id = 200,
+                        .name = "ID_JOG",
+                        .icon = "Arrow_up",
+                        .style = UI_BUTTON,
+                        .x = x_,
+                        .y = y_,
+                        .width = 1,
+                        .height = 1,
+                        .count = 4,
+                        .stepY = 1});
   }
 
  private:
@@ -59,9 +68,9 @@ class SmallPage : public TWFpage {
 void Take(const std::string& file, const std::function<void()>& open,
           const std::function<void(TWFwnd&)>& act) {
   QTimer::singleShot(0, [&] {
-    auto& window = dynamic_cast<TWFwnd&>(*ThePanel->children().back());
+    auto& window = dynamic_cast<TWFwnd&>(*TWFpanel::Instance().children().back());
     if (act) act(window);
-    if (!ThePanel->grab().save(QString::fromStdString(file))) std::perror(file.c_str());
+    if (!TWFpanel::Instance().grab().save(QString::fromStdString(file))) std::perror(file.c_str());
     window.EndModal(0);
   });
   open();
@@ -69,7 +78,7 @@ void Take(const std::string& file, const std::function<void()>& open,
 
 std::function<void(TWFwnd&)> Type(std::string_view text) {
   return [text](TWFwnd& keyboard) {
-    for (const char c : text) keyboard.OnCommand(firstCharacterKey + c, 0, false);
+    for (const char c : text) keyboard.OnCommand({.id = firstCharacterKey + c});
   };
 }
 
@@ -140,7 +149,7 @@ int main(int argc, char** argv) {
       {"time", [&] { panel.ShowKeyboard("Time", time, false); }, Type("12")},
       {"text", [&] { panel.ShowKeyboard("Name", name, false); }, Type(" roses")},
       {"text_upper", [&] { panel.ShowKeyboard("Name", name, false); },
-       [](TWFwnd& keyboard) { keyboard.OnCommand(capsLockKey, 0, false); }},
+       [](TWFwnd& keyboard) { keyboard.OnCommand({.id = capsLockKey}); }},
       {"password", [&] { panel.ShowKeyboard("Enter password", name, true); }, Type("abc")},
       {"list", list(110, "Speed", Choices(5, "Pass"))},
       {"list_columns", list(110, "Speed", Choices(30, "Pass"))},

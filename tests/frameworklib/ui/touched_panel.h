@@ -29,8 +29,8 @@ class TouchedPanel {
  public:
   class Panel : public TWFpanel {
    public:
-    void OnCommand(int id, int param, bool onCommandThread) override {
-      if (onOwnCommand) onOwnCommand(id, param, onCommandThread);
+    void OnCommand(const TWFcommand& command) override {
+      if (onOwnCommand) onOwnCommand(command);
     }
     void OnErrorRecord(const TWFerrorEvent& error) override { onError(error); }
     void OnStart() override {
@@ -40,7 +40,7 @@ class TouchedPanel {
     void OnButtonDown(int kind, int, int) override { buttonDowns.push_back(kind); }
     void OnDoubleClick(int, int, int) override { ++doubleClicks; }
 
-    std::function<void(int, int, bool)> onOwnCommand;
+    std::function<void(const TWFcommand&)> onOwnCommand;
     std::function<void(const TWFerrorEvent&)> onError;
     std::function<void()> onStart;
     std::vector<int> userTimers, buttonDowns;

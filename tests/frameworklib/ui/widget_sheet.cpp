@@ -22,23 +22,30 @@ constexpr int left = 150, step = 108;
 class Sheet : public TWFpanel {
  public:
   Sheet() { SetDesignSize(sheetWidth, sheetHeight, 12, 20); }
-  void OnCommand(int, int, bool) override {}
+  void OnCommand(const TWFcommand&) override {}
 
   TWFwidget& Add(int x, int y, int width, int height, const char* caption, const char* icon,
                  std::uint32_t style) {
     // Fields show a number, whatever asks for it a choice.
     const int id = nextId_++;
-    if ((style & UI_KIND_MASK) == UI_EDIT) {
+    if ((style & UI_KIND_MASK) == UI_EDIT && !TWFparm::GetById(id).IsValid()) {
       parameters_.emplace_back("", 0, 12.5, 100, TWFunbound<double>, id, "%.1f mm");
     }
-    return NewWidget(4096 + x, 4096 + y, 4096 + width, 4096 + height, caption, icon, id, style, true);
+    return NewWidget({.id = id,
+                      .style = style,
+                      .x = TWFwnd::InPixels(x),
+                      .y = TWFwnd::InPixels(y),
+                      .width = TWFwnd::InPixels(width),
+                      .height = TWFwnd::InPixels(height),
+                      .icon = std::string(icon),
+                      .caption = std::string(caption)});
   }
   TWFwidget& AddChoice(int x, int y, int width, int height, const char* caption, const char* icon,
                        std::uint32_t style) {
     static const auto choices = std::make_shared<const std::vector<std::string>>(
         std::vector<std::string>{"Unidirectional", "Bidirectional"});
     parameters_.emplace_back("", 0, 1, 1, TWFunbound<std::int32_t>, nextId_, "%d", choices);
-    return NewWidget(4096 + x, 4096 + y, 4096 + width, 4096 + height, caption, icon, nextId_++, style, true);
+    return Add(x, y, width, height, caption, icon, style);
   }
 
  private:

@@ -11,6 +11,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/upward.h"
+#include "frameworklib/ui/answered.h"
 #include "frameworklib/ui/offscreen_application.h"
 #include "frameworklib/ui/panel/page.h"
 #include "model/parameters.h"
@@ -24,7 +25,7 @@ class EfwPanelTest : public testing::Test {
   void Give(int id, std::vector<std::string> lines = {}) {
     lines_ = std::move(lines);
     if (!lines_.empty()) QTimer::singleShot(0, [this] { AnswerNext(); });
-    panel_.OnCommand(id, 0, false);
+    panel_.OnCommand({.id = id});
     EXPECT_TRUE(lines_.empty()) << lines_.front();
   }
   int LevelOf(std::string name, const char* password) { return app_.CheckLogin(name, password, true); }
@@ -45,7 +46,7 @@ class EfwPanelTest : public testing::Test {
     lines_.erase(lines_.begin());
     if (!lines_.empty()) QTimer::singleShot(0, [this] { AnswerNext(); });
     // The button that opened the keyboard is pressed once more.
-    panel_.OnCommand(285, 0, false);
+    panel_.OnCommand({.id = 285});
     Strike(*keyboard, Qt::Key_A, line);
     Strike(*keyboard, line.isEmpty() ? Qt::Key_Escape : Qt::Key_Return, "");
   }
@@ -107,6 +108,23 @@ TEST_F(EfwPanelTest, SpeaksTheChosenLanguage) {
   Parm("Settings.LanguageString").SetText("<Italian>");
   Give(232);
   EXPECT_EQ(app_.Language(), 1);
+}
+
+TEST_F(EfwPanelTest, OnlyYesIsYes) {
+  panel_.show();
+  const auto ask = [](const std::function<void()>& act) {
+    bool yes = false;
+    Answer([&] { yes = EfwPanelApi::AskYesNo("Clean?"); }, act);
+    return yes;
+  };
+  const auto press = [](std::string_view caption) {
+    for (const int id : {10000, 10001}) {
+      if (TopWindow().GetWidget(id).GetRawCaption() == caption) return TopWindow().OnCommand({.id = id});
+    }
+  };
+  EXPECT_TRUE(ask([&] { press("<Yes>"); }));
+  EXPECT_FALSE(ask([&] { press("<No>"); }));
+  EXPECT_FALSE(ask([&] { panel_.EndModal(TWFpanel::closed); }));
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ class UI_PAGE_Valves final : public TWFpage {
   UI_PAGE_Valves() : TWFpage("Valves") {}
   void DeclareControls(TWFpage& target, bool embedded) override;
   void Refresh(bool timerTick) override;
-  bool OnCommand(int id, bool onCommandThread, int param) override;
+  bool OnCommand(const TWFcommand& command) override;
 
   int builds = 0;
 
@@ -87,8 +87,8 @@ void UI_PAGE_Valves::Refresh(bool /*timerTick*/) {
   GetWidget(121).Enable(covers_.IsClear());
 }
 
-bool UI_PAGE_Valves::OnCommand(int id, bool onCommandThread, int param) {
-  using enum PageWork;
+bool UI_PAGE_Valves::OnCommand(const TWFcommand& command) {
+  using enum TWFwork;
   static constexpr PageCommand<UI_PAGE_Valves> commands[] = {
       {{100, 107},
        atOnce,
@@ -97,9 +97,9 @@ bool UI_PAGE_Valves::OnCommand(int id, bool onCommandThread, int param) {
          call.page.lastValve_ = call.which;
        }},
       {120, takesTime, [](const auto&) { ++flushes; }},
-      {121, atOnce, [](const auto& call) { jogging = call.pressed; }},
+      {121, held, [](const auto& call) { jogging = call.pressed; }},
   };
-  return RunCommand(*this, commands, id, onCommandThread) || OnOtherCommand(id, onCommandThread, param);
+  return RunCommand(*this, commands, command) || OnOtherCommand(command);
 }
 
 class PageKit : public testing::Test {
@@ -139,7 +139,7 @@ TEST_F(PageKit, RunsCommandsOfEachKind) {
   EXPECT_TRUE(touch.PassUntil([&] { return touch.panel.GetPendingCommand() == 0; }));
   EXPECT_EQ(flushes, 1);
 
-  touch.panel.ExecuteAsync(100, false);
+  touch.panel.ExecuteAsync(100, {.looksBusy = false});
   EXPECT_TRUE(Eventually([&] { return touch.panel.GetPendingCommand() == 0; }));
   EXPECT_THAT(valves, ElementsAre(0, 1, 0)) << "what runs at once is not for the command thread";
 }

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr int grid = 4096;  ///< a grid value in pixels
-
 const QColor ground(200, 200, 200);
 
 /// Each look of a button is a plain colour.
@@ -35,7 +33,8 @@ class WidgetTest : public testing::Test {
     WritePicture("Icon", Qt::black, 24, 20);
     UI_LoadFonts();
     UI_LoadSkinImages();
-    panel.onOwnCommand = [this](int id, int, bool) {
+    panel.onOwnCommand = [this](const TWFcommand& command) {
+      const int id = command.id;
       commands.push_back(panel.GetWidget(id).IsPressed() ? id : -id);
     };
     panel.show();
@@ -53,7 +52,13 @@ class WidgetTest : public testing::Test {
 
   TWFwidget& Add(int id, std::uint32_t style, std::string_view caption = "", int x = 100, int y = 100,
                  int width = 99, int height = 59) {
-    return panel.NewWidget(grid + x, grid + y, grid + width, grid + height, caption, "", id, style, true);
+    return panel.NewWidget({.id = id,
+                            .style = style,
+                            .x = TWFwnd::InPixels(x),
+                            .y = TWFwnd::InPixels(y),
+                            .width = TWFwnd::InPixels(width),
+                            .height = TWFwnd::InPixels(height),
+                            .caption = std::string(caption)});
   }
 
   [[nodiscard]] QColor At(int x, int y) { return panel.Composition().Picture().pixelColor(x, y); }
@@ -101,7 +106,15 @@ class WidgetTest : public testing::Test {
 
 TEST_F(WidgetTest, TakesTheSizeOfWhatItShows) {
   const auto width = [&](std::uint32_t style, const char* caption, const char* icon) {
-    return panel.NewWidget(grid + 100, grid + 50, 0, grid + 20, caption, icon, 5, style, true).width;
+    return panel
+        .NewWidget({.id = 5,
+                    .style = style,
+                    .x = TWFwnd::InPixels(100),
+                    .y = TWFwnd::InPixels(50),
+                    .height = TWFwnd::InPixels(20),
+                    .icon = std::string(icon),
+                    .caption = std::string(caption)})
+        .width;
   };
   const int text = width(UI_LABEL, "Speed", "") - 10;
   EXPECT_GT(text, 20);
@@ -111,8 +124,11 @@ TEST_F(WidgetTest, TakesTheSizeOfWhatItShows) {
   EXPECT_EQ(width(UI_LED, "", ""), 17);
   EXPECT_EQ(width(UI_LABEL, "", ""), 99) << "one cell";
 
-  const TWFwidget& lamp =
-      panel.NewWidget(grid + 100, grid + 50, 0, 0, "Speed", "", 5, UI_LED | UI_RIGHT, true);
+  const TWFwidget& lamp = panel.NewWidget({.id = 5,
+                                           .style = UI_LED | UI_RIGHT,
+                                           .x = TWFwnd::InPixels(100),
+                                           .y = TWFwnd::InPixels(50),
+                                           .caption = "Speed"});
   EXPECT_EQ(lamp.x + lamp.width, 117) << "the lamp stays, its caption runs to the left";
 }
 
@@ -196,7 +212,13 @@ class StatusPage : public TWFpage {
   using TWFpage::TWFpage;
   void DeclareControls(TWFpage& target, bool) override {
     ClearControls();
-    AddControls(target, 1, 0, 0, 1, 1, 2, 1, "", UI_LABEL | UI_FONT_BIG, 88, "ID_STATUS", {""});
+    target.AddControls({.id = 88,
+                        .name = "ID_STATUS",
+                        .style = UI_LABEL | UI_FONT_BIG,
+                        .x = 1,
+                        .y = 1,
+                        .width = 2,
+                        .height = 1});
   }
   void Refresh(bool) override { GetWidget(88).SetPlainText(status); }
 

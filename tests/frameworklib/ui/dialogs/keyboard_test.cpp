@@ -187,12 +187,26 @@ class PositionKeypad : public TWFpage {
   PositionKeypad() : TWFpage("Keypad") {}
   void DeclareControls(TWFpage& target, bool) override {
     ClearControls();
-    AddControls(target, 1, 0, 0, 0, 9, 3, 1, "", UI_BUTTON, 1492, "ID_CURRENT", {"Current position"});
-    AddControls(target, 1, 0, 0, 7, 9, 1, 1, "", UI_BUTTON | UI_MOMENTARY, 1491, "ID_JOG", {"Jog"});
+    target.AddControls({.id = 1492,
+                        .name = "ID_CURRENT",
+                        .captions = {"Current position"},
+                        .style = UI_BUTTON,
+                        .y = 9,
+                        .width = 3,
+                        .height = 1});
+    target.AddControls({.id = 1491,
+                        .name = "ID_JOG",
+                        .captions = {"Jog"},
+                        .style = UI_BUTTON | UI_MOMENTARY,
+                        .x = 7,
+                        .y = 9,
+                        .width = 1,
+                        .height = 1});
   }
   void Refresh(bool timerTick) override { ticks += timerTick; }
-  bool OnCommand(int id, bool, int) override {
-    if (id == 1492) owner->SetParmValue(1234);
+  bool OnCommand(const TWFcommand& command) override {
+    const int id = command.id;
+    if (id == 1492) Window().SetParmValue(1234);
     if (id == 1491) jogs.push_back(GetWidget(id).IsPressed());
     return false;
   }
@@ -234,7 +248,7 @@ TEST_F(KeyboardTest, EndsAJogWhateverEndsTheEdit) {
     Answer([&] { touch.panel.ErrorBox("The axis stands still", "", {"OK"}); },
            [&] {
              EXPECT_EQ(keypad.jogs, (std::vector{true, false})) << "an error box covers the held button";
-             TopWindow().OnCommand(10000, 0, false);
+             TopWindow().OnCommand({.id = 10000});
            });
     touch.Release(jog.x, jog.y);
 
@@ -255,6 +269,14 @@ TEST_F(KeyboardTest, FloatsOnAWideScreen) {
     touch.Tap(128 + 36 + 14 * 68 - 50, 237 + 5 + 300 + 30);
   }));
   EXPECT_EQ(name.GetText(), "1q");
+}
+
+TEST_F(KeyboardTest, ThePromptTakesTheFirstRow) {
+  TWFparm text("", "", nullptr, 0);
+  Edit(text, [&] {
+    EXPECT_EQ(TopWindow().GetWidget(4999).height, touch.panel.Design().cellHeight);
+    Tap(escKey);
+  });
 }
 
 }  // namespace

@@ -135,12 +135,17 @@ class WasherPage : public TWFpage {
   WasherPage() : TWFpage("Washer") {}
   void DeclareControls(TWFpage& target, bool) override {
     ClearControls();
-    AddControls(target, 1, 0, 0, 0, 0, 1, 1, "", UI_BUTTON | UI_MOMENTARY, 200, "ID_WATER", {"Water"});
+    target.AddControls({.id = 200,
+                        .name = "ID_WATER",
+                        .captions = {"Water"},
+                        .style = UI_BUTTON | UI_MOMENTARY,
+                        .width = 1,
+                        .height = 1});
   }
   void OnEnter() override { ++entered; }
   void Refresh(bool) override { ++refreshed; }
-  bool OnCommand(int id, bool, int) override {
-    commands.push_back(GetWidget(id).IsPressed() ? id : -id);
+  bool OnCommand(const TWFcommand& command) override {
+    commands.push_back(command.IsPress() ? command.id : -command.id);
     return true;
   }
   int entered = 0, refreshed = 0;
@@ -167,6 +172,14 @@ TEST_F(PopupTest, FloatsAPageNearTheTouch) {
          });
   EXPECT_EQ(washer.entered, 1);
   EXPECT_EQ(washer.owner, nullptr);
+
+  touch.Tap(400, 300);
+  Answer([&] { touch.panel.OpenFloatingPage("Washer"); },
+         [&] {
+           touch.Tap(301 + 190, 241 + 110);
+           EXPECT_TRUE(TopWindow().isVisible() && washer.owner == &TopWindow()) << "it has kept its size";
+           touch.Tap(300, 300);
+         });
 }
 
 }  // namespace

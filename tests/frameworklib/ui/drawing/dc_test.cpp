@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <QFont>
+#include <QFontDatabase>
 #include <QFontMetrics>
 #include <QImage>
+#include <filesystem>
 #include <functional>
 #include <string>
 #include <thread>
@@ -14,6 +16,7 @@
 #include "frameworklib/ui/drawing/blur.h"
 #include "frameworklib/ui/drawing/skin.h"
 #include "frameworklib/ui/offscreen_application.h"
+#include "platform/settings.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -214,7 +217,7 @@ TEST_F(DrawingTest, ManyThreadsDrawAtOnceEachIntoItsOwn) {
       dc.DrawShadow(10, 10, 99, 59, 5, 135, 128);
       dc.DrawButtonImage(10, 10, 90 + i, 59, 0, 1);
       dc.DrawRectImage(10, 10, 99, 59, 0, false);
-      dc.DrawBitmap(20, 20, UI_LoadImage("TWF/Icon[20,20]", true, false), 255);
+      dc.DrawBitmap(20, 20, UI_LoadImage("TWF/Icon[20,20]"), 255);
       dc.DrawBitmapShadow(10, 10, dc.Copy(), 2, 135, TWFdc::fromBrightness);
       dc.DrawTextBox("Pressure", 10, 10, 99, 59, DT_CENTER | DT_VCENTER | DT_SINGLELINE);
     }
@@ -230,6 +233,75 @@ TEST_F(DrawingTest, ManyThreadsDrawAtOnceEachIntoItsOwn) {
   }
   for (std::thread& thread : threads) thread.join();
   for (const TWFimage& picture : pictures) EXPECT_EQ(*picture, *draw());
+}
+
+TEST_F(DrawingTest, LevelLinesAndOutlinesAreSharp) {
+  const auto row = [&](int y) {
+    std::string pixels;
+    for (int x = 9; x < 19; ++x) pixels += At(x, y) == Qt::black ? '#' : At(x, y) == Qt::white ? '.' : '?';
+    return pixels;
+  };
+  dc_.DrawLine({10, 10}, {16, 10}, {});
+  EXPECT_EQ(row(10), ".#######..");
+  EXPECT_EQ(Inked(), QRect(10, 10, 7, 1));
+  dc_.DrawLine({10, 12}, {16, 12}, {.dotted = true});
+  EXPECT_EQ(row(12), ".#.#.#.#..");
+  dc_.DrawLine({10, 15}, {16, 15}, {.width = 2, .dotted = true});
+  EXPECT_EQ(row(14) + row(15) + row(16),
+            ".##..##..."
+            ".##..##..."
+            "..........");
+  dc_.DrawOutline({10, 20, 17, 23}, {});
+  EXPECT_EQ(row(20) + row(21) + row(22) + row(23),
+            ".#######.."
+            ".#.....#.."
+            ".#######.."
+            "..........");
+}
+
+TEST_F(DrawingTest, CurvesAreSmoothAndShapesStayInTheirRectangles) {
+  const TWFpaint paint{.fill = UI_RGB(255, 0, 0), .outline = TWFpen{.colour = UI_RGB(0, 0, 255), .width = 2}};
+  dc_.DrawEllipse({10, 10, 50, 50}, paint);
+  dc_.DrawRoundRect({60, 10, 100, 50}, 7.5, paint);
+  dc_.DrawEllipse({150, 50, 140, 40}, paint);
+  EXPECT_EQ(Inked(), QRect(10, 10, 90, 40));
+  for (const int left : {10, 60}) {
+    EXPECT_EQ(At(left, 10), Qt::white);
+    EXPECT_EQ(At(left + 20, 30), Qt::red);
+    EXPECT_GT(At(left + 20, 10).blue() - At(left + 20, 10).red(), 200);
+  }
+
+  const TWFpoint peak[] = {{10, 90}, {40, 70}, {70, 90}};
+  dc_.SetClip(0, 0, 60, 100, TWFdc::set);
+  dc_.DrawPolyline(peak, {.width = 2});
+  const auto greysAt = [&](int x) {
+    int greys = 0;
+    for (int y = 60; y < 100; ++y) greys += At(x, y) != Qt::black && At(x, y) != Qt::white;
+    return greys;
+  };
+  EXPECT_GT(greysAt(25), 0);
+  EXPECT_GT(greysAt(55), 0);
+  EXPECT_EQ(greysAt(65), 0);
+}
+
+TEST_F(DrawingTest, TakesFontFilesOfTheSkinAndOfThePanelComputer) {
+  const auto install = [&](const std::string& folder) {
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf", folder);
+  };
+  install("Fonts");
+  UI_LoadFonts();
+  EXPECT_TRUE(QFontDatabase::applicationFontFamilies(0).isEmpty());
+  const plat::SettingOverride panelComputer("panel_computer", "on");
+  UI_LoadFonts();
+  EXPECT_EQ(QFontDatabase::applicationFontFamilies(0), QStringList{"Liberation Mono"});
+
+  EXPECT_NE(UI_CreateSkinFont("Liberation Mono", 20, "", UI_SkinFontFiles())->family(), "Liberation Mono");
+  install("Skins/Default/Fonts");
+  const TWFfont font = UI_CreateSkinFont("Liberation Mono", 20, "Bold", UI_SkinFontFiles());
+  EXPECT_EQ(font->family(), "Liberation Mono");
+  EXPECT_EQ(font->pixelSize(), 20);
+  EXPECT_TRUE(font->bold());
 }
 
 }  // namespace

@@ -27,14 +27,14 @@ TEST_F(ImageTest, NamesAskForSizeColourAndOverlays) {
   Save("wide.png", Qt::red, 100, 50);
   Save("small.png", Qt::blue, 5, 5);
 
-  const TWFimage fitted = UI_LoadImage("wide[40,40]", false, false);
+  const TWFimage fitted = UI_LoadImage("wide[40,40]", {.cached = false});
   EXPECT_EQ(fitted->size(), QSize(40, 40));
   EXPECT_EQ(At(fitted, 20, 9).alpha(), 0);
   EXPECT_EQ(At(fitted, 0, 10), QColor(Qt::red));
   EXPECT_EQ(At(fitted, 39, 29), QColor(Qt::red));
   EXPECT_EQ(At(fitted, 20, 30).alpha(), 0);
 
-  const TWFimage composed = UI_LoadImage("wide+small(10,5)+small[2,2]#0000FF00", false, false);
+  const TWFimage composed = UI_LoadImage("wide+small(10,5)+small[2,2]#0000FF00", {.cached = false});
   EXPECT_EQ(composed->size(), QSize(100, 50));
   EXPECT_EQ(At(composed, 1, 1), QColor(Qt::green));
   EXPECT_EQ(At(composed, 9, 5), QColor(Qt::red));
@@ -55,7 +55,7 @@ TEST_F(ImageTest, ReadsEveryKindOfFile) {
   Save("drawn.png", QColor(128, 128, 128), 1, 1);
   Save("photo.jpg", QColor(128, 128, 128), 1, 1);
   for (const char* name : {"drawn", "photo", "scan"}) {
-    const TWFimage image = UI_LoadImage(name, false, true);
+    const TWFimage image = UI_LoadImage(name, {.cached = false, .optional = true});
     ASSERT_NE(image, nullptr) << name;
     EXPECT_EQ(At(image, 0, 0), QColor(128, 128, 128)) << name;
   }
@@ -80,7 +80,7 @@ TEST_F(ImageTest, RecoloursByHueOrByShape) {
       {"#FFB0B0B0", {QColor(158, 158, 158), QColor(79, 79, 79), QColor(138, 138, 138), {}}},
   };
   for (const auto& [colour, expected] : cases) {
-    const TWFimage image = UI_LoadImage(std::string("lamp") + colour, false, false);
+    const TWFimage image = UI_LoadImage(std::string("lamp") + colour, {.cached = false});
     for (int x = 0; x < 4; ++x) {
       if (!expected[x].isValid()) continue;
       const QColor found = At(image, x, 0);
@@ -107,14 +107,14 @@ TEST_F(ImageTest, LooksInTheSkinThenInTheDefaultSkinThenInTheFrameworksData) {
   EXPECT_EQ(At(UI_Skin()->popupFrame, 0, 0), QColor(Qt::green));
   EXPECT_EQ(At(UI_Skin()->popupGround, 0, 0), QColor(Qt::red));
   const auto before = UI_Skin();
-  const TWFimage cached = UI_LoadImage("TWF/Popup_frame", true, false);
-  EXPECT_EQ(UI_LoadImage("TWF/Popup_frame", true, true), cached);
+  const TWFimage cached = UI_LoadImage("TWF/Popup_frame");
+  EXPECT_EQ(UI_LoadImage("TWF/Popup_frame", {.optional = true}), cached);
 
   UI_SelectSkin("Modern");
   UI_LoadSkinImages();
   EXPECT_GT(At(UI_Skin()->popupFrame, 0, 0).blue(), 250) << "file names in other letters are found";
   EXPECT_EQ(At(UI_Skin()->popupGround, 0, 0), QColor(Qt::red));
-  EXPECT_NE(UI_LoadImage("TWF/Popup_frame", true, false), cached);
+  EXPECT_NE(UI_LoadImage("TWF/Popup_frame"), cached);
   EXPECT_EQ(At(before->popupFrame, 0, 0), QColor(Qt::green)) << "who draws with the old skin still can";
   EXPECT_EQ(UI_Skin()->keyboardGround, UI_Skin()->background);
 }
@@ -122,14 +122,14 @@ TEST_F(ImageTest, LooksInTheSkinThenInTheDefaultSkinThenInTheFrameworksData) {
 TEST_F(ImageTest, MissingAndBrokenPicturesAreEmpty) {
   folder_.write("broken.png", "no picture");
   for (const std::string name : {"missing", "broken", "", "[17,17]"}) {
-    EXPECT_EQ(UI_LoadImage(name, true, true), nullptr) << name;
+    EXPECT_EQ(UI_LoadImage(name, {.optional = true}), nullptr) << name;
   }
-  EXPECT_TRUE(UI_LoadImage("broken", false, false)->isNull());
-  const TWFimage reserved = UI_LoadImage("[17,12]", true, false);
+  EXPECT_TRUE(UI_LoadImage("broken", {.cached = false})->isNull());
+  const TWFimage reserved = UI_LoadImage("[17,12]");
   EXPECT_EQ(reserved->size(), QSize(17, 12));
   EXPECT_EQ(At(reserved, 8, 6).alpha(), 0);
   for (const char* name : {"+", "missing+missing(3,3)", "x[-5,99999999]", "x[3", "x#12", "x(1"}) {
-    EXPECT_NE(UI_LoadImage(name, false, false), nullptr) << name;
+    EXPECT_NE(UI_LoadImage(name, {.cached = false}), nullptr) << name;
   }
 }
 

@@ -8,6 +8,7 @@
 #include <set>
 #include <thread>
 
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/touched_panel.h"
 #include "frameworklib/ui/window/gui_thread.h"
@@ -29,17 +30,34 @@ class MixerPage : public TWFpage {
 
   void DeclareControls(TWFpage& target, bool) override {
     ClearControls();
-    AddControls(target, 1, 0, 0, 0, 0, 2, 1, "", UI_BUTTON | UI_CENTER, startId, "ID_START", {"Start"});
-    AddControls(target, 1, 0, 0, 2, 0, 1, 1, "", UI_LED | UI_BLINK, lampId, "ID_LAMP", {"Runs"});
-    AddControls(target, 1, 0, 0, 3, 0, 1, 1, "", UI_LABEL, clockId, "ID_CLOCK", {"0"});
+    target.AddControls({.id = startId,
+                        .name = "ID_START",
+                        .captions = {"Start"},
+                        .style = UI_BUTTON | UI_CENTER,
+                        .width = 2,
+                        .height = 1});
+    target.AddControls({.id = lampId,
+                        .name = "ID_LAMP",
+                        .captions = {"Runs"},
+                        .style = UI_LED | UI_BLINK,
+                        .x = 2,
+                        .width = 1,
+                        .height = 1});
+    target.AddControls({.id = clockId,
+                        .name = "ID_CLOCK",
+                        .captions = {"0"},
+                        .style = UI_LABEL,
+                        .x = 3,
+                        .width = 1,
+                        .height = 1});
   }
   void Refresh(bool timerTick) override {
     if (timerTick) ++ticks;
     GetWidget(clockId).SetText("%d", shownValue.load());
   }
-  bool OnCommand(int id, bool onCommandThread, int) override {
-    if (id != startId) return false;
-    if (!onCommandThread) return ThePanel->ExecuteAsync(id, true) == 0;
+  bool OnCommand(const TWFcommand& command) override {
+    if (command.id != startId) return false;
+    if (!command.IsOnCommandThread()) return ThePanel->ExecuteAsync(startId) == 0;
     started.set();
     finish.wait();
     ++runs;
@@ -50,6 +68,14 @@ class MixerPage : public TWFpage {
   std::atomic<int> shownValue = 0;
   std::atomic<int> runs = 0;
   plat::Event started, finish;
+};
+
+struct PaintWatch : QObject {
+  std::atomic<bool> any = false;
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() == QEvent::Paint) any = true;
+    return false;
+  }
 };
 
 class PanelTest : public testing::Test {
@@ -88,6 +114,7 @@ TEST_F(PanelTest, RefreshesAndBlinksEveryHalfSecond) {
     dark.push_back(panel.Widget(lampId).blinkOff);
   }
   EXPECT_EQ(page.ticks, 4);
+  EXPECT_EQ(panel.RefreshTicks(), 4U);
   EXPECT_THAT(dark,
               testing::AnyOf(ElementsAre(true, false, true, false), ElementsAre(false, true, false, true)));
 
@@ -123,11 +150,11 @@ TEST_F(PanelTest, RunsALongCommandWhileItsButtonLooksBusy) {
 
 TEST_F(PanelTest, DropsACommandThatAnotherHoldsUp) {
   touch.Show("Mixer");
-  EXPECT_EQ(panel.ExecuteAsync(startId, false), 0);
+  EXPECT_EQ(panel.ExecuteAsync(startId, {.looksBusy = false}), 0);
   page.started.wait();
   {
     const std::jthread time = touch.LetTimeFlow();
-    EXPECT_EQ(panel.ExecuteAsync(7, false), startId);
+    EXPECT_EQ(panel.ExecuteAsync(7, {.looksBusy = false}), startId);
   }
   page.finish.set();
   EXPECT_TRUE(Eventually([&] { return panel.GetPendingCommand() == 0; }));
@@ -207,9 +234,16 @@ TEST_F(PanelTest, OffersCommandsToTheEmbeddedMenuToo) {
     using TWFpage::TWFpage;
     void DeclareControls(TWFpage& target, bool) override {
       ClearControls();
-      AddControlsCopy(target, 2, 1, 0, 0, 0, 1, 1, "", UI_BUTTON, 20, "ID_BACK", {"Back", "Help"});
+      target.AddControlsCopy({.id = 20,
+                              .name = "ID_BACK",
+                              .captions = {"Back", "Help"},
+                              .style = UI_BUTTON,
+                              .width = 1,
+                              .height = 1,
+                              .count = 2,
+                              .stepX = 1});
     }
-    bool OnCommand(int id, bool, int) override { return id == 20 && ++commands > 0; }
+    bool OnCommand(const TWFcommand& command) override { return command.id == 20 && ++commands > 0; }
     int commands = 0;
   } menu("Menu");
   struct Settings : TWFpage {
@@ -217,7 +251,13 @@ TEST_F(PanelTest, OffersCommandsToTheEmbeddedMenuToo) {
     void DeclareControls(TWFpage& target, bool) override {
       ClearControls();
       EmbedPage("Menu", 20);
-      AddControls(target, 1, 0, 0, 0, 1, 1, 1, "", UI_BUTTON, 22, "ID_OWN", {"Own"});
+      target.AddControls({.id = 22,
+                          .name = "ID_OWN",
+                          .captions = {"Own"},
+                          .style = UI_BUTTON,
+                          .y = 1,
+                          .width = 1,
+                          .height = 1});
     }
   } settings("Settings");
 
@@ -290,13 +330,7 @@ TEST_F(PanelTest, UserTimersCountDown) {
 
 TEST_F(PanelTest, ShowsTextsWhileItWaitsButHandsOutNothingElse) {
   touch.Show("Mixer");
-  struct Paints : QObject {
-    std::atomic<bool> any = false;
-    bool eventFilter(QObject*, QEvent* event) override {
-      if (event->type() == QEvent::Paint) any = true;
-      return false;
-    }
-  } paints;
+  PaintWatch paints;
   panel.installEventFilter(&paints);
   bool served = false;
   plat::Event done;
@@ -319,9 +353,9 @@ TEST_F(PanelTest, ShowsTextsWhileItWaitsButHandsOutNothingElse) {
 }
 
 struct Box : TWFwnd {
-  Box() : TWFwnd(ThePanel) { ThePanel->AddModalBox(*this); }
-  ~Box() override { ThePanel->RemoveModalBox(*this); }
-  void OnCommand(int id, int, bool) override { EndModal(id); }
+  Box() : TWFwnd(&TWFpanel::Instance()) { TWFpanel::Instance().AddModalBox(*this); }
+  ~Box() override { TWFpanel::Instance().RemoveModalBox(*this); }
+  void OnCommand(const TWFcommand& command) override { EndModal(command.id); }
 };
 
 TEST_F(PanelTest, ErrorsWaitForAFreeBox) {
@@ -365,13 +399,170 @@ TEST_F(PanelTest, ShowsARepeatingErrorOnceAndNestsFiveBoxes) {
 
 TEST_F(PanelTest, ServesUpdatesOfItsControls) {
   std::vector<std::pair<int, int>> commands;
-  panel.onOwnCommand = [&](int id, int param, bool) { commands.emplace_back(id, param); };
+  panel.onOwnCommand = [&](const TWFcommand& command) { commands.emplace_back(command.id, command.param); };
   touch.Show("Mixer");
   TWFapp::PostPanelUpdate(-1, clockId);
   TWFapp::PostPanelUpdate(-1, 999'999);
   TWFapp::PostPanelUpdate(55, 3);
   touch.Settle();
   EXPECT_THAT(commands, ElementsAre(std::pair(clockId, 0), std::pair(55, 3)));
+}
+
+TEST_F(PanelTest, AHiddenPageReachesOnlyItsOwnWidgets) {
+  constexpr int ownId = 110;
+  struct Hidden : TWFpage {
+    using TWFpage::TWFpage;
+    void DeclareControls(TWFpage& target, bool) override {
+      ClearControls();
+      target.AddControls({.id = startId,
+                          .name = "ID_SHARED",
+                          .captions = {"Stop"},
+                          .style = UI_BUTTON,
+                          .width = 1,
+                          .height = 1});
+      target.AddControls({.id = ownId, .name = "ID_OWN", .style = UI_LABEL, .x = 1, .width = 1, .height = 1});
+    }
+    void Refresh(bool) override {
+      for (const int id : {startId, ownId}) {
+        GetWidget(id).SetText("%d", value);
+        ThePanel->Widget(id).SetState(value);
+        ThePanel->EnableControls(value == 0, {id});
+        ThePanel->SetBlink(value != 0, {id});
+      }
+    }
+    int value = 0;
+  } hidden("Hidden");
+  touch.Show("Mixer");
+  panel.hasWebClient = true;
+  panel.RefreshAllPages(-1);
+  hidden.value = 1;
+  touch.Pass(500);
+
+  const auto look = [&](int id) {
+    const TWFwidget& widget = panel.Widget(id);
+    return std::tuple(widget.GetCaption(), widget.State(), widget.IsEnabled(),
+                      (widget.style & UI_BLINK) != 0);
+  };
+  EXPECT_EQ(look(startId), std::tuple("Start", 0, true, false));
+  EXPECT_EQ(look(ownId), std::tuple("1", 1, false, true));
+}
+
+TEST_F(PanelTest, EachKindOfWorkIsToldOfWhatIsMeantForIt) {
+  using enum TWFcommand::Cause;
+  const auto runsFor = [&](TWFwork work) {
+    std::vector<TWFcommand::Cause> causes;
+    for (const auto cause : {given, pressed, released, handedOver}) {
+      UI_CarryOut({.id = 7, .cause = cause}, work, [&] { return causes.push_back(cause), true; });
+    }
+    return causes;
+  };
+  EXPECT_THAT(runsFor(TWFwork::atOnce), ElementsAre(given, pressed));
+  EXPECT_THAT(runsFor(TWFwork::held), ElementsAre(given, pressed, released));
+  EXPECT_THAT(runsFor(TWFwork::takesTime), ElementsAre(handedOver));
+  EXPECT_FALSE(UI_CarryOut({.id = 7}, TWFwork::atOnce, [] { return false; })) << "not mine";
+  EXPECT_TRUE(Eventually([&] { return panel.GetPendingCommand() == 0; }));
+}
+
+TEST_F(PanelTest, SkipsControlsWhoseIdsItCannotServe) {
+  static constexpr TWFdeclaration controls[] = {
+      {.id = 5, .name = "FIRST", .caption = "first"},
+      {.id = 5, .name = "SECOND", .caption = "second"},
+      {.id = 2047, .count = 2, .name = "LAST"},
+      {.count = 2, .style = UI_GROUP},
+  };
+  const TWFpage faulty("Faulty", controls);
+  const TWFlogger& logger = TWFlogger::Instance();
+  auto number = logger.LineCount();
+  panel.ShowPage("Faulty");
+  std::vector<std::string> lines;
+  for (TWFlogLine line; number < logger.LineCount() && logger.ReadLine(number, line); ++number) {
+    lines.emplace_back(line.text);
+  }
+  EXPECT_THAT(lines, ElementsAre(testing::EndsWith("'SECOND' of page 'Faulty', id 5 is declared twice"),
+                                 testing::EndsWith("'LAST+1' of page 'Faulty', id 2048 is out of range")));
+  EXPECT_EQ(panel.Widget(5).GetCaption(), "first");
+  EXPECT_TRUE(panel.Widget(2047).IsVisible());
+  EXPECT_EQ(panel.Widget(2048).id, 0);
+  panel.DisplayPage(nullptr);
+}
+
+TEST_F(PanelTest, AppendsAndRenamesControls) {
+  static constexpr TWFdeclaration more[] = {{.id = 9, .name = "MORE"}};
+  TWFpage table("Table", keys);
+  table.AppendDeclarations(more);
+  EXPECT_TRUE(table.SetControlName(7, "HOME"));
+  EXPECT_FALSE(table.SetControlNames({{8, "NONE"}, {101, "B"}}));
+  table.AppendDeclarations(more);
+  std::vector<std::string> names;
+  for (const TWFcontrol& one : table.Controls()) names.push_back(one.name);
+  EXPECT_THAT(names, ElementsAre("KEY", "B", "KEY+2", "HOME", "MORE"));
+}
+
+TEST_F(PanelTest, BuildsAndHidesAPageWithoutShowingIt) {
+  touch.Show("Other");
+  const QImage before = *UI_CopyTopWindow();
+  page.shownValue = 42;
+  panel.BuildPage("Mixer");
+  panel.BuildPage("Nothing");
+  EXPECT_EQ(panel.GetCurrentPage(), &page);
+  EXPECT_EQ(page.GetWidget(clockId).GetCaption(), "42");
+  EXPECT_TRUE(panel.Widget(startId).IsVisible());
+  panel.HidePageControls("Mixer");
+  EXPECT_FALSE(panel.Widget(startId).IsVisible());
+  EXPECT_EQ(*UI_CopyTopWindow(), before);
+}
+
+TEST_F(PanelTest, SavesBackgroundsAndRedrawsRegions) {
+  touch.Show("Other");
+  const auto restored = [&] {
+    panel.RestoreBackground(0, 0, 0, 0);
+    return panel.Composition().Picture().pixelColor(5, 5);
+  };
+  panel.Background().Picture().fill(Qt::red);
+  panel.Composition().Picture().fill(Qt::blue);
+  for (int i = 0; i < 6; ++i) EXPECT_EQ(panel.PushBackground(), i < 5);
+  EXPECT_EQ(restored(), Qt::blue);
+  for (int i = 0; i < 6; ++i) panel.PopBackground();
+  EXPECT_EQ(restored(), Qt::red);
+
+  const TWFrect region[] = {{0, 0, 10, 10}, {20, 20, 20, 20}};
+  panel.RedrawRegion(region);
+  EXPECT_EQ(UI_CopyTopWindow()->pixelColor(9, 9), Qt::red);
+  EXPECT_NE(UI_CopyTopWindow()->pixelColor(20, 20), Qt::red);
+}
+
+TEST_F(PanelTest, OtherThreadsAskForTheCurrentPageAndForItsRefresh) {
+  touch.Show("Mixer");
+  panel.hasWebClient = true;
+  std::atomic<bool> done = false;
+  std::jthread machine([&] {
+    for (int i = 0; i < 10'000; ++i) EXPECT_EQ(ThePanel->GetCurrentPage(), &page);
+    ThePanel->RefreshPages(true);
+    done = true;
+  });
+  while (!done) panel.RefreshAllPages(-1);
+  EXPECT_EQ(page.ticks, 0);
+  touch.Settle();
+  EXPECT_EQ(page.ticks, 1);
+}
+
+TEST_F(PanelTest, IsPaintedWhileItSleeps) {
+  touch.Show("Mixer");
+  PaintWatch paints;
+  panel.installEventFilter(&paints);
+  panel.Widget(clockId).ShowText("wait");
+  const std::jthread time([&] {
+    EXPECT_TRUE(Eventually([&] { return paints.any.load(); }));
+    touch.clock.advance_ms(500);
+  });
+  UI_Sleep(500);
+  EXPECT_EQ(page.ticks, 0);
+}
+
+TEST_F(PanelTest, OpensNoBoxOffTheGuiThread) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto ask = [&] { EXPECT_EQ(panel.ConfirmBox("Sure?", {"Yes"}), TWFwnd::unanswered); };
+  EXPECT_DEBUG_DEATH(std::thread(ask).join(), "UI_IsGuiThread");
 }
 
 }  // namespace

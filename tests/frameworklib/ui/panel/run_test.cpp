@@ -57,8 +57,8 @@ TEST_F(RunTest, FullScreenUntilEscape) {
 
 TEST_F(RunTest, InAWindowUntilItIsClosedWithABoxOpen) {
   struct Box : TWFwnd {
-    Box() : TWFwnd(ThePanel) {}
-    void OnCommand(int, int, bool) override {}
+    Box() : TWFwnd(&TWFpanel::Instance()) {}
+    void OnCommand(const TWFcommand&) override {}
   };
   int answer = 0;
   UI_Post([&] { answer = Box().RunModal(); });
@@ -111,6 +111,39 @@ TEST_F(RunTest, LoginDecidesTheLevelAndShowsThePageAnew) {
   const plat::SettingOverride noService("service_login", "");
   panel.Login(TWFpanel::loginOnly, "");
   operatorIs("", levelNone);
+}
+
+TEST_F(RunTest, TheLogCanBeClosedInAWindowThatIsSmallerThanTheScreen) {
+  panel.SetWindowSize(1024, 768);
+  UI_Post([&] {
+    for (const QPoint closer : {QPoint(700, 580), QPoint(790, 20)}) {
+      panel.OverlayLogWindow();
+      touch.Tap(closer.x(), closer.y());
+      EXPECT_EQ(panel.childAt(200, 400), nullptr) << closer.y();
+    }
+    panel.close();
+  });
+  panel.RunWindowed("Printer");
+}
+
+TEST_F(RunTest, DraggingAScrollBarIsNoSwipe) {
+  static constexpr TWFdeclaration bar[] = {{.id = 157, .style = UI_SCROLLBAR, .width = 8, .height = 1}};
+  const TWFpage history("History", bar);
+  UI_Post([&] {
+    touch.Show("History");
+    TWFwidget& days = panel.Widget(157);
+    days.rowsTotal = 200;
+    days.rowsVisible = 1;
+    days.scrollPosition = 199;
+    touch.Press(700, 30);
+    touch.Move(200, 30);
+    touch.Release(200, 30);
+    EXPECT_LT(days.scrollPosition, 100);
+    EXPECT_EQ(panel.childAt(200, 400), nullptr);
+    panel.DisplayPage(nullptr);
+    panel.close();
+  });
+  panel.RunWindowed("Printer");
 }
 
 }  // namespace

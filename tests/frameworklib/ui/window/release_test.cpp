@@ -22,33 +22,41 @@ class JogPage : public TWFpage {
 
   void DeclareControls(TWFpage& target, bool) override {
     ClearControls();
-    AddControls(target, 1, 0, 0, 0, 0, 1, 1, "", UI_BUTTON | UI_MOMENTARY, jogId, "ID_JOG", {"Jog"});
+    target.AddControls({.id = jogId,
+                        .name = "ID_JOG",
+                        .captions = {"Jog"},
+                        .style = UI_BUTTON | UI_MOMENTARY,
+                        .width = 1,
+                        .height = 1});
   }
-  bool OnCommand(int id, bool, int) override {
-    if (id != jogId) return false;
-    told.push_back(ThePanel->Widget(jogId).IsPressed() || IsPressedIn(*owner));
-    return true;
+  bool OnCommand(const TWFcommand& command) override {
+    return command.id == jogId && UI_CarryOut(command, TWFwork::held, [&] {
+             EXPECT_EQ(GetWidget(jogId).IsPressed(), command.IsPress());
+             if (command.IsPress() && beforeMoving) beforeMoving();
+             moving = command.IsPress();
+             told.push_back(moving);
+             return true;
+           });
   }
 
+  std::function<void()> beforeMoving;
+  bool moving = false;
   std::vector<bool> told;  ///< pressed, not pressed …
-
- private:
-  static bool IsPressedIn(TWFwnd& window) { return window.GetWidget(jogId).IsPressed(); }
 };
 
 /// A window over the panel, with the jog page in it when there is one.
 class Box : public TWFwnd {
  public:
-  explicit Box(JogPage* page = nullptr) : TWFwnd(ThePanel) {
+  explicit Box(JogPage* page = nullptr) : TWFwnd(&TWFpanel::Instance()) {
     if (page) {
       page->owner = this;
       page->DeclareControls(*page, false);
       PushPage(*page);
-      CreateControls(page->Controls(), 0, true, true);
+      CreateControls(page->Controls());
     }
     SetReady(true);
   }
-  void OnCommand(int, int, bool) override {}
+  void OnCommand(const TWFcommand&) override {}
 };
 
 class ReleaseTest : public testing::Test {
@@ -56,9 +64,11 @@ class ReleaseTest : public testing::Test {
   void HoldJog() {
     touch.Press(jogX, jogY);
     ASSERT_EQ(page.told, std::vector{true});
+    EXPECT_EQ(UI_PressedState(jogId), 1);
   }
   void ExpectReleasedOnce() {
     EXPECT_EQ(page.told, (std::vector{true, false}));
+    EXPECT_EQ(UI_PressedState(jogId), 0);
     touch.Release(jogX, jogY);
     EXPECT_EQ(page.told, (std::vector{true, false})) << "the pointer's own release comes later";
     EXPECT_FALSE(touch.panel.IsButtonDown());
@@ -147,16 +157,16 @@ TEST_F(ReleaseTest, ComesBeforeTheWindowOfTheButtonCloses) {
 TEST_F(ReleaseTest, ComesWhenTheRemoteViewIsGoneThoughAnotherLooksOn) {
   constexpr int pressing = 1, other = 2;
   touch.Show("Jog");
-  TWFwnd::PostToTopWindow(TWFwnd::Pointer::down, jogX, jogY, pressing);
+  UI_PostToTopWindow(TWFpointer::down, jogX, jogY, pressing);
   touch.Settle();
   for (int frame = 0; frame < 10; ++frame) {
     touch.Pass(500);
-    ASSERT_TRUE(TWFwnd::CopyTopWindow(pressing));
+    ASSERT_TRUE(UI_CopyTopWindow(pressing));
   }
   EXPECT_EQ(page.told, std::vector{true}) << "held for as long as the view asks for pictures";
   for (int frame = 0; frame < 6; ++frame) {
     touch.Pass(500);
-    ASSERT_TRUE(TWFwnd::CopyTopWindow(other));
+    ASSERT_TRUE(UI_CopyTopWindow(other));
   }
   ExpectReleasedOnce();
 }
@@ -178,13 +188,13 @@ TEST_F(ReleaseTest, OfARemoteButtonFindsThePageThatWasLeft) {
 TEST_F(ReleaseTest, OfAPressDuringALongCommandIsNeverDropped) {
   touch.Show("Jog");
   HoldJog();
-  touch.panel.onOwnCommand = [&](int, int, bool) {
+  touch.panel.onOwnCommand = [&](const TWFcommand&) {
     touch.QueueRelease(jogX, jogY);
     touch.QueuePress(jogX, jogY);
     touch.QueueRelease(jogX, jogY);
     touch.clock.advance_ms(1000);
   };
-  touch.panel.DispatchCommand(5, false);
+  touch.panel.DispatchCommand({.id = 5});
   touch.Settle();
   EXPECT_EQ(page.told, (std::vector{true, false})) << "the press meanwhile is dropped, the release is not";
   touch.Press(jogX, jogY);
@@ -219,7 +229,7 @@ TEST_F(ReleaseTest, APressDuringALongCommandReachesNoWindowThatItOpens) {
     void OnButtonDown(int, int, int) override { ++presses; }
     int presses = 0;
   };
-  touch.panel.onOwnCommand = [&](int, int, bool) {
+  touch.panel.onOwnCommand = [&](const TWFcommand&) {
     touch.QueuePress(400, 300);
     touch.QueueRelease(400, 300);
     touch.clock.advance_ms(1000);
@@ -233,21 +243,55 @@ TEST_F(ReleaseTest, APressDuringALongCommandReachesNoWindowThatItOpens) {
     });
     question.RunModal();
   };
-  touch.panel.DispatchCommand(5, false);
+  touch.panel.DispatchCommand({.id = 5});
 }
 
 TEST_F(ReleaseTest, RemotePressesDuringALongCommandAreDropped) {
   touch.Show("Jog");
-  touch.panel.onOwnCommand = [&](int, int, bool) {
+  touch.panel.onOwnCommand = [&](const TWFcommand&) {
     for (int tap = 0; tap < 5; ++tap) {
-      TWFwnd::PostToTopWindow(TWFwnd::Pointer::down, jogX, jogY);
-      TWFwnd::PostToTopWindow(TWFwnd::Pointer::up, jogX, jogY);
+      UI_PostToTopWindow(TWFpointer::down, jogX, jogY);
+      UI_PostToTopWindow(TWFpointer::up, jogX, jogY);
     }
     touch.clock.advance_ms(1000);
   };
-  touch.panel.DispatchCommand(5, false);
+  touch.panel.DispatchCommand({.id = 5});
   for (int i = 0; i < 5; ++i) touch.Settle();
   EXPECT_TRUE(page.told.empty());
+}
+
+TEST_F(ReleaseTest, ComesAgainWhenItWentOutDuringThePressesOwnCommand) {
+  const std::function<void()> preludes[] = {
+      [] { ThePanel->ShowPage(""); },
+      [] { ThePanel->ShowPage("Other"); },
+      [] {
+        Box box;
+        QTimer::singleShot(0, [&] { box.EndModal(0); });
+        box.RunModal();
+      },
+  };
+  for (const auto& prelude : preludes) {
+    touch.Show("Jog");
+    page.beforeMoving = prelude;
+    touch.Tap(jogX, jogY);
+    EXPECT_FALSE(page.moving) << &prelude - preludes;
+  }
+}
+
+TEST_F(ReleaseTest, IsNotLostToTheCommandThread) {
+  // The mistake of a page that takes its jog for a long command.
+  struct SlowJog : JogPage {
+    using JogPage::JogPage;
+    bool OnCommand(const TWFcommand& command) override {
+      return UI_CarryOut(command, TWFwork::takesTime, [&] { return started = true; });
+    }
+    std::atomic<bool> started = false;
+  } slow("Slow");
+  touch.Show("Slow");
+  touch.Tap(jogX, jogY);
+  EXPECT_TRUE(Eventually([&] { return touch.panel.GetPendingCommand() == 0; }));
+  EXPECT_FALSE(slow.started) << "nothing would have stopped it";
+  touch.panel.DisplayPage(nullptr);
 }
 
 }  // namespace

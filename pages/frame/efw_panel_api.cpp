@@ -1,0 +1,31 @@
+#include "pages/frame/efw_panel_api.h"
+
+#include "frameworklib/core/parameters/parm.h"
+#include "frameworklib/ui/panel/panel_api.h"
+
+namespace {
+
+std::optional<std::string> Ask(std::string_view prompt, bool hidden) {
+  TWFparm answer("", "", nullptr, 0);
+  if (!ThePanel->ShowKeyboard(prompt, answer, hidden)) return std::nullopt;
+  return answer.GetText();
+}
+
+}  // namespace
+
+bool EfwPanelApi::AskYesNo(std::string_view question) {
+  constexpr int yes = 1;
+  return ThePanel->ConfirmBox(question, {"<No>", "<Yes>"}) == yes;
+}
+
+void EfwPanelApi::ShowMessage(std::string_view text) {
+  ThePanel->InfoBox(text, {"Ok"});
+}
+
+std::optional<std::string> EfwPanelApi::AskText(std::string_view prompt) {
+  return Ask(prompt, false);
+}
+
+std::optional<std::string> EfwPanelApi::AskPassword(std::string_view prompt) {
+  return Ask(prompt, true);
+}

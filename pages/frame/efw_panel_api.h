@@ -1,0 +1,18 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+/// What pages call of the print engine's panel beyond ThePanel, without Qt. GUI thread.
+class EfwPanelApi {
+ public:
+  /// False also when the program ends before the operator has answered.
+  [[nodiscard]] static bool AskYesNo(std::string_view question);
+  static void ShowMessage(std::string_view text);
+
+  /// None when the keyboard was closed without an answer.
+  [[nodiscard]] static std::optional<std::string> AskText(std::string_view prompt);
+  /// The same, shown as dots.
+  [[nodiscard]] static std::optional<std::string> AskPassword(std::string_view prompt);
+};
