@@ -1,22 +1,36 @@
 #pragma once
 
+#include <exception>
 #include <source_location>
-#include <stdexcept>
 #include <string>
+#include <utility>
 
 namespace tw {
 
 /// What the library throws: a text for the log, and where it was thrown.
-class Exception : public std::runtime_error {
+class Exception : public std::exception {
  public:
-  explicit Exception(const std::string& message, std::source_location where = std::source_location::current())
-      : std::runtime_error(message), where_(where) {}
+  Exception(std::string message, const char* file, int line, const char* function)
+      : message_(std::move(message)), file_(file), line_(line), function_(function) {}
+  explicit Exception(std::string message, std::source_location where = std::source_location::current())
+      : Exception(std::move(message), where.file_name(), static_cast<int>(where.line()),
+                  where.function_name()) {}
 
-  /// File, line and function of the throw site.
-  [[nodiscard]] const std::source_location& where() const { return where_; }
+  void set(std::string message, const char* file, int line, const char* function) {
+    *this = Exception(std::move(message), file, line, function);
+  }
+
+  /// The message alone.
+  [[nodiscard]] const char* what() const noexcept override { return message_.c_str(); }
+  [[nodiscard]] const std::string& file() const { return file_; }
+  [[nodiscard]] int line() const { return line_; }
+  [[nodiscard]] const std::string& function() const { return function_; }
 
  private:
-  std::source_location where_;
+  std::string message_;
+  std::string file_;
+  int line_;
+  std::string function_;
 };
 
 }  // namespace tw

@@ -45,6 +45,10 @@ std::string wide_to_encoded(std::wstring_view text, Encoding encoding) {
   return is_ansi(encoding) ? wide_to_ansi(text) : wide_to_utf8(text);
 }
 
+std::wstring unicode_to_wide(std::wstring_view text) {
+  return std::wstring(text);
+}
+
 bool iequals(std::wstring_view a, std::wstring_view b) {
   return boost::algorithm::iequals(a, b);
 }

@@ -11,6 +11,12 @@ namespace tw::text {
 
 enum Encoding : std::uint32_t { encoding_ansi = 0, encoding_utf8 = 1 };
 
+/// Called at the start and the end of the platform object. The conversions need no preparation.
+[[nodiscard]] inline bool initialize() {
+  return true;
+}
+inline void cleanup() {}
+
 [[nodiscard]] std::wstring ansi_to_wide(std::string_view text);
 [[nodiscard]] std::wstring utf8_to_wide(std::string_view text);
 [[nodiscard]] std::string wide_to_ansi(std::wstring_view text);
@@ -32,5 +38,7 @@ inline constexpr auto& encoded_to_unicode = encoded_to_wide;
 inline constexpr auto& unicode_to_ansi = wide_to_ansi;
 inline constexpr auto& unicode_to_utf8 = wide_to_utf8;
 inline constexpr auto& unicode_to_encoded = wide_to_encoded;
+[[nodiscard]] std::wstring unicode_to_wide(std::wstring_view text);
+inline constexpr auto& wide_to_unicode = unicode_to_wide;
 
 }  // namespace tw::text

@@ -1,10 +1,12 @@
 #include "corelib/system/iplatform.h"
 
 #include "corelib/exception.h"
+#include "corelib/text.h"
 
 namespace tw::system {
 
 IPlatform::IPlatform(const platform_events_t& events) : events_(events) {
+  if (!text::initialize()) throw Exception("text initialization failed");
   if (events_.init_callback && !events_.init_callback()) {
     throw Exception("internal error (init_callback failed)");
   }
@@ -12,6 +14,7 @@ IPlatform::IPlatform(const platform_events_t& events) : events_(events) {
 
 IPlatform::~IPlatform() {
   if (events_.exit_callback) events_.exit_callback();
+  text::cleanup();
 }
 
 void IPlatform::notifyThreadStart() const {

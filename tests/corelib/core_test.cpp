@@ -67,8 +67,19 @@ TEST(Platform, CallsBackTheProgram) {
     FAIL();
   } catch (const tw::Exception& error) {
     EXPECT_STREQ(error.what(), "internal error (init_callback failed)");
-    EXPECT_TRUE(std::string(error.where().file_name()).ends_with("corelib/system/iplatform.cpp"));
-    EXPECT_NE(std::string(error.where().function_name()).find("IPlatform"), std::string::npos);
+    EXPECT_TRUE(error.file().ends_with("corelib/system/iplatform.cpp"));
+    EXPECT_NE(error.function().find("IPlatform"), std::string::npos);
   }
   EXPECT_TRUE(calls.empty());
+}
+
+TEST(Exception, IsSetAsAWholeAndApartFromItsCopies) {
+  tw::Exception error("first");
+  const tw::Exception copy = error;
+  error.set("", std::string("a file that is named at run time").c_str(), 7, "f()");
+  EXPECT_STREQ(error.what(), "");
+  EXPECT_EQ(error.file(), "a file that is named at run time");
+  EXPECT_EQ(error.line(), 7);
+  EXPECT_EQ(error.function(), "f()");
+  EXPECT_STREQ(copy.what(), "first");
 }

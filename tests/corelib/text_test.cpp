@@ -13,6 +13,7 @@ TEST(Text, ConvertsByEncoding) {
     EXPECT_EQ(encoded_to_wide("caf\xC3\xA9", encoding), L"caf\u00E9");
     EXPECT_EQ(wide_to_encoded(L"caf\u00E9 \U0001F600", encoding), "caf\xC3\xA9 \xF0\x9F\x98\x80");
   }
+  EXPECT_EQ(unicode_to_wide(wide_to_unicode({L"a\0bc", 3})), std::wstring(L"a\0b", 3));
   // A byte of an old file.
   EXPECT_EQ(encoded_to_wide("caf\xE9", encoding_ansi), L"caf\u00E9");
   EXPECT_EQ(encoded_to_wide("caf\xE9", encoding_utf8), L"caf\uFFFD");
