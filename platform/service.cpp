@@ -55,10 +55,17 @@ int Service::query(ServiceState& state) const {
   const RunResult result =
       ask_manager({"show", "--property=LoadState", "--property=ActiveState", "--", target_}, answer);
   if (!result.succeeded()) return error_service_no_answer;
-  if (answer.find("\nLoadState=not-found\n") != std::string::npos) return error_service_does_not_exist;
+  const auto says = [&answer](std::string_view words) { return answer.find(words) != std::string::npos; };
+  if (says("\nLoadState=not-found\n")) return error_service_does_not_exist;
+  for (const auto& [words, meaning] : states) {
+    if (!says(words)) continue;
+    state = meaning;
+    return 0;
+  }
+  if (says("\nLoadState=bad-setting\n") || says("\nLoadState=error\n"))
+    return error_service_bad_configuration;
+  if (!says("\nActiveState=")) return error_service_state_unknown;
   state = ServiceState::stopped;
-  for (const auto& [words, meaning] : states)
-    if (answer.find(words) != std::string::npos) state = meaning;
   return 0;
 }
 

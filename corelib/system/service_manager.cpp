@@ -18,14 +18,6 @@ constexpr int request_timeout_ms = 20'000;
 constexpr int service_poll_ms = 100;
 constexpr int process_poll_ms = 500;
 
-ServiceResult success() {
-  return {0, 1, {}};
-}
-
-ServiceResult failure(std::string message) {
-  return {1, 0, std::move(message)};
-}
-
 /// Why the service's state could not be read by somebody who wanted to "open" or to "stop" it.
 std::string query_failure(int error, std::string_view service, std::string_view purpose) {
   switch (error) {
@@ -33,33 +25,40 @@ std::string query_failure(int error, std::string_view service, std::string_view 
       return "Access denied. Make sure to run the application as an administrator.";
     case plat::error_service_does_not_exist:
       return fmt::format("Failed to {} the '{}'. It does not exist.", purpose, service);
-    default:
+    case plat::error_service_no_answer:
       return fmt::format("Failed to open service manager. Error code: {}", error);
+    case plat::error_service_state_unknown:
+      return fmt::format("Error to get status of service '{}'. Error code: {}", service, error);
+    default:
+      return fmt::format("Failed to open service '{}'. Error code: {}", service, error);
   }
 }
 
 }  // namespace
 
-ServiceManager::ServiceManager(std::string service_name, std::string process_name)
+template <class T>
+ServiceManager<T>::ServiceManager(std::string service_name, std::string process_name)
     : service_name_(std::move(service_name)),
       process_name_(std::move(process_name)),
       service_(service_name_),
       state_(process_name_.empty() ? static_cast<int>(ServiceState::stopped) : process_not_running) {}
 
-ServiceResult ServiceManager::getStatus() {
+template <class T>
+ServiceResult<T> ServiceManager<T>::getStatus() {
   ServiceState state{};
   if (const int error = service_.query(state)) {
-    return {1, state_, query_failure(error, service_name_, "open")};
+    return {1, static_cast<T>(state_), query_failure(error, service_name_, "open")};
   }
   if (process_name_.empty()) {
     state_ = static_cast<int>(state);
   } else {
     state_ = is_process_running() ? process_running : process_not_running;
   }
-  return {0, state_, {}};
+  return {0, static_cast<T>(state_), {}};
 }
 
-ServiceResult ServiceManager::start() {
+template <class T>
+ServiceResult<T> ServiceManager<T>::start() {
   ServiceState state{};
   if (const int error = service_.query(state)) return failure(query_failure(error, service_name_, "open"));
   if (state == ServiceState::running && (process_name_.empty() || is_process_running())) return success();
@@ -74,9 +73,11 @@ ServiceResult ServiceManager::start() {
 
   const std::int64_t requested = plat::ticks_ms();
   state = wait_for(ServiceState::running);
+  if (state != ServiceState::running && state != ServiceState::stopped) {
+    return failure(fmt::format("Service '{}' start timeout.", service_name_));
+  }
   if (process_name_.empty()) {
-    // One that is still starting may take its time.
-    return state == ServiceState::stopped ? start_failure(plat::error_service_not_running) : success();
+    return state == ServiceState::running ? success() : start_failure(plat::error_service_not_running);
   }
   while (!is_process_running()) {
     if (plat::ticks_ms() - requested >= request_timeout_ms) {
@@ -87,7 +88,8 @@ ServiceResult ServiceManager::start() {
   return success();
 }
 
-ServiceResult ServiceManager::stop() {
+template <class T>
+ServiceResult<T> ServiceManager<T>::stop() {
   ServiceState state{};
   if (const int error = service_.query(state)) return failure(query_failure(error, service_name_, "stop"));
   if (state == ServiceState::stopped) return success();
@@ -102,11 +104,13 @@ ServiceResult ServiceManager::stop() {
   return success();
 }
 
-bool ServiceManager::is_process_running() const {
+template <class T>
+bool ServiceManager<T>::is_process_running() const {
   return plat::is_process_running(process_name_);
 }
 
-ServiceState ServiceManager::wait_for(ServiceState wanted) const {
+template <class T>
+ServiceState ServiceManager<T>::wait_for(ServiceState wanted) const {
   const std::int64_t begin = plat::ticks_ms();
   ServiceState state{};
   while (service_.query(state) != 0 || state != wanted) {
@@ -115,5 +119,8 @@ ServiceState ServiceManager::wait_for(ServiceState wanted) const {
   }
   return state;
 }
+
+template class ServiceManager<unsigned long>;
+template class ServiceManager<bool>;
 
 }  // namespace tw::system

@@ -15,8 +15,8 @@
 #include "platform/settings.h"
 #include "support/system_commands.h"
 
-using tw::system::ServiceManager;
-using tw::system::ServiceResult;
+using ServiceManager = tw::system::ServiceManager<unsigned long>;
+using ServiceResult = tw::system::ServiceResult<unsigned long>;
 
 /// A computer whose service manager knows the one unit "plc.service". Its state is in the file "state", what
 /// a request makes of it in "becomes". Without a state nobody answers.
@@ -40,7 +40,7 @@ class Services : public testing::Test {
 
     const ServiceResult result = running.get();
     EXPECT_EQ(result.error, result.message.empty() ? 0 : 1);
-    EXPECT_EQ(result.value, result.message.empty() ? 1 : 0);
+    EXPECT_EQ(result.value, result.message.empty() ? 1u : 0u);
     return result.message;
   }
 
@@ -48,6 +48,8 @@ class Services : public testing::Test {
 read -r state <state || exit 1
 case "$*" in
   *" show "*" plc.service") echo LoadState=loaded; echo "ActiveState=$state" ;;
+  *" show "*" torn.service") echo LoadState=bad-setting; echo ActiveState=inactive ;;
+  *" show "*" silent.service") echo LoadState=loaded ;;
   *" show "*) echo LoadState=not-found; echo ActiveState=inactive ;;
   *) read -r state <becomes; echo "$state" >state ;;
 esac
@@ -60,7 +62,7 @@ esac
 TEST_F(Services, TellTheirState) {
   ServiceManager manager("Soft PLC", "");
   for (const auto& [word, state] :
-       {std::pair{"active", 4}, {"activating", 2}, {"failed", 1}, {"active", 4}}) {
+       {std::pair{"active", 4u}, {"activating", 2}, {"failed", 1}, {"active", 4}}) {
     set_state(word);
     const ServiceResult result = manager.getStatus();
     EXPECT_EQ(result.error, 0);
@@ -70,13 +72,23 @@ TEST_F(Services, TellTheirState) {
   plat::remove_file("state");
   const ServiceResult unanswered = manager.getStatus();
   EXPECT_EQ(unanswered.error, 1);
-  EXPECT_EQ(unanswered.value, 4);
+  EXPECT_EQ(unanswered.value, 4u);
   EXPECT_EQ(unanswered.message, "Failed to open service manager. Error code: 1053");
+
+  set_state("active");
+  for (const auto& [unit, message] :
+       {std::pair{"torn.service", "Failed to open service 'X'. Error code: 1610"},
+        {"silent.service", "Error to get status of service 'X'. Error code: 13"}}) {
+    const plat::SettingOverride setting("service.X", unit);
+    const auto status = tw::system::ServiceManager<bool>("X", "").getStatus();
+    EXPECT_EQ(status.message, message);
+    EXPECT_TRUE(status.value);
+  }
 }
 
 TEST_F(Services, MayNotExist) {
   set_state("active");
-  for (const auto& [process, state] : {std::pair{"", 1}, {"plc", 8}}) {
+  for (const auto& [process, state] : {std::pair{"", 1u}, {"plc", 8}}) {
     ServiceManager gone("Gone", process);
     const ServiceResult status = gone.getStatus();
     EXPECT_EQ(status.error, 1);
@@ -100,7 +112,7 @@ TEST_F(Services, StartAndStop) {
   for (const Case& c : {
            Case{start, "active", "", "", 0},
            Case{start, "inactive", "active", "", 2},
-           Case{start, "inactive", "activating", "", 22},
+           Case{start, "inactive", "activating", "Service 'Soft PLC' start timeout.", 22},
            Case{start, "inactive", "failed", "Failed to start service 'Soft PLC'. Error code: 1062", 22},
            Case{stop, "inactive", "", "", 0},
            Case{stop, "active", "inactive", "", 2},
@@ -122,6 +134,8 @@ TEST_F(Services, MayBeKnownByTheirProcess) {
   EXPECT_EQ(request(&ServiceManager::start, name), "Service is already running.");
   set_state("inactive", "active");
   EXPECT_EQ(request(&ServiceManager::start, name), "Process '" + name + "' start timeout.");
+  set_state("inactive", "activating");
+  EXPECT_EQ(request(&ServiceManager::start, name), "Service 'Soft PLC' start timeout.");
 
   std::filesystem::create_symlink("/bin/sleep", name);
   plat::RunResult::Outcome outcome;
