@@ -80,4 +80,8 @@ void Module::add_builtin(std::string_view file_name, const std::vector<Function>
   builtin_modules().with([&](auto& modules) { modules[lower(file_name)] = std::move(table); });
 }
 
+void Module::remove_builtin(std::string_view file_name) {
+  builtin_modules().with([&](auto& modules) { modules.erase(lower(file_name)); });
+}
+
 }  // namespace plat

@@ -26,6 +26,8 @@ class Module {
   /// Makes a module of functions that are part of the program, in place of one of that name. Case of the file
   /// name is ignored.
   static void add_builtin(std::string_view file_name, const std::vector<Function>& functions);
+  /// Those who have opened it keep it.
+  static void remove_builtin(std::string_view file_name);
 
  protected:
   [[nodiscard]] virtual void* find(const char* name) const = 0;

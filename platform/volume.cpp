@@ -1,13 +1,16 @@
 #include "platform/volume.h"
 
 #include <cerrno>
+#include <cstdint>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <string>
 
 #include "platform/files.h"
+#include "platform/module.h"
 #include "platform/settings.h"
+#include "platform/text.h"
 
 namespace fs = std::filesystem;
 
@@ -30,16 +33,44 @@ std::string start_id() {
   return id;
 }
 
+// The library's functions; each returns 0 or a system error number.
+
+std::uint32_t commit_file(const wchar_t* volume, const wchar_t* path) {
+  return commit(utf8(volume) + utf8(path));
+}
+
+std::uint32_t is_filter_enabled(std::uint32_t* now, std::uint32_t* after_restart) {
+  State state;
+  if (!query(state)) return EIO;
+  *now = state.active_now;
+  *after_restart = state.active_after_restart;
+  return 0;
+}
+
+template <bool on>
+std::uint32_t switch_filter() {
+  return set_active_after_restart(on);
+}
+
+/// This volume keeps no list of the files that wait for a commit, so none can be found or taken back.
+std::uint32_t not_supported() {
+  return ENOTSUP;
+}
+
 }  // namespace
 
 bool exists() {
   return !volume_folder().empty();
 }
 
+bool is_reachable() {
+  return folder_exists(volume_folder().string());
+}
+
 // The state file holds the id of the start during which it was written, and whether the protection was active
 // then and will be from the next start on: "ea415c7d-4f88-4877-adb2-d55f129e2178 1 0".
 bool query(State& state) {
-  if (!folder_exists(volume_folder().string())) return false;
+  if (!is_reachable()) return false;
   if (!file_exists(state_file().string())) {  // never switched on
     state = {};
     return true;
@@ -75,6 +106,22 @@ int commit(std::string_view path) {
     return ENOENT;
   }
   return make_folder(copy.parent_path().string()) && copy_file(file.string(), copy.string()) ? 0 : EIO;
+}
+
+void offer_library() {
+  constexpr std::string_view name = "fbwflib.dll";
+  if (!exists()) return Module::remove_builtin(name);
+  const auto address = [](auto* function) { return reinterpret_cast<void*>(function); };
+  Module::add_builtin(name, {
+                                {"FbwfCommitFile", address(commit_file)},
+                                {"FbwfIsFilterEnabled", address(is_filter_enabled)},
+                                {"FbwfEnableFilter", address(switch_filter<true>)},
+                                {"FbwfDisableFilter", address(switch_filter<false>)},
+                                {"FbwfRestoreFile", address(not_supported)},
+                                {"FbwfFindFirst", address(not_supported)},
+                                {"FbwfFindNext", address(not_supported)},
+                                {"FbwfFindClose", address(not_supported)},
+                            });
 }
 
 }  // namespace plat::volume

@@ -8,6 +8,8 @@
 namespace plat::volume {
 
 [[nodiscard]] bool exists();
+/// False also when the setting names a folder that is not there.
+[[nodiscard]] bool is_reachable();
 
 struct State {
   bool active_now = false;
@@ -19,5 +21,9 @@ struct State {
 [[nodiscard]] int set_active_after_restart(bool on);
 /// Keeps the file's present content beyond the next start; returns 0 or a system error number.
 [[nodiscard]] int commit(std::string_view path);
+
+/// Offers the operations above as the built-in module "fbwflib.dll", the filter's library of older systems.
+/// Without a protected volume there is no such module.
+void offer_library();
 
 }  // namespace plat::volume

@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "corelib/text.h"
+#include "corelib/writefilter/volume_path.h"
+
 namespace tw::writefilter::uwf {
 
 namespace {
@@ -9,15 +12,16 @@ namespace {
 /// The system's number for a query that found nothing.
 constexpr int nothing_found = 1;
 
+WriteFilterException no_filter_object(int code) {
+  return WriteFilterException(
+      fmt::format("could not retrieve UWF Filter Object through query (error code = 0x{:x})", nothing_found),
+      code);
+}
+
 }  // namespace
 
-void UWFFilter::init() {
-  if (!plat::volume::exists()) {
-    throw WriteFilterException(
-        WriteFilterException::no_filter,
-        fmt::format("could not retrieve UWF Filter Object through query (error code = 0x{:x})",
-                    nothing_found));
-  }
+void UWFFilter::init(const tw_writefilter_config& /*config*/) {
+  if (!plat::volume::exists()) throw no_filter_object(WriteFilterException::no_filter);
   initialised_ = true;
 }
 
@@ -27,42 +31,41 @@ void UWFFilter::deinit() {
 
 plat::volume::State UWFFilter::query() const {
   require_init();
+  if (!plat::volume::is_reachable()) throw no_filter_object(WriteFilterException::failed);
   plat::volume::State state;
-  if (!plat::volume::query(state)) {
-    throw WriteFilterException(WriteFilterException::failed, "could not retrieve current UWF Filter state");
-  }
+  if (!plat::volume::query(state)) throw WriteFilterException("could not retrieve current UWF Filter state");
   return state;
 }
 
 void UWFFilter::enable() const {
-  switch_filter(true);
+  exec_filter_method("Enable", true);
 }
 
 void UWFFilter::disable() const {
-  switch_filter(false);
+  exec_filter_method("Disable", false);
 }
 
 void UWFFilter::commit(const std::string& file_name) const {
   require_init();
-  if (const int error = plat::volume::commit(file_name)) {
-    throw WriteFilterException(
-        WriteFilterException::failed,
-        fmt::format("cannot commit file '{}' (error code = 0x{:x})", file_name, error));
-  }
+  const auto [volume, path] = split_volume_path(make_absolute_path(text::utf8_to_wide(file_name)));
+  if (!plat::volume::is_reachable()) throw WriteFilterException("no WMI UWF Volume object to be retrieved");
+  // With its volume: the same path on another drive is another file.
+  throw_on_error(plat::volume::commit(text::wide_to_utf8(volume + path)),
+                 "cannot commit file '" + file_name + "'");
 }
 
 void UWFFilter::require_init() const {
-  if (!initialised_) {
-    throw WriteFilterException(WriteFilterException::failed, "WMI services not initialized");
-  }
+  if (!initialised_) throw WriteFilterException("WMI services not initialized");
 }
 
-void UWFFilter::switch_filter(bool on) const {
+void UWFFilter::exec_filter_method(std::string_view method, bool on) const {
   require_init();
-  if (const int error = plat::volume::set_active_after_restart(on)) {
-    throw WriteFilterException(WriteFilterException::failed,
-                               fmt::format("could not execute method (error code = 0x{:x})", error));
+  if (!plat::volume::is_reachable()) {
+    throw WriteFilterException(
+        fmt::format("could not retrieve UWF Filter object (error code = 0x{:x}, while executing method '{}')",
+                    nothing_found, method));
   }
+  throw_on_error(plat::volume::set_active_after_restart(on), "could not execute method");
 }
 
 }  // namespace tw::writefilter::uwf

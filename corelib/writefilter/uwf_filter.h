@@ -1,49 +1,27 @@
 #pragma once
 
-#include <stdexcept>
 #include <string>
+#include <string_view>
 
-#include "platform/volume.h"
+#include "corelib/writefilter/iwritefilter.h"
 
-namespace tw::writefilter {
+namespace tw::writefilter::uwf {
 
-class WriteFilterException : public std::runtime_error {
+/// The Unified Write Filter, which is part of the system: it asks plat::volume directly.
+class UWFFilter : public IWriteFilter {
  public:
-  static constexpr int failed = -1;     ///< misuse of the library, or an operation of the filter failed
-  static constexpr int no_filter = -2;  ///< this computer has no write filter
-
-  WriteFilterException(int code, const std::string& message) : std::runtime_error(message), code_(code) {}
-
-  [[nodiscard]] int code() const { return code_; }
-
- private:
-  int code_;
-};
-
-namespace uwf {
-
-/// The write filter of this computer's protected volume. Failures are thrown as WriteFilterException. While
-/// init() and deinit() run nobody may use the object; the other operations may be called by any thread.
-class UWFFilter {
- public:
-  void init();
-  void deinit();
-
-  [[nodiscard]] plat::volume::State query() const;
-
-  /// Both take effect at the next start of the computer.
-  void enable() const;
-  void disable() const;
-
-  /// Keeps the file's present content beyond the next start. A relative name starts at the working folder.
-  void commit(const std::string& file_name) const;
+  void init(const tw_writefilter_config& config) override;
+  void deinit() override;
+  [[nodiscard]] plat::volume::State query() const override;
+  void enable() const override;
+  void disable() const override;
+  void commit(const std::string& file_name) const override;
 
  private:
   void require_init() const;
-  void switch_filter(bool on) const;
+  void exec_filter_method(std::string_view method, bool on) const;
 
   bool initialised_ = false;
 };
 
-}  // namespace uwf
-}  // namespace tw::writefilter
+}  // namespace tw::writefilter::uwf

@@ -1,30 +1,28 @@
 #include "corelib/writefilter/writefilter.h"
 
-#include <optional>
+#include <memory>
+#include <utility>
 
-#include "corelib/writefilter/uwf_filter.h"
+#include "corelib/writefilter/writefilter_app.h"
+#include "platform/shared.h"
 
+using tw::writefilter::WriteFilterApp;
 using tw::writefilter::WriteFilterException;
-using tw::writefilter::uwf::UWFFilter;
 
 namespace {
 
-constexpr int log_level_error = 1;
+plat::Guarded<tw_writefilter_config> configuration;
+/// Null while the library is not initialised.
+plat::Guarded<std::shared_ptr<WriteFilterApp>> instance;
 
-tw_writefilter_config configuration;
-std::optional<UWFFilter> the_filter;
-
-WriteFilterException misuse(const char* message) {
-  return {WriteFilterException::failed, message};
-}
-
-const UWFFilter& filter() {
-  if (!the_filter) throw misuse("bad api call (library not initialized)");
-  return *the_filter;
+std::shared_ptr<WriteFilterApp> app() {
+  auto present = instance.get();
+  if (!present) throw WriteFilterException("bad api call (library not initialized)");
+  return present;
 }
 
 int fail(const std::exception& error, int code) {
-  if (configuration.log_callback) configuration.log_callback(error.what(), log_level_error);
+  if (const auto log = configuration.get().log_callback) log(error.what(), tw_writefilter_log_error);
   return code;
 }
 
@@ -38,6 +36,8 @@ int code_of(F&& call) {
     return fail(error, error.code());
   } catch (const std::exception& error) {
     return fail(error, WriteFilterException::failed);
+  } catch (...) {
+    return WriteFilterException::failed;
   }
 }
 
@@ -45,31 +45,32 @@ int code_of(F&& call) {
 
 int tw_writefilter_init(const tw_writefilter_config* config) {
   return code_of([&] {
-    if (the_filter) throw misuse("bad api call (called init function more than once)");
-    configuration = config ? *config : tw_writefilter_config{};
-    UWFFilter filter;
-    filter.init();
-    the_filter = filter;
+    if (instance.get()) throw WriteFilterException("bad api call (called init function more than once)");
+    configuration.set(config ? *config : tw_writefilter_config{});
+    auto started = std::make_shared<WriteFilterApp>();
+    started->init(configuration.get());
+    instance.set(std::move(started));
   });
 }
 
 int tw_writefilter_deinit() {
-  if (the_filter) the_filter->deinit();
-  the_filter.reset();
-  return 0;
+  return code_of([] {
+    const auto leaving = instance.with([](auto& present) { return std::exchange(present, nullptr); });
+    if (leaving) leaving->cleanup();
+  });
 }
 
 int tw_writefilter_enable() {
-  return code_of([] { filter().enable(); });
+  return code_of([] { app()->enable(); });
 }
 
 int tw_writefilter_disable() {
-  return code_of([] { filter().disable(); });
+  return code_of([] { app()->disable(); });
 }
 
 int tw_writefilter_query(bool* active_now, bool* active_after_restart) {
   return code_of([&] {
-    const plat::volume::State state = filter().query();
+    const plat::volume::State state = app()->query();
     *active_now = state.active_now;
     *active_after_restart = state.active_after_restart;
   });
@@ -77,9 +78,9 @@ int tw_writefilter_query(bool* active_now, bool* active_after_restart) {
 
 int tw_writefilter_commit(const char* file_name) {
   return code_of([&] {
-    const UWFFilter& filter = ::filter();
-    if (!file_name) throw misuse("invalid filename");
-    filter.commit(file_name);
+    const auto present = app();
+    if (!file_name) throw WriteFilterException("invalid filename");
+    present->commit(file_name);
   });
 }
 

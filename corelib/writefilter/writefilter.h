@@ -2,17 +2,23 @@
 
 /// The write filter of the panel computer: its system volume is write-protected, and each file that is to
 /// survive the next start must be committed. No function throws. All but the version return 0, or a negative
-/// code: -2 from init when this computer has no write filter, else -1; the log callback says why. While init
-/// and deinit run no other function may be called; the others may be called by any thread.
+/// code: -2 from init when this computer has no write filter, else -1; the log callback says why. Any thread
+/// may call; one at a time calls init.
+
+/// Where the filter is the file-based one, its manager program commits in place of its library.
+inline constexpr int tw_writefilter_flag_use_fbwfmgr = 2;
+
+inline constexpr int tw_writefilter_log_information = 0;
+inline constexpr int tw_writefilter_log_error = 1;
 
 struct tw_writefilter_config {
-  int flags = 0;  ///< none has an effect
-  /// `level` is 0 for information, 1 for errors. May be null.
-  void (*log_callback)(const char* text, int level) = nullptr;
+  int flags = 0;
+  void (*log_callback)(const char* text, int level) = nullptr;  ///< may be null
 };
 
 /// `config` may be null.
 [[nodiscard]] int tw_writefilter_init(const tw_writefilter_config* config);
+/// Waits for commits that are under way.
 int tw_writefilter_deinit();
 
 /// Switch the filter for the next start of the computer.

@@ -9,6 +9,7 @@
 #include "platform/files.h"
 #include "platform/settings.h"
 #include "platform/shared.h"
+#include "platform/text.h"
 
 namespace {
 
@@ -19,32 +20,37 @@ bool initialised = false;
 plat::Shared<bool> active = false;
 plat::Shared<int> channel = 0;
 
-void LogCallback(const char* text, int /*level*/) {
+void WriteFilter_LogCallback(const char* text, int /*level*/) {
   TWFlogger::Printf(channel, "writefilterlib: '%s'", text);
 }
 
 }  // namespace
 
 bool WriteFilter_Init() {
+  if (!WriteFilter_InitForEdition()) return false;
+  TWFlogger::RegisterChannel("System");
+  return true;
+}
+
+bool WriteFilter_InitForEdition() {
   if (initialised) return false;
   initialised = true;
   channel = TWFlogger::RegisterChannel("WriteFilter");
   TWFlogger::Printf(channel, "writefilterlib: version '%s' initializing...", tw_writefilter_version());
 
-  const tw_writefilter_config configuration{.log_callback = LogCallback};
+  const tw_writefilter_config configuration{.log_callback = WriteFilter_LogCallback};
   const int result = tw_writefilter_init(&configuration);
   active = result != noWriteFilter;
   if (result >= 0) {
     TWFlogger::Printf(channel, "writefilterlib: initialization completed");
-  } else if (result == noWriteFilter) {
-    TWFlogger::Printf(channel, "writefilterlib: write filter not available on this machine");
-    if (WriteFilter_EmbeddedEdition()) return false;
-  } else {
-    TWFlogger::Printf(channel, "writefilterlib: initialization failed (%d)", result);
-    return false;
+    return true;
   }
-  TWFlogger::RegisterChannel("System");
-  return true;
+  if (result == noWriteFilter) {
+    TWFlogger::Printf(channel, "writefilterlib: write filter not available on this machine");
+    return !WriteFilter_EditionSupported();
+  }
+  TWFlogger::Printf(channel, "writefilterlib: initialization failed (%d)", result);
+  return false;
 }
 
 int WriteFilter_Deinit() {
@@ -53,8 +59,12 @@ int WriteFilter_Deinit() {
   return tw_writefilter_deinit();
 }
 
-bool WriteFilter_EmbeddedEdition() {
+bool WriteFilter_EditionSupported() {
   return plat::setting_is_on("panel_computer");
+}
+
+bool WriteFilter_EmbeddedEdition() {
+  return WriteFilter_EditionSupported();
 }
 
 bool WriteFilter_CommitFile(std::string_view path) {
@@ -64,6 +74,10 @@ bool WriteFilter_CommitFile(std::string_view path) {
   if (result >= 0) return true;
   TWFlogger::Printf(channel, "writefilterlib: '%s' commit failed (%d)", absolute.c_str(), result);
   return false;
+}
+
+bool WriteFilter_CommitFileW(std::wstring_view path) {
+  return WriteFilter_CommitFile(plat::utf8(path));
 }
 
 bool WriteFilter_CommitFolder(std::string_view folder) {

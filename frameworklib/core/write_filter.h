@@ -7,14 +7,19 @@
 
 /// Once at start-up. False when the filter could not be started, or is missing on the panel computer.
 [[nodiscard]] bool WriteFilter_Init();
-/// Once at the end of the run, when no other thread commits any more; returns 0 or a negative code.
+/// The same without the log channel "System".
+[[nodiscard]] bool WriteFilter_InitForEdition();
+/// Once at the end of the run; waits for commits that are under way. Returns 0 or a negative code.
 int WriteFilter_Deinit();
 
-/// True on the machine's own panel computer (setting `panel_computer`).
+/// Whether this computer's system is one that has a write filter (setting `panel_computer`).
+[[nodiscard]] bool WriteFilter_EditionSupported();
+/// True on the machine's own panel computer, also when its filter has failed: its files stay where they are.
 [[nodiscard]] bool WriteFilter_EmbeddedEdition();
 
 /// Any thread.
 bool WriteFilter_CommitFile(std::string_view path);
+bool WriteFilter_CommitFileW(std::wstring_view path);
 bool WriteFilter_CommitFolder(std::string_view folder);
 
 /// Switch the protection from the next start of the computer on.

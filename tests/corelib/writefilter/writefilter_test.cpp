@@ -2,16 +2,43 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <cstdint>
 #include <filesystem>
+#include <future>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "corelib/io/paths.h"
+#include "corelib/writefilter/fbwf_filter.h"
 #include "corelib/writefilter/uwf_filter.h"
+#include "corelib/writefilter/volume_path.h"
+#include "corelib/writefilter/writefilter_app.h"
+#include "platform/files.h"
+#include "platform/module.h"
 #include "platform/settings.h"
+#include "support/eventually.h"
+#include "support/system_commands.h"
 #include "support/temporary_folder.h"
 
+using namespace tw::writefilter;
 using Log = std::vector<std::string>;
+
+namespace {
+
+/// Code and text of what the call throws.
+template <class F>
+std::string failure_of(F call) {
+  try {
+    call();
+  } catch (const WriteFilterException& error) {
+    return std::to_string(error.code()) + " " + error.what();
+  }
+  return {};
+}
+
+}  // namespace
 
 class WriteFilter : public testing::Test {
  protected:
@@ -28,6 +55,11 @@ class WriteFilter : public testing::Test {
   }
 
   static void log(const char* text, int level) { log_.push_back(std::to_string(level) + " " + text); }
+  /// Starts the library and forgets the line that tells the kind of filter.
+  static void start() {
+    ASSERT_EQ(tw_writefilter_init(&config_), 0);
+    log_.clear();
+  }
 
   static inline Log log_;
   static constexpr tw_writefilter_config config_{0, &log};
@@ -35,12 +67,18 @@ class WriteFilter : public testing::Test {
   std::optional<plat::SettingOverride> volume_;
 };
 
-TEST_F(WriteFilter, CommitsFilesThroughTheFilter) {
+/// What holds for both kinds of filter.
+class EitherWriteFilter : public WriteFilter, public testing::WithParamInterface<const char*> {
+  const plat::SettingOverride version_{"system_version", GetParam()};
+};
+INSTANTIATE_TEST_SUITE_P(Systems, EitherWriteFilter, testing::Values("10.0", "6.1"));
+
+TEST_P(EitherWriteFilter, CommitsFilesThroughTheFilter) {
   protect();
   folder_.write("Data/a.par", "a");
   folder_.write("Data/b.par", "b");
   folder_.write("Data/c.par", "c");
-  ASSERT_EQ(tw_writefilter_init(&config_), 0);
+  start();
   EXPECT_EQ(tw_writefilter_commit("Data/a.par"), 0);
   EXPECT_EQ(tw_writefilter_commit("C:\\Data\\b.par"), 0);
   EXPECT_EQ(tw_writefilter_commit((folder_.path() / "Data/c.par").c_str()), 0);
@@ -52,7 +90,7 @@ TEST_F(WriteFilter, CommitsFilesThroughTheFilter) {
   EXPECT_EQ(log_, (Log{"1 cannot commit file 'Data/missing.par' (error code = 0x2)", "1 invalid filename"}));
 }
 
-TEST_F(WriteFilter, IsSwitchedForTheNextStart) {
+TEST_P(EitherWriteFilter, IsSwitchedForTheNextStart) {
   protect();
   ASSERT_EQ(tw_writefilter_init(nullptr), 0);
   bool now = false, next = true;
@@ -65,9 +103,18 @@ TEST_F(WriteFilter, IsSwitchedForTheNextStart) {
   EXPECT_TRUE(next);
 }
 
-TEST_F(WriteFilter, SaysWhenThereIsNone) {
+TEST_F(WriteFilter, IsChosenByTheSystemsVersionAndSaysWhenThereIsNone) {
+  const Log unified = {"0 Windows 10 version detected",
+                       "1 could not retrieve UWF Filter Object through query (error code = 0x1)"};
+  const Log file_based = {"0 Windows 7 version detected", "1 cannot load library 'fbwflib.dll'"};
   EXPECT_EQ(tw_writefilter_init(&config_), -2);
-  EXPECT_EQ(log_, Log{"1 could not retrieve UWF Filter Object through query (error code = 0x1)"});
+  EXPECT_EQ(log_, unified);
+  for (const char* version : {"6.1", "6.3", "10.1", "ten"}) {
+    const plat::SettingOverride setting("system_version", version);
+    log_.clear();
+    EXPECT_EQ(tw_writefilter_init(&config_), -2);
+    EXPECT_EQ(log_, file_based) << version;
+  }
   EXPECT_EQ(tw_writefilter_commit("a"), -1);
   protect();
   EXPECT_EQ(tw_writefilter_init(&config_), 0);
@@ -76,7 +123,7 @@ TEST_F(WriteFilter, SaysWhenThereIsNone) {
 TEST_F(WriteFilter, RefusesCallsOutOfOrder) {
   EXPECT_EQ(tw_writefilter_deinit(), 0);
   protect();
-  ASSERT_EQ(tw_writefilter_init(&config_), 0);
+  start();
   EXPECT_EQ(tw_writefilter_init(nullptr), -1);
   EXPECT_EQ(tw_writefilter_enable(), 0);
   EXPECT_EQ(tw_writefilter_deinit(), 0);
@@ -88,23 +135,111 @@ TEST_F(WriteFilter, RefusesCallsOutOfOrder) {
   EXPECT_EQ(log_,
             (Log{"1 bad api call (called init function more than once)",
                  "1 bad api call (library not initialized)", "1 bad api call (library not initialized)"}));
+
+  EXPECT_EQ(failure_of([] { WriteFilterApp().enable(); }), "-1 bad api call (no implementation instance)");
+  EXPECT_EQ(failure_of([] { uwf::UWFFilter().enable(); }), "-1 WMI services not initialized");
+  plat::volume::offer_library();
+  fbwf::FBWFFilter filter;
+  filter.init({});
+  EXPECT_EQ(failure_of([&] { filter.init({}); }), "-1 bad api call (filter already initialized)");
 }
 
-TEST_F(WriteFilter, ReportsAVolumeThatIsGone) {
+TEST_F(WriteFilter, ReportsAVolumeThatIsDamagedOrGone) {
+  const auto try_all = [](const char* version) {
+    const plat::SettingOverride setting("system_version", version);
+    start();
+    bool now = true, next = true;
+    EXPECT_EQ(tw_writefilter_query(&now, &next) + tw_writefilter_enable() + tw_writefilter_disable() +
+                  tw_writefilter_commit("a"),
+              -4);
+    tw_writefilter_deinit();
+    return log_;
+  };
   protect();
-  ASSERT_EQ(tw_writefilter_init(&config_), 0);
+  folder_.write("volume/state", "torn");
+  EXPECT_EQ(
+      try_all("10.0"),
+      (Log{"1 could not retrieve current UWF Filter state", "1 could not execute method (error code = 0x5)",
+           "1 could not execute method (error code = 0x5)", "1 cannot commit file 'a' (error code = 0x5)"}));
+  EXPECT_EQ(try_all("6.1"), (Log{"1 could not query write filter state (error code = 0x5)",
+                                 "1 could not enable write filter (error code = 0x5)",
+                                 "1 could not disable write filter (error code = 0x5)",
+                                 "1 cannot commit file 'a' (error code = 0x5)"}));
   std::filesystem::remove_all(folder_.path() / "volume");
-  bool now = true, next = true;
-  EXPECT_EQ(tw_writefilter_query(&now, &next), -1);
-  EXPECT_EQ(tw_writefilter_disable(), -1);
-  EXPECT_EQ(log_, (Log{"1 could not retrieve current UWF Filter state",
-                       "1 could not execute method (error code = 0x5)"}));
+  EXPECT_EQ(
+      try_all("10.0"),
+      (Log{"1 could not retrieve UWF Filter Object through query (error code = 0x1)",
+           "1 could not retrieve UWF Filter object (error code = 0x1, while executing method 'Enable')",
+           "1 could not retrieve UWF Filter object (error code = 0x1, while executing method 'Disable')",
+           "1 no WMI UWF Volume object to be retrieved"}));
+}
 
-  try {
-    (void)tw::writefilter::uwf::UWFFilter().query();
-    FAIL();
-  } catch (const tw::writefilter::WriteFilterException& error) {
-    EXPECT_STREQ(error.what(), "WMI services not initialized");
-    EXPECT_EQ(error.code(), -1);
+TEST_F(WriteFilter, NeedsEveryProcedureOfItsLibrary) {
+  void* const any = reinterpret_cast<void*>(+[]() -> std::uint32_t { return 0; });
+  plat::Module::add_builtin(
+      "fbwflib.dll",
+      {{"FbwfCommitFile", any}, {"FbwfRestoreFile", any}, {"FbwfFindFirst", any}, {"FbwfFindNext", any}});
+  fbwf::FBWFFilter filter;
+  EXPECT_EQ(failure_of([&] { filter.init({}); }),
+            "-1 cannot find procedure 'FbwfFindClose' in library 'fbwflib.dll'");
+  protect();
+  plat::volume::offer_library();
+  EXPECT_EQ(failure_of([&] { filter.init({}); }), "");
+}
+
+TEST_F(WriteFilter, StartsTheManagerProgramWhenAsked) {
+  protect();
+  plat::volume::offer_library();
+  const auto commit = [](int flags) {
+    fbwf::FBWFFilter filter;
+    filter.init({.flags = flags});
+    return failure_of([&] { filter.commit("C:/My Data/a; b.par"); });
+  };
+  {
+    const SystemCommands system({{"fbwfMgr.exe", R"(printf '<%s>' "$@" >arguments; exit 1)"}});
+    EXPECT_EQ(commit(tw_writefilter_flag_use_fbwfmgr), "");
+    EXPECT_TRUE(
+        Eventually([] { return plat::read_file("arguments") == R"(</commit><C:><\My Data\a; b.par>)"; }));
+    EXPECT_NE(commit(1), "") << "the library misses the file";
   }
+  const SystemCommands none({});
+  EXPECT_EQ(commit(tw_writefilter_flag_use_fbwfmgr),
+            "-1 cannot commit file 'C:/My Data/a; b.par' (error code = 0x2)");
+}
+
+TEST_P(EitherWriteFilter, MayEndWhileOthersCommit) {
+  protect();
+  folder_.write("a.par", "a");
+  for (int round = 0; round < 10; ++round) {
+    ASSERT_EQ(tw_writefilter_init(nullptr), 0);
+    std::atomic<int> commits = 0;
+    const auto saver = std::async(std::launch::async, [&] {
+      while (tw_writefilter_commit("a.par") == 0) ++commits;
+    });
+    EXPECT_TRUE(Eventually([&] { return commits > 0; }));
+    EXPECT_EQ(tw_writefilter_deinit(), 0);
+    // Nothing is under way any more that could bring the copy back.
+    std::filesystem::remove_all(folder_.path() / "volume/committed");
+    saver.wait();
+    EXPECT_EQ(committed("a.par"), "");
+  }
+}
+
+TEST_F(WriteFilter, PartsAPathIntoVolumeAndRest) {
+  folder_.write("App/a.par", "");
+  ASSERT_TRUE(tw::io::set_current_path("C:/App"));
+  const struct {
+    std::wstring name, volume, path;
+  } cases[] = {
+      {L"C:/Data/a.par", L"C:", L"\\Data\\a.par"},
+      {L"\\\\office\\share\\a.par", L"\\\\office\\share", L"\\a.par"},
+      {L"Data/.\\old\\..\\a.par", L"C:", L"\\App\\Data\\a.par"},
+      {L"/srv/a.par", L"", L"\\srv\\a.par"},
+  };
+  for (const auto& [name, volume, path] : cases) {
+    const VolumePath split = split_volume_path(make_absolute_path(name));
+    EXPECT_EQ(split.volume, volume);
+    EXPECT_EQ(split.path, path);
+  }
+  EXPECT_EQ(failure_of([] { (void)split_volume_path(L"C:é"); }), "-1 PathSkipRoot failed on path 'C:é'");
 }

@@ -32,6 +32,8 @@ TEST_F(WriteFilter, IsNotNeededWhereNothingIsProtected) {
 
 TEST_F(WriteFilter, IsMissedOnThePanelComputer) {
   const plat::SettingOverride panel("panel_computer", "on");
+  EXPECT_FALSE(WriteFilter_InitForEdition());
+  WriteFilter_Deinit();
   EXPECT_FALSE(WriteFilter_Init());
   EXPECT_TRUE(WriteFilter_EmbeddedEdition());
   EXPECT_TRUE(WriteFilter_CommitFile("missing.dat"));
@@ -48,6 +50,10 @@ TEST_F(WriteFilter, KeepsCommittedFilesOnAProtectedVolume) {
   const std::string committed = "volume/committed" + folder_.path().string() + "/";
   EXPECT_TRUE(WriteFilter_ReplaceFile("users.dat", "new"));
   EXPECT_EQ(folder_.read(committed + "users.dat"), "new");
+
+  folder_.write("café.dat", "wide");
+  EXPECT_TRUE(WriteFilter_CommitFileW(L"café.dat"));
+  EXPECT_EQ(folder_.read(committed + "café.dat"), "wide");
 
   folder_.write("Media/.hidden", "a");
   folder_.write("Media/deep/er/file", "b");
