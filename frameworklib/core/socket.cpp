@@ -103,6 +103,7 @@ class TWFsocket::Server {
  private:
   struct Session {
     std::unique_ptr<TWFsocket> copy;  ///< under mutex_
+    bool madeRoom = false;            ///< under mutex_; it is about to end, and counts no more
     std::atomic<bool> over = false;
     plat::Thread thread;  ///< last: it is joined before the rest goes
   };
@@ -110,6 +111,7 @@ class TWFsocket::Server {
   void Accept();
   void Serve(std::shared_ptr<Connection> connection, bool threaded);
   void Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFsocket&), bool threaded);
+  [[nodiscard]] bool MakeRoom();
   void Run(Session& session, void (*body)(TWFsocket&));
 
   const TWFsocket& owner_;
@@ -189,7 +191,7 @@ void TWFsocket::Server::Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFs
     const std::scoped_lock lock(mutex_);
     if (stopping_) return;
     sessions_.remove_if([](const Session& old) { return old.over.load(); });
-    if (sessions_.size() >= mostSessions) return;
+    if (!MakeRoom()) return;
     session = &sessions_.emplace_back();
     session->copy = std::move(copy);
   }
@@ -202,6 +204,26 @@ void TWFsocket::Server::Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFs
     const std::scoped_lock lock(mutex_);
     refused.splice(refused.end(), sessions_, std::prev(sessions_.end()));
   }
+}
+
+/// For one more session. Under mutex_.
+bool TWFsocket::Server::MakeRoom() {
+  std::size_t count = 0;
+  Session* idlest = nullptr;
+  std::int64_t earliest = 0;
+  for (Session& session : sessions_) {
+    if (session.madeRoom || !session.copy) continue;
+    ++count;
+    const auto since = session.copy->IdleSince();
+    if (!since || (idlest && *since >= earliest)) continue;
+    idlest = &session;
+    earliest = *since;
+  }
+  if (count < mostSessions) return true;
+  if (!idlest) return false;
+  idlest->madeRoom = true;
+  idlest->copy->Interrupt();
+  return true;
 }
 
 void TWFsocket::Server::Run(Session& session, void (*body)(TWFsocket&)) {

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -84,6 +86,9 @@ class TWFsocket {
   virtual void SessionEnd() {}
   /// Body of the one extra thread of the process, on a copy of its own. Returns when IsStopping.
   virtual void RunAlways() {}
+  /// Since when, in ticks, this connection has had nothing to do; none while it must not be ended. A listener
+  /// that has all the connections it can take ends the one that has been idle longest. Any thread.
+  [[nodiscard]] virtual std::optional<std::int64_t> IdleSince() const { return std::nullopt; }
   /// True once the listener that made this copy is being closed.
   [[nodiscard]] bool IsStopping() const;
 

@@ -11,15 +11,14 @@
 #include "frameworklib/http/content.h"
 #include "frameworklib/http/event_stream.h"
 #include "frameworklib/http/origin.h"
-#include "frameworklib/http/reader.h"
 #include "frameworklib/http/resource_table.h"
 #include "frameworklib/http/text.h"
 #include "platform/files.h"
 
 namespace {
 
-/// For a client that neither takes its reply nor goes on with its request.
-constexpr int stallTimeoutMs = 30'000;
+/// Further followers of the event stream count as idle, or they could take every place.
+constexpr std::size_t mostKeptSubscribers = 100;
 constexpr std::uint64_t attachmentChunk = 10 * 1024 * 1024;
 constexpr std::string_view unauthorised = "401: Unauthorized";
 
@@ -55,6 +54,10 @@ void TWFhttp::RunAlways() {
   SSE_RunSender([this] { return IsStopping(); });
 }
 
+std::optional<std::int64_t> TWFhttp::IdleSince() const {
+  return keepsItsPlace_ ? std::nullopt : reader_.WaitingSince();
+}
+
 void TWFhttp::SessionEnd() {
   SSE_Unsubscribe(*this);
 }
@@ -67,15 +70,14 @@ void TWFhttp::Session() {
 
   const auto forward = forward_.get();
   const bool isOpenToUsers = TheApp->httpAuthDisabled != 0;
-  TWFhttpReader reader(*this, stallTimeoutMs, forward.has_value());
   TWFhttpRequest request;
-  while (request.Read(reader)) {
+  while (request.Read(reader_)) {
     isHead_ = request.IsMethod("HEAD");
     // A browser adds the login that it keeps even to what a foreign page sends here.
     if (HTTP_IsForeign(request)) request.DropLogin();
     if (isOpenToUsers) request.accessLevel = std::max(request.accessLevel, levelUser);
     const bool isForwarded = forward && forward->Matches(request.path, prefix_);
-    if (!(isForwarded ? Forward(*forward, reader.Copy()) : Answer(request))) return;
+    if (!(isForwarded ? Forward(*forward, reader_.Copy()) : Answer(request))) return;
   }
 }
 
@@ -99,6 +101,8 @@ bool TWFhttp::AnswerFromResources(const TWFhttpRequest& request) {
   for (const auto& table : HTTP_ResourceTables()) {
     for (const TWFhttpEntry& entry : table) {
       if (!entry.Matches(path)) continue;
+      if (entry.resource->ChangesSomething(request) && HTTP_IsCausedByForeignPage(request))
+        return SendRefusal();
       const int level = std::max(entry.resource->RequiredLevel(), LevelOfPath(path));
       if (request.accessLevel < level) return SendUnauthorised(request);
       const TWFhttpReply reply = entry.resource->Invoke(request);
@@ -121,7 +125,8 @@ bool TWFhttp::SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& reque
       return SendStatus("422 Unprocessable Content",
                         "422: Unprocessable Content. " + HTTP_EscapeHtml(reply.detail));
     case TWFhttpResult::failed:
-      TWFlogger::Printf(channel(), "HTTP thread failure (TWF_HTTP_ERROR)! '%s'", request.path.c_str());
+      TWFlogger::Printf(channel(), "HTTP thread failure (TWF_HTTP_ERROR)! '%s'",
+                        HTTP_UrlEncodePath(request.path).c_str());
       static_cast<void>(SendStatus("500 Internal Server Error", "500: Internal server error"));
       return false;
     default:
@@ -168,7 +173,7 @@ bool TWFhttp::Subscribe(const TWFhttpRequest& request) {
       "Access-Control-Allow-Origin: {}\r\n\r\n",
       HTTP_PermittedOrigin(request));
   if (!Send(header, {})) return false;
-  SSE_Subscribe(*this);
+  keepsItsPlace_ = SSE_Subscribe(*this) <= mostKeptSubscribers;
   return true;
 }
 
@@ -226,7 +231,7 @@ bool TWFhttp::SendAttachment(const std::string& path, std::string_view name) {
   const auto status = plat::file_status(path);
   std::ifstream file;
   if (plat::file_exists(path)) file.open(plat::host_path(path), std::ios::binary);
-  if (!status || !file.is_open()) return SendMissing(path);
+  if (!status || !file.is_open()) return SendMissing(HTTP_UrlEncodePath(path));
 
   std::string fileName = HeaderValue(name);
   std::erase(fileName, '"');

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "frameworklib/core/socket.h"
+#include "frameworklib/http/reader.h"
 #include "frameworklib/http/relay.h"
 #include "frameworklib/http/request.h"
 #include "frameworklib/http/resource.h"
@@ -28,8 +30,12 @@ class TWFhttp : public TWFsocket {
   void Session() override;
   void SessionEnd() override;
   void RunAlways() override;
+  [[nodiscard]] std::optional<std::int64_t> IdleSince() const override;
 
  private:
+  /// For a client that neither takes its reply nor goes on with its request.
+  static constexpr int stallTimeoutMs = 30'000;
+
   TWFhttp(const TWFhttp& listener);
 
   // Each answers the request and returns false when the connection is to end.
@@ -57,6 +63,8 @@ class TWFhttp : public TWFsocket {
 
   const std::string prefix_;
   plat::Guarded<std::optional<TWFhttpForward>> forward_;
+  TWFhttpReader reader_{*this, stallTimeoutMs, forward_.get().has_value()};
   TWFhttpRelay relay_;
-  bool isHead_ = false;  ///< the present request wants no body
+  plat::Shared<bool> keepsItsPlace_ = false;  ///< it follows the event stream, and so is not idle when silent
+  bool isHead_ = false;                       ///< the present request wants no body
 };

@@ -7,6 +7,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/system.h"
+#include "frameworklib/http/text.h"
 #include "platform/files.h"
 
 namespace {
@@ -52,9 +53,10 @@ TWFstaticFile HTTP_LoadStaticFile(std::string_view path) {
   TWFstaticFile file;
   file.contentType = ContentType(path);
   for (const std::string& root : {std::string(folder), SYS_JoinPath(TheApp->dataFolder, folder)}) {
-    file.name = root + std::string(path);
-    if (!IsPlainPath(path) || !plat::file_exists(file.name) || !IsInside(root, file.name)) continue;
-    file.content = plat::read_file(file.name);
+    file.name = root + HTTP_UrlEncodePath(path);
+    const std::string name = root + std::string(path);
+    if (!IsPlainPath(path) || !plat::file_exists(name) || !IsInside(root, name)) continue;
+    file.content = plat::read_file(name);
     break;
   }
   return file;

@@ -11,7 +11,7 @@
 [[nodiscard]] std::string HTTP_LoadContent(std::string_view name);
 
 struct TWFstaticFile {
-  std::string name;                    ///< in the last folder where it was looked for
+  std::string name;                    ///< for the log: in the last folder where it was looked for
   std::string_view contentType;        ///< empty when the extension is not known
   std::optional<std::string> content;  ///< none when it is missing or lies outside the two folders
 };

@@ -194,20 +194,23 @@ bool SSE_IsNewest(const TWFsocket& connection) {
   return !stream.subscribers.empty() && stream.subscribers.back().connection == &connection;
 }
 
-void SSE_Subscribe(TWFsocket& connection) {
+std::size_t SSE_Subscribe(TWFsocket& connection) {
   Stream& stream = TheStream();
   stream.producer = FindProducer();
   Upward.notifyEventStream = Notify;
+  std::size_t count = 0;
   {
     const std::scoped_lock lock(stream.subscriberMutex);
     Remove(stream, connection);
     stream.subscribers.push_back({&connection, {}});
+    count = stream.subscribers.size();
   }
   TellOfSubscribers(stream);
 
   for (int channel = 0; channel < sseChannelCount; ++channel) Notify(channel);
   stream.due = allChannels;
   stream.wakeSender.set();
+  return count;
 }
 
 void SSE_Unsubscribe(const TWFsocket& connection) {

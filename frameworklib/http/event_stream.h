@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -30,7 +31,8 @@ inline plat::Shared<void (*)()> SSE_OnSubscribers = nullptr;
 
 // For the server.
 
-void SSE_Subscribe(TWFsocket& connection);
+/// Returns how many follow the stream now.
+std::size_t SSE_Subscribe(TWFsocket& connection);
 /// For every connection before it goes.
 void SSE_Unsubscribe(const TWFsocket& connection);
 [[nodiscard]] bool SSE_IsNewest(const TWFsocket& connection);

@@ -26,21 +26,31 @@ bool IsListed(std::string_view origin) {
   return list.find(' ' + std::string(origin) + ' ') != std::string::npos;
 }
 
+/// Whether a page may use this server. `address`: the page's, or its origin.
+bool IsPermitted(std::string_view address, const TWFhttpRequest& request) {
+  constexpr std::string_view schemeEnd = "://";
+  address.remove_prefix(std::min(address.find_first_not_of(' '), address.size()));
+  const std::size_t scheme = address.find(schemeEnd);
+  if (scheme == std::string_view::npos) return false;
+
+  const std::size_t hostBegin = scheme + schemeEnd.size();
+  const std::string_view origin = address.substr(0, address.find_first_of("/?#", hostBegin));
+  const std::string_view host = WithoutPort(origin.substr(hostBegin));
+  const bool isOurs = !host.empty() && plat::equal_ignoring_case(host, WithoutPort(request.host));
+  return isOurs || IsLoopback(host) || IsListed(origin);
+}
+
 }  // namespace
 
 std::string_view HTTP_PermittedOrigin(const TWFhttpRequest& request) {
-  constexpr std::string_view schemeEnd = "://";
-  std::string_view origin = request.origin;
-  origin.remove_prefix(std::min(origin.find_first_not_of(' '), origin.size()));
-  const std::size_t scheme = origin.find(schemeEnd);
-  if (scheme == std::string_view::npos) return {};
-
-  const std::string_view host = WithoutPort(origin.substr(scheme + schemeEnd.size()));
-  const bool isOurs = !host.empty() && plat::equal_ignoring_case(host, WithoutPort(request.host));
-  return isOurs || IsLoopback(host) || IsListed(origin) ? std::string_view(request.origin)
-                                                        : std::string_view();
+  return IsPermitted(request.origin, request) ? std::string_view(request.origin) : std::string_view();
 }
 
 bool HTTP_IsForeign(const TWFhttpRequest& request) {
-  return !request.origin.empty() && HTTP_PermittedOrigin(request).empty();
+  return !request.origin.empty() && !IsPermitted(request.origin, request);
+}
+
+bool HTTP_IsCausedByForeignPage(const TWFhttpRequest& request) {
+  const std::string& page = request.origin.empty() ? request.referer : request.origin;
+  return page.empty() ? request.isFromOtherOrigin : !IsPermitted(page, request);
 }

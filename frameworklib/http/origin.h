@@ -10,3 +10,6 @@
 [[nodiscard]] std::string_view HTTP_PermittedOrigin(const TWFhttpRequest& request);
 /// Whether the request comes from a page of any other origin.
 [[nodiscard]] bool HTTP_IsForeign(const TWFhttpRequest& request);
+/// The same for a request that changes something. A page that sends its window here, or asks for a picture,
+/// names no origin, so what else the browser tells of it counts too. False when it tells nothing.
+[[nodiscard]] bool HTTP_IsCausedByForeignPage(const TWFhttpRequest& request);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/clock.h"
+
 namespace {
 
 /// For the header of one message. Browsers send the cookies of all programs of this host.
@@ -11,6 +13,7 @@ constexpr std::size_t mostLineBytes = 65'536;
 
 void TWFhttpReader::BeginMessage() {
   copy_.clear();
+  copy_.shrink_to_fit();
   lineBytes_ = 0;
 }
 
@@ -24,9 +27,16 @@ void TWFhttpReader::Restart() {
   begin_ = end_ = 0;
 }
 
+std::optional<std::int64_t> TWFhttpReader::WaitingSince() const {
+  const std::int64_t since = waitingSince_;
+  return since == notWaiting ? std::nullopt : std::optional(since);
+}
+
 bool TWFhttpReader::Fill() {
+  waitingSince_ = plat::ticks();
   socket_.SetReceiveTimeout(mayIdle_ ? 0 : stallTimeoutMs_);
   const int received = socket_.Read(buffer_, sizeof buffer_, false);
+  waitingSince_ = notWaiting;
   hasStalled_ = received == 0;
   begin_ = 0;
   end_ = static_cast<std::size_t>(std::max(received, 0));
@@ -64,6 +74,8 @@ std::string_view TWFhttpReader::ReadSome(std::uint64_t most) {
 
 bool TWFhttpReader::ReadBody(std::string& target, std::size_t size) {
   target.clear();
+  target.reserve(size);
+  if (keepsCopy_) copy_.reserve(copy_.size() + size);
   while (target.size() < size) {
     const std::string_view piece = ReadSome(size - target.size());
     if (piece.empty()) return false;

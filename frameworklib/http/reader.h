@@ -1,7 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -31,11 +33,17 @@ class TWFhttpReader {
   /// Whether the last read failed because the peer keeps the connection but sends nothing.
   [[nodiscard]] bool HasStalled() const { return hasStalled_; }
 
+  /// Since when, in ticks, a read has been waiting for the peer; none while none waits. Any thread.
+  [[nodiscard]] std::optional<std::int64_t> WaitingSince() const;
+
+  [[nodiscard]] bool KeepsCopy() const { return keepsCopy_; }
   [[nodiscard]] const std::string& Copy() const { return copy_; }
   /// For a new connection: what the last one sent is dropped.
   void Restart();
 
  private:
+  static constexpr std::int64_t notWaiting = -1;
+
   [[nodiscard]] bool Fill();
   std::string_view Take(std::size_t size);
 
@@ -48,4 +56,5 @@ class TWFhttpReader {
   std::size_t lineBytes_ = 0;        ///< of this message
   bool mayIdle_ = false;
   bool hasStalled_ = false;
+  std::atomic<std::int64_t> waitingSince_ = notWaiting;
 };

@@ -8,6 +8,8 @@
 #include <utility>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/http/body.h"
 #include "frameworklib/http/reader.h"
 #include "frameworklib/http/text.h"
 #include "platform/number.h"
@@ -17,7 +19,8 @@ namespace {
 
 constexpr std::size_t longestRequestLine = 2047;
 constexpr std::uint64_t largestBody = 64u << 20;
-constexpr std::size_t mostArguments = 512;
+/// The largest form, the choice of what to restore, has 1024 boxes.
+constexpr std::size_t mostArguments = 2048;
 
 /// Whether `text` begins with `beginning`, whatever the case of its letters.
 bool Begins(std::string_view text, std::string_view beginning) {
@@ -124,8 +127,13 @@ void TWFhttpRequest::ParseArguments(std::string_view text, char separator) {
   }
 }
 
+const std::string& TWFhttpRequest::GetBody() const {
+  static const std::string none;
+  return body_ ? body_->bytes : none;
+}
+
 std::string_view TWFhttpRequest::GetPart() const {
-  return std::string_view(body_).substr(partBegin_, partSize_);
+  return std::string_view(GetBody()).substr(partBegin_, partSize_);
 }
 
 bool TWFhttpRequest::IsMethod(std::string_view name) const {
@@ -142,12 +150,12 @@ bool TWFhttpRequest::Read(TWFhttpReader& reader) {
   reader.AwaitMessage();
   Header header;
   if (!ReadHeader(reader, header)) return false;
-  if (!reader.ReadBody(body_, header.contentLength)) return false;
-  if (!IsMethod("POST")) body_.clear();
+  if (header.credentials) CheckCredentials(*header.credentials);
+  if (header.contentLength > 0 && !ReadBody(reader, header)) return false;
 
   const std::size_t query = path.find('?');
   if (query != std::string::npos) ParseArguments(std::string_view(path).substr(query + 1), '&');
-  if (header.isForm) ParseArguments(body_, '&');
+  if (header.isForm) ParseArguments(GetBody(), '&');
   if (!header.boundary.empty()) FindPart(header.boundary);
   return true;
 }
@@ -191,14 +199,32 @@ bool TWFhttpRequest::TakeField(std::string_view name, std::string_view value, He
     header.boundary = ParseBoundary(text);
   } else if (is("Authorization")) {
     std::string_view words = text;
-    if (Begins(TakeWord(words), "Basic")) CheckCredentials(TakeWord(words));
+    if (!header.credentials && Begins(TakeWord(words), "Basic")) header.credentials = TakeWord(words);
   } else if (is("Origin")) {
     origin = value;
+  } else if (is("Referer")) {
+    referer = text;
+  } else if (is("Sec-Fetch-Site")) {
+    isFromOtherOrigin = Begins(text, "cross-site") || Begins(text, "same-site");
   } else if (is("Host")) {
     host = text;
   } else if (is("Sec-Fetch-Mode")) {
     isCors = Begins(text, "cors");
   }
+  return true;
+}
+
+bool TWFhttpRequest::ReadBody(TWFhttpReader& reader, const Header& header) {
+  const std::size_t size = header.contentLength;
+  // A form is held once more, as its arguments.
+  const std::size_t copies = 1 + (header.isForm ? 1 : 0) + (reader.KeepsCopy() ? 1 : 0);
+  auto body = TWFhttpBody::Make(size, copies, accessLevel > levelNone);
+  if (!body) {
+    TWFlogger::Printf(0, "HTTP: no room for a body of %zu bytes", size);
+    return false;
+  }
+  if (!reader.ReadBody(body->bytes, size)) return false;
+  if (IsMethod("POST")) body_ = std::move(body);
   return true;
 }
 
@@ -221,14 +247,15 @@ void TWFhttpRequest::CheckCredentials(std::string_view encoded) {
 
 void TWFhttpRequest::FindPart(const std::string& boundary) {
   constexpr std::size_t dashes = 2;
+  const std::string& body = GetBody();
   std::size_t begin = 0;
-  while (body_.compare(std::min(begin + dashes, body_.size()), boundary.size(), boundary) == 0) {
-    const std::size_t emptyLine = body_.find("\r\n\r\n", begin);
+  while (body.compare(std::min(begin + dashes, body.size()), boundary.size(), boundary) == 0) {
+    const std::size_t emptyLine = body.find("\r\n\r\n", begin);
     if (emptyLine == std::string::npos) return;
     begin = emptyLine + 4;
   }
   if (begin == 0) return;
-  const std::size_t rest = body_.size() - begin;
+  const std::size_t rest = body.size() - begin;
   partBegin_ = begin;
   partSize_ = rest - std::min(rest, boundary.size() + dashes);
 }

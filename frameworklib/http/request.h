@@ -2,12 +2,15 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "frameworklib/core/accounts.h"
 
+class TWFhttpBody;
 class TWFhttpReader;
 
 /// One request, as the server read it from a connection. Belongs to the connection's thread, which uses the
@@ -19,11 +22,13 @@ class TWFhttpRequest {
     std::string value;
   };
 
-  std::string method;  ///< as sent; empty, like the path, for an empty request line
-  std::string path;    ///< the request target as sent, query included
-  std::string host;    ///< "name:port", as the client calls this server
-  std::string origin;  ///< all that follows "Origin:", the blank included
+  std::string method;   ///< as sent; empty, like the path, for an empty request line
+  std::string path;     ///< the request target as sent, query included
+  std::string host;     ///< "name:port", as the client calls this server
+  std::string origin;   ///< all that follows "Origin:", the blank included
+  std::string referer;  ///< the address of the page that led here
   bool isCors = false;
+  bool isFromOtherOrigin = false;  ///< by the browser's word in "Sec-Fetch-Site"
 
   std::string userName;         ///< of the account whose credentials came along
   int accessLevel = levelNone;  ///< 0 without valid credentials
@@ -40,7 +45,7 @@ class TWFhttpRequest {
                                       bool stripQuotes = false) const;
 
   /// Of a POST; empty for all others.
-  [[nodiscard]] const std::string& GetBody() const { return body_; }
+  [[nodiscard]] const std::string& GetBody() const;
   /// The first part of a multipart body, with the 6 bytes that follow it. Empty when there is none.
   [[nodiscard]] std::string_view GetPart() const;
 
@@ -48,7 +53,7 @@ class TWFhttpRequest {
 
   // For the server.
 
-  /// Reads the next request; false when the connection ended or is of no more use.
+  /// Lets go of the last request and reads the next; false when the connection ended or is of no more use.
   [[nodiscard]] bool Read(TWFhttpReader& reader);
   /// As if no credentials had come along.
   void DropLogin();
@@ -60,15 +65,17 @@ class TWFhttpRequest {
     std::uint64_t contentLength = 0;
     bool isForm = false;
     std::string boundary;
+    std::optional<std::string> credentials;  ///< encoded; of the first line that has any
   };
 
   [[nodiscard]] const Argument* Find(std::string_view name) const;
   [[nodiscard]] bool ReadHeader(TWFhttpReader& reader, Header& header);
   [[nodiscard]] bool TakeField(std::string_view name, std::string_view value, Header& header);
+  [[nodiscard]] bool ReadBody(TWFhttpReader& reader, const Header& header);
   void CheckCredentials(std::string_view encoded);
   void FindPart(const std::string& boundary);
 
-  std::string body_;
+  std::shared_ptr<const TWFhttpBody> body_;  ///< may be null
   std::size_t partBegin_ = 0;
   std::size_t partSize_ = 0;
 

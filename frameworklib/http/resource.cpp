@@ -99,6 +99,7 @@ void TWFhttpresource::Reset() {
   isXml_ = false;
   for (std::string* text : {&head_, &title_, &style_, &script_}) text->clear();
   nodes_.clear();
+  lastWritten_ = Written::nothing;
 }
 
 // The response

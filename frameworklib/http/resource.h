@@ -55,6 +55,9 @@ class TWFhttpresource {
   /// registration. Before the server starts.
   void Register(std::string_view patterns, int level, int table);
   [[nodiscard]] int RequiredLevel() const { return level_; }
+  /// Every resource that sets, starts, stops or stores something says here for which requests. No page of
+  /// another site can then make a browser send them. Any thread, outside the resource's lock.
+  [[nodiscard]] virtual bool ChangesSomething(const TWFhttpRequest& /*request*/) const { return false; }
 
   /// For the server and the event stream: handles the request and hands the response over.
   [[nodiscard]] TWFhttpReply Invoke(const TWFhttpRequest& request);
@@ -66,6 +69,8 @@ class TWFhttpresource {
   void SetContentType(std::string_view type, std::string_view disposition = {});
   /// These bytes are the whole response: a picture, an archive, a file of HTTP_LoadContent.
   void SetContent(std::string bytes);
+  /// The same with a copy of bytes that stay the caller's.
+  void SetBinary(std::string_view bytes) { SetContent(std::string(bytes)); }
   /// The server sends this file, to be saved under `name`.
   void SetDownloadFile(std::string_view path, std::string_view name);
 
@@ -105,6 +110,14 @@ class TWFhttpresource {
   void WriteDouble(std::string_view name, double value);  ///< three decimals
   void WriteBool(std::string_view name, bool value);
 
+  // For members of JSON that a handler writes by hand.
+  /// What the operations above wrote last; the end of a node counts as that node.
+  enum class Written { nothing, object, array, value };
+  /// Ends the line inside a node, with a comma when the node holds a member or `kind` was written last.
+  void WriteSeparator(Written kind);
+  /// Whether the innermost node holds a member, so that the next one follows a comma.
+  void MarkMember(bool on);
+
  protected:
   [[nodiscard]] virtual TWFhttpResult Handle(const TWFhttpRequest& request);
 
@@ -138,4 +151,5 @@ class TWFhttpresource {
   bool isXml_ = false;
   std::string head_, title_, style_, script_;
   std::vector<Node> nodes_;  ///< open ones, innermost last
+  Written lastWritten_ = Written::nothing;
 };

@@ -45,9 +45,19 @@ void TWFhttpresource::Indent(std::size_t depth) {
   Write(std::string(2 * depth, ' '));
 }
 
+void TWFhttpresource::WriteSeparator(Written kind) {
+  if (nodes_.empty() || isXml_) return;
+  Write(nodes_.back().hasMember || lastWritten_ == kind ? ",\r\n" : "\r\n");
+}
+
+void TWFhttpresource::MarkMember(bool on) {
+  if (!nodes_.empty()) nodes_.back().hasMember = on;
+}
+
 void TWFhttpresource::BeginMember() {
   if (nodes_.empty()) return;
-  if (!isXml_) Write(std::exchange(nodes_.back().hasMember, true) ? ",\r\n" : "\r\n");
+  WriteSeparator(Written::nothing);  // in an open node that is never the last
+  MarkMember(true);
   Indent(nodes_.size());
 }
 
@@ -66,6 +76,7 @@ void TWFhttpresource::BeginNode(std::string_view name, bool isArray) {
     }
   }
   nodes_.push_back({std::string(name), isArray});
+  lastWritten_ = isArray ? Written::array : Written::object;
 }
 
 void TWFhttpresource::BeginObject(std::string_view name) {
@@ -80,6 +91,7 @@ void TWFhttpresource::EndNode() {
   if (nodes_.empty()) return;
   const Node node = std::move(nodes_.back());
   nodes_.pop_back();
+  lastWritten_ = node.isArray ? Written::array : Written::object;
   if (!isXml_) Write("\r\n");
   Indent(nodes_.size());
   if (isXml_) {
@@ -92,6 +104,7 @@ void TWFhttpresource::EndNode() {
 void TWFhttpresource::WriteMember(std::string_view name, std::string_view text, bool isQuoted) {
   if (nodes_.empty()) return;
   BeginMember();
+  lastWritten_ = Written::value;
   const std::string value = EscapedValue(text, isXml_);
   if (isXml_) {
     Write(fmt::format("<{0}>{1}</{0}>\r\n", name, value));

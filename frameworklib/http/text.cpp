@@ -27,6 +27,18 @@ int DigitValue(char c) {
   return -1;
 }
 
+std::string Encoded(std::string_view text, std::string_view plainMarks) {
+  std::string encoded;
+  for (const char c : text) {
+    if (IsLetterOrDigit(c) || plainMarks.find(c) != std::string_view::npos) {
+      encoded += c;
+    } else {
+      encoded += fmt::format("%{:02X}", static_cast<std::uint8_t>(c));
+    }
+  }
+  return encoded;
+}
+
 }  // namespace
 
 std::string HTTP_EscapeHtml(std::string_view text) {
@@ -76,16 +88,11 @@ std::string HTTP_UrlDecode(std::string_view text) {
 }
 
 std::string HTTP_UrlEncode(std::string_view text) {
-  constexpr std::string_view plainMarks = "-_.~";
-  std::string encoded;
-  for (const char c : text) {
-    if (IsLetterOrDigit(c) || plainMarks.find(c) != std::string_view::npos) {
-      encoded += c;
-    } else {
-      encoded += fmt::format("%{:02X}", static_cast<std::uint8_t>(c));
-    }
-  }
-  return encoded;
+  return Encoded(text, "-_.~");
+}
+
+std::string HTTP_UrlEncodePath(std::string_view path) {
+  return Encoded(path, "-_.~/");
 }
 
 std::string HTTP_Base64Decode(std::string_view text) {

@@ -13,6 +13,9 @@
 /// '+' is a blank, '%' with two hexadecimal digits a byte; all else stays.
 [[nodiscard]] std::string HTTP_UrlDecode(std::string_view text);
 [[nodiscard]] std::string HTTP_UrlEncode(std::string_view text);
+/// The same, but slashes stay. So a client's path goes into the log, where it must not pass for anything
+/// else.
+[[nodiscard]] std::string HTTP_UrlEncodePath(std::string_view path);
 
 /// Up to the first zero byte, as which padding and foreign characters count. A torn group at the end is left
 /// out.

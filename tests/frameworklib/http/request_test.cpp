@@ -2,8 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <malloc.h>
+
 #include "frameworklib/http/text.h"
 #include "frameworklib/http/web.h"
+#include "support/eventually.h"
 
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -20,6 +23,10 @@ TWFhttpResult Describe(Page& page, const TWFhttpRequest& request) {
   if (request.accessLevel > 0) text += " " + request.userName + std::to_string(request.accessLevel);
   page.SetContent(text);
   return TWFhttpResult::done;
+}
+
+std::string PostHeader(std::size_t size, const std::string& fields = {}) {
+  return "POST /store HTTP/1.1\r\nContent-Length: " + std::to_string(size) + "\r\n" + fields + "\r\n";
 }
 
 class Requests : public Web {
@@ -105,17 +112,57 @@ TEST_F(Web, ABodyThatIsCutOffReachesNoPage) {
   EXPECT_EQ(calls, 0);
 }
 
+TEST_F(Web, ABodyLivesNoLongerThanItsReply) {
+  Page page("/store", 0, 0, Says("stored"));
+  SetWebForward("/other/", "127.0.0.1", 1);  // with a rule every request is copied as well
+  const std::string body(16 << 20, 'b');
+  const auto heapInUse = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  const std::size_t before = heapInUse();
+  Client client = Connect();
+  client.Send(PostHeader(body.size()));
+  EXPECT_EQ(BodyOf(client.Ask(body)), "stored");
+  EXPECT_TRUE(Eventually([&] { return heapInUse() < before + body.size() / 2; }, std::chrono::seconds(10)));
+}
+
+TEST_F(Web, BodiesShareALimitAndStrangersCannotUseItUp) {
+  ASSERT_EQ(app.AddAccount(TWFaccounts::users, "u2", "u2", "u2", levelPowerUser), 0);
+  const std::string login = "Authorization: Basic dTI6dTI=\r\n";
+  Page page("/store", 0, 0, Says("stored"));
+  const auto isTaken = [this](std::size_t size, const std::string& fields) {
+    Client client = Connect();
+    const std::string reply = client.Ask(PostHeader(size, fields) + std::string(size, 'b'));
+    client.Get("/store");  // the body is gone when this is answered
+    return BodyOf(reply) == "stored";
+  };
+  std::vector<Client> uploads;
+  // Half of the room is taken by two bodies that are on their way: more is sent than the system buffers.
+  const auto takeHalf = [&](const std::string& fields) {
+    for (int i = 0; i < 2; ++i) {
+      uploads.push_back(Connect());
+      uploads.back().Send(PostHeader(64 << 20, fields) + std::string(12 << 20, 'b'));
+    }
+  };
+  takeHalf("");
+  EXPECT_FALSE(isTaken(1 << 20, ""));
+  EXPECT_TRUE(isTaken(1 << 20, login));
+  takeHalf(login);
+  EXPECT_FALSE(isTaken(1 << 20, login));
+  EXPECT_TRUE(isTaken(1000, "")) << "a form always finds room";
+  uploads.clear();
+  EXPECT_TRUE(Eventually([&] { return isTaken(1 << 20, ""); }));
+}
+
 TEST_F(Requests, SurviveEveryKindOfNoise) {
   Client client = Connect();
   std::string arguments = "a0=0";
-  for (int i = 1; i < 600; ++i) arguments += "&a=" + std::to_string(i);
+  for (int i = 1; i < 2100; ++i) arguments += "&a=" + std::to_string(i);
   const std::string answer =
       BodyOf(client.Ask("POST / HTTP/1.1\r\nCookie: " + std::string(9000, 'c') +
                         "\r\nNo colon\r\n: \r\nContent-Type: application/x-www-form-urlencoded\r\n"
                         "Content-Length: " +
                         std::to_string(arguments.size()) + "\r\n\r\n" + arguments));
-  EXPECT_THAT(answer, HasSubstr("<a|511>"));
-  EXPECT_THAT(answer, testing::Not(HasSubstr("<a|512>")));
+  EXPECT_THAT(answer, HasSubstr("<a|2047>"));
+  EXPECT_THAT(answer, testing::Not(HasSubstr("<a|2048>")));
 }
 
 TEST_F(Requests, CredentialsGiveTheLevelOfTheAccount) {
@@ -130,6 +177,10 @@ TEST_F(Requests, CredentialsGiveTheLevelOfTheAccount) {
     EXPECT_EQ(BodyOf(client.Get("/", wrong)), "GET /") << wrong;
   }
   EXPECT_EQ(BodyOf(client.Get("/", valid)), "GET / anna3");
+  // Each check takes milliseconds, so a request gets one.
+  const std::string guess = "Authorization: Basic YW5uYTpzOmNyZXR4\r\n";
+  EXPECT_EQ(BodyOf(client.Get("/", guess + valid)), "GET /");
+  EXPECT_EQ(BodyOf(client.Get("/", valid + guess)), "GET / anna3");
   ASSERT_TRUE(app.ChangePassword("anna", "new"));
   EXPECT_EQ(BodyOf(client.Get("/", valid)), "GET /");
 }

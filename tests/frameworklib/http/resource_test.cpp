@@ -53,6 +53,28 @@ TEST(WebResource, WritesJson) {
       "  },\r\n  \"none\": \"NULL\"\r\n}");
 }
 
+TEST(WebResource, TakesMembersThatAreWrittenByHand) {
+  using Written = Page::Written;
+  const TWFhttpReply reply = Reply([](Page& page) {
+    page.SetContentType("application/json");
+    page.WriteSeparator(Written::nothing);  // outside a node neither does anything
+    page.MarkMember(true);
+    page.BeginArray("");
+    for (const char* member : {"1", "2"}) {
+      page.WriteSeparator(Written::value);
+      page.Write(member);
+      page.MarkMember(true);
+    }
+    page.WriteInt("", 3);
+    page.MarkMember(false);
+    page.WriteSeparator(Written::value);
+    page.Write("4");
+    page.WriteSeparator(Written::object);
+    page.EndNode();
+  });
+  EXPECT_EQ(reply.body, "[\r\n\r\n1,\r\n2,\r\n  3,\r\n4\r\n\r\n]");
+}
+
 TEST(WebResource, WritesXml) {
   const TWFhttpReply reply = Reply([](Page& page) {
     page.SetContentType("application/xml");

@@ -6,7 +6,8 @@
 #include <future>
 #include <stdexcept>
 
-#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/last_log_line.h"
+#include "frameworklib/http/event_stream.h"
 #include "frameworklib/http/web.h"
 #include "platform/settings.h"
 
@@ -256,6 +257,48 @@ TEST_F(Web, AStalledClientKeepsNobodyWaiting) {
   EXPECT_EQ(BodyOf(client.Get("/picture")), picture);
   slow.Send("ture HTTP/1.1\r\n\r\n");
   EXPECT_EQ(BodyOf(slow.ReadReply()), picture);
+}
+
+TEST_F(Web, AtTheLimitTheConnectionThatHasBeenIdleLongestMakesRoom) {
+  Page page("/x", 0, 0, Says("x"));
+  Client subscriber = Connect();
+  subscriber.Send("GET /sse HTTP/1.1\r\n\r\n");
+  subscriber.ReadTo("\r\n\r\n");
+  Client busy = Connect();
+  Client forgotten = Connect();
+  EXPECT_EQ(BodyOf(forgotten.Get("/x")), "x");
+
+  std::vector<Client> silent;
+  for (int i = 0; i < 320; ++i) {
+    silent.push_back(Connect());
+    if (i % 2 == 1) silent.back().Send("GET /");
+    if (i % 40 != 0) continue;
+    ASSERT_EQ(BodyOf(Connect().Get("/x")), "x") << i;  // all before it have been accepted
+    ASSERT_EQ(BodyOf(busy.Get("/x")), "x") << i;
+  }
+  ASSERT_EQ(BodyOf(Connect().Get("/x")), "x");
+  EXPECT_TRUE(forgotten.HasEnded());
+  EXPECT_EQ(BodyOf(silent.back().Ask("x HTTP/1.1\r\n\r\n")), "x");
+  SSE_PublishChannel(0, "still followed");
+  EXPECT_THAT(subscriber.ReadTo("still followed"), EndsWith("still followed"));
+  SSE_PublishChannel(0, "");
+}
+
+TEST_F(Web, FollowersOfTheEventStreamLockNobodyOut) {
+  std::vector<Client> subscribers;
+  for (int i = 0; i < 320; ++i) {
+    subscribers.push_back(Connect());
+    ASSERT_THAT(subscribers.back().Ask("GET /sse HTTP/1.1\r\n\r\n"), StartsWith("HTTP/1.1 200 OK")) << i;
+  }
+}
+
+TEST_F(Web, APathCannotPassForALineOfTheLog) {
+  Page fails("/fails*", 0, 0, Returns(TWFhttpResult::failed));
+  Client client = Connect();
+  EXPECT_EQ(client.Get("/a/SetError:forged"), notFound);
+  EXPECT_EQ(last_log_line(), "Missing resource 'data/Http/a/SetError%3Aforged'");
+  client.Get("/fails?SetError:\x1b");
+  EXPECT_EQ(last_log_line(), "HTTP thread failure (TWF_HTTP_ERROR)! '/fails%3FSetError%3A%1B'");
 }
 
 TEST_F(Web, EndsWhileClientsAreConnected) {
