@@ -57,6 +57,10 @@ StoredUploads& Uploads() {
   return uploads;
 }
 
+bool GetsAccounts(const TWFhttpRequest& request) {
+  return request.accessLevel >= levelTWAdministrator;
+}
+
 void WriteAlertPage(TWFhttpresource& page, std::string_view kind, std::string_view title,
                     std::string_view text) {
   page.Body("root", "fluid");
@@ -67,7 +71,7 @@ void WriteAlertPage(TWFhttpresource& page, std::string_view kind, std::string_vi
 
 }  // namespace
 
-TWFhttpResult TWF_HTTP_JSON_Parameters_BackupInfo::Handle(const TWFhttpRequest& /*request*/) {
+TWFhttpResult TWF_HTTP_JSON_Parameters_BackupInfo::Handle(const TWFhttpRequest& request) {
   std::string name;
   std::string extensions;
   TheApp->GetBackupName(name, extensions);
@@ -75,13 +79,15 @@ TWFhttpResult TWF_HTTP_JSON_Parameters_BackupInfo::Handle(const TWFhttpRequest& 
   BeginObject("BackupName");
   WriteText("name", HTTP_UrlEncode(name + extensions.substr(0, extensions.rfind(','))));
   WriteText("extension", extensions);
+  if (request.HasArgument("accounts")) WriteBool("accounts", GetsAccounts(request));
   EndNode();
   return TWFhttpResult::done;
 }
 
 TWFhttpResult TWF_HTTP_BINARY_Parameters_Backup::Handle(const TWFhttpRequest& request) {
+  if (request.HasArgument("accounts") && !GetsAccounts(request)) return TWFhttpResult::unauthorised;
   SetContentType("application/octet-stream");
-  SetContent(TheApp->BackupParameters(request.accessLevel >= levelTWAdministrator));
+  SetContent(TheApp->BackupParameters(GetsAccounts(request)));
   return TWFhttpResult::done;
 }
 
@@ -119,6 +125,11 @@ void TWF_HTTP_HTML_Parameters_RestoreSelection::WriteSelection(const TWFbackup& 
       "onClick=\"document.restore.submit()\">\r\n"
       "</div>\r\n");
   EndNavbar();
+  if (backup.entries.size() > mostEntries) {
+    Alert("warning", "The list is not complete.",
+          SYS_FormatString("Only the first %zu of the backup's %zu entries can be restored here.",
+                           mostEntries, backup.entries.size()));
+  }
   Write(
       "<form name=\"restore\" action=\"restore\" method=\"POST\">\r\n"
       "<div class=\"row\">\r\n"

@@ -6,13 +6,15 @@
 
 struct TWFbackup;
 
-/// Under which name a browser is to save a backup, and which files it may offer to restore.
+/// Under which name a browser is to save a backup, and which files it may offer to restore. With
+/// "?accounts=1" also whether this client's backup would hold the accounts.
 class TWF_HTTP_JSON_Parameters_BackupInfo : public TWFhttpresource {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// "/Backup-NAME": a new backup of the program's files, whatever the name.
+/// "/Backup-NAME": a new backup of the program's files, whatever the name. Only a TW-Administrator gets the
+/// accounts; "?accounts=1" asks for that login in place of leaving them out.
 class TWF_HTTP_BINARY_Parameters_Backup : public TWFhttpresource {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
@@ -20,6 +22,9 @@ class TWF_HTTP_BINARY_Parameters_Backup : public TWFhttpresource {
 
 /// Takes an uploaded backup and shows what it holds, to choose from.
 class TWF_HTTP_HTML_Parameters_RestoreSelection : public TWFhttpresource {
+ public:
+  bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return true; }
+
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
@@ -29,6 +34,9 @@ class TWF_HTTP_HTML_Parameters_RestoreSelection : public TWFhttpresource {
 
 /// Restores what was chosen there; the program then starts again.
 class TWF_HTTP_HTML_Parameters_Restore : public TWFhttpresource {
+ public:
+  bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return true; }
+
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };

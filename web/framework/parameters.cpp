@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <charconv>
 #include <utility>
 #include <vector>
 
@@ -15,11 +16,17 @@
 
 namespace {
 
-/// On the panel's keyboard a text without digits is a number that has only begun, and counts as 0.
+/// A parameter takes whatever number a text begins with, and 0 for none, as suits the panel's keyboard. Here
+/// only a unit may follow the number: "2,5" is not 2.
 bool IsNumber(std::string_view text) {
-  const std::size_t first = text.find_first_not_of(" \t+-.");
-  return text == "on" || text == "off" ||
-         (first != std::string_view::npos && text[first] >= '0' && text[first] <= '9');
+  if (text == "on" || text == "off") return true;
+  text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+  if (text.starts_with('+') || text.starts_with('-')) text.remove_prefix(1);
+  if (text.find_first_of(".0123456789") != 0) return false;
+  double number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  text.remove_prefix(static_cast<std::size_t>(end - text.data()));
+  return error == std::errc() && text.find_first_of("0123456789") == std::string_view::npos;
 }
 
 bool IsChoice(const TWFparm& parameter, std::string_view text) {
@@ -79,6 +86,7 @@ TWFhttpResult TWF_HTTP_CMD_Parameters_Set::Handle(const TWFhttpRequest& request)
   if (!isReadable || !parameter.SetFromText(text)) return Unprocessable(WhyRefused(parameter));
   TWFlogger::Printf(0, "%s changed from %s to %s", parameter.name().c_str(), before.c_str(),
                     parameter.Format(TWFparm::forDisplay).c_str());
+  SSE_NotifyChannel(sseParameters);
   UI_Post([id = parameter.id()] {
     if (!ThePanel) return;
     if (TWFpanelApi::IsControlId(id)) ThePanel->Widget(id).RefreshValue();

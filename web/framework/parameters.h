@@ -21,6 +21,9 @@ class TWF_HTTP_JSON_Parameters_List : public TWFhttpresource {
 
 /// "/set_parm?NAME=VALUE"
 class TWF_HTTP_CMD_Parameters_Set : public TWFhttpresource {
+ public:
+  bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return true; }
+
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };

@@ -25,7 +25,8 @@ TWFhttpResult TWF_HTTP_HTML_RemoteDisplay::Handle(const TWFhttpRequest& request)
                        request.GetInt("y", 0), viewer);
   }
   if (request.HasArgument("frame")) {
-    SetContent(std::string(jpeg_.Compress(UI_CopyTopWindow(viewer), pictureQuality)));
+    SetBinary(jpeg_.Compress(UI_CopyTopWindow(viewer), pictureQuality));
   }
+  EndHtml();
   return TWFhttpResult::done;
 }

@@ -7,6 +7,9 @@
 /// ("/remote?mouse=down&x=10&y=20"). With "viewer=N" the panel tells several browsers apart: when one is
 /// gone, its touch ends.
 class TWF_HTTP_HTML_RemoteDisplay : public TWFhttpresource {
+ public:
+  bool ChangesSomething(const TWFhttpRequest& request) const override { return request.HasArgument("mouse"); }
+
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 

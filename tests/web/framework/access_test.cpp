@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frameworklib/http/resource_table.h"
+#include "platform/settings.h"
 #include "web/web_pages.h"
 
 namespace {
@@ -13,6 +14,7 @@ constexpr int levelOpen = levelNone;
 constexpr struct {
   const char* path;
   int level;
+  bool changes = false;
 } accessTable[] = {
     {"/", levelOpen},
     {"/info.html", levelOpen},
@@ -22,17 +24,18 @@ constexpr struct {
     {"/json/parms", levelOpen},
     {"/json/backupname", levelOpen},
     {"/Backup-x", levelOpen},
-    {"/set_parm?no.such=1", levelTWAdministrator},
-    {"/restore_selection", levelTWAdministrator},
-    {"/restore", levelTWAdministrator},
+    {"/Backup-x?accounts=1", levelTWAdministrator},
+    {"/set_parm?no.such=1", levelTWAdministrator, true},
+    {"/restore_selection", levelTWAdministrator, true},
+    {"/restore", levelTWAdministrator, true},
     {"/remote", levelDeveloper},
-    {"/remote?mouse=up", levelDeveloper},
+    {"/remote?mouse=up", levelDeveloper, true},
     {"/errors", levelOpen},
     {"/sse", levelOpen},
 };
 
 TEST_F(WebPages, EveryPathAsksForItsLevel) {
-  for (const auto& [path, level] : accessTable) {
+  for (const auto& [path, level, changes] : accessTable) {
     for (int client = levelNone; client <= levelDeveloper; ++client) {
       const std::string reply = Get(path, client);
       EXPECT_EQ(StatusLine(reply) == "HTTP/1.1 401 Unauthorized", client < level) << path << " at " << client;
@@ -47,6 +50,32 @@ TEST_F(WebPages, EveryPathAsksForItsLevel) {
   app.xmlAuthDisabled = 0;
   for (const char* path : {"/json/parms", "/xml/devices", "/sse"}) {
     EXPECT_EQ(StatusLine(Get(path)), "HTTP/1.1 401 Unauthorized") << path;
+  }
+}
+
+TEST_F(WebPages, AForeignPageMayLeadHereButChangesNothing) {
+  const plat::SettingOverride list("web_origins", "http://office:81");
+  const std::pair<std::string, bool> senders[] = {
+      {"", false},
+      {"Sec-Fetch-Site: none\r\n", false},
+      {"Sec-Fetch-Site: same-origin\r\n", false},
+      {"Referer: http://printer/parameters\r\n", false},
+      {"Referer: http://office:81/a?b\r\nSec-Fetch-Site: cross-site\r\n", false},
+      {"Origin: http://office:81\r\nSec-Fetch-Site: cross-site\r\n", false},
+      {"Referer: http://evil/\r\n", true},
+      {"referer: http://evil?http://printer/\r\n", true},
+      {"Referer: http://printer.evil/\r\n", true},
+      {"Sec-Fetch-Site: cross-site\r\n", true},
+      {"Sec-Fetch-Site: same-site\r\n", true},
+  };
+  for (const auto& row : accessTable) {
+    for (const auto& [fields, isForeign] : senders) {
+      const std::string header = "Host: printer\r\n" + LoginOf(levelDeveloper) + fields;
+      const std::string reply = Serve([&] { return Client(WebServerPort()).Get(row.path, header); });
+      EXPECT_EQ(StatusLine(reply) == "HTTP/1.1 401 Unauthorized", row.changes && isForeign)
+          << row.path << ' ' << fields;
+      EXPECT_EQ(reply.find("WWW-Authenticate"), std::string::npos);
+    }
   }
 }
 

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <regex>
 
+#include "frameworklib/ui/window/gui_thread.h"
 #include "platform/files.h"
 #include "web/web_pages.h"
 
@@ -32,6 +33,20 @@ class BackupPages : public WebPages {
   }
   static std::string Restore(const std::string& form) {
     return Post("/restore", "application/x-www-form-urlencoded", form);
+  }
+  /// The same for one that succeeds: the panel's run ends with the result that starts the program again.
+  std::string RestoreAndRestart(const std::string& form) {
+    std::string reply;
+    std::thread client([&] {
+      reply = Client(WebServerPort())
+                  .Ask("POST /restore HTTP/1.1\r\n" + LoginOf(levelTWAdministrator) +
+                       "Content-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
+                       std::to_string(form.size()) + "\r\n\r\n" + form);
+      if (reply.find("Restarting...") == std::string::npos) UI_Post([this] { panel.EndModal(0); });
+    });
+    EXPECT_EQ(panel.RunModal(), TWFpanel::dataRestored);
+    client.join();
+    return reply;
   }
   static std::string StoredName(const std::string& selectionPage) {
     std::smatch found;
@@ -62,22 +77,36 @@ TEST_F(BackupPages, AFullCycleGivesBackEveryFile) {
   const std::string stored = StoredName(page);
   ASSERT_TRUE(plat::file_exists(stored));
 
-  // The panel's run ends with the result that starts the program again.
   const std::string form = "section_1=1&section_1=2&section_2=6&section_2=99999&restore_path=" + stored;
-  std::string reply;
-  std::thread client([&] {
-    reply = Client(WebServerPort())
-                .Ask("POST /restore HTTP/1.1\r\n" + LoginOf(levelTWAdministrator) +
-                     "Content-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
-                     std::to_string(form.size()) + "\r\n\r\n" + form);
-  });
-  EXPECT_EQ(panel.RunModal(), TWFpanel::dataRestored);
-  client.join();
-  EXPECT_THAT(reply, HasSubstr("Restarting..."));
+  EXPECT_THAT(RestoreAndRestart(form), HasSubstr("Restarting..."));
   EXPECT_EQ(folder.read("Motion.par"), "Motion.Speed=20\r\n");
   EXPECT_EQ(folder.read("Media/Cotton"), profile);
   EXPECT_EQ(folder.read("admins.dat"), "changed");
   EXPECT_FALSE(plat::file_exists(stored));
+}
+
+TEST_F(BackupPages, TellWhetherABackupWillHoldTheAccounts) {
+  EXPECT_EQ(Json(BodyOf(Get("/json/backupname"))).size(), 2);
+  EXPECT_EQ(Json(BodyOf(Get("/json/backupname?accounts=1", levelAdministrator)))["accounts"], false);
+  EXPECT_EQ(Json(BodyOf(Get("/json/backupname?accounts=1", levelTWAdministrator)))["accounts"], true);
+}
+
+TEST_F(BackupPages, AFormWithEveryBoxTickedIsTaken) {
+  for (int i = 1000; i < 1600; ++i) folder.write("Media/" + std::to_string(i), "profile");
+  const std::string page = Upload(BodyOf(Get("/Backup-x")));
+  folder.write("Media/1599", "changed");
+  // As many boxes as a list can have. Most are the same one, since each file costs a flush of the disk.
+  std::smatch lastBox;
+  ASSERT_TRUE(std::regex_search(page, lastBox, std::regex("value=\"([0-9]+)\">&nbsp;1599<")));
+  std::string form;
+  for (int i = 1; i < 1024; ++i) form += "section_1=1&";
+  form += lastBox.format("section_2=$1&");
+  EXPECT_THAT(RestoreAndRestart(form + "restore_path=" + StoredName(page)), HasSubstr("Restarting..."));
+  EXPECT_EQ(folder.read("Media/1599"), "profile");
+
+  EXPECT_THAT(page, Not(HasSubstr("alert-warning")));
+  for (int i = 1600; i < 2100; ++i) folder.write("Media/" + std::to_string(i), "profile");
+  EXPECT_THAT(Upload(BodyOf(Get("/Backup-x"))), HasSubstr("Only the first 1024 of"));
 }
 
 TEST_F(BackupPages, ADamagedOrHostileImageChangesNothing) {

@@ -85,6 +85,18 @@ TEST_F(ParameterPages, AChangeGoesTheWholeRoadBothWays) {
   panel.DisplayPage(nullptr);
 }
 
+TEST_F(ParameterPages, TheStreamTellsOfAParameterThatNoControlShows) {
+  Client stream(WebServerPort());
+  stream.Send("GET /sse HTTP/1.1\r\n\r\n");
+  Serve([&] { AwaitEvent(stream, "10.0.0.1"); });
+  // Twice, as the stream looks once more by itself after it has told something.
+  for (const std::string address : {"10.0.0.2", "10.0.0.3"}) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(250));
+    Get("/set_parm?Net.Address=" + address, levelTWAdministrator);
+    Serve([&] { AwaitEvent(stream, address); });
+  }
+}
+
 TEST_F(ParameterPages, WhatIsRefusedStaysAsItWas) {
   const struct {
     const char* argument;
@@ -95,6 +107,11 @@ TEST_F(ParameterPages, WhatIsRefusedStaysAsItWas) {
       {"Motion.Speed=101", "It must be a number from 10 % to 100 %.", "Motion.Speed", 20},
       {"Motion.Speed=fast", "It must be a number from 10 % to 100 %.", "Motion.Speed", 20},
       {"Motion.Speed=", "It must be a number from 10 % to 100 %.", "Motion.Speed", 20},
+      {"Motion.Speed=25,5", "It must be a number from 10 % to 100 %.", "Motion.Speed", 20},
+      {"Motion.Speed=25+5", "It must be a number from 10 % to 100 %.", "Motion.Speed", 20},
+      {"Motion.Speed=25.5.5", "It must be a number from 10 % to 100 %.", "Motion.Speed", 20},
+      {"Motion.Speed=%2B2e1+%25", nullptr, "Motion.Speed", 20},
+      {"Motion.Mode=--1", "It must be one of the choices.", "Motion.Mode", "<Slow>"},
       {"Motion.Mode=%22Quick%22", nullptr, "Motion.Mode", "\"Quick\""},
       {"Motion.Mode=none", "It must be one of the choices.", "Motion.Mode", "\"Quick\""},
       {"Motion.Mode=0", nullptr, "Motion.Mode", "<Slow>"},

@@ -30,7 +30,8 @@ TEST_F(WebPages, TheRemoteDisplayShowsThePanelAndTouchesIt) {
   paint(Qt::blue);
   EXPECT_GT(shownColour().blue(), 240);
 
-  ask("mouse=down&x=50&y=50");
+  const std::string bareFrame = ask("mouse=down&x=50&y=50");
+  EXPECT_TRUE(bareFrame.starts_with("<!DOCTYPE HTML>") && bareFrame.ends_with("</head>\r\n</html>\r\n"));
   EXPECT_TRUE(panel.Widget(idHome).IsPressed());
   ask("mouse=move&x=60&y=55");
   EXPECT_TRUE(panel.Widget(idHome).IsPressed());

@@ -5,6 +5,7 @@ const search = document.getElementById('search');
 const state = document.getElementById('state');
 const groups = document.getElementById('groups');
 const list = document.getElementById('list');
+const noAccounts = document.getElementById('no-accounts');
 const rowTemplate = document.getElementById('row');
 
 const rows = new Map();   // by name: {parameter, element, refusal, input}
@@ -61,11 +62,14 @@ function markEdited(row) {
 }
 
 async function send(row) {
-  const name = row.parameter.id;
+  const {id, value, accepted_values: choices} = row.parameter;
+  // Many keyboards have a decimal comma only.
+  const text = typeof value === 'number' && !choices ? row.input.value.replace(',', '.') : row.input.value;
   row.refusal.textContent = '';
+  if (!noAccounts.hidden && new URL(document.URL).username !== '') await logIn();
   let reply;
   try {
-    reply = await fetch(`set_parm?${name}=${encodeURIComponent(row.input.value)}`, {cache: 'no-store'});
+    reply = await fetch(addressOf(`set_parm?${id}=${encodeURIComponent(text)}`), {cache: 'no-store'});
   } catch {
     row.refusal.textContent = 'The printer does not answer. Nothing was changed.';
     return;
@@ -73,6 +77,7 @@ async function send(row) {
   if (reply.ok) {
     row.element.classList.remove('edited');
     take([await reply.json()]);
+    if (!noAccounts.hidden) offerBackup();   // the change may have brought a login
   } else if (reply.status === 401) {
     row.refusal.textContent = 'To change this, log in as TW-Administrator.';
   } else {
@@ -195,7 +200,7 @@ let early = null;
 async function readList() {
   early = [];
   try {
-    const reply = await fetch('json/parms', {cache: 'no-store'});
+    const reply = await fetch(addressOf('json/parms'), {cache: 'no-store'});
     if (!reply.ok) throw new Error(reply.statusText);
     const {parms} = await reply.json();
     if (rows.size === 0) build(parms);
@@ -209,7 +214,7 @@ async function readList() {
 }
 
 function follow() {
-  const stream = new EventSource('sse');
+  const stream = new EventSource(addressOf('sse'));
   stream.addEventListener('open', readList);
   stream.addEventListener('Parameters', event => {
     if (event.data === '') return;
@@ -228,13 +233,28 @@ search.addEventListener('input', filter);
 // Backup and restore
 
 async function offerBackup() {
-  const {name, extension} = await (await fetch('json/backupname')).json();
+  const reply = await fetch(addressOf('json/backupname?accounts=1'), {cache: 'no-store'});
+  const {name, extension, accounts} = await reply.json();
   const link = document.getElementById('backup');
-  link.href = 'Backup-' + name;
+  link.href = addressOf(`Backup-${name}${accounts ? '?accounts=1' : ''}`);
   link.download = '';
   link.hidden = false;
+  noAccounts.hidden = accounts;
   file.accept = extension;
 }
+
+// Makes the printer demand a TW-Administrator. The browser then asks for name and password, or takes those of
+// the page's address, which only this kind of request may inherit. It sends them from then on.
+function logIn() {
+  return new Promise(resolve => {
+    const request = new XMLHttpRequest();
+    request.addEventListener('loadend', resolve);
+    request.open('HEAD', 'Backup-?accounts=1');
+    request.send();
+  });
+}
+
+noAccounts.querySelector('button').addEventListener('click', () => logIn().then(offerBackup));
 
 const file = document.getElementById('file');
 document.querySelector('#restore button').addEventListener('click', () => file.click());

@@ -13,7 +13,7 @@ const noAnswer = 'The panel does not answer. Trying again …';
 
 // So that the panel notices when this view is gone, though others look on.
 const viewer = 1 + Math.floor(Math.random() * 1e9);
-const address = query => `remote?viewer=${viewer}&${query}`;
+const address = query => addressOf(`remote?viewer=${viewer}&${query}`);
 
 const wait = ms => new Promise(resolve => setTimeout(resolve, ms));
 
