@@ -19,6 +19,7 @@
 #include "platform/files.h"
 #include "platform/text.h"
 #include "support/eventually.h"
+#include "support/system_commands.h"
 #include "support/temporary_folder.h"
 
 using testing::ElementsAre;
@@ -360,6 +361,22 @@ TEST_F(LoggerTest, RebuildsMissingIndexes) {
   EXPECT_EQ(folder_.read("Logs/errors.index"), "kept");
 }
 
+TEST_F(LoggerTest, IndexesTheFilesOfRunsThatDidNotEnd) {
+  folder_.write("Logs/ended.log", "d t X:  SetError: 0\r\n");
+  folder_.write("Logs/crashed.log", "d t X:  SetError: 1\r\nd t X:  SetError: 2\r\n");
+  const std::string entered = "ended.log;0;d t X:  SetError: 0\r\ncrashed.log;0;d t X:  SetError: 1\r\n";
+  folder_.write("Logs/errors.index", entered + "crashed.log;1;d t");
+  folder_.write("Logs/history.index", "ended.log;21;1;as it was written\r\ncrashed.l");
+  logger_.OpenLogFile(false);
+  for (int start = 0; start < 2; ++start) {
+    TWFlogger::Printf(0, "start");
+    CreateIndex();
+    EXPECT_THAT(Lines("Logs/history.index"),
+                ElementsAre("ended.log;21;1;as it was written", "crashed.log;42;2;Starting log "));
+    EXPECT_EQ(folder_.read("Logs/errors.index"), entered + "crashed.log;1;d t X:  SetError: 2\r\n");
+  }
+}
+
 TEST_F(LoggerTest, IndexesErrorsThatWereWrittenBeforeTheIndexWasThere) {
   logger_.OpenLogFile(false);
   TWFlogger::Printf(0, "SetError: early");
@@ -413,6 +430,11 @@ TEST_F(LoggerTest, ZipsTheFolderAndLeavesNothingBehind) {
   EXPECT_FALSE(logger_.ZipLogs());
   EXPECT_TRUE(fs::is_empty("tmp"));
   unsetenv("TMPDIR");
+}
+
+TEST_F(LoggerTest, GivesNoArchiveThatItsProgramCouldNotFinish) {
+  const SystemCommands commands({{"zip", "echo half >\"$4\"; exit 14"}});
+  EXPECT_FALSE(logger_.ZipLogs());
 }
 
 }  // namespace

@@ -1,24 +1,24 @@
+#include "frameworklib/core/log/log_files.h"
+
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <chrono>
-#include <functional>
 #include <iterator>
 #include <tuple>
 #include <utility>
-#include <vector>
 
-#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/log/log_channels.h"
+#include "frameworklib/core/log/log_index.h"
+#include "frameworklib/core/log/log_ring.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 
 namespace {
 
-constexpr int lookEveryMs = 500;
 constexpr std::uint64_t fullBatch = 6144;
 constexpr std::int64_t longestDelay = 60 * plat::ticks_per_second;
 constexpr std::int64_t largestFile = 1 << 20;
-constexpr std::uint64_t largestFolder = 100 << 20;
 
 /// After a crash, a thread that keeps the lock of the files longer is taken for the one that stands still.
 constexpr int longestLockMs = 1000;
@@ -62,40 +62,67 @@ std::unique_ptr<plat::GrowingFile> CreateLogFile(std::string& name) {
 
 }  // namespace
 
-void TWFlogger::OpenLogFile(bool continued) {
-  const auto lock = LockFiles();
-  if (logFile_) return;
+TWFlogFiles::TWFlogFiles(TWFlogRing& ring, const TWFlogChannels& channels)
+    : ring_(ring), channels_(channels), lastBatch_(plat::ticks()) {
+  std::ignore = plat::make_folder("Logs");
+}
+
+bool TWFlogFiles::Open(bool continued, std::string_view version) {
+  const auto lock = Lock();
+  if (logFile_) return false;
   std::string name;
   auto file = CreateLogFile(name);
-  if (!file) return;
+  if (!file) return false;
 
   if (continued) {
     PutContinued();
   } else {
     part_ = 1;
-    startText_ = "Starting log Version " + version_.get();
+    startText_ = fmt::format("Starting log Version {}", version);
   }
   StartFile(std::move(file), std::move(name));
   // A crash report may be the first that asks for the zone.
   std::ignore = LocalTime(plat::now().seconds);
-
-  if (writer_.joinable()) return;
-  stopWriter_.reset();
-  writer_ = plat::Thread("WriteLogThread", plat::Priority::lowest, [this] { WriteLogThread(); });
+  return true;
 }
 
-std::unique_lock<plat::Mutex> TWFlogger::LockFiles() {
-  while (!filesLockLost_) {
-    if (filesLock_.try_lock_for(longestLockMs)) return {filesLock_, std::adopt_lock};
-    if (crashed_) filesLockLost_ = true;
+void TWFlogFiles::OpenIndexes() {
+  const auto lock = Lock();
+  errorIndexFile_ = plat::GrowingFile::open(logErrorIndexPath);
+  historyFile_ = plat::GrowingFile::open(logHistoryPath);
+  // Errors that reached the open file before there was an index.
+  if (errorIndexFile_ && isOpen_ && fileErrors_ > 0)
+    std::ignore = errorIndexFile_->append(LOG_ErrorLines(fileName_));
+}
+
+bool TWFlogFiles::Close() {
+  const auto lock = Lock();
+  if (!logFile_) return false;
+  AddToHistory(startText_);
+  isOpen_ = false;
+  logFile_.reset();
+  errorIndexFile_.reset();
+  historyFile_.reset();
+  return true;
+}
+
+std::string TWFlogFiles::OpenFileName() {
+  const auto lock = Lock();
+  return logFile_ ? fileName_ : "";
+}
+
+std::unique_lock<plat::Mutex> TWFlogFiles::Lock() {
+  while (!lockLost_) {
+    if (lock_.try_lock_for(longestLockMs)) return {lock_, std::adopt_lock};
+    if (crashed_) lockLost_ = true;
   }
-  std::unique_lock lock(spareFilesLock_);
+  std::unique_lock lock(spareLock_);
   // The thread that stands still may have written lines that it has not counted yet.
   if (isOpen_ && logFile_->size() > sizeBefore_) written_ = writtenAfter_;
   return lock;
 }
 
-void TWFlogger::StartFile(std::unique_ptr<plat::GrowingFile> file, std::string name) {
+void TWFlogFiles::StartFile(std::unique_ptr<plat::GrowingFile> file, std::string name) {
   logFile_ = std::move(file);
   fileName_ = std::move(name);
   fileLine_ = 0;
@@ -104,59 +131,56 @@ void TWFlogger::StartFile(std::unique_ptr<plat::GrowingFile> file, std::string n
 }
 
 /// Puts the start text of a continuation file into the ring and returns the line's number.
-std::uint64_t TWFlogger::PutContinued() {
+std::uint64_t TWFlogFiles::PutContinued() {
   startText_ = fmt::format("continued from previous log (part {})", ++part_);
   TWFlogLine line{.text = " "};
   startText_.copy(line.text + 1, sizeof line.text - 2);
-  return Put(line);
+  return ring_.Put(line);
 }
 
-void TWFlogger::WriteLogThread() {
-  while (!stopWriter_.wait(lookEveryMs)) {
-    const std::uint64_t pending = lineCount_ - written_;
-    const bool isOverdue = plat::ticks() - lastBatch_ >= longestDelay;
-    if (pending >= fullBatch || (pending > 0 && isOverdue)) Flush();
-  }
+std::uint64_t TWFlogFiles::Pending() const {
+  const std::uint64_t written = written_;  // first: it never passes the count
+  return ring_.Count() - written;
 }
 
-/// Writes what is pending, on the caller's thread, and starts the next file when this one is full.
-void TWFlogger::Flush() {
-  {
-    const auto lock = LockFiles();
-    if (!isOpen_) return;
-    lastBatch_ = plat::ticks();
-    WriteLinesUntil(lineCount_);
-    // A crash report keeps to the file that is there.
-    if (crashed_ || logFile_->size() <= largestFile || !RollOver()) return;
-  }
-  TellEventStream();
-  CleanLog();
+bool TWFlogFiles::IsBatchDue() const {
+  const std::uint64_t pending = Pending();
+  return pending >= fullBatch || (pending > 0 && plat::ticks() - lastBatch_ >= longestDelay);
 }
 
-void TWFlogger::WriteLinesUntil(std::uint64_t end) {
+bool TWFlogFiles::Flush() {
+  const auto lock = Lock();
+  if (!isOpen_) return false;
+  lastBatch_ = plat::ticks();
+  WriteLinesUntil(ring_.Count());
+  // A crash report keeps to the file that is there.
+  return !crashed_ && logFile_->size() > largestFile && RollOver();
+}
+
+void TWFlogFiles::WriteLinesUntil(std::uint64_t end) {
   while (written_ < end && WriteChunk(end)) {
   }
 }
 
 /// Writes the next lines before `end`. False when that failed; they are then still pending.
-bool TWFlogger::WriteChunk(std::uint64_t end) {
+bool TWFlogFiles::WriteChunk(std::uint64_t end) {
   ChunkText lines;
   ChunkText errorLines;
   int fileLine = fileLine_;
   int fileErrors = fileErrors_;
 
-  const std::uint64_t count = lineCount_;
-  const std::uint64_t oldest = std::min(end, count > ringSize ? count - ringSize : 0);
+  const std::uint64_t count = ring_.Count();
+  const std::uint64_t oldest = std::min(end, count > TWFlogRing::size ? count - TWFlogRing::size : 0);
   std::uint64_t number = std::max<std::uint64_t>(written_, oldest);
   std::uint64_t lost = lost_ + (number - written_);
 
   while (number < end && lines.size() < chunkSize) {
     TWFlogLine line;
-    if (!CopyLine(number, line)) {
+    if (!ring_.CopyLine(number, line)) {
       // Where the others are faster, whole stretches can be saved half a ring behind them, not single lines.
-      const std::uint64_t latest = lineCount_;
-      const bool isOverwritten = latest > number + ringSize;
-      const std::uint64_t next = isOverwritten ? std::min(latest - ringSize / 2, end) : number + 1;
+      const std::uint64_t latest = ring_.Count();
+      const bool isOverwritten = latest > number + TWFlogRing::size;
+      const std::uint64_t next = isOverwritten ? std::min(latest - TWFlogRing::size / 2, end) : number + 1;
       lost += next - number;
       number = next;
       continue;
@@ -165,13 +189,13 @@ bool TWFlogger::WriteChunk(std::uint64_t end) {
     if (lost > 0) {
       fmt::memory_buffer notice;
       fmt::format_to(std::back_inserter(notice), " {} lines lost", lost);
-      AddLine(lines, time, line.millis, ChannelName(0), {notice.data(), notice.size()});
+      AddLine(lines, time, line.millis, channels_.Name(0), {notice.data(), notice.size()});
       ++fileLine;
       lost = 0;
     }
     const std::size_t begin = lines.size();
-    AddLine(lines, time, line.millis, ChannelName(line.channel), line.text);
-    if (std::string_view(line.text).find("SetError:") != std::string_view::npos) {
+    AddLine(lines, time, line.millis, channels_.Name(line.channel), line.text);
+    if (LOG_IsError(line.text)) {
       fmt::format_to(std::back_inserter(errorLines), "{};{};{}", fileName_, fileLine,
                      View(lines).substr(begin));
       ++fileErrors;
@@ -192,7 +216,7 @@ bool TWFlogger::WriteChunk(std::uint64_t end) {
 }
 
 /// The clock's seconds as local time. After a crash the system is not asked: that takes a lock.
-std::int64_t TWFlogger::LocalTime(std::int64_t seconds) {
+std::int64_t TWFlogFiles::LocalTime(std::int64_t seconds) {
   const std::int64_t quarter = seconds / quarterHour;
   if (quarter != zoneQuarter_ && !crashed_) {
     const plat::Calendar local = plat::calendar(seconds, plat::Zone::local);
@@ -203,7 +227,7 @@ std::int64_t TWFlogger::LocalTime(std::int64_t seconds) {
 }
 
 /// Closes the full file and goes on in a new one. Without a new one the old one grows on.
-bool TWFlogger::RollOver() {
+bool TWFlogFiles::RollOver() {
   std::string name;
   auto next = CreateLogFile(name);
   if (!next) return false;
@@ -218,46 +242,7 @@ bool TWFlogger::RollOver() {
   return true;
 }
 
-void TWFlogger::AddToHistory(const std::string& startText) {
+void TWFlogFiles::AddToHistory(const std::string& startText) {
   if (!historyFile_) return;
-  std::ignore = historyFile_->append(
-      fmt::format("{};{};{};{}\r\n", fileName_, logFile_->size(), fileErrors_.load(), startText));
-}
-
-void TWFlogger::Stop() {
-  indexer_.join();
-  if (!isOpen_) return;
-  Flush();
-  {
-    const auto lock = LockFiles();
-    if (!logFile_) return;
-    AddToHistory(startText_);
-    isOpen_ = false;
-    logFile_.reset();
-    errorIndexFile_.reset();
-    historyFile_.reset();
-  }
-  stopWriter_.set();
-  Printf(0, "Waiting WriteLogThread termination...");
-  writer_.join();
-  Printf(0, "WriteLogThread terminated.");
-}
-
-void TWFlogger::CleanLog() {
-  std::string current;
-  {
-    const auto lock = LockFiles();
-    if (logFile_) current = fileName_;
-  }
-  std::vector<plat::FileEntry> files = plat::list_files("Logs/*.log");
-  std::ranges::reverse(files);
-  std::ranges::stable_sort(files, std::greater(), &plat::FileEntry::modified);
-
-  std::uint64_t total = 0;
-  int failed = 0;
-  for (const plat::FileEntry& file : files) {
-    total += file.size;
-    if (total > largestFolder && file.name != current && !plat::remove_file("Logs/" + file.name)) ++failed;
-  }
-  if (failed > 0) Printf(0, "CleanLog failed %d files", failed);
+  std::ignore = historyFile_->append(LOG_HistoryLine(fileName_, logFile_->size(), fileErrors_, startText));
 }

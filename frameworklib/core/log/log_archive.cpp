@@ -1,0 +1,71 @@
+#include "frameworklib/core/log/log_archive.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <functional>
+
+#include "platform/process.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::uint64_t largestFolder = 100 << 20;
+constexpr int zipLimitMs = 120'000;
+
+/// A folder of its own for one archive, gone with all that is in it.
+class ArchiveFolder {
+ public:
+  ArchiveFolder() {
+    std::error_code error;
+    const fs::path parent = fs::temp_directory_path(error);
+    for (int i = 0; !error; ++i) {
+      path_ = parent / fmt::format("logs_machine.{}", i);
+      if (fs::create_directory(path_, error)) return;
+    }
+    path_.clear();
+  }
+  ~ArchiveFolder() {
+    std::error_code ignored;
+    if (!path_.empty()) fs::remove_all(path_, ignored);
+  }
+  ArchiveFolder(const ArchiveFolder&) = delete;
+  ArchiveFolder& operator=(const ArchiveFolder&) = delete;
+
+  [[nodiscard]] const fs::path& path() const { return path_; }
+
+ private:
+  fs::path path_;
+};
+
+}  // namespace
+
+std::vector<plat::FileEntry> LOG_ListFiles() {
+  return plat::list_files("Logs/*.log");
+}
+
+int LOG_DeleteOldFiles(std::string_view spared) {
+  std::vector<plat::FileEntry> files = LOG_ListFiles();
+  std::ranges::reverse(files);
+  std::ranges::stable_sort(files, std::greater(), &plat::FileEntry::modified);
+
+  std::uint64_t total = 0;
+  int failed = 0;
+  for (const plat::FileEntry& file : files) {
+    total += file.size;
+    if (total > largestFolder && file.name != spared && !plat::remove_file("Logs/" + file.name)) ++failed;
+  }
+  return failed;
+}
+
+std::optional<std::string> LOG_ZipFolder() {
+  const ArchiveFolder folder;
+  if (folder.path().empty()) return std::nullopt;
+  const std::string archive = folder.path() / "logs_machine.zip";
+  const plat::RunResult result =
+      plat::run({"zip", "-9", "-q", "-r", archive, plat::host_path("Logs")}, {}, zipLimitMs);
+  if (!result.succeeded()) return std::nullopt;
+  return plat::read_file(archive);
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/files.h"
+
+/// The two indexes of the log files. The errors' index has a line "FILE;LINE NUMBER;LOG LINE" for each error,
+/// the history a line "FILE;SIZE;ERRORS;START TEXT" for each finished file.
+
+inline constexpr std::string_view logErrorIndexPath = "Logs/errors.index";
+inline constexpr std::string_view logHistoryPath = "Logs/history.index";
+
+/// Whether a line of the log belongs into the errors' index.
+[[nodiscard]] bool LOG_IsError(std::string_view line);
+/// The lines of the errors' index for one log file, named without its folder.
+[[nodiscard]] std::string LOG_ErrorLines(const std::string& file);
+[[nodiscard]] std::string LOG_HistoryLine(std::string_view file, std::int64_t size, int errors,
+                                          std::string_view startText);
+
+[[nodiscard]] bool LOG_HasIndexes();
+/// Enters those of the finished log files that the history lacks, such as that of a run which ended by a
+/// crash or a power cut. Where an index is missing, both are made anew. False when they can't be written.
+/// While nobody else has them open.
+[[nodiscard]] bool LOG_CompleteIndexes(std::vector<plat::FileEntry> finished);

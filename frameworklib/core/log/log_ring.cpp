@@ -1,0 +1,55 @@
+#include "frameworklib/core/log/log_ring.h"
+
+#include <bit>
+#include <chrono>
+#include <thread>
+#include <type_traits>
+
+#include "platform/clock.h"
+
+static_assert(sizeof(TWFlogLine) == 128 && std::is_trivially_copyable_v<TWFlogLine>);
+
+namespace {
+
+/// A thread that needs longer to copy a line into the ring is taken for one that a crash has stopped.
+constexpr int longestLineMs = 50;
+
+}  // namespace
+
+std::uint64_t TWFlogRing::Put(TWFlogLine& line) {
+  const plat::WallTime now = plat::now();
+  line.time = static_cast<std::uint32_t>(now.seconds);
+  line.millis = static_cast<std::int16_t>(now.milliseconds);
+
+  while (true) {
+    const std::uint64_t number = count_.fetch_add(1, std::memory_order_acq_rel);
+    Slot& slot = slots_[number % size];
+    std::uint64_t stamp = slot.stamp.load(std::memory_order_relaxed);
+    // A thread that was interrupted here may need so long that the ring comes round; the next slot is free.
+    const bool isFree = stamp % 2 == 0 && stamp < Slot::Changing(number);
+    if (!isFree || !slot.stamp.compare_exchange_strong(stamp, Slot::Changing(number))) continue;
+
+    const auto words = std::bit_cast<std::array<std::uint64_t, Slot::wordCount>>(line);
+    // Whoever reads one of these words also sees that the line changes.
+    for (std::size_t i = 0; i < words.size(); ++i) slot.words[i].store(words[i], std::memory_order_release);
+    slot.stamp.store(Slot::Holding(number), std::memory_order_release);
+    return number;
+  }
+}
+
+const char* TWFlogRing::TextOf(std::uint64_t number) const {
+  return reinterpret_cast<const char*>(slots_[number % size].words.data()) + offsetof(TWFlogLine, text);
+}
+
+bool TWFlogRing::CopyLine(std::uint64_t number, TWFlogLine& line) const {
+  const Slot& slot = slots_[number % size];
+  for (int i = 0; slot.stamp.load(std::memory_order_acquire) < Slot::Holding(number); ++i) {
+    if (i == longestLineMs || count_ > number + size) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  if (slot.stamp.load(std::memory_order_acquire) != Slot::Holding(number)) return false;
+  std::array<std::uint64_t, Slot::wordCount> words;
+  for (std::size_t i = 0; i < words.size(); ++i) words[i] = slot.words[i].load(std::memory_order_acquire);
+  line = std::bit_cast<TWFlogLine>(words);
+  return slot.stamp.load(std::memory_order_relaxed) == Slot::Holding(number);
+}
