@@ -171,28 +171,44 @@ std::optional<ChangingFile> begin_change(std::string_view path) {
   return ChangingFile{std::move(file), std::move(folder), present};
 }
 
-/// Lets `write` fill a new file, which then takes the place of `path`. `mode` is for a file that is not there
-/// yet; a present one keeps its owner and permissions.
+/// Lets `write` fill the new file `fresh`, which is to take the place of `target`, and flushes it. `mode` is
+/// for a target that is not there yet; a present one keeps its owner and permissions.
+bool write_fresh(const fs::path& fresh, const ChangingFile& target, mode_t mode,
+                 const std::function<bool(int)>& write) {
+  ::unlink(fresh.c_str());
+  const Descriptor file(
+      ::open(fresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, target.present ? 0600 : mode));
+  if (!file) return false;
+  if (target.present) {
+    // Drives without owners and permissions refuse this, and lose nothing.
+    std::ignore = ::fchown(file.get(), target.present->st_uid, target.present->st_gid);
+    std::ignore = ::fchmod(file.get(), target.present->st_mode & 07777);
+  }
+  if (write(file.get()) && ::fsync(file.get()) == 0) return true;
+  ::unlink(fresh.c_str());
+  return false;
+}
+
+bool put_in_place(const fs::path& fresh, const fs::path& target) {
+  if (::rename(fresh.c_str(), target.c_str()) == 0) return true;
+  ::unlink(fresh.c_str());
+  return false;
+}
+
 bool replace(std::string_view path, mode_t mode, const std::function<bool(int)>& write) {
   const auto target = begin_change(path);
   if (!target) return false;
-
   // One name for the whole folder, which is locked: what a killed process left is in nobody's way for long.
   const fs::path fresh = target->path.parent_path() / ".new-content";
-  ::unlink(fresh.c_str());
-  const Descriptor file(
-      ::open(fresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, target->present ? 0600 : mode));
-  if (!file) return false;
-  if (target->present) {
-    // Drives without owners and permissions refuse this, and lose nothing.
-    std::ignore = ::fchown(file.get(), target->present->st_uid, target->present->st_gid);
-    std::ignore = ::fchmod(file.get(), target->present->st_mode & 07777);
-  }
-  if (write(file.get()) && ::fsync(file.get()) == 0 && ::rename(fresh.c_str(), target->path.c_str()) == 0) {
-    return flush_folder(target->folder);
-  }
-  ::unlink(fresh.c_str());
-  return false;
+  return write_fresh(fresh, *target, mode, write) && put_in_place(fresh, target->path) &&
+         flush_folder(target->folder);
+}
+
+/// Without "..", symbolic links and a slash at the end. Empty for what is no file's path.
+fs::path real_path(std::string_view path) {
+  std::error_code error;
+  const fs::path real = fs::weakly_canonical(fs::absolute(host_path(path), error), error);
+  return real.has_filename() ? real : real.parent_path();
 }
 
 }  // namespace
@@ -234,6 +250,13 @@ std::string working_folder() {
     if (!below.empty() && *below.begin() != "..") return drive + ":/" + below.string();
   }
   return folder.string();
+}
+
+bool is_below(std::string_view path, std::string_view folder) {
+  const fs::path inner = real_path(path);
+  const fs::path outer = real_path(folder);
+  const auto [inner_rest, outer_rest] = std::ranges::mismatch(inner, outer);
+  return !outer.empty() && outer_rest == outer.end() && inner_rest != inner.end();
 }
 
 bool is_relative(std::string_view path) {
@@ -289,6 +312,29 @@ std::optional<std::string> read_file(std::string_view path, std::uint64_t limit)
 
 bool replace_file(std::string_view path, std::string_view content) {
   return replace(path, 0666, [&](int file) { return write_all(file, content); });
+}
+
+std::vector<bool> replace_files(std::span<const FileContent> files) {
+  struct Written {
+    std::size_t index;
+    fs::path fresh, target;
+  };
+  std::vector<Written> written;
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    const auto target = begin_change(files[i].path);
+    if (!target) continue;
+    const fs::path fresh = target->path.parent_path() / (".new-content." + std::to_string(i));
+    if (write_fresh(fresh, *target, 0666, [&](int file) { return write_all(file, files[i].content); })) {
+      written.push_back({i, fresh, target->path});
+    }
+  }
+
+  std::vector<bool> replaced(files.size());
+  for (const auto& [index, fresh, target] : written) replaced[index] = put_in_place(fresh, target);
+  for (const auto& [index, fresh, target] : written) {
+    if (!flush_folder(open_folder(target.parent_path()))) replaced[index] = false;
+  }
+  return replaced;
 }
 
 bool replace_program(std::string_view path, const std::function<bool(const WritePiece&)>& produce) {

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,6 +22,10 @@ namespace plat {
 
 /// The working folder as the program writes it, with slashes.
 [[nodiscard]] std::string working_folder();
+
+/// Whether the path leads to something inside the folder, at any depth, when ".." and symbolic links are
+/// followed. Neither needs to exist.
+[[nodiscard]] bool is_below(std::string_view path, std::string_view folder);
 
 /// True for a path with neither a drive letter nor a leading slash or backslash.
 [[nodiscard]] bool is_relative(std::string_view path);
@@ -52,9 +57,17 @@ struct FileEntry {
 /// unless only the very last flush failed. A present file keeps its owner and permissions; a symbolic link is
 /// followed.
 [[nodiscard]] bool replace_file(std::string_view path, std::string_view content);
-/// The same for a file of another program, which may be large: `produce` hands its pieces to the function
-/// that it is given. When it returns false the old file stays. Meanwhile nothing else in that folder can be
-/// replaced. A new file may be run.
+/// The same for several files that belong together: all new contents are on disk before the first file
+/// changes, so that only the moment of renaming them can leave old files beside new ones. One that cannot be
+/// written does not hold the others up. Answers for each whether it was replaced. One thread at a time.
+struct FileContent {
+  std::string_view path;
+  std::string_view content;
+};
+[[nodiscard]] std::vector<bool> replace_files(std::span<const FileContent> files);
+/// As replace_file() for a file of another program, which may be large: `produce` hands its pieces to the
+/// function that it is given. When it returns false the old file stays. Meanwhile nothing else in that folder
+/// can be replaced. A new file may be run.
 using WritePiece = std::function<bool(std::string_view piece)>;
 [[nodiscard]] bool replace_program(std::string_view path,
                                    const std::function<bool(const WritePiece&)>& produce);

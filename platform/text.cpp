@@ -169,6 +169,12 @@ std::string utf8_from_any(std::string_view bytes) {
   return is_utf8(bytes) ? std::string(bytes) : utf8_from_1252(bytes);
 }
 
+std::string any_from_utf8(std::string_view utf8, std::size_t bytes) {
+  std::string narrow = windows_1252(utf8).substr(0, bytes);
+  const bool is_same = wide(utf8_from_any(narrow)) == wide(utf8).substr(0, bytes);
+  return is_same ? narrow : std::string(cut(utf8, bytes));
+}
+
 std::string_view cut(std::string_view utf8, std::size_t bytes) {
   if (utf8.size() <= bytes) return utf8;
   std::size_t end = bytes;

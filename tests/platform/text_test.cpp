@@ -72,3 +72,10 @@ TEST(Text, FoldsAsciiLettersOnly) {
   EXPECT_FALSE(plat::less_ignoring_case("B", "b"));
   EXPECT_TRUE(plat::less_ignoring_case("z", "é"));
 }
+
+TEST(Text, GoesToFilesAndPeersSoThatItComesBack) {
+  EXPECT_EQ(plat::any_from_utf8("20 °C"), "20 \260C");
+  for (const char* stays : {"plain", "é Ω", "Ã©", "Ãƒ"}) EXPECT_EQ(plat::any_from_utf8(stays), stays);
+  EXPECT_EQ(plat::any_from_utf8("a°°°", 3), "a\260\260");
+  EXPECT_EQ(plat::any_from_utf8("ΩΩ", 3), "Ω");
+}
