@@ -241,6 +241,12 @@ TWFsocket::TWFsocket() = default;
 
 TWFsocket::TWFsocket(const TWFsocket& other) : name_(other.name()), channel_(other.channel()) {}
 
+TWFsocket& TWFsocket::operator=(const TWFsocket& other) {
+  name_.set(other.name());
+  channel_ = other.channel();
+  return *this;
+}
+
 TWFsocket::~TWFsocket() {
   End();
 }
@@ -263,12 +269,14 @@ std::shared_ptr<TWFsocket::Connection> TWFsocket::Current() const {
   return connection_;
 }
 
-void TWFsocket::Attach(std::shared_ptr<Connection> connection) {
+bool TWFsocket::Attach(std::shared_ptr<Connection> connection) {
   {
     const std::scoped_lock lock(mutex_);
+    if (connection && keptClosed_) return false;
     connection_.swap(connection);
   }
   if (connection) connection->socket().close();
+  return true;
 }
 
 void TWFsocket::Attach(std::unique_ptr<Server> server) {
@@ -317,7 +325,10 @@ bool TWFsocket::Connect(std::string_view name, std::string_view address, int por
   const plat::Endpoint peer = plat::Endpoint::parse(plat::host_address(address), plat::host_port(port))
                                   .value_or(plat::Endpoint{.address = 0xffffffff});
   const auto connection = std::make_shared<Connection>(std::make_unique<plat::TcpSocket>());
-  Attach(connection);
+  if (!Attach(connection)) {
+    lastError_ = plat::error_interrupted;
+    return false;
+  }
 
   const std::chrono::milliseconds timeout = std::chrono::seconds(timeoutSeconds);
   const auto begin = std::chrono::steady_clock::now();
@@ -367,6 +378,20 @@ void TWFsocket::Close() {
   if (End()) TWFlogger::Printf(channel_, "Disconnected");
 }
 
+void TWFsocket::KeepClosed(bool on) {
+  const std::scoped_lock lock(mutex_);
+  keptClosed_ = on;
+}
+
+void TWFsocket::Reset() {
+  Attach(std::unique_ptr<Server>());
+  Attach(std::shared_ptr<Connection>());
+  KeepClosed(false);
+  channel_ = 0;
+  readBufferSize_ = 0;
+  writeBufferSize_ = 0;
+}
+
 void TWFsocket::Interrupt() {
   if (const auto connection = Current()) connection->socket().close();
 }
@@ -383,15 +408,13 @@ bool TWFsocket::IsConnected() const {
 
 // Streams
 
-int TWFsocket::Read(void* buffer, int n, bool exact) {
+int TWFsocket::Read(std::span<std::byte> buffer, bool exact) {
   const auto connection = Current();
   if (!connection || !connection->stream) return -1;
-  if (n <= 0) return 0;
-  const std::span target(static_cast<std::byte*>(buffer), static_cast<std::size_t>(n));
   const auto bufferSize = static_cast<std::size_t>(readBufferSize_);
   std::size_t got = 0;
-  while (got < target.size()) {
-    const plat::TransferResult result = connection->Receive(target.subspan(got), bufferSize);
+  while (got < buffer.size()) {
+    const plat::TransferResult result = connection->Receive(buffer.subspan(got), bufferSize);
     if (result.kind == Transfer::timed_out) return 0;
     if (!Succeeded(result)) {
       if (result.kind == Transfer::error && result.error != plat::error_connection_reset) {
@@ -405,36 +428,36 @@ int TWFsocket::Read(void* buffer, int n, bool exact) {
   return static_cast<int>(got);
 }
 
-int TWFsocket::Write(const void* data, int n) {
+bool TWFsocket::Write(std::span<const std::byte> bytes) {
   const auto connection = Current();
-  if (!connection || !connection->stream || n < 0) return -1;
+  if (!connection || !connection->stream) return false;
   const auto bufferSize = static_cast<std::size_t>(writeBufferSize_);
 
   const std::scoped_lock lock(connection->writing);
-  if (data == nullptr) {
-    if (bufferSize == 0) return 0;
-    return Succeeded(connection->SendHeld()) ? n : -1;
-  }
-  if (n == 0) n = static_cast<int>(std::strlen(static_cast<const char*>(data)));
-  const std::span bytes(static_cast<const std::byte*>(data), static_cast<std::size_t>(n));
   std::vector<std::byte>& held = connection->held;
-  if (held.size() + bytes.size() > bufferSize && !Succeeded(connection->SendHeld())) return -1;
-  if (bytes.size() > bufferSize) return Succeeded(connection->stream->send(bytes)) ? n : -1;
+  if (held.size() + bytes.size() > bufferSize && !Succeeded(connection->SendHeld())) return false;
+  if (bytes.size() > bufferSize) return Succeeded(connection->stream->send(bytes));
   held.insert(held.end(), bytes.begin(), bytes.end());
-  return n;
+  return true;
 }
 
-int TWFsocket::WriteInt(int value, int n) {
-  if (n < 1 || n > static_cast<int>(sizeof value)) return -1;
-  return Write(&value, n);
+bool TWFsocket::WriteInt(int value, int n) {
+  if (n < 1 || n > static_cast<int>(sizeof value)) return false;
+  return Write(std::as_bytes(std::span(&value, 1)).first(static_cast<std::size_t>(n)));
 }
 
-int TWFsocket::SendBuffer(const void* data, int n) {
+bool TWFsocket::Flush() {
   const auto connection = Current();
-  if (!connection || !connection->stream || n < 0) return -1;
+  if (!connection || !connection->stream) return false;
   const std::scoped_lock lock(connection->writing);
-  const std::span bytes(static_cast<const std::byte*>(data), static_cast<std::size_t>(n));
-  return Succeeded(connection->stream->send(bytes)) ? n : -1;
+  return Succeeded(connection->SendHeld());
+}
+
+bool TWFsocket::SendBuffer(std::span<const std::byte> bytes) {
+  const auto connection = Current();
+  if (!connection || !connection->stream) return false;
+  const std::scoped_lock lock(connection->writing);
+  return Succeeded(connection->stream->send(bytes));
 }
 
 int TWFsocket::SendNow(std::string_view data) {
@@ -454,11 +477,10 @@ bool TWFsocket::Succeeded(const plat::TransferResult& result) {
 
 // Datagrams
 
-int TWFsocket::ReceiveFrom(plat::Endpoint& sender, void* buffer, int size) {
+int TWFsocket::ReceiveFrom(plat::Endpoint& sender, std::span<std::byte> buffer) {
   const auto connection = Current();
-  if (!connection || !connection->datagrams || size < 0) return -1;
-  const std::span target(static_cast<std::byte*>(buffer), static_cast<std::size_t>(size));
-  const plat::TransferResult result = connection->datagrams->receive_from(target, sender);
+  if (!connection || !connection->datagrams) return -1;
+  const plat::TransferResult result = connection->datagrams->receive_from(buffer, sender);
   if (result.kind == Transfer::timed_out) return 0;
   if (!Succeeded(result)) return -1;
   if (channel_ != 0) {
@@ -467,11 +489,9 @@ int TWFsocket::ReceiveFrom(plat::Endpoint& sender, void* buffer, int size) {
   return static_cast<int>(result.size);
 }
 
-int TWFsocket::SendTo(const plat::Endpoint& receiver, const void* data, int n) {
+bool TWFsocket::SendTo(const plat::Endpoint& receiver, std::span<const std::byte> bytes) {
   const auto connection = Current();
-  if (!connection || !connection->datagrams || n < 0) return -1;
-  const std::span bytes(static_cast<const std::byte*>(data), static_cast<std::size_t>(n));
-  return Succeeded(connection->datagrams->send_to(bytes, receiver)) ? n : -1;
+  return connection && connection->datagrams && Succeeded(connection->datagrams->send_to(bytes, receiver));
 }
 
 // Options

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -21,7 +23,7 @@ class TWFsocket {
   TWFsocket();
   /// Copies name and log channel only; the copy has no connection and no buffers.
   TWFsocket(const TWFsocket& other);
-  TWFsocket& operator=(const TWFsocket&) = delete;
+  TWFsocket& operator=(const TWFsocket& other);
   virtual ~TWFsocket();
 
   /// Accepts connections on every local address. `threaded`: each is served on a thread of its own, else one
@@ -38,26 +40,37 @@ class TWFsocket {
   [[nodiscard]] int LocalPort() const;
   [[nodiscard]] bool IsConnected() const;
   /// Sends what the write buffers hold and closes the connection. A listener ends with its sessions; none of
-  /// their threads is left on return.
-  void Close();
+  /// their threads is left on return. A client may connect again.
+  virtual void Close();
+  /// While this is on, Connect fails at once. For whoever ends a thread that may be just about to connect:
+  /// switch it on, then Close or Interrupt.
+  void KeepClosed(bool on);
+  /// Makes the object as new but for its name: no connection, log channel or buffers. What the write buffers
+  /// held is not sent.
+  void Reset();
   /// Breaks the connection off, so that calls which wait on it end; its owner still closes it. Comes from any
   /// thread. A subclass whose sessions wait for something else as well ends that too.
   virtual void Interrupt();
 
-  /// Returns the bytes read (`exact`: always n), 0 on a time-out, -1 on an error or when the peer closed.
-  int Read(void* buffer, int n, bool exact);
-  /// Returns n, or -1 on failure. n 0: up to the data's first zero byte. No data: empties the write buffers.
-  int Write(const void* data, int n);
-  int WriteInt(int value, int n);
+  /// Returns how many bytes were read (`exact`: always the whole buffer), 0 on a time-out, -1 on an error or
+  /// when the peer closed.
+  int Read(std::span<std::byte> buffer, bool exact);
+  // Each is true when all was sent, or taken by the write buffers.
+  bool Write(std::span<const std::byte> bytes);
+  bool WriteText(std::string_view text) { return Write(std::as_bytes(std::span(text))); }
+  /// The lowest n bytes of the number.
+  bool WriteInt(int value, int n);
+  /// Sends what the write buffers hold.
+  bool Flush();
   /// Sends past the write buffers.
-  int SendBuffer(const void* data, int n);
+  bool SendBuffer(std::span<const std::byte> bytes);
   /// Sends past the write buffers without waiting for the peer or another writer. Returns how many bytes
   /// went, from none to all, or -1 on failure.
   [[nodiscard]] int SendNow(std::string_view data);
 
   /// One datagram. ReceiveFrom returns its length, 0 on a time-out, -1 on an error.
-  int ReceiveFrom(plat::Endpoint& sender, void* buffer, int size);
-  int SendTo(const plat::Endpoint& receiver, const void* data, int n);
+  int ReceiveFrom(plat::Endpoint& sender, std::span<std::byte> buffer);
+  bool SendTo(const plat::Endpoint& receiver, std::span<const std::byte> bytes);
 
   // Of the present connection; the next one begins without.
   void SetReceiveTimeout(int milliseconds);
@@ -98,8 +111,8 @@ class TWFsocket {
 
   void Introduce(std::string_view name, bool openChannel);
   [[nodiscard]] std::shared_ptr<Connection> Current() const;
-  // Take a new one and end the one before.
-  void Attach(std::shared_ptr<Connection> connection);
+  // Take a new one and end the one before. False: it is kept closed.
+  bool Attach(std::shared_ptr<Connection> connection);
   void Attach(std::unique_ptr<Server> server);
   /// Keeps the error number of a failed transfer.
   bool Succeeded(const plat::TransferResult& result);
@@ -112,8 +125,9 @@ class TWFsocket {
   plat::Shared<int> readBufferSize_ = 0;
   plat::Shared<int> writeBufferSize_ = 0;
 
-  mutable plat::Mutex mutex_;  ///< of the two below; the automation cycle asks for the connection
+  mutable plat::Mutex mutex_;  ///< of the three below; the automation cycle asks for the connection
   std::shared_ptr<Connection> connection_;
   std::unique_ptr<Server> server_;
+  bool keptClosed_ = false;
   const std::atomic<bool>* stopping_ = nullptr;  ///< of the server that made this copy
 };

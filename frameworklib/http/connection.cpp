@@ -185,7 +185,7 @@ bool TWFhttp::Send(std::string_view header, std::string_view body) {
   message.reserve(header.size() + body.size());
   message += header;
   if (!isHead_) message += body;
-  if (Write(message.data(), static_cast<int>(message.size())) > 0) return true;
+  if (WriteText(message)) return true;
   TWFlogger::Printf(0, "HTTP: write error (%d)", body.empty() ? 1 : 2);
   return false;
 }

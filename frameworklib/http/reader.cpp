@@ -35,7 +35,7 @@ std::optional<std::int64_t> TWFhttpReader::WaitingSince() const {
 bool TWFhttpReader::Fill() {
   waitingSince_ = plat::ticks();
   socket_.SetReceiveTimeout(mayIdle_ ? 0 : stallTimeoutMs_);
-  const int received = socket_.Read(buffer_, sizeof buffer_, false);
+  const int received = socket_.Read(std::as_writable_bytes(std::span(buffer_)), false);
   waitingSince_ = notWaiting;
   hasStalled_ = received == 0;
   begin_ = 0;

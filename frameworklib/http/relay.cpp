@@ -9,10 +9,6 @@ namespace {
 
 constexpr int connectTimeoutS = 3;
 
-bool Send(TWFsocket& socket, std::string_view bytes) {
-  return bytes.empty() || socket.Write(bytes.data(), static_cast<int>(bytes.size())) > 0;
-}
-
 /// The number that a text begins with; 0 for none.
 template <class Number>
 Number Parse(std::string_view text, int base) {
@@ -34,7 +30,7 @@ TWFhttpRelay::Outcome TWFhttpRelay::Pass(const TWFhttpForward& rule, std::string
   if (!Ask(rule, request, header)) return Outcome::unreachable;
   for (;;) {
     header.hasBody = header.hasBody && !isHead;
-    if (!Send(client, header.text) || !PassBody(header, client)) break;
+    if (!client.WriteText(header.text) || !PassBody(header, client)) break;
     if (!header.isInterim) return Outcome::answered;
     if (!ReadHeader(header)) break;
   }
@@ -43,23 +39,22 @@ TWFhttpRelay::Outcome TWFhttpRelay::Pass(const TWFhttpForward& rule, std::string
 }
 
 void TWFhttpRelay::Interrupt() {
-  isInterrupted_ = true;
+  upstream_.KeepClosed(true);
   upstream_.Interrupt();
 }
 
 bool TWFhttpRelay::Connect(const TWFhttpForward& rule) {
   if (upstream_.IsConnected()) return true;
-  if (isInterrupted_) return false;
   if (!upstream_.Connect("HTTP-Fwd", rule.host, rule.port, connectTimeoutS, false)) return false;
   reader_.Restart();
-  return !isInterrupted_;
+  return true;
 }
 
 bool TWFhttpRelay::Ask(const TWFhttpForward& rule, std::string_view request, Header& header) {
   // The other server may have closed a connection that was kept, so there is a second attempt. One that does
   // not answer may be carrying the request out.
   for (int attempts = 2; attempts > 0 && Connect(rule); --attempts) {
-    if (Send(upstream_, request) && ReadHeader(header)) return true;
+    if (upstream_.WriteText(request) && ReadHeader(header)) return true;
     upstream_.Close();
     if (reader_.HasStalled()) break;
   }
@@ -101,7 +96,7 @@ bool TWFhttpRelay::PassBody(const Header& header, TWFsocket& client) {
 bool TWFhttpRelay::PassBytes(std::uint64_t count, TWFsocket& client) {
   while (count > 0) {
     const std::string_view piece = reader_.ReadSome(count);
-    if (piece.empty() || !Send(client, piece)) return false;
+    if (piece.empty() || !client.WriteText(piece)) return false;
     count -= piece.size();
   }
   return true;
@@ -112,14 +107,14 @@ bool TWFhttpRelay::PassChunks(TWFsocket& client) {
   std::string line;
   for (;;) {
     reader_.BeginMessage();
-    if (!reader_.ReadLine(line) || !Send(client, line + "\r\n")) return false;
+    if (!reader_.ReadLine(line) || !client.WriteText(line + "\r\n")) return false;
     const auto size = Parse<std::uint64_t>(line, 16);
     if (size == 0) break;
     if (!PassBytes(size + lineEnd, client)) return false;
   }
   // Fields may follow the last chunk; an empty line ends them.
   do {
-    if (!reader_.ReadLine(line) || !Send(client, line + "\r\n")) return false;
+    if (!reader_.ReadLine(line) || !client.WriteText(line + "\r\n")) return false;
   } while (!line.empty());
   return true;
 }

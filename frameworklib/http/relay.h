@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -57,5 +56,4 @@ class TWFhttpRelay {
 
   TWFsocket upstream_;
   TWFhttpReader reader_{upstream_, answerTimeoutMs};
-  std::atomic<bool> isInterrupted_ = false;
 };

@@ -1,6 +1,7 @@
 #include "frameworklib/core/exchange/link.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "frameworklib/core/app.h"
@@ -52,9 +53,9 @@ void TWFlink::Run() {
   // A peer that lost its power says nothing, and would keep its places in the subscriber lists for ever.
   socket_.SetKeepAlive(true);
   socket_.SetReceiveTimeout(idleMs);
-  plat::Thread sender("TWFshare send", plat::Priority::normal, [this] { SendQueue(); });
+  plat::Thread sender("TWFshare send", plat::Priority::normal, [this] { SenderThread(); });
 
-  while (ReceiveMessage()) LookAfterQueue();
+  MessageLoop();
 
   queue_->End();
   socket_.Interrupt();
@@ -63,15 +64,16 @@ void TWFlink::Run() {
 
 // Sending.
 
-void TWFlink::SendQueue() {
+void TWFlink::SenderThread() {
   if (requests_ && !SendRequests()) return;
   TWFlinkQueue::Message message;
-  while (queue_->Take(message) && SendBytes(message.bytes.data(), message.length)) {
+  while (queue_->Take(message) && SendBytes(std::span(message.bytes).first(message.length))) {
   }
 }
 
 bool TWFlink::SendRequests() {
-  const TWFlinkPayload ownName = TWFlinkName{.name = name_}.Encode();
+  const TWFlinkPayload ownName =
+      TWFlinkName{.name = std::string(plat::cut(name_, TWFlinkName::maxLinkLength))}.Encode();
   if (!Send({.type = TWFlinkHeader::linkName}, &ownName)) return false;
 
   for (std::size_t i = 0; i < requests_->size(); ++i) {
@@ -100,13 +102,13 @@ bool TWFlink::SendRequests() {
 bool TWFlink::Send(const TWFlinkHeader& header, const TWFlinkPayload* payload) {
   std::array<std::byte, sizeof(TWFlinkHeader) + sizeof(TWFlinkPayload)> bytes;
   std::memcpy(bytes.data(), &header, sizeof header);
-  if (!payload) return SendBytes(bytes.data(), sizeof header);
+  if (!payload) return SendBytes(std::span(bytes).first(sizeof header));
   std::memcpy(bytes.data() + sizeof header, payload->data(), payload->size());
-  return SendBytes(bytes.data(), bytes.size());
+  return SendBytes(bytes);
 }
 
-bool TWFlink::SendBytes(const void* bytes, std::size_t size) {
-  if (socket_.Write(bytes, static_cast<int>(size)) == static_cast<int>(size)) return true;
+bool TWFlink::SendBytes(std::span<const std::byte> bytes) {
+  if (socket_.Write(bytes)) return true;
   // The peer can't find the next message behind half a one: end the receiving thread as well.
   socket_.Interrupt();
   return false;
@@ -114,33 +116,35 @@ bool TWFlink::SendBytes(const void* bytes, std::size_t size) {
 
 // Receiving.
 
-bool TWFlink::Read(void* data, std::size_t size) {
-  auto* next = static_cast<std::byte*>(data);
-  while (size > 0) {
+void TWFlink::MessageLoop() {
+  while (ReceiveMessage()) LookAfterQueue();
+}
+
+bool TWFlink::Read(std::span<char> target) {
+  while (!target.empty()) {
     // Not an exact read: that would drop the part which had arrived when its time was over.
-    const int count = socket_.Read(next, static_cast<int>(size), false);
+    const int count = socket_.Read(std::as_writable_bytes(target), false);
     if (count < 0) return false;
     if (count == 0) LookAfterQueue();
-    next += count;
-    size -= static_cast<std::size_t>(count);
+    target = target.subspan(static_cast<std::size_t>(count));
   }
   return true;
 }
 
-bool TWFlink::Reject(const TWFlinkHeader& header) {
+void TWFlink::PassOver(const TWFlinkHeader& header) {
   TWFlogger::Printf(socket_.channel(), "bad message %d from %s", header.type, name_.c_str());
-  return false;
 }
 
 bool TWFlink::ReceiveMessage() {
-  TWFlinkHeader header;
-  if (!Read(&header, sizeof header)) return false;
+  std::array<char, sizeof(TWFlinkHeader)> bytes;
+  if (!Read(bytes)) return false;
+  auto header = std::bit_cast<TWFlinkHeader>(bytes);
 
   switch (header.type) {
     case TWFlinkHeader::linkName: {
       TWFlinkPayload payload;
-      if (!Read(payload.data(), payload.size())) return false;
-      if (!requests_) name_ = plat::cut(TWFlinkName::Decode(payload).name, TWFlinkName::maxLength);
+      if (!Read(payload)) return false;
+      if (!requests_) name_ = plat::cut(TWFlinkName::Decode(payload).name, TWFlinkName::maxLinkLength);
       return true;
     }
     case TWFlinkHeader::subscribeVariable:
@@ -151,35 +155,40 @@ bool TWFlink::ReceiveMessage() {
       return AnswerWidgetRequest(header);
 
     case TWFlinkHeader::variableHandle:
-      return SubscribeOwner<TWFshvar*>(header);
+      SubscribeOwner<TWFshvar*>(header);
+      return true;
     case TWFlinkHeader::parmDescription:
       return TakeParmDescription(header);
     case TWFlinkHeader::parmHandle:
-      return SubscribeOwner<TWFparm*>(header);
+      SubscribeOwner<TWFparm*>(header);
+      return true;
     case TWFlinkHeader::widgetHandle:
       header.content = static_cast<std::uint16_t>(header.content);
-      return SubscribeOwner<int>(header);
+      SubscribeOwner<int>(header);
+      return true;
     case TWFlinkHeader::refused: {
       TWFlinkPayload payload;
-      if (!Read(payload.data(), payload.size())) return false;
+      if (!Read(payload)) return false;
       TWFlogger::Printf(socket_.channel(), "link error! (%s)", TWFlinkName::Decode(payload).name.c_str());
       return true;
     }
 
-    case TWFlinkHeader::value: {
-      const auto variable = Find<TWFshvar*>(header.handle);
-      if (!variable) return Reject(header);
-      (*variable)->Assign(&header.content);
+    case TWFlinkHeader::value:
+      if (const auto variable = Find<TWFshvar*>(header.handle)) {
+        (*variable)->Assign(&header.content);
+      } else {
+        PassOver(header);
+      }
       return true;
-    }
     case TWFlinkHeader::parmText:
       return TakeParmText(header);
-    case TWFlinkHeader::widgetFlag: {
-      const auto widget = Find<int>(header.handle);
-      if (!widget) return Reject(header);
-      TWFapp::PostPanelUpdate(*widget, header.flag);
+    case TWFlinkHeader::widgetFlag:
+      if (const auto widget = Find<int>(header.handle)) {
+        TWFapp::PostPanelUpdate(*widget, header.flag);
+      } else {
+        PassOver(header);
+      }
       return true;
-    }
     case TWFlinkHeader::linkReady:
       queue_->SetReady();
       return true;
@@ -190,7 +199,7 @@ bool TWFlink::ReceiveMessage() {
 
 bool TWFlink::AnswerVariableRequest(TWFlinkHeader header) {
   TWFlinkPayload payload;
-  if (!Read(payload.data(), payload.size())) return false;
+  if (!Read(payload)) return false;
   const TWFlinkName wanted = TWFlinkName::Decode(payload);
 
   TWFshvar* const variable = TWFshare::FindSharedVariable(wanted.name);
@@ -211,7 +220,7 @@ bool TWFlink::AnswerVariableRequest(TWFlinkHeader header) {
 
 bool TWFlink::AnswerParmRequest(TWFlinkHeader header) {
   TWFlinkPayload payload;
-  if (!Read(payload.data(), payload.size())) return false;
+  if (!Read(payload)) return false;
 
   TWFparm* const parm = TWFshare::FindExportedParm(TWFlinkName::Decode(payload).name);
   if (!parm) return Refuse(header, errorObjectNotFound, payload);
@@ -233,7 +242,7 @@ bool TWFlink::AnswerParmRequest(TWFlinkHeader header) {
 
 bool TWFlink::AnswerWidgetRequest(TWFlinkHeader header) {
   TWFlinkPayload payload;
-  if (!Read(payload.data(), payload.size())) return false;
+  if (!Read(payload)) return false;
 
   const auto widget = TWFshare::FindExportedWidget(TWFlinkName::Decode(payload).name);
   if (!widget || !SubscribersOf(*widget)) return Refuse(header, errorObjectNotFound, payload);
@@ -253,34 +262,35 @@ bool TWFlink::Refuse(TWFlinkHeader header, int error, const TWFlinkPayload& payl
 }
 
 template <class T>
-bool TWFlink::SubscribeOwner(const TWFlinkHeader& header) {
+void TWFlink::SubscribeOwner(const TWFlinkHeader& header) {
   const auto mirror = FindMirror<T>(header.handle);
-  if (!mirror) return Reject(header);
+  if (!mirror) return PassOver(header);
   Subscribe(*mirror, header.content);
-  return true;
 }
 
 bool TWFlink::TakeParmDescription(const TWFlinkHeader& header) {
   TWFlinkPayload payload;
-  if (!Read(payload.data(), payload.size())) return false;
+  if (!Read(payload)) return false;
   const auto parm = FindMirror<TWFparm*>(header.handle);
-  if (!parm) return Reject(header);
-  if (const auto description = DecodeDescription(payload)) {
+  const auto description = DecodeDescription(payload);
+  if (parm && description) {
     (*parm)->ApplyDescription(*description);
   } else {
-    // Not worth the link: the peer would describe it in the same way on the next one.
-    Reject(header);
+    PassOver(header);
   }
   return true;
 }
 
 bool TWFlink::TakeParmText(const TWFlinkHeader& header) {
+  std::string text(header.length, '\0');
+  if (!Read(text)) return false;
   const auto parm = Find<TWFparm*>(header.handle);
-  if (!parm || header.length > parmTextSize) return Reject(header);
-  std::array<char, parmTextSize> text;
-  if (!Read(text.data(), header.length)) return false;
-  (*parm)->SetText(DecodeLinkText({text.data(), header.length}), {.notify = false});
-  TWFapp::PostPanelUpdate(-1, (*parm)->id());
+  if (parm && text.size() <= parmTextSize) {
+    (*parm)->SetText(DecodeLinkText(text), {.notify = false});
+    TWFapp::PostPanelUpdate(-1, (*parm)->id());
+  } else {
+    PassOver(header);
+  }
   return true;
 }
 
@@ -311,7 +321,7 @@ void TWFlink::LookAfterQueue() {
   // What changed between a subscription and the moment when the link became ready would stay unknown to the
   // peer until the next change.
   const Cases queueMissed{
-      [this](TWFparm* parm) { parm->subscribers.QueueMissedParmText(*parm, queue_.get()); },
+      [this](TWFparm* parm) { parm->subscribers.QueueMissedParmText(queue_.get()); },
       [this](TWFshvar* variable) { variable->subscribers.QueueMissedValue(*variable, queue_.get()); },
       [](int /*widget*/) {}};
   for (const Subscription& subscription : subscriptions_) std::visit(queueMissed, subscription.object);

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <variant>
 #include <vector>
@@ -42,12 +43,13 @@ class TWFlink {
   void Run();
 
  private:
-  void SendQueue();
+  void SenderThread();
   bool SendRequests();
   /// False when the connection broke. Header and payload stay together on the wire.
   bool Send(const TWFlinkHeader& header, const TWFlinkPayload* payload = nullptr);
-  bool SendBytes(const void* bytes, std::size_t size);
+  bool SendBytes(std::span<const std::byte> bytes);
 
+  void MessageLoop();
   // What arrives. Each is false when the link can't go on.
   bool ReceiveMessage();
   bool AnswerVariableRequest(TWFlinkHeader header);
@@ -56,12 +58,12 @@ class TWFlink {
   bool Refuse(TWFlinkHeader header, int error, const TWFlinkPayload& payload);
   /// Takes the peer's handle for the object that ours mirrors: from now on our changes go there.
   template <class T>
-  bool SubscribeOwner(const TWFlinkHeader& header);
+  void SubscribeOwner(const TWFlinkHeader& header);
   bool TakeParmDescription(const TWFlinkHeader& header);
   bool TakeParmText(const TWFlinkHeader& header);
-  bool Read(void* data, std::size_t size);
-  /// Logs a message that makes no sense. Always false.
-  bool Reject(const TWFlinkHeader& header);
+  bool Read(std::span<char> target);
+  /// Logs a message that makes no sense. It was read whole, and the link goes on.
+  void PassOver(const TWFlinkHeader& header);
 
   /// Makes the peer a subscriber of our object. False when the object takes no more.
   bool Subscribe(TWFlinkObject object, std::uint64_t peerHandle);

@@ -4,7 +4,6 @@
 #include <mutex>
 
 #include "frameworklib/core/exchange/shared_variable.h"
-#include "platform/text.h"
 
 template <class Fill>
 bool TWFlinkQueue::Enqueue(bool force, Fill fill) {
@@ -34,9 +33,8 @@ bool TWFlinkQueue::SendValue(const TWFshvar& variable, std::uint64_t handle, boo
   });
 }
 
-bool TWFlinkQueue::SendParmText(std::string_view displayText, std::uint64_t handle, bool force) {
-  const std::string encoded = EncodeLinkText(displayText);
-  const std::string_view text = plat::cut(encoded, parmTextSize - 1);
+bool TWFlinkQueue::SendParmText(std::string_view text, std::uint64_t handle, bool force) {
+  text = text.substr(0, parmTextSize - 1);
   return Enqueue(force, [&](Message& message) {
     const TWFlinkHeader header{.type = TWFlinkHeader::parmText, .length = parmTextSize, .handle = handle};
     message.bytes.fill(std::byte{});

@@ -28,7 +28,8 @@ class TWFlinkQueue {
   // Each queues one message about the object that the peer knows by `handle`. False: nothing was queued,
   // since the link is not ready. `force` overrides that.
   bool SendValue(const TWFshvar& variable, std::uint64_t handle, bool force);
-  bool SendParmText(std::string_view displayText, std::uint64_t handle, bool force);
+  /// `text`: as it goes over the wire.
+  bool SendParmText(std::string_view text, std::uint64_t handle, bool force);
   bool SendFlag(bool flag, std::uint64_t handle);
 
   // For the link's own threads.

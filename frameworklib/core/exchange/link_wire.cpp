@@ -30,8 +30,7 @@ constexpr Field choicesField{272, 1808};
 
 /// The payload is zero beforehand, and the text leaves at least one zero byte.
 void PutText(TWFlinkPayload& payload, Field field, std::string_view text) {
-  const std::string encoded = EncodeLinkText(text);
-  const std::string_view fitting = plat::cut(encoded, field.size - 1);
+  const std::string fitting = plat::any_from_utf8(text, field.size - 1);
   std::memcpy(payload.data() + field.offset, fitting.data(), fitting.size());
 }
 
@@ -51,21 +50,16 @@ double GetNumber(const TWFlinkPayload& payload, Field field) {
 
 }  // namespace
 
-std::string EncodeLinkText(std::string_view text) {
-  std::string encoded = plat::windows_1252(text);
-  return plat::utf8_from_any(encoded) == text ? encoded : std::string(text);
-}
-
 std::string DecodeLinkText(std::string_view field) {
   return plat::utf8_from_any(field.substr(0, field.find('\0')));
 }
 
 TWFlinkPayload TWFlinkName::Encode() const {
   TWFlinkPayload payload{};
-  PutText(payload, {0, maxLength + 1}, name);
   payload[typeCodeOffset] = static_cast<char>(typeCode);
   payload[sizeOffset] = static_cast<char>(size);
   payload[writeOffset] = write ? 1 : 0;
+  PutText(payload, {0, (typeCode == 0 ? maxLength : maxVariableLength) + 1}, name);
   return payload;
 }
 
@@ -90,7 +84,7 @@ TWFlinkPayload EncodeDescription(const TWFparm::Description& description) {
 
   Field rest = choicesField;
   for (const std::string& choice : description.choices) {
-    const std::size_t size = EncodeLinkText(choice).size() + 1;
+    const std::size_t size = plat::any_from_utf8(choice).size() + 1;
     // The last choice is followed by an empty text.
     if (size + 1 > rest.size) break;
     PutText(payload, rest, choice);

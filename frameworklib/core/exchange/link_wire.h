@@ -50,12 +50,14 @@ inline constexpr int errorObjectBadAccess = 903;
 /// What follows a header that announces a name or a description.
 using TWFlinkPayload = std::array<char, 2080>;
 
-/// The name that an object is asked for by.
+/// The name of a link, or the one that an object is asked for by.
 struct TWFlinkName {
-  static constexpr std::size_t maxLength = 39;
+  static constexpr std::size_t maxLinkLength = 39;
+  static constexpr std::size_t maxVariableLength = 39;  ///< type code and size follow
+  static constexpr std::size_t maxLength = 41;          ///< of parameters and widgets
 
   std::string name;
-  std::uint8_t typeCode = 0;  ///< of a variable, as is its size
+  std::uint8_t typeCode = 0;  ///< of a variable, as is its size; else 0
   std::uint8_t size = 0;
   bool write = false;  ///< the subscriber wants to write the object
 
@@ -67,8 +69,5 @@ struct TWFlinkName {
 /// None for a type of value that does not exist.
 [[nodiscard]] std::optional<TWFparm::Description> DecodeDescription(const TWFlinkPayload& payload);
 
-/// Text as peers hold it, in Windows-1252; one that has no place there stays UTF-8, which only this program
-/// reads.
-[[nodiscard]] std::string EncodeLinkText(std::string_view text);
 /// Text of a peer up to its first zero byte, or to the end of the field.
 [[nodiscard]] std::string DecodeLinkText(std::string_view field);

@@ -3,13 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <chrono>
-#include <thread>
+#include <utility>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/exchange/shared_variable.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
+#include "platform/text.h"
 
 namespace {
 
@@ -73,16 +73,26 @@ std::optional<int> TWFshare::FindExportedWidget(std::string_view name) {
 
 void TWFshare::SubscribeVariable(std::string_view name, TWFshvar& variable, bool writable) {
   variable.writable = writable;
-  requests_.push_back({std::string(name), &variable, writable});
+  AddRequest({std::string(name), &variable, writable});
 }
 
 void TWFshare::SubscribeParm(std::string_view name, TWFparm& parameter, bool writable) {
   parameter.exportWritable = writable;
-  requests_.push_back({std::string(name), &parameter, writable});
+  AddRequest({std::string(name), &parameter, writable});
 }
 
 void TWFshare::SubscribeWidget(std::string_view name, int widget, bool flag) {
-  requests_.push_back({std::string(name), widget, flag});
+  AddRequest({std::string(name), widget, flag});
+}
+
+void TWFshare::AddRequest(TWFlinkRequest request) {
+  const bool isVariable = std::holds_alternative<TWFshvar*>(request.target);
+  const std::size_t room = isVariable ? TWFlinkName::maxVariableLength : TWFlinkName::maxLength;
+  if (plat::any_from_utf8(request.name).size() > room) {
+    TWFlogger::Printf(channel(), "name too long, not subscribed: %s", request.name.c_str());
+    return;
+  }
+  requests_.push_back(std::move(request));
 }
 
 // The listener.
@@ -114,11 +124,8 @@ void TWFshare::StartClient(std::string_view linkName, int n, bool local, int tim
   }
 
   closing_.reset();
-  clientEnded_ = false;
-  client_ = plat::Thread("TWFshare", plat::Priority::normal, [this] {
-    ClientThread();
-    clientEnded_ = true;
-  });
+  KeepClosed(false);
+  client_ = plat::Thread("TWFshare", plat::Priority::normal, [this] { ClientThread(); });
 }
 
 void TWFshare::ClientThread() {
@@ -142,13 +149,8 @@ void TWFshare::ClientSession() {
 
 void TWFshare::Close() {
   closing_.set();
+  KeepClosed(true);
   TWFsocket::Close();
-  if (!client_.joinable()) return;
-  while (!clientEnded_) {
-    // A connect may have begun just after the socket was closed.
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    TWFsocket::Close();
-  }
   client_.join();
 }
 

@@ -8,7 +8,6 @@
 
 #include "frameworklib/core/exchange/link.h"
 #include "frameworklib/core/socket.h"
-#include "platform/shared.h"
 #include "platform/thread.h"
 #include "platform/wait.h"
 
@@ -31,8 +30,9 @@ class TWFshare final : public TWFsocket {
   [[nodiscard]] static TWFparm* FindExportedParm(std::string_view name);
   [[nodiscard]] static std::optional<int> FindExportedWidget(std::string_view name);
 
-  // What a client wants of its peer, before StartClient. The objects here outlive the client. Names have 39
-  // bytes at most. `writable`: changes made here go to the peer.
+  // What a client wants of its peer, before StartClient. The objects here outlive the client. A name that the
+  // request has no room for (39 bytes of a variable's, 41 of the others) is logged and not asked for.
+  // `writable`: changes made here go to the peer.
   void SubscribeVariable(std::string_view name, TWFshvar& variable, bool writable);
   void SubscribeParm(std::string_view name, TWFparm& parameter, bool writable);
   void SubscribeWidget(std::string_view name, int widget, bool flag);
@@ -43,13 +43,14 @@ class TWFshare final : public TWFsocket {
   /// a time-out for connecting there is one attempt and one link only.
   void StartClient(std::string_view linkName, int n, bool local, int timeoutSeconds);
   /// Ends the listener and its links, or the client. No thread and no subscription is left on return.
-  void Close();
+  void Close() override;
 
  protected:
   [[nodiscard]] std::unique_ptr<TWFsocket> Clone() const override;
   void Session() override;
 
  private:
+  void AddRequest(TWFlinkRequest request);
   void ClientThread();
   void ClientSession();
 
@@ -61,5 +62,4 @@ class TWFshare final : public TWFsocket {
 
   plat::Event closing_{plat::Event::Reset::manual};
   plat::Thread client_;
-  plat::Shared<bool> clientEnded_ = false;
 };

@@ -82,11 +82,13 @@ class TWFvar final : public TWFshvar {
       value_ = value;
     }
   }
-  void Init(std::string_view newName, bool isWritable) override {
+  void Init(std::string_view newName, bool isWritable) override { InitType(newName, isWritable, true); }
+  /// Names the variable and sets it to 0. `share`: peers can find it.
+  void InitType(std::string_view newName, bool isWritable, bool share) {
     value_ = T{};
     name = newName;
     writable = isWritable;
-    Register();
+    if (share) Register();
   }
 
  private:

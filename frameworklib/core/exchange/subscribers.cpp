@@ -7,6 +7,7 @@
 
 #include "frameworklib/core/exchange/link_queue.h"
 #include "frameworklib/core/parameters/parm.h"
+#include "platform/text.h"
 
 bool TWFsubscriberList::AddSubscriber(std::shared_ptr<TWFlinkQueue> link, std::uint64_t handle) {
   const std::scoped_lock lock(mutex_);
@@ -40,12 +41,19 @@ void TWFsubscriberList::QueueValue(const TWFshvar& variable, bool force) {
 }
 
 void TWFsubscriberList::QueueParmText(const TWFparm& parm, bool force) {
-  std::string text;
-  QueueToAll([&](Entry& entry) {
-    // Read under the lock: of two threads that change the parameter, the later one here sends the newer text.
-    if (text.empty()) text = parm.Format(TWFparm::forDisplay);
-    return entry.link->SendParmText(text, entry.handle, force);
-  });
+  if (IsEmpty()) return;
+  ReadParmText(parm);
+  QueueToAll([&](Entry& entry) { return entry.link->SendParmText(parmText_, entry.handle, force); });
+}
+
+void TWFsubscriberList::ReadParmText(const TWFparm& parm) {
+  // Of two threads that change the parameter, the one with the later turn reads what both have done.
+  const std::uint64_t turn = ++turns_;
+  std::string text = plat::any_from_utf8(parm.Format(TWFparm::forDisplay), parmTextSize - 1);
+  const std::scoped_lock lock(mutex_);
+  if (turn < parmTextTurn_) return;
+  parmTextTurn_ = turn;
+  parmText_.swap(text);
 }
 
 void TWFsubscriberList::QueueFlag(bool flag) {
@@ -64,8 +72,6 @@ void TWFsubscriberList::QueueMissedValue(const TWFshvar& variable, const TWFlink
   QueueMissed(link, [&](Entry& entry) { entry.link->SendValue(variable, entry.handle, true); });
 }
 
-void TWFsubscriberList::QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link) {
-  QueueMissed(link, [&](Entry& entry) {
-    entry.link->SendParmText(parm.Format(TWFparm::forDisplay), entry.handle, true);
-  });
+void TWFsubscriberList::QueueMissedParmText(const TWFlinkQueue* link) {
+  QueueMissed(link, [&](Entry& entry) { entry.link->SendParmText(parmText_, entry.handle, true); });
 }

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <string>
 
 #include "platform/mutex.h"
 #include "platform/shared.h"
@@ -31,7 +33,7 @@ class TWFsubscriberList {
   [[nodiscard]] bool IsEmpty() const { return count_ == 0; }
   // For a link that has just become ready: what it missed before.
   void QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link);
-  void QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link);
+  void QueueMissedParmText(const TWFlinkQueue* link);
 
  private:
   struct Entry {
@@ -45,8 +47,15 @@ class TWFsubscriberList {
   void QueueToAll(Send send);
   template <class Send>
   void QueueMissed(const TWFlinkQueue* link, Send send);
+  /// Brings parmText_ up to date, without calling the parameter under the lock.
+  void ReadParmText(const TWFparm& parm);
 
   plat::Mutex mutex_;
   std::array<Entry, capacity> entries_;
   plat::Shared<int> count_ = 0;
+
+  // Of a parameter's list.
+  std::string parmText_;  ///< the latest that was queued, as it goes over the wire
+  std::uint64_t parmTextTurn_ = 0;
+  std::atomic<std::uint64_t> turns_ = 0;
 };

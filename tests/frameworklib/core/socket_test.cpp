@@ -48,15 +48,19 @@ class Server : public TWFsocket {
   Body always_;
 };
 
+std::span<std::byte> Bytes(char* text, std::size_t size) {
+  return std::as_writable_bytes(std::span(text, size));
+}
+
 void Echo(Server& connection) {
   char letter = 0;
-  while (connection.Read(&letter, 1, true) == 1) connection.Write(&letter, 1);
+  while (connection.Read(Bytes(&letter, 1), true) == 1) connection.Write(Bytes(&letter, 1));
 }
 
 std::string Exchange(TWFsocket& client, const std::string& text) {
-  client.Write(text.data(), static_cast<int>(text.size()));
+  client.WriteText(text);
   std::string answer(text.size(), ' ');
-  return client.Read(answer.data(), static_cast<int>(answer.size()), true) > 0 ? answer : "";
+  return client.Read(Bytes(answer.data(), answer.size()), true) > 0 ? answer : "";
 }
 
 class Sockets : public testing::Test {
@@ -162,7 +166,7 @@ TEST_F(Sockets, AnUnthreadedListenerServesOneAfterTheOther) {
   first.Close();
   second.SetReceiveTimeout(plentyMs);
   char letter = 0;
-  EXPECT_EQ(second.Read(&letter, 1, true), 1);
+  EXPECT_EQ(second.Read(Bytes(&letter, 1), true), 1);
   EXPECT_EQ(letter, '2');
   EXPECT_EQ(most, 1);
 }
@@ -254,19 +258,30 @@ TEST_F(Sockets, CloseEndsAConnectWithoutTimeout) {
   EXPECT_FALSE(connecting.get());
 }
 
+TEST_F(Sockets, OneThatIsKeptClosedDoesNotConnect) {
+  Server server(Echo);
+  ASSERT_TRUE(server.Listen("Echo", 0, true, false, false));
+  TWFsocket client;
+  client.KeepClosed(true);
+  EXPECT_FALSE(client.Connect("Client", here, server.LocalPort(), 0, false));
+  client.KeepClosed(false);
+  client.Close();
+  EXPECT_TRUE(client.Connect("Client", here, server.LocalPort(), 60, false));
+}
+
 TEST_F(SocketStream, ReadsWhatIsThereOrExactlyWhatWasAsked) {
   char text[8] = {};
   PeerSends("abc");
-  EXPECT_EQ(client_.Read(text, 8, false), 3);
+  EXPECT_EQ(client_.Read(Bytes(text, 8), false), 3);
 
   // Half of it and no more in time: nothing, as far as the caller is told.
   PeerSends("12def");
-  EXPECT_EQ(client_.Read(text, 2, true), 2);
+  EXPECT_EQ(client_.Read(Bytes(text, 2), true), 2);
   client_.SetReceiveTimeout(20);
-  EXPECT_EQ(client_.Read(text, 6, true), 0);
+  EXPECT_EQ(client_.Read(Bytes(text, 6), true), 0);
 
   client_.SetReceiveTimeout(plentyMs);
-  auto reading = std::async(std::launch::async, [&] { return client_.Read(text, 6, true); });
+  auto reading = std::async(std::launch::async, [&] { return client_.Read(Bytes(text, 6), true); });
   PeerSends("ghi");
   EXPECT_EQ(reading.wait_for(20ms), std::future_status::timeout);
   PeerSends("jkl");
@@ -274,7 +289,7 @@ TEST_F(SocketStream, ReadsWhatIsThereOrExactlyWhatWasAsked) {
   EXPECT_EQ(std::string(text, 6), "ghijkl");
 
   peer_->close();
-  EXPECT_EQ(client_.Read(text, 1, false), -1);
+  EXPECT_EQ(client_.Read(Bytes(text, 1), false), -1);
   EXPECT_THAT(Log("Client"), testing::Not(Contains(testing::HasSubstr("error code"))));
 }
 
@@ -282,73 +297,84 @@ TEST_F(SocketStream, AReadBufferLosesNothing) {
   client_.SetReadBuffer(4);
   PeerSends("abcdefghijk");
   char text[8] = {};
-  EXPECT_EQ(client_.Read(text, 1, false), 1);
-  EXPECT_EQ(client_.Read(text, 5, false), 5);
+  EXPECT_EQ(client_.Read(Bytes(text, 1), false), 1);
+  EXPECT_EQ(client_.Read(Bytes(text, 5), false), 5);
   EXPECT_EQ(std::string(text, 5), "bcdef");
   client_.SetReadBuffer(0);
-  EXPECT_EQ(client_.Read(text, 5, true), 5);
+  EXPECT_EQ(client_.Read(Bytes(text, 5), true), 5);
   EXPECT_EQ(std::string(text, 5), "ghijk");
 }
 
-TEST_F(SocketStream, WritesTextsAndNumbers) {
-  EXPECT_EQ(client_.Write("text\0more", 0), 4);
-  EXPECT_EQ(client_.WriteInt(0x64636261, 3), 3);
-  EXPECT_EQ(client_.WriteInt(0, 5), -1);
-  EXPECT_EQ(client_.Write(nullptr, 0), 0);
+TEST_F(SocketStream, WritesBytesTextsAndNumbers) {
+  char bytes[] = "by\0te";
+  EXPECT_TRUE(client_.Write(Bytes(bytes, 0)));
+  EXPECT_TRUE(client_.Write(Bytes(bytes, 5)));
+  EXPECT_TRUE(client_.WriteText("text"));
+  EXPECT_TRUE(client_.WriteInt(0x64636261, 3));
+  EXPECT_FALSE(client_.WriteInt(0, 5));
+  EXPECT_TRUE(client_.Flush());
   client_.Close();
-  EXPECT_EQ(PeerReceives(100), "textabc");
-  EXPECT_EQ(client_.Write("x", 1), -1);
+  EXPECT_EQ(PeerReceives(100), std::string("by\0tetextabc", 12));
+  EXPECT_FALSE(client_.WriteText("x"));
+}
+
+TEST_F(SocketStream, AResetDropsWhatWasNotSent) {
+  client_.SetWriteBuffers(8);
+  EXPECT_TRUE(client_.WriteText("held"));
+  client_.Reset();
+  EXPECT_FALSE(client_.IsConnected());
+  EXPECT_EQ(PeerReceives(4), "");
 }
 
 TEST_F(SocketStream, WriteBuffersGatherAndKeepTheOrder) {
   client_.SetWriteBuffers(8);
-  EXPECT_EQ(client_.Write("abc", 3), 3);
-  EXPECT_EQ(client_.Write("def", 3), 3);
+  EXPECT_TRUE(client_.WriteText("abc"));
+  EXPECT_TRUE(client_.WriteText("def"));
   EXPECT_TRUE(PeerHasNothing());
-  EXPECT_EQ(client_.Write("ghi", 3), 3);
+  EXPECT_TRUE(client_.WriteText("ghi"));
   EXPECT_EQ(PeerReceives(6), "abcdef");
   EXPECT_TRUE(PeerHasNothing());
-  EXPECT_EQ(client_.Write("longer than a buffer,", 21), 21);
-  EXPECT_EQ(client_.Write(nullptr, 0), 0);
+  EXPECT_TRUE(client_.WriteText("longer than a buffer,"));
+  EXPECT_TRUE(client_.Flush());
   EXPECT_EQ(PeerReceives(24), "ghilonger than a buffer,");
-  EXPECT_EQ(client_.Write("end", 3), 3);
-  EXPECT_EQ(client_.SendBuffer("past ", 5), 5);
+  EXPECT_TRUE(client_.WriteText("end"));
+  EXPECT_TRUE(client_.SendBuffer(std::as_bytes(std::span("past ", 5))));
   client_.Close();
   EXPECT_EQ(PeerReceives(100), "past end");
 }
 
 TEST_F(SocketStream, MessagesOfSeveralThreadsStayWhole) {
   constexpr int size = 3'000'000;  // more than the system takes at once
-  std::vector<std::future<int>> writers;
+  std::vector<std::future<bool>> writers;
   for (const char letter : {'a', 'b', 'c'}) {
     writers.push_back(std::async(std::launch::async, [&, letter] {
       const std::string message(size, letter);
-      return client_.Write(message.data(), size);
+      return client_.WriteText(message);
     }));
   }
   std::string received = PeerReceives(3 * size);
-  for (auto& writer : writers) EXPECT_EQ(writer.get(), size);
+  for (auto& writer : writers) EXPECT_TRUE(writer.get());
   received.erase(std::unique(received.begin(), received.end()), received.end());
   EXPECT_EQ(received.size(), 3u);
 }
 
 TEST_F(SocketStream, CloseSetsAStuckWriterFree) {
   auto writing = std::async(std::launch::async, [&] {
-    const std::vector<char> much(50'000'000);
-    return client_.Write(much.data(), static_cast<int>(much.size()));
+    const std::vector<std::byte> much(50'000'000);
+    return client_.Write(much);
   });
   EXPECT_EQ(writing.wait_for(200ms), std::future_status::timeout);
   client_.Close();
-  EXPECT_EQ(writing.get(), -1);
+  EXPECT_FALSE(writing.get());
 }
 
 TEST_F(Sockets, DatagramsAreServedLikeAConnection) {
   Server server([](Server& connection) {
     char text[100];
     plat::Endpoint sender;
-    while (const int n = connection.ReceiveFrom(sender, text, sizeof text)) {
+    while (const int n = connection.ReceiveFrom(sender, Bytes(text, sizeof text))) {
       if (n < 0) return;
-      connection.SendTo(sender, text, n);
+      connection.SendTo(sender, Bytes(text, n));
     }
   });
   ASSERT_TRUE(server.BindUdp("Datagrams", 0, true));

@@ -10,6 +10,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/exchange/share.h"
 #include "frameworklib/core/exchange/shared_variable.h"
+#include "frameworklib/core/last_log_line.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/core/upward.h"
 #include "platform/clock.h"
@@ -323,7 +324,7 @@ TEST_F(Exchange, PeersEndWithTheLatestTextOfAParameter) {
   }
 }
 
-TEST_F(Exchange, SenselessMessagesCostTheLinkAndNothingElse) {
+TEST_F(Exchange, SenselessMessagesAreLoggedAndPassedOver) {
   StartServer();
   const Bytes subscription = Header(2, 1) + Name("Speed", 4, 2, true);
   const auto subscribe = [&](WirePeer& peer) {
@@ -340,11 +341,14 @@ TEST_F(Exchange, SenselessMessagesCostTheLinkAndNothingElse) {
       [](auto handle) { return Header(3, handle, 5); },
       [](auto handle) { return Header(5, handle) + Bytes(2080, '\xFF'); },
       [](auto) { return Header(8, 9); },
+      [](auto handle) { return Put<std::uint16_t>(Header(11, handle), 2, 5000) + Bytes(5000, '\x0A'); },
   };
   for (const auto& message : cases) {
     WirePeer peer(server_.LocalPort());
     peer.Send(message(subscribe(peer)));
-    EXPECT_THAT(peer.Receive(), IsEmpty()) << "closed";
+    peer.Send(Header(4, 7) + Name("Nothing"));
+    EXPECT_EQ(peer.Receive(24 + 2080), Header(9, 7, 901) + Name("Nothing")) << "the link goes on";
+    EXPECT_THAT(last_log_line(), testing::StartsWith("bad message"));
   }
   EXPECT_EQ(speed.Value(), -2);
   EXPECT_TRUE(Eventually([] { return speed.subscribers.IsEmpty(); }));
@@ -477,6 +481,30 @@ TEST_F(Exchange, ClientSubscribesAndComesBackAfterALoss) {
   client.Close();
   EXPECT_TRUE(power.subscribers.IsEmpty() && image.subscribers.IsEmpty() && widgets[5].IsEmpty());
   EXPECT_EQ(app_.errors.get().size(), 1u) << "ending a client is no loss";
+}
+
+TEST_F(Exchange, ClientAsksForNoNameThatItWouldHaveToCut) {
+  plat::TcpListener listener;
+  ASSERT_EQ(listener.listen(0, 1), plat::TcpListener::Failure::none);
+  const plat::SettingOverride port("port.51668", std::to_string(listener.local_endpoint().port));
+  TWFparm image("", "", nullptr, 0);
+  const auto name = [](std::size_t length) { return std::string(length, 'n'); };
+  TWFshare client;
+  client.SubscribeVariable(name(40), mirror, false);
+  EXPECT_EQ(last_log_line(), "name too long, not subscribed: " + name(40));
+  client.SubscribeParm(name(42), image, false);
+  client.SubscribeWidget(name(42), 5, true);
+  client.SubscribeVariable(name(39), mirror, false);
+  client.SubscribeParm(name(41), image, false);
+  client.SubscribeWidget(name(41), 5, true);
+  client.StartClient("Link", 2, true, 0);
+
+  WirePeer owner(listener.accept());
+  owner.Receive(24 + 2080);
+  EXPECT_EQ(owner.Receive(24 + 2080), Header(2, 1) + Name(name(39), 6, 4));
+  EXPECT_EQ(owner.Receive(24 + 2080), Header(4, 2) + Name(name(41), 'n'));
+  EXPECT_EQ(owner.Receive(24 + 2080), Header(7, 5) + Name(name(41), 'n', 0, true));
+  EXPECT_EQ(owner.Receive(), Header(17));
 }
 
 TEST_F(Exchange, ClientEndsWhileItStillConnects) {
