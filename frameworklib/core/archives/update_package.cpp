@@ -6,11 +6,13 @@
 #include <array>
 #include <charconv>
 #include <memory>
+#include <sstream>
 
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/record.h"
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/write_filter.h"
+#include "platform/settings.h"
 
 namespace {
 
@@ -46,6 +48,14 @@ constexpr std::uint64_t largestMember = 1ull << 32;
 template <class Record>
 bool ReadRecord(std::istream& file, Record& record) {
   return static_cast<bool>(file.read(reinterpret_cast<char*>(&record), sizeof record));
+}
+
+bool IsInstallTarget(std::string_view path) {
+  std::istringstream folders(plat::setting("install_folders"));
+  for (std::string folder; std::getline(folders >> std::ws, folder, '|');) {
+    if (plat::is_below(path, folder.substr(0, folder.find_last_not_of(' ') + 1))) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -113,7 +123,10 @@ bool TWFupdatePackage::ExtractFiles(bool commit) {
   for (std::size_t i = 0; i < directory_.size(); ++i) {
     if (directory_[i].kind != kindMember) continue;
     const std::string path = TargetPath(directory_[i]);
-    const bool written = ExtractEntry(static_cast<int>(i), path) && (!commit || WriteFilter_CommitFile(path));
+    const bool isAllowed = IsInstallTarget(path);
+    if (!isAllowed) TWFlogger::Printf(0, "outside the install folders, skipped: %s", path.c_str());
+    const bool written =
+        isAllowed && ExtractEntry(static_cast<int>(i), path) && (!commit || WriteFilter_CommitFile(path));
     allWritten = allWritten && written;
   }
   return allWritten;

@@ -21,8 +21,10 @@ class TWFupdatePackage {
   [[nodiscard]] std::uint32_t GetVersion() const;
   /// Whether one of the files that the package expects at its target does not exist.
   [[nodiscard]] bool HasMissingFiles() const;
-  /// Writes all members; `commit`: also through the write filter. False when one could not be written.
+  /// Writes all members whose targets lie below a folder of the host setting `install_folders`; `commit`:
+  /// also through the write filter. False when one lies elsewhere or could not be written.
   [[nodiscard]] bool ExtractFiles(bool commit);
+  /// Writes one member to a path of the caller's own choice.
   [[nodiscard]] bool ExtractEntry(int index, std::string_view path);
 
  private:

@@ -9,6 +9,8 @@
 #include "frameworklib/core/last_log_line.h"
 #include "support/temporary_folder.h"
 
+using namespace std::string_literals;
+
 namespace {
 
 struct Member {
@@ -37,6 +39,7 @@ std::string package(const std::vector<Member>& members, std::string_view version
 
 TEST(UpdatePackage, ExtractsItsMembers) {
   const TemporaryFolder folder;
+  const plat::SettingOverride install("install_folders", "Dest");
   std::string large(300'000, '\0');
   std::mt19937 random;  // the same content each time
   for (char& byte : large) byte = static_cast<char>(random());
@@ -72,6 +75,7 @@ TEST(UpdatePackage, ExtractsItsMembers) {
 
 TEST(UpdatePackage, KeepsTheOldFileWhenAMemberIsDamaged) {
   const TemporaryFolder folder;
+  const plat::SettingOverride install("install_folders", ".");
   const std::string stream = compressed("a new content");
   folder.write("program.pkg", package({{7, "short", stream.substr(0, 8)},
                                        {7, "corrupt", "no stream"},
@@ -89,6 +93,30 @@ TEST(UpdatePackage, KeepsTheOldFileWhenAMemberIsDamaged) {
     EXPECT_FALSE(package.ExtractEntry(i, "file"));
     EXPECT_EQ(last_log_line(), problems[i]);
   }
+}
+
+TEST(UpdatePackage, WritesOnlyBelowTheInstallFolders) {
+  const TemporaryFolder folder;
+  for (const char* name : {"Dryer/Bin/.keep", "Dryer2/.keep", "Heads/.keep"}) folder.write(name, "");
+  std::filesystem::create_directory_symlink(folder.path(), "Dryer/Link");
+  const auto extract = [&](const std::string& path) {
+    folder.write("program.pkg", package({{7, path, compressed("new")}}));
+    TWFupdatePackage package;
+    return package.Open("program.pkg") && package.ExtractFiles(false);
+  };
+  EXPECT_FALSE(extract("C:\\Dryer\\escaped.txt")) << "no folder is set";
+
+  const plat::SettingOverride install("install_folders", "C:\\dryer\\ | Heads");
+  EXPECT_TRUE(extract("C:\\Dryer\\Bin\\dryer.exe"));
+  EXPECT_TRUE(extract("Heads/heads.exe"));
+  for (const std::string& path :
+       {"escaped.txt"s, "Dryer\\..\\escaped.txt"s, "C:/Dryer/../escaped.txt"s, "Dryer2/escaped.txt"s,
+        "Dryer/Link/escaped.txt"s, (folder.path() / "escaped.txt").string(), "E:/escaped.txt"s}) {
+    EXPECT_FALSE(extract(path)) << path;
+    EXPECT_TRUE(last_log_line().starts_with("outside the install folders")) << path;
+  }
+  EXPECT_EQ(folder.read("escaped.txt") + folder.read("Dryer/escaped.txt") + folder.read("Dryer2/escaped.txt"),
+            "");
 }
 
 TEST(UpdatePackage, RefusesOtherFiles) {
