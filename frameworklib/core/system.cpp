@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <optional>
+#include <stdexcept>
 #include <system_error>
 
 #include "corelib/io/paths.h"
@@ -15,6 +16,8 @@
 #include "platform/text.h"
 
 namespace {
+
+constexpr const char* invalidUnicode = "found invalid unicode in a string";
 
 /// At most `size` bytes that follow the first place of `key` (ASCII letters' case ignored) in a file, which
 /// may be a large installer and is therefore read in pieces.
@@ -46,6 +49,30 @@ std::optional<std::string> BytesAfter(std::string_view file, std::string_view ke
 
 std::string SYS_JoinPath(std::string_view a, std::string_view b) {
   return tw::io::join_paths(a, b).string();
+}
+
+std::wstring SYS_JoinPathW(std::wstring_view a, std::wstring_view b) {
+  return plat::wide(SYS_JoinPath(plat::utf8(a), plat::utf8(b)));
+}
+
+std::size_t SYS_LastSeparator(std::string_view path) {
+  const std::size_t backslash = path.rfind('\\');
+  return backslash != path.npos ? backslash : path.rfind('/');
+}
+
+std::wstring SYS_ToWide(std::string_view text) {
+  return plat::wide(plat::utf8_from_any(text));
+}
+
+std::wstring SYS_Utf8ToWide(std::string_view text) {
+  if (!plat::is_utf8(text)) throw std::domain_error(invalidUnicode);
+  return plat::wide(text);
+}
+
+std::string SYS_WideToUtf8(std::wstring_view text) {
+  std::string converted = plat::utf8(text);
+  if (plat::wide(converted) != text) throw std::domain_error(invalidUnicode);
+  return converted;
 }
 
 std::vector<SYS_FileEntry> SYS_ListFiles(std::string_view patterns, SYS_Compare order) {
@@ -183,12 +210,17 @@ int SYS_RunProcess(std::string_view commandLine, bool wait) {
   return -1;
 }
 
+bool SYS_ExitWindows(int flags) {
+  if (flags & SYS_ExitRestart) return plat::restart_computer();
+  return (flags & SYS_ExitShutdown) && plat::power_off_computer();
+}
+
 bool SYS_Reboot() {
-  return plat::restart_computer();
+  return SYS_ExitWindows(SYS_ExitRestart);
 }
 
 bool SYS_Shutdown() {
-  return plat::power_off_computer();
+  return SYS_ExitWindows(SYS_ExitShutdown);
 }
 
 void SYS_FlushVolume(std::string_view path) {

@@ -11,6 +11,15 @@
 
 /// Joined with '/', unless one of the two is empty or supplies a separator.
 [[nodiscard]] std::string SYS_JoinPath(std::string_view a, std::string_view b);
+[[nodiscard]] std::wstring SYS_JoinPathW(std::wstring_view a, std::wstring_view b);
+/// Where the path's last backslash stands, else its last slash; npos when it has neither.
+[[nodiscard]] std::size_t SYS_LastSeparator(std::string_view path);
+
+/// Takes any text: what is not UTF-8 is read as Windows-1252.
+[[nodiscard]] std::wstring SYS_ToWide(std::string_view text);
+// These throw std::domain_error for what is not Unicode.
+[[nodiscard]] std::wstring SYS_Utf8ToWide(std::string_view text);
+[[nodiscard]] std::string SYS_WideToUtf8(std::wstring_view text);
 
 using SYS_FileEntry = plat::FileEntry;
 using SYS_Compare = bool (*)(const SYS_FileEntry&, const SYS_FileEntry&);
@@ -47,7 +56,10 @@ inline constexpr int SYS_ProcessNotStarted = -1234567890;
 /// Starts a command line. Waiting: its exit code, -1 when it was ended by force; not waiting: 0.
 int SYS_RunProcess(std::string_view commandLine, bool wait);
 
-/// Restart or switch off the computer; false when that is refused.
+inline constexpr int SYS_ExitShutdown = 1;
+inline constexpr int SYS_ExitRestart = 2;
+/// Restart or switch off the computer; false when that is refused, or the flags ask for neither.
+bool SYS_ExitWindows(int flags);
 bool SYS_Reboot();
 bool SYS_Shutdown();
 void SYS_FlushVolume(std::string_view path);

@@ -13,6 +13,7 @@ class TWFtextFile {
 
   std::vector<std::string> lines;
 
+  void Free() { lines = std::vector<std::string>(); }
   /// The pieces of a line between any of the delimiters; runs of them count as one.
   [[nodiscard]] std::vector<std::string> SplitLine(int index, std::string_view delimiters) const;
 };

@@ -12,6 +12,17 @@ TEST(System, JoinsPaths) {
   EXPECT_EQ(SYS_JoinPath("Skins", "/Default"), "Skins/Default");
   EXPECT_EQ(SYS_JoinPath("", "x"), "x");
   EXPECT_EQ(SYS_JoinPath("x", ""), "x");
+  EXPECT_EQ(SYS_JoinPathW(L"Ω", L"x"), L"Ω/x");
+  EXPECT_EQ(SYS_LastSeparator("a\\b/c"), 1u);
+  EXPECT_EQ(SYS_LastSeparator("a/b/c"), 3u);
+  EXPECT_EQ(SYS_LastSeparator("a"), std::string_view::npos);
+}
+
+TEST(System, ConvertsOnlyUnicodeStrictly) {
+  EXPECT_EQ(SYS_WideToUtf8(SYS_Utf8ToWide("é😀")), "é😀");
+  EXPECT_THROW(std::ignore = SYS_Utf8ToWide("\xE9"), std::domain_error);
+  EXPECT_THROW(std::ignore = SYS_WideToUtf8(std::wstring(1, 0xD800)), std::domain_error);
+  EXPECT_EQ(SYS_ToWide("\xE9"), L"é");
 }
 
 TEST(System, ListsFilesInTheOrderAskedFor) {
