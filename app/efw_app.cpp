@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "frameworklib/core/crash.h"
+#include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/http/server.h"
 #include "frameworklib/ui/window/display.h"
@@ -159,6 +160,7 @@ void EfwApp::CreateParameters() {
 }
 
 void EfwApp::LoadParameters() {
+  const auto files = LockDataFiles();
   TWFparm::Load();
   SetLanguage(Parm("Settings.LanguageString").GetInt());
 }
@@ -178,6 +180,10 @@ std::vector<TWFbackupEntry> EfwApp::BackupList() const {
   return list;
 }
 
+std::vector<std::string> EfwApp::OtherDataFiles() const {
+  return {"debug.dat", "events.dat"};
+}
+
 void EfwApp::GetBackupName(std::string& name, std::string& extensions) const {
   name = machineName.get();
   if (name.empty()) name = programName;
@@ -185,16 +191,15 @@ void EfwApp::GetBackupName(std::string& name, std::string& extensions) const {
   extensions = ".vxbk,.vxx";
 }
 
-bool EfwApp::RestoreBackup(std::string_view path, const TWFbackupSelection& selection, std::string& message) {
-  // A change that waits to be saved would otherwise replace a restored file.
-  TWFparm::SaveAll(true);
-  bool restored = TWFapp::RestoreBackup(path, selection, message);
-  if (!message.empty()) return false;  // it is no backup
-  restored = LoadAccounts(nullptr, usersFile) && restored;
-  // Else the first loading will read the restored files.
-  if (TWFparm::IsLoaded()) {
-    LoadParameters();
-    if (ThePanel) ThePanel->ShowPage("");
-  }
-  return restored;
+TWFrestoreResult EfwApp::RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
+                                       std::string& message) {
+  TWFrestoreResult result = TWFapp::RestoreBackup(path, selection, message);
+  if (!result.replaced.empty() && TWFparm::IsLoaded() && ThePanel) ThePanel->ShowPage("");
+  return result;
+}
+
+void EfwApp::ReloadDataFiles() {
+  LoadAccounts(nullptr, usersFile);
+  // Else the first loading is still to come, and will read the restored files.
+  if (TWFparm::IsLoaded()) LoadParameters();
 }

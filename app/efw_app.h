@@ -27,15 +27,17 @@ class EfwApp final : public TWFapp {
 
   /// The parameters and the program's data files. The maker's accounts stay on the machine.
   [[nodiscard]] std::vector<TWFbackupEntry> BackupList() const override;
+  [[nodiscard]] std::vector<std::string> OtherDataFiles() const override;
   void GetBackupName(std::string& name, std::string& extensions) const override;
-  /// Also takes the restored parameters and accounts over, once the program has loaded its own.
-  bool RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
-                     std::string& message) override;
+  /// Also shows the page anew.
+  TWFrestoreResult RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
+                                 std::string& message) override;
 
   /// Tells this machine's backups from those of others of its model; may be empty.
   plat::Guarded<std::string> backupName;
 
  private:
+  void ReloadDataFiles() override;
   void LoadParameters();
   void ChooseModel();
   void StartServers();

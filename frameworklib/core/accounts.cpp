@@ -10,13 +10,14 @@
 #include <cstddef>
 #include <cstring>
 #include <optional>
+#include <utility>
 
+#include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/record.h"
 #include "frameworklib/core/utilities.h"
 #include "frameworklib/core/write_filter.h"
 #include "platform/files.h"
-#include "platform/text.h"
 
 namespace {
 
@@ -25,6 +26,8 @@ constexpr const char* fileNames[] = {"users.dat", "admins.dat"};
 constexpr TWFaccounts::List searchOrder[] = {TWFaccounts::admins, TWFaccounts::users};
 
 constexpr std::uint64_t largestFile = 32767 * sizeof(TWFaccount);
+
+constexpr const char* otherForm = "none of its passwords has the form of this program";
 
 constexpr std::size_t saltSize = 8;
 constexpr std::size_t hashSize = 16;
@@ -60,27 +63,48 @@ bool Fits(std::string_view password, const std::uint8_t* stored) {
   return CryptoPP::VerifyBufsEqual(hash.data(), stored + saltSize, hash.size());
 }
 
+bool HasOurForm(const TWFaccount& account) {
+  return account.passwordLength == sizeof(StoredPassword);
+}
+
 bool HasPassword(const TWFaccount& account, std::string_view password) {
-  return account.passwordLength == sizeof(StoredPassword) && Fits(password, account.password);
+  return HasOurForm(account) && Fits(password, account.password);
 }
 
 bool HasName(const TWFaccount& account, std::string_view name) {
-  constexpr std::size_t longest = sizeof account.name - 1;
-  return plat::cut(FieldText(account.name), longest) == plat::cut(name, longest);
+  TWFaccount wanted{};
+  SetFieldText(wanted.name, name);
+  return FieldText(account.name) == FieldText(wanted.name);
 }
 
 int AccessLevel(int list, const TWFaccount& account) {
   return list == TWFaccounts::admins ? account.level + 1 : account.level;
 }
 
-/// Null when neither list has the name.
-template <class Lists>
-auto Find(Lists& lists, std::string_view name) -> decltype(lists[0].data()) {
+bool IsSound(int list, const TWFaccount& account) {
+  const int level = AccessLevel(list, account);
+  return level >= levelUser && level <= levelDeveloper && account.passwordLength <= sizeof account.password &&
+         std::ranges::find(account.name, '\0') != std::end(account.name);
+}
+
+/// Whether anybody can log in by this list of admins.
+bool AdmitsAnybody(const std::vector<TWFaccount>& admins) {
+  return std::ranges::any_of(admins,
+                             [](const auto& a) { return IsSound(TWFaccounts::admins, a) && HasOurForm(a); });
+}
+
+struct Place {
+  TWFaccounts::List list;
+  std::size_t index;
+};
+
+std::optional<Place> Find(const std::array<std::vector<TWFaccount>, 2>& lists, std::string_view name) {
   for (const auto list : searchOrder) {
-    const auto found = std::ranges::find_if(lists[list], [&](const auto& a) { return HasName(a, name); });
-    if (found != lists[list].end()) return &*found;
+    for (std::size_t i = 0; i < lists[list].size(); ++i) {
+      if (IsSound(list, lists[list][i]) && HasName(lists[list][i], name)) return Place{list, i};
+    }
   }
-  return nullptr;
+  return std::nullopt;
 }
 
 /// What an admins' file says of itself in its first record.
@@ -93,15 +117,18 @@ struct Distribution {
     std::memcpy(&stamp, bytes + stampAt, sizeof stamp);
   }
 
+  void PutStamp(TWFaccount& first) const {
+    std::memcpy(reinterpret_cast<char*>(&first) + stampAt, &stamp, sizeof stamp);
+  }
+
   std::uint32_t checksum = 0;  ///< of all that follows it
   std::uint32_t stamp = 0;     ///< grows from one file to the next
 };
 
 /// The whole records of a file. None when it cannot be read or holds only a torn one.
 std::optional<std::vector<TWFaccount>> ReadRecords(const std::optional<std::string>& content) {
-  if (!content) return std::nullopt;
+  if (!content || !TWFaccounts::IsAccountsList(*content)) return std::nullopt;
   std::vector<TWFaccount> records(content->size() / sizeof(TWFaccount));
-  if (records.empty() && !content->empty()) return std::nullopt;
   std::copy_n(content->data(), records.size() * sizeof(TWFaccount), reinterpret_cast<char*>(records.data()));
   return records;
 }
@@ -124,7 +151,8 @@ int TWFaccounts::CheckLogin(std::string& name, std::string_view password, bool c
   const std::array<Accounts, 2> lists = Lists();
   for (const List list : searchOrder) {
     for (const TWFaccount& account : lists[list]) {
-      if ((checkName && !HasName(account, name)) || !HasPassword(account, password)) continue;
+      if (!IsSound(list, account) || (checkName && !HasName(account, name))) continue;
+      if (!HasPassword(account, password)) continue;
       if (name.empty()) name = FieldText(account.name);
       return AccessLevel(list, account);
     }
@@ -132,23 +160,33 @@ int TWFaccounts::CheckLogin(std::string& name, std::string_view password, bool c
   return levelNone;
 }
 
+std::string TWFaccounts::ScrambleToLetters(std::string_view text, bool letters) {
+  constexpr std::uint8_t key[32] = {0x6B, 0xD2, 0x19, 0xA7, 0x3C, 0xF0, 0x85, 0x4E, 0xB3, 0x27, 0x9A,
+                                    0x51, 0xEC, 0x08, 0x76, 0xC9, 0x2D, 0x94, 0x5F, 0xE1, 0x13, 0xBA,
+                                    0x68, 0xD7, 0x40, 0x8C, 0xF5, 0x32, 0xAE, 0x7B, 0x06, 0xC4};
+  std::string scrambled;
+  for (const char c : text) {
+    const auto stepped = static_cast<std::uint8_t>(c * 77 + 31);
+    const int byte = stepped ^ key[scrambled.size() % std::size(key)];
+    scrambled += static_cast<char>(letters ? 'a' + byte % 26 : byte);
+  }
+  return scrambled;
+}
+
 int TWFaccounts::AddAccount(int list, std::string_view name, std::string_view password,
                             std::string_view confirmation, int level) {
-  constexpr int nameTaken = -1;
-  constexpr int passwordsDiffer = -3;
-
   TWFaccount account{};
   SetFieldText(account.name, name);
   SetPassword(account, Store(password));
   account.level = static_cast<std::int8_t>(list == admins ? level - 1 : level);
   {
     const std::scoped_lock lock(mutex_);
-    if (Find(lists_, name)) return nameTaken;
-    if (password != confirmation) return passwordsDiffer;
+    if (Find(lists_, name)) return errorNameTaken;
+    if (password != confirmation) return errorPasswordsDiffer;
     if (list == users || list == admins) lists_[list].push_back(account);
     changes_.fetch_add(1);
   }
-  SaveAccounts();
+  SaveChange();
   return 0;
 }
 
@@ -156,52 +194,63 @@ bool TWFaccounts::ChangePassword(std::string_view name, std::string_view passwor
   const StoredPassword stored = Store(password);
   {
     const std::scoped_lock lock(mutex_);
-    TWFaccount* const account = Find(lists_, name);
-    if (!account) return false;
-    SetPassword(*account, stored);
+    const auto place = Find(lists_, name);
+    if (!place) return false;
+    SetPassword(lists_[place->list][place->index], stored);
     changes_.fetch_add(1);
   }
-  SaveAccounts();
+  SaveChange();
   return true;
 }
 
 bool TWFaccounts::RemoveAccount(std::string_view name) {
   {
     const std::scoped_lock lock(mutex_);
-    const TWFaccount* const account = Find(lists_, name);
-    if (!account) return false;
-    for (Accounts& list : lists_)
-      std::erase_if(list, [account](const TWFaccount& a) { return &a == account; });
+    const auto place = Find(lists_, name);
+    if (!place) return false;
+    Accounts& accounts = lists_[place->list];
+    const Distribution distribution(accounts.front());
+    accounts.erase(accounts.begin() + static_cast<std::ptrdiff_t>(place->index));
+    // Without its stamp the list would give way to any older one.
+    if (place->list == admins && !accounts.empty()) distribution.PutStamp(accounts.front());
     changes_.fetch_add(1);
   }
-  SaveAccounts();
+  SaveChange();
   return true;
 }
 
 bool TWFaccounts::GetAccount(int list, int index, std::string& name, int* level) const {
   if (list != users && list != admins) return false;
   const std::scoped_lock lock(mutex_);
-  const Accounts& accounts = lists_[list];
-  if (index < 0 || static_cast<std::size_t>(index) >= accounts.size()) return false;
-  const TWFaccount& account = accounts[index];
-  name = FieldText(account.name);
-  if (level) *level = AccessLevel(list, account);
-  return true;
+  for (const TWFaccount& account : lists_[list]) {
+    if (!IsSound(list, account) || index-- != 0) continue;
+    name = FieldText(account.name);
+    if (level) *level = AccessLevel(list, account);
+    return true;
+  }
+  return false;
 }
 
-bool TWFaccounts::AccountExists(std::string_view name) const {
+std::optional<TWFaccount> TWFaccounts::FindAccount(std::string_view name, List* list) const {
   const std::scoped_lock lock(mutex_);
-  return Find(lists_, name) != nullptr;
+  const auto place = Find(lists_, name);
+  if (!place) return std::nullopt;
+  if (list) *list = place->list;
+  return lists_[place->list][place->index];
+}
+
+bool TWFaccounts::IsAccountsList(std::string_view content) {
+  return content.empty() || (content.size() >= sizeof(TWFaccount) && content.size() <= largestFile);
 }
 
 bool TWFaccounts::LoadAccounts(const char* adminsPath, const char* usersPath) {
+  const auto files = LockDataFiles();
   const bool adminsRead = !adminsPath || LoadList(admins, adminsPath);
   const bool usersRead = !usersPath || LoadList(users, usersPath);
   return SaveAccounts() && adminsRead && usersRead;
 }
 
 bool TWFaccounts::LoadList(List list, const char* path) {
-  const std::scoped_lock fileLock(fileMutex_);
   const auto content = plat::read_file(path, largestFile);
   if (!content && !plat::file_status(path)) return true;
 
@@ -211,17 +260,39 @@ bool TWFaccounts::LoadList(List list, const char* path) {
     TWFlogger::Printf(0, "cannot read %s", path);
     return false;
   }
-  mayWrite_[list] = true;
-  const std::scoped_lock lock(mutex_);
-  lists_[list].swap(*records);
-  changes_.fetch_add(1);
+  if (list == admins && !records->empty() && !AdmitsAnybody(*records) && AdmitsAnybody(Lists()[admins])) {
+    TWFlogger::Printf(0, "cannot load %s: %s", path, otherForm);
+    return false;
+  }
+  TakeList(list, std::move(*records));
   return true;
 }
 
+void TWFaccounts::TakeList(List list, Accounts accounts) {
+  mayWrite_[list] = true;
+  const std::scoped_lock lock(mutex_);
+  lists_[list].swap(accounts);
+  changes_.fetch_add(1);
+}
+
 bool TWFaccounts::SaveAccounts() {
-  const std::scoped_lock fileLock(fileMutex_);
-  const bool adminsSaved = SaveList(admins);
-  return SaveList(users) && adminsSaved;
+  return SaveLists().empty();
+}
+
+bool TWFaccounts::SaveChange() {
+  const std::string failed = SaveLists();
+  if (!failed.empty())
+    TellAccountsFailure("Cannot write " + failed + "|The change holds until the program ends.");
+  return failed.empty();
+}
+
+std::string TWFaccounts::SaveLists() {
+  const auto files = LockDataFiles();
+  std::string failed;
+  for (const List list : {admins, users}) {
+    if (!SaveList(list)) failed += (failed.empty() ? "" : ", ") + std::string(fileNames[list]);
+  }
+  return failed;
 }
 
 bool TWFaccounts::SaveList(List list) {
@@ -252,18 +323,21 @@ bool TWFaccounts::CheckAccountsFile(std::string_view path) const {
 }
 
 bool TWFaccounts::ImportAccountsFile(std::string_view path) {
-  {
-    const std::scoped_lock fileLock(fileMutex_);
-    auto offered = ReadImport(path);
-    if (!offered) {
-      TWFlogger::Printf(0, "cannot import %s", std::string(path).c_str());
-      return false;
-    }
-    mayWrite_[admins] = true;
-    const std::scoped_lock lock(mutex_);
-    lists_[admins].swap(*offered);
-  }
-  return SaveAccounts();
+  const std::string refusal = Import(path);
+  if (refusal.empty()) return SaveChange();
+  const std::string file(path);
+  TWFlogger::Printf(0, "cannot import %s: %s", file.c_str(), refusal.c_str());
+  TellAccountsFailure("Cannot import " + file + ":|" + refusal);
+  return false;
+}
+
+std::string TWFaccounts::Import(std::string_view path) {
+  const auto files = LockDataFiles();
+  auto offered = ReadImport(path);
+  if (!offered) return "it is missing, damaged or not newer";
+  if (!AdmitsAnybody(*offered)) return otherForm;
+  TakeList(admins, std::move(*offered));
+  return {};
 }
 
 std::array<TWFaccounts::Accounts, 2> TWFaccounts::Lists() const {

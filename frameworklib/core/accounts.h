@@ -18,6 +18,10 @@ inline constexpr int levelAdministrator = 3;
 inline constexpr int levelTWAdministrator = 4;
 inline constexpr int levelDeveloper = 5;
 
+/// What AddAccount answers besides 0. Raised as errors, they have their texts.
+inline constexpr int errorNameTaken = -1;
+inline constexpr int errorPasswordsDiffer = -3;
+
 /// One account as "users.dat" and "admins.dat" hold it.
 struct TWFaccount {
   char name[32];
@@ -28,10 +32,16 @@ struct TWFaccount {
 static_assert(sizeof(TWFaccount) == 64);
 
 /// The customer's users and the maker's service accounts. Part of the application object; any thread may ask
-/// and change. Every change is written to both files at once. Names count up to their 31st byte.
+/// and change. Names count up to their 31st byte. A damaged record (a level outside 1 to 5, a
+/// password longer than its field, a name without end) stays in its file and is no account.
+///
+/// Every change is written to both files at once. When that fails the change holds until the program ends,
+/// and the operator is told.
 class TWFaccounts {
  public:
   enum List { users = 0, admins = 1 };
+
+  virtual ~TWFaccounts() = default;
 
   /// The access level of the account that fits, 0 when none does. The panel logs in by password alone
   /// (`checkName` false): an empty `name` then receives the account's name. Takes a few milliseconds for each
@@ -42,42 +52,65 @@ class TWFaccounts {
   /// SHA-256 in 10,000 rounds. Nothing fits an empty or damaged text.
   [[nodiscard]] static bool FitsHash(std::string_view password, std::string_view saltAndHash);
 
-  /// 0: added; -1: the name is taken; -3: password and confirmation differ.
+  /// Hides a text from a glance, byte for byte; with `letters` as 'a' to 'z'. Not for passwords.
+  [[nodiscard]] static std::string ScrambleToLetters(std::string_view text, bool letters);
+
+  /// 0: added; else errorNameTaken or errorPasswordsDiffer.
   int AddAccount(int list, std::string_view name, std::string_view password, std::string_view confirmation,
                  int level);
+  // False when there is no such account.
   bool ChangePassword(std::string_view name, std::string_view password);
   bool RemoveAccount(std::string_view name);
   /// Name and access level of an entry of a list; false past its end.
   [[nodiscard]] bool GetAccount(int list, int index, std::string& name, int* level) const;
-  [[nodiscard]] bool AccountExists(std::string_view name) const;
+  /// A copy of the record of that name, the admins' first. `list` may be null.
+  [[nodiscard]] std::optional<TWFaccount> FindAccount(std::string_view name, List* list) const;
+  [[nodiscard]] bool AccountExists(std::string_view name) const {
+    return FindAccount(name, nullptr).has_value();
+  }
   /// Grows with every change. Who remembers a login asks again once it did.
   [[nodiscard]] std::uint32_t AccountChanges() const { return changes_; }
 
   /// Replaces the lists for which a path is given and the file exists, then saves both. False when a file
-  /// could not be read, which leaves its list as it is, or could not be written.
+  /// could not be written, or could not be read or would lock all admins out, which leaves its list as it is.
   bool LoadAccounts(const char* adminsPath, const char* usersPath);
   /// False when a file could not be written.
   bool SaveAccounts();
+  /// Whether a file of this content can be loaded.
+  [[nodiscard]] static bool IsAccountsList(std::string_view content);
   /// Whether an admins' file may be imported: newer than the list in use and undamaged.
   [[nodiscard]] bool CheckAccountsFile(std::string_view path) const;
-  /// Replaces the admins by those of such a file, which is read once. False for any other file, which changes
-  /// nothing, and when the list could not be written.
+  /// Replaces the admins by those of such a file, which is read once. Any other file changes nothing, nor
+  /// does one with no password in this program's form. Then, and when the list could not be written, the
+  /// operator is told and the answer is false.
   bool ImportAccountsFile(std::string_view path);
 
  private:
   using Accounts = std::vector<TWFaccount>;
 
+  /// For the operator. Called without a lock, on the thread that made the change.
+  virtual void TellAccountsFailure(const std::string& /*text*/) {}
+
+  /// SaveAccounts for a change that the operator asked for.
+  bool SaveChange();
+  /// Returns the names of the files that could not be written.
+  [[nodiscard]] std::string SaveLists();
+  /// Returns why the file is refused; empty when it was taken.
+  [[nodiscard]] std::string Import(std::string_view path);
   /// None for a file that may not be imported.
   [[nodiscard]] std::optional<Accounts> ReadImport(std::string_view path) const;
+  // Under LockDataFiles().
   bool LoadList(List list, const char* path);
   bool SaveList(List list);
+  void TakeList(List list, Accounts accounts);
+
   [[nodiscard]] std::array<Accounts, 2> Lists() const;
 
   mutable std::mutex mutex_;
   std::array<Accounts, 2> lists_;
   plat::Shared<std::uint32_t> changes_ = 0;
 
-  std::mutex fileMutex_;  ///< held by the one thread that reads or writes the files
-  /// False for a file that is there but was not read: writing it would lose what it holds.
+  /// Under LockDataFiles(). False for a file that is there but was not read: writing it would lose what it
+  /// holds.
   std::array<bool, 2> mayWrite_ = {true, true};
 };

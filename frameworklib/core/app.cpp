@@ -26,7 +26,7 @@ constexpr int exitAfterPause = 1;
 constexpr int pauseMs = 5000;
 
 constexpr std::pair<int, std::string_view> frameworkErrors[] = {
-    {900, "$m"},
+    {errorMessage, "$m"},
     {901, "Shared Object Not Found!|$m"},
     {902, "Shared Object Type Mismatch!|$m"},
     {903, "Shared Object Bad Access!|$m"},
@@ -34,26 +34,20 @@ constexpr std::pair<int, std::string_view> frameworkErrors[] = {
     {905, "$m|Connection Lost!"},
 };
 
-int VaveMode(const TWFCommandLineInfo& commandLine) {
-  for (const int mode : {0, 1, 2}) {
-    if (commandLine.Contains("-VAVE=" + std::to_string(mode))) return mode;
-  }
-  return 0;
-}
-
 }  // namespace
 
 void TWFCommandLineInfo::Parse(const std::vector<std::string>& arguments) {
-  for (const std::string& argument : arguments) {
+  for (const std::string_view argument : arguments) {
     if (!line.empty()) line += ' ';
     line += argument;
-
-    const bool isSwitch = argument.starts_with('-') || argument.starts_with('/');
-    const std::size_t equals = argument.find('=');
-    if (isSwitch && equals != std::string::npos) {
-      values[argument.substr(1, equals - 1)] = argument.substr(equals + 1);
-    }
+    const bool isFlag = argument.starts_with('-') || argument.starts_with('/');
+    ParseParam(argument.substr(isFlag ? 1 : 0), isFlag);
   }
+}
+
+void TWFCommandLineInfo::ParseParam(std::string_view param, bool isFlag) {
+  const std::size_t equals = param.find('=');
+  if (isFlag && equals != param.npos) values[std::string(param.substr(0, equals))] = param.substr(equals + 1);
 }
 
 TWFapp::TWFapp() : programName(std::filesystem::path(plat::program_path()).filename().string()) {
@@ -85,7 +79,7 @@ void TWFapp::InitInstance() {
   debugAutomation = commandLine.Contains("-debug_auto");
   plcSimulation = commandLine.Contains("-plc_simulation");
   engineReport = commandLine.Contains("-MP");
-  vaveMode = VaveMode(commandLine);
+  vaveMode = ParseVaveMode();
   checkLocalization = commandLine.Contains("-check_localization");
 
   // The panel computer keeps the data files beside the program, wherever it is started from.
@@ -94,19 +88,34 @@ void TWFapp::InitInstance() {
   }
   LoadAccounts("admins.dat", "users.dat");
   LoadLanguages();
-  for (const auto& [code, text] : frameworkErrors) ERR_Register(code, text, errorContinueButton);
+  RegisterFrameworkErrors();
   if (const auto registerDriverErrors = Upward.registerDriverErrors.load()) registerDriverErrors();
 
   const int exitCode = Run();
   JoinBootThread();
+  TWFparm::SaveAll(true);  // while the log can still tell of a failure
   TWFlogger::Instance().Stop();
-  TWFparm::SaveAll(true);
 
   if (exitCode == exitRestart) plat::restart_self();
   if (exitCode == exitAfterPause) plat::sleep_ms(pauseMs);
   WriteFilter_Deinit();
   tw::shutdown();
   SYS_Exit(exitCode);
+}
+
+int TWFapp::ParseVaveMode() const {
+  for (const int mode : {0, 1, 2}) {
+    if (commandLine.Contains("-VAVE=" + std::to_string(mode))) return mode;
+  }
+  return 0;
+}
+
+void TWFapp::RegisterFrameworkErrors() {
+  for (const auto& [code, text] : frameworkErrors) ERR_Register(code, text, errorContinueButton);
+}
+
+void TWFapp::TellAccountsFailure(const std::string& text) {
+  RaiseErrorText(errorMessage, text);
 }
 
 void TWFapp::InitParameters() {

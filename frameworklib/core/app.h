@@ -19,6 +19,8 @@
 struct TWFCommandLineInfo {
   /// Takes the arguments of main, without the program's name.
   void Parse(const std::vector<std::string>& arguments);
+  /// One argument. `isFlag`: it began with '-' or '/', which is gone.
+  void ParseParam(std::string_view param, bool isFlag);
   /// Switches are looked for as plain text in the whole command line.
   [[nodiscard]] bool Contains(std::string_view text) const { return line.find(text) != std::string::npos; }
 
@@ -58,6 +60,11 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
 
   /// Creates the framework's own parameters and the application's, then starts the boot thread. Called once.
   void InitParameters();
+
+  /// 0, 1 or 2, as the switch "-VAVE=" says.
+  [[nodiscard]] int ParseVaveMode() const;
+  /// The texts of the errors 900 to 905.
+  static void RegisterFrameworkErrors();
 
   /// Enters a component's version into the version table, in place of the first entry that begins with the
   /// component's name. The first one is the program's own.
@@ -100,6 +107,8 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
   std::deque<TWFparm> parameters;
 
  private:
+  void TellAccountsFailure(const std::string& text) override;
+
   plat::Guarded<std::vector<std::string>> versions_;
   plat::Thread bootThread_;
 };

@@ -257,13 +257,13 @@ bool TWFerrors::RaiseEvent(std::unique_ptr<TWFerrorEvent> event) {
   return true;
 }
 
-std::string TWFerrors::DescribeErrors(std::string_view lineEnd) {
+std::string TWFerrors::DescribeErrors(std::string_view lineEnd) const {
   std::vector<Entry> sorted;
   {
     const std::scoped_lock lock(mutex_);
-    std::ranges::stable_sort(entries_, {}, [](const Entry& entry) { return ListOrder(*entry); });
     sorted = entries_;
   }
+  std::ranges::stable_sort(sorted, {}, [](const Entry& entry) { return ListOrder(*entry); });
   TWFlogger::Printf(0, "dump_errors(%d entries)", static_cast<int>(sorted.size()));
 
   std::string list;
@@ -274,7 +274,7 @@ std::string TWFerrors::DescribeErrors(std::string_view lineEnd) {
   return list;
 }
 
-void TWFerrors::DumpErrors() {
+void TWFerrors::DumpErrors() const {
   const std::string path = fmt::format("errors ({}).txt", ForFileName(TheApp->machineName.get()));
   std::string content;
   for (const char c : DescribeErrors("\n")) {  // messages hold line breaks as well

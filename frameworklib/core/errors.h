@@ -28,6 +28,9 @@ inline constexpr int errorAnyAxis = -2;  ///< registration only
 inline constexpr unsigned errorContinueButton = 0x20;
 inline constexpr unsigned errorHexSubCodes = 0x10000;
 
+/// The error that shows its custom text and nothing else.
+inline constexpr int errorMessage = 900;
+
 /// An entry of the error registry, and also the request for an event.
 struct TWFerrorDef {
   int unit = errorNoUnit;
@@ -50,7 +53,7 @@ struct TWFerrorEvent : TWFerrorDef {
 /// raise.
 ///
 /// The automation cycle raises errors too. There an error costs some allocations, a walk over the registry
-/// under a lock that nobody holds longer than such a walk (or a sort of the registry, for the error list),
+/// under a lock that nobody holds longer than such a walk,
 /// and whatever the hook does: microseconds, right for an event, too much for every cycle. Raise when a fault
 /// begins, not while it lasts.
 class TWFerrors {
@@ -78,11 +81,10 @@ class TWFerrors {
   [[nodiscard]] TWFerrorEvent DescribeError(int code, int sub1, int sub2, int sub3,
                                             std::string_view text) const;
 
-  /// The registry as lines of identification and translated message. Sorts it by code for good, so that from
-  /// then on the first in that order wins where two texts fit an error equally well.
-  [[nodiscard]] std::string DescribeErrors(std::string_view lineEnd);
+  /// The registry as lines of identification and translated message. Sorted by code.
+  [[nodiscard]] std::string DescribeErrors(std::string_view lineEnd) const;
   /// Writes it to "errors (MACHINE).txt" in the working folder.
-  void DumpErrors();
+  void DumpErrors() const;
 
   /// The application's hook for every raised error, called on the raising thread: true posts it to the panel.
   virtual bool SetError(const TWFerrorEvent& /*event*/) { return true; }

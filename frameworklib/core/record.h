@@ -20,5 +20,5 @@ template <std::size_t size>
 /// Fills a field that holds only NULs, at least one of which stays.
 template <std::size_t size>
 void SetFieldText(char (&field)[size], std::string_view text) {
-  plat::cut(text, size - 1).copy(field, size - 1);
+  plat::any_from_utf8(text, size - 1).copy(field, size - 1);
 }

@@ -6,13 +6,6 @@
 #include "model/parameters.h"
 #include "pages/frame/menu_pages.h"
 
-namespace {
-
-/// The error by which TWFaccounts refuses a name.
-constexpr int nameTaken = -1;
-
-}  // namespace
-
 /// What a control's id stands for when no page has answered to it.
 struct EfwPanel::Command {
   int id;
@@ -72,10 +65,7 @@ void EfwPanel::AddAccount(const Command& command) {
 int EfwPanel::AskForAccount(const Command& command) {
   const auto name = AskText("Enter user name");
   if (!name || name->empty()) return 0;
-  if (TheApp->AccountExists(*name)) return nameTaken;
-  const auto password = AskPassword("Enter password");
-  if (!password || password->empty()) return 0;
-  const auto confirmation = AskPassword("Confirm password");
-  if (!confirmation) return 0;
-  return TheApp->AddAccount(command.list, *name, *password, *confirmation, command.level);
+  if (TheApp->AccountExists(*name)) return errorNameTaken;
+  const auto password = AskNewPassword("Enter password", "Confirm password");
+  return password ? TheApp->AddAccount(command.list, *name, *password, *password, command.level) : 0;
 }

@@ -1,5 +1,6 @@
 #include "pages/frame/efw_panel_api.h"
 
+#include "frameworklib/core/app.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/ui/panel/panel_api.h"
 
@@ -28,4 +29,14 @@ std::optional<std::string> EfwPanelApi::AskText(std::string_view prompt) {
 
 std::optional<std::string> EfwPanelApi::AskPassword(std::string_view prompt) {
   return Ask(prompt, true);
+}
+
+std::optional<std::string> EfwPanelApi::AskNewPassword(std::string_view prompt,
+                                                       std::string_view confirmPrompt) {
+  const auto password = AskPassword(prompt);
+  if (!password || password->empty()) return std::nullopt;
+  const auto confirmation = AskPassword(confirmPrompt);
+  if (confirmation == password) return password;
+  if (confirmation) TheApp->RaiseErrorText(errorPasswordsDiffer, "");
+  return std::nullopt;
 }

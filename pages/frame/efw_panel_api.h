@@ -15,4 +15,8 @@ class EfwPanelApi {
   [[nodiscard]] static std::optional<std::string> AskText(std::string_view prompt);
   /// The same, shown as dots.
   [[nodiscard]] static std::optional<std::string> AskPassword(std::string_view prompt);
+  /// A new password, typed twice. None too when the two differ, which is raised as an error. An empty one
+  /// counts as cancelled: the login asks for no name, so it would let everybody in.
+  [[nodiscard]] static std::optional<std::string> AskNewPassword(std::string_view prompt,
+                                                                 std::string_view confirmPrompt);
 };

@@ -7,13 +7,13 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "model/warnings.h"
+#include "pages/frame/efw_panel_api.h"
 #include "pages/kit/page_kit.h"
 
 namespace {
 
 constexpr const char* offeredAdmins = "D:/admins.dat";
 constexpr std::uint32_t ignorableByService = warningUnwinderNotReady;
-constexpr int passwordsDiffer = -3;
 
 constexpr const char* levelNames[] = {
     "", "<Authorized user>", "<Advanced user>", "<Administrator>", "TW-Admin", "Developer",
@@ -71,15 +71,9 @@ void LogIn() {
 }
 
 void ChangePassword() {
-  TWFparm password("", "", nullptr, 0), confirmation("", "", nullptr, 0);
-  if (!ThePanel->ShowKeyboard("<Enter password>", password, true)) return;
-  if (!ThePanel->ShowKeyboard("<Confirm password>", confirmation, true)) return;
-  if (password.GetText() != confirmation.GetText()) {
-    TheApp->RaiseErrorText(passwordsDiffer, "");
-  } else {
-    // Whoever was logged out while the keyboard was open changes nothing.
-    TheApp->ChangePassword(TheApp->login.get().userName, password.GetText());
-  }
+  const auto password = EfwPanelApi::AskNewPassword("<Enter password>", "<Confirm password>");
+  // Whoever was logged out while the keyboard was open changes nothing.
+  if (password) TheApp->ChangePassword(TheApp->login.get().userName, *password);
 }
 
 void ToggleHttpAuthentication() {

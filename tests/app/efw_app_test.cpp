@@ -163,8 +163,8 @@ TEST_F(RunningApp, RestoresWhatItBackedUp) {
     app.GetBackupName(name, extensions);
     EXPECT_EQ(name, "VXK2-17");
     EXPECT_EQ(extensions, ".vxbk,.vxx");
-    EXPECT_TRUE(BACKUP_WriteFile("own.vxbk", app.BackupParameters(false)));
-    EXPECT_TRUE(BACKUP_WriteFile("full.vxbk", app.BackupParameters(true)));
+    EXPECT_TRUE(BACKUP_WriteFile("own.vxbk", app.BackupParameters(false).bytes));
+    EXPECT_TRUE(BACKUP_WriteFile("full.vxbk", app.BackupParameters(true).bytes));
 
     TWFparm& language = TWFparm::GetById(232);
     EXPECT_TRUE(language.SetFromText("<English>"));
@@ -180,6 +180,7 @@ TEST_F(RunningApp, RestoresWhatItBackedUp) {
     EXPECT_TRUE(app.RestoreBackup("full.vxbk", {}, message)) << message;
     EXPECT_TRUE(app.AccountExists("Anna"));
 
+    EXPECT_TRUE(app.MayBeRestored("debug.dat") && app.MayBeRestored("events.dat"));
     EXPECT_FALSE(app.RestoreBackup("none.vxbk", {}, message));
     EXPECT_EQ(message, "<Backup file not found>");
   });

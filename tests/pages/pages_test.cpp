@@ -65,6 +65,7 @@ class PagesTest : public testing::Test {
     lines_.erase(lines_.begin());
     if (!lines_.empty()) comeBack();
     for (const QChar c : line) Strike(c.unicode(), QString(c));
+    if (line.isEmpty()) Strike(Qt::Key_Backspace, "");  // Enter waits for a first key
     Strike(Qt::Key_Return, "");
   }
   static void Strike(int key, const QString& text) {
@@ -194,6 +195,8 @@ TEST_F(PagesTest, OperatorsKeepTheirAccounts) {
   Tap(4, 2.4, {"new", "other"});
   EXPECT_EQ(app.lastError, -3);
   EXPECT_EQ(levelOf("Ann", "one"), levelPowerUser);
+  Tap(4, 2.4, {""});
+  EXPECT_EQ(levelOf("Ann", "one"), levelPowerUser) << "an empty password counts as cancelled";
   Tap(4, 2.4, {"new", "new"});
   EXPECT_EQ(levelOf("Ann", "new"), levelPowerUser);
 
@@ -218,7 +221,8 @@ TEST_F(PagesTest, OperatorsKeepTheirAccounts) {
 std::string AdminsFile(std::uint32_t stamp) {
   constexpr int checksumAt = 28, checkedFrom = 32, stampAt = 56;
   std::string file = "Service";
-  file.resize(64);
+  file.resize(62);
+  file += "\30\3";  // the length of salt and hash, and the level
   std::memcpy(&file[stampAt], &stamp, sizeof stamp);
   const std::uint32_t checksum = CRC32_Compute(std::string_view(file).substr(checkedFrom));
   std::memcpy(&file[checksumAt], &checksum, sizeof checksum);
@@ -243,6 +247,7 @@ TEST_F(PagesTest, AdministratorsAreImportedFromAStick) {
   std::filesystem::create_directory(folder.path() / "stick/admins.dat");
   Tap(4, 2.4);
   EXPECT_TRUE(app.AccountExists("Service")) << "the stick was pulled out";
+  EXPECT_EQ(app.lastError, errorMessage);
   EXPECT_EQ(folder.read("admins.dat"), AdminsFile(1));
 }
 

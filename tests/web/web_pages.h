@@ -81,13 +81,14 @@ class WebPages : public testing::Test {
   static std::string Get(const std::string& path, int level = levelNone) {
     return Serve([=] { return Client(WebServerPort()).Get(path, LoginOf(level)); });
   }
+  static std::string PostRequest(const std::string& path, const std::string& type, const std::string& body,
+                                 int level = levelTWAdministrator) {
+    return "POST " + path + " HTTP/1.1\r\n" + LoginOf(level) + "Content-Type: " + type +
+           "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+  }
   static std::string Post(const std::string& path, const std::string& type, const std::string& body,
                           int level = levelTWAdministrator) {
-    return Serve([=] {
-      return Client(WebServerPort())
-          .Ask("POST " + path + " HTTP/1.1\r\n" + LoginOf(level) + "Content-Type: " + type +
-               "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
-    });
+    return Serve([=] { return Client(WebServerPort()).Ask(PostRequest(path, type, body, level)); });
   }
   static QJsonObject Json(const std::string& text) {
     return QJsonDocument::fromJson(QByteArray::fromStdString(text)).object();

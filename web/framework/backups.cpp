@@ -15,7 +15,6 @@
 #include "frameworklib/ui/panel/panel_api.h"
 #include "platform/clock.h"
 #include "platform/files.h"
-#include "platform/text.h"
 
 namespace {
 
@@ -87,7 +86,7 @@ TWFhttpResult TWF_HTTP_JSON_Parameters_BackupInfo::Handle(const TWFhttpRequest& 
 TWFhttpResult TWF_HTTP_BINARY_Parameters_Backup::Handle(const TWFhttpRequest& request) {
   if (request.HasArgument("accounts") && !GetsAccounts(request)) return TWFhttpResult::unauthorised;
   SetContentType("application/octet-stream");
-  SetContent(TheApp->BackupParameters(GetsAccounts(request)));
+  SetContent(TheApp->BackupParameters(GetsAccounts(request)).bytes);
   return TWFhttpResult::done;
 }
 
@@ -155,7 +154,7 @@ void TWF_HTTP_HTML_Parameters_RestoreSelection::WriteSelection(const TWFbackup& 
     } else if (entry.IsMark() && entry.path.find("COLUMN") != std::string::npos) {
       endGroup();
       Write("</div><div class=\"col-xs-4\">\r\n");
-    } else if (TheApp->BelongsIntoBackup(entry.path) && plat::lower(entry.path) != "admins.dat") {
+    } else if (TheApp->MayBeRestored(entry.path)) {
       Printf(
           "&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;"
           "<input type=\"checkbox\" name=\"section_%d\" value=\"%d\">&nbsp;%s<br>\r\n",
@@ -182,17 +181,19 @@ TWFhttpResult TWF_HTTP_HTML_Parameters_Restore::Handle(const TWFhttpRequest& req
   }
 
   std::string message = "<Backup file not found>";
-  bool isRestored = false;
+  TWFrestoreResult result;
   if (Uploads().Take(file)) {
-    isRestored = TheApp->RestoreBackup(file, selection, message);
+    result = TheApp->RestoreBackup(file, selection, message);
     plat::remove_file(file);
-    if (!isRestored && message.empty()) message = "Not every file could be written. The log tells which.";
   }
-  if (!isRestored) {
+  if (result) {
+    WriteAlertPage(*this, "success", "Restore completed succesfully.", "Restarting...");
+  } else if (!result.replaced.empty()) {
+    WriteAlertPage(*this, "warning", "Restore completed in part.", message + ". Restarting...");
+  } else {
     WriteAlertPage(*this, "danger", "Restore failed!", TWFapp::StripBrackets(message));
     return TWFhttpResult::done;
   }
-  WriteAlertPage(*this, "success", "Restore completed succesfully.", "Restarting...");
   AfterReply([] {
     if (ThePanel) ThePanel->EndModal(TWFpanelApi::dataRestored);
   });

@@ -6,6 +6,8 @@
 #include <cstring>
 #include <new>
 
+#include "frameworklib/core/accounts.h"
+#include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/core/record.h"
@@ -178,14 +180,33 @@ bool IsPlainName(std::string_view name) {
   return !name.empty() && !name.starts_with('.') && name.find_first_of("/\\:") == std::string_view::npos;
 }
 
-bool RestoreFile(const std::string& path, std::string_view content) {
-  const bool written =
-      (!IsMedia(path) || SYS_EnsureFolder(mediaFolder)) && WriteFilter_ReplaceFile(path, content);
-  if (!written) TWFlogger::Printf(0, "restore: can't write '%s'", path.c_str());
-  return written;
+bool IsAdminsList(std::string_view path) {
+  return plat::lower(path).find(adminsFile) != std::string::npos;
+}
+
+/// The selected files of a backup, without the admins' list.
+std::vector<plat::FileContent> SelectedFiles(const TWFbackup& backup, const TWFbackupSelection& selection) {
+  std::vector<plat::FileContent> files;
+  std::string_view rest = backup.data;
+  for (std::size_t i = 0; i < backup.entries.size(); ++i) {
+    const TWFbackupEntry& entry = backup.entries[i];
+    if (entry.IsMark()) continue;
+    const std::string_view content = rest.substr(0, static_cast<std::size_t>(entry.size));
+    rest.remove_prefix(content.size());
+    const bool isSelected = selection.empty() || (i < selection.size() && selection[i]);
+    if (isSelected && !IsAdminsList(entry.path)) files.push_back({entry.path, content});
+  }
+  return files;
 }
 
 }  // namespace
+
+std::size_t BACKUP_GetSize(std::string_view packed) {
+  Header header;
+  if (IsOld(packed) || !Take(packed, header) || header.entryCount < 0 || header.packedSize < 0) return 0;
+  return sizeof header + (header.entryCount + 1) * sizeof(EntryRecord) +
+         static_cast<std::size_t>(header.packedSize);
+}
 
 bool BACKUP_WriteFile(std::string_view path, std::string_view packed) {
   return plat::replace_file(path, packed);
@@ -193,11 +214,17 @@ bool BACKUP_WriteFile(std::string_view path, std::string_view packed) {
 
 bool TWFbackups::BelongsIntoBackup(std::string_view path) const {
   if (IsMedia(path)) return IsPlainName(path.substr(mediaFolder.size()));
-  return std::ranges::any_of(
-      BackupList(), [path](const TWFbackupEntry& own) { return plat::equal_ignoring_case(path, own.path); });
+  return std::ranges::any_of(BackupList(), [path](const TWFbackupEntry& own) {
+    return !own.IsMark() && plat::equal_ignoring_case(path, own.path);
+  });
 }
 
-std::string TWFbackups::BackupParameters(bool withAccounts) const {
+bool TWFbackups::MayBeRestored(std::string_view path) const {
+  const auto isPath = [path](const std::string& name) { return plat::equal_ignoring_case(path, name); };
+  return !IsAdminsList(path) && (BelongsIntoBackup(path) || std::ranges::any_of(OtherDataFiles(), isPath));
+}
+
+TWFpackedBackup TWFbackups::BackupParameters(bool withAccounts) const {
   TWFparm::SaveAll(true);  // the backup is made of the files
   std::vector<TWFbackupEntry> list = BackupList();
   if (!withAccounts) {
@@ -212,13 +239,16 @@ std::string TWFbackups::BackupParameters(bool withAccounts) const {
   return CreateBackup(name, list);
 }
 
-std::string TWFbackups::CreateBackup(std::string_view name, const std::vector<TWFbackupEntry>& list) const {
+TWFpackedBackup TWFbackups::CreateBackup(std::string_view name,
+                                         const std::vector<TWFbackupEntry>& list) const {
   Header header;
   SetFieldText(header.name, name);
   header.created = static_cast<std::uint32_t>(plat::now().seconds);
 
   std::string entries;
   std::string data;
+  TWFpackedBackup backup;
+  auto lock = LockDataFiles();
   for (const TWFbackupEntry& entry : list) {
     EntryRecord record;
     SetFieldText(record.path, entry.path);
@@ -227,9 +257,10 @@ std::string TWFbackups::CreateBackup(std::string_view name, const std::vector<TW
       const auto status = plat::file_status(entry.path);
       if (!status) continue;
       const auto content = plat::read_file(entry.path, largestData - data.size());
-      const bool fits = entry.path == record.path && header.entryCount < mostFiles;
+      const bool fits = entry.path == FieldText(record.path) && header.entryCount < mostFiles;
       if (!content || !fits || !BelongsIntoBackup(entry.path)) {
         TWFlogger::Printf(0, "backup: '%s' is left out", entry.path.c_str());
+        backup.leftOut.push_back(entry.path);
         continue;
       }
       record.modified = static_cast<std::uint32_t>(status->modified);
@@ -239,14 +270,15 @@ std::string TWFbackups::CreateBackup(std::string_view name, const std::vector<TW
     Append(entries, record);
     ++header.entryCount;
   }
+  lock.unlock();
   Append(entries, EntryRecord{});
 
   const std::string packed = Pack(data);
   header.dataSize = static_cast<std::int32_t>(data.size());
   header.packedSize = static_cast<std::int32_t>(packed.size());
-  std::string image;
-  Append(image, header);
-  return image + entries + packed;
+  Append(backup.bytes, header);
+  backup.bytes += entries + packed;
+  return backup;
 }
 
 std::optional<TWFbackup> TWFbackups::ReadBackupFile(std::string_view path, std::string& message) const {
@@ -264,29 +296,34 @@ std::optional<TWFbackup> TWFbackups::InflateBackup(std::string_view packed, std:
   return backup;
 }
 
-bool TWFbackups::ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSelection& selection) const {
-  const auto isRestored = [&](std::size_t i) {
-    const TWFbackupEntry& entry = backup.entries[i];
-    const bool isSelected = selection.empty() || (i < selection.size() && selection[i]);
-    const bool isAdminsList = plat::lower(entry.path).find(adminsFile) != std::string::npos;
-    return isSelected && !entry.IsMark() && !isAdminsList;
+TWFrestoreResult TWFbackups::ExtractBackupFiles(const TWFbackup& backup,
+                                                const TWFbackupSelection& selection) const {
+  TWFrestoreResult result{.isBackup = true, .replaced = {}, .leftOut = {}};
+  const auto leaveOut = [&](std::string_view path, const char* why) {
+    TWFlogger::Printf(0, "restore: %s '%s'", why, result.leftOut.emplace_back(path).c_str());
   };
-  for (std::size_t i = 0; i < backup.entries.size(); ++i) {
-    if (!isRestored(i) || BelongsIntoBackup(backup.entries[i].path)) continue;
-    TWFlogger::Printf(0, "restore: refused because of '%s'", backup.entries[i].path.c_str());
-    return false;
+
+  std::vector<plat::FileContent> files;
+  for (const plat::FileContent& file : SelectedFiles(backup, selection)) {
+    if (!MayBeRestored(file.path)) {
+      leaveOut(file.path, "unknown file");
+    } else if (plat::equal_ignoring_case(file.path, usersFile) &&
+               !TWFaccounts::IsAccountsList(file.content)) {
+      leaveOut(file.path, "damaged file");
+    } else if (IsMedia(file.path) && !SYS_EnsureFolder(mediaFolder)) {
+      leaveOut(file.path, "no folder for");
+    } else {
+      files.push_back(file);
+    }
   }
 
-  bool allWritten = true;
-  std::string_view rest = backup.data;
-  for (std::size_t i = 0; i < backup.entries.size(); ++i) {
-    const TWFbackupEntry& entry = backup.entries[i];
-    if (entry.IsMark()) continue;
-    const std::string_view content = rest.substr(0, static_cast<std::size_t>(entry.size));
-    rest.remove_prefix(content.size());
-    if (isRestored(i) && !RestoreFile(entry.path, content)) allWritten = false;
+  const auto lock = LockDataFiles();
+  const std::vector<bool> replaced = plat::replace_files(files);
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    if (replaced[i]) result.replaced.emplace_back(files[i].path);
+    if (!replaced[i] || !WriteFilter_CommitFile(files[i].path)) leaveOut(files[i].path, "can't write");
   }
-  return allWritten;
+  return result;
 }
 
 void TWFbackups::GetBackupName(std::string& name, std::string& extensions) const {
@@ -296,9 +333,16 @@ void TWFbackups::GetBackupName(std::string& name, std::string& extensions) const
   extensions = ".twfbk";
 }
 
-bool TWFbackups::RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
-                               std::string& message) {
+TWFrestoreResult TWFbackups::RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
+                                           std::string& message) {
   message.clear();
   const auto backup = ReadBackupFile(path, message);
-  return backup && ExtractBackupFiles(*backup, selection);
+  if (!backup) return {};
+
+  const auto lock = LockDataFiles();
+  TWFparm::SaveAll(true);  // the reload reads the files that are not restored as well
+  TWFrestoreResult result = ExtractBackupFiles(*backup, selection);
+  if (!result.replaced.empty()) ReloadDataFiles();
+  for (const std::string& name : result.leftOut) message += (message.empty() ? "Left out: " : ", ") + name;
+  return result;
 }

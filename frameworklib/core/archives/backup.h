@@ -17,7 +17,7 @@ struct TWFbackupEntry {
   [[nodiscard]] bool IsMark() const { return path.starts_with('['); }
 };
 
-/// An expanded backup. Its packed form, which is also the file format, is a byte string.
+/// An expanded backup.
 struct TWFbackup {
   std::string name;
   std::int64_t created = 0;  ///< seconds since 1970
@@ -28,33 +28,64 @@ struct TWFbackup {
 /// Which entries to restore: empty for all, else one flag per entry, marks included.
 using TWFbackupSelection = std::vector<bool>;
 
+/// A new backup.
+struct TWFpackedBackup {
+  std::string bytes;  ///< as a file holds them
+  /// Files that exist and are not in it: unreadable, too many, or with a name that an entry has no room for.
+  std::vector<std::string> leftOut;
+};
+
+/// What a restore did. True when it restored all that was asked for. Once a file is replaced the program has
+/// to go on as after a good restore, whatever became of the others.
+struct TWFrestoreResult {
+  bool isBackup = false;  ///< the file could be read
+  std::vector<std::string> replaced;
+  std::vector<std::string> leftOut;
+
+  explicit operator bool() const { return isBackup && leftOut.empty(); }
+};
+
+/// The size that a packed backup's header gives; 0 when the bytes begin with none.
+[[nodiscard]] std::size_t BACKUP_GetSize(std::string_view packed);
 /// Writes a packed backup to a file.
 [[nodiscard]] bool BACKUP_WriteFile(std::string_view path, std::string_view packed);
 
-/// Makes, reads and restores backups of the program's files. Part of the application object. Failures are
-/// told in `message`, in the system's own texts.
+/// Makes, reads and restores backups of the program's files. Part of the application object; any thread but
+/// the automation cycle. Failures are told in `message`, in the system's own texts.
 class TWFbackups {
  public:
   virtual ~TWFbackups() = default;
 
   /// The application's files that belong into its backups, with marks. The media profiles, all files of
-  /// "Media/", follow the last line. Nothing else is ever restored.
+  /// "Media/", follow the last line.
   [[nodiscard]] virtual std::vector<TWFbackupEntry> BackupList() const { return {}; }
-  [[nodiscard]] bool BelongsIntoBackup(std::string_view path) const;
+  /// Its data files that no backup of its own holds, but one of another version may.
+  [[nodiscard]] virtual std::vector<std::string> OtherDataFiles() const { return {}; }
+  /// True for the files of both lists, except the admins' list.
+  [[nodiscard]] bool MayBeRestored(std::string_view path) const;
   /// File name of a new backup without extension, and the accepted extensions.
   virtual void GetBackupName(std::string& name, std::string& extensions) const;
 
-  /// A packed backup of those files. `withAccounts`: for those who may manage them.
-  [[nodiscard]] std::string BackupParameters(bool withAccounts) const;
-  /// Packs the files of the list. Those that do not exist are left out.
-  [[nodiscard]] std::string CreateBackup(std::string_view name,
-                                         const std::vector<TWFbackupEntry>& list) const;
+  /// A backup of the files of BackupList. `withAccounts`: for those who may manage them.
+  [[nodiscard]] TWFpackedBackup BackupParameters(bool withAccounts) const;
+  /// Packs those files of the list that exist.
+  [[nodiscard]] TWFpackedBackup CreateBackup(std::string_view name,
+                                             const std::vector<TWFbackupEntry>& list) const;
 
   [[nodiscard]] std::optional<TWFbackup> ReadBackupFile(std::string_view path, std::string& message) const;
   [[nodiscard]] std::optional<TWFbackup> InflateBackup(std::string_view packed, std::string& message) const;
-  /// Writes the selected files, except the admins' list. False when one could not be written; a selected file
-  /// that belongs into no backup keeps all others from being written too.
-  bool ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSelection& selection) const;
-  virtual bool RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
-                             std::string& message);
+  /// Replaces the selected files, all at one moment. The admins' list is passed over without a word; a file
+  /// that may not be restored or cannot be written is logged and left out.
+  TWFrestoreResult ExtractBackupFiles(const TWFbackup& backup, const TWFbackupSelection& selection) const;
+  /// Reads a backup, extracts it and has the program reload; nothing is saved meanwhile. `message` names what
+  /// was left out.
+  virtual TWFrestoreResult RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
+                                         std::string& message);
+
+ protected:
+  /// Takes over what restored files hold. Under LockDataFiles().
+  virtual void ReloadDataFiles() {}
+
+ private:
+  [[nodiscard]] bool BelongsIntoBackup(std::string_view path) const;
 };

@@ -4,6 +4,7 @@
 #include <bit>
 #include <functional>
 
+#include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/core/write_filter.h"
@@ -30,7 +31,8 @@ std::vector<StoredValue> StoredValues(std::string_view content) {
   std::vector<StoredValue> values;
   for (const std::string& line : plat::text_lines(content)) {
     const std::size_t equals = line.find('=');
-    if (equals != line.npos) values.push_back({line.substr(0, equals), line.substr(equals + 1)});
+    if (equals != line.npos)
+      values.push_back({line.substr(0, equals), plat::utf8_from_any(line.substr(equals + 1))});
   }
   return values;
 }
@@ -83,71 +85,66 @@ TWFparm* TWFparmStore::Find(std::string_view name) const {
 
 bool TWFparmStore::Load() {
   logChannel_ = TWFlogger::RegisterChannel("Parms");
+  const auto lock = LockDataFiles();
   bool complete = true;
   for (auto& [file, group] : groups_) {
-    std::vector<std::string> refused;
-    if (!LoadGroup(group, refused)) complete = false;
-    for (const std::string& line : refused) {
-      TWFlogger::Printf(logChannel_, "%s: refused %s", file.c_str(), plat::utf8_from_any(line).c_str());
-    }
+    if (!LoadGroup(group)) complete = false;
   }
   std::call_once(saverStarted_, [this] {
-    saver_ = plat::Thread("Parameter saver", plat::Priority::lowest, [this] { RunSaver(); });
+    saver_ = plat::Thread("Parameter saver", plat::Priority::lowest, [this] { SaverThread(); });
   });
   return complete;
 }
 
-bool TWFparmStore::LoadGroup(TWFparmGroup& group, std::vector<std::string>& refused) {
-  {
-    const std::scoped_lock lock(group.fileLock);
-    const auto content = plat::read_file(group.file, largestFile);
-    const bool isMissing = !content && !plat::file_status(group.file);
-    group.mayWrite = content || isMissing;
-    if (isMissing) group.modified += static_cast<int>(group.parms.size());
-    if (content) {
-      for (const StoredValue& value : StoredValues(*content)) {
-        TWFparm* const parm = Find(value.name);
-        if (parm && !parm->Read(value.text, false, TWFparm::Source::file)) {
-          refused.push_back(value.name + '=' + value.text);
-        }
-      }
-      return true;
-    }
-    if (isMissing) return false;
+bool TWFparmStore::LoadGroup(TWFparmGroup& group) {
+  const auto content = plat::read_file(group.file, largestFile);
+  const bool isMissing = !content && !plat::file_status(group.file);
+  group.mayWrite = content || isMissing;
+  if (isMissing) group.modified += static_cast<int>(group.parms.size());
+  if (!group.mayWrite)
+    TWFlogger::Printf(logChannel_, "cannot read %s, it is left as it is", group.file.c_str());
+  if (!content) return false;
+  for (const StoredValue& value : StoredValues(*content)) {
+    TWFparm* const parm = Find(value.name);
+    if (!parm || parm->Read(value.text, false, TWFparm::Source::file)) continue;
+    TWFlogger::Printf(logChannel_, "%s: refused %s=%s", group.file.c_str(), value.name.c_str(),
+                      value.text.c_str());
   }
-  TWFlogger::Printf(logChannel_, "cannot read %s, it is left as it is", group.file.c_str());
-  return false;
+  return true;
 }
 
 bool TWFparmStore::Save(bool checkBound) {
   if (checkBound) {
     for (TWFparm* parm : parms_) parm->TellBoundChange();
   }
+  const auto lock = LockDataFiles();
   bool complete = true;
   for (auto& [file, group] : groups_) {
     if (const int changes = group.modified; changes != 0 && group.mayWrite) {
       TWFlogger::Printf(logChannel_, "saving %s (%d items modified)", file.c_str(), changes);
     }
-    if (!SaveGroup(group)) complete = false;
+    if (SaveGroup(group)) continue;
+    TWFlogger::Printf(logChannel_, "cannot write %s", file.c_str());
+    complete = false;
   }
   return complete;
 }
 
 bool TWFparmStore::SaveGroup(TWFparmGroup& group) {
-  const std::scoped_lock lock(group.fileLock);
   if (!group.mayWrite) return group.modified == 0;
   // Taken before the values are read: what changes from now on is counted, and saved, again.
   const int changes = group.modified.exchange(0, std::memory_order_acquire);
   if (changes == 0) return true;
   std::string content;
-  for (const TWFparm* parm : group.parms)
-    content += parm->name_ + '=' + parm->Format(TWFparm::forFile) + "\r\n";
+  for (const TWFparm* parm : group.parms) {
+    content += parm->name_ + '=' + plat::any_from_utf8(parm->Format(TWFparm::forFile)) + "\r\n";
+  }
   if (WriteFilter_ReplaceFile(group.file, content)) return true;
   group.modified += changes;
   return false;
 }
 
-void TWFparmStore::RunSaver() {
+void TWFparmStore::SaverThread() {
   std::int64_t nextScan = plat::ticks_ms() + scanPeriodMs;
   while (!stop_.is_set()) {
     const auto wait = std::clamp<std::int64_t>(nextScan - plat::ticks_ms(), 0, scanPeriodMs);
@@ -163,7 +160,7 @@ std::optional<std::string> TWFparmStore::ReadFromFile(std::string_view name) {
   const auto content = plat::read_file(FileOf(name), largestFile);
   if (!content) return std::nullopt;
   for (const StoredValue& value : StoredValues(*content)) {
-    if (value.name == name) return plat::utf8_from_any(value.text);
+    if (value.name == name) return value.text;
   }
   return std::nullopt;
 }

@@ -27,7 +27,6 @@ struct TWFparmGroup {
   std::atomic<int> modified = 0;      ///< changes since the file was written
   plat::Event& changed;
 
-  std::mutex fileLock;  ///< held by the one thread that reads or writes the file
   /// False for a file that is there but was not read: writing it would lose what it holds.
   std::atomic<bool> mayWrite = false;
 };
@@ -47,7 +46,7 @@ class TWFparmStore {
   /// Reads every file; false when one could not be read. The first call starts the saver.
   bool Load();
   /// Writes the files of changed groups. On return every change made before the call is on disk, also when
-  /// another thread was just writing it; false when a file could not be written.
+  /// another thread was just writing it; false when a file could not be written, which is logged.
   bool Save(bool checkBound);
 
   /// The stored text of one parameter, from its file.
@@ -60,10 +59,11 @@ class TWFparmStore {
     TWFparm* parm = nullptr;
   };
 
-  /// Adds the lines whose values their parameters do not take to `refused`.
-  bool LoadGroup(TWFparmGroup& group, std::vector<std::string>& refused);
+  // Under LockDataFiles().
+  bool LoadGroup(TWFparmGroup& group);
   bool SaveGroup(TWFparmGroup& group);
-  void RunSaver();
+
+  void SaverThread();
 
   std::vector<TWFparm*> parms_;  ///< in the order of their names
   std::string names_;            ///< in one piece, which spares each look-up a distant read

@@ -4,12 +4,14 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include "frameworklib/core/binary_content.h"
 #include "frameworklib/core/utilities.h"
 #include "support/temporary_folder.h"
 
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -29,7 +31,10 @@ class Accounts : public testing::Test {
   }
 
   TemporaryFolder folder;
-  TWFaccounts accounts;
+  struct Telling : TWFaccounts {
+    void TellAccountsFailure(const std::string& text) override { told.push_back(text); }
+    std::vector<std::string> told;
+  } accounts;
 };
 
 TEST_F(Accounts, LogInByPasswordAndName) {
@@ -127,8 +132,9 @@ TEST_F(Accounts, OutliveATornFile) {
 }
 
 /// As the maker distributes it.
-std::string AdminsFile(std::uint32_t stamp) {
-  const std::string records = Record("Service", 3, stamp) + Record("Developer", 4);
+std::string AdminsFile(std::uint32_t stamp, char passwordLength = 24) {
+  std::string records = Record("Service", 3, stamp) + Record("Developer", 4);
+  records[62] = records[64 + 62] = passwordLength;
   return records.substr(0, 28) + number(CRC32_Compute(records.substr(32)), 4) + records.substr(32);
 }
 
@@ -142,7 +148,9 @@ TEST_F(Accounts, ImportOnlyANewerIntactAdminsFile) {
   folder.write("D/damaged.dat", damaged);
 
   EXPECT_TRUE(accounts.CheckAccountsFile("D/7.dat"));
+  const std::uint32_t changes = accounts.AccountChanges();
   EXPECT_TRUE(accounts.ImportAccountsFile("D/7.dat"));
+  EXPECT_NE(accounts.AccountChanges(), changes) << "remembered logins are checked again";
   EXPECT_EQ(folder.read("admins.dat"), AdminsFile(7));
   EXPECT_EQ(ByName("Service", "secret"), levelTWAdministrator);
 
@@ -152,7 +160,70 @@ TEST_F(Accounts, ImportOnlyANewerIntactAdminsFile) {
     EXPECT_FALSE(accounts.ImportAccountsFile(refused)) << refused;
   }
   EXPECT_EQ(ByName("Service", "own"), levelTWAdministrator);
+  EXPECT_TRUE(accounts.RemoveAccount("Service"));
+  EXPECT_FALSE(accounts.CheckAccountsFile("D/7.dat")) << "the stamp has gone on to the next record";
+  EXPECT_EQ(ByName("Developer", "secret"), levelDeveloper);
   EXPECT_TRUE(accounts.CheckAccountsFile("D/8.dat"));
+}
+
+TEST_F(Accounts, TakeNoAdminsThatCouldNotLogIn) {
+  Add(TWFaccounts::admins, "Own", "1", levelDeveloper);
+  const std::string own = folder.read("admins.dat");
+  folder.write("D/other.dat", AdminsFile(9, 6));
+  EXPECT_FALSE(accounts.ImportAccountsFile("D/other.dat"));
+  EXPECT_THAT(accounts.told, ElementsAre(HasSubstr("D/other.dat:|none of its passwords")));
+
+  folder.write("admins.dat", AdminsFile(9, 6));
+  EXPECT_FALSE(accounts.LoadAccounts("admins.dat", nullptr));
+  EXPECT_EQ(ByName("Own", "1"), levelDeveloper);
+  EXPECT_EQ(folder.read("admins.dat"), own);
+}
+
+TEST_F(Accounts, DamagedRecordsAreNoneAndStay) {
+  const std::string endless(32, 'n');
+  const std::string users = Record("High", 99) + Record("Low", 0) + Record("Minus", -1) + Record(endless, 1) +
+                            Record("Long", 1).replace(62, 1, "\37");
+  folder.write("users.dat", users);
+  folder.write("admins.dat", Record("Six", 5));
+  EXPECT_TRUE(accounts.LoadAccounts("admins.dat", "users.dat"));
+  EXPECT_EQ(ByPassword("secret"), levelNone);
+  for (const char* name : {"High", "Low", "Minus", "Long", "Six", endless.c_str()}) {
+    EXPECT_FALSE(accounts.FindAccount(name, nullptr)) << name;
+  }
+
+  EXPECT_EQ(Add(TWFaccounts::users, "High", "new", levelUser), 0);
+  std::string name;
+  int level = 0;
+  EXPECT_TRUE(accounts.GetAccount(TWFaccounts::users, 0, name, &level));
+  EXPECT_EQ(level, levelUser);
+  EXPECT_TRUE(accounts.RemoveAccount("High"));
+  EXPECT_EQ(folder.read("users.dat"), users);
+}
+
+TEST_F(Accounts, TellOfAChangeThatCouldNotBeSaved) {
+  std::filesystem::create_directory("users.dat");
+  Add(TWFaccounts::users, "Anna", "1", levelUser);
+  accounts.ChangePassword("Anna", "2");
+  accounts.RemoveAccount("Anna");
+  EXPECT_THAT(accounts.told, testing::Contains(HasSubstr("Cannot write users.dat|")).Times(3));
+}
+
+TEST_F(Accounts, NamesAreStoredInTheOlderCharacterSetWhereTheyFit) {
+  Add(TWFaccounts::admins, "René", "1", levelDeveloper);
+  Add(TWFaccounts::users, "Ωmega", "2", levelUser);
+  EXPECT_EQ(folder.read("admins.dat").substr(0, 32), field("Ren\xE9", 32));
+  TWFaccounts::List list = TWFaccounts::users;
+  EXPECT_TRUE(accounts.FindAccount("René", &list));
+  EXPECT_EQ(list, TWFaccounts::admins);
+  EXPECT_EQ(ByName("Ωmega", "2"), levelUser);
+}
+
+TEST(Scramble, GivesAByteOrALetterForEachByte) {
+  const std::string text(40, 'x');
+  EXPECT_THAT(TWFaccounts::ScrambleToLetters(text, true), testing::MatchesRegex("[a-z]{40}"));
+  const std::string bytes = TWFaccounts::ScrambleToLetters(text, false);
+  EXPECT_NE(bytes.substr(0, 8), bytes.substr(8, 8));
+  EXPECT_EQ(bytes.substr(0, 8), bytes.substr(32));
 }
 
 TEST_F(Accounts, MayChangeWhileOthersLogIn) {

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <filesystem>
 
+#include "platform/files.h"
 #include "platform/process.h"
 #include "platform/settings.h"
 #include "support/temporary_folder.h"
@@ -41,6 +42,12 @@ TEST_F(ApplicationProgram, EndsWithTheCodeOfItsRun) {
   EXPECT_EQ(Run({"-exit=2", "framework_path=no switch", "-framework_path=", "-VAVE=3", "-debug_auto"}), 2);
   EXPECT_THAT(folder.read("runs"),
               HasSubstr("debug_auto 1 plc 0 report 0 vave 0 data ..\\src\\frameworklib\\data"));
+}
+
+TEST_F(ApplicationProgram, LogsWhatItCouldNotSaveAtItsEnd) {
+  EXPECT_EQ(Run({"-exit=0", "-unwritable"}), 0);
+  const std::string log = folder.read("Logs/" + plat::list_files("Logs/*.log").at(0).name);
+  EXPECT_THAT(log, HasSubstr("Parms:  cannot write TWF.par\r\n"));
 }
 
 TEST_F(ApplicationProgram, PausesBeforeItEndsWithOne) {

@@ -152,6 +152,13 @@ TEST_F(Errors, AreListedInAFile) {
             "#905                     [custom_message]|Connection\r\nlost\r\n");
 }
 
+TEST_F(Errors, KeepTheirTextsWhenTheyAreListed) {
+  ERR_Register2(700, 1, 9, "first", 0);
+  ERR_Register2(700, 1, 2, "second", 0);
+  EXPECT_NE(app.DescribeErrors("\n"), "");
+  EXPECT_EQ(ERR_Describe(700, 1, 5, 0, "").text, "first");
+}
+
 TEST_F(Errors, AreRaisedWhileTextsAreRegisteredAndListed) {
   ERR_Register(905, "$m", 0);
   std::thread raising([&] {

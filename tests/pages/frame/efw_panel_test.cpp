@@ -87,6 +87,19 @@ TEST_F(EfwPanelTest, AddsAccounts) {
   EXPECT_FALSE(app_.AccountExists("Eve"));
 }
 
+TEST_F(EfwPanelTest, ANewMachineGetsItsFirstAdminAsTheReadmeTells) {
+  const plat::SettingOverride service("service_login", "0102030405060708655ec7e9609ad23d787efd751f2dad3f");
+  panel_.Login(TWFpanel::loginAndShow, "secret");
+  ASSERT_EQ(app_.login.get().userLevel, levelAdministrator);
+  Give(287, {"First", "one", "one"});
+  std::filesystem::rename("users.dat", "admins.dat");
+
+  TWFaccounts nextRun;
+  EXPECT_TRUE(nextRun.LoadAccounts("admins.dat", "users.dat"));
+  std::string name = "First";
+  EXPECT_EQ(nextRun.CheckLogin(name, "one", true), levelTWAdministrator);
+}
+
 TEST_F(EfwPanelTest, OpensThePagesOfTheMenus) {
   TWFpage settings("GeneralSettings"), passwords("Passwords2");
   for (const auto& [id, page] :

@@ -15,6 +15,8 @@ using testing::Not;
 
 namespace {
 
+constexpr const char* formType = "application/x-www-form-urlencoded";
+
 class BackupPages : public WebPages {
  protected:
   void SetUp() override {
@@ -31,17 +33,12 @@ class BackupPages : public WebPages {
         "--XYZ\r\nContent-Disposition: form-data; name=\"backup\"\r\n\r\n" + image + "\r\n--XYZ--\r\n",
         level);
   }
-  static std::string Restore(const std::string& form) {
-    return Post("/restore", "application/x-www-form-urlencoded", form);
-  }
+  static std::string Restore(const std::string& form) { return Post("/restore", formType, form); }
   /// The same for one that succeeds: the panel's run ends with the result that starts the program again.
   std::string RestoreAndRestart(const std::string& form) {
     std::string reply;
     std::thread client([&] {
-      reply = Client(WebServerPort())
-                  .Ask("POST /restore HTTP/1.1\r\n" + LoginOf(levelTWAdministrator) +
-                       "Content-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
-                       std::to_string(form.size()) + "\r\n\r\n" + form);
+      reply = Client(WebServerPort()).Ask(PostRequest("/restore", formType, form));
       if (reply.find("Restarting...") == std::string::npos) UI_Post([this] { panel.EndModal(0); });
     });
     EXPECT_EQ(panel.RunModal(), TWFpanel::dataRestored);
@@ -78,7 +75,7 @@ TEST_F(BackupPages, AFullCycleGivesBackEveryFile) {
   ASSERT_TRUE(plat::file_exists(stored));
 
   const std::string form = "section_1=1&section_1=2&section_2=6&section_2=99999&restore_path=" + stored;
-  EXPECT_THAT(RestoreAndRestart(form), HasSubstr("Restarting..."));
+  EXPECT_THAT(RestoreAndRestart(form), AllOf(HasSubstr("succesfully"), HasSubstr("Restarting...")));
   EXPECT_EQ(folder.read("Motion.par"), "Motion.Speed=20\r\n");
   EXPECT_EQ(folder.read("Media/Cotton"), profile);
   EXPECT_EQ(folder.read("admins.dat"), "changed");
@@ -109,6 +106,15 @@ TEST_F(BackupPages, AFormWithEveryBoxTickedIsTaken) {
   EXPECT_THAT(Upload(BodyOf(Get("/Backup-x"))), HasSubstr("Only the first 1024 of"));
 }
 
+TEST_F(BackupPages, ARestoreInPartNamesWhatIsMissingAndRestarts) {
+  std::string image = BodyOf(Get("/Backup-x"));
+  image.replace(image.find("Media/Cotton"), 12, "<unknown>.go");
+  folder.write("Motion.par", "changed");
+  EXPECT_THAT(RestoreAndRestart("section_1=1&section_2=4&restore_path=" + StoredName(Upload(image))),
+              HasSubstr("Left out: &lt;unknown&gt;.go. Restarting..."));
+  EXPECT_EQ(folder.read("Motion.par"), "Motion.Speed=20\r\n");
+}
+
 TEST_F(BackupPages, ADamagedOrHostileImageChangesNothing) {
   const std::string image = BodyOf(Get("/Backup-x"));
   std::string damaged = image;
@@ -127,8 +133,8 @@ TEST_F(BackupPages, ADamagedOrHostileImageChangesNothing) {
   folder.write("Motion.par", "changed");
   const std::string offer = Upload(hostile);
   EXPECT_THAT(offer, AllOf(HasSubstr("value=\"1\""), Not(HasSubstr("value=\"4\""))));
-  EXPECT_THAT(Restore("section_1=1&section_2=4&restore_path=" + StoredName(offer)),
-              HasSubstr("Restore failed!"));
+  EXPECT_THAT(Restore("section_2=4&restore_path=" + StoredName(offer)),
+              AllOf(HasSubstr("Restore failed!"), HasSubstr("Left out: ../Cotton.go")));
   EXPECT_EQ(folder.read("Motion.par"), "changed");
 
   // Only what was uploaded can be restored, once, and nothing else is deleted.

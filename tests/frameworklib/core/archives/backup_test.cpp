@@ -1,9 +1,16 @@
 #include "frameworklib/core/archives/backup.h"
 
 #include <gmock/gmock.h>
+#include <sys/inotify.h>
+#include <unistd.h>
+
+#include <functional>
+#include <future>
 
 #include "frameworklib/core/binary_content.h"
+#include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
+#include "platform/descriptor.h"
 #include "support/temporary_folder.h"
 
 using testing::ElementsAre;
@@ -34,9 +41,12 @@ class Backup : public testing::Test {
   class Program : public TWFbackups {
    public:
     std::vector<TWFbackupEntry> BackupList() const override {
-      return {
-          {"Settings.par", ""}, {"missing.dat", ""}, {"admins.dat", ""}, {"empty.dat", ""}, {"good.dat", ""}};
+      return {{"Settings.par", ""}, {"missing.dat", ""}, {"admins.dat", ""},
+              {"empty.dat", ""},    {"good.dat", ""},    {"users.dat", ""}};
     }
+    std::vector<std::string> OtherDataFiles() const override { return {"older.dat"}; }
+    void ReloadDataFiles() override { reload(); }
+    std::function<void()> reload = [] {};
   };
 
   TemporaryFolder folder_;
@@ -51,7 +61,7 @@ TEST_F(Backup, RestoresWhatItHolds) {
   folder_.write("empty.dat", "");
   folder_.write("Media/Vinyl 1", std::string(100'000, 'v'));
   folder_.write("program", "#!");
-  const std::string packed =
+  const auto [packed, leftOut] =
       backups_.CreateBackup("Machine 7 of the northern factory hall", {{"[TITLE]", "Parameters"},
                                                                        {"Settings.par", "Settings"},
                                                                        {"missing.dat", "Missing"},
@@ -59,6 +69,8 @@ TEST_F(Backup, RestoresWhatItHolds) {
                                                                        {"empty.dat", "Empty"},
                                                                        {"Media/Vinyl 1", "Vinyl 1"},
                                                                        {"program", "The program"}});
+  EXPECT_THAT(leftOut, ElementsAre("program"));
+  EXPECT_EQ(BACKUP_GetSize(packed + "more"), packed.size());
   ASSERT_TRUE(BACKUP_WriteFile("backup.vxbk", packed));
 
   const auto backup = backups_.ReadBackupFile("backup.vxbk", message_);
@@ -99,10 +111,12 @@ TEST_F(Backup, WritesNothingButTheFilesOfItsList) {
                                  "./Settings.par",
                                  ""};
   for (const char* path : refused) {
-    EXPECT_FALSE(
-        backups_.ExtractBackupFiles({"", 0, {{path, "", 0, 1}, {"good.dat", "", 0, 4}}, "-good"}, {}))
-        << path;
-    EXPECT_EQ(folder_.read("good.dat"), "");
+    const TWFrestoreResult result =
+        backups_.ExtractBackupFiles({"", 0, {{path, "", 0, 1}, {"good.dat", "", 0, 4}}, "-good"}, {});
+    EXPECT_FALSE(result) << path;
+    EXPECT_THAT(result.leftOut, ElementsAre(path));
+    EXPECT_EQ(folder_.read("good.dat"), "good");
+    std::filesystem::remove("good.dat");
   }
   folder_.write("admins.dat", "admins");
   for (const char* path : {"ADMINS.dat", "./admins.dat", "Media\\..\\admins.DAT", "C:/admins.dat"}) {
@@ -114,6 +128,67 @@ TEST_F(Backup, WritesNothingButTheFilesOfItsList) {
   }
   EXPECT_THAT(files, ElementsAre("./admins.dat"));
   EXPECT_EQ(folder_.read("admins.dat"), "admins");
+}
+
+TEST_F(Backup, LeavesOutWhatItCannotRestoreAndWritesTheRest) {
+  folder_.write("users.dat", "as it was");
+  std::filesystem::create_directory("Settings.par");
+  const TWFrestoreResult result = backups_.ExtractBackupFiles(
+      {"", 0, {{"users.dat", "", 0, 4}, {"Settings.par", "", 0, 1}, {"older.dat", "", 0, 3}}, "torn-old"},
+      {});
+  EXPECT_THAT(result.leftOut, ElementsAre("users.dat", "Settings.par"));
+  EXPECT_THAT(result.replaced, ElementsAre("older.dat"));
+  EXPECT_EQ(folder_.read("users.dat") + folder_.read("older.dat"), "as it wasold");
+}
+
+TEST_F(Backup, HasAllFilesOnDiskBeforeTheFirstChanges) {
+  const plat::Descriptor watch(inotify_init1(IN_NONBLOCK));
+  ASSERT_GE(inotify_add_watch(watch.get(), ".", IN_CLOSE_WRITE | IN_MOVED_TO), 0);
+  EXPECT_TRUE(backups_.ExtractBackupFiles(
+      {"", 0, {{"Settings.par", "", 0, 1}, {"good.dat", "", 0, 1}, {"older.dat", "", 0, 1}}, "abc"}, {}));
+
+  alignas(inotify_event) char events[4096];
+  const ssize_t size = read(watch.get(), events, sizeof events);
+  std::string steps;
+  for (ssize_t at = 0; at < size;) {
+    const auto* const event = reinterpret_cast<const inotify_event*>(events + at);
+    steps += event->mask & IN_MOVED_TO ? "renamed " : "written ";
+    at += static_cast<ssize_t>(sizeof *event + event->len);
+  }
+  EXPECT_EQ(steps, "written written written renamed renamed renamed ");
+}
+
+TEST_F(Backup, NamesTheProfilesThatAnEntryHasNoRoomFor) {
+  const std::string fitting = std::string(28, 'a') + "é";
+  const std::string tooLong(30, 'b');
+  for (const std::string& name : {fitting, tooLong}) folder_.write("Media/" + name, "profile");
+  const auto [packed, leftOut] = backups_.BackupParameters(false);
+  EXPECT_THAT(leftOut, ElementsAre("Media/" + tooLong));
+  EXPECT_EQ(packed.substr(48, 36), field("Media/" + std::string(28, 'a') + "\xE9", 36));
+
+  folder_.write("Media/" + fitting, "changed");
+  EXPECT_TRUE(backups_.ExtractBackupFiles(backups_.InflateBackup(packed, message_).value(), {}));
+  EXPECT_EQ(folder_.read("Media/" + fitting), "profile");
+}
+
+TEST_F(Backup, NoSaveComesBetweenARestoreAndItsReload) {
+  TWFparm speed("Settings.Speed", 0, 1, 0, TWFunbound<int>, 0, "%.0lf");
+  TWFparm other("Settings.Other", 0, 1, 0, TWFunbound<int>, 0, "%.0lf");
+  TWFparm::Load();
+  ASSERT_TRUE(BACKUP_WriteFile("backup.vxbk", backups_.BackupParameters(false).bytes));
+  speed.SetInt(2);
+
+  std::future<bool> saving;
+  backups_.reload = [&] {
+    other.SetInt(2);
+    saving = std::async(std::launch::async, TWFparm::SaveAll, true);
+    saving.wait_for(std::chrono::milliseconds(200));
+    TWFparm::Load();
+  };
+  EXPECT_TRUE(backups_.RestoreBackup("backup.vxbk", {}, message_));
+  EXPECT_TRUE(saving.get());
+  EXPECT_EQ(speed.GetInt(), 1);
+  EXPECT_EQ(TWFparm::ReadFromFile("Settings.Speed"), "1");
 }
 
 TEST_F(Backup, TellsWhatIsWrongWithAFile) {

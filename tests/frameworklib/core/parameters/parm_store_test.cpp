@@ -114,6 +114,18 @@ TEST_F(ParmStore, TakesOnlyNumbersThatTheProgramMayHaveStored) {
                                            testing::EndsWith("A.par: refused A.tooWide=300")));
 }
 
+TEST_F(ParmStore, WritesTextsInTheOlderCharacterSetWhereTheyFit) {
+  TWFparm& latin = Text("A.latin");
+  TWFparm& greek = Text("A.greek");
+  TWFparm::Load();
+  latin.SetFromText("café");
+  greek.SetFromText("é Ω");
+  EXPECT_TRUE(TWFparm::SaveAll(false));
+  EXPECT_EQ(folder.read("A.par"), "A.greek=é Ω\r\nA.latin=caf\xE9\r\n");
+  EXPECT_TRUE(TWFparm::Load());
+  EXPECT_EQ(latin.GetText() + greek.GetText(), "caféé Ω");
+}
+
 TEST_F(ParmStore, TheSaverWritesWhatChanged) {
   plat::TestClock clock;
   folder.write("A.par", "A.x=1\r\n");
