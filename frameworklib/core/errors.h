@@ -53,9 +53,8 @@ struct TWFerrorEvent : TWFerrorDef {
 /// raise.
 ///
 /// The automation cycle raises errors too. There an error costs some allocations, a walk over the registry
-/// under a lock that nobody holds longer than such a walk,
-/// and whatever the hook does: microseconds, right for an event, too much for every cycle. Raise when a fault
-/// begins, not while it lasts.
+/// under a lock that nobody holds longer than such a walk, and whatever the hook does: microseconds, right
+/// for an event, too much for every cycle. Raise when a fault begins, not while it lasts.
 class TWFerrors {
  public:
   virtual ~TWFerrors() = default;

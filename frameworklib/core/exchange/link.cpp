@@ -321,7 +321,7 @@ void TWFlink::LookAfterQueue() {
   // What changed between a subscription and the moment when the link became ready would stay unknown to the
   // peer until the next change.
   const Cases queueMissed{
-      [this](TWFparm* parm) { parm->subscribers.QueueMissedParmText(queue_.get()); },
+      [this](TWFparm* parm) { parm->subscribers.QueueMissedParmText(*parm, queue_.get()); },
       [this](TWFshvar* variable) { variable->subscribers.QueueMissedValue(*variable, queue_.get()); },
       [](int /*widget*/) {}};
   for (const Subscription& subscription : subscriptions_) std::visit(queueMissed, subscription.object);

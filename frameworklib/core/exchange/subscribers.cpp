@@ -72,6 +72,7 @@ void TWFsubscriberList::QueueMissedValue(const TWFshvar& variable, const TWFlink
   QueueMissed(link, [&](Entry& entry) { entry.link->SendValue(variable, entry.handle, true); });
 }
 
-void TWFsubscriberList::QueueMissedParmText(const TWFlinkQueue* link) {
+void TWFsubscriberList::QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link) {
+  ReadParmText(parm);
   QueueMissed(link, [&](Entry& entry) { entry.link->SendParmText(parmText_, entry.handle, true); });
 }

@@ -33,7 +33,7 @@ class TWFsubscriberList {
   [[nodiscard]] bool IsEmpty() const { return count_ == 0; }
   // For a link that has just become ready: what it missed before.
   void QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link);
-  void QueueMissedParmText(const TWFlinkQueue* link);
+  void QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link);
 
  private:
   struct Entry {
@@ -55,7 +55,7 @@ class TWFsubscriberList {
   plat::Shared<int> count_ = 0;
 
   // Of a parameter's list.
-  std::string parmText_;  ///< the latest that was queued, as it goes over the wire
+  std::string parmText_;  ///< the latest that was read, as it goes over the wire
   std::uint64_t parmTextTurn_ = 0;
   std::atomic<std::uint64_t> turns_ = 0;
 };

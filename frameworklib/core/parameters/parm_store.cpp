@@ -31,8 +31,8 @@ std::vector<StoredValue> StoredValues(std::string_view content) {
   std::vector<StoredValue> values;
   for (const std::string& line : plat::text_lines(content)) {
     const std::size_t equals = line.find('=');
-    if (equals != line.npos)
-      values.push_back({line.substr(0, equals), plat::utf8_from_any(line.substr(equals + 1))});
+    if (equals == line.npos) continue;
+    values.push_back({line.substr(0, equals), plat::utf8_from_any(line.substr(equals + 1))});
   }
   return values;
 }
@@ -101,8 +101,9 @@ bool TWFparmStore::LoadGroup(TWFparmGroup& group) {
   const bool isMissing = !content && !plat::file_status(group.file);
   group.mayWrite = content || isMissing;
   if (isMissing) group.modified += static_cast<int>(group.parms.size());
-  if (!group.mayWrite)
+  if (!group.mayWrite) {
     TWFlogger::Printf(logChannel_, "cannot read %s, it is left as it is", group.file.c_str());
+  }
   if (!content) return false;
   for (const StoredValue& value : StoredValues(*content)) {
     TWFparm* const parm = Find(value.name);
