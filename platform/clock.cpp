@@ -6,6 +6,7 @@
 #include <mutex>
 #include <stdexcept>
 #include <thread>
+#include <utility>
 
 namespace plat {
 namespace {
@@ -73,6 +74,7 @@ constinit std::atomic<bool> is_moved = false;
 /// What earlier test clocks gained on the system's clock. ticks() keeps it, so that it never goes back and a
 /// wait that began under a test's clock ends under the system's.
 constinit std::atomic<std::int64_t> gained = 0;
+constinit thread_local const std::function<void()>* pass_time = nullptr;
 
 std::int64_t milliseconds_of(WallTime time) {
   return time.seconds * 1000 + time.milliseconds;
@@ -123,10 +125,18 @@ nanoseconds real_time_until(std::int64_t due) {
   return is_moved.load(std::memory_order_relaxed) ? std::min(left, test_look) : left;
 }
 
+const std::function<void()>* instead_of_sleep() {
+  return pass_time;
+}
+
 void sleep_ms(std::int64_t ms) {
   const std::int64_t end = ticks() + ms * ticks_per_ms;
   for (nanoseconds left; (left = real_time_until(end)) > nanoseconds::zero();) {
-    std::this_thread::sleep_for(left);
+    if (pass_time != nullptr) {
+      (*pass_time)();
+    } else {
+      std::this_thread::sleep_for(left);
+    }
   }
 }
 
@@ -137,6 +147,7 @@ TestClock::TestClock(WallTime start, double speed) {
 }
 
 TestClock::~TestClock() {
+  pass_time = nullptr;
   gained.store(moved_clock.ticks() - system_ticks(), std::memory_order_relaxed);
   is_moved.store(false, std::memory_order_release);
 }
@@ -147,6 +158,11 @@ void TestClock::advance_ms(std::int64_t ms) {
 
 void TestClock::set_wall(WallTime time) {
   moved_clock.set_wall_ms(milliseconds_of(time));
+}
+
+void TestClock::on_wait(std::function<void()> pass) {
+  pass_ = std::move(pass);
+  pass_time = pass_ ? &pass_ : nullptr;
 }
 
 bool TestClock::advance_until(const std::function<bool()>& done, std::int64_t limit_ms,

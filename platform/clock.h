@@ -43,6 +43,9 @@ void sleep_ms(std::int64_t ms);
 /// clock again. Zero once `due` is reached, short while a test moves the clock.
 [[nodiscard]] std::chrono::nanoseconds real_time_until(std::int64_t due);
 
+/// For the same: what the calling thread is to call in place of sleeping (see TestClock::on_wait); else null.
+[[nodiscard]] const std::function<void()>* instead_of_sleep();
+
 /// Replaces both clocks while it lives: time stands still until the test moves it. Sleeps, and the
 /// time-outs of events, timers and wait_any, follow this clock; those of socket calls and child processes
 /// stay real. To be made before the threads that a test is about: a wait that has begun sees the clock come
@@ -59,10 +62,17 @@ class TestClock {
   /// Sets the wall clock alone, as an operator does.
   void set_wall(WallTime time);
 
+  /// From now on the thread that made the clock never sleeps in sleep_ms or in a wait of wait.h. It calls
+  /// `pass` again and again instead, which moves the clock and does what the world does meanwhile.
+  void on_wait(std::function<void()> pass);
+
   /// Moves time on in steps until `done` holds, while other threads react to it. False when it does not
   /// hold after `limit_ms` of this clock or 10 s of real time.
   [[nodiscard]] bool advance_until(const std::function<bool()>& done, std::int64_t limit_ms = 3'600'000,
                                    std::int64_t step_ms = 50);
+
+ private:
+  std::function<void()> pass_;
 };
 
 }  // namespace plat

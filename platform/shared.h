@@ -36,6 +36,11 @@ class Shared {
   /// Stores `value` and returns what was there.
   T exchange(T value) { return value_.exchange(value, std::memory_order_relaxed); }
 
+  /// Stores `value` if the word is as `expected`; else `expected` becomes what it is.
+  [[nodiscard]] bool compare_exchange(T& expected, T value) requires std::integral<T> {
+    return value_.compare_exchange_strong(expected, value, std::memory_order_relaxed);
+  }
+
   /// Change a word that has several writers; return the value before.
   T fetch_or(T bits) requires std::integral<T> { return value_.fetch_or(bits, std::memory_order_relaxed); }
   T fetch_and(T bits) requires std::integral<T> { return value_.fetch_and(bits, std::memory_order_relaxed); }

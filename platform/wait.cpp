@@ -59,10 +59,13 @@ class Watched {
     for (const Waitable* item : items_.subspan(first, count)) {
       if (const End ready = item->ready_at()) end = std::min(end.value_or(*ready), *ready);
     }
-    const nanoseconds left = end ? real_time_until(*end) : nanoseconds::zero();
+    const auto* const pass_time = instead_of_sleep();
+    const nanoseconds left = end && !pass_time ? real_time_until(*end) : nanoseconds::zero();
     constexpr nanoseconds second = std::chrono::seconds(1);
     const timespec limit{left / second, (left % second).count()};
-    const bool failed = ppoll(&entries_[first], count, end ? &limit : nullptr, nullptr) < 0;
+    const int ready = ppoll(&entries_[first], count, end || pass_time ? &limit : nullptr, nullptr);
+    const bool failed = ready < 0;
+    if (pass_time && ready == 0 && !has_passed(end)) (*pass_time)();
     for (std::size_t i = first; i < first + count; ++i) {
       if (failed) entries_[i].revents = 0;
       if (has_passed(items_[i]->ready_at())) entries_[i].revents = POLLIN;
