@@ -36,19 +36,19 @@ struct Board : TWFdrv {
     device->AddTxPDO(&outputs);
     states.SetStateText(name, "IDLE,RUN,END");
     for (int bit = 0; bit < 16; ++bit) {
-      AddInputBit(in[bit], reinterpret_cast<const std::uint8_t*>(&inputs) + bit / 8, bit % 8);
-      AddOutputBit(reinterpret_cast<std::uint8_t*>(&outputs) + bit / 8, bit % 8, out[bit]);
+      AddInputBit(in[bit], inputs, bit);
+      AddOutputBit(outputs, bit, out[bit]);
     }
     BindPosition(0, position);
   }
   void Process() override {
     const auto request = NextRequest(0);
     if (request) Finish(0, request->ticket);
-    axes[0].position = static_cast<std::int32_t>(inputs);
+    axes[0].position = static_cast<std::int32_t>(inputs.Get(ACC_FIELD::Dword(0)));
     states.Select(request ? 1 : 0);
   }
 
-  std::uint64_t inputs = 0, analogInputs = 0, outputs = 0;
+  ACC_IMAGE inputs, analogInputs, outputs;
   std::array<plat::Shared<std::uint8_t>, 16> in, out;
   plat::Shared<std::int32_t> position;
   TWFstateList states;

@@ -20,8 +20,6 @@ constexpr std::uint8_t debugLevelBits = 0x07, debugLogTx = 0x10, debugLogRx = 0x
 /// The file's format knows no further drivers.
 constexpr std::size_t debugDrivers = 64;
 
-constexpr int restartRequired = 400;
-
 }  // namespace
 
 TWFauto::TWFauto() {
@@ -73,7 +71,7 @@ std::vector<TWFdrvPtr> TWFauto::Drivers() const {
   return drivers_;
 }
 
-bool TWFauto::Start() {
+bool TWFauto::Start(Pace pace) {
   logChannel_ = TWFlogger::RegisterChannel("A.Loop");
   LoadDebugFlags();
   RegisterBusErrors();
@@ -85,7 +83,7 @@ bool TWFauto::Start() {
       Stop();
       return false;
     }
-    StartCycle();
+    StartCycle(pace);
   }
 
   bool restartProgram = false;
@@ -112,7 +110,7 @@ bool TWFauto::Start() {
 bool TWFauto::ConnectBuses() {
   while (!TheBus.Connect(TWFauto_SetProgressText)) {
     const ACC_ERROR error = TheBus.PendingError();
-    if (error.code != restartRequired) {
+    if (error.code != accRestartRequired) {
       // Without a code the driver that failed has reported why.
       if (error.code != 0) {
         TWFauto_ReportBusError(error.code, error.sub1, error.sub2, error.sub3, error.text);
@@ -125,7 +123,7 @@ bool TWFauto::ConnectBuses() {
   return true;
 }
 
-void TWFauto::StartCycle() {
+void TWFauto::StartCycle(Pace pace) {
   plat::sleep_ms(500);
   std::shared_ptr<TWFcycle> cycle;
   {
@@ -135,21 +133,38 @@ void TWFauto::StartCycle() {
   for (const TWFdrvPtr& driver : Drivers()) driver->EnterCycle();
   running_ = true;
   stopped_.reset();
+  if (pace == Pace::stepped) {
+    stepped_ = std::move(cycle);
+    return;
+  }
   thread_ = plat::Thread("automation", plat::Priority::highest, [this, cycle = std::move(cycle)] {
     cycle->Run();
-    running_ = false;
-    stopped_.set();
-    UnloadDrivers();
-    // What the drivers set while they were unloaded has to reach the devices.
-    TheBus.TransmitPDOs();
-    plat::sleep_ms(100);
-    TWFlogger::Printf(logChannel_, "Automation loop exit OK");
+    EndCycle();
   });
+}
+
+bool TWFauto::Step() {
+  if (stepped_ == nullptr) return false;
+  if (running_ && stepped_->Step()) return true;
+  stepped_ = nullptr;
+  EndCycle();
+  return false;
+}
+
+void TWFauto::EndCycle() {
+  running_ = false;
+  stopped_.set();
+  UnloadDrivers();
+  // What the drivers set while they were unloaded has to reach the devices.
+  TheBus.TransmitPDOs();
+  plat::sleep_ms(100);
+  TWFlogger::Printf(logChannel_, "Automation loop exit OK");
 }
 
 void TWFauto::Stop() {
   running_ = false;
   if (thread_.joinable()) thread_.join();
+  if (std::exchange(stepped_, nullptr) != nullptr) EndCycle();
   UnloadDrivers();
   TheBus.Disconnect();
   TheBus.Free();

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <string_view>
 #include <vector>
 
@@ -13,6 +14,8 @@
 #include "platform/shared.h"
 #include "platform/thread.h"
 #include "platform/wait.h"
+
+class TWFcycle;
 
 /// The automation manager, the base of the machine object: owns the tables of drivers and cyclic tasks,
 /// brings the buses up and runs the automation cycle on a thread of its own, every 1 to 5 ms.
@@ -42,8 +45,12 @@ class TWFauto {
   TWFdrvPtr AddDriver(TWFdrvPtr driver);
   void AddTask(Task task, void* argument);
 
+  /// Who runs the cycle: a thread of its own, or a caller that moves the clock itself.
+  enum class Pace { ownThread, stepped };
   /// Connects the buses and starts the cycle. False when a bus or a device failed, which was reported.
-  bool Start();
+  bool Start(Pace pace = Pace::ownThread);
+  /// Runs a stepped cycle once, without waiting for its time. False when it has ended.
+  bool Step();
   void Stop();
   /// Takes the driver out of the table and clears the slot.
   void RemoveDriver(TWFdrvPtr& slot);
@@ -80,7 +87,8 @@ class TWFauto {
   /// Registers the texts of bus errors and of failed initialisations.
   static void RegisterBusErrors();
   [[nodiscard]] bool ConnectBuses();
-  void StartCycle();
+  void StartCycle(Pace pace);
+  void EndCycle();
   /// Empties both tables and tells the drivers that no cycle runs them any more.
   void UnloadDrivers();
   void LoadDebugFlags();
@@ -88,6 +96,7 @@ class TWFauto {
   plat::Shared<bool> running_ = false;
   plat::Event stopped_{plat::Event::Reset::manual, true};
   plat::Thread thread_;
+  std::shared_ptr<TWFcycle> stepped_;
   plat::Shared<int> logChannel_ = 0;
 
   mutable plat::Mutex mutex_;  ///< for the tables; the cycle works on copies

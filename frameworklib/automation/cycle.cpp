@@ -32,6 +32,9 @@ TWFcycle::TWFcycle(TWFauto& automation, std::vector<TWFdrvPtr> drivers,
       windowLength_(firstWindow) {
   window_.driverTx.resize(drivers_.size());
   window_.driverRx.resize(drivers_.size());
+  if (automation_.overrunThreshold == 0) automation_.overrunThreshold = 10;
+  statistics_.cycles = 0;
+  BeginWindow(plat::ticks());
 }
 
 long TWFcycle::Period(int setting) {
@@ -41,9 +44,6 @@ long TWFcycle::Period(int setting) {
 }
 
 void TWFcycle::Run() {
-  if (automation_.overrunThreshold == 0) automation_.overrunThreshold = 10;
-  statistics_.cycles = 0;
-  BeginWindow(plat::ticks());
   while (automation_.running_) {
     Times times;
     if (!RunOnce(times)) return;
@@ -51,18 +51,32 @@ void TWFcycle::Run() {
   }
 }
 
-bool TWFcycle::RunOnce(Times& times) {
-  times.begin = plat::ticks();
-  TheBus.ClearCycleCounters();
-  statistics_.cycles.fetch_add(1);
+bool TWFcycle::Step() {
+  Times times;
+  BeginCycle(times);
+  if (!Work(times)) return false;
+  CountCycle(times);
+  return true;
+}
 
+bool TWFcycle::RunOnce(Times& times) {
+  BeginCycle(times);
   if (!wakesOnData_) {
     timer_.wait();
   } else if (plat::wait_any({&timer_, &TheBus.pdoEvent}) == 1) {
     statistics_.eventWakeups.fetch_add(1);
   }
-  times.woken = plat::ticks();
+  return Work(times);
+}
 
+void TWFcycle::BeginCycle(Times& times) {
+  times.begin = plat::ticks();
+  TheBus.ClearCycleCounters();
+  statistics_.cycles.fetch_add(1);
+}
+
+bool TWFcycle::Work(Times& times) {
+  times.woken = plat::ticks();
   if (!TheBus.ReceivePDOs() && !ReportPendingError()) return false;
   times.received = plat::ticks();
   RunDrivers(times);

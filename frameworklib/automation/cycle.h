@@ -13,6 +13,8 @@ class TWFcycle {
 
   /// Returns when the automation is told to stop, or after an error that ends the cycle.
   void Run();
+  /// In place of Run: one cycle, at once. False after an error that ends the cycle.
+  bool Step();
 
   /// When the steps of a cycle were over, on plat::ticks().
   struct Times {
@@ -31,6 +33,9 @@ class TWFcycle {
   };
 
   [[nodiscard]] static long Period(int setting);
+  void BeginCycle(Times& times);
+  /// All that follows the wait.
+  bool Work(Times& times);
   void RunDrivers(Times& times);
   /// False when the pending bus error ends the cycle.
   bool ReportPendingError();

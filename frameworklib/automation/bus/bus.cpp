@@ -6,7 +6,6 @@
 #include <charconv>
 #include <utility>
 
-#include "frameworklib/automation/driver/driver.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "platform/clock.h"
@@ -36,9 +35,17 @@ ACC_DEVptr CreateVirtualDevice(std::string_view address) {
   return nullptr;
 }
 
+/// Stands where an address was refused, so that its driver has a device like any other.
+class RefusedDevice : public ACC_DEV {
+ public:
+  bool SendSDO(int, int, std::span<const std::uint8_t>) override { return IsReachable(); }
+  int ReadSDO(int, int, std::span<std::uint8_t>, Failure) override { return IsReachable() ? 1 : 0; }
+};
+
 /// Errors after which the cycle does not go on: supervision of nodes, data link, gateway.
 [[nodiscard]] bool EndsCycle(int code) {
-  return code == 419 || code == 420 || code == 421 || code == 427;
+  return code == accNodeGuardingFailed || code == accHeartbeatFailed || code == accDataLinkFailed ||
+         code == accGatewayLost;
 }
 
 }  // namespace
@@ -52,7 +59,22 @@ std::optional<int> ACC_NumberAfter(std::string_view address, std::string_view ke
   return number;
 }
 
-ACC_BUS::ACC_BUS() {
+ACC_BUS::Kind ACC_BUS::KindOf(ACC_BUSTYPE type) {
+  switch (type) {
+    case busCanopen:
+      return kindCanopen;
+    case busGateway:
+      return kindGateway;
+    case busModbus:
+      return kindModbus;
+    case busSoftPlc:
+      return kindSoftPlc;
+    default:
+      return kindNone;
+  }
+}
+
+ACC_BUS::ACC_BUS(std::vector<ACC_BUSKIND> kinds) : kinds_(std::move(kinds)) {
   for (int gateway = 0; gateway <= maxGateways; ++gateway) {
     gatewayNames_[gateway] = fmt::format("IOB204[{}]", gateway);
   }
@@ -62,26 +84,37 @@ ACC_BUS::~ACC_BUS() = default;
 
 ACC_DEVptr ACC_BUS::CreateDevice(std::string_view name, std::string_view address, TWFdrv& driver) {
   logChannel_ = TWFlogger::RegisterChannel("FieldBus");
-  ACC_DEVptr device;
-  if (devices_.size() < maxDevices) {
-    // Each kind of bus makes its own devices.
-    if (Contains(address, "tarn_iob:")) {
-      device = CreateGatewayDevice(address);
-      shownGateways_.set(gateways_);
-    } else if (Contains(address, "virtual_can:") || Contains(address, "virtual:")) {
-      device = CreateVirtualDevice(address);
-    }
-  }
+  ACC_DEVptr device = MakeDevice(address);
   if (device == nullptr) {
     TWFlogger::Printf(logChannel_, "%.31s: no device at \"%.60s\"", std::string(name).c_str(),
                       std::string(address).c_str());
-    return nullptr;
+    device = std::make_shared<RefusedDevice>();
+    if (refused_ == nullptr) refused_ = device;
   }
   device->name = name;
   device->driver = &driver;
   if (TheApp->debugAutomation) device->online = false;
   devices_.push_back(device);
+  busFlags_ |= device->busType;
+  if (device->busType == busCanopen && static_cast<std::size_t>(device->node) < nodes_.size()) {
+    nodes_[device->node] = device.get();
+  }
   return device;
+}
+
+ACC_DEVptr ACC_BUS::MakeDevice(std::string_view address) {
+  if (devices_.size() >= maxDevices) return nullptr;
+  for (const ACC_BUSKIND& kind : kinds_) {
+    if (Contains(address, std::string(kind.scheme) + ':')) return kind.bus->CreateDevice(address);
+  }
+  const bool isVirtual = Contains(address, "virtual_can:") || Contains(address, "virtual:");
+  return isVirtual ? CreateVirtualDevice(address) : nullptr;
+}
+
+bool ACC_BUS::ProbeBoard(std::string_view address) {
+  return std::ranges::any_of(kinds_, [&](const ACC_BUSKIND& kind) {
+    return Contains(address, kind.scheme) && kind.bus->IsBoardMissing();
+  });
 }
 
 bool ACC_BUS::Connect(Progress progress) {
@@ -91,9 +124,11 @@ bool ACC_BUS::Connect(Progress progress) {
     errors = {};
     hasError_ = false;
   });
-  unsigned buses = busNone;
-  for (const ACC_DEVptr& device : devices_) buses |= device->busType;
-  if (buses == busNone) return true;
+  if (refused_ != nullptr) {
+    SetError(kindNone, accNodeNotFound, 0, 0, 0, " (" + refused_->name + ")");
+    return false;
+  }
+  if (busFlags_ == busNone) return true;
 
   WaitReconnectDelay();
   if (guardTime == 0) guardTime = 500;
@@ -103,23 +138,31 @@ bool ACC_BUS::Connect(Progress progress) {
     for (ACC_TXPDO& pdo : device->txPdos) pdo.due = true;
   }
 
-  // Bus by bus. Each initialises the drivers of its devices.
-  if ((buses & busGateway) != 0 && !ConnectGateways()) return false;
+  for (const ACC_BUSKIND& kind : kinds_) {
+    if (IsInUse(kind) && !kind.bus->Connect()) return false;
+  }
+  RequestAllPDOs();
+  return !disconnectWanted_;
+}
 
+void ACC_BUS::RequestAllPDOs() {
   for (const ACC_DEVptr& device : devices_) {
     for (int number = 1; number <= device->rxCount; ++number) device->RequestPDO(number);
   }
-  return !disconnectWanted_;
 }
 
 bool ACC_BUS::ReceivePDOs() {
   DisconnectIfWanted();
+  for (const ACC_BUSKIND& kind : kinds_) {
+    if (IsInUse(kind)) kind.bus->Receive();
+  }
   for (const ACC_DEVptr& device : devices_) device->TakeInputs();
   return !hasError_;
 }
 
 bool ACC_BUS::TransmitPDOs() {
   DisconnectIfWanted();
+  const std::int64_t begin = plat::ticks();
   bool ok = true;
   for (const ACC_DEVptr& device : devices_) {
     if (device->connected) {
@@ -128,7 +171,11 @@ bool ACC_BUS::TransmitPDOs() {
       device->DropOutputs();
     }
   }
-  return TransmitGatewayPdos() && ok;
+  for (const ACC_BUSKIND& kind : kinds_) {
+    if (IsInUse(kind)) kind.bus->Transmit();
+  }
+  counters.transmitTime = plat::ticks() - begin;
+  return ok && !hasError_;
 }
 
 void ACC_BUS::DisconnectIfWanted() {
@@ -137,17 +184,25 @@ void ACC_BUS::DisconnectIfWanted() {
 
 void ACC_BUS::Disconnect() {
   for (const ACC_DEVptr& device : devices_) device->Shutdown();
+  for (const ACC_BUSKIND& kind : kinds_) {
+    if (IsInUse(kind)) kind.bus->Shutdown();
+  }
   for (const ACC_DEVptr& device : devices_) device->ReleaseNode();
-  // Bus by bus.
-  DisconnectGateways();
+  for (const ACC_BUSTYPE type : {busCanopen, busGateway, busModbus, busSoftPlc}) {
+    for (const ACC_BUSKIND& kind : kinds_) {
+      if (kind.type == type && IsInUse(kind)) kind.bus->Disconnect();
+    }
+  }
   lastDisconnect_ = plat::ticks();
 }
 
 void ACC_BUS::Free() {
   for (const ACC_DEVptr& device : devices_) device->LeaveBus();
   devices_.clear();
-  gateways_.fill(nullptr);
-  shownGateways_.set({});
+  busFlags_ = busNone;
+  nodes_ = {};
+  refused_ = nullptr;
+  for (const ACC_BUSKIND& kind : kinds_) kind.bus->Free();
 }
 
 void ACC_BUS::WaitReconnectDelay() {
@@ -158,7 +213,8 @@ void ACC_BUS::WaitReconnectDelay() {
 
 bool ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::string_view text) {
   // The CANopen master reports what it cannot recover from: its supervision, data link and queues.
-  const bool tookBusesDown = kind == kindCanopen && code >= 419 && code <= 425;
+  const bool tookBusesDown =
+      kind == kindCanopen && code >= accNodeGuardingFailed && code <= accInternalQueueOverrun;
   Pending error{{code, sub1, sub2, sub3, std::string(text)}, tookBusesDown || EndsCycle(code)};
   const bool isKept = errors_.with([&](Errors& errors) {
     const bool comesSecond = errors.first.code != 0 && !errors.first.endsCycle && error.endsCycle;
@@ -199,6 +255,18 @@ void ACC_BUS::ForgetFirst(Errors& errors) {
   hasError_ = errors.first.code != 0;
 }
 
+std::vector<ACC_DEVptr> ACC_BUS::ActiveDevices(ACC_BUSTYPE type) const {
+  std::vector<ACC_DEVptr> active;
+  for (const ACC_DEVptr& device : devices_) {
+    if (device->busType == type && device->online && device->driver != nullptr) active.push_back(device);
+  }
+  return active;
+}
+
+ACC_DEV* ACC_BUS::Node(int node) const {
+  return static_cast<std::size_t>(node) < nodes_.size() ? nodes_[node] : nullptr;
+}
+
 ACC_DEV* ACC_BUS::GatewayNode(int gateway, int line, int node) const {
   for (const ACC_DEVptr& device : devices_) {
     if (device->busType == busGateway && device->gateway == gateway && device->line == line &&
@@ -225,11 +293,6 @@ const std::vector<int>& ACC_BUS::GatewayNodes(int gateway, int line) const {
   static const std::vector<int> none;
   const auto found = gatewayNodes_.find({gateway, line});
   return found != gatewayNodes_.end() ? found->second : none;
-}
-
-std::shared_ptr<IOB204_GATEWAY> ACC_BUS::Gateway(int gateway) const {
-  if (gateway <= 0 || gateway > maxGateways) return nullptr;
-  return shownGateways_.with([&](const Gateways& all) { return all[gateway]; });
 }
 
 void ACC_BUS::ShowProgress(std::string_view text) const {

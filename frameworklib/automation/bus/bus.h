@@ -6,12 +6,15 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "frameworklib/automation/bus/bus_errors.h"
 #include "frameworklib/automation/bus/device.h"
+#include "frameworklib/automation/bus/fieldbus.h"
 #include "platform/mutex.h"
 #include "platform/shared.h"
 #include "platform/wait.h"
@@ -31,18 +34,23 @@ struct ACC_ERROR {
 class ACC_BUS {
  public:
   enum Kind { kindNone = 0, kindCanopen = 1, kindGateway = 2, kindModbus = 3, kindSoftPlc = 4 };
+  [[nodiscard]] static Kind KindOf(ACC_BUSTYPE type);
   using Progress = std::function<void(std::string_view text)>;
 
-  ACC_BUS();
+  explicit ACC_BUS(std::vector<ACC_BUSKIND> kinds = ACC_BusKinds());
   ~ACC_BUS();
 
-  /// The device for an address such as "tarn_iob:1->can0:8" or "virtual_can:can0:8"; null, and a line in the
-  /// log, when there is no such bus or no room.
+  /// The device for an address such as "tarn_iob:1->can0:8" or "virtual_can:can0:8". Where there is no such
+  /// bus or no room, it is one that is never connected and lets Connect fail.
   ACC_DEVptr CreateDevice(std::string_view name, std::string_view address, TWFdrv& driver);
+  /// Whether the interface board that an address leads to is missing. Tries for some seconds.
+  [[nodiscard]] bool ProbeBoard(std::string_view address);
 
   /// Connects every bus that has a device, initialises the drivers of its devices and asks for all inputs.
   /// False when that failed: mostly, but not always, with a pending error.
   bool Connect(Progress progress);
+  /// Asks every device for all its inputs.
+  void RequestAllPDOs();
   /// Cycle thread. False when a bus error is pending.
   bool ReceivePDOs();
   bool TransmitPDOs();
@@ -62,10 +70,23 @@ class ACC_BUS {
   /// Takes back an error of a node that the caller reports in better words.
   void DropError(int code, int node);
 
-  /// For the threads that connect, cycle and receive: it changes only while none of them runs.
+  // For the threads that connect, cycle and receive: the devices change only while none of them runs.
   [[nodiscard]] const std::vector<ACC_DEVptr>& Devices() const { return devices_; }
-  /// The device of a node behind a gateway; null when there is none. Bus threads.
+  /// Those that a bus has to connect: they are online and have a driver.
+  [[nodiscard]] std::vector<ACC_DEVptr> ActiveDevices(ACC_BUSTYPE type) const;
+  /// The device of a node on the CANopen interface; null when there is none.
+  [[nodiscard]] ACC_DEV* Node(int node) const;
+  /// The same behind a gateway.
   [[nodiscard]] ACC_DEV* GatewayNode(int gateway, int line, int node) const;
+
+  /// The bus of that class; null when there is none. Any thread.
+  template <class Bus>
+  [[nodiscard]] Bus* Find() const {
+    for (const ACC_BUSKIND& kind : kinds_) {
+      if (auto* const bus = dynamic_cast<Bus*>(kind.bus.get())) return bus;
+    }
+    return nullptr;
+  }
 
   // Gateways, 1 to 32.
   static constexpr int maxGateways = 32;
@@ -80,11 +101,16 @@ class ACC_BUS {
 
   // Settings of the machine's configuration, before the first connect. 0: the default.
   int gatewayAttempts = 10;
-  int bitrateCode = 0;     ///< of the gateways' lines: 1 125, 2 250, 3 500, 4 1000 kbit/s
-  int guardTime = 0;       ///< ms; default 500
-  int lifeTimeFactor = 0;  ///< default 4
+  int bitrateCode = 0;       ///< of the gateways' lines: 1 125, 2 250, 3 500, 4 1000 kbit/s
+  int ixxatBitrateCode = 0;  ///< the same of the CANopen interface
+  int guardTime = 0;         ///< ms; default 500
+  int lifeTimeFactor = 0;    ///< default 4
+  bool keepNodes = false;    ///< the CANopen interface leaves its nodes running when it disconnects
   /// The operator asked to bring the firmware of silent nodes back.
   plat::Shared<bool> recovery = false;
+
+  /// Which board was given which package since the program began. The thread that connects.
+  std::set<std::string> installedFirmware;
 
   /// Set by whoever ends the program: Connect then waits for no board any more, and fails without an error.
   plat::Event stopRequest{plat::Event::Reset::manual};
@@ -95,6 +121,8 @@ class ACC_BUS {
   /// Counted by all buses; ticks where a time is meant.
   struct Counters {
     plat::Shared<std::uint32_t> rxMessages = 0, txMessages = 0, plcInputs = 0, offlineOutputs = 0;
+    /// Spent on the last packet by a bus's thread, and on the last TransmitPDOs.
+    plat::Shared<std::int64_t> packetTime = 0, transmitTime = 0;
     // Objects read and written since the cycle began.
     plat::Shared<std::uint32_t> sdoReads = 0, sdoReadBytes = 0, sdoWrites = 0, sdoWriteBytes = 0;
     plat::Shared<std::int64_t> sdoReadTime = 0, sdoWriteTime = 0;
@@ -105,11 +133,9 @@ class ACC_BUS {
   [[nodiscard]] int LogChannel() const { return logChannel_; }
 
  private:
-  // Of the gateways.
-  ACC_DEVptr CreateGatewayDevice(std::string_view address);
-  bool ConnectGateways();
-  bool TransmitGatewayPdos();
-  void DisconnectGateways();
+  /// Null for an address that is refused.
+  [[nodiscard]] ACC_DEVptr MakeDevice(std::string_view address);
+  [[nodiscard]] bool IsInUse(const ACC_BUSKIND& kind) const { return (busFlags_ & kind.type) != 0; }
 
   struct Pending : ACC_ERROR {
     bool endsCycle = false;
@@ -122,6 +148,9 @@ class ACC_BUS {
   void DisconnectIfWanted();
 
   std::vector<ACC_DEVptr> devices_;
+  unsigned busFlags_ = busNone;        ///< the bus types of all devices
+  std::array<ACC_DEV*, 128> nodes_{};  ///< of the CANopen interface, by id
+  ACC_DEVptr refused_;                 ///< the first device whose address was refused
   Progress progress_;
   plat::Shared<int> logChannel_ = 0;
   plat::Shared<std::int64_t> lastDisconnect_ = 0;  ///< on plat::ticks(); 0: never
@@ -132,11 +161,11 @@ class ACC_BUS {
   /// bus: the cycle does.
   plat::Shared<bool> disconnectWanted_ = false;
 
-  using Gateways = std::array<std::shared_ptr<IOB204_GATEWAY>, maxGateways + 1>;
-  Gateways gateways_;                      ///< as devices_: for the threads of the buses
-  plat::Guarded<Gateways> shownGateways_;  ///< the same for all others
   std::array<std::string, maxGateways + 1> gatewayNames_;
   std::map<std::pair<int, int>, std::vector<int>> gatewayNodes_;  ///< by gateway and line
+
+  /// The last to be made, as the buses' threads use all of the above.
+  const std::vector<ACC_BUSKIND> kinds_;
 };
 
 extern ACC_BUS TheBus;

@@ -2,10 +2,9 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "frameworklib/automation/bus/bus.h"
-#include "frameworklib/automation/driver/driver.h"
-#include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "platform/clock.h"
 
@@ -15,24 +14,40 @@ namespace {
 constexpr std::array<int, ACC_DEV::maxPdos> defaultRxCobIds = {0x180, 0x280, 0x380, 0x480};
 constexpr std::array<int, ACC_DEV::maxPdos> defaultTxCobIds = {0x200, 0x300, 0x400, 0x500};
 
-/// The longest object whose fields can be reversed.
-constexpr std::size_t longestObject = 128;
+/// In bytes; 0 for a character that means nothing in a pattern.
+[[nodiscard]] std::size_t FieldSize(char field) {
+  return field == '1' || field == '2' || field == '4' ? field - '0' : 0;
+}
 
 /// Reverses the bytes of each field. Turns device order into host order and back.
 void ReverseFields(std::span<std::uint8_t> data, std::string_view pattern) {
   for (const char field : pattern) {
-    if (field != '1' && field != '2' && field != '4') continue;
-    const std::size_t size = field - '0';
+    const std::size_t size = FieldSize(field);
     if (size > data.size()) return;
     std::ranges::reverse(data.first(size));
     data = data.subspan(size);
   }
 }
 
+/// A field that is counted through all objects, as its own object counts it.
+[[nodiscard]] ACC_FIELD WithinItsObject(ACC_FIELD field) {
+  return {field.offset % ACC_FIELD::imageBits, field.width, field.isSigned};
+}
+
+void LogReceived(int channel, int number, std::uint64_t value) {
+  TWFlogger::Printf(channel, "RxPDO%d=0x%016llX", number, static_cast<unsigned long long>(value));
+}
+
 }  // namespace
 
+std::size_t ACC_PatternLength(std::string_view pattern) {
+  std::size_t length = 0;
+  for (const char field : pattern) length += FieldSize(field);
+  return length;
+}
+
 std::optional<std::uint64_t> ACC_TXPDO::TakeChange() {
-  const std::uint64_t now = (*data & mask) | set;
+  const std::uint64_t now = (data->Load() & mask) | set;
   if (!due && now == lastSent) return std::nullopt;
   due = false;
   lastSent = now;
@@ -83,7 +98,7 @@ bool ACC_DEV::ReleaseNode() {
   return true;
 }
 
-void ACC_DEV::AddRxPDO(std::uint64_t* data, int cobId, std::uint8_t flags) {
+void ACC_DEV::AddRxPDO(ACC_IMAGE* data, int cobId, std::uint8_t flags) {
   if (rxCount == maxPdos) {
     TWFlogger::Printf(TheBus.LogChannel(), "%s: no room for another received PDO", name.c_str());
     return;
@@ -95,7 +110,7 @@ void ACC_DEV::AddRxPDO(std::uint64_t* data, int cobId, std::uint8_t flags) {
   ++rxCount;
 }
 
-void ACC_DEV::AddTxPDO(std::uint64_t* data, int cobId) {
+void ACC_DEV::AddTxPDO(ACC_IMAGE* data, int cobId) {
   if (txCount == maxPdos) {
     TWFlogger::Printf(TheBus.LogChannel(), "%s: no room for another transmitted PDO", name.c_str());
     return;
@@ -104,6 +119,16 @@ void ACC_DEV::AddTxPDO(std::uint64_t* data, int cobId) {
   pdo.cobId = cobId != 0 ? cobId : defaultTxCobIds[txCount];
   pdo.data = data != nullptr ? data : &pdo.value;
   ++txCount;
+}
+
+std::int64_t ACC_DEV::GetInput(ACC_FIELD field) const {
+  const int index = field.offset / ACC_FIELD::imageBits;
+  return field.offset >= 0 && index < rxCount ? rxPdos[index].data->Get(WithinItsObject(field)) : 0;
+}
+
+void ACC_DEV::SetOutput(ACC_FIELD field, std::int64_t value) {
+  const int index = field.offset / ACC_FIELD::imageBits;
+  if (field.offset >= 0 && index < txCount) txPdos[index].data->Set(WithinItsObject(field), value);
 }
 
 bool ACC_DEV::ConfigurePDOs(std::span<const PdoCommunication> communication,
@@ -122,7 +147,7 @@ bool ACC_DEV::ConfigurePDOs(std::span<const PdoCommunication> communication,
       continue;
     }
     std::uint8_t entries = 0;
-    if (sentByNode) ReadSdo(index, 0, std::span(&entries, 1));
+    if (sentByNode) ReadSDO(index, 0, std::span(&entries, 1), Failure::reported);
     if (row.cobId > 0) write(index, 1, 4, row.cobId + node);
     if (row.transmissionType >= 0) write(index, 2, 1, row.transmissionType);
     if (entries > 2 && row.inhibitTime >= 0) write(index, 3, 2, row.inhibitTime);
@@ -133,7 +158,10 @@ bool ACC_DEV::ConfigurePDOs(std::span<const PdoCommunication> communication,
     const int index = (row.kind == PdoCommunication::nodeTransmits ? 0x1A00 : 0x1600) + row.number - 1;
     write(index, 0, 1, 0);
     int count = 0;
-    for (const std::uint32_t entry : row.entries) write(index, ++count, 4, entry);
+    for (const std::uint32_t entry : row.entries) {
+      if (entry == 0) break;
+      write(index, ++count, 4, entry);
+    }
     write(index, 0, 1, count);
   }
   return ok;
@@ -142,15 +170,20 @@ bool ACC_DEV::ConfigurePDOs(std::span<const PdoCommunication> communication,
 bool ACC_DEV::IsReachable() const {
   if (connected) return true;
   // Who still holds a device of a former start gets no answer, but that is no fault of the bus.
-  if (onBus_) TheBus.SetError(ACC_BUS::kindNone, 426, 0, node);
+  if (onBus_) TheBus.SetError(ACC_BUS::kindNone, accNodeNotConnected, 0, node);
+  return false;
+}
+
+bool ACC_DEV::HasRoomFor(int index, int subIndex, std::size_t length) const {
+  if (length <= longestObject) return true;
+  TWFlogger::Printf(TheBus.LogChannel(), "%s: object 0x%04X:%d is too long", name.c_str(), index, subIndex);
   return false;
 }
 
 int ACC_DEV::ReadSdo(int index, int subIndex, std::span<std::uint8_t> buffer, std::string_view pattern) {
   if (!online) return static_cast<int>(buffer.size());
-  if (!IsReachable()) return 0;
   const std::int64_t begin = plat::ticks();
-  const int length = ReadSDO(index, subIndex, buffer, true);
+  const int length = ReadSDO(index, subIndex, buffer, Failure::reported);
   TheBus.counters.sdoReads.fetch_add(1);
   TheBus.counters.sdoReadBytes.fetch_add(static_cast<std::uint32_t>(buffer.size()));
   TheBus.counters.sdoReadTime.fetch_add(plat::ticks() - begin);
@@ -161,14 +194,9 @@ int ACC_DEV::ReadSdo(int index, int subIndex, std::span<std::uint8_t> buffer, st
 bool ACC_DEV::WriteSdo(int index, int subIndex, std::span<const std::uint8_t> data,
                        std::string_view pattern) {
   if (!online) return true;
-  if (!IsReachable()) return false;
   std::array<std::uint8_t, longestObject> converted;
   if (!pattern.empty()) {
-    if (data.size() > converted.size()) {
-      TWFlogger::Printf(TheBus.LogChannel(), "%s: object 0x%04X:%d is too long", name.c_str(), index,
-                        subIndex);
-      return false;
-    }
+    if (!HasRoomFor(index, subIndex, data.size())) return false;
     std::ranges::copy(data, converted.begin());
     const std::span fields = std::span(converted).first(data.size());
     ReverseFields(fields, pattern);
@@ -197,26 +225,48 @@ bool ACC_DEV::SendSdoList(std::span<const SdoWrite> list) {
   return ok;
 }
 
-int ACC_DEV::FindFirmwareFile(std::string* path) const {
-  return TheApp->FindUpdatePackage(firmwareName, "mhx", path);
+void ACC_DEV::ReceivePDO(int number, std::uint64_t value, Trace trace) {
+  if (number < 1 || number > rxCount) return;
+  ACC_RXPDO& pdo = rxPdos[number - 1];
+  if ((pdo.flags & ACC_RXPDO::latestValue) != 0) {
+    pdo.latest = value;
+  } else if (!rxQueue.Put({static_cast<std::uint8_t>(number - 1), value})) {
+    ReportFullQueue(number);
+  }
+  if (pdo.isWatched) Watch(number, value);
+  if (logRx && (trace == Trace::all || value != pdo.lastLogged)) {
+    LogReceived(logChannel, number, value);
+    pdo.lastLogged = value;
+  }
+  rxMessages.fetch_add(1);
+  TheBus.counters.rxMessages.fetch_add(1);
+  TheBus.pdoEvent.set();
 }
 
-void ACC_DEV::SetInitError(int result) {
-  static constexpr struct {
-    TWFinitResult result;
-    int code;
-  } errors[] = {
-      {initNoConfiguration, 431}, {initDeviceConfigurationInvalid, 432},
-      {initFirmwareInvalid, 429}, {initConfigurationDataInvalid, 433},
-      {initUpgradeFailed, 430},   {initFailed, 428},
-      {initDeviceMismatch, 435},
-  };
-  if (result == initRestartBus) TheBus.SetError(ACC_BUS::kindNone, 400, 0, node);
-  TWFdrv* const owner = driver;
-  if (owner == nullptr) return;
-  for (const auto& error : errors) {
-    if (error.result == result) owner->RaiseError(error.code, 0, 0, 0, {});
+void ACC_DEV::ReportFullQueue(int number) {
+  // Under which number a node is shown: its id, and more behind a gateway.
+  constexpr int numbersPerGateway = 198, numbersPerLine = 64;
+  constexpr std::uint32_t loggedEntries = 8;
+  for (std::uint32_t i = 0; i < loggedEntries; ++i) {
+    const ACC_RXQUEUE::Entry entry = rxQueue.Newest(i);
+    LogReceived(logChannel, entry.pdo + 1, entry.value);
   }
+  const int shown = gateway * numbersPerGateway + line * numbersPerLine + node;
+  TheBus.SetError(ACC_BUS::KindOf(busType), accInternalQueueOverrun, shown, number);
+}
+
+void ACC_DEV::Watch(int number, std::uint64_t value) {
+  constexpr std::int64_t usPerSecond = 1'000'000;
+  ACC_RXPDO& pdo = rxPdos[number - 1];
+  const ACC_PDOWATCH watch = pdo.watch.get();
+  const ACC_FIELD shifted{watch.shift, ACC_FIELD::imageBits - watch.shift};
+  const auto watched = static_cast<std::int64_t>(static_cast<std::uint64_t>(shifted.Of(value)) & watch.mask);
+  if (watched <= watch.lower || watched >= watch.upper) return;
+  const std::int64_t now = plat::ticks();
+  const std::int64_t us = (now - std::exchange(pdo.lastHit, now)) / (plat::ticks_per_second / usPerSecond);
+  if (us <= watch.minimumInterval || us >= usPerSecond) return;
+  TWFlogger::Printf(logChannel, "++++++++++++++++++++++++++++ PDO%d, delta=%d, val=%lld", number,
+                    static_cast<int>(us), static_cast<long long>(watched));
 }
 
 void ACC_DEV::TakeInputs() {
@@ -232,11 +282,11 @@ void ACC_DEV::TakeInputs() {
     const std::uint64_t latest = pdo.latest, mask = pdo.mask, set = pdo.set;
     const bool forced = mask != ~std::uint64_t{0} || set != 0;
     const std::uint64_t value = (latest & mask) | set;
-    const bool isNewest = (pdo.flags & ACC_RXPDO::latestValue) != 0 && *pdo.data != value;
+    const bool isNewest = (pdo.flags & ACC_RXPDO::latestValue) != 0 && pdo.data->Load() != value;
     // When the force ends, the device's own value comes back.
     if ((rxChanged & bit) == 0 && !isNewest && !forced && !pdo.forced && online) continue;
     pdo.forced = forced;
-    *pdo.data = value;
+    pdo.data->Store(value);
     rxChanged |= bit;
   }
 }

@@ -3,13 +3,14 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
+#include "frameworklib/automation/bus/image.h"
 #include "platform/shared.h"
 
 class TWFdrv;
@@ -23,6 +24,15 @@ enum ACC_BUSTYPE : std::uint16_t {
   busSoftPlc = 8
 };
 
+/// Logs a received value, (word >> shift) & mask, that lies strictly between the bounds again within a
+/// second, but not sooner than the interval.
+struct ACC_PDOWATCH {
+  int shift = 0;
+  std::uint64_t mask = ~std::uint64_t{0};
+  int minimumInterval = 0;  ///< µs
+  std::int64_t lower = 0, upper = 0;
+};
+
 /// A process-data object that the device sends to us.
 struct ACC_RXPDO {
   enum Flag : std::uint8_t { latestValue = 1 };
@@ -33,19 +43,25 @@ struct ACC_RXPDO {
   /// The last value as the device sent it. With `latestValue` the bus thread writes it, and the cycle sees
   /// only the newest; otherwise the cycle does, as it takes one value after the other. Monitors read it.
   plat::Shared<std::uint64_t> latest = 0;
-  /// Where the cycle puts the value: the driver's own word, or `value`. Cycle thread only.
-  std::uint64_t* data = nullptr;
-  std::uint64_t value = 0;
+  /// Where the cycle puts the value: the driver's own image, or `value`.
+  ACC_IMAGE* data = &value;
+  ACC_IMAGE value;
   /// Forces bits of the value: (latest & mask) | set.
   plat::Shared<std::uint64_t> mask = ~std::uint64_t{0}, set = 0;
   bool forced = false;  ///< bits were forced in the last cycle. Cycle thread only.
+
+  plat::Shared<bool> isWatched = false;  ///< saves the bus thread the lock
+  plat::Guarded<ACC_PDOWATCH> watch;
+  // Bus thread only.
+  std::int64_t lastHit = 0;  ///< of the watch, on plat::ticks()
+  std::uint64_t lastLogged = 0;
 };
 
 /// A process-data object that we send to the device, whenever (data & mask) | set changed.
 struct ACC_TXPDO {
   int cobId = 0;
-  std::uint64_t* data = nullptr;  ///< the driver's own word, or `value`. Cycle thread only.
-  std::uint64_t value = 0;
+  ACC_IMAGE* data = &value;  ///< the driver's own image, or `value`
+  ACC_IMAGE value;
   plat::Shared<std::uint64_t> lastSent = 0;
   plat::Shared<std::uint64_t> mask = ~std::uint64_t{0}, set = 0;
   bool due = true;  ///< to be sent although nothing changed: for the first time on this connection
@@ -90,11 +106,12 @@ class ACC_RXQUEUE {
 /// One node of an accessory bus, and one driver's view of it. The driver and the bus manager share it: when
 /// the buses are freed it stays readable and answers every access with "not connected".
 ///
-/// Process data belong to the automation cycle; objects may be read and written by any thread, and each
-/// access waits for the device.
+/// The automation cycle moves the process data between the bus and their images, which any thread may read
+/// and write. Objects may be read and written by any thread too, and each access waits for the device.
 class ACC_DEV {
  public:
   static constexpr int maxPdos = 8;
+  static constexpr std::size_t longestObject = 128;
 
   ACC_DEV();
   virtual ~ACC_DEV();
@@ -104,11 +121,18 @@ class ACC_DEV {
   // What each kind of bus does in its own way.
   /// Sends what changed; false when that failed. Cycle thread.
   virtual bool TransmitPDOs() { return true; }
+  virtual void StartNode() {}
+  virtual void EnterPreOperational() {}
   virtual bool Shutdown() { return true; }
   virtual bool ReleaseNode();
+  /// This and ReadSDO ask IsReachable first, unless the bus answers the object by itself.
   virtual bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) = 0;
-  /// The number of bytes read, 0 when that failed. `report`: a failure becomes the pending bus error.
-  virtual int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, bool report) = 0;
+  /// Hands what the driver has configured to the other side.
+  virtual void CommitOutputs() {}
+  /// Whether a failure becomes the pending bus error.
+  enum class Failure { reported, unreported };
+  /// The number of bytes read, 0 when that failed. What the object does not fill of the buffer is 0.
+  virtual int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) = 0;
   virtual bool RequestPDO(int /*number*/) { return false; }
   /// Readies the board for an update; false when this bus cannot update it.
   virtual bool PrepareFirmwareUpdate() { return false; }
@@ -116,9 +140,14 @@ class ACC_DEV {
   virtual int UpdateFirmware(const std::string& /*path*/) { return -1; }
 
   // Declared by the driver.
-  /// `data` null: a word of the device's own. `cobId` 0: the default of its number.
-  void AddRxPDO(std::uint64_t* data = nullptr, int cobId = 0, std::uint8_t flags = 0);
-  void AddTxPDO(std::uint64_t* data = nullptr, int cobId = 0);
+  /// `data` null: an image of the device's own. `cobId` 0: the default of its number.
+  void AddRxPDO(ACC_IMAGE* data = nullptr, int cobId = 0, std::uint8_t flags = 0);
+  void AddTxPDO(ACC_IMAGE* data = nullptr, int cobId = 0);
+
+  // Fields counted through all objects of a direction: bit 64 is the first of object 2. One beyond them reads
+  // 0 and takes no value. For whoever holds the driver.
+  [[nodiscard]] std::int64_t GetInput(ACC_FIELD field) const;
+  void SetOutput(ACC_FIELD field, std::int64_t value);
 
   /// A row of the node's process-data set-up: which object, and what to write into it (below 0: leave it).
   struct PdoCommunication {
@@ -131,9 +160,10 @@ class ACC_DEV {
   struct PdoMapping {
     PdoCommunication::Kind kind = PdoCommunication::nodeReceives;
     int number = 1;
-    std::vector<std::uint32_t> entries;
+    std::array<std::uint32_t, 8> entries{};  ///< up to the first that is 0
   };
-  bool ConfigurePDOs(std::span<const PdoCommunication> communication, std::span<const PdoMapping> mapping);
+  bool ConfigurePDOs(std::span<const PdoCommunication> communication,
+                     std::span<const PdoMapping> mapping = {});
 
   // Objects, counted in the cycle's statistics. A pattern tells the fields of the object ("442": two of 4
   // bytes, one of 2), whose bytes are then reversed.
@@ -149,10 +179,18 @@ class ACC_DEV {
   /// Writes all of them; false when one failed.
   bool SendSdoList(std::span<const SdoWrite> list);
 
-  /// The newest update package of `firmwareName`; 0 when there is none.
+  // Firmware, for a driver's InitDevice.
+  /// The version of the newest update package of `firmwareName`; 0 when there is none.
   int FindFirmwareFile(std::string* path) const;
-  /// Turns the result of a driver's InitDevice into an error.
-  void SetInitError(int result);
+  enum class Packages { newer, different };
+  /// Brings a package into a board by other means than its bus, and answers as InitDevice does.
+  using Installer = std::function<int(const std::string& path)>;
+  /// Installs the newest package if the board, which reports `version`, wants it and has not been given it
+  /// since the program began. Answers initReady when nothing was done. Otherwise the buses are disconnected,
+  /// and InitDevice returns the answer: initRestartBus after a good update.
+  [[nodiscard]] int UpgradeFirmware(int version, Packages wanted, const Installer& installer = {});
+  /// The same for a given package, whatever the board has.
+  [[nodiscard]] int InstallFirmware(const std::string& path, const Installer& installer = {});
 
   // Fixed once the device is made.
   std::string name;  ///< of the driver
@@ -172,6 +210,7 @@ class ACC_DEV {
   /// answer without traffic, and `latest` of each received object is taken in every cycle.
   bool online = true;
   plat::Shared<bool> connected = false;
+  plat::Shared<bool> bootupSeen = false;  ///< set by a bus that hears the node boot
 
   std::array<ACC_RXPDO, maxPdos> rxPdos;
   std::array<ACC_TXPDO, maxPdos> txPdos;
@@ -192,23 +231,42 @@ class ACC_DEV {
   plat::Shared<bool> logRx = false, logTx = false;
   plat::Shared<int> logChannel = 0;
 
+  // For its bus.
+  /// Once the node answers: marks it connected, shows the progress and runs the driver's InitDevice, whose
+  /// result it returns. Any other than initReady has become an error and ends the connect.
+  [[nodiscard]] int Initialize();
+  /// Turns the result of a driver's InitDevice into an error.
+  void SetInitError(int result);
+  /// Has the buses connect again, whatever else went wrong in this connect.
+  void RequestRestart();
+  /// Which received values are logged while `logRx` is on.
+  enum class Trace { all, changes };
+  /// Takes the value of received object `number`, from 1, and wakes the cycle; one that the driver has not
+  /// declared is dropped. One thread at a time.
+  void ReceivePDO(int number, std::uint64_t value, Trace trace = Trace::all);
+  /// Whether an object can be asked for; says "not connected" as the pending bus error when it cannot.
+  [[nodiscard]] bool IsReachable() const;
+  /// False, after a line in the log, for an object above `longestObject`.
+  [[nodiscard]] bool HasRoomFor(int index, int subIndex, std::size_t length) const;
+
   // For the bus manager and the driver's end.
-  /// Cycle thread: puts what arrived into the driver's words.
+  /// Cycle thread: puts what arrived into the driver's images.
   void TakeInputs();
   /// Cycle thread: notes the changed outputs of a device that is not connected.
   void DropOutputs();
   /// The device has left its bus for good.
   void LeaveBus();
-  /// The driver is being destroyed, and its words with it.
+  /// The driver is being destroyed, and its images with it.
   void LeaveDriver();
 
  protected:
-  /// Whether an object can be asked for; says "not connected" as the pending bus error when it cannot.
-  [[nodiscard]] bool IsReachable() const;
   /// The value of a transmitted object (index from 0) when it has to be sent; logs and counts it as sent.
   [[nodiscard]] std::optional<std::uint64_t> TakeOutput(int index);
 
  private:
+  void ReportFullQueue(int number);
+  void Watch(int number, std::uint64_t value);
+
   std::atomic<bool> onBus_ = true;
 };
 
@@ -217,10 +275,13 @@ class ACC_DEV_VIRTUAL : public ACC_DEV {
  public:
   ACC_DEV_VIRTUAL() { online = false; }
   bool SendSDO(int, int, std::span<const std::uint8_t>) override { return true; }
-  int ReadSDO(int, int, std::span<std::uint8_t> buffer, bool) override {
+  int ReadSDO(int, int, std::span<std::uint8_t> buffer, Failure) override {
     return static_cast<int>(buffer.size());
   }
   bool RequestPDO(int) override { return true; }
 };
 
 using ACC_DEVptr = std::shared_ptr<ACC_DEV>;
+
+/// The bytes that the fields of a pattern add up to.
+[[nodiscard]] std::size_t ACC_PatternLength(std::string_view pattern);

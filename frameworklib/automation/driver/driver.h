@@ -14,6 +14,7 @@
 #include "frameworklib/automation/driver/axis_requests.h"
 #include "frameworklib/automation/driver/axis_waits.h"
 #include "frameworklib/automation/driver/driver_errors.h"
+#include "frameworklib/automation/driver/io.h"
 #include "frameworklib/automation/driver/values.h"
 #include "frameworklib/core/errors.h"
 #include "platform/shared.h"
@@ -33,17 +34,17 @@ enum TWFinitResult {
   initRestartProgram = 9,
 };
 
-/// A row of a driver's named I/O: a title, the beginning of a process-data object, or a field of some bits.
-struct TWFio {
-  static constexpr int end = 0, title = 100, rxPdo = 100, txPdo = 110;  ///< rxPdo + n, txPdo + n
-  int code = end;    ///< 1 to 99: bits of the field, below 0: the same with a sign
-  std::string name;  ///< empty: bits without a name
-};
-
 /// Names objects of a device: for error messages and for dumps.
 struct TWFsdoName {
   int index = 0, subIndex = 0;
   const char* description = "";
+};
+
+/// An object of up to 4 bytes with the value that it is to have.
+struct TWFsdoValue {
+  int index = 0, subIndex = 0, length = 0;
+  std::int32_t value = 0;
+  const char* text = "";  ///< begins with '1' when the device has to restart for the value to count
 };
 
 /// The questions that every driver answers with a text, if it can have one; an empty text is none. Their one
@@ -84,32 +85,65 @@ class TWFdrv : public TWFerrorUnit {
   virtual bool UpdateOutputs() { return true; }
   virtual bool ResetFault() { return false; }
 
-  // Bindings to the machine's variables.
+  // Bindings to the machine's variables. Channels count from 1. One that the driver has no place for is
+  // ignored with a line in the log.
   virtual void BindPosition(int axis, plat::Shared<std::int32_t>& variable);
-  virtual void BindAxisOutput(int axis, std::string_view name, plat::Shared<std::uint8_t>& variable);
-  virtual void BindAxisInput(int axis, std::string_view name, plat::Shared<std::uint8_t>& variable);
-  virtual void BindDigitalIn(int /*module*/, int /*channel*/, plat::Shared<std::uint8_t>& /*variable*/) {}
-  virtual void BindDigitalOut(int /*module*/, int /*channel*/, plat::Shared<std::uint8_t>& /*variable*/) {}
-  virtual void BindAnalogIn(int /*module*/, int /*channel*/, plat::Shared<std::int16_t>& /*variable*/) {}
-  virtual void BindAnalogOut(int /*module*/, int /*channel*/, plat::Shared<std::int16_t>& /*variable*/) {}
+  virtual void BindAxisOutput(int axis, std::string_view name, TWFflag& variable);
+  virtual void BindAxisInput(int axis, std::string_view name, TWFflag& variable);
+  virtual void BindDigitalIn(int module, int channel, TWFflag& variable);
+  virtual void BindDigitalOut(int module, int channel, TWFflag& variable);
+  virtual void BindAnalogIn(int module, int channel, TWFanalog variable);
+  virtual void BindAnalogOut(int module, int channel, TWFanalog variable);
   // The same, and the channel is shown under another name from now on (empty: its own).
-  void BindDigitalInNamed(int module, int channel, plat::Shared<std::uint8_t>& variable,
-                          std::string_view name);
-  void BindDigitalOutNamed(int module, int channel, plat::Shared<std::uint8_t>& variable,
-                           std::string_view name);
-  void BindAnalogInNamed(int module, int channel, plat::Shared<std::int16_t>& variable,
-                         std::string_view name);
-  void BindAnalogOutNamed(int module, int channel, plat::Shared<std::int16_t>& variable,
-                          std::string_view name);
-  // Binds channel first + k * step to variables[k], for k from 0 to count - 1.
-  void BindDigitalInRange(int count, int first, int step, plat::Shared<std::uint8_t>* variables,
-                          int module = 0);
-  void BindDigitalOutRange(int count, int first, int step, plat::Shared<std::uint8_t>* variables,
-                           int module = 0);
-  void BindAnalogInRange(int count, int first, int step, plat::Shared<std::int16_t>* variables,
-                         int module = 0);
-  void BindAnalogOutRange(int count, int first, int step, plat::Shared<std::int16_t>* variables,
-                          int module = 0);
+  virtual void BindDigitalInNamed(int module, int channel, TWFflag& variable, std::string_view name);
+  void BindDigitalOutNamed(int module, int channel, TWFflag& variable, std::string_view name);
+  void BindAnalogInNamed(int module, int channel, TWFanalog variable, std::string_view name);
+  void BindAnalogOutNamed(int module, int channel, TWFanalog variable, std::string_view name);
+  // Of axis or module 0. A driver that overrides one of the above keeps its short form with `using`.
+  void BindPosition(plat::Shared<std::int32_t>& variable) { BindPosition(0, variable); }
+  void BindAxisOutput(std::string_view name, TWFflag& variable) { BindAxisOutput(0, name, variable); }
+  void BindAxisInput(std::string_view name, TWFflag& variable) { BindAxisInput(0, name, variable); }
+  void BindDigitalIn(int channel, TWFflag& variable) { BindDigitalIn(0, channel, variable); }
+  void BindDigitalOut(int channel, TWFflag& variable) { BindDigitalOut(0, channel, variable); }
+  void BindAnalogIn(int channel, TWFanalog variable) { BindAnalogIn(0, channel, variable); }
+  void BindAnalogOut(int channel, TWFanalog variable) { BindAnalogOut(0, channel, variable); }
+  void BindDigitalInNamed(int channel, TWFflag& variable, std::string_view name) {
+    BindDigitalInNamed(0, channel, variable, name);
+  }
+  void BindDigitalOutNamed(int channel, TWFflag& variable, std::string_view name) {
+    BindDigitalOutNamed(0, channel, variable, name);
+  }
+  void BindAnalogInNamed(int channel, TWFanalog variable, std::string_view name) {
+    BindAnalogInNamed(0, channel, variable, name);
+  }
+  void BindAnalogOutNamed(int channel, TWFanalog variable, std::string_view name) {
+    BindAnalogOutNamed(0, channel, variable, name);
+  }
+  // Bind channel first + k * step to the k-th of `variables`, an array or a span of one.
+  void BindModuleInRange(int module, int first, int step, auto&& variables) {
+    for (int k = 0; auto& variable : variables) BindDigitalIn(module, first + step * k++, variable);
+  }
+  void BindModuleOutRange(int module, int first, int step, auto&& variables) {
+    for (int k = 0; auto& variable : variables) BindDigitalOut(module, first + step * k++, variable);
+  }
+  void BindModuleAnalogInRange(int module, int first, int step, auto&& variables) {
+    for (int k = 0; auto& variable : variables) BindAnalogIn(module, first + step * k++, variable);
+  }
+  void BindModuleAnalogOutRange(int module, int first, int step, auto&& variables) {
+    for (int k = 0; auto& variable : variables) BindAnalogOut(module, first + step * k++, variable);
+  }
+  void BindDigitalInRange(int first, int step, auto&& variables) {
+    BindModuleInRange(0, first, step, variables);
+  }
+  void BindDigitalOutRange(int first, int step, auto&& variables) {
+    BindModuleOutRange(0, first, step, variables);
+  }
+  void BindAnalogInRange(int first, int step, auto&& variables) {
+    BindModuleAnalogInRange(0, first, step, variables);
+  }
+  void BindAnalogOutRange(int first, int step, auto&& variables) {
+    BindModuleAnalogOutRange(0, first, step, variables);
+  }
 
   // Requests; axis_waits.h has them with a wait. Each clears the axis's error. A request withdraws a jog or
   // torque of lower rank (see TWFmotion), as if that had been released.
@@ -235,20 +269,45 @@ class TWFdrv : public TWFerrorUnit {
   void SetIoTable(std::vector<TWFio> rows);
   void AddIoTable(const std::vector<TWFio>& rows);
   void RenameIo(std::string_view name, std::string_view displayName);
-  [[nodiscard]] std::vector<TWFio> IoTable() const;
+  /// Empty without a device.
+  [[nodiscard]] TWFioList GetIoList() const;
+  /// What an object or field of that list holds: as the driver has received it, or as it was sent last.
+  [[nodiscard]] std::int64_t GetIoValue(const TWFioList::Row& row) const;
   enum class IoDirection { any = 0, transmitted = 1, received = 2 };
   /// Where a named field lies on its bus, as one number; 0 when there is none.
-  [[nodiscard]] std::uint32_t GetIoAddress(std::string_view name, IoDirection direction) const;
+  [[nodiscard]] std::uint32_t GetIoAddress(std::string_view name,
+                                           IoDirection direction = IoDirection::any) const;
   void SetIoOption(std::string_view name, std::uint32_t value);
+  /// On the received object of that number, from 1.
+  void SetPdoWatch(int number, const ACC_PDOWATCH& watch);
+  /// With "-debug_auto" only: as if the object had arrived with that value, or had been sent with it last.
+  void SimulatePDO(IoDirection direction, int number, std::uint64_t value);
 
   // Objects of the device.
-  void AddSdoTable(const TWFsdoName* rows, std::size_t count, std::string_view name);
+  /// The rows outlive the driver.
+  void AddSdoTable(std::span<const TWFsdoName> rows, std::string_view name);
   bool WriteSdo(int index, int subIndex, int length, std::uint32_t value, std::string_view pattern = {});
   bool WriteSdoBuffer(int index, int subIndex, std::span<const std::uint8_t> data,
                       std::string_view pattern = {});
-  /// Writes a dictionary file into the device; `compare`: only what differs. Returns a TWFinitResult.
-  int DownloadDictionary(const std::string& path, bool compare, bool* changed);
+  enum class Download { all, differences };
+  /// Writes a dictionary file into the device. Returns a TWFinitResult. `changed`: there were differences.
+  int DownloadDictionary(const std::string& path, Download what = Download::all, bool* changed = nullptr);
   void DumpDictionaries();
+
+  // Objects that the driver reaches in a way of its own, as those behind a soft PLC.
+  /// The number of bytes read, 0 when that failed.
+  virtual int ReadObject(int /*index*/, int /*subIndex*/, std::span<std::uint8_t> /*buffer*/) { return 0; }
+  virtual bool WriteObject(int /*index*/, int /*subIndex*/, std::span<const std::uint8_t> /*data*/) {
+    return false;
+  }
+  /// False when an object could not be read. `changed`: one differs from the list.
+  bool CompareDictionary(std::span<const TWFsdoValue> list, bool& changed);
+  /// `restart`: a value was written for which the device has to restart.
+  bool WriteDictionaryList(std::span<const TWFsdoValue> list, bool& restart);
+  /// Writes a file in the form of a soft PLC's dump, or with decimal values. Returns a TWFinitResult.
+  int WriteDictionaryFile(const std::string& path);
+  /// The soft PLC's link has given the device's process data their place.
+  virtual int OnShmLayout() { return 0; }
 
   // For the automation manager. Whoever waits for an axis of a driver that leaves the cycle is let go; later
   // requests to it are not stored, and a wait for them fails.
@@ -282,12 +341,14 @@ class TWFdrv : public TWFerrorUnit {
   std::array<TWFaxis, maxAxes> axes;
 
  protected:
-  // For the drivers' own bindings, which the cycle copies: a bit (0 to 7) of a byte, or two bytes, of the
-  // device's data.
-  void AddInputBit(plat::Shared<std::uint8_t>& variable, const std::uint8_t* data, int bit);
-  void AddOutputBit(std::uint8_t* data, int bit, const plat::Shared<std::uint8_t>& variable);
-  void AddInputWord(plat::Shared<std::int16_t>& variable, const std::uint8_t* data);
-  void AddOutputWord(std::uint8_t* data, const plat::Shared<std::int16_t>& variable);
+  // For the drivers' own bindings, which the cycle copies: a bit (0 to 63) or a field of an image that lives
+  // as long as the driver. One beyond the image is ignored.
+  void AddInputBit(TWFflag& variable, const ACC_IMAGE& image, int bit);
+  void AddOutputBit(ACC_IMAGE& image, int bit, const TWFflag& variable);
+  void AddInputWord(TWFanalog variable, const ACC_IMAGE& image, ACC_FIELD field);
+  void AddOutputWord(ACC_IMAGE& image, ACC_FIELD field, TWFanalog variable);
+  /// Logs that there is no place for it. For a channel, the base's own Bind operation does that.
+  void IgnoreBinding(std::string_view what) const;
 
  private:
   template <class T>
@@ -296,33 +357,33 @@ class TWFdrv : public TWFerrorUnit {
     const plat::Shared<T>* from = nullptr;
   };
   struct InputBit {
-    plat::Shared<std::uint8_t>* variable = nullptr;
-    const std::uint8_t* data = nullptr;
-    int bit = 0;
+    TWFflag* variable = nullptr;
+    const ACC_IMAGE* image = nullptr;
+    std::uint64_t mask = 0;
   };
   struct OutputBit {
-    std::uint8_t* data = nullptr;
+    ACC_IMAGE* image = nullptr;
     int bit = 0;
-    const plat::Shared<std::uint8_t>* variable = nullptr;
+    const TWFflag* variable = nullptr;
   };
   struct InputWord {
-    plat::Shared<std::int16_t>* variable = nullptr;
-    const std::uint8_t* data = nullptr;
+    TWFanalog variable;
+    const ACC_IMAGE* image = nullptr;
+    ACC_FIELD field;
   };
   struct OutputWord {
-    std::uint8_t* data = nullptr;
-    const plat::Shared<std::int16_t>* variable = nullptr;
+    ACC_IMAGE* image = nullptr;
+    ACC_FIELD field;
+    TWFanalog variable;
   };
+  [[nodiscard]] bool HasPlace(ACC_FIELD field) const;
 
   friend class TWFaxisWait;
   [[nodiscard]] TWFaxisRequests& RequestsOf(int axis) const;
 
-  /// Where a named field lies.
-  struct IoPlace {
-    bool transmitted = false;
-    int pdo = 0, offset = 0, code = 0;  ///< index from 0; bits
-  };
-  [[nodiscard]] std::optional<IoPlace> FindIo(std::string_view name, IoDirection direction) const;
+  [[nodiscard]] std::optional<TWFioList::Row> FindIo(std::string_view name, IoDirection direction) const;
+  /// The line of a dump; empty for an object that is left out.
+  [[nodiscard]] std::string DumpObject(const TWFsdoName& row);
 
   const std::string name_;
   const int unitId_;

@@ -1,99 +1,204 @@
 // Device dictionaries: text files of objects that a driver writes into its device, or reads out of it.
-// A line is "0x6060,  0, 1,06": index, sub-index, length, and the bytes as the device has them.
+// A line is "0x6060,  0, 1,06": index, sub-index, length, and the bytes as the device has them. The second
+// form, of objects behind a soft PLC, is "0x6060, 0x00, 1,0x06", or has one decimal number for its bytes.
 
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <bit>
+#include <cctype>
 #include <charconv>
-#include <cstring>
+#include <functional>
 
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/automation/driver/driver.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/write_filter.h"
 #include "platform/files.h"
+#include "platform/number.h"
 #include "platform/text.h"
 
 namespace {
 
 constexpr std::size_t maxTables = 8;
-constexpr std::size_t longestObject = 128;
 constexpr std::size_t longestDumpedObject = 16;
+constexpr int mostListedBytes = 15;  ///< in the second form
+
+using Bytes = std::vector<std::uint8_t>;
 
 struct Object {
   int index = 0, subIndex = 0;
-  std::vector<std::uint8_t> data;
+  Bytes data;
 };
 
-/// Takes a number, with blanks before it, off the beginning of `text`.
-[[nodiscard]] bool TakeNumber(std::string_view& text, int base, int most, int& value) {
+/// The first bytes of a number, the lowest first.
+[[nodiscard]] Bytes BytesOf(std::int64_t number, std::size_t length) {
+  const auto bytes = std::bit_cast<std::array<std::uint8_t, sizeof number>>(number);
+  return {bytes.begin(), bytes.begin() + std::min(length, bytes.size())};
+}
+
+/// One byte has no sign, two and four have one; none for other lengths.
+[[nodiscard]] std::optional<std::int64_t> NumberOf(std::span<const std::uint8_t> data) {
+  const int length = static_cast<int>(data.size());
+  if (length != 1 && length != 2 && length != 4) return std::nullopt;
+  std::uint64_t word = 0;
+  for (int i = 0; i < length; ++i) word = ACC_FIELD::Byte(i).With(word, data[i]);
+  return ACC_FIELD{.offset = 0, .width = 8 * length, .isSigned = length > 1}.Of(word);
+}
+
+// Reading. Each Take takes something off the beginning of `text`, with the blanks before it.
+
+void SkipBlanks(std::string_view& text) {
   text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, base);
-  if (error != std::errc() || value < 0 || value > most) return false;
-  text.remove_prefix(end - text.data());
-  return true;
 }
 
 [[nodiscard]] bool Take(std::string_view& text, std::string_view beginning) {
+  SkipBlanks(text);
   if (!text.starts_with(beginning)) return false;
   text.remove_prefix(beginning.size());
   return true;
 }
 
-/// None for a line that is not whole.
-[[nodiscard]] std::optional<Object> ParseObject(std::string_view line) {
-  Object object;
-  int length = 0;
-  if (!Take(line, "0x") || !TakeNumber(line, 16, 0xFFFF, object.index) || !Take(line, ",") ||
-      !TakeNumber(line, 10, 0xFF, object.subIndex) || !Take(line, ",") ||
-      !TakeNumber(line, 10, longestObject, length)) {
-    return std::nullopt;
-  }
-  for (int i = 0; i < length; ++i) {
-    int byte = 0;
-    if (!Take(line, ",") || !TakeNumber(line, 16, 0xFF, byte)) return std::nullopt;
-    object.data.push_back(static_cast<std::uint8_t>(byte));
-  }
-  // Only a comment may follow, with or without tabs before it.
-  if (!line.empty() && std::string_view("\t /").find(line.front()) == std::string_view::npos) {
-    return std::nullopt;
-  }
-  return object;
+template <class T>
+[[nodiscard]] bool TakeNumber(std::string_view& text, int base, T& value) {
+  SkipBlanks(text);
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, base);
+  text.remove_prefix(end - text.data());
+  return error == std::errc();
 }
 
-[[nodiscard]] bool IsBlankOrComment(std::string_view line) {
-  return line.find_first_not_of(" \t") == std::string_view::npos || line.front() == '/' ||
-         line.front() == '#';
+/// Exactly two digits: a line that was cut inside its last byte must not pass.
+[[nodiscard]] bool TakeByte(std::string_view& text, std::uint8_t& byte) {
+  constexpr std::size_t size = 2;
+  SkipBlanks(text);
+  std::string_view digits = text.substr(0, size);
+  if (digits.size() < size || !TakeNumber(digits, 16, byte) || !digits.empty()) return false;
+  text.remove_prefix(size);
+  return true;
 }
 
-[[nodiscard]] std::string DumpLine(const TWFsdoName& row, std::span<const std::uint8_t> data) {
+/// Index, sub-index and length: an object whose bytes are all 0.
+[[nodiscard]] std::optional<Object> TakeHead(std::string_view& text) {
+  std::uint16_t index = 0;
+  std::uint8_t subIndex = 0, length = 0;
+  if (!Take(text, "0x") || !TakeNumber(text, 16, index) || !Take(text, ",")) return std::nullopt;
+  const int base = Take(text, "0x") ? 16 : 10;
+  if (!TakeNumber(text, base, subIndex) || !Take(text, ",") || !TakeNumber(text, 10, length))
+    return std::nullopt;
+  if (length > ACC_DEV::longestObject) return std::nullopt;
+  return Object{index, subIndex, Bytes(length)};
+}
+
+/// What follows the last byte does not matter.
+[[nodiscard]] bool ReadBytes(std::string_view text, std::string_view prefix, Bytes& data) {
+  return std::ranges::all_of(data, [&](std::uint8_t& byte) {
+    return Take(text, ",") && Take(text, prefix) && TakeByte(text, byte);
+  });
+}
+
+[[nodiscard]] bool ReadDecimal(std::string_view text, Bytes& data) {
+  std::int64_t number = 0;
+  if (data.size() > sizeof number || !Take(text, ",") || !TakeNumber(text, 10, number)) return false;
+  // Bytes of the first form would pass for a wrong number.
+  if (!text.empty() && (text.front() == ',' || std::isalpha(static_cast<unsigned char>(text.front()))))
+    return false;
+  data = BytesOf(number, data.size());
+  return true;
+}
+
+/// How the lines of a file are read.
+struct Form {
+  bool (*holdsObject)(std::string_view line);
+  bool (*readData)(std::string_view text, Bytes& data);
+};
+
+constexpr Form firstForm = {
+    [](std::string_view line) {
+      return line.find_first_not_of(" \t") != std::string_view::npos && line.front() != '/' &&
+             line.front() != '#';
+    },
+    [](std::string_view text, Bytes& data) { return ReadBytes(text, "", data); },
+};
+
+constexpr Form secondForm = {
+    [](std::string_view line) { return line.starts_with('0'); },
+    [](std::string_view text, Bytes& data) {
+      return (data.size() <= mostListedBytes && ReadBytes(text, "0x", data)) || ReadDecimal(text, data);
+    },
+};
+
+/// Hands the objects of a file to `write`, up to the first failure. Returns a TWFinitResult.
+[[nodiscard]] int WriteObjects(const std::string& path, const Form& form, int logChannel,
+                               const std::function<bool(const Object&)>& write) {
+  const auto content = plat::read_file(path);
+  if (!content) return initNoConfiguration;
+  for (const std::string& line : plat::text_lines(*content)) {
+    if (!form.holdsObject(line)) continue;
+    std::string_view text = line;
+    auto object = TakeHead(text);
+    if (!object || !form.readData(text, object->data)) {
+      TWFlogger::Printf(logChannel, "%s: bad line \"%.40s\"", path.c_str(), line.c_str());
+      return initConfigurationDataInvalid;
+    }
+    // Without data it stands for an object that could not be read when the file was made.
+    if (!object->data.empty() && !write(*object)) return initConfigurationDataInvalid;
+  }
+  return initReady;
+}
+
+// Dumping.
+
+/// Objects that a soft PLC's drives hold in other units than their dictionaries.
+struct ScaledObject {
+  int index = 0, subIndex = 0;
+  std::size_t length = 0;
+  double times = 1, over = 1;
+};
+constexpr ScaledObject scaledObjects[] = {
+    {0x305D, 1, 2, 2.5, 1},
+    {0x305F, 1, 2, 2.5, 1},
+    {0x305D, 24, 4, 1, 2.5},
+};
+
+[[nodiscard]] bool IsLeftOutBehindPlc(const TWFsdoName& row) {
+  return row.index == 0x3022 && (row.subIndex == 4 || row.subIndex == 5);
+}
+
+/// With the tabs before it, and the end of the line.
+[[nodiscard]] std::string Comment(const TWFsdoName& row, std::size_t length,
+                                  std::optional<std::int64_t> number, std::string_view remark = {}) {
+  const std::string tabs(std::max(0, (27 - 3 * static_cast<int>(length)) / 8), '\t');
+  if (length == 0) return tabs + "// Read Error!\n";
+  if (!number) return fmt::format("{}// {}\n", tabs, row.description);
+  return fmt::format("{}// {} = {}{}\n", tabs, row.description, *number, remark);
+}
+
+[[nodiscard]] std::string DumpLine(const TWFsdoName& row, const Bytes& data) {
   std::string line = fmt::format("0x{:4X}, {:2}, {}", row.index, row.subIndex, data.size());
   for (const std::uint8_t byte : data) line += fmt::format(",{:02X}", byte);
-  line.append(std::max(0, (27 - 3 * static_cast<int>(data.size())) / 8), '\t');
+  return line + Comment(row, data.size(), NumberOf(data));
+}
 
-  const auto number = [&]<class T>(T value) {
-    std::memcpy(&value, data.data(), sizeof value);
-    return fmt::format("// {} = {}\n", row.description, value);
-  };
-  switch (data.size()) {
-    case 0:
-      return line + "// Read Error!\n";
-    case 1:
-      return line + number(std::uint8_t{});
-    case 2:
-      return line + number(std::int16_t{});
-    case 4:
-      return line + number(std::int32_t{});
-    default:
-      return line + fmt::format("// {}\n", row.description);
+[[nodiscard]] std::string PlcDumpLine(const TWFsdoName& row, Bytes data) {
+  std::optional<std::int64_t> number = NumberOf(data);
+  std::string_view remark;
+  for (const ScaledObject& scaled : scaledObjects) {
+    if (scaled.index != row.index || scaled.subIndex != row.subIndex || scaled.length != data.size())
+      continue;
+    number =
+        plat::clamp_to_integer<std::int32_t>(static_cast<double>(*number) * scaled.times / scaled.over + 0.5);
+    data = BytesOf(*number, data.size());
+    remark = " (Scaled)";
   }
+  std::string line = fmt::format("0x{:04X}, 0x{:02X}, {}", row.index, row.subIndex, data.size());
+  for (const std::uint8_t byte : data) line += fmt::format(",0x{:02X}", byte);
+  return line + Comment(row, data.size(), number, remark);
 }
 
 }  // namespace
 
-void TWFdrv::AddSdoTable(const TWFsdoName* rows, std::size_t count, std::string_view name) {
-  if (sdoTables_.size() < maxTables) sdoTables_.push_back({std::span(rows, count), std::string(name)});
+void TWFdrv::AddSdoTable(std::span<const TWFsdoName> rows, std::string_view name) {
+  if (sdoTables_.size() < maxTables) sdoTables_.push_back({rows, std::string(name)});
 }
 
 bool TWFdrv::WriteSdo(int index, int subIndex, int length, std::uint32_t value, std::string_view pattern) {
@@ -103,61 +208,94 @@ bool TWFdrv::WriteSdo(int index, int subIndex, int length, std::uint32_t value, 
 
 bool TWFdrv::WriteSdoBuffer(int index, int subIndex, std::span<const std::uint8_t> data,
                             std::string_view pattern) {
-  constexpr int writeFailed = 414, invalidParameter = 434;
   if (device == nullptr) return false;
   if (device->WriteSdo(index, subIndex, data, pattern)) return true;
   if (!device->connected) return false;
   for (const SdoTable& table : sdoTables_) {
     for (const TWFsdoName& row : table.rows) {
       if (row.index != index || row.subIndex != subIndex) continue;
-      TheBus.DropError(writeFailed, device->node);
-      RaiseError(invalidParameter, index, subIndex, 0, row.description);
+      TheBus.DropError(accSdoWriteFailed, device->node);
+      RaiseError(accInvalidParameter, index, subIndex, 0, row.description);
       return false;
     }
   }
   return false;
 }
 
-int TWFdrv::DownloadDictionary(const std::string& path, bool compare, bool* changed) {
+int TWFdrv::DownloadDictionary(const std::string& path, Download what, bool* changed) {
   if (changed != nullptr) *changed = false;
-  const auto content = plat::read_file(path);
-  if (!content) return initNoConfiguration;
-  if (device == nullptr) return initConfigurationDataInvalid;
-
-  for (const std::string& line : plat::text_lines(*content)) {
-    if (IsBlankOrComment(line)) continue;
-    const auto object = ParseObject(line);
-    if (!object) {
-      TWFlogger::Printf(logChannel, "%s: bad line \"%.40s\"", path.c_str(), line.c_str());
-      return initConfigurationDataInvalid;
-    }
-    // Without data it stands for an object that could not be read when the file was made.
-    if (object->data.empty()) continue;
-    if (compare) {
-      std::vector<std::uint8_t> present(object->data.size());
-      if (device->ReadSdo(object->index, object->subIndex, present) <= 0) return initConfigurationDataInvalid;
-      if (present == object->data) continue;
+  return WriteObjects(path, firstForm, logChannel, [&](const Object& object) {
+    if (what == Download::differences) {
+      Bytes present(object.data.size());
+      if (device == nullptr || device->ReadSdo(object.index, object.subIndex, present) <= 0) return false;
+      if (present == object.data) return true;
       if (changed != nullptr) *changed = true;
     }
-    if (!WriteSdoBuffer(object->index, object->subIndex, object->data)) return initConfigurationDataInvalid;
+    return WriteSdoBuffer(object.index, object.subIndex, object.data);
+  });
+}
+
+int TWFdrv::WriteDictionaryFile(const std::string& path) {
+  return WriteObjects(path, secondForm, logChannel, [&](const Object& object) {
+    return WriteObject(object.index, object.subIndex, object.data);
+  });
+}
+
+bool TWFdrv::CompareDictionary(std::span<const TWFsdoValue> list, bool& changed) {
+  changed = false;
+  for (std::size_t i = 0; i < list.size() && !changed; ++i) {
+    const TWFsdoValue& row = list[i];
+    const Bytes expected = BytesOf(row.value, row.length);
+    Bytes present(expected.size());
+    const bool isRead = ReadObject(row.index, row.subIndex, present) > 0;
+    const auto log = [&](const char* finding) {
+      TWFlogger::Printf(logChannel,
+                        "Driver:%s Compare%s: i=%d,  list[i].id=%X, list[i].subid=%X, list[i].value=%d,    "
+                        "ValoreLetto=%d, ok=%c",
+                        name_.c_str(), finding, static_cast<int>(i), row.index, row.subIndex, row.value,
+                        static_cast<int>(NumberOf(present).value_or(0)), isRead ? 'Y' : 'N');
+    };
+    if (!isRead) {
+      log(" (read error)");
+      return false;
+    }
+    if (debugLevel > 3) log("");
+    changed = present != expected;
+    if (changed) log(" (Mismatch)");
   }
-  return initReady;
+  return true;
+}
+
+bool TWFdrv::WriteDictionaryList(std::span<const TWFsdoValue> list, bool& restart) {
+  restart = false;
+  for (const TWFsdoValue& row : list) {
+    if (!WriteObject(row.index, row.subIndex, BytesOf(row.value, row.length))) return false;
+    restart |= *row.text == '1';
+  }
+  return true;
+}
+
+std::string TWFdrv::DumpObject(const TWFsdoName& row) {
+  Bytes data(longestDumpedObject);
+  const auto keep = [&](int length) { data.resize(std::clamp<int>(length, 0, longestDumpedObject)); };
+  if (device->busType == busSoftPlc) {
+    if (IsLeftOutBehindPlc(row)) return {};
+    keep(ReadObject(row.index, row.subIndex, data));
+    return PlcDumpLine(row, data);
+  }
+  // One that is not online answers every question without reading anything.
+  keep(device->online ? device->ReadSdo(row.index, row.subIndex, data) : 0);
+  return DumpLine(row, data);
 }
 
 void TWFdrv::DumpDictionaries() {
   if (device == nullptr) return;
-  // Others answer every question without reading anything.
-  const bool hasObjects = device->online && device->busType != busSoftPlc;
   for (std::size_t i = 0; i < sdoTables_.size();) {
     // Neighbouring tables of one name share a file.
     const std::string& name = sdoTables_[i].name;
     std::string content;
     for (; i < sdoTables_.size() && sdoTables_[i].name == name; ++i) {
-      for (const TWFsdoName& row : sdoTables_[i].rows) {
-        std::array<std::uint8_t, longestDumpedObject> data{};
-        const int length = hasObjects ? device->ReadSdo(row.index, row.subIndex, data) : 0;
-        content += DumpLine(row, std::span(data).first(std::clamp<std::size_t>(length, 0, data.size())));
-      }
+      for (const TWFsdoName& row : sdoTables_[i].rows) content += DumpObject(row);
     }
     const std::string file = name_ + "." + name;
     if (!WriteFilter_ReplaceFile(file, content)) {

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "frameworklib/automation/driver/driver.h"
+#include "frameworklib/core/app.h"
 #include "platform/text.h"
 
 void TWFdrv::SetIoTable(std::vector<TWFio> rows) {
@@ -22,44 +23,79 @@ void TWFdrv::RenameIo(std::string_view name, std::string_view displayName) {
   });
 }
 
-std::vector<TWFio> TWFdrv::IoTable() const {
-  return ioTable_.get();
+TWFioList TWFdrv::GetIoList() const {
+  using Row = TWFioList::Row;
+  constexpr ACC_FIELD whole{0, ACC_FIELD::imageBits};
+  TWFioList list;
+  if (device == nullptr) return list;
+  bool transmitted = false;
+  int number = 1, offset = 0, groupRows = 0;
+  const auto add = [&](Row::Kind kind, const std::string& name, ACC_FIELD bits) {
+    list.rows.push_back({kind, name, transmitted, number, bits});
+    list.longestGroup = std::max(list.longestGroup, ++groupRows);
+  };
+  for (const TWFio& row : ioTable_.get()) {
+    if (row.code == TWFio::title) {
+      ++list.groups;
+      groupRows = 0;
+      add(Row::title, row.name, {0, 0});
+    } else if (row.code > TWFio::rxPdo) {
+      transmitted = row.code > TWFio::txPdo;
+      number = row.code - (transmitted ? TWFio::txPdo : TWFio::rxPdo);
+      offset = 0;
+      add(Row::pdo, {}, whole);
+    } else if (row.code != TWFio::end) {
+      const ACC_FIELD bits{offset, std::abs(row.code), row.code < 0};
+      if (!row.name.empty()) add(Row::field, row.name, bits);
+      offset += bits.width;
+    }
+  }
+  return list;
 }
 
-std::optional<TWFdrv::IoPlace> TWFdrv::FindIo(std::string_view name, IoDirection direction) const {
-  return ioTable_.with([&](const std::vector<TWFio>& table) -> std::optional<IoPlace> {
-    IoPlace place;
-    for (const TWFio& row : table) {
-      if (row.code > TWFio::txPdo) {
-        place = {true, row.code - TWFio::txPdo - 1, 0, 0};
-      } else if (row.code > TWFio::rxPdo) {
-        place = {false, row.code - TWFio::rxPdo - 1, 0, 0};
-      } else if (row.code != TWFio::title && row.code != TWFio::end) {
-        const bool fits =
-            direction == IoDirection::any || place.transmitted == (direction == IoDirection::transmitted);
-        place.code = row.code;
-        if (fits && plat::equal_ignoring_case(row.name, name)) return place;
-        place.offset += std::abs(row.code);
-      }
-    }
-    return std::nullopt;
-  });
+std::int64_t TWFdrv::GetIoValue(const TWFioList::Row& row) const {
+  if (device == nullptr || row.number < 1 || row.number > ACC_DEV::maxPdos) return 0;
+  const int index = row.number - 1;
+  return row.bits.Of(row.transmitted ? device->txPdos[index].lastSent.load()
+                                     : device->rxPdos[index].data->Load());
+}
+
+std::optional<TWFioList::Row> TWFdrv::FindIo(std::string_view name, IoDirection direction) const {
+  for (const TWFioList::Row& row : GetIoList().rows) {
+    const bool fits =
+        direction == IoDirection::any || row.transmitted == (direction == IoDirection::transmitted);
+    if (row.kind == TWFioList::Row::field && fits && plat::equal_ignoring_case(row.name, name)) return row;
+  }
+  return std::nullopt;
 }
 
 std::uint32_t TWFdrv::GetIoAddress(std::string_view name, IoDirection direction) const {
-  if (device == nullptr) return 0;
-  const auto place = FindIo(name, direction);
-  if (!place) return 0;
+  const auto row = FindIo(name, direction);
+  if (!row) return 0;
   const auto field = [](int value, int bits, int shift) {
     return (static_cast<std::uint32_t>(value) & ((1u << bits) - 1)) << shift;
   };
-  return field(place->transmitted, 1, 0) | field(device->line, 3, 1) | field(device->node, 6, 4) |
-         field(place->pdo, 4, 10) | field(place->offset, 7, 14) | field(place->code, 6, 21);
+  const int code = row->bits.isSigned ? -row->bits.width : row->bits.width;
+  return field(row->transmitted, 1, 0) | field(device->line, 3, 1) | field(device->node, 6, 4) |
+         field(row->number - 1, 4, 10) | field(row->bits.offset, 7, 14) | field(code, 6, 21);
 }
 
 void TWFdrv::SetIoOption(std::string_view name, std::uint32_t value) {
   if (device == nullptr) return;
-  const auto place = FindIo(name, IoDirection::any);
-  const int pdo = place ? place->pdo : 0;
-  if (pdo < ACC_DEV::maxPdos) device->rxPdos[pdo].option = value;
+  const auto row = FindIo(name, IoDirection::any);
+  const int number = row ? row->number : 1;
+  if (number <= ACC_DEV::maxPdos) device->rxPdos[number - 1].option = value;
+}
+
+void TWFdrv::SetPdoWatch(int number, const ACC_PDOWATCH& watch) {
+  if (device == nullptr || number < 1 || number > ACC_DEV::maxPdos) return;
+  ACC_RXPDO& pdo = device->rxPdos[number - 1];
+  pdo.watch.set(watch);
+  pdo.isWatched = true;
+}
+
+void TWFdrv::SimulatePDO(IoDirection direction, int number, std::uint64_t value) {
+  if (!TheApp->debugAutomation || device == nullptr || number < 1 || number > ACC_DEV::maxPdos) return;
+  if (direction == IoDirection::received) device->rxPdos[number - 1].latest = value;
+  if (direction == IoDirection::transmitted) device->txPdos[number - 1].lastSent = value;
 }

@@ -25,6 +25,7 @@ constexpr std::size_t maxExpressions = 64;
 constexpr int maxNumber = 63;
 
 using enum IOB_FB_VALUE::Direction;
+constexpr bool asReal = true;
 
 constexpr std::int32_t Bits(float value) {
   return std::bit_cast<std::int32_t>(value);
@@ -50,17 +51,17 @@ constexpr IOB_FB_PARAMETER deltaParameters[] = {
 constexpr IOB_FB_KIND delta = {2, 3, deltaValues, deltaParameters};
 
 constexpr IOB_FB_VALUE pidValues[] = {
-    {"value", input, 0},        {"enable", input, 1},    {"set_point", input, 2, true},
-    {"ffwd", input, 3},         {"kp", input, 4, true},  {"ki", input, 5, true},
-    {"kd", input, 6, true},     {"kff", input, 7, true}, {"result", result, 0},
-    {"error", result, 1, true}, {"p", result, 2, true},  {"i", result, 3, true},
-    {"d", result, 4, true},     {"f", result, 5, true},  {"alert", alert, 6},
+    {"value", input, 0},          {"enable", input, 1},      {"set_point", input, 2, asReal},
+    {"ffwd", input, 3},           {"kp", input, 4, asReal},  {"ki", input, 5, asReal},
+    {"kd", input, 6, asReal},     {"kff", input, 7, asReal}, {"result", result, 0},
+    {"error", result, 1, asReal}, {"p", result, 2, asReal},  {"i", result, 3, asReal},
+    {"d", result, 4, asReal},     {"f", result, 5, asReal},  {"alert", alert, 6},
 };
 enum PidParameter { setPointIsInt = 0, valueMul = 3, valueDiv = 4, ffwdMul = 5, ffwdDiv = 6 };
 constexpr IOB_FB_PARAMETER pidParameters[] = {
     {"setp_is_int"},
-    {"min_i", Bits(-100), true},
-    {"max_i", Bits(100), true},
+    {"min_i", Bits(-100), asReal},
+    {"max_i", Bits(100), asReal},
     {"value_mul", 1},
     {"value_div", 1},
     {"ffwd_mul", 1},
@@ -208,10 +209,11 @@ bool IOB_FB::Download(IOB204_GATEWAY& gateway) {
   }
 
   const int alerts = AlertSlot();
-  mappedInputs_ = gateway.MapIn(iobBlockLine, number_, IOB204_GATEWAY::objectsOrInputs, allWords, 0, false);
+  mappedInputs_ =
+      gateway.MapIn(iobBlockLine, number_, IOB204_GATEWAY::objectsOrInputs, allWords, {.enabled = false});
   if (mappedInputs_ == 0) return false;
   mappedResults_ = gateway.MapIn(iobBlockLine, number_, IOB204_GATEWAY::blockResults,
-                                 alerts != 0 ? alerts : allWords, 0, alerts != 0);
+                                 alerts != 0 ? alerts : allWords, {.enabled = alerts != 0});
   return mappedResults_ != 0;
 }
 
@@ -220,8 +222,9 @@ void IOB_FB::SetOutputMode(int period) {
   if (gateway == nullptr) return;
   const int alerts = AlertSlot();
   const bool all = period != 0;
-  gateway->UpdateMapIn(mappedInputs_, allWords, period, all);
-  gateway->UpdateMapIn(mappedResults_, all || alerts == 0 ? allWords : alerts, period, all || alerts != 0);
+  gateway->UpdateMapIn(mappedInputs_, allWords, {.enabled = all, .interval = period});
+  gateway->UpdateMapIn(mappedResults_, all || alerts == 0 ? allWords : alerts,
+                       {.enabled = all || alerts != 0, .interval = period});
 }
 
 void IOB_FB::TransmitInputs(IOB204_GATEWAY& gateway) {
@@ -241,12 +244,12 @@ void IOB_FB::TransmitInputs(IOB204_GATEWAY& gateway) {
   }
 }
 
-void IOB_FB::TakeWord(bool isResult, int slot, std::uint64_t value) {
+void IOB_FB::TakeWord(IOB_FB_VALUE::Direction direction, int slot, std::uint64_t value) {
   if (slot < 1 || slot > words) return;
   for (int half = 2 * (slot - 1); half < 2 * slot; ++half) {
     const auto part = static_cast<std::int32_t>(value);
     value >>= 32;
-    if (isResult) {
+    if (direction != input) {
       results_[half] = part;
     } else if (isBound_[half]) {
       inputs_[half] = part;
@@ -294,9 +297,9 @@ IOB_FB::Display IOB_FB_PID::UpdateDisplay() const {
   float sum = 0;
   for (const char* const share : {"p", "i", "d", "f"}) sum += std::bit_cast<float>(valueOf(share));
   display.computed = {
-      {"result scaled", Bits(sum), true},
-      {"value scaled", Bits(scaled(valueOf("value"), valueMul, valueDiv)), true},
-      {"ffwd scaled", Bits(scaled(valueOf("ffwd"), ffwdMul, ffwdDiv)), true},
+      {"result scaled", Bits(sum), asReal},
+      {"value scaled", Bits(scaled(valueOf("value"), valueMul, valueDiv)), asReal},
+      {"ffwd scaled", Bits(scaled(valueOf("ffwd"), ffwdMul, ffwdDiv)), asReal},
   };
   std::ranges::find(display.values, "set_point", &Shown::name)->isReal = parameters_[setPointIsInt] == 0;
   return display;

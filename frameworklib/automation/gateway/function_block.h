@@ -88,7 +88,7 @@ class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
   /// Cycle thread: sends the input words that changed.
   void TransmitInputs(IOB204_GATEWAY& gateway);
   /// The gateway's thread: word 1 to 4 as the gateway has it. Of an input only what is bound counts.
-  void TakeWord(bool isResult, int slot, std::uint64_t value);
+  void TakeWord(IOB_FB_VALUE::Direction direction, int slot, std::uint64_t value);
 
   [[nodiscard]] const std::string& Name() const { return name_; }
   [[nodiscard]] int Number() const { return number_; }

@@ -7,6 +7,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/errors.h"
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
 #include "platform/settings.h"
 
@@ -38,22 +39,22 @@ struct ErrorText {
 };
 
 constexpr ErrorText errorTexts[] = {
-    {441, 0, "<CPU connection failed>", 0x12},
-    {443, 0, "<CPU command failed>|<Can't get detailed error info>", 0x12},
-    {444, 1, "<CAN:0 no devices found>", 0x12},
-    {444, 2, "<CAN:1 no devices found>", 0x12},
-    {445, 0, "<Node not ready>|CAN:$2 Node:$3", 0x412},
-    {446, 0, "<Unexpected preoperational>|CAN:$2 Node:$3", 0x12},
-    {447, 0, "<Node general failure>|CAN:$2 Node:$3", 0x12},
-    {453, 0, "<Ethernet failure>", 0x12},
-    {454, 0, "<Power failure>", 0x12},
-    {459, 0, "<Unknown IOB204 error>", 0x12},
-    {427, 95, "<Connection lost>|<Master heartbeat lost>", 0x90},
-    {427, 91, "<Connection lost>|<Unhandled exception>", 0x90},
-    {427, 101, "<Connection lost>|<Heartbeat write failed>", 0x90},
-    {427, 102, "<Connection lost>|<Heartbeat read failed>", 0x90},
-    {419, 0, "<Nodeguard failure>|CAN:$2 Node:$3", 0},
-    {420, 0, "<Heartbeat failure>|CAN:$2 Node:$3", 0},
+    {accGatewayConnectFailed, 0, "<CPU connection failed>", 0x12},
+    {accGatewayCommandFailed, 0, "<CPU command failed>|<Can't get detailed error info>", 0x12},
+    {accGatewayNoDevices, 1, "<CAN:0 no devices found>", 0x12},
+    {accGatewayNoDevices, 2, "<CAN:1 no devices found>", 0x12},
+    {accGatewayNodeNotReady, 0, "<Node not ready>|CAN:$2 Node:$3", 0x412},
+    {accGatewayNodePreoperational, 0, "<Unexpected preoperational>|CAN:$2 Node:$3", 0x12},
+    {accGatewayNodeFailure, 0, "<Node general failure>|CAN:$2 Node:$3", 0x12},
+    {accGatewayEthernetFailure, 0, "<Ethernet failure>", 0x12},
+    {accGatewayPowerFailure, 0, "<Power failure>", 0x12},
+    {accGatewayUnknown, 0, "<Unknown IOB204 error>", 0x12},
+    {accGatewayLost, iobLostOurHeartbeat, "<Connection lost>|<Master heartbeat lost>", 0x90},
+    {accGatewayLost, iobLostByException, "<Connection lost>|<Unhandled exception>", 0x90},
+    {accGatewayLost, iobLostWriting, "<Connection lost>|<Heartbeat write failed>", 0x90},
+    {accGatewayLost, iobLostReading, "<Connection lost>|<Heartbeat read failed>", 0x90},
+    {accNodeGuardingFailed, 0, "<Nodeguard failure>|CAN:$2 Node:$3", 0},
+    {accHeartbeatFailed, 0, "<Heartbeat failure>|CAN:$2 Node:$3", 0},
 };
 
 /// Closes the connection when only a part went out: the gateway would take all that follows it wrongly.
@@ -74,12 +75,12 @@ constexpr ErrorText errorTexts[] = {
 
 }  // namespace
 
-void IOB_LogTransfer(int channel, const char* step, const plat::TransferResult& result) {
+void IOB_LogTransfer(int channel, IOB_STEP step, const plat::TransferResult& result) {
   const bool timedOut = result.kind == plat::Transfer::timed_out;
-  if (timedOut && std::string_view(step) == "Read") {
+  if (timedOut && step == IOB_STEP::read) {
     TWFlogger::Printf(channel, "Read timeout");
   } else if (const int error = timedOut ? plat::error_timed_out : result.error; error != 0) {
-    TWFlogger::Printf(channel, "%s error code: %d", step, error);
+    TWFlogger::Printf(channel, "%s error code: %d", step == IOB_STEP::read ? "Read" : "Write", error);
   }
 }
 
@@ -96,7 +97,7 @@ IOB204_GATEWAY::IOB204_GATEWAY(int number, std::string name)
 }
 
 IOB204_GATEWAY::~IOB204_GATEWAY() {
-  Disconnect(false);
+  Disconnect(Parting::withoutStop);
 }
 
 void IOB204_GATEWAY::RegisterErrorTexts() const {
@@ -104,13 +105,19 @@ void IOB204_GATEWAY::RegisterErrorTexts() const {
   for (const ErrorText& error : errorTexts) {
     ERR_Register2(error.code, number_, error.sub2, title + error.text, error.flags);
   }
-  ERR_Register3(427, number_, 94, 1, title + "<Connection lost>|<CAN:0 error>", 0x90);
-  ERR_Register3(427, number_, 94, 2, title + "<Connection lost>|<CAN:1 error>", 0x90);
+  ERR_Register3(accGatewayLost, number_, iobLostLine, 1, title + "<Connection lost>|<CAN:0 error>", 0x90);
+  ERR_Register3(accGatewayLost, number_, iobLostLine, 2, title + "<Connection lost>|<CAN:1 error>", 0x90);
 }
 
 int IOB204_GATEWAY::AddBlock(std::shared_ptr<IOB_FB> block) {
+  const std::scoped_lock lock(blocksMutex_);
   blocks_.push_back(std::move(block));
   return static_cast<int>(blocks_.size());
+}
+
+std::vector<std::shared_ptr<IOB_FB>> IOB204_GATEWAY::Blocks() const {
+  const std::scoped_lock lock(blocksMutex_);
+  return blocks_;
 }
 
 void IOB204_GATEWAY::SetError(int code, int sub2, int sub3, std::string_view text) const {
@@ -183,13 +190,18 @@ void IOB204_GATEWAY::SetOperational() {
   if ((lineMask_ & 3) != 0) Command(IOB_BLOCK(IOB_LCAN_OPERATIONAL));
 }
 
+bool IOB204_GATEWAY::SetBoardModeTimeout() {
+  const int timeout = TWFparm::FindByName("TWF.IOB204.PowerDownTimeout").GetInt();
+  return Command(IOB_BLOCK(IOB_SET_BOARD_MODE, IOB_WORDS<2>{iobPowerDownMode, timeout}));
+}
+
 void IOB204_GATEWAY::StopHeartbeat() {
   ending_ = true;
   stopHeartbeat_.set();
   if (heartbeatThread_.joinable()) heartbeatThread_.join();
 }
 
-void IOB204_GATEWAY::Disconnect(bool sendStop) {
+void IOB204_GATEWAY::Disconnect(Parting parting) {
   StopHeartbeat();
   {
     const std::scoped_lock lock(commandMutex_);
@@ -197,7 +209,7 @@ void IOB204_GATEWAY::Disconnect(bool sendStop) {
     commands_->set_send_timeout(commandTimeoutMs);
     commands_->set_receive_timeout(commandTimeoutMs);
   }
-  if (sendStop) Command(IOB_BLOCK(IOB_STOP_CONNECTION, iobStopConnection));
+  if (parting == Parting::withStop) Command(IOB_BLOCK(IOB_STOP_CONNECTION, iobStopConnection));
   TWFlogger::Printf(logChannel_, "Disconnect");
   {
     const std::scoped_lock lock(commandMutex_);
@@ -221,7 +233,7 @@ void IOB204_GATEWAY::HeartbeatThread() {
     const std::int64_t begin = plat::ticks_ms();
     if (!send(iobWatchdogOn)) {
       TWFlogger::Printf(logChannel_, "Master Heartbeat Write failed!");
-      if (!ending_) SetError(427, 101);
+      if (!ending_) SetError(accGatewayLost, iobLostWriting);
       return;
     }
     // The gateway sends heartbeats of its own from now on.
@@ -247,12 +259,10 @@ bool IOB204_GATEWAY::Command(const IOB_BLOCK& block, IOB_REPLY& reply) {
   const bool isQuiet = *name == '#';
   if (logLevel > 2 && !isQuiet) TWFlogger::Printf(logChannel_, "%s", name);
 
-  const Failure failure = Exchange(block, reply);
-  if (failure.step != nullptr) {
-    IOB_LogTransfer(logChannel_, failure.step, failure.result);
-    const bool isWrite = std::string_view(failure.step) == "Write";
+  if (const auto failure = Exchange(block, reply)) {
+    IOB_LogTransfer(logChannel_, failure->step, failure->result);
     TWFlogger::Printf(logChannel_, "cmd code=%d (%s) %s failed!", static_cast<int>(block.code), name,
-                      isWrite ? "write" : "read");
+                      failure->step == IOB_STEP::write ? "write" : "read");
     return false;
   }
   if (reply.result == 0) return true;
@@ -274,9 +284,11 @@ plat::TransferResult IOB204_GATEWAY::SendBlock(const IOB_BLOCK& block) {
   return SendWhole(*commands_, std::as_bytes(std::span(&block, 1)));
 }
 
-IOB204_GATEWAY::Failure IOB204_GATEWAY::Exchange(const IOB_BLOCK& block, IOB_REPLY& reply) {
+std::optional<IOB204_GATEWAY::Failure> IOB204_GATEWAY::Exchange(const IOB_BLOCK& block, IOB_REPLY& reply) {
   const std::scoped_lock lock(commandMutex_);
-  if (const auto sent = SendBlock(block); sent.kind != plat::Transfer::data) return {"Write", sent};
+  if (const auto sent = SendBlock(block); sent.kind != plat::Transfer::data) {
+    return Failure{IOB_STEP::write, sent};
+  }
 
   // Replies come in the order of the commands. What is owed beyond the last one belongs to commands that
   // were given up: it is read and dropped.
@@ -289,30 +301,32 @@ IOB204_GATEWAY::Failure IOB204_GATEWAY::Exchange(const IOB_BLOCK& block, IOB_REP
     if (received.kind != plat::Transfer::data) {
       // The start has hundreds of commands, and each would wait as long for a gateway that stalls.
       if (isStarting_) commands_->close();
-      return {"Read", received};
+      return Failure{IOB_STEP::read, received};
     }
     owedBytes_ -= received.size;
   }
-  return {};
+  return std::nullopt;
 }
 
 void IOB204_GATEWAY::CheckError() {
   constexpr std::uint32_t noDevices = 0x4, nodeNotReady = 0x400;
   IOB_REPLY reply;
-  if (!Command(IOB_BLOCK(IOB_LCAN_GET_STATUS), reply)) return SetError(443);
+  if (!Command(IOB_BLOCK(IOB_LCAN_GET_STATUS), reply)) return SetError(accGatewayCommandFailed);
   const auto lines = reply.As<IOB_STATUS>().lines;
   const auto failed =
       std::ranges::find_if(lines, [](std::uint32_t line) { return (line & IOB_STATUS::lineFailed) != 0; });
   if (failed == lines.end()) return;
 
   const int line = static_cast<int>(failed - lines.begin());
-  if (!Command(IOB_BLOCK(IOB_LCAN_GET_ERROR_DETAILS, line), reply)) return SetError(443, line + 1);
-  const auto details = reply.As<IOB_ERROR_DETAILS>();
-  if ((details.level[1] & noDevices) != 0) return SetError(444, line + 1);
-  if ((details.level[1] & nodeNotReady) != 0) {
-    return SetError(445, line, details.node, NodeText(line, details.node));
+  if (!Command(IOB_BLOCK(IOB_LCAN_GET_ERROR_DETAILS, line), reply)) {
+    return SetError(accGatewayCommandFailed, line + 1);
   }
-  SetError(459);
+  const auto details = reply.As<IOB_ERROR_DETAILS>();
+  if ((details.level[1] & noDevices) != 0) return SetError(accGatewayNoDevices, line + 1);
+  if ((details.level[1] & nodeNotReady) != 0) {
+    return SetError(accGatewayNodeNotReady, line, details.node, NodeText(line, details.node));
+  }
+  SetError(accGatewayUnknown);
 }
 
 std::string IOB204_GATEWAY::NodeText(int line, int node) const {
@@ -342,7 +356,7 @@ bool IOB204_GATEWAY::WriteSdo(int line, int node, int index, int subIndex,
   return Command(IOB_BLOCK(IOB_WRITE_SDO, object));
 }
 
-int IOB204_GATEWAY::MapIn(int line, int node, InputKind kind, int pdo, int option, bool enable) {
+int IOB204_GATEWAY::MapIn(int line, int node, InputKind kind, int pdo, Reports reports) {
   const MappedInput wanted = {static_cast<std::uint8_t>(line), static_cast<std::uint8_t>(node), kind,
                               static_cast<std::uint8_t>(pdo)};
   int index = 0;
@@ -353,10 +367,10 @@ int IOB204_GATEWAY::MapIn(int line, int node, InputKind kind, int pdo, int optio
     index = static_cast<int>(known - inputs_.begin()) + 1;
     if (known == inputs_.end()) inputs_.push_back(wanted);
   }
-  return ConfigureInput(index, wanted, option, enable) ? index : 0;
+  return ConfigureInput(index, wanted, reports) ? index : 0;
 }
 
-bool IOB204_GATEWAY::UpdateMapIn(int index, int pdo, int option, bool enable) {
+bool IOB204_GATEWAY::UpdateMapIn(int index, int pdo, Reports reports) {
   MappedInput input;
   {
     const std::scoped_lock lock(inputsMutex_);
@@ -364,18 +378,18 @@ bool IOB204_GATEWAY::UpdateMapIn(int index, int pdo, int option, bool enable) {
     inputs_[index - 1].pdo = static_cast<std::uint8_t>(pdo);
     input = inputs_[index - 1];
   }
-  return ConfigureInput(index, input, option, enable);
+  return ConfigureInput(index, input, reports);
 }
 
-bool IOB204_GATEWAY::ConfigureInput(int index, const MappedInput& input, int option, bool enable) {
+bool IOB204_GATEWAY::ConfigureInput(int index, const MappedInput& input, Reports reports) {
   IOB_MAPPED_IN request;
   request.index = static_cast<std::uint8_t>(index);
-  request.enable = enable ? 1 : 0;
+  request.enable = reports.enabled ? 1 : 0;
   request.line = input.line;
   request.node = input.node;
   request.pdo = input.pdo == anyPdo ? iobAllPdos : input.pdo;
   request.kind = input.kind;
-  request.option = static_cast<std::uint16_t>(option);
+  request.option = static_cast<std::uint16_t>(reports.interval);
   return Command(IOB_BLOCK(IOB_CONF_MAPPED_IN, request));
 }
 
@@ -402,7 +416,7 @@ void IOB204_GATEWAY::FlushPdos() {
   const bool sent = processData_ != nullptr &&
                     SendWhole(*processData_, std::as_bytes(std::span(pdosOut_))).kind == plat::Transfer::data;
   pdosOut_.clear();
-  if (!sent && !ending_) SetError(427, 102);
+  if (!sent && !ending_) SetError(accGatewayLost, iobLostReading);
 }
 
 void IOB204_GATEWAY::TransmitPdos() {

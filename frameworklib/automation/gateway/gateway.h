@@ -22,6 +22,17 @@
 
 class IOB_FB;
 
+/// How a gateway was lost: the second sub-code of accGatewayLost.
+enum IOB_LOSS : int {
+  iobLostByException = 91,
+  iobLostLine = 94,
+  iobLostOurHeartbeat = 95,
+  iobLostWriting = 101,
+  iobLostReading = 102,
+};
+
+enum class IOB_STEP { read, write };
+
 /// The link to one IOB204 gateway, which carries two CAN lines over Ethernet and runs function blocks. One
 /// connection takes commands, each with its reply; the other carries process data both ways.
 ///
@@ -51,18 +62,26 @@ class IOB204_GATEWAY {
   /// Ends the heartbeats; done for all gateways before the first is disconnected. What breaks from now on is
   /// no error.
   void StopHeartbeat();
-  void Disconnect(bool sendStop);
+  /// Whether the gateway is told to stop first.
+  enum class Parting { withStop, withoutStop };
+  void Disconnect(Parting parting);
+  /// Sets the board's mode with the time-out of the parameter "TWF.IOB204.PowerDownTimeout".
+  bool SetBoardModeTimeout();
 
   // Objects and mappings. Each waits for the gateway.
   /// The number of bytes read, 0 when that failed. What the object does not fill is 0.
   int ReadSdo(int line, int node, int index, int subIndex, std::span<std::uint8_t> buffer);
   bool WriteSdo(int line, int node, int index, int subIndex, std::span<const std::uint8_t> data);
   enum InputKind : std::uint8_t { objectsOrInputs = 0, blockResults = 1 };
+  struct Reports {
+    bool enabled = true;
+    int interval = 0;  ///< ms between two of them at least
+  };
   /// Has the gateway report a process-data object of a node, or a word of a function block (15: all of them).
-  /// `option` is the time in ms between two reports at least. Returns the input's index, 0 when it failed.
-  int MapIn(int line, int node, InputKind kind, int pdo, int option, bool enable);
-  /// Changes PDO number, option and switch of an input.
-  bool UpdateMapIn(int index, int pdo, int option, bool enable);
+  /// Returns the input's index, 0 when it failed.
+  int MapIn(int line, int node, InputKind kind, int pdo, Reports reports);
+  /// Changes the PDO number and the reports of an input.
+  bool UpdateMapIn(int index, int pdo, Reports reports);
   /// Copies a function block's result into process data of a node.
   bool MapPdoToPdo(std::uint32_t source, std::uint32_t destination);
   /// Returns the new function block's number on the gateway, 0 when it failed.
@@ -104,7 +123,8 @@ class IOB204_GATEWAY {
   [[nodiscard]] int Number() const { return number_; }
   [[nodiscard]] const std::string& Name() const { return name_; }
   [[nodiscard]] int LogChannel() const { return logChannel_; }
-  [[nodiscard]] const std::vector<std::shared_ptr<IOB_FB>>& Blocks() const { return blocks_; }
+  /// Any thread, also while the machine is built.
+  [[nodiscard]] std::vector<std::shared_ptr<IOB_FB>> Blocks() const;
 
   plat::Shared<int> logLevel = 2;  ///< above 2 each command is logged
 
@@ -119,10 +139,10 @@ class IOB204_GATEWAY {
   bool Command(const IOB_BLOCK& block, IOB_REPLY& reply);
   bool Command(const IOB_BLOCK& block);
   struct Failure {
-    const char* step = nullptr;  ///< "Write" or "Read"; null: there was none
+    IOB_STEP step = IOB_STEP::write;
     plat::TransferResult result;
   };
-  [[nodiscard]] Failure Exchange(const IOB_BLOCK& block, IOB_REPLY& reply);
+  [[nodiscard]] std::optional<Failure> Exchange(const IOB_BLOCK& block, IOB_REPLY& reply);
   /// Wants commandMutex_ held.
   [[nodiscard]] plat::TransferResult SendBlock(const IOB_BLOCK& block);
   /// After a refused command: asks what is wrong and reports it.
@@ -137,7 +157,7 @@ class IOB204_GATEWAY {
 
     friend bool operator==(const MappedInput&, const MappedInput&) = default;
   };
-  [[nodiscard]] bool ConfigureInput(int index, const MappedInput& input, int option, bool enable);
+  [[nodiscard]] bool ConfigureInput(int index, const MappedInput& input, Reports reports);
 
   // Start-up.
   /// Notes that something failed, unless a better reason is known, and returns the result.
@@ -157,7 +177,6 @@ class IOB204_GATEWAY {
   [[nodiscard]] bool ScanNetwork();
   [[nodiscard]] bool ScanLine(int line);
   [[nodiscard]] bool Recover(ACC_DEV& device);
-  static void RequestRestart(ACC_DEV& device);
   [[nodiscard]] bool ConfigureNodes();
   [[nodiscard]] bool ConfigureNode(const ACC_DEV& device);
   [[nodiscard]] bool WaitForNodes();
@@ -172,8 +191,8 @@ class IOB204_GATEWAY {
   // Threads.
   void HeartbeatThread();
   void CallbackThread();
-  /// `begun`: a packet of which this is the rest.
-  [[nodiscard]] bool ReceiveAll(std::span<std::uint8_t> data, bool begun);
+  enum class PacketPart { length, body };
+  [[nodiscard]] bool ReceiveAll(std::span<std::uint8_t> data, PacketPart part);
   /// False when it broke off before anything known: then it made no sense.
   bool HandlePacket(std::span<const std::uint8_t> packet);
   void LogUnknown(std::span<const std::uint8_t> message) const;
@@ -186,7 +205,6 @@ class IOB204_GATEWAY {
   [[nodiscard]] bool OnEmergency(std::span<const std::uint8_t> message, bool log);
   [[nodiscard]] bool OnPdo(std::span<const std::uint8_t> message, bool log);
   [[nodiscard]] bool OnBlockWords(const IOB_PDO& pdo, std::span<const std::uint8_t> message);
-  void OnNodePdo(ACC_DEV& device, const IOB_PDO& pdo);
   void CheckJitter(std::uint32_t timestamp, const ACC_DEV& device, int pdo);
 
   void SetError(int code, int sub2 = 0, int sub3 = 0, std::string_view text = {}) const;
@@ -195,7 +213,9 @@ class IOB204_GATEWAY {
   const std::string name_;
   const int logChannel_;
   unsigned lineMask_ = 0;  ///< bit i: there are devices on CAN line i
+  /// Grows only while no thread of the buses runs, so that these read it without the lock.
   std::vector<std::shared_ptr<IOB_FB>> blocks_;
+  mutable plat::Mutex blocksMutex_;
 
   /// One command and its reply at a time.
   plat::Mutex commandMutex_;
@@ -231,5 +251,5 @@ class IOB204_GATEWAY {
 
 /// Where a gateway's port is to be found.
 [[nodiscard]] std::optional<plat::Endpoint> IOB_Endpoint(int gateway, int port);
-/// Logs why a step, "Read" or "Write", ended early.
-void IOB_LogTransfer(int channel, const char* step, const plat::TransferResult& result);
+/// Logs why a step ended early.
+void IOB_LogTransfer(int channel, IOB_STEP step, const plat::TransferResult& result);

@@ -1,28 +1,51 @@
-// What the bus manager does with its gateways.
+#include "frameworklib/automation/gateway/gateway_bus.h"
 
-#include "frameworklib/automation/bus/bus.h"
+#include <utility>
+
 #include "frameworklib/automation/gateway/gateway.h"
 #include "frameworklib/automation/gateway/gateway_device.h"
 
-ACC_DEVptr ACC_BUS::CreateGatewayDevice(std::string_view address) {
+std::optional<IOB_ADDRESS> IOB_ADDRESS::Parse(std::string_view address) {
   constexpr int maxNode = 63;  // I/O addresses have no room for more
-  const int number = ACC_NumberAfter(address, "tarn_iob:").value_or(0);
-  if (number < 1 || number > maxGateways) return nullptr;
-  int line = 0, node = 0;
-  for (const auto& [key, index] : {std::pair("can0:", 0), std::pair("can1:", 1), std::pair("can3:", 3)}) {
-    const auto found = ACC_NumberAfter(address, key);
-    if (!found) continue;
-    line = index;
-    node = *found;
+  IOB_ADDRESS place{.gateway = ACC_NumberAfter(address, "tarn_iob:").value_or(0)};
+  for (const auto& [key, line] : {std::pair("can0:", 0), std::pair("can1:", 1), std::pair("can3:", 3)}) {
+    const auto node = ACC_NumberAfter(address, key);
+    if (!node) continue;
+    place.line = line;
+    place.node = *node;
   }
-  if (node < 0 || node > maxNode) return nullptr;
-
-  auto& gateway = gateways_[number];
-  if (gateway == nullptr) gateway = std::make_shared<IOB204_GATEWAY>(number, GatewayName(number));
-  return std::make_shared<ACC_DEV_IOB>(gateway, line, node);
+  if (place.gateway < 1 || place.gateway > ACC_BUS::maxGateways) return std::nullopt;
+  if (place.node < 0 || place.node > maxNode) return std::nullopt;
+  return place;
 }
 
-bool ACC_BUS::ConnectGateways() {
+std::shared_ptr<IOB204_GATEWAY> ACC_BUS::Gateway(int gateway) const {
+  const auto* const bus = Find<IOB204_BUS>();
+  return bus != nullptr ? bus->Gateway(gateway) : nullptr;
+}
+
+std::shared_ptr<IOB204_GATEWAY> IOB204_BUS::Gateway(int number) const {
+  if (number < 1 || number > ACC_BUS::maxGateways) return nullptr;
+  return shownGateways_.with([&](const Gateways& all) { return all[number]; });
+}
+
+ACC_DEVptr IOB204_BUS::CreateDevice(std::string_view address) {
+  const auto place = IOB_ADDRESS::Parse(address);
+  if (!place) return nullptr;
+  auto& gateway = gateways_[place->gateway];
+  if (gateway == nullptr) {
+    gateway = std::make_shared<IOB204_GATEWAY>(place->gateway, TheBus.GatewayName(place->gateway));
+    shownGateways_.set(gateways_);
+  }
+  return std::make_shared<ACC_DEV_IOB>(gateway, place->line, place->node);
+}
+
+void IOB204_BUS::Free() {
+  gateways_ = {};
+  shownGateways_.set({});
+}
+
+bool IOB204_BUS::ConnectGateways() {
   for (const auto& gateway : gateways_) {
     if (gateway != nullptr && gateway->Initialize() != IOB204_GATEWAY::ready) return false;
   }
@@ -35,18 +58,17 @@ bool ACC_BUS::ConnectGateways() {
   return true;
 }
 
-bool ACC_BUS::TransmitGatewayPdos() {
+void IOB204_BUS::TransmitGatewayPdos() {
   for (const auto& gateway : gateways_) {
     if (gateway != nullptr) gateway->TransmitPdos();
   }
-  return !hasError_;
 }
 
-void ACC_BUS::DisconnectGateways() {
+void IOB204_BUS::DisconnectGateways() {
   for (const auto& gateway : gateways_) {
     if (gateway != nullptr) gateway->StopHeartbeat();
   }
   for (const auto& gateway : gateways_) {
-    if (gateway != nullptr) gateway->Disconnect(true);
+    if (gateway != nullptr) gateway->Disconnect(IOB204_GATEWAY::Parting::withStop);
   }
 }

@@ -29,29 +29,32 @@ void IOB204_GATEWAY::CallbackThread() {
   int garbled = 0;
   while (garbled < garbledLimit) {
     std::uint16_t length = 0;
-    if (!ReceiveAll({reinterpret_cast<std::uint8_t*>(&length), sizeof length}, false)) break;
+    if (!ReceiveAll({reinterpret_cast<std::uint8_t*>(&length), sizeof length}, PacketPart::length)) break;
     if (length > usualPacket) {
       TWFlogger::Printf(logChannel_, "Callback: packet size larger than 1500 bytes! (rx_len=%d)", length);
     }
     if (length > buffer.size()) break;
     const std::span packet = std::span(buffer).first(length);
-    if (!ReceiveAll(packet, true)) break;
+    const std::int64_t begin = plat::ticks();
+    if (!ReceiveAll(packet, PacketPart::body)) break;
     garbled = length > 0 && HandlePacket(packet) ? 0 : garbled + 1;
+    TheBus.counters.packetTime = plat::ticks() - begin;
   }
   // When we leave the gateway, it ends the connection as well.
-  if (!ending_) SetError(427, 102);
+  if (!ending_) SetError(accGatewayLost, iobLostReading);
   TWFlogger::Printf(logChannel_, "Callback Thread ended.");
 }
 
-bool IOB204_GATEWAY::ReceiveAll(std::span<std::uint8_t> data, bool begun) {
+bool IOB204_GATEWAY::ReceiveAll(std::span<std::uint8_t> data, PacketPart part) {
   // What has begun to arrive is waited for once more.
+  bool begun = part == PacketPart::body;
   bool patient = true;
   while (!data.empty()) {
     const plat::TransferResult result = processData_->receive(std::as_writable_bytes(data));
     data = data.subspan(result.size);
     begun |= result.size > 0;
     if (result.kind == plat::Transfer::data) continue;
-    if (!ending_) IOB_LogTransfer(logChannel_, "Read", result);
+    if (!ending_) IOB_LogTransfer(logChannel_, IOB_STEP::read, result);
     if (result.kind != plat::Transfer::timed_out || !begun || !patient) return false;
     patient = false;
   }
@@ -110,7 +113,7 @@ bool IOB204_GATEWAY::OnHeartbeat(std::span<const std::uint8_t> message, bool log
   if (!failure) return false;
   if ((failure->words[0] & 0xFF) != 0) {
     // It says so again with each heartbeat.
-    if (!TheBus.SetError(ACC_BUS::kindGateway, 427, number_, 91)) return true;
+    if (!TheBus.SetError(ACC_BUS::kindGateway, accGatewayLost, number_, iobLostByException)) return true;
     const auto& words = failure->words;
     TWFlogger::Printf(logChannel_, "Failure: %X,%X,%X,%X,%X,%X,%X,%X", words[0], words[1], words[2], words[3],
                       words[4], words[5], words[6], words[7]);
@@ -160,7 +163,7 @@ bool IOB204_GATEWAY::OnLineState(std::span<const std::uint8_t> message) {
     IOB_REPLY reply;
     if (!Command(IOB_BLOCK(IOB_LCAN_GET_ERROR_DETAILS, line), reply)) {
       // Some node's inputs may stand still now.
-      if (!ending_) SetError(443, line + 1);
+      if (!ending_) SetError(accGatewayCommandFailed, line + 1);
       break;
     }
     OnLineFailure(line, reply.As<IOB_ERROR_DETAILS>());
@@ -179,11 +182,12 @@ void IOB204_GATEWAY::OnLineFailure(int line, const IOB_ERROR_DETAILS& details) {
   TWFlogger::Printf(logChannel_, "    Err/Warns: %d,%d,%d,%d,%d", counts[0], counts[1], counts[2], counts[3],
                     counts[4]);
 
-  if (level1 == lineLost) return SetError(427, 94, line + 1);
+  if (level1 == lineLost) return SetError(accGatewayLost, iobLostLine, line + 1);
   if (level1 != nodeFailure) return;
   const std::string text = NodeText(line, details.node);
-  if ((level3 & guardingLost) != 0) return SetError(419, line, details.node, text);
-  SetError((level3 & preoperational) != 0 ? 446 : 447, line, details.node, text);
+  if ((level3 & guardingLost) != 0) return SetError(accNodeGuardingFailed, line, details.node, text);
+  SetError((level3 & preoperational) != 0 ? accGatewayNodePreoperational : accGatewayNodeFailure, line,
+           details.node, text);
 }
 
 bool IOB204_GATEWAY::OnBridgeState(std::span<const std::uint8_t> message) {
@@ -194,9 +198,9 @@ bool IOB204_GATEWAY::OnBridgeState(std::span<const std::uint8_t> message) {
                     "Callback 95 - BRIDGE_STATE_CHANGED: Error=%d, Status=0x%X, PowerError=0x%X\n",
                     state->error, state->status, state->powerError);
   if (state->error == 1) {
-    SetError(427, 95);
+    SetError(accGatewayLost, iobLostOurHeartbeat);
   } else if (state->status >> 16 == networkFailure) {
-    SetError((state->powerError & noPower) != 0 ? 454 : 453);
+    SetError((state->powerError & noPower) != 0 ? accGatewayPowerFailure : accGatewayEthernetFailure);
   }
   return true;
 }
@@ -228,50 +232,24 @@ bool IOB204_GATEWAY::OnPdo(std::span<const std::uint8_t> message, bool log) {
   if (message.size() == IOB_TIMED_PDO::size) {
     CheckJitter(IOB_Read<IOB_TIMED_PDO>(message)->timestamp, *device, pdo->number);
   }
-  OnNodePdo(*device, *pdo);
+  device->ReceivePDO(pdo->number, pdo->value);
   return true;
 }
 
 bool IOB204_GATEWAY::OnBlockWords(const IOB_PDO& pdo, std::span<const std::uint8_t> message) {
   const auto block = std::ranges::find(blocks_, pdo.node, &IOB_FB::Number);
+  const auto direction = pdo.results != 0 ? IOB_FB_VALUE::result : IOB_FB_VALUE::input;
   if (pdo.number != iobAllPdos) {
-    if (block != blocks_.end()) (*block)->TakeWord(pdo.results != 0, pdo.number, pdo.value);
+    if (block != blocks_.end()) (*block)->TakeWord(direction, pdo.number, pdo.value);
     return true;
   }
   const auto all = IOB_Read<IOB_BLOCK_WORDS>(message);
   if (!all) return false;
   if (block == blocks_.end()) return true;
   for (int slot = 1; slot <= 4; ++slot) {
-    (*block)->TakeWord(pdo.results != 0, slot, all->words[slot - 1]);
+    (*block)->TakeWord(direction, slot, all->words[slot - 1]);
   }
   return true;
-}
-
-void IOB204_GATEWAY::OnNodePdo(ACC_DEV& device, const IOB_PDO& message) {
-  // Under which number a node behind a gateway is shown.
-  constexpr int numbersPerGateway = 198, numbersPerLine = 64;
-  constexpr std::uint32_t loggedEntries = 8;
-
-  const int index = message.number - 1;
-  ACC_RXPDO& pdo = device.rxPdos[index];
-  if ((pdo.flags & ACC_RXPDO::latestValue) != 0) {
-    pdo.latest = message.value;
-  } else if (!device.rxQueue.Put({static_cast<std::uint8_t>(index), message.value})) {
-    for (std::uint32_t i = 0; i < loggedEntries; ++i) {
-      const ACC_RXQUEUE::Entry entry = device.rxQueue.Newest(i);
-      TWFlogger::Printf(device.logChannel, "RxPDO%d=0x%016llX", entry.pdo + 1,
-                        static_cast<unsigned long long>(entry.value));
-    }
-    const int node = number_ * numbersPerGateway + device.line * numbersPerLine + device.node;
-    TheBus.SetError(ACC_BUS::kindGateway, 425, node, message.number);
-  }
-  if (device.logRx) {
-    TWFlogger::Printf(device.logChannel, "RxPDO%d=0x%016llX", message.number,
-                      static_cast<unsigned long long>(message.value));
-  }
-  device.rxMessages.fetch_add(1);
-  TheBus.counters.rxMessages.fetch_add(1);
-  TheBus.pdoEvent.set();
 }
 
 void IOB204_GATEWAY::CheckJitter(std::uint32_t timestamp, const ACC_DEV& device, int pdo) {

@@ -1,8 +1,5 @@
 #include "frameworklib/automation/gateway/gateway_device.h"
 
-#include <fmt/format.h>
-
-#include <set>
 #include <string>
 #include <utility>
 
@@ -10,17 +7,6 @@
 #include "frameworklib/automation/gateway/gateway.h"
 #include "frameworklib/automation/gateway/gateway_firmware.h"
 #include "frameworklib/core/log/logger.h"
-
-namespace {
-
-/// What was installed since the program began, by board and package.
-plat::Guarded<std::set<std::string>> installed;
-
-[[nodiscard]] std::string Installation(const ACC_DEV& device, const std::string& path) {
-  return fmt::format("{}/{}/{} {}", device.gateway, device.line, device.node, path);
-}
-
-}  // namespace
 
 ACC_DEV_IOB::ACC_DEV_IOB(std::shared_ptr<IOB204_GATEWAY> link, int canLine, int nodeId)
     : link_(std::move(link)) {
@@ -50,17 +36,17 @@ bool ACC_DEV_IOB::SendSDO(int index, int subIndex, std::span<const std::uint8_t>
   if (!IsReachable()) return false;
   if (link_->WriteSdo(line, node, index, subIndex, data)) return true;
   TWFlogger::Printf(link_->LogChannel(), "SendSDO failed: node=%d id=0x%X subid=%d", node, index, subIndex);
-  TheBus.SetError(ACC_BUS::kindGateway, 414, 0, node);
+  TheBus.SetError(ACC_BUS::kindGateway, accSdoWriteFailed, 0, node);
   return false;
 }
 
-int ACC_DEV_IOB::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, bool report) {
+int ACC_DEV_IOB::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) {
   if (!online) return 1;
   if (!IsReachable()) return 0;
   if (const int length = link_->ReadSdo(line, node, index, subIndex, buffer); length != 0) return length;
   TWFlogger::Printf(link_->LogChannel(), "ReadSDO failed: node=%d id=0x%X subid=%d len=%d", node, index,
                     subIndex, static_cast<int>(buffer.size()));
-  if (report) TheBus.SetError(ACC_BUS::kindGateway, 413, 0, node);
+  if (failure == Failure::reported) TheBus.SetError(ACC_BUS::kindGateway, accSdoReadFailed, 0, node);
   return 0;
 }
 
@@ -68,17 +54,12 @@ bool ACC_DEV_IOB::PrepareFirmwareUpdate() {
   // The board has no way back once the gateway waits for its firmware: look at the package before.
   std::string path;
   if (FindFirmwareFile(&path) == 0 || !IOB204_FIRMWARE::Load(path, link_->LogChannel())) return false;
-  // Asked for by the operator it is installed again.
-  const bool isInstalled =
-      installed.with([&](const auto& all) { return all.contains(Installation(*this, path)); });
-  return (!isInstalled || TheBus.recovery) && link_->PrepareFirmwareUpdate();
+  return link_->PrepareFirmwareUpdate();
 }
 
 int ACC_DEV_IOB::UpdateFirmware(const std::string& path) {
   constexpr int bootloaderMs = 15'000;
   const auto firmware = IOB204_FIRMWARE::Load(path, link_->LogChannel());
   if (!firmware || TheBus.stopRequest.wait(bootloaderMs)) return 1;
-  if (!link_->UpdateFirmware(name, *firmware, IOB204_GATEWAY::Target::node, line, node)) return 1;
-  installed.with([&](auto& all) { all.insert(Installation(*this, path)); });
-  return 0;
+  return link_->UpdateFirmware(name, *firmware, IOB204_GATEWAY::Target::node, line, node) ? 0 : 1;
 }

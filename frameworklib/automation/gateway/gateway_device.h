@@ -13,9 +13,8 @@ class ACC_DEV_IOB : public ACC_DEV {
 
   bool TransmitPDOs() override;
   bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) override;
-  int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, bool report) override;
+  int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) override;
   bool RequestPDO(int) override { return true; }
-  /// False as well for a package that was installed here since the program began: it would not help again.
   bool PrepareFirmwareUpdate() override;
   int UpdateFirmware(const std::string& path) override;
 

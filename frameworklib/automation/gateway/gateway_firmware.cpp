@@ -49,7 +49,7 @@ struct Request {
   while (!data.empty()) {
     const plat::TransferResult result = socket.receive(data);
     if (result.kind != plat::Transfer::data) {
-      IOB_LogTransfer(logChannel, "Read", result);
+      IOB_LogTransfer(logChannel, IOB_STEP::read, result);
       return false;
     }
     data = data.subspan(result.size);
@@ -99,7 +99,7 @@ bool IOB204_GATEWAY::PrepareFirmwareUpdate() {
   Command(IOB_BLOCK(IOB_RESET_BOARD, iobResetBoard), reply);
   // It may restart before its reply is out: only a refusal counts.
   if (reply.result != 0) return false;
-  Disconnect(false);
+  Disconnect(Parting::withoutStop);
   return !TheBus.stopRequest.wait(boardRestartMs);
 }
 
@@ -115,7 +115,7 @@ bool IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB204_FIRMWAR
     plat::TcpSocket socket;
     TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: connect");
     if (const int error = socket.connect(*bootloader, connectMs); error != 0) {
-      SetError(441, error);
+      SetError(accGatewayConnectFailed, error);
       return false;
     }
     socket.set_receive_timeout(answerMs);
@@ -142,7 +142,7 @@ IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, s
   constexpr std::uint8_t accepted = 1;
   const auto send = [&](std::span<const std::byte> data) {
     const plat::TransferResult result = socket.send(data);
-    if (result.kind != plat::Transfer::data) IOB_LogTransfer(logChannel_, "Write", result);
+    if (result.kind != plat::Transfer::data) IOB_LogTransfer(logChannel_, IOB_STEP::write, result);
     return result.kind == plat::Transfer::data;
   };
   const auto sendBlock = [&](std::uint32_t code, const Request& content) {

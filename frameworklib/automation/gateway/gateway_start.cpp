@@ -88,16 +88,14 @@ IOB204_GATEWAY::Result IOB204_GATEWAY::Initialize() {
 }
 
 IOB204_GATEWAY::Result IOB204_GATEWAY::Fail(Result result) const {
-  if (!TheBus.stopRequest.is_set()) SetError(459);
+  if (!TheBus.stopRequest.is_set()) SetError(accGatewayUnknown);
   return result;
 }
 
 std::vector<ACC_DEVptr> IOB204_GATEWAY::Devices() const {
-  std::vector<ACC_DEVptr> devices;
-  for (const ACC_DEVptr& device : TheBus.Devices()) {
-    const bool isHere = device->busType == busGateway && device->gateway == number_;
-    if (isHere && device->online && device->line <= 1 && device->driver != nullptr) devices.push_back(device);
-  }
+  std::vector<ACC_DEVptr> devices = TheBus.ActiveDevices(busGateway);
+  std::erase_if(devices,
+                [&](const ACC_DEVptr& device) { return device->gateway != number_ || device->line > 1; });
   return devices;
 }
 
@@ -132,10 +130,10 @@ IOB204_GATEWAY::Result IOB204_GATEWAY::ReachApplication() {
     if (answering == Answering::bootloader || PrepareFirmwareUpdate()) {
       UpdateFirmware(name_ + " " + update->part, update->firmware, update->target);
     }
-    Disconnect(false);
+    Disconnect(Parting::withoutStop);
     left = TheBus.gatewayAttempts + 1;
   }
-  SetError(441, connectError_);
+  SetError(accGatewayConnectFailed, connectError_);
   return unreachable;
 }
 
@@ -206,19 +204,10 @@ bool IOB204_GATEWAY::Recover(ACC_DEV& device) {
     TWFauto_SetProgressText("Recovery option not available for this device!");
     return false;
   }
-  if (!device.PrepareFirmwareUpdate()) return false;
-  TheBus.Disconnect();
-  device.UpdateFirmware(path);
-  RequestRestart(device);
+  if (device.InstallFirmware(path) == initReady) return false;
+  device.RequestRestart();
   TheBus.recovery = false;
   return true;
-}
-
-void IOB204_GATEWAY::RequestRestart(ACC_DEV& device) {
-  // Another error that is pending from this start, such as that of a silent node, would hide the request. It
-  // comes again with the next connect.
-  TheBus.ClearError();
-  device.SetInitError(initRestartBus);
 }
 
 bool IOB204_GATEWAY::ConfigureNodes() {
@@ -276,22 +265,15 @@ bool IOB204_GATEWAY::WaitForNodes() {
 }
 
 IOB204_GATEWAY::Result IOB204_GATEWAY::InitDevice(ACC_DEV& device) {
-  device.connected = true;
-  TheBus.ShowProgress(fmt::format("<Initializing {}>...", device.name));
-  TWFdrv& driver = *device.driver;
-  if (const int result = driver.InitDevice(); result == initRestartBus) {
-    RequestRestart(device);
-    return restart;
-  } else if (result != initReady) {
-    device.SetInitError(result);
-    // The driver has a text for each of its other results.
-    return result == initRestartProgram ? Fail(failed) : failed;
+  if (const int result = device.Initialize(); result != initReady) {
+    return result == initRestartBus ? restart : failed;
   }
 
   for (int pdo = 1; pdo <= device.rxCount; ++pdo) {
-    const int option = static_cast<int>(device.rxPdos[pdo - 1].option);
-    if (MapIn(device.line, device.node, objectsOrInputs, pdo, option, true) == 0) return Fail(failed);
+    const Reports reports{.interval = static_cast<int>(device.rxPdos[pdo - 1].option)};
+    if (MapIn(device.line, device.node, objectsOrInputs, pdo, reports) == 0) return Fail(failed);
   }
+  TWFdrv& driver = *device.driver;
   driver.CopyInputs();
   driver.CopyAxisOutputs();
   driver.CopyOutputs();

@@ -37,6 +37,7 @@ enum IOB_COMMAND : std::uint32_t {
   IOB_FB_NEW = 18,
   IOB_STOP_CONNECTION = 25,
   IOB_PDO_TO_PDO_MAP = 26,
+  IOB_SET_BOARD_MODE = 30,
 };
 
 /// The names in the log, by code. Sending those that begin with '#' is never logged.
@@ -176,6 +177,7 @@ inline constexpr IOB_WORDS<3> iobWatchdogOn = {1000, 33, 250};
 inline constexpr IOB_WORDS<3> iobWatchdogOff = {1000, 0, 0};
 inline constexpr IOB_WORDS<1> iobResetBoard = {-17};
 inline constexpr IOB_WORDS<1> iobStopConnection = {2};
+inline constexpr std::int32_t iobPowerDownMode = 3;
 
 // Data of replies.
 

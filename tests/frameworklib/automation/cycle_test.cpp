@@ -6,7 +6,6 @@
 #include "frameworklib/automation/control/pid.h"
 #include "frameworklib/automation/control/state_list.h"
 #include "frameworklib/automation/machine.h"
-#include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/upward.h"
 #include "platform/clock.h"
 #include "simulation/bus/gateway.h"
@@ -26,8 +25,8 @@ struct Board : TWFdrv {
     device = TheBus.CreateDevice(name, std::string(bus) + "can0:" + std::to_string(node), *this);
     device->AddRxPDO(&input, 0, ACC_RXPDO::latestValue);
     device->AddTxPDO(&output);
-    AddInputBit(in, reinterpret_cast<const std::uint8_t*>(&input), 0);
-    AddOutputBit(reinterpret_cast<std::uint8_t*>(&output), 0, out);
+    AddInputBit(in, input, 0);
+    AddOutputBit(output, 0, out);
   }
   int InitDevice() override {
     ++inits;
@@ -47,7 +46,7 @@ struct Board : TWFdrv {
   }
   void Unload() override { unloads.fetch_add(1); }
 
-  std::uint64_t input = 0, output = 0;
+  ACC_IMAGE input, output;
   plat::Shared<std::uint8_t> in, out;
   TWFpid pid;
   TWFstateList states;
@@ -210,6 +209,16 @@ TEST_F(Cycle, ADriverThatCannotInitialiseItsDeviceEndsTheStart) {
   automation.Stop();
 }
 
+TEST_F(Cycle, ARefusedAddressEndsTheStart) {
+  const auto lost = AddBoard("Lost", "tarn_iob:33->");
+  EXPECT_FALSE(automation.Start());
+  EXPECT_FALSE(lost->device->connected);
+  EXPECT_THAT(app.errors(), ElementsAre("407,0,0,<FieldBus>|<Node not found> (Lost)"));
+  board = AddBoard();
+  EXPECT_TRUE(automation.Start());
+  automation.Stop();
+}
+
 TEST_F(Cycle, LogsWhatTookTooLongUnlessItWasTheObjects) {
   struct Task {
     static void Run(void* argument) {
@@ -231,13 +240,7 @@ TEST_F(Cycle, LogsWhatTookTooLongUnlessItWasTheObjects) {
   EXPECT_EQ(automation.statistics.overruns, 2u);
   EXPECT_EQ(automation.statistics.sleepOverruns, 0u);
   EXPECT_GE(automation.statistics.maxCycle, 60 * plat::ticks_per_second);
-  int logged = 0;
-  TWFlogLine line;
-  for (std::uint32_t i = 0; i < TWFlogger::Instance().LineCount(); ++i) {
-    if (TWFlogger::Instance().ReadLine(i, line))
-      logged += std::string_view(line.text).starts_with(" Cycle Abs:");
-  }
-  EXPECT_EQ(logged, 1);
+  EXPECT_EQ(app.logged("Cycle Abs:").size(), 1u);
 }
 
 TEST_F(Cycle, KeepsDebugLevelsInTheirFile) {
@@ -324,7 +327,7 @@ TEST_F(Cycle, ADriverOutlivesTheRestart) {
   EXPECT_FALSE(TWFauto_WaitDone(held));
   EXPECT_FALSE(held->device->connected);
   EXPECT_EQ(held->device->name, "Board");
-  EXPECT_THAT(held->IoTable(), IsEmpty());
+  EXPECT_THAT(held->GetIoList().rows, IsEmpty());
   held->DumpDictionaries();
 
   EXPECT_TRUE(RunsOn());

@@ -2,36 +2,16 @@
 
 #include <algorithm>
 #include <functional>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "frameworklib/automation/automation.h"
-#include "frameworklib/core/app.h"
 #include "simulation/bus/node.h"
 #include "support/eventually.h"
 #include "support/temporary_folder.h"
-
-/// The application as the automation sees it. Notes raised errors as "code,sub1,sub2,text".
-class TestApp : public TWFapp {
- public:
-  bool SetError(const TWFerrorEvent& event) override {
-    const std::scoped_lock lock(mutex_);
-    errors_.push_back(std::to_string(event.code) + "," + std::to_string(event.sub1) + "," +
-                      std::to_string(event.sub2) + "," + event.text);
-    return false;
-  }
-  [[nodiscard]] std::vector<std::string> errors() const {
-    const std::scoped_lock lock(mutex_);
-    return errors_;
-  }
-
- private:
-  mutable std::mutex mutex_;
-  std::vector<std::string> errors_;
-};
+#include "support/test_app.h"
 
 /// Exchanges process data with the buses, as the cycle does, until `done` holds.
 inline bool CycleUntil(const std::function<bool()>& done) {
@@ -54,13 +34,13 @@ class NodeDevice : public ACC_DEV {
     const auto abort =
         node_->write(static_cast<std::uint16_t>(index), static_cast<std::uint8_t>(subIndex), data);
     if (abort == sim::Abort::none) return true;
-    TheBus.SetError(ACC_BUS::kindNone, 414, 0, node);
+    TheBus.SetError(ACC_BUS::kindNone, accSdoWriteFailed, 0, node);
     return false;
   }
-  int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, bool report) override {
+  int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) override {
     const auto reading = node_->read(static_cast<std::uint16_t>(index), static_cast<std::uint8_t>(subIndex));
     if (reading.abort != sim::Abort::none) {
-      if (report) TheBus.SetError(ACC_BUS::kindNone, 413, 0, node);
+      if (failure == Failure::reported) TheBus.SetError(ACC_BUS::kindNone, accSdoReadFailed, 0, node);
       return 0;
     }
     const std::size_t length = std::min(buffer.size(), reading.value.size());

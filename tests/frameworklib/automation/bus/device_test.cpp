@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "frameworklib/automation/bus/bus.h"
+#include "frameworklib/automation/bus/object_handle.h"
 #include "frameworklib/automation/machine.h"
+#include "platform/clock.h"
 
 using testing::ElementsAre;
 
@@ -18,8 +20,6 @@ struct Unit : TWFdrv {
 
 class Device : public testing::Test {
  protected:
-  ~Device() override { TheBus.Free(); }
-
   TestApp app;
 };
 
@@ -45,33 +45,143 @@ TEST_F(Device, AddressesLeadToTheirBus) {
   EXPECT_EQ(behindGateway->node, 15);
   for (const char* address : {"", "virtual_can:", "virtual_can:can0:", "virtual_can:can2:4", "laser:1",
                               "tarn_iob:33->can0:1", "tarn_iob:1->can0:64"}) {
-    EXPECT_FALSE(Unit(address).device) << address;
+    TheBus.Free();
+    const Unit unit(address);
+    EXPECT_FALSE(TheBus.Connect({})) << address;
+    EXPECT_EQ(TheBus.PendingError().code, 407) << address;
+    EXPECT_FALSE(unit.device->WriteSdoValue(0x2000, 0, 1, 1)) << address;
   }
 }
 
 TEST_F(Device, ThereIsRoomForSixtyFour) {
   std::vector<std::unique_ptr<Unit>> units;
   for (int i = 0; i < 64; ++i) units.push_back(std::make_unique<Unit>("virtual_can:can0:1"));
-  EXPECT_TRUE(units.back()->device);
-  EXPECT_FALSE(Unit("virtual_can:can0:1").device);
+  EXPECT_TRUE(TheBus.Connect({}));
+  const Unit tooMany("virtual_can:can0:1");
+  EXPECT_FALSE(TheBus.Connect({}));
+}
+
+TEST_F(Device, BusesAreDrivenInTheirOrderAndOnlyWhenInUse) {
+  struct NotingBus : ACC_FIELDBUS {
+    NotingBus(std::string& allNotes, ACC_BUSTYPE busType) : notes(allNotes), type(busType) {}
+    ACC_DEVptr CreateDevice(std::string_view) override {
+      auto device = std::make_shared<ACC_DEV_VIRTUAL>();
+      device->busType = type;
+      return device;
+    }
+    bool IsBoardMissing() override { return true; }
+    bool Connect() override { return Note('c'); }
+    void Receive() override { Note('r'); }
+    void Transmit() override { Note('t'); }
+    void Shutdown() override { Note('s'); }
+    void Disconnect() override { Note('d'); }
+    bool Note(char step) { return !(notes += step + std::to_string(type)).empty(); }
+
+    std::string& notes;
+    const ACC_BUSTYPE type;
+  };
+  std::string notes;
+  const auto kind = [&](std::string_view scheme, ACC_BUSTYPE type) {
+    return ACC_BUSKIND{scheme, type, std::make_shared<NotingBus>(notes, type)};
+  };
+  ResetBus({kind("can", busCanopen), kind("shm", busSoftPlc), kind("modbus", busModbus)});
+  const Unit plc("modbus:52"), softPlc("shm:1->1");
+  EXPECT_TRUE(TheBus.ProbeBoard("can"));
+  EXPECT_FALSE(TheBus.ProbeBoard("laser:1"));
+  EXPECT_TRUE(TheBus.Connect({}) && TheBus.ReceivePDOs() && TheBus.TransmitPDOs());
+  TheBus.Disconnect();
+  TheBus.Free();
+  EXPECT_EQ(notes, "c8c4r8r4t8t4s8s4d4d8");
+}
+
+TEST(Image, FieldsAreReadAndWrittenInTheirPlace) {
+  constexpr std::uint64_t word = 0x80F1'0000'FFFE'0102;
+  const struct {
+    ACC_FIELD field;
+    std::int64_t value;
+  } fields[] = {{ACC_FIELD::Bit(1), 1},
+                {ACC_FIELD::Byte(1), 1},
+                {ACC_FIELD::Word(1), 0xFFFE},
+                {ACC_FIELD::Word(1).Signed(), -2},
+                {ACC_FIELD::Dword(1), 0x80F1'0000},
+                {{52, 4, true}, -1},
+                {{0, 64}, static_cast<std::int64_t>(word)}};
+  ACC_IMAGE image;
+  image.Store(word);
+  for (const auto& [field, value] : fields) {
+    EXPECT_EQ(image.Get(field), value) << field.offset;
+    image.Set(field, ~value);
+    EXPECT_EQ(image.Load(), word ^ field.Mask()) << field.offset;
+    image.Set(field, value);
+  }
+  for (const ACC_FIELD beyond :
+       {ACC_FIELD::Bit(-1), ACC_FIELD::Bit(64), ACC_FIELD{56, 16}, ACC_FIELD{0, 0}}) {
+    image.Set(beyond, 1);
+    EXPECT_EQ(image.Get(beyond), 0);
+  }
+  EXPECT_EQ(image.Load(), word);
+}
+
+TEST(Image, WritersOfDifferentFieldsLoseNothing) {
+  constexpr int count = 200'000;
+  ACC_IMAGE image;
+  const auto countUp = [&](ACC_FIELD field) {
+    for (int i = 0; i < count; ++i) image.Set(field, image.Get(field) + 1);
+  };
+  std::jthread other(countUp, ACC_FIELD::Dword(0));
+  countUp(ACC_FIELD::Dword(1));
+  other.join();
+  EXPECT_EQ(image.Load(), std::uint64_t{count} << 32 | count);
+}
+
+TEST_F(Device, FieldsAreCountedThroughAllObjects) {
+  NodeDevice device(RunningNode(3));
+  for (int i = 0; i < 2; ++i) {
+    device.AddRxPDO();
+    device.AddTxPDO();
+  }
+  device.ReceivePDO(2, 0x1234'0040);
+  device.rxPdos[2].value.Store(1);
+  device.TakeInputs();
+  EXPECT_EQ(device.GetInput(ACC_FIELD::Bit(70)), 1);
+  EXPECT_EQ(device.GetInput(ACC_FIELD::Word(5)), 0x1234);
+  EXPECT_EQ(device.GetInput(ACC_FIELD::Bit(128)), 0);
+  for (const int byte : {-9, 9, 16, 800}) device.SetOutput(ACC_FIELD::Byte(byte), 0x1AB);
+  EXPECT_EQ(device.txPdos[0].value.Load() | device.txPdos[2].value.Load(), 0u);
+  EXPECT_EQ(device.txPdos[1].value.Load(), 0xAB00u);
+}
+
+TEST_F(Device, ReceivedValuesAreTracedAndWatched) {
+  plat::TestClock clock;
+  Unit unit("virtual_can:can0:1");
+  unit.device->AddRxPDO();
+  unit.SetPdoWatch(1, {.shift = 8, .mask = 0xFF, .minimumInterval = 5000, .lower = 10, .upper = 20});
+  unit.device->logRx = true;
+  const std::pair<int, int> arrivals[] = {{2000, 11}, {5, 11}, {3, 10}, {3, 20}, {3, 19}, {1000, 19}};
+  for (const auto& [ms, value] : arrivals) {
+    clock.advance_ms(ms);
+    unit.device->ReceivePDO(1, 0xFF00FF | value << 8, ACC_DEV::Trace::changes);
+  }
+  EXPECT_THAT(app.logged("+ PDO"), ElementsAre("++++++++++++++++++++++++++++ PDO1, delta=9000, val=19"));
+  EXPECT_EQ(app.logged("RxPDO1=0x0000000000FF").size(), 4u);
 }
 
 TEST_F(Device, ReceivedValuesComeOneByOneAndTheNewestOfSomeAtOnce) {
   NodeDevice device(RunningNode(3));
-  std::uint64_t queued = 0, newest = 0;
+  ACC_IMAGE queued, newest;
   device.AddRxPDO(&queued);
   device.AddRxPDO(&newest, 0, ACC_RXPDO::latestValue);
 
-  device.rxQueue.Put({0, 10});
-  device.rxQueue.Put({0, 11});
-  device.rxPdos[1].latest = 20;
-  device.rxPdos[1].latest = 21;
+  device.ReceivePDO(1, 10);
+  device.ReceivePDO(1, 11);
+  device.ReceivePDO(2, 20);
+  device.ReceivePDO(2, 21);
   device.TakeInputs();
-  EXPECT_EQ(queued, 10u);
-  EXPECT_EQ(newest, 21u);
+  EXPECT_EQ(queued.Load(), 10u);
+  EXPECT_EQ(newest.Load(), 21u);
   EXPECT_EQ(device.rxChanged, 3u);
   device.TakeInputs();
-  EXPECT_EQ(queued, 11u);
+  EXPECT_EQ(queued.Load(), 11u);
   EXPECT_EQ(device.rxChanged, 1u);
   device.TakeInputs();
   EXPECT_EQ(device.rxChanged, 0u);
@@ -112,20 +222,21 @@ TEST_F(Device, TheQueueKeepsOrderBetweenThreads) {
 
 TEST_F(Device, ForcedBitsHoldUntilTheForceEnds) {
   NodeDevice device(RunningNode(3));
-  std::uint64_t input = 0, output = 0x0F;
+  ACC_IMAGE input, output;
+  output.Store(0x0F);
   device.AddRxPDO(&input);
   device.AddTxPDO(&output);
-  device.rxQueue.Put({0, 0xF0});
+  device.ReceivePDO(1, 0xF0);
   device.TakeInputs();
 
   device.rxPdos[0].set = 0x01;
   device.rxPdos[0].mask = ~std::uint64_t{0x80};
   device.TakeInputs();
-  EXPECT_EQ(input, 0x71u);
+  EXPECT_EQ(input.Load(), 0x71u);
   device.rxPdos[0].set = 0;
   device.rxPdos[0].mask = ~std::uint64_t{0};
   device.TakeInputs();
-  EXPECT_EQ(input, 0xF0u);
+  EXPECT_EQ(input.Load(), 0xF0u);
 
   EXPECT_EQ(device.txPdos[0].TakeChange(), 0x0Fu) << "the first time in any case";
   EXPECT_EQ(device.txPdos[0].TakeChange(), std::nullopt);
@@ -158,6 +269,32 @@ TEST_F(Device, ObjectsAreReadAndWrittenInTheDevicesOrder) {
   const ACC_DEV::SdoWrite failing[] = {{0x7777, 0, 2, 1}, {0x2001, 0, 2, 5}};
   EXPECT_FALSE(device.SendSdoList(failing));
   EXPECT_EQ(node->get<int>(0x2001), 5) << "a failure does not stop the list";
+}
+
+TEST_F(Device, AHandleCarriesAnObjectToAndFromItsVariable) {
+  const auto node = RunningNode(5);
+  node->define(0x2500, 0, {1, 2, 3, 4, 5, 6, 7, 8});
+  const auto device = std::make_shared<NodeDevice>(node);
+  std::array<std::uint8_t, 7> variable{};
+  ACC_DEV_SDO status = ACC_DEV_SDO::CreateRead(device, 0x2500, 0, 8, variable);
+  ACC_DEV_SDO block = ACC_DEV_SDO::CreateWrite(device, 0x2500, 0, 8, variable);
+  status.SetPattern("24");
+  EXPECT_TRUE(status.Read());
+  EXPECT_THAT(variable, ElementsAre(2, 1, 6, 5, 4, 3, 0));
+  EXPECT_TRUE(block.Write());
+  EXPECT_THAT(node->value(0x2500), ElementsAre(2, 1, 6, 5, 4, 3, 0, 0));
+  block.SetPattern("12");
+  EXPECT_TRUE(block.Write(sim::Bytes{7, 8, 9, 10}));
+  EXPECT_THAT(node->value(0x2500), ElementsAre(7, 9, 8, 0, 0, 0, 0, 0));
+  EXPECT_FALSE(ACC_DEV_SDO::CreateRead(device, 0x2500, 0, 129, variable).Read());
+
+  device->connected = false;
+  EXPECT_FALSE(status.Read());
+  EXPECT_EQ(TheBus.PendingError().code, 426);
+  EXPECT_TRUE(device->WriteSdo(0x2500, 0, sim::Bytes(8))) << "without a handle it is the bus that decides";
+  device->online = false;
+  EXPECT_TRUE(status.Read());
+  EXPECT_EQ(variable[0], 2);
 }
 
 TEST_F(Device, ProcessDataAreSetUpInTheNode) {

@@ -141,6 +141,17 @@ TEST_F(FunctionBlock, TellsWhereItsValuesLie) {
   EXPECT_FALSE(lost->WriteParameter(0));
 }
 
+TEST_F(FunctionBlock, AMonitorListsThemWhileTheyAreAttached) {
+  constexpr std::size_t count = 50;
+  const auto link = TheBus.Gateway(1);
+  const auto& before = link->Blocks();
+  const std::jthread monitor([&] {
+    while (link->Blocks().size() < count) std::this_thread::yield();
+  });
+  for (std::size_t i = 0; i < count; ++i) std::make_shared<IOB_FB_SELECTOR>()->Attach(1, "select");
+  EXPECT_TRUE(before.empty());
+}
+
 TEST_F(FunctionBlock, ShowsTheControllerInItsOwnUnits) {
   IOB_FB_PID pid;
   pid.SetSetPoint(2.5);

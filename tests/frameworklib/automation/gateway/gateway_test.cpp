@@ -13,6 +13,7 @@
 
 #include "frameworklib/automation/gateway/function_block.h"
 #include "frameworklib/automation/machine.h"
+#include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
 #include "simulation/bus/gateway.h"
 #include "simulation/bus/wire.h"
@@ -24,6 +25,8 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 
 namespace {
+
+using enum ACC_DEV::Failure;
 
 constexpr std::uint16_t inputObject = 0x6100, outputObject = 0x6300;
 
@@ -53,7 +56,7 @@ struct BoardDriver : TWFdrv {
   int InitDevice() override { return init ? init() : initReady; }
 
   std::function<int()> init;
-  std::uint64_t input = 0, output = 0;
+  ACC_IMAGE input, output;
 };
 
 /// Gateway 1 with nodes 7 and 8 on line 0 and node 9 on line 1. Time runs fast, so that boards restart at
@@ -119,17 +122,17 @@ TEST_F(GatewayLink, CarriesProcessDataBothWays) {
   ASSERT_TRUE(gateway.power_on());
   driver->SetIoOption("A.IN:1", 20);
   second->device->boardCode = {11};
-  driver->output = 0x1122334455667788;
+  driver->output.Store(0x1122334455667788);
   ASSERT_TRUE(Connect()) << Error();
   EXPECT_THAT(progress, ElementsAre("<Initializing Carriage>...", "<Initializing Keypad>..."));
 
   board->set(inputObject, 2, std::uint32_t{0xAABBCCDD});
   other->set(inputObject, 1, std::uint32_t{5});
   EXPECT_TRUE(CycleUntil([&] {
-    return driver->input == 0xAABBCCDD00000000 && second->input == 5 &&
+    return driver->input.Load() == 0xAABBCCDD00000000 && second->input.Load() == 5 &&
            board->get<std::uint32_t>(outputObject, 1) == 0x55667788;
   }));
-  driver->output = 1;
+  driver->output.Store(1);
   EXPECT_TRUE(CycleUntil([&] { return board->get<std::uint32_t>(outputObject, 1) == 1; }));
   board->raise({.code = 0x8110, .error_register = 0x11, .data = {1, 2, 3, 4, 5}});
   EXPECT_TRUE(CycleUntil([&] { return driver->device->emergency.get().code == 0x8110; }));
@@ -178,20 +181,20 @@ TEST_F(GatewayLink, ObjectsAreReadAndWritten) {
   ASSERT_TRUE(gateway.power_on());
   ACC_DEV& device = *driver->device;
   std::array<std::uint8_t, 6> name{1, 1, 1, 1, 1, 1};
-  EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 0);
+  EXPECT_EQ(device.ReadSDO(0x1008, 0, name, reported), 0);
   EXPECT_EQ(Error(), "426,0,7,0");
 
   device.nodeOptions = 0;
   // During the start, when a slow reply is waited for.
   driver->init = [&] {
-    EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 5);
+    EXPECT_EQ(device.ReadSDO(0x1008, 0, name, reported), 5);
     EXPECT_THAT(name, ElementsAre('I', 'O', '2', '2', '4', 0));
     EXPECT_TRUE(device.WriteSdoValue(outputObject, 2, 4, 0xCAFE));
     EXPECT_EQ(board->get<std::uint32_t>(outputObject, 2), 0xCAFEu);
 
-    EXPECT_EQ(device.ReadSDO(0x2222, 0, name, false), 0);
+    EXPECT_EQ(device.ReadSDO(0x2222, 0, name, unreported), 0);
     EXPECT_EQ(Error(), "0,0,0,0");
-    EXPECT_EQ(device.ReadSDO(0x2222, 0, name, true), 0);
+    EXPECT_EQ(device.ReadSDO(0x2222, 0, name, reported), 0);
     EXPECT_EQ(Error(), "413,0,7,0");
     TheBus.ClearError();
     EXPECT_FALSE(device.SendSDO(outputObject, 1, std::vector<std::uint8_t>(53)));
@@ -199,11 +202,23 @@ TEST_F(GatewayLink, ObjectsAreReadAndWritten) {
     TheBus.ClearError();
 
     board->go_silent(true);
-    EXPECT_EQ(device.ReadSDO(0x1008, 0, name, true), 0);
+    EXPECT_EQ(device.ReadSDO(0x1008, 0, name, reported), 0);
     EXPECT_EQ(Error(), "445,1,0,7 (Carriage)");
     return initReady;
   };
   ASSERT_TRUE(Connect());
+}
+
+TEST_F(GatewayLink, SendsThePowerDownTimeOut) {
+  TWFparm timeout("TWF.IOB204.PowerDownTimeout", 1, 150, 200, TWFunbound<std::int32_t>, 0, "%.0lf");
+  TWFparm::Load();
+  ASSERT_TRUE(gateway.power_on());
+  ASSERT_TRUE(Connect());
+  TheBus.Gateway(1)->SetBoardModeTimeout();
+  ASSERT_TRUE(Eventually([&] { return !Sent(30).empty(); }));
+  const sim::Bytes command = Sent(30).front();
+  EXPECT_THAT(std::vector(command.begin() + 4, command.begin() + 13),
+              ElementsAre(3, 0, 0, 0, 150, 0, 0, 0, 0));
 }
 
 TEST_F(GatewayLink, ALateReplyIsNotTakenForTheNext) {
@@ -215,8 +230,8 @@ TEST_F(GatewayLink, ALateReplyIsNotTakenForTheNext) {
     std::this_thread::sleep_for(std::chrono::milliseconds(800));
   };
   std::array<std::uint8_t, 4> value{};
-  EXPECT_EQ(driver->device->ReadSDO(0x1008, 0, value, false), 0);
-  EXPECT_TRUE(Eventually([&] { return driver->device->ReadSDO(0x1000, 0, value, false) != 0; }));
+  EXPECT_EQ(driver->device->ReadSDO(0x1008, 0, value, unreported), 0);
+  EXPECT_TRUE(Eventually([&] { return driver->device->ReadSDO(0x1000, 0, value, unreported) != 0; }));
   EXPECT_THAT(value, ElementsAre(0x91, 1, 0, 0));
 }
 
@@ -246,6 +261,10 @@ TEST_F(GatewayLink, AStartThatFailsTellsWhy) {
   EXPECT_FALSE(Connect());
   EXPECT_EQ(Error(), "0,0,0,0");
   EXPECT_THAT(app.errors(), ElementsAre(HasSubstr("435,")));
+  TheBus.Disconnect();
+  driver->init = [] { return initRestartProgram; };
+  EXPECT_FALSE(Connect());
+  EXPECT_THAT(app.errors().back(), HasSubstr("428,")) << "a result without a text of its own";
   TheBus.Disconnect();
   driver->init = nullptr;
   EXPECT_TRUE(Connect());
@@ -326,7 +345,7 @@ TEST_P(GatewayFault, EndsTheCycleThoughAnotherErrorIsPending) {
   ASSERT_TRUE(gateway.power_on());
   ASSERT_TRUE(Connect());
   board->set(inputObject, 1, std::uint32_t{42});
-  ASSERT_TRUE(CycleUntil([&] { return driver->input == 42; }));
+  ASSERT_TRUE(CycleUntil([&] { return driver->input.Load() == 42; }));
 
   TheBus.SetError(ACC_BUS::kindNone, 413, 0, 5);
   GetParam().happens(*this);
@@ -334,7 +353,7 @@ TEST_P(GatewayFault, EndsTheCycleThoughAnotherErrorIsPending) {
   EXPECT_EQ(Error(), "413,0,5,0");
   EXPECT_TRUE(CycleUntil([&] { return !TheBus.ClearError(); }));
   EXPECT_THAT(Error(), testing::StartsWith(GetParam().error));
-  EXPECT_EQ(driver->input, 42u);
+  EXPECT_EQ(driver->input.Load(), 42u);
   EXPECT_FALSE(TheBus.ReceivePDOs());
   TheBus.Disconnect();
 
@@ -344,7 +363,7 @@ TEST_P(GatewayFault, EndsTheCycleThoughAnotherErrorIsPending) {
   ASSERT_TRUE(gateway.power_on());
   ASSERT_TRUE(Connect()) << Error();
   board->set(inputObject, 1, std::uint32_t{43});
-  EXPECT_TRUE(CycleUntil([&] { return driver->input == 43; }));
+  EXPECT_TRUE(CycleUntil([&] { return driver->input.Load() == 43; }));
 }
 
 INSTANTIATE_TEST_SUITE_P(Gateway, GatewayFault, testing::ValuesIn(faults),
@@ -370,7 +389,7 @@ TEST_F(GatewayLink, AMessageThatDoesNotFitIsDropped) {
   gateway.send(sim::Bytes{4, 0, 92, 4, 1, 2, 4, 0, 92, 4, 1, 2, 4, 0, 92, 4, 1, 2});  // unknown
   gateway.send(sim::Bytes{5, 0, 96, 5, 0, 0, 7});  // too short for an emergency
   gateway.send(number(1));
-  EXPECT_TRUE(CycleUntil([&] { return driver->input == 77; }));
+  EXPECT_TRUE(CycleUntil([&] { return driver->input.Load() == 77; }));
   EXPECT_EQ(Error(), "0,0,0,0");
 }
 
@@ -378,7 +397,7 @@ TEST_F(GatewayLink, TooManyInputsLoseNoLastValue) {
   ASSERT_TRUE(gateway.power_on());
   ASSERT_TRUE(Connect());
   board->set(inputObject, 1, std::uint32_t{42});
-  ASSERT_TRUE(CycleUntil([&] { return driver->input == 42; }));
+  ASSERT_TRUE(CycleUntil([&] { return driver->input.Load() == 42; }));
   for (int i = 0; i < 200; ++i) {
     gateway.send(
         sim::Bytes{16, 0, 97, 16, 0, 0, 7, 1, 0, 0, static_cast<std::uint8_t>(i), 1, 0, 0, 0, 0, 0, 0});
@@ -386,7 +405,7 @@ TEST_F(GatewayLink, TooManyInputsLoseNoLastValue) {
   ASSERT_TRUE(Eventually([&] { return TheBus.PendingError().code != 0; }));
   EXPECT_EQ(Error(), "425," + std::to_string(198 + 7) + ",1,0");
   EXPECT_TRUE(TheBus.ClearError());
-  EXPECT_TRUE(CycleUntil([&] { return driver->input == 0x100 + 199; }));
+  EXPECT_TRUE(CycleUntil([&] { return driver->input.Load() == 0x100 + 199; }));
 }
 
 // The whole automation.
@@ -397,8 +416,8 @@ namespace {
 struct SwitchDriver : BoardDriver {
   using BoardDriver::BoardDriver;
   void Bind() {
-    AddInputBit(in, reinterpret_cast<const std::uint8_t*>(&input), 0);
-    AddOutputBit(reinterpret_cast<std::uint8_t*>(&output), 0, out);
+    AddInputBit(in, input, 0);
+    AddOutputBit(output, 0, out);
   }
   plat::Shared<std::uint8_t> in = 0, out = 0;
 };
@@ -517,13 +536,7 @@ TEST_F(GatewayLink, ABoardIsUpdatedOncePerPackage) {
     taken = firmware;
     return accepts;
   });
-  driver->init = [&]() -> int {
-    std::string path;
-    if (driver->device->FindFirmwareFile(&path) == 0 || !driver->device->PrepareFirmwareUpdate())
-      return initReady;
-    TheBus.Disconnect();
-    return driver->device->UpdateFirmware(path) == 0 ? initRestartBus : initUpgradeFailed;
-  };
+  driver->init = [&] { return driver->device->UpgradeFirmware(100, ACC_DEV::Packages::newer); };
   gateway.refuse_firmware(true);
   ASSERT_TRUE(gateway.power_on());
   EXPECT_FALSE(Connect());
@@ -536,7 +549,8 @@ TEST_F(GatewayLink, ABoardIsUpdatedOncePerPackage) {
   EXPECT_EQ(Error(), "400,0,7,0");
   EXPECT_EQ(taken.kind, sim::Firmware::Kind::node);
   EXPECT_EQ(taken.node, 7);
-  // The board reports what it did before; it is not asked again.
+  // The board reports what it did before; it is not asked again, whatever the operator chose.
+  TheBus.recovery = true;
   EXPECT_TRUE(Connect()) << Error();
 }
 

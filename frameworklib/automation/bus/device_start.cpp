@@ -1,0 +1,91 @@
+// What happens to a device while its bus connects: its driver's initialisation, and new firmware.
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "frameworklib/automation/bus/bus.h"
+#include "frameworklib/automation/bus/device.h"
+#include "frameworklib/automation/driver/driver.h"
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/log/logger.h"
+
+namespace {
+
+struct InitError {
+  int result = initReady;
+  ACC_ERRORCODE code = accInitFailed;
+};
+constexpr InitError initErrors[] = {
+    {initNoConfiguration, accMissingConfigurationFile},
+    {initDeviceConfigurationInvalid, accInvalidDeviceConfiguration},
+    {initFirmwareInvalid, accInvalidFirmware},
+    {initConfigurationDataInvalid, accInvalidConfigurationData},
+    {initUpgradeFailed, accUpgradeFailed},
+    {initFailed, accInitFailed},
+    {initDeviceMismatch, accDeviceMismatch},
+};
+
+[[nodiscard]] const InitError* ErrorOf(int result) {
+  const auto found = std::ranges::find(initErrors, result, &InitError::result);
+  return found != std::end(initErrors) ? found : nullptr;
+}
+
+/// Names a package in a board, beyond the life of its device.
+[[nodiscard]] std::string Installation(const ACC_DEV& device, const std::string& path) {
+  return fmt::format("{}/{}/{}/{} {}", static_cast<int>(device.busType), device.gateway, device.line,
+                     device.node, path);
+}
+
+}  // namespace
+
+int ACC_DEV::Initialize() {
+  connected = true;
+  TheBus.ShowProgress(fmt::format("<Initializing {}>...", name));
+  TWFdrv* const owner = driver;
+  const int result = owner != nullptr ? owner->InitDevice() : initReady;
+  if (result == initRestartBus) {
+    RequestRestart();
+  } else if (result != initReady) {
+    // The start ends here, and never without a reason.
+    SetInitError(ErrorOf(result) != nullptr ? result : initFailed);
+  }
+  return result;
+}
+
+void ACC_DEV::RequestRestart() {
+  // Another error that is pending from this start, such as that of a silent node, would hide the request. It
+  // comes again with the next connect.
+  TheBus.ClearError();
+  SetInitError(initRestartBus);
+}
+
+void ACC_DEV::SetInitError(int result) {
+  if (result == initRestartBus) TheBus.SetError(ACC_BUS::kindNone, accRestartRequired, 0, node);
+  TWFdrv* const owner = driver;
+  const InitError* const error = ErrorOf(result);
+  if (owner != nullptr && error != nullptr) owner->RaiseError(error->code, 0, 0, 0, {});
+}
+
+int ACC_DEV::FindFirmwareFile(std::string* path) const {
+  return TheApp->FindUpdatePackage(firmwareName, "mhx", path);
+}
+
+int ACC_DEV::UpgradeFirmware(int version, Packages wanted, const Installer& installer) {
+  std::string path;
+  const int offered = FindFirmwareFile(&path);
+  const bool isWanted = wanted == Packages::newer ? offered > version : offered != version;
+  if (offered == 0 || !isWanted) return initReady;
+  if (!TheBus.installedFirmware.contains(Installation(*this, path))) return InstallFirmware(path, installer);
+  TWFlogger::Printf(logChannel, "%s: version %d after the update to %d", name.c_str(), version, offered);
+  return initReady;
+}
+
+int ACC_DEV::InstallFirmware(const std::string& path, const Installer& installer) {
+  if (!installer && !PrepareFirmwareUpdate()) return initReady;
+  TheBus.Disconnect();
+  const auto overTheBus = [&] { return UpdateFirmware(path) == 0 ? initRestartBus : initUpgradeFailed; };
+  const int result = installer ? installer(path) : overTheBus();
+  if (result == initRestartBus) TheBus.installedFirmware.insert(Installation(*this, path));
+  return result;
+}

@@ -1,0 +1,147 @@
+// The bindings between a driver's data and the machine's variables, and the cycle's copies along them.
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "frameworklib/automation/driver/driver.h"
+#include "frameworklib/core/log/logger.h"
+#include "platform/text.h"
+
+namespace {
+
+using AxisByte = plat::Shared<std::uint8_t> TWFaxis::*;
+struct AxisByteName {
+  std::string_view name;
+  AxisByte byte;
+};
+
+constexpr AxisByteName axisOutputNames[] = {
+    {"Power", &TWFaxis::power},
+    {"Halt", &TWFaxis::halt},
+    {"UnlockBrake", &TWFaxis::unlockBrake},
+    {"ExternalStop", &TWFaxis::externalStop},
+};
+
+constexpr AxisByteName axisInputNames[] = {
+    {"Home", &TWFaxis::homeInput},      {"NegLimit", &TWFaxis::negLimit}, {"PosLimit", &TWFaxis::posLimit},
+    {"Halt", &TWFaxis::haltInput},      {"RefDone", &TWFaxis::refDone},   {"Ready", &TWFaxis::ready},
+    {"Emergency", &TWFaxis::emergency}, {"Fault", &TWFaxis::fault},
+};
+
+[[nodiscard]] bool IsAxis(int axis) {
+  return axis >= 0 && axis < TWFdrv::maxAxes;
+}
+
+[[nodiscard]] AxisByte FindByte(std::span<const AxisByteName> names, std::string_view name) {
+  const auto found = std::ranges::find_if(
+      names, [&](const AxisByteName& row) { return plat::equal_ignoring_case(row.name, name); });
+  return found != names.end() ? found->byte : nullptr;
+}
+
+constexpr std::string_view digitalIn = "D.IN", digitalOut = "D.OUT", analogIn = "A.IN", analogOut = "A.OUT";
+
+/// "D.IN:3" or, of a module, "D.IN:2:3".
+[[nodiscard]] std::string ChannelName(std::string_view kind, int module, int channel) {
+  return module != 0 ? fmt::format("{}:{}:{}", kind, module, channel) : fmt::format("{}:{}", kind, channel);
+}
+
+[[nodiscard]] std::string AxisWordName(int axis, std::string_view name) {
+  return fmt::format("{} of axis {}", name, axis);
+}
+
+}  // namespace
+
+void TWFdrv::IgnoreBinding(std::string_view what) const {
+  TWFlogger::Printf(logChannel, "%s: no place to bind %s", name_.c_str(), std::string(what).c_str());
+}
+
+// Axes
+
+void TWFdrv::BindPosition(int axis, plat::Shared<std::int32_t>& variable) {
+  if (!IsAxis(axis)) return IgnoreBinding(AxisWordName(axis, "the position"));
+  positions_.push_back({&variable, &axes[axis].position});
+}
+
+void TWFdrv::BindAxisOutput(int axis, std::string_view name, TWFflag& variable) {
+  const AxisByte command = FindByte(axisOutputNames, name);
+  if (!IsAxis(axis) || command == nullptr) return IgnoreBinding(AxisWordName(axis, name));
+  axisOutputs_.push_back({&(axes[axis].*command), &variable});
+}
+
+void TWFdrv::BindAxisInput(int axis, std::string_view name, TWFflag& variable) {
+  const AxisByte input = FindByte(axisInputNames, name);
+  if (!IsAxis(axis) || input == nullptr) return IgnoreBinding(AxisWordName(axis, name));
+  axisInputs_.push_back({&variable, &(axes[axis].*input)});
+}
+
+// Channels
+
+void TWFdrv::BindDigitalIn(int module, int channel, TWFflag&) {
+  IgnoreBinding(ChannelName(digitalIn, module, channel));
+}
+void TWFdrv::BindDigitalOut(int module, int channel, TWFflag&) {
+  IgnoreBinding(ChannelName(digitalOut, module, channel));
+}
+void TWFdrv::BindAnalogIn(int module, int channel, TWFanalog) {
+  IgnoreBinding(ChannelName(analogIn, module, channel));
+}
+void TWFdrv::BindAnalogOut(int module, int channel, TWFanalog) {
+  IgnoreBinding(ChannelName(analogOut, module, channel));
+}
+
+void TWFdrv::BindDigitalInNamed(int module, int channel, TWFflag& variable, std::string_view name) {
+  RenameIo(ChannelName(digitalIn, module, channel), name);
+  BindDigitalIn(module, channel, variable);
+}
+void TWFdrv::BindDigitalOutNamed(int module, int channel, TWFflag& variable, std::string_view name) {
+  RenameIo(ChannelName(digitalOut, module, channel), name);
+  BindDigitalOut(module, channel, variable);
+}
+void TWFdrv::BindAnalogInNamed(int module, int channel, TWFanalog variable, std::string_view name) {
+  RenameIo(ChannelName(analogIn, module, channel), name);
+  BindAnalogIn(module, channel, variable);
+}
+void TWFdrv::BindAnalogOutNamed(int module, int channel, TWFanalog variable, std::string_view name) {
+  RenameIo(ChannelName(analogOut, module, channel), name);
+  BindAnalogOut(module, channel, variable);
+}
+
+bool TWFdrv::HasPlace(ACC_FIELD field) const {
+  if (!field.Fits()) IgnoreBinding(fmt::format("{} bits at bit {}", field.width, field.offset));
+  return field.Fits();
+}
+
+void TWFdrv::AddInputBit(TWFflag& variable, const ACC_IMAGE& image, int bit) {
+  const ACC_FIELD field = ACC_FIELD::Bit(bit);
+  if (HasPlace(field)) digitalInputs_.push_back({&variable, &image, field.Mask()});
+}
+void TWFdrv::AddOutputBit(ACC_IMAGE& image, int bit, const TWFflag& variable) {
+  if (HasPlace(ACC_FIELD::Bit(bit))) digitalOutputs_.push_back({&image, bit, &variable});
+}
+void TWFdrv::AddInputWord(TWFanalog variable, const ACC_IMAGE& image, ACC_FIELD field) {
+  if (HasPlace(field)) analogInputs_.push_back({variable, &image, field});
+}
+void TWFdrv::AddOutputWord(ACC_IMAGE& image, ACC_FIELD field, TWFanalog variable) {
+  if (HasPlace(field)) analogOutputs_.push_back({&image, field, variable});
+}
+
+// The cycle
+
+void TWFdrv::CopyInputs() {
+  for (const auto& copy : positions_) *copy.to = copy.from->load();
+  for (const auto& copy : axisInputs_) *copy.to = copy.from->load();
+  for (const InputBit& input : digitalInputs_) *input.variable = (input.image->Load() & input.mask) != 0;
+  for (const InputWord& input : analogInputs_) input.variable.Store(input.image->Get(input.field));
+}
+
+void TWFdrv::CopyAxisOutputs() {
+  for (const auto& copy : axisOutputs_) *copy.to = copy.from->load();
+}
+
+void TWFdrv::CopyOutputs() {
+  for (const OutputBit& output : digitalOutputs_) {
+    output.image->Set(ACC_FIELD::Bit(output.bit), *output.variable != 0);
+  }
+  for (const OutputWord& output : analogOutputs_) output.image->Set(output.field, output.variable.Load());
+}
