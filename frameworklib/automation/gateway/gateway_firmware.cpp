@@ -6,10 +6,9 @@
 #include <string_view>
 
 #include "frameworklib/automation/automation.h"
+#include "frameworklib/automation/bus/firmware_file.h"
 #include "frameworklib/automation/gateway/gateway.h"
 #include "frameworklib/core/log/logger.h"
-#include "platform/files.h"
-#include "platform/text.h"
 
 namespace {
 
@@ -60,18 +59,13 @@ struct Request {
 }  // namespace
 
 std::optional<IOB204_FIRMWARE> IOB204_FIRMWARE::Load(const std::string& path, int logChannel) {
-  const auto refuse = [&](const char* reason) {
-    TWFlogger::Printf(logChannel, "Firmware \"%.60s\": %s", path.c_str(), reason);
-    return std::nullopt;
-  };
-  const auto content = plat::read_file(path);
-  if (!content) return refuse("can't be read");
-  std::vector<std::string> lines = plat::text_lines(*content);
+  const auto refuse = [&](const char* reason) { return ACC_RefuseFirmware(path, reason, logChannel); };
+  const auto read = ACC_ReadFirmware(path, longestLine, logChannel);
+  if (!read) return std::nullopt;
+  const std::vector<std::string>& lines = *read;
 
   std::string_view lastRecord;
-  for (std::string& line : lines) {
-    while (line.ends_with('\r')) line.pop_back();
-    if (line.size() > longestLine) return refuse("a line is too long");
+  for (const std::string& line : lines) {
     if (line.starts_with('S')) lastRecord = line;
   }
   if (!IsEndRecord(lastRecord)) return refuse("the end is missing");

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <vector>
+
+/// The lines of a firmware package, without their ends. None, after a line in the log, for a file that can't
+/// be read, is empty or has a line of more than `longestLine` characters. A board has no way back once it
+/// waits for its firmware, so this comes first.
+[[nodiscard]] std::optional<std::vector<std::string>> ACC_ReadFirmware(const std::string& path,
+                                                                       std::size_t longestLine,
+                                                                       int logChannel);
+
+/// Logs why a package is not sent.
+std::nullopt_t ACC_RefuseFirmware(const std::string& path, const char* reason, int logChannel);
