@@ -1,0 +1,36 @@
+#include "tools/flash/s_record.h"
+
+#include <charconv>
+
+namespace {
+
+constexpr std::size_t longestLine = 127;
+
+/// Takes two hexadecimal digits off the front of `text`.
+[[nodiscard]] std::optional<std::uint8_t> TakeByte(std::string_view& text) {
+  if (text.size() < 2) return std::nullopt;
+  std::uint8_t byte = 0;
+  const char* const end = text.data() + 2;
+  if (std::from_chars(text.data(), end, byte, 16).ptr != end) return std::nullopt;
+  text.remove_prefix(2);
+  return byte;
+}
+
+}  // namespace
+
+std::optional<SRecord> SRecord::Parse(std::string_view line) {
+  if (line.size() < 2 || line.size() > longestLine) return std::nullopt;
+  if (line[0] != 'S' || line[1] < '0' || line[1] > '9') return std::nullopt;
+  SRecord record;
+  record.type = line[1];
+  line.remove_prefix(2);
+  record.count = TakeByte(line).value_or(0);
+  if (record.count == 0) return std::nullopt;
+  while (record.bytes.size() < record.count) {
+    const auto byte = TakeByte(line);
+    if (!byte) return std::nullopt;
+    record.bytes.push_back(*byte);
+  }
+  record.bytes.pop_back();
+  return record;
+}
