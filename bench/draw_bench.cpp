@@ -45,7 +45,11 @@ BENCHMARK(TextByQt);
 
 void TextExtent(benchmark::State& state) {
   const TWFdc& dc = Surface();
-  for (auto _ : state) benchmark::DoNotOptimize(dc.GetTextExtent(caption));
+  // More texts than a surface remembers.
+  const std::string texts[] = {std::string(caption) + "1", std::string(caption) + "2",
+                               std::string(caption) + "3"};
+  std::size_t next = 0;
+  for (auto _ : state) benchmark::DoNotOptimize(dc.GetTextExtent(texts[next++ % std::size(texts)]));
 }
 BENCHMARK(TextExtent);
 

@@ -16,6 +16,7 @@
 class TWFpage;
 class TWFparm;
 class TWFwnd;
+struct TWFink;
 enum class TWFlook;
 
 /// A control on the screen: a label, button, field, scroll bar or lamp. Its id is at once its place among the
@@ -108,9 +109,9 @@ class TWFwidget {
   struct Look {
     TWFlook face;
     bool enabled;
-    bool tinted;  ///< the icon takes the colour of "on"
+    bool on;
+    bool filled;  ///< a button that is on, and shows it by its face
     int alpha;
-    TWFcolour text;
   };
   struct Fill {
     int red, green, blue, alpha;
@@ -169,18 +170,19 @@ class TWFwidget {
   void Paint(TWFdc& dc);
   void DrawButton(TWFdc& dc, const Look& look);
   void DrawFace(TWFdc& dc, const Look& look);
-  void DrawMark(TWFdc& dc, const Look& look);
-  int DrawLamps(TWFdc& dc);
-  void DrawIcon(TWFdc& dc, const Look& look);
-  void DrawAtIconPlace(TWFdc& dc, const TWFimage& image, int alpha) const;
+  void DrawMark(TWFdc& dc, const Look& look, TWFcolour ground);
+  void DrawLamps(TWFdc& dc);
+  void DrawIcon(TWFdc& dc, const Look& look, TWFcolour ground);
+  [[nodiscard]] TWFpoint TakeIconPlace(const TWFimage& image);
+  void TakePlace(TWFpoint at, const TWFimage& image);
   void DrawLamp(TWFdc& dc, const Look& look);
   void DrawField(TWFdc& dc, const Look& look);
   void DrawScrollBar(TWFdc& dc, const Look& look);
-  void DrawCaptionShadow(TWFdc& dc, int dx, int dy);
-  void DrawCaption(TWFdc& dc, int left, int top, TWFcolour colour);
-  [[nodiscard]] bool IsUnderMark(const TWFdc& dc, unsigned format) const;
-  void DrawColumns(TWFdc& dc, int left, int top);
-  void DrawTwoLines(TWFdc& dc, int left, int top);
+  [[nodiscard]] TWFink Ink(const Look& look, TWFcolour ground) const;
+  void DrawCaption(TWFdc& dc, const TWFink& ink);
+  void DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour);
+  [[nodiscard]] TWFrect CaptionRoom(const TWFdc& dc, unsigned format) const;
+  void DrawColumns(TWFdc& dc, TWFpoint origin);
   void DrawFaceShadow();
 
   std::string firstLine_, caption_;  ///< translated
@@ -193,7 +195,7 @@ class TWFwidget {
   std::optional<Fill> fill_;
   std::vector<Column> columns_;
   Margins margins_;
-  TWFrect mark_;  ///< what the mark in the corner takes of the widget; empty without one
+  std::vector<TWFrect> taken_;  ///< of the widget by its mark, lamps and icon, as last drawn
   int state_ = 0;
   bool visible_ = false;
   bool enabled_ = false;

@@ -1,10 +1,13 @@
 // How widgets look.
+#include <fmt/format.h>
+
 #include <QImage>
 #include <algorithm>
 #include <array>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/controls/widget.h"
+#include "frameworklib/ui/drawing/contrast.h"
 #include "frameworklib/ui/drawing/fit_text.h"
 #include "frameworklib/ui/drawing/skin.h"
 #include "frameworklib/ui/panel/panel_api.h"
@@ -15,23 +18,26 @@ namespace {
 constexpr TWFcolour black = UI_RGB(0, 0, 0);
 constexpr TWFcolour white = UI_RGB(255, 255, 255);
 constexpr TWFcolour grey = UI_RGB(150, 150, 150);
-constexpr TWFcolour blue = UI_RGB(0, 0, 255);
 constexpr int opaque = 255;
-constexpr int faint = 100;
+constexpr int faint = 150;
+
+// Contrasts: 4.5 and 3 to 1, and a little for grounds that are shaded.
+constexpr double readable = 4.7;
+constexpr double readableDisabled = 3.3;
 
 /// By the alignment bits of a style.
 constexpr std::array<unsigned, 11> captionFormats = {
-    DT_BOTTOM | DT_LEFT,                     // UI_BOTTOMLEFT
-    DT_BOTTOM | DT_CENTER,                   // UI_BOTTOMCENTER
-    DT_BOTTOM | DT_RIGHT,                    // UI_BOTTOMRIGHT
-    DT_VCENTER | DT_LEFT,                    // UI_LEFT
-    DT_VCENTER | DT_CENTER,                  // UI_CENTER
-    DT_VCENTER | DT_RIGHT,                   // UI_RIGHT
-    DT_LEFT,                                 // UI_TOPLEFT
-    DT_CENTER,                               // UI_TOPCENTER
-    DT_RIGHT,                                // UI_TOPRIGHT
-    DT_VCENTER | DT_LEFT | DT_END_ELLIPSIS,  // UI_LEFT_ELLIPSIS
-    DT_VCENTER | DT_LEFT,                    // UI_LEFT_FIT
+    DT_BOTTOM | DT_LEFT,     // UI_BOTTOMLEFT
+    DT_BOTTOM | DT_CENTER,   // UI_BOTTOMCENTER
+    DT_BOTTOM | DT_RIGHT,    // UI_BOTTOMRIGHT
+    DT_VCENTER | DT_LEFT,    // UI_LEFT
+    DT_VCENTER | DT_CENTER,  // UI_CENTER
+    DT_VCENTER | DT_RIGHT,   // UI_RIGHT
+    DT_LEFT,                 // UI_TOPLEFT
+    DT_CENTER,               // UI_TOPCENTER
+    DT_RIGHT,                // UI_TOPRIGHT
+    DT_VCENTER | DT_LEFT,    // UI_LEFT_ELLIPSIS
+    DT_VCENTER | DT_LEFT,    // UI_LEFT_FIT
 };
 constexpr std::array<unsigned, 3> columnFormats = {DT_LEFT, DT_CENTER, DT_RIGHT};
 
@@ -42,9 +48,45 @@ const auto& LampOf(const Lamps& lamps, std::int64_t colour, std::uint32_t fallba
   return lamps[static_cast<std::size_t>(exists(colour) ? colour : exists(fallback) ? fallback : 0)];
 }
 
-bool IsAlignedLeft(std::uint32_t style) {
-  const std::uint32_t alignment = style & UI_ALIGN_MASK;
-  return alignment == UI_BOTTOMLEFT || alignment == UI_LEFT || alignment == UI_TOPLEFT;
+/// What a text at that point stands on; white where nothing is drawn.
+TWFcolour GroundAt(TWFdc& dc, int x, int y) {
+  const QImage& picture = dc.Picture();
+  const QRgb pixel = picture.valid(x, y) ? picture.pixel(x, y) : 0;
+  return qAlpha(pixel) == 0 ? white : UI_RGB(qRed(pixel), qGreen(pixel), qBlue(pixel));
+}
+
+/// The shape all around its place: the outline of what is drawn there next.
+void DrawAround(TWFdc& dc, int x, int y, const TWFimage& shape, int distance) {
+  for (int dy = -distance; dy <= distance; ++dy) {
+    for (int dx = -distance; dx <= distance; ++dx) {
+      if (dx * dx + dy * dy <= distance * distance + 1) dc.DrawBitmap(x + dx, y + dy, shape, opaque);
+    }
+  }
+}
+
+/// One line in the selected font.
+void DrawLine(TWFdc& dc, std::string_view text, const TWFrect& room, unsigned format, const TWFink& ink) {
+  if (ink.outline) {
+    TWFdc shape(room.right - room.left, room.bottom - room.top);
+    shape.SelectFont(dc.Font());
+    shape.SetTextColor(*ink.outline);
+    UI_DrawCaption(shape, {{}, text}, {0, 0, room.right - room.left, room.bottom - room.top}, format);
+    DrawAround(dc, room.left, room.top, shape.Copy(), 1);
+  }
+  dc.SetTextColor(ink.colour);
+  UI_DrawCaption(dc, {{}, text}, room, format);
+}
+
+/// The shape of a picture in one colour, whichever its name asks for.
+TWFimage Tinted(std::string name, TWFcolour colour) {
+  // Of two colours in a name the first holds.
+  name.insert(std::min(name.find('#'), name.size()),
+              fmt::format("#00{:02X}{:02X}{:02X}", colour & 0xFF, colour >> 8 & 0xFF, colour >> 16));
+  return UI_LoadImage(name);
+}
+
+bool Overlap(const TWFrect& a, const TWFrect& b) {
+  return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
 }
 
 }  // namespace
@@ -114,28 +156,27 @@ TWFwidget::Look TWFwidget::CurrentLook() const {
   look.enabled = look.face != TWFlook::disabled;
   look.alpha = look.enabled ? opaque : faint;
 
-  const bool hasLamp = (style & UI_LED_COLOUR_MASK) != 0;
-  const bool showsOn = (isLabel || Kind() == UI_BUTTON) && !hasLamp && state_ != 0;
-  look.text = textColour_.value_or(!look.enabled ? grey : showsOn ? blue : black);
-  look.tinted = look.enabled && !hasLamp && state_ != 0 && (style & UI_NO_ICON_TINT) == 0;
+  const bool isButton = Kind() == UI_BUTTON;
+  look.on = (style & UI_LED_COLOUR_MASK) == 0 ? (isLabel || isButton) && state_ != 0 : isButton && state_ > 0;
+  look.filled = look.on && isButton && look.face != TWFlook::pressed && busyLook == 0;
   return look;
 }
 
 /// A label is a button without a face.
 void TWFwidget::DrawButton(TWFdc& dc, const Look& look) {
-  int dx = 0, dy = 0;
-  mark_ = {};
-  if (Kind() == UI_BUTTON) {
-    DrawFace(dc, look);
-    DrawMark(dc, look);
-    if (height < 28) dy = 2;
-  }
-  if ((style & UI_LED_COLOUR_MASK) != 0) dx = DrawLamps(dc);
+  const bool hasFace = Kind() == UI_BUTTON;
+  taken_.clear();
+  if (hasFace) DrawFace(dc, look);
+  const TWFcolour ground = GroundAt(dc, x + width / 2, y + height / 2);
 
   dc.SetClip(x, y, width, height, TWFdc::set);
-  DrawIcon(dc, look);
-  if (Kind() != UI_BUTTON && (style & UI_SHADOW) != 0) DrawCaptionShadow(dc, dx, dy);
-  DrawCaption(dc, x + dx, y + dy, look.text);
+  if (hasFace) DrawMark(dc, look, ground);
+  if ((style & UI_LED_COLOUR_MASK) != 0) DrawLamps(dc);
+  DrawIcon(dc, look, ground);
+  TWFink ink = Ink(look, ground);
+  // The icon of a label lies under its caption, and may be as dark.
+  if (!hasFace && icon_ && !UI_IsLight(ink.colour)) ink.outline = ground;
+  DrawCaption(dc, ink);
   dc.SetClip(0, 0, 0, 0, TWFdc::set);
 }
 
@@ -145,20 +186,21 @@ void TWFwidget::DrawFace(TWFdc& dc, const Look& look) {
   if (faces_[face]) {
     const int shown = state_ != 0 ? static_cast<int>(TWFlook::highlight) : face;
     dc.DrawFrameImage(x, y, width, height, faces_[shown], opaque);
+  } else if (const TWFimage on = look.filled ? UI_Skin()->buttonsOn[look.enabled] : nullptr) {
+    dc.DrawFrameImage(x, y, width, height, on, opaque);
   } else {
     dc.DrawButtonImage(x, y, width, height, (style & UI_ALTERNATE_SKIN) != 0, face);
   }
 }
 
 /// In the top right corner: why the button does not answer, or how.
-void TWFwidget::DrawMark(TWFdc& dc, const Look& look) {
+void TWFwidget::DrawMark(TWFdc& dc, const Look& look, TWFcolour ground) {
   const auto skin = UI_Skin();
-  const auto draw = [&](const TWFimage& mark, int inset, int alpha) {
-    if (!mark) return;
-    constexpr int space = 3;
-    const int left = width - mark->width() - inset;
-    mark_ = {left - space, inset, width, inset + mark->height()};
-    dc.DrawBitmap(x + left, y + inset, mark, alpha);
+  const auto draw = [&](const TWFskin::Mark& marks, int inset, int alpha) {
+    const TWFimage& mark = marks[!UI_IsLight(ground)];
+    const TWFpoint at{width - UI_ImageSize(mark).width - inset, inset};
+    TakePlace(at, mark);
+    dc.DrawBitmap(x + at.x, y + at.y, mark, alpha);
   };
   if (!IsAccessible() && height * 10 > ThePanel->Design().cellHeight * 7) {
     draw(skin->markLock, 7, look.alpha);
@@ -169,40 +211,62 @@ void TWFwidget::DrawMark(TWFdc& dc, const Look& look) {
   }
 }
 
-/// Returns how far the caption moves to the right.
-int TWFwidget::DrawLamps(TWFdc& dc) {
+void TWFwidget::DrawLamps(TWFdc& dc) {
   const auto skin = UI_Skin();
   const std::uint32_t colour = style & UI_LED_COLOUR_MASK;
   if ((style & UI_LED_ROUND) != 0) {
     const auto& lamp = LampOf(skin->roundLeds, state_ > 0 ? colour : 0, 0)[(style & UI_SMALL) != 0];
-    DrawAtIconPlace(dc, lamp, opaque);
-    return 0;
+    const TWFpoint at = TakeIconPlace(lamp);
+    return dc.DrawBitmap(x + at.x, y + at.y, lamp, opaque);
   }
 
   const bool isUpright = (style & UI_VERTICAL_LED) != 0 || width < 28;
-  const bool hasTwo = (style & UI_DOUBLE_LED) != 0;
-  const auto& lamps = isUpright ? skin->verticalLeds : skin->barLeds;
-  const int top = y + (isUpright ? 3 : 4);
-  dc.DrawBitmap(x + 4, top, LampOf(lamps, state_ > 0 ? colour : 0, 0), opaque);
-  if (hasTwo) {
-    dc.DrawBitmap(x + (isUpright ? 13 : 4), top + (isUpright ? 0 : 8),
-                  LampOf(lamps, state_ > 1 ? colour : 0, 0), opaque);
+  const int count = (style & UI_DOUBLE_LED) != 0 ? 2 : 1;
+  for (int i = 0; i < count; ++i) {
+    const TWFimage& lamp = LampOf(isUpright ? skin->verticalLeds : skin->barLeds, state_ > i ? colour : 0, 0);
+    const TWFsize size = UI_ImageSize(lamp);
+    const TWFpoint at = isUpright ? TWFpoint{4 + i * size.width, 3} : TWFpoint{4, 4 + i * size.height};
+    // An upright lamp is a column of its own.
+    taken_.push_back({at.x, at.y, at.x + size.width, isUpright ? height : at.y + size.height - 2});
+    dc.DrawBitmap(x + at.x, y + at.y, lamp, opaque);
   }
-  if (!isUpright || !IsAlignedLeft(style)) return 0;
-  return hasTwo ? 18 : 10;
 }
 
-void TWFwidget::DrawIcon(TWFdc& dc, const Look& look) {
+/// The icon of a widget that is on has the colour of its caption, unless its own colours mean something.
+void TWFwidget::DrawIcon(TWFdc& dc, const Look& look, TWFcolour ground) {
   if (!icon_) return;
-  DrawAtIconPlace(dc, look.tinted ? UI_LoadImage(iconName_ + "#000000FF") : icon_, look.alpha);
+  const TWFpoint at = TakeIconPlace(icon_);
+  const bool isOnDark = look.on && !UI_IsLight(ground);
+  const bool keepsColours = iconName_.find('#') != std::string::npos || (style & UI_NO_ICON_TINT) != 0;
+  if (isOnDark && keepsColours) DrawAround(dc, x + at.x, y + at.y, Tinted(iconName_, white), 1);
+
+  const bool takesColour = !keepsColours && (isOnDark || (look.on && look.enabled));
+  dc.DrawBitmap(x + at.x, y + at.y,
+                takesColour ? Tinted(iconName_, isOnDark ? white : UI_Skin()->accent) : icon_,
+                isOnDark ? opaque : look.alpha);
 }
 
-void TWFwidget::DrawAtIconPlace(TWFdc& dc, const TWFimage& image, int alpha) const {
-  if (!image) return;
-  const int free = width - image->width(), top = (height - image->height()) / 2;
-  int left = (style & UI_ICON_LEFT) != 0 ? 8 : free / 2;
-  if ((style & UI_ICON_RIGHT) != 0) left = top < mark_.bottom ? mark_.left - image->width() : free - 8;
-  dc.DrawBitmap(x + left, y + top, image, alpha);
+/// An icon in the middle is the ground of the caption; one at a side takes room from it.
+TWFpoint TWFwidget::TakeIconPlace(const TWFimage& image) {
+  constexpr int inset = 8;
+  const TWFsize size = UI_ImageSize(image);
+  TWFpoint at{(width - size.width) / 2, (height - size.height) / 2};
+  if ((style & (UI_ICON_LEFT | UI_ICON_RIGHT)) == 0) return at;
+
+  at.x = inset;
+  if ((style & UI_ICON_RIGHT) != 0) {
+    at.x = width - size.width - inset;
+    for (const TWFrect& other : taken_) {
+      if (other.left > width / 2 && at.y < other.bottom) at.x = other.left - size.width - 2;
+    }
+  }
+  TakePlace(at, image);
+  return at;
+}
+
+void TWFwidget::TakePlace(TWFpoint at, const TWFimage& image) {
+  const TWFsize size = UI_ImageSize(image);
+  if (size.width > 0) taken_.push_back({at.x, at.y, at.x + size.width, at.y + size.height});
 }
 
 void TWFwidget::DrawLamp(TWFdc& dc, const Look& look) {
@@ -210,19 +274,18 @@ void TWFwidget::DrawLamp(TWFdc& dc, const Look& look) {
   const std::uint32_t colour = style & UI_LED_COLOUR_MASK;
   const int state = blinkOff && (style & UI_BLINK) != 0 ? 0 : state_;
   const TWFimage lamp = LampOf(UI_Skin()->roundLeds, std::int64_t{colour} * state, colour)[size == 13];
+  const TWFcolour ground = GroundAt(dc, x + width / 2, y + height / 2);
   const int top = y + (height - size) / 2;
   const bool isAtRight = (style & lampAtRight) != 0;
   isAtRight ? dc.DrawBitmap(x + width - size - 3, top + 1, lamp, opaque)
             : dc.DrawBitmap(x, top, lamp, opaque);
 
-  const TWFfont font = Font();
-  if (!font) return;
-  dc.SelectFont(font);
-  dc.SetTextColor(look.text);
+  if (!Font()) return;
   const int left = isAtRight ? x : x + size + 3,
             right = isAtRight ? x + width - size - 4 : x + size + width + 2;
-  dc.DrawText(caption_, {left, y - 1, right, y - 1 + height},
-              (isAtRight ? DT_RIGHT : DT_LEFT) | DT_VCENTER | DT_SINGLELINE);
+  UI_FittingFont(dc, caption_, right - left, style & UI_FONT_MASK);
+  DrawLine(dc, caption_, {left, y, right, y + height}, (isAtRight ? DT_RIGHT : DT_LEFT) | DT_VCENTER,
+           Ink(look, ground));
 }
 
 /// The value in its field at the bottom, the caption above it.
@@ -230,29 +293,30 @@ void TWFwidget::DrawField(TWFdc& dc, const Look& look) {
   const bool isSmall = (style & UI_SMALL) != 0;
   const int fieldHeight = isSmall ? ThePanel->Design().cellHeight * 2 / 5 : ThePanel->Design().cellHeight / 2;
   const int bottom = y + height, top = bottom - fieldHeight;
+  if (Font()) {
+    UI_FittingFont(dc, caption_, width - 2, style & UI_FONT_MASK);
+    const int lineHeight = dc.GetTextExtent(caption_).height;
+    DrawLine(dc, caption_, {x + 2, top + 1 - lineHeight, x + width, top + 1}, DT_LEFT,
+             Ink(look, GroundAt(dc, x + width / 2, top)));
+  }
   const auto& fields = UI_Skin()->inputFields[(style & UI_ALTERNATE_SKIN) != 0];
   dc.DrawFrameImage(x, top, width, fieldHeight - 1, fields[look.enabled], opaque);
 
-  dc.SetTextColor(look.text);
-  if (const TWFfont font = Font()) {
-    dc.SelectFont(font);
-    const int captionBottom = top + (isSmall ? 1 : -1);
-    dc.DrawText(caption_, {x + 2, captionBottom - 20, x + width, captionBottom},
-                DT_LEFT | DT_BOTTOM | DT_SINGLELINE);
-  }
-
-  if (busyLook == 1) dc.SetTextColor(black);
+  // The value of a locked field is still there to be read.
+  const TWFcolour ground = GroundAt(dc, x + width / 2, top + fieldHeight / 2);
+  TWFink ink = UI_ReadableInk(textColour_.value_or(black), ground, readable);
+  if (busyLook == 1) ink = {black};
   if (busyLook == 2) {
-    constexpr int line = 2, dark = 160;
+    constexpr int line = 2, dark = 200;
     dc.FillRectAlpha(x + line, top + line, width - 2 * line, fieldHeight - 1 - 2 * line, 0, 0, 0, dark);
-    dc.SetTextColor(white);
+    ink = {white};
   }
   const std::string value =
       HasChoices() ? TheApp->Translate(parameter->Format(TWFparm::forDisplay)).text : valueText_;
   UI_FittingFont(dc, value, width - 16, isSmall ? UI_FONT_SMALL : UI_FONT_MEDIUM);
   const std::uint32_t alignment = style & UI_ALIGN_MASK;
   const unsigned side = alignment == UI_RIGHT ? DT_RIGHT : alignment == UI_CENTER ? DT_CENTER : DT_LEFT;
-  dc.DrawText(value, {x + 8, top + 1, x + width - 8, bottom}, side | DT_VCENTER | DT_SINGLELINE);
+  DrawLine(dc, value, {x + 8, top + 1, x + width - 8, bottom}, side | DT_VCENTER, ink);
 }
 
 void TWFwidget::DrawScrollBar(TWFdc& dc, const Look& look) {
@@ -291,46 +355,98 @@ void TWFwidget::DrawFaceShadow() {
   }
 }
 
-void TWFwidget::DrawCaptionShadow(TWFdc& dc, int dx, int dy) {
-  if (firstLine_.empty() && caption_.empty()) return;
-  TWFdc shape(width, height);
-  DrawCaption(shape, dx, dy, white);
-  dc.DrawBitmapShadow(x, y, shape.Copy(), 2, TWFdc::downRight, TWFdc::fromBrightness);
+TWFink TWFwidget::Ink(const Look& look, TWFcolour ground) const {
+  if (textColour_) return UI_ReadableInk(*textColour_, ground, readable);
+  if (!UI_IsLight(ground) && (look.enabled || look.on)) return {white};
+  if (!look.enabled) return UI_ReadableInk(grey, ground, readableDisabled);
+  return UI_ReadableInk(look.on ? UI_Skin()->accent : black, ground, readable);
 }
 
-/// `left` and `top` stand for the widget's own place.
-void TWFwidget::DrawCaption(TWFdc& dc, int left, int top, TWFcolour colour) {
-  const TWFfont font = Font();
-  if (!font) return;
-  dc.SelectFont(font);
+void TWFwidget::DrawCaption(TWFdc& dc, const TWFink& ink) {
+  if (!Font() || (firstLine_.empty() && caption_.empty())) return;
+  const auto shape = [&](TWFcolour colour) {
+    TWFdc picture(width, height);
+    DrawPlainCaption(picture, {}, colour);
+    return picture.Copy();
+  };
+  if (ink.outline) {
+    DrawAround(dc, x, y, shape(*ink.outline), (style & UI_FONT_MASK) >= UI_FONT_BIG ? 2 : 1);
+  } else if (Kind() != UI_BUTTON && (style & UI_SHADOW) != 0) {
+    // A dark blur would run into dark letters: theirs is light and sharp.
+    if (UI_IsLight(ink.colour)) {
+      dc.DrawBitmapShadow(x, y, shape(white), 2, TWFdc::downRight, TWFdc::fromBrightness);
+    } else {
+      dc.DrawBitmap(x + 1, y + 1, shape(white), faint);
+    }
+  }
+  DrawPlainCaption(dc, {x, y}, ink.colour);
+}
+
+/// `origin` stands for the widget's own place.
+void TWFwidget::DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour) {
+  dc.SelectFont(Font());
   dc.SetTextColor(colour);
-  if (!columns_.empty()) return DrawColumns(dc, left, top);
-  if (!firstLine_.empty()) return DrawTwoLines(dc, left, top);
+  if (!columns_.empty()) return DrawColumns(dc, origin);
 
   const std::uint32_t alignment = style & UI_ALIGN_MASK;
-  if (alignment == UI_LEFT_FIT) UI_FittingFont(dc, caption_, width - 10, style & UI_FONT_MASK);
   const std::size_t row = alignment / UI_BOTTOMCENTER;
-  const unsigned format = row < captionFormats.size() ? captionFormats[row] : DT_BOTTOM;
-  const int right = left + (IsUnderMark(dc, format) ? mark_.left : width - margins_.x);
-  dc.DrawText(caption_, {left + margins_.x, top + margins_.y, right, top + height - margins_.y},
-              format | DT_SINGLELINE);
+  const bool isAligned = row < captionFormats.size() && (firstLine_.empty() || alignment == UI_CENTER);
+  const unsigned format = isAligned ? captionFormats[row] : DT_BOTTOM | DT_LEFT;
+  const TWFrect room = CaptionRoom(dc, format);
+
+  TWFcaption caption{firstLine_, caption_};
+  if (alignment == UI_LEFT_FIT) {
+    UI_FittingFont(dc, caption_, std::min(width - 10, room.right - room.left), style & UI_FONT_MASK);
+  } else if (alignment != UI_LEFT_ELLIPSIS) {
+    const int edges = Kind() == UI_BUTTON ? 6 : 0;
+    caption = UI_FitCaption(dc, caption, {room.right - room.left, height - edges}, style & UI_FONT_MASK);
+  }
+  UI_DrawCaption(dc, caption,
+                 {origin.x + room.left, origin.y + room.top, origin.x + room.right, origin.y + room.bottom},
+                 format);
 }
 
-/// Whether the caption would run into the mark, but has room beside it.
-bool TWFwidget::IsUnderMark(const TWFdc& dc, unsigned format) const {
-  if (mark_.bottom == 0) return false;
-  const TWFsize text = dc.GetTextExtent(caption_);
-  const int above = height - 2 * margins_.y - text.height, beside = width - 2 * margins_.x - text.width;
-  const int top = margins_.y + ((format & DT_VCENTER) != 0  ? above / 2
-                                : (format & DT_BOTTOM) != 0 ? above
-                                                            : 0);
-  const int left = margins_.x + ((format & DT_CENTER) != 0  ? beside / 2
-                                 : (format & DT_RIGHT) != 0 ? beside
-                                                            : 0);
-  return top < mark_.bottom && left + text.width > mark_.left && margins_.x + text.width <= mark_.left;
+/// Inside the margins, and beside whatever the caption would run into in its own font.
+TWFrect TWFwidget::CaptionRoom(const TWFdc& dc, unsigned format) const {
+  // Outline and shadow need room too.
+  const int margin = std::max(margins_.x, (style & UI_SHADOW) != 0 ? 2 : 0);
+  TWFrect room{margin, margins_.y, width - margin, height - margins_.y};
+  const auto place = [&] { return UI_PlaceCaption(dc, {firstLine_, caption_}, room, format); };
+
+  // A button gives up some of its margins before its caption gives way; the left one last, to stay in line.
+  constexpr int narrowMargin = 4;
+  const TWFrect whole = place();
+  if (Kind() == UI_BUTTON && margin > narrowMargin && whole.right - whole.left > room.right - room.left) {
+    room.right = width - narrowMargin;
+    if ((format & DT_CENTER) != 0 || (style & UI_FONT_MASK) == UI_FONT_TINY) room.left = narrowMargin;
+  }
+
+  std::vector<TWFrect> others = taken_;
+  for (const TWFwidget* above = linked; above && above->listed; above = above->linked) {
+    if (!above->visible_ || above->Kind() != UI_BUTTON) continue;
+    others.push_back({above->x - x, above->y - y, above->x - x + above->width, above->y - y + above->height});
+  }
+  constexpr int space = 2, narrowest = 12, aboveLetters = 4;
+  for (const TWFrect& other : others) {
+    const auto touches = [&](std::string_view line, unsigned end) {
+      const TWFrect text = UI_PlaceCaption(dc, {{}, line}, place(), (format & (DT_CENTER | DT_RIGHT)) | end);
+      return !line.empty() &&
+             Overlap({text.left - space, text.top + aboveLetters, text.right + space, text.bottom - space},
+                     other);
+    };
+    if (!touches(firstLine_, 0) && !touches(caption_, DT_BOTTOM)) continue;
+    TWFrect beside = room;
+    if (other.left + other.right < width) {
+      beside.left = std::max(room.left, other.right + space);
+    } else {
+      beside.right = std::min(room.right, other.left - space);
+    }
+    if (beside.right - beside.left >= narrowest) room = beside;
+  }
+  return room;
 }
 
-void TWFwidget::DrawColumns(TWFdc& dc, int left, int top) {
+void TWFwidget::DrawColumns(TWFdc& dc, TWFpoint origin) {
   std::string_view rest = caption_;
   int offset = 0;
   for (std::size_t i = 0;; ++i) {
@@ -338,27 +454,12 @@ void TWFwidget::DrawColumns(TWFdc& dc, int left, int top) {
     const Column column = i < columns_.size() ? columns_[i] : Column{};
     const int columnWidth = column.width != 0 ? column.width : width - offset;
     const auto alignment = static_cast<std::size_t>(std::clamp(column.alignment, 0, 2));
-    dc.DrawText(rest.substr(0, end),
-                {left + margins_.x + offset, top + margins_.y, left - margins_.x + columnWidth + offset,
-                 top + height - margins_.y},
-                columnFormats[alignment] | DT_VCENTER | DT_SINGLELINE);
+    const TWFrect room{origin.x + margins_.x + offset, origin.y + margins_.y,
+                       origin.x - margins_.x + columnWidth + offset, origin.y + height - margins_.y};
+    UI_FittingFont(dc, rest.substr(0, end), room.right - room.left, style & UI_FONT_MASK);
+    UI_DrawCaption(dc, {{}, rest.substr(0, end)}, room, columnFormats[alignment] | DT_VCENTER);
     if (end == std::string_view::npos) return;
     rest.remove_prefix(end + 1);
     offset += columnWidth;
   }
-}
-
-void TWFwidget::DrawTwoLines(TWFdc& dc, int left, int top) {
-  if ((style & UI_ALIGN_MASK) == UI_CENTER) {
-    const int line = std::max(dc.GetTextExtent(firstLine_).height, dc.GetTextExtent(caption_).height);
-    const int middle = top + height / 2;
-    dc.DrawText(firstLine_, {left, middle - line, left + width, middle},
-                DT_CENTER | DT_VCENTER | DT_SINGLELINE);
-    dc.DrawText(caption_, {left, middle, left + width, middle + line},
-                DT_CENTER | DT_VCENTER | DT_SINGLELINE);
-    return;
-  }
-  const int bottom = top + height;
-  dc.DrawText(firstLine_, {left + 7, bottom - 36, left + width - 5, bottom - 20}, DT_BOTTOM | DT_SINGLELINE);
-  dc.DrawText(caption_, {left + 7, bottom - 22, left + width - 5, bottom - 6}, DT_BOTTOM | DT_SINGLELINE);
 }

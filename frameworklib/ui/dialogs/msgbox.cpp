@@ -8,7 +8,6 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/controls/style.h"
-#include "frameworklib/ui/drawing/fit_text.h"
 #include "frameworklib/ui/drawing/image.h"
 #include "frameworklib/ui/panel/panel.h"
 #include "platform/text.h"
@@ -180,11 +179,8 @@ void TWFmsgbox::CreateButtons(const Area& area, const Content& content) {
     const int x = static_cast<int>(firstLeft - number % inRow * step);
     const int y = area.top + area.height - (2 - number / inRow) * area.cellHeight;
     const std::string icon = i < content.icons.size() ? content.icons[i] : "";
-    const int inset = hasIcons ? 50 : 14;
-    const std::uint32_t font = UI_FittingFont(Composition(), TheApp->Translate(content.buttons[i]).text,
-                                              width - inset, UI_FONT_MEDIUM);
     NewWidget({.id = firstButton + number,
-               .style = style | font,
+               .style = style | UI_FONT_MEDIUM,
                .x = InPixels(x),
                .y = InPixels(y),
                .width = InPixels(width),

@@ -328,7 +328,7 @@ void TWFdc::DrawText(std::string_view text, const TWFrect& rect, unsigned format
   }
   bool isClipped = false;
   for (QString line : all.split('\n')) {
-    int lineWidth = metrics.horizontalAdvance(line);
+    int lineWidth = GetTextExtent(line.toStdString()).width;
     if (lineWidth > width && format & DT_END_ELLIPSIS) {
       line = metrics.elidedText(line, Qt::ElideRight, width);
       lineWidth = metrics.horizontalAdvance(line);
@@ -365,8 +365,13 @@ void TWFdc::DrawTextF(int x, int y, int width, int height, const char* format, .
 }
 
 TWFsize TWFdc::GetTextExtent(std::string_view text) const {
+  for (const Measured& known : measured_) {
+    if (font_ && known.font == font_ && known.text == text) return known.size;
+  }
   const QFontMetrics metrics(FontOrPlain(font_));
-  return {metrics.horizontalAdvance(Text(text)), metrics.height()};
+  measured_[1] = std::move(measured_[0]);
+  measured_[0] = {font_, std::string(text), {metrics.horizontalAdvance(Text(text)), metrics.height()}};
+  return measured_[0].size;
 }
 
 void TWFdc::SetClip(int x, int y, int width, int height, ClipMode mode) {

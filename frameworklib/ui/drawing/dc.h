@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -102,8 +103,17 @@ class TWFdc {
 
  private:
   struct Clip;
+  struct Measured {
+    TWFfont font;
+    std::string text;
+    TWFsize size;
+  };
+
   std::unique_ptr<QImage> picture_;
   std::unique_ptr<Clip> clip_;
   TWFfont font_;
   TWFcolour textColour_ = 0;
+  /// The last texts, the newest first: the lines of a caption are asked for again while it is fitted and
+  /// drawn.
+  mutable std::array<Measured, 2> measured_;
 };

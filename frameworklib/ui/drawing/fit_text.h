@@ -6,5 +6,24 @@
 #include "frameworklib/ui/drawing/dc.h"
 
 /// The largest font, from `font` down to UI_FONT_TINY, in which the text is at most `width` pixels wide;
-/// UI_FONT_TINY where none is. It is selected in `dc`.
+/// UI_FONT_TINY where none is. After UI_FONT_DEFAULT comes UI_FONT_SMALL. It is selected in `dc`.
 std::uint32_t UI_FittingFont(TWFdc& dc, std::string_view text, int width, std::uint32_t font);
+
+/// A caption of one line, or of two.
+struct TWFcaption {
+  std::string_view above;  ///< empty: there is one line
+  std::string_view line;
+};
+
+/// Where the caption lies in `room`, in the selected font. `format` is a side (DT_LEFT ...) and a height
+/// (DT_BOTTOM ...); what is higher than the room stands out of it evenly.
+[[nodiscard]] TWFrect UI_PlaceCaption(const TWFdc& dc, const TWFcaption& caption, const TWFrect& room,
+                                      unsigned format);
+
+/// Selects the largest font, from `font` down, in which the caption fits into `room`. Before one line takes
+/// the smallest font it is broken at a blank, where two lines have room. Returns what is to be drawn.
+[[nodiscard]] TWFcaption UI_FitCaption(TWFdc& dc, const TWFcaption& caption, TWFsize room,
+                                       std::uint32_t font);
+
+/// In the selected font, where UI_PlaceCaption says. A line that is too wide ends in an ellipsis.
+void UI_DrawCaption(TWFdc& dc, const TWFcaption& caption, const TWFrect& room, unsigned format);

@@ -1,5 +1,6 @@
 #include "frameworklib/ui/drawing/skin.h"
 
+#include <QImage>
 #include <cstddef>
 #include <utility>
 
@@ -74,9 +75,15 @@ void UI_LoadSkinImages() {
   skin->scrollRight = Picture("Scrollbar_right");
   skin->scrollHandleH = Picture("Scrollbar_handle_h");
   skin->scrollHandle = Picture("Scrollbar_handle");
-  skin->markLock = Picture("Button_lock");
-  skin->markMenu = Picture("Button_menu");
-  skin->markClock = Picture("Button_clock");
+  constexpr std::array markColours = {"", "#00FFFFFF"};
+  LoadEach(skin->markLock, "Button_lock", markColours);
+  LoadEach(skin->markMenu, "Button_menu", markColours);
+  LoadEach(skin->markClock, "Button_clock", markColours);
+  skin->buttonsOn = {Picture("Button_on_disabled", true), Picture("Button_on", true)};
+  if (const TWFimage accent = Picture("Accent", true)) {
+    const QRgb colour = accent->pixel(0, 0);
+    skin->accent = UI_RGB(qRed(colour), qGreen(colour), qBlue(colour));
+  }
 
   for (std::size_t i = 0; i < 2; ++i) {
     const std::string number = std::to_string(i + 1);
@@ -89,13 +96,14 @@ void UI_LoadSkinImages() {
     LoadEach<2>(skin->bevels[i], "Bevel" + std::to_string(i + 1), {"_empty", "_filled"});
   }
 
-  // The lamps are one picture each, recoloured: unlit, green, red, yellow, blue, and grey for round ones.
-  constexpr std::array<const char*, TWFskin::barLedColours> barColours = {
-      "#FFD0D0D1", "#FF00FF00", "#FFFF0000", "#FFFFFF00", "#FF0000FF"};
+  // The lamps are one picture each, recoloured: unlit, green, red, yellow, blue, grey. Unlit is dim and grey
+  // is bright, so that neither is taken for the other.
+  constexpr std::array<const char*, TWFskin::ledColours> barColours = {"#90606060", "#FF00FF00", "#FFFF0000",
+                                                                       "#FFFFFF00", "#FF0000FF", "#FFFFFFFF"};
   LoadEach(skin->barLeds, "Button_led", barColours);
   LoadEach(skin->verticalLeds, "Button_vled", barColours);
-  constexpr std::array<const char*, TWFskin::roundLedColours> roundColours = {
-      "#80808080", "#FF00EE00", "#FFFF0000", "#FFFFFF00", "#FF0000FF", "#FFB0B0B0"};
+  constexpr std::array<const char*, TWFskin::ledColours> roundColours = {
+      "#A0505050", "#FF00EE00", "#FFFF0000", "#FFFFFF00", "#FF0000FF", "#FFFFFFFF"};
   for (std::size_t i = 0; i < roundColours.size(); ++i) {
     skin->roundLeds[i] = {Picture(std::string("Led_Round[17,17]") + roundColours[i]),
                           Picture(std::string("Led_Round[13,13]") + roundColours[i])};
