@@ -3,41 +3,49 @@
 void DrawButton(Canvas& canvas, QRgb face, ButtonState state) {
   const Palette& colours = canvas.colours;
   constexpr int inner = gap + 1;
+  const auto drawOn = [&](QRgb edge, QRgb foot, QRgb fill) {
+    DrawLayers(canvas, {{gap, gap, gap, radius, edge},
+                        {inner, inner + lip, inner, radius - 1, foot},
+                        {inner, inner + lip, inner + 3, radius - 3, fill}});
+  };
   switch (state) {
     case ButtonState::disabled:
-      return DrawLayers(canvas, {{gap, gap, gap, radius, Mix(face, colours.line, 0.35)},
-                                 {inner, inner, inner, radius - 1, Mix(face, colours.panel, 0.7)}});
+      return DrawLayers(canvas, {{gap, gap, gap, radius, Mix(colours.groundTop, colours.line, 0.3)},
+                                 {inner, inner, inner, radius - 1, Mix(colours.groundTop, face, 0.35)}});
     case ButtonState::enabled:
-      return DrawLayers(canvas, {{gap, gap, gap, radius, colours.line},
-                                 {inner, inner, inner, radius - 1, Mix(face, colours.line, 0.45)},
-                                 {inner, inner, inner + 2, radius - 1, Mix(face, white, 0.7)},
-                                 {inner, inner + 1, inner + 2, radius - 1, face}});
+      return DrawLayers(
+          canvas, {{gap, gap, gap, radius, colours.line}, {inner, inner, inner + lip, radius - 1, face}});
     case ButtonState::pressed:
       return DrawLayers(canvas, {{gap, gap, gap, radius, colours.accent},
-                                 {gap + 2, gap + 2, gap + 2, radius - 2, Mix(face, colours.ink, 0.45)},
-                                 {gap + 2, gap + 4, gap + 2, radius - 2, Mix(face, colours.accent, 0.25)}});
+                                 {gap + 2, gap + 2 + lip, gap + 2, radius - 2, colours.touch}});
     case ButtonState::highlight:
       return DrawLayers(canvas, {{gap, gap, gap, radius, colours.accent},
-                                 {gap + ring, gap + ring, gap + ring, radius - ring, Mix(face, white, 0.6)}});
+                                 {gap + ring, gap + ring, gap + ring, radius - ring, face}});
+    case ButtonState::on:
+      return drawOn(Mix(colours.accent, black, 0.55), colours.touch, colours.accent);
+    case ButtonState::onDisabled: {
+      const QRgb dull = Mix(Mix(colours.accent, colours.line, 0.5), colours.groundTop, 0.3);
+      return drawOn(dull, Mix(dull, white, 0.5), dull);
+    }
   }
 }
 
 void DrawField(Canvas& canvas, QRgb ground, bool enabled) {
   const Palette& colours = canvas.colours;
   if (!enabled) {
-    return DrawLayers(canvas, {{0, 0, 0, 4, Mix(colours.groundTop, colours.line, 0.4)},
-                               {1, 1, 1, 3, Mix(ground, colours.groundTop, 0.7)}});
+    return DrawLayers(canvas, {{1, 0, 0, 3, Mix(colours.groundTop, colours.line, 0.3)},
+                               {2, 1, 1, 2, Mix(colours.groundTop, ground, 0.35)}});
   }
   DrawLayers(
       canvas,
-      {{0, 0, 0, 4, colours.line}, {1, 1, 1, 3, Mix(ground, colours.line, 0.35)}, {1, 2, 1, 3, ground}});
+      {{1, 0, 0, 3, colours.line}, {2, 1, 1, 2, Mix(ground, colours.line, 0.25)}, {2, 3, 1, 2, ground}});
 }
 
 void DrawGroupFrame(Canvas& canvas, int lineWidth, QRgb ground) {
   // The program writes the group's title over the line, which it expects here.
   constexpr int lineAt = 3;
   const int inside = lineAt + lineWidth;
-  DrawLayers(canvas, {{lineAt, lineAt, lineAt, 6, canvas.colours.line},
+  DrawLayers(canvas, {{lineAt, lineAt, lineAt, 6, Mix(canvas.colours.line, canvas.colours.groundTop, 0.3)},
                       {inside, inside, inside, 6 - lineWidth, ground}});
 }
 

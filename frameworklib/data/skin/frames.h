@@ -5,10 +5,10 @@
 // What the program stretches to any size: it keeps the outer `frameBorder` pixels and repeats the rest, so
 // all that is no corner is the same along each line.
 
-enum class ButtonState { disabled, enabled, pressed, highlight };
+enum class ButtonState { disabled, enabled, pressed, highlight, on, onDisabled };
 
 /// States differ by shape too: enabled stands out, pressed is sunken, highlighted has a ring, disabled is
-/// flat.
+/// flat. What is on is sunken and dark, with a light foot.
 void DrawButton(Canvas& canvas, QRgb face, ButtonState state);
 void DrawField(Canvas& canvas, QRgb ground, bool enabled);
 void DrawGroupFrame(Canvas& canvas, int lineWidth, QRgb ground);

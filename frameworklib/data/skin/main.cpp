@@ -17,18 +17,18 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr auto textFonts = "/usr/share/fonts/truetype/liberation";
+const fs::path textFont = "/usr/share/fonts/truetype/roboto-fontface/roboto/Roboto-Medium.ttf";
 
-// Style font, face, height of a line in pixels.
+// Style font, face, height of a line in pixels. Small lamps stand 14 pixels below each other.
 constexpr auto fontTable =
-    "DEFAULT,Liberation Sans,15\n"
-    "TINY,Liberation Sans,12\n"
-    "SMALL,Liberation Sans,16\n"
-    "MEDIUM,Liberation Sans,20\n"
-    "BIG,Liberation Sans,28\n"
-    "HUGE,Liberation Sans,40\n"
-    "BOOT,Liberation Sans,24\n"
-    "NONE,Liberation Sans,15\n";
+    "DEFAULT,RobotoMedium,19\n"
+    "TINY,RobotoMedium,14\n"
+    "SMALL,RobotoMedium,17\n"
+    "MEDIUM,RobotoMedium,23\n"
+    "BIG,RobotoMedium,31\n"
+    "HUGE,RobotoMedium,44\n"
+    "BOOT,RobotoMedium,27\n"
+    "NONE,RobotoMedium,19\n";
 
 void Save(const QImage& image, const fs::path& file) {
   if (!image.save(QString::fromStdString(file.string()), "PNG")) {
@@ -42,9 +42,7 @@ void WriteSkin(const fs::path& folder, const Palette& colours, const Symbols& sy
   for (const Picture& picture : Pictures()) {
     Save(Draw(picture, colours, symbols), folder / (std::string(picture.name) + ".png"));
   }
-  for (const char* font : {"LiberationSans-Regular.ttf", "LiberationSans-Bold.ttf"}) {
-    fs::copy_file(fs::path(textFonts) / font, folder / "Fonts" / font, fs::copy_options::overwrite_existing);
-  }
+  fs::copy_file(textFont, folder / "Fonts" / textFont.filename(), fs::copy_options::overwrite_existing);
   std::ofstream fonts(folder / "Fonts.txt");
   fonts << fontTable;
   if (!fonts.flush()) throw std::runtime_error("cannot write " + (folder / "Fonts.txt").string());
@@ -59,7 +57,7 @@ QImage ContactSheet(const Palette& colours, const Symbols& symbols) {
   sheet.fill(QColor::fromRgba(colours.groundTop));
 
   QPainter painter(&sheet);
-  QFont font("Liberation Sans");
+  QFont font("Roboto");
   font.setPixelSize(11);
   painter.setFont(font);
   int index = 0;

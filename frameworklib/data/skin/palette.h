@@ -2,8 +2,9 @@
 
 #include <QColor>
 
-/// The colours of a skin. The program writes black, blue, grey, yellow and white text on all grounds but the
-/// start-up page's, so they are light, and darker than white.
+/// The colours of a skin. The program writes black on all grounds but the start-up page's, and white on the
+/// accent. The page is of a middle tone, so that what can be touched stands off it: nearly white, or in the
+/// accent while it is on.
 struct Palette {
   QRgb groundTop;     ///< page background, a calm shade from top
   QRgb groundBottom;  ///< to bottom
@@ -13,37 +14,41 @@ struct Palette {
   QRgb panel;         ///< windows over the page
   QRgb line;          ///< outlines
   QRgb ink;           ///< symbols
-  QRgb accent;        ///< what is touched, busy or offered
+  QRgb accent;        ///< what is on or busy
+  QRgb touch;         ///< what is under the finger: bright enough to show around a glove
 };
 
 constexpr Palette defaultPalette{
-    .groundTop = 0xFFC9D2DA,
-    .groundBottom = 0xFFBCC7D1,
-    .face = 0xFFE0E6EB,
-    .unitFace = 0xFFB0BFCC,
-    .field = 0xFFEFF3F6,
-    .panel = 0xFFDCE3E9,
-    .line = 0xFF43535F,
-    .ink = 0xFF1B2732,
-    .accent = 0xFF0A5CAD,
+    .groundTop = 0xFF9DB6D0,
+    .groundBottom = 0xFF8FAAC7,
+    .face = 0xFFFFFFFF,
+    .unitFace = 0xFFEAF1F9,
+    .field = 0xFFFFFFFF,
+    .panel = 0xFFDCE6F1,
+    .line = 0xFF263B52,
+    .ink = 0xFF14263A,
+    .accent = 0xFF0A479B,
+    .touch = 0xFF6CCBFF,
 };
 
 constexpr Palette modernPalette{
-    .groundTop = 0xFFDDDFDD,
-    .groundBottom = 0xFFD2D5D2,
-    .face = 0xFFECEDEB,
-    .unitFace = 0xFFB9C2BD,
-    .field = 0xFFF4F5F3,
-    .panel = 0xFFE6E8E5,
-    .line = 0xFF6B7570,
-    .ink = 0xFF26302C,
-    .accent = 0xFF00796B,
+    .groundTop = 0xFFB9B4A8,
+    .groundBottom = 0xFFAEA99C,
+    .face = 0xFFFFFEFA,
+    .unitFace = 0xFFF5F1E6,
+    .field = 0xFFFFFEFA,
+    .panel = 0xFFE9E5DA,
+    .line = 0xFF33352F,
+    .ink = 0xFF1F2623,
+    .accent = 0xFF00574F,
+    .touch = 0xFF6FE3C6,
 };
 
 // Signals mean the same in every skin.
 constexpr QRgb danger = 0xFFC62828;
 constexpr QRgb caution = 0xFFFFB300;
 constexpr QRgb signalInk = 0xFF1B2732;  ///< on caution
+constexpr QRgb black = 0xFF000000;
 constexpr QRgb white = 0xFFFFFFFF;
 constexpr QRgb transparent = 0x00000000;
 
@@ -60,6 +65,7 @@ constexpr QRgb lamp = 0xFFFF5900;
 // stretched.
 constexpr int frameBorder = 10;
 constexpr int gap = 1;  ///< free at the edge of buttons, which touch each other
-constexpr int radius = 5;
-constexpr int ring = 3;  ///< around what is pressed or busy
+constexpr int radius = 6;
+constexpr int lip = 2;   ///< how far a button stands out
+constexpr int ring = 4;  ///< around what is busy
 constexpr int windowLine = 2;

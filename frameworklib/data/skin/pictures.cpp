@@ -21,7 +21,8 @@ struct Text {
 /// A symbol of the icon font that fills the picture.
 template <Text name>
 void Symbol(Canvas& canvas) {
-  DrawSymbol(canvas, name.view(), canvas.area.adjusted(1, 1, -1, -1), canvas.colours.ink);
+  const double inset = canvas.area.height() > 40 ? 3 : 1;
+  DrawSymbol(canvas, name.view(), canvas.area.adjusted(inset, inset, -inset, -inset), canvas.colours.ink);
 }
 
 /// A symbol of our own.
@@ -65,12 +66,13 @@ void Veil(Canvas& canvas) {
   canvas.painter.fillRect(canvas.area, QColor::fromRgba(colour));
 }
 
-void Separator(Canvas& canvas) {
-  canvas.painter.fillRect(canvas.area, QColor::fromRgba(canvas.colours.line));
+template <QRgb Palette::*colour>
+void Plain(Canvas& canvas) {
+  canvas.painter.fillRect(canvas.area, QColor::fromRgba(canvas.colours.*colour));
 }
 
 QRgb SecondField(const Canvas& canvas) {
-  return Mix(canvas.colours.field, canvas.colours.accent, 0.12);
+  return Mix(canvas.colours.field, canvas.colours.accent, 0.08);
 }
 
 void SpeedLimit(Canvas& canvas) {
@@ -106,14 +108,16 @@ constexpr Picture pictures[] = {
     {"TWF/Button2_enabled", 40, 59, Button<&Palette::unitFace, enabled>, stretched},
     {"TWF/Button2_pressed", 40, 59, Button<&Palette::unitFace, pressed>, stretched},
     {"TWF/Button2_hilight", 40, 59, Button<&Palette::unitFace, highlight>, stretched},
+    {"TWF/Button_on", 40, 59, Button<&Palette::face, on>, stretched},
+    {"TWF/Button_on_disabled", 40, 59, Button<&Palette::face, onDisabled>, stretched},
     {"TWF/InputField1_disabled", 40, 28, [](Canvas& c) { DrawField(c, c.colours.field, false); }, stretched},
     {"TWF/InputField1_enabled", 40, 28, [](Canvas& c) { DrawField(c, c.colours.field, true); }, stretched},
     {"TWF/InputField2_disabled", 40, 28, [](Canvas& c) { DrawField(c, SecondField(c), false); }, stretched},
     {"TWF/InputField2_enabled", 40, 28, [](Canvas& c) { DrawField(c, SecondField(c), true); }, stretched},
-    {"TWF/Rect1_empty", 60, 60, [](Canvas& c) { DrawGroupFrame(c, 2, transparent); }, stretched},
-    {"TWF/Rect1_filled", 60, 60, [](Canvas& c) { DrawGroupFrame(c, 2, 0x60FFFFFF); }, stretched},
-    {"TWF/Rect2_empty", 60, 60, [](Canvas& c) { DrawGroupFrame(c, 3, transparent); }, stretched},
-    {"TWF/Rect2_filled", 60, 60, [](Canvas& c) { DrawGroupFrame(c, 3, 0x60FFFFFF); }, stretched},
+    {"TWF/Rect1_empty", 60, 60, [](Canvas& c) { DrawGroupFrame(c, 1, transparent); }, stretched},
+    {"TWF/Rect1_filled", 60, 60, [](Canvas& c) { DrawGroupFrame(c, 1, 0x60FFFFFF); }, stretched},
+    {"TWF/Rect2_empty", 60, 60, [](Canvas& c) { DrawGroupFrame(c, 2, transparent); }, stretched},
+    {"TWF/Rect2_filled", 60, 60, [](Canvas& c) { DrawGroupFrame(c, 2, 0x60FFFFFF); }, stretched},
     {"TWF/Bevel1_empty", 60, 60, [](Canvas& c) { DrawSunkenPanel(c, transparent); }, stretched},
     {"TWF/Bevel1_filled", 60, 60, [](Canvas& c) { DrawSunkenPanel(c, c.colours.field); }, stretched},
     {"TWF/Bevel2_empty", 60, 60, [](Canvas& c) { DrawSunkenPanel(c, transparent); }, stretched},
@@ -130,7 +134,8 @@ constexpr Picture pictures[] = {
     {"TWF/Confirm_frame", 750, 400, [](Canvas& c) { DrawMessageBox(c, "help", c.colours.line); }},
 
     // Parts of controls
-    {"TWF/Popup_separator", 40, 2, Separator},
+    {"TWF/Accent", 16, 16, Plain<&Palette::accent>},
+    {"TWF/Popup_separator", 40, 2, Plain<&Palette::line>},
     {"TWF/Scrollbar_up", 18, 18, Pointer<Direction::up>},
     {"TWF/Scrollbar_down", 18, 18, Pointer<Direction::down>},
     {"TWF/Scrollbar_left", 18, 18, Pointer<Direction::left>},
@@ -151,8 +156,8 @@ constexpr Picture pictures[] = {
     // Recoloured by the program
     {"TWF/Led_Round", 68, 68, DrawRoundLamp},
     {"Led_Round", 68, 68, DrawRoundLamp},
-    {"TWF/Button_led", 20, 6, DrawBarLamp},
-    {"TWF/Button_vled", 7, 26, DrawBarLamp},
+    {"TWF/Button_led", 28, 14, DrawBarLamp},
+    {"TWF/Button_vled", 13, 26, DrawBarLamp},
     {"Icon_InkDrop", 60, 84, DrawInkDrop},
 
     // Start-up page

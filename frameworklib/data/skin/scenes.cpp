@@ -24,7 +24,7 @@ QRectF Middle(const QRectF& area, double size) {
 }
 
 QPainterPath Words(std::string_view text, QPointF start, int size) {
-  QFont font("Liberation Sans");
+  QFont font("Roboto");
   font.setBold(true);
   font.setPixelSize(size);
   QPainterPath words;
@@ -33,7 +33,7 @@ QPainterPath Words(std::string_view text, QPointF start, int size) {
 }
 
 QRgb Shaded(double part) {
-  return Mix(lamp, 0xFF000000, part);
+  return Mix(lamp, black, part);
 }
 
 }  // namespace
@@ -115,7 +115,7 @@ void DrawEmergencyStop(Canvas& canvas) {
     DrawShape(canvas, shape, colour);
   };
   disc(0, caution);
-  disc(34, Mix(danger, 0xFF000000, 0.45));
+  disc(34, Mix(danger, black, 0.45));
   disc(42, danger);
   DrawSymbol(canvas, "autorenew", Middle(plate, 100), white);
 }
@@ -149,21 +149,24 @@ void DrawRoundLamp(Canvas& canvas) {
     shape.addEllipse(place);
     DrawShape(canvas, shape, colour);
   };
-  disc(canvas.area, Shaded(0.6));
-  disc(canvas.area.adjusted(5, 5, -5, -5), Shaded(0.2));
-  disc(canvas.area.adjusted(6, 5, -6, -9), lamp);
-  disc({18, 14, 18, 12}, white);
+  disc(canvas.area, white);
+  disc(canvas.area.adjusted(3, 3, -3, -3), Shaded(0.7));
+  disc(canvas.area.adjusted(8, 8, -8, -8), lamp);
+  disc({20, 17, 14, 10}, white);
 }
 
 void DrawBarLamp(Canvas& canvas) {
-  DrawShape(canvas, RoundBox(canvas.area, 2), Shaded(0.55));
-  DrawShape(canvas, RoundBox(canvas.area.adjusted(1, 1, -1, -1), 1), lamp);
+  // The light rim parts a red or blue lamp from the dark face of a button that is on.
+  DrawShape(canvas, RoundBox(canvas.area.adjusted(1, 1, -1, -1), 4), white);
+  DrawShape(canvas, RoundBox(canvas.area.adjusted(2, 2, -2, -2), 3), Shaded(0.45));
+  DrawShape(canvas, RoundBox(canvas.area.adjusted(3, 3, -3, -3), 2), lamp);
 }
 
 void DrawInkDrop(Canvas& canvas) {
-  const QRectF area = canvas.area;
+  // The program writes the temperature of the ink into the top left corner.
+  const QRectF area = canvas.area.adjusted(4, 14, -4, 0);
   DrawShape(canvas, Drop(area.adjusted(1, 0, -1, -1)), Shaded(0.65));
-  DrawShape(canvas, Drop(area.adjusted(5, 9, -5, -5)), lamp);
-  const QPainterPath light = Drop(area.adjusted(11, 22, -11, -11)) - Drop(area.adjusted(17, 12, -5, -11));
+  DrawShape(canvas, Drop(area.adjusted(4, 6, -4, -4)), lamp);
+  const QPainterPath light = Drop(area.adjusted(9, 18, -9, -9)) - Drop(area.adjusted(14, 9, -4, -9));
   DrawShape(canvas, light, white);
 }
