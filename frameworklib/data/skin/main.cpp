@@ -57,7 +57,7 @@ QImage ContactSheet(const Palette& colours, const Symbols& symbols) {
   sheet.fill(QColor::fromRgba(colours.groundTop));
 
   QPainter painter(&sheet);
-  QFont font("Roboto");
+  QFont font("RobotoMedium");
   font.setPixelSize(11);
   painter.setFont(font);
   int index = 0;

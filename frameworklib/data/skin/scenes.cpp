@@ -24,8 +24,7 @@ QRectF Middle(const QRectF& area, double size) {
 }
 
 QPainterPath Words(std::string_view text, QPointF start, int size) {
-  QFont font("Roboto");
-  font.setBold(true);
+  QFont font("RobotoMedium");
   font.setPixelSize(size);
   QPainterPath words;
   words.addText(start, font, QString::fromUtf8(text));
