@@ -8,6 +8,8 @@
 #include <thread>
 #include <utility>
 
+#include "platform/host.h"
+
 namespace plat {
 namespace {
 
@@ -89,15 +91,17 @@ std::int64_t ticks() {
   return system + gained.load(std::memory_order_relaxed);
 }
 
-WallTime now() {
-  if (is_moved.load(std::memory_order_acquire)) {
-    const auto ms = nanoseconds(milliseconds(moved_clock.wall_ms()));
-    const auto seconds = std::chrono::floor<std::chrono::seconds>(ms);
-    return {seconds.count(), static_cast<int>((ms - seconds) / milliseconds(1))};
-  }
+std::int64_t now_microseconds() {
+  if (is_moved.load(std::memory_order_acquire)) return moved_clock.wall_ms() * 1000;
   timespec time{};
   clock_gettime(CLOCK_REALTIME, &time);
-  return {time.tv_sec, static_cast<int>(time.tv_nsec / 1'000'000)};
+  return time.tv_sec * 1'000'000 + time.tv_nsec / 1000;
+}
+
+WallTime now() {
+  const std::chrono::microseconds time(now_microseconds());
+  const auto seconds = std::chrono::floor<std::chrono::seconds>(time);
+  return {seconds.count(), static_cast<int>((time - seconds) / milliseconds(1))};
 }
 
 Calendar calendar(std::int64_t seconds, Zone zone) {

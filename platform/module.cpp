@@ -70,7 +70,14 @@ std::unique_ptr<Module> Module::open(std::string_view file_name) {
   if (builtin) return builtin;
 
   const auto folder = std::filesystem::path(program_path()).parent_path();
-  const std::string file = host_path((folder / file_name).string()).string();
+  return open_path((folder / file_name).string());
+}
+
+std::unique_ptr<Module> Module::open_path(std::string_view path) {
+  // The system would search for a bare name, and take an empty one for the program itself.
+  std::error_code no_path;
+  const std::filesystem::path file = std::filesystem::absolute(host_path(path), no_path);
+  if (file.empty()) return nullptr;
   void* const library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   return library ? std::make_unique<SharedObject>(library) : nullptr;
 }

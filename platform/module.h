@@ -14,6 +14,8 @@ class Module {
  public:
   /// None when there is no such module, or when the name holds a folder.
   [[nodiscard]] static std::unique_ptr<Module> open(std::string_view file_name);
+  /// For a caller that knows where its library is: the shared object at that path, which is not searched for.
+  [[nodiscard]] static std::unique_ptr<Module> open_path(std::string_view path);
   virtual ~Module() = default;
 
   /// The function of that name, or null.

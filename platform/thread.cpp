@@ -12,6 +12,8 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/host.h"
+
 namespace plat {
 namespace {
 
@@ -45,15 +47,21 @@ void report_refusal() {
   if (report) report();
 }
 
-void set_up(const std::string& name, Priority priority) {
-  pthread_setname_np(pthread_self(), name.substr(0, longest_name).c_str());
+bool schedule(pid_t thread, Priority priority) {
   const Scheduling& wanted = scheduling[static_cast<std::size_t>(priority)];
   // Threads and programs that a real-time thread starts do not inherit its priority.
   const int policy = wanted.policy == SCHED_FIFO ? SCHED_FIFO | SCHED_RESET_ON_FORK : wanted.policy;
   const sched_param parameter{.sched_priority = wanted.real_time_priority};
-  if (sched_setscheduler(0, policy, &parameter) != 0 && wanted.policy == SCHED_FIFO) report_refusal();
+  const bool has_policy = sched_setscheduler(thread, policy, &parameter) == 0;
   // Niceness only ever grows without rights: what a thread below normal starts may then stay below as well.
-  setpriority(PRIO_PROCESS, static_cast<id_t>(gettid()), wanted.niceness);
+  const bool has_niceness = setpriority(PRIO_PROCESS, static_cast<id_t>(thread), wanted.niceness) == 0;
+  // Niceness means nothing in real time.
+  return has_policy && (has_niceness || wanted.policy == SCHED_FIFO);
+}
+
+void set_up(const std::string& name, Priority priority) {
+  pthread_setname_np(pthread_self(), name.substr(0, longest_name).c_str());
+  if (!schedule(gettid(), priority) && priority < Priority::normal) report_refusal();
 }
 
 /// The stack on which the calling thread handles a signal when its own is used up.
@@ -103,6 +111,16 @@ void Thread::start_detached(std::string name, Priority priority, std::function<v
 void adopt_current_thread(const std::string& name, Priority priority) {
   thread_local const SignalStack signal_stack;
   set_up(name, priority);
+}
+
+std::uint32_t thread_id() {
+  return static_cast<std::uint32_t>(gettid());
+}
+
+bool set_thread_priority(std::uint32_t id, Priority priority) {
+  const auto thread = static_cast<pid_t>(id);
+  const bool is_ours = tgkill(getpid(), thread, 0) == 0;
+  return is_ours && schedule(thread, priority);
 }
 
 void on_priority_refused(std::function<void()> report) {

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "platform/settings.h"
+#include "support/full_disk.h"
 #include "support/temporary_folder.h"
 
 namespace fs = std::filesystem;
@@ -46,24 +47,6 @@ class Files : public testing::Test {
   plat::SettingOverride drive_c_{"drive.C", "drive_c"};
   plat::SettingOverride drive_d_{"drive.D", (folder_.path() / "stick").string()};
   plat::SettingOverride drive_e_{"drive.E", ""};
-};
-
-/// While it lives this process can write no file beyond `bytes`, as on a full disk.
-class FullDisk {
- public:
-  explicit FullDisk(rlim_t bytes) {
-    getrlimit(RLIMIT_FSIZE, &previous_);
-    const rlimit limit{bytes, previous_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FullDisk() {
-    setrlimit(RLIMIT_FSIZE, &previous_);
-    std::signal(SIGXFSZ, previous_handler_);
-  }
-
- private:
-  rlimit previous_{};
-  void (*previous_handler_)(int) = std::signal(SIGXFSZ, SIG_IGN);
 };
 
 enum class End { done, killed, untraceable };
