@@ -1,17 +1,28 @@
 #include "corelib/core.h"
 
-#include "corelib/system/iplatform.h"
+#include "corelib/log/log_manager.h"
+#include "corelib/system/platform_windows.h"
 
 namespace tw {
 
-using Platform = Singleton<system::PlatformManager>;
+namespace {
 
-bool initialize(int /*flags*/) {
+using Platform = Singleton<system::PlatformManager>;
+using Log = Singleton<log::LogManager>;
+
+int started_with = 0;
+
+}  // namespace
+
+bool initialize(int flags) {
+  started_with = flags;
   Platform::create();
+  if (flags & with_log_manager) Log::create();
   return true;
 }
 
 void shutdown() {
+  if (started_with & with_log_manager) Log::destroy();
   Platform::destroy();
 }
 

@@ -19,6 +19,28 @@ class Singleton {
     Dynamic() { instance_ = this; }
   };
 
+  /// The other kind, for a T that derives from this class: made at its first use, by one thread while others
+  /// wait, and destroyed when the program ends. The number only tells apart bases of the same T.
+  template <int N>
+  class Static {
+   public:
+    Static(const Static&) = delete;
+    Static& operator=(const Static&) = delete;
+    virtual ~Static() = default;
+
+    /// Passes on what T's constructor throws, and then tries again at the next use.
+    [[nodiscard]] static T& instance() {
+      static Impl object;
+      return object;
+    }
+
+   protected:
+    Static() = default;
+
+   private:
+    class Impl final : public T {};
+  };
+
   /// Does nothing when there is one.
   static void create() {
     if (!exists()) new DynamicAccessor;

@@ -2,14 +2,17 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "corelib/exception.h"
-#include "corelib/system/iplatform.h"
+#include "corelib/system/platform_windows.h"
 
 using tw::system::IPlatform;
 using tw::system::platform_events_t;
+using tw::system::PlatformWindows;
 using Platform = tw::Singleton<tw::system::PlatformManager>;
 
 TEST(Core, HasThePlatformObjectWhileStarted) {
@@ -43,6 +46,24 @@ TEST(Singleton, IsKnownWhileBuiltAndForgottenWhenThatFails) {
   EXPECT_FALSE(tw::Singleton<Picky>::exists());
 }
 
+struct Lazy : tw::Singleton<Lazy>::Static<1> {
+  static inline std::atomic<int> made = 0;
+
+ protected:
+  Lazy() { ++made; }
+};
+
+TEST(Singleton, StaticIsMadeOnceAtItsFirstUse) {
+  EXPECT_EQ(Lazy::made, 0);
+  std::vector<const Lazy*> seen(4);
+  {
+    std::vector<std::jthread> users;
+    for (const Lazy*& one : seen) users.emplace_back([&one] { one = &Lazy::instance(); });
+  }
+  EXPECT_EQ(Lazy::made, 1);
+  EXPECT_EQ(seen, std::vector<const Lazy*>(4, &Lazy::instance()));
+}
+
 namespace {
 std::vector<std::string> calls;
 }
@@ -54,7 +75,7 @@ TEST(Platform, CallsBackTheProgram) {
   events.thread_start_callback = [] { calls.emplace_back("thread start"); };
   events.thread_exit_callback = [] { return 7; };
   {
-    const IPlatform platform(events);
+    const PlatformWindows platform(events);
     platform.notifyThreadStart();
     EXPECT_EQ(platform.notifyThreadExit(), 7);
   }
@@ -63,7 +84,7 @@ TEST(Platform, CallsBackTheProgram) {
   calls.clear();
   events.init_callback = [] { return false; };
   try {
-    const IPlatform platform(events);
+    const PlatformWindows platform(events);
     FAIL();
   } catch (const tw::Exception& error) {
     EXPECT_STREQ(error.what(), "internal error (init_callback failed)");

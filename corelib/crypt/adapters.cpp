@@ -1,0 +1,132 @@
+#include "corelib/crypt/adapters.h"
+
+#include <cryptopp/algparam.h>
+#include <cryptopp/argnames.h>
+
+#include <algorithm>
+
+namespace CryptoPP {
+
+using tw::io::IStream;
+
+namespace {
+
+constexpr const char* seek_error = "StreamStore: seek error";
+constexpr const char* layer_error = "layer write error";
+
+/// Whether a buffer or stream took all of the bytes.
+bool write_all(auto& target, const byte* bytes, size_t count) {
+  return count <= tw::io::Buffer::max_size && target.write(bytes, static_cast<std::uint32_t>(count)) == count;
+}
+
+/// Puts a stream's position back at the end of its life.
+class PositionGuard {
+ public:
+  explicit PositionGuard(IStream& stream) : stream_(stream) {}
+  ~PositionGuard() { stream_.seek(position_, IStream::from_begin); }
+  PositionGuard(const PositionGuard&) = delete;
+  PositionGuard& operator=(const PositionGuard&) = delete;
+
+ private:
+  IStream& stream_;
+  const std::int64_t position_ = stream_.tell();
+};
+
+}  // namespace
+
+size_t BufferSink::Put2(const byte* bytes, size_t count, int /*messageEnd*/, bool /*blocking*/) {
+  if (!write_all(target_, bytes, count)) throw Exception(Exception::IO_ERROR, "BufferSink: write error");
+  return 0;
+}
+
+void StreamStore::StoreInitialize(const NameValuePairs& parameters) {
+  std::shared_ptr<IStream>* given = nullptr;
+  parameters.GetValue(Name::InputStreamPointer(), given);
+  stream_ = given ? *given : nullptr;
+  waiting_ = 0;
+}
+
+lword StreamStore::rest() const {
+  return stream_ ? static_cast<lword>(std::max<std::int64_t>(stream_->remaining(), 0)) : 0;
+}
+
+lword StreamStore::Skip(lword count) {
+  if (!stream_) return 0;
+  count = std::min(count, rest());
+  if (!stream_->seek(static_cast<std::int64_t>(count), IStream::from_current))
+    throw InvalidArgument(seek_error);
+  return count;
+}
+
+size_t StreamStore::TransferTo2(BufferedTransformation& target, lword& count, const std::string& channel,
+                                bool blocking) {
+  const lword wanted = std::exchange(count, 0);
+  while (stream_ && count < wanted) {
+    if (waiting_ == 0) {
+      // A queue makes all the room that it is asked for, and "everything" is asked as the largest number.
+      const size_t asked = std::min<lword>(wanted - count, 64 * 1024);
+      size_t room = 1024;  // of our own space, where the target offers none
+      space_ = HelpCreatePutSpace(target, channel, 1, asked, room);
+      waiting_ = stream_->read(space_, static_cast<std::uint32_t>(std::min(room, asked)));
+    }
+    if (waiting_ == 0) {
+      if (rest() > 0) throw Exception(Exception::IO_ERROR, "StreamStore: read error");
+      break;
+    }
+    // Not waiting while the target may throw: its space can be gone afterwards.
+    const std::uint32_t offered = std::exchange(waiting_, 0);
+    if (const size_t blocked = target.ChannelPutModifiable2(channel, space_, offered, 0, blocking)) {
+      waiting_ = offered;
+      return blocked;
+    }
+    count += offered;
+  }
+  return 0;
+}
+
+size_t StreamStore::CopyRangeTo2(BufferedTransformation& target, lword& begin, lword end,
+                                 const std::string& channel, bool blocking) const {
+  if (begin >= std::min(end, rest())) return 0;
+  const PositionGuard guard(*stream_);
+  if (!stream_->seek(static_cast<std::int64_t>(begin), IStream::from_current)) {
+    throw Exception(Exception::IO_ERROR, seek_error);
+  }
+  lword count = end - begin;
+  const size_t blocked = StreamStore(stream_).TransferTo2(target, count, channel, blocking);
+  begin += count;
+  return blocked;
+}
+
+StreamSource::StreamSource(std::shared_ptr<IStream> stream, bool pumpAll, BufferedTransformation* attachment)
+    : SourceTemplate(attachment) {
+  SourceInitialize(pumpAll, MakeParameters(Name::InputStreamPointer(), &stream));
+}
+
+size_t StreamLayerSink::Put2(const byte* bytes, size_t count, int /*messageEnd*/, bool /*blocking*/) {
+  if (count == 0) return 0;
+  if (!stream_ || !write_all(*stream_, bytes, count)) throw Exception(Exception::IO_ERROR, layer_error);
+  return 0;
+}
+
+bool StreamLayerSink::IsolatedFlush(bool /*hardFlush*/, bool /*blocking*/) {
+  if (!stream_ || !stream_->flush()) throw Exception(Exception::IO_ERROR, layer_error);
+  return false;
+}
+
+size_t PEMStripper::Put2(const byte* bytes, size_t count, int messageEnd, bool blocking) {
+  constexpr int dashes_of_marker = 10;
+  // Output() notes this in m_continueAt when it blocks; the caller then comes again with the same bytes.
+  constexpr int blocked_mark = 1;
+  if (m_continueAt != blocked_mark) m_inputPosition = 0;
+  for (; m_inputPosition < count; ++m_inputPosition) {
+    const byte* const next = bytes + m_inputPosition;
+    if (*next == '-') {
+      dashes_ = (dashes_ + 1) % dashes_of_marker;
+    } else if (dashes_ == 0 && Output(blocked_mark, next, 1, 0, blocking) != 0) {
+      return count - m_inputPosition;
+    }
+  }
+  return messageEnd != 0 ? Output(blocked_mark, nullptr, 0, messageEnd, blocking) : 0;
+}
+
+}  // namespace CryptoPP

@@ -1,0 +1,126 @@
+#include "corelib/io/json_manager.h"
+
+// Without it the JSON reader's headers complain of themselves.
+#define BOOST_BIND_GLOBAL_PLACEHOLDERS
+#include <boost/property_tree/json_parser.hpp>
+#include <sstream>
+#include <stdexcept>
+#include <type_traits>
+
+#include "corelib/io/paths.h"
+#include "platform/files.h"
+#include "platform/text.h"
+
+namespace tw::io {
+
+namespace {
+
+template <class T>
+JsonResult<T> failure(std::string_view reason) {
+  return {.error = 1, .message = "Error: " + std::string(reason)};
+}
+
+void throw_on_failure(const JsonResult<bool>& result) {
+  if (result.error != 0) throw std::runtime_error(result.message);
+}
+
+/// One value or bracket in each. Throws for a tree that JSON cannot hold.
+std::vector<std::string> json_lines(const JsonManager::Tree& tree) {
+  std::ostringstream text;
+  boost::property_tree::write_json(text, tree);
+  return plat::text_lines(text.str());
+}
+
+bool is_digits(std::string_view text) {
+  return !text.empty() && text.find_first_not_of("0123456789") == std::string_view::npos;
+}
+
+bool needs_no_quotes(std::string_view value) {
+  if (value == "true" || value == "false" || value == "null") return true;
+  const std::size_t point = value.find('.');
+  const std::string_view whole = value.substr(0, point);
+  if (!is_digits(whole) || (whole.size() > 1 && whole.front() == '0')) return false;
+  return point == std::string_view::npos || is_digits(value.substr(point + 1));
+}
+
+/// A value stands last in its line, but for a comma. A key never does.
+void unquote_value(std::string& line) {
+  const std::size_t closing = line.find_last_not_of(',');
+  if (line[closing] != '"') return;
+  const std::size_t opening = line.rfind('"', closing - 1);
+  const bool is_escaped = line[opening - 1] == '\\';
+  if (is_escaped || !needs_no_quotes(line.substr(opening + 1, closing - opening - 1))) return;
+  line.erase(closing, 1).erase(opening, 1);
+}
+
+}  // namespace
+
+JsonManager::JsonManager(const Tree& defaults, const std::string& path)
+    : tree_(defaults), path_(plat::utf8_from_any(path)) {
+  throw_on_failure(io::exists(path_) ? load() : save());
+}
+
+JsonManager::JsonManager(const std::string& path) : path_(plat::utf8_from_any(path)) {
+  throw_on_failure(load());
+}
+
+template <class T>
+JsonGetResult<T> JsonManager::get(const std::string& key) const {
+  constexpr bool is_text = std::is_same_v<T, std::string>;
+  JsonGetResult<T> result;
+  try {
+    const Tree& node = tree_.get_child(key);
+    if constexpr (is_text) {
+      result.value = node.data();
+    } else {
+      for (const auto& [name, child] : node) result.value.push_back(child.data());
+    }
+  } catch (const boost::property_tree::ptree_error& error) {
+    const std::string what = is_text ? "value" : "values";
+    result.failed = 1;
+    result.message = "Error while getting " + what + " for key '" + key + "': " + error.what();
+  }
+  return result;
+}
+
+template JsonGetResult<std::string> JsonManager::get(const std::string&) const;
+template JsonGetResult<std::vector<std::string>> JsonManager::get(const std::string&) const;
+
+JsonResult<bool> JsonManager::load() {
+  const auto content = plat::read_file(path_);
+  if (!content) return failure<bool>("Unable to open the file for reading");
+  try {
+    std::istringstream text(plat::utf8_from_any(*content));
+    tree_.clear();
+    boost::property_tree::read_json(text, tree_);
+  } catch (const std::exception& error) {
+    return failure<bool>(error.what());
+  }
+  return {.value = true};
+}
+
+JsonResult<bool> JsonManager::save() const {
+  std::string content;
+  try {
+    for (const std::string& line : json_lines(tree_)) content += line + "\r\n";
+  } catch (const std::exception& error) {
+    return failure<bool>(error.what());
+  }
+  if (!plat::replace_file(path_, content)) return failure<bool>("Unable to open the file for writing");
+  return {.value = true};
+}
+
+JsonResult<std::string> JsonManager::to_string() const {
+  JsonResult<std::string> result;
+  try {
+    for (std::string& line : json_lines(tree_)) {
+      unquote_value(line);
+      result.value += line + '\n';
+    }
+  } catch (const boost::property_tree::json_parser_error&) {
+    return failure<std::string>("Unable to convert the file to string");
+  }
+  return result;
+}
+
+}  // namespace tw::io

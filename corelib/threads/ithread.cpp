@@ -1,0 +1,133 @@
+#include "corelib/threads/ithread.h"
+
+#include <functional>
+#include <system_error>
+
+#include "corelib/system/platform_windows.h"
+#include "platform/thread.h"
+
+namespace tw::threads {
+
+using system::platform;
+
+/// The thread of one start, for which any number of others may wait.
+class IThread::Run {
+ public:
+  explicit Run(std::function<void()> body)
+      : thread_("Worker", plat::Priority::normal, [this, body = std::move(body)] {
+          current_ = this;
+          body();
+        }) {}
+
+  void join() {
+    if (current_ == this) {
+      throw std::system_error(std::make_error_code(std::errc::resource_deadlock_would_occur),
+                              "boost thread: trying joining itself");
+    }
+    const std::scoped_lock lock(joining_);
+    thread_.join();
+  }
+
+ private:
+  static inline thread_local const Run* current_ = nullptr;
+
+  std::mutex joining_;
+  plat::Thread thread_;
+};
+
+IThread::~IThread() {
+  join();
+}
+
+bool IThread::start() {
+  const std::scoped_lock lock(mutex_);
+  if (state_ != State::idle) return false;
+  aboutToStart();
+  // The thread before may still be on its way out of onExit(). The new one waits for it, so that we need not.
+  latest_ = std::make_shared<Run>([this, previous = latest_]() mutable {
+    if (previous) std::exchange(previous, nullptr)->join();
+    work();
+  });
+  state_ = State::running;
+  return true;
+}
+
+void IThread::stop() {
+  std::unique_lock lock(mutex_);
+  if (state_ != State::running) return;
+  state_ = State::stopping;
+  aboutToStop();
+  const std::shared_ptr<Run> run = latest_;
+  lock.unlock();
+  run->join();
+}
+
+void IThread::join() {
+  std::unique_lock lock(mutex_);
+  const std::shared_ptr<Run> run = latest_;
+  lock.unlock();
+  if (run) run->join();
+}
+
+void IThread::setPriority(int priority) {
+  const std::scoped_lock lock(mutex_);
+  priority_ = priority;
+}
+
+int IThread::getPriority() const {
+  const std::scoped_lock lock(mutex_);
+  return priority_;
+}
+
+std::pair<bool, std::uint32_t> IThread::getThreadId() const {
+  const std::scoped_lock lock(mutex_);
+  return id_;
+}
+
+bool IThread::isCurrentThread() const {
+  const auto [is_valid, id] = getThreadId();
+  return is_valid && platform().isSameThread(id, platform().getCurrentThreadId());
+}
+
+void IThread::sleep(std::uint32_t ms) {
+  platform().sleep(ms);
+}
+
+void IThread::yield() {
+  system::IPlatform::yield();
+}
+
+bool IThread::onStart() {
+  const std::uint32_t id = platform().getCurrentThreadId();
+  std::unique_lock lock(mutex_);
+  id_ = {true, id};
+  const int priority = priority_;
+  lock.unlock();
+  if (priority != system::priority_normal) platform().setThreadPriority(id, priority);
+  return true;
+}
+
+void IThread::onExit() {
+  const std::scoped_lock lock(mutex_);
+  id_.first = false;
+  state_ = State::idle;
+}
+
+IThread::State IThread::state() const {
+  const std::scoped_lock lock(mutex_);
+  return state_;
+}
+
+void IThread::work() {
+  platform().notifyThreadStart();
+  try {
+    if (onStart()) run();
+    onExit();
+  } catch (...) {
+    platform().notifyThreadExit();
+    throw;
+  }
+  platform().notifyThreadExit();
+}
+
+}  // namespace tw::threads

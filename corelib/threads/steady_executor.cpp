@@ -1,0 +1,17 @@
+#include "corelib/threads/steady_executor.h"
+
+namespace tw::threads {
+
+ISteadyExecutor::~ISteadyExecutor() {
+  // The scheduler must outlast the loop.
+  cancel();
+  join();
+}
+
+void ISteadyExecutor::run() {
+  while (scheduler_.isActive() && !isStopping()) {
+    if (!execute()) scheduler_.waitFor(static_cast<std::uint32_t>(getPeriod()));
+  }
+}
+
+}  // namespace tw::threads

@@ -1,0 +1,116 @@
+#include "corelib/utils.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <boost/algorithm/string/predicate.hpp>
+#include <boost/uuid/random_generator.hpp>
+#include <boost/uuid/uuid_io.hpp>
+#include <cstdio>
+
+#include "corelib/io/file.h"
+#include "platform/host.h"
+
+namespace tw::utils {
+
+namespace {
+
+template <class Container>
+std::uint32_t split_into(std::string_view text, Container& pieces, std::string_view separators) {
+  Container found;  // the text may be one of `pieces`
+  for (std::size_t end = 0, begin; (begin = text.find_first_not_of(separators, end)) != text.npos;) {
+    end = text.find_first_of(separators, begin);
+    found.insert(found.end(), std::string(text.substr(begin, end - begin)));
+  }
+  pieces = std::move(found);
+  return static_cast<std::uint32_t>(pieces.size());
+}
+
+template <class Char, class View = std::basic_string_view<Char>>
+std::basic_string<Char> joined(View first, View second, View separator) {
+  std::basic_string<Char> text(first);
+  if (!first.empty() && !second.empty() && !boost::algorithm::iends_with(first, separator)) text += separator;
+  return text += second;
+}
+
+}  // namespace
+
+std::uint32_t split(std::string_view text, StringVector& pieces, std::string_view separators, bool) {
+  return split_into(text, pieces, separators);
+}
+
+std::uint32_t split(std::string_view text, StringSet& pieces, std::string_view separators, bool) {
+  return split_into(text, pieces, separators);
+}
+
+std::string join(std::string_view first, std::string_view second, std::string_view separator) {
+  return joined<char>(first, second, separator);
+}
+
+std::wstring join(std::wstring_view first, std::wstring_view second, std::wstring_view separator) {
+  return joined<wchar_t>(first, second, separator);
+}
+
+std::string format(const char* pattern, ...) {
+  std::va_list arguments;
+  va_start(arguments, pattern);
+  std::string text = vformat(pattern, arguments);
+  va_end(arguments);
+  return text;
+}
+
+std::string vformat(const char* pattern, std::va_list arguments) {
+  if (!pattern) return {};
+  std::va_list counted;
+  va_copy(counted, arguments);
+  const int length = std::vsnprintf(nullptr, 0, pattern, counted);
+  va_end(counted);
+  if (length <= 0) return {};
+  std::string text(static_cast<std::size_t>(length), '\0');
+  std::vsnprintf(text.data(), text.size() + 1, pattern, arguments);
+  return text;
+}
+
+int hex_value(int character) {
+  const auto c = static_cast<char>(character);
+  if (c >= '0' && c <= '9') return c - '0';
+  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+  return -1;
+}
+
+void reverse_bytes(void* bytes, std::size_t count) {
+  if (auto* const first = static_cast<std::uint8_t*>(bytes)) std::reverse(first, first + count);
+}
+
+const std::uint8_t* find_text(const std::uint8_t* bytes, std::uint32_t count, std::string_view text) {
+  const std::string_view range(reinterpret_cast<const char*>(bytes), count);
+  return bytes + std::min(range.find(text), range.size());
+}
+
+bool files_equal(std::string_view a, std::string_view b) {
+  io::File first(a, io::File::for_reading);
+  io::File second(b, io::File::for_reading);
+  if (!first.isOpen() || !second.isOpen()) return false;
+  constexpr std::uint32_t piece = 16 * 1024;
+  std::array<char, piece> of_first, of_second;
+  for (;;) {
+    const std::uint32_t count = first.read(of_first.data(), piece);
+    if (second.read(of_second.data(), piece) != count) return false;
+    if (!std::equal(of_first.begin(), of_first.begin() + count, of_second.begin())) return false;
+    // A read that failed falls short as well.
+    if (count < piece) return first.eof() && second.eof();
+  }
+}
+
+std::string generate_uuid() {
+  return boost::uuids::to_string(boost::uuids::random_generator()());
+}
+
+void debug_output(std::string_view text, const char* file, std::uint64_t line) {
+  const std::string place = file && line != 0 ? fmt::format("{}({}): ", file, line) : "";
+  plat::write_debug_output(fmt::format("{}{}\n", place, text));
+}
+
+}  // namespace tw::utils
