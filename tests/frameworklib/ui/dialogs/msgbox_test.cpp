@@ -10,6 +10,7 @@
 
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/answered.h"
+#include "frameworklib/ui/dialogs/system_message.h"
 #include "frameworklib/ui/drawing/skin.h"
 #include "frameworklib/ui/touched_panel.h"
 
@@ -46,6 +47,18 @@ TEST_F(MsgboxTest, AnswersWithThePressedButton) {
               button);
   }
   EXPECT_EQ(panel.GetTopModalBox(), nullptr);
+}
+
+TEST_F(MsgboxTest, ShowsTheMessagesOfTheCoreLibrary) {
+  for (const auto kind : {tw::system::MessageKind::error, tw::system::MessageKind::information}) {
+    bool wasOpen = false;
+    Answer([&] { UI_ShowSystemMessage(kind, "Caption", "Text"); },
+           [&] {
+             wasOpen = panel.GetTopModalBox() != nullptr;
+             TapButton(0);
+           });
+    EXPECT_TRUE(wasOpen);
+  }
 }
 
 TEST_F(MsgboxTest, OffersTheActionsOfAnError) {
