@@ -11,6 +11,7 @@
 #include <system_error>
 
 #include "corelib/io/paths.h"
+#include "corelib/utils.h"
 #include "platform/network.h"
 #include "platform/process.h"
 #include "platform/text.h"
@@ -168,11 +169,7 @@ bool SYS_GetFileVersion(std::string_view file, std::string& out) {
 std::string SYS_FormatString(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const int length = std::vsnprintf(nullptr, 0, format, arguments);
-  va_end(arguments);
-  std::string text(static_cast<std::size_t>(std::max(length, 0)), '\0');
-  va_start(arguments, format);
-  std::vsnprintf(text.data(), text.size() + 1, format, arguments);
+  std::string text = tw::utils::vformat(format, arguments);
   va_end(arguments);
   return text;
 }

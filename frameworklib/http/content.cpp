@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <iterator>
 #include <utility>
 
+#include "corelib/io/content_types.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/system.h"
 #include "frameworklib/http/text.h"
@@ -13,18 +13,6 @@
 namespace {
 
 constexpr std::string_view folder = "Http";
-
-constexpr std::pair<std::string_view, std::string_view> contentTypes[] = {
-    {"css", "text/css"}, {"html", "text/html"}, {"ico", "image/png"},    {"js", "text/javascript"},
-    {"ttf", "font/ttf"}, {"woff", "font/woff"}, {"woff2", "font/woff2"},
-};
-
-std::string_view ContentType(std::string_view name) {
-  const std::string_view extension = name.substr(name.rfind('.') + 1);
-  const auto* const known =
-      std::ranges::find(contentTypes, extension, &std::pair<std::string_view, std::string_view>::first);
-  return known == std::end(contentTypes) ? std::string_view() : known->second;
-}
 
 /// Nothing that leads out of a folder, or to another drive.
 bool IsPlainPath(std::string_view path) {
@@ -51,7 +39,7 @@ bool IsInside(const std::string& root, const std::string& file) {
 TWFstaticFile HTTP_LoadStaticFile(std::string_view path) {
   path = path.substr(0, path.rfind('?'));
   TWFstaticFile file;
-  file.contentType = ContentType(path);
+  file.contentType = tw::io::content_type_of(path.substr(path.rfind('.') + 1));
   for (const std::string& root : {std::string(folder), SYS_JoinPath(TheApp->dataFolder, folder)}) {
     file.name = root + HTTP_UrlEncodePath(path);
     const std::string name = root + std::string(path);

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 #include <cstdarg>
-#include <cstdio>
 #include <utility>
 
+#include "corelib/utils.h"
 #include "frameworklib/http/resource_table.h"
 #include "frameworklib/http/text.h"
 #include "platform/text.h"
@@ -105,13 +105,7 @@ void TWFhttpresource::Reset() {
 // The response
 
 std::string TWFhttpresource::Format(const char* format, std::va_list arguments) {
-  std::va_list again;
-  va_copy(again, arguments);
-  const int length = std::vsnprintf(nullptr, 0, format, again);
-  va_end(again);
-  std::string text(static_cast<std::size_t>(std::max(length, 0)), '\0');
-  std::vsnprintf(text.data(), text.size() + 1, format, arguments);
-  return text;
+  return tw::utils::vformat(format, arguments);
 }
 
 void TWFhttpresource::Printf(const char* format, ...) {

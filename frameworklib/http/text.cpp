@@ -7,6 +7,8 @@
 #include <iterator>
 #include <utility>
 
+#include "corelib/io/buffer.h"
+#include "corelib/utils.h"
 #include "platform/text.h"
 
 namespace {
@@ -17,14 +19,6 @@ constexpr std::pair<char, std::string_view> htmlMarks[] = {
 
 bool IsLetterOrDigit(char c) {
   return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
-}
-
-/// -1 for what is no hexadecimal digit.
-int DigitValue(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-  return -1;
 }
 
 std::string Encoded(std::string_view text, std::string_view plainMarks) {
@@ -75,8 +69,8 @@ std::string HTTP_UrlDecode(std::string_view text) {
   decoded.reserve(text.size());
   for (std::size_t i = 0; i < text.size(); ++i) {
     const bool hasDigits = text[i] == '%' && i + 2 < text.size();
-    const int high = hasDigits ? DigitValue(text[i + 1]) : -1;
-    const int low = hasDigits ? DigitValue(text[i + 2]) : -1;
+    const int high = hasDigits ? tw::utils::hex_value(text[i + 1]) : -1;
+    const int low = hasDigits ? tw::utils::hex_value(text[i + 2]) : -1;
     if (high >= 0 && low >= 0) {
       decoded += static_cast<char>(high << 4 | low);
       i += 2;
@@ -96,16 +90,13 @@ std::string HTTP_UrlEncodePath(std::string_view path) {
 }
 
 std::string HTTP_Base64Decode(std::string_view text) {
-  constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-  std::string decoded;
-  for (; text.size() >= 4; text.remove_prefix(4)) {
-    std::uint32_t bits = 0;
-    for (const char c : text.substr(0, 4)) {
-      const std::size_t value = alphabet.find(c);
-      bits = bits << 6 | (value == std::string_view::npos ? 0 : static_cast<std::uint32_t>(value));
-    }
-    for (const int shift : {16, 8, 0}) decoded += static_cast<char>(bits >> shift);
-  }
+  // The decoder would skip what is foreign to it; here that counts as zero bits.
+  std::string groups(text.substr(0, text.size() / 4 * 4));
+  std::ranges::replace_if(
+      groups, [](char c) { return !IsLetterOrDigit(c) && c != '+' && c != '/'; }, 'A');
+  tw::io::Buffer bytes;
+  bytes.fromBase64(groups);
+  std::string decoded(bytes.data(), bytes.data() + bytes.size());
   decoded.resize(std::min(decoded.find('\0'), decoded.size()));
   return decoded;
 }
