@@ -1,13 +1,19 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
+#include <QKeyEvent>
 #include <QMouseEvent>
 #include <QTimer>
 #include <QWindow>
 #include <functional>
 #include <memory>
+#include <optional>
+#include <string>
 #include <thread>
 #include <vector>
 
+#include "answered.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/panel/page.h"
@@ -23,31 +29,12 @@ inline void RaiseError(const std::string& text) {
   TWFpanelPosts::Post(std::move(post));
 }
 
-/// A panel in memory that is touched by position, through its system window. Its clock moves only
-/// where the test says so.
-class TouchedPanel {
+/// A panel in memory that is touched by position or by a control's id, through its system window. Its clock
+/// moves only where the test says so.
+template <class App, class Panel>
+class BasicTouchedPanel {
  public:
-  class Panel : public TWFpanel {
-   public:
-    void OnCommand(const TWFcommand& command) override {
-      if (onOwnCommand) onOwnCommand(command);
-    }
-    void OnErrorRecord(const TWFerrorEvent& error) override { onError(error); }
-    void OnStart() override {
-      if (onStart) onStart();
-    }
-    void OnUserTimer(int id) override { userTimers.push_back(id); }
-    void OnButtonDown(int kind, int, int) override { buttonDowns.push_back(kind); }
-    void OnDoubleClick(int, int, int) override { ++doubleClicks; }
-
-    std::function<void(const TWFcommand&)> onOwnCommand;
-    std::function<void(const TWFerrorEvent&)> onError;
-    std::function<void()> onStart;
-    std::vector<int> userTimers, buttonDowns;
-    int doubleClicks = 0;
-  };
-
-  ~TouchedPanel() { panel.DisplayPage(nullptr); }
+  ~BasicTouchedPanel() { panel.DisplayPage(nullptr); }
 
   void Show(std::string_view page) {
     panel.show();
@@ -74,6 +61,55 @@ class TouchedPanel {
     Press(x, y);
     Release(x, y);
   }
+
+  // A control of the topmost window, where it lies. One that is not shown fails the test; one that lies under
+  // another loses the touch, as it would for an operator.
+  void Press(int id) {
+    const std::optional<QPoint> place = PlaceOf(id);
+    if (!place) return;
+    pressed_ = *place;
+    Press(pressed_.x(), pressed_.y());
+  }
+  void Release() { Release(pressed_.x(), pressed_.y()); }
+  void Tap(int id) {
+    Press(id);
+    Release();
+  }
+  /// Long enough for the controls that act after 3 s.
+  void Hold(int id) {
+    Press(id);
+    Pass(3100);
+    Release();
+  }
+  /// Types one line into each keyboard that opens then.
+  void Tap(int id, std::vector<std::string> lines) {
+    QTimer typist;
+    QObject::connect(&typist, &QTimer::timeout, [&] {
+      if (&TopWindow() == &panel) return;
+      if (lines.empty()) {
+        ADD_FAILURE() << "a window is still open";
+        return TopWindow().EndModal(0);
+      }
+      const std::string line = lines.front();
+      lines.erase(lines.begin());
+      Type(line);
+    });
+    typist.start(0);
+    Tap(id);
+    EXPECT_TRUE(lines.empty()) << "no keyboard asked for " << lines.front();
+  }
+  /// Into the topmost window, with Enter.
+  static void Type(const std::string& line) {
+    for (const QChar c : QString::fromStdString(line)) Strike(c.unicode(), QString(c));
+    if (line.empty()) Strike(Qt::Key_Backspace, "");  // Enter waits for a first key
+    Strike(Qt::Key_Return, "");
+  }
+
+  // What a control of the topmost window shows.
+  [[nodiscard]] static TWFwidget& Widget(int id) { return TopWindow().GetWidget(id); }
+  [[nodiscard]] static std::string Text(int id) { return Widget(id).GetCaption(); }
+  [[nodiscard]] static bool IsShown(int id) { return Widget(id).IsVisible(); }
+  [[nodiscard]] static bool IsEnabled(int id) { return IsShown(id) && Widget(id).IsEnabled(); }
 
   /// Hands out all that waits now.
   static void Settle() {
@@ -111,6 +147,25 @@ class TouchedPanel {
   plat::TestClock clock;
 
  private:
+  /// The control's middle, or a corner where controls that are linked to it lie on that.
+  std::optional<QPoint> PlaceOf(int id) const {
+    const auto rectOf = [](const TWFwidget& one) { return QRect(one.x, one.y, one.width, one.height); };
+    const TWFwidget& widget = Widget(id);
+    const QRect inner = rectOf(widget).adjusted(2, 2, -2, -2);
+    for (const QPoint place : {inner.center(), inner.bottomLeft(), inner.topLeft(), inner.bottomRight()}) {
+      bool isFree = widget.IsVisible();
+      for (const TWFwidget* above = widget.linked; above; above = above->linked) {
+        isFree = isFree && !(above->IsVisible() && rectOf(*above).contains(place));
+      }
+      if (isFree) return TopWindow().mapTo(&panel, place);
+    }
+    ADD_FAILURE() << "control " << id << " is not in sight";
+    return std::nullopt;
+  }
+  static void Strike(int key, const QString& text) {
+    QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, text);
+    QCoreApplication::sendEvent(&TopWindow(), &event);
+  }
   void Queue(QEvent::Type type, int x, int y, Qt::MouseButtons held, Qt::MouseButton button) {
     const QPointF at(x, y);
     auto event = std::make_unique<QMouseEvent>(type, at, panel.mapToGlobal(at), button, held, Qt::NoModifier);
@@ -118,8 +173,32 @@ class TouchedPanel {
   }
 
   const OffscreenApplication application_;
+  QPoint pressed_;
 
  public:
-  TWFapp app;
+  App app;
   Panel panel;
 };
+
+/// Notes what no page answers.
+class NotingPanel : public TWFpanel {
+ public:
+  void OnCommand(const TWFcommand& command) override {
+    if (onOwnCommand) onOwnCommand(command);
+  }
+  void OnErrorRecord(const TWFerrorEvent& error) override { onError(error); }
+  void OnStart() override {
+    if (onStart) onStart();
+  }
+  void OnUserTimer(int id) override { userTimers.push_back(id); }
+  void OnButtonDown(int kind, int, int) override { buttonDowns.push_back(kind); }
+  void OnDoubleClick(int, int, int) override { ++doubleClicks; }
+
+  std::function<void(const TWFcommand&)> onOwnCommand;
+  std::function<void(const TWFerrorEvent&)> onError;
+  std::function<void()> onStart;
+  std::vector<int> userTimers, buttonDowns;
+  int doubleClicks = 0;
+};
+
+using TouchedPanel = BasicTouchedPanel<TWFapp, NotingPanel>;

@@ -99,7 +99,7 @@ class WidgetTest : public testing::Test {
   int opened = 0;
 
   TouchedPanel touched;
-  TouchedPanel::Panel& panel = touched.panel;
+  NotingPanel& panel = touched.panel;
   /// Ids that came to the panel, negative when their widget was not pressed at that time.
   std::vector<int> commands;
 };

@@ -83,7 +83,7 @@ class PanelTest : public testing::Test {
   MixerPage page;
   TWFpage other{"Other"};
   TouchedPanel touch;
-  TouchedPanel::Panel& panel = touch.panel;
+  NotingPanel& panel = touch.panel;
 };
 
 TEST_F(PanelTest, PlacesControlsInGridUnits) {

@@ -25,7 +25,7 @@ class RunTest : public testing::Test {
 
   TWFpage page{"Start"};
   TouchedPanel touch;
-  TouchedPanel::Panel& panel = touch.panel;
+  NotingPanel& panel = touch.panel;
 };
 
 TEST_F(RunTest, FullScreenUntilEscape) {
