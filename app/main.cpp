@@ -19,7 +19,7 @@ int main(int argc, char** argv) {
   Upward.registerDriverErrors = TWFauto_RegisterDriverErrors;
 
   static EfwApp application(termination);
-  CreatePages();
+  static const auto pages = CreatePages();
   CreateWebResources();
 
   const TWFdisplay display;

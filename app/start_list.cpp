@@ -34,12 +34,14 @@ void TellPanelOfSubscribers() {
 
 }  // namespace
 
-void CreatePages() {
-  static UI_PAGE_GeneralSettings generalSettings;
-  static UI_PAGE_Passwords2 passwords;
-  static UI_PAGE_MenuSettings menuSettings;
-  static UI_PAGE_MenuParms menuParms;
-  static UI_PAGE_MenuInfo menuInfo;
+std::vector<std::unique_ptr<TWFpage>> CreatePages() {
+  std::vector<std::unique_ptr<TWFpage>> pages;
+  pages.push_back(std::make_unique<UI_PAGE_GeneralSettings>());
+  pages.push_back(std::make_unique<UI_PAGE_Passwords2>());
+  pages.push_back(std::make_unique<UI_PAGE_MenuSettings>());
+  pages.push_back(std::make_unique<UI_PAGE_MenuParms>());
+  pages.push_back(std::make_unique<UI_PAGE_MenuInfo>());
+  return pages;
 }
 
 void CreateWebResources() {

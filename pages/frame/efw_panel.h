@@ -8,18 +8,4 @@
 class EfwPanel final : public TWFpanel, public EfwPanelApi {
  public:
   void OnCommand(const TWFcommand& command) override;
-
- private:
-  struct Command;
-  static const Command commands[];
-
-  void Redisplay(const Command& command);
-  void ShowPageOf(const Command& command);
-  void SelectLanguage(const Command& command);
-  void AddAccount(const Command& command);
-
-  /// 0 when the account was added or the operator gave up, else the error to raise.
-  int AskForAccount(const Command& command);
-
-  bool addingAccount_ = false;
 };

@@ -3,6 +3,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/ui/panel/panel_api.h"
+#include "pages/frame/panel_commands.h"
 
 namespace {
 
@@ -13,6 +14,10 @@ std::optional<std::string> Ask(std::string_view prompt, bool hidden) {
 }
 
 }  // namespace
+
+void EfwPanelApi::GiveCommand(int id) {
+  RunPanelCommand({.id = id});
+}
 
 bool EfwPanelApi::AskYesNo(std::string_view question) {
   constexpr int yes = 1;

@@ -7,6 +7,9 @@
 /// What pages call of the print engine's panel beyond ThePanel, without Qt. GUI thread.
 class EfwPanelApi {
  public:
+  /// Gives the panel a command, past the pages: `GiveCommand(ID_LOCALMODEPAGE)`.
+  static void GiveCommand(int id);
+
   /// False also when the program ends before the operator has answered.
   [[nodiscard]] static bool AskYesNo(std::string_view question);
   static void ShowMessage(std::string_view text);

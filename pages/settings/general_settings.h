@@ -1,11 +1,13 @@
 #pragma once
 
-#include "frameworklib/ui/panel/page.h"
+#include "pages/kit/operator_page.h"
 
 /// What the operator sets once for a machine and its place: speeds, time-outs, overruns, information panes.
-class UI_PAGE_GeneralSettings final : public TWFpage {
+class UI_PAGE_GeneralSettings final : public OperatorPage {
  public:
-  UI_PAGE_GeneralSettings() : TWFpage("GeneralSettings") {}
-  void DeclareControls(TWFpage& target, bool embedded) override;
+  UI_PAGE_GeneralSettings() : OperatorPage("GeneralSettings") {}
   void OnEnter() override;
+
+ private:
+  void Declare(PageBuilder& page) override;
 };

@@ -1,5 +1,6 @@
-// Draws the operator pages, each into a picture, as several machines and operators see them:
-// page_sheet DATA_FOLDER LANGUAGES.csv PICTURE_FOLDER
+// Draws the program's pages, or those named, as a machine of each family and several operators see them:
+// page_sheet DATA_FOLDER LANGUAGES.csv PICTURE_FOLDER [PAGE ...]
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <string>
@@ -7,9 +8,8 @@
 
 #include "frameworklib/ui/drawing/skin.h"
 #include "frameworklib/ui/offscreen_application.h"
-#include "frameworklib/ui/panel/panel.h"
 #include "model/machine_model.h"
-#include "model/plotter_words.h"
+#include "pages/frame/efw_panel.h"
 #include "pages_app.h"
 #include "support/temporary_folder.h"
 
@@ -19,48 +19,32 @@ using enum MachineModel;
 
 constexpr int english = 0, italian = 1;
 
-class Panel : public TWFpanel {
-  void OnCommand(const TWFcommand&) override {}
-};
-
 struct Scene {
-  const char* file;
-  const char* page;
+  const char* name;
   MachineModel model;
-  int level = 0;
-  int language = english;
-  std::vector<ParmHandle> options = {};  ///< parameters that are 1
+  int level;
+  int language;
+  bool fullyEquipped;
 };
 
-const std::vector<ParmHandle> allUnits = {"Options.EnableDryer", "Options.EnableStaticBars",
-                                          "Options.PressureRoll", "Options.InkDustExauster"};
-
-const Scene scenes[] = {
-    {"settings_vx3", "GeneralSettings", VX3},
-    {"settings_vxk_full", "GeneralSettings", VXK, 0, italian, allUnits},
-    {"settings_corvina_full", "GeneralSettings", Corvina, 0, english, allUnits},
-    {"settings_vx3evo_full", "GeneralSettings", VX3evo, 0, italian, allUnits},
-    {"passwords_out", "Passwords2", VX3},
-    {"passwords_out_it", "Passwords2", VX3, 0, italian},
-    {"passwords_user", "Passwords2", VX3, 1},
-    {"passwords_admin_it", "Passwords2", VX3, 3, italian, {"Options.AutomaticLogout"}},
-    {"passwords_developer", "Passwords2", VX3, 5, english, {"Options.LoginRequiredToPrint"}},
-    {"menu_info", "MenuInfo", VX3},
-    {"menu_info_it", "MenuInfo", VX3, 0, italian},
-    {"menu_maintenance", "MenuParms", VX3},
-    {"menu_maintenance_vxk", "MenuParms", VXK},
+constexpr Scene scenes[] = {
+    {"vx3", VX3, levelNone, english, false},
+    {"vxk_it", VXK, levelUser, italian, true},
+    {"vx4evo_it", VX4evo_17, levelAdministrator, italian, true},
+    {"corvina", Corvina, levelDeveloper, english, true},
 };
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc != 4) {
-    std::fputs("page_sheet DATA_FOLDER LANGUAGES.csv PICTURE_FOLDER\n", stderr);
+  if (argc < 4) {
+    std::fputs("page_sheet DATA_FOLDER LANGUAGES.csv PICTURE_FOLDER [PAGE ...]\n", stderr);
     return 2;
   }
   const std::filesystem::path data = std::filesystem::absolute(argv[1]);
   const std::filesystem::path languages = std::filesystem::absolute(argv[2]);
   const std::filesystem::path pictures = std::filesystem::absolute(argv[3]);
+  const std::vector<std::string> wanted(argv + 4, argv + argc);
   const OffscreenApplication application;
   const TemporaryFolder folder;
   std::filesystem::copy(languages, "Languages.csv");
@@ -68,15 +52,12 @@ int main(int argc, char** argv) {
   app.dataFolder = data;
   app.LoadLanguages();
   app.AddAccount(TWFaccounts::users, "Anna Bianchi", "", "", levelUser);
-  OperatorPages pages;
-  Parm("HeadsLayout.HeadsPerColor").SetInt(2);
   Parm("Settings.ActiveHeadsRows")
       .SetChoices(
           std::make_shared<const std::vector<std::string>>(std::vector<std::string>{"2: 1..2", "1: 1..1"}));
   SimulatorMode = true;
-  Plotter.climate.hasSensor = true;
 
-  Panel panel;
+  EfwPanel panel;
   UI_LoadFonts();
   UI_LoadSkinImages();
   panel.show();
@@ -85,11 +66,13 @@ int main(int argc, char** argv) {
     ModelIndex = scene.model;
     app.SetLanguage(scene.language);
     app.login.set({.userName = scene.level > 0 ? "Anna Bianchi" : "", .userLevel = scene.level});
-    for (const ParmHandle option : scene.options) Parm(option).SetInt(1);
-    panel.ShowPage(scene.page);
-    const std::filesystem::path picture = pictures / (std::string(scene.file) + ".png");
-    saved = panel.grab().save(QString::fromStdString(picture)) && saved;
-    for (const ParmHandle option : scene.options) Parm(option).SetInt(0);
+    EquipMachine(scene.fullyEquipped);
+    for (TWFpage* page : TWFpage::All()) {
+      if (!wanted.empty() && std::ranges::find(wanted, page->Name()) == wanted.end()) continue;
+      panel.DisplayPage(page);
+      const std::filesystem::path picture = pictures / (page->Name() + "_" + scene.name + ".png");
+      saved = panel.grab().save(QString::fromStdString(picture)) && saved;
+    }
   }
   panel.DisplayPage(nullptr);
   return saved ? 0 : 1;

@@ -1,15 +1,16 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
+#include "app/start_list.h"
 #include "frameworklib/core/app.h"
 #include "model/machine_state.h"
 #include "model/parameters.h"
-#include "pages/frame/menu_pages.h"
-#include "pages/settings/general_settings.h"
-#include "pages/settings/passwords.h"
+#include "model/plotter_words.h"
 
-/// An application object with the machine's parameters. Its files are in the working folder.
+/// An application object with the machine's parameters and the program's pages. Its files are in the working
+/// folder.
 class PagesApp : public TWFapp {
  public:
   PagesApp() {
@@ -27,12 +28,25 @@ class PagesApp : public TWFapp {
 
  private:
   std::optional<ParameterCatalogue> catalogue_;
+  const std::vector<std::unique_ptr<TWFpage>> pages_ = CreatePages();
 };
 
-struct OperatorPages {
-  UI_PAGE_GeneralSettings generalSettings;
-  UI_PAGE_Passwords2 passwords;
-  UI_PAGE_MenuSettings menuSettings;
-  UI_PAGE_MenuParms menuParms;
-  UI_PAGE_MenuInfo menuInfo;
+/// The parameters by which a machine has more than its model always has.
+inline const std::vector<ParmHandle> machineOptions = {
+    "Options.EnableDryer",           "Options.EnableStaticBars",
+    "Options.StaticDischargeBar",    "Options.PressureRoll",
+    "Options.EnableMovingRoll",      "Options.MovingRollHeater",
+    "Options.EnableWidener",         "Options.EnableExtraction",
+    "Options.EnableIRlamps",         "Options.EnableBeltHeater",
+    "Options.ExternalFeeder",        "Options.WasherMovingBlade",
+    "Options.BeltAirBlade",          "Options.InkDustExauster",
+    "Options.BuiltinWinderUnwinder", "InkSupply.Recirculation.Installed",
+    "Devices.Enable.FrontWinder",
 };
+
+/// Gives the machine all its options and two rows of heads, or takes them away.
+inline void EquipMachine(bool fully) {
+  for (const ParmHandle option : machineOptions) Parm(option).SetInt(fully);
+  Parm("HeadsLayout.HeadsPerColor").SetInt(fully ? 2 : 1);
+  Plotter.climate.hasSensor = fully;
+}

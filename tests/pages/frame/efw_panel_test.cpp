@@ -4,6 +4,7 @@
 
 #include <QKeyEvent>
 #include <QTimer>
+#include <deque>
 #include <memory>
 #include <string>
 #include <utility>
@@ -14,7 +15,8 @@
 #include "frameworklib/ui/answered.h"
 #include "frameworklib/ui/offscreen_application.h"
 #include "frameworklib/ui/panel/page.h"
-#include "model/parameters.h"
+#include "pages/frame/panel_events.h"
+#include "pages/kit/control_ids.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -46,7 +48,7 @@ class EfwPanelTest : public testing::Test {
     lines_.erase(lines_.begin());
     if (!lines_.empty()) QTimer::singleShot(0, [this] { AnswerNext(); });
     // The button that opened the keyboard is pressed once more.
-    panel_.OnCommand({.id = 285});
+    panel_.OnCommand({.id = ID_ADDUSER});
     Strike(*keyboard, Qt::Key_A, line);
     Strike(*keyboard, line.isEmpty() ? Qt::Key_Escape : Qt::Key_Return, "");
   }
@@ -60,6 +62,7 @@ class EfwPanelTest : public testing::Test {
  protected:
   const TemporaryFolder folder_;
   TWFapp app_;
+  const ParameterCatalogue parameters_;
   EfwPanel panel_;
 
  private:
@@ -67,22 +70,22 @@ class EfwPanelTest : public testing::Test {
 };
 
 TEST_F(EfwPanelTest, AddsAccounts) {
-  Give(285, {"Ann", "one", "one"});
-  Give(286, {"Bea", "two", "two"});
-  Give(287, {"Cid", "three", "three"});
-  Give(288, {"Dan", "four", "four"});
+  Give(ID_ADDUSER, {"Ann", "one", "one"});
+  Give(ID_ADDPOWERUSER, {"Bea", "two", "two"});
+  Give(ID_ADDADMIN, {"Cid", "three", "three"});
+  Give(ID_ADDTWADMIN, {"Dan", "four", "four"});
   EXPECT_EQ(RaisedError(), 0);
   EXPECT_EQ(LevelOf("Ann", "one"), levelUser);
   EXPECT_EQ(LevelOf("Bea", "two"), levelPowerUser);
   EXPECT_EQ(LevelOf("Cid", "three"), levelAdministrator);
   EXPECT_EQ(LevelOf("Dan", "four"), levelTWAdministrator);
 
-  Give(285, {"Dan"});
+  Give(ID_ADDUSER, {"Dan"});
   EXPECT_EQ(RaisedError(), -1);
-  Give(285, {"Eve", "five", "six"});
+  Give(ID_ADDUSER, {"Eve", "five", "six"});
   EXPECT_EQ(RaisedError(), -3);
-  Give(285, {"Eve", ""});
-  Give(285, {""});
+  Give(ID_ADDUSER, {"Eve", ""});
+  Give(ID_ADDUSER, {""});
   EXPECT_EQ(RaisedError(), 0);
   EXPECT_FALSE(app_.AccountExists("Eve"));
 }
@@ -91,7 +94,7 @@ TEST_F(EfwPanelTest, ANewMachineGetsItsFirstAdminAsTheReadmeTells) {
   const plat::SettingOverride service("service_login", "0102030405060708655ec7e9609ad23d787efd751f2dad3f");
   panel_.Login(TWFpanel::loginAndShow, "secret");
   ASSERT_EQ(app_.login.get().userLevel, levelAdministrator);
-  Give(287, {"First", "one", "one"});
+  Give(ID_ADDADMIN, {"First", "one", "one"});
   std::filesystem::rename("users.dat", "admins.dat");
 
   TWFaccounts nextRun;
@@ -100,15 +103,45 @@ TEST_F(EfwPanelTest, ANewMachineGetsItsFirstAdminAsTheReadmeTells) {
   EXPECT_EQ(nextRun.CheckLogin(name, "one", true), levelTWAdministrator);
 }
 
-TEST_F(EfwPanelTest, OpensThePagesOfTheMenus) {
-  TWFpage settings("GeneralSettings"), passwords("Passwords2");
-  for (const auto& [id, page] :
-       {std::pair(277, &passwords), {211, &settings}, {277, &passwords}, {210, &settings}}) {
-    Give(id);
-    EXPECT_EQ(panel_.GetCurrentPage(), page) << id;
+TEST_F(EfwPanelTest, OpensPagesAndTellsTheEventLog) {
+  std::deque<TWFpage> pages;
+  for (const char* name : {"GeneralSettings", "Passwords2", "LocalModePage", "Info_PrintedJobs",
+                           "Info_Firmware", "Diagnostics", "Cleaning", "MediaAndAlignments"}) {
+    pages.emplace_back(name);
   }
-  Give(243);  // there is no such page
-  EXPECT_EQ(panel_.GetCurrentPage(), &settings);
+  std::string told;
+  PanelEvents = {.record = [&](PanelEvent event) { told += " " + std::to_string(static_cast<int>(event)); },
+                 .recordPauseReasons = [&] { told += " pauses"; }};
+  const auto outcome = [&](int id) {
+    told.clear();
+    EfwPanelApi::GiveCommand(id);
+    return panel_.GetCurrentPage()->Name() + told;
+  };
+  EXPECT_EQ(outcome(211), "GeneralSettings") << "the event log is off";
+  EXPECT_EQ(outcome(110), "LocalModePage");
+
+  Parm("Settings.EventLog.EnableLog").SetInt(1);
+  const std::pair<int, const char*> cases[] = {
+      {277, "Passwords2"},
+      {211, "GeneralSettings 1734"},
+      {110, "LocalModePage pauses"},
+      {210, "GeneralSettings 1734"},
+      {243, "GeneralSettings"},  // there is no such page
+      {1482, "LocalModePage 1739"},
+      {154, "Info_PrintedJobs 1732"},
+      {1352, "Diagnostics"},
+      {156, "Info_PrintedJobs"},
+      {297, "Diagnostics 1738"},
+      {127, "Cleaning 1740"},
+      {172, "MediaAndAlignments 1736"},
+      {1730, "LocalModePage 1737"},
+  };
+  for (const auto& [id, expected] : cases) EXPECT_EQ(outcome(id), expected) << id;
+
+  Parm("Settings.DisablePrintjobList").SetInt(1);
+  EXPECT_EQ(outcome(156), "Info_Firmware");
+  EXPECT_EQ(outcome(154), "Info_Firmware 1732");
+  PanelEvents = {};
   panel_.DisplayPage(nullptr);
 }
 
@@ -116,10 +149,9 @@ TEST_F(EfwPanelTest, SpeaksTheChosenLanguage) {
   folder_.write("Languages.csv", "English,Italian\nEnglish,Italiano\n");
   app_.LoadLanguages();
   const auto names = std::make_shared<const std::vector<std::string>>(app_.languageNames);
-  const ParameterCatalogue parameters;
   Parm("Settings.LanguageString").SetChoices(names);
   Parm("Settings.LanguageString").SetText("<Italian>");
-  Give(232);
+  Give(ID_LANGUAGE);
   EXPECT_EQ(app_.Language(), 1);
 }
 
