@@ -1,0 +1,87 @@
+// The three cycle operations of each driver, against its simulated device: they are to take under 1 us in the
+// median while it is idle and under 3 us in motion, and to allocate nothing. The machine's time stands still
+// meanwhile, so the driver stays in its state.
+
+#include <benchmark/benchmark.h>
+
+#include <string>
+
+#include "drivers/boards/iob196.h"
+#include "drivers/boards/iob224.h"
+#include "frameworklib/automation/allocations.h"
+#include "simulation/devices/motor_board.h"
+#include "simulation/devices/plain_tables.h"
+#include "support/rig.h"
+
+namespace {
+
+constexpr int node = 8;
+constexpr const char* address = "ixxat_can:8";
+
+/// One driver with one simulated node, which is made of its id and the arguments.
+template <class Driver, class Model>
+TWFdrvPtr Pair(Rig& rig, const auto&... arguments) {
+  rig.Attach(address, std::make_shared<Model>(node, arguments...));
+  return rig.Add(Driver::Create("Driver", 1, address));
+}
+
+void Jog(TWFdrv& driver) {
+  driver.Jog(true, directionForward, 100, 100, 100);
+}
+
+struct Row {
+  const char* name;
+  TWFdrvPtr (*build)(Rig& rig);
+  void (*move)(TWFdrv& driver) = nullptr;  ///< asks for a motion that lasts; null: it has none
+};
+
+using MotorKind = sim::MotorBoard::Kind;
+
+constexpr Row rows[] = {
+    // Boards
+    {"IOB196", [](Rig& rig) { return Pair<IOB196, sim::MotorBoard>(rig, MotorKind::iob196); }, Jog},
+    {"IOB224", [](Rig& rig) { return Pair<IOB224, sim::PlainNode>(rig, sim::iob224()); }},
+
+    // Drives
+
+    // Controllers
+
+    // Units
+
+    // Legacy units
+};
+
+void Measure(benchmark::State& state, const Row& row, bool inMotion) {
+  constexpr int settleMs = 1000;
+  Rig rig;
+  const TWFdrvPtr driver = row.build(rig);
+  if (!rig.Start()) return state.SkipWithError("it does not start");
+  rig.RunFor(settleMs);
+  if (inMotion) {
+    row.move(*driver);
+    rig.RunFor(settleMs);
+    if (driver->GetAxisState() <= axisIdle) return state.SkipWithError("it does not move");
+  }
+
+  long allocations = 0;
+  for (auto _ : state) {
+    const long before = Allocations();
+    driver->ReadProcessData();
+    driver->Process();
+    driver->WriteProcessData();
+    allocations += Allocations() - before;
+  }
+  if (allocations != 0) state.SkipWithError("it allocates");
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  benchmark::Initialize(&argc, argv);
+  for (const Row& row : rows) {
+    benchmark::RegisterBenchmark((row.name + std::string("/idle")).c_str(), Measure, row, false);
+    if (row.move == nullptr) continue;
+    benchmark::RegisterBenchmark((row.name + std::string("/motion")).c_str(), Measure, row, true);
+  }
+  benchmark::RunSpecifiedBenchmarks();
+}

@@ -1,0 +1,234 @@
+#include "drivers/boards/iob196.h"
+
+#include <utility>
+
+#include "platform/clock.h"
+
+using namespace motor_board;
+
+namespace {
+
+constexpr ACC_FIELD setEncoder = ACC_FIELD::Bit(10), overrideBrake = ACC_FIELD::Bit(13);
+
+constexpr io::Row ioRows[] = {
+    io::Title("Status and inputs"),
+    io::Received(1),
+    io::Bit("Execute"),
+    io::Skip(1),
+    io::Bit("Error bit"),
+    io::Bit("Pos.sent"),
+    io::Bit("No parms"),
+    io::Skip(6),
+    io::Bit("No Env. Sensors"),
+    io::Bit("Ref.Done"),
+    io::Bit("Emergency"),
+    io::Skip(2),
+    io::Unsigned(8, "Error"),
+    io::Unsigned(8, "Parm error"),
+    io::Signed(32, "Encoder"),
+    io::Received(2),
+    io::Run(3, io::Bit("D.IN:{}")),
+    io::Skip(14),
+    io::Bit("Home"),
+    io::Skip(2),
+    io::Bit("Dout Failure"),
+    io::Bit("Ready"),
+    io::Title("Cmds and outputs"),
+    io::Sent(1),
+    io::Bit("Relative Pos."),
+    io::Bit("Absolute Pos."),
+    io::Bit("Start Jog"),
+    io::Bit("Stop Jog"),
+    io::Bit("Home"),
+    io::Bit("Unlock Brake"),
+    io::Bit("Run"),
+    io::Bit("Reset Error"),
+    io::Bit("Abort op"),
+    io::Bit("Req encoder"),
+    io::Bit("Set encoder"),
+    io::Skip(5),
+    io::Unsigned(15, "Speed"),
+    io::Bit("Reverse"),
+    io::Signed(32, "Target Pos."),
+    io::Sent(2),
+    io::Run(2, io::Bit("D.OUT:{}")),
+};
+
+constexpr std::string_view commandNames[] = {"RELPOS ", "ABSPOS ",       "START_JOG ", "STOP_JOG ",
+                                             "HOME ",   "UNLOCK BRAKE ", "MOTOR_RUN ", "RESET ",
+                                             "ABORT ",  "REQ_ENCODER",   "SET_ENCODER"};
+
+constexpr auto objectNames = ObjectNames("Invert home switch");
+constexpr DeviceObject invertHomeSwitch{axisIndex, 40, 1};
+constexpr int firstVersionThatInverts = 106;
+constexpr int configureBrake = 1 << 3, configureReverse = 1 << 14;
+
+constexpr ACC_DEV::SdoWrite defaults[] = {
+    {axisIndex, 5, 2, 10'000},  // positioning speed
+    {axisIndex, 7, 2, 2000},    // acceleration
+    {axisIndex, 8, 2, 2000},    // deceleration
+};
+
+constexpr IobBoard::Model model{
+    .letters = "IOB196", .deviceName = "IO196", .code = 8, .packages = ACC_DEV::Packages::different};
+
+}  // namespace
+
+std::shared_ptr<IOB196> IOB196::Create(std::string_view name, int id, std::string_view address) {
+  return std::make_shared<IOB196>(name, id, address);
+}
+
+IOB196::IOB196(std::string_view name, int id, std::string_view address)
+    : IobMotorBoard(model, objectNames, name, id, address) {
+  DescribeIo(ioRows);
+}
+
+bool IOB196::SetConfig(std::string_view name, TWFvalues values) {
+  static constexpr ConfigKey keys[] = {
+      {"ConfigFile", Member<&IOB196::configFile_>},
+      {"PowerTimeout", Member<&IOB196::powerTimeout_>},
+      {"InvertHomeSwitch", Member<&IOB196::invertsHomeSwitch_>},
+      {"Brake", Member<&IOB196::hasBrake_>},
+      {"BrakeOverride", Member<&IOB196::brakeOverride_>},
+      {"EncoderRoundUp", Member<&IOB196::revolution_>},
+      {"ReverseDirection", Member<&IOB196::isReversed_>},
+      {"Encoder", Member<&IOB196::SetEncoder>},
+  };
+  return Configure(keys, name, values).value_or(true);
+}
+
+bool IOB196::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
+  static constexpr InfoKey keys[] = {
+      {infoErrorMessage, [](IOB196&) { return ""; }},
+      {infoWarningMessage, [](IOB196&) { return ""; }},
+  };
+  return Answer(keys, name, arguments, answer).value_or(false);
+}
+
+int IOB196::SetUp() {
+  const TWFaxis& axis = axes[0];
+  device->StartNode();
+  device->SendSdoList(defaults);
+  if (const int result = DownloadConfigFile(); result != initReady) return result;
+
+  std::int64_t configuration = defaultConfiguration;
+  if (!configFile_.empty()) {
+    const auto downloaded = ReadNumber(object::configuration);
+    if (!downloaded) return initConfigurationDataInvalid;
+    configuration = *downloaded;
+  } else {
+    Write(homeSpeed1_, axis.homeValue2);
+    Write(homeSpeed2_, axis.homeValue1);
+    if (FirmwareVersion() >= firstVersionThatInverts) Write(invertHomeSwitch, invertsHomeSwitch_);
+  }
+  if (hasBrake_) configuration |= configureBrake;
+  if (isReversed_) configuration |= configureReverse;
+  if (axis.minPosition != axis.maxPosition) {
+    configuration |= configureLimits;
+    Write(minimum_, axis.minPosition);
+    Write(maximum_, axis.maxPosition);
+  }
+  Write(configuration_, configuration);
+  return initReady;
+}
+
+// The cycle
+
+void IOB196::ReadProcessData() {
+  ReadAxis(input::ready);
+}
+
+void IOB196::BeginCycle() {
+  const std::int64_t word = commands_.Get(command::word);
+  if (Logs(logWords) && std::exchange(loggedCommands_, word) != word) {
+    LogBits(logWords, "cmds: ", word, commandNames);
+  }
+  commands_.Set(overrideBrake, brakeOverride_);
+  if (HaveLimitsChanged()) WriteLimits();
+}
+
+void IOB196::OnBoardError() {
+  Log(logFaults, "Error code: %d ", static_cast<int>(status_.Get(status::errorCode)));
+}
+
+void IOB196::RunOwnState() {
+  switch (state_.Get()) {
+    case State::homeInit:
+      return InitHome();
+    case State::homeWaitSdo:
+      if (state_.HasLasted(settleTime)) state_.Go(State::homeWaitPower);
+      return;
+    case State::homeWaitPower:
+      return ExecuteHome();
+    case State::moveResetEncoder:
+      return WaitForEncoderReset();
+    default:
+      return;
+  }
+}
+
+void IOB196::InitHome() {
+  WriteIfChanged(homeSpeed1_, axes[0].homeValue2);
+  WriteIfChanged(homeSpeed2_, axes[0].homeValue1);
+  commands_.Set(command::run, true);
+  Log(logProgress, "Home request");
+  state_.Go(State::homeWaitSdo);
+}
+
+// A rotating axis
+
+std::int64_t IOB196::TargetFor(const Request& move) {
+  const std::int32_t revolution = revolution_, encoder = axes[0].position;
+  const bool isBehind =
+      (revolution > 0 && move.target < encoder) || (revolution < 0 && move.target > encoder);
+  if (!isBehind) return move.target;
+  const std::int64_t target = std::int64_t{move.target} + revolution;
+  Log(logProgress, "Roundup adjustment: encoder=%d cur_pos=%d new_pos=%d", encoder, move.target,
+      static_cast<int>(target));
+  return target;
+}
+
+void IOB196::EndMove() {
+  const std::int32_t revolution = revolution_;
+  // After an error the axis is not at its target.
+  if (revolution == 0 || failure_ != 0) return End();
+  OrderEncoder(commands_.Get(command::target) % revolution);
+  state_.Go(State::moveResetEncoder);
+}
+
+void IOB196::WaitForEncoderReset() {
+  if (!Executes()) {
+    if (!HasTimedOut()) return;
+    SetError(errorResetEncoderTimeout);
+  }
+  commands_.Set(setEncoder, false);
+  End();
+}
+
+// Setting the encoder
+
+bool IOB196::SetEncoder(std::int32_t value) {
+  constexpr int restMs = 200;  // for the board's "Execute" to go off again
+  wantedEncoder_ = value;
+  const TWFaxisResult result = RunOwnRequest(0, axes[0].timeout);
+  plat::sleep_ms(restMs);
+  return result == axisDone;
+}
+
+void IOB196::OrderEncoder(std::int64_t value) {
+  commands_.Set(command::target, value);
+  commands_.Set(setEncoder, true);
+}
+
+void IOB196::BeginOwnRequest() {
+  OrderEncoder(wantedEncoder_);
+}
+
+bool IOB196::ServeOwnRequest() {
+  if (!commands_.IsSet(setEncoder)) return false;
+  if (Executes() || !IsRequested(0, TWFmotion::own)) {
+    commands_.Set(setEncoder, false);
+    End();
+  }
+  return true;
+}

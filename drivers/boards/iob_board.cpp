@@ -1,0 +1,54 @@
+#include "drivers/boards/iob_board.h"
+
+#include <cstdlib>
+#include <vector>
+
+#include "frameworklib/automation/bus/bus.h"
+
+namespace {
+
+constexpr DeviceObject deviceNameObject{0x1008, 0, 17}, softwareVersionObject{0x100A, 0, 4};
+
+}  // namespace
+
+IobBoard::IobBoard(const Model& model, std::string_view name, int id, std::string_view address)
+    : FieldDriver(name, id, address, ACC_DEV::nodeGuarding), model_(model) {
+  device->firmwareName = model.letters;
+  if (model.code) device->boardCode = {*model.code};
+}
+
+int IobBoard::InitDevice() {
+  const std::optional<std::string> board = Identify();
+  if (!board) {
+    TheBus.Disconnect();
+    return initDeviceMismatch;
+  }
+  const std::string digits = ReadText(softwareVersionObject).value_or("");
+  firmwareVersion_ = std::atoi(digits.c_str());
+  version.set(*board + " V" + digits);
+
+  const int update = MayBeUpdated() ? device->UpgradeFirmware(FirmwareVersion(), model_.packages) : initReady;
+  return update != initReady ? update : SetUp();
+}
+
+std::optional<std::string> IobBoard::Identify() {
+  if (!model_.deviceName.empty() && !ReadDeviceName().starts_with(model_.deviceName)) return std::nullopt;
+  return std::string(model_.letters);
+}
+
+std::string IobBoard::ReadDeviceName() {
+  return ReadText(deviceNameObject).value_or("");
+}
+
+void IobBoard::SendInputsOnChange(std::initializer_list<int> inhibitTimes) {
+  constexpr int keep = -1, onChange = 255;
+  std::vector<ACC_DEV::PdoCommunication> rows;
+  for (int number = 1; const int inhibitTime : inhibitTimes) {
+    rows.push_back({ACC_DEV::PdoCommunication::nodeTransmits, number++, keep, onChange, inhibitTime, 0});
+  }
+  device->ConfigurePDOs(rows);
+}
+
+int IobBoard::DownloadConfigFile() {
+  return configFile_.empty() ? initReady : DownloadDictionary(configFile_);
+}

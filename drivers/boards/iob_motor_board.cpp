@@ -1,0 +1,327 @@
+#include "drivers/boards/iob_motor_board.h"
+
+#include <utility>
+
+using namespace motor_board;
+
+namespace {
+
+// In ms.
+constexpr int defaultTimeout = 45'000, jogEnableTime = 5, jogBeginTimeout = 250;
+
+constexpr std::string_view stateNames =
+    "IDLE,"
+    "HOME_INIT,HOME_WAIT_SDO,HOME_WAIT_POWER,"
+    "HOME_SET_PARMS,HOME_SEARCH_START,HOME_SEARCH_WAIT,HOME_SEARCH_END,HOME_EXECUTE,"
+    "HOME_WAIT_EXEC,HOME_WAIT_END,HOME_END,"
+    "JOG_INIT,JOG_START,JOG_WAIT_ENABLE,JOG_WAIT_EXEC,JOG_WAIT_RELEASE,JOG_WAIT_END,JOG_END,"
+    "MOVE_INIT,MOVE_WAIT_POWER,MOVE_START,MOVE_WAIT,MOVE_END,MOVE_RESET_ENCODER";
+
+constexpr int invalidParameter = 8;
+constexpr TWFerrorRow errorRows[] = {
+    {1, "$u|<Limit switch reached>", errorContinueButton},
+    {2, "$u|<Limit switch reached>", errorContinueButton},
+    {5, "$u|<Emergency input>"},
+    {6, "$u|<Operation timeout>"},
+    {7, "$u|<Configuration missing>"},
+    {invalidParameter, "$u|<Invalid parameter>"},
+    {9, "$u|<Communication not init>"},
+    {10, "$u|<Encoder failure>"},
+    {11, "$u|<Position limit reached>", errorContinueButton},
+    {12, "$u|<Position limit reached>", errorContinueButton},
+    {15, "$u|<Driver not ready>"},
+    {17, "$u|<Position limit reached>", errorContinueButton},
+    {18, "$u|<Position limit reached>", errorContinueButton},
+    {21, "$u|<Home not executed>"},
+    {22, "$u|<Axis out of position>"},
+    {24, "$u|<Target not reached or encoder failure>"},
+    {72, "$u|<Axis positioning error>"},
+};
+
+constexpr std::string_view statusNames[] = {
+    "RUN ",   "", "ERROR ", "SND_POS ", "NO_PARMS ",   "POS_1 ",   "POS_2 ",
+    "POS_3 ", "", "",       "",         "NO_ENV_SENS", "REF_DONE", "EMERGENCY"};
+constexpr std::string_view inputNames[] = {"READY ", "HOME ", "LIMIT_H ", "LIMIT_L ", "DO_OK"};
+
+}  // namespace
+
+IobMotorBoard::IobMotorBoard(const Model& model, std::span<const TWFsdoName> objectNames,
+                             std::string_view name, int id, std::string_view address)
+    : IobBoard(model, name, id, address), state_(Name(), stateNames) {
+  UseAxis(0);
+  axes[0].timeout = defaultTimeout;
+  device->AddRxPDO(&status_);
+  device->AddRxPDO(&inputs_);
+  device->AddRxPDO(nullptr, 0, ACC_RXPDO::latestValue);
+  device->AddTxPDO(&commands_);
+  device->AddTxPDO(&outputs_);
+  OfferChannels(digitalIn, inputs_);
+  OfferChannels(digitalOut, outputs_);
+  AddSdoTable(objectNames, "ccr");
+  RegisterErrors("$u|<Driver error>", errorRows);
+}
+
+// The cycle
+
+void IobMotorBoard::ReadAxis(ACC_FIELD ready) {
+  TWFaxis& axis = axes[0];
+  axis.position = static_cast<std::int32_t>(status_.Get(status::encoder));
+  axis.refDone = status_.IsSet(status::refDone);
+  axis.emergency = status_.IsSet(status::emergency);
+  axis.ready = inputs_.IsSet(ready);
+  axis.haltInput = !inputs_.IsSet(ready);
+  axis.homeInput = inputs_.IsSet(input::home);
+}
+
+void IobMotorBoard::Process() {
+  BeginCycle();
+  if (Logs(logWords)) LogChangedWords();
+  commands_.Set(command::unlockBrake, axes[0].unlockBrake != 0);
+  if (state_.Is(State::idle) && !ServeOwnRequest()) BeginNextRequest();
+  RunState();
+  AcknowledgeError();
+}
+
+void IobMotorBoard::LogChangedWords() {
+  const std::int64_t statusWord = status_.Get(status::word), inputWord = inputs_.Get(input::word);
+  if (std::exchange(loggedStatus_, statusWord) != statusWord) {
+    LogBits(logWords, "status: ", statusWord, statusNames);
+  }
+  if (std::exchange(loggedInputs_, inputWord) != inputWord) {
+    LogBits(logWords, "m_inputs: ", inputWord, inputNames);
+  }
+}
+
+void IobMotorBoard::BeginNextRequest() {
+  const std::optional<Request> next = NextRequest(0);
+  if (!next) {
+    Rest();
+    return commands_.Set(command::run, axes[0].power != 0);
+  }
+  request_ = *next;
+  failure_ = 0;
+  switch (request_.motion) {
+    case TWFmotion::home:
+      return state_.Go(State::homeInit);
+    case TWFmotion::move:
+      return state_.Go(State::moveInit);
+    case TWFmotion::jog:
+      return state_.Go(State::jogStart);
+    case TWFmotion::torque:
+      return Refuse(0, request_);
+    case TWFmotion::own:
+      return BeginOwnRequest();
+  }
+}
+
+void IobMotorBoard::RunState() {
+  switch (state_.Get()) {
+    case State::idle:
+      return;
+
+    case State::homeWaitExec:
+      return WaitForHomeBegin();
+    case State::homeWaitEnd:
+      return WaitForHomeEnd();
+    case State::homeEnd:
+      Log(logProgress, "Home Execution Done");
+      ClearCommands();
+      return End();
+
+    case State::jogStart:
+      return StartJog();
+    case State::jogWaitEnable:
+      if (!state_.HasLasted(jogEnableTime)) return;
+      commands_.Set(command::startJog, true);
+      return state_.Go(State::jogWaitExec);
+    case State::jogWaitExec:
+      return WaitForJogBegin();
+    case State::jogWaitRelease:
+      return WaitForJogRelease();
+    case State::jogWaitEnd:
+      return WaitForJogEnd();
+    case State::jogEnd:
+      Log(logProgress, "Jog Execution done");
+      ClearCommands();
+      return End();
+
+    case State::moveInit:
+      return InitMove();
+    case State::moveWaitPower:
+      commands_.Set(request_.mode == moveAbsolute ? command::absolute : command::relative, true);
+      return state_.Go(State::moveStart);
+    case State::moveStart:
+      return WaitForMoveBegin();
+    case State::moveWait:
+      return WaitForMoveEnd();
+    case State::moveEnd:
+      ClearCommands();
+      return EndMove();
+
+    default:
+      return RunOwnState();
+  }
+}
+
+void IobMotorBoard::AcknowledgeError() {
+  const bool hasError = status_.IsSet(status::error);
+  if (hasError && !commands_.IsSet(command::resetError)) OnBoardError();
+  commands_.Set(command::resetError, hasError);
+}
+
+// Software limits
+
+bool IobMotorBoard::HaveLimitsChanged() const {
+  return axes[0].minPosition != minimum_.value || axes[0].maxPosition != maximum_.value;
+}
+
+void IobMotorBoard::WriteLimits() {
+  WriteIfChanged(minimum_, axes[0].minPosition);
+  WriteIfChanged(maximum_, axes[0].maxPosition);
+  const std::int64_t others = configuration_.value & ~configureLimits;
+  WriteIfChanged(configuration_, others | (minimum_.value != maximum_.value ? configureLimits : 0));
+}
+
+// Home
+
+void IobMotorBoard::ExecuteHome() {
+  commands_.Set(command::motions, 0);
+  commands_.Set(command::home, true);
+  state_.Go(State::homeWaitExec);
+}
+
+void IobMotorBoard::WaitForHomeBegin() {
+  if (FailOnBoardError("Home Execution Error")) return;
+  if (Executes()) return state_.Go(State::homeWaitEnd);
+  if (state_.HasLasted(beginTimeout)) Fail("Home Execution Begin Timeout", errorHomeNotStarted);
+}
+
+void IobMotorBoard::WaitForHomeEnd() {
+  if (FailOnBoardError("Home Execution Error (2)")) return;
+  if (!Executes()) return state_.Go(State::homeEnd);
+  if (HasTimedOut()) Fail("Home Execution Timeout", errorHomeTimeout, homeTimeoutSubCode_);
+}
+
+// Jog
+
+void IobMotorBoard::StartJog() {
+  const TWFaxis& axis = axes[0];
+  const bool isReverse = axis.jogDirection == directionReverse;
+  WriteRamps(axis.jogAcc, axis.jogDec);
+  Signal(0, request_.ticket);
+  Log(logProgress, "%s Jog Request Speed=%d", isReverse ? "Negative" : "Positive", axis.jogSpeed.load());
+  SetRunAlone();
+  SetSpeed(axis.jogSpeed, isReverse);
+
+  const bool isBeyond = isReverse ? axis.position < minimum_.value : axis.position > maximum_.value;
+  if (minimum_.value == maximum_.value || !isBeyond) return state_.Go(State::jogWaitEnable);
+  Log(logFaults, isReverse ? "Jog Software Negative Limit" : "Jog Software Positive Limit");
+  state_.Go(State::jogEnd);
+}
+
+void IobMotorBoard::WaitForJogBegin() {
+  if (FailOnBoardError("Jog Execution Error")) return;
+  if (Executes()) return state_.Go(State::jogWaitRelease);
+  if (state_.HasLasted(jogBeginTimeout)) Fail("Jog Execution Begin Timeout!", errorJogNotStarted);
+}
+
+void IobMotorBoard::WaitForJogRelease() {
+  if (FailOnBoardError("Jog Execution Error")) return commands_.Set(command::word, 0);
+  const Request current = CurrentRequest(0, TWFmotion::jog);
+  // The board cannot turn round in a jog: a request for the other way has to wait for the end of this one.
+  const bool isTurned = current.ticket != request_.ticket &&
+                        (axes[0].jogDirection == directionReverse) != commands_.IsSet(command::reverse);
+  if (current.on && !isTurned) {
+    if (std::exchange(request_, current).ticket != current.ticket) Signal(0, current.ticket);
+    return;
+  }
+  SetRunAlone();
+  commands_.Set(command::stopJog, true);
+  state_.Go(State::jogWaitEnd);
+}
+
+void IobMotorBoard::WaitForJogEnd() {
+  if (!Executes()) return state_.Go(State::jogEnd);
+  if (state_.HasLasted(jogEndTimeout)) Fail("Jog Execution End Timeout!", errorJogTimeout);
+}
+
+// Move
+
+void IobMotorBoard::InitMove() {
+  const TWFaxis& axis = axes[0];
+  const bool isAbsolute = request_.mode == moveAbsolute;
+  Log(logProgress, "%s Move Request Position=%d Speed=%d Encoder=%d", isAbsolute ? "Absolute" : "Relative",
+      request_.target, axis.moveSpeed.load(), axis.position.load());
+  if (isAbsolute && axis.refDone == 0) return FailWith(errorHomeNotExecuted, 0);
+  WriteRamps(axis.moveAcc, axis.moveDec);
+  commands_.Set(command::run, true);
+  commands_.Set(command::speedWord, axis.moveSpeed);
+  commands_.Set(command::target, TargetFor(request_));
+  state_.Go(State::moveWaitPower);
+}
+
+void IobMotorBoard::WaitForMoveBegin() {
+  if (FailOnBoardError("Move Execution Error")) return;
+  if (Executes()) {
+    commands_.Set(command::motions, 0);
+    return state_.Go(State::moveWait);
+  }
+  if (state_.HasLasted(beginTimeout)) Fail("Move Execution Begin Timeout!", errorMoveNotStarted);
+}
+
+void IobMotorBoard::WaitForMoveEnd() {
+  if (FailOnBoardError("Move Execution Error")) return;
+  if (!Executes()) {
+    Log(logProgress, "Move Target Reached");
+    return state_.Go(State::moveEnd);
+  }
+  if (HasTimedOut()) Fail("Move Timeout!", errorMoveTimeout);
+}
+
+// Commands and endings
+
+void IobMotorBoard::SetSpeed(std::int32_t speed, bool reverse) {
+  commands_.Set(command::speed, speed);
+  commands_.Set(command::reverse, reverse);
+}
+
+void IobMotorBoard::SetRunAlone() {
+  commands_.Set(command::word, static_cast<std::int64_t>(command::run.Mask()));
+}
+
+bool IobMotorBoard::FailOnBoardError(const char* text) {
+  if (!status_.IsSet(status::error)) return false;
+  const int code = static_cast<int>(status_.Get(status::errorCode));
+  Log(logFaults, "%s %d", text, code);
+  if (request_.motion == TWFmotion::move && code == invalidParameter) {
+    Log(logFaults, "Move Execution Parameter %d invalid",
+        static_cast<int>(status_.Get(status::wrongParameter)));
+  }
+  FailWith(errorDriver, code);
+  return true;
+}
+
+void IobMotorBoard::Fail(const char* text, TWFdriverError code, int subCode) {
+  Log(logFaults, "%s", text);
+  FailWith(code, subCode);
+}
+
+void IobMotorBoard::FailWith(TWFdriverError code, int subCode) {
+  failure_ = code;
+  SetError(code, subCode);
+  const TWFmotion motion = request_.motion;
+  state_.Go(motion == TWFmotion::home  ? State::homeEnd
+            : motion == TWFmotion::jog ? State::jogEnd
+                                       : State::moveEnd);
+}
+
+void IobMotorBoard::ClearCommands() {
+  commands_.Set(DropsPower() ? command::word : command::motions, 0);
+  // A board that is still at it after a time-out would go on without a request, as soon as its motor can.
+  if (failure_ != 0 && Executes()) commands_.Set(command::run, false);
+}
+
+void IobMotorBoard::End() {
+  state_.Go(State::idle);
+  Finish(0, request_.ticket);
+}

@@ -1,0 +1,106 @@
+#pragma once
+
+#include <array>
+
+#include "drivers/device_object.h"
+#include "frameworklib/automation/driver/driver.h"
+
+/// The process data and objects that the two motor boards share.
+namespace motor_board {
+
+/// Received object 1.
+namespace status {
+inline constexpr ACC_FIELD word = ACC_FIELD::Word(0);
+inline constexpr ACC_FIELD execute = ACC_FIELD::Bit(0);
+inline constexpr ACC_FIELD error = ACC_FIELD::Bit(2);
+inline constexpr ACC_FIELD refDone = ACC_FIELD::Bit(12);
+inline constexpr ACC_FIELD emergency = ACC_FIELD::Bit(13);  ///< the motor has no power
+inline constexpr ACC_FIELD errorCode = ACC_FIELD::Byte(2);
+inline constexpr ACC_FIELD wrongParameter = ACC_FIELD::Byte(3);
+inline constexpr ACC_FIELD encoder = ACC_FIELD::Dword(1).Signed();
+}  // namespace status
+
+/// Received object 2.
+namespace input {
+inline constexpr ACC_FIELD word = ACC_FIELD::Word(1);
+inline constexpr ACC_FIELD home = ACC_FIELD::Bit(17);
+inline constexpr ACC_FIELD ready = ACC_FIELD::Bit(21);
+}  // namespace input
+
+/// Sent object 1.
+namespace command {
+inline constexpr ACC_FIELD word = ACC_FIELD::Word(0);
+inline constexpr ACC_FIELD relative = ACC_FIELD::Bit(0);
+inline constexpr ACC_FIELD absolute = ACC_FIELD::Bit(1);
+inline constexpr ACC_FIELD startJog = ACC_FIELD::Bit(2);
+inline constexpr ACC_FIELD stopJog = ACC_FIELD::Bit(3);
+inline constexpr ACC_FIELD home = ACC_FIELD::Bit(4);
+inline constexpr ACC_FIELD motions{0, 5};  ///< all of the above
+inline constexpr ACC_FIELD unlockBrake = ACC_FIELD::Bit(5);
+inline constexpr ACC_FIELD run = ACC_FIELD::Bit(6);
+inline constexpr ACC_FIELD resetError = ACC_FIELD::Bit(7);
+inline constexpr ACC_FIELD speedWord = ACC_FIELD::Word(1);  ///< the next two
+inline constexpr ACC_FIELD speed{16, 15};
+inline constexpr ACC_FIELD reverse = ACC_FIELD::Bit(31);
+inline constexpr ACC_FIELD target = ACC_FIELD::Dword(1).Signed();
+}  // namespace command
+
+inline constexpr int axisIndex = 0x2071;
+namespace object {
+inline constexpr DeviceObject configuration{axisIndex, 3, 2};
+inline constexpr DeviceObject acceleration{axisIndex, 7, 2}, deceleration{axisIndex, 8, 2};
+inline constexpr DeviceObject homeSpeed1{axisIndex, 12, 2}, homeSpeed2{axisIndex, 13, 2};
+inline constexpr DeviceObject minimum{axisIndex, 17, 4}, maximum{axisIndex, 18, 4};
+}  // namespace object
+
+/// The configuration word of a board without a dictionary, and its bit for the software limits.
+inline constexpr int defaultConfiguration = 0x2800, configureLimits = 1 << 7;
+
+/// The boards differ in what they use sub-index 40 for.
+constexpr auto ObjectNames(const char* name40) {
+  return std::to_array<TWFsdoName>({
+      {axisIndex, 1, "Motor Type"},
+      {axisIndex, 2, "Encoder Check Time"},
+      {axisIndex, 3, "Axis configuration (bitfield)"},
+      {axisIndex, 4, "Operation mode"},
+      {axisIndex, 5, "Positioning Speed"},
+      {axisIndex, 6, "Jog Speed"},
+      {axisIndex, 7, "Acceleration"},
+      {axisIndex, 8, "Deceleration"},
+      {axisIndex, 9, "Jog Direction"},
+      {axisIndex, 10, "Brake Unlock Time"},
+      {axisIndex, 11, "Positioning Error Window"},
+      {axisIndex, 12, "Home Speed 1"},
+      {axisIndex, 13, "Home Speed 2"},
+      {axisIndex, 14, "Motor Pulse per Round"},
+      {axisIndex, 15, "Encoder Pulse per Round"},
+      {axisIndex, 16, "Positioning Timeout"},
+      {axisIndex, 17, "Min Software Limit"},
+      {axisIndex, 18, "Max Software Limit"},
+      {axisIndex, 19, "Pos Register 1"},
+      {axisIndex, 20, "Pos Register 2"},
+      {axisIndex, 21, "Pos Register 3"},
+      {axisIndex, 22, "Encoder Refresh Timer"},
+      {axisIndex, 23, "Encoder Check Min Steps"},
+      {axisIndex, 24, "Minimum Speed"},
+      {axisIndex, 25, "Alarm Enabled"},
+      {axisIndex, 27, "Full Step Speed"},
+      {axisIndex, 28, "KVal Hold"},
+      {axisIndex, 29, "KVal Run"},
+      {axisIndex, 30, "KVal Acc"},
+      {axisIndex, 31, "KVal Dec"},
+      {axisIndex, 32, "Int Speed"},
+      {axisIndex, 33, "Start Slope"},
+      {axisIndex, 34, "Acc Final Slope"},
+      {axisIndex, 35, "Dec Final Slope"},
+      {axisIndex, 36, "KTherm"},
+      {axisIndex, 37, "Ocd Threshold"},
+      {axisIndex, 38, "Stall Threshold"},
+      {axisIndex, 39, "Step Mode"},
+      {axisIndex, 40, name40},
+      {axisIndex, 41, "Config"},
+      {axisIndex, 42, "Monitor Selector"},
+  });
+}
+
+}  // namespace motor_board

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "frameworklib/automation/control/state_list.h"
+#include "platform/clock.h"
+
+/// The state of a driver's state machine, as the monitors show it, with the timer of that state. It begins
+/// in the first state. Any thread may look at the state; the rest belongs to the cycle.
+template <class State>
+class TimedState {
+ public:
+  /// `names`: parted by commas, in the order of `State`.
+  TimedState(std::string_view title, std::string_view names) { list_.SetStateText(title, names); }
+
+  [[nodiscard]] State Get() const { return list_.GetState<State>(); }
+  [[nodiscard]] bool Is(State state) const { return Get() == state; }
+
+  /// Enters a state and resets the timer.
+  void Go(State state) {
+    Select(state);
+    ResetTimer();
+  }
+  /// Enters a state while the timer runs on.
+  void Select(State state) { list_.Select(state); }
+
+  void ResetTimer() { since_.reset(); }
+  /// Whether that time has passed since the first such question after the timer was reset. A state may ask
+  /// for several times.
+  [[nodiscard]] bool HasLasted(std::int64_t ms) {
+    const std::int64_t now = plat::ticks();
+    if (!since_) since_ = now;
+    return now - *since_ >= ms * (plat::ticks_per_second / 1000);
+  }
+
+ private:
+  TWFstateList list_;
+  std::optional<std::int64_t> since_;
+};
