@@ -119,6 +119,8 @@ void CanNodes::Station::obey(const plat::CanFrame& frame) {
       node_->command(known);
       synchronous_ = {};
   }
+  // At once: this thread may be late, and the next frame one for which the master has let the node have time.
+  if (node_->state() == NodeState::booting) run();
 }
 
 void CanNodes::Station::answer_guarding() {
