@@ -221,13 +221,12 @@ bool ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::s
     Pending& place = comesSecond ? errors.fatal : errors.first;
     if (place.code != 0) return false;
     place = std::move(error);
+    // Under the lock, so that a cycle that ends on this error finds it.
+    if (tookBusesDown) disconnectWanted_ = true;
     hasError_ = true;
     return true;
   });
-  if (isKept && tookBusesDown) {
-    disconnectWanted_ = true;
-    pdoEvent.set();
-  }
+  if (isKept && tookBusesDown) pdoEvent.set();
   return isKept;
 }
 
