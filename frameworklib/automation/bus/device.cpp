@@ -243,6 +243,12 @@ void ACC_DEV::ReceivePDO(int number, std::uint64_t value, Trace trace) {
   TheBus.pdoEvent.set();
 }
 
+void ACC_DEV::LogEmergency(const Emergency& raised) const {
+  const auto& data = raised.data;
+  TWFlogger::Printf(logChannel, "EMCY: value=0x%04X, register=%d, err_data=%02X,%02X,%02X,%02X,%02X",
+                    raised.code, raised.errorRegister, data[0], data[1], data[2], data[3], data[4]);
+}
+
 void ACC_DEV::ReportFullQueue(int number) {
   // Under which number a node is shown: its id, and more behind a gateway.
   constexpr int numbersPerGateway = 198, numbersPerLine = 64;

@@ -244,6 +244,7 @@ class ACC_DEV {
   /// Takes the value of received object `number`, from 1, and wakes the cycle; one that the driver has not
   /// declared is dropped. One thread at a time.
   void ReceivePDO(int number, std::uint64_t value, Trace trace = Trace::all);
+  void LogEmergency(const Emergency& raised) const;
   /// Whether an object can be asked for; says "not connected" as the pending bus error when it cannot.
   [[nodiscard]] bool IsReachable() const;
   /// False, after a line in the log, for an object above `longestObject`.

@@ -211,10 +211,9 @@ bool IOB204_GATEWAY::OnEmergency(std::span<const std::uint8_t> message, bool log
   if (!emergency) return false;
   ACC_DEV* const device = TheBus.GatewayNode(number_, emergency->line, emergency->node);
   if (device == nullptr) return true;
-  const auto& data = emergency->data;
-  TWFlogger::Printf(device->logChannel, "EMCY: value=0x%04X, register=%d, err_data=%02X,%02X,%02X,%02X,%02X",
-                    emergency->code, emergency->errorRegister, data[0], data[1], data[2], data[3], data[4]);
-  device->emergency.set({emergency->code, emergency->errorRegister, data});
+  const ACC_DEV::Emergency raised{emergency->code, emergency->errorRegister, emergency->data};
+  device->LogEmergency(raised);
+  device->emergency.set(raised);
   return true;
 }
 

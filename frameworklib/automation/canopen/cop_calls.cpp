@@ -1,0 +1,56 @@
+#include "frameworklib/automation/canopen/cop_calls.h"
+
+#include <atomic>
+#include <string>
+
+#include "frameworklib/core/log/logger.h"
+#include "platform/process.h"
+#include "platform/text.h"
+
+namespace {
+
+/// Whoever finds it set also sees the library and the channel.
+std::atomic<bool> initialized = false;
+int logChannel = 0;
+
+}  // namespace
+
+int COPLIB_SelectLibrary(std::string_view programPath) {
+  if (programPath.empty()) return 0;
+  const std::string path = plat::lower(programPath);
+  if (path.find("cop6") != std::string::npos) return 6;
+  return path.find("64.exe") != std::string::npos ? 5 : 4;
+}
+
+int COPLIB_SelectLibrary() {
+  return COPLIB_SelectLibrary(plat::program_path());
+}
+
+bool COPLIB_Init(const CopConfig* config, const char** fileName) {
+  if (initialized) return false;
+  logChannel = TWFlogger::RegisterChannel("COP");
+  TWFlogger::Printf(logChannel, "coplib: version '%s' initializing...", twCoplibGetVersion());
+  if (const int result = twCoplibInit(config, fileName); result < 0) {
+    COPLIB_LogFailure("initialization", result);
+    return false;
+  }
+  initialized = true;
+  TWFlogger::Printf(logChannel, "coplib: initialization completed");
+  return true;
+}
+
+int COPLIB_Cleanup() {
+  const int result = twCoplibCleanup();
+  initialized = false;
+  return result;
+}
+
+bool COPLIB_IsInitialized() {
+  return initialized;
+}
+
+void COPLIB_LogCallback(const char*, std::int32_t) {}
+
+void COPLIB_LogFailure(const char* what, int result) {
+  TWFlogger::Printf(logChannel, "coplib: %s failed (%d)", what, result);
+}

@@ -1,0 +1,129 @@
+#include "frameworklib/automation/canopen/xat_device.h"
+
+#include <algorithm>
+#include <array>
+#include <memory>
+
+#include "frameworklib/automation/bus/bus.h"
+#include "frameworklib/automation/canopen/can_firmware.h"
+#include "frameworklib/core/log/logger.h"
+#include "platform/can/canopen.h"
+#include "platform/clock.h"
+
+namespace {
+
+constexpr int lastNode = 127;
+
+/// On the channel that every node has.
+[[nodiscard]] CopSdoArgs Object(int index, int subIndex, std::uint32_t& abortCode) {
+  return {.channel = 1,
+          .index = static_cast<std::uint16_t>(index),
+          .subIndex = static_cast<std::uint8_t>(subIndex),
+          .statusOut = &abortCode};
+}
+
+}  // namespace
+
+ACC_DEVptr ACC_DEV_XAT::Create(std::string_view address) {
+  constexpr std::string_view prefix = "ixxat_can:";
+  auto device = std::make_shared<ACC_DEV_XAT>();
+  if (!address.starts_with(prefix)) return device;
+  device->busType = busCanopen;
+  device->node = ACC_NumberAfter(address, prefix).value_or(0);
+  return device->node >= 1 && device->node <= lastNode ? device : nullptr;
+}
+
+bool ACC_DEV_XAT::Check(int result, ACC_ERRORCODE error, int nodeId) {
+  if (result != 0) TheBus.SetError(ACC_BUS::kindCanopen, error, result, nodeId);
+  return result == 0;
+}
+
+bool ACC_DEV_XAT::TransmitPDOs() {
+  bool ok = true;
+  for (int i = 0; i < txCount; ++i) {
+    if (const auto value = TakeOutput(i)) ok &= Check(WritePdo(i + 1, *value), accPdoWriteFailed, node);
+  }
+  return ok;
+}
+
+int ACC_DEV_XAT::WritePdo(int number, std::uint64_t value) const {
+  constexpr int queueFull = static_cast<int>(plat::canopen::Status::transmit_queue_full);
+  constexpr int retryMs = 3;
+  const COPLIB_TARGET to = Target();
+  auto pdoNumber = static_cast<std::uint8_t>(number);
+  const CopPdoArgs pdo{.pdo = &pdoNumber, .data = &value};
+  for (int retries = generation_ == 6 ? 3 : 0;; --retries) {
+    const int result = COPLIB_WritePDO(&to.board, &to.node, &pdo);
+    if (result != queueFull || retries == 0) return result;
+    plat::sleep_ms(retryMs);
+  }
+}
+
+// A device that is not connected commands nobody: it may be of a former start, and its id another's by now.
+
+void ACC_DEV_XAT::StartNode() {
+  const COPLIB_TARGET to = Target();
+  if (connected) COPLIB_StartNode(&to.board, &to.node);
+}
+
+void ACC_DEV_XAT::EnterPreOperational() {
+  const COPLIB_TARGET to = Target();
+  if (connected) COPLIB_EnterPreOperational(&to.board, &to.node);
+}
+
+bool ACC_DEV_XAT::RequestPDO(int number) {
+  const COPLIB_TARGET to = Target();
+  auto pdoNumber = static_cast<std::uint8_t>(number);
+  const CopPdoArgs pdo{.pdo = &pdoNumber};
+  if (connected) COPLIB_RequestPDO(&to.board, &to.node, &pdo);
+  return true;
+}
+
+bool ACC_DEV_XAT::ReleaseNode() {
+  const COPLIB_TARGET to = Target();
+  if (online && connected.exchange(false)) COPLIB_DeleteNode(&to.board, &to.node);
+  return true;
+}
+
+bool ACC_DEV_XAT::SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) {
+  if (!online) return true;
+  if (!IsReachable()) return false;
+  const int result = WriteObject(index, subIndex, data);
+  if (result != 0) {
+    TWFlogger::Printf(TheBus.LogChannel(), "SendSDO: node=%d id=0x%X subid=%d failed", node, index, subIndex);
+  }
+  return Check(result, accSdoWriteFailed, node);
+}
+
+int ACC_DEV_XAT::WriteObject(int index, int subIndex, std::span<const std::uint8_t> data) const {
+  const COPLIB_TARGET to = Target();
+  std::uint32_t abortCode = 0;
+  CopSdoArgs sdo = Object(index, subIndex, abortCode);
+  sdo.length = static_cast<std::uint16_t>(data.size());
+  sdo.data = data.data();
+  if (sdo.length != data.size()) return static_cast<int>(plat::canopen::Status::bad_argument);
+  return COPLIB_WriteSDO(&to.board, &to.node, &sdo);
+}
+
+int ACC_DEV_XAT::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) {
+  if (!online) return 1;
+  if (!IsReachable() || !HasRoomFor(index, subIndex, buffer.size())) return 0;
+  const COPLIB_TARGET to = Target();
+  // A transfer that breaks off leaves a part of the value, which must not reach the caller.
+  std::array<std::uint8_t, longestObject> value{};
+  std::uint32_t abortCode = 0, length = static_cast<std::uint32_t>(buffer.size());
+  CopSdoArgs sdo = Object(index, subIndex, abortCode);
+  sdo.readLength = &length;
+  sdo.readData = value.data();
+  if (const int result = COPLIB_ReadSDO(&to.board, &to.node, &sdo); result != 0) {
+    TWFlogger::Printf(TheBus.LogChannel(), "ReadSDO: node=%d id=0x%X subid=%d failed", node, index, subIndex);
+    if (failure == Failure::reported) Check(result, accSdoReadFailed, node);
+    return 0;
+  }
+  std::copy_n(value.begin(), buffer.size(), buffer.begin());
+  return static_cast<int>(length);
+}
+
+int ACC_DEV_XAT::UpdateFirmware(const std::string& path) {
+  return VCI3_UpdateFirmware(name, node, path, true);
+}
