@@ -10,6 +10,7 @@
 
 #include "frameworklib/automation/allocations.h"
 #include "frameworklib/automation/canopen/icop.h"
+#include "frameworklib/automation/canopen/libraries.h"
 #include "platform/can/bus.h"
 #include "platform/process.h"
 #include "platform/settings.h"
@@ -38,14 +39,6 @@ Lines TakeLog() {
 int Init(int generation, CopLogCallback log = Log, const char** fileName = nullptr) {
   const CopConfig config{generation, log};
   return twCoplibInit(&config, fileName);
-}
-
-/// Puts a library in place of a generation's in which the given functions are missing.
-void RemoveFunctions(const char* fileName, std::initializer_list<std::string_view> names) {
-  auto functions = plat::cop::libraries().back().functions;
-  std::erase_if(functions,
-                [&](const auto& function) { return std::ranges::count(names, function.first) != 0; });
-  plat::Module::add_builtin(fileName, functions);
 }
 
 /// The records of all operations, with room for what they point to.
@@ -102,8 +95,19 @@ void OnSync(std::uint16_t board) {
   while (twCoplibCheckSync(&r.board, &r.sync) == 0) Note("sync");
 }
 
+/// Leaves nothing to the next test of the same process.
+class Coplib : public testing::Test {
+ protected:
+  ~Coplib() override {
+    logged.set({});
+    received.set({});
+  }
+
+  CopLibraries libraries_;
+};
+
 /// The library of each generation, and node 5 on its bus.
-class CoplibBus : public testing::TestWithParam<int>, protected Records {
+class CoplibBus : public Coplib, public testing::WithParamInterface<int>, protected Records {
  protected:
   CoplibBus() {
     device_->define(0x1008, 0, sim::to_bytes("Ten digits"));
@@ -153,14 +157,14 @@ INSTANTIATE_TEST_SUITE_P(Generations, CoplibBus, testing::Values(4, 5, 6));
 
 }  // namespace
 
-TEST(Coplib, Queries) {
+TEST_F(Coplib, Queries) {
   EXPECT_STREQ(twCoplibGetVersion(), "1.0.11");
   Lines names;
   for (int level = -1; level <= 4; ++level) names.push_back(twCoplibGetLogLevelName(level));
   EXPECT_THAT(names, ElementsAre("", "Info", "Error", "Warning", "Debug", ""));
 }
 
-TEST(Coplib, WrongCalls) {
+TEST_F(Coplib, WrongCalls) {
   Records r;
   EXPECT_EQ(twCoplibCleanup(), 0);
   EXPECT_EQ(twCoplibInitBoard(&r.board), -1);
@@ -184,7 +188,7 @@ TEST(Coplib, WrongCalls) {
   }
 }
 
-TEST(Coplib, NoExceptionLeavesIt) {
+TEST_F(Coplib, NoExceptionLeavesIt) {
   Records r;
   ASSERT_EQ(Init(5), 0);
   r.board.log = [](const char*, std::int32_t) { throw std::runtime_error("no room"); };
@@ -192,12 +196,14 @@ TEST(Coplib, NoExceptionLeavesIt) {
   r.board.log = [](const char*, std::int32_t) { throw 1; };
   EXPECT_EQ(twCoplibInitInterface(&r.board, &r.settings), -1);
   EXPECT_THAT(TakeLog(), ElementsAre("Error: no room"));
+  twCoplibReleaseBoard(&r.board);
 }
 
-TEST(Coplib, LibraryThatLacksFunctions) {
-  RemoveFunctions(Cop4.fileName, {"COP_GetStatus"});
-  RemoveFunctions(Cop5.fileName, {"COP_StopNode", "COP_ResetNode"});
-  RemoveFunctions(Cop6.fileName, {"COP_StopNode", "COP_ResetNode"});
+TEST_F(Coplib, LibraryThatLacksFunctions) {
+  for (const int generation : {5, 6}) {
+    libraries_.Remove(generation, "COP_StopNode");
+    libraries_.Remove(generation, "COP_ResetNode");
+  }
   EXPECT_EQ(Init(5), -1);
   EXPECT_EQ(Init(6), -1);
   EXPECT_EQ(Init(4), 0);
@@ -206,7 +212,7 @@ TEST(Coplib, LibraryThatLacksFunctions) {
                           "Error: cannot find procedure 'COP_ResetNode' in library 'XatCOP60-64.dll'"));
 }
 
-TEST(Coplib, LoadsOnceAndNothingFromTheWorkingFolder) {
+TEST_F(Coplib, LoadsOnceAndNothingFromTheWorkingFolder) {
   const auto failureOfInit = [](ICop& library) {
     try {
       library.Init(nullptr);

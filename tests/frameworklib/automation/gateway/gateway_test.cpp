@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "frameworklib/automation/board.h"
 #include "frameworklib/automation/gateway/function_block.h"
 #include "frameworklib/automation/machine.h"
 #include "frameworklib/core/parameters/parm.h"
@@ -27,37 +28,6 @@ using testing::IsEmpty;
 namespace {
 
 using enum ACC_DEV::Failure;
-
-constexpr std::uint16_t inputObject = 0x6100, outputObject = 0x6300;
-
-/// 64 bits in, 64 bits out.
-struct Board : sim::Node {
-  explicit Board(int id) : Node(id) {
-    define(0x1000, 0, sim::to_bytes(std::uint32_t{0x191}), Access::read_only);
-    define(0x1008, 0, sim::to_bytes("IO224"), Access::read_only);
-    for (std::uint8_t sub = 1; sub <= 2; ++sub) {
-      define(inputObject, sub, sim::to_bytes(std::uint32_t{0}));
-      define(outputObject, sub, sim::to_bytes(std::uint32_t{0}));
-    }
-    map_sent(1, 0x180, {{inputObject, 1, 32}, {inputObject, 2, 32}});
-    map_received(1, 0x200, {{outputObject, 1, 32}, {outputObject, 2, 32}});
-  }
-};
-
-struct BoardDriver : TWFdrv {
-  BoardDriver(std::string_view name, std::string_view address) : TWFdrv(name, 7) {
-    device = TheBus.CreateDevice(name, address, *this);
-    device->AddRxPDO(&input);
-    device->AddTxPDO(&output);
-    device->nodeOptions = ACC_DEV::nodeGuarding;
-    device->firmwareName = "IOB224";
-    SetIoTable({{TWFio::rxPdo + 1, ""}, {32, "A.IN:1"}, {TWFio::txPdo + 1, ""}, {32, "A.OUT:1"}});
-  }
-  int InitDevice() override { return init ? init() : initReady; }
-
-  std::function<int()> init;
-  ACC_IMAGE input, output;
-};
 
 /// Gateway 1 with nodes 7 and 8 on line 0 and node 9 on line 1. Time runs fast, so that boards restart at
 /// once.
@@ -102,12 +72,6 @@ struct GatewayLink : testing::Test {
   std::shared_ptr<BoardDriver> second = std::make_shared<BoardDriver>("Keypad", "tarn_iob:1->can1:9");
   std::vector<std::string> progress;
 };
-
-std::string Error() {
-  const ACC_ERROR error = TheBus.PendingError();
-  return std::to_string(error.code) + "," + std::to_string(error.sub1) + "," + std::to_string(error.sub2) +
-         "," + std::to_string(error.sub3) + error.text;
-}
 
 /// Records that make up a package: `count` lines, the last of them the end.
 std::string Package(int count, const std::string& end = "S705000000FA") {
@@ -409,20 +373,6 @@ TEST_F(GatewayLink, TooManyInputsLoseNoLastValue) {
 }
 
 // The whole automation.
-
-namespace {
-
-/// A driver whose first input and output bit are bound to variables of the machine.
-struct SwitchDriver : BoardDriver {
-  using BoardDriver::BoardDriver;
-  void Bind() {
-    AddInputBit(in, input, 0);
-    AddOutputBit(output, 0, out);
-  }
-  plat::Shared<std::uint8_t> in = 0, out = 0;
-};
-
-}  // namespace
 
 TEST(GatewayAutomation, RunsTwoGatewaysAgainAndAgain) {
   const TemporaryFolder folder;
