@@ -48,7 +48,7 @@ constexpr std::uint8_t last_synchronous_type = 240;
 
 }  // namespace
 
-/// One node on the bus. Only its thread calls it.
+/// One node on the bus. Its owner locks it.
 class CanNodes::Station : private NodeListener {
  public:
   Station(std::shared_ptr<Node> node, CanNodes& bus) : node_(std::move(node)), bus_(bus) {}
@@ -227,14 +227,29 @@ void CanNodes::send(plat::CanFrame frame) {
   static_cast<void>(port_->write(frame));
 }
 
+void CanNodes::run_stations() {
+  for (const auto& station : stations_) station->run();
+}
+
+void CanNodes::take_frames() {
+  while (const auto frame = next_frame()) {
+    for (const auto& station : stations_) station->receive(*frame);
+  }
+}
+
+void CanNodes::turn() {
+  const std::scoped_lock lock(pass_mutex_);
+  take_frames();
+  run_stations();
+}
+
 void CanNodes::live() {
   plat::RealTimer timer(milliseconds(1));
   do {
+    const std::scoped_lock lock(pass_mutex_);
     // First, as a node does not listen before it has booted.
-    for (const auto& station : stations_) station->run();
-    while (const auto frame = next_frame()) {
-      for (const auto& station : stations_) station->receive(*frame);
-    }
+    run_stations();
+    take_frames();
   } while (plat::wait_any({&end_, &timer, port_.get()}) != 0);
 }
 

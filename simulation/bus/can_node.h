@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -23,7 +24,11 @@ class CanNodes {
   explicit CanNodes(const std::vector<std::shared_ptr<Node>>& nodes);
   ~CanNodes();
 
-  /// A fault switch: sees each frame that a node is about to send, on the nodes' thread. It may change the
+  /// The nodes take what is on the bus and have a pass, on the caller's thread. For whoever moves the clock
+  /// and cannot wait for their own passes, which go on.
+  void turn();
+
+  /// A fault switch: sees each frame that a node is about to send, in a pass of the nodes. It may change the
   /// frame, hold the nodes up, or drop the frame by returning false. Empty: no fault. Any thread may call.
   using Tampering = std::function<bool(plat::CanFrame& frame)>;
   void tamper(Tampering tampering) { tampering_.set(std::move(tampering)); }
@@ -32,9 +37,13 @@ class CanNodes {
   class Station;
 
   void live();
+  // These want pass_mutex_ held.
+  void run_stations();
+  void take_frames();
   void send(plat::CanFrame frame);
   [[nodiscard]] std::optional<plat::CanFrame> next_frame();
 
+  std::mutex pass_mutex_;
   std::unique_ptr<plat::CanPort> port_;
   plat::Guarded<Tampering> tampering_;
   std::vector<std::unique_ptr<Station>> stations_;

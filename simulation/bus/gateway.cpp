@@ -21,6 +21,7 @@ constexpr int send_timeout_ms = 2'000;
 
 // Real time, so that the connections live on while a test stops the clock.
 constexpr auto cycle_period = 1ms;
+constexpr auto longest_wait_for_reader = 20ms;
 
 [[nodiscard]] std::shared_ptr<plat::TcpListener> listen(const std::string& address, int port) {
   const auto own = plat::Endpoint::parse(address, plat::host_port(port));
@@ -220,23 +221,43 @@ void Gateway::serve_process_data(GatewayProgram& program, plat::TcpSocket& conne
 }
 
 void Gateway::run_cycle(const Program& program) {
-  // What happens between the two connections of a peer must not be lost; without a peer it is not kept.
-  constexpr std::size_t most_kept = 65'536;
   while (this->program() == program) {
-    const Bytes packets = stalled_ ? Bytes{} : program->run();
-    Connection connection;
-    Bytes due;
-    {
-      const std::scoped_lock lock(mutex_);
-      if (outgoing_.size() > most_kept) outgoing_.clear();
-      outgoing_.insert(outgoing_.end(), packets.begin(), packets.end());
-      connection = process_connection_;
-      if (connection && connection->is_open()) due.swap(outgoing_);
-    }
-    // Whoever does not read for so long has gone.
-    if (!due.empty() && !send_all(*connection, due)) connection->close();
+    run_pass(*program);
     std::this_thread::sleep_for(cycle_period);
   }
+}
+
+void Gateway::turn() {
+  Connection connection;
+  {
+    const std::scoped_lock lock(mutex_);
+    connection = process_connection_;
+  }
+  // The thread that reads the connection may have to wait for a processor.
+  const auto limit = std::chrono::steady_clock::now() + longest_wait_for_reader;
+  while (connection && connection->is_open() && !stalled_ && plat::wait_any({connection.get()}, 0) &&
+         std::chrono::steady_clock::now() < limit) {
+    std::this_thread::sleep_for(20us);
+  }
+  if (const Program running = program()) run_pass(*running);
+}
+
+void Gateway::run_pass(GatewayProgram& program) {
+  // What happens between the two connections of a peer must not be lost; without a peer it is not kept.
+  constexpr std::size_t most_kept = 65'536;
+  const std::scoped_lock pass_lock(pass_mutex_);
+  const Bytes packets = stalled_ ? Bytes{} : program.run();
+  Connection connection;
+  Bytes due;
+  {
+    const std::scoped_lock lock(mutex_);
+    if (outgoing_.size() > most_kept) outgoing_.clear();
+    outgoing_.insert(outgoing_.end(), packets.begin(), packets.end());
+    connection = process_connection_;
+    if (connection && connection->is_open()) due.swap(outgoing_);
+  }
+  // Whoever does not read for so long has gone.
+  if (!due.empty() && !send_all(*connection, due)) connection->close();
 }
 
 void Gateway::serve_boot_loader(plat::TcpSocket& connection) {

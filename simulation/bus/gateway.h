@@ -43,6 +43,10 @@ class Gateway {
 
   [[nodiscard]] std::string address() const;
 
+  /// One pass of its program on the caller's thread, with the process data that have been sent to it by now.
+  /// For whoever moves the clock and cannot wait for the gateway's own passes, which go on.
+  void turn();
+
   // What goes wrong. A node is lost by Node::go_silent().
 
   /// Connections stay open, but nothing is read, answered or sent any more, until stall(false).
@@ -78,6 +82,7 @@ class Gateway {
   void serve_command_port(const Program& program, plat::TcpListener& listener);
   void run_cycle(const Program& program);
 
+  void run_pass(GatewayProgram& program);
   void serve_commands(GatewayProgram& program, plat::TcpSocket& connection);
   void serve_process_data(GatewayProgram& program, plat::TcpSocket& connection);
   void serve_boot_loader(plat::TcpSocket& connection);
@@ -87,7 +92,8 @@ class Gateway {
   std::atomic<bool> stalled_ = false;
   std::atomic<bool> refuses_firmware_ = false;
 
-  std::mutex mutex_;  ///< guards all that follows but the threads
+  std::mutex pass_mutex_;  ///< held for a pass of the program; taken before the other
+  std::mutex mutex_;       ///< guards all that follows but the threads
   std::vector<GatewayNode> nodes_;
   GatewayVersions versions_;
   CommandHook command_hook_;

@@ -151,7 +151,7 @@ Abort Node::store(std::uint16_t index, std::uint8_t sub_index, Bytes value) {
     const Abort refused = map(direction, static_cast<std::size_t>(channel), to_number<std::uint8_t>(value));
     if (refused != Abort::none) return refused;
   }
-  objects_[{index, sub_index}].value = std::move(value);
+  to_change(index, sub_index).value = std::move(value);
   return Abort::none;
 }
 
@@ -200,11 +200,12 @@ void Node::run(NodeListener& listener) {
       state_ = NodeState::pre_operational;
       booted = true;
     }
+    if (std::exchange(timing_changed_, false)) read_timing();
     for (std::size_t i = 0; state_ == NodeState::operational && i < due.size(); ++i) {
-      if (!in_use(Direction::sent, i) || parameter(Direction::sent, i, 2) < first_event_driven_type) continue;
-      const ProcessData data = pack(i);
-      if (!is_due(i, data)) continue;
       Channel& channel = sent_[i];
+      if (!channel.event_driven) continue;
+      const ProcessData data = pack(i);
+      if (!is_due(channel, data)) continue;
       channel.last = data;
       channel.ever_sent = true;
       channel.sent_at = plat::ticks();
@@ -218,13 +219,22 @@ void Node::run(NodeListener& listener) {
   }
 }
 
-bool Node::is_due(std::size_t channel, const ProcessData& data) {
-  const Channel& sent = sent_[channel];
-  if (!sent.ever_sent) return true;
-  const std::int64_t since = plat::ticks() - sent.sent_at;
-  if (since < parameter(Direction::sent, channel, 3) * ticks_per_100_us) return false;
-  const std::uint32_t event_timer_ms = parameter(Direction::sent, channel, 5);
-  return is_triggered(sent, data) || (event_timer_ms != 0 && since >= event_timer_ms * ticks_per_ms);
+void Node::read_timing() {
+  for (std::size_t i = 0; i < sent_.size(); ++i) {
+    Channel& channel = sent_[i];
+    channel.event_driven =
+        in_use(Direction::sent, i) && parameter(Direction::sent, i, 2) >= first_event_driven_type;
+    channel.inhibit_time = parameter(Direction::sent, i, 3) * ticks_per_100_us;
+    channel.event_timer = parameter(Direction::sent, i, 5) * ticks_per_ms;
+  }
+}
+
+bool Node::is_due(const Channel& channel, const ProcessData& data) {
+  if (!channel.ever_sent) return true;
+  const bool triggered = is_triggered(channel, data);
+  if (!triggered && channel.event_timer == 0) return false;
+  const std::int64_t since = plat::ticks() - channel.sent_at;
+  return since >= channel.inhibit_time && (triggered || since >= channel.event_timer);
 }
 
 bool Node::is_triggered(const Channel& channel, const ProcessData& data) {
@@ -248,7 +258,7 @@ void Node::set_triggers(int number, std::uint8_t objects) {
 
 void Node::define(std::uint16_t index, std::uint8_t sub_index, Bytes value, Access access) {
   const std::scoped_lock lock(mutex_);
-  Object& object = objects_[{index, sub_index}];
+  Object& object = to_change(index, sub_index);
   object.value = std::move(value);
   object.access = access;
 }
@@ -276,7 +286,7 @@ Bytes Node::value(std::uint16_t index, std::uint8_t sub_index) const {
 
 void Node::set(std::uint16_t index, std::uint8_t sub_index, Bytes value) {
   const std::scoped_lock lock(mutex_);
-  objects_[{index, sub_index}].value = std::move(value);
+  to_change(index, sub_index).value = std::move(value);
 }
 
 std::uint64_t Node::get_number(std::uint16_t index, std::uint8_t sub_index) const {
@@ -287,7 +297,7 @@ std::uint64_t Node::get_number(std::uint16_t index, std::uint8_t sub_index) cons
 
 void Node::set_number(std::uint16_t index, std::uint8_t sub_index, std::uint64_t number, std::size_t size) {
   const std::scoped_lock lock(mutex_);
-  Bytes& value = objects_[{index, sub_index}].value;
+  Bytes& value = to_change(index, sub_index).value;
   value.resize(size);
   for (std::uint8_t& byte : value) {
     byte = static_cast<std::uint8_t>(number);
@@ -333,6 +343,12 @@ void Node::raise(const Emergency& emergency) {
   const std::scoped_lock lock(mutex_);
   objects_[{0x1001, 0}].value = to_bytes(emergency.error_register);
   emergencies_.push_back(emergency);
+}
+
+Node::Object& Node::to_change(std::uint16_t index, std::uint8_t sub_index) {
+  constexpr int first = static_cast<int>(Direction::sent);
+  if (index >= first && index < first + to_mapping + max_process_data) timing_changed_ = true;
+  return objects_[{index, sub_index}];
 }
 
 Node::Object* Node::find(std::uint16_t index, std::uint8_t sub_index) {

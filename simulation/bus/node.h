@@ -261,6 +261,11 @@ class Node {
     ProcessData last;
     bool ever_sent = false;
     std::int64_t sent_at = 0;  ///< on plat::ticks()
+
+    // Copies of its parameters, which every run() needs. Times are in ticks.
+    bool event_driven = false;  ///< and in use
+    std::int64_t inhibit_time = 0;
+    std::int64_t event_timer = 0;
   };
   using Channels = std::array<Channel, max_process_data>;
 
@@ -271,13 +276,16 @@ class Node {
   void set_number(std::uint16_t index, std::uint8_t sub_index, std::uint64_t number, std::size_t size);
 
   // These want mutex_ held.
+  /// Makes an object that does not exist.
+  [[nodiscard]] Object& to_change(std::uint16_t index, std::uint8_t sub_index);
   [[nodiscard]] Object* find(std::uint16_t index, std::uint8_t sub_index);
   [[nodiscard]] Object* find_or_accept(std::uint16_t index, std::uint8_t sub_index);
   [[nodiscard]] bool is_answering() const;
   [[nodiscard]] std::uint32_t parameter(Direction direction, std::size_t channel, std::uint8_t sub_index);
   [[nodiscard]] bool in_use(Direction direction, std::size_t channel);
   [[nodiscard]] ProcessData pack(std::size_t channel) const;
-  [[nodiscard]] bool is_due(std::size_t channel, const ProcessData& data);
+  void read_timing();
+  [[nodiscard]] static bool is_due(const Channel& channel, const ProcessData& data);
   [[nodiscard]] static bool is_triggered(const Channel& channel, const ProcessData& data);
   [[nodiscard]] Abort map(Direction direction, std::size_t channel, std::size_t count);
 
@@ -299,6 +307,7 @@ class Node {
   std::vector<Emergency> emergencies_;
   NodeState state_ = NodeState::booting;
   bool silent_ = false;
+  bool timing_changed_ = true;  ///< since read_timing()
 };
 
 }  // namespace sim

@@ -72,6 +72,7 @@ constexpr std::size_t x_speed_offset = 4;
 constexpr std::size_t version_offset = 18;
 
 constexpr int emergency_pressed = 30;
+constexpr int fold_under_carriage = 38;
 // Added to the first error of an axis.
 constexpr int at_min_switch = 1;
 constexpr int at_max_switch = 2;
@@ -321,6 +322,7 @@ void MotionUnit::watch(Axis axis) {
   if (is_on(Input::emergency)) return stop_with(emergency_pressed);
   if (axis == Axis::y ? is_on(Input::rear_door_open) : !is_on(Input::front_door_closed))
     return stop_with(errors.cover_open);
+  if (axis == Axis::x && is_on(Input::fold_abort)) return stop_with(fold_under_carriage);
   if (watched.motion() == Motion::homing) return;
   if (watched.motor.speed < 0 && watched.is_at_min()) stop_with(errors.first_error + at_min_switch);
   if (watched.motor.speed > 0 && watched.is_at_max()) stop_with(errors.first_error + at_max_switch);

@@ -22,10 +22,10 @@ namespace sim {
 /// - A move shows as over at its anticipation distance from the target. A jog of a referenced X ends at the
 ///   software limits. "Y Jog Speed +" and "-" change a running jog by 20 levels a second.
 /// - The status has the highest speed of the last X motion, in counts per second.
-/// - Its own errors: 3 and 22 for a move of X or Z before its homing; 30 for "Emergency"; 39 and 90 when the
-///   front cover is open while X or Z runs, 32 for the rear one and Y; and, with 100 for X, 200 for Y and 300
-///   for Z added, 1 and 2 at the lower and upper limit switch, 7 before the first parameter block, 8 for a
-///   move at speed 0.
+/// - Its own errors: 3 and 22 for a move of X or Z before its homing; 30 for "Emergency"; 38 for a fold while
+///   X runs; 39 and 90 when the front cover is open while X or Z runs, 32 for the rear one and Y; and, with
+///   100 for X, 200 for Y and 300 for Z added, 1 and 2 at the lower and upper limit switch, 7 before the
+///   first parameter block, 8 for a move at speed 0.
 class MotionUnit : public LegacyUnit {
  public:
   explicit MotionUnit(int id);
