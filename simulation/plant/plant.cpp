@@ -1,0 +1,189 @@
+#include "simulation/plant/plant.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace sim {
+
+namespace {
+
+constexpr double torque_off_seconds = 1;
+
+// In mm.
+constexpr double lowest_free_z = -5.5;  // below it the heads scrape over the belt
+constexpr double capping_x_play = 1.2;
+constexpr double capping_z_play = 0.2;
+
+constexpr Plant::Range off_or_on{0, 1};
+
+[[nodiscard]] std::string numbered(std::string_view name, std::size_t index) {
+  return std::string(name) + '.' + std::to_string(index + 1);
+}
+
+}  // namespace
+
+Plant::Plant() {
+  values_.push_back({"emergency", &emergency, "", off_or_on});
+  values_.push_back({"torque_off", &torque_off});
+  values_.push_back({"media", &media, "", off_or_on});
+  values_.push_back({"capped", &capped_});
+  name_axis("x", x);
+  name_axis("z", z);
+  name_axis("belt", belt);
+  values_.push_back({"air", &air.supplied, "", off_or_on});
+  values_.push_back({"vacuum", &air.vacuum, "mbar", Range{0, Air::highest_vacuum}});
+  values_.push_back({"pressure", &air.pressure, "mbar", Range{0, Air::highest_pressure}});
+  for (std::size_t i = 0; i < colours; ++i) {
+    values_.push_back({numbered("main_tank", i), &inks[i].main_tank_filled, "", off_or_on});
+  }
+  for (std::size_t i = 0; i < colours; ++i) {
+    values_.push_back({numbered("meniscus", i), &inks[i].meniscus, "mbar"});
+  }
+  add_carriage();
+}
+
+// Further parts.
+
+void Plant::name_axis(const std::string& name, Axis& axis) {
+  named_axes_.push_back({name, &axis});
+  values_.push_back({name, &axis.place, "mm"});
+  values_.push_back({name + ".speed", &axis.speed, "mm/s"});
+}
+
+void Plant::add_carriage() {
+  for (std::size_t i = 0; i < colours; ++i) {
+    Tank& tank = tanks.emplace_back();
+    values_.push_back({numbered("tank", tanks.size() - 1), &tank.level, "%", Range{0, 100}});
+  }
+}
+
+Axis& Plant::add_second_z() {
+  name_axis("z2", second_z_.emplace(z));
+  return *second_z_;
+}
+
+Axis& Plant::add_moving_roll() {
+  name_axis("moving_roll", moving_roll_.emplace(Axis{.from = -60, .to = 450, .place = 50}));
+  return *moving_roll_;
+}
+
+Wiper& Plant::add_wiper() {
+  wiper_ = Wiper{};
+  values_.push_back({"wiper", &wiper_->turns, "turns"});
+  values_.push_back({"wiper.down", &wiper_->down});
+  return *wiper_;
+}
+
+Cylinder& Plant::add_capping() {
+  Cylinder& capping = add_cylinder("capping.up");
+  capping.wanted = capping.out = true;
+  capping.travel = 1;
+  capping_ = &capping;
+  return capping;
+}
+
+Cylinder& Plant::add_cylinder(const std::string& name, double stroke_seconds) {
+  Cylinder& cylinder = cylinders_.emplace_back(Cylinder{.stroke_seconds = stroke_seconds});
+  values_.push_back({name, &cylinder.out});
+  return cylinder;
+}
+
+Heater& Plant::add_heater(const std::string& name) {
+  Heater& heater = heaters_.emplace_back();
+  values_.push_back({name, &heater.temperature, "°C", Range{0, 300}});
+  values_.push_back({name + ".on", &heater.on});
+  return heater;
+}
+
+Loop& Plant::add_loop(const std::string& name, Loop::Side side) {
+  Loop& loop = loops_.emplace_back(Loop{.side = side});
+  named_loops_.push_back({name, &loop});
+  values_.push_back({name + ".dancer", &loop.dancer, "mm", Range{0, Loop::deepest}});
+  return loop;
+}
+
+Roll& Plant::add_roll(const std::string& name, Loop& loop, double diameter) {
+  Roll& roll = loop.rolls.emplace_back(Roll{.diameter = diameter});
+  values_.push_back({name, &roll.turns, "turns"});
+  values_.push_back({name + ".diameter", &roll.diameter, "mm", Range{Roll::core_diameter, 1000}});
+  return roll;
+}
+
+bool& Plant::add_switch(const std::string& name, bool on) {
+  values_.push_back({name, &flags_.emplace_back(on), "", off_or_on});
+  return flags_.back();
+}
+
+bool& Plant::add_load(const std::string& name) {
+  values_.push_back({name, &flags_.emplace_back(false)});
+  return flags_.back();
+}
+
+double& Plant::add_motor(const std::string& name) {
+  values_.push_back({name, &speeds_.emplace_back(0), "rpm"});
+  return speeds_.back();
+}
+
+// The values by name.
+
+double Plant::Value::get() const {
+  return std::visit([](const auto* value) -> double { return *value; }, place);
+}
+
+void Plant::Value::set(double number) const {
+  std::visit([number]<class T>(T* value) { *value = static_cast<T>(number); }, place);
+}
+
+const Plant::Value* Plant::find(std::string_view name) const {
+  const auto found = std::ranges::find(values_, name, &Value::name);
+  return found == values_.end() ? nullptr : &*found;
+}
+
+// What happens.
+
+void Plant::advance(double seconds) {
+  emergency_seconds_ = emergency ? emergency_seconds_ + seconds : 0;
+  torque_off = emergency_seconds_ >= torque_off_seconds;
+
+  air.advance(seconds);
+  for (Ink& ink : inks) ink.advance(air, seconds);
+  for (std::size_t i = 0; i < tanks.size(); ++i) tanks[i].advance(inks[i % colours], seconds);
+  for (Cylinder& cylinder : cylinders_) cylinder.advance(air.supplied ? seconds : 0);
+  for (Heater& heater : heaters_) heater.advance(seconds);
+  if (wiper_) wiper_->advance(torque_off ? 0 : seconds);
+  move_web(belt.place - std::exchange(belt_before_, belt.place));
+
+  const bool is_shut = capping_ ? capping_->out : std::abs(z.place - capping_z) < capping_z_play;
+  capped_ = is_shut && std::abs(x.place - capping_x) < capping_x_play;
+  look_for_damage();
+}
+
+void Plant::move_web(double travel) {
+  for (Loop& loop : loops_) {
+    if (loop.side == Loop::Side::before_belt) loop.set_media(media);
+    loop.advance(travel, belt.speed);
+  }
+}
+
+void Plant::look_for_damage() {
+  for (const auto& [name, axis] : named_axes_) {
+    const bool is_at_limit = axis->place <= axis->from || axis->place >= axis->to;
+    if (is_at_limit && !axis->homing) note_damage(name + " ran onto a limit switch");
+  }
+  if (x.speed != 0 && std::min(z.place, second_z_.value_or(z).place) < lowest_free_z) {
+    note_damage("x moved with the heads lowered");
+  }
+  for (std::size_t i = 0; i < tanks.size(); ++i) {
+    if (tanks[i].full) note_damage(numbered("tank", i) + " ran full");
+  }
+  for (const auto& [name, loop] : named_loops_) {
+    if (loop->dancer == 0) note_damage("the web tore at the " + name);
+  }
+}
+
+void Plant::note_damage(std::string text) {
+  if (std::ranges::find(damage_, text) == damage_.end()) damage_.push_back(std::move(text));
+}
+
+}  // namespace sim
