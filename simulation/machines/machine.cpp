@@ -1,0 +1,241 @@
+#include "simulation/machines/machine.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "platform/process.h"
+#include "platform/settings.h"
+#include "simulation/machines/faults.h"
+#include "simulation/machines/units.h"
+
+namespace sim {
+
+namespace {
+
+constexpr long plant_period_us = 5000;
+
+constexpr const char* known_lines =
+    "show [NAME]        the plant's values and the devices, or the values that begin so\n"
+    "set NAME VALUE     changes a value that \"show\" marks with *: set emergency 1\n"
+    "fail PLACE CODE    gives a device one of its own error codes: fail 0:11 A320\n"
+    "jam PLACE [AXIS]   blocks a motor: jam 0:12, jam 103 x\n"
+    "unjam PLACE [AXIS] frees it\n"
+    "unplug PLACE       pulls a cable: unplug 0:9, unplug gateway1\n"
+    "plug PLACE         puts it back\n";
+
+[[nodiscard]] std::unique_ptr<Wiring> wire(const Build& build) {
+  auto wiring = std::make_unique<Wiring>();
+  switch (build.family()) {
+    case Family::legacy:
+      wire_legacy(*wiring, build);
+      break;
+    case Family::vx3:
+      wire_vx3(*wiring);
+      break;
+    case Family::vx4:
+      wire_vx4(*wiring, build);
+      break;
+    case Family::vxk:
+      wire_vxk(*wiring, build);
+      break;
+  }
+  if (build.variant == Variant::uv_heaters) add_uv_heaters(*wiring);
+  return wiring;
+}
+
+struct Nobody : NodeListener {
+  void on_boot_up() override {}
+  void on_process_data(int, const ProcessData&) override {}
+  void on_emergency(const Emergency&) override {}
+};
+
+/// Done unless there is something to complain of.
+[[nodiscard]] Machine::Reply reply_with(const std::string& complaint) {
+  return {complaint.empty(), complaint.empty() ? "" : complaint + '\n'};
+}
+
+[[nodiscard]] std::string no_device_at(std::string_view place) {
+  return fmt::format("This machine has no device at {}.", place);
+}
+
+[[nodiscard]] std::string no_value_named(std::string_view name) {
+  return fmt::format("This machine has no value \"{}\".", name);
+}
+
+[[nodiscard]] std::string gateway_place(int number) {
+  return "gateway" + std::to_string(number);
+}
+
+}  // namespace
+
+Machine::Machine(const Build& build) : wiring_(wire(build)) {
+  for (const auto& [line, node, role] : stations()) {
+    if (line.gateway == can_bus.gateway) continue;
+    auto& gateway = gateways_[line.gateway];
+    if (!gateway) gateway = std::make_unique<Gateway>(line.gateway);
+    gateway->attach(line.number, node);
+  }
+  run_plant();
+}
+
+Machine::~Machine() {
+  end_.set();
+}
+
+// Buses and time.
+
+std::string Machine::power_on() {
+  const std::scoped_lock lock(bus_mutex_);
+  std::vector<std::shared_ptr<Node>> on_can;
+  for (const auto& [line, node, role] : stations()) {
+    node->command(NodeCommand::reset_communication);  // its bus is to hear it boot
+    if (line.gateway == can_bus.gateway) on_can.push_back(node);
+  }
+  try {
+    if (!on_can.empty()) can_ = std::make_unique<CanNodes>(on_can);
+    connected_.insert(can_bus.gateway);
+  } catch (const std::runtime_error& error) {
+    return fmt::format("There is no CAN bus \"{}\": {}", plat::setting("can", "sim"), error.what());
+  }
+  for (const auto& [number, gateway] : gateways_) {
+    if (std::string complaint = connect(number); !complaint.empty()) return complaint;
+  }
+  thread_ = plat::Thread("sim plant", plat::Priority::normal, [this] {
+    plat::PeriodicTimer timer(plant_period_us);
+    while (plat::wait_any({&end_, &timer}) != 0) {
+      run_devices_without_bus();
+      run_plant();
+    }
+  });
+  return {};
+}
+
+std::string Machine::connect(int number) {
+  if (connected_.contains(number)) return {};
+  if (!gateway(number).power_on()) {
+    return fmt::format("Gateway {} cannot listen at {}, ports {} and {}.", number, gateway(number).address(),
+                       plat::host_port(50'000), plat::host_port(50'001));
+  }
+  connected_.insert(number);
+  return {};
+}
+
+void Machine::turn() {
+  {
+    const std::scoped_lock lock(bus_mutex_);
+    if (can_) can_->turn();
+    for (const auto& [number, gateway] : gateways_) gateway->turn();
+  }
+  run_devices_without_bus();
+  run_plant();
+}
+
+void Machine::run_devices_without_bus() {
+  const std::scoped_lock lock(bus_mutex_);
+  Nobody nobody;
+  for (const auto& [line, node, role] : stations()) {
+    if (!connected_.contains(line.gateway)) node->run(nobody);
+  }
+}
+
+void Machine::run_plant() {
+  const std::scoped_lock lock(plant_mutex_);
+  wiring_->work(steps_.take() * Steps::seconds);
+}
+
+// What happens.
+
+double Machine::value(std::string_view name) const {
+  const std::scoped_lock lock(plant_mutex_);
+  const Plant::Value* const found = wiring_->plant.find(name);
+  if (!found) throw std::out_of_range(no_value_named(name));
+  return found->get();
+}
+
+std::vector<std::string> Machine::damage() const {
+  const std::scoped_lock lock(plant_mutex_);
+  return wiring_->plant.damage();
+}
+
+const std::vector<Station>& Machine::stations() const {
+  return wiring_->stations();
+}
+
+Node* Machine::find(std::string_view place) const {
+  const auto found = std::ranges::find(stations(), place, &Station::place);
+  return found == stations().end() ? nullptr : found->node.get();
+}
+
+Node& Machine::node(std::string_view place) const {
+  Node* const found = find(place);
+  if (!found) throw std::out_of_range(no_device_at(place));
+  return *found;
+}
+
+// Typed lines.
+
+Machine::Reply Machine::command(std::string_view line) {
+  std::vector<std::string> words = plat::split_command_line(line);
+  const std::size_t count = words.size();
+  words.resize(std::max<std::size_t>(count, 3));
+  const std::string& verb = words[0];
+
+  if (verb == "show" && count <= 2) return show(words[1]);
+  if (verb == "set" && count == 3) return set(words[1], words[2]);
+  if ((verb == "plug" || verb == "unplug") && count == 2) return plug(words[1], verb == "plug");
+  const bool fails = verb == "fail" && count == 3;
+  const bool jams = (verb == "jam" || verb == "unjam") && (count == 2 || count == 3);
+  if (!fails && !jams) return {false, known_lines};
+
+  Node* const device = find(words[1]);
+  if (!device) return reply_with(no_device_at(words[1]));
+  return reply_with(fails ? fail(*device, words[2]) : jam(*device, words[2], verb == "jam"));
+}
+
+Machine::Reply Machine::show(std::string_view beginning) const {
+  std::string text;
+  const std::scoped_lock lock(plant_mutex_);
+  for (const Plant::Value& value : wiring_->plant.values()) {
+    if (!value.name.starts_with(beginning)) continue;
+    const std::string number =
+        *value.unit == 0 ? fmt::format("{}", value.get()) : fmt::format("{:.2f} {}", value.get(), value.unit);
+    text += fmt::format("{} {:<32}{}\n", value.range ? '*' : ' ', value.name, number);
+  }
+  if (!beginning.empty()) return text.empty() ? reply_with(no_value_named(beginning)) : Reply{true, text};
+
+  for (const auto& [number, gateway] : gateways_) {
+    text += fmt::format("device {:<10}at {}\n", gateway_place(number), gateway->address());
+  }
+  for (const Station& station : stations()) {
+    text += fmt::format("device {:<10}{}{}\n", station.place(), station.role,
+                        station.node->is_silent() ? ", unplugged" : "");
+  }
+  for (const std::string& harm : wiring_->plant.damage()) text += "damage: " + harm + '\n';
+  return {true, text};
+}
+
+Machine::Reply Machine::set(std::string_view name, std::string_view text) {
+  const std::scoped_lock lock(plant_mutex_);
+  const Plant::Value* const value = wiring_->plant.find(name);
+  if (!value) return reply_with(no_value_named(name));
+  return reply_with(change(*value, text));
+}
+
+Machine::Reply Machine::plug(std::string_view place, bool plugged) {
+  for (const auto& [number, gateway] : gateways_) {
+    if (place != gateway_place(number)) continue;
+    const std::scoped_lock lock(bus_mutex_);
+    if (plugged) return reply_with(connect(number));
+    gateway->power_off();
+    connected_.erase(number);
+    return reply_with({});
+  }
+  Node* const device = find(place);
+  if (!device) return reply_with(no_device_at(place));
+  device->go_silent(!plugged);
+  return reply_with({});
+}
+
+}  // namespace sim

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <array>
+
+namespace sim {
+
+/// Models of one family have the same kinds of devices. The legacy family also holds the models that are
+/// called VXK and VX4.
+enum class Family { legacy, vx3, vx4, vxk };
+
+struct ModelRow {
+  const char* name;
+  Family family;
+};
+/// By the index that the program knows them by.
+inline constexpr std::array<ModelRow, 15> models{{
+    {"VXK", Family::legacy},
+    {"ZO6", Family::legacy},
+    {"VXK2", Family::legacy},
+    {"VXKevo", Family::legacy},
+    {"VX5evo", Family::legacy},
+    {"ZO6evo", Family::legacy},
+    {"ZE7", Family::legacy},
+    {"VX4", Family::legacy},
+    {"VX3", Family::vx3},
+    {"VX4x", Family::legacy},
+    {"VX4'16", Family::vx4},
+    {"VX4evo'17", Family::vx4},
+    {"Corvina", Family::vxk},
+    {"VXK'20", Family::vxk},
+    {"VX3evo", Family::vx4},
+}};
+inline constexpr int corvina = 12;
+
+/// Other equipment, for tests. The start files tell the program of it, but for the two switches.
+enum class Variant {
+  none,
+  big_roll,        ///< VX4: unwinder 1:14, winder 1:15 and feeder 1:16 in place of the usual rolls
+  dual_unwinder,   ///< VX4: 1:14 and 1:15 in place of the usual unwinder; "key.second_unwinder" chooses
+  front_winder,    ///< VX4: 1:16, which has the web while "front_winder.threaded" is on
+  usb2can,         ///< VX4: all devices on the CAN bus; the program needs -usb2can
+  external_rolls,  ///< VXK: an unwinder behind gateway 4 and a winder behind gateway 5
+  roll_links,      ///< VXK: the PLCs 54 and 55 of rolls that run by themselves
+  uv_heaters,      ///< any model: ink heaters 83 and 84 on the CAN bus; the program needs -uv
+};
+
+/// A model as it is fitted out.
+struct Build {
+  /// Throws std::invalid_argument for a model that does not exist, or is not built in this variant.
+  Build(int model_index, Variant fitted = Variant::none);
+
+  [[nodiscard]] const char* name() const { return models[static_cast<std::size_t>(model)].name; }
+  [[nodiscard]] Family family() const { return models[static_cast<std::size_t>(model)].family; }
+
+  const int model;
+  const Variant variant;
+};
+
+}  // namespace sim

@@ -1,0 +1,192 @@
+#include "simulation/machines/start_files.h"
+
+#include <fmt/format.h>
+
+#include <map>
+#include <string_view>
+
+#include "platform/files.h"
+
+namespace sim {
+
+namespace {
+
+// Parameters: only what differs from the catalogue. In a line "{0}" stands for each colour's number.
+
+/// A bit for each model.
+using Models = unsigned;
+
+[[nodiscard]] constexpr Models of(Family family) {
+  Models bits = 0;
+  for (std::size_t i = 0; i < models.size(); ++i) bits |= Models{models[i].family == family} << i;
+  return bits;
+}
+constexpr Models vx3 = of(Family::vx3);
+constexpr Models vx4 = of(Family::vx4);
+constexpr Models vxk = of(Family::vxk);
+constexpr Models all = of(Family::legacy) | vx3 | vx4 | vxk;
+constexpr Models only_corvina = 1u << corvina;
+constexpr Models only_vxk_20 = vxk & ~only_corvina;
+
+struct ModelLine {
+  Models models;
+  std::string_view text;
+};
+constexpr ModelLine model_lines[] = {
+    // Z 0 clears the wiper; wiping lies above the belt, capping below.
+    {all, "Motion.CarriageHeight.EncoderResolution=2540"},
+    {all, "Motion.CarriageHeight.Offset=-500"},
+    {all, "Motion.CarriageHeight.MinPulsesLimit=-1500"},
+    {all, "Motion.CarriageHeight.MaxPulsesLimit=4600"},
+    {all, "Motion.Carriage.WipingPositionZ=-300"},
+    {all, "Motion.Carriage.CappingPositionZ=-1200"},
+    {all, "Motion.Carriage.CappingPosition=7000"},
+    {all, "Motion.Carriage.WipingPosition=28000"},
+    {all, "Motion.Carriage.PrintingPosition=100000"},
+    {all, "Motion.Carriage.MaintenancePosition=400000"},
+    {all, "Motion.Carriage.MinPulsesLimit=-1000"},
+    {all, "Motion.Carriage.MaxPulsesLimit=420000"},
+    {all, "Motion.Carriage.InkTanksHeight=30"},
+    {vx3 | vx4 | vxk, "Motion.Carriage.MaxSpeedRange=2000"},
+
+    {all, "InkSupply.Color{0}.TargetMeniscus=35"},
+    {all, "InkSupply.Color{0}.DisableInkLoading=0"},
+    {all, "InkSupply.Spitting.OnIdleEnable=0"},
+    {all, "InkSet.Color{0}.ColorIndex={0}"},
+    {all, "InkSet.Color{0}.InkWaveform=Simulated A.wf"},
+
+    {vx3 | vx4, "NVram.UnwinderRollDirection=1"},
+    {vx3, "NVram.WinderRollDirection=-1"},
+    {vx3, "Options.EnableDryer=2"},
+
+    {vx4, "NVram.WinderRollDirection=1"},
+    {vx4, "Motion.Belt.EncoderResolution=243737"},
+    {vx4, "Motion.Belt.MaxSpeedRange=3000"},
+    {vx4, "Motion.Winder.Type=0"},
+    {vx4, "Motion.Winder.Kp=2"},  // with the catalogue's gain the dancers swing
+    {vx4, "Motion.Unwinder.Kp3=2"},
+    {vx4, "Options.EnableDryer=1"},
+    {vx4, "Options.EnableIRlamps=1"},
+
+    // The wiper turns backwards; down is one whole turn.
+    {vx4 | vxk, "Motion.Wiper.StartPos=-12000"},
+    {vx4 | vxk, "Motion.Wiper.EndPos=-28000"},
+    {vx4 | vxk, "Motion.Wiper.DownPos=-40000"},
+
+    {only_corvina, "Motion.Belt.EncoderResolution=42470"},
+    {only_corvina, "Motion.Belt.MaxSpeedRange=2250"},
+    {only_corvina, "Motion.PressureRoll.Kspeed=1.426"},
+    {only_vxk_20, "Motion.Belt.EncoderResolution=80221"},
+    {only_vxk_20, "Motion.Belt.MaxSpeedRange=2400"},
+    {only_vxk_20, "Motion.PressureRoll.Kspeed=0.755"},
+    {vxk, "Motion.PressureRoll.MaxRange=60000"},
+    {vxk, "Options.SafetyPLCvers=2"},
+    {vxk, "Options.EnableWidener=2"},
+    {vxk, "Options.EnableBeltHeater=1"},
+    {vxk, "Options.WasherMovingBlade=1"},
+    {vxk, "Options.EnableDryer=7"},
+};
+
+struct VariantLine {
+  Variant variant;
+  std::string_view text;
+};
+constexpr VariantLine variant_lines[] = {
+    {Variant::big_roll, "Options.BuiltinWinderUnwinder=1"},
+    {Variant::big_roll, "Devices.Enable.Feeder=1"},
+    {Variant::big_roll, "Motion.UnwinderBigRoll.Kp=2"},
+    {Variant::big_roll, "Motion.WinderBigRoll.Kp=2"},
+    {Variant::big_roll, "Motion.Feeder.Kp=2"},
+    {Variant::dual_unwinder, "Options.BuiltinWinderUnwinder=2"},
+    {Variant::dual_unwinder, "Motion.UnwinderBigRoll.Kp=2"},
+    {Variant::dual_unwinder, "Motion.WinderBigRoll.Kp=2"},  // it enters the unwinder's gain
+    {Variant::front_winder, "Devices.Enable.FrontWinder=1"},
+    {Variant::front_winder, "NVram.WinderSelector=2"},
+    {Variant::external_rolls, "Options.ExternalUnwinderType=2"},
+    {Variant::external_rolls, "Options.ExternalWinderType=2"},
+    {Variant::external_rolls, "NVram.ExtUnwinderRollDirection=1"},
+    {Variant::external_rolls, "NVram.ExtWinderRollDirection=1"},
+    {Variant::roll_links, "Options.ExternalUnwinderType=3"},
+    {Variant::roll_links, "Options.ExternalWinderType=3"},
+};
+
+// Dictionaries. But for those of X, each holds one object that changes nothing.
+
+constexpr const char* x_drive =
+    "0x3007,  1, 2,15,00\t// input 1: home switch\n"
+    "0x3007,  2, 2,16,00\t// input 2: positive limit switch\n"
+    "0x3007,  3, 2,17,00\t// input 3: negative limit switch\n";
+constexpr const char* x_motor = "0x305B,  2, 4,01,00,00,00\t// type of the motor\n";
+constexpr const char* lxm32 = "0x3012,  1, 2,64,00\t// gain of the speed controller\n";
+constexpr const char* mkt = "0x3017,  0, 4,64,00,00,00\t// gain of the speed controller\n";
+constexpr const char* atv312 = "0x203C,  2, 2,1E,00\t// acceleration ramp\n";
+constexpr const char* m200 = "0x2002, 11, 2,32,00\t// acceleration ramp\n";
+constexpr const char* wiper_board = "0x2071,  7, 2,D0,07\t// acceleration\n";
+constexpr const char* heater_board = "0x2012, 19, 2,00,00\t// dead band of the valves\n";
+
+struct Dictionary {
+  const char* name;
+  const char* content;
+};
+constexpr Dictionary dictionaries[] = {
+    {"VX3-X-01.ccr", x_drive},    {"VX3-YL-01.ccr", lxm32},          {"VX3-YR-01.ccr", lxm32},
+    {"VX3-U-02.ccr", atv312},     {"VX3-W+Wp-01.ccr", atv312},
+
+    {"VX4'16-X-01.cfm", x_motor}, {"VX4'16-X-02.ccr", x_drive},      {"VX4'16-Y-02.ccr", lxm32},
+    {"VX4'16-YW-03.ccr", lxm32},  {"VX4'16-U-01.ccr", lxm32},        {"VX4'16-UB-01.ccr", lxm32},
+    {"VX4'16-UW-03.ccr", lxm32},  {"VX4'16-UW70-01.ccr", lxm32},     {"VX4'16-W-02.ccr", lxm32},
+    {"VX4'16-W-03.ccr", lxm32},   {"VX4'16-W2-03.ccr", lxm32},       {"VX4'16-WB-01.ccr", lxm32},
+    {"VX4'16-WW-02.ccr", lxm32},  {"VX4'16-WW-03.ccr", lxm32},       {"VX4'16-WW2-03.ccr", lxm32},
+    {"VX4'16-FB-01.ccr", lxm32},
+
+    {"VXKR8-X-03.cfm", x_motor},  {"VXKR8-X-04.ccr", x_drive},       {"VXKR8-Y-05.ccr", lxm32},
+    {"VXKR8-YW-03.ccr", lxm32},   {"VXKR8-Z-02.ccr", mkt},           {"VXKR8-Wp-01.ccr", wiper_board},
+    {"VXKR8-Ws-06.ccr", m200},    {"VXKR8-BH-01.ccr", heater_board}, {"VXKR8-SC-03.ccr", heater_board},
+    {"VXKR8-SM-05.ccr", lxm32},   {"VXKR8-EL-01.ccr", lxm32},        {"VXKR8BI-UW01.ccr", lxm32},
+    {"VXKV4-X-04.cfm", x_motor},  {"VXKV4-X-05.ccr", x_drive},       {"VXKV4-Y-02.ccr", lxm32},
+    {"VXKV4-YW-01.ccr", lxm32},   {"VXKV4-Z-02.ccr", mkt},           {"VXKV4-Wp-01.ccr", wiper_board},
+    {"Ext-UWN-01.ccr", lxm32},
+};
+constexpr std::string_view dictionary_folder = "DeviceConfigs/";
+
+/// By the names of their files.
+[[nodiscard]] std::map<std::string, std::string> parameter_files(const Build& build) {
+  constexpr int colours = 8;
+  std::map<std::string, std::string> files;
+  const auto add = [&files](std::string_view line) {
+    std::string& content = files[std::string(line.substr(0, line.find('.'))) + ".par"];
+    const int count = line.find('{') == line.npos ? 1 : colours;
+    for (int colour = 1; colour <= count; ++colour)
+      content += fmt::format(fmt::runtime(line), colour) + "\r\n";
+  };
+  add(fmt::format("Settings.Simulator.Model={}", build.model));
+  for (const ModelLine& line : model_lines) {
+    if ((line.models >> build.model & 1) != 0) add(line.text);
+  }
+  for (const VariantLine& line : variant_lines) {
+    if (line.variant == build.variant) add(line.text);
+  }
+  return files;
+}
+
+}  // namespace
+
+std::vector<StartFile> start_files(const Build& build) {
+  std::vector<StartFile> files{{"host.conf", ""}};
+  for (const auto& [name, value] : host_settings)
+    files.back().content += fmt::format("{} = {}\n", name, value);
+  for (const auto& [name, content] : parameter_files(build)) files.push_back({name, content});
+  for (const auto& [name, content] : dictionaries)
+    files.push_back({std::string(dictionary_folder) + name, content});
+  return files;
+}
+
+bool prepare(const Build& build) {
+  if (!plat::make_folder(dictionary_folder)) return false;
+  for (const auto& [name, content] : start_files(build)) {
+    if (!plat::file_status(name) && !plat::replace_file(name, content)) return false;
+  }
+  return true;
+}
+
+}  // namespace sim

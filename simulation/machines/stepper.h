@@ -1,0 +1,52 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <optional>
+
+#include "platform/clock.h"
+#include "platform/thread.h"
+#include "simulation/machines/machine.h"
+
+namespace sim {
+
+/// Moves a test's clock as fast as a machine and the program can follow: by 5 ms when plant, buses and a
+/// running cycle have each had a turn, or after 20 real ms. A clock that merely runs fast would trip the
+/// drivers' time-outs on a busy computer. Belongs to the test's thread.
+class Stepper {
+ public:
+  static constexpr int step_ms = 5;
+
+  /// Counts the program's automation cycles; none while no cycle runs, when each step takes a real
+  /// millisecond so that the program's start can follow. Called on the thread that steps:
+  ///
+  ///     [&]() -> std::optional<std::uint32_t> {
+  ///       if (!automation.IsRunning()) return std::nullopt;
+  ///       return automation.statistics.cycles.load();
+  ///     }
+  using Cycles = std::function<std::optional<std::uint32_t>()>;
+  /// Without `cycles` there is no program to wait for.
+  Stepper(plat::TestClock& clock, Machine& machine, Cycles cycles = {});
+  ~Stepper();
+
+  void pass(std::int64_t ms);
+  /// False when `done` does not hold after `limit_ms` of the test's clock.
+  [[nodiscard]] bool pass_until(const std::function<bool()>& done, std::int64_t limit_ms = 60'000);
+
+  /// From start() to stop() a thread of its own steps, so that the test may call what waits for the machine,
+  /// or run the panel's loop. The two above then only wait, and may see the clock some steps late.
+  void start();
+  void stop();
+
+ private:
+  void step();
+
+  plat::TestClock& clock_;
+  Machine& machine_;
+  const Cycles cycles_;
+  std::atomic<bool> runs_ = false;
+  plat::Thread thread_;
+};
+
+}  // namespace sim

@@ -1,0 +1,160 @@
+#include "simulation/machines/units.h"
+
+#include <cmath>
+
+#include "simulation/devices/plain_tables.h"
+
+namespace sim {
+
+namespace {
+
+// In mm.
+constexpr double full_roll = 300;
+constexpr double begun_roll = 120;
+
+}  // namespace
+
+// Drives.
+
+void wire_axis(Wiring& wiring, Drive& drive, Axis& axis, double mm_per_turn) {
+  if (std::isfinite(axis.from)) drive.set_way({.from = axis.from / mm_per_turn, .to = axis.to / mm_per_turn});
+  drive.put_at(axis.place / mm_per_turn);
+  wiring.to_plant(axis.place, [&drive, mm_per_turn] { return drive.revolutions() * mm_per_turn; });
+  wiring.to_plant(axis.speed, [&drive, mm_per_turn] { return drive.rpm() / 60 * mm_per_turn; });
+  wiring.to_plant(axis.homing, [&drive] { return drive.is_homing(); });
+}
+
+Lxm32Drive& add_endless_drive(Wiring& wiring, const Slot& slot, Lxm32Drive::Model model) {
+  constexpr std::uint16_t input_functions = 0x3007;
+  constexpr std::uint16_t free_input = 1;
+  auto& drive = add_drive<Lxm32Drive>(wiring, slot, model);
+  drive.set_way(Drive::endless);
+  drive.put_at(0);
+  for (std::uint8_t input = 1; input <= 4; ++input) drive.set(input_functions, input, free_input);
+  return drive;
+}
+
+// Rolls.
+
+RollStand add_unwinder(Plant& plant, const std::string& name) {
+  Loop& loop = plant.add_loop(name, Loop::Side::before_belt);
+  return {loop, plant.add_roll(name, loop, full_roll)};
+}
+
+RollStand add_winder(Plant& plant, const std::string& name) {
+  Loop& loop = plant.add_loop(name, Loop::Side::behind_belt);
+  return {loop, plant.add_roll(name, loop, begun_roll)};
+}
+
+Lxm32Drive& add_roll_drive(Wiring& wiring, const Slot& slot, Lxm32Drive::Model model, Roll& roll,
+                           double gear) {
+  Lxm32Drive& drive = add_endless_drive(wiring, slot, model);
+  wiring.to_plant(roll.turns, [&drive, gear] { return drive.revolutions() / gear; });
+
+  // In torque mode the web turns the roll. Without web nothing holds it.
+  constexpr double free_rpm = 30;
+  const auto load_rpm = [&drive, &roll, &media = wiring.plant.media] {
+    if (media) return roll.pulled_rpm;
+    const int torque = drive.torque();
+    return torque == 0 ? 0 : std::copysign(free_rpm, torque);
+  };
+  wiring.to_device(load_rpm, [&drive, gear](double rpm) { drive.set_load_rpm(rpm * gear); });
+  return drive;
+}
+
+Source diameter_sensor(const Roll& roll) {
+  return scaled(roll.diameter, {1098, 0, 74, 7876});
+}
+
+// Ink.
+
+MotorBoard& add_carriage_board(Wiring& wiring, Line line, bool is_second) {
+  auto& board = wiring.add<MotorBoard>({line, 10, "carriage"}, MotorBoard::Kind::iob183);
+  board.set_environment(room_temperature, room_humidity);
+  if (is_second) wiring.plant.add_carriage();
+  for (int k = 1; k <= 8; ++k) {
+    Tank& tank = wiring.plant.tanks.at(static_cast<std::size_t>(is_second ? 16 - k : k - 1));
+    wiring.inputs(board, {{2 * k - 1, tank.low}, {2 * k, tank.full}});
+    wiring.outputs(board, {{k <= 4 ? k : k + 4, tank.outlet_open}});
+  }
+  return board;
+}
+
+void add_carriage_with_z(Wiring& wiring, Line line) {
+  Plant& plant = wiring.plant;
+  MotorBoard& board = add_carriage_board(wiring, line);
+  board.set_way({.from = plant.z.from * z_counts_per_mm,
+                 .to = plant.z.to * z_counts_per_mm,
+                 .counts_per_second = 4 * z_counts_per_mm});
+  board.put_at(plant.z.place * z_counts_per_mm);
+  wiring.to_plant(plant.z.place, [&board] { return board.place() / z_counts_per_mm; });
+  wiring.to_plant(plant.z.speed, [&board] { return board.speed() / z_counts_per_mm; });
+  wiring.to_plant(plant.z.homing, [&board] { return board.motion() == MotorBoard::Motion::homing; });
+  wiring.to_device([&plant, &cover = plant.add_switch("cover")] { return !plant.emergency && !cover; },
+                   [&board](double ready) { board.set_ready(ready != 0); });
+}
+
+void add_pressure_board(Wiring& wiring, Line line) {
+  Plant& plant = wiring.plant;
+  auto& board = wiring.add<PressureBoard>({line, 9, "ink pressure"});
+  wiring.outputs(board, {{5, plant.air.pressure_valve}, {6, plant.air.vacuum_valve}, {7, plant.air.pump_on}});
+
+  // One regulator and one set of valves serve all inks.
+  int channel = 0;
+  for (Ink& ink : plant.inks) {
+    wiring.outputs(board, {{2, ink.pressure_valve}, {3, ink.vent_valve}, {4, ink.vacuum_valve}});
+    wiring.to_plant(ink.set_point, [&board] { return board.set_point() * 75.0 / 2360; });
+    wiring.inputs(board, {{++channel, inverted(ink.main_tank_filled)}});
+  }
+
+  const Ink& first = plant.inks.front();
+  wiring.analog_inputs<std::uint16_t>(board, {
+                                                 {2, scaled(first.meniscus, {0, 992, 100, 1400})},
+                                                 {3, scaled(first.set_point, {0, 903, 30.4, 1268})},
+                                                 {4, scaled(plant.air.pressure, {0, 185, 4700, 3170})},
+                                                 {5, scaled(plant.air.vacuum, {0, 180, 689, 598})},
+                                                 {6, scaled(first.meniscus, {-100, 14745, 95.2, 2110})},
+                                             });
+  wire_ink_pumps(wiring, board, 0);
+}
+
+void wire_ink_pumps(Wiring& wiring, PressureBoard& board, std::size_t first_tank) {
+  for (int pump = 1; pump <= 8; ++pump) {
+    wiring.to_plant(wiring.plant.tanks.at(first_tank++).pump_on, [&board, pump] { return board.pwm(pump); });
+  }
+}
+
+void add_wiper_board(Wiring& wiring, Line line) {
+  constexpr double counts_per_turn = 40'000;
+  Plant& plant = wiring.plant;
+  auto& board = wiring.add<MotorBoard>({line, 8, "wiper"}, MotorBoard::Kind::iob196);
+  board.set_way({.home_from = Wiper::down_from * counts_per_turn,
+                 .home_to = Wiper::down_to * counts_per_turn,
+                 .turn = counts_per_turn,
+                 .counts_per_second = 10'000});
+  board.put_at(0);
+  wiring.to_plant(plant.add_wiper().turns, [&board] { return board.place() / counts_per_turn; });
+  wiring.inputs(board, {{1, plant.add_switch("water_low")}, {2, plant.add_switch("waste_full")}});
+  wiring.outputs(board, {{1, plant.add_load("wiper.water")}});
+}
+
+void add_uv_heaters(Wiring& wiring) {
+  int ink = 0;
+  for (const int node : {83, 84}) {
+    auto& controller = wiring.add<PlainNode>({can_bus, node, "ink heaters"}, gfx4());
+    for (const std::string zone : {":1", ":2", ":3", ":4"}) {
+      Heater& heater = wiring.plant.add_heater("ink_heater." + std::to_string(++ink));
+      wiring.to_plant(heater.set_point,
+                      [&controller, name = "SetPoint" + zone] { return controller.output(name) / 10.0; });
+      wiring.to_plant(heater.on, [&controller, &heater, name = "Off" + zone] {
+        return heater.set_point > 0 && controller.output(name) == 0;
+      });
+      wiring.signals(controller, {
+                                     {"Temp." + zone, scaled(heater.temperature, {0, 0, 100, 1000})},
+                                     {"Active set" + zone, scaled(heater.set_point, {0, 0, 100, 1000})},
+                                 });
+    }
+  }
+}
+
+}  // namespace sim

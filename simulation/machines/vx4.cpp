@@ -1,0 +1,174 @@
+// The VX4 family, narrow: behind gateway 1, with a modular I/O board and a servo drive for each roll.
+
+#include "simulation/devices/io_board.h"
+#include "simulation/machines/units.h"
+
+namespace sim {
+
+namespace {
+
+using Module = IoBoard::Module;
+using Model = Lxm32Drive::Model;
+
+constexpr double x_mm_per_turn = 40;
+constexpr double belt_roller_diameter = 125;
+constexpr double belt_gear = 115;
+constexpr double unwinder_gear = 40;
+constexpr double winder_gear = 30;
+constexpr double big_roll_gear = 45;
+constexpr double feeder_gear = 30;
+
+// The positions of the I/O board's modules.
+constexpr int input_module = 1;
+constexpr int analog_module = 2;
+constexpr int output_module = 3;
+
+IoBoard& add_io_board(Wiring& wiring, Line line) {
+  Plant& plant = wiring.plant;
+  auto& board =
+      wiring.add<IoBoard>({line, 1, "inputs and outputs"},
+                          std::vector{Module::digital_inputs, Module::analog, Module::digital_outputs});
+  const Wiring::Input<int> inputs[] = {
+      {1, plant.add_switch("key.feed")},
+      {2, plant.add_switch("key.pause")},
+      {3, plant.add_switch("key.unwinder_forward")},
+      {4, plant.add_switch("key.unwinder_reverse")},
+      {5, plant.add_switch("key.winder_forward")},
+      {6, plant.add_switch("key.winder_reverse")},
+      {7, plant.add_switch("key.restore")},
+      {8, inverted(plant.add_switch("key.halt"))},
+      {14, plant.emergency},
+      {15, always_on},  // the phases
+      {16, always_on},  // the infrared lamps
+  };
+  const Wiring::Output<int> outputs[] = {
+      {1, plant.add_load("vacuum_plate")}, {5, plant.add_load("heads_power")},
+      {6, plant.add_load("ir_lamps")},     {7, plant.add_load("exhauster")},
+      {13, plant.add_load("dryer.fan")},   {14, plant.add_heater("dryer").on},
+      {16, plant.add_load("lamp.feed")},
+  };
+  for (const auto& row : inputs) {
+    wiring.to_device(row.source, [&board, channel = row.channel](double on) {
+      board.set_input(input_module, channel, on != 0);
+    });
+  }
+  for (const auto& row : outputs) {
+    wiring.to_plant(row.flag,
+                    [&board, channel = row.channel] { return board.output(output_module, channel); });
+  }
+  return board;
+}
+
+/// The sensor uses all 16 bits.
+void wire_dancer(Wiring& wiring, IoBoard& board, int channel, const Loop& loop) {
+  wiring.to_device(scaled(loop.dancer, {0, 0, Loop::deepest, 65'535}), [&board, channel](double raw) {
+    board.set_analog_input(analog_module, channel, static_cast<std::int16_t>(std::lround(raw)));
+  });
+}
+
+void add_usual_unwinder(Wiring& wiring, Line line, IoBoard& board) {
+  const auto [loop, roll] = add_unwinder(wiring.plant);
+  add_roll_drive(wiring, {line, 14, "unwinder"}, Model::i, roll, unwinder_gear);
+  wire_dancer(wiring, board, 1, loop);
+}
+
+RollStand add_usual_winder(Wiring& wiring, Line line, IoBoard& board) {
+  const RollStand winder = add_winder(wiring.plant);
+  add_roll_drive(wiring, {line, 15, "winder"}, Model::i, winder.roll, winder_gear);
+  wire_dancer(wiring, board, 2, winder.loop);
+  return winder;
+}
+
+// The modules on line 1.
+
+Lxm32Drive& add_big_roll(Wiring& wiring, int node, const std::string& role, Roll& roll) {
+  Lxm32Drive& drive = add_roll_drive(wiring, {line_1, node, role}, Model::m, roll, big_roll_gear);
+  wiring.analog_inputs<std::int16_t>(drive, {{12, diameter_sensor(roll)}});
+  return drive;
+}
+
+void wire_module_dancer(Wiring& wiring, Lxm32Drive& drive, const Loop& loop, double raw_when_tight) {
+  wiring.analog_inputs<std::int16_t>(drive,
+                                     {{11, scaled(loop.dancer, {0, raw_when_tight, Loop::deepest, 0})}});
+}
+
+void wire_module_keys(Wiring& wiring, Lxm32Drive& drive, int first_channel, const std::string& first,
+                      const std::string& second) {
+  wiring.inputs(drive, {
+                           {first_channel, wiring.plant.add_switch("key." + first)},
+                           {first_channel + 1, wiring.plant.add_switch("key." + second)},
+                       });
+}
+
+void add_big_rolls(Wiring& wiring) {
+  Plant& plant = wiring.plant;
+  const RollStand unwinder = add_unwinder(plant);
+  Lxm32Drive& unwinder_drive = add_big_roll(wiring, 14, "unwinder", unwinder.roll);
+  wire_module_dancer(wiring, unwinder_drive, unwinder.loop, 9500);
+  wire_module_keys(wiring, unwinder_drive, 10, "module_unwinder_forward", "module_unwinder_reverse");
+
+  // The feeder takes the web off the belt and hands it to the winder.
+  Loop& feeder_loop = plant.add_loop("feeder", Loop::Side::behind_belt);
+  Roll& feeder = plant.add_roll("feeder", feeder_loop, belt_roller_diameter);
+  feeder.is_roller = true;
+  Lxm32Drive& feeder_drive = add_roll_drive(wiring, {line_1, 16, "feeder"}, Model::m, feeder, feeder_gear);
+  wire_module_dancer(wiring, feeder_drive, feeder_loop, 9200);
+  wire_module_keys(wiring, feeder_drive, 12, "module_feed", "module_pause");
+
+  const RollStand winder = add_winder(plant);
+  winder.loop.fed_by = &feeder_loop;
+  Lxm32Drive& winder_drive = add_big_roll(wiring, 15, "winder", winder.roll);
+  wire_module_dancer(wiring, winder_drive, winder.loop, 9200);
+  wire_module_keys(wiring, winder_drive, 10, "module_winder_forward", "module_winder_reverse");
+}
+
+void add_dual_unwinder(Wiring& wiring) {
+  Plant& plant = wiring.plant;
+  const auto [loop, first] = add_unwinder(plant);
+  Roll& second = plant.add_roll("second_unwinder", loop, first.diameter);
+  const bool& uses_second = plant.add_switch("key.second_unwinder");
+  wiring.to_plant(first.threaded, inverted(uses_second));
+  wiring.to_plant(second.threaded, uses_second);
+
+  Lxm32Drive& first_drive = add_big_roll(wiring, 14, "unwinder", first);
+  wire_module_dancer(wiring, first_drive, loop, 9500);
+  wiring.inputs(first_drive, {{10, inverted(uses_second)}});
+  wire_module_keys(wiring, first_drive, 12, "module_feed", "module_pause");
+  wire_module_keys(wiring, add_big_roll(wiring, 15, "second unwinder", second), 10, "module_unwinder_forward",
+                   "module_unwinder_reverse");
+}
+
+/// It shares the winder's dancer.
+void add_front_winder(Wiring& wiring, const RollStand& winder) {
+  Roll& front = wiring.plant.add_roll("front_winder", winder.loop, winder.roll.diameter);
+  const bool& threaded = wiring.plant.add_switch("front_winder.threaded", true);
+  wiring.to_plant(front.threaded, threaded);
+  wiring.to_plant(winder.roll.threaded, inverted(threaded));
+  wire_module_keys(wiring, add_roll_drive(wiring, {line_1, 16, "front winder"}, Model::i, front, winder_gear),
+                   1, "front_winder_reverse", "front_winder_forward");
+}
+
+}  // namespace
+
+void wire_vx4(Wiring& wiring, const Build& build) {
+  Plant& plant = wiring.plant;
+  const Line line = build.variant == Variant::usb2can ? can_bus : line_0;
+  IoBoard& board = add_io_board(wiring, line);
+  add_wiper_board(wiring, line);
+  add_pressure_board(wiring, line);
+  add_carriage_with_z(wiring, line);
+  wire_axis(wiring, add_drive<Lxm32Drive>(wiring, {line, 11, "X"}, Model::m), plant.x, x_mm_per_turn);
+  wire_axis(wiring, add_endless_drive(wiring, {line, 12, "belt"}, Model::i), plant.belt,
+            belt_mm_per_turn(belt_roller_diameter, belt_gear));
+
+  if (build.variant == Variant::big_roll) return add_big_rolls(wiring);
+  if (build.variant == Variant::dual_unwinder) {
+    add_dual_unwinder(wiring);
+  } else {
+    add_usual_unwinder(wiring, line, board);
+  }
+  const RollStand winder = add_usual_winder(wiring, line, board);
+  if (build.variant == Variant::front_winder) add_front_winder(wiring, winder);
+}
+
+}  // namespace sim

@@ -1,0 +1,252 @@
+// The VXK family, narrow: Corvina and VXK'20, on both lines of gateway 1, under a safety controller.
+
+#include "simulation/devices/m200_inverter.h"
+#include "simulation/devices/mkt_drive.h"
+#include "simulation/devices/plain_tables.h"
+#include "simulation/machines/units.h"
+
+namespace sim {
+
+namespace {
+
+using Model = Lxm32Drive::Model;
+
+constexpr double x_mm_per_turn = 40;
+constexpr double z_mm_per_turn = 125 / z_counts_per_mm;
+constexpr double belt_roller_diameter = 393;
+constexpr double unwinder_gear = 10;
+constexpr double external_roll_gear = 28;
+constexpr double blade_stroke_seconds = 0.3;
+
+constexpr Scale tenths{0, 0, 1, 10};
+
+PlainNode& add_safety_controller(Wiring& wiring) {
+  constexpr int last_guard = 27;
+  constexpr int chains = 7;
+  Plant& plant = wiring.plant;
+  auto& safety = wiring.add<PlainNode>({line_0, 16, "safety controller"}, flexi());
+  for (int input = 1; input <= last_guard; ++input) safety.set_input(input, true);
+  for (int chain = 1; chain <= chains; ++chain) safety.set_input("FlexiLoop " + std::to_string(chain), 1);
+  wiring.signals(safety, {
+                             {"Operational", always_on},
+                             {"SysStatus", always_on},
+                             {"Version", 2},
+                             {"Global EMCY", plant.emergency},
+                         });
+
+  bool& air_blade = plant.add_load("air_blade");
+  bool& exhauster = plant.add_load("exhauster");
+  bool& vacuum_plate = plant.add_load("vacuum_plate");
+  bool& heads_power = plant.add_load("heads_power");
+  wiring.outputs(safety, {{2, air_blade}, {3, exhauster}, {4, vacuum_plate}, {6, heads_power}});
+  wiring.inputs(safety, {
+                            {1, inverted(plant.emergency)},
+                            {10, inverted(plant.add_switch("cover"))},
+                            {25, inverted(plant.add_switch("rear_cover"))},
+                            {33, air_blade},  // the contactors answer
+                            {34, exhauster},
+                            {35, vacuum_plate},
+                            {36, always_on},  // the phases
+                            {38, heads_power},
+                            {42, plant.add_switch("carriage_fold")},
+                        });
+  return safety;
+}
+
+void add_keypad(Wiring& wiring) {
+  struct Key {
+    const char* contact;
+    const char* name;
+    bool on = false;
+  };
+  constexpr Key keys[] = {
+      {"1.1", "feed"},
+      {"2.1", "roll_pendulum"},
+      {"2.2", "roll_auto"},
+      {"3.1", "centering"},
+      {"4.1", "unwinder_runs_reverse"},
+      {"4.2", "unwinder_runs_forward", true},
+      {"5.1", "pause"},
+      {"6.1", "roll_reverse"},
+      {"6.2", "roll_forward"},
+      {"8.1", "unwinder_reverse"},
+      {"8.2", "unwinder_forward"},
+      {"9.1", "slower"},
+      {"9.2", "faster"},
+      {"10.1", "pressure_roll"},
+      {"11.1", "widener_reverse"},
+      {"11.2", "widener_forward"},
+      {"12.1", "unwinder_feeds", true},
+  };
+  auto& keypad = wiring.add<PlainNode>({line_1, 2, "keypad"}, iob238());
+  for (const auto& [contact, name, on] : keys) {
+    wiring.signals(keypad, {{std::string("Button:") + contact,
+                             wiring.plant.add_switch(std::string("key.") + name, on)}});
+  }
+}
+
+void add_carriage(Wiring& wiring, Line line, bool is_second) {
+  // Both ink traps are dry.
+  wiring.inputs(add_carriage_board(wiring, line, is_second), {{17, always_on}, {19, always_on}});
+}
+
+void add_z_drive(Wiring& wiring, Line line, Axis& axis) {
+  wire_axis(wiring, add_drive<MktDrive>(wiring, {line, 1, "Z"}), axis, z_mm_per_turn);
+}
+
+void add_z_sensor(Wiring& wiring, Line line, const Axis& axis) {
+  wiring.signals(wiring.add<PlainNode>({line, 5, "Z sensor"}, msa501()),
+                 {
+                     {"Position:", [&axis] { return axis.place * z_counts_per_mm; }},
+                     {"Speed (mm/s):", axis.speed},
+                 });
+}
+
+/// Corvina has a second carriage, and lifts the beam at both ends.
+void add_second_side(Wiring& wiring) {
+  add_carriage(wiring, line_1, true);
+  wire_ink_pumps(wiring, wiring.add<PressureBoard>({line_1, 8, "second ink pumps"}), Plant::colours);
+  Axis& second_z = wiring.plant.add_second_z();
+  add_z_drive(wiring, line_1, second_z);
+  add_z_sensor(wiring, line_0, wiring.plant.z);
+  add_z_sensor(wiring, line_1, second_z);
+}
+
+void add_fold_sensors(Wiring& wiring) {
+  Plant& plant = wiring.plant;
+  auto& board = wiring.add<PlainNode>({line_0, 4, "fold sensors"}, iob224());
+  const bool& fold = plant.add_switch("fold");
+  const Source light = [&fold] { return fold ? 500 : 2000; };
+  wiring.signals(board, {{"A.IN:1", light}, {"A.IN:2", light}});
+  wiring.inputs(board, {{3, plant.media}, {25, fold}, {26, fold}});
+  wiring.outputs(board, {{2, plant.add_load("static_bars")}});
+}
+
+void add_washer(Wiring& wiring) {
+  Plant& plant = wiring.plant;
+  Cylinder& washer = plant.add_cylinder("washer.up");
+  Cylinder& blade = plant.add_cylinder("blade.up", blade_stroke_seconds);
+  Cylinder& blade_turn = plant.add_cylinder("blade.turned_up", blade_stroke_seconds);
+  auto& control = wiring.add<PlainNode>({line_0, 7, "washer"}, impact67());
+  wiring.outputs(control, {
+                              {1, washer.wanted},
+                              {2, blade.wanted},
+                              {3, plant.add_load("washer.water.1")},
+                              {4, plant.add_load("washer.antifoam")},
+                              {5, blade_turn.wanted},
+                              {7, plant.add_load("washer.water.2")},
+                          });
+  wiring.inputs(control, {
+                             {1, blade.out},
+                             {2, inverted(blade_turn.out)},
+                             {5, washer.out},
+                             {6, blade_turn.out},
+                             {8, plant.add_switch("washer.drawer_in", true)},
+                         });
+
+  Inverter& brushes = add_inverter<M200Inverter>(wiring, {line_0, 6, "brushes"});
+  wiring.inputs(brushes, {{1, always_on}, {2, always_on}});  // thermal contacts
+  wiring.to_plant(plant.add_motor("washer.brushes"), [&brushes] { return brushes.rpm(); });
+}
+
+/// A temperature board, which counts in tenths of a degree.
+PlainNode& add_heater_board(Wiring& wiring, const Slot& slot, const std::string& name) {
+  Heater& heater = wiring.plant.add_heater(name);
+  auto& board = wiring.add<PlainNode>(slot, iob231());
+  wiring.to_plant(heater.on, [&board] { return board.output("PID.RUN:1"); });
+  wiring.to_plant(heater.set_point, [&board] { return board.output("T.SETP:") / 10.0; });
+  wiring.signals(board, {{"T.IN:1", scaled(heater.temperature, tenths)}, {"Run", heater.on}});
+  return board;
+}
+
+void add_belt_heater(Wiring& wiring) {
+  PlainNode& board = add_heater_board(wiring, {line_0, 15, "belt heater"}, "belt_heater");
+  wiring.inputs(board, {{2, always_on}, {3, always_on}, {4, always_on}});  // thermal contacts
+  wiring.outputs(board, {{1, wiring.plant.add_load("belt_heater.fans")}});
+}
+
+void add_moving_roll(Wiring& wiring) {
+  Plant& plant = wiring.plant;
+  wire_axis(wiring, add_drive<Lxm32Drive>(wiring, {line_1, 12, "moving roll"}), plant.add_moving_roll(),
+            moving_roll_mm_per_turn);
+
+  Cylinder& roll = plant.add_cylinder("pressure_roll.down");
+  PlainNode& board = add_heater_board(wiring, {line_1, 7, "pressure roll"}, "roll_heater");
+  wiring.outputs(board, {{1, roll.wanted}, {2, plant.add_load("widener")}});
+  wiring.inputs(board, {
+                           {1, inverted(roll.out)},
+                           {2, roll.out},
+                           {3, always_on},  // the heater's relay is ready
+                           {4, always_on},  // thermal contacts
+                           {5, always_on},
+                           {6, always_on},
+                       });
+}
+
+void add_widener(Wiring& wiring) {
+  Lxm32Drive& drive = add_endless_drive(wiring, {line_1, 16, "widener"}, Model::i);
+  wiring.to_plant(wiring.plant.add_motor("widener.motor"), [&drive] { return drive.rpm(); });
+  wiring.inputs(wiring.add<PlainNode>({line_1, 13, "centering"}, iob224()), {{1, always_on}});  // ready
+}
+
+void add_built_in_unwinder(Wiring& wiring) {
+  const auto [loop, roll] = add_unwinder(wiring.plant);
+  wiring.inputs(add_roll_drive(wiring, {line_1, 14, "unwinder"}, Model::i, roll, unwinder_gear),
+                {{1, loop.slack}});
+}
+
+void add_external_roll(Wiring& wiring, int gateway, const RollStand& stand, const std::string& name) {
+  Plant& plant = wiring.plant;
+  Lxm32Drive& drive =
+      add_roll_drive(wiring, {{gateway, 0}, 1, name}, Model::m, stand.roll, external_roll_gear);
+  wiring.analog_inputs<std::int16_t>(drive, {
+                                                {11, scaled(stand.loop.dancer, {0, 9800, Loop::deepest, 0})},
+                                                {12, diameter_sensor(stand.roll)},
+                                            });
+  wiring.inputs(drive, {
+                           {10, plant.add_switch("key." + name + "_forward")},
+                           {11, plant.add_switch("key." + name + "_reverse")},
+                           {13, plant.add_switch("key." + name + "_feed")},
+                       });
+}
+
+/// Their safety circuits are linked to the machine's.
+void link_external_rolls(Wiring& wiring, PlainNode& safety) {
+  constexpr int connected_and_ready = 0xa0;
+  wiring.signals(safety, {{"Dev4", connected_and_ready}, {"Dev5", connected_and_ready}});
+}
+
+}  // namespace
+
+void wire_vxk(Wiring& wiring, const Build& build) {
+  Plant& plant = wiring.plant;
+  const bool is_corvina = build.model == corvina;
+  plant.air.source = Air::Source::pump_and_works;
+
+  PlainNode& safety = add_safety_controller(wiring);
+  wire_axis(wiring, add_drive<Lxm32Drive>(wiring, {line_0, 11, "X"}, Model::m), plant.x, x_mm_per_turn);
+  wire_axis(wiring, add_endless_drive(wiring, {line_0, 12, "belt"}, Model::a), plant.belt,
+            belt_mm_per_turn(belt_roller_diameter, is_corvina ? 63 : 119));
+  add_z_drive(wiring, line_0, plant.z);
+  add_carriage(wiring, line_0, false);
+  add_pressure_board(wiring, line_1);
+  if (is_corvina) add_second_side(wiring);
+  add_wiper_board(wiring, line_0);
+  add_fold_sensors(wiring);
+  add_washer(wiring);
+  add_belt_heater(wiring);
+  add_moving_roll(wiring);
+  add_widener(wiring);
+  add_built_in_unwinder(wiring);
+  add_keypad(wiring);
+
+  if (build.variant == Variant::external_rolls) {
+    link_external_rolls(wiring, safety);
+    add_external_roll(wiring, 4, add_unwinder(plant, "external_unwinder"), "external_unwinder");
+    add_external_roll(wiring, 5, add_winder(plant, "external_winder"), "external_winder");
+  } else if (build.variant == Variant::roll_links) {
+    link_external_rolls(wiring, safety);
+  }
+}
+
+}  // namespace sim
