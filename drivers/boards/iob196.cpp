@@ -10,17 +10,8 @@ namespace {
 
 constexpr ACC_FIELD setEncoder = ACC_FIELD::Bit(10), overrideBrake = ACC_FIELD::Bit(13);
 
-constexpr io::Row ioRows[] = {
-    io::Title("Status and inputs"),
-    io::Received(1),
-    io::Bit("Execute"),
-    io::Skip(1),
-    io::Bit("Error bit"),
-    io::Bit("Pos.sent"),
-    io::Bit("No parms"),
-    io::Skip(6),
-    io::Bit("No Env. Sensors"),
-    io::Bit("Ref.Done"),
+/// After `statusRows`.
+constexpr io::Row inputRows[] = {
     io::Bit("Emergency"),
     io::Skip(2),
     io::Unsigned(8, "Error"),
@@ -34,24 +25,11 @@ constexpr io::Row ioRows[] = {
     io::Bit("Dout Failure"),
     io::Bit("Ready"),
     io::Title("Cmds and outputs"),
-    io::Sent(1),
-    io::Bit("Relative Pos."),
-    io::Bit("Absolute Pos."),
-    io::Bit("Start Jog"),
-    io::Bit("Stop Jog"),
-    io::Bit("Home"),
-    io::Bit("Unlock Brake"),
-    io::Bit("Run"),
-    io::Bit("Reset Error"),
-    io::Bit("Abort op"),
-    io::Bit("Req encoder"),
-    io::Bit("Set encoder"),
-    io::Skip(5),
-    io::Unsigned(15, "Speed"),
-    io::Bit("Reverse"),
-    io::Signed(32, "Target Pos."),
-    io::Sent(2),
-    io::Run(2, io::Bit("D.OUT:{}")),
+};
+/// After `commandRows`.
+constexpr io::Row outputRows[] = {
+    io::Bit("Req encoder"), io::Bit("Set encoder"),        io::Skip(5), io::Unsigned(15, "Speed"),
+    io::Bit("Reverse"),     io::Signed(32, "Target Pos."), io::Sent(2), io::Run(2, io::Bit("D.OUT:{}")),
 };
 
 constexpr std::string_view commandNames[] = {"RELPOS ", "ABSPOS ",       "START_JOG ", "STOP_JOG ",
@@ -80,7 +58,10 @@ std::shared_ptr<IOB196> IOB196::Create(std::string_view name, int id, std::strin
 
 IOB196::IOB196(std::string_view name, int id, std::string_view address)
     : IobMotorBoard(model, objectNames, name, id, address) {
-  DescribeIo(ioRows);
+  DescribeIo(statusRows);
+  DescribeIo(inputRows);
+  DescribeIo(commandRows);
+  DescribeIo(outputRows);
 }
 
 bool IOB196::SetConfig(std::string_view name, TWFvalues values) {
@@ -109,18 +90,14 @@ int IOB196::SetUp() {
   const TWFaxis& axis = axes[0];
   device->StartNode();
   device->SendSdoList(defaults);
-  if (const int result = DownloadConfigFile(); result != initReady) return result;
-
-  std::int64_t configuration = defaultConfiguration;
-  if (!configFile_.empty()) {
-    const auto downloaded = ReadNumber(object::configuration);
-    if (!downloaded) return initConfigurationDataInvalid;
-    configuration = *downloaded;
-  } else {
+  if (const int result = LoadConfiguration(); result != initReady) return result;
+  if (configFile_.empty()) {
     Write(homeSpeed1_, axis.homeValue2);
     Write(homeSpeed2_, axis.homeValue1);
     if (FirmwareVersion() >= firstVersionThatInverts) Write(invertHomeSwitch, invertsHomeSwitch_);
   }
+
+  std::int64_t configuration = configuration_.value;
   if (hasBrake_) configuration |= configureBrake;
   if (isReversed_) configuration |= configureReverse;
   if (axis.minPosition != axis.maxPosition) {

@@ -27,6 +27,8 @@ class IobBoard : public FieldDriver {
 
   /// `model` outlives the driver.
   IobBoard(const Model& model, std::string_view name, int id, std::string_view address);
+  /// Without a device.
+  IobBoard(const Model& model, std::string_view name, int id) : FieldDriver(name, id), model_(model) {}
 
   // The steps of the start.
   /// What the version text calls the board; none when another device has its address.

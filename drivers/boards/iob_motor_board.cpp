@@ -61,6 +61,14 @@ IobMotorBoard::IobMotorBoard(const Model& model, std::span<const TWFsdoName> obj
   RegisterErrors("$u|<Driver error>", errorRows);
 }
 
+int IobMotorBoard::LoadConfiguration() {
+  constexpr int withoutDictionary = 0x2800;
+  if (const int result = DownloadConfigFile(); result != initReady) return result;
+  const auto word = configFile_.empty() ? withoutDictionary : ReadNumber(object::configuration);
+  configuration_.value = word.value_or(0);
+  return word ? initReady : initConfigurationDataInvalid;
+}
+
 // The cycle
 
 void IobMotorBoard::ReadAxis(ACC_FIELD ready) {
@@ -306,13 +314,16 @@ void IobMotorBoard::Fail(const char* text, TWFdriverError code, int subCode) {
   FailWith(code, subCode);
 }
 
-void IobMotorBoard::FailWith(TWFdriverError code, int subCode) {
+void IobMotorBoard::Raise(TWFdriverError code, int subCode) {
   failure_ = code;
   SetError(code, subCode);
-  const TWFmotion motion = request_.motion;
-  state_.Go(motion == TWFmotion::home  ? State::homeEnd
-            : motion == TWFmotion::jog ? State::jogEnd
-                                       : State::moveEnd);
+}
+
+void IobMotorBoard::FailWith(TWFdriverError code, int subCode) {
+  Raise(code, subCode);
+  if (request_.motion == TWFmotion::home) state_.Go(State::homeEnd);
+  if (request_.motion == TWFmotion::jog) state_.Go(State::jogEnd);
+  if (request_.motion == TWFmotion::move) state_.Go(State::moveEnd);
 }
 
 void IobMotorBoard::ClearCommands() {

@@ -52,6 +52,9 @@ class IobMotorBoard : public IobBoard {
   virtual void EndMove() { End(); }
   virtual void OnBoardError() {}
 
+  /// For SetUp: downloads the dictionary, if there is one, and leaves in `configuration_` the word that the
+  /// board's own bits are added to. Answers a TWFinitResult.
+  [[nodiscard]] int LoadConfiguration();
   /// For ReadProcessData.
   void ReadAxis(ACC_FIELD ready);
   /// Whether the axis has other software limits than the board.
@@ -60,6 +63,8 @@ class IobMotorBoard : public IobBoard {
   void SetSpeed(std::int32_t speed, bool reverse);
   /// Orders the board's homing, and goes on to wait for it.
   void ExecuteHome();
+  /// Raises the error with which the motion will end.
+  void Raise(TWFdriverError code, int subCode);
   /// Logs `text`, raises the error and goes to the last state of the motion.
   void Fail(const char* text, TWFdriverError code, int subCode = 0);
   /// Ends the request, and is idle again.

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "drivers/device_object.h"
+#include "drivers/io_rows.h"
 #include "frameworklib/automation/driver/driver.h"
 
 /// The process data and objects that the two motor boards share.
@@ -45,6 +46,25 @@ inline constexpr ACC_FIELD reverse = ACC_FIELD::Bit(31);
 inline constexpr ACC_FIELD target = ACC_FIELD::Dword(1).Signed();
 }  // namespace command
 
+// The named I/O, as far as it is the same.
+inline constexpr io::Row statusRows[] = {
+    io::Title("Status and inputs"), io::Received(1),     io::Bit("Execute"),  io::Skip(1),
+    io::Bit("Error bit"),           io::Bit("Pos.sent"), io::Bit("No parms"), io::Skip(6),
+    io::Bit("No Env. Sensors"),     io::Bit("Ref.Done"),
+};
+inline constexpr io::Row commandRows[] = {
+    io::Sent(1),
+    io::Bit("Relative Pos."),
+    io::Bit("Absolute Pos."),
+    io::Bit("Start Jog"),
+    io::Bit("Stop Jog"),
+    io::Bit("Home"),
+    io::Bit("Unlock Brake"),
+    io::Bit("Run"),
+    io::Bit("Reset Error"),
+    io::Bit("Abort op"),
+};
+
 inline constexpr int axisIndex = 0x2071;
 namespace object {
 inline constexpr DeviceObject configuration{axisIndex, 3, 2};
@@ -53,8 +73,8 @@ inline constexpr DeviceObject homeSpeed1{axisIndex, 12, 2}, homeSpeed2{axisIndex
 inline constexpr DeviceObject minimum{axisIndex, 17, 4}, maximum{axisIndex, 18, 4};
 }  // namespace object
 
-/// The configuration word of a board without a dictionary, and its bit for the software limits.
-inline constexpr int defaultConfiguration = 0x2800, configureLimits = 1 << 7;
+/// The bit of the configuration word that makes the software limits count.
+inline constexpr int configureLimits = 1 << 7;
 
 /// The boards differ in what they use sub-index 40 for.
 constexpr auto ObjectNames(const char* name40) {

@@ -1,0 +1,251 @@
+#include "drivers/boards/iob183.h"
+
+#include "platform/text.h"
+
+using namespace motor_board;
+
+namespace {
+
+constexpr ACC_FIELD auxIn = ACC_FIELD::Bit(16), limitHigh = ACC_FIELD::Bit(18), limitLow = ACC_FIELD::Bit(19);
+constexpr ACC_FIELD oldReady = auxIn;
+constexpr ACC_FIELD temperature = ACC_FIELD::Byte(4), humidity = ACC_FIELD::Byte(5);
+
+struct NamedInput {
+  std::string_view name;
+  ACC_FIELD field;
+};
+constexpr NamedInput axisInputs[] = {
+    {"Aux In", auxIn},
+    {"Home", input::home},
+    {"Limit H", limitHigh},
+    {"Limit L", limitLow},
+};
+
+// clang-format off
+/// After `statusRows`.
+constexpr io::Row inputRows[] = {
+    io::Bit("STO"),
+    io::Skip(2),
+    io::Unsigned(8, "Error"),
+    io::Unsigned(8, "Parm error"),
+    io::Unsigned(32, "Encoder"),
+    io::Received(2),
+    io::Skip(16),
+    io::Bit("Aux In"),
+    io::Bit("Home"),
+    io::Bit("Limit H"),
+    io::Bit("Limit L"),
+    io::Bit("Dout Failure"),
+    io::Bit("Ready"),
+    io::Skip(1),
+    io::Bit("Mot.Pwr.Supply"),
+    io::Skip(8),
+    io::Unsigned(8, "Temperature"),
+    io::Unsigned(8, "Humidity"),
+    io::Unsigned(16, "PTC"),
+    io::Title("Level sensors"),
+    io::Received(2),
+    io::Bit("Min Level 1"), io::Bit("Max Level 1"),
+    io::Bit("Min Level 2"), io::Bit("Max Level 2"),
+    io::Bit("Min Level 3"), io::Bit("Max Level 3"),
+    io::Bit("Min Level 4"), io::Bit("Max Level 4"),
+    io::Bit("Min Level 5"), io::Bit("Max Level 5"),
+    io::Bit("Min Level 6"), io::Bit("Max Level 6"),
+    io::Bit("Min Level 7"), io::Bit("Max Level 7"),
+    io::Bit("Min Level 8"), io::Bit("Max Level 8"),
+    io::Title("Cmds and parms"),
+};
+/// After `commandRows`.
+constexpr io::Row outputRows[] = {
+    io::Bit("Encoder req"),
+    io::Skip(6),
+    io::Unsigned(15, "Speed"),
+    io::Bit("Reverse"),
+    io::Unsigned(32, "Target Pos."),
+    io::Title("Valves"),
+    io::Sent(2),
+    io::Bit("Vi 1"), io::Bit("Vi 2"), io::Bit("Vi 3"), io::Bit("Vi 4"),
+    io::Bit("Vr 1"), io::Bit("Vr 2"), io::Bit("Vr 3"), io::Bit("Vr 4"),
+    io::Bit("Vi 5"), io::Bit("Vi 6"), io::Bit("Vi 7"), io::Bit("Vi 8"),
+    io::Bit("Vr 5"), io::Bit("Vr 6"), io::Bit("Vr 7"), io::Bit("Vr 8"),
+};
+// clang-format on
+
+constexpr auto objectNames = ObjectNames("Spare");
+constexpr DeviceObject analogThreshold{0x2011, 16, 2};
+constexpr int configureWithoutOption = 0b11;
+
+constexpr ACC_DEV::SdoWrite defaults[] = {
+    {axisIndex, 4, 2, 1},     // operation mode
+    {axisIndex, 5, 2, 1250},  // positioning speed
+    {axisIndex, 11, 4, 100},  // positioning error window
+    {axisIndex, 28, 1, 55},   // KVal hold
+};
+
+/// The sub-codes of errorHomeTimeout.
+enum HomeTimeout { switchNotFound = 1, homingNotEnded = 2 };
+
+constexpr IobBoard::Model model{.letters = "IOB183", .deviceName = "IO183", .code = 6};
+
+}  // namespace
+
+std::shared_ptr<IOB183> IOB183::Create(std::string_view name, int id, std::string_view address) {
+  return std::make_shared<IOB183>(name, id, address);
+}
+
+IOB183::IOB183(std::string_view name, int id, std::string_view address)
+    : IobMotorBoard(model, objectNames, name, id, address) {
+  homeTimeoutSubCode_ = homingNotEnded;
+  OfferChannels(analogIn, environment_, {.count = 2});
+  DescribeIo(statusRows);
+  DescribeIo(inputRows);
+  DescribeIo(commandRows);
+  DescribeIo(outputRows);
+}
+
+bool IOB183::SetConfig(std::string_view name, TWFvalues values) {
+  static constexpr ConfigKey keys[] = {
+      {"ConfigFile", Member<&IOB183::configFile_>},
+      {"AI Threshold", Member<&IOB183::analogThreshold_>},
+      {"PowerTimeout", [](IOB183&) {}},  // the board has no use for it
+  };
+  return Configure(keys, name, values).value_or(true);
+}
+
+bool IOB183::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
+  static constexpr InfoKey keys[] = {
+      {infoErrorMessage, [](IOB183&) { return ""; }},
+      {infoWarningMessage, Member<&IOB183::Warning>},
+      {"D.IN PDO Address", [](IOB183& self) { return self.Inputs().Load(); }},
+      {"D.OUT PDO Address", [](IOB183& self) { return self.Outputs().Load(); }},
+      {"ENV Status Address", [](IOB183& self) { return self.Environment().Load(); }},
+  };
+  return Answer(keys, name, arguments, answer).value_or(false);
+}
+
+const char* IOB183::Warning() const {
+  if (status_.IsSet(status::emergency)) return "Driver power missing";
+  return inputs_.IsSet(ReadyInput()) ? "" : "Motor disabled";
+}
+
+void IOB183::BindAxisInput(int axis, std::string_view name, TWFflag& variable) {
+  for (const NamedInput& row : axisInputs) {
+    if (plat::equal_ignoring_case(row.name, name)) return AddInputBit(variable, inputs_, row.field.offset);
+  }
+  TWFdrv::BindAxisInput(axis, name, variable);
+}
+
+// The start
+
+bool IOB183::HasOldFirmware() const {
+  return FirmwareVersion() < 104 || FirmwareVersion() == 9999;
+}
+
+ACC_FIELD IOB183::ReadyInput() const {
+  return hasOldReadyInput_ ? oldReady : input::ready;
+}
+
+int IOB183::SetUp() {
+  hasOldReadyInput_ = HasOldFirmware();
+  device->StartNode();
+  device->SendSdoList(defaults);
+  if (const int result = LoadConfiguration(); result != initReady) return result;
+  Write(configuration_, configuration_.value | (axes[0].option == 0 ? configureWithoutOption : 0));
+  if (analogThreshold_ != 0) Write(analogThreshold, analogThreshold_);
+  TakeRampsOfTheBoard();
+  return initReady;
+}
+
+void IOB183::TakeRampsOfTheBoard() {
+  const auto take = [&](KeptObject& ramp, std::initializer_list<plat::Shared<std::int32_t>*> words) {
+    ramp.value = ReadNumber(ramp.object).value_or(0);
+    for (plat::Shared<std::int32_t>* const word : words) {
+      if (*word == 0) *word = static_cast<std::int32_t>(ramp.value);
+    }
+  };
+  TWFaxis& axis = axes[0];
+  take(acceleration_, {&axis.jogAcc, &axis.moveAcc, &axis.homeAcc});
+  take(deceleration_, {&axis.jogDec, &axis.moveDec, &axis.homeDec});
+}
+
+// The cycle
+
+void IOB183::ReadProcessData() {
+  environment_.Set(ACC_FIELD::Word(0), inputs_.Get(temperature));
+  environment_.Set(ACC_FIELD::Word(1), inputs_.Get(humidity));
+  ReadAxis(ReadyInput());
+  axes[0].posLimit = inputs_.IsSet(limitHigh);
+  axes[0].negLimit = inputs_.IsSet(limitLow);
+}
+
+void IOB183::Rest() {
+  if (axes[0].refDone != 0 && HaveLimitsChanged()) WriteLimits();
+}
+
+void IOB183::WriteRamps(std::int32_t acceleration, std::int32_t deceleration) {
+  WriteIfChanged(acceleration_, acceleration);
+  WriteIfChanged(deceleration_, deceleration);
+}
+
+// The search for the home switch
+
+void IOB183::RunOwnState() {
+  switch (state_.Get()) {
+    case State::homeInit:
+      return InitHome();
+    case State::homeSetParms:
+      if (!state_.HasLasted(settleTime)) return;
+      return state_.Go(axes[0].homeInput != 0 ? State::homeExecute : State::homeSearchStart);
+    case State::homeSearchStart:
+      commands_.Set(command::startJog, true);
+      SetSpeed(axes[0].homeValue2, true);
+      return state_.Go(State::homeSearchWait);
+    case State::homeSearchWait:
+      return SearchHomeSwitch();
+    case State::homeSearchEnd:
+      return EndSearch();
+    case State::homeExecute:
+      return ExecuteHome();
+    default:
+      return;
+  }
+}
+
+void IOB183::InitHome() {
+  const TWFaxis& axis = axes[0];
+  Write(object::homeSpeed1, axis.homeValue2);
+  Write(object::homeSpeed2, axis.homeValue1);
+  WriteRamps(axis.homeAcc, axis.homeDec);
+  commands_.Set(command::run, true);
+  SetSpeed(axis.homeValue2, true);
+  Log(logProgress, "Home");
+  state_.Go(State::homeSetParms);
+}
+
+void IOB183::SearchHomeSwitch() {
+  if (Executes()) {
+    commands_.Set(command::startJog, false);
+  } else if (state_.HasLasted(beginTimeout)) {
+    return Fail("Home Execution Begin Timeout (search phase)", errorHomeNotStarted);
+  }
+  if (axes[0].homeInput != 0) return StopSearch();
+  if (!HasTimedOut()) return;
+  Log(logFaults, "Home Execution Timeout (Sensor not found)");
+  Raise(errorHomeTimeout, switchNotFound);
+  StopSearch();
+}
+
+void IOB183::StopSearch() {
+  commands_.Set(command::startJog, false);
+  commands_.Set(command::stopJog, true);
+  state_.Go(State::homeSearchEnd);
+}
+
+void IOB183::EndSearch() {
+  constexpr int stopTime = 20;  // ms
+  if (failure_ == 0) {
+    if (state_.HasLasted(stopTime)) state_.Go(State::homeExecute);
+  } else if (!Executes() || state_.HasLasted(jogEndTimeout)) {
+    state_.Go(State::homeEnd);
+  }
+}

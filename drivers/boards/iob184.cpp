@@ -1,0 +1,204 @@
+#include "drivers/boards/iob184.h"
+
+namespace {
+
+constexpr int pumpCount = 8, firstPumpChannel = 2;
+
+constexpr io::Row ioRows[] = {
+    io::Title("Input"),
+    io::Received(1),
+    io::Run(8, io::Bit("LowLevel {}")),
+    io::Skip(8),
+    io::Bit("D.IN:17"),
+    io::Bit("D.IN:18"),
+    io::Bit("Degasser Trap"),
+    io::Bit("D.IN:20"),
+    io::Received(2),
+    io::Unsigned(16, "A.IN:1"),
+    io::Unsigned(16, "CKD Feeback"),
+    io::Received(3),
+    io::Unsigned(16, "SMC Feedback"),
+    io::Unsigned(16, "Pos.Tank"),
+    io::Unsigned(16, "Neg.Tank"),
+    io::Unsigned(16, "HPS feedback"),
+    io::Title("Output"),
+    io::Sent(1),
+    io::Unsigned(16, "SMC SetPoint"),
+    io::Skip(8),
+    io::Bit("D.OUT:1"),
+    io::Bit("Vp"),
+    io::Bit("Vd"),
+    io::Bit("Vn"),
+    io::Bit("PosTankValve"),
+    io::Bit("NegTankValve"),
+    io::Bit("Air Pump"),
+    io::Bit("D.OUT:8"),
+    io::Sent(2),
+    io::Run(pumpCount, io::Unsigned(8, "PWM Out{}")),
+};
+
+constexpr DeviceObject hardwareVersion{0x1009, 0, 2};
+constexpr DeviceObject pwmOnTime{0x2011, 36, 1}, pwmTimeout{0x2011, 37, 1};
+constexpr DeviceObject thresholds[] = {
+    {0x2011, 16, 2}, {0x2011, 17, 2}, {0x2011, 33, 2}, {0x2011, 34, 2}, {0x2011, 35, 2},
+};
+
+constexpr int firstVersionWithEeprom = 107, slotCount = 10, nothingRead = -1;
+constexpr DeviceObject eepromStatus{0x207F, 0, 1};
+enum BankCommand { reloadBank = 1, burnBank = 2 };
+
+constexpr int BankIndex(int bank) {
+  return bank == 0 ? 0x2075 : 0x2076;
+}
+constexpr DeviceObject Slot(int bank, int slot) {
+  return DeviceObject{BankIndex(bank), slot, 4}.Signed();
+}
+constexpr DeviceObject CommandOf(int bank) {
+  return {BankIndex(bank), slotCount + 1, 1};
+}
+
+constexpr IobBoard::Model model{.letters = "IOB184", .deviceName = "IO184", .code = 7};
+
+}  // namespace
+
+std::shared_ptr<IOB184> IOB184::Create(std::string_view name, int id, std::string_view address) {
+  return std::make_shared<IOB184>(name, id, address);
+}
+
+IOB184::IOB184(std::string_view name, int id, std::string_view address) : IobBoard(model, name, id, address) {
+  for (ACC_IMAGE* const image : {&inputs_, &analogInputs_, &pressures_}) {
+    device->AddRxPDO(image, 0, ACC_RXPDO::latestValue);
+  }
+  device->AddTxPDO(&outputs_);
+  device->AddTxPDO(&pumps_);
+  OfferChannels(digitalIn, inputs_);
+  OfferChannels(analogIn, analogInputs_, {.count = 2});
+  OfferChannels(analogIn, pressures_, {.first = 3});
+  OfferChannels(digitalOut, outputs_, {.count = 8, .bit = 24});
+  OfferChannels(analogOut, outputs_, {.count = 1});
+  DescribeIo(ioRows);
+}
+
+void IOB184::BindAnalogOut(int module, int channel, TWFanalog variable) {
+  const bool isPump = channel >= firstPumpChannel && channel < firstPumpChannel + pumpCount;
+  if (!isPump) return IobBoard::BindAnalogOut(module, channel, variable);
+  AddOutputWord(pumps_, ACC_FIELD::Byte(channel - firstPumpChannel), variable);
+}
+
+bool IOB184::SetConfig(std::string_view name, TWFvalues values) {
+  static constexpr ConfigKey keys[] = {
+      {"A Refresh", [](IOB184&) {}},  // the board is not told these two
+      {"AI Filter", [](IOB184&) {}},
+      {"AI Threshold", Member<&IOB184::SetThreshold>},
+      {"PWM On Time", Member<&IOB184::pwmOnTime_>},
+      {"PWM Timeout", Member<&IOB184::pwmTimeout_>},
+      {"CalibrationData", Member<&IOB184::WriteCalibration>},
+      {"WriteData", Member<&IOB184::WriteSlot>},
+      {"WriteEPROM", Member<&IOB184::BurnBank>},
+      {"ForceReadEPROM", Member<&IOB184::ReloadBank>},
+  };
+  return Configure(keys, name, values).value_or(true);
+}
+
+bool IOB184::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
+  static constexpr InfoKey keys[] = {
+      {infoErrorMessage, [](IOB184&) { return ""; }},
+      {infoWarningMessage, [](IOB184&) { return ""; }},
+      {"ReadData",
+       [](IOB184& self, int bank, int slot) { return self.ReadSlot(bank, slot).value_or(nothingRead); }},
+      {"ReadFStatus", Member<&IOB184::ReadEepromStatus>},
+      {"CalibrationData", Member<&IOB184::AnswerCalibration>},
+      {"HighPrecisionSensor", Member<&IOB184::hasPreciseSensor_>},
+  };
+  if (const auto result = Answer(keys, name, arguments, answer)) return *result;
+  return answer.Set({1});
+}
+
+void IOB184::SetThreshold(int input, std::int32_t value) {
+  if (HasPlaceFor("analog input", input, std::ssize(thresholds_))) thresholds_[input - 1] = value;
+}
+
+// The start
+
+std::optional<std::string> IOB184::Identify() {
+  const std::optional<std::string> board = IobBoard::Identify();
+  if (!board) return std::nullopt;
+  const std::string hardware = ReadText(hardwareVersion).value_or("");
+  hasPreciseSensor_ = hardware == "02";
+  return *board + "-" + hardware;
+}
+
+int IOB184::SetUp() {
+  SendInputsOnChange({0, 500, 500});
+  Write(pwmOnTime, pwmOnTime_);
+  Write(pwmTimeout, pwmTimeout_);
+  for (std::size_t i = 0; i < thresholds_.size(); ++i) {
+    if (thresholds_[i] != 0) Write(thresholds[i], thresholds_[i]);
+  }
+  return initReady;
+}
+
+// The EEPROM
+
+bool IOB184::HasEeprom() const {
+  return FirmwareVersion() >= firstVersionWithEeprom;
+}
+
+// Each value is followed by its inverse, which tells a calibration from an erased or damaged bank. The log
+// has always called that bank 1, and the slots 1 and 2.
+bool IOB184::WriteCalibration(std::int32_t first, std::int32_t second) {
+  if (!HasEeprom()) return false;
+  const std::int32_t values[] = {first, ~first, second, ~second};
+  for (int i = 0; i < std::ssize(values); ++i) {
+    if (Write(Slot(0, i + 1), values[i])) continue;
+    Log(logFaults, "IOB184 sendSDO par error. bank:1,slot:%d", i % 2 + 1);
+    return false;
+  }
+  if (Write(CommandOf(0), burnBank)) return true;
+  Log(logFaults, "IOB184 WriteEPROM par error. bank:1");
+  return false;
+}
+
+bool IOB184::AnswerCalibration(TWFanswer& answer) {
+  const auto readChecked = [&](int slot) {
+    const auto value = ReadSlot(0, slot), inverse = ReadSlot(0, slot + 1);
+    return value && inverse == ~*value ? value : std::nullopt;
+  };
+  const auto first = readChecked(1), second = readChecked(3);
+  if (first && second) return answer.Set({1, *first, *second});
+  answer.Set({0});
+  return false;
+}
+
+bool IOB184::WriteSlot(int bank, int slot, std::int32_t value) {
+  if (!HasPlaceFor("slot", slot, slotCount)) return false;
+  if (Write(Slot(bank, slot), value)) return true;
+  Log(logFaults, "IOB184 sendSDO par error. bank:%d,slot:%d", bank, slot);
+  return false;
+}
+
+std::optional<std::int64_t> IOB184::ReadSlot(int bank, int slot) {
+  if (!HasEeprom()) return std::nullopt;
+  const auto value = slot >= 1 && slot <= slotCount ? ReadNumber(Slot(bank, slot)) : std::nullopt;
+  if (!value) Log(logFaults, "IOB184 readSDO par error. bank:%d,slot:%d", bank, slot);
+  return value;
+}
+
+bool IOB184::BurnBank(int bank) {
+  if (Write(CommandOf(bank), burnBank)) return true;
+  Log(logFaults, "IOB184 WriteEPROM par error. bank:%d", bank);
+  return false;
+}
+
+bool IOB184::ReloadBank(int bank) {
+  if (Write(CommandOf(bank), reloadBank)) return true;
+  Log(logFaults, "IOB184 ForceReadEPROM par error. bank:%d", bank);
+  return false;
+}
+
+std::int64_t IOB184::ReadEepromStatus() {
+  if (!HasEeprom()) return nothingRead;
+  const auto status = ReadNumber(eepromStatus);
+  if (!status) Log(logFaults, "IOB184 ReadFStatus par error. ");
+  return status.value_or(nothingRead);
+}

@@ -1,0 +1,192 @@
+#include "drivers/boards/iob238.h"
+
+#include <fmt/format.h>
+
+#include "drivers/boards/number_pair.h"
+#include "frameworklib/core/app.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr ACC_FIELD allContacts{0, IOB238::contactCount};
+constexpr int ledBits = 2;
+constexpr std::size_t mostExtraInputs = 128;
+
+constexpr DeviceObject contactsObject{0x2011, 1, 4};
+constexpr ACC_DEV::SdoWrite defaults[] = {{0x2011, 40, 1, 5}, {0x2011, 41, 1, 2}};
+
+constexpr IobBoard::Model model{.letters = "IOB243", .deviceName = "IO243", .code = 11};
+
+enum Event { press = 1, release = 2, longPress = 4 };
+struct EventKey {
+  std::string_view prefix;
+  int events;
+  bool takesButton = false;  ///< for both of its contacts
+};
+constexpr EventKey eventKeys[] = {
+    {"OnPress:", press},
+    {"OnRelease:", release},
+    {"OnLongPress:", longPress},
+    {"OnChange:", press | release, true},
+};
+constexpr std::string_view addInputPrefix = "AddInput:";
+
+/// The numbers after the prefix; none when the name has another.
+[[nodiscard]] std::optional<NumberPair> After(std::string_view prefix, std::string_view name) {
+  if (!plat::equal_ignoring_case(name.substr(0, prefix.size()), prefix)) return std::nullopt;
+  return ReadNumberPair(name.substr(prefix.size()), '.');
+}
+
+[[nodiscard]] bool IsButton(std::optional<int> number) {
+  return number >= 1 && number <= IOB238::buttonCount;
+}
+
+/// Its bit in the process data.
+[[nodiscard]] std::optional<int> ContactOf(const std::optional<NumberPair>& numbers) {
+  if (!numbers || !IsButton(numbers->first) || (numbers->second != 1 && numbers->second != 2))
+    return std::nullopt;
+  return 2 * (*numbers->first - 1) + *numbers->second - 1;
+}
+
+}  // namespace
+
+std::shared_ptr<IOB238> IOB238::Create(std::string_view name, int id, std::string_view address) {
+  return address.empty() ? std::make_shared<IOB238>(name, id) : std::make_shared<IOB238>(name, id, address);
+}
+
+IOB238::IOB238(std::string_view name, int id) : IobBoard(model, name, id) {}
+
+IOB238::IOB238(std::string_view name, int id, std::string_view address) : IobBoard(model, name, id, address) {
+  device->AddRxPDO(&inputs_);
+  device->AddTxPDO(&outputs_);
+  DescribeIo(std::array{io::Title("Inputs"), io::Received(1)});
+  for (int button = 1; button <= buttonCount; ++button) {
+    DescribeIo(std::array{io::Run(2, io::Bit(fmt::format("Button:{}.{{}}", button)))});
+  }
+  DescribeIo(
+      std::array{io::Title("Outputs"), io::Sent(1), io::Run(buttonCount, io::Unsigned(ledBits, "Led:{}"))});
+}
+
+// Commands and bindings
+
+bool IOB238::SetConfig(std::string_view name, TWFvalues values) {
+  if (After(addInputPrefix, name)) {
+    Log(logAlways, "%s: %s needs a variable: bind it", Name().c_str(), std::string(name).c_str());
+    return false;
+  }
+  for (const EventKey& key : eventKeys) {
+    const auto numbers = After(key.prefix, name);
+    if (!numbers) continue;
+    const bool isOfButton = key.takesButton && !numbers->second;
+    const auto first = ContactOf(isOfButton ? NumberPair{numbers->first, 1} : numbers);
+    if (!first) {
+      Log(logAlways, "%s: no place to set %s", Name().c_str(), std::string(name).c_str());
+      return true;
+    }
+    const auto command = keys::Read<int>(values.About(name, logChannel), 0);
+    if (!command) return false;
+    for (Contact& contact : std::span(contacts_).subspan(*first, isOfButton ? 2 : 1)) {
+      if ((key.events & press) != 0) contact.onPress = *command;
+      if ((key.events & release) != 0) contact.onRelease = *command;
+      if ((key.events & longPress) != 0) contact.onLongPress = *command;
+    }
+  }
+  return true;
+}
+
+void IOB238::BindAxisInput(int /*axis*/, std::string_view name, TWFflag& variable) {
+  const auto contact = ContactOf(After("Button:", name));
+  if (!contact) return IgnoreBinding(name);
+  AddInputBit(variable, states_, *contact);
+}
+
+void IOB238::BindAxisOutput(int /*axis*/, std::string_view name, TWFflag& variable) {
+  const auto led = After("Led:", name);
+  const auto contact = ContactOf(After(addInputPrefix, name));
+  if (led && IsButton(led->first)) {
+    leds_[*led->first - 1] = &variable;
+  } else if (contact && extraInputs_.size() < mostExtraInputs) {
+    extraInputs_.push_back({&variable, *contact});
+  } else {
+    IgnoreBinding(name);
+  }
+}
+
+// The start
+
+std::optional<std::string> IOB238::Identify() {
+  const std::string name = ReadDeviceName();
+  isIob243_ = name.starts_with(model.deviceName);
+  if (isIob243_) return "IOB243";
+  if (name.starts_with("IO238")) return "IOB238";
+  return std::nullopt;
+}
+
+int IOB238::SetUp() {
+  device->SendSdoList(defaults);
+  const auto word = static_cast<std::uint32_t>(ReadNumber(contactsObject).value_or(0));
+  Log(logSteps, "First IN: %X", word);
+  firstContacts_ = allContacts.Of(word);
+  states_.Set(allContacts, word);
+  return initReady;
+}
+
+// The cycle
+
+void IOB238::Process() {
+  for (int i = 0; i < buttonCount; ++i) {
+    if (leds_[i] != nullptr) outputs_.Set({ledBits * i, ledBits}, *leds_[i]);
+  }
+  if (AreInputsOlderThanTheStart()) return;
+
+  const std::uint64_t pressed = PressedContacts();
+  if (held_) WatchLongPress(pressed);
+  const std::uint64_t changed = pressed ^ states_.Load();
+  for (int contact = 0; changed >> contact != 0; ++contact) {
+    if ((changed >> contact & 1) != 0) Change(contact, (pressed >> contact & 1) != 0);
+  }
+}
+
+bool IOB238::AreInputsOlderThanTheStart() {
+  constexpr int patienceMs = 1000;
+  if (!firstContacts_) return false;
+  hasReceived_ = hasReceived_ || device->rxChanged != 0;
+  // They never catch up when a contact has changed in between.
+  if (inputs_.Get(allContacts) == firstContacts_ || catchUpTimer_.TickIfEnabled(hasReceived_, patienceMs)) {
+    firstContacts_.reset();
+  }
+  return firstContacts_.has_value();
+}
+
+std::uint64_t IOB238::PressedContacts() const {
+  std::uint64_t pressed = inputs_.Load() & allContacts.Mask();
+  for (const ExtraInput& input : extraInputs_) {
+    if (*input.variable != 0) pressed |= std::uint64_t{1} << input.contact;
+  }
+  return pressed;
+}
+
+void IOB238::WatchLongPress(std::uint64_t pressed) {
+  constexpr int longPressMs = 1500;
+  const bool isReleased = (pressed >> *held_ & 1) == 0;
+  if (!isReleased && !holdTimer_.Tick(longPressMs)) return;
+  const Contact& contact = contacts_[*held_];
+  held_.reset();
+  Post(isReleased ? contact.onPress : *contact.onLongPress, true);
+}
+
+void IOB238::Change(int contact, bool isPressed) {
+  states_.Set(ACC_FIELD::Bit(contact), isPressed);
+  const Contact& commands = contacts_[contact];
+  if (!isPressed) return Post(commands.onRelease, false);
+  if (!commands.onLongPress) return Post(commands.onPress, true);
+  held_ = contact;
+  holdTimer_.Reset();
+}
+
+void IOB238::Post(int command, bool isPressed) {
+  if (command == 0) return;
+  // The command's handler looks at the bound variables.
+  CopyInputs();
+  TWFapp::PostPanelUpdate(command, isPressed);
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <charconv>
+#include <optional>
+#include <string_view>
+
+struct NumberPair {
+  std::optional<int> first, second;
+};
+
+/// The numbers at the beginning of a text such as "3.1" or "3", as far as there are any.
+[[nodiscard]] inline NumberPair ReadNumberPair(std::string_view text, char separator) {
+  const char* const end = text.data() + text.size();
+  int first = 0, second = 0;
+  const auto [rest, error] = std::from_chars(text.data(), end, first);
+  if (error != std::errc()) return {};
+  if (rest == end || *rest != separator || std::from_chars(rest + 1, end, second).ec != std::errc()) {
+    return {first, std::nullopt};
+  }
+  return {first, second};
+}
