@@ -6,11 +6,18 @@
 
 #include <string>
 
+#include "drivers/boards/iob112.h"
+#include "drivers/boards/iob183.h"
+#include "drivers/boards/iob184.h"
 #include "drivers/boards/iob196.h"
 #include "drivers/boards/iob224.h"
+#include "drivers/boards/iob231.h"
+#include "drivers/boards/iob238.h"
 #include "frameworklib/automation/allocations.h"
+#include "simulation/devices/io_board.h"
 #include "simulation/devices/motor_board.h"
 #include "simulation/devices/plain_tables.h"
+#include "simulation/devices/pressure_board.h"
 #include "support/rig.h"
 
 namespace {
@@ -39,8 +46,17 @@ using MotorKind = sim::MotorBoard::Kind;
 
 constexpr Row rows[] = {
     // Boards
+    {"IOB112",
+     [](Rig& rig) -> TWFdrvPtr {
+       rig.Attach(address, std::make_shared<sim::IoBoard>(node, std::vector{sim::IoBoard::Module::analog}));
+       return rig.Add(IOB112::Create("Driver", 1, address, "1:131"));
+     }},
+    {"IOB183", [](Rig& rig) { return Pair<IOB183, sim::MotorBoard>(rig, MotorKind::iob183); }, Jog},
+    {"IOB184", [](Rig& rig) { return Pair<IOB184, sim::PressureBoard>(rig); }},
     {"IOB196", [](Rig& rig) { return Pair<IOB196, sim::MotorBoard>(rig, MotorKind::iob196); }, Jog},
     {"IOB224", [](Rig& rig) { return Pair<IOB224, sim::PlainNode>(rig, sim::iob224()); }},
+    {"IOB231", [](Rig& rig) { return Pair<IOB231, sim::PlainNode>(rig, sim::iob231()); }},
+    {"IOB238", [](Rig& rig) { return Pair<IOB238, sim::PlainNode>(rig, sim::iob238()); }},
 
     // Drives
 

@@ -169,7 +169,9 @@ void IOB196::EndMove() {
   const std::int32_t revolution = revolution_;
   // After an error the axis is not at its target.
   if (revolution == 0 || failure_ != 0) return End();
-  OrderEncoder(commands_.Get(command::target) % revolution);
+  // The target of a relative move is a distance, and no place.
+  const bool isAbsolute = request_.mode == moveAbsolute;
+  OrderEncoder((isAbsolute ? commands_.Get(command::target) : axes[0].position.load()) % revolution);
   state_.Go(State::moveResetEncoder);
 }
 

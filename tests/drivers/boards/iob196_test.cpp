@@ -104,6 +104,8 @@ TEST_F(Iob196, ARotatingAxisTurnsOneWayAndKeepsItsEncoderWithinOneTurn) {
   EXPECT_EQ(MoveTo(700), axisDone);
   EXPECT_EQ(board->place(), 700);
   EXPECT_EQ(board->encoder(), -3300);
+  EXPECT_EQ(MoveTo(-3400, moveRelative), axisDone);
+  EXPECT_EQ(board->encoder(), -2700);
 }
 
 TEST_F(Iob196, AFailedMoveLeavesTheEncoderAlone) {
