@@ -11,11 +11,12 @@
 /// twelve LEDs with four states. A contact, "3.1" for the first of button 3, posts commands to the main panel
 /// as if a control had been touched. They are given before the cycle starts:
 ///
-///     keypad->SetConfig("OnPress:3.1", {command});       // also "OnRelease:" and "OnChange:", for both
-///     keypad->SetConfig("OnChange:3", {command});        // of both contacts
-///     keypad->SetConfig("OnLongPress:3.1", {command});   // after 1.5 s; "OnPress" then comes at an earlier
-///     release keypad->BindAxisInput("Button:3.1", isPressed); keypad->BindAxisOutput("Led:3", state);
-///     keypad->BindAxisOutput("AddInput:3.1", presses);   // a variable that presses the contact too
+///     keypad->SetConfig("OnPress:3.1", {command});      // also "OnRelease:", and "OnChange:" for both
+///     keypad->SetConfig("OnChange:3", {command});       // of both contacts
+///     keypad->SetConfig("OnLongPress:3.1", {command});  // after 1.5 s; else "OnPress:" at the release
+///     keypad->BindAxisInput("Button:3.1", isPressed);
+///     keypad->BindAxisOutput("Led:3", state);
+///     keypad->BindAxisOutput("AddInput:3.1", presses);  // a variable that presses the contact too
 class IOB238 : public IobBoard {
  public:
   /// With an empty address there is no board, and only variables press the contacts.
