@@ -1,11 +1,27 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
+#include <string>
 
+#include "platform/settings.h"
 #include "platform/socket.h"
 
 namespace sim {
+
+/// At the port that the host settings give for `port`; null when that or the address is not to be had.
+[[nodiscard]] inline std::shared_ptr<plat::TcpListener> listen(const std::string& address, int port) {
+  constexpr int backlog = 4;
+  const auto own = plat::Endpoint::parse(address, plat::host_port(port));
+  auto listener = std::make_shared<plat::TcpListener>();
+  const bool listens = own && listener->listen(*own, backlog) == plat::TcpListener::Failure::none;
+  return listens ? listener : nullptr;
+}
+
+inline void close(const std::shared_ptr<plat::Socket>& socket) {
+  if (socket) socket->close();
+}
 
 /// True when the whole message arrived; false once the connection has ended.
 [[nodiscard]] inline bool receive_all(plat::TcpSocket& connection, std::span<std::uint8_t> message) {

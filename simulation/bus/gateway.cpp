@@ -16,23 +16,11 @@ using namespace std::chrono_literals;
 
 constexpr int command_port = 50'000;
 constexpr int process_port = 50'001;
-constexpr int backlog = 4;
 constexpr int send_timeout_ms = 2'000;
 
 // Real time, so that the connections live on while a test stops the clock.
 constexpr auto cycle_period = 1ms;
 constexpr auto longest_wait_for_reader = 20ms;
-
-[[nodiscard]] std::shared_ptr<plat::TcpListener> listen(const std::string& address, int port) {
-  const auto own = plat::Endpoint::parse(address, plat::host_port(port));
-  auto listener = std::make_shared<plat::TcpListener>();
-  const bool listens = own && listener->listen(*own, backlog) == plat::TcpListener::Failure::none;
-  return listens ? listener : nullptr;
-}
-
-void close(const std::shared_ptr<plat::Socket>& socket) {
-  if (socket) socket->close();
-}
 
 void join(plat::Thread& thread) {
   if (thread.joinable()) thread.join();
