@@ -233,6 +233,11 @@ void ACC_DEV::ReceivePDO(int number, std::uint64_t value, Trace trace) {
   } else if (!rxQueue.Put({static_cast<std::uint8_t>(number - 1), value})) {
     ReportFullQueue(number);
   }
+  NoteArrival(number, value, trace);
+}
+
+void ACC_DEV::NoteArrival(int number, std::uint64_t value, Trace trace) {
+  ACC_RXPDO& pdo = rxPdos[number - 1];
   if (pdo.isWatched) Watch(number, value);
   if (logRx && (trace == Trace::all || value != pdo.lastLogged)) {
     LogReceived(logChannel, number, value);

@@ -263,6 +263,10 @@ class ACC_DEV {
  protected:
   /// The value of a transmitted object (index from 0) when it has to be sent; logs and counts it as sent.
   [[nodiscard]] std::optional<std::uint64_t> TakeOutput(int index);
+  /// All of ReceivePDO but keeping the value.
+  void NoteArrival(int number, std::uint64_t value, Trace trace = Trace::all);
+  /// False once the buses were freed.
+  [[nodiscard]] bool IsOnBus() const { return onBus_; }
 
  private:
   void ReportFullQueue(int number);

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "frameworklib/automation/bus/device.h"
+#include "frameworklib/automation/control/timers.h"
+#include "frameworklib/automation/modbus/modbus_link.h"
+#include "frameworklib/automation/modbus/modbus_reader.h"
+#include "platform/shared.h"
+#include "platform/thread.h"
+
+/// A PLC behind Modbus/TCP that takes part in the cycle like a node: each process-data object is a block of
+/// four registers. The cycle polls the inputs and writes the outputs, one request at a time and without
+/// waiting; a thread of the device takes the answers. Its driver is a MODBUS_LINK.
+///
+/// The driver tells the requests through ConfigurePDOs. The event time of an input is its poll period, and
+/// each object is mapped to two entries:
+///
+///     0xE100'FF'03   transaction, unit, function. The transaction begins with E or F and the object's
+///     number. 0x0000'0004    first register, number of registers
+///
+/// Inputs must have the flag `latestValue`. Objects are registers, and can be read in InitDevice only.
+class ACC_DEV_MODBUS : public ACC_DEV {
+ public:
+  explicit ACC_DEV_MODBUS(int unit);
+
+  bool TransmitPDOs() override;
+  bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) override;
+  int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) override;
+  bool RequestPDO(int /*number*/) override { return connected && TransmitPDOs(); }
+
+  // For its bus, which disconnects it before it lets go of it.
+  /// Connects the PLC, initialises the driver and begins the exchange.
+  [[nodiscard]] bool Connect();
+  void Disconnect();
+
+ private:
+  /// The two entries of an object's mapping.
+  using Header = std::array<plat::Shared<std::uint32_t>, 2>;
+  struct Input {
+    Header header;
+    plat::Shared<std::uint32_t> periodMs = 100;
+  };
+  /// What the cycle keeps of one connection.
+  struct Turns {
+    std::array<IntervalTimer, maxPdos> pollTimers;
+    IntervalTimer forceTimer;
+    bool isForced = false;  ///< the first output goes before any poll, changed or not
+    int nextOutput = 0;
+    // What has been told, and is not told again while it lasts.
+    bool toldClosed = false, toldFull = false, toldSendError = false;
+  };
+  enum class Sent { whole, later, failed };
+
+  /// Null when the driver is gone.
+  [[nodiscard]] MODBUS_LINK* Link() const;
+  void SetReceiveTimeout();
+
+  // Cycle thread.
+  [[nodiscard]] Sent Poll(int index);
+  [[nodiscard]] Sent WriteNextOutput();
+  [[nodiscard]] Sent Send(std::span<const std::uint8_t> frame);
+  void ReportClosed();
+
+  // Receive thread.
+  void ReceiveThread();
+  /// False for an answer that makes no sense.
+  [[nodiscard]] bool TakeAnswer(const MODBUS_ANSWER& answer);
+  [[nodiscard]] bool TakeRegisters(const MODBUS_ANSWER& answer);
+
+  /// Either thread.
+  void ReportLoss();
+
+  std::array<Input, maxPdos> inputs_;
+  std::array<Header, maxPdos> outputHeaders_;
+
+  /// From the first connect on, and never another.
+  std::shared_ptr<TWFsocket> socket_;
+  plat::Shared<int> socketChannel_ = 0;
+  Turns turns_;
+
+  enum class Stage : std::uint8_t { apart, initializing, exchanging };
+  std::atomic<Stage> stage_ = Stage::apart;
+  plat::Shared<bool> owesLoss_ = false;  ///< another error was pending when the PLC was lost
+  plat::Thread thread_;
+};

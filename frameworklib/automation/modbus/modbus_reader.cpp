@@ -1,0 +1,98 @@
+#include "frameworklib/automation/modbus/modbus_reader.h"
+
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/socket.h"
+#include "platform/clock.h"
+
+namespace {
+
+constexpr std::uint8_t plcUnit = 255;
+constexpr int longestPacket = 1500;
+
+/// The transactions of the cycle begin with E or F, and go on with the number of their object.
+[[nodiscard]] bool BeginsAnswer(std::uint8_t byte) {
+  return byte >= 0xE0;
+}
+
+[[nodiscard]] bool IsKnown(std::uint8_t function) {
+  return function == modbusRead || function == modbusWrite || function == modbusReadRefused ||
+         function == modbusWriteRefused;
+}
+
+}  // namespace
+
+MODBUS_READER::MODBUS_READER(TWFsocket& socket, int logChannel) : socket_(socket), logChannel_(logChannel) {
+  socket_.SetReadBuffer(longestPacket);  // an answer then costs one call to the system, not four
+}
+
+int MODBUS_READER::Receive(std::span<std::uint8_t> bytes) {
+  return socket_.Read(std::as_writable_bytes(bytes), true);
+}
+
+MODBUS_READER::Result MODBUS_READER::Read(int retries) {
+  std::array<std::uint8_t, 4> head{};  // transaction and protocol
+  for (;;) {
+    const int state = Receive(std::span(head).first(1));
+    if (state < 0) return Result::ended;
+    if (state == 0) {
+      TWFlogger::Printf(
+          logChannel_, "1- Callback: timeout nella lettura dei primi 4 bute (st=0). Ritentativi=%d", retries);
+      return Result::nothing;
+    }
+    if (BeginsAnswer(head[0])) break;
+    TWFlogger::Printf(logChannel_, "3- Callback: start byte non valid %d", head[0]);
+    // One foreign frame may pass. A PLC that sends nothing else never runs into a time-out.
+    if (++skipped_ > longestFrame) return Result::ended;
+  }
+  answer_.arrival = plat::ticks();
+  answer_.pdo = head[0] & 0x0F;
+
+  const int state = Receive(std::span(head).subspan(1));
+  if (state < 0) return Result::ended;
+  if (state == 0) {
+    TWFlogger::Printf(logChannel_,
+                      "4- Callback: error during the read of the next 3 bytes of the header. st=%d", state);
+    return Result::torn;
+  }
+  if (head[2] != 0 || head[3] != 0) {
+    TWFlogger::Printf(logChannel_, "5- Callback: invalid format %d-%d-%d-%d!", head[0], head[1], head[2],
+                      head[3]);
+    return Result::nothing;
+  }
+  if (!ReadBody()) return Result::ended;
+  skipped_ = 0;
+  return Result::answer;
+}
+
+bool MODBUS_READER::ReadBody() {
+  std::array<std::uint8_t, 2> lengthBytes{};
+  if (const int state = Receive(lengthBytes); state <= 0) {
+    TWFlogger::Printf(logChannel_, "6- Callback: errore nella lettura del byte della len: st=%d", state);
+    return false;
+  }
+  const std::size_t length = lengthBytes[0] << 8 | lengthBytes[1];
+  if (length < shortestBody || length > longestBody) {
+    TWFlogger::Printf(logChannel_, "7- Callback: %s! (rx_len=%zu)",
+                      length > longestPacket ? "packet size larger than 1500 bytes" : "invalid packet size",
+                      length);
+    return false;
+  }
+
+  const std::span body = std::span(body_).first(length);
+  if (Receive(body) <= 0) {
+    TWFlogger::Printf(logChannel_, "8- Callback: errore nella lettura dei bytes del body");
+    return false;
+  }
+  const std::uint8_t unit = body[0], function = body[1];
+  if (unit != plcUnit) {
+    TWFlogger::Printf(logChannel_, "9- Callback: invalid UnitID (%d). Must be 255!", unit);
+    return false;
+  }
+  if (!IsKnown(function)) {
+    TWFlogger::Printf(logChannel_, "10- Callback: invalid functionID (%d). Must be 3!", function);
+    return false;
+  }
+  answer_.function = static_cast<MODBUS_FUNCTION>(function);
+  answer_.data = body.subspan(2);
+  return true;
+}

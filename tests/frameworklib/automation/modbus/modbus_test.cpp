@@ -1,0 +1,316 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "frameworklib/automation/allocations.h"
+#include "frameworklib/automation/machine.h"
+#include "platform/clock.h"
+#include "simulation/devices/plc.h"
+#include "support/libmodbus_server.h"
+#include "support/machine_network.h"
+#include "support/modbus_driver.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+using enum ACC_DEV::Failure;
+
+/// Takes the pending error, as the cycle does: "code/sub1/sub2"; empty when there is none.
+std::string TakeError() {
+  ACC_ERROR error;
+  TheBus.ClearError(&error);
+  return error.code == 0 ? "" : fmt::format("{}/{}/{}", error.code, error.sub1, error.sub2);
+}
+
+/// The PLC 52 and its driver. Time stands still, so the test says when something is due.
+struct Modbus : testing::Test {
+  Modbus() {
+    plc.on_request([this](const sim::Bytes& request, sim::Bytes&) {
+      requests.with([&](auto& all) { all.push_back(request); });
+    });
+    EXPECT_TRUE(plc.power_on());
+  }
+  ~Modbus() override { TheBus.Disconnect(); }
+
+  /// Connects anew, and waits until the first three outputs are answered.
+  [[nodiscard]] bool Connect() {
+    TheBus.Disconnect();
+    clock.advance_ms(3000);
+    const std::uint32_t before = device.rxMessages;
+    return TheBus.Connect({}) && Eventually([&] { return device.rxMessages == before + 3; });
+  }
+  /// What these cycles send, each request by its first byte.
+  [[nodiscard]] std::vector<int> Cycles(int count) {
+    requests.set({});
+    for (int i = 0; i < count; ++i) TheBus.TransmitPDOs();
+    // The PLC has seen them all when it has answered this one.
+    const std::uint8_t last[] = {0xF8, 0, 0, 0, 0, 9, 255, 16, 0, 99, 0, 1, 2, 0, 0};
+    EXPECT_TRUE(driver->socket->Write(std::as_bytes(std::span(last))));
+    EXPECT_TRUE(Eventually(
+        [&] { return requests.with([](auto& all) { return !all.empty() && all.back()[0] == 0xF8; }); }));
+    std::vector<int> firsts;
+    for (const sim::Bytes& request : requests.get()) firsts.push_back(request[0]);
+    firsts.pop_back();
+    return firsts;
+  }
+  [[nodiscard]] bool ThreadEnds(std::size_t times = 1) {
+    return Eventually([&] { return app.logged("Callback Thread ended.").size() >= times; });
+  }
+
+  TemporaryFolder folder;
+  plat::TestClock clock;
+  MachineNetwork network;
+  TestApp app;
+  plat::Guarded<std::vector<sim::Bytes>> requests;
+  sim::Plc plc{52};
+  std::shared_ptr<ModbusDriver> driver = std::make_shared<ModbusDriver>(52);
+  const ACC_DEVptr held = driver->device;
+  ACC_DEV& device = *held;
+};
+
+TEST_F(Modbus, ExchangesRegistersWithAServerOfLibmodbus) {
+  plc.power_off();
+  LibmodbusServer server(52);
+  for (int i = 0; i < 14; ++i) server.Set(i, static_cast<std::uint16_t>(0xA100 + i));
+  driver->outputs[0].Store(0x1122'3344'5566'7701);
+  driver->outputs[2].Store(0x8000'0000'0000'0001);
+  EXPECT_TRUE(Connect());
+  EXPECT_THAT(driver->diagnostics, ElementsAre(0xA1, 12, 0xA1, 13));
+  EXPECT_THAT(
+      (std::array{server.Get(100), server.Get(101), server.Get(103), server.Get(108), server.Get(111)}),
+      ElementsAre(0x7781, 0x5566, 0x1122, 1, 0x8000));
+
+  clock.advance_ms(800);
+  EXPECT_TRUE(CycleUntil([&] { return driver->inputs[2].Load() != 0; }));
+  EXPECT_EQ(driver->inputs[0].Load(), 0xA103'A102'A101'A100);
+  EXPECT_EQ(driver->inputs[2].Load(), 0xA10B'A10A'A109'A108);
+
+  // Registers that the server does not have.
+  device.WriteSdoValue(0x1A00, 2, 4, 0x0200'0004);
+  clock.advance_ms(500);
+  EXPECT_TRUE(CycleUntil([&] { return !app.logged("MODBUS EMCY: value=0x0083 AlarmCode=0x0002").empty(); }));
+  EXPECT_EQ(device.emergency.get().code, 0x83);
+  EXPECT_EQ(device.emergency.get().errorRegister, 2);
+  TheBus.Disconnect();
+  EXPECT_EQ(TakeError(), "");
+}
+
+TEST_F(Modbus, SendsOneRequestInACyclePollsFirstAndTheFirstOutputEverySecond) {
+  driver->outputs[1].Store(0x0807'0605'0403'0201);
+  ASSERT_TRUE(Connect());
+  EXPECT_EQ(requests.get().at(2),
+            (sim::Bytes{0xF2, 0, 0, 0, 0, 15, 255, 16, 0, 104, 0, 4, 8, 2, 1, 4, 3, 6, 5, 8, 7}));
+  EXPECT_TRUE(plc.output(0, 8));
+  EXPECT_THAT(Cycles(5), IsEmpty());
+
+  clock.advance_ms(700);
+  driver->outputs[1].Store(1);
+  driver->outputs[2].Store(1);
+  EXPECT_THAT(Cycles(3), ElementsAre(0xE1, 0xE2, 0xF2));
+  EXPECT_EQ(requests.get().at(1), (sim::Bytes{0xE2, 0, 0, 0, 0, 6, 255, 3, 0, 4, 0, 4}));
+  // One that changes all the time does not keep the others waiting.
+  driver->outputs[1].Store(2);
+  EXPECT_THAT(Cycles(1), ElementsAre(0xF3));
+
+  clock.advance_ms(300);
+  EXPECT_THAT(Cycles(5), ElementsAre(0xF1, 0xE3, 0xF2));
+
+  const long before = Allocations();
+  for (int i = 0; i < 100; ++i) {
+    clock.advance_ms(100);
+    driver->outputs[1].Store(i);
+    TheBus.ReceivePDOs();
+    TheBus.TransmitPDOs();
+  }
+  EXPECT_EQ(Allocations(), before);
+}
+
+TEST_F(Modbus, TakesAnswersInPiecesAndPassesOverWhatIsNone) {
+  ASSERT_TRUE(Connect());
+  const sim::Bytes passedOver[] = {
+      {0xD0, 0xD0, 0, 0, 0, 3, 1, 3, 0},
+      {0xE1, 7, 1, 2},
+      {0xE0, 0, 0, 0, 0, 5, 255, 3, 2, 9, 9},  // no such object
+      {0xE4, 0, 0, 0, 0, 5, 255, 3, 2, 9, 9},
+      {0xE1, 0, 0, 0, 0, 5, 255, 3, 8, 9, 9},  // fewer bytes than it says
+      {0xE1, 0, 0, 0, 0, 3, 255, 3, 0},
+  };
+  const sim::Bytes twoRegisters = {0xE3, 0, 0, 0, 0, 11, 255, 3, 4, 1, 2, 3, 4, 5, 6, 7, 8};
+  // Five retries are allowed, and an answer forgives them.
+  for (int round = 0; round < 2; ++round) {
+    for (const sim::Bytes& bytes : passedOver) plc.send(bytes);
+    for (const std::uint8_t& byte : twoRegisters) plc.send({&byte, 1});
+  }
+  ASSERT_TRUE(Eventually([&] { return device.rxMessages == 5; }));
+  EXPECT_TRUE(TheBus.ReceivePDOs());
+  EXPECT_EQ(driver->inputs[0].Load(), 0);
+  EXPECT_EQ(driver->inputs[2].Load(), 0x0807'0605'0304'0102);
+  EXPECT_THAT(app.logged("5- Callback: invalid format 225-7-1-2!"), SizeIs(2));
+}
+
+TEST_F(Modbus, IsLostWhenTheAnswersMakeNoSense) {
+  sim::Bytes sixRetries;
+  for (int i = 0; i < 6; ++i) sixRetries.insert(sixRetries.end(), {0xEF, 0, 0, 0, 0, 5, 255, 3, 2, 9, 9});
+  const struct {
+    sim::Bytes bytes;
+    const char* logged;
+  } cases[] = {
+      {{0xE1, 0, 0, 0, 0, 5, 1, 3, 2, 9, 9}, "invalid UnitID (1)"},
+      {{0xE1, 0, 0, 0, 0, 5, 255, 4, 2, 9, 9}, "invalid functionID (4)"},
+      {{0xE1, 0, 0, 0, 0, 2, 255, 3}, "(rx_len=2)"},
+      {{0xE1, 0, 0, 0, 0, 255}, "(rx_len=255)"},
+      {{0xE1, 0, 0, 0, 0xFF, 0xFF}, "packet size larger than 1500 bytes! (rx_len=65535)"},
+      {sixRetries, "Ritentattivi maggiore di 5"},
+      {sim::Bytes(300, 0x55), "start byte non valid 85"},
+  };
+  for (const auto& [bytes, logged] : cases) {
+    SCOPED_TRACE(logged);
+    ASSERT_TRUE(Connect());
+    plc.send(bytes);
+    ASSERT_TRUE(Eventually([] { return !TheBus.ReceivePDOs(); }));
+    EXPECT_EQ(TakeError(), "460/52/91");
+    EXPECT_THAT(app.logged(logged), testing::Not(IsEmpty()));
+    EXPECT_EQ(driver->inputs[0].Load(), 0);
+  }
+}
+
+TEST_F(Modbus, IsLostWhenThePlcFallsSilent) {
+  driver->periodsMs = {100, 100, 100};
+  const struct {
+    sim::Bytes lastBytes;
+    const char* logged;
+  } cases[] = {
+      {{0xE1, 0, 0, 0, 0}, "6- Callback"},
+      {{0xE1, 0, 0, 0, 0, 11, 255, 3, 8, 1, 2}, "8- Callback"},
+      {{0xE1, 0}, "Ritentativi=5"},
+  };
+  for (std::size_t ended = 0; const auto& [lastBytes, logged] : cases) {
+    SCOPED_TRACE(logged);
+    ASSERT_TRUE(Connect());
+    plc.send(lastBytes);
+    device.WriteSdoValue(0x1807, 5, 4, 100);  // the driver's patience ends
+    ASSERT_TRUE(ThreadEnds(++ended));
+    EXPECT_EQ(TakeError(), "460/52/91");
+    EXPECT_THAT(app.logged(logged), SizeIs(1));
+    EXPECT_EQ(driver->inputs[0].Load(), 0);
+  }
+}
+
+TEST_F(Modbus, TellsOfADeadPlcOnceAlthoughAnotherErrorWasPending) {
+  ASSERT_TRUE(Connect());
+  TheBus.SetError(ACC_BUS::kindGateway, accSdoReadFailed);
+  plc.power_off();
+  ASSERT_TRUE(ThreadEnds());
+
+  std::vector<std::string> errors;
+  const auto cycle = [&] {
+    if (const std::string error = TakeError(); !error.empty()) errors.push_back(error);
+    return TheBus.TransmitPDOs();
+  };
+  // The system takes the first request for a peer that has gone.
+  ASSERT_TRUE(Eventually([&] {
+    driver->outputs[1].Store(driver->outputs[1].Load() + 1);
+    cycle();
+    return errors.size() == 3;
+  }));
+  for (int i = 0; i < 10; ++i) EXPECT_FALSE(cycle());
+  EXPECT_NE(device.txPdos[1].lastSent, driver->outputs[1].Load());
+
+  driver->socket->Close();
+  for (int i = 0; i < 10; ++i) EXPECT_FALSE(cycle());
+  EXPECT_THAT(errors, ElementsAre("413/0/0", "460/52/91", "464/52/10054", "461/52/10054"));
+  EXPECT_THAT(app.logged("in SendPdos al polling"), SizeIs(1));
+
+  ASSERT_TRUE(plc.power_on());
+  ASSERT_TRUE(Connect());
+  EXPECT_EQ(plc.analog_output(5, 1), driver->outputs[1].Load());
+  driver->socket->Close();
+  ASSERT_TRUE(ThreadEnds(2));
+  for (int i = 0; i < 10; ++i) cycle();
+  EXPECT_THAT(std::vector(errors.begin() + 4, errors.end()), ElementsAre("460/52/91", HasSubstr("461/52")));
+}
+
+TEST_F(Modbus, NeverWaitsForAPlcThatReadsNoMoreAndLeavesItNoTornFrame) {
+  plc.on_request({});
+  ASSERT_TRUE(Connect());
+  plc.stall(true);
+  // Until the connection holds no more: either a frame is refused whole, or a part of it is taken.
+  std::uint64_t value = 0;
+  do {
+    driver->outputs[1].Store(++value);
+    TheBus.TransmitPDOs();
+  } while (device.txPdos[1].lastSent == value);
+
+  EXPECT_TRUE(device.txPdos[1].due);
+  if (driver->socket->IsConnected()) {
+    EXPECT_THAT(app.logged("the socket is not writable"), SizeIs(1));
+    EXPECT_EQ(TakeError(), "");
+  } else {
+    EXPECT_THAT(TakeError(), HasSubstr("464/52"));
+  }
+  plc.power_off();
+}
+
+TEST_F(Modbus, ReadsObjectsOnlyBeforeTheExchange) {
+  std::array<std::uint8_t, 2> word{};
+  EXPECT_EQ(device.ReadSDO(12, 0, word, reported), 0);
+  EXPECT_EQ(TakeError(), "463/0/52");
+  EXPECT_THAT(ERR_Describe(463, 0, 52, 0, {}).text, HasSubstr("Not connected with modbus PLC"));
+
+  ASSERT_TRUE(Connect());
+  EXPECT_EQ(device.ReadSDO(12, 0, word, unreported), 0);
+  EXPECT_EQ(TakeError(), "");
+  EXPECT_EQ(device.ReadSDO(12, 0, word, reported), 0);
+  EXPECT_EQ(TakeError(), "465/0/52");
+  EXPECT_THAT(Cycles(0), IsEmpty());
+
+  TheBus.Disconnect();
+  clock.advance_ms(3000);
+  plc.fail(4);
+  EXPECT_TRUE(TheBus.Connect({}));
+  EXPECT_EQ(TakeError(), "465/0/52");
+}
+
+TEST_F(Modbus, DoesNotConnectWithoutAPlcOrAReadyDriver) {
+  driver->initResult = initDeviceMismatch;
+  EXPECT_FALSE(Connect());
+  EXPECT_THAT(app.errors(), ElementsAre(HasSubstr("435,")));
+  TheBus.Disconnect();
+  EXPECT_FALSE(driver->socket->IsConnected());
+
+  plc.power_off();
+  EXPECT_FALSE(Connect());
+  EXPECT_EQ(TakeError(), "461/52/10061");
+  EXPECT_THAT(ERR_Describe(461, 52, 0, 0, {}).text, HasSubstr("modbus PLC connection failed"));
+}
+
+TEST_F(Modbus, AHundredConnectionsLeaveNothingAndTheLastOutlivesItsDriver) {
+  const auto descriptors = [] {
+    return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/fd"));
+  };
+  ASSERT_TRUE(Connect());
+  const auto before = descriptors();
+  for (int i = 0; i < 100; ++i) {
+    ASSERT_TRUE(Connect());
+    TheBus.Disconnect();
+    ASSERT_EQ(TakeError(), "");
+  }
+  ASSERT_TRUE(Connect());
+  EXPECT_EQ(descriptors(), before);
+
+  driver = nullptr;
+  EXPECT_TRUE(TheBus.TransmitPDOs());
+  TheBus.Disconnect();
+  EXPECT_EQ(TakeError(), "");
+}
+
+}  // namespace
