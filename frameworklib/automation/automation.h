@@ -117,7 +117,7 @@ extern TWFauto* TheAutomation;
 /// Of a bus or a task.
 void TWFauto_ReportBusError(int code, int sub1, int sub2, int sub3, std::string_view text);
 /// Of a driver, or with an axis of 0 and above of that axis.
-bool TWFauto_RaiseDriverError(const TWFdrv& driver, int axis, int code, int sub1, int sub2, int sub3,
+bool TWFauto_RaiseDriverError(const TWFerrorUnit& driver, int axis, int code, int sub1, int sub2, int sub3,
                               std::string_view text);
 void TWFauto_SetProgressText(std::string_view text);
 /// The texts that every driver has for a TWFdriverError; for `Upward.registerDriverErrors`.

@@ -122,7 +122,7 @@ void TWFauto_ReportBusError(int code, int sub1, int sub2, int sub3, std::string_
   Raise({errorNoUnit, "", errorNoAxis, "", code, sub1, sub2, sub3, std::string(text)});
 }
 
-bool TWFauto_RaiseDriverError(const TWFdrv& driver, int axis, int code, int sub1, int sub2, int sub3,
+bool TWFauto_RaiseDriverError(const TWFerrorUnit& driver, int axis, int code, int sub1, int sub2, int sub3,
                               std::string_view text) {
   Raise({driver.ErrorUnitId(), driver.ErrorUnitName(), axis, driver.ErrorAxisName(axis), code, sub1, sub2,
          sub3, std::string(text)});

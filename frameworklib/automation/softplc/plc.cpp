@@ -1,0 +1,266 @@
+#include "frameworklib/automation/softplc/plc.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+#include "corelib/system/service_manager.h"
+#include "frameworklib/automation/automation.h"
+#include "frameworklib/automation/softplc/plc_device.h"
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/log/logger.h"
+
+namespace {
+
+constexpr const char* serviceName = "CODESYS Control RTE V3";
+
+struct ErrorText {
+  int code = 0;
+  const char* text = "";
+  unsigned flags = 0x12;
+};
+constexpr ErrorText errorTexts[] = {
+    {accPlcConnectFailed, "<PLC connection failed>|Connect error code=$2"},
+    {accPlcLost, "<PLC connection LOST>|Plc:$1, nAdsState:$2"},
+    {accPlcNotReady, "<PLC not ready>", 0x412},
+    {accPlcFieldbusFailure, "<EtherCAT general failure>"},
+    {accPlcSharedMemoryFailure, "<SharedMemory general failure>"},
+    {accPlcUnknown, "<Unknown PLC error>"},
+    {accPlcDeviceNotConnected, "<EtherCAT: device not connected>"},
+    {accPlcPdoWriteFailed, "SHM|<PDO write failure> Errcode:$2, Plc:$1"},
+    {accPlcPdoReadFailed, "SHM|<PDO read failure> Errcode:$2, Plc:$1"},
+    {accPlcSdoWriteFailed, "SHM|<sDO write failure> Errcode:$2, Plc:$1"},
+    {accPlcSdoReadFailed, "SHM|<sDO read failure> Errcode:$2, Plc:$1"},
+    {accPlcInfoWriteFailed, "SHM|<ShmInfo write failure> Errcode:$2, Plc:$1"},
+    {accPlcWrongInfoVersion, "SHM|<ShmInfo wrong info structure version>", 0x32},
+};
+
+/// Returns 0 or the error number. An area in which nothing has to lie may be missing.
+[[nodiscard]] int OpenArea(const char* name, std::size_t size, plat::SharedMemory& area) {
+  if (size > 0) return area.open_or_create(name, size);
+  const int error = area.open(name);
+  return error == plat::error_area_not_found ? 0 : error;
+}
+
+/// False when the program is ending.
+[[nodiscard]] bool Pause(int ms) {
+  return !TheBus.stopRequest.wait(ms);
+}
+
+}  // namespace
+
+PLC::PLC(int number)
+    : number_(number), logChannel_(TWFlogger::RegisterChannel(fmt::format("PLC[{}]", number))) {
+  for (const ErrorText& error : errorTexts) ERR_Register1(error.code, number, error.text, error.flags);
+  // After the general text, which then stands for every other connect code.
+  ERR_Register2(accPlcConnectFailed, number, serviceNotRunning,
+                "<PLC connection failed>|PLC service not in run", 0x12);
+}
+
+bool PLC::AddDevice(std::shared_ptr<ACC_DEV_PLC> device) {
+  if (devices_.size() == stShmInfo::maxModules) return false;
+  devices_.push_back(std::move(device));
+  return true;
+}
+
+bool PLC::Start(int position, PLC& first) {
+  if (!FindPlc(position) || !OpenAreas(position, LayOut())) return false;
+
+  const stShmInfoVxRead state = state_.with([](const State& known) { return known.copy; });
+  TheApp->SetVersion("PLC SW", fmt::format("{}.{}.{}", state.Version[0], state.Version[1], state.Version[2]));
+  if (state.ShmVers != stShmInfoVxRead::knownVersion) {
+    TheBus.SetError(ACC_BUS::kindSoftPlc, accPlcWrongInfoVersion, number_);
+  }
+  if (!WaitForStatusAbove(plcNotReady, "stShmInfoVxRead.MachieStatus > 0.  ")) return false;
+  WriteInfo();
+
+  if (ReadState().ShmVers != 0) {
+    toggle_.set({});
+    disconnected_.reset();
+    watchdog_ =
+        plat::Thread("plc watchdog", plat::Priority::normal, [this, &first] { WdcThreadMetodo(first); });
+  }
+  return Pause(100) && WaitFieldbus();
+}
+
+bool PLC::FindPlc(int position) {
+  ConnectCode code = connecting;
+  int areaError = 0;
+  for (int attempt = 0; attempt <= TheBus.gatewayAttempts; ++attempt) {
+    plat::SharedMemory area;
+    areaError = OpenArea("_CODESYS_SM_InfoVxRead", sizeof(stShmInfoVxRead), area);
+    if (areaError != 0) {
+      TWFlogger::Printf(logChannel_, "plc_boards[%d] CreateSM( VxRead ) returns 0x%X (%d), retry=%d",
+                        position, areaError, areaError, attempt);
+      code = noAnswer;
+      continue;
+    }
+    area.clear(sizeof(stShmInfoVxRead));
+    state_.with([&](State& state) { std::swap(state.area, area); });
+
+    code = Connect();
+    if (code == connected) return true;
+    TWFlogger::Printf(logChannel_, "plc_boards[%d] returns 0x%X (%d) , retry=%d", position, code, code,
+                      attempt);
+    if (!Pause(code == serviceNotRunning ? 2000 : 4000)) return false;
+  }
+  TheBus.SetError(ACC_BUS::kindSoftPlc, accPlcConnectFailed, number_, code, areaError);
+  return false;
+}
+
+PLC::ConnectCode PLC::Connect() {
+  state_.with([](State& state) {
+    state.copy.ShmVers = 0;
+    state.area.write(0, std::as_bytes(std::span(&state.copy, 1)));
+  });
+  const auto service = tw::system::ServiceManager(serviceName, "").getStatus();
+  if (!std::cmp_equal(service.value, static_cast<int>(plat::ServiceState::running))) return serviceNotRunning;
+
+  if (!Pause(100) || ReadState().ShmVers == 0) return noAnswer;
+  TWFlogger::Printf(logChannel_, "PLC::Connect() ok: PLC detected");
+  nShmConnesso_ = SHMSTATE_RUN;
+  return connected;
+}
+
+PLC::Sizes PLC::LayOut() {
+  stShmInfo record;
+  record.variant = TheApp->commandLine.Contains("-ibrida") ? stShmInfo::hybridVariant : 0;
+  record.simulation = TheApp->plcSimulation;
+  record.vaveMode = static_cast<std::uint16_t>(TheApp->vaveMode);
+
+  Sizes sizes;
+  for (const auto& device : devices_) {
+    const int index = record.moduleCount++;
+    const stShmInfo::Module module = {
+        1, static_cast<std::uint8_t>(device->node), static_cast<std::uint16_t>(sizes.command),
+        static_cast<std::uint16_t>(sizes.status), static_cast<std::uint16_t>(sizes.config)};
+    record.modules[index] = module;
+    device->commandPlace = {sizes.command, device->txCount * pdoSize};
+    device->statusPlace = {sizes.status, device->rxCount * pdoSize};
+    sizes.command += device->commandPlace.size;
+    sizes.status += device->statusPlace.size;
+    sizes.config += config_.with([&](Config& config) {
+      Config::Block& block = config.blocks[index];
+      return block.room = block.bytes.size();
+    });
+    if (TWFdrv* const owner = device->driver) owner->OnShmLayout();
+    TWFlogger::Printf(logChannel_, "Shm dev id:%2d POS Tx:%4d,Rx:%4d,Cfg:%4d", index, module.txOffset,
+                      module.rxOffset, module.configOffset);
+  }
+  info_.with([&](Info& info) { info.record = record; });
+  return sizes;
+}
+
+bool PLC::OpenAreas(int position, const Sizes& sizes) {
+  constexpr std::size_t clearedOfLog = 384;
+  plat::SharedMemory configArea, infoArea;
+  const struct {
+    const char* name;
+    std::size_t size, cleared;
+    plat::SharedMemory& area;
+    const char* inLog;
+  } areas[] = {
+      {"_CODESYS_SM_PlcLog", PLC_LOGENTRY::count * sizeof(PLC_LOGENTRY), clearedOfLog, logArea_,
+       "CreateSM( VxRead )"},
+      {"_CODESYS_SM_Config", sizes.config, sizes.config, configArea, "LocalSysCreateNamedShm()"},
+      {"_CODESYS_SM_Info", sizeof(stShmInfo), sizeof(stShmInfo), infoArea, "CreateSM( Info )"},
+      {"_CODESYS_SM_Cmd", sizes.command, sizes.command, commandArea_, "CreateSM( _CODESYS_SM_Cmd )"},
+      {"_CODESYS_SM_Status", sizes.status, sizes.status, statusArea_, "CreateSM( _CODESYS_SM_Status )"},
+  };
+  for (const auto& row : areas) {
+    if (const int error = OpenArea(row.name, row.size, row.area); error != 0) {
+      TWFlogger::Printf(logChannel_, "plc_boards[%d] %s returns 0x%X (%d)", position, row.inLog, error,
+                        error);
+      TheBus.SetError(ACC_BUS::kindSoftPlc, accPlcSharedMemoryFailure, number_, error);
+      return false;
+    }
+    row.area.clear(row.cleared);
+  }
+  config_.with([&](Config& config) { std::swap(config.area, configArea); });
+  info_.with([&](Info& info) { std::swap(info.area, infoArea); });
+  return true;
+}
+
+bool PLC::WaitForStatusAbove(PLC_STATUS status, const char* logText) {
+  constexpr int looks = 60;
+  for (int i = 0; i < looks; ++i) {
+    const int present = ReadState().MachieStatus;
+    if (present > status) break;
+    if (!Pause(1000)) return false;
+    TWFlogger::Printf(logChannel_, "%sMachieStatus=%d", logText, present);
+  }
+  return true;
+}
+
+bool PLC::WaitFieldbus() {
+  stShmInfoVxRead state = ReadState();
+  TWFlogger::Printf(logChannel_, "plc[%d] %s, version: %d.%d.%d.  ShmVers:%d", number_, name,
+                    state.Version[0], state.Version[1], state.Version[2], state.ShmVers);
+  if (!WaitForStatusAbove(plcFieldbusWaiting, "Waiting Ethercat fieldbus initilizing. ")) return false;
+  state = state_.with([](const State& known) { return known.copy; });
+  WriteConfig();
+  for (const auto& device : devices_) device->connected = true;
+  TWFlogger::Printf(logChannel_, ">>>stShmInfoVxRead.MachieStatus=%d, stShmInfoVxRead.MachineError=%d",
+                    state.MachieStatus, state.MachineError);
+
+  if (state.MachieStatus <= plcFieldbusWaiting) {
+    TWFauto_RaiseDriverError(*this, errorNoAxis, accInitFailed, 0, 0, 0, {});
+  } else if (state.MachieStatus == plcRestartRequired) {
+    TheBus.ClearError();  // it would hide the request, and comes again with the next connect
+    TheBus.SetError(ACC_BUS::kindNone, accRestartRequired, 0, number_);
+  } else if (state.MachieStatus > plcLastRunning) {
+    TheBus.SetError(ACC_BUS::kindSoftPlc, accPlcUnknown, number_, state.MachieStatus);
+  }
+  return state.MachieStatus >= plcFirstRunning && state.MachieStatus <= plcLastRunning;
+}
+
+void PLC::Disconnect() {
+  for (const auto& device : devices_) device->ReleaseNode();
+  info_.with([](Info& info) { info.record.moduleCount = 0; });
+  WriteInfo();
+  nShmConnesso_ = 0;
+  TWFlogger::Printf(0, "Disconnect");
+  disconnected_.set();
+  if (watchdog_.joinable()) watchdog_.join();
+
+  state_.with([](State& state) { state.area.close(); });
+  logArea_.close();
+  config_.with([](Config& config) { config.area.close(); });
+  info_.with([](Info& info) { info.area.close(); });
+  commandArea_.close();
+  statusArea_.close();
+}
+
+stShmInfoVxRead PLC::ReadState() {
+  return state_.with([](State& state) {
+    state.area.read(0, std::as_writable_bytes(std::span(&state.copy, 1)));
+    return state.copy;
+  });
+}
+
+void PLC::WriteInfo() {
+  const bool isWritten = info_.with([](Info& info) {
+    // The count comes last, so that the PLC never finds it before the modules.
+    constexpr std::size_t afterCount = offsetof(stShmInfo, modules);
+    info.area.write(afterCount, std::as_bytes(std::span(&info.record, 1)).subspan(afterCount));
+    info.area.store(0, info.record.moduleCount);
+    return info.area.is_open();
+  });
+  if (!isWritten) TWFlogger::Printf(0, "bytebufferInfo==NULL");
+}
+
+void PLC::SetConfig(std::size_t module, std::vector<std::uint8_t> block) {
+  config_.with([&](Config& config) { config.blocks[module].bytes.swap(block); });
+}
+
+void PLC::WriteConfig() {
+  config_.with([](Config& config) {
+    for (std::size_t offset = 0; const Config::Block& block : config.blocks) {
+      config.area.write(
+          offset, std::as_bytes(std::span(block.bytes)).first(std::min(block.bytes.size(), block.room)));
+      offset += block.room;
+    }
+  });
+}

@@ -1,0 +1,63 @@
+#include "frameworklib/automation/softplc/plc_bus.h"
+
+#include <cctype>
+#include <utility>
+
+#include "frameworklib/automation/bus/bus.h"
+#include "frameworklib/automation/softplc/plc_device.h"
+
+ACC_DEVptr PLC_BUS::CreateDevice(std::string_view address) {
+  constexpr std::size_t boardAt = 4, entryAt = 7;
+  constexpr int maxEntry = 255;
+  address.remove_prefix(std::min(address.find("shm:"), address.size()));
+  if (address.size() <= entryAt || std::isdigit(static_cast<unsigned char>(address[entryAt])) == 0)
+    return nullptr;
+  const int number = address[boardAt] - '0';
+  const int entry = ACC_NumberAfter(address, address.substr(0, entryAt)).value_or(0);
+  if (number < 0 || number >= slotCount || entry > maxEntry) return nullptr;
+
+  Board& board = slots_[number];
+  if (board == nullptr) board = std::make_shared<PLC>(number);
+  return ACC_DEV_PLC::Create(board, entry);
+}
+
+ACC_DEV* PLC_BUS::Device(int board, int entry) const {
+  if (board < 0 || board >= slotCount || slots_[board] == nullptr || entry == 0) return nullptr;
+  for (const auto& device : slots_[board]->Devices()) {
+    if (device->node == entry) return device.get();
+  }
+  return nullptr;
+}
+
+bool PLC_BUS::ConnectBoards() {
+  DisconnectBoards();
+  for (int number = 1; number < slotCount; ++number) {
+    if (slots_[number] != nullptr) boards_.push_back(slots_[number]);
+  }
+  shownBoards_.set(boards_);
+  for (int position = 0; const Board& board : boards_) {
+    if (!board->Start(position++, *boards_.front())) return false;
+  }
+  return true;
+}
+
+void PLC_BUS::Receive() {
+  for (const Board& board : boards_) {
+    for (const auto& device : board->Devices()) {
+      if (device->connected) device->ReceivePDOs();
+    }
+  }
+}
+
+void PLC_BUS::DisconnectBoards() {
+  for (const Board& board : boards_) board->Disconnect();
+  boards_.clear();
+  shownBoards_.set({});
+}
+
+void PLC_BUS::Free() {
+  DisconnectBoards();
+  for (const Board& board : std::exchange(slots_, {})) {
+    if (board != nullptr) board->Release();
+  }
+}
