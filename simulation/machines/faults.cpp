@@ -83,6 +83,10 @@ std::string fail(Node& device, std::string_view code) {
   return fail_with<std::uint16_t>(code, 16, [&device](std::uint16_t number) { fail_board(device, number); });
 }
 
+std::string fail(Plc& plc, std::string_view code) {
+  return fail_with<std::uint8_t>(code, 16, [&plc](std::uint8_t exception) { plc.fail(exception); });
+}
+
 std::string jam(Node& device, std::string_view motor, bool jammed) {
   if (auto* const unit = dynamic_cast<MotionUnit*>(&device)) return jam_unit(*unit, motor, jammed);
   if (!motor.empty()) return "Only the motion unit has several motors.";

@@ -102,6 +102,9 @@ std::string Machine::power_on() {
   for (const auto& [number, gateway] : gateways_) {
     if (std::string complaint = connect(number); !complaint.empty()) return complaint;
   }
+  for (const auto& [place, station] : wiring_->plcs()) {
+    if (std::string complaint = connect(*station.plc); !complaint.empty()) return complaint;
+  }
   thread_ = plat::Thread("sim plant", plat::Priority::normal, [this] {
     plat::PeriodicTimer timer(plant_period_us);
     while (plat::wait_any({&end_, &timer}) != 0) {
@@ -119,6 +122,14 @@ std::string Machine::connect(int number) {
                        plat::host_port(50'000), plat::host_port(50'001));
   }
   connected_.insert(number);
+  return {};
+}
+
+std::string Machine::connect(Plc& plc) {
+  if (connected_plcs_.contains(&plc)) return {};
+  if (!plc.power_on())
+    return fmt::format("A PLC cannot listen at {}, port {}.", plc.address(), plat::host_port(502));
+  connected_plcs_.insert(&plc);
   return {};
 }
 
@@ -174,6 +185,17 @@ Node& Machine::node(std::string_view place) const {
   return *found;
 }
 
+Plc* Machine::find_plc(std::string_view place) const {
+  const auto found = wiring_->plcs().find(place);
+  return found == wiring_->plcs().end() ? nullptr : found->second.plc.get();
+}
+
+Plc& Machine::plc(std::string_view place) const {
+  Plc* const found = find_plc(place);
+  if (!found) throw std::out_of_range(no_device_at(place));
+  return *found;
+}
+
 // Typed lines.
 
 Machine::Reply Machine::command(std::string_view line) {
@@ -189,6 +211,8 @@ Machine::Reply Machine::command(std::string_view line) {
   const bool jams = (verb == "jam" || verb == "unjam") && (count == 2 || count == 3);
   if (!fails && !jams) return {false, known_lines};
 
+  if (Plc* const link = find_plc(words[1]))
+    return reply_with(fails ? fail(*link, words[2]) : "A PLC has no motor.");
   Node* const device = find(words[1]);
   if (!device) return reply_with(no_device_at(words[1]));
   return reply_with(fails ? fail(*device, words[2]) : jam(*device, words[2], verb == "jam"));
@@ -212,6 +236,9 @@ Machine::Reply Machine::show(std::string_view beginning) const {
     text += fmt::format("device {:<10}{}{}\n", station.place(), station.role,
                         station.node->is_silent() ? ", unplugged" : "");
   }
+  for (const auto& [place, station] : wiring_->plcs()) {
+    text += fmt::format("device {:<10}{} at {}\n", place, station.role, station.plc->address());
+  }
   for (const std::string& harm : wiring_->plant.damage()) text += "damage: " + harm + '\n';
   return {true, text};
 }
@@ -230,6 +257,13 @@ Machine::Reply Machine::plug(std::string_view place, bool plugged) {
     if (plugged) return reply_with(connect(number));
     gateway->power_off();
     connected_.erase(number);
+    return reply_with({});
+  }
+  if (Plc* const link = find_plc(place)) {
+    const std::scoped_lock lock(bus_mutex_);
+    if (plugged) return reply_with(connect(*link));
+    link->power_off();
+    connected_plcs_.erase(link);
     return reply_with({});
   }
   Node* const device = find(place);

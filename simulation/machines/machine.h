@@ -13,6 +13,7 @@
 #include "simulation/bus/can_node.h"
 #include "simulation/bus/gateway.h"
 #include "simulation/devices/motor.h"
+#include "simulation/devices/plc.h"
 #include "simulation/machines/models.h"
 #include "simulation/machines/station.h"
 
@@ -50,10 +51,10 @@ class Wiring;
 /// - Where the model has them: rear_cover*, fold*, water_low*, waste_full* and more keys*; unwinder and
 ///   winder in turns, each with .diameter* and .dancer* in mm (0 tight, 500 slack); moving_roll and z2 in mm;
 ///   wiper in turns; capping.up, washer.up, blade.up and pressure_roll.down; dryer*, belt_heater*,
-///   roll_heater* and ink_heater.N* in °C, each with .on; heads_power and other loads.
+///   roll_heater* and ink_heater.N* in °C, each with .on; dryer_link.speed; heads_power and other loads.
 ///
 /// A device's place is its node on the CAN bus ("11"), line and node behind gateway 1 ("0:11"), or gateway,
-/// line and node behind another ("4:0:1").
+/// line and node behind another ("4:0:1"). A Modbus PLC's is its node ("52").
 class Machine {
  public:
   explicit Machine(const Build& build);
@@ -84,6 +85,7 @@ class Machine {
   }
   [[nodiscard]] const std::vector<Station>& stations() const;
   [[nodiscard]] Gateway& gateway(int number) const { return *gateways_.at(number); }
+  [[nodiscard]] Plc& plc(std::string_view place) const;
 
   // What the operator does, and what goes wrong.
 
@@ -94,7 +96,7 @@ class Machine {
   /// - "show" lists the plant's values and the devices, "show tank" the values that begin so.
   /// - "set emergency 1" changes a value.
   /// - "fail 0:11 A320" gives a device one of its own error codes: decimal for a motor board or a legacy
-  ///   unit, else hexadecimal. Boards without a fault reset keep it until "fail 0:7 0".
+  ///   unit, else hexadecimal. PLCs, and boards without a fault reset, keep it until "fail 0:7 0".
   /// - "jam 0:12" blocks a motor, "unjam 0:12" frees it. Of the motion unit: "jam 103 x", y, z, s or wiper.
   /// - "unplug 0:9" or "unplug gateway1" pulls a cable, "plug" puts it back. A gateway's connections end at
   ///   once, and its devices stop.
@@ -102,10 +104,15 @@ class Machine {
   Reply command(std::string_view line);
 
  private:
-  /// Null when there is none.
+  // Null when there is none.
   [[nodiscard]] Node* find(std::string_view place) const;
+  [[nodiscard]] Plc* find_plc(std::string_view place) const;
+
   [[nodiscard]] Node& node(std::string_view place) const;
+  // These two want bus_mutex_ held, and return what stood in the way.
   [[nodiscard]] std::string connect(int gateway);
+  [[nodiscard]] std::string connect(Plc& plc);
+
   void run_devices_without_bus();
 
   [[nodiscard]] Reply show(std::string_view beginning) const;
@@ -120,6 +127,7 @@ class Machine {
   std::mutex bus_mutex_;  ///< for what follows; never held together with the other
   std::unique_ptr<CanNodes> can_;
   std::set<int> connected_;  ///< the gateways that run their devices; 0 is the CAN bus
+  std::set<const Plc*> connected_plcs_;
 
   plat::Event end_{plat::Event::Reset::manual};
   plat::Thread thread_;

@@ -146,7 +146,7 @@ void add_washer(Wiring& wiring) {
 
   Inverter& brushes = add_inverter<M200Inverter>(wiring, {line_0, 6, "brushes"});
   wiring.inputs(brushes, {{1, always_on}, {2, always_on}});  // thermal contacts
-  wiring.to_plant(plant.add_motor("washer.brushes"), [&brushes] { return brushes.rpm(); });
+  wiring.to_plant(plant.add_speed("washer.brushes", "rpm"), [&brushes] { return brushes.rpm(); });
 }
 
 /// A temperature board, which counts in tenths of a degree.
@@ -185,7 +185,7 @@ void add_moving_roll(Wiring& wiring) {
 
 void add_widener(Wiring& wiring) {
   Lxm32Drive& drive = add_endless_drive(wiring, {line_1, 16, "widener"}, Model::i);
-  wiring.to_plant(wiring.plant.add_motor("widener.motor"), [&drive] { return drive.rpm(); });
+  wiring.to_plant(wiring.plant.add_speed("widener.motor", "rpm"), [&drive] { return drive.rpm(); });
   wiring.inputs(wiring.add<PlainNode>({line_1, 13, "centering"}, iob224()), {{1, always_on}});  // ready
 }
 
@@ -208,6 +208,20 @@ void add_external_roll(Wiring& wiring, int gateway, const RollStand& stand, cons
                            {11, plant.add_switch("key." + name + "_reverse")},
                            {13, plant.add_switch("key." + name + "_feed")},
                        });
+}
+
+/// The PLC of a unit that runs by itself, and is only told what the belt does.
+void add_link(Wiring& wiring, int node, const std::string& name) {
+  constexpr double speed_unit = 50.0 / 60;  // mm/s
+  Plant& plant = wiring.plant;
+  Plc& plc = wiring.add_plc(node, name);
+  wiring.to_plant(plant.add_speed(name + ".speed", "mm/s"),
+                  [&plc] { return plc.analog_output(0, 1) * speed_unit; });
+  wiring.to_plant(plant.add_speed(name + ".average_speed", "mm/s"),
+                  [&plc] { return plc.analog_output(0, 2) * speed_unit; });
+  wiring.to_plant(plant.add_load(name + ".forward"), [&plc] { return plc.output(0, 1); });
+  wiring.to_plant(plant.add_load(name + ".backward"), [&plc] { return plc.output(0, 2); });
+  wiring.to_plant(plant.add_load(name + ".printing"), [&plc] { return plc.output(0, 3); });
 }
 
 /// Their safety circuits are linked to the machine's.
@@ -239,6 +253,7 @@ void wire_vxk(Wiring& wiring, const Build& build) {
   add_widener(wiring);
   add_built_in_unwinder(wiring);
   add_keypad(wiring);
+  add_link(wiring, 52, "dryer_link");
 
   if (build.variant == Variant::external_rolls) {
     link_external_rolls(wiring, safety);
@@ -246,6 +261,8 @@ void wire_vxk(Wiring& wiring, const Build& build) {
     add_external_roll(wiring, 5, add_winder(plant, "external_winder"), "external_winder");
   } else if (build.variant == Variant::roll_links) {
     link_external_rolls(wiring, safety);
+    add_link(wiring, 54, "unwinder_link");
+    add_link(wiring, 55, "winder_link");
   }
 }
 

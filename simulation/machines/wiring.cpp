@@ -15,6 +15,10 @@ Source scaled(const double& value, Scale scale) {
   };
 }
 
+Plc& Wiring::add_plc(int node, const std::string& role) {
+  return *(plcs_[std::to_string(node)] = {std::make_unique<Plc>(node), role}).plc;
+}
+
 void Wiring::signals(PlainNode& node, std::initializer_list<Input<std::string>> rows) {
   for (const auto& row : rows) {
     to_device(row.source,

@@ -4,6 +4,7 @@
 #include <concepts>
 #include <functional>
 #include <initializer_list>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -12,6 +13,7 @@
 #include <vector>
 
 #include "simulation/devices/plain_node.h"
+#include "simulation/devices/plc.h"
 #include "simulation/machines/station.h"
 #include "simulation/plant/plant.h"
 
@@ -62,6 +64,15 @@ class Wiring {
     return *device;
   }
   [[nodiscard]] const std::vector<Station>& stations() const { return stations_; }
+
+  struct PlcStation {
+    std::unique_ptr<Plc> plc;
+    std::string role;
+  };
+  Plc& add_plc(int node, const std::string& role);
+  /// By their places, which are their nodes.
+  using Plcs = std::map<std::string, PlcStation, std::less<>>;
+  [[nodiscard]] const Plcs& plcs() const { return plcs_; }
 
   // From the devices to the plant.
 
@@ -128,6 +139,7 @@ class Wiring {
   };
 
   std::vector<Station> stations_;
+  Plcs plcs_;
   std::vector<OutputWire> outputs_;
   std::vector<InputWire> inputs_;
 };

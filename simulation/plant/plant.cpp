@@ -120,8 +120,8 @@ bool& Plant::add_load(const std::string& name) {
   return flags_.back();
 }
 
-double& Plant::add_motor(const std::string& name) {
-  values_.push_back({name, &speeds_.emplace_back(0), "rpm"});
+double& Plant::add_speed(const std::string& name, const char* unit) {
+  values_.push_back({name, &speeds_.emplace_back(0), unit});
   return speeds_.back();
 }
 

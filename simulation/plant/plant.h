@@ -59,8 +59,8 @@ class Plant {
   bool& add_switch(const std::string& name, bool on = false);
   /// A lamp, a fan, a valve: a device switches it, and nothing follows.
   bool& add_load(const std::string& name);
-  /// A motor from whose speed nothing follows.
-  double& add_motor(const std::string& name);
+  /// A speed that a device sets, and from which nothing follows.
+  double& add_speed(const std::string& name, const char* unit);
 
   // The values by name; 0 and 1 stand for off and on.
 

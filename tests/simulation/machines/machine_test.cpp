@@ -6,6 +6,7 @@
 
 #include "machine_bench.h"
 #include "platform/process.h"
+#include "simulation/bus/connection.h"
 #include "support/eventually.h"
 #include "support/machine_network.h"
 #include "support/rig_machine.h"
@@ -124,6 +125,35 @@ TEST(Machine, AnswersOnTheCanBusInEachTurn) {
   ASSERT_EQ(port->write({.id = 0x200 + 103, .size = 8, .data = {0x30}}), plat::CanResult::done);
   sim::Stepper(clock, machine).pass(1010);
   EXPECT_FALSE(machine.is_on("capped"));
+}
+
+TEST(Machine, ItsPlcsAreToldOfTheBeltOverModbus) {
+  const MachineNetwork network;
+  sim::Machine machine({12, Variant::roll_links});
+  ASSERT_EQ(machine.power_on(), "");
+  // The function of the answer to "forward, 500 mm/s"; 0 without one.
+  const auto tell = [&](const std::string& node) {
+    const sim::Bytes request{0xf1, 0, 0, 0, 0, 11, 255, 16, 0, 100, 0, 2, 4, 0, 0x81, 0x02, 0x58};
+    sim::Bytes answer(9);
+    plat::TcpSocket socket;
+    const bool answered =
+        socket.connect(*plat::Endpoint::parse("127.1.1." + node, plat::host_port(502)), 10'000) == 0 &&
+        sim::send_all(socket, request) && sim::receive_all(socket, answer);
+    return answered ? answer[7] : 0;
+  };
+  for (const auto& [node, name] :
+       {std::pair{"52", "dryer_link"}, {"54", "unwinder_link"}, {"55", "winder_link"}}) {
+    EXPECT_FALSE(machine.is_on(name + std::string(".forward")));
+    EXPECT_EQ(tell(node), 16);
+    machine.turn();
+    EXPECT_TRUE(machine.is_on(name + std::string(".forward")));
+    EXPECT_DOUBLE_EQ(machine.value(name + std::string(".speed")), 500);
+  }
+  for (const auto& [line, function] :
+       {std::pair{"fail 52 4", 0x90}, {"fail 52 0", 16}, {"unplug 52", 0}, {"plug 52", 16}}) {
+    EXPECT_TRUE(machine.command(line).done);
+    EXPECT_EQ(tell("52"), function) << line;
+  }
 }
 
 /// The least that turns the belt of a VX4.
