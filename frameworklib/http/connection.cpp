@@ -102,7 +102,7 @@ bool TWFhttp::AnswerFromResources(const TWFhttpRequest& request) {
     for (const TWFhttpEntry& entry : table) {
       if (!entry.Matches(path)) continue;
       if (entry.resource->ChangesSomething(request) && HTTP_IsCausedByForeignPage(request))
-        return SendRefusal();
+        return SendForbidden();
       const int level = std::max(entry.resource->RequiredLevel(), LevelOfPath(path));
       if (request.accessLevel < level) return SendUnauthorised(request);
       const TWFhttpReply reply = entry.resource->Invoke(request);
@@ -200,14 +200,17 @@ bool TWFhttp::SendStatus(std::string_view status, std::string_view html, std::st
 }
 
 bool TWFhttp::SendUnauthorised(const TWFhttpRequest& request) {
-  // A browser that is asked for a login forgets the one that it keeps. No foreign page may bring that about.
-  if (HTTP_IsForeign(request)) return SendRefusal();
+  if (HTTP_IsForeign(request)) return SendForbidden();
   return SendStatus("401 Unauthorized", unauthorised,
                     "WWW-Authenticate: Basic realm=\"Authentication required\"\r\n");
 }
 
 bool TWFhttp::SendRefusal() {
   return SendStatus("401 Unauthorized", unauthorised);
+}
+
+bool TWFhttp::SendForbidden() {
+  return SendStatus("403 Forbidden", "403: Forbidden");
 }
 
 bool TWFhttp::SendNotFound() {

@@ -56,6 +56,8 @@ class TWFhttp : public TWFsocket {
   [[nodiscard]] bool SendUnauthorised(const TWFhttpRequest& request);
   /// 401 without asking.
   [[nodiscard]] bool SendRefusal();
+  /// 403, for a foreign page: after any 401 a browser forgets the login that it keeps.
+  [[nodiscard]] bool SendForbidden();
   [[nodiscard]] bool SendNotFound();
   /// The same, and the log names the file.
   [[nodiscard]] bool SendMissing(const std::string& name);

@@ -225,7 +225,7 @@ TEST_F(Web, OtherOriginsGetPermissionOnlyWhenTheyAreKnown) {
   EXPECT_EQ(BodyOf(client.Ask("OPTIONS /x HTTP/1.1\r\n\r\n")), "x");
   app.xmlAuthDisabled = 0;
   EXPECT_THAT(client.Get("/sse", "Origin: http://evil\r\n"),
-              AllOf(HasSubstr("401 Unauthorized"), Not(HasSubstr("WWW-Authenticate"))));
+              AllOf(HasSubstr("403 Forbidden"), Not(HasSubstr("WWW-Authenticate"))));
 }
 
 TEST_F(Web, DownloadsAreSentWhole) {

@@ -72,9 +72,9 @@ TEST_F(WebPages, AForeignPageMayLeadHereButChangesNothing) {
     for (const auto& [fields, isForeign] : senders) {
       const std::string header = "Host: printer\r\n" + LoginOf(levelDeveloper) + fields;
       const std::string reply = Serve([&] { return Client(WebServerPort()).Get(row.path, header); });
-      EXPECT_EQ(StatusLine(reply) == "HTTP/1.1 401 Unauthorized", row.changes && isForeign)
+      EXPECT_EQ(StatusLine(reply) == "HTTP/1.1 403 Forbidden", row.changes && isForeign)
           << row.path << ' ' << fields;
-      EXPECT_EQ(reply.find("WWW-Authenticate"), std::string::npos);
+      EXPECT_NE(StatusLine(reply), "HTTP/1.1 401 Unauthorized") << "the browser would forget its login";
     }
   }
 }
