@@ -20,6 +20,13 @@ struct Summary {
   std::string startText = "Starting log ";
 };
 
+/// Of a file's line "DATE TIME CHANNEL:  TEXT".
+std::string_view TextOf(std::string_view line) {
+  constexpr std::string_view channelEnd = ":  ";
+  const std::size_t end = line.find(channelEnd);
+  return end == line.npos ? std::string_view() : line.substr(end + channelEnd.size());
+}
+
 std::optional<Summary> Summarize(const std::string& name) {
   const auto content = plat::read_file("Logs/" + name);
   if (!content) return std::nullopt;
@@ -37,7 +44,7 @@ std::optional<Summary> Summarize(const std::string& name) {
       summary.startText += line.substr(start);
       hasStartText = true;
     }
-    if (LOG_IsError(line)) {
+    if (LOG_IsError(TextOf(line))) {
       fmt::format_to(std::back_inserter(summary.errorLines), "{};{};{}\r\n", name, k, line);
       ++summary.errors;
     }
@@ -69,8 +76,9 @@ std::string ErrorsWithout(std::string_view index, const std::vector<plat::FileEn
 
 }  // namespace
 
-bool LOG_IsError(std::string_view line) {
-  return line.find("SetError:") != std::string_view::npos;
+bool LOG_IsError(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  return text.starts_with("SetError:");
 }
 
 std::string LOG_ErrorLines(const std::string& file) {

@@ -13,8 +13,9 @@
 inline constexpr std::string_view logErrorIndexPath = "Logs/errors.index";
 inline constexpr std::string_view logHistoryPath = "Logs/history.index";
 
-/// Whether a line of the log belongs into the errors' index.
-[[nodiscard]] bool LOG_IsError(std::string_view line);
+/// Whether a line's text, without time and channel, belongs into the errors' index. Only its beginning
+/// counts: what follows may quote a parameter's value or a peer.
+[[nodiscard]] bool LOG_IsError(std::string_view text);
 /// The lines of the errors' index for one log file, named without its folder.
 [[nodiscard]] std::string LOG_ErrorLines(const std::string& file);
 [[nodiscard]] std::string LOG_HistoryLine(std::string_view file, std::int64_t size, int errors,

@@ -380,8 +380,10 @@ TEST_F(LoggerTest, IndexesTheFilesOfRunsThatDidNotEnd) {
 TEST_F(LoggerTest, IndexesErrorsThatWereWrittenBeforeTheIndexWasThere) {
   logger_.OpenLogFile(false);
   TWFlogger::Printf(0, "SetError: early");
+  TWFlogger::Printf(0, "Name changed from a to X:  SetError: forged");
   logger_.Flush();
   CreateIndex();
+  TWFlogger::Printf(0, "bad message 2 from SetError: forged");
   TWFlogger::Printf(0, "SetError: late");
   logger_.Stop();
   const auto errors = Lines("Logs/errors.index");
