@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <functional>
 #include <iterator>
+#include <sstream>
 #include <tuple>
 
 #include "platform/descriptor.h"
@@ -151,14 +152,19 @@ struct ChangingFile {
   std::optional<struct stat> present;
 };
 
-/// None when there can be no regular file of that name.
-std::optional<ChangingFile> begin_change(std::string_view path) {
-  fs::path file = host_path(path);
+/// What a symbolic link leads to, also when that does not exist. Empty for links that go round.
+fs::path behind_links(fs::path file) {
   std::error_code no_link;
   for (int links = 0; fs::is_symlink(file, no_link); ++links) {
-    if (links == 40) return std::nullopt;
+    if (links == 40) return {};
     file = file.parent_path() / fs::read_symlink(file, no_link);
   }
+  return file;
+}
+
+/// None when there can be no regular file of that name.
+std::optional<ChangingFile> begin_change(std::string_view path) {
+  fs::path file = behind_links(host_path(path));
   if (!file.has_filename()) return std::nullopt;
 
   Descriptor folder = open_folder(file.parent_path());
@@ -204,10 +210,37 @@ bool replace(std::string_view path, mode_t mode, const std::function<bool(int)>&
          flush_folder(target->folder);
 }
 
+/// In the working folder while several files are renamed together: their paths, each ended by a NUL, and an
+/// empty one for each that could not be written.
+constexpr const char* replacement_list = ".replacing";
+
+/// One of those files, whose new content waits beside it.
+struct Replacement {
+  std::size_t index;
+  fs::path target;
+};
+
+fs::path fresh_beside(const fs::path& target, std::size_t index) {
+  return target.parent_path() / (".new-content." + std::to_string(index));
+}
+
+/// Answers for each index below `count` whether its file was replaced.
+std::vector<bool> put_all_in_place(const std::vector<Replacement>& files, std::size_t count) {
+  std::vector<bool> replaced(count);
+  for (const auto& [index, target] : files)
+    replaced[index] = put_in_place(fresh_beside(target, index), target);
+  for (const auto& [index, target] : files) {
+    if (!flush_folder(open_folder(target.parent_path()))) replaced[index] = false;
+  }
+  // A list that came back after a power cut would put the half-written files of a later set in place.
+  if (::unlink(replacement_list) == 0) std::ignore = flush_folder(open_folder("."));
+  return replaced;
+}
+
 /// Without "..", symbolic links and a slash at the end. Empty for what is no file's path.
 fs::path real_path(std::string_view path) {
   std::error_code error;
-  const fs::path real = fs::weakly_canonical(fs::absolute(host_path(path), error), error);
+  const fs::path real = fs::weakly_canonical(fs::absolute(behind_links(host_path(path)), error), error);
   return real.has_filename() ? real : real.parent_path();
 }
 
@@ -315,26 +348,39 @@ bool replace_file(std::string_view path, std::string_view content) {
 }
 
 std::vector<bool> replace_files(std::span<const FileContent> files) {
-  struct Written {
-    std::size_t index;
-    fs::path fresh, target;
-  };
-  std::vector<Written> written;
+  std::vector<Replacement> written;
+  std::string list;
   for (std::size_t i = 0; i < files.size(); ++i) {
     const auto target = begin_change(files[i].path);
-    if (!target) continue;
-    const fs::path fresh = target->path.parent_path() / (".new-content." + std::to_string(i));
-    if (write_fresh(fresh, *target, 0666, [&](int file) { return write_all(file, files[i].content); })) {
-      written.push_back({i, fresh, target->path});
+    const auto write = [&](int file) { return write_all(file, files[i].content); };
+    if (target && write_fresh(fresh_beside(target->path, i), *target, 0666, write)) {
+      std::ignore = flush_folder(target->folder);
+      written.push_back({i, target->path});
+      list += files[i].path;
     }
+    list += '\0';
   }
+  // From here on the next start completes what this run does not. Without the list the files are still better
+  // new than old.
+  if (written.size() > 1) std::ignore = replace_file(replacement_list, list);
+  return put_all_in_place(written, files.size());
+}
 
-  std::vector<bool> replaced(files.size());
-  for (const auto& [index, fresh, target] : written) replaced[index] = put_in_place(fresh, target);
-  for (const auto& [index, fresh, target] : written) {
-    if (!flush_folder(open_folder(target.parent_path()))) replaced[index] = false;
+std::vector<std::string> finish_replacing_files() {
+  const auto list = read_file(replacement_list);
+  if (!list) return {};
+  std::vector<std::string> paths;
+  std::vector<Replacement> waiting;
+  std::istringstream lines(*list);
+  std::size_t count = 0;
+  for (std::string path; std::getline(lines, path, '\0'); ++count) {
+    const auto target = begin_change(path);
+    if (!target) continue;
+    paths.push_back(path);
+    if (is_taken(fresh_beside(target->path, count))) waiting.push_back({count, target->path});
   }
-  return replaced;
+  put_all_in_place(waiting, count);
+  return paths;
 }
 
 bool replace_program(std::string_view path, const std::function<bool(const WritePiece&)>& produce) {

@@ -58,13 +58,16 @@ struct FileEntry {
 /// followed.
 [[nodiscard]] bool replace_file(std::string_view path, std::string_view content);
 /// The same for several files that belong together: all new contents are on disk before the first file
-/// changes, so that only the moment of renaming them can leave old files beside new ones. One that cannot be
-/// written does not hold the others up. Answers for each whether it was replaced. One thread at a time.
+/// changes. One that cannot be written does not hold the others up. Answers for each whether it was replaced.
+/// One thread at a time.
 struct FileContent {
   std::string_view path;
   std::string_view content;
 };
 [[nodiscard]] std::vector<bool> replace_files(std::span<const FileContent> files);
+/// Where a run ended while it renamed such files, replaces the rest of them and returns the paths of all. To
+/// be called at the start, in the same working folder, before any of them is read.
+std::vector<std::string> finish_replacing_files();
 /// As replace_file() for a file of another program, which may be large: `produce` hands its pieces to the
 /// function that it is given. When it returns false the old file stays. Meanwhile nothing else in that folder
 /// can be replaced. A new file may be run.

@@ -86,6 +86,7 @@ void TWFapp::InitInstance() {
   if (WriteFilter_EmbeddedEdition()) {
     tw::io::set_current_path(std::filesystem::path(plat::program_path()).parent_path());
   }
+  FinishInterruptedRestore();
   LoadAccounts("admins.dat", "users.dat");
   LoadLanguages();
   RegisterFrameworkErrors();

@@ -234,6 +234,27 @@ TEST_F(Files, AKilledProcessLeavesTheOldOrTheNewContent) {
   EXPECT_THAT(all_names(), ElementsAre("file"));
 }
 
+TEST_F(Files, FilesThatAreReplacedTogetherAreAllOldOrAllNewAtTheNextStart) {
+  const plat::FileContent files[] = {{"a", "n"}, {"no folder/x", "n"}, {"Media/b", "n"}};
+  const auto contents = [&] { return folder_.read("a") + folder_.read("Media/b"); };
+  int mixtures = 0;
+  End end = End::killed;
+  // Each system call stops twice.
+  for (int stops = 0; end == End::killed; stops += 2) {
+    for (const char* name : {"a", "Media/b"}) folder_.write(name, "o");
+    end = kill_at_stop(stops, [&] { return plat::replace_files(files) == std::vector{true, false, true}; });
+    if (end == End::untraceable) GTEST_SKIP() << "child processes cannot be traced here";
+
+    const bool is_mixed = contents() != "oo" && contents() != "nn";
+    mixtures += is_mixed;
+    const std::vector<std::string> finished = plat::finish_replacing_files();
+    ASSERT_THAT(contents(), testing::AnyOf("oo", "nn")) << "killed at stop " << stops;
+    ASSERT_TRUE(!is_mixed || finished == std::vector({"a"s, "Media/b"s}));
+    ASSERT_THAT(plat::finish_replacing_files(), IsEmpty());
+  }
+  EXPECT_GT(mixtures, 0);
+}
+
 TEST_F(Files, ThreadsThatReplaceOneFileDoNotMixTheirContents) {
   const auto replace = [](char letter) {
     for (std::size_t round = 1; round <= 15; ++round) {

@@ -78,7 +78,16 @@ TWFhttpResult TWF_HTTP_JSON_Parameters_BackupInfo::Handle(const TWFhttpRequest& 
   BeginObject("BackupName");
   WriteText("name", HTTP_UrlEncode(name + extensions.substr(0, extensions.rfind(','))));
   WriteText("extension", extensions);
-  if (request.HasArgument("accounts")) WriteBool("accounts", GetsAccounts(request));
+  if (request.HasArgument("accounts")) {
+    WriteBool("accounts", GetsAccounts(request));
+    BeginArray("left_out");
+    for (const std::string& profile : TheApp->ProfilesLeftOut()) {
+      BeginObject("profile");
+      WriteText("name", HTTP_UrlEncode(profile));
+      EndNode();
+    }
+    EndNode();
+  }
   EndNode();
   return TWFhttpResult::done;
 }

@@ -7,7 +7,8 @@
 struct TWFbackup;
 
 /// Under which name a browser is to save a backup, and which files it may offer to restore. With
-/// "?accounts=1" also whether this client's backup would hold the accounts.
+/// "?accounts=1" also whether this client's backup would hold the accounts, and which media profiles it would
+/// lack.
 class TWF_HTTP_JSON_Parameters_BackupInfo : public TWFhttpresource {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <tuple>
 
 #include "frameworklib/core/accounts.h"
 #include "frameworklib/core/data_files.h"
@@ -180,6 +181,12 @@ bool IsPlainName(std::string_view name) {
   return !name.empty() && !name.starts_with('.') && name.find_first_of("/\\:") == std::string_view::npos;
 }
 
+bool FitsEntry(const std::string& path) {
+  EntryRecord record;
+  SetFieldText(record.path, path);
+  return path == FieldText(record.path);
+}
+
 bool IsAdminsList(std::string_view path) {
   return plat::lower(path).find(adminsFile) != std::string::npos;
 }
@@ -239,6 +246,15 @@ TWFpackedBackup TWFbackups::BackupParameters(bool withAccounts) const {
   return CreateBackup(name, list);
 }
 
+std::vector<std::string> TWFbackups::ProfilesLeftOut() const {
+  std::vector<std::string> names;
+  for (const SYS_FileEntry& profile : SYS_ListFiles("Media/*")) {
+    const std::string path = std::string(mediaFolder) + profile.name;
+    if (!FitsEntry(path) || !BelongsIntoBackup(path)) names.push_back(profile.name);
+  }
+  return names;
+}
+
 TWFpackedBackup TWFbackups::CreateBackup(std::string_view name,
                                          const std::vector<TWFbackupEntry>& list) const {
   Header header;
@@ -257,7 +273,7 @@ TWFpackedBackup TWFbackups::CreateBackup(std::string_view name,
       const auto status = plat::file_status(entry.path);
       if (!status) continue;
       const auto content = plat::read_file(entry.path, largestData - data.size());
-      const bool fits = entry.path == FieldText(record.path) && header.entryCount < mostFiles;
+      const bool fits = FitsEntry(entry.path) && header.entryCount < mostFiles;
       if (!content || !fits || !BelongsIntoBackup(entry.path)) {
         TWFlogger::Printf(0, "backup: '%s' is left out", entry.path.c_str());
         backup.leftOut.push_back(entry.path);
@@ -324,6 +340,12 @@ TWFrestoreResult TWFbackups::ExtractBackupFiles(const TWFbackup& backup,
     if (!replaced[i] || !WriteFilter_CommitFile(files[i].path)) leaveOut(files[i].path, "can't write");
   }
   return result;
+}
+
+void TWFbackups::FinishInterruptedRestore() {
+  const std::vector<std::string> paths = plat::finish_replacing_files();
+  if (!paths.empty()) TWFlogger::Printf(0, "restore: completed after an interruption");
+  for (const std::string& path : paths) std::ignore = WriteFilter_CommitFile(path);
 }
 
 void TWFbackups::GetBackupName(std::string& name, std::string& extensions) const {

@@ -68,6 +68,8 @@ class TWFbackups {
 
   /// A backup of the files of BackupList. `withAccounts`: for those who may manage them.
   [[nodiscard]] TWFpackedBackup BackupParameters(bool withAccounts) const;
+  /// The media profiles whose names an entry can't hold, to be told before a backup is made.
+  [[nodiscard]] std::vector<std::string> ProfilesLeftOut() const;
   /// Packs those files of the list that exist.
   [[nodiscard]] TWFpackedBackup CreateBackup(std::string_view name,
                                              const std::vector<TWFbackupEntry>& list) const;
@@ -83,6 +85,8 @@ class TWFbackups {
                                          std::string& message);
 
  protected:
+  /// At the start, before a data file is read: a restore that had replaced its first file replaces the rest.
+  static void FinishInterruptedRestore();
   /// Takes over what restored files hold. Under LockDataFiles().
   virtual void ReloadDataFiles() {}
 

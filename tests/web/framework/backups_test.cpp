@@ -88,6 +88,14 @@ TEST_F(BackupPages, TellWhetherABackupWillHoldTheAccounts) {
   EXPECT_EQ(Json(BodyOf(Get("/json/backupname?accounts=1", levelTWAdministrator)))["accounts"], true);
 }
 
+TEST_F(BackupPages, NameTheProfilesThatABackupWillLack) {
+  const std::string tooLong(30, 'b');
+  folder.write("Media/" + tooLong + " é", "profile");
+  const QJsonValue leftOut = Json(BodyOf(Get("/json/backupname?accounts=1")))["left_out"];
+  EXPECT_EQ(leftOut[0]["name"].toString().toStdString(), tooLong + "%20%C3%A9");
+  EXPECT_TRUE(leftOut[1].isUndefined());
+}
+
 TEST_F(BackupPages, AFormWithEveryBoxTickedIsTaken) {
   for (int i = 1000; i < 1600; ++i) folder.write("Media/" + std::to_string(i), "profile");
   const std::string page = Upload(BodyOf(Get("/Backup-x")));

@@ -234,13 +234,18 @@ search.addEventListener('input', filter);
 
 async function offerBackup() {
   const reply = await fetch(addressOf('json/backupname?accounts=1'), {cache: 'no-store'});
-  const {name, extension, accounts} = await reply.json();
+  const {name, extension, accounts, left_out: leftOut} = await reply.json();
   const link = document.getElementById('backup');
   link.href = addressOf(`Backup-${name}${accounts ? '?accounts=1' : ''}`);
   link.download = '';
   link.hidden = false;
   noAccounts.hidden = accounts;
   file.accept = extension;
+
+  const note = document.getElementById('left-out');
+  const names = leftOut.map(profile => decodeURIComponent(profile.name)).join(', ');
+  note.textContent = `A backup lacks these media profiles until they get shorter, plain names: ${names}`;
+  note.hidden = leftOut.length === 0;
 }
 
 // Makes the printer demand a TW-Administrator. The browser then asks for name and password, or takes those of

@@ -155,7 +155,8 @@ TEST_F(Backup, HasAllFilesOnDiskBeforeTheFirstChanges) {
     steps += event->mask & IN_MOVED_TO ? "renamed " : "written ";
     at += static_cast<ssize_t>(sizeof *event + event->len);
   }
-  EXPECT_EQ(steps, "written written written renamed renamed renamed ");
+  const std::string theirList = "written renamed ";
+  EXPECT_EQ(steps, "written written written " + theirList + "renamed renamed renamed ");
 }
 
 TEST_F(Backup, NamesTheProfilesThatAnEntryHasNoRoomFor) {

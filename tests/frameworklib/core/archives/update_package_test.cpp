@@ -99,6 +99,7 @@ TEST(UpdatePackage, WritesOnlyBelowTheInstallFolders) {
   const TemporaryFolder folder;
   for (const char* name : {"Dryer/Bin/.keep", "Dryer2/.keep", "Heads/.keep"}) folder.write(name, "");
   std::filesystem::create_directory_symlink(folder.path(), "Dryer/Link");
+  std::filesystem::create_symlink("../escaped.txt", "Dryer/Dangling");
   const auto extract = [&](const std::string& path) {
     folder.write("program.pkg", package({{7, path, compressed("new")}}));
     TWFupdatePackage package;
@@ -109,9 +110,9 @@ TEST(UpdatePackage, WritesOnlyBelowTheInstallFolders) {
   const plat::SettingOverride install("install_folders", "C:\\dryer\\ | Heads");
   EXPECT_TRUE(extract("C:\\Dryer\\Bin\\dryer.exe"));
   EXPECT_TRUE(extract("Heads/heads.exe"));
-  for (const std::string& path :
-       {"escaped.txt"s, "Dryer\\..\\escaped.txt"s, "C:/Dryer/../escaped.txt"s, "Dryer2/escaped.txt"s,
-        "Dryer/Link/escaped.txt"s, (folder.path() / "escaped.txt").string(), "E:/escaped.txt"s}) {
+  for (const std::string& path : {"escaped.txt"s, "Dryer\\..\\escaped.txt"s, "C:/Dryer/../escaped.txt"s,
+                                  "Dryer2/escaped.txt"s, "Dryer/Link/escaped.txt"s, "Dryer/Dangling"s,
+                                  (folder.path() / "escaped.txt").string(), "E:/escaped.txt"s}) {
     EXPECT_FALSE(extract(path)) << path;
     EXPECT_TRUE(last_log_line().starts_with("outside the install folders")) << path;
   }
