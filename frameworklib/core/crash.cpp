@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <span>
 #include <utility>
 
 #include "frameworklib/core/log/logger.h"
@@ -20,17 +21,17 @@ constexpr int longestReportMs = 30'000;
 constexpr int longestFlushMs = 10'000;
 constexpr int longestScreenStartMs = 10'000;
 
-std::atomic<void (*)()> preReportCallback;
+std::atomic<void (*)()> CRASH_PreReportCallback;
 std::atomic<void (*)(const std::vector<std::string>&)> showScreen;
 
 /// What the crash screen shows. The step that fills it may have been given up halfway.
-std::array<std::string, 99> screenLines;
-std::atomic<std::size_t> screenLineCount = 0;
+std::array<std::string, 99> CRASH_Lines;
+std::atomic<std::size_t> CRASH_LineCount = 0;
 
 void AddToScreen(const char* text) {
-  if (screenLineCount == screenLines.size()) return;
-  screenLines[screenLineCount] = text;
-  ++screenLineCount;
+  if (CRASH_LineCount == CRASH_Lines.size()) return;
+  CRASH_Lines[CRASH_LineCount] = text;
+  ++CRASH_LineCount;
 }
 
 /// In the order of plat::crash::Fault.
@@ -44,30 +45,39 @@ constexpr std::array faultTexts = {
     "EXCEPTION_ACCESS_VIOLATION (WRITE)",
 };
 
-/// Cuts a long name, not the line number behind it.
-void ReportFunction(const plat::crash::Symbol& symbol) {
-  constexpr std::size_t indent = 4;
-  const std::string line = symbol.line == 0 ? "" : ":" + std::to_string(symbol.line);
-  const std::string name(plat::cut(symbol.function, TWFlogger::longestMessage - indent - line.size()));
-  AddToScreen(TWFlogger::Printf(0, "    %s%s", name.c_str(), line.c_str()));
-}
+/// Writes a call stack into the log and onto the screen.
+class StackWalker {
+ public:
+  static void WalkStack(std::span<const std::uintptr_t> frames) {
+    // An endless recursion has more frames than the log keeps in memory.
+    constexpr std::size_t framesAtOnce = TWFlogger::ringSize / 4;
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+      if (i % framesAtOnce == 0) TWFlogger::Instance().Flush();
+      ReportFrame(frames[i]);
+    }
+  }
 
-void ReportFrame(std::uintptr_t address) {
-  const std::vector<plat::crash::Symbol> symbols = plat::crash::symbols_at(address);
-  for (const plat::crash::Symbol& symbol : symbols) ReportFunction(symbol);
-  const auto offset = static_cast<unsigned>(address);
-  if (symbols.empty()) AddToScreen(TWFlogger::Printf(0, "    <Unknown function at offset #0x%X>", offset));
-}
+ private:
+  static void ReportFrame(std::uintptr_t address) {
+    const std::vector<plat::crash::Symbol> symbols = plat::crash::symbols_at(address);
+    for (const plat::crash::Symbol& symbol : symbols) ReportFunction(symbol);
+    const auto offset = static_cast<unsigned>(address);
+    if (symbols.empty()) AddToScreen(TWFlogger::Printf(0, "    <Unknown function at offset #0x%X>", offset));
+  }
+
+  /// Cuts a long name, not the line number behind it.
+  static void ReportFunction(const plat::crash::Symbol& symbol) {
+    constexpr std::size_t indent = 4;
+    const std::string line = symbol.line == 0 ? "" : ":" + std::to_string(symbol.line);
+    const std::string name(plat::cut(symbol.function, TWFlogger::longestMessage - indent - line.size()));
+    AddToScreen(TWFlogger::Printf(0, "    %s%s", name.c_str(), line.c_str()));
+  }
+};
 
 void WriteReport(const plat::crash::Report& report) {
   AddToScreen(TWFlogger::Printf(0, "FATAL ERROR: %s", faultTexts[static_cast<std::size_t>(report.fault)]));
   if (!report.exception.empty()) AddToScreen(TWFlogger::Printf(0, "%s", report.exception.c_str()));
-  // An endless recursion has more frames than the log keeps in memory.
-  constexpr std::size_t framesAtOnce = TWFlogger::ringSize / 4;
-  for (std::size_t i = 0; i < report.frames.size(); ++i) {
-    if (i % framesAtOnce == 0) TWFlogger::Instance().Flush();
-    ReportFrame(report.frames[i]);
-  }
+  StackWalker::WalkStack(report.frames);
 }
 
 /// A step may fault or hang on what the first fault has left behind; the next one is taken all the same.
@@ -79,12 +89,12 @@ void TakeStep(std::function<void()> step, int longestMs) {
   plat::crash::attempt(reportingStep, longestMs);
 }
 
-void ReportCrash(const plat::crash::Report& report) {
-  if (const auto callback = preReportCallback.load()) TakeStep(callback, longestCallbackMs);
+void CRASH_Filter(const plat::crash::Report& report) {
+  if (const auto callback = CRASH_PreReportCallback.load()) TakeStep(callback, longestCallbackMs);
   TakeStep([&report] { WriteReport(report); }, longestReportMs);
   TakeStep([] { TWFlogger::Instance().Flush(); }, longestFlushMs);
   if (const auto show = showScreen.load()) {
-    const auto showLines = [show] { show({screenLines.begin(), screenLines.begin() + screenLineCount}); };
+    const auto showLines = [show] { show({CRASH_Lines.begin(), CRASH_Lines.begin() + CRASH_LineCount}); };
     TakeStep(showLines, longestScreenStartMs);
   }
   plat::exit_now(exitCode);
@@ -93,8 +103,8 @@ void ReportCrash(const plat::crash::Report& report) {
 }  // namespace
 
 void CRASH_Install(bool install, void (*callback)()) {
-  preReportCallback = callback;
-  plat::crash::install(install ? ReportCrash : nullptr);
+  CRASH_PreReportCallback = callback;
+  plat::crash::install(install ? CRASH_Filter : nullptr);
 }
 
 void CRASH_SetScreen(void (*show)(const std::vector<std::string>& lines)) {

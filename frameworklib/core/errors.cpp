@@ -100,9 +100,9 @@ std::string AxisText(const TWFerrorDef& request) {
   return request.axisName.empty() ? std::string() : fmt::format("<{} axis>", request.axisName);
 }
 
-std::string DeviceText(const TWFerrorDef& request) {
+std::string DeviceText(const TWFerrorDef& request, std::string_view unitName) {
   if (request.axisName.empty()) return UnitText(request);
-  return fmt::format("<{}:{} unit>", request.unitName, request.axisName);
+  return fmt::format("<{}:{} unit>", unitName, request.axisName);
 }
 
 /// The template with its placeholders replaced. What is put in is not searched for placeholders: it comes
@@ -149,7 +149,7 @@ std::string Expand(std::string_view pattern, const TWFerrorDef& request, std::st
         message += orVisible(AxisText(request), "[Axis]");
         break;
       case 'd':
-        message += orVisible(DeviceText(request), "[Unit:Axis]");
+        message += orVisible(DeviceText(request, orVisible(request.unitName, "[UnitName]")), "[Unit:Axis]");
         break;
       default:
         break;
@@ -164,7 +164,7 @@ enum class RequestText { none, custom, pattern };
 
 /// The message of an error that no entry fits.
 std::string Unregistered(const TWFerrorDef& request, RequestText kind) {
-  std::string message = DeviceText(request);
+  std::string message = DeviceText(request, request.unitName);
   if (!message.empty()) message += '|';
   message += fmt::format("Error #{}", request.code);
   for (const int subCode : {request.sub1, request.sub2, request.sub3}) {

@@ -239,7 +239,8 @@ void TWFsocket::Server::Run(Session& session, void (*body)(TWFsocket&)) {
 
 TWFsocket::TWFsocket() = default;
 
-TWFsocket::TWFsocket(const TWFsocket& other) : name_(other.name()), channel_(other.channel()) {}
+TWFsocket::TWFsocket(const TWFsocket& other)
+    : TWFclonable(), name_(other.name()), channel_(other.channel()) {}
 
 TWFsocket& TWFsocket::operator=(const TWFsocket& other) {
   name_.set(other.name());

@@ -13,18 +13,28 @@
 #include "platform/shared.h"
 #include "platform/socket.h"
 
+/// What can copy itself for a connection.
+template <class Copy>
+class TWFclonable {
+ public:
+  virtual ~TWFclonable() = default;
+
+ protected:
+  [[nodiscard]] virtual std::unique_ptr<Copy> Clone() const = 0;
+};
+
 /// The framework's TCP and UDP endpoint: a listener that serves each connection with a copy of itself, or a
 /// client. A subclass says what a connection does by overriding Clone, Session and SessionEnd. One thread may
 /// read while others write, each Write whole; Close may come from any thread and ends calls that wait.
 ///
 /// A subclass that listens calls Close first in its destructor: its connections' threads use it until then.
-class TWFsocket {
+class TWFsocket : public TWFclonable<TWFsocket> {
  public:
   TWFsocket();
   /// Copies name and log channel only; the copy has no connection and no buffers.
   TWFsocket(const TWFsocket& other);
   TWFsocket& operator=(const TWFsocket& other);
-  virtual ~TWFsocket();
+  ~TWFsocket() override;
 
   /// Accepts connections on every local address. `threaded`: each is served on a thread of its own, else one
   /// after the other. `runAlways`: the first such listener of the process also runs RunAlways on its own
@@ -93,7 +103,7 @@ class TWFsocket {
 
  protected:
   /// A copy for one connection, with whatever that needs of the listener.
-  [[nodiscard]] virtual std::unique_ptr<TWFsocket> Clone() const;
+  [[nodiscard]] std::unique_ptr<TWFsocket> Clone() const override;
   /// Serves one accepted connection; it is closed and the copy destroyed after SessionEnd.
   virtual void Session() {}
   virtual void SessionEnd() {}

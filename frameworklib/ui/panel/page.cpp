@@ -83,20 +83,21 @@ TWFwidget& TWFpage::GetWidget(int id) {
 // Constant tables.
 
 void TWFpage::BuildControlTable() {
-  if (controls_.empty()) Expand(declarations_, 0, 0);
+  if (controls_.empty()) ExpandDeclarations(declarations_, 0, 0);
 }
 
 void TWFpage::AppendDeclarations(std::span<const TWFdeclaration> declarations) {
   TWFpage::BuildControlTable();
   controls_.resize(std::min(controls_.size(), CountControls(declarations_)));
-  Expand(declarations, 0, 0);
+  ExpandDeclarations(declarations, 0, 0);
 }
 
-void TWFpage::Expand(std::span<const TWFdeclaration> declarations, double offsetX, double offsetY) {
+void TWFpage::ExpandDeclarations(std::span<const TWFdeclaration> declarations, double offsetX,
+                                 double offsetY) {
   for (const TWFdeclaration& one : declarations) {
     if (!one.include.empty()) {
       presetId = one.id;
-      Expand(one.include, one.x, one.y);
+      ExpandDeclarations(one.include, one.x, one.y);
       continue;
     }
     const std::string_view caption = one.caption;

@@ -122,7 +122,7 @@ class TWFpage {
   };
 
   [[nodiscard]] TWFwnd& OwnerOrPanel() const;
-  void Expand(std::span<const TWFdeclaration> declarations, double offsetX, double offsetY);
+  void ExpandDeclarations(std::span<const TWFdeclaration> declarations, double offsetX, double offsetY);
   [[nodiscard]] std::string LayoutPath() const;
 
   std::string name_;

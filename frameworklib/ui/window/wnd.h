@@ -47,6 +47,8 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   virtual void OnDoubleClick(int kind, int x, int y) { OnButtonDown(kind, x, y); }
   virtual void OnLongPress(int /*kind*/, int /*x*/, int /*y*/) {}
   virtual void OnUserTimer(int /*id*/) {}
+  /// For a subclass's own use; the framework never calls it.
+  virtual void OnReserved(int, int, int) {}
   /// The last to be offered a command.
   virtual void OnCommand(const TWFcommand& command) = 0;
   virtual void RefreshFrame(bool /*timerTick*/) {}
