@@ -1,0 +1,354 @@
+// A Lexium 32: its process data, its keys, and what it reports.
+
+#include "drivers/drives/lxm32.h"
+
+#include <fmt/format.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <limits>
+#include <utility>
+
+#include "drivers/drives/lxm32_layout.h"
+#include "platform/number.h"
+#include "platform/text.h"
+
+using namespace cia402;
+
+namespace {
+
+using enum TWFmotion;
+using enum ServoDrive::Phase;
+
+constexpr ServoDrive::State states[] = {
+    {own, idle, "IDLE"},
+    {home, init, "HOME_INIT"},
+    {home, waitPower, "HOME_WAIT_POWER"},
+    {home, waitMode, "HOME_WAIT_OPMODE"},
+    {home, waitStart, "HOME_WAIT_START"},
+    {home, run, "HOME_WAIT_END"},
+    {home, end, "HOME_END"},
+    {jog, init, "JOG_INIT"},
+    {jog, waitPower, "JOG_WAIT_POWER"},
+    {jog, waitMode, "JOG_WAIT_OPMODE"},
+    {jog, waitStart, "JOG_WAIT_START"},
+    {jog, run, "JOG_WAIT_RELEASE"},
+    {jog, waitEnd, "JOG_WAIT_END"},
+    {jog, end, "JOG_END"},
+    {jog, haltAck, "JOG_HALT_ACK"},
+    {jog, haltWait, "JOG_HALT_WAIT"},
+    {move, init, "MOVE_INIT"},
+    {move, waitPower, "MOVE_WAIT_POWER"},
+    {move, start, "MOVE_START"},
+    {move, waitStart, "MOVE_START_ACK"},
+    {move, checkNotTarget, "MOVE_CHECK_NOT_TARGET"},
+    {move, run, "MOVE_WAIT"},
+    {move, end, "MOVE_END"},
+    {move, haltAck, "MOVE_HALT_ACK"},
+    {move, haltWait, "MOVE_HALT_WAIT"},
+    {move, quickStopAck, "MOVE_QUICKSTOP_ACK"},
+    {move, quickStopWait, "MOVE_QUICKSTOP_WAIT"},
+    {torque, init, "TORQUE_INIT"},
+    {torque, waitPower, "TORQUE_WAIT_POWER"},
+    {torque, waitMode, "TORQUE_WAIT_OPMODE"},
+    {torque, waitStart, "TORQUE_WAIT_START"},
+    {torque, run, "TORQUE_WAIT_RELEASE"},
+    {torque, waitEnd, "TORQUE_WAIT_END"},
+    {torque, end, "TORQUE_END"},
+    {torque, haltAck, "TORQUE_HALT_ACK"},
+    {torque, haltWait, "TORQUE_HALT_WAIT"},
+};
+
+constexpr DeviceObject dictionaryName[] = {
+    {0x3001, 39, 4}, {0x3001, 40, 4}, {0x3001, 41, 4}, {0x3001, 42, 4}};
+
+// clang-format off
+constexpr io::Row motionIo[] = {
+    io::Title("Status"),
+    io::Received(1),
+    io::Bit("Ready"), io::Bit("On"), io::Bit("Enable"), io::Bit("Fault"),
+    io::Bit("Vset"), io::Bit("QuickStop"), io::Bit("Disabled"), io::Bit("Warning"),
+    io::Bit("Halt"), io::Bit("Remote"), io::Bit("Target"), io::Bit("Bit11"),
+    io::Bit("Steady/NewTarget"), io::Bit("Error"), io::Bit("End"), io::Bit("Ref.Done"),
+    io::Unsigned(16, "PosReg"), io::Signed(32, "Encoder latch"),
+    io::Received(2), io::Unsigned(8, "OpMode"), io::Skip(56),
+    io::Received(3), io::Signed(32, "Encoder"), io::Signed(32, "Actual speed"),
+    io::Title("Parms and cmds"),
+    io::Sent(4),
+    io::Bit("On"), io::Bit("Power"), io::Bit("QuickStop"), io::Bit("Enable"),
+    io::Bit("New target"), io::Bit("Immediate"), io::Bit("Relative pos."), io::Bit("Fault reset"),
+    io::Bit("Halt"), io::Bit("Chg on Setp"), io::Skip(6),
+    io::Signed(16, "Torque"), io::Signed(32, "Jog speed"),
+    io::Sent(2), io::Signed(32, "Move position"), io::Unsigned(32, "Move speed"),
+};
+constexpr io::Row rampIo[] = {io::Sent(3), io::Signed(32, "Acceleration"), io::Signed(32, "Deceleration")};
+constexpr io::Row registerIo[] = {io::Sent(3), io::Run(2, io::Signed(32, "PosReg {}"))};
+constexpr io::Row baseIo[] = {
+    io::Title("I/O"),
+    io::Received(4), io::Run(4, io::Bit("D.IN:{}")),
+    io::Sent(1), io::Skip(32), io::Run(2, io::Bit("D.OUT:{}")),
+};
+constexpr io::Row moduleIo[] = {
+    io::Title("I/O"),
+    io::Received(4),
+    io::Run(5, io::Bit("D.IN:{}")), io::Skip(11),
+    io::Bit("D.IN:10"), io::Bit("D.IN:11"), io::Bit("D.IN:12"), io::Bit("D.IN:13"), io::Skip(12),
+    io::Signed(16, "A.IN:11"), io::Signed(16, "A.IN:12"),
+    io::Sent(1),
+    io::Signed(16, "A.OUT:11"), io::Signed(16, "A.OUT:12"),
+    io::Run(3, io::Bit("D.OUT:{}")), io::Skip(13),
+    io::Bit("D.OUT:10"), io::Bit("D.OUT:11"), io::Skip(14),
+};
+// clang-format on
+
+[[nodiscard]] bool HasOption(std::string_view options, std::string_view option) {
+  return options.find(option) != std::string_view::npos;
+}
+
+}  // namespace
+
+constinit const ServoDrive::Make lxm32::make = {
+    .states = states,
+    .received = {.status = {1, ACC_FIELD::Word(0)},
+                 .mode = {2, ACC_FIELD::Byte(0)},
+                 .statusPosition = {1, ACC_FIELD::Dword(1)},
+                 .position = {3, ACC_FIELD::Dword(0)},
+                 .velocity = {3, ACC_FIELD::Dword(1)}},
+    .sent = {.control = {4, ACC_FIELD::Word(0)},
+             .targetPosition = {2, ACC_FIELD::Dword(0)},
+             .profileVelocity = {2, ACC_FIELD::Dword(1)},
+             .acceleration = {3, ACC_FIELD::Dword(0)},
+             .deceleration = {3, ACC_FIELD::Dword(1)},
+             .targetVelocity = {4, ACC_FIELD::Dword(1)},
+             .targetTorque = {4, ACC_FIELD::Word(1)}},
+    .refreshTimer = {0x1802, 5, 2},
+    .homePosition = {0x3028, 11, 4},
+    .dictionary = {.device = "LXM32", .nameObjects = dictionaryName, .nameLength = 15},
+    .unitsPerRevolution = 131072,
+    .bitNames = usualBitNames,
+    .homingModeLabel = "Home",
+    .jogEndText = "Jog Execution Ended",
+    .showsHomingAttained = true,
+};
+
+std::shared_ptr<LXM32> LXM32::CreateLXM32i(std::string_view name, int id, std::string_view address,
+                                           std::string_view options) {
+  return std::make_shared<LXM32>(name, id, address, Model::i, options);
+}
+
+std::shared_ptr<LXM32> LXM32::CreateLXM32M(std::string_view name, int id, std::string_view address,
+                                           std::string_view options) {
+  return std::make_shared<LXM32>(name, id, address, Model::m, options);
+}
+
+std::shared_ptr<LXM32> LXM32::CreateLXM32A(std::string_view name, int id, std::string_view address,
+                                           std::string_view options) {
+  return std::make_shared<LXM32>(name, id, address, Model::a, options);
+}
+
+LXM32::LXM32(std::string_view name, int id, std::string_view address, Model model, std::string_view options)
+    : ServoDrive(name, id, address, ACC_DEV::nodeGuarding, lxm32::make),
+      model_(model),
+      anticipates_(HasOption(options, "EnableAnticipation")),
+      hasAnalogOutputs_(model == Model::m && HasOption(options, "EnableIOManalogOUT")),
+      forwardRegister_{lxm32::forwardCommand, {lxm32::object::forwardValueA}, {lxm32::object::forwardValueB}},
+      reverseRegister_{
+          lxm32::reverseCommand, {lxm32::object::reverseValueA}, {lxm32::object::reverseValueB}} {
+  // No change of the status or the mode may be lost; of position and inputs only the newest counts.
+  for (int i = 0; i < 4; ++i) device->AddRxPDO(&received_[i], 0, i < 2 ? 0 : ACC_RXPDO::latestValue);
+  for (ACC_IMAGE& image : sent_) device->AddTxPDO(&image);
+
+  OfferChannels(digitalIn, received_[3], {.count = 9});
+  OfferChannels(digitalIn, received_[3], {.first = 10, .count = 16, .bit = 16});
+  OfferChannels(analogIn, received_[3], {.first = 11, .count = 2, .bit = 32});
+  OfferChannels(analogOut, sent_[0], {.first = 11, .count = 2});
+  OfferChannels(digitalOut, sent_[0], {.count = 9, .bit = 32});
+  OfferChannels(digitalOut, sent_[0], {.first = 10, .count = 16, .bit = 48});
+
+  using Rows = std::span<const io::Row>;
+  DescribeIo(motionIo);
+  DescribeIo(anticipates_ ? Rows(registerIo) : Rows(rampIo));
+  DescribeIo(model == Model::m ? Rows(moduleIo) : Rows(baseIo));
+
+  const auto tables = lxm32::ParameterTables();
+  for (const auto table : model == Model::m ? tables : tables.first(1)) AddSdoTable(table, "ccr");
+  RegisterFaults(lxm32::Faults(), errorHexSubCodes);
+}
+
+// Settings
+
+bool LXM32::SetConfig(std::string_view name, TWFvalues values) {
+  static constexpr ConfigKey keys[] = {
+      {"JerkLimitation",
+       [](LXM32& self, std::int32_t jerk) {
+         self.jerk_ = jerk;
+         self.isJerkSet_ = true;
+       }},
+      {"MotorConfigFile", Member<&LXM32::motorDictionary_>},
+      {"IOM Inhibit Time", Member<&LXM32::inputInhibitTime_>},
+      {"ForwardPositionRegister",
+       [](LXM32& self, bool on, std::int32_t a, std::int32_t b) { self.forwardRegister_.Set(on, a, b); }},
+      {"ReversePositionRegister",
+       [](LXM32& self, bool on, std::int32_t a, std::int32_t b) { self.reverseRegister_.Set(on, a, b); }},
+      {"MoveToLastPositionIfWithinRange", Member<&LXM32::MoveToLastPositionIfWithinRange>},
+      {"MoveToLastRequestedPosition", Member<&LXM32::MoveToLastRequestedPosition>},
+      {"InvalidateLastRequestedPosition", [](LXM32& self) { self.lastRequestedPosition_.set(std::nullopt); }},
+      {"AllowAbsolutePositioningWithoutHome", [](LXM32& self) { self.needsReference_ = false; }},
+  };
+  if (const auto result = Configure(keys, name, values)) return *result;
+  constexpr std::string_view configFile = "ConfigFile";
+  if (plat::equal_ignoring_case(name.substr(0, configFile.size()), configFile)) {
+    return SetConfigFile(name, values);
+  }
+  return ServoDrive::SetConfig(name, values);
+}
+
+/// "ConfigFile:BMI1002P16A" names the dictionary of a drive with that motor.
+bool LXM32::SetConfigFile(std::string_view key, TWFvalues values) {
+  const auto file = values.About(key, logChannel).Text(0);
+  if (!file) return false;
+  if (const std::size_t colon = key.find(':'); colon != std::string_view::npos) {
+    dictionaryOfMotor_.emplace(key.substr(colon + 1), *file);
+  } else {
+    dictionary_.file = *file;
+  }
+  return true;
+}
+
+void LXM32::PositionRegister::Set(bool enabled, std::int32_t a, std::int32_t b) {
+  valueA = a;
+  valueB = b;
+  isEnabled = enabled;
+}
+
+void LXM32::MoveToLastPositionIfWithinRange(std::int32_t range, std::int32_t speed) {
+  constexpr std::int64_t revolutionsOfTheCounter = 32768;
+  const std::int32_t endPosition = endPosition_, position = livePosition_;
+  std::int64_t way = std::int64_t{endPosition} - position;
+  if (endPosition <= 0 && position > 0) {
+    // The counter has wrapped.
+    const Scaling scaling = GetScaling();
+    way += std::int64_t{scaling.units} / scaling.revolutions * revolutionsOfTheCounter - 2;
+  }
+  Log(logAlways, "MoveToLastPositionIfWithinRange=%lld, range=%d", static_cast<long long>(way), range);
+  if (std::abs(way) >= range || IsMoving()) return;
+
+  const std::int32_t anticipation = axis_.moveExtra;
+  TWFauto_Move(plat::forever, shared_from_this(), 0, moveRelative, static_cast<std::int32_t>(way), speed,
+               keepValue, keepValue, 0);
+  axis_.moveExtra = anticipation;
+}
+
+void LXM32::MoveToLastRequestedPosition(std::int32_t range, std::int32_t speed) {
+  const std::optional<std::int32_t> target = lastRequestedPosition_.get();
+  if (!target || std::abs(std::int64_t{*target} - StatusPosition()) >= range) return;
+  TWFauto_Move(plat::forever, shared_from_this(), 0, moveAbsolute, *target, speed, keepValue, keepValue, 0);
+}
+
+// Questions
+
+bool LXM32::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
+  static constexpr InfoKey keys[] = {
+      {"EncoderResolution",
+       [](LXM32& self, TWFanswer& out) {
+         const double units = self.EncoderResolution();
+         return out.Set({plat::clamp_to_integer<std::int32_t>(units), units});
+       }},
+      {"EncoderRange", Member<&LXM32::EncoderRange>},
+      {infoErrorMessage, Member<&LXM32::TellError>},
+      {infoWarningMessage, Member<&LXM32::TellWarning>},
+      {"JerkLimitation", Member<&LXM32::jerk_>},
+      {"MotorType", Member<&LXM32::motorType_>},
+  };
+  return Answer(keys, name, arguments, answer).value_or(false);
+}
+
+double LXM32::EncoderResolution() const {
+  const Scaling scaling = GetScaling();
+  return static_cast<double>(scaling.units) / scaling.revolutions;
+}
+
+/// The highest position: the drive counts in its own, finer units.
+std::int64_t LXM32::EncoderRange() const {
+  const Scaling scaling = GetScaling();
+  constexpr std::int64_t highestCount = std::numeric_limits<std::int32_t>::max();
+  return scaling.units * highestCount / scaling.revolutions / make_.unitsPerRevolution;
+}
+
+bool LXM32::TellError(TWFanswer& answer) const {
+  const std::int32_t code = faultCode_;
+  answer.Set({code != 0 ? fmt::format("E{:04X} {}", code, TWFdrv_TableText(lxm32::Faults(), code)) : ""});
+  return code != 0;
+}
+
+bool LXM32::TellWarning(TWFanswer& answer) {
+  const bool warns = Shows(status::warning);
+  const std::int64_t bits = warns ? ReadNumber(lxm32::object::warnings).value_or(0) : 0;
+  answer.Set({lxm32::WarningText(static_cast<std::uint32_t>(bits))});
+  return warns;
+}
+
+bool LXM32::ResetFault() {
+  WriteControlWords({control::off, control::resetFault, control::off});
+  faultCode_ = 0;
+  return true;
+}
+
+bool LXM32::IsJogging(int axis) const {
+  return TWFdrv::IsJogging(axis) || (axis == 0 && Machine() == TWFmotion::jog);
+}
+
+// The cycle
+
+void LXM32::ReadProcessData() {
+  if (device->emergency.with([](ACC_DEV::Emergency& last) { return std::exchange(last.code, 0); }) != 0) {
+    const auto signals = static_cast<unsigned>(ReadNumber(lxm32::object::latchedSignals).value_or(0));
+    Log(logFaults, "EMCY _SigLatched: %X", signals);
+  }
+  if (device->rxChanged == 0) return;
+
+  ShowSwitches(Received(lxm32::inputs), switches_);
+  axis_.ready = (StatusWord() & (status::fault | status::warning)) == 0;
+  axis_.refDone = Shows(lxm32::statusReferenced);
+  axis_.ended = Shows(lxm32::statusEnded);
+  axis_.acknowledged = Shows(status::acknowledged);
+  const bool hadFault = axis_.fault != 0;
+  axis_.fault = Shows(status::fault);
+  if (axis_.fault != 0 && !hadFault) ReadFault("Fault");
+  ReadPosition();
+}
+
+void LXM32::ReadPosition() {
+  const auto hasArrived = [&](Field field) { return (device->rxChanged & 1u << (field.pdo - 1)) != 0; };
+  if (hasArrived(make_.received.statusPosition)) {
+    axis_.position = livePosition_ = StatusPosition();
+    hasPositionFromStatus_ = true;
+  } else if (hasArrived(make_.received.position)) {
+    livePosition_ = Received(make_.received.position);
+    // The first one after a status may have been held back, and be the older of the two.
+    if (!std::exchange(hasPositionFromStatus_, false)) axis_.position = livePosition_.load();
+  }
+  axis_.speed = Received(make_.received.velocity);
+}
+
+void LXM32::ReadFault(const char* label) {
+  const auto code = static_cast<std::int32_t>(ReadNumber(object::errorCode).value_or(0));
+  axis_.errorWord = code;
+  if (code == 0) return;
+  Log(logAlways, "%s error 0x%04X!", label, code);
+  faultCode_ = code;
+  SetError(code == lxm32::faultSafeTorqueOff ? errorStoWhilePowered : errorDriver, code);
+}
+
+void LXM32::LogStatus(const BitNames& names) const {
+  char position[sizeof "ENC:-2147483648"];
+  std::snprintf(position, sizeof position, "ENC:%d", StatusPosition());
+  LogBits(logWords, "STATUS: ", StatusWord(), names.status, position);
+}
+
+void LXM32::LogOwnChanges() {
+  const std::int32_t registers = Received(lxm32::registerStatus);
+  if (!anticipates_ || std::exchange(loggedRegisters_, registers) == registers) return;
+  Log(logRegisters, "POSREG: %d < %d < %d - Status %d", Sent(lxm32::register1), livePosition_.load(),
+      Sent(lxm32::register2), registers);
+}

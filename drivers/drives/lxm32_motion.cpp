@@ -1,0 +1,153 @@
+// How a Lexium 32 powers up, jogs, halts and ends its motions.
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "drivers/drives/lxm32.h"
+#include "drivers/drives/lxm32_layout.h"
+
+using namespace cia402;
+
+namespace {
+
+/// For how long the error bit of a former motion may still show while the drive powers up.
+constexpr int staleErrorMs = 250;
+
+}  // namespace
+
+// What a motion begins with
+
+void LXM32::SetOpMode(Mode mode) {
+  if (!IsInMode(mode)) Write(object::mode, mode);
+}
+
+void LXM32::TakeCurrentLimit() {
+  const auto limit = static_cast<std::uint16_t>(axis_.currentLimit);
+  if (limit == currentLimit_) return;
+  currentLimit_ = limit;
+  WriteCurrentLimit();
+}
+
+void LXM32::WriteCurrentLimit() {
+  Write(lxm32::object::currentLimit,
+        currentLimit_ != 0 ? currentLimit_ / lxm32::limitUnitsPerCurrentUnit : highestCurrent_);
+}
+
+void LXM32::SendRamps(std::int32_t acceleration, std::int32_t deceleration, RampsOf motion) {
+  if (!anticipates_) {
+    Send(make_.sent.acceleration, acceleration);
+    Send(make_.sent.deceleration, deceleration);
+    return;
+  }
+  const auto write = [&](KeptObject& ramp, std::int32_t value, const char* ofJog, const char* ofMove) {
+    const auto before = static_cast<std::int32_t>(ramp.value);
+    if (value == before) return;
+    if (motion == RampsOf::jog) Log(logWords, "Jog %s changed from %d to %d", ofJog, before, value);
+    if (motion == RampsOf::move) Log(logProgress, "%s changed %d -> %d", ofMove, before, value);
+    Write(ramp, value);
+  };
+  write(acceleration_, acceleration, "acceleration", "Acceleration");
+  write(deceleration_, deceleration, "deceleration", "Deceleration");
+}
+
+// Homing
+
+void LXM32::PowerUpHoming() {
+  if (GetPhase() == Phase::init) {
+    const std::int32_t fast = axis_.homeValue2, slow = axis_.homeValue1;
+    const std::int32_t acceleration = axis_.homeAcc, deceleration = axis_.homeDec;
+    TakeCurrentLimit();
+    if (fast != 0) Write(object::switchSearchSpeed, fast);
+    if (slow != 0) Write(object::zeroSearchSpeed, slow);
+    SendRamps(acceleration, deceleration, RampsOf::other);
+    SetControl(control::enabled);
+    Log(logProgress, "Home search started SpeedH=%d, SpeedL=%d Acc,Dec=%d,%d", fast, slow, acceleration,
+        deceleration);
+    return Go(Phase::waitPower);
+  }
+  if (Shows(status::enabled)) {
+    SetOpMode(modeHoming);
+    Log(logSteps, "Home Driver Power");
+    return Go(Phase::waitMode);
+  }
+  if (Shows(status::error) && HasLasted(staleErrorMs)) return FailByFault("Home");
+  LimitPowerUp(errorHomeNotStarted);
+}
+
+void LXM32::CompleteHoming() {
+  Log(logProgress, "Home Execution Ended");
+}
+
+// Jog and torque
+
+void LXM32::PowerUpHeld() {
+  constexpr int longestJogPowerUpMs = 2500;
+  const bool isJog = Machine() == TWFmotion::jog;
+  if (GetPhase() == Phase::init) {
+    TakeCurrentLimit();
+    isJog ? InitJog() : InitTorque();
+    SetControl(control::enabled);
+    return Go(Phase::waitPower);
+  }
+  if (Shows(status::enabled)) {
+    SetOpMode(isJog ? modeVelocity : modeTorque);
+    Log(logSteps, "%s Driver Power", isJog ? "Jog" : "Torque");
+    return Go(Phase::waitMode);
+  }
+  if (isJog && HasLasted(longestJogPowerUpMs)) return FailByFault("Jog wait power");
+  if (!isJog && Shows(status::error) && HasLasted(staleErrorMs)) FailByFault("Torque wait power");
+}
+
+void LXM32::InitJog() {
+  const std::int32_t acceleration = axis_.jogAcc, deceleration = axis_.jogDec;
+  SendRamps(acceleration, deceleration, RampsOf::other);
+  Log(logProgress, "%s Jog Request Speed=%d MaxCurrent=%d, Acc,Dec=%d,%d", DirectionName(axis_.jogDirection),
+      axis_.jogSpeed.load(), currentLimit_, acceleration, deceleration);
+}
+
+void LXM32::InitTorque() {
+  const std::int32_t slope = axis_.torqueRamp;
+  WriteIfChanged(torqueSlope_, slope);
+  Log(logProgress, "%s Torque Percent=%d Acc,Dec=%d", DirectionName(axis_.torqueDirection),
+      axis_.torqueSetPoint.load(), slope);
+}
+
+void LXM32::TendJog(bool isHeld) {
+  constexpr int adjustEveryMs = 50;
+  if (adjustPeriod_.TickIfEnabled(isHeld && IsJogAdjusted(), adjustEveryMs)) {
+    AdjustJogSpeed();
+    Log(logWords, "Jog speed adjusted %d", Sent(make_.sent.targetVelocity));
+  }
+  SendRamps(axis_.jogAcc, axis_.jogDec, RampsOf::jog);
+}
+
+bool LXM32::HasJogEndTimedOut() {
+  constexpr std::int64_t shortestMs = 1000, marginMs = 250;
+  const std::int64_t speed = std::abs(std::int64_t{JogSpeed()});
+  const std::int32_t deceleration = axis_.jogDec;
+  const std::int64_t rampMs = deceleration > 0 ? 1000 * speed / deceleration : 0;
+  if (!HasLasted(std::max(shortestMs, rampMs + marginMs))) return false;
+  Log(logFaults, "Jog Execution End Timeout! (speed=%lld, acc=%d)", static_cast<long long>(speed),
+      deceleration);
+  return true;
+}
+
+// Ends
+
+bool LXM32::HasHalted() {
+  if (GetPhase() == Phase::haltWait) return Shows(lxm32::statusEnded);
+  if (Shows(lxm32::statusHalt)) {
+    Log(logProgress, "Halt ackowledged!");
+    Go(Phase::haltWait);
+  }
+  return false;
+}
+
+void LXM32::OnEnd(TWFmotion machine) {
+  if (machine == TWFmotion::home) return SwitchOff();
+  endPosition_ = StatusPosition();
+  if (machine == TWFmotion::jog) lastRequestedPosition_.set(std::nullopt);
+  if (machine != TWFmotion::move) return;
+  StopPositionRegisters();
+  Log(logFaults, "Move End");
+}

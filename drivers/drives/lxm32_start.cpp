@@ -1,0 +1,221 @@
+// The start of a Lexium 32: its process data, its dictionaries, and what the driver has to know of it.
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <bit>
+
+#include "drivers/drives/lxm32.h"
+#include "drivers/drives/lxm32_layout.h"
+#include "frameworklib/automation/automation.h"
+#include "platform/clock.h"
+#include "platform/settings.h"
+
+using cia402::Mapped;
+using namespace lxm32;
+
+namespace {
+
+using enum ACC_DEV::PdoCommunication::Kind;
+
+constexpr ACC_DEV::PdoMapping baseMapping[] = {
+    {nodeTransmits, 1, {Mapped(0x6041, 0, 16), Mapped(0x300B, 1, 16), Mapped(0x6064, 0, 32)}},
+    {nodeTransmits, 2, {Mapped(0x6061, 0, 8)}},
+    {nodeTransmits, 3, {Mapped(0x6064, 0, 32), Mapped(0x606C, 0, 32)}},
+    {nodeTransmits, 4, {Mapped(0x3008, 15, 16)}},
+    {nodeReceives, 1, {Mapped(0x300B, 12, 16), Mapped(0x300B, 13, 16), Mapped(0x3008, 17, 16)}},
+    {nodeReceives, 2, {Mapped(0x607A, 0, 32), Mapped(0x6081, 0, 32)}},
+    {nodeReceives, 3, {Mapped(0x6083, 0, 32), Mapped(0x6084, 0, 32)}},
+    {nodeReceives, 4, {Mapped(0x6040, 0, 16), Mapped(0x6071, 0, 16), Mapped(0x60FF, 0, 32)}},
+};
+constexpr ACC_DEV::PdoMapping anticipationMapping[] = {
+    {nodeReceives, 3, {Mapped(0x300B, 8, 32), Mapped(0x300B, 10, 32)}},
+};
+
+[[nodiscard]] constexpr std::array<ACC_DEV::PdoMapping, 2> ModuleMapping(bool hasAnalogOutputs) {
+  const std::uint32_t first = hasAnalogOutputs ? Mapped(0x304F, 36, 16) : Mapped(0x300B, 12, 16);
+  const std::uint32_t second = hasAnalogOutputs ? Mapped(0x304F, 46, 16) : Mapped(0x300B, 13, 16);
+  return {{
+      {nodeReceives, 1, {first, second, Mapped(0x3008, 17, 16), Mapped(0x304F, 55, 16)}},
+      {nodeTransmits,
+       4,
+       {Mapped(0x3008, 15, 16), Mapped(0x304F, 53, 16), Mapped(0x304F, 1, 16), Mapped(0x304F, 5, 16)}},
+  }};
+}
+
+constexpr ACC_DEV::SdoWrite defaultObjects[] = {
+    {0x3006, 61, 2, 1}, {0x3006, 3, 2, 0},  {0x3041, 11, 2, 3}, {0x3041, 12, 2, 1}, {0x3041, 13, 2, 1},
+    {0x3041, 14, 2, 7}, {0x300B, 2, 2, 1},  {0x300B, 3, 2, 1},  {0x300B, 12, 2, 2}, {0x300B, 13, 2, 2},
+    {0x300B, 4, 2, 0},  {0x300B, 5, 2, 1},  {0x300B, 14, 2, 2}, {0x300B, 15, 2, 2}, {0x300B, 18, 4, 0},
+    {0x300B, 19, 4, 0}, {0x300B, 20, 4, 0}, {0x300B, 21, 4, 0},
+};
+
+struct Motor {
+  std::int64_t number;
+  const char* name;
+};
+constexpr Motor motors[] = {
+    {15723101, "BMI0703P16A"},
+    {15732101, "BMI1002P16A"},
+    {15632101, "BMI1002P32A"},
+};
+
+}  // namespace
+
+int LXM32::InitDevice() {
+  ReadVersion();
+  MapProcessData();
+  device->SendSdoList(defaultObjects);
+  ResetFault();
+  if (anticipates_) {
+    constexpr int farAway = 1'000'000;
+    Send(register1, -farAway);
+    Send(register2, farAway);
+  }
+  IdentifyMotor();
+  if (const int result = UpdateDictionaries(); result != initReady) return result;
+  SetScaling();
+  SetMotorLimits();
+  FindSwitches();
+  return initReady;
+}
+
+void LXM32::ReadVersion() {
+  constexpr const char* modelNames[] = {"Undefined", "LXM32i", "LXM32M", "LXM32A"};
+  const std::int64_t program = ReadNumber(object::program).value_or(0);
+  const std::int64_t release = ReadNumber(object::version).value_or(0);
+  const std::int64_t revision = ReadNumber(object::revision).value_or(0);
+  version.set(fmt::format("{} PR{}.{:02} V{:02}.{:02}.{:02}", modelNames[static_cast<int>(model_)],
+                          program / 100, program % 100, release / 100, release % 100, revision));
+}
+
+void LXM32::MapProcessData() {
+  constexpr int onChange = 255;
+  const ACC_DEV::PdoCommunication communication[] = {
+      {nodeTransmits, 1, 0x180, onChange, 0, 0},
+      {nodeTransmits, 2, 0x280, onChange, 0, 0},
+      {nodeTransmits, 3, 0x380, onChange, TakeEncoderRefresh(), 0},
+      {nodeTransmits, 4, 0x480, onChange, inputInhibitTime_ * timerUnitsPerMs, 0},
+      {nodeReceives, 1, 0x200, onChange},
+      {nodeReceives, 2, 0x300, onChange},
+      {nodeReceives, 3, 0x400, onChange},
+      {nodeReceives, 4, 0x500, onChange},
+  };
+  device->ConfigurePDOs(communication, baseMapping);
+  if (anticipates_) device->ConfigurePDOs(communication, anticipationMapping);
+  if (model_ == Model::m) device->ConfigurePDOs({}, ModuleMapping(hasAnalogOutputs_));
+}
+
+void LXM32::IdentifyMotor() {
+  const auto motor = std::ranges::find(motors, ReadNumber(object::motorType).value_or(0), &Motor::number);
+  motorType_ = motor != std::end(motors) ? motor->name : "";
+  const auto own = dictionaryOfMotor_.find(motorType_.load());
+  if (own != dictionaryOfMotor_.end()) dictionary_.file = own->second;
+}
+
+// Dictionaries
+
+int LXM32::UpdateDictionaries() {
+  constexpr int restartRequired = 0x110E;
+  if (!dictionary_.IsOutdated()) return initReady;
+  // A drive that does not keep the name would be restarted for ever.
+  if (wasWarmStarted_) return initConfigurationDataInvalid;
+
+  const bool hasMotorDictionary = !motorDictionary_.empty();
+  if (hasMotorDictionary) {
+    if (const int result = DownloadMotorDictionary(); result != initReady) return result;
+  }
+  if (const int result = dictionary_.Download(); result != initReady) return result;
+  Log(logFaults, "Saving parms to EEPROM");
+  if (!CarryOut(object::save, 1)) return initConfigurationDataInvalid;
+  return ReadNumber(object::lastWarning) == restartRequired || hasMotorDictionary ? WarmStart() : initReady;
+}
+
+int LXM32::DownloadMotorDictionary() {
+  constexpr int begin = 4, end = 3, commit = 64;
+  SendAccessCode();
+  if (!CarryOut(object::motorTransfer, begin)) return initConfigurationDataInvalid;
+  Log(logAlways, "LXM32 send motor dict (%s)", motorDictionary_.c_str());
+  if (const int result = DownloadDictionary(motorDictionary_); result != initReady) return result;
+  const bool isTaken = CarryOut(object::motorTransfer, end) && CarryOut(object::motorCommit, commit);
+  return isTaken ? initReady : initConfigurationDataInvalid;
+}
+
+int LXM32::WarmStart() {
+  constexpr int key = 0xA55A;
+  TWFauto_SetProgressText(Name() + " dictionary updated. Restarting...");
+  Log(logFaults, "Restart required");
+  Log(logFaults, "Set access level");
+  const bool isOpen = SendAccessCode();
+  Log(logFaults, "Execute warmstart");
+  // A drive that restarts need not answer any more; one that wants its code refuses.
+  if (!Write(object::warmStart, key) && !isOpen) return initConfigurationDataInvalid;
+  wasWarmStarted_ = true;
+  TheBus.Disconnect();
+  return initRestartBus;
+}
+
+bool LXM32::SendAccessCode() {
+  constexpr const char* setting = "servo_access_code";
+  const std::string letters = plat::setting(setting);
+  if (std::ssize(letters) != object::accessCode.length) {
+    Log(logAlways, "No access code is sent: the host setting %s %s", setting,
+        letters.empty() ? "is not set" : "must have four letters");
+    return false;
+  }
+  const std::span bytes(reinterpret_cast<const std::uint8_t*>(letters.data()), letters.size());
+  return device->WriteSdo(object::accessCode.index, object::accessCode.subIndex, bytes);
+}
+
+/// Gives an order and waits until the drive has done it.
+bool LXM32::CarryOut(DeviceObject order, int value) {
+  constexpr int pollMs = 100, longestMs = 30'000;
+  if (!Write(order, value)) return false;
+  for (const std::int64_t end = plat::ticks_ms() + longestMs; plat::ticks_ms() < end;) {
+    plat::sleep_ms(pollMs);
+    // It may be too busy to answer.
+    std::array<std::uint8_t, sizeof(std::uint32_t)> state{};
+    const int length = device->ReadSDO(order.index, order.subIndex, std::span(state).first(order.length),
+                                       ACC_DEV::Failure::unreported);
+    if (length > 0 && std::bit_cast<std::uint32_t>(state) == 0) return true;
+  }
+  return false;
+}
+
+// Parameters
+
+void LXM32::SetScaling() {
+  if (scalingUnits_ != 0 && scalingRevolutions_ != 0) {
+    Write(object::scalingUnits, scalingUnits_);
+    Write(object::scalingRevolutions, scalingRevolutions_);
+  } else {
+    scalingUnits_ = static_cast<std::int32_t>(ReadNumber(object::scalingUnits).value_or(0));
+    scalingRevolutions_ = static_cast<std::int32_t>(ReadNumber(object::scalingRevolutions).value_or(0));
+  }
+  Write(object::applyScaling, 1);
+}
+
+void LXM32::SetMotorLimits() {
+  standstillWindow_ = ReadNumber(object::standstillWindow).value_or(standstillWindow_);
+  Log(logSteps, "MON_p_win_usr=%d (standstill window)", static_cast<int>(standstillWindow_));
+  highestCurrent_ = ReadNumber(object::highestCurrent).value_or(highestCurrent_);
+  currentLimit_ = static_cast<std::uint16_t>(axis_.currentLimit);
+  WriteCurrentLimit();
+  if (isJerkSet_) {
+    Write(object::jerk, jerk_);
+  } else {
+    jerk_ = static_cast<std::int32_t>(ReadNumber(object::jerk).value_or(jerk_));
+  }
+  Log(logSteps, "M_I_max=%d, CTRL_I_max=%d", static_cast<int>(highestCurrent_),
+      currentLimit_ / limitUnitsPerCurrentUnit);
+}
+
+void LXM32::FindSwitches() {
+  constexpr int inputCount = 4, homeSwitch = 21, positiveLimit = 22, negativeLimit = 23;
+  for (int input = 0; input < inputCount; ++input) {
+    const auto function = ReadNumber(object::firstInputFunction.Next(input));
+    if (function == homeSwitch) switches_.home = 1u << input;
+    if (function == positiveLimit) switches_.positiveLimit = 1u << input;
+    if (function == negativeLimit) switches_.negativeLimit = 1u << input;
+  }
+}

@@ -1,0 +1,166 @@
+// The moves and jog-positions of an MKT drive.
+
+#include "drivers/drives/mkt.h"
+#include "drivers/drives/mkt_layout.h"
+
+using namespace cia402;
+
+void MKT::StepMove() {
+  switch (GetPhase()) {
+    case Phase::init:
+      return InitMove();
+    case Phase::start:
+      return StartMove();
+    case Phase::waitStart:
+      return WaitForAcknowledge();
+    case Phase::run:
+      return RunMove();
+    case Phase::quickStopAck:
+      return WaitForQuickStop();
+    default:
+      return PowerUpMove();
+  }
+}
+
+// The beginning
+
+void MKT::InitMove() {
+  if (IsJogPosition()) {
+    Prepare(axis_.jogAcc, axis_.jogDec);
+    SendSpeed(axis_.jogSpeed);
+    Log(logProgress, "%s JogPos Request Speed=%d, Acc=%d, Dec=%d, Target=%d",
+        DirectionName(axis_.jogDirection), axis_.jogSpeed.load(), axis_.jogAcc.load(), axis_.jogDec.load(),
+        goal_.target);
+  } else {
+    Log(logProgress, "%s Move to Pos=%d Speed=%d, Enc=%d, Acc=%d, Dec=%d", goal_.isRelative ? "Rel" : "Abs",
+        goal_.target, axis_.moveSpeed.load(), axis_.position.load(), axis_.moveAcc.load(),
+        axis_.moveDec.load());
+    if (!AdmitMove(logProgress)) return;
+    Prepare(axis_.moveAcc, axis_.moveDec);
+    SendSpeed(axis_.moveSpeed);
+  }
+  // Right after a halt or a homing the status still shows the power that the control word has taken away.
+  const bool hasPower = Shows(status::enabled) && (Control() & control::enabled) == control::enabled;
+  if (hasPower && IsInMode(modePosition)) {
+    SendGoal(control::start | control::immediately);
+    return Go(Phase::waitStart);
+  }
+  SendGoal();
+  Send(mkt::requestedMode, modePosition);
+  Go(Phase::waitMode);
+}
+
+void MKT::SendSpeed(std::int32_t speed) {
+  Send(make_.sent.profileVelocity, ToDrive(speed));
+  Send(make_.sent.targetVelocity, ToDrive(speed));
+}
+
+void MKT::PowerUpMove() {
+  constexpr int longestStepMs = 500;
+  switch (GetPhase()) {
+    case Phase::waitMode:
+      if (!IsInMode(modePosition)) return LimitPowerUp(errorMoveNotStarted);
+      SetControl(control::shutDown | control::immediately);
+      return Go(Phase::waitPower);
+    case Phase::waitPower:
+      if (Shows(status::ready)) {
+        SetControl(control::switchedOn | control::immediately);
+        return Go(Phase::waitSecondPower);
+      }
+      if (!HasLasted(longestStepMs)) return;
+      Log(logFaults, "---------------------> MOVE_WAIT_POWER_1 timeout");
+      return FailByFault("Move wait power (1)");
+    default:
+      if (Shows(status::ready | status::switchedOn)) {
+        ChangeControl(control::enableOperation);
+        return Go(Phase::start);
+      }
+      if (HasLasted(longestStepMs)) FailByFault("Move wait power (2)");
+  }
+}
+
+// The set-point
+
+void MKT::StartMove() {
+  constexpr int longestWaitMs = 4800;
+  if (IsInMode(modePosition) && Shows(status::operationEnabled)) {
+    SendGoal(control::start | control::immediately);
+    return Go(Phase::waitStart);
+  }
+  if (!HasLasted(longestWaitMs)) return;
+  Log(logFaults, "Move Execution OpMode Not Set!");
+  Fail(errorMoveNotStarted);
+}
+
+void MKT::SendNewGoal() {
+  SendGoal(control::start | (hasImmediateSetPoints_ ? control::immediately : 0));
+  Go(Phase::waitStart);
+}
+
+void MKT::WaitForAcknowledge() {
+  if (HasNewGoal()) {
+    Log(logFaults, "MOVE_START_ACK: postion updated %d", goal_.target);
+    return SendNewGoal();
+  }
+  if (!Shows(status::acknowledged)) {
+    return LimitAcknowledge("Error flag AND 500ms timer expired on MOVE_START_ACK", true);
+  }
+  SetControl(control::enabled);
+  Go(Phase::run);
+}
+
+// Under way
+
+void MKT::RunMove() {
+  const TWFstopMode stop = axis_.stopRequest;
+  if (stop == stopPlain) {
+    ChangeControl(0, control::noQuickStop);
+    Log(logProgress, "MOVE_WAIT: QuickStop raised");
+    return Go(Phase::quickStopAck);
+  }
+  if (HaltIfAsked()) return;
+
+  const bool stopsAtPosition = stop == stopWithValue;
+  if (const Goal there{axis_.stopDec}; stopsAtPosition && goal_ != there) {
+    goal_ = there;
+    Log(logProgress, "MOVE_WAIT: QuickStop on position %d", goal_.target);
+  }
+  if (!IsJogPosition() || stopsAtPosition) SendSpeed(axis_.moveSpeed);
+  if (HasNewGoal()) {
+    Log(logSteps, "MOVE_WAIT: Move Target Updated: %d", goal_.target);
+    return SendNewGoal();
+  }
+
+  if (Shows(status::error)) return FailByFault("Move (MOVE_WAIT)");
+  if (Shows(status::targetReached)) return EndAtTarget();
+  if (IsReleased() && !stopsAtPosition) {
+    Log(logWords, "Jog Stop (QuickStop)");
+    SetControl(control::off);
+    return Go(Phase::quickStopAck);
+  }
+  if (const std::int32_t timeout = axis_.timeout; timeout != 0 && HasLasted(timeout)) FailByMoveTimeout();
+}
+
+void MKT::EndAtTarget() {
+  if (IsJogPosition()) {
+    // It stands at its limit for as long as it is held.
+    if (IsReleased()) End();
+    return;
+  }
+  const long long statusMiss = DistanceTo(StatusPosition()), miss = DistanceTo(axis_.position);
+  if (statusMiss > positionWindow_ + 1 && miss > positionWindow_ + 1) {
+    Log(logProgress, ".Warning: Move TARGET but position out of window DIFF1:%lld, diff2:%lld", statusMiss,
+        miss);
+  }
+  Log(logProgress, "Move Target Reached POS:%d RT_ENC:%d DIFF:%lld", goal_.target, axis_.position.load(),
+      miss);
+  End();
+}
+
+void MKT::WaitForQuickStop() {
+  constexpr int longestWaitMs = 1000;
+  const bool isAcknowledged = !Shows(status::noQuickStop);
+  if (!isAcknowledged && !HasLasted(longestWaitMs)) return;
+  Log(logProgress, "QuickStop ackowledged%s!", isAcknowledged ? "" : " TIMEOUT");
+  End();
+}

@@ -1,0 +1,247 @@
+// A servo drive's settings, its idle axis, and what all its machines do alike.
+
+#include "drivers/drives/servo_drive.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+using namespace cia402;
+
+namespace {
+
+// In ms.
+constexpr int usualTimeout = 90'000;
+constexpr int longestPowerUp = 10'000;
+constexpr int powerOffMargin = 1500;
+
+[[nodiscard]] std::string NamesOf(std::span<const ServoDrive::State> states) {
+  std::string names;
+  for (const ServoDrive::State& state : states) (names += state.name) += ',';
+  return names;
+}
+
+}  // namespace
+
+ServoDrive::ServoDrive(std::string_view name, int id, std::string_view address, std::uint8_t nodeOptions,
+                       const Make& make)
+    : FieldDriver(name, id, address, nodeOptions),
+      make_(make),
+      scalingUnits_(make.unitsPerRevolution),
+      state_(Name(), NamesOf(make.states)) {
+  UseAxis(0);
+  axis_.timeout = usualTimeout;
+}
+
+void ServoDrive::RegisterFaults(std::span<const TWFerrorRow> faults, unsigned moreFlags) {
+  constexpr unsigned usualFlags = 18;
+  RegisterErrors("$u|<Driver error>", {});
+  for (const TWFerrorRow& row : faults) {
+    RegisterError1(errorDriver, row.subCode, row.text, (row.flags != 0 ? row.flags : usualFlags) | moreFlags);
+  }
+}
+
+bool ServoDrive::SetConfig(std::string_view name, TWFvalues values) {
+  static constexpr ConfigKey keys[] = {
+      {"AdjustJogSpeed", Member<&ServoDrive::SetJogStep>},
+      {"ConfigFile", [](ServoDrive& self, std::string_view file) { self.dictionary_.file = file; }},
+      {"EncoderScaling",
+       [](ServoDrive& self, std::int32_t revolutions, std::int32_t units) {
+         self.scalingRevolutions_ = revolutions;
+         self.scalingUnits_ = units;
+       }},
+      {"PowerTimeout", Member<&ServoDrive::powerTimeout_>},
+      {"MillimetersPerRound", Member<&ServoDrive::millimetersPerRound_>},
+      {"HomePosition", Member<&ServoDrive::HomeOnTheSpot>},
+  };
+  return Configure(keys, name, values).value_or(true);
+}
+
+ServoDrive::Scaling ServoDrive::GetScaling() const {
+  const Scaling scaling{scalingRevolutions_, scalingUnits_};
+  return scaling.revolutions != 0 && scaling.units != 0 ? scaling : Scaling{1, make_.unitsPerRevolution};
+}
+
+int ServoDrive::TakeEncoderRefresh() {
+  encoderRefresh_ = axis_.encoderRefresh;
+  return encoderRefresh_ * timerUnitsPerMs;
+}
+
+void ServoDrive::WriteControlWords(std::initializer_list<unsigned> words) {
+  for (const unsigned word : words) Write(object::controlWord, word);
+  wasControlBypassed_ = true;
+}
+
+void ServoDrive::ShowSwitches(std::uint32_t inputs, const Switches& switches) {
+  axis_.homeInput = (inputs & switches.home) != 0;
+  axis_.posLimit = (inputs & switches.positiveLimit) != 0;
+  axis_.negLimit = (inputs & switches.negativeLimit) != 0;
+}
+
+// The cycle
+
+void ServoDrive::Process() {
+  if (Logs(logWords)) LogChanges();
+  KeepEncoderRefresh();
+  if (isSwitchingOff_) return WaitForPowerOff();
+  if (GetPhase() != Phase::idle) return axis_.fault != 0 ? EndByFault() : Step();
+
+  // The drive has another control word than the process data, which only go out when they change.
+  if (wasControlBypassed_ && wasControlBypassed_.exchange(false)) {
+    device->txPdos[make_.sent.control.pdo - 1].due = true;
+  }
+  const std::optional<Request> next = NextRequest(0);
+  next ? Begin(*next) : KeepIdlePower();
+}
+
+void ServoDrive::LogChanges() {
+  const auto hasChanged = [](auto& logged, auto now) { return std::exchange(logged, now) != now; };
+  const std::int32_t shownMode = Received(make_.received.mode);
+  const int mode = shownMode < modeCount ? shownMode : modeNone;
+  const BitNames& names = make_.bitNames[mode];
+  if (hasChanged(logged_.status, StatusWord())) LogStatus(names);
+  if (hasChanged(logged_.mode, shownMode)) Log(logWords, "OPMODE: %s", modeNames[mode]);
+  if (hasChanged(logged_.control, Control())) LogBits(logWords, "CONTROL: ", Control(), names.control);
+  if (hasChanged(logged_.currentLimit, currentLimit_)) Log(logRegisters, "I_MAX %d", currentLimit_);
+  LogOwnChanges();
+}
+
+void ServoDrive::KeepEncoderRefresh() {
+  if (axis_.encoderRefresh == encoderRefresh_) return;
+  Write(make_.refreshTimer, TakeEncoderRefresh());
+  Log(logProgress, "encoder refresh changed to %d ms", encoderRefresh_);
+}
+
+// Power
+
+void ServoDrive::KeepIdlePower() {
+  axis_.resetRequest = 0;
+  const bool wantsPower = axis_.power != 0;
+  if (powerOffDelay_.TickIfEnabled(!wantsPower, powerTimeout_)) {
+    if (GivesPower(Control())) Log(logFaults, "disable power");
+    return SwitchOff();
+  }
+  if (!wantsPower) return;
+  if (axis_.fault != 0) return SetControl(control::off);
+  SetControl(axis_.halt != 0 ? HaltedControl() : Control() | control::enabled);
+}
+
+void ServoDrive::SwitchOff() {
+  SetControl(control::off);
+  isSwitchingOff_ = true;
+  powerOffWait_.Reset();
+}
+
+void ServoDrive::WaitForPowerOff() {
+  if ((StatusWord() & (status::switchedOn | status::operationEnabled)) == 0) {
+    isSwitchingOff_ = false;
+  } else if (powerOffWait_.Tick(std::int64_t{powerTimeout_} + powerOffMargin)) {
+    Log(logFaults, "---------------------> disable power timeout");
+    isSwitchingOff_ = false;
+  }
+}
+
+// Every machine
+
+void ServoDrive::Begin(const Request& request) {
+  request_ = request;
+  const bool isToTheLimit = IsJogPosition() && HasSoftwareLimits() && axis_.refDone != 0;
+  if (!Enter(isToTheLimit ? TWFmotion::move : request.motion, Phase::init)) return Refuse(0, request);
+  if (Machine() == TWFmotion::home) TakeHomePosition();
+  if (Machine() == TWFmotion::move) TakeGoal();
+  patience_.Start();
+  // A drive with a fault gets no orders. One that was just reset has a cycle to show it.
+  if (axis_.fault == 0) Step();
+}
+
+bool ServoDrive::Enter(TWFmotion machine, Phase phase) {
+  const auto found = std::ranges::find_if(
+      make_.states, [&](const State& state) { return state.machine == machine && state.phase == phase; });
+  if (found == make_.states.end()) return false;
+  state_.Go(static_cast<int>(found - make_.states.begin()));
+  return true;
+}
+
+void ServoDrive::Go(Phase phase) {
+  std::ignore = Enter(Machine(), phase);
+}
+
+void ServoDrive::Step() {
+  if (Machine() == TWFmotion::home) return StepHoming();
+  if (Machine() == TWFmotion::move) return StepPositioning();
+  FollowHeldRequest();
+}
+
+bool ServoDrive::HaltIfAsked() {
+  if (!IsHaltAsked()) return false;
+  ChangeControl(control::halt);
+  Log(logFaults, "Halt raised!");
+  AwaitStop(Phase::haltAck);
+  return true;
+}
+
+void ServoDrive::StepHalt() {
+  // A jog or torque that is asked for again meanwhile is halted with it.
+  if (request_.motion != TWFmotion::move) TakeOver(0, request_);
+  if (!HasHalted()) return LimitStop(errorDriverHalted);
+  Log(logProgress, "Halt done!");
+  Fail(errorDriverHalted);
+  HaltedControl() == control::off ? SwitchOff() : SetControl(HaltedControl());
+}
+
+void ServoDrive::AwaitStop(Phase phase) {
+  patience_.Start();
+  Go(phase);
+}
+
+void ServoDrive::LimitStop(TWFdriverError error) {
+  const std::int32_t timeout = axis_.timeout;
+  if (patience_.ElapsedMs() >= (timeout > 0 ? timeout : usualTimeout)) GiveUp(error);
+}
+
+void ServoDrive::LimitPowerUp(TWFdriverError error) {
+  if (patience_.ElapsedMs() >= longestPowerUp) GiveUp(error);
+}
+
+void ServoDrive::GiveUp(TWFdriverError error) {
+  Fail(error);
+  SwitchOff();
+}
+
+void ServoDrive::Fail(TWFdriverError error) {
+  SetError(error);
+  End(error);
+}
+
+void ServoDrive::FailByFault(const char* label) {
+  ReadFault(label);
+  End(errorDriverFault);
+}
+
+void ServoDrive::EndByFault() {
+  if (request_.motion == TWFmotion::jog || request_.motion == TWFmotion::torque) TakeOver(0, request_);
+  // Tasks repeat their requests in every cycle, so the log says nothing of one that never began.
+  if (GetPhase() == Phase::init) {
+    End(errorDriverFault);
+  } else {
+    Go(Phase::end);
+    Step();
+  }
+  SwitchOff();
+}
+
+void ServoDrive::End(int code) {
+  if (code == 0 && axis_.fault != 0) code = errorDriverFault;
+  const TWFmotion machine = Machine();
+  if (machine == TWFmotion::home) {
+    RestoreHomingMethod();
+  } else if (machine == TWFmotion::move) {
+    DropSetPoint(code != 0);
+  } else {
+    SendHeldValue(false);
+  }
+  OnEnd(machine);
+  powerOffDelay_.Reset();
+  state_.Go(0);
+  Finish(0, request_.ticket, code);
+}

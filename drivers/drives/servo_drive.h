@@ -1,0 +1,289 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "drivers/drives/drive_dictionary.h"
+#include "drivers/drives/drive_profile.h"
+#include "drivers/field_driver.h"
+#include "drivers/timed_state.h"
+#include "frameworklib/automation/control/timers.h"
+
+/// What the servo drives share: one axis whose requests become control words of the CiA 402 profile. Speeds
+/// are in revolutions per minute, ramps in the same per second, positions in the units of "EncoderScaling".
+///
+/// - One machine at a time has the axis: homing, move, jog or torque. The jog of a referenced axis with
+///   software limits is a move to the limit (a jog-position); an absolute move becomes its new target.
+/// - A jog or torque lets its waiter go when it begins. While it runs it follows the axis's `jogSpeed`, which
+///   may have a sign, or `torqueSetPoint`, and the direction.
+/// - The command Halt and an axis reset stop all but a homing, with error 512.
+/// - The idle axis has power while the command Power is set, and for "PowerTimeout" after it.
+///
+/// Keys of SetConfig: "ConfigFile" {file}, "EncoderScaling" {revolutions, units}, "PowerTimeout" {ms},
+/// "MillimetersPerRound" {mm}; and while the cycle runs "HomePosition" {position}, which requests a homing
+/// that gives the place where the motor stands this position, and "AdjustJogSpeed" {axis, step}.
+class ServoDrive : public FieldDriver {
+ public:
+  bool SetConfig(std::string_view name, TWFvalues values) override;
+  void Process() final;
+
+  // For the tables of each make.
+
+  /// Where a machine stands. No make passes through all of these.
+  enum class Phase {
+    idle,
+    init,
+    waitPower,
+    waitSecondPower,  ///< of a power-up in two steps
+    waitMode,
+    start,      ///< a move waits until it can give its set-point
+    waitStart,  ///< for the drive to take the order
+    checkNotTarget,
+    run,
+    waitEnd,  ///< of a released jog or torque
+    end,
+    haltAck,
+    haltWait,
+    quickStopAck,
+    quickStopWait,
+  };
+  struct State {
+    TWFmotion machine;
+    Phase phase;
+    std::string_view name;
+  };
+  /// In the received or sent object of that number, from 1.
+  struct Field {
+    int pdo = 1;
+    ACC_FIELD bits{0, 0};
+  };
+  struct Make {
+    std::span<const State> states;  ///< the idle one first; a machine without states is refused
+    struct {
+      Field status, mode, statusPosition, position, velocity;
+    } received;
+    struct {
+      Field control, targetPosition, profileVelocity, acceleration, deceleration;
+      Field targetVelocity, targetTorque{};
+    } sent;
+    DeviceObject refreshTimer;  ///< of the object that brings position and velocity
+    DeviceObject homePosition;
+    DriveDictionary::Kind dictionary;
+    std::int32_t unitsPerRevolution = 1;  ///< unless it is set
+    const cia402::BitNamesByMode& bitNames;
+    const char* homingModeLabel = "";  ///< for a fault while the homing waits for its mode
+    const char* jogEndText = "";
+    bool showsHomingAttained = false;
+  };
+
+ protected:
+  /// The make outlives it.
+  ServoDrive(std::string_view name, int id, std::string_view address, std::uint8_t nodeOptions,
+             const Make& make);
+  /// Those without flags of their own get the usual ones of a drive's fault.
+  void RegisterFaults(std::span<const TWFerrorRow> faults, unsigned moreFlags);
+
+  // What each make does in its own way, on the cycle.
+  /// Asks the drive for its error code and raises it. `label` tells the log who asked.
+  virtual void ReadFault(const char* label) = 0;
+  /// A speed or a ramp as the drive takes it.
+  [[nodiscard]] virtual std::int32_t ToDrive(std::int32_t value) const { return value; }
+  /// Of an idle axis whose command Halt is set, and after a halt.
+  [[nodiscard]] virtual unsigned HaltedControl() const = 0;
+  /// Whether a control word gives power enough for the log to tell of its end.
+  [[nodiscard]] virtual bool GivesPower(unsigned control) const = 0;
+  virtual void LogStatus(const cia402::BitNames& names) const = 0;
+  virtual void LogOwnChanges() = 0;
+
+  /// From `init` to `waitMode`.
+  virtual void PowerUpHoming() = 0;
+  /// In the phase `end`: the homing has reached its target, unless the axis has a fault.
+  virtual void CompleteHoming() = 0;
+  /// From `init` to `waitMode`, of a jog or torque.
+  virtual void PowerUpHeld() = 0;
+  /// In each cycle of a running jog.
+  virtual void TendJog(bool /*isHeld*/) {}
+  /// Of a released jog whose motor does not stand yet. Logs it when the time is over.
+  [[nodiscard]] virtual bool HasJogEndTimedOut() = 0;
+  /// All phases but `end` and those of a halt.
+  virtual void StepMove() = 0;
+  /// In the phases of a halt.
+  [[nodiscard]] virtual bool HasHalted() = 0;
+  /// At every end of a machine, before its waiters go on.
+  virtual void OnEnd(TWFmotion machine) = 0;
+
+  // The process data. Any thread may read.
+  [[nodiscard]] std::int32_t Received(Field field) const {
+    return static_cast<std::int32_t>(received_[field.pdo - 1].Get(field.bits));
+  }
+  [[nodiscard]] std::int32_t Sent(Field field) const {
+    return static_cast<std::int32_t>(sent_[field.pdo - 1].Get(field.bits));
+  }
+  void Send(Field field, std::int64_t value) { sent_[field.pdo - 1].Set(field.bits, value); }
+  [[nodiscard]] unsigned StatusWord() const { return Received(make_.received.status); }
+  /// All of these bits of the status word.
+  [[nodiscard]] bool Shows(unsigned bits) const { return (StatusWord() & bits) == bits; }
+  [[nodiscard]] bool IsInMode(cia402::Mode mode) const { return Received(make_.received.mode) == mode; }
+  /// The position that came with the status word.
+  [[nodiscard]] std::int32_t StatusPosition() const { return Received(make_.received.statusPosition); }
+  [[nodiscard]] unsigned Control() const { return Sent(make_.sent.control); }
+  void SetControl(unsigned word) { Send(make_.sent.control, word); }
+  void ChangeControl(unsigned set, unsigned clear = 0) { SetControl((Control() & ~clear) | set); }
+  /// Past the process data, as for a fault reset. Any thread.
+  void WriteControlWords(std::initializer_list<unsigned> words);
+
+  /// The bits of the digital inputs that are the axis's switches.
+  struct Switches {
+    std::uint32_t home = 0, positiveLimit = 0, negativeLimit = 0;
+  };
+  void ShowSwitches(std::uint32_t inputs, const Switches& switches);
+
+  struct Scaling {
+    std::int32_t revolutions = 0, units = 0;
+  };
+  /// Never with a 0. Any thread.
+  [[nodiscard]] Scaling GetScaling() const;
+  /// For InitDevice: the axis's encoder refresh as an inhibit time, which counts as written from now on.
+  int TakeEncoderRefresh();
+  static constexpr int timerUnitsPerMs = 10;  ///< of inhibit times
+
+  // The machines.
+  [[nodiscard]] TWFmotion Machine() const { return make_.states[state_.Get()].machine; }
+  [[nodiscard]] Phase GetPhase() const { return make_.states[state_.Get()].phase; }
+  /// To another phase of the machine, whose time begins anew.
+  void Go(Phase phase);
+  [[nodiscard]] bool HasLasted(std::int64_t ms) { return state_.HasLasted(ms); }
+  /// True when it has begun a halt because one is asked for.
+  bool HaltIfAsked();
+  [[nodiscard]] bool IsHaltAsked() const { return axis_.halt != 0 || axis_.resetRequest != 0; }
+  /// To a phase in which the drive stops by itself, and is given the axis's time-out for it.
+  void AwaitStop(Phase phase);
+  /// These two give the machine up with the error when the drive has taken too long.
+  void LimitStop(TWFdriverError error);
+  void LimitPowerUp(TWFdriverError error);
+  /// Control word 0. No machine begins until the drive shows that it is off.
+  void SwitchOff();
+
+  // Each of these ends the machine.
+  void End(int code = 0);
+  void Fail(TWFdriverError error);
+  void FailByFault(const char* label);
+
+  // For a jog or torque.
+  [[nodiscard]] std::int32_t JogSpeed() const { return jogSpeed_; }
+  [[nodiscard]] static const char* DirectionName(int direction) {
+    return direction != directionReverse ? "Positive" : "Negative";
+  }
+  /// One step of "AdjustJogSpeed".
+  void AdjustJogSpeed();
+  [[nodiscard]] bool IsJogAdjusted() const { return jogStep_ != 0; }
+
+  // For a move or jog-position.
+  struct Goal {
+    std::int32_t target = 0;
+    bool isRelative = false;
+
+    friend bool operator==(const Goal&, const Goal&) = default;
+  };
+  [[nodiscard]] bool IsJogPosition() const { return request_.motion == TWFmotion::jog; }
+  [[nodiscard]] bool IsReleased() const { return !request_.on; }
+  /// Ends a move that may not be made, or has no way to go. False then.
+  [[nodiscard]] bool AdmitMove(LogLevel samePositionLevel);
+  /// Puts the goal into the process data; with `controlBits` it becomes a new set-point.
+  void SendGoal(unsigned controlBits = 0);
+  [[nodiscard]] bool HasNewGoal() const { return goal_ != sentGoal_; }
+  /// Ends the move when its set-point is not taken in time. `label`: for an error of the drive.
+  void LimitAcknowledge(const char* label, bool logsLabel);
+  void FailByMoveTimeout();
+  /// Lets the waiters go while the move runs on.
+  void SignalMove();
+  [[nodiscard]] std::int64_t DistanceTo(std::int32_t position) const;
+
+  const Make& make_;
+  TWFaxis& axis_ = axes[0];
+  std::array<ACC_IMAGE, 4> received_, sent_;
+  DriveDictionary dictionary_{*this, make_.dictionary};
+  plat::Shared<std::int32_t> scalingRevolutions_ = 1, scalingUnits_;
+  plat::Shared<bool> needsReference_ = true;  ///< for an absolute move
+
+  std::uint16_t currentLimit_ = 0;  ///< in use
+  IntervalTimer adjustPeriod_;      ///< for a make that repeats the step of "AdjustJogSpeed"
+  Goal goal_;
+
+ private:
+  struct Held;
+  struct HomePosition {
+    std::int32_t position = 0;
+    Ticket ticket = 0;  ///< of the homing that was requested with it
+  };
+
+  // Any thread.
+  void HomeOnTheSpot(std::int32_t position);
+  void SetJogStep(int axis, std::int32_t step);
+
+  void LogChanges();
+  void KeepEncoderRefresh();
+  void KeepIdlePower();
+  void WaitForPowerOff();
+  void Begin(const Request& request);
+  [[nodiscard]] bool Enter(TWFmotion machine, Phase phase);
+  void Step();
+  void StepHalt();
+  void EndByFault();
+  void GiveUp(TWFdriverError error);
+
+  void TakeHomePosition();
+  void StepHoming();
+  [[nodiscard]] bool SetHomePosition();
+  void WaitForHomingStart();
+  void RestoreHomingMethod();
+
+  void FollowHeldRequest();
+  void StepHeld(const Held& held);
+  void RunHeld(const Held& held);
+  void TakeHeldValue();
+  void FollowJogSpeed();
+  void FollowTorque();
+  void WaitForJogEnd();
+  void SendHeldValue(bool isOn);
+  [[nodiscard]] std::int32_t WithinJogLimits(std::int64_t speed) const;
+
+  [[nodiscard]] bool HasSoftwareLimits() const { return axis_.minPosition != axis_.maxPosition; }
+  [[nodiscard]] std::optional<TWFdriverError> RefusalOf(const Request& move) const;
+  void TakeGoal();
+  void FollowJogPosition();
+  void FollowMoveRequest();
+  void StepPositioning();
+  void DropSetPoint(bool hasFailed);
+
+  plat::Shared<std::int32_t> powerTimeout_ = 500;  ///< ms
+  plat::Shared<double> millimetersPerRound_ = 0;
+  plat::Guarded<std::optional<HomePosition>> wantedHomePosition_;
+  plat::Shared<std::int32_t> jogStep_ = 0;
+  plat::Shared<bool> isJogStepNew_ = false;
+  plat::Shared<bool> wasControlBypassed_ = false;
+
+  // The cycle's own.
+  TimedState<int> state_;  ///< an index into the make's states
+  Request request_;
+  IntervalTimer patience_;  ///< since the machine, or its stop, began
+  IntervalTimer powerOffDelay_, powerOffWait_;
+  bool isSwitchingOff_ = false;
+  std::int32_t encoderRefresh_ = 0;  ///< as the drive has it
+
+  std::optional<std::int32_t> homePosition_;  ///< of this homing
+  std::optional<std::int64_t> ownHomingMethod_;
+  std::int32_t jogSpeed_ = 0, torque_ = 0;  ///< in use, before the direction gives its sign
+  bool isForward_ = false;
+  Goal sentGoal_;
+  bool isMoveSignalled_ = false;
+
+  struct {
+    unsigned status = 0, control = 0;
+    std::int32_t mode = 0;
+    std::uint16_t currentLimit = 0;
+  } logged_;
+};

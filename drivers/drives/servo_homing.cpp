@@ -1,0 +1,79 @@
+// The homing of a servo drive.
+
+#include <utility>
+
+#include "drivers/drives/servo_drive.h"
+
+using namespace cia402;
+
+void ServoDrive::HomeOnTheSpot(std::int32_t position) {
+  // In one step, or the cycle could begin this request as a search for the home switch. The only lock that is
+  // met inside is that of the requests.
+  wantedHomePosition_.with([&](std::optional<HomePosition>& wanted) {
+    TWFdrv::Home(0, keepValue, keepValue);
+    wanted = {position, CurrentRequest(0, TWFmotion::home).ticket};
+  });
+}
+
+void ServoDrive::TakeHomePosition() {
+  homePosition_.reset();
+  wantedHomePosition_.with([&](std::optional<HomePosition>& wanted) {
+    if (!wanted) return;
+    if (wanted->ticket > request_.ticket) TakeOver(0, request_);
+    homePosition_ = std::exchange(wanted, std::nullopt)->position;
+  });
+}
+
+void ServoDrive::StepHoming() {
+  switch (GetPhase()) {
+    case Phase::init:
+      return SetHomePosition() ? PowerUpHoming() : Fail(errorHomeNotStarted);
+    case Phase::waitMode:
+      if (IsInMode(modeHoming)) {
+        Log(logSteps, "Home OpMode ok");
+        SetControl(control::enabled | control::start);
+        return Go(Phase::waitStart);
+      }
+      return Shows(status::error) ? FailByFault(make_.homingModeLabel) : LimitPowerUp(errorHomeNotStarted);
+    case Phase::waitStart:
+      return WaitForHomingStart();
+    case Phase::run:
+      if (Shows(status::targetReached)) return Go(Phase::end);
+      if (!HasLasted(axis_.timeout)) return;
+      Log(logFaults, "Home Execution Timeout");
+      return Fail(errorHomeTimeout);
+    case Phase::end:
+      CompleteHoming();
+      return End();
+    default:
+      return PowerUpHoming();
+  }
+}
+
+/// False when the drive would search for its switch instead, or its own method could not be given back.
+bool ServoDrive::SetHomePosition() {
+  if (!homePosition_) return true;
+  // A power-up that is tried again finds the method of its first attempt.
+  if (!ownHomingMethod_) ownHomingMethod_ = ReadNumber(object::homingMethod);
+  return ownHomingMethod_ && Write(object::homingMethod, homingOnTheSpot) &&
+         Write(make_.homePosition, *homePosition_);
+}
+
+void ServoDrive::WaitForHomingStart() {
+  constexpr int longestWaitMs = 1600;
+  if (Shows(status::error)) {
+    Log(logFaults, "Homing Error");
+    return Fail(errorHomeNotStarted);
+  }
+  if (!Shows(status::targetReached)) return Go(Phase::run);
+  if (make_.showsHomingAttained && Shows(status::acknowledged)) return Go(Phase::end);
+  if (!HasLasted(longestWaitMs)) return;
+  Log(logFaults, "Home Execution Begin Timeout");
+  Fail(errorHomeNotStarted);
+}
+
+void ServoDrive::RestoreHomingMethod() {
+  if (!ownHomingMethod_) return;
+  Write(make_.homePosition, 0);
+  Write(object::homingMethod, *std::exchange(ownHomingMethod_, std::nullopt));
+}
