@@ -13,8 +13,12 @@
 #include "drivers/boards/iob224.h"
 #include "drivers/boards/iob231.h"
 #include "drivers/boards/iob238.h"
+#include "drivers/drives/lxm32.h"
+#include "drivers/drives/mkt.h"
 #include "frameworklib/automation/allocations.h"
 #include "simulation/devices/io_board.h"
+#include "simulation/devices/lxm32_drive.h"
+#include "simulation/devices/mkt_drive.h"
 #include "simulation/devices/motor_board.h"
 #include "simulation/devices/plain_tables.h"
 #include "simulation/devices/pressure_board.h"
@@ -59,6 +63,13 @@ constexpr Row rows[] = {
     {"IOB238", [](Rig& rig) { return Pair<IOB238, sim::PlainNode>(rig, sim::iob238()); }},
 
     // Drives
+    {"LXM32",
+     [](Rig& rig) -> TWFdrvPtr {
+       rig.Attach(address, std::make_shared<sim::Lxm32Drive>(node));
+       return rig.Add(LXM32::CreateLXM32i("Driver", 1, address, "EnableAnticipation"));
+     },
+     Jog},
+    {"MKT", [](Rig& rig) { return Pair<MKT, sim::MktDrive>(rig); }, Jog},
 
     // Controllers
 

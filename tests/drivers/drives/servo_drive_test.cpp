@@ -1,0 +1,303 @@
+// What both servo drives do alike.
+
+#include <gmock/gmock.h>
+
+#include "drivers/drives/servo_axes.h"
+#include "drivers/objects.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using Demand = sim::Drive::Demand;
+
+namespace {
+
+/// Its jogs are moves to a limit.
+template <class Axis>
+struct Limited : Axis {
+  explicit Limited(Rig& rig) : Axis(rig) {
+    TWFaxis& words = this->driver->axes[0];
+    words.minPosition = -100;
+    words.maxPosition = 100'000;
+    words.power = 1;
+    this->results.insert(this->results.begin(), {TWFmotion::jog, Trouble::cable, MotionAdapter::letGo});
+  }
+};
+
+template <class Axis>
+struct Servo : ServoTest<Axis> {
+  static constexpr bool isMkt = std::is_same_v<Axis, MktAxis>;
+};
+using Axes = testing::Types<Lxm32Axis, MktAxis>;
+TYPED_TEST_SUITE(Servo, Axes);
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(LXM32, Motions, MotionCasesOf<Lxm32Axis>(), MotionCaseName);
+INSTANTIATE_TEST_SUITE_P(LXM32Limited, Motions, MotionCasesOf<Limited<Lxm32Axis>>(), MotionCaseName);
+INSTANTIATE_TEST_SUITE_P(MKT, Motions, MotionCasesOf<MktAxis>(), MotionCaseName);
+INSTANTIATE_TEST_SUITE_P(MKTLimited, Motions, MotionCasesOf<Limited<MktAxis>>(), MotionCaseName);
+
+TYPED_TEST(Servo, TakesADictionaryOnlyWhenItsNameHasChanged) {
+  const char* const line = this->isMkt ? "0x3017,  0, 2,07,00\n" : "0x3012,  1, 2,07,00\n";
+  this->folder.write("DeviceConfigs/A-rather-long-name-01.ccr", line);
+  this->driver->SetConfig("ConfigFile", {"DeviceConfigs/A-rather-long-name-01.ccr"});
+  this->drive->dictionary_name().set("Old");
+  ASSERT_TRUE(this->Start());
+  EXPECT_THAT(Written(*this->drive), HasSubstr(this->isMkt ? "3017:0/2=7" : "3012:1/2=7"));
+
+  this->drive->power_cycle();
+  this->RunFor(500);
+  EXPECT_EQ(this->drive->dictionary_name().text(), "A-rather-long-n") << "it was saved";
+  this->driver->InitDevice();
+  EXPECT_THAT(this->app.logged("send dict"), ElementsAre(HasSubstr("(A-rather-long-n!=Old)")));
+}
+
+TYPED_TEST(Servo, DoesNotNoteADictionaryThatFailed) {
+  this->folder.write("Configs/X.ccr", "0x6067,  0, 4,07,00,00,00\n0x605D,  0, 2,01,00\n");
+  this->driver->SetConfig("ConfigFile", {"Configs/X.ccr"});
+  this->drive->refuse(0x605D, 0);
+  EXPECT_FALSE(this->Start());
+  EXPECT_THAT(this->app.errors(), ElementsAre(HasSubstr("Halt option code"), HasSubstr("433")));
+  EXPECT_EQ(this->drive->dictionary_name().text(), "");
+}
+
+TYPED_TEST(Servo, KeepsItsPowerForTheTimeoutAfterTheCommand) {
+  this->Words().power = 1;
+  ASSERT_TRUE(this->Start());
+  this->RunFor(2000);
+  this->Words().power = 0;
+  this->RunFor(490);
+  EXPECT_TRUE(this->drive->is_enabled());
+  this->RunFor(20);
+  EXPECT_FALSE(this->drive->is_enabled());
+
+  this->Words().power = 1;
+  this->RunFor(10);
+  EXPECT_TRUE(this->drive->is_enabled());
+  this->driver->ResetFault();
+  this->RunFor(10);
+  EXPECT_TRUE(this->drive->is_enabled()) << "the reset has written another control word";
+  this->Words().halt = 1;
+  this->RunFor(10);
+  EXPECT_FALSE(this->drive->is_enabled());
+}
+
+TYPED_TEST(Servo, GoesOnWhenTheDriveDoesNotSwitchOff) {
+  this->StartHomed();
+  ASSERT_EQ(this->MoveTo(100), 0);
+  this->drive->ignore(Demand::disable);
+  this->RunFor(600);
+  const std::int64_t asked = this->Now();
+  EXPECT_EQ(this->MoveTo(200), 0);
+  EXPECT_NEAR(this->Now() - asked, 2000, 100);
+  EXPECT_EQ(this->app.logged("disable power timeout").size(), 1u);
+}
+
+TYPED_TEST(Servo, RefusesMovesWithoutReferenceOrBeyondItsLimits) {
+  ASSERT_TRUE(this->Start());
+  this->RunFor(10);
+  EXPECT_EQ(this->MoveTo(100), errorHomeNotExecuted);
+  EXPECT_EQ(this->MoveTo(0, moveRelative), 0);
+  EXPECT_EQ(this->MoveTo(300, moveRelative), 0);
+  EXPECT_EQ(this->drive->position(), 1500);
+
+  ASSERT_EQ(this->Home(), 0);
+  this->SetLimits(0, 5000);
+  EXPECT_EQ(this->MoveTo(5001), errorPositionOutOfRange);
+  this->StartMove(4000);
+  this->RunFor(100);
+  EXPECT_EQ(this->MoveTo(9000), errorPositionOutOfRange) << "also as a new target";
+  EXPECT_EQ(this->drive->position(), 4000);
+}
+
+TYPED_TEST(Servo, TakesNewTargetsOfEitherKindUnderWay) {
+  this->StartHomed();
+  this->StartMove(50'000, moveRelative);
+  this->RunFor(100);
+  EXPECT_EQ(this->MoveTo(3000), 0);
+  EXPECT_EQ(this->drive->position(), 3000);
+
+  this->StartMove(50'000);
+  this->RunFor(100);
+  this->speed = 300;
+  this->StartMove(50'000);
+  EXPECT_EQ(this->SettledRpm(), 300);
+}
+
+TYPED_TEST(Servo, JogsToItsLimitsUntilAMoveTakesOver) {
+  this->StartHomed();
+  this->SetLimits(0, 6000);
+  ASSERT_EQ(this->MoveTo(500, moveRelative), 0);
+  this->Jog(directionForward, 600);
+  this->RunFor(1000);
+  EXPECT_EQ(this->drive->position(), 6000);
+
+  this->Jog(directionReverse, 300);
+  EXPECT_EQ(this->SettledRpm(), -300);
+  this->After(1, [&] { EXPECT_FALSE(this->driver->IsJogging()); });
+  this->After(10, [&] { EXPECT_LT(this->drive->rpm(), -300) << "it does not stop in between"; });
+  EXPECT_EQ(this->MoveTo(2000), 0);
+  EXPECT_EQ(this->drive->position(), 2000);
+}
+
+TYPED_TEST(Servo, FollowsASignedJogSpeedThatATaskRepeats) {
+  this->Words().minJogSpeed = -900;
+  this->Words().maxJogSpeed = 900;
+  ASSERT_TRUE(this->Start());
+  this->drive->set_way(sim::Drive::endless);
+  struct Row {
+    int direction, speed, rpm;
+  };
+  for (const Row& row :
+       {Row{1, 2000, 900}, {1, -300, -300}, {0, -300, 300}, {0, 300, -300}, {1, -2000, -900}}) {
+    for (int cycle = 0; cycle < 200; ++cycle, this->Step()) this->Jog(row.direction, row.speed);
+    EXPECT_NEAR(this->drive->rpm(), row.rpm, 0.01);
+    EXPECT_EQ(this->driver->Outcome(0), 0);
+  }
+  this->driver->Stop(0);
+  this->RunFor(5);
+  this->Jog(directionForward, 2000);
+  EXPECT_EQ(this->SettledRpm(), 900) << "taken up again while it slows down";
+  EXPECT_EQ(this->app.logged("Jog Request").size(), 1u);
+}
+
+TYPED_TEST(Servo, AdjustsOnlyARunningJogAndKeepsItsDirection) {
+  this->Words().minJogSpeed = 100;
+  this->Words().maxJogSpeed = 1024;  // steps of 10
+  this->Words().power = 1;
+  ASSERT_TRUE(this->Start());
+  this->drive->set_way(sim::Drive::endless);
+  this->Jog(directionReverse, 300);
+  ASSERT_EQ(this->SettledRpm(), -300);
+  this->driver->SetConfig("AdjustJogSpeed", {0, 3});
+  this->RunFor(120);
+  this->driver->SetConfig("AdjustJogSpeed", {0, 0});
+  const int adjusted = this->isMkt ? 330 : 390;  // once, or also every 50 ms
+  EXPECT_EQ(this->SettledRpm(), -adjusted);
+  ASSERT_EQ(this->Release(), 0);
+
+  this->driver->SetConfig("AdjustJogSpeed", {0, 1});
+  this->driver->SetConfig("AdjustJogSpeed", {0, 0});
+  EXPECT_EQ(this->SettledRpm(), 0);
+  this->Jog(directionForward, keepValue);
+  EXPECT_EQ(this->SettledRpm(), adjusted);
+}
+
+TYPED_TEST(Servo, HomesOnTheSpotAndKeepsItsOwnMethod) {
+  this->StartHomed();
+  const auto method = this->drive->template get<std::uint8_t>(0x6098);
+  const double place = this->drive->revolutions();
+  // The MKT tries again.
+  this->drive->ignore(Demand::ready);
+  this->After(1500, [&] { this->drive->ignore(Demand::ready, false); });
+  this->RunFor(600);
+  this->driver->SetConfig("HomePosition", {-777});
+  EXPECT_EQ(this->Outcome(), 0);
+  EXPECT_EQ(this->drive->position(), -777);
+  EXPECT_EQ(this->drive->revolutions(), place);
+  EXPECT_EQ(this->drive->template get<std::uint8_t>(0x6098), method);
+  EXPECT_EQ(this->Home(), 0);
+  EXPECT_NEAR(this->drive->position(), 0, 1);
+}
+
+TYPED_TEST(Servo, FailsQuietlyWhileItHasAFaultAndDoesNotRunOnAfterIt) {
+  this->Words().power = 1;
+  this->StartHomed();
+  this->Jog(directionForward, 300);
+  ASSERT_EQ(this->SettledRpm(), 300);
+  this->Fault();
+  this->RunFor(10);
+  EXPECT_EQ(TWFauto_Jog(plat::forever, this->driver, 0, true, 1, 300, keepValue, keepValue), axisFailed);
+  EXPECT_EQ(this->MoveTo(100), errorDriverFault);
+  EXPECT_EQ(this->Home(), errorDriverFault);
+  EXPECT_THAT(this->Errors(), ElementsAre("500/8960"));
+  EXPECT_THAT(TWFdrv_ErrorText(this->driver.get()), testing::Not(IsEmpty()));
+
+  this->driver->ResetFault();
+  EXPECT_EQ(this->SettledRpm(), 0);
+  EXPECT_TRUE(this->drive->is_enabled());
+  EXPECT_EQ(TWFdrv::GetStatusText(this->driver.get(), 0).text, "Ready");
+}
+
+TYPED_TEST(Servo, StoresAFailureForAnErrorBitWithoutACode) {
+  this->StartHomed();
+  this->After(100, [&] { this->drive->show_error(true); });
+  EXPECT_EQ(this->MoveTo(50'000), errorDriverFault);
+  EXPECT_THAT(this->Errors(), IsEmpty());
+  EXPECT_EQ(this->SettledRpm(), 0);
+}
+
+TYPED_TEST(Servo, GivesUpOnADriveThatDoesNotFollow) {
+  this->StartHomed();
+  ASSERT_EQ(this->MoveTo(3000), 0);
+  struct Row {
+    Demand ignored;
+    TWFmotion motion;
+    int lxm32Code, lxm32Ms, mktCode, mktMs;
+  };
+  const Row rows[] = {
+      {Demand::enable, TWFmotion::home, errorHomeNotStarted, 10'000, errorDriverFault, 250},
+      {Demand::enable, TWFmotion::move, errorMoveNotStarted, 10'000, errorDriverFault, 500},
+      {Demand::ready, TWFmotion::home, errorHomeNotStarted, 10'000, errorHomeNotStarted, 4000},
+      {Demand::mode, TWFmotion::home, errorHomeNotStarted, 10'000, errorHomeNotStarted, 10'000},
+      {Demand::start, TWFmotion::move, errorMoveNotStarted, 1600, errorMoveNotStarted, 1600},
+      {Demand::start, TWFmotion::home, errorHomeNotStarted, 1600, errorHomeNotStarted, 1600},
+      {Demand::mode, TWFmotion::move, errorMoveNotStarted, 1600, errorMoveNotStarted, 10'000},
+  };
+  for (const Row& row : rows) {
+    SCOPED_TRACE(&row - rows);
+    if (row.ignored == Demand::mode && row.motion == TWFmotion::move) {
+      this->Jog(directionForward, 0);
+      this->RunFor(50);
+      ASSERT_EQ(this->Release(), 0);
+    }
+    this->drive->ignore(row.ignored);
+    this->RunFor(600);
+    const std::int64_t asked = this->Now();
+    const int code = row.motion == TWFmotion::home ? this->Home() : this->MoveTo(100, moveRelative);
+    EXPECT_EQ(code, this->isMkt ? row.mktCode : row.lxm32Code);
+    const std::int64_t took = this->Now() - asked;
+    EXPECT_NEAR(took, this->isMkt ? row.mktMs : row.lxm32Ms, 50);
+    if (took > 9000) {
+      EXPECT_EQ(this->drive->template get<std::uint16_t>(0x6040), 0);
+    }
+    this->drive->ignore(row.ignored, false);
+    EXPECT_EQ(this->SettledRpm(), 0);
+  }
+}
+
+TYPED_TEST(Servo, EndsAJogThatWaitsForItsModeWhenItIsReleased) {
+  this->StartHomed();
+  this->drive->ignore(Demand::mode);
+  this->Jog(directionForward, 300);
+  this->RunFor(11'000);
+  EXPECT_TRUE(this->driver->IsJogging());
+  EXPECT_EQ(this->Release(), 0);
+  this->drive->ignore(Demand::mode, false);
+  EXPECT_EQ(this->SettledRpm(), 0);
+}
+
+TYPED_TEST(Servo, CutsThePowerOfADriveThatDoesNotHalt) {
+  this->StartHomed();
+  this->drive->ignore(Demand::halt);
+  this->After(100, [&] { this->driver->RequestAxisReset(0); });
+  const std::int64_t asked = this->Now();
+  EXPECT_EQ(this->MoveTo(100'000), errorDriverHalted);
+  EXPECT_NEAR(this->Now() - asked, 3100, 20);
+  EXPECT_EQ(this->SettledRpm(), 0);
+  EXPECT_EQ(this->MoveTo(-100, moveRelative), 0) << "the reset is forgotten";
+}
+
+TYPED_TEST(Servo, NamesTheBitsOfItsWordsInTheLog) {
+  this->StartHomed();
+  this->driver->debugLevel = logRegisters;
+  ASSERT_EQ(this->MoveTo(100), 0);
+  this->Words().encoderRefresh = 25;
+  this->RunFor(10);
+  for (const char* line : {"OPMODE: PROFILE_POSITION", "CONTROL: ON POWER QSTOP ENABLE SETPOINT IMMEDIATE",
+                           "STATUS: READY ON ENABLE VSET QSTOP", "T.ACK", "refresh changed to 25 ms"}) {
+    EXPECT_THAT(this->app.logged(line), testing::Not(IsEmpty())) << line;
+  }
+  EXPECT_THAT(Written(*this->drive), testing::EndsWith(this->isMkt ? "1801:5/2=250" : "1802:5/2=250"));
+}
