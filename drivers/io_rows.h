@@ -12,6 +12,7 @@ struct Row {
   int code = TWFio::end;
   std::string_view name{};
   int count = 0;  ///< of a run
+  bool countsDown = false;
 };
 
 constexpr Row Title(std::string_view text) {
@@ -40,6 +41,10 @@ constexpr Row Skip(int bits) {
 /// `count` such fields, with their numbers from 1 in place of the "{}" in the name.
 constexpr Row Run(int count, Row field) {
   return {field.code, field.name, count};
+}
+/// The same from the highest number down to 1.
+constexpr Row RunDown(int count, Row field) {
+  return {field.code, field.name, count, true};
 }
 
 }  // namespace io

@@ -1,12 +1,51 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <memory>
 
+#include "frameworklib/automation/control/flag.h"
+#include "frameworklib/automation/control/scaler.h"
+#include "model/ink_channels.h"
 #include "platform/shared.h"
+
+namespace plat {
+class Event;
+}
 
 /// The machine's words, unit by unit. Any thread reads and writes them; each keeps its address for the whole
 /// run, so that parameters and driver channels can be bound to it.
 struct PlotterWords {
+  template <class Word>
+  using PerInk = std::array<Word, inkChannelLimit>;
+
+  // Inputs.
+  TWFflag emergencyHalt, thermalSwitch;
+  TWFflag carriageHalt;  ///< a cover of the carriage is open
+  // Outputs.
+  TWFflag headsPower, waterPump;
+
+  struct Axis {
+    TWFflag power;                     ///< output
+    TWFflag home, negLimit, posLimit;  ///< inputs
+  };
+  Axis x, y, z;
+  plat::Shared<std::int32_t> XEncoderPosition, YEncoderPosition, ZEncoderPosition, SEncoderPosition;
+
+  struct {
+    Scaler temperature;  ///< °C
+    Scaler humidity;     ///< %
+  } carriage;
+
+  struct {
+    TWFflag mediaForward, mediaReverse, speedMinus, speedPlus, pause;
+  } buttons;
+
+  struct {
+    TWFflag red, yellow, beeper;
+    plat::Shared<std::int32_t> beeperOnTime, beeperOffTime;  ///< ms
+  } beacon;
+
   struct Roll {
     plat::Shared<std::uint8_t> speed;            ///< %
     plat::Shared<double> targetTorque;           ///< %
@@ -20,6 +59,11 @@ struct PlotterWords {
   struct {
     plat::Shared<std::int32_t> startPos, endPos, downPos;  ///< encoder pulses
     plat::Shared<std::int32_t> toStartSpeed, toEndSpeed, toDownSpeed;
+    TWFflag home;  ///< input: it is down, out of the carriage's way
+    TWFflag jog;   ///< output
+    // Of a wiper without a driver of its own. Whoever moves it clears the request and sets WiperEvent.
+    plat::Shared<std::int32_t> moveTarget;  ///< a WiperPlace
+    TWFflag moveRequest;
   } wiper;
 
   struct {
@@ -29,6 +73,8 @@ struct PlotterWords {
     plat::Shared<std::int32_t> timeout;                  ///< s without printing or feeding, 0 = none
     plat::Shared<std::uint8_t> water1, water2, brushes;  ///< outputs
     plat::Shared<std::uint8_t> antiFoamPump;             ///< output
+    TWFflag brushStop;
+    TWFflag WasherUpInput;  ///< without a sensor: where it was moved last
   } washer;
 
   struct {
@@ -39,23 +85,98 @@ struct PlotterWords {
 
   struct {
     plat::Shared<std::uint8_t> level;  ///< of the vacuum plate, from 0
+    TWFflag request;
   } vacuum;
 
   struct {
+    TWFflag halt;  ///< a cover of the media's way is open
+    TWFflag present, externalStop;
+  } media;
+
+  struct {
+    TWFflag detected;
+    TWFflag abortLatch, pauseLatch;  ///< inputs
+    Scaler abortSensor, pauseSensor;
+    plat::Shared<std::int32_t> abortThreshold, pauseThreshold;  ///< raw counts
+    plat::Shared<std::int32_t> sensitivity;
+  } fold;
+
+  struct {
+    TWFflag heater, exhauster;               ///< outputs
+    plat::Shared<std::uint8_t> heaterPower;  ///< %
+  } belt;
+
+  struct {
+    TWFflag request;
+    plat::Shared<std::uint8_t> power;      ///< %
+    plat::Shared<std::int32_t> stopDelay;  ///< s
+  } dryer;
+
+  struct {
     plat::Shared<std::uint8_t> pressureRoll;  ///< the roll presses on the media
+    TWFflag lowerRequest;                     ///< 1 asks for it; 0 again when the roll is down
+    TWFflag rollDown;                         ///< input
+    TWFflag widener;                          ///< output
+    TWFflag mode;                             ///< of the moving roll: 0 off, 1 pendulum, 2 automatic
   } introduction;
 
   struct {
     plat::Shared<std::uint8_t> numberOfTanks;  ///< 0 = one for each of 8 colours, 1 = 4, each for two colours
     plat::Shared<std::uint8_t> pwmFactor;      ///< of the pumps
     plat::Shared<std::uint8_t> recirculationOnIdle;
+    plat::Shared<std::uint8_t> hardwareKind;
+    TWFflag ready, printing, recirculationPulse;
+
+    PerInk<TWFflag> mainTankReserve;  ///< inputs
+    PerInk<TWFflag> mainTankEmpty;
+    plat::Shared<std::int32_t> mainTankEmptyDelay;                 ///< ms on reserve
+    std::array<TWFflag, 2 * inkChannelLimit> levelLow, levelFull;  ///< inputs of the carriage tanks, by pump
+    PerInk<TWFflag> pumpActive, channelDisabled;
+    // Outputs.
+    PerInk<TWFflag> valveA, valveB, positiveValve, negativeValve, atmosphericValve, purge;
   } inkSupply;
+
+  struct {
+    TWFflag enable, left, right;
+    plat::Shared<std::uint8_t> power;                                     ///< %
+    plat::Shared<std::int32_t> leftStart, leftEnd, rightStart, rightEnd;  ///< X encoder counts
+  } uvLamps;
+
+  /// What only the machines with a legacy motion unit have.
+  struct {
+    // Inputs.
+    TWFflag safetyDevicesOff, pressureRollButton, extractionSensor, extractionStop;
+    TWFflag cappingUp, cappingDown, cappingUpSensor, wiperHome, wiperEnd;
+    // Outputs.
+    TWFflag resetDrivers, keepXPosition, keepYPosition, extraction, raiseWasher, wiperWater;
+    TWFflag cappingOpen, cappingEnable, cappingUnlock;
+    // Requests, which the driver clears. The end of a wiper cycle sets WiperEvent.
+    TWFflag wiperCycleRequest, sHomeRequest, errorResetRequest;
+
+    plat::Shared<std::int32_t> zWipingTolerance;  ///< Z encoder counts
+    plat::Shared<float> extractionFactor;
+    plat::Shared<std::int32_t> measuredXSpeed;  ///< as of the driver's last ReadStatus
+  } motionUnit;
+
+  /// The same of the legacy ink-supply unit.
+  struct {
+    PerInk<plat::Shared<float>> negativePressure;  ///< inputs
+    // Outputs.
+    PerInk<TWFflag> mainTankPresent;
+    PerInk<plat::Shared<std::uint8_t>> meniscusSetPoint;
+    TWFflag resetEncoder, startupSignal;
+    TWFflag errorResetRequest;  ///< the driver clears it
+  } inkUnit;
 
   struct {
     plat::Shared<bool> hasSensor;  ///< machine control found one for the temperature and humidity of the room
   } climate;
 };
 extern PlotterWords Plotter;
+
+enum WiperPlace : std::int32_t { wiperDown = 0, wiperStart = 1, wiperEnd = 2, wiperTwiceDown = 3 };
+/// Manual reset; set while the wiper has nothing to do. The first call makes it.
+[[nodiscard]] const std::shared_ptr<plat::Event>& WiperEvent();
 
 /// The machine puts glue on the belt: no printing, and neither washer nor pressure roll.
 extern plat::Shared<std::uint8_t> GlueApplicationMode;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "model/codes/machine_keys.h"
 #include "model/parameters.h"
 #include "pages/kit/control_id.h"
 
@@ -85,8 +86,8 @@ CONTROL(ID_ENV_T_ICON, 99);
 CONTROL(ID_ENV_T_TEXT, 100);
 CONTROL(ID_ENV_H_ICON, 101);
 CONTROL(ID_ENV_H_TEXT, 102);
-CONTROL(ID_MEDIA_FEED_FWD, 103);
-CONTROL(ID_MEDIA_FEED_REV, 104);
+CONTROL(ID_MEDIA_FEED_FWD, keyMediaForward);
+CONTROL(ID_MEDIA_FEED_REV, keyMediaReverse);
 CONTROL(ID_MEDIA_FEED_SPEED_MORE, 106);
 CONTROL(ID_MEDIA_FEED_SPEED_LESS, 107);
 CONTROL(ID_MEDIA_COMP_MORE, 108);

@@ -6,8 +6,9 @@ namespace {
 
 constexpr std::size_t longestLine = 127;
 
-/// Takes two hexadecimal digits off the front of `text`.
-[[nodiscard]] std::optional<std::uint8_t> TakeByte(std::string_view& text) {
+}  // namespace
+
+std::optional<std::uint8_t> SRecord::TakeByte(std::string_view& text) {
   if (text.size() < 2) return std::nullopt;
   std::uint8_t byte = 0;
   const char* const end = text.data() + 2;
@@ -15,8 +16,6 @@ constexpr std::size_t longestLine = 127;
   text.remove_prefix(2);
   return byte;
 }
-
-}  // namespace
 
 std::optional<SRecord> SRecord::Parse(std::string_view line) {
   if (line.size() < 2 || line.size() > longestLine) return std::nullopt;

@@ -15,6 +15,8 @@ struct SRecord {
   /// None for a line (without its end) that is no whole record. The checksum has to be there, and is not
   /// tested: the program does that before it starts the tool.
   [[nodiscard]] static std::optional<SRecord> Parse(std::string_view line);
+  /// Takes two hexadecimal digits off the front of `text`.
+  [[nodiscard]] static std::optional<std::uint8_t> TakeByte(std::string_view& text);
 
   [[nodiscard]] bool IsLast() const { return type >= '7'; }
   /// With CR LF.

@@ -1,0 +1,104 @@
+#include "drivers/legacy/firmware_update.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <utility>
+#include <vector>
+
+#include "frameworklib/automation/automation.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "tools/flash/result.h"
+#include "tools/flash/s_record.h"
+
+namespace {
+
+constexpr int toolKilled = -1;
+
+/// What is wrong with the records; null when nothing is.
+[[nodiscard]] const char* FaultOf(std::string_view text) {
+  constexpr const char* invalid = "Invalid format";
+  constexpr std::size_t lineEnd = 2;
+  for (;;) {
+    if (text.size() < 2 || text[0] != 'S') return invalid;
+    const bool isLast = static_cast<unsigned char>(text[1]) >= '7';
+    text.remove_prefix(2);
+
+    const int count = SRecord::TakeByte(text).value_or(0);
+    if (count == 0) return invalid;
+    int sum = count;
+    for (int i = 0; i < count; ++i) {
+      const auto byte = SRecord::TakeByte(text);
+      if (!byte) return invalid;
+      sum += *byte;
+    }
+    // The last of them is the complement of the others' sum.
+    if ((sum & 0xFF) != 0xFF) return "Wrong checksum";
+
+    if (isLast) return nullptr;
+    text.remove_prefix(std::min(lineEnd, text.size()));
+  }
+}
+
+void ShowOutcome(const FieldDriver& driver, int code) {
+  if (code == 0) {
+    TWFauto_SetProgressText("Update done: reconnecting...");
+  } else if (code > 0 && std::cmp_less(code, flashResultTexts.size())) {
+    driver.Log(logFaults, "TarnFlash %s", flashResultTexts[code]);
+  } else {
+    driver.Log(logFaults, "TarnFlash ended with %d", code);
+  }
+}
+
+}  // namespace
+
+std::string LEGACY_FlashTool() {
+  return std::filesystem::path(plat::program_path()).replace_filename("TarnFlash");
+}
+
+bool LEGACY_CheckSrecFile(const FieldDriver& driver, const std::string& path) {
+  const auto content = plat::read_file(path);
+  const char* const fault = content ? FaultOf(*content) : "Can't open file";
+  if (fault != nullptr) driver.Log(logFaults, "SREC(%s) %s", path.c_str(), fault);
+  return fault == nullptr;
+}
+
+int LEGACY_FlashUnit(const FieldDriver& driver, std::string_view progressText, int node,
+                     const std::string& path, bool reset, const std::string& tool) {
+  constexpr int unitStartMs = 15'000;
+  TheBus.WaitReconnectDelay();
+
+  std::vector<std::string> arguments{tool};
+  if (reset) arguments.emplace_back("-reset");
+  arguments.push_back("-node=" + std::to_string(node));
+  arguments.push_back(plat::host_path(path));
+
+  int percent = 0;
+  plat::RunOptions options;
+  options.output = [&](char) {
+    TWFauto_SetProgressText(std::string(progressText) + " " + std::to_string(++percent) + "%");
+  };
+  const plat::RunResult result = plat::run(arguments, options);
+
+  using enum plat::RunResult::Outcome;
+  if (result.outcome == not_found || result.outcome == not_permitted) {
+    driver.Log(logFaults, "%s could not be started", tool.c_str());
+    return static_cast<int>(FlashResult::pipeSetupFailed);
+  }
+  const int code = result.outcome == exited ? static_cast<int>(result.exit_code) : toolKilled;
+  ShowOutcome(driver, code);
+  TheBus.stopRequest.wait(unitStartMs);
+  return code;
+}
+
+int LEGACY_UpdateUnit(const FieldDriver& driver, std::string_view progressText, int node,
+                      const std::string& path, const std::string& tool) {
+  constexpr int runs = 3;
+  if (!LEGACY_CheckSrecFile(driver, path)) return initFirmwareInvalid;
+  for (int run = 0; run < runs; ++run) {
+    const int code = LEGACY_FlashUnit(driver, progressText, node, path, run == 0, tool);
+    if (code == 0) return initRestartBus;
+    if (code < static_cast<int>(FlashResult::receiveTimeout)) break;
+  }
+  return initUpgradeFailed;
+}

@@ -1,0 +1,92 @@
+// The errors of the ink-supply unit: how they are raised, and their texts.
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "drivers/legacy/ink_supply_plc.h"
+#include "model/machine_model.h"
+#include "model/plotter_words.h"
+
+namespace {
+
+constexpr BlockField errorCodeField{24, 2};
+constexpr int emergency = 30;
+constexpr int pressureOrLevel = 3;
+
+constexpr TWFerrorRow errorRows[] = {
+    {2, "<Ink Supply unit>|MISOMOSI failure", 32},
+    {49, "<Ink Supply unit>|<Degasser fault>", 96},
+    {50, "<Ink Supply unit>|<Degasser timeout>", 96},
+    {59, "<Ink Supply unit>|CAN aux initialization error", 32},
+    {72, "UV Lamps|Left lamp failure", 32},
+    {73, "UV Lamps|Right lamp failure", 32},
+    {74, "UV Lamps|Carriage halted with lamps ON", 32},
+};
+
+/// Codes in a row that are raised as the first of them, with their number from 1 as the second sub-code.
+struct ErrorRun {
+  int first, count;
+  std::string_view text;  ///< "{}" stands for the number
+};
+constexpr ErrorRun errorRuns[] = {
+    {31, inkChannelLimit, "<InkSupply unit>|<Secondary tank> $2|<max level reached>"},
+    {51, inkChannelLimit, "<InkSupply unit>|<Secondary tank> $2|<ink loading failure>"},
+    {60, inkChannelLimit, "<InkSupply unit>|CAN aux error|Board $2 mismatch"},
+    {68, 4, "<Ink Supply unit>|CAN aux reinit phase {} failed"},
+};
+
+constexpr ModelSet withVenturi = models::legacyFamily - ModelSet{MachineModel::VXK, MachineModel::VXK2};
+
+}  // namespace
+
+void LEGACY_RegisterInkSupplyErrors(Legacy_InkSupply_PLC& unit) {
+  unit.RegisterErrors("<InkSupply unit>|<Error> $e", errorRows);
+  unit.RegisterError1(errorDriver, pressureOrLevel,
+                      ModelIs(withVenturi) ? "<Ink Supply unit>|<Air pressure low or Venturi failure>"
+                                           : "<Ink Supply unit>|<Primary tank max level reached>",
+                      errorContinueButton);
+  unit.RegisterError2(errorDriver, legacyHandshakeError, handshakeResetError,
+                      "<Ink Supply unit>|Acknowledge timeout|Reset Error bit", 128);
+  for (const auto& [first, count, text] : errorRuns) {
+    for (int number = 1; number <= count; ++number) {
+      unit.RegisterError2(errorDriver, first, number, fmt::format(fmt::runtime(text), number),
+                          errorContinueButton);
+    }
+  }
+}
+
+void Legacy_InkSupply_PLC::HandleUnitError() {
+  if (!HasErrorFlag()) {
+    isErrorRaised_ = false;
+  } else {
+    if (!isErrorRaised_ && !RaiseUnitError()) return;
+    isErrorRaised_ = true;
+    Plotter.inkUnit.errorResetRequest = 1;
+  }
+  resetState_.Select(RunErrorReset(Plotter.inkUnit.errorResetRequest));
+}
+
+bool Legacy_InkSupply_PLC::RaiseUnitError() {
+  constexpr int mostReads = 3;
+  const auto status = ReadUnitStatus();
+  if (!status && ++failedStatusReads_ < mostReads) {
+    TheBus.DropError(accSdoReadFailed, device->node);
+    return false;
+  }
+  failedStatusReads_ = 0;
+  if (!status) {
+    LEGACY_ReportPendingError();
+    return true;
+  }
+
+  const int code = status->Get(errorCodeField);
+  const auto run = std::ranges::find_if(
+      errorRuns, [&](const ErrorRun& row) { return code >= row.first && code < row.first + row.count; });
+  if (run != std::end(errorRuns)) {
+    SetError(errorDriver, run->first, code - run->first + 1);
+  } else if (code != emergency) {
+    SetError(errorDriver, code);
+  }
+  return true;
+}

@@ -1,0 +1,225 @@
+#include "drivers/legacy/ink_supply_plc.h"
+
+#include <algorithm>
+
+#include "model/parameters.h"
+#include "model/plotter_words.h"
+#include "platform/number.h"
+
+namespace {
+
+constexpr int inks = inkChannelLimit;
+
+// The received image. Of a run, the bit or byte of ink 1: the others count down from it.
+constexpr int mainTankLowBit = 24, secondaryTankLowBit = 55, secondaryTankMaxBit = 63;
+constexpr int negativePressureByte = 15, temperatureByte = 16, humidityByte = 17;
+
+// The sent image.
+constexpr int leftLampBit = 13, rightLampBit = 14, mainTankPresentBit = 24;
+constexpr int loadingByte = 10;
+/// With ink 1 in bit 7, also where the names of the bits run the other way.
+struct InkByte {
+  int number;
+  const PlotterWords::PerInk<TWFflag>& flags;
+};
+constexpr InkByte inkBytes[] = {
+    {0, Plotter.inkSupply.positiveValve}, {4, Plotter.inkSupply.atmosphericValve},
+    {5, Plotter.inkSupply.negativeValve}, {6, Plotter.inkSupply.valveA},
+    {7, Plotter.inkSupply.valveB},        {11, Plotter.inkSupply.purge},
+};
+
+// clang-format off
+constexpr io::Row ioRows[] = {
+    io::Title("Status"), io::Received(1),
+    io::Bit("Ink 8 loading"), io::Skip(1), io::Bit("Ink 7 loading"), io::Skip(1),
+    io::Bit("Ink 6 loading"), io::Skip(1), io::Bit("Ink 5 loading"), io::Skip(1),
+    io::Bit("Ink 4 loading"), io::Skip(1), io::Bit("Ink 3 loading"), io::Skip(1),
+    io::Bit("Ink 2 loading"), io::Skip(1), io::Bit("Ink 1 loading"), io::Skip(2),
+    io::RunDown(inks, io::Bit("MainTank {} low")),
+    io::Skip(5),
+    io::Bit("Error flag"),
+
+    io::Title("Status"), io::Received(1),
+    io::Skip(48),
+    io::RunDown(inks, io::Bit("2ndTank {} low")),
+    io::RunDown(inks, io::Bit("2ndTank {} max")),
+
+    io::Title("Status"), io::Received(2),
+    io::Unsigned(8, "Neg. Press. 8"), io::Unsigned(8, "Neg. Press. 7"), io::Unsigned(8, "Neg. Press. 6"),
+    io::Unsigned(8, "Neg. Press. 5"), io::Unsigned(8, "Neg. Press. 4"), io::Unsigned(8, "Neg. Press. 3"),
+    io::Unsigned(8, "Neg. Press. 2"), io::Signed(8, "Neg. Press. 1"),
+    io::Received(3),
+    io::Unsigned(8, "Temperature"), io::Unsigned(8, "Humidity"), io::Unsigned(16, "Unused?"),
+    io::Signed(32, "Encoder"),
+    io::Received(4),
+    io::Unsigned(32, "last error"),
+
+    io::Title("Cmds"), io::Sent(1),
+    io::RunDown(inks, io::Bit("Ink {} Vp")),
+    io::Skip(4),
+    io::Bit("Reset encoder"), io::Bit("UV lamp SX"), io::Bit("UV lamp DX"), io::Bit("Wiper water"),
+    io::Bit("Reset error"),
+    io::RunDown(inks, io::Bit("MainTank {} pres")),
+    io::Bit("Printing ON"), io::Skip(1), io::Bit("Save config."),
+
+    io::Title("Valves"), io::Sent(1),
+    io::Skip(32),
+    io::RunDown(inks, io::Bit("Ink {} Vd")),
+    io::RunDown(inks, io::Bit("Ink {} Vn")),
+
+    io::Title("Valves"), io::Sent(1),
+    io::Skip(48),
+    io::RunDown(inks, io::Bit("Ink {} Vi")),
+    io::RunDown(inks, io::Bit("Ink {} Vr")),
+
+    io::Title("Cmds"), io::Sent(2),
+    io::Skip(16),
+    io::Run(inks, io::Bit("Ink {} load")),
+    io::Run(inks, io::Bit("Ink {} cap.pump")),
+};
+// clang-format on
+
+// The status.
+constexpr BlockField kindCodeField{23, 1};
+struct HardwareKind {
+  int code;  ///< of the unit
+  std::uint8_t kind;
+};
+constexpr HardwareKind hardwareKinds[] = {{0, 6}, {4, 5}, {5, 4}, {6, 3}, {9, 2}, {10, 1}};
+
+// The parameters.
+constexpr ParameterBlock::Kind blockKind{.name = "TransmitInkSupplyParameters",
+                                         .pattern = "444444222222222222222222211111111111111111111111111",
+                                         .retryMs = 50};
+constexpr BlockField leftLampStart{8, 4}, leftLampEnd{12, 4}, rightLampStart{16, 4}, rightLampEnd{20, 4};
+constexpr BlockField lampPower{60, 2};
+constexpr int fullLampPower = 4095;
+constexpr BlockField setPoints{62, inks};
+/// Only the unit knows what these mean.
+constexpr ParameterBlock::Value fixedWord{{58, 2}, 1600}, fixedByte{{85, 1}, 1};
+
+/// A byte for each ink, the lowest for ink 1.
+[[nodiscard]] ParameterBlock::Value SetPoints() {
+  std::uint64_t bytes = 0;
+  for (int k = 0; k < inks; ++k) bytes |= std::uint64_t{Plotter.inkUnit.meniscusSetPoint[k]} << 8 * k;
+  return {setPoints, static_cast<std::int64_t>(bytes)};
+}
+
+[[nodiscard]] int Packed(const PlotterWords::PerInk<TWFflag>& flags) {
+  int byte = 0;
+  for (const TWFflag& flag : flags) byte = byte << 1 | (flag != 0);
+  return byte;
+}
+
+[[nodiscard]] int Rounded(double value) {
+  return plat::clamp_to_integer<int>(value + 0.5);
+}
+
+}  // namespace
+
+std::shared_ptr<Legacy_InkSupply_PLC> Legacy_InkSupply_PLC::Create(std::string_view kind,
+                                                                   std::string_view name, int id,
+                                                                   std::string_view address) {
+  return std::make_shared<Legacy_InkSupply_PLC>(kind, name, id, address);
+}
+
+Legacy_InkSupply_PLC::Legacy_InkSupply_PLC(std::string_view kind, std::string_view name, int id,
+                                           std::string_view address)
+    : LegacyUnit(model, kind.find("InkSupply3") != kind.npos ? "InkSupply3" : "InkSupply", name, id, address),
+      parameters_(*this, blockKind) {
+  DescribeIo(ioRows);
+  Plotter.inkUnit.errorResetRequest = 0;
+}
+
+bool Legacy_InkSupply_PLC::SetUp(const UnitStatus& status) {
+  const auto known = std::ranges::find(hardwareKinds, status.Get(kindCodeField), &HardwareKind::code);
+  if (known != std::end(hardwareKinds)) Plotter.inkSupply.hardwareKind = known->kind;
+  return TransmitInkSupplyParameters();
+}
+
+// Parameters
+
+bool Legacy_InkSupply_PLC::UpdateOutputs() {
+  const auto& lamps = Plotter.uvLamps;
+  const Errand::Ticket ticket = parameters_.Update({
+      SetPoints(),
+      {lampPower, lamps.power * fullLampPower / 100},
+      {leftLampStart, lamps.leftStart},
+      {leftLampEnd, lamps.leftEnd},
+      {rightLampStart, lamps.rightStart},
+      {rightLampEnd, lamps.rightEnd},
+  });
+  return AwaitBlock(parameters_, ticket);
+}
+
+bool Legacy_InkSupply_PLC::TransmitInkSupplyParameters() {
+  parameters_.Update({fixedWord, fixedByte, SetPoints()});
+  return parameters_.Transmit();
+}
+
+// The cycle
+
+void Legacy_InkSupply_PLC::Process() {
+  static constexpr Wire outputs[] = {
+      {12, Plotter.inkUnit.resetEncoder},         {15, Plotter.waterPump},
+      {25, Plotter.inkSupply.printing},           {27, Plotter.inkUnit.startupSignal},  // "Save config."
+      {79, Plotter.inkSupply.recirculationPulse},
+  };
+  Plotter.inkSupply.ready = 1;
+  ReadTanks();
+  ReadSensors();
+  WriteWires(outputs);
+  WriteLamps();
+  WriteValves();
+  if (parameters_.IsDue()) TransmitInkSupplyParameters();
+  HandleUnitError();
+}
+
+void Legacy_InkSupply_PLC::ReadTanks() {
+  auto& supply = Plotter.inkSupply;
+  const bool sharesTanks = supply.numberOfTanks != 0;
+  for (int k = 0; k < inks; ++k) {
+    const int tank = sharesTanks ? std::min(k, inks - 1 - k) : k;
+    // The sensor's bit is set while the tank is filled.
+    const bool isOnReserve = !In(mainTankLowBit - tank);
+    supply.mainTankReserve[k] = isOnReserve;
+    if (!isOnReserve) {
+      supply.mainTankEmpty[k] = 0;
+      LEGACY_TimerReset(slotMainTank + k);
+    } else if (LEGACY_TimerElapsed(supply.mainTankEmptyDelay, slotMainTank + k)) {
+      supply.mainTankEmpty[k] = 1;
+    }
+
+    supply.pumpActive[k] = In(2 * k);  // against the order of the bits' names
+    supply.levelLow[k] = In(secondaryTankLowBit - k);
+    supply.levelFull[k] = In(secondaryTankMaxBit - k);
+  }
+}
+
+void Legacy_InkSupply_PLC::ReadSensors() {
+  constexpr double fullScale = 255;
+  constexpr int rangePercent = 110;  // the sensors reach beyond their nominal range
+  const int temperature = LEGACY_DevInByte(*device, temperatureByte) * rangePercent / 100;
+  const double range = Parm("InkSupply.TempSensorRangeMax").GetDouble();
+  Plotter.carriage.temperature.SetValue(Rounded(temperature * range / fullScale));
+  Plotter.carriage.humidity.SetValue(
+      Rounded(LEGACY_DevInByte(*device, humidityByte) * rangePercent / fullScale));
+
+  for (int k = 0; k < inks; ++k) {
+    const auto pressure = static_cast<std::int8_t>(LEGACY_DevInByte(*device, negativePressureByte - k));
+    Plotter.inkUnit.negativePressure[k] = static_cast<float>(-pressure);
+  }
+}
+
+void Legacy_InkSupply_PLC::WriteLamps() {
+  const auto& lamps = Plotter.uvLamps;
+  const bool mayShine = lamps.enable != 0 && lamps.power != 0;
+  Out(leftLampBit, mayShine && lamps.left != 0);
+  Out(rightLampBit, mayShine && lamps.right != 0);
+}
+
+void Legacy_InkSupply_PLC::WriteValves() {
+  for (int k = 0; k < inks; ++k) Out(mainTankPresentBit - k, Plotter.inkUnit.mainTankPresent[k] != 0);
+  for (const auto& [number, flags] : inkBytes) LEGACY_DevOutByte(*device, number, Packed(flags));
+  LEGACY_DevOutByte(*device, loadingByte, ~Packed(Plotter.inkSupply.channelDisabled));
+}

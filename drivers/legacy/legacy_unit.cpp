@@ -1,0 +1,104 @@
+#include "drivers/legacy/legacy_unit.h"
+
+#include <fmt/format.h>
+
+#include "drivers/legacy/firmware_update.h"
+#include "frameworklib/automation/automation.h"
+#include "platform/clock.h"
+
+namespace {
+
+constexpr int statusIndex = 0x2510;
+constexpr int objectsEachWay = 4;
+/// No bus reads it.
+constexpr std::uint8_t legacyNodeOption = 0x08;
+
+void SetLegacyPace() {
+  constexpr int cycleOf5Ms = 1, bitrateOf125k = 1;
+  TheAutomation->overrunThreshold = 100;
+  TheAutomation->cyclePeriod = cycleOf5Ms;
+  TheBus.ixxatBitrateCode = bitrateOf125k;
+  TheBus.guardTime = 1000;
+  TheBus.lifeTimeFactor = 4;
+  TheBus.keepNodes = true;
+}
+
+}  // namespace
+
+LegacyUnit::LegacyUnit(const Model& model, std::string_view package, std::string_view name, int id,
+                       std::string_view address)
+    : FieldDriver(name, id, address, ACC_DEV::nodeGuarding | legacyNodeOption),
+      model_(model),
+      status_(ACC_DEV_SDO::CreateRead(device, statusIndex, 0, sizeof(UnitStatus::bytes))) {
+  SetLegacyPace();
+  status_.SetPattern(model.statusPattern);
+  device->firmwareName = package;
+  for (int i = 0; i < objectsEachWay; ++i) {
+    device->AddRxPDO();
+    device->AddTxPDO();
+  }
+  for (int slot = 0; slot < legacySlotCount; ++slot) LEGACY_TimerReset(slot);
+}
+
+int LegacyUnit::InitDevice() {
+  const auto status = ReadUnitStatus();
+  if (!status) return initFailed;
+
+  const int number = status->Get(model_.version);
+  const auto install = [this](const std::string& path) {
+    return LEGACY_UpdateUnit(*this, model_.updateText, device->node, path);
+  };
+  const int result = device->UpgradeFirmware(number, ACC_DEV::Packages::different, install);
+  if (result != initReady) return result;
+
+  version.set(fmt::format("IOB801 V{}.{:02}", number / 100, number % 100));
+  return SetUp(*status) ? initReady : initFailed;
+}
+
+int LegacyUnit::UnitStatus::Get(BlockField field) const {
+  std::uint32_t value = 0;
+  for (int i = field.bytes; i-- > 0;) value = value << 8 | bytes[field.offset + i];
+  return static_cast<int>(value);
+}
+
+std::optional<LegacyUnit::UnitStatus> LegacyUnit::ReadUnitStatus() const {
+  UnitStatus status;
+  if (!status_.Read(status.bytes)) return std::nullopt;
+  return status;
+}
+
+bool LegacyUnit::Await(const Errand& errand, Errand::Ticket ticket, int pollMs, int polls) const {
+  for (; !errand.Result(ticket) && IsInCycle() && polls > 0; --polls) plat::sleep_ms(pollMs);
+  return errand.Result(ticket).value_or(false);
+}
+
+bool LegacyUnit::AwaitBlock(const ParameterBlock& block, Errand::Ticket ticket) const {
+  constexpr int pollMs = 10, polls = 100;
+  return Await(block.Transfers(), ticket, pollMs, polls);
+}
+
+void LegacyUnit::ReadWires(std::span<const Wire> wires) const {
+  for (const auto& [bit, word] : wires) word = In(bit);
+}
+
+void LegacyUnit::WriteWires(std::span<const Wire> wires) {
+  for (const auto& [bit, word] : wires) Out(bit, word != 0);
+}
+
+LegacyUnit::Reset LegacyUnit::RunErrorReset(TWFflag& request) {
+  constexpr int delayMs = 1600, answerMs = 1000;
+  if (reset_ == Reset::idle && request != 0) reset_ = Reset::waitToSet;
+
+  if (reset_ == Reset::waitToSet && LEGACY_TimerElapsed(delayMs, model_.resetDelay)) {
+    Out(resetError, true);
+    LEGACY_TimerReset(model_.resetAnswer);
+    reset_ = Reset::waitForAnswer;
+  } else if (reset_ == Reset::waitForAnswer &&
+             (!HasErrorFlag() || LEGACY_TimerElapsed(answerMs, model_.resetAnswer))) {
+    Out(resetError, false);
+    if (HasErrorFlag()) SetError(errorDriver, legacyHandshakeError, handshakeResetError);
+    request = 0;
+    reset_ = Reset::idle;
+  }
+  return reset_;
+}

@@ -1,0 +1,80 @@
+#include "drivers/legacy/motion_sequence.h"
+
+using namespace motion_unit;
+
+MotionSequence::MotionSequence(LegacyUnit& unit, const Layout& layout)
+    : unit_(unit),
+      layout_(layout),
+      state_(layout.title, "IDLE,INIT,SET_PARMS,START,START2,WAIT BEGIN,WAIT RELEASE,WAIT END,END,ERROR") {}
+
+void MotionSequence::Begin(const TWFrequest& request) {
+  request_ = request;
+  Go(request.motion == TWFmotion::move ? State::init : State::start);
+}
+
+void MotionSequence::Run() {
+  switch (state_.Get()) {
+    case State::waitBegin:
+      return WaitForBegin();
+    case State::waitEnd:
+      return WaitForEnd();
+    case State::end:
+      return End(Result());
+    case State::error:
+      return WaitForErrorReset();
+    default:
+      return RunOwnState();
+  }
+}
+
+void MotionSequence::WaitForBegin() {
+  if (IsStopped()) return Go(State::error);
+  if (IsRunning()) {
+    ClearCommands();
+    Go(State::waitEnd);
+  } else if (state_.HasLasted(startTimeout)) {
+    Fail(layout_.notStarted);
+  }
+}
+
+void MotionSequence::WaitForEnd() {
+  if (IsStopped()) return Go(State::error);
+  if (!IsRunning()) return Go(State::end);
+  if (state_.HasLasted(endTimeout)) Fail(layout_.timedOut);
+}
+
+void MotionSequence::WaitForErrorReset() {
+  // A unit may never let its error go, and callers wait without a limit.
+  if (!unit_.HasErrorFlag() || state_.HasLasted(endTimeout)) End(errorDriverFault);
+}
+
+void MotionSequence::Go(State next) {
+  OnStep(state_.Get(), next);
+  state_.Go(next);
+}
+
+void MotionSequence::Command(bool first, bool second) {
+  unit_.Out(layout_.first, first);
+  unit_.Out(layout_.second, second);
+  Go(State::waitBegin);
+}
+
+void MotionSequence::ClearCommands() {
+  unit_.Out(layout_.first, false);
+  unit_.Out(layout_.second, false);
+}
+
+bool MotionSequence::HasFault() const {
+  return unit_.HasErrorFlag() && !unit_.In(status::warningFlag);
+}
+
+void MotionSequence::Fail(TWFdriverError code, int subCode) {
+  unit_.SetAxisError(layout_.axis, code, subCode);
+  End();
+}
+
+void MotionSequence::End(int code) {
+  ClearCommands();
+  Go(State::idle);
+  unit_.Finish(layout_.axis, request_.ticket, code);
+}

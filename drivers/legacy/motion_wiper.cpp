@@ -1,0 +1,88 @@
+#include "drivers/legacy/motion_wiper.h"
+
+#include "drivers/legacy/motion_layout.h"
+#include "model/plotter_words.h"
+
+using namespace motion_unit;
+
+WiperSequence::WiperSequence(LegacyUnit& unit, Kind kind)
+    : unit_(unit),
+      kind_(kind),
+      request_(kind == Kind::cycle ? Plotter.motionUnit.wiperCycleRequest : Plotter.wiper.moveRequest),
+      slot_(kind == Kind::cycle ? slotWiperCycle : slotWiperMove),
+      done_(WiperEvent()) {
+  Abandon();
+}
+
+void WiperSequence::Run() {
+  switch (state_) {
+    case State::idle:
+      if (request_ != 0) Command();
+      return;
+    case State::waitBegin:
+      if (unit_.In(status::executing)) {
+        ClearCommands();
+        LogMove("Begin");
+        Go(State::waitEnd);
+      } else if (LEGACY_TimerElapsed(startTimeout, slot_)) {
+        Fail(errorMoveNotStarted);
+      }
+      return;
+    case State::waitEnd:
+      if (!unit_.In(status::executing)) return Go(State::end);
+      if (LEGACY_TimerElapsed(endTimeout, slot_)) Fail(errorMoveTimeout);
+      return;
+    case State::end:
+      LogMove("done");
+      return End();
+  }
+}
+
+void WiperSequence::Abandon() {
+  if (request_ != 0) End();
+}
+
+void WiperSequence::Command() {
+  if (kind_ == Kind::cycle) {
+    unit_.Out(command::wiperCycle, true);
+  } else {
+    CommandMove();
+  }
+  Go(State::waitBegin);
+}
+
+void WiperSequence::CommandMove() {
+  const std::int32_t target = Plotter.wiper.moveTarget;
+  if (target > wiperTwiceDown) unit_.SetAxisError(axisWiper, errorAxisParameter);
+  unit_.Out(command::wiperToHome, target == wiperStart);
+  unit_.Out(command::wiperToEnd, target == wiperEnd);
+  unit_.Out(command::wiperToDown, target == wiperDown);
+  LogMove(target == wiperStart ? "to Start" : target == wiperEnd ? "to End" : "to Down");
+}
+
+void WiperSequence::ClearCommands() {
+  if (kind_ == Kind::cycle) return unit_.Out(command::wiperCycle, false);
+  for (const int bit : {command::wiperToHome, command::wiperToEnd, command::wiperToDown})
+    unit_.Out(bit, false);
+}
+
+void WiperSequence::Go(State next) {
+  state_ = next;
+  LEGACY_TimerReset(slot_);
+}
+
+void WiperSequence::Fail(TWFdriverError code) {
+  unit_.SetAxisError(axisWiper, code);
+  End();
+}
+
+void WiperSequence::End() {
+  ClearCommands();
+  Go(State::idle);
+  request_ = 0;
+  done_->set();
+}
+
+void WiperSequence::LogMove(const char* text) const {
+  if (kind_ == Kind::move) unit_.Log(logFaults, "Move Wiper %s", text);
+}

@@ -1,0 +1,76 @@
+#include "drivers/legacy/parameter_block.h"
+
+#include "frameworklib/automation/automation.h"
+
+namespace {
+
+constexpr int parameterIndex = 0x2500;
+/// The first sub-code of a transfer that the node has refused.
+constexpr int refusedByNode = 4;
+constexpr int mostTries = 4;
+
+}  // namespace
+
+ParameterBlock::ParameterBlock(const FieldDriver& driver, const Kind& kind)
+    : driver_(driver),
+      kind_(kind),
+      object_(ACC_DEV_SDO::CreateWrite(driver.device, parameterIndex, 0, size)) {
+  object_.SetPattern(kind.pattern);
+}
+
+Errand::Ticket ParameterBlock::Update(std::initializer_list<Value> values) {
+  return bytes_.with([&](Bytes& bytes) {
+    const Bytes before = bytes;
+    for (const auto& [field, value] : values) {
+      for (int i = 0; i < field.bytes; ++i)
+        bytes[field.offset + i] = static_cast<std::uint8_t>(value >> 8 * i);
+    }
+    const Errand::Ticket latest = transfers_.Latest();
+    const bool wasLost = !transfers_.Result(latest).value_or(true);
+    return bytes != before || wasLost ? transfers_.Ask() : latest;
+  });
+}
+
+bool ParameterBlock::Send() {
+  const Errand::Ticket ticket = transfers_.Latest();
+  const bool hasArrived = Write();
+  transfers_.Answer(ticket, hasArrived);
+  if (hasArrived) driver_.Log(logFaults, "First SDO %s Done", kind_.name);
+  return hasArrived;
+}
+
+bool ParameterBlock::IsDue() {
+  return transfers_.IsOpen() && (failures_ == 0 || sinceFailure_.Tick(kind_.retryMs));
+}
+
+bool ParameterBlock::Transmit() {
+  const Errand::Ticket ticket = transfers_.Latest();
+  const bool hasArrived = Write();
+  if (!hasArrived && HandleFailure()) {
+    sinceFailure_.Start();
+    return false;
+  }
+  if (hasArrived) driver_.Log(logFaults, "SDO %s Done", kind_.name);
+  failures_ = 0;
+  transfers_.Answer(ticket, hasArrived);
+  return hasArrived;
+}
+
+bool ParameterBlock::HandleFailure() {
+  if (TheBus.PendingError().sub1 != refusedByNode) {
+    LEGACY_ReportPendingError();
+    return false;
+  }
+  TheBus.ClearError();
+  driver_.Log(logFaults, "SDO %s failed=%d", kind_.name, ++failures_);
+  if (failures_ < mostTries) return true;
+  TWFauto_ReportBusError(accSdoWriteFailed, 0, 0, 0, {});
+  return false;
+}
+
+void LEGACY_ReportPendingError() {
+  ACC_ERROR error;
+  if (TheBus.ClearError(&error) && error.code != 0) {
+    TWFauto_ReportBusError(error.code, error.sub1, error.sub2, 0, {});
+  }
+}

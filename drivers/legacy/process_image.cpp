@@ -1,0 +1,70 @@
+#include "drivers/legacy/process_image.h"
+
+#include <algorithm>
+
+namespace {
+
+/// Still beyond the image if it was, and too small to overflow on its way to a bit's number.
+[[nodiscard]] int Tamed(int n) {
+  return std::clamp(n, -1, ACC_DEV::maxPdos * ACC_FIELD::imageBits);
+}
+
+[[nodiscard]] int OfNode(const ACC_BUS& bus, int node, int (*read)(const ACC_DEV&, int), int n) {
+  const ACC_DEV* const device = bus.Node(node);
+  return device != nullptr ? read(*device, n) : 0;
+}
+
+}  // namespace
+
+int LEGACY_DevInBit(const ACC_DEV& device, int n) {
+  return static_cast<int>(device.GetInput(ACC_FIELD::Bit(n)));
+}
+
+int LEGACY_DevInByte(const ACC_DEV& device, int n) {
+  return static_cast<int>(device.GetInput(ACC_FIELD::Byte(Tamed(n))));
+}
+
+int LEGACY_DevInWord(const ACC_DEV& device, int n) {
+  return static_cast<int>(device.GetInput(ACC_FIELD::Word(Tamed(n))));
+}
+
+int LEGACY_DevInDword(const ACC_DEV& device, int n) {
+  return static_cast<int>(device.GetInput(ACC_FIELD::Dword(Tamed(n)).Signed()));
+}
+
+void LEGACY_DevOutBit(ACC_DEV& device, int n, int value) {
+  device.SetOutput(ACC_FIELD::Bit(n), value != 0);
+}
+
+void LEGACY_DevOutByte(ACC_DEV& device, int n, int value) {
+  device.SetOutput(ACC_FIELD::Byte(Tamed(n)), value);
+}
+
+void LEGACY_DevOutDword(ACC_DEV& device, int n, int value) {
+  device.SetOutput(ACC_FIELD::Dword(Tamed(n)), value);
+}
+
+int LEGACY_InBit(const ACC_BUS& bus, int node, int n) {
+  return OfNode(bus, node, LEGACY_DevInBit, n);
+}
+
+int LEGACY_InWord(const ACC_BUS& bus, int node, int n) {
+  return OfNode(bus, node, LEGACY_DevInWord, n);
+}
+
+int LEGACY_InDword(const ACC_BUS& bus, int node, int n) {
+  return OfNode(bus, node, LEGACY_DevInDword, n);
+}
+
+void LEGACY_OutBit(ACC_BUS& bus, int node, int n, int value) {
+  if (ACC_DEV* const device = bus.Node(node)) LEGACY_DevOutBit(*device, n, value);
+}
+
+void LEGACY_OutDword(ACC_BUS& bus, int node, int n, int value) {
+  if (ACC_DEV* const device = bus.Node(node)) LEGACY_DevOutDword(*device, n, value);
+}
+
+bool LEGACY_IsNodeConnected(const ACC_BUS& bus, int node) {
+  const ACC_DEV* const device = bus.Node(node);
+  return device != nullptr && device->connected;
+}

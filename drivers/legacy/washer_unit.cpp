@@ -1,0 +1,41 @@
+#include "drivers/legacy/washer_unit.h"
+
+#include "model/plotter_words.h"
+
+namespace {
+
+constexpr int raiseMs = 3500, lowerMs = 5500;
+
+}  // namespace
+
+Legacy_WasherUnit::Legacy_WasherUnit(std::string_view name, int id) : FieldDriver(name, id) {
+  UseAxis(0);
+  Plotter.motionUnit.raiseWasher = 0;
+  Plotter.washer.WasherUpInput = 0;
+}
+
+void Legacy_WasherUnit::Process() {
+  const bool raises = request_.target != 0;
+  switch (state_.Get()) {
+    case State::idle:
+      return Begin();
+    case State::wait:
+      if (state_.HasLasted(raises ? raiseMs : lowerMs) || Plotter.washer.WasherUpInput == raises) {
+        state_.Go(State::done);
+      }
+      return;
+    case State::done:
+      Plotter.washer.WasherUpInput = raises;
+      Finish(0, request_.ticket);
+      return state_.Go(State::idle);
+  }
+}
+
+void Legacy_WasherUnit::Begin() {
+  const auto next = NextRequest(0);
+  if (!next) return;
+  if (next->motion != TWFmotion::move) return Refuse(0, *next);
+  request_ = *next;
+  Plotter.motionUnit.raiseWasher = request_.target != 0;
+  state_.Go(State::wait);
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string_view>
+
+#include "drivers/field_driver.h"
+#include "drivers/timed_state.h"
+
+/// The washer of the legacy machines. The motion unit raises and lowers it, and no sensor tells where it is:
+/// a move of axis 0, to 0 for down and anywhere else for up, ends when the washer's travel time is over.
+class Legacy_WasherUnit : public FieldDriver {
+ public:
+  Legacy_WasherUnit(std::string_view name, int id);
+
+  void Process() override;
+
+ private:
+  enum class State { idle, wait, done };
+
+  void Begin();
+
+  TimedState<State> state_{"Washer raise", "IDLE,WAIT,DONE,ERROR"};
+  Request request_;
+};
