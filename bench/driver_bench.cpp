@@ -15,10 +15,16 @@
 #include "drivers/boards/iob238.h"
 #include "drivers/drives/lxm32.h"
 #include "drivers/drives/mkt.h"
+#include "drivers/legacy/ink_supply_plc.h"
+#include "drivers/legacy/motion_plc.h"
+#include "drivers/legacy/washer_unit.h"
 #include "frameworklib/automation/allocations.h"
+#include "model/parameters.h"
+#include "simulation/devices/ink_unit.h"
 #include "simulation/devices/io_board.h"
 #include "simulation/devices/lxm32_drive.h"
 #include "simulation/devices/mkt_drive.h"
+#include "simulation/devices/motion_unit.h"
 #include "simulation/devices/motor_board.h"
 #include "simulation/devices/plain_tables.h"
 #include "simulation/devices/pressure_board.h"
@@ -34,6 +40,12 @@ template <class Driver, class Model>
 TWFdrvPtr Pair(Rig& rig, const auto&... arguments) {
   rig.Attach(address, std::make_shared<Model>(node, arguments...));
   return rig.Add(Driver::Create("Driver", 1, address));
+}
+
+template <class Driver, class Model>
+TWFdrvPtr LegacyPair(Rig& rig, std::string_view kind) {
+  rig.Attach(address, std::make_shared<Model>(node));
+  return rig.Add(Driver::Create(kind, "Driver", 1, address));
 }
 
 void Jog(TWFdrv& driver) {
@@ -76,11 +88,19 @@ constexpr Row rows[] = {
     // Units
 
     // Legacy units
+    {"Legacy_Motion_PLC",
+     [](Rig& rig) { return LegacyPair<Legacy_Motion_PLC, sim::MotionUnit>(rig, "Motion3"); }, Jog},
+    {"Legacy_InkSupply_PLC",
+     [](Rig& rig) { return LegacyPair<Legacy_InkSupply_PLC, sim::InkUnit>(rig, "InkSupply"); }},
+    {"Legacy_WasherUnit",
+     [](Rig& rig) -> TWFdrvPtr { return rig.Add(std::make_shared<Legacy_WasherUnit>("Washer", 0)); },
+     [](TWFdrv& driver) { driver.Move(moveAbsolute, 1, 0, 0, 0, 0); }},
 };
 
 void Measure(benchmark::State& state, const Row& row, bool inMotion) {
   constexpr int settleMs = 1000;
   Rig rig;
+  const ParameterCatalogue parameters;
   const TWFdrvPtr driver = row.build(rig);
   if (!rig.Start()) return state.SkipWithError("it does not start");
   rig.RunFor(settleMs);

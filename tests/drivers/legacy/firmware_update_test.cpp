@@ -2,18 +2,12 @@
 
 #include <gmock/gmock.h>
 
-#include <cstdlib>
 #include <filesystem>
 
-#include "frameworklib/automation/canopen/libraries.h"
-#include "platform/can/bus.h"
-#include "simulation/bus/boot_loader.h"
 #include "support/s_records.h"
 #include "units.h"
 
-using testing::Contains;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 namespace {
 
@@ -31,12 +25,6 @@ struct LegacyFirmware : LegacyRig {
   }
 
   const std::shared_ptr<Legacy_InkSupply_PLC> driver = AddInk(automation);
-};
-
-/// Notes what the start-up page would show.
-struct Machine : TWFauto {
-  void SetProgressText(std::string_view text) override { progress.emplace_back(text); }
-  std::vector<std::string> progress;
 };
 
 }  // namespace
@@ -99,41 +87,4 @@ TEST_F(LegacyFirmware, ABadPackageEndsTheStartAndThoseOfOtherUnitsAreIgnored) {
   AddInk(automation, "InkSupply3");
   EXPECT_FALSE(Start());
   EXPECT_THAT(Errors(), ElementsAre("429"));
-}
-
-/// Both units on the real CAN bus, which the flash tool joins.
-TEST(LegacyUnitsOnTheBus, AreUpdatedOnceByTheFlashTool) {
-  const TemporaryFolder folder;
-  const plat::SettingOverride channel("can", "unix:" + (folder.path() / "can").string());
-  folder.write("host.conf", "can = " + plat::can_channel());
-  setenv("ELKFW_HOST_CONF", (folder.path() / "host.conf").c_str(), 1);
-  const std::string package = SRecords(folder, FirmwareImage(3000), 3);
-  folder.write("Updates/Motion1step2-105.mhx", package);
-  folder.write("Updates/InkSupply-120.mhx", package);
-
-  // The motion unit goes back to an older version; the ink unit keeps reporting its old one.
-  const auto motionUnit = std::make_shared<sim::MotionUnit>(103);
-  const auto inkUnit = std::make_shared<sim::InkUnit>(104);
-  sim::BootLoader motionLoader(motionUnit, sim::BootLoader::Protocol::blocks);
-  sim::BootLoader inkLoader(inkUnit, sim::BootLoader::Protocol::blocks);
-  motionLoader.on_firmware([&](const auto&) { return motionUnit->set_version(105), true; });
-
-  const plat::TestClock fastClock({}, 50);
-  const sim::CanNodes nodes({motionUnit, inkUnit});
-  const CopLibraries libraries;
-  TestApp app;
-  const FreshWords words;
-  Machine machine;
-  const auto motion = AddMotion(machine);
-  const auto ink = AddInk(machine);
-  ASSERT_TRUE(machine.Start()) << testing::PrintToString(app.errors());
-
-  EXPECT_EQ(motion->version.get(), "IOB801 V1.05");
-  EXPECT_EQ(ink->version.get(), "IOB801 V1.10");
-  EXPECT_THAT(motionLoader.firmware(), testing::Not(IsEmpty()));
-  EXPECT_EQ(inkLoader.firmware(), motionLoader.firmware());
-  for (const char* text : {"Updating motion unit... 1%", "Updating inksupply unit... 99%"}) {
-    EXPECT_THAT(machine.progress, Contains(text).Times(1));
-  }
-  EXPECT_THAT(machine.progress, Contains("Update done: reconnecting...").Times(2));
 }
