@@ -16,10 +16,6 @@ namespace {
 
 }  // namespace
 
-int LEGACY_DevInBit(const ACC_DEV& device, int n) {
-  return static_cast<int>(device.GetInput(ACC_FIELD::Bit(n)));
-}
-
 int LEGACY_DevInByte(const ACC_DEV& device, int n) {
   return static_cast<int>(device.GetInput(ACC_FIELD::Byte(Tamed(n))));
 }
@@ -30,10 +26,6 @@ int LEGACY_DevInWord(const ACC_DEV& device, int n) {
 
 int LEGACY_DevInDword(const ACC_DEV& device, int n) {
   return static_cast<int>(device.GetInput(ACC_FIELD::Dword(Tamed(n)).Signed()));
-}
-
-void LEGACY_DevOutBit(ACC_DEV& device, int n, int value) {
-  device.SetOutput(ACC_FIELD::Bit(n), value != 0);
 }
 
 void LEGACY_DevOutByte(ACC_DEV& device, int n, int value) {

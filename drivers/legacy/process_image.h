@@ -6,13 +6,22 @@
 
 #include "frameworklib/automation/bus/bus.h"
 
-[[nodiscard]] int LEGACY_DevInBit(const ACC_DEV& device, int n);
+// The two for a bit are inline, as a unit's driver calls them a hundred times in each cycle.
+[[nodiscard]] inline int LEGACY_DevInBit(const ACC_DEV& device, int n) {
+  constexpr int bits = ACC_FIELD::imageBits;
+  return n >= 0 && n / bits < device.rxCount && device.rxPdos[n / bits].data->IsSet(ACC_FIELD::Bit(n % bits));
+}
+/// Any value but 0 sets the bit.
+inline void LEGACY_DevOutBit(ACC_DEV& device, int n, int value) {
+  constexpr int bits = ACC_FIELD::imageBits;
+  if (n >= 0 && n / bits < device.txCount)
+    device.txPdos[n / bits].data->Set(ACC_FIELD::Bit(n % bits), value != 0);
+}
+
 // These two have no sign.
 [[nodiscard]] int LEGACY_DevInByte(const ACC_DEV& device, int n);
 [[nodiscard]] int LEGACY_DevInWord(const ACC_DEV& device, int n);
 [[nodiscard]] int LEGACY_DevInDword(const ACC_DEV& device, int n);
-/// Any value but 0 sets the bit.
-void LEGACY_DevOutBit(ACC_DEV& device, int n, int value);
 void LEGACY_DevOutByte(ACC_DEV& device, int n, int value);
 void LEGACY_DevOutDword(ACC_DEV& device, int n, int value);
 
