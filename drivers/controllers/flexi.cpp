@@ -1,0 +1,204 @@
+#include "drivers/controllers/flexi.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "platform/clock.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr int firstDevice = 2, lastDevice = 7, moduleCount = 8, chainCount = 7;
+constexpr ACC_FIELD programVersion = ACC_FIELD::Byte(7);  // behind the chains
+constexpr ACC_FIELD teach = ACC_FIELD::Bit(0);
+constexpr unsigned chainOnline = 1;
+
+struct NamedBit {
+  std::string_view name;
+  int bit;
+};
+constexpr NamedBit lineBits[] = {
+    {"Global EMCY", 48},      {"Restart Enabled", 49},
+    {"FlexiLine Status", 56}, {"FlexiLine Teach Required", 57},
+    {"Pause request", 58},    {"Operational", 63},
+};
+constexpr NamedBit commandBits[] = {{"Machine is Wide", 1}, {"Media feeding", 2}};
+
+[[nodiscard]] std::optional<int> FindBit(std::span<const NamedBit> bits, std::string_view name) {
+  const auto found = std::ranges::find_if(
+      bits, [&](const NamedBit& row) { return plat::equal_ignoring_case(row.name, name); });
+  return found != bits.end() ? std::optional(found->bit) : std::nullopt;
+}
+
+// Of the bits of a status byte, from bit 0 on.
+using BitTexts = std::array<std::string_view, 8>;
+constexpr BitTexts deviceBitNames = {"EMCY",    "Switch1", "Switch2", "Switch3",
+                                     "Switch4", "Ready",   "Fault",   "Connected"};
+constexpr BitTexts moduleFaults = {
+    "  > Missing power supply", "  > Input error",        "  > Output error",       "  > Q1 output shortcut",
+    "  > Q2 output shortcut",   "  > Q3 output shortcut", "  > Q4 output shortcut", "  > Output overcurrent",
+};
+constexpr BitTexts chainFaults = {
+    "Online",
+    "  > Cable broken or not terminated",
+    "  > Node 1 not found",
+    "  > Node 2 not found",
+    "  > Node 3 not found",
+    "  > Node 4 not found",
+    "  > Node 5 not found",
+    "  > Node 6 not found",
+};
+
+void AddFailure(std::vector<std::string>& lines, std::string title, std::int64_t status,
+                const BitTexts& texts) {
+  lines.push_back(std::move(title));
+  for (int bit = 0; const std::string_view text : texts) {
+    if ((status >> bit++ & 1) != 0) lines.emplace_back(text);
+  }
+}
+
+constexpr io::Row inputRows[] = {
+    io::Title("Inputs"), io::Received(1), io::Run(32, io::Bit("D.IN:{}")),     io::Title("Inputs"),
+    io::Received(1),     io::Skip(32),    io::Run(32, io::Bit("D.IN:{}"), 33),
+};
+constexpr io::Row lineRows[] = {
+    io::Title("Flexi Line"),
+    io::Received(2),
+    io::Skip(48),
+    io::Bit("Global EMCY"),
+    io::Bit("Restart Enabled"),
+    io::Skip(6),
+    io::Bit("SysStatus"),
+    io::Bit("TeachReq"),
+    io::Bit("PauseReq"),
+    io::Skip(4),
+    io::Bit("Operational"),
+    io::Sent(4),
+    io::Bit("Teach"),
+    io::Bit("Machine is WIde"),
+    io::Bit("Media feeding"),
+};
+constexpr io::Row outputRows[] = {io::Title("Outputs"), io::Sent(1), io::Run(32, io::Bit("D.OUT:{}"))};
+
+}  // namespace
+
+std::shared_ptr<FLEXI> FLEXI::Create(std::string_view name, int id, std::string_view address) {
+  return std::make_shared<FLEXI>(name, id, address);
+}
+
+FLEXI::FLEXI(std::string_view name, int id, std::string_view address)
+    : FieldDriver(name, id, address, ACC_DEV::nodeGuarding) {
+  for (ACC_IMAGE* const image : {&inputs_, &line_, &modules_, &chains_}) device->AddRxPDO(image);
+  device->AddTxPDO(&outputs_);
+  device->AddTxPDO();
+  device->AddTxPDO();
+  device->AddTxPDO(&lineCommands_);
+  OfferChannels(digitalIn, inputs_);
+  OfferChannels(digitalOut, outputs_);
+  DescribeIo(inputRows);
+  DescribeIo(lineRows);
+  DescribeDevices(firstDevice, 4);
+  DescribeDevices(5, lastDevice);
+  DescribeIo(outputRows);
+}
+
+void FLEXI::DescribeDevices(int first, int last) {
+  DescribeIo(std::array{io::Title("Devices"), io::Received(2), io::Skip(8 * (first - firstDevice))});
+  for (int number = first; number <= last; ++number) {
+    for (const std::string_view bit : deviceBitNames) AddIoTable({{1, fmt::format("Dev{} {}", number, bit)}});
+  }
+}
+
+int FLEXI::InitDevice() {
+  constexpr std::size_t longestName = 19;
+  const std::string name = ReadText({0x1008, 0, 20}).value_or("");
+  const std::string software = ReadText({0x100A, 0, 16}).value_or("");
+  version.set(fmt::format("{} {}", plat::cut(name, longestName), software));
+  return initReady;
+}
+
+// Bindings
+
+void FLEXI::BindAxisInput(int /*axis*/, std::string_view name, TWFflag& variable) {
+  if (const auto bit = FindBit(lineBits, name)) return AddInputBit(variable, line_, *bit);
+  if (!BindStatusByte(name, variable)) IgnoreBinding(name);
+}
+
+bool FLEXI::BindStatusByte(std::string_view name, TWFflag& variable) {
+  const auto bindAmong = [&](std::string_view kind, int first, int last, const ACC_IMAGE& image) {
+    for (int number = first; number <= last; ++number) {
+      if (!plat::equal_ignoring_case(name, fmt::format("{}{}", kind, number))) continue;
+      boundBytes_.push_back({&variable, &image, ACC_FIELD::Byte(number - first)});
+      return true;
+    }
+    return false;
+  };
+  return bindAmong("Dev", firstDevice, lastDevice, line_) || bindAmong("Module ", 1, moduleCount, modules_) ||
+         bindAmong("FlexiLoop ", 1, chainCount, chains_);
+}
+
+void FLEXI::BindAxisOutput(int /*axis*/, std::string_view name, TWFflag& variable) {
+  const auto bit = FindBit(commandBits, name);
+  if (!bit) return IgnoreBinding(name);
+  AddOutputBit(lineCommands_, *bit, variable);
+}
+
+void FLEXI::ReadProcessData() {
+  for (const auto& [variable, image, field] : boundBytes_) {
+    *variable = static_cast<std::uint8_t>(image->Get(field));
+  }
+}
+
+// Keys
+
+bool FLEXI::SetConfig(std::string_view name, TWFvalues values) {
+  static constexpr ConfigKey keys[] = {
+      {"Teach", Member<&FLEXI::Teach>},
+      {"Input message", Member<&FLEXI::SetInputMessage>},
+  };
+  return Configure(keys, name, values).value_or(true);
+}
+
+void FLEXI::Teach() {
+  constexpr int pulseMs = 500;
+  lineCommands_.Set(teach, true);
+  plat::sleep_ms(pulseMs);
+  lineCommands_.Set(teach, false);
+}
+
+void FLEXI::SetInputMessage(int input, std::string_view text) {
+  if (!HasPlaceFor("the message of input", input, inputCount)) return;
+  inputMessages_.with([&](auto& messages) { messages[input - 1] = text; });
+}
+
+bool FLEXI::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
+  static constexpr InfoKey keys[] = {
+      {"Version", [](FLEXI& self) { return self.chains_.Get(programVersion); }},
+      {"Status", Member<&FLEXI::TellStatus>},
+  };
+  answer.Clear();
+  return Answer(keys, name, arguments, answer).value_or(true);
+}
+
+bool FLEXI::TellStatus(TWFanswer& answer) const {
+  if (!hasCycled_) return answer.Set({false});
+  std::vector<std::string> failures;
+  for (int i = 0; i < moduleCount; ++i) {
+    const std::int64_t status = modules_.Get(ACC_FIELD::Byte(i));
+    if (status != 0) AddFailure(failures, fmt::format("Module {} failure", i + 1), status, moduleFaults);
+  }
+  for (int i = 0; i < chainCount; ++i) {
+    const std::int64_t status = chains_.Get(ACC_FIELD::Byte(i));
+    if ((status & chainOnline) != 0) continue;
+    AddFailure(failures, fmt::format("FlexiLoop {} chain failure", i + 1), status, chainFaults);
+  }
+
+  answer.Set({failures.empty()});
+  for (const std::string& line : failures) answer.Add(line);
+  const auto messages = inputMessages_.get();
+  for (int i = 0; i < inputCount; ++i) {
+    if (!messages[i].empty() && !inputs_.IsSet(ACC_FIELD::Bit(i))) answer.Add(messages[i]);
+  }
+  return true;
+}

@@ -1,0 +1,147 @@
+#include "drivers/controllers/msa501.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+#include "drivers/drives/drive_profile.h"
+#include "frameworklib/automation/bus/bus.h"
+
+namespace {
+
+constexpr ACC_FIELD position = ACC_FIELD::Dword(0).Signed(), speed = ACC_FIELD::Word(2).Signed();
+
+constexpr io::Row ioRows[] = {
+    io::Title("Input"), io::Received(1), io::Signed(32, "Position:"),       io::Skip(32), io::Title(""),
+    io::Received(1),    io::Skip(32),    io::Unsigned(16, "Speed (mm/s):"), io::Skip(16),
+};
+
+constexpr unsigned errorFlags = errorHexSubCodes | errorContinueButton;
+constexpr TWFerrorRow errorRows[] = {
+    {0x8120, "$u|CAN Bus passive mode", errorFlags},    {0x8140, "$u|Recovered from Bus Off", errorFlags},
+    {0xFF10, "$u|Magnetic tape error", errorFlags},     {0xFF12, "$u|Velocity error", errorFlags},
+    {0xFF13, "$u|Plausibility error", errorFlags},      {0xFF14, "$u|Alignment activated?", errorFlags},
+    {0xFF15, "$u|Faulty values detected", errorFlags},  {0xFF16, "$u|EEPROM Checksum error", errorFlags},
+    {0xFF17, "$u|EEPROM read/write error", errorFlags},
+};
+
+constexpr DeviceObject deviceName{0x1008, 0, 17}, hardwareVersion{0x1009, 0, 4},
+    softwareVersion{0x100A, 0, 4};
+constexpr DeviceObject emergencyInhibitTime{0x1015, 0, 2}, transmitPeriod{0x1800, 5, 2}, nodeId{0x5F0A, 1, 1};
+constexpr DeviceObject errorAtStart{0x5122, 1, 1}, presetValue{0x6003, 0, 4}, takePreset{0x5115, 0, 1};
+constexpr DeviceObject offset = DeviceObject{0x6509, 0, 4}.Signed();
+constexpr DeviceObject serialNumber = DeviceObject{0x650B, 0, 4}.Signed();
+
+}  // namespace
+
+std::shared_ptr<MSA501> MSA501::Create(std::string_view name, int id, std::string_view address) {
+  return std::make_shared<MSA501>(name, id, address);
+}
+
+MSA501::MSA501(std::string_view name, int id, std::string_view address)
+    : FieldDriver(name, id, address, ACC_DEV::nodeGuarding) {
+  axes[0].encoderRefresh = 500;
+  device->AddRxPDO(&values_, 0, ACC_RXPDO::latestValue);
+  DescribeIo(ioRows);
+  RegisterErrors("$u|<Device error>", errorRows);
+}
+
+// The start
+
+int MSA501::InitDevice() {
+  if (!ReadText(deviceName).value_or("").starts_with("MSA501")) {
+    TheBus.Disconnect();
+    return initDeviceMismatch;
+  }
+  const std::string hardware = ReadText(hardwareVersion).value_or("");
+  const std::string software = ReadText(softwareVersion).value_or("");
+  version.set(fmt::format("MSA501-{} {}", hardware.empty() ? "" : hardware.substr(1), software));
+
+  SendRefresh();
+  const bool hasNewId = SendNodeId();
+  Write(emergencyInhibitTime, 1000);
+  if (hasNewId) {
+    Write(cia402::object::storeParameters, cia402::saveSignature);
+    TheBus.Disconnect();
+    return initRestartBus;
+  }
+  ReadState();
+  return initReady;
+}
+
+void MSA501::SendRefresh() {
+  sentRefresh_ = axes[0].encoderRefresh;
+  Write(transmitPeriod, std::int64_t{10} * sentRefresh_);
+}
+
+bool MSA501::SendNodeId() {
+  // Only once: a sensor that goes on answering under its old id would restart the buses for ever.
+  const int id = std::exchange(newNodeId_, 0);
+  return id != 0 && id != device->node && Write(nodeId, id);
+}
+
+void MSA501::ReadState() {
+  const std::optional<std::int64_t> error = ReadNumber(errorAtStart);
+  beganWithError_ = error != 0;
+  axes[0].ready = !beganWithError_;
+  const auto offsetValue = static_cast<int>(ReadNumber(offset).value_or(0));
+  serial_ = static_cast<std::int32_t>(ReadNumber(serialNumber).value_or(0));
+  Log(logAlways, "Serial: %d, Error: %d, Offset: %d", serial_.load(), static_cast<int>(error.value_or(0)),
+      offsetValue);
+}
+
+// Keys
+
+bool MSA501::SetConfig(std::string_view name, TWFvalues values) {
+  static constexpr ConfigKey keys[] = {
+      {"Node_ID", Member<&MSA501::newNodeId_>},
+      {"Bus_Terminator", [](MSA501&, bool) {}},  // the sensor is not told
+      {"Value", Member<&MSA501::Preset>},
+  };
+  return Configure(keys, name, values).value_or(true);
+}
+
+void MSA501::Preset(std::int32_t value) {
+  // Without the value the sensor would take that of an earlier preset.
+  if (Write(presetValue, value)) Write(takePreset, 1);
+}
+
+bool MSA501::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
+  static constexpr InfoKey keys[] = {
+      {"Serial", Member<&MSA501::serial_>},
+      {infoErrorMessage, [](MSA501& self) { return TWFdrv_TableText(errorRows, self.error_); }},
+      {infoWarningMessage, [](MSA501&) { return ""; }},
+  };
+  return Answer(keys, name, arguments, answer).value_or(false);
+}
+
+// The cycle
+
+void MSA501::ReadProcessData() {
+  WatchEmergency();
+  if (axes[0].encoderRefresh != sentRefresh_) {
+    SendRefresh();
+    Log(logProgress, "encoder refresh changed to %d ms", sentRefresh_);
+  }
+  if (device->rxChanged == 0) return;
+  axes[0].speed = static_cast<std::int32_t>(values_.Get(speed));
+  axes[0].position = static_cast<std::int32_t>(values_.Get(position));
+}
+
+void MSA501::WatchEmergency() {
+  constexpr int recoveryMs = 1000;
+  const int code = device->emergency.get().code;
+  if (code == 0) {
+    if (axes[0].ready != 0 || !readyTimer_.Tick(recoveryMs)) return;
+    error_ = 0;
+    axes[0].ready = 1;
+    return;
+  }
+  const bool wasReady = axes[0].ready.exchange(0) != 0;
+  readyTimer_.Reset();
+  if (!std::exchange(beganWithError_, false) && !wasReady) return;
+  error_ = code;
+  const std::string_view text = TWFdrv_TableText(errorRows, code);
+  Log(logAlways, "error 0x%04X %.*s", code, static_cast<int>(text.size()), text.empty() ? "" : text.data());
+  SetError(errorDriver, code);
+}

@@ -1,0 +1,189 @@
+#include "drivers/controllers/schneider_plc.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "frameworklib/automation/bus/bus.h"
+#include "frameworklib/automation/control/timers.h"
+#include "frameworklib/automation/modbus/modbus_reader.h"
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/socket.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr int port = 502;
+constexpr std::uint8_t unit = 255;
+constexpr int firstAlarmRegister = 12, alarmCount = 18;
+
+constexpr io::Row ioRows[] = {
+    io::Title("Inputs"),
+    io::Received(1),
+    io::Run(9, io::Bit("D.IN:{}")),
+    io::Skip(7),
+    io::Run(2, io::Unsigned(16, "A.IN:{}")),
+    io::Run(16, io::Bit("D.IN:1:{}")),
+    io::Received(2),
+    io::Run(4, io::Unsigned(16, "A.IN:3:{}")),
+    io::Received(3),
+    io::Run(4, io::Unsigned(16, "A.IN:4:{}")),
+    io::Title("Outputs"),
+    io::Sent(1),
+    io::Run(8, io::Bit("D.OUT:{}")),
+    io::Skip(8),
+    io::Run(2, io::Unsigned(16, "A.OUT:{}")),
+    io::Run(16, io::Bit("D.OUT:2:{}")),
+    io::Sent(2),
+    io::Run(4, io::Unsigned(16, "A.OUT:5:{}")),
+    io::Sent(3),
+    io::Run(4, io::Unsigned(16, "A.OUT:6:{}")),
+};
+
+// The requests of the cycle, in the form that ACC_DEV_MODBUS asks for. The last number is the poll period.
+using enum ACC_DEV::PdoCommunication::Kind;
+constexpr ACC_DEV::PdoCommunication polls[] = {
+    {nodeTransmits, 1, 0x180, 255, 0, 500},
+    {nodeTransmits, 2, 0x280, 255, 0, 700},
+    {nodeTransmits, 3, 0x380, 255, 0, 800},
+};
+
+constexpr std::array<std::uint32_t, 8> Block(std::uint32_t transaction, MODBUS_FUNCTION function,
+                                             std::uint32_t firstRegister) {
+  constexpr std::uint32_t registers = 4;
+  return {transaction << 16 | unit << 8 | function, firstRegister << 16 | registers};
+}
+constexpr ACC_DEV::PdoMapping blocks[] = {
+    {nodeReceives, 1, Block(0xF100, modbusWrite, 100)}, {nodeReceives, 2, Block(0xF200, modbusWrite, 104)},
+    {nodeReceives, 3, Block(0xF300, modbusWrite, 108)}, {nodeTransmits, 1, Block(0xE100, modbusRead, 0)},
+    {nodeTransmits, 2, Block(0xE200, modbusRead, 4)},   {nodeTransmits, 3, Block(0xE300, modbusRead, 8)},
+};
+
+constexpr unsigned errorFlags = 0x12;
+constexpr TWFerrorRow errorRows[] = {
+    {3, "$u|ModBus Unable to create the socket", errorFlags},
+    {4, "$u|ModBus not connect", errorFlags},
+    {5, "$u|ModBus timeout", errorFlags},
+    {6, "$u|digital/analog out sending Error", errorFlags},
+};
+/// With the PLC's number as their sub-code.
+constexpr std::pair<ACC_ERRORCODE, std::string_view> busErrors[] = {
+    {accModbusLost, "<Modbus connection with PLC lost>"},
+    {accModbusConnectFailed, "<Modbus connection with PLC failed>"},
+    {accModbusUnknown, "<Unknown Modbus error>"},
+    {accModbusNotConnected, "<Not connected with modbus PLC>"},
+    {accModbusPdoWriteFailed, "<PDO write failure on PLC modbus>"},
+    {accModbusSdoReadFailed, "<sDO read failure on PLC modbus>"},
+};
+
+}  // namespace
+
+std::shared_ptr<SchneiderPLC> SchneiderPLC::Create(std::string_view name, int /*id*/,
+                                                   std::string_view address, std::string_view options) {
+  return std::make_shared<SchneiderPLC>(name, address, options);
+}
+
+SchneiderPLC::SchneiderPLC(std::string_view name, std::string_view address, std::string_view options)
+    : FieldDriver(name, errorNoUnit, address, 0),
+      networkAddress_(
+          fmt::format("2.1.{}.{}", ACC_NumberAfter(options, "NetAddress:").value_or(1), device->node)),
+      socket_(std::make_shared<TWFsocket>()) {
+  for (ACC_IMAGE& image : inputs_) device->AddRxPDO(&image, 0, ACC_RXPDO::latestValue);
+  for (ACC_IMAGE& image : outputs_) device->AddTxPDO(&image);
+  OfferModules();
+  DescribeIo(ioRows);
+  RegisterErrors("$u|<Driver error>", errorRows);
+  for (const auto& [code, text] : busErrors) ERR_Register1(code, device->node, text, errorFlags);
+}
+
+void SchneiderPLC::OfferModules() {
+  OfferChannels(digitalIn, inputs_[0], {.count = 9, .module = 0});
+  OfferChannels(analogIn, inputs_[0], {.count = 2, .bit = 16, .module = 0});
+  OfferChannels(digitalIn, inputs_[0], {.bit = 48, .module = 1});
+  OfferChannels(analogIn, inputs_[1], {.module = 3});
+  OfferChannels(analogIn, inputs_[2], {.module = 4});
+  OfferChannels(digitalOut, outputs_[0], {.count = 8, .module = 0});
+  OfferChannels(analogOut, outputs_[0], {.count = 2, .bit = 16, .module = 0});
+  OfferChannels(digitalOut, outputs_[0], {.bit = 48, .module = 2});
+  OfferChannels(analogOut, outputs_[1], {.module = 5});
+  OfferChannels(analogOut, outputs_[2], {.module = 6});
+}
+
+bool SchneiderPLC::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
+  static constexpr InfoKey keys[] = {{"IO_Alarms", [](SchneiderPLC& self) { return self.alarms_.get(); }}};
+  return Answer(keys, name, arguments, answer).value_or(false);
+}
+
+int SchneiderPLC::InitDevice() {
+  device->ConfigurePDOs(polls, blocks);
+  const std::string alarms = ReadAlarms();
+  alarms_.set(alarms);
+  Log(logFaults, "Diagnostica analog i/o M221 n.%d = %s", device->node, alarms.c_str());
+  return initReady;
+}
+
+std::string SchneiderPLC::ReadAlarms() {
+  std::array<std::uint8_t, 2 * alarmCount> bytes{};
+  if (std::cmp_less(device->ReadSdo(firstAlarmRegister, 0, bytes), bytes.size())) return {};
+  std::string digits;
+  for (int i = 0; i < alarmCount; ++i) digits += static_cast<char>('0' + bytes[2 * i + 1]);
+  return plat::utf8_from_any(digits.c_str());
+}
+
+// The connection
+
+bool SchneiderPLC::Connect() {
+  socketChannel_ = TWFlogger::RegisterChannel(networkAddress_);
+  TWFlogger::Printf(socketChannel_, "Connect");
+  if (!Dial()) return false;
+  TWFlogger::Printf(socketChannel_, "Connected to userproc!");
+  if (socket_->SetNoDelay(true) && socket_->SetKeepAlive(true)) {
+    TWFlogger::Printf(socketChannel_, "Socket options settate");
+  } else {
+    TWFlogger::Printf(socketChannel_, "err2 = %u", static_cast<unsigned>(socket_->LastError()));
+  }
+  return true;
+}
+
+bool SchneiderPLC::Dial() {
+  constexpr int patienceMs = 10'000, attemptSeconds = 1;
+  IntervalTimer timer;
+  while (!timer.Tick(patienceMs)) {
+    if (TheBus.stopRequest.is_set()) return false;
+    if (socket_->Connect("sckModBus", networkAddress_, port, attemptSeconds, false)) return true;
+  }
+  const int error = socket_->LastError();
+  TheBus.SetError(ACC_BUS::kindModbus, accModbusConnectFailed, device->node, error);
+  TWFlogger::Printf(socketChannel_, "ACC_ERR_MODBUS_CONNECT_FAILED nella Connect(). WSAGetLastError=%d",
+                    error);
+  return false;
+}
+
+void SchneiderPLC::Disconnect() {
+  socket_->Close();
+  TWFlogger::Printf(socketChannel_, "Disconnect %s", networkAddress_.c_str());
+}
+
+int SchneiderPLC::SendCmd(int start, std::span<std::uint8_t> destination) {
+  if (!socket_->IsConnected()) return 0;
+  constexpr std::uint8_t transaction = 0xD0, length = 6;
+  const auto first = static_cast<std::uint8_t>(start);
+  const std::uint8_t count = static_cast<std::uint8_t>(destination.size()) / 2;
+  const std::uint8_t request[] = {transaction, transaction, 0, 0,     0, length,
+                                  unit,        modbusRead,  0, first, 0, count};
+  TWFlogger::Printf(socketChannel_,
+                    " SendCmd(M221_READ_SDO, board:%d, trans_id:%d, func:%d, start:%d, length:%d)",
+                    device->node, transaction, modbusRead, first, length);
+  if (!socket_->Write(std::as_bytes(std::span(request)))) return -1;
+
+  // The header ends with the number of bytes that follow. An exception has its code there and nothing after
+  // it, so it fails when the time is over.
+  std::array<std::uint8_t, 9> header{};
+  if (socket_->Read(std::as_writable_bytes(std::span(header)), true) <= 0) return 0;
+  std::array<std::uint8_t, 255> data{};
+  const int received = socket_->Read(std::as_writable_bytes(std::span(data).first(header.back())), true);
+  if (received > 0)
+    std::copy_n(data.begin(), std::min<std::size_t>(received, destination.size()), destination.begin());
+  return received;
+}

@@ -1,0 +1,63 @@
+#include "drivers/drives/inverter_drive.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <limits>
+#include <utility>
+
+#include "frameworklib/automation/bus/bus_errors.h"
+
+InverterDrive::InverterDrive(std::string_view name, int id, std::string_view address,
+                             std::uint8_t nodeOptions)
+    : FieldDriver(name, id, address, nodeOptions) {
+  UseAxis(0);
+  for (ACC_IMAGE& image : received_) device->AddRxPDO(&image, 0, ACC_RXPDO::latestValue);
+  for (ACC_IMAGE& image : sent_) device->AddTxPDO(&image);
+}
+
+void InverterDrive::RaiseEmergency() {
+  const auto [code, errorRegister] = device->emergency.with(
+      [](ACC_DEV::Emergency& last) { return std::pair(std::exchange(last.code, 0), last.errorRegister); });
+  if (code != 0) SetError(accDeviceFailure, code, errorRegister);
+}
+
+void InverterDrive::LogStatus(const char* title, unsigned word, std::span<const BitTexts> texts) {
+  if (!Logs(logWords) || std::exchange(loggedStatus_, word) == word) return;
+  std::array<std::string_view, 16> chosen;
+  for (std::size_t bit = 0; bit < texts.size(); ++bit) {
+    chosen[bit] = (word >> bit & 1) != 0 ? texts[bit].set : texts[bit].clear;
+  }
+  std::array<char, 32> prefix;
+  std::snprintf(prefix.data(), prefix.size(), "%s: 0x%X: ", title, word);
+  LogBits(logWords, prefix.data(), ~0u, chosen, " ");
+}
+
+bool InverterDrive::NextJog() {
+  const std::optional<Request> next = NextRequest(0);
+  if (!next) return false;
+  if (next->motion != TWFmotion::jog) {
+    Refuse(0, *next);
+    return false;
+  }
+  jog_ = *next;
+  return true;
+}
+
+bool InverterDrive::IsJogHeld() {
+  TakeOver(0, jog_);
+  return jog_.on;
+}
+
+void InverterDrive::LogJogRequest(int speed) const {
+  Log(logProgress, "%s Jog Request Speed=%d", IsForward() ? "Positive" : "Negative", speed);
+}
+
+void InverterDrive::EndJog() {
+  Log(logProgress, "Jog Execution done");
+  Finish(0, jog_.ticket);
+}
+
+std::int16_t InverterDrive::SpeedWord(std::int64_t speed) {
+  using Limits = std::numeric_limits<std::int16_t>;
+  return static_cast<std::int16_t>(std::clamp<std::int64_t>(speed, Limits::min(), Limits::max()));
+}
