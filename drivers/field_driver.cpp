@@ -40,7 +40,7 @@ void FieldDriver::DescribeIo(std::span<const io::Row> rows) {
   for (const io::Row& row : rows) {
     if (row.count == 0) table.push_back({row.code, std::string(row.name)});
     for (int i = 0; i < row.count; ++i) {
-      const int number = row.countsDown ? row.count - i : i + 1;
+      const int number = row.first + i * row.step;
       std::string name(row.name);
       table.push_back(
           {row.code, name.replace(name.find(placeholder), placeholder.size(), std::to_string(number))});

@@ -11,8 +11,7 @@ namespace io {
 struct Row {
   int code = TWFio::end;
   std::string_view name{};
-  int count = 0;  ///< of a run
-  bool countsDown = false;
+  int count = 0, first = 1, step = 1;  ///< of a run
 };
 
 constexpr Row Title(std::string_view text) {
@@ -38,13 +37,13 @@ constexpr Row Signed(int bits, std::string_view name) {
 constexpr Row Skip(int bits) {
   return {bits};
 }
-/// `count` such fields, with their numbers from 1 in place of the "{}" in the name.
-constexpr Row Run(int count, Row field) {
-  return {field.code, field.name, count};
+/// `count` such fields, with their numbers from `first` on in place of the "{}" in the name.
+constexpr Row Run(int count, Row field, int first = 1) {
+  return {field.code, field.name, count, first};
 }
 /// The same from the highest number down to 1.
 constexpr Row RunDown(int count, Row field) {
-  return {field.code, field.name, count, true};
+  return {field.code, field.name, count, count, -1};
 }
 
 }  // namespace io
