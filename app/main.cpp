@@ -20,6 +20,7 @@ int main(int argc, char** argv) {
 
   static EfwApp application(termination);
   static const auto pages = CreatePages();
+  CreateMonitors();
   CreateWebResources();
 
   const TWFdisplay display;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "frameworklib/http/event_stream.h"
+#include "frameworklib/ui/monitors/monitors.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "pages/frame/menu_pages.h"
@@ -11,6 +12,7 @@
 #include "pages/settings/passwords.h"
 #include "web/framework/backups.h"
 #include "web/framework/framework_pages.h"
+#include "web/framework/monitor_pages.h"
 #include "web/framework/parameters.h"
 #include "web/framework/remote_display.h"
 
@@ -44,6 +46,10 @@ std::vector<std::unique_ptr<TWFpage>> CreatePages() {
   return pages;
 }
 
+void CreateMonitors() {
+  static TWFmonitors monitors;
+}
+
 void CreateWebResources() {
   Add<TWF_HTTP_HTML_Root>("/", levelNone, 1);
   Add<TWF_HTTP_HTML_MachineInfo>("/info.html", levelNone, 1);
@@ -56,6 +62,14 @@ void CreateWebResources() {
   Add<TWF_HTTP_HTML_Parameters_RestoreSelection>("/restore_selection", levelTWAdministrator, 1);
   Add<TWF_HTTP_HTML_Parameters_Restore>("/restore", levelTWAdministrator, 1);
   Add<TWF_HTTP_HTML_RemoteDisplay>("/remote*", levelDeveloper, 0);
+  Add<TWF_HTTP_HTML_AUTOmonitor>("/auto_monitor", levelTWAdministrator, 1);
+  Add<TWF_HTTP_JSON_AUTOmonitorData>("/json/auto_monitor", levelNone, 1);
+  Add<TWF_HTTP_HTML_PIDmonitor>("/pid_monitor", levelDeveloper, 1);
+  Add<TWF_HTTP_JSON_PIDmonitorData>("/json/pid_monitor", levelNone, 1);
+  Add<TWF_HTTP_HTML_PHASEmonitor>("/phase_monitor*", levelTWAdministrator, 1);
+  Add<TWF_HTTP_JSON_PHASEmonitorData>("/json/phase_monitor", levelNone, 1);
+  Add<TWF_HTTP_HTML_PDOmonitor>("/pdo_monitor?*", levelTWAdministrator, 1);
+  Add<TWF_HTTP_JSON_PDOmonitorData>("/json/pdo_monitor?*", levelNone, 1);
   Add<TWF_HTTP_DUMP_RegisteredErrorsList>("/errors", levelNone, 1);
   Add<TWF_HTTP_JSON_EventStream>("/sse", levelNone, 1);
 

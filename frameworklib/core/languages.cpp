@@ -88,10 +88,17 @@ const TWFlanguages::TWFtranslation* TWFlanguages::Find(std::string_view key) con
 }
 
 TWFtranslated TWFlanguages::Translate(std::string_view text) const {
-  const auto result = [this](std::string translated, std::uint32_t colour) {
-    return TWFtranslated{std::move(translated), checkLocalization ? colour : 0};
-  };
-  if (text.find('<') == std::string_view::npos) return result(plat::utf8_from_any(text), noKeys);
+  TWFtranslated translated = LookUp(text);
+  if (!checkLocalization) translated.colour = 0;
+  return translated;
+}
+
+bool TWFlanguages::IsTranslated(std::string_view text) const {
+  return text.empty() || LookUp(text).colour == allKeysFound;
+}
+
+TWFtranslated TWFlanguages::LookUp(std::string_view text) const {
+  if (text.find('<') == std::string_view::npos) return {plat::utf8_from_any(text), noKeys};
 
   std::string translated;
   std::uint32_t colour = allKeysFound;
@@ -99,11 +106,11 @@ TWFtranslated TWFlanguages::Translate(std::string_view text) const {
   for (;;) {
     const std::size_t open = rest.find('<');
     translated += plat::utf8_from_any(rest.substr(0, open));
-    if (open == std::string_view::npos) return result(std::move(translated), colour);
+    if (open == std::string_view::npos) return {std::move(translated), colour};
 
     rest.remove_prefix(open + 1);
     const std::size_t close = rest.find('>');
-    if (close == std::string_view::npos) return result(plat::utf8_from_any(text), keyMissing);
+    if (close == std::string_view::npos) return {plat::utf8_from_any(text), keyMissing};
 
     const std::string_view key = rest.substr(0, close);
     rest.remove_prefix(close + 1);

@@ -26,6 +26,8 @@ class TWFlanguages {
   [[nodiscard]] int Language() const { return current_; }
 
   [[nodiscard]] TWFtranslated Translate(std::string_view text) const;
+  /// Whether it has keys and the table has them all; an empty text needs none.
+  [[nodiscard]] bool IsTranslated(std::string_view text) const;
   /// The text without its angle brackets, not translated.
   [[nodiscard]] static std::string StripBrackets(std::string_view text);
 
@@ -40,6 +42,8 @@ class TWFlanguages {
     std::vector<std::string> texts;  ///< one per language
   };
   [[nodiscard]] const TWFtranslation* Find(std::string_view key) const;
+  /// With its colour in any case.
+  [[nodiscard]] TWFtranslated LookUp(std::string_view text) const;
 
   std::vector<TWFtranslation> entries_;  ///< sorted by key; of equal keys the first counts
   plat::Shared<int> current_ = 0;

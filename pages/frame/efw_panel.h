@@ -7,5 +7,6 @@
 /// includes this header; pages call ThePanel and EfwPanelApi.
 class EfwPanel final : public TWFpanel, public EfwPanelApi {
  public:
+  void OnStart() override { StartRemotePanel(1); }
   void OnCommand(const TWFcommand& command) override;
 };

@@ -31,7 +31,7 @@ namespace {
 TEST(Program, RunsOnceUntilItIsAskedToEnd) {
   const TemporaryFolder folder;
   const ReservedPort port;
-  folder.write("host.conf", "port.51667 = 0\nport.80 = " + std::to_string(port.number()));
+  folder.write("host.conf", "port.51667 = 0\nport.9201 = 0\nport.80 = " + std::to_string(port.number()));
   setenv("ELKFW_HOST_CONF", (folder.path() / "host.conf").c_str(), 1);
   setenv("QT_QPA_PLATFORM", "offscreen", 1);
   // A copy, as no other test's program may count as the first instance.
@@ -105,6 +105,7 @@ class RunningApp : public testing::Test {
   const ReservedPort exchange_;
   const plat::SettingOverride exchangePort_{"port.51667", std::to_string(exchange_.number())};
   const plat::SettingOverride webPort_{"port.80", "0"};
+  const plat::SettingOverride remotePanelPort_{"port.9201", "0"};
   const bool inMemory_ = setenv("QT_QPA_PLATFORM", "offscreen", 1) == 0;
   const TWFdisplay display_;
   plat::Event termination_{plat::Event::Reset::manual};

@@ -97,6 +97,8 @@ class ACC_BUS {
   [[nodiscard]] std::string GatewayName(int gateway) const;
   /// Made by its first device; null when no device named it. Any thread.
   [[nodiscard]] std::shared_ptr<IOB204_GATEWAY> Gateway(int gateway) const;
+  /// All of those, in the order of their numbers.
+  [[nodiscard]] std::vector<std::shared_ptr<IOB204_GATEWAY>> Gateways() const;
   void ShowProgress(std::string_view text) const;
 
   // Settings of the machine's configuration, before the first connect. 0: the default.

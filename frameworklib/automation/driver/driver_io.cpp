@@ -29,13 +29,15 @@ TWFioList TWFdrv::GetIoList() const {
   TWFioList list;
   if (device == nullptr) return list;
   bool transmitted = false;
-  int number = 1, offset = 0, groupRows = 0;
+  int number = 1, offset = 0, groupRows = 0, entry = 0;
   const auto add = [&](Row::Kind kind, const std::string& name, ACC_FIELD bits) {
-    list.rows.push_back({kind, name, transmitted, number, bits});
+    list.rows.push_back({kind, name, transmitted, number, bits, list.groups, entry});
     list.longestGroup = std::max(list.longestGroup, ++groupRows);
   };
   for (const TWFio& row : ioTable_.get()) {
+    ++entry;
     if (row.code == TWFio::title) {
+      entry = 1;
       ++list.groups;
       groupRows = 0;
       add(Row::title, row.name, {0, 0});

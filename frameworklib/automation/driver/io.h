@@ -46,6 +46,8 @@ struct TWFioList {
     bool transmitted = false;
     int number = 1;  ///< of the object
     ACC_FIELD bits;  ///< of an object: all
+    /// In the driver's table: the titles so far, and its place from that of the last one (1) on.
+    int group = 0, entry = 1;
   };
   std::vector<Row> rows;
   int groups = 0;        ///< as many as titles

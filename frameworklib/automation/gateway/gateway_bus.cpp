@@ -24,6 +24,14 @@ std::shared_ptr<IOB204_GATEWAY> ACC_BUS::Gateway(int gateway) const {
   return bus != nullptr ? bus->Gateway(gateway) : nullptr;
 }
 
+std::vector<std::shared_ptr<IOB204_GATEWAY>> ACC_BUS::Gateways() const {
+  std::vector<std::shared_ptr<IOB204_GATEWAY>> gateways;
+  for (int number = 1; number <= maxGateways; ++number) {
+    if (auto gateway = Gateway(number)) gateways.push_back(std::move(gateway));
+  }
+  return gateways;
+}
+
 std::shared_ptr<IOB204_GATEWAY> IOB204_BUS::Gateway(int number) const {
   if (number < 1 || number > ACC_BUS::maxGateways) return nullptr;
   return shownGateways_.with([&](const Gateways& all) { return all[number]; });

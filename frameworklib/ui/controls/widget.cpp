@@ -8,6 +8,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/drawing/skin.h"
+#include "frameworklib/ui/monitors/editor.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "frameworklib/ui/window/wnd.h"
@@ -53,7 +54,7 @@ void TWFwidget::Create(TWFwnd& newWindow, const TWFcontrol& control) {
     state_ = 1;
     if (control.width == 0) width = caption_.empty() ? largeLamp : text.width + largeLamp + 10;
     if (control.height == 0) height = std::max(text.height, LampSize());
-    if ((style & lampAtRight) != 0) x += largeLamp - width;
+    x -= Overhang(style, width);
     return;
   }
 
@@ -67,6 +68,10 @@ void TWFwidget::Create(TWFwnd& newWindow, const TWFcontrol& control) {
     }
   }
   if (Kind() == UI_BUTTON && (style & UI_SHADOW) != 0) DrawFaceShadow();
+}
+
+int TWFwidget::Overhang(std::uint32_t style, int width) {
+  return (style & UI_KIND_MASK) == UI_LED && (style & lampAtRight) != 0 ? width - largeLamp : 0;
 }
 
 void TWFwidget::Install(TWFwnd& newWindow, plat::Shared<std::uint8_t>& pressed) {
@@ -206,6 +211,7 @@ void TWFwidget::Enable(bool enable) {
 void TWFwidget::Show(bool show) {
   if (id == 0 || (!listed && !IsBuiltOutOfSight())) return;
   const auto lock = Lock();
+  if (const UIeditor* editor = window->Editor(); editor && editor->ShowsAllWidgets()) show = true;
   if (visible_ == show && !stale_) return;
   visible_ = show;
   if (!IsBeingBuilt()) Draw();

@@ -87,6 +87,15 @@ class TWFwidget {
   void OnRepeat() { Activate(false); }
   void Activate(bool remote);
 
+  // For the layout editor.
+  /// OnPress, unless the editor is open.
+  void PressUnlessEditing(int x, int y);
+  enum Edge { bottomEdge = 1, topEdge = 2, rightEdge = 4, leftEdge = 8, allEdges = 15 };
+  /// Those near the point; all of them further inside, none outside.
+  [[nodiscard]] int HitEdges(int x, int y) const;
+  /// How far a widget begins left of its declared place: that of a lamp is the place of the lamp itself.
+  [[nodiscard]] static int Overhang(std::uint32_t style, int width);
+
   void Draw();
 
   // Set by the window that lists it, and by pages for scroll bars.

@@ -10,6 +10,7 @@
 #include "frameworklib/ui/drawing/contrast.h"
 #include "frameworklib/ui/drawing/fit_text.h"
 #include "frameworklib/ui/drawing/skin.h"
+#include "frameworklib/ui/monitors/editor.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/wnd.h"
 
@@ -146,6 +147,7 @@ void TWFwidget::Paint(TWFdc& dc) {
       DrawButton(dc, look);
   }
   dc.SelectFont(before);
+  if (const UIeditor* editor = window->Editor()) editor->Decorate(dc, *this);
 }
 
 TWFwidget::Look TWFwidget::CurrentLook() const {

@@ -4,6 +4,7 @@
 
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/ui/controls/widget.h"
+#include "frameworklib/ui/monitors/editor.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/wnd.h"
 
@@ -17,12 +18,25 @@ constexpr int choiceHeight = 35;
 
 void TWFwidget::OnPress(int px, int py) {
   if (id == 0) return;
+  if (window->IsBeingEdited()) return window->Editor()->Press(*this, {px, py});
   if (Kind() == UI_SCROLLBAR) return PressScrollBar(px, py);
   if (enabled_ && IsAccessible() && NeedsLongPress()) {
     window->StartLongPress();
     return ShowPressed(true);
   }
   Activate(false);
+}
+
+void TWFwidget::PressUnlessEditing(int px, int py) {
+  if (id != 0 && !window->IsBeingEdited()) OnPress(px, py);
+}
+
+int TWFwidget::HitEdges(int px, int py) const {
+  constexpr int near = 7;
+  if (px <= x || px >= x + width || py < y || py >= y + height) return 0;
+  const int edges = (y + height - py <= near ? bottomEdge : 0) | (py - y <= near ? topEdge : 0) |
+                    (x + width - px <= near ? rightEdge : 0) | (px - x <= near ? leftEdge : 0);
+  return edges != 0 ? edges : allEdges;
 }
 
 bool TWFwidget::NeedsLongPress() const {
@@ -94,6 +108,7 @@ void TWFwidget::EditValue() {
 
 void TWFwidget::OnRelease(bool remote) {
   if (id == 0) return;
+  if (window->IsBeingEdited()) window->Editor()->EndDrag();
   if (Kind() == UI_SCROLLBAR) {
     scrollPart_ = ScrollPart::none;
     return;
@@ -183,7 +198,9 @@ void TWFwidget::ScrollTo(int position) {
 }
 
 void TWFwidget::OnMouseMove(int px, int py) {
-  if (id == 0 || scrollPart_ != ScrollPart::thumb) return;
+  if (id == 0) return;
+  if (window->IsBeingEdited()) return window->Editor()->Drag({px, py});
+  if (scrollPart_ != ScrollPart::thumb) return;
   const ScrollBar bar = MeasureScrollBar();
   if (bar.room == 0) return ScrollTo(0);
   const std::int64_t moved = AlongScrollBar(px, py) - grabPoint_;

@@ -11,6 +11,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/utilities.h"
+#include "frameworklib/ui/monitors/monitors.h"
 #include "frameworklib/ui/panel/panel_api.h"
 
 namespace {
@@ -80,6 +81,9 @@ TWFlogwnd::TWFlogwnd(QWidget& panel, int logWidth)
     buttons_.push_back(std::make_unique<LOGbutton>(*this, row, caption, action));
   };
   add(noRow, "Close log", [](TWFlogwnd& log) { log.Dock(); });
+  add(0, "TWFauto Monitor", [](TWFlogwnd&) { TWFmonitors::Toggle(TWFmonitors::Kind::automation); });
+  add(1, "TWFphase Monitor", [](TWFlogwnd&) { TWFmonitors::Toggle(TWFmonitors::Kind::phases); });
+  add(2, "IOB204 Monitor", [](TWFlogwnd&) { TWFmonitors::Toggle(TWFmonitors::Kind::gateways); });
   add(4, "Insert marker", [](TWFlogwnd&) { InsertMarker(); });
   setAttribute(Qt::WA_OpaquePaintEvent);
   timers_.Start(0, refreshMs);

@@ -103,6 +103,7 @@ class TWFpage {
   void ApplyLayout(std::vector<TWFcontrol>& table);
   void SetLayoutOverride(int id, int x, int y, int width, int height, std::uint32_t style);
   void RemoveLayoutOverride(int id);
+  [[nodiscard]] bool HasLayoutOverride(int id) const;
 
   [[nodiscard]] const std::string& Name() const { return name_; }
   [[nodiscard]] std::vector<TWFcontrol>& Controls() { return controls_; }
@@ -133,3 +134,6 @@ class TWFpage {
   TWFpage* declaringPage_ = nullptr;
   std::vector<Override> overrides_;
 };
+
+/// As a layout file names the bits `mask` of a style: its font, its alignment or one flag. Empty for others.
+[[nodiscard]] std::string UI_StyleName(std::uint32_t style, std::uint32_t mask);

@@ -88,6 +88,12 @@ std::string_view TakeLastWord(std::string_view& line) {
 
 }  // namespace
 
+std::string UI_StyleName(std::uint32_t style, std::uint32_t mask) {
+  const auto* const flag = std::ranges::find_if(
+      flags, [&](const Flag& one) { return one.mask == mask && one.value == (style & mask); });
+  return std::string(flag == std::end(flags) ? "" : flag->name);
+}
+
 std::string TWFpage::LayoutPath() const {
   return SYS_JoinPath(UI_SkinFolder(), "Layout/" + name_ + ".pld");
 }
@@ -153,4 +159,8 @@ void TWFpage::SetLayoutOverride(int id, int x, int y, int width, int height, std
 
 void TWFpage::RemoveLayoutOverride(int id) {
   std::erase_if(overrides_, [id](const Override& one) { return one.id == id; });
+}
+
+bool TWFpage::HasLayoutOverride(int id) const {
+  return std::ranges::count(overrides_, id, &Override::id) != 0;
 }

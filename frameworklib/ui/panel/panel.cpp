@@ -13,6 +13,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/drawing/skin.h"
+#include "frameworklib/ui/monitors/remote_panel.h"
 #include "frameworklib/ui/panel/logwnd.h"
 #include "frameworklib/ui/panel/page.h"
 #include "platform/clock.h"
@@ -139,6 +140,7 @@ int TWFpanel::Run() {
   TheApp->InitParameters();
 
   const int result = RunModal();
+  HUDwnd::CloseAll();
   commandThread_.End();
   if (result == dataRestored) plat::sleep_ms(pauseMs);
   return result;
@@ -170,8 +172,14 @@ void TWFpanel::LoadFonts() {
 
 void TWFpanel::LoadSkinImages() {
   UI_LoadSkinImages();
+  editor_.Reset();
   for (TWFpage* page : TWFpage::All()) page->LoadLayout();
   skinLoaded_ = true;
+}
+
+void TWFpanel::StartRemotePanel(int portOffset) {
+  remotePanel_.reset();  // it has the port
+  remotePanel_ = std::make_unique<TWFrpanel>(portOffset);
 }
 
 void TWFpanel::DockLogWindow() {
@@ -199,6 +207,7 @@ void TWFpanel::keyPressEvent(QKeyEvent* event) {
   if (event->key() == Qt::Key_F11) {
     return TheApp->DumpErrors();
   }
+  if (ServeToolKey(*event)) return;
   const QString text = event->text();
   const int key = event->key() == Qt::Key_Escape ? escape : text.isEmpty() ? 0 : text.front().unicode();
   if (key == 0 || OnKey(key)) return;

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "frameworklib/ui/monitors/editor.h"
 #include "frameworklib/ui/panel/command_thread.h"
 #include "frameworklib/ui/panel/error_queue.h"
 #include "frameworklib/ui/panel/panel_api.h"
@@ -17,6 +18,7 @@
 #include "frameworklib/ui/window/wnd.h"
 
 class TWFlogwnd;
+class TWFrpanel;
 
 /// The one main window of the operator's interface, the base of the program's own panel. It holds the widgets
 /// of all pages by their control ids, shows one page at a time, and is where other threads post to. What it
@@ -46,6 +48,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// Of the chosen skin; with its pictures come the layouts of the pages.
   void LoadFonts();
   void LoadSkinImages();
+  /// Listens at port 9200 + `portOffset`; see TWFrpanel.
+  void StartRemotePanel(int portOffset);
 
   // Pages without a display.
   /// Makes the page (empty: the current one) current and creates its widgets beside those that there are. No
@@ -75,6 +79,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   void ShowControls(bool show, std::initializer_list<int> ids) override;
   void SetBlink(bool on, std::initializer_list<int> ids) override;
   void SignalWidget(int id, bool on) override;
+  [[nodiscard]] bool ShowsAllWidgets() const override { return editor_.ShowsAllWidgets(); }
   int ExecuteAsync(int id, TWFasyncOptions options = {}) override;
   [[nodiscard]] int GetPendingCommand() const override { return commandThread_.Pending(); }
   void EnableInput(bool enable) override { machineLocksInput_ = !enable; }
@@ -99,8 +104,10 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   [[nodiscard]] bool IsLocked() const override { return locked_; }
   [[nodiscard]] bool Shows(const TWFpage& page) override;
   [[nodiscard]] TWFwidget& WidgetOf(const TWFpage& page, int id) override;
+  [[nodiscard]] UIeditor* Editor() final { return &editor_; }
 
  protected:
+  void mouseMoveEvent(QMouseEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
   void closeEvent(QCloseEvent* event) override;
   void OnRefreshTimer() override;
@@ -113,6 +120,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   // The run.
   void ParseOptions();
   int Run();
+  /// False for a key that is none of the monitors' or the editor's.
+  bool ServeToolKey(const QKeyEvent& event);
 
   // Pages.
   void LeavePages();
@@ -141,6 +150,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   bool showCursor_ = false;
   bool skinLoaded_ = false;
   std::unique_ptr<TWFlogwnd> logWindow_;  ///< from the start of the run
+  std::unique_ptr<TWFrpanel> remotePanel_;
+  UIeditor editor_{*this};
 
   std::vector<TWFwidget> widgets_;  ///< by control id; the first stays blank
   plat::Shared<TWFpage*> currentPage_ = nullptr;

@@ -43,6 +43,8 @@ class TWFpanelApi : public virtual TWFwndApi {
   virtual void ShowControls(bool show, std::initializer_list<int> ids) = 0;
   virtual void SetBlink(bool on, std::initializer_list<int> ids) = 0;
   virtual void SignalWidget(int id, bool on) = 0;
+  /// The layout editor's SHOW_ALL_WIDGETS: pages declare their hidden service controls as well.
+  [[nodiscard]] virtual bool ShowsAllWidgets() const = 0;
 
   // Long commands.
   /// Hands the command to the command thread, which offers it to the pages. Returns 0, or the id that is

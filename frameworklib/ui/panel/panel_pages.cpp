@@ -56,14 +56,15 @@ void TWFpanel::DisplayPage(TWFpage* page) {
   LeavePages();
   if (page) {
     MakeCurrent(*page);
-    std::vector<TWFcontrol>& controls = page->Controls();
+    page->Draw(*this);
+    // A copy: a control whose override is removed goes back to its declared place.
+    std::vector<TWFcontrol> controls = page->Controls();
     for (TWFpage* one : Pages()) one->ApplyLayout(controls);
     {
       const std::scoped_lock lock(blinkLock_);
       blinking_.clear();
     }
     NoteBlinking(controls);
-    page->Draw(*this);
     CreateControls(controls, {.presetId = page->presetId});
     // A page may show another one as soon as it is entered.
     const std::vector<TWFpage*> entered = Pages();

@@ -5,6 +5,7 @@
 #include <QWidget>
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -21,6 +22,7 @@
 class QEventLoop;
 class TWFpage;
 class TWFwidget;
+class UIeditor;
 
 /// How new widgets start.
 struct TWFwidgetOptions {
@@ -70,6 +72,9 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   void CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions options = {});
   /// A new widget that lives with this window, bound to the parameter of its id.
   TWFwidget& NewWidget(const TWFcontrol& control, TWFwidgetOptions options = {});
+  /// The layout editor of its widgets, open or not; only the panel has one. Any thread.
+  [[nodiscard]] virtual UIeditor* Editor() { return nullptr; }
+  [[nodiscard]] bool IsBeingEdited();
 
   // Pages.
   /// The page shown, then those embedded in it.
@@ -115,6 +120,8 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   void ReleasePress();
   /// ReleasePress of every window.
   static void ReleaseAllPresses();
+  /// For the layout editor, whose presses command nothing: the page is built anew under the finger.
+  void KeepPressDuring(const std::function<void()>& rebuild);
   /// Timers of a held widget: repeats after 400 ms, every 100 ms; or activates it once after 3 s.
   void StartRepeat();
   void StartLongPress();

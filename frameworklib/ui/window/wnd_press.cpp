@@ -8,6 +8,7 @@
 
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/controls/widget.h"
+#include "frameworklib/ui/monitors/editor.h"
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel.h"
 #include "frameworklib/ui/window/gui_thread.h"
@@ -72,6 +73,18 @@ void TWFwnd::ReleaseAllPresses() {
   for (TWFwnd* window : OpenWindows()) window->ReleasePress();
 }
 
+bool TWFwnd::IsBeingEdited() {
+  return Editor() && Editor()->IsActive();
+}
+
+void TWFwnd::KeepPressDuring(const std::function<void()>& rebuild) {
+  // Opening the editor has released every press from before, but a remote button still acts.
+  if (!held_ || held_->remoteButton) return rebuild();
+  const std::optional<Press> kept = std::exchange(held_, std::nullopt);
+  rebuild();
+  if (!held_) held_ = kept;
+}
+
 TWFwidget* TWFwnd::HitTest(TWFwidget& widget, int x, int y) const {
   if (widget.linked && widget.linked->listed && widget.linked->IsVisible()) {
     if (TWFwidget* const hit = HitTest(*widget.linked, x, y)) return hit;
@@ -96,8 +109,8 @@ void TWFwnd::AcceptPress(int x, int y, bool viewer) {
 
   press_ = pointer_ = {x, y};
   TWFwidget* const hit = FindHit(x, y);
-  const bool scrolls = hit && (hit->style & UI_KIND_MASK) == UI_SCROLLBAR;
-  held_ = Press{.widget = hit, .onWidget = hit != nullptr, .viewer = viewer, .maySwipe = !scrolls};
+  const bool drags = hit && ((hit->style & UI_KIND_MASK) == UI_SCROLLBAR || IsBeingEdited());
+  held_ = Press{.widget = hit, .onWidget = hit != nullptr, .viewer = viewer, .maySwipe = !drags};
   if (hit) {
     const int id = hit->id;
     OnButtonDown(0, x, y);

@@ -1,0 +1,125 @@
+#include "frameworklib/ui/monitors/auto_monitor.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "frameworklib/ui/monitors/auto_figures.h"
+
+namespace {
+
+using LineList = std::vector<TWFautoMonitor::Line>;
+
+constexpr int columnWidth = 250, columnLines = 37;
+constexpr int labelEnd = 161, valueEnd = 244;
+/// The windows that lines open stand staggered, by so many pixels a line.
+constexpr int stagger = 20;
+
+int NextLine(const LineList& lines) {
+  return static_cast<int>(lines.size());
+}
+
+void AddHeader(LineList& lines, std::string_view title, std::size_t dashes = 30) {
+  lines.emplace_back();
+  lines.push_back({.label = fmt::format("{0} {1} {0}", std::string(dashes, '-'), title), .isHeader = true});
+}
+
+void AddFigures(LineList& lines, const std::vector<TWFautoFigures::Figure>& figures) {
+  for (const auto& [label, value, reset] : figures) lines.push_back({label, value, reset});
+}
+
+void AddPlcs(LineList& lines, const TWFautoFigures& figures) {
+  for (const TWFautoFigures::Plc& plc : figures.plcs) {
+    AddHeader(lines, fmt::format("Ads Monitor [{}]", plc.number));
+    lines.push_back({figures.plcTrafficLabel, &plc == &figures.plcs.front() ? figures.plcTraffic : ""});
+    lines.push_back({figures.plcTimesLabel, plc.transmitTimes + " us", TWFautoFigures::ResetPlcStatistics});
+  }
+}
+
+}  // namespace
+
+void TWFautoMonitor::Open() {
+  if (IsOpen()) return Close();
+  Update();
+  HUDwnd::Open({-10, 10}, Size(), "TWFauto Monitor", {});
+}
+
+// The lines.
+
+LineList TWFautoMonitor::Lines() {
+  const TWFautoFigures figures = TWFautoFigures::Read();
+  std::vector<Line> lines;
+  AddFigures(lines, figures.cycle);
+  AddPids(lines, figures);
+  AddHeader(lines, "PDO/SDO monitor ( Tx / Rx )");
+  AddFigures(lines, figures.bus);
+  AddDrivers(lines, figures);
+  AddGateways(lines, figures);
+  AddPlcs(lines, figures);
+  if (!figures.hasRun) {
+    for (Line& line : lines) line.value.clear();
+  }
+  return lines;
+}
+
+void TWFautoMonitor::AddPids(std::vector<Line>& lines, const TWFautoFigures& figures) {
+  if (!figures.pids.empty()) AddHeader(lines, "PID monitor", 31);
+  for (int index = 0; const TWFpidCopy& pid : figures.pids) {
+    const int line = NextLine(lines), at = (line - 5) * stagger;
+    lines.push_back(
+        {pid.name + " PID:", UI_LoopTime(pid), [=, this] { pidMonitors_[line].Open(at, at, index); }});
+    ++index;
+  }
+}
+
+void TWFautoMonitor::AddDrivers(std::vector<Line>& lines, const TWFautoFigures& figures) {
+  for (const TWFautoFigures::Driver& one : figures.drivers) {
+    const int line = NextLine(lines), at = (line - static_cast<int>(figures.pids.size()) - 7) * stagger;
+    lines.push_back({one.isSoftPlc ? one.name : one.name + ":", one.traffic,
+                     [=, this, driver = one.driver] { drvMonitors_[line].Open(at, at, driver.lock()); }});
+  }
+}
+
+void TWFautoMonitor::AddGateways(std::vector<Line>& lines, const TWFautoFigures& figures) {
+  for (const TWFautoFigures::Gateway& gateway : figures.gateways) {
+    AddHeader(lines, fmt::format("IOB204[{}] ({})", gateway.number, gateway.name));
+    AddFigures(lines, gateway.load);
+    for (const TWFautoFigures::Block& one : gateway.blocks) {
+      const int line = NextLine(lines), at = (line - 5) * stagger;
+      lines.push_back({one.name + ":", "",
+                       [=, this, block = one.block] { fbMonitors_[line].Open(at, at, block.lock()); }});
+    }
+  }
+}
+
+// The window.
+
+void TWFautoMonitor::Update() {
+  lines_ = Lines();
+  const int count = NextLine(lines_);
+  Resize({(count / columnLines + 1) * columnWidth, HeightFor(std::min(count, columnLines))});
+}
+
+void TWFautoMonitor::DrawFrame(TWFdc& dc) {
+  for (int i = 0; i < NextLine(lines_); ++i) {
+    const int x = i / columnLines * columnWidth, row = i % columnLines;
+    if (lines_[i].isHeader) {
+      // Its dashes run out at both ends.
+      dc.DrawText(lines_[i].label, {x + 5, RowTop(row), x + valueEnd + 1, RowTop(row + 1)}, DT_CENTER);
+    } else {
+      DrawCell(dc, lines_[i].label, x + 5, x + labelEnd, row, DT_RIGHT);
+    }
+  }
+}
+
+void TWFautoMonitor::DrawValues(TWFdc& dc) {
+  for (int i = 0; i < NextLine(lines_); ++i) {
+    const int x = i / columnLines * columnWidth;
+    DrawCell(dc, lines_[i].value, x + labelEnd + 3, x + valueEnd, i % columnLines, DT_RIGHT);
+  }
+}
+
+void TWFautoMonitor::OnClick(bool /*withControlKey*/, TWFpoint point) {
+  const int row = RowAt(point.y), line = point.x / columnWidth * columnLines + row;
+  if (row < columnLines && line < NextLine(lines_) && lines_[line].action) lines_[line].action();
+}

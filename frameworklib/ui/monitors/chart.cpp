@@ -1,0 +1,89 @@
+#include "frameworklib/ui/monitors/chart.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "platform/number.h"
+
+namespace {
+
+constexpr int runButton = 1, firstZoomButton = 2, firstPeriodButton = 6;
+constexpr std::array zooms = {100, 50, 25, 12};
+
+constexpr TWFcolour plotGround = 0x646464, scaleText = 0xC0C0C0, switchedOff = 0x373737;
+
+}  // namespace
+
+TWFchart::TWFchart(TWFsize plot, const Periods& periods, int period)
+    : plot_(plot), period_(period), periods_(periods) {}
+
+std::vector<HUDwnd::TitleButton> TWFchart::ChartButtons() const {
+  std::vector<TitleButton> buttons = {{"LOG"}, {"RUN", run_}};
+  for (const int zoom : zooms) buttons.push_back({fmt::format("x{}", 100 / zoom), zoom == zoom_});
+  for (const int ms : periods_) {
+    buttons.push_back({ms < 1000 ? fmt::format("{}ms", ms) : fmt::format("{}s", ms / 1000), ms == period_});
+  }
+  return buttons;
+}
+
+void TWFchart::OnTitleButton(int index) {
+  if (index >= firstPeriodButton) {
+    period_ = periods_.at(index - firstPeriodButton);
+  } else if (index >= firstZoomButton) {
+    zoom_ = zooms[index - firstZoomButton];
+  } else if (index == runButton) {
+    run_ = !run_;
+  }
+}
+
+void TWFchart::DrawLegendBox(TWFdc& dc, int row, std::optional<TWFcolour> colour) {
+  Fill(dc, {5, RowTop(row) + 2, 15, RowTop(row) + 12}, colour.value_or(switchedOff));
+}
+
+void TWFchart::DrawLegendValue(TWFdc& dc, int row, std::string_view text) {
+  DrawCell(dc, text, 55, 130, row, DT_RIGHT);
+}
+
+int TWFchart::YOf(double percent) const {
+  // Far enough outside for every slope to look right.
+  constexpr int farthest = 10'000;
+  const int pixelsPer100 = plot_.height * 100 / zoom_;
+  const int above = plat::clamp_to_integer<int>(percent * pixelsPer100 / 200);
+  return plot_.height / 2 - std::clamp(above, -farthest, farthest);
+}
+
+void TWFchart::FillPlot(TWFdc& dc, const TWFrect& rect, TWFcolour colour) const {
+  Fill(dc,
+       {plotLeft + std::max(rect.left, scaleWidth), plotTop + std::max(rect.top, 0),
+        plotLeft + std::min(rect.right, plot_.width), plotTop + std::min(rect.bottom, plot_.height)},
+       colour);
+}
+
+void TWFchart::DrawScale(TWFdc& dc) const {
+  constexpr int halfText = 6, overhang = 2;
+  Fill(dc, {plotLeft, plotTop, plotLeft + plot_.width, plotTop + plot_.height}, plotGround);
+  dc.SelectFont(SmallFont());
+  dc.SetTextColor(scaleText);
+  for (int percent = 100; percent >= -100; percent -= 10) {
+    const int y = YOf(percent);
+    if (y < 0 || y > plot_.height) continue;
+    FillPlot(dc, {0, y, plot_.width, y + 1}, grey);
+    // The first and the last number move into the plot.
+    const int top = plotTop + std::clamp(y - halfText, -overhang, plot_.height - 2 * halfText + overhang);
+    dc.DrawText(std::to_string(percent), {plotLeft, top, plotLeft + scaleWidth - 1, top + 2 * halfText},
+                DT_RIGHT | DT_SINGLELINE | DT_VCENTER);
+  }
+  dc.SetTextColor(white);
+}
+
+void TWFchart::DrawMark(TWFdc& dc, int x, TWFcolour colour) const {
+  FillPlot(dc, {x, 0, x + 1, plot_.height}, colour);
+}
+
+void TWFchart::DrawCurve(TWFdc& dc, std::vector<TWFpoint> points, TWFcolour colour) const {
+  for (TWFpoint& point : points) point = {point.x + plotLeft, point.y + plotTop};
+  dc.SetClip(plotLeft + scaleWidth, plotTop, plot_.width - scaleWidth, plot_.height, TWFdc::set);
+  dc.DrawPolyline(points, {colour});
+  dc.SetClip(0, 0, 0, 0, TWFdc::set);
+}

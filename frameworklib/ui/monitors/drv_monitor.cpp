@@ -1,0 +1,160 @@
+#include "frameworklib/ui/monitors/drv_monitor.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "frameworklib/automation/automation.h"
+#include "frameworklib/ui/monitors/edit_box.h"
+#include "frameworklib/ui/window/gui_thread.h"
+
+namespace {
+
+constexpr int columnWidth = 160;
+constexpr std::size_t mostColumns = 8, mostRows = 64;
+/// The title and its buttons need the room of two.
+constexpr int leastColumns = 2;
+
+/// Those before them are the debug levels.
+enum Button { txButton = 6, rxButton, dictionaryButton };
+
+constexpr int changedLevel = 255, restingLevel = 199;
+constexpr TWFcolour forcedColour = 0x010000;
+
+}  // namespace
+
+void TWFdrvMonitor::Open(int x, int y, const std::shared_ptr<TWFdrv>& driver) {
+  if (!driver || !driver->device) return;
+  if (IsOpen()) return Close();
+  if (driver->GetIoList().rows.empty()) return;
+  driver_ = driver;
+  name_ = driver->Name();
+  fades_.clear();
+  Update();
+  HUDwnd::Open({x, y}, Size(), name_, {.refreshMs = 100, .titleFormat = DT_LEFT});
+}
+
+/// Its successor in the automation; else the one that it has shown so far, whose last values may tell why the
+/// machine has stopped.
+TWFdrvPtr TWFdrvMonitor::FindDriver() const {
+  const TWFdrvPtr shown = driver_.lock();
+  const std::vector<TWFdrvPtr> drivers = TheAutomation ? TheAutomation->Drivers() : std::vector<TWFdrvPtr>();
+  if (std::ranges::count(drivers, shown) != 0) return shown;
+  const auto namesake = std::ranges::find_if(
+      drivers, [&](const TWFdrvPtr& one) { return one->device && one->Name() == name_; });
+  return namesake == drivers.end() ? shown : *namesake;
+}
+
+void TWFdrvMonitor::Update() {
+  const TWFdrvPtr driver = FindDriver();
+  driver_ = driver;
+  columns_ = driver ? UI_ReadIo(*driver) : std::vector<TWFioGroup>();
+  if (columns_.empty()) return;
+  columns_.resize(std::min(columns_.size(), mostColumns));
+  std::size_t rows = 0;
+  for (TWFioGroup& column : columns_) {
+    column.resize(std::min(column.size(), mostRows));
+    rows = std::max(rows, column.size());
+  }
+  Resize(
+      {std::max<int>(std::ssize(columns_), leastColumns) * columnWidth, HeightFor(static_cast<int>(rows))});
+}
+
+// Drawing.
+
+void TWFdrvMonitor::DrawFrame(TWFdc& dc) {
+  const TWFdrvPtr driver = driver_.lock();
+  if (!driver) return;
+  const int level = driver->debugLevel;
+  std::vector<TitleButton> buttons = {{"LOG", level != 0}};
+  for (int one = 1; one < txButton; ++one) buttons.push_back({std::to_string(one), one == level});
+  buttons.insert(buttons.end(),
+                 {{"TX", driver->device->logTx}, {"RX", driver->device->logRx}, {"DICT", isDumping_}});
+  DrawTitleButtons(dc, buttons);
+  if (columns_.size() > 1) DrawColumnLines(dc, columnWidth);
+}
+
+void TWFdrvMonitor::DrawValues(TWFdc& dc) {
+  for (int column = 0; column < std::ssize(columns_); ++column) {
+    for (int row = 0; const TWFioCell& cell : columns_[column]) {
+      dc.SetTextColor(FadedColour(cell, column, row));
+      DrawIo(dc, cell, 5 + column * columnWidth, row++);
+    }
+  }
+}
+
+TWFcolour TWFdrvMonitor::FadedColour(const TWFioCell& cell, int column, int row) {
+  if (cell.kind == TWFioCell::title) return white;
+  Fade& fade = fades_[{column, row}];
+  if (std::exchange(fade.value, cell.value) != cell.value) fade.level = changedLevel;
+  const int level = std::exchange(fade.level, std::max(fade.level - 1, restingLevel));
+  return cell.isForced ? forcedColour : UI_RGB(level, level, level);
+}
+
+void TWFdrvMonitor::DrawIo(TWFdc& dc, const TWFioCell& cell, int x, int row) {
+  if (cell.kind != TWFioCell::field) return DrawCell(dc, cell.text, x, x + 153, row, DT_LEFT);
+  DrawCell(dc, cell.name, x, x + 90, row, DT_RIGHT);
+  DrawCell(dc, cell.IsBit() ? fmt::format("bit {}", cell.bits.offset) : cell.text, x + 90, x + 150, row,
+           DT_RIGHT);
+  if (!cell.IsBit()) return;
+  dc.DrawEllipse({x + 95, RowTop(row) + 3, x + 104, RowTop(row) + 12},
+                 {.fill = cell.value != 0 ? white : grey, .outline = TWFpen{light}});
+}
+
+// Presses.
+
+void TWFdrvMonitor::OnClick(bool withControlKey, TWFpoint point) {
+  const int column = point.x / columnWidth, row = RowAt(point.y);
+  const TWFdrvPtr driver = driver_.lock();
+  if (!driver || column >= std::ssize(columns_) || row >= std::ssize(columns_[column])) return;
+  const TWFioCell& cell = columns_[column][row];
+  if (withControlKey) {
+    UI_ToggleForce(*driver, cell);
+  } else if (cell.IsBit()) {
+    UI_InvertForcedValue(*driver, cell);
+  } else if (cell.isForced) {
+    AskForValue(cell, column, row);
+  }
+}
+
+void TWFdrvMonitor::AskForValue(const TWFioCell& cell, int column, int row) {
+  const int x = column * columnWidth;
+  // The number is for this driver, not for one that has followed it meanwhile.
+  TWFdrvMonitorEditBox::Open(*Window(), {x + 100, RowTop(row), x + 156, RowTop(row + 1)}, TitleFont(),
+                             [meant = driver_, cell](std::int64_t value) {
+                               if (const auto driver = meant.lock()) UI_SetForcedValue(*driver, cell, value);
+                             });
+}
+
+void TWFdrvMonitor::OnTitleButton(int index) {
+  const TWFdrvPtr driver = driver_.lock();
+  if (!driver) return;
+  ACC_DEV& device = *driver->device;
+  switch (index) {
+    case txButton:
+      device.logTx = !device.logTx;
+      break;
+    case rxButton:
+      device.logRx = !device.logRx;
+      break;
+    case dictionaryButton:
+      DumpDictionaries(*driver);
+      break;
+    default:
+      driver->debugLevel = index;
+  }
+  if (TheAutomation) TheAutomation->SaveDebugFlags();
+}
+
+void TWFdrvMonitor::DumpDictionaries(TWFdrv& driver) {
+  isDumping_ = true;
+  Repaint();
+  // Hundreds of objects take seconds, in which the windows are to stay alive.
+  plat::Event done;
+  const plat::Thread dump("Dictionaries", plat::Priority::normal, [&] {
+    driver.DumpDictionaries();
+    done.set();
+  });
+  UI_Wait(done, plat::forever);
+  isDumping_ = false;
+}

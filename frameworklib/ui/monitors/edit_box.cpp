@@ -1,0 +1,46 @@
+#include "frameworklib/ui/monitors/edit_box.h"
+
+#include <QKeyEvent>
+#include <QRegularExpressionValidator>
+#include <memory>
+#include <utility>
+
+void TWFdrvMonitorEditBox::Open(QWidget& window, const TWFrect& place, const TWFfont& font, Taker take) {
+  for (QObject* child : window.children()) {
+    if (auto* const before = dynamic_cast<TWFdrvMonitorEditBox*>(child)) before->Dismiss();
+  }
+  auto* const box = std::make_unique<TWFdrvMonitorEditBox>(window, std::move(take)).release();
+  box->setFont(*font);
+  box->setGeometry(place.left, place.top, place.right - place.left, place.bottom - place.top);
+  box->show();
+  window.activateWindow();
+  box->setFocus();
+}
+
+TWFdrvMonitorEditBox::TWFdrvMonitorEditBox(QWidget& window, Taker take)
+    : QLineEdit(&window), take_(std::move(take)) {
+  setFrame(false);
+  setAlignment(Qt::AlignRight);
+  setContextMenuPolicy(Qt::NoContextMenu);
+  setValidator(
+      std::make_unique<QRegularExpressionValidator>(QRegularExpression("-?[0-9]{0,20}"), this).release());
+}
+
+void TWFdrvMonitorEditBox::keyPressEvent(QKeyEvent* event) {
+  switch (event->key()) {
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+      // A field of 64 bits may be given with or without a sign.
+      take_(text().startsWith('-') ? text().toLongLong() : static_cast<std::int64_t>(text().toULongLong()));
+      return Dismiss();
+    case Qt::Key_Escape:
+      return Dismiss();
+    default:
+      return QLineEdit::keyPressEvent(event);
+  }
+}
+
+void TWFdrvMonitorEditBox::Dismiss() {
+  hide();
+  deleteLater();
+}

@@ -1,0 +1,226 @@
+#include "frameworklib/ui/monitors/editor.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/ui/panel/page.h"
+#include "frameworklib/ui/panel/panel.h"
+
+struct UIeditor::Option {
+  const char* name;
+  plat::Shared<bool> UIeditor::*isOn;
+};
+const UIeditor::Option UIeditor::options[] = {
+    {"SHOW_IDS", &UIeditor::showIds_},
+    {"SHOW_BORDERS", &UIeditor::showBorders_},
+    {"SHOW_AUTH_LEVEL", &UIeditor::showAuthLevel_},
+    {"CHECK_TRANSLATION", &UIeditor::checkTranslation_},
+    {"SHOW_ALL_WIDGETS", &UIeditor::showAllWidgets_},
+};
+
+namespace {
+
+constexpr TWFsize windowSize{260, 389};
+
+enum Row {
+  pageRow = 0,
+  firstOptionRow = 1,
+  widgetRow = 7,
+  fontRow = 12,
+  alignmentRow = 13,
+  firstFlagRow = 14,
+  removeRow = 23,
+  saveRow = 25
+};
+constexpr std::uint32_t flags[] = {UI_SMALL, UI_ALTERNATE_SKIN, UI_FILLED,     UI_SHADOW,
+                                   UI_BLINK, UI_ICON_LEFT,      UI_ICON_RIGHT, UI_LED_ROUND};
+
+constexpr TWFcolour yellow = UI_RGB(255, 255, 0), red = UI_RGB(200, 0, 0), blue = UI_RGB(0, 70, 160);
+
+TWFrect RectOf(const TWFwidget& widget) {
+  return {widget.x, widget.y, widget.x + widget.width, widget.y + widget.height};
+}
+
+/// With the next of the values that the bits of `mask` can have, and after `last` the first.
+std::uint32_t WithNext(std::uint32_t style, std::uint32_t mask, std::uint32_t last) {
+  const std::uint32_t step = mask & -mask, now = style & mask;
+  return (style & ~mask) | (now >= last ? 0 : now + step);
+}
+
+/// What a click on the row makes of a style.
+std::uint32_t Restyled(std::uint32_t style, int row) {
+  if (row == fontRow) return WithNext(style, UI_FONT_MASK, UI_FONT_NONE);
+  if (row == alignmentRow) return WithNext(style, UI_ALIGN_MASK, UI_LEFT_FIT);
+  const int flag = row - firstFlagRow;
+  return flag >= 0 && flag < std::ssize(flags) ? style ^ flags[flag] : style;
+}
+
+/// Moves the ends of a side that are held. It keeps a length, and begins within 0 and `limit`: a layout has
+/// no numbers for anything else.
+void ShiftSide(int& begin, int& end, bool holdsBegin, bool holdsEnd, int by, int limit) {
+  if (holdsBegin) by = std::max(std::min(by, (holdsEnd ? limit : end) - 1 - begin), -begin);
+  if (holdsEnd && !holdsBegin) by = std::max(std::min(by, std::max(limit - end, 0)), begin + 1 - end);
+  if (holdsBegin) begin += by;
+  if (holdsEnd) end += by;
+}
+
+}  // namespace
+
+void UIeditor::Open() {
+  if (IsOpen()) return Close();
+  isActive_ = true;
+  showBorders_ = true;
+  selectedId_ = 0;
+  panel_.ShowPage("");
+  HUDwnd::Open({UI_GetScreenWidth() + 10, 10}, windowSize, "UI Editor", {});
+}
+
+void UIeditor::Close() {
+  EndDrag();
+  if (isActive_.exchange(false)) panel_.ShowPage("");
+  HUDwnd::Close();
+}
+
+void UIeditor::Reset() {
+  Close();
+  for (const Option& option : options) this->*option.isOn = false;
+}
+
+TWFwidget* UIeditor::Selected() const {
+  return isActive_ && selectedId_ != 0 ? panel_.FindWidget(selectedId_) : nullptr;
+}
+
+// Changes.
+
+void UIeditor::Press(TWFwidget& widget, TWFpoint point) {
+  if (widget.id == selectedId_) {
+    drag_ = Grip{widget.HitEdges(point.x, point.y), point, RectOf(widget)};
+    return;
+  }
+  selectedId_ = widget.id.load();
+  ShowChange();
+}
+
+void UIeditor::Drag(TWFpoint point) {
+  if (drag_) Shift(drag_->rect, drag_->edges, point.x - drag_->point.x, point.y - drag_->point.y);
+}
+
+void UIeditor::MoveSelected(int dx, int dy) {
+  if (const TWFwidget* widget = Selected()) Shift(RectOf(*widget), TWFwidget::allEdges, dx, dy);
+}
+
+void UIeditor::SizeSelected(int dx, int dy) {
+  if (const TWFwidget* widget = Selected()) {
+    Shift(RectOf(*widget), TWFwidget::rightEdge | TWFwidget::bottomEdge, dx, dy);
+  }
+}
+
+void UIeditor::Shift(const TWFrect& from, int edges, int dx, int dy) {
+  const TWFwidget* const widget = Selected();
+  if (!widget) return;
+  TWFrect to = from;
+  ShiftSide(to.left, to.right, edges & TWFwidget::leftEdge, edges & TWFwidget::rightEdge, dx,
+            UI_GetScreenWidth());
+  ShiftSide(to.top, to.bottom, edges & TWFwidget::topEdge, edges & TWFwidget::bottomEdge, dy,
+            UI_GetScreenHeight());
+  Override(*widget, to, widget->style);
+  ShowChange();
+}
+
+void UIeditor::Override(const TWFwidget& widget, const TWFrect& rect, std::uint32_t style) {
+  if (!widget.ownerPage) return;
+  const auto pixels = [](int count) { return TWFwndApi::pixels + std::max(count, 0); };
+  const int width = rect.right - rect.left;
+  widget.ownerPage->SetLayoutOverride(widget.id, pixels(rect.left + TWFwidget::Overhang(style, width)),
+                                      pixels(rect.top), pixels(width), pixels(rect.bottom - rect.top), style);
+}
+
+void UIeditor::OnClick(bool /*withControlKey*/, TWFpoint point) {
+  const int row = RowAt(point.y);
+  if (const int option = row - firstOptionRow; option >= 0 && option < std::ssize(options)) {
+    plat::Shared<bool>& isOn = this->*options[option].isOn;
+    isOn = !isOn;
+  }
+  if (const TWFwidget* widget = Selected()) {
+    if (row == saveRow) {
+      SaveLayouts();
+    } else if (row != removeRow) {
+      Override(*widget, RectOf(*widget), Restyled(widget->style, row));
+    } else if (widget->ownerPage) {
+      widget->ownerPage->RemoveLayoutOverride(widget->id);
+    }
+  }
+  ShowChange();
+}
+
+void UIeditor::SaveLayouts() {
+  for (const TWFpage* page : panel_.Pages()) {
+    if (!page->SaveLayout())
+      TWFlogger::Printf(0, "Layout of page '%s' could not be written", page->Name().c_str());
+  }
+}
+
+void UIeditor::ShowChange() {
+  panel_.KeepPressDuring([this] { panel_.ShowPage(""); });
+  Repaint();
+}
+
+// Drawing.
+
+void UIeditor::DrawRow(TWFdc& dc, int row, const std::string& text, bool isOn) {
+  dc.SetTextColor(isOn ? white : black);
+  DrawCell(dc, text, 5, Size().width - 5, row, DT_LEFT);
+}
+
+void UIeditor::DrawFrame(TWFdc& dc) {
+  const TWFwidget* const widget = Selected();
+  const TWFpage* const page =
+      widget && widget->ownerPage ? widget->ownerPage.load() : panel_.GetCurrentPage();
+  DrawRow(dc, pageRow, "Page: " + (page ? page->Name() : ""));
+  for (int row = firstOptionRow; const Option& option : options) {
+    DrawRow(dc, row++, option.name, this->*option.isOn);
+  }
+  if (widget) DrawSelection(dc, *widget);
+}
+
+void UIeditor::DrawSelection(TWFdc& dc, const TWFwidget& widget) {
+  const std::uint32_t style = widget.style;
+  int row = widgetRow;
+  for (const std::string& text :
+       {"Widget: " + widget.name, fmt::format("POS X: {}", widget.x), fmt::format("POS Y: {}", widget.y),
+        fmt::format("WIDTH: {}", widget.width), fmt::format("HEIGHT: {}", widget.height),
+        UI_StyleName(style, UI_FONT_MASK), UI_StyleName(style, UI_ALIGN_MASK)}) {
+    DrawRow(dc, row++, text);
+  }
+  for (const std::uint32_t flag : flags) DrawRow(dc, row++, UI_StyleName(flag, flag), (style & flag) != 0);
+  DrawRow(dc, removeRow, "REMOVE_OVERRIDE",
+          widget.ownerPage && widget.ownerPage->HasLayoutOverride(widget.id));
+  DrawRow(dc, saveRow, "SAVE_LAYOUT");
+}
+
+void UIeditor::Decorate(TWFdc& dc, const TWFwidget& widget) const {
+  if (!isActive_) return;
+  const TWFrect rect = RectOf(widget);
+  const TWFfont before = dc.Font();
+  dc.SelectFont(SmallFont());
+  dc.SetTextColor(white);
+  // Side by side in the top left corner.
+  int left = rect.left;
+  const auto tag = [&](const std::string& text, TWFcolour ground) {
+    const TWFsize size = dc.GetTextExtent(text);
+    const TWFrect place{left, rect.top, std::min(left + size.width + 4, rect.right),
+                        std::min(rect.top + size.height + 1, rect.bottom)};
+    Fill(dc, place, ground);
+    dc.DrawText(text, place, DT_CENTER | DT_SINGLELINE | DT_VCENTER);
+    left = place.right;
+  };
+  if (showIds_) tag(std::to_string(widget.id), black);
+  const std::uint32_t level = (widget.style & UI_LEVEL_MASK) >> UI_LEVEL_SHIFT;
+  if (showAuthLevel_ && level != 0) tag(fmt::format("level {}", level), blue);
+  if (checkTranslation_ && !TheApp->IsTranslated(widget.GetRawCaption())) tag("not translated", red);
+  dc.SelectFont(before);
+  if (showBorders_) dc.DrawOutline(rect, {widget.id == selectedId_ ? yellow : 0});
+}

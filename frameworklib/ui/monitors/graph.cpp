@@ -1,0 +1,177 @@
+#include "frameworklib/ui/monitors/graph.h"
+
+#include <algorithm>
+#include <string>
+
+TWFgraph TheGraph;
+
+namespace {
+
+using Mark = TWFrecorder::Tick::Mark;
+
+constexpr TWFsize windowSize{870, 285}, plotSize{720, 260};
+constexpr int shownTicks = plotSize.width - TWFchart::scaleWidth;
+
+constexpr std::array<TWFcolour, TWFrecorder::maxTraces> traceColours = {
+    0x0000FF, 0xFF0000, 0x00FF00, 0xFF00FF, 0x0080FF, 0x010101, 0x00FFFF, 0xFFFF00};
+constexpr TWFcolour selection = 0x209BC8, cursorLine = 0x8080D4, readOutText = 0xDCDCDC;
+constexpr TWFcolour tenthLine = 0x707070, halfLine = 0x6E6E6E, lateBand = 0x161616;
+
+}  // namespace
+
+TWFgraph::TWFgraph() : TWFchart(plotSize, {1, 2, 5, 10, 20, 100}, 20) {}
+
+TWFgraph::~TWFgraph() {
+  Close();
+}
+
+void TWFgraph::AddTrace(const char* name, const TWFrecorder::Word* data, int minimum, int maximum,
+                        bool onRequest) {
+  if (name == nullptr) return RemoveTraces();
+  if (data != nullptr) recorder_.AddTrace(name, *data, minimum, maximum, onRequest);
+}
+
+// Sampling.
+
+void TWFgraph::Open(int x, int y) {
+  if (IsOpen()) return;
+  run_ = false;
+  selected_.reset();
+  zoom_ = 100;
+  HUDwnd::Open({x, y}, windowSize, "Graph", {.refreshMs = 120, .titleFormat = DT_LEFT, .isOpaque = true});
+  if (thread_.joinable()) return;  // the last window went with its panel
+  stop_.reset();
+  thread_ = plat::Thread("Graph", plat::Priority::normal, [this] { SamplingThread(); });
+}
+
+void TWFgraph::Close() {
+  stop_.set();
+  if (thread_.joinable()) thread_.join();
+  HUDwnd::Close();
+}
+
+void TWFgraph::SamplingThread() {
+  for (;;) {
+    const int period = period_;
+    plat::PeriodicTimer timer(period * 1000L);
+    while (period == period_) {
+      if (plat::wait_any({&stop_, &timer}) == 0) return;
+      Sample();
+    }
+  }
+}
+
+void TWFgraph::Sample() {
+  if (run_) recorder_.Sample(period_);
+}
+
+// Drawing.
+
+void TWFgraph::DrawFrame(TWFdc& dc) {
+  std::vector<TitleButton> buttons = ChartButtons();
+  buttons.insert(buttons.end(), {{"T/S", timeScale_}, {"Grid", grid_}, {"Zx2", doubleWidth_}});
+  DrawTitleButtons(dc, buttons);
+  DrawScale(dc);
+  for (int row = 0; const TWFrecorder::Trace& trace : shown_.traces) {
+    if (row == selected_) Fill(dc, {19, RowTop(row) + 2, 89, RowTop(row) + 12}, selection);
+    DrawCell(dc, trace.name, 20, 115, row, DT_LEFT);
+    DrawLegendBox(dc, row, trace.isVisible ? std::optional(traceColours[row]) : std::nullopt);
+    ++row;
+  }
+}
+
+void TWFgraph::DrawValues(TWFdc& dc) {
+  for (int row = 0; const TWFrecorder::Trace& trace : shown_.traces) {
+    DrawLegendValue(dc, row++, std::to_string(trace.now));
+  }
+  timeScale_ ? DrawByTime(dc) : DrawBySamples(dc);
+}
+
+void TWFgraph::DrawBySamples(TWFdc& dc) {
+  std::vector<int> columns;
+  for (int age = 0; age < std::min<int>(std::ssize(shown_.ticks), shownTicks); ++age) {
+    columns.push_back(plot_.width - 1 - age);
+    if (shown_.ticks.rbegin()[age].mark == Mark::wholeSecond) DrawMark(dc, columns.back(), grey);
+  }
+  DrawTraces(dc, columns);
+
+  const auto value = ReadOut();
+  if (!value) return;
+  DrawMark(dc, cursor_.x - plotLeft, cursorLine);
+  dc.SelectFont(SmallFont());
+  dc.SetTextColor(readOutText);
+  dc.DrawTextBox(std::to_string(*value), plotLeft + 30, plotTop + plot_.height - 14, 70, 12, DT_LEFT);
+}
+
+std::optional<std::int64_t> TWFgraph::ReadOut() const {
+  const int age = plotLeft + plot_.width - 1 - cursor_.x;
+  if (timeScale_ || run_ || !selected_ || age >= shownTicks) return std::nullopt;
+  return shown_.ValueAt(*selected_, age);
+}
+
+void TWFgraph::DrawByTime(TWFdc& dc) {
+  constexpr int longestPeriod = 100;
+  const int count = std::min<int>(std::ssize(shown_.ticks), shownTicks + 1);
+  if (count < 2) return;
+  const auto ticks = shown_.ticks.rbegin();
+  const std::int64_t now = ticks->ms;
+  DrawSecondLines(dc, now);
+
+  const std::int64_t oldest = now - std::int64_t{std::min(count, shownTicks)} * longestPeriod;
+  std::vector<int> columns = {plot_.width};
+  for (int age = 1; age < count && columns.back() > scaleWidth && ticks[age - 1].ms > oldest; ++age) {
+    // A pause may have lasted for days.
+    const auto periods = static_cast<int>(std::min<std::int64_t>((now - ticks[age].ms) / period_, 10'000));
+    const int x = plot_.width - (doubleWidth_ ? 2 : 1) * periods;
+    if (ticks[age - 1].mark == Mark::late) FillPlot(dc, {x, 2, columns.back(), plot_.height - 2}, lateBand);
+    columns.push_back(x);
+  }
+  DrawTraces(dc, columns);
+}
+
+void TWFgraph::DrawSecondLines(TWFdc& dc, std::int64_t now) {
+  const int period = period_;
+  const int perSecond = 1000 / period;
+  const int stretch = doubleWidth_ ? 2 : 1;
+  const int newest = plot_.width + scaleWidth - static_cast<int>(now / period % perSecond);
+  for (int x = newest; x > 2 * scaleWidth; x -= stretch * perSecond) {
+    DrawMark(dc, x, grey);
+    for (int tenth = 1; grid_ && period < 100 && tenth < 10; ++tenth) {
+      DrawMark(dc, x + tenth * perSecond / 10, tenthLine);
+    }
+    DrawMark(dc, x - stretch * (perSecond / 2), halfLine);
+  }
+}
+
+void TWFgraph::DrawTraces(TWFdc& dc, const std::vector<int>& columns) {
+  for (std::size_t trace = 0; trace < shown_.traces.size(); ++trace) {
+    if (!shown_.traces[trace].isVisible) continue;
+    std::vector<TWFpoint> points;
+    for (auto tick = shown_.ticks.rbegin(); const int x : columns) {
+      points.push_back({x, YOf(tick++->percent[trace])});
+    }
+    DrawCurve(dc, std::move(points), traceColours[trace]);
+  }
+}
+
+// Presses.
+
+void TWFgraph::OnClick(bool /*withControlKey*/, TWFpoint point) {
+  cursor_ = point;
+  const int row = RowAt(point.y);
+  const bool onBox = point.x<16, onName = point.x> 20 && point.x < 130;
+  if (!onBox && !onName) return;
+  if (row >= traceCount) {
+    run_ = !run_;
+  } else if (onBox) {
+    recorder_.ToggleVisible(row);
+  } else {
+    selected_ = row == selected_ ? std::nullopt : std::optional(row);
+  }
+}
+
+void TWFgraph::OnTitleButton(int index) {
+  if (index < chartButtonCount) return TWFchart::OnTitleButton(index);
+  bool* const switches[] = {&timeScale_, &grid_, &doubleWidth_};
+  *switches[index - chartButtonCount] ^= true;
+}

@@ -1,0 +1,275 @@
+#include "frameworklib/ui/monitors/hud_wnd.h"
+
+#include <QBitmap>
+#include <QCloseEvent>
+#include <QGuiApplication>
+#include <QPainter>
+#include <QScreen>
+#include <QWidget>
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "frameworklib/core/write_filter.h"
+#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/window/display.h"
+#include "frameworklib/ui/window/timers.h"
+
+namespace {
+
+constexpr int titleBarHeight = 16;
+constexpr int closeZone = 20;
+constexpr int switchHeight = 12;
+constexpr double cornerRadius = 7.5;
+constexpr TWFcolour titleBarColour = 0x282828;
+constexpr double opacity = 240.0 / 255;
+
+constinit std::vector<HUDwnd*> openWindows;
+
+/// The close circle and a piece of the title bar stay within reach.
+QPoint WithinReach(QPoint corner) {
+  constexpr QSize reach(100, 20);
+  const QRect desktop = QGuiApplication::primaryScreen()->virtualGeometry();
+  return {std::clamp(corner.x(), desktop.left(), desktop.right() + 1 - reach.width()),
+          std::clamp(corner.y(), desktop.top(), desktop.bottom() + 1 - reach.height())};
+}
+
+}  // namespace
+
+/// The window on the screen.
+class HUDwnd::Frame : public QWidget {
+ public:
+  Frame(HUDwnd& owner, int refreshMs)
+      : QWidget(ThePanel ? &TWFpanel::Instance() : nullptr,
+                Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint),
+        owner_(&owner) {
+    setWindowTitle("HUD Debug");
+    setAttribute(Qt::WA_ShowWithoutActivating);  // the panel keeps the keyboard
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    setCursor(Qt::ArrowCursor);
+    timers_.Start(0, refreshMs);
+  }
+  /// With its owner still there, it goes with the panel.
+  ~Frame() override {
+    if (owner_) owner_->ForgetWindow();
+  }
+
+  void Dismiss() {
+    owner_ = nullptr;
+    timers_.Stop(0);
+    hide();
+    deleteLater();
+  }
+
+  void Show(QImage picture) {
+    const bool isNewShape = picture.size() != picture_.size();
+    picture_ = std::move(picture);
+    if (isNewShape) {
+      setFixedSize(picture_.size());
+      // Round corners also where the screen blends no windows.
+      if (!TWFdisplay::IsInMemory()) setMask(QBitmap::fromImage(picture_.createAlphaMask()));
+    }
+    update();
+  }
+
+ protected:
+  void paintEvent(QPaintEvent*) override {
+    QPainter painter(this);
+    painter.fillRect(rect(), Qt::darkGray);
+    painter.drawImage(0, 0, picture_);
+  }
+
+  void mousePressEvent(QMouseEvent* event) override {
+    if (!owner_ || event->button() != Qt::LeftButton) return;
+    const QPoint point = event->position().toPoint();
+    anchor_.reset();
+    if (!owner_->Press(event->modifiers().testFlag(Qt::ControlModifier), {point.x(), point.y()})) {
+      anchor_ = point;
+    }
+  }
+  void mouseMoveEvent(QMouseEvent* event) override {
+    if (anchor_) move(WithinReach(event->globalPosition().toPoint() - *anchor_));
+  }
+  void mouseReleaseEvent(QMouseEvent*) override { anchor_.reset(); }
+
+  /// A click has brought the keyboard here. Function keys and arrows are still meant for the panel.
+  void keyPressEvent(QKeyEvent* event) override {
+    QWidget* const panel = parentWidget();
+    if (!panel || !event->text().isEmpty()) return;
+    QCoreApplication::sendEvent(panel->focusWidget() ? panel->focusWidget() : panel, event);
+  }
+
+  void closeEvent(QCloseEvent* event) override {
+    event->ignore();
+    if (owner_) owner_->Close();
+  }
+
+ private:
+  HUDwnd* owner_;  ///< null once it is closed
+  QImage picture_;
+  std::optional<QPoint> anchor_;  ///< where the title bar is held
+  TWFtimers timers_{[this](int) { owner_->Draw(); }};
+};
+
+HUDwnd::~HUDwnd() {
+  HUDwnd::Close();
+}
+
+// Opening and closing.
+
+TWFsize HUDwnd::ScreenSize() {
+  const QSize size = QGuiApplication::primaryScreen()->size();
+  return {size.width(), size.height()};
+}
+
+void HUDwnd::Open(TWFpoint place, TWFsize size, std::string_view title, const Look& look) {
+  if (isOpen_) return;
+  size_ = size;
+  title_ = title;
+  titleFormat_ = look.titleFormat;
+  if (place.x < 0) place.x += ScreenSize().width - size.width;
+  if (place.y < 0) place.y += ScreenSize().height - size.height;
+  // The machine's own screen has no room beside the panel.
+  if (WriteFilter_EditionSupported()) place = {5, 5};
+
+  frame_ = std::make_unique<Frame>(*this, look.refreshMs).release();
+  isOpen_ = true;
+  openWindows.push_back(this);
+  if (!look.isOpaque && !TWFdisplay::IsInMemory()) frame_->setWindowOpacity(opacity);
+  frame_->move(WithinReach({place.x, place.y}));
+  Draw();
+  frame_->show();
+}
+
+void HUDwnd::Close() {
+  if (!frame_) return;
+  const bool hadKeyboard = QGuiApplication::focusWindow() == frame_->windowHandle();
+  frame_->Dismiss();
+  if (hadKeyboard && frame_->parentWidget()) frame_->parentWidget()->activateWindow();
+  ForgetWindow();
+}
+
+void HUDwnd::ForgetWindow() {
+  frame_ = nullptr;
+  isOpen_ = false;
+  std::erase(openWindows, this);
+}
+
+void HUDwnd::CloseAll() {
+  for (HUDwnd* window : std::vector(openWindows)) window->Close();
+}
+
+QWidget* HUDwnd::Window() const {
+  return frame_;
+}
+
+void HUDwnd::Resize(TWFsize size) {
+  size_ = size;
+}
+
+bool HUDwnd::Press(bool withControlKey, TWFpoint point) {
+  if (point.y >= firstRowTop) {
+    OnClick(withControlKey, point);
+  } else if (point.x < closeZone) {
+    Close();
+  } else {
+    const auto zone = std::ranges::find_if(
+        zones_, [&](const TWFrect& one) { return one.left <= point.x && point.x <= one.right; });
+    if (zone == zones_.end()) return false;
+    OnTitleButton(static_cast<int>(zone - zones_.begin()));
+  }
+  Repaint();
+  return true;
+}
+
+// Drawing.
+
+void HUDwnd::Repaint() {
+  if (!frame_) return;
+  Draw();
+  frame_->repaint();
+}
+
+void HUDwnd::Draw() {
+  Update();
+  TWFdc dc(size_.width, size_.height);
+  const auto begin = [&] {
+    dc.SelectFont(TitleFont());
+    dc.SetTextColor(white);
+  };
+  DrawGround(dc);
+  zones_.clear();
+  begin();
+  DrawFrame(dc);
+  begin();
+  DrawValues(dc);
+  begin();
+  const int titleEnd = zones_.empty() ? size_.width - closeZone : zones_.front().left;
+  dc.DrawText(title_, {closeZone, 1, titleEnd, firstRowTop}, titleFormat_ | DT_END_ELLIPSIS);
+  frame_->Show(std::move(dc.Picture()));
+}
+
+void HUDwnd::DrawGround(TWFdc& dc) const {
+  dc.DrawRoundRect({0, 1, size_.width, size_.height}, cornerRadius, {.fill = grey});
+  dc.DrawRoundRect({0, 0, size_.width, titleBarHeight}, cornerRadius, {.fill = titleBarColour});
+  Fill(dc, {0, titleBarHeight / 2, size_.width, titleBarHeight}, titleBarColour);
+  dc.DrawEllipse({5, 2, 16, 13}, {.fill = white, .outline = TWFpen{light}});
+}
+
+TWFfont HUDwnd::TitleFont() {
+  static const TWFfont font = UI_MakeFont("Arial", rowHeight, true);
+  return font;
+}
+
+TWFfont HUDwnd::SmallFont() {
+  static const TWFfont font = UI_MakeFont("Arial", 10, true);
+  return font;
+}
+
+void HUDwnd::Fill(TWFdc& dc, const TWFrect& rect, TWFcolour colour) {
+  dc.FillRectAlpha(rect.left, rect.top, rect.right - rect.left, rect.bottom - rect.top, colour & 0xFF,
+                   colour >> 8 & 0xFF, colour >> 16 & 0xFF, 255);
+}
+
+void HUDwnd::DrawCell(TWFdc& dc, std::string_view text, int left, int right, int row, unsigned format) {
+  static const TWFfont smallerFonts[] = {UI_MakeFont("Arial", 12, true), SmallFont()};
+  const TWFfont before = dc.Font();
+  // A number that is cut off would pass for another one.
+  for (const TWFfont& font : smallerFonts) {
+    if (before == SmallFont() || dc.GetTextExtent(text).width <= right - left) break;
+    dc.SelectFont(font);
+  }
+  dc.DrawText(text, {left, RowTop(row), right, RowTop(row + 1)},
+              format | DT_SINGLELINE | DT_VCENTER | DT_END_ELLIPSIS);
+  dc.SelectFont(before);
+}
+
+int HUDwnd::SwitchWidth(TWFdc& dc, std::string_view label) {
+  dc.SelectFont(SmallFont());
+  return dc.GetTextExtent(label).width + 8;
+}
+
+void HUDwnd::DrawSwitch(TWFdc& dc, const TitleButton& button, TWFpoint corner) {
+  const TWFrect box{corner.x, corner.y, corner.x + SwitchWidth(dc, button.label), corner.y + switchHeight};
+  button.isLit ? Fill(dc, box, light) : dc.DrawOutline(box, {white});
+  dc.SetTextColor(button.isLit ? black : white);
+  dc.DrawText(button.label, box, DT_CENTER | DT_SINGLELINE | DT_VCENTER);
+  dc.SetTextColor(white);
+}
+
+void HUDwnd::DrawTitleButtons(TWFdc& dc, std::span<const TitleButton> buttons) {
+  zones_.resize(buttons.size());
+  int right = size_.width - 10;
+  for (std::size_t i = buttons.size(); i-- > 0;) {
+    const int left = right - SwitchWidth(dc, buttons[i].label);
+    DrawSwitch(dc, buttons[i], {left, 2});
+    zones_[i] = {left - 1, 0, right + 1, firstRowTop};
+    right = left - 2;
+  }
+}
+
+void HUDwnd::DrawColumnLines(TWFdc& dc, int columnWidth) const {
+  for (int x = columnWidth; x + columnWidth <= size_.width; x += columnWidth) {
+    dc.DrawLine({x, firstRowTop + 2}, {x, size_.height - 6}, {light});
+  }
+}

@@ -1,0 +1,86 @@
+#include "frameworklib/ui/monitors/io_view.h"
+
+#include <fmt/format.h>
+
+#include <optional>
+
+#include "frameworklib/automation/driver/driver.h"
+#include "frameworklib/core/app.h"
+
+namespace {
+
+using Word = plat::Shared<std::uint64_t>;
+
+/// The words of a field's object by which it is forced.
+struct Force {
+  Word& mask;
+  Word& value;         ///< holds the forced bits
+  std::uint64_t now;   ///< as the driver sees or gives it
+  std::uint64_t free;  ///< as it would be without a force
+  bool isPermanent;    ///< no bus writes the object
+  ACC_FIELD bits;
+
+  [[nodiscard]] bool IsOn() const { return isPermanent || (~mask & bits.Mask()) != 0; }
+  void Put(std::int64_t field) const { value = bits.With(value, field); }
+};
+
+std::optional<Force> ForceOf(const TWFdrv& driver, const TWFioCell& cell) {
+  if (!driver.device || cell.kind != TWFioCell::field || cell.number < 1 || cell.number > ACC_DEV::maxPdos) {
+    return std::nullopt;
+  }
+  if (cell.transmitted) {
+    ACC_TXPDO& pdo = driver.device->txPdos[cell.number - 1];
+    const std::uint64_t given = pdo.data->Load();
+    return Force{pdo.mask, pdo.set, given, given, false, cell.bits};
+  }
+  ACC_RXPDO& pdo = driver.device->rxPdos[cell.number - 1];
+  const bool hasNoBus = TheApp->debugAutomation;
+  return Force{pdo.mask, hasNoBus ? pdo.latest : pdo.set, pdo.data->Load(), pdo.latest, hasNoBus, cell.bits};
+}
+
+TWFioCell ReadCell(const TWFdrv& driver, const TWFioList::Row& row) {
+  TWFioCell cell{row, 0, row.name};
+  if (row.kind == TWFioCell::title) return cell;
+  cell.bits.offset %= ACC_FIELD::imageBits;
+  cell.bits.isSigned &= row.bits.width == 8 || row.bits.width == 16 || row.bits.width == 32;
+  cell.value = driver.GetIoValue(cell);
+  cell.text = row.kind == TWFioCell::field ? std::to_string(cell.value)
+                                           : fmt::format("{}{}: 0x{:016X}", row.transmitted ? "TX" : "RX",
+                                                         row.number, static_cast<std::uint64_t>(cell.value));
+  const auto force = ForceOf(driver, cell);
+  cell.isForced = force && force->IsOn();
+  return cell;
+}
+
+}  // namespace
+
+std::vector<TWFioGroup> UI_ReadIo(const TWFdrv& driver) {
+  std::vector<TWFioGroup> groups;
+  for (const TWFioList::Row& row : driver.GetIoList().rows) {
+    if (groups.empty() || row.kind == TWFioCell::title) groups.emplace_back();
+    groups.back().push_back(ReadCell(driver, row));
+  }
+  return groups;
+}
+
+void UI_ToggleForce(TWFdrv& driver, const TWFioCell& cell) {
+  const auto force = ForceOf(driver, cell);
+  if (!force || force->isPermanent) return;
+  // The cycle may come between any two steps, and must not find a mixture of two values.
+  if (force->IsOn()) {
+    force->Put(cell.bits.Of(force->free));
+    force->mask.fetch_or(cell.bits.Mask());
+    force->Put(0);
+  } else {
+    force->Put(cell.bits.Of(force->now));
+    force->mask.fetch_and(~cell.bits.Mask());
+  }
+}
+
+void UI_SetForcedValue(TWFdrv& driver, const TWFioCell& cell, std::int64_t value) {
+  if (const auto force = ForceOf(driver, cell); force && force->IsOn()) force->Put(value);
+}
+
+void UI_InvertForcedValue(TWFdrv& driver, const TWFioCell& cell) {
+  if (const auto force = ForceOf(driver, cell)) UI_SetForcedValue(driver, cell, ~cell.bits.Of(force->value));
+}

@@ -1,0 +1,27 @@
+#include "frameworklib/ui/monitors/monitors.h"
+
+namespace {
+
+TWFmonitors* instance = nullptr;
+
+}  // namespace
+
+TWFmonitors::TWFmonitors() {
+  instance = this;
+}
+
+TWFmonitors::~TWFmonitors() {
+  instance = nullptr;
+}
+
+void TWFmonitors::Toggle(Kind kind) {
+  if (!instance) return;
+  switch (kind) {
+    case Kind::automation:
+      return instance->automation.Open();
+    case Kind::phases:
+      return instance->phases.Open();
+    case Kind::gateways:
+      return instance->gateways.Open();
+  }
+}

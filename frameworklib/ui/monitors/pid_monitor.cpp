@@ -1,0 +1,135 @@
+#include "frameworklib/ui/monitors/pid_monitor.h"
+
+#include <fmt/format.h>
+
+#include "frameworklib/automation/automation.h"
+#include "frameworklib/http/resource.h"
+#include "frameworklib/ui/monitors/web_rows.h"
+#include "platform/clock.h"
+
+namespace {
+
+constexpr TWFsize windowSize{520, 207}, plotSize{370, 182};
+
+constexpr const char* labels[] = {
+    "SET:", "IN:", "FFREF:", "ERR:", "OUT:", "P:", "I:", "D:", "FF:", "Kp:", "Ki:", "Kd:", "Kff:"};
+
+/// They stand in the rows from the second on.
+constexpr struct {
+  double TWFpidSample::*value;
+  TWFcolour colour;
+  bool isDrawnAtFirst = false;
+} traces[TWFchart::traceCount] = {
+    {&TWFpidSample::input, 0x4A82AA},       {&TWFpidSample::ff, 0x0080FF},
+    {&TWFpidSample::error, 0x0000FF, true}, {&TWFpidSample::control, 0xFF0000, true},
+    {&TWFpidSample::pTerm, 0x00FF00},       {&TWFpidSample::iTerm, 0x00FFFF},
+    {&TWFpidSample::dTerm, 0xFF00FF},       {&TWFpidSample::ffTerm, 0xFFFF00},
+};
+
+}  // namespace
+
+std::string UI_LoopTime(const TWFpidCopy& pid) {
+  return fmt::format("{:.2f} ms", 1000.0 * static_cast<double>(pid.period) / plat::ticks_per_second);
+}
+
+TWFpidMonitor::TWFpidMonitor() : TWFchart(plotSize, {10, 50, 100, 200, 500, 1000}, 100) {}
+
+void TWFpidMonitor::Open(int x, int y, int pid) {
+  if (IsOpen()) return Close();
+  const auto controller = TWFpid::CopyAt(pid);
+  if (!controller) return;
+  name_ = controller->name;
+  index_ = pid;
+  run_ = true;
+  zoom_ = 25;
+  period_ = 100;
+  for (int i = 0; i < traceCount; ++i) isDrawn_[i] = traces[i].isDrawnAtFirst;
+  HUDwnd::Open({x, y}, windowSize, name_ + " PID Monitor", {.refreshMs = 100, .titleFormat = DT_LEFT});
+}
+
+void TWFpidMonitor::FindController() {
+  const auto isAt = [this](int index) {
+    pid_ = TWFpid::CopyAt(index);
+    return pid_ && pid_->name == name_;
+  };
+  if (isAt(index_)) return;
+  for (index_ = 0; index_ < TWFpid::Count(); ++index_) {
+    if (isAt(index_)) return;
+  }
+  pid_.reset();
+}
+
+void TWFpidMonitor::Update() {
+  FindController();
+  if (!pid_) return;
+  TWFpid::SetHistoryIntervalAt(index_, run_ ? period_.load() : 0);
+  history_ = TWFpid::HistoryAt(index_);
+}
+
+std::vector<std::string> TWFpidMonitor::Values(const TWFpidCopy& pid) {
+  std::vector<std::string> values = {fmt::format("{:.3f} %", pid.setpoint)};
+  for (const auto& trace : traces) values.push_back(fmt::format("{:.3f} %", pid.now.*trace.value));
+  for (const double gain : {pid.kp, pid.ki, pid.kd, pid.kff}) values.push_back(fmt::format("{:.5f}", gain));
+  return values;
+}
+
+void TWFpidMonitor::DrawFrame(TWFdc& dc) {
+  DrawTitleButtons(dc, ChartButtons());
+  DrawScale(dc);
+  for (int row = 0; const char* label : labels) DrawCell(dc, label, 20, 55, row++, DT_RIGHT);
+  for (int i = 0; i < traceCount; ++i) {
+    DrawLegendBox(dc, i + 1, isDrawn_[i] ? std::optional(traces[i].colour) : std::nullopt);
+  }
+}
+
+void TWFpidMonitor::DrawValues(TWFdc& dc) {
+  if (!pid_) return;
+  for (int row = 0; const std::string& value : Values(*pid_)) DrawLegendValue(dc, row++, value);
+
+  const int first = plot_.width - static_cast<int>(history_.size());
+  for (int x = first; const TWFpidSample& sample : history_) {
+    if (sample.wholeSecond) DrawMark(dc, x, grey);
+    ++x;
+  }
+  for (int i = 0; i < traceCount; ++i) {
+    if (!isDrawn_[i]) continue;
+    std::vector<TWFpoint> points;
+    for (int x = first; const TWFpidSample& sample : history_) {
+      points.push_back({x++, YOf(sample.*traces[i].value)});
+    }
+    DrawCurve(dc, std::move(points), traces[i].colour);
+  }
+}
+
+void TWFpidMonitor::OnClick(bool /*withControlKey*/, TWFpoint point) {
+  const int trace = RowAt(point.y) - 1;
+  if (point.x < 50 && trace >= 0 && trace < traceCount) isDrawn_[trace] ^= true;
+}
+
+// The web pages.
+
+void TWFpidMonitor::WriteHtml(TWFhttpresource& page, int /*pid*/) {
+  page.Write("<table><tbody>\r\n");
+  for (int line = 0; const char* label : {"Set point:", "IN %:", "Error:", "OUT %:", "Prop.:", "Integr.:",
+                                          "Feed forward:", "Kp:", "Ki:", "Kff:", "Loop ms:"}) {
+    UI_WriteMonitorRow(page, label, 120, line++);
+  }
+  page.Write("</tbody></table>\r\n");
+}
+
+void TWFpidMonitor::WriteJson(TWFhttpresource& page, int pid) {
+  if (!TheAutomation || TheAutomation->statistics.cycles == 0) return page.SetContentType("application/json");
+  TWFwebCells cells;
+  if (const auto copy = TWFpid::CopyAt(pid)) {
+    const auto plain = [](double value) { return fmt::format("{:.3f}", value); };
+    const TWFpidSample& now = copy->now;
+    const std::string values[] = {plain(copy->setpointRaw), fmt::format("{:.1f}%", now.input),
+                                  plain(now.error),         fmt::format("{:.0f}%", now.control),
+                                  plain(now.pTerm),         plain(now.iTerm),
+                                  plain(copy->ffRaw),       plain(copy->kp),
+                                  plain(copy->ki),          plain(copy->kff),
+                                  UI_LoopTime(*copy)};
+    for (int line = 0; const std::string& value : values) cells.AddLine(line++, "   " + value);
+  }
+  cells.Write(page, "PIDMonitorData", "pair");
+}

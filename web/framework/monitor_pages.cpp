@@ -1,0 +1,140 @@
+#include "web/framework/monitor_pages.h"
+
+#include <fmt/format.h>
+#define JSMN_STATIC
+#include <jsmn.h>
+
+#include <array>
+#include <charconv>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/http/text.h"
+#include "frameworklib/ui/monitors/auto_monitor.h"
+#include "frameworklib/ui/monitors/phase_monitor.h"
+#include "frameworklib/ui/monitors/pid_monitor.h"
+#include "platform/text.h"
+
+// The frame.
+
+TWFhttpResult TWFmonitorPage::Handle(const TWFhttpRequest& request) {
+  SetHead(
+      "<!DOCTYPE HTML>\r\n"
+      "<html><head>\r\n"
+      "<meta http-equiv='content-type' content='text/html;charset=ISO-8859-1'>\r\n"
+      "<meta http-equiv='cache-control' content='no-cache'>\r\n"
+      "<meta Hhttp-equiv='pragma' content='no-cache'>\r\n"
+      "<script src='js/jquery-3.3.1.min.js'></script>\r\n"
+      "<link href='css/hud.css' rel='stylesheet'/>\r\n");
+  const Feed feed = WriteMonitor(request);
+  Write(
+      fmt::format("</body><script>\r\n"
+                  "function updatePage(url)\r\n"
+                  "{{\r\n"
+                  "    $.ajax(url)\r\n"
+                  "    .done(function(data) {{ for (var i = 0; i < data.{0}.length; ++i) "
+                  "$('#' + data.{0}[i].id).{1}(data.{0}[i].val); }} );\r\n"
+                  "\tsetTimeout(updatePage, 500, url);\r\n"
+                  "}}\r\n"
+                  "$(document).ready(updatePage('{2}'));</script>\r\n"
+                  "</html>",
+                  feed.array, feed.setter, feed.address));
+  EndHtml();
+  return TWFhttpResult::done;
+}
+
+void TWFmonitorPage::WriteTitleBar(std::string_view htmlCells) {
+  Write("<table width='100%' style='background-color:#000000; padding:1px;'>\r\n<tr>\r\n");
+  Write(htmlCells);
+  Write("</tr>\r\n</table>\r\n");
+}
+
+void TWFmonitorPage::WriteTitle(std::string_view monitor, std::string_view subject) {
+  WriteTitleBar(fmt::format("<td style='color:white; text-align:center;'>{} monitor ({})</td>\r\n", monitor,
+                            HTTP_EscapeHtml(subject)));
+}
+
+// The automation.
+
+TWFmonitorPage::Feed TWF_HTTP_HTML_AUTOmonitor::WriteMonitor(const TWFhttpRequest& /*request*/) {
+  WriteTitle("TWFauto", TheApp->programName);
+  TWFautoMonitor::WriteHtml(*this);
+  return {"json/auto_monitor"};
+}
+
+TWFhttpResult TWF_HTTP_JSON_AUTOmonitorData::Handle(const TWFhttpRequest& /*request*/) {
+  TWFautoMonitor::WriteJson(*this);
+  EndHtml();
+  return TWFhttpResult::done;
+}
+
+// A controller.
+
+TWFmonitorPage::Feed TWF_HTTP_HTML_PIDmonitor::WriteMonitor(const TWFhttpRequest& request) {
+  const int index = request.GetInt("pid_index", 0);
+  const auto pid = TWFpid::CopyAt(index);
+  WriteTitle("TWPID", pid ? pid->name : "");
+  if (pid) TWFpidMonitor::WriteHtml(*this, index);
+  return {fmt::format("json/pid_monitor?pid_index={}", index)};
+}
+
+TWFhttpResult TWF_HTTP_JSON_PIDmonitorData::Handle(const TWFhttpRequest& request) {
+  TWFpidMonitor::WriteJson(*this, request.GetInt("pid_index", 0));
+  return TWFhttpResult::done;
+}
+
+// The state machines.
+
+bool TWF_HTTP_HTML_PHASEmonitor::ChangesSomething(const TWFhttpRequest& request) const {
+  return request.HasArgument("toggle_log");
+}
+
+TWFmonitorPage::Feed TWF_HTTP_HTML_PHASEmonitor::WriteMonitor(const TWFhttpRequest& request) {
+  TWFphaseMonitor::ToggleLog(request.GetInt("toggle_log", -1));
+  WriteTitle("TWFphase", TheApp->programName);
+  TWFphaseMonitor::WriteHtml(*this);
+  return {"json/phase_monitor"};
+}
+
+bool TWF_HTTP_JSON_PHASEmonitorData::ChangesSomething(const TWFhttpRequest& request) const {
+  return request.IsMethod("POST");
+}
+
+TWFhttpResult TWF_HTTP_JSON_PHASEmonitorData::Handle(const TWFhttpRequest& request) {
+  if (request.IsMethod("GET")) {
+    TWFphaseMonitor::WriteJson(*this);
+  } else if (request.IsMethod("POST")) {
+    if (request.accessLevel < levelTWAdministrator) return TWFhttpResult::unauthorised;
+    SetContentType("application/json");
+    if (!request.GetBody().empty()) SetLog(request.GetBody());
+  }
+  EndHtml();
+  return TWFhttpResult::done;
+}
+
+void TWF_HTTP_JSON_PHASEmonitorData::SetLog(const std::string& json) {
+  constexpr std::size_t longestText = 99;
+  std::array<jsmntok_t, 128> tokens{};
+  jsmn_parser parser;
+  jsmn_init(&parser);
+  const int count = jsmn_parse(&parser, json.data(), json.size(), tokens.data(), tokens.size());
+  if (count < 0) return Printf("Failed to parse JSON: %d\n", count);
+  if (count == 0 || tokens[0].type != JSMN_OBJECT) return Write("Object expected\n");
+
+  const auto textOf = [&](int i) {
+    return plat::cut(std::string_view(json).substr(tokens[i].start, tokens[i].end - tokens[i].start),
+                     longestText);
+  };
+  std::optional<std::string_view> id, enable;
+  for (int i = 1; i < count; ++i) {
+    const std::string_view key = textOf(i);
+    if (key != "log_id" && key != "log_enable") {
+      Write("Unexpected key: " + HTTP_EscapeHtml(key) + "\n");
+    } else if (++i < count) {
+      (key == "log_id" ? id : enable) = textOf(i);
+    }
+  }
+  if (!id || !enable) return;
+  int number = 0;
+  std::from_chars(id->data(), id->data() + id->size(), number);
+  if (number > 0) TWFphaseMonitor::SetLog(number - 1, plat::equal_ignoring_case(*enable, "true"));
+}

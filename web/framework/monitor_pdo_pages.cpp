@@ -1,0 +1,109 @@
+// The process data of one driver.
+#include <fmt/format.h>
+
+#include "frameworklib/automation/automation.h"
+#include "frameworklib/core/app.h"
+#include "frameworklib/http/text.h"
+#include "frameworklib/ui/monitors/io_view.h"
+#include "frameworklib/ui/monitors/web_rows.h"
+#include "web/framework/monitor_pages.h"
+
+namespace {
+
+constexpr int highestLevelShown = 5;
+
+TWFdrvPtr DriverOf(const TWFhttpRequest& request) {
+  return TheAutomation ? TheAutomation->GetDriver(request.GetInt("id", 0)) : nullptr;
+}
+
+std::string IdOf(const TWFioCell& cell) {
+  return fmt::format("c{}r{}", cell.group, cell.entry);
+}
+
+void ChangeLogging(TWFdrv& driver, const TWFhttpRequest& request) {
+  if (const int level = request.GetInt("log_level", -1); level >= 0) driver.debugLevel = level;
+  if (!driver.device) return;
+  const std::string toggle = request.GetString("toggle", {}, true);
+  if (toggle.starts_with('r')) driver.device->logRx = !driver.device->logRx;
+  if (toggle.starts_with('t')) driver.device->logTx = !driver.device->logTx;
+}
+
+std::string TitleCells(const TWFdrv& driver, int id) {
+  std::string html = fmt::format("<td id='dev-name' style='color:white;'>{}</td>\r\n<td width=100%></td>\r\n",
+                                 HTTP_EscapeHtml(driver.Name()));
+  const auto button = [&](std::string_view label, bool isOn, std::string_view argument) {
+    html += fmt::format(
+        "<td class='{}' onclick='location.replace(\"pdo_monitor?id={}&{}\")'>&nbsp;{}&nbsp;</td>\r\n",
+        isOn ? "on" : "off", id, argument, label);
+  };
+  const int level = driver.debugLevel;
+  button("LOG", level != 0, "log_level=0");
+  for (int one = 1; one <= highestLevelShown; ++one) {
+    button(std::to_string(one), one == level, fmt::format("log_level={}", one));
+  }
+  button("TX", driver.device->logTx, "toggle=tx");
+  button("RX", driver.device->logRx, "toggle=rx");
+  return html;
+}
+
+std::string RowOf(const TWFioCell& cell) {
+  const std::string name = HTTP_EscapeHtml(cell.name);
+  if (cell.kind == TWFioCell::title) return fmt::format("<tr><td class='left' colspan=3>{}</td></tr>", name);
+  if (cell.kind == TWFioCell::pdo) {
+    return fmt::format("<tr><td id={} class='left' colspan=3>{}</td></tr>\r\n", IdOf(cell), cell.text);
+  }
+  if (cell.IsBit()) {
+    return fmt::format(
+        "<tr><td class='item'>{}</td><td class='bit' id={} width='15px'>{}</td>"
+        "<td width='65px'>bit {}</td></tr>\r\n",
+        name, IdOf(cell), cell.value != 0 ? "&#x2B24" : "&#x25EF", cell.bits.offset);
+  }
+  return fmt::format("<tr><td class='item'>{}</td><td colspan=2 id={} width='80px'>{}</td></tr>\r\n", name,
+                     IdOf(cell), cell.text);
+}
+
+/// The page puts it into its cell as HTML.
+std::string JsonOf(const TWFioCell& cell) {
+  if (cell.kind == TWFioCell::title) return HTTP_EscapeScript(HTTP_EscapeHtml(cell.text));
+  if (cell.IsBit()) return cell.value != 0 ? "\\u2B24" : "\\u25EF";
+  return cell.text;
+}
+
+}  // namespace
+
+bool TWF_HTTP_HTML_PDOmonitor::ChangesSomething(const TWFhttpRequest& request) const {
+  return request.HasArgument("log_level") || request.HasArgument("toggle");
+}
+
+TWFmonitorPage::Feed TWF_HTTP_HTML_PDOmonitor::WriteMonitor(const TWFhttpRequest& request) {
+  const int id = request.GetInt("id", 0);
+  const TWFdrvPtr driver = DriverOf(request);
+  if (driver) ChangeLogging(*driver, request);
+  const std::vector<TWFioGroup> groups = driver ? UI_ReadIo(*driver) : std::vector<TWFioGroup>();
+  if (!groups.empty()) {
+    SetTitle(fmt::format("PDOmonitor: {} ({})", driver->Name(), TheApp->programName));
+    WriteTitleBar(TitleCells(*driver, id));
+    Write("<table><tr>\r\n");
+  }
+  for (const TWFioGroup& group : groups) {
+    if (&group != &groups.front()) {
+      Write("</tbody></table></td>\r\n");
+      Write("<td style='background-color: white; padding:0; border: none;' width='1px'></td>\r\n");
+    }
+    Write("<td style='vertical-align:top;'><table width='180px'><tbody>\r\n");
+    for (const TWFioCell& cell : group) Write(RowOf(cell));
+  }
+  Write("</tbody></table></td>\r\n</tr></table>");
+  return {fmt::format("json/pdo_monitor?id={}", id), "bits", "html"};
+}
+
+TWFhttpResult TWF_HTTP_JSON_PDOmonitorData::Handle(const TWFhttpRequest& request) {
+  TWFwebCells cells;
+  if (const TWFdrvPtr driver = DriverOf(request)) {
+    for (const TWFioGroup& group : UI_ReadIo(*driver)) {
+      for (const TWFioCell& cell : group) cells.Add(IdOf(cell), JsonOf(cell));
+    }
+  }
+  cells.Write(*this, "PDOmonitorData", "bits");
+  return TWFhttpResult::done;
+}
