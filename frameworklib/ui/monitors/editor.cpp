@@ -214,7 +214,7 @@ void UIeditor::Decorate(TWFdc& dc, const TWFwidget& widget) const {
     const TWFrect place{left, rect.top, std::min(left + size.width + 4, rect.right),
                         std::min(rect.top + size.height + 1, rect.bottom)};
     Fill(dc, place, ground);
-    dc.DrawText(text, place, DT_CENTER | DT_SINGLELINE | DT_VCENTER);
+    dc.DrawText(text, {place.left + 2, place.top, place.right, place.bottom}, DT_SINGLELINE | DT_VCENTER);
     left = place.right;
   };
   if (showIds_) tag(std::to_string(widget.id), black);

@@ -52,7 +52,7 @@ class Editor : public testing::Test {
   std::optional<TWFpage> page;
   std::vector<TWFcommand::Cause> commands;
   TouchedPanel touch;
-  TouchedPanel::Panel& panel = touch.panel;
+  NotingPanel& panel = touch.panel;
   UIeditor& editor = *panel.Editor();
 };
 

@@ -51,18 +51,21 @@ class Graph : public testing::Test {
     graph.Open(0, 0);
   }
 
-  /// Sample n has the value 100 * (n / 10 % 5). The clock stands, so the thread's one tick is all it adds.
+  /// Sample n has the value 100 * (n / 10 % 5). Taken by hand, while the window and its thread are gone.
   void RecordStairs(int count) {
+    ClickButton(graph, run);
+    graph.Close();
     for (int n = 0; n < count; ++n) {
       word = 100 * (n / 10 % 5);
       graph.Sample();
     }
+    graph.Open(0, 0);
   }
   std::optional<std::int64_t> ReadOutAt(int x) {
     Click(*graph.Window(), x, 200);
     return graph.ReadOut();
   }
-  bool IsRed(int x, int plotY) { return Picture(graph).pixelColor(x, TWFchart::plotTop + plotY) == Qt::red; }
+  bool IsRed(int x, int plotY) { return IsRedAt(graph, x, TWFchart::plotTop + plotY); }
 
   const OffscreenApplication application;
   plat::TestClock clock;
@@ -72,12 +75,10 @@ class Graph : public testing::Test {
 
 TEST_F(Graph, DrawsAndReadsOutWhatItHasSampledAlsoBeforeItsRingIsFull) {
   ClickButton(graph, timeScale);
-  ClickRow(graph, 0);
   for (const int count : {50, 2350}) {
-    ClickButton(graph, run);
     RecordStairs(count);
-    EXPECT_FALSE(ReadOutAt(newest)) << "it runs";
-    ClickButton(graph, run);
+    EXPECT_FALSE(ReadOutAt(newest)) << "no trace is selected";
+    ClickRow(graph, 0);
     EXPECT_EQ(ReadOutAt(newest), 400);
     EXPECT_EQ(ReadOutAt(newest - 9), 400);
     EXPECT_EQ(ReadOutAt(newest - 10), 300);
@@ -94,6 +95,8 @@ TEST_F(Graph, DrawsAndReadsOutWhatItHasSampledAlsoBeforeItsRingIsFull) {
   EXPECT_TRUE(IsRed(newest - 35, 65));
   ClickRow(graph, 0, 10);
   EXPECT_FALSE(IsRed(newest - 35, 65)) << "switched off";
+  ClickButton(graph, run);
+  EXPECT_FALSE(ReadOutAt(newest)) << "it runs";
 }
 
 TEST_F(Graph, SamplesByItselfOnATimeScaleAndShowsWhereItCameLate) {

@@ -160,7 +160,6 @@ TEST_F(DriverMonitor, WithoutBusesEveryInputCanBeSet) {
 TEST_F(DriverMonitor, ItsButtonsSetTheLoggingForTheNextStartAndDumpTheDictionary) {
   for (const int button : {4, 7, 8}) ClickButton(monitor, button);
   EXPECT_THAT(folder.read("Board 1.ccr"), testing::HasSubstr("Module 1"));
-  // Both boards are node 1 of line 0, and share their place in the file.
   EXPECT_EQ(
       std::tuple(Driver().debugLevel.load(), Driver().device->logTx.load(), Driver().device->logRx.load()),
       std::tuple(4, false, true));
@@ -216,7 +215,7 @@ TEST_F(Monitors, AControllerIsRecordedWhileItsMonitorRuns) {
               ElementsAre("20.000 %", "0.000 %", "0.000 %", "20.000 %", "5.000 %", "5.000 %", "0.000 %",
                           "0.000 %", "0.000 %", "0.25000", "0.00000", "0.00000", "0.00000"));
   // An error of 20 % at a zoom of 4.
-  const auto showsError = [&] { return Picture(monitor).pixelColor(500, 20 + 91 - 72) == Qt::red; };
+  const auto showsError = [&] { return IsRedAt(monitor, 500, 20 + 91 - 72); };
   EXPECT_TRUE(showsError());
   ClickRow(monitor, 3, 10);
   EXPECT_FALSE(showsError());
