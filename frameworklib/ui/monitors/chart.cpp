@@ -81,9 +81,15 @@ void TWFchart::DrawMark(TWFdc& dc, int x, TWFcolour colour) const {
   FillPlot(dc, {x, 0, x + 1, plot_.height}, colour);
 }
 
-void TWFchart::DrawCurve(TWFdc& dc, std::vector<TWFpoint> points, TWFcolour colour) const {
-  for (TWFpoint& point : points) point = {point.x + plotLeft, point.y + plotTop};
+void TWFchart::DrawCurve(TWFdc& dc, std::span<const TWFpoint> points, TWFcolour colour) const {
+  // A level stretch is one line: drawn pixel by pixel, smoothing would leave it pale.
+  std::vector<TWFpoint> corners;
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    const auto [x, y] = points[i];
+    const bool isInside = i > 0 && i + 1 < points.size() && points[i - 1].y == y && points[i + 1].y == y;
+    if (!isInside) corners.push_back({plotLeft + x, plotTop + y});
+  }
   dc.SetClip(plotLeft + scaleWidth, plotTop, plot_.width - scaleWidth, plot_.height, TWFdc::set);
-  dc.DrawPolyline(points, {colour});
+  dc.DrawPolyline(corners, {colour});
   dc.SetClip(0, 0, 0, 0, TWFdc::set);
 }

@@ -32,7 +32,7 @@ class TWFchart : public HUDwnd {
   [[nodiscard]] int YOf(double percent) const;
   void DrawScale(TWFdc& dc) const;
   void DrawMark(TWFdc& dc, int x, TWFcolour colour) const;
-  void DrawCurve(TWFdc& dc, std::vector<TWFpoint> points, TWFcolour colour) const;
+  void DrawCurve(TWFdc& dc, std::span<const TWFpoint> points, TWFcolour colour) const;
   void FillPlot(TWFdc& dc, const TWFrect& rect, TWFcolour colour) const;
 
   const TWFsize plot_;

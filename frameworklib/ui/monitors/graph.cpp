@@ -150,7 +150,7 @@ void TWFgraph::DrawTraces(TWFdc& dc, const std::vector<int>& columns) {
     for (auto tick = shown_.ticks.rbegin(); const int x : columns) {
       points.push_back({x, YOf(tick++->percent[trace])});
     }
-    DrawCurve(dc, std::move(points), traceColours[trace]);
+    DrawCurve(dc, points, traceColours[trace]);
   }
 }
 

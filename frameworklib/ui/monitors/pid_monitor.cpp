@@ -97,7 +97,7 @@ void TWFpidMonitor::DrawValues(TWFdc& dc) {
     for (int x = first; const TWFpidSample& sample : history_) {
       points.push_back({x++, YOf(sample.*traces[i].value)});
     }
-    DrawCurve(dc, std::move(points), traces[i].colour);
+    DrawCurve(dc, points, traces[i].colour);
   }
 }
 

@@ -42,10 +42,8 @@ inline QImage Picture(HUDwnd& hud) {
   return hud.Window()->grab().toImage();
 }
 
-/// Whether a red curve runs through that pixel; smoothing takes a little of its colour.
 inline bool IsRedAt(HUDwnd& hud, int x, int y) {
-  const QColor colour = Picture(hud).pixelColor(x, y);
-  return colour.red() > 240 && colour.green() < 16 && colour.blue() < 16;
+  return Picture(hud).pixelColor(x, y) == Qt::red;
 }
 
 /// Those on the screen.
