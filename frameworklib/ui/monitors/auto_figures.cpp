@@ -5,6 +5,7 @@
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/automation/gateway/function_block.h"
 #include "frameworklib/automation/gateway/gateway.h"
+#include "frameworklib/automation/softplc/plc_bus.h"
 #include "platform/clock.h"
 
 namespace {
@@ -78,6 +79,11 @@ TWFautoFigures::Gateway GatewayFigures(const IOB204_GATEWAY& gateway) {
   return figures;
 }
 
+std::vector<PLC_BUS::Board> PlcBoards() {
+  const auto* const bus = TheBus.Find<PLC_BUS>();
+  return bus ? bus->Boards() : std::vector<PLC_BUS::Board>();
+}
+
 }  // namespace
 
 TWFautoFigures TWFautoFigures::Read() {
@@ -95,7 +101,14 @@ TWFautoFigures TWFautoFigures::Read() {
   if (TheAutomation) figures.drivers = DriverFigures(*TheAutomation);
   for (const auto& gateway : TheBus.Gateways()) figures.gateways.push_back(GatewayFigures(*gateway));
   figures.plcTraffic = Traffic(statistics.offlineTxWindow, statistics.plcInputWindow);
+  for (const PLC_BUS::Board& board : PlcBoards()) {
+    const PLC::Statistics& times = board->statistics;
+    figures.plcs.push_back(
+        {board->Number(), fmt::format("{} / {}", times.txAverageUs.load(), times.txPeakUs.load())});
+  }
   return figures;
 }
 
-void TWFautoFigures::ResetPlcStatistics() {}
+void TWFautoFigures::ResetPlcStatistics() {
+  if (const auto boards = PlcBoards(); !boards.empty()) boards.front()->statistics.Reset();
+}
