@@ -78,7 +78,10 @@ bool TWFauto::Start(Pace pace) {
 
   // The cycle empties the table when an error ends it at once.
   const std::vector<TWFdrvPtr> drivers = Drivers();
-  if (!TheApp->noAutomation) {
+  if (TheApp->noAutomation) {
+    // A request would keep its axis busy for ever.
+    for (const TWFdrvPtr& driver : drivers) driver->LeaveCycle();
+  } else {
     if (!TheApp->debugAutomation && !ConnectBuses()) {
       Stop();
       return false;

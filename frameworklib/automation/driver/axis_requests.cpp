@@ -14,7 +14,11 @@ constexpr TWFmotion heldMotions[] = {TWFmotion::torque, TWFmotion::jog};
 // Asking
 
 bool TWFaxisRequests::Accept(TWFmotion motion, bool on) {
-  if (stage_ == Stage::over) return false;
+  if (stage_ == Stage::over) {
+    // The cycle may have ended since the wait for this request was set up.
+    TieWaitersOfThisThread({});
+    return false;
+  }
   ClearError();
   if (motion != TWFmotion::home && motion != TWFmotion::own) axis_.stopRequest = stopNone;
   // One that was withdrawn before has its ticket until it has ended.
@@ -101,8 +105,10 @@ void TWFaxisRequests::Finish(TWFticket ticket, int code) {
   const std::scoped_lock lock(mutex_);
   Slot& slot = slots_[KindOf(ticket)];
   if (ticket <= slot.finished) return;
-  if (failure_ == 0 && code != 0) axis_.errorCode = failure_ = code;
-  const int result = std::exchange(failure_, 0);
+  const int result = failure_ != 0 ? failure_ : code;
+  if (failure_ == 0 && code != 0) axis_.errorCode = code;
+  // A request may be refused beside the motion that runs, which keeps its error.
+  if (!running_ || running_ == slot.request.motion) failure_ = 0;
 
   if (slot.request.on && slot.request.ticket != ticket) {
     // The newer one is still to be done.
@@ -183,7 +189,7 @@ void TWFaxisRequests::UpdateEvent() {
 
 void TWFaxisRequests::TieWaitersOfThisThread(const Waiter::Tickets& tickets) {
   for (Waiter* waiter = waiters_; waiter != nullptr; waiter = waiter->next_) {
-    if (waiter->thread_ == std::this_thread::get_id()) waiter->Await(tickets);
+    if (waiter->asker_ == std::this_thread::get_id()) waiter->Await(tickets);
   }
 }
 
@@ -220,7 +226,8 @@ void TWFaxisRequests::Waiter::Release(TWFticket upTo, bool failed) {
   if (IsOver() && wake_ != nullptr) wake_->set();
 }
 
-TWFaxisRequests::Waiter::State TWFaxisRequests::Waiter::Look() const {
+TWFaxisRequests::Waiter::State TWFaxisRequests::Waiter::Look() {
   const std::scoped_lock lock(requests_.mutex_);
+  asker_ = {};
   return {IsOver(), hasFailed_ || (!IsOver() && requests_.axis_.errorCode != 0)};
 }

@@ -70,8 +70,8 @@ class TWFaxisRequests {
   void EnterCycle();
   void LeaveCycle();
 
-  /// Follows the requests that the axis is not done with when it is made or, once its thread makes a request
-  /// to the axis, that one alone. It keeps their result, whatever is asked of the axis afterwards.
+  /// Follows the requests that the axis is not done with when it is made or, if its thread makes a request to
+  /// the axis before the first Look, that one alone. It keeps their result, whatever is asked afterwards.
   class Waiter {
    public:
     /// `wake`, if any, is set when the wait is over.
@@ -83,7 +83,7 @@ class TWFaxisRequests {
     struct State {
       bool isOver = false, hasFailed = false;
     };
-    [[nodiscard]] State Look() const;
+    [[nodiscard]] State Look();
 
    private:
     friend TWFaxisRequests;
@@ -96,7 +96,8 @@ class TWFaxisRequests {
 
     TWFaxisRequests& requests_;
     plat::Event* const wake_;
-    const std::thread::id thread_ = std::this_thread::get_id();
+    /// None once it waits: a stepped cycle makes its own requests on the same thread.
+    std::thread::id asker_ = std::this_thread::get_id();
     Waiter* next_ = nullptr;
     Tickets awaited_{};  ///< by kind
     bool hasFailed_ = false;

@@ -40,7 +40,7 @@ class TWFaxisWait {
     while (true) {
       std::size_t over = 0;
       bool hasFailed = false;
-      for (const auto& waiter : std::span(waiters_).first(count_)) {
+      for (auto& waiter : std::span(waiters_).first(count_)) {
         const auto state = waiter->Look();
         over += state.isOver;
         hasFailed = hasFailed || state.hasFailed;
@@ -52,14 +52,17 @@ class TWFaxisWait {
     }
   }
 
+  enum class Effect { starts, ends };
   /// Makes a request through `ask`, which answers false when the driver refuses it, and waits for it.
   template <class F>
-  static TWFaxisResult For(TWFtimeout timeout, TWFdrv* driver, int axis, F&& ask) {
+  static TWFaxisResult For(TWFtimeout timeout, TWFdrv* driver, int axis, Effect effect, F&& ask) {
     if (driver == nullptr) return axisNoDriver;
     if (timeout.ms == noWait) {
       ask();
       return axisStarted;
     }
+    // The wait would fail, and the axis would move all the same when the cycle begins.
+    if (effect == Effect::starts && !driver->IsInCycle()) return axisFailed;
     TWFaxisWait wait(timeout);
     wait.Add(*driver, axis);
     return ask() ? wait.Wait(TWFwaitFor::all) : axisFailed;
@@ -72,9 +75,11 @@ class TWFaxisWait {
   std::size_t count_ = 0;
 };
 
+using enum TWFaxisWait::Effect;
+
 TWFaxisResult TWFauto_Home(TWFtimeout timeout, const TWFdrvPtr& driver, int axis, std::int32_t value1,
                            std::int32_t value2) {
-  return TWFaxisWait::For(timeout, driver.get(), axis, [&] {
+  return TWFaxisWait::For(timeout, driver.get(), axis, starts, [&] {
     driver->Home(axis, value1, value2);
     return true;
   });
@@ -82,7 +87,7 @@ TWFaxisResult TWFauto_Home(TWFtimeout timeout, const TWFdrvPtr& driver, int axis
 
 TWFaxisResult TWFauto_Jog(TWFtimeout timeout, const TWFdrvPtr& driver, int axis, bool on, int direction,
                           std::int32_t speed, std::int32_t acc, std::int32_t dec) {
-  return TWFaxisWait::For(timeout, driver.get(), axis, [&] {
+  return TWFaxisWait::For(timeout, driver.get(), axis, on ? starts : ends, [&] {
     driver->Jog(axis, on, direction, speed, acc, dec);
     return true;
   });
@@ -91,7 +96,7 @@ TWFaxisResult TWFauto_Jog(TWFtimeout timeout, const TWFdrvPtr& driver, int axis,
 TWFaxisResult TWFauto_Move(TWFtimeout timeout, const TWFdrvPtr& driver, int axis, int mode,
                            std::int32_t position, std::int32_t speed, std::int32_t acc, std::int32_t dec,
                            std::int32_t extra) {
-  return TWFaxisWait::For(timeout, driver.get(), axis,
+  return TWFaxisWait::For(timeout, driver.get(), axis, mode == moveStop ? ends : starts,
                           [&] { return driver->Move(axis, mode, position, speed, acc, dec, extra); });
 }
 
@@ -102,7 +107,7 @@ TWFaxisResult TWFauto_StartMove(const TWFdrvPtr& driver, int mode, std::int32_t 
 
 TWFaxisResult TWFdrv::RunOwnRequest(int axis, TWFtimeout timeout) {
   Ticket ticket = 0;
-  const TWFaxisResult result = TWFaxisWait::For(timeout, this, axis, [&] {
+  const TWFaxisResult result = TWFaxisWait::For(timeout, this, axis, starts, [&] {
     ticket = RequestOwn(axis);
     return true;
   });

@@ -38,8 +38,8 @@ TWFaxisRequests& TWFdrv::RequestsOf(int axis) const {
 }
 
 void TWFdrv::EnterCycle() {
-  stage_ = Stage::cycled;
   for (TWFaxisRequests& requests : requests_) requests.EnterCycle();
+  stage_ = Stage::cycled;
 }
 
 void TWFdrv::LeaveCycle() {

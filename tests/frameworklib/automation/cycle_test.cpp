@@ -269,6 +269,8 @@ TEST_F(Cycle, WithoutAutomationNothingRuns) {
   ASSERT_TRUE(automation.Start());
   EXPECT_FALSE(automation.IsRunning());
   EXPECT_THAT(app.Versions(), testing::Contains("Board: IOB224 V0107"));
+  board->Home(0, 1, 2);
+  EXPECT_FALSE(board->IsBusy()) << "nobody would ever end it";
   automation.Stop();
   EXPECT_EQ(automation.GetDriver(0), nullptr);
   EXPECT_THAT(TheBus.Devices(), IsEmpty());

@@ -5,6 +5,7 @@
 #include <future>
 
 #include "frameworklib/automation/machine.h"
+#include "support/rig.h"
 
 namespace {
 
@@ -79,6 +80,45 @@ TEST_F(Requests, NoneIsStoredAfterTheCycleHasEnded) {
   motor->Torque(0, true, 1, 2, 3);
   EXPECT_FALSE(motor->IsBusy(0));
   EXPECT_TRUE(IsDone());
+}
+
+TEST_F(Requests, OneThatComesJustAsTheCycleEndsIsNotTakenForDone) {
+  struct Late : TWFdrv {
+    Late() : TWFdrv("Late", 4) {
+      UseAxis(0);
+      EnterCycle();
+    }
+    void Home(int axis, std::int32_t value1, std::int32_t value2) override {
+      LeaveCycle();
+      TWFdrv::Home(axis, value1, value2);
+    }
+  };
+  EXPECT_EQ(TWFauto_Home(patience, std::make_shared<Late>(), 0, 1, 2), axisFailed);
+}
+
+TEST_F(Requests, WhatHasFailedBeforeTheCycleDoesNotStartWithIt) {
+  const auto early = std::make_shared<TWFdrv>("Early", 4);
+  early->UseAxis(0);
+  early->Jog(true, directionForward, 50, 10, 10);
+  EXPECT_EQ(TWFauto_Jog(patience, early, 0, false, 0, 0, 0, 0), axisFailed);
+  EXPECT_FALSE(early->IsJogging()) << "a release always counts";
+
+  EXPECT_EQ(TWFauto_Jog(patience, early, 0, true, directionForward, 50, 10, 10), axisFailed);
+  EXPECT_EQ(TWFauto_Move(patience, early, 0, moveAbsolute, 100, 1, 1, 1, 0), axisFailed);
+  EXPECT_EQ(TWFauto_Home(patience, early, 0, 1, 2), axisFailed);
+  early->EnterCycle();
+  EXPECT_FALSE(early->NextRequest(0));
+}
+
+TEST_F(Requests, ARefusalBesideAMotionNeitherTakesNorMakesItsError) {
+  for (const bool moveFails : {true, false}) {
+    auto result = AwaitMove(motor);
+    const auto move = Begin();
+    if (moveFails) motor->SetAxisError(0, errorFollowing);
+    motor->Finish(0, motor->RequestOwn(0), errorAxisParameter);
+    motor->Finish(0, move.ticket);
+    EXPECT_EQ(result.get(), moveFails ? axisFailed : axisDone);
+  }
 }
 
 TEST_F(Requests, AnErrorStaysWithItsMotionWhenTheNextIsAskedForJustThen) {
@@ -204,4 +244,14 @@ TEST_F(Requests, ADriverMadeOfOthersAnswersForThem) {
   EXPECT_FALSE(joint->DoneEvent(1)->is_set());
   motor->Finish(0, Begin().ticket);
   EXPECT_EQ(alone.get(), axisDone);
+}
+
+TEST(SteppedCycle, WhatItAsksOfAnAxisLeavesTheWaitOfItsThreadAlone) {
+  Rig rig;
+  const auto motor = rig.Add(std::make_shared<TWFdrv>("Motor", 3));
+  motor->UseAxis(0);
+  ASSERT_TRUE(rig.Start());
+  rig.After(10, [&] { motor->Jog(false, 0, 0, 0, 0); });
+  rig.After(20, [&] { motor->Finish(0, motor->NextRequest(0)->ticket, errorFollowing); });
+  EXPECT_EQ(TWFauto_Home(100, motor, 0, 1, 2), axisFailed);
 }
