@@ -6,6 +6,7 @@
 #include "frameworklib/automation/cycle.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/upward.h"
 #include "frameworklib/core/write_filter.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -106,7 +107,7 @@ bool TWFauto::Start(Pace pace) {
     }
     restartProgram = true;
   }
-  if (restartProgram) TWFapp::PostPanelUpdate(-2, 1);
+  if (restartProgram) TWFapp::PostPanelUpdate(TWFpanelPost::askForRestart, 1);
   return true;
 }
 

@@ -127,7 +127,7 @@ void TWFapp::InitParameters() {
   add(httpAuthDisabledName, 0, 0, 1, &httpAuthDisabled);
   add("TWF.DisableXMLauthentication", 0, 1, 1, &xmlAuthDisabled);
   add("TWF.AdminsLogoutTimer", 1, 10, 100, &adminsLogoutTimer);
-  add("TWF.IOB204.PowerDownTimeout", 1, 100, 200, TWFunbound<std::int32_t>);
+  add(powerDownTimeoutName, 1, 100, 200, TWFunbound<std::int32_t>);
   CreateParameters();
   bootThread_ = plat::Thread("BootThread", plat::Priority::normal, [this] { BootThread(); });
 }

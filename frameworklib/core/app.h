@@ -95,6 +95,8 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
   plat::Guarded<TWFlogin> login;
   /// The name of the parameter that `httpAuthDisabled` is bound to.
   static constexpr const char* httpAuthDisabledName = "TWF.DisableHTTPAuthentication";
+  /// The name of the parameter that tells a gateway when to power down.
+  static constexpr const char* powerDownTimeoutName = "TWF.IOB204.PowerDownTimeout";
   // Bound to the framework's parameters.
   plat::Shared<std::uint8_t> httpAuthDisabled = 0;
   plat::Shared<std::uint8_t> xmlAuthDisabled = 0;

@@ -39,11 +39,14 @@ void SSE_NotifyChannel(int channel);
 /// A message for the main panel.
 struct TWFpanelPost {
   enum class Kind {
-    update,        ///< wParam -2: show the restart prompt; -1: refresh control lParam; else command wParam
+    update,        ///< command wParam, or one of the two below
     error,         ///< show the error event
     button,        ///< remote press (lParam above 0) or release of control wParam; 2048 and above: a key
     popupCommand,  ///< command for the topmost popup
   };
+  static constexpr int askForRestart = -2;   ///< the operator is to switch the machine off and on
+  static constexpr int refreshControl = -1;  ///< the value of control lParam has changed
+
   Kind kind = Kind::update;
   int wParam = 0;
   int lParam = 0;

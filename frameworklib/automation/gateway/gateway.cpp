@@ -191,7 +191,7 @@ void IOB204_GATEWAY::SetOperational() {
 }
 
 bool IOB204_GATEWAY::SetBoardModeTimeout() {
-  const int timeout = TWFparm::FindByName("TWF.IOB204.PowerDownTimeout").GetInt();
+  const int timeout = TWFparm::FindByName(TWFapp::powerDownTimeoutName).GetInt();
   return Command(IOB_BLOCK(IOB_SET_BOARD_MODE, IOB_WORDS<2>{iobPowerDownMode, timeout}));
 }
 

@@ -287,7 +287,7 @@ bool TWFlink::TakeParmText(const TWFlinkHeader& header) {
   const auto parm = Find<TWFparm*>(header.handle);
   if (parm && text.size() <= parmTextSize) {
     (*parm)->SetText(DecodeLinkText(text), {.notify = false});
-    TWFapp::PostPanelUpdate(-1, (*parm)->id());
+    TWFapp::PostPanelUpdate(TWFpanelPost::refreshControl, (*parm)->id());
   } else {
     PassOver(header);
   }

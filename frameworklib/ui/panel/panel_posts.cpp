@@ -4,9 +4,6 @@
 
 namespace {
 
-constexpr int updateRestart = -2;  ///< ask the operator to restart the machine
-constexpr int updateControl = -1;  ///< a control's value changed
-
 /// A press that was confirmed where it came from, as a long press is.
 constexpr int pressConfirmed = 2;
 
@@ -32,9 +29,9 @@ void TWFpanel::ServePosts() {
 }
 
 void TWFpanel::ServeUpdate(int command, int parameter) {
-  if (command == updateRestart) {
+  if (command == TWFpanelPost::askForRestart) {
     InfoBox("Please,\nRESTART the machine\n(TURNING OFF)!", {"Ok"});
-  } else if (command != updateControl) {
+  } else if (command != TWFpanelPost::refreshControl) {
     OnCommand({.id = command, .param = parameter});
   } else if (IsControlId(parameter)) {
     Widget(parameter).RefreshValue();
