@@ -30,7 +30,7 @@ endif()
 # FOLDER is its path from the project's root, as #include lines begin; the target is named after it with '_'
 # for '/'.
 # Each layer has an include folder that holds nothing but a link to its own sources, so a file sees only the
-# folders that its layer uses, and a wrong #include does not compile. Likewise Qt's headers: above the panel's
+# folders that its layer uses, and a wrong #include does not compile. Likewise Qt's headers: outside the panel's
 # framework only the files QT_SOURCES see them.
 function(elk_layer folder)
   cmake_parse_arguments(LAYER "" "" "USES;LIBRARIES;QT_SOURCES" ${ARGN})

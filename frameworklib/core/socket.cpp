@@ -92,8 +92,8 @@ struct TWFsocket::Connection {
 /// What a listener has running: the threads that accept and serve, each with its copy of the listener.
 class TWFsocket::Server {
  public:
-  Server(const TWFsocket& owner, bool threaded, bool runAlways)
-      : owner_(owner), threaded_(threaded), runAlways_(runAlways) {}
+  Server(const TWFsocket& owner, Serving serving)
+      : owner_(owner), threaded_(serving.threaded), runAlways_(serving.runAlways) {}
   ~Server();
 
   [[nodiscard]] plat::TcpListener::Failure Listen(int port);
@@ -290,9 +290,9 @@ void TWFsocket::Attach(std::unique_ptr<Server> server) {
 
 // Beginning and end
 
-bool TWFsocket::Listen(std::string_view name, int port, bool threaded, bool runAlways, bool openChannel) {
-  Introduce(name, openChannel);
-  auto server = std::make_unique<Server>(*this, threaded, runAlways);
+bool TWFsocket::Listen(std::string_view name, int port, Serving serving) {
+  Introduce(name, serving.openChannel);
+  auto server = std::make_unique<Server>(*this, serving);
   switch (server->Listen(plat::host_port(port))) {
     case plat::TcpListener::Failure::none:
       break;
@@ -309,7 +309,7 @@ bool TWFsocket::Listen(std::string_view name, int port, bool threaded, bool runA
 
 bool TWFsocket::BindUdp(std::string_view name, int port, bool openChannel) {
   Introduce(name, openChannel);
-  auto server = std::make_unique<Server>(*this, true, false);
+  auto server = std::make_unique<Server>(*this, Serving{.threaded = true});
   if (!server->BindUdp(plat::host_port(port))) {
     TWFlogger::Printf(channel_, "bind() failed");
     return false;

@@ -36,10 +36,13 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   TWFsocket& operator=(const TWFsocket& other);
   ~TWFsocket() override;
 
-  /// Accepts connections on every local address. `threaded`: each is served on a thread of its own, else one
-  /// after the other. `runAlways`: the first such listener of the process also runs RunAlways on its own
-  /// thread.
-  [[nodiscard]] bool Listen(std::string_view name, int port, bool threaded, bool runAlways, bool openChannel);
+  struct Serving {
+    bool threaded = false;     ///< each connection on a thread of its own, else one after the other
+    bool runAlways = false;    ///< the first such listener of the process runs RunAlways on its own thread
+    bool openChannel = false;  ///< it has a log channel of its name
+  };
+  /// Accepts connections on every local address.
+  [[nodiscard]] bool Listen(std::string_view name, int port, Serving serving);
   /// Tries until connected or until the time-out has passed (0 seconds: for ever, or until Close).
   [[nodiscard]] bool Connect(std::string_view name, std::string_view address, int port, int timeoutSeconds,
                              bool openChannel);

@@ -17,7 +17,7 @@ std::unique_ptr<TWFhttp>& Server() {
 bool StartWebServer(std::string_view prefix, int port) {
   if (Server()) return true;
   auto server = std::make_unique<TWFhttp>(prefix);
-  if (!server->Listen("HTTP", port, true, true, true)) return false;
+  if (!server->Listen("HTTP", port, {.threaded = true, .runAlways = true, .openChannel = true})) return false;
   Server() = std::move(server);
   return true;
 }

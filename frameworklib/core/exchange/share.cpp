@@ -98,7 +98,7 @@ void TWFshare::AddRequest(TWFlinkRequest request) {
 // The listener.
 
 bool TWFshare::StartServer(int n) {
-  return Listen("TWFshare", basePort + n, true, false, true);
+  return Listen("TWFshare", basePort + n, {.threaded = true, .openChannel = true});
 }
 
 std::unique_ptr<TWFsocket> TWFshare::Clone() const {

@@ -117,7 +117,7 @@ class SocketStream : public Sockets {
 
 TEST_F(Sockets, AListenerServesConnectionsSideBySide) {
   Server server(Echo);
-  ASSERT_TRUE(server.Listen("Echo", 0, true, false, true));
+  ASSERT_TRUE(server.Listen("Echo", 0, {.threaded = true, .openChannel = true}));
   std::vector<std::unique_ptr<TWFsocket>> clients;
   for (int i = 0; i < 10; ++i) {
     clients.push_back(std::make_unique<TWFsocket>());
@@ -131,7 +131,7 @@ TEST_F(Sockets, AListenerServesConnectionsSideBySide) {
 
 TEST_F(Sockets, AListenerTurnsAwayWhomItCannotServe) {
   Server server(Echo);
-  ASSERT_TRUE(server.Listen("Echo", 0, true, false, false));
+  ASSERT_TRUE(server.Listen("Echo", 0, {.threaded = true}));
   std::vector<std::unique_ptr<TWFsocket>> clients;
   do {
     clients.push_back(std::make_unique<TWFsocket>());
@@ -155,7 +155,7 @@ TEST_F(Sockets, AnUnthreadedListenerServesOneAfterTheOther) {
     Echo(connection);
     --present;
   });
-  ASSERT_TRUE(server.Listen("Single", 0, false, false, false));
+  ASSERT_TRUE(server.Listen("Single", 0, {}));
   TWFsocket first;
   TWFsocket second;
   ASSERT_TRUE(first.Connect("First", here, server.LocalPort(), 60, false));
@@ -192,8 +192,8 @@ TEST_F(Sockets, ClosingAListenerEndsAllThatItRuns) {
   for (int round = 1; round <= 2; ++round) {
     Server server(session, runAlways);
     Server other(session, runAlways);
-    ASSERT_TRUE(server.Listen("Server", port.number(), true, true, false));
-    ASSERT_TRUE(other.Listen("Other", 0, true, true, false));
+    ASSERT_TRUE(server.Listen("Server", port.number(), {.threaded = true, .runAlways = true}));
+    ASSERT_TRUE(other.Listen("Other", 0, {.threaded = true, .runAlways = true}));
     TWFsocket clients[3];
     for (TWFsocket& client : clients) {
       ASSERT_TRUE(client.Connect("Client", here, port.number(), 60, false));
@@ -209,15 +209,15 @@ TEST_F(Sockets, ClosingAListenerEndsAllThatItRuns) {
     EXPECT_EQ(always, 0);
     EXPECT_EQ(alwaysStarted, round);
     EXPECT_EQ(Exchange(clients[0], "x"), "");
-    EXPECT_TRUE(other.Listen("Other", port.number(), true, false, false)) << "the port is free again";
+    EXPECT_TRUE(other.Listen("Other", port.number(), {.threaded = true})) << "the port is free again";
   }
 }
 
 TEST_F(Sockets, ATakenPortIsReported) {
   TWFsocket first;
   TWFsocket second;
-  ASSERT_TRUE(first.Listen("First", 0, true, false, false));
-  EXPECT_FALSE(second.Listen("Second", first.LocalPort(), true, false, true));
+  ASSERT_TRUE(first.Listen("First", 0, {.threaded = true}));
+  EXPECT_FALSE(second.Listen("Second", first.LocalPort(), {.threaded = true, .openChannel = true}));
   EXPECT_THAT(Log("Second"), ElementsAre(" bind() failed"));
 }
 
@@ -236,7 +236,7 @@ TEST_F(Sockets, ConnectTriesUntilThePeerIsThere) {
       std::async(std::launch::async, [&] { return client.Connect("PLC", "2.1.1.52", 502, 0, true); });
   ASSERT_EQ(connecting.wait_for(600ms), std::future_status::timeout);
   Server server(Echo);
-  ASSERT_TRUE(server.Listen("Server", port.number(), true, false, false));
+  ASSERT_TRUE(server.Listen("Server", port.number(), {.threaded = true}));
   EXPECT_TRUE(connecting.get());
   EXPECT_TRUE(client.IsConnected());
   EXPECT_EQ(Exchange(client, "hello"), "hello");
@@ -260,7 +260,7 @@ TEST_F(Sockets, CloseEndsAConnectWithoutTimeout) {
 
 TEST_F(Sockets, OneThatIsKeptClosedDoesNotConnect) {
   Server server(Echo);
-  ASSERT_TRUE(server.Listen("Echo", 0, true, false, false));
+  ASSERT_TRUE(server.Listen("Echo", 0, {.threaded = true}));
   TWFsocket client;
   client.KeepClosed(true);
   EXPECT_FALSE(client.Connect("Client", here, server.LocalPort(), 0, false));
