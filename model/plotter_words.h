@@ -6,6 +6,7 @@
 
 #include "frameworklib/automation/control/flag.h"
 #include "frameworklib/automation/control/scaler.h"
+#include "model/codes/commands.h"
 #include "model/ink_channels.h"
 #include "platform/shared.h"
 
@@ -62,7 +63,7 @@ struct PlotterWords {
     TWFflag home;  ///< input: it is down, out of the carriage's way
     TWFflag jog;   ///< output
     // Of a wiper without a driver of its own. Whoever moves it clears the request and sets WiperEvent.
-    plat::Shared<std::int32_t> moveTarget;  ///< a WiperPlace
+    plat::Shared<std::int32_t> moveTarget;  ///< a WiperTarget
     TWFflag moveRequest;
   } wiper;
 
@@ -174,7 +175,6 @@ struct PlotterWords {
 };
 extern PlotterWords Plotter;
 
-enum WiperPlace : std::int32_t { wiperDown = 0, wiperStart = 1, wiperEnd = 2, wiperTwiceDown = 3 };
 /// Manual reset; set while the wiper has nothing to do. The first call makes it.
 [[nodiscard]] const std::shared_ptr<plat::Event>& WiperEvent();
 

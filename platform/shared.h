@@ -3,6 +3,7 @@
 #include <atomic>
 #include <concepts>
 #include <mutex>
+#include <type_traits>
 #include <utility>
 
 #include "platform/mutex.h"
@@ -37,7 +38,7 @@ class Shared {
   T exchange(T value) { return value_.exchange(value, std::memory_order_relaxed); }
 
   /// Stores `value` if the word is as `expected`; else `expected` becomes what it is.
-  [[nodiscard]] bool compare_exchange(T& expected, T value) requires std::integral<T> {
+  [[nodiscard]] bool compare_exchange(T& expected, T value) requires std::integral<T> || std::is_enum_v<T> {
     return value_.compare_exchange_strong(expected, value, std::memory_order_relaxed);
   }
 

@@ -146,6 +146,42 @@ bool Event::quiet(std::uint32_t cleared_bits) {
   return was_set;
 }
 
+Semaphore::Semaphore(int limit)
+    : limit_(limit), descriptor_(eventfd(0, EFD_SEMAPHORE | EFD_NONBLOCK | EFD_CLOEXEC)) {
+  if (!descriptor_) throw std::system_error(errno, std::generic_category(), "no descriptor for a semaphore");
+}
+
+bool Semaphore::release() {
+  int before = count_;
+  do {
+    if (before >= limit_) return false;
+  } while (!count_.compare_exchange_weak(before, before + 1));
+  eventfd_write(descriptor_.get(), 1);
+  return true;
+}
+
+bool Semaphore::wait(int ms) {
+  return wait_any({this}, ms).has_value();
+}
+
+void Semaphore::drain() {
+  while (take()) {
+  }
+}
+
+bool Semaphore::take() {
+  eventfd_t one = 0;
+  if (eventfd_read(descriptor_.get(), &one) != 0) return false;
+  --count_;
+  return true;
+}
+
+void Semaphore::put_back() {
+  // Also beyond the limit, should others have reached it meanwhile.
+  ++count_;
+  eventfd_write(descriptor_.get(), 1);
+}
+
 PeriodicTimer::PeriodicTimer(long period_us)
     : period_(std::max(period_us, 1L) * (ticks_per_second / 1'000'000)), next_(ticks()) {}
 

@@ -14,7 +14,7 @@ namespace plat {
 /// A time-out that never passes.
 inline constexpr int forever = -1;
 
-/// Something a thread can wait for: an event, a periodic timer, a socket, a child process.
+/// Something a thread can wait for: an event, a semaphore, a periodic timer, a socket, a child process.
 class Waitable {
  public:
   virtual ~Waitable() = default;
@@ -62,6 +62,29 @@ class Event : public Waitable {
 
   const Reset reset_;
   std::atomic<std::uint32_t> state_;
+  Descriptor descriptor_;
+};
+
+/// Counts up to a limit. Each wait that it ends takes one away. release() neither allocates nor locks.
+class Semaphore : public Waitable {
+ public:
+  explicit Semaphore(int limit);
+
+  /// Adds one. False, and nothing changes, at the limit.
+  bool release();
+  /// Takes one; false when `ms` milliseconds passed first.
+  bool wait(int ms = forever);
+  /// Takes all that there are.
+  void drain();
+  [[nodiscard]] int count() const { return count_; }
+
+  [[nodiscard]] int wait_descriptor() const override { return descriptor_.get(); }
+  bool take() override;
+  void put_back() override;
+
+ private:
+  const int limit_;
+  std::atomic<int> count_ = 0;  ///< never less than the descriptor holds
   Descriptor descriptor_;
 };
 

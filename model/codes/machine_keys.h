@@ -5,6 +5,11 @@
 enum MachineKey : int {
   keyPressureRoll = 8,
   keyPause = 9,
+  keyBeltSpeed = 16,          ///< its selector has changed
+  keyUnwinderDirection = 17,  ///< its selector has changed
+  keyMediaNearEnd = 32,       ///< while printing
+  keyIntroductionMode = 53,   ///< the moving roll's selector has changed
   keyMediaForward = 103,
   keyMediaReverse = 104,
+  keyMediaStop = 105,
 };

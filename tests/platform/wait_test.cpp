@@ -198,6 +198,25 @@ TEST(WaitAll, GivesBackWhatItTookInVain) {
   EXPECT_FALSE(event.is_set());
 }
 
+TEST(Semaphore, LetsOneWaitThroughForEachReleaseUpToItsLimit) {
+  plat::Semaphore passes(2);
+  plat::Event open(plat::Event::Reset::manual);
+  EXPECT_FALSE(passes.wait(0));
+  EXPECT_TRUE(passes.release());
+  EXPECT_TRUE(passes.release());
+  EXPECT_FALSE(passes.release());
+
+  EXPECT_FALSE(plat::wait_all({&passes, &open}, 0));
+  open.set();
+  EXPECT_TRUE(plat::wait_all({&passes, &open}, 0));
+  EXPECT_EQ(passes.count(), 1);
+  passes.drain();
+  EXPECT_FALSE(passes.wait(0));
+
+  const std::jthread other([&] { passes.release(); });
+  EXPECT_TRUE(passes.wait());
+}
+
 TEST(PeriodicTimer, TicksAtOnceAndMergesLateTicks) {
   plat::TestClock clock;
   plat::PeriodicTimer timer(10'000);
