@@ -37,8 +37,9 @@ class TWFauto {
   TWFauto();
   virtual ~TWFauto();
 
-  /// Sees every error of a driver, bus or task first; false drops it. Any thread, also the cycle.
-  virtual bool OnError(const TWFerrorEvent& /*event*/) { return true; }
+  /// Sees every error of a driver, bus or task first, and may reword it; false drops it. Any thread, also the
+  /// cycle.
+  virtual bool OnError(TWFerrorEvent& /*event*/) { return true; }
   virtual void SetProgressText(std::string_view /*text*/) {}
 
   // Before Start.

@@ -57,7 +57,7 @@ struct Board : TWFdrv {
 };
 
 struct Automation : TWFauto {
-  bool OnError(const TWFerrorEvent& event) override { return event.code != droppedCode; }
+  bool OnError(TWFerrorEvent& event) override { return event.code != droppedCode; }
   static constexpr int droppedCode = 411;
 };
 

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "frameworklib/automation/control/flag.h"
+
+// Carrying the parameters into the machine, and reading its encoders. Any thread but the cycle.
+
+/// `updateUnit`: a legacy unit is told at once.
+void CTRL_ApplyInkChannels(bool updateUnit, bool applyOutputs);
+void CTRL_ApplyMotionParameters(bool updateUnit, int = 0);
+/// Valve A of every ink that is in use and not disabled. The cycle too.
+void CTRL_OpenInkValves();
+/// Takes a second.
+void CTRL_CloseInkValves();
+
+void CTRL_UpdateEncoders();
+/// From now on the belt's way adds to the media counter.
+void CTRL_StartBeltTracker();
+/// Steps the carriage over its width and writes what its encoders read, until `DualXCheckRunning` is cleared.
+bool CTRL_CheckDualXEncoders();
+extern TWFflag DualXCheckRunning;

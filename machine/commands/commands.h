@@ -1,0 +1,38 @@
+#pragma once
+
+#include <array>
+
+#include "frameworklib/automation/control/flag.h"
+#include "model/codes/commands.h"
+
+// The one door through which pages, jobs, browsers and the machine's own threads move the machine. A command
+// runs on its caller's thread, which may be any; the cycle only gives those that wait for nothing.
+
+/// Those that a command is not given are 0.
+using CommandArguments = std::array<int, 6>;
+
+/// `command`: a MachineCommand, with `commandWait` to wait for its end. True when it was waited for and has
+/// succeeded. One that is still under way is rejected.
+bool CTRL_Execute(int command, const CommandArguments& arguments);
+/// `CTRL_Execute(CMD_Z_POSITION | commandWait, height)`
+template <class... Numbers>
+requires(sizeof...(Numbers) <= 6 && (requires(const Numbers& number) { static_cast<int>(number); } &&
+                                     ...)) bool CTRL_Execute(int command, const Numbers&... arguments) {
+  return CTRL_Execute(command, CommandArguments{static_cast<int>(arguments)...});
+}
+
+/// False when the command failed, an error is pending or the time is over. 0 seconds or less have no end.
+bool CTRL_WaitPending(int code, int seconds);
+/// Lets the machine settle after a wait for that command.
+void CTRL_AfterWait(int code);
+/// In whole steps of 100 ms, at least one. The panel stays alive meanwhile.
+void CTRL_Delay(int milliseconds);
+
+/// Nobody knows where a legacy machine's wiper is, until homing has found it.
+extern TWFflag WiperLost;
+
+// For the start of the machine.
+/// Gives each command the event of the drivers that the machine has now.
+void CTRL_FillCommandEvents();
+/// Forgets a legacy machine's capping command that was not confirmed.
+void CTRL_ClearPendingCapping();

@@ -1,0 +1,28 @@
+#include "machine/commands/events.h"
+
+namespace {
+
+constexpr int mostPasses = 1000;
+
+plat::Event errorEvent(plat::Event::Reset::manual);
+plat::Event remoteModeEvent(plat::Event::Reset::manual);
+plat::Semaphore passSemaphore(mostPasses);
+plat::Event rollModeEvent(plat::Event::Reset::manual, true);
+
+}  // namespace
+
+plat::Event& ErrorEvent() {
+  return errorEvent;
+}
+
+plat::Event& RemoteModeEvent() {
+  return remoteModeEvent;
+}
+
+plat::Semaphore& PassSemaphore() {
+  return passSemaphore;
+}
+
+plat::Event& RollModeEvent() {
+  return rollModeEvent;
+}

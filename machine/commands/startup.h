@@ -1,0 +1,34 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+#include "model/codes/commands.h"
+#include "platform/shared.h"
+
+// Bringing the machine up and down. Any thread but the cycle and the command layer's own.
+
+/// Does what a StartupKind asks for. A restart only begins: it goes on on a thread of its own. True after a
+/// start that succeeded, and after a stop.
+bool CTRL_Startup(unsigned kind);
+
+inline constexpr int withoutPercent = -1;
+/// On the start-up page; an empty text clears it. A percentage above 0 is shown. Any thread.
+void CTRL_ShowProgress(std::string_view text, bool dots = false, int percent = 0);
+
+/// Homes the machine on a thread of its own, unless it is homing or restarting.
+void CTRL_StartHomingThread();
+/// That thread's body: the machine is ready afterwards, or still in need of homing.
+void CTRL_HomingThread();
+/// Brings the axes to their references and caps the heads. False at the first step that fails.
+[[nodiscard]] bool CTRL_HomeMachine();
+
+/// Searches the values at which a legacy carriage runs at its three printing speeds, and stores them.
+bool CTRL_CalibrateCarriageSpeed();
+enum class CalibrationState : std::uint8_t { none = 0, running = 1, done = 3 };
+/// Of each speed, from the slowest: forward, then reverse.
+extern std::array<plat::Shared<CalibrationState>, 6> CarriageSpeedCalibration;
+
+/// The texts of the errors of model/codes/machine_errors.h that no family registers itself.
+void ERR_RegisterMachineErrors();

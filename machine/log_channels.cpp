@@ -1,0 +1,16 @@
+#include "machine/log_channels.h"
+
+int ControlLog() {
+  static const int channel = TWFlogger::RegisterChannel("Control");
+  return channel;
+}
+
+int AutomatLog() {
+  static const int channel = TWFlogger::RegisterChannel("Automat");
+  return channel;
+}
+
+int MainAppLog() {
+  static const int channel = TWFlogger::RegisterChannel("MainApp");
+  return channel;
+}

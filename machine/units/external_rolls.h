@@ -1,0 +1,22 @@
+#pragma once
+
+class PLOTTER;
+
+// The unwinder and the winder that may stand beside a machine of the VXK family.
+
+/// Of "Options.ExternalUnwinderType" and "Options.ExternalWinderType".
+enum ExternalRollType : int {
+  externalRollNone = 0,
+  externalRollWatched = 1,  ///< by the safety controller alone
+  externalRollDriven = 2,   ///< by this program
+  externalRollLinked = 3,   ///< through its PLC
+};
+
+// For the family's configuration, after its own drivers.
+void EXTUNWINDER_Setup(PLOTTER& plotter);
+void EXTWINDER_Setup(PLOTTER& plotter);
+
+enum class ExtRollStep { prepare = 1, zeroSpeed = 2, stop = 3, searchSetPoint = 4, update = 5 };
+// Job control's steps for a driven roll; any other ignores them.
+void EXTUNWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
+void EXTWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
