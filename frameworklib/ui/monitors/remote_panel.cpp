@@ -2,5 +2,5 @@
 
 TWFrpanel::TWFrpanel(int portOffset) {
   constexpr int firstPort = 9200;
-  static_cast<void>(Listen("Rpanel", firstPort + portOffset, false, false, true));
+  static_cast<void>(Listen("Rpanel", firstPort + portOffset, {.openChannel = true}));
 }
