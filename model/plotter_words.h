@@ -36,11 +36,19 @@ struct PlotterWords {
   struct {
     Scaler temperature;  ///< °C
     Scaler humidity;     ///< %
+    /// Inputs, of each carriage: 1 while the trap is dry.
+    std::array<TWFflag, 2> vacuumTrap, degasserTrap;
   } carriage;
 
   struct {
     TWFflag mediaForward, mediaReverse, speedMinus, speedPlus, pause;
+    TWFflag rollPendulum, rollAuto, rollForward, rollReverse;  ///< of the moving roll
+    TWFflag widenerForward, widenerReverse, centering;         ///< of the E+L unit
   } buttons;
+
+  struct {
+    TWFflag movingRoll, pressureRoll;  ///< the keypad's LEDs 2 and 10
+  } leds;
 
   struct {
     TWFflag red, yellow, beeper;
@@ -75,7 +83,14 @@ struct PlotterWords {
     plat::Shared<std::uint8_t> water1, water2, brushes;  ///< outputs
     plat::Shared<std::uint8_t> antiFoamPump;             ///< output
     TWFflag brushStop;
+    // Inputs.
     TWFflag WasherUpInput;  ///< without a sensor: where it was moved last
+    TWFflag WasherInInput;  ///< its drawer is in position
+    TWFflag BladeUpInput, BladeRotUpInput, BladeRotDownInput;
+    TWFflag beltMove, beltSpeedLess, beltSpeedMore;  ///< its buttons
+    // Outputs.
+    TWFflag WasherRaiseOutput, BladeRaiseOutput, BladeRotateOutput, bladeUnlock;
+    TWFflag enable;  ///< the safety controller's "EnableWasher"
   } washer;
 
   struct {
@@ -105,6 +120,7 @@ struct PlotterWords {
   struct {
     TWFflag heater, exhauster;               ///< outputs
     plat::Shared<std::uint8_t> heaterPower;  ///< %
+    plat::Shared<double> speedFactor;        ///< m/s for each rpm of its motor
   } belt;
 
   struct {
@@ -116,9 +132,17 @@ struct PlotterWords {
   struct {
     plat::Shared<std::uint8_t> pressureRoll;  ///< the roll presses on the media
     TWFflag lowerRequest;                     ///< 1 asks for it; 0 again when the roll is down
-    TWFflag rollDown;                         ///< input
+    TWFflag holdUp;                           ///< it went up by itself, and stays there until a lower request
+    TWFflag rollUp, rollDown;                 ///< inputs
+    plat::Shared<std::uint16_t> temperature;  ///< input, 0.1 °C
     TWFflag widener;                          ///< output
-    TWFflag mode;                             ///< of the moving roll: 0 off, 1 pendulum, 2 automatic
+
+    // The moving roll. Its modes: 0 off, 1 pendulum, 2 automatic.
+    TWFflag mode;                ///< as selected
+    TWFflag activeMode;          ///< 0 unless the roll is down
+    TWFflag previousMode;        ///< what was selected when it came down, else the first one after that
+    TWFflag followStartRequest;  ///< it is to go to its start before it follows the belt; 0 again there
+    plat::Shared<double> mmPerRevolution, unitsPerMm;  ///< of its motor
   } introduction;
 
   struct {

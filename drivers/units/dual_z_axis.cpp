@@ -1,0 +1,324 @@
+#include "drivers/units/dual_z_axis.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "drivers/controllers/msa501.h"
+#include "drivers/drives/mkt.h"
+#include "frameworklib/core/log/logger.h"
+#include "model/parameters.h"
+#include "platform/clock.h"
+#include "platform/number.h"
+
+namespace {
+
+constexpr int encodersMismatch = 1;
+constexpr TWFerrorRow errorRows[] = {{encodersMismatch, "$u|Encoders mismatch", errorContinueButton}};
+
+// How often positions are reported, in ms.
+constexpr int refreshInMotion = 10, refreshAtRest = 250;
+
+/// The order in which the parts are asked what is wrong.
+constexpr DualZaxis::Axis sensorsFirst[] = {DualZaxis::sensor1, DualZaxis::sensor2, DualZaxis::motor1,
+                                            DualZaxis::motor2};
+
+TWFdrvPtr CreateMotor(int line) {
+  const TWFdrvPtr motor = MKT::Create(fmt::format("Z{} Motor", line + 1), 100 * line + 113,
+                                      fmt::format("tarn_iob:1->can{}:1", line));
+  TWFaxis& axis = motor->axes[0];
+  axis.timeout = 20'000;
+  axis.encoderRefresh = refreshAtRest;
+  axis.jogSpeed = 100;
+  axis.moveSpeed = 300;
+  axis.jogAcc = axis.jogDec = axis.moveAcc = axis.moveDec = 500;
+  motor->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-Z-02.ccr"});
+  motor->SetConfig("EncoderScaling", {1, 125});
+  motor->SetConfig("PositionWindow", {3, 10});
+  motor->SetConfig("PowerTimeout", {500});
+  motor->SetConfig("HomingMethod", {1});
+  return motor;
+}
+
+TWFdrvPtr CreateSensor(int line) {
+  const TWFdrvPtr sensor = MSA501::Create(fmt::format("Z{} Encoder", line + 1), 100 * line + 105,
+                                          fmt::format("tarn_iob:1->can{}:5", line));
+  sensor->SetConfig("Bus_Terminator", {1});
+  sensor->axes[0].encoderRefresh = refreshInMotion;
+  return sensor;
+}
+
+}  // namespace
+
+DualZaxis::DualZaxis(std::string_view name, int id)
+    : CompositeDriver(name, id),
+      automationLog_(TWFlogger::RegisterChannel("Automat")),
+      mainLog_(TWFlogger::RegisterChannel("MainApp")) {
+  UseAxis(joint);
+  for (int side = 0; side < 2; ++side) {
+    parts_[side] = AddPart(CreateMotor(side));
+    parts_[2 + side] = AddPart(CreateSensor(side));
+    ForwardAxis(motor1 + side, parts_[side], 0);
+  }
+  RegisterErrors("$u|<Driver error>", errorRows);
+}
+
+DualZaxis::Motors DualZaxis::MotorsOf(int axis) const {
+  if (axis == joint) return Motors(parts_).first(2);
+  return axis == motor1 || axis == motor2 ? Motors(parts_).subspan(axis - motor1, 1) : Motors();
+}
+
+long long DualZaxis::Distance(Axis a, Axis b) const {
+  return std::abs(std::int64_t{Position(a)} - Position(b));
+}
+
+// Keys
+
+bool DualZaxis::SetConfig(std::string_view name, TWFvalues values) {
+  static constexpr ConfigKey keys[] = {
+      {"HomePosition", [](DualZaxis& self) { self.HomeBothFrom(sensor1, sensor2); }},
+      {"Initialize", [](DualZaxis& self) { self.Preset(sensor1, 0), self.Preset(sensor2, 0); }},
+      {"HomeFromE1", [](DualZaxis& self) { self.HomeBothFrom(sensor1, sensor1); }},
+      {"HomeFromE2", [](DualZaxis& self) { self.HomeBothFrom(sensor2, sensor2); }},
+      {"M1_Home", [](DualZaxis& self) { self.HomeFrom(motor1, sensor1); }},
+      {"M1_HomeFromE2", [](DualZaxis& self) { self.HomeFrom(motor1, sensor2); }},
+      {"M1_MoveToM2", [](DualZaxis& self) { self.Align(motor1, motor2); }},
+      {"M2_Home", [](DualZaxis& self) { self.HomeFrom(motor2, sensor2); }},
+      {"M2_HomeFromE1", [](DualZaxis& self) { self.HomeFrom(motor2, sensor1); }},
+      {"M2_MoveToM1", [](DualZaxis& self) { self.Align(motor2, motor1); }},
+      {"E1_Zero", [](DualZaxis& self) { self.Preset(sensor1, 0); }},
+      {"E1_CopyFromE2", [](DualZaxis& self) { self.Preset(sensor1, self.Position(sensor2)); }},
+      {"E2_Zero", [](DualZaxis& self) { self.Preset(sensor2, 0); }},
+      {"E2_CopyFromE1", [](DualZaxis& self) { self.Preset(sensor2, self.Position(sensor1)); }},
+  };
+  Configure(keys, name, values);
+  return false;
+}
+
+void DualZaxis::HomeFrom(Axis motor, Axis sensor) {
+  Part(motor).SetConfig("HomePosition", {Position(sensor)});
+}
+
+void DualZaxis::HomeBothFrom(Axis first, Axis second) {
+  HomeFrom(motor1, first);
+  HomeFrom(motor2, second);
+}
+
+void DualZaxis::Preset(Axis sensor, std::int32_t position) {
+  Part(sensor).SetConfig("Value", {position});
+}
+
+void DualZaxis::Align(Axis motor, Axis other) {
+  Move(motor, moveAbsolute, Position(other), keepValue, keepValue, keepValue, keepValue);
+  TWFauto_WaitDone(shared_from_this());
+}
+
+bool DualZaxis::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
+  static constexpr InfoKey keys[] = {
+      {infoErrorMessage, [](DualZaxis& self, TWFanswer& out,
+                            int axis) { return Tell(out, self.Message(infoErrorMessage, axis)); }},
+      {infoWarningMessage, [](DualZaxis& self, TWFanswer& out,
+                              int axis) { return Tell(out, self.Message(infoWarningMessage, axis)); }},
+  };
+  return Answer(keys, name, arguments, answer).value_or(false);
+}
+
+std::string DualZaxis::Message(std::string_view question, int axis) const {
+  if (axis >= motor1 && axis <= sensor2) return MessageOf(Part(axis), question);
+  if (hasMismatch_ && question == infoErrorMessage) {
+    return std::string(TWFdrv_TableText(errorRows, encodersMismatch));
+  }
+  for (const Axis part : sensorsFirst) {
+    if (!IsReady(Part(part))) return NamedMessageOf(Part(part), question);
+  }
+  return {};
+}
+
+bool DualZaxis::ResetFault() {
+  for (const Axis part : sensorsFirst) {
+    if (!IsReady(Part(part))) Part(part).ResetFault();
+  }
+  return true;
+}
+
+// Requests
+
+void DualZaxis::Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc,
+                    std::int32_t dec) {
+  if (MotorsOf(axis).empty()) return FailAtOnce(errorJogNotStarted);
+  if (axis == joint && !on && !IsJogging(joint)) return TWFdrv::Jog(joint, false, direction, speed, acc, dec);
+  PassJogOn(axis, on, direction);
+  Await(axis);
+}
+
+void DualZaxis::PassJogOn(int axis, bool on, int direction) {
+  TWFlogger::Printf(automationLog_, "Jog !run && exec[a].jog=%d", IsJogging(axis));
+  isJoint_ = axis == joint;
+  if (on) return StartJog(axis, direction);
+  if (axis == joint) return EndJointJog(GivenOr(direction, Part(motor1).axes[0].jogDirection));
+  TWFlogger::Printf(automationLog_, "Stop%d", axis);
+  Part(axis).Jog(false, direction, keepValue, keepValue, keepValue);
+}
+
+void DualZaxis::StartJog(int axis, int direction) {
+  SetEncoderRefresh(refreshInMotion);
+  for (const TWFdrvPtr& motor : MotorsOf(joint)) {
+    motor->axes[0].minPosition = axes[joint].minPosition.load();
+    motor->axes[0].maxPosition = axes[joint].maxPosition.load();
+  }
+  for (const TWFdrvPtr& motor : MotorsOf(axis)) motor->Jog(true, direction, keepValue, keepValue, keepValue);
+}
+
+void DualZaxis::EndJointJog(int direction) {
+  constexpr std::int32_t wayToStop = 8;
+  const std::int32_t lowest = axes[joint].minPosition, highest = axes[joint].maxPosition;
+  auto target = plat::clamp_to_integer<std::int32_t>(
+      static_cast<double>(Position(motor1)) + (direction == directionForward ? wayToStop : -wayToStop));
+  if (lowest != highest) target = std::min(std::max(target, lowest), highest);
+  // A move withdraws the jog.
+  for (const TWFdrvPtr& motor : MotorsOf(joint)) {
+    motor->Move(moveAbsolute, target, keepValue, keepValue, keepValue, keepValue);
+  }
+}
+
+bool DualZaxis::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
+                     std::int32_t dec, std::int32_t extra) {
+  TWFlogger::Printf(
+      mainLog_,
+      "ZMove START: ABS_E 1=%d, ABS_E 2=%d, delta ABS_E =%lld, RT_ENC 1=%d, RT_ENC 2=%d, delta RT_ENC=%lld",
+      Position(sensor1), Position(sensor2), Distance(sensor1, sensor2), Position(motor1), Position(motor2),
+      Distance(motor1, motor2));
+  if (MotorsOf(axis).empty() || (axes[axis].ready == 0 && mode != moveStop)) {
+    FailAtOnce(errorMoveNotStarted);
+    return false;
+  }
+  SetEncoderRefresh(refreshInMotion);
+  isJoint_ = axis == joint;
+  for (const TWFdrvPtr& motor : MotorsOf(axis)) motor->Move(mode, target, speed, acc, dec, extra);
+  Await(axis);
+  return true;
+}
+
+void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value2*/) {
+  constexpr int homingMs = 800;
+  const long long difference = Distance(sensor1, sensor2);
+  const auto log = [&](const char* moment) {
+    TWFlogger::Printf(mainLog_, "ZHome %s: ABS_E 1=%d, ABS_E 2=%d, delta ABS_E =%lld", moment,
+                      Position(sensor1), Position(sensor2), difference);
+  };
+  log("START");
+  if (!AreSensorsReady()) {
+    const Ticket ticket = RequestOwn(joint);
+    SetError(errorHomeNotStarted);
+    return Finish(joint, ticket);
+  }
+
+  homingCallers_.fetch_add(1);
+  HomeBothFrom(sensor1, sensor2);
+  Await(joint);
+  plat::sleep_ms(homingMs);
+  // The jog ends with a move from where motor 1 says it is, which only counts once it is homed.
+  if (TWFauto_WaitAllAxes(plat::forever, {parts_[0], parts_[1]}) == axisDone) WakeMotors();
+  log("END");
+  homingCallers_.fetch_add(-1);
+}
+
+void DualZaxis::WakeMotors() {
+  struct Step {
+    const char* text;
+    std::optional<bool> jog;
+    int ms;
+  };
+  static constexpr Step steps[] = {
+      {"Forced Z JOG after Home to enable Axor motors...", std::nullopt, 100},
+      {"Forced Z JOG 1 ON", true, 500},
+      {"Forced Z JOG 1 OFF", false, 400},
+  };
+  for (const auto& [text, jog, ms] : steps) {
+    TWFlogger::Printf(automationLog_, "%s", text);
+    if (jog && (*jog || IsJogging(joint))) PassJogOn(joint, *jog, directionForward);
+    plat::sleep_ms(ms);
+  }
+}
+
+void DualZaxis::Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp) {
+  for (const TWFdrvPtr& motor : MotorsOf(axis)) motor->Torque(on, direction, torque, ramp);
+  if (on) Await(axis);
+}
+
+void DualZaxis::SetEncoderRefresh(std::int32_t ms) {
+  for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->axes[0].encoderRefresh = ms;
+}
+
+void DualZaxis::Await(int axis) {
+  awaited_ = axis;
+  RequestOwn(joint);
+}
+
+bool DualZaxis::IsRequested(int axis, TWFmotion motion) const {
+  return std::ranges::any_of(MotorsOf(axis),
+                             [&](const TWFdrvPtr& motor) { return motor->IsRequested(0, motion); });
+}
+
+// The cycle
+
+void DualZaxis::Process() {
+  WatchSensors();
+  Publish();
+  const bool isBusy = IsBusy(joint);
+  if (isBusy && (axes[joint].fault != 0 || hasMismatch_)) {
+    for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->RequestAxisReset(0);
+  }
+  if (std::exchange(wasBusy_, isBusy) && !isBusy) SetEncoderRefresh(refreshAtRest);
+  FollowOperation();
+}
+
+void DualZaxis::WatchSensors() {
+  if (!AreSensorsReady()) return;
+  const long long difference = Distance(sensor1, sensor2);
+  const bool differ = isJoint_ && difference > Parm("Motion.CarriageHeight.MaxEncodersDelta").GetInt();
+  if (hasMismatch_.exchange(differ) || !differ) return;
+  Log(logAlways, "e1=%d, e2=%d, delta=%lld", Position(sensor1), Position(sensor2), difference);
+  SetError(errorDriver, encodersMismatch);
+}
+
+void DualZaxis::Publish() {
+  bool isReady = !hasMismatch_;
+  for (const Axis axis : sensorsFirst) {
+    axes[axis].position = Position(axis);
+    axes[axis].ready = IsReady(Part(axis));
+    isReady = isReady && axes[axis].ready != 0;
+  }
+  const TWFaxis &first = Part(motor1).axes[0], &second = Part(motor2).axes[0];
+  axes[motor1].refDone = first.refDone.load();
+  axes[motor2].refDone = second.refDone.load();
+  axes[joint].position = first.position.load();
+  axes[joint].ready = isReady;
+  axes[joint].fault = first.fault != 0 || second.fault != 0;
+  axes[joint].refDone = first.refDone != 0 && second.refDone != 0;
+}
+
+void DualZaxis::FollowOperation() {
+  // First the ticket: whoever made it has given the motors their requests before.
+  const Ticket ticket = CurrentRequest(joint, TWFmotion::own).ticket;
+  if (ticket == 0) return;
+  const auto noteError = [&](int code) {
+    // A halt may be no more than this driver's answer to what went wrong.
+    const int before = axes[joint].errorCode;
+    if (code != 0 && (before == 0 || before == errorDriverHalted)) StoreError(joint, code);
+  };
+  if (hasMismatch_) noteError(errorDriver);
+
+  const int axis = awaited_;
+  bool isDone = homingCallers_ == 0;
+  for (const TWFdrvPtr& motor : MotorsOf(axis)) {
+    const std::optional<int> outcome = motor->Outcome(0);
+    noteError(outcome.value_or(0));
+    isDone = isDone && outcome;
+  }
+  if (!isDone) return;
+  // A jog lets its waiter go when it begins, and may still fail.
+  IsBusy(axis) ? Signal(joint, ticket) : Finish(joint, ticket);
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "drivers/timed_state.h"
+#include "drivers/units/roll_frame.h"
+#include "frameworklib/automation/control/timers.h"
+
+/// Lowers the moving roll onto the media while `Plotter.introduction.pressureRoll` is set, and lifts it when
+/// the belt has stood for too long or the machine is halted. The selected mode becomes the active one only
+/// while the roll is down. Cycle thread.
+class RollLift {
+ public:
+  explicit RollLift(RollFrame& frame) : frame_(frame) {}
+
+  void Step();
+  /// In whatever state: a roll that is not sent down has to be up.
+  void WatchPosition();
+
+ private:
+  enum class State { idle, moveDown, waitDown, downDelay, down, moveUp = 6, waitUp };
+
+  void Rest();
+  void WaitUntilDown();
+  void Settle();
+  void StayDown();
+  void FollowSelection();
+  void LiftWhenUnused();
+  void WaitUntilUp();
+
+  RollFrame& frame_;
+  TimedState<State> state_{"M.Roll UpDown",
+                           "IDLE, MOVE_DOWN, WAIT_DOWN, DOWN_DELAY, DOWN, DOWN_TIMEOUT, MOVE_UP, WAIT_UP, "
+                           "MOVE_TO_START"};
+  std::uint8_t appliedMode_ = rollOff;
+  IntervalTimer beltIdle_, stillRunning_, notUp_;
+};

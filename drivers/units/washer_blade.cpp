@@ -1,0 +1,97 @@
+#include "drivers/units/washer_blade.h"
+
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "model/plotter_words.h"
+
+namespace {
+
+auto& words = Plotter.washer;
+
+// In ms.
+constexpr int longestFall = 500, longestTurn = 2000, longestRise = 2000;
+constexpr int cleaningTime = 1000, shortestTurn = 50, settlingTime = 1000, debounceTime = 500;
+
+}  // namespace
+
+bool WasherBlade::IsAtRest() const {
+  return state_.Is(State::init) || state_.Is(State::idle) || state_.Is(State::error);
+}
+
+void WasherBlade::Step(const std::optional<TWFrequest>& move) {
+  switch (state_.Get()) {
+    case State::init:
+    case State::idle:
+      return Rest(move);
+    case State::down:
+      words.BladeRaiseOutput = 0;
+      words.bladeUnlock = 1;
+      return Await(words.BladeUpInput == 0, State::turnDown, longestFall, fallTimeout);
+    case State::turnDown:
+      words.BladeRotateOutput = 0;
+      words.bladeUnlock = 1;
+      return Await(words.BladeRotUpInput == 0, State::waitDown, longestTurn, turnDownTimeout);
+    case State::waitDown:
+      return Await(words.BladeRotDownInput != 0, State::clean, longestTurn, turnDownTimeout);
+    case State::clean:
+      if (state_.HasLasted(cleaningTime)) state_.Go(State::turnUp);
+      return;
+    case State::turnUp:
+      return TurnUp();
+    case State::up:
+      return Rise();
+    case State::done:
+      words.bladeUnlock = 0;
+      driver_.Signal(axis_, ticket_);
+      return state_.Go(State::debounce);
+    case State::debounce:
+      if (!state_.HasLasted(debounceTime)) return;
+      driver_.Finish(axis_, ticket_);
+      return state_.Go(State::idle);
+    case State::error:
+      if (move) driver_.Finish(axis_, move->ticket, errorDriver);
+      return;
+  }
+}
+
+void WasherBlade::Rest(const std::optional<TWFrequest>& move) {
+  if (!Parm("Options.WasherMovingBlade").IsOn()) {
+    if (move) driver_.Finish(axis_, move->ticket);
+    return;
+  }
+  if (Plotter.emergencyHalt != 0 || words.WasherInInput == 0) return;
+  if (state_.Is(State::idle) && move) {
+    ticket_ = move->ticket;
+    state_.Go(State::down);
+  } else if (state_.Is(State::init) && MachineState == MachineStateCode::ready) {
+    driver_.Move(axis_, moveAbsolute, 0, keepValue, keepValue, keepValue, keepValue);
+    ticket_ = driver_.CurrentRequest(axis_, TWFmotion::move).ticket;
+    state_.Go(State::turnUp);
+  }
+}
+
+void WasherBlade::TurnUp() {
+  const bool isTurnedUp = words.BladeRotUpInput != 0;
+  if (!isTurnedUp) words.bladeUnlock = 1;
+  words.BladeRotateOutput = 1;
+  staysUp_.Reset();
+  Await(state_.HasLasted(shortestTurn) && isTurnedUp, State::up, longestTurn, turnUpTimeout);
+}
+
+void WasherBlade::Rise() {
+  words.BladeRaiseOutput = 1;
+  const bool isUp = words.BladeUpInput != 0;
+  if (state_.HasLasted(longestRise) && !isUp) return Fail(raiseTimeout);
+  if (staysUp_.TickIfEnabled(isUp, settlingTime)) state_.Go(State::done);
+}
+
+void WasherBlade::Await(bool isSo, State next, int longestMs, Error error) {
+  if (state_.HasLasted(longestMs)) return Fail(error);
+  if (isSo) state_.Go(next);
+}
+
+void WasherBlade::Fail(Error error) {
+  driver_.SetAxisError(axis_, errorDriver, error);
+  state_.Go(State::error);
+  driver_.Finish(axis_, ticket_);
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <optional>
+
+#include "drivers/timed_state.h"
+#include "frameworklib/automation/control/timers.h"
+#include "frameworklib/automation/driver/driver.h"
+
+/// The washer's blade, which folds down and turns to scrape itself clean: an axis of the WasherUnit. It is
+/// brought up once when the machine becomes ready. After a time-out it does nothing until the next machine
+/// start. Cycle thread.
+class WasherBlade {
+ public:
+  /// Sub-codes of errorDriver.
+  enum Error { fallTimeout = 3, raiseTimeout = 4, turnDownTimeout = 5, turnUpTimeout = 6 };
+
+  WasherBlade(TWFdrv& driver, int axis) : driver_(driver), axis_(axis) {}
+
+  /// It has no request of its own.
+  [[nodiscard]] bool IsAtRest() const;
+  /// `move`: what is asked of it while it is at rest. That waits during an emergency and while the drawer is
+  /// out.
+  void Step(const std::optional<TWFrequest>& move);
+
+ private:
+  enum class State { init, idle, down, turnDown, waitDown, clean, turnUp, up, done, debounce, error };
+
+  void Rest(const std::optional<TWFrequest>& move);
+  void TurnUp();
+  void Rise();
+  /// Goes on to `next` once that is so, or fails.
+  void Await(bool isSo, State next, int longestMs, Error error);
+  void Fail(Error error);
+
+  TWFdrv& driver_;
+  const int axis_;
+  TimedState<State> state_{
+      "Washer wiper", "INIT, IDLE, DOWN, TURN_DOWN, WAIT_DOWN, CLEAN, TURN_UP, UP, DONE, DEBOUNCE, ERROR"};
+  TWFticket ticket_ = 0;
+  IntervalTimer staysUp_;
+};

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <array>
+
+#include "drivers/timed_state.h"
+#include "drivers/units/composite_driver.h"
+#include "drivers/units/washer_blade.h"
+#include "frameworklib/automation/control/timers.h"
+#include "platform/mutex.h"
+
+/// The belt washer of the VXK family: a drawer that is raised against the belt, with two brushes on one
+/// motor, two water valves and a blade. It is made of an I/O module and an inverter, to which it binds
+/// `Plotter.washer`. Brushes and water run by themselves while it is up and the machine is not paused.
+///
+/// - A move of axis 0 to 0 lowers it, to any other position raises it. That is a move of `raise`, whose end
+///   and error both axes get; it is refused while another is under way.
+/// - A jog of `brushes` is one of their motor.
+/// - A move of `blade` cleans the blade.
+///
+/// GetInfo answers the two messages.
+class WasherUnit : public CompositeDriver {
+ public:
+  enum Axis { whole, raise, brushes, blade };
+
+  /// `belt` may be null.
+  WasherUnit(std::string_view name, int id, TWFdrvPtr belt);
+
+  /// For the inputs that the washer does not use.
+  [[nodiscard]] const TWFdrvPtr& GetControlModule() const { return control_; }
+
+  bool SetConfig(std::string_view, TWFvalues) override { return true; }
+  bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
+
+  using TWFdrv::Jog, TWFdrv::Move, TWFdrv::IsJogging;
+  void Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec) override;
+  bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
+            std::int32_t extra) override;
+  /// The brushes, whatever the axis.
+  [[nodiscard]] bool IsJogging(int /*axis*/) const override { return motor_->IsJogging(0); }
+
+  void Process() override;
+
+ private:
+  enum class RaiseState { idle, wait, run, done };
+  /// Open for a part of every minute.
+  struct WaterValve {
+    void Restart(int openMs);
+    void Cycle(int openMs);
+
+    TWFflag isOpen = 0;
+    IntervalTimer timer;
+  };
+  struct ThermalSwitch {
+    TWFflag isClosed = 0;
+    bool wasRaised = false;
+  };
+
+  [[nodiscard]] std::string ErrorMessage() const;
+  [[nodiscard]] std::string WarningMessage() const;
+  /// Null when both are ready.
+  [[nodiscard]] TWFdrv* PartThatIsNotReady() const;
+  /// Of an idle axis. Its other requests are refused.
+  [[nodiscard]] std::optional<Request> NextOf(Axis axis, TWFmotion motion);
+
+  void WatchDrawer();
+  void StepRaise();
+  void BeginRaise();
+  void BeginLowering();
+  void WaitForArrival();
+  void EndRaise();
+
+  void ControlWater();
+  void StopWashing();
+  void SetWaterByHand();
+
+  [[nodiscard]] bool AreBrushesCool() const { return front_.isClosed != 0 && rear_.isClosed != 0; }
+  void RunBrushes(bool on);
+  void ServeBrushRequests();
+  void FollowBrushStop();
+  void WatchBrushes();
+
+  const TWFdrvPtr belt_, control_, motor_;
+  plat::Mutex moveMutex_;  ///< makes one step of finding `raise` free and asking for it
+
+  // The cycle's own.
+  TimedState<RaiseState> raise_{"Washer raise", "IDLE, WAIT, RUN, DONE, ERROR"};
+  Request raiseRequest_;
+  WasherBlade blade_{*this, blade};
+  WaterValve water1_, water2_;
+  ThermalSwitch front_, rear_;
+  bool isWashing_ = false, hasWaterBegun_ = false;
+  bool wantsBrushStart_ = false, wantsBrushStop_ = false;
+  std::uint8_t lastBrushStop_ = 0;
+};
