@@ -9,6 +9,7 @@
 
 #include "frameworklib/core/accounts.h"
 #include "frameworklib/core/data_files.h"
+#include "frameworklib/core/file_names.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/core/record.h"
@@ -178,7 +179,7 @@ bool IsMedia(std::string_view path) {
 
 /// A name that leads nowhere else.
 bool IsPlainName(std::string_view name) {
-  return !name.empty() && !name.starts_with('.') && name.find_first_of("/\\:") == std::string_view::npos;
+  return IsPlainFileName(name) && name.find(':') == name.npos;
 }
 
 bool FitsEntry(const std::string& path) {

@@ -1,0 +1,262 @@
+#include "heads/simulated_heads.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "model/plotter_words.h"
+#include "platform/clock.h"
+
+namespace {
+
+using Controller = SimulatedHeads::Controller;
+using Head = SimulatedHeads::Head;
+
+constexpr std::int64_t bootTime = 1000, spittingTime = 200;   // ms
+constexpr double roomTemperature = 23;                        // °C
+constexpr double warmingRate = 2;                             // °C/s
+constexpr double inkPerArea = 4e-6;                           // ml/mm², for each step of the dot size
+constexpr double bytesPerArea = 600 / 25.4 * 600 / 25.4 / 4;  // of 1 mm² at two bits a dot
+
+void Warm(Controller& controller) {
+  const std::int64_t now = plat::ticks_ms();
+  const double step =
+      warmingRate * static_cast<double>(std::max<std::int64_t>(now - controller.warmedUntil, 0)) / 1000;
+  controller.warmedUntil = now;
+  for (Head& head : controller.heads) {
+    const bool heats = controller.connectedAt && controller.headsPower && head.setPoint != 0;
+    const double target = heats ? head.setPoint / 100.0 : roomTemperature;
+    head.temperature += std::clamp(target - head.temperature, -step, step);
+  }
+}
+
+HeadPortCode StateOf(const Controller& controller, const Head& head) {
+  const std::int64_t age = plat::ticks_ms() - *controller.connectedAt;
+  if (age < bootTime / 2) return HeadPortCode::noBoard;
+  if (age < bootTime || !controller.headsPower || head.serial == 0) return HeadPortCode::noHead;
+  if (head.errors != 0) return HeadPortCode::error;
+  return head.warnings != 0 ? HeadPortCode::warning : HeadPortCode::ready;
+}
+
+std::int32_t EncoderOf(const Controller& controller) {
+  return Plotter.XEncoderPosition + controller.encoderOffset;
+}
+
+/// MB/s for each head, since the job's start.
+std::int8_t SpeedOf(const Controller& controller) {
+  if (!controller.job) return 0;
+  const auto milliseconds = std::max<std::int64_t>(plat::ticks_ms() - controller.jobStartedAt, 1);
+  return static_cast<std::int8_t>(
+      std::min(controller.sentArea * bytesPerArea / 1000 / static_cast<double>(milliseconds), 127.0));
+}
+
+HeadStatus StatusOf(const Controller& controller, const Head& head) {
+  HeadStatus status{.state = StateOf(controller, head)};
+  if (status.state >= HeadPortCode::noHead)
+    status.encoder = static_cast<std::uint32_t>(EncoderOf(controller));
+  if (status.state < HeadPortCode::ready) return status;
+  status.serial = head.serial;
+  status.errors = head.errors;
+  status.warnings = head.warnings;
+  status.temperature = static_cast<std::int32_t>(std::lround(head.temperature * 100));
+  status.speed = SpeedOf(controller);
+  return status;
+}
+
+}  // namespace
+
+template <class Action>
+bool SimulatedHeads::OnController(int controller, Action action) {
+  if (controller < 0 || controller >= headControllerLimit) return false;
+  return controllers_.with([&](auto& all) {
+    if (!all[controller].connectedAt) return false;
+    Warm(all[controller]);
+    action(all[controller]);
+    return true;
+  });
+}
+
+template <class Action>
+bool SimulatedHeads::OnHead(HeadPort head, Action action) {
+  bool reached = false;
+  OnController(head.controller, [&](Controller& its) {
+    reached = StateOf(its, its.heads.at(head.port)) >= HeadPortCode::ready;
+    if (reached) action(its.heads[head.port]);
+  });
+  return reached;
+}
+
+SimulatedHeads::SimulatedHeads() {
+  constexpr std::int32_t batch = 2601'0000;
+  for (int controller = 0; controller < headControllerLimit; ++controller) {
+    for (int port = 0; port < headPortLimit; ++port) {
+      ExchangeHead({controller, port}, batch + 100 * (controller + 1) + port + 1);
+    }
+  }
+}
+
+Controller SimulatedHeads::ControllerAt(int controller) const {
+  return controllers_.with([&](const auto& all) { return all.at(controller); });
+}
+
+Head SimulatedHeads::HeadAt(HeadPort head) const {
+  return ControllerAt(head.controller).heads.at(head.port);
+}
+
+void SimulatedHeads::SetFaults(HeadPort head, std::uint32_t errors, std::uint32_t warnings) {
+  controllers_.with([&](auto& all) {
+    Head& its = all.at(head.controller).heads.at(head.port);
+    its.errors = errors;
+    its.warnings = warnings;
+  });
+}
+
+void SimulatedHeads::ExchangeHead(HeadPort head, std::int32_t serial) {
+  controllers_.with([&](auto& all) { (all.at(head.controller).heads.at(head.port) = {}).serial = serial; });
+}
+
+bool SimulatedHeads::Connect(int controller, std::uint8_t ports) {
+  if (controller < 0 || controller >= headControllerLimit) return false;
+  controllers_.with([&](auto& all) {
+    Controller& its = all[controller];
+    Warm(its);
+    its.connectedAt = plat::ticks_ms();
+    its.ports = its.banks = ports;
+    its.headsPower = true;
+  });
+  return true;
+}
+
+void SimulatedHeads::Disconnect() {
+  for (int controller = 0; controller < headControllerLimit; ++controller) {
+    StopPrinting(controller);
+    OnController(controller, [](Controller& its) {
+      its.connectedAt.reset();
+      for (Head& head : its.heads) head.setPoint = 0;
+    });
+  }
+}
+
+std::optional<ControllerStatus> SimulatedHeads::ReadStatus(int controller) {
+  std::optional<ControllerStatus> status;
+  OnController(controller, [&](const Controller& its) {
+    status.emplace().spitting = plat::ticks_ms() < its.spitsUntil;
+    if (its.diagnosticValue != 0) status->diagnostics.fill(EncoderOf(its));
+    for (int port = 0; port < headPortLimit; ++port) {
+      if (its.ports >> port & 1) status->ports[port] = StatusOf(its, its.heads[port]);
+    }
+  });
+  return status;
+}
+
+bool SimulatedHeads::ResetEncoder(int controller, std::int32_t value) {
+  return OnController(controller,
+                      [&](Controller& its) { its.encoderOffset = value - Plotter.XEncoderPosition; });
+}
+
+std::optional<std::int32_t> SimulatedHeads::QueryState(int controller) {
+  std::optional<std::int32_t> state;
+  OnController(controller, [&](const Controller& its) { state = its.ports; });
+  return state;
+}
+
+bool SimulatedHeads::SetDiagnosticValue(int controller, std::int32_t value) {
+  return OnController(controller, [&](Controller& its) { its.diagnosticValue = value; });
+}
+
+bool SimulatedHeads::Spit(int controller, const Spitting& spitting) {
+  return OnController(controller, [&](Controller& its) {
+    its.spitsUntil = 0;
+    if (spitting.type == Spitting::abort) return;
+    its.spitting = spitting;
+    its.spitsUntil = plat::ticks_ms() + spittingTime;
+    ++its.spittings;
+  });
+}
+
+bool SimulatedHeads::SetHeadsPower(int controller, bool on) {
+  return OnController(controller, [&](Controller& its) { its.headsPower = on; });
+}
+
+bool SimulatedHeads::SetAuxOutput(int controller, int output, int value) {
+  return OnController(controller, [&](Controller& its) {
+    its.auxOutput = output;
+    its.auxValue = value;
+  });
+}
+
+bool SimulatedHeads::SetIdle(int controller, bool idle) {
+  return OnController(controller, [&](Controller& its) { its.idle = idle; });
+}
+
+bool SimulatedHeads::SetBanks(int controller, std::uint8_t ports) {
+  return OnController(controller, [&](Controller& its) { its.banks = ports; });
+}
+
+bool SimulatedHeads::SetVoltage(HeadPort head, float offset) {
+  return OnHead(head, [&](Head& its) { its.voltage = offset; });
+}
+
+bool SimulatedHeads::SetTrims(HeadPort head, const HeadTrims& trims) {
+  return OnHead(head, [&](Head& its) { its.trims = trims; });
+}
+
+bool SimulatedHeads::SetTemperature(HeadPort head, std::int32_t setPoint) {
+  return OnHead(head, [&](Head& its) { its.setPoint = setPoint; });
+}
+
+bool SimulatedHeads::SetWaveform(HeadPort head, const Waveform& waveform, int colour, int pulses) {
+  return OnHead(head, [&](Head& its) {
+    its.waveform = waveform;
+    its.colour = colour;
+    its.pulses = pulses;
+  });
+}
+
+bool SimulatedHeads::StartJob(int controller, const ControllerJob& job) {
+  return OnController(controller, [&](Controller& its) {
+    its.job = job;
+    its.jobStartedAt = plat::ticks_ms();
+    its.swathes.clear();
+    its.sentArea = 0;
+    its.passes = 0;
+  });
+}
+
+bool SimulatedHeads::SendSwathe(int controller, SwatheSize size) {
+  bool taken = false;
+  OnController(controller, [&](Controller& its) {
+    taken = its.job.has_value();
+    if (!taken) return;
+    its.swathes.push_back(size);
+    its.sentArea += size.width * size.height;
+  });
+  return taken;
+}
+
+std::optional<std::array<double, headPortLimit>> SimulatedHeads::EndPass(int controller) {
+  std::optional<std::array<double, headPortLimit>> ink;
+  OnController(controller, [&](Controller& its) {
+    if (its.swathes.empty()) return;
+    const SwatheSize size = its.swathes.front();
+    its.swathes.pop_front();
+    ++its.passes;
+    ink.emplace();
+    for (int port = 0; port < headPortLimit; ++port) {
+      if (its.job->ports[port].prints)
+        (*ink)[port] = inkPerArea * its.job->dotSize * size.width * size.height;
+    }
+  });
+  return ink;
+}
+
+bool SimulatedHeads::StopPrinting(int controller) {
+  return OnController(controller, [](Controller& its) {
+    its.job.reset();
+    its.swathes.clear();
+  });
+}
+
+SimulatedHeads& TheSimulatedHeads() {
+  static SimulatedHeads heads;
+  return heads;
+}

@@ -1,0 +1,44 @@
+#include "heads/waveform.h"
+
+#include <algorithm>
+#include <functional>
+#include <string>
+
+#include "frameworklib/core/file_names.h"
+#include "platform/files.h"
+
+namespace {
+
+/// Stored files depend on every byte of it.
+constexpr Waveform scramble = [] {
+  Waveform table{};
+  for (std::size_t i = 0; i < table.size(); ++i) table[i] = static_cast<std::uint8_t>(0x5A + 167 * i);
+  return table;
+}();
+
+}  // namespace
+
+void HEAD_DescrambleWaveform(const Waveform& source, Waveform& destination) {
+  std::ranges::transform(source, scramble, destination.begin(), std::bit_xor<std::uint8_t>());
+}
+
+bool IsWaveformName(std::string_view name) {
+  constexpr std::size_t longestName = 63;
+  return IsPlainFileName(name) && name.find(':') == name.npos && name.size() <= longestName;
+}
+
+std::optional<Waveform> ReadWaveform(std::string_view path) {
+  constexpr std::uint64_t longestFile = 1 << 16;
+  Waveform waveform;
+  const std::optional<std::string> content = plat::read_file(path, longestFile);
+  if (!content || content->size() < waveform.size()) return std::nullopt;
+  std::copy_n(content->begin(), waveform.size(), waveform.begin());
+  HEAD_DescrambleWaveform(waveform, waveform);
+  return waveform;
+}
+
+std::optional<Waveform> FindWaveform(std::string_view name) {
+  if (!IsWaveformName(name)) return std::nullopt;
+  const std::optional<Waveform> installed = ReadWaveform(std::string(waveformFolder).append(name));
+  return installed ? installed : ReadWaveform(std::string(testWaveformFolder).append(name));
+}
