@@ -9,8 +9,3 @@ int AutomatLog() {
   static const int channel = TWFlogger::RegisterChannel("Automat");
   return channel;
 }
-
-int MainAppLog() {
-  static const int channel = TWFlogger::RegisterChannel("MainApp");
-  return channel;
-}

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "frameworklib/core/log/logger.h"
+#include "model/app_log.h"
 
 // The channels that machine control writes on: `TWFlogger::Printf(ControlLog(), "startup...")`. Any thread.
 
@@ -8,4 +9,3 @@
 [[nodiscard]] int ControlLog();
 /// Unit tasks and families.
 [[nodiscard]] int AutomatLog();
-[[nodiscard]] int MainAppLog();

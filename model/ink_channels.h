@@ -9,6 +9,7 @@
 
 inline constexpr int inkChannelLimit = 8;
 
+extern plat::Shared<std::uint8_t> InkChannelCount;                    ///< 1 to 8
 extern plat::Shared<std::uint8_t> HeadRowCount;                       ///< of each ink channel, from 1
 extern plat::Shared<std::uint8_t> InkChannelColour[inkChannelLimit];  ///< 0 = channel is not in use
 extern plat::Guarded<std::string> InkChannelWaveform[inkChannelLimit];

@@ -333,7 +333,7 @@ inline constexpr NumberRow numberRows[] = {
     {0, "InkSupply.TempSensorRangeMax", u8, 1, 100, 255},              // °C
 
     // Heads
-    {299, "HeadsLayout.NumberOfColors", u8, 1, 8, 8},
+    {299, "HeadsLayout.NumberOfColors", &InkChannelCount, 1, 8, 8},
     {300, "HeadsLayout.HeadsPerColor", &HeadRowCount, 1, 1, 8},
     {301, "MaxHeadRows", i32, 1, 1, 8},  // rows that the model has room for
     {302, "HeadsLayout.NumberOfHeads", u8, 1, 1, 2},

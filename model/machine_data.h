@@ -1,0 +1,6 @@
+#pragma once
+
+/// Reads all of the machine's data files, and replaces the lists that were made of them: identity, counters,
+/// inks, printed jobs, heads, event reasons, climate, media profiles. At boot, where it counts the power
+/// cycle, and after a restore; the parameters are loaded first. Any thread but the automation cycle.
+void LoadMachineData();

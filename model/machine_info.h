@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+#include "platform/shared.h"
+
+/// Which machine this is ("info.dat"). Any thread; loading and saving are not for the automation cycle.
+struct MachineInfo {
+  static constexpr std::size_t longestText = 15;  ///< bytes
+
+  std::string manufacturingId;        ///< the web's serial number
+  std::int32_t installationDate = 0;  ///< s since 1970, 0 = not set
+  std::string orderNumber;            ///< the panel's "Serial/Order number"
+};
+extern plat::Guarded<MachineInfo> MachineIdentity;
+
+/// LoadCounters calls it.
+void LoadInfo();
+/// Longer texts are cut, in MachineIdentity too.
+bool SaveInfo();

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstddef>
+#include <cstring>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "platform/file_stream.h"
+
+/// A file of records of one size, as it was when it was opened: what is appended later, or replaces the file,
+/// does not show. It is read in blocks, so a walk in either direction is quick and takes little memory. One
+/// thread at a time.
+class RecordReader {
+ public:
+  /// A file that does not open has no records.
+  RecordReader(std::string_view path, std::size_t recordSize);
+
+  [[nodiscard]] bool IsOpen() const { return file_ != nullptr; }
+  /// The whole records.
+  [[nodiscard]] std::size_t Count() const { return bytes_ / recordSize_; }
+  /// Whether a part of a record follows them.
+  [[nodiscard]] bool IsTorn() const { return bytes_ % recordSize_ != 0; }
+
+  /// None when there is no such record, or the disk does not give it.
+  template <class Stored>
+  [[nodiscard]] std::optional<Stored> Read(std::size_t index) {
+    static_assert(std::is_trivially_copyable_v<Stored>);
+    const std::string_view bytes = Bytes(index);
+    if (bytes.size() != sizeof(Stored)) return std::nullopt;
+    Stored record;
+    std::memcpy(&record, bytes.data(), sizeof record);
+    return record;
+  }
+
+ private:
+  [[nodiscard]] std::string_view Bytes(std::size_t index);
+
+  std::unique_ptr<plat::FileStream> file_;
+  std::size_t recordSize_;
+  std::size_t bytes_ = 0;
+  std::string block_;
+  std::optional<std::size_t> blockNumber_;
+};
