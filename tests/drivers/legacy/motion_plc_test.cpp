@@ -325,7 +325,7 @@ TEST_F(LegacyMotion, BeepsUntilTheCycleEnds) {
 TEST_F(LegacyMotion, MovesTheWiper) {
   unit->let_wiper_end_down(false);
   StartAs();
-  const std::pair<WiperPlace, Wiper> places[] = {
+  const std::pair<WiperTarget, Wiper> places[] = {
       {wiperStart, Wiper::home}, {wiperEnd, Wiper::end}, {wiperDown, Wiper::down}};
   for (const auto& [target, place] : places) {
     Plotter.wiper.moveTarget = target;
