@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <map>
 #include <string_view>
 
@@ -149,6 +150,21 @@ constexpr Dictionary dictionaries[] = {
 };
 constexpr std::string_view dictionary_folder = "DeviceConfigs/";
 
+constexpr std::string_view ink_folder = "Inks/";
+
+/// The file of a waveform of equal trapezoid pulses, `height` tenths high.
+[[nodiscard]] std::string waveform_file(int pulses, int height) {
+  constexpr int length = 224, edge = 6;
+  const int period = length / pulses, start = period / 6, end = period - start;
+  std::string file;
+  for (int i = 0; i < length; ++i) {
+    const int inside = std::clamp(std::min(i % period - start, end - i % period), 0, edge);
+    const int scramble = 0x5A + 167 * i;
+    file += static_cast<char>((height * inside / edge) ^ scramble);
+  }
+  return file;
+}
+
 /// By the names of their files.
 [[nodiscard]] std::map<std::string, std::string> parameter_files(const Build& build) {
   constexpr int colours = 8;
@@ -178,11 +194,13 @@ std::vector<StartFile> start_files(const Build& build) {
   for (const auto& [name, content] : parameter_files(build)) files.push_back({name, content});
   for (const auto& [name, content] : dictionaries)
     files.push_back({std::string(dictionary_folder) + name, content});
+  files.push_back({std::string(ink_folder) + "Simulated A.wf", waveform_file(2, 220)});
+  files.push_back({std::string(ink_folder) + "Simulated B.wf", waveform_file(4, 180)});
   return files;
 }
 
 bool prepare(const Build& build) {
-  if (!plat::make_folder(dictionary_folder)) return false;
+  if (!plat::make_folder(dictionary_folder) || !plat::make_folder(ink_folder)) return false;
   for (const auto& [name, content] : start_files(build)) {
     if (!plat::file_status(name) && !plat::replace_file(name, content)) return false;
   }
