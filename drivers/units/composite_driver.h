@@ -18,11 +18,11 @@ class CompositeDriver : public FieldDriver {
     return part;
   }
 
- protected:
-  CompositeDriver(std::string_view name, int id) : FieldDriver(name, id) {}
-
   /// Of an error's text: the machine only enters local mode, and the operator may go on.
   static constexpr unsigned errorPauses = errorContinueButton | 0x40;
+
+ protected:
+  CompositeDriver(std::string_view name, int id) : FieldDriver(name, id) {}
 
   // For infoErrorMessage and infoWarningMessage, the `question`.
   /// Empty when the part has nothing to say.

@@ -45,7 +45,7 @@ class MovingRoll : public CompositeDriver {
  private:
   void SetUpAxis();
   void BindControl();
-  /// Before a request goes on to the drive.
+  /// Before a request goes on to the drive. Forgets the last error, as any request does.
   void HandLimitsOver();
   void ComputeReturnSpeed(double metresPerSecond);
   [[nodiscard]] std::string Message(std::string_view question) const;

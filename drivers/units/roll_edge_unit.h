@@ -54,5 +54,6 @@ class RollEdgeUnit {
   IOB_FB::Word &source_, &returnSpeed_;
   IOB_FB::Word &enable_, &setPoint_, &kp_, &ki_, &integral_, &output_;
   TWFflag isReady_ = 0, centering_ = 0;
+  plat::Shared<std::uint16_t> tension_ = 0;
   IntervalTimer notReady_, tooTense_;
 };

@@ -1,8 +1,13 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
+#include <string_view>
+#include <utility>
 
 #include "drivers/field_driver.h"
+#include "frameworklib/automation/gateway/function_block.h"
+#include "platform/number.h"
 
 /// What the moving roll shows of its work, for graphs and pages. Any thread may look.
 struct RollReadings {
@@ -19,8 +24,15 @@ struct RollReadings {
   Word tensionNewtons = 0, controllerOutput = 0;
 };
 
+/// Of a speed or a factor, within the range of a word.
+[[nodiscard]] inline std::int32_t WholePart(double value) {
+  return plat::clamp_to_integer<std::int32_t>(value);
+}
+/// Gives words of a function block, which has them all, the whole parts of these values.
+void SetWords(IOB_FB& block, std::initializer_list<std::pair<std::string_view, double>> values);
+
 /// The modes of `Plotter.introduction`. With both selectors on it is none of them.
-enum RollMode { rollOff = 0, rollPendulum = 1, rollFollows = 2 };
+enum MovingRollMode { rollOff = 0, rollPendulum = 1, rollFollows = 2 };
 
 /// What the MovingRoll and the classes that it is made of share. Speeds are in revolutions per minute,
 /// positions in the units of the roll's motor.
@@ -45,6 +57,10 @@ struct RollFrame {
   static constexpr double mmPerRevolution = 13.74687;
   static constexpr int unitsPerRevolution = 2000;
   static constexpr double unitsPerMm = unitsPerRevolution / mmPerRevolution;
+
+  static constexpr int gateway = 1;
+  /// Function blocks take a factor as a fraction, with this denominator.
+  static constexpr int fine = 10'000;
 
   void Raise(Error raised);
   /// A cover is open, or there is an emergency.

@@ -42,16 +42,17 @@ class RollModes {
     softStop,
   };
   enum Source { fixed, belt };
+  static constexpr std::int32_t lowestPosition = -100;
 
   void Rest();
-  void JogByButtons();
-  void EnterPendulum();
+  void JogByButtons(bool jogs);
   void Swing();
   void SwingTo(bool maximum);
 
   void EnterFollowMode();
   void MoveToStart();
   void WaitAtStart();
+  /// With the belt, and forwards only until that has pulled it.
   void SetOff(bool mayFollow);
   void Follow();
   void Regulate();
@@ -65,10 +66,13 @@ class RollModes {
   /// `fixed` is the compensation speed.
   void Select(Source source);
   void Hold();
+  /// For the next request.
+  void SetLimits(std::int32_t lowest, std::int32_t highest);
   void SetRamps(std::int32_t ramp);
   void SetStoppingRamp();
   void AllowReturn(bool allowed);
   [[nodiscard]] bool IsAtMinimum() const;
+  [[nodiscard]] bool IsPulledForward() const { return compensation_ > 10; }
 
   RollFrame& frame_;
   RollEdgeUnit& edgeUnit_;
@@ -82,6 +86,7 @@ class RollModes {
       "FM_MOVE_TO_START, FM_WAIT_MOVE_TO_START, FM_BEGIN, FOLLOW_MODE, FM_LIMIT_REACHED_MIN, "
       "FM_LIMIT_REACHED_MAX, FM_EXITING_LIMITS, FM_SOFT_STOP"};
   RollReturnSpeed tuner_{frame_};
+  std::int32_t speedRatio_ = 0;  ///< of roll and belt, as the delta block has it
   TWFflag power_ = 0;
   bool swingsToMaximum_ = false;
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "drivers/units/roll_frame.h"
 
 /// Tunes the speed with which the moving roll returns while it follows the belt, so that over many advances
@@ -20,7 +22,7 @@ class RollReturnSpeed {
   struct Cut {
     int rpm = 0, depth = 0;
   };
-  /// By `least` at least. None when it would become too slow.
+  /// By `least` at least. None away from the minimum, and when it would become too slow.
   std::optional<Cut> SlowDown(std::int32_t position, int least);
 
   RollFrame& frame_;

@@ -1,0 +1,302 @@
+#include "drivers/units/moving_roll.h"
+
+#include <utility>
+
+#include "drivers/boards/iob231.h"
+#include "drivers/drives/lxm32.h"
+#include "frameworklib/core/app.h"
+#include "model/job_state.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "model/plotter_words.h"
+
+namespace {
+
+auto& words = Plotter.introduction;
+
+constexpr unsigned pauses = CompositeDriver::errorPauses;
+constexpr TWFerrorRow errorRows[] = {
+    {RollFrame::ssrFailure, "$u|SSR failure", pauses},
+    {RollFrame::thermalSwitchOff, "$u|Thermal switch off", pauses},
+    {RollFrame::downTimeout, "$u|Moving down timeout", pauses},
+    {RollFrame::upTimeout, "$u|Moving up timeout", pauses},
+    {RollFrame::selvedgeFailure, "$u|Selvedge motors failure", pauses},
+    {RollFrame::edgeUnitFailure, "$u|E+L failure", pauses},
+    {RollFrame::toMinimumTimeout, "$u|Timeout going to min", pauses},
+    {RollFrame::softStopTimeout, "$u|Timeout soft stopping", pauses},
+    {RollFrame::notDown, "$u|PressureRoll down sensor not active", pauses},
+    {RollFrame::excessiveTension, "$u|E+L Excessive tension", pauses},
+    {RollFrame::sensorFault, "$u|Pressure roll temperature sensor fault", pauses},
+    {RollFrame::overTemperature, "$u|Pressure roll temperature sensor over setpoint", pauses},
+};
+
+/// Of the keypad's LEDs.
+enum Led : std::uint8_t { ledOff = 0, ledRollUnderWay = 1, ledModeWaits = 2, ledOn = 3 };
+
+TWFdrvPtr CreateMotor() {
+  const TWFdrvPtr motor = LXM32::CreateLXM32i("Roll Motor", 20012, "tarn_iob:1->can1:12");
+  motor->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-SM-05.ccr"});
+  motor->SetConfig("EncoderScaling", {1, RollFrame::unitsPerRevolution});
+  motor->BindAxisOutput("Halt", Plotter.media.halt);
+  return motor;
+}
+
+TWFdrvPtr CreateControl() {
+  const TWFdrvPtr control = IOB231::Create("Roll Control", 20700, "tarn_iob:1->can1:7");
+  control->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-SC-03.ccr"});
+  control->SetConfig("OUT Diagnostic", {0});
+  return control;
+}
+
+}  // namespace
+
+MovingRoll::MovingRoll(std::string_view name, int id, TWFdrvPtr belt)
+    : CompositeDriver(name, id),
+      frame_{.driver = *this, .motor = AddPart(CreateMotor()), .belt = std::move(belt)},
+      control_(AddPart(CreateControl())) {
+  words.mmPerRevolution = RollFrame::mmPerRevolution;
+  words.unitsPerMm = RollFrame::unitsPerMm;
+  words.previousMode = rollOff;
+  // What the driver before this one has left: the roll begins up.
+  words.activeMode = rollOff;
+  SetUpAxis();
+  RegisterErrors("$u|<Driver error>", errorRows);
+  BindControl();
+  modes_.Attach();
+  if (RollEdgeUnit::IsConfigured()) edgeUnit_.Fit();
+}
+
+void MovingRoll::SetUpAxis() {
+  ForwardAxis(0, frame_.motor, 0);
+  TWFaxis &own = axes[0], &motor = frame_.Axis();
+  for (TWFaxis* const axis : {&own, &motor}) {
+    axis->jogSpeed = axis->moveSpeed = 600;
+    axis->jogAcc = 1800;
+    axis->jogDec = 4000;
+  }
+  own.moveAcc = own.homeAcc = 1800;
+  own.moveDec = own.homeDec = 4000;
+  own.homeValue1 = 60;
+  own.homeValue2 = 300;
+  own.timeout = 90'000;
+  own.minJogSpeed = -3000;
+  own.maxJogSpeed = 3000;
+  own.encoderRefresh = 10;
+  HandLimitsOver();
+}
+
+void MovingRoll::BindControl() {
+  control_->BindAnalogIn(1, words.temperature);
+  control_->BindDigitalInNamed(1, words.rollUp, "Roll Up");
+  control_->BindDigitalInNamed(2, words.rollDown, "Roll Down");
+  control_->BindDigitalInNamed(3, ssrReady_, "SSR Ready");
+  if (TheApp->debugAutomation) {
+    ssrSwitch_ = 1;
+  } else {
+    control_->BindDigitalInNamed(4, ssrSwitch_, "SSR T.SW");
+  }
+  control_->BindDigitalInNamed(5, widenerSwitch_, "Widener T.SW");
+  control_->BindDigitalInNamed(6, selvedgeSwitch_, "SelvedgeOp T.SW");
+  control_->BindDigitalOutNamed(1, frame_.downOutput, "Roll down");
+  control_->BindDigitalOutNamed(2, words.widener, "Widener");
+  control_->BindDigitalOutNamed(3, selvedgeOpener_, "SelvEdgeOpener");
+}
+
+// Keys
+
+bool MovingRoll::SetConfig(std::string_view name, TWFvalues values) {
+  static constexpr ConfigKey keys[] = {
+      {"EncoderScaling",
+       [](MovingRoll& self, TWFvalues all) { self.frame_.motor->SetConfig("EncoderScaling", all); }},
+      {"SetPoint", [](MovingRoll& self, TWFvalues all) { self.control_->SetConfig("SetPoint", all); }},
+      {"Run", [](MovingRoll& self, TWFvalues all) { self.control_->SetConfig("Run", all); }},
+      {"ComputeReturnSpeed", Member<&MovingRoll::ComputeReturnSpeed>},
+  };
+  Configure(keys, name, values);
+  return false;
+}
+
+void MovingRoll::ComputeReturnSpeed(double metresPerSecond) {
+  if (metresPerSecond > 0) frame_.returnSpeed = metresPerSecond * 1000 * 60 / RollFrame::mmPerRevolution;
+  frame_.readings.jobSpeed = WholePart(metresPerSecond * 3600);
+  Log(logAlways, "r/min: %.3f", frame_.returnSpeed.load());
+}
+
+MovingRoll::Traces MovingRoll::SpeedTraces() const {
+  return {frame_.Axis().speed, frame_.Axis().position, modes_.SelectorIndex(), modes_.SelectorResult(),
+          frame_.readings.compensationSpeed};
+}
+
+bool MovingRoll::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {
+  static constexpr InfoKey keys[] = {
+      {infoErrorMessage,
+       [](MovingRoll& self, TWFanswer& out) { return Tell(out, self.Message(infoErrorMessage)); }},
+      {infoWarningMessage,
+       [](MovingRoll& self, TWFanswer& out) { return Tell(out, self.Message(infoWarningMessage)); }},
+      {"CompSpeedParms",
+       [](MovingRoll& self, TWFanswer& out) {
+         const Traces now = self.SpeedTraces();
+         return out.Set(
+             {now.speed, now.position, now.selectorIndex, now.selectorResult, now.compensationSpeed});
+       }},
+      {"ELdata",
+       [](MovingRoll& self, TWFanswer& out) {
+         const RollReadings& now = self.Readings();
+         return out.Set({now.tension, now.controllerOutput, now.jobSpeed});
+       }},
+  };
+  return Answer(keys, name, arguments, answer).value_or(false);
+}
+
+std::string MovingRoll::Message(std::string_view question) const {
+  const RollFrame::Error error = frame_.error;
+  if (error != RollFrame::noError && question == infoErrorMessage) {
+    return std::string(TWFdrv_TableText(errorRows, error));
+  }
+  return IsReady(*frame_.motor) ? "" : NamedMessageOf(*frame_.motor, question);
+}
+
+bool MovingRoll::ResetFault() {
+  frame_.motor->ResetFault();
+  if (edgeUnit_.Motor() != nullptr) edgeUnit_.Motor()->ResetFault();
+  return true;
+}
+
+bool MovingRoll::SetError(int code, int sub1, int sub2, int sub3) {
+  // What is stored goes to the drive's axis, among the drive's own errors.
+  axes[0].errorCode = code;
+  return TWFdrv::SetError(code, sub1, sub2, sub3);
+}
+
+// Requests
+
+void MovingRoll::HandLimitsOver() {
+  for (const auto word :
+       {&TWFaxis::encoderRefresh, &TWFaxis::minPosition, &TWFaxis::maxPosition, &TWFaxis::minJogSpeed,
+        &TWFaxis::maxJogSpeed, &TWFaxis::currentLimit, &TWFaxis::timeout}) {
+    frame_.Axis().*word = (axes[0].*word).load();
+  }
+  axes[0].errorCode = 0;
+}
+
+void MovingRoll::Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc,
+                     std::int32_t dec) {
+  if (!on) return TWFdrv::Jog(axis, on, direction, speed, acc, dec);
+  HandLimitsOver();
+  const TWFaxis& own = axes[0];
+  TWFdrv::Jog(axis, on, GivenOr(direction, own.jogDirection), GivenOr(speed, own.jogSpeed),
+              GivenOr(acc, own.jogAcc), GivenOr(dec, own.jogDec));
+}
+
+bool MovingRoll::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
+                      std::int32_t dec, std::int32_t extra) {
+  if (mode != moveStop) HandLimitsOver();
+  const TWFaxis& own = axes[0];
+  return TWFdrv::Move(axis, mode, target, GivenOr(speed, own.moveSpeed), GivenOr(acc, own.moveAcc),
+                      GivenOr(dec, own.moveDec), GivenOr(extra, own.moveExtra));
+}
+
+void MovingRoll::Home(int axis, std::int32_t value1, std::int32_t value2) {
+  constexpr std::int32_t edgeUnitPosition = 100;
+  HandLimitsOver();
+  const TWFaxis& own = axes[0];
+  frame_.Axis().homeAcc = own.homeAcc.load();
+  frame_.Axis().homeDec = own.homeDec.load();
+  TWFdrv::Home(axis, GivenOr(value1, own.homeValue1), GivenOr(value2, own.homeValue2));
+  if (edgeUnit_.Motor() != nullptr) edgeUnit_.Motor()->SetConfig("HomePosition", {edgeUnitPosition});
+}
+
+// The cycle
+
+void MovingRoll::Process() {
+  const std::uint8_t mode = Plotter.buttons.rollPendulum + 2 * Plotter.buttons.rollAuto;
+  words.mode = mode;
+  Plotter.leds.movingRoll = mode == rollOff ? ledOff : mode == words.activeMode ? ledOn : ledModeWaits;
+  CheckUnit();
+  axes[0].refDone = frame_.Axis().refDone.load();
+  axes[0].homeInput = frame_.Axis().homeInput.load();
+  NoteChanges();
+
+  lift_.Step();
+  const std::uint8_t isWanted = words.pressureRoll;
+  Plotter.leds.pressureRoll = isWanted == 0                   ? ledOff
+                              : isWanted == frame_.downOutput ? ledOn
+                                                              : ledRollUnderWay;
+  RunSelvedgeOpener();
+  lift_.WatchPosition();
+
+  if (frame_.belt != nullptr) {
+    RollReadings& readings = frame_.readings;
+    readings.holdUp = words.holdUp.load();
+    modes_.Step();
+    readings.beltSpeed = WholePart(frame_.BeltSpeed() * Plotter.belt.speedFactor * 60);
+    readings.speedDifference = readings.beltSpeed - readings.rollSpeed;
+    edgeUnit_.Step();
+  }
+  Plotter.SEncoderPosition = axes[0].position = frame_.Axis().position.load();
+}
+
+void MovingRoll::CheckUnit() {
+  constexpr int notReadyMs = 2000, hotMs = 1500;
+  if (frame_.error == RollFrame::noError) {
+    if (ssrNotReady_.TickIfEnabled(ssrReady_ == 0, notReadyMs)) frame_.Raise(RollFrame::ssrFailure);
+    if (ssrHot_.TickIfEnabled(ssrSwitch_ == 0, hotMs)) frame_.Raise(RollFrame::thermalSwitchOff);
+    CheckTemperature();
+    edgeUnit_.Check();
+  } else if (ssrSwitch_ != 0 && (edgeUnit_.IsReady() || !RollEdgeUnit::IsConfigured())) {
+    // Whatever the error was: one that stayed would keep the checks from running.
+    frame_.error = RollFrame::noError;
+  }
+  axes[0].ready = frame_.error == RollFrame::noError && IsReady(*frame_.motor);
+  CheckSelvedgeOpener();
+}
+
+void MovingRoll::CheckTemperature() {
+  constexpr int lowest = 50, highest = 700;  // 0.1 °C
+  constexpr int tooColdMs = 5000, tooHotMs = 1000;
+  TWFparm& setPoint = Parm("Status.PressureRollTemperatureSetpoint");
+  const bool heats = setPoint.GetInt() > 0;
+  const int temperature = words.temperature;
+  const bool isTooCold = tooCold_.TickIfEnabled(heats && temperature < lowest, tooColdMs);
+  const bool isTooHot = tooHot_.TickIfEnabled(heats && temperature > highest, tooHotMs);
+  if (!isTooCold && !isTooHot) return;
+  if (isTooHot)
+    Log(logAlways, "PressureRoll Temperature=%d, Setpoint=%d", temperature / 10, setPoint.GetInt());
+  frame_.Raise(isTooHot ? RollFrame::overTemperature : RollFrame::sensorFault);
+  setPoint.SetInt(0);
+  control_->SetConfig("SetPoint", {0});
+  control_->SetConfig("Run", {0});
+}
+
+void MovingRoll::CheckSelvedgeOpener() {
+  constexpr int hotMs = 500;
+  if (!Parm("Status.WidenerSelvedgesPresent").IsOn()) return;
+  const bool runs = selvedgeOpener_ != 0;
+  if (!runs) hasSelvedgeFailed_ = false;
+  if (!selvedgeHot_.TickIfEnabled(runs && selvedgeSwitch_ == 0 && !hasSelvedgeFailed_, hotMs)) return;
+  hasSelvedgeFailed_ = true;
+  SetError(errorDriver, RollFrame::selvedgeFailure);
+}
+
+void MovingRoll::NoteChanges() {
+  const std::uint8_t pressureRoll = words.pressureRoll, mode = words.mode, activeMode = words.activeMode;
+  if (std::exchange(logged_.pressureRoll, pressureRoll) != pressureRoll) {
+    Log(logAlways, "Plotter.Introduction.PressureRoll=%d", pressureRoll);
+  }
+  if (mode == logged_.mode && activeMode == logged_.activeMode) return;
+  logged_.mode = mode;
+  logged_.activeMode = activeMode;
+  Log(logAlways, "Plotter.Introduction.SelectedMode=%d, Plotter.Introduction.PrevIntroductionActiveMode=%d",
+      mode, activeMode);
+  if (mode == rollPendulum) edgeUnit_.Stand();
+  if (mode == rollOff || mode == rollFollows) edgeUnit_.FollowMedia();
+}
+
+void MovingRoll::RunSelvedgeOpener() {
+  constexpr int beltRuns = 5;  // rpm
+  if (!Parm("Status.WidenerSelvedgesPresent").IsOn()) return;
+  const bool isFed = frame_.BeltSpeed() > beltRuns && frame_.IsBeltJogging() && words.mode != rollPendulum;
+  const bool isActive = isFed || (JobIsPrinting() && RemoteMode);
+  selvedgeOpener_ = isActive && Parm("Status.WidenerELCentering").IsOn() && !CurrentJob.testDrawRunning;
+  edgeUnit_.EnableCentering(!(isActive && Plotter.buttons.centering != 0));
+}

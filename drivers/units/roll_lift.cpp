@@ -1,0 +1,139 @@
+#include "drivers/units/roll_lift.h"
+
+#include <cstdlib>
+
+#include "frameworklib/core/app.h"
+#include "model/job_state.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "model/plotter_words.h"
+
+namespace {
+
+auto& words = Plotter.introduction;
+
+// In ms.
+constexpr int longestDescent = 3000, settlingTime = 500, longestRise = 4000;
+
+}  // namespace
+
+void RollLift::Step() {
+  switch (state_.Get()) {
+    case State::idle:
+      return Rest();
+    case State::moveDown:
+      frame_.driver.Log(logAlways, "UpDown [MOVE_DOWN] %d", words.pressureRoll.load());
+      words.holdUp = 0;
+      beltIdle_.Start();
+      frame_.downOutput = 1;
+      return state_.Go(State::waitDown);
+    case State::waitDown:
+      return WaitUntilDown();
+    case State::downDelay:
+      if (state_.HasLasted(settlingTime)) Settle();
+      return;
+    case State::down:
+      return StayDown();
+    case State::moveUp:
+      frame_.downOutput = 0;
+      return state_.Go(State::waitUp);
+    case State::waitUp:
+      return WaitUntilUp();
+  }
+}
+
+void RollLift::Rest() {
+  if (words.pressureRoll == 0) {
+    words.holdUp = 0;
+  } else if (words.holdUp == 0 || words.lowerRequest != 0) {
+    state_.Go(State::moveDown);
+  }
+}
+
+void RollLift::WaitUntilDown() {
+  if (words.pressureRoll == 0) {
+    frame_.downOutput = 0;
+    return state_.Go(State::moveUp);
+  }
+  // The time only counts while somebody waits for the roll.
+  if (words.lowerRequest == 0) state_.ResetTimer();
+  if (state_.HasLasted(longestDescent)) {
+    words.lowerRequest = 0;
+    frame_.Raise(RollFrame::downTimeout);
+    state_.Go(State::idle);
+  } else if (words.rollDown != 0) {
+    state_.Go(State::downDelay);
+  }
+}
+
+void RollLift::Settle() {
+  stillRunning_.Reset();
+  appliedMode_ = words.mode;
+  words.activeMode = words.previousMode = appliedMode_;
+  words.lowerRequest = 0;
+  if (words.rollDown == 0) frame_.Raise(RollFrame::notDown);
+  state_.Go(State::down);
+}
+
+void RollLift::StayDown() {
+  if (frame_.belt != nullptr && frame_.belt->IsBusy(0)) beltIdle_.Start();
+  words.lowerRequest = 0;
+  FollowSelection();
+  LiftWhenUnused();
+  if (words.pressureRoll != 0) return;
+  words.activeMode = rollOff;
+  if (frame_.motor->IsBusy(0)) return;
+  frame_.driver.Log(logAlways, "UpDown [MOVE_UP 2] %d", words.pressureRoll.load());
+  words.followStartRequest = 0;
+  state_.Go(State::moveUp);
+}
+
+void RollLift::FollowSelection() {
+  const std::uint8_t selected = words.mode, previous = words.previousMode;
+  if (selected == appliedMode_) return;
+  // While a job prints, its mode may be switched off and on again, but not changed for the other.
+  const bool keepsMode =
+      previous == rollOff || selected == rollOff || (appliedMode_ == rollOff && selected == previous);
+  if (!keepsMode && JobIsPrinting() && RemoteMode) return;
+  words.activeMode = appliedMode_ = selected;
+  words.followStartRequest = 0;
+  if (previous == rollOff) words.previousMode = selected;
+}
+
+void RollLift::LiftWhenUnused() {
+  constexpr int standstill = 10, logPeriodMs = 2000;
+  const std::int64_t timeoutMs = 1000LL * Parm("Settings.Belt.PressureRollTimeout").GetInt();
+  const bool isUnused = beltIdle_.ElapsedMs() > timeoutMs && words.followStartRequest == 0;
+  if (timeoutMs <= 0 || !(isUnused || RollFrame::IsHalted())) return stillRunning_.Reset();
+
+  frame_.motor->RequestAxisReset(0);
+  if (std::abs(std::int64_t{frame_.Axis().speed}) < standstill) {
+    words.activeMode = rollOff;
+    words.holdUp = 1;
+    state_.Go(State::moveUp);
+    frame_.driver.Log(logAlways, "UpDown [MOVE_UP timeout] %d", words.pressureRoll.load());
+  } else if (stillRunning_.Tick(logPeriodMs)) {
+    frame_.driver.Log(logAlways, "UpDown [MOVE_UP timeout] running timeout error ");
+  }
+}
+
+void RollLift::WaitUntilUp() {
+  if (TheApp->debugAutomation) return;
+  const bool isLate = state_.HasLasted(longestRise);
+  if (!isLate && words.rollUp == 0) return;
+  words.activeMode = rollOff;
+  if (isLate) frame_.Raise(RollFrame::upTimeout);
+  state_.Go(State::idle);
+}
+
+void RollLift::WatchPosition() {
+  if (TheApp->debugAutomation) return;
+  const bool isSentDown = frame_.downOutput != 0;
+  if ((isSentDown ? words.rollDown : words.rollUp) != 0) {
+    const RollFrame::Error error = frame_.error;
+    if (error == RollFrame::downTimeout || error == RollFrame::upTimeout) frame_.error = RollFrame::noError;
+    notUp_.Reset();
+  } else if (!isSentDown && frame_.driver.axes[0].errorCode == 0 && notUp_.Tick(longestRise)) {
+    frame_.Raise(RollFrame::upTimeout);
+  }
+}

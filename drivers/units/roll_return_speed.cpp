@@ -1,0 +1,95 @@
+#include "drivers/units/roll_return_speed.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "model/parameters.h"
+
+namespace {
+
+int StartMargin() {
+  return Parm("Motion.PressureRoll.StartMargin").GetInt();
+}
+int StopMargin() {
+  return Parm("Motion.PressureRoll.StopMargin").GetInt();
+}
+
+// How far a position lies within the margin at each end of the range; 0 or less outside it.
+std::int64_t DepthAtMinimum(std::int64_t position) {
+  return std::int64_t{Parm("Motion.PressureRoll.MinRange").GetInt()} + StartMargin() - position;
+}
+std::int64_t DepthAtMaximum(std::int64_t position) {
+  return position + StopMargin() - Parm("Motion.PressureRoll.MaxRange").GetInt();
+}
+
+/// The part of a step that the depth is of the margin, from `least` to the whole.
+int PartOf(int step, std::int64_t depth, int margin, int least) {
+  return static_cast<int>(
+      std::min<std::int64_t>(std::max<std::int64_t>(step * depth / std::max(margin, 1), least), step));
+}
+
+}  // namespace
+
+void RollReturnSpeed::Tune(bool isAdvancing) {
+  constexpr int turning = 30;  // rpm: the roll is about to change its direction
+  const std::int32_t position = frame_.Axis().position, compensation = frame_.readings.compensationSpeed;
+
+  if (compensation < 1 || !isAdvancing || frame_.Axis().homeInput != 0) {
+    hasLearned_ = false;
+  } else if (!std::exchange(hasLearned_, true)) {
+    LearnFromDrift(position);
+    if (const auto cut = SlowDown(position, 1)) {
+      frame_.driver.Log(logAlways, "return_speed-= %lf, dec=%d, delta=%d", frame_.returnSpeed.load(),
+                        cut->rpm, cut->depth);
+    }
+  }
+
+  if (DepthAtMaximum(position) <= 0 || !isAdvancing) {
+    hasSpedUp_ = false;
+  } else if (compensation < turning && !std::exchange(hasSpedUp_, true)) {
+    SpeedUp(DepthAtMaximum(position));
+  }
+
+  if (DepthAtMinimum(position) <= 0) {
+    hasSlowedDown_ = false;
+  } else if (compensation > -turning && !std::exchange(hasSlowedDown_, true)) {
+    if (const auto cut = SlowDown(position, 0)) {
+      frame_.driver.Log(logAlways, "return_speed- = %lf,dec=%d,delta=%d", frame_.returnSpeed.load(), cut->rpm,
+                        cut->depth);
+    }
+  }
+}
+
+void RollReturnSpeed::LearnFromDrift(std::int32_t position) {
+  // A drift of `usualDrift` gets `usualCorrection`; a larger one less than in proportion.
+  constexpr double usualDrift = 10'000, usualCorrection = 60, exponent = 0.6, largest = 80;
+  const double drift = static_cast<double>(position) - std::exchange(lastStart_, position);
+  const double size = std::min(std::pow(std::abs(drift) / usualDrift, exponent) * usualCorrection, largest);
+  const std::int32_t correction = WholePart(std::copysign(size, drift));
+  frame_.readings.correction = correction;
+  frame_.returnSpeed = frame_.returnSpeed + correction;
+  frame_.driver.Log(logAlways, "return speed: %d (correction: %d) (pos: %d, acc-dec: %d %d)",
+                    WholePart(frame_.returnSpeed), correction, position, frame_.Axis().jogAcc.load(),
+                    frame_.Axis().jogDec.load());
+}
+
+void RollReturnSpeed::SpeedUp(std::int64_t depth) {
+  constexpr int fastest = 3000;
+  const int step = Parm("Motion.PressureRoll.ReturnSpeedInc").GetInt();
+  if (frame_.returnSpeed + step > fastest) return;
+  const int increase = PartOf(step, depth, StopMargin(), 1);
+  frame_.returnSpeed = frame_.returnSpeed + increase;
+  frame_.driver.Log(logAlways, "return_speed+= %lf,inc=%d,delta=%d,MargineMax:%d", frame_.returnSpeed.load(),
+                    increase, static_cast<int>(depth), StopMargin());
+}
+
+std::optional<RollReturnSpeed::Cut> RollReturnSpeed::SlowDown(std::int32_t position, int least) {
+  const std::int64_t depth = DepthAtMinimum(position);
+  const int step = Parm("Motion.PressureRoll.ReturnSpeedDec").GetInt();
+  if (depth <= 0 || frame_.returnSpeed - step <= Parm("Motion.PressureRoll.SlowSpeed").GetInt())
+    return std::nullopt;
+  const Cut cut{PartOf(step, depth, StartMargin(), least), static_cast<int>(depth)};
+  frame_.returnSpeed = frame_.returnSpeed - cut.rpm;
+  return cut;
+}
