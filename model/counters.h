@@ -30,6 +30,7 @@ extern plat::Shared<float> MediaCounter;
 void LoadCounters();
 /// After a restore: reads both files again, and counts nothing.
 void ReloadCounters();
+[[nodiscard]] bool CountersAreLoaded();
 /// Adds the time since the last save to the power-on time. Before LoadCounters it saves nothing.
 bool SaveCounters();
 /// When the run before this one last saved, in s since 1970; 0 when that is not known.
@@ -56,7 +57,8 @@ struct InkUsageEntry {
 void CountInkCleaning(int channel, int kind);
 void CountInkPrinted(int channel, double millilitres);
 
-/// For LoadInks: gives the ink of each channel in use an entry, and marks all others as not loaded.
+/// For LoadInks: gives the ink of each channel in use an entry, and marks all others as not loaded. Of those,
+/// the ones that were never used are dropped.
 void MarkLoadedInks();
 
 /// ml that one cleaning of that kind is taken to use of each ink.

@@ -17,7 +17,7 @@ void LoadPrintJobs();
 /// Makes the record the CurrentJobRecord and adds it to the list, in progress. Without a start time it gets
 /// the present. The events that follow are the job's.
 void OpenJobRecord(PrintJobRecord record);
-/// Adds "#IDLE#", unless that is the open entry. It lasts, and takes the events, until the next job.
+/// Adds "#IDLE#", unless an entry is open. It lasts, and takes the events, until the next job.
 void OpenIdleRecord();
 /// Brings the open entry, if there is one, up to date in list and file.
 void SaveJobRecord();

@@ -404,6 +404,18 @@ bool append_record(std::string_view path, std::string_view record) {
   return false;
 }
 
+bool write_record(std::string_view path, std::uint64_t index, std::string_view record) {
+  if (record.empty()) return false;
+  const auto target = begin_change(path);
+  if (!target) return false;
+  const Descriptor file(::open(target->path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
+  if (!file || ::lseek(file.get(), static_cast<off_t>(index * record.size()), SEEK_SET) < 0) return false;
+
+  if (write_all(file.get(), record) && ::fsync(file.get()) == 0 && flush_folder(target->folder)) return true;
+  std::ignore = ::ftruncate(file.get(), target->present ? target->present->st_size : 0);
+  return false;
+}
+
 bool copy_file(std::string_view from, std::string_view to) {
   const Descriptor source = open_for_reading(host_path(from));
   struct stat original;

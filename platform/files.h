@@ -79,6 +79,10 @@ using WritePiece = std::function<bool(std::string_view piece)>;
 /// power cut left at the end is cut off first.
 [[nodiscard]] bool append_record(std::string_view path, std::string_view record);
 
+/// Writes the record of that index, in place, into a file of such records that is too large to be replaced.
+/// The file is made, or grows with zeros, as needed. A failure leaves it no longer than it was.
+[[nodiscard]] bool write_record(std::string_view path, std::uint64_t index, std::string_view record);
+
 /// Replaces `to` as replace_file() does. A new file takes the permissions of `from`.
 [[nodiscard]] bool copy_file(std::string_view from, std::string_view to);
 /// Replaces a present `to`. Between two disks a file is copied, a folder refused.

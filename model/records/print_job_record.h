@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "model/ink_channels.h"
 
@@ -46,4 +47,10 @@ struct PrintJobRecord {
   std::uint16_t shadedSize = 0, fireCount = 0, fireDistance = 0;
   std::int32_t mediaCounterAtStart = 0, mediaCounterAtEnd = 0;
   std::array<Ink, inkChannelLimit> inks;
+
+  // As "printjobs6.dat" holds it, which cuts long texts.
+  static constexpr std::size_t storedSize = 1024;
+  [[nodiscard]] std::string Bytes() const;
+  /// The count of inks and their colours are held inside their tables; status and direction may be unknown.
+  [[nodiscard]] static PrintJobRecord FromBytes(std::string_view bytes);
 };

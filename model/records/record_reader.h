@@ -1,12 +1,10 @@
 #pragma once
 
 #include <cstddef>
-#include <cstring>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <type_traits>
 
 #include "platform/file_stream.h"
 
@@ -24,20 +22,10 @@ class RecordReader {
   /// Whether a part of a record follows them.
   [[nodiscard]] bool IsTorn() const { return bytes_ % recordSize_ != 0; }
 
-  /// None when there is no such record, or the disk does not give it.
-  template <class Stored>
-  [[nodiscard]] std::optional<Stored> Read(std::size_t index) {
-    static_assert(std::is_trivially_copyable_v<Stored>);
-    const std::string_view bytes = Bytes(index);
-    if (bytes.size() != sizeof(Stored)) return std::nullopt;
-    Stored record;
-    std::memcpy(&record, bytes.data(), sizeof record);
-    return record;
-  }
+  /// Valid until the next call. Empty when there is no such record, or the disk does not give it.
+  [[nodiscard]] std::string_view Read(std::size_t index);
 
  private:
-  [[nodiscard]] std::string_view Bytes(std::size_t index);
-
   std::unique_ptr<plat::FileStream> file_;
   std::size_t recordSize_;
   std::size_t bytes_ = 0;

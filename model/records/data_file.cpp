@@ -1,0 +1,62 @@
+#include "model/records/data_file.h"
+
+#include <fmt/format.h>
+
+#include <set>
+#include <string>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/data_files.h"
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/write_filter.h"
+#include "model/app_log.h"
+#include "platform/files.h"
+
+namespace {
+
+// Both under LockDataFiles.
+std::set<std::string> untouchableFiles;  ///< not ours, and still under their name
+std::set<std::string> failingFiles;      ///< the operator was told
+
+/// What was set aside earlier stays too.
+bool SetAside(const std::string& path) {
+  std::string name = path + ".old";
+  for (int number = 2; plat::file_status(name); ++number) name = fmt::format("{}.old{}", path, number);
+  const bool renamed = plat::rename_file(path, name);
+  TWFlogger::Printf(MainAppLog(), "%s is not readable, %s %s", path.c_str(),
+                    renamed ? "renamed to" : "and cannot be renamed to", name.c_str());
+  if (renamed) WriteFilter_CommitFile(name);
+  return renamed;
+}
+
+}  // namespace
+
+void ERR_RegisterDataErrors() {
+  constexpr unsigned onlyPauses = 0x40;
+  ERR_Register(errorInvalidData, "<Invalid parameter data>|", errorContinueButton);
+  ERR_Register(errorCannotSave, "<Cannot save file>|$m", errorContinueButton | onlyPauses);
+}
+
+void LoadDataFile(std::string_view path, const std::function<bool()>& read) {
+  const std::string name(path);
+  const auto lock = LockDataFiles();
+  untouchableFiles.erase(name);
+  if (plat::file_exists(name) && !read() && !SetAside(name)) untouchableFiles.insert(name);
+}
+
+bool SaveDataFile(std::string_view path, const std::function<bool()>& write) {
+  const std::string name(path);
+  auto lock = LockDataFiles();
+  if (!untouchableFiles.contains(name) && write() && WriteFilter_CommitFile(name)) {
+    failingFiles.erase(name);
+    return true;
+  }
+  const bool isNews = failingFiles.insert(name).second;
+  lock.unlock();
+  if (isNews) ReportFailedSave(name);
+  return false;
+}
+
+void ReportFailedSave(std::string_view path) {
+  if (TheApp) TheApp->RaiseErrorText(errorCannotSave, path);
+}

@@ -1,0 +1,36 @@
+#include "model/records/record_reader.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::size_t recordsPerBlock = 512;
+
+}  // namespace
+
+RecordReader::RecordReader(std::string_view path, std::size_t recordSize)
+    : file_(plat::FileStream::open(path, "rb")), recordSize_(recordSize) {
+  if (!file_) return;
+  const std::int64_t size = file_->seek(0, plat::FileStream::Origin::end) ? file_->tell() : -1;
+  if (size < 0) {
+    file_.reset();
+    return;
+  }
+  bytes_ = static_cast<std::size_t>(size);
+}
+
+std::string_view RecordReader::Read(std::size_t index) {
+  if (index >= Count()) return {};
+  const std::size_t number = index / recordsPerBlock;
+  if (number != blockNumber_) {
+    const std::size_t first = number * recordsPerBlock;
+    block_.resize(std::min(recordsPerBlock, Count() - first) * recordSize_);
+    const bool found =
+        file_->seek(static_cast<std::int64_t>(first * recordSize_), plat::FileStream::Origin::begin);
+    block_.resize(found ? file_->read(block_.data(), block_.size()) : 0);
+    blockNumber_ = number;
+  }
+  const std::size_t offset = index % recordsPerBlock * recordSize_;
+  if (offset + recordSize_ > block_.size()) return {};
+  return std::string_view(block_).substr(offset, recordSize_);
+}

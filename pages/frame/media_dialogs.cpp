@@ -1,0 +1,32 @@
+#include "pages/frame/media_dialogs.h"
+
+#include <fmt/format.h>
+
+#include "frameworklib/core/parameters/parm.h"
+#include "frameworklib/ui/panel/panel_api.h"
+#include "model/media_profile.h"
+#include "pages/frame/efw_panel_api.h"
+
+namespace {
+
+bool Confirm(std::string_view action, std::string_view name) {
+  return EfwPanelApi::AskYesNo(fmt::format("{}\n\"{}\"?", action, name));
+}
+
+}  // namespace
+
+void MEDIA_NewProfile() {
+  TWFparm typed("", "", nullptr, 0, "%s", "\\?/@:><%*");
+  if (!ThePanel->ShowKeyboard("<New media>", typed, false)) return;
+  const std::string name = typed.GetText();
+  if (name.empty() || (MEDIA_ProfileExists(name) && !Confirm("<Overwrite media>", name))) return;
+  if (MEDIA_SaveProfile(name) == 0) MEDIA_LoadProfile(name);
+}
+
+void MEDIA_DeleteProfile() {
+  const std::string name = MEDIA_CurrentName();
+  if (name == defaultMediaName || !Confirm("<Delete media>", name) || !MEDIA_RemoveProfile(name)) return;
+  // The scan makes "Default" the current name, also when its file turns out to be damaged.
+  MEDIA_ScanProfiles(false);
+  MEDIA_LoadProfile(defaultMediaName);
+}
