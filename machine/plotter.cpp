@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "frameworklib/core/exchange/share.h"
+#include "frameworklib/ui/monitors/graph.h"
 #include "machine/commands/startup.h"
 #include "machine/families/families.h"
 #include "machine/measures.h"
@@ -37,6 +39,7 @@ std::string PLOTTER::NodeAddress(int node) const {
 }
 
 void PLOTTER::RemoveDrivers() {
+  TheGraph.RemoveTraces();  // they point into drivers
   Stop();
   for (DriverSlot* const slot : {&XAxis,
                                  &YAxis,

@@ -15,10 +15,13 @@
 #include "machine/unit_task.h"
 #include "machine/units/ink_words.h"
 #include "machine/units/pmu_words.h"
+#include "machine/units/roll_diameter.h"
 #include "machine/units/roll_unit.h"
 #include "machine/units/safety_words.h"
 #include "machine/units/unit_words.h"
 #include "model/plotter_words.h"
+
+class TWFshare;
 
 /// The machine: its drivers, each in the slot of its role, the tasks of its units, and their words. Words
 /// that drivers, heads or parameters use as well lie in `Plotter` (model/plotter_words.h).
@@ -140,6 +143,8 @@ class PLOTTER final : public TWFauto {
   void Adopt(std::unique_ptr<UnitTask> task);
 
   std::vector<std::unique_ptr<UnitTask>> unitTasks_;
+  plat::Guarded<DiameterAverage> unwinderDiameters_, winderDiameters_;
+  std::unique_ptr<TWFshare> dryerProgramLink_;  ///< from the first start that needs it to the end
 };
 
 /// Null before it is made.

@@ -38,6 +38,9 @@ extern plat::Shared<std::int32_t> HeadHeaterCountdown;
 
 // The layout, as the parameters have it.
 
+/// Of the carriage's encoder as the heads count it, dots per inch.
+inline constexpr int headBaseDpi = 600;
+
 struct HeadPort {
   int controller = 0, port = 0;
 };

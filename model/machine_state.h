@@ -4,6 +4,8 @@
 
 #include "platform/shared.h"
 
+struct TWFCommandLineInfo;
+
 // What the machine as a whole is doing, and how the program was started. Any thread.
 
 /// The numbers are those that logs and browsers show.
@@ -31,6 +33,8 @@ extern plat::Shared<bool> RemoteMode;
 extern plat::Shared<bool> ErrorBoxOpen;
 /// A fold in the media stopped the machine; holds until remote mode is entered or a job starts.
 extern plat::Shared<bool> FoldDetectedLatch;
+/// When the pause began that the event log measures, s since 1970.
+extern plat::Shared<std::int64_t> PauseStartTime;
 /// No job runs, as the local-mode page last saw it.
 extern plat::Shared<std::uint8_t> PowerOffAllowed;
 /// Bound to the output "Power off".
@@ -43,6 +47,7 @@ extern plat::Shared<bool> MotionOff;          ///< "-no_motion"
 extern plat::Shared<bool> HeadSimulation;     ///< "-no_heads"
 extern plat::Shared<bool> UvMachine;          ///< "-uv": ink heaters and UV lamps on the carriage
 extern plat::Shared<bool> PmuTestMode;        ///< "-test_pmu"
+void ReadMachineSwitches(const TWFCommandLineInfo& commandLine);
 
 /// The kinds of dryer that need more than an on/off output.
 enum DryerKind : int {

@@ -31,6 +31,7 @@ struct PlotterWords {
     TWFflag home, negLimit, posLimit;  ///< inputs
   };
   Axis x, y, z;
+  TWFflag zBrakeRelease;  ///< output
   plat::Shared<std::int32_t> XEncoderPosition, YEncoderPosition, ZEncoderPosition, SEncoderPosition;
 
   struct {

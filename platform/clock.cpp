@@ -1,13 +1,18 @@
 #include "platform/clock.h"
 
+#include <poll.h>
+#include <sys/eventfd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <ctime>
+#include <limits>
 #include <mutex>
 #include <stdexcept>
 #include <thread>
 #include <utility>
 
+#include "platform/descriptor.h"
 #include "platform/host.h"
 
 namespace plat {
@@ -19,7 +24,8 @@ using std::chrono::nanoseconds;
 constexpr std::int64_t ticks_per_ms = ticks_per_second / 1000;
 constexpr std::int64_t ns_per_tick = 1'000'000'000 / ticks_per_second;
 
-/// How often a sleeping thread looks at a test's clock, and how long that clock stands after each step.
+/// How often a thread that no Alarm wakes looks at a test's clock, and how long that clock stands after each
+/// step.
 constexpr nanoseconds test_look = std::chrono::microseconds(500);
 constexpr nanoseconds test_pause = milliseconds(1);
 
@@ -38,6 +44,13 @@ class MovedClock {
     wall_ahead_ms_ = wall_ms - ticks / ticks_per_ms;
     speed_ = speed;
     looked_at_ = system_ticks();
+    is_stepped_ = speed == 0;
+  }
+  /// Those who sleep go on by the system's clock.
+  void end() {
+    const std::scoped_lock lock(mutex_);
+    is_stepped_ = false;
+    ring_until(std::numeric_limits<std::int64_t>::max());
   }
   std::int64_t ticks() {
     const std::scoped_lock lock(mutex_);
@@ -50,13 +63,44 @@ class MovedClock {
   void advance(std::int64_t ticks) {
     const std::scoped_lock lock(mutex_);
     ticks_ += ticks;
+    ring_until(ticks_);
   }
   void set_wall_ms(std::int64_t ms) {
     const std::scoped_lock lock(mutex_);
     wall_ahead_ms_ = ms - flow() / ticks_per_ms;
   }
 
+  /// A thread that sleeps until `due`. It stays where it is until it is removed.
+  struct Sleeper {
+    std::int64_t due = 0;
+    Descriptor bell{eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)};
+    bool has_rung = false;
+    Sleeper* next = nullptr;
+  };
+  /// False when nobody would ring.
+  bool add(Sleeper& sleeper, std::int64_t due) {
+    const std::scoped_lock lock(mutex_);
+    if (!is_stepped_ || !sleeper.bell || due <= ticks_) return false;
+    sleeper.due = due;
+    sleeper.next = std::exchange(sleepers_, &sleeper);
+    return true;
+  }
+  void remove(Sleeper& sleeper) {
+    const std::scoped_lock lock(mutex_);
+    Sleeper** link = &sleepers_;
+    while (*link != &sleeper) link = &(*link)->next;
+    *link = sleeper.next;
+    eventfd_t ignored = 0;
+    if (std::exchange(sleeper.has_rung, false)) eventfd_read(sleeper.bell.get(), &ignored);
+  }
+
  private:
+  void ring_until(std::int64_t ticks) {
+    for (Sleeper* sleeper = sleepers_; sleeper != nullptr; sleeper = sleeper->next) {
+      if (sleeper->due > ticks || std::exchange(sleeper->has_rung, true)) continue;
+      eventfd_write(sleeper->bell.get(), 1);
+    }
+  }
   std::int64_t flow() {
     const std::int64_t system = system_ticks();
     ticks_ += static_cast<std::int64_t>(speed_ * static_cast<double>(system - looked_at_));
@@ -69,7 +113,14 @@ class MovedClock {
   std::int64_t wall_ahead_ms_ = 0;
   std::int64_t looked_at_ = 0;  ///< on the system's clock
   double speed_ = 0;
+  bool is_stepped_ = false;  ///< only the test moves it
+  Sleeper* sleepers_ = nullptr;
 };
+
+MovedClock::Sleeper& this_sleeper() {
+  thread_local MovedClock::Sleeper sleeper;
+  return sleeper;
+}
 
 constinit MovedClock moved_clock;
 constinit std::atomic<bool> is_moved = false;
@@ -129,17 +180,35 @@ nanoseconds real_time_until(std::int64_t due) {
   return is_moved.load(std::memory_order_relaxed) ? std::min(left, test_look) : left;
 }
 
+Alarm::Alarm(std::int64_t due) : due_(due) {
+  if (!is_moved.load(std::memory_order_acquire) || due <= ticks()) return;
+  if (MovedClock::Sleeper& sleeper = this_sleeper(); moved_clock.add(sleeper, due)) {
+    descriptor_ = sleeper.bell.get();
+  }
+}
+
+Alarm::~Alarm() {
+  if (descriptor_ >= 0) moved_clock.remove(this_sleeper());
+}
+
+nanoseconds Alarm::real_time() const {
+  return descriptor_ >= 0 ? std::chrono::seconds(1) : real_time_until(due_);
+}
+
 const std::function<void()>* instead_of_sleep() {
   return pass_time;
 }
 
 void sleep_ms(std::int64_t ms) {
   const std::int64_t end = ticks() + ms * ticks_per_ms;
-  for (nanoseconds left; (left = real_time_until(end)) > nanoseconds::zero();) {
+  while (ticks() < end) {
     if (pass_time != nullptr) {
       (*pass_time)();
+    } else if (const Alarm alarm(end); alarm.descriptor() < 0) {
+      std::this_thread::sleep_for(alarm.real_time());
     } else {
-      std::this_thread::sleep_for(left);
+      pollfd bell{.fd = alarm.descriptor(), .events = POLLIN, .revents = 0};
+      poll(&bell, 1, -1);
     }
   }
 }
@@ -154,6 +223,7 @@ TestClock::~TestClock() {
   pass_time = nullptr;
   gained.store(moved_clock.ticks() - system_ticks(), std::memory_order_relaxed);
   is_moved.store(false, std::memory_order_release);
+  moved_clock.end();
 }
 
 void TestClock::advance_ms(std::int64_t ms) {

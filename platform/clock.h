@@ -43,6 +43,25 @@ void sleep_ms(std::int64_t ms);
 /// clock again. Zero once `due` is reached, short while a test moves the clock.
 [[nodiscard]] std::chrono::nanoseconds real_time_until(std::int64_t due);
 
+/// For whatever can sleep on a descriptor instead. While it lives, a test's clock that is moved to `due`
+/// rings, so the thread wakes at once and need not look meanwhile. One at a time on each thread.
+class Alarm {
+ public:
+  explicit Alarm(std::int64_t due);
+  ~Alarm();
+  Alarm(const Alarm&) = delete;
+  Alarm& operator=(const Alarm&) = delete;
+
+  /// Readable when it has rung; -1 under a clock that runs by itself.
+  [[nodiscard]] int descriptor() const { return descriptor_; }
+  /// After which the thread is to look at the clock in any case.
+  [[nodiscard]] std::chrono::nanoseconds real_time() const;
+
+ private:
+  const std::int64_t due_;
+  int descriptor_ = -1;
+};
+
 /// For the same: what the calling thread is to call in place of sleeping (see TestClock::on_wait); else null.
 [[nodiscard]] const std::function<void()>* instead_of_sleep();
 

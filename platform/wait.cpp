@@ -10,6 +10,7 @@
 #include <stdexcept>
 #include <system_error>
 #include <thread>
+#include <utility>
 
 #include "platform/clock.h"
 
@@ -42,7 +43,7 @@ class Watched {
     });
   }
 
-  /// Sleeps until an item is ready, `end` is reached, a signal comes or a test's clock wants a look.
+  /// Sleeps until an item is ready, `end` is reached, a signal comes or a test's clock rings.
   void sleep(const End& end) { sleep_on(0, items_.size(), end); }
   /// The same for one item.
   void sleep(std::size_t index, const End& end) { sleep_on(index, 1, end); }
@@ -60,10 +61,15 @@ class Watched {
       if (const End ready = item->ready_at()) end = std::min(end.value_or(*ready), *ready);
     }
     const auto* const pass_time = instead_of_sleep();
-    const nanoseconds left = end && !pass_time ? real_time_until(*end) : nanoseconds::zero();
+    const Alarm alarm(end && !pass_time ? *end : 0);
+    const nanoseconds left = alarm.real_time();
     constexpr nanoseconds second = std::chrono::seconds(1);
     const timespec limit{left / second, (left % second).count()};
-    const int ready = ppoll(&entries_[first], count, end || pass_time ? &limit : nullptr, nullptr);
+    // The alarm borrows the place behind the items.
+    pollfd& behind = entries_[first + count];
+    const pollfd lent = std::exchange(behind, {.fd = alarm.descriptor(), .events = POLLIN, .revents = 0});
+    const int ready = ppoll(&entries_[first], count + 1, end || pass_time ? &limit : nullptr, nullptr);
+    behind = lent;
     const bool failed = ready < 0;
     if (pass_time && ready == 0 && !has_passed(end)) (*pass_time)();
     for (std::size_t i = first; i < first + count; ++i) {
@@ -73,7 +79,7 @@ class Watched {
   }
 
   std::span<Waitable* const> items_;
-  std::array<pollfd, most_items> entries_;
+  std::array<pollfd, most_items + 1> entries_{};
 };
 
 /// Takes all items or none.

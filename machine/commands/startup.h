@@ -10,14 +10,15 @@
 // Bringing the machine up and down. Any thread but the cycle and the command layer's own.
 
 /// Does what a StartupKind asks for. A restart only begins: it goes on on a thread of its own. True after a
-/// start that succeeded, and after a stop.
+/// start that succeeded, and after a stop. A stop calls off a restart or a homing, and waits for its thread.
 bool CTRL_Startup(unsigned kind);
+[[nodiscard]] bool CTRL_IsRestarting();
 
 inline constexpr int withoutPercent = -1;
 /// On the start-up page; an empty text clears it. A percentage above 0 is shown. Any thread.
 void CTRL_ShowProgress(std::string_view text, bool dots = false, int percent = 0);
 
-/// Homes the machine on a thread of its own, unless it is homing or restarting.
+/// Homes the machine on a thread of its own, unless it is homing, starting or stopping.
 void CTRL_StartHomingThread();
 /// That thread's body: the machine is ready afterwards, or still in need of homing.
 void CTRL_HomingThread();

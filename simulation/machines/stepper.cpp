@@ -13,7 +13,8 @@ using namespace std::chrono_literals;
 // In real time.
 constexpr auto longest_step = 20ms;
 constexpr auto step_without_cycle = 1ms;
-constexpr auto look_period = 50us;
+constexpr auto look_period = 20us;
+constexpr auto creep_period = 10ms;
 
 }  // namespace
 
@@ -22,6 +23,8 @@ Stepper::Stepper(plat::TestClock& clock, Machine& machine, Cycles cycles)
 
 Stepper::~Stepper() {
   stop();
+  take_waits(false);
+  steps_on_wait_ = false;
 }
 
 void Stepper::pass(std::int64_t ms) {
@@ -43,6 +46,7 @@ bool Stepper::pass_until(const std::function<bool()>& done, std::int64_t limit_m
 
 void Stepper::start() {
   if (runs_.exchange(true)) return;
+  take_waits(false);
   thread_ = plat::Thread("sim clock", plat::Priority::normal, [this] {
     while (runs_) step();
   });
@@ -50,9 +54,30 @@ void Stepper::start() {
 
 void Stepper::stop() {
   if (runs_.exchange(false)) thread_.join();
+  take_waits(true);
+}
+
+void Stepper::step_on_wait() {
+  if (steps_on_wait_.exchange(true)) return;
+  take_waits(!runs_);
+  creeper_ = plat::Thread("sim creep", plat::Priority::normal, [this] {
+    while (steps_on_wait_) {
+      std::this_thread::sleep_for(creep_period);
+      if (const std::unique_lock lock(step_mutex_, std::try_to_lock); !lock || has_stepped_.exchange(false))
+        continue;
+      step();
+      has_stepped_ = false;
+    }
+  });
+}
+
+void Stepper::take_waits(bool take) {
+  if (steps_on_wait_) clock_.on_wait(take ? [this] { step(); } : std::function<void()>());
 }
 
 void Stepper::step() {
+  const std::scoped_lock lock(step_mutex_);
+  has_stepped_ = true;
   const auto limit = std::chrono::steady_clock::now() + longest_step;
   // Before the clock moves: a cycle that has had its tick does not run again until the next.
   const std::optional<std::uint32_t> before = cycles_ ? cycles_() : std::nullopt;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <mutex>
 #include <optional>
 
 #include "platform/clock.h"
@@ -39,14 +40,25 @@ class Stepper {
   void start();
   void stop();
 
+  /// From now on the test's thread steps whenever it would sleep or wait for an event, so it may call what
+  /// waits for the machine and still sees every step. While it does anything else, as joining a thread, the
+  /// clock creeps on at half the real speed. For the thread that made the clock.
+  void step_on_wait();
+
  private:
   void step();
+  void take_waits(bool take);
 
   plat::TestClock& clock_;
   Machine& machine_;
   const Cycles cycles_;
   std::atomic<bool> runs_ = false;
   plat::Thread thread_;
+
+  std::mutex step_mutex_;
+  std::atomic<bool> has_stepped_ = false;
+  std::atomic<bool> steps_on_wait_ = false;
+  plat::Thread creeper_;
 };
 
 }  // namespace sim

@@ -1,0 +1,253 @@
+// The units that several families have.
+
+#include <fmt/format.h>
+
+#include <span>
+
+#include "drivers/boards/iob183.h"
+#include "drivers/boards/iob184.h"
+#include "drivers/boards/iob196.h"
+#include "drivers/boards/iob224.h"
+#include "drivers/controllers/gfx4.h"
+#include "drivers/controllers/schneider_plc.h"
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/exchange/share.h"
+#include "frameworklib/core/system.h"
+#include "machine/log_channels.h"
+#include "machine/plotter.h"
+#include "machine/units/ink_pumps.h"
+#include "machine/units/pmu.h"
+#include "machine/units/unit_tasks.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "platform/files.h"
+
+namespace {
+
+/// Of an axis of a motor board, in its own units.
+struct BoardAxis {
+  std::int32_t jogSpeed, homeValue1, homeValue2, moveSpeed;
+};
+
+void SetUp(TWFaxis& axis, const BoardAxis& settings) {
+  axis.jogSpeed = settings.jogSpeed;
+  axis.homeValue1 = settings.homeValue1;
+  axis.homeValue2 = settings.homeValue2;
+  axis.moveSpeed = settings.moveSpeed;
+  axis.timeout = 20000;
+  axis.option = 1;
+}
+
+void BindPressureSensors(TWFdrv& board, PmuWords& pmu) {
+  board.BindAnalogIn(2, pmu.standardSensorRaw);
+  board.BindAnalogIn(6, pmu.precisionSensorRaw);
+  board.SetConfig("AI Threshold", {1, 200});
+
+  board.BindAnalogIn(3, pmu.analogInput3.RawPtr());
+  board.SetConfig("AI Threshold", {3, 10});
+  pmu.analogInput3.Calibrate(903, 0, 1268, 750);
+
+  pmu.positiveTank.Calibrate(185, 0, 3170, 4700);
+  pmu.negativeTank.Calibrate(180, 0, 598, 689);
+  if (TheApp->debugAutomation) {
+    // Without a board the tanks are always full.
+    pmu.positiveTank.SetValue(4501);
+    pmu.negativeTank.SetValue(800);
+    return;
+  }
+  board.BindAnalogIn(4, pmu.positiveTank.RawPtr());
+  board.SetConfig("AI Threshold", {4, 50});
+  board.BindAnalogIn(5, pmu.negativeTank.RawPtr());
+  board.SetConfig("AI Threshold", {5, pmu.negativeTank.ThresholdCounts(5)});
+}
+
+/// The dryer's controls that this panel shows, and their ids here.
+constexpr struct {
+  const char* name;
+  int id;
+} dryerWidgets[] = {
+    {"PowerToggle", 1721}, {"ShowPanel", 241}, {"HidePanel", 30}, {"Initialize", 1}, {"Exit", 242},
+};
+
+std::unique_ptr<TWFshare> LinkToDryerProgram(DryerProgramWords& words) {
+  auto link = std::make_unique<TWFshare>();
+  const auto follow = [&](std::string_view name, TWFshvar& word) {
+    link->SubscribeVariable(name, word, false);
+  };
+  follow("Power", words.Power);
+  for (int zone = 0; auto& word : words.Temp) follow(fmt::format("Temp{}", ++zone), word);
+  for (int zone = 0; auto& word : words.TempSetPoint) follow(fmt::format("TempSetPoint{}", ++zone), word);
+  follow("Ready", words.Ready);
+  follow("Fault", words.Fault);
+  follow("FabricPresent", words.FabricPresent);
+  follow("MaxDiamReached", words.MaxDiamReached);
+  for (const auto& [name, id] : dryerWidgets) link->SubscribeWidget(name, id, true);
+
+  constexpr int dryerNode = 2;
+  link->StartClient("Dryer", dryerNode, true, 0);
+  return link;
+}
+
+void RunDryerProgram() {
+  const int result = SYS_RunProcess(
+      ControlSimulation ? "../../Calor-X/TW-CDryer64.exe -Release2 -ypos=600 -run_once -debug_auto"
+                        : "../Calor-X/TW-CDryer64.exe -Release2 -ypos=600 -run_once",
+      false);
+  TWFlogger::Printf(AutomatLog(), "ShellCommand BRISK-K CDryer64.exe (ret=%d):CurrentPath=%s", result,
+                    plat::working_folder().c_str());
+}
+
+}  // namespace
+
+void PLOTTER::AddWiper() {
+  const auto board = Install(WiperDrv, IOB196::Create("Wiper", 8, NodeAddress(8)));
+  board->SetDoneEvent(0, WiperEvent());
+  board->BindPosition(WiperEncoderPosition);
+  board->BindAxisInput("RefDone", wiper.refDone);
+  board->BindAxisInput("Home", Plotter.wiper.home);
+  board->BindDigitalInNamed(1, wiper.waterTankLow, "Water tank");
+  board->BindDigitalInNamed(2, wiper.wasteTankFull, "Waste tank");
+  board->BindDigitalOutNamed(1, Plotter.waterPump, "Water pump");
+  SetUp(board->axes[0], {.jogSpeed = 1000, .homeValue1 = 100, .homeValue2 = 200, .moveSpeed = 1300});
+}
+
+void PLOTTER::AddPmuIss(std::string_view address, bool externalAir) {
+  auto& supply = Plotter.inkSupply;
+  for (TWFflag& running : ink.pumpRunning) running = 0;
+  const TWFdrvPtr board = Install(
+      PmuIssDrv, IOB184::Create("PMU+ISS", 9, address.empty() ? NodeAddress(9) : std::string(address)));
+
+  board->BindAnalogOut(1, pmu.meniscusOutput.RawPtr());
+  pmu.meniscusOutput.Calibrate(0, 0, 7500, 2360);
+  BindPressureSensors(*board, pmu);
+  board->BindDigitalOut(2, supply.positiveValve[0]);
+  board->BindDigitalOut(4, supply.negativeValve[0]);
+  board->BindDigitalOut(3, supply.atmosphericValve[0]);
+  board->BindDigitalOut(5, pmu.positiveTankValve);
+  board->BindDigitalOut(6, pmu.negativeTankValve);
+  board->BindDigitalOut(7, pmu.pump);
+  board->BindDigitalInRange(1, 1, supply.mainTankReserve);
+  board->BindDigitalIn(19, pmu.degasserTrap);
+  const bool allAsFirst = TheApp->commandLine.Contains("-test_pump");
+  for (int pump = 0; pump < inkChannelLimit; ++pump) {
+    board->BindAnalogOut(2 + pump, ink.pumpSpeed[allAsFirst ? 0 : pump]);
+  }
+
+  constexpr ModelSet withSharedTanks = ModelSet{MachineModel::VX4, MachineModel::VX4x} | models::vx4Family;
+  if (!ModelIs(withSharedTanks) || Parm("HeadsLayout.NumberOfColors").GetInt() != inkChannelLimit) {
+    Parm("InkSupply.NumberOftanks").SetInt(0);
+  }
+  ink.pumpsPerColour = ModelIs({MachineModel::Corvina}) ? 2 : 1;
+
+  AddUnitTask<PMU_CycleTask>();
+  AddUnitTask<INK_PumpTask>();
+  pmu.controller.Register("PMU");
+  pmu.controller.SetEnabled(true);
+  supply.hardwareKind = inkSupplyPmuIss;
+  pmu.externalAir = externalAir;
+}
+
+void PLOTTER::AddCarriage(bool withZAxis) {
+  auto& supply = Plotter.inkSupply;
+  const TWFdrvPtr board = Install(CarriageDrv, IOB183::Create("Carriage", 10, NodeAddress(10)));
+  ZAxis.Set(board);
+
+  board->BindDigitalInRange(1, 2, std::span(supply.levelLow).first(inkChannelLimit));
+  board->BindDigitalInRange(2, 2, std::span(supply.levelFull).first(inkChannelLimit));
+  board->BindDigitalOutRange(1, 1, std::span(supply.valveA).first(4));
+  board->BindDigitalOutRange(5, 1, std::span(supply.valveB).first(4));
+  board->BindDigitalOutRange(9, 1, std::span(supply.valveA).last(4));
+  board->BindDigitalOutRange(13, 1, std::span(supply.valveB).last(4));
+  board->BindAnalogIn(1, Plotter.carriage.temperature.RawPtr());
+  board->BindAnalogIn(2, Plotter.carriage.humidity.RawPtr());
+  // The board has one threshold for all inputs, which is the first value.
+  if (ModelIs(models::vx4Family)) board->SetConfig("AI Threshold", {1, 20});
+  if (!withZAxis) return;
+
+  board->BindPosition(Plotter.ZEncoderPosition);
+  board->BindAxisOutput("Power", Plotter.z.power);
+  board->BindAxisOutput("UnlockBrake", Plotter.zBrakeRelease);
+  board->BindAxisInput("Halt", Plotter.carriageHalt);
+  board->BindAxisInput("Home", Plotter.z.home);
+  SetUp(board->axes[0], {.jogSpeed = 600, .homeValue1 = 50, .homeValue2 = 1000, .moveSpeed = 2500});
+  AddUnitTask<ZAXIS_DurabilityTask>();
+}
+
+void PLOTTER::AddAfsIo() {
+  auto& fold = Plotter.fold;
+  const TWFdrvPtr board = Install(AfsIoDrv, IOB224::Create("AFS-IO", 104, "tarn_iob:1->can0:4"));
+  const auto bindFoldSensor = [&](int input, Scaler& sensor, TWFflag& latch, std::string_view name) {
+    board->BindAnalogInNamed(input, sensor.RawPtr(), name);
+    board->BindDigitalIn(24 + input, latch);
+    board->RenameIo(fmt::format("A.IN:{}-LATCH", input), name);
+    sensor.Calibrate(0, 0, 4095, 65535);
+    board->SetConfig("AI Threshold", {input, 10});
+    sensor.SetValue(0);
+  };
+  bindFoldSensor(1, fold.pauseSensor, fold.pauseLatch, "FoldPause");
+  bindFoldSensor(2, fold.abortSensor, fold.abortLatch, "FoldAbort");
+  board->BindDigitalInNamed(1, media.pauseInput, "Pause");
+  board->BindDigitalInNamed(2, vacuum.failure, "Vacuum failure");
+  board->BindDigitalInNamed(3, Plotter.media.present, "Intr. media present");
+
+  staticBars.power.Calibrate(0, 0, 100, 2047);
+  board->BindAnalogOutNamed(1, staticBars.power.RawPtr(), "ESB Power");
+  board->BindAnalogOutNamed(2, vacuum.power.RawPtr(), "Vacuum Power");
+  board->BindDigitalOutNamed(2, staticBars.enable, "ESB Enable");
+  board->BindDigitalOutNamed(3, staticBars.discharge, "ESB Discharge Enable");
+  board->BindDigitalOutNamed(4, vacuum.enable, "Vacuum Enable");
+
+  AddUnitTask<FOLD_StopTask>();
+  if (Parm("Options.EnableStaticBars").IsOn()) AddUnitTask<ESB_Task>();
+}
+
+void PLOTTER::AddCarriageInkHeaters() {
+  if (!UvMachine) return;
+  for (Scaler& temperature : ink.heaterTemperature) temperature.Calibrate(0, 0, 1000, 100);
+  for (OutputScaler& setPoint : ink.heaterSetPoint) setPoint.Calibrate(0, 0, 100, 1000);
+
+  constexpr struct {
+    ParmHandle enable;
+    const char* name;
+    int node;
+  } controllers[] = {
+      {"Devices.Enable.CarriageTankHeater1", "Carriage Ink Heater (1:4)", 83},
+      {"Devices.Enable.CarriageTankHeater2", "Carriage Ink Heater (5:8)", 84},
+  };
+  constexpr std::size_t zones = 4;
+  for (std::size_t i = 0; i < InkHeaterDrv.size(); ++i) {
+    const auto& [enable, name, node] = controllers[i];
+    if (!Parm(enable).IsOn()) continue;
+    const TWFdrvPtr driver =
+        Install(InkHeaterDrv[i], GFX4::Create(name, node, fmt::format("ixxat_can:{}", node)));
+    for (std::size_t zone = 0; zone < zones; ++zone) {
+      const int module = static_cast<int>(zone) + 1;
+      driver->BindAnalogOut(module, 0, ink.heaterSetPoint[i * zones + zone].RawPtr());
+      driver->BindAnalogIn(module, 0, ink.heaterTemperature[i * zones + zone].RawPtr());
+    }
+  }
+}
+
+void PLOTTER::AddDryer() {
+  switch (MODEL_GetOption()) {
+    case DryerKind::dryerLinkPlc:
+      BindLinkOutputs(*Install(DryerLinkDrv, SchneiderPLC::Create("TW-Link::Dryer", 52, "modbus:52", "")));
+      break;
+    case DryerKind::dryerProgram:
+      if (!dryerProgramLink_) dryerProgramLink_ = LinkToDryerProgram(dryerProgram);
+      RunDryerProgram();
+      break;
+    default:
+      return;
+  }
+  AddUnitTask<DRYER_LinkTask>();
+}
+
+void PLOTTER::BindLinkOutputs(TWFdrv& plc) {
+  plc.BindAnalogOut(1, link.feedingSpeed.RawPtr());
+  plc.BindAnalogOut(2, link.productionSpeed.RawPtr());
+  plc.BindDigitalOut(1, link.forward);
+  plc.BindDigitalOut(2, link.backward);
+  plc.BindDigitalOut(3, link.printing);
+}

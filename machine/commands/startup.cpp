@@ -1,0 +1,139 @@
+#include "machine/commands/startup.h"
+
+#include <mutex>
+
+#include "frameworklib/ui/panel/panel_api.h"
+#include "heads/heads.h"
+#include "machine/commands/homing.h"
+#include "machine/commands/start_stop.h"
+#include "machine/commands/status.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "platform/thread.h"
+
+namespace {
+
+constexpr unsigned lastKind = 7;
+constexpr int restartPause = 3000;  ///< ms
+
+/// Work on a thread of its own, of which one runs at a time and which can be called off.
+class Background {
+ public:
+  /// False, and nothing happens, while it runs. `prepare` is the caller's share of the work.
+  bool Begin(const char* name, void (*prepare)(), void (*work)()) {
+    if (bool ran = false; !runs_.compare_exchange(ran, true)) return false;
+    const std::scoped_lock lock(mutex_);
+    if (thread_.joinable()) thread_.join();
+    cancel.reset();
+    prepare();
+    thread_ = plat::Thread(name, plat::Priority::normal, [this, work] {
+      work();
+      runs_ = false;
+    });
+    return true;
+  }
+  [[nodiscard]] bool Runs() const { return runs_; }
+  /// Calls it off and waits for its end.
+  void End() {
+    const std::scoped_lock lock(mutex_);
+    cancel.set();
+    if (thread_.joinable()) thread_.join();
+    cancel.reset();
+  }
+
+  plat::Event cancel{plat::Event::Reset::manual};
+
+ private:
+  plat::Shared<bool> runs_ = false;
+  std::mutex mutex_;  ///< for the thread
+  plat::Thread thread_;
+};
+
+Background homing, restart;
+/// Held for a start or a stop.
+std::mutex lifeCycle;
+plat::Shared<bool> isChanging = false;
+
+bool Exclusively(const auto& change) {
+  const std::scoped_lock lock(lifeCycle);
+  isChanging = true;
+  const bool result = change();
+  isChanging = false;
+  return result;
+}
+
+bool Stop(unsigned kind) {
+  return Exclusively([kind] {
+    homing.cancel.set();
+    if (kind == startupStopWithHeadsOff) CTRL_SetOutput(OutputCode::headsPower, 0);
+    if (kind != startupStopAsItStands) SwitchUnitsOff();
+    StopMachine();
+    homing.End();  // the command that it waited for has ended with the cycle
+    return true;
+  });
+}
+
+void PrepareRestart() {
+  homing.cancel.set();
+  SetMachineState(MachineStateCode::booting);
+  ThePlotter->MotionStarted = false;
+  ThePlotter->MotionBusy = false;
+  if (ThePanel != nullptr) ThePanel->ShowPage("StartupPage");
+  if (ModelIs(models::vx4Family | models::vxkFamily)) HEAD_Control(headsRestart);
+}
+
+void RestartThread() {
+  CTRL_ShowProgress("<Disconnecting motion control>");
+  Stop(startupStop);
+  // Again: a start or a homing may just have been ending.
+  SetMachineState(MachineStateCode::booting);
+  if (restart.cancel.wait(restartPause)) return;
+  CTRL_ShowProgress("<Restarting motion control>");
+  Exclusively(StartMachine);
+}
+
+}  // namespace
+
+bool CTRL_Startup(unsigned kind) {
+  switch (kind) {
+    case startupPrepare:
+      CTRL_ShowProgress("<Starting up>", true);
+      ERR_RegisterMachineErrors();
+      return false;
+    case startupStart:
+      return Exclusively(StartMachine);
+    case startupRestart:
+      restart.Begin("restart", PrepareRestart, RestartThread);
+      return false;
+    default:
+      if (kind > lastKind) return false;
+      restart.End();
+      return Stop(kind);
+  }
+}
+
+bool CTRL_IsRestarting() {
+  return restart.Runs();
+}
+
+void CTRL_StartHomingThread() {
+  if (restart.Runs() || isChanging) return;
+  homing.Begin(
+      "homing", [] { ThePlotter->MotionBusy = true; }, CTRL_HomingThread);
+}
+
+void CTRL_HomingThread() {
+  ThePlotter->MotionBusy = true;
+  const bool isHomed = CTRL_HomeMachine();
+  // A restart has the state and the page for itself.
+  if (!restart.Runs()) {
+    SetMachineState(isHomed ? MachineStateCode::ready : MachineStateCode::initializationRequired);
+    CTRL_ShowProgress("");
+  }
+  ThePlotter->MotionBusy = false;
+}
+
+bool CTRL_HomeMachine() {
+  return HomeAllAxes(homing.cancel);
+}

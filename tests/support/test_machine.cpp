@@ -1,0 +1,171 @@
+#include "support/test_machine.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "frameworklib/core/upward.h"
+#include "machine/commands/modes.h"
+#include "machine/commands/startup.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "simulation/machines/start_files.h"
+#include "support/test_app.h"
+
+namespace {
+
+constexpr std::int64_t longestStart = 600'000, longestHoming = 300'000;
+/// The tasks begin after 20 cycles.
+constexpr std::int64_t warmUp = 200;
+constexpr std::size_t toldLines = 40;
+
+std::string Listed(const std::vector<TWFerrorEvent>& errors) {
+  std::string list;
+  for (const TWFerrorEvent& error : errors) list += "\n  " + error.idText + " " + error.text;
+  return list;
+}
+
+}  // namespace
+
+class TestMachine::App final : public TestApp {
+ public:
+  App(const sim::Build& build, std::string_view switches) {
+    commandLine.line = switches;
+    if (build.variant == sim::Variant::usb2can) commandLine.line += " -usb2can";
+    if (build.variant == sim::Variant::uv_heaters) commandLine.line += " -uv";
+    noAutomation = commandLine.Contains("-no_auto");
+    debugAutomation = commandLine.Contains("-debug_auto");
+    ReadMachineSwitches(commandLine);
+    ModelIndex = static_cast<MachineModel>(build.model);
+    RegisterFrameworkErrors();
+    TWFauto_RegisterDriverErrors();
+
+    EXPECT_TRUE(sim::prepare(build));
+    InitParameters();
+    JoinBootThread();
+    TWFparm::Load();
+  }
+  ~App() override { TWFparm::SaveAll(false); }  // or the saver would write into another folder
+
+  void CreateParameters() override { catalogue_.emplace(); }
+
+  bool SetError(const TWFerrorEvent& event) override {
+    ErrorBoxOpen = true;
+    CTRL_HandleError(&event);
+    untaken.with([&](auto& errors) { errors.push_back(event); });
+    return false;
+  }
+
+  plat::Guarded<std::vector<TWFerrorEvent>> untaken;
+
+ private:
+  std::optional<ParameterCatalogue> catalogue_;
+};
+
+TestMachine::TestMachine(const sim::Build& build, std::string_view switches)
+    : plant(build),
+      app_(std::make_unique<App>(build, switches)),
+      time(clock, plant, [this]() -> std::optional<std::uint32_t> {
+        if (!plotter.IsRunning()) return std::nullopt;
+        return plotter.statistics.cycles.load();
+      }) {
+  EXPECT_EQ(plant.power_on(), "");
+  time.step_on_wait();
+  CTRL_Startup(startupPrepare);
+}
+
+TestMachine::~TestMachine() {
+  const std::vector<TWFerrorEvent> errors = app_->untaken.get();
+  EXPECT_TRUE(Check(errors.empty(), "errors that the test did not expect"));
+  if (!damageAllowed_) {
+    EXPECT_EQ(plant.damage(), std::vector<std::string>()) << "the machine was damaged";
+  }
+  TheBus.stopRequest.set();
+  Stop();
+}
+
+testing::AssertionResult TestMachine::Start() {
+  const bool started = WhileTimeRuns([] { return CTRL_Startup(startupStart); });
+  RunFor(warmUp);
+  return Check(started, "the machine did not start");
+}
+
+testing::AssertionResult TestMachine::Home() {
+  SetMachineState(MachineStateCode::initializing);
+  CTRL_StartHomingThread();
+  const bool ended = time.pass_until([&] { return !plotter.MotionBusy; }, longestHoming);
+  return Check(ended && MachineState == MachineStateCode::ready, "the machine was not homed");
+}
+
+testing::AssertionResult TestMachine::StartAndHome() {
+  const testing::AssertionResult started = Start();
+  return started ? Home() : started;
+}
+
+testing::AssertionResult TestMachine::Restart() {
+  CTRL_Startup(startupRestart);
+  const bool ended = time.pass_until([] { return !CTRL_IsRestarting(); }, longestStart);
+  RunFor(warmUp);
+  return Check(ended && plotter.MotionStarted, "the machine did not start again");
+}
+
+void TestMachine::Stop() {
+  WhileTimeRuns([] { return CTRL_Startup(startupStop); });
+}
+
+bool TestMachine::WhileTimeRuns(const std::function<bool()>& work) {
+  time.start();
+  const bool result = work();
+  time.stop();
+  return result;
+}
+
+testing::AssertionResult TestMachine::RunUntil(const std::function<bool()>& done, std::int64_t limit) {
+  return Check(time.pass_until(done, limit), "not within " + std::to_string(limit) + " ms");
+}
+
+void TestMachine::Do(std::string_view line) {
+  const sim::Machine::Reply reply = plant.command(line);
+  EXPECT_TRUE(reply.done) << line << ": " << reply.text;
+}
+
+testing::AssertionResult TestMachine::AwaitError(int code, int sub1, std::int64_t limit) {
+  const auto isAwaited = [&](const TWFerrorEvent& error) {
+    return error.code == code && (sub1 == any || error.sub1 == sub1);
+  };
+  return RunUntil(
+      [&] { return app_->untaken.with([&](auto& errors) { return std::erase_if(errors, isAwaited) > 0; }); },
+      limit);
+}
+
+std::vector<TWFerrorEvent> TestMachine::TakeErrors() {
+  return app_->untaken.with([](auto& errors) { return std::exchange(errors, {}); });
+}
+
+void TestMachine::CloseErrorBox() {
+  CTRL_ResetErrorEvent();
+  ErrorBoxOpen = false;
+}
+
+std::vector<int> TestMachine::TakePanelCommands() {
+  std::vector<int> commands;
+  while (const std::optional<TWFpanelPost> post = TWFpanelPosts::Take()) {
+    if (post->kind == TWFpanelPost::Kind::update && post->wParam >= 0) commands.push_back(post->wParam);
+  }
+  return commands;
+}
+
+std::vector<std::string> TestMachine::Logged(std::string_view part) const {
+  return app_->logged(part);
+}
+
+testing::AssertionResult TestMachine::Check(bool holds, std::string_view otherwise) const {
+  if (holds) return testing::AssertionSuccess();
+  testing::AssertionResult failure = testing::AssertionFailure();
+  failure << otherwise << "\nerrors:" << Listed(app_->untaken.get()) << "\nthe log ends:";
+  const std::vector<std::string> log = Logged("");
+  for (std::size_t i = log.size() - std::min(log.size(), toldLines); i < log.size(); ++i) {
+    failure << "\n  " << log[i];
+  }
+  return failure;
+}
