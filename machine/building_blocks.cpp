@@ -167,7 +167,7 @@ void PLOTTER::AddCarriage(bool withZAxis) {
 
   board->BindPosition(Plotter.ZEncoderPosition);
   board->BindAxisOutput("Power", Plotter.z.power);
-  board->BindAxisOutput("UnlockBrake", Plotter.zBrakeRelease);
+  board->BindAxisOutput("UnlockBrake", Plotter.z.brakeRelease);
   board->BindAxisInput("Halt", Plotter.carriageHalt);
   board->BindAxisInput("Home", Plotter.z.home);
   SetUp(board->axes[0], {.jogSpeed = 600, .homeValue1 = 50, .homeValue2 = 1000, .moveSpeed = 2500});

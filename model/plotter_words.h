@@ -30,8 +30,10 @@ struct PlotterWords {
     TWFflag power;                     ///< output
     TWFflag home, negLimit, posLimit;  ///< inputs
   };
-  Axis x, y, z;
-  TWFflag zBrakeRelease;  ///< output
+  Axis x, y;
+  struct : Axis {
+    TWFflag brakeRelease;  ///< output
+  } z;
   plat::Shared<std::int32_t> XEncoderPosition, YEncoderPosition, ZEncoderPosition, SEncoderPosition;
 
   struct {

@@ -15,6 +15,7 @@ void CTRL_CloseInkValves();
 void CTRL_UpdateEncoders();
 /// From now on the belt's way adds to the media counter.
 void CTRL_StartBeltTracker();
+void CTRL_StopBeltTracker();
 /// Steps the carriage over its width and writes what its encoders read, until `DualXCheckRunning` is cleared.
 bool CTRL_CheckDualXEncoders();
 extern TWFflag DualXCheckRunning;

@@ -16,8 +16,7 @@ using CommandArguments = std::array<int, 6>;
 bool CTRL_Execute(int command, const CommandArguments& arguments);
 /// `CTRL_Execute(CMD_Z_POSITION | commandWait, height)`
 template <class... Numbers>
-requires(sizeof...(Numbers) <= 6 && (requires(const Numbers& number) { static_cast<int>(number); } &&
-                                     ...)) bool CTRL_Execute(int command, const Numbers&... arguments) {
+bool CTRL_Execute(int command, const Numbers&... arguments) {
   return CTRL_Execute(command, CommandArguments{static_cast<int>(arguments)...});
 }
 

@@ -130,6 +130,7 @@ class Homing {
       if (!hasMoved) return false;
       CTRL_Delay(1000);
     }
+    CTRL_StopBeltTracker();  // the jump is no way of the media
     belt->SetConfig("HomePosition", {0});
     return true;
   }
