@@ -1,9 +1,37 @@
 #pragma once
 
-#include "machine/unit_task.h"
+#include <vector>
 
-/// Refills the carriage tanks from the main tanks.
+#include "machine/unit_task.h"
+#include "machine/units/timed_states.h"
+
+/// The pump between an ink's main tank and one carriage tank.
+class InkPump {
+ public:
+  /// Its place among the pumps. Before the cycle runs.
+  void SetUp(int index, bool isOneOfTwo);
+  void Run();
+  /// While its ink is not in use.
+  void Rest();
+
+ private:
+  enum class State { idle, start, stop, maxLevel, quickStop };
+
+  void Idle();
+  void Fill();
+  void Drive(bool on, int boost = 0) const;
+
+  int index_ = 0, ink_ = 0;
+  TimedStates<State> state_;
+  IntervalTimer boost_;
+};
+
+/// Refills the carriage tanks from the main tanks. Made when the number of pumps for each colour is known.
 class INK_PumpTask final : public UnitTask {
  public:
+  INK_PumpTask();
   void Run() override;
+
+ private:
+  std::vector<InkPump> pumps_;
 };

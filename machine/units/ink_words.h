@@ -5,6 +5,7 @@
 
 #include "frameworklib/automation/control/flag.h"
 #include "frameworklib/automation/control/scaler.h"
+#include "frameworklib/automation/control/timers.h"
 #include "model/ink_channels.h"
 #include "platform/shared.h"
 
@@ -26,6 +27,12 @@ struct InkFillUp {
   plat::Shared<std::int64_t> startTime;  ///< s since 1970
 };
 
+/// How long a main tank has been on its reserve. The cycle's; a restart of the machine does not refill it.
+struct MainTankWatch {
+  bool firstPass = true;
+  IntervalTimer onReserve;
+};
+
 /// Of the ink supply, besides the valves and levels in `Plotter.inkSupply`.
 struct InkWords {
   // As the start of the machine finds them.
@@ -37,6 +44,7 @@ struct InkWords {
   std::array<TWFflag, inkPumpLimit> pumpRunning;
   std::array<plat::Shared<std::uint16_t>, inkPumpLimit> pumpSpeed;  ///< outputs
   std::array<TWFflag, inkChannelLimit> forceLoading;
+  std::array<MainTankWatch, inkChannelLimit> mainTankWatch;
 
   std::array<InkFillUp, inkChannelLimit> fillUp;
   plat::Shared<std::uint16_t> fillUpMask;  ///< a bit for each ink that is being loaded

@@ -1,17 +1,20 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
 #include "frameworklib/automation/control/flag.h"
 #include "frameworklib/automation/control/pid.h"
 #include "frameworklib/automation/control/scaler.h"
+#include "platform/number.h"
 #include "platform/shared.h"
 
 enum class PmuCalibrationSource : std::int32_t { none = 0, parameters = 1, eeprom = 2 };
 
 /// Of the pressure unit, which keeps a pressure tank and a vacuum tank filled and holds the heads' meniscus.
 struct PmuWords {
+  [[nodiscard]] double MeniscusMbar() const { return meniscus.GetValue() / 100; }
+  void SetMeniscusOutputMbar(double mbar) { meniscusOutput.SetInt(plat::clamp_to_integer<int>(mbar * 100)); }
+
   // Inputs.
   Scaler positiveTank, negativeTank;  ///< mbar
   /// The raw values of the two sensors that a board may have for the meniscus: "A.IN:2" and "A.IN:6".
@@ -31,7 +34,7 @@ struct PmuWords {
 
   plat::Shared<PmuCalibrationSource> calibrationSource;
   plat::Shared<std::int32_t> calibrationMbar, calibrationRaw, zeroRaw;
-  plat::Guarded<std::string> statusText;
+  plat::Shared<const char*> statusText = "";  ///< a text that lives as long as the program
 
   // Statistics.
   plat::Shared<std::int32_t> pumpCycles, negativeValveOperations, positiveValveOperations;
