@@ -112,7 +112,7 @@ void INK_PumpTask::Run() {
     }
   }
 
-  const int colours = InkChannelCount();
+  const int colours = InkChannelCount;
   for (int index = 0; InkPump& pump : pumps_) {
     if (index++ % inkChannelLimit < colours) {
       pump.Run();

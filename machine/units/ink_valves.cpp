@@ -2,6 +2,7 @@
 
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
+#include "model/inks.h"
 #include "model/parameters.h"
 
 void INK_SetOutput(OutputCode first, int ink, bool on) {
@@ -36,7 +37,7 @@ bool INK_HasFault(int ink) {
 }
 
 bool INK_IsUsable(int ink) {
-  return InkChannelInUse[ink] && !INK_HasFault(ink);
+  return InkChannelInUse(ink) && !INK_HasFault(ink);
 }
 
 int INK_TargetMeniscus() {

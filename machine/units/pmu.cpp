@@ -216,7 +216,7 @@ void PMU_CycleTask::WatchExternalAir() {
 void PMU_CycleTask::OpenInkValvesOnceSafe() {
   if (ThePlotter->ink.cleaningRunning || ThePlotter->ink.fillUpMask != 0) return;  // the valves are theirs
   auto& supply = Plotter.inkSupply;
-  const int colours = InkChannelCount();
+  const int colours = InkChannelCount;
   const auto isOn = [](const TWFflag& disabled) { return !disabled; };
   if (std::any_of(supply.channelDisabled.begin(), supply.channelDisabled.begin() + colours, isOn)) {
     INK_SetPressure(0, InkPressure::negative);

@@ -27,11 +27,6 @@ bool BeltIsInUse() {
   return JobRuns() || MediaIsFed();
 }
 
-/// rpm of its motor.
-int BeltSpeed() {
-  return ThePlotter->YAxis.Axis().Words().speed;
-}
-
 void PauseAndStopFeeding() {
   CTRL_EnterLocalMode(false, false);
   TWFapp::PostPanelUpdate(keyMediaStop, 0);
@@ -45,16 +40,6 @@ void StartMove(const MachineAxis& axis, std::int32_t position) {
 /// From m/s. A linked unit's PLC counts in steps of 50 mm/min.
 float LinkSpeed(float speed) {
   return speed * 60 * 1000 / 50;
-}
-
-void TellLinkedUnits(LinkWords& link) {
-  constexpr int standstill = 10;  // rpm
-  link.feedingSpeed.SetValue(LinkSpeed(MediaFeedingSpeed.Value()));
-  link.productionSpeed.SetValue(LinkSpeed(AverageProductionSpeed.Value()));
-  const int speed = BeltSpeed();
-  link.forward = speed > standstill;
-  link.backward = speed < -standstill;
-  link.printing = JobIsPrinting();
 }
 
 struct OpenCovers {
@@ -82,11 +67,22 @@ OpenCovers WalkCovers(SafetyWords& safety) {
 
 // Dryer
 
+void LINK_UpdateOutputs() {
+  constexpr int standstill = 10;  // rpm
+  LinkWords& link = ThePlotter->link;
+  link.feedingSpeed.SetValue(LinkSpeed(MediaFeedingSpeed.Value()));
+  link.productionSpeed.SetValue(LinkSpeed(AverageProductionSpeed.Value()));
+  const int speed = ThePlotter->YAxis.Axis().Words().speed;
+  link.forward = speed > standstill;
+  link.backward = speed < -standstill;
+  link.printing = JobIsPrinting();
+}
+
 void DRYER_LinkTask::Run() {
   const int kind = MODEL_GetOption();
   if (kind == dryerProgram) FollowProgram();
   if (kind != dryerLinkPlc) return;
-  TellLinkedUnits(ThePlotter->link);
+  LINK_UpdateOutputs();
   SetMachineWarning(warningDryerNotReady, false);
   SetMachineWarning(warningDryerFailure, false);
 }

@@ -7,6 +7,9 @@
 
 // The tasks of the smaller units. Each does without a driver that the machine lacks.
 
+/// Tells the PLCs of linked units how the media moves. Cycle thread.
+void LINK_UpdateOutputs();
+
 /// Takes the warnings of the dryer's program over, or tells the dryer's PLC how the media moves.
 class DRYER_LinkTask final : public UnitTask {
  public:

@@ -1,0 +1,165 @@
+#include "machine/units/cleaning/cleaning.h"
+
+#include <limits>
+#include <string>
+
+#include "machine/commands/apply.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/status.h"
+#include "machine/log_channels.h"
+#include "machine/plotter.h"
+#include "model/counters.h"
+#include "model/events.h"
+#include "model/inks.h"
+#include "model/job_state.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "model/shared_variables.h"
+#include "platform/clock.h"
+
+namespace {
+
+constexpr int simulatedCleaningMs = 5000;
+
+/// Between the many short moves of the wiping the drives would else go off and on again.
+void KeepAxesPowered(bool on) {
+  CTRL_SetOutput(OutputCode::xKeepPosition, on);
+  if (!ModelIs(models::withPmu)) return;
+  CTRL_SetOutput(OutputCode::zPower, on);
+  if (const MachineAxis z = ThePlotter->ZAxis.Axis()) z->power = on;  // not every family binds that output
+}
+
+}  // namespace
+
+int WIPING_CleanHeads(int kind) {
+  if (kind < 0 || kind >= cleaningKindCount) return 0;
+  InkSelection selection;
+  for (int ink = 0; ink < InkChannelCount; ++ink) selection[ink] = Parm("Color%dManualCleaning", ink).IsOn();
+  return HeadsCleaning(selection).Execute(static_cast<CleaningKind>(kind));
+}
+
+int HeadsCleaning::Execute(CleaningKind kind) {
+  TWFflag& running = ThePlotter->ink.cleaningRunning;
+  if (running.exchange(1) != 0) return 0;
+  const std::int64_t startTime = plat::now().seconds, startMs = plat::ticks_ms();
+
+  if (ControlSimulation) CTRL_Delay(simulatedCleaningMs);
+  const bool cleaned = ControlSimulation || Clean(kind);
+  running = 0;
+  return cleaned ? RecordCleaning(kind, startTime, plat::ticks_ms() - startMs) : 0;
+}
+
+bool HeadsCleaning::Clean(CleaningKind kind) {
+  MarkWiped(~selection_);
+  if (MediaFeeding.Value() != feedingStopped) {
+    CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
+    CTRL_Execute(CMD_WASHER, 0);
+  }
+
+  bool cleaned = false;
+  if (MoveToCleaningPosition()) {
+    if (ThePlotter->ink.commonValves) SetAllValvesA(false);
+    const InkSelection purged = selection_;
+    cleaned = PurgeAndWipe(kind);
+    FinishRestore(!cleaned);
+    // A cleaning that was cut short may have left the tanks vented or under pressure: the heads would run dry.
+    if (!cleaned) INK_SetSelectedValves(purged, {.pressure = InkPressure::negative});
+    CTRL_OpenInkValves();
+  }
+
+  CTRL_ApplyInkChannels(true, false);
+  CTRL_SetOutput(OutputCode::wiperWater, wiperWaterOff);
+  for (int ink = 0; ink < InkChannelCount; ++ink) INK_SetOutput(OutputCode::cappingPump, ink, false);
+  return cleaned;
+}
+
+bool HeadsCleaning::PurgeAndWipe(CleaningKind kind) {
+  if (!RunRecipe(RecipeOf(kind))) return false;
+  StartRestore(kind == cleaningSoft ? Restore::negative : Restore::atmospheric);
+  CountCleaning(kind);
+  if (!PurgeAtCapping()) return false;
+
+  KeepAxesPowered(true);
+  bool wiped = AwaitMeniscusBeforeWiping();
+  if (wiped) {
+    if (Parm("InkSupply.Cleaning.OpenAllVIAfterWiping").IsOn()) {
+      TWFlogger::Printf(ControlLog(), "Open_all_VI_after_wiping: enabled");
+    }
+    CTRL_CloseInkValves();
+    wiped = WipeHeads() && ReturnFromCleaning();
+  }
+  KeepAxesPowered(false);
+  return wiped;
+}
+
+bool HeadsCleaning::RunRecipe(const CleaningRecipe& recipe) {
+  CTRL_SetOutput(OutputCode::inkSupplyPrinting, 1);
+  for (const CleaningStep& step : recipe) {
+    if (step.perGroup && ModelIs(models::withSharedHeads)) {
+      if (!PurgeByGroups(step)) return false;
+    } else {
+      INK_SetSelectedValves(selection_, step.valves);
+    }
+    if (!Wait(step.durationMs)) return false;
+  }
+  return true;
+}
+
+bool HeadsCleaning::PurgeByGroups(const CleaningStep& step) {
+  InkValves shut = step.valves;
+  shut.a = false;
+  for (const InkSelection group : PurgeGroups(selection_)) {
+    INK_SetSelectedValves(group, step.valves);
+    if (!Wait(step.durationMs)) return false;
+    INK_SetSelectedValves(group, shut);
+  }
+  return true;
+}
+
+void HeadsCleaning::SetAllValvesA(bool open) {
+  if (!open) return CTRL_CloseInkValves();
+  for (int ink = 0; ink < inkChannelLimit; ++ink) {
+    INK_SetOutput(OutputCode::inkValveA, ink, InkChannelInUse(ink) && !PmuTestMode);
+  }
+}
+
+void HeadsCleaning::CountCleaning(CleaningKind kind) const {
+  using Usage = PrintJobRecord::Ink;
+  constexpr std::uint8_t Usage::*counts[cleaningKindCount] = {&Usage::softCleanings, &Usage::normalCleanings,
+                                                              &Usage::strongCleanings};
+  std::array<double, cleaningKindCount> millilitres{};
+  for (int each = 0; each < cleaningKindCount; ++each) millilitres[each] = InkPerCleaning(each);
+
+  for (int ink = 0; ink < InkChannelCount; ++ink) {
+    if (!selection_[ink]) continue;
+    CurrentJobRecord.with([&](PrintJobRecord& job) {
+      Usage& usage = job.inks[ink];
+      std::uint8_t& count = usage.*counts[kind];
+      if (count < std::numeric_limits<std::uint8_t>::max()) ++count;
+      double total = 0;
+      for (int each = 0; each < cleaningKindCount; ++each) total += usage.*counts[each] * millilitres[each];
+      usage.inkToClean = static_cast<float>(total);
+    });
+    CountInkCleaning(ink, kind);
+  }
+}
+
+int HeadsCleaning::RecordCleaning(CleaningKind kind, std::int64_t startTime, std::int64_t durationMs) const {
+  constexpr const char* names[cleaningKindCount] = {"Soft", "Normal", "Strong"};
+  std::string inks;
+  for (int ink = 0; ink < inkChannelLimit; ++ink) {
+    if (selection_[ink]) inks += (inks.empty() ? "" : ", ") + std::to_string(ink + 1);
+  }
+
+  EventLogRecord record;
+  record.code = static_cast<std::uint8_t>(int{eventHeadsCleaning} + kind);
+  record.description = std::string("Heads cleaning (") + names[kind] + ")";
+  record.notes = "Inks: " + inks;
+  record.duration = static_cast<std::int32_t>(durationMs / 1000);
+  return AppendEvent(record, startTime);
+}
+
+bool HeadsCleaning::Wait(int ms) {
+  return !plat::wait_any({&abort_, &ThePlotter->StoppedEvent()}, ms);
+}
