@@ -85,6 +85,7 @@ struct PlotterWords {
     plat::Shared<std::int32_t> timeout;                  ///< s without printing or feeding, 0 = none
     plat::Shared<std::uint8_t> water1, water2, brushes;  ///< outputs
     plat::Shared<std::uint8_t> antiFoamPump;             ///< output
+    plat::Shared<std::int32_t> antiFoamPulse;            ///< ms for which it is to run; 0 again when it has
     TWFflag brushStop;
     // Inputs.
     TWFflag WasherUpInput;  ///< without a sensor: where it was moved last

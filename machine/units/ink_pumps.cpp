@@ -101,7 +101,7 @@ void InkPump::Drive(bool on, int boost) const {
 }
 
 INK_PumpTask::INK_PumpTask() : pumps_(ThePlotter->ink.pumpsPerColour == 2 ? inkPumpLimit : inkChannelLimit) {
-  for (int index = 0; InkPump& pump : pumps_) pump.SetUp(index++, pumps_.size() == inkPumpLimit);
+  for (int index = 0; InkPump & pump : pumps_) pump.SetUp(index++, pumps_.size() == inkPumpLimit);
 }
 
 void INK_PumpTask::Run() {
@@ -113,7 +113,7 @@ void INK_PumpTask::Run() {
   }
 
   const int colours = InkChannelCount;
-  for (int index = 0; InkPump& pump : pumps_) {
+  for (int index = 0; InkPump & pump : pumps_) {
     if (index++ % inkChannelLimit < colours) {
       pump.Run();
     } else {

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/socket.h"
 #include "machine/commands/modes.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
@@ -90,7 +91,8 @@ void DRYER_LinkTask::Run() {
 void DRYER_LinkTask::FollowProgram() {
   constexpr int refusalPeriodMs = 1000;
   const DryerProgramWords& dryer = ThePlotter->dryerProgram;
-  const bool notReady = !dryer.Ready.Value() && dryer.FabricPresent.Value() && dryer.link.IsConnected();
+  const bool notReady =
+      !dryer.Ready.Value() && dryer.FabricPresent.Value() && dryer.link && dryer.link->IsConnected();
   const bool fault = dryer.Fault.Value();
   SetMachineWarning(warningDryerNotReady, notReady);
   SetMachineWarning(warningWinderMaxDiameter, dryer.MaxDiamReached.Value());
@@ -115,9 +117,9 @@ void COVERS_Task::Run() {
   if (TheApp->debugAutomation) open = {};
   Plotter.carriageHalt = open.carriage;
   Plotter.media.halt = open.media;
-  safety.deviceAlarm =
-      std::ranges::any_of(std::span(safety.devices).first(watchedDevices),
-                          [](const SafetyDevice& device) { return (device.status & SafetyDevice::alarm) != 0; });
+  safety.deviceAlarm = std::ranges::any_of(
+      std::span(safety.devices).first(watchedDevices),
+      [](const SafetyDevice& device) { return (device.status & SafetyDevice::alarm) != 0; });
   SetServiceMode();
 
   const bool carriageChanged = SetMachineWarning(warningCarriageCover, open.carriage);
@@ -144,7 +146,8 @@ void WASHER_TimerTask::Run() {
   WatchCooler();
   const int timeout = Plotter.washer.timeout;
   const bool standsIdle = Plotter.washer.WasherUpInput && timeout != 0 && !BeltIsInUse();
-  if (idle_.TickIfEnabled(standsIdle, std::int64_t{timeout} * 1000)) StartMove(ThePlotter->WasherDrv.Axis(), 0);
+  if (idle_.TickIfEnabled(standsIdle, std::int64_t{timeout} * 1000))
+    StartMove(ThePlotter->WasherDrv.Axis(), 0);
   PulseAntiFoam();
 }
 

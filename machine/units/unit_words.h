@@ -7,6 +7,8 @@
 #include "frameworklib/core/exchange/shared_variable.h"
 #include "platform/shared.h"
 
+class TWFsocket;
+
 // The words of the smaller units, as far as no driver uses them: those lie in `PlotterWords`.
 
 struct WiperWords {
@@ -32,6 +34,7 @@ struct DryerProgramWords {
   TWFvar<unsigned char> Power;
   TWFvar<bool> Ready, Fault, FabricPresent, MaxDiamReached;
   TWFvar<short> Temp[4], TempSetPoint[4];  ///< 1/10 °C; their names count from 1
+  plat::Shared<const TWFsocket*> link;     ///< over which they come; null before there is one
 };
 
 /// Outputs to the PLCs of linked units.

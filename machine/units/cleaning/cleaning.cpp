@@ -63,7 +63,8 @@ bool HeadsCleaning::Clean(CleaningKind kind) {
     const InkSelection purged = selection_;
     cleaned = PurgeAndWipe(kind);
     FinishRestore(!cleaned);
-    // A cleaning that was cut short may have left the tanks vented or under pressure: the heads would run dry.
+    // A cleaning that was cut short may have left the tanks vented or under pressure: the heads would run
+    // dry.
     if (!cleaned) INK_SetSelectedValves(purged, {.pressure = InkPressure::negative});
     CTRL_OpenInkValves();
   }

@@ -93,7 +93,8 @@ bool HeadsCleaning::PurgeAtCapping() {
       return SetCapping(cappingClose) && Wait(suctionMs) && SetCapping(cappingOpen);
     case cappingRevision15:
     case cappingRevision20:
-      if (!(Parm("InkSupply.Cleaning.CarriageShake").IsOn() ? ShakeCarriage() : Wait(drippingMs))) return false;
+      if (!(Parm("InkSupply.Cleaning.CarriageShake").IsOn() ? ShakeCarriage() : Wait(drippingMs)))
+        return false;
       SetCappingPumps(InkSelection().set(), false);
       return true;
     default:
@@ -117,7 +118,8 @@ bool HeadsCleaning::ShakeCarriage() {
 bool HeadsCleaning::WipeHeads() {
   if (!ModelIs(models::withLegacyCapping) && !MoveZ(AboveWiping(travelHeight))) return false;
   if (WipesMirrored()) {
-    for (int ink = 0; ink < inkChannelLimit / 2; ++ink) selection_[inkChannelLimit - 1 - ink] = selection_[ink];
+    for (int ink = 0; ink < inkChannelLimit / 2; ++ink)
+      selection_[inkChannelLimit - 1 - ink] = selection_[ink];
   }
 
   const bool inOneCommand = ModelIs(models::withLegacyCapping | models::vx3Family);
@@ -137,7 +139,8 @@ bool HeadsCleaning::WipeHeads() {
 }
 
 bool HeadsCleaning::WipeInOneCommand(const Head& head) {
-  if (!CreepX(head.position, commandWait) || !CTRL_Execute(CMD_WIPING | commandWait, head.position)) return false;
+  if (!CreepX(head.position, commandWait) || !CTRL_Execute(CMD_WIPING | commandWait, head.position))
+    return false;
   MarkWiped(head.inks);
   return true;
 }

@@ -15,7 +15,8 @@ constexpr int longestRestoreMs = 300'000;
 
 /// The monitors show the last state until the next cleaning.
 TWFstateList& RestoreStates() {
-  static TWFstateList states("Restore Pres.", {"IDLE", "ATMOSPHERIC", "NEGATIVE", "OPEN INLET", "DONE", "ERROR"});
+  static TWFstateList states("Restore Pres.",
+                             {"IDLE", "ATMOSPHERIC", "NEGATIVE", "OPEN INLET", "DONE", "ERROR"});
   return states;
 }
 
@@ -51,7 +52,8 @@ void HeadsCleaning::FinishRestore(bool abort) {
   if (restore_.joinable()) restore_.join();
 
   if (timedOut) TWFlogger::Printf(ControlLog(), "Restore ink pressure timeout %d expired", longestRestoreMs);
-  if (timedOut || (!abort && restoreResult_ == Restore::error)) TheApp->RaiseErrorText(errorRestoreInkPressure, {});
+  if (timedOut || (!abort && restoreResult_ == Restore::error))
+    TheApp->RaiseErrorText(errorRestoreInkPressure, {});
 }
 
 HeadsCleaning::Restore HeadsCleaning::RestoreThread(Restore first, InkSelection purged) {
@@ -107,8 +109,8 @@ bool HeadsCleaning::AwaitMeniscusBeforeWiping() {
   for (int steps = 1; !MeniscusIsBack(); ++steps) {
     if (!Wait(pollMs)) return false;
     if (steps % stepsPerSecond == 0) {
-      TWFlogger::Printf(ControlLog(), "Negative pressure restoring... %d, TankPress:%.2f", steps / stepsPerSecond,
-                        ThePlotter->pmu.MeniscusMbar());
+      TWFlogger::Printf(ControlLog(), "Negative pressure restoring... %d, TankPress:%.2f",
+                        steps / stepsPerSecond, ThePlotter->pmu.MeniscusMbar());
     }
     if (steps > mostSteps) {
       TWFlogger::Printf(ControlLog(), "WARNING: Timeout in Negative pressure restoring before wiping.");

@@ -57,7 +57,8 @@ std::vector<InkSelection> PurgeGroups(InkSelection inks) {
   for (int rank = 0; rank < inkColourCount; ++rank) {
     InkSelection group;
     for (int ink = 0; ink < inkChannelLimit; ++ink) {
-      group[ink] = inks[ink] && InkChannelInUse(ink) && purgeRank[KnownInkColour(InkChannelColour[ink])] == rank;
+      group[ink] =
+          inks[ink] && InkChannelInUse(ink) && purgeRank[KnownInkColour(InkChannelColour[ink])] == rank;
     }
     if (group.any()) groups.push_back(group);
   }
