@@ -13,6 +13,7 @@
 #include "machine/driver_slot.h"
 #include "machine/families/family_words.h"
 #include "machine/unit_task.h"
+#include "machine/units/external_roll_words.h"
 #include "machine/units/ink_words.h"
 #include "machine/units/pmu_words.h"
 #include "machine/units/roll_diameter.h"
@@ -104,6 +105,7 @@ class PLOTTER final : public TWFauto {
 
   // The units.
   RollUnit winder, unwinder, feeder, frontWinder, extWinder, extUnwinder;
+  ExtRollManager extWinderManager, extUnwinderManager;
   DualUnwinderWords dualUnwinder;
   BeltWords belt;
   BeltHeaterWords beltHeater;

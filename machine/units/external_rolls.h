@@ -1,6 +1,9 @@
 #pragma once
 
+#include <cstdint>
+
 class PLOTTER;
+struct RollUnit;
 
 // The unwinder and the winder that may stand beside a machine of the VXK family.
 
@@ -17,6 +20,13 @@ void EXTUNWINDER_Setup(PLOTTER& plotter);
 void EXTWINDER_Setup(PLOTTER& plotter);
 
 enum class ExtRollStep { prepare = 1, zeroSpeed = 2, stop = 3, searchSetPoint = 4, update = 5 };
-// Job control's steps for a driven roll; any other ignores them.
+// Job control's steps for a driven roll; any other ignores them. Only the search waits.
 void EXTUNWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
 void EXTWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
+
+/// Of a roll's motor: rpm, and rpm per second.
+struct ExtRollSpeed {
+  std::int32_t rpm = 0, acceleration = 0;
+};
+/// For a speed of the media in mm/s, by the roll's measured diameter. Without one the roll stands.
+[[nodiscard]] ExtRollSpeed EXTROLL_SpeedToRpm(int mediaSpeed, const RollUnit& roll);

@@ -5,6 +5,8 @@
 enum MachineKey : int {
   keyPressureRoll = 8,
   keyPause = 9,
+  keyMovingRollForward = 14,  ///< these two are controls of the panel that press the keypad's buttons
+  keyMovingRollReverse = 15,
   keyBeltSpeed = 16,          ///< its selector has changed
   keyUnwinderDirection = 17,  ///< its selector has changed
   keyMediaNearEnd = 32,       ///< while printing

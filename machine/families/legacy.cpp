@@ -1,0 +1,47 @@
+// The legacy family. Nothing is bound: the drivers of its two PLC units use the machine's words themselves.
+
+#include "drivers/legacy/ink_supply_plc.h"
+#include "drivers/legacy/motion_plc.h"
+#include "drivers/legacy/washer_unit.h"
+#include "frameworklib/core/app.h"
+#include "machine/families/families.h"
+#include "machine/plotter.h"
+#include "machine/units/unit_tasks.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+
+namespace {
+
+void AddMotionUnit(PLOTTER& plotter) {
+  constexpr int x = 0, y = 1, z = 2;
+  const char* const kind = ModelIs(models::withMotion3Unit) ? "Motion3" : "Motion";
+  const auto unit =
+      plotter.Install(plotter.MotionDrv, Legacy_Motion_PLC::Create(kind, "Motion", 103, "ixxat_can:103"));
+  plotter.XAxis.Set(unit, x);
+  plotter.YAxis.Set(unit, y);
+  plotter.ZAxis.Set(unit, z);
+  unit->SetConfig("CheckDriverFault", {x, !ModelIs({models::VXK, models::ZO6})});
+  LEGACY_RegisterMotionErrors(*unit);
+  plotter.AddUnitTask<MEDIA_DetectTask>();
+}
+
+void AddInkSupplyUnit(PLOTTER& plotter) {
+  const char* const kind = ModelIs({models::VXKevo}) ? "InkSupply3" : "InkSupply";
+  const auto unit = plotter.Install(plotter.InkSupplyDrv,
+                                    Legacy_InkSupply_PLC::Create(kind, "InkSupply", 104, "ixxat_can:104"));
+  LEGACY_RegisterInkSupplyErrors(*unit);
+}
+
+}  // namespace
+
+void LEGACY_ConfigureMachine(PLOTTER& plotter) {
+  plotter.safety.lineStatus = 1;
+  plotter.safety.operational = 1;
+
+  if (!MotionOff) AddMotionUnit(plotter);
+  if (!TheApp->commandLine.Contains("-no_inksupply")) AddInkSupplyUnit(plotter);
+  if (ModelIs(models::withLegacyWasher)) {
+    plotter.Install(plotter.WasherDrv, std::make_shared<Legacy_WasherUnit>("Washer", 0));
+    plotter.AddUnitTask<WASHER_TimerTask>();
+  }
+}

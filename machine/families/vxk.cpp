@@ -1,0 +1,314 @@
+// The VXK family, Corvina and VXK'20: drives and boards on the two CAN lines of gateway 1.
+
+#include <numbers>
+#include <span>
+
+#include "drivers/boards/iob184.h"
+#include "drivers/boards/iob231.h"
+#include "drivers/drives/lxm32.h"
+#include "drivers/drives/mkt.h"
+#include "drivers/units/dual_carriage_board.h"
+#include "drivers/units/dual_z_axis.h"
+#include "drivers/units/moving_roll.h"
+#include "drivers/units/washer_unit.h"
+#include "frameworklib/ui/monitors/graph.h"
+#include "machine/families/vxk.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "machine/units/external_rolls.h"
+#include "machine/units/unit_tasks.h"
+#include "machine/units/vxk_tasks.h"
+#include "machine/units/vxk_unwinder.h"
+#include "model/codes/machine_errors.h"
+#include "model/machine_model.h"
+#include "model/parameters.h"
+#include "model/warnings.h"
+
+namespace {
+
+bool IsCorvina() {
+  return ModelIs({models::Corvina});
+}
+
+void AddCarriages(PLOTTER& plotter) {
+  if (IsCorvina()) {
+    plotter.AddDualCarriage();
+    return plotter.AddUnitTask<VXK_TrapWatchTask>(plotter, 2);
+  }
+  plotter.AddCarriage(false);
+  auto& carriage = Plotter.carriage;
+  const TWFdrvPtr board = plotter.CarriageDrv.Get();
+  board->BindAxisInput("Aux In", carriage.vacuumTrap[0]);
+  board->RenameIo("Aux In", "Vacuum trap");
+  board->BindAxisInput("Limit H", carriage.degasserTrap[0]);
+  board->RenameIo("Limit H", "Degasser trap");
+  carriage.vacuumTrap[1] = 1;
+  carriage.degasserTrap[1] = 1;
+  plotter.AddUnitTask<VXK_TrapWatchTask>(plotter, 1);
+}
+
+void AddInkSupply(PLOTTER& plotter) {
+  plotter.AddPmuIss("tarn_iob:1->can1:9", true);
+  if (!IsCorvina()) return;
+  const auto board = plotter.Install(plotter.Iss2Drv, IOB184::Create("ISS2", 208, "tarn_iob:1->can1:8"));
+  board->BindAnalogOutRange(2, 1, std::span(plotter.ink.pumpSpeed).subspan(inkChannelLimit));
+}
+
+void AddVxkWiper(PLOTTER& plotter) {
+  plotter.AddWiper();
+  plotter.wiper.positionUnit = 1114;
+  plotter.wiper.jogSpeed = 2000;
+  const MachineAxis axis = plotter.WiperDrv.Axis();
+  axis->homeValue1 = 200;
+  axis->homeValue2 = 400;
+  axis->timeout = 20'000;
+  axis.driver->SetConfig("ReverseDirection", {IsCorvina()});
+  axis.driver->SetConfig("ConfigFile",
+                         {IsCorvina() ? "DeviceConfigs/VXKR8-Wp-01.ccr" : "DeviceConfigs/VXKV4-Wp-01.ccr"});
+}
+
+void AddXAxis(PLOTTER& plotter) {
+  const auto drive = plotter.Install(
+      plotter.XAxis, LXM32::CreateLXM32M("Xaxis", vxkXAxis, "tarn_iob:1->can0:11", "EnableAnticipation"));
+  drive->BindPosition(Plotter.XEncoderPosition);
+  drive->BindAxisOutput("Power", Plotter.x.power);
+  drive->BindAxisOutput("Halt", Plotter.carriageHalt);
+  drive->BindAxisInput("Home", Plotter.x.home);
+  drive->BindAxisInput("NegLimit", Plotter.x.negLimit);
+  drive->BindAxisInput("PosLimit", Plotter.x.posLimit);
+  drive->RenameIo("D.IN:1", "Home");
+  drive->RenameIo("D.IN:5", "Halt");
+  drive->SetConfig("ConfigFile",
+                   {IsCorvina() ? "DeviceConfigs/VXKR8-X-04.ccr" : "DeviceConfigs/VXKV4-X-05.ccr"});
+  drive->SetConfig("MotorConfigFile",
+                   {IsCorvina() ? "DeviceConfigs/VXKR8-X-03.cfm" : "DeviceConfigs/VXKV4-X-04.cfm"});
+  drive->SetConfig("PowerTimeout", {1500});
+  drive->SetConfig("EncoderScaling", {10000, 56692913});
+
+  TWFaxis& axis = drive->axes[0];
+  axis.homeAcc = 1800;
+  axis.homeDec = 6000;
+  axis.homeValue1 = 100;
+  axis.homeValue2 = 800;
+  axis.jogAcc = 2400;
+  axis.jogDec = 9600;
+  const std::int32_t ramp = IsCorvina() ? 15000 : 20000;
+  axis.moveAcc = plotter.motion.xAcceleration = ramp;
+  axis.moveDec = plotter.motion.xDeceleration = ramp;
+  axis.timeout = 120'000;
+  axis.encoderRefresh = 250;
+}
+
+struct BeltDrive {
+  const char* dictionary;
+  int gearRatio, speedRange;  ///< the latter in rpm
+};
+
+const BeltDrive& ThisBeltDrive() {
+  static constexpr BeltDrive drives[2][2] = {
+      {{"DeviceConfigs/VXKV4-Y-02.ccr", 119, 2400}, {"DeviceConfigs/VXKV4-YW-01.ccr", 63, 2250}},
+      {{"DeviceConfigs/VXKR8-Y-05.ccr", 63, 2250}, {"DeviceConfigs/VXKR8-YW-03.ccr", 63, 2250}},
+  };
+  return drives[IsCorvina()][IsWideMachine()];
+}
+
+void AddYAxis(PLOTTER& plotter) {
+  const BeltDrive& build = ThisBeltDrive();
+  const auto drive = plotter.Install(
+      plotter.YAxis, LXM32::CreateLXM32A("Yaxis", vxkYAxis, "tarn_iob:1->can0:12", "EnableAnticipation"));
+  drive->BindPosition(Plotter.YEncoderPosition);
+  drive->BindAxisOutput("Power", Plotter.y.power);
+  drive->BindAxisOutput("Halt", Plotter.media.halt);
+  drive->RenameIo("D.IN:1", "Halt");
+  drive->SetConfig("ConfigFile", {build.dictionary});
+  drive->SetConfig("EncoderScaling", {1, 32768});
+  drive->SetConfig("AllowAbsolutePositioningWithoutHome", {});
+  drive->SetIoOption("Encoder", 5);
+
+  TWFparm& speedRange = Parm("Motion.Belt.MaxSpeedRange");
+  TWFaxis& axis = drive->axes[0];
+  axis.jogAcc = 1800;
+  axis.jogDec = 8000;
+  axis.moveAcc = plotter.motion.yAcceleration = 12000;
+  axis.moveDec = plotter.motion.yDeceleration = 12000;
+  axis.minJogSpeed = speedRange.GetInt() / 100;
+  axis.maxJogSpeed = Parm("Motion.Belt.MaxJogSpeedPercent").GetInt() * speedRange.GetInt() / 100;
+  axis.encoderRefresh = 1;
+
+  BeltWords& belt = plotter.belt;
+  belt.encoderResolution = Parm("Motion.Belt.EncoderResolution").GetDouble();
+  belt.rollerDiameter = 393;
+  belt.gearRatio = build.gearRatio;
+  belt.motorMaxSpeed = build.speedRange;
+  Plotter.belt.speedFactor = 1 / belt.gearRatio * (belt.rollerDiameter / 1000) * std::numbers::pi / 60;
+  belt.maxMediaSpeed = build.speedRange * Plotter.belt.speedFactor;
+  speedRange.SetInt(build.speedRange);
+}
+
+void AddUnwinder(PLOTTER& plotter) {
+  constexpr int gearRatio = 10, countsPerRevolution = 32768, maxSpeed = 3000;
+  RollUnit& roll = plotter.unwinder;
+  roll.gearRatio = gearRatio;
+  roll.countsPerRevolution = gearRatio * countsPerRevolution;
+  roll.maxSpeed = maxSpeed;
+
+  const auto drive = plotter.Install(plotter.UnwinderDrv,
+                                     LXM32::CreateLXM32i("Unwinder", vxkUnwinder, "tarn_iob:1->can1:14"));
+  drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
+  drive->BindDigitalInNamed(1, roll.lowerSensor, "LowerSensor");
+  drive->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8BI-UW01.ccr"});
+  drive->SetConfig("EncoderScaling", {1, countsPerRevolution});
+
+  TWFaxis& axis = drive->axes[0];
+  axis.jogSpeed = 100;
+  axis.jogAcc = VXK_UnwinderTask::acceleration;
+  axis.jogDec = VXK_UnwinderTask::deceleration;
+  axis.minJogSpeed = -maxSpeed;
+  axis.maxJogSpeed = maxSpeed;
+  axis.encoderRefresh = 1000;
+
+  plotter.AddUnitTask<VXK_UnwinderTask>(plotter);
+  TheGraph.AddTrace("UW speed", &axis.jogSpeed, 0, maxSpeed);
+}
+
+std::shared_ptr<MovingRoll> AddMovingRoll(PLOTTER& plotter) {
+  const auto roll = std::make_shared<MovingRoll>("MovingRoll", 20712, plotter.YAxis.Get());
+  plotter.Install(plotter.PressureRollDrv, roll, PLOTTER::MovingRollAxis);
+  roll->BindPosition(Plotter.SEncoderPosition);
+  return roll;
+}
+
+TWFdrvPtr MakeSingleZDrive() {
+  const auto drive = MKT::Create("Z Axis", vxkZAxis, "tarn_iob:1->can0:1");
+  drive->SetConfig("ConfigFile", {"DeviceConfigs/VXKV4-Z-02.ccr"});
+  drive->SetConfig("EncoderScaling", {1, 125});
+  drive->SetConfig("PositionWindow", {3, 10});
+  drive->SetConfig("PowerTimeout", {5000});
+  drive->SetConfig("HomingMethod", {10});
+
+  TWFaxis& axis = drive->axes[0];
+  for (auto* const ramp :
+       {&axis.jogAcc, &axis.jogDec, &axis.moveAcc, &axis.moveDec, &axis.homeAcc, &axis.homeDec}) {
+    *ramp = 500;
+  }
+  axis.jogSpeed = 200;
+  axis.moveSpeed = 300;
+  axis.homeValue1 = 50;
+  axis.homeValue2 = 400;
+  axis.timeout = 20'000;
+  return drive;
+}
+
+void AddZAxis(PLOTTER& plotter) {
+  const TWFdrvPtr drive = plotter.Install<TWFdrv>(
+      plotter.ZAxis, IsCorvina() ? std::make_shared<DualZaxis>("Z Axis", vxkZAxis) : MakeSingleZDrive());
+  drive->BindPosition(Plotter.ZEncoderPosition);
+  drive->BindAxisInput("Home", Plotter.z.home);
+
+  TWFaxis& axis = drive->axes[0];
+  axis.encoderRefresh = 250;
+  axis.minPosition = Parm("Motion.CarriageHeight.MinPulsesLimit").GetInt();
+  axis.maxPosition = Parm("Motion.CarriageHeight.MaxPulsesLimit").GetInt();
+}
+
+void AddBeltHeater(PLOTTER& plotter) {
+  BeltHeaterWords& heater = plotter.beltHeater;
+  const auto board =
+      plotter.Install(plotter.BeltHeaterDrv, IOB231::Create("Belt Heater", 115, "tarn_iob:1->can0:15"));
+  board->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-BH-01.ccr"});
+  board->SetConfig("OUT Diagnostic", {0});
+  board->BindAnalogIn(1, heater.temperature);
+  board->BindDigitalOutNamed(1, heater.fans, "BeltHeater Fans");
+  board->BindDigitalInNamed(2, heater.thermalHeater, "Thermal Heater");
+  board->BindDigitalInNamed(3, heater.thermalPad, "Thermal Pad");
+  board->BindDigitalInNamed(4, heater.thermalFans, "Thermal Fans");
+  plotter.AddUnitTask<VXK_BeltHeaterTask>(plotter);
+
+  ERR_Register1(errorBeltHeater, beltHeaterThermal, "<Belt Heater Thermal failure>", errorContinueButton);
+  ERR_Register1(errorBeltHeater, beltHeaterPad, "<Belt Heater Thermal Pad overtemperature>",
+                errorContinueButton);
+  ERR_Register1(errorBeltHeater, beltHeaterFans, "<Belt Heater Thermal Fans failure>", errorContinueButton);
+}
+
+void AddWasher(PLOTTER& plotter) {
+  const auto washer =
+      plotter.Install(plotter.WasherDrv, std::make_shared<WasherUnit>("Washer", 10607, plotter.YAxis.Get()));
+  washer->GetControlModule()->BindDigitalInNamed(3, plotter.belt.coolerOverload, "OvrLd_Ycool");
+  plotter.AddUnitTask<WASHER_TimerTask>();
+}
+
+/// `roll` may be null.
+void AddTraces(const MachineAxis& belt, const MovingRoll* roll) {
+  TheGraph.AddTrace("Y g/min", &belt->speed, 0, Parm("Motion.Belt.MaxSpeedRange").GetInt());
+  if (roll == nullptr) return;
+  const MovingRoll::Traces traces = roll->SpeedTraces();
+  TheGraph.AddTrace("Cyl g/min", &traces.speed, 0, 3000);
+  TheGraph.AddTrace("Cyl enc", &traces.position, 0, 3000);
+  TheGraph.AddTrace("MR index", &traces.selectorIndex, 0, 2);
+  TheGraph.AddTrace("MR result", &traces.selectorResult, 0, 3000);
+  TheGraph.AddTrace("CompSpeed", &traces.compensationSpeed, 0, 500);
+
+  constexpr int widenerWithGrip = 2;
+  if (Parm("Options.EnableWidener").GetInt() != widenerWithGrip) return;
+  TheGraph.AddTrace("Tens. N", &roll->Readings().tension, 0, 4096);
+  TheGraph.AddTrace("ELpid", &roll->Readings().controllerOutput, 0, 4096);
+}
+
+}  // namespace
+
+void PLOTTER::ConfigureVXKFamily() {
+  TheBus.gatewayAttempts = 2;
+  overrunThreshold = 25;
+  TheBus.SetGatewayName(1, "Plotter");
+  TheBus.SetGatewayName(4, "External Unwinder");
+  TheBus.SetGatewayName(5, "External Winder");
+  MotionLockWarnings = PressureRollLockWarnings =
+      warningCarriageCover | warningMediaCover | warningUnwinderNotReady;
+
+  if (Parm("Devices.Enable.Keypad").IsOn()) AddKeypad();
+  if (Parm("Devices.Enable.Carriage_IOB183").IsOn()) AddCarriages(*this);
+  if (Parm("Devices.Enable.PMU_ISS_IOB184").IsOn()) AddInkSupply(*this);
+  if (Parm("Devices.Enable.Wiper").IsOn()) AddVxkWiper(*this);
+  if (Parm("Devices.Enable.Xaxis").IsOn()) AddXAxis(*this);
+  if (Parm("Devices.Enable.Yaxis").IsOn()) AddYAxis(*this);
+  if (Parm("Devices.Enable.Unwinder").IsOn()) AddUnwinder(*this);
+  const auto roll = Parm("Devices.Enable.MovingRoll").IsOn() ? AddMovingRoll(*this) : nullptr;
+  if (Parm("Devices.Enable.Zaxis").IsOn()) AddZAxis(*this);
+  if (Parm("Options.EnableBeltHeater").IsOn()) AddBeltHeater(*this);
+  if (Parm("Devices.Enable.Washer").IsOn()) AddWasher(*this);
+  if (Parm("Devices.Enable.FoldSensors").IsOn()) AddAfsIo();
+  if (Parm("Devices.Enable.SafetyPLC").IsOn()) {
+    VXK_AddSafetyController(*this);
+  } else {
+    phasesOk = 1;
+  }
+  EXTUNWINDER_Setup(*this);
+  EXTWINDER_Setup(*this);
+
+  Parm("Options.PressureRoll").SetInt(1);
+  Parm("Options.EnableMovingRoll").SetInt(1);
+  Parm("Options.MovingRollHeater").SetInt(1);
+  TheBus.SetGatewayNodes(1, 0, {7, 6, 12, 11, 16, 0, 8, 4, 10, 1, 5});
+  TheBus.SetGatewayNodes(1, 1, {13, 16, 7, 2, 15, 14, 12, 0, 9, 8, 10, 1, 5});
+
+  AddUnitTask<MEDIA_SpeedTask>();
+  AddUnitTask<MEDIA_DetectTask>();
+  AddUnitTask<VXK_SafetyWatchTask>(*this);
+  if (const MachineAxis y = YAxis.Axis()) AddTraces(y, roll.get());
+}
+
+void PLOTTER::AddDualCarriage() {
+  const auto boards = Install(CarriageDrv, std::make_shared<DualCarriageBoard>("DualCarriage", 120105));
+  auto& supply = Plotter.inkSupply;
+  for (const int module : {1, 2}) {
+    const int firstPump = (module - 1) * inkChannelLimit;
+    boards->BindModuleInRange(module, 1, 2, std::span(supply.levelLow).subspan(firstPump, inkChannelLimit));
+    boards->BindModuleInRange(module, 2, 2, std::span(supply.levelFull).subspan(firstPump, inkChannelLimit));
+  }
+  boards->BindDigitalOutRange(1, 1, std::span(supply.valveA).first(4));
+  boards->BindDigitalOutRange(5, 1, std::span(supply.valveB).first(4));
+  boards->BindDigitalOutRange(9, 1, std::span(supply.valveA).last(4));
+  boards->BindDigitalOutRange(13, 1, std::span(supply.valveB).last(4));
+  boards->BindAnalogIn(1, Plotter.carriage.temperature.RawPtr());
+  boards->BindAnalogIn(2, Plotter.carriage.humidity.RawPtr());
+}

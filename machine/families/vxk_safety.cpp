@@ -1,0 +1,198 @@
+// The VXK family's safety controller, and what becomes of the drives' errors when it stops them.
+
+#include <cstdlib>
+
+#include "drivers/controllers/flexi.h"
+#include "frameworklib/core/app.h"
+#include "machine/families/families.h"
+#include "machine/families/vxk.h"
+#include "machine/log_channels.h"
+#include "machine/plotter.h"
+#include "machine/units/unit_tasks.h"
+#include "model/codes/machine_errors.h"
+#include "model/parameters.h"
+#include "model/shared_variables.h"
+
+namespace {
+
+struct Guard {
+  std::uint8_t input;
+  CoverKind kind;
+  const char *name, *text;
+  int sinceVersion = 1;  ///< of the controller's configuration
+};
+
+constexpr Guard emergencyButtons[] = {
+    {1, coverNone, "EMCY Panel", "<Emergency from control panel>"},
+    {2, coverNone, "EMCY FrontRight", "<Emergency from front right button>"},
+    {3, coverNone, "EMCY FrontLeft", "<Emergency from front left button>"},
+    {4, coverNone, "EMCY Rope", "<Emergency from internal rope>"},
+    {5, coverNone, "EMCY RearLeft", "<Emergency from rear left button>"},
+    {6, coverNone, "EMCY RearRight", "<Emergency from rear right button>"},
+};
+
+constexpr Guard covers[] = {
+    {9, coverOfCarriage, "Lower right", "<Lower right door open>"},
+    {10, coverOfCarriage, "Upper right", "<Upper right window open>"},
+    {12, coverOfCarriage, "R.Int.Restore", "<Right side internal restore to press>", 2},
+    {11, coverOfCarriage, "Right door", "<Right side door open>"},
+    {13, coverOfCarriage, "R.Ext.Restore", "<Right side external restore to press>", 2},
+    {17, coverOfCarriage, "Lower left", "<Lower left door open>"},
+    {18, coverOfCarriage, "Upper left", "<Upper left window open>"},
+    {20, coverOfCarriage, "L.Int.Restore", "<Left side internal restore to press>", 2},
+    {19, coverOfCarriage, "Left door", "<Left side door open>"},
+    {21, coverOfCarriage, "L.Ext.Restore", "<Left side external restore to press>", 2},
+    {25, coverOfMedia, "Rear left", "<Rear left window open>"},
+    {26, coverOfMedia, "Rear right", "<Rear right window open>"},
+    {27, coverOfMedia, "Rear barrier", "<Rear laser barrier engaged>"},
+};
+
+struct Device {
+  int index;
+  const char* failureText;
+  const char* input = nullptr;  ///< null: it is not watched
+  std::array<const char*, 3> texts{};
+  int offDelayMs = 0;
+};
+
+constexpr Device devices[] = {
+    {0, ""},
+    {1, ""},
+    {SafetyDevice::dryer,
+     "<Dryer failure>",
+     "Dev2",
+     {"<Emergency from dryer>", "<Dryer left emergency button>", "<Dryer right emergency button>"}},
+    {3, "<Coating unit failure>"},
+    {SafetyDevice::unwinder, "<Unwinder failure>", "Dev4", {"<Emergency from unwinder>"}, 1000},
+    {SafetyDevice::winder, "<Winder failure>", "Dev5", {"<Emergency from winder>"}, 1000},
+    {6, "<External unit 6 failure>"},
+    {7, "<External unit 7 failure>"},
+};
+
+void BindSignals(PLOTTER& plotter, FLEXI& controller) {
+  SafetyWords& safety = plotter.safety;
+  controller.BindAxisInput("Version", safety.version);
+  controller.BindAxisInput("Global EMCY", Plotter.emergencyHalt);
+  controller.BindAxisInput("Global EMCY", safety.globalEmergency);
+  controller.BindAxisInput("Restart Enabled", safety.restartEnabled);
+  controller.BindAxisInput("FlexiLine Status", safety.lineStatus);
+  controller.BindAxisInput("FlexiLine Teach Required", safety.teachRequired);
+  controller.BindAxisInput("Operational", safety.operational);
+  controller.BindAxisInput("Pause request", safety.pauseRequest);
+  controller.BindAxisOutput("Media feeding", *MediaIsMoving.GetValuePtr());
+  controller.BindAxisOutput("Machine is Wide", *safety.machineIsWide.GetValuePtr());
+
+  controller.BindDigitalOutNamed(1, safety.serviceMode, "ServiceMode");
+  controller.BindDigitalOutNamed(2, safety.airBlade, "AirBlade");
+  controller.BindDigitalOutNamed(3, Plotter.belt.exhauster, "Exauster");
+  controller.BindDigitalOutNamed(4, safety.vacuumBelt, "VacuumBelt");
+  controller.BindDigitalOutNamed(5, Plotter.washer.enable, "EnableWasher");
+  controller.BindDigitalOutNamed(6, Plotter.headsPower, "Heads power");
+
+  controller.BindDigitalInNamed(33, safety.airBladeEdm, "AirBlade EDM");
+  controller.BindDigitalInNamed(34, safety.exhausterEdm, "Exauster EDM");
+  controller.BindDigitalInNamed(35, safety.vacuumEdm, "VacuumPlate EDM");
+  controller.BindDigitalInNamed(38, safety.headsEdm, "Heads EDM");
+  controller.BindDigitalInNamed(40, plotter.ServiceButtonInput, "ServiceButton");
+  controller.BindDigitalInNamed(42, safety.foldSwitch, "Fold Switch");
+  if (TheApp->debugAutomation) {
+    plotter.phasesOk = 1;
+  } else {
+    controller.BindDigitalInNamed(36, plotter.phasesOk, "Phases OK");
+  }
+}
+
+void BindGuard(FLEXI& controller, const Guard& guard, SafetyInput& record) {
+  record.input = guard.input;
+  record.kind = guard.kind;
+  record.text = guard.text;
+  controller.BindDigitalInNamed(guard.input, record.closed, guard.name);
+  controller.SetConfig("Input message", {guard.input, guard.text});
+}
+
+void BindGuards(SafetyWords& safety, FLEXI& controller) {
+  for (auto record = safety.emergencies.begin(); const Guard& button : emergencyButtons) {
+    BindGuard(controller, button, *record++);
+  }
+
+  constexpr int closingMs = 3000;
+  auto record = safety.covers.begin();
+  for (const Guard& cover : covers) {
+    if (cover.sinceVersion > Parm("Options.SafetyPLCvers").GetInt()) continue;
+    record->delay.SetOnDelay(closingMs);
+    BindGuard(controller, cover, *record++);
+    ERR_Register2(errorSafetyController, safetyInput, cover.input, cover.text, errorContinueButton);
+  }
+  // The start before may have had more of them.
+  for (; record != safety.covers.end(); ++record) record->input = 0;
+}
+
+void BindDevices(SafetyWords& safety, FLEXI& controller) {
+  for (const Device& device : devices) {
+    SafetyDevice& record = safety.devices[device.index];
+    record.failureText = device.failureText;
+    if (device.input == nullptr) continue;
+    controller.BindAxisInput(device.input, record.status);
+    for (std::size_t i = 0; i < device.texts.size(); ++i) record.texts[i] = device.texts[i];
+    record.delay.SetOffDelay(device.offDelayMs);
+    ERR_Register1(errorSafetyController, device.index, device.failureText, errorContinueButton);
+  }
+}
+
+/// Null for a unit that the safety controller does not halt.
+const DriverSlot* SlotOf(const PLOTTER& plotter, int unit) {
+  switch (unit) {
+    case vxkXAxis:
+      return &plotter.XAxis;
+    case vxkYAxis:
+      return &plotter.YAxis;
+    case vxkZAxis:
+    case vxkZMotor1:
+    case vxkZMotor2:
+      return &plotter.ZAxis;
+    case vxkRollMotor:
+    case vxkEdgeMotor:
+      return &plotter.PressureRollDrv;
+    case vxkUnwinder:
+      return &plotter.UnwinderDrv;
+    default:
+      return nullptr;
+  }
+}
+
+bool OnDriveHalted(const PLOTTER& plotter, TWFerrorEvent& event) {
+  constexpr int creepingRpm = 20;
+  TWFlogger::Printf(AutomatLog(), "VXK_OnError: unit=%d code=%d", event.unit, event.code);
+  const DriverSlot* const slot = SlotOf(plotter, event.unit);
+  const MachineAxis axis = slot != nullptr ? slot->Axis() : MachineAxis{};
+  if (!axis) return true;
+
+  axis.driver->ResetFault();
+  const bool isCarriageRunning = slot == &plotter.XAxis && std::abs(std::int64_t{axis->speed}) > creepingRpm;
+  if (!isCarriageRunning && slot != &plotter.ZAxis) return false;
+  event = ERR_Describe(errorSafetyController, safetyMotionStopped, 0, 0, {});
+  return true;
+}
+
+}  // namespace
+
+void VXK_AddSafetyController(PLOTTER& plotter) {
+  const auto controller =
+      plotter.Install(plotter.SafetyPlcDrv, FLEXI::Create("SafetyPLC", 116, "tarn_iob:1->can0:16"));
+  BindSignals(plotter, *controller);
+  BindGuards(plotter.safety, *controller);
+  BindDevices(plotter.safety, *controller);
+  plotter.AddUnitTask<COVERS_Task>();
+}
+
+bool VXK_OnError(PLOTTER& plotter, TWFerrorEvent& event) {
+  if (event.code == errorDriverHalted || event.code == errorStoWhilePowered)
+    return OnDriveHalted(plotter, event);
+
+  // An emergency takes the supply of the washer's valves away, and so does pulling its drawer out.
+  constexpr int actuatorSupplyLow = 0x3320;
+  if (event.code == errorDriver && event.unit == vxkWasherControl && event.sub1 == actuatorSupplyLow) {
+    return Plotter.emergencyHalt == 0 && Plotter.washer.WasherInInput != 0;
+  }
+  return true;
+}

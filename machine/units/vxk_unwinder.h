@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+
+#include "drivers/timed_state.h"
+#include "frameworklib/automation/control/timers.h"
+#include "machine/plotter.h"
+
+/// The VXK family's own unwinder, by the keypad's selectors. Without a direction it jogs on its keys. With
+/// one it either feeds, keeping a loop of media down at its sensor, or holds the media back by its torque.
+class VXK_UnwinderTask final : public UnitTask {
+ public:
+  /// After the drives of the belt and the unwinder were added.
+  explicit VXK_UnwinderTask(PLOTTER& plotter) : plotter_(plotter) {}
+  void Run() override;
+
+  /// Rpm per second.
+  static constexpr std::int32_t acceleration = 1600, deceleration = 3100;
+
+ private:
+  enum class Search { idle, open, close, done, error };
+
+  void FollowHalts();
+  void ResetFault();
+  void Stop() const;
+  void Jog(bool forward, std::int32_t speed) const;
+  void JogByKeys() const;
+  void ForgetDirection();
+
+  // Feeding.
+  void Feed(int direction);
+  void SearchLoop(int direction);
+  void KeepLoop();
+  void AdaptFeedSpeed();
+
+  // Tension.
+  void VXK_UnwinderTension(int direction);
+  void StepTargetByKeys(int direction);
+  void EstimateDiameter();
+  void TakeDiameter(double diameter) const;
+  void VXK_SetUnwinderTorque(int percent);
+  void VXK_CheckUnwinderDirection();
+
+  PLOTTER& plotter_;
+  RollUnit& roll_ = plotter_.unwinder;
+  const MachineAxis drive_ = plotter_.UnwinderDrv.Axis(), belt_ = plotter_.YAxis.Axis();
+
+  bool isHeld_ = false;
+  IntervalTimer holdTimer_;
+  bool wasReset_ = false;
+  IntervalTimer resetTimer_;
+
+  TimedState<Search> search_{"Unwinder Dir", "IDLE,OPEN,CLOSE,DONE,ERROR"};
+  int searchedDirection_ = 0;
+  bool wasFeeding_ = false;
+  std::int32_t feedSpeed_ = 0;  ///< rpm
+  bool isFeedSpeedNew_ = true;
+  IntervalTimer speedStepTimer_;
+
+  bool wasKeyPressed_ = false;
+  std::int32_t beltMark_ = 0, rollMark_ = 0;  ///< positions at the last estimate; 0: none
+  int clampedCycles_ = 0;
+  std::int32_t freeRunMark_ = 0;  ///< 0: none
+  int freeRunSeconds_ = 0;
+  IntervalTimer freeRunTimer_;
+};
