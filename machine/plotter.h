@@ -121,6 +121,8 @@ class PLOTTER final : public TWFauto {
   InkWords ink;
   PmuWords pmu;
   SafetyWords safety;
+  Vx3Words vx3;
+  Vx4Words vx4;
   VxkWords vxk;
 
   // The test that moves Z up and down while `ZDurabilityRun` is set.

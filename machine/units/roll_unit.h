@@ -9,6 +9,8 @@
 
 /// One roll of the media's way. What is a parameter of it, as its direction, lies in `PlotterWords::Roll`.
 struct RollUnit {
+  static constexpr int coreDiameter = 74;  ///< mm
+
   TWFflag EnableAutoMode;  ///< a RollMode; whoever has carried a change out sets RollModeEvent
   TWFflag done;            ///< it needs nothing more for that change
 

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+
+#include "frameworklib/automation/control/flag.h"
+
+class Scaler;
+class TWFdrv;
+
+// What the families' configurations do alike with their servo drives.
+
+/// Of the belt's and the rolls' drives, in one revolution of the motor.
+inline constexpr std::int32_t countsPerMotorRevolution = 32768;
+
+/// Binds position, power, halt and home switch.
+void SetUpCarriageDrive(TWFdrv& drive);
+/// Binds position, power and halt. The belt has no reference; it jogs at up to `maxJogPercent` of its range.
+void SetUpBeltDrive(TWFdrv& drive, TWFflag& halt, int maxJogPercent);
+/// Of a sensor that looks at a roll from `distance` mm off its bare core.
+void CalibrateDiameterSensor(Scaler& diameter, int distance);

@@ -1,0 +1,254 @@
+#include "machine/families/vx3_rolls.h"
+
+#include <utility>
+
+#include "frameworklib/core/app.h"
+#include "machine/commands/events.h"
+#include "machine/commands/modes.h"
+#include "machine/log_channels.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "machine/units/rolls.h"
+#include "model/codes/machine_keys.h"
+#include "model/job_state.h"
+#include "model/machine_state.h"
+
+namespace {
+
+// Of the inverters, rpm.
+constexpr std::int32_t slowSpeed = 200, learningSpeed = 1000, fullSpeed = 2000;
+
+}  // namespace
+
+// The keys
+
+VX3_RollKeys::VX3_RollKeys(std::string_view title, const char* name, const RollUnit& roll, MachineAxis drive)
+    : roll_(roll), state_(title, "IDLE,SLOW,RUN,WAIT RELEASE,END"), name_(name), drive_(std::move(drive)) {}
+
+int VX3_RollKeys::Key() const {
+  return roll_.jogForward ? 1 : roll_.jogReverse ? -1 : 0;
+}
+
+void VX3_RollKeys::Step() {
+  constexpr int longestPullMs = 1000;
+  if (roll_.EnableAutoMode) return;
+  switch (state_.Get()) {
+    case State::idle:
+      if (Key() != 0) Begin();
+      return;
+    case State::slow:
+      if (!IsTight()) {
+        drive_->jogSpeed = fullSpeed;
+        state_.Select(State::run);
+      } else if (Key() == 0) {
+        Stop(State::end);
+      } else if (state_.HasLasted(longestPullMs)) {
+        Stop(State::waitRelease);
+        TWFlogger::Printf(AutomatLog(), "=== %s CRITICAL STOP!!", name_);
+      }
+      return;
+    case State::run:
+      return Key() == 0 ? Stop(State::end) : Follow();
+    case State::waitRelease:
+      if (Key() == 0) state_.Go(State::end);
+      return;
+    case State::end:
+      if (!drive_.IsBusy()) state_.Go(State::idle);
+      return;
+  }
+}
+
+void VX3_RollKeys::JogToLearn() {
+  IsTight() ? Jog(slowSpeed, State::slow) : Jog(learningSpeed, State::run);
+}
+
+void VX3_RollKeys::Jog(std::int32_t speed, State next) {
+  drive_.Jog(true, Key() > 0 ? directionForward : directionReverse, speed);
+  state_.Go(next);
+}
+
+void VX3_RollKeys::Stop(State next) {
+  drive_.Jog(false);
+  state_.Go(next);
+}
+
+VX3_WinderKeys::VX3_WinderKeys(PLOTTER& plotter)
+    : VX3_RollKeys("Winder Keyb", "WINDER", plotter.winder, plotter.WinderDrv.Axis()) {}
+
+bool VX3_WinderKeys::IsTight() const {
+  return !roll_.dancerSwitch;
+}
+
+void VX3_WinderKeys::Begin() {
+  const int direction = Plotter.winder.rollDirection;
+  stopsWhenTight_ = direction == 0 ? !IsTight() : Key() == direction;
+  direction == 0 ? JogToLearn() : Jog(fullSpeed, State::run);
+}
+
+void VX3_WinderKeys::Follow() {
+  if (!stopsWhenTight_ || !IsTight()) return;
+  Stop(State::waitRelease);
+  Plotter.winder.rollDirection = static_cast<std::int8_t>(Key());
+  TWFlogger::Printf(AutomatLog(), "=== WINDER DIRECTION CONFIRMED = %d", Key());
+}
+
+VX3_UnwinderKeys::VX3_UnwinderKeys(PLOTTER& plotter)
+    : VX3_RollKeys("Unwinder Keyb", "UNWINDER", plotter.unwinder, plotter.UnwinderDrv.Axis()) {}
+
+bool VX3_UnwinderKeys::IsTight() const {
+  return roll_.dancerSwitch;
+}
+
+void VX3_UnwinderKeys::Begin() {
+  const int direction = Plotter.unwinder.rollDirection;
+  wasTight_ = IsTight();
+  if (direction == 0) return JogToLearn();
+  if (!wasTight_ || Key() == direction) return Jog(fullSpeed, State::run);
+  state_.Go(State::run);  // it would tear the web: the roll stands
+}
+
+void VX3_UnwinderKeys::Follow() {
+  constexpr int longestPullMs = 800;
+  if (wasTight_) {
+    if (!state_.HasLasted(longestPullMs) || !IsTight()) return;
+    Stop(State::waitRelease);
+    TWFlogger::Printf(AutomatLog(), "=== UNWINDER FAST CRITICAL STOP!!");
+  } else if (IsTight()) {
+    Stop(State::waitRelease);
+    Plotter.unwinder.rollDirection = static_cast<std::int8_t>(-Key());
+    TWFlogger::Printf(AutomatLog(), "=== UnwinderRollDirection=%d", -Key());
+  }
+}
+
+// The task
+
+VX3_RollControlTask::VX3_RollControlTask(PLOTTER& plotter)
+    : plotter_(plotter),
+      winder_(plotter.WinderDrv.Axis()),
+      unwinder_(plotter.UnwinderDrv.Axis()),
+      winderKeys_(plotter),
+      unwinderKeys_(plotter) {}
+
+void VX3_RollControlTask::Run() {
+  if (!plotter_.vx3.directionsChecked) ForgetSlackRolls();
+  FollowMode();
+  VX3_ButtonEvents();
+  JobRuns() && TestPrintFlags == 0 ? WatchMediaEnd() : WatchIdleDancers();
+  ROLL_UpdateDirectionWarnings(plotter_);
+  GuardBeltJog();
+  winderKeys_.Step();
+  unwinderKeys_.Step();
+}
+
+/// Their media may have been changed while the machine was off.
+void VX3_RollControlTask::ForgetSlackRolls() {
+  plotter_.vx3.directionsChecked = 1;
+  if (!plotter_.unwinder.dancerSwitch) Plotter.unwinder.rollDirection = 0;
+  if (plotter_.winder.dancerSwitch) Plotter.winder.rollDirection = 0;
+}
+
+/// Both inverters follow the request to the winder.
+void VX3_RollControlTask::FollowMode() {
+  constexpr int longestRunOutMs = 2000, handOverMs = 200;
+  const bool bothStand = winder_->speed == 0 && unwinder_->speed == 0;
+  switch (state_.Get()) {
+    case State::idle:
+      return AwaitModeRequest();
+    case State::enterAuto:
+      winder_->jogSpeed = Plotter.winder.rollDirection * fullSpeed;
+      unwinder_->jogSpeed = Plotter.unwinder.rollDirection * fullSpeed;
+      SetTerminalControl(true);
+      return state_.Go(State::waitAuto);
+    case State::waitAuto:
+      // A roll without media never comes to stand, and manual mode is what stops it.
+      if (plotter_.winder.EnableAutoMode == rollsManual) return state_.Go(State::idle);
+      if (bothStand) state_.Go(State::opmodeChanged);
+      return;
+    case State::enterManual:
+      if (!bothStand && !state_.HasLasted(longestRunOutMs)) return;
+      SetTerminalControl(false);
+      return state_.Go(State::waitManual);
+    case State::waitManual:
+      if (state_.HasLasted(handOverMs)) state_.Go(State::moving);
+      return;
+    case State::moving:
+      return TakeUpSlack();
+    case State::opmodeChanged:
+    case State::error:
+      RollModeEvent().set();
+      return state_.Go(State::idle);
+  }
+}
+
+void VX3_RollControlTask::AwaitModeRequest() {
+  // The event first: whoever has reset it has asked the rolls before.
+  const bool isAwaited = !RollModeEvent().is_set();
+  const std::uint8_t mode = plotter_.winder.EnableAutoMode;
+  if (std::exchange(mode_, mode) != mode) {
+    state_.Go(mode != rollsManual ? State::enterAuto : State::enterManual);
+  } else if (isAwaited) {
+    state_.Go(State::opmodeChanged);
+  }
+}
+
+void VX3_RollControlTask::SetTerminalControl(bool on) {
+  for (const MachineAxis* inverter : {&winder_, &unwinder_})
+    inverter->driver->SetConfig("Terminal Control", {on});
+}
+
+/// Presses the unwinder's key, in the operator's place, until the web is tight.
+void VX3_RollControlTask::TakeUpSlack() {
+  RollUnit& unwinder = plotter_.unwinder;
+  const int direction = unwinder.dancerSwitch ? 0 : Plotter.unwinder.rollDirection.load();
+  unwinder.jogForward = direction < 0;
+  unwinder.jogReverse = direction > 0;
+  if (direction == 0) state_.Go(State::opmodeChanged);
+}
+
+void VX3_RollControlTask::VX3_ButtonEvents() {
+  if (MachineState == MachineStateCode::booting) return;
+  if (feedKey_.Rises(Plotter.buttons.mediaForward) && !CTRL_IsRemoteMode()) {
+    TWFapp::PostPanelUpdate(keyMediaForward, 1);
+  }
+  if (pauseKey_.Rises(Plotter.buttons.pause)) TWFapp::PostPanelUpdate(keyPause, 1);
+}
+
+bool VX3_RollControlTask::SlackWatch::HasLasted(bool isSlack, int ms) {
+  if (!isSlack) hasTold_ = false;
+  return timer_.TickIfEnabled(isSlack, ms) && !std::exchange(hasTold_, true);
+}
+
+/// A dancer that stays slack has lost its web, and the next roll may be put in the other way round.
+void VX3_RollControlTask::WatchIdleDancers() {
+  constexpr int winderMs = 15000, unwinderMs = 3000;
+  tightAt_ = Plotter.YEncoderPosition;
+  if (plotter_.winder.EnableAutoMode) {
+    winderSlack_.Restart();
+    unwinderSlack_.Restart();
+    return;
+  }
+  if (winderSlack_.HasLasted(plotter_.winder.dancerSwitch, winderMs)) Plotter.winder.rollDirection = 0;
+  if (unwinderSlack_.HasLasted(!plotter_.unwinder.dancerSwitch, unwinderMs))
+    Plotter.unwinder.rollDirection = 0;
+}
+
+/// The media has ended when the belt moves on without pulling at the unwinder.
+void VX3_RollControlTask::WatchMediaEnd() {
+  constexpr double longestSlack = 80;  // mm
+  const std::int32_t position = Plotter.YEncoderPosition;
+  if (plotter_.unwinder.dancerSwitch || position < tightAt_) tightAt_ = position;
+  if (std::int64_t{position} - tightAt_ <= YCounts(longestSlack) || !CTRL_IsRemoteMode()) return;
+  ROLL_StopJobAtMediaEnd();
+  Plotter.unwinder.rollDirection = 0;
+}
+
+/// The belt must not pull at a roll that does not follow.
+void VX3_RollControlTask::GuardBeltJog() {
+  const MachineAxis belt = plotter_.YAxis.Axis();
+  const bool isTight = belt.Words().jogDirection == directionForward
+                           ? plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0
+                           : !plotter_.winder.dancerSwitch;
+  const bool pulls = isTight && belt.IsJogging();
+  if (pulls) belt.Jog(false);
+  if (beltGuard_.Rises(pulls)) TWFapp::PostPanelUpdate(keyMediaStop, 0);
+}

@@ -1,0 +1,44 @@
+#include "machine/families/vx3_wiper.h"
+
+#include "machine/log_channels.h"
+#include "model/plotter_words.h"
+#include "platform/wait.h"
+
+void VX3_WiperCycleTask::Run() {
+  constexpr int longestDepartureMs = 2000, longestTurnMs = 10000, afterMoveMs = 100, afterJogMs = 250;
+  const bool isHome = Plotter.wiper.home;
+  switch (state_.Get()) {
+    case State::idle:
+      return AwaitRequest();
+    case State::waitHomeOut:
+      if (!isHome) return state_.Go(State::waitHomeIn);
+      if (state_.HasLasted(longestDepartureMs)) EndMove();
+      return;
+    case State::waitHomeIn:
+      if (isHome || state_.HasLasted(longestTurnMs)) EndMove();
+      return;
+    case State::moveEnd:
+      if (!state_.HasLasted(afterMoveMs)) return;
+      if (!isHome) TWFlogger::Printf(AutomatLog(), "Wiper out of position!");
+      state_.Go(State::idle);
+      Plotter.wiper.moveRequest = 0;  // first: whoever waits may ask for the next at once
+      return WiperEvent()->set();
+    case State::jogEnd:
+      if (state_.HasLasted(afterJogMs)) state_.Go(State::idle);
+      return;
+  }
+}
+
+void VX3_WiperCycleTask::AwaitRequest() {
+  if (Plotter.wiper.moveRequest) {
+    Plotter.wiper.jog = 1;
+    return state_.Go(State::waitHomeOut);
+  }
+  const bool jogs = Plotter.wiper.jog;
+  if (manualJog_.Changes(jogs) && !jogs) state_.Go(State::jogEnd);
+}
+
+void VX3_WiperCycleTask::EndMove() {
+  Plotter.wiper.jog = 0;
+  state_.Go(State::moveEnd);
+}
