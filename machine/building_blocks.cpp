@@ -86,6 +86,7 @@ std::unique_ptr<TWFshare> LinkToDryerProgram(DryerProgramWords& words) {
 
   constexpr int dryerNode = 2;
   link->StartClient("Dryer", dryerNode, true, 0);
+  words.link = link.get();
   return link;
 }
 

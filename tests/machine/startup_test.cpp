@@ -1,12 +1,196 @@
 #include "machine/commands/startup.h"
 
+#include <gmock/gmock.h>
+
+#include "machine/commands/commands.h"
+#include "machine/commands/events.h"
+#include "machine/commands/status.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
 #include "support/test_machine.h"
 
-class EveryModel : public testing::TestWithParam<int> {};
+using testing::IsEmpty;
+using testing::SizeIs;
+using State = MachineStateCode;
 
-TEST_P(EveryModel, IsHomedAndCapped) {
+namespace {
+
+constexpr int vx4 = 11, vx3 = 8, corvina = 12, legacy = 3;
+
+class Family : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Startup, Family, testing::Values(vx4, vx3, corvina, legacy),
+                         testing::PrintToStringParamName());
+
+TEST_P(Family, ARestartMakesAllDriversAnewAndAHomedMachineNeedNotMove) {
   TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  std::vector<std::weak_ptr<TWFdrv>> drivers;
+  for (const TWFdrvPtr& driver : machine.plotter.Drivers()) drivers.push_back(driver);
+
+  ASSERT_TRUE(machine.Restart());
+  EXPECT_EQ(MachineState, State::initializationRequired);
+  EXPECT_THAT(machine.plotter.Drivers(), SizeIs(drivers.size()));
+  for (const auto& driver : drivers) EXPECT_TRUE(driver.expired()) << driver.lock()->Name();
+
+  const std::size_t moves = machine.Logged("Executing CMD_X").size();
+  ASSERT_TRUE(machine.Home());
+  EXPECT_THAT(machine.Logged("Executing CMD_X"), SizeIs(moves));
+  EXPECT_TRUE(machine.IsOn("capped"));
+}
+
+TEST_P(Family, ARestartEndsAHomingThatMovesTheCarriage) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.Start());
+  CTRL_StartHomingThread();
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") != 0; }));
+
+  ASSERT_TRUE(machine.Restart());
+  EXPECT_EQ(MachineState, State::initializationRequired);
+  EXPECT_EQ(machine.Value("x.speed"), 0);
+  ASSERT_TRUE(machine.Home());
+  EXPECT_TRUE(machine.IsOn("capped"));
+}
+
+TEST_P(Family, TheStopHaltsTheBeltAndLeavesNoCommandWaiting) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(CTRL_Execute(CMD_MEDIA_FEED | commandWait, 1));
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") > 0; }));
+  RemoteModeEvent().set();
+  PassSemaphore().release();
+
+  machine.Stop();
+  EXPECT_EQ(machine.Value("belt.speed"), 0);
+  EXPECT_FALSE(machine.IsOn("vacuum_plate"));
+  EXPECT_FALSE(RemoteModeEvent().is_set());
+  EXPECT_EQ(PassSemaphore().count(), 0);
+  EXPECT_FALSE(CTRL_Execute(CMD_Y_POSITION | commandWait, 1000, moveRelative, 100));
+}
+
+TEST(Startup, ADeviceThatWasSwitchedOffLeavesItsSlotEmpty) {
+  TestMachine machine(corvina);
+  ASSERT_TRUE(machine.Start());
+  ASSERT_TRUE(machine.plotter.BeltHeaterDrv.IsSet());
+  Parm("Options.EnableBeltHeater").SetInt(0);
+  ASSERT_TRUE(machine.Restart());
+  EXPECT_FALSE(machine.plotter.BeltHeaterDrv.IsSet());
+}
+
+TEST(Startup, RequestsDuringARestartOrAHomingDoNothing) {
+  TestMachine machine(vx4);
+  ASSERT_TRUE(machine.Start());
+  CTRL_Startup(startupRestart);
+  EXPECT_EQ(MachineState, State::booting);
+  machine.RunFor(1000);
+  CTRL_StartHomingThread();
+  ASSERT_TRUE(machine.Restart());
+  EXPECT_THAT(machine.Logged("startup..."), SizeIs(2));
+  EXPECT_THAT(machine.Logged("Executing CMD_Z_HOME"), IsEmpty());
+
+  CTRL_StartHomingThread();
+  machine.RunFor(100);
+  ASSERT_TRUE(machine.Home());
+  EXPECT_THAT(machine.Logged("Executing CMD_Z_HOME"), SizeIs(1));
+}
+
+TEST(Startup, AStopCallsARestartOffAndAnUnknownKindDoesNothing) {
+  TestMachine machine(vx4);
+  ASSERT_TRUE(machine.Start());
+  EXPECT_FALSE(CTRL_Startup(8));
+  EXPECT_TRUE(machine.plotter.IsRunning());
+
+  CTRL_Startup(startupRestart);
+  machine.Stop();
+  EXPECT_FALSE(CTRL_IsRestarting());
+  machine.RunFor(4000);
+  EXPECT_FALSE(machine.plotter.IsRunning());
+  EXPECT_THAT(machine.Logged("startup..."), SizeIs(1));
+}
+
+struct Cable {
+  int model;
+  const char* place;
+};
+class FailedStart : public testing::TestWithParam<Cable> {};
+INSTANTIATE_TEST_SUITE_P(Startup, FailedStart, testing::Values(Cable{vx4, "0:9"}, Cable{vx3, "11"}),
+                         [](const auto& info) { return std::to_string(info.param.model); });
+
+TEST_P(FailedStart, TellsWhyTakesNoCommandAndIsMendedByARestart) {
+  TestMachine machine(GetParam().model);
+  machine.Do(std::string("unplug ") + GetParam().place);
+  EXPECT_FALSE(machine.Start());
+  EXPECT_THAT(machine.TakeErrors(), SizeIs(1));
+  EXPECT_FALSE(machine.plotter.MotionStarted);
+  EXPECT_FALSE(machine.plotter.MotionBusy);
+  EXPECT_EQ(machine.plotter.MotionStatusText.get(), "");
+  machine.CloseErrorBox();
+  EXPECT_FALSE(CTRL_Execute(CMD_Z_HOME | commandWait, 1));
+
+  machine.Do(std::string("plug ") + GetParam().place);
+  ASSERT_TRUE(machine.Restart());
+  EXPECT_TRUE(machine.Home());
+}
+
+struct Switch {
+  const char* name;
+  int model;
+  bool hasDrivers, cycles, homes;
+};
+class StartSwitch : public testing::TestWithParam<Switch> {};
+INSTANTIATE_TEST_SUITE_P(Startup, StartSwitch,
+                         testing::Values(Switch{"no_ctrl", vx4, false, false, true},
+                                         Switch{"no_ctrl", 0, false, false, true},
+                                         Switch{"no_auto", vx4, true, false, false},
+                                         Switch{"no_auto", legacy, true, false, false},
+                                         Switch{"debug_auto", vx4, true, true, false},
+                                         Switch{"debug_auto", corvina, true, true, false},
+                                         Switch{"debug_auto", legacy, true, true, false},
+                                         Switch{"no_motion", legacy, true, true, true}),
+                         [](const auto& info) { return info.param.name + std::to_string(info.param.model); });
+
+TEST_P(StartSwitch, StartsAndEndsAHomingWithoutMovingTheMachine) {
+  const Switch& given = GetParam();
+  TestMachine machine(given.model, std::string("-") + given.name);
+  const double z = machine.Value("z");
+  ASSERT_TRUE(machine.Start());
+  EXPECT_EQ(MachineState, State::initializationRequired);
+  EXPECT_EQ(!machine.plotter.Drivers().empty(), given.hasDrivers);
+  EXPECT_EQ(machine.plotter.IsRunning(), given.cycles);
+
+  const testing::AssertionResult homed = machine.Home();
+  EXPECT_EQ(static_cast<bool>(homed), given.homes) << homed.message();
+  EXPECT_FALSE(machine.plotter.MotionBusy);
+  EXPECT_EQ(machine.Value("z"), z);
+  if (!given.homes) machine.TakeErrors();
+}
+
+TEST(Startup, ALegacyMachineHomesWithoutItsInkUnit) {
+  TestMachine machine(legacy, "-no_inksupply");
+  machine.Do("unplug 104");
   ASSERT_TRUE(machine.StartAndHome());
   EXPECT_TRUE(machine.IsOn("capped"));
 }
-INSTANTIATE_TEST_SUITE_P(Startup, EveryModel, testing::Range(0, 15));
+
+TEST(Startup, TheLegacyInkUnitSaysWhichInksShareTheirPressure) {
+  TestMachine machine(0);
+  ASSERT_TRUE(machine.Start());
+  EXPECT_STREQ(machine.plotter.ink.hardwareText, "(WACx4,CAPv1,VALx8)");
+  EXPECT_EQ(machine.plotter.ink.channelMode, InkChannelMode::single);
+  EXPECT_TRUE(machine.IsOn("capped"));  // as it was found
+}
+
+TEST(Startup, ProgressTexts) {
+  const PLOTTER plotter;
+  const auto shown = [&](std::string_view text, bool dots, int percent) {
+    CTRL_ShowProgress(text, dots, percent);
+    return plotter.MotionStatusText.get();
+  };
+  EXPECT_EQ(shown("Updating", true, 40), "Updating... 40%");
+  EXPECT_EQ(shown("", true, 40), "");
+  EXPECT_FALSE(plotter.MotionStatusWithoutPercent);
+  TWFauto_SetProgressText("100%s");
+  EXPECT_EQ(plotter.MotionStatusText.get(), "100%s");
+  EXPECT_TRUE(plotter.MotionStatusWithoutPercent);
+}
+
+}  // namespace

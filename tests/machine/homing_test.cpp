@@ -1,0 +1,86 @@
+#include <gmock/gmock.h>
+
+#include "machine/commands/startup.h"
+#include "model/codes/machine_errors.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "simulation/devices/motion_unit.h"
+#include "support/test_machine.h"
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+class EveryModel : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Homing, EveryModel, testing::Range(0, 15));
+
+TEST_P(EveryModel, EndsCapped) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  EXPECT_TRUE(machine.IsOn("capped"));
+  EXPECT_FALSE(Plotter.x.power);
+  EXPECT_EQ(machine.plotter.MotionStatusText.get(), "");
+}
+
+TEST(Homing, AJammedZAxisKeepsTheCarriageWhereItIs) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  const double x = machine.Value("x");
+  machine.Do("jam 0:10");
+  EXPECT_FALSE(machine.Home());
+  EXPECT_EQ(MachineState, MachineStateCode::initializationRequired);
+  EXPECT_EQ(machine.Value("x"), x);
+  EXPECT_THAT(machine.TakeErrors(), SizeIs(1));
+
+  machine.Do("unjam 0:10");
+  machine.CloseErrorBox();
+  EXPECT_TRUE(machine.Home());
+}
+
+TEST(Homing, AFoldAbortsIt) {
+  TestMachine machine(3);
+  ASSERT_TRUE(machine.Start());
+  machine.Do("set fold 1");
+  EXPECT_FALSE(machine.Home());
+  EXPECT_TRUE(machine.AwaitError(errorHomingAbortedByFold, 0, 0));
+  EXPECT_THAT(machine.Logged("Executing CMD_X"), IsEmpty());
+}
+
+/// The X motor of a legacy machine fails the first `faults` times that it gets power.
+class WakeAndShake : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Homing, WakeAndShake, testing::Values(1, 5));
+
+TEST_P(WakeAndShake, HasFiveTries) {
+  using Unit = sim::MotionUnit;
+  TestMachine machine(7);
+  Unit& unit = machine.plant.device<Unit>("103");
+  ASSERT_TRUE(machine.Start());
+  CTRL_StartHomingThread();
+  for (int fault = 0; fault < GetParam(); ++fault) {
+    ASSERT_TRUE(machine.RunUntil([&] { return unit.output(Unit::Output::x_enable); }));
+    unit.set_input(Unit::Input::drives_fault, true);
+    ASSERT_TRUE(machine.RunUntil([&] { return !unit.output(Unit::Output::x_enable); }));
+  }
+  const bool givesUp = GetParam() == 5;
+  EXPECT_EQ(static_cast<bool>(machine.Home()), !givesUp);
+  EXPECT_EQ(static_cast<bool>(machine.AwaitError(errorXMotorCalibration, 0, 0)), givesUp);
+  EXPECT_THAT(machine.Logged("Wake and Shake failed"), SizeIs(GetParam()));
+}
+
+TEST(CarriageSpeed, IsCalibratedToTheLevelsOfThePlant) {
+  TestMachine machine(0);
+  Parm("Motion.Carriage.MaintenancePosition").SetInt(40000);  // short strokes
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(CTRL_CalibrateCarriageSpeed());
+
+  // A level is 500 counts per second.
+  const double levelsPerDot = Parm("Motion.Carriage.EncoderResolution").GetDouble() / 600 / 500;
+  EXPECT_NEAR(Parm("Motion.Carriage.CalibratedSpeed1Forward").GetInt(), 20000 * levelsPerDot, 1.5);
+  EXPECT_NEAR(Parm("Motion.Carriage.CalibratedSpeed2Reverse").GetInt(), 30000 * levelsPerDot, 1.5);
+  EXPECT_NEAR(Parm("Motion.Carriage.CalibratedSpeed3Forward").GetInt(), 40000 * levelsPerDot, 1.5);
+  for (const auto& state : CarriageSpeedCalibration) EXPECT_EQ(state, CalibrationState::done);
+  EXPECT_TRUE(machine.IsOn("capped"));
+}
+
+}  // namespace
