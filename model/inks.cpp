@@ -42,7 +42,8 @@ InkLists FindInks() {
 
 bool InkChannelInUse(int channel) {
   return channel >= 0 && channel < std::min<int>(InkChannelCount, inkChannelLimit) &&
-         InkChannelColour[channel] != 0 && !InkChannelWaveform[channel].get().empty();
+         InkChannelColour[channel] != 0 &&
+         InkChannelWaveform[channel].with([](const std::string& name) { return !name.empty(); });
 }
 
 std::shared_ptr<const InkLists> GetInks() {

@@ -8,6 +8,7 @@ constinit plat::Shared<bool> RemoteMode;
 constinit plat::Shared<bool> ErrorBoxOpen;
 constinit plat::Shared<bool> FoldDetectedLatch;
 constinit plat::Shared<std::int64_t> PauseStartTime;
+constinit plat::Shared<std::int64_t> RemoteIdleStartTime;
 constinit plat::Shared<std::uint8_t> PowerOffAllowed;
 constinit plat::Shared<std::uint8_t> PowerOffRequest;
 

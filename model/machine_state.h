@@ -35,6 +35,8 @@ extern plat::Shared<bool> ErrorBoxOpen;
 extern plat::Shared<bool> FoldDetectedLatch;
 /// When the pause began that the event log measures, s since 1970.
 extern plat::Shared<std::int64_t> PauseStartTime;
+/// When remote mode was entered without a job, s since 1970; 0 in local mode.
+extern plat::Shared<std::int64_t> RemoteIdleStartTime;
 /// No job runs, as the local-mode page last saw it.
 extern plat::Shared<std::uint8_t> PowerOffAllowed;
 /// Bound to the output "Power off".

@@ -60,6 +60,8 @@ class TWFauto {
   [[nodiscard]] TWFdrvPtr GetDriver(int index) const;
   [[nodiscard]] std::vector<TWFdrvPtr> Drivers() const;
   [[nodiscard]] bool IsRunning() const { return running_; }
+  /// Whether the caller is a driver or a task in the cycle, or was called by one: then it must not wait.
+  [[nodiscard]] static bool OnCycleThread();
   /// Set while no cycle runs, so that whoever waits for an axis can end.
   [[nodiscard]] plat::Event& StoppedEvent() { return stopped_; }
 

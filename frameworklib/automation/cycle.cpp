@@ -19,7 +19,19 @@ constexpr std::int64_t laterWindow = plat::ticks_per_second;
   return static_cast<int>(ticks / ticksPerMs);
 }
 
+thread_local bool isInCycle = false;
+
+/// A stepped cycle shares its thread with other work.
+struct CycleMark {
+  CycleMark() { isInCycle = true; }
+  ~CycleMark() { isInCycle = false; }
+};
+
 }  // namespace
+
+bool TWFauto::OnCycleThread() {
+  return isInCycle;
+}
 
 TWFcycle::TWFcycle(TWFauto& automation, std::vector<TWFdrvPtr> drivers,
                    std::vector<TWFauto::CyclicTask> tasks)
@@ -76,6 +88,7 @@ void TWFcycle::BeginCycle(Times& times) {
 }
 
 bool TWFcycle::Work(Times& times) {
+  const CycleMark mark;
   times.woken = plat::ticks();
   if (!TheBus.ReceivePDOs() && !ReportPendingError()) return false;
   times.received = plat::ticks();

@@ -15,7 +15,12 @@ void CTRL_CloseInkValves();
 void CTRL_UpdateEncoders();
 /// From now on the belt's way adds to the media counter.
 void CTRL_StartBeltTracker();
+/// Before the belt's position is set anew.
 void CTRL_StopBeltTracker();
+/// Sets the media counter to 0.
+void CTRL_ResetMediaCounter();
+/// Brings the media counter up to date.
+void CTRL_UpdateBeltTracker();
 /// Steps the carriage over its width and writes what its encoders read, until `DualXCheckRunning` is cleared.
 bool CTRL_CheckDualXEncoders();
 extern TWFflag DualXCheckRunning;

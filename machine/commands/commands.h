@@ -27,11 +27,15 @@ void CTRL_AfterWait(int code);
 /// In whole steps of 100 ms, at least one. The panel stays alive meanwhile.
 void CTRL_Delay(int milliseconds);
 
+/// What a feed in that FeedDirection needs before the belt moves: washer, pressure roll, vacuum and lamp.
+/// False when the washer or the roll has failed.
+[[nodiscard]] bool CTRL_PrepareFeed(int direction);
+
 /// Nobody knows where a legacy machine's wiper is, until homing has found it.
 extern TWFflag WiperLost;
 
 // For the start of the machine.
-/// Gives each command the event of the drivers that the machine has now.
+/// From now on commands are accepted, with the events of the drivers that the machine has.
 void CTRL_FillCommandEvents();
-/// Forgets a legacy machine's capping command that was not confirmed.
+/// Fails a legacy machine's capping command that is not confirmed yet.
 void CTRL_ClearPendingCapping();

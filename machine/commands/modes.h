@@ -10,7 +10,18 @@ void CTRL_EnterRemoteMode();
 void CTRL_EnterLocalMode(bool wait, bool noteTime);
 [[nodiscard]] bool CTRL_IsRemoteMode();
 
-/// Takes the inks concerned out of service, powers the drives down and sets ErrorEvent. Null: an emergency.
+// Steps of entering remote mode, which a job also takes before its first pass. False when a command failed.
+/// While printing, and when the job asks for it: uncaps, takes the head gap and returns to where the job was.
+bool CTRL_RestorePrintPosition();
+/// That of the ink dust, as the settings have it: while a job runs, on some models always.
+void CTRL_StartExhauster();
+/// While a job runs: "PrintingON", and the rolls in automatic mode with their diameters known.
+bool CTRL_PrepareRollsForJob();
+/// Moves the carriage to the media profile's gap above the belt.
+bool CTRL_MoveToHeadGap();
+
+/// Takes the inks concerned out of service, powers the drives down and sets ErrorEvent. It waits for nothing,
+/// but for the media to stop in an emergency, which is null.
 void CTRL_HandleError(const TWFerrorEvent* error);
 void CTRL_ResetErrorEvent();
 void CTRL_StopJogs();

@@ -1,5 +1,8 @@
 #pragma once
 
+#include "frameworklib/automation/control/flag.h"
+#include "machine/commands/environment.h"
+
 // The command layer's own threads, which watch the machine between commands.
 
 // For the start and the stop of the machine.
@@ -8,10 +11,8 @@ void CTRL_StartThreads();
 /// Returns when both have ended; at once when they do not run.
 void CTRL_StopThreads();
 
-// Any thread but the cycle.
-/// Reads temperatures, ink levels and meniscus pressures anew. Always true.
-bool CTRL_UpdateEnvironment();
-/// Computes each ink's status from those, and switches lamps and beeper.
-void CTRL_UpdateInkStatus();
-/// Makes a legacy ink-supply unit save its configuration.
+/// Makes a legacy ink-supply unit save its configuration. Any thread.
 void CTRL_SignalStartup();
+
+// What the idle machine does for its heads just now.
+extern TWFflag RecirculationRunning, SpittingRunning;

@@ -14,6 +14,10 @@ inline constexpr int inkPumpLimit = 2 * inkChannelLimit;
 
 /// Which inks share their meniscus pressure.
 enum class InkChannelMode : std::int32_t { single = 0, paired = 1, allFromFirst = 2 };
+/// The ink whose target and sensor count for this one.
+[[nodiscard]] constexpr int LeaderOfInk(int ink, InkChannelMode mode) {
+  return mode == InkChannelMode::allFromFirst ? 0 : mode == InkChannelMode::paired ? ink - ink % 2 : ink;
+}
 /// Of `Plotter.inkSupply.hardwareKind`. A legacy ink-supply unit tells one of 1 to 7.
 inline constexpr std::uint8_t inkSupplyPmuIss = 9;
 

@@ -12,7 +12,6 @@ struct RollUnit {
   static constexpr int coreDiameter = 74;  ///< mm
 
   TWFflag EnableAutoMode;  ///< a RollMode; whoever has carried a change out sets RollModeEvent
-  TWFflag done;            ///< it needs nothing more for that change
 
   // Inputs.
   Scaler dancer;

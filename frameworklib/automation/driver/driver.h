@@ -187,8 +187,8 @@ class TWFdrv : public TWFerrorUnit {
 
   /// For who cannot wait: none while a wait for the axis would go on, else its error code or 0.
   [[nodiscard]] std::optional<int> Outcome(int axis) const;
-  /// Set while the axis is done, to be waited for beside other events; only the requests set and reset it.
-  /// Null for an axis that the driver does not use.
+  /// Set while the axis is done, to be waited for beside other events. Each request resets it; whoever has
+  /// given one up may set it. Null for an axis that the driver does not use.
   [[nodiscard]] std::shared_ptr<plat::Event> DoneEvent(int axis) const;
   /// Puts a manual-reset event of the machine in its place, before the cycle starts.
   void SetDoneEvent(int axis, std::shared_ptr<plat::Event> event);

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+
+#include "platform/wait.h"
+
+// Work that takes time, left to the pending-commands thread by whoever must not wait: the cycle, and the
+// error hook, whose caller may hold any lock.
+
+enum Chore : std::uint32_t {
+  choreApplyMotionParameters = 1U << 0,
+  choreStopFeed = 1U << 1,
+  choreLiftFromLostWiper = 1U << 2,
+  choreFinishPass = 1U << 3,
+};
+
+/// Neither waits nor allocates. A chore that is still to be done is done once.
+void PostChore(Chore chore);
+/// Does it at once, but on the cycle.
+void DoOrPostChore(Chore chore);
+
+// For the thread that does them.
+[[nodiscard]] plat::Event& ChorePosted();
+void DoPostedChores();
+void DropPostedChores();

@@ -1,0 +1,288 @@
+// Accepting a command and waiting for it. What each one does stands with its subject; see actions.h.
+
+#include "machine/commands/commands.h"
+
+#include <atomic>
+#include <iterator>
+#include <thread>
+
+#include "machine/commands/actions.h"
+#include "machine/commands/apply.h"
+#include "machine/commands/events.h"
+#include "machine/commands/waits.h"
+#include "machine/log_channels.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+
+TWFflag WiperLost;
+
+namespace {
+
+using namespace actions;
+
+/// The commands of one lane share their event, and only one of them is under way at a time.
+enum class Lane { error, feed, x, y, z, capping, washer, wiper, rollMode, diameters, none };
+
+struct Command {
+  Lane lane;
+  Result (*action)(const CommandArguments&);
+  int seconds = usualSeconds;
+};
+
+Result Nothing(const CommandArguments&) {
+  return Result::done;
+}
+
+constexpr int slowAxisSeconds = 45, rollsToManualSeconds = 3;
+constexpr Command commands[] = {
+    {Lane::error, Nothing},                // CMD_ERROR
+    {Lane::feed, FeedMedia},               // CMD_MEDIA_FEED
+    {Lane::x, HomeX, slowAxisSeconds},     // CMD_X_HOME
+    {Lane::x, JogX},                       // CMD_X_JOG
+    {Lane::x, MoveX},                      // CMD_X_POSITION
+    {Lane::y, Nothing},                    // CMD_Y_HOME
+    {Lane::y, MoveY},                      // CMD_Y_POSITION
+    {Lane::z, HomeZ, slowAxisSeconds},     // CMD_Z_HOME
+    {Lane::z, JogZ},                       // CMD_Z_JOG
+    {Lane::z, MoveZ, slowAxisSeconds},     // CMD_Z_POSITION
+    {Lane::capping, SetCapping},           // CMD_SET_CAPPING
+    {Lane::washer, MoveWasher},            // CMD_WASHER
+    {Lane::wiper, Wipe},                   // CMD_WIPING
+    {Lane::wiper, HomeWiper},              // CMD_WIPER_HOME
+    {Lane::wiper, JogWiper},               // CMD_WIPER_JOG
+    {Lane::wiper, MoveWiper},              // CMD_WIPER_MOVETO
+    {Lane::none, Nothing},                 // CMD_U_JOG
+    {Lane::none, Nothing},                 // CMD_U_MOVE
+    {Lane::none, Nothing},                 // CMD_W_JOG
+    {Lane::none, Nothing},                 // CMD_W_MOVE
+    {Lane::rollMode, SetRollMode},         // CMD_UW_SETOPMODE
+    {Lane::diameters, FindRollDiameters},  // CMD_UW_FIND_DIAMETERS
+};
+static_assert(std::size(commands) == commandCount);
+
+plat::Event feedEvent(plat::Event::Reset::manual, true);
+plat::Event diametersEvent(plat::Event::Reset::manual, true);
+
+plat::Shared<bool> hasEvents;  ///< the machine was started once
+std::array<plat::Shared<Result>, commandCount> results;
+std::array<std::atomic<std::thread::id>, static_cast<std::size_t>(Lane::none) + 1> claimants;
+
+[[nodiscard]] bool IsCommand(int code) {
+  return code >= 0 && code < commandCount;
+}
+
+[[nodiscard]] std::atomic<std::thread::id>& ClaimantOf(int code) {
+  return claimants[static_cast<std::size_t>(commands[code].lane)];
+}
+
+/// Keeps other threads from a command's lane while it lives.
+class Claim {
+ public:
+  explicit Claim(int code) : claimant_(ClaimantOf(code)) {
+    std::thread::id other;
+    isOutermost_ = claimant_.compare_exchange_strong(other, std::this_thread::get_id());
+    holds_ = isOutermost_ || other == std::this_thread::get_id();
+  }
+  ~Claim() {
+    if (isOutermost_) claimant_ = std::thread::id();
+  }
+  Claim(const Claim&) = delete;
+  Claim& operator=(const Claim&) = delete;
+
+  explicit operator bool() const { return holds_; }
+
+ private:
+  std::atomic<std::thread::id>& claimant_;
+  bool isOutermost_, holds_;
+};
+
+/// How a command tells its end.
+struct Completion {
+  plat::Event* event = nullptr;  ///< null: the machine has nothing that could carry the command out
+  MachineAxis axis = {};         ///< whose event it is, if any; keeps it alive over a restart
+};
+
+[[nodiscard]] Completion CompletionOf(const DriverSlot& slot) {
+  const MachineAxis axis = slot.Axis();
+  return {axis ? axis.driver->DoneEvent(axis.index).get() : nullptr, axis};
+}
+
+[[nodiscard]] Completion CompletionOf(int code) {
+  if (!hasEvents) return {};
+  switch (commands[code].lane) {
+    case Lane::error:
+      return {&ErrorEvent()};
+    case Lane::feed:
+      return {&feedEvent};
+    case Lane::x:
+      return CompletionOf(ThePlotter->XAxis);
+    case Lane::y:
+      return CompletionOf(ThePlotter->YAxis);
+    case Lane::z:
+      return CompletionOf(ThePlotter->ZAxis);
+    case Lane::capping:
+      return {&CappingEvent()};
+    case Lane::washer:
+      return CompletionOf(ThePlotter->WasherDrv);
+    case Lane::wiper:
+      return {WiperEvent().get(),
+              ModelIs(models::withWiperDriver) ? ThePlotter->WiperDrv.Axis() : MachineAxis()};
+    case Lane::rollMode:
+      return {&RollModeEvent()};
+    case Lane::diameters:
+      return {&diametersEvent};
+    case Lane::none:
+      break;
+  }
+  return {};
+}
+
+/// Neither a running command nor an interlock may keep an axis jogging after its key was released.
+[[nodiscard]] bool EndsJog(int code, const CommandArguments& arguments) {
+  if (arguments[0] != 0) return false;
+  return (code == CMD_X_JOG && Jogs(ThePlotter->XAxis.Axis())) ||
+         (code == CMD_Z_JOG && Jogs(ThePlotter->ZAxis.Axis())) || (code == CMD_WIPER_JOG && WiperJogs());
+}
+
+/// None when the command is rejected.
+[[nodiscard]] std::optional<Result> Perform(int code, const CommandArguments& arguments) {
+  const Claim claim(code);
+  const Completion completion = CompletionOf(code);
+  if (completion.event == nullptr || !((claim && completion.event->is_set()) || EndsJog(code, arguments))) {
+    TWFlogger::Printf(ControlLog(), "Rejecting %s already in progress!", CommandName(code));
+    return std::nullopt;
+  }
+  TWFlogger::Printf(ControlLog(), "Executing %s", CommandName(code));
+
+  // These are over with their actions. All other events are reset by the requests that the actions make.
+  const bool lastsForItsAction = code == CMD_MEDIA_FEED || code == CMD_UW_FIND_DIAMETERS;
+  if (lastsForItsAction) completion.event->reset();
+  const Result result = results[code] = commands[code].action(arguments);
+  if (lastsForItsAction) completion.event->set();
+  return result;
+}
+
+[[nodiscard]] bool AlwaysWaits(int code) {
+  return code == CMD_WIPING || (code == CMD_SET_CAPPING && !ModelIs(models::withLegacyCapping));
+}
+
+[[nodiscard]] bool HasNothingToWaitFor(int code) {
+  switch (code) {
+    case CMD_Y_POSITION:
+      return Parm("TestWithoutFeeding").IsOn();
+    case CMD_Z_POSITION:
+      return MotionOff;
+    case CMD_WASHER:
+      return !ModelIs(models::withWasher) || (ModelIs(models::vxkFamily) && !ThePlotter->WasherDrv.IsSet());
+    default:
+      return false;
+  }
+}
+
+/// Of a command whose event is set. It stays, whatever is asked of the axis later.
+[[nodiscard]] bool HasSucceeded(int code, const Completion& completion) {
+  const Result end = completion.axis ? ResultOf(completion.axis) : DoneIf(CycleRuns());
+  Result known = Result::underWay;
+  return (results[code].compare_exchange(known, end) ? end : known) == Result::done;
+}
+
+/// The next command of its lane is accepted, although this one has not ended.
+bool GiveUp(int code, const Completion& completion, const char* reason) {
+  TWFlogger::Printf(ControlLog(), "Wait pending %s = %s", CommandName(code), reason);
+  if (!completion.event->is_set() && code != CMD_ERROR) {
+    results[code] = Result::failed;
+    completion.event->set();
+  }
+  CTRL_AfterWait(code);
+  return false;
+}
+
+void SettleAfterXHoming() {
+  if (const MachineAxis x = ThePlotter->XAxis.Axis(); x.Words().refDone != 0) {
+    x->currentLimit = 0;
+    if (UvMachine) {
+      Plotter.inkUnit.resetEncoder = 1;
+      CTRL_Delay(100);
+      Plotter.inkUnit.resetEncoder = 0;
+    }
+  }
+  CTRL_Delay(500);
+}
+
+/// The thresholds of the fold sensors depend on the height.
+void SettleAtHeight(int milliseconds) {
+  CTRL_Delay(milliseconds);
+  CTRL_UpdateEncoders();
+  CTRL_ApplyMotionParameters(true);
+}
+
+}  // namespace
+
+bool CTRL_Execute(int command, const CommandArguments& arguments) {
+  if (ControlSimulation) return true;
+  const int code = command & commandCodeMask;
+  if (!IsCommand(code)) return false;
+
+  const std::optional<Result> result = Perform(code, arguments);
+  if (!result || !((command & commandWait) != 0 || AlwaysWaits(code))) return false;
+  const bool freesRolls = code == CMD_UW_SETOPMODE && arguments[0] == rollsManual;
+  return CTRL_WaitPending(code, freesRolls ? rollsToManualSeconds : commands[code].seconds) &&
+         result != Result::failed;
+}
+
+bool CTRL_WaitPending(int code, int seconds) {
+  if (ControlSimulation) {
+    CTRL_Delay(100);
+    return true;
+  }
+  if (!IsCommand(code)) return false;
+  if (HasNothingToWaitFor(code)) return true;
+  const Completion completion = CompletionOf(code);
+  if (completion.event == nullptr) return false;
+
+  TWFlogger::Printf(ControlLog(), "Wait pending %s", CommandName(code));
+  constexpr std::size_t byCommand = 1;
+  const auto ending = WaitForAny({&ErrorEvent(), completion.event, &ThePlotter->StoppedEvent()},
+                                 seconds > 0 ? seconds * 1000 : plat::forever);
+  if (ending != byCommand) return GiveUp(code, completion, ending ? "ERROR" : "TIMEOUT");
+  if (!HasSucceeded(code, completion)) return GiveUp(code, completion, "ERROR");
+  CTRL_AfterWait(code);
+  TWFlogger::Printf(ControlLog(), "Wait pending %s = DONE", CommandName(code));
+  return true;
+}
+
+void CTRL_AfterWait(int code) {
+  if (code == CMD_X_HOME) SettleAfterXHoming();
+  if (code == CMD_Z_HOME) SettleAtHeight(500);
+  if (code == CMD_Z_JOG || code == CMD_Z_POSITION) SettleAtHeight(100);
+  if (code == CMD_SET_CAPPING && ModelIs(models::withLegacyCapping)) CTRL_Delay(300);
+}
+
+void CTRL_FillCommandEvents() {
+  // What the drivers of the last start had begun is not ended by those of this one.
+  for (plat::Shared<Result>& result : results) {
+    Result underWay = Result::underWay;
+    (void)result.compare_exchange(underWay, Result::failed);
+  }
+  RollModeEvent().set();
+  WiperEvent()->set();
+  hasEvents = true;
+}
+
+namespace actions {
+
+bool Begin(MachineCommand code, const CommandArguments& arguments) {
+  return Perform(code, arguments).value_or(Result::failed) != Result::failed;
+}
+
+void SetResult(MachineCommand code, Result result) {
+  results[code] = result;
+}
+
+bool IsClaimed(MachineCommand code) {
+  return ClaimantOf(code) != std::thread::id();
+}
+
+}  // namespace actions

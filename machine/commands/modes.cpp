@@ -1,0 +1,187 @@
+#include "machine/commands/modes.h"
+
+#include "heads/heads.h"
+#include "machine/commands/apply.h"
+#include "machine/commands/chores.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/events.h"
+#include "machine/commands/status.h"
+#include "machine/log_channels.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "model/codes/machine_errors.h"
+#include "model/job_state.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "model/shared_variables.h"
+#include "model/warnings.h"
+#include "platform/clock.h"
+
+namespace {
+
+// The legacy units' ids, and the errors of theirs that call for more than a stop.
+constexpr int motionUnit = 103, wiperFailure = 91, wiperSensorsMismatch = 92;
+constexpr int inkSupplyUnit = 104, supplyFailure = 3, tankOverfull = 31, loadingFailure = 51;
+
+constexpr unsigned allInks = (1U << inkChannelLimit) - 1;
+
+/// Output `yKeepPosition` without its wait.
+void PowerBeltDown() {
+  CTRL_SetOutput(OutputCode::yPower, 0);
+  PostChore(choreApplyMotionParameters);
+}
+
+/// A halt may have cut the job's last advance short.
+void CompleteLastAdvance() {
+  constexpr double mmPerHeadRow = 110;
+  CTRL_SetOutput(OutputCode::yKeepPosition, 1);
+  if (const TWFdrvPtr belt = ThePlotter->YAxis.Get()) {
+    belt->SetConfig("MoveToLastRequestedPosition",
+                    {YCounts(HeadRowCount * mmPerHeadRow), YSpeed(Parm("Motion.Belt.MaxSpeed").GetInt())});
+  }
+}
+
+[[nodiscard]] bool HasLostWiper(const TWFerrorEvent& error) {
+  return error.code == errorDriver && error.unit == motionUnit &&
+         (error.sub1 == wiperFailure || error.sub1 == wiperSensorsMismatch);
+}
+
+/// A bit for each.
+[[nodiscard]] unsigned InksConcerned(const TWFerrorEvent& error) {
+  if (error.code == errorDriver && error.unit == inkSupplyUnit) {
+    if (error.sub1 == supplyFailure) return allInks;
+    const bool namesInk = (error.sub1 == tankOverfull || error.sub1 == loadingFailure) && error.sub2 >= 1 &&
+                          error.sub2 <= inkChannelLimit;
+    if (!namesInk) return 0;
+    return ThePlotter->ink.commonValves != 0 ? allInks : 1U << (error.sub2 - 1);
+  }
+  const bool hasOverflowed = error.code == errorCarriageUnit && error.sub1 >= carriageTankOverfull &&
+                             error.sub1 <= carriageInkInVacuumTrap;
+  return hasOverflowed || (error.code == errorIss && error.sub1 == issInkLoadingFailure) ? allInks : 0;
+}
+
+void TakeOutOfService(int ink) {
+  using enum OutputCode;
+  Parm("InkSupply.Color%d.DisableInkLoading", ink).SetInt(1);
+  CTRL_SetOutput(ForInk(inkDisabled, ink), 1);
+  for (const OutputCode output : {inkValveA, inkValveB, negativePressureValve, atmosphericValve,
+                                  positivePressureValve, mainTankPresent}) {
+    CTRL_SetOutput(ForInk(output, ink), 0);
+  }
+}
+
+void ReactTo(const TWFerrorEvent& error) {
+  if (HasLostWiper(error)) {
+    WiperLost = 1;
+    PostChore(choreLiftFromLostWiper);
+  }
+  const unsigned inks = InksConcerned(error);
+  for (int ink = 0; ink < InkChannelCount; ++ink) {
+    if ((inks >> ink & 1) != 0) TakeOutOfService(ink);
+  }
+}
+
+}  // namespace
+
+// Remote mode
+
+bool CTRL_MoveToHeadGap() {
+  const double gap = Parm("HeadGap").GetDouble();
+  const auto moveTo = [](double mm) { return CTRL_Execute(CMD_Z_POSITION | commandWait, AboveBelt(mm)); };
+  // That model's axis has play: it comes from above.
+  return (!ModelIs({MachineModel::VXKevo}) || moveTo(gap + 0.5)) && moveTo(gap);
+}
+
+bool CTRL_RestorePrintPosition() {
+  if (!JobIsPrinting() || !CurrentJob.restorePosition) return true;
+  const bool isUncapped = ModelIs(models::withLegacyCapping)
+                              ? CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen)
+                              : CTRL_MoveToHeadGap();
+  const auto moveTo = [](std::int32_t x, std::int32_t speed) {
+    return CTRL_Execute(CMD_X_POSITION | commandWait, x, moveAbsolute, speed);
+  };
+  if (!isUncapped || !moveTo(CurrentJob.startX, XJogSpeed(2))) return false;
+  CTRL_Delay(1000);
+  if (!moveTo(CurrentJob.lastX, XJogSpeed())) return false;
+  HEAD_SetIdleMode(false);
+  CurrentJob.restorePosition = false;
+  return true;
+}
+
+void CTRL_StartExhauster() {
+  if (JobRuns() || ModelIs({MachineModel::ZO6evo, MachineModel::ZE7})) {
+    Plotter.belt.exhauster = Parm("Settings.Enable.InkDustExauster").IsOn();
+  }
+}
+
+bool CTRL_PrepareRollsForJob() {
+  constexpr double smallestRoll = 70;  // mm; less is an estimate that was never made
+  if (!JobRuns()) return true;
+  if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
+  CTRL_SetOutput(OutputCode::printingOn, 1);
+  if (!CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsAutomatic)) return false;
+  const bool knowsDiameters = ThePlotter->winder.diameter.GetValue() >= smallestRoll &&
+                              ThePlotter->unwinder.diameter.GetValue() >= smallestRoll;
+  return knowsDiameters || !ModelIs(models::vx4Family) || CTRL_Execute(CMD_UW_FIND_DIAMETERS | commandWait);
+}
+
+void CTRL_EnterRemoteMode() {
+  TWFlogger::Printf(ControlLog(), "CTRL_EnterRemoteMode");
+  CTRL_RestorePrintPosition();
+  CTRL_StartExhauster();
+  if (JobRuns()) CompleteLastAdvance();
+  SetMachineWarning(warningMediaEnd, false);
+  FoldDetectedLatch = false;
+  CTRL_PrepareRollsForJob();
+  RemoteMode = true;
+  RemoteModeEvent().set();
+}
+
+bool CTRL_IsRemoteMode() {
+  return RemoteMode;
+}
+
+// Local mode
+
+void CTRL_EnterLocalMode(bool wait, bool noteTime) {
+  TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode");
+  AverageProductionSpeed.Set(0);
+  RemoteModeEvent().reset();
+  RemoteMode = false;
+  if (wait && JobIsPrinting()) DoOrPostChore(choreFinishPass);
+
+  if (UvMachine) Plotter.uvLamps.left = Plotter.uvLamps.right = 0;
+  Plotter.belt.exhauster = 0;
+  CurrentJob.paused = true;
+  Plotter.washer.brushStop = 1;
+  if (JobRuns()) {
+    CTRL_SetOutput(OutputCode::printingOn, 0);
+    if (ModelIs(models::legacyFamily)) PowerBeltDown();
+  }
+  if (noteTime) PauseStartTime = plat::now().seconds;
+  RemoteIdleStartTime = 0;
+}
+
+// Errors
+
+void CTRL_HandleError(const TWFerrorEvent* error) {
+  if (error != nullptr) {
+    ReactTo(*error);
+  } else if (MediaFeeding.Value() != feedingStopped) {
+    DoOrPostChore(choreStopFeed);
+  }
+  PowerBeltDown();
+  CTRL_SetOutput(OutputCode::xKeepPosition, 0);
+  ErrorEvent().set();
+}
+
+void CTRL_ResetErrorEvent() {
+  ErrorEvent().reset();
+}
+
+void CTRL_StopJogs() {
+  for (const DriverSlot* slot : {&ThePlotter->XAxis, &ThePlotter->YAxis, &ThePlotter->ZAxis}) {
+    slot->Axis().Jog(false);
+  }
+}

@@ -1,0 +1,148 @@
+#include "heads/heads.h"
+#include "machine/commands/apply.h"
+#include "machine/commands/code_table.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/status.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
+#include "model/shared_variables.h"
+#include "platform/clock.h"
+
+namespace {
+
+using enum OutputCode;
+
+constexpr auto& supply = Plotter.inkSupply;
+constexpr auto& legacy = Plotter.motionUnit;
+
+void ResetFault(const DriverSlot& slot) {
+  if (const TWFdrvPtr driver = slot.Get()) driver->ResetFault();
+}
+
+void ResetLegacyDrives() {
+  if (!ThePlotter->MotionDrv.IsSet()) return;
+  legacy.resetDrivers = 1;
+  CTRL_Delay(500);
+  legacy.resetDrivers = 0;
+}
+
+/// Without power no axis keeps its position.
+void SetPower(TWFflag& power, TWFflag& keepsPosition, int value) {
+  FLAG_Set(power, value);
+  if (value == 0) keepsPosition = 0;
+}
+
+void KeepPosition(TWFflag& power, TWFflag& keepsPosition, int value) {
+  FLAG_Set(power, value);
+  FLAG_Set(keepsPosition, value);
+}
+
+void KeepYPosition(int value) {
+  CTRL_ApplyMotionParameters(true);
+  KeepPosition(Plotter.y.power, legacy.keepYPosition, value);
+}
+
+void SetWiperWater(int value) {
+  constexpr std::int64_t secondsPerDay = 86400;
+  static plat::Shared<std::int64_t> lastSwitchOn;  // s since 1970
+
+  const bool hasValve = ModelIs(models::withMotion3Unit);
+  TWFflag& water = hasValve ? legacy.wiperWater : Plotter.waterPump;
+  const std::int64_t now = plat::now().seconds;
+  if (value == wiperWaterOff) {
+    water = 0;
+  } else if (value == wiperWaterNow || now - lastSwitchOn > secondsPerDay) {
+    if (hasValve || ThePlotter->wiper.wasteTankFull == 0) water = 1;
+    lastSwitchOn = now;
+  }
+}
+
+void SetHeadsPower(int value) {
+  if (value == 0) {
+    TWHC_SetAuxOutput(0, 0);
+    CTRL_Delay(2500);
+  }
+  FLAG_Set(Plotter.headsPower, value);
+}
+
+void SetValveB(int ink, int value) {
+  constexpr ModelSet withCommonOutlet = {MachineModel::VX5evo, MachineModel::VX4, MachineModel::VX4x};
+  if (!ModelIs(withCommonOutlet)) return FLAG_Set(supply.valveB[ink], value);
+  for (int each = 0; each < InkChannelCount; ++each) FLAG_Set(supply.valveB[each], value);
+}
+
+/// The three are a selector. The others close first, so that no cycle sends two of them open.
+void SetPressureValve(PlotterWords::PerInk<TWFflag>& valves, int ink, int value) {
+  const int channel = PressureValvesOf(ink);
+  for (auto* others : {&supply.positiveValve, &supply.negativeValve, &supply.atmosphericValve}) {
+    if (value != 0 && others != &valves) (*others)[channel] = 0;
+  }
+  FLAG_Set(valves[channel], value);
+}
+
+/// A row's lambda takes the ink before the value when its code is the first of eight.
+struct Output {
+  template <std::invocable<int> Write>
+  constexpr Output(OutputCode first, Write) : code(first), write([](int, int value) { Write{}(value); }) {}
+  template <std::invocable<int, int> Write>
+  constexpr Output(OutputCode first, Write each) : code(first), count(inkChannelLimit), write(each) {}
+
+  OutputCode code;
+  int count = 1;
+  void (*write)(int ink, int value);
+};
+
+/// The keypad's lamp takes its two low bits.
+constexpr int lampLit = 3;
+
+constexpr Output outputs[] = {
+    {emergency, [](int value) { FLAG_Set(Plotter.emergencyHalt, value); }},
+    {printingOn, [](int value) { PrintingON.Set(value != 0); }},
+    {resetLegacyDrives, [](int) { ResetLegacyDrives(); }},
+
+    {yResetFault, [](int) { ResetFault(ThePlotter->YAxis); }},
+    {yPower, [](int value) { SetPower(Plotter.y.power, legacy.keepYPosition, value); }},
+    {yKeepPosition, [](int value) { KeepYPosition(value); }},
+    {zResetFault, [](int) { ResetFault(ThePlotter->ZAxis); }},
+    {zPower, [](int value) { FLAG_Set(Plotter.z.power, value); }},
+    {zBrakeRelease, [](int value) { FLAG_Set(Plotter.z.brakeRelease, value); }},
+    {xResetFault, [](int) { ResetFault(ThePlotter->XAxis); }},
+    {xPower, [](int value) { SetPower(Plotter.x.power, legacy.keepXPosition, value); }},
+    {xKeepPosition, [](int value) { KeepPosition(Plotter.x.power, legacy.keepXPosition, value); }},
+
+    {wiperWater, [](int value) { SetWiperWater(value); }},
+    {cappingUnlock, [](int value) { FLAG_Set(legacy.cappingUnlock, value); }},
+    {cappingPump, [](int ink, int value) { FLAG_Set(supply.purge[ink], value); }},
+
+    {carriageHalt, [](int value) { FLAG_Set(Plotter.carriageHalt, value); }},
+    {headsPower, [](int value) { SetHeadsPower(value); }},
+    {vacuum, [](int value) { FLAG_Set(Plotter.vacuum.request, value); }},
+    {widener, [](int value) { FLAG_Set(Plotter.introduction.widener, value); }},
+    {extraction, [](int value) { FLAG_Set(legacy.extraction, value); }},
+    {dryer, [](int value) { FLAG_Set(Plotter.dryer.request, value); }},
+    {beltHeater, [](int value) { FLAG_Set(Plotter.belt.heater, value); }},
+    {irLamps, [](int value) { FLAG_Set(ThePlotter->irLamps.request, value); }},
+    {redLamp, [](int value) { FLAG_Set(Plotter.beacon.red, value); }},
+    {yellowLamp, [](int value) { FLAG_Set(Plotter.beacon.yellow, value); }},
+    {mediaMovingLamp, [](int value) { FLAG_Set(ThePlotter->media.movingLamp, lampLit * value); }},
+    {beeper, [](int value) { FLAG_Set(Plotter.beacon.beeper, value); }},
+    {beeperOnTime, [](int value) { Plotter.beacon.beeperOnTime = value; }},
+    {beeperOffTime, [](int value) { Plotter.beacon.beeperOffTime = value; }},
+
+    {inkSupplyPrinting, [](int value) { supply.printing = value != 0; }},
+    {inkValveB, [](int ink, int value) { SetValveB(ink, value); }},
+    {positivePressureValve, [](int ink, int value) { SetPressureValve(supply.positiveValve, ink, value); }},
+    {inkValveA, [](int ink, int value) { FLAG_Set(supply.valveA[ink], value); }},
+    {negativePressureValve, [](int ink, int value) { SetPressureValve(supply.negativeValve, ink, value); }},
+    {atmosphericValve, [](int ink, int value) { SetPressureValve(supply.atmosphericValve, ink, value); }},
+    {inkDisabled, [](int ink, int value) { FLAG_Set(supply.channelDisabled[ink], value); }},
+    {inkPumpActive, [](int ink, int value) { FLAG_Set(supply.pumpActive[ink], value); }},
+    {mainTankPresent, [](int ink, int value) { FLAG_Set(Plotter.inkUnit.mainTankPresent[ink], value); }},
+};
+static_assert(std::ranges::is_sorted(outputs, {}, &Output::code));
+
+}  // namespace
+
+void CTRL_SetOutput(OutputCode code, int value) {
+  if (const auto [output, ink] = FindCode(outputs, code); output != nullptr) output->write(ink, value);
+}

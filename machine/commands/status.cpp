@@ -1,0 +1,231 @@
+#include "machine/commands/status.h"
+
+#include <cstdlib>
+
+#include "machine/commands/apply.h"
+#include "machine/commands/code_table.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "model/shared_variables.h"
+#include "platform/number.h"
+
+namespace {
+
+using enum StatusCode;
+
+[[nodiscard]] PLOTTER& Machine() {
+  return *ThePlotter;
+}
+
+/// A bit of an axis's status, or `missing` when the machine has no such axis.
+[[nodiscard]] int Bit(const DriverSlot& slot, TWFflag TWFaxis::*bit, int missing = 0) {
+  const MachineAxis axis = slot.Axis();
+  return axis ? (axis.Words().*bit).load() : missing;
+}
+
+[[nodiscard]] int Position(const DriverSlot& slot) {
+  return slot.Axis().Words().position;
+}
+
+[[nodiscard]] int Fresh(const plat::Shared<std::int32_t>& position) {
+  CTRL_UpdateEncoders();
+  return position;
+}
+
+/// Only the legacy motion unit holds a position by a command of its own.
+[[nodiscard]] int KeepsPosition(const TWFflag& legacyCommand, const TWFflag& power) {
+  return Machine().MotionDrv.IsSet() ? legacyCommand : power;
+}
+
+[[nodiscard]] bool IgnoresWiper() {
+  return ControlSimulation || MotionOff;
+}
+
+[[nodiscard]] bool IsWiperAtHome() {
+  return IgnoresWiper() || (!ModelIs(models::withLegacyCapping) && Plotter.wiper.home != 0);
+}
+
+[[nodiscard]] bool IsLegacyWiperAtStart() {
+  return ModelIs(models::withLegacyWiper) && Plotter.motionUnit.wiperHome != 0;
+}
+
+[[nodiscard]] bool IsLegacyWiperAtEnd() {
+  return ModelIs(models::withMotion3Unit) && Plotter.motionUnit.wiperEnd != 0;
+}
+
+[[nodiscard]] bool IsPathFreeOfWiper() {
+  return IgnoresWiper() || (IsWiperAtHome() && !IsLegacyWiperAtStart() && !IsLegacyWiperAtEnd());
+}
+
+enum class Height { asKnown, fresh };
+
+[[nodiscard]] std::int64_t Z(Height height) {
+  return height == Height::fresh ? Fresh(Plotter.ZEncoderPosition) : Plotter.ZEncoderPosition.load();
+}
+
+[[nodiscard]] bool IsCappingClosed(Height height) {
+  if (ModelIs(models::withLegacyCapping)) return Plotter.motionUnit.cappingUp != 0;
+  return std::abs(Z(height) - Parm("Motion.Carriage.CappingPositionZ").GetInt()) < ZCounts(0.2);
+}
+
+[[nodiscard]] bool IsCappingOpen(Height height) {
+  if (ModelIs(models::withLegacyCapping)) return Plotter.motionUnit.cappingDown != 0;
+  return Z(height) > AboveWiping(1.5);
+}
+
+[[nodiscard]] int MeasureXSpeed() {
+  const TWFdrvPtr unit = Machine().MotionDrv.Get();
+  if (unit == nullptr) return 0;
+  unit->ReadStatus();
+  return Plotter.motionUnit.measuredXSpeed;
+}
+
+[[nodiscard]] int Whole(const Scaler& sensor) {
+  return plat::clamp_to_integer<int>(sensor.GetValue());
+}
+
+/// A row's lambda takes the ink when its code is the first of eight.
+struct Status {
+  template <std::invocable Read>
+  constexpr Status(StatusCode first, Read)
+      : code(first), read([](int) { return static_cast<int>(Read{}()); }) {}
+  template <std::invocable<int> Read>
+  constexpr Status(StatusCode first, Read)
+      : code(first), count(inkChannelLimit), read([](int ink) { return static_cast<int>(Read{}(ink)); }) {}
+
+  StatusCode code;
+  int count = 1;
+  int (*read)(int ink);
+};
+
+constexpr auto& supply = Plotter.inkSupply;
+constexpr auto& legacy = Plotter.motionUnit;
+
+constexpr Status statuses[] = {
+    {emergency, [] { return Plotter.emergencyHalt.load(); }},
+    {legacyErrorReset,
+     [] { return legacy.errorResetRequest != 0 || Plotter.inkUnit.errorResetRequest != 0; }},
+    {printingOn, [] { return PrintingON.Value(); }},
+
+    {yPosition, [] { return Fresh(Plotter.YEncoderPosition); }},
+    {yReady, [] { return Bit(Machine().YAxis, &TWFaxis::ready, 1); }},
+    {yPower, [] { return Plotter.y.power.load(); }},
+    {yKeepPosition, [] { return KeepsPosition(legacy.keepYPosition, Plotter.y.power); }},
+
+    {zPosition, [] { return Fresh(Plotter.ZEncoderPosition); }},
+    {zReady, [] { return Bit(Machine().ZAxis, &TWFaxis::ready, 1); }},
+    {zHomeSwitch, [] { return Plotter.z.home.load(); }},
+    {zLowerLimit, [] { return Plotter.z.negLimit.load(); }},
+    {zUpperLimit, [] { return Plotter.z.posLimit.load(); }},
+    {zReferenced, [] { return Bit(Machine().ZAxis, &TWFaxis::refDone, 1); }},
+    {zPower, [] { return Plotter.z.power.load(); }},
+    {zBrakeReleased, [] { return Plotter.z.brakeRelease.load(); }},
+
+    {xPosition, [] { return Fresh(Plotter.XEncoderPosition); }},
+    {xReady, [] { return Bit(Machine().XAxis, &TWFaxis::ready, 1); }},
+    {xFault, [] { return Bit(Machine().XAxis, &TWFaxis::fault); }},
+    {xHomeSwitch, [] { return Plotter.x.home.load(); }},
+    {xNegativeLimit, [] { return Plotter.x.negLimit.load(); }},
+    {xPositiveLimit, [] { return Plotter.x.posLimit.load(); }},
+    {xReferenced, [] { return Bit(Machine().XAxis, &TWFaxis::refDone, 1); }},
+    {xPower, [] { return Plotter.x.power.load(); }},
+    {xKeepPosition, [] { return KeepsPosition(legacy.keepXPosition, Plotter.x.power); }},
+
+    {pathFreeOfWiper, [] { return IsPathFreeOfWiper(); }},
+    {wiperReady, [] { return Bit(Machine().WiperDrv, &TWFaxis::ready); }},
+    {wiperReferenced, [] { return Bit(Machine().WiperDrv, &TWFaxis::refDone); }},
+    {cappingClosedFresh, [] { return IsCappingClosed(Height::fresh); }},
+    {cappingOpenFresh, [] { return IsCappingOpen(Height::fresh); }},
+    {StatusCode::cappingOpen, [] { return IsCappingOpen(Height::asKnown); }},
+    {cappingClosed, [] { return IsCappingClosed(Height::asKnown); }},
+    {legacyWiperAtStart, [] { return IsLegacyWiperAtStart(); }},
+    {legacyWiperAtEnd, [] { return IsLegacyWiperAtEnd(); }},
+    {wiperAtHome, [] { return IsWiperAtHome(); }},
+    {cappingUpSensor, [] { return legacy.cappingUpSensor.load(); }},
+    {waterTankLow, [] { return ModelIs(models::withPmu) && Machine().wiper.waterTankLow != 0; }},
+    {wasteTankFull, [] { return Machine().wiper.wasteTankFull.load(); }},
+    {waterPump, [] { return Plotter.waterPump.load(); }},
+    {cappingUnlock, [] { return legacy.cappingUnlock.load(); }},
+    {cappingPump, [](int ink) { return supply.purge[ink].load(); }},
+
+    {winderPosition, [] { return Position(Machine().WinderDrv); }},
+    {winderReady, [] { return Bit(Machine().WinderDrv, &TWFaxis::ready); }},
+    {unwinderPosition, [] { return Position(Machine().UnwinderDrv); }},
+    {unwinderReady, [] { return Bit(Machine().UnwinderDrv, &TWFaxis::ready); }},
+    {feederPosition, [] { return Position(Machine().FeederDrv); }},
+    {feederReady, [] { return Bit(Machine().FeederDrv, &TWFaxis::ready); }},
+    {frontWinderPosition, [] { return Position(Machine().FrontWinderDrv); }},
+    {frontWinderReady, [] { return Bit(Machine().FrontWinderDrv, &TWFaxis::ready); }},
+
+    {carriageHalt, [] { return Plotter.carriageHalt.load(); }},
+    {externalStop,
+     [] { return Parm("Options.ExternalUnitCheck").IsOn() && Plotter.media.externalStop == 0; }},
+    {thermalSwitch, [] { return Plotter.thermalSwitch.load(); }},
+    {dryerFanThermalSwitch, [] { return Machine().dryer.fanThermalSwitch.load(); }},
+    {dryerHeaterThermalSwitch, [] { return Machine().dryer.heaterThermalSwitch.load(); }},
+    {safetyDevicesOff, [] { return legacy.safetyDevicesOff.load(); }},
+    {mediaFeeding, [] { return MediaFeeding.Value(); }},
+    {headsPower, [] { return HeadSimulation ? 1 : Plotter.headsPower.load(); }},
+    {vacuum, [] { return Plotter.vacuum.request.load(); }},
+    {widener, [] { return Plotter.introduction.widener.load(); }},
+    {extraction, [] { return legacy.extraction.load(); }},
+    {dryer, [] { return Plotter.dryer.request.load(); }},
+    {beltHeater, [] { return Plotter.belt.heater.load(); }},
+    {irLampsOk, [] { return Machine().irLamps.ok.load(); }},
+
+    {foldDetected, [] { return Plotter.fold.detected.load(); }},
+    {foldAbortLatch, [] { return Plotter.fold.abortLatch.load(); }},
+    {foldAbortValue, [] { return Whole(Plotter.fold.abortSensor); }},
+    {foldPauseLatch, [] { return Plotter.fold.pauseLatch.load(); }},
+    {foldPauseValue, [] { return Whole(Plotter.fold.pauseSensor); }},
+
+    {movingRollPosition, [] { return Fresh(Plotter.SEncoderPosition); }},
+    {movingRollReferenced, [] { return Bit(Machine().PressureRollDrv, &TWFaxis::refDone); }},
+    {movingRollReady, [] { return Bit(Machine().PressureRollDrv, &TWFaxis::ready); }},
+    {movingRollHomeSwitch, [] { return Bit(Machine().PressureRollDrv, &TWFaxis::homeInput); }},
+    {mediaPresent, [] { return Plotter.media.present.load(); }},
+    {extractionSensor, [] { return legacy.extractionSensor.load(); }},
+    {extractionStop, [] { return legacy.extractionStop.load(); }},
+    {rollUp, [] { return Plotter.introduction.rollUp.load(); }},
+    {rollDown, [] { return Plotter.introduction.rollDown.load(); }},
+    {mediaHalt, [] { return Plotter.media.halt.load(); }},
+
+    {inkSupplyPrinting, [] { return supply.printing.load(); }},
+    {inkValveB, [](int ink) { return supply.valveB[ink].load(); }},
+    {positivePressureValve, [](int ink) { return supply.positiveValve[PressureValvesOf(ink)].load(); }},
+    {inkValveA, [](int ink) { return supply.valveA[ink].load(); }},
+    {negativePressureValve, [](int ink) { return supply.negativeValve[PressureValvesOf(ink)].load(); }},
+    {atmosphericValve, [](int ink) { return supply.atmosphericValve[PressureValvesOf(ink)].load(); }},
+    {inkDisabled, [](int ink) { return supply.channelDisabled[ink].load(); }},
+    {inkPumpActive, [](int ink) { return supply.pumpActive[ink].load(); }},
+    {mainTankReserve, [](int ink) { return supply.mainTankReserve[ink].load(); }},
+
+    {winderDancerLimit, [] { return Machine().winder.dancerSwitch == 0; }},
+    {unwinderDancerLimit, [] { return Machine().unwinder.dancerSwitch != 0; }},
+    {pressureRollButton, [] { return legacy.pressureRollButton.load(); }},
+    {mediaForwardButton, [] { return Plotter.buttons.mediaForward.load(); }},
+    {speedMinusButton, [] { return Plotter.buttons.speedMinus.load(); }},
+    {speedPlusButton, [] { return Plotter.buttons.speedPlus.load(); }},
+    {pauseButton, [] { return Plotter.buttons.pause.load(); }},
+    {measuredXSpeed, [] { return MeasureXSpeed(); }},
+};
+static_assert(std::ranges::is_sorted(statuses, {}, &Status::code));
+
+}  // namespace
+
+std::int32_t CTRL_GetStatus(StatusCode code) {
+  const auto [status, ink] = FindCode(statuses, code);
+  return status != nullptr ? status->read(ink) : 0;
+}
+
+std::uint32_t CTRL_GetStatusBits(std::initializer_list<StatusCode> codes) {
+  std::uint32_t bits = 0;
+  for (std::uint32_t bit = 1; const StatusCode code : codes) {
+    if (CTRL_GetStatus(code) != 0) bits |= bit;
+    bit <<= 1;
+  }
+  return bits;
+}

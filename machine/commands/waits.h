@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <initializer_list>
+#include <optional>
+
+#include "platform/wait.h"
+
+// The waits that commands are made of. On the GUI thread the windows go on repainting meanwhile. Any thread
+// but the cycle, which may only ask CycleRuns.
+
+/// Else nothing that is asked of a driver or a task is done.
+[[nodiscard]] bool CycleRuns();
+
+/// As plat::wait_any.
+[[nodiscard]] std::optional<std::size_t> WaitForAny(std::initializer_list<plat::Waitable*> items,
+                                                    int ms = plat::forever);
+
+/// Asks `holds` every `stepMs` until it does. False when an error is pending, the cycle has stopped or
+/// `limitMs` have passed.
+[[nodiscard]] bool PollUntil(const std::function<bool()>& holds, int stepMs, int limitMs);
+
+/// A lock that is held for as long as a unit takes to answer. For std::scoped_lock; not recursive.
+class ExchangeLock {
+ public:
+  void lock() { (void)WaitForAny({&isFree_}); }
+  void unlock() { isFree_.set(); }
+
+ private:
+  plat::Event isFree_{plat::Event::Reset::automatic, true};
+};
