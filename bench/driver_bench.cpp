@@ -18,7 +18,9 @@
 #include "drivers/legacy/ink_supply_plc.h"
 #include "drivers/legacy/motion_plc.h"
 #include "drivers/legacy/washer_unit.h"
+#include "drivers/units/unit_devices.h"
 #include "frameworklib/automation/allocations.h"
+#include "model/machine_state.h"
 #include "model/parameters.h"
 #include "simulation/devices/ink_unit.h"
 #include "simulation/devices/io_board.h"
@@ -52,10 +54,29 @@ void Jog(TWFdrv& driver) {
   driver.Jog(true, directionForward, 100, 100, 100);
 }
 
+/// The driver keeps its devices alive.
+template <class Devices, class Pointer>
+TWFdrvPtr Unit(Rig& rig, Pointer Devices::*driver) {
+  const auto devices = std::make_shared<Devices>(rig);
+  return {devices, (*devices.*driver).get()};
+}
+
+/// Brings the roll into the mode in which it has most to do. The rig runs while this waits.
+void FollowBelt(TWFdrv& roll) {
+  MachineState = MachineStateCode::ready;
+  roll.Home(0, keepValue, keepValue);
+  plat::sleep_ms(3000);
+  Plotter.buttons.rollAuto = Plotter.introduction.pressureRoll = 1;
+  plat::sleep_ms(2000);
+  const TWFdrvPtr belt = TheAutomation->Drivers().front();
+  belt->Move(moveRelative, 1'000'000'000, 1000, 20'000, 20'000, 0);
+}
+
 struct Row {
   const char* name;
   TWFdrvPtr (*build)(Rig& rig);
   void (*move)(TWFdrv& driver) = nullptr;  ///< asks for a motion that lasts; null: it has none
+  bool bringsParameters = false;
 };
 
 using MotorKind = sim::MotorBoard::Kind;
@@ -85,7 +106,12 @@ constexpr Row rows[] = {
 
     // Controllers
 
-    // Units
+    // Units; their parts are measured above.
+    {"DualCarriageBoard", [](Rig& rig) { return Unit(rig, &CarriageDevices::carriages); }, nullptr, true},
+    {"DualZaxis", [](Rig& rig) { return Unit(rig, &BeamDevices::beam); }, Jog, true},
+    {"MovingRoll", [](Rig& rig) { return Unit(rig, &RollDevices::roll); }, FollowBelt, true},
+    {"WasherUnit", [](Rig& rig) { return Unit(rig, &WasherDevices::washer); },
+     [](TWFdrv& driver) { driver.Move(moveAbsolute, 1, 0, 0, 0, 0); }, true},
 
     // Legacy units
     {"Legacy_Motion_PLC",
@@ -100,14 +126,15 @@ constexpr Row rows[] = {
 void Measure(benchmark::State& state, const Row& row, bool inMotion) {
   constexpr int settleMs = 1000;
   Rig rig;
-  const ParameterCatalogue parameters;
+  const auto parameters = row.bringsParameters ? nullptr : std::make_unique<ParameterCatalogue>();
   const TWFdrvPtr driver = row.build(rig);
   if (!rig.Start()) return state.SkipWithError("it does not start");
   rig.RunFor(settleMs);
   if (inMotion) {
     row.move(*driver);
     rig.RunFor(settleMs);
-    if (driver->GetAxisState() <= axisIdle) return state.SkipWithError("it does not move");
+    if (driver->GetAxisState() <= axisIdle && !driver->IsJogging())
+      return state.SkipWithError("it does not move");
   }
 
   long allocations = 0;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <mutex>
 #include <utility>
 
 #include "drivers/controllers/msa501.h"
@@ -156,6 +157,15 @@ void DualZaxis::Jog(int axis, bool on, int direction, std::int32_t speed, std::i
 void DualZaxis::PassJogOn(int axis, bool on, int direction) {
   TWFlogger::Printf(automationLog_, "Jog !run && exec[a].jog=%d", IsJogging(axis));
   isJoint_ = axis == joint;
+  if (on && axis == joint) {
+    {
+      const std::scoped_lock lock(jogMutex_);
+      waitingDirection_ = direction;
+      isJogWaiting_ = true;
+    }
+    return StartJointJogWhenFree();
+  }
+  DropWaitingJog();
   if (on) return StartJog(axis, direction);
   if (axis == joint) return EndJointJog(GivenOr(direction, Part(motor1).axes[0].jogDirection));
   TWFlogger::Printf(automationLog_, "Stop%d", axis);
@@ -171,8 +181,21 @@ void DualZaxis::StartJog(int axis, int direction) {
   for (const TWFdrvPtr& motor : MotorsOf(axis)) motor->Jog(true, direction, keepValue, keepValue, keepValue);
 }
 
+void DualZaxis::StartJointJogWhenFree() {
+  const std::scoped_lock lock(jogMutex_);
+  if (!isJogWaiting_ || IsMoving(joint) || IsRequested(joint, TWFmotion::home)) return;
+  StartJog(joint, waitingDirection_);
+  isJogWaiting_ = false;
+}
+
+void DualZaxis::DropWaitingJog() {
+  const std::scoped_lock lock(jogMutex_);
+  isJogWaiting_ = false;
+}
+
 void DualZaxis::EndJointJog(int direction) {
   constexpr std::int32_t wayToStop = 8;
+  if (!IsJogging(joint)) return;  // it never began
   const std::int32_t lowest = axes[joint].minPosition, highest = axes[joint].maxPosition;
   auto target = plat::clamp_to_integer<std::int32_t>(
       static_cast<double>(Position(motor1)) + (direction == directionForward ? wayToStop : -wayToStop));
@@ -194,6 +217,7 @@ bool DualZaxis::Move(int axis, int mode, std::int32_t target, std::int32_t speed
     FailAtOnce(errorMoveNotStarted);
     return false;
   }
+  DropWaitingJog();
   SetEncoderRefresh(refreshInMotion);
   isJoint_ = axis == joint;
   for (const TWFdrvPtr& motor : MotorsOf(axis)) motor->Move(mode, target, speed, acc, dec, extra);
@@ -215,6 +239,7 @@ void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value
     return Finish(joint, ticket);
   }
 
+  DropWaitingJog();
   homingCallers_.fetch_add(1);
   HomeBothFrom(sensor1, sensor2);
   Await(joint);
@@ -244,6 +269,7 @@ void DualZaxis::WakeMotors() {
 }
 
 void DualZaxis::Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp) {
+  if (on) DropWaitingJog();
   for (const TWFdrvPtr& motor : MotorsOf(axis)) motor->Torque(on, direction, torque, ramp);
   if (on) Await(axis);
 }
@@ -258,6 +284,7 @@ void DualZaxis::Await(int axis) {
 }
 
 bool DualZaxis::IsRequested(int axis, TWFmotion motion) const {
+  if (axis == joint && motion == TWFmotion::jog && isJogWaiting_) return true;
   return std::ranges::any_of(MotorsOf(axis),
                              [&](const TWFdrvPtr& motor) { return motor->IsRequested(0, motion); });
 }
@@ -267,6 +294,7 @@ bool DualZaxis::IsRequested(int axis, TWFmotion motion) const {
 void DualZaxis::Process() {
   WatchSensors();
   Publish();
+  if (isJogWaiting_) StartJointJogWhenFree();
   const bool isBusy = IsBusy(joint);
   if (isBusy && (axes[joint].fault != 0 || hasMismatch_)) {
     for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->RequestAxisReset(0);
@@ -312,7 +340,7 @@ void DualZaxis::FollowOperation() {
   if (hasMismatch_) noteError(errorDriver);
 
   const int axis = awaited_;
-  bool isDone = homingCallers_ == 0;
+  bool isDone = homingCallers_ == 0 && !isJogWaiting_;
   for (const TWFdrvPtr& motor : MotorsOf(axis)) {
     const std::optional<int> outcome = motor->Outcome(0);
     noteError(outcome.value_or(0));

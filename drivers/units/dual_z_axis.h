@@ -3,6 +3,7 @@
 #include <array>
 
 #include "drivers/units/composite_driver.h"
+#include "platform/mutex.h"
 
 /// The height of a carriage beam that has a motor and an absolute position sensor at each end, as one axis.
 /// It stops both motors when the sensors differ by more than "Motion.CarriageHeight.MaxEncodersDelta", unless
@@ -57,6 +58,8 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   // Requests.
   void PassJogOn(int axis, bool on, int direction);
   void StartJog(int axis, int direction);
+  void StartJointJogWhenFree();
+  void DropWaitingJog();
   void EndJointJog(int direction);
   void WakeMotors();
   void SetEncoderRefresh(std::int32_t ms);
@@ -73,6 +76,11 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   const int automationLog_, mainLog_;
   plat::Shared<bool> isJoint_ = true;  ///< the last jog or move was
   plat::Shared<int> awaited_ = joint;  ///< the axis of the last request
+  /// A joint jog waits here for the end of a move or homing. The motors end theirs in different cycles, and
+  /// one of them might take the jog alone.
+  plat::Shared<bool> isJogWaiting_ = false;
+  int waitingDirection_ = directionReverse;
+  plat::Mutex jogMutex_;  ///< for those two: no jog starts after its release
   plat::Shared<int> homingCallers_ = 0;
   plat::Shared<bool> hasMismatch_ = false;
   bool wasBusy_ = false;

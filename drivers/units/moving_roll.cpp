@@ -206,6 +206,14 @@ void MovingRoll::Home(int axis, std::int32_t value1, std::int32_t value2) {
   if (edgeUnit_.Motor() != nullptr) edgeUnit_.Motor()->SetConfig("HomePosition", {edgeUnitPosition});
 }
 
+void MovingRoll::Torque(int axis, bool on, int /*direction*/, std::int32_t /*torque*/,
+                        std::int32_t /*ramp*/) {
+  if (!on) return;
+  // The drive could do it. In its place it gets a request that it knows nothing of, and refuses that in turn.
+  Jog(axis, false, keepValue, keepValue, keepValue, keepValue);
+  RequestOwn(axis);
+}
+
 // The cycle
 
 void MovingRoll::Process() {

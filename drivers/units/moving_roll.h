@@ -34,11 +34,13 @@ class MovingRoll : public CompositeDriver {
   bool ResetFault() override;
   bool SetError(int code, int sub1 = 0, int sub2 = 0, int sub3 = 0) override;
 
-  using TWFdrv::Jog, TWFdrv::Move;
+  using TWFdrv::Jog, TWFdrv::Move, TWFdrv::Torque;
   void Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec) override;
   bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
             std::int32_t extra) override;
   void Home(int axis, std::int32_t value1, std::int32_t value2) override;
+  /// Is refused.
+  void Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp) override;
 
   void Process() override;
 

@@ -75,7 +75,7 @@ class Trial {
       ASSERT_TRUE(rig_.RunUntil([&] { return hasStruck_; }));
       rig_.RunFor(axis_->holdTime);
       // A release clears the error of a motion that has ended by itself.
-      const int before = Words().errorCode;
+      const int before = ErrorCode();
       result = Release(row_.motion, axis_->longest);
       if (before != 0) result = before;
     }
@@ -125,6 +125,9 @@ class Trial {
  private:
   [[nodiscard]] bool Can(TWFmotion motion) const { return Has(row_.motions, motion); }
   [[nodiscard]] const TWFaxis& Words() const { return axis_->driver->axes[axis_->axis]; }
+  [[nodiscard]] int ErrorCode() const {
+    return axis_->driver->Outcome(axis_->axis).value_or(Words().errorCode);
+  }
   [[nodiscard]] bool IsIdle(const std::string& states) const {
     return states == idleStates_ && !axis_->driver->IsBusy(axis_->axis) &&
            axis_->driver->Outcome(axis_->axis);
@@ -140,7 +143,7 @@ class Trial {
   [[nodiscard]] int CodeOf(TWFaxisResult result) const {
     EXPECT_NE(result, axisTimeout) << States();
     if (result != axisFailed) return 0;
-    const int code = axis_->driver->Outcome(axis_->axis).value_or(Words().errorCode);
+    const int code = ErrorCode();
     return code != 0 ? code : MotionAdapter::letGo;
   }
 

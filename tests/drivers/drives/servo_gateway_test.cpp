@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <future>
-
 #include "drivers/drives/lxm32.h"
 #include "drivers/drives/mkt.h"
 #include "frameworklib/automation/automation.h"
@@ -16,6 +14,7 @@
 #include "support/machine_network.h"
 #include "support/temporary_folder.h"
 #include "support/test_app.h"
+#include "support/while_time_passes.h"
 
 namespace {
 
@@ -52,9 +51,7 @@ struct ServoBehindGateway : testing::Test {
   }
 
   bool Start() {
-    auto started = std::async(std::launch::async, [&] { return automation.Start(TWFauto::Pace::stepped); });
-    while (started.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) clock.advance_ms(20);
-    return started.get();
+    return WhileTimePasses(clock, [&] { return automation.Start(TWFauto::Pace::stepped); });
   }
 
   bool Cycle(bool takesTime) {

@@ -1,0 +1,176 @@
+#include <gmock/gmock.h>
+
+#include "drivers/motions.h"
+#include "drivers/units/unit_devices.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr int sensorsReadyMs = 1200, overcurrent = 0x2300;
+
+struct JointAxis : MotionAdapter, BeamDevices {
+  static constexpr TWFmotion motions[] = {TWFmotion::home, TWFmotion::move, TWFmotion::jog};
+
+  explicit JointAxis(Rig& itsRig) : BeamDevices(itsRig), rig(itsRig) {
+    driver = beam;
+    rig.periodMs = wiringMs;
+    start = 1100, target = 1500, secondTarget = 1050;
+    holdTime = 400;
+    coastTime = 500;
+    // A side that is blocked or cut off stays behind: a mismatch.
+    for (const TWFmotion motion : motions) {
+      results.push_back({motion, Trouble::halt, errorDriverHalted});
+      for (const Trouble trouble : {Trouble::fault, Trouble::blocked, Trouble::cable}) {
+        results.push_back({motion, trouble, errorDriver});
+      }
+    }
+  }
+
+  void Prepare() override { rig.RunFor(sensorsReadyMs); }
+  /// Of the side that no trouble strikes.
+  double Speed() const override { return motors[0]->rpm(); }
+  double Place() const override { return (Height(0) + Height(1)) / 2.0; }
+  void Fault() override { motors[1]->fail(overcurrent); }
+  void Block(bool blocked) override { motors[1]->jam(blocked); }
+  void PullCable() override { Rig::PullCable(*motors[1]); }
+  void Halt(bool on) override {
+    if (!on) return;
+    for (const int side : {DualZaxis::motor1, DualZaxis::motor2}) beam->RequestAxisReset(side);
+  }
+
+  Rig& rig;
+};
+
+struct DualZ : testing::Test, Rig, BeamDevices {
+  DualZ() : BeamDevices(static_cast<Rig&>(*this)) {}
+
+  void SetUp() override {
+    ASSERT_TRUE(Start()) << testing::PrintToString(Errors());
+    RunFor(sensorsReadyMs);
+  }
+
+  // These wait and answer the error code of axis 0.
+  int Home() { return CodeOf(TWFauto_Home(60'000, beam, 0, keepValue, keepValue)); }
+  int MoveTo(int target) {
+    return CodeOf(TWFauto_Move(60'000, beam, 0, moveAbsolute, target, keepValue, keepValue, keepValue, 0));
+  }
+  int Jog(int axis, int direction, int ms) {
+    beam->Jog(axis, true, direction, keepValue, keepValue, keepValue);
+    RunFor(ms);
+    released = beam->axes[0].position;
+    beam->Jog(axis, false, direction, keepValue, keepValue, keepValue);
+    return CodeOf(TWFauto_WaitAxis(60'000, {beam}));
+  }
+  int CodeOf(TWFaxisResult result) {
+    EXPECT_NE(result, axisTimeout);
+    return result == axisDone ? 0 : beam->axes[0].errorCode.load();
+  }
+
+  std::array<int, 2> Heights() {
+    RunFor(1000);
+    return {Height(0), Height(1)};
+  }
+  void Command(const char* key) {
+    beam->SetConfig(key, {});
+    RunFor(1500);
+  }
+  int Position(DualZaxis::Axis axis) const { return beam->axes[axis].position; }
+
+  int released = 0;  ///< where motor 1 was at the end of the last jog
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(DualZaxis, Motions, MotionCasesOf<JointAxis>(), MotionCaseName);
+
+TEST_F(DualZ, HomesFromItsSensorsAndLevelsTheBeam) {
+  offsets = {1000, 1030};
+  RunFor(50);
+  const std::int64_t begin = Now();
+  EXPECT_EQ(Home(), 0);
+  EXPECT_GE(Now() - begin, 1800);
+  EXPECT_TRUE(beam->axes[0].refDone);
+  EXPECT_GT(Height(0), 1030) << "the motors were woken";
+  EXPECT_EQ(Height(0), Height(1));
+  EXPECT_EQ(MoveTo(400), 0);
+  EXPECT_THAT(Heights(), ElementsAre(400, 400));
+  EXPECT_EQ(Position(DualZaxis::joint), 400);
+  EXPECT_EQ(Position(DualZaxis::sensor2), 400);
+  EXPECT_THAT(Errors(), IsEmpty());
+}
+
+TEST_F(DualZ, NeitherHomesNorMovesWithoutASensor) {
+  sensors[1]->raise({.code = 0xFF10});
+  RunFor(50);
+  EXPECT_EQ(Home(), errorHomeNotStarted);
+  EXPECT_EQ(MoveTo(400), errorMoveNotStarted);
+  EXPECT_THAT(Heights(), ElementsAre(1000, 1000));
+  EXPECT_FALSE(motors[0]->is_referenced() || beam->axes[0].refDone);
+  EXPECT_THAT(Errors(), ElementsAre(testing::_, "502"));
+  const std::string own = TWFdrv_ErrorText(beam.get(), DualZaxis::sensor2);
+  EXPECT_NE(own, "");
+  EXPECT_EQ(TWFdrv_ErrorText(beam.get()), "Z2 Encoder: " + own);
+}
+
+TEST_F(DualZ, AJointJogEndsWithBothSidesAtOneHeight) {
+  ASSERT_EQ(Home(), 0);
+  for (const int direction : {directionForward, directionReverse}) {
+    EXPECT_EQ(Jog(DualZaxis::joint, direction, 600), 0);
+    const int expected = released + (direction == directionForward ? 8 : -8);
+    EXPECT_THAT(Heights(), ElementsAre(expected, expected)) << "no limits are set";
+    EXPECT_FALSE(beam->IsBusy());
+  }
+
+  ASSERT_EQ(MoveTo(1000), 0);
+  beam->axes[0].maxPosition = 1200;
+  EXPECT_EQ(Jog(DualZaxis::joint, directionForward, 300), 0);
+  EXPECT_THAT(Heights(), testing::Each(released + 8)) << "not on to the limit";
+  EXPECT_EQ(Jog(DualZaxis::joint, directionForward, 1500), 0);
+  EXPECT_THAT(Heights(), ElementsAre(1200, 1200));
+}
+
+TEST_F(DualZ, AMismatchStopsBothMotorsUntilOneIsMovedAlone) {
+  ASSERT_EQ(Home(), 0);
+  motors[1]->jam(true);
+  EXPECT_EQ(MoveTo(5000), errorDriver);
+  motors[1]->jam(false);
+  EXPECT_LT(Heights()[0], 1500);
+  EXPECT_THAT(Errors(), Contains("500/1").Times(1));
+  EXPECT_EQ(TWFdrv_ErrorText(beam.get()), "Encoders mismatch");
+  EXPECT_EQ(MoveTo(1000), errorMoveNotStarted);
+
+  Command("M1_MoveToM2");
+  EXPECT_EQ(Height(0), Height(1));
+  EXPECT_EQ(MoveTo(1000), 0);
+
+  EXPECT_EQ(Jog(DualZaxis::motor2, directionForward, 1000), 0);
+  EXPECT_THAT(Heights(), ElementsAre(1000, testing::Gt(1100)));
+  EXPECT_THAT(Errors(), Contains("500/1").Times(1));
+}
+
+TEST_F(DualZ, TakesATechniciansCommands) {
+  using enum DualZaxis::Axis;
+  offsets = {1000, 1030};
+  RunFor(50);
+  constexpr struct {
+    const char* key;
+    std::array<int, 4> positions;
+  } rows[] = {
+      {"HomePosition", {1000, 1030, 1000, 1030}},  {"HomeFromE1", {1000, 1000, 1000, 1030}},
+      {"homefrome2", {1030, 1030, 1000, 1030}},    {"M1_Home", {1000, 1030, 1000, 1030}},
+      {"M2_HomeFromE1", {1000, 1000, 1000, 1030}}, {"M1_HomeFromE2", {1030, 1000, 1000, 1030}},
+      {"M2_MoveToM1", {1030, 1030, 1000, 1060}},   {"M2_Home", {1030, 1060, 1000, 1060}},
+      {"E1_Zero", {1030, 1060, 0, 1060}},          {"E1_CopyFromE2", {1030, 1060, 1060, 1060}},
+      {"E2_Zero", {1030, 1060, 1060, 0}},          {"E2_CopyFromE1", {1030, 1060, 1060, 1060}},
+      {"Initialize", {1030, 1060, 0, 0}},
+  };
+  for (const auto& [key, positions] : rows) {
+    Command(key);
+    EXPECT_EQ((std::array{Position(motor1), Position(motor2), Position(sensor1), Position(sensor2)}),
+              positions)
+        << key;
+  }
+}

@@ -1,0 +1,399 @@
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "drivers/motions.h"
+#include "drivers/units/unit_devices.h"
+#include "frameworklib/automation/control/state_list.h"
+#include "model/job_state.h"
+#include "model/machine_state.h"
+#include "simulation/bus/gateway.h"
+#include "support/machine_network.h"
+#include "support/while_time_passes.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+auto& words = Plotter.introduction;
+
+std::string StateOf(std::string_view title) {
+  for (int i = 0; i < TWFstateList::Count(); ++i) {
+    const auto list = TWFstateList::CopyAt(i);
+    if (list && list->title.starts_with(title)) return list->current;
+  }
+  return {};
+}
+std::string Mode() {
+  return StateOf("M.Roll Mode");
+}
+
+/// Without a belt, so that it takes jogs from others than the keypad.
+struct RollAxis : MotionAdapter, RollDevices {
+  static constexpr TWFmotion motions[] = {TWFmotion::home, TWFmotion::move, TWFmotion::jog};
+
+  explicit RollAxis(Rig& rig) : RollDevices(rig, false) {
+    driver = roll;
+    Plotter.media.halt = 0;
+    roll->axes[0].timeout = 3000;
+    coastTime = 200;
+    results = {
+        {TWFmotion::home, Trouble::fault, errorDriver},
+        {TWFmotion::home, Trouble::blocked, errorHomeTimeout},
+        {TWFmotion::move, Trouble::fault, errorDriver},
+        {TWFmotion::move, Trouble::blocked, errorMoveTimeout},
+        {TWFmotion::move, Trouble::halt, errorDriverHalted},
+        {TWFmotion::jog, Trouble::halt, errorDriverHalted},
+        {TWFmotion::jog, Trouble::fault, errorDriver},
+        {TWFmotion::jog, Trouble::cable, errorJogTimeout},
+    };
+  }
+
+  double Speed() const override { return motor->rpm(); }
+  double Place() const override { return motor->position(); }
+  void Fault() override { motor->fail(0x2300); }
+  void Block(bool blocked) override { motor->jam(blocked); }
+  void PullCable() override { Rig::PullCable(*motor); }
+  void Halt(bool on) override { Plotter.media.halt = on; }
+};
+
+/// In a rig no function block runs: the motor takes the speeds that its driver sends.
+struct Roll : testing::Test, Rig, RollDevices {
+  Roll() : RollDevices(static_cast<Rig&>(*this)) {}
+
+  void SetUp() override {
+    periodMs = wiringMs;
+    MachineState = MachineStateCode::ready;
+    ASSERT_TRUE(Start()) << testing::PrintToString(Errors());
+    RunFor(100);
+    ASSERT_EQ(TWFauto_Home(60'000, roll, 0, keepValue, keepValue), axisDone);
+  }
+
+  void Lower() {
+    words.pressureRoll = words.lowerRequest = 1;
+    ASSERT_TRUE(RunUntil([&] { return words.lowerRequest == 0; }, 1000));
+  }
+  void Select(bool pendulum, bool automatic) {
+    Plotter.buttons.rollPendulum = pendulum;
+    Plotter.buttons.rollAuto = automatic;
+    RunFor(50);
+  }
+  [[nodiscard]] bool Reaches(std::string_view mode, int limitMs = 3000) {
+    return RunUntil([&] { return Mode() == mode; }, limitMs);
+  }
+  void Follow() {
+    Select(false, true);
+    Lower();
+    ASSERT_TRUE(Reaches("FM_BEGIN"));
+    Advance();
+    ASSERT_TRUE(Reaches("FOLLOW_MODE"));
+  }
+  void Advance() {
+    belt->Move(moveRelative, 5 * beltCounts, 1000, 20'000, 20'000, 0);
+    ASSERT_TRUE(TWFauto_WaitDone(belt));
+    RunFor(50);
+  }
+  /// As the gateway would have moved it.
+  void PutAt(int position) {
+    // The driver distrusts the first position that follows a change of the status.
+    for (const int place : {position - 1, position}) {
+      motor->put_at(motor->revolutions() + (place - motor->position()) / 2000.0);
+      RunFor(50);
+    }
+  }
+  int ReturnSpeed() const { return -roll->Readings().compensationSpeed; }
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(MovingRoll, Motions, MotionCasesOf<RollAxis>(), MotionCaseName);
+
+TEST_F(Roll, GoesDownAndUpAndHasAModeOnlyWhileItIsDown) {
+  Select(true, true);
+  EXPECT_EQ(Plotter.leds.movingRoll, 2);
+  Lower();
+  RunFor(1000);
+  EXPECT_TRUE(lift.IsOut());
+  EXPECT_EQ(Plotter.leds.movingRoll, 3);
+  EXPECT_EQ(Plotter.leds.pressureRoll, 3);
+  EXPECT_EQ(Mode(), "STOPPED") << "both selectors are no mode";
+
+  words.pressureRoll = 0;
+  RunFor(500);
+  EXPECT_TRUE(lift.IsIn());
+  EXPECT_EQ(words.activeMode, 0);
+  EXPECT_THAT(Errors(), IsEmpty());
+}
+
+TEST_F(Roll, IsHeldUpAfterTheBeltStoodOrAHaltUnlessItHasNoTimeOut) {
+  Parm("Settings.Belt.PressureRollTimeout").SetInt(5);
+  Lower();
+  RunFor(3000);
+  Advance();
+  RunFor(4500);
+  EXPECT_TRUE(lift.IsOut());
+  RunFor(2000);
+  EXPECT_TRUE(lift.IsIn());
+  EXPECT_EQ(Plotter.leds.pressureRoll, 1);
+
+  Lower();
+  Plotter.carriageHalt = 1;
+  RunFor(1000);
+  EXPECT_TRUE(lift.IsIn() && words.holdUp);
+
+  Parm("Settings.Belt.PressureRollTimeout").SetInt(0);
+  Lower();
+  RunFor(10'000);
+  EXPECT_TRUE(lift.IsOut());
+}
+
+TEST_F(Roll, AStuckLiftIsReported) {
+  lift.isStuck = true;
+  words.pressureRoll = 1;
+  RunFor(5000);
+  EXPECT_THAT(Errors(), IsEmpty()) << "nobody waits for it";
+  words.lowerRequest = 1;
+  RunFor(3100);
+  EXPECT_EQ(words.lowerRequest, 0);
+  EXPECT_THAT(Errors(), ElementsAre("500/3"));
+
+  lift.isStuck = false;
+  ASSERT_TRUE(RunUntil([&] { return words.rollDown != 0; }));
+  lift = {.place = Piston::stroke / 2, .isStuck = true};
+  RunFor(1000);
+  words.pressureRoll = 0;
+  RunFor(10'000);
+  EXPECT_THAT(Errors(), ElementsAre("500/3", "500/9", "500/4"));
+}
+
+TEST_F(Roll, WhileAJobPrintsItsModeIsNotChangedForTheOther) {
+  Select(false, true);
+  Lower();
+  JobState = JobStateCode::printing;
+  RemoteMode = true;
+  Select(true, false);
+  EXPECT_EQ(words.activeMode, rollFollows);
+  Select(false, false);
+  Select(true, false);
+  EXPECT_EQ(words.activeMode, rollOff);
+  Select(false, true);
+  EXPECT_EQ(words.activeMode, rollFollows);
+  RemoteMode = false;
+  Select(true, false);
+  EXPECT_EQ(words.activeMode, rollPendulum);
+}
+
+TEST_F(Roll, IsJoggedByTheKeypadWithinItsRange) {
+  Plotter.buttons.rollForward = 1;
+  RunFor(500);
+  EXPECT_NEAR(motor->rpm(), 500, 1);
+  RunFor(4000);
+  EXPECT_EQ(Plotter.SEncoderPosition, maxRange);
+  Plotter.buttons.rollForward = 0;
+  Plotter.buttons.rollReverse = 1;
+  RunFor(800);
+  EXPECT_NEAR(motor->rpm(), -500, 1);
+  Plotter.buttons.rollReverse = 0;
+  RunFor(500);
+  EXPECT_EQ(motor->rpm(), 0);
+  EXPECT_FALSE(roll->IsBusy());
+}
+
+TEST_F(Roll, SwingsBetweenItsMargins) {
+  Parm("Motion.PressureRoll.PendulumSpeed").SetInt(40);
+  Select(true, false);
+  Lower();
+  for (int swing = 0; swing < 2; ++swing) {
+    EXPECT_TRUE(RunUntil([&] { return motor->rpm() > 799; }, 3000));
+    EXPECT_TRUE(RunUntil([&] { return motor->rpm() < 0; }, 3000));
+    EXPECT_NEAR(motor->position(), maxRange - 500, 500);
+    EXPECT_TRUE(RunUntil([&] { return motor->rpm() > 0; }, 3000));
+    EXPECT_NEAR(motor->position(), 500, 500);
+  }
+  EXPECT_THAT(Errors(), IsEmpty());
+  words.pressureRoll = 0;
+  EXPECT_TRUE(RunUntil([&] { return !lift.IsOut(); }, 2000));
+  EXPECT_EQ(motor->rpm(), 0) << "it stands before it is lifted";
+}
+
+TEST_F(Roll, LearnsItsReturnSpeedFromEachAdvance) {
+  Parm("Motion.PressureRoll.MaxRange").SetInt(180'000);
+  PutAt(20'000);
+  Follow();
+  const auto changeAt = [&](int position) {
+    const int before = ReturnSpeed();
+    PutAt(position);
+    Advance();
+    return ReturnSpeed() - before;
+  };
+  EXPECT_EQ(changeAt(30'000), 60);
+  EXPECT_EQ(changeAt(130'000), 80);
+  EXPECT_EQ(changeAt(130'000), 0);
+  EXPECT_EQ(changeAt(179'500), 80 + 5) << "half within the margin";
+  EXPECT_EQ(changeAt(500), -80 - 5 - 5) << "half within the margin, for two rules";
+  CurrentJob.slowFeed = true;
+  EXPECT_EQ(changeAt(50'000), 0);
+
+  roll->SetConfig("ComputeReturnSpeed", {0.1});
+  Step();
+  EXPECT_EQ(ReturnSpeed(), 436);
+  roll->SetConfig("ComputeReturnSpeed", {0.0});
+  Step();
+  EXPECT_EQ(ReturnSpeed(), 436);
+}
+
+TEST_F(Roll, GivesUpWhenItDoesNotComeBackFromItsMaximum) {
+  Parm("Settings.Belt.PressureRollTimeout").SetInt(0);
+  Follow();
+  PutAt(maxRange + 100);
+  EXPECT_EQ(Mode(), "FM_LIMIT_REACHED_MAX");
+  RunFor(29'000);
+  EXPECT_THAT(Errors(), IsEmpty());
+  EXPECT_TRUE(Reaches("STOPPED"));
+  EXPECT_THAT(Errors(), ElementsAre("500/7"));
+}
+
+TEST_F(Roll, AFaultOfTheHeaterIsRaisedAfterItsDelay) {
+  board->set_input(ssrReady, false);
+  RunFor(4500);
+  EXPECT_THAT(Errors(), ElementsAre("500/1", "500/1"));
+  board->set_input(ssrReady, true);
+
+  board->set_input(ssrSwitch, false);
+  RunFor(5000);
+  EXPECT_THAT(Errors(), ElementsAre("500/1", "500/1", "500/2"));
+  EXPECT_FALSE(TWFauto_AxisReady(roll, 0));
+  EXPECT_EQ(TWFdrv_ErrorText(roll.get()), "Thermal switch off");
+  board->set_input(ssrSwitch, true);
+  RunFor(200);
+  EXPECT_TRUE(TWFauto_AxisReady(roll, 0));
+}
+
+TEST_F(Roll, AnImplausibleTemperatureSwitchesTheHeaterOff) {
+  TWFparm& setPoint = Parm("Status.PressureRollTemperatureSetpoint");
+  for (const auto& [temperature, delayMs] : {std::pair(49, 5000), std::pair(701, 1000)}) {
+    setPoint.SetInt(40);
+    roll->SetConfig("SetPoint", {400});
+    roll->SetConfig("Run", {1});
+    board->set_input("T.IN:1", temperature);
+    RunFor(delayMs - 100);
+    EXPECT_EQ(board->output("T.SETP:"), 400);
+    RunFor(3000);
+    EXPECT_EQ(setPoint.GetInt(), 0);
+    EXPECT_EQ(board->output("T.SETP:") + board->output("PID.RUN:1"), 0);
+  }
+  EXPECT_THAT(Errors(), ElementsAre("500/11", "500/12"));
+}
+
+TEST_F(Roll, WatchesTheEdgeUnitAndTheSelvedgeOpenerWhileMediaRuns) {
+  for (const ParmHandle on : {ParmHandle("Status.Widener"), ParmHandle("Status.WidenerELCentering"),
+                              ParmHandle("Status.WidenerSelvedgesPresent")}) {
+    Parm(on).SetInt(1);
+  }
+  Plotter.buttons.centering = 1;
+  board->set_input(selvedgeSwitch, false);
+  edgeBoard->set_input("A.IN:1", 2626);
+  RunFor(2000);
+  EXPECT_THAT(Errors(), IsEmpty());
+  EXPECT_TRUE(edgeBoard->output(1));
+  EXPECT_EQ(roll->Readings().tensionNewtons, 128);
+
+  belt->Jog(true, directionForward, 100, 20'000, 20'000);
+  RunFor(900);
+  EXPECT_TRUE(board->output(3));
+  EXPECT_FALSE(edgeBoard->output(1));
+  edgeBoard->set_input("A.IN:1", 2625);
+  edgeBoard->set_input(1, false);
+  RunFor(5000);
+  EXPECT_THAT(Errors(), ElementsAre("500/10", "500/5", "500/6"));
+  EXPECT_EQ(TWFdrv_ErrorText(roll.get()), "E+L failure");
+}
+
+namespace {
+
+/// Over real sockets, with the function blocks running.
+struct RollBehindGateway : testing::Test {
+  void SetUp() override {
+    MachineState = MachineStateCode::ready;
+    Parm("Status.Widener").SetInt(1);
+    devices.ForEachNode([&](int line, const auto& node) { gateway.attach(line, node); });
+    ASSERT_TRUE(gateway.power_on());
+    devices.AddDrivers(true);
+    ASSERT_TRUE(WhileTimePasses(clock, [&] { return automation.Start(TWFauto::Pace::stepped); }))
+        << testing::PrintToString(app.errors());
+  }
+  void TearDown() override {
+    WhileTimePasses(clock, [&] { automation.Stop(); });
+  }
+
+  [[nodiscard]] bool RunUntil(const std::function<bool()>& done, int limitMs = 10'000) {
+    for (int ms = 0; ms < limitMs && !done(); ms += UnitDevices::wiringMs) {
+      clock.advance_ms(UnitDevices::wiringMs);
+      devices.FollowValve();
+      gateway.turn();
+      std::this_thread::sleep_for(std::chrono::microseconds(500));  // for the threads between
+      automation.Step();
+    }
+    return done();
+  }
+  [[nodiscard]] bool Reaches(std::string_view mode) {
+    return RunUntil([&] { return Mode() == mode; });
+  }
+  [[nodiscard]] bool TurnsAt(const sim::Drive& drive, double rpm) {
+    return RunUntil([&] { return std::abs(drive.rpm() - rpm) < 1.5; });
+  }
+
+  const TemporaryFolder folder;
+  plat::TestClock clock;
+  const MachineNetwork network;
+  TestApp app;
+  RollDevices devices{folder};
+  sim::Gateway gateway{1};
+  TWFauto automation;
+};
+
+}  // namespace
+
+TEST_F(RollBehindGateway, FollowsTheBeltAndReturnsWhileItStands) {
+  const sim::Drive& motor = *devices.motor;
+  const auto advance = [&](int revolutions) {
+    devices.belt->Move(moveRelative, revolutions * RollDevices::beltCounts, 1000, 20'000, 20'000, 0);
+  };
+  ASSERT_TRUE(RunUntil([&] { return TWFauto_AxisReady(devices.roll, 0); }));
+  devices.roll->Home(0, keepValue, keepValue);
+  ASSERT_TRUE(RunUntil([&] { return devices.roll->Outcome(0) == 0; }));
+  Plotter.buttons.widenerReverse = 1;
+  EXPECT_TRUE(TurnsAt(*devices.edgeMotor, -350));
+  Plotter.buttons.widenerReverse = 0;
+  devices.roll->Move(moveAbsolute, 25'000, 700, 20'000, 20'000, 0);
+  ASSERT_TRUE(RunUntil([&] { return devices.roll->Outcome(0) == 0; }));
+
+  Plotter.buttons.rollAuto = words.pressureRoll = 1;
+  ASSERT_TRUE(RunUntil([&] { return words.activeMode == rollFollows; }));
+  words.followStartRequest = 1;
+  EXPECT_TRUE(TurnsAt(motor, -700));
+  ASSERT_TRUE(Reaches("FM_BEGIN"));
+  EXPECT_LT(motor.position(), 122 * words.unitsPerMm);
+
+  advance(25);
+  EXPECT_TRUE(TurnsAt(motor, 1000 - 600));
+  // What passes the roll: the belt's mm less the roll's.
+  EXPECT_TRUE(TurnsAt(*devices.edgeMotor, (1000 * 32'768 * 25.4 / 32'570 - 400 * 13.74687) / 22.567));
+  EXPECT_TRUE(TurnsAt(motor, -600));
+  EXPECT_TRUE(TurnsAt(motor, 0));
+  EXPECT_EQ(Mode(), "FOLLOW_MODE");
+  EXPECT_LT(motor.position(), 0);
+
+  advance(1000);
+  ASSERT_TRUE(Reaches("FM_LIMIT_REACHED_MAX"));
+  EXPECT_TRUE(TurnsAt(motor, -600));
+  ASSERT_TRUE(Reaches("FM_EXITING_LIMITS"));
+  ASSERT_TRUE(Reaches("FOLLOW_MODE"));
+
+  Plotter.buttons.rollAuto = 0;
+  ASSERT_TRUE(Reaches("STOPPED"));
+  EXPECT_TRUE(RunUntil([&] { return !devices.roll->IsBusy() && motor.rpm() == 0; }));
+  EXPECT_THAT(app.errors(), IsEmpty());
+}
