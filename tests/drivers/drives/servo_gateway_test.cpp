@@ -54,6 +54,10 @@ struct ServoBehindGateway : testing::Test {
     return WhileTimePasses(clock, [&] { return automation.Start(TWFauto::Pace::stepped); });
   }
 
+  void TearDown() override {
+    WhileTimePasses(clock, [&] { automation.Stop(); });
+  }
+
   bool Cycle(bool takesTime) {
     if (takesTime) clock.advance_ms(10);
     return automation.Step();
