@@ -12,6 +12,7 @@
 #include "drivers/units/moving_roll.h"
 #include "drivers/units/washer_unit.h"
 #include "frameworklib/ui/monitors/graph.h"
+#include "machine/families/drives.h"
 #include "machine/families/vxk.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -70,10 +71,7 @@ void AddVxkWiper(PLOTTER& plotter) {
 void AddXAxis(PLOTTER& plotter) {
   const auto drive = plotter.Install(
       plotter.XAxis, LXM32::CreateLXM32M("Xaxis", vxkXAxis, "tarn_iob:1->can0:11", "EnableAnticipation"));
-  drive->BindPosition(Plotter.XEncoderPosition);
-  drive->BindAxisOutput("Power", Plotter.x.power);
-  drive->BindAxisOutput("Halt", Plotter.carriageHalt);
-  drive->BindAxisInput("Home", Plotter.x.home);
+  SetUpCarriageDrive(*drive);
   drive->BindAxisInput("NegLimit", Plotter.x.negLimit);
   drive->BindAxisInput("PosLimit", Plotter.x.posLimit);
   drive->RenameIo("D.IN:1", "Home");
@@ -116,23 +114,17 @@ void AddYAxis(PLOTTER& plotter) {
   const BeltDrive& build = ThisBeltDrive();
   const auto drive = plotter.Install(
       plotter.YAxis, LXM32::CreateLXM32A("Yaxis", vxkYAxis, "tarn_iob:1->can0:12", "EnableAnticipation"));
-  drive->BindPosition(Plotter.YEncoderPosition);
-  drive->BindAxisOutput("Power", Plotter.y.power);
-  drive->BindAxisOutput("Halt", Plotter.media.halt);
+  SetUpBeltDrive(*drive, Plotter.media.halt, Parm("Motion.Belt.MaxJogSpeedPercent").GetInt());
   drive->RenameIo("D.IN:1", "Halt");
   drive->SetConfig("ConfigFile", {build.dictionary});
-  drive->SetConfig("EncoderScaling", {1, 32768});
-  drive->SetConfig("AllowAbsolutePositioningWithoutHome", {});
   drive->SetIoOption("Encoder", 5);
 
-  TWFparm& speedRange = Parm("Motion.Belt.MaxSpeedRange");
   TWFaxis& axis = drive->axes[0];
   axis.jogAcc = 1800;
   axis.jogDec = 8000;
   axis.moveAcc = plotter.motion.yAcceleration = 12000;
   axis.moveDec = plotter.motion.yDeceleration = 12000;
-  axis.minJogSpeed = speedRange.GetInt() / 100;
-  axis.maxJogSpeed = Parm("Motion.Belt.MaxJogSpeedPercent").GetInt() * speedRange.GetInt() / 100;
+  axis.minJogSpeed = YSpeed(1);
   axis.encoderRefresh = 1;
 
   BeltWords& belt = plotter.belt;
@@ -142,14 +134,14 @@ void AddYAxis(PLOTTER& plotter) {
   belt.motorMaxSpeed = build.speedRange;
   Plotter.belt.speedFactor = 1 / belt.gearRatio * (belt.rollerDiameter / 1000) * std::numbers::pi / 60;
   belt.maxMediaSpeed = build.speedRange * Plotter.belt.speedFactor;
-  speedRange.SetInt(build.speedRange);
+  Parm("Motion.Belt.MaxSpeedRange").SetInt(build.speedRange);
 }
 
 void AddUnwinder(PLOTTER& plotter) {
-  constexpr int gearRatio = 10, countsPerRevolution = 32768, maxSpeed = 3000;
+  constexpr int gearRatio = 10, maxSpeed = 3000;
   RollUnit& roll = plotter.unwinder;
   roll.gearRatio = gearRatio;
-  roll.countsPerRevolution = gearRatio * countsPerRevolution;
+  roll.countsPerRevolution = gearRatio * countsPerMotorRevolution;
   roll.maxSpeed = maxSpeed;
 
   const auto drive = plotter.Install(plotter.UnwinderDrv,
@@ -157,7 +149,7 @@ void AddUnwinder(PLOTTER& plotter) {
   drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
   drive->BindDigitalInNamed(1, roll.lowerSensor, "LowerSensor");
   drive->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8BI-UW01.ccr"});
-  drive->SetConfig("EncoderScaling", {1, countsPerRevolution});
+  drive->SetConfig("EncoderScaling", {1, countsPerMotorRevolution});
 
   TWFaxis& axis = drive->axes[0];
   axis.jogSpeed = 100;

@@ -5,6 +5,7 @@
 
 #include "drivers/controllers/schneider_plc.h"
 #include "drivers/drives/lxm32.h"
+#include "machine/families/drives.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/units/external_roll_tasks.h"
@@ -12,8 +13,6 @@
 #include "platform/number.h"
 
 namespace {
-
-constexpr int coreDiameter = 74;  // mm
 
 /// Where the wiring of the two driven units differs.
 struct DriveWiring {
@@ -40,7 +39,7 @@ void AddDrive(const ExternalRoll& roll, const DriveWiring& wiring) {
   // In place of the text that the gateway has just registered, and with its buttons.
   ERR_Register1(accGatewayConnectFailed, wiring.gateway, wiring.notFoundText, 0x12);
   drive->SetConfig("ConfigFile", {"DeviceConfigs/Ext-UWN-01.ccr"});
-  drive->SetConfig("EncoderScaling", {1, 32768});
+  drive->SetConfig("EncoderScaling", {1, countsPerMotorRevolution});
   drive->SetConfig("IOM Inhibit Time", {50});
   drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
   drive->BindDigitalInNamed(10, unit.jogForwardRequest, "Jog forward");
@@ -62,7 +61,7 @@ void AddDrive(const ExternalRoll& roll, const DriveWiring& wiring) {
 
   unit.dancer.SetRange(0, 10000);
   unit.dancer.Calibrate(0, 0, 9800, 100);
-  unit.diameter.Calibrate(0, 1098, 7876, coreDiameter);
+  unit.diameter.Calibrate(0, 1098, 7876, RollUnit::coreDiameter);
   unit.gearRatio = 28;
   unit.maxDiameter = IsWideMachine() ? 700 : 1000;
 
@@ -198,6 +197,6 @@ ExtRollSpeed EXTROLL_SpeedToRpm(int mediaSpeed, const RollUnit& roll) {
                                                 (diameter * std::numbers::pi));
   };
   const double diameter = roll.diameter.GetValue();
-  if (diameter <= 0) return {0, atMotor(mediaAcceleration, coreDiameter)};
+  if (diameter <= 0) return {0, atMotor(mediaAcceleration, RollUnit::coreDiameter)};
   return {atMotor(mediaSpeed, diameter), atMotor(mediaAcceleration, diameter)};
 }

@@ -63,8 +63,7 @@ void VXK_SafetyWatchTask::WatchHeadsPower() {
 }
 
 void VXK_SafetyWatchTask::WatchFold() {
-  const bool meetsFold = plotter_.safety.foldSwitch != 0 && carriage_.IsBusy();
-  if (std::exchange(isFoldReported_, meetsFold) || !meetsFold) return;
+  if (!fold_.Rises(plotter_.safety.foldSwitch != 0 && carriage_.IsBusy())) return;
   carriage_.RequestReset();
   TWFauto_ReportBusError(errorFold, foldOnCarriage, 0, 0, {});
 }

@@ -4,6 +4,7 @@
 
 #include "frameworklib/automation/control/timers.h"
 #include "machine/plotter.h"
+#include "machine/units/edge.h"
 
 // The VXK family's smaller tasks. Each is made after the drivers that it uses.
 
@@ -35,7 +36,8 @@ class VXK_SafetyWatchTask final : public UnitTask {
   PLOTTER& plotter_;
   const MachineAxis carriage_ = plotter_.XAxis.Axis();
   IntervalTimer phasesTimer_, headsTimer_;
-  bool isHeadsPowerReported_ = false, isFoldReported_ = false;
+  bool isHeadsPowerReported_ = false;
+  Edge fold_;
 };
 
 /// Runs the belt's heater and its fans while the belt is in use, and switches it off when it overheats.

@@ -1,0 +1,176 @@
+#include "machine/units/external_rolls.h"
+
+#include <gmock/gmock.h>
+
+#include "feeding.h"
+#include "machine/commands/modes.h"
+#include "machine/measures.h"
+#include "model/codes/machine_errors.h"
+#include "model/codes/machine_keys.h"
+#include "model/job_state.h"
+#include "model/parameters.h"
+#include "model/warnings.h"
+#include "simulation/devices/plain_node.h"
+
+namespace {
+
+using testing::Contains;
+
+const std::vector<std::string> dancers = {"unwinder", "external_unwinder", "external_winder"};
+constexpr int ready = 0xa0, notReady = 0x80, inEmergency = 0xe0;
+
+void Report(TestMachine& machine, const char* unit, int status) {
+  machine.plant.device<sim::PlainNode>("0:16").set_input(unit, status);
+  machine.RunFor(100);
+}
+
+bool SetMode(RollMode mode) {
+  return CTRL_Execute(CMD_UW_SETOPMODE | commandWait, mode);
+}
+
+TEST(ExternalRollSpeed, FollowsTheDiameter) {
+  RollUnit roll;
+  roll.gearRatio = 28;
+  roll.diameter.Calibrate(100, 0, 200, 100);
+  for (const auto& [diameter, rpm, acceleration] : {std::array{300, -267, 891}, {0, 0, 3613}, {-50, 0, 3613}}) {
+    roll.diameter.SetValue(diameter);
+    EXPECT_EQ(EXTROLL_SpeedToRpm(-150, roll).rpm, rpm);
+    EXPECT_EQ(EXTROLL_SpeedToRpm(-150, roll).acceleration, acceleration);
+  }
+}
+
+class ExternalRollsOf : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(, ExternalRollsOf, testing::Values(12, 13));
+
+TEST_P(ExternalRollsOf, DrivenOnesFollowEachFeed) {
+  TestMachine machine({GetParam(), sim::Variant::external_rolls});
+  ASSERT_TRUE(machine.StartAndHome());
+  EXPECT_FALSE(HasMachineWarning(warningUnwinderNotReady | warningWinderNotReady));
+  for (int feed = 0; feed < 2; ++feed) {
+    ASSERT_TRUE(FeedsAMetre(machine, dancers));
+    machine.RunFor(6000);
+  }
+}
+
+TEST_P(ExternalRollsOf, LinkedOnesAreToldHowTheMediaMoves) {
+  TestMachine machine({GetParam(), sim::Variant::roll_links});
+  Parm("Options.EnableDryer").SetInt(0);  // its link has the same outputs
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(FeedsAMetre(machine, {"unwinder"}));
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(3000);
+  for (const std::string link : {"unwinder_link", "winder_link"}) {
+    EXPECT_NEAR(machine.Value(link + ".speed"), machine.Value("belt.speed"), 2);
+    EXPECT_TRUE(machine.IsOn(link + ".forward") && !machine.IsOn(link + ".backward"));
+  }
+}
+
+TEST(WatchedRolls, WarnAndStopTheCarriage) {
+  TestMachine machine(13);
+  Parm("Options.ExternalUnwinderType").SetInt(externalRollWatched);
+  Parm("Options.ExternalWinderType").SetInt(externalRollWatched);
+  ASSERT_TRUE(machine.StartAndHome());
+  EXPECT_FALSE(HasMachineWarning(warningUnwinderNotReady | warningWinderNotReady)) << "they do not report";
+  EXTWINDER_SpeedControl(machine.plotter, ExtRollStep::searchSetPoint);
+  Report(machine, "Dev4", notReady);
+  EXPECT_EQ(MachineWarnings & (warningUnwinderNotReady | warningWinderNotReady), warningUnwinderNotReady);
+
+  ASSERT_TRUE(CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen));
+  CTRL_Execute(CMD_X_POSITION, 400'000, moveAbsolute, 300);
+  machine.RunFor(1500);
+  Report(machine, "Dev5", inEmergency);
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") == 0; }, 2000));
+  for (const TWFerrorEvent& error : machine.TakeErrors()) EXPECT_EQ(error.code, errorSafetyController);
+  Report(machine, "Dev5", ready);
+  EXPECT_TRUE(HasMachineWarning(warningWinderFailure));
+  machine.RunFor(1000);
+  EXPECT_FALSE(HasMachineWarning(warningWinderFailure));
+}
+
+class DrivenRolls : public testing::Test {
+ protected:
+  ~DrivenRolls() override { JobState = JobStateCode::idle; }
+  /// In %, as the program counts.
+  double Dancer(const std::string& roll) const { return 100 - machine.Value("external_" + roll + ".dancer") / 5; }
+
+  TestMachine machine{{13, sim::Variant::external_rolls}};
+};
+
+TEST_F(DrivenRolls, AKeyTeachesTheDirectionAndDoesNotOverstretch) {
+  Plotter.extWinder.rollDirection = 0;
+  ASSERT_TRUE(machine.Start());
+  EXPECT_TRUE(HasMachineWarning(warningWinderNotReady));
+  machine.Do("set key.external_winder_reverse 1");
+  machine.RunFor(5000);
+  EXPECT_EQ(Plotter.extWinder.rollDirection, 1);
+  EXPECT_FALSE(HasMachineWarning(warningWinderNotReady));
+  EXPECT_NEAR(Dancer("winder"), 69, 3);
+
+  machine.Do("set key.external_winder_reverse 0");
+  machine.RunFor(6000);
+  EXPECT_THAT(machine.Logged("TW Ex WinderRollDirection=1"), testing::SizeIs(1));
+
+  machine.Do("set external_winder.diameter 1010");
+  EXPECT_TRUE(machine.RunUntil([] { return HasMachineWarning(warningWinderMaxDiameter); }, 500));
+}
+
+TEST_F(DrivenRolls, AChangeOfModeEndsWhenBothHaveMadeIt) {
+  ASSERT_TRUE(machine.StartAndHome());
+  for (int round = 0; round < 2; ++round) {
+    machine.Do("set external_unwinder.dancer 200");
+    ASSERT_TRUE(SetMode(rollsAutomatic));
+    EXPECT_NEAR(Dancer("unwinder"), 30, 4);
+    EXPECT_NEAR(Dancer("winder"), 65, 4);
+    // The winder has lost its media, and is idle when the mode ends.
+    if (round == 1) machine.Do("set external_winder.dancer 499");
+    machine.RunFor(6000);
+    ASSERT_TRUE(SetMode(rollsManual));
+  }
+}
+
+TEST_F(DrivenRolls, ASearchThatTakesTooLongIsGivenUp) {
+  ASSERT_TRUE(machine.StartAndHome());
+  machine.plotter.extUnwinder.gearRatio = 1;  // far too slow
+  EXPECT_FALSE(SetMode(rollsAutomatic));
+  EXPECT_TRUE(machine.AwaitError(errorUnwinder, rollSetpointSearchTimeout, 100));
+  EXPECT_THAT(machine.TakePanelCommands(), Contains(keyMediaStop));
+  EXPECT_FALSE(machine.plotter.extUnwinder.EnableAutoMode);
+}
+
+TEST_F(DrivenRolls, ATightDancerStopsTheBelt) {
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(2000);
+  machine.Do("set external_unwinder.dancer 40");
+  EXPECT_TRUE(machine.AwaitError(errorUnwinder, rollUpperLimit, 500));
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") == 0; }, 1000));
+  EXPECT_THAT(machine.TakePanelCommands(), Contains(keyMediaStop));
+}
+
+TEST_F(DrivenRolls, TheyFollowAJobUntilTheMediaEnds) {
+  ASSERT_TRUE(machine.StartAndHome());
+  CTRL_EnterRemoteMode();
+  JobState = JobStateCode::printing;
+  const auto both = [&](ExtRollStep step) {
+    EXTUNWINDER_SpeedControl(machine.plotter, step);
+    EXTWINDER_SpeedControl(machine.plotter, step);
+  };
+  ASSERT_TRUE(SetMode(rollsAutomatic));
+  both(ExtRollStep::searchSetPoint);
+  both(ExtRollStep::prepare);
+  AverageProductionSpeed.Set(0.04F);
+  for (int pass = 0; pass < 12; ++pass) {
+    both(ExtRollStep::update);
+    ASSERT_TRUE(CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(80), moveRelative, 1000));
+    machine.RunFor(1400);
+    EXPECT_NEAR(Dancer("unwinder"), 30, 12);
+    EXPECT_NEAR(Dancer("winder"), 65, 14);
+  }
+
+  machine.Do("set external_unwinder.dancer 495");
+  machine.RunFor(500);
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+  EXPECT_TRUE(HasMachineWarning(warningMediaEnd) && HasMachineWarning(warningUnwinderNotReady));
+}
+
+}  // namespace

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "machine/commands/commands.h"
+#include "model/shared_variables.h"
+#include "support/test_machine.h"
+
+inline bool Feed(FeedDirection direction) {
+  return CTRL_Execute(CMD_MEDIA_FEED | commandWait, direction);
+}
+
+/// Feeds a metre and stops. None of the plant's `dancers` may come within 25 mm of an end of its way.
+inline testing::AssertionResult FeedsAMetre(TestMachine& machine, const std::vector<std::string>& dancers = {}) {
+  const double start = machine.Value("belt");
+  std::string outOfRange;
+  const auto hasFed = [&] {
+    for (const std::string& dancer : dancers) {
+      const double place = machine.Value(dancer + ".dancer");
+      if (place < 25 || place > 475) outOfRange = dancer + " at " + std::to_string(place);
+    }
+    return machine.Value("belt") - start >= 1000;
+  };
+  const bool hasBegun = Feed(feedingForward);
+  if (auto fed = machine.RunUntil(hasFed, hasBegun ? 120'000 : 0); !fed) return fed;
+  if (!Feed(feedingStopped)) return testing::AssertionFailure() << "the stop failed";
+  if (!outOfRange.empty()) return testing::AssertionFailure() << "the dancer of the " << outOfRange;
+  return machine.RunUntil([&] { return hasFed() && machine.Value("belt.speed") == 0; }, 2000);
+}

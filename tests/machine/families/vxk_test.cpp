@@ -1,0 +1,278 @@
+#include <gmock/gmock.h>
+
+#include "feeding.h"
+#include "frameworklib/ui/monitors/graph.h"
+#include "frameworklib/ui/panel/panel_api.h"
+#include "machine/commands/apply.h"
+#include "machine/commands/status.h"
+#include "machine/families/families.h"
+#include "model/codes/machine_errors.h"
+#include "model/codes/machine_keys.h"
+#include "model/counters.h"
+#include "model/parameters.h"
+#include "model/warnings.h"
+#include "simulation/devices/motor_board.h"
+#include "simulation/devices/plain_node.h"
+
+namespace {
+
+using testing::Contains, testing::ElementsAre, testing::IsEmpty, testing::SizeIs;
+
+constexpr int corvina = 12, vxk20 = 13;
+
+sim::PlainNode& SafetyController(TestMachine& machine) {
+  return machine.plant.device<sim::PlainNode>("0:16");
+}
+
+/// Until the carriage is fast, on its way out or back.
+testing::AssertionResult StartsCarriage(TestMachine& machine, bool back = false) {
+  constexpr int farAway = 400'000, speed = 300;
+  CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen);
+  if (back) CTRL_Execute(CMD_X_POSITION | commandWait, farAway, moveAbsolute, 2000);
+  CTRL_Execute(CMD_X_POSITION, back ? 10'000 : farAway, moveAbsolute, speed);
+  machine.RunFor(1000);
+  return machine.RunUntil([&] { return std::abs(machine.Value("x.speed")) > 100; }, 5000);
+}
+
+testing::AssertionResult Stands(TestMachine& machine, const std::string& part) {
+  return machine.RunUntil([&] { return machine.Value(part + ".speed") == 0; }, 2000);
+}
+
+class VxkModel : public testing::TestWithParam<int> {
+ protected:
+  TestMachine machine{GetParam()};
+};
+INSTANTIATE_TEST_SUITE_P(, VxkModel, testing::Values(corvina, vxk20));
+
+TEST_P(VxkModel, FeedsAMetreAndTellsHowFarAndFast) {
+  ASSERT_TRUE(machine.StartAndHome());
+  const double start = machine.Value("belt");
+  ASSERT_TRUE(FeedsAMetre(machine, {"unwinder"}));
+  CTRL_UpdateEncoders();
+  EXPECT_NEAR(MediaCounter, (machine.Value("belt") - start) / 1000, 0.005);
+
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(2000);
+  EXPECT_NEAR(MediaFeedingSpeed.Value() * 1000, machine.Value("belt.speed"), 1);
+}
+
+TEST_P(VxkModel, ComesBackFromAnEmergencyWhileFeeding) {
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(2000);
+  machine.Do("set emergency 1");
+  EXPECT_TRUE(Stands(machine, "belt"));
+  EXPECT_TRUE(machine.plotter.safety.globalEmergency);
+  EXPECT_FALSE(machine.plotter.safety.emergencies[0].closed);
+  EXPECT_TRUE(machine.plotter.safety.emergencies[1].closed);
+  EXPECT_TRUE(Feed(feedingStopped));
+  machine.RunFor(3000);
+  const double turns = machine.Value("unwinder");
+  machine.RunFor(1000);
+  EXPECT_EQ(machine.Value("unwinder"), turns);
+
+  machine.Do("set emergency 0");
+  machine.RunFor(4000);
+  ASSERT_TRUE(machine.Home());
+  EXPECT_TRUE(FeedsAMetre(machine, {"unwinder"}));
+}
+
+TEST_P(VxkModel, ACoverStopsTheCarriageInEitherDirection) {
+  ASSERT_TRUE(machine.StartAndHome());
+  for (const bool back : {false, true}) {
+    ASSERT_TRUE(StartsCarriage(machine, back));
+    machine.Do("set cover 1");
+    EXPECT_TRUE(Stands(machine, "x"));
+    EXPECT_TRUE(machine.AwaitError(errorSafetyController, safetyMotionStopped, 1000));
+    EXPECT_STREQ(machine.plotter.safety.carriageCoverText, "<Upper right window open>");
+    machine.Do("set cover 0");
+    machine.CloseErrorBox();
+    machine.RunFor(4000);
+    EXPECT_FALSE(HasMachineWarning(warningCarriageCover));
+  }
+}
+
+TEST_P(VxkModel, InkInATrapIsReportedOnceUntilAllAreDry) {
+  constexpr int degasserInput = 17, vacuumInput = 19;
+  auto& last = machine.plant.device<sim::MotorBoard>(GetParam() == corvina ? "1:10" : "0:10");
+  ASSERT_TRUE(machine.Start());
+  last.set_input(degasserInput, false);
+  EXPECT_TRUE(machine.AwaitError(errorCarriageUnit, carriageInkInDegasserTrap, 1000));
+  last.set_input(vacuumInput, false);
+  last.set_input(degasserInput, true);
+  machine.RunFor(500);
+  EXPECT_TRUE(HasMachineWarning(warningDegasserTrap));
+  EXPECT_THAT(machine.TakeErrors(), IsEmpty());
+
+  last.set_input(vacuumInput, true);
+  machine.RunFor(500);
+  EXPECT_FALSE(HasMachineWarning(warningDegasserTrap | warningVacuumTrap));
+  last.set_input(vacuumInput, false);
+  EXPECT_TRUE(machine.AwaitError(errorCarriageUnit, carriageInkInVacuumTrap, 1000));
+  EXPECT_TRUE(HasMachineWarning(warningVacuumTrap));
+}
+
+TEST_P(VxkModel, AFoldOnTheCarriageStopsItAndLiftsTheHeads) {
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(StartsCarriage(machine));
+  ASSERT_TRUE(CTRL_Execute(CMD_Z_POSITION | commandWait, -200, moveAbsolute, 1));
+  EXPECT_NEAR(machine.Value("z"), -2, 0.1);
+  EXPECT_NEAR(Plotter.ZEncoderPosition, -200, 10);
+  machine.Do("set carriage_fold 1");
+  EXPECT_TRUE(machine.AwaitError(errorFold, foldOnCarriage, 500));
+  EXPECT_TRUE(Stands(machine, "x"));
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("z") > 0.9; }, 5000));
+  for (const TWFerrorEvent& error : machine.TakeErrors()) EXPECT_EQ(error.code, errorSafetyController);
+}
+
+TEST(VxkFamily, ARearCoverStopsTheBeltWithoutAnError) {
+  TestMachine machine(vxk20);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(2000);
+  machine.Do("set rear_cover 1");
+  EXPECT_TRUE(Stands(machine, "belt"));
+  EXPECT_THAT(machine.TakePanelCommands(), Contains(keyMediaStop));
+  EXPECT_TRUE(Feed(feedingStopped));
+  machine.Do("set rear_cover 0");
+  machine.RunFor(5000);
+  EXPECT_TRUE(FeedsAMetre(machine, {"unwinder"}));
+}
+
+TEST(VxkFamily, TheRestoreButtonsAreWatchedFromVersion2On) {
+  constexpr int restoreButton = 12, lastCover = 27;
+  TestMachine machine(vxk20);
+  SafetyController(machine).set_input(restoreButton, false);
+  ASSERT_TRUE(machine.Start());
+  EXPECT_TRUE(HasMachineWarning(warningCarriageCover));
+
+  Parm("Options.SafetyPLCvers").SetInt(1);
+  ASSERT_TRUE(machine.Restart());
+  machine.RunFor(4000);
+  EXPECT_FALSE(HasMachineWarning(warningCarriageCover | warningMediaCover));
+  SafetyController(machine).set_input(lastCover, false);
+  machine.RunFor(100);
+  EXPECT_TRUE(HasMachineWarning(warningMediaCover));
+  EXPECT_EQ(machine.plotter.safety.covers[9].input, 0);
+}
+
+TEST(VxkFamily, FaultsOfTheSupplyAreReportedOnceAfterTwoSeconds) {
+  constexpr int phases = 36, headsContactor = 38;
+  TestMachine machine(vxk20);
+  ASSERT_TRUE(machine.Start());
+  Plotter.headsPower = 1;
+  machine.RunFor(3000);
+  EXPECT_TRUE(machine.IsOn("heads_power"));
+
+  for (const auto& [input, error] : {std::pair{phases, errorPhases}, {headsContactor, errorHeadsPower}}) {
+    SafetyController(machine).set_input(input, false);
+    machine.RunFor(1900);
+    EXPECT_THAT(machine.TakeErrors(), IsEmpty());
+    EXPECT_TRUE(machine.AwaitError(error, 0, 300));
+  }
+  machine.RunFor(5000);
+}
+
+TEST(VxkFamily, TheBeltHeaterRestsWithTheBeltAndEndsWhenItOverheats) {
+  constexpr int padContact = 3;
+  TestMachine machine(vxk20);
+  const auto heats = [&] { return machine.IsOn("belt_heater.on") && machine.IsOn("belt_heater.fans"); };
+  Parm("Status.BeltHeater").SetInt(1);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(FeedsAMetre(machine));
+  machine.RunFor(29'000);
+  EXPECT_TRUE(heats());
+  machine.RunFor(2000);
+  EXPECT_FALSE(machine.IsOn("belt_heater.on") || machine.IsOn("belt_heater.fans"));
+
+  ASSERT_TRUE(Feed(feedingForward));
+  EXPECT_TRUE(machine.RunUntil(heats, 1000));
+  machine.plant.device<sim::PlainNode>("0:15").set_input(padContact, false);
+  EXPECT_TRUE(machine.AwaitError(errorBeltHeater, beltHeaterPad, 1500));
+  machine.RunFor(200);
+  EXPECT_FALSE(machine.IsOn("belt_heater.on") || Parm("Status.BeltHeater").IsOn());
+}
+
+TEST(VxkFamily, TheKeypadAndItsSecondSourcesGiveCommands) {
+  TestMachine machine(vxk20);
+  ASSERT_TRUE(machine.Start());
+  const auto press = [&](const std::string& key, int ms) {
+    std::ignore = machine.TakePanelCommands();
+    machine.Do("set key." + key + " 1");
+    machine.RunFor(ms);
+    machine.Do("set key." + key + " 0");
+    machine.RunFor(200);
+    return machine.TakePanelCommands();
+  };
+  EXPECT_THAT(press("feed", 200), ElementsAre(keyMediaForward));
+  EXPECT_THAT(press("feed", 2000), ElementsAre(keyMediaReverse));
+  EXPECT_THAT(press("pause", 200), ElementsAre(keyPause));
+  EXPECT_THAT(press("pressure_roll", 200), ElementsAre(keyPressureRoll));
+  EXPECT_THAT(press("faster", 200), ElementsAre(keyBeltSpeed, keyBeltSpeed));
+  EXPECT_THAT(press("roll_auto", 200), ElementsAre(keyIntroductionMode, keyIntroductionMode));
+
+  UI_PressedState(keyMovingRollForward) = 1;
+  machine.RunFor(100);
+  EXPECT_TRUE(Plotter.buttons.rollForward && !Plotter.buttons.rollReverse);
+}
+
+TEST(VxkFamily, AWideMachineHasAnotherGear) {
+  TestMachine machine(vxk20);
+  Parm("Motion.Carriage.PrintingWidth").SetInt(2301);
+  ASSERT_TRUE(machine.Start());
+  EXPECT_EQ(Parm("Motion.Belt.MaxSpeedRange").GetInt(), 2250);
+  EXPECT_NEAR(machine.plotter.belt.maxMediaSpeed, 0.7349, 0.0001);
+}
+
+TEST(VxkFamily, TheGraphReadsNoDriverThatIsGone) {
+  TestMachine machine(corvina);
+  ASSERT_TRUE(machine.Start());
+  for (const ParmHandle device : std::initializer_list<ParmHandle>{
+           "Devices.Enable.Yaxis", "Devices.Enable.Xaxis", "Devices.Enable.SafetyPLC", "Devices.Enable.Keypad"}) {
+    Parm(device).SetInt(0);
+  }
+  ASSERT_TRUE(machine.Restart());
+  TheGraph.Sample();  // the address sanitizer judges
+  MediaCounter = 7;
+  CTRL_StartBeltTracker();
+  Plotter.YEncoderPosition = 100'000;
+  CTRL_UpdateEncoders();
+  EXPECT_EQ(MediaCounter, 7) << "without a belt drive nothing is counted";
+  machine.RunFor(3000);
+}
+
+TEST(VxkFamily, WhatBecomesOfErrors) {
+  constexpr int dropped = 0, valveSupply = 0x3320;
+  struct Case {
+    int unit, code, sub1, xSpeed;
+    bool isWasherIn;
+    int shown;
+  };
+  constexpr Case cases[] = {
+      {111, errorStoWhilePowered, 0, 21, true, errorSafetyController},
+      {111, errorStoWhilePowered, 0, 20, true, dropped},
+      {111, errorDriverFault, 0, 0, true, errorDriverFault},
+      {213, errorDriverHalted, 0, 0, true, errorSafetyController},
+      {112, errorDriverHalted, 0, 500, true, dropped},
+      {214, errorDriverHalted, 0, 0, true, dropped},
+      {20012, errorDriverHalted, 0, 0, true, dropped},
+      {20016, errorDriverHalted, 0, 0, true, dropped},
+      {8, errorDriverHalted, 0, 0, true, errorDriverHalted},
+      {107, errorDriver, valveSupply, 0, false, dropped},
+      {107, errorDriver, valveSupply, 0, true, errorDriver},
+  };
+  TestMachine machine(corvina, "-simulator -no_auto");
+  machine.plotter.ConfigureVXKFamily();
+  for (const Case& one : cases) {
+    machine.plotter.XAxis.Axis()->speed = one.xSpeed;
+    Plotter.washer.WasherInInput = one.isWasherIn;
+    TWFerrorEvent event;
+    event.unit = one.unit;
+    event.code = one.code;
+    event.sub1 = one.sub1;
+    const bool isShown = VXK_OnError(machine.plotter, event);
+    EXPECT_EQ(isShown ? event.code : dropped, one.shown) << one.unit << " " << one.code;
+  }
+}
+
+}  // namespace

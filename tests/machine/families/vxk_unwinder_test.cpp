@@ -1,0 +1,140 @@
+#include <gmock/gmock.h>
+
+#include "feeding.h"
+#include "machine/measures.h"
+#include "model/codes/machine_errors.h"
+#include "model/job_state.h"
+#include "model/machine_state.h"
+#include "model/warnings.h"
+#include "simulation/devices/lxm32_drive.h"
+
+namespace {
+
+class VxkUnwinder : public testing::Test {
+ protected:
+  void Set(const std::string& key, bool on) {
+    machine.Do("set key.unwinder_" + key + (on ? " 1" : " 0"));
+    machine.RunFor(200);
+  }
+  /// By how much the roll turns in that time.
+  double TurnsIn(int ms) {
+    const double before = machine.Value("unwinder");
+    machine.RunFor(ms);
+    return machine.Value("unwinder") - before;
+  }
+  int Torque() {
+    machine.RunFor(500);
+    return drive.torque();
+  }
+
+  TestMachine machine{13};
+  sim::Lxm32Drive& drive = machine.plant.device<sim::Lxm32Drive>("1:14");
+};
+
+TEST_F(VxkUnwinder, JogsByItsKeysOnlyWhileTheCoversAreClosed) {
+  Set("runs_forward", false);
+  ASSERT_TRUE(machine.Start());
+  machine.RunFor(5000);
+  Set("reverse", true);
+  EXPECT_NEAR(TurnsIn(600), -0.1, 0.01);
+  Set("reverse", false);
+  EXPECT_EQ(TurnsIn(500), 0);
+
+  Set("forward", true);
+  machine.Do("set cover 1");
+  machine.RunFor(300);
+  EXPECT_EQ(TurnsIn(1000), 0);
+  machine.Do("set cover 0");
+  ASSERT_TRUE(machine.RunUntil([] { return Plotter.carriageHalt == 0; }));
+  EXPECT_EQ(TurnsIn(1400), 0);
+  EXPECT_GT(TurnsIn(600), 0.03);
+}
+
+TEST_F(VxkUnwinder, StandsAndWarnsWhenItsSelectorIsWrong) {
+  Set("runs_forward", false);
+  ASSERT_TRUE(machine.Start());
+  machine.RunFor(5000);
+  Set("runs_reverse", true);
+  machine.RunFor(3500);
+  EXPECT_TRUE(HasMachineWarning(warningBuiltinUnwinderNotReady));
+  EXPECT_EQ(TurnsIn(1000), 0);
+
+  Set("runs_reverse", false);
+  EXPECT_FALSE(HasMachineWarning(warningBuiltinUnwinderNotReady));
+  machine.Do("set unwinder.dancer 300");
+  Set("runs_forward", true);
+  EXPECT_TRUE(HasMachineWarning(warningBuiltinUnwinderNotReady));
+  EXPECT_TRUE(machine.RunUntil([] { return !HasMachineWarning(warningBuiltinUnwinderNotReady); }, 3000));
+}
+
+TEST_F(VxkUnwinder, PullsByItsTargetOnlyOnAReadyMachine) {
+  Set("feeds", false);
+  Plotter.unwinder.targetTorque = 100;
+  Plotter.unwinder.maxTargetTorque = 15;
+  ASSERT_TRUE(machine.Start());
+  machine.RunFor(5000);
+  EXPECT_EQ(Torque(), 0) << "also when it is limited";
+  ASSERT_TRUE(machine.Home());
+  EXPECT_EQ(Torque(), 150);
+  ErrorBoxOpen = true;
+  EXPECT_EQ(Torque(), 0);
+  ErrorBoxOpen = false;
+
+  for (int press = 0; press < 2; ++press) {
+    Set("reverse", true);
+    Set("reverse", false);
+  }
+  EXPECT_EQ(Torque(), 144);
+
+  // A cover that was opened during a job does not turn the pull round.
+  JobState = JobStateCode::awaitingRemoteMode;
+  machine.Do("set cover 1");
+  EXPECT_EQ(Torque(), 0);
+  machine.Do("set cover 0");
+  machine.RunFor(5000);
+  EXPECT_EQ(Torque(), 144);
+  JobState = JobStateCode::idle;
+
+  Set("runs_forward", false);
+  Set("runs_reverse", true);
+  EXPECT_EQ(Torque(), -32);
+  machine.Do("set media 0");
+  machine.RunFor(13'000);
+  EXPECT_THAT(machine.TakeErrors(), testing::IsEmpty());
+  EXPECT_TRUE(machine.AwaitError(errorUnwinderDirection, 0, 5000));
+}
+
+TEST_F(VxkUnwinder, ItsTorqueShrinksWithTheRoll) {
+  Set("feeds", false);
+  Plotter.unwinder.targetTorque = 100;
+  ASSERT_TRUE(machine.StartAndHome());
+  JobState = JobStateCode::printing;
+  const auto advance = [&](int times) {
+    for (; times > 0; --times) {
+      ASSERT_TRUE(CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(100), moveRelative, 1000));
+      machine.RunFor(2500);
+    }
+  };
+  advance(6);
+  EXPECT_NEAR(machine.plotter.unwinder.startDiameter, 300, 10);
+  machine.Do("set unwinder.diameter 150");
+  advance(2);
+  EXPECT_NEAR(Torque(), 80, 5);
+  JobState = JobStateCode::idle;
+}
+
+TEST_F(VxkUnwinder, AFaultThatStaysIsResetOnceASecond) {
+  Set("runs_forward", false);
+  ASSERT_TRUE(machine.Start());
+  machine.RunFor(5000);
+  const auto writes = [] { return TheBus.counters.sdoWrites.load(); };
+  const auto before = writes();
+  machine.plotter.UnwinderDrv.Get()->StoreError(0, errorDriverFault);
+  machine.RunFor(100);
+  const auto ofOneReset = writes() - before;
+  EXPECT_GT(ofOneReset, 0);
+  machine.RunFor(2400);
+  EXPECT_LE(writes() - before, 3 * ofOneReset);
+}
+
+}  // namespace
