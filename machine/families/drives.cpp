@@ -12,6 +12,25 @@ void SetUpCarriageDrive(TWFdrv& drive) {
   drive.BindAxisInput("Home", Plotter.x.home);
 }
 
+void SetUpLxm32mCarriageDrive(TWFdrv& drive) {
+  SetUpCarriageDrive(drive);
+  drive.BindAxisInput("NegLimit", Plotter.x.negLimit);
+  drive.BindAxisInput("PosLimit", Plotter.x.posLimit);
+  drive.RenameIo("D.IN:1", "Home");
+  drive.RenameIo("D.IN:5", "Halt");
+  drive.SetConfig("EncoderScaling", {10000, 56692913});
+  drive.SetConfig("PowerTimeout", {1500});
+
+  TWFaxis& axis = drive.axes[0];
+  axis.homeValue1 = 100;
+  axis.homeValue2 = 800;
+  axis.homeAcc = 1800;
+  axis.homeDec = 6000;
+  axis.jogAcc = 2400;
+  axis.jogDec = 9600;
+  axis.encoderRefresh = 250;
+}
+
 void SetUpBeltDrive(TWFdrv& drive, TWFflag& halt, int maxJogPercent) {
   constexpr int minJogPercent = 10;
   drive.BindPosition(Plotter.YEncoderPosition);

@@ -14,6 +14,9 @@ inline constexpr std::int32_t countsPerMotorRevolution = 32768;
 
 /// Binds position, power, halt and home switch.
 void SetUpCarriageDrive(TWFdrv& drive);
+/// The same for the Lexium 32 M of the VX4 and VXK families, with its limit switches, scaling and all ramps
+/// but those of a move.
+void SetUpLxm32mCarriageDrive(TWFdrv& drive);
 /// Binds position, power and halt. The belt has no reference; it jogs at up to `maxJogPercent` of its range.
 void SetUpBeltDrive(TWFdrv& drive, TWFflag& halt, int maxJogPercent);
 /// Of a sensor that looks at a roll from `distance` mm off its bare core.

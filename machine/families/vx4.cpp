@@ -156,25 +156,12 @@ void AddCarriageDrive(PLOTTER& plotter) {
   constexpr int node = 11;
   TWFdrv& drive = *plotter.Install(
       plotter.XAxis, LXM32::CreateLXM32M("Xaxis", node, plotter.NodeAddress(node), "EnableAnticipation"));
-  SetUpCarriageDrive(drive);
-  drive.BindAxisInput("NegLimit", Plotter.x.negLimit);
-  drive.BindAxisInput("PosLimit", Plotter.x.posLimit);
-  drive.RenameIo("D.IN:1", "Home");
-  drive.RenameIo("D.IN:5", "Halt");
+  SetUpLxm32mCarriageDrive(drive);
   drive.SetConfig("ConfigFile", {"DeviceConfigs/VX4'16-X-02.ccr"});
   drive.SetConfig("MotorConfigFile", {"DeviceConfigs/VX4'16-X-01.cfm"});
-  drive.SetConfig("EncoderScaling", {10000, 56692913});
-  drive.SetConfig("PowerTimeout", {1500});
 
   TWFaxis& axis = drive.axes[0];
-  axis.homeValue1 = 100;
-  axis.homeValue2 = 800;
-  axis.homeAcc = 1800;
-  axis.homeDec = 6000;
-  axis.jogAcc = 2400;
-  axis.jogDec = 9600;
   axis.moveAcc = axis.moveDec = 24000;
-  axis.encoderRefresh = 250;
   plotter.motion.xAcceleration = plotter.motion.xDeceleration = 26000;
 }
 

@@ -71,30 +71,17 @@ void AddVxkWiper(PLOTTER& plotter) {
 void AddXAxis(PLOTTER& plotter) {
   const auto drive = plotter.Install(
       plotter.XAxis, LXM32::CreateLXM32M("Xaxis", vxkXAxis, "tarn_iob:1->can0:11", "EnableAnticipation"));
-  SetUpCarriageDrive(*drive);
-  drive->BindAxisInput("NegLimit", Plotter.x.negLimit);
-  drive->BindAxisInput("PosLimit", Plotter.x.posLimit);
-  drive->RenameIo("D.IN:1", "Home");
-  drive->RenameIo("D.IN:5", "Halt");
+  SetUpLxm32mCarriageDrive(*drive);
   drive->SetConfig("ConfigFile",
                    {IsCorvina() ? "DeviceConfigs/VXKR8-X-04.ccr" : "DeviceConfigs/VXKV4-X-05.ccr"});
   drive->SetConfig("MotorConfigFile",
                    {IsCorvina() ? "DeviceConfigs/VXKR8-X-03.cfm" : "DeviceConfigs/VXKV4-X-04.cfm"});
-  drive->SetConfig("PowerTimeout", {1500});
-  drive->SetConfig("EncoderScaling", {10000, 56692913});
 
   TWFaxis& axis = drive->axes[0];
-  axis.homeAcc = 1800;
-  axis.homeDec = 6000;
-  axis.homeValue1 = 100;
-  axis.homeValue2 = 800;
-  axis.jogAcc = 2400;
-  axis.jogDec = 9600;
   const std::int32_t ramp = IsCorvina() ? 15000 : 20000;
   axis.moveAcc = plotter.motion.xAcceleration = ramp;
   axis.moveDec = plotter.motion.xDeceleration = ramp;
   axis.timeout = 120'000;
-  axis.encoderRefresh = 250;
 }
 
 struct BeltDrive {
