@@ -32,7 +32,8 @@ TEST(ExternalRollSpeed, FollowsTheDiameter) {
   RollUnit roll;
   roll.gearRatio = 28;
   roll.diameter.Calibrate(100, 0, 200, 100);
-  for (const auto& [diameter, rpm, acceleration] : {std::array{300, -267, 891}, {0, 0, 3613}, {-50, 0, 3613}}) {
+  for (const auto& [diameter, rpm, acceleration] :
+       {std::array{300, -267, 891}, {0, 0, 3613}, {-50, 0, 3613}}) {
     roll.diameter.SetValue(diameter);
     EXPECT_EQ(EXTROLL_SpeedToRpm(-150, roll).rpm, rpm);
     EXPECT_EQ(EXTROLL_SpeedToRpm(-150, roll).acceleration, acceleration);
@@ -91,13 +92,16 @@ class DrivenRolls : public testing::Test {
  protected:
   ~DrivenRolls() override { JobState = JobStateCode::idle; }
   /// In %, as the program counts.
-  double Dancer(const std::string& roll) const { return 100 - machine.Value("external_" + roll + ".dancer") / 5; }
+  double Dancer(const std::string& roll) const {
+    return 100 - machine.Value("external_" + roll + ".dancer") / 5;
+  }
 
   TestMachine machine{{13, sim::Variant::external_rolls}};
 };
 
 TEST_F(DrivenRolls, AKeyTeachesTheDirectionAndDoesNotOverstretch) {
   Plotter.extWinder.rollDirection = 0;
+  Parm("Motion.Carriage.PrintingWidth").SetInt(2301);  // takes rolls of up to 700 mm
   ASSERT_TRUE(machine.Start());
   EXPECT_TRUE(HasMachineWarning(warningWinderNotReady));
   machine.Do("set key.external_winder_reverse 1");
@@ -110,7 +114,7 @@ TEST_F(DrivenRolls, AKeyTeachesTheDirectionAndDoesNotOverstretch) {
   machine.RunFor(6000);
   EXPECT_THAT(machine.Logged("TW Ex WinderRollDirection=1"), testing::SizeIs(1));
 
-  machine.Do("set external_winder.diameter 1010");
+  machine.Do("set external_winder.diameter 720");
   EXPECT_TRUE(machine.RunUntil([] { return HasMachineWarning(warningWinderMaxDiameter); }, 500));
 }
 

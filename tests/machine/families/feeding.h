@@ -13,7 +13,8 @@ inline bool Feed(FeedDirection direction) {
 }
 
 /// Feeds a metre and stops. None of the plant's `dancers` may come within 25 mm of an end of its way.
-inline testing::AssertionResult FeedsAMetre(TestMachine& machine, const std::vector<std::string>& dancers = {}) {
+inline testing::AssertionResult FeedsAMetre(TestMachine& machine,
+                                            const std::vector<std::string>& dancers = {}) {
   const double start = machine.Value("belt");
   std::string outOfRange;
   const auto hasFed = [&] {

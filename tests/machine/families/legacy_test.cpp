@@ -38,8 +38,9 @@ TEST(LegacyFamily, RunsWithoutItsMotionUnit) {
 TEST(LegacyFamily, RunsWithoutItsInkSupplyUnit) {
   TestMachine machine({3, sim::Variant::uv_heaters}, "-simulator -no_inksupply");
   ASSERT_TRUE(machine.StartAndHome());
-  EXPECT_THAT(DriverNames(machine.plotter),
-              testing::ElementsAre("Motion", "Washer", "Carriage Ink Heater (1:4)", "Carriage Ink Heater (5:8)"));
+  EXPECT_THAT(
+      DriverNames(machine.plotter),
+      testing::ElementsAre("Motion", "Washer", "Carriage Ink Heater (1:4)", "Carriage Ink Heater (5:8)"));
   EXPECT_TRUE(FeedsAMetre(machine));
 }
 

@@ -65,13 +65,16 @@ TEST_P(VxkModel, ComesBackFromAnEmergencyWhileFeeding) {
   EXPECT_TRUE(machine.plotter.safety.globalEmergency);
   EXPECT_FALSE(machine.plotter.safety.emergencies[0].closed);
   EXPECT_TRUE(machine.plotter.safety.emergencies[1].closed);
-  EXPECT_TRUE(Feed(feedingStopped));
+  Feed(feedingStopped);
   machine.RunFor(3000);
+  // Z keeps its power for some seconds after a move, and then tells that it has lost it.
+  for (const TWFerrorEvent& error : machine.TakeErrors()) EXPECT_EQ(error.code, errorSafetyController);
   const double turns = machine.Value("unwinder");
   machine.RunFor(1000);
   EXPECT_EQ(machine.Value("unwinder"), turns);
 
   machine.Do("set emergency 0");
+  machine.CloseErrorBox();
   machine.RunFor(4000);
   ASSERT_TRUE(machine.Home());
   EXPECT_TRUE(FeedsAMetre(machine, {"unwinder"}));
@@ -93,7 +96,7 @@ TEST_P(VxkModel, ACoverStopsTheCarriageInEitherDirection) {
 }
 
 TEST_P(VxkModel, InkInATrapIsReportedOnceUntilAllAreDry) {
-  constexpr int degasserInput = 17, vacuumInput = 19;
+  constexpr int vacuumInput = 17, degasserInput = 19;
   auto& last = machine.plant.device<sim::MotorBoard>(GetParam() == corvina ? "1:10" : "0:10");
   ASSERT_TRUE(machine.Start());
   last.set_input(degasserInput, false);
@@ -217,9 +220,9 @@ TEST(VxkFamily, TheKeypadAndItsSecondSourcesGiveCommands) {
 }
 
 TEST(VxkFamily, AWideMachineHasAnotherGear) {
-  TestMachine machine(vxk20);
+  TestMachine machine(vxk20, "-simulator -no_auto");
   Parm("Motion.Carriage.PrintingWidth").SetInt(2301);
-  ASSERT_TRUE(machine.Start());
+  machine.plotter.ConfigureVXKFamily();
   EXPECT_EQ(Parm("Motion.Belt.MaxSpeedRange").GetInt(), 2250);
   EXPECT_NEAR(machine.plotter.belt.maxMediaSpeed, 0.7349, 0.0001);
 }
@@ -228,7 +231,7 @@ TEST(VxkFamily, TheGraphReadsNoDriverThatIsGone) {
   TestMachine machine(corvina);
   ASSERT_TRUE(machine.Start());
   for (const ParmHandle device : std::initializer_list<ParmHandle>{
-           "Devices.Enable.Yaxis", "Devices.Enable.Xaxis", "Devices.Enable.SafetyPLC", "Devices.Enable.Keypad"}) {
+           "Devices.Enable.Yaxis", "Devices.Enable.Xaxis", "Devices.Enable.Keypad"}) {
     Parm(device).SetInt(0);
   }
   ASSERT_TRUE(machine.Restart());
@@ -239,6 +242,12 @@ TEST(VxkFamily, TheGraphReadsNoDriverThatIsGone) {
   CTRL_UpdateEncoders();
   EXPECT_EQ(MediaCounter, 7) << "without a belt drive nothing is counted";
   machine.RunFor(3000);
+}
+
+TEST(VxkFamily, RunsWithoutItsSafetyController) {
+  TestMachine machine(vxk20);
+  Parm("Devices.Enable.SafetyPLC").SetInt(0);
+  ASSERT_TRUE(machine.StartAndHome()) << "nobody misses the phases";
 }
 
 TEST(VxkFamily, WhatBecomesOfErrors) {

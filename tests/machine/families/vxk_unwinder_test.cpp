@@ -127,7 +127,7 @@ TEST_F(VxkUnwinder, AFaultThatStaysIsResetOnceASecond) {
   Set("runs_forward", false);
   ASSERT_TRUE(machine.Start());
   machine.RunFor(5000);
-  const auto writes = [] { return TheBus.counters.sdoWrites.load(); };
+  const auto writes = [&] { return machine.plotter.statistics.txSdoTotal.load(); };
   const auto before = writes();
   machine.plotter.UnwinderDrv.Get()->StoreError(0, errorDriverFault);
   machine.RunFor(100);
