@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "frameworklib/core/upward.h"
+#include "heads/heads.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
 #include "model/machine_model.h"
@@ -82,6 +83,7 @@ TestMachine::~TestMachine() {
   }
   TheBus.stopRequest.set();
   Stop();
+  WhileTimeRuns([] { return HEAD_Shutdown(), true; });  // a restart starts the heads' thread
 }
 
 testing::AssertionResult TestMachine::Start() {
