@@ -38,8 +38,8 @@ IoBoard& add_io_board(Wiring& wiring, Line line) {
       {7, plant.add_switch("key.restore")},
       {8, inverted(plant.add_switch("key.halt"))},
       {14, plant.emergency},
-      {15, always_on},  // the phases
-      {16, always_on},  // the infrared lamps
+      {15, plant.add_switch("phases_ok", true)},
+      {16, plant.add_switch("ir_lamps.ok", true)},
   };
   const Wiring::Output<int> outputs[] = {
       {1, plant.add_load("vacuum_plate")}, {5, plant.add_load("heads_power")},

@@ -1,0 +1,207 @@
+// The rolls of the VX4 family.
+
+#include <cmath>
+
+#include "machine/commands/modes.h"
+#include "machine/measures.h"
+#include "model/codes/machine_errors.h"
+#include "model/codes/machine_keys.h"
+#include "model/job_state.h"
+#include "model/media_profile.h"
+#include "model/parameters.h"
+#include "model/warnings.h"
+#include "roll_feeding.h"
+
+namespace {
+
+using sim::Variant;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+bool SetMode(RollMode mode) {
+  return CTRL_Execute(CMD_UW_SETOPMODE | commandWait, mode);
+}
+
+bool Turns(TestMachine& machine, const char* roll) {
+  const double before = machine.Value(roll);
+  machine.RunFor(200);
+  return std::abs(machine.Value(roll) - before) > 1e-3;
+}
+
+TEST(RollControl, AKeyTeachesTheDirectionAndTightensNoFurtherThanTheSetPoint) {
+  TestMachine machine(11);
+  Plotter.unwinder.rollDirection = Plotter.winder.rollDirection = 0;
+  ASSERT_TRUE(machine.Start());
+  for (const std::string roll : {"unwinder", "winder"}) {
+    machine.Do("set " + roll + ".dancer 330");
+    machine.RunFor(100);
+    Press(machine, roll + "_reverse", 4000);
+  }
+  EXPECT_EQ(Plotter.unwinder.rollDirection, 1);
+  EXPECT_EQ(Plotter.winder.rollDirection, 1);
+  EXPECT_NEAR(machine.Value("unwinder.dancer"), 245, 5);
+  EXPECT_NEAR(machine.Value("winder.dancer"), 258, 5) << "a tension of 50 %";
+  EXPECT_FALSE(HasMachineWarning(warningUnwinderNotReady | warningWinderNotReady));
+}
+
+TEST(RollControl, TheWinderWhoseKeyTeachesTheDirectionHasTheWeb) {
+  TestMachine machine({11, Variant::front_winder});
+  ASSERT_TRUE(machine.Start());
+  Press(machine, "winder_forward", 500);
+  machine.Do("set key.winder_forward 1");
+  Press(machine, "front_winder_forward", 500);
+  machine.Do("set key.winder_forward 0");
+  EXPECT_EQ(machine.Value("winder"), 0);
+  EXPECT_EQ(machine.Value("front_winder"), 0);
+
+  // From one key straight to the other: the first winder must not be left turning.
+  Plotter.winder.rollDirection = 0;
+  machine.Do("set front_winder.threaded 0");
+  machine.plotter.FrontWinderJogFwd = 1;
+  machine.RunFor(500);
+  EXPECT_TRUE(Turns(machine, "front_winder"));
+  machine.plotter.FrontWinderJogFwd = 0;
+  machine.plotter.WinderJogFwd = 1;
+  machine.RunFor(1000);
+  EXPECT_FALSE(Turns(machine, "front_winder"));
+  machine.plotter.WinderJogFwd = 0;
+  machine.RunFor(100);
+  Press(machine, "winder_forward", 1000);
+  EXPECT_EQ(Plotter.winder.rollDirection, 1);
+  EXPECT_EQ(Plotter.winder.selector, 1);
+}
+
+TEST(RollControl, ASwitchOfModeEndsWhenAllDancersAreAtTheirSetPoints) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  for (const int tension : {50, 70}) {
+    CurrentMedia.tension = static_cast<std::uint8_t>(tension);
+    ASSERT_TRUE(SetMode(rollsAutomatic));
+    EXPECT_NEAR(machine.Value("winder.dancer"), 50 + 4 * (100 - tension * 0.95), 12);
+    // One that has left automatic mode by itself keeps nobody waiting.
+    machine.plotter.unwinder.EnableAutoMode = rollsManual;
+    machine.RunFor(100);
+    EXPECT_TRUE(SetMode(rollsManual));
+  }
+
+  ASSERT_TRUE(SetMode(rollsAutomatic));
+  CurrentMedia.tension = 50;
+  ASSERT_TRUE(SetMode(rollsRequestAutomatic));
+  EXPECT_NEAR(machine.Value("winder.dancer"), 262, 10);
+  Press(machine, "unwinder_forward", 1500);
+  EXPECT_EQ(machine.plotter.winder.EnableAutoMode, rollsManual) << "a roll's key leads back to manual mode";
+}
+
+TEST(RollControl, ASearchThatFindsNoSetPointKeepsTheBeltStanding) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  machine.Do("jam 0:15");
+  EXPECT_FALSE(Feed(feedingForward));
+  EXPECT_TRUE(machine.AwaitError(errorWinder, rollSetpointSearchTimeout, 0));
+  EXPECT_THAT(machine.TakePanelCommands(), Contains(keyMediaStop));
+  machine.RunFor(500);
+  EXPECT_EQ(machine.Value("belt"), 0);
+}
+
+TEST(RollControl, ATightDancerStopsTheBeltAndIsReportedOnce) {
+  TestMachine machine(11);
+  Parm("Motion.Belt.JogSpeed").SetInt(50);
+  ASSERT_TRUE(machine.Start());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.Do("jam 0:14");
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("unwinder.dancer") < 50; }));
+  machine.RunFor(1000);
+  EXPECT_EQ(machine.Value("belt.speed"), 0);
+  EXPECT_THAT(machine.Logged("Unwinder limit reached!"), SizeIs(1));
+  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop));
+  const auto isLimit = testing::AllOf(testing::Field(&TWFerrorEvent::code, errorUnwinder),
+                                      testing::Field(&TWFerrorEvent::sub1, rollUpperLimit));
+  EXPECT_THAT(machine.TakeErrors(), ElementsAre(isLimit));
+
+  for (int job = 0; job < 2; ++job) {
+    PrintingON.Set(true);
+    machine.RunFor(200);
+    EXPECT_THAT(machine.TakeErrors(), ElementsAre(isLimit));
+    PrintingON.Set(false);
+    machine.RunFor(50);
+  }
+}
+
+TEST(RollControl, TheStepsOfAJobTellTheDiametersAndTheMediasEndStopsIt) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  JobState = JobStateCode::printing;
+  CTRL_EnterRemoteMode();
+  PrintingON.Set(true);
+  if (!machine.plotter.winder.EnableAutoMode) {
+    ASSERT_TRUE(SetMode(rollsAutomatic));
+  }
+  for (int step = 0; step < 12; ++step) {
+    ASSERT_TRUE(CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(60), moveRelative, YSpeed(30)));
+    machine.RunFor(500);
+  }
+  EXPECT_NEAR(machine.plotter.unwinder.diameter.GetValue(), 300, 30);
+  EXPECT_NEAR(machine.plotter.winder.diameter.GetValue(), 120, 15);
+  EXPECT_THAT(machine.TakePanelCommands(), IsEmpty());
+
+  Plotter.unwinder.nearEndDiameter = 350;
+  machine.RunFor(100);
+  EXPECT_TRUE(HasMachineWarning(warningMediaNearEnd));
+  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaNearEnd));
+
+  machine.Do("set media 0");
+  machine.RunFor(500);
+  EXPECT_EQ(JobState, JobStateCode::aborting);
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+  EXPECT_TRUE(HasMachineWarning(warningMediaEnd));
+  EXPECT_TRUE(HasMachineWarning(warningUnwinderNotReady));
+  EXPECT_FALSE(Turns(machine, "unwinder"));
+  JobState = JobStateCode::idle;
+}
+
+TEST(RollControl, EachStartFindsTheSelectedUnwinderAndTheWindersMotor) {
+  TestMachine machine({11, Variant::dual_unwinder});
+  ASSERT_TRUE(machine.Start());
+  ASSERT_TRUE(machine.Restart());
+  EXPECT_THAT(machine.Logged("Plotter.Winder.GearRatio=30"), SizeIs(2));
+  Press(machine, "unwinder_forward", 500);
+  const double first = machine.Value("unwinder");
+  EXPECT_GT(first, 0);
+  EXPECT_EQ(machine.Value("second_unwinder"), 0);
+
+  machine.Do("set second_unwinder.diameter 200");
+  machine.Do("set key.second_unwinder 1");
+  machine.RunFor(500);
+  EXPECT_TRUE(HasMachineWarning(warningUnwinderNotReady));
+  EXPECT_NEAR(machine.plotter.unwinder.diameter.GetValue(), 200, 2);
+  Press(machine, "module_unwinder_forward", 2500);
+  EXPECT_GT(machine.Value("second_unwinder"), 0);
+  EXPECT_NEAR(machine.Value("unwinder"), first, 0.01);
+  EXPECT_EQ(Plotter.unwinder.rollDirection, 1);
+}
+
+TEST(RollControl, AGainThatIsNoNumberLetsTheRollStand) {
+  TestMachine machine({11, Variant::big_roll});
+  ASSERT_TRUE(machine.Start());
+  ASSERT_TRUE(SetMode(rollsAutomatic));
+  machine.Do("set unwinder.dancer 200");
+  machine.Do("set winder.dancer 150");
+  machine.Do("set winder.diameter -20");
+  Parm("Motion.WinderBigRoll.Kp").SetDouble(-50, false);
+  machine.RunFor(200);
+  EXPECT_FALSE(Turns(machine, "unwinder"));
+  EXPECT_FALSE(Turns(machine, "winder"));
+}
+
+TEST(RollControl, ADancerWithoutRangeLetsTheRollStand) {
+  TestMachine machine(11);
+  Parm("Motion.Unwinder.RangeMin").SetInt(450);
+  ASSERT_TRUE(machine.Start());
+  EXPECT_FALSE(SetMode(rollsAutomatic));
+  EXPECT_TRUE(machine.AwaitError(errorUnwinder, rollSetpointSearchTimeout, 0));
+  EXPECT_EQ(machine.Value("unwinder"), 0);
+}
+
+}  // namespace

@@ -1,0 +1,180 @@
+// The VX3: its inverters' rolls, wiper and dryer.
+
+#include "machine/commands/modes.h"
+#include "machine/measures.h"
+#include "model/codes/machine_errors.h"
+#include "model/codes/machine_keys.h"
+#include "model/job_state.h"
+#include "model/parameters.h"
+#include "model/warnings.h"
+#include "roll_feeding.h"
+#include "simulation/devices/inverter.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+constexpr int vx3 = 8;
+
+void SetThermalSwitch(TestMachine& machine, bool on) {
+  machine.plant.device<sim::Inverter>("14").set_input(4, on);
+}
+
+TEST(Vx3, HomesFeedsAMetreAndTakesUpTheSlack) {
+  TestMachine machine(vx3);
+  Parm("Motion.Belt.JogSpeed").SetInt(40);
+  ASSERT_TRUE(machine.StartAndHome());
+  EXPECT_TRUE(machine.IsOn("capped"));
+  ExpectFeed(machine, 1000, {"unwinder", "winder"}, 150, 400);
+  machine.RunFor(4000);
+  EXPECT_LT(machine.Value("unwinder.dancer"), 245);
+  EXPECT_FALSE(HasMachineWarning(warningUnwinderNotReady | warningWinderNotReady));
+
+  Press(machine, "feed");
+  Press(machine, "pause");
+  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaForward, keyPause));
+}
+
+TEST(Vx3, SlackRollsAreForgottenAndLearnedByTighteningThem) {
+  TestMachine machine(vx3);
+  machine.Do("set unwinder.dancer 300");
+  machine.Do("set winder.dancer 300");
+  ASSERT_TRUE(machine.Start());
+  EXPECT_TRUE(HasMachineWarning(warningUnwinderNotReady));
+  EXPECT_TRUE(HasMachineWarning(warningWinderNotReady));
+
+  Press(machine, "unwinder_reverse", 2500);
+  Press(machine, "winder_reverse", 2500);
+  EXPECT_EQ(Plotter.unwinder.rollDirection, 1);
+  EXPECT_EQ(Plotter.winder.rollDirection, -1);
+  const double tight = machine.Value("unwinder.dancer");
+  EXPECT_NEAR(tight, 225, 20);
+  EXPECT_NEAR(machine.Value("winder.dancer"), 225, 20);
+  Press(machine, "unwinder_reverse", 500);
+  EXPECT_EQ(machine.Value("unwinder.dancer"), tight);
+
+  machine.Do("set media 0");
+  machine.RunFor(3500);
+  EXPECT_TRUE(HasMachineWarning(warningUnwinderNotReady));
+  machine.Do("set winder.dancer 400");
+  machine.RunFor(11'000);
+  EXPECT_FALSE(HasMachineWarning(warningWinderNotReady));
+  machine.RunFor(4500);
+  EXPECT_TRUE(HasMachineWarning(warningWinderNotReady));
+}
+
+TEST(Vx3, NeitherAKeyNorTheBeltPullsOnAtATightWebOfUnknownDirection) {
+  TestMachine machine(vx3);
+  Plotter.unwinder.rollDirection = Plotter.winder.rollDirection = 0;
+  ASSERT_TRUE(machine.Start());
+  Press(machine, "unwinder_reverse", 3000);
+  Press(machine, "winder_reverse", 3000);
+  EXPECT_THAT(machine.Logged("=== UNWINDER CRITICAL STOP!!"), SizeIs(1));
+  EXPECT_THAT(machine.Logged("=== WINDER CRITICAL STOP!!"), SizeIs(1));
+  EXPECT_GT(machine.Value("unwinder.dancer"), 190);
+  EXPECT_GT(machine.Value("winder.dancer"), 220);
+
+  Feed(feedingForward);
+  machine.RunFor(1000);
+  EXPECT_LT(machine.Value("belt"), 1);
+  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop));
+}
+
+TEST(Vx3, AJobEndsWhenTheBeltMovesOnWithoutPullingAtTheUnwinder) {
+  TestMachine machine(vx3);
+  ASSERT_TRUE(machine.StartAndHome());
+  JobState = JobStateCode::printing;
+  CTRL_EnterRemoteMode();
+  if (!machine.plotter.winder.EnableAutoMode) {
+    ASSERT_TRUE(CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsAutomatic));
+  }
+  const auto advance = [&](int steps) {
+    for (int step = 0; step < steps && JobIsPrinting(); ++step) {
+      CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(30), moveRelative, YSpeed(50));
+      machine.RunFor(600);
+    }
+  };
+  advance(12);
+  EXPECT_TRUE(JobIsPrinting());
+
+  machine.Do("set media 0");
+  advance(4);
+  EXPECT_EQ(JobState, JobStateCode::aborting);
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+  EXPECT_TRUE(HasMachineWarning(warningMediaEnd));
+  JobState = JobStateCode::idle;
+}
+
+TEST(Vx3, TheWiperMakesOneTurnAndGivesUpWhenItDoesNotComeDown) {
+  TestMachine machine(vx3);
+  ASSERT_TRUE(machine.Start());
+  const auto turn = [&] {
+    WiperEvent()->reset();
+    Plotter.wiper.moveRequest = 1;
+    return machine.RunUntil([] { return WiperEvent()->is_set(); }, 13'000);
+  };
+  ASSERT_TRUE(turn());
+  EXPECT_NEAR(std::abs(machine.Value("wiper")), 1, 0.15);
+  EXPECT_TRUE(machine.IsOn("wiper.down"));
+  EXPECT_THAT(machine.Logged("Wiper out of position!"), IsEmpty());
+
+  WiperEvent()->reset();
+  Plotter.wiper.moveRequest = 1;
+  machine.RunFor(1000);
+  Plotter.wiper.jog = 0;  // as if its motor stood
+  EXPECT_TRUE(machine.RunUntil([] { return WiperEvent()->is_set(); }, 10'500));
+  EXPECT_THAT(machine.Logged("Wiper out of position!"), SizeIs(1));
+}
+
+TEST(Vx3, TheDryerHoldsItsTemperatureAndStaysOffWhileItMustNotHeat) {
+  TestMachine machine(vx3);
+  ASSERT_TRUE(machine.Start());
+  const auto heats = [&] { return machine.IsOn("dryer.on"); };
+  const auto staysOff = [&] {
+    machine.RunFor(100);
+    return !machine.RunUntil(heats, 3000);
+  };
+  machine.plotter.dryer.setPoint = 40;
+  Plotter.dryer.stopDelay = 0;
+  Plotter.dryer.request = 1;
+  machine.RunFor(9000);
+  EXPECT_FALSE(machine.RunUntil([&] { return std::abs(machine.Value("dryer") - 40) > 2; }, 5000));
+
+  SetThermalSwitch(machine, true);
+  EXPECT_TRUE(machine.AwaitError(errorDryer, dryerThermalProtection, 200));
+  Plotter.dryer.request = 1;
+  EXPECT_TRUE(staysOff());
+  SetThermalSwitch(machine, false);
+  Plotter.dryer.request = 0;
+  machine.RunFor(200);
+  Plotter.dryer.request = 1;
+  EXPECT_TRUE(machine.RunUntil(heats, 200));
+
+  machine.CloseErrorBox();
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(500);
+  ASSERT_TRUE(Feed(feedingStopped));
+  Plotter.dryer.request = 1;
+  Plotter.dryer.stopDelay = 1;
+  machine.RunFor(1100);
+  EXPECT_TRUE(staysOff());
+  ASSERT_TRUE(Feed(feedingForward));
+  EXPECT_TRUE(machine.RunUntil(heats, 500));
+
+  machine.Do("set dryer 0");
+  EXPECT_TRUE(machine.AwaitError(errorDryer, dryerTemperatureSensor, 500));
+}
+
+TEST(Vx3, APlainDryerHangsOnTheRelay) {
+  TestMachine machine(vx3);
+  Parm("Options.EnableDryer").SetInt(1);
+  ASSERT_TRUE(machine.Start());
+  Plotter.dryer.power = 95;
+  Plotter.dryer.stopDelay = 0;
+  Plotter.dryer.request = 1;
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.plant.device<sim::Inverter>("14").output(1); }, 1700));
+}
+
+}  // namespace
