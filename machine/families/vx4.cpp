@@ -193,7 +193,6 @@ void PLOTTER::ConfigureVX4Family() {
   directCan = TheApp->commandLine.Contains("-usb2can");
   for (Vx4Words::Keys* keys : {&vx4.machineKeys, &vx4.moduleKeys, &vx4.frontWinderKeys}) ClearKeys(*keys);
   safety.lineStatus = safety.operational = 1;
-  RegisterMissingModule(FittedRolls());
   overrunThreshold = directCan ? 0 : 25;
   vacuum.levels = IsWideMachine() ? 5 : 3;
 
@@ -205,4 +204,5 @@ void PLOTTER::ConfigureVX4Family() {
   if (Parm("Devices.Enable.Yaxis").IsOn()) AddBeltDrive(*this);
   VX4_AddRolls(*this, beltGearRatio);
   TheBus.SetGatewayNodes(gateway, 0, {10, 9, 0, 11, 8, 12, 14, 15});
+  RegisterMissingModule(FittedRolls());  // last: the first device has made the gateway, with its own text
 }

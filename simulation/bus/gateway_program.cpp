@@ -115,7 +115,7 @@ GatewayProgram::Block GatewayProgram::execute(const Block& command) {
       forget_configuration();
       break;
     case configuration_done:
-      check_configuration();
+      done = check_configuration();
       break;
     case get_status:
       tell_status(reply);
@@ -273,21 +273,24 @@ bool GatewayProgram::add_watch(const Block& command) {
   return true;
 }
 
-void GatewayProgram::check_configuration() {
+bool GatewayProgram::check_configuration() {
   std::vector<Watch> configured;
   {
     const std::scoped_lock lock(mutex_);
     configured = watches_;
   }
   Status status = status_ready;
+  bool lines_answer = true;
   for (const Watch& watch : configured) {
     Node* const device = find_booted(watch.line, watch.node);
     if (device && !device->is_silent()) continue;
     note_silent_node(watch.line, watch.node);
     status = status_error;
+    if (!line_answers(watch.line)) lines_answer = false;
   }
   const std::scoped_lock lock(mutex_);
   status_ = status;
+  return lines_answer;
 }
 
 void GatewayProgram::tell_status(Block& reply) {

@@ -109,7 +109,8 @@ class GatewayProgram {
   [[nodiscard]] bool use_lines(const Block& command);
   void start_nodes();
   void forget_configuration();
-  void check_configuration();
+  /// A node that is missing only shows in the status. False when a whole line is dead.
+  [[nodiscard]] bool check_configuration();
   void tell_status(Block& reply);
   [[nodiscard]] bool tell_failure(const Block& command, Block& reply);
   [[nodiscard]] bool add_input(const Block& command);

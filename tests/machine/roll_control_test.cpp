@@ -86,6 +86,7 @@ TEST(RollControl, ASwitchOfModeEndsWhenAllDancersAreAtTheirSetPoints) {
     EXPECT_TRUE(SetMode(rollsManual));
   }
 
+  ExpectFeed(machine, 10, {}, 0, 0);  // now the belt's drive tells that it stands
   ASSERT_TRUE(SetMode(rollsAutomatic));
   CurrentMedia.tension = 50;
   ASSERT_TRUE(SetMode(rollsRequestAutomatic));
@@ -188,7 +189,7 @@ TEST(RollControl, AGainThatIsNoNumberLetsTheRollStand) {
   ASSERT_TRUE(SetMode(rollsAutomatic));
   machine.Do("set unwinder.dancer 200");
   machine.Do("set winder.dancer 150");
-  machine.Do("set winder.diameter -20");
+  machine.plotter.winder.diameter.Calibrate(0, 0, 10000, -500);
   Parm("Motion.WinderBigRoll.Kp").SetDouble(-50, false);
   machine.RunFor(200);
   EXPECT_FALSE(Turns(machine, "unwinder"));

@@ -234,7 +234,8 @@ TEST(Vx4, AnExternalFeedersVacuumMakesTheWinderLearnItsDirectionOrGivesUp) {
   EXPECT_NEAR(machine.Value("winder.dancer"), 235, 5);
 
   vacuum.SetInt(0);
-  machine.Do("set media 0");
+  machine.Do("jam 0:15");
+  Plotter.winder.rollDirection = 0;
   machine.RunFor(200);
   vacuum.SetInt(1);
   machine.RunFor(15'500);
