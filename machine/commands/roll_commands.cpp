@@ -10,6 +10,7 @@
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "machine/units/external_rolls.h"
+#include "machine/units/rolls.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
 #include "model/shared_variables.h"
@@ -19,9 +20,6 @@
 namespace actions {
 
 namespace {
-
-/// Of "Options.BuiltinWinderUnwinder".
-constexpr int standardRolls = 0, bigRolls = 1;
 
 /// How many have asked for automatic mode and not given it back. Under the command's claim.
 int automaticModeUsers = 0;
@@ -64,7 +62,7 @@ class Rolls {
 
 Result SearchSetPointsAnew() {
   if (!ModelIs(models::vx4Family) || Parm("Motion.Winder.Type").GetInt() != 0 ||
-      Parm("Options.BuiltinWinderUnwinder").GetInt() == bigRolls) {
+      FittedRolls() == BuiltinRolls::bigRoll) {
     return Result::done;
   }
   if (!CycleRuns()) return Result::failed;
@@ -199,7 +197,7 @@ Result SetRollMode(const CommandArguments& arguments) {
 }
 
 Result FindRollDiameters(const CommandArguments&) {
-  if (!ModelIs(models::vx4Family) || Parm("Options.BuiltinWinderUnwinder").GetInt() != standardRolls) {
+  if (!ModelIs(models::vx4Family) || FittedRolls() != BuiltinRolls::standard) {
     return Result::done;
   }
   isSearchingDiameters = true;

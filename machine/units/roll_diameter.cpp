@@ -6,11 +6,11 @@
 
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
+#include "machine/units/rolls.h"
 #include "model/parameters.h"
 
 namespace {
 
-constexpr int bigRolls = 1;  ///< of "Options.BuiltinWinderUnwinder": they have sensors
 constexpr double shortestLength = 5, smallestRoll = 70, largestRoll = 550;  ///< mm
 constexpr std::int32_t largestDelta = 0x1FFFFFFF;
 
@@ -45,7 +45,8 @@ double DiameterAverage::Add(double diameter) {
 }
 
 void PLOTTER::UpdateRollDiameters(double length, std::int32_t unwinderDelta, std::int32_t winderDelta) {
-  if (Parm("Options.BuiltinWinderUnwinder").GetInt() == bigRolls || length < shortestLength ||
+  // Big rolls have sensors.
+  if (FittedRolls() == BuiltinRolls::bigRoll || length < shortestLength ||
       std::max(unwinderDelta, winderDelta) > largestDelta) {
     return;
   }

@@ -11,6 +11,7 @@
 #include "model/parameters.h"
 #include "model/warnings.h"
 #include "roll_feeding.h"
+#include "simulation/devices/lxm32_drive.h"
 
 namespace {
 
@@ -162,11 +163,10 @@ TEST(RollControl, TheStepsOfAJobTellTheDiametersAndTheMediasEndStopsIt) {
   JobState = JobStateCode::idle;
 }
 
-TEST(RollControl, EachStartFindsTheSelectedUnwinderAndTheWindersMotor) {
+TEST(RollControl, EachStartFindsTheSelectedUnwinderAndTheSelectorChangesIt) {
   TestMachine machine({11, Variant::dual_unwinder});
   ASSERT_TRUE(machine.Start());
   ASSERT_TRUE(machine.Restart());
-  EXPECT_THAT(machine.Logged("Plotter.Winder.GearRatio=30"), SizeIs(2));
   Press(machine, "unwinder_forward", 500);
   const double first = machine.Value("unwinder");
   EXPECT_GT(first, 0);
@@ -181,6 +181,17 @@ TEST(RollControl, EachStartFindsTheSelectedUnwinderAndTheWindersMotor) {
   EXPECT_GT(machine.Value("second_unwinder"), 0);
   EXPECT_NEAR(machine.Value("unwinder"), first, 0.01);
   EXPECT_EQ(Plotter.unwinder.rollDirection, 1);
+}
+
+TEST(RollControl, AWideMachinesBigWinderMotorHasItsOwnGearAfterEachStart) {
+  TestMachine machine(11);
+  Parm("Motion.Carriage.PrintingWidth").SetInt(2301);
+  Parm("Devices.Enable.IOmodule").SetInt(0);                               // the simulated one is narrow
+  machine.plant.device<sim::Lxm32Drive>("0:15").set_motor_type(15632101);  // BMI1002P32A
+  ASSERT_TRUE(machine.Start());
+  ASSERT_TRUE(machine.Restart());
+  EXPECT_EQ(machine.plotter.winder.countsPerRevolution, 32768 * 45);
+  EXPECT_EQ(machine.plotter.WinderDrv.Axis()->currentLimit, 1000) << "it has no dancer";
 }
 
 TEST(RollControl, AGainThatIsNoNumberLetsTheRollStand) {
