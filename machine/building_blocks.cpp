@@ -237,6 +237,7 @@ void PLOTTER::AddDryer() {
       break;
     case DryerKind::dryerProgram:
       if (!dryerProgramLink_) dryerProgramLink_ = LinkToDryerProgram(dryerProgram);
+      dryerProgram.link = dryerProgramLink_.get();
       RunDryerProgram();
       break;
     default:

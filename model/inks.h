@@ -52,7 +52,7 @@ inline constexpr int inkColourCount = std::size(inkColourTable);
   return inkColourTable[KnownInkColour(code)].name;
 }
 
-/// Whether the machine has that channel (from 0), and it has a waveform's name and a colour.
+/// Whether the machine has that channel (from 0), and it has a waveform's name and a colour. The cycle too.
 [[nodiscard]] bool InkChannelInUse(int channel);
 
 /// What LoadInks found.
