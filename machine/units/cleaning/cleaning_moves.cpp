@@ -2,6 +2,7 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
+#include "machine/commands/modes.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -186,12 +187,7 @@ bool HeadsCleaning::ReturnFromCleaning() const {
     return true;
   }
 
-  if (!ModelIs(models::withLegacyCapping)) {
-    constexpr double overshoot = 0.5;  // mm: that model takes its height from above
-    const double gap = Parm("HeadGap").GetDouble();
-    if (ModelIs({models::VXKevo})) MoveZ(AboveBelt(gap + overshoot));
-    MoveZ(AboveBelt(gap));
-  }
+  if (!ModelIs(models::withLegacyCapping)) CTRL_MoveToHeadGap();
   if (!MoveX(startX_, XJogSpeed())) return false;
   HEAD_SetIdleMode(false);
   return true;
