@@ -12,15 +12,23 @@ inline bool Feed(FeedDirection direction) {
   return CTRL_Execute(CMD_MEDIA_FEED | commandWait, direction);
 }
 
-/// Feeds a metre and stops. None of the plant's `dancers` may come within 25 mm of an end of its way.
+inline void Press(TestMachine& machine, const std::string& key, int ms = 100) {
+  machine.Do("set key." + key + " 1");
+  machine.RunFor(ms);
+  machine.Do("set key." + key + " 0");
+  machine.RunFor(100);
+}
+
+/// Feeds a metre and stops. None of the plant's `dancers` may come within `margin` mm of an end of its way.
 inline testing::AssertionResult FeedsAMetre(TestMachine& machine,
-                                            const std::vector<std::string>& dancers = {}) {
+                                            const std::vector<std::string>& dancers = {},
+                                            double margin = 25) {
   const double start = machine.Value("belt");
   std::string outOfRange;
   const auto hasFed = [&] {
     for (const std::string& dancer : dancers) {
       const double place = machine.Value(dancer + ".dancer");
-      if (place < 25 || place > 475) outOfRange = dancer + " at " + std::to_string(place);
+      if (place < margin || place > 500 - margin) outOfRange = dancer + " at " + std::to_string(place);
     }
     return machine.Value("belt") - start >= 1000;
   };

@@ -1,7 +1,10 @@
 // The rolls of the VX4 family.
 
+#include <gmock/gmock.h>
+
 #include <cmath>
 
+#include "feeding.h"
 #include "machine/commands/modes.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
@@ -10,7 +13,6 @@
 #include "model/media_profile.h"
 #include "model/parameters.h"
 #include "model/warnings.h"
-#include "roll_feeding.h"
 #include "simulation/devices/lxm32_drive.h"
 
 namespace {
@@ -87,7 +89,9 @@ TEST(RollControl, ASwitchOfModeEndsWhenAllDancersAreAtTheirSetPoints) {
     EXPECT_TRUE(SetMode(rollsManual));
   }
 
-  ExpectFeed(machine, 10, {}, 0, 0);  // now the belt's drive tells that it stands
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(500);
+  ASSERT_TRUE(Feed(feedingStopped));  // now the belt's drive tells that it stands
   ASSERT_TRUE(SetMode(rollsAutomatic));
   CurrentMedia.tension = 50;
   ASSERT_TRUE(SetMode(rollsRequestAutomatic));

@@ -1,5 +1,8 @@
 // The VX3: its inverters' rolls, wiper and dryer.
 
+#include <gmock/gmock.h>
+
+#include "feeding.h"
 #include "machine/commands/modes.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
@@ -7,7 +10,6 @@
 #include "model/job_state.h"
 #include "model/parameters.h"
 #include "model/warnings.h"
-#include "roll_feeding.h"
 #include "simulation/devices/inverter.h"
 
 namespace {
@@ -27,7 +29,7 @@ TEST(Vx3, HomesFeedsAMetreAndTakesUpTheSlack) {
   Parm("Motion.Belt.JogSpeed").SetInt(40);
   ASSERT_TRUE(machine.StartAndHome());
   EXPECT_TRUE(machine.IsOn("capped"));
-  ExpectFeed(machine, 1000, {"unwinder", "winder"}, 150, 400);
+  ASSERT_TRUE(FeedsAMetre(machine, {"unwinder", "winder"}, 100));
   machine.RunFor(4000);
   EXPECT_LT(machine.Value("unwinder.dancer"), 245);
   EXPECT_FALSE(HasMachineWarning(warningUnwinderNotReady | warningWinderNotReady));

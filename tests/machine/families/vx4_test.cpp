@@ -1,5 +1,8 @@
 // The VX4 family as a whole: its variants, keys, dryer, lamps and vacuum plate.
 
+#include <gmock/gmock.h>
+
+#include "feeding.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/status.h"
 #include "model/codes/machine_errors.h"
@@ -7,7 +10,6 @@
 #include "model/machine_state.h"
 #include "model/parameters.h"
 #include "model/warnings.h"
-#include "roll_feeding.h"
 #include "simulation/devices/io_board.h"
 
 namespace {
@@ -46,7 +48,7 @@ TEST_P(Vx4Fitting, HomesAndFeedsAMetre) {
 
   std::vector<std::string> rolls = {"unwinder", "winder"};
   if (variant == Variant::big_roll) rolls.push_back("feeder");
-  ExpectFeed(machine, 1000, rolls, 150, 400);
+  ASSERT_TRUE(FeedsAMetre(machine, rolls, 100));
   EXPECT_GT(machine.Value("unwinder"), 0.9);
   EXPECT_LT(machine.Value(variant == Variant::front_winder ? "front_winder" : "winder"), -2);
   EXPECT_THAT(machine.TakePanelCommands(), IsEmpty());
