@@ -243,7 +243,7 @@ void RollModes::Regulate() {
   tuner_.Tune(isAdvancing);
 
   // While the belt jogs the roll stands: its difference is kept below 0, and cut off there.
-  const bool beltJogs = frame_.IsBeltJogging();
+  const bool beltJogs = frame_.belt->IsJogging(0);
   const std::int64_t beltJogSpeed =
       std::int64_t{frame_.belt->axes[0].jogSpeed} * speedRatio_ / RollFrame::fine;
   returnSpeed_ =
