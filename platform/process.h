@@ -78,8 +78,12 @@ RunResult run_detached(const std::vector<std::string>& arguments, const RunOptio
 /// The arguments that main received, without the program's name.
 [[nodiscard]] std::vector<std::string> program_arguments();
 
+/// Asks whoever started the program to start it again.
+inline constexpr int exit_code_for_restart = 3;
+
 /// Replaces this process by a new one of the same program with the same arguments. Single-instance locks are
-/// released and no descriptor is inherited. Returns only when that failed.
+/// released and no descriptor is inherited. Returns only when that failed. With the host setting `supervised`
+/// somebody else starts the new one, and this one only ends with exit_code_for_restart.
 void restart_self();
 /// Children that ran on when the program restarted itself are still its own: reaps them when they end. To be
 /// called in main before it starts any child or thread.

@@ -51,6 +51,8 @@ std::vector<std::string> program_arguments() {
 }
 
 void restart_self() {
+  if (setting_is_on("supervised")) exit_now(exit_code_for_restart);
+
   std::vector<std::string> arguments = command_line();
   const std::vector<char*> list = argument_list(arguments);
 

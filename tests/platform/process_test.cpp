@@ -250,6 +250,11 @@ TEST(OwnProcess, RestartsAsIfStartedAnew) {
   EXPECT_TRUE(Probe({"lock"}).wrote("first\n"));
 }
 
+TEST(OwnProcess, LeavesItsRestartToASupervisor) {
+  const plat::SettingOverride supervised("supervised", "on");
+  EXPECT_EXIT(plat::restart_self(), testing::ExitedWithCode(3), "");
+}
+
 TEST(OwnProcess, SwitchesOnlyThePanelComputer) {
   const SystemCommands system({{"systemctl", "exit 0"}});
   EXPECT_FALSE(plat::restart_computer());
