@@ -2,33 +2,29 @@
 
 #include <fmt/format.h>
 
-#include <cstdio>
 #include <memory>
 
 #include "frameworklib/core/crash.h"
-#include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
-#include "frameworklib/http/server.h"
-#include "frameworklib/ui/window/display.h"
+#include "frameworklib/ui/window/gui_thread.h"
+#include "heads/heads.h"
+#include "machine/commands/modes.h"
+#include "machine/commands/startup.h"
+#include "machine/plotter.h"
+#include "model/app_log.h"
+#include "model/codes/error_flags.h"
+#include "model/job_state.h"
+#include "model/machine_data.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "pages/frame/efw_panel.h"
+#include "pages/frame/panel_events.h"
 #include "platform/clock.h"
-#include "platform/settings.h"
+#include "platform/process.h"
 #include "platform/thread.h"
 
 namespace {
 
 constexpr const char* version = "7.84.11";
-
-constexpr const char* firstPage = "GeneralSettings";
-
-constexpr int webPort = 80;
-/// This program's number among those of the machine that exchange variables.
-constexpr int exchangeNode = 1;
-
-/// Raised errors with this flag bring the machine into local mode and are no more than that.
-constexpr unsigned errorFiltered = 0x40;
 
 constexpr const char* usersFile = "users.dat";
 
@@ -64,7 +60,7 @@ constexpr struct {
     {"[TITLE]", "Media Settings"},
 };
 
-/// 3 asks whoever started the program to start it again. TWFapp::InitInstance acts on -1 and 1.
+/// TWFapp::InitInstance acts on -1 and 1.
 int ExitCode(int panelResult) {
   switch (panelResult) {
     case TWFpanel::sessionEnded:
@@ -73,12 +69,38 @@ int ExitCode(int panelResult) {
       return SimulatorMode ? -1 : 0;
     case TWFpanel::restartWanted:
     case TWFpanel::dataRestored:
-      return 3;
+      return plat::exit_code_for_restart;
     case TWFpanel::pauseWanted:
       return 1;
     default:
       return 0;
   }
+}
+
+StartupKind StopKind(int panelResult) {
+  switch (panelResult) {
+    case TWFpanel::restartWanted:
+      return startupStopAsItStands;
+    case TWFpanel::pauseWanted:
+      return startupStopWithHeadsOff;
+    default:
+      return startupStop;
+  }
+}
+
+/// Its files are about to be replaced by an installer.
+void EndDryerProgram() {
+  constexpr int steps = 50, stepMs = 100;
+  ThePanel->SignalWidget(ID_CALORX_EXIT, true);
+  const TWFsocket* const link = ThePlotter->dryerProgram.link;
+  for (int step = 0; step < steps && link && link->IsConnected(); ++step) UI_Sleep(stepMs);
+}
+
+void NoteFirstErrorOfJob(const TWFerrorEvent& event) {
+  if (!JobRuns()) return;
+  CurrentJobRecord.with([&](PrintJobRecord& job) {
+    if (job.error[0] == 0) job.error = {event.code, event.sub1, event.sub2};
+  });
 }
 
 }  // namespace
@@ -88,9 +110,8 @@ EfwApp::EfwApp(plat::Event& termination) : termination_(termination) {
 }
 
 int EfwApp::Run() {
-  CRASH_Install(true, nullptr);
-  channel_ = TWFlogger::RegisterChannel("MainApp");
-  SimulatorMode = commandLine.Contains("-simulator");
+  CRASH_Install(true, CrashCallback);
+  ReadMachineSwitches(commandLine);
   if (SimulatorMode) {
     // Whoever tries the program out need not log in first.
     login.set({.userName = "Simulator", .userLevel = levelAdministrator, .loginTime = plat::now().seconds});
@@ -112,17 +133,38 @@ int EfwApp::Run() {
   ended.set();
   terminator.join();
 
-  JoinBootThread();
-  StopWebServer();
-  exchange_.Close();
+  panel.ShowPage("StartupPage");
+  panel.RedrawRegion({});
+  ShutDown(result);
   return ExitCode(result);
 }
 
 void EfwApp::BootThread() {
-  TWFlogger::Printf(channel_, "Booting Version %s", version);
-  LoadParameters();
-  ThePanel->ShowPage(firstPage);
-  StartServers();
+  TWFlogger::Printf(MainAppLog(), "Booting Version %s", version);
+  if (ControlSimulation) TWFlogger::Printf(MainAppLog(), "forcing CTRL simulation mode!");
+  if (HeadSimulation) TWFlogger::Printf(MainAppLog(), "entering HEAD simulation mode!");
+  boot_.Run();
+}
+
+void EfwApp::ShutDown(int panelResult) {
+  boot_.CallOff();
+  JoinBootThread();
+  if (panelResult != TWFpanel::dataRestored) {
+    RecordPowerOff();
+    SaveJobRecord();
+    SaveCounters();
+    LoadInks(false);
+  }
+  HEAD_Shutdown();
+  CTRL_Startup(StopKind(panelResult));
+  if (panelResult == TWFpanel::pauseWanted) EndDryerProgram();
+  ThePlotter->UnlinkDryerProgram();
+  boot_.StopServers();
+}
+
+void EfwApp::CrashCallback() {
+  CTRL_EnterLocalMode(false, false);
+  SetMachineState(MachineStateCode::firstSetup);
 }
 
 void EfwApp::ChooseModel() {
@@ -138,16 +180,6 @@ void EfwApp::ChooseModel() {
   }
 }
 
-void EfwApp::StartServers() {
-  if (!StartWebServer("/", webPort)) {
-    fmt::print(stderr, "No web pages: port {} is not free\n", plat::host_port(webPort));
-  } else if (TWFdisplay::IsInMemory()) {
-    fmt::print("No display: the panel is at http://localhost:{}/remote\n", WebServerPort());
-    std::fflush(stdout);
-  }
-  exchange_.StartServer(exchangeNode);
-}
-
 void EfwApp::CreateParameters() {
   catalogue_.emplace();
   Parm("Settings.LanguageString").SetChoices(std::make_shared<const std::vector<std::string>>(languageNames));
@@ -159,17 +191,16 @@ void EfwApp::CreateParameters() {
   }
 }
 
-void EfwApp::LoadParameters() {
-  const auto files = LockDataFiles();
-  TWFparm::Load();
-  SetLanguage(Parm("Settings.LanguageString").GetInt());
-}
-
 bool EfwApp::SetError(const TWFerrorEvent& event) {
-  if (event.flags & errorFiltered) {
-    TWFlogger::Printf(channel_, "EnterLocalMode due to filtered error %s", event.idText.c_str());
-  } else {
-    TWFlogger::Printf(channel_, "SetError: %s = %s", event.idText.c_str(), event.text.c_str());
+  if (StopsMachine(event)) {
+    NoteFirstErrorOfJob(event);
+    CTRL_HandleError(&event);
+    TWFlogger::Printf(MainAppLog(), "SetError: %s = %s", event.idText.c_str(), event.text.c_str());
+    UI_Post(
+        [id = event.idText, text = event.text] { LogEvent(eventError, id, TheApp->Translate(text).text); });
+  } else if (event.flags & errorFiltered) {
+    TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to filtered error %s", event.idText.c_str());
+    CTRL_EnterLocalMode(false, false);
   }
   return true;
 }
@@ -193,6 +224,10 @@ void EfwApp::GetBackupName(std::string& name, std::string& extensions) const {
 
 TWFrestoreResult EfwApp::RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
                                        std::string& message) {
+  if (!selection.empty() && JobRuns()) {
+    message = "Printer is not idle!";
+    return {};
+  }
   TWFrestoreResult result = TWFapp::RestoreBackup(path, selection, message);
   if (!result.replaced.empty() && TWFparm::IsLoaded() && ThePanel) ThePanel->ShowPage("");
   return result;
@@ -201,5 +236,7 @@ TWFrestoreResult EfwApp::RestoreBackup(std::string_view path, const TWFbackupSel
 void EfwApp::ReloadDataFiles() {
   LoadAccounts(nullptr, usersFile);
   // Else the first loading is still to come, and will read the restored files.
-  if (TWFparm::IsLoaded()) LoadParameters();
+  if (!TWFparm::IsLoaded()) return;
+  LoadParameters();
+  LoadMachineData();
 }

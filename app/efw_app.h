@@ -5,9 +5,17 @@
 #include <string_view>
 #include <vector>
 
+#include "app/boot.h"
 #include "frameworklib/core/app.h"
-#include "frameworklib/core/exchange/share.h"
+#include "model/climate_log.h"
+#include "model/counters.h"
+#include "model/events.h"
+#include "model/head_history.h"
+#include "model/inks.h"
+#include "model/machine_info.h"
+#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/printed_jobs.h"
 #include "platform/shared.h"
 #include "platform/wait.h"
 
@@ -16,34 +24,51 @@ class EfwApp final : public TWFapp {
  public:
   explicit EfwApp(plat::Event& termination);
 
-  /// Runs the panel until the operator closes it or `termination` is set.
+  /// Runs the panel until the operator closes it or `termination` is set, then brings the machine to rest.
   int Run() override;
-  /// Loads the machine's data, shows the first page, and starts what serves other programs.
   void BootThread() override;
   void CreateParameters() override;
 
-  /// Logs every raised error, on the raising thread.
+  /// Stops the machine for a raised error and records it, on the raising thread: it waits for nothing. The
+  /// panel shows them all.
   bool SetError(const TWFerrorEvent& event) override;
+  /// After a fault of any thread, before the crash screen.
+  static void CrashCallback();
 
   /// The parameters and the program's data files. The maker's accounts stay on the machine.
   [[nodiscard]] std::vector<TWFbackupEntry> BackupList() const override;
   [[nodiscard]] std::vector<std::string> OtherDataFiles() const override;
   void GetBackupName(std::string& name, std::string& extensions) const override;
-  /// Also shows the page anew.
+  /// Also shows the page anew. Refuses a selection while a job runs.
   TWFrestoreResult RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
                                  std::string& message) override;
 
   /// Tells this machine's backups from those of others of its model; may be empty.
   plat::Guarded<std::string> backupName;
 
+  // The machine's state and data, which lie in model/ for the folders that can't see this class.
+  static constexpr auto& SetMachineState = ::SetMachineState;
+  static constexpr auto& LogEvent = ::LogEvent;
+  static constexpr auto& AppendEvent = ::AppendEvent;
+  static constexpr auto& ReadEventLog = ::ReadEventLog;
+  static constexpr auto& SaveEventList = ::SaveEventList;
+  static constexpr auto& LoadCounters = ::LoadCounters;
+  static constexpr auto& SaveCounters = ::SaveCounters;
+  static constexpr auto& SaveInfo = ::SaveInfo;
+  static constexpr auto& LoadInks = ::LoadInks;
+  static constexpr auto& LoadHeads = ::LoadHeads;
+  static constexpr auto& GetPrintJobs = ::GetPrintJobs;
+  static constexpr auto& AppendEnvLog = ::AppendEnvLog;
+  static constexpr auto& ReadEnvLog = ::ReadEnvLog;
+  static constexpr auto& AppendHeadTemp = ::AppendHeadTemp;
+  static constexpr auto& ReadHeadTemp = ::ReadHeadTemp;
+
  private:
   void ReloadDataFiles() override;
-  void LoadParameters();
   void ChooseModel();
-  void StartServers();
+  void ShutDown(int panelResult);
 
   plat::Event& termination_;
-  plat::Shared<int> channel_ = 0;
   std::optional<ParameterCatalogue> catalogue_;
-  TWFshare exchange_;
+  Boot boot_;
 };

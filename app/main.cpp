@@ -1,9 +1,6 @@
-#include "app/efw_app.h"
 #include "app/start_list.h"
 #include "corelib/system/message_box.h"
-#include "frameworklib/automation/automation.h"
 #include "frameworklib/core/crash.h"
-#include "frameworklib/core/upward.h"
 #include "frameworklib/ui/dialogs/crash_screen.h"
 #include "frameworklib/ui/dialogs/system_message.h"
 #include "frameworklib/ui/window/display.h"
@@ -16,13 +13,8 @@ int main(int argc, char** argv) {
   plat::adopt_children();
   CRASH_SetScreen(CRASH_ShowScreen);
   tw::system::message_box = UI_ShowSystemMessage;
-  Upward.registerDriverErrors = TWFauto_RegisterDriverErrors;
 
-  static EfwApp application(termination);
-  static const auto pages = CreatePages();
-  CreateMonitors();
-  CreateWebResources();
-
+  static StartList program(termination);
   const TWFdisplay display;
-  application.InitInstance();
+  program.application.InitInstance();
 }

@@ -3,6 +3,7 @@
 #include <string_view>
 #include <utility>
 
+#include "frameworklib/core/upward.h"
 #include "frameworklib/http/event_stream.h"
 #include "frameworklib/ui/monitors/monitors.h"
 #include "frameworklib/ui/panel/panel_api.h"
@@ -35,6 +36,12 @@ void TellPanelOfSubscribers() {
 }
 
 }  // namespace
+
+StartList::StartList(plat::Event& termination) : application(termination), pages(CreatePages()) {
+  Upward.registerDriverErrors = TWFauto_RegisterDriverErrors;
+  CreateMonitors();
+  CreateWebResources();
+}
 
 std::vector<std::unique_ptr<TWFpage>> CreatePages() {
   std::vector<std::unique_ptr<TWFpage>> pages;

@@ -3,9 +3,21 @@
 #include <memory>
 #include <vector>
 
+#include "app/efw_app.h"
 #include "frameworklib/ui/panel/page.h"
+#include "machine/plotter.h"
 
-// What must exist before the program starts up, besides the application object. Called once, by main.
+/// All that must exist before the program starts up, in the order of its making. Once in a process.
+struct StartList {
+  /// `termination` ends the program's run.
+  explicit StartList(plat::Event& termination);
+
+  EfwApp application;
+  PLOTTER plotter;
+  const std::vector<std::unique_ptr<TWFpage>> pages;
+};
+
+// Its parts.
 
 /// The operator's pages, in the order in which they are offered commands. They must outlive the panel.
 [[nodiscard]] std::vector<std::unique_ptr<TWFpage>> CreatePages();

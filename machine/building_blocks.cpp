@@ -246,6 +246,11 @@ void PLOTTER::AddDryer() {
   AddUnitTask<DRYER_LinkTask>();
 }
 
+void PLOTTER::UnlinkDryerProgram() {
+  dryerProgram.link = nullptr;
+  dryerProgramLink_.reset();
+}
+
 void PLOTTER::BindLinkOutputs(TWFdrv& plc) {
   plc.BindAnalogOut(1, link.feedingSpeed.RawPtr());
   plc.BindAnalogOut(2, link.productionSpeed.RawPtr());

@@ -73,6 +73,8 @@ class PLOTTER final : public TWFauto {
   }
   /// Undoes a configuration: stops the cycle if it still runs, empties every slot and destroys the tasks.
   void RemoveDrivers();
+  /// For the program's end, before the panel goes: the dryer's program follows some of its controls.
+  void UnlinkDryerProgram();
 
   /// From the carriage's height. Any thread but the cycle.
   void UpdateFoldThresholds();

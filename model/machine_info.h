@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 
+#include "frameworklib/core/system.h"
 #include "platform/shared.h"
 
 /// Which machine this is ("info.dat"). Any thread; loading and saving are not for the automation cycle.
@@ -20,3 +21,10 @@ extern plat::Guarded<MachineInfo> MachineIdentity;
 void LoadInfo();
 /// Longer texts are cut, in MachineIdentity too.
 bool SaveInfo();
+
+/// The network adapter over which jobs come.
+inline constexpr const char* dataPortAdapter = "DataPort*";
+/// Made of that adapter's hardware address; 0 without one.
+[[nodiscard]] inline std::uint32_t SystemId() {
+  return SYS_GetAdapterId(dataPortAdapter, nullptr);
+}

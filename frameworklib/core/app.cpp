@@ -60,7 +60,16 @@ TWFapp::~TWFapp() {
 }
 
 void TWFapp::InitInstance() {
-  commandLine.Parse(plat::program_arguments());
+  const int exitCode = Live(plat::program_arguments());
+  if (exitCode == exitRestart) plat::restart_self();
+  if (exitCode == exitAfterPause) plat::sleep_ms(pauseMs);
+  WriteFilter_Deinit();
+  tw::shutdown();
+  SYS_Exit(exitCode);
+}
+
+int TWFapp::Live(const std::vector<std::string>& arguments) {
+  commandLine.Parse(arguments);
   plat::on_priority_refused([] { TWFlogger::Printf(0, "no right to real-time priority"); });
   if (!tw::initialize(commandLine.Contains("-debug_memory"))) {
     TWFlogger::Printf(0, "core initialization failed!");
@@ -96,12 +105,7 @@ void TWFapp::InitInstance() {
   JoinBootThread();
   TWFparm::SaveAll(true);  // while the log can still tell of a failure
   TWFlogger::Instance().Stop();
-
-  if (exitCode == exitRestart) plat::restart_self();
-  if (exitCode == exitAfterPause) plat::sleep_ms(pauseMs);
-  WriteFilter_Deinit();
-  tw::shutdown();
-  SYS_Exit(exitCode);
+  return exitCode;
 }
 
 int TWFapp::ParseVaveMode() const {

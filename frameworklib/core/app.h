@@ -47,6 +47,8 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
   /// The whole life of the program on the main thread: start-up, Run, clean-up, and the end of the process
   /// with the exit code of Run (-1 starts the program again, 1 pauses 5 s before the end).
   [[noreturn]] void InitInstance();
+  /// That life without the end of the process. Returns the exit code.
+  [[nodiscard]] int Live(const std::vector<std::string>& arguments);
 
   /// The main run; returns the exit code.
   virtual int Run() { return 0; }

@@ -38,6 +38,8 @@ enum MachineError : int {
   errorZDurability = 75,  ///< ZTestError
   errorRestoreInkPressure = 78,
   errorUnwinderDirection = 79,
+
+  errorSafetyControllerVersion = 206,  ///< the start-up page raises it
 };
 
 enum PmuError : int {

@@ -1,7 +1,64 @@
 #include "pages/frame/efw_panel.h"
 
+#include "frameworklib/automation/bus/bus.h"
+#include "machine/commands/modes.h"
+#include "machine/commands/startup.h"
+#include "model/codes/error_flags.h"
+#include "model/machine_state.h"
+#include "model/plotter_words.h"
+#include "pages/frame/jog_cross.h"
 #include "pages/frame/panel_commands.h"
+#include "pages/frame/panel_frame.h"
+#include "pages/kit/control_ids.h"
 
 void EfwPanel::OnCommand(const TWFcommand& command) {
   RunPanelCommand(command);
+}
+
+void EfwPanel::OnRefreshTimer() {
+  // Before the pages: the start-up page must not leave for a machine whose emergency has just begun.
+  machine_.Tick();
+  FollowFeedWithJogCross();
+  TWFpanel::OnRefreshTimer();
+}
+
+void EfwPanel::RefreshFrame(bool /*timerTick*/) {
+  RefreshJobFields();
+  RefreshJogCross();
+}
+
+void EfwPanel::OnErrorRecord(const TWFerrorEvent& error) {
+  constexpr ErrorAction ownActions[] = {{errorRecoveryButton, "Recovery"}};
+  const bool hasStopped = StopsMachine(error);
+  if (hasStopped) ErrorBoxOpen = ++errorBoxes_ > 0;
+  const int action = ShowErrorDialog(error, ownActions);
+  if (hasStopped && --errorBoxes_ == 0) {
+    if (!Plotter.emergencyHalt) CTRL_ResetErrorEvent();
+    ErrorBoxOpen = false;
+  }
+  CarryOut(static_cast<unsigned>(action));
+}
+
+void EfwPanel::CarryOut(unsigned errorAction) {
+  switch (errorAction) {
+    case errorRecoveryButton:
+      TheBus.recovery = true;
+      [[fallthrough]];
+    case errorRestartButton:
+    case errorResetButton:
+    case errorReinitButton:
+      CTRL_Startup(startupRestart);
+      break;
+    case errorRestartProgramButton:
+      EndModal(restartWanted);
+      break;
+    case errorPowerOffButton:
+      PowerOffRequest = 1;
+      break;
+    case errorMaintenanceButton:
+      GiveCommand(ID_ENTER_MAINTENANCE);
+      break;
+    default:
+      break;
+  }
 }

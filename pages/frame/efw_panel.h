@@ -1,12 +1,27 @@
 #pragma once
 
 #include "frameworklib/ui/panel/panel.h"
+#include "model/events.h"
 #include "pages/frame/efw_panel_api.h"
+#include "pages/frame/machine_watch.h"
 
-/// The print engine's main panel: carries out the commands that its pages pass on. Only who constructs it
-/// includes this header; pages call ThePanel and EfwPanelApi.
+/// The print engine's main panel: follows the machine's state, shows its errors, and carries out the commands
+/// that pages and the machine's keys pass on. Only who constructs it includes this header; pages call
+/// ThePanel and EfwPanelApi.
 class EfwPanel final : public TWFpanel, public EfwPanelApi {
  public:
   void OnStart() override { StartRemotePanel(1); }
   void OnCommand(const TWFcommand& command) override;
+  void OnErrorRecord(const TWFerrorEvent& error) override;
+  void RefreshFrame(bool timerTick) override;
+
+  static constexpr auto& AddEvent = ::AddEvent;
+
+ private:
+  void OnRefreshTimer() override;
+  /// What the button that closed an error's box stands for.
+  void CarryOut(unsigned errorAction);
+
+  MachineWatch machine_;
+  int errorBoxes_ = 0;  ///< open ones, of errors that have stopped the machine
 };

@@ -28,6 +28,19 @@ void EfwPanelApi::ShowMessage(std::string_view text) {
   ThePanel->InfoBox(text, {"Ok"});
 }
 
+std::optional<std::size_t> EfwPanelApi::AskChoice(std::string_view title,
+                                                  const std::vector<std::string>& choices, int id) {
+  constexpr int rowHeight = 44;
+  TWFwidget middle;
+  middle.width = UI_GetScreenWidth() / 2;
+  middle.x = middle.width / 2;
+  middle.y = UI_GetScreenHeight() / 4;
+  const int chosen =
+      UI_ShowPopup(id != 0 ? &ThePanel->Widget(id) : &middle, title, choices, nullptr, rowHeight);
+  if (chosen < 1) return std::nullopt;
+  return static_cast<std::size_t>(chosen - 1);
+}
+
 std::optional<std::string> EfwPanelApi::AskText(std::string_view prompt) {
   return Ask(prompt, false);
 }

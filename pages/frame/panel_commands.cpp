@@ -1,9 +1,12 @@
 #include "pages/frame/panel_commands.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "frameworklib/core/app.h"
+#include "heads/heads.h"
 #include "pages/frame/efw_panel_api.h"
+#include "pages/frame/jog_cross.h"
 #include "pages/frame/menu_pages.h"
 #include "pages/frame/panel_events.h"
 
@@ -11,18 +14,19 @@ namespace {
 
 // Going from page to page.
 
-bool KeepsEventLog() {
-  return Parm("Settings.EventLog.EnableLog").IsOn();
-}
-
-void Open(const char* page, PanelEvent event) {
-  if (KeepsEventLog() && PanelEvents.record) PanelEvents.record(event);
+void Open(const char* page, EventCode event) {
   ThePanel->ShowPage(page);
+  RecordPageEvent(event);
 }
 
 void OpenLocalModePage() {
-  if (KeepsEventLog() && PanelEvents.recordPauseReasons) PanelEvents.recordPauseReasons();
   ThePanel->ShowPage("LocalModePage");
+  RecordPowerOffReason();
+}
+
+void CloseDryerPanel() {
+  DryerPanelShown = false;
+  Redisplay();
 }
 
 const char* FirstInfoPage() {
@@ -37,6 +41,22 @@ CommandAnswer OpenPageOfMenu(CommandCall call) {
 }
 
 // Settings.
+
+/// The print area ends inside the machine's width; its start stays where it can.
+void FitPrintArea() {
+  TWFparm& start = Parm("Status.PrintStart");
+  TWFparm& width = Parm("Status.PrintWidth");
+  const int machineWidth = Parm("Motion.Carriage.PrintingWidth").GetInt();
+  const int leastWidth = static_cast<int>(width.min());
+  start.SetInt(std::min(start.GetInt(), machineWidth - leastWidth));
+  width.SetInt(std::clamp(width.GetInt(), leastWidth, machineWidth - start.GetInt()));
+  for (const int id : {ID_PRINTSTART, ID_PRINTWIDTH}) ThePanel->Widget(id).RefreshValue();
+}
+
+void RecordMediaCode() {
+  AddEvent(eventMediaCode);
+  Redisplay();
+}
 
 void SelectLanguage() {
   TheApp->SetLanguage(Parm("Settings.LanguageString").GetInt());
@@ -64,20 +84,27 @@ void AddAccount(TWFaccounts::List list, int level) {
 }  // namespace
 
 void RunPanelCommand(const TWFcommand& command) {
+  if (RunJogCommand(command) || RunModeCommand(command) || RunCleaningCommand(command) ||
+      RunUnitCommand(command))
+    return;
   using enum TWFwork;
   const CommandTable table = {
-      {ID_CLOSE_REMOTE_PANEL, atOnce, Redisplay},
+      {ID_CLOSE_REMOTE_PANEL, atOnce, CloseDryerPanel},
 
       {ID_LOCALMODEPAGE, atOnce, OpenLocalModePage},
-      {ID_INFO, atOnce, [] { Open(FirstInfoPage(), PanelEvent::information); }},
+      {ID_INFO, atOnce, [] { Open(FirstInfoPage(), eventInformationPage); }},
       {ID_PRINTEDJOBS, atOnce, [] { ThePanel->ShowPage(FirstInfoPage()); }},
-      {FromTo(ID_SETUP, ID_SETTINGS), atOnce, [] { Open("GeneralSettings", PanelEvent::settings); }},
-      {ID_ENTER_MENU_MEDIA, atOnce, [] { Open("MediaAndAlignments", PanelEvent::media); }},
-      {ID_LEAVE_MEDIA_PAGE, atOnce, [] { Open("LocalModePage", PanelEvent::mediaLeft); }},
-      {ID_PARAMETERS, atOnce, [] { Open("Diagnostics", PanelEvent::maintenance); }},
-      {ID_SAVEPARMS, atOnce, [] { Open("LocalModePage", PanelEvent::maintenanceLeft); }},
-      {ID_CLEANING, atOnce, [] { Open("Cleaning", PanelEvent::cleaning); }},
+      {FromTo(ID_SETUP, ID_SETTINGS), atOnce, [] { Open("GeneralSettings", eventSettingsPage); }},
+      {ID_ENTER_MENU_MEDIA, atOnce, [] { Open("MediaAndAlignments", eventMediaPage); }},
+      {ID_LEAVE_MEDIA_PAGE, atOnce, [] { Open("LocalModePage", eventMediaPageLeft); }},
+      {ID_PARAMETERS, atOnce, [] { Open("Diagnostics", eventMaintenancePage); }},
+      {ID_SAVEPARMS, atOnce, [] { Open("LocalModePage", eventMaintenancePageLeft); }},
+      {ID_CLEANING, atOnce, [] { Open("Cleaning", eventCleaningPage); }},
 
+      {FromTo(ID_PRINTSTART, ID_PRINTWIDTH), atOnce, FitPrintArea},
+      {ID_MEDIACODE, atOnce, RecordMediaCode},
+      {ID_SPEED, atOnce, [] { SpeedAsArea = !SpeedAsArea; }},
+      {ID_ACTIVEHEADSROWS, atOnce, [] { HEAD_UpdateBanks(); }},
       {ID_LANGUAGE, atOnce, SelectLanguage},
       {ID_ADDUSER, atOnce, [] { AddAccount(TWFaccounts::users, levelUser); }},
       {ID_ADDPOWERUSER, atOnce, [] { AddAccount(TWFaccounts::users, levelPowerUser); }},

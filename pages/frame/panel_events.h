@@ -1,23 +1,17 @@
 #pragma once
 
-#include <functional>
+#include "model/events.h"
 
-/// Where the operator went, by the number under which the event log knows it.
-enum class PanelEvent {
-  information = 1732,
-  settings = 1734,
-  media = 1736,
-  mediaLeft = 1737,
-  maintenance = 1738,
-  maintenanceLeft = 1739,
-  cleaning = 1740,
-};
+// What the panel enters into the event log, and the reasons for a standstill that it asks the operator for.
+// GUI thread.
 
-/// What the main panel tells whoever keeps the event log, while "Settings.EventLog.EnableLog" is on. Set
-/// before the panel starts; either may be missing. Called on the GUI thread, before the next page is shown.
-struct PanelEventLog {
-  std::function<void(PanelEvent)> record;
-  /// The operator is back on the main page: the pauses that still lack their reason are to be recorded.
-  std::function<void()> recordPauseReasons;
-};
-inline PanelEventLog PanelEvents;
+void NotePauseStart();
+
+/// The operator resumes printing. False when a reason for the pause was asked for and not given.
+[[nodiscard]] bool RecordResume();
+/// The operator opens or leaves one of the pages that have an EventCode.
+void RecordPageEvent(EventCode event);
+/// The operator has reached the main page. The first time, asks why the machine was switched off.
+void RecordPowerOffReason();
+/// Once in a run.
+void RecordPowerOff();

@@ -185,6 +185,7 @@ CONTROL(ID_DATE, ParmId("ClockDate"));
 CONTROL(ID_TIME, ParmId("ClockTime"));
 CONTROL(ID_SKIN, ParmId("Settings.Skin"));
 CONTROL(ID_CALORX_SHOW_PANEL, 241);
+CONTROL(ID_CALORX_EXIT, 242);
 CONTROL(ID_INKSET, 243);
 CONTROL_RUN(ID_INKWAVEFORM1, ParmId("InkSet.Color%d.InkWaveform"), 8, "+c");
 CONTROL_RUN(ID_INKCOLOR1, ParmId("InkSet.Color%d.ColorIndex"), 8, "+c");

@@ -2,189 +2,268 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <signal.h>
 
-#include <cstdlib>
-#include <filesystem>
-#include <functional>
-#include <thread>
-
-#include "frameworklib/core/log/logger.h"
-#include "frameworklib/ui/panel/panel.h"
-#include "frameworklib/ui/window/display.h"
-#include "frameworklib/ui/window/gui_thread.h"
+#include "frameworklib/core/exchange/share.h"
+#include "frameworklib/ui/panel/panel_api.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/events.h"
+#include "machine/commands/modes.h"
+#include "machine/plotter.h"
+#include "model/codes/error_flags.h"
+#include "model/head_state.h"
+#include "model/job_state.h"
 #include "model/machine_model.h"
-#include "platform/files.h"
-#include "platform/process.h"
-#include "platform/settings.h"
-#include "platform/socket.h"
+#include "model/shared_variables.h"
 #include "support/eventually.h"
-#include "support/reserved_port.h"
-#include "support/temporary_folder.h"
+#include "support/test_program.h"
 
-namespace fs = std::filesystem;
+using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::SizeIs;
 
 namespace {
 
-TEST(Program, RunsOnceUntilItIsAskedToEnd) {
-  const TemporaryFolder folder;
-  const ReservedPort port;
-  folder.write("host.conf", "port.51667 = 0\nport.9201 = 0\nport.80 = " + std::to_string(port.number()));
-  setenv("ELKFW_HOST_CONF", (folder.path() / "host.conf").c_str(), 1);
-  setenv("QT_QPA_PLATFORM", "offscreen", 1);
-  // A copy, as no other test's program may count as the first instance.
-  fs::copy_file(fs::path(plat::program_path()).parent_path() / "ELKfw", "ELKfw");
+constexpr int vx4evo = 11;
+constexpr const char* withoutMachine = "-simulator -no_ctrl";
 
-  auto why = plat::RunResult::Outcome::running;
-  std::string said;
-  plat::RunOptions options;
-  options.output = [&](char c) { said += c; };
-  const auto first = plat::Child::start({"./ELKfw", "-run_once"}, options, why);
-  ASSERT_TRUE(first);
-  EXPECT_TRUE(Eventually([&] {
-    return plat::TcpSocket().connect(*plat::Endpoint::parse("127.0.0.1", port.number()), 1000) == 0;
-  }));
-  EXPECT_TRUE(plat::run({"./ELKfw", "-run_once"}).succeeded());
-
-  kill(first->id(), SIGTERM);
-  EXPECT_TRUE(first->wait()->succeeded());
-  EXPECT_EQ(said,
-            "No display: the panel is at http://localhost:" + std::to_string(port.number()) + "/remote\n");
-  const auto logs = plat::list_files("Logs/*.log");
-  ASSERT_THAT(logs, SizeIs(1));
-  EXPECT_THAT(folder.read("Logs/" + logs[0].name), HasSubstr("MainApp:  Booting Version 7.84.11\r\n"));
-  EXPECT_THAT(folder.read("Settings.par"), HasSubstr("Settings.LanguageString=<English>\r\n"));
-  EXPECT_TRUE(plat::file_exists("admins.dat") && plat::file_exists("users.dat"));
+std::vector<int> EventCodes() {
+  std::vector<int> codes;
+  const EventLog log = ReadEventLog();
+  for (std::size_t i = 0; i < log.size(); ++i) codes.push_back(log[i].code);
+  return codes;
 }
 
-class RunningApp : public testing::Test {
- protected:
-  RunningApp() {
-    folder.write("Languages.csv", "English,Italian\nEnglish,Italiano\nNo ink,Manca inchiostro\n");
-    folder.write("Settings.par", "Settings.LanguageString=<Italian>\r\n");
-    app.LoadLanguages();
-  }
+TEST(Boot, BringsTheMachineUpAndLeavesItAtRest) {
+  TestProgram program(vx4evo);
+  program.Preset("Status.Dryer=1");
+  ASSERT_TRUE(program.Start());
+  EXPECT_EQ(MachineState, MachineStateCode::initializationRequired);
+  EXPECT_EQ(HeadsInitState, HeadsStateCode::ready);
+  EXPECT_EQ(TheApp->machineName.get(), "VX4evo'17");
+  EXPECT_EQ(TheApp->login.get().userLevel, levelAdministrator);
+  EXPECT_THAT(program.Get("/xml/devices").body, HasSubstr("X"));
 
-  static bool IsBoxOpen() {
-    bool open = false;
-    plat::Event looked;
-    UI_Post([&] {
-      open = TWFpanel::Instance().GetTopModalBox() != nullptr;
-      looked.set();
-    });
-    looked.wait();
-    return open;
-  }
+  program.RunFor(61'000);
+  ASSERT_TRUE(Eventually([] { return Counters.get().powerOnTime >= 60; })) << "saved every minute";
+  EXPECT_EQ(program.End(), 0);
+  EXPECT_EQ(Counters.get().powerCycles, 1);
+  EXPECT_THAT(EventCodes(), ElementsAre(eventInitializing, eventMachineReady, eventPowerOff));
+  EXPECT_EQ(HeadsInitState, HeadsStateCode::off);
+  EXPECT_FALSE(ThePlotter->IsRunning());
+}
 
-  /// The program's run, with `operation` on another thread once it has booted.
-  void RunDuring(const std::function<void()>& operation) {
-    std::thread other([&] {
-      EXPECT_TRUE(Eventually([this] { return app.Language() == 1; }));
-      operation();
-      termination_.set();
-    });
-    EXPECT_EQ(app.Run(), 0);
-    other.join();
-    TWFlogger::Instance().Stop();
-  }
+TEST(Boot, FailsIntoTheErrorStateWithoutADrive) {
+  TestProgram program(vx4evo);
+  program.Do("unplug 0:11");
+  EXPECT_FALSE(program.Start());
+  EXPECT_EQ(MachineState, MachineStateCode::error);
+  ASSERT_TRUE(program.Box());
+  EXPECT_EQ(program.End(), 0) << "with the box open";
+}
 
-  static bool LogHolds(std::string_view text) {
-    const TWFlogger& logger = TWFlogger::Instance();
-    TWFlogLine line;
-    for (std::uint32_t i = 0; i < logger.LineCount(); ++i) {
-      if (logger.ReadLine(i, line) && std::string_view(line.text + 1) == text) return true;
-    }
-    return false;
-  }
+TEST(Boot, DoesNotHoldTheEndUpWhileItLooksForAGateway) {
+  TestProgram program(vx4evo);
+  program.Do("unplug gateway1");
+  program.Launch();
+  ASSERT_TRUE(program.RunUntil([] { return ThePlotter->MotionBusy.load(); }));
+  program.RunFor(2000);
+  const std::int64_t asked = plat::ticks_ms();
+  EXPECT_EQ(program.End(), 0);
+  EXPECT_LT(plat::ticks_ms() - asked, 41'000) << "one search takes that long";
+  EXPECT_THAT(program.Logged("SetError"), IsEmpty());
+}
 
-  const TemporaryFolder folder;
-
- private:
-  const ReservedPort exchange_;
-  const plat::SettingOverride exchangePort_{"port.51667", std::to_string(exchange_.number())};
-  const plat::SettingOverride webPort_{"port.80", "0"};
-  const plat::SettingOverride remotePanelPort_{"port.9201", "0"};
-  const bool inMemory_ = setenv("QT_QPA_PLATFORM", "offscreen", 1) == 0;
-  const TWFdisplay display_;
-  plat::Event termination_{plat::Event::Reset::manual};
-
- protected:
-  EfwApp app{termination_};
+struct SwitchCase {
+  const char* name;
+  int model;
+  const char* switches;
+  bool hasDrivers, cycles, movesMachine;
+  HeadsStateCode heads = HeadsStateCode::ready;
 };
+void PrintTo(const SwitchCase& one, std::ostream* out) {
+  *out << one.name;
+}
+class Switches : public testing::TestWithParam<SwitchCase> {};
 
-TEST_F(RunningApp, LogsErrorsAndShowsThem) {
-  ERR_Register(700, "$m <No ink>", 0);
-  ERR_Register(701, "<No ink>", 0x40);
-  RunDuring([this] {
-    EXPECT_FALSE(IsBoxOpen());
-    EXPECT_TRUE(app.RaiseErrorArg(700, 3, "K:"));
-    EXPECT_TRUE(Eventually(IsBoxOpen));
-    EXPECT_TRUE(app.RaiseErrorText(701, ""));
-  });
-  EXPECT_TRUE(LogHolds("SetError: #700,3 = K: <No ink>"));
-  EXPECT_TRUE(LogHolds("EnterLocalMode due to filtered error #701"));
+TEST_P(Switches, DecideWhatRuns) {
+  const SwitchCase& wanted = GetParam();
+  TestProgram program(wanted.model, wanted.switches);
+  ASSERT_TRUE(program.Start());
+  EXPECT_EQ(static_cast<int>(ModelIndex.load()), wanted.model);
+  EXPECT_EQ(HeadsInitState, wanted.heads);
+  EXPECT_EQ(ThePlotter->YAxis.IsSet(), wanted.hasDrivers);
+  EXPECT_EQ(ThePlotter->statistics.cycles > 0, wanted.cycles);
+  CTRL_Execute(CMD_MEDIA_FEED, feedingForward);
+  program.RunFor(1000);
+  EXPECT_EQ(program.Value("belt") > 0, wanted.movesMachine);
+  program.AllowDamage();  // the rolls stand
+  program.End();
 }
 
-TEST_F(RunningApp, ASimulatedMachineHasTheModelOfItsSettingsAndAnOperator) {
-  folder.write("Settings.par", "Settings.LanguageString=<Italian>\r\nSettings.Simulator.Model=12\r\n");
-  app.commandLine.Parse({"-simulator", "-vxk2"});
-  RunDuring([this] {
-    EXPECT_EQ(ModelIndex, MachineModel::Corvina);
-    EXPECT_EQ(app.machineName.get(), "Corvina");
-    EXPECT_EQ(app.login.get().userLevel, levelAdministrator);
-  });
+INSTANTIATE_TEST_SUITE_P(
+    , Switches,
+    testing::Values(SwitchCase{"none", 8, "", true, true, true, HeadsStateCode::failed},
+                    SwitchCase{"no_heads", 8, "-no_heads", true, true, true, HeadsStateCode::simulation},
+                    SwitchCase{"no_ctrl", 11, "-simulator -no_ctrl", false, false, false},
+                    SwitchCase{"debug_auto", 11, "-simulator -debug_auto", true, true, false},
+                    SwitchCase{"no_auto", 11, "-simulator -no_auto", true, false, false},
+                    SwitchCase{"no_motion", 0, "-simulator -no_motion", false, true, false},
+                    SwitchCase{"no_inksupply", 7, "-simulator -no_inksupply", true, true, true}));
+
+struct EndCase {
+  TWFpanelApi::RunResult result;
+  int exitCode;
+};
+void PrintTo(const EndCase& one, std::ostream* out) {
+  *out << one.result;
+}
+class End : public testing::TestWithParam<EndCase> {};
+
+TEST_P(End, GivesTheExitCodeAndSavesUnlessDataWereRestored) {
+  TestProgram program(vx4evo, withoutMachine);
+  ASSERT_TRUE(program.Start());
+  const std::string before = program.folder.read("counters2.dat");
+  ThePanel->EndModal(GetParam().result);
+  EXPECT_EQ(program.AwaitEnd(), GetParam().exitCode);
+  EXPECT_EQ(program.folder.read("counters2.dat") == before, GetParam().result == TWFpanelApi::dataRestored);
+  EXPECT_THAT(program.Logged("startup..."), SizeIs(1)) << "no result restarts the machine";
 }
 
-TEST_F(RunningApp, OtherProgramsFollowItsSettings) {
-  RunDuring([] {
-    TWFparm copy("", 10, 50, 100, TWFunbound<int>, 0, "%.0lf");
-    TWFshare peer;
-    peer.SubscribeParm("Settings.Carriage.SpeedLimit", copy, false);
-    peer.StartClient("Peer", 1, true, 0);
-    EXPECT_TRUE(Eventually([&] { return copy.GetInt() == 100; }));
-    TWFparm& limit = TWFparm::FindByName("Settings.Carriage.SpeedLimit");
-    limit.SetInt(64);
-    EXPECT_TRUE(Eventually([&] { return copy.GetInt() == 64; }));
-    peer.Close();
-  });
+INSTANTIATE_TEST_SUITE_P(, End,
+                         testing::Values(EndCase{TWFpanelApi::sessionEnded, 2},
+                                         EndCase{TWFpanelApi::modelChosen, -1},
+                                         EndCase{TWFpanelApi::pauseWanted, 1},
+                                         EndCase{TWFpanelApi::dataRestored, 3}));
+
+TEST(ErrorHook, StopsTheMachineUntilTheLastBoxIsClosed) {
+  TestProgram program(vx4evo, withoutMachine);
+  ASSERT_TRUE(program.Start());
+  ERR_Register(700, "$m <No ink>", errorContinueButton);
+  ERR_Register(701, "Look", errorContinueButton | errorFiltered);
+  JobState = JobStateCode::starting;
+
+  CTRL_EnterRemoteMode();
+  TheApp->RaiseErrorText(errorNameTaken, "");
+  ASSERT_TRUE(program.AwaitBox("Username already taken"));
+  EXPECT_TRUE(CTRL_IsRemoteMode());
+  TheApp->RaiseErrorText(701, "");
+  ASSERT_TRUE(program.AwaitBox("Look"));
+  EXPECT_FALSE(CTRL_IsRemoteMode() || ErrorEvent().is_set() || ErrorBoxOpen);
+  EXPECT_THAT(program.Logged("EnterLocalMode due to filtered error #701"), SizeIs(1));
+
+  TheApp->RaiseErrorArg(700, 3, "K:");
+  ASSERT_TRUE(program.AwaitBox("K: No ink #700,3"));
+  TheApp->RaiseErrorArg(700, 4, "C:");
+  ASSERT_TRUE(program.AwaitBox("C: No ink"));
+  program.Answer("Continue");
+  EXPECT_TRUE(ErrorEvent().is_set() && ErrorBoxOpen);
+  program.Answer("Continue");
+  EXPECT_FALSE(ErrorEvent().is_set() || ErrorBoxOpen);
+  program.Answer("Continue");
+  program.Answer("Continue");
+
+  EXPECT_THAT(program.Logged("SetError"), ElementsAre("SetError: #700,3 = K: <No ink>", HasSubstr("#700,4")));
+  EXPECT_THAT(CurrentJobRecord.get().error, ElementsAre(700, 3, 0));
+  EXPECT_THAT(EventCodes(), ElementsAre(eventInitializing, eventMachineReady, eventError, eventError));
+  JobState = JobStateCode::idle;
 }
 
-TEST_F(RunningApp, RestoresWhatItBackedUp) {
-  app.commandLine.Parse({"-vxk2"});
-  RunDuring([this] {
-    EXPECT_EQ(app.machineName.get(), "VXK2");
-    EXPECT_EQ(ModelIndex, MachineModel::VXK2);
-    folder.write("Media/Cotton", "profile");
-    folder.write("heads.dat", "heads");
-    EXPECT_EQ(app.AddAccount(TWFapp::users, "Anna", "a", "a", levelUser), 0);
-    app.backupName.set("17");
-    std::string name, extensions, message;
-    app.GetBackupName(name, extensions);
-    EXPECT_EQ(name, "VXK2-17");
-    EXPECT_EQ(extensions, ".vxbk,.vxx");
-    EXPECT_TRUE(BACKUP_WriteFile("own.vxbk", app.BackupParameters(false).bytes));
-    EXPECT_TRUE(BACKUP_WriteFile("full.vxbk", app.BackupParameters(true).bytes));
+TEST(ErrorHook, CarriesOutWhatTheOperatorChooses) {
+  TestProgram program(vx4evo, withoutMachine);
+  ASSERT_TRUE(program.Start());
+  const auto choose = [&](unsigned flags, std::string_view button) {
+    ERR_Register(700, "Trouble", flags);
+    TheApp->RaiseErrorText(700, "");
+    ASSERT_TRUE(program.AwaitBox("Trouble"));
+    program.Answer(button);
+  };
 
-    TWFparm& language = TWFparm::GetById(232);
-    EXPECT_TRUE(language.SetFromText("<English>"));
-    app.SetLanguage(0);
-    for (const char* file : {"Media/Cotton", "heads.dat"}) folder.write(file, "changed");
-    EXPECT_TRUE(app.RemoveAccount("Anna"));
-    EXPECT_TRUE(app.RestoreBackup("own.vxbk", {}, message)) << message;
-    EXPECT_EQ(language.GetText(), "<Italian>");
-    EXPECT_EQ(app.Language(), 1);
-    EXPECT_EQ(folder.read("Media/Cotton"), "profile");
-    EXPECT_EQ(folder.read("heads.dat"), "heads");
-    EXPECT_FALSE(app.AccountExists("Anna"));
-    EXPECT_TRUE(app.RestoreBackup("full.vxbk", {}, message)) << message;
-    EXPECT_TRUE(app.AccountExists("Anna"));
+  std::size_t starts = 1;
+  for (const auto& [flag, button] : {std::pair(errorRestartButton, "Restart"),
+                                     {errorResetButton, "Reset"},
+                                     {errorReinitButton, "Reinit"},
+                                     {errorRecoveryButton, "Recovery"}}) {
+    choose(flag | errorContinueButton, button);
+    ASSERT_TRUE(program.AwaitStart());
+    EXPECT_THAT(program.Logged("startup..."), SizeIs(++starts)) << button;
+    EXPECT_EQ(TheBus.recovery, flag == errorRecoveryButton);
+  }
+  choose(errorMaintenanceButton, "Maintenance");
+  EXPECT_EQ(MachineState, MachineStateCode::maintenance);
+  choose(errorPowerOffButton, "Power off");
+  EXPECT_EQ(PowerOffRequest, 1);
+  program.RunFor(600);
+  EXPECT_EQ(EventCodes().back(), eventPowerOff) << "before the power goes";
 
-    EXPECT_TRUE(app.MayBeRestored("debug.dat") && app.MayBeRestored("events.dat"));
-    EXPECT_FALSE(app.RestoreBackup("none.vxbk", {}, message));
-    EXPECT_EQ(message, "<Backup file not found>");
-  });
+  choose(errorRestartProgramButton, "Restart");
+  EXPECT_EQ(program.AwaitEnd(), 3);
+  EXPECT_EQ(std::ranges::count(EventCodes(), eventPowerOff), 1);
+}
+
+TEST(Exchange, OtherProgramsFollowSettingsAndTheFeedButChangeNothing) {
+  TestProgram program(vx4evo, withoutMachine);
+  ASSERT_TRUE(program.Start());
+  for (const char* name : {"MediaFeeding", "MediaFeedingSpeed", "AverageProductionSpeed", "PrintingON",
+                           "MediaIsMoving", "MediaFeedForward"}) {
+    ASSERT_TRUE(TWFshvar::Find(name)) << name;
+    EXPECT_FALSE(TWFshvar::Find(name)->writable) << name;
+  }
+
+  TWFparm limit("", 10, 50, 100, TWFunbound<int>, 0, "%.0lf");
+  TWFvar<int> feeding;
+  TWFshare peer;
+  peer.SubscribeParm("Settings.Carriage.SpeedLimit", limit, false);
+  peer.SubscribeVariable("MediaFeeding", feeding, false);
+  peer.StartClient("Peer", 1, true, 0);
+  EXPECT_TRUE(Eventually([&] { return limit.GetInt() == 100; }));
+  Parm("Settings.Carriage.SpeedLimit").SetInt(64);
+  MediaFeeding.Set(feedingReverse);
+  EXPECT_TRUE(Eventually([&] { return limit.GetInt() == 64 && feeding.Value() == feedingReverse; }));
+  peer.Close();
+}
+
+TEST(Backup, RestoresWhatItBackedUpButNotIntoAJob) {
+  TestProgram program(2, "-no_ctrl");
+  program.folder.write("Languages.csv", "English,Italian\nEnglish,Italiano\n");
+  program.Preset("Settings.LanguageString=<Italian>");
+  ASSERT_TRUE(program.Start());
+  auto& app = static_cast<EfwApp&>(*TheApp);
+  app.backupName.set("17");
+  std::string name, extensions, message;
+  app.GetBackupName(name, extensions);
+  EXPECT_EQ(name, "VXK2-17");
+  EXPECT_EQ(extensions, ".vxbk,.vxx");
+
+  const auto countScans = [](int scans) {
+    Counters.with([=](MachineCounters& counters) { counters.carriageScans = scans; });
+    EXPECT_TRUE(SaveCounters());
+  };
+  countScans(5);
+  EXPECT_EQ(app.AddAccount(TWFapp::users, "Anna", "a", "a", levelUser), 0);
+  EXPECT_TRUE(BACKUP_WriteFile("own.vxbk", app.BackupParameters(false).bytes));
+  EXPECT_TRUE(BACKUP_WriteFile("full.vxbk", app.BackupParameters(true).bytes));
+  countScans(9);
+  EXPECT_TRUE(Parm("Settings.LanguageString").SetFromText("<English>"));
+  app.SetLanguage(0);
+  EXPECT_TRUE(app.RemoveAccount("Anna"));
+
+  JobState = JobStateCode::heating;
+  EXPECT_FALSE(app.RestoreBackup("own.vxbk", TWFbackupSelection(1024, true), message));
+  EXPECT_EQ(message, "Printer is not idle!");
+  EXPECT_EQ(Counters.get().carriageScans, 9);
+  JobState = JobStateCode::idle;
+
+  EXPECT_TRUE(app.RestoreBackup("own.vxbk", {}, message)) << message;
+  EXPECT_EQ(app.Language(), 1);
+  EXPECT_EQ(Counters.get().carriageScans, 5);
+  EXPECT_FALSE(app.AccountExists("Anna"));
+  EXPECT_TRUE(app.RestoreBackup("full.vxbk", {}, message)) << message;
+  EXPECT_TRUE(app.AccountExists("Anna"));
+
+  EXPECT_TRUE(app.MayBeRestored("debug.dat") && app.MayBeRestored("events.dat"));
+  EXPECT_FALSE(app.RestoreBackup("none.vxbk", {}, message));
+  EXPECT_EQ(message, "<Backup file not found>");
 }
 
 }  // namespace

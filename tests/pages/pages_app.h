@@ -28,6 +28,7 @@ class PagesApp : public TWFapp {
 
  private:
   std::optional<ParameterCatalogue> catalogue_;
+  PLOTTER plotter_;
   const std::vector<std::unique_ptr<TWFpage>> pages_ = CreatePages();
 };
 

@@ -35,11 +35,11 @@ std::vector<std::string> TestApp::errors() const {
   return errors;
 }
 
-std::vector<std::string> TestApp::logged(std::string_view part) const {
+std::vector<std::string> LoggedSince(std::uint32_t firstLine, std::string_view part) {
   const TWFlogger& log = TWFlogger::Instance();
   std::vector<std::string> lines;
   TWFlogLine line;
-  for (std::uint32_t number = firstLine_; number < log.LineCount(); ++number) {
+  for (std::uint32_t number = firstLine; number < log.LineCount(); ++number) {
     if (!log.ReadLine(number, line)) continue;
     const std::string text = line.text + 1;  // after its blank
     if (text.find(part) != std::string::npos) lines.push_back(text);

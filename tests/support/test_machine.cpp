@@ -10,7 +10,6 @@
 #include "model/machine_model.h"
 #include "model/machine_state.h"
 #include "model/parameters.h"
-#include "simulation/machines/start_files.h"
 #include "support/test_app.h"
 
 namespace {
@@ -18,13 +17,6 @@ namespace {
 constexpr std::int64_t longestStart = 600'000, longestHoming = 300'000;
 /// The tasks begin after 20 cycles.
 constexpr std::int64_t warmUp = 200;
-constexpr std::size_t toldLines = 40;
-
-std::string Listed(const std::vector<TWFerrorEvent>& errors) {
-  std::string list;
-  for (const TWFerrorEvent& error : errors) list += "\n  " + error.idText + " " + error.text;
-  return list;
-}
 
 }  // namespace
 
@@ -32,8 +24,6 @@ class TestMachine::App final : public TestApp {
  public:
   App(const sim::Build& build, std::string_view switches) {
     commandLine.line = switches;
-    if (build.variant == sim::Variant::usb2can) commandLine.line += " -usb2can";
-    if (build.variant == sim::Variant::uv_heaters) commandLine.line += " -uv";
     noAutomation = commandLine.Contains("-no_auto");
     debugAutomation = commandLine.Contains("-debug_auto");
     ReadMachineSwitches(commandLine);
@@ -41,7 +31,6 @@ class TestMachine::App final : public TestApp {
     RegisterFrameworkErrors();
     TWFauto_RegisterDriverErrors();
 
-    EXPECT_TRUE(sim::prepare(build));
     InitParameters();
     JoinBootThread();
     TWFparm::Load();
@@ -64,13 +53,9 @@ class TestMachine::App final : public TestApp {
 };
 
 TestMachine::TestMachine(const sim::Build& build, std::string_view switches)
-    : plant(build),
-      app_(std::make_unique<App>(build, switches)),
-      time(clock, plant, [this]() -> std::optional<std::uint32_t> {
-        if (!plotter.IsRunning()) return std::nullopt;
-        return plotter.statistics.cycles.load();
-      }) {
-  EXPECT_EQ(plant.power_on(), "");
+    : TestPlant(build, stepper_),
+      app_(std::make_unique<App>(build, Switches(build, switches))),
+      stepper_(clock, plant, Cycles()) {
   time.step_on_wait();
   CTRL_Startup(startupPrepare);
 }
@@ -78,9 +63,7 @@ TestMachine::TestMachine(const sim::Build& build, std::string_view switches)
 TestMachine::~TestMachine() {
   const std::vector<TWFerrorEvent> errors = app_->untaken.get();
   EXPECT_TRUE(Check(errors.empty(), "errors that the test did not expect"));
-  if (!damageAllowed_) {
-    EXPECT_EQ(plant.damage(), std::vector<std::string>()) << "the machine was damaged";
-  }
+  ExpectNoDamage();
   TheBus.stopRequest.set();
   Stop();
   WhileTimeRuns([] { return HEAD_Shutdown(), true; });  // a restart starts the heads' thread
@@ -122,15 +105,6 @@ bool TestMachine::WhileTimeRuns(const std::function<bool()>& work) {
   return result;
 }
 
-testing::AssertionResult TestMachine::RunUntil(const std::function<bool()>& done, std::int64_t limit) {
-  return Check(time.pass_until(done, limit), "not within " + std::to_string(limit) + " ms");
-}
-
-void TestMachine::Do(std::string_view line) {
-  const sim::Machine::Reply reply = plant.command(line);
-  EXPECT_TRUE(reply.done) << line << ": " << reply.text;
-}
-
 testing::AssertionResult TestMachine::AwaitError(int code, int sub1, std::int64_t limit) {
   const auto isAwaited = [&](const TWFerrorEvent& error) {
     return error.code == code && (sub1 == any || error.sub1 == sub1);
@@ -157,17 +131,8 @@ std::vector<int> TestMachine::TakePanelCommands() {
   return commands;
 }
 
-std::vector<std::string> TestMachine::Logged(std::string_view part) const {
-  return app_->logged(part);
-}
-
-testing::AssertionResult TestMachine::Check(bool holds, std::string_view otherwise) const {
-  if (holds) return testing::AssertionSuccess();
-  testing::AssertionResult failure = testing::AssertionFailure();
-  failure << otherwise << "\nerrors:" << Listed(app_->untaken.get()) << "\nthe log ends:";
-  const std::vector<std::string> log = Logged("");
-  for (std::size_t i = log.size() - std::min(log.size(), toldLines); i < log.size(); ++i) {
-    failure << "\n  " << log[i];
-  }
-  return failure;
+std::string TestMachine::Circumstances() {
+  std::string list = "errors:";
+  for (const TWFerrorEvent& error : app_->untaken.get()) list += "\n  " + error.idText + " " + error.text;
+  return list;
 }

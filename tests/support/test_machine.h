@@ -10,11 +10,7 @@
 #include <vector>
 
 #include "machine/plotter.h"
-#include "platform/clock.h"
-#include "simulation/machines/machine.h"
-#include "simulation/machines/stepper.h"
-#include "support/machine_network.h"
-#include "support/temporary_folder.h"
+#include "support/test_plant.h"
 
 /// Machine control with its real drivers, buses and threads, the parameters of the start files, and a
 /// simulated machine. There is no panel. One in a process: words and parameters are not made anew.
@@ -29,13 +25,13 @@
 ///
 /// Time passes while the test's thread waits: in the operations below, and in all of the program that it
 /// calls. At the end the machine is stopped; damage, or an error that the test has not taken, fails it.
-class TestMachine {
+class TestMachine final : public TestPlant {
  public:
   static constexpr int any = -1;
 
   /// `switches`: the program's command line. Those that a variant needs are added.
   explicit TestMachine(const sim::Build& build, std::string_view switches = "-simulator");
-  ~TestMachine();
+  ~TestMachine() override;
 
   // A failure of these tells the errors and the end of the log.
   /// Until the tasks run.
@@ -47,19 +43,6 @@ class TestMachine {
   [[nodiscard]] testing::AssertionResult Restart();
   void Stop();
 
-  // In ms of the machine's time.
-  void RunFor(std::int64_t ms) { time.pass(ms); }
-  [[nodiscard]] testing::AssertionResult RunUntil(const std::function<bool()>& done,
-                                                  std::int64_t limit = 60'000);
-
-  // The plant: simulation/machines/machine.h has its names and lines.
-  [[nodiscard]] double Value(std::string_view name) const { return plant.value(name); }
-  [[nodiscard]] bool IsOn(std::string_view name) const { return plant.is_on(name); }
-  /// "set emergency 1", "fail 0:11 A320", "unplug 0:9".
-  void Do(std::string_view line);
-  /// For a test that is about it.
-  void AllowDamage() { damageAllowed_ = true; }
-
   // Errors reach machine control as they do in the program, and open the error box.
   /// Runs until one was raised, and takes all of its kind.
   [[nodiscard]] testing::AssertionResult AwaitError(int code, int sub1 = any, std::int64_t limit = 60'000);
@@ -70,28 +53,17 @@ class TestMachine {
   /// The commands that were posted to the panel since the last call. Nobody carries them out.
   [[nodiscard]] std::vector<int> TakePanelCommands();
 
-  /// The lines of the log with `part` in them.
-  [[nodiscard]] std::vector<std::string> Logged(std::string_view part) const;
-
  private:
   class App;
-  [[nodiscard]] testing::AssertionResult Check(bool holds, std::string_view otherwise) const;
+  std::string Circumstances() override;
   /// For what joins threads.
   bool WhileTimeRuns(const std::function<bool()>& work);
 
-  bool damageAllowed_ = false;
-  const MachineNetwork network_;
-  const plat::SettingOverride accessCode_{"servo_access_code", "SIMU"};
-
- public:
-  const TemporaryFolder folder;
-  plat::TestClock clock;
-  sim::Machine plant;
-
- private:
   const std::unique_ptr<App> app_;
 
  public:
   PLOTTER plotter;
-  sim::Stepper time;
+
+ private:
+  sim::Stepper stepper_;
 };

@@ -1,4 +1,5 @@
 #include "frameworklib/ui/dialogs/keyboard.h"
+#include "frameworklib/core/app.h"
 
 #include <fmt/format.h>
 
@@ -137,6 +138,7 @@ constexpr int cancelled = 0;
 
 TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool password)
     : parameter_(parameter), password_(password), isNumber_(!parameter.IsText()) {
+  setAccessibleName(QString::fromStdString(TheApp->Translate(title).text));
   if (!password && !parameter.name().empty()) {
     change_ = fmt::format("{} changed from {} to", parameter.name(), parameter.Format(TWFparm::forDisplay));
   }

@@ -57,10 +57,7 @@ std::vector<std::string_view> Wrap(const TWFdc& dc, std::string_view text, int w
   }
 }
 
-struct Action {
-  unsigned flag;
-  const char* button;
-};
+using Action = TWFpanel::ErrorAction;
 /// What an error may offer to the operator, in the order of its buttons.
 constexpr std::array errorActions = {
     Action{1, "<Retry>"},     Action{2, "<Restart>"},      Action{4, "<Power off>"},
@@ -93,6 +90,8 @@ TWFmsgbox::Area TWFmsgbox::LayoutArea() {
 }
 
 TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
+  setAccessibleName(QString::fromStdString(TheApp->Translate(content.text).text));
+  setAccessibleDescription(QString::fromStdString(std::string(content.detail)));
   // These pictures are large, and the panel starts sooner without them.
   const std::string look = kind == Kind::confirm ? "TWF/Confirm"
                            : kind == Kind::error ? "TWF/Error"
@@ -213,10 +212,12 @@ int TWFpanel::InfoBox(std::string_view text, const Texts& buttons, const Texts& 
       {.text = text, .buttons = buttons, .icons = icons, .picture = messagePicture, .dx = dx, .dy = dy});
 }
 
-int TWFpanel::ShowErrorDialog(const TWFerrorEvent& error) {
+int TWFpanel::ShowErrorDialog(const TWFerrorEvent& error, std::span<const ErrorAction> ownActions) {
+  std::vector<Action> known(errorActions.begin(), errorActions.end());
+  known.insert(known.end(), ownActions.begin(), ownActions.end());
   Texts buttons;
   std::vector<unsigned> actions;
-  for (const Action& action : errorActions) {
+  for (const Action& action : known) {
     if ((error.flags & action.flag) == 0) continue;
     buttons.emplace_back(action.button);
     actions.push_back(action.flag);

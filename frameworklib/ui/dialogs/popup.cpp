@@ -40,6 +40,7 @@ int Warn(std::string_view title, std::string_view problem) {
 TWFpopup::TWFpopup(const TWFwidget& widget, std::string_view title, const std::vector<std::string>& choices,
                    TWFparm* parameter, int rowHeight)
     : parameter_(parameter), choices_(choices), title_(TheApp->Translate(title).text) {
+  setAccessibleName(QString::fromStdString(title_));
   for (const std::string& choice : choices) items_.push_back(TheApp->Translate(choice).text);
   rowHeight_ = rowHeight < 1 ? usualRowHeight : std::min(rowHeight, UI_GetScreenHeight() - heightAround);
   Place(widget);
@@ -140,6 +141,12 @@ void TWFpopup::OnButtonDown(int /*kind*/, int x, int y) {
   const int column = (x - list_.left) / columnWidth_, row = (y - list_.top) / rowHeight_;
   const int index = first_ + column * rows_ + row;
   EndModal(index < Count() ? Choose(index) : dismissed);
+}
+
+bool TWFpopup::Pick(std::string_view item) {
+  const auto found = std::ranges::find(items_, item);
+  if (found != items_.end()) EndModal(Choose(static_cast<int>(found - items_.begin())));
+  return found != items_.end();
 }
 
 void TWFpopup::TurnPage(int rows) {

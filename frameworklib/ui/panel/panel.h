@@ -66,6 +66,13 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   [[nodiscard]] TWFwnd* GetTopModalBox() const;
   static constexpr std::size_t mostModalBoxes = 5;
   [[nodiscard]] TWFpressFilter& PressFilter() { return pressFilter_; }
+  /// The button that a flag of an error offers.
+  struct ErrorAction {
+    unsigned flag;
+    const char* button;
+  };
+  /// For a panel that knows more of them than the framework does.
+  int ShowErrorDialog(const TWFerrorEvent& error, std::span<const ErrorAction> ownActions);
 
   // TWFpanelApi.
   void ShowPage(std::string_view name) override;
@@ -90,7 +97,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
                const Texts& icons = {}) override;
   int InfoBox(std::string_view text, const Texts& buttons, const Texts& icons = {}, int dx = 0,
               int dy = 0) override;
-  int ShowErrorDialog(const TWFerrorEvent& error) override;
+  int ShowErrorDialog(const TWFerrorEvent& error) override { return ShowErrorDialog(error, {}); }
   bool ShowKeyboard(std::string_view prompt, TWFparm& parameter, bool password) override;
   void OpenFloatingPage(std::string_view name, double width = 0, double height = 0) override;
   void DockLogWindow() override;

@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/ui/window/gui_thread.h"
 
 namespace {
 
@@ -39,6 +40,7 @@ TWFdisplay::TWFdisplay()
       arguments_{name_.data(), option_.data(), platforms_.data(), nullptr},
       count_(qEnvironmentVariableIsSet("QT_QPA_PLATFORM") ? 1 : 3),
       application_(std::make_unique<QApplication>(count_, arguments_)) {
+  UI_BecomeGuiThread();
   // Qt has taken the locale of the environment over, and files would get decimal commas.
   std::setlocale(LC_NUMERIC, "C");
   std::setlocale(LC_TIME, "C");

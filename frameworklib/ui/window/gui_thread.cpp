@@ -4,6 +4,7 @@
 #include <QEvent>
 #include <QSocketNotifier>
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <deque>
 #include <mutex>
@@ -16,7 +17,7 @@
 
 namespace {
 
-const std::thread::id mainThread = std::this_thread::get_id();
+std::atomic<std::thread::id> guiThread = std::this_thread::get_id();
 
 struct Posts {
   plat::Mutex mutex;  ///< the automation cycle posts too
@@ -30,7 +31,7 @@ Posts& AllPosts() {
   return all;
 }
 
-int waits = 0;  ///< that the GUI thread is in
+std::atomic<int> waits = 0;  ///< that the GUI thread is in
 
 /// Holds timer ticks back. Those of Qt's own windows go through: they bring repaints.
 class TickFilter : public QObject {
@@ -62,7 +63,11 @@ void RunOnePost() {
 }  // namespace
 
 bool UI_IsGuiThread() {
-  return std::this_thread::get_id() == mainThread;
+  return std::this_thread::get_id() == guiThread;
+}
+
+void UI_BecomeGuiThread() {
+  guiThread = std::this_thread::get_id();
 }
 
 void UI_Post(std::function<void()> work) {
@@ -98,6 +103,10 @@ bool UI_Wait(plat::Event& event, int ms) {
 void UI_Sleep(int ms) {
   plat::Event never;
   UI_Wait(never, std::max(ms, 0));
+}
+
+bool UI_IsWaiting() {
+  return waits > 0;
 }
 
 TWFpostRunner::TWFpostRunner()

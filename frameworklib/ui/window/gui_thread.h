@@ -9,9 +9,11 @@ namespace plat {
 class Event;
 }
 
-/// The main thread is the GUI thread. Other threads reach it only by posting.
+/// The main thread is the GUI thread, unless another makes the display. Others reach it only by posting.
 
 [[nodiscard]] bool UI_IsGuiThread();
+/// For TWFdisplay.
+void UI_BecomeGuiThread();
 
 /// Runs `work` on the GUI thread, later and in the order of posting; also inside modal windows. Never waits.
 /// Any thread; what is posted before the panel runs is kept for it.
@@ -25,6 +27,8 @@ void UI_PostOrRun(std::function<void()> work);
 bool UI_Wait(plat::Event& event, int ms);
 /// Lets `ms` pass in the same way.
 void UI_Sleep(int ms);
+/// Whether the GUI thread is in one of these two. Any thread.
+[[nodiscard]] bool UI_IsWaiting();
 
 /// Runs what is posted, while it lives; what is left then was meant for the panel, and goes with it.
 class TWFpostRunner {

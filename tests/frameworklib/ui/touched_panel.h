@@ -21,6 +21,7 @@
 #include "offscreen_application.h"
 #include "platform/clock.h"
 #include "support/temporary_folder.h"
+#include "touch.h"
 
 /// As machine control does it.
 inline void RaiseError(const std::string& text) {
@@ -43,14 +44,18 @@ class BasicTouchedPanel {
   }
 
   // The pointer, in pixels of the panel. Events wait in the queue as those of a real pointer do.
-  void QueuePress(int x, int y) { Queue(QEvent::MouseButtonPress, x, y, Qt::LeftButton, Qt::LeftButton); }
-  void QueueRelease(int x, int y) { Queue(QEvent::MouseButtonRelease, x, y, Qt::NoButton, Qt::LeftButton); }
+  void QueuePress(int x, int y) {
+    QueuePointer(QEvent::MouseButtonPress, {x, y}, Qt::LeftButton, Qt::LeftButton);
+  }
+  void QueueRelease(int x, int y) {
+    QueuePointer(QEvent::MouseButtonRelease, {x, y}, Qt::NoButton, Qt::LeftButton);
+  }
   void Press(int x, int y) {
     QueuePress(x, y);
     Settle();
   }
   void Move(int x, int y, Qt::MouseButtons buttons = Qt::LeftButton) {
-    Queue(QEvent::MouseMove, x, y, buttons, Qt::NoButton);
+    QueuePointer(QEvent::MouseMove, {x, y}, buttons, Qt::NoButton);
     Settle();
   }
   void Release(int x, int y) {
@@ -65,7 +70,7 @@ class BasicTouchedPanel {
   // A control of the topmost window, where it lies. One that is not shown fails the test; one that lies under
   // another loses the touch, as it would for an operator.
   void Press(int id) {
-    const std::optional<QPoint> place = PlaceOf(id);
+    const std::optional<QPoint> place = PlaceOfControl(id);
     if (!place) return;
     pressed_ = *place;
     Press(pressed_.x(), pressed_.y());
@@ -99,11 +104,7 @@ class BasicTouchedPanel {
     EXPECT_TRUE(lines.empty()) << "no keyboard asked for " << lines.front();
   }
   /// Into the topmost window, with Enter.
-  static void Type(const std::string& line) {
-    for (const QChar c : QString::fromStdString(line)) Strike(c.unicode(), QString(c));
-    if (line.empty()) Strike(Qt::Key_Backspace, "");  // Enter waits for a first key
-    Strike(Qt::Key_Return, "");
-  }
+  static void Type(const std::string& line) { TypeLine(line); }
 
   // What a control of the topmost window shows.
   [[nodiscard]] static TWFwidget& Widget(int id) { return TopWindow().GetWidget(id); }
@@ -147,31 +148,6 @@ class BasicTouchedPanel {
   plat::TestClock clock;
 
  private:
-  /// The control's middle, or a corner where controls that are linked to it lie on that.
-  std::optional<QPoint> PlaceOf(int id) const {
-    const auto rectOf = [](const TWFwidget& one) { return QRect(one.x, one.y, one.width, one.height); };
-    const TWFwidget& widget = Widget(id);
-    const QRect inner = rectOf(widget).adjusted(2, 2, -2, -2);
-    for (const QPoint place : {inner.center(), inner.bottomLeft(), inner.topLeft(), inner.bottomRight()}) {
-      bool isFree = widget.IsVisible();
-      for (const TWFwidget* above = widget.linked; above; above = above->linked) {
-        isFree = isFree && !(above->IsVisible() && rectOf(*above).contains(place));
-      }
-      if (isFree) return TopWindow().mapTo(&panel, place);
-    }
-    ADD_FAILURE() << "control " << id << " is not in sight";
-    return std::nullopt;
-  }
-  static void Strike(int key, const QString& text) {
-    QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, text);
-    QCoreApplication::sendEvent(&TopWindow(), &event);
-  }
-  void Queue(QEvent::Type type, int x, int y, Qt::MouseButtons held, Qt::MouseButton button) {
-    const QPointF at(x, y);
-    auto event = std::make_unique<QMouseEvent>(type, at, panel.mapToGlobal(at), button, held, Qt::NoModifier);
-    QCoreApplication::postEvent(panel.windowHandle(), event.release());
-  }
-
   const OffscreenApplication application_;
   QPoint pressed_;
 

@@ -15,7 +15,7 @@
 #include "frameworklib/ui/answered.h"
 #include "frameworklib/ui/offscreen_application.h"
 #include "frameworklib/ui/panel/page.h"
-#include "pages/frame/panel_events.h"
+#include "model/events.h"
 #include "pages/kit/control_ids.h"
 #include "support/temporary_folder.h"
 
@@ -109,13 +109,12 @@ TEST_F(EfwPanelTest, OpensPagesAndTellsTheEventLog) {
                            "Info_Firmware", "Diagnostics", "Cleaning", "MediaAndAlignments"}) {
     pages.emplace_back(name);
   }
-  std::string told;
-  PanelEvents = {.record = [&](PanelEvent event) { told += " " + std::to_string(static_cast<int>(event)); },
-                 .recordPauseReasons = [&] { told += " pauses"; }};
   const auto outcome = [&](int id) {
-    told.clear();
+    const std::size_t before = ReadEventLog().size();
     EfwPanelApi::GiveCommand(id);
-    return panel_.GetCurrentPage()->Name() + told;
+    const EventLog log = ReadEventLog();
+    return panel_.GetCurrentPage()->Name() +
+           (log.size() > before ? " " + std::to_string(log[before].code) : "");
   };
   EXPECT_EQ(outcome(211), "GeneralSettings") << "the event log is off";
   EXPECT_EQ(outcome(110), "LocalModePage");
@@ -123,25 +122,24 @@ TEST_F(EfwPanelTest, OpensPagesAndTellsTheEventLog) {
   Parm("Settings.EventLog.EnableLog").SetInt(1);
   const std::pair<int, const char*> cases[] = {
       {277, "Passwords2"},
-      {211, "GeneralSettings 1734"},
-      {110, "LocalModePage pauses"},
-      {210, "GeneralSettings 1734"},
+      {211, "GeneralSettings 154"},
+      {110, "LocalModePage"},
+      {210, "GeneralSettings 154"},
       {243, "GeneralSettings"},  // there is no such page
-      {1482, "LocalModePage 1739"},
-      {154, "Info_PrintedJobs 1732"},
+      {1482, "LocalModePage 159"},
+      {154, "Info_PrintedJobs 152"},
       {1352, "Diagnostics"},
       {156, "Info_PrintedJobs"},
-      {297, "Diagnostics 1738"},
-      {127, "Cleaning 1740"},
-      {172, "MediaAndAlignments 1736"},
-      {1730, "LocalModePage 1737"},
+      {297, "Diagnostics 158"},
+      {127, "Cleaning 160"},
+      {172, "MediaAndAlignments 156"},
+      {1730, "LocalModePage 157"},
   };
   for (const auto& [id, expected] : cases) EXPECT_EQ(outcome(id), expected) << id;
 
   Parm("Settings.DisablePrintjobList").SetInt(1);
   EXPECT_EQ(outcome(156), "Info_Firmware");
-  EXPECT_EQ(outcome(154), "Info_Firmware 1732");
-  PanelEvents = {};
+  EXPECT_EQ(outcome(154), "Info_Firmware 152");
   panel_.DisplayPage(nullptr);
 }
 

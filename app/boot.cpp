@@ -1,0 +1,99 @@
+#include "app/boot.h"
+
+#include <fmt/format.h>
+
+#include <cstdio>
+
+#include "app/updates.h"
+#include "frameworklib/automation/bus/bus.h"
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/data_files.h"
+#include "frameworklib/http/server.h"
+#include "frameworklib/ui/panel/panel_api.h"
+#include "frameworklib/ui/window/display.h"
+#include "heads/heads.h"
+#include "machine/commands/startup.h"
+#include "model/codes/machine_errors.h"
+#include "model/counters.h"
+#include "model/machine_data.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "model/printed_jobs.h"
+#include "model/records/data_file.h"
+#include "model/shared_variables.h"
+#include "platform/settings.h"
+#include "printing/network.h"
+
+namespace {
+
+/// This program's number among those of the machine that exchange variables.
+constexpr int exchangeNode = 1;
+constexpr int savePeriodMs = 60'000;
+
+void RegisterErrors() {
+  ERR_RegisterDataErrors();
+  ERR_Register(errorSafetyControllerVersion, "<Fatal error!>|<SafetyPLC need to be updated!>",
+               errorContinueButton);
+}
+
+/// The machine's other programs follow them, and change none.
+void NameSharedVariables() {
+  MediaFeeding.Init("MediaFeeding", false);
+  MediaFeedingSpeed.Init("MediaFeedingSpeed", false);
+  AverageProductionSpeed.Init("AverageProductionSpeed", false);
+  PrintingON.Init("PrintingON", false);
+  MediaIsMoving.Init("MediaIsMoving", false);
+  MediaFeedForward.Init("MediaFeedForward", false);
+}
+
+void StartNetwork() {
+  if (!NETW_Start()) {
+    fmt::print(stderr, "No web pages: port {} is not free\n", plat::host_port(webPort));
+  } else if (TWFdisplay::IsInMemory()) {
+    fmt::print("No display: the panel is at http://localhost:{}/remote\n", WebServerPort());
+    std::fflush(stdout);
+  }
+}
+
+}  // namespace
+
+void Boot::Run() {
+  CTRL_Startup(startupPrepare);
+  RegisterErrors();
+  LoadParameters();
+  ThePanel->ShowPage("StartupPage");
+  LoadMachineData();
+  NameSharedVariables();
+  StartNetwork();
+  if (UpdateDryerProgram()) return ThePanel->EndModal(TWFpanelApi::pauseWanted);
+  if (calledOff_.is_set()) return;
+
+  StartMachine();
+  exchange_.StartServer(exchangeNode);
+  while (!calledOff_.wait(savePeriodMs)) {
+    SaveCounters();
+    SaveJobRecord();
+  }
+}
+
+void Boot::StartMachine() {
+  if (Parm("Status.BoardsPower").IsOn()) HEAD_Control(headsStart);
+  if (!CTRL_Startup(startupStart)) SetMachineState(MachineStateCode::error);
+}
+
+void Boot::CallOff() {
+  calledOff_.set();
+  // A start that looks for its gateways in vain takes minutes.
+  TheBus.stopRequest.set();
+}
+
+void Boot::StopServers() {
+  NETW_Stop();
+  exchange_.Close();
+}
+
+void LoadParameters() {
+  const auto files = LockDataFiles();
+  TWFparm::Load();
+  TheApp->SetLanguage(Parm("Settings.LanguageString").GetInt());
+}

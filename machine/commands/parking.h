@@ -1,0 +1,5 @@
+#pragma once
+
+/// Brings the carriage to the capping position at its jog speed, and caps the heads. Heads that are raised
+/// keep their height on the way. False at the first step that fails. Any thread but the cycle.
+bool CTRL_ParkCarriage();

@@ -1,0 +1,149 @@
+#include "pages/frame/jog_cross.h"
+
+#include <algorithm>
+
+#include "machine/commands/commands.h"
+#include "machine/commands/modes.h"
+#include "machine/commands/parking.h"
+#include "machine/commands/status.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
+#include "model/shared_variables.h"
+#include "model/warnings.h"
+#include "pages/frame/efw_panel_api.h"
+#include "pages/kit/operator_page.h"
+
+namespace {
+
+/// As CMD_Z_JOG takes them.
+enum HeightDirection : int { headsUp = 0, headsDown = 1 };
+
+bool IsCapped() {
+  return CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0;
+}
+
+bool IsFeeding() {
+  return MediaFeeding.Value() != feedingStopped;
+}
+
+bool FeedsBackwards() {
+  return !ModelIs(models::withoutReverseFeed);
+}
+
+bool LeaveCapping() {
+  return CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen) &&
+         CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.PrintingPosition").GetInt(), 0,
+                      XJogSpeed());
+}
+
+void JogHeight(HeightDirection direction, bool pressed) {
+  CTRL_Execute(pressed ? CMD_Z_JOG : CMD_Z_JOG | commandWait, pressed, direction);
+}
+
+// The feed is started on the GUI thread, though a washer makes that take seconds: so a stop that is asked for
+// meanwhile comes after it, and is not rejected.
+
+void FeedWhileHeld(FeedDirection direction, bool pressed) {
+  CTRL_Execute(CMD_MEDIA_FEED | commandWait, pressed ? direction : feedingStopped);
+}
+
+void ToggleFeed(FeedDirection direction) {
+  if (CTRL_IsRemoteMode()) return;
+  CTRL_Execute(CMD_MEDIA_FEED | commandWait, IsFeeding() ? feedingStopped : direction);
+  FollowFeedWithJogCross();
+}
+
+/// The belt gets faster (1) or slower (-1) until the step is 0.
+void AdjustFeedSpeed(int step) {
+  if (const MachineAxis belt = ThePlotter->YAxis.Axis())
+    belt.driver->SetConfig("AdjustJogSpeed", {belt.index, step});
+}
+
+void FollowSpeedSelector() {
+  AdjustFeedSpeed((Plotter.buttons.speedPlus != 0) - (Plotter.buttons.speedMinus != 0));
+}
+
+}  // namespace
+
+void EfwPanelApi::AddJogButtons(PageBuilder& page, double x, double y, double cell, bool withFeed) {
+  const auto at = [=](int column, int row) {
+    return PagePlace{x + column * cell, y + row * cell, cell, cell};
+  };
+  constexpr std::uint32_t arrow = UI_BUTTON | UI_MOMENTARY;
+  if (withFeed && IsFeeding()) {
+    page.Add(ID_MEDIA_FEED_SPEED_MORE, Icon("Icon_more"), arrow, at(1, 0));
+    page.Add(ID_MEDIA_FEED_SPEED_LESS, Icon("Icon_less"), arrow, at(1, 2));
+  } else {
+    page.Add(ID_UP, Icon("Arrow_up"), arrow, at(1, 0));
+    page.Add(ID_DOWN, Icon("Arrow_down"), arrow, at(1, 2));
+  }
+  page.Add(ID_LEFT, Icon("Arrow_left"), arrow, at(0, 1));
+  page.Add(ID_RIGHT, Icon("Arrow_right"), arrow, at(2, 1));
+  page.Add(ID_HOME, Icon("Icon_Home"), UI_BUTTON | UI_CENTER | UI_FONT_MEDIUM, at(1, 1));
+  if (!withFeed) return;
+
+  // In two corners of the cross.
+  constexpr double small = 0.75;
+  const double far = 3 * cell - small;
+  if (FeedsBackwards()) {
+    page.Add(ID_MEDIA_FEED_REV, Icon("Arrow_up_small"), UI_BUTTON | lampGreen, {x, y, small, small});
+  }
+  page.Add(ID_MEDIA_FEED_FWD, Icon("Arrow_down_small"), UI_BUTTON | lampGreen,
+           {x + far, y + far, small, small});
+}
+
+void JogCarriage(JogDirection direction, bool pressed) {
+  if (!pressed) {
+    CTRL_Execute(direction == jogRight ? CMD_X_JOG | commandWait : CMD_X_JOG, false, jogRight);
+  } else if (!IsCapped() || (direction == jogLeft && LeaveCapping())) {
+    CTRL_Execute(CMD_X_JOG, true, direction);
+  }
+}
+
+void StopMediaFeed() {
+  CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
+}
+
+bool RunJogCommand(const TWFcommand& command) {
+  using enum TWFwork;
+  const CommandTable table = {
+      {ID_LEFT, held, [](CommandCall call) { JogCarriage(jogLeft, call.pressed); }},
+      {ID_RIGHT, held, [](CommandCall call) { JogCarriage(jogRight, call.pressed); }},
+      {ID_HOME, takesTime, [] { CTRL_ParkCarriage(); }},
+      {ID_HEADS_UP, held, [](CommandCall call) { JogHeight(headsUp, call.pressed); }},
+      {ID_HEADS_DOWN, held, [](CommandCall call) { JogHeight(headsDown, call.pressed); }},
+
+      {ID_UP, held, [](CommandCall call) { FeedWhileHeld(feedingReverse, call.pressed); }},
+      {ID_DOWN, held, [](CommandCall call) { FeedWhileHeld(feedingForward, call.pressed); }},
+      {ID_MEDIA_FEED_SPEED_MORE, held, [](CommandCall call) { AdjustFeedSpeed(call.pressed ? 1 : 0); }},
+      {ID_MEDIA_FEED_SPEED_LESS, held, [](CommandCall call) { AdjustFeedSpeed(call.pressed ? -1 : 0); }},
+      // These come from the machine's keys too.
+      {ID_MEDIA_FEED_FWD, atOnce, [] { ToggleFeed(feedingForward); }},
+      {ID_MEDIA_FEED_REV, atOnce, [] { ToggleFeed(feedingReverse); }},
+      {keyMediaStop, atOnce, StopMediaFeed},
+      {keyBeltSpeed, atOnce, FollowSpeedSelector},
+  };
+  return RunCommandTable(command, table);
+}
+
+void RefreshJogCross() {
+  const bool mayMove = !CTRL_IsRemoteMode() && !Plotter.emergencyHalt;
+  const bool mayFeed = mayMove && !HasMachineWarning(MotionLockWarnings);
+  ThePanel->EnableControls(mayMove && !HasMachineWarning(warningCarriageCover), {ID_LEFT, ID_RIGHT, ID_HOME});
+  ThePanel->EnableControls(mayFeed, {ID_DOWN, ID_MEDIA_FEED_SPEED_MORE, ID_MEDIA_FEED_SPEED_LESS});
+  ThePanel->EnableControls(mayFeed && FeedsBackwards(), {ID_UP});
+  // A feed that runs can always be stopped.
+  ThePanel->EnableControls(mayFeed || IsFeeding(), {ID_MEDIA_FEED_FWD, ID_MEDIA_FEED_REV});
+  ThePanel->Widget(ID_MEDIA_FEED_FWD).SetState(MediaFeeding.Value() == feedingForward);
+  ThePanel->Widget(ID_MEDIA_FEED_REV).SetState(MediaFeeding.Value() == feedingReverse);
+}
+
+void FollowFeedWithJogCross() {
+  const TWFpage* const page = ThePanel->GetCurrentPage();
+  if (!page || !page->HasControl(ID_MEDIA_FEED_FWD)) return;
+  // A new display would release the arrow under the operator's finger.
+  constexpr int arrows[] = {ID_UP, ID_DOWN, ID_LEFT, ID_RIGHT};
+  if (std::ranges::any_of(arrows, [](int id) { return UI_PressedState(id) != 0; })) return;
+  if (page->HasControl(ID_MEDIA_FEED_SPEED_MORE) != IsFeeding()) Redisplay();
+}

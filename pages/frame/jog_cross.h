@@ -1,0 +1,21 @@
+#pragma once
+
+#include "frameworklib/ui/window/command.h"
+
+// The cross of arrows by which the operator moves carriage and media, and the buttons for the carriage's
+// height. EfwPanelApi::AddJogButtons declares it. GUI thread.
+
+/// As CMD_X_JOG takes them.
+enum JogDirection : int { jogRight = 0, jogLeft = 1 };
+/// For the press and the release of an arrow. A capped carriage does not go right; to go left it is first
+/// taken out of the capping.
+void JogCarriage(JogDirection direction, bool pressed);
+
+/// Returns when the belt stands. Any thread but the cycle.
+void StopMediaFeed();
+
+// For the main panel.
+bool RunJogCommand(const TWFcommand& command);
+void RefreshJogCross();
+/// Displays the page anew when its cross no longer fits a feed that somebody has started or stopped.
+void FollowFeedWithJogCross();

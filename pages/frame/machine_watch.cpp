@@ -1,0 +1,56 @@
+#include "pages/frame/machine_watch.h"
+
+#include <utility>
+
+#include "frameworklib/ui/panel/panel_api.h"
+#include "machine/commands/modes.h"
+#include "model/counters.h"
+#include "model/plotter_words.h"
+#include "pages/frame/panel_events.h"
+
+namespace {
+
+using enum MachineStateCode;
+
+/// The machine's threads set its state too.
+void ChangeState(MachineStateCode from, MachineStateCode to) {
+  static_cast<void>(MachineState.compare_exchange(from, to));
+}
+
+}  // namespace
+
+void MachineWatch::Tick() {
+  const bool emergencyChanged = FollowEmergency();
+  const MachineStateCode state = MachineState;
+  const bool stateChanged = std::exchange(state_, state) != state;
+  if (emergencyChanged || (stateChanged && state != ready && state != maintenance)) {
+    ThePanel->ShowPage("StartupPage");
+  }
+
+  const bool remote = CTRL_IsRemoteMode();
+  if (std::exchange(remote_, remote) && !remote) NotePauseStart();
+
+  // The power may go before the program has ended.
+  if (PowerOffRequest != 0 && !std::exchange(poweringOff_, true)) {
+    RecordPowerOff();
+    SaveCounters();
+  }
+}
+
+bool MachineWatch::FollowEmergency() {
+  const bool stands = Plotter.emergencyHalt != 0;
+  const bool changed = std::exchange(emergency_, stands) != stands;
+  if (changed && stands) {
+    CTRL_EnterLocalMode(false, false);
+    CTRL_HandleError(nullptr);
+  } else if (changed) {
+    CTRL_ResetErrorEvent();
+    ChangeState(emergency, initializationRequired);
+  }
+  // For as long as it stands: a start or a homing may come to its end meanwhile.
+  if (stands) {
+    for (const MachineStateCode state : {initializationRequired, initializing, ready})
+      ChangeState(state, emergency);
+  }
+  return changed;
+}

@@ -1,0 +1,102 @@
+// Cleaning the heads, and the capping.
+#include "machine/commands/commands.h"
+#include "machine/commands/status.h"
+#include "machine/measures.h"
+#include "machine/units/heads_cleaning.h"
+#include "model/inks.h"
+#include "model/machine_model.h"
+#include "pages/frame/efw_panel_api.h"
+#include "pages/frame/panel_commands.h"
+#include "pages/kit/operator_page.h"
+
+namespace {
+
+/// By the place of their buttons.
+constexpr CleaningKind cleaningKinds[] = {cleaningStrong, cleaningNormal, cleaningSoft};
+constexpr ControlRange cleaningButtons = FromTo(ID_HEAD_STRONG_PURGE, ID_HEAD_CLEANING_SOFT);
+
+int ColourCount() {
+  return Parm("HeadsLayout.NumberOfColors").GetInt();
+}
+
+TWFparm& Selection(int colour) {
+  return Parm("Color%dManualCleaning", colour);
+}
+
+void SelectAllColours() {
+  // With four tanks, each feeds a colour and its mirror image.
+  const bool isMirrored = ModelIs(models::vx4Family) && Parm("InkSupply.NumberOftanks").IsOn();
+  for (int colour = 0; colour < inkChannelLimit; ++colour) {
+    const int mirror = inkChannelLimit - 1 - colour;
+    Selection(colour).SetInt(EfwPanelApi::MayCleanColour(isMirrored ? std::min(colour, mirror) : colour));
+  }
+}
+
+CommandAnswer ChooseColours() {
+  for (int colour = 0; colour < ColourCount(); ++colour) {
+    if (Selection(colour).IsOn()) return CommandAnswer::notMine;
+  }
+  if (!EfwPanelApi::AskYesNo("<Clean all colors?>")) return CommandAnswer::done;
+  SelectAllColours();
+  return CommandAnswer::notMine;
+}
+
+void Clean(CommandCall call) {
+  WIPING_CleanHeads(cleaningKinds[call.which]);
+  for (int colour = 0; colour < inkChannelLimit; ++colour) Selection(colour).SetInt(0);
+  Redisplay();
+}
+
+bool OpenCapping() {
+  return CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen);
+}
+
+bool IsCapped() {
+  return CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0;
+}
+
+void ToggleCapping() {
+  const bool isOpen = CTRL_GetStatus(StatusCode::cappingOpenFresh) != 0;
+  CTRL_Execute(CMD_SET_CAPPING | commandWait, isOpen ? cappingClose : cappingOpen);
+  ThePanel->ShowControls(!IsCapped(), {ID_HOME});
+}
+
+void KeepCappingOpen() {
+  if (Parm("KeepCappingOpen").IsOn()) OpenCapping();
+}
+
+void MoveToMaintenance() {
+  if (!OpenCapping()) return;
+  CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.MaintenancePosition").GetInt(), 0,
+               XJogSpeed());
+  Redisplay();
+}
+
+void SwitchCappingPumps() {
+  if (IsCapped() && !OpenCapping()) return;
+  for (int colour = 0; colour < ColourCount(); ++colour) {
+    CTRL_SetOutput(ForInk(OutputCode::cappingPump, colour), Parm("CappingPumps").GetInt());
+  }
+  Redisplay();
+}
+
+}  // namespace
+
+bool EfwPanelApi::MayCleanColour(int colour) {
+  return colour < ColourCount() && InkChannelInUse(colour) &&
+         !Parm("InkSupply.Color%d.DisableInkLoading", colour).IsOn() &&
+         CTRL_GetStatus(ForInk(StatusCode::mainTankReserve, colour)) == 0;
+}
+
+bool RunCleaningCommand(const TWFcommand& command) {
+  using enum TWFwork;
+  const CommandTable table = {
+      {cleaningButtons, atOnce, ChooseColours},
+      {cleaningButtons, takesTime, Clean},
+      {ID_CAPPING, takesTime, ToggleCapping},
+      {ID_KEEPCAPPINGOPEN, takesTime, KeepCappingOpen},
+      {ID_CARRIAGE_MAINTENANCE, takesTime, MoveToMaintenance},
+      {ID_CAPPING_PUMPS, atOnce, SwitchCappingPumps},
+  };
+  return RunCommandTable(command, table);
+}

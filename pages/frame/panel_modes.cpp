@@ -1,0 +1,114 @@
+// Play, pause and abort; into maintenance and out of it.
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/log/logger.h"
+#include "machine/commands/modes.h"
+#include "machine/commands/parking.h"
+#include "machine/commands/startup.h"
+#include "model/app_log.h"
+#include "model/job_state.h"
+#include "model/machine_state.h"
+#include "model/plotter_words.h"
+#include "model/warnings.h"
+#include "pages/frame/efw_panel_api.h"
+#include "pages/frame/jog_cross.h"
+#include "pages/frame/panel_commands.h"
+#include "pages/frame/panel_events.h"
+#include "pages/kit/operator_page.h"
+
+namespace {
+
+void EnterLocalMode() {
+  CTRL_EnterLocalMode(true, false);
+}
+
+void Pause() {
+  EnterLocalMode();
+  EfwPanelApi::HideDryerPanel();
+  ThePanel->ShowPage("LocalModePage");
+}
+
+void PauseByKey() {
+  if (!CTRL_IsRemoteMode()) return StopMediaFeed();
+  TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to Front/Rear Pause Button pressed");
+  EnterLocalMode();
+}
+
+CommandAnswer PauseBeforeParking() {
+  TWFlogger::Printf(MainAppLog(), "Pause and park");
+  EnterLocalMode();
+  return CommandAnswer::notMine;
+}
+
+bool MayPrint() {
+  if (!Parm("Options.LoginRequiredToPrint").IsOn()) return true;
+  if (UserLevel() == levelNone) ThePanel->Login(TWFpanelApi::loginOnly);
+  return UserLevel() != levelNone;
+}
+
+void OfferPressureRoll() {
+  TWFparm& roll = Parm("PressureRoll");
+  if (!EfwPanelApi::IsPressureRollUsable() || roll.IsOn()) return;
+  if (EfwPanelApi::AskYesNo("<Enable pressure roll ?>")) roll.SetInt(1);
+}
+
+void Resume() {
+  if (CTRL_IsRemoteMode()) return;
+  StopMediaFeed();
+  EfwPanelApi::HideDryerPanel();
+  const MachineStateCode state = MachineState;
+  if (!MayPrint()) return Redisplay();
+  OfferPressureRoll();
+  // The operator may have taken minutes to answer.
+  if (!RecordResume() || MachineState != state || Plotter.emergencyHalt) return Redisplay();
+
+  CTRL_EnterRemoteMode();
+  ThePanel->ShowPage(CurrentJob.testDrawRunning ? "TestPrintPage" : "RemoteModePage");
+  Plotter.introduction.previousMode = Plotter.introduction.mode.load();
+}
+
+void AbortJob() {
+  if (!JobRuns()) return;
+  EfwPanelApi::HideDryerPanel();
+  if (TestPrintFlags == 0) {
+    EnterLocalMode();
+    if (!EfwPanelApi::AskYesNo("<Abort current job?>")) return;
+  }
+  if (JobRuns()) JobState = JobStateCode::aborting;
+}
+
+void EnterMaintenance() {
+  LogEvent(eventMaintenanceMode, "Entering maintenance mode");
+  SetMachineState(MachineStateCode::maintenance);
+  ThePanel->ShowPage("Diagnostics");
+}
+
+void ExitMaintenance() {
+  if (UserLevel() < levelDeveloper) ThePanel->Login(TWFpanelApi::logoutOnly);
+  CTRL_Startup(startupRestart);
+}
+
+}  // namespace
+
+bool EfwPanelApi::IsPressureRollUsable() {
+  return Parm("Options.PressureRoll").IsOn() && !GlueApplicationMode &&
+         !HasMachineWarning(PressureRollLockWarnings);
+}
+
+void EfwPanelApi::HideDryerPanel() {
+  if (DryerPanelShown.exchange(false)) ThePanel->SignalWidget(ID_CLOSE_REMOTE_PANEL, true);
+}
+
+bool RunModeCommand(const TWFcommand& command) {
+  using enum TWFwork;
+  const CommandTable table = {
+      {ID_LOCAL, atOnce, Pause},
+      {keyPause, atOnce, PauseByKey},
+      {ID_PAUSE_AND_PARK, atOnce, PauseBeforeParking},
+      {ID_PAUSE_AND_PARK, takesTime, [] { CTRL_ParkCarriage(); }},
+      {ID_REMOTE, atOnce, Resume},
+      {ID_ABORTPRINT, atOnce, AbortJob},
+      {ID_ENTER_MAINTENANCE, atOnce, EnterMaintenance},
+      {ID_EXIT_MAINTENANCE, atOnce, ExitMaintenance},
+  };
+  return RunCommandTable(command, table);
+}

@@ -1,0 +1,58 @@
+#include "printing/network.h"
+
+#include <mutex>
+#include <string>
+
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/system.h"
+#include "frameworklib/core/write_filter.h"
+#include "frameworklib/http/server.h"
+#include "model/machine_info.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "platform/socket.h"
+
+namespace {
+
+constexpr int dryerWebPort = 8082;
+
+std::mutex serverMutex;  ///< the boot thread and the operator may start it at the same time
+
+struct PortAddress {
+  std::string address, mask, gateway;  ///< the last may be empty
+};
+
+bool IsDotted(const std::string& text) {
+  return plat::Endpoint::parse(text, 0).has_value();
+}
+
+void SetDataPortAddress() {
+  // Not what an operator is still typing.
+  const auto stored = [](ParmHandle parameter) { return Parm(parameter).Format(TWFparm::forFile); };
+  PortAddress port = {stored("Settings.Network.Address"), stored("Settings.Network.SubNetMask"),
+                      stored("Settings.Network.Gateway")};
+  if (port.address.empty() || port.mask.empty()) return;
+  if (Parm("Devices.Enable.Navigo").IsOn()) port = {"4.1.1.1", "255.255.255.0", ""};
+
+  // Browsers and backups can set these texts.
+  if (!IsDotted(port.address) || !IsDotted(port.mask) || !(port.gateway.empty() || IsDotted(port.gateway))) {
+    TWFlogger::Printf(0, "Data port: address, mask or gateway is no IPv4 address");
+  } else if (!SYS_SetIpAddress(dataPortAdapter, port.address, port.mask, port.gateway)) {
+    TWFlogger::Printf(0, "Data port: cannot set the address %s", port.address.c_str());
+  }
+}
+
+}  // namespace
+
+bool NETW_Start() {
+  const std::scoped_lock lock(serverMutex);
+  if (WriteFilter_EmbeddedEdition()) SetDataPortAddress();
+  if (!StartWebServer("/", webPort)) return false;
+  if (MODEL_GetOption() == dryerProgram) SetWebForward("/calorx/", "127.0.0.1", dryerWebPort);
+  return true;
+}
+
+void NETW_Stop() {
+  const std::scoped_lock lock(serverMutex);
+  StopWebServer();
+}

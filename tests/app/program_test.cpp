@@ -1,0 +1,113 @@
+// The program as a process: alone, and under the script that pairs it with the simulator.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "model/machine_model.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/socket.h"
+#include "support/eventually.h"
+#include "support/reserved_port.h"
+#include "support/temporary_folder.h"
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::SizeIs;
+
+namespace {
+
+const fs::path programs = fs::path(plat::program_path()).parent_path();
+
+TEST(Program, RunsOnceUntilItIsAskedToEnd) {
+  const TemporaryFolder folder;
+  const ReservedPort port;
+  folder.write("host.conf", "port.51667 = 0\nport.9201 = 0\nport.80 = " + std::to_string(port.number()));
+  setenv("ELKFW_HOST_CONF", (folder.path() / "host.conf").c_str(), 1);
+  setenv("QT_QPA_PLATFORM", "offscreen", 1);
+  // A copy, as no other test's program may count as the first instance.
+  fs::copy_file(programs / "ELKfw", "ELKfw");
+
+  auto why = plat::RunResult::Outcome::running;
+  std::string said;
+  plat::RunOptions options;
+  options.output = [&](char c) { said += c; };
+  const auto first = plat::Child::start({"./ELKfw", "-run_once", "-no_ctrl"}, options, why);
+  ASSERT_TRUE(first);
+  EXPECT_TRUE(Eventually([&] {
+    return plat::TcpSocket().connect(*plat::Endpoint::parse("127.0.0.1", port.number()), 1000) == 0;
+  }));
+  EXPECT_TRUE(plat::run({"./ELKfw", "-run_once"}).succeeded());
+
+  kill(first->id(), SIGTERM);
+  EXPECT_TRUE(first->wait()->succeeded());
+  EXPECT_EQ(said,
+            "No display: the panel is at http://localhost:" + std::to_string(port.number()) + "/remote\n");
+  const auto logs = plat::list_files("Logs/*.log");
+  ASSERT_THAT(logs, SizeIs(1));
+  EXPECT_THAT(folder.read("Logs/" + logs[0].name), HasSubstr("MainApp:  Booting Version 7.84.11\r\n"));
+  EXPECT_THAT(folder.read("Settings.par"), HasSubstr("Settings.LanguageString=<English>\r\n"));
+  EXPECT_TRUE(plat::file_exists("admins.dat") && plat::file_exists("users.dat"));
+}
+
+/// The script with the real simulator's start files, but a machine and a program that only tell where they
+/// run.
+class Simulate : public testing::Test {
+ protected:
+  /// `program` is its script, which finds the number of its run in `$run`.
+  plat::RunResult Run(const std::string& program, const std::string& argument) {
+    const std::string prepare =
+        "[ $1 != prepare ] || exec " + (programs / "field-simulator").string() + " $*\n";
+    Write("field-simulator",
+          prepare +
+              "echo machine $1 >>../../told; echo on; read line; echo $line >>../../typed; exec sleep 100");
+    Write("ELKfw",
+          "run=$(grep -c program ../../told)\n"
+          "echo program in ${PWD##*/} $(grep Simulator.Model Settings.par | tr -d '\\r') >>../../told\n" +
+              program);
+    return plat::run({SOURCE_FOLDER "/scripts/simulate", "build", "var", argument},
+                     {.folder = "", .input = "show\n", .output = nullptr}, 60'000);
+  }
+
+  const TemporaryFolder folder;
+
+ private:
+  void Write(const std::string& name, const std::string& script) {
+    folder.write("build/bin/" + name, "#!/bin/sh\n" + script + "\n");
+    fs::permissions("build/bin/" + name, fs::perms::owner_all);
+  }
+};
+
+TEST_F(Simulate, KnowsTheSwitchOfEachModel) {
+  for (const ModelRow& row : modelRows) {
+    folder.write("told", "");
+    EXPECT_TRUE(Run("", row.option).succeeded());
+    const std::string index = std::to_string(static_cast<int>(row.model));
+    EXPECT_EQ(folder.read("told"),
+              "machine " + index + "\nprogram in " + index + " Settings.Simulator.Model=" + index + "\n");
+  }
+}
+
+TEST_F(Simulate, KeepsTheMachineOverARestartAndChangesItWithTheModel) {
+  const plat::RunResult result =
+      Run("until [ -s ../../typed ]; do sleep 0.01; done\n"
+          "case $run in 0) exit 3;; 1) sed -i s/Model=11/Model=8/ Settings.par; exit 3;;\n"
+          "2) sed -i s/Model=8/Model=11/ Settings.par; exit 3;; *) exit 2;; esac",
+          "-window");
+  EXPECT_EQ(result.exit_code, 2);
+  EXPECT_EQ(
+      folder.read("told"),
+      "machine 11\nprogram in 11 Settings.Simulator.Model=11\nprogram in 11 Settings.Simulator.Model=11\n"
+      "machine 8\nprogram in 8 Settings.Simulator.Model=8\n"
+      "machine 11\nprogram in 11 Settings.Simulator.Model=11\n");
+  EXPECT_THAT(folder.read("typed"), testing::StartsWith("show\n"));
+}
+
+TEST_F(Simulate, GivesUpAProgramThatKeepsCrashing) {
+  EXPECT_EQ(Run("exit 3", "-vx3").exit_code, 3);
+}
+
+}  // namespace

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/clock.h"
+#include "simulation/machines/machine.h"
+#include "simulation/machines/stepper.h"
+#include "support/machine_network.h"
+#include "support/temporary_folder.h"
+
+/// What TestMachine and TestProgram have in common: a simulated machine that is switched on, its start files
+/// in a folder of the test's own, and the clock. Damage at the end fails the test.
+class TestPlant {
+ public:
+  // In ms of the machine's time.
+  void RunFor(std::int64_t ms);
+  [[nodiscard]] testing::AssertionResult RunUntil(const std::function<bool()>& done,
+                                                  std::int64_t limit = 60'000);
+
+  // The plant: simulation/machines/machine.h has its names and lines.
+  [[nodiscard]] double Value(std::string_view name) const { return plant.value(name); }
+  [[nodiscard]] bool IsOn(std::string_view name) const { return plant.is_on(name); }
+  /// "set emergency 1", "fail 0:11 A320", "unplug 0:9".
+  void Do(std::string_view line);
+  /// For a test that is about it.
+  void AllowDamage() { damageAllowed_ = true; }
+
+  /// The lines of the log with `part` in them.
+  [[nodiscard]] static std::vector<std::string> Logged(std::string_view part);
+
+ protected:
+  /// `stepper` is the derived class's last member, made with Cycles(), and not used here before it exists.
+  TestPlant(const sim::Build& build, sim::Stepper& stepper);
+  virtual ~TestPlant() = default;
+
+  /// Those of ThePlotter.
+  [[nodiscard]] static sim::Stepper::Cycles Cycles();
+  /// With those that a variant needs.
+  [[nodiscard]] static std::string Switches(const sim::Build& build, std::string_view switches);
+
+  /// A failure tells the circumstances and the end of the log.
+  [[nodiscard]] testing::AssertionResult Check(bool holds, std::string_view otherwise);
+  [[nodiscard]] virtual std::string Circumstances() = 0;
+  /// Between two steps of the clock; `isLast` when RunFor or RunUntil is about to return.
+  virtual void KeepUp(bool /*isLast*/) {}
+  void ExpectNoDamage() const;
+
+ private:
+  bool damageAllowed_ = false;
+  const MachineNetwork network_;
+  const plat::SettingOverride accessCode_{"servo_access_code", "SIMU"};
+
+ public:
+  const TemporaryFolder folder;
+  plat::TestClock clock;
+  sim::Machine plant;
+  sim::Stepper& time;
+};
