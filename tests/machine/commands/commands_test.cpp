@@ -1,0 +1,219 @@
+#include "machine/commands/commands.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "machine/commands/events.h"
+#include "machine/commands/status.h"
+#include "machine/measures.h"
+#include "model/codes/machine_errors.h"
+#include "model/counters.h"
+#include "model/parameters.h"
+#include "support/test_machine.h"
+
+using testing::SizeIs;
+
+namespace {
+
+constexpr int printingPosition = 100'000;
+
+template <class... Numbers>
+bool Do(MachineCommand code, Numbers... arguments) {
+  return CTRL_Execute(code | commandWait, arguments...);
+}
+
+bool MoveX(std::int32_t position) {
+  return Do(CMD_X_POSITION, position, moveAbsolute, XJogSpeed());
+}
+
+std::int32_t CappingPosition() {
+  return Parm("Motion.Carriage.CappingPosition").GetInt();
+}
+
+/// The command has failed with that error, and stays failed when the error's box is closed.
+testing::AssertionResult IsRefused(TestMachine& machine, MachineError error, MachineCommand code,
+                                   const CommandArguments& arguments) {
+  if (CTRL_Execute(code | commandWait, arguments)) return testing::AssertionFailure() << "it succeeded";
+  const testing::AssertionResult raised = machine.AwaitError(error, 0, 0);
+  machine.CloseErrorBox();
+  if (raised && CTRL_WaitPending(code, 1)) return testing::AssertionFailure() << "its wait succeeded";
+  return raised;
+}
+
+class CommandsOfModel : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Commands, CommandsOfModel, testing::Values(0, 3, 7, 8, 11, 12));
+
+TEST_P(CommandsOfModel, JogWipeAndCap) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  EXPECT_FALSE(machine.IsOn("capped"));
+  EXPECT_EQ(CTRL_GetStatusBits({StatusCode::cappingClosedFresh, StatusCode::cappingOpenFresh}), 0b10U);
+
+  const struct {
+    MachineCommand command;
+    int direction;
+    std::string axis;
+  } jogs[] = {{CMD_Z_JOG, 0, "z"}, {CMD_X_JOG, 1, "x"}};
+  for (const auto& [command, direction, axis] : jogs) {
+    const double start = machine.Value(axis);
+    CTRL_Execute(command, 1, direction);
+    EXPECT_TRUE(machine.RunUntil([&] { return machine.Value(axis) > start + 1; }, 5000)) << axis;
+    EXPECT_TRUE(Do(command, 0));
+    EXPECT_TRUE(machine.RunUntil([&] { return machine.Value(axis + ".speed") == 0; }, 1000)) << axis;
+  }
+
+  ASSERT_TRUE(MoveX(Parm("Motion.Carriage.WipingPosition").GetInt()));
+  EXPECT_TRUE(CTRL_Execute(CMD_WIPING)) << "it waits by itself";
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  ASSERT_TRUE(MoveX(CappingPosition()));
+  EXPECT_TRUE(Do(CMD_SET_CAPPING, cappingCloseUnchecked));
+  EXPECT_TRUE(machine.IsOn("capped"));
+}
+
+TEST(Commands, InterlocksKeepTheHeadsFromBeltAndWiper) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  EXPECT_TRUE(IsRefused(machine, errorCarriageBlockedByBelt, CMD_X_HOME, {}));
+  EXPECT_TRUE(IsRefused(machine, errorCarriageBlockedByBelt, CMD_X_JOG, {1, 1}));
+  EXPECT_TRUE(IsRefused(machine, errorCarriageBlockedByBelt, CMD_X_POSITION, {printingPosition}));
+  for (const MachineCommand command : {CMD_WIPER_HOME, CMD_WIPER_JOG, CMD_WIPER_MOVETO}) {
+    EXPECT_TRUE(IsRefused(machine, errorWiperBlockedByCarriage, command, {1}));
+  }
+
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  ASSERT_TRUE(Do(CMD_WIPER_MOVETO, wiperStart));
+  EXPECT_TRUE(IsRefused(machine, errorCappingBlockedByWiper, CMD_SET_CAPPING, {cappingClose}));
+  EXPECT_TRUE(IsRefused(machine, errorLoweringBlockedByWiper, CMD_Z_POSITION, {AboveWiping(-0.2)}));
+  EXPECT_TRUE(IsRefused(machine, errorWiperEngaged, CMD_X_HOME, {}));
+  ASSERT_TRUE(Do(CMD_Z_POSITION, AboveWiping(0)));
+  EXPECT_TRUE(IsRefused(machine, errorWiperEngaged, CMD_X_JOG, {1, 1}));
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  ASSERT_TRUE(Do(CMD_WIPER_HOME));
+
+  ASSERT_TRUE(MoveX(CappingPosition() + XCounts(1.3)));
+  EXPECT_TRUE(IsRefused(machine, errorCappingAtWrongPosition, CMD_SET_CAPPING, {cappingClose}));
+  EXPECT_TRUE(IsRefused(machine, errorLoweringBlockedByBelt, CMD_SET_CAPPING, {cappingCloseUnchecked}));
+
+  WiperLost = 1;
+  EXPECT_TRUE(IsRefused(machine, errorWiperPositionUnknown, CMD_X_POSITION, {printingPosition}));
+  EXPECT_TRUE(IsRefused(machine, errorWiperPositionUnknown, CMD_Z_POSITION, {1}));
+  WiperLost = 0;
+
+  CTRL_Execute(CMD_X_POSITION, printingPosition, moveAbsolute, XJogSpeed());
+  machine.RunFor(500);
+  EXPECT_TRUE(IsRefused(machine, errorCappingWhileCarriageMoves, CMD_SET_CAPPING, {cappingClose}));
+}
+
+TEST(Commands, OneThatIsUnderWayIsRejectedAndEveryWaitEnds) {
+  TestMachine machine(11);
+  EXPECT_FALSE(Do(CMD_Y_HOME)) << "before the start";
+  ASSERT_TRUE(machine.StartAndHome());
+  EXPECT_TRUE(Do(CMD_Y_HOME));
+  for (const int code : {int{CMD_U_JOG}, int{CMD_W_MOVE}, commandCount, commandCodeMask}) {
+    EXPECT_FALSE(CTRL_Execute(code | commandWait));
+    EXPECT_FALSE(CTRL_WaitPending(code, plat::forever));
+  }
+
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  EXPECT_FALSE(CTRL_Execute(CMD_X_POSITION, printingPosition, moveAbsolute, XSpeed(5)))
+      << "it was not awaited";
+  EXPECT_FALSE(MoveX(0));
+  EXPECT_THAT(machine.Logged("Rejecting CMD_X_POSITION already in progress!"), SizeIs(1));
+  EXPECT_TRUE(Do(CMD_Z_POSITION, AboveWiping(5))) << "another one runs meanwhile";
+
+  EXPECT_FALSE(CTRL_WaitPending(CMD_X_POSITION, 1));
+  EXPECT_THAT(machine.Logged("Wait pending CMD_X_POSITION = TIMEOUT"), SizeIs(1));
+  EXPECT_TRUE(MoveX(printingPosition / 2)) << "it is accepted, and follows the one that was given up";
+  EXPECT_NEAR(Plotter.XEncoderPosition, printingPosition / 2, 10);
+
+  ErrorEvent().set();
+  EXPECT_FALSE(CTRL_WaitPending(CMD_X_POSITION, plat::forever));
+  ErrorEvent().reset();
+  EXPECT_TRUE(CTRL_WaitPending(CMD_X_POSITION, plat::forever));
+
+  CTRL_Execute(CMD_X_POSITION, printingPosition, moveAbsolute, XSpeed(5));
+  machine.Stop();
+  EXPECT_FALSE(CTRL_WaitPending(CMD_X_POSITION, plat::forever));
+  EXPECT_FALSE(MoveX(printingPosition));
+  EXPECT_FALSE(Do(CMD_WIPER_MOVETO, wiperStart));
+  EXPECT_FALSE(Do(CMD_MEDIA_FEED, 1));
+}
+
+TEST(Commands, AnAxisThatFailsFailsItsCommandAlsoAfterTheBoxWasClosed) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  machine.Do("jam 0:10");
+  CTRL_Execute(CMD_Z_POSITION, AboveWiping(travelHeight));
+  ASSERT_TRUE(machine.RunUntil([&] { return !machine.TakeErrors().empty(); }));
+  machine.RunFor(1000);
+  machine.CloseErrorBox();
+  EXPECT_FALSE(CTRL_WaitPending(CMD_Z_POSITION, 5));
+}
+
+TEST(Commands, OnlyOneOfTwoThreadsGetsACommand) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  // Its event stays set while it watches the carriage.
+  auto first = std::async(std::launch::async, [] { return Do(CMD_SET_CAPPING, cappingClose); });
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Logged("Encoders:").size() == 3; }));
+  EXPECT_FALSE(Do(CMD_SET_CAPPING, cappingOpen));
+  ASSERT_TRUE(machine.RunUntil([&] { return first.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+  EXPECT_TRUE(first.get());
+  EXPECT_TRUE(machine.IsOn("capped"));
+}
+
+TEST(Commands, AJogAlwaysEndsWithItsRelease) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+
+  // Before the drive has taken it over.
+  CTRL_Execute(CMD_X_JOG, 1, 1);
+  CTRL_Execute(CMD_X_JOG, 0);
+  machine.RunFor(2000);
+  EXPECT_EQ(machine.Value("x.speed"), 0);
+
+  // Against an interlock that has come meanwhile.
+  ASSERT_TRUE(Do(CMD_WIPER_JOG, 1));
+  Parm("Motion.Carriage.WipingPositionZ").SetInt(Plotter.ZEncoderPosition);
+  EXPECT_TRUE(Do(CMD_WIPER_JOG, 0));
+  const double turns = machine.Value("wiper");
+  machine.RunFor(500);
+  EXPECT_EQ(machine.Value("wiper"), turns);
+}
+
+TEST(Commands, AWiperThatNeverReachesItsSwitchIsStopped) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  ASSERT_TRUE(Do(CMD_WIPER_MOVETO, wiperStart));
+  machine.plotter.wiper.jogSpeed = 1;
+  EXPECT_FALSE(Do(CMD_WIPER_HOME));
+  EXPECT_FALSE(machine.plotter.WiperDrv.Axis().IsJogging());
+}
+
+TEST(Commands, ACappingThatIsNotConfirmedFailsAndTheNextIsAccepted) {
+  TestMachine machine(0);
+  ASSERT_TRUE(machine.StartAndHome());
+  const int motions = Counters.get().cappingMotions;
+  Plotter.motionUnit.cappingEnable = 0;
+  CTRL_Execute(CMD_SET_CAPPING, cappingOpen);
+  EXPECT_TRUE(machine.AwaitError(errorCappingMotion, 0, 8000));
+  machine.CloseErrorBox();
+  EXPECT_FALSE(CTRL_WaitPending(CMD_SET_CAPPING, 1));
+
+  Plotter.motionUnit.cappingEnable = 1;
+  EXPECT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  EXPECT_EQ(Counters.get().cappingMotions, motions + 2);
+
+  // The station may rise again once the carriage has left it altogether.
+  ASSERT_TRUE(MoveX(CappingPosition() + XCounts(600)));
+  EXPECT_TRUE(IsRefused(machine, errorCappingAtWrongPosition, CMD_SET_CAPPING, {cappingClose}));
+  ASSERT_TRUE(MoveX(CappingPosition() + XCounts(710)));
+  EXPECT_TRUE(Do(CMD_SET_CAPPING, cappingClose));
+}
+
+}  // namespace

@@ -1,0 +1,142 @@
+#include <gmock/gmock.h>
+
+#include "machine/commands/apply.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/status.h"
+#include "model/counters.h"
+#include "model/parameters.h"
+#include "model/shared_variables.h"
+#include "model/warnings.h"
+#include "support/test_machine.h"
+
+using testing::IsEmpty;
+
+namespace {
+
+bool Feed(FeedDirection direction) {
+  return CTRL_Execute(CMD_MEDIA_FEED | commandWait, direction);
+}
+
+bool SetRolls(RollMode mode) {
+  return CTRL_Execute(CMD_UW_SETOPMODE | commandWait, mode);
+}
+
+class FeedOfModel : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Media, FeedOfModel, testing::Values(0, 3, 8, 11, 12));
+
+TEST_P(FeedOfModel, MovesTheBeltAndTheCounter) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  const bool hasWasher = machine.plotter.WasherDrv.IsSet();
+  Plotter.washer.status = 1;
+  Parm("Status.Vacuum").SetInt(1);
+  const double start = machine.Value("belt");
+
+  ASSERT_TRUE(Feed(feedingForward));
+  EXPECT_TRUE(Feed(feedingForward));
+  EXPECT_EQ(CTRL_GetStatusBits({StatusCode::mediaFeeding, StatusCode::vacuum}), 0b11U);
+  EXPECT_TRUE(!hasWasher || machine.IsOn("washer.up"));
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt") > start + 100; }));
+
+  if (GetParam() != 8) {
+    ASSERT_TRUE(Feed(feedingReverse));
+    EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") < 0; }, 1000));
+    EXPECT_EQ(CTRL_GetStatus(StatusCode::mediaFeeding), feedingReverse);
+    EXPECT_FALSE(hasWasher && machine.IsOn("washer.up"));
+  }
+
+  EXPECT_TRUE(Feed(feedingStopped));
+  machine.RunFor(3000);
+  EXPECT_EQ(machine.Value("belt.speed"), 0);
+  EXPECT_EQ(CTRL_GetStatusBits({StatusCode::mediaFeeding, StatusCode::vacuum}), 0U);
+  EXPECT_FALSE(machine.plotter.winder.EnableAutoMode);
+  CTRL_UpdateEncoders();
+  machine.RunFor(300);
+  EXPECT_NEAR(MediaCounter * 1000, machine.Value("belt") - start, 2);
+}
+
+TEST(Media, AFeedWhoseBeltHasFailedEndsAndCanBeStartedAgain) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.Do("fail 0:12 A320");
+  EXPECT_TRUE(machine.RunUntil([] { return MediaFeeding.Value() == feedingStopped; }, 2000));
+  machine.RunFor(500);
+  EXPECT_FALSE(machine.plotter.winder.EnableAutoMode);
+  EXPECT_FALSE(machine.TakeErrors().empty());
+
+  machine.CloseErrorBox();
+  CTRL_SetOutput(OutputCode::yResetFault, 1);
+  machine.RunFor(500);
+  EXPECT_TRUE(Feed(feedingForward));
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") > 0; }, 1000));
+}
+
+TEST(Media, AFeedWhoseWasherOrRollFailsLeavesNothingBehind) {
+  TestMachine machine(12);
+  Parm("Devices.Enable.MovingRoll").SetInt(0);
+  ASSERT_TRUE(machine.Start());
+  Plotter.washer.status = 1;
+  machine.Do("set air 0");
+  EXPECT_FALSE(Feed(feedingForward));
+  EXPECT_EQ(MediaFeeding.Value(), feedingStopped);
+  EXPECT_EQ(machine.plotter.media.movingLamp, 0);
+  EXPECT_EQ(machine.Value("belt.speed"), 0);
+  machine.TakeErrors();
+  machine.CloseErrorBox();
+
+  Plotter.washer.status = 0;
+  Plotter.introduction.pressureRoll = 1;
+  EXPECT_FALSE(Feed(feedingForward)) << "nobody lowers the roll";
+  EXPECT_FALSE(Plotter.introduction.lowerRequest);
+
+  Plotter.introduction.pressureRoll = 0;
+  EXPECT_TRUE(Feed(feedingForward));
+}
+
+TEST(Media, TheWasherMeetsABeltThatMovesAndTheRollComesDown) {
+  TestMachine machine(12);
+  ASSERT_TRUE(machine.StartAndHome());
+  Parm("Settings.Belt.WasherOverrun").SetInt(40);
+  const double start = machine.Value("belt");
+  EXPECT_TRUE(CTRL_Execute(CMD_WASHER | commandWait, 1));
+  EXPECT_TRUE(machine.IsOn("washer.up"));
+  EXPECT_EQ(machine.Logged("Executing CMD_Y_POSITION").size(), 2U);
+  EXPECT_NEAR(machine.Value("belt"), start, 1);
+
+  Plotter.introduction.pressureRoll = 1;
+  EXPECT_TRUE(Feed(feedingForward));
+  EXPECT_TRUE(machine.IsOn("pressure_roll.down"));
+}
+
+TEST(Media, TheRollsAreAutomaticUntilTheLastUserGivesThatBack) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  const TWFflag& isAutomatic = machine.plotter.unwinder.EnableAutoMode;
+  EXPECT_TRUE(SetRolls(rollsManual)) << "one too many is not remembered";
+  EXPECT_TRUE(SetRolls(rollsAutomatic));
+  EXPECT_TRUE(SetRolls(rollsAutomatic));
+  EXPECT_TRUE(SetRolls(rollsManual));
+  EXPECT_TRUE(isAutomatic);
+  EXPECT_TRUE(SetRolls(rollsRequestAutomatic));
+  EXPECT_TRUE(SetRolls(rollsManual));
+  EXPECT_FALSE(isAutomatic);
+  EXPECT_THAT(machine.Logged("TIMEOUT"), IsEmpty());
+}
+
+TEST(Media, TheSearchFindsBothDiametersAndWarnsOfTheEnd) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  Plotter.unwinder.nearEndDiameter = 150;
+  machine.Do("set unwinder.diameter 130");
+  machine.Do("set winder.diameter 200");
+  const double start = machine.Value("belt");
+  ASSERT_TRUE(CTRL_Execute(CMD_UW_FIND_DIAMETERS | commandWait));
+  EXPECT_NEAR(machine.plotter.unwinder.diameter.GetValue(), 130, 15);
+  EXPECT_NEAR(machine.plotter.winder.diameter.GetValue(), 200, 25);
+  EXPECT_TRUE(HasMachineWarning(warningMediaNearEnd));
+  EXPECT_NEAR(machine.Value("belt"), start, 1);
+  EXPECT_FALSE(machine.plotter.winder.EnableAutoMode);
+}
+
+}  // namespace
