@@ -89,7 +89,7 @@ void ReactTo(const TWFerrorEvent& error) {
 bool CTRL_MoveToHeadGap() {
   const double gap = Parm("HeadGap").GetDouble();
   const auto moveTo = [](double mm) { return CTRL_Execute(CMD_Z_POSITION | commandWait, AboveBelt(mm)); };
-  // That model's axis has play: it comes from above.
+  // That model always takes its height from above.
   return (!ModelIs({MachineModel::VXKevo}) || moveTo(gap + 0.5)) && moveTo(gap);
 }
 

@@ -92,7 +92,7 @@ struct Output {
   void (*write)(int ink, int value);
 };
 
-/// The keypad's lamp takes its two low bits.
+/// What makes one of the keypad's LEDs shine.
 constexpr int lampLit = 3;
 
 constexpr Output outputs[] = {

@@ -82,6 +82,8 @@ TEST(Media, AFeedWhoseWasherOrRollFailsLeavesNothingBehind) {
   EXPECT_EQ(MediaFeeding.Value(), feedingStopped);
   EXPECT_EQ(machine.plotter.media.movingLamp, 0);
   EXPECT_EQ(machine.Value("belt.speed"), 0);
+  machine.Do("set air 1");
+  machine.RunFor(1000);
   machine.TakeErrors();
   machine.CloseErrorBox();
 
