@@ -71,7 +71,6 @@ constexpr Device devices[] = {
 
 void BindSignals(PLOTTER& plotter, FLEXI& controller) {
   SafetyWords& safety = plotter.safety;
-  controller.BindAxisInput("Version", safety.version);
   controller.BindAxisInput("Global EMCY", Plotter.emergencyHalt);
   controller.BindAxisInput("Global EMCY", safety.globalEmergency);
   controller.BindAxisInput("Restart Enabled", safety.restartEnabled);

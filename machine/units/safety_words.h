@@ -36,7 +36,7 @@ struct SafetyDevice {
 /// Of the safety controller. A family without one sets `lineStatus` and `operational`.
 struct SafetyWords {
   // Inputs.
-  TWFflag version, globalEmergency, restartEnabled, lineStatus, teachRequired, operational, pauseRequest;
+  TWFflag globalEmergency, restartEnabled, lineStatus, teachRequired, operational, pauseRequest;
   TWFflag foldSwitch;                                      ///< on the carriage
   TWFflag airBladeEdm, exhausterEdm, vacuumEdm, headsEdm;  ///< the contactors' feedback
   std::array<SafetyInput, 8> emergencies;
