@@ -10,6 +10,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/write_filter.h"
 #include "model/app_log.h"
+#include "model/codes/error_flags.h"
 #include "platform/files.h"
 
 namespace {
@@ -32,9 +33,8 @@ bool SetAside(const std::string& path) {
 }  // namespace
 
 void ERR_RegisterDataErrors() {
-  constexpr unsigned onlyPauses = 0x40;
   ERR_Register(errorInvalidData, "<Invalid parameter data>|", errorContinueButton);
-  ERR_Register(errorCannotSave, "<Cannot save file>|$m", errorContinueButton | onlyPauses);
+  ERR_Register(errorCannotSave, "<Cannot save file>|$m", errorContinueButton | errorFiltered);
 }
 
 void LoadDataFile(std::string_view path, const std::function<bool()>& read) {

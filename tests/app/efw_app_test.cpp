@@ -42,7 +42,7 @@ TEST(Boot, BringsTheMachineUpAndLeavesItAtRest) {
   EXPECT_EQ(HeadsInitState, HeadsStateCode::ready);
   EXPECT_EQ(TheApp->machineName.get(), "VX4evo'17");
   EXPECT_EQ(TheApp->login.get().userLevel, levelAdministrator);
-  EXPECT_THAT(program.Get("/xml/devices").body, HasSubstr("X"));
+  EXPECT_THAT(program.Get("/xml/devices").body, HasSubstr("IOB204"));
 
   program.RunFor(61'000);
   ASSERT_TRUE(Eventually([] { return Counters.get().powerOnTime >= 60; })) << "saved every minute";
