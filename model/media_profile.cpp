@@ -8,6 +8,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/data_files.h"
+#include "frameworklib/core/file_names.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/utilities.h"
@@ -168,10 +169,7 @@ std::string MEDIA_CurrentName() {
 }
 
 std::optional<std::string> MEDIA_ProfilePath(std::string_view name) {
-  const auto isRefused = [](unsigned char c) { return c == '/' || c == '\\' || c < ' ' || c == 0x7F; };
-  if (name.empty() || name.size() > longestName || name[0] == '.' || std::ranges::any_of(name, isRefused)) {
-    return std::nullopt;
-  }
+  if (!IsPlainFileName(name) || name.size() > longestName) return std::nullopt;
   return fmt::format("{}/{}", mediaFolder, name);
 }
 

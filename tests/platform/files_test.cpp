@@ -278,6 +278,16 @@ TEST_F(Files, AppendingCutsATornRecordOff) {
   EXPECT_FALSE(plat::append_record("records", ""));
 }
 
+TEST_F(Files, WritesOneRecordInPlace) {
+  EXPECT_TRUE(plat::write_record("records", 2, "33"));
+  EXPECT_TRUE(plat::write_record("Records", 0, "11"));
+  const FullDisk full(7);
+  EXPECT_FALSE(plat::write_record("records", 3, "44"));
+  EXPECT_EQ(folder_.read("records"), std::string("11\0\0"
+                                                 "33",
+                                                 6));
+}
+
 TEST_F(Files, CopiesRenamesAndRemoves) {
   const std::string content(200'000, 'x');
   folder_.write("stick/Tool", content);

@@ -1,0 +1,81 @@
+// The machine's lists after ten years: 100,000 jobs, 500,000 events, a climate sample every quarter of an
+// hour. The yardstick of loading is reading the bytes of the file.
+
+#include <benchmark/benchmark.h>
+
+#include <cstring>
+
+#include "model/climate_log.h"
+#include "model/events.h"
+#include "model/printed_jobs.h"
+#include "platform/files.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+void MakeTenYears() {
+  static const TemporaryFolder folder;
+  if (plat::file_exists("printjobs6.dat")) return;
+
+  PrintJobRecord job;
+  job.name = "A job with a name of the usual length";
+  job.startTime = 1;
+  job.status = PrintJobRecord::Status::completed;
+  job.inks.fill({"Simulated A.wf", "", 1});
+  std::string jobs;
+  for (int i = 0; i < 100'000; ++i) jobs += job.Bytes();
+  folder.write("printjobs6.dat", jobs);
+
+  LogEvent(eventHeadsCleaning, "Heads cleaning (Soft)", "Inks: 1, 2, 3, 4, 5, 6");
+  const std::string event = folder.read("events.log");
+  std::string events;
+  for (int i = 0; i < 500'000; ++i) events += event;
+  folder.write("events.log", events);
+
+  std::string climate(8 * 96 * 3650, '\x14');
+  for (std::uint32_t i = 0; i < climate.size() / 8; ++i) {
+    const std::uint32_t time = 1'400'000'000 + 900 * i;
+    std::memcpy(&climate[8 * i], &time, sizeof time);
+  }
+  folder.write("envlog.dat", climate);
+  LoadPrintJobs();
+  LoadClimateLog();
+}
+
+void Records(benchmark::State& state, void (*work)()) {
+  MakeTenYears();
+  for (auto _ : state) work();
+}
+
+void ReadJobsFile() {
+  benchmark::DoNotOptimize(plat::read_file("printjobs6.dat"));
+}
+
+void TakeJobs() {
+  benchmark::DoNotOptimize(GetPrintJobs(true));
+}
+
+void SearchJobs() {
+  const PrintJobs jobs = GetPrintJobs();
+  for (std::size_t i = 0; i < jobs.size(); ++i) benchmark::DoNotOptimize(jobs[i].name.find("poster"));
+}
+
+void WalkEvents() {
+  const EventLog log = ReadEventLog();
+  for (std::size_t i = log.size(); i-- > 0;) benchmark::DoNotOptimize(log[i]);
+}
+
+void ReadOneEvent() {
+  benchmark::DoNotOptimize(ReadEventLog()[250'000]);
+}
+
+#define MEASURE(work) BENCHMARK_CAPTURE(Records, work, work)->Unit(benchmark::kMicrosecond)
+MEASURE(ReadJobsFile);
+MEASURE(LoadPrintJobs);
+MEASURE(LoadClimateLog);
+MEASURE(TakeJobs);
+MEASURE(SearchJobs);
+MEASURE(WalkEvents);
+MEASURE(ReadOneEvent);
+
+}  // namespace
