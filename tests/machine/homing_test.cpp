@@ -70,7 +70,7 @@ TEST_P(WakeAndShake, HasFiveTries) {
 
 TEST(CarriageSpeed, IsCalibratedToTheLevelsOfThePlant) {
   TestMachine machine(0);
-  Parm("Motion.Carriage.MaintenancePosition").SetInt(40000);  // short strokes
+  Parm("Motion.Carriage.MaintenancePosition").SetInt(150'000);  // just long enough for the full speed
   ASSERT_TRUE(machine.StartAndHome());
   ASSERT_TRUE(CTRL_CalibrateCarriageSpeed());
 

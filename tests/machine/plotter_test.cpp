@@ -80,6 +80,7 @@ TEST(Plotter, RollDiametersAreTheMeanOfTheLastSixteenSoundEstimates) {
 TEST(Plotter, WithoutBusesThePressureTanksAreFull) {
   TestMachine machine(11, "-debug_auto");
   ASSERT_TRUE(machine.Start());
+  EXPECT_TRUE(machine.AwaitError(errorPhases)) << "no input is on";
   EXPECT_NEAR(machine.plotter.pmu.positiveTank.GetValue(), 4501, 2);
   EXPECT_NEAR(machine.plotter.pmu.negativeTank.GetValue(), 800, 2);
 }

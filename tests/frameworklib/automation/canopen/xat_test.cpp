@@ -594,7 +594,8 @@ TEST(DirectBus, AHundredConnectsBesideTrafficLeakNothing) {
     static_cast<void>(m.recorder.Frames());
   }
   EXPECT_GT(values, 0);
-  EXPECT_TRUE(Eventually([&] { return held().first <= before.first && held().second <= before.second; }));
+  // A few descriptors are opened at their first use and kept; a leak would be one in each round.
+  EXPECT_TRUE(Eventually([&] { return held().first < before.first + 10 && held().second <= before.second; }));
 }
 
 TEST(DirectBus, ABoardIsFlashedWhileTheMachineStarts) {
