@@ -11,7 +11,10 @@ namespace {
 
 class MediaDialogs : public PagesTest {
  protected:
-  MediaDialogs() { MEDIA_ScanProfiles(false); }
+  MediaDialogs() {
+    panel.show();
+    MEDIA_ScanProfiles(false);
+  }
 
   /// Each window that opens gets the next answer: "No" and "Yes" are buttons, anything else is typed.
   void Run(void (*dialog)(), std::deque<std::string> answers) {
