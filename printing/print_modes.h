@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+// The ways in which the machine can print. All have one pass and three dot sizes. Any thread but the
+// automation cycle.
+
+struct PrintMode {
+  int code;  ///< from 1, as a job's record keeps it
+  const char* description;
+  int speedClass;  ///< of the carriage, 0 to 3: which bidirectional alignment of a media profile holds
+};
+
+/// Those that this machine has, in the order of the choices of "TestPrintMode".
+[[nodiscard]] std::vector<PrintMode> PRINT_ActiveModes();
+/// The one chosen for test prints.
+[[nodiscard]] PrintMode PRINT_TestMode();
+/// "Unknown print mode" for a code that no active mode has.
+[[nodiscard]] std::string PRINT_GetModeName(int code);
+
+/// Makes the choices of the active rows and of the test prints' mode, direction and dot size anew. A value
+/// that is no longer among them falls back to the first.
+void PRINT_InitPrintModes();
