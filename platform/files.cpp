@@ -177,6 +177,12 @@ std::optional<ChangingFile> begin_change(std::string_view path) {
   return ChangingFile{std::move(file), std::move(folder), present};
 }
 
+/// Drives without owners and permissions refuse this, and lose nothing.
+void give_access(const Descriptor& file, const struct stat& model) {
+  std::ignore = ::fchown(file.get(), model.st_uid, model.st_gid);
+  std::ignore = ::fchmod(file.get(), model.st_mode & 07777);
+}
+
 /// Lets `write` fill the new file `fresh`, which is to take the place of `target`, and flushes it. `mode` is
 /// for a target that is not there yet; a present one keeps its owner and permissions.
 bool write_fresh(const fs::path& fresh, const ChangingFile& target, mode_t mode,
@@ -185,11 +191,7 @@ bool write_fresh(const fs::path& fresh, const ChangingFile& target, mode_t mode,
   const Descriptor file(
       ::open(fresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, target.present ? 0600 : mode));
   if (!file) return false;
-  if (target.present) {
-    // Drives without owners and permissions refuse this, and lose nothing.
-    std::ignore = ::fchown(file.get(), target.present->st_uid, target.present->st_gid);
-    std::ignore = ::fchmod(file.get(), target.present->st_mode & 07777);
-  }
+  if (target.present) give_access(file, *target.present);
   if (write(file.get()) && ::fsync(file.get()) == 0) return true;
   ::unlink(fresh.c_str());
   return false;
@@ -430,6 +432,12 @@ bool copy_file(std::string_view from, std::string_view to) {
   });
 }
 
+void copy_access(std::string_view from, std::string_view to) {
+  const auto model = status_of(host_path(from));
+  const Descriptor file = open_for_reading(host_path(to));
+  if (model && S_ISREG(model->st_mode) && file) give_access(file, *model);
+}
+
 bool rename_file(std::string_view from, std::string_view to) {
   const fs::path source = host_path(from);
   fs::path target = host_path(to);
@@ -441,6 +449,10 @@ bool rename_file(std::string_view from, std::string_view to) {
 
 bool remove_file(std::string_view path) {
   return ::unlink(host_path(path).c_str()) == 0 || errno == ENOENT || errno == ENOTDIR;
+}
+
+void flush_names(std::string_view folder) {
+  flush_folder(open_folder(host_path(folder)));
 }
 
 void flush_drive(std::string_view path) {

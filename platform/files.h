@@ -85,11 +85,15 @@ using WritePiece = std::function<bool(std::string_view piece)>;
 
 /// Replaces `to` as replace_file() does. A new file takes the permissions of `from`.
 [[nodiscard]] bool copy_file(std::string_view from, std::string_view to);
+/// Gives `to` the owner and permissions of `from`, as far as its drive and our rights allow.
+void copy_access(std::string_view from, std::string_view to);
 /// Replaces a present `to`. Between two disks a file is copied, a folder refused.
 [[nodiscard]] bool rename_file(std::string_view from, std::string_view to);
 /// True when the file is gone afterwards.
 bool remove_file(std::string_view path);
 
+/// Writes the names in a folder to its drive, so that renamings last through a power cut.
+void flush_names(std::string_view folder);
 /// Writes everything that the host still holds for the drive of this path to the drive.
 void flush_drive(std::string_view path);
 

@@ -31,10 +31,15 @@ void write_debug_output(std::string_view text) {
   if (!text.empty()) std::fwrite(text.data(), 1, text.size(), stderr);
 }
 
+std::string home_folder() {
+  const char* const home = std::getenv("HOME");
+  return home ? home : "";
+}
+
 std::string user_settings_folder() {
   if (const char* const chosen = std::getenv("XDG_CONFIG_HOME"); chosen && *chosen == '/') return chosen;
-  const char* const home = std::getenv("HOME");
-  return home && *home ? (std::filesystem::path(home) / ".config").string() : "";
+  const std::filesystem::path home = home_folder();
+  return home.empty() ? "" : (home / ".config").string();
 }
 
 std::string temporary_folder() {

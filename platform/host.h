@@ -15,6 +15,8 @@ namespace plat {
 /// For whoever watches the program from a terminal or a debugger.
 void write_debug_output(std::string_view text);
 
+/// Empty for a user without one.
+[[nodiscard]] std::string home_folder();
 /// Where the user's programs keep their settings; empty for a user without a home.
 [[nodiscard]] std::string user_settings_folder();
 /// Empty when there is none.

@@ -2,8 +2,8 @@
 
 #include <bit>
 #include <fstream>
-#include <vector>
 
+#include "platform/files.h"
 #include "platform/process.h"
 #include "platform/settings.h"
 #include "platform/socket.h"
@@ -12,9 +12,11 @@ namespace plat {
 
 namespace {
 
+constexpr const char* interfaces_folder = "/sys/class/net/";
+
 /// None when the interface does not exist.
 std::optional<std::uint64_t> hardware_address(const std::string& interface) {
-  std::ifstream file("/sys/class/net/" + interface + "/address");
+  std::ifstream file(interfaces_folder + interface + "/address");
   std::uint64_t address = 0;
   int bytes = 0;
   for (unsigned byte; file >> std::hex >> byte; ++bytes) {
@@ -44,12 +46,20 @@ bool run_all(const std::vector<std::vector<std::string>>& commands) {
 
 }  // namespace
 
+std::optional<std::vector<Adapter>> list_adapters() {
+  if (!folder_exists(interfaces_folder)) return std::nullopt;
+  std::vector<Adapter> adapters;
+  for (const auto& [name, interface] : settings_under("adapter.")) {
+    if (const auto address = hardware_address(interface)) adapters.push_back({name, interface, *address});
+  }
+  return adapters;
+}
+
 std::optional<Adapter> find_adapter(std::string_view name) {
   const bool beginning = name.ends_with('*');
   if (beginning) name.remove_suffix(1);
-  for (const auto& [candidate, interface] : settings_under("adapter.")) {
-    if (beginning ? !candidate.starts_with(name) : candidate != name) continue;
-    if (const auto address = hardware_address(interface)) return Adapter{candidate, interface, *address};
+  for (const Adapter& adapter : list_adapters().value_or(std::vector<Adapter>())) {
+    if (beginning ? adapter.name.starts_with(name) : adapter.name == name) return adapter;
   }
   return std::nullopt;
 }

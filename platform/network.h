@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 /// Network adapters under the names that the program knows them by. Any thread may call.
 namespace plat {
@@ -15,6 +16,8 @@ struct Adapter {
   std::uint64_t hardware_address = 0;  ///< 48 bits, first byte highest
 };
 
+/// Those whose interfaces are present, by name. None when the system does not show its interfaces.
+[[nodiscard]] std::optional<std::vector<Adapter>> list_adapters();
 /// The first adapter of that name; a trailing '*' makes it the beginning of a name.
 [[nodiscard]] std::optional<Adapter> find_adapter(std::string_view name);
 

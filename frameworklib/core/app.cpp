@@ -16,6 +16,7 @@
 #include "platform/clock.h"
 #include "platform/process.h"
 #include "platform/screen.h"
+#include "upgrade/upgradelib.h"
 
 TWFapp* TheApp = nullptr;
 
@@ -33,6 +34,10 @@ constexpr std::pair<int, std::string_view> frameworkErrors[] = {
     {904, "$m|Queue Overrun!"},
     {905, "$m|Connection Lost!"},
 };
+
+int UpgradeChannel() {
+  return TWFlogger::RegisterChannel("UpgradeLib");
+}
 
 }  // namespace
 
@@ -177,6 +182,27 @@ int TWFapp::FindUpdatePackage(std::string_view name, std::string_view extension,
     }
   }
   return best;
+}
+
+bool TWFapp::UpgradeInit(const tw_upgradelib_config* config) {
+  UpgradeChannel();
+  return tw_upgradelib_init(config) == 0;
+}
+
+bool TWFapp::UpgradeCheck() {
+  return tw_upgradelib_check() == 0;
+}
+
+bool TWFapp::UpgradeRun() {
+  return tw_upgradelib_upgrade() == 0;
+}
+
+void TWFapp::UpgradeCleanup() {
+  tw_upgradelib_cleanup();
+}
+
+void TWFapp::UpgradeLog(const char* text, int) {
+  TWFlogger::Printf(UpgradeChannel(), "%s", text);
 }
 
 void TWFapp::PostPanelUpdate(int wParam, int lParam) {

@@ -15,6 +15,8 @@
 #include "platform/shared.h"
 #include "platform/thread.h"
 
+struct tw_upgradelib_config;
+
 /// The program's command line.
 struct TWFCommandLineInfo {
   /// Takes the arguments of main, without the program's name.
@@ -77,6 +79,14 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
   /// The highest version among the update packages "NAME-VERSION….EXTENSION"; 0 when there is none. `path`
   /// may be null.
   int FindUpdatePackage(std::string_view name, std::string_view extension, std::string* path) const;
+
+  /// The upgrade library (upgrade/upgradelib.h), for one thread at a time. True where it answers 0.
+  [[nodiscard]] static bool UpgradeInit(const tw_upgradelib_config* config);
+  [[nodiscard]] static bool UpgradeCheck();
+  [[nodiscard]] static bool UpgradeRun();
+  static void UpgradeCleanup();
+  /// Writes on the log's channel "UpgradeLib", whatever the level. Fits the library's log callback.
+  static void UpgradeLog(const char* text, int level = 0);
 
   /// Any thread; see TWFpanelPost.
   static void PostPanelUpdate(int wParam, int lParam);

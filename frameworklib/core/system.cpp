@@ -5,12 +5,12 @@
 #include <cstdarg>
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
-#include <optional>
 #include <stdexcept>
 #include <system_error>
 
 #include "corelib/io/paths.h"
+#include "corelib/io/tagged_value.h"
+#include "corelib/io/version_resource.h"
 #include "corelib/utils.h"
 #include "platform/network.h"
 #include "platform/process.h"
@@ -19,32 +19,6 @@
 namespace {
 
 constexpr const char* invalidUnicode = "found invalid unicode in a string";
-
-/// At most `size` bytes that follow the first place of `key` (ASCII letters' case ignored) in a file, which
-/// may be a large installer and is therefore read in pieces.
-std::optional<std::string> BytesAfter(std::string_view file, std::string_view key, std::size_t size) {
-  if (!plat::file_exists(file)) return std::nullopt;
-  constexpr std::size_t piece = 1 << 20;
-  const std::string wanted = plat::lower(key);
-  std::ifstream stream(plat::host_path(file), std::ios::binary);
-  std::string window;
-  while (stream) {
-    const std::size_t kept = window.size();
-    window.resize(kept + piece);
-    stream.read(window.data() + kept, piece);
-    window.resize(kept + static_cast<std::size_t>(stream.gcount()));
-
-    const std::size_t found = plat::lower(window).find(wanted);
-    if (found == std::string::npos) {
-      window.erase(0, window.size() - std::min(window.size(), key.size()));
-    } else if (!stream || window.size() - found >= key.size() + size) {
-      return window.substr(found + key.size(), size);
-    } else {
-      window.erase(0, found);
-    }
-  }
-  return std::nullopt;
-}
 
 }  // namespace
 
@@ -147,23 +121,12 @@ std::string SYS_FormatDottedNumber(std::uint32_t value, bool dropTrailingZeros) 
 }
 
 std::uint32_t SYS_FindAddressInFile(std::string_view file, std::string_view key) {
-  constexpr std::size_t longestNumber = 64;
-  return SYS_ParseIpAddress(BytesAfter(file, key, longestNumber).value_or(""));
+  return SYS_ParseIpAddress(tw::io::find_tagged_value(file, key).text);
 }
 
 bool SYS_GetFileVersion(std::string_view file, std::string& out) {
-  // Program files of Windows carry a resource of this name. After the name's end and padding
-  // follows a record of little-endian numbers: a signature, its own version, and the file's version.
-  using namespace std::string_literals;
-  const std::string record = plat::utf16le("VS_VERSION_INFO") + "\0\0\0\0\xBD\x04\xEF\xFE"s;
-  out.clear();
-  const std::string found = BytesAfter(file, record, 12).value_or("");
-  if (found.size() < 12) return false;
-  const auto word = [&](std::size_t at) {
-    return static_cast<std::uint8_t>(found[at]) | static_cast<std::uint8_t>(found[at + 1]) << 8;
-  };
-  out = SYS_FormatString("%d.%d.%d.%d", word(6), word(4), word(10), word(8));
-  return true;
+  out = tw::io::VersionResource(file).file_version().value_or("");
+  return !out.empty();
 }
 
 std::string SYS_FormatString(const char* format, ...) {

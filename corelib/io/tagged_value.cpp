@@ -1,0 +1,51 @@
+#include "corelib/io/tagged_value.h"
+
+#include <algorithm>
+
+#include "platform/file_stream.h"
+#include "platform/text.h"
+
+namespace tw::io {
+
+namespace {
+
+using namespace std::string_view_literals;
+
+constexpr std::string_view value_ends = "/\\\"'\r\n\t\0"sv;
+
+/// False at the file's end and on an error.
+bool append_piece(plat::FileStream& file, std::string& bytes) {
+  constexpr std::size_t piece = 1 << 20;
+  const std::size_t kept = bytes.size();
+  bytes.resize(kept + piece);
+  bytes.resize(kept + file.read(bytes.data() + kept, piece));
+  return bytes.size() > kept;
+}
+
+}  // namespace
+
+TaggedValue find_tagged_value(std::string_view path, std::string_view tag) {
+  const auto file = plat::FileStream::open(path, "rb");
+  if (!file) return {TaggedValue::Failure::cannot_open};
+
+  const std::string wanted = plat::lower(tag);
+  std::string window;
+  bool found = false;
+  std::size_t searched = 0;  // bytes of the value among which its end is not
+  while (append_piece(*file, window)) {
+    if (!found) {
+      const std::size_t place = plat::lower(window).find(wanted);
+      found = place != std::string::npos;
+      // The tag may lie across the end of a piece.
+      window.erase(0, found ? place + tag.size() : window.size() - std::min(window.size(), tag.size()));
+      if (!found) continue;
+    }
+    const std::size_t end = window.find_first_of(value_ends, searched);
+    if (end != std::string::npos) return {.text = window.substr(0, end)};
+    searched = window.size();
+  }
+  if (!file->at_end()) return {TaggedValue::Failure::cannot_read};
+  return {.text = found ? window : ""};
+}
+
+}  // namespace tw::io

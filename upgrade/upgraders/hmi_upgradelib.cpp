@@ -1,0 +1,54 @@
+#include "upgrade/upgraders/hmi_upgradelib.h"
+
+#include "platform/text.h"
+#include "upgrade/errors.h"
+#include "upgrade/installer.h"
+#include "upgrade/utils.h"
+#include "upgrade/versions.h"
+
+namespace tw::upgradelib::hmi_upgradelib {
+
+std::vector<DefaultSetting> HmiUpgradeLib::defaults() const {
+  return {
+      {"install_path", R"(\AppData\Local\Programs\vx-firmware-hmi)"},
+      {"install_executable", "vx-firmware.exe"},
+      {"update_path", R"(C:\Updates\Hmi)"},
+      {.key = "files_to_update", .list = {"TW VXK-hmi-0.0.51-setup.exe"}},
+  };
+}
+
+void HmiUpgradeLib::read_settings(const Configuration& configuration) {
+  std::string folder = configuration.text("install_path");
+  if (plat::lower(folder).starts_with(R"(\appdata\)")) {
+    folder.insert(0, utils::to_narrow(utils::get_user_profile_folder()));
+  }
+  settings_.executable_path = utils::path_in(folder, configuration.text("install_executable"));
+
+  const std::string update_path = configuration.update_path();
+  const std::vector<std::string> files = configuration.files_to_update();
+  if (files.size() > 1) {
+    throw_error("One single " + name() + " installer is required. Check file: " + configuration.path());
+  }
+  settings_.setup = utils::path_in(update_path, files.front());
+}
+
+void HmiUpgradeLib::require_new_version() {
+  if (!utils::is_file(settings_.setup)) throw_missing_file(settings_.setup);
+  if (!utils::is_file(settings_.executable_path)) return;
+  const std::string installed = installed_version();
+  const std::string offered = utils::to_narrow(utils::get_msi_file_version(utils::to_wide(settings_.setup)));
+  if (offered.empty()) throw_error(name() + ", no version found in " + settings_.setup);
+  conclude(utils::to_version(offered) > utils::to_version(installed), installed);
+}
+
+void HmiUpgradeLib::install() {
+  const std::uint32_t code = run_installer({utils::path_argument(settings_.setup)});
+  if (!utils::has_installed(code)) return;
+  log_success(installed_version(), code == system_code::restart_required ? restart_note : ".");
+}
+
+std::string HmiUpgradeLib::installed_version() const {
+  return utils::to_narrow(utils::get_product_version(utils::to_wide(settings_.executable_path)));
+}
+
+}  // namespace tw::upgradelib::hmi_upgradelib
