@@ -24,7 +24,8 @@ class Configuration {
   /// Where there is no file, one is made that holds this section alone, with the defaults. A present file is
   /// never changed, and what it lacks reads as empty. `product` names the upgrader in messages. Throws
   /// std::runtime_error when the file cannot be read or written.
-  Configuration(std::string_view product, std::string_view section, const std::vector<DefaultSetting>& defaults);
+  Configuration(std::string_view product, std::string_view section,
+                const std::vector<DefaultSetting>& defaults);
   ~Configuration();
 
   [[nodiscard]] const std::string& path() const { return path_; }
@@ -37,7 +38,9 @@ class Configuration {
   // The keys that several upgraders require.
   [[nodiscard]] std::string install_path() const { return required("install_path", "install path"); }
   [[nodiscard]] std::string update_path() const { return required("update_path", "update path"); }
-  [[nodiscard]] std::string version_name_tag() const { return required("version_name_tag", "version name tag"); }
+  [[nodiscard]] std::string version_name_tag() const {
+    return required("version_name_tag", "version name tag");
+  }
   [[nodiscard]] std::vector<std::string> files_to_update() const;
 
  private:

@@ -26,7 +26,8 @@ inline constexpr std::uint32_t no_exit_code = 0xFFFF'FFFF;
 
 class UpgradeLibException : public std::exception {
  public:
-  UpgradeLibException(const std::string& text, std::int32_t code) : code(code), message_("upgradelib: " + text) {}
+  UpgradeLibException(const std::string& text, std::int32_t code)
+      : code(code), message_("upgradelib: " + text) {}
 
   [[nodiscard]] const char* what() const noexcept override { return message_.c_str(); }
 

@@ -6,6 +6,7 @@
 #include "platform/files.h"
 #include "platform/network.h"
 #include "platform/process.h"
+#include "platform/settings.h"
 #include "upgrade/errors.h"
 #include "upgrade/utils.h"
 
@@ -30,6 +31,13 @@ std::string path_argument(const std::string& path) {
   return names_nothing ? path : absolute.string();
 }
 
+std::vector<std::string> setup_command(const std::string& setup, std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), path_argument(setup));
+  const std::string launcher = plat::setting("setup_launcher");
+  if (!launcher.empty()) arguments.insert(arguments.begin(), launcher);
+  return arguments;
+}
+
 bool has_installed(std::uint32_t exit_code) {
   return exit_code == system_code::success || exit_code == system_code::restart_required;
 }
@@ -48,7 +56,9 @@ std::string failure_text(std::uint32_t exit_code) {
 }
 
 DriverUpdateResult update_network_driver(const std::string& device, const std::string& driver) {
-  const auto failure = [](const std::string& message) { return DriverUpdateResult{.error = 1, .message = message}; };
+  const auto failure = [](const std::string& message) {
+    return DriverUpdateResult{.error = 1, .message = message};
+  };
   const auto adapters = plat::list_adapters();
   if (!adapters) return failure("Error: not possible to get the list of network devices");
   if (std::ranges::find(*adapters, device, &plat::Adapter::name) == adapters->end()) {

@@ -12,9 +12,14 @@ namespace tw::upgradelib::utils {
 [[nodiscard]] std::uint32_t run_program(const std::vector<std::string>& arguments);
 /// The same for a command line, which is parted at blanks outside double quotes.
 [[nodiscard]] std::uint32_t run_process(const std::wstring& command_line);
-/// A path for an installer's arguments: the absolute one of this computer, since an installer knows nothing of
-/// the program's drive letters.
+/// A path for an installer's arguments: the absolute one of this computer, since an installer knows nothing
+/// of the program's drive letters.
 [[nodiscard]] std::string path_argument(const std::string& path);
+
+/// The command that starts a setup. Setups are programs of Windows, so the host setting `setup_launcher` may
+/// name a program that runs them.
+[[nodiscard]] std::vector<std::string> setup_command(const std::string& setup,
+                                                     std::vector<std::string> arguments = {});
 
 /// Whether an installer's exit code says that it has installed, be it that a restart is required.
 [[nodiscard]] bool has_installed(std::uint32_t exit_code);

@@ -1,5 +1,5 @@
-// An installer package is a compound file. Each table of its database is a stream, stored column by column, in
-// which a text is its number in a pool that all tables share.
+// An installer package is a compound file. Each table of its database is a stream, stored column by column,
+// in which a text is its number in a pool that all tables share.
 #include <libolecf.h>
 
 #include <algorithm>
@@ -22,7 +22,8 @@ std::vector<std::uint16_t> stream_name(std::string_view table) {
   constexpr std::uint16_t table_mark = 0x4840, two_letters = 0x3800, one_letter = 0x4800;
   std::vector<std::uint16_t> name = {table_mark};
   for (std::size_t i = 0; i < table.size(); i += 2) {
-    const std::size_t rest = i + 1 < table.size() ? two_letters + (letters.find(table[i + 1]) << 6) : one_letter;
+    const std::size_t rest =
+        i + 1 < table.size() ? two_letters + (letters.find(table[i + 1]) << 6) : one_letter;
     name.push_back(static_cast<std::uint16_t>(rest + letters.find(table[i])));
   }
   return name;
@@ -38,14 +39,16 @@ using Item = std::unique_ptr<libolecf_item_t, Release<libolecf_item_t, libolecf_
 /// Its operations throw std::out_of_range where the package is damaged.
 class Package {
  public:
-  explicit Package(const std::string& path) : size_(plat::file_status(path).value_or(plat::FileEntry()).size) {
+  explicit Package(const std::string& path)
+      : size_(plat::file_status(path).value_or(plat::FileEntry()).size) {
     libolecf_file_t* file = nullptr;
     libolecf_file_initialize(&file, nullptr);
     file_.reset(file);
     libolecf_item_t* root = nullptr;
-    const bool is_open = plat::file_exists(path) &&
-                         libolecf_file_open(file, plat::host_path(path).c_str(), LIBOLECF_OPEN_READ, nullptr) == 1 &&
-                         libolecf_file_get_root_item(file, &root, nullptr) == 1;
+    const bool is_open =
+        plat::file_exists(path) &&
+        libolecf_file_open(file, plat::host_path(path).c_str(), LIBOLECF_OPEN_READ, nullptr) == 1 &&
+        libolecf_file_get_root_item(file, &root, nullptr) == 1;
     root_.reset(root);
     if (!is_open) throw std::out_of_range("no compound file");
     read_pool();
@@ -74,7 +77,8 @@ class Package {
   [[nodiscard]] std::string stream(std::string_view table) const {
     const std::vector<std::uint16_t> name = stream_name(table);
     libolecf_item_t* item = nullptr;
-    const int found = libolecf_item_get_sub_item_by_utf16_name(root_.get(), name.data(), name.size(), &item, nullptr);
+    const int found =
+        libolecf_item_get_sub_item_by_utf16_name(root_.get(), name.data(), name.size(), &item, nullptr);
     const Item owned(item);
     if (found == 0) return {};
 

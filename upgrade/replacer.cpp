@@ -62,12 +62,14 @@ class Replacement {
 };
 
 /// Answers the file at which it stopped. `begun` gets all that may have to be put back.
-std::optional<std::string> replace(const std::vector<FileReplacement>& files, std::vector<Replacement>& begun) {
+std::optional<std::string> replace(const std::vector<FileReplacement>& files,
+                                   std::vector<Replacement>& begun) {
   for (const FileReplacement& file : files) {
     const Replacement next(file);
     if (next.is_nowhere()) return next.name();
     // A file that is listed twice would become its own ".old" copy.
-    if (std::ranges::any_of(begun, [&](const Replacement& other) { return next.has_same_target(other); })) continue;
+    if (std::ranges::any_of(begun, [&](const Replacement& other) { return next.has_same_target(other); }))
+      continue;
     if (!begun.emplace_back(next).copy_beside()) return next.name();
   }
   for (Replacement& replacement : begun) {

@@ -38,8 +38,8 @@ extern "C" {
 [[nodiscard]] int tw_upgradelib_init(const tw_upgradelib_config* config);
 /// Fails also when there is nothing to upgrade.
 [[nodiscard]] int tw_upgradelib_check();
-/// Installs what the last check has found, and waits for the installer however long it takes. That an installer
-/// failed is told only to the log callback: the answer is 0 then too.
+/// Installs what the last check has found, and waits for the installer however long it takes. That an
+/// installer failed is told only to the log callback: the answer is 0 then too.
 [[nodiscard]] int tw_upgradelib_upgrade();
 /// Whatever it answers, init may be called again.
 int tw_upgradelib_cleanup();

@@ -6,8 +6,8 @@
 
 namespace tw::upgradelib {
 
-/// Makes and holds the upgrader of the configured kind. With a kind that does not exist init succeeds, and all
-/// else throws. One thread at a time.
+/// Makes and holds the upgrader of the configured kind. With a kind that does not exist init succeeds, and
+/// all else throws. One thread at a time.
 class UpgradelibApp {
  public:
   void init(const tw_upgradelib_config& config);

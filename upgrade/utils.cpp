@@ -37,7 +37,7 @@ std::string path_to_string(const io::Path& path) {
 }
 
 std::string path_in(const std::string& folder, std::string_view name) {
-  return folder + '\\' + std::string(name);
+  return folder + (folder.ends_with('\\') ? "" : "\\") + std::string(name);
 }
 
 bool is_file(const io::Path& path) {

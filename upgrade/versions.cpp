@@ -65,8 +65,8 @@ std::string file_version_or_empty(const std::string& path) {
 std::wstring get_msi_file_version(const std::wstring& path) {
   const io::VersionResource resource(to_narrow(path));
   if (resource.state() != State::read) {
-    throw_failed_to("get MSI file version",
-                    resource.state() == State::no_file ? system_code::file_not_found : system_code::file_invalid);
+    throw_failed_to("get MSI file version", resource.state() == State::no_file ? system_code::file_not_found
+                                                                               : system_code::file_invalid);
   }
   return to_wide(resource.file_version().value_or(""));
 }

@@ -11,7 +11,8 @@ namespace tw::upgradelib::utils {
 using Version = std::array<std::uint16_t, 4>;
 inline constexpr Version no_version = {};
 
-/// Numbers that the text lacks at its end are 0. `no_version` when it begins with none, or has one above 65535.
+/// Numbers that the text lacks at its end are 0. `no_version` when it begins with none, or has one above
+/// 65535.
 [[nodiscard]] Version to_version(const std::string& text);
 
 /// A version packed into 32 bits. Its fields overlap (1.16.0.0 gives the same as 1.0.0.0), so it is no means

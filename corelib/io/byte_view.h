@@ -5,8 +5,8 @@
 #include <stdexcept>
 #include <string_view>
 
-/// Looks into bytes that came from outside. Both functions throw std::out_of_range for what does not lie wholly
-/// inside them, so that a format's reader has one place where it learns of damage.
+/// Looks into bytes that came from outside. Both functions throw std::out_of_range for what does not lie
+/// wholly inside them, so that a format's reader has one place where it learns of damage.
 namespace tw::io {
 
 [[nodiscard]] inline std::string_view bytes_at(std::string_view bytes, std::size_t offset, std::size_t size) {

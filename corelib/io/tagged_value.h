@@ -12,8 +12,8 @@ struct TaggedValue {
 };
 
 /// What follows the first place of `tag` in a file of any kind and size, such as the version after
-/// "InstallerVersion ". The case of ASCII letters is ignored. The value ends before a slash, backslash, quote,
-/// apostrophe, line end, tab or NUL. Any thread may call.
+/// "InstallerVersion ". The case of ASCII letters is ignored. The value ends before a slash, backslash,
+/// quote, apostrophe, line end, tab or NUL. Any thread may call.
 [[nodiscard]] TaggedValue find_tagged_value(std::string_view path, std::string_view tag);
 
 }  // namespace tw::io

@@ -63,7 +63,8 @@ class ProgramFile {
     const std::size_t count = number_at(header, 12, 2) + number_at(header, 14, 2);
     const std::string entries = read_loaded(resources_ + directory + header_size, count * entry_size);
     for (std::size_t at = 0; at < entries.size(); at += entry_size) {
-      if (!number || number_at(entries, at, 4) == *number) return number_at(entries, at + 4, 4) & ~is_directory;
+      if (!number || number_at(entries, at, 4) == *number)
+        return number_at(entries, at + 4, 4) & ~is_directory;
     }
     return std::nullopt;
   }
@@ -92,8 +93,8 @@ class ProgramFile {
   std::uint64_t resources_ = 0;
 };
 
-/// The resource is a tree of blocks. Each has its size, its value's size, a type and a key, and then, each from
-/// a multiple of four bytes, its value and its children.
+/// The resource is a tree of blocks. Each has its size, its value's size, a type and a key, and then, each
+/// from a multiple of four bytes, its value and its children.
 struct Block {
   std::size_t size;
   std::size_t value_size;
@@ -157,8 +158,8 @@ std::optional<std::string> VersionResource::file_version() const {
   const std::string_view record = root ? root->content.substr(0, root->value_size) : "";
   constexpr std::uint32_t signature = 0xFEEF04BD;
   if (record.size() < 16 || number_at(record, 0, 4) != signature) return std::nullopt;
-  return fmt::format("{}.{}.{}.{}", number_at(record, 10, 2), number_at(record, 8, 2), number_at(record, 14, 2),
-                     number_at(record, 12, 2));
+  return fmt::format("{}.{}.{}.{}", number_at(record, 10, 2), number_at(record, 8, 2),
+                     number_at(record, 14, 2), number_at(record, 12, 2));
 }
 
 std::optional<std::string> VersionResource::text(std::string_view language, std::string_view name) const {

@@ -6,8 +6,9 @@
 
 namespace tw::io {
 
-/// The version resource of a program file or library of Windows, 32 or 64 bits. Only the file's tables and the
-/// resource are read, so other programs that an installer carries are not taken for it. Any thread may use it.
+/// The version resource of a program file or library of Windows, 32 or 64 bits. Only the file's tables and
+/// the resource are read, so other programs that an installer carries are not taken for it. Any thread may
+/// use it.
 class VersionResource {
  public:
   enum class State {

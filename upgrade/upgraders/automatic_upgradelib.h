@@ -8,8 +8,8 @@
 
 namespace tw::upgradelib::automatic_upgradelib {
 
-/// Upgrades the soft PLC's project, the kiosk shell and the print engine in one call, each if it has a section
-/// in the configuration file and is due. Why one of them is left alone is told as information.
+/// Upgrades the soft PLC's project, the kiosk shell and the print engine in one call, each if it has a
+/// section in the configuration file and is due. Why one of them is left alone is told as information.
 class AutomaticUpgradeLib final : public IUpgradelib {
  public:
   /// Throws when there is no configuration file.

@@ -42,7 +42,7 @@ void HmiUpgradeLib::require_new_version() {
 }
 
 void HmiUpgradeLib::install() {
-  const std::uint32_t code = run_installer({utils::path_argument(settings_.setup)});
+  const std::uint32_t code = run_installer(utils::setup_command(settings_.setup));
   if (!utils::has_installed(code)) return;
   log_success(installed_version(), code == system_code::restart_required ? restart_note : ".");
 }

@@ -4,8 +4,8 @@
 
 namespace tw::upgradelib::hmi_upgradelib {
 
-/// Runs the setup of the separately installed operator program, when that is newer than the program or there is
-/// no program yet. An install path that begins with "\AppData\" lies in the user's own folder.
+/// Runs the setup of the separately installed operator program, when that is newer than the program or there
+/// is no program yet. An install path that begins with "\AppData\" lies in the user's own folder.
 class HmiUpgradeLib final : public ProductUpgrader {
  public:
   HmiUpgradeLib() : ProductUpgrader("HMI", "hmi_upgrade") {}

@@ -24,7 +24,8 @@ void MeteorUpgradeLib::read_settings(const Configuration& configuration) {
   settings_.version_name_tag = configuration.version_name_tag();
   const std::vector<std::string> files = configuration.files_to_update();
   if (files.size() > 1) {
-    throw_error(name() + " use only one single installer in files to update. Check json configuration file: " +
+    throw_error(name() +
+                " use only one single installer in files to update. Check json configuration file: " +
                 configuration.path());
   }
   settings_.package = utils::path_in(settings_.update_path, files.front());

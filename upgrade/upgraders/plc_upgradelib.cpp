@@ -98,7 +98,8 @@ constexpr const char* visualisation_files[] = {
 }  // namespace
 
 std::vector<DefaultSetting> PlcUpgradeLib::defaults() const {
-  std::vector<std::string> files = {R"(PlcLogic\tw\tw.app)", R"(PlcLogic\tw\tw.crc)", "CODESYSControl_User.cfg"};
+  std::vector<std::string> files = {R"(PlcLogic\tw\tw.app)", R"(PlcLogic\tw\tw.crc)",
+                                    "CODESYSControl_User.cfg"};
   for (const char* file : visualisation_files) files.push_back(std::string(R"(PlcLogic\visu\)") + file);
   return {
       {"install_path", R"(C:\ProgramData\CODESYS\CODESYSControlRTEV3)"},

@@ -4,7 +4,8 @@
 
 namespace tw::upgradelib::plc_upgradelib {
 
-/// Replaces the soft PLC's project, with its web visualisation, by one of any other version, an older one too.
+/// Replaces the soft PLC's project, with its web visualisation, by one of any other version, an older one
+/// too.
 class PlcUpgradeLib final : public FileUpgrader {
  public:
   PlcUpgradeLib() : FileUpgrader("PLC", "plc_upgrade") {}

@@ -61,7 +61,8 @@ void RteUpgradeLib::read_settings(const Configuration& configuration) {
   const auto optional = [&](std::string_view key, std::string_view meaning) {
     std::string value = configuration.text(key);
     if (value.empty()) {
-      log(tw_upgradelib_level_info, configuration.empty_message(meaning) + ". Ethernet driver will not updated.");
+      log(tw_upgradelib_level_info,
+          configuration.empty_message(meaning) + ". Ethernet driver will not updated.");
     }
     return value;
   };
@@ -80,14 +81,14 @@ void RteUpgradeLib::install() {
   const std::string setup = find_newest_setup();
   const std::string responses = response_file_argument("rte_installer.iss", "Installer");
   if (utils::is_file(settings_.executable_path)) uninstall();
-  const std::uint32_t code = run_installer({utils::path_argument(setup), responses});
+  const std::uint32_t code = run_installer(utils::setup_command(setup, {responses}));
   if (utils::has_installed(code)) update_driver_and_report(code == system_code::restart_required);
 }
 
 void RteUpgradeLib::uninstall() const {
   const std::string setup = find_installed_setup();
   const std::string responses = response_file_argument("rte_uninstaller.iss", "Uninstaller");
-  const std::uint32_t code = utils::run_program({utils::path_argument(setup), "/s", "/x", responses});
+  const std::uint32_t code = utils::run_program(utils::setup_command(setup, {"/s", "/x", responses}));
   // The installation is tried whatever came of this.
   if (code == system_code::elevation_required) {
     log(tw_upgradelib_level_error, name() + " administrator rights required.");
@@ -99,7 +100,8 @@ void RteUpgradeLib::update_driver_and_report(bool needs_restart) const {
   const utils::DriverUpdateResult driver =
       utils::update_network_driver(settings_.ethernet_device_name, settings_.ethernet_driver_update);
   if (driver.updated) {
-    log_success(read_version(), std::string(" and ethernet driver updated") + (needs_restart ? restart_note : "."));
+    log_success(read_version(),
+                std::string(" and ethernet driver updated") + (needs_restart ? restart_note : "."));
     return;
   }
   const std::string outcome =
@@ -111,7 +113,8 @@ void RteUpgradeLib::check_update_folder() const {
   require_update_folder(name() + ", ", " created. Add at least one setup to continue.");
   const std::vector<std::string> names = entries();
   if (names.empty()) {
-    throw_error(name() + ", " + settings_.update_path + "' directory is empty. Add at least one setup to continue.");
+    throw_error(name() + ", " + settings_.update_path +
+                "' directory is empty. Add at least one setup to continue.");
   }
   if (std::ranges::none_of(names, is_setup_name)) throw_no_setups();
 }

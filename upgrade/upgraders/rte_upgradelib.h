@@ -5,9 +5,9 @@
 
 namespace tw::upgradelib::rte_upgradelib {
 
-/// Replaces the soft PLC's runtime by that of the newest setup in the update folder, and updates the driver of
-/// its Ethernet adapter. A runtime is uninstalled by the setup of its own version, which must lie there too, as
-/// must the response files "rte_installer.iss" and "rte_uninstaller.iss".
+/// Replaces the soft PLC's runtime by that of the newest setup in the update folder, and updates the driver
+/// of its Ethernet adapter. A runtime is uninstalled by the setup of its own version, which must lie there
+/// too, as must the response files "rte_installer.iss" and "rte_uninstaller.iss".
 class RteUpgradeLib final : public ProductUpgrader {
  public:
   RteUpgradeLib() : ProductUpgrader("RTE", "rte_upgrade") {}

@@ -6,10 +6,12 @@
 #include <chrono>
 #include <filesystem>
 
+#include "last_log_line.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/settings.h"
 #include "support/temporary_folder.h"
+#include "upgrade/upgradelib.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -64,6 +66,19 @@ TEST(App, KeepsOneVersionOfEachComponent) {
   app.SetVersion("Engine", "1.1");
   app.SetVersion("PLC", "3.0");
   EXPECT_THAT(app.Versions(), ElementsAre("Engine: 1.1", "PLC: 3.0"));
+}
+
+TEST(App, UpgradesAndLogsTheOutcome) {
+  const TemporaryFolder folder;
+  const tw_upgradelib_config config{tw_upgradelib_kind::SHELL, TWFapp::UpgradeLog};
+  ASSERT_TRUE(TWFapp::UpgradeInit(&config));
+  EXPECT_FALSE(TWFapp::UpgradeCheck());
+  folder.write("Updates/TW-Shell.exe", "InstallerVersion 2 %s");
+  EXPECT_TRUE(TWFapp::UpgradeCheck());
+  EXPECT_TRUE(TWFapp::UpgradeRun());
+  EXPECT_THAT(last_log_line(), HasSubstr("SHELL 2 %s updated successfully"));
+  TWFapp::UpgradeCleanup();
+  EXPECT_FALSE(TWFapp::UpgradeRun());
 }
 
 TEST(App, FindsTheNewestUpdatePackage) {

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "platform/settings.h"
-#include "platform/text.h"
 #include "support/temporary_folder.h"
+#include "support/windows_files.h"
 
 TEST(System, JoinsPaths) {
   EXPECT_EQ(SYS_JoinPath("Skins", "Default"), "Skins/Default");
@@ -68,13 +68,12 @@ TEST(System, FindsVersionsInProgramFiles) {
   EXPECT_EQ(SYS_FindAddressInFile("program", "other"), 0u);
   EXPECT_EQ(SYS_FindAddressInFile("missing", "InstallerVersion "), 0u);
 
-  using namespace std::string_literals;
-  const std::string record = plat::utf16le("VS_VERSION_INFO") + "\0\0\0\0\xBD\x04\xEF\xFE\0\0\1\0"s;
-  folder.write("library.dll", filler + record + "\x02\0\x06\0\x2C\x01\x04\0"s + filler);
+  const std::string library = windows_files::program("6,2,4,300");
+  folder.write("library.dll", library);
   std::string version;
   EXPECT_TRUE(SYS_GetFileVersion("library.dll", version));
   EXPECT_EQ(version, "6.2.4.300");
-  folder.write("torn.dll", record + "\x02");
+  folder.write("torn.dll", library.substr(0, library.size() / 2));
   EXPECT_FALSE(SYS_GetFileVersion("torn.dll", version));
   EXPECT_EQ(version, "");
 }
