@@ -112,10 +112,12 @@ TEST(Startup, AStopCallsARestartOffAndAnUnknownKindDoesNothing) {
 struct Cable {
   int model;
   const char* place;
+
+  friend void PrintTo(const Cable& cable, std::ostream* out) { *out << "model" << cable.model; }
 };
 class FailedStart : public testing::TestWithParam<Cable> {};
 INSTANTIATE_TEST_SUITE_P(Startup, FailedStart, testing::Values(Cable{vx4, "0:9"}, Cable{vx3, "11"}),
-                         [](const auto& info) { return std::to_string(info.param.model); });
+                         testing::PrintToStringParamName());
 
 TEST_P(FailedStart, TellsWhyTakesNoCommandAndIsMendedByARestart) {
   TestMachine machine(GetParam().model);
@@ -137,6 +139,8 @@ struct Switch {
   const char* name;
   int model;
   bool hasDrivers, cycles, homes;
+
+  friend void PrintTo(const Switch& given, std::ostream* out) { *out << given.name << given.model; }
 };
 class StartSwitch : public testing::TestWithParam<Switch> {};
 INSTANTIATE_TEST_SUITE_P(Startup, StartSwitch,
@@ -148,7 +152,7 @@ INSTANTIATE_TEST_SUITE_P(Startup, StartSwitch,
                                          Switch{"debug_auto", corvina, true, true, false},
                                          Switch{"debug_auto", legacy, true, true, false},
                                          Switch{"no_motion", legacy, true, true, true}),
-                         [](const auto& info) { return info.param.name + std::to_string(info.param.model); });
+                         testing::PrintToStringParamName());
 
 TEST_P(StartSwitch, StartsAndEndsAHomingWithoutMovingTheMachine) {
   const Switch& given = GetParam();
