@@ -22,7 +22,9 @@
 #include "model/records/data_file.h"
 #include "model/shared_variables.h"
 #include "platform/settings.h"
+#include "printing/job_control.h"
 #include "printing/network.h"
+#include "printing/print_modes.h"
 
 namespace {
 
@@ -64,6 +66,7 @@ void Boot::Run() {
   ThePanel->ShowPage("StartupPage");
   LoadMachineData();
   NameSharedVariables();
+  PRINT_StartJobControl();
   StartNetwork();
   if (UpdateDryerProgram()) return ThePanel->EndModal(TWFpanelApi::pauseWanted);
   if (calledOff_.is_set()) return;
@@ -94,6 +97,8 @@ void Boot::StopServers() {
 
 void LoadParameters() {
   const auto files = LockDataFiles();
+  PRINT_ForgetRowChoices();
   TWFparm::Load();
+  PRINT_InitPrintModes();
   TheApp->SetLanguage(Parm("Settings.LanguageString").GetInt());
 }

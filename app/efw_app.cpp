@@ -21,6 +21,7 @@
 #include "platform/clock.h"
 #include "platform/process.h"
 #include "platform/thread.h"
+#include "printing/job_control.h"
 
 namespace {
 
@@ -96,13 +97,6 @@ void EndDryerProgram() {
   for (int step = 0; step < steps && link && link->IsConnected(); ++step) UI_Sleep(stepMs);
 }
 
-void NoteFirstErrorOfJob(const TWFerrorEvent& event) {
-  if (!JobRuns()) return;
-  CurrentJobRecord.with([&](PrintJobRecord& job) {
-    if (job.error[0] == 0) job.error = {event.code, event.sub1, event.sub2};
-  });
-}
-
 }  // namespace
 
 EfwApp::EfwApp(plat::Event& termination) : termination_(termination) {
@@ -147,6 +141,7 @@ void EfwApp::BootThread() {
 }
 
 void EfwApp::ShutDown(int panelResult) {
+  PRINT_StopJobControl();
   boot_.CallOff();
   JoinBootThread();
   if (panelResult != TWFpanel::dataRestored) {
@@ -193,7 +188,6 @@ void EfwApp::CreateParameters() {
 
 bool EfwApp::SetError(const TWFerrorEvent& event) {
   if (StopsMachine(event)) {
-    NoteFirstErrorOfJob(event);
     CTRL_HandleError(&event);
     TWFlogger::Printf(MainAppLog(), "SetError: %s = %s", event.idText.c_str(), event.text.c_str());
     UI_Post(

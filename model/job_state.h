@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "model/records/print_job_record.h"
@@ -29,6 +30,9 @@ extern plat::Shared<JobStateCode> JobState;
 
 /// Of the job that runs, else of the last. A copy allocates: the automation cycle looks at it through `with`.
 extern plat::Guarded<PrintJobRecord> CurrentJobRecord;
+
+/// Enters an error's code and sub-codes into the record of the job that runs, unless it has one.
+void NoteFirstErrorOfJob(const std::array<std::int32_t, 3>& error);
 
 extern plat::Shared<std::int32_t> PrintedSwathes, JobSwathes;
 /// 0 for a job of the RIP; not 0 for a test print, which the machine draws itself.

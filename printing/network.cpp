@@ -2,6 +2,7 @@
 
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/system.h"
@@ -17,6 +18,7 @@ namespace {
 constexpr int dryerWebPort = 8082;
 
 std::mutex serverMutex;  ///< the boot thread and the operator may start it at the same time
+bool wasStarted = false;
 
 struct PortAddress {
   std::string address, mask, gateway;  ///< the last may be empty
@@ -46,6 +48,9 @@ void SetDataPortAddress() {
 
 bool NETW_Start() {
   const std::scoped_lock lock(serverMutex);
+  // A port that accepts would look to its sender like a job that was delivered.
+  if (!std::exchange(wasStarted, true))
+    TWFlogger::Printf(0, "No port for a RIP is opened: no print data is taken");
   if (WriteFilter_EmbeddedEdition()) SetDataPortAddress();
   if (!StartWebServer("/", webPort)) return false;
   if (MODEL_GetOption() == dryerProgram) SetWebForward("/calorx/", "127.0.0.1", dryerWebPort);

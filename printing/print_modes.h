@@ -22,3 +22,5 @@ struct PrintMode {
 /// Makes the choices of the active rows and of the test prints' mode, direction and dot size anew. A value
 /// that is no longer among them falls back to the first.
 void PRINT_InitPrintModes();
+/// Before the parameters are loaded: the stored choice of rows belongs to the layout that is loaded with it.
+void PRINT_ForgetRowChoices();

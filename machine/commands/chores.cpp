@@ -3,6 +3,7 @@
 #include "frameworklib/automation/automation.h"
 #include "machine/commands/actions.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/modes.h"
 #include "machine/log_channels.h"
 #include "model/shared_variables.h"
 
@@ -15,7 +16,7 @@ void FinishPass() {
   TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode - Waiting.......");
   CTRL_WaitPending(CMD_X_POSITION, actions::usualSeconds);
   CTRL_WaitPending(CMD_Y_POSITION, actions::usualSeconds);
-  CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
+  CTRL_ReleaseRollsOfJob();
 }
 
 /// The most urgent first.

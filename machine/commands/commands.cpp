@@ -232,6 +232,10 @@ bool CTRL_Execute(int command, const CommandArguments& arguments) {
          result != Result::failed;
 }
 
+bool CTRL_ExecuteWithin(int seconds, MachineCommand code, const CommandArguments& arguments) {
+  return ControlSimulation || (Begin(code, arguments) && CTRL_WaitPending(code, seconds));
+}
+
 bool CTRL_WaitPending(int code, int seconds) {
   if (ControlSimulation) {
     CTRL_Delay(100);

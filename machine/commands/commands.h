@@ -20,6 +20,9 @@ bool CTRL_Execute(int command, const Numbers&... arguments) {
   return CTRL_Execute(command, CommandArguments{static_cast<int>(arguments)...});
 }
 
+/// Always waits, and that long in place of the command's usual time.
+[[nodiscard]] bool CTRL_ExecuteWithin(int seconds, MachineCommand code, const CommandArguments& arguments);
+
 /// False when the command failed, an error is pending or the time is over. 0 seconds or less have no end.
 bool CTRL_WaitPending(int code, int seconds);
 /// Lets the machine settle after a wait for that command.

@@ -177,6 +177,7 @@ void IdleCare::StartSpitting() {
   constexpr int spittingsPerLine = 100;
   LockPanel(true);
   spitting_.Start();
+  hasSpat_ = true;
   SpittingRunning = TWHC_Spitting(Spitting::start);
   if (SpittingRunning == 0) {
     TWFlogger::Printf(ControlLog(), "Execute spittingOnIdle error");
@@ -198,5 +199,6 @@ void IdleCare::FollowSpitting() {
 
 void IdleCare::ForgetSpitting() {
   spitting_.Start();
-  if (SpittingRunning.exchange(0) != 0) LockPanel(false);
+  // A job spits too.
+  if (std::exchange(hasSpat_, false) && SpittingRunning.exchange(0) != 0) LockPanel(false);
 }

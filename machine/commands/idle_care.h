@@ -32,5 +32,6 @@ class IdleCare {
   /// Each since the last one began; that of a cleaning since it ended.
   IntervalTimer recirculation_, cleaning_, spitting_;
   int pulseTicks_ = 0, spittings_ = 0;
+  bool hasSpat_ = false;  ///< since the last ForgetSpitting
   EdgeDelay recirculationBegins_{true}, recirculationEnds_{false}, pulseBegins_{true}, pulseEnds_{false};
 };

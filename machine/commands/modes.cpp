@@ -1,5 +1,7 @@
 #include "machine/commands/modes.h"
 
+#include <algorithm>
+
 #include "heads/heads.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/chores.h"
@@ -25,6 +27,9 @@ constexpr int motionUnit = 103, wiperFailure = 91, wiperSensorsMismatch = 92;
 constexpr int inkSupplyUnit = 104, supplyFailure = 3, tankOverfull = 31, loadingFailure = 51;
 
 constexpr unsigned allInks = (1U << inkChannelLimit) - 1;
+
+/// How often the job and its resumptions have asked for the rolls' automatic mode, and not given it back.
+plat::Guarded<int> rollClaimsOfJob;
 
 /// Output `yKeepPosition` without its wait.
 void PowerBeltDown() {
@@ -72,6 +77,7 @@ void TakeOutOfService(int ink) {
 }
 
 void ReactTo(const TWFerrorEvent& error) {
+  NoteFirstErrorOfJob({error.code, error.sub1, error.sub2});
   if (HasLostWiper(error)) {
     WiperLost = 1;
     PostChore(choreLiftFromLostWiper);
@@ -120,10 +126,21 @@ bool CTRL_PrepareRollsForJob() {
   if (!JobRuns()) return true;
   if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
   CTRL_SetOutput(OutputCode::printingOn, 1);
+  rollClaimsOfJob.with([](int& claims) { ++claims; });
   if (!CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsAutomatic)) return false;
   const bool knowsDiameters = ThePlotter->winder.diameter.GetValue() >= smallestRoll &&
                               ThePlotter->unwinder.diameter.GetValue() >= smallestRoll;
   return knowsDiameters || !ModelIs(models::vx4Family) || CTRL_Execute(CMD_UW_FIND_DIAMETERS | commandWait);
+}
+
+void CTRL_ReleaseRollsOfJob() {
+  rollClaimsOfJob.with([](int& claims) { claims = std::max(claims - 1, 0); });
+  CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
+}
+
+void CTRL_EndRollsOfJob() {
+  CTRL_SetOutput(OutputCode::printingOn, 0);
+  while (rollClaimsOfJob.get() > 0) CTRL_ReleaseRollsOfJob();
 }
 
 void CTRL_EnterRemoteMode() {

@@ -17,11 +17,15 @@ bool CTRL_RestorePrintPosition();
 void CTRL_StartExhauster();
 /// While a job runs: "PrintingON", and the rolls in automatic mode with their diameters known.
 bool CTRL_PrepareRollsForJob();
+/// Gives the automatic mode back once, for a pause.
+void CTRL_ReleaseRollsOfJob();
+/// Ends "PrintingON", and gives the automatic mode back as often as the job still has it.
+void CTRL_EndRollsOfJob();
 /// Moves the carriage to the media profile's gap above the belt.
 bool CTRL_MoveToHeadGap();
 
-/// Takes the inks concerned out of service, powers the drives down and sets ErrorEvent. It waits for nothing,
-/// but for the media to stop in an emergency, which is null.
+/// Notes it for the job, takes the inks concerned out of service, powers the drives down and sets ErrorEvent.
+/// It waits for nothing, but for the media to stop in an emergency, which is null.
 void CTRL_HandleError(const TWFerrorEvent* error);
 void CTRL_ResetErrorEvent();
 void CTRL_StopJogs();

@@ -98,6 +98,11 @@ bool Calibrate(int speed) {
 
 }  // namespace
 
+std::int32_t CTRL_CalibratedSpeed(int speedClass, bool isReverse) {
+  if (speedClass >= std::ssize(levels)) return 0;
+  return Parm(levels[speedClass][isReverse ? reverse : forward]).GetInt();
+}
+
 bool CTRL_CalibrateCarriageSpeed() {
   if (!CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen)) return false;
   for (int speed = 0; speed < std::ssize(levels); ++speed) {

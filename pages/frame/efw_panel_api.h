@@ -6,11 +6,10 @@
 #include <vector>
 
 #include "frameworklib/ui/drawing/image.h"
+#include "model/dryer_panel.h"
 #include "pages/kit/page_builder.h"
 #include "platform/shared.h"
 
-/// The dryer program's own panel lies over the lower part of the operating pages. Any thread.
-inline plat::Shared<bool> DryerPanelShown;
 /// The job's speed is shown in m²/h; a touch on it changes that.
 inline plat::Shared<bool> SpeedAsArea;
 

@@ -16,6 +16,7 @@
 #include "model/warnings.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/kit/operator_page.h"
+#include "printing/print_modes.h"
 
 namespace {
 
@@ -39,9 +40,11 @@ constexpr std::array compatibilityLamps = {lampRed, lampYellow, lampGreen};
 }  // namespace
 
 void RefreshJobFields() {
-  const auto [name, length, width] = CurrentJobRecord.with(
-      [](const PrintJobRecord& job) { return std::tuple(job.name, job.printedLength, job.printWidth); });
+  const auto [name, mode, length, width] = CurrentJobRecord.with([](const PrintJobRecord& job) {
+    return std::tuple(job.name, job.printMode, job.printedLength, job.printWidth);
+  });
   ThePanel->Widget(ID_JOBNAME).ShowText(name);
+  ThePanel->Widget(ID_PRINTMODE).ShowText(mode == 0 ? "" : PRINT_GetModeName(mode));
   ThePanel->Widget(ID_METERS).ShowText(length == 0 ? "" : fmt::format("{:.1f}m", length / mmPerMetre));
   ThePanel->Widget(ID_SPEED).ShowText(SpeedText(width));
   ThePanel->Widget(ID_ABORTPRINT)

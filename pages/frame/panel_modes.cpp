@@ -1,4 +1,4 @@
-// Play, pause and abort; into maintenance and out of it.
+// Play, pause, abort and the test prints; into maintenance and out of it.
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "machine/commands/modes.h"
@@ -14,6 +14,7 @@
 #include "pages/frame/panel_commands.h"
 #include "pages/frame/panel_events.h"
 #include "pages/kit/operator_page.h"
+#include "printing/test_prints.h"
 
 namespace {
 
@@ -76,6 +77,10 @@ void AbortJob() {
   if (JobRuns()) JobState = JobStateCode::aborting;
 }
 
+void DrawTest(CommandCall call) {
+  PRINT_TestDraw(call.id);
+}
+
 void EnterMaintenance() {
   LogEvent(eventMaintenanceMode, "Entering maintenance mode");
   SetMachineState(MachineStateCode::maintenance);
@@ -107,6 +112,14 @@ bool RunModeCommand(const TWFcommand& command) {
       {ID_PAUSE_AND_PARK, takesTime, [] { CTRL_ParkCarriage(); }},
       {ID_REMOTE, atOnce, Resume},
       {ID_ABORTPRINT, atOnce, AbortJob},
+      {ID_TESTDRAW, atOnce, DrawTest},
+      {FromTo(ID_X_ALIGNMENT_CHECK, ID_X_SW_ENC_CHECK), atOnce, DrawTest},
+      {ID_SLANT_REL_BLACK, atOnce, DrawTest},
+      {ID_CARRIAGE_SLANTTEST, atOnce, DrawTest},
+      {FromTo(ID_TEST_WF_SPEED, ID_TEST_GRID), atOnce, DrawTest},
+      {FromTo(ID_TESTDRAW_ALL_LEVELS, ID_VERTICAL_LINES), atOnce, DrawTest},
+      {ID_FEEDING_STEP_TEST, atOnce, DrawTest},
+      {ID_TEST_BITMAP, atOnce, DrawTest},
       {ID_ENTER_MAINTENANCE, atOnce, EnterMaintenance},
       {ID_EXIT_MAINTENANCE, atOnce, ExitMaintenance},
   };

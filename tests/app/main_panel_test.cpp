@@ -317,8 +317,8 @@ TEST_F(WithoutMachine, ShowsAJobAndAbortsItWhenTheOperatorIsSure) {
   EXPECT_EQ(JobState, JobStateCode::printing);
   program.Tap(ID_ABORTPRINT);
   program.Answer("Yes");
-  EXPECT_EQ(JobState, JobStateCode::aborting);
-  JobState = JobStateCode::idle;
+  // There is no job that could end: job control takes the abort back.
+  EXPECT_TRUE(program.RunUntil([] { return !JobRuns(); }, 200));
 }
 
 }  // namespace

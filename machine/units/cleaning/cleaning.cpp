@@ -32,22 +32,23 @@ void KeepAxesPowered(bool on) {
 
 }  // namespace
 
-int WIPING_CleanHeads(int kind) {
-  if (kind < 0 || kind >= cleaningKindCount) return 0;
+std::optional<int> WIPING_CleanHeads(int kind) {
+  if (kind < 0 || kind >= cleaningKindCount) return std::nullopt;
   InkSelection selection;
   for (int ink = 0; ink < InkChannelCount; ++ink) selection[ink] = Parm("Color%dManualCleaning", ink).IsOn();
   return HeadsCleaning(selection).Execute(static_cast<CleaningKind>(kind));
 }
 
-int HeadsCleaning::Execute(CleaningKind kind) {
+std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
   TWFflag& running = ThePlotter->ink.cleaningRunning;
-  if (running.exchange(1) != 0) return 0;
+  if (running.exchange(1) != 0) return std::nullopt;
   const std::int64_t startTime = plat::now().seconds, startMs = plat::ticks_ms();
 
   if (ControlSimulation) CTRL_Delay(simulatedCleaningMs);
   const bool cleaned = ControlSimulation || Clean(kind);
   running = 0;
-  return cleaned ? RecordCleaning(kind, startTime, plat::ticks_ms() - startMs) : 0;
+  if (!cleaned) return std::nullopt;
+  return RecordCleaning(kind, startTime, plat::ticks_ms() - startMs);
 }
 
 bool HeadsCleaning::Clean(CleaningKind kind) {

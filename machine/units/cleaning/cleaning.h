@@ -17,7 +17,7 @@ class HeadsCleaning {
   explicit HeadsCleaning(InkSelection selection) : selection_(selection) {}
 
   /// As WIPING_CleanHeads. Once.
-  int Execute(CleaningKind kind);
+  std::optional<int> Execute(CleaningKind kind);
 
  private:
   enum class Restore { idle, atmospheric, negative, openInlet, done, error };

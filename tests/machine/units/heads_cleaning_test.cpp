@@ -36,8 +36,9 @@ testing::AssertionResult GetReady(TestMachine& machine) {
 class Cleaning {
  public:
   Cleaning(TestMachine& machine, CleaningKind kind)
-      : machine_(machine),
-        thread_("cleaning", plat::Priority::normal, [this, kind] { result_ = WIPING_CleanHeads(kind); }) {}
+      : machine_(machine), thread_("cleaning", plat::Priority::normal, [this, kind] {
+          result_ = WIPING_CleanHeads(kind).value_or(0);
+        }) {}
   ~Cleaning() { Await(); }
 
   /// Its result. `watch` is called all along.
@@ -123,7 +124,7 @@ TEST(HeadsCleaning, DuringAJobItReturnsToWhereItPrinted) {
 
   Cleaning cleaning(machine, cleaningNormal);
   ASSERT_TRUE(machine.RunUntil([&] { return machine.plotter.ink.cleaningRunning != 0; }));
-  EXPECT_EQ(WIPING_CleanHeads(cleaningSoft), 0);
+  EXPECT_EQ(WIPING_CleanHeads(cleaningSoft), std::nullopt);
   EXPECT_TRUE(machine.plotter.ink.cleaningRunning);
   EXPECT_GT(cleaning.Await(), 0);
 

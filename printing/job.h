@@ -1,0 +1,48 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "printing/job_account.h"
+#include "printing/job_care.h"
+#include "printing/job_motion.h"
+#include "printing/job_plan.h"
+#include "printing/job_watch.h"
+#include "printing/swathe_feed.h"
+
+/// One job, from state `starting` to its end. Job control's thread.
+class Job {
+ public:
+  Job(const PrintOrder& order, SwatheFeed& feed) : order_(order), feed_(feed) {}
+
+  /// Leaves it to the caller to make JobState 0.
+  void Run();
+
+ private:
+  [[nodiscard]] bool MovesMachine() const { return order_.kind != PrintOrder::Kind::connectionTest; }
+  /// Why it cannot begin.
+  [[nodiscard]] std::optional<std::string_view> Refusal() const;
+
+  // Each is false when the job is to end.
+  [[nodiscard]] bool StartHeads();
+  [[nodiscard]] bool AwaitSwathe();
+  [[nodiscard]] bool WarmHeads();
+  [[nodiscard]] bool AwaitRemoteMode();
+  [[nodiscard]] bool PrintSwathes();
+  [[nodiscard]] bool PrintSwathe();
+  /// Returns the ink that each channel has used, ml.
+  [[nodiscard]] std::optional<std::array<double, inkChannelLimit>> EndPass();
+
+  void Print();
+  void TestConnection();
+  void StopHeads();
+  [[nodiscard]] PrintJobRecord::Status Status(bool isPrinted) const;
+
+  const PrintOrder& order_;
+  SwatheFeed& feed_;
+  const JobPlan plan_ = PlanJob(order_);
+  JobWatch watch_{MovesMachine()};
+  JobAccount account_;
+  JobMotion motion_{plan_, watch_, account_};
+  JobCare care_{watch_, motion_};
+};

@@ -1,0 +1,122 @@
+#include "printing/job_care.h"
+
+#include <array>
+
+#include "drivers/units/washer_unit.h"
+#include "heads/heads.h"
+#include "machine/commands/status.h"
+#include "machine/commands/timed_events.h"
+#include "machine/plotter.h"
+#include "machine/units/heads_cleaning.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/media_profile.h"
+#include "model/parameters.h"
+#include "platform/clock.h"
+#include "printing/job_control.h"
+
+constinit plat::Shared<bool> BladeCleaningRequest;
+
+namespace {
+
+plat::Shared<int> autoCleaningKind;    ///< a CleaningKind
+plat::Shared<int> autoCleaningMetres;  ///< 0: never
+
+/// While it lives, the colours of the automatic cleaning are those that a cleaning takes.
+class LentSelection {
+ public:
+  LentSelection() {
+    for (int ink = 0; ink < inkChannelLimit; ++ink) {
+      own_[ink] = Parm("Color%dManualCleaning", ink).GetInt();
+      Parm("Color%dManualCleaning", ink).SetInt(Parm("Color%dAutoCleaning", ink).GetInt());
+    }
+  }
+  ~LentSelection() {
+    for (int ink = 0; ink < inkChannelLimit; ++ink) Parm("Color%dManualCleaning", ink).SetInt(own_[ink]);
+  }
+
+ private:
+  std::array<int, inkChannelLimit> own_{};
+};
+
+bool CleansAnyColour() {
+  for (int ink = 0; ink < InkChannelCount; ++ink) {
+    if (Parm("Color%dAutoCleaning", ink).IsOn()) return true;
+  }
+  return false;
+}
+
+double SpittingMetres() {
+  const bool spits =
+      Parm("InkSupply.Spitting.globalEnabled").IsOn() && Parm("InkSupply.Spitting.OnPrintEnable").IsOn();
+  return spits ? Parm("InkSupply.Spitting.OnPrintSpace").GetDouble() : 0;
+}
+
+bool FireNozzles() {
+  constexpr int longestMs = 5000, stepMs = 50;
+  if (!TWHC_Spitting(Spitting::start, true)) return false;
+  for (int waited = 0; waited < longestMs; waited += stepMs) {
+    if (TWHC_SpittingStatus()) return true;
+    plat::sleep_ms(stepMs);
+  }
+  return TWHC_Spitting(Spitting::abort);
+}
+
+void PulseAntiFoam() {
+  if (ModelIs(models::withWasher) && !UvMachine && CurrentMedia.antiFoamDuration != 0) {
+    Plotter.washer.antiFoamPulse = CurrentMedia.antiFoamDuration * 1000;
+  }
+}
+
+/// The blade does it while the job goes on.
+void CleanBlade() {
+  const TWFdrvPtr washer = ThePlotter->WasherDrv.Get();
+  if (!washer || !ModelIs(models::vxkFamily) || !Parm("Options.WasherMovingBlade").IsOn()) return;
+  washer->Move(WasherUnit::blade, moveAbsolute, 0, keepValue, keepValue, keepValue, keepValue);
+}
+
+}  // namespace
+
+void PRINT_ComputeAutoCleaningInterval() {
+  const int choice = Parm("AutoCleaning").GetInt();
+  autoCleaningKind = choice - 1;
+  autoCleaningMetres = choice != 0 ? Parm("AutoCleaningInterval").GetInt() : 0;
+}
+
+bool JobCare::Interval::HasPassed(double metres, double printed) {
+  if (metres <= 0 || printed - start_ < metres * 1000) return false;
+  start_ = printed;
+  return true;
+}
+
+bool JobCare::DoWhatIsDue(double printed) {
+  if (cleaning_.HasPassed(autoCleaningMetres, printed) && CleansAnyColour() &&
+      !CleanHeads(autoCleaningKind)) {
+    return false;
+  }
+  if (!watch_.IsDry() && spitting_.HasPassed(SpittingMetres(), printed) && !Spit()) return false;
+  if (antiFoam_.HasPassed(CurrentMedia.antiFoamFrequency, printed)) PulseAntiFoam();
+  const bool isAskedFor = BladeCleaningRequest.exchange(false);
+  if (blade_.HasPassed(Plotter.washer.bladeCleaningFrequency, printed) || isAskedFor) CleanBlade();
+  return true;
+}
+
+bool JobCare::CleanHeads(int kind) {
+  if (!motion_.Proceed()) return false;
+  const LentSelection selection;
+  if (!watch_.Require(WIPING_CleanHeads(kind).has_value(), "<Heads cleaning failed>")) return false;
+  CTRL_SetOutput(OutputCode::xKeepPosition, 1);  // a cleaning ends by switching it off
+  return true;
+}
+
+bool JobCare::Spit() {
+  if (!motion_.JogCarriage(Parm("Motion.Carriage.CappingPosition").GetInt())) return false;
+  // A move that a cover has halted may count as done, and ink belongs into the capping only.
+  if (RemoteMode) {
+    SpittingRunning = 1;
+    const bool hasSpat = HEAD_SetIdleMode(true) && FireNozzles() && HEAD_SetIdleMode(false);
+    SpittingRunning = 0;
+    if (!watch_.Require(hasSpat, "<Head failure!>")) return false;
+  }
+  return motion_.JogCarriage(CurrentJob.lastX);
+}

@@ -1,0 +1,249 @@
+#include "printing/job_motion.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "machine/commands/apply.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/events.h"
+#include "machine/commands/modes.h"
+#include "machine/commands/parking.h"
+#include "machine/commands/status.h"
+#include "machine/log_channels.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "machine/units/external_rolls.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/media_profile.h"
+#include "model/parameters.h"
+#include "platform/clock.h"
+
+namespace {
+
+constexpr int longestMoveSeconds = 120;
+constexpr int simulatedPassMs = 1000;
+
+bool IsCoverOpen() {
+  return CTRL_GetStatusBits({StatusCode::carriageHalt, StatusCode::mediaHalt}) != 0;
+}
+
+void StopFeeding() {
+  if (MediaFeeding.Value() != feedingStopped) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
+}
+
+void ControlExternalRolls(ExtRollStep step) {
+  EXTUNWINDER_SpeedControl(*ThePlotter, step);
+  EXTWINDER_SpeedControl(*ThePlotter, step);
+}
+
+void UpdateExternalRolls() {
+  if (Plotter.media.present == 0) return;
+  if (Plotter.extUnwinder.rollDirection != 0) EXTUNWINDER_SpeedControl(*ThePlotter, ExtRollStep::update);
+  if (Plotter.extWinder.rollDirection != 0) EXTWINDER_SpeedControl(*ThePlotter, ExtRollStep::update);
+}
+
+void SwitchLamps(bool left, bool right) {
+  Plotter.uvLamps.left = UvMachine && left;
+  Plotter.uvLamps.right = UvMachine && right;
+}
+
+std::int32_t AdvanceSpeed() {
+  return YSpeed(Parm("Motion.Belt.MaxSpeed").GetInt());
+}
+
+/// m/s
+double MediaSpeed(double mm, double seconds) {
+  return seconds > 0 ? mm / 1000 / seconds : 0;
+}
+
+}  // namespace
+
+// Making ready, and pauses
+
+bool JobMotion::MakeReady(int advancesBack) {
+  CurrentJob.paused = !RemoteMode;
+  CurrentJob.lastX = plan_.startX;
+  CurrentJob.restorePosition = true;
+  direction_ = advancesBack > 0 ? feedingReverse : feedingForward;
+  if (!PrepareMachine()) return false;
+  CTRL_StartExhauster();
+  if (!watch_.Require(CTRL_PrepareRollsForJob(), "<Rolls not ready>")) return false;
+  PrepareRollsAndLamps();
+  return advancesBack == 0 || StepBack(advancesBack);
+}
+
+bool JobMotion::PrepareMachine() {
+  StopFeeding();
+  CTRL_SetOutput(OutputCode::yKeepPosition, 1);
+  CTRL_SetOutput(OutputCode::xKeepPosition, 1);
+  return watch_.Require(CTRL_RestorePrintPosition(), "<Cannot reach the print position>") &&
+         watch_.GoesOn() && watch_.Require(CTRL_PrepareFeed(direction_), "<Cannot feed the media>");
+}
+
+void JobMotion::PrepareRollsAndLamps() {
+  if (const TWFdrvPtr roll = ThePlotter->PressureRollDrv.Get()) {
+    roll->SetConfig("ComputeReturnSpeed", {MediaSpeed(plan_.advance, plan_.swatheSeconds)});
+  }
+  ControlExternalRolls(ExtRollStep::prepare);
+  if (!UvMachine) return;
+  auto& lamps = Plotter.uvLamps;
+  lamps.power = CurrentMedia.uvLampPower.load();
+  lamps.leftStart = lamps.rightStart = plan_.startX;
+  lamps.leftEnd = lamps.rightEnd = plan_.endX;
+  lamps.enable = 1;
+}
+
+bool JobMotion::StepBack(int advances) {
+  for (int done = 0; done < advances; ++done) {
+    if (!Proceed() || !Feed(-YCounts(CompensatedAdvance(plan_.advance)), AdvanceSpeed())) return false;
+  }
+  direction_ = feedingForward;
+  return Proceed() && PrepareMachine();
+}
+
+/// Machine control pauses when a cover opens; a job can also be started or resumed with one open, and some
+/// drives tell a move that is halted as done.
+bool JobMotion::OwnsMachine() {
+  if (RemoteMode && (IsCoverOpen() || MachineState == MachineStateCode::halt)) {
+    TWFlogger::Printf(ControlLog(), "EnterLocalMode due to a halted machine");
+    CTRL_EnterLocalMode(false, false);
+  }
+  return RemoteModeEvent().is_set();
+}
+
+bool JobMotion::Proceed() {
+  while (watch_.GoesOn()) {
+    // The flag also tells of a pause that began and ended during a move.
+    if (OwnsMachine() && !CurrentJob.paused) return true;
+    if (!SitOutPause()) return false;
+    CurrentJob.paused = false;
+    if (!PrepareMachine()) return false;
+  }
+  return false;
+}
+
+bool JobMotion::SitOutPause() {
+  account_.BeginPause();
+  while (watch_.GoesOn()) {
+    NoteLeavingItsPlace();
+    if (OwnsMachine()) break;
+    RemoteModeEvent().wait(JobWatch::pollMs);
+  }
+  account_.EndPause();
+  return watch_.GoesOn();
+}
+
+void JobMotion::NoteLeavingItsPlace() {
+  constexpr double xTolerance = 2, zTolerance = 0.2;  // mm
+  if (ControlSimulation || MotionOff || CurrentJob.restorePosition) return;
+  CTRL_UpdateEncoders();
+  const auto distance = [](std::int64_t a, std::int64_t b) { return std::abs(a - b); };
+  // Where the capping rises to the heads, their height is not the job's to set.
+  const bool hasLeftGap =
+      !ModelIs(models::withLegacyCapping) &&
+      distance(Plotter.ZEncoderPosition, AboveBelt(CurrentMedia.headGap)) > ZCounts(zTolerance);
+  if (hasLeftGap || distance(Plotter.XEncoderPosition, CurrentJob.lastX) > XCounts(xTolerance)) {
+    CurrentJob.restorePosition = true;
+  }
+}
+
+// Moves
+
+bool JobMotion::Pass() {
+  if (!Proceed()) return false;
+  const bool goesRight = CurrentJob.lastX == plan_.startX, usesBothLamps = CurrentMedia.uvLamps != 0;
+  SwitchLamps(goesRight || usesBothLamps, !goesRight || usesBothLamps);
+  const bool hasArrived =
+      goesRight ? Traverse(plan_.endX, plan_.forwardSpeed) : Traverse(plan_.startX, plan_.reverseSpeed);
+  SwitchLamps(false, false);
+  return hasArrived;
+}
+
+bool JobMotion::Return() {
+  return Proceed() && Traverse(plan_.startX, plan_.reverseSpeed);
+}
+
+bool JobMotion::Traverse(std::int32_t x, std::int32_t speed) {
+  const std::int64_t start = plat::ticks_ms();
+  const MotionWords& ramps = ThePlotter->motion;
+  if (ControlSimulation) CTRL_Delay(simulatedPassMs);
+  const bool hasArrived = CTRL_ExecuteWithin(
+      longestMoveSeconds, CMD_X_POSITION, {x, moveAbsolute, speed, ramps.xAcceleration, ramps.xDeceleration});
+  if (!watch_.Require(hasArrived, "<Cannot move the carriage>")) return false;
+  CurrentJob.lastX = x;
+  movedFor_ += plat::ticks_ms() - start;
+  account_.CountTravel(plan_.passLength);
+  return true;
+}
+
+bool JobMotion::JogCarriage(std::int32_t x) {
+  return Proceed() && watch_.Require(CTRL_ExecuteWithin(longestMoveSeconds, CMD_X_POSITION,
+                                                        {x, moveAbsolute, XJogSpeed()}),
+                                     "<Cannot move the carriage>");
+}
+
+std::optional<double> JobMotion::Advance() {
+  if (!Proceed()) return std::nullopt;
+  const double advance = CompensatedAdvance(plan_.advance);
+  AverageProductionSpeed.Set(static_cast<float>(MediaSpeed(advance, static_cast<double>(movedFor_) / 1000)));
+  UpdateExternalRolls();
+
+  const std::int64_t start = plat::ticks_ms();
+  if (!Feed(YCounts(advance), AdvanceSpeed())) return std::nullopt;
+  movedFor_ = plat::ticks_ms() - start;
+  return advance;
+}
+
+bool JobMotion::Feed(std::int32_t counts, std::int32_t speed) {
+  return counts == 0 ||
+         watch_.Require(CTRL_ExecuteWithin(longestMoveSeconds, CMD_Y_POSITION, {counts, moveRelative, speed}),
+                        "<Cannot feed the media>");
+}
+
+// The end
+
+void JobMotion::StopRolls() {
+  ControlExternalRolls(ExtRollStep::zeroSpeed);
+}
+
+bool JobMotion::RunOut() {
+  // It can be 30 m: in pieces, so that a pause or an abort need not wait for all of it.
+  const std::int32_t piece = YCounts(250);
+  std::int32_t left = YCounts(Parm("Settings.EndOfPrintFeeding").GetDouble());
+  while (left > 0 && Proceed()) {
+    CurrentJob.slowFeed = true;
+    const bool hasFed = Feed(std::min(left, piece), YSpeed(Parm("Motion.Belt.SlowSpeed").GetInt()));
+    CurrentJob.slowFeed = false;
+    if (!hasFed) return false;
+    left -= piece;
+  }
+  return Proceed();
+}
+
+void JobMotion::Park() {
+  // In a pause the operator may have begun something.
+  while (ThePlotter->ink.cleaningRunning != 0) plat::sleep_ms(JobWatch::pollMs);
+  watch_.GoesOn();
+  const bool hasFold = FoldDetectedLatch || CTRL_GetStatus(StatusCode::foldDetected) != 0;
+  if (watch_.Reason() >= JobWatch::Stop::error || hasFold || IsCoverOpen() ||
+      MachineState == MachineStateCode::halt) {
+    return;
+  }
+  watch_.Require(CTRL_ParkCarriage(), "<Cannot close the capping>");
+}
+
+void JobMotion::SwitchOff() {
+  using enum OutputCode;
+  StopFeeding();
+  CurrentJob.restorePosition = false;
+  AverageProductionSpeed.Set(0);
+  Plotter.uvLamps.enable = 0;
+  Plotter.belt.exhauster = 0;
+  Plotter.washer.brushStop = 1;
+  for (const OutputCode output : {yKeepPosition, xKeepPosition, vacuum, mediaMovingLamp}) {
+    CTRL_SetOutput(output, 0);
+  }
+  // A cleaning between two swathes leaves it on.
+  CTRL_SetOutput(inkSupplyPrinting, Parm("InkSupply.VacuumType").GetInt());
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "model/shared_variables.h"
+#include "printing/job_account.h"
+#include "printing/job_plan.h"
+#include "printing/job_watch.h"
+
+/// Moves the machine for a job, and sits out its pauses: no move begins in local mode. An operation is false
+/// when the job is to end; the watch knows why. Job control's thread.
+class JobMotion {
+ public:
+  JobMotion(const JobPlan& plan, JobWatch& watch, JobAccount& account)
+      : plan_(plan), watch_(watch), account_(account) {}
+
+  /// The machine is in remote mode. One that is halted is taken out of it first.
+  [[nodiscard]] static bool OwnsMachine();
+
+  /// Uncaps, goes to the start of the first pass, and prepares all that carries the media. That is first
+  /// taken back by `advancesBack`.
+  [[nodiscard]] bool MakeReady(int advancesBack);
+  /// Returns at once in remote mode, else when the job was resumed and the machine is ready again.
+  [[nodiscard]] bool Proceed();
+
+  /// To the other end, with the UV lamps on.
+  [[nodiscard]] bool Pass();
+  /// To the start, after the pass of a unidirectional job.
+  [[nodiscard]] bool Return();
+  /// By one advance. Returns the mm that the belt has moved.
+  [[nodiscard]] std::optional<double> Advance();
+  /// At its jog speed, to where it has something to do. CurrentJob.lastX stays.
+  [[nodiscard]] bool JogCarriage(std::int32_t x);
+
+  // The end.
+  /// The external rolls stop following.
+  void StopRolls();
+  /// The slow feed that follows a completed job.
+  [[nodiscard]] bool RunOut();
+  /// Caps the heads, unless something is in the way. Also in local mode.
+  void Park();
+  /// All that the job has switched on.
+  void SwitchOff();
+
+ private:
+  [[nodiscard]] bool SitOutPause();
+  [[nodiscard]] bool PrepareMachine();
+  [[nodiscard]] bool StepBack(int advances);
+  void PrepareRollsAndLamps();
+  void NoteLeavingItsPlace();
+
+  [[nodiscard]] bool Traverse(std::int32_t x, std::int32_t speed);
+  [[nodiscard]] bool Feed(std::int32_t counts, std::int32_t speed);
+
+  const JobPlan& plan_;
+  JobWatch& watch_;
+  JobAccount& account_;
+  FeedDirection direction_ = feedingForward;  ///< for which washer and pressure roll are placed
+  std::int64_t movedFor_ = 0;                 ///< ms, since the last advance began
+};

@@ -1,0 +1,77 @@
+#include "printing/job_watch.h"
+
+#include <algorithm>
+
+#include "frameworklib/core/app.h"
+#include "machine/commands/events.h"
+#include "model/head_state.h"
+#include "model/machine_state.h"
+#include "model/plotter_words.h"
+#include "platform/clock.h"
+
+namespace {
+
+bool IsEmergency() {
+  return Plotter.emergencyHalt != 0 || MachineState == MachineStateCode::emergency;
+}
+
+/// The halt key only pauses a job.
+bool MachineIsUp() {
+  using enum MachineStateCode;
+  const MachineStateCode state = MachineState;
+  return state == ready || state == maintenance || state == halt || state == emergency;
+}
+
+}  // namespace
+
+JobWatch::JobWatch(bool movesMachine)
+    : movesMachine_(movesMachine), isDry_(HeadsInitState == HeadsStateCode::simulation) {}
+
+bool JobWatch::GoesOn() {
+  // The drives may complain of an emergency stop before its input has been read.
+  if (reason_ < Stop::error && HasError()) {
+    plat::sleep_ms(pollMs);
+    Note(Stop::error);
+  }
+  if (IsEmergency()) Note(Stop::emergency);
+  if (JobState == JobStateCode::aborting) Note(Stop::abort);
+  if (movesMachine_ && !MachineIsUp()) Fail("<Machine not ready>");
+  if (reason_ == Stop::none && !isDry_ && !HeadsAreReady()) Fail("<Heads not ready>");
+  return reason_ == Stop::none;
+}
+
+bool JobWatch::Enter(JobStateCode next) {
+  if (!GoesOn()) return false;
+  JobStateCode expected = state_;
+  if (!JobState.compare_exchange(expected, next)) {
+    Note(Stop::abort);
+    return false;
+  }
+  state_ = next;
+  return true;
+}
+
+bool JobWatch::Require(bool hasSucceeded, std::string_view otherwise) {
+  if (hasSucceeded) return true;
+  // A command tells its failure before the driver has raised the error.
+  plat::sleep_ms(pollMs);
+  if (GoesOn()) Fail(otherwise);
+  return false;
+}
+
+void JobWatch::Note(Stop reason) {
+  reason_ = std::max(reason_, reason);
+}
+
+void JobWatch::Fail(std::string_view text) {
+  if (reason_ >= Stop::error) return;
+  Note(Stop::error);
+  if (movesMachine_) NoteFirstErrorOfJob({errorPrintJobFailed, 0, 0});
+  TheApp->RaiseErrorText(errorPrintJobFailed, text);
+}
+
+/// The record also knows of one whose box was closed at once.
+bool JobWatch::HasError() const {
+  const auto isNoted = [](const PrintJobRecord& job) { return job.error[0] != 0; };
+  return ErrorEvent().is_set() || (movesMachine_ && CurrentJobRecord.with(isNoted));
+}

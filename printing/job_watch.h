@@ -1,0 +1,41 @@
+#pragma once
+
+#include <string_view>
+
+#include "model/job_state.h"
+
+/// "<Print job failed>", with the reason.
+inline constexpr int errorPrintJobFailed = 210;
+
+/// Tells whether a job may go on, and keeps the gravest reason why it may not. Job control's thread.
+class JobWatch {
+ public:
+  /// How often a job that waits asks.
+  static constexpr int pollMs = 100;
+
+  enum class Stop { none, abort, error, emergency };
+
+  /// `movesMachine`: the job depends on the machine's state, and has a record.
+  explicit JobWatch(bool movesMachine);
+
+  /// The job has no heads: nothing is warmed, spat or sent.
+  [[nodiscard]] bool IsDry() const { return isDry_; }
+  [[nodiscard]] Stop Reason() const { return reason_; }
+
+  /// Looks for an emergency, an error, failed heads and the wish to abort.
+  bool GoesOn();
+  /// Changes JobState, unless the job is to end.
+  [[nodiscard]] bool Enter(JobStateCode next);
+  /// Returns `hasSucceeded`. A failure that neither an error nor an emergency explains raises
+  /// errorPrintJobFailed with that text.
+  bool Require(bool hasSucceeded, std::string_view otherwise);
+
+ private:
+  void Note(Stop reason);
+  void Fail(std::string_view text);
+  [[nodiscard]] bool HasError() const;
+
+  const bool movesMachine_, isDry_;
+  JobStateCode state_ = JobStateCode::starting;
+  Stop reason_ = Stop::none;
+};
