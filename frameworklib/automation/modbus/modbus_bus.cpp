@@ -1,7 +1,5 @@
 #include "frameworklib/automation/modbus/modbus_bus.h"
 
-#include <algorithm>
-
 #include "frameworklib/automation/bus/bus.h"
 #include "frameworklib/automation/modbus/modbus_device.h"
 
@@ -20,9 +18,13 @@ void MODBUS_BUS::Free() {
 
 bool MODBUS_BUS::ConnectModbus() {
   DisconnectModbus();
-  return std::ranges::all_of(TheBus.ActiveDevices(busModbus), [](const ACC_DEVptr& device) {
-    return !TheBus.stopRequest.is_set() && static_cast<ACC_DEV_MODBUS&>(*device).Connect();
-  });
+  const std::vector<ACC_DEVptr> active = TheBus.ActiveDevices(busModbus);
+  for (const ACC_DEVptr& device : active) {
+    if (TheBus.stopRequest.is_set() || !static_cast<ACC_DEV_MODBUS&>(*device).Connect()) return false;
+  }
+  // Not before: nobody polls a PLC while the next one is awaited, and its silence would pass for its loss.
+  for (const ACC_DEVptr& device : active) static_cast<ACC_DEV_MODBUS&>(*device).Listen();
+  return true;
 }
 
 void MODBUS_BUS::DisconnectModbus() {

@@ -104,8 +104,11 @@ bool ACC_DEV_MODBUS::Connect() {
 
   stage_ = Stage::exchanging;
   TransmitPDOs();
-  thread_ = plat::Thread("modbus", plat::Priority::time_critical, [this] { ReceiveThread(); });
   return true;
+}
+
+void ACC_DEV_MODBUS::Listen() {
+  thread_ = plat::Thread("modbus", plat::Priority::time_critical, [this] { ReceiveThread(); });
 }
 
 void ACC_DEV_MODBUS::Disconnect() {

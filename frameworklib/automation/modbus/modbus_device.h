@@ -34,8 +34,10 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   bool RequestPDO(int /*number*/) override { return connected && TransmitPDOs(); }
 
   // For its bus, which disconnects it before it lets go of it.
-  /// Connects the PLC, initialises the driver and begins the exchange.
+  /// Connects the PLC, initialises the driver and sends the first outputs.
   [[nodiscard]] bool Connect();
+  /// Takes the PLC's answers from now on, and misses them.
+  void Listen();
   void Disconnect();
 
  private:

@@ -2,9 +2,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "frameworklib/automation/allocations.h"
@@ -203,6 +205,27 @@ TEST_F(Modbus, IsLostWhenThePlcFallsSilent) {
     EXPECT_THAT(app.logged(logged), SizeIs(1));
     EXPECT_EQ(driver->inputs[0].Load(), 0);
   }
+}
+
+TEST_F(Modbus, IsNotLostWhileAnotherPlcTakesItsTime) {
+  struct SlowDriver : ModbusDriver {
+    explicit SlowDriver(ACC_DEV& before) : ModbusDriver(53), other(before) {}
+    bool Connect() override {
+      // The other's patience is 20 ms meanwhile, and it still has an answer to take.
+      for (int i = 0; i < ACC_DEV::maxPdos; ++i) other.WriteSdoValue(0x1800 + i, 5, 4, 10);
+      other.RequestPDO(1);
+      std::this_thread::sleep_for(std::chrono::milliseconds(400));
+      other.WriteSdoValue(0x1807, 5, 4, 60'000);
+      return ModbusDriver::Connect();
+    }
+    ACC_DEV& other;
+  } slow(device);
+  sim::Plc slowPlc(53);
+  ASSERT_TRUE(slowPlc.power_on());
+
+  EXPECT_TRUE(Connect());
+  TheBus.Disconnect();
+  EXPECT_EQ(TakeError(), "");
 }
 
 TEST_F(Modbus, TellsOfADeadPlcOnceAlthoughAnotherErrorWasPending) {
