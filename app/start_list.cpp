@@ -9,8 +9,16 @@
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "pages/frame/menu_pages.h"
+#include "pages/info/climate_history.h"
+#include "pages/info/firmware_info.h"
+#include "pages/info/record_lists.h"
+#include "pages/mechanics/mechanical_parameters.h"
+#include "pages/mechanics/position_keypads.h"
+#include "pages/mechanics/speed_calibration.h"
+#include "pages/mechanics/unwinder_test_page.h"
 #include "pages/settings/general_settings.h"
 #include "pages/settings/passwords.h"
+#include "pages/settings/system_settings.h"
 #include "web/framework/backups.h"
 #include "web/framework/framework_pages.h"
 #include "web/framework/monitor_pages.h"
@@ -45,7 +53,21 @@ StartList::StartList(plat::Event& termination) : application(termination), pages
 
 std::vector<std::unique_ptr<TWFpage>> CreatePages() {
   std::vector<std::unique_ptr<TWFpage>> pages;
+  pages.push_back(std::make_unique<UI_PAGE_Info_Firmware>());
+  pages.push_back(std::make_unique<UI_PAGE_Info_EnvHistory>());
+  pages.push_back(std::make_unique<UI_PAGE_Info_PrintedJobs>());
+  pages.push_back(std::make_unique<UI_PAGE_Info_Installed_Heads>());
+  pages.push_back(std::make_unique<UI_PAGE_UnWinderTestPage>());
+  pages.push_back(std::make_unique<UI_PAGE_X_Encoder_Keyboard>());
+  pages.push_back(std::make_unique<UI_PAGE_Z_Encoder_Keyboard>());
+  pages.push_back(std::make_unique<UI_PAGE_S_Encoder_Keyboard>());
+  pages.push_back(std::make_unique<UI_PAGE_Wiper_Encoder_Keyboard>());
+  pages.push_back(std::make_unique<UI_PAGE_FoldSensor_Abort_Keyboard>());
+  pages.push_back(std::make_unique<UI_PAGE_FoldSensor_Pause_Keyboard>());
+  pages.push_back(std::make_unique<UI_PAGE_MechanicalParametersTree>());
+  pages.push_back(std::make_unique<UI_PAGE_SpeedCalibration>());
   pages.push_back(std::make_unique<UI_PAGE_GeneralSettings>());
+  pages.push_back(std::make_unique<UI_PAGE_SystemSettings>());
   pages.push_back(std::make_unique<UI_PAGE_Passwords2>());
   pages.push_back(std::make_unique<UI_PAGE_MenuSettings>());
   pages.push_back(std::make_unique<UI_PAGE_MenuParms>());

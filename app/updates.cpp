@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr const char* updatesFolder = "C:/Updates/";
-constexpr const char* handedOverPackage = "C:/Updates/fw_update.pkg";
 constexpr const char* installedProgram = "../Calor-X/TW-CDryer64.exe";
 
 struct Package {
@@ -29,12 +27,6 @@ Package NewestPackage() {
   return newest;
 }
 
-bool HandOver(const std::string& path) {
-  if (plat::copy_file(path, handedOverPackage) && WriteFilter_CommitFile(handedOverPackage)) return true;
-  TWFlogger::Printf(0, "Dryer program: cannot copy %s to %s", path.c_str(), handedOverPackage);
-  return false;
-}
-
 }  // namespace
 
 bool UpdateDryerProgram() {
@@ -48,7 +40,7 @@ bool UpdateDryerProgram() {
 
   TWFupdatePackage package;
   if (newest.version <= installed || !package.Open(newest.path)) return false;
-  if (package.HasMissingFiles()) return HandOver(newest.path);
+  if (package.HasMissingFiles()) return HandOverPackage(newest.path);
   if (!package.ExtractFiles(true)) TWFlogger::Printf(0, "Dryer program: the update is incomplete");
   return false;
 }

@@ -17,4 +17,5 @@ void LoadMachineData() {
   LoadClimateLog();
   MEDIA_ScanProfiles(true);
   MEDIA_LoadProfile(MEDIA_CurrentName());
+  MEDIA_ApplyHeadGapOffset();
 }

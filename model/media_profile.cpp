@@ -255,3 +255,7 @@ int MEDIA_AppendCrc(std::string_view path) {
   if (!bytes) return -1;
   return bytes->size() == fileSize || (bytes->size() == recordSize && WriteProfile(path, *bytes)) ? 1 : -1;
 }
+
+void MEDIA_ApplyHeadGapOffset() {
+  Parm("HeadGap").SetOffset(Parm("Motion.CarriageHeight.OffsetMM").GetDouble());
+}

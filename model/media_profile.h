@@ -45,3 +45,6 @@ int MEDIA_SaveProfile(std::string_view name);
 [[nodiscard]] bool MEDIA_RemoveProfile(std::string_view name);
 /// 1 when the file has its CRC afterwards; -1 for one that has the size of neither format.
 int MEDIA_AppendCrc(std::string_view path);
+
+/// Has the head gap shown with "Motion.CarriageHeight.OffsetMM" added.
+void MEDIA_ApplyHeadGapOffset();

@@ -106,6 +106,8 @@ class InstanceLock {
 /// Restart or switch off the computer. Refused (false) unless the setting `panel_computer` is on.
 [[nodiscard]] bool restart_computer();
 [[nodiscard]] bool power_off_computer();
+/// Sets its clock, in seconds since 1970-01-01 UTC. As the two above it does so only on the panel computer.
+[[nodiscard]] RunResult set_computer_clock(std::int64_t seconds);
 
 /// A request to end the program from outside (SIGTERM, SIGINT). Once called, such a signal sets the event
 /// instead of ending the process. To be called in main before other threads start.

@@ -42,8 +42,15 @@ void SetUpBeltDrive(TWFdrv& drive, TWFflag& halt, int maxJogPercent) {
   drive.axes[0].maxJogSpeed = YSpeed(maxJogPercent);
 }
 
+namespace {
+constexpr int fullScale = 10000, reach = 650;  // of a diameter sensor: raw, and mm
+}
+
+int DiameterSensorDistance(const Scaler& diameter) {
+  return diameter.GetRaw() * reach / fullScale;
+}
+
 void CalibrateDiameterSensor(Scaler& diameter, int distance) {
-  constexpr int fullScale = 10000, reach = 650;  // raw, and mm
   diameter.Calibrate(0, 2 * distance + RollUnit::coreDiameter, distance * fullScale / reach,
                      RollUnit::coreDiameter);
 }

@@ -21,3 +21,5 @@ void SetUpLxm32mCarriageDrive(TWFdrv& drive);
 void SetUpBeltDrive(TWFdrv& drive, TWFflag& halt, int maxJogPercent);
 /// Of a sensor that looks at a roll from `distance` mm off its bare core.
 void CalibrateDiameterSensor(Scaler& diameter, int distance);
+/// mm to what it looks at now.
+[[nodiscard]] int DiameterSensorDistance(const Scaler& diameter);

@@ -16,9 +16,6 @@
 
 namespace {
 
-/// As CMD_Z_JOG takes them.
-enum HeightDirection : int { headsUp = 0, headsDown = 1 };
-
 bool IsCapped() {
   return CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0;
 }
@@ -35,10 +32,6 @@ bool LeaveCapping() {
   return CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen) &&
          CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.PrintingPosition").GetInt(), 0,
                       XJogSpeed());
-}
-
-void JogHeight(HeightDirection direction, bool pressed) {
-  CTRL_Execute(pressed ? CMD_Z_JOG : CMD_Z_JOG | commandWait, pressed, direction);
 }
 
 // The feed is started on the GUI thread, though a washer makes that take seconds: so a stop that is asked for
@@ -99,6 +92,10 @@ void JogCarriage(JogDirection direction, bool pressed) {
   } else if (!IsCapped() || (direction == jogLeft && LeaveCapping())) {
     CTRL_Execute(CMD_X_JOG, true, direction);
   }
+}
+
+void JogHeight(HeightDirection direction, bool pressed) {
+  CTRL_Execute(pressed ? CMD_Z_JOG : CMD_Z_JOG | commandWait, pressed, direction);
 }
 
 void StopMediaFeed() {

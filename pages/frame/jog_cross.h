@@ -11,6 +11,10 @@ enum JogDirection : int { jogRight = 0, jogLeft = 1 };
 /// taken out of the capping.
 void JogCarriage(JogDirection direction, bool pressed);
 
+/// As CMD_Z_JOG takes them.
+enum HeightDirection : int { headsUp = 0, headsDown = 1 };
+void JogHeight(HeightDirection direction, bool pressed);
+
 /// Returns when the belt stands. Any thread but the cycle.
 void StopMediaFeed();
 

@@ -1,0 +1,36 @@
+#include "model/installers.h"
+
+#include <cstdint>
+#include <limits>
+
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/socket.h"
+#include "frameworklib/core/write_filter.h"
+#include "platform/files.h"
+
+bool HandOverPackage(const std::string& path) {
+  const std::string target = std::string(updatesFolder) + "fw_update.pkg";
+  if (plat::make_folder(updatesFolder) && plat::copy_file(path, target) && WriteFilter_CommitFile(target))
+    return true;
+  TWFlogger::Printf(0, "Cannot copy %s to %s", path.c_str(), target.c_str());
+  return false;
+}
+
+NavigoTransfer SendPackageToNavigo(const std::string& path) {
+  constexpr int port = 9102, connectSeconds = 3, silenceMs = 60'000;
+  constexpr char header[16] = "nv_update";
+
+  const auto content = plat::read_file(path, std::numeric_limits<std::int32_t>::max());
+  if (!content) return NavigoTransfer::fileUnreadable;
+  TWFsocket unit;
+  if (!unit.Connect("Navigo", "4.1.1.12", port, connectSeconds, false))
+    return NavigoTransfer::unitUnreachable;
+  unit.SetSendTimeout(silenceMs);
+  unit.SetReceiveTimeout(silenceMs);
+
+  std::byte reply[1];
+  const bool isTaken = unit.WriteText({header, sizeof header}) &&
+                       unit.WriteInt(static_cast<int>(content->size()), sizeof(std::int32_t)) &&
+                       unit.WriteText(*content) && unit.Read(reply, true) > 0;
+  return isTaken ? NavigoTransfer::done : NavigoTransfer::brokenOff;
+}

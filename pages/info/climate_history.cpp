@@ -1,0 +1,135 @@
+#include "pages/info/climate_history.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "frameworklib/core/utilities.h"
+#include "platform/clock.h"
+
+namespace {
+
+// In pixels.
+constexpr int originX = 180, hourWidth = 24, dayWidth = 24 * hourWidth, quarterWidth = hourWidth / 4,
+              axisHeight = 200;
+
+struct Graph {
+  int panelTop, baseline;
+  int lowest, highest;
+  int unitHeight;
+  const char* unit;
+  std::uint8_t ClimateDay::Sample::*value;
+
+  [[nodiscard]] constexpr int Y(int of) const {
+    return baseline - (std::clamp(of, lowest, highest) - lowest) * unitHeight;
+  }
+};
+constexpr Graph temperature{65, 280, 15, 37, 9, "°", &ClimateDay::Sample::temperature};
+constexpr Graph humidity{305, 520, 30, 70, 5, "%", &ClimateDay::Sample::humidity};
+
+/// From `value` up to the next.
+void DrawBand(TWFdc& dc, const Graph& graph, int value, int red, int green, int blue) {
+  dc.FillRectAlpha(originX + 1, graph.Y(value + 1), dayWidth, graph.unitHeight, red, green, blue, 255);
+}
+
+void DrawBands(TWFdc& dc) {
+  for (int degree = 21, pale = 220; degree >= temperature.lowest; --degree, pale -= 15)
+    DrawBand(dc, temperature, degree, pale, pale, 255);
+  for (int degree = 28, pale = 220; degree < temperature.highest; ++degree, pale -= 15)
+    DrawBand(dc, temperature, degree, 255, pale, pale);
+  for (int percent = 54, pale = 220; percent >= humidity.lowest; --percent, pale -= 8)
+    DrawBand(dc, humidity, percent, 255, 255, pale);
+}
+
+void DrawGrid(TWFdc& dc, const Graph& graph) {
+  constexpr TWFpen fine{UI_RGB(220, 220, 220)}, strong{UI_RGB(160, 160, 160)}, axis{};
+  constexpr unsigned centred = DT_SINGLELINE | DT_CENTER | DT_VCENTER;
+  const auto level = [&](int value, const TWFpen& pen) {
+    dc.DrawLine({originX, graph.Y(value)}, {originX + dayWidth, graph.Y(value)}, pen);
+  };
+  const auto upright = [&](int x, const TWFpen& pen) {
+    dc.DrawLine({x, graph.baseline - axisHeight}, {x, graph.baseline}, pen);
+  };
+
+  for (int value = graph.lowest; value <= graph.highest; ++value) level(value, fine);
+  for (int hour = 0; hour <= 24; ++hour) {
+    const int x = originX + hour * hourWidth;
+    upright(x, strong);
+    dc.DrawTextBox(std::to_string(hour), x - 7, graph.baseline + 2, 15, 12, centred);
+  }
+  for (int value = graph.lowest; value <= graph.highest; value += 5) {
+    level(value, strong);
+    dc.DrawTextBox(fmt::format("{}{}", value, graph.unit), originX - 26, graph.Y(value) - 6, 24, 12, centred);
+  }
+  level(graph.lowest, axis);
+  upright(originX, axis);
+}
+
+/// It breaks off where a sample is missing, and is dotted where it is held at the graph's edge.
+void DrawCurve(TWFdc& dc, const Graph& graph, const ClimateDay& day) {
+  for (int quarter = 1; quarter < std::ssize(day.quarters); ++quarter) {
+    const int from = day.quarters[quarter - 1].*graph.value, to = day.quarters[quarter].*graph.value;
+    if (from == 0 || to == 0) continue;
+    const bool isOutside = std::min(from, to) > graph.highest || std::max(from, to) < graph.lowest;
+    const int x = originX + quarter * quarterWidth;
+    dc.DrawLine({x - quarterWidth, graph.Y(from)}, {x, graph.Y(to)}, {.width = 2, .dotted = isOutside});
+  }
+}
+
+}  // namespace
+
+void UI_PAGE_Info_EnvHistory::Declare(PageBuilder& page) {
+  page.Embed("MenuInfo", ID_ENVHISTORY);
+  page.Add(ID_TEXT1, "", UI_RIGHT | UI_FONT_BIG, {5, 0, 3, 1});
+  page.Add(ID_SCROLL, "", UI_SCROLLBAR, {Pixels(147), Pixels(546), Pixels(625), 0.7});
+}
+
+void UI_PAGE_Info_EnvHistory::Draw(TWFwndApi& window) {
+  const auto drawing = window.LockDrawing();
+  window.SetBackground(nullptr);
+  TWFdc& dc = window.Background();
+  dc.SelectFont(UI_MakeFont("Arial", 12));
+  dc.SetTextColor(0);
+  for (const Graph& graph : {temperature, humidity}) dc.DrawSkinImage(147, graph.panelTop, 625, 231, 0, true);
+  DrawBands(dc);
+  for (const Graph& graph : {temperature, humidity}) DrawGrid(dc, graph);
+  window.RestoreBackground(0, 0, 0, 0);
+}
+
+void UI_PAGE_Info_EnvHistory::OnEnter() {
+  const std::int64_t quarter = plat::now().seconds / 900;
+  if (days_.empty() || quarter != loadedQuarter_) {
+    days_ = ReadEnvLog();
+    loadedQuarter_ = quarter;
+    shownDay_ = static_cast<int>(days_.size()) - 1;
+  }
+  SetScrollRange(
+      {.total = static_cast<int>(days_.size()), .visible = 1, .position = shownDay_, .pageStep = 7});
+}
+
+void UI_PAGE_Info_EnvHistory::Refresh(bool timerTick) {
+  if (!timerTick) ShowDay();
+}
+
+void UI_PAGE_Info_EnvHistory::ShowDay() {
+  if (days_.empty()) return;
+  const ClimateDay& day = days_[shownDay_];
+  constexpr bool utc = true;  // the number counts local days already
+  GetWidget(ID_TEXT1).ShowText(TIME_Format(timeDate, std::int64_t{day.day} * 24 * 3600, 0, utc));
+  if (!IsShown()) return;
+
+  constexpr int x = 140, y = 65, width = 640, height = 475;
+  TWFwndApi& window = Window();
+  const auto drawing = window.LockDrawing();
+  window.RestoreBackground(x, y, width, height);
+  for (const Graph& graph : {temperature, humidity}) DrawCurve(window.Composition(), graph, day);
+  window.Present(x, y, width, height);
+}
+
+bool UI_PAGE_Info_EnvHistory::OnCommand(const TWFcommand& command) {
+  const auto scroll = [this] {
+    shownDay_ = ScrollPosition();
+    ShowDay();
+  };
+  return RunCommand(command, {{ID_SCROLL, atOnce, scroll}});
+}

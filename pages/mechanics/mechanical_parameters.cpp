@@ -1,0 +1,168 @@
+#include "pages/mechanics/mechanical_parameters.h"
+
+#include "frameworklib/core/accounts.h"
+#include "frameworklib/ui/window/gui_thread.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/startup.h"
+#include "machine/commands/wiper_search.h"
+#include "machine/families/drives.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "machine/units/rolls.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/media_profile.h"
+#include "pages/frame/efw_panel_api.h"
+#include "pages/mechanics/mechanical_groups.h"
+#include "pages/mechanics/position_keypads.h"
+#include "pages/mechanics/speed_calibration.h"
+
+namespace {
+
+using namespace models;
+
+struct Device {
+  ControlId id;
+  const char* caption;
+  bool (*isPresent)();
+};
+
+template <const ModelSet& models>
+bool On() {
+  return ModelIs(models);
+}
+constexpr ModelSet corvina = {Corvina}, vxk20 = {VXK_20};
+
+bool IsWideVx4() {
+  return ModelIs(vx4Family) && IsWideMachine();
+}
+
+/// From the bottom up.
+constexpr Device devices[] = {
+    {ID_DEV_MEDIA_FEEDER, "Feeder:16", [] { return FittedRolls() == BuiltinRolls::bigRoll; }},
+    {ID_DEV_FRONT_WINDER, "Front Winder:16", IsWideVx4},
+    {ID_DEV_WINDER, "Winder:15", On<withRollControl>},
+    {ID_DEV_UNWINDER, "Unwinder:14", On<withPmu>},
+    {ID_DEV_MOVING_ROLL, "Moving roll", On<vxkFamily>},
+    {ID_DEV_ZAXIS, "Zaxis:5,1", On<corvina>},
+    {ID_DEV_ZAXIS, "Zaxis:13", On<vxk20>},
+    {ID_DEV_YAXIS, "Yaxis:12", On<withPmu>},
+    {ID_DEV_XAXIS, "Xaxis:11", On<withPmu>},
+    {ID_DEV_IOB183, "Carriage:10", On<withPmu>},
+    {ID_DEV_IOB184, "PMU + ISS:9", On<withPmu>},
+    {ID_DEV_IOB196, "Wiper:8", On<withWiperDriver>},
+    {ID_DEV_WASHER, "Washer:6,7", On<vxkFamily>},
+    {ID_DEV_IOB112, "IOmodule:1", On<vx4Family>},
+    {ID_DEV_FOLD_SENSORS, "FoldSensors:4", On<vxkFamily>},
+    {ID_DEV_KEYPAD, "Keypad:2", On<vxkFamily>},
+    {ID_DEV_SAFETY_PLC, "SafetyPLC:16", On<vxkFamily>},
+    {ID_DEV_CARRIAGE_TANK5678_HEATER, "Ink Heater(5-8):5", [] { return UvMachine.load(); }},
+    {ID_DEV_CARRIAGE_TANK1234_HEATER, "Ink Heater(1-4):4", [] { return UvMachine.load(); }},
+};
+
+void DeclareDevices(PageBuilder& page) {
+  constexpr double x = 6.75, width = 1.25, height = 0.55;
+  constexpr std::uint32_t toggle = UI_BUTTON | UI_BOTTOMRIGHT | UI_FONT_TINY | UI_ALTERNATE_SKIN | lampGreen |
+                                   UI_VERTICAL_LED | UI_LEVEL(levelTWAdministrator);
+  double y = 9.25;
+  page.Add(ID_DEV_RECONNECT, "Reconnect", UI_BUTTON | UI_CENTER | UI_ALTERNATE_SKIN, {x, y, width, 0.75});
+  for (const Device& device : devices) {
+    if (device.isPresent()) page.Add(device.id, device.caption, toggle, {x, y -= height, width, height});
+  }
+}
+
+void MoveTo(ParmHandle height) {
+  CTRL_Execute(CMD_Z_POSITION | commandWait, Parm(height).GetInt());
+}
+
+CommandAnswer ShowOtherLines() {
+  Redisplay();
+  return CommandAnswer::notMine;
+}
+
+void Reconnect() {
+  CTRL_Startup(startupRestart);
+}
+
+void ReconnectForWidener() {
+  Redisplay();
+  UI_Sleep(500);
+  Reconnect();
+}
+
+void FollowRecirculationSystem() {
+  if (!Parm("InkSupply.Recirculation.Installed").IsOn()) Plotter.inkSupply.recirculationOnIdle = 0;
+}
+
+void FindWiperDown() {
+  if (CTRL_FindWiperDownPosition()) ThePanel->ShowPage("LocalModePage");
+}
+
+/// The sensor looks at the bare core now.
+void SetSensorDistance(Scaler& diameter, ParmHandle parameter) {
+  const int distance = DiameterSensorDistance(diameter);
+  if (distance <= 0) return EfwPanelApi::ShowMessage("The sensor gives no reading!");
+  Parm(parameter).SetInt(distance);
+  CalibrateDiameterSensor(diameter, distance);
+  Redisplay();
+}
+
+}  // namespace
+
+void UI_PAGE_MechanicalParametersTree::Declare(PageBuilder& page) {
+  page.Embed("MenuParms", ID_MECHPARMS);
+  AttachPositionKeypads();
+  DeclareDevices(page);
+  DeclareMechanicalGroups(page, openGroup_);
+}
+
+void UI_PAGE_MechanicalParametersTree::OnEnter() {
+  Enable(!IsWideVx4(), {ParmId("Motion.Winder.Type")});
+  Enable(false, {ParmId("Motion.Unwinder.Type"), ParmId("Options.ExtractionTimeout")});
+  GetWidget(ID_CARRIAGE_SPEED_CALIBRATION)
+      .SetState(Parm("Motion.Carriage.CalibratedSpeed1Forward").IsOn() &&
+                Parm("Motion.Carriage.CalibratedSpeed2Forward").IsOn() &&
+                Parm("Motion.Carriage.CalibratedSpeed3Forward").IsOn());
+}
+
+void UI_PAGE_MechanicalParametersTree::Toggle(int group) {
+  openGroup_ = group == openGroup_ ? std::nullopt : std::optional(group);
+  Redisplay();
+}
+
+bool UI_PAGE_MechanicalParametersTree::OnCommand(const TWFcommand& command) {
+  const auto toggle = [this](CommandCall call) { Toggle(call.which); };
+  const auto setSensor = [](Scaler& diameter, ParmHandle distance) {
+    return [&diameter, distance] { SetSensorDistance(diameter, distance); };
+  };
+  PLOTTER& plotter = *ThePlotter;
+  const CommandTable table = {
+      {ID_TREE1, atOnce, toggle},
+      {ID_TITLE1, atOnce, toggle},
+
+      {ParmId("Motion.CarriageHeight.OffsetMM"), atOnce, MEDIA_ApplyHeadGapOffset},
+      {ParmId("InkSupply.Recirculation.Installed"), atOnce, FollowRecirculationSystem},
+      {ParmId("Options.EnableMovingRoll"), atOnce, ShowOtherLines},
+      {ParmId("Options.BuiltinWinderUnwinder"), atOnce, ShowOtherLines},
+      {ParmId("Motion.Winder.Type"), atOnce, ShowOtherLines},
+      {ParmId("Motion.Unwinder.Type"), atOnce, ShowOtherLines},
+      {ParmId("InkSupply.Cleaning.CappingType"), atOnce, ShowOtherLines},
+      {ParmId("Options.EnableWidener"), atOnce, ReconnectForWidener},
+      {ID_DEV_RECONNECT, atOnce, Reconnect},
+
+      {ID_HEADS_ZERO_MOVETO, atOnce, [] { MoveTo("Motion.CarriageHeight.Offset"); }},
+      {ID_HEADS_CAPPING_MOVETO, atOnce, [] { MoveTo("Motion.Carriage.CappingPositionZ"); }},
+      {ID_HEADS_WIPING_MOVETO, atOnce, [] { MoveTo("Motion.Carriage.WipingPositionZ"); }},
+      {ID_CARRIAGE_SPEED_CALIBRATION, atOnce, UI_PAGE_SpeedCalibration::Calibrate},
+      {ID_WIPER_FIND_DOWN, takesTime, FindWiperDown},
+      {ID_WINDER_SENSOR_SET, atOnce,
+       setSensor(plotter.winder.diameter, "Motion.WinderBigRoll.DiamSensDistance")},
+      {ID_UNWINDER_SENSOR_SET, atOnce,
+       setSensor(plotter.unwinder.diameter, "Motion.UnwinderBigRoll.DiamSensDistance")},
+      {ID_UNWINDER1000_SENSOR_SET, atOnce,
+       setSensor(plotter.Unwinder1000Diameter, "Motion.Unwinder1000.DiamSensDistance")},
+      {ID_UNWINDER500_SENSOR_SET, atOnce,
+       setSensor(plotter.Unwinder500Diameter, "Motion.Unwinder500.DiamSensDistance")},
+  };
+  return RunCommand(command, table);
+}

@@ -1,0 +1,168 @@
+#include "pages/mechanics/position_keypads.h"
+
+#include <fmt/format.h>
+
+#include "frameworklib/automation/driver/axis_waits.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/status.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "pages/frame/jog_cross.h"
+
+namespace {
+
+constexpr const char* xKeypad = "X_Encoder_Keyboard";
+constexpr const char* zKeypad = "Z_Encoder_Keyboard";
+constexpr const char* sKeypad = "S_Encoder_Keyboard";
+constexpr const char* wiperKeypad = "Wiper_Encoder_Keyboard";
+constexpr const char* abortKeypad = "FoldSensor_Abort_Keyboard";
+constexpr const char* pauseKeypad = "FoldSensor_Pause_Keyboard";
+
+constexpr struct {
+  ParmHandle parameter;
+  const char* keypad;
+} positions[] = {
+    {"Motion.Carriage.MinPulsesLimit", xKeypad},
+    {"Motion.Carriage.MaxPulsesLimit", xKeypad},
+    {"Motion.Carriage.PrintingPosition", xKeypad},
+    {"Motion.Carriage.CappingPosition", xKeypad},
+    {"Motion.Carriage.WipingPosition", xKeypad},
+    {"Motion.Carriage.MaintenancePosition", xKeypad},
+    {"Motion.CarriageHeight.Offset", zKeypad},
+    {"Motion.Carriage.CappingPositionZ", zKeypad},
+    {"Motion.Carriage.WipingPositionZ", zKeypad},
+    {"Motion.CarriageHeight.MinPulsesLimit", zKeypad},
+    {"Motion.CarriageHeight.MaxPulsesLimit", zKeypad},
+    {"Motion.PressureRoll.StartMargin", sKeypad},
+    {"Motion.PressureRoll.StopMargin", sKeypad},
+    {"Motion.PressureRoll.MinRange", sKeypad},
+    {"Motion.PressureRoll.MaxRange", sKeypad},
+    {"Motion.Wiper.StartPos", wiperKeypad},
+    {"Motion.Wiper.EndPos", wiperKeypad},
+    {"Motion.Wiper.DownPos", wiperKeypad},
+    // The two names are crossed wherever they are used.
+    {"Motion.Belt.FoldSensorPauseOffset", abortKeypad},
+    {"Motion.Belt.FoldSensorAbortOffset", pauseKeypad},
+};
+
+constexpr std::uint32_t step = UI_BUTTON | UI_ICON_RIGHT, jog = step | UI_MOMENTARY;
+
+template <StatusCode code>
+std::int32_t Status() {
+  return CTRL_GetStatus(code);
+}
+
+void StepHeight(double mm) {
+  constexpr bool unchecked = true;
+  CTRL_Execute(CMD_Z_POSITION | commandWait, Status<StatusCode::zPosition>() + ZCounts(mm), moveAbsolute,
+               unchecked);
+}
+
+std::int32_t WiperPosition() {
+  return ThePlotter->WiperEncoderPosition;
+}
+
+/// It wipes towards smaller positions.
+void StepWiper(int steps, std::int32_t speed = keepValue) {
+  TWFauto_Move(plat::forever, ThePlotter->WiperDrv.Get(), 0, moveAbsolute,
+               WiperPosition() - steps * ThePlotter->wiper.positionUnit, speed, keepValue, keepValue,
+               keepValue);
+}
+
+/// It goes further and returns, which takes the play out of its gear.
+void StepWiperBack() {
+  constexpr int speed = 200;
+  StepWiper(-8, speed);
+  StepWiper(3, speed);
+}
+
+}  // namespace
+
+void AttachPositionKeypads() {
+  for (const auto& [parameter, keypad] : positions) Parm(parameter).SetPage(keypad);
+}
+
+void PositionKeypad::Declare(PageBuilder& page) {
+  page.Add(ID_CURRENT_VALUE, "Current position", UI_BUTTON | UI_LEFT | UI_FONT_MEDIUM, {0, 9, 3, 1});
+}
+
+void PositionKeypad::Refresh(bool /*timerTick*/) {
+  GetWidget(ID_CURRENT_VALUE).ShowText(fmt::format("  Current position: {}", position_()));
+}
+
+bool PositionKeypad::OnCommand(const TWFcommand& command) {
+  return RunCommand(command, {{ID_CURRENT_VALUE, atOnce, [this] { Window().SetParmValue(position_()); }}});
+}
+
+UI_PAGE_S_Encoder_Keyboard::UI_PAGE_S_Encoder_Keyboard()
+    : PositionKeypad(sKeypad, Status<StatusCode::movingRollPosition>) {}
+
+UI_PAGE_FoldSensor_Abort_Keyboard::UI_PAGE_FoldSensor_Abort_Keyboard()
+    : PositionKeypad(abortKeypad, Status<StatusCode::foldAbortValue>) {}
+
+UI_PAGE_FoldSensor_Pause_Keyboard::UI_PAGE_FoldSensor_Pause_Keyboard()
+    : PositionKeypad(pauseKeypad, Status<StatusCode::foldPauseValue>) {}
+
+// The carriage
+
+UI_PAGE_X_Encoder_Keyboard::UI_PAGE_X_Encoder_Keyboard()
+    : PositionKeypad(xKeypad, Status<StatusCode::xPosition>) {}
+
+void UI_PAGE_X_Encoder_Keyboard::Declare(PageBuilder& page) {
+  PositionKeypad::Declare(page);
+  page.Add(ID_LEFT_MP, Icon("Arrow_left"), UI_BUTTON | UI_MOMENTARY, {6, 9, 1, 1});
+  page.Add(ID_RIGHT_MP, Icon("Arrow_right"), UI_BUTTON | UI_MOMENTARY, {7, 9, 1, 1});
+}
+
+bool UI_PAGE_X_Encoder_Keyboard::OnCommand(const TWFcommand& command) {
+  const CommandTable table = {
+      {ID_LEFT_MP, held, [](CommandCall call) { JogCarriage(jogLeft, call.pressed); }},
+      {ID_RIGHT_MP, held, [](CommandCall call) { JogCarriage(jogRight, call.pressed); }},
+  };
+  return RunCommand(command, table) || PositionKeypad::OnCommand(command);
+}
+
+// Its height
+
+UI_PAGE_Z_Encoder_Keyboard::UI_PAGE_Z_Encoder_Keyboard()
+    : PositionKeypad(zKeypad, Status<StatusCode::zPosition>) {}
+
+void UI_PAGE_Z_Encoder_Keyboard::Declare(PageBuilder& page) {
+  PositionKeypad::Declare(page);
+  page.Add(ID_HEADS_UP_01, {"+0.1", "Icon_Heads_up"}, step, {7, 6, 1, 1});
+  page.Add(ID_HEADS_UP, {"Jog", "Icon_Heads_up"}, jog, {7, 7, 1, 1});
+  page.Add(ID_HEADS_DOWN, {"Jog", "Icon_Heads_down"}, jog, {7, 8, 1, 1});
+  page.Add(ID_HEADS_DOWN_01, {"-0.1", "Icon_Heads_down"}, step, {7, 9, 1, 1});
+}
+
+bool UI_PAGE_Z_Encoder_Keyboard::OnCommand(const TWFcommand& command) {
+  const CommandTable table = {
+      {ID_HEADS_UP, held, [](CommandCall call) { JogHeight(headsUp, call.pressed); }},
+      {ID_HEADS_DOWN, held, [](CommandCall call) { JogHeight(headsDown, call.pressed); }},
+      {ID_HEADS_UP_01, atOnce, [] { StepHeight(0.1); }},
+      {ID_HEADS_DOWN_01, atOnce, [] { StepHeight(-0.1); }},
+  };
+  return RunCommand(command, table) || PositionKeypad::OnCommand(command);
+}
+
+// The wiper
+
+UI_PAGE_Wiper_Encoder_Keyboard::UI_PAGE_Wiper_Encoder_Keyboard()
+    : PositionKeypad(wiperKeypad, WiperPosition) {}
+
+void UI_PAGE_Wiper_Encoder_Keyboard::Declare(PageBuilder& page) {
+  PositionKeypad::Declare(page);
+  page.Add(ID_DEBUG_WIPER_HOME, "Home", UI_BUTTON, {7, 6, 1, 1});
+  page.Add(ID_WIPER_STEP_FWD, {"+1", "Icon_Heads_up"}, step, {7, 8, 1, 1});
+  page.Add(ID_WIPER_JOG, {"Jog", "Icon_Heads_up"}, jog, {7, 9, 1, 1});
+}
+
+bool UI_PAGE_Wiper_Encoder_Keyboard::OnCommand(const TWFcommand& command) {
+  const CommandTable table = {
+      {ID_DEBUG_WIPER_HOME, atOnce, [] { CTRL_Execute(CMD_WIPER_HOME | commandWait); }},
+      {ID_WIPER_STEP_FWD, atOnce, [] { StepWiper(1); }},
+      {ID_WIPER_STEP_REV, atOnce, StepWiperBack},
+      {ID_WIPER_JOG, held, [](CommandCall call) { CTRL_Execute(CMD_WIPER_JOG, call.pressed); }},
+  };
+  return (ThePlotter->WiperDrv.IsSet() && RunCommand(command, table)) || PositionKeypad::OnCommand(command);
+}

@@ -1,0 +1,51 @@
+#include "pages/mechanics/speed_calibration.h"
+
+#include <algorithm>
+
+#include "machine/commands/startup.h"
+
+namespace {
+
+constexpr const char* pageName = "SpeedCalibration";
+constexpr const char* steps[] = {
+    "Std. Speed Fwd. Calibration: ", "Std. Speed Rev. Calibration: ", "High Speed Fwd. Calibration: ",
+    "High Speed Rev. Calibration: ", "Max. Speed Fwd. Calibration: ", "Max. Speed Rev. Calibration: ",
+};
+
+bool isRunning = false;
+
+}  // namespace
+
+UI_PAGE_SpeedCalibration::UI_PAGE_SpeedCalibration() : OperatorPage(pageName) {}
+
+void UI_PAGE_SpeedCalibration::Calibrate() {
+  std::ranges::fill(CarriageSpeedCalibration, CalibrationState::none);
+  isRunning = true;
+  ThePanel->ShowPage(pageName);
+  CTRL_CalibrateCarriageSpeed();
+  isRunning = false;
+  ThePanel->RefreshPages(false);
+}
+
+void UI_PAGE_SpeedCalibration::Declare(PageBuilder& page) {
+  constexpr std::uint32_t text = UI_SHADOW | UI_FONT_BIG;
+  for (double y = 1; const char* step : steps) page.Label(step, text | UI_RIGHT, {1, y++, 4.5, 1});
+  for (int i = 0; i < ID_TEXT11.count; ++i)
+    page.Add(ID_TEXT11[i], "", text | UI_LEFT, {5.5, 1.0 + i, 1.5, 1});
+  page.Add(ID_CARRIAGE_SPEED_CALIBRATION_DONE, Icon("Icon_Back"), UI_BUTTON, {0, 9, 1, 1});
+}
+
+void UI_PAGE_SpeedCalibration::Refresh(bool /*timerTick*/) {
+  for (int i = 0; const CalibrationState state : CarriageSpeedCalibration) {
+    GetWidget(ID_TEXT11[i++])
+        .ShowText(state == CalibrationState::done      ? "done!"
+                  : state == CalibrationState::running ? "..."
+                                                       : "");
+  }
+  Show(!isRunning, {ID_CARRIAGE_SPEED_CALIBRATION_DONE});
+}
+
+bool UI_PAGE_SpeedCalibration::OnCommand(const TWFcommand& command) {
+  const auto goBack = [] { ThePanel->ShowPage("MechanicalParametersTree"); };
+  return RunCommand(command, {{ID_CARRIAGE_SPEED_CALIBRATION_DONE, atOnce, goBack}});
+}

@@ -1,0 +1,38 @@
+#include "pages/mechanics/unwinder_test_page.h"
+
+#include "machine/commands/commands.h"
+#include "machine/plotter.h"
+
+namespace {
+
+constexpr ControlId autoMode = ID_XXX1, findDiameters = ID_XXX4;
+
+bool AreRollsAutomatic() {
+  return ThePlotter->unwinder.EnableAutoMode != rollsManual ||
+         ThePlotter->winder.EnableAutoMode != rollsManual;
+}
+
+}  // namespace
+
+void UI_PAGE_UnWinderTestPage::Declare(PageBuilder& page) {
+  const auto row = [](int number) { return PagePlace{7, 0.75 * number, 1, 0.75}; };
+  page.Add(ID_MEDIA_FEED_REV, Icon("Arrow_up_small"), UI_BUTTON | lampGreen, row(0));
+  page.Add(ID_UP, Icon("Arrow_up[30,30]"), UI_BUTTON | UI_MOMENTARY, row(1));
+  page.Add(ID_DOWN, Icon("Arrow_down[30,30]"), UI_BUTTON | UI_MOMENTARY, row(2));
+  page.Add(ID_MEDIA_FEED_FWD, Icon("Arrow_down_small"), UI_BUTTON | lampGreen, row(3));
+  page.Add(autoMode, "Auto mode", UI_BUTTON | lampGreen, row(4));
+  page.Add(findDiameters, "Find\ndiameters", UI_BUTTON, row(5));
+}
+
+void UI_PAGE_UnWinderTestPage::Refresh(bool /*timerTick*/) {
+  GetWidget(autoMode).SetState(AreRollsAutomatic());
+}
+
+bool UI_PAGE_UnWinderTestPage::OnCommand(const TWFcommand& command) {
+  const CommandTable table = {
+      {autoMode, atOnce,
+       [] { CTRL_Execute(CMD_UW_SETOPMODE, AreRollsAutomatic() ? rollsManual : rollsAutomatic); }},
+      {findDiameters, takesTime, [] { CTRL_Execute(CMD_UW_FIND_DIAMETERS | commandWait); }},
+  };
+  return RunCommand(command, table);
+}
