@@ -6,6 +6,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/write_filter.h"
+#include "model/installers.h"
 #include "model/machine_state.h"
 
 namespace {
