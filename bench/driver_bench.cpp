@@ -13,7 +13,13 @@
 #include "drivers/boards/iob224.h"
 #include "drivers/boards/iob231.h"
 #include "drivers/boards/iob238.h"
+#include "drivers/controllers/flexi.h"
+#include "drivers/controllers/gfx4.h"
+#include "drivers/controllers/impact67.h"
+#include "drivers/controllers/msa501.h"
+#include "drivers/drives/atv312.h"
 #include "drivers/drives/lxm32.h"
+#include "drivers/drives/m200.h"
 #include "drivers/drives/mkt.h"
 #include "drivers/legacy/ink_supply_plc.h"
 #include "drivers/legacy/motion_plc.h"
@@ -22,9 +28,11 @@
 #include "frameworklib/automation/allocations.h"
 #include "model/machine_state.h"
 #include "model/parameters.h"
+#include "simulation/devices/atv312_inverter.h"
 #include "simulation/devices/ink_unit.h"
 #include "simulation/devices/io_board.h"
 #include "simulation/devices/lxm32_drive.h"
+#include "simulation/devices/m200_inverter.h"
 #include "simulation/devices/mkt_drive.h"
 #include "simulation/devices/motion_unit.h"
 #include "simulation/devices/motor_board.h"
@@ -103,8 +111,14 @@ constexpr Row rows[] = {
      },
      Jog},
     {"MKT", [](Rig& rig) { return Pair<MKT, sim::MktDrive>(rig); }, Jog},
+    {"ATV312", [](Rig& rig) { return Pair<ATV312, sim::Atv312Inverter>(rig); }, Jog},
+    {"M200", [](Rig& rig) { return Pair<M200, sim::M200Inverter>(rig); }, Jog},
 
-    // Controllers
+    // Controllers; the Modbus PLC has no cycle operation of its own.
+    {"FLEXI", [](Rig& rig) { return Pair<FLEXI, sim::PlainNode>(rig, sim::flexi()); }},
+    {"GFX4", [](Rig& rig) { return Pair<GFX4, sim::PlainNode>(rig, sim::gfx4()); }},
+    {"IMPACT67", [](Rig& rig) { return Pair<IMPACT67, sim::PlainNode>(rig, sim::impact67()); }},
+    {"MSA501", [](Rig& rig) { return Pair<MSA501, sim::PlainNode>(rig, sim::msa501()); }},
 
     // Units; their parts are measured above.
     {"DualCarriageBoard", [](Rig& rig) { return Unit(rig, &CarriageDevices::carriages); }, nullptr, true},

@@ -2,6 +2,7 @@
 
 #include "../motions.h"
 #include "../objects.h"
+#include "drivers/legacy/washer_unit.h"
 #include "units.h"
 
 using testing::ElementsAre;
@@ -67,6 +68,20 @@ struct Height : UnitAxis<Axis::z> {
   }
 };
 
+/// Nothing tells where the washer is, so no trouble of its own reaches its driver.
+struct TimedWasher : UnitAxis<Axis::x> {
+  static constexpr TWFmotion motions[] = {TWFmotion::move};
+  explicit TimedWasher(Rig& rig) : UnitAxis(rig) {
+    driver = rig.Add(std::make_shared<Legacy_WasherUnit>("Washer", 0));
+    start = secondTarget = 0;
+    target = 1;
+    tolerance = 0;
+    results = {{TWFmotion::move, Trouble::cable, 0}};  // it is up before the bus misses the unit
+  }
+  double Speed() const override { return driver->IsMoving(); }
+  double Place() const override { return unit->output(sim::MotionUnit::Output::washer); }
+};
+
 struct LegacyAxes : LegacyRig {
   void SetUp() override {
     SetSpeeds(*driver);
@@ -100,6 +115,7 @@ struct LegacyAxes : LegacyRig {
 INSTANTIATE_TEST_SUITE_P(LegacyX, Motions, MotionCasesOf<Carriage>(), MotionCaseName);
 INSTANTIATE_TEST_SUITE_P(LegacyY, Motions, MotionCasesOf<Belt>(), MotionCaseName);
 INSTANTIATE_TEST_SUITE_P(LegacyZ, Motions, MotionCasesOf<Height>(), MotionCaseName);
+INSTANTIATE_TEST_SUITE_P(LegacyWasher, Motions, MotionCasesOf<TimedWasher>(), MotionCaseName);
 
 TEST_F(LegacyAxes, TheCarriageHasASpeedForEachWayAndSendsOnlyWhatChanged) {
   EXPECT_EQ(TWFauto_Move(plat::forever, driver, x, moveAbsolute, 3000, 30, 1666, 1, 0), axisDone);
