@@ -115,6 +115,7 @@ bool ATV312::ResetFault() {
   Write(object::controlWord, control::resetFault);
   plat::sleep_ms(stepMs);
   Write(object::controlWord, control::off);
+  wasControlBypassed_ = true;
   return true;
 }
 
@@ -150,6 +151,10 @@ void ATV312::Process() {
   RaiseEmergency();
   const bool isAtTerminals = hasTerminalControl_;
   commands_.Set(terminalsCommand, isAtTerminals);
+  // A reset leaves the inverter with another control word than the process data, which only go out when they
+  // change. It is not to start a jog again that a fault has stopped.
+  const bool mayResend = isAtTerminals || state_.Is(State::idle);
+  if (mayResend && wasControlBypassed_ && wasControlBypassed_.exchange(false)) device->txPdos[1].due = true;
   if (isAtTerminals) {
     // The state stands still, but nobody is kept waiting for a released jog or another motion.
     (void)NextJog();

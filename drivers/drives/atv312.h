@@ -38,5 +38,5 @@ class ATV312 : public InverterDrive {
   ACC_IMAGE& commands_ = sent_[1];
   TimedState<State> state_;
   std::string configFile_;
-  plat::Shared<bool> hasTerminalControl_ = false;
+  plat::Shared<bool> hasTerminalControl_ = false, wasControlBypassed_ = false;
 };
