@@ -159,7 +159,8 @@ void TWFgraph::DrawTraces(TWFdc& dc, const std::vector<int>& columns) {
 void TWFgraph::OnClick(bool /*withControlKey*/, TWFpoint point) {
   cursor_ = point;
   const int row = RowAt(point.y);
-  const bool onBox = point.x<16, onName = point.x> 20 && point.x < 130;
+  const bool onBox = point.x < 16;
+  const bool onName = point.x > 20 && point.x < 130;
   if (!onBox && !onName) return;
   if (row >= traceCount) {
     run_ = !run_;
