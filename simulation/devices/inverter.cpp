@@ -8,7 +8,7 @@ namespace sim {
 
 namespace {
 
-constexpr Motor::Ramps ramps{.up = 100, .down = 100};
+constexpr Motor::Ramps ramps{.up = 100, .down = 500};
 
 }  // namespace
 

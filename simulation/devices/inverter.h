@@ -9,8 +9,8 @@
 namespace sim {
 
 /// A frequency inverter and its motor: what Atv312Inverter and M200Inverter have in common. The motor follows
-/// plat::clock with ramps of 6000 revolutions per minute and second. An inverter that is not operational, or
-/// silent, lets it run down. Any thread may call.
+/// plat::clock gaining 6000 revolutions per minute in a second and braking five times as hard. An inverter
+/// that is not operational, or silent, lets it run down. Any thread may call.
 ///
 /// From Node come go_silent() for a pulled cable, get() and set() for an object, refuse() to make one fail,
 /// and take_writes() for what the master wrote.

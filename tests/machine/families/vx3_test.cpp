@@ -86,7 +86,6 @@ TEST(Vx3, NeitherAKeyNorTheBeltPullsOnAtATightWebOfUnknownDirection) {
 
 TEST(Vx3, AJobEndsWhenTheBeltMovesOnWithoutPullingAtTheUnwinder) {
   TestMachine machine(vx3);
-  machine.Do("set unwinder.diameter 180");  // a full roll runs out nearly the slack that counts as the end
   ASSERT_TRUE(machine.StartAndHome());
   JobState = JobStateCode::printing;
   CTRL_EnterRemoteMode();
