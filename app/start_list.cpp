@@ -8,6 +8,8 @@
 #include "frameworklib/ui/monitors/monitors.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/gui_thread.h"
+#include "pages/diagnostics/advanced_tests.h"
+#include "pages/diagnostics/heads_diagnostics.h"
 #include "pages/frame/menu_pages.h"
 #include "pages/info/climate_history.h"
 #include "pages/info/firmware_info.h"
@@ -16,6 +18,11 @@
 #include "pages/mechanics/position_keypads.h"
 #include "pages/mechanics/speed_calibration.h"
 #include "pages/mechanics/unwinder_test_page.h"
+#include "pages/printing/feed_comp_and_washer.h"
+#include "pages/printing/media_and_alignments.h"
+#include "pages/printing/remote_mode_page.h"
+#include "pages/printing/test_print_page.h"
+#include "pages/printing/washer_options.h"
 #include "pages/settings/general_settings.h"
 #include "pages/settings/passwords.h"
 #include "pages/settings/system_settings.h"
@@ -53,10 +60,16 @@ StartList::StartList(plat::Event& termination) : application(termination), pages
 
 std::vector<std::unique_ptr<TWFpage>> CreatePages() {
   std::vector<std::unique_ptr<TWFpage>> pages;
+  pages.push_back(std::make_unique<UI_PAGE_HeadsDiagnostics>());
+  pages.push_back(std::make_unique<UI_PAGE_AdvancedTests>());
   pages.push_back(std::make_unique<UI_PAGE_Info_Firmware>());
   pages.push_back(std::make_unique<UI_PAGE_Info_EnvHistory>());
   pages.push_back(std::make_unique<UI_PAGE_Info_PrintedJobs>());
   pages.push_back(std::make_unique<UI_PAGE_Info_Installed_Heads>());
+  pages.push_back(std::make_unique<UI_PAGE_WasherOptions>());
+  pages.push_back(std::make_unique<UI_PAGE_FeedCompAndWasher>());
+  pages.push_back(std::make_unique<UI_PAGE_RemoteModePage>());
+  pages.push_back(std::make_unique<UI_PAGE_TestPrintPage>());
   pages.push_back(std::make_unique<UI_PAGE_UnWinderTestPage>());
   pages.push_back(std::make_unique<UI_PAGE_X_Encoder_Keyboard>());
   pages.push_back(std::make_unique<UI_PAGE_Z_Encoder_Keyboard>());
@@ -66,6 +79,7 @@ std::vector<std::unique_ptr<TWFpage>> CreatePages() {
   pages.push_back(std::make_unique<UI_PAGE_FoldSensor_Pause_Keyboard>());
   pages.push_back(std::make_unique<UI_PAGE_MechanicalParametersTree>());
   pages.push_back(std::make_unique<UI_PAGE_SpeedCalibration>());
+  pages.push_back(std::make_unique<UI_PAGE_MediaAndAlignments>());
   pages.push_back(std::make_unique<UI_PAGE_GeneralSettings>());
   pages.push_back(std::make_unique<UI_PAGE_SystemSettings>());
   pages.push_back(std::make_unique<UI_PAGE_Passwords2>());

@@ -13,8 +13,8 @@
 #include "pages/frame/jog_cross.h"
 #include "pages/frame/panel_commands.h"
 #include "pages/frame/panel_events.h"
+#include "pages/frame/test_print_commands.h"
 #include "pages/kit/operator_page.h"
-#include "printing/test_prints.h"
 
 namespace {
 
@@ -75,10 +75,6 @@ void AbortJob() {
     if (!EfwPanelApi::AskYesNo("<Abort current job?>")) return;
   }
   if (JobRuns()) JobState = JobStateCode::aborting;
-}
-
-void DrawTest(CommandCall call) {
-  PRINT_TestDraw(call.id);
 }
 
 void EnterMaintenance() {

@@ -30,6 +30,7 @@ class AllPages : public ChosenModel, public PagesTest {
       for (const int level : {levelNone, levelDeveloper}) {
         app.login.set({.userName = "Anna", .userLevel = level});
         for (TWFpage* page : TWFpage::All()) {
+          PrepareMachineFor(*page);
           panel.DisplayPage(page);
           check(*page);
         }

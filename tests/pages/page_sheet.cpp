@@ -69,6 +69,7 @@ int main(int argc, char** argv) {
     EquipMachine(scene.fullyEquipped);
     for (TWFpage* page : TWFpage::All()) {
       if (!wanted.empty() && std::ranges::find(wanted, page->Name()) == wanted.end()) continue;
+      PrepareMachineFor(*page);
       panel.DisplayPage(page);
       const std::filesystem::path picture = pictures / (page->Name() + "_" + scene.name + ".png");
       saved = panel.grab().save(QString::fromStdString(picture)) && saved;

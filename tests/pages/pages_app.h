@@ -5,6 +5,8 @@
 
 #include "app/start_list.h"
 #include "frameworklib/core/app.h"
+#include "frameworklib/ui/panel/page.h"
+#include "model/job_state.h"
 #include "model/machine_state.h"
 #include "model/parameters.h"
 #include "model/plotter_words.h"
@@ -50,4 +52,10 @@ inline void EquipMachine(bool fully) {
   for (const ParmHandle option : machineOptions) Parm(option).SetInt(fully);
   Parm("HeadsLayout.HeadsPerColor").SetInt(fully ? 2 : 1);
   Plotter.climate.hasSensor = fully;
+}
+
+/// Some pages leave at once unless the machine is in the state that they are for.
+inline void PrepareMachineFor(const TWFpage& page) {
+  CurrentJob.testDrawRunning = page.Name() == "TestPrintPage";
+  RemoteMode = CurrentJob.testDrawRunning || page.Name() == "RemoteModePage";
 }

@@ -1,0 +1,116 @@
+#include "pages/diagnostics/advanced_tests.h"
+
+#include "frameworklib/core/app.h"
+#include "machine/commands/apply.h"
+#include "machine/commands/status.h"
+#include "model/head_state.h"
+#include "model/inks.h"
+#include "model/machine_model.h"
+#include "pages/frame/efw_panel_api.h"
+#include "pages/frame/test_print_commands.h"
+
+namespace {
+
+constexpr std::uint32_t service = UI_LEVEL(levelAdministrator), serviceButton = UI_BUTTON | service;
+constexpr std::uint32_t number = UI_EDIT | UI_RIGHT, list = UI_EDIT | UI_LEFT;
+
+struct Pattern {
+  ControlId id;
+  const char* caption;
+  double x, y;
+};
+/// Those for the carriage, which need the heads ready and the covers closed.
+constexpr Pattern carriagePatterns[] = {
+    {ID_X_ALIGNMENT_TEST_FINE, "X Fine forward", 1.5, 4},
+    {ID_X_ALIGNMENT_TEST_FINE_REV, "X Fine reverse", 3, 4},
+    {ID_SLANT_REL_BLACK, "Slant rel. black", 1.5, 4.75},
+    {ID_LONGBIDIRTEST, "Long bidir alignment", 3, 4.75},
+    {ID_PLANAR_TEST, "Planar check test", 1.5, 5.5},
+    {ID_ADVANCE_BIDIR_TEST, "Advance bidir test", 3, 5.5},
+    {ID_X_ALIGNMENT_CHECK, "Carriage bar Check", 1.5, 6.25},
+    {ID_VERTICAL_LINES, "Vertical Lines", 3, 6.25},
+    {ID_X_SW_ENC_CHECK, "X encoder check", 1.5, 7},
+};
+
+void AddSettings(PageBuilder& page) {
+  page.Add(ID_ACTIVEHEADSROWS, "Active rows", list, {1.5, 0, 1, 1});
+  page.Add(ID_PRINTSTART, "Print start", number, {2.75, 0, 1, 1});
+  page.Add(ID_TESTWIDTH, "Test width", number, {3.75, 0, 1, 1});
+  page.Add(ID_TESTLENGTH, "Test length", number, {4.75, 0, 1, 1});
+  page.Add(ID_TESTDISABLEMEDIAFEEDING, "Disable feeding", serviceButton | lampRed, {6, 0.25, 1.5, 0.75});
+  page.AddRow(ID_TESTCOLOR1, {"1", "2", "3", "4", "5", "6", "7", "8"}, UI_BUTTON | UI_ICON_RIGHT | lampGreen,
+              {1.5, 1.5, 0.75, 0.75});
+  page.Add(ID_FULLDENSITY_PRINTMODE, "Print mode", list, {1.5, 2.5, 3.5, 1});
+  page.Add(ID_FULLDENSITY_PRINTDIR, "Direction", list, {5, 2.5, 1.5, 1});
+  page.Add(ID_TESTDOTSIZE, "Dot size", UI_EDIT | UI_CENTER, {6.5, 2.5, 1, 1});
+}
+
+void AddPatterns(PageBuilder& page) {
+  const auto at = [](double x, double y) { return PagePlace{x, y, 1.5, 0.75}; };
+  page.Add(ID_FULLDENSITY, "Full density", UI_BUTTON, at(6, 4));
+  page.Add(ID_TESTDRAW_ALL_LEVELS, "All levels test draw", UI_BUTTON, at(6, 4.75));
+  page.Add(ID_TESTDRAW, "Test draw", UI_BUTTON, at(6, 5.5));
+  for (const auto& [id, caption, x, y] : carriagePatterns) page.Add(id, caption, serviceButton, at(x, y));
+  if (ModelIs(models::vxkFamily)) {
+    page.Add(ID_X_DUAL_ENC_CHECK, "Dual X encoder check", serviceButton | lampBlue, at(3, 7));
+  } else {
+    page.Add(ID_TEST_GRID, "Grid", serviceButton, at(3, 7));
+  }
+  page.Add(ID_TEST_BITMAP, "Bitmap", serviceButton, {1.5, 8.2, 1.5, 0.8});
+  page.Add(ID_FEEDING_STEP_TEST, "Feeding step test", serviceButton, {1.5, 9.2, 1.5, 0.8});
+  page.Add(ID_FEEDING_STEP_ADVANCE, "Step (mm)", number | service, {3, 9, 1, 1});
+  page.Add(ID_FEEDING_COMP_TEST, "Feeding cross", UI_BUTTON | UI_CENTER | UI_FONT_SMALL,
+           {4.5, 9.2, 1.5, 0.8});
+  if (UserLevel() > levelAdministrator) page.Add(ID_TEST_WF_SPEED, "WF", serviceButton, {4.5, 4, 0.5, 0.75});
+}
+
+/// The check takes long, and its own button stops it: so the panel goes on answering meanwhile.
+void ToggleDualEncoderCheck() {
+  if (DualXCheckRunning != 0) {
+    DualXCheckRunning = 0;
+  } else {
+    ThePanel->ExecuteAsync(ID_X_DUAL_ENC_CHECK, {.looksBusy = false});
+  }
+}
+
+}  // namespace
+
+void UI_PAGE_AdvancedTests::Declare(PageBuilder& page) {
+  page.Embed("MenuParms", ID_ADVANCEDTEST);
+  AddSettings(page);
+  AddPatterns(page);
+  EfwPanelApi::AddJogButtons(page, 5.5, 6.75, 0.75, true);
+}
+
+void UI_PAGE_AdvancedTests::OnEnter() {
+  for (int channel = 0; channel < inkChannelLimit; ++channel) {
+    const bool isInUse = InkChannelInUse(channel);
+    if (!isInUse) Parm("Color%dTestPrint", channel).SetInt(0);
+    TWFwidget& button = GetWidget(ID_TESTCOLOR1[channel]);
+    button.RefreshValue();
+    button.Enable(isInUse);
+    button.SetIcon(EfwPanelApi::InkDropPicture(InkChannelColour[channel], EfwPanelApi::DropSize::small),
+                   false);
+  }
+  Show(UserLevel() >= levelDeveloper, {ID_TEST_BITMAP});
+}
+
+void UI_PAGE_AdvancedTests::Refresh(bool /*timerTick*/) {
+  const bool isClosed = CTRL_GetStatusBits({StatusCode::carriageHalt, StatusCode::mediaHalt}) == 0;
+  const bool mayPrint = isClosed && HeadsAreReady();
+  for (const Pattern& pattern : carriagePatterns) Enable(mayPrint, {pattern.id});
+  Enable(mayPrint, {ID_X_DUAL_ENC_CHECK, ID_TEST_GRID, ID_TEST_BITMAP, ID_FEEDING_STEP_TEST});
+  Enable(isClosed && HeadsInitState != HeadsStateCode::initializing, {ID_FULLDENSITY});
+  Enable(UserLevel() >= levelDeveloper ? isClosed : mayPrint, {ID_TESTDRAW_ALL_LEVELS, ID_TESTDRAW});
+  GetWidget(ID_X_DUAL_ENC_CHECK).SetState(DualXCheckRunning != 0);
+}
+
+bool UI_PAGE_AdvancedTests::OnCommand(const TWFcommand& command) {
+  const CommandTable table = {
+      {ID_FEEDING_COMP_TEST, atOnce, DrawTest},
+      {ID_FULLDENSITY_PRINTMODE, atOnce, TakeTestPrintMode},
+      {ID_X_DUAL_ENC_CHECK, atOnce, ToggleDualEncoderCheck},
+      {ID_X_DUAL_ENC_CHECK, takesTime, [] { CTRL_CheckDualXEncoders(); }},
+  };
+  return RunCommand(command, table);
+}

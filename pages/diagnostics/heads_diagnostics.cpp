@@ -1,0 +1,266 @@
+#include "pages/diagnostics/heads_diagnostics.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <bit>
+
+#include "frameworklib/core/log/logger.h"
+#include "heads/heads.h"
+#include "machine/commands/status.h"
+#include "model/app_log.h"
+#include "model/head_history.h"
+#include "model/job_state.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "pages/frame/efw_panel_api.h"
+#include "printing/test_prints.h"
+
+namespace {
+
+constexpr ScrollingList::Layout layout = {.lines = 32,
+                                          .ids = ID_LIST1.Named("ID_LIST1+l"),
+                                          .style = UI_LABEL | UI_LEFT,
+                                          .x = 2.5,
+                                          .width = 3.75,
+                                          .top = 32,
+                                          .lineHeight = 17,
+                                          .scrollBar = {6.3, Pixels(9), 0.4, Pixels(573)},
+                                          .ground = {171, 9, 626, 582}};
+/// Of the controllers, while the page is shown.
+constexpr int diagnosticMode = 1000;
+constexpr unsigned ticksPerFault = 4;
+
+struct StateText {
+  const char *initializing, *otherwise = initializing;
+};
+/// By HeadPortCode.
+constexpr std::array<StateText, 7> stateTexts = {{
+    {"Connecting to TWHC", "TWHC connection failure"},
+    {"Connecting to HCC", "HCC connection failure"},
+    {"Connecting to Printhead", "Printhead not found"},
+    {"Ready"},
+    {"Head error"},
+    {"Head in warning state"},
+    {"Incompatible print head"},
+}};
+
+struct FaultText {
+  int bit;
+  const char* text;
+};
+/// The bits of the warnings follow those of the errors.
+constexpr int firstWarning = 32, faultBits = 64;
+constexpr FaultText faultTexts[] = {
+    {0, "Board not initialized"},
+    {1, "Board set temperature error"},
+    {2, "Board communication failure"},
+    {3, "Voltage protection"},
+    {4, "Power module failure"},
+    {5, "Power module voltage out of range"},
+    {7, "Head not found"},
+    {9, "Printjob error"},
+    {10, "Head not found"},
+    {12, "Printjob error"},
+    {13, "Processor halted"},
+    {14, "Head overtemperature"},
+    {15, "Head overtemperature"},
+    {31, "Connection lost!"},
+    {32, "High temperature"},
+    {33, "WARNING_MC_ONB_LAST_WRITE"},
+    {34, "WARNING_POW_WAITING_DATA"},
+    {35, "WARNING_EEPROM_ACCESS"},
+    {37, "Temperature sensor failure"},
+    {38, "Stepper board failure"},
+    {40, "Temperature sensor failure"},
+    {41, "Voltage out of range"},
+    {42, "Head not connected"},
+    {43, "Head not connected"},
+    {44, "Data link failure"},
+    {45, "Data link failure"},
+    {46, "Control link failure"},
+    {47, "Control link failure"},
+    {48, "Head 1 overclock"},
+    {49, "Head 2 overclock"},
+};
+
+std::string TextOfFault(int bit) {
+  const auto named = std::ranges::find(faultTexts, bit, &FaultText::bit);
+  if (named != std::end(faultTexts)) return named->text;
+  return fmt::format("{} bit {}", bit < firstWarning ? "Error" : "Warning", bit % firstWarning);
+}
+
+/// The first that is set from `bit` on, round the end. One must be.
+int FindFault(std::uint64_t faults, int bit) {
+  return (bit + std::countr_zero(std::rotr(faults, bit))) % faultBits;
+}
+
+int RowCount() {
+  return std::clamp<int>(HeadRowCount, 1, headRowLimit);
+}
+int PositionCount() {
+  return std::min<int>(InkChannelCount, inkChannelLimit) * RowCount();
+}
+bool BoardsHavePower() {
+  return Parm("Status.BoardsPower").IsOn();
+}
+bool HeadsInitialize() {
+  return HeadsInitState == HeadsStateCode::initializing;
+}
+
+std::vector<TWFwidget::Column> Columns(bool forJob) {
+  constexpr int right = 2;
+  if (forJob) return {{235}, {70}, {60, right}};
+  return {{200}, {70}, {60, right}, {35, right}};
+}
+
+void SwitchBoards() {
+  const bool on = BoardsHavePower();
+  HEAD_Control(on ? headsStart : headsOff);
+  if (!on) CTRL_SetOutput(OutputCode::headsPower, 0);
+  TWFlogger::Printf(MainAppLog(), "Boards Power %s", on ? "ON" : "OFF");
+}
+
+void SwitchHeads() {
+  const bool on = Parm("Status.HeadsPower").IsOn();
+  if (BoardsHavePower() && !HeadSimulation) TWHC_SetHeadsPower(on);
+  TWFlogger::Printf(MainAppLog(), "Heads Power %s", on ? "ON" : "OFF");
+}
+
+/// It does not wait: the page follows the job's state.
+void ToggleSpeedTest() {
+  if (JobRuns()) {
+    JobState = JobStateCode::aborting;
+  } else {
+    PRINT_StartHeadsConnectionTest();
+  }
+}
+
+}  // namespace
+
+UI_PAGE_HeadsDiagnostics::UI_PAGE_HeadsDiagnostics()
+    : OperatorPage("HeadsDiagnostics"), list_(*this, layout) {}
+
+void UI_PAGE_HeadsDiagnostics::Declare(PageBuilder& page) {
+  declaredForJob_ = JobRuns();
+  page.Add(ID_LED0, "Head", UI_LABEL | UI_CENTER, list_.PlaceOnLine(-1, 1.75, 0.75));
+  page.Add(ID_LIST0, "", UI_LABEL | UI_CENTER, list_.PlaceOnLine(-1, layout.x, layout.width));
+  for (int line = 0; line < layout.lines; ++line) {
+    if (line < PositionCount()) {
+      page.Add(ID_LED1[line], Icon("[17,17]"), UI_LED | UI_SMALL | UI_LEFT,
+               list_.PlaceOnLine(line, 2.31, 0.75));
+    } else {
+      page.Add(ID_LED1[line], "", UI_LABEL | UI_CENTER, list_.PlaceOnLine(line, 1.75, 0.75));
+    }
+  }
+  list_.Declare(page);
+  page.Embed("MenuParms", ID_HEADS_DIAGNOSTICS);
+
+  constexpr std::uint32_t toggle = UI_BUTTON | lampGreen;
+  if (!declaredForJob_) {
+    const bool isVx3 = ModelIs(models::vx3Family);
+    page.Add(ID_HEADS_REINIT, "Reinit", UI_BUTTON, {7, 0, 1, 1});
+    page.Add(ID_BOARDSPOWER, isVx3 ? "Enable" : "Board\nPower", isVx3 ? toggle : toggle | UI_HOLD_TO_SET,
+             {7, 1, 1, 1});
+    page.Add(ID_HEADSPOWER, "Heads\nPower", toggle | UI_HOLD_TO_SET, {7, 8, 1, 1});
+  }
+  page.Add(ID_HEADS_SPEED_TEST, "Speed test", toggle, {7, 9, 1, 1});
+}
+
+void UI_PAGE_HeadsDiagnostics::Draw(TWFwndApi& window) {
+  list_.Draw(window);
+}
+
+void UI_PAGE_HeadsDiagnostics::OnEnter() {
+  ScrollingList::SetShade(GetWidget(ID_LED0), ScrollingList::Shade::title);
+  list_.ShowHeader(
+      {declaredForJob_ ? " Status|Speed|Errors" : " Status|Serial|Encoder|°C", Columns(declaredForJob_)});
+  for (int line = 0; line < layout.lines; ++line) {
+    ScrollingList::SetShade(GetWidget(ID_LED1[line]), ScrollingList::Stripe(line));
+  }
+  Show(PositionCount() > layout.lines, {ID_SCROLL});
+  TWHC_SetDiagnosticValue(diagnosticMode);
+}
+
+void UI_PAGE_HeadsDiagnostics::OnLeave() {
+  if (IsShown()) TWHC_SetDiagnosticValue(0);
+}
+
+void UI_PAGE_HeadsDiagnostics::Refresh(bool timerTick) {
+  if (JobRuns() != declaredForJob_) return Redisplay();
+  if (timerTick) ++ticks_;
+  ShowHeads(timerTick && ticks_ % ticksPerFault == 0);
+
+  Enable(!HeadsBootLongWait, {ID_BOARDSPOWER, ID_HEADSPOWER});
+  Show(Parm("Status.HeadsPower").GetInt() != -1, {ID_HEADSPOWER});
+  Enable(!HeadsInitialize() && BoardsHavePower(), {ID_HEADS_REINIT, ID_HEADS_SPEED_TEST});
+  GetWidget(ID_HEADS_SPEED_TEST).SetState(declaredForJob_);
+}
+
+void UI_PAGE_HeadsDiagnostics::ShowHeads(bool nextFault) {
+  const int rows = RowCount();
+  list_.Show(PositionCount(), [&](int position, int line) -> ScrollingList::Row {
+    const int column = position / rows, row = position % rows;
+    TWFwidget& lamp = GetWidget(ID_LED1[line]);
+    const std::optional<HeadPort> at = HeadPortAt(column, row);
+    if (!at || !BoardsHavePower()) {
+      lamp.ShowText("");
+      lamp.SetStateEx(0, lampGrey, false);
+      return {BoardsHavePower() ? " Not configured|| " : " Power off|| ", Columns(declaredForJob_)};
+    }
+    ShowLamp(lamp, column, row, *at);
+    return {fmt::format(" {}|{}", Condition(column, row, *at, nextFault), Readings(column, row, *at)),
+            Columns(declaredForJob_)};
+  });
+}
+
+void UI_PAGE_HeadsDiagnostics::ShowLamp(TWFwidget& lamp, int column, int row, HeadPort at) const {
+  const int board = at.port / (2 * HeadDpiFactor());
+  lamp.ShowText(fmt::format("{}.{} [{}/{}] ", column + 1, row + 1, at.controller + 1, board + 1));
+
+  // It is dark without a controller, and blinks while the connection to the head is being made.
+  const PageLamp colour = EfwPanelApi::HeadLamp(column, row);
+  const bool isUnconnected = colour == lampGrey || colour == lampBlue;
+  const bool hasController = HeadPortState[at.controller][at.port] != HeadPortCode::noController;
+  const bool isDark = isUnconnected && (!hasController || (HeadsInitialize() && ticks_ % 2 == 0));
+  lamp.SetStateEx(!isDark, isDark ? lampGrey : colour, false);
+}
+
+std::string UI_PAGE_HeadsDiagnostics::Condition(int column, int row, HeadPort at, bool nextFault) {
+  if (HeadCompatibility[column][row] != 0) return "Incompatible printhead";
+  const std::uint64_t warnings = HeadWarningBits[at.controller][at.port];
+  if (const std::uint64_t faults = warnings << firstWarning | HeadErrorBits[at.controller][at.port]) {
+    int& shown = shownFault_[column][row];
+    shown = FindFault(faults, nextFault ? shown + 1 : shown);
+    return TextOfFault(shown);
+  }
+  const StateText& text =
+      stateTexts.at(static_cast<std::size_t>(HeadPortState[at.controller][at.port].load()));
+  return HeadsInitialize() ? text.initializing : text.otherwise;
+}
+
+std::string UI_PAGE_HeadsDiagnostics::Readings(int column, int row, HeadPort at) const {
+  const auto [controller, port] = at;
+  if (declaredForJob_) {
+    return fmt::format("{} MB/s| {}", int{HeadSpeedMBs[controller][port]},
+                       HeadSpeedErrors[controller][port].load());
+  }
+  const HeadPortCode state = HeadPortState[controller][port];
+  const auto history = GetHeadHistory();
+  const HeadHistoryRecord* const head = state >= HeadPortCode::ready ? history->At(column, row) : nullptr;
+  const auto encoder = static_cast<std::int32_t>(HeadEncoderCount[controller][port]);
+  return fmt::format("{}| {}|{:4.1f}", head ? head->serialText : "",
+                     state >= HeadPortCode::noHead ? std::to_string(encoder) : "",
+                     HeadTemperature[column][row].load());
+}
+
+bool UI_PAGE_HeadsDiagnostics::OnCommand(const TWFcommand& command) {
+  const CommandTable table = {
+      {ID_SCROLL, atOnce, [this] { Refresh(false); }},
+      {ID_BOARDSPOWER, atOnce, SwitchBoards},
+      {ID_HEADSPOWER, atOnce, SwitchHeads},
+      {ID_HEADS_REINIT, atOnce, [] { HEAD_Control(headsRestart); }},
+      {ID_HEADS_SPEED_TEST, atOnce, ToggleSpeedTest},
+  };
+  return RunCommand(command, table);
+}

@@ -1,0 +1,66 @@
+#include "pages/printing/operating.h"
+
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/ui/drawing/dc.h"
+#include "frameworklib/ui/drawing/skin.h"
+#include "machine/plotter.h"
+#include "model/app_log.h"
+#include "model/dryer_panel.h"
+#include "model/machine_model.h"
+#include "model/media_profile.h"
+
+namespace {
+
+constexpr std::uint32_t text = UI_LABEL | UI_CENTER | UI_FONT_MEDIUM;
+constexpr double frameHeight = 0.75, lineInset = 0.1, lineHeight = 0.55;
+
+}  // namespace
+
+void DrawOperatingPage(TWFwndApi& window) {
+  const auto drawing = window.LockDrawing();
+  window.SetBackground(nullptr);
+  if (DryerPanelShown) window.Background().DrawBitmap(0, 0, UI_LoadImage("Tab_Separator"), 255);
+  window.RestoreBackground(0, 0, 0, 0);
+}
+
+bool ShowsMediaTension() {
+  return ModelIs(models::vx4Family) && Parm("Motion.Winder.Type").GetInt() == 0 &&
+         Parm("Options.BuiltinWinderUnwinder").GetInt() != 1;
+}
+
+std::optional<double> UnwinderForce() {
+  // The drive counts in 0.1 % of its own torque, of which 16 % are the unwinder's 100.
+  constexpr double percentPerCount = 0.625;
+  const MachineAxis drive = ThePlotter->UnwinderDrv.Axis();
+  if (!drive || !Parm("Devices.Enable.Unwinder").IsOn() || ThePlotter->unwinder.tensionMode == 0) return {};
+  return drive->torqueSetPoint * percentPerCount;
+}
+
+CommandAnswer OnToHeadGapMove() {
+  return ModelIs(models::withLegacyCapping) ? CommandAnswer::notMine : CommandAnswer::done;
+}
+
+CommandAnswer SaveHeadGap() {
+  TWFlogger::Printf(MainAppLog(), "Head height changed to '%.2f'", Parm("HeadGap").GetDouble());
+  MEDIA_SaveProfile(MEDIA_CurrentName());
+  return OnToHeadGapMove();
+}
+
+void AddFeedingCompensation(PageBuilder& page, double top, double width) {
+  const double y = top + lineInset;
+  page.Frame("<Feeding compensation>", {1, top, width, frameHeight});
+  page.Add(ID_FEEDING_COMP_TEXT, "<Compensation value>", text, {1, y, 0, lineHeight});
+  page.Add(ID_FEEDING_COMP, "<Compensation value>", UI_EDIT | UI_CENTER | UI_FONT_NONE,
+           {afterLast, y, 1, lineHeight});
+}
+
+void AddAntiFoamTiming(PageBuilder& page, double top) {
+  const double y = top + lineInset;
+  const PagePlace words = {afterLast, y, 0, lineHeight}, field = {afterLast, y, 0.5, lineHeight};
+  page.Frame("<Anti foam>", {1, top, 6, frameHeight});
+  page.Add(ID_ANTIFOAM_TEXT1, "<Active for>", text, {1, y, 0, lineHeight});
+  page.Add(ID_ANTIFOAM_DURATION, "", UI_EDIT | UI_CENTER, field);
+  page.Add(ID_ANTIFOAM_TEXT2, "<seconds every>", text, words);
+  page.Add(ID_ANTIFOAM_FREQUENCY, "", UI_EDIT | UI_CENTER, field);
+  page.Add(ID_ANTIFOAM_TEXT3, "<meters>", text, words);
+}

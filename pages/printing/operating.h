@@ -1,0 +1,27 @@
+#pragma once
+
+#include <optional>
+
+#include "frameworklib/ui/window/wnd_api.h"
+#include "pages/kit/command_table.h"
+#include "pages/kit/page_builder.h"
+
+// What the pages have in common from which the operator prints. GUI thread.
+
+/// For Draw: the background, and over the dryer program's panel the tab that parts the two.
+void DrawOperatingPage(TWFwndApi& window);
+
+/// The media profile's tension has an effect on this machine.
+[[nodiscard]] bool ShowsMediaTension();
+/// What the unwinder is told to pull with, in % like its target. None unless it holds the media back so.
+[[nodiscard]] std::optional<double> UnwinderForce();
+
+/// Ends a row `atOnce` that has changed the head gap. Where the heads follow it at once, the command goes on
+/// to a row `takesTime` that calls CTRL_MoveToHeadGap.
+[[nodiscard]] CommandAnswer OnToHeadGapMove();
+/// Such a row for the field of the head gap: logs it and saves the profile.
+[[nodiscard]] CommandAnswer SaveHeadGap();
+
+// For Declare: frames from x 1 on, with fields of the media profile in them.
+void AddFeedingCompensation(PageBuilder& page, double top, double width);
+void AddAntiFoamTiming(PageBuilder& page, double top);

@@ -1,0 +1,251 @@
+// The pages of jobs, media and test prints, in the whole program.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "frameworklib/core/app.h"
+#include "heads/simulated_heads.h"
+#include "machine/commands/modes.h"
+#include "machine/measures.h"
+#include "model/head_state.h"
+#include "model/job_state.h"
+#include "model/machine_state.h"
+#include "model/media_profile.h"
+#include "model/plotter_words.h"
+#include "model/warnings.h"
+#include "printing/job_control.h"
+#include "support/test_program.h"
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+void LogIn(int level) {
+  TheApp->login.set({.userName = "Anna", .userLevel = level, .loginTime = plat::now().seconds});
+}
+
+void Enter(TestProgram& program, int field, const std::string& value) {
+  program.Tap(field);
+  program.Type(value);
+}
+
+void Choose(TestProgram& program, int field, const char* entry) {
+  program.Tap(field);
+  program.Answer(entry);
+}
+
+int JobStatus() {
+  return static_cast<int>(CurrentJobRecord.get().status);
+}
+
+TEST(JobPages, ATestPrintIsPausedResumedAndEndsAndAnotherIsAborted) {
+  constexpr int completed = 1, abortedAtThePrinter = 3;
+  constexpr std::int64_t longestPrint = 600'000;
+  TestProgram program(11);
+  ASSERT_TRUE(program.StartAndHome());
+  LogIn(levelAdministrator);
+  program.ShowPage("AdvancedTests");
+  program.TakePicture("advanced_tests");
+  Enter(program, ID_TESTWIDTH, "300");
+  Enter(program, ID_TESTLENGTH, "432");
+  const double belt = program.Value("belt");
+
+  program.Tap(ID_FULLDENSITY);
+  ASSERT_EQ(program.Page(), "TestPrintPage");
+  ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1; }, longestPrint));
+  program.Tap(ID_TEST_LOCAL);
+  program.RunFor(3000);
+  const double pausedAt = program.Value("belt");
+  program.RunFor(3000);
+  program.TakePicture("test_print");
+  EXPECT_NEAR(program.Value("belt"), pausedAt, 0.1);
+  EXPECT_EQ(program.Value("x.speed"), 0);
+  EXPECT_EQ(program.State(ID_TEST_LOCAL), 1);
+  EXPECT_EQ(program.State(ID_TEST_REMOTE), 0);
+  EXPECT_EQ(program.Text(ID_JOBNAME), "Full density");
+  EXPECT_EQ(program.Text(ID_STATUS), "Printing: " + std::to_string(25 * PrintedSwathes) + " %");
+
+  program.Tap(ID_TEST_REMOTE);
+  ASSERT_TRUE(program.AwaitPage("AdvancedTests", longestPrint));
+  EXPECT_EQ(JobStatus(), completed);
+  EXPECT_NEAR(program.Value("belt") - belt, 432, 1);
+  EXPECT_TRUE(program.IsOn("capped"));
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+
+  program.ShowPage("MediaAndAlignments");
+  program.Tap(ID_BIDIR_ALIGNMENT_TEST);
+  ASSERT_TRUE(
+      program.RunUntil([&] { return JobIsPrinting() && program.Value("x.speed") > 0; }, longestPrint));
+  program.Tap(ID_ABORTPRINT);
+  ASSERT_TRUE(program.AwaitPage("MediaAndAlignments", longestPrint));
+  EXPECT_EQ(JobStatus(), abortedAtThePrinter);
+  EXPECT_FALSE(JobRuns());
+  EXPECT_TRUE(program.IsOn("capped"));
+
+  LogIn(levelTWAdministrator);
+  program.ShowPage("MediaAndAlignments");
+  const double sheetAt = program.Value("belt");
+  program.Tap(ID_FEEDING_SHEET_FWD);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_NEAR(program.Value("belt") - sheetAt, YLength(580'000), 1);
+}
+
+TEST(JobPages, RemoteModeEndsAtAWarningThatBlocks) {
+  TestProgram program(0, "-simulator -no_ctrl");
+  ASSERT_TRUE(program.StartAndHome());
+  Parm("HeadGap").SetDouble(2, true);
+  Parm("Motion.CarriageHeight.OffsetMM").SetDouble(0.5, true);
+  Parm("Status.CurrentMediaCode").SetText("AB12");
+  BlockingWarnings = warningVacuumTrap;
+  program.Give(ID_REMOTE);
+  ASSERT_EQ(program.Page(), "RemoteModePage");
+  program.TakePicture("remote_mode");
+  EXPECT_EQ(program.Text(ID_STATUS), "Ready");
+  EXPECT_EQ(program.Text(ID_MEDIAINFO), "Media: Default - Head gap: 2.5 - Media code: AB12");
+  EXPECT_TRUE(PowerOffAllowed);
+
+  Enter(program, ID_ANTIFOAM_DURATION, "7");
+  Parm("AntiFoamDuration").SetInt(0);
+  ASSERT_EQ(MEDIA_LoadProfile(defaultMediaName), 0);
+  EXPECT_EQ(CurrentMedia.antiFoamDuration, 7);
+  program.Tap(ID_ANTIFOAM);
+  program.RunFor(600);
+  EXPECT_FALSE(program.IsEnabled(ID_ANTIFOAM));
+
+  IgnoredWarnings = warningVacuumTrap;
+  SetMachineWarning(warningVacuumTrap, true);
+  program.RunFor(1000);
+  IgnoredWarnings = 0;
+  Parm("Devices.Debug.IgnoreWarnings").SetInt(1);
+  program.RunFor(1000);
+  EXPECT_TRUE(CTRL_IsRemoteMode());
+  Parm("Devices.Debug.IgnoreWarnings").SetInt(0);
+  SetMachineWarning(warningInkEmpty, true);
+  program.RunFor(1000);
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+  EXPECT_FALSE(program.Logged("EnterLocalMode due to InkEnd").empty());
+}
+
+TEST(JobPages, EachMediaProfileKeepsItsEditsAndLegacyHeadsFollowItsGap) {
+  TestProgram program(0);
+  ASSERT_TRUE(program.StartAndHome());
+  program.Give(ID_ENTER_MENU_MEDIA);
+  EXPECT_FALSE(program.IsEnabled(ID_DELMEDIA));
+  Enter(program, ID_HEAD_HEIGHT, "3");
+  ASSERT_TRUE(program.AwaitCommand());
+  const double low = program.Value("z");
+
+  Enter(program, ID_ADDMEDIA, "Silk");
+  EXPECT_TRUE(program.IsEnabled(ID_DELMEDIA));
+  Enter(program, ID_HEAD_HEIGHT, "5");
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_NEAR(program.Value("z"), low + 2, 0.1);
+  Enter(program, ID_MEDIA_WIDTH, "1234");
+  Choose(program, ID_MEDIANAME, "Default");
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_NEAR(program.Value("z"), low, 0.1);
+  EXPECT_NE(CurrentMedia.width, 1234);
+
+  Enter(program, ID_MEDIA_WIDTH, "900");
+  program.Tap(ID_SAVEMEDIA);
+  ASSERT_EQ(MEDIA_LoadProfile("Silk"), 0);
+  EXPECT_EQ(CurrentMedia.width, 1234);
+  ASSERT_EQ(MEDIA_LoadProfile(defaultMediaName), 0);
+  EXPECT_EQ(CurrentMedia.width, 900);
+
+  Parm("Settings.test_level").SetInt(1);
+  program.ShowPage("MediaAndAlignments");
+  Choose(program, ID_FULLDENSITY_PRINTMODE, "600x600 40 kHz");
+  program.TakePicture("media_service");
+  for (int speedClass = 0; speedClass < 3; ++speedClass) {
+    EXPECT_EQ(program.IsEnabled(ID_BIDIR1[speedClass]), speedClass == 2);
+  }
+}
+
+TEST(JobPages, TheWasherOptionsShowAndSetTheirSettings) {
+  TestProgram program(12, "-simulator -no_ctrl");
+  program.Preset("Options.WasherMovingBlade=1");
+  program.Preset("Settings.Washer.WaterFlow=80");
+  ASSERT_TRUE(program.StartAndHome());
+  program.ShowPage("WasherOptions");
+  EXPECT_EQ(program.Text(ID_WASHER_WATER_FLOW_LIST), "80 %");
+  Choose(program, ID_WASHER_WATER_FLOW_LIST, "30 %");
+  Choose(program, ID_WASHER_BRUSH_SPEED_LIST, "100 %");
+  Choose(program, ID_WASHER_BLADE_CLEANING_LIST, "Every 150 meters");
+  program.Tap(ID_WASHER_BLADE_CLEAN_NOW);
+  EXPECT_EQ(Plotter.washer.waterFlow, 30);
+  EXPECT_EQ(Plotter.washer.brushSpeed, 100);
+  EXPECT_EQ(Plotter.washer.bladeCleaningFrequency, 150);
+  EXPECT_TRUE(BladeCleaningRequest);
+}
+
+TEST(JobPages, TheCheckOfTwoEncodersIsStoppedByItsButtonAndCoversLockTheTests) {
+  TestProgram program(13);
+  ASSERT_TRUE(program.StartAndHome());
+  LogIn(levelAdministrator);
+  program.ShowPage("AdvancedTests");
+  EXPECT_FALSE(program.IsShown(ID_TEST_BITMAP));
+  program.Tap(ID_X_DUAL_ENC_CHECK);
+  ASSERT_TRUE(program.RunUntil([&] { return program.State(ID_X_DUAL_ENC_CHECK) == 1; }));
+  program.Tap(ID_X_DUAL_ENC_CHECK);
+  ASSERT_TRUE(program.AwaitCommand(60'000));
+  EXPECT_FALSE(JobRuns());
+
+  program.Do("set cover 1");
+  program.RunFor(1000);
+  for (const int test : {ID_FULLDENSITY, ID_TESTDRAW, ID_PLANAR_TEST, ID_X_DUAL_ENC_CHECK}) {
+    EXPECT_FALSE(program.IsEnabled(test)) << test;
+  }
+  EXPECT_TRUE(program.IsEnabled(ID_FEEDING_COMP_TEST));
+}
+
+TEST(JobPages, TheHeadsDiagnosticsTellFaultsAndSwitchTheHeads) {
+  TestProgram program(11);
+  ASSERT_TRUE(program.StartAndHome());
+  program.ShowPage("HeadsDiagnostics");
+  const auto reads = [&](int line, const char* start) {
+    return program.RunUntil([&] { return program.Text(ID_LIST1[line]).starts_with(start); }, 30'000);
+  };
+  EXPECT_TRUE(reads(0, " Ready|"));
+  EXPECT_EQ(program.Text(ID_LED1[2]), "3.1 [1/2] ");
+  EXPECT_FALSE(program.IsShown(ID_SCROLL));
+  EXPECT_EQ(TheSimulatedHeads().ControllerAt(0).diagnosticValue, 1000);
+
+  // The test sends for as long as it is let.
+  program.Tap(ID_HEADS_SPEED_TEST);
+  program.RunFor(1500);
+  program.TakePicture("heads_speed_test");
+  EXPECT_THAT(program.Text(ID_LIST1[0]), HasSubstr(" MB/s| 0"));
+  EXPECT_FALSE(program.IsShown(ID_BOARDSPOWER));
+  program.Tap(ID_HEADS_SPEED_TEST);
+  ASSERT_TRUE(program.RunUntil([&] { return program.IsShown(ID_BOARDSPOWER); }, 5000));
+  EXPECT_FALSE(JobRuns());
+
+  Parm("HeadsLayout.Color%dRow%d.Port", 3, 0).SetInt(19);
+  Parm("HeadsLayout.Color%dRow%d.Port", 4, 0).SetInt(95);
+  TheSimulatedHeads().SetFaults(*HeadPortAt(1, 0), 1U << 14 | 1U << 20, 1U << 5);
+  ASSERT_TRUE(program.RunUntil([&] { return !program.Text(ID_LIST1[1]).starts_with(" Ready|"); }));
+  EXPECT_THAT(program.Text(ID_LIST1[1]), StartsWith(" Head overtemperature|"));
+  for (const char* fault : {" Error bit 20|", " Temperature sensor failure|", " Head overtemperature|"}) {
+    EXPECT_TRUE(reads(1, fault)) << fault;
+  }
+  for (const int line : {3, 4}) EXPECT_EQ(program.Text(ID_LIST1[line]), " Not configured|| ");
+  program.TakePicture("heads_diagnostics");
+  TheSimulatedHeads().SetFaults(*HeadPortAt(1, 0), 0);
+
+  program.Tap(ID_HEADSPOWER);
+  EXPECT_FALSE(TheSimulatedHeads().ControllerAt(0).headsPower);
+  program.Hold(ID_HEADSPOWER);
+  EXPECT_TRUE(TheSimulatedHeads().ControllerAt(0).headsPower);
+  program.Tap(ID_BOARDSPOWER);
+  EXPECT_TRUE(reads(0, " Power off|"));
+  EXPECT_TRUE(program.RunUntil([&] { return !program.IsOn("heads_power"); }, 2000));
+  program.Hold(ID_BOARDSPOWER);
+  EXPECT_TRUE(reads(0, " Ready|"));
+  EXPECT_TRUE(program.IsOn("heads_power"));
+
+  program.ShowPage("AdvancedTests");
+  EXPECT_EQ(TheSimulatedHeads().ControllerAt(0).diagnosticValue, 0);
+}
+
+}  // namespace
