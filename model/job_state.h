@@ -31,8 +31,10 @@ extern plat::Shared<JobStateCode> JobState;
 /// Of the job that runs, else of the last. A copy allocates: the automation cycle looks at it through `with`.
 extern plat::Guarded<PrintJobRecord> CurrentJobRecord;
 
-/// Enters an error's code and sub-codes into the record of the job that runs, unless it has one.
-void NoteFirstErrorOfJob(const std::array<std::int32_t, 3>& error);
+/// Code and two sub-codes; code 0 is none.
+using JobError = std::array<std::int32_t, 3>;
+/// Makes it CurrentJob.firstError, if a job runs and has had none.
+void NoteFirstErrorOfJob(const JobError& error);
 
 extern plat::Shared<std::int32_t> PrintedSwathes, JobSwathes;
 /// 0 for a job of the RIP; not 0 for a test print, which the machine draws itself.
@@ -47,5 +49,6 @@ struct JobWords {
   plat::Shared<bool> testDrawRunning;
   plat::Shared<bool> slowFeed;  ///< the media is being fed slowly
   plat::Shared<bool> mediaPresentAtStart;
+  plat::Guarded<JobError> firstError;  ///< it may come before the job has a record
 };
 extern JobWords CurrentJob;

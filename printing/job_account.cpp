@@ -97,7 +97,11 @@ void JobAccount::EndPause() {
 }
 
 void JobAccount::Close(PrintJobRecord::Status status) {
-  CurrentJobRecord.with([](PrintJobRecord& job) { job.mediaCounterAtEnd = MediaCounterNow(); });
+  const JobError error = CurrentJob.firstError.get();
+  CurrentJobRecord.with([&](PrintJobRecord& job) {
+    job.mediaCounterAtEnd = MediaCounterNow();
+    job.error = error;
+  });
   AddEvent(eventJobEnd);
   CloseJobRecord(status);
   SaveCounters();

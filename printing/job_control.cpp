@@ -38,6 +38,7 @@ class JobControl {
     task_ = {order, std::make_shared<SwatheFeed>()};
     TestPrintFlags = order.kind != PrintOrder::Kind::production;
     PrintedSwathes = JobSwathes = JobAmountReceived = JobAmountExpected = 0;
+    CurrentJob.firstError.with([](JobError& error) { error = {}; });
     JobState = JobStateCode::starting;
     wake_.set();
     return task_->feed;

@@ -66,7 +66,7 @@ bool JobMotion::MakeReady(int advancesBack) {
   CurrentJob.lastX = plan_.startX;
   CurrentJob.restorePosition = true;
   direction_ = advancesBack > 0 ? feedingReverse : feedingForward;
-  if (!PrepareMachine()) return false;
+  if (!PrepareMachine() || !Proceed()) return false;
   CTRL_StartExhauster();
   if (!watch_.Require(CTRL_PrepareRollsForJob(), "<Rolls not ready>")) return false;
   PrepareRollsAndLamps();
@@ -77,8 +77,10 @@ bool JobMotion::PrepareMachine() {
   StopFeeding();
   CTRL_SetOutput(OutputCode::yKeepPosition, 1);
   CTRL_SetOutput(OutputCode::xKeepPosition, 1);
-  return watch_.Require(CTRL_RestorePrintPosition(), "<Cannot reach the print position>") &&
-         watch_.GoesOn() && watch_.Require(CTRL_PrepareFeed(direction_), "<Cannot feed the media>");
+  if (!watch_.Require(CTRL_RestorePrintPosition(), "<Cannot reach the print position>") || !watch_.GoesOn())
+    return false;
+  // After a pause that has begun meanwhile, all of this is done again.
+  return !OwnsMachine() || watch_.Require(CTRL_PrepareFeed(direction_), "<Cannot feed the media>");
 }
 
 void JobMotion::PrepareRollsAndLamps() {
@@ -170,7 +172,7 @@ bool JobMotion::Traverse(std::int32_t x, std::int32_t speed) {
   if (ControlSimulation) CTRL_Delay(simulatedPassMs);
   const bool hasArrived = CTRL_ExecuteWithin(
       longestMoveSeconds, CMD_X_POSITION, {x, moveAbsolute, speed, ramps.xAcceleration, ramps.xDeceleration});
-  if (!watch_.Require(hasArrived, "<Cannot move the carriage>")) return false;
+  if (!watch_.Require(hasArrived, "<Cannot move carriage>")) return false;
   CurrentJob.lastX = x;
   movedFor_ += plat::ticks_ms() - start;
   account_.CountTravel(plan_.passLength);
@@ -180,7 +182,7 @@ bool JobMotion::Traverse(std::int32_t x, std::int32_t speed) {
 bool JobMotion::JogCarriage(std::int32_t x) {
   return Proceed() && watch_.Require(CTRL_ExecuteWithin(longestMoveSeconds, CMD_X_POSITION,
                                                         {x, moveAbsolute, XJogSpeed()}),
-                                     "<Cannot move the carriage>");
+                                     "<Cannot move carriage>");
 }
 
 std::optional<double> JobMotion::Advance() {
@@ -230,7 +232,7 @@ void JobMotion::Park() {
       MachineState == MachineStateCode::halt) {
     return;
   }
-  watch_.Require(CTRL_ParkCarriage(), "<Cannot close the capping>");
+  watch_.Require(CTRL_ParkCarriage(), "<Cannot close capping>");
 }
 
 void JobMotion::SwitchOff() {

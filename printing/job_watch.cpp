@@ -15,6 +15,11 @@ bool IsEmergency() {
   return Plotter.emergencyHalt != 0 || MachineState == MachineStateCode::emergency;
 }
 
+/// Also one whose box was closed at once.
+bool HasError() {
+  return ErrorEvent().is_set() || CurrentJob.firstError.get()[0] != 0;
+}
+
 /// The halt key only pauses a job.
 bool MachineIsUp() {
   using enum MachineStateCode;
@@ -66,12 +71,6 @@ void JobWatch::Note(Stop reason) {
 void JobWatch::Fail(std::string_view text) {
   if (reason_ >= Stop::error) return;
   Note(Stop::error);
-  if (movesMachine_) NoteFirstErrorOfJob({errorPrintJobFailed, 0, 0});
+  NoteFirstErrorOfJob({errorPrintJobFailed, 0, 0});
   TheApp->RaiseErrorText(errorPrintJobFailed, text);
-}
-
-/// The record also knows of one whose box was closed at once.
-bool JobWatch::HasError() const {
-  const auto isNoted = [](const PrintJobRecord& job) { return job.error[0] != 0; };
-  return ErrorEvent().is_set() || (movesMachine_ && CurrentJobRecord.with(isNoted));
 }

@@ -15,7 +15,7 @@ class JobWatch {
 
   enum class Stop { none, abort, error, emergency };
 
-  /// `movesMachine`: the job depends on the machine's state, and has a record.
+  /// `movesMachine`: the job depends on the machine's state.
   explicit JobWatch(bool movesMachine);
 
   /// The job has no heads: nothing is warmed, spat or sent.
@@ -33,7 +33,6 @@ class JobWatch {
  private:
   void Note(Stop reason);
   void Fail(std::string_view text);
-  [[nodiscard]] bool HasError() const;
 
   const bool movesMachine_, isDry_;
   JobStateCode state_ = JobStateCode::starting;

@@ -164,7 +164,7 @@ TEST(ErrorHook, StopsTheMachineUntilTheLastBoxIsClosed) {
   program.Answer("Continue");
 
   EXPECT_THAT(program.Logged("SetError"), ElementsAre("SetError: #700,3 = K: <No ink>", HasSubstr("#700,4")));
-  EXPECT_THAT(CurrentJobRecord.get().error, ElementsAre(700, 3, 0));
+  EXPECT_THAT(CurrentJob.firstError.get(), ElementsAre(700, 3, 0));
   EXPECT_THAT(EventCodes(), ElementsAre(eventInitializing, eventMachineReady, eventError, eventError));
   JobState = JobStateCode::idle;
 }

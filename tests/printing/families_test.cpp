@@ -1,0 +1,237 @@
+// Jobs on one model of each family, judged by what the plant does.
+#include <algorithm>
+#include <optional>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/data_files.h"
+#include "heads/simulated_heads.h"
+#include "machine/commands/modes.h"
+#include "machine/plotter.h"
+#include "model/counters.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/media_profile.h"
+#include "printing/printer.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class Family : public testing::WithParamInterface<int>, public Printer {
+ protected:
+  Family() : Printer(GetParam()) {}
+  void SetUp() override { ASSERT_TRUE(program.StartAndHome()); }
+
+  void ExpectAtRest() {
+    EXPECT_TRUE(program.IsOn("capped"));
+    EXPECT_FALSE(PrintingON.Value());
+    EXPECT_EQ(ThePlotter->unwinder.EnableAutoMode, 0);
+    EXPECT_FALSE(program.IsOn("vacuum_plate"));
+  }
+
+  /// Starts an order of two swathes, and returns with it in that state. In `starting` it stays for as long as
+  /// `disk_` is held.
+  void BringJobInto(JobStateCode state) {
+    using enum JobStateCode;
+    state == awaitingRemoteMode ? CTRL_EnterLocalMode(false, false) : CTRL_EnterRemoteMode();
+    Parm("InkSupply.Color%d.TargetTemperature", 0).SetInt(state == heating ? 55 : 20);
+    if (state == starting) disk_ = LockDataFiles();
+    const auto feed = Order(2);
+    ASSERT_TRUE(feed);
+    ASSERT_TRUE(program.time.pass_until([] { return JobSwathes != 0; }));
+    if (state == starting) return;
+    if (state != receiving) SendSwathes(*feed);
+    ASSERT_TRUE(state == printing || state == aborting ? IsInPass(1) : Reaches(state));
+    if (state == aborting) JobState = aborting;
+  }
+
+  /// `interrupt` must not wait for the panel. `recover` leaves a machine that is ready.
+  void InEachState(Status status, const std::function<void()>& interrupt,
+                   const std::function<void()>& recover) {
+    using enum JobStateCode;
+    for (const JobStateCode state : {starting, receiving, heating, awaitingRemoteMode, printing, aborting}) {
+      if (state == aborting && status == Status::terminatedFromPrinter) continue;  // it would end so anyway
+      SCOPED_TRACE("state " + std::to_string(static_cast<int>(state)));
+      const std::size_t jobs = GetPrintJobs().size();
+      ASSERT_NO_FATAL_FAILURE(BringJobInto(state));
+      ASSERT_EQ(JobState, state);
+      Fed();
+      interrupt();
+      program.time.pass(50);
+      disk_ = {};
+      ASSERT_TRUE(EndsAs(status));
+      EXPECT_EQ(GetPrintJobs().size(), jobs + 1);
+      EXPECT_NEAR(Fed(), 0, 1);
+      ASSERT_NO_FATAL_FAILURE(recover());
+    }
+    PrintAgain();
+  }
+
+  void PrintAgain() {
+    program.Give(ID_TESTDRAW);
+    Fed();
+    ASSERT_TRUE(EndsAs(Status::completed));
+    EXPECT_NEAR(Fed(), 2 * Advance(), 1);
+    ExpectAtRest();
+  }
+
+ private:
+  std::unique_lock<std::recursive_mutex> disk_;
+};
+INSTANTIATE_TEST_SUITE_P(Jobs, Family, testing::Values(0, 8, 11, 12), testing::PrintToStringParamName());
+
+TEST_P(Family, ATestPrintRunsToItsEndAndIsRecorded) {
+  Parm("TestWidth").SetInt(200);
+  Parm("Status.Test.FeedStepMM").SetInt(60);
+  Parm("TestDotSize").SetInt(1);
+  Parm("Color%dTestPrint", 1).SetInt(1);
+  CurrentMedia.feedingCompensation = 15;
+  Fed();
+
+  program.Give(ID_FEEDING_STEP_TEST);
+  ASSERT_TRUE(IsInPass(1));
+  EXPECT_GE(TheSimulatedHeads().HeadAt(*HeadPortAt(0, 0)).temperature, 30);
+  double travel = 0, x = program.Value("x");
+  ASSERT_TRUE(program.RunUntil([&] {
+    const double now = program.Value("x");
+    travel += std::abs(now - std::exchange(x, now));
+    return PrintedSwathes == 4;
+  }));
+  ASSERT_TRUE(EndsAs(Status::completed));
+  ExpectAtRest();
+
+  const double fed = Fed(), area = 0.2 * 4 * 0.063, ink = 4 * 2 * 0.2 * 4 * 0.06;
+  EXPECT_NEAR(fed, 4 * 63, 1);
+  const PrintJobRecord job = LastJob();
+  EXPECT_EQ(job.name, "Feeding step test");
+  EXPECT_NEAR(job.printedLength, fed, 1);
+  EXPECT_EQ(job.printWidth, 200);
+  EXPECT_EQ(job.pauseCount, 0);
+  EXPECT_EQ(job.inks[0].inkToPrint, 0);
+  EXPECT_NEAR(job.inks[1].inkToPrint, ink, 1e-4);
+  EXPECT_NEAR(InkUsageOf(1)->inkToPrint, ink, 1e-4);
+  EXPECT_THAT(EventsOf(job), ElementsAre(eventJobStart, eventJobEnd));
+
+  ReloadCounters();
+  const MachineCounters counters = Counters.get();
+  EXPECT_EQ(counters.carriageScans, 4);
+  EXPECT_NEAR(counters.carriageTravel, travel, travel / 20);
+  EXPECT_NEAR(counters.printedLength, fed / 1000, 0.001);
+  EXPECT_NEAR(counters.printedArea, area, 1e-4);
+}
+
+TEST_P(Family, APauseLosesNoAdvanceAndMakesNoneTwice) {
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(3 * 108 * HeadRowCount);
+  Fed();
+  program.Give(ID_FULLDENSITY);
+
+  // In a pass: it ends, and its advance stays owed. The operator takes the carriage away.
+  ASSERT_TRUE(IsInPass(1));
+  program.Give(ID_LOCAL);
+  program.RunFor(1000);
+  const double x = program.Value("x"), z = program.Value("z");
+  EXPECT_NEAR(Fed(), 0, 1);
+  program.Give(ID_HOME);
+  ASSERT_TRUE(program.AwaitCommand());
+  ASSERT_TRUE(program.IsOn("capped"));
+  Resume();
+
+  // In an advance: that ends.
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
+  EXPECT_NEAR(program.Value("x"), x, 1);
+  EXPECT_NEAR(program.Value("z"), z, 0.1);
+  program.Give(ID_LOCAL);
+  program.RunFor(1000);
+  EXPECT_NEAR(Fed(), Advance(), 1);
+  EXPECT_NEAR(program.Value("x"), x, 1);
+  Resume();
+
+  ASSERT_TRUE(EndsAs(Status::completed));
+  ExpectAtRest();
+  EXPECT_NEAR(Fed(), 2 * Advance(), 1);
+  EXPECT_EQ(Counters.get().carriageScans, 3);
+  EXPECT_EQ(LastJob().pauseCount, 2);
+  EXPECT_GE(LastJob().pauseTime, 3);
+  EXPECT_THAT(EventsOf(LastJob()), ElementsAre(eventJobStart, eventPause, eventPause, eventJobEnd));
+}
+
+TEST_P(Family, AnAbortEndsTheJobCapped) {
+  InEachState(
+      Status::terminatedFromPrinter, [] { JobState = JobStateCode::aborting; }, [&] { ExpectAtRest(); });
+}
+
+TEST_P(Family, AnErrorEndsTheJobWithItsCode) {
+  ERR_Register(700, "Broken", errorContinueButton);
+  InEachState(
+      Status::error, [] { TheApp->RaiseErrorArgs(700, 1, 2, ""); },
+      [&] {
+        EXPECT_THAT(LastJob().error, ElementsAre(700, 1, 2));
+        ASSERT_TRUE(program.AwaitBox("Broken"));
+        program.Answer("Continue");
+        ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }));
+      });
+}
+
+TEST_P(Family, AnEmergencyStopEndsTheJobWhereItStands) {
+  const auto release = [&] {
+    EXPECT_EQ(program.Value("x.speed"), 0);
+    program.Do("set emergency 0");
+    program.RunFor(2500);  // a legacy unit's error is acknowledged meanwhile
+    // A drive that was halted in a move asks for a restart of machine control.
+    for (int drive = 0; drive < 4 && program.Box(); ++drive) {
+      program.Answer("Reset");
+      ASSERT_TRUE(program.AwaitStart());
+    }
+    ASSERT_TRUE(program.Home());
+  };
+  if (ModelIs(models::vx3Family)) {
+    // It has no input for that: its drives lose their power, and tell.
+    ASSERT_NO_FATAL_FAILURE(BringJobInto(JobStateCode::printing));
+    program.Do("set emergency 1");
+    ASSERT_TRUE(EndsAs(Status::error));
+    program.RunFor(2000);
+    ASSERT_NO_FATAL_FAILURE(release());
+    return PrintAgain();
+  }
+  InEachState(
+      Status::terminatedFromPrinter,
+      [&] {
+        program.Do("set emergency 1");
+        EXPECT_TRUE(program.time.pass_until([] { return Plotter.emergencyHalt != 0; }));
+      },
+      [&] {
+        ASSERT_TRUE(program.RunUntil([] { return MachineState == MachineStateCode::emergency; }));
+        release();
+      });
+}
+
+TEST_P(Family, TheEndOfTheMediaEndsOrPausesTheJob) {
+  CTRL_EnterRemoteMode();
+  Fed();
+  SendSwathes(*Order(6));
+  ASSERT_TRUE(IsInPass(2));
+  program.Do("set media 0");
+  if (ModelIs(models::withRollControl)) {
+    ASSERT_TRUE(EndsAs(Status::terminatedFromPrinter));
+    EXPECT_NEAR(LastJob().printedLength, Fed(), 1);
+    ExpectAtRest();
+    if (ModelIs(models::vx4Family)) return;
+
+    // A test print needs no roll: it may be made on a sheet.
+    program.Give(ID_TESTDRAW);
+    EXPECT_TRUE(EndsAs(Status::completed));
+    return;
+  }
+  ASSERT_TRUE(program.RunUntil([] { return LastJob().pauseCount == 1; }));
+  program.RunFor(1000);
+  EXPECT_TRUE(JobIsPrinting());
+  EXPECT_EQ(program.Value("x.speed"), 0);
+  program.Do("set media 1");
+  program.RunFor(1000);
+  Resume();
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 6 * Advance(), 1);
+}
+
+}  // namespace

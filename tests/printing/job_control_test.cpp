@@ -1,0 +1,284 @@
+// What a job does besides its passes, and how it meets the program's start and end.
+#include <signal.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "app/boot.h"
+#include "heads/simulated_heads.h"
+#include "machine/commands/events.h"
+#include "machine/commands/modes.h"
+#include "machine/plotter.h"
+#include "model/counters.h"
+#include "model/media_profile.h"
+#include "printing/printer.h"
+#include "printing/test_prints.h"
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::SizeIs;
+
+namespace {
+
+constexpr const char* withoutMachine = "-simulator -no_ctrl";
+
+SimulatedHeads::Controller FirstController() {
+  return TheSimulatedHeads().ControllerAt(HeadPortAt(0, 0)->controller);
+}
+
+class JobsWithoutMachine : public Printer {
+ protected:
+  explicit JobsWithoutMachine(const char* switches = withoutMachine) : Printer(11, switches) {}
+
+  void ExpectFailure(const char* reason) {
+    ASSERT_TRUE(program.AwaitBox(reason));
+    EXPECT_THAT(*program.Box(),
+                testing::AllOf(testing::HasSubstr("Print job failed"), testing::HasSubstr("#210")));
+    program.Answer("Continue");
+    EXPECT_TRUE(Reaches(JobStateCode::idle));
+    EXPECT_FALSE(CTRL_IsRemoteMode());
+  }
+};
+
+TEST_F(JobsWithoutMachine, WhatCannotStartLeavesNoTrace) {
+  ASSERT_TRUE(program.Start());
+  program.Give(ID_TESTDRAW);
+  ExpectFailure("Machine not ready");
+  ASSERT_TRUE(program.Home());
+  ThePlotter->ink.cleaningRunning = 1;
+  program.Give(ID_TESTDRAW);
+  ExpectFailure("cleaning in progress");
+  ThePlotter->ink.cleaningRunning = 0;
+  PRINT_TestDraw(200);
+  EXPECT_FALSE(JobRuns() || CurrentJob.testDrawRunning || CTRL_IsRemoteMode());
+
+  JobState = JobStateCode::aborting;
+  EXPECT_TRUE(program.RunUntil([] { return !JobRuns(); }, 1000)) << "an abort without a job";
+  EXPECT_EQ(GetPrintJobs().size(), 0U);
+
+  // A job that waits for the operator is not resumed by a test print.
+  SendSwathes(*Order(20));
+  ASSERT_TRUE(Reaches(JobStateCode::awaitingRemoteMode));
+  EXPECT_EQ(PRINT_GetProgress(), 40);
+  program.Give(ID_TESTDRAW);
+  EXPECT_FALSE(Order(1) || CTRL_IsRemoteMode());
+  PRINT_TestDraw(endTestDraw);
+  EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
+  EXPECT_EQ(PassSemaphore().count(), 0);
+  EXPECT_EQ(PRINT_GetStatusText(), "Ready...");
+  EXPECT_THAT(program.Logged("no print data is taken"), SizeIs(1));
+}
+
+TEST_F(JobsWithoutMachine, HeadsThatStayColdOrFailEndTheJob) {
+  ASSERT_TRUE(program.StartAndHome());
+  program.Give(ID_TESTDRAW);
+  ASSERT_TRUE(program.RunUntil([] { return HeadSetPoint[0][0] != 0; }));
+  HeadSetPoint[0][0] = 9000;
+  program.RunFor(500);
+  program.clock.advance_ms(10 * 60'000);
+  ExpectFailure("Heads too cold");
+  EXPECT_TRUE(EndsAs(Status::error));
+
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1; }));
+  EXPECT_THAT(PRINT_GetStatusText(),
+              testing::MatchesRegex(R"(Printing... \(0 %, 0.1 meters, [1-9][0-9.]+ ml/h\))"));
+  EXPECT_LE(FirstController().swathes.size(), 8U);
+  program.Give(ID_TESTDRAW);
+  EXPECT_THAT(program.Logged("TestDrawThreadHandle già esistente!"), SizeIs(1));
+  TheSimulatedHeads().SetFaults(*HeadPortAt(0, 0), 1);
+  ExpectFailure("Heads not ready");
+  EXPECT_TRUE(EndsAs(Status::error));
+  EXPECT_THAT(LastJob().error, ElementsAre(210, 0, 0));
+}
+
+TEST_F(JobsWithoutMachine, TheConnectionTestOnlySendsSwathes) {
+  ASSERT_TRUE(program.Start());
+  PRINT_StartHeadsConnectionTest();
+  const HeadPort head = *HeadPortAt(0, 0);
+  ASSERT_TRUE(
+      program.RunUntil([&] { return PrintedSwathes > 0 && HeadSpeedMBs[head.controller][head.port] > 0; }));
+  EXPECT_EQ(JobState, JobStateCode::receiving);
+  JobState = JobStateCode::aborting;
+  ASSERT_TRUE(program.RunUntil([] { return !JobRuns(); }, 1000));
+
+  Parm("TestLength").SetInt(200);
+  PRINT_StartHeadsConnectionTest();
+  ASSERT_TRUE(Reaches(JobStateCode::idle));
+  EXPECT_EQ(PrintedSwathes, 2);
+  EXPECT_EQ(GetPrintJobs().size(), 0U);
+  EXPECT_EQ(Counters.get().carriageScans, 0);
+}
+
+TEST_F(JobsWithoutMachine, TheActiveRowsAreLoadedWithTheirLayout) {
+  ASSERT_TRUE(program.Start());
+  ASSERT_EQ(Parm("Settings.ActiveHeadsRows").ChoiceCount(), 1);
+  TWFparm::SaveAll(false);
+  program.Preset("HeadsLayout.HeadsPerColor=3");
+  program.Preset("Settings.ActiveHeadsRows=2");
+  LoadParameters();
+  EXPECT_EQ(Parm("Settings.ActiveHeadsRows").GetInt(), 2);
+  EXPECT_EQ(Parm("Settings.ActiveHeadsRows").ChoiceCount(), 6);
+}
+
+class JobsWithoutHeads : public JobsWithoutMachine {
+ protected:
+  JobsWithoutHeads() : JobsWithoutMachine("-no_heads -no_ctrl") {}
+};
+
+TEST_F(JobsWithoutHeads, RunDry) {
+  ASSERT_TRUE(program.StartAndHome());
+  program.Give(ID_TESTDRAW);
+  ASSERT_TRUE(EndsAs(Status::completed, 5000));
+  EXPECT_EQ(LastJob().printedLength, 216);
+  EXPECT_EQ(LastJob().inks[0].inkToPrint, 0);
+}
+
+/// Completes one test print and is killed in the next. Its folder is reached through `link`.
+void PrintUntilKilled(const fs::path& link) {
+  TestProgram program(11, withoutMachine);
+  fs::create_directory_symlink(program.folder.path(), link);
+  ASSERT_TRUE(program.StartAndHome());
+  program.Give(ID_TESTDRAW);
+  ASSERT_TRUE(program.RunUntil([] { return !CurrentJob.testDrawRunning; }));
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1; }));
+  raise(SIGKILL);
+}
+
+TEST(KilledInAJob, TheProgramStartsAgainWithThatJobFailed) {
+  const TemporaryFolder meeting;
+  const fs::path link = meeting.path() / "killed";
+  ASSERT_EXIT(PrintUntilKilled(link), testing::KilledBySignal(SIGKILL), "");
+
+  TestProgram program(11, withoutMachine);
+  fs::copy(
+      link / ".", program.folder.path(),
+      fs::copy_options::recursive | fs::copy_options::overwrite_existing | fs::copy_options::skip_symlinks);
+  fs::remove_all(fs::read_symlink(link));
+  ASSERT_TRUE(program.Start());
+  const PrintJobs jobs = GetPrintJobs();
+  ASSERT_EQ(jobs.size(), 2U);
+  EXPECT_EQ(jobs[0].status, Status::completed);
+  EXPECT_EQ(jobs[0].printedLength, 216);
+  EXPECT_EQ(jobs[1].name, "Full density");
+  EXPECT_EQ(jobs[1].status, Status::error);
+  EXPECT_EQ(Counters.get().carriageScans, 2);
+}
+
+class JobsOnVXKevo : public Printer {
+ protected:
+  JobsOnVXKevo() : Printer(3) {}
+  void SetUp() override { ASSERT_TRUE(program.StartAndHome()); }
+};
+
+TEST_F(JobsOnVXKevo, CleansAndSpitsByThePrintedMetres) {
+  Parm("Status.Test.FeedStepMM").SetInt(350);
+  Parm("TestWidth").SetInt(100);
+  Parm("AutoCleaning").SetInt(1);
+  Parm("AutoCleaningInterval").SetInt(1);
+  Parm("Color%dAutoCleaning", 1).SetInt(1);
+  Parm("Color%dManualCleaning", 0).SetInt(1);
+  Parm("InkSupply.Spitting.OnPrintSpace").SetDouble(0.6, false);
+  const double capping = program.Value("x");
+  Fed();
+
+  program.Give(ID_FEEDING_STEP_TEST);
+  ASSERT_TRUE(program.RunUntil([] { return FirstController().spittings == 1; }));
+  EXPECT_EQ(PrintedSwathes, 2);
+  EXPECT_NEAR(program.Value("x"), capping, 1);
+  ASSERT_TRUE(EndsAs(Status::completed, 300'000));
+  EXPECT_NEAR(Fed(), 1400, 1);
+  EXPECT_EQ(FirstController().spittings, 1);
+  EXPECT_EQ(LastJob().inks[0].softCleanings, 0);
+  EXPECT_EQ(LastJob().inks[1].softCleanings, 1);
+  EXPECT_THAT(EventsOf(LastJob()), ElementsAre(eventJobStart, eventHeadsCleaning, eventJobEnd));
+  EXPECT_TRUE(Parm("Color%dManualCleaning", 0).IsOn() && !Parm("Color%dManualCleaning", 1).IsOn());
+}
+
+TEST_F(JobsOnVXKevo, StepsBackPrintsOneWayAndRunsOut) {
+  Parm("TestStepBack").SetInt(1);
+  Parm("TestDirection").SetInt(0);
+  Parm("Settings.EndOfPrintFeeding").SetInt(300);
+  Fed();
+  program.Give(ID_TESTDRAW);
+  ASSERT_TRUE(program.RunUntil([] { return Counters.get().carriageScans == 1; }));
+  EXPECT_NEAR(Fed(), -Advance(), 1);
+  const double end = program.Value("x");
+  ASSERT_TRUE(program.RunUntil([] { return Counters.get().carriageScans == 2; }));
+  EXPECT_NEAR(program.Value("x"), end, 20);
+  ASSERT_TRUE(program.RunUntil([] { return CurrentJob.slowFeed.load(); }));
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 2 * Advance() + 300, 1);
+}
+
+TEST_F(JobsOnVXKevo, AFoldKeepsTheCarriageWhereItIsAndTheProgramsEndParksIt) {
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
+  program.Do("set fold 1");
+  ASSERT_TRUE(program.RunUntil([] { return CurrentJobRecord.get().foldDetections == 1; }));
+  const double x = program.Value("x");
+  program.Give(ID_ABORTPRINT);
+  ASSERT_TRUE(EndsAs(Status::terminatedFromPrinter));
+  EXPECT_NEAR(program.Value("x"), x, 1);
+
+  program.Do("set fold 0");
+  program.RunFor(1000);
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(1));
+  program.End();
+  EXPECT_TRUE(program.IsOn("capped"));
+  EXPECT_EQ(LastJob().status, Status::terminatedFromPrinter);
+}
+
+class JobsWithUv : public Printer {
+ protected:
+  JobsWithUv() : Printer({0, sim::Variant::uv_heaters}) {}
+};
+
+TEST_F(JobsWithUv, TheLampThatTrailsIsOn) {
+  ASSERT_TRUE(program.StartAndHome());
+  const auto lamps = [] { return std::pair<bool, bool>(Plotter.uvLamps.left, Plotter.uvLamps.right); };
+  CurrentMedia.uvLamps = 0;
+  program.Give(ID_TESTDRAW);
+  ASSERT_TRUE(IsInPass(1));
+  EXPECT_EQ(lamps(), std::pair(true, false));
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
+  EXPECT_EQ(lamps(), std::pair(false, false));
+  CurrentMedia.uvLamps = 1;
+  ASSERT_TRUE(IsInPass(2));
+  EXPECT_EQ(lamps(), std::pair(true, true));
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_EQ(Plotter.uvLamps.enable, 0);
+}
+
+class JobsWithExternalRolls : public Printer {
+ protected:
+  JobsWithExternalRolls() : Printer({13, sim::Variant::external_rolls}) {}
+};
+
+TEST_F(JobsWithExternalRolls, AnAdvanceThatACoverHaltsIsCompleted) {
+  ASSERT_TRUE(program.StartAndHome());
+  Parm("Status.Washer").SetInt(1);
+  Parm("TestWidth").SetInt(500);
+  Parm("TestLength").SetInt(10 * 108 * HeadRowCount);
+  CurrentMedia.antiFoamFrequency = CurrentMedia.antiFoamDuration = 1;
+  Fed();
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(2));
+  EXPECT_TRUE(program.IsOn("washer.up"));
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
+  program.Do("set rear_cover 1");
+  ASSERT_TRUE(program.RunUntil([] { return LastJob().pauseCount == 1; }));
+  program.Do("set rear_cover 0");
+  program.RunFor(2000);
+  BladeCleaningRequest = true;
+  Resume();
+  EXPECT_TRUE(program.RunUntil([&] { return !program.IsOn("blade.up"); }));
+
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 10 * Advance(), 1);
+  EXPECT_EQ(ThePlotter->extUnwinder.EnableAutoMode + ThePlotter->extWinder.EnableAutoMode, 0);
+}
+
+}  // namespace

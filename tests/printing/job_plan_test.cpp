@@ -1,0 +1,114 @@
+// What an order becomes, and what the operator can choose. Nothing moves here.
+#include "printing/job_plan.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "model/head_state.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "printing/test_orders.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class Plans : public testing::Test {
+ protected:
+  Plans() {
+    Parm("Motion.Carriage.EncoderResolution").SetInt(254);  // 10 counts for each mm
+    Parm("Motion.Carriage.MaxSpeedRange").SetInt(500);
+    HeadRowCount = 3;
+  }
+
+ private:
+  const ParameterCatalogue parameters_;
+};
+
+TEST_F(Plans, APassTakesEveryHeadOverThePrint) {
+  InkChannelCount = 2;
+  Parm("HeadsLayout.Color%dRow%d.Offset", 1, 2).SetInt(900);
+  Parm("Motion.Carriage.PrintingPosition").SetInt(5000);
+  Parm("Status.PrintStart").SetInt(300);
+  Parm("Settings.Carriage.XOverRunMMstart").SetInt(20);
+  Parm("Settings.Carriage.XOverRunMMend").SetInt(30);
+
+  const JobPlan plan = PlanJob({.name = "", .width = 3000, .length = 649});
+  EXPECT_EQ(plan.width, 1800 - 300);
+  EXPECT_NEAR(plan.startX, 5000 + 2800, 1);
+  EXPECT_NEAR(plan.endX, 5000 + 18000 + 9000 + 300, 1);
+  EXPECT_EQ(plan.advance, 324);
+  EXPECT_EQ(plan.swathes, 3);
+
+  Parm("Settings.ActiveHeadsRows").SetInt(1);
+  EXPECT_EQ(PlanJob({.name = "", .length = 648}).swathes, 3) << "two rows";
+}
+
+TEST_F(Plans, TheSpeedIsTheClassesOrWhatWasCalibratedForIt) {
+  Parm("Motion.Carriage.CalibratedSpeed2Reverse").SetInt(280);
+  Parm("Settings.Carriage.SpeedLimit").SetInt(50);
+  using enum PrintJobRecord::Direction;
+  constexpr struct {
+    int speedClass;
+    PrintJobRecord::Direction direction;
+    int forward, reverse;
+  } cases[] = {{0, bidirectional, 100, 100},
+               {1, bidirectional, 150, 140},
+               {3, bidirectional, 250, 250},
+               {2, unidirectional, 200, 100}};
+  for (const auto& [speedClass, direction, forward, reverse] : cases) {
+    const JobPlan plan = PlanJob({.name = "", .mode = {1, "", speedClass}, .direction = direction});
+    EXPECT_EQ(plan.forwardSpeed, forward) << speedClass;
+    EXPECT_EQ(plan.reverseSpeed, reverse) << speedClass;
+  }
+}
+
+TEST_F(Plans, EachTestPrintHasItsSize) {
+  Parm("TestLength").SetInt(1000);
+  Parm("Status.Test.FeedStepMM").SetInt(0);
+  constexpr struct {
+    int id;
+    const char* name;
+    double width, advance;
+    int swathes;
+  } cases[] = {{25, "Test draw", 1800, 324, 2},
+               {451, "Test 451", 1800, 324, 2},
+               {464, "Grid", 1500, 324, 2},
+               {1333, "Vertical Lines", 1500, 324, 4},
+               {198, "Feeding cross", 1500, 0, 4}};
+  for (const auto& [id, name, width, advance, swathes] : cases) {
+    const PrintOrder order = OrderOfTestPrint(id).value();
+    const JobPlan plan = PlanJob(order);
+    EXPECT_EQ(std::tie(order.name, plan.width, plan.advance, plan.swathes),
+              std::tie(name, width, advance, swathes));
+  }
+  EXPECT_FALSE(OrderOfTestPrint(200));
+
+  Parm("VoltageTestColor").SetInt(2);
+  EXPECT_EQ(OrderOfTestPrint(595)->colours, 0b100);
+  EXPECT_STREQ(OrderOfTestPrint(595)->mode.description, "600x600 30 kHz");
+}
+
+TEST_F(Plans, TheChoicesFollowMachineAndLayout) {
+  ModelIndex = MachineModel::VX3;
+  Parm("TestPrintMode").SetInt(3);
+  Parm("TestDirection").SetInt(2);
+  PRINT_InitPrintModes();
+  EXPECT_THAT(*Parm("Settings.ActiveHeadsRows").choices(),
+              ElementsAre("3: 1..3", "2: 1..2", "2: 2..3", "1: 1..1", "1: 2..2", "1: 3..3"));
+  EXPECT_EQ(PRINT_TestMode().code, 4);
+  EXPECT_EQ(Parm("TestDirection").GetInt(), 0);
+
+  ModelIndex = MachineModel::VXK;
+  PRINT_InitPrintModes();
+  EXPECT_EQ(Parm("TestPrintMode").ChoiceCount(), 3);
+  EXPECT_EQ(PRINT_TestMode().code, 1);
+  EXPECT_EQ(PRINT_GetModeName(4), "Unknown print mode");
+
+  UvMachine = true;
+  PRINT_InitPrintModes();
+  EXPECT_THAT(*Parm("TestPrintMode").choices(), ElementsAre("600x600 20 kHz", "600x600 40 kHz"));
+}
+
+}  // namespace
