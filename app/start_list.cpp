@@ -31,6 +31,8 @@
 #include "web/framework/monitor_pages.h"
 #include "web/framework/parameters.h"
 #include "web/framework/remote_display.h"
+#include "web/machine/environment.h"
+#include "web/machine/waveforms.h"
 
 namespace {
 
@@ -94,6 +96,12 @@ void CreateMonitors() {
 }
 
 void CreateWebResources() {
+  Add<TWF_HTTP_BINARY_Environment_Data>("/envlog.dat", levelNone, 1);
+  Add<TWF_HTTP_XJ_Environment_Info>("/json/envlog*;/xml/envlog*", levelNone, 1);
+  Add<TWF_HTTP_HTML_Waveform_Editor>("/wfedit*", levelDeveloper, 0);
+  Add<TWF_HTTP_JSON_Waveform_List>("/json/wf_list*", levelNone, 0);
+  Add<TWF_HTTP_JSON_Waveform_Load>("/json/wf_load*", levelNone, 0);
+
   Add<TWF_HTTP_HTML_Root>("/", levelNone, 1);
   Add<TWF_HTTP_HTML_MachineInfo>("/info.html", levelNone, 1);
   Add<TWF_HTTP_XJ_DevicesVersions>("/xml/devices;/json/devices", levelNone, 0);

@@ -9,6 +9,7 @@
 #include "platform/clock.h"
 #include "simulation/devices/plc.h"
 #include "support/eventually.h"
+#include "support/libmodbus_server.h"
 #include "support/machine_network.h"
 #include "support/temporary_folder.h"
 #include "support/test_app.h"
@@ -86,6 +87,20 @@ TEST_F(Schneider, ReadsTheDiagnosticsAndFollowsTheWiresOfEachModule) {
   ASSERT_TRUE(Eventually([&] { return !app.errors().empty(); }));
   EXPECT_THAT(app.errors().front(), testing::MatchesRegex("46[034],52,.*"))
       << "whichever thread misses it first";
+}
+
+TEST_F(Schneider, IsUnderstoodByLibmodbus) {
+  LibmodbusServer server(52);
+  server.Set(0, 1 << 8);
+  server.Set(13, 0x0102);
+  driver->BindDigitalIn(0, 9, plainIn);
+  driver->BindDigitalOut(0, 2, on);
+  EXPECT_TRUE(machine.Start()) << testing::PrintToString(app.errors());
+
+  EXPECT_EQ(Alarms(), "020000000000000000");
+  EXPECT_TRUE(Eventually([&] { return plainIn && server.Get(100) == 0x82; })) << server.Get(100);
+  EXPECT_THAT(app.errors(), IsEmpty());
+  machine.Stop();
 }
 
 TEST_F(Schneider, HasNoDiagnosticsFromAnAnswerWithoutThem) {

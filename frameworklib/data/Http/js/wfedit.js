@@ -1,0 +1,109 @@
+// Edits a waveform's values, stores them and sends them to the heads.
+'use strict';
+
+const part = id => document.getElementById(id);
+const installedFolder = 'Inks/', testFolder = 'Inks/WFtest/';
+
+const inputs = Array.from({length: 224}, (_, i) => {
+  const label = part('values').appendChild(document.createElement('label'));
+  label.appendChild(document.createElement('span')).textContent = i;
+  const field = {type: 'number', name: `V${i}`, min: 0, max: 25.5, step: 0.1, required: true, defaultValue: 0};
+  return label.appendChild(Object.assign(document.createElement('input'), field));
+});
+for (let channel = 0; channel < 8; ++channel) part('channel').add(new Option(`Ink channel ${channel + 1}`, channel));
+
+const plot = makePlot('plot', {x: {title: 'Step', min: 0, max: 223}, y: {title: 'Level', min: 0, suggestedMax: 25}},
+                      step => `Step ${step}`, {onClick: (_, [point]) => point && inputs[point.index].select()});
+
+let installed = [];   // their names
+
+const isChanged = input => Number(input.value) !== Number(input.defaultValue);
+
+function showValues() {
+  for (const input of inputs) input.classList.toggle('changed', isChanged(input));
+  const steps = key => inputs.map((input, x) => ({x, y: Number(input[key])}));
+  showCurves(plot, [curve('Edited', '#0a5cad', steps('value'), {stepped: true}),
+                    curve('Stored', '#9aa7b2', steps('defaultValue'), {stepped: true, borderDash: [4, 4]})]);
+}
+
+async function load(path) {
+  const {wf_data: tenths} = await askJson(`json/wf_load?file=${encodeURIComponent(encodeURIComponent(path))}`);
+  inputs.forEach((input, i) => input.value = input.defaultValue = tenths[i] / 10);
+  part('files').value = path;
+  part('name').value = path.slice(path.lastIndexOf('/') + 1);
+  showValues();
+  setState('');
+}
+
+// Lists the files anew and shows that one; without a path the first.
+async function listAndLoad(path) {
+  const {wf_list: names, wf_test: testNames} = await askJson('json/wf_list');
+  const group = (label, folder, files) => {
+    const element = Object.assign(document.createElement('optgroup'), {label});
+    element.append(...files.map(name => new Option(name, folder + name)));
+    return element;
+  };
+  installed = names;
+  part('files').replaceChildren(group('Installed', installedFolder, names), group('Under test', testFolder, testNames));
+  path ??= part('files').value;
+  if (path) await load(path);
+  else setState('The printer has no waveform.');
+}
+
+function post(fields) {
+  const body = new URLSearchParams([...Object.entries(fields), ...new FormData(part('values'))]);
+  return askPrinter('wfedit', {method: 'POST', body});
+}
+
+function onButton(id, work) {
+  part(id).addEventListener('click', () => {
+    if (part('name').reportValidity() && part('values').reportValidity()) attempt(() => work(part('name').value));
+  });
+}
+
+async function download(name) {
+  const href = URL.createObjectURL(await (await post({export: name})).blob());
+  Object.assign(document.createElement('a'), {href, download: name}).click();
+  setTimeout(() => URL.revokeObjectURL(href), 60000);
+}
+
+onButton('save', async name => {
+  await post({save: name});
+  await listAndLoad(testFolder + name);
+  setState('Saved.');
+});
+onButton('commit', async name => {
+  if (installed.includes(name) && !confirm(`Replace the installed waveform ${name}?`)) return;
+  await post({commit: name});
+  await listAndLoad(installedFolder + name);
+  setState('Installed.');
+});
+onButton('export', name => download(name));
+onButton('export-text', name => download(name.replace(/\.wf$/, '') + '.txt'));
+
+// The printer sends a stored file, and the installed one where both folders have the name.
+onButton('upload', async name => {
+  const isInstalled = installed.includes(name);
+  if (isInstalled && (inputs.some(isChanged) || part('files').value !== installedFolder + name)) {
+    return setState('An installed waveform has this name: choose another, or install this one first.', true);
+  }
+  await post({upload: part('channel').value, name, ...(isInstalled ? {} : {save: name})});
+  await listAndLoad((isInstalled ? installedFolder : testFolder) + name);
+  setState('Sent to the heads.');
+});
+
+part('import').addEventListener('click', () => part('file').click());
+part('file').addEventListener('change', () => attempt(async () => {
+  const [file] = part('file').files;
+  if (!file) return;
+  const body = await file.arrayBuffer();
+  part('file').value = '';
+  if (!file.name.includes('.') || file.size === 0) return setState('That is no waveform file.', true);
+  await askPrinter(`wfedit?file=${encodeURIComponent(file.name)}`, {method: 'POST', body});
+  await listAndLoad(testFolder + file.name.replace(/\.txt$/, '.wf'));
+  setState('Imported.');
+}));
+part('files').addEventListener('change', () => attempt(() => load(part('files').value)));
+part('values').addEventListener('input', showValues);
+showValues();
+attempt(listAndLoad);

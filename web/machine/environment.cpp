@@ -1,0 +1,81 @@
+#include "web/machine/environment.h"
+
+#include "model/climate_log.h"
+#include "model/head_state.h"
+#include "model/ink_channels.h"
+#include "platform/files.h"
+
+namespace {
+
+using Value = std::uint8_t ClimateDay::Sample::*;
+constexpr Value temperature = &ClimateDay::Sample::temperature, humidity = &ClimateDay::Sample::humidity;
+
+std::int64_t Midnight(const ClimateDay& day) {
+  return std::int64_t{day.day} * 24 * 3600;
+}
+
+int Average(const ClimateDay& day, Value value) {
+  int sum = 0, count = 0;
+  for (const ClimateDay::Sample& sample : day.quarters) {
+    sum += sample.*value;
+    count += sample.*value != 0;
+  }
+  return count > 0 ? sum / count : 0;
+}
+
+}  // namespace
+
+TWFhttpResult TWF_HTTP_BINARY_Environment_Data::Handle(const TWFhttpRequest& /*request*/) {
+  SetContentType("application/octet-stream");
+  SetContent(plat::read_file(envLogFile).value_or(""));
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_XJ_Environment_Info::Handle(const TWFhttpRequest& request) {
+  const Snapshot<ClimateDay> days = ReadEnvLog();
+  const int last = static_cast<int>(days.size()) - 1, index = request.GetInt("index", last);
+  if (index < 0 || index > last) return TWFhttpResult::failed;
+  const std::vector<HeadTempSample> minutes = ReadHeadTemp(index - last);
+  if (minutes.empty()) return TWFhttpResult::failed;
+
+  SetContentTypeByPath(request);
+  BeginObject("EnvironmentInfo");
+  WriteInt("days", last + 1);
+  WriteInt("day_index", index);
+  WriteUInt("first_day", Midnight(days[0]));
+  WriteUInt("current_date", Midnight(days[index]));
+  WriteUInt("last_day", Midnight(days[last]));
+
+  const int columns = HeadTempColumns;
+  WriteInt("num_colors", columns);
+  BeginArray("colors");
+  for (int column = 0; column < columns; ++column)
+    WriteInt("c", column < inkChannelLimit ? InkChannelColour[column].load() : 0);
+  EndNode();
+  BeginArray("headtemp");
+  for (const HeadTempSample& minute : minutes) {
+    for (const std::int16_t value : minute) WriteInt("t", value);
+  }
+  EndNode();
+
+  const auto writeQuarters = [&](const char* array, const char* member, Value value) {
+    BeginArray(array);
+    for (const ClimateDay::Sample& sample : days[index].quarters) WriteInt(member, sample.*value);
+    EndNode();
+  };
+  const auto writeAverages = [&](const char* array, const char* member, Value value) {
+    constexpr int mostDays = 500;
+    BeginArray(array);
+    for (int day = last; day >= 0 && day > last - mostDays; --day)
+      WriteInt(member, Average(days[day], value));
+    EndNode();
+  };
+  writeQuarters("temperature", "t", temperature);
+  writeQuarters("humidity", "h", humidity);
+  if (request.path.find('?') == std::string::npos) {
+    writeAverages("average_t", "t", temperature);
+    writeAverages("average_h", "h", humidity);
+  }
+  EndNode();
+  return TWFhttpResult::done;
+}

@@ -1,0 +1,175 @@
+#include "web/machine/waveforms.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <string>
+
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/system.h"
+#include "frameworklib/core/write_filter.h"
+#include "frameworklib/http/text.h"
+#include "heads/connection.h"
+#include "heads/heads.h"
+#include "heads/waveform.h"
+#include "model/ink_channels.h"
+#include "model/inks.h"
+#include "model/parameters.h"
+#include "platform/number.h"
+
+namespace {
+
+constexpr std::size_t waveformSize = std::tuple_size_v<Waveform>;
+
+std::optional<std::string> Argument(const TWFhttpRequest& request, std::string_view name) {
+  constexpr bool stripQuotes = true;
+  if (!request.HasArgument(name)) return std::nullopt;
+  return request.GetString(name, {}, stripQuotes);
+}
+
+/// The bytes of a file of these values.
+std::string FileOfValues(const TWFhttpRequest& request) {
+  constexpr double lostInBinary = 1e-6;  // of a decimal, which must not cost it a tenth
+  Waveform waveform;
+  for (std::size_t i = 0; i < waveformSize; ++i) {
+    const double tenths = request.GetDouble("V" + std::to_string(i), 0) * 10;
+    const auto whole =
+        plat::to_integer<std::int64_t>(std::trunc(tenths + std::copysign(lostInBinary, tenths)));
+    waveform[i] = static_cast<std::uint8_t>(whole.value_or(0));
+  }
+  HEAD_DescrambleWaveform(waveform, waveform);
+  return {waveform.begin(), waveform.end()};
+}
+
+/// One byte for each run of digits.
+std::string BytesOfText(std::string_view text) {
+  std::string bytes;
+  bool isInNumber = false;
+  for (const char c : text) {
+    const bool isDigit = c >= '0' && c <= '9';
+    if (isDigit && !isInNumber) bytes += '\0';
+    if (isDigit) bytes.back() = static_cast<char>(bytes.back() * 10 + (c - '0'));
+    isInNumber = isDigit;
+  }
+  return bytes;
+}
+
+std::string TextOfBytes(std::string_view bytes) {
+  std::string text;
+  for (const unsigned char byte : bytes) text += std::to_string(byte) + '\n';
+  return text;
+}
+
+struct File {
+  std::string_view folder;
+  std::string name, bytes;
+};
+
+File Imported(const std::string& name, std::string_view body) {
+  constexpr std::string_view text = ".txt";
+  File file =
+      name.ends_with(text)
+          ? File{testWaveformFolder, name.substr(0, name.size() - text.size()) + ".wf", BytesOfText(body)}
+          : File{testWaveformFolder, name, std::string(body)};
+  file.bytes.resize(std::min(file.bytes.size(), waveformSize));
+  return file;
+}
+
+bool Store(const File& file, bool commit) {
+  const std::string path = std::string(file.folder) + file.name;
+  if (!plat::make_folder(file.folder)) return false;
+  return commit ? WriteFilter_ReplaceFile(path, file.bytes) : plat::replace_file(path, file.bytes);
+}
+
+bool Upload(int channel, const std::string& name) {
+  Parm("InkSet.Color%d.InkWaveform", channel).SetFromText(name);
+  LoadInks();
+  TWFlogger::Printf(HeadLog(), "Downloading wf via HTTP");
+  constexpr bool force = true;  // the file may have changed under its name
+  bool reachedAll = true;
+  for (int row = 0; row < HeadRowCount; ++row) {
+    reachedAll &= HEAD_DownloadWaveform(channel, row, name, InkChannelColour[channel], force);
+  }
+  return reachedAll;
+}
+
+}  // namespace
+
+bool TWF_HTTP_HTML_Waveform_Editor::ChangesSomething(const TWFhttpRequest& request) const {
+  return std::ranges::any_of(std::array{"file", "save", "commit", "upload"},
+                             [&](const char* name) { return request.HasArgument(name); });
+}
+
+TWFhttpResult TWF_HTTP_HTML_Waveform_Editor::Handle(const TWFhttpRequest& request) {
+  const auto save = Argument(request, "save"), commit = Argument(request, "commit");
+  const auto exported = Argument(request, "export");
+  const auto imported = request.GetBody().empty() ? std::nullopt : Argument(request, "file");
+  const bool uploads = request.HasArgument("upload");
+  const auto uploaded = uploads ? std::optional(Argument(request, "name").value_or("")) : std::nullopt;
+  const int channel = request.GetInt("upload", 0);
+
+  if (imported && imported->find('.') == std::string::npos) return TWFhttpResult::declined;
+  for (const auto& name : {imported, save, commit, uploaded}) {
+    if (name && !IsWaveformName(*name)) return Unprocessable("That is no name for a waveform.");
+  }
+  if (channel < 0 || channel >= InkChannelCount) return Unprocessable("The machine has no such ink channel.");
+
+  std::optional<File> file;
+  if (imported) file = Imported(*imported, request.GetBody());
+  if (commit) file = {waveformFolder, *commit, FileOfValues(request)};
+  if (save) file = {testWaveformFolder, *save, FileOfValues(request)};
+  if (file && file->bytes.size() < waveformSize) return Unprocessable("The file has fewer than 224 values.");
+  if (file && !Store(*file, save || commit)) return Unprocessable("The waveform cannot be stored.");
+  if (save || commit) LoadInks();
+
+  if (uploaded && !FindWaveform(*uploaded)) return Unprocessable("There is no such waveform.");
+  if (uploaded && !Upload(channel, *uploaded)) {
+    return Unprocessable("The channel has the waveform now, but not all of its heads have taken it.");
+  }
+
+  if (exported && !save && !commit) {
+    const std::string bytes = FileOfValues(request);
+    SetContentType("application/octet-stream", "filename=\"" + *exported + '"');
+    SetContent(exported->find(".txt") != std::string::npos ? TextOfBytes(bytes) : bytes);
+  } else {
+    SetContent(HTTP_LoadContent("wfedit.html"));
+  }
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_JSON_Waveform_List::Handle(const TWFhttpRequest& /*request*/) {
+  const auto writeFolder = [this](const char* array, std::string_view folder) {
+    std::vector<SYS_FileEntry> files = SYS_ListFiles(std::string(folder) + '*');
+    std::ranges::sort(files, {}, &SYS_FileEntry::name);
+    BeginArray(array);
+    for (const SYS_FileEntry& file : files) {
+      if (file.size != 0 && file.name.find(".txt.wf") == std::string::npos) WriteText("file", file.name);
+    }
+    EndNode();
+  };
+  SetContentType("application/json");
+  BeginObject("WaveformList");
+  writeFolder("wf_list", waveformFolder);
+  writeFolder("wf_test", testWaveformFolder);
+  EndNode();
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_JSON_Waveform_Load::Handle(const TWFhttpRequest& request) {
+  const std::string path = HTTP_UrlDecode(Argument(request, "file").value_or(""));
+  const auto liesIn = [&](std::string_view folder) {
+    return path.starts_with(folder) && IsWaveformName(path.substr(folder.size()));
+  };
+  const auto waveform =
+      liesIn(waveformFolder) || liesIn(testWaveformFolder) ? ReadWaveform(path) : std::nullopt;
+  if (!waveform) return Unprocessable("There is no such waveform.");
+
+  SetContentType("application/json");
+  BeginObject("Waveform");
+  WriteText("wf_name", path);
+  BeginArray("wf_data");
+  for (const int value : *waveform) WriteInt("d", value);
+  EndNode();
+  EndNode();
+  return TWFhttpResult::done;
+}
