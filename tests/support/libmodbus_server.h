@@ -15,8 +15,8 @@
 using LibmodbusContext = std::unique_ptr<modbus_t, decltype(&modbus_free)>;
 
 /// For either end of a connection to the PLC of that number.
-[[nodiscard]] inline LibmodbusContext LibmodbusAt(int node) {
-  const std::string address = plat::host_address("2.1.1." + std::to_string(node));
+[[nodiscard]] inline LibmodbusContext LibmodbusAt(int node, int net = 1) {
+  const std::string address = plat::host_address("2.1." + std::to_string(net) + "." + std::to_string(node));
   return {modbus_new_tcp(address.c_str(), plat::host_port(502)), modbus_free};
 }
 
@@ -24,7 +24,7 @@ using LibmodbusContext = std::unique_ptr<modbus_t, decltype(&modbus_free)>;
 /// it ends.
 class LibmodbusServer {
  public:
-  explicit LibmodbusServer(int node) : context_(LibmodbusAt(node)) {}
+  explicit LibmodbusServer(int node, int net = 1) : context_(LibmodbusAt(node, net)) {}
   ~LibmodbusServer() { ::shutdown(listener_.get(), SHUT_RDWR); }
 
   void Set(int number, std::uint16_t value) {

@@ -90,7 +90,7 @@ TEST_F(Schneider, ReadsTheDiagnosticsAndFollowsTheWiresOfEachModule) {
 }
 
 TEST_F(Schneider, IsUnderstoodByLibmodbus) {
-  LibmodbusServer server(52);
+  LibmodbusServer server(52, 3);
   server.Set(0, 1 << 8);
   server.Set(13, 0x0102);
   driver->BindDigitalIn(0, 9, plainIn);

@@ -16,6 +16,16 @@ constexpr struct {
   int level;
   bool changes = false;
 } accessTable[] = {
+    {"/envlog.dat", levelOpen},
+    {"/json/envlog", levelOpen},
+    {"/xml/envlog", levelOpen},
+    {"/wfedit", levelDeveloper},
+    {"/wfedit?save=", levelDeveloper, true},
+    {"/wfedit?commit=", levelDeveloper, true},
+    {"/wfedit?upload=0", levelDeveloper, true},
+    {"/wfedit?file=x.wf", levelDeveloper, true},
+    {"/json/wf_list", levelOpen},
+    {"/json/wf_load", levelOpen},
     {"/", levelOpen},
     {"/info.html", levelOpen},
     {"/xml/devices", levelOpen},
