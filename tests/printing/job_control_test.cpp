@@ -57,6 +57,7 @@ TEST_F(JobsWithoutMachine, WhatCannotStartLeavesNoTrace) {
   EXPECT_EQ(GetPrintJobs().size(), 0U);
 
   // A job that waits for the operator is not resumed by a test print.
+  program.ShowPage("GeneralSettings");  // that of the test prints would end it
   SendSwathes(*Order(20));
   ASSERT_TRUE(Reaches(JobStateCode::awaitingRemoteMode));
   EXPECT_EQ(PRINT_GetProgress(), 40);
