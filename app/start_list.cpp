@@ -9,7 +9,10 @@
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "pages/diagnostics/advanced_tests.h"
+#include "pages/diagnostics/advanced_z_diag.h"
+#include "pages/diagnostics/diagnostics.h"
 #include "pages/diagnostics/heads_diagnostics.h"
+#include "pages/diagnostics/logs_page.h"
 #include "pages/frame/menu_pages.h"
 #include "pages/info/climate_history.h"
 #include "pages/info/firmware_info.h"
@@ -62,8 +65,11 @@ StartList::StartList(plat::Event& termination) : application(termination), pages
 
 std::vector<std::unique_ptr<TWFpage>> CreatePages() {
   std::vector<std::unique_ptr<TWFpage>> pages;
+  pages.push_back(std::make_unique<UI_PAGE_Diagnostics>());
+  pages.push_back(std::make_unique<UI_PAGE_AdvancedZdiag>());
   pages.push_back(std::make_unique<UI_PAGE_HeadsDiagnostics>());
   pages.push_back(std::make_unique<UI_PAGE_AdvancedTests>());
+  pages.push_back(std::make_unique<UI_PAGE_LogsPage>());
   pages.push_back(std::make_unique<UI_PAGE_Info_Firmware>());
   pages.push_back(std::make_unique<UI_PAGE_Info_EnvHistory>());
   pages.push_back(std::make_unique<UI_PAGE_Info_PrintedJobs>());

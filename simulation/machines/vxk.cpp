@@ -48,6 +48,7 @@ PlainNode& add_safety_controller(Wiring& wiring) {
                             {35, vacuum_plate},
                             {36, always_on},  // the phases
                             {38, heads_power},
+                            {40, plant.add_switch("key.service")},
                             {42, plant.add_switch("carriage_fold")},
                         });
   return safety;

@@ -13,7 +13,7 @@ class OwnPages final : public OperatorPage {
   OwnPages() : OperatorPage("Controls") {}
 
   void FillGaps() {
-    for (const char* name : {"StartupPage", "LocalModePage", "RemoteModePage", "Diagnostics"}) {
+    for (const char* name : {"StartupPage", "LocalModePage", "RemoteModePage"}) {
       if (!Find(name)) empty_.emplace_back(name);
     }
   }

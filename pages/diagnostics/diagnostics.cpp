@@ -1,0 +1,111 @@
+#include "pages/diagnostics/diagnostics.h"
+
+#include <fmt/format.h>
+
+#include <string>
+#include <utility>
+
+#include "frameworklib/core/app.h"
+#include "machine/commands/status.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
+#include "pages/diagnostics/diagnostics_rows.h"
+#include "pages/frame/efw_panel_api.h"
+
+namespace {
+
+std::uint32_t ReadyDrives() {
+  using enum StatusCode;
+  return CTRL_GetStatusBits({xReady, yReady, zReady, winderReady, unwinderReady, wiperReady, feederReady,
+                             frontWinderReady, movingRollReady});
+}
+
+void AddJogCross(PageBuilder& page) {
+  constexpr double x = 5.5, y = 6.75, size = 0.75;
+  constexpr std::uint32_t held = UI_BUTTON | UI_MOMENTARY;
+  page.Add(ID_HEADS_UP, Icon("Icon_Heads_up"), held, {x, y, size, size});
+  if (ModelIs(models::withLegacyCapping) || UserLevel() > levelPowerUser) {
+    page.Add(ID_HEADS_DOWN, Icon("Icon_Heads_down"), held, {x, 9, size, size});
+  }
+  EfwPanelApi::AddJogButtons(page, x, y, size, false);
+}
+
+}  // namespace
+
+void UI_PAGE_Diagnostics::Declare(PageBuilder& page) {
+  declaredReadiness_ = ReadyDrives();
+  washerWatch_.Clear();
+  watchedWasher_ = ThePlotter->WasherDrv.Get();
+  if (watchedWasher_) washerWatch_.Set({&watchedWasher_->axes[0].ready, &Plotter.washer.WasherInInput});
+
+  page.Embed("MenuParms", ID_DEBUG);
+  AddUnitRows(page);
+  AddJogCross(page);
+  inputs_.Declare(page);
+  page.Add(ID_EXIT_TO_SHELL, "Exit", UI_BUTTON | UI_LEVEL(levelPowerUser) | UI_HOLD_TO_SET,
+           {7.25, 9.25, 0.75, 0.75});
+}
+
+void UI_PAGE_Diagnostics::Refresh(bool /*timerTick*/) {
+  Show(GlueApplicationMode == 0, {ID_UP});
+  if (ReadyDrives() != declaredReadiness_ || washerWatch_.Changed()) return Redisplay();
+
+  ShowStatus(CTRL_GetStatus);
+  inputs_.Refresh(*this);
+  ShowPower();
+  ShowPositions();
+  ShowDurability();
+  if (ModelIs(models::vxkFamily)) ShowWasher();
+}
+
+/// Yellow: the drive has power, but does not hold its position.
+void UI_PAGE_Diagnostics::ShowPower() {
+  const auto show = [this](int id, StatusCode power, StatusCode keepsPosition) {
+    GetWidget(id).SetStateEx(CTRL_GetStatus(power), CTRL_GetStatus(keepsPosition) ? lampGreen : lampYellow,
+                             false);
+  };
+  show(ID_DEBUG_X_ENABLE, StatusCode::xPower, StatusCode::xKeepPosition);
+  show(ID_DEBUG_Y_ENABLE, StatusCode::yPower, StatusCode::yKeepPosition);
+  GetWidget(ID_DEBUG_Z_ENABLE).SetStateEx(CTRL_GetStatus(StatusCode::zPower), lampGreen, false);
+}
+
+void UI_PAGE_Diagnostics::ShowPositions() {
+  const auto show = [this](int id, std::int32_t counts) { GetWidget(id).ShowText(std::to_string(counts)); };
+  show(ID_DEBUG_X_ENCODER, Plotter.XEncoderPosition);
+  show(ID_DEBUG_Y_ENCODER, Plotter.YEncoderPosition);
+  show(ID_DEBUG_Z_ENCODER, Plotter.ZEncoderPosition);
+  show(ID_DEBUG_WIPER_ENCODER, ThePlotter->WiperEncoderPosition);
+  if (Parm("Options.EnableMovingRoll").IsOn()) show(ID_DEBUG_S_ENCODER, Plotter.SEncoderPosition);
+
+  if (const TWFdrvPtr z = ThePlotter->ZAxis.Get(); z && ModelIs({MachineModel::Corvina})) {
+    show(ID_DEBUG_Z_ENCODER2, z->axes[2].position);
+    show(ID_DEBUG_Z_ENCODER3, z->axes[3].position);
+    show(ID_DEBUG_Z_ENCODER4, z->axes[4].position);
+  }
+}
+
+void UI_PAGE_Diagnostics::ShowDurability() {
+  const PLOTTER& plotter = *ThePlotter;
+  const bool runs = plotter.ZDurabilityRun != 0;
+  TWFwidget& button = GetWidget(ID_DEBUG_Z_DURABILITY);
+  button.ShowText(
+      runs ? fmt::format("{:04} {:+3}", plotter.ZDurabilityCycles.load(), plotter.ZDurabilityDeviation.load())
+           : durabilityCaption);
+  button.SetStateEx(runs, runs && plotter.ZDurabilityError ? lampRed : lampGreen, false);
+}
+
+void UI_PAGE_Diagnostics::ShowWasher() {
+  constexpr auto& washer = Plotter.washer;
+  constexpr std::pair<int, const TWFflag*> lamps[] = {
+      {ID_DEBUG_WASHER_TOGGLE, &washer.WasherUpInput},
+      {ID_DEBUG_WASHER_BLADE_RAISE, &washer.BladeRaiseOutput},
+      {ID_DEBUG_WASHER_BLADE_ROTATE, &washer.BladeRotateOutput},
+      {ID_DEBUG_WASHER_BLADE_UP, &washer.BladeUpInput},
+      {ID_DEBUG_WASHER_BLADE_ROT_UP, &washer.BladeRotUpInput},
+      {ID_DEBUG_WASHER_BLADE_ROT_DOWN, &washer.BladeRotDownInput},
+      {ID_DEBUG_WASHER_IN, &washer.WasherInInput},
+      {ID_DEBUG_WASHER_UP, &washer.WasherUpInput},
+  };
+  for (const auto& [id, flag] : lamps) GetWidget(id).SetState(*flag);
+  Enable(washer.WasherInInput != 0, {ID_DEBUG_WASHER_TOGGLE});
+}

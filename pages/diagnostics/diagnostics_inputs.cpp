@@ -1,0 +1,147 @@
+#include "pages/diagnostics/diagnostics_inputs.h"
+
+#include <fmt/format.h>
+
+#include <optional>
+
+#include "frameworklib/ui/panel/page.h"
+#include "frameworklib/ui/panel/panel_api.h"
+#include "machine/commands/status.h"
+#include "machine/plotter.h"
+#include "pages/diagnostics/diagnostics_rows.h"
+#include "platform/number.h"
+
+namespace {
+
+using namespace models;
+using enum StatusCode;
+
+/// A sensor's value, for the caption of its input.
+struct Reading {
+  const char* format;  ///< for fmt
+  double (*read)();
+  ModelSet models = anyModel;  ///< the others keep the declared caption
+  bool isDiameter = false;     ///< the lamp warns of a roll that is nearly empty
+};
+
+double Rounded(const Scaler& sensor) {
+  return plat::clamp_to_integer<int>(sensor.GetValue() + 0.5);
+}
+
+constexpr Reading unwinderSensor = {"Unwinder sensor [{:.0f}]",
+                                    [] { return Rounded(ThePlotter->BuiltinUnwinderSensor); }, vx4Family};
+constexpr Reading unwinderDiameter = {"Unwinder diameter [{:.1f}]",
+                                      [] { return ThePlotter->BuiltinUnwinderDiameter.GetValue(); },
+                                      vx4Family, true};
+constexpr Reading winderSensor = {"Winder sensor [{:.0f}]",
+                                  [] { return Rounded(ThePlotter->BuiltinWinderSensor); }, vx4Family};
+constexpr Reading winderDiameter = {
+    "Winder diameter [{:.1f}]", [] { return ThePlotter->BuiltinWinderDiameter.GetValue(); }, vx4Family, true};
+constexpr Reading feederSensor = {"Feeder sensor [{:.0f}]", [] { return Rounded(ThePlotter->FeederSensor); },
+                                  vx4Family};
+constexpr Reading diameter500 = {"Unwinder 500 diam. [{:.1f}]",
+                                 [] { return ThePlotter->Unwinder500Diameter.GetValue(); }, vx4Family};
+constexpr Reading diameter1000 = {"Unwinder 1000 diam. [{:.1f}]",
+                                  [] { return ThePlotter->Unwinder1000Diameter.GetValue(); }, vx4Family};
+constexpr Reading extUnwinderSensor = {"Unwinder sensor [{:.0f}%]",
+                                       [] { return Rounded(ThePlotter->ExtUnwinderSensor); }};
+constexpr Reading extUnwinderDiameter = {
+    "Unwinder diameter [{:.1f}]", [] { return ThePlotter->ExtUnwinderDiameter.GetValue(); }, anyModel, true};
+constexpr Reading extWinderSensor = {"Winder sensor [{:.0f}%]",
+                                     [] { return Rounded(ThePlotter->ExtWinderSensor); }};
+constexpr Reading extWinderDiameter = {
+    "Winder diameter [{:.1f}]", [] { return ThePlotter->ExtWinderDiameter.GetValue(); }, anyModel, true};
+constexpr Reading pauseFold = {"Pause fold sensor [{:05.0f}]",
+                               []() -> double { return CTRL_GetStatus(foldPauseValue); }};
+constexpr Reading abortFold = {"Abort fold sensor [{:05.0f}]",
+                               []() -> double { return CTRL_GetStatus(foldAbortValue); }};
+
+/// The value that an option has in the machines with a certain unit.
+struct Option {
+  ParmHandle parameter;
+  int value;
+};
+constexpr Option bigRolls = {"Options.BuiltinWinderUnwinder", 1};
+constexpr Option dualUnwinder = {"Options.BuiltinWinderUnwinder", 2};
+constexpr Option drivenExtUnwinder = {"Options.ExternalUnwinderType", 2};
+constexpr Option drivenExtWinder = {"Options.ExternalWinderType", 2};
+
+}  // namespace
+
+struct DiagnosticsInputs::Input {
+  const char* caption;  ///< also gives a reading its room
+  PageLamp colour;
+  ModelSet models;
+  std::optional<StatusCode> status;
+  const Reading* reading = nullptr;
+  std::optional<Option> option = {};
+};
+
+namespace {
+
+constexpr DiagnosticsInputs::Input inputs[] = {
+    {"Unwinder up limit", lampRed, vx3Family, unwinderDancerLimit},
+    {"Winder up limit", lampRed, vx3Family, winderDancerLimit},
+    {"Unwinder sensor  [000.0]", lampRed, vx4Family, {}, &unwinderSensor},
+    {"Unwinder diameter  [000.0]", lampYellow, anyModel, {}, &unwinderDiameter, bigRolls},
+    {"Winder sensor  [000.0]", lampRed, vx4Family, {}, &winderSensor},
+    {"Winder diameter  [000.0]", lampYellow, anyModel, {}, &winderDiameter, bigRolls},
+    {"Feeder sensor  [000.0]", lampRed, anyModel, {}, &feederSensor, bigRolls},
+    {"Unwinder 500 diam. [000.0]", lampYellow, anyModel, {}, &diameter500, dualUnwinder},
+    {"Unwinder 1000 diam. [000.0]", lampYellow, anyModel, {}, &diameter1000, dualUnwinder},
+    {"Unwinder sensor  [000.0]", lampRed, anyModel, {}, &extUnwinderSensor, drivenExtUnwinder},
+    {"Unwinder diameter  [000.0]", lampYellow, anyModel, {}, &extUnwinderDiameter, drivenExtUnwinder},
+    {"Winder sensor  [000.0]", lampRed, anyModel, {}, &extWinderSensor, drivenExtWinder},
+    {"Winder diameter  [000.0]", lampYellow, anyModel, {}, &extWinderDiameter, drivenExtWinder},
+    {"Intr. media present", lampGreen, withWasher | ModelSet{VX4}, mediaPresent},
+    {"Pause fold sensor", lampYellow, withLegacyCapping, foldPauseLatch},
+    {"Abort fold sensor", lampRed, withLegacyCapping, foldAbortLatch},
+    {"Pause fold sensor [00000]", lampYellow, withFoldSensors, foldPauseLatch, &pauseFold},
+    {"Abort fold sensor [00000]", lampRed, withFoldSensors, foldAbortLatch, &abortFold},
+    {"Extraction sensor", lampGreen, withLegacyWasher, extractionSensor},
+    {"Extraction stop", lampRed, withLegacyWasher, extractionStop},
+    {"Covers", lampYellow, withLegacyWasher | ModelSet{VX4, VX3}, carriageHalt},
+    {"Rear roll cover", lampYellow, withLegacyWasher, mediaHalt},
+    {"External stop", lampRed, withLegacyWasher | ModelSet{VX4}, externalStop},
+    {"Thermal switch", lampRed, withLegacyWasher | ModelSet{VX4, VX3}, thermalSwitch},
+    {"Dryer Fan", lampRed, vx4Family, dryerFanThermalSwitch},
+    {"Dryer Heater", lampRed, vx4Family, dryerHeaterThermalSwitch},
+    {"IR Lamps ready", lampGreen, vx4Family, irLampsOk},
+    {"Pressure roll", lampBlue, withLegacyWasher, pressureRollButton},
+    {"Belt run", lampBlue, withLegacyWasher | ModelSet{VX4}, mediaForwardButton},
+    {"Belt speed less", lampBlue, withLegacyWasher, speedMinusButton},
+    {"Belt speed more", lampBlue, withLegacyWasher, speedPlusButton},
+    {"Pause button", lampBlue, withLegacyWasher | ModelSet{VX4}, pauseButton},
+};
+static_assert(std::size(inputs) <= ID_LED1.count);
+
+}  // namespace
+
+void DiagnosticsInputs::Declare(PageBuilder& page) {
+  page.Frame("Inputs", {6.35, 0.5, 1.5, 4.35});
+  lines_.clear();
+  for (const Input& input : inputs) {
+    if (!ModelIs(input.models)) continue;
+    if (input.option && Parm(input.option->parameter).GetInt() != input.option->value) continue;
+    const int line = static_cast<int>(lines_.size());
+    const auto lamp = page.AddCopy(ID_LED1[line].Named("ID_LED1+line"), {input.caption, "[17,17]"},
+                                   UI_LED | UI_RIGHT | UI_FONT_TINY | input.colour,
+                                   {Pixels(UI_GetScreenWidth() - 35), Pixels(30 + 17 * line)});
+    if (input.status) lamp.Shows(*input.status);
+    lines_.push_back(&input);
+  }
+}
+
+void DiagnosticsInputs::Refresh(TWFpage& page) const {
+  constexpr double nearlyEmpty = 50;
+  for (int line = 0; const Input* input : lines_) {
+    TWFwidget& lamp = page.GetWidget(ID_LED1[line++]);
+    bool warns = false;
+    if (const Reading* reading = input->reading; reading && ModelIs(reading->models)) {
+      const double value = reading->read();
+      lamp.ShowText(fmt::format(fmt::runtime(reading->format), value));
+      warns = reading->isDiameter && value < nearlyEmpty;
+    }
+    if (!input->status) lamp.SetStateEx(warns, lampRed, false);
+  }
+}

@@ -1,0 +1,296 @@
+#include "pages/diagnostics/diagnostics_rows.h"
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/ui/panel/panel_api.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
+#include "pages/diagnostics/drive_header.h"
+
+namespace {
+
+using namespace models;
+using enum StatusCode;
+using Status = TWFdrv::Status;
+
+constexpr ModelSet corvina = {Corvina};
+
+// When a control is there, by the state of its row's drive.
+using Condition = bool (*)(DriveState);
+constexpr Condition always = [](DriveState) { return true; };
+constexpr Condition ifReady = [](DriveState drive) { return drive.isReady; };
+constexpr Condition ifNotReady = [](DriveState drive) { return !drive.isReady; };
+constexpr Condition ifReadyOrEditing = [](DriveState drive) {
+  return drive.isReady || ThePanel->ShowsAllWidgets();
+};
+constexpr Condition ifNotReadyOrEditing = [](DriveState drive) {
+  return !drive.isReady || ThePanel->ShowsAllWidgets();
+};
+/// Ready, and without an error or a warning.
+constexpr Condition ifSound = [](DriveState drive) { return drive.code == Status::ready; };
+constexpr Condition ifNotSound = [](DriveState drive) { return drive.code != Status::ready; };
+constexpr Condition ifOnline = [](DriveState drive) { return drive.code != Status::offline; };
+
+constexpr std::uint32_t ButtonFor(int level) {
+  return UI_BUTTON | UI_LEVEL(level);
+}
+constexpr std::uint32_t button = ButtonFor(levelPowerUser);
+constexpr std::uint32_t jog = button | UI_MOMENTARY;
+constexpr std::uint32_t serviceButton = ButtonFor(levelTWAdministrator);
+constexpr std::uint32_t field = UI_EDIT | UI_SMALL | UI_RIGHT | UI_LEVEL(levelPowerUser);
+
+/// A button or a field. They close up from the left.
+struct Control {
+  ControlId id;
+  const char* caption;
+  std::uint32_t style;
+  ModelSet models = anyModel;
+  Condition when = always;
+  std::optional<StatusCode> shows = {};
+  double width = driveButtonSize;
+};
+
+/// The small lamp of a switch, on one of three lines at the right end of a row.
+struct Lamp {
+  ControlId id;
+  const char* caption;
+  PageLamp colour;
+  int line;
+  ModelSet models;
+  std::optional<StatusCode> shows = {};  ///< none: the page sets it
+  double shift = 0;                      ///< in cells
+};
+
+constexpr Control beltControls[] = {
+    {ID_DEBUG_Y_ENCODER, "Position", field},
+    {ID_DEBUG_Y_DRIVE_RESET, "Reset", button, anyModel, ifNotReadyOrEditing},
+    {ID_DEBUG_Y_ENABLE, "Enable", button | lampGreen, anyModel, ifReadyOrEditing},
+    {ID_DEBUG_VACUUM_PLATE, "Vacuum", UI_BUTTON | lampGreen, withVacuumPlate, always, vacuum},
+};
+
+constexpr Control carriageControls[] = {
+    {ID_DEBUG_X_ENCODER, "Position", field},
+    {ID_DEBUG_X_HOME, "Home", button | lampBlue, anyModel, ifReady, xReferenced},
+    {ID_DEBUG_X_ENABLE, "Enable", button | lampGreen, anyModel, ifReady},
+    {ID_DEBUG_X_MOVETO, "Move To", button, anyModel, ifReady},
+    {ID_DEBUG_X_DRIVE_RESET, "Reset", button, anyModel, ifNotReady},
+};
+constexpr Lamp carriageLamps[] = {
+    {ID_LED_X_HOME, "Home", lampYellow, 0, anyModel, xHomeSwitch},
+    {ID_LED_X_MAX_LIMIT, "Left sw ok", lampGreen, 1, legacyFamily | vx4Family, xPositiveLimit},
+    {ID_LED_X_MIN_LIMIT, "Right sw ok", lampGreen, 2, legacyFamily | vx4Family, xNegativeLimit},
+};
+
+constexpr Control heightControls[] = {
+    {ID_DEBUG_Z_ENCODER, "Position", field},
+    {ID_DEBUG_Z_DRIVE_RESET, "Reset", button, anyModel, ifNotSound},
+    {ID_DEBUG_Z_HOME, "Home", button | lampBlue, corvina, ifSound, zReferenced},
+    {ID_DEBUG_Z_HOME, "Home", button | lampBlue, anyModel - corvina, always, zReferenced},
+    {ID_DEBUG_Z_ADV_DIAG, "More...", ButtonFor(levelAdministrator), corvina, ifOnline},
+    {ID_DEBUG_Z_ENABLE, "Enable", button | lampGreen, anyModel - corvina},
+    {ID_DEBUG_Z_UNLOCK, "Unlock", button | lampRed, vx3Family | vx4Family, always, zBrakeReleased},
+    {ID_DEBUG_Z_DURABILITY, durabilityCaption, button | lampGreen, vx3Family | vx4Family, ifSound},
+};
+constexpr Lamp heightLamps[] = {
+    {ID_LED_Z_HOME, "Home", lampYellow, 0, anyModel - corvina, zHomeSwitch},
+    {ID_LED_Z_MAX_LIMIT, "Up sw", lampGreen, 1, withZLimitSwitches, zUpperLimit},
+    {ID_LED_Z_MIN_LIMIT, "Down sw", lampGreen, 2, withZLimitSwitches, zLowerLimit},
+};
+
+constexpr Control wiperControls[] = {
+    {ID_DEBUG_WIPER_ENCODER, "Position", field, withWiperDriver},
+    {ID_DEBUG_WIPER_HOME, "Home", button | lampBlue, withWiperDriver, always, wiperReferenced},
+    {ID_DEBUG_WIPER_DOWN, "Down", button, vx3Family},
+    {ID_DEBUG_WIPER_MOVETO, "Move To", button, withLegacyWiper | withWiperDriver},
+    {ID_DEBUG_WIPER_JOG, "Jog", jog, anyModel - withLegacyCapping},
+    {ID_DEBUG_WIPING, "Cycle", button},
+    {ID_DEBUG_CHECK_WIPER_SPEED, checkSpeedCaption, button | lampGreen, withMotion3Unit, always, {}, 1.125},
+};
+constexpr Lamp wiperLamps[] = {
+    {ID_LED_WIPER_UP, "Up", lampRed, 0, withLegacyCapping, cappingUpSensor},
+    {ID_LED_WIPER_DOWN, "Down", lampGreen, 0, anyModel - withLegacyCapping, wiperAtHome},
+    {ID_LED_WIPER_START, "Start", lampYellow, 1, withLegacyWiper, legacyWiperAtStart},
+    {ID_LED_WIPER_END, "End", lampYellow, 2, withMotion3Unit, legacyWiperAtEnd},
+    {ID_LED_WATER_TANK_LOW, "Water low", lampYellow, 1, withPmu, waterTankLow},
+    {ID_LED_WASTE_TANK_FULL, "Waste full", lampRed, 2, vx3Family | vx4Family, wasteTankFull},
+};
+
+constexpr Control washerControls[] = {
+    {ID_DEBUG_WASHER_TOGGLE, "Raise", serviceButton | lampBlue, vxkFamily, ifReadyOrEditing},
+    {ID_DEBUG_WASHER_DRIVE_RESET, "Reset", button, vxkFamily, ifNotReadyOrEditing},
+    {ID_DEBUG_WASHER_BRUSHES, "Brushes", ButtonFor(levelUser) | lampGreen, vxkFamily},
+    {ID_DEBUG_WASHER_BLADE_RAISE, "BladeUP", serviceButton | lampBlue, corvina},
+    {ID_DEBUG_WASHER_BLADE_ROTATE, "BladeRT", serviceButton | lampBlue, corvina},
+    {ID_DEBUG_WASHER_WATER1, "Water1", button | lampGreen},
+    {ID_DEBUG_WASHER_WATER2, "Water2", button | lampGreen},
+    {ID_WASHER_DEBUG_ANTIFOAM, "Pump", button | lampGreen},
+};
+constexpr Lamp washerLamps[] = {
+    {ID_DEBUG_WASHER_BLADE_UP, "Blade up", lampGreen, 0, corvina},
+    {ID_DEBUG_WASHER_BLADE_ROT_UP, "Rot. up/down", lampGreen, 1, corvina, {}, -0.15},
+    {ID_DEBUG_WASHER_BLADE_ROT_DOWN, "", lampGreen, 1, corvina},
+    {ID_DEBUG_WASHER_IN, "Washer in/up", lampGreen, 2, vxkFamily, {}, -0.15},
+    {ID_DEBUG_WASHER_UP, "", lampGreen, 2, vxkFamily},
+};
+
+constexpr Control cappingControls[] = {
+    {ID_DEBUG_CAPPING_WATER, "Water", button | lampGreen, anyModel - withLegacyCapping},
+    {ID_DEBUG_CAPPING_DOWN, "Open", button | lampGreen, anyModel, always, StatusCode::cappingOpen},
+    {ID_DEBUG_CAPPING_UP, "Close", button | lampGreen, anyModel, always, cappingClosed},
+    {ID_KEEPCAPPINGOPEN, "Disable", button | lampRed},
+    {ID_DEBUG_CAPPING_LOCK, "Unlock", button | lampRed, withLegacyCapping},
+};
+constexpr Lamp cappingLamps[] = {
+    {ID_LED_CAPPING_UP, "up", lampYellow, 0, withLegacyCapping, cappingClosedFresh},
+    {ID_LED_CAPPING_DOWN, "Down", lampGreen, 2, withLegacyCapping, cappingOpenFresh},
+};
+
+constexpr Control pressureRollControls[] = {
+    {ID_DEBUG_S_ENCODER, "Position", field, vxkFamily},
+    {ID_DEBUG_S_HOME, "Home", button | lampBlue, vxkFamily, ifSound, movingRollReferenced},
+    // No commands: the keypad's driver reads whether these two are pressed.
+    {ID_KEYPAD_MOVING_ROLL_JOG_REV, "Jog rev", jog, vxkFamily, ifSound},
+    {ID_KEYPAD_MOVING_ROLL_JOG_FWD, "Jog fwd", jog, vxkFamily, ifSound},
+    {ID_DEBUG_S_ENCODER, "", field, withMotion3Unit},
+    {ID_DEBUG_RESET_MOVING_PRESSURE_ROLL, "Home", button, withLegacyWasher},
+};
+constexpr Lamp pressureRollLamps[] = {
+    {ID_LED_S_HOME, "Home", lampYellow, 0, vxkFamily, movingRollHomeSwitch},
+    {ID_LED_PRESSURE_ROLL_UP, "Up sw", lampGreen, 1, vxkFamily, rollUp},
+    {ID_LED_PRESSURE_ROLL_DOWN, "Down sw", lampGreen, 2, vxkFamily, rollDown},
+};
+
+constexpr std::array<Control, 4> RollControls(ControlId enable, ControlId reverse, ControlId forward,
+                                              ControlId reset, std::uint32_t jogStyle = jog) {
+  return {{
+      {enable, "Enable", button | lampGreen, anyModel, ifReady},
+      {reverse, "Jog rev", jogStyle, anyModel, ifReady},
+      {forward, "Jog fwd", jogStyle, anyModel, ifReady},
+      {reset, "Reset", button, anyModel, ifNotReady},
+  }};
+}
+constexpr auto unwinderControls = RollControls(ID_DEBUG_UNWINDER_ENABLE, ID_DEBUG_UNWINDER_JOG_REV,
+                                               ID_DEBUG_UNWINDER_JOG_FWD, ID_DEBUG_UNWINDER_DRIVE_RESET);
+constexpr auto winderControls = RollControls(ID_DEBUG_WINDER_ENABLE, ID_DEBUG_WINDER_JOG_REV,
+                                             ID_DEBUG_WINDER_JOG_FWD, ID_DEBUG_WINDER_DRIVE_RESET);
+constexpr auto feederControls =
+    RollControls(ID_DEBUG_FEEDER_ENABLE, ID_DEBUG_FEEDER_JOG_REV, ID_DEBUG_FEEDER_JOG_FWD,
+                 ID_DEBUG_FEEDER_DRIVE_RESET, serviceButton | UI_MOMENTARY);
+constexpr auto frontWinderControls =
+    RollControls(ID_DEBUG_FRONTWINDER_ENABLE, ID_DEBUG_FRONTWINDER_JOG_REV, ID_DEBUG_FRONTWINDER_JOG_FWD,
+                 ID_DEBUG_FRONTWINDER_DRIVE_RESET);
+
+constexpr Control signalControls[] = {
+    {ID_BEEP, "Beep", jog},
+    {ID_REDFLAG, "Red", button | lampRed},
+    {ID_YELLOWFLAG, "Yellow", button | lampYellow},
+};
+
+struct Row {
+  const char* name;
+  ModelSet models;
+  DriverSlot PLOTTER::*drive;  ///< null: the unit has none of its own
+  double places;               ///< for so many buttons; its lamps stand at the end of the last
+  std::span<const Control> controls;
+  std::span<const Lamp> lamps = {};
+  bool (*isFitted)() = nullptr;  ///< null: in all of its models
+};
+
+bool HasMovingRoll() {
+  return Parm("Options.EnableMovingRoll").IsOn();
+}
+bool HasFeeder() {
+  return Parm("Options.BuiltinWinderUnwinder").GetInt() == 1;
+}
+bool HasFrontWinder() {
+  return Parm("Devices.Enable.FrontWinder").IsOn();
+}
+
+constexpr Row rows[] = {
+    {"Feeding (Y)", anyModel, &PLOTTER::YAxis, 6, beltControls},
+    {"Carriage (X)", anyModel, &PLOTTER::XAxis, 6, carriageControls, carriageLamps},
+    {"Carriage Height (Z)", anyModel, &PLOTTER::ZAxis, 6, heightControls, heightLamps},
+    {"Wiper", withWiperDriver, &PLOTTER::WiperDrv, 6, wiperControls, wiperLamps},
+    {"Wiper", anyModel - withWiperDriver, nullptr, 6, wiperControls, wiperLamps},
+    {"Washer", vxkFamily, &PLOTTER::WasherDrv, 8.45, washerControls, washerLamps},
+    {"Washer", withLegacyWasher, nullptr, 8.45, washerControls},
+    {"Capping", anyModel, nullptr, 5, cappingControls, cappingLamps},
+    {"Pressure roll", vxkFamily, &PLOTTER::PressureRollDrv, 5, pressureRollControls, pressureRollLamps},
+    {"Pressure roll", withLegacyWasher, &PLOTTER::MotionDrv, 5, pressureRollControls, {}, HasMovingRoll},
+    {"Unwinder", vx4Family | vxkFamily, &PLOTTER::UnwinderDrv, 5, unwinderControls},
+    {"Winder", vx4Family, &PLOTTER::WinderDrv, 5, winderControls},
+    {"Media feeder", vx4Family, &PLOTTER::FeederDrv, 5, feederControls, {}, HasFeeder},
+    {"Front winder", vx4Family, &PLOTTER::FrontWinderDrv, 5, frontWinderControls, {}, HasFrontWinder},
+    {"Signals", withLegacyWasher, nullptr, 3, signalControls},
+};
+
+constexpr int lineHeight = 14;  // pixels
+
+bool IsInMachine(const Row& row) {
+  return ModelIs(row.models) && (!row.isFitted || row.isFitted());
+}
+
+DriveState AddHeader(PageBuilder& page, const Row& row, double y) {
+  constexpr double driveHeaderWidth = 4.5;
+  if (row.drive) {
+    return AddDriveHeader(page, row.name, (ThePlotter->*row.drive).Axis(),
+                          {driveRowLeft, y, driveHeaderWidth, driveButtonSize});
+  }
+  page.Frame(row.name, {driveRowLeft, y, row.places * driveButtonSize, driveButtonSize});
+  return {};
+}
+
+void AddRow(PageBuilder& page, const Row& row, double y) {
+  const DriveState drive = AddHeader(page, row, y);
+  for (const Control& control : row.controls) {
+    if (!ModelIs(control.models) || !control.when(drive)) continue;
+    const auto added =
+        page.Add(control.id, control.caption, control.style, {afterLast, y, control.width, driveButtonSize});
+    if (control.shows) added.Shows(*control.shows);
+  }
+  const double lampX = driveRowLeft + row.places * driveButtonSize - 0.13;
+  for (const Lamp& lamp : row.lamps) {
+    if (!ModelIs(lamp.models)) continue;
+    const auto added = page.Add(lamp.id, {lamp.caption, "[17,17]"},
+                                UI_LED | UI_SMALL | UI_RIGHT | UI_FONT_TINY | lamp.colour,
+                                {lampX + lamp.shift, PixelsBelow(y, lamp.line * lineHeight)});
+    if (lamp.shows) added.Shows(*lamp.shows);
+  }
+}
+
+/// Of the parts of a Z axis with two motors, where others have their lamps.
+void AddZPartPositions(PageBuilder& page, double y) {
+  for (int line = 0; const ControlId& id : {ID_DEBUG_Z_ENCODER2, ID_DEBUG_Z_ENCODER3, ID_DEBUG_Z_ENCODER4}) {
+    page.Add(id, "", UI_LABEL | UI_RIGHT | UI_FONT_TINY,
+             {5.25, PixelsBelow(y, lineHeight * line++), driveButtonSize, Pixels(lineHeight)});
+  }
+}
+
+void OfferWiperTargets() {
+  std::vector<std::string> targets = {"Down", "Start", "End"};
+  if (ModelIs(withTwoPositionWiper)) targets.pop_back();
+  Parm("WiperTarget").SetChoices(std::make_shared<const std::vector<std::string>>(std::move(targets)));
+}
+
+}  // namespace
+
+void AddUnitRows(PageBuilder& page) {
+  if (ModelIs(withLegacyWiper)) OfferWiperTargets();
+
+  // Eight rows fit the screen. With a feeder and a front winder there are nine, which move closer together.
+  constexpr double firstY = 0.5, lowestY = 9.25;
+  const auto count = static_cast<double>(std::ranges::count_if(rows, IsInMachine));
+  const double step = std::min(driveRowStep, (lowestY - firstY) / (count - 1));
+  for (int k = 0; const Row& row : rows) {
+    if (!IsInMachine(row)) continue;
+    const double y = firstY + step * k++;
+    AddRow(page, row, y);
+    if (row.drive == &PLOTTER::ZAxis && ModelIs(corvina)) AddZPartPositions(page, y);
+  }
+}

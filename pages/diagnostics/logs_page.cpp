@@ -1,0 +1,92 @@
+#include "pages/diagnostics/logs_page.h"
+
+#include <fmt/format.h>
+
+#include <string>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/utilities.h"
+#include "frameworklib/ui/monitors/graph.h"
+#include "frameworklib/ui/window/gui_thread.h"
+#include "heads/heads.h"
+#include "model/head_state.h"
+#include "model/machine_info.h"
+#include "pages/frame/efw_panel_api.h"
+#include "pages/kit/usb_stick.h"
+#include "platform/files.h"
+
+namespace {
+
+constexpr const char* backupDrive = "d:/";
+constexpr ControlId controllerButtons[] = {ID_CTRL1_LOG, ID_CTRL2_LOG, ID_CTRL3_LOG, ID_CTRL4_LOG};
+constexpr ControlId graphButton = ID_XXX1;
+
+std::string ArchivePath() {
+  const MachineInfo machine = MachineIdentity.get();
+  return backupDrive + UsbStick::PlainName(fmt::format("Logs-{}-{}.zip", machine.orderNumber,
+                                                       TIME_Format(timeFileDate, machine.installationDate)));
+}
+
+/// Command thread: packing may take minutes.
+void BackUpLogs() {
+  const std::optional<std::string> archive = TWFlogger::Instance().ZipLogs();
+  if (archive && plat::replace_file(ArchivePath(), *archive)) return;
+  UI_Post([] { EfwPanelApi::ShowMessage("Backup failed!"); });
+}
+
+void QueryAllControllers() {
+  for (int controller = 0; controller < headControllerLimit; ++controller) TWHC_QueryState(controller);
+}
+
+}  // namespace
+
+void UI_PAGE_LogsPage::Declare(PageBuilder& page) {
+  const auto add = [&page](ControlId id, PageFace face, double x, double width) {
+    page.Add(id, face, UI_BUTTON | UI_CENTER, {x, 9.25, width, 0.75});
+  };
+  page.Embed("MenuParms", ID_DEBUG_VIEWLOG_FROM_PARMS);
+  add(ID_BACKUP_LOGS, "Backup\nlogs", 6, 1.5);
+  if (UserLevel() >= levelDeveloper) {
+    add(graphButton, "Belt/Roll Graph", 1.5, 1.5);
+    add(ID_CTRL_LOG, "TWHC All\nstatus", 3, 1.5);
+    return;
+  }
+  for (int i = 0; i < std::ssize(controllerButtons); ++i) {
+    add(controllerButtons[i], fmt::format("TWHC #{}\nstatus", i + 1), 1.5 + i, 1);
+  }
+}
+
+void UI_PAGE_LogsPage::Draw(TWFwndApi& window) {
+  const auto drawing = window.LockDrawing();
+  window.SetBackground(nullptr);
+  window.Background().DrawSkinImage(155, 4, 585, 528, 0, true);
+  window.RestoreBackground(0, 0, 0, 0);
+}
+
+void UI_PAGE_LogsPage::OnEnter() {
+  ThePanel->ShowLogWindow(161, 10, 573, 516);
+  for (int i = 0; i < std::ssize(controllerButtons); ++i)
+    Enable(HeadPortsUsed[i] != 0, {controllerButtons[i]});
+}
+
+void UI_PAGE_LogsPage::OnLeave() {
+  ThePanel->DockLogWindow();
+}
+
+void UI_PAGE_LogsPage::Refresh(bool /*timerTick*/) {
+  Enable(plat::folder_exists(backupDrive), {ID_BACKUP_LOGS});
+}
+
+bool UI_PAGE_LogsPage::OnCommand(const TWFcommand& command) {
+  const CommandTable table = {
+      {ID_BACKUP_LOGS, takesTime, BackUpLogs},
+      // A peer's press reaches the page when it is not shown too, and is then to open it.
+      {ID_DEBUG_VIEWLOG_FROM_PARMS, atOnce,
+       [this] { return IsShown() ? CommandAnswer::done : CommandAnswer::notMine; }},
+      {FromTo(ID_CTRL1_LOG, ID_CTRL4_LOG), atOnce, [](CommandCall call) { TWHC_QueryState(call.which); }},
+      {ID_CTRL_LOG, atOnce, QueryAllControllers},
+      {graphButton, atOnce, [] { TheGraph.Open(10, 10); }},
+  };
+  return RunCommand(command, table);
+}

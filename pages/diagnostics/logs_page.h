@@ -1,0 +1,18 @@
+#pragma once
+
+#include "pages/kit/operator_page.h"
+
+/// The program's log inside the panel. Its buttons copy all logs to the USB stick, have the head controllers
+/// tell their state, and open the graph of belt and roll.
+class UI_PAGE_LogsPage final : public OperatorPage {
+ public:
+  UI_PAGE_LogsPage() : OperatorPage("LogsPage") {}
+  void Draw(TWFwndApi& window) override;
+  void OnEnter() override;
+  void OnLeave() override;
+  void Refresh(bool timerTick) override;
+  bool OnCommand(const TWFcommand& command) override;
+
+ private:
+  void Declare(PageBuilder& page) override;
+};
