@@ -11,6 +11,7 @@
 #include "model/head_state.h"
 #include "model/ink_channels.h"
 #include "model/inks.h"
+#include "support/browser.h"
 #include "support/test_program.h"
 
 using testing::Contains;
@@ -97,6 +98,52 @@ TEST_F(MachineWeb, TheClimateComesByTheDayAndWithAveragesOfTheLast500) {
   EXPECT_FALSE(first.contains("average_t"));
   EXPECT_EQ(program.Get("/xml/envlog?index=700").status, 500);
   EXPECT_EQ(program.Get("/envlog.dat").body, program.folder.read("envlog.dat"));
+}
+
+TEST_F(MachineWeb, TheEditorChangesAWaveformInTheBrowser) {
+  ASSERT_TRUE(program.Start());
+  Browser browser(program);
+  ASSERT_TRUE(browser.Open("wfedit"));
+  ASSERT_TRUE(browser.Await("document.querySelector('#name').value === 'Simulated A.wf'"));
+  browser.Fill("[name=V5]", "12.3");
+  browser.TakePictures("waveform_editor");
+  browser.Click("#upload");
+  EXPECT_TRUE(browser.AwaitText("#state", "An installed waveform has this name"));
+
+  const std::string name = "<b>\"é\" & 5%41+.wf";
+  browser.Fill("#name", name);
+  browser.Fill("#channel", "2");
+  browser.Click("#upload");
+  ASSERT_TRUE(browser.AwaitText("#state", "Sent to the heads."));
+  EXPECT_EQ(browser.Run("document.querySelector('#files').value"), "Inks/WFtest/" + name);
+  Waveform expected = FindWaveform("Simulated A.wf").value();
+  expected[5] = 123;
+  EXPECT_EQ(TheSimulatedHeads().HeadAt({0, 2}).waveform, expected);
+
+  browser.Run(R"((async () => {
+    const files = new DataTransfer();
+    files.items.add(new File([await (await post({export: 'a.txt'})).blob()], 'a.txt'));
+    part('file').files = files.files;
+    part('file').dispatchEvent(new Event('change'));
+  })())");
+  ASSERT_TRUE(browser.AwaitText("#state", "Imported."));
+  EXPECT_EQ(FindWaveform("a.wf"), expected);
+}
+
+TEST_F(MachineWeb, TheClimateIsPlottedInTheBrowser) {
+  ASSERT_TRUE(program.Start());
+  const std::int64_t now = plat::now().seconds;
+  for (int quarter = 0; quarter < 96 * 3; ++quarter) {
+    AppendEnvLog(now - 900 * quarter, 20 + quarter / 12 % 7, 45 + quarter / 5 % 15);
+  }
+  AppendHeadTemp();
+  Browser browser(program);
+  ASSERT_TRUE(browser.Open("envgraph.html"));
+  ASSERT_TRUE(browser.Await("days.data.datasets[0]?.data.length === 4"));
+  browser.TakePictures("environment");
+  browser.Click("#earlier");
+  EXPECT_TRUE(
+      browser.Await("shown.day_index === 2 && room.data.datasets[1].data.every(point => point.y >= 45)"));
 }
 
 }  // namespace
