@@ -27,6 +27,9 @@
 #include "pages/printing/test_print_page.h"
 #include "pages/printing/washer_options.h"
 #include "pages/settings/general_settings.h"
+#include "pages/settings/heads_alignment.h"
+#include "pages/settings/heads_layout.h"
+#include "pages/settings/heads_voltages.h"
 #include "pages/settings/passwords.h"
 #include "pages/settings/system_settings.h"
 #include "web/framework/backups.h"
@@ -70,6 +73,9 @@ std::vector<std::unique_ptr<TWFpage>> CreatePages() {
   pages.push_back(std::make_unique<UI_PAGE_HeadsDiagnostics>());
   pages.push_back(std::make_unique<UI_PAGE_AdvancedTests>());
   pages.push_back(std::make_unique<UI_PAGE_LogsPage>());
+  pages.push_back(std::make_unique<UI_PAGE_HeadsLayout2>());
+  pages.push_back(std::make_unique<UI_PAGE_HeadsVoltages>());
+  pages.push_back(std::make_unique<UI_PAGE_HeadsAlignment2>());
   pages.push_back(std::make_unique<UI_PAGE_Info_Firmware>());
   pages.push_back(std::make_unique<UI_PAGE_Info_EnvHistory>());
   pages.push_back(std::make_unique<UI_PAGE_Info_PrintedJobs>());

@@ -44,12 +44,16 @@ int HeadColumnCount() {
   return std::clamp(columns, 1, inkChannelLimit);
 }
 
+int HeadRowsInUse() {
+  return std::clamp<int>(HeadRowCount, 1, headRowLimit);
+}
+
 int HeadOffset(int column, int row) {
   return Parm("HeadsLayout.Color%dRow%d.Offset", column, row).GetInt();
 }
 
 std::vector<HeadRows> HeadRowRuns() {
-  const int rows = std::clamp<int>(HeadRowCount, 1, headRowLimit);
+  const int rows = HeadRowsInUse();
   std::vector<HeadRows> runs;
   for (int count = rows; count > 0; --count) {
     for (int first = 0; first + count <= rows; ++first) runs.push_back({first, count});

@@ -50,6 +50,8 @@ struct HeadPort {
 [[nodiscard]] int HeadDpiFactor();
 /// The columns in use, 8 at most.
 [[nodiscard]] int HeadColumnCount();
+/// And the rows.
+[[nodiscard]] int HeadRowsInUse();
 /// From the carriage's reference, mm.
 [[nodiscard]] int HeadOffset(int column, int row = 0);
 

@@ -95,11 +95,8 @@ int FindFault(std::uint64_t faults, int bit) {
   return (bit + std::countr_zero(std::rotr(faults, bit))) % faultBits;
 }
 
-int RowCount() {
-  return std::clamp<int>(HeadRowCount, 1, headRowLimit);
-}
 int PositionCount() {
-  return std::min<int>(InkChannelCount, inkChannelLimit) * RowCount();
+  return std::min<int>(InkChannelCount, inkChannelLimit) * HeadRowsInUse();
 }
 bool BoardsHavePower() {
   return Parm("Status.BoardsPower").IsOn();
@@ -198,7 +195,7 @@ void UI_PAGE_HeadsDiagnostics::Refresh(bool timerTick) {
 }
 
 void UI_PAGE_HeadsDiagnostics::ShowHeads(bool nextFault) {
-  const int rows = RowCount();
+  const int rows = HeadRowsInUse();
   list_.Show(PositionCount(), [&](int position, int line) -> ScrollingList::Row {
     const int column = position / rows, row = position % rows;
     TWFwidget& lamp = GetWidget(ID_LED1[line]);

@@ -10,6 +10,8 @@
 #include "pages/kit/page_builder.h"
 #include "platform/shared.h"
 
+class TWFwidget;
+
 /// The job's speed is shown in m²/h; a touch on it changes that.
 inline plat::Shared<bool> SpeedAsArea;
 
@@ -50,6 +52,8 @@ class EfwPanelApi {
   [[nodiscard]] static PageLamp HeadLamp(int column, int row);
   /// For Refresh of a page that is shown: draws those lamps into the lower right corner, or takes them away.
   static void DrawHeadsMap(bool draw);
+  /// For Refresh: the button's lamp is green while the heads are capped, and yellow on the way.
+  static void ShowCapping(TWFwidget& button);
   /// Of the machine's model.
   [[nodiscard]] static TWFimage BootBackground();
 
@@ -57,6 +61,8 @@ class EfwPanelApi {
   static void HideDryerPanel();
   /// The machine has one, and nothing forbids lowering it.
   [[nodiscard]] static bool IsPressureRollUsable();
+  /// Nothing forbids a cleaning now.
+  [[nodiscard]] static bool MayClean();
   /// It is in use and enabled, and its main tank is not on reserve.
   [[nodiscard]] static bool MayCleanColour(int colour);
 };

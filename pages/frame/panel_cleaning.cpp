@@ -4,7 +4,10 @@
 #include "machine/measures.h"
 #include "machine/units/heads_cleaning.h"
 #include "model/inks.h"
+#include "model/job_state.h"
 #include "model/machine_model.h"
+#include "model/plotter_words.h"
+#include "model/warnings.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/frame/panel_commands.h"
 #include "pages/kit/operator_page.h"
@@ -81,6 +84,16 @@ void SwitchCappingPumps() {
 }
 
 }  // namespace
+
+void EfwPanelApi::ShowCapping(TWFwidget& button) {
+  button.SetStateEx(CTRL_GetStatus(StatusCode::cappingOpen) == 0,
+                    CTRL_GetStatus(StatusCode::cappingClosed) != 0 ? lampGreen : lampYellow, false);
+}
+
+bool EfwPanelApi::MayClean() {
+  return !HasMachineWarning(warningFold | warningCarriageCover | warningWasteTankFull) &&
+         JobState != JobStateCode::aborting && Plotter.inkSupply.ready != 0;
+}
 
 bool EfwPanelApi::MayCleanColour(int colour) {
   return colour < ColourCount() && InkChannelInUse(colour) &&

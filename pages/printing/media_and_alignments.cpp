@@ -110,11 +110,12 @@ void UI_PAGE_MediaAndAlignments::Declare(PageBuilder& page) {
 void UI_PAGE_MediaAndAlignments::OnEnter() {
   profile_ = MEDIA_CurrentName();
   Enable(profile_ != defaultMediaName && !JobRuns(), {ID_DELMEDIA});
+  GetWidget(ID_TEXT10).SetMargins(4, 0);
 }
 
 void UI_PAGE_MediaAndAlignments::Refresh(bool /*timerTick*/) {
   const bool isFree = !JobRuns() && HeadsAreReady();
-  Enable(isFree, {ID_MEDIANAME, ID_ADDMEDIA, ID_MEDIA_WIDTH, ID_TEXT1, ID_BIDIR_ALIGNMENT_TEST,
+  Enable(isFree, {ID_MEDIANAME, ID_ADDMEDIA, ID_MEDIA_WIDTH, ID_TEXT1[0], ID_BIDIR_ALIGNMENT_TEST,
                   ID_BIDIR_ALIGNMENT_VERIFICATION});
   const int tested = PRINT_TestMode().speedClass;
   for (int speedClass = 0; speedClass < ID_BIDIR1.count; ++speedClass) {

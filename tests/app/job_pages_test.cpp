@@ -20,20 +20,6 @@ using testing::StartsWith;
 
 namespace {
 
-void LogIn(int level) {
-  TheApp->login.set({.userName = "Anna", .userLevel = level, .loginTime = plat::now().seconds});
-}
-
-void Enter(TestProgram& program, int field, const std::string& value) {
-  program.Tap(field);
-  program.Type(value);
-}
-
-void Choose(TestProgram& program, int field, const char* entry) {
-  program.Tap(field);
-  program.Answer(entry);
-}
-
 int JobStatus() {
   return static_cast<int>(CurrentJobRecord.get().status);
 }
@@ -43,11 +29,11 @@ TEST(JobPages, ATestPrintIsPausedResumedAndEndsAndAnotherIsAborted) {
   constexpr std::int64_t longestPrint = 600'000;
   TestProgram program(11);
   ASSERT_TRUE(program.StartAndHome());
-  LogIn(levelAdministrator);
+  program.LogIn(levelAdministrator);
   program.ShowPage("AdvancedTests");
   program.TakePicture("advanced_tests");
-  Enter(program, ID_TESTWIDTH, "300");
-  Enter(program, ID_TESTLENGTH, "432");
+  program.Enter(ID_TESTWIDTH, "300");
+  program.Enter(ID_TESTLENGTH, "432");
   const double belt = program.Value("belt");
 
   program.Tap(ID_FULLDENSITY);
@@ -82,7 +68,7 @@ TEST(JobPages, ATestPrintIsPausedResumedAndEndsAndAnotherIsAborted) {
   EXPECT_FALSE(JobRuns());
   EXPECT_TRUE(program.IsOn("capped"));
 
-  LogIn(levelTWAdministrator);
+  program.LogIn(levelTWAdministrator);
   program.ShowPage("MediaAndAlignments");
   const double sheetAt = program.Value("belt");
   program.Tap(ID_FEEDING_SHEET_FWD);
@@ -104,7 +90,7 @@ TEST(JobPages, RemoteModeEndsAtAWarningThatBlocks) {
   EXPECT_EQ(program.Text(ID_MEDIAINFO), "Media: Default - Head gap: 2.5 - Media code: AB12");
   EXPECT_TRUE(PowerOffAllowed);
 
-  Enter(program, ID_ANTIFOAM_DURATION, "7");
+  program.Enter(ID_ANTIFOAM_DURATION, "7");
   Parm("AntiFoamDuration").SetInt(0);
   ASSERT_EQ(MEDIA_LoadProfile(defaultMediaName), 0);
   EXPECT_EQ(CurrentMedia.antiFoamDuration, 7);
@@ -131,22 +117,22 @@ TEST(JobPages, EachMediaProfileKeepsItsEditsAndLegacyHeadsFollowItsGap) {
   ASSERT_TRUE(program.StartAndHome());
   program.Give(ID_ENTER_MENU_MEDIA);
   EXPECT_FALSE(program.IsEnabled(ID_DELMEDIA));
-  Enter(program, ID_HEAD_HEIGHT, "3");
+  program.Enter(ID_HEAD_HEIGHT, "3");
   ASSERT_TRUE(program.AwaitCommand());
   const double low = program.Value("z");
 
-  Enter(program, ID_ADDMEDIA, "Silk");
+  program.Enter(ID_ADDMEDIA, "Silk");
   EXPECT_TRUE(program.IsEnabled(ID_DELMEDIA));
-  Enter(program, ID_HEAD_HEIGHT, "5");
+  program.Enter(ID_HEAD_HEIGHT, "5");
   ASSERT_TRUE(program.AwaitCommand());
   EXPECT_NEAR(program.Value("z"), low + 2, 0.1);
-  Enter(program, ID_MEDIA_WIDTH, "1234");
-  Choose(program, ID_MEDIANAME, "Default");
+  program.Enter(ID_MEDIA_WIDTH, "1234");
+  program.Choose(ID_MEDIANAME, "Default");
   ASSERT_TRUE(program.AwaitCommand());
   EXPECT_NEAR(program.Value("z"), low, 0.1);
   EXPECT_NE(CurrentMedia.width, 1234);
 
-  Enter(program, ID_MEDIA_WIDTH, "900");
+  program.Enter(ID_MEDIA_WIDTH, "900");
   program.Tap(ID_SAVEMEDIA);
   ASSERT_EQ(MEDIA_LoadProfile("Silk"), 0);
   EXPECT_EQ(CurrentMedia.width, 1234);
@@ -155,7 +141,7 @@ TEST(JobPages, EachMediaProfileKeepsItsEditsAndLegacyHeadsFollowItsGap) {
 
   Parm("Settings.test_level").SetInt(1);
   program.ShowPage("MediaAndAlignments");
-  Choose(program, ID_FULLDENSITY_PRINTMODE, "600x600 40 kHz");
+  program.Choose(ID_FULLDENSITY_PRINTMODE, "600x600 40 kHz");
   program.TakePicture("media_service");
   for (int speedClass = 0; speedClass < 3; ++speedClass) {
     EXPECT_EQ(program.IsEnabled(ID_BIDIR1[speedClass]), speedClass == 2);
@@ -169,9 +155,9 @@ TEST(JobPages, TheWasherOptionsShowAndSetTheirSettings) {
   ASSERT_TRUE(program.StartAndHome());
   program.ShowPage("WasherOptions");
   EXPECT_EQ(program.Text(ID_WASHER_WATER_FLOW_LIST), "80 %");
-  Choose(program, ID_WASHER_WATER_FLOW_LIST, "30 %");
-  Choose(program, ID_WASHER_BRUSH_SPEED_LIST, "100 %");
-  Choose(program, ID_WASHER_BLADE_CLEANING_LIST, "Every 150 meters");
+  program.Choose(ID_WASHER_WATER_FLOW_LIST, "30 %");
+  program.Choose(ID_WASHER_BRUSH_SPEED_LIST, "100 %");
+  program.Choose(ID_WASHER_BLADE_CLEANING_LIST, "Every 150 meters");
   program.Tap(ID_WASHER_BLADE_CLEAN_NOW);
   EXPECT_EQ(Plotter.washer.waterFlow, 30);
   EXPECT_EQ(Plotter.washer.brushSpeed, 100);
@@ -182,7 +168,7 @@ TEST(JobPages, TheWasherOptionsShowAndSetTheirSettings) {
 TEST(JobPages, TheCheckOfTwoEncodersIsStoppedByItsButtonAndCoversLockTheTests) {
   TestProgram program(13);
   ASSERT_TRUE(program.StartAndHome());
-  LogIn(levelAdministrator);
+  program.LogIn(levelAdministrator);
   program.ShowPage("AdvancedTests");
   EXPECT_FALSE(program.IsShown(ID_TEST_BITMAP));
   program.Tap(ID_X_DUAL_ENC_CHECK);

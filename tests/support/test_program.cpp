@@ -218,6 +218,20 @@ void TestProgram::Type(const std::string& line) {
   Act([&] { TypeLine(line); });
 }
 
+void TestProgram::Enter(int id, const std::string& line) {
+  Tap(id);
+  Type(line);
+}
+
+void TestProgram::Choose(int id, std::string_view text) {
+  Tap(id);
+  Answer(text);
+}
+
+void TestProgram::LogIn(int level) {
+  program_->application.login.set({.userName = "Anna", .userLevel = level, .loginTime = plat::now().seconds});
+}
+
 void TestProgram::Answer(std::string_view text) {
   bool wasPicked = false;
   int button = 0;

@@ -66,11 +66,16 @@ class TestProgram final : public TestPlant {
   void Type(const std::string& line);
   /// Touches the button of a box, or the entry of a list, that reads so.
   void Answer(std::string_view text);
+  /// Tap, then Type; Tap, then Answer.
+  void Enter(int id, const std::string& line);
+  void Choose(int id, std::string_view text);
   /// Closes a keyboard or a list without an answer.
   void Dismiss();
   /// As the machine's keys do it, for commands whose control is not on the page.
   void Give(int command);
   void ShowPage(std::string_view name);
+  /// Without an account. It counts for the pages that are displayed from now on.
+  void LogIn(int level);
   /// Until the command thread is idle.
   [[nodiscard]] testing::AssertionResult AwaitCommand(std::int64_t limit = 300'000);
 
