@@ -6,6 +6,7 @@
 #include "heads/simulated_heads.h"
 #include "machine/commands/modes.h"
 #include "machine/measures.h"
+#include "machine/plotter.h"
 #include "model/head_state.h"
 #include "model/job_state.h"
 #include "model/machine_state.h"
@@ -90,6 +91,21 @@ TEST(JobPages, RemoteModeEndsAtAWarningThatBlocks) {
   EXPECT_EQ(program.Text(ID_MEDIAINFO), "Media: Default - Head gap: 2.5 - Media code: AB12");
   EXPECT_TRUE(PowerOffAllowed);
 
+  // As job control tells of a job that is cleaning the heads.
+  const auto reads = [&](const char* status) {
+    return program.RunUntil([&] { return program.Text(ID_STATUS) == status; }, 2000);
+  };
+  JobSwathes = 8;
+  PrintedSwathes = 2;
+  JobState = JobStateCode::printing;
+  EXPECT_TRUE(reads("Printing: 25 %"));
+  EXPECT_FALSE(PowerOffAllowed);
+  ThePlotter->ink.cleaningRunning = 1;
+  for (const char* phase : {"Cleaning...", "", "Cleaning..."}) EXPECT_TRUE(reads(phase));
+  ThePlotter->ink.cleaningRunning = 0;
+  JobState = JobStateCode::idle;
+  EXPECT_TRUE(reads("Ready"));
+
   program.Enter(ID_ANTIFOAM_DURATION, "7");
   Parm("AntiFoamDuration").SetInt(0);
   ASSERT_EQ(MEDIA_LoadProfile(defaultMediaName), 0);
@@ -154,6 +170,7 @@ TEST(JobPages, TheWasherOptionsShowAndSetTheirSettings) {
   program.Preset("Settings.Washer.WaterFlow=80");
   ASSERT_TRUE(program.StartAndHome());
   program.ShowPage("WasherOptions");
+  program.TakePicture("washer_options");
   EXPECT_EQ(program.Text(ID_WASHER_WATER_FLOW_LIST), "80 %");
   program.Choose(ID_WASHER_WATER_FLOW_LIST, "30 %");
   program.Choose(ID_WASHER_BRUSH_SPEED_LIST, "100 %");

@@ -11,6 +11,7 @@
 #include "model/machine_model.h"
 #include "pages/frame/efw_panel.h"
 #include "pages_app.h"
+#include "printing/print_modes.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -25,6 +26,7 @@ struct Scene {
   int level;
   int language;
   bool fullyEquipped;
+  bool uv = false;
 };
 
 constexpr Scene scenes[] = {
@@ -32,6 +34,7 @@ constexpr Scene scenes[] = {
     {"vxk_it", VXK, levelUser, italian, true},
     {"vx4evo_it", VX4evo_17, levelAdministrator, italian, true},
     {"corvina", Corvina, levelDeveloper, english, true},
+    {"vx4_uv", VX4, levelPowerUser, english, false, true},
 };
 
 }  // namespace
@@ -52,9 +55,6 @@ int main(int argc, char** argv) {
   app.dataFolder = data;
   app.LoadLanguages();
   app.AddAccount(TWFaccounts::users, "Anna Bianchi", "", "", levelUser);
-  Parm("Settings.ActiveHeadsRows")
-      .SetChoices(
-          std::make_shared<const std::vector<std::string>>(std::vector<std::string>{"2: 1..2", "1: 1..1"}));
   SimulatorMode = true;
 
   EfwPanel panel;
@@ -64,9 +64,11 @@ int main(int argc, char** argv) {
   bool saved = true;
   for (const Scene& scene : scenes) {
     ModelIndex = scene.model;
+    UvMachine = scene.uv;
     app.SetLanguage(scene.language);
     app.login.set({.userName = scene.level > 0 ? "Anna Bianchi" : "", .userLevel = scene.level});
     EquipMachine(scene.fullyEquipped);
+    PRINT_InitPrintModes();
     for (TWFpage* page : TWFpage::All()) {
       if (!wanted.empty() && std::ranges::find(wanted, page->Name()) == wanted.end()) continue;
       PrepareMachineFor(*page);
