@@ -25,7 +25,7 @@ struct SafetyInput {
 /// An external unit, as the safety controller reports it.
 struct SafetyDevice {
   enum Index { dryer = 2, unwinder = 4, winder = 5 };
-  enum StatusBit : std::uint8_t { ready = 0x20, alarm = 0x40, reports = 0x80 };
+  enum StatusBit : std::uint8_t { emergency = 0x01, ready = 0x20, alarm = 0x40, reports = 0x80 };
 
   TWFflag status;                  ///< input
   std::array<FixedText, 3> texts;  ///< of its emergency, and of its two buttons

@@ -1,0 +1,58 @@
+#include "pages/printing/warning_line.h"
+
+#include "machine/plotter.h"
+#include "model/head_state.h"
+#include "model/warnings.h"
+
+namespace {
+
+constexpr struct {
+  MachineWarning warning;
+  const char* text;
+} fixedTexts[] = {
+    {warningFold, "<Fold detected!>"},
+    {warningExternalUnit, "<External module stopped!>"},
+    {warningMediaEnd, "<End of media>"},
+    {warningUnwinderFailure, "<Unwinder failure>"},
+    {warningFeederNotReady, "<Feeder not ready>"},
+    {warningUnwinderNotReady, "<Unwinder not ready>"},
+    {warningBuiltinUnwinderNotReady, "<Built-in unwinder not ready>"},
+    {warningWinderFailure, "<Winder failure>"},
+    {warningWinderNotReady, "<Winder not ready>"},
+    {warningWinderMaxDiameter, "<Winder max diameter reached>"},
+    {warningMediaNearEnd, "<Media near end>"},
+    {warningGlueApplication, "<Glue application mode>"},
+    {warningDryerFailure, "<Dryer failure>"},
+    {warningDryerNotReady, "<Dryer not ready>"},
+    {warningVacuumTrap, "<Carriage vacuum trap!>"},
+    {warningDegasserTrap, "<Degasser vacuum trap!>"},
+    {warningInkEmpty, "<Ink empty>"},
+    {warningInkLow, "<Low ink level>"},
+    {warningWiperWaterEmpty, "<Wiper water tank empty>"},
+    {warningWasteTankFull, "<Waste tank full>"},
+};
+
+std::uint32_t LowestBit(std::uint32_t bits) {
+  return bits & -bits;
+}
+
+}  // namespace
+
+void WarningLine::Follow(std::uint32_t warnings, bool next) {
+  if ((warnings & shown_) == 0) {
+    shown_ = LowestBit(warnings);
+  } else if (next) {
+    const std::uint32_t higher = warnings & ~(shown_ | (shown_ - 1));
+    shown_ = LowestBit(higher != 0 ? higher : warnings);
+  }
+}
+
+std::string WarningLine::Text() const {
+  if (shown_ == warningCarriageCover) return ThePlotter->safety.carriageCoverText.load();
+  if (shown_ == warningMediaCover) return ThePlotter->safety.mediaCoverText.load();
+  if (shown_ == warningHeadsNotReady) return HeadsStatusText.get();
+  for (const auto& [warning, text] : fixedTexts) {
+    if (warning == shown_) return text;
+  }
+  return "";
+}
