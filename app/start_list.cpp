@@ -14,6 +14,8 @@
 #include "pages/diagnostics/heads_diagnostics.h"
 #include "pages/diagnostics/logs_page.h"
 #include "pages/frame/menu_pages.h"
+#include "pages/frame/standby_page.h"
+#include "pages/frame/startup_page.h"
 #include "pages/info/climate_history.h"
 #include "pages/info/firmware_info.h"
 #include "pages/info/record_lists.h"
@@ -22,8 +24,11 @@
 #include "pages/mechanics/speed_calibration.h"
 #include "pages/mechanics/unwinder_test_page.h"
 #include "pages/printing/feed_comp_and_washer.h"
+#include "pages/printing/head_gap_keypad.h"
+#include "pages/printing/local_mode_page.h"
 #include "pages/printing/media_and_alignments.h"
 #include "pages/printing/remote_mode_page.h"
+#include "pages/printing/status_pane.h"
 #include "pages/printing/test_print_page.h"
 #include "pages/printing/washer_options.h"
 #include "pages/settings/general_settings.h"
@@ -80,8 +85,13 @@ std::vector<std::unique_ptr<TWFpage>> CreatePages() {
   pages.push_back(std::make_unique<UI_PAGE_Info_EnvHistory>());
   pages.push_back(std::make_unique<UI_PAGE_Info_PrintedJobs>());
   pages.push_back(std::make_unique<UI_PAGE_Info_Installed_Heads>());
+  pages.push_back(std::make_unique<UI_PAGE_StartupPage>());
   pages.push_back(std::make_unique<UI_PAGE_WasherOptions>());
+  pages.push_back(std::make_unique<UI_PAGE_StatusAndControls>());
   pages.push_back(std::make_unique<UI_PAGE_FeedCompAndWasher>());
+  pages.push_back(std::make_unique<UI_PAGE_HeadGap_Keyboard>());
+  pages.push_back(std::make_unique<UI_PAGE_Standby>());
+  pages.push_back(std::make_unique<UI_PAGE_LocalModePage>());
   pages.push_back(std::make_unique<UI_PAGE_RemoteModePage>());
   pages.push_back(std::make_unique<UI_PAGE_TestPrintPage>());
   pages.push_back(std::make_unique<UI_PAGE_UnWinderTestPage>());

@@ -33,7 +33,7 @@ struct DryerWords {
 struct DryerProgramWords {
   TWFvar<unsigned char> Power;
   TWFvar<bool> Ready, Fault, FabricPresent, MaxDiamReached;
-  TWFvar<short> Temp[4], TempSetPoint[4];  ///< 1/10 °C; their names count from 1
+  TWFvar<short> Temp[4], TempSetPoint[4];  ///< 1/10 °C, and whole ones; their names count from 1
   plat::Shared<const TWFsocket*> link;     ///< over which they come; null before there is one
 };
 

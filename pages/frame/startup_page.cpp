@@ -98,8 +98,8 @@ void DeclareSafetyBusHelp(PageBuilder& page) {
   const SafetyWords& safety = ThePlotter->safety;
   if (!ModelIs(models::vxkFamily) || !safety.operational) return;
   if (safety.teachRequired) {
-    page.Add(ID_FLEXILINE_TEACH, "Update safety bus configuration", plainButton | UI_FONT_MEDIUM | heldByService,
-             {0.5, 8, 4, 0.75});
+    page.Add(ID_FLEXILINE_TEACH, "Update safety bus configuration",
+             plainButton | UI_FONT_MEDIUM | heldByService, {0.5, 8, 4, 0.75});
   } else if (!safety.lineStatus) {
     page.Add(ID_TEXT30, "One or more previously configured units are not available anymore.",
              UI_LEFT | byService, {0.5, 8.25, 5, 0.3});
@@ -153,7 +153,8 @@ void UI_PAGE_StartupPage::Declare(PageBuilder& page) {
   teach_.Set({&safety.teachRequired});
   offersInitialize_ = MayInitialize();
 
-  if (offersInitialize_ || ThePanel->ShowsAllWidgets()) page.Add(ID_INITIALIZE, Icon("Initialize"), UI_LABEL, {1, 5});
+  if (offersInitialize_ || ThePanel->ShowsAllWidgets())
+    page.Add(ID_INITIALIZE, Icon("Initialize"), UI_LABEL, {1, 5});
   page.Add(ID_ENTER_MAINTENANCE, Icon("Maintenance"), UI_LEVEL(levelPowerUser), {6, 1});
   DeclareStopSign(page);
   page.Add(ID_INIT_STATUS, "", UI_FONT_BOOT, {0.5, 9, 5, 0.55});
@@ -204,7 +205,8 @@ void UI_PAGE_StartupPage::Refresh(bool timerTick) {
   ShowSafetyLines();
   if (!IsShown()) return;
   // It blinks while the heads start.
-  EfwPanelApi::DrawHeadsMap(HeadsInitState != HeadsStateCode::initializing || ThePanel->RefreshTicks() % 2 != 0);
+  EfwPanelApi::DrawHeadsMap(HeadsInitState != HeadsStateCode::initializing ||
+                            ThePanel->RefreshTicks() % 2 != 0);
   // Not while the page is built: nobody would see what it tells.
   if (timerTick) CheckSafetyVersion();
 }

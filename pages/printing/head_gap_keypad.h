@@ -2,8 +2,8 @@
 
 #include "pages/kit/operator_page.h"
 
-/// Beside the keys while a head gap is typed: moves the carriage over the media, and tries the typed gap there
-/// before it is accepted.
+/// Beside the keys while a head gap is typed: moves the carriage over the media, and tries the typed gap
+/// there before it is accepted.
 class UI_PAGE_HeadGap_Keyboard final : public OperatorPage {
  public:
   UI_PAGE_HeadGap_Keyboard() : OperatorPage("HeadGap_Keyboard") {}

@@ -1,41 +1,7 @@
 #include "pages/printing/job_page.h"
 
-#include <fmt/format.h>
-
-#include <optional>
-#include <string>
-
 #include "model/dryer_panel.h"
 #include "pages/printing/operating.h"
-#include "printing/status_text.h"
-
-namespace {
-
-std::optional<std::string> StateText(JobStateCode state) {
-  switch (state) {
-    case JobStateCode::idle:
-      return "<Ready>";
-    case JobStateCode::starting:
-      return "<Starting print job...>";
-    case JobStateCode::receiving:
-      if (JobAmountExpected == 0) break;
-      return fmt::format("<Receiving data>: {} %", PRINT_GetProgress());
-    case JobStateCode::awaitingRemoteMode:
-      break;
-    case JobStateCode::heating:
-      return "<Warming up inks...>";
-    case JobStateCode::printing:
-      if (const std::int64_t total = JobSwathes; total != 0) {
-        return fmt::format("<Printing>: {} %", std::int64_t{PrintedSwathes} * 100 / total);
-      }
-      break;
-    case JobStateCode::aborting:
-      return "<Aborting...>";
-  }
-  return std::nullopt;
-}
-
-}  // namespace
 
 void JobPage::Declare(PageBuilder& page) {
   page.Add(pause_, Icon("Icon_Pause"), UI_BUTTON | lampYellow, {0, 0, 1, 1});
@@ -65,5 +31,5 @@ void JobPage::ShowPaused(bool paused) {
 }
 
 void JobPage::ShowJobState(JobStateCode state) {
-  if (const auto text = StateText(state)) GetWidget(ID_STATUS).ShowText(*text);
+  if (const auto text = JobStateText(state)) GetWidget(ID_STATUS).ShowText(*text);
 }

@@ -19,7 +19,6 @@
 #include "model/warnings.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/printing/operating.h"
-#include "printing/status_text.h"
 
 namespace {
 
@@ -73,8 +72,8 @@ void DeclareSideButtons(PageBuilder& page) {
   page.Add(ID_ENTER_MENU_MEDIA, Icon("Icon_Media"), UI_BUTTON, {7, 3.5, 1, 1});
   page.Add(ID_CLEANING, Icon("Icon_Cleaning"), UI_BUTTON | UI_CENTER, {7, 4.5, 1, 1});
   if (Parm("Motion.Belt.MoveBackButtonOffset").IsOn()) {
-    page.Add(ID_BELT_MOVE_BACK, Icon("Icon_BeltBack"), UI_BUTTON | UI_CENTER | UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR,
-             {7, 5.5, 1, 1});
+    page.Add(ID_BELT_MOVE_BACK, Icon("Icon_BeltBack"),
+             UI_BUTTON | UI_CENTER | UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR, {7, 5.5, 1, 1});
   }
 }
 
@@ -87,25 +86,16 @@ const char* ActivityOr(const char* otherwise) {
   return SpittingRunning ? "<Spitting>..." : otherwise;
 }
 
-/// None while there is nothing new to tell.
 std::optional<std::string> JobText() {
-  switch (JobState) {
+  switch (const JobStateCode state = JobState) {
     case JobStateCode::idle:
       return ActivityOr("<Ready>");
     case JobStateCode::awaitingRemoteMode:
     case JobStateCode::printing:
       return ActivityOr("<Ready to print...>");
-    case JobStateCode::starting:
-      return "<Starting print job...>";
-    case JobStateCode::receiving:
-      if (JobAmountExpected == 0) break;
-      return fmt::format("<Receiving data>: {} %", PRINT_GetProgress());
-    case JobStateCode::heating:
-      return "<Warming up inks...>";
-    case JobStateCode::aborting:
-      return "<Aborting...>";
+    default:
+      return JobStateText(state);
   }
-  return std::nullopt;
 }
 
 /// Those that nobody else looks for.
@@ -113,10 +103,6 @@ void UpdateWarnings() {
   SetMachineWarning(warningHeadsNotReady, !HeadsAreReady());
   SetMachineWarning(warningWiperWaterEmpty, CTRL_GetStatus(StatusCode::waterTankLow) != 0);
   SetMachineWarning(warningWasteTankFull, CTRL_GetStatus(StatusCode::wasteTankFull) != 0);
-}
-
-bool WarningBlocksPrinting() {
-  return HasMachineWarning(BlockingWarnings & ~IgnoredWarnings) && !Parm("Devices.Debug.IgnoreWarnings").IsOn();
 }
 
 // Commands.
@@ -145,20 +131,10 @@ void MoveBeltBack() {
   CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
 }
 
-/// The heads of the oldest models follow a new gap at once, in the next row of the table.
-CommandAnswer ThenMoveHeads() {
-  return ModelIs(models::withLegacyCapping) ? CommandAnswer::notMine : CommandAnswer::done;
-}
-
 CommandAnswer LoadMedia() {
   MEDIA_LoadProfile(MEDIA_CurrentName());
   Redisplay();
-  return ThenMoveHeads();
-}
-
-CommandAnswer TakeHeadGap() {
-  SaveHeadGap();
-  return ThenMoveHeads();
+  return OnToHeadGapMove();
 }
 
 void TakeTension() {
@@ -226,7 +202,7 @@ void UI_PAGE_LocalModePage::Refresh(bool timerTick) {
 
 void UI_PAGE_LocalModePage::ShowUnwinderTorque() {
   if (!HasControl(ID_UNWINDER_TORQUE) || !ThePlotter->UnwinderDrv.IsSet()) return;
-  const std::optional<double> force = UnwinderForce(0);
+  const std::optional<double> force = UnwinderForce();
   Show(force.has_value(), {ID_UNWINDER_TORQUE});
   if (!force) return;
   GetWidget(ID_UNWINDER_TORQUE)
@@ -262,9 +238,9 @@ bool UI_PAGE_LocalModePage::OnCommand(const TWFcommand& command) {
       {ID_BELT_MOVE_BACK, takesTime, MoveBeltBack},
       {ID_STATUS, atOnce, [this] { AskToIgnoreWarning(); }},
       {ID_MEDIANAME, atOnce, LoadMedia},
-      {ID_MEDIANAME, takesTime, MoveLegacyHeadsToGap},
-      {ID_HEAD_HEIGHT, atOnce, TakeHeadGap},
-      {ID_HEAD_HEIGHT, takesTime, MoveLegacyHeadsToGap},
+      {ID_MEDIANAME, takesTime, [] { CTRL_MoveToHeadGap(); }},
+      {ID_HEAD_HEIGHT, atOnce, SaveHeadGap},
+      {ID_HEAD_HEIGHT, takesTime, [] { CTRL_MoveToHeadGap(); }},
       {ID_MEDIA_TENSION, atOnce, TakeTension},
       {ID_UV_LAMPS_POWER, atOnce, TakeUvPower},
       {ID_UNWINDER_TORQUE, atOnce, TakeUnwinderTorque},

@@ -1,5 +1,7 @@
 #include "pages/printing/operating.h"
 
+#include <fmt/format.h>
+
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/ui/drawing/dc.h"
 #include "frameworklib/ui/drawing/skin.h"
@@ -8,6 +10,8 @@
 #include "model/dryer_panel.h"
 #include "model/machine_model.h"
 #include "model/media_profile.h"
+#include "model/warnings.h"
+#include "printing/status_text.h"
 
 namespace {
 
@@ -21,6 +25,35 @@ void DrawOperatingPage(TWFwndApi& window) {
   window.SetBackground(nullptr);
   if (DryerPanelShown) window.Background().DrawBitmap(0, 0, UI_LoadImage("Tab_Separator"), 255);
   window.RestoreBackground(0, 0, 0, 0);
+}
+
+std::optional<std::string> JobStateText(JobStateCode state) {
+  switch (state) {
+    case JobStateCode::idle:
+      return "<Ready>";
+    case JobStateCode::starting:
+      return "<Starting print job...>";
+    case JobStateCode::receiving:
+      if (JobAmountExpected == 0) break;
+      return fmt::format("<Receiving data>: {} %", PRINT_GetProgress());
+    case JobStateCode::awaitingRemoteMode:
+      break;
+    case JobStateCode::heating:
+      return "<Warming up inks...>";
+    case JobStateCode::printing:
+      if (const std::int64_t total = JobSwathes; total != 0) {
+        return fmt::format("<Printing>: {} %", std::int64_t{PrintedSwathes} * 100 / total);
+      }
+      break;
+    case JobStateCode::aborting:
+      return "<Aborting...>";
+  }
+  return std::nullopt;
+}
+
+bool WarningBlocksPrinting() {
+  return HasMachineWarning(BlockingWarnings & ~IgnoredWarnings) &&
+         !Parm("Devices.Debug.IgnoreWarnings").IsOn();
 }
 
 bool ShowsMediaTension() {

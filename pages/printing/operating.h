@@ -1,8 +1,10 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "frameworklib/ui/window/wnd_api.h"
+#include "model/job_state.h"
 #include "pages/kit/command_table.h"
 #include "pages/kit/page_builder.h"
 
@@ -10,6 +12,11 @@
 
 /// For Draw: the background, and over the dryer program's panel the tab that parts the two.
 void DrawOperatingPage(TWFwndApi& window);
+
+/// For the status line; none when that is to stay as it is.
+[[nodiscard]] std::optional<std::string> JobStateText(JobStateCode state);
+/// One stands that forbids printing, and it is not ignored.
+[[nodiscard]] bool WarningBlocksPrinting();
 
 /// The media profile's tension has an effect on this machine.
 [[nodiscard]] bool ShowsMediaTension();

@@ -31,8 +31,7 @@ std::string MediaLine() {
 }
 
 void PauseIfBlocked() {
-  if (Parm("Devices.Debug.IgnoreWarnings").IsOn()) return;
-  if (!HasMachineWarning(BlockingWarnings & ~IgnoredWarnings)) return;
+  if (!WarningBlocksPrinting()) return;
   CTRL_EnterLocalMode(true, false);
   if (HasMachineWarning(warningInkEmpty)) {
     TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to InkEnd");

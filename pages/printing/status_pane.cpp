@@ -88,7 +88,8 @@ void ShowDryerPanel() {
 }  // namespace
 
 void UI_PAGE_StatusAndControls::Declare(PageBuilder& page) {
-  if (DryerPanelShown) page.Add(ID_CLOSE_REMOTE_PANEL, Icon("Tab_Close"), UI_LABEL, {Pixels(750), Pixels(80)});
+  if (DryerPanelShown)
+    page.Add(ID_CLOSE_REMOTE_PANEL, Icon("Tab_Close"), UI_LABEL, {Pixels(750), Pixels(80)});
   DeclareInformation(page);
   DeclareSigns(page);
   DeclareUnitStrip(page);
@@ -101,7 +102,8 @@ void UI_PAGE_StatusAndControls::OnEnter() {
   }
   for (int ink = 0; ink < InkChannelCount; ++ink) {
     const int colour = InkChannelInUse(ink) ? InkChannelColour[ink].load() : 0;
-    GetWidget(ID_INK1[ink]).SetIcon(EfwPanelApi::InkDropPicture(colour, EfwPanelApi::DropSize::natural), false);
+    GetWidget(ID_INK1[ink])
+        .SetIcon(EfwPanelApi::InkDropPicture(colour, EfwPanelApi::DropSize::natural), false);
   }
   GetWidget(ID_SPEED_LIMIT_MSG).ShowText(fmt::format("{}%", Parm("Settings.Carriage.SpeedLimit").GetInt()));
   EnterUnitStrip(*this);
@@ -143,7 +145,8 @@ void UI_PAGE_StatusAndControls::ShowClimate() {
 
 void UI_PAGE_StatusAndControls::ShowInks(bool timerTick) {
   for (int ink = 0; UvMachine && ink < InkChannelCount; ++ink) {
-    GetWidget(ID_INK1[ink]).ShowText(fmt::format("{:.1f}°", ThePlotter->ink.heaterTemperature[ink].GetValue()));
+    GetWidget(ID_INK1[ink])
+        .ShowText(fmt::format("{:.1f}°", ThePlotter->ink.heaterTemperature[ink].GetValue()));
   }
   EfwPanelApi::DrawInkStatus(timerTick);
 }

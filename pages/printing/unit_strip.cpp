@@ -84,7 +84,8 @@ Unit Extraction() {
 }
 
 Unit Washer() {
-  if (ModelIs(models::vxkFamily)) return {ID_WASHER, "<Washer>", {{ID_WASHER_OPTIONS, narrow, "Icon_Options"}}};
+  if (ModelIs(models::vxkFamily))
+    return {ID_WASHER, "<Washer>", {{ID_WASHER_OPTIONS, narrow, "Icon_Options"}}};
   return {ID_WASHER, "<Washer>", {{ID_WASHER_WATER_FLOW_BUTTON}}};
 }
 
@@ -115,7 +116,8 @@ std::vector<Unit> FittedUnits() {
   if (Parm("Options.EnableExtraction").IsOn()) units.push_back(Extraction());
   if (ModelIs(models::withWasher)) units.push_back(Washer());
   if (MODEL_GetOption() != dryerNone && MODEL_GetOption() != dryerLinkPlc) units.push_back(Dryer());
-  if (Parm("Options.EnableIRlamps").IsOn()) units.push_back({ID_IR_MODULE, "<IR Lamps>", {{ID_IR_POWER_BUTTON}}});
+  if (Parm("Options.EnableIRlamps").IsOn())
+    units.push_back({ID_IR_MODULE, "<IR Lamps>", {{ID_IR_POWER_BUTTON}}});
   if (Parm("Options.EnableBeltHeater").IsOn()) units.push_back(BeltHeater());
   if (Parm("Options.ExternalFeeder").IsOn()) units.push_back({ID_EXTERNAL_FEEDER, "<Feeder>"});
   return units;

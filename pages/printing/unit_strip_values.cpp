@@ -36,7 +36,7 @@ void ShowWarmth(TWFwidget& widget, bool isCold, bool isHot = false) {
 void ShowHeater(TWFwidget& unit, const char* caption, TWFwidget& setting, double temperature, int setPoint) {
   constexpr int coldBelow = 2, hotAbove = 10;
   unit.ShowText(fmt::format("{} {:.1f}°", caption, temperature));
-  ShowWarmth(setting, temperature < setPoint - coldBelow, temperature > setPoint + hotAbove);
+  ShowWarmth(setting, temperature<setPoint - coldBelow, temperature> setPoint + hotAbove);
 }
 
 /// The one or the other.

@@ -115,8 +115,8 @@ testing::AssertionResult TestProgram::AwaitStart() {
 }
 
 testing::AssertionResult TestProgram::Home() {
-  SetMachineState(MachineStateCode::initializing);
-  CTRL_StartHomingThread();
+  if (Page() != "StartupPage") ShowPage("StartupPage");
+  Tap(ID_INITIALIZE);
   static_cast<void>(RunUntil([&] { return !program_->plotter.MotionBusy; }, longestHoming));
   RunFor(warmUp);
   return Check(MachineState == MachineStateCode::ready, "the machine was not homed");
