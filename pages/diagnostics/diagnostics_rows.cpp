@@ -236,18 +236,18 @@ bool IsInMachine(const Row& row) {
   return ModelIs(row.models) && (!row.isFitted || row.isFitted());
 }
 
-DriveState AddHeader(PageBuilder& page, const Row& row, double y) {
+DriveState AddHeader(PageBuilder& page, const Row& row, double y, double height) {
   constexpr double driveHeaderWidth = 4.5;
   if (row.drive) {
     return AddDriveHeader(page, row.name, (ThePlotter->*row.drive).Axis(),
-                          {driveRowLeft, y, driveHeaderWidth, driveButtonSize});
+                          {driveRowLeft, y, driveHeaderWidth, height});
   }
-  page.Frame(row.name, {driveRowLeft, y, row.places * driveButtonSize, driveButtonSize});
+  page.Frame(row.name, {driveRowLeft, y, row.places * driveButtonSize, height});
   return {};
 }
 
-void AddRow(PageBuilder& page, const Row& row, double y) {
-  const DriveState drive = AddHeader(page, row, y);
+void AddRow(PageBuilder& page, const Row& row, double y, double step) {
+  const DriveState drive = AddHeader(page, row, y, driveButtonSize - (driveRowStep - step));
   for (const Control& control : row.controls) {
     if (!ModelIs(control.models) || !control.when(drive)) continue;
     const auto added =
@@ -290,7 +290,7 @@ void AddUnitRows(PageBuilder& page) {
   for (int k = 0; const Row& row : rows) {
     if (!IsInMachine(row)) continue;
     const double y = firstY + step * k++;
-    AddRow(page, row, y);
+    AddRow(page, row, y, step);
     if (row.drive == &PLOTTER::ZAxis && ModelIs(corvina)) AddZPartPositions(page, y);
   }
 }
