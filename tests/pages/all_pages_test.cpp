@@ -8,17 +8,12 @@
 
 #include "frameworklib/core/log/logger.h"
 #include "model/machine_model.h"
+#include "pages/chosen_model.h"
 #include "pages/pages_fixture.h"
 #include "platform/files.h"
 #include "platform/text.h"
 
 namespace {
-
-/// Before the parameters are made, whose defaults and limits depend on it.
-struct ChosenModel : testing::WithParamInterface<int> {
-  ChosenModel() { ModelIndex = static_cast<MachineModel>(GetParam()); }
-  ~ChosenModel() override { ModelIndex = {}; }
-};
 
 class AllPages : public ChosenModel, public PagesTest {
  protected:

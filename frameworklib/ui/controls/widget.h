@@ -79,6 +79,8 @@ class TWFwidget {
   [[nodiscard]] std::string GetRawCaption() const;
   [[nodiscard]] std::string GetValueText() const;
   [[nodiscard]] std::string GetIconName() const;
+  /// As last drawn: even the smallest font was too wide. Under the drawing lock.
+  [[nodiscard]] bool IsCaptionCut() const { return isCaptionCut_; }
 
   // Input, from its window. GUI thread.
   void OnPress(int x, int y);
@@ -205,6 +207,7 @@ class TWFwidget {
   std::vector<Column> columns_;
   Margins margins_;
   std::vector<TWFrect> taken_;  ///< of the widget by its mark, lamps and icon, as last drawn
+  bool isCaptionCut_ = false;
   int state_ = 0;
   bool visible_ = false;
   bool enabled_ = false;

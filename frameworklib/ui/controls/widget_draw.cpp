@@ -365,6 +365,7 @@ TWFink TWFwidget::Ink(const Look& look, TWFcolour ground) const {
 }
 
 void TWFwidget::DrawCaption(TWFdc& dc, const TWFink& ink) {
+  isCaptionCut_ = false;
   if (!Font() || (firstLine_.empty() && caption_.empty())) return;
   const auto shape = [&](TWFcolour colour) {
     TWFdc picture(width, height);
@@ -402,6 +403,8 @@ void TWFwidget::DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour) {
   } else if (alignment != UI_LEFT_ELLIPSIS) {
     const int edges = Kind() == UI_BUTTON ? 6 : 0;
     caption = UI_FitCaption(dc, caption, {room.right - room.left, height - edges}, style & UI_FONT_MASK);
+    const TWFrect place = UI_PlaceCaption(dc, caption, room, format);
+    isCaptionCut_ = place.right - place.left > room.right - room.left;
   }
   UI_DrawCaption(dc, caption,
                  {origin.x + room.left, origin.y + room.top, origin.x + room.right, origin.y + room.bottom},

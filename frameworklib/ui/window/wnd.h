@@ -67,6 +67,8 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   /// The listed widget of that id; a blank one that is never shown when there is none.
   [[nodiscard]] TWFwidget& GetWidget(int id);
   [[nodiscard]] TWFwidget* FindWidget(int id);
+  /// The one that a touch there would reach; null for none.
+  [[nodiscard]] TWFwidget* FindHit(int x, int y) const;
   void RedrawWidgets();
   /// Makes the widgets of a control table and draws its group frames, which a locked window leaves out.
   void CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions options = {});
@@ -179,7 +181,6 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   [[nodiscard]] static bool IsFromPointer(const Press& press);
   void AcceptPress(int x, int y, bool viewer);
   void MovePress(int x, int y);
-  [[nodiscard]] TWFwidget* FindHit(int x, int y) const;
   [[nodiscard]] TWFwidget* HitTest(TWFwidget& widget, int x, int y) const;
   void OnTimer(int id);
   void OnHeld();
