@@ -237,10 +237,9 @@ bool IsInMachine(const Row& row) {
 }
 
 DriveState AddHeader(PageBuilder& page, const Row& row, double y, double height) {
-  constexpr double driveHeaderWidth = 4.5;
   if (row.drive) {
     return AddDriveHeader(page, row.name, (ThePlotter->*row.drive).Axis(),
-                          {driveRowLeft, y, driveHeaderWidth, height});
+                          {driveRowLeft, y, row.places * driveButtonSize, height});
   }
   page.Frame(row.name, {driveRowLeft, y, row.places * driveButtonSize, height});
   return {};

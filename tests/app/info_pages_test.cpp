@@ -99,14 +99,15 @@ TEST_F(InfoPages, ABackupGoesToTheStickAndComesBack) {
 
 TEST_F(InfoPages, AnInstallerEndsTheRunOnlyWhenItWasCopied) {
   PutOnStick("TW-CalorX-3.exe", "installer");
-  program.folder.write("drive_c/Updates", "in the folder's way");
+  const auto package = plat::host_path("C:/Updates/fw_update.pkg");
+  std::filesystem::create_directories(package);  // in the file's way
   Choose(ID_SOFTWAREUPDATE, "TW-CalorX-3.exe");
   ExpectMessage("cannot be copied");
 
-  std::filesystem::remove("drive_c/Updates");
+  std::filesystem::remove(package);
   Choose(ID_SOFTWAREUPDATE, "TW-CalorX-3.exe");
   program.AwaitEnd();
-  EXPECT_EQ(program.folder.read("drive_c/Updates/fw_update.pkg"), "installer");
+  EXPECT_EQ(plat::read_file("C:/Updates/fw_update.pkg"), "installer");
 }
 
 TEST_F(InfoPages, TheListsShowTheNewestJobFirstAndEachHeadOnce) {

@@ -62,6 +62,8 @@ TEST(Mechanics, AKeypadMovesItsAxisAndHandsOverThePosition) {
 TEST(Mechanics, TheWiperSearchFindsOneTurn) {
   TestProgram program(11);
   ASSERT_TRUE(program.StartAndHome());
+  program.ShowPage("LocalModePage");
+  program.Hold(ID_LEFT, 500);  // the wiper does not turn under the carriage
   const int turn = Parm("Motion.Wiper.DownPos").GetInt();
   Parm("Motion.Wiper.DownPos").SetInt(turn / 2);
 

@@ -36,6 +36,7 @@ class Layout : public ChosenModel, public PagesTest {
     app.dataFolder = SKIN_DATA_FOLDER;
     std::filesystem::copy(DATA_FOLDER "/Languages.csv", ".");
     app.LoadLanguages();
+    app.SetVersion("Print engine", "1.0");
     UI_LoadFonts();
     UI_LoadSkinImages();
     panel.show();
@@ -54,15 +55,17 @@ class Layout : public ChosenModel, public PagesTest {
       look += fmt::format("{} {} {} {};", one.id, one.x, one.y, one.caption);
     if (!seen_.insert(look).second) return;
 
+    const auto checkAndClose = [&] {
+      Check(page, TopWindow());
+      TopWindow().EndModal(0);
+    };
     if (page.Name().ends_with("_Keyboard")) {
       TWFparm number("", 0, 0, 100, {}, 0, "%d");
       number.SetPage(page.Name().c_str());
-      Answer([&] { panel.ShowKeyboard("", number, false); },
-             [&] {
-               Check(page, TopWindow());
-               TopWindow().EndModal(0);
-             });
-      return;
+      return Answer([&] { panel.ShowKeyboard("", number, false); }, checkAndClose);
+    }
+    if (page.Name() == "WasherOptions") {
+      return Answer([&] { panel.OpenFloatingPage(page.Name()); }, checkAndClose);
     }
     panel.DisplayPage(&page);
     if (panel.GetCurrentPage() != &page) return;
