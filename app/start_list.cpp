@@ -37,12 +37,17 @@
 #include "pages/settings/heads_voltages.h"
 #include "pages/settings/passwords.h"
 #include "pages/settings/system_settings.h"
+#include "web/framework/access_control.h"
 #include "web/framework/backups.h"
 #include "web/framework/framework_pages.h"
+#include "web/framework/logs.h"
 #include "web/framework/monitor_pages.h"
 #include "web/framework/parameters.h"
 #include "web/framework/remote_display.h"
 #include "web/machine/environment.h"
+#include "web/machine/heads_and_inks.h"
+#include "web/machine/menu.h"
+#include "web/machine/printer_info.h"
 #include "web/machine/waveforms.h"
 
 namespace {
@@ -118,15 +123,29 @@ void CreateMonitors() {
 }
 
 void CreateWebResources() {
+  Add<TWF_HTTP_HTML_MainMenu>("/menu.html", levelNone, 0);
+  Add<TWF_HTTP_HTML_Printer_Info>("/info*", levelNone, 0);
+  Add<TWF_HTTP_XJ_Printer_Info>("/xml/info;/json/info", levelNone, 0);
+  Add<TWF_HTTP_XJ_Printer_Usage>("/xml/usage;/json/usage", levelNone, 0);
+  Add<TWF_HTTP_HTML_Printer_Status>("/status", levelUser, 0);
+  Add<TWF_HTTP_XJ_InkConfig>("/xml/inkconfig;/json/inkconfig", levelNone, 0);
+  Add<TWF_HTTP_HTML_InkUsage>("/inkusage*", levelUser, 0);
+  Add<TWF_HTTP_HTML_Heads>("/heads*", levelUser, 0);
+  Add<TWF_HTTP_XJ_Heads>("/xml/heads;/json/heads", levelNone, 0);
   Add<TWF_HTTP_BINARY_Environment_Data>("/envlog.dat", levelNone, 1);
   Add<TWF_HTTP_XJ_Environment_Info>("/json/envlog*;/xml/envlog*", levelNone, 1);
   Add<TWF_HTTP_HTML_Waveform_Editor>("/wfedit*", levelDeveloper, 0);
   Add<TWF_HTTP_JSON_Waveform_List>("/json/wf_list*", levelNone, 0);
   Add<TWF_HTTP_JSON_Waveform_Load>("/json/wf_load*", levelNone, 0);
+  Add<TWF_HTTP_XJ_InkUsage>("/xml/inkusage;/json/inkusage", levelNone, 0);
 
   Add<TWF_HTTP_HTML_Root>("/", levelNone, 1);
   Add<TWF_HTTP_HTML_MachineInfo>("/info.html", levelNone, 1);
   Add<TWF_HTTP_XJ_DevicesVersions>("/xml/devices;/json/devices", levelNone, 0);
+  Add<TWF_HTTP_HTML_Log_Activity>("/log.html*", levelNone, 1);
+  Add<TWF_HTTP_JSON_Log_Debug>("/json/logs/debug*", levelNone, 1);
+  Add<TWF_HTTP_BINARY_Log_Download>("/Logs-*", levelNone, 1);
+  Add<TWF_HTTP_BINARY_Meteor_report>("/Meteor-*", levelNone, 1);
   Add<TWF_HTTP_HTML_Parameters>("/parameters", levelNone, 1);
   Add<TWF_HTTP_JSON_Parameters_List>("/json/parms", levelNone, 1);
   Add<TWF_HTTP_JSON_Parameters_BackupInfo>("/json/backupname", levelNone, 1);
@@ -134,6 +153,7 @@ void CreateWebResources() {
   Add<TWF_HTTP_CMD_Parameters_Set>("/set_parm?*", levelTWAdministrator, 1);
   Add<TWF_HTTP_HTML_Parameters_RestoreSelection>("/restore_selection", levelTWAdministrator, 1);
   Add<TWF_HTTP_HTML_Parameters_Restore>("/restore", levelTWAdministrator, 1);
+  Add<TWF_HTTP_HTML_AccessControl>("/access*", levelUser, 1);
   Add<TWF_HTTP_HTML_RemoteDisplay>("/remote*", levelDeveloper, 0);
   Add<TWF_HTTP_HTML_AUTOmonitor>("/auto_monitor", levelTWAdministrator, 1);
   Add<TWF_HTTP_JSON_AUTOmonitorData>("/json/auto_monitor", levelNone, 1);

@@ -3,6 +3,12 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/http/text.h"
 
+void WriteVersionsPanel(TWFhttpresource& page) {
+  page.PanelTable("Firmware / Devices", "hdd");
+  for (const std::string& version : TheApp->Versions()) page.TableRow("", "%s", version.c_str());
+  page.EndPanelTable();
+}
+
 TWFhttpResult TWF_HTTP_HTML_Root::Handle(const TWFhttpRequest& /*request*/) {
   SetContent(HTTP_LoadContent("frame.html"));
   return TWFhttpResult::done;
@@ -14,9 +20,7 @@ TWFhttpResult TWF_HTTP_HTML_MachineInfo::Handle(const TWFhttpRequest& /*request*
   Write("<div class=\"form-group\">\r\n</div>\r\n");
   EndNavbar();
   Write("<div class=\"row\">\r\n<div class=\"col-xs-6\">\r\n");
-  PanelTable("Firmware / Devices", "hdd");
-  for (const std::string& version : TheApp->Versions()) TableRow("", "%s", version.c_str());
-  EndPanelTable();
+  WriteVersionsPanel(*this);
   Write("</div>\r\n</div>\r\n");
   EndBody();
   EndHtml();

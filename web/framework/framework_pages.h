@@ -2,6 +2,9 @@
 
 #include "frameworklib/http/resource.h"
 
+/// The versions of the program and the machine's devices, as a part of a page.
+void WriteVersionsPanel(TWFhttpresource& page);
+
 /// The frame in which a browser opens all other pages.
 class TWF_HTTP_HTML_Root : public TWFhttpresource {
  protected:

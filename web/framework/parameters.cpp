@@ -53,6 +53,24 @@ std::string WhyRefused(const TWFparm& parameter) {
 
 }  // namespace
 
+std::string SetParameterFromWeb(TWFparm& parameter, std::string_view text) {
+  // The text would go into that edit, and count only if the operator accepted it.
+  if (parameter.IsEditing()) return "It is being changed on the panel.";
+
+  const std::string before = parameter.Format(TWFparm::forDisplay);
+  const bool isReadable = parameter.IsText() || IsNumber(text) || IsChoice(parameter, text);
+  if (!isReadable || !parameter.SetFromText(text)) return WhyRefused(parameter);
+  TWFlogger::Printf(0, "%s changed from %s to %s", parameter.name().c_str(), before.c_str(),
+                    parameter.Format(TWFparm::forDisplay).c_str());
+  SSE_NotifyChannel(sseParameters);
+  UI_Post([id = parameter.id()] {
+    if (!ThePanel) return;
+    if (TWFpanelApi::IsControlId(id)) ThePanel->Widget(id).RefreshValue();
+    ThePanel->OnValuesChanged();
+  });
+  return {};
+}
+
 TWFhttpResult TWF_HTTP_HTML_Parameters::Handle(const TWFhttpRequest& /*request*/) {
   SetContent(HTTP_LoadContent("parms.html"));
   return TWFhttpResult::done;
@@ -78,20 +96,8 @@ TWFhttpResult TWF_HTTP_CMD_Parameters_Set::Handle(const TWFhttpRequest& request)
   const auto& [name, text] = request.arguments.front();
   TWFparm& parameter = TWFparm::FindByName(name);
   if (!parameter.IsValid()) return Unprocessable("Unknown parameter");
-  // The text would go into that edit, and count only if the operator accepted it.
-  if (parameter.IsEditing()) return Unprocessable("It is being changed on the panel.");
-
-  const std::string before = parameter.Format(TWFparm::forDisplay);
-  const bool isReadable = parameter.IsText() || IsNumber(text) || IsChoice(parameter, text);
-  if (!isReadable || !parameter.SetFromText(text)) return Unprocessable(WhyRefused(parameter));
-  TWFlogger::Printf(0, "%s changed from %s to %s", parameter.name().c_str(), before.c_str(),
-                    parameter.Format(TWFparm::forDisplay).c_str());
-  SSE_NotifyChannel(sseParameters);
-  UI_Post([id = parameter.id()] {
-    if (!ThePanel) return;
-    if (TWFpanelApi::IsControlId(id)) ThePanel->Widget(id).RefreshValue();
-    ThePanel->OnValuesChanged();
-  });
+  if (const std::string refusal = SetParameterFromWeb(parameter, text); !refusal.empty())
+    return Unprocessable(refusal);
 
   SetContentType("application/json");
   Write(parameter.ToJson());

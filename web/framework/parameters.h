@@ -7,6 +7,10 @@
 
 class TWFparm;
 
+/// Sets a parameter to what a client has typed, and tells the log, the panel and other browsers. Returns why
+/// the text was refused; empty when it was taken.
+[[nodiscard]] std::string SetParameterFromWeb(TWFparm& parameter, std::string_view text);
+
 /// The page that lists and changes parameters, by means of the endpoints below.
 class TWF_HTTP_HTML_Parameters : public TWFhttpresource {
  protected:

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frameworklib/http/resource_table.h"
+#include "model/parameters.h"
 #include "platform/settings.h"
 #include "web/web_pages.h"
 
@@ -16,6 +17,23 @@ constexpr struct {
   int level;
   bool changes = false;
 } accessTable[] = {
+    {"/menu.html", levelOpen},
+    {"/info_set?Settings.PrinterName=x", levelAdministrator, true},
+    {"/info_set?SerialNumber=x", levelTWAdministrator, true},
+    {"/xml/info", levelOpen},
+    {"/json/info", levelOpen},
+    {"/xml/usage", levelOpen},
+    {"/json/usage", levelOpen},
+    {"/status", levelUser},
+    {"/xml/inkconfig", levelOpen},
+    {"/json/inkconfig", levelOpen},
+    {"/inkusage", levelUser},
+    {"/inkusage_setpn?InkSet.Color1.InkPartNumber=x", levelUser, true},
+    {"/xml/inkusage", levelOpen},
+    {"/json/inkusage", levelOpen},
+    {"/heads", levelUser},
+    {"/xml/heads", levelOpen},
+    {"/json/heads", levelOpen},
     {"/envlog.dat", levelOpen},
     {"/json/envlog", levelOpen},
     {"/xml/envlog", levelOpen},
@@ -30,6 +48,20 @@ constexpr struct {
     {"/info.html", levelOpen},
     {"/xml/devices", levelOpen},
     {"/json/devices", levelOpen},
+    {"/log.html", levelOpen},
+    {"/log.html?auth=yes", levelTWAdministrator},
+    {"/json/logs/debug", levelOpen},
+    {"/Logs-x", levelOpen},
+    {"/Meteor-x", levelOpen},
+    {"/access", levelUser},
+    {"/access_logout", levelUser, true},
+    {"/access_remove_user?user=nobody", levelUser, true},
+    {"/access_authenticate?level=0", levelUser, true},
+    {"/access_authenticate?level=4", levelTWAdministrator, true},
+    {"/access_create_user?user=x", levelUser, true},
+    {"/access_create_user?user=y&level=3", levelAdministrator, true},
+    {"/access_toggle_html_auth", levelAdministrator, true},
+    {"/access_toggle_xml_auth", levelAdministrator, true},
     {"/parameters", levelOpen},
     {"/json/parms", levelOpen},
     {"/json/backupname", levelOpen},
@@ -56,6 +88,7 @@ constexpr struct {
 };
 
 TEST_F(WebPages, EveryPathAsksForItsLevel) {
+  const ParameterCatalogue catalogue;
   for (const auto& [path, level, changes] : accessTable) {
     for (int client = levelNone; client <= levelDeveloper; ++client) {
       const std::string reply = Get(path, client);
@@ -75,6 +108,7 @@ TEST_F(WebPages, EveryPathAsksForItsLevel) {
 }
 
 TEST_F(WebPages, AForeignPageMayLeadHereButChangesNothing) {
+  const ParameterCatalogue catalogue;
   const plat::SettingOverride list("web_origins", "http://office:81");
   const std::pair<std::string, bool> senders[] = {
       {"", false},

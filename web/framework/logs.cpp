@@ -1,0 +1,268 @@
+#include "web/framework/logs.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <ranges>
+#include <utility>
+
+#include "corelib/utils.h"
+#include "frameworklib/automation/automation.h"
+#include "frameworklib/automation/control/pid.h"
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/file_names.h"
+#include "frameworklib/core/log/log_index.h"
+#include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/utilities.h"
+#include "frameworklib/http/text.h"
+#include "frameworklib/ui/monitors/io_view.h"
+#include "frameworklib/ui/panel/panel_api.h"
+#include "platform/clock.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr std::pair<std::string_view, std::string_view> views[] = {
+    {"live", "Debug log"},
+    {"errors", "Error log"},
+    {"history", "Log history"},
+};
+constexpr std::string_view storedView = "stored";
+
+std::string ModeOf(const TWFhttpRequest& request) {
+  const std::string mode = request.GetString("mode", {}, true);
+  const auto names = std::views::keys(views);
+  return mode == storedView || std::ranges::find(names, mode) != names.end() ? mode : "live";
+}
+
+std::vector<std::string> LinesOf(std::string_view path) {
+  return plat::text_lines(plat::read_file(path).value_or(""));
+}
+
+/// Takes the next field off a line: what stands before `end`, which may also be repeated in front of it.
+std::string_view TakeField(std::string_view& line, char end) {
+  line.remove_prefix(std::min(line.find_first_not_of(end), line.size()));
+  const std::string_view field = line.substr(0, line.find(end));
+  line.remove_prefix(std::min(field.size() + 1, line.size()));
+  return field;
+}
+
+/// A line of a log file. Without a text when it has another form.
+struct LogLine {
+  explicit LogLine(std::string_view line)
+      : date(TakeField(line, ' ')), time(TakeField(line, ' ')), channel(TakeField(line, ':')), text(line) {
+    channel.remove_prefix(std::min(channel.find_first_not_of(' '), channel.size()));
+  }
+  [[nodiscard]] std::string HtmlTime() const { return HTTP_EscapeHtml(fmt::format("{} {}", date, time)); }
+
+  std::string_view date, time, channel, text;
+};
+
+bool IsLogFileName(std::string_view name) {
+  return IsPlainFileName(name) && name.find(':') == name.npos && name.ends_with(".log");
+}
+
+std::string WindowItem(std::string_view path, std::string_view window, std::size_t width, std::size_t height,
+                       std::string_view label) {
+  return fmt::format(
+      "<li><a href='#' onclick='window.open(\"{}\", \"{}\", \"width={},height={},scrollbar=0,location\")'>"
+      "{}</a></li>",
+      path, HTTP_EscapeScript(window), width, height, HTTP_EscapeHtml(label));
+}
+
+}  // namespace
+
+TWFhttpResult TWF_HTTP_HTML_Log_Activity::Handle(const TWFhttpRequest& request) {
+  const bool mayDebug = request.accessLevel >= levelTWAdministrator;
+  if (!mayDebug && !request.GetString("auth").empty()) return TWFhttpResult::unauthorised;
+  const std::string mode = ModeOf(request);
+
+  SetScript(HTTP_LoadContent("js/logs.js"));
+  SetStyle(
+      "tr td { margin:0px; padding-right:15px; padding-top:0px; padding-bottom:0px; white-space:nowrap; }\r\n"
+      "a { color:black; }\r\n");
+  Body("root", "fluid");
+  Navbar("Activity logs", {}, "name='view_mode' action='log.html' method='GET'");
+  Write("<div class='dropdown'>");
+  WriteViewChoice(mode, request);
+  WriteDownloads();
+  if (mayDebug) {
+    WriteDebugWindows(request.accessLevel);
+  } else {
+    Write("<a class='btn btn-default' href='log.html?auth=yes'>Login</a>\r\n");
+  }
+  Write(" </div>");
+  EndNavbar();
+
+  Write("<div id='state' class='text-danger' role='status'></div>\r\n");
+  Write(
+      "<table id='log_table' style='width: 100%;'>"
+      "<tbody id='log_tbody' style='display: block; height: 250px; overflow-y: scroll'>\r\n");
+  if (mode == "errors") WriteErrors();
+  if (mode == "history") WriteHistory();
+  if (mode == storedView) WriteStoredLog(request.GetString("file", {}, true), request.GetInt("line", -1));
+  Write("</tbody></table>\r\n");
+  Write("<script src='js/address.js'></script>\r\n<script src='js/printer.js'></script>\r\n");
+  EndBody();
+  Write(fmt::format("<script>\r\n$(document).ready(initPage('{}'));</script>\r\n", mode));
+  EndHtml();
+  return TWFhttpResult::done;
+}
+
+void TWF_HTTP_HTML_Log_Activity::WriteViewChoice(std::string_view mode, const TWFhttpRequest& request) {
+  const auto option = [&](std::string_view value, std::string_view label) {
+    Write(fmt::format("<option {} value='{}'>{}</option>\r\n", value == mode ? "selected" : "", value,
+                      HTTP_EscapeHtml(label)));
+  };
+  Write("<label class='control-label'>View:</label>\r\n");
+  Write("<select class='form-control' id='mode' name='mode' onChange='document.view_mode.submit()'>\r\n");
+  for (const auto& [value, label] : views) option(value, label);
+  if (mode == storedView) option(storedView, request.GetString("file", "Stored.log", true));
+  Write("</select>\r\n");
+}
+
+void TWF_HTTP_HTML_Log_Activity::WriteDownloads() {
+  std::string name, extensions;
+  TheApp->GetBackupName(name, extensions);
+  const auto button = [&](std::string_view prefix, std::string_view label) {
+    Write(fmt::format("<a class='btn btn-default' href='{}-{}-{}.zip'>{}</a>\r\n", prefix,
+                      HTTP_UrlEncode(name), TIME_Format(timeFileDate, plat::now().seconds), label));
+  };
+  button("Logs", "Download Logs");
+  if (TheApp->engineReport) button("Meteor", "Meteor Report");
+}
+
+void TWF_HTTP_HTML_Log_Activity::WriteDebugWindows(int level) {
+  constexpr std::string_view divider = "<li class='divider'></li>";
+  constexpr std::size_t columnWidth = 185, rowHeight = 18;  // pixels
+  const auto named = [](std::string_view window) {
+    return fmt::format("{} ({})", window, TheApp->programName);
+  };
+
+  Write("<button class='btn btn-primary dropdown-toggle' type='button' data-toggle='dropdown'>Debug windows");
+  Write("<span class='caret'></span></button><ul class='dropdown-menu'>");
+  Write(WindowItem("auto_monitor", named("AUTOmon"), 260, 800, "TWFauto monitor"));
+  Write(WindowItem("phase_monitor", named("PHASEmon"), 320, 800, "TWFphase monitor"));
+  if (level == levelDeveloper) {
+    const TWFpanelApi::Grid panel = ThePanel ? ThePanel->Design() : TWFpanelApi::Grid();
+    Write(WindowItem("remote", named("Rpanel"), panel.width + 40, panel.height + 40, "Remote Panel"));
+  }
+  Write(divider);
+  for (int id = 0; TheAutomation && id < TWFauto::maxDrivers; ++id) {
+    const TWFdrvPtr driver = TheAutomation->GetDriver(id);
+    const std::vector<TWFioGroup> groups = driver ? UI_ReadIo(*driver) : std::vector<TWFioGroup>();
+    if (groups.empty()) continue;
+    const std::size_t rows = std::ranges::max_element(groups, {}, &TWFioGroup::size)->size();
+    Write(WindowItem(fmt::format("pdo_monitor?id={}", id), driver->Name(), columnWidth * groups.size(),
+                     rowHeight * rows + 20, driver->Name()));
+  }
+  if (TWFpid::Count() > 0) Write(divider);
+  for (int index = 0; const auto pid = TWFpid::CopyAt(index); ++index) {
+    Write(WindowItem(fmt::format("pid_monitor?pid_index={}", index), pid->name, columnWidth, 300, pid->name));
+  }
+  Write("</ul>");
+}
+
+void TWF_HTTP_HTML_Log_Activity::WriteErrors() {
+  const std::vector<std::string> lines = LinesOf(logErrorIndexPath);
+  for (const std::string& stored : std::views::reverse(lines)) {
+    const std::string plain = TWFapp::StripBrackets(stored);
+    std::string_view rest = plain;
+    const std::string_view file = TakeField(rest, ';');
+    const std::string_view number = TakeField(rest, ';');
+    LogLine line(rest);
+    TakeField(line.text, ':');  // "SetError"
+    if (line.text.empty()) continue;
+    Write(fmt::format(
+        "<tr>\r\n<td><a href='log.html?mode=stored&file={0}&line={1}#l{1}'>{2} &nbsp;"
+        "<span class='glyphicon glyphicon-circle-arrow-right'></span></a></td><td>{3}</td></tr>\r\n",
+        HTTP_UrlEncode(file), HTTP_UrlEncode(number), line.HtmlTime(), HTTP_EscapeHtml(line.text)));
+  }
+}
+
+void TWF_HTTP_HTML_Log_Activity::WriteHistory() {
+  const std::vector<std::string> lines = LinesOf(logHistoryPath);
+  for (const std::string& line : std::views::reverse(lines)) {
+    tw::utils::StringVector fields;
+    if (tw::utils::split(line, fields, ";") != 4) continue;
+    const std::string file = HTTP_EscapeHtml(fields[0]);
+    const long long size = std::strtoll(fields[1].c_str(), nullptr, 10);
+    const long long errors = std::strtoll(fields[2].c_str(), nullptr, 10);
+    if (size == 0) {
+      Printf("<tr>\r\n<td style='color:lightgray;'colspan=4>%s Empty log</td></tr>\r\n", file.c_str());
+      continue;
+    }
+    Write(fmt::format("<tr>\r\n<td><a href='log.html?mode=stored&file={}'>{}</a></td>\r\n",
+                      HTTP_UrlEncode(fields[0]), file));
+    Printf("<td class='text-right'>%lld KB</td>\r\n", size / 1024);
+    if (errors > 0) {
+      Printf("<td style='color:red;'>%lld error%s</td>\r\n", errors, errors > 1 ? "s" : "");
+    } else {
+      Write("<td>No errors</td>\r\n");
+    }
+    Write(fmt::format("<td>{}</td>\r\n</tr>\r\n", HTTP_EscapeHtml(fields[3])));
+  }
+}
+
+void TWF_HTTP_HTML_Log_Activity::WriteStoredLog(std::string_view file, int markedRow) {
+  constexpr std::size_t longestLine = 199;
+  if (!IsLogFileName(file)) return;
+  int row = 0;
+  for (const std::string& stored : LinesOf(fmt::format("Logs/{}", file))) {
+    const std::string plain = TWFapp::StripBrackets(plat::cut(stored, longestLine));
+    const LogLine line(plain);
+    if (line.text.empty()) continue;
+    const std::string_view style = row == markedRow ? "style='background-color:yellow;'" : "";
+    std::string_view textStyle = style;
+    if (line.text.find("SetError:") == line.text.npos) {
+      if (line.channel == "A.Loop") textStyle = "style='color:brown;'";
+    } else if (row != markedRow) {
+      textStyle = "style='color:red;'";
+    }
+    Write(fmt::format("<tr>\r\n<td {0}>{1}</td><td {0}>{2}</td><td {3} id=l{4}>{5}</td>\r\n</tr>\r\n", style,
+                      line.HtmlTime(), HTTP_EscapeHtml(line.channel), textStyle, row++,
+                      HTTP_EscapeHtml(line.text)));
+  }
+}
+
+TWFhttpResult TWF_HTTP_JSON_Log_Debug::Handle(const TWFhttpRequest& request) {
+  constexpr std::int64_t mostLines = 2048;
+  const TWFlogger& logger = TWFlogger::Instance();
+  const std::int64_t count = logger.LineCount(), index = std::max(request.GetInt("index", 0), 0);
+  if (index > count) {
+    EndHtml();
+    return TWFhttpResult::done;
+  }
+
+  SetContentType("application/json");
+  BeginObject("DebugLog");
+  WriteInt("count", count);
+  BeginArray("log");
+  for (std::int64_t number = std::max(index, count - mostLines); number < count; ++number) {
+    TWFlogLine line;
+    if (!logger.ReadLine(static_cast<std::uint32_t>(number), line)) continue;
+    BeginObject("entry");
+    WriteText("time", TIME_Format(timeDate | timeOfDay | timeMillis, line.time, line.millis));
+    WriteText("mod", logger.ChannelName(line.channel));
+    WriteText("msg", TWFapp::StripBrackets(line.text));
+    EndNode();
+  }
+  EndNode();
+  EndNode();
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_BINARY_Log_Download::Handle(const TWFhttpRequest& /*request*/) {
+  std::optional<std::string> archive = TWFlogger::Instance().ZipLogs();
+  if (!archive) return TWFhttpResult::failed;
+  SetContentType("application/octet-stream");
+  SetContent(std::move(*archive));
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_BINARY_Meteor_report::Handle(const TWFhttpRequest& /*request*/) {
+  SetContentType("application/octet-stream");
+  SetContent(TheApp->GetEngineReport());
+  return TWFhttpResult::done;
+}

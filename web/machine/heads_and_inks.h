@@ -1,0 +1,36 @@
+#pragma once
+
+#include "frameworklib/http/resource.h"
+
+/// The heads that are installed, and those that were.
+class TWF_HTTP_HTML_Heads : public TWFhttpresource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};
+
+/// The same for programs.
+class TWF_HTTP_XJ_Heads : public TWFhttpresource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};
+
+/// What was used of every ink that the machine has had. "/inkusage_setpn?" first sets an ink's part number.
+class TWF_HTTP_HTML_InkUsage : public TWFhttpresource {
+ public:
+  [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& request) const override;
+
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};
+
+/// What was used of the loaded inks, and whether they run out, for programs.
+class TWF_HTTP_XJ_InkUsage : public TWFhttpresource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};
+
+/// The ink of every channel.
+class TWF_HTTP_XJ_InkConfig : public TWFhttpresource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};

@@ -1,0 +1,81 @@
+#include "web/machine/menu.h"
+
+#include <fmt/format.h>
+
+#include <initializer_list>
+
+#include "model/climate_log.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "platform/files.h"
+
+namespace {
+
+struct Entry {
+  std::string_view title, link;
+  bool isShown = true;
+};
+constexpr Entry spacer{" ", ""};
+
+void WriteSection(TWFhttpresource& page, std::string_view title, std::string_view glyph,
+                  std::initializer_list<Entry> entries) {
+  page.PanelTable(title, glyph);
+  for (const Entry& entry : entries) {
+    if (!entry.isShown) continue;
+    const std::string label =
+        entry.link.empty()
+            ? std::string(entry.title)
+            : fmt::format("<a href='{}' target='formframe'><b>{}</b></a>", entry.link, entry.title);
+    page.Write(fmt::format("<tr><td class='text-center'>{}</td></tr>\r\n", label));
+  }
+  page.EndPanelTable();
+}
+
+}  // namespace
+
+TWFhttpResult TWF_HTTP_HTML_MainMenu::Handle(const TWFhttpRequest& /*request*/) {
+  SetStyle("tr td { padding: 2px !important; }\r\n.panel-heading { padding: 3px !important; }");
+  Body("root");
+  Write("<link href='css/menu.css' rel='stylesheet'/>\r\n");
+  Write("<div class='logo'><img src='TW-Logo.png' alt='ELKfw'></div>\r\n");
+  WriteSection(
+      *this, "Printer", "print",
+      {
+          {"Info", "info.html"},
+          {"Status", "status"},
+          {"Printed job list", "pjlist", !Parm("Settings.DisablePrintjobList").IsOn()},
+          {"Events", "eventlog"},
+          spacer,
+          {"Inks", "inkusage"},
+          {"Environment", "envgraph.html", plat::file_exists(envLogFile) && plat::file_exists(headTempFile)},
+          {"Printheads", "heads"},
+          spacer,
+          {"Logs", "log.html"},
+          {"Parameters", "parameters"},
+          spacer,
+          {"Access control", "access"},
+      });
+  if (Parm("Devices.Enable.Navigo").IsOn()) {
+    WriteSection(*this, "Navigo", "picture",
+                 {
+                     {"Info", "navigo/info.html"},
+                     spacer,
+                     {"Logs", "navigo/log.html"},
+                     {"Parameters", "navigo/parameters"},
+                 });
+  }
+  if (MODEL_GetOption() == dryerProgram) {
+    WriteSection(*this, "CalorX", "fire",
+                 {
+                     {"Info", "calorx/info.html"},
+                     spacer,
+                     {"Logs", "calorx/log.html"},
+                     {"Parameters", "calorx/parameters"},
+                     spacer,
+                     {"Access control", "calorx/access"},
+                 });
+  }
+  EndBody();
+  EndHtml();
+  return TWFhttpResult::done;
+}
