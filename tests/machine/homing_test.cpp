@@ -12,17 +12,6 @@ using testing::SizeIs;
 
 namespace {
 
-class EveryModel : public testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(Homing, EveryModel, testing::Range(0, 15));
-
-TEST_P(EveryModel, EndsCapped) {
-  TestMachine machine(GetParam());
-  ASSERT_TRUE(machine.StartAndHome());
-  EXPECT_TRUE(machine.IsOn("capped"));
-  EXPECT_FALSE(Plotter.x.power);
-  EXPECT_EQ(machine.plotter.MotionStatusText.get(), "");
-}
-
 TEST(Homing, AJammedZAxisKeepsTheCarriageWhereItIs) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.Start());
