@@ -19,6 +19,10 @@
 #include "pages/info/climate_history.h"
 #include "pages/info/firmware_info.h"
 #include "pages/info/record_lists.h"
+#include "pages/ink/cleaning_page.h"
+#include "pages/ink/ink_set.h"
+#include "pages/ink/ink_supply.h"
+#include "pages/ink/pmu_calibration.h"
 #include "pages/mechanics/mechanical_parameters.h"
 #include "pages/mechanics/position_keypads.h"
 #include "pages/mechanics/speed_calibration.h"
@@ -90,6 +94,9 @@ std::vector<std::unique_ptr<TWFpage>> CreatePages() {
   pages.push_back(std::make_unique<UI_PAGE_Info_EnvHistory>());
   pages.push_back(std::make_unique<UI_PAGE_Info_PrintedJobs>());
   pages.push_back(std::make_unique<UI_PAGE_Info_Installed_Heads>());
+  pages.push_back(std::make_unique<UI_PAGE_PMU_calibration_page>());
+  pages.push_back(std::make_unique<UI_PAGE_InkSupplyParms3>());
+  pages.push_back(std::make_unique<UI_PAGE_Cleaning>());
   pages.push_back(std::make_unique<UI_PAGE_StartupPage>());
   pages.push_back(std::make_unique<UI_PAGE_WasherOptions>());
   pages.push_back(std::make_unique<UI_PAGE_StatusAndControls>());
@@ -110,6 +117,7 @@ std::vector<std::unique_ptr<TWFpage>> CreatePages() {
   pages.push_back(std::make_unique<UI_PAGE_SpeedCalibration>());
   pages.push_back(std::make_unique<UI_PAGE_MediaAndAlignments>());
   pages.push_back(std::make_unique<UI_PAGE_GeneralSettings>());
+  pages.push_back(std::make_unique<UI_PAGE_InkSet>());
   pages.push_back(std::make_unique<UI_PAGE_SystemSettings>());
   pages.push_back(std::make_unique<UI_PAGE_Passwords2>());
   pages.push_back(std::make_unique<UI_PAGE_MenuSettings>());

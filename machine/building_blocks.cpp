@@ -18,6 +18,7 @@
 #include "machine/units/ink_pumps.h"
 #include "machine/units/pmu.h"
 #include "machine/units/unit_tasks.h"
+#include "model/inks.h"
 #include "model/machine_model.h"
 #include "model/machine_state.h"
 #include "model/parameters.h"
@@ -135,10 +136,7 @@ void PLOTTER::AddPmuIss(std::string_view address, bool externalAir) {
     board->BindAnalogOut(2 + pump, ink.pumpSpeed[allAsFirst ? 0 : pump]);
   }
 
-  constexpr ModelSet withSharedTanks = ModelSet{MachineModel::VX4, MachineModel::VX4x} | models::vx4Family;
-  if (!ModelIs(withSharedTanks) || Parm("HeadsLayout.NumberOfColors").GetInt() != inkChannelLimit) {
-    Parm("InkSupply.NumberOftanks").SetInt(0);
-  }
+  if (!CanShareTanks()) Parm("InkSupply.NumberOftanks").SetInt(0);
   ink.pumpsPerColour = ModelIs({MachineModel::Corvina}) ? 2 : 1;
 
   AddUnitTask<PMU_CycleTask>();

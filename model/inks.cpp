@@ -4,6 +4,7 @@
 
 #include "frameworklib/core/data_files.h"
 #include "model/counters.h"
+#include "model/machine_model.h"
 #include "model/parameters.h"
 #include "platform/files.h"
 #include "platform/text.h"
@@ -44,6 +45,21 @@ bool InkChannelInUse(int channel) {
   return channel >= 0 && channel < std::min<int>(InkChannelCount, inkChannelLimit) &&
          InkChannelColour[channel] != 0 &&
          InkChannelWaveform[channel].with([](const std::string& name) { return !name.empty(); });
+}
+
+bool CanShareTanks() {
+  return ModelIs(ModelSet{models::VX4, models::VX4x} | models::vx4Family) &&
+         InkChannelCount == inkChannelLimit;
+}
+
+int TankPartnerOf(int channel) {
+  const bool areShared = ModelIs(models::vx4Family) && Parm("InkSupply.NumberOftanks").IsOn();
+  return areShared ? inkChannelLimit - 1 - channel : channel;
+}
+
+bool HasCappingPumps() {
+  constexpr int revision2 = 2;
+  return Parm("InkSupply.Cleaning.CappingType").GetInt() != revision2;
 }
 
 std::shared_ptr<const InkLists> GetInks() {

@@ -55,6 +55,13 @@ inline constexpr int inkColourCount = std::size(inkColourTable);
 /// Whether the machine has that channel (from 0), and it has a waveform's name and a colour. The cycle too.
 [[nodiscard]] bool InkChannelInUse(int channel);
 
+/// The machine can be built with four main tanks for its eight colours.
+[[nodiscard]] bool CanShareTanks();
+/// The other channel that the program feeds from this one's main tank; without one, the channel itself.
+[[nodiscard]] int TankPartnerOf(int channel);
+/// The capping station has a pump for each ink; the one with a wiper has none.
+[[nodiscard]] bool HasCappingPumps();
+
 /// What LoadInks found.
 struct InkLists {
   std::vector<std::string> waveforms;           ///< the files "Inks/*.wf", sorted

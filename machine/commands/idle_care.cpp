@@ -11,6 +11,7 @@
 #include "machine/units/heads_cleaning.h"
 #include "machine/units/ink_valves.h"
 #include "model/head_state.h"
+#include "model/inks.h"
 #include "model/job_state.h"
 #include "model/machine_model.h"
 #include "model/machine_state.h"
@@ -49,9 +50,7 @@ void CountHeaterDown() {
 
 [[nodiscard]] bool IsFitForCleaning(int ink) {
   // Where two inks share a main tank, the first speaks for both.
-  if (ModelIs(models::vx4Family) && Plotter.inkSupply.numberOfTanks != 0) {
-    ink = std::min(ink, inkChannelLimit - 1 - ink);
-  }
+  ink = std::min(ink, TankPartnerOf(ink));
   return INK_IsUsable(ink) && Plotter.inkSupply.mainTankReserve[ink] == 0;
 }
 

@@ -42,7 +42,17 @@ const char* NameOf(PmuCalibrationSource source) {
   return names[static_cast<int>(source)];
 }
 
+bool HasPrecisionSensor(TWFdrv& board) {
+  TWFanswer answer;
+  return board.GetInfo("HighPrecisionSensor", {}, answer) && answer.Integer(0).value_or(0) != 0;
+}
+
 }  // namespace
+
+bool PMU_HasPrecisionSensor() {
+  const TWFdrvPtr board = ThePlotter->PmuIssDrv.Get();
+  return board && HasPrecisionSensor(*board);
+}
 
 int PMU_CycleTask::Tank::Reading() const {
   return plat::clamp_to_integer<int>(sensor.GetValue());
@@ -106,9 +116,7 @@ void PMU_CycleTask::Configure() {
   CloseInkValves();
 
   const TWFdrvPtr board = ThePlotter->PmuIssDrv.Get();
-  TWFanswer answer;
-  hasPrecisionSensor_ =
-      board && board->GetInfo("HighPrecisionSensor", {}, answer) && answer.Integer(0).value_or(0) != 0;
+  hasPrecisionSensor_ = board && HasPrecisionSensor(*board);
   if (hasPrecisionSensor_) {
     UsePrecisionSensor(board.get());
   } else {

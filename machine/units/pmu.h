@@ -10,6 +10,9 @@
 
 class TWFdrv;
 
+/// Its board measures the meniscus with the sensor that needs no calibration. Any thread.
+[[nodiscard]] bool PMU_HasPrecisionSensor();
+
 /// Keeps the pressure unit's two tanks within their limits and the meniscus at its target.
 class PMU_CycleTask final : public UnitTask {
  public:

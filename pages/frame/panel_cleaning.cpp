@@ -5,7 +5,6 @@
 #include "machine/units/heads_cleaning.h"
 #include "model/inks.h"
 #include "model/job_state.h"
-#include "model/machine_model.h"
 #include "model/plotter_words.h"
 #include "model/warnings.h"
 #include "pages/frame/efw_panel_api.h"
@@ -27,11 +26,8 @@ TWFparm& Selection(int colour) {
 }
 
 void SelectAllColours() {
-  // With four tanks, each feeds a colour and its mirror image.
-  const bool isMirrored = ModelIs(models::vx4Family) && Parm("InkSupply.NumberOftanks").IsOn();
   for (int colour = 0; colour < inkChannelLimit; ++colour) {
-    const int mirror = inkChannelLimit - 1 - colour;
-    Selection(colour).SetInt(EfwPanelApi::MayCleanColour(isMirrored ? std::min(colour, mirror) : colour));
+    Selection(colour).SetInt(EfwPanelApi::MayCleanColour(std::min(colour, TankPartnerOf(colour))));
   }
 }
 
@@ -91,8 +87,10 @@ void EfwPanelApi::ShowCapping(TWFwidget& button) {
 }
 
 bool EfwPanelApi::MayClean() {
-  return !HasMachineWarning(warningFold | warningCarriageCover | warningWasteTankFull) &&
-         JobState != JobStateCode::aborting && Plotter.inkSupply.ready != 0;
+  // The waste tank's warning follows its switch only while the local-mode page is shown.
+  return !HasMachineWarning(warningFold | warningCarriageCover) &&
+         CTRL_GetStatus(StatusCode::wasteTankFull) == 0 && JobState != JobStateCode::aborting &&
+         Plotter.inkSupply.ready != 0;
 }
 
 bool EfwPanelApi::MayCleanColour(int colour) {

@@ -7,6 +7,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/panel/page.h"
 #include "model/job_state.h"
+#include "model/machine_model.h"
 #include "model/machine_state.h"
 #include "model/parameters.h"
 #include "model/plotter_words.h"
@@ -52,6 +53,8 @@ inline void EquipMachine(bool fully) {
   for (const ParmHandle option : machineOptions) Parm(option).SetInt(fully);
   Parm("HeadsLayout.HeadsPerColor").SetInt(fully ? 2 : 1);
   Plotter.climate.hasSensor = fully;
+  // As the start of such a machine sets it.
+  Parm("InkSupply.Cleaning.CappingType").SetInt(ModelIs(models::withPmu) ? 2 : 0);
 }
 
 /// Some pages leave at once unless the machine is in the state that they are for.

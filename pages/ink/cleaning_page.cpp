@@ -1,0 +1,126 @@
+#include "pages/ink/cleaning_page.h"
+
+#include <string>
+
+#include "machine/commands/status.h"
+#include "machine/plotter.h"
+#include "model/head_state.h"
+#include "model/inks.h"
+#include "model/job_state.h"
+#include "model/machine_model.h"
+#include "model/warnings.h"
+#include "pages/frame/efw_panel_api.h"
+#include "printing/job_control.h"
+
+namespace {
+
+constexpr std::uint32_t button = UI_BUTTON | UI_CENTER, bigButton = button | UI_FONT_BIG;
+
+bool IsSelected(int colour) {
+  return Parm("Color%dManualCleaning", colour).IsOn();
+}
+
+void AddColours(PageBuilder& page, const ControlRun& ids, double y) {
+  constexpr double size = 0.75;
+  for (int colour = 0; colour < InkChannelCount; ++colour) {
+    page.Add(ids[colour], std::to_string(colour + 1), UI_BUTTON | UI_ICON_RIGHT | lampGreen,
+             {1.5 + size * colour, y, size, size});
+  }
+}
+
+void AddUnits(PageBuilder& page) {
+  if (ModelIs(models::withWasher)) {
+    page.Add(ID_WASHER, "<Washer>", button | lampGreen, {1.5, 5, 1.25, 1});
+    page.Add(ID_ANTIFOAM, "<Anti foam>", button | UI_MOMENTARY, {2.75, 5, 1.25, 1});
+  }
+  if (HasCappingPumps()) {
+    page.Add(ID_CAPPING_PUMPS, "<Enable capping pumps>", button | lampRed, {1.5, 6.15, 2.5, 0.7});
+  }
+  page.Add(ID_CARRIAGE_MAINTENANCE, "<Move carriage|to maintenance position>", button, {1.5, 7, 2.5, 1});
+}
+
+void AddAutomaticCleaning(PageBuilder& page) {
+  page.Add(ID_AUTOCLEANTYPE, "", UI_EDIT | UI_CENTER, {1.5, 8, 3, 1});
+  page.Add(ID_TEXT1, "<every>", UI_CENTER | UI_FONT_MEDIUM, {4.5, 8.5, 0.75, 0.5});
+  page.Add(ID_AUTOCLEANFREQUENCY, "", UI_EDIT | UI_CENTER, {5.25, 8, 0.75, 1});
+  page.Add(ID_TEXT2, "<meters>", UI_LEFT | UI_FONT_MEDIUM, {6, 8.5, 1, 0.5});
+  AddColours(page, ID_AUTOCLEANCOLOR1, 9.1);
+}
+
+void TakeAutomaticKind() {
+  if (!Parm("AutoCleaning").IsOn()) {
+    for (int colour = 0; colour < inkChannelLimit; ++colour) Parm("Color%dAutoCleaning", colour).SetInt(0);
+  }
+  Redisplay();
+}
+
+void GoBack() {
+  PRINT_ComputeAutoCleaningInterval();
+  EfwPanelApi::GiveCommand(ID_LOCALMODEPAGE);
+}
+
+}  // namespace
+
+void UI_PAGE_Cleaning::Declare(PageBuilder& page) {
+  AddColours(page, ID_CLEANCOLOR1, 0.5);
+  page.Add(ID_HEAD_CLEANING_SOFT, "<Soft cleaning>", bigButton, {1.5, 1.5, 2, 1.25});
+  page.Add(ID_HEAD_CLEANING, "<Cleaning>", bigButton, {3.5, 1.5, 2, 1.25});
+  page.Add(ID_HEAD_STRONG_PURGE, "<Strong purge>", bigButton, {5.5, 1.5, 2, 1.25});
+  page.Add(ID_PRINTSTART, "<Print start>", UI_EDIT | UI_RIGHT, {1.5, 3.25, 1, 1});
+  page.Add(ID_TESTDRAW, "<Test draw>", bigButton, {4.5, 3.25, 3, 1.25});
+  AddUnits(page);
+  EfwPanelApi::AddJogButtons(page, 4.5, 5, 1, true);
+  AddAutomaticCleaning(page);
+  page.Add(ID_BACK_FROM_CLEANING, Icon("Icon_Back"), UI_BUTTON, {0, 9, 1, 1});
+}
+
+void UI_PAGE_Cleaning::OnEnter() {
+  const bool isAutomatic = Parm("AutoCleaning").IsOn();
+  for (int colour = 0; colour < inkChannelLimit; ++colour) {
+    if (!InkChannelInUse(colour)) Select(colour, false);
+    const auto drop = EfwPanelApi::InkDropPicture(InkChannelColour[colour], EfwPanelApi::DropSize::small);
+    GetWidget(ID_CLEANCOLOR1[colour]).SetIcon(drop, false);
+    GetWidget(ID_AUTOCLEANCOLOR1[colour]).SetIcon(drop, false);
+    Enable(isAutomatic && InkChannelInUse(colour), {ID_AUTOCLEANCOLOR1[colour]});
+  }
+  Show(isAutomatic, {ID_AUTOCLEANFREQUENCY, FromTo(ID_TEXT1, ID_TEXT2)});
+  GetWidget(ID_TEXT2).SetMargins(4, 0);
+}
+
+void UI_PAGE_Cleaning::Refresh(bool /*timerTick*/) {
+  if (ThePlotter->ink.cleaningRunning) return;
+
+  const bool mayMove = !JobRuns() && !HasMachineWarning(warningCarriageCover);
+  Enable(mayMove, {ID_CARRIAGE_MAINTENANCE});
+  Enable(mayMove && HeadsAreReady() && CTRL_GetStatus(StatusCode::mediaFeeding) == 0 &&
+             Parm("Status.BoardsPower").IsOn() && Plotter.inkSupply.ready,
+         {ID_TESTDRAW});
+
+  const bool wasteHasRoom = CTRL_GetStatus(StatusCode::wasteTankFull) == 0;
+  for (int colour = 0; colour < inkChannelLimit; ++colour) {
+    const bool mayBeChosen = wasteHasRoom && EfwPanelApi::MayCleanColour(colour);
+    Enable(mayBeChosen, {ID_CLEANCOLOR1[colour]});
+    if (!mayBeChosen) Select(colour, false);
+  }
+  Enable(EfwPanelApi::MayClean(), {FromTo(ID_HEAD_STRONG_PURGE, ID_HEAD_CLEANING_SOFT)});
+}
+
+bool UI_PAGE_Cleaning::OnCommand(const TWFcommand& command) {
+  const CommandTable table = {
+      {ID_CLEANCOLOR1, atOnce, [this](CommandCall call) { TakeSelection(call.which); }},
+      {ID_AUTOCLEANTYPE, atOnce, TakeAutomaticKind},
+      {ID_BACK_FROM_CLEANING, atOnce, GoBack},
+  };
+  return RunCommand(command, table);
+}
+
+void UI_PAGE_Cleaning::Select(int colour, bool selected) {
+  if (IsSelected(colour) == selected) return;
+  Parm("Color%dManualCleaning", colour).SetInt(selected);
+  GetWidget(ID_CLEANCOLOR1[colour]).RefreshValue();
+}
+
+void UI_PAGE_Cleaning::TakeSelection(int colour) {
+  Select(TankPartnerOf(colour), IsSelected(colour));
+  Refresh(false);
+}
