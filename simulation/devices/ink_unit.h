@@ -25,7 +25,7 @@ class InkUnit : public LegacyUnit {
   void set_main_tank(int ink, bool filled);
   /// "2ndTank n low" and "2ndTank n max".
   void set_carriage_tank(int ink, bool low, bool full);
-  /// The byte "Neg. Press. n": below 0 for a vacuum.
+  /// The byte "Neg. Press. n": mbar, above 0 for a vacuum.
   void set_pressure(int ink, std::int8_t raw);
   void set_climate(std::uint8_t temperature, std::uint8_t humidity);
   /// "Encoder" counts from where it was when "Reset encoder" was last on.

@@ -126,7 +126,7 @@ void wire_ink(Wiring& wiring, InkUnit& unit, int number) {
   wiring.to_device([&tank] { return int{tank.full} - int{tank.low}; },
                    [&unit, number](double side) { unit.set_carriage_tank(number, side<0, side> 0); });
   wiring.to_device(
-      [&ink] { return std::round(-ink.meniscus); },
+      [&ink] { return std::round(ink.meniscus); },
       [&unit, number](double mbar) { unit.set_pressure(number, plat::clamp_to_integer<std::int8_t>(mbar)); });
 }
 
