@@ -113,6 +113,12 @@ TEST(InkSupplyPage, SwitchesAndCalibratesALegacyUnit) {
   EXPECT_EQ(calibrate("150"), 120);
   program.Tap(ID_INK1_NEGPRESS_VALVE[2]);
 
+  program.Tap(ID_VACUUM_TYPE);
+  program.Answer("Pump");
+  EXPECT_TRUE(Plotter.inkSupply.printing) << "the degasser's output";
+  program.Tap(ID_DEBUG_DEGASSER_POWER);
+  EXPECT_FALSE(Plotter.inkSupply.printing);
+
   program.Do("set main_tank.2 0");
   EXPECT_TRUE(program.RunUntil([&] { return !program.IsEnabled(ID_INK1_FILL_UP[1]); }, 5000));
   EXPECT_TRUE(program.IsShown(ID_INK1_LOW_LEVEL[1]));
@@ -166,7 +172,14 @@ TEST(InkSupplyPage, HasEightColumnsAtMostAndOneTabAtATime) {
   EXPECT_TRUE(program.IsShown(ID_COLOR1[7]));
   EXPECT_FALSE(program.IsShown(ID_CLEANING)) << "the id after that";
   EXPECT_FALSE(program.IsEnabled(ID_PMU_CALIBRATION)) << "with the precision sensor";
-  EXPECT_NEAR(std::stod(program.Text(ID_PMU_NEG_PRESS_CURRENT)), -program.Value("vacuum"), 40);
+  EXPECT_TRUE(program.RunUntil([&] {
+    return std::abs(std::stod(program.Text(ID_PMU_NEG_PRESS_CURRENT)) + program.Value("vacuum")) < 10;
+  }));
+  EXPECT_FALSE(program.IsEnabled(ID_PMU_RESET_FAULT));
+  ThePlotter->pmu.fault = 1;
+  program.RunFor(600);
+  program.Tap(ID_PMU_RESET_FAULT);
+  EXPECT_FALSE(ThePlotter->pmu.fault);
   program.Tap(ID_PMU_PID_ENABLED);
   EXPECT_FALSE(ThePlotter->pmu.controller.enabled);
 
