@@ -48,8 +48,13 @@
 #include "web/framework/monitor_pages.h"
 #include "web/framework/parameters.h"
 #include "web/framework/remote_display.h"
+#include "web/machine/commands.h"
 #include "web/machine/environment.h"
+#include "web/machine/event_log.h"
 #include "web/machine/heads_and_inks.h"
+#include "web/machine/job_list.h"
+#include "web/machine/jobs.h"
+#include "web/machine/machine_stream.h"
 #include "web/machine/menu.h"
 #include "web/machine/printer_info.h"
 #include "web/machine/waveforms.h"
@@ -136,16 +141,27 @@ void CreateWebResources() {
   Add<TWF_HTTP_XJ_Printer_Info>("/xml/info;/json/info", levelNone, 0);
   Add<TWF_HTTP_XJ_Printer_Usage>("/xml/usage;/json/usage", levelNone, 0);
   Add<TWF_HTTP_HTML_Printer_Status>("/status", levelUser, 0);
+  Add<TWF_HTTP_CMD_PowerOff>("/power_off", levelAdministrator, 0);
+  Add<TWF_HTTP_CMD_AbortJob>("/abort_job", levelAdministrator, 0);
+  Add<TWF_HTTP_CMD_PauseJob>("/pause_job", levelAdministrator, 0);
   Add<TWF_HTTP_XJ_InkConfig>("/xml/inkconfig;/json/inkconfig", levelNone, 0);
   Add<TWF_HTTP_HTML_InkUsage>("/inkusage*", levelUser, 0);
   Add<TWF_HTTP_HTML_Heads>("/heads*", levelUser, 0);
   Add<TWF_HTTP_XJ_Heads>("/xml/heads;/json/heads", levelNone, 0);
+  Add<TWF_HTTP_HTML_PrintJob_List>("/pjlist*;/PrintedJobs*", levelUser, 0);
+  Add<TWF_HTTP_JSON_PrintJob_Details>("/json/job", levelNone, 0);
+  Add<TWF_HTTP_HTML_EventLog>("/eventlog*", levelUser, 0);
+  Add<TWF_HTTP_HTML_EventLog_Settings>("/setup_eventlog*", levelAdministrator, 0);
   Add<TWF_HTTP_BINARY_Environment_Data>("/envlog.dat", levelNone, 1);
   Add<TWF_HTTP_XJ_Environment_Info>("/json/envlog*;/xml/envlog*", levelNone, 1);
   Add<TWF_HTTP_HTML_Waveform_Editor>("/wfedit*", levelDeveloper, 0);
   Add<TWF_HTTP_JSON_Waveform_List>("/json/wf_list*", levelNone, 0);
   Add<TWF_HTTP_JSON_Waveform_Load>("/json/wf_load*", levelNone, 0);
+  Add<TWF_HTTP_XJ_Status>("/xml/status;/json/status", levelNone, 0);
+  Add<TWF_HTTP_XJ_JobDetails>("/xml/jobid*;/json/jobid*", levelNone, 0);
   Add<TWF_HTTP_XJ_InkUsage>("/xml/inkusage;/json/inkusage", levelNone, 0);
+  Add<TWF_HTTP_XJ_JobList>("/xml/joblist*;/json/joblist*", levelNone, 0);
+  Add<TWF_HTTP_XJ_EventsLog>("/xml/events*;/json/events*", levelNone, 0);
 
   Add<TWF_HTTP_HTML_Root>("/", levelNone, 1);
   Add<TWF_HTTP_HTML_MachineInfo>("/info.html", levelNone, 1);
@@ -172,7 +188,7 @@ void CreateWebResources() {
   Add<TWF_HTTP_HTML_PDOmonitor>("/pdo_monitor?*", levelTWAdministrator, 1);
   Add<TWF_HTTP_JSON_PDOmonitorData>("/json/pdo_monitor?*", levelNone, 1);
   Add<TWF_HTTP_DUMP_RegisteredErrorsList>("/errors", levelNone, 1);
-  Add<TWF_HTTP_JSON_EventStream>("/sse", levelNone, 1);
+  Add<TWF_HTTP_JSON_MachineStream>("/sse", levelNone, 1);
 
   SSE_OnSubscribers = TellPanelOfSubscribers;
 }

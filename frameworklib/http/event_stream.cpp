@@ -48,6 +48,7 @@ struct Stream {
   std::atomic<Channels> asked = 0;                                      ///< the producer is to publish them
   std::atomic<Channels> postponed = 0;                                  ///< to be asked for a little later
   std::atomic<Channels> due = 0;                                        ///< to be sent
+  std::atomic<Channels> periodic = 0;                                   ///< asked for every second
   plat::Event wakeSender;
 
   std::mutex textMutex;
@@ -182,6 +183,10 @@ std::string SSE_GetChannelText(int channel) {
   return stream.texts[channel];
 }
 
+void SSE_NotifyEverySecond(int channel) {
+  if (IsChannel(channel)) TheStream().periodic |= Bit(channel);
+}
+
 bool SSE_HasSubscribers() {
   Stream& stream = TheStream();
   const std::scoped_lock lock(stream.subscriberMutex);
@@ -225,15 +230,22 @@ void SSE_Unsubscribe(const TWFsocket& connection) {
 void SSE_RunSender(const std::function<bool()>& isStopping) {
   Stream& stream = TheStream();
   std::int64_t keepAliveAt = plat::ticks_ms() + keepAliveMs;
+  std::int64_t periodicAt = 0;
   bool isAllSent = true;
   while (!isStopping()) {
     const bool isSoon = !isAllSent || stream.postponed != 0;
-    const std::int64_t pause = isSoon ? lookAgainMs : keepAliveAt - plat::ticks_ms();
+    const bool hasPeriodic = stream.periodic != 0 && SSE_HasSubscribers();
+    const std::int64_t nextAt = hasPeriodic ? std::min(periodicAt, keepAliveAt) : keepAliveAt;
+    const std::int64_t pause = isSoon ? lookAgainMs : nextAt - plat::ticks_ms();
     stream.wakeSender.wait(static_cast<int>(std::max<std::int64_t>(pause, 0)));
 
     // Whoever published a text may have a newer one by now.
     for (int channel = 0; channel < sseChannelCount; ++channel) {
       if ((stream.due & Bit(channel)) != 0 && stream.producer) Ask(stream, channel);
+    }
+    if (plat::ticks_ms() >= periodicAt) {
+      stream.asked |= stream.periodic;
+      periodicAt = plat::ticks_ms() + 1000;
     }
     AskPostponed(stream);
     AskProducer(stream);

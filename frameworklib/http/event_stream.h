@@ -23,6 +23,9 @@ inline constexpr int sseChannelCount = 9;
 void SSE_PublishChannel(int channel, std::string_view text);
 [[nodiscard]] std::string SSE_GetChannelText(int channel);
 
+/// For a channel whose changes nobody announces: from now on its producer is asked every second.
+void SSE_NotifyEverySecond(int channel);
+
 /// True while browsers follow the stream.
 [[nodiscard]] bool SSE_HasSubscribers();
 /// Called, on a connection's thread, when the first browser begins to follow the stream and when the last one

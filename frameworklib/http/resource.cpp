@@ -31,9 +31,15 @@ std::string PageText(std::string text) {
   const auto isPlain = [](char c) { return static_cast<unsigned char>(c) < 0x80; };
   if (std::ranges::all_of(text, isPlain)) return text;
   std::string converted;
-  for (const wchar_t c : plat::wide(text)) {
-    const std::string byte = plat::windows_1252(plat::utf8({&c, 1}));
-    converted += byte == "?" && c != L'?' ? fmt::format("&#{};", static_cast<unsigned>(c)) : byte;
+  converted.reserve(text.size());
+  for (auto run = text.begin(); run != text.end();) {
+    const auto others = std::find_if_not(run, text.end(), isPlain);
+    converted.append(run, others);
+    run = std::find_if(others, text.end(), isPlain);
+    for (const wchar_t c : plat::wide({others, run})) {
+      const std::string byte = plat::windows_1252(plat::utf8({&c, 1}));
+      converted += byte == "?" ? fmt::format("&#{};", static_cast<unsigned>(c)) : byte;
+    }
   }
   return converted;
 }
@@ -116,8 +122,12 @@ void TWFhttpresource::Printf(const char* format, ...) {
 }
 
 void TWFhttpresource::Write(std::string_view text) {
+  Output() += text;
+}
+
+std::string& TWFhttpresource::Output() {
   if (!std::exchange(hasBegun_, true)) Begin();
-  reply_.body += text;
+  return reply_.body;
 }
 
 void TWFhttpresource::Begin() {

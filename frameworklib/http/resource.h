@@ -23,6 +23,9 @@ enum class TWFhttpResult {
   unprocessable = 6,  ///< 422; see TWFhttpresource::Unprocessable
 };
 
+/// Every form has it: a page's own character set would make references of the letters that it lacks.
+inline constexpr const char* formCharset = "accept-charset=\"UTF-8\"";
+
 /// What a resource answered.
 struct TWFhttpReply {
   TWFhttpResult result = TWFhttpResult::declined;
@@ -135,6 +138,8 @@ class TWFhttpresource {
   };
 
   [[nodiscard]] static std::string Format(const char* format, std::va_list arguments);
+  /// The body, to append to; it has its head.
+  [[nodiscard]] std::string& Output();
   void Begin();
   void Reset();
   void BeginNode(std::string_view name, bool isArray);

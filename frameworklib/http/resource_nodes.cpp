@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdarg>
 
@@ -10,28 +11,33 @@ namespace {
 
 constexpr std::size_t longestValue = 1023;
 
-/// How a character of a value is written; peers decode exactly this, in JSON as in XML.
-std::string Escaped(char c, bool isXml) {
-  if (c < ' ' || c > '}') return fmt::format("0X{:02X}", static_cast<unsigned char>(c));
-  if (c == '"') return "&quot;";
-  if (c == '\\') return "\\\\";
-  if (isXml) {
-    if (c == '<') return "&lt;";
-    if (c == '>') return "&gt;";
-    if (c == '&') return "&amp;";
-    if (c == '\'') return "&apos;";
-  }
-  return {c};
+bool IsPlain(char c, bool isXml) {
+  if (c < ' ' || c > '}' || c == '"' || c == '\\') return false;
+  return !isXml || (c != '<' && c != '>' && c != '&' && c != '\'');
 }
 
-std::string EscapedValue(std::string_view text, bool isXml) {
-  std::string escaped;
-  for (const char c : plat::windows_1252(text.substr(0, 4 * longestValue))) {
-    const std::string written = Escaped(c, isXml);
-    if (escaped.size() + written.size() > longestValue) break;
-    escaped += written;
+/// How any other character of a value is written; peers decode exactly this, in JSON as in XML.
+std::string Escaped(char c) {
+  if (c == '"') return "&quot;";
+  if (c == '\\') return "\\\\";
+  if (c == '<') return "&lt;";
+  if (c == '>') return "&gt;";
+  if (c == '&') return "&amp;";
+  if (c == '\'') return "&apos;";
+  return fmt::format("0X{:02X}", static_cast<unsigned char>(c));
+}
+
+void AppendValue(std::string& body, std::string_view text, bool isXml) {
+  if (std::ranges::all_of(text, [=](char c) { return IsPlain(c, isXml); })) {
+    body += text.substr(0, longestValue);
+    return;
   }
-  return escaped;
+  const std::size_t end = body.size() + longestValue;
+  for (const char c : plat::any_from_utf8(text, 4 * longestValue)) {
+    const std::string written = IsPlain(c, isXml) ? std::string(1, c) : Escaped(c);
+    if (body.size() + written.size() > end) break;
+    body += written;
+  }
 }
 
 }  // namespace
@@ -42,7 +48,7 @@ void TWFhttpresource::SetContentTypeByPath(const TWFhttpRequest& request) {
 }
 
 void TWFhttpresource::Indent(std::size_t depth) {
-  Write(std::string(2 * depth, ' '));
+  Output().append(2 * depth, ' ');
 }
 
 void TWFhttpresource::WriteSeparator(Written kind) {
@@ -105,13 +111,17 @@ void TWFhttpresource::WriteMember(std::string_view name, std::string_view text, 
   if (nodes_.empty()) return;
   BeginMember();
   lastWritten_ = Written::value;
-  const std::string value = EscapedValue(text, isXml_);
+  std::string& body = Output();
   if (isXml_) {
-    Write(fmt::format("<{0}>{1}</{0}>\r\n", name, value));
+    body.append("<").append(name).append(">");
+    AppendValue(body, text, isXml_);
+    body.append("</").append(name).append(">\r\n");
     return;
   }
-  if (!nodes_.back().isArray) Write(fmt::format("\"{}\": ", name));
-  Write(isQuoted ? '"' + value + '"' : value);
+  if (!nodes_.back().isArray) body.append("\"").append(name).append("\": ");
+  if (isQuoted) body += '"';
+  AppendValue(body, text, isXml_);
+  if (isQuoted) body += '"';
 }
 
 void TWFhttpresource::WriteValue(std::string_view name, const char* format, ...) {
@@ -128,11 +138,11 @@ void TWFhttpresource::WriteText(std::string_view name, std::optional<std::string
 }
 
 void TWFhttpresource::WriteInt(std::string_view name, std::int64_t value) {
-  WriteMember(name, fmt::format("{}", value), false);
+  WriteMember(name, fmt::format_int(value).c_str(), false);
 }
 
 void TWFhttpresource::WriteUInt(std::string_view name, std::uint64_t value) {
-  WriteMember(name, fmt::format("{}", value), false);
+  WriteMember(name, fmt::format_int(value).c_str(), false);
 }
 
 void TWFhttpresource::WriteDouble(std::string_view name, double value) {

@@ -138,8 +138,8 @@ void TWF_HTTP_HTML_Parameters_RestoreSelection::WriteSelection(const TWFbackup& 
           SYS_FormatString("Only the first %zu of the backup's %zu entries can be restored here.",
                            mostEntries, backup.entries.size()));
   }
+  Printf("<form name=\"restore\" action=\"restore\" method=\"POST\" %s>\r\n", formCharset);
   Write(
-      "<form name=\"restore\" action=\"restore\" method=\"POST\">\r\n"
       "<div class=\"row\">\r\n"
       "<div class=\"col-xs-4\">\r\n");
 

@@ -95,7 +95,7 @@ TEST(WebResource, EscapesValuesAsPeersDecodeThem) {
       {"\t~", "0X090X7E"},
       {"\u00e9\u20ac", "0XE90X80"},
       {"<&'>", "<&'>"},
-      {"\u0416", "?"},
+      {"\u0416", "0XD00X96"},
       {std::string(2000, 'a'), std::string(1023, 'a')},
       {std::string(300, '\n'),
        [] {

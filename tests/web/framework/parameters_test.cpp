@@ -6,6 +6,7 @@
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/ui/controls/widget.h"
 #include "frameworklib/ui/panel/page.h"
+#include "web/framework/parameters.h"
 #include "web/web_pages.h"
 
 using testing::HasSubstr;
@@ -18,6 +19,11 @@ class ParameterPages : public WebPages {
  protected:
   void SetUp() override {
     WebPages::SetUp();
+    // These parameters are not a machine's, so the stream tells of no machine.
+    StopWebServer();
+    stream.Register("/sse", levelNone, 1);
+    ASSERT_TRUE(StartWebServer("/", 0));
+
     const auto choices =
         std::make_shared<const std::vector<std::string>>(std::vector<std::string>{"<Slow>", "\"Quick\""});
     parameters.emplace_back("Motion.Speed", 10, 20, 100, &speed, idSpeed, "%.0f %%");
@@ -38,6 +44,7 @@ class ParameterPages : public WebPages {
     return ValueIn(Json(BodyOf(Get("/json/parms")))["parms"].toArray(), name);
   }
 
+  TWF_HTTP_JSON_EventStream stream;
   plat::Shared<std::int32_t> speed = 0;
   std::deque<TWFparm> parameters;
 };

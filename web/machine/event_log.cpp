@@ -1,0 +1,194 @@
+#include "web/machine/event_log.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <limits>
+
+#include "frameworklib/core/utilities.h"
+#include "frameworklib/http/text.h"
+#include "model/events.h"
+#include "model/parameters.h"
+#include "platform/clock.h"
+#include "web/machine/time_range.h"
+
+namespace {
+
+constexpr const char* style = "tr td { padding: 5px !important; }";
+constexpr int dateAndMinutes = timeDate | timeHourMinute;
+
+/// Newest first, up to the first that is older than `since`. Returns how many there were.
+int ForEachEvent(std::int64_t since, int most, const auto& use) {
+  const EventLog log = ReadEventLog();
+  int count = 0;
+  for (std::size_t i = log.size(); i > 0 && count < most; --i, ++count) {
+    const EventLogRecord event = log[i - 1];
+    if (event.time < since) break;
+    use(event);
+  }
+  return count;
+}
+constexpr int allEvents = std::numeric_limits<int>::max();
+
+constexpr struct Option {
+  ParmHandle parameter;
+  const char* label;
+  const char* unit = nullptr;  ///< none: it is on or off
+} options[] = {
+    {"Settings.EventLog.EnableLog", "Enable Idle Time Event Log"},
+    {"Settings.EventLog.RequestPowerOffReason", "Compute power off time"},
+    {"Settings.EventLog.CreateIdlePrintJob", "Create #IDLE# print job entry during pause time"},
+    {"Settings.EventLog.RemoteModeTimeout", "Return to Local Mode after", "minutes (0=never)"},
+    {"Settings.EventLog.MinimumPauseTime", "Ignore pause time less than", "seconds"},
+    {"Settings.EventLog.EnableAdvancedMaintenanceLog",
+     "Enable custom logging reasons for every button pressed"},
+};
+
+bool IsFormField(const TWFhttpRequest::Argument& argument) {
+  return std::ranges::any_of(std::array{"Settings.EventLog.", "CODE_", "DESCRIPTION_", "REMARKS_REQUIRED_"},
+                             [&](const char* start) { return argument.name.starts_with(start); });
+}
+
+/// A box that is not ticked sends nothing.
+bool StoreForm(const TWFhttpRequest& request) {
+  for (const Option& option : options) {
+    TWFparm& parameter = Parm(option.parameter);
+    if (!option.unit) {
+      parameter.SetFromText(request.GetString(parameter.name(), "off"));
+    } else if (const int value = request.GetInt(parameter.name(), parameter.GetInt());
+               value >= parameter.min() && value <= parameter.max()) {
+      parameter.SetInt(value);
+    }
+  }
+
+  constexpr bool stripQuotes = true;
+  EventList::Reasons reasons;
+  for (int i = 0; i < EventList::reasonCount; ++i) {
+    reasons[i] = {.code = static_cast<std::uint8_t>(request.GetInt(fmt::format("CODE_{}", i), 0)),
+                  .remarksRequired = request.GetString(fmt::format("REMARKS_REQUIRED_{}", i)) == "on",
+                  .description = request.GetString(fmt::format("DESCRIPTION_{}", i), {}, stripQuotes)};
+  }
+  TheEventList.SetReasons(reasons);
+  return SaveEventList();
+}
+
+const char* CheckedIf(bool isOn) {
+  return isOn ? " checked" : "";
+}
+
+}  // namespace
+
+TWFhttpResult TWF_HTTP_HTML_EventLog::Handle(const TWFhttpRequest& request) {
+  const std::string labels[] = {"Last week", "Last month", "Last three months", "Last six months"};
+  constexpr std::int64_t days[] = {7, 31, 90, 180};
+  const int range = ChosenTimeRange(request, std::size(days), 0);
+  const std::int64_t since = plat::now().seconds - days[range] * 24 * 3600;
+
+  SetStyle(style);
+  Body("root", "fluid");
+  Navbar("Event log", {}, "name='filter' action='eventlog' method='GET'");
+  WriteTimeRangeField(*this, labels, range);
+  Write(
+      "<button type='button' class='btn btn-default' name='EventsSetup' "
+      "onclick=\"location.href='setup_eventlog'\">Settings</button>\r\n");
+  EndNavbar();
+
+  Write("<div style='overflow-x: auto'>\r\n");
+  PanelTable("<span id='table_caption'>Events since </span>");
+  Write(
+      "<tr><th>Date</th><th class='text-right'>Duration</th><th "
+      "class='text-center'>Code</th><th>Description</th>"
+      "<th>Notes</th><th class='text-right'>Position</th></tr>\r\n");
+  const int count = ForEachEvent(since, allEvents, [this](const EventLogRecord& event) {
+    Write(fmt::format(
+        "<tr><td>{}</td>\r\n<td class='text-right'>{}</td>\r\n<td class='text-center'>{:02}</td>\r\n"
+        "<td>{}</td>\r\n<td>{}</td>\r\n<td class='text-right'>{}</td>\r\n</tr>\r\n",
+        TIME_Format(dateAndMinutes, event.time),
+        event.duration != 0 ? TIME_Format(timeDuration, event.duration) : "", event.code,
+        HTTP_EscapeHtml(event.description), HTTP_EscapeHtml(event.notes),
+        event.position != 0 ? fmt::format("{:.2f} m", event.position) : ""));
+  });
+  EndPanelTable();
+  Printf("</div>\r\n<script>$('#table_caption').text('Showing %d events since %s');</script>\r\n", count,
+         TIME_Format(dateAndMinutes, since).c_str());
+  EndBody();
+  EndHtml();
+  return TWFhttpResult::done;
+}
+
+bool TWF_HTTP_HTML_EventLog_Settings::ChangesSomething(const TWFhttpRequest& request) const {
+  return request.path.find("apply") != std::string::npos &&
+         std::ranges::any_of(request.arguments, IsFormField);
+}
+
+TWFhttpResult TWF_HTTP_HTML_EventLog_Settings::Handle(const TWFhttpRequest& request) {
+  const bool isLost = ChangesSomething(request) && !StoreForm(request);
+  SetStyle(style);
+  Body("root", "fluid");
+  Navbar("Event log settings");
+  EndNavbar();
+  if (isLost) Alert("danger", "Not saved!", "The reasons could not be written to their file.");
+  Printf("<form name='setup_eventlog_apply' action='setup_eventlog_apply' method='POST' %s>\r\n",
+         formCharset);
+  Write("<div class='row'><div class='col-xs-6'>\r\n");
+  WriteOptions();
+  Write("</div><div class='col-xs-6'>\r\n");
+  WriteReasons();
+  Write("</div></div></form>\r\n");
+  EndBody();
+  EndHtml();
+  return TWFhttpResult::done;
+}
+
+void TWF_HTTP_HTML_EventLog_Settings::WriteOptions() {
+  Panel("Options");
+  Write("<div class='panel-body'>\r\n");
+  for (const Option& option : options) {
+    const TWFparm& parameter = Parm(option.parameter);
+    if (option.unit) {
+      Write(
+          fmt::format("<p><label style='font-weight: normal'>{} <input type='text' name='{}' size='3' "
+                      "maxlength='2' value='{}'> {}</label></p>\r\n",
+                      option.label, parameter.name(), parameter.GetInt(), option.unit));
+    } else {
+      Write(
+          fmt::format("<div class='checkbox'><label><input type='checkbox' name='{}'{}> {}</label></div>\r\n",
+                      parameter.name(), CheckedIf(parameter.IsOn()), option.label));
+    }
+  }
+  Write("<input type='submit' class='btn btn-primary' value='Apply'>\r\n</div>\r\n");
+  EndPanel();
+}
+
+void TWF_HTTP_HTML_EventLog_Settings::WriteReasons() {
+  PanelTable("Reasons");
+  Write("<tr><th>Code</th><th style='width: 100%'>Description</th><th>Notes</th></tr>\r\n");
+  for (int i = 0; const EventReason& reason : TheEventList.GetReasons()) {
+    Write(fmt::format(
+        "<tr><td><input type='text' name='CODE_{0}' size='2' maxlength='2' value='{1}'></td>\r\n"
+        "<td><input type='text' name='DESCRIPTION_{0}' style='width: 100%' maxlength='40' "
+        "value='{2}'></td>\r\n"
+        "<td class='text-center'><input type='checkbox' name='REMARKS_REQUIRED_{0}'{3}></td></tr>\r\n",
+        i++, reason.code != 0 ? fmt::format("{:02}", reason.code) : "", HTTP_EscapeHtml(reason.description),
+        CheckedIf(reason.remarksRequired)));
+  }
+  EndPanelTable();
+}
+
+TWFhttpResult TWF_HTTP_XJ_EventsLog::Handle(const TWFhttpRequest& request) {
+  SetContentTypeByPath(request);
+  BeginArray("TWevents");
+  ForEachEvent(request.GetInt("from_time", 0), request.GetInt("last", allEvents),
+               [this](const EventLogRecord& event) {
+                 BeginObject("Event");
+                 WriteInt("Time", event.time);
+                 WriteInt("Code", event.code);
+                 if (event.duration != 0) WriteInt("Duration", event.duration);
+                 if (event.position != 0) WriteDouble("Meters", event.position);
+                 if (!event.description.empty()) WriteText("Description", event.description);
+                 if (!event.notes.empty()) WriteText("Notes", event.notes);
+                 EndNode();
+               });
+  EndNode();
+  return TWFhttpResult::done;
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "frameworklib/http/resource.h"
+
+/// The events of the last week or months, newest first.
+class TWF_HTTP_HTML_EventLog : public TWFhttpresource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};
+
+/// What is logged, and the reasons for a standstill that the operator chooses from. Its form comes back to
+/// it.
+class TWF_HTTP_HTML_EventLog_Settings : public TWFhttpresource {
+ public:
+  bool ChangesSomething(const TWFhttpRequest& request) const override;
+
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+
+ private:
+  void WriteOptions();
+  void WriteReasons();
+};
+
+/// The newest "last" events since "from_time", newest first.
+class TWF_HTTP_XJ_EventsLog : public TWFhttpresource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};

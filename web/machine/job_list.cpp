@@ -1,0 +1,201 @@
+#include "web/machine/job_list.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "frameworklib/core/utilities.h"
+#include "frameworklib/core/write_filter.h"
+#include "frameworklib/http/text.h"
+#include "model/printed_jobs.h"
+#include "platform/clock.h"
+#include "platform/text.h"
+#include "web/machine/job_texts.h"
+#include "web/machine/time_range.h"
+
+namespace {
+
+constexpr int rangeCount = 32, rowsPerPage = 500;
+
+/// Range 0 is all times, 1 the present month, 2 the one before ...
+struct TimeRange {
+  explicit TimeRange(int range) {
+    if (range == 0) return;
+    // The calendar in which the dates are shown.
+    const plat::Zone zone = WriteFilter_EmbeddedEdition() ? plat::Zone::utc : plat::Zone::local;
+    const plat::Calendar today = plat::calendar(plat::now().seconds, zone);
+    const int months = today.year * 12 + today.month - range;
+    begin = plat::seconds_of({months / 12, months % 12 + 1}, zone);
+    end = plat::seconds_of({months / 12, months % 12 + 2}, zone);
+
+    constexpr const char* names[] = {"January", "February", "March",     "April",   "May",      "June",
+                                     "July",    "August",   "September", "October", "November", "December"};
+    label = fmt::format("{} {:02}", names[months % 12], months / 12 % 100);
+  }
+
+  [[nodiscard]] bool Holds(std::int64_t time) const { return end == 0 || (begin <= time && time <= end); }
+
+  std::string label = "All";
+  std::int64_t begin = 0, end = 0;
+};
+
+/// Their numbers, newest first.
+std::vector<int> Matching(const PrintJobs& jobs, const TimeRange& range, std::string_view partOfName) {
+  const std::string part = plat::upper(partOfName);
+  std::vector<int> numbers;
+  for (int number = static_cast<int>(jobs.size()) - 1; number >= 0; --number) {
+    const PrintJobRecord& job = jobs[number];
+    if (!range.Holds(job.startTime)) continue;
+    if (part.empty() || plat::upper(job.name).find(part) != std::string::npos) numbers.push_back(number);
+  }
+  return numbers;
+}
+
+std::string DateOf(const PrintJobRecord& job) {
+  return TIME_Format(timeDate | timeHourMinute, job.startTime);
+}
+
+std::string MetresOf(const PrintJobRecord& job) {
+  return IsIdleEntry(job) ? "" : fmt::format("{:.1f}", PrintedMetres(job));
+}
+
+std::string DurationOf(const PrintJobRecord& job) {
+  const std::int64_t seconds = SecondsFrom(job.startTime, job.endTime);
+  return seconds != 0 ? DurationText(seconds) : "";
+}
+
+std::string StatusOf(const PrintJobRecord& job, std::string_view errorSeparator) {
+  if (IsIdleEntry(job)) return {};
+  if (job.status == PrintJobRecord::Status::error) return "error #" + JobErrorText(job, errorSeparator);
+  return std::string(JobStatusText(job.status));
+}
+
+// The file
+
+std::string CsvName(const PrintJobRecord& job, int number) {
+  if (job.name.empty()) return fmt::format("Job #{}", number);
+  std::string field = "\"";
+  for (const char c : plat::any_from_utf8(job.name)) field.append(c == '"' ? 2 : 1, c);
+  return field + '"';
+}
+
+void WriteCsv(TWFhttpresource& file, const PrintJobs& jobs, const TimeRange& range) {
+  file.SetContentType("application/octet-stream");
+  file.Write("Date,Name,Meters,Duration,Ink Used,Status\r\n");
+  for (const int number : Matching(jobs, range, "")) {
+    const PrintJobRecord& job = jobs[number];
+    double millilitres = 0;
+    for (const PrintJobRecord::Ink& ink : job.inks) millilitres += double{ink.inkToPrint} + ink.inkToClean;
+    file.Write(fmt::format("{},{},{},{},{:.3f},{}\r\n", DateOf(job), CsvName(job, number), MetresOf(job),
+                           DurationOf(job), millilitres / 1000, StatusOf(job, "/")));
+  }
+}
+
+// The page
+
+constexpr const char* style =
+    "tr td { padding-top:0px !important; padding-bottom:0px !important; padding-left:5px !important; }\r\n"
+    "td.item { max-width: 350px; text-overflow: ellipsis; overflow: hidden; white-space: nowrap; }";
+constexpr const char* clearMarkScript =
+    "$(function() {\r\n"
+    "  var field = $('#name_filter'), mark = $('#searchclear');\r\n"
+    "  field.on('input', function() { mark.toggle(field.val() != ''); }).trigger('input');\r\n"
+    "  mark.click(function() { field.val('').focus().trigger('input'); });\r\n"
+    "});";
+
+struct Choice {
+  int range;
+  std::string partOfName;
+  std::int64_t page;  ///< from 0
+};
+
+void WriteNavbar(TWFhttpresource& page, const Choice& choice, std::int64_t pages) {
+  std::vector<std::string> labels;
+  for (int range = 0; range < rangeCount; ++range) labels.push_back(TimeRange(range).label);
+  const auto button = [&](const char* name, std::string_view caption, bool isEnabled, std::string_view link) {
+    page.Write(
+        fmt::format("<button type='button' class='btn btn-default' name='{}' "
+                    "onclick=\"location.href='{}'\"{}>{}</button>\r\n",
+                    name, link, isEnabled ? "" : " disabled", caption));
+  };
+  const auto linkTo = [&](std::int64_t number) {
+    return fmt::format("pjlist?current_page={}&time_range={}", number, choice.range);
+  };
+
+  page.Navbar("Printed job list", {}, "name='filter' action='pjlist' method='GET'");
+  page.Printf(
+      "<div class='form-group' style='position: relative'><label for='name_filter'>Name:</label>\r\n"
+      "<input type='text' class='form-control' id='name_filter' name='name_string' value='%s'>\r\n"
+      "<span id='searchclear' class='glyphicon glyphicon-remove-circle' "
+      "style='position: absolute; right: 8px; bottom: 10px; cursor: pointer'></span></div>\r\n",
+      HTTP_EscapeHtml(choice.partOfName).c_str());
+  WriteTimeRangeField(page, labels, choice.range);
+  page.Write("<div class='btn-group'>\r\n");
+  button("prev", "&lsaquo;", choice.page > 0, linkTo(choice.page - 1));
+  button("page", fmt::format("Page {} of {}", choice.page + 1, std::max<std::int64_t>(pages, 1)), true,
+         linkTo(choice.page));
+  button("next", "&rsaquo;", choice.page < pages - 1, linkTo(choice.page + 1));
+  page.Write("</div>\r\n");
+  button("export", "Export", true,
+         fmt::format("PrintedJobs-{}.csv?time_range={}", labels[choice.range], choice.range));
+  page.EndNavbar();
+}
+
+void WriteRow(TWFhttpresource& page, const PrintJobRecord& job, int number) {
+  std::string status = StatusOf(job, ",");
+  if (IsIdleEntry(job)) {
+    status = fmt::format("({} events)", job.eventCount);
+  } else if (job.eventCount != 0) {
+    status += fmt::format(" ({} events)", job.eventCount);
+  }
+  const std::string name = job.name.empty() ? fmt::format("Job #{}", number) : HTTP_EscapeHtml(job.name);
+  page.Write(
+      fmt::format("<tr><td>{}</td>\r\n<td{}><a href='jobs.html?id={}'>{}</a></td>\r\n"
+                  "<td>{}</td>\r\n<td>{}</td>\r\n<td>{}</td>\r\n</tr>\r\n",
+                  DateOf(job), job.name.empty() ? "" : " class='item'", number, name, MetresOf(job),
+                  DurationOf(job), status));
+}
+
+void WritePage(TWFhttpresource& page, const PrintJobs& jobs, const Choice& choice) {
+  const std::vector<int> numbers = Matching(jobs, TimeRange(choice.range), choice.partOfName);
+  const std::int64_t first = std::min(choice.page * rowsPerPage, std::ssize(numbers));
+  const std::int64_t end = std::min(first + rowsPerPage, std::ssize(numbers));
+
+  page.SetStyle(style);
+  page.SetScript(clearMarkScript);
+  page.Body("root", "fluid");
+  WriteNavbar(page, choice, (std::ssize(numbers) + rowsPerPage - 1) / rowsPerPage);
+  page.Write("<div id='list' style='height: 450px; overflow: auto'>\r\n");
+  page.PanelTable("<span id='table_caption'></span>");
+  page.Write("<tr><th>Date</th><th>Job name</th><th>Meters</th><th>Duration</th><th>Status</th></tr>\r\n");
+  double metres = 0;
+  for (std::int64_t i = first; i < end; ++i) {
+    WriteRow(page, jobs[numbers[i]], numbers[i]);
+    metres += PrintedMetres(jobs[numbers[i]]);
+  }
+  page.EndPanelTable();
+  page.Write(
+      fmt::format("</div>\r\n<script>\r\n"
+                  "$('#table_caption').text('Showing {} out of {} jobs for a total of {:.1f} meters');\r\n"
+                  "$('#list').height(window.innerHeight - 120);\r\n</script>\r\n",
+                  end - first, jobs.size(), metres));
+  page.EndBody();
+  page.EndHtml();
+}
+
+}  // namespace
+
+TWFhttpResult TWF_HTTP_HTML_PrintJob_List::Handle(const TWFhttpRequest& request) {
+  constexpr int presentMonth = 1;
+  constexpr bool stripQuotes = true;
+  const int range = ChosenTimeRange(request, rangeCount, presentMonth);
+  if (request.path.starts_with("/PrintedJobs")) {
+    WriteCsv(*this, GetPrintJobs(), TimeRange(range));
+  } else {
+    WritePage(*this, GetPrintJobs(),
+              {range, request.GetString("name_string", {}, stripQuotes),
+               std::max(0, request.GetInt("current_page", 0))});
+  }
+  return TWFhttpResult::done;
+}

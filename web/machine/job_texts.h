@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "model/records/print_job_record.h"
+
+// How the web tells of a job. What a record holds that nobody knows gives an empty text.
+
+[[nodiscard]] std::string_view JobStatusText(PrintJobRecord::Status status);
+[[nodiscard]] std::string_view JobDirectionText(PrintJobRecord::Direction direction);
+/// Code and sub-codes.
+[[nodiscard]] std::string JobErrorText(const PrintJobRecord& job, std::string_view separator = ",");
+/// 0 unless the end is the later.
+[[nodiscard]] constexpr std::int64_t SecondsFrom(std::int64_t start, std::int64_t end) {
+  return start >= 0 && end > start ? end - start : 0;
+}
+/// "01:02:03", and with days from one day on.
+[[nodiscard]] std::string DurationText(std::int64_t seconds);
+
+/// A record of the time between jobs.
+[[nodiscard]] inline bool IsIdleEntry(const PrintJobRecord& job) {
+  return job.printMode == 0;
+}
+[[nodiscard]] inline double PrintedMetres(const PrintJobRecord& job) {
+  return job.printedLength / 1000.0;
+}

@@ -1,0 +1,306 @@
+#include "web/machine/jobs.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <span>
+#include <vector>
+
+#include "frameworklib/core/utilities.h"
+#include "frameworklib/http/text.h"
+#include "model/events.h"
+#include "model/inks.h"
+#include "model/job_state.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "model/printed_jobs.h"
+#include "platform/clock.h"
+#include "printing/print_modes.h"
+#include "printing/status_text.h"
+#include "web/machine/ink_colours.h"
+#include "web/machine/job_texts.h"
+
+namespace {
+
+using Status = PrintJobRecord::Status;
+
+/// Those that the log still holds.
+std::vector<EventLogRecord> EventsOf(const PrintJobRecord& job) {
+  const EventLog log = ReadEventLog();
+  const std::int64_t first = std::int64_t{job.firstEvent} + 1;
+  const std::int64_t end = std::min<std::int64_t>(first + job.eventCount, log.size());
+  std::vector<EventLogRecord> events;
+  for (std::int64_t i = std::max<std::int64_t>(first, 0); i < end; ++i) events.push_back(log[i]);
+  return events;
+}
+
+double HeadGapOf(const PrintJobRecord& job) {
+  return job.headGap / 10.0 + Parm("Motion.CarriageHeight.OffsetMM").GetDouble();
+}
+
+bool TellsActiveRows(const PrintJobRecord& job) {
+  return job.activeRows != 0 && HeadRowCount > 1;
+}
+
+/// %
+int FireDensityOf(const PrintJobRecord& job) {
+  return std::max(0, 100 - 25 * job.fireDensity);
+}
+
+void WriteIfAny(TWFhttpresource& reply, std::string_view name, const std::string& text) {
+  if (!text.empty()) reply.WriteText(name, text);
+}
+
+void WriteStatus(TWFhttpresource& reply, const PrintJobRecord& job) {
+  reply.WriteInt("Status", static_cast<int>(job.status));
+  if (job.status == Status::error) reply.WriteText("Error", JobErrorText(job));
+}
+
+const char* EnabledIf(bool isEnabled) {
+  return isEnabled ? "enabled" : "disabled";
+}
+
+}  // namespace
+
+// For other programs
+
+void TWFjobResource::WriteJobInfo(const PrintJobRecord& job, std::int64_t endTime) {
+  BeginObject("TWjobinfo");
+  WriteText("Name", HTTP_UrlEncode(job.name));
+  WriteIfAny(*this, "UUID", HTTP_UrlEncode(job.uuid));
+  WriteStatus(*this, job);
+  WriteIfAny(*this, "User", job.user);
+  WriteText("PrintMode", PRINT_GetModeName(job.printMode));
+  WriteText("Direction", JobDirectionText(job.direction));
+  if (TellsActiveRows(job)) WriteInt("ActiveRows", job.activeRows);
+  WriteIfAny(*this, "Order", job.orderNumber);
+  WriteIfAny(*this, "Media", job.mediaName);
+  WriteDouble("HeadGap", HeadGapOf(job));
+  WriteInt("Width", job.printWidth);
+  if (job.hasFireSettings) {
+    WriteInt("FireDensity", FireDensityOf(job));
+    WriteInt("FireCount", job.fireCount);
+    WriteInt("FireDistance", job.fireDistance);
+    WriteInt("FirePulses", job.firePulses);
+    WriteInt("ShadedSize", job.shadedSize);
+  }
+  WriteInt("RequestedLength", job.requestedLength);
+  WriteInt("StartTime", job.startTime);
+  if (endTime != 0) WriteInt("EndTime", endTime);
+  WriteInt("PrintedLength", job.printedLength);
+  WriteInt("MediaCounterAtStart", job.mediaCounterAtStart);
+  WriteInt("MediaCounterAtEnd", job.mediaCounterAtEnd);
+  WriteInt("FoldDetected", job.foldDetections);
+  if (job.pauseCount != 0) {
+    WriteInt("PauseCounter", job.pauseCount);
+    WriteInt("PauseTime", job.pauseTime);
+  }
+  WriteInkUsage(job);
+  if (job.eventCount != 0) WriteEvents(job);
+  EndNode();
+}
+
+/// Of the channels that are in use today.
+void TWFjobResource::WriteInkUsage(const PrintJobRecord& job) {
+  BeginArray("TWinkusage");
+  for (int channel = 0; channel < inkChannelLimit; ++channel) {
+    if (!InkChannelInUse(channel)) continue;
+    const PrintJobRecord::Ink& ink = job.inks[channel];
+    BeginObject("Ink");
+    WriteText("Color", InkColourName(ink.colour));
+    WriteText("Type", ink.waveform);
+    WriteIfAny(*this, "PartNumber", ink.partNumber);
+    BeginObject("Cleanings");
+    WriteInt("Soft", ink.softCleanings);
+    WriteInt("Normal", ink.normalCleanings);
+    WriteInt("Strong", ink.strongCleanings);
+    EndNode();
+    BeginObject("Usage");
+    WriteDouble("ToPrint", ink.inkToPrint);
+    WriteDouble("ToClean", ink.inkToClean);
+    EndNode();
+    EndNode();
+  }
+  EndNode();
+}
+
+void TWFjobResource::WriteEvents(const PrintJobRecord& job) {
+  BeginArray("TWevents");
+  for (const EventLogRecord& event : EventsOf(job)) {
+    BeginObject("Event");
+    WriteInt("Time", event.time);
+    WriteInt("Code", event.code);
+    WriteText("Description", event.description);
+    WriteIfAny(*this, "Notes", event.notes);
+    if (event.duration != 0) WriteInt("Duration", event.duration);
+    if (event.position != 0) WriteDouble("Meters", event.position);
+    EndNode();
+  }
+  EndNode();
+}
+
+TWFhttpResult TWF_HTTP_XJ_Status::Handle(const TWFhttpRequest& request) {
+  const std::int64_t now = plat::now().seconds;
+  const PrintJobRecord job = CurrentJobRecord.get();
+  SetContentTypeByPath(request);
+  BeginObject("TWstatus");
+  WriteText("StatusString", PRINT_GetStatusText());
+  WriteUInt("CurrentTime", now);
+  if (MachineState == MachineStateCode::ready && job.startTime != 0) WriteJobInfo(job, now);
+  EndNode();
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_XJ_JobDetails::Handle(const TWFhttpRequest& request) {
+  const std::string& path = request.path;
+  int number = request.GetInt("id", 0);
+  if (const std::size_t dash = path.find('-'); dash != path.npos) {
+    number = -1;
+    std::from_chars(path.data() + dash + 1, path.data() + path.size(), number);
+  }
+  const PrintJobs jobs = GetPrintJobs();
+  SetContentTypeByPath(request);
+  if (number >= 0 && number < std::ssize(jobs)) WriteJobInfo(jobs[number], jobs[number].endTime);
+  return TWFhttpResult::done;
+}
+
+TWFhttpResult TWF_HTTP_XJ_JobList::Handle(const TWFhttpRequest& request) {
+  const PrintJobs jobs = GetPrintJobs();
+  const int count = static_cast<int>(jobs.size()), last = std::clamp(request.GetInt("last", count), 0, count);
+  const int from = request.GetInt("from_id", -1);
+  SetContentTypeByPath(request);
+  BeginArray("TWjoblist");
+  for (int i = std::max(from, 0); i < last; ++i) {
+    const int number = from == -1 ? count - 1 - i : i;
+    const PrintJobRecord& job = jobs[number];
+    BeginObject("Job");
+    WriteInt("Id", number);
+    WriteText("StartTime", std::to_string(job.startTime));
+    WriteIfAny(*this, "Name", HTTP_UrlEncode(job.name));
+    WriteDouble("Length", PrintedMetres(job));
+    if (job.endTime != 0) WriteText("EndTime", std::to_string(job.endTime));
+    WriteStatus(*this, job);
+    EndNode();
+  }
+  EndNode();
+  return TWFhttpResult::done;
+}
+
+// For our pages
+
+TWFhttpResult TWF_HTTP_JSON_PrintJob_Details::Handle(const TWFhttpRequest& request) {
+  const PrintJobs jobs = GetPrintJobs();
+  const int number = request.GetInt("id", -1);
+  const PrintJobRecord job = number >= 0 && number < std::ssize(jobs) ? jobs[number] : CurrentJobRecord.get();
+
+  SetContentType("application/json");
+  BeginObject("Job");
+  WriteText("machine_status", PRINT_GetStatusText());
+  WriteInt("jobs_count", std::ssize(jobs));
+  WriteText("idle_entry", IsIdleEntry(job) ? "true" : "false");
+  WriteText("power_off", Parm("Devices.Enable.PowerControl").IsOn() ? EnabledIf(PowerOffAllowed) : "hidden");
+  WriteText("abort_job", EnabledIf(JobRuns()));
+  WriteText("pause_job", EnabledIf(JobRuns()));
+  if (job.startTime != 0) {
+    WriteProgress(job, request.accessLevel);
+    WriteText("job_name", job.name);
+    WriteIfAny(*this, "order_number", job.orderNumber);
+    WriteIfAny(*this, "user_name", job.user);
+    WriteTimes(job);
+    WriteText("job_status", job.status == Status::error ? "Terminated with error code " + JobErrorText(job)
+                                                        : std::string(JobStatusText(job.status)));
+    WriteSettings(job);
+    if (!IsIdleEntry(job)) {
+      WriteInt("fold_detected", job.foldDetections);
+      if (job.pauseCount != 0)
+        WriteText("pause_counter", fmt::format("{} ({})", job.pauseCount, DurationText(job.pauseTime)));
+    }
+    WriteInks(job);
+    if (job.eventCount != 0) WriteEvents(job);
+  }
+  EndNode();
+  return TWFhttpResult::done;
+}
+
+void TWF_HTTP_JSON_PrintJob_Details::WriteProgress(const PrintJobRecord& job, int accessLevel) {
+  const std::int64_t swathes = job.status == Status::inProgress ? JobSwathes.load() : 0;
+  WriteInt("job_progress", swathes != 0 ? std::int64_t{PrintedSwathes} * 100 / swathes : 0);
+  if (swathes != 0 && accessLevel >= levelTWAdministrator) WriteInt("buffer_value", PRINT_GetProgress());
+}
+
+void TWF_HTTP_JSON_PrintJob_Details::WriteTimes(const PrintJobRecord& job) {
+  const std::int64_t until =
+      job.status != Status::inProgress && job.endTime != 0 ? job.endTime : plat::now().seconds;
+  WriteText("start_time", TIME_Format(timeDate | timeOfDay, job.startTime));
+  const std::int64_t elapsed = SecondsFrom(job.startTime, until);
+  if (elapsed == 0) return;
+  WriteText("elapsed_time", DurationText(elapsed));
+  if (job.printedLength <= 0) return;
+  WriteValue("average_speed", "%.1f m/h", PrintedMetres(job) * 3600 / static_cast<double>(elapsed));
+  WriteValue("printed_length", "%.1f m", PrintedMetres(job));
+}
+
+void TWF_HTTP_JSON_PrintJob_Details::WriteSettings(const PrintJobRecord& job) {
+  WriteText("print_mode",
+            fmt::format("{} {}", PRINT_GetModeName(job.printMode), JobDirectionText(job.direction)));
+  if (TellsActiveRows(job)) WriteInt("active_heads", job.activeRows);
+  WriteText("media_name", job.mediaName);
+  WriteValue("head_gap", "%.1f mm", HeadGapOf(job));
+  WriteValue("print_width", "%d mm", job.printWidth);
+  if (job.hasFireSettings) {
+    WriteInt("fire_density", FireDensityOf(job));
+    WriteInt("fire_count", job.fireCount);
+    WriteInt("fire_distance", job.fireDistance);
+    WriteInt("fire_pulses", job.firePulses);
+    WriteInt("shaded_size", job.shadedSize);
+  }
+  WriteValue("requested_length", "%.1f m", job.requestedLength / 1000.0);
+}
+
+void TWF_HTTP_JSON_PrintJob_Details::WriteInks(const PrintJobRecord& job) {
+  int soft = 0, normal = 0, strong = 0;
+  double toPrint = 0, toClean = 0;
+  BeginArray("inks");
+  for (const PrintJobRecord::Ink& ink :
+       std::span(job.inks).first(std::min<int>(job.inkCount, inkChannelLimit))) {
+    BeginObject("Ink");
+    WriteText("color", InkColourName(ink.colour));
+    WriteText("type", ink.waveform);
+    WriteText("rgbcolor", WebInkColour(ink.colour));
+    WriteInt("clean_soft", ink.softCleanings);
+    WriteInt("clean_normal", ink.normalCleanings);
+    WriteInt("clean_strong", ink.strongCleanings);
+    WriteDouble("ink_toprint", ink.inkToPrint);
+    WriteDouble("ink_toclean", ink.inkToClean);
+    WriteDouble("ink_total", ink.inkToPrint + ink.inkToClean);
+    EndNode();
+    soft += ink.softCleanings;
+    normal += ink.normalCleanings;
+    strong += ink.strongCleanings;
+    toPrint += ink.inkToPrint;
+    toClean += ink.inkToClean;
+  }
+  EndNode();
+  WriteInt("sum_clean_soft", soft);
+  WriteInt("sum_clean_normal", normal);
+  WriteInt("sum_clean_strong", strong);
+  WriteDouble("sum_ink_toprint", toPrint);
+  WriteDouble("sum_ink_toclean", toClean);
+  WriteDouble("sum_ink_total", toPrint + toClean);
+}
+
+void TWF_HTTP_JSON_PrintJob_Details::WriteEvents(const PrintJobRecord& job) {
+  BeginArray("events");
+  for (const EventLogRecord& event : EventsOf(job)) {
+    BeginObject("event");
+    WriteText("time", TIME_Format(timeDate | timeHourMinute, event.time));
+    WriteText("duration", event.duration != 0 ? TIME_Format(timeDuration, event.duration) : "");
+    WriteValue("code", "%02d", event.code);
+    WriteText("position", event.position != 0 ? fmt::format("{:.2f}m", event.position) : "");
+    WriteText("description", event.description);
+    WriteText("notes", event.notes);
+    EndNode();
+  }
+  EndNode();
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "frameworklib/http/resource.h"
+
+struct PrintJobRecord;
+
+// The machine's status and its jobs' records, for other programs and for our own pages. A job's number is its
+// place in the list of printed jobs, from 0.
+
+/// The base of those that give other programs a whole record.
+class TWFjobResource : public TWFhttpresource {
+ protected:
+  /// `endTime` 0: none.
+  void WriteJobInfo(const PrintJobRecord& job, std::int64_t endTime);
+
+ private:
+  void WriteInkUsage(const PrintJobRecord& job);
+  void WriteEvents(const PrintJobRecord& job);
+};
+
+/// The status text, and the job that is being printed or was last.
+class TWF_HTTP_XJ_Status : public TWFjobResource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};
+
+/// "/xml/jobid-7" or "/xml/jobid?id=7". Empty for a number that no job has.
+class TWF_HTTP_XJ_JobDetails : public TWFjobResource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};
+
+/// The newest "last" jobs, newest first; with "from_id" the jobs from that number up to "last" - 1.
+class TWF_HTTP_XJ_JobList : public TWFhttpresource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+};
+
+/// The job "id", else the present one, as texts for a page; and which commands the machine would take.
+class TWF_HTTP_JSON_PrintJob_Details : public TWFhttpresource {
+ protected:
+  TWFhttpResult Handle(const TWFhttpRequest& request) override;
+
+ private:
+  void WriteProgress(const PrintJobRecord& job, int accessLevel);
+  void WriteTimes(const PrintJobRecord& job);
+  void WriteSettings(const PrintJobRecord& job);
+  void WriteInks(const PrintJobRecord& job);
+  void WriteEvents(const PrintJobRecord& job);
+};

@@ -1,0 +1,26 @@
+#include "web/machine/machine_stream.h"
+
+#include <utility>
+
+#include "frameworklib/core/upward.h"
+#include "frameworklib/http/event_stream.h"
+
+namespace {
+constexpr int sseInks = 4, sseHeads = 5;
+}
+
+TWF_HTTP_JSON_MachineStream::TWF_HTTP_JSON_MachineStream() {
+  for (const int channel : {sseStatus, sseInks, sseHeads}) SSE_NotifyEverySecond(channel);
+}
+
+TWFhttpResult TWF_HTTP_JSON_MachineStream::Handle(const TWFhttpRequest& request) {
+  const std::pair<int, TWFhttpresource*> sources[] = {
+      {sseStatus, &status_}, {sseInks, &inks_}, {sseHeads, &heads_}};
+  for (const auto& [channel, source] : sources) {
+    if (request.path != SSE_ChannelName(channel)) continue;
+    const TWFhttpReply reply = source->Invoke({});
+    if (reply.result == TWFhttpResult::done) SSE_PublishChannel(channel, reply.body);
+    return reply.result;
+  }
+  return TWF_HTTP_JSON_EventStream::Handle(request);
+}
