@@ -13,7 +13,7 @@ namespace {
 constexpr double stripY = 8.7, stripHeight = 1.3, smallHeight = 0.65;
 // In pixels.
 constexpr int stripMargins = 6, cellGap = 2, wide = 65, narrow = 44;
-constexpr int lampRoom = 26, leastWidth = 44, dryerProgramWidth = 110;
+constexpr int lampRoom = 32, leastWidth = 52, dryerProgramWidth = 110;
 
 constexpr std::uint32_t unitStyle = UI_ALTERNATE_SKIN | UI_BUTTON | UI_FONT_MEDIUM;
 constexpr std::uint32_t onUnit = UI_LINKED | UI_ALTERNATE_SKIN | UI_BUTTON;

@@ -50,7 +50,11 @@ void WarningLine::Follow(std::uint32_t warnings, bool next) {
 std::string WarningLine::Text() const {
   if (shown_ == warningCarriageCover) return ThePlotter->safety.carriageCoverText.load();
   if (shown_ == warningMediaCover) return ThePlotter->safety.mediaCoverText.load();
-  if (shown_ == warningHeadsNotReady) return HeadsStatusText.get();
+  if (shown_ == warningHeadsNotReady) {
+    // Heads that were never started tell nothing, and the operator would not know why printing is locked.
+    const std::string text = HeadsStatusText.get();
+    return text.empty() ? "<Heads switched off!>" : text;
+  }
   for (const auto& [warning, text] : fixedTexts) {
     if (warning == shown_) return text;
   }

@@ -21,9 +21,7 @@ namespace {
 
 class MainPanel : public testing::Test {
  protected:
-  explicit MainPanel(int model = 11, const char* switches = "-simulator") : program(model, switches) {
-    pages_.FillGaps();
-  }
+  explicit MainPanel(int model = 11, const char* switches = "-simulator") : program(model, switches) {}
 
   [[nodiscard]] testing::AssertionResult Stands(const char* axis) {
     return program.RunUntil([&] { return program.Value(std::string(axis) + ".speed") == 0; }, 2000);

@@ -1,22 +1,13 @@
 #pragma once
 
-#include <deque>
-
 #include "pages/frame/efw_panel_api.h"
 #include "pages/kit/operator_page.h"
 
 /// For the tests of the main panel, whatever the operator's pages do: the page "Controls" with what the panel
-/// answers and refreshes, and empty pages for those names that the program has none for. To be made before
-/// the program starts, and destroyed after it has ended.
+/// answers and refreshes. To be made before the program starts, and destroyed after it has ended.
 class OwnPages final : public OperatorPage {
  public:
   OwnPages() : OperatorPage("Controls") {}
-
-  void FillGaps() {
-    for (const char* name : {"StartupPage", "LocalModePage", "RemoteModePage"}) {
-      if (!Find(name)) empty_.emplace_back(name);
-    }
-  }
 
   void Draw(TWFwndApi& window) override {
     window.SetBackground(EfwPanelApi::BootBackground());
@@ -39,6 +30,4 @@ class OwnPages final : public OperatorPage {
     for (const ControlId& text : {ID_JOBNAME, ID_METERS, ID_SPEED})
       page.Add(text, "", UI_LABEL, {0, y++, 3, 1});
   }
-
-  std::deque<TWFpage> empty_;
 };
