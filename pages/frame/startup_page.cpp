@@ -178,9 +178,10 @@ void UI_PAGE_StartupPage::DeclareStopSign(PageBuilder& page) const {
   if (!halts_.IsClear() || ThePanel->ShowsAllWidgets()) add("Emergency");
 }
 
+/// A legacy unit takes two seconds to get over an emergency, and refuses to home meanwhile.
 bool UI_PAGE_StartupPage::MayInitialize() const {
   return MachineState == MachineStateCode::initializationRequired && ThePlotter->MotionStarted &&
-         !ThePlotter->MotionBusy && halts_.IsClear();
+         !ThePlotter->MotionBusy && halts_.IsClear() && !CTRL_GetStatus(StatusCode::legacyErrorReset);
 }
 
 void UI_PAGE_StartupPage::Draw(TWFwndApi& window) {

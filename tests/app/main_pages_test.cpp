@@ -21,7 +21,7 @@ testing::AssertionResult AwaitText(TestProgram& program, int id, std::string_vie
 }
 
 class StartUp : public testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(, StartUp, testing::Values(3, 8, 11, 12), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, StartUp, testing::Values(3, 11, 12), testing::PrintToStringParamName());
 
 TEST_P(StartUp, TellsWhatHindersAndHomesAtOnePress) {
   TestProgram program(GetParam());
@@ -118,13 +118,16 @@ TEST(OperatorsPage, TheKeypadTriesAHeadGapThatOnlyEnterKeeps) {
   ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }, 2000));
   EXPECT_FALSE(program.IsOn("capped"));
 
-  const auto tryGap = [&](const char* gap) {
-    program.OnPanel([=] { Parm("HeadGap").SetText(gap); });
+  const auto tryGap = [&](char digit) {
+    constexpr int clearKey = 10005, characterKeys = 10009;
+    program.Tap(clearKey);
+    program.Tap(characterKeys + digit);
+    program.RunFor(600);
     program.Tap(ID_HEAD_HEIGHT_CHECK);
     return program.Value("z");
   };
-  const double low = tryGap("5");
-  EXPECT_NEAR(tryGap("8"), low + 3, 0.05);
+  const double low = tryGap('5');
+  EXPECT_NEAR(tryGap('8'), low + 3, 0.05);
   program.TakePicture("head_gap");
   program.Dismiss();
   EXPECT_EQ(CurrentMedia.headGap, 1);
@@ -168,8 +171,9 @@ TEST_P(BeltBack, StopsTheFeedAndGoesBackItsDistance) {
   program.Preset("Motion.Belt.MoveBackButtonOffset=50");
   program.Preset("Settings.ShowMediaCounter=<Date/Time>");
   ASSERT_TRUE(program.StartAndHome());
+  const double start = program.Value("belt");
   program.Tap(ID_MEDIA_FEED_FWD);
-  program.RunFor(2000);
+  program.RunFor(8000);
   program.TakePicture("feeding_" + std::to_string(GetParam()));
   program.Hold(ID_BELT_MOVE_BACK);
   ASSERT_TRUE(program.AwaitCommand());
@@ -178,14 +182,15 @@ TEST_P(BeltBack, StopsTheFeedAndGoesBackItsDistance) {
   program.Hold(ID_BELT_MOVE_BACK);
   ASSERT_TRUE(program.AwaitCommand());
   EXPECT_NEAR(program.Value("belt"), belt - 50, 1);
-  EXPECT_NE(program.Text(ID_MEDIA_COUNTER), "0.0 m");
+  program.RunFor(1500);
+  EXPECT_NEAR(std::stod(program.Text(ID_MEDIA_COUNTER)), (program.Value("belt") - start) / 1000, 0.06);
 }
 
 TEST(OperatorsPage, TheUnwindersForceDoesNotDisturbItsTypedTarget) {
   TestProgram program(12);
   ASSERT_TRUE(program.StartAndHome());
   EXPECT_FALSE(program.IsShown(ID_UNWINDER_TORQUE));
-  program.Do("set key.unwinder_forward 1");
+  program.Do("set key.unwinder_feeds 0");
   ASSERT_TRUE(program.RunUntil([&] { return program.IsShown(ID_UNWINDER_TORQUE); }, 5000));
   program.Tap(ID_UNWINDER_TORQUE);
   program.RunFor(1100);

@@ -116,6 +116,7 @@ testing::AssertionResult TestProgram::AwaitStart() {
 
 testing::AssertionResult TestProgram::Home() {
   if (Page() != "StartupPage") ShowPage("StartupPage");
+  static_cast<void>(RunUntil([&] { return IsShown(ID_INITIALIZE); }));
   Tap(ID_INITIALIZE);
   static_cast<void>(RunUntil([&] { return !program_->plotter.MotionBusy; }, longestHoming));
   RunFor(warmUp);

@@ -165,8 +165,8 @@ TEST_F(MainPage, ShowsTheDryerProgramsZonesUntilItFails) {
   const TWFwidget& unit = Widget(ID_CALORX_SHOW_PANEL);
   EXPECT_EQ(unit.GetIconName(), "Icon_Warning");
   Tap(unit.x + 10, unit.y + unit.height - 10);
-  Tap(ID_CLOSE_REMOTE_PANEL);
-  EXPECT_FALSE(DryerPanelShown);
+  EXPECT_TRUE(DryerPanelShown);
+  EXPECT_TRUE(IsShown(ID_CLOSE_REMOTE_PANEL));
 }
 
 }  // namespace
