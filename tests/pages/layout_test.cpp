@@ -36,7 +36,6 @@ class Layout : public ChosenModel, public PagesTest {
     app.dataFolder = SKIN_DATA_FOLDER;
     std::filesystem::copy(DATA_FOLDER "/Languages.csv", ".");
     app.LoadLanguages();
-    app.SetVersion("Print engine", "1.0");
     UI_LoadFonts();
     UI_LoadSkinImages();
     panel.show();

@@ -27,6 +27,7 @@ struct Scene {
   int language;
   bool fullyEquipped;
   bool uv = false;
+  const char* skin = "Default";
 };
 
 constexpr Scene scenes[] = {
@@ -35,6 +36,7 @@ constexpr Scene scenes[] = {
     {"vx4evo_it", VX4evo_17, levelAdministrator, italian, true},
     {"corvina", Corvina, levelDeveloper, english, true},
     {"vx4_uv", VX4, levelPowerUser, english, false, true},
+    {"vxk20_modern", VXK_20, levelDeveloper, italian, true, false, "Modern"},
 };
 
 }  // namespace
@@ -58,12 +60,13 @@ int main(int argc, char** argv) {
   SimulatorMode = true;
 
   EfwPanel panel;
-  UI_LoadFonts();
-  UI_LoadSkinImages();
   panel.show();
   bool saved = true;
   for (const Scene& scene : scenes) {
     ModelIndex = scene.model;
+    UI_SelectSkin(scene.skin);
+    UI_LoadFonts();
+    UI_LoadSkinImages();
     UvMachine = scene.uv;
     app.SetLanguage(scene.language);
     app.login.set({.userName = scene.level > 0 ? "Anna Bianchi" : "", .userLevel = scene.level});

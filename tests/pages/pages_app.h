@@ -17,6 +17,7 @@
 class PagesApp : public TWFapp {
  public:
   PagesApp() {
+    SetVersion("Print engine", "1.0");
     InitParameters();
     TWFparm::Load();
   }
