@@ -81,7 +81,7 @@ TWFhttpResult TWF_HTTP_HTML_Log_Activity::Handle(const TWFhttpRequest& request) 
   SetScript(HTTP_LoadContent("js/logs.js"));
   SetStyle(
       "tr td { margin:0px; padding-right:15px; padding-top:0px; padding-bottom:0px; white-space:nowrap; }\r\n"
-      "a { color:black; }\r\n");
+      "a { color:black; }\r\n.dropdown > .btn { margin:4px 0; }\r\n");
   Body("root", "fluid");
   Navbar("Activity logs", {}, "name='view_mode' action='log.html' method='GET'");
   Write("<div class='dropdown'>");

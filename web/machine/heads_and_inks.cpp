@@ -136,8 +136,8 @@ void WriteInkTable(TWFhttpresource& page, std::string_view title, const std::vec
                            InkFigures(*ink).Cells()));
     totals.Add(*ink);
   }
-  page.Write(
-      fmt::format("<tfoot><tr class='active'><th colspan=2>Totals</th>{}</tr></tfoot>\r\n", totals.Cells()));
+  page.Write(fmt::format("<tfoot><tr class='active'><td colspan=2><b>Totals</b></td>{}</tr></tfoot>\r\n",
+                         totals.Cells()));
   EndWideTable(page);
 }
 

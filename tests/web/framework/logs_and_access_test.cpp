@@ -55,6 +55,10 @@ TEST_F(WebPages, TheIndexesLeadToTheLinesOfAStoredLog) {
   EXPECT_EQ(BodyOf(Get("/Meteor-x.zip")), "");
 }
 
+TEST_F(WebPages, AnArchiveOfTheLogsThatCannotBeMadeIsAFailure) {
+  EXPECT_THAT(StatusLine(Get("/Logs-x.zip")), HasSubstr("500")) << "there is no folder of logs";
+}
+
 TEST_F(WebPages, AccountsAreListedMadeAndRemovedUpToTheOwnLevel) {
   EXPECT_THAT(Get("/access", 2),
               AllOf(HasSubstr("Logged as: 2 (PowerUser)"), HasSubstr("RemoveUser('2')"),
