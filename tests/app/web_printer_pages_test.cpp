@@ -140,4 +140,21 @@ TEST_F(PrinterWeb, TheLogIsFollowedInTheBrowser) {
   browser.TakePictures("stored_log");
 }
 
+TEST_F(PrinterWeb, EveryPageOfTheMenuOpensInTheFrame) {
+  ASSERT_TRUE(program.Start());
+  AppendEnvLog(plat::now().seconds, 20, 50);
+  AppendHeadTemp();
+  Browser browser(program);
+  ASSERT_TRUE(browser.Open(""));
+  browser.TakePictures("frame");
+  browser.Click("#opener");
+  browser.TakePictures("menu");
+  const int links = std::stoi(browser.Run("menu.contentDocument.links.length"));
+  EXPECT_EQ(links, 10);
+  for (int index = 0; index < links; ++index) {
+    browser.Run("window.link = menu.contentDocument.links[" + std::to_string(index) + "]; link.click()");
+    EXPECT_TRUE(browser.Await("link.className === 'shown'")) << browser.Run("link.href");
+  }
+}
+
 }  // namespace

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "frameworklib/core/log/logger.h"
+#include "support/system_commands.h"
 #include "web/web_pages.h"
 
 using testing::AllOf;
@@ -56,7 +57,8 @@ TEST_F(WebPages, TheIndexesLeadToTheLinesOfAStoredLog) {
 }
 
 TEST_F(WebPages, AnArchiveOfTheLogsThatCannotBeMadeIsAFailure) {
-  EXPECT_THAT(StatusLine(Get("/Logs-x.zip")), HasSubstr("500")) << "there is no folder of logs";
+  const SystemCommands commands({{"zip", "exit 14"}});
+  EXPECT_THAT(StatusLine(Get("/Logs-x.zip")), HasSubstr("500"));
 }
 
 TEST_F(WebPages, AccountsAreListedMadeAndRemovedUpToTheOwnLevel) {
