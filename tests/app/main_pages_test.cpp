@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/ui/panel/page.h"
+#include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/startup.h"
 #include "machine/plotter.h"
 #include "model/counters.h"
@@ -35,7 +37,7 @@ TEST_P(StartUp, TellsWhatHindersAndHomesAtOnePress) {
   program.TakePicture("emergency_" + model);
   EXPECT_EQ(program.IconOf(ID_EMERGENCY), "Emergency");
   EXPECT_FALSE(program.IsShown(ID_INITIALIZE));
-  program.Give(ID_INITIALIZE);
+  program.OnPanel([] { ThePanel->GetCurrentPage()->OnCommand({.id = ID_INITIALIZE}); });
   EXPECT_EQ(MachineState, MachineStateCode::emergency);
 
   program.Do("set emergency 0");
@@ -161,6 +163,28 @@ TEST(OperatorsPage, TheOldestHeadsFollowTheGapOfFieldAndProfile) {
   ASSERT_TRUE(program.AwaitCommand());
   EXPECT_EQ(program.Text(ID_HEAD_HEIGHT), "4.00");
   EXPECT_NEAR(program.Value("z"), height - 2, 0.05);
+}
+
+TEST(OperatorsPage, AUvMachineShowsItsInksTemperaturesAndSavesTheLampsPower) {
+  TestProgram program(11, "-simulator -no_ctrl -uv");
+  program.Preset("Settings.Carriage.SpeedLimit=80");
+  program.Preset("Options.EnableDryer=6");
+  ASSERT_TRUE(program.StartAndHome());
+  ThePlotter->ink.heaterTemperature[1].SetValue(42);
+  ThePlotter->dryerProgram.Temp[0].Set(1200);
+  EXPECT_TRUE(AwaitText(program, ID_INK1[1], "42.0°"));
+  EXPECT_EQ(program.Text(ID_SPEED_LIMIT_MSG), "80%");
+  program.TakePicture("uv");
+
+  program.Tap(ID_UV_LAMPS_POWER);
+  program.Type("65");
+  constexpr int lampPowerOffset = 41;
+  EXPECT_EQ(program.folder.read("Media/Default").at(lampPowerOffset), 65);
+
+  program.OnPanel([] { ThePanel->Widget(ID_CALORX_SHOW_PANEL).Activate(false); });
+  program.TakePicture("dryer_panel");
+  program.Tap(ID_CLOSE_REMOTE_PANEL);
+  EXPECT_FALSE(program.IsShown(ID_CLOSE_REMOTE_PANEL));
 }
 
 class BeltBack : public testing::TestWithParam<int> {};
