@@ -41,10 +41,12 @@ async function askPrinter(path, options = {}) {
 }
 
 // With all its texts decoded.
+const parseJson = json => JSON.parse(json, (_, value) => typeof value === 'string' ? decodeText(value) : value);
+
 async function askJson(path) {
   const reply = await askPrinter(path);
   try {
-    return JSON.parse(await reply.text(), (_, value) => typeof value === 'string' ? decodeText(value) : value);
+    return parseJson(await reply.text());
   } catch {
     throw new PrinterError('No data.', reply.status);
   }

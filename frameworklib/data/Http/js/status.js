@@ -1,0 +1,96 @@
+// What the machine does now, from the event stream, and the commands for it.
+'use strict';
+
+const main = document.querySelector('main');
+const faultStates = ['Emergency', 'Error', 'Halt'];
+// By the path of the command, which is also its button's id and the member that says whether it is offered.
+const questions = {
+  pause_job: 'Pause the job and park the carriage? It can only be continued at the printer.',
+  abort_job: 'Abort the job?',
+  power_off: 'Switch the printer off?',
+};
+
+let job, inks = [], heads = [];
+let webColours = new Map();  // by the colour's name
+
+function showWarnings() {
+  const warnings = inks.filter(ink => ink.LowLevel).map(ink => `${ink.Color}: the ink is low or empty.`);
+  if (job?.job_status?.startsWith('Terminated with error')) warnings.push(`${job.job_name}: ${job.job_status}`);
+  showCards('warnings', warnings.map(text => element('li', '', text)));
+}
+
+function showJob() {
+  part('machine').textContent = job.machine_status;
+  part('machine').classList.toggle('bad', faultStates.includes(job.machine_status));
+  part('progress').hidden = job.abort_job !== 'enabled';
+  part('progress').value = job.job_progress ?? 0;
+  for (const command of Object.keys(questions)) {
+    part(command).hidden = job[command] === 'hidden';
+    part(command).disabled = job[command] !== 'enabled';
+  }
+  showCards('job', 'start_time' in job && !isIdleEntry(job) ? [factsCard(job)] : []);
+  showWarnings();
+  main.hidden = false;
+  main.classList.remove('stale');
+}
+
+function showInksAndHeads() {
+  const colour = ['Color', row => inkLabel(row.Color, webColours.get(row.Color))];
+  const litres = amount => (amount / 1000).toFixed(3);
+  showCards('inks', [tableCard('Inks', [
+    colour,
+    ['Type', ink => ink.Type],
+    ['Level', ink => ink.LowLevel ? 'Low' : 'OK'],
+    ['Used (l)', ink => litres(ink.Usage.ToPrint + ink.Usage.ToClean), 'number'],
+  ], inks)]);
+  showCards('heads', [tableCard('Heads', [
+    colour,
+    ['Column', head => head.Column],
+    ['Row', head => head.Row],
+    ['Serial', head => head.Serial],
+    ['Installed', head => new Date(head.Installed * 1000).toLocaleDateString('en-GB')],
+  ], heads)]);
+  showWarnings();
+}
+
+// The stream names the colours only.
+async function readColours() {
+  webColours = new Map((await askJson('json/inkconfig')).inks.map(ink => [ink.color, ink.rgbcolor]));
+  showInksAndHeads();
+}
+
+function follow() {
+  const stream = new EventSource(addressOf('sse'));
+  const on = (channel, take) => stream.addEventListener(channel, ({data}) => {
+    if (data !== '') take(parseJson(data));
+  });
+  on('Status', told => {
+    job = told;
+    showJob();
+  });
+  on('InksStatus', told => {
+    inks = told;
+    showInksAndHeads();
+    if (inks.some(ink => !webColours.has(ink.Color))) attempt(readColours);
+  });
+  on('HeadsStatus', told => {
+    heads = told.Installed;
+    showInksAndHeads();
+  });
+  stream.addEventListener('open', () => setState(''));
+  stream.addEventListener('error', () => {
+    setState('The printer does not answer. Trying again …', true);
+    main.classList.add('stale');
+    for (const command of Object.keys(questions)) part(command).disabled = true;
+    if (stream.readyState === EventSource.CLOSED) setTimeout(follow, 3000);
+  });
+}
+
+for (const [command, question] of Object.entries(questions)) {
+  part(command).addEventListener('click', () => attempt(async () => {
+    if (!confirm(question)) return;
+    await askPrinter(command);
+    setState('');
+  }));
+}
+follow();
