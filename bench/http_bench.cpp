@@ -1,6 +1,7 @@
 // The web server for bench/http, which says what is measured.
 //   http_bench serve              "/json/state" and ten events a second; prints its port
 //   http_bench follow PORT COUNT  so many readers of the event stream
+//   http_bench records            ten years of jobs and events, into the working folder
 
 #include <atomic>
 #include <cstdio>
@@ -11,6 +12,7 @@
 #include <string_view>
 #include <vector>
 
+#include "bench/ten_years.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/http/event_stream.h"
 #include "frameworklib/http/resource.h"
@@ -75,5 +77,6 @@ int main(int argc, char** argv) {
   const std::string_view mode = argc > 1 ? argv[1] : "";
   if (mode == "serve") return Serve();
   if (mode == "follow" && argc == 4) return Follow(std::atoi(argv[2]), std::atoi(argv[3]));
+  if (mode == "records") return WriteTenYearsOfRecords() ? 0 : 1;
   return 2;
 }

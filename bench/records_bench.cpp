@@ -3,8 +3,10 @@
 
 #include <benchmark/benchmark.h>
 
+#include <cstdlib>
 #include <cstring>
 
+#include "bench/ten_years.h"
 #include "model/climate_log.h"
 #include "model/events.h"
 #include "model/printed_jobs.h"
@@ -17,20 +19,7 @@ void MakeTenYears() {
   static const TemporaryFolder folder;
   if (plat::file_exists("printjobs6.dat")) return;
 
-  PrintJobRecord job;
-  job.name = "A job with a name of the usual length";
-  job.startTime = 1;
-  job.status = PrintJobRecord::Status::completed;
-  job.inks.fill({"Simulated A.wf", "", 1});
-  std::string jobs;
-  for (int i = 0; i < 100'000; ++i) jobs += job.Bytes();
-  folder.write("printjobs6.dat", jobs);
-
-  LogEvent(eventHeadsCleaning, "Heads cleaning (Soft)", "Inks: 1, 2, 3, 4, 5, 6");
-  const std::string event = folder.read("events.log");
-  std::string events;
-  for (int i = 0; i < 500'000; ++i) events += event;
-  folder.write("events.log", events);
+  if (!WriteTenYearsOfRecords()) std::abort();
 
   std::string climate(8 * 96 * 3650, '\x14');
   for (std::uint32_t i = 0; i < climate.size() / 8; ++i) {

@@ -114,7 +114,8 @@ TEST_F(JobsInTheBrowser, EveryPageOfTheMenuOpensAndFitsAPhone) {
     const std::string link = "menu.contentDocument.links[" + std::to_string(i) + "]";
     const std::string title = browser.Run(link + ".textContent");
     browser.Run("page.contentWindow.isOldPage = true; page.style.width = '400px'; " + link + ".click()");
-    ASSERT_TRUE(browser.Await("!page.contentWindow.isOldPage && page.contentDocument.readyState === 'complete'"));
+    ASSERT_TRUE(
+        browser.Await("!page.contentWindow.isOldPage && page.contentDocument.readyState === 'complete'"));
     EXPECT_LE(std::stoi(browser.Run("page.contentDocument.documentElement.scrollWidth")), 400) << title;
     browser.Run("page.style.width = ''");
     browser.TakePictures("menu_" + std::to_string(i));
