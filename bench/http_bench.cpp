@@ -12,7 +12,6 @@
 #include <string_view>
 #include <vector>
 
-#include "bench/ten_years.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/http/event_stream.h"
 #include "frameworklib/http/resource.h"
@@ -20,6 +19,7 @@
 #include "platform/clock.h"
 #include "platform/socket.h"
 #include "platform/wait.h"
+#include "ten_years.h"
 
 namespace {
 

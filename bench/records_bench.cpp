@@ -6,12 +6,12 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "bench/ten_years.h"
 #include "model/climate_log.h"
 #include "model/events.h"
 #include "model/printed_jobs.h"
 #include "platform/files.h"
 #include "support/temporary_folder.h"
+#include "ten_years.h"
 
 namespace {
 

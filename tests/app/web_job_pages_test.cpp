@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "machine/commands/environment.h"
 #include "model/climate_log.h"
 #include "model/events.h"
 #include "model/job_state.h"
@@ -89,8 +88,8 @@ TEST_F(JobsInTheBrowser, OddNamesStayTextAndAMissingJobIsNoData) {
     EXPECT_TRUE(browser.AwaitText(place, name));
   ASSERT_TRUE(browser.Open("status"));
   EXPECT_TRUE(browser.AwaitText("#warnings", name + ": Terminated with error"));
-  InkChannelStatus[0] = inkRunningOut;
-  EXPECT_TRUE(browser.AwaitText("#warnings", "the ink is low"));
+  program.Do("set main_tank.3 0");
+  EXPECT_TRUE(browser.AwaitText("#warnings", "Red: the ink is low"));
   browser.TakePictures("status_with_warnings");
   for (const char* path : {"pjlist", "eventlog"}) {
     ASSERT_TRUE(browser.Open(path));

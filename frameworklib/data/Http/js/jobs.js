@@ -11,7 +11,7 @@ async function show() {
   if (number === Infinity) number = (await askJson('json/job')).jobs_count - 1;
   const asked = number;
   const job = await askJson(`json/job?id=${asked}`);
-  if (asked !== number) return;
+  if (!Object.is(asked, number)) return;
 
   // For a number that is not in the list the printer tells its current job.
   const isListed = Number.isInteger(number) && number >= 0 && number < job.jobs_count;

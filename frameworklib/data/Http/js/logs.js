@@ -8,7 +8,7 @@ const pollMs = 500;
 function fitTable(rows) {
   const top = rows.getBoundingClientRect().top + scrollY;
   rows.style.height = Math.max(250, innerHeight - top - 15) + 'px';
-  rows.style.width = rows.closest('#root').querySelector('.navbar').offsetWidth + 'px';
+  rows.style.width = document.getElementById('state').offsetWidth + 'px';
 }
 
 function rowOf({time, mod, msg}) {
