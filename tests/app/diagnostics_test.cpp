@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <set>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/monitors/graph.h"
@@ -192,6 +193,32 @@ TEST_F(Vx4Diagnostics, WiperAndDurabilityRunAndAFaultyDriveIsReset) {
 
   program.Hold(ID_EXIT_TO_SHELL);
   EXPECT_EQ(program.AwaitEnd(), 0);
+}
+
+TEST_F(Vx4Diagnostics, DrivesAreSwitchedAndHomedAndTheWiperMakesACycle) {
+  ASSERT_TRUE(program.StartAndHome());
+  Open();
+  Run(ID_DEBUG_CAPPING_DOWN);
+  Choose(ID_DEBUG_X_MOVETO, "Wiper 1");
+  program.Tap(ID_DEBUG_WIPING);
+  EXPECT_TRUE(program.RunUntil([&] { return !program.IsOn("wiper.down"); }));
+  Finish();
+  EXPECT_TRUE(program.IsOn("wiper.down"));
+
+  program.Tap(ID_DEBUG_Z_HOME);
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("z.speed") != 0; }, 5000));
+  Finish();
+  EXPECT_EQ(program.State(ID_DEBUG_Z_HOME), 1);
+
+  // Their lamps follow the drives. Six presses go round two steps as well as three.
+  for (const int button : {ID_DEBUG_Z_ENABLE, ID_DEBUG_Z_UNLOCK, ID_DEBUG_X_ENABLE}) {
+    std::set<int> states;
+    for (int press = 0; press < 6; ++press) {
+      Run(button);
+      states.insert(program.State(button));
+    }
+    EXPECT_EQ(states, (std::set{0, 1})) << button;
+  }
 }
 
 struct BigRollDiagnostics : Diagnostics {

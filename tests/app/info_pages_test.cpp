@@ -12,6 +12,7 @@
 #include "model/machine_info.h"
 #include "model/parameters.h"
 #include "model/printed_jobs.h"
+#include "support/full_disk.h"
 #include "support/test_program.h"
 
 using testing::EndsWith;
@@ -74,6 +75,13 @@ TEST_F(InfoPages, ABackupGoesToTheStickAndComesBack) {
   PutOnStick("rubbish.vxx", "no backup");
   Choose(ID_PARAMETERS_RESTORE, "rubbish.vxx");
   ExpectMessage("Restore failed!");
+
+  {
+    const FullDisk full(100);
+    program.Tap(ID_PARAMETERS_BACKUP);
+    ExpectMessage("Backup failed!");
+  }
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator("stick"), {}), 1) << "a cut backup is left";
 
   program.Tap(ID_PARAMETERS_BACKUP);
   ExpectMessage("Backup done.");

@@ -124,6 +124,23 @@ TEST_P(Layout, NothingIsOutOfSightCutMissingOrOutOfReach) {
   }
 }
 
+TEST_P(Layout, NorInAnOpenGroupOfTheMechanicalTree) {
+  app.login.set({.userName = "Anna", .userLevel = levelDeveloper});
+  MachineState = MachineStateCode::ready;
+  TWFpage& tree = *TWFpage::Find("MechanicalParametersTree");
+  for (const bool fully : {false, true}) {
+    EquipMachine(fully);
+    panel.DisplayPage(&tree);
+    for (int group = 0; group < ID_TREE1.count; ++group) {
+      if (panel.GetWidget(ID_TREE1[group]).id == 0) continue;
+      tree.OnCommand({.id = ID_TREE1[group]});
+      ASSERT_EQ(panel.GetWidget(ID_TREE1[group]).GetIconName(), "Tree_Open");
+      Visit(tree, "");
+      tree.OnCommand({.id = ID_TREE1[group]});
+    }
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Model, Layout, testing::Range(0, static_cast<int>(std::size(modelRows))));
 
 }  // namespace

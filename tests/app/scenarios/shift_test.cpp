@@ -106,20 +106,24 @@ class Shift : public ModelScenario {
 
   void LoadAnInk() {
     program.Do("set tank.3 30");
-    ThePlotter->ink.fillUp[2].request = 1;
+    program.ShowPage("InkSupplyParms3");
+    program.Tap(ID_INK1_FILL_UP[2]);
     EXPECT_TRUE(TankChanges("tank.3", 5));
     EXPECT_TRUE(TankChanges("tank.3", -5)) << "it is purged through the head";
-    ThePlotter->ink.fillUp[2].request = 0;
+    program.Tap(ID_INK1_FILL_UP[2]);
     EXPECT_TRUE(program.RunUntil([&] { return program.Value("tank.3") >= 40 && MeniscusError() < 1; }));
+    program.Give(ID_LOCALMODEPAGE);
   }
 
   void Clean() {
     program.Do("set tank.2 85");
-    program.Give(ID_HEAD_CLEANING_SOFT);
+    program.Tap(ID_CLEANING);
+    program.Tap(ID_HEAD_CLEANING_SOFT);
     program.Answer("Yes");
     EXPECT_TRUE(program.RunUntil([&] { return program.Value("tank.2") < 84; })) << "nothing was purged";
     EXPECT_TRUE(program.RunUntil([&] { return !program.IsOn("wiper.down"); })) << "nothing was wiped";
     EXPECT_TRUE(program.AwaitCommand());
+    program.Tap(ID_BACK_FROM_CLEANING);
   }
 };
 INSTANTIATE_TEST_SUITE_P(Scenario, Shift, testing::Values(11, 8, 12, 3, 0),
