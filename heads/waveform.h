@@ -5,10 +5,10 @@
 #include <optional>
 #include <string_view>
 
+#include "model/inks.h"
+
 /// The pulses that drive a head for one ink, in tenths of a unit. Its file holds the same bytes, scrambled.
 using Waveform = std::array<std::uint8_t, 224>;
-
-inline constexpr std::string_view waveformFolder = "Inks/", testWaveformFolder = "Inks/WFtest/";
 
 /// Scrambles too. Source and destination may be the same.
 void HEAD_DescrambleWaveform(const Waveform& source, Waveform& destination);

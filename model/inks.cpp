@@ -27,7 +27,7 @@ bool IsDualCmyk(const InkLists& inks) {
 InkLists FindInks() {
   constexpr std::size_t longestParameterText = 63;
   InkLists inks;
-  for (plat::FileEntry& file : plat::list_files("Inks/*.wf")) {
+  for (plat::FileEntry& file : plat::list_files(std::string(waveformFolder) + "*.wf")) {
     if (file.name.size() <= longestParameterText) inks.waveforms.push_back(std::move(file.name));
   }
   for (int channel = 0; channel < inkChannelLimit; ++channel) {

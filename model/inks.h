@@ -10,6 +10,8 @@
 
 // The inks that are installed, and the colours that an ink can have. Any thread but the automation cycle.
 
+inline constexpr std::string_view waveformFolder = "Inks/", testWaveformFolder = "Inks/WFtest/";
+
 struct InkColour {
   const char* name;
   const char* panelColour;  ///< "#AARRGGBB" of its drop

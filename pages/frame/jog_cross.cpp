@@ -16,16 +16,8 @@
 
 namespace {
 
-bool IsCapped() {
-  return CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0;
-}
-
 bool IsFeeding() {
   return MediaFeeding.Value() != feedingStopped;
-}
-
-bool FeedsBackwards() {
-  return !ModelIs(models::withoutReverseFeed);
 }
 
 bool LeaveCapping() {
@@ -79,11 +71,15 @@ void EfwPanelApi::AddJogButtons(PageBuilder& page, double x, double y, double ce
   // In two corners of the cross.
   constexpr double small = 0.75;
   const double far = 3 * cell - small;
-  if (FeedsBackwards()) {
+  if (!ModelIs(models::withoutReverseFeed)) {
     page.Add(ID_MEDIA_FEED_REV, Icon("Arrow_up_small"), UI_BUTTON | lampGreen, {x, y, small, small});
   }
   page.Add(ID_MEDIA_FEED_FWD, Icon("Arrow_down_small"), UI_BUTTON | lampGreen,
            {x + far, y + far, small, small});
+}
+
+bool IsCapped() {
+  return CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0;
 }
 
 void JogCarriage(JogDirection direction, bool pressed) {
@@ -128,8 +124,7 @@ void RefreshJogCross() {
   const bool mayMove = !CTRL_IsRemoteMode() && !Plotter.emergencyHalt;
   const bool mayFeed = mayMove && !HasMachineWarning(MotionLockWarnings);
   ThePanel->EnableControls(mayMove && !HasMachineWarning(warningCarriageCover), {ID_LEFT, ID_RIGHT, ID_HOME});
-  ThePanel->EnableControls(mayFeed, {ID_DOWN, ID_MEDIA_FEED_SPEED_MORE, ID_MEDIA_FEED_SPEED_LESS});
-  ThePanel->EnableControls(mayFeed && FeedsBackwards(), {ID_UP});
+  ThePanel->EnableControls(mayFeed, {ID_UP, ID_DOWN, ID_MEDIA_FEED_SPEED_MORE, ID_MEDIA_FEED_SPEED_LESS});
   // A feed that runs can always be stopped.
   ThePanel->EnableControls(mayFeed || IsFeeding(), {ID_MEDIA_FEED_FWD, ID_MEDIA_FEED_REV});
   ThePanel->Widget(ID_MEDIA_FEED_FWD).SetState(MediaFeeding.Value() == feedingForward);

@@ -5,6 +5,8 @@
 // The cross of arrows by which the operator moves carriage and media, and the buttons for the carriage's
 // height. EfwPanelApi::AddJogButtons declares it. GUI thread.
 
+[[nodiscard]] bool IsCapped();
+
 /// As CMD_X_JOG takes them.
 enum JogDirection : int { jogRight = 0, jogLeft = 1 };
 /// For the press and the release of an arrow. A capped carriage does not go right; to go left it is first

@@ -8,6 +8,7 @@
 #include "model/plotter_words.h"
 #include "model/warnings.h"
 #include "pages/frame/efw_panel_api.h"
+#include "pages/frame/jog_cross.h"
 #include "pages/frame/panel_commands.h"
 #include "pages/kit/operator_page.h"
 
@@ -48,10 +49,6 @@ void Clean(CommandCall call) {
 
 bool OpenCapping() {
   return CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen);
-}
-
-bool IsCapped() {
-  return CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0;
 }
 
 void ToggleCapping() {

@@ -80,6 +80,54 @@ TEST_P(EachFamily, ArrowsMoveWhileHeldAndHomeCapsTheHeads) {
   EXPECT_GT(program.Value("belt"), belt + 5);
 }
 
+class Vx3 : public MainPanel {
+ protected:
+  Vx3() : MainPanel(8) {}
+};
+
+TEST_F(Vx3, FeedsBackwardsOnlyWhileTheArrowIsHeld) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  EXPECT_FALSE(program.IsShown(ID_MEDIA_FEED_REV));
+  program.Do("set winder.dancer 450");  // a tight web would stop it
+  program.RunFor(100);
+  const double belt = program.Value("belt");
+  program.Hold(ID_UP, 700);
+  EXPECT_TRUE(Stands("belt"));
+  EXPECT_LT(program.Value("belt"), belt - 1);
+}
+
+class Corvina : public MainPanel {
+ protected:
+  Corvina() : MainPanel(12) {}
+};
+
+TEST_F(Corvina, WorksWasherPressureRollAndCapping) {
+  program.Preset("Options.PressureRoll=1");
+  ASSERT_TRUE(program.StartAndHome());
+  ASSERT_TRUE(program.AwaitPage("LocalModePage"));
+  const auto becomes = [&](const char* part, bool on) {
+    return program.RunUntil([&] { return program.IsOn(part) == on; }, 10'000);
+  };
+  Parm("Status.Washer").SetInt(0);
+  program.Tap(ID_MEDIA_FEED_FWD);
+  for (const bool on : {true, false}) {
+    program.Tap(ID_WASHER);
+    EXPECT_TRUE(becomes("washer.up", on));
+    program.Give(keyPressureRoll);
+    EXPECT_TRUE(becomes("pressure_roll.down", on));
+  }
+  program.Tap(ID_MEDIA_FEED_FWD);
+
+  program.Give(ID_CAPPING);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_FALSE(program.IsOn("capped"));
+  CTRL_EnterRemoteMode();
+  program.Give(ID_PAUSE_AND_PARK);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+  EXPECT_TRUE(program.IsOn("capped"));
+}
+
 TEST_F(MainPanel, TheCrossFollowsTheFeed) {
   ASSERT_NO_FATAL_FAILURE(StartAndHome());
   program.Tap(ID_MEDIA_FEED_FWD);
