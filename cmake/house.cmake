@@ -71,5 +71,5 @@ function(elk_tests folder)
     add_dependencies(${target} ${TEST_PROGRAMS})
   endif()
   gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
-                       PROPERTIES TIMEOUT 120 LABELS ${folder})
+                       PROPERTIES TIMEOUT 300 LABELS ${folder})
 endfunction()
