@@ -486,8 +486,8 @@ TEST(LegacyMachine, EachInkHasItsOwnAirAndIsPumpedByTheUnit) {
   bench.give_parameters("104", {{62, 35}});
   bench.send("104", 1, bits({47, /* ink 2 is purged */ 6, 54}));
   bench.time.pass(5000);
-  EXPECT_EQ(pressure(1), -34);
-  EXPECT_EQ(pressure(2), 100);
+  EXPECT_EQ(pressure(1), 34);
+  EXPECT_EQ(pressure(2), -100);
   EXPECT_EQ(pressure(3), 0);
   EXPECT_EQ(bench.heard("104", 1) >> 48, bits({6}));
 
