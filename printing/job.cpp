@@ -62,8 +62,8 @@ void Job::Print() {
 
   const bool isPrinted = StartHeads() && AwaitSwathe() && WarmHeads() && AwaitRemoteMode() && PrintSwathes();
 
-  motion_.StopRolls();
   if (isPrinted) (void)motion_.RunOut();
+  motion_.StopRolls();
   StopHeads();
   motion_.Park();
   motion_.SwitchOff();

@@ -37,10 +37,17 @@ void ControlExternalRolls(ExtRollStep step) {
   EXTWINDER_SpeedControl(*ThePlotter, step);
 }
 
-void UpdateExternalRolls() {
+/// `speed`: of the media from now on, m/s.
+void UpdateExternalRolls(double speed) {
+  AverageProductionSpeed.Set(static_cast<float>(speed));
   if (Plotter.media.present == 0) return;
-  if (Plotter.extUnwinder.rollDirection != 0) EXTUNWINDER_SpeedControl(*ThePlotter, ExtRollStep::update);
-  if (Plotter.extWinder.rollDirection != 0) EXTWINDER_SpeedControl(*ThePlotter, ExtRollStep::update);
+  // Outside automatic mode nothing would stop a roll at its dancer's limit.
+  if (Plotter.extUnwinder.rollDirection != 0 && ThePlotter->extUnwinder.EnableAutoMode != 0) {
+    EXTUNWINDER_SpeedControl(*ThePlotter, ExtRollStep::update);
+  }
+  if (Plotter.extWinder.rollDirection != 0 && ThePlotter->extWinder.EnableAutoMode != 0) {
+    EXTWINDER_SpeedControl(*ThePlotter, ExtRollStep::update);
+  }
 }
 
 void SwitchLamps(bool left, bool right) {
@@ -188,8 +195,7 @@ bool JobMotion::JogCarriage(std::int32_t x) {
 std::optional<double> JobMotion::Advance() {
   if (!Proceed()) return std::nullopt;
   const double advance = CompensatedAdvance(plan_.advance);
-  AverageProductionSpeed.Set(static_cast<float>(MediaSpeed(advance, static_cast<double>(movedFor_) / 1000)));
-  UpdateExternalRolls();
+  UpdateExternalRolls(MediaSpeed(advance, static_cast<double>(movedFor_) / 1000));
 
   const std::int64_t start = plat::ticks_ms();
   if (!Feed(YCounts(advance), AdvanceSpeed())) return std::nullopt;
@@ -212,10 +218,12 @@ void JobMotion::StopRolls() {
 bool JobMotion::RunOut() {
   // It can be 30 m: in pieces, so that a pause or an abort need not wait for all of it.
   const std::int32_t piece = YCounts(250);
+  const int percent = Parm("Motion.Belt.SlowSpeed").GetInt();
   std::int32_t left = YCounts(Parm("Settings.EndOfPrintFeeding").GetDouble());
   while (left > 0 && Proceed()) {
+    UpdateExternalRolls(ThePlotter->belt.maxMediaSpeed * percent / 100);
     CurrentJob.slowFeed = true;
-    const bool hasFed = Feed(std::min(left, piece), YSpeed(Parm("Motion.Belt.SlowSpeed").GetInt()));
+    const bool hasFed = Feed(std::min(left, piece), YSpeed(percent));
     CurrentJob.slowFeed = false;
     if (!hasFed) return false;
     left -= piece;

@@ -34,10 +34,10 @@ class JobMotion {
   [[nodiscard]] bool JogCarriage(std::int32_t x);
 
   // The end.
+  /// The slow feed that follows a completed job. It can be more than the dancers hold: the rolls go along.
+  [[nodiscard]] bool RunOut();
   /// The external rolls stop following.
   void StopRolls();
-  /// The slow feed that follows a completed job.
-  [[nodiscard]] bool RunOut();
   /// Caps the heads, unless something is in the way. Also in local mode.
   void Park();
   /// All that the job has switched on.

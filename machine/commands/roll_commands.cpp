@@ -33,6 +33,14 @@ plat::Shared<bool> isSearchingDiameters;
   return Parm("Options.ExternalWinderType").GetInt() == externalRollDriven;
 }
 
+/// An external roll leaves automatic mode by itself when its media ends, while the other stays in it.
+[[nodiscard]] bool ThreadedRollIsManual() {
+  return (DrivesExternalUnwinder() && Plotter.extUnwinder.rollDirection != 0 &&
+          ThePlotter->extUnwinder.EnableAutoMode == 0) ||
+         (DrivesExternalWinder() && Plotter.extWinder.rollDirection != 0 &&
+          ThePlotter->extWinder.EnableAutoMode == 0);
+}
+
 /// The rolls that change their mode together.
 class Rolls {
  public:
@@ -174,11 +182,14 @@ Result SetRollMode(const CommandArguments& arguments) {
                       plotter.feeder.EnableAutoMode.load());
   }
   if (DrivesExternalWinder()) rolls.Add(plotter.extWinder);
+  bool lacksMedia = false;
   if (DrivesExternalUnwinder()) {
     if (const int direction = Plotter.extUnwinder.rollDirection; mediaPresent == 0 || direction == 0) {
       TWFlogger::Printf(ControlLog(), "CMD_UW_SETOPMODE MediaPresent:%d Direction:%d", mediaPresent,
                         direction);
-      return Result::done;
+      // What was asked for before the media ended must still be given back.
+      if (mode != rollsManual || automaticModeUsers == 0) return Result::done;
+      lacksMedia = true;
     }
     rolls.Add(plotter.extUnwinder);
   }
@@ -192,8 +203,10 @@ Result SetRollMode(const CommandArguments& arguments) {
     automaticModeUsers = 0;
     return Result::done;
   }
+  if (mode != rollsManual && ThreadedRollIsManual()) return rolls.SwitchTo(rollsAutomatic);
   const bool isWanted = automaticModeUsers > 0;
-  return isWanted == areAutomatic ? Result::done : rolls.SwitchTo(isWanted ? rollsAutomatic : rollsManual);
+  if (isWanted == areAutomatic || (isWanted && lacksMedia)) return Result::done;
+  return rolls.SwitchTo(isWanted ? rollsAutomatic : rollsManual);
 }
 
 Result FindRollDiameters(const CommandArguments&) {

@@ -2,9 +2,11 @@
 #include <signal.h>
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 
 #include "app/boot.h"
+#include "drivers/units/moving_roll.h"
 #include "heads/simulated_heads.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
@@ -12,6 +14,7 @@
 #include "model/counters.h"
 #include "model/media_profile.h"
 #include "printing/printer.h"
+#include "printing/test_orders.h"
 #include "printing/test_prints.h"
 
 namespace fs = std::filesystem;
@@ -256,14 +259,17 @@ TEST_F(JobsWithUv, TheLampThatTrailsIsOn) {
 class JobsWithExternalRolls : public Printer {
  protected:
   JobsWithExternalRolls() : Printer({13, sim::Variant::external_rolls}) {}
+  void SetUp() override { ASSERT_TRUE(program.StartAndHome()); }
+
+  [[nodiscard]] static bool RollsAreManual() {
+    return ThePlotter->extUnwinder.EnableAutoMode == 0 && ThePlotter->extWinder.EnableAutoMode == 0;
+  }
 };
 
 TEST_F(JobsWithExternalRolls, AnAdvanceThatACoverHaltsIsCompleted) {
-  ASSERT_TRUE(program.StartAndHome());
   Parm("Status.Washer").SetInt(1);
   Parm("TestWidth").SetInt(500);
-  Parm("TestLength").SetInt(10 * 108 * HeadRowCount);
-  CurrentMedia.antiFoamFrequency = CurrentMedia.antiFoamDuration = 1;
+  Parm("TestLength").SetInt(4 * 108 * HeadRowCount);
   Fed();
   program.Give(ID_FULLDENSITY);
   ASSERT_TRUE(IsInPass(2));
@@ -278,8 +284,71 @@ TEST_F(JobsWithExternalRolls, AnAdvanceThatACoverHaltsIsCompleted) {
   EXPECT_TRUE(program.RunUntil([&] { return !program.IsOn("blade.up"); }));
 
   ASSERT_TRUE(EndsAs(Status::completed));
-  EXPECT_NEAR(Fed(), 10 * Advance(), 1);
-  EXPECT_EQ(ThePlotter->extUnwinder.EnableAutoMode + ThePlotter->extWinder.EnableAutoMode, 0);
+  EXPECT_NEAR(Fed(), 4 * Advance(), 1);
+  EXPECT_TRUE(RollsAreManual());
+}
+
+TEST_F(JobsWithExternalRolls, TheWasherIsCaredForByThePrintedMetres) {
+  Parm("Status.Washer").SetInt(1);
+  Parm("TestWidth").SetInt(500);
+  Parm("TestLength").SetInt(1000 + 2 * 108 * HeadRowCount);
+  CurrentMedia.antiFoamFrequency = CurrentMedia.antiFoamDuration = 1;
+  Plotter.washer.bladeCleaningFrequency = 1;
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(1));
+
+  const auto roll = std::dynamic_pointer_cast<MovingRoll>(ThePlotter->PressureRollDrv.Get());
+  ASSERT_TRUE(roll);
+  const JobPlan plan = PlanJob(*OrderOfTestPrint(ID_FULLDENSITY));
+  EXPECT_NEAR(roll->Readings().jobSpeed, Advance() / 1000 / plan.swatheSeconds * 3600, 1) << "m/h";
+
+  ASSERT_TRUE(program.RunUntil([&] { return program.IsOn("washer.antifoam") || !program.IsOn("blade.up"); }));
+  EXPECT_EQ(PrintedSwathes, std::ceil(1000 / Advance()));
+  EXPECT_TRUE(program.RunUntil([&] { return program.IsOn("washer.antifoam"); }, 500));
+  EXPECT_TRUE(program.RunUntil([&] { return !program.IsOn("blade.up"); }, 5000));
+  EXPECT_TRUE(program.RunUntil([&] { return !program.IsOn("washer.antifoam"); }, 1100));
+  EXPECT_TRUE(EndsAs(Status::completed));
+}
+
+TEST_F(JobsWithExternalRolls, TheRollsFollowALongFeedAtTheEnd) {
+  Parm("Settings.EndOfPrintFeeding").SetInt(1500);
+  Parm("Motion.Belt.SlowSpeed").SetInt(20);
+  Fed();
+  program.Give(ID_TESTDRAW);
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 2 * Advance() + 1500, 1);
+  EXPECT_TRUE(RollsAreManual());
+}
+
+TEST_F(JobsWithExternalRolls, ANewRollJoinsTheJobAndWithoutOneTheRollsAreGivenBack) {
+  const auto runOutOfMedia = [&](int pauses) {
+    program.Do("set media 0");
+    return program.RunUntil([=] { return LastJob().pauseCount == pauses; });
+  };
+  const auto threadMedia = [&] {
+    program.Do("set media 1");
+    program.RunFor(1000);
+  };
+  Parm("TestWidth").SetInt(100);
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(1));
+  ASSERT_TRUE(runOutOfMedia(1));
+  threadMedia();
+  ASSERT_EQ(Plotter.extUnwinder.rollDirection, 0);
+  Plotter.extUnwinder.rollDirection = 1;  // as its keys find it
+  Resume();
+  ASSERT_TRUE(IsInPass(3));
+  EXPECT_NE(ThePlotter->extUnwinder.EnableAutoMode, 0);
+
+  ASSERT_TRUE(runOutOfMedia(2));
+  program.Give(ID_ABORTPRINT);
+  ASSERT_TRUE(EndsAs(Status::terminatedFromPrinter));
+  EXPECT_TRUE(RollsAreManual());
+
+  // Without the unwinder's direction both stay manual, and the winder must not pull.
+  threadMedia();
+  program.Give(ID_TESTDRAW);
+  EXPECT_TRUE(EndsAs(Status::completed));
 }
 
 }  // namespace
