@@ -16,7 +16,9 @@
 #include "printing/job_control.h"
 #include "support/test_program.h"
 
+using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 namespace {
@@ -167,19 +169,47 @@ TEST(JobPages, EachMediaProfileKeepsItsEditsAndLegacyHeadsFollowItsGap) {
 TEST(JobPages, TheWasherOptionsShowAndSetTheirSettings) {
   TestProgram program(12, "-simulator -no_ctrl");
   program.Preset("Options.WasherMovingBlade=1");
+  program.Preset("Options.BeltAirBlade=1");
   program.Preset("Settings.Washer.WaterFlow=80");
   ASSERT_TRUE(program.StartAndHome());
-  program.ShowPage("WasherOptions");
+  program.Give(ID_REMOTE);
+  program.Tap(ID_WASHER_OPTIONS);
   program.TakePicture("washer_options");
   EXPECT_EQ(program.Text(ID_WASHER_WATER_FLOW_LIST), "80 %");
   program.Choose(ID_WASHER_WATER_FLOW_LIST, "30 %");
   program.Choose(ID_WASHER_BRUSH_SPEED_LIST, "100 %");
   program.Choose(ID_WASHER_BLADE_CLEANING_LIST, "Every 150 meters");
   program.Tap(ID_WASHER_BLADE_CLEAN_NOW);
+  program.Tap(ID_BELT_AIR_BLADE);
+  program.Dismiss();
+  EXPECT_TRUE(Parm("Status.BeltAirBlade").IsOn());
   EXPECT_EQ(Plotter.washer.waterFlow, 30);
   EXPECT_EQ(Plotter.washer.brushSpeed, 100);
   EXPECT_EQ(Plotter.washer.bladeCleaningFrequency, 150);
   EXPECT_TRUE(BladeCleaningRequest);
+}
+
+TEST(JobPages, RemoteModeTellsTheUnwindersForceAndMakesRoomForTheDryersPanel) {
+  TestProgram program(12);
+  ASSERT_TRUE(program.StartAndHome());
+  Parm("Settings.Unwinder.TargetTorque").SetInt(20);
+  Parm("Options.EnableDryer").SetInt(dryerProgram);
+  program.Give(ID_REMOTE);
+  if (program.Box()) program.Answer("Yes");
+  ASSERT_TRUE(program.AwaitPage("RemoteModePage"));
+  EXPECT_THAT(program.Text(ID_MEDIAINFO), Not(HasSubstr("UForce")));
+  program.Do("set key.unwinder_feeds 0");
+  program.RunFor(1500);
+  EXPECT_THAT(program.Text(ID_MEDIAINFO), EndsWith(" UForce:20 % (20.0)"));
+  program.TakePicture("remote_mode_force");
+
+  program.Tap(ID_CALORX_SHOW_PANEL);
+  program.RunFor(600);
+  program.TakePicture("remote_mode_dryer");
+  EXPECT_EQ(program.Text(ID_STATUS), "Ready");
+  EXPECT_FALSE(program.IsShown(ID_MEDIAINFO));
+  program.Tap(ID_CLOSE_REMOTE_PANEL);
+  EXPECT_TRUE(program.IsShown(ID_MEDIAINFO));
 }
 
 TEST(JobPages, TheCheckOfTwoEncodersIsStoppedByItsButtonAndCoversLockTheTests) {

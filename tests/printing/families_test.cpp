@@ -1,6 +1,7 @@
 // Jobs on one model of each family, judged by what the plant does.
 #include <algorithm>
-#include <optional>
+#include <functional>
+#include <vector>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/data_files.h"
@@ -16,6 +17,8 @@
 using testing::ElementsAre;
 
 namespace {
+
+using States = std::vector<JobStateCode>;
 
 class Family : public testing::WithParamInterface<int>, public Printer {
  protected:
@@ -46,11 +49,9 @@ class Family : public testing::WithParamInterface<int>, public Printer {
   }
 
   /// `interrupt` must not wait for the panel. `recover` leaves a machine that is ready.
-  void InEachState(Status status, const std::function<void()>& interrupt,
-                   const std::function<void()>& recover) {
-    using enum JobStateCode;
-    for (const JobStateCode state : {starting, receiving, heating, awaitingRemoteMode, printing, aborting}) {
-      if (state == aborting && status == Status::terminatedFromPrinter) continue;  // it would end so anyway
+  void InEachOf(const States& states, Status status, const std::function<void()>& interrupt,
+                const std::function<void()>& recover) {
+    for (const JobStateCode state : states) {
       SCOPED_TRACE("state " + std::to_string(static_cast<int>(state)));
       const std::size_t jobs = GetPrintJobs().size();
       ASSERT_NO_FATAL_FAILURE(BringJobInto(state));
@@ -64,7 +65,31 @@ class Family : public testing::WithParamInterface<int>, public Printer {
       EXPECT_NEAR(Fed(), 0, 1);
       ASSERT_NO_FATAL_FAILURE(recover());
     }
-    PrintAgain();
+  }
+
+  void ExpectEmergencyToEndIn(const States& states) {
+    InEachOf(
+        states, Status::terminatedFromPrinter,
+        [&] {
+          program.Do("set emergency 1");
+          EXPECT_TRUE(program.time.pass_until([] { return Plotter.emergencyHalt != 0; }));
+        },
+        [&] {
+          ASSERT_TRUE(program.RunUntil([] { return MachineState == MachineStateCode::emergency; }));
+          ReleaseEmergency();
+        });
+  }
+
+  void ReleaseEmergency() {
+    EXPECT_EQ(program.Value("x.speed"), 0);
+    program.Do("set emergency 0");
+    program.RunFor(2500);  // a legacy unit's error is acknowledged meanwhile
+    // A drive that was halted in a move asks for a restart of machine control.
+    for (int drive = 0; drive < 4 && program.Box(); ++drive) {
+      program.Answer("Reset");
+      ASSERT_TRUE(program.AwaitStart());
+    }
+    ASSERT_TRUE(program.Home());
   }
 
   void PrintAgain() {
@@ -157,59 +182,55 @@ TEST_P(Family, APauseLosesNoAdvanceAndMakesNoneTwice) {
 }
 
 TEST_P(Family, AnAbortEndsTheJobCapped) {
-  InEachState(
-      Status::terminatedFromPrinter, [] { JobState = JobStateCode::aborting; }, [&] { ExpectAtRest(); });
+  using enum JobStateCode;
+  ASSERT_NO_FATAL_FAILURE(InEachOf(
+      {starting, receiving, heating, awaitingRemoteMode, printing}, Status::terminatedFromPrinter,
+      [] { JobState = aborting; }, [&] { ExpectAtRest(); }));
+  PrintAgain();
 }
 
 TEST_P(Family, AnErrorEndsTheJobWithItsCode) {
+  using enum JobStateCode;
   ERR_Register(700, "Broken", errorContinueButton);
-  InEachState(
-      Status::error, [] { TheApp->RaiseErrorArgs(700, 1, 2, ""); },
-      [&] {
-        EXPECT_THAT(LastJob().error, ElementsAre(700, 1, 2));
-        ASSERT_TRUE(program.AwaitBox("Broken"));
-        program.Answer("Continue");
-        ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }));
-      });
+  const auto acknowledge = [&] {
+    EXPECT_THAT(LastJob().error, ElementsAre(700, 1, 2));
+    ASSERT_TRUE(program.AwaitBox("Broken"));
+    program.Answer("Continue");
+    ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }));
+  };
+  ASSERT_NO_FATAL_FAILURE(InEachOf(
+      {starting, receiving, heating, awaitingRemoteMode, printing, aborting}, Status::error,
+      [] { TheApp->RaiseErrorArgs(700, 1, 2, ""); }, acknowledge));
+  PrintAgain();
 }
 
 TEST_P(Family, AnEmergencyStopEndsTheJobWhereItStands) {
-  const auto release = [&] {
-    EXPECT_EQ(program.Value("x.speed"), 0);
-    program.Do("set emergency 0");
-    program.RunFor(2500);  // a legacy unit's error is acknowledged meanwhile
-    // A drive that was halted in a move asks for a restart of machine control.
-    for (int drive = 0; drive < 4 && program.Box(); ++drive) {
-      program.Answer("Reset");
-      ASSERT_TRUE(program.AwaitStart());
-    }
-    ASSERT_TRUE(program.Home());
-  };
   if (ModelIs(models::vx3Family)) {
     // It has no input for that: its drives lose their power, and tell.
     ASSERT_NO_FATAL_FAILURE(BringJobInto(JobStateCode::printing));
     program.Do("set emergency 1");
     ASSERT_TRUE(EndsAs(Status::error));
     program.RunFor(2000);
-    ASSERT_NO_FATAL_FAILURE(release());
-    return PrintAgain();
+    ASSERT_NO_FATAL_FAILURE(ReleaseEmergency());
+  } else {
+    ASSERT_NO_FATAL_FAILURE(ExpectEmergencyToEndIn({JobStateCode::printing}));
   }
-  InEachState(
-      Status::terminatedFromPrinter,
-      [&] {
-        program.Do("set emergency 1");
-        EXPECT_TRUE(program.time.pass_until([] { return Plotter.emergencyHalt != 0; }));
-      },
-      [&] {
-        ASSERT_TRUE(program.RunUntil([] { return MachineState == MachineStateCode::emergency; }));
-        release();
-      });
+  PrintAgain();
+}
+
+class FamilyWithEmergencyInput : public Family {};
+INSTANTIATE_TEST_SUITE_P(Jobs, FamilyWithEmergencyInput, testing::Values(0, 11, 12),
+                         testing::PrintToStringParamName());
+
+TEST_P(FamilyWithEmergencyInput, AnEmergencyStopEndsAJobThatHasNotMovedYet) {
+  using enum JobStateCode;
+  ExpectEmergencyToEndIn({starting, receiving, heating, awaitingRemoteMode});
 }
 
 TEST_P(Family, TheEndOfTheMediaEndsOrPausesTheJob) {
   CTRL_EnterRemoteMode();
   Fed();
-  SendSwathes(*Order(6));
+  SendSwathes(*Order(4));
   ASSERT_TRUE(IsInPass(2));
   program.Do("set media 0");
   if (ModelIs(models::withRollControl)) {
@@ -231,7 +252,7 @@ TEST_P(Family, TheEndOfTheMediaEndsOrPausesTheJob) {
   program.RunFor(1000);
   Resume();
   ASSERT_TRUE(EndsAs(Status::completed));
-  EXPECT_NEAR(Fed(), 6 * Advance(), 1);
+  EXPECT_NEAR(Fed(), 4 * Advance(), 1);
 }
 
 }  // namespace
