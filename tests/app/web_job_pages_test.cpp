@@ -106,7 +106,9 @@ TEST_F(JobsInTheBrowser, EveryPageOfTheMenuOpensAndFitsAPhone) {
   AppendEnvLog(plat::now().seconds, 21, 50);
   AppendHeadTemp();
   Browser browser(program);
-  ASSERT_TRUE(browser.Open("frame.html"));
+  ASSERT_TRUE(browser.Open(""));
+  browser.Click("#opener");
+  browser.TakePictures("menu");
   const int links = std::stoi(browser.Run("menu.contentDocument.links.length"));
   EXPECT_EQ(links, 10);
   for (int i = 0; i < links; ++i) {
@@ -115,6 +117,7 @@ TEST_F(JobsInTheBrowser, EveryPageOfTheMenuOpensAndFitsAPhone) {
     browser.Run("page.contentWindow.isOldPage = true; page.style.width = '400px'; " + link + ".click()");
     ASSERT_TRUE(
         browser.Await("!page.contentWindow.isOldPage && page.contentDocument.readyState === 'complete'"));
+    EXPECT_TRUE(browser.Await(link + ".className === 'shown'")) << title;
     EXPECT_LE(std::stoi(browser.Run("page.contentDocument.documentElement.scrollWidth")), 400) << title;
     browser.Run("page.style.width = ''");
     browser.TakePictures("menu_" + std::to_string(i));

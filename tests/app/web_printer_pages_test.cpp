@@ -9,12 +9,13 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "machine/commands/environment.h"
-#include "model/climate_log.h"
 #include "model/counters.h"
 #include "model/head_history.h"
 #include "model/inks.h"
 #include "model/machine_info.h"
 #include "model/parameters.h"
+#include "model/printed_jobs.h"
+#include "platform/files.h"
 #include "support/browser.h"
 #include "support/test_program.h"
 
@@ -36,6 +37,12 @@ class PrinterWeb : public testing::Test {
     browser.Run("window.isOldPage = true; window.prompt = () => `" + text + "`");
     browser.Click(selector);
     EXPECT_TRUE(browser.Await("!window.isOldPage && document.readyState === 'complete'"));
+  }
+
+  void ExpectWellFormed(const std::string& path) {
+    EXPECT_FALSE(Json("/json/" + path).isNull()) << path;
+    program.folder.write("reply.xml", program.Get("/xml/" + path).body);
+    EXPECT_EQ(std::system("xmllint --noout reply.xml"), 0) << path;
   }
 
   TestProgram program{11};
@@ -116,11 +123,7 @@ TEST_F(PrinterWeb, OddNamesStayTextInBrowserXmlAndJson) {
   Answer(browser, "[onclick^=RemoveUser]", "");
   EXPECT_FALSE(TheApp->AccountExists(oddName));
 
-  for (const std::string path : {"info", "usage", "heads", "inkusage", "inkconfig"}) {
-    EXPECT_FALSE(Json("/json/" + path).isNull()) << path;
-    program.folder.write("reply.xml", program.Get("/xml/" + path).body);
-    EXPECT_EQ(std::system("xmllint --noout reply.xml"), 0) << path;
-  }
+  for (const char* path : {"info", "usage", "heads", "inkusage", "inkconfig"}) ExpectWellFormed(path);
 }
 
 TEST_F(PrinterWeb, TheLogIsFollowedInTheBrowser) {
@@ -140,21 +143,45 @@ TEST_F(PrinterWeb, TheLogIsFollowedInTheBrowser) {
   browser.TakePictures("stored_log");
 }
 
-TEST_F(PrinterWeb, EveryPageOfTheMenuOpensInTheFrame) {
+TEST_F(PrinterWeb, ABackupIsRestoredInTheBrowser) {
   ASSERT_TRUE(program.Start());
-  AppendEnvLog(plat::now().seconds, 20, 50);
-  AppendHeadTemp();
+  ASSERT_TRUE(plat::make_folder("Media"));
+  program.folder.write("Media/Linen", "as it was");
   Browser browser(program);
-  ASSERT_TRUE(browser.Open(""));
-  browser.TakePictures("frame");
-  browser.Click("#opener");
-  browser.TakePictures("menu");
-  const int links = std::stoi(browser.Run("menu.contentDocument.links.length"));
-  EXPECT_EQ(links, 10);
-  for (int index = 0; index < links; ++index) {
-    browser.Run("window.link = menu.contentDocument.links[" + std::to_string(index) + "]; link.click()");
-    EXPECT_TRUE(browser.Await("link.className === 'shown'")) << browser.Run("link.href");
-  }
+  ASSERT_TRUE(browser.Open("parameters"));
+  ASSERT_TRUE(browser.Await("!document.getElementById('backup').hidden"));
+  browser.Run(
+      "fetch(document.getElementById('backup').href).then(reply => reply.blob()).then(image => {"
+      "  window.chosen = new DataTransfer(); chosen.items.add(new File([image], 'a.vxbk')); })");
+  program.folder.write("Media/Linen", "changed");
+
+  browser.Run("file.files = chosen.files; file.dispatchEvent(new Event('change'))");
+  ASSERT_TRUE(
+      browser.Await("location.pathname === '/restore_selection' && document.readyState === 'complete'"));
+  browser.Run("for (const box of document.querySelectorAll('[name^=toggle_]')) box.click()");
+  browser.Click("[onclick*=submit]");
+  EXPECT_EQ(program.AwaitEnd(), 3) << "the code that starts it again";
+  EXPECT_EQ(program.folder.read("Media/Linen"), "as it was");
+  browser.Run("location = 'about:blank'");
+  browser.TakeFaults();  // the page's styles may come too late for the program
 }
+
+/// The size of each record file, which is nonsense and ends within a record. Negative: there is none.
+class OddRecordFiles : public PrinterWeb, public testing::WithParamInterface<int> {};
+
+TEST_P(OddRecordFiles, GiveWellFormedReplies) {
+  for (const char* file : {"printjobs6.dat", "events.log", "heads.dat", "counters2.dat", "info.dat"}) {
+    std::string bytes;
+    for (int i = 0; i < GetParam(); ++i) bytes += static_cast<char>(i * 37);
+    if (GetParam() >= 0) program.folder.write(file, bytes);
+  }
+  ASSERT_TRUE(program.Start());
+  for (const char* path : {"status", "joblist", "events", "info", "usage", "heads", "inkusage", "inkconfig"})
+    ExpectWellFormed(path);
+  if (!GetPrintJobs().empty()) ExpectWellFormed("jobid-0");
+  EXPECT_FALSE(Json("/json/job?id=0").isNull());
+}
+
+INSTANTIATE_TEST_SUITE_P(PrinterWeb, OddRecordFiles, testing::Values(-1, 0, 5003));
 
 }  // namespace
