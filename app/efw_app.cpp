@@ -158,7 +158,7 @@ void EfwApp::ShutDown(int panelResult) {
 }
 
 void EfwApp::CrashCallback() {
-  CTRL_EnterLocalMode(false, false);
+  CTRL_EnterLocalMode();
   SetMachineState(MachineStateCode::firstSetup);
 }
 
@@ -194,7 +194,7 @@ bool EfwApp::SetError(const TWFerrorEvent& event) {
         [id = event.idText, text = event.text] { LogEvent(eventError, id, TheApp->Translate(text).text); });
   } else if (event.flags & errorFiltered) {
     TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to filtered error %s", event.idText.c_str());
-    CTRL_EnterLocalMode(false, false);
+    CTRL_EnterLocalMode();
   }
   return true;
 }

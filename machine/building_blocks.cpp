@@ -13,6 +13,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/exchange/share.h"
 #include "frameworklib/core/system.h"
+#include "machine/families/drives.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
 #include "machine/units/ink_pumps.h"
@@ -154,12 +155,7 @@ void PLOTTER::AddCarriage(bool withZAxis) {
 
   board->BindDigitalInRange(1, 2, std::span(supply.levelLow).first(inkChannelLimit));
   board->BindDigitalInRange(2, 2, std::span(supply.levelFull).first(inkChannelLimit));
-  board->BindDigitalOutRange(1, 1, std::span(supply.valveA).first(4));
-  board->BindDigitalOutRange(5, 1, std::span(supply.valveB).first(4));
-  board->BindDigitalOutRange(9, 1, std::span(supply.valveA).last(4));
-  board->BindDigitalOutRange(13, 1, std::span(supply.valveB).last(4));
-  board->BindAnalogIn(1, Plotter.carriage.temperature.RawPtr());
-  board->BindAnalogIn(2, Plotter.carriage.humidity.RawPtr());
+  BindCarriageValvesAndClimate(*board);
   // The board has one threshold for all inputs, which is the first value.
   if (ModelIs(models::vx4Family)) board->SetConfig("AI Threshold", {1, 20});
   if (!withZAxis) return;

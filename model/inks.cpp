@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frameworklib/core/data_files.h"
+#include "model/codes/capping_type.h"
 #include "model/counters.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
@@ -58,8 +59,7 @@ int TankPartnerOf(int channel) {
 }
 
 bool HasCappingPumps() {
-  constexpr int revision2 = 2;
-  return Parm("InkSupply.Cleaning.CappingType").GetInt() != revision2;
+  return Parm("InkSupply.Cleaning.CappingType").GetInt() != cappingRevision20;
 }
 
 std::shared_ptr<const InkLists> GetInks() {

@@ -68,7 +68,7 @@ void Job::Print() {
   motion_.Park();
   motion_.SwitchOff();
   CTRL_EndRollsOfJob();
-  if (watch_.Reason() >= JobWatch::Stop::error) CTRL_EnterLocalMode(false, false);
+  if (watch_.Reason() >= JobWatch::Stop::error) CTRL_EnterLocalMode();
   account_.Close(Status(isPrinted));
 }
 

@@ -116,7 +116,7 @@ bool JobMotion::StepBack(int advances) {
 bool JobMotion::OwnsMachine() {
   if (RemoteMode && (IsCoverOpen() || MachineState == MachineStateCode::halt)) {
     TWFlogger::Printf(ControlLog(), "EnterLocalMode due to a halted machine");
-    CTRL_EnterLocalMode(false, false);
+    CTRL_EnterLocalMode();
   }
   return RemoteModeEvent().is_set();
 }

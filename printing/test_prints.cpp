@@ -55,7 +55,7 @@ bool StartTestDraw(const PrintOrder& order) {
   CurrentJob.paused = false;
   const std::shared_ptr<SwatheFeed> feed = PRINT_StartJob(order);
   if (!feed) {
-    CTRL_EnterLocalMode(false, false);
+    CTRL_EnterLocalMode();
     return false;
   }
   Exchange(testDrawThread, plat::Thread("test draw", plat::Priority::normal, [feed] {
@@ -70,7 +70,7 @@ void EndTestDraw() {
   TWFlogger::Printf(MainAppLog(), "TestDraw ended");
   if (JobRuns()) JobState = JobStateCode::aborting;
   if (!CurrentJob.testDrawRunning) Exchange(testDrawThread, {});
-  CTRL_EnterLocalMode(false, false);
+  CTRL_EnterLocalMode();
   DryerPanelShown = false;
   const std::string page = startPage.get();
   if (ThePanel && Plotter.emergencyHalt == 0) ThePanel->ShowPage(page.empty() ? "LocalModePage" : page);

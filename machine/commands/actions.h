@@ -80,6 +80,8 @@ inline constexpr double cappingTolerance = 1.2;
 /// The washer's brushes are to turn again; gives them the time to start.
 void ResumeBrushes();
 [[nodiscard]] bool IsSearchingDiameters();
+/// All rolls are in manual mode, and nobody has asked for another. While no cycle runs.
+void ForgetRollMode();
 /// An external unwinder or winder is run by this program.
 [[nodiscard]] bool HasDrivenExternalRoll();
 

@@ -11,6 +11,7 @@
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
+#include "model/codes/capping_type.h"
 #include "model/codes/machine_errors.h"
 #include "model/counters.h"
 #include "model/machine_model.h"
@@ -21,8 +22,6 @@
 namespace {
 
 using enum MachineModel;
-
-constexpr int cappingWithWiper = 2;  ///< of "InkSupply.Cleaning.CappingType"
 
 bool Is(StatusCode code) {
   return CTRL_GetStatus(code) != 0;
@@ -148,7 +147,7 @@ class Homing {
     if (!ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
     CTRL_ShowProgress("<Opening capping>");
     if (!Do(CMD_SET_CAPPING, cappingOpen)) return false;
-    return Parm("InkSupply.Cleaning.CappingType").GetInt() != cappingWithWiper ||
+    return Parm("InkSupply.Cleaning.CappingType").GetInt() != cappingRevision20 ||
            Do(CMD_WIPER_MOVETO, wiperStart);
   }
 

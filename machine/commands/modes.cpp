@@ -7,6 +7,7 @@
 #include "machine/commands/chores.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
+#include "machine/commands/startup.h"
 #include "machine/commands/status.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
@@ -161,12 +162,12 @@ bool CTRL_IsRemoteMode() {
 
 // Local mode
 
-void CTRL_EnterLocalMode(bool wait, bool noteTime) {
+void CTRL_EnterLocalMode(LocalModeEntry entry) {
   TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode");
   AverageProductionSpeed.Set(0);
   RemoteModeEvent().reset();
   RemoteMode = false;
-  if (wait && JobIsPrinting()) DoOrPostChore(choreFinishPass);
+  if (entry.waitsForPass && JobIsPrinting()) DoOrPostChore(choreFinishPass);
 
   if (UvMachine) Plotter.uvLamps.left = Plotter.uvLamps.right = 0;
   Plotter.belt.exhauster = 0;
@@ -176,7 +177,7 @@ void CTRL_EnterLocalMode(bool wait, bool noteTime) {
     CTRL_SetOutput(OutputCode::printingOn, 0);
     if (ModelIs(models::legacyFamily)) PowerBeltDown();
   }
-  if (noteTime) PauseStartTime = plat::now().seconds;
+  if (entry.beginsPause) PauseStartTime = plat::now().seconds;
   RemoteIdleStartTime = 0;
 }
 
@@ -185,8 +186,9 @@ void CTRL_EnterLocalMode(bool wait, bool noteTime) {
 void CTRL_HandleError(const TWFerrorEvent* error) {
   if (error != nullptr) {
     ReactTo(*error);
-  } else if (MediaFeeding.Value() != feedingStopped) {
-    DoOrPostChore(choreStopFeed);
+  } else {
+    CTRL_CancelHoming();
+    if (MediaFeeding.Value() != feedingStopped) DoOrPostChore(choreStopFeed);
   }
   PowerBeltDown();
   CTRL_SetOutput(OutputCode::xKeepPosition, 0);

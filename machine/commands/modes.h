@@ -5,9 +5,13 @@
 // Who owns the machine: the jobs in remote mode, the operator in local mode. And what an error does to it.
 // Any thread; but for entering remote mode also the cycle, where nothing waits.
 
+struct LocalModeEntry {
+  bool waitsForPass = false;  ///< that is being printed
+  bool beginsPause = false;   ///< which the event log measures
+};
+
 void CTRL_EnterRemoteMode();
-/// `wait`: for the pass that is being printed. `noteTime`: a pause begins.
-void CTRL_EnterLocalMode(bool wait, bool noteTime);
+void CTRL_EnterLocalMode(LocalModeEntry entry = {});
 [[nodiscard]] bool CTRL_IsRemoteMode();
 
 // Steps of entering remote mode, which a job also takes before its first pass. False when a command failed.

@@ -1,3 +1,5 @@
+#include <limits>
+
 #include "heads/heads.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/code_table.h"
@@ -43,17 +45,17 @@ void KeepYPosition(int value) {
 }
 
 void SetWiperWater(int value) {
-  constexpr std::int64_t secondsPerDay = 86400;
-  static plat::Shared<std::int64_t> lastSwitchOn;  // s since 1970
+  constexpr std::int64_t msPerDay = 86'400'000;
+  static plat::Shared<std::int64_t> dueAt = std::numeric_limits<std::int64_t>::min();
 
   const bool hasValve = ModelIs(models::withMotion3Unit);
   TWFflag& water = hasValve ? legacy.wiperWater : Plotter.waterPump;
-  const std::int64_t now = plat::now().seconds;
+  const std::int64_t now = plat::ticks_ms();
   if (value == wiperWaterOff) {
     water = 0;
-  } else if (value == wiperWaterNow || now - lastSwitchOn > secondsPerDay) {
+  } else if (value == wiperWaterNow || now > dueAt) {
     if (hasValve || ThePlotter->wiper.wasteTankFull == 0) water = 1;
-    lastSwitchOn = now;
+    dueAt = now + msPerDay;
   }
 }
 

@@ -21,8 +21,8 @@ namespace actions {
 
 namespace {
 
-/// How many have asked for automatic mode and not given it back. Under the command's claim.
-int automaticModeUsers = 0;
+/// How many have asked for automatic mode and not given it back.
+plat::Shared<int> automaticModeUsers;
 plat::Shared<bool> isSearchingDiameters;
 
 [[nodiscard]] bool DrivesExternalUnwinder() {
@@ -165,6 +165,15 @@ bool IsSearchingDiameters() {
   return isSearchingDiameters;
 }
 
+void ForgetRollMode() {
+  PLOTTER& plotter = *ThePlotter;
+  for (RollUnit* roll :
+       {&plotter.winder, &plotter.unwinder, &plotter.feeder, &plotter.extWinder, &plotter.extUnwinder}) {
+    roll->EnableAutoMode = rollsManual;
+  }
+  automaticModeUsers = 0;
+}
+
 Result SetRollMode(const CommandArguments& arguments) {
   const int mode = arguments[0];
   if (!ModelIs(models::withRollControl) && !HasDrivenExternalRoll()) return Result::done;
@@ -196,15 +205,13 @@ Result SetRollMode(const CommandArguments& arguments) {
   if (mode != rollsManual && !CycleRuns()) return Result::failed;
 
   const bool areAutomatic = rolls.AreAutomatic();
-  automaticModeUsers += mode != rollsManual ? 1 : -1;
-  TWFlogger::Printf(ControlLog(), "UW_OpmodeCounter:%d, status:%d, MediaPresent:%d", automaticModeUsers,
-                    areAutomatic, mediaPresent);
-  if (automaticModeUsers < 0) {
-    automaticModeUsers = 0;
-    return Result::done;
-  }
+  const int users = automaticModeUsers + (mode != rollsManual ? 1 : -1);
+  automaticModeUsers = std::max(users, 0);
+  TWFlogger::Printf(ControlLog(), "UW_OpmodeCounter:%d, status:%d, MediaPresent:%d", users, areAutomatic,
+                    mediaPresent);
+  if (users < 0) return Result::done;
   if (mode != rollsManual && ThreadedRollIsManual()) return rolls.SwitchTo(rollsAutomatic);
-  const bool isWanted = automaticModeUsers > 0;
+  const bool isWanted = users > 0;
   if (isWanted == areAutomatic || (isWanted && lacksMedia)) return Result::done;
   return rolls.SwitchTo(isWanted ? rollsAutomatic : rollsManual);
 }

@@ -5,6 +5,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/panel/panel_api.h"
+#include "machine/commands/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
@@ -15,6 +16,7 @@
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
 #include "machine/units/ink_fill_up.h"
+#include "model/codes/capping_type.h"
 #include "model/events.h"
 #include "model/machine_model.h"
 #include "model/machine_state.h"
@@ -28,7 +30,6 @@ using enum MachineModel;
 
 constexpr std::uint32_t blockingWarnings = 0x11FADDF;
 constexpr int movingRollAutomatic = 2;
-constexpr int cappingRevision2 = 2;  ///< of "InkSupply.Cleaning.CappingType"
 
 /// What a kind of legacy ink-supply unit says of the machine.
 struct InkHardware {
@@ -70,6 +71,13 @@ void SetStartOutputs() {
   if (!hasMovingRoll) Parm("Options.MovingRollHeater").SetInt(0);
   Plotter.motionUnit.cappingEnable = 0;
   CTRL_ClearPendingCapping();
+}
+
+/// The new tasks would take up what was asked of the last ones, and move what nobody expects to move.
+void WithdrawMotionRequests() {
+  actions::ForgetRollMode();
+  Plotter.wiper.moveRequest = Plotter.wiper.jog = Plotter.motionUnit.wiperCycleRequest = 0;
+  ThePlotter->ZDurabilityRun = 0;
 }
 
 void SetWarningMasks() {
@@ -125,7 +133,7 @@ void ApplyInkHardware(InkWords& ink) {
   ink.channelMode = hardware.channelMode.value_or(ChannelModeOfModel());
   ink.commonValves = hardware.commonValves;
   ink.hardwareText = hardware.text;
-  if (HasCappingRevision2(hardware)) Parm("InkSupply.Cleaning.CappingType").SetInt(cappingRevision2);
+  if (HasCappingRevision2(hardware)) Parm("InkSupply.Cleaning.CappingType").SetInt(cappingRevision20);
 
   // Else its unit says when it is.
   supply.ready = ControlSimulation || (kind == inkSupplyPmuIss &&
@@ -135,6 +143,7 @@ void ApplyInkHardware(InkWords& ink) {
 bool BringUp(PLOTTER& plotter) {
   CTRL_StopThreads();  // of a start that no stop has followed
   plotter.RemoveDrivers();
+  WithdrawMotionRequests();
   SetStartOutputs();
   SetWarningMasks();
   if (!ControlSimulation) ConfigureFamily(plotter);
@@ -193,5 +202,6 @@ void StopMachine() {
   ThePlotter->Stop();
   CTRL_StopThreads();
   RemoteModeEvent().reset();
+  RemoteMode = false;
   PassSemaphore().drain();
 }

@@ -93,6 +93,16 @@ void RestartThread() {
   Exclusively(StartMachine);
 }
 
+/// An emergency lasts until its button is released. So does a halt until it is restored, unless that would
+/// lead back to a readiness which the failed homing has ended.
+void SetStateAfterHoming(bool isHomed) {
+  using enum MachineStateCode;
+  MachineStateCode state = MachineState;
+  while (state != emergency && !(state == halt && isHomed)) {
+    if (MachineState.compare_exchange(state, isHomed ? ready : initializationRequired)) return;
+  }
+}
+
 }  // namespace
 
 bool CTRL_Startup(unsigned kind) {
@@ -123,12 +133,16 @@ void CTRL_StartHomingThread() {
       "homing", [] { ThePlotter->MotionBusy = true; }, CTRL_HomingThread);
 }
 
+void CTRL_CancelHoming() {
+  if (homing.Runs()) homing.cancel.set();
+}
+
 void CTRL_HomingThread() {
   ThePlotter->MotionBusy = true;
   const bool isHomed = CTRL_HomeMachine();
   // A restart has the state and the page for itself.
   if (!restart.Runs()) {
-    SetMachineState(isHomed ? MachineStateCode::ready : MachineStateCode::initializationRequired);
+    SetStateAfterHoming(isHomed);
     CTRL_ShowProgress("");
   }
   ThePlotter->MotionBusy = false;

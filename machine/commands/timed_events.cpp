@@ -33,7 +33,7 @@ plat::Shared<std::uint8_t> signalCountdown;  ///< ticks
 
 void Pause(const char* reason) {
   TWFlogger::Printf(ControlLog(), "EnterLocalMode due to %s", reason);
-  CTRL_EnterLocalMode(false, false);
+  CTRL_EnterLocalMode();
 }
 
 /// Before homing the start-up page shows the covers, and nothing moves that they would have to stop.
@@ -73,7 +73,7 @@ void WatchFold() {
   if (!isDetected || !JobRuns() || FoldDetectedLatch.exchange(true)) return;
   const int folds = CurrentJobRecord.with([](PrintJobRecord& job) { return ++job.foldDetections; });
   TWFlogger::Printf(ControlLog(), "Fold detected (%d)", folds);
-  CTRL_EnterLocalMode(false, false);
+  CTRL_EnterLocalMode();
 }
 
 void WatchIdleRemoteMode() {
@@ -83,7 +83,7 @@ void WatchIdleRemoteMode() {
       plat::now().seconds - start < minutes * secondsPerMinute) {
     return;
   }
-  CTRL_EnterLocalMode(false, false);
+  CTRL_EnterLocalMode();
   AddEvent(eventRemoteModeTimeout);
 }
 

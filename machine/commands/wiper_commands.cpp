@@ -5,6 +5,7 @@
 #include "machine/commands/waits.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
+#include "model/codes/capping_type.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
 
@@ -109,10 +110,9 @@ bool WiperJogs() {
 }
 
 Result Wipe(const CommandArguments&) {
-  constexpr int stationWithWiper = 2;
   if (ModelIs(models::vx3Family)) return DoneIf(WipeByTurn());
   if (!ModelIs(models::withLegacyCapping)) return DoneIf(WipeByStroke());
-  if (Parm("InkSupply.Cleaning.CappingType").GetInt() >= stationWithWiper) return DoneIf(WipeByStation());
+  if (Parm("InkSupply.Cleaning.CappingType").GetInt() >= cappingRevision20) return DoneIf(WipeByStation());
   return Request(Plotter.motionUnit.wiperCycleRequest);
 }
 

@@ -42,6 +42,16 @@ void SetUpBeltDrive(TWFdrv& drive, TWFflag& halt, int maxJogPercent) {
   drive.axes[0].maxJogSpeed = YSpeed(maxJogPercent);
 }
 
+void BindCarriageValvesAndClimate(TWFdrv& board) {
+  auto& supply = Plotter.inkSupply;
+  board.BindDigitalOutRange(1, 1, std::span(supply.valveA).first(4));
+  board.BindDigitalOutRange(5, 1, std::span(supply.valveB).first(4));
+  board.BindDigitalOutRange(9, 1, std::span(supply.valveA).last(4));
+  board.BindDigitalOutRange(13, 1, std::span(supply.valveB).last(4));
+  board.BindAnalogIn(1, Plotter.carriage.temperature.RawPtr());
+  board.BindAnalogIn(2, Plotter.carriage.humidity.RawPtr());
+}
+
 namespace {
 constexpr int fullScale = 10000, reach = 650;  // of a diameter sensor: raw, and mm
 }

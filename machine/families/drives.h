@@ -7,7 +7,7 @@
 class Scaler;
 class TWFdrv;
 
-// What the families' configurations do alike with their servo drives.
+// What the families' configurations do alike with their drives and boards.
 
 /// Of the belt's and the rolls' drives, in one revolution of the motor.
 inline constexpr std::int32_t countsPerMotorRevolution = 32768;
@@ -19,6 +19,8 @@ void SetUpCarriageDrive(TWFdrv& drive);
 void SetUpLxm32mCarriageDrive(TWFdrv& drive);
 /// Binds position, power and halt. The belt has no reference; it jogs at up to `maxJogPercent` of its range.
 void SetUpBeltDrive(TWFdrv& drive, TWFflag& halt, int maxJogPercent);
+/// Of a carriage board, or of two that act as one.
+void BindCarriageValvesAndClimate(TWFdrv& board);
 /// Of a sensor that looks at a roll from `distance` mm off its bare core.
 void CalibrateDiameterSensor(Scaler& diameter, int distance);
 /// mm to what it looks at now.

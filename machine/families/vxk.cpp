@@ -284,10 +284,5 @@ void PLOTTER::AddDualCarriage() {
     boards->BindModuleInRange(module, 1, 2, std::span(supply.levelLow).subspan(firstPump, inkChannelLimit));
     boards->BindModuleInRange(module, 2, 2, std::span(supply.levelFull).subspan(firstPump, inkChannelLimit));
   }
-  boards->BindDigitalOutRange(1, 1, std::span(supply.valveA).first(4));
-  boards->BindDigitalOutRange(5, 1, std::span(supply.valveB).first(4));
-  boards->BindDigitalOutRange(9, 1, std::span(supply.valveA).last(4));
-  boards->BindDigitalOutRange(13, 1, std::span(supply.valveB).last(4));
-  boards->BindAnalogIn(1, Plotter.carriage.temperature.RawPtr());
-  boards->BindAnalogIn(2, Plotter.carriage.humidity.RawPtr());
+  BindCarriageValvesAndClimate(*boards);
 }

@@ -299,7 +299,7 @@ void EXTUNWINDER_ManagerTask::OnMediaEnd() {
     TWFlogger::Printf(AutomatLog(), "TW ex Unwinder EnterLocalMode due to media end");
     roll_.unit.EnableAutoMode = 0;
     SetMachineWarning(warningMediaEnd, true);
-    CTRL_EnterLocalMode(false, false);
+    CTRL_EnterLocalMode();
   }
   if (key_ != 0 || isAtLowerLimit_) return;
   Hold();

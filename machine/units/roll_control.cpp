@@ -94,7 +94,7 @@ void ROLL_ControlTask::FollowUnwinderSelector() {
   const DualUnwinderWords& dual = plotter_.dualUnwinder;
   plotter_.unwinder.diameter.SetValue(std::max(dual.diameter[SelectedRoll(dual)].GetValue(), 0.0));
   if (selector_.Changes(dual.selector)) {
-    CTRL_EnterLocalMode(false, false);
+    CTRL_EnterLocalMode();
     Plotter.unwinder.rollDirection = 0;
     plotter_.unwinder.EnableAutoMode = rollsManual;
     isUnwinderSwitchPending_ = true;

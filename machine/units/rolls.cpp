@@ -21,7 +21,7 @@ void PLOTTER_ResetUnwinderTorque() {
 void ROLL_StopJobAtMediaEnd() {
   TWFlogger::Printf(AutomatLog(), "EnterLocalMode due to media end");
   SetMachineWarning(warningMediaEnd, true);
-  CTRL_EnterLocalMode(false, false);
+  CTRL_EnterLocalMode();
   JobState = JobStateCode::aborting;
 }
 

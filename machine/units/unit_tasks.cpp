@@ -29,7 +29,7 @@ bool BeltIsInUse() {
 }
 
 void PauseAndStopFeeding() {
-  CTRL_EnterLocalMode(false, false);
+  CTRL_EnterLocalMode();
   TWFapp::PostPanelUpdate(keyMediaStop, 0);
 }
 
@@ -190,7 +190,7 @@ void MEDIA_DetectTask::Run() {
       } else if (state_.After(longestGapMs) && CTRL_IsRemoteMode()) {
         TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to media end");
         ThePlotter->media.ended = 1;
-        CTRL_EnterLocalMode(false, false);
+        CTRL_EnterLocalMode();
         state_.Enter(State::disabled);
       }
       break;

@@ -41,7 +41,7 @@ bool MachineWatch::FollowEmergency() {
   const bool stands = Plotter.emergencyHalt != 0;
   const bool changed = std::exchange(emergency_, stands) != stands;
   if (changed && stands) {
-    CTRL_EnterLocalMode(false, false);
+    CTRL_EnterLocalMode();
     CTRL_HandleError(nullptr);
   } else if (changed) {
     CTRL_ResetErrorEvent();

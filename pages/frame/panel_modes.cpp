@@ -19,7 +19,7 @@
 namespace {
 
 void EnterLocalMode() {
-  CTRL_EnterLocalMode(true, false);
+  CTRL_EnterLocalMode({.waitsForPass = true});
 }
 
 void Pause() {

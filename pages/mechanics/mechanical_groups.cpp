@@ -2,6 +2,7 @@
 
 #include "frameworklib/core/accounts.h"
 #include "machine/units/rolls.h"
+#include "model/codes/capping_type.h"
 #include "model/machine_model.h"
 #include "pages/mechanics/parameter_tree.h"
 
@@ -104,10 +105,9 @@ void BeltUnits(ParameterTree& tree) {
 }
 
 void Cleaning(ParameterTree& tree) {
-  constexpr int cappingWithWiper = 2;
   if (!tree.Group("Capping, wiper and cleaning cycles")) return;
   if (ModelIs(models::withLegacyCapping)) tree.Line("Capping type", maker, {"InkSupply.Cleaning.CappingType"});
-  if (Parm("InkSupply.Cleaning.CappingType").GetInt() == cappingWithWiper) {
+  if (Parm("InkSupply.Cleaning.CappingType").GetInt() == cappingRevision20) {
     tree.Line("Carriage shaking", powerUser, {"InkSupply.Cleaning.CarriageShake"});
   } else {
     tree.Line("Capping pump switch off delay", powerUser, {"InkSupply.Cleaning.CappingPumpsTimer"}, "s");

@@ -32,7 +32,7 @@ std::string MediaLine() {
 
 void PauseIfBlocked() {
   if (!WarningBlocksPrinting()) return;
-  CTRL_EnterLocalMode(true, false);
+  CTRL_EnterLocalMode({.waitsForPass = true});
   if (HasMachineWarning(warningInkEmpty)) {
     TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to InkEnd");
     EfwPanelApi::GiveCommand(ID_HOME);

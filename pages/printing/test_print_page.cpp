@@ -12,7 +12,7 @@ namespace {
 
 void Pause() {
   TWFlogger::Printf(MainAppLog(), "EnterLocalMode from TestPrintPage");
-  CTRL_EnterLocalMode(true, false);
+  CTRL_EnterLocalMode({.waitsForPass = true});
 }
 
 void Resume() {

@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 
+#include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
 #include "model/codes/machine_errors.h"
 #include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/plotter_words.h"
 #include "simulation/devices/motion_unit.h"
 #include "support/test_machine.h"
 
@@ -34,6 +36,23 @@ TEST(Homing, AFoldAbortsIt) {
   EXPECT_FALSE(machine.Home());
   EXPECT_TRUE(machine.AwaitError(errorHomingAbortedByFold, 0, 0));
   EXPECT_THAT(machine.Logged("Executing CMD_X"), IsEmpty());
+}
+
+TEST(Homing, AnEmergencyEndsItForGoodAndKeepsTheState) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  CTRL_StartHomingThread();
+  ASSERT_TRUE(machine.RunUntil([] { return Plotter.x.power != 0; }));
+  // As the panel does for a button that is released before the homing gives its next command.
+  CTRL_HandleError(nullptr);
+  SetMachineState(MachineStateCode::emergency);
+  CTRL_ResetErrorEvent();
+  ASSERT_TRUE(machine.RunUntil([&] { return !machine.plotter.MotionBusy; }));
+  EXPECT_EQ(MachineState, MachineStateCode::emergency);
+  EXPECT_THAT(machine.Logged("Executing CMD_X"), IsEmpty());
+
+  SetMachineState(MachineStateCode::initializationRequired);
+  EXPECT_TRUE(machine.Home());
 }
 
 /// The X motor of a legacy machine fails the first `faults` times that it gets power.

@@ -36,7 +36,7 @@ class Family : public testing::WithParamInterface<int>, public Printer {
   /// `disk_` is held.
   void BringJobInto(JobStateCode state) {
     using enum JobStateCode;
-    state == awaitingRemoteMode ? CTRL_EnterLocalMode(false, false) : CTRL_EnterRemoteMode();
+    state == awaitingRemoteMode ? CTRL_EnterLocalMode() : CTRL_EnterRemoteMode();
     Parm("InkSupply.Color%d.TargetTemperature", 0).SetInt(state == heating ? 55 : 20);
     if (state == starting) disk_ = LockDataFiles();
     const auto feed = Order(2);

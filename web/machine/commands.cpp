@@ -12,7 +12,7 @@ TWFhttpResult TWFmachineCommand::Handle(const TWFhttpRequest& /*request*/) {
 }
 
 void TWF_HTTP_CMD_AbortJob::CarryOut() {
-  if (TestPrintFlags == 0) CTRL_EnterLocalMode(true, false);
+  if (TestPrintFlags == 0) CTRL_EnterLocalMode({.waitsForPass = true});
   JobState = JobStateCode::aborting;
 }
 

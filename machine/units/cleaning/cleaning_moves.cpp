@@ -7,6 +7,7 @@
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "machine/units/cleaning/cleaning.h"
+#include "model/codes/capping_type.h"
 #include "model/head_state.h"
 #include "model/job_state.h"
 #include "model/machine_model.h"
@@ -16,9 +17,6 @@
 namespace {
 
 constexpr int longestMoveS = 30;
-
-/// Of "InkSupply.Cleaning.CappingType".
-enum CappingType { cappingRevision10 = 0, cappingRevision15 = 1, cappingRevision20 = 2 };
 
 std::int32_t CappingPosition() {
   return Parm("Motion.Carriage.CappingPosition").GetInt();

@@ -126,6 +126,18 @@ TEST(Media, TheRollsAreAutomaticUntilTheLastUserGivesThatBack) {
   EXPECT_THAT(machine.Logged("TIMEOUT"), IsEmpty());
 }
 
+TEST(Media, ARestartLeavesTheRollsInManualModeWithoutUsers) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  const TWFflag& isAutomatic = machine.plotter.unwinder.EnableAutoMode;
+  ASSERT_TRUE(SetRolls(rollsAutomatic));
+  ASSERT_TRUE(machine.Restart());
+  EXPECT_FALSE(isAutomatic);
+  EXPECT_TRUE(SetRolls(rollsAutomatic));
+  EXPECT_TRUE(SetRolls(rollsManual));
+  EXPECT_FALSE(isAutomatic);
+}
+
 TEST(Media, TheSearchFindsBothDiametersAndWarnsOfTheEnd) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.Start());

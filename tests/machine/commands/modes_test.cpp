@@ -30,7 +30,7 @@ TEST(Modes, AJobThatResumesFindsItsPlaceAndAPauseWaitsForThePass) {
   EXPECT_NEAR(machine.plotter.winder.diameter.GetValue(), machine.Value("winder.diameter"), 20);
 
   CTRL_Execute(CMD_X_POSITION, 120'000, moveAbsolute, XJogSpeed());
-  CTRL_EnterLocalMode(true, true);
+  CTRL_EnterLocalMode({.waitsForPass = true, .beginsPause = true});
   EXPECT_NEAR(Plotter.XEncoderPosition, 120'000, 10);
   EXPECT_FALSE(CTRL_IsRemoteMode() || RemoteModeEvent().is_set() || PrintingON.Value());
   EXPECT_FALSE(machine.plotter.winder.EnableAutoMode);

@@ -68,6 +68,8 @@ TEST(Status, WiperWaterComesOnceADayAndNotIntoAFullTank) {
   EXPECT_FALSE(comes(wiperWaterOnceADay));
   EXPECT_TRUE(comes(wiperWaterNow));
   machine.clock.set_wall({plat::now().seconds + 86'401});
+  EXPECT_FALSE(comes(wiperWaterOnceADay)) << "setting the date lets no day pass";
+  machine.clock.advance_ms(86'401'000);
   EXPECT_TRUE(comes(wiperWaterOnceADay));
   machine.plotter.wiper.wasteTankFull = 1;
   EXPECT_FALSE(comes(wiperWaterNow));
