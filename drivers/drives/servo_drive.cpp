@@ -1,6 +1,7 @@
 // A servo drive's settings, its idle axis, and what all its machines do alike.
 
 #include "drivers/drives/servo_drive.h"
+#include "frameworklib/automation/bus/bus.h"
 
 #include <algorithm>
 #include <string>
@@ -65,6 +66,11 @@ ServoDrive::Scaling ServoDrive::GetScaling() const {
 int ServoDrive::TakeEncoderRefresh() {
   encoderRefresh_ = axis_.encoderRefresh;
   return encoderRefresh_ * timerUnitsPerMs;
+}
+
+void ServoDrive::Unload() {
+  // A gateway that has lost one node keeps the others going, and no command reaches them any more.
+  if (device && TheBus.PendingError().code != 0) SetControl(HaltedControl());
 }
 
 void ServoDrive::WriteControlWords(std::initializer_list<unsigned> words) {

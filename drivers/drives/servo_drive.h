@@ -29,6 +29,8 @@ class ServoDrive : public FieldDriver {
  public:
   bool SetConfig(std::string_view name, TWFvalues values) override;
   void Process() final;
+  /// After a bus error that ended the cycle, the drive stops as it does for a halt.
+  void Unload() override;
 
   // For the tables of each make.
 
