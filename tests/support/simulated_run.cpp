@@ -1,0 +1,94 @@
+#include "support/simulated_run.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <QByteArray>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "frameworklib/http/web.h"
+#include "platform/files.h"
+#include "simulation/machines/start_files.h"
+#include "support/eventually.h"
+
+namespace {
+
+std::string Ask(int port, std::string_view path) {
+  return Client(port).Ask(fmt::format("GET {} HTTP/1.1\r\nAuthorization: Basic {}\r\n\r\n", path,
+                                      QByteArray("simulator:simulator").toBase64().toStdString()));
+}
+
+}  // namespace
+
+SimulatedRun::SimulatedRun(const std::string& argument) {
+  std::string settings = fmt::format(
+      "port.80 = {}\nport.50000 = {}\nport.50001 = {}\nport.502 = {}\nport.51667 = 0\nport.9201 = 0\n",
+      web_.number(), commands_.number(), processData_.number(), modbus_.number());
+  for (const auto& [name, value] : sim::host_settings) {
+    if (!std::string_view(name).starts_with("port.")) settings += fmt::format("{} = {}\n", name, value);
+  }
+  for (std::size_t model = 0; model < sim::models.size(); ++model) {
+    folder.write(fmt::format("{}/host.conf", model), settings);
+  }
+
+  setenv("QT_QPA_PLATFORM", "offscreen", 1);
+  const std::string build = std::filesystem::path(plat::program_path()).parent_path().parent_path();
+  auto why = plat::RunResult::Outcome::running;
+  script_ = plat::Child::start({SOURCE_FOLDER "/scripts/simulate", build, ".", argument}, {}, why);
+  EXPECT_TRUE(script_);
+}
+
+SimulatedRun::~SimulatedRun() {
+  End();
+}
+
+bool SimulatedRun::End() {
+  const std::unique_ptr<plat::Child> script = std::move(script_);
+  if (!script) return false;
+  kill(script->id(), SIGTERM);
+  const auto result = script->wait(60'000);
+  if (!result) script->kill();
+  return result && result->succeeded();
+}
+
+bool SimulatedRun::ServesItsPanel() const {
+  return plat::TcpSocket().connect({.address = 0x7f000001, .port = web_.number()}, 1000) == 0 &&
+         BodyOf(Ask(web_.number(), "/remote?frame=1")).starts_with("\xff\xd8");
+}
+
+void SimulatedRun::Tap(int x, int y) const {
+  for (const char* edge : {"down", "up"})
+    Ask(web_.number(), fmt::format("/remote?mouse={}&x={}&y={}", edge, x, y));
+}
+
+bool SimulatedRun::Initialize() const {
+  // The page offers it at its next refresh.
+  return Eventually([&] {
+    Tap(130, 330);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    return HasLogged("Executing CMD_Z_HOME");
+  });
+}
+
+bool SimulatedRun::HasStarted(int model) const {
+  return plat::read_file(fmt::format("{}/events.log", model)).value_or("").find("Machine ready") !=
+         std::string::npos;
+}
+
+bool SimulatedRun::HasLogged(std::string_view part) const {
+  // The files follow only in batches.
+  return Ask(web_.number(), "/json/logs/debug").find(part) != std::string::npos;
+}
+
+int SimulatedRun::ProgramId() const {
+  for (const auto& process : std::filesystem::directory_iterator("/proc")) {
+    std::ifstream status(process.path() / "stat");
+    int id = 0, parent = 0;
+    std::string name, state;
+    if (status >> id >> name >> state >> parent && name == "(ELKfw)" && parent == script_->id()) return id;
+  }
+  return 0;
+}
