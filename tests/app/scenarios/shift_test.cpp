@@ -129,7 +129,8 @@ class Shift : public ModelScenario {
 INSTANTIATE_TEST_SUITE_P(Scenario, Shift, testing::Values(11, 8, 12, 3, 0),
                          testing::PrintToStringParamName());
 
-TEST_P(Shift, JogsFeedsLoadsInkAndCleans) {
+// In two halves, each of which stays within a test's time under the sanitizers.
+TEST_P(Shift, JogsAndFeeds) {
   program.Preset("Settings.ShowMediaCounter=<Date/Time>");
   program.Preset("Motion.Belt.JogSpeed=50");
   ASSERT_TRUE(GetsReady());
@@ -137,6 +138,14 @@ TEST_P(Shift, JogsFeedsLoadsInkAndCleans) {
   JogBothAxes();
   FeedAndCount();
   EXPECT_LE(MeniscusError(), 1);
+  program.Tap(ID_HOME);
+  EXPECT_TRUE(program.AwaitCommand());
+  EXPECT_TRUE(IsReady());
+}
+
+TEST_P(Shift, LoadsAnInkAndCleans) {
+  ASSERT_TRUE(GetsReady());
+  ASSERT_TRUE(MeniscusHolds());
   LoadAnInk();
   ASSERT_TRUE(MeniscusHolds());
   Clean();
