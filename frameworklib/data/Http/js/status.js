@@ -30,6 +30,7 @@ function showJob() {
   }
   showCards('job', 'start_time' in job && !isIdleEntry(job) ? [factsCard(job)] : []);
   showWarnings();
+  if (main.hidden || main.classList.contains('stale')) setState('');
   main.hidden = false;
   main.classList.remove('stale');
 }
@@ -77,7 +78,6 @@ function follow() {
     heads = told.Installed;
     showInksAndHeads();
   });
-  stream.addEventListener('open', () => setState(''));
   stream.addEventListener('error', () => {
     setState('The printer does not answer. Trying again …', true);
     main.classList.add('stale');
