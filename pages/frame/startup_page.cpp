@@ -181,7 +181,8 @@ void UI_PAGE_StartupPage::DeclareStopSign(PageBuilder& page) const {
 /// A legacy unit takes two seconds to get over an emergency, and refuses to home meanwhile.
 bool UI_PAGE_StartupPage::MayInitialize() const {
   return MachineState == MachineStateCode::initializationRequired && ThePlotter->MotionStarted &&
-         !ThePlotter->MotionBusy && halts_.IsClear() && !CTRL_GetStatus(StatusCode::legacyErrorReset);
+         !ThePlotter->MotionBusy && halts_.IsClear() && !CTRL_GetStatus(StatusCode::legacyErrorReset) &&
+         !safetyVersionIsUnknown_;
 }
 
 void UI_PAGE_StartupPage::Draw(TWFwndApi& window) {
@@ -245,6 +246,7 @@ void UI_PAGE_StartupPage::CheckSafetyVersion() {
   const int version = static_cast<int>(answer.Integer(0).value_or(0));
   TWFlogger::Printf(MainAppLog(), "SafePLC version: %d", version);
   if (version < oldestKnown || version > newestKnown) {
+    safetyVersionIsUnknown_ = true;
     TheApp->RaiseErrorText(errorSafetyControllerVersion, "");
     return;
   }

@@ -31,5 +31,6 @@ class UI_PAGE_StartupPage final : public OperatorPage {
   bool offersInitialize_ = false;
   // Of the whole run.
   bool safetyVersionIsRead_ = false;
+  bool safetyVersionIsUnknown_ = false;  ///< the machine is not homed then
   int pmuTestRefreshes_ = 0;
 };

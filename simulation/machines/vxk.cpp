@@ -24,13 +24,14 @@ PlainNode& add_safety_controller(Wiring& wiring) {
   constexpr int last_guard = 27;
   constexpr int chains = 7;
   Plant& plant = wiring.plant;
+  const bool& outdated = plant.add_switch("safety_outdated");
   auto& safety = wiring.add<PlainNode>({line_0, 16, "safety controller"}, flexi());
   for (int input = 1; input <= last_guard; ++input) safety.set_input(input, true);
   for (int chain = 1; chain <= chains; ++chain) safety.set_input("FlexiLoop " + std::to_string(chain), 1);
   wiring.signals(safety, {
                              {"Operational", always_on},
                              {"SysStatus", always_on},
-                             {"Version", 2},
+                             {"Version", [&outdated] { return outdated ? 0 : 2; }},
                              {"Global EMCY", plant.emergency},
                          });
 

@@ -68,6 +68,18 @@ TEST(SafetyController, ANewVersionRestartsTheMachineAndAnOpenCoverIsNamed) {
   program.TakePicture("cover");
 }
 
+TEST(SafetyController, AnUnknownVersionKeepsTheMachineFromHoming) {
+  TestProgram program(12);
+  program.Do("set safety_outdated 1");
+  program.Launch();
+  ASSERT_TRUE(program.AwaitBox("#206", 600'000));
+  program.Answer("Continue");
+  ASSERT_TRUE(program.AwaitStart());
+  program.RunFor(2000);
+  EXPECT_FALSE(program.IsShown(ID_INITIALIZE));
+  EXPECT_EQ(Parm("Options.SafetyPLCvers").GetInt(), 2);
+}
+
 TEST(Simulator, LoadsABackupButKeepsItsModel) {
   TestProgram program(11, "-simulator -no_ctrl");
   ASSERT_TRUE(program.Start());
