@@ -56,13 +56,13 @@ function(elk_layer folder)
   endif()
 endfunction()
 
-# elk_tests(FOLDER [USES LAYER...] [PROGRAMS TARGET...])
+# elk_tests(FOLDER [WHOLE_MACHINE] [USES LAYER...] [PROGRAMS TARGET...])
 #
 # Makes one test program out of the *_test.cpp files of the current folder and its subfolders. Every test runs
 # in a process of its own, so that process-wide objects start fresh, and carries the label FOLDER. PROGRAMS are
-# built first; a test finds them beside itself.
+# built first; a test finds them beside itself. WHOLE_MACHINE: they run the program's threads at a simulated machine.
 function(elk_tests folder)
-  cmake_parse_arguments(TEST "" "" "USES;PROGRAMS" ${ARGN})
+  cmake_parse_arguments(TEST "WHOLE_MACHINE" "" "USES;PROGRAMS" ${ARGN})
   string(REPLACE "/" "_" target ${folder}_tests)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*_test.cpp)
   add_executable(${target} ${sources})
@@ -70,6 +70,11 @@ function(elk_tests folder)
   if(TEST_PROGRAMS)
     add_dependencies(${target} ${TEST_PROGRAMS})
   endif()
+  # A whole machine's threads must keep up with its clock, so fewer of such tests run side by side.
+  set(processors 1)
+  if(TEST_WHOLE_MACHINE)
+    set(processors 2)
+  endif()
   gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
-                       PROPERTIES TIMEOUT 300 LABELS ${folder})
+                       PROPERTIES TIMEOUT 300 PROCESSORS ${processors} LABELS ${folder})
 endfunction()

@@ -95,8 +95,9 @@ TEST_P(Switches, DecideWhatRuns) {
   EXPECT_EQ(ThePlotter->YAxis.IsSet(), wanted.hasDrivers);
   EXPECT_EQ(ThePlotter->statistics.cycles > 0, wanted.cycles);
   CTRL_Execute(CMD_MEDIA_FEED, feedingForward);
-  program.RunFor(1000);
-  EXPECT_EQ(program.Value("belt") > 0, wanted.movesMachine);
+  const auto beltMoves =
+      program.RunUntil([&] { return program.Value("belt") > 0; }, wanted.movesMachine ? 20'000 : 1000);
+  EXPECT_EQ(static_cast<bool>(beltMoves), wanted.movesMachine) << beltMoves.message();
   program.AllowDamage();  // the rolls stand
   program.End();
 }

@@ -26,9 +26,9 @@ constexpr State states[] = {{MachineStateCode::initializationRequired},
 /// They are seen with the page that embeds them.
 const std::set<std::string> embedded = {"MenuSettings",      "MenuParms",         "MenuInfo",
                                         "StatusAndControls", "FeedCompAndWasher", "UnWinderTestPage"};
-/// The machine's state leads to them and away from them.
-const std::set<std::string> withoutWayBack = {"StartupPage", "LocalModePage", "RemoteModePage",
-                                              "TestPrintPage", "Standby"};
+/// The machine's state, or a calibration, leads to them and away from them.
+const std::set<std::string> withoutWayBack = {"StartupPage",   "LocalModePage", "RemoteModePage",
+                                              "TestPrintPage", "Standby",       "PMU_calibration_page"};
 
 class Layout : public ChosenModel, public PagesTest {
  protected:
