@@ -130,7 +130,12 @@ VX3_RollControlTask::VX3_RollControlTask(PLOTTER& plotter)
       unwinderKeys_(plotter) {}
 
 void VX3_RollControlTask::Run() {
-  if (!plotter_.vx3.directionsChecked) ForgetSlackRolls();
+  if (!plotter_.vx3.directionsChecked) {
+    // Until its inverter has sent the inputs, the unwinder looks slack.
+    constexpr int firstInputsMs = 500;
+    if (!plotter_.unwinder.dancerSwitch && !slackAtStart_.HasLasted(true, firstInputsMs)) return;
+    ForgetSlackRolls();
+  }
   FollowMode();
   VX3_ButtonEvents();
   JobRuns() && TestPrintFlags == 0 ? WatchMediaEnd() : WatchIdleDancers();
@@ -245,10 +250,11 @@ void VX3_RollControlTask::WatchMediaEnd() {
 /// The belt must not pull at a roll that does not follow.
 void VX3_RollControlTask::GuardBeltJog() {
   const MachineAxis belt = plotter_.YAxis.Axis();
+  const bool isJogging = belt.IsJogging();  // first: a request stores its direction before it shows
   const bool isTight = belt.Words().jogDirection == directionForward
                            ? plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0
                            : !plotter_.winder.dancerSwitch;
-  const bool pulls = isTight && belt.IsJogging();
+  const bool pulls = isTight && isJogging;
   if (pulls) belt.Jog(false);
   if (beltGuard_.Rises(pulls)) TWFapp::PostPanelUpdate(keyMediaStop, 0);
 }

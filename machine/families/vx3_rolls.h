@@ -113,6 +113,6 @@ class VX3_RollControlTask final : public UnitTask {
   VX3_WinderKeys winderKeys_;
   VX3_UnwinderKeys unwinderKeys_;
   Edge feedKey_, pauseKey_, beltGuard_;
-  SlackWatch winderSlack_, unwinderSlack_;
+  SlackWatch slackAtStart_, winderSlack_, unwinderSlack_;
   std::int32_t tightAt_ = 0;  ///< the belt's position when the web last pulled at the unwinder
 };

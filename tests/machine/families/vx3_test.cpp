@@ -44,6 +44,7 @@ TEST(Vx3, SlackRollsAreForgottenAndLearnedByTighteningThem) {
   machine.Do("set unwinder.dancer 300");
   machine.Do("set winder.dancer 300");
   ASSERT_TRUE(machine.Start());
+  machine.RunFor(1000);
   EXPECT_TRUE(HasMachineWarning(warningUnwinderNotReady));
   EXPECT_TRUE(HasMachineWarning(warningWinderNotReady));
 
