@@ -104,8 +104,12 @@ constexpr struct {
     {"/sse", levelOpen},
 };
 
-TEST_F(WebPages, EveryPathAsksForItsLevel) {
-  const ParameterCatalogue catalogue;
+/// The machine's parameters outlive the server, whose threads read them.
+class AllPaths : public WebPages {
+  const ParameterCatalogue catalogue_;
+};
+
+TEST_F(AllPaths, EveryPathAsksForItsLevel) {
   for (const auto& [path, level, changes] : accessTable) {
     for (int client = levelNone; client <= levelDeveloper; ++client) {
       const std::string reply = Get(path, client);
@@ -124,8 +128,7 @@ TEST_F(WebPages, EveryPathAsksForItsLevel) {
   }
 }
 
-TEST_F(WebPages, AForeignPageMayLeadHereButChangesNothing) {
-  const ParameterCatalogue catalogue;
+TEST_F(AllPaths, AForeignPageMayLeadHereButChangesNothing) {
   const plat::SettingOverride list("web_origins", "http://office:81");
   const std::pair<std::string, bool> senders[] = {
       {"", false},

@@ -69,6 +69,7 @@ TEST_F(MonitorPages, TheAutomationsValuesFindTheirLabels) {
   statistics.overruns = 3;
   statistics.maxCycle = 25'000;
   statistics.txPdoWindow = 4;
+  statistics.rxPdoWindow = 0;  // the step may have received some
   statistics.driverRxPdo[1] = 5;
   statistics.plcInputWindow = 6;
 
