@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <type_traits>
 #include <utility>
 
 #include "platform/clock.h"
@@ -47,14 +48,14 @@ template <class T>
 ServiceResult<T> ServiceManager<T>::getStatus() {
   ServiceState state{};
   if (const int error = service_.query(state)) {
-    return {1, static_cast<T>(state_), query_failure(error, service_name_, "open")};
+    return {1, value_of_state(), query_failure(error, service_name_, "open")};
   }
   if (process_name_.empty()) {
     state_ = static_cast<int>(state);
   } else {
     state_ = is_process_running() ? process_running : process_not_running;
   }
-  return {0, static_cast<T>(state_), {}};
+  return {0, value_of_state(), {}};
 }
 
 template <class T>
@@ -102,6 +103,15 @@ ServiceResult<T> ServiceManager<T>::stop() {
     return failure(fmt::format("Service '{}' not stopped in timeout", service_name_));
   }
   return success();
+}
+
+template <class T>
+T ServiceManager<T>::value_of_state() const {
+  if constexpr (std::is_same_v<T, bool>) {
+    return state_ == static_cast<int>(ServiceState::running) || state_ == process_running;
+  } else {
+    return static_cast<T>(state_);
+  }
 }
 
 template <class T>

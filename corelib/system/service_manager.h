@@ -27,7 +27,7 @@ class ServiceManager {
   ServiceManager(std::string service_name, std::string process_name);
 
   /// `value` is the present state, or on failure the last one that was read: at first `stopped` or
-  /// `process_not_running`.
+  /// `process_not_running`. As a bool: whether that state is a running one.
   [[nodiscard]] ServiceResult<T> getStatus();
 
   /// These block up to about 22 s; `value` is 1 on success.
@@ -38,6 +38,7 @@ class ServiceManager {
   [[nodiscard]] static ServiceResult<T> success() { return {0, 1, {}}; }
   [[nodiscard]] static ServiceResult<T> failure(std::string message) { return {1, 0, std::move(message)}; }
 
+  [[nodiscard]] T value_of_state() const;
   [[nodiscard]] bool is_process_running() const;
   /// Waits until the service is in that state, 20 s at most; returns the last state seen.
   [[nodiscard]] plat::ServiceState wait_for(plat::ServiceState wanted) const;

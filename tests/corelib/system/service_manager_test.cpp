@@ -67,6 +67,7 @@ TEST_F(Services, TellTheirState) {
     const ServiceResult result = manager.getStatus();
     EXPECT_EQ(result.error, 0);
     EXPECT_EQ(result.value, state);
+    EXPECT_EQ(tw::system::ServiceManager<bool>("Soft PLC", "").getStatus().value, state == 4);
   }
 
   plat::remove_file("state");
@@ -82,7 +83,7 @@ TEST_F(Services, TellTheirState) {
     const plat::SettingOverride setting("service.X", unit);
     const auto status = tw::system::ServiceManager<bool>("X", "").getStatus();
     EXPECT_EQ(status.message, message);
-    EXPECT_TRUE(status.value);
+    EXPECT_FALSE(status.value);
   }
 }
 
