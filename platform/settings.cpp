@@ -8,19 +8,13 @@
 #include <iterator>
 #include <mutex>
 
+#include "platform/blanks.h"
 #include "platform/text.h"
 
 namespace plat {
 namespace {
 
 using Values = std::map<std::string, std::string, std::less<>>;
-
-std::string_view trimmed(std::string_view text) {
-  constexpr std::string_view blanks = " \t";
-  const std::size_t begin = text.find_first_not_of(blanks);
-  if (begin == std::string_view::npos) return {};
-  return text.substr(begin, text.find_last_not_of(blanks) + 1 - begin);
-}
 
 std::filesystem::path settings_file() {
   // NOLINTNEXTLINE(concurrency-mt-unsafe): nothing changes the environment while threads run.

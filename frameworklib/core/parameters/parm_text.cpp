@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "frameworklib/core/parameters/parm.h"
+#include "platform/blanks.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 
@@ -22,7 +23,7 @@ bool IsDigit(char c) {
 
 /// The number at the start of a text, in the C locale whatever the process's; infinite when it is too large.
 std::optional<double> LeadingNumber(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+  text = plat::trimmed_front(text);
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
   double number = 0;
   const std::errc error = std::from_chars(text.data(), text.data() + text.size(), number).ec;
@@ -129,6 +130,16 @@ bool TWFparm::Read(std::string_view text, bool strictChoices, Source source) {
     return IsText() ? ReadText(text, strictChoices, source, details)
                     : ReadNumber(text, strictChoices, source, details);
   });
+  if (source == Source::file && editing_) {
+    // What a restore brings is the value that counts, and the one that a cancelled edit goes back to.
+    if (!reading.accepted) return false;
+    const double held = WriteBound(type_ < real32 ? std::trunc(reading.value) : reading.value, reading.text);
+    details_.with([&](Details& details) {
+      saved_ = IsText() ? ValueOfText(reading.text, details.choices) : held;
+      details.savedText = reading.text;
+    });
+    return true;
+  }
   // An edit shows what was typed so far, right or wrong.
   if (reading.accepted || editing_) {
     if (IsText()) {

@@ -76,6 +76,28 @@ TEST_F(ParmStore, ReadsBackWhatItWrote) {
   EXPECT_EQ(gateway.GetText(), "");
 }
 
+TEST_F(ParmStore, WhatIsLoadedDuringAnEditOutlastsItsCancelling) {
+  const plat::TestClock clock;  // keeps the saver away
+  plat::Shared<int> bound;
+  TWFparm& number = Int("A.number", &bound);
+  TWFparm& text = Text("A.text");
+  TWFparm::Load();
+  for (TWFparm* parm : {&number, &text}) {
+    parm->BeginEdit();
+    EXPECT_TRUE(parm->SetText("5"));
+  }
+
+  const std::string restored = "A.number=7\r\nA.text=restored\r\n";
+  folder.write("A.par", restored);
+  EXPECT_TRUE(TWFparm::Load());
+  EXPECT_EQ(bound, 7);
+  number.CancelEdit();
+  text.CancelEdit();
+  EXPECT_EQ(number.GetInt(), 7);
+  EXPECT_TRUE(TWFparm::SaveAll(true));
+  EXPECT_EQ(folder.read("A.par"), restored);
+}
+
 TEST_F(ParmStore, TakesOnlyNumbersThatTheProgramMayHaveStored) {
   folder.write("A.par",
                "A.bound=500\r\nA.limit=100000\r\nA.choice=2\r\nA.lastChoice=1\r\n"
