@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "frameworklib/core/crash.h"
+#include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "heads/heads.h"
@@ -26,8 +27,6 @@
 namespace {
 
 constexpr const char* version = "7.84.11";
-
-constexpr const char* usersFile = "users.dat";
 
 /// The files of a backup, and the marks between them.
 constexpr struct {

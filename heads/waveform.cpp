@@ -24,7 +24,7 @@ void HEAD_DescrambleWaveform(const Waveform& source, Waveform& destination) {
 
 bool IsWaveformName(std::string_view name) {
   constexpr std::size_t longestName = 63;
-  return IsPlainFileName(name) && name.find(':') == name.npos && name.size() <= longestName;
+  return IsPortableFileName(name) && name.size() <= longestName;
 }
 
 std::optional<Waveform> ReadWaveform(std::string_view path) {

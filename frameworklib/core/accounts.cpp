@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr const char* fileNames[] = {"users.dat", "admins.dat"};
+constexpr const char* fileNames[] = {usersFile, adminsFile};
 /// The lists in the order in which a name or password is looked for.
 constexpr TWFaccounts::List searchOrder[] = {TWFaccounts::admins, TWFaccounts::users};
 

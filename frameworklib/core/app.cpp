@@ -9,6 +9,8 @@
 
 #include "corelib/core.h"
 #include "corelib/io/paths.h"
+#include "frameworklib/core/data_files.h"
+#include "frameworklib/core/exchange/link.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/upward.h"
@@ -28,12 +30,20 @@ constexpr int pauseMs = 5000;
 
 constexpr std::pair<int, std::string_view> frameworkErrors[] = {
     {errorMessage, "$m"},
-    {901, "Shared Object Not Found!|$m"},
-    {902, "Shared Object Type Mismatch!|$m"},
-    {903, "Shared Object Bad Access!|$m"},
-    {904, "$m|Queue Overrun!"},
-    {905, "$m|Connection Lost!"},
+    {errorObjectNotFound, "Shared Object Not Found!|$m"},
+    {errorObjectTypeMismatch, "Shared Object Type Mismatch!|$m"},
+    {errorObjectBadAccess, "Shared Object Bad Access!|$m"},
+    {errorQueueOverrun, "$m|Queue Overrun!"},
+    {errorConnectionLost, "$m|Connection Lost!"},
 };
+
+bool StartCoreLibrary(int flags) {
+  try {
+    return tw::initialize(flags);
+  } catch (const std::exception&) {
+    return false;
+  }
+}
 
 int UpgradeChannel() {
   return TWFlogger::RegisterChannel("UpgradeLib");
@@ -76,7 +86,7 @@ void TWFapp::InitInstance() {
 int TWFapp::Live(const std::vector<std::string>& arguments) {
   commandLine.Parse(arguments);
   plat::on_priority_refused([] { TWFlogger::Printf(0, "no right to real-time priority"); });
-  if (!tw::initialize(commandLine.Contains("-debug_memory"))) {
+  if (!StartCoreLibrary(commandLine.Contains("-debug_memory"))) {
     TWFlogger::Printf(0, "core initialization failed!");
   }
   if (!WriteFilter_Init()) TWFlogger::Printf(0, "framework initialization failed!");
@@ -101,7 +111,7 @@ int TWFapp::Live(const std::vector<std::string>& arguments) {
     tw::io::set_current_path(std::filesystem::path(plat::program_path()).parent_path());
   }
   FinishInterruptedRestore();
-  LoadAccounts("admins.dat", "users.dat");
+  LoadAccounts(adminsFile, usersFile);
   LoadLanguages();
   RegisterFrameworkErrors();
   if (const auto registerDriverErrors = Upward.registerDriverErrors.load()) registerDriverErrors();

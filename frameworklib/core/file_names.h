@@ -9,3 +9,8 @@
   const auto misleads = [](unsigned char c) { return c == '/' || c == '\\' || c < ' ' || c == 0x7F; };
   return !name.empty() && !name.starts_with('.') && std::ranges::none_of(name, misleads);
 }
+
+/// The same for a name that also goes to other computers, where a colon would name a drive.
+[[nodiscard]] constexpr bool IsPortableFileName(std::string_view name) {
+  return IsPlainFileName(name) && name.find(':') == name.npos;
+}

@@ -99,7 +99,6 @@ class TWFsocket : public TWFclonable<TWFsocket> {
 
   /// The log channel of this socket; 0: none, and only failures are logged.
   [[nodiscard]] int channel() const { return channel_; }
-  void SetChannel(int channel) { channel_ = channel; }
   [[nodiscard]] std::string name() const { return name_.get(); }
   /// The error number of the last call that failed.
   [[nodiscard]] int LastError() const { return lastError_; }

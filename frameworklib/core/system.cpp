@@ -12,6 +12,7 @@
 #include "corelib/io/tagged_value.h"
 #include "corelib/io/version_resource.h"
 #include "corelib/utils.h"
+#include "platform/blanks.h"
 #include "platform/network.h"
 #include "platform/process.h"
 #include "platform/text.h"
@@ -81,7 +82,7 @@ bool SYS_CompareBySizeDesc(const SYS_FileEntry& a, const SYS_FileEntry& b) {
 }
 
 std::uint32_t SYS_ParseIpAddress(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  text = plat::trimmed_front(text);
   std::uint32_t value = 0;
   for (int shift = 24; shift >= 0; shift -= 8) {
     std::uint8_t part = 0;

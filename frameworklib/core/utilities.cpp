@@ -6,6 +6,7 @@
 #include <array>
 #include <cstddef>
 
+#include "corelib/utils.h"
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/write_filter.h"
 #include "platform/clock.h"
@@ -20,14 +21,9 @@ TWFtextFile::TWFtextFile(std::string_view path) {
 
 std::vector<std::string> TWFtextFile::SplitLine(int index, std::string_view delimiters) const {
   if (index < 0 || static_cast<std::size_t>(index) >= lines.size()) return {};
-  const std::string& line = lines[static_cast<std::size_t>(index)];
-  std::vector<std::string> pieces;
-  for (std::size_t begin = 0, end = 0;
-       (begin = line.find_first_not_of(delimiters, end)) != std::string::npos;) {
-    end = std::min(line.find_first_of(delimiters, begin), line.size());
-    pieces.push_back(line.substr(begin, end - begin));
-  }
-  return pieces;
+  tw::utils::StringVector pieces;
+  tw::utils::split(lines[static_cast<std::size_t>(index)], pieces, delimiters);
+  return {pieces.begin(), pieces.end()};
 }
 
 namespace {

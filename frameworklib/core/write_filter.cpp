@@ -3,6 +3,7 @@
 #include <string>
 
 #include "corelib/io/paths.h"
+#include "corelib/writefilter/iwritefilter.h"
 #include "corelib/writefilter/writefilter.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/system.h"
@@ -11,10 +12,9 @@
 #include "platform/shared.h"
 #include "platform/text.h"
 
-namespace {
+using tw::writefilter::WriteFilterException;
 
-/// The library's code for a computer without a write filter.
-constexpr int noWriteFilter = -2;
+namespace {
 
 bool initialised = false;
 plat::Shared<bool> active = false;
@@ -40,12 +40,12 @@ bool WriteFilter_InitForEdition() {
 
   const tw_writefilter_config configuration{.log_callback = WriteFilter_LogCallback};
   const int result = tw_writefilter_init(&configuration);
-  active = result != noWriteFilter;
+  active = result != WriteFilterException::no_filter;
   if (result >= 0) {
     TWFlogger::Printf(channel, "writefilterlib: initialization completed");
     return true;
   }
-  if (result == noWriteFilter) {
+  if (result == WriteFilterException::no_filter) {
     TWFlogger::Printf(channel, "writefilterlib: write filter not available on this machine");
     return !WriteFilter_EditionSupported();
   }

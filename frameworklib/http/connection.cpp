@@ -100,7 +100,7 @@ bool TWFhttp::AnswerFromResources(const TWFhttpRequest& request) {
 
   for (const auto& table : HTTP_ResourceTables()) {
     for (const TWFhttpEntry& entry : table) {
-      if (!entry.Matches(path)) continue;
+      if (!MatchResource(path, entry)) continue;
       if (entry.resource->ChangesSomething(request) && HTTP_IsCausedByForeignPage(request))
         return SendForbidden();
       const int level = std::max(entry.resource->RequiredLevel(), LevelOfPath(path));

@@ -1,6 +1,7 @@
 #include "frameworklib/http/content.h"
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <utility>
 
@@ -12,7 +13,10 @@
 
 namespace {
 
-constexpr std::string_view folder = "Http";
+/// In the order in which they are searched.
+std::array<std::string, 2> Folders() {
+  return {"Http", SYS_JoinPath(TheApp->dataFolder, "Http")};
+}
 
 /// Nothing that leads out of a folder, or to another drive.
 bool IsPlainPath(std::string_view path) {
@@ -24,26 +28,16 @@ bool IsPlainPath(std::string_view path) {
   return true;
 }
 
-/// Also follows links, which may lead anywhere.
-bool IsInside(const std::string& root, const std::string& file) {
-  std::error_code error;
-  const auto realRoot = std::filesystem::canonical(plat::host_path(root), error);
-  if (error) return false;
-  const auto realFile = std::filesystem::canonical(plat::host_path(file), error);
-  if (error) return false;
-  return std::ranges::mismatch(realRoot, realFile).in1 == realRoot.end();
-}
-
 }  // namespace
 
 TWFstaticFile HTTP_LoadStaticFile(std::string_view path) {
   path = path.substr(0, path.rfind('?'));
   TWFstaticFile file;
   file.contentType = tw::io::content_type_of(path.substr(path.rfind('.') + 1));
-  for (const std::string& root : {std::string(folder), SYS_JoinPath(TheApp->dataFolder, folder)}) {
+  for (const std::string& root : Folders()) {
     file.name = root + HTTP_UrlEncodePath(path);
     const std::string name = root + std::string(path);
-    if (!IsPlainPath(path) || !plat::file_exists(name) || !IsInside(root, name)) continue;
+    if (!IsPlainPath(path) || !plat::file_exists(name) || !plat::is_below(name, root)) continue;
     file.content = plat::read_file(name);
     break;
   }
@@ -51,7 +45,7 @@ TWFstaticFile HTTP_LoadStaticFile(std::string_view path) {
 }
 
 std::string HTTP_LoadContent(std::string_view name) {
-  for (const std::string& root : {std::string(folder), SYS_JoinPath(TheApp->dataFolder, folder)}) {
+  for (const std::string& root : Folders()) {
     if (auto content = plat::read_file(SYS_JoinPath(root, name))) return std::move(*content);
   }
   return {};

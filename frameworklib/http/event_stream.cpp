@@ -88,7 +88,7 @@ TWFhttpresource* FindProducer() {
   TWFhttpresource* producer = nullptr;
   for (const auto& table : HTTP_ResourceTables()) {
     for (const TWFhttpEntry& entry : table) {
-      if (entry.Matches("/sse")) producer = entry.resource;
+      if (MatchResource("/sse", entry)) producer = entry.resource;
     }
   }
   return producer;
@@ -103,14 +103,6 @@ void AskProducer(Stream& stream) {
     request.path = SSE_ChannelName(channel);
     static_cast<void>(producer->Invoke(request));  // it publishes; its response is for nobody
   }
-}
-
-std::string FormatEvent(int channel) {
-  std::string event = "event: " + std::string(SSE_ChannelName(channel)) + '\n';
-  std::vector<std::string> lines = plat::text_lines(SSE_GetChannelText(channel));
-  if (lines.empty()) lines.emplace_back();
-  for (const std::string& line : lines) event += "data: " + line + '\n';
-  return event + '\n';
 }
 
 /// Asks for what was postponed and is due now.
@@ -183,6 +175,14 @@ std::string SSE_GetChannelText(int channel) {
   return stream.texts[channel];
 }
 
+std::string SSE_FormatEvent(int channel) {
+  std::string event = "event: " + std::string(SSE_ChannelName(channel)) + '\n';
+  std::vector<std::string> lines = plat::text_lines(SSE_GetChannelText(channel));
+  if (lines.empty()) lines.emplace_back();
+  for (const std::string& line : lines) event += "data: " + line + '\n';
+  return event + '\n';
+}
+
 void SSE_NotifyEverySecond(int channel) {
   if (IsChannel(channel)) TheStream().periodic |= Bit(channel);
 }
@@ -253,7 +253,7 @@ void SSE_RunSender(const std::function<bool()>& isStopping) {
     std::string text;
     const Channels due = stream.due.exchange(0);
     for (int channel = 0; channel < sseChannelCount; ++channel) {
-      if ((due & Bit(channel)) != 0) text += FormatEvent(channel);
+      if ((due & Bit(channel)) != 0) text += SSE_FormatEvent(channel);
     }
     if (text.empty() && plat::ticks_ms() >= keepAliveAt) text = "keep-alive\n\n";
     if (text.empty() && isAllSent) continue;

@@ -22,6 +22,8 @@ inline constexpr int sseChannelCount = 9;
 /// Sends the text to all subscribers, unless it is what they have.
 void SSE_PublishChannel(int channel, std::string_view text);
 [[nodiscard]] std::string SSE_GetChannelText(int channel);
+/// That text as it goes over the wire.
+[[nodiscard]] std::string SSE_FormatEvent(int channel);
 
 /// For a channel whose changes nobody announces: from now on its producer is asked every second.
 void SSE_NotifyEverySecond(int channel);

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "platform/blanks.h"
 #include "platform/settings.h"
 #include "platform/socket.h"
 #include "platform/text.h"
@@ -29,7 +30,7 @@ bool IsListed(std::string_view origin) {
 /// Whether a page may use this server. `address`: the page's, or its origin.
 bool IsPermitted(std::string_view address, const TWFhttpRequest& request) {
   constexpr std::string_view schemeEnd = "://";
-  address.remove_prefix(std::min(address.find_first_not_of(' '), address.size()));
+  address = plat::trimmed_front(address);
   const std::size_t scheme = address.find(schemeEnd);
   if (scheme == std::string_view::npos) return false;
 

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <limits>
 
+#include "platform/blanks.h"
 #include "platform/text.h"
 
 namespace {
@@ -12,7 +13,7 @@ constexpr int connectTimeoutS = 3;
 /// The number that a text begins with; 0 for none.
 template <class Number>
 Number Parse(std::string_view text, int base) {
-  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  text = plat::trimmed_front(text);
   Number number = 0;
   std::from_chars(text.data(), text.data() + text.size(), number, base);
   return number;

@@ -12,6 +12,7 @@
 #include "frameworklib/http/body.h"
 #include "frameworklib/http/reader.h"
 #include "frameworklib/http/text.h"
+#include "platform/blanks.h"
 #include "platform/number.h"
 #include "platform/text.h"
 
@@ -27,15 +28,9 @@ bool Begins(std::string_view text, std::string_view beginning) {
   return plat::equal_ignoring_case(text.substr(0, beginning.size()), beginning);
 }
 
-std::string_view Trimmed(std::string_view text) {
-  const std::size_t begin = text.find_first_not_of(" \t");
-  if (begin == std::string_view::npos) return {};
-  return text.substr(begin, text.find_last_not_of(" \t") + 1 - begin);
-}
-
 /// The next word of the text, which loses it.
 std::string_view TakeWord(std::string_view& text) {
-  text = Trimmed(text);
+  text = plat::trimmed(text);
   const std::string_view word = text.substr(0, text.find_first_of(" \t"));
   text.remove_prefix(word.size());
   return word;
@@ -59,7 +54,7 @@ std::string ParseBoundary(std::string_view contentType) {
     boundary.remove_prefix(1);
     return std::string(boundary.substr(0, boundary.find('"')));
   }
-  return std::string(Trimmed(boundary.substr(0, boundary.find(';'))));
+  return std::string(plat::trimmed(boundary.substr(0, boundary.find(';'))));
 }
 
 /// As the rest of the program takes texts: UTF-8 without a zero byte.
@@ -123,7 +118,7 @@ void TWFhttpRequest::ParseArguments(std::string_view text, char separator) {
       if (next == std::string_view::npos) return;
     }
     text.remove_prefix(next + 1);
-    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    text = plat::trimmed_front(text);
   }
 }
 
@@ -185,7 +180,7 @@ bool TWFhttpRequest::ReadHeader(TWFhttpReader& reader, Header& header) {
 
 bool TWFhttpRequest::TakeField(std::string_view name, std::string_view value, Header& header) {
   const auto is = [name](std::string_view known) { return plat::equal_ignoring_case(name, known); };
-  const std::string_view text = Trimmed(value);
+  const std::string_view text = plat::trimmed(value);
   if (is("Content-Length")) {
     const auto length = ParseLength(text);
     header.contentLength = length.value_or(0);
@@ -247,15 +242,13 @@ void TWFhttpRequest::CheckCredentials(std::string_view encoded) {
 
 void TWFhttpRequest::FindPart(const std::string& boundary) {
   constexpr std::size_t dashes = 2;
-  const std::string& body = GetBody();
-  std::size_t begin = 0;
-  while (body.compare(std::min(begin + dashes, body.size()), boundary.size(), boundary) == 0) {
-    const std::size_t emptyLine = body.find("\r\n\r\n", begin);
-    if (emptyLine == std::string::npos) return;
-    begin = emptyLine + 4;
+  std::string_view rest = GetBody();
+  while (rest.size() > dashes && rest.substr(dashes).starts_with(boundary)) {
+    std::string line;
+    do {
+      rest = HTTP_CopyLine(rest, line);
+    } while (!line.empty());
   }
-  if (begin == 0) return;
-  const std::size_t rest = body.size() - begin;
-  partBegin_ = begin;
-  partSize_ = rest - std::min(rest, boundary.size() + dashes);
+  partBegin_ = GetBody().size() - rest.size();
+  if (partBegin_ > 0) partSize_ = rest.size() - std::min(rest.size(), boundary.size() + dashes);
 }

@@ -48,8 +48,8 @@ std::string PageText(std::string text) {
 
 // Registration
 
-bool TWFhttpEntry::Matches(std::string_view path) const {
-  return isPrefix ? path.starts_with(text) : path.substr(0, path.find('?')) == text;
+bool MatchResource(std::string_view path, const TWFhttpEntry& entry) {
+  return entry.isPrefix ? path.starts_with(entry.text) : path.substr(0, path.find('?')) == entry.text;
 }
 
 std::array<std::vector<TWFhttpEntry>, 2>& HTTP_ResourceTables() {

@@ -64,6 +64,13 @@ std::string HTTP_EscapeScript(std::string_view text) {
   return escaped;
 }
 
+std::string_view HTTP_CopyLine(std::string_view text, std::string& line) {
+  line = text.substr(0, text.find('\n'));
+  text.remove_prefix(std::min(line.size() + 1, text.size()));
+  std::erase(line, '\r');
+  return text;
+}
+
 std::string HTTP_UrlDecode(std::string_view text) {
   std::string decoded;
   decoded.reserve(text.size());

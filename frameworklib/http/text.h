@@ -10,6 +10,9 @@
 /// The same inside a quoted JavaScript string, which may itself stand in an attribute.
 [[nodiscard]] std::string HTTP_EscapeScript(std::string_view text);
 
+/// Copies the first line of a text, without its end (LF or CR LF), and returns what follows it.
+[[nodiscard]] std::string_view HTTP_CopyLine(std::string_view text, std::string& line);
+
 /// '+' is a blank, '%' with two hexadecimal digits a byte; all else stays.
 [[nodiscard]] std::string HTTP_UrlDecode(std::string_view text);
 [[nodiscard]] std::string HTTP_UrlEncode(std::string_view text);

@@ -18,6 +18,7 @@
 #include "frameworklib/http/text.h"
 #include "frameworklib/ui/monitors/io_view.h"
 #include "frameworklib/ui/panel/panel_api.h"
+#include "platform/blanks.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 
@@ -36,10 +37,6 @@ std::string ModeOf(const TWFhttpRequest& request) {
   return mode == storedView || std::ranges::find(names, mode) != names.end() ? mode : "live";
 }
 
-std::vector<std::string> LinesOf(std::string_view path) {
-  return plat::text_lines(plat::read_file(path).value_or(""));
-}
-
 /// Takes the next field off a line: what stands before `end`, which may also be repeated in front of it.
 std::string_view TakeField(std::string_view& line, char end) {
   line.remove_prefix(std::min(line.find_first_not_of(end), line.size()));
@@ -52,7 +49,7 @@ std::string_view TakeField(std::string_view& line, char end) {
 struct LogLine {
   explicit LogLine(std::string_view line)
       : date(TakeField(line, ' ')), time(TakeField(line, ' ')), channel(TakeField(line, ':')), text(line) {
-    channel.remove_prefix(std::min(channel.find_first_not_of(' '), channel.size()));
+    channel = plat::trimmed_front(channel);
   }
   [[nodiscard]] std::string HtmlTime() const { return HTTP_EscapeHtml(fmt::format("{} {}", date, time)); }
 
@@ -60,7 +57,7 @@ struct LogLine {
 };
 
 bool IsLogFileName(std::string_view name) {
-  return IsPlainFileName(name) && name.find(':') == name.npos && name.ends_with(".log");
+  return IsPortableFileName(name) && name.ends_with(".log");
 }
 
 std::string WindowItem(std::string_view path, std::string_view window, std::size_t width, std::size_t height,
@@ -165,8 +162,8 @@ void TWF_HTTP_HTML_Log_Activity::WriteDebugWindows(int level) {
 }
 
 void TWF_HTTP_HTML_Log_Activity::WriteErrors() {
-  const std::vector<std::string> lines = LinesOf(logErrorIndexPath);
-  for (const std::string& stored : std::views::reverse(lines)) {
+  const TWFtextFile index(logErrorIndexPath);
+  for (const std::string& stored : std::views::reverse(index.lines)) {
     const std::string plain = TWFapp::StripBrackets(stored);
     std::string_view rest = plain;
     const std::string_view file = TakeField(rest, ';');
@@ -182,8 +179,8 @@ void TWF_HTTP_HTML_Log_Activity::WriteErrors() {
 }
 
 void TWF_HTTP_HTML_Log_Activity::WriteHistory() {
-  const std::vector<std::string> lines = LinesOf(logHistoryPath);
-  for (const std::string& line : std::views::reverse(lines)) {
+  const TWFtextFile index(logHistoryPath);
+  for (const std::string& line : std::views::reverse(index.lines)) {
     tw::utils::StringVector fields;
     if (tw::utils::split(line, fields, ";") != 4) continue;
     const std::string file = HTTP_EscapeHtml(fields[0]);
@@ -209,7 +206,8 @@ void TWF_HTTP_HTML_Log_Activity::WriteStoredLog(std::string_view file, int marke
   constexpr std::size_t longestLine = 199;
   if (!IsLogFileName(file)) return;
   int row = 0;
-  for (const std::string& stored : LinesOf(fmt::format("Logs/{}", file))) {
+  const TWFtextFile log(fmt::format("Logs/{}", file));
+  for (const std::string& stored : log.lines) {
     const std::string plain = TWFapp::StripBrackets(plat::cut(stored, longestLine));
     const LogLine line(plain);
     if (line.text.empty()) continue;

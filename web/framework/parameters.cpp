@@ -13,6 +13,7 @@
 #include "frameworklib/http/event_stream.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/gui_thread.h"
+#include "platform/blanks.h"
 
 namespace {
 
@@ -20,7 +21,7 @@ namespace {
 /// only a unit may follow the number: "2,5" is not 2.
 bool IsNumber(std::string_view text) {
   if (text == "on" || text == "off") return true;
-  text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+  text = plat::trimmed_front(text);
   if (text.starts_with('+') || text.starts_with('-')) text.remove_prefix(1);
   if (text.find_first_of(".0123456789") != 0) return false;
   double number = 0;

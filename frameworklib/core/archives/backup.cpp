@@ -170,16 +170,9 @@ std::optional<TWFbackup> Expand(std::string_view packed, std::string& message) {
 }
 
 constexpr std::string_view mediaFolder = "Media/";
-constexpr std::string_view adminsFile = "admins.dat";
-constexpr std::string_view usersFile = "users.dat";
 
 bool IsMedia(std::string_view path) {
   return plat::equal_ignoring_case(path.substr(0, mediaFolder.size()), mediaFolder);
-}
-
-/// A name that leads nowhere else.
-bool IsPlainName(std::string_view name) {
-  return IsPlainFileName(name) && name.find(':') == name.npos;
 }
 
 bool FitsEntry(const std::string& path) {
@@ -221,7 +214,7 @@ bool BACKUP_WriteFile(std::string_view path, std::string_view packed) {
 }
 
 bool TWFbackups::BelongsIntoBackup(std::string_view path) const {
-  if (IsMedia(path)) return IsPlainName(path.substr(mediaFolder.size()));
+  if (IsMedia(path)) return IsPortableFileName(path.substr(mediaFolder.size()));
   return std::ranges::any_of(BackupList(), [path](const TWFbackupEntry& own) {
     return !own.IsMark() && plat::equal_ignoring_case(path, own.path);
   });

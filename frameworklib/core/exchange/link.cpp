@@ -300,7 +300,11 @@ bool TWFlink::Subscribe(TWFlinkObject object, std::uint64_t peerHandle) {
   const Subscription subscription{object, peerHandle};
   if (std::ranges::find(subscriptions_, subscription) != subscriptions_.end()) return true;
   TWFsubscriberList* const subscribers = SubscribersOf(object);
-  if (!subscribers || !subscribers->AddSubscriber(queue_, peerHandle)) return false;
+  if (!subscribers) return false;
+  if (!subscribers->AddSubscriber(queue_, peerHandle)) {
+    TWFlogger::Printf(socket_.channel(), "too many subscribers, %s is refused", name_.c_str());
+    return false;
+  }
   subscriptions_.push_back(subscription);
   return true;
 }

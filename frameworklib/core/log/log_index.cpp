@@ -7,6 +7,7 @@
 #include <optional>
 #include <set>
 
+#include "platform/blanks.h"
 #include "platform/text.h"
 
 namespace {
@@ -77,8 +78,7 @@ std::string ErrorsWithout(std::string_view index, const std::vector<plat::FileEn
 }  // namespace
 
 bool LOG_IsError(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-  return text.starts_with("SetError:");
+  return plat::trimmed_front(text).starts_with("SetError:");
 }
 
 std::string LOG_ErrorLines(const std::string& file) {

@@ -72,14 +72,16 @@ TEST_F(Requests, AreUnderstoodAndLeaveTheNextOneInStep) {
 
 TEST_F(Requests, AnUploadIsTheFirstPartAndSixBytes) {
   const std::string data(100'000, '\xff');
-  const std::string body =
-      "--Line7\r\nContent-Disposition: form-data; name=\"f\"\r\n\r\n" + data + "\r\n--Line7--\r\n";
-  Client client = Connect();
-  const std::string answer =
-      BodyOf(client.Ask("POST /m HTTP/1.1\r\nContent-Type: multipart/form-data; boundary=Line7\r\n"
-                        "Content-Length: " +
-                        std::to_string(body.size()) + "\r\n\r\n" + body));
-  EXPECT_TRUE(answer.ends_with(" part:" + data + "\r\n--Li"));
+  for (const char* header : {"--Line7\r\nContent-Disposition: form-data; name=\"f\"\r\n\r\n",
+                             "--Line7\nContent-Disposition: form-data; name=\"f\"\n\n"}) {
+    const std::string body = header + data + "\r\n--Line7--\r\n";
+    Client client = Connect();
+    const std::string answer =
+        BodyOf(client.Ask("POST /m HTTP/1.1\r\nContent-Type: multipart/form-data; boundary=Line7\r\n"
+                          "Content-Length: " +
+                          std::to_string(body.size()) + "\r\n\r\n" + body));
+    EXPECT_TRUE(answer.ends_with(" part:" + data + "\r\n--Li")) << header;
+  }
 }
 
 TEST_F(Requests, ThatCannotBeReadEndTheConnection) {

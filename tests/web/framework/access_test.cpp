@@ -118,7 +118,8 @@ TEST_F(AllPaths, EveryPathAsksForItsLevel) {
   }
   for (const auto& table : HTTP_ResourceTables()) {
     for (const TWFhttpEntry& entry : table) {
-      EXPECT_TRUE(std::ranges::any_of(accessTable, [&](const auto& row) { return entry.Matches(row.path); }))
+      EXPECT_TRUE(
+          std::ranges::any_of(accessTable, [&](const auto& row) { return MatchResource(row.path, entry); }))
           << entry.text << " stands in no row";
     }
   }
