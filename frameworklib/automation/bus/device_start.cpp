@@ -6,6 +6,7 @@
 
 #include "frameworklib/automation/bus/bus.h"
 #include "frameworklib/automation/bus/device.h"
+#include "frameworklib/automation/bus/firmware_file.h"
 #include "frameworklib/automation/driver/driver.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
@@ -68,7 +69,7 @@ void ACC_DEV::SetInitError(int result) {
 }
 
 int ACC_DEV::FindFirmwareFile(std::string* path) const {
-  return TheApp->FindUpdatePackage(firmwareName, "mhx", path);
+  return TheApp->FindUpdatePackage(firmwareName, accFirmwareExtension, path);
 }
 
 int ACC_DEV::UpgradeFirmware(int version, Packages wanted, const Installer& installer) {

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+inline constexpr const char* accFirmwareExtension = "mhx";
+
 /// The lines of a firmware package, without their ends. None, after a line in the log, for a file that can't
 /// be read, is empty or has a line of more than `longestLine` characters. A board has no way back once it
 /// waits for its firmware, so this comes first.

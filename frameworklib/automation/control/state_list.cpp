@@ -5,6 +5,7 @@
 
 #include "frameworklib/automation/control/registry.h"
 #include "frameworklib/core/log/logger.h"
+#include "platform/blanks.h"
 #include "platform/text.h"
 
 namespace {
@@ -41,8 +42,7 @@ void TWFstateList::SetStateText(std::string_view title, std::string_view names) 
   Names list;
   while (!names.empty()) {
     const std::size_t end = std::min(names.find(','), names.size());
-    std::string_view name = names.substr(0, end);
-    name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
+    const std::string_view name = plat::trimmed_front(names.substr(0, end));
     if (!name.empty()) list.emplace_back(name);
     names.remove_prefix(std::min(end + 1, names.size()));
   }

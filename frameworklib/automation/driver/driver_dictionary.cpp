@@ -14,6 +14,7 @@
 #include "frameworklib/automation/driver/driver.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/write_filter.h"
+#include "platform/blanks.h"
 #include "platform/files.h"
 #include "platform/number.h"
 #include "platform/text.h"
@@ -48,12 +49,8 @@ struct Object {
 
 // Reading. Each Take takes something off the beginning of `text`, with the blanks before it.
 
-void SkipBlanks(std::string_view& text) {
-  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-}
-
 [[nodiscard]] bool Take(std::string_view& text, std::string_view beginning) {
-  SkipBlanks(text);
+  text = plat::trimmed_front(text);
   if (!text.starts_with(beginning)) return false;
   text.remove_prefix(beginning.size());
   return true;
@@ -61,7 +58,7 @@ void SkipBlanks(std::string_view& text) {
 
 template <class T>
 [[nodiscard]] bool TakeNumber(std::string_view& text, int base, T& value) {
-  SkipBlanks(text);
+  text = plat::trimmed_front(text);
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, base);
   text.remove_prefix(end - text.data());
   return error == std::errc();
@@ -70,7 +67,7 @@ template <class T>
 /// Exactly two digits: a line that was cut inside its last byte must not pass.
 [[nodiscard]] bool TakeByte(std::string_view& text, std::uint8_t& byte) {
   constexpr std::size_t size = 2;
-  SkipBlanks(text);
+  text = plat::trimmed_front(text);
   std::string_view digits = text.substr(0, size);
   if (digits.size() < size || !TakeNumber(digits, 16, byte) || !digits.empty()) return false;
   text.remove_prefix(size);
@@ -114,8 +111,7 @@ struct Form {
 
 constexpr Form firstForm = {
     [](std::string_view line) {
-      return line.find_first_not_of(" \t") != std::string_view::npos && line.front() != '/' &&
-             line.front() != '#';
+      return !plat::trimmed(line).empty() && line.front() != '/' && line.front() != '#';
     },
     [](std::string_view text, Bytes& data) { return ReadBytes(text, "", data); },
 };

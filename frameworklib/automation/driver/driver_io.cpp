@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "frameworklib/automation/bus/io_address.h"
 #include "frameworklib/automation/driver/driver.h"
 #include "frameworklib/core/app.h"
 #include "platform/text.h"
@@ -74,12 +75,9 @@ std::optional<TWFioList::Row> TWFdrv::FindIo(std::string_view name, IoDirection 
 std::uint32_t TWFdrv::GetIoAddress(std::string_view name, IoDirection direction) const {
   const auto row = FindIo(name, direction);
   if (!row) return 0;
-  const auto field = [](int value, int bits, int shift) {
-    return (static_cast<std::uint32_t>(value) & ((1u << bits) - 1)) << shift;
-  };
-  const int code = row->bits.isSigned ? -row->bits.width : row->bits.width;
-  return field(row->transmitted, 1, 0) | field(device->line, 3, 1) | field(device->node, 6, 4) |
-         field(row->number - 1, 4, 10) | field(row->bits.offset, 7, 14) | field(code, 6, 21);
+  const int size = row->bits.isSigned ? -row->bits.width : row->bits.width;
+  return ACC_IOADDRESS{row->transmitted, device->line, device->node, row->number - 1, row->bits.offset, size}
+      .Packed();
 }
 
 void TWFdrv::SetIoOption(std::string_view name, std::uint32_t value) {

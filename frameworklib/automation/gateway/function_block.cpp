@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "frameworklib/automation/bus/bus.h"
+#include "frameworklib/automation/bus/io_address.h"
 #include "frameworklib/automation/gateway/gateway.h"
 #include "frameworklib/core/log/logger.h"
 #include "platform/number.h"
@@ -18,11 +19,8 @@ constexpr int expressionObject = 0xF003;
 constexpr int inputSourceObject = 0xF101;
 constexpr int inputDestinationObject = 0xF102;
 
-constexpr int allWords = 15;
 constexpr std::size_t longestName = 31;
 constexpr std::size_t maxExpressions = 64;
-/// I/O addresses have no room for more.
-constexpr int maxNumber = 63;
 
 using enum IOB_FB_VALUE::Direction;
 constexpr bool asReal = true;
@@ -87,28 +85,15 @@ constexpr IOB_FB_PARAMETER computeParameters[] = {{"p1"}, {"p2"}, {"p3"}, {"p4"}
                                                   {"p5"}, {"p6"}, {"p7"}, {"p8"}};
 constexpr IOB_FB_KIND computation = {4, 4, computeValues, computeParameters};
 
-/// An I/O address, taken apart.
-struct Address {
-  explicit Address(std::uint32_t address)
-      : sent(address & 1),
-        line(address >> 1 & 7),
-        node(address >> 4 & 0x3F),
-        pdo(address >> 10 & 0xF),
-        offset(address >> 14 & 0x7F),
-        size(address >> 21 & 0x3F) {}
-
-  std::uint32_t sent, line, node, pdo, offset, size;
-};
-
 constexpr std::uint32_t usedBit = 1u << 31, sentBit = 1u << 30;
 constexpr std::uint32_t blockLine = iobBlockLine << 24;
 
 /// How the gateway names a field of its process data.
-[[nodiscard]] std::uint32_t MappingWord(const Address& field) {
-  const std::uint32_t pdosPerNode = field.line == iobBlockLine ? 4 : 8;
-  const std::uint32_t half = ((field.node - 1) * pdosPerNode + field.pdo) * 2 + field.offset / 32;
+[[nodiscard]] std::uint32_t MappingWord(const ACC_IOADDRESS& field) {
+  const int pdosPerNode = field.line == iobBlockLine ? 4 : 8;
+  const int half = ((field.node - 1) * pdosPerNode + field.pdo) * 2 + field.offset / 32;
   return (half & 0x3FF) | field.offset % 32 << 11 | field.size << 16 | field.line << 24 |
-         (field.sent != 0 ? sentBit : 0) | usedBit;
+         (field.sent ? sentBit : 0) | usedBit;
 }
 
 }  // namespace
@@ -129,12 +114,11 @@ void IOB_FB::Attach(int gateway, std::string_view name) {
 }
 
 std::uint32_t IOB_FB::GetIoAddress(std::string_view name) const {
-  constexpr std::uint32_t size = 32;
+  constexpr int size = 32;
   for (const IOB_FB_VALUE& value : kind_.values) {
     if (!plat::equal_ignoring_case(value.name, name)) continue;
-    const std::uint32_t slot = value.half / 2, offset = value.half % 2 * 32;
-    return (value.direction == result ? 1 : 0) | iobBlockLine << 1 |
-           static_cast<std::uint32_t>(number_) << 4 | slot << 10 | offset << 14 | size << 21;
+    const int word = value.half / 2, offset = value.half % 2 * size;
+    return ACC_IOADDRESS{value.direction == result, iobBlockLine, number_, word, offset, size}.Packed();
   }
   return 0;
 }
@@ -188,7 +172,7 @@ int IOB_FB::AlertSlot() const {
 
 bool IOB_FB::Download(IOB204_GATEWAY& gateway) {
   const int number = gateway.CreateBlock(kind_.type);
-  if (number < 1 || number > maxNumber) return false;
+  if (number < 1 || number > ACC_IOADDRESS::maxNode) return false;
   number_ = number;
   // There all inputs are 0 now.
   lastSent_ = {};
@@ -197,23 +181,23 @@ bool IOB_FB::Download(IOB204_GATEWAY& gateway) {
   for (std::size_t i = 0; i < kind_.parameters.size(); ++i) WriteParameter(static_cast<int>(i));
   int subIndex = 0;
   for (const Binding& binding : inputBindings_) {
-    const Address source(binding.address);
+    const auto source = ACC_IOADDRESS::Of(binding.address);
     WriteObject(inputSourceObject, ++subIndex, MappingWord(source));
     WriteObject(inputDestinationObject, subIndex,
                 usedBit | blockLine | source.size << 16 | ImageIndex(binding.half));
   }
   for (const Binding& binding : outputBindings_) {
-    const Address destination(binding.address);
+    const auto destination = ACC_IOADDRESS::Of(binding.address);
     gateway.MapPdoToPdo(usedBit | sentBit | blockLine | destination.size << 16 | ImageIndex(binding.half),
                         MappingWord(destination) | sentBit);
   }
 
   const int alerts = AlertSlot();
-  mappedInputs_ =
-      gateway.MapIn(iobBlockLine, number_, IOB204_GATEWAY::objectsOrInputs, allWords, {.enabled = false});
+  mappedInputs_ = gateway.MapIn(iobBlockLine, number_, IOB204_GATEWAY::objectsOrInputs,
+                                IOB204_GATEWAY::allPdos, {.enabled = false});
   if (mappedInputs_ == 0) return false;
   mappedResults_ = gateway.MapIn(iobBlockLine, number_, IOB204_GATEWAY::blockResults,
-                                 alerts != 0 ? alerts : allWords, {.enabled = alerts != 0});
+                                 alerts != 0 ? alerts : IOB204_GATEWAY::allPdos, {.enabled = alerts != 0});
   return mappedResults_ != 0;
 }
 
@@ -222,8 +206,8 @@ void IOB_FB::SetOutputMode(int period) {
   if (gateway == nullptr) return;
   const int alerts = AlertSlot();
   const bool all = period != 0;
-  gateway->UpdateMapIn(mappedInputs_, allWords, {.enabled = all, .interval = period});
-  gateway->UpdateMapIn(mappedResults_, all || alerts == 0 ? allWords : alerts,
+  gateway->UpdateMapIn(mappedInputs_, IOB204_GATEWAY::allPdos, {.enabled = all, .interval = period});
+  gateway->UpdateMapIn(mappedResults_, all || alerts == 0 ? IOB204_GATEWAY::allPdos : alerts,
                        {.enabled = all || alerts != 0, .interval = period});
 }
 
@@ -234,12 +218,7 @@ void IOB_FB::TransmitInputs(IOB204_GATEWAY& gateway) {
     const std::uint64_t value = std::uint64_t{high} << 32 | low;
     if (value == lastSent_[word]) continue;
     lastSent_[word] = value;
-    IOB_WR_PDO record;
-    record.line = iobBlockLine;
-    record.node = static_cast<std::uint8_t>(number_);
-    record.number = static_cast<std::uint8_t>(word + 1);
-    record.value = value;
-    gateway.AddPdo(record);
+    gateway.AddPdo(iobBlockLine, number_, word + 1, value);
     TheBus.counters.txMessages.fetch_add(1);
   }
 }

@@ -30,7 +30,6 @@ constexpr int processDataTimeoutMs = 750;
 constexpr std::size_t maxPdosOut = 256;
 
 constexpr std::size_t maxInputs = 255;
-constexpr int anyPdo = 15;
 
 struct ErrorText {
   int code = 0, sub2 = 0;
@@ -387,7 +386,7 @@ bool IOB204_GATEWAY::ConfigureInput(int index, const MappedInput& input, Reports
   request.enable = reports.enabled ? 1 : 0;
   request.line = input.line;
   request.node = input.node;
-  request.pdo = input.pdo == anyPdo ? iobAllPdos : input.pdo;
+  request.pdo = input.pdo == allPdos ? iobAllPdos : input.pdo;
   request.kind = input.kind;
   request.option = static_cast<std::uint16_t>(reports.interval);
   return Command(IOB_BLOCK(IOB_CONF_MAPPED_IN, request));
@@ -404,9 +403,12 @@ int IOB204_GATEWAY::CreateBlock(int type) {
 
 // Process data to the gateway
 
-void IOB204_GATEWAY::AddPdo(const IOB_WR_PDO& record) {
+void IOB204_GATEWAY::AddPdo(int line, int node, int number, std::uint64_t value) {
   if (pdosOut_.size() == maxPdosOut) FlushPdos();
-  pdosOut_.push_back(record);
+  pdosOut_.push_back({.line = static_cast<std::uint8_t>(line),
+                      .node = static_cast<std::uint8_t>(node),
+                      .number = static_cast<std::uint8_t>(number),
+                      .value = value});
 }
 
 void IOB204_GATEWAY::FlushPdos() {

@@ -77,7 +77,8 @@ class IOB204_GATEWAY {
     bool enabled = true;
     int interval = 0;  ///< ms between two of them at least
   };
-  /// Has the gateway report a process-data object of a node, or a word of a function block (15: all of them).
+  static constexpr int allPdos = 15;
+  /// Has the gateway report a process-data object of a node, a word of a function block, or `allPdos`.
   /// Returns the input's index, 0 when it failed.
   int MapIn(int line, int node, InputKind kind, int pdo, Reports reports);
   /// Changes the PDO number and the reports of an input.
@@ -88,7 +89,8 @@ class IOB204_GATEWAY {
   int CreateBlock(int type);
 
   // Process data to the gateway.
-  void AddPdo(const IOB_WR_PDO& record);
+  /// `number`: of the object or the block's word, from 1.
+  void AddPdo(int line, int node, int number, std::uint64_t value);
   void FlushPdos();
   /// Once per cycle: what the function blocks need, and all that was added.
   void TransmitPdos();

@@ -2,11 +2,11 @@
 
 #include <utility>
 
+#include "frameworklib/automation/bus/io_address.h"
 #include "frameworklib/automation/gateway/gateway.h"
 #include "frameworklib/automation/gateway/gateway_device.h"
 
 std::optional<IOB_ADDRESS> IOB_ADDRESS::Parse(std::string_view address) {
-  constexpr int maxNode = 63;  // I/O addresses have no room for more
   IOB_ADDRESS place{.gateway = ACC_NumberAfter(address, "tarn_iob:").value_or(0)};
   for (const auto& [key, line] : {std::pair("can0:", 0), std::pair("can1:", 1), std::pair("can3:", 3)}) {
     const auto node = ACC_NumberAfter(address, key);
@@ -15,7 +15,7 @@ std::optional<IOB_ADDRESS> IOB_ADDRESS::Parse(std::string_view address) {
     place.node = *node;
   }
   if (place.gateway < 1 || place.gateway > ACC_BUS::maxGateways) return std::nullopt;
-  if (place.node < 0 || place.node > maxNode) return std::nullopt;
+  if (place.node < 0 || place.node > ACC_IOADDRESS::maxNode) return std::nullopt;
   return place;
 }
 

@@ -19,14 +19,7 @@ ACC_DEV_IOB::ACC_DEV_IOB(std::shared_ptr<IOB204_GATEWAY> link, int canLine, int 
 
 bool ACC_DEV_IOB::TransmitPDOs() {
   for (int i = 0; i < txCount; ++i) {
-    const auto value = TakeOutput(i);
-    if (!value) continue;
-    IOB_WR_PDO record;
-    record.line = static_cast<std::uint8_t>(line);
-    record.node = static_cast<std::uint8_t>(node);
-    record.number = static_cast<std::uint8_t>(i + 1);
-    record.value = *value;
-    link_->AddPdo(record);
+    if (const auto value = TakeOutput(i)) link_->AddPdo(line, node, i + 1, *value);
   }
   return true;
 }

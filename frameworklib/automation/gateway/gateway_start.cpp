@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "frameworklib/automation/automation.h"
+#include "frameworklib/automation/bus/firmware_file.h"
 #include "frameworklib/automation/gateway/function_block.h"
 #include "frameworklib/automation/gateway/gateway.h"
 #include "frameworklib/automation/gateway/gateway_firmware.h"
@@ -22,8 +23,6 @@ constexpr const char* cpuPackage = "IOB204M";
 constexpr const char* canPackage = "IOB204C";
 /// Reported by firmware under development, which is never replaced.
 constexpr int developmentVersion = 9999;
-
-constexpr const char* packageExtension = "mhx";
 
 /// The version as packages count it: the first four digits.
 [[nodiscard]] int CanVersion(int reported) {
@@ -142,7 +141,7 @@ std::optional<IOB204_GATEWAY::Update> IOB204_GATEWAY::FindUpdate(const char* par
   if (version == developmentVersion) return std::nullopt;
   std::string path;
   const int newest =
-      TheApp->FindUpdatePackage(target == Target::cpu ? cpuPackage : canPackage, packageExtension, &path);
+      TheApp->FindUpdatePackage(target == Target::cpu ? cpuPackage : canPackage, accFirmwareExtension, &path);
   if (newest == 0 || newest == version) return std::nullopt;
   auto firmware = IOB204_FIRMWARE::Load(path, logChannel_);
   if (!firmware) return std::nullopt;

@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr TWFcolour black = UI_RGB(0, 0, 0);
-constexpr TWFcolour white = UI_RGB(255, 255, 255);
 constexpr TWFcolour grey = UI_RGB(150, 150, 150);
 constexpr int opaque = 255;
 constexpr int faint = 150;
@@ -53,7 +51,7 @@ const auto& LampOf(const Lamps& lamps, std::int64_t colour, std::uint32_t fallba
 TWFcolour GroundAt(TWFdc& dc, int x, int y) {
   const QImage& picture = dc.Picture();
   const QRgb pixel = picture.valid(x, y) ? picture.pixel(x, y) : 0;
-  return qAlpha(pixel) == 0 ? white : UI_RGB(qRed(pixel), qGreen(pixel), qBlue(pixel));
+  return qAlpha(pixel) == 0 ? UI_WHITE : UI_RGB(qRed(pixel), qGreen(pixel), qBlue(pixel));
 }
 
 /// The shape all around its place: the outline of what is drawn there next.
@@ -240,11 +238,11 @@ void TWFwidget::DrawIcon(TWFdc& dc, const Look& look, TWFcolour ground) {
   const TWFpoint at = TakeIconPlace(icon_);
   const bool isOnDark = look.on && !UI_IsLight(ground);
   const bool keepsColours = iconName_.find('#') != std::string::npos || (style & UI_NO_ICON_TINT) != 0;
-  if (isOnDark && keepsColours) DrawAround(dc, x + at.x, y + at.y, Tinted(iconName_, white), 1);
+  if (isOnDark && keepsColours) DrawAround(dc, x + at.x, y + at.y, Tinted(iconName_, UI_WHITE), 1);
 
   const bool takesColour = !keepsColours && (isOnDark || (look.on && look.enabled));
   dc.DrawBitmap(x + at.x, y + at.y,
-                takesColour ? Tinted(iconName_, isOnDark ? white : UI_Skin()->accent) : icon_,
+                takesColour ? Tinted(iconName_, isOnDark ? UI_WHITE : UI_Skin()->accent) : icon_,
                 isOnDark ? opaque : look.alpha);
 }
 
@@ -306,12 +304,12 @@ void TWFwidget::DrawField(TWFdc& dc, const Look& look) {
 
   // The value of a locked field is still there to be read.
   const TWFcolour ground = GroundAt(dc, x + width / 2, top + fieldHeight / 2);
-  TWFink ink = UI_ReadableInk(textColour_.value_or(black), ground, readable);
-  if (busyLook == 1) ink = {black};
+  TWFink ink = UI_ReadableInk(textColour_.value_or(UI_BLACK), ground, readable);
+  if (busyLook == 1) ink = {UI_BLACK};
   if (busyLook == 2) {
     constexpr int line = 2, dark = 200;
     dc.FillRectAlpha(x + line, top + line, width - 2 * line, fieldHeight - 1 - 2 * line, 0, 0, 0, dark);
-    ink = {white};
+    ink = {UI_WHITE};
   }
   const std::string value =
       HasChoices() ? TheApp->Translate(parameter->Format(TWFparm::forDisplay)).text : valueText_;
@@ -359,9 +357,9 @@ void TWFwidget::DrawFaceShadow() {
 
 TWFink TWFwidget::Ink(const Look& look, TWFcolour ground) const {
   if (textColour_) return UI_ReadableInk(*textColour_, ground, readable);
-  if (!UI_IsLight(ground) && (look.enabled || look.on)) return {white};
+  if (!UI_IsLight(ground) && (look.enabled || look.on)) return {UI_WHITE};
   if (!look.enabled) return UI_ReadableInk(grey, ground, readableDisabled);
-  return UI_ReadableInk(look.on ? UI_Skin()->accent : black, ground, readable);
+  return UI_ReadableInk(look.on ? UI_Skin()->accent : UI_BLACK, ground, readable);
 }
 
 void TWFwidget::DrawCaption(TWFdc& dc, const TWFink& ink) {
@@ -377,9 +375,9 @@ void TWFwidget::DrawCaption(TWFdc& dc, const TWFink& ink) {
   } else if (Kind() != UI_BUTTON && (style & UI_SHADOW) != 0) {
     // A dark blur would run into dark letters: theirs is light and sharp.
     if (UI_IsLight(ink.colour)) {
-      dc.DrawBitmapShadow(x, y, shape(white), 2, TWFdc::downRight, TWFdc::fromBrightness);
+      dc.DrawBitmapShadow(x, y, shape(UI_WHITE), 2, TWFdc::downRight, TWFdc::fromBrightness);
     } else {
-      dc.DrawBitmap(x + 1, y + 1, shape(white), faint);
+      dc.DrawBitmap(x + 1, y + 1, shape(UI_WHITE), faint);
     }
   }
   DrawPlainCaption(dc, {x, y}, ink.colour);

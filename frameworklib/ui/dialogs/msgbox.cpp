@@ -14,8 +14,7 @@
 
 namespace {
 
-constexpr int firstButton = 10000;
-constexpr int lastButton = 10009;
+constexpr int lastButton = TWFmsgbox::firstButton + 9;
 constexpr std::size_t mostButtons = 8;
 
 // Of the message within the frame's picture.
@@ -91,7 +90,7 @@ TWFmsgbox::Area TWFmsgbox::LayoutArea() {
 
 TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
   setAccessibleName(QString::fromStdString(TheApp->Translate(content.text).text));
-  setAccessibleDescription(QString::fromStdString(std::string(content.detail)));
+  setAccessibleDescription(QString::fromUtf8(content.detail));
   // These pictures are large, and the panel starts sooner without them.
   const std::string look = kind == Kind::confirm ? "TWF/Confirm"
                            : kind == Kind::error ? "TWF/Error"

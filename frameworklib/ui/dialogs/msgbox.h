@@ -11,6 +11,8 @@
 /// the pressed button. GUI thread.
 class TWFmsgbox : public TWFmodal {
  public:
+  static constexpr int firstButton = 10000;  ///< its id; those of the others follow
+
   enum class Kind { confirm, error, info };
   /// All texts but `detail` are translated.
   struct Content {

@@ -6,9 +6,6 @@
 
 namespace {
 
-constexpr TWFcolour black = UI_RGB(0, 0, 0);
-constexpr TWFcolour white = UI_RGB(255, 255, 255);
-
 int Channel(TWFcolour colour, int index) {
   return static_cast<int>(colour >> 8 * index & 0xFF);
 }
@@ -43,7 +40,7 @@ double UI_Contrast(TWFcolour one, TWFcolour other) {
 }
 
 bool UI_IsLight(TWFcolour colour) {
-  return UI_Contrast(colour, black) > UI_Contrast(colour, white);
+  return UI_Contrast(colour, UI_BLACK) > UI_Contrast(colour, UI_WHITE);
 }
 
 TWFink UI_ReadableInk(TWFcolour colour, TWFcolour ground, double contrast) {
@@ -51,10 +48,10 @@ TWFink UI_ReadableInk(TWFcolour colour, TWFcolour ground, double contrast) {
 
   constexpr double bright = 0.4;
   const bool isOnLight = UI_IsLight(ground);
-  if (isOnLight && Luminance(colour) > bright) return {colour, black};
+  if (isOnLight && Luminance(colour) > bright) return {colour, UI_BLACK};
 
   constexpr int step = 4;
-  const TWFcolour utmost = isOnLight ? black : white;
+  const TWFcolour utmost = isOnLight ? UI_BLACK : UI_WHITE;
   for (int percent = step; percent < 100; percent += step) {
     const TWFcolour mixed = Mixed(colour, utmost, percent);
     if (UI_Contrast(mixed, ground) >= contrast) return {mixed};

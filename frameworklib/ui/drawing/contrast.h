@@ -6,6 +6,9 @@
 
 // Pages choose the colours of their texts, skins those of the grounds. This keeps each readable on the other.
 
+inline constexpr TWFcolour UI_BLACK = UI_RGB(0, 0, 0);
+inline constexpr TWFcolour UI_WHITE = UI_RGB(255, 255, 255);
+
 /// The ratio of the lighter to the darker of two colours, as the accessibility guidelines of the web define
 /// it: from 1 to 21.
 [[nodiscard]] double UI_Contrast(TWFcolour one, TWFcolour other);

@@ -121,10 +121,6 @@ const QFont& FontOrPlain(const TWFfont& font) {
   return font ? *font : *plain;
 }
 
-QString Text(std::string_view text) {
-  return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
-}
-
 QColor Colour(TWFcolour colour) {
   return {static_cast<int>(colour & 0xFF), static_cast<int>(colour >> 8 & 0xFF),
           static_cast<int>(colour >> 16 & 0xFF)};
@@ -145,8 +141,8 @@ void Lengthen(QPointF& end, QPointF neighbour) {
 /// A painter within the limits of a drawing surface.
 class Painter : public QPainter {
  public:
-  Painter(QImage& picture, const QRegion* clip) : QPainter(&picture) {
-    if (clip) setClipRegion(*clip);
+  Painter(QImage& picture, const auto& clip) : QPainter(&picture) {
+    if (clip) setClipRegion(clip->region);
   }
 
   /// Gets ready for a shape, and returns where the middle of its outline runs.
@@ -188,7 +184,7 @@ void TWFdc::CopyRect(const TWFdc& from, int x, int y, int width, int height) {
 
 void TWFdc::DrawBitmap(int x, int y, const TWFimage& image, int alpha) {
   if (IsEmpty(image)) return;
-  Painter painter(*picture_, clip_ ? &clip_->region : nullptr);
+  Painter painter(*picture_, clip_);
   if (alpha < 0)
     painter.setCompositionMode(QPainter::CompositionMode_Source);
   else
@@ -230,7 +226,7 @@ void TWFdc::DrawRectImage(int x, int y, int width, int height, int kind, bool fi
 
 void TWFdc::FillRectAlpha(int x, int y, int width, int height, int red, int green, int blue, int alpha) {
   if (width <= 0 || height <= 0) return;
-  Painter(*picture_, clip_ ? &clip_->region : nullptr)
+  Painter(*picture_, clip_)
       .fillRect(x, y, width, height, QColor(red & 0xFF, green & 0xFF, blue & 0xFF, alpha & 0xFF));
 }
 
@@ -252,7 +248,7 @@ void TWFdc::DrawPolyline(std::span<const TWFpoint> points, const TWFpen& pen) {
     Lengthen(line.last(), line[line.size() - 2]);
   }
 
-  Painter painter(*picture_, clip_ ? &clip_->region : nullptr);
+  Painter painter(*picture_, clip_);
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(stroke);
   painter.drawPolyline(line);
@@ -264,13 +260,13 @@ void TWFdc::DrawOutline(const TWFrect& rect, const TWFpen& pen) {
 
 void TWFdc::DrawEllipse(const TWFrect& rect, const TWFpaint& paint) {
   if (IsEmpty(rect)) return;
-  Painter painter(*picture_, clip_ ? &clip_->region : nullptr);
+  Painter painter(*picture_, clip_);
   painter.drawEllipse(painter.Shape(rect, paint));
 }
 
 void TWFdc::DrawRoundRect(const TWFrect& rect, double cornerRadius, const TWFpaint& paint) {
   if (IsEmpty(rect)) return;
-  Painter painter(*picture_, clip_ ? &clip_->region : nullptr);
+  Painter painter(*picture_, clip_);
   painter.drawRoundedRect(painter.Shape(rect, paint), cornerRadius, cornerRadius);
 }
 
@@ -313,11 +309,11 @@ void TWFdc::DrawText(std::string_view text, const TWFrect& rect, unsigned format
   const QFont& font = FontOrPlain(font_);
   const QFontMetrics metrics(font);
   const int lineHeight = metrics.height();
-  Painter painter(*picture_, clip_ ? &clip_->region : nullptr);
+  Painter painter(*picture_, clip_);
   painter.setFont(font);
   painter.setPen(Colour(textColour_));
 
-  QString all = Text(text).remove('\r');
+  QString all = QString::fromUtf8(text).remove('\r');
   int y = rect.top;
   if (format & DT_SINGLELINE) {
     all.replace('\n', ' ');
@@ -370,7 +366,8 @@ TWFsize TWFdc::GetTextExtent(std::string_view text) const {
   }
   const QFontMetrics metrics(FontOrPlain(font_));
   measured_[1] = std::move(measured_[0]);
-  measured_[0] = {font_, std::string(text), {metrics.horizontalAdvance(Text(text)), metrics.height()}};
+  measured_[0] = {
+      font_, std::string(text), {metrics.horizontalAdvance(QString::fromUtf8(text)), metrics.height()}};
   return measured_[0].size;
 }
 

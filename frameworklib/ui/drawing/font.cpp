@@ -65,7 +65,7 @@ std::vector<std::string> ReadFontTable() {
 TWFfont UI_MakeFont(std::string_view face, int cellHeight, bool bold) {
   constexpr int usualHeight = 16;
   if (cellHeight <= 0) cellHeight = usualHeight;
-  QFont font(QString::fromUtf8(face.data(), static_cast<qsizetype>(face.size())));
+  QFont font(QString::fromUtf8(face));
   font.setBold(bold);
   constexpr int highest = 500;
   int size = std::min(cellHeight, highest);
@@ -81,7 +81,7 @@ TWFfont UI_StyleFont(std::uint32_t style) {
 
 TWFfont UI_CreateSkinFont(std::string_view family, int size, std::string_view style,
                           std::span<const std::string> files) {
-  const QString name = QString::fromUtf8(family.data(), static_cast<qsizetype>(family.size()));
+  const QString name = QString::fromUtf8(family);
   QFont font(RegisterFontFiles(files).contains(name, Qt::CaseInsensitive) ? name : "sans-serif");
   font.setPixelSize(std::max(size, 1));
   font.setBold(style == "Bold");

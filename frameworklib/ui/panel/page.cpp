@@ -21,12 +21,12 @@ std::string NameInRun(std::string_view name, int i) {
 
 std::vector<std::string> SplitCaption(std::string_view caption) {
   std::vector<std::string> parts;
-  for (std::size_t end = 0; end != std::string_view::npos; caption.remove_prefix(end + 1)) {
-    end = caption.find('|');
+  for (;;) {
+    const std::size_t end = caption.find('|');
     parts.emplace_back(caption.substr(0, end));
-    if (end == std::string_view::npos) break;
+    if (end == std::string_view::npos) return parts;
+    caption.remove_prefix(end + 1);
   }
-  return parts;
 }
 
 std::size_t CountControls(std::span<const TWFdeclaration> declarations) {

@@ -11,6 +11,7 @@
 #include "frameworklib/ui/drawing/skin.h"
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel_api.h"
+#include "platform/blanks.h"
 #include "platform/files.h"
 
 namespace {
@@ -67,9 +68,9 @@ std::string FlagNames(std::uint32_t style) {
 }
 
 std::uint32_t FlagsOf(std::string_view names) {
+  const std::string wrapped = fmt::format("|{}|", names);
   std::uint32_t style = 0;
   for (const Flag& flag : flags) {
-    const std::string wrapped = fmt::format("|{}|", names);
     if (wrapped.find(fmt::format("|{}|", flag.name)) != std::string::npos) style |= flag.value;
   }
   return style;
@@ -116,7 +117,7 @@ void TWFpage::LoadLayout() {
       *number = value;
     }
     // A name may hold blanks, so it is all that stands before the numbers.
-    one.name = rest.substr(0, rest.find_last_not_of(' ') + 1);
+    one.name = plat::trimmed(rest);
     if (complete && !one.name.empty()) read.push_back(std::move(one));
   }
   if (!read.empty()) overrides_ = std::move(read);

@@ -115,7 +115,7 @@ int TWFpanel::RunWindowed(std::string_view title) {
   ParseOptions();
   setWindowFlags(Qt::Window | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowSystemMenuHint |
                  Qt::WindowMinimizeButtonHint | Qt::WindowCloseButtonHint);
-  setWindowTitle(QString::fromUtf8(title.data(), static_cast<qsizetype>(title.size())));
+  setWindowTitle(QString::fromUtf8(title));
   setFixedSize(grid_.width, grid_.height);
   move(100, 100);
   return Run();

@@ -8,6 +8,7 @@
 
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/controls/widget.h"
+#include "frameworklib/ui/dialogs/msgbox.h"
 #include "frameworklib/ui/monitors/editor.h"
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel.h"
@@ -36,9 +37,6 @@ constexpr int longPressSlack = 10;  ///< pixels
 /// A swipe to the left lays the log over the panel.
 constexpr int swipeLength = 350;
 constexpr int swipeHeight = 80;
-
-/// The first button of a message box.
-constexpr int firstBoxButton = 10000;
 
 /// The innermost command that the GUI thread is dispatching.
 TWFcommand dispatched;
@@ -115,7 +113,7 @@ void TWFwnd::AcceptPress(int x, int y, bool viewer) {
     const int id = hit->id;
     OnButtonDown(0, x, y);
     if (held_ && held_->widget == hit) hit->OnPress(x, y);
-    if (id == firstBoxButton) SSE_NotifyChannel(sseWidgets);
+    if (id == TWFmsgbox::firstButton) SSE_NotifyChannel(sseWidgets);
     return;
   }
 
