@@ -144,11 +144,9 @@ TEST(Cycle, IsCheapAndPassesAStopOnAtOnce) {
   ASSERT_TRUE(program.RunUntil([] { return !JobRuns(); }, 600'000));
 
   program.Give(ID_LOCAL);
-  // The unwinder has the emergency as its halt. This model's belt follows only at the panel's next tick.
   program.Give(ID_MEDIA_FEED_FWD);
-  program.Do("set key.unwinder_forward 1");
   program.RunFor(3000);
-  const std::uint32_t stop = CyclesToTheWire(program, "1:14", [&] { program.Do("set emergency 1"); });
+  const std::uint32_t stop = CyclesToTheWire(program, "0:12", [&] { program.Do("set emergency 1"); });
   std::printf("an emergency is on the wire after %u cycles (at most 3)\n", stop);
   EXPECT_LE(stop, 3U);
   program.RunFor(2000);

@@ -11,6 +11,7 @@
 #include "drivers/drives/mkt.h"
 #include "frameworklib/core/log/logger.h"
 #include "model/parameters.h"
+#include "model/plotter_words.h"
 #include "platform/clock.h"
 #include "platform/number.h"
 
@@ -35,6 +36,7 @@ TWFdrvPtr CreateMotor(int line) {
   axis.jogSpeed = 100;
   axis.moveSpeed = 300;
   axis.jogAcc = axis.jogDec = axis.moveAcc = axis.moveDec = 500;
+  motor->BindAxisOutput("Halt", Plotter.emergencyHalt);
   motor->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-Z-02.ccr"});
   motor->SetConfig("EncoderScaling", {1, 125});
   motor->SetConfig("PositionWindow", {3, 10});

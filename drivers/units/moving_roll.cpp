@@ -38,6 +38,7 @@ TWFdrvPtr CreateMotor() {
   motor->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-SM-05.ccr"});
   motor->SetConfig("EncoderScaling", {1, RollFrame::unitsPerRevolution});
   motor->BindAxisOutput("Halt", Plotter.media.halt);
+  motor->BindAxisOutput("Halt", Plotter.emergencyHalt);
   return motor;
 }
 

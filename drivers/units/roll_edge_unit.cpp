@@ -62,6 +62,7 @@ void RollEdgeUnit::CreateMotor() {
   motor_->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-EL-01.ccr"});
   motor_->SetConfig("EncoderScaling", {1, 2048});
   motor_->BindAxisOutput("Halt", Plotter.media.halt);
+  motor_->BindAxisOutput("Halt", Plotter.emergencyHalt);
   TWFaxis& axis = motor_->axes[0];
   axis.jogSpeed = 600;
   axis.jogAcc = axis.jogDec = 12'000;

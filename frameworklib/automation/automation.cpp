@@ -162,6 +162,8 @@ void TWFauto::EndCycle() {
   // What the drivers set while they were unloaded has to reach the devices.
   TheBus.TransmitPDOs();
   plat::sleep_ms(100);
+  // A gateway that has lost a node keeps the others' motors, pumps and heaters going while it has a master.
+  if (TheBus.PendingError().code != 0) TheBus.Disconnect();
   TWFlogger::Printf(logChannel_, "Automation loop exit OK");
 }
 

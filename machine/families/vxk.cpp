@@ -72,6 +72,7 @@ void AddXAxis(PLOTTER& plotter) {
   const auto drive = plotter.Install(
       plotter.XAxis, LXM32::CreateLXM32M("Xaxis", vxkXAxis, "tarn_iob:1->can0:11", "EnableAnticipation"));
   SetUpLxm32mCarriageDrive(*drive);
+  drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
   drive->SetConfig("ConfigFile",
                    {IsCorvina() ? "DeviceConfigs/VXKR8-X-04.ccr" : "DeviceConfigs/VXKV4-X-05.ccr"});
   drive->SetConfig("MotorConfigFile",
@@ -102,6 +103,7 @@ void AddYAxis(PLOTTER& plotter) {
   const auto drive = plotter.Install(
       plotter.YAxis, LXM32::CreateLXM32A("Yaxis", vxkYAxis, "tarn_iob:1->can0:12", "EnableAnticipation"));
   SetUpBeltDrive(*drive, Plotter.media.halt, Parm("Motion.Belt.MaxJogSpeedPercent").GetInt());
+  drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
   drive->RenameIo("D.IN:1", "Halt");
   drive->SetConfig("ConfigFile", {build.dictionary});
   drive->SetIoOption("Encoder", 5);
@@ -159,6 +161,7 @@ std::shared_ptr<MovingRoll> AddMovingRoll(PLOTTER& plotter) {
 
 TWFdrvPtr MakeSingleZDrive() {
   const auto drive = MKT::Create("Z Axis", vxkZAxis, "tarn_iob:1->can0:1");
+  drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
   drive->SetConfig("ConfigFile", {"DeviceConfigs/VXKV4-Z-02.ccr"});
   drive->SetConfig("EncoderScaling", {1, 125});
   drive->SetConfig("PositionWindow", {3, 10});

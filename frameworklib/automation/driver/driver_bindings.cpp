@@ -136,7 +136,14 @@ void TWFdrv::CopyInputs() {
 }
 
 void TWFdrv::CopyAxisOutputs() {
-  for (const auto& copy : axisOutputs_) *copy.to = copy.from->load();
+  for (const auto& copy : axisOutputs_) {
+    // A command that is bound to several variables is given by any of them.
+    std::uint8_t command = 0;
+    for (const auto& other : axisOutputs_) {
+      if (other.to == copy.to) command |= other.from->load();
+    }
+    *copy.to = command;
+  }
 }
 
 void TWFdrv::CopyOutputs() {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "feeding.h"
+#include "frameworklib/automation/bus/bus_errors.h"
 #include "frameworklib/ui/monitors/graph.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/apply.h"
@@ -78,6 +79,47 @@ TEST_P(VxkModel, ComesBackFromAnEmergencyWhileFeeding) {
   machine.RunFor(4000);
   ASSERT_TRUE(machine.Home());
   EXPECT_TRUE(FeedsAMetre(machine, {"unwinder"}));
+}
+
+// There is no panel here, whose tick would stop the feed, and the drives keep their torque for a second.
+TEST_P(VxkModel, AnEmergencyHaltsEveryAxisAtOnce) {
+  const std::vector<std::string> parts = {"x", "z", "belt", "moving_roll"};
+  const auto moving = [&] {
+    return std::ranges::count_if(parts, [&](auto& part) { return machine.Value(part + ".speed") != 0; });
+  };
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Feed(feedingForward));
+  ASSERT_TRUE(StartsCarriage(machine));
+  CTRL_Execute(CMD_Z_POSITION, 4000);
+  machine.Do("set key.roll_forward 1");
+  ASSERT_TRUE(machine.RunUntil([&] { return moving() == std::ssize(parts); }, 5000));
+  machine.Do("set emergency 1");
+  EXPECT_TRUE(machine.RunUntil([&] { return moving() == 0; }, 2000));
+  EXPECT_FALSE(machine.IsOn("torque_off"));
+  machine.RunFor(500);
+  for (const TWFerrorEvent& error : machine.TakeErrors()) EXPECT_EQ(error.code, errorSafetyController);
+}
+
+TEST(VxkBus, ALostNodeLeavesNothingRunning) {
+  TestMachine machine(vxk20);
+  ASSERT_TRUE(machine.StartAndHome());
+  Parm("Status.Washer").SetInt(1);
+  ASSERT_TRUE(Feed(feedingForward));
+  ASSERT_TRUE(CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen));
+  CTRL_Execute(CMD_WIPER_JOG, true);
+  const auto wiperTurns = [&] {
+    const double before = machine.Value("wiper");
+    machine.RunFor(200);
+    return machine.Value("wiper") != before;
+  };
+  machine.Do("unplug 1:2");
+  machine.RunFor(500);
+  ASSERT_TRUE(wiperTurns());
+  ASSERT_NE(machine.Value("washer.brushes"), 0);
+  ASSERT_TRUE(machine.AwaitError(accNodeGuardingFailed));
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("washer.brushes") == 0; }));
+  EXPECT_EQ(machine.Value("belt.speed"), 0);
+  EXPECT_FALSE(wiperTurns());
 }
 
 TEST_P(VxkModel, ACoverStopsTheCarriageInEitherDirection) {
