@@ -125,10 +125,9 @@ Result JogX(const CommandArguments& arguments) {
   const bool on = arguments[0] != 0;
   const int direction = arguments[1];
   const MachineAxis x = ThePlotter->XAxis.Axis();
-  if (!on && Jogs(x)) return SetJog(x, false);
+  if (!on) return Jogs(x) || x.IsBusy() ? SetJog(x, false) : Result::done;
 
   if (CTRL_GetStatus(StatusCode::zReady) == 0) return Refuse(errorXBlockedByZNotReady);
-  if (!on) return x.IsBusy() ? SetJog(x, false) : Result::done;
   if (const auto obstacle = ObstacleOfCarriage()) return Refuse(*obstacle);
   return SetJog(x, true, direction);
 }

@@ -127,6 +127,10 @@ bool CTRL_IsRestarting() {
   return restart.Runs();
 }
 
+bool CTRL_HasLostBus() {
+  return ThePlotter->MotionStarted && !ThePlotter->IsRunning() && TheBus.PendingError().code != 0;
+}
+
 void CTRL_StartHomingThread() {
   if (restart.Runs() || isChanging) return;
   homing.Begin(

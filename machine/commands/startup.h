@@ -13,6 +13,8 @@
 /// start that succeeded, and after a stop. A stop calls off a restart or a homing, and waits for its thread.
 bool CTRL_Startup(unsigned kind);
 [[nodiscard]] bool CTRL_IsRestarting();
+/// A bus error has ended the cycle, and no restart has begun since.
+[[nodiscard]] bool CTRL_HasLostBus();
 
 inline constexpr int withoutPercent = -1;
 /// On the start-up page; an empty text clears it. A percentage above 0 is shown. Any thread.

@@ -9,6 +9,7 @@
 #include "machine/commands/chores.h"
 #include "machine/commands/idle_care.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/startup.h"
 #include "machine/commands/status.h"
 #include "machine/log_channels.h"
 #include "model/climate_log.h"
@@ -76,6 +77,16 @@ void WatchFold() {
   CTRL_EnterLocalMode();
 }
 
+/// A bus error has ended the cycle: nothing but a restart makes the machine ready again. Looked at in every
+/// tick, since a homing or an emergency may come to its end meanwhile.
+void WatchCycle() {
+  using enum MachineStateCode;
+  if (!CTRL_HasLostBus()) return;
+  for (MachineStateCode state : {initializationRequired, initializing, ready, halt}) {
+    if (MachineState.compare_exchange(state, error)) Pause("bus failure");
+  }
+}
+
 void WatchIdleRemoteMode() {
   const std::int64_t start = RemoteIdleStartTime;
   const int minutes = Parm("Settings.EventLog.RemoteModeTimeout").GetInt();
@@ -109,6 +120,7 @@ class TimedEvents {
     care_.FollowRecirculation();
     if (!ModelIs(models::vxkFamily)) WatchCovers();
     WatchFold();
+    WatchCycle();
     WatchIdleRemoteMode();
     CountSignalDown();
     care_.DoWhatIsDue();

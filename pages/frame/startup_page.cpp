@@ -81,6 +81,8 @@ const char* Hindrance() {
 }
 
 Status CurrentStatus() {
+  // First: the inputs are those of the last cycle.
+  if (CTRL_HasLostBus()) return {red, "<Machine not ready>"};
   if (CTRL_GetStatus(StatusCode::emergency)) return EmergencyStatus();
   if (const char* hindrance = Hindrance()) return {yellow, hindrance};
   const std::string progress = ThePlotter->MotionStatusText.get();

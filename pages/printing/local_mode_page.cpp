@@ -5,6 +5,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/startup.h"
 #include "machine/commands/status.h"
 #include "machine/commands/timed_events.h"
 #include "machine/measures.h"
@@ -87,6 +88,7 @@ const char* ActivityOr(const char* otherwise) {
 }
 
 std::optional<std::string> JobText() {
+  if (CTRL_HasLostBus()) return "<Machine not ready>";  // in maintenance
   switch (const JobStateCode state = JobState) {
     case JobStateCode::idle:
       return ActivityOr("<Ready>");

@@ -113,10 +113,8 @@ TEST_P(Trouble, AnEmergencyStopsTheFeedAndACoverTheCarriage) {
   program.RunFor(1000);
   program.Release();
   const double x = program.Value("x");
-  // The end of the jog is refused where the cover takes the power of Z too.
   const auto coverError = HasSubstr(GetParam().coverError);
-  EXPECT_THAT(CloseBoxes(),
-              AllOf(Contains(coverError), Each(AnyOf(coverError, HasSubstr("Z Axis not ready")))));
+  EXPECT_THAT(CloseBoxes(), AllOf(Contains(coverError), Each(coverError)));
   EXPECT_TRUE(Says(GetParam().coverText));
   program.Do("set cover 0");
   program.RunFor(1000);
@@ -147,6 +145,9 @@ TEST_P(Trouble, APulledCableStopsTheFeedUntilARestart) {
   ASSERT_TRUE(program.AwaitBox("Nodeguard failure", limit));
   EXPECT_TRUE(StandsWithin2s("belt"));
   program.Answer("Continue");
+  EXPECT_TRUE(program.AwaitPage("StartupPage", 2000));
+  EXPECT_TRUE(Says("Machine not ready"));
+  EXPECT_FALSE(program.IsShown(ID_INITIALIZE));
   program.Do("plug " + node);
   RestartAndHome();
 }
