@@ -28,6 +28,8 @@ enum Identifier : std::uint32_t {
   error_control = 0x700,
 };
 
+constexpr std::uint16_t guard_time = 0x100c;
+constexpr std::uint16_t life_time_factor = 0x100d;
 constexpr std::uint16_t heartbeat_period = 0x1017;
 constexpr std::uint16_t first_sent_data = 0x1800;
 
@@ -38,8 +40,8 @@ struct Supervision {
   std::size_t size;
 };
 constexpr Supervision supervision[] = {
-    {0x100c, 0, 2},            // guard time
-    {0x100d, 0, 1},            // life-time factor
+    {guard_time, 0, 2},        // ms
+    {life_time_factor, 0, 1},  // guard times
     {0x1016, 1, 4},            // the master's heartbeat
     {heartbeat_period, 0, 2},  // ms
 };
@@ -67,6 +69,7 @@ class CanNodes::Station : private NodeListener {
   void send_requested_data(std::uint32_t identifier);
   void take_process_data(const plat::CanFrame& frame);
   void send_heartbeat();
+  void guard_life();
 
   [[nodiscard]] std::uint32_t own(Identifier base) const {
     return base + static_cast<std::uint32_t>(node_->id());
@@ -83,6 +86,8 @@ class CanNodes::Station : private NodeListener {
   CanObjectServer objects_{*node_};
   std::array<Synchronous, Node::max_process_data> synchronous_;
   std::uint8_t guard_toggle_ = 0;
+  std::optional<steady_clock::time_point> guard_time_began_;  ///< none until a master guards it
+  int guard_times_missed_ = 0;
   steady_clock::time_point last_heartbeat_;
 };
 
@@ -118,6 +123,7 @@ void CanNodes::Station::obey(const plat::CanFrame& frame) {
     case NodeCommand::reset_communication:
       node_->command(known);
       synchronous_ = {};
+      guard_time_began_.reset();
   }
   // At once: this thread may be late, and the next frame one for which the master has let the node have time.
   if (node_->state() == NodeState::booting) run();
@@ -129,6 +135,21 @@ void CanNodes::Station::answer_guarding() {
   const std::uint8_t message[] = {static_cast<std::uint8_t>(guard_toggle_ | std::uint8_t(node_->state()))};
   send(own(error_control), message);
   guard_toggle_ ^= 0x80;
+  guard_time_began_ = steady_clock::now();
+  guard_times_missed_ = 0;
+}
+
+/// Guard times are counted one by one, so that a stall of the whole computer is no more than one.
+void CanNodes::Station::guard_life() {
+  if (!guard_time_began_) return;
+  const milliseconds time(node_->get<std::uint16_t>(guard_time));
+  const int factor = node_->get<std::uint8_t>(life_time_factor);
+  const auto now = steady_clock::now();
+  if (time.count() == 0 || factor == 0 || now - *guard_time_began_ < time) return;
+  guard_time_began_ = now;
+  if (++guard_times_missed_ >= factor && node_->state() == NodeState::operational) {
+    node_->command(NodeCommand::enter_pre_operational);
+  }
 }
 
 void CanNodes::Station::send_synchronous_data() {
@@ -160,6 +181,7 @@ void CanNodes::Station::take_process_data(const plat::CanFrame& frame) {
 }
 
 void CanNodes::Station::run() {
+  guard_life();
   node_->run(*this);
   send_heartbeat();
 }
@@ -177,6 +199,7 @@ void CanNodes::Station::send_heartbeat() {
 void CanNodes::Station::on_boot_up() {
   for (const auto& [index, sub_index, size] : supervision) node_->define(index, sub_index, Bytes(size));
   guard_toggle_ = 0;
+  guard_time_began_.reset();
   const std::uint8_t message[] = {0};
   send(own(error_control), message);
 }

@@ -229,8 +229,8 @@ std::uint16_t Lxm32Drive::tell_own(const Report& report) {
   for (std::uint8_t input = 1; input <= 4; ++input) {
     const auto function = get<std::uint16_t>(input_functions, input);
     inputs |= bit_if(input - 1, (function == home_switch && report.home_switch) ||
-                                    (function == positive_limit && report.positive_limit) ||
-                                    (function == negative_limit && report.negative_limit));
+                                    (function == positive_limit && !report.positive_limit) ||
+                                    (function == negative_limit && !report.negative_limit));
   }
   set(wires, 15, static_cast<std::uint16_t>(inputs));
   if (has_module_) set(io_module, 53, static_cast<std::uint16_t>(report.inputs >> own_inputs));

@@ -18,6 +18,7 @@ namespace sim {
 ///   0x1300 for cut_torque() and 0x3202 for cut_supply(). These two also show as warnings, 0x400 and 0x2000.
 /// - 0x3007 sub-index 1 to 4 say which of the way's switches turn a digital input on, beside set_input(): 21
 ///   home, 22 positive, 23 negative limit. At first input 1 is the negative limit, 2 the positive, 3 home.
+///   A limit switch is normally closed: its input goes off at the limit.
 /// - Position register 1 shows as passed from its value upwards, 2 from its value downwards.
 /// - A dictionary may write any sub-index of 0x3005-8, 0x300B, 0x3011-13, 0x301B, 0x301E, 0x3022-23, 0x3028,
 ///   0x302E, 0x303B, 0x605D, 0x6065, 0x6067-68, 0x606D-6E, 0x607D and 0x607F, and in the model M also of

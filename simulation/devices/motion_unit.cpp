@@ -346,12 +346,14 @@ LegacyUnit::Image MotionUnit::image() const {
   for (const Axis name : commanded_axes) {
     const LegacyAxis& axis = at(name);
     const Handshake& bits = handshake_of(name);
+    const bool opens_at_limits = name == Axis::x;  // its switches are normally closed
     status |= shown(bits.homing, axis.motion() == Motion::homing) |
               shown(bits.moving, axis.motion() == Motion::moving) |
               shown(bits.jogging, axis.motion() == Motion::jogging) |
               shown(bits.referenced, axis.is_referenced()) |
-              shown(bits.home_switch, axis.is_at_home_switch()) | shown(bits.min_switch, axis.is_at_min()) |
-              shown(bits.max_switch, axis.is_at_max());
+              shown(bits.home_switch, axis.is_at_home_switch()) |
+              shown(bits.min_switch, axis.is_at_min() != opens_at_limits) |
+              shown(bits.max_switch, axis.is_at_max() != opens_at_limits);
   }
   const bool is_fetched = ignores(Demand::encoder_release) ||
                           (is_commanded(encoder_request) && !ignores(Demand::encoder_request));

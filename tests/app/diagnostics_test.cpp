@@ -67,6 +67,10 @@ class Diagnostics : public testing::Test {
     const double way = Jog(there, value);
     EXPECT_LT(way * Jog(back, value), 0) << value << " went " << way;
   }
+  void ExpectLimitSwitchesOk() {
+    AwaitRefresh();
+    for (const int lamp : {ID_LED_X_MAX_LIMIT, ID_LED_X_MIN_LIMIT}) EXPECT_EQ(program.State(lamp), 1) << lamp;
+  }
   void ExpectToSwitch(int button, const char* load) {
     const bool before = program.IsOn(load);
     for (const bool on : {!before, before}) {
@@ -134,6 +138,7 @@ TEST_P(DiagnosticsOfEachFamily, TheAxesGoWhereTheyAreSent) {
 TEST_F(VxkEvoDiagnostics, PowerSignalsAndTheWipersSpeed) {
   ASSERT_TRUE(program.StartAndHome());
   Open();
+  ExpectLimitSwitchesOk();
   program.TakePicture("diagnostics_3");
   const auto power = [] { return CTRL_GetStatusBits({StatusCode::yPower, StatusCode::yKeepPosition}); };
   for (int taps = 0; power() != 0 && taps < 2; ++taps) program.Tap(ID_DEBUG_Y_ENABLE);
@@ -163,6 +168,7 @@ TEST_F(VxkEvoDiagnostics, PowerSignalsAndTheWipersSpeed) {
 TEST_F(Vx4Diagnostics, WiperAndDurabilityRunAndAFaultyDriveIsReset) {
   ASSERT_TRUE(program.StartAndHome());
   Open();
+  ExpectLimitSwitchesOk();
   ExpectToSwitch(ID_DEBUG_VACUUM_PLATE, "vacuum_plate");
   Run(ID_DEBUG_CAPPING_DOWN);
   Choose(ID_DEBUG_X_MOVETO, "Maintenance");

@@ -162,7 +162,7 @@ TEST(Lxm32M, FollowsItsWires) {
   rig.RunFor(30);
   ASSERT_EQ(TWFauto_Move(plat::forever, driver, 0, moveRelative, 10, 100, 1000, 1000, 0), axisDone);
 
-  EXPECT_TRUE(home && !limit && halt && key);
+  EXPECT_TRUE(home && limit && halt && key);
   EXPECT_EQ(dancer, -77);
   EXPECT_EQ(nowhere, 5);
   EXPECT_TRUE(drive->output(2) && drive->output(11) && !drive->output(1) && !drive->output(10));

@@ -246,7 +246,7 @@ TEST_F(LegacyAxes, AMoveOutlivesAWarningAndKeepsTheCodeOfItsError) {
   EXPECT_EQ(Move(x, 9000), axisFailed);
   EXPECT_EQ(driver->Outcome(x), errorLimitSwitch);
   EXPECT_EQ(unit->error(), 0) << "it ends when the unit is ready again";
-  EXPECT_TRUE(Plotter.x.posLimit && driver->axes[x].posLimit && !Plotter.x.negLimit);
+  EXPECT_TRUE(!Plotter.x.posLimit && !driver->axes[x].posLimit && Plotter.x.negLimit) << "the switch opens";
   EXPECT_THAT(Errors(), ElementsAre("500/51", "514/2/102"));
 }
 

@@ -153,6 +153,15 @@ TEST_F(CanNode, NetworkManagementAndSupervision) {
   expect_quiet();
 }
 
+TEST_F(CanNode, LeavesOperationWhenItsMasterStopsGuardingIt) {
+  EXPECT_EQ(ask("605#2b0c100005000000"), "585#600c100000000000");  // 5 ms
+  EXPECT_EQ(ask("605#2f0d100002000000"), "585#600d100000000000");  // twice
+  EXPECT_EQ(ask("000#0105"), "185#1122");
+  plat::sleep_ms(50);
+  EXPECT_EQ(ask("705#R"), "705#05") << "its life time begins with the first request";
+  EXPECT_TRUE(Eventually([&] { return node_->state() == NodeState::pre_operational; }));
+}
+
 TEST_F(CanNode, ProcessDataAndEmergencies) {
   send("205#ff0000");  // not yet operational
   send("000#0100");

@@ -96,7 +96,7 @@ TEST_F(DriveTest, TurnsAtTheSpeedThatItIsGivenUntilALimitSwitch) {
 
   wait_for(fault);
   EXPECT_EQ(device.get<std::uint16_t>(0x603f), 0xa303);
-  EXPECT_EQ(device.get<std::uint16_t>(0x3008, 15) & 1, 1);
+  EXPECT_EQ(device.get<std::uint16_t>(0x3008, 15) & 3, 2) << "that switch is open, the other closed";
   EXPECT_NEAR(device.revolutions(), -5, 0.01);
   pass(1);
   control(0x0080);
