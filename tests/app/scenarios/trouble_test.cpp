@@ -160,7 +160,11 @@ std::ptrdiff_t EntriesOf(const char* folder) {
 TEST_P(Trouble, FiveRestartsLeakNothingAndLeaveNoCommandWaiting) {
   // The log and the lists of events grow by a little. The sanitizers count for themselves.
   constexpr std::size_t heapAllowance = 100'000;
-  const auto heap = [] { return mallinfo2().uordblks; };
+  const auto heap = [&] {
+    // The simulated devices keep a list of what was written to them.
+    for (const sim::Station& station : program.plant.stations()) std::ignore = station.node->take_writes();
+    return mallinfo2().uordblks;
+  };
   ASSERT_TRUE(GetsReady());
   auto move = std::async(std::launch::async, [] {
     return CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(30), moveRelative, YSpeed(2));
