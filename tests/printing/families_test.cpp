@@ -84,9 +84,9 @@ class Family : public testing::WithParamInterface<int>, public Printer {
     EXPECT_EQ(program.Value("x.speed"), 0);
     program.Do("set emergency 0");
     program.RunFor(2500);  // a legacy unit's error is acknowledged meanwhile
-    // A drive that was halted in a move asks for a restart of machine control.
+    // A drive that was halted in a move asks for a restart of machine control, but under a safety controller.
     for (int drive = 0; drive < 4 && program.Box(); ++drive) {
-      program.Answer("Reset");
+      program.Answer(ModelIs(models::vxkFamily) ? "Continue" : "Reset");
       ASSERT_TRUE(program.AwaitStart());
     }
     ASSERT_TRUE(program.Home());
