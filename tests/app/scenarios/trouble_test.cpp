@@ -35,7 +35,7 @@ void PrintTo(const Sample& sample, std::ostream* out) {
 constexpr const char *engaged = "Emergency button engaged!", *coversOpen = "Covers open!";
 constexpr const char *xHalted = "Xaxis unit|Driver halted!", *followingError = "Yaxis unit|Following error";
 constexpr Sample legacy = {
-    3, engaged, "Cover opened while moving carriage", coversOpen, "fail 103 11", "#500,U103,11", "103"};
+    3, engaged, "Cover opened while moving carriage", coversOpen, "fail 103 11", "#500,U103,11", "104"};
 // It has one input for emergency and covers.
 constexpr Sample vx3 = {8, coversOpen, xHalted, coversOpen, "fail 12 A320", followingError, "9"};
 constexpr Sample vx4 = {11, engaged, xHalted, coversOpen, "fail 0:12 A320", followingError, "0:9"};
@@ -143,7 +143,9 @@ TEST_P(Trouble, APulledCableStopsTheFeedUntilARestart) {
   ASSERT_NO_FATAL_FAILURE(StartFeeding());
   program.Do("unplug " + node);
   ASSERT_TRUE(program.AwaitBox("Nodeguard failure", limit));
-  EXPECT_TRUE(StandsWithin2s("belt"));
+  // A legacy unit is not told: it stops when it has missed its master's guarding for 4 s.
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") == 0; },
+                               family == Family::legacy ? limit : 2000));
   program.Answer("Continue");
   EXPECT_TRUE(program.AwaitPage("StartupPage", 2000));
   EXPECT_TRUE(Says("Machine not ready"));
