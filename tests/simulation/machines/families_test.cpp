@@ -120,7 +120,8 @@ TEST(MachineInputs, RestAndChangeAsEachFamilyIsWired) {
   const std::uint64_t climate = std::uint64_t{23 | 55 << 8} << 32;
   const std::uint64_t carriage = bits({17, 21}) | climate;  // home, ready
   const std::uint64_t guards = (bits({27}) - 1) | bits({35});
-  const std::uint64_t motion = bits({5, 10, 25, 41, 59});  // 25: no parameters yet, 41: Z home
+  // 25: no parameters yet, 41: Z home, 48 and 49: the limit switches of X are closed.
+  const std::uint64_t motion = bits({5, 10, 25, 41, 48, 49, 59});
   const Case cases[] = {
       {vx3, "10", 2, carriage, "set emergency 1", bits({21})},
       {vx3, "10", 2, carriage, "set cover 1", bits({21})},

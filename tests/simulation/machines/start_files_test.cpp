@@ -93,9 +93,11 @@ TEST(StartFiles, EachDictionaryIsTakenByItsDevice) {
     EXPECT_EQ(Driver(bench.machine.device(place)).DownloadDictionary(file, Driver::Download::differences), 0);
     EXPECT_EQ(Driver(bench.machine.device(place)).DownloadDictionary(file), 0);
     if (file.find("-X-") != file.npos && file.ends_with(".ccr")) {
+      bench.time.pass(10);
+      EXPECT_EQ(bench.read(place, 0x3008, 15), 0b110) << "both limit switches are closed";
       bench.spin(place, -100);
       ASSERT_TRUE(bench.time.pass_until([&] { return bench["x"] < 0; }));
-      EXPECT_EQ(bench.read(place, 0x3008, 15), 0b001) << "the home switch";
+      EXPECT_EQ(bench.read(place, 0x3008, 15), 0b111) << "the home switch";
     }
     ++count;
   }
