@@ -18,6 +18,11 @@ bool is_continuation(char byte) {
   return (byte & 0xC0) == 0x80;
 }
 
+/// How many bytes at the beginning mean the same in both character sets; of most texts all.
+std::size_t ascii_run(std::string_view text) {
+  return std::ranges::find_if(text, [](char byte) { return (byte & 0x80) != 0; }) - text.begin();
+}
+
 bool is_surrogate(char32_t code) {
   return code >= 0xD800 && code <= 0xDFFF;
 }
@@ -157,6 +162,7 @@ std::string windows_1252(std::string_view utf8) {
 }
 
 bool is_utf8(std::string_view bytes) {
+  bytes.remove_prefix(ascii_run(bytes));
   while (!bytes.empty()) {
     const Character character = first_character(bytes);
     if (!character.valid) return false;
@@ -171,8 +177,9 @@ std::string utf8_from_any(std::string_view bytes) {
 
 std::string any_from_utf8(std::string_view utf8, std::size_t bytes) {
   std::string narrow = windows_1252(utf8).substr(0, bytes);
-  const bool is_same = wide(utf8_from_any(narrow)) == wide(utf8).substr(0, bytes);
-  return is_same ? narrow : std::string(cut(utf8, bytes));
+  const bool is_misread = is_utf8(narrow) && ascii_run(narrow) < narrow.size();
+  if (is_misread || !utf8.starts_with(utf8_from_1252(narrow))) return std::string(cut(utf8, bytes));
+  return narrow;
 }
 
 std::string_view cut(std::string_view utf8, std::size_t bytes) {

@@ -1,5 +1,6 @@
 #include "frameworklib/core/utilities.h"
 
+#include <fmt/format.h>
 #include <zlib.h>
 
 #include <algorithm>
@@ -95,15 +96,15 @@ std::string TIME_Format(int flags, std::int64_t seconds, unsigned milliseconds, 
   const plat::Calendar at = plat::calendar(seconds, inUtc ? plat::Zone::utc : plat::Zone::local);
   std::string text;
   if (flags & timeDate) {
-    text += seconds == 0 ? "00/00/00" : SYS_FormatString("%02d/%02d/%02d ", at.day, at.month, at.year % 100);
+    text += seconds == 0 ? "00/00/00" : fmt::format("{:02}/{:02}/{:02} ", at.day, at.month, at.year % 100);
   }
   if (flags & timeDateLongYear) {
-    text += seconds == 0 ? "00/00/0000" : SYS_FormatString("%02d/%02d/%04d ", at.day, at.month, at.year);
+    text += seconds == 0 ? "00/00/0000" : fmt::format("{:02}/{:02}/{:04} ", at.day, at.month, at.year);
   }
-  if (flags & timeOfDay) text += SYS_FormatString("%02d:%02d:%02d", at.hour, at.minute, at.second);
-  if (flags & timeMillis) text += SYS_FormatString(".%03u", milliseconds);
-  if (flags & timeFileDate) text += SYS_FormatString("%02d%02d%02d", at.year % 100, at.month, at.day);
-  if (flags & timeHourMinute) text += SYS_FormatString("%02d:%02d", at.hour, at.minute);
+  if (flags & timeOfDay) text += fmt::format("{:02}:{:02}:{:02}", at.hour, at.minute, at.second);
+  if (flags & timeMillis) text += fmt::format(".{:03}", milliseconds);
+  if (flags & timeFileDate) text += fmt::format("{:02}{:02}{:02}", at.year % 100, at.month, at.day);
+  if (flags & timeHourMinute) text += fmt::format("{:02}:{:02}", at.hour, at.minute);
   return text;
 }
 

@@ -20,6 +20,7 @@ namespace {
 /// Further followers of the event stream count as idle, or they could take every place.
 constexpr std::size_t mostKeptSubscribers = 100;
 constexpr std::uint64_t attachmentChunk = 10 * 1024 * 1024;
+constexpr std::size_t sentWithHeader = 32 * 1024;
 constexpr std::string_view unauthorised = "401: Unauthorized";
 
 /// A value that pages made, possibly of what a client sent: it must not begin another header line.
@@ -180,12 +181,11 @@ bool TWFhttp::Subscribe(const TWFhttpRequest& request) {
 // Replies
 
 bool TWFhttp::Send(std::string_view header, std::string_view body) {
-  // In one piece: small ones then cost one packet.
-  std::string message;
-  message.reserve(header.size() + body.size());
-  message += header;
-  if (!isHead_) message += body;
-  if (WriteText(message)) return true;
+  // The body's beginning goes with the header, so that a small reply costs one packet. The rest is not
+  // copied.
+  const std::string_view sent = isHead_ ? std::string_view() : body;
+  const std::string_view beginning = sent.substr(0, sentWithHeader), rest = sent.substr(beginning.size());
+  if (WriteText(std::string(header).append(beginning)) && (rest.empty() || WriteText(rest))) return true;
   TWFlogger::Printf(0, "HTTP: write error (%d)", body.empty() ? 1 : 2);
   return false;
 }

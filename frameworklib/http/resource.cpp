@@ -25,6 +25,10 @@ constexpr std::string_view commonHead =
     "<script src=\"js/bootstrap.min.js\"></script>\r\n";
 constexpr std::string_view commonTitle = "ELKfw";
 
+/// A body that outgrows the first gets the second at once, which holds ten years of records: memory costs
+/// nothing until it is written, but each step of growing would write all of it anew.
+constexpr std::size_t largeBody = 1 << 20, roomForLargeBody = 128 << 20;
+
 /// In the character set that the frame declares, which browsers read as Windows-1252. What has no place in it
 /// becomes a reference to the character.
 std::string PageText(std::string text) {
@@ -127,6 +131,7 @@ void TWFhttpresource::Write(std::string_view text) {
 
 std::string& TWFhttpresource::Output() {
   if (!std::exchange(hasBegun_, true)) Begin();
+  if (reply_.body.size() > largeBody) reply_.body.reserve(roomForLargeBody);
   return reply_.body;
 }
 

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdarg>
 
@@ -11,9 +12,19 @@ namespace {
 
 constexpr std::size_t longestValue = 1023;
 
-bool IsPlain(char c, bool isXml) {
-  if (c < ' ' || c > '}' || c == '"' || c == '\\') return false;
-  return !isXml || (c != '<' && c != '>' && c != '&' && c != '\'');
+/// By the byte: whether it stands in a value as it is.
+using PlainBytes = std::array<bool, 256>;
+
+constexpr PlainBytes PlainBut(std::string_view marks) {
+  PlainBytes plain{};
+  for (char c = ' '; c <= '}'; ++c) plain[c] = marks.find(c) == std::string_view::npos;
+  return plain;
+}
+constexpr PlainBytes plainInJson = PlainBut("\"\\"), plainInXml = PlainBut("\"\\<>&'");
+
+/// The length of the run of them with which the text begins.
+std::size_t PlainRun(std::string_view text, const PlainBytes& plain) {
+  return std::ranges::find_if_not(text, [&](unsigned char byte) { return plain[byte]; }) - text.begin();
 }
 
 /// How any other character of a value is written; peers decode exactly this, in JSON as in XML.
@@ -27,17 +38,28 @@ std::string Escaped(char c) {
   return fmt::format("0X{:02X}", static_cast<unsigned char>(c));
 }
 
-void AppendValue(std::string& body, std::string_view text, bool isXml) {
-  if (std::ranges::all_of(text, [=](char c) { return IsPlain(c, isXml); })) {
+/// Cut where it gets too long, but not within an escape.
+void AppendValue(std::string& body, std::string_view text, const PlainBytes& plain) {
+  if (PlainRun(text, plain) == text.size()) {
     body += text.substr(0, longestValue);
     return;
   }
   const std::size_t end = body.size() + longestValue;
-  for (const char c : plat::any_from_utf8(text, 4 * longestValue)) {
-    const std::string written = IsPlain(c, isXml) ? std::string(1, c) : Escaped(c);
-    if (body.size() + written.size() > end) break;
-    body += written;
+  const std::string bytes = plat::any_from_utf8(text, 4 * longestValue);
+  for (std::string_view rest = bytes;;) {
+    const std::size_t run = PlainRun(rest, plain);
+    body += rest.substr(0, std::min(run, end - body.size()));
+    if (run == rest.size()) return;
+    const std::string escape = Escaped(rest[run]);
+    if (body.size() + escape.size() > end) return;
+    body += escape;
+    rest.remove_prefix(run + 1);
   }
+}
+
+/// Characters and texts.
+void Append(std::string& body, const auto&... pieces) {
+  ((body += pieces), ...);
 }
 
 }  // namespace
@@ -69,17 +91,16 @@ void TWFhttpresource::BeginMember() {
 
 void TWFhttpresource::BeginNode(std::string_view name, bool isArray) {
   BeginMember();
+  std::string& body = Output();
+  const char bracket = isArray ? '[' : '{';
   if (isXml_) {
-    Write(fmt::format("<{}>\r\n", name));
+    Append(body, '<', name, ">\r\n");
+  } else if (nodes_.empty()) {
+    Append(body, bracket, "\r\n");
+  } else if (nodes_.back().isArray) {
+    Append(body, bracket);
   } else {
-    const char bracket = isArray ? '[' : '{';
-    if (nodes_.empty()) {
-      Write(fmt::format("{}\r\n", bracket));
-    } else if (nodes_.back().isArray) {
-      Write({&bracket, 1});
-    } else {
-      Write(fmt::format("\"{}\"{}: {}", name, isArray ? "" : " ", bracket));
-    }
+    Append(body, '"', name, isArray ? "\": " : "\" : ", bracket);
   }
   nodes_.push_back({std::string(name), isArray});
   lastWritten_ = isArray ? Written::array : Written::object;
@@ -101,9 +122,9 @@ void TWFhttpresource::EndNode() {
   if (!isXml_) Write("\r\n");
   Indent(nodes_.size());
   if (isXml_) {
-    Write(fmt::format("</{}>\r\n", node.name));
+    Append(Output(), "</", node.name, ">\r\n");
   } else {
-    Write(node.isArray ? "]" : "}");
+    Append(Output(), node.isArray ? ']' : '}');
   }
 }
 
@@ -113,14 +134,14 @@ void TWFhttpresource::WriteMember(std::string_view name, std::string_view text, 
   lastWritten_ = Written::value;
   std::string& body = Output();
   if (isXml_) {
-    body.append("<").append(name).append(">");
-    AppendValue(body, text, isXml_);
-    body.append("</").append(name).append(">\r\n");
+    Append(body, '<', name, '>');
+    AppendValue(body, text, plainInXml);
+    Append(body, "</", name, ">\r\n");
     return;
   }
-  if (!nodes_.back().isArray) body.append("\"").append(name).append("\": ");
+  if (!nodes_.back().isArray) Append(body, '"', name, "\": ");
   if (isQuoted) body += '"';
-  AppendValue(body, text, isXml_);
+  AppendValue(body, text, plainInJson);
   if (isQuoted) body += '"';
 }
 

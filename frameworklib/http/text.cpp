@@ -22,12 +22,14 @@ bool IsLetterOrDigit(char c) {
 }
 
 std::string Encoded(std::string_view text, std::string_view plainMarks) {
+  constexpr std::string_view digits = "0123456789ABCDEF";
   std::string encoded;
+  encoded.reserve(text.size());
   for (const char c : text) {
     if (IsLetterOrDigit(c) || plainMarks.find(c) != std::string_view::npos) {
       encoded += c;
     } else {
-      encoded += fmt::format("%{:02X}", static_cast<std::uint8_t>(c));
+      encoded += {'%', digits[c >> 4 & 15], digits[c & 15]};
     }
   }
   return encoded;

@@ -25,16 +25,6 @@ namespace {
 
 using Status = PrintJobRecord::Status;
 
-/// Those that the log still holds.
-std::vector<EventLogRecord> EventsOf(const PrintJobRecord& job) {
-  const EventLog log = ReadEventLog();
-  const std::int64_t first = std::int64_t{job.firstEvent} + 1;
-  const std::int64_t end = std::min<std::int64_t>(first + job.eventCount, log.size());
-  std::vector<EventLogRecord> events;
-  for (std::int64_t i = std::max<std::int64_t>(first, 0); i < end; ++i) events.push_back(log[i]);
-  return events;
-}
-
 double HeadGapOf(const PrintJobRecord& job) {
   return job.headGap / 10.0 + Parm("Motion.CarriageHeight.OffsetMM").GetDouble();
 }
@@ -62,6 +52,19 @@ const char* EnabledIf(bool isEnabled) {
 }
 
 }  // namespace
+
+const std::vector<EventLogRecord>& JobEvents::Of(const PrintJobRecord& job) {
+  // While the program runs, the log only grows.
+  const std::int64_t first = std::int64_t{job.firstEvent} + 1;
+  if (first == first_ && events_.size() == job.eventCount) return events_;
+
+  const EventLog log = ReadEventLog();
+  const std::int64_t end = std::min<std::int64_t>(first + job.eventCount, log.size());
+  first_ = std::max<std::int64_t>(first, 0);
+  events_.clear();
+  for (std::int64_t i = first_; i < end; ++i) events_.push_back(log[i]);
+  return events_;
+}
 
 // For other programs
 
@@ -127,7 +130,7 @@ void TWFjobResource::WriteInkUsage(const PrintJobRecord& job) {
 
 void TWFjobResource::WriteEvents(const PrintJobRecord& job) {
   BeginArray("TWevents");
-  for (const EventLogRecord& event : EventsOf(job)) {
+  for (const EventLogRecord& event : events_.Of(job)) {
     BeginObject("Event");
     WriteInt("Time", event.time);
     WriteInt("Code", event.code);
@@ -292,7 +295,7 @@ void TWF_HTTP_JSON_PrintJob_Details::WriteInks(const PrintJobRecord& job) {
 
 void TWF_HTTP_JSON_PrintJob_Details::WriteEvents(const PrintJobRecord& job) {
   BeginArray("events");
-  for (const EventLogRecord& event : EventsOf(job)) {
+  for (const EventLogRecord& event : events_.Of(job)) {
     BeginObject("event");
     WriteText("time", TIME_Format(timeDate | timeHourMinute, event.time));
     WriteText("duration", event.duration != 0 ? TIME_Format(timeDuration, event.duration) : "");

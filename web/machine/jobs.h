@@ -1,11 +1,26 @@
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 #include "frameworklib/http/resource.h"
+#include "model/records/event_records.h"
 
 struct PrintJobRecord;
 
 // The machine's status and its jobs' records, for other programs and for our own pages. A job's number is its
 // place in the list of printed jobs, from 0.
+
+/// Reads the events of a job from the log. It keeps the last ones, so that polling a job opens no file.
+class JobEvents {
+ public:
+  /// Those that the log still holds. Valid until the next call.
+  [[nodiscard]] const std::vector<EventLogRecord>& Of(const PrintJobRecord& job);
+
+ private:
+  std::int64_t first_ = 0;  ///< in the log
+  std::vector<EventLogRecord> events_;
+};
 
 /// The base of those that give other programs a whole record.
 class TWFjobResource : public TWFhttpresource {
@@ -16,6 +31,8 @@ class TWFjobResource : public TWFhttpresource {
  private:
   void WriteInkUsage(const PrintJobRecord& job);
   void WriteEvents(const PrintJobRecord& job);
+
+  JobEvents events_;
 };
 
 /// The status text, and the job that is being printed or was last.
@@ -47,4 +64,6 @@ class TWF_HTTP_JSON_PrintJob_Details : public TWFhttpresource {
   void WriteSettings(const PrintJobRecord& job);
   void WriteInks(const PrintJobRecord& job);
   void WriteEvents(const PrintJobRecord& job);
+
+  JobEvents events_;
 };
