@@ -91,9 +91,11 @@ TEST_F(JobsInTheBrowser, OddNamesStayTextAndAMissingJobIsNoData) {
   program.Do("set main_tank.3 0");
   EXPECT_TRUE(browser.AwaitText("#warnings", "Red: the ink is low"));
   browser.TakePictures("status_with_warnings");
+  browser.SetWidth(400);
   for (const char* path : {"pjlist", "eventlog"}) {
     ASSERT_TRUE(browser.Open(path));
     EXPECT_TRUE(browser.AwaitText("table", name));
+    EXPECT_EQ(browser.Run("document.documentElement.scrollWidth"), "400") << "also outside the frame";
   }
   for (const char* path : {"jobs.html?id=99", "jobs.html?id=-1", "jobs.html?id=x"}) {
     ASSERT_TRUE(browser.Open(path));

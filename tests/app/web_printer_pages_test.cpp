@@ -118,8 +118,9 @@ TEST_F(PrinterWeb, OddNamesStayTextInBrowserXmlAndJson) {
   Answer(browser, "[onclick*=poweruser]", oddName);
   EXPECT_TRUE(browser.AwaitText("#root", oddName));
   browser.TakePictures("access");
-  std::string name = oddName;
-  EXPECT_EQ(TheApp->CheckLogin(name, oddName, true), levelPowerUser);
+  ASSERT_TRUE(browser.LogIn(oddName, oddName));
+  ASSERT_TRUE(browser.Open("access"));
+  EXPECT_TRUE(browser.AwaitText(".navbar-brand", "Logged as: " + oddName + " (PowerUser)"));
   Answer(browser, "[onclick^=RemoveUser]", "");
   EXPECT_FALSE(TheApp->AccountExists(oddName));
 

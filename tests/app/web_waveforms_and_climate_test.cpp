@@ -11,6 +11,7 @@
 #include "model/head_state.h"
 #include "model/ink_channels.h"
 #include "model/inks.h"
+#include "platform/process.h"
 #include "support/browser.h"
 #include "support/test_program.h"
 
@@ -96,6 +97,9 @@ TEST_F(MachineWeb, TheClimateComesByTheDayAndWithAveragesOfTheLast500) {
   EXPECT_EQ(first["temperature"][48].toInt(), 30);
   EXPECT_EQ(first["current_date"], first["first_day"]);
   EXPECT_FALSE(first.contains("average_t"));
+  const std::string xml = program.Get("/xml/envlog").body;
+  EXPECT_THAT(xml, testing::HasSubstr("<days>700</days>"));
+  EXPECT_TRUE(plat::run({"xmllint", "--noout", "-"}, {.folder = {}, .input = xml, .output = {}}).succeeded());
   EXPECT_EQ(program.Get("/xml/envlog?index=700").status, 500);
   EXPECT_EQ(program.Get("/envlog.dat").body, program.folder.read("envlog.dat"));
 }

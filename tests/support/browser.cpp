@@ -17,6 +17,7 @@
 #include <thread>
 #include <utility>
 
+#include "frameworklib/http/text.h"
 #include "support/test_program.h"
 
 using namespace std::chrono_literals;
@@ -163,10 +164,20 @@ testing::AssertionResult Browser::Await(std::string_view condition) {
   return testing::AssertionSuccess();
 }
 
-testing::AssertionResult Browser::Open(std::string_view path) {
+testing::AssertionResult Browser::Navigate(std::string_view login, std::string_view path) {
   Run("window.isOldPage = true");
-  Call("Page.navigate", {{"url", Text(fmt::format("http://127.0.0.1:{}/{}", program_.WebPort(), path))}});
+  Call("Page.navigate",
+       {{"url", Text(fmt::format("http://{}127.0.0.1:{}/{}", login, program_.WebPort(), path))}});
   return Await("!window.isOldPage && document.readyState === 'complete'");
+}
+
+testing::AssertionResult Browser::Open(std::string_view path) {
+  return Navigate("", path);
+}
+
+testing::AssertionResult Browser::LogIn(std::string_view name, std::string_view password) {
+  Call("Network.setExtraHTTPHeaders", {{"headers", QJsonObject()}});
+  return Navigate(HTTP_UrlEncode(name) + ':' + HTTP_UrlEncode(password) + '@', "access");
 }
 
 void Browser::Click(std::string_view selector) {
@@ -191,7 +202,7 @@ std::vector<std::string> Browser::TakeFaults() {
 
 void Browser::SetWidth(int pixels) {
   Call("Emulation.setDeviceMetricsOverride",
-       {{"width", pixels}, {"height", 1000}, {"deviceScaleFactor", 1}, {"mobile", false}});
+       {{"width", pixels}, {"height", 1000}, {"deviceScaleFactor", 1}, {"mobile", pixels <= 600}});
 }
 
 void Browser::TakePictures(std::string_view name) {

@@ -29,6 +29,10 @@ class Browser {
 
   /// Until it has loaded.
   [[nodiscard]] testing::AssertionResult Open(std::string_view path);
+  /// From now on as that account: the browser answers the server's challenge, and keeps the login.
+  [[nodiscard]] testing::AssertionResult LogIn(std::string_view name, std::string_view password);
+  /// 1280 at first. Up to 600 it is a phone's, which lays a page out as its viewport says.
+  void SetWidth(int pixels);
   /// The value of a JavaScript expression as a text; of a promise what it resolves to.
   std::string Run(std::string_view expression);
   /// Until the expression is true.
@@ -52,7 +56,7 @@ class Browser {
   /// Empty when the browser is gone or silent.
   QJsonObject Receive();
   void OnEvent(const QJsonObject& event);
-  void SetWidth(int pixels);
+  [[nodiscard]] testing::AssertionResult Navigate(std::string_view login, std::string_view path);
 
   TestProgram& program_;
   plat::Descriptor socket_;
