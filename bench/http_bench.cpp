@@ -1,9 +1,8 @@
 // The web server for bench/http, which says what is measured.
-//   http_bench serve              "/json/state" and ten events a second; prints its port
+//   http_bench serve              the status during a job, and ten events a second; prints its port
 //   http_bench follow PORT COUNT  so many readers of the event stream
 //   http_bench records            ten years of jobs and events, into the working folder
 
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -14,35 +13,36 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/http/event_stream.h"
-#include "frameworklib/http/resource.h"
 #include "frameworklib/http/server.h"
+#include "model/ink_channels.h"
+#include "model/job_state.h"
+#include "model/machine_state.h"
+#include "model/printed_jobs.h"
 #include "platform/clock.h"
 #include "platform/socket.h"
 #include "platform/wait.h"
 #include "ten_years.h"
+#include "web/machine/jobs.h"
 
 namespace {
 
-class State : public TWFhttpresource {
- public:
-  State() { Register("/json/state", levelNone, 0); }
-
- protected:
-  TWFhttpResult Handle(const TWFhttpRequest& request) override {
-    SetContentTypeByPath(request);
-    BeginObject("State");
-    WriteText("status", "Printing");
-    WriteInt("job", 1234);
-    WriteDouble("meters", 56.789);
-    EndNode();
-    return TWFhttpResult::done;
-  }
-};
-
+/// The newest job of the working folder is being printed, with six inks.
 int Serve() {
   TWFapp app;
   app.xmlAuthDisabled = 1;
-  State state;
+  LoadPrintJobs();
+  if (GetPrintJobs().empty()) return 1;
+  CurrentJobRecord.set(GetPrintJobs().back());
+  MachineState = MachineStateCode::ready;
+  JobState = JobStateCode::printing;
+  InkChannelCount = 6;
+  for (int channel = 0; channel < InkChannelCount; ++channel) {
+    InkChannelColour[channel] = 1;
+    InkChannelWaveform[channel].set("Simulated A.wf");
+  }
+
+  TWF_HTTP_XJ_Status status;
+  status.Register("/json/status", levelNone, 0);
   if (!StartWebServer("/", 0)) return 1;
   std::printf("%d\n", WebServerPort());
   std::fflush(stdout);
