@@ -97,6 +97,8 @@ TEST(WebResource, EscapesValuesAsPeersDecodeThem) {
       {"<&'>", "<&'>"},
       {"\u0416", "0XD00X96"},
       {std::string(2000, 'a'), std::string(1023, 'a')},
+      {'~' + std::string(2000, 'a') + '~', "0X7E" + std::string(1019, 'a')},
+      {std::string(1020, 'a') + "~a", std::string(1020, 'a')},
       {std::string(300, '\n'),
        [] {
          std::string whole;
