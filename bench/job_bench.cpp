@@ -1,5 +1,5 @@
 // How long a job leaves the machine standing between two moves: from the end of one command's wait to its
-// next command, as a thread that watches the log sees it in real time. The yardstick is 20 ms. It also
+// next command, as a thread that watches the log sees it in real time. The limit is 20 ms. It also
 // holds while ten years of records are read flat out over the web, and so does the panel's: a page within a
 // frame of the screen (16 ms).
 
@@ -7,12 +7,12 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstdio>
-#include <optional>
+#include <string>
 #include <string_view>
 #include <thread>
 #include <vector>
 
+#include "figures.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel.h"
@@ -34,16 +34,17 @@ double MsSince(steady_clock::time_point begin) {
 std::vector<double> WatchGaps(int swathes, const std::stop_token& stop) {
   const TWFlogger& log = TWFlogger::Instance();
   std::vector<double> gaps;
-  std::optional<steady_clock::time_point> done;
+  constexpr steady_clock::time_point never;
+  steady_clock::time_point done = never;
   for (std::uint32_t number = log.LineCount(); PrintedSwathes < swathes && !stop.stop_requested();) {
     TWFlogLine line;
     if (number == log.LineCount() || !log.ReadLine(number, line)) continue;
     ++number;
     const std::string_view text = line.text;
     if (text.ends_with("_POSITION = DONE")) done = steady_clock::now();
-    if (done && text.starts_with(" Executing")) {
-      gaps.push_back(MsSince(*done));
-      done.reset();
+    if (done != never && text.starts_with(" Executing")) {
+      gaps.push_back(MsSince(done));
+      done = never;
     }
   }
   return gaps;
@@ -52,6 +53,7 @@ std::vector<double> WatchGaps(int swathes, const std::stop_token& stop) {
 /// ms from asking the panel for the list of printed jobs until it has drawn it; again and again.
 std::vector<double> WatchPanel(TestProgram& program, const std::stop_token& stop) {
   const auto list = std::ranges::find(TWFpage::All(), "Info_PrintedJobs", &TWFpage::Name);
+  program.OnPanel([&] { ThePanel->DisplayPage(*list); });  // its pictures are loaded
   std::vector<double> times;
   while (!stop.stop_requested()) {
     const auto asked = steady_clock::now();
@@ -76,24 +78,22 @@ class Reader {
   }};
 };
 
-void Report(const char* what, const char* circumstances, std::vector<double> times, double limit) {
+void ReportLongest(const std::string& what, std::vector<double> times, double limit) {
   ASSERT_FALSE(times.empty());
-  std::ranges::sort(times);
-  std::printf("%s, %s: median of %zu %.3f ms, longest %.3f ms (at most %.0f)\n", what, circumstances,
-              times.size(), times[times.size() / 2], times.back(), limit);
-  EXPECT_LT(times.back(), limit);
+  Report(what, Quantile(times, 1), "ms", {Limit::under, limit},
+         fmt::format("median of {}: {:.3f} ms", times.size(), Quantile(times, 0.5)));
 }
 
-void Measure(TestProgram& program, const char* circumstances) {
-  const int swathes = PrintedSwathes + 20;
+void Measure(TestProgram& program, const std::string& circumstances) {
+  const int swathes = PrintedSwathes + 80;
   std::vector<double> gaps, pages;
   {
     const std::jthread job([&](const std::stop_token& stop) { gaps = WatchGaps(swathes, stop); });
     const std::jthread panel([&](const std::stop_token& stop) { pages = WatchPanel(program, stop); });
     ASSERT_TRUE(program.RunUntil([=] { return PrintedSwathes >= swathes; }, 600'000));
   }
-  Report("a job's next command", circumstances, gaps, 20);
-  Report("a page of the panel", circumstances, pages, 16);
+  ReportLongest("the longest gap between two commands of a job" + circumstances, gaps, 20);
+  ReportLongest("the longest wait for a page of the panel" + circumstances, pages, 16);
 }
 
 TEST(Job, GivesItsNextCommandAtOnceAlsoWhileRecordsAreRead) {
@@ -101,14 +101,14 @@ TEST(Job, GivesItsNextCommandAtOnceAlsoWhileRecordsAreRead) {
   ASSERT_TRUE(WriteTenYearsOfRecords());
   ASSERT_TRUE(program.StartAndHome());
   Parm("TestWidth").SetInt(100);
-  Parm("TestLength").SetInt(20'000);
+  Parm("TestLength").SetInt(100'000);
   Parm("InkSupply.Spitting.OnPrintEnable").SetInt(0);
   program.Give(ID_FULLDENSITY);
   ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1; }));
 
-  Measure(program, "alone");
+  Measure(program, "");
   const Reader jobs(program, "PrintedJobs.csv?time_range=0"), events(program, "xml/events");
-  Measure(program, "while all jobs and events are exported");
+  Measure(program, ", during exports");
 }
 
 }  // namespace
