@@ -42,8 +42,7 @@ using Bytes = std::string;
 
 template <class T>
 Bytes Put(Bytes bytes, std::size_t offset, T number) {
-  std::memcpy(bytes.data() + offset, &number, sizeof number);
-  return bytes;
+  return bytes.replace(offset, sizeof number, reinterpret_cast<const char*>(&number), sizeof number);
 }
 Bytes PutText(Bytes bytes, std::size_t offset, const std::string& text) {
   return bytes.replace(offset, text.size(), text);
