@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "frameworklib/http/web.h"
 #include "model/machine_model.h"
 #include "platform/files.h"
 #include "platform/process.h"
@@ -22,14 +23,18 @@ namespace {
 
 const fs::path programs = fs::path(plat::program_path()).parent_path();
 
-TEST(Program, RunsOnceUntilItIsAskedToEnd) {
+TEST(Program, RunsOnceFromItsInstalledFolderUntilItIsAskedToEnd) {
   const TemporaryFolder folder;
   const ReservedPort port;
   folder.write("host.conf", "port.51667 = 0\nport.9201 = 0\nport.80 = " + std::to_string(port.number()));
   setenv("ELKFW_HOST_CONF", (folder.path() / "host.conf").c_str(), 1);
   setenv("QT_QPA_PLATFORM", "offscreen", 1);
-  // A copy, as no other test's program may count as the first instance.
-  fs::copy_file(programs / "ELKfw", "ELKfw");
+  ASSERT_TRUE(plat::run({"cmake", "--install", programs.parent_path(), "--prefix", folder.path()},
+                        {.folder = "", .input = "", .output = [](char) {}})
+                  .succeeded());
+  for (const char* file : {"TarnFlash", "Languages.csv", "Skins/Default/BackGround.png"}) {
+    EXPECT_TRUE(plat::file_exists(file)) << file;
+  }
 
   auto why = plat::RunResult::Outcome::running;
   std::string said;
@@ -40,6 +45,7 @@ TEST(Program, RunsOnceUntilItIsAskedToEnd) {
   EXPECT_TRUE(Eventually([&] {
     return plat::TcpSocket().connect(*plat::Endpoint::parse("127.0.0.1", port.number()), 1000) == 0;
   }));
+  EXPECT_THAT(Client(port.number()).Ask("GET /css/bootstrap.min.css HTTP/1.1\r\n\r\n"), HasSubstr(" 200 "));
   EXPECT_TRUE(plat::run({"./ELKfw", "-run_once"}).succeeded());
 
   kill(first->id(), SIGTERM);
