@@ -60,7 +60,9 @@ endfunction()
 #
 # Makes one test program out of the *_test.cpp files of the current folder and its subfolders. Every test runs
 # in a process of its own, so that process-wide objects start fresh, and carries the label FOLDER. PROGRAMS are
-# built first; a test finds them beside itself. WHOLE_MACHINE: they run the program's threads at a simulated machine.
+# built first; a test finds them beside itself.
+# WHOLE_MACHINE: they run the program's threads at a simulated machine, and each gets one core. There the clock
+# can't run away from a thread that waits for a processor, and handing over between threads costs a third.
 function(elk_tests folder)
   cmake_parse_arguments(TEST "WHOLE_MACHINE" "" "USES;PROGRAMS" ${ARGN})
   string(REPLACE "/" "_" target ${folder}_tests)
@@ -70,11 +72,6 @@ function(elk_tests folder)
   if(TEST_PROGRAMS)
     add_dependencies(${target} ${TEST_PROGRAMS})
   endif()
-  # A whole machine's threads must keep up with its clock, so fewer of such tests run side by side.
-  set(processors 1)
-  if(TEST_WHOLE_MACHINE)
-    set(processors 2)
-  endif()
   gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
-                       PROPERTIES TIMEOUT 300 PROCESSORS ${processors} LABELS ${folder})
+                       PROPERTIES TIMEOUT 300 PROCESSOR_AFFINITY ${TEST_WHOLE_MACHINE} LABELS ${folder})
 endfunction()

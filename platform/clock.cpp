@@ -53,6 +53,8 @@ class MovedClock {
     ring_until(std::numeric_limits<std::int64_t>::max());
   }
   std::int64_t ticks() {
+    // Without the lock, which whoever rang for this thread may still hold.
+    if (is_stepped_) return ticks_;
     const std::scoped_lock lock(mutex_);
     return flow();
   }
@@ -109,11 +111,11 @@ class MovedClock {
   }
 
   std::mutex mutex_;
-  std::int64_t ticks_ = 0;
+  std::atomic<std::int64_t> ticks_ = 0;
   std::int64_t wall_ahead_ms_ = 0;
   std::int64_t looked_at_ = 0;  ///< on the system's clock
   double speed_ = 0;
-  bool is_stepped_ = false;  ///< only the test moves it
+  std::atomic<bool> is_stepped_ = false;  ///< only the test moves it
   Sleeper* sleepers_ = nullptr;
 };
 

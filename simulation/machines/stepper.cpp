@@ -1,5 +1,6 @@
 #include "simulation/machines/stepper.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 #include <utility>
@@ -15,6 +16,9 @@ constexpr auto longest_step = 20ms;
 constexpr auto step_without_cycle = 1ms;
 constexpr auto look_period = 20us;
 constexpr auto creep_period = 10ms;
+
+/// To look at all threads costs as much as a step.
+constexpr int steps_between_rests = 4;
 
 }  // namespace
 
@@ -75,9 +79,18 @@ void Stepper::take_waits(bool take) {
   if (steps_on_wait_) clock_.on_wait(take ? [this] { step(); } : std::function<void()>());
 }
 
+void Stepper::let_threads_catch_up() {
+  const auto limit = std::chrono::steady_clock::now() + steps_between_rests * longest_step;
+  for (auto pause = look_period; !threads_.others_sleep() && std::chrono::steady_clock::now() < limit;) {
+    std::this_thread::sleep_for(pause);
+    pause = std::min<std::chrono::microseconds>(2 * pause, step_without_cycle);
+  }
+}
+
 void Stepper::step() {
   const std::scoped_lock lock(step_mutex_);
   has_stepped_ = true;
+  if (cycles_ && ++steps_ % steps_between_rests == 0) let_threads_catch_up();
   const auto limit = std::chrono::steady_clock::now() + longest_step;
   // Before the clock moves: a cycle that has had its tick does not run again until the next.
   const std::optional<std::uint32_t> before = cycles_ ? cycles_() : std::nullopt;

@@ -8,13 +8,15 @@
 
 #include "platform/clock.h"
 #include "platform/thread.h"
+#include "platform/thread_watch.h"
 #include "simulation/machines/machine.h"
 
 namespace sim {
 
 /// Moves a test's clock as fast as a machine and the program can follow: by 5 ms when plant, buses and a
-/// running cycle have each had a turn, or after 20 real ms. A clock that merely runs fast would trip the
-/// drivers' time-outs on a busy computer. Belongs to the test's thread.
+/// running cycle have each had a turn, or after 20 real ms; and every few steps it lets all other threads
+/// catch up. A clock that merely runs fast would trip the drivers' time-outs on a busy computer. Belongs to
+/// the test's thread.
 class Stepper {
  public:
   static constexpr int step_ms = 5;
@@ -47,6 +49,7 @@ class Stepper {
 
  private:
   void step();
+  void let_threads_catch_up();
   void take_waits(bool take);
 
   plat::TestClock& clock_;
@@ -56,6 +59,8 @@ class Stepper {
   plat::Thread thread_;
 
   std::mutex step_mutex_;
+  plat::ThreadWatch threads_;
+  unsigned steps_ = 0;
   std::atomic<bool> has_stepped_ = false;
   std::atomic<bool> steps_on_wait_ = false;
   plat::Thread creeper_;

@@ -17,7 +17,9 @@
 #include <string>
 
 #include "platform/mutex.h"
+#include "platform/thread_watch.h"
 #include "platform/wait.h"
+#include "support/eventually.h"
 
 namespace {
 
@@ -153,6 +155,23 @@ TEST(Mutex, LendsItsHolderThePriorityOfTheThreadThatWaits) {
   }).join();
   holder.join();
   EXPECT_LT(lent_rank, 0);
+}
+
+TEST(ThreadWatch, SeesAThreadThatWorksUntilItSleeps) {
+  plat::ThreadWatch watch;
+  plat::Event begun, end;
+  std::atomic<bool> works = true;
+  const Thread worker("a) S (name", Priority::normal, [&] {
+    begun.set();
+    while (works) {
+    }
+    end.wait();
+  });
+  begun.wait();
+  EXPECT_TRUE(Eventually([&] { return !watch.others_sleep(); }));
+  works = false;
+  EXPECT_TRUE(Eventually([&] { return watch.others_sleep(); }));
+  end.set();
 }
 
 }  // namespace

@@ -1,7 +1,9 @@
 #include "support/test_plant.h"
 
 #include <algorithm>
+#include <chrono>
 #include <optional>
+#include <thread>
 
 #include "machine/plotter.h"
 #include "simulation/machines/start_files.h"
@@ -39,6 +41,15 @@ testing::AssertionResult TestPlant::RunUntil(const std::function<bool()>& done, 
   const bool isDone = time.pass_until(look, limit);
   KeepUp(true);
   return Check(isDone, "not within " + std::to_string(limit) + " ms");
+}
+
+testing::AssertionResult TestPlant::RunInRealTimeUntil(const std::function<bool()>& done,
+                                                       std::int64_t limit) {
+  const auto lookSlowly = [&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(sim::Stepper::step_ms));
+    return done();
+  };
+  return RunUntil(lookSlowly, limit);
 }
 
 void TestPlant::Do(std::string_view line) {

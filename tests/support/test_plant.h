@@ -22,6 +22,9 @@ class TestPlant {
   void RunFor(std::int64_t ms);
   [[nodiscard]] testing::AssertionResult RunUntil(const std::function<bool()>& done,
                                                   std::int64_t limit = 60'000);
+  /// No faster than real time: for what the protocols' own times bring about, as a node guarding that fails.
+  [[nodiscard]] testing::AssertionResult RunInRealTimeUntil(const std::function<bool()>& done,
+                                                            std::int64_t limit = 60'000);
 
   // The plant: simulation/machines/machine.h has its names and lines.
   [[nodiscard]] double Value(std::string_view name) const { return plant.value(name); }

@@ -135,17 +135,15 @@ TEST_P(Trouble, ARestartMendsADrivesFault) {
 }
 
 TEST_P(Trouble, APulledCableStopsTheFeedUntilARestart) {
-  // The CAN master guards its nodes by the computer's own clock, which is far behind the test's.
-  constexpr std::int64_t longestGuarding = 3'600'000;
   const std::string node = GetParam().node;
-  const std::int64_t limit = family == Family::legacy || family == Family::vx3 ? longestGuarding : 10'000;
   ASSERT_TRUE(GetsReady());
   ASSERT_NO_FATAL_FAILURE(StartFeeding());
   program.Do("unplug " + node);
-  ASSERT_TRUE(program.AwaitBox("Nodeguard failure", limit));
+  ASSERT_TRUE(program.RunInRealTimeUntil([&] { return program.Box().has_value(); }, 10'000));
+  ASSERT_THAT(*program.Box(), HasSubstr("Nodeguard failure"));
   // A legacy unit is not told: it stops when it has missed its master's guarding for 4 s.
-  EXPECT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") == 0; },
-                               family == Family::legacy ? limit : 2000));
+  EXPECT_TRUE(program.RunInRealTimeUntil([&] { return program.Value("belt.speed") == 0; },
+                                         family == Family::legacy ? 6000 : 2000));
   program.Answer("Continue");
   EXPECT_TRUE(program.AwaitPage("StartupPage", 2000));
   EXPECT_TRUE(Says("Machine not ready"));
