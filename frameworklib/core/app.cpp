@@ -16,6 +16,7 @@
 #include "frameworklib/core/upward.h"
 #include "frameworklib/core/write_filter.h"
 #include "platform/clock.h"
+#include "platform/memory_lock.h"
 #include "platform/process.h"
 #include "platform/screen.h"
 #include "upgrade/upgradelib.h"
@@ -75,6 +76,9 @@ TWFapp::~TWFapp() {
 }
 
 void TWFapp::InitInstance() {
+  if (WriteFilter_EmbeddedEdition() && !plat::lock_memory()) {
+    TWFlogger::Printf(0, "no right to lock memory without limit");
+  }
   const int exitCode = Live(plat::program_arguments());
   if (exitCode == exitRestart) plat::restart_self();
   if (exitCode == exitAfterPause) plat::sleep_ms(pauseMs);

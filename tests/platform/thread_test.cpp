@@ -1,12 +1,10 @@
 #include "platform/thread.h"
 
 #include <gtest/gtest.h>
-#include <linux/capability.h>
 #include <pthread.h>
 #include <sched.h>
 #include <signal.h>
 #include <sys/resource.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <array>
@@ -20,6 +18,7 @@
 #include "platform/thread_watch.h"
 #include "platform/wait.h"
 #include "support/eventually.h"
+#include "support/privilege.h"
 
 namespace {
 
@@ -32,11 +31,7 @@ void give_up_real_time() {
   ASSERT_EQ(getrlimit(RLIMIT_RTPRIO, &limit), 0);
   limit.rlim_cur = 0;
   ASSERT_EQ(setrlimit(RLIMIT_RTPRIO, &limit), 0);
-  __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
-  std::array<__user_cap_data_struct, 2> rights{};
-  ASSERT_EQ(syscall(SYS_capget, &header, rights.data()), 0);
-  rights[0].effective &= ~(1u << CAP_SYS_NICE);
-  ASSERT_EQ(syscall(SYS_capset, &header, rights.data()), 0);
+  GiveUpPrivilege(CAP_SYS_NICE);
 }
 
 bool may_run_in_real_time() {
