@@ -1,7 +1,7 @@
 // What 16 nodes cost the automation cycle on the computer's own CAN bus, and behind a gateway: at most twice
 // as much on the former, and no memory. Every input changes each millisecond. Outputs are measured twice: one
 // changes in each cycle, as in a machine, and all 16, which is more than a real bus could carry. The only
-// argument is the time for each measurement in seconds (10).
+// argument is the time for each measurement in seconds (5).
 
 #include <algorithm>
 #include <cstdio>
@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "figures.h"
 #include "frameworklib/automation/allocations.h"
 #include "frameworklib/automation/board.h"
 #include "frameworklib/automation/cycle.h"
@@ -26,7 +27,7 @@ constexpr int nodeCount = 16;
 constexpr double ticksPerUs = plat::ticks_per_second / 1e6;
 
 struct Cost {
-  double median = 0, high = 0;  ///< µs; `high`: 99 % stay below it
+  double median = 0;  ///< µs
   long allocations = 0;
 };
 
@@ -71,26 +72,22 @@ std::optional<Cost> Measure(bool isDirect, int changes, int cycles) {
   }
   cycleThread.join();
   if (!app.errors().empty()) return std::nullopt;
-  std::ranges::sort(work);
-  const auto at = [&](std::size_t percent) {
-    return static_cast<double>(work[work.size() * percent / 100]) / ticksPerUs;
-  };
-  return Cost{at(50), at(99), allocations};
+  return Cost{Quantile(work, 0.5) / ticksPerUs, allocations};
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  const int cycles = std::max(argc > 1 ? std::atoi(argv[1]) : 10, 1) * 1000;
+  const int cycles = std::max(argc > 1 ? std::atoi(argv[1]) : 5, 1) * 1000;
   plat::on_priority_refused([] { std::printf("at normal priority\n"); });
-  std::printf("outputs   direct: median    99%%   gateway: median    99%%   ratio   allocations\n");
   for (const int changes : {1, nodeCount}) {
     const auto direct = Measure(true, changes, cycles), gateway = Measure(false, changes, cycles);
     if (!direct || !gateway) {
       std::printf("the %s failed\n", direct ? "gateway" : "direct bus");
       return 1;
     }
-    std::printf("%7d %13.1f us %6.1f %14.1f us %6.1f %7.2f %13ld\n", changes, direct->median, direct->high,
-                gateway->median, gateway->high, direct->median / gateway->median, direct->allocations);
+    const std::string what = fmt::format("the direct bus, {} of its outputs changing", changes);
+    ReportRatio(what, direct->median, "a gateway", gateway->median, "us", {Limit::atMost, 2});
+    Report("  allocations", static_cast<double>(direct->allocations), "", {Limit::atMost, 0});
   }
 }

@@ -9,9 +9,11 @@
 
 #include <array>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "corelib/crypt/crypt_manager.h"
+#include "timings.h"
 
 namespace {
 
@@ -75,3 +77,14 @@ void Append(benchmark::State& state) {
 BENCHMARK(Append)->RangeMultiplier(16)->Range(1 << 10, 1 << 22)->Complexity(benchmark::oN);
 
 }  // namespace
+
+int main(int argc, char** argv) {
+  const Timings times(argc, argv);
+  const auto rate = [&](const char* name) { return size / times.Us(name); };
+  ReportRatio("hashing", rate("Hash"), "Crypto++", rate("HashDirectly"), "MB/s", {Limit::atLeast, 0.9});
+  ReportRatio("encrypting", rate("Encrypt"), "Crypto++", rate("EncryptDirectly"), "MB/s",
+              {Limit::atLeast, 0.9});
+  // Fewer pieces fit into memory that the process has already, which is much cheaper.
+  const auto piece = [&](int count) { return times.Ns("Append/" + std::to_string(count)) / count; };
+  ReportRatio("appending one of 4 million pieces", piece(1 << 22), "one of 65,536", piece(1 << 16), "ns");
+}

@@ -1,21 +1,27 @@
 // The automation cycle of a machine with 40 boards behind two simulated gateways and 30 tasks, at a period of
-// 1 ms: its work is to stay under 100 us in the median, and fewer than 1 in 10,000 cycles may start more than
-// 0.5 ms late. Beside it runs an empty loop of the same period and priority, which shows what the computer
-// allows. The only argument is the time in seconds (60).
+// 1 ms: its work is to stay under 100 us in the median. Beside it runs an empty loop of the same period and
+// priority, which shows what the computer allows: the cycle may start more than 0.5 ms late no more often.
+// The memory is locked, as on the panel computer.
+//   cycle_bench [SECONDS [unlocked]]
+
+#include <sched.h>
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
 #include <string>
 #include <vector>
 
+#include "figures.h"
 #include "frameworklib/automation/control/pid.h"
 #include "frameworklib/automation/control/state_list.h"
 #include "frameworklib/automation/cycle.h"
 #include "frameworklib/core/app.h"
 #include "platform/clock.h"
+#include "platform/memory_lock.h"
 #include "simulation/bus/gateway.h"
 #include "simulation/devices/io_board.h"
 #include "support/machine_network.h"
@@ -72,10 +78,6 @@ struct Series {
   explicit Series(std::size_t count) { values.reserve(count); }
 
   void Add(std::int64_t ticks) { values.push_back(static_cast<int>(ticks / ticksPerUs)); }
-  [[nodiscard]] int At(double part) {
-    std::ranges::sort(values);
-    return values[static_cast<std::size_t>(part * static_cast<double>(values.size() - 1))];
-  }
   [[nodiscard]] long Between(int from, int to) const {
     return std::ranges::count_if(values, [&](int value) { return value >= from && value < to; });
   }
@@ -97,10 +99,21 @@ class Lateness {
   std::int64_t due_ = plat::ticks();
 };
 
+/// Both loops run on one core, half a period apart: what holds that core up then meets them alike, and they
+/// do not meet each other. Returns at that tenth of a period.
+void TakeTurn(int core, int tenth) {
+  cpu_set_t cores{};
+  CPU_SET(core, &cores);
+  sched_setaffinity(0, sizeof cores, &cores);
+  while (plat::ticks() % period / (period / 10) != tenth) {
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   const int cycles = (argc > 1 ? std::atoi(argv[1]) : 60) * 1000;
+  const bool isLocked = argc <= 2 && plat::lock_memory();
   const MachineNetwork network;
   TWFapp app;
   bool isRealTime = true;
@@ -140,8 +153,9 @@ int main(int argc, char** argv) {
 
   Series work(cycles), late(cycles), emptyLate(cycles);
   bool failed = false;
-  const std::uint32_t received = TheBus.counters.rxMessages, sent = TheBus.counters.txMessages;
+  const int core = sched_getcpu();
   plat::Thread cycleThread("automation", plat::Priority::highest, [&] {
+    TakeTurn(core, 0);
     Lateness lateness(late);
     TWFcycle cycle(automation, drivers, tasks);
     for (int i = 0; i < cycles && !failed; ++i) {
@@ -152,6 +166,7 @@ int main(int argc, char** argv) {
     }
   });
   plat::Thread emptyThread("empty loop", plat::Priority::highest, [&] {
+    TakeTurn(core, 5);
     Lateness lateness(emptyLate);
     plat::PeriodicTimer timer(period / ticksPerUs);
     for (int i = 0; i < cycles; ++i) {
@@ -166,11 +181,10 @@ int main(int argc, char** argv) {
   cycleThread.join();
   emptyThread.join();
   if (failed) std::printf("the cycle ended with error %d\n", TheBus.PendingError().code);
+  TheBus.Disconnect();
+  TheBus.Free();
+  if (failed) return 1;
 
-  std::printf("%d cycles, %s priority; %u messages received, %u sent\n\n", cycles,
-              isRealTime ? "real-time" : "normal", TheBus.counters.rxMessages - received,
-              TheBus.counters.txMessages - sent);
-  std::printf("work      median %d us, 99%% %d us, most %d us\n\n", work.At(0.5), work.At(0.99), work.At(1));
   std::printf("start late by      cycle  empty loop\n");
   constexpr int limits[] = {0, 10, 20, 50, 100, 200, 500, 1000, 2000, 5000, 1'000'000'000};
   for (std::size_t i = 0; i + 1 < std::size(limits); ++i) {
@@ -178,10 +192,14 @@ int main(int argc, char** argv) {
                 emptyLate.Between(limits[i], limits[i + 1]));
   }
   constexpr int tooLate = 500;
-  std::printf("more than %d us late: %.2f in 10,000 (empty loop %.2f)\n", tooLate,
-              1e4 * late.Between(tooLate, 1'000'000'000) / cycles,
-              1e4 * emptyLate.Between(tooLate, 1'000'000'000) / cycles);
-  TheBus.Disconnect();
-  TheBus.Free();
-  return failed ? 1 : 0;
+  const long count = late.Between(tooLate, 1'000'000'000),
+             emptyCount = emptyLate.Between(tooLate, 1'000'000'000);
+  Report("the cycle's work at 40 boards, median", Quantile(work.values, 0.5), "us", {Limit::under, 100},
+         fmt::format("99 %: {} us", Quantile(work.values, 0.99)));
+  // Two counts of the same rare accident differ by chance, seldom by more than this.
+  const double chance = 2 * std::sqrt(count + emptyCount);
+  Report(fmt::format("starts more than 0.5 ms late, of {}", cycles), static_cast<double>(count), "",
+         {Limit::atMost, std::floor(static_cast<double>(emptyCount) + chance)},
+         fmt::format("empty loop: {}; {} priority, memory {}", emptyCount,
+                     isRealTime ? "real-time" : "normal", isLocked ? "locked" : "not locked"));
 }

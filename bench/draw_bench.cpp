@@ -10,6 +10,7 @@
 #include "frameworklib/ui/drawing/blur.h"
 #include "frameworklib/ui/drawing/dc.h"
 #include "frameworklib/ui/drawing/skin.h"
+#include "timings.h"
 
 namespace {
 
@@ -86,6 +87,8 @@ BENCHMARK(LoadSkin)->Unit(benchmark::kMillisecond);
 
 int main(int argc, char** argv) {
   const BuiltSkin skin;
-  benchmark::Initialize(&argc, argv);
-  benchmark::RunSpecifiedBenchmarks();
+  const Timings times(argc, argv);
+  ReportRatio("drawing a text", times.Us("Text"), "Qt", times.Us("TextByQt"), "us");
+  Report("the frame of a button", times.Us("Frame"), "us");
+  Report("blurring the screen", times.Ms("BlurScreen"), "ms");
 }

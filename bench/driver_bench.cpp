@@ -5,6 +5,8 @@
 #include <benchmark/benchmark.h>
 
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "drivers/boards/iob112.h"
 #include "drivers/boards/iob183.h"
@@ -39,6 +41,7 @@
 #include "simulation/devices/plain_tables.h"
 #include "simulation/devices/pressure_board.h"
 #include "support/rig.h"
+#include "timings.h"
 
 namespace {
 
@@ -165,11 +168,16 @@ void Measure(benchmark::State& state, const Row& row, bool inMotion) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  benchmark::Initialize(&argc, argv);
+  std::vector<std::pair<std::string, Limit>> measured;
+  const auto add = [&](const Row& row, bool inMotion) {
+    const std::string name = std::string(row.name) + (inMotion ? " in motion" : " idle");
+    benchmark::RegisterBenchmark(name.c_str(), Measure, row, inMotion);
+    measured.emplace_back(name, Limit{Limit::under, inMotion ? 3.0 : 1.0});
+  };
   for (const Row& row : rows) {
-    benchmark::RegisterBenchmark((row.name + std::string("/idle")).c_str(), Measure, row, false);
-    if (row.move == nullptr) continue;
-    benchmark::RegisterBenchmark((row.name + std::string("/motion")).c_str(), Measure, row, true);
+    add(row, false);
+    if (row.move != nullptr) add(row, true);
   }
-  benchmark::RunSpecifiedBenchmarks();
+  const Timings times(argc, argv);
+  for (const auto& [name, limit] : measured) Report(name, times.Us(name), "us", limit);
 }

@@ -14,6 +14,7 @@
 
 #include "frameworklib/core/log/logger.h"
 #include "platform/mutex.h"
+#include "timings.h"
 
 namespace {
 
@@ -75,3 +76,11 @@ void PrintfFromManyThreads(benchmark::State& state) {
 BENCHMARK(PrintfFromManyThreads)->Threads(threadCount)->Iterations(linesPerThread)->UseRealTime();
 
 }  // namespace
+
+int main(int argc, char** argv) {
+  const Timings times(argc, argv);
+  ReportRatio("a line of the log", times.Ns("Printf"), "formatting and a lock", times.Ns("FormatAndLock"),
+              "ns", {Limit::atMost, 1.5});
+  Report("a line from one of 8 threads, 99 %", times.Counter("PrintfFromManyThreads", "p99_us"), "us",
+         {Limit::under, 50});
+}

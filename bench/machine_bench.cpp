@@ -10,6 +10,7 @@
 #include <memory>
 #include <thread>
 
+#include "figures.h"
 #include "platform/settings.h"
 #include "platform/socket.h"
 #include "simulation/bus/connection.h"
@@ -97,7 +98,8 @@ double share_of_a_core(int seconds) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  std::printf("under the test's clock: %.1f times real time (at least 20)\n", times_real_time());
-  std::printf("in real time: %.1f %% of a core (under 10)\n",
-              100 * share_of_a_core(argc > 1 ? std::atoi(argv[1]) : 10));
+  Report("the simulator under the test's clock", times_real_time(), "times", {Limit::atLeast, 20},
+         "of real time");
+  Report("the simulator in real time", 100 * share_of_a_core(argc > 1 ? std::atoi(argv[1]) : 10),
+         "% of a core", {Limit::under, 10});
 }

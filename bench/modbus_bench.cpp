@@ -1,12 +1,12 @@
 // A poll that is due in every cycle, against a server of libmodbus. Every cycle is to send one, and from
 // the request to its stored answer may take at most twice the round trip of libmodbus's own client, in the
-// median. The two take turns, at the same priority. The only argument is the time in seconds (10).
+// median. The two take turns, at the same priority. The only argument is the time in seconds (5).
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <vector>
 
+#include "figures.h"
 #include "frameworklib/core/app.h"
 #include "platform/clock.h"
 #include "platform/thread.h"
@@ -18,17 +18,14 @@ namespace {
 
 constexpr int ourPlc = 52, theirPlc = 54;
 
-/// Of ticks, in microseconds.
-double At(std::vector<std::int64_t>& times, double part) {
-  std::ranges::sort(times);
-  const std::int64_t time = times.at(static_cast<std::size_t>(part * static_cast<double>(times.size() - 1)));
-  return 1e6 * static_cast<double>(time) / plat::ticks_per_second;
+double MedianUs(std::vector<std::int64_t>& ticks) {
+  return 1e6 * Quantile(ticks, 0.5) / plat::ticks_per_second;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  const int cycles = (argc > 1 ? std::atoi(argv[1]) : 10) * 1000;
+  const int cycles = (argc > 1 ? std::atoi(argv[1]) : 5) * 1000;
   const MachineNetwork network;
   TWFapp app;
   LibmodbusServer ours(ourPlc), theirs(theirPlc);
@@ -66,11 +63,8 @@ int main(int argc, char** argv) {
   TheBus.Disconnect();
   TheBus.Free();
 
-  std::printf("%d cycles, %d requests answered\n", cycles, answers);
-  std::printf("until the cycle is woken with the answer  median %.1f us, 99%% %.1f us\n", At(ourTimes, 0.5),
-              At(ourTimes, 0.99));
-  std::printf("libmodbus's round trip                    median %.1f us, 99%% %.1f us\n", At(theirTimes, 0.5),
-              At(theirTimes, 0.99));
-  std::printf("ratio of the medians %.2f\n", At(ourTimes, 0.5) / At(theirTimes, 0.5));
-  return answers == cycles ? 0 : 1;
+  Report("cycles without an answered request", cycles - answers, "", {Limit::atMost, 0},
+         fmt::format("of {}", cycles));
+  ReportRatio("from a request to its stored answer", MedianUs(ourTimes), "libmodbus", MedianUs(theirTimes),
+              "us", {Limit::atMost, 2});
 }

@@ -3,11 +3,10 @@
 // Rounds with and without them take turns. The only argument is the time of a round in seconds (5).
 
 #include <QEventLoop>
-#include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <vector>
 
+#include "figures.h"
 #include "frameworklib/automation/allocations.h"
 #include "frameworklib/automation/cycle.h"
 #include "frameworklib/ui/monitors/graph.h"
@@ -23,11 +22,7 @@ namespace {
 constexpr int boardsPerGateway = 20, rounds = 3;
 
 struct Work {
-  [[nodiscard]] double UsAt(double part) {
-    std::ranges::sort(ticks);
-    const auto index = static_cast<std::size_t>(part * static_cast<double>(ticks.size() - 1));
-    return 1e6 * static_cast<double>(ticks[index]) / plat::ticks_per_second;
-  }
+  [[nodiscard]] double MedianUs() { return 1e6 * Quantile(ticks, 0.5) / plat::ticks_per_second; }
   std::vector<std::int64_t> ticks;
   long allocations = 0;
 };
@@ -97,9 +92,7 @@ int main(int argc, char** argv) {
   }
   TheGraph.RemoveTraces();
 
-  std::printf("windows  median us  99%% us  allocations\n");
-  std::printf("%7d %10.1f %7.1f %12ld\n", 0, closed.UsAt(0.5), closed.UsAt(0.99), closed.allocations);
-  std::printf("%7lld %10.1f %7.1f %12ld\n", windows, open.UsAt(0.5), open.UsAt(0.99), open.allocations);
-  std::printf("the median rises by %.1f %%\n", 100 * (open.UsAt(0.5) / closed.UsAt(0.5) - 1));
-  return open.allocations == 0 ? 0 : 1;
+  ReportRatio(fmt::format("the cycle's work with {} windows open", windows), open.MedianUs(), "none open",
+              closed.MedianUs(), "us", {Limit::under, 1.1});
+  Report("  allocations", static_cast<double>(open.allocations), "", {Limit::atMost, 0});
 }

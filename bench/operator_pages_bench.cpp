@@ -4,11 +4,12 @@
 
 #include <QCoreApplication>
 #include <QEvent>
-#include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <string>
 #include <vector>
 
+#include "figures.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel.h"
@@ -36,11 +37,23 @@ double MedianMs(const auto& work) {
     work();
     time = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
   }
-  std::ranges::sort(times);
-  return times[times.size() / 2];
+  return Quantile(times, 0.5);
 }
 
-void Measure(TWFpage* page) {
+/// For each figure the page that does worst.
+struct Worst {
+  void Note(double figure, const TWFpage& page) {
+    if (figure > most) *this = {figure, page.Name()};
+  }
+  double most = 0;
+  std::string name;
+};
+
+struct Results {
+  Worst show, refresh, paints;
+};
+
+void Measure(TWFpage* page, Results& results) {
   const double show = MedianMs([=] { ThePanel->DisplayPage(page); });
   if (ThePanel->GetCurrentPage() != page) return;  // it is for another state of the machine
   ThePanel->RefreshPages(true);
@@ -50,6 +63,9 @@ void Measure(TWFpage* page) {
   const double refresh = MedianMs([] { ThePanel->RefreshPages(true); });
   QCoreApplication::sendPostedEvents(&TWFpanel::Instance(), QEvent::UpdateRequest);
   std::printf("%-28s %8.2f %11.3f %7d\n", page->Name().c_str(), show, refresh, paints.count);
+  results.show.Note(show, *page);
+  results.refresh.Note(refresh, *page);
+  results.paints.Note(paints.count, *page);
 }
 
 }  // namespace
@@ -61,5 +77,10 @@ int main(int argc, char** argv) {
   TheApp->login.set({.userName = "Anna", .userLevel = levelDeveloper, .loginTime = plat::now().seconds});
 
   std::printf("%-28s %8s %11s %7s\n", "page", "show ms", "refresh ms", "paints");
-  for (TWFpage* page : TWFpage::All()) program.OnPanel([=] { Measure(page); });
+  Results results;
+  for (TWFpage* page : TWFpage::All()) program.OnPanel([&] { Measure(page, results); });
+  Report("showing a page, the slowest", results.show.most, "ms", {Limit::under, 16}, results.show.name);
+  Report("an unchanged refresh, the slowest", results.refresh.most, "ms", {Limit::under, 1},
+         results.refresh.name);
+  Report("  repaints", results.paints.most, "", {Limit::atMost, 0}, results.paints.name);
 }

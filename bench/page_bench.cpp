@@ -10,6 +10,7 @@
 #include "built_skin.h"
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel.h"
+#include "timings.h"
 
 namespace {
 
@@ -132,7 +133,11 @@ BENCHMARK(PressAndRelease)->Unit(benchmark::kMillisecond);
 int main(int argc, char** argv) {
   const BuiltSkin skin;
   Panel panel;
-  benchmark::Initialize(&argc, argv);
-  benchmark::RunSpecifiedBenchmarks();
+  const Timings times(argc, argv);
+  constexpr Limit frame{Limit::under, 16};
+  Report("showing a page of 60 controls", times.Ms("ShowPage"), "ms", frame);
+  Report("a press and its release", times.Ms("PressAndRelease"), "ms", frame);
+  Report("refreshing it unchanged", times.Ms("RefreshUnchangedPage"), "ms", {Limit::under, 1},
+         fmt::format("drawing one button: {:.3f} ms", times.Ms("DrawOneButton")));
   panel.DisplayPage(nullptr);
 }

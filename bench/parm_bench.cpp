@@ -13,6 +13,7 @@
 
 #include "model/parameters.h"
 #include "platform/clock.h"
+#include "timings.h"
 
 namespace {
 
@@ -86,3 +87,11 @@ void ReadByName(benchmark::State& state) {
 BENCHMARK(ReadByName);
 
 }  // namespace
+
+int main(int argc, char** argv) {
+  const Timings times(argc, argv);
+  ReportRatio("finding a parameter by name", times.Ns("FindByName"), "std::unordered_map",
+              times.Ns("UnorderedMap"), "ns");
+  ReportRatio("reading one through its handle", times.Ns("ReadByHandle"), "a reference",
+              times.Ns("ReadByReference"), "ns");
+}

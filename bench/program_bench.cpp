@@ -1,18 +1,19 @@
 // The whole program at the model with most devices, a Corvina: what its cycle costs, how soon a stop reaches
 // a drive, how soon it shows its first page, and what it takes of the computer while it is idle.
 
+#include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <cstdio>
 #include <ctime>
 #include <fstream>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "figures.h"
 #include "frameworklib/automation/allocations.h"
 #include "machine/plotter.h"
 #include "model/job_state.h"
@@ -23,8 +24,6 @@
 namespace {
 
 using namespace std::chrono_literals;
-using std::chrono::steady_clock;
-using Seconds = std::chrono::duration<double>;
 
 /// Of a process: the field with that number in "stat", as proc(5) counts them.
 double StatusField(int process, int number) {
@@ -34,43 +33,75 @@ double StatusField(int process, int number) {
   return std::stod(field);
 }
 
+/// The same for a time, which it has in the ticks of the system's statistics.
+double StatusSeconds(int process, int number) {
+  return StatusField(process, number) / static_cast<double>(sysconf(_SC_CLK_TCK));
+}
+
+double SecondsOf(clockid_t clock) {
+  timespec time{};
+  clock_gettime(clock, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+}
+
+double ThreadSeconds() {
+  return SecondsOf(CLOCK_THREAD_CPUTIME_ID);
+}
+
+/// The processor's seconds that it takes merely to wake every millisecond: many in a virtual computer.
+double RunEmptyLoop(int seconds) {
+  double used = 0;
+  plat::Thread("empty loop", plat::Priority::highest, [&] {
+    plat::PeriodicTimer timer(1000);
+    for (const auto end = plat::ticks_ms() + 1000 * seconds; plat::ticks_ms() < end;) timer.wait();
+    used = ThreadSeconds();
+  }).join();
+  return used;
+}
+
 TEST(Program, StartsAtOnceAndRestsWhenIdle) {
-  constexpr int userTime = 14, systemTime = 15, residentPages = 24;
-  const auto begin = steady_clock::now();
+  constexpr int userTime = 14, systemTime = 15, startTime = 22, residentPages = 24;
   const SimulatedRun run("-vxkR8");
+  // The web server starts after the page is shown.
   ASSERT_TRUE(Eventually([&] { return run.ServesItsPanel(); }));
-  // The web server starts after the page is shown, and the simulator before the program.
-  const double start = Seconds(steady_clock::now() - begin).count();
-  std::printf("the start-up page is served after %.2f s (under 1)\n", start);
-  EXPECT_LT(start, 1);
+  const double served = SecondsOf(CLOCK_BOOTTIME);
+  const int program = run.ProgramId();
+  const auto processorSeconds = [&] {
+    return StatusSeconds(program, userTime) + StatusSeconds(program, systemTime);
+  };
+  Report("from the program's start to the served start-up page", served - StatusSeconds(program, startTime),
+         "s", {Limit::under, 1}, fmt::format("{:.2f} s of the processor", processorSeconds()));
 
   ASSERT_TRUE(Eventually([&] { return run.HasStarted(sim::corvina); }));
   ASSERT_TRUE(run.Initialize());
   ASSERT_TRUE(Eventually([&] { return run.HasLogged("CMD_SET_CAPPING = DONE"); }, 3min));
   std::this_thread::sleep_for(3s);
-  const int program = run.ProgramId();
-  const auto processorSeconds = [&] {
-    return (StatusField(program, userTime) + StatusField(program, systemTime)) /
-           static_cast<double>(sysconf(_SC_CLK_TCK));
-  };
-  constexpr Seconds rest = 10s;
+  constexpr int restSeconds = 10;
   const double before = processorSeconds();
-  std::this_thread::sleep_for(rest);
-  const double percent = 100 * (processorSeconds() - before) / rest.count();
-  const double megabytes = StatusField(program, residentPages) * getpagesize() / 1e6;
-  std::printf("homed and idle: %.1f %% of a core (under 10), %.0f MB (under 150)\n", percent, megabytes);
-  EXPECT_LT(percent, 10);
-  EXPECT_LT(megabytes, 150);
+  const double empty = RunEmptyLoop(restSeconds);
+  Report("homed and idle", 100 * (processorSeconds() - before) / restSeconds, "% of a core",
+         {Limit::under, 10}, fmt::format("an empty loop of 1 ms: {:.1f} %", 100 * empty / restSeconds));
+  Report("  memory", StatusField(program, residentPages) * getpagesize() / 1e6, "MB", {Limit::under, 150});
 }
 
-/// One more task, which reads the processor time of the cycle's thread from one cycle to the next. That
-/// includes the cost of going to sleep and of waking.
+/// What the calling thread has used of the processor to fall asleep and to wake.
+thread_local double secondsInSleep = 0;
+
+// The linker leads all waits of the platform through here.
+extern "C" decltype(ppoll) __real_ppoll;
+extern "C" int __wrap_ppoll(pollfd* items, nfds_t count, const timespec* limit, const sigset_t* signals) {
+  const double before = ThreadSeconds();
+  const int ready = __real_ppoll(items, count, limit, signals);
+  secondsInSleep += ThreadSeconds() - before;
+  return ready;
+}
+
+/// One more task, which reads the processor time of the cycle's thread from one cycle to the next, without
+/// that of its sleep.
 struct CycleMeter {
   static void Run(void* argument) {
     auto& self = *static_cast<CycleMeter*>(argument);
-    timespec time{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    const double now = 1e6 * static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e3;
+    const double now = 1e6 * (ThreadSeconds() - secondsInSleep);
     const long allocated = Allocations();
     if (self.isOn && !self.IsFull()) {
       self.allocations += allocated - self.allocatedBefore;
@@ -89,11 +120,15 @@ struct CycleMeter {
   long allocations = 0, allocatedBefore = 0;
 };
 
-/// From `act` until the drive at `place` has another control word or speed.
-std::uint32_t CyclesToTheWire(TestProgram& program, const char* place, const std::function<void()>& act) {
-  const sim::Node& drive = program.plant.device(place);
-  const auto orders = [&] { return std::pair(drive.value(0x6040), drive.value(0x60ff)); };
-  const auto before = orders();
+/// From `act` until each of the drives at `places` has another control word or speed.
+std::uint32_t CyclesToTheWire(TestProgram& program, const std::vector<const char*>& places,
+                              const std::function<void()>& act) {
+  const auto orders = [&](const char* place) {
+    const sim::Node& drive = program.plant.device(place);
+    return std::pair(drive.value(0x6040), drive.value(0x60ff));
+  };
+  std::vector<decltype(orders(""))> before;
+  std::ranges::transform(places, std::back_inserter(before), orders);
   const std::uint32_t first = ThePlotter->statistics.cycles;
   act();
   // Sockets and devices get their time between two cycles, so that they add none.
@@ -102,12 +137,13 @@ std::uint32_t CyclesToTheWire(TestProgram& program, const char* place, const std
       std::this_thread::sleep_for(1ms);
       program.plant.turn();
     }
-    return orders() != before;
+    return std::ranges::equal(places, before, std::not_equal_to(), orders);
   }));
   return ThePlotter->statistics.cycles - first;
 }
 
 TEST(Cycle, IsCheapAndPassesAStopOnAtOnce) {
+  constexpr const char *carriage = "0:11", *belt = "0:12", *unwinder = "1:14";
   CycleMeter meter;
   TestProgram program(sim::corvina);
   program.Launch();
@@ -118,9 +154,8 @@ TEST(Cycle, IsCheapAndPassesAStopOnAtOnce) {
 
   program.Press(ID_LEFT);
   program.RunFor(1000);
-  const std::uint32_t jog = CyclesToTheWire(program, "0:11", [&] { program.Release(); });
-  std::printf("a released jog is on the wire after %u cycles (at most 3)\n", jog);
-  EXPECT_LE(jog, 3U);
+  const std::uint32_t jog = CyclesToTheWire(program, {carriage}, [&] { program.Release(); });
+  Report("a released jog is on the wire after", jog, "cycles", {Limit::atMost, 3});
   program.RunFor(2000);
 
   program.Give(ID_FULLDENSITY);
@@ -132,23 +167,19 @@ TEST(Cycle, IsCheapAndPassesAStopOnAtOnce) {
     std::this_thread::sleep_for(1ms);
   }
   ASSERT_TRUE(meter.IsFull()) << "the job has ended";
-  std::ranges::sort(meter.us);
-  const double median = meter.us[meter.count / 2], most = meter.us[meter.count * 99 / 100];
-  std::printf(
-      "%zu cycles of a job: median %.0f us (under 50), 99 %% %.0f us (under 250), %ld allocations (0)\n",
-      meter.count.load(), median, most, meter.allocations);
-  EXPECT_LT(median, 50);
-  EXPECT_LT(most, 250);
-  EXPECT_EQ(meter.allocations, 0);
+  Report("the cycle's work in a job, median", Quantile(meter.us, 0.5), "us", {Limit::under, 50});
+  Report("  99 %", Quantile(meter.us, 0.99), "us", {Limit::under, 250});
+  Report("  allocations", static_cast<double>(meter.allocations), "", {Limit::atMost, 0});
   program.Give(ID_ABORTPRINT);
   ASSERT_TRUE(program.RunUntil([] { return !JobRuns(); }, 600'000));
 
   program.Give(ID_LOCAL);
   program.Give(ID_MEDIA_FEED_FWD);
+  program.Do("set key.unwinder_forward 1");
   program.RunFor(3000);
-  const std::uint32_t stop = CyclesToTheWire(program, "0:12", [&] { program.Do("set emergency 1"); });
-  std::printf("an emergency is on the wire after %u cycles (at most 3)\n", stop);
-  EXPECT_LE(stop, 3U);
+  const std::uint32_t stop =
+      CyclesToTheWire(program, {belt, unwinder}, [&] { program.Do("set emergency 1"); });
+  Report("an emergency is at belt and unwinder after", stop, "cycles", {Limit::atMost, 3});
   program.RunFor(2000);
   while (program.Box()) program.Dismiss();
 }

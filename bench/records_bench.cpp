@@ -12,6 +12,7 @@
 #include "platform/files.h"
 #include "support/temporary_folder.h"
 #include "ten_years.h"
+#include "timings.h"
 
 namespace {
 
@@ -68,3 +69,11 @@ MEASURE(WalkEvents);
 MEASURE(ReadOneEvent);
 
 }  // namespace
+
+int main(int argc, char** argv) {
+  const Timings times(argc, argv);
+  ReportRatio("loading 100,000 jobs", times.Ms("Records/LoadPrintJobs"), "reading their file",
+              times.Ms("Records/ReadJobsFile"), "ms");
+  Report("searching their names", times.Ms("Records/SearchJobs"), "ms");
+  Report("walking 500,000 events", times.Ms("Records/WalkEvents"), "ms");
+}

@@ -6,7 +6,6 @@
 
 #include <benchmark/benchmark.h>
 
-#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -17,6 +16,7 @@
 #include "platform/clock.h"
 #include "platform/shared.h"
 #include "platform/thread.h"
+#include "timings.h"
 
 namespace {
 
@@ -130,12 +130,24 @@ void tick(benchmark::State& state) {
       late_us.push_back(static_cast<double>(plat::ticks() - due) / 10);
     }
   }).join();
-  std::ranges::sort(late_us);
-  state.counters["late_p50_us"] = late_us[late_us.size() / 2];
-  state.counters["late_p99_us"] = late_us[late_us.size() * 99 / 100];
-  state.counters["late_max_us"] = late_us.back();
+  state.counters["late_p50_us"] = Quantile(late_us, 0.5);
+  state.counters["late_p99_us"] = Quantile(late_us, 0.99);
+  state.counters["late_max_us"] = Quantile(late_us, 1);
 }
 BENCHMARK(tick<SleepUntil>)->Iterations(3000)->UseRealTime();
 BENCHMARK(tick<Timer>)->Iterations(3000)->UseRealTime();
 
 }  // namespace
+
+int main(int argc, char** argv) {
+  const Timings times(argc, argv);
+  ReportRatio("a wake-up through an Event", times.Us("wake_thread<plat::Event>") / 2, "a condition variable",
+              times.Us("wake_thread<ConditionEvent>") / 2, "us", {Limit::atMost, 2});
+  ReportRatio("reading a Shared word", times.Ns("read_word<plat::Shared<int>>"), "a plain one",
+              times.Ns("read_word<int>"), "ns");
+  ReportRatio("writing a Shared word", times.Ns("write_word<plat::Shared<int>>"), "a plain one",
+              times.Ns("write_word<int>"), "ns");
+  Report("a timer's tick is late, 99 %", times.Counter("tick<Timer>", "late_p99_us"), "us",
+         {Limit::under, 200},
+         fmt::format("sleep_until: {:.0f} us", times.Counter("tick<SleepUntil>", "late_p99_us")));
+}
