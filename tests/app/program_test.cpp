@@ -32,7 +32,7 @@ TEST(Program, RunsOnceFromItsInstalledFolderUntilItIsAskedToEnd) {
   ASSERT_TRUE(plat::run({"cmake", "--install", programs.parent_path(), "--prefix", folder.path()},
                         {.folder = "", .input = "", .output = [](char) {}})
                   .succeeded());
-  for (const char* file : {"TarnFlash", "Languages.csv", "Skins/Default/BackGround.png"}) {
+  for (const char* file : {"TarnFlash", "Languages.csv", "Skins/Default/Fonts.txt"}) {
     EXPECT_TRUE(plat::file_exists(file)) << file;
   }
 

@@ -1,4 +1,5 @@
 #include "support/browser.h"
+#include "support/all_cores.h"
 
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -68,6 +69,7 @@ pid_t StartChromium(int socket, const std::string& home) {
   EXPECT_EQ(posix_spawnp(&process, arguments[0], &actions, &attributes, const_cast<char**>(arguments),
                          const_cast<char**>(environment)),
             0);
+  AllowAllCores(process);
   posix_spawnattr_destroy(&attributes);
   posix_spawn_file_actions_destroy(&actions);
   return process;

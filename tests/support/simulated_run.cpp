@@ -12,6 +12,7 @@
 #include "frameworklib/http/web.h"
 #include "platform/files.h"
 #include "simulation/machines/start_files.h"
+#include "support/all_cores.h"
 #include "support/eventually.h"
 
 namespace {
@@ -39,6 +40,7 @@ SimulatedRun::SimulatedRun(const std::string& argument) {
   auto why = plat::RunResult::Outcome::running;
   script_ = plat::Child::start({SOURCE_FOLDER "/scripts/simulate", build, ".", argument}, {}, why);
   EXPECT_TRUE(script_);
+  if (script_) AllowAllCores(script_->id());
 }
 
 SimulatedRun::~SimulatedRun() {
