@@ -66,7 +66,6 @@ TestProgram::~TestProgram() {
   EXPECT_TRUE(Check(!Box(), "a window is still open"));
   ExpectNoDamage();
   End();
-  mayLeave_.set_value();
   thread_.join();
 }
 
@@ -91,7 +90,6 @@ void TestProgram::Launch() {
     hasDisplay.set_value();
     exitCode_ = program_->application.Live(arguments_);
     hasEnded_ = true;
-    mayLeave_.get_future().wait();
   });
   hasDisplay.get_future().wait();
   Settle();
@@ -144,14 +142,10 @@ int TestProgram::End() {
 void TestProgram::CallOnPanel(const std::function<void()>& work) {
   if (!thread_.joinable() || hasEnded_) return;
   const auto done = std::make_shared<std::promise<void>>();
-  // Unlike a post, this is served also while the GUI thread waits for the machine.
-  QMetaObject::invokeMethod(
-      qApp,
-      [&work, done] {
-        work();
-        done->set_value();
-      },
-      Qt::QueuedConnection);
+  UI_PostThroughWaits([&work, done] {
+    work();
+    done->set_value();
+  });
   for (const auto answer = done->get_future();
        answer.wait_for(1ms) != std::future_status::ready && !hasEnded_;) {
   }

@@ -144,7 +144,6 @@ class TestProgram final : public TestPlant {
   std::thread thread_;
   std::atomic<bool> hasEnded_ = false;
   int exitCode_ = 0;             ///< once it has ended
-  std::promise<void> mayLeave_;  ///< the display, which calls may still be queued for
   std::int64_t settledAt_ = 0;   ///< ms
   int pressedX_ = 0, pressedY_ = 0;
   sim::Stepper stepper_;

@@ -19,15 +19,57 @@ namespace {
 
 std::atomic<std::thread::id> guiThread = std::this_thread::get_id();
 
-struct Posts {
-  plat::Mutex mutex;  ///< the automation cycle posts too
-  std::deque<std::function<void()>> waiting;
-  plat::Event posted;
+/// Work for the GUI thread, in the order of posting.
+class Posts {
+ public:
+  void Add(std::function<void()> work) {
+    {
+      const std::scoped_lock lock(mutex_);
+      waiting_.push_back(std::move(work));
+    }
+    posted_.set();
+  }
+
+  /// One at a time, so that input and repaints have their turn between them.
+  void RunOne() {
+    if (!posted_.wait(0)) return;
+    std::function<void()> work;
+    {
+      const std::scoped_lock lock(mutex_);
+      if (waiting_.empty()) return;
+      work = std::move(waiting_.front());
+      waiting_.pop_front();
+      if (!waiting_.empty()) posted_.set();
+    }
+    work();
+  }
+
+  void Drop() {
+    std::deque<std::function<void()>> left;
+    const std::scoped_lock lock(mutex_);
+    left.swap(waiting_);
+  }
+
+  /// Has the event loop call `serve` as long as there is work.
+  [[nodiscard]] std::unique_ptr<QSocketNotifier> Watch(void (*serve)()) const {
+    auto notifier = std::make_unique<QSocketNotifier>(posted_.wait_descriptor(), QSocketNotifier::Read);
+    QObject::connect(notifier.get(), &QSocketNotifier::activated, notifier.get(), serve);
+    return notifier;
+  }
+
+ private:
+  plat::Mutex mutex_;  ///< the automation cycle posts too
+  std::deque<std::function<void()>> waiting_;
+  plat::Event posted_;
+};
+
+struct Queues {
+  Posts usual, throughWaits;
 };
 
 /// Never destroyed: threads may post until the process ends.
-Posts& AllPosts() {
-  static Posts& all = *new Posts;
+Queues& AllPosts() {
+  static Queues& all = *new Queues;
   return all;
 }
 
@@ -44,22 +86,6 @@ class TickFilter : public QObject {
   }
 };
 
-/// One at a time, so that input and repaints have their turn between them.
-void RunOnePost() {
-  if (waits > 0) return;
-  Posts& all = AllPosts();
-  if (!all.posted.wait(0)) return;
-  std::function<void()> work;
-  {
-    const std::scoped_lock lock(all.mutex);
-    if (all.waiting.empty()) return;
-    work = std::move(all.waiting.front());
-    all.waiting.pop_front();
-    if (!all.waiting.empty()) all.posted.set();
-  }
-  work();
-}
-
 }  // namespace
 
 bool UI_IsGuiThread() {
@@ -71,12 +97,11 @@ void UI_BecomeGuiThread() {
 }
 
 void UI_Post(std::function<void()> work) {
-  Posts& all = AllPosts();
-  {
-    const std::scoped_lock lock(all.mutex);
-    all.waiting.push_back(std::move(work));
-  }
-  all.posted.set();
+  AllPosts().usual.Add(std::move(work));
+}
+
+void UI_PostThroughWaits(std::function<void()> work) {
+  AllPosts().throughWaits.Add(std::move(work));
 }
 
 void UI_PostOrRun(std::function<void()> work) {
@@ -110,13 +135,12 @@ bool UI_IsWaiting() {
 }
 
 TWFpostRunner::TWFpostRunner()
-    : posted_(std::make_unique<QSocketNotifier>(AllPosts().posted.wait_descriptor(), QSocketNotifier::Read)) {
-  QObject::connect(posted_.get(), &QSocketNotifier::activated, posted_.get(), &RunOnePost);
-}
+    : posted_(AllPosts().usual.Watch([] {
+        if (!UI_IsWaiting()) AllPosts().usual.RunOne();
+      })),
+      postedThroughWaits_(AllPosts().throughWaits.Watch([] { AllPosts().throughWaits.RunOne(); })) {}
 
 TWFpostRunner::~TWFpostRunner() {
-  Posts& all = AllPosts();
-  std::deque<std::function<void()>> left;
-  const std::scoped_lock lock(all.mutex);
-  left.swap(all.waiting);
+  AllPosts().usual.Drop();
+  AllPosts().throughWaits.Drop();
 }

@@ -19,6 +19,10 @@ void UI_BecomeGuiThread();
 /// Any thread; what is posted before the panel runs is kept for it.
 void UI_Post(std::function<void()> work);
 
+/// As UI_Post, but also while the GUI thread is in UI_Wait: for work that only looks or repaints. Qt's own
+/// queue would do that too, but the thread sanitizer cannot follow what is handed over there.
+void UI_PostThroughWaits(std::function<void()> work);
+
 /// Runs `work` at once on the GUI thread, else posts it.
 void UI_PostOrRun(std::function<void()> work);
 
@@ -37,5 +41,5 @@ class TWFpostRunner {
   ~TWFpostRunner();
 
  private:
-  const std::unique_ptr<QSocketNotifier> posted_;
+  const std::unique_ptr<QSocketNotifier> posted_, postedThroughWaits_;
 };

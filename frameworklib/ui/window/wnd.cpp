@@ -106,8 +106,13 @@ void TWFwnd::Present(int x, int y, int width, int height) {
   if (UI_IsGuiThread()) {
     update(area);
   } else if (mustPost) {
-    // Not by UI_Post: a command's texts appear while the GUI thread waits for it.
-    QCoreApplication::postEvent(this, new QEvent(QEvent::User));
+    // A command's texts appear while the GUI thread waits for it.
+    UI_PostThroughWaits([this] {
+      if (!IsOpen(this)) return;
+      const std::scoped_lock lock(shownLock_);
+      repaintPosted_ = false;
+      update(changed_);
+    });
   }
 }
 

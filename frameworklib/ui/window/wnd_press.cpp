@@ -170,20 +170,8 @@ void TWFwnd::mouseReleaseEvent(QMouseEvent* event) {
 }
 
 bool TWFwnd::event(QEvent* event) {
-  switch (event->type()) {
-    case QEvent::WindowDeactivate:
-      // Posted: a command may be waiting, and its page is told when that has ended.
-      UI_Post(&TWFwnd::ReleaseAllPresses);
-      break;
-    case QEvent::User: {
-      const std::scoped_lock lock(shownLock_);
-      repaintPosted_ = false;
-      update(changed_);
-      return true;
-    }
-    default:
-      break;
-  }
+  // Posted: a command may be waiting, and its page is told when that has ended.
+  if (event->type() == QEvent::WindowDeactivate) UI_Post(&TWFwnd::ReleaseAllPresses);
   return QWidget::event(event);
 }
 
