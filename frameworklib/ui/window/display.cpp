@@ -1,11 +1,21 @@
 #include "frameworklib/ui/window/display.h"
 
 #include <QApplication>
+#include <QThreadPool>
 #include <clocale>
 #include <cstdio>
 
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/ui/window/gui_thread.h"
+
+#ifdef __SANITIZE_THREAD__
+/// Qt shares the work on a large picture out to a pool of threads and waits for them, by means that the
+/// thread sanitizer does not see. This takes the place of Qt's function, so that the caller does all of the
+/// work. A suppression would have to name the library, which stands in every call stack of the GUI thread.
+void QThreadPool::start(std::function<void()> work, int /*priority*/) {
+  work();
+}
+#endif
 
 namespace {
 
