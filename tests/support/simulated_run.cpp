@@ -17,6 +17,9 @@
 
 namespace {
 
+/// With the id of the process behind a dot.
+constexpr const char* raceReports = "races";
+
 std::string Ask(int port, std::string_view path) {
   return Client(port).Ask(fmt::format("GET {} HTTP/1.1\r\nAuthorization: Basic {}\r\n\r\n", path,
                                       QByteArray("simulator:simulator").toBase64().toStdString()));
@@ -36,6 +39,10 @@ SimulatedRun::SimulatedRun(const std::string& argument) {
   }
 
   setenv("QT_QPA_PLATFORM", "offscreen", 1);
+  // What the processes print is dropped, so the thread sanitizer's reports go into files.
+  const char* const options = std::getenv("TSAN_OPTIONS");
+  const std::string reports = folder.path() / raceReports;
+  setenv("TSAN_OPTIONS", fmt::format("{}:log_path={}", options ? options : "", reports).c_str(), 1);
   const std::string build = std::filesystem::path(plat::program_path()).parent_path().parent_path();
   auto why = plat::RunResult::Outcome::running;
   script_ = plat::Child::start({SOURCE_FOLDER "/scripts/simulate", build, ".", argument}, {}, why);
@@ -45,6 +52,9 @@ SimulatedRun::SimulatedRun(const std::string& argument) {
 
 SimulatedRun::~SimulatedRun() {
   End();
+  for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
+    if (file.path().stem() == raceReports) ADD_FAILURE() << folder.read(file.path().filename().string());
+  }
 }
 
 bool SimulatedRun::End() {
