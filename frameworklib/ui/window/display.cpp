@@ -15,6 +15,13 @@
 void QThreadPool::start(std::function<void()> work, int /*priority*/) {
   work();
 }
+
+/// Only places that call no code of ours, and guard their own memory by means that the sanitizer does not
+/// see.
+extern "C" const char* __tsan_default_suppressions() {
+  return "race:QFontPrivate::engineForScript\n"  // a font's engines, under a lock of Qt
+         "race:libharfbuzz.so\n";  // tables that are made at first use, and published atomically
+}
 #endif
 
 namespace {

@@ -145,6 +145,9 @@ void TWFwnd::paintEvent(QPaintEvent* event) {
     if (!shown.rect().contains(area)) painter.fillRect(area, Qt::black);
     painter.drawImage(area.topLeft(), shown, area);
   }
+  // Who frees or reuses the pixels hangs on Qt's count of copies, which the thread sanitizer does not see.
+  const std::scoped_lock lock(shownLock_);
+  shown = {};
 }
 
 void TWFwnd::RestoreBackground(int x, int y, int width, int height) {
