@@ -1,15 +1,12 @@
 // An installer package is a compound file. Each table of its database is a stream, stored column by column,
 // in which a text is its number in a pool that all tables share.
-#include <libolecf.h>
-
 #include <algorithm>
-#include <memory>
 #include <stdexcept>
 #include <vector>
 
 #include "corelib/io/byte_view.h"
-#include "platform/files.h"
 #include "platform/text.h"
+#include "upgrade/compound_file.h"
 #include "upgrade/versions.h"
 
 namespace tw::upgradelib::utils {
@@ -17,42 +14,22 @@ namespace tw::upgradelib::utils {
 namespace {
 
 /// The name of a table's stream: a mark, then the name's letters at six bits each, two to a character.
-std::vector<std::uint16_t> stream_name(std::string_view table) {
+std::u16string stream_name(std::string_view table) {
   constexpr std::string_view letters = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz._";
-  constexpr std::uint16_t table_mark = 0x4840, two_letters = 0x3800, one_letter = 0x4800;
-  std::vector<std::uint16_t> name = {table_mark};
+  constexpr char16_t table_mark = 0x4840, two_letters = 0x3800, one_letter = 0x4800;
+  std::u16string name = {table_mark};
   for (std::size_t i = 0; i < table.size(); i += 2) {
     const std::size_t rest =
         i + 1 < table.size() ? two_letters + (letters.find(table[i + 1]) << 6) : one_letter;
-    name.push_back(static_cast<std::uint16_t>(rest + letters.find(table[i])));
+    name.push_back(static_cast<char16_t>(rest + letters.find(table[i])));
   }
   return name;
 }
 
-template <class Handle, auto release>
-struct Release {
-  void operator()(Handle* handle) const { release(&handle, nullptr); }
-};
-using File = std::unique_ptr<libolecf_file_t, Release<libolecf_file_t, libolecf_file_free>>;
-using Item = std::unique_ptr<libolecf_item_t, Release<libolecf_item_t, libolecf_item_free>>;
-
 /// Its operations throw std::out_of_range where the package is damaged.
 class Package {
  public:
-  explicit Package(const std::string& path)
-      : size_(plat::file_status(path).value_or(plat::FileEntry()).size) {
-    libolecf_file_t* file = nullptr;
-    libolecf_file_initialize(&file, nullptr);
-    file_.reset(file);
-    libolecf_item_t* root = nullptr;
-    const bool is_open =
-        plat::file_exists(path) &&
-        libolecf_file_open(file, plat::host_path(path).c_str(), LIBOLECF_OPEN_READ, nullptr) == 1 &&
-        libolecf_file_get_root_item(file, &root, nullptr) == 1;
-    root_.reset(root);
-    if (!is_open) throw std::out_of_range("no compound file");
-    read_pool();
-  }
+  explicit Package(const std::string& path) : file_(path) { read_pool(); }
   Package(Package&&) = delete;
 
   /// The cells of a table of texts, column by column, as numbers for text().
@@ -74,25 +51,7 @@ class Package {
 
  private:
   /// Empty when there is none, as for a table without rows.
-  [[nodiscard]] std::string stream(std::string_view table) const {
-    const std::vector<std::uint16_t> name = stream_name(table);
-    libolecf_item_t* item = nullptr;
-    const int found =
-        libolecf_item_get_sub_item_by_utf16_name(root_.get(), name.data(), name.size(), &item, nullptr);
-    const Item owned(item);
-    if (found == 0) return {};
-
-    std::uint32_t size = 0;
-    if (found != 1 || libolecf_item_get_size(item, &size, nullptr) != 1 || size > size_) {
-      throw std::out_of_range("a damaged directory");
-    }
-    std::string bytes(size, '\0');
-    auto* const buffer = reinterpret_cast<std::uint8_t*>(bytes.data());
-    if (size > 0 && libolecf_stream_read_buffer(item, buffer, size, nullptr) != size) {
-      throw std::out_of_range("a damaged stream");
-    }
-    return bytes;
-  }
+  [[nodiscard]] std::string stream(std::string_view table) const { return file_.stream(stream_name(table)); }
 
   /// One stream holds the texts end to end. Another holds the code page, and then for each text its size and
   /// how often it is used.
@@ -115,9 +74,7 @@ class Package {
     }
   }
 
-  const std::uint64_t size_;
-  File file_;
-  Item root_;
+  const CompoundFile file_;
   std::string texts_;
   std::vector<std::string_view> pool_ = {""};  ///< into `texts_`; number 0 is the empty cell
   std::size_t cell_size_ = 2;

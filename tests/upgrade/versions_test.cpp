@@ -3,18 +3,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <filesystem>
+#include <map>
 #include <set>
 
+#include "corelib/io/byte_view.h"
 #include "support/windows_files.h"
 #include "upgrade/errors.h"
 #include "upgrade/utils.h"
-
-/// The library for compound files loses one sector's buffer when a file ends before its table of short
-/// sectors.
-extern "C" const char* __lsan_default_suppressions() {
-  return "leak:libolecf_io_handle_read_ssat";
-}
 
 namespace {
 
@@ -143,6 +140,41 @@ TEST_F(Versions, PropertiesOfPackagesAreFoundByTheirExactNames) {
 TEST_F(Versions, AreReadFromPackagesHoweverTheyAreCut) {
   EXPECT_THAT(outcomes_when_cut(windows_files::package("2.1.0"), [] { return property("ProductVersion"); }),
               ElementsAre("2.1.0", "Failed to open MSI database: file"));
+}
+
+TEST_F(Versions, AreReadFromPackagesWhoseTableOfSectorsOutgrowsTheHeader) {
+  // 7 MB fill the header's list, and 8 MB more the first sector that continues it.
+  folder.write("payload", std::string(16'000'000, 'x'));
+  // The tool runs in a folder beside this one, and takes no absolute path.
+  const std::string payload = "../" + folder.path().filename().string() + "/payload";
+  folder.write("file",
+               windows_files::package("2.1.0", "<Binary Id='Payload' SourceFile='" + payload + "'/>"));
+  ASSERT_GT(std::filesystem::file_size("file"), 16'000'000);
+  EXPECT_EQ(property("ProductVersion"), "2.1.0");
+}
+
+TEST_F(Versions, NoCircleInAPackageIsFollowedForEver) {
+  const std::string sound = windows_files::package("2.1.0");
+  const auto number_at = [&](std::size_t offset) { return tw::io::number_at(sound, offset, 4); };
+  const auto sector = [](std::size_t number) { return (number + 1) * 512; };
+  const std::uint32_t directory = number_at(48), top_entry = number_at(sector(directory) + 76);
+  const std::string refused = "Failed to open MSI database: file";
+  const struct {
+    const char* circle;
+    std::map<std::size_t, std::uint32_t> numbers;
+    std::string outcome;
+  } cases[] = {
+      {"a list of the table's sectors that is not needed", {{68, 0}, {72, 0x5948'4000}, {1020, 0}}, "2.1.0"},
+      {"one that is", {{44, 0x5948'4000}, {68, 0}, {1020, 0}}, refused},
+      {"the directory's sectors", {{sector(number_at(76)) + 4 * directory, directory}}, refused},
+      {"its entries", {{sector(directory) + 128 * top_entry + 72, top_entry}}, refused},
+  };
+  for (const auto& [circle, numbers, outcome] : cases) {
+    std::string bytes = sound;
+    for (const auto& [offset, number] : numbers) std::memcpy(&bytes.at(offset), &number, sizeof number);
+    folder.write("file", bytes);
+    EXPECT_EQ(property("ProductVersion"), outcome) << circle;
+  }
 }
 
 }  // namespace
