@@ -28,7 +28,7 @@ namespace {
 
 constexpr const char* mediaFolder = "Media";
 constexpr std::size_t recordSize = 104, fileSize = recordSize + sizeof(std::uint32_t);
-constexpr std::size_t widthOffset = 0, headGapOffset = 4, tensionOffset = 40;
+constexpr std::size_t widthOffset = 0, headGapOffset = 4, compensationOffset = 8, tensionOffset = 40;
 constexpr std::size_t longestName = 63, mostProfiles = 512;
 constexpr float safeHeadGap = 10;  ///< mm: clear of any media
 
@@ -40,7 +40,7 @@ void ForEachField(const auto& use) {
   use(widthOffset, CurrentMedia.width, Parm("MediaWidth"));
   use(2, CurrentMedia.secondSize, Parm("MediaSecondSize"));
   use(headGapOffset, CurrentMedia.headGap, Parm("HeadGap"));
-  use(8, CurrentMedia.feedingCompensation, Parm("FeedingCompensation"));
+  use(compensationOffset, CurrentMedia.feedingCompensation, Parm("FeedingCompensation"));
   for (int speed = 0; speed < std::ssize(CurrentMedia.bidirectionalAlignment); ++speed) {
     use(12 + 2 * speed, CurrentMedia.bidirectionalAlignment[speed],
         Parm("Speed%dBidirectionalAlignment", speed));
@@ -85,7 +85,9 @@ std::int16_t MachineWidth() {
 
 void LimitSoundRecord(std::string& record) {
   if (Get<std::uint8_t>(record, tensionOffset) < 10) Put<std::uint8_t>(record, tensionOffset, 50);
-  if (!(Get<float>(record, headGapOffset) >= 0)) Put(record, headGapOffset, safeHeadGap);
+  const auto headGap = Get<float>(record, headGapOffset);
+  if (!std::isfinite(headGap) || headGap < 0) Put(record, headGapOffset, safeHeadGap);
+  if (!std::isfinite(Get<float>(record, compensationOffset))) Put(record, compensationOffset, 0.0F);
   Put(record, widthOffset, std::min(Get<std::int16_t>(record, widthOffset), MachineWidth()));
 }
 

@@ -65,6 +65,15 @@ TEST_F(Media, ASoundProfileIsLoadedAndSavedWithAllItsBytes) {
   EXPECT_EQ(CurrentMedia.tension, 50);
 }
 
+TEST_F(Media, WhatIsNoNumberNeverReachesTheMachineWhateverTheCrcSays) {
+  for (const float odd : {NAN, INFINITY, -INFINITY}) {
+    folder.write("Media/Odd", WithCrc(Cotton().Number(4, odd).Number(8, odd)));
+    EXPECT_EQ(MEDIA_LoadProfile("Odd"), 0);
+    EXPECT_EQ(CurrentMedia.headGap, 10) << odd;
+    EXPECT_EQ(CurrentMedia.feedingCompensation, 0) << odd;
+  }
+}
+
 TEST_F(Media, ADamagedProfileIsToldHeldInRangeAndLeftOnDisk) {
   const std::string wild =
       Cotton().Number(8, NAN).Number(12, std::int16_t{30000}).Text(40, "\x01\xFF\xFF").Bytes();
