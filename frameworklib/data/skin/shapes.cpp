@@ -154,7 +154,7 @@ QPainterPath FabricEdges() {
 
 QPainterPath WidenerOpen() {
   const QPainterPath pull = Arrow({17, 14}, {1, 14}, 5) + Arrow({23, 14}, {39, 14}, 5);
-  const QPolygonF across({{9, 26}, {31, 2}});
+  const QPolygonF across(QList<QPointF>{{9, 26}, {31, 2}});
   return pull - Line(across, 7) + Line(across, 3);
 }
 
