@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <cstdlib>
 
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/utilities.h"
@@ -87,6 +88,12 @@ std::string_view TakeLastWord(std::string_view& line) {
   return word;
 }
 
+/// A control's face is a picture of its size: one of thousands of cells takes minutes and gigabytes.
+bool FitsPanel(int gridWidth, int gridHeight) {
+  const auto [width, height] = ThePanel->ComputeSize(gridWidth, gridHeight);
+  return std::abs(width) <= ThePanel->Design().width && std::abs(height) <= ThePanel->Design().height;
+}
+
 }  // namespace
 
 std::string UI_StyleName(std::uint32_t style, std::uint32_t mask) {
@@ -142,7 +149,7 @@ void TWFpage::ApplyLayout(std::vector<TWFcontrol>& table) {
     const auto control = std::find_if(table.begin(), end, [&](const TWFcontrol& candidate) {
       return one.id != 0 ? candidate.id == one.id : candidate.name == one.name;
     });
-    if (control == end) continue;
+    if (control == end || !FitsPanel(one.width, one.height)) continue;
     one.id = control->id;
     control->x = one.x;
     control->y = one.y;

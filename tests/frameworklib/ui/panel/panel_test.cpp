@@ -184,6 +184,21 @@ TEST_F(PanelTest, TakesLayoutOverridesFromThePagesFile) {
             "ID_LAMP (101) 4 5 6 7 UI_FONT_DEFAULT|UI_CENTER|UI_BLINK\n");
 }
 
+TEST_F(PanelTest, ALayoutMakesNoControlLargerThanThePanel) {
+  touch.Show("Mixer");
+  const auto size = [&] { return std::pair(panel.Widget(startId).width, panel.Widget(startId).height); };
+  const auto declared = size();
+  const std::pair<std::string, std::pair<int, int>> cases[] = {
+      {"4850 2065", declared}, {"4897 1", declared}, {"-3000 -3000", declared}, {"4896 4696", {800, 600}}};
+  for (const auto& [numbers, expected] : cases) {
+    touch.folder.write("Skins/Default/Layout/Mixer.pld",
+                       "1\nID_START (100) 4096 4096 " + numbers + " UI_LEFT\n");
+    page.LoadLayout();
+    panel.DisplayPage(&page);
+    EXPECT_EQ(size(), expected) << numbers;
+  }
+}
+
 constexpr TWFdeclaration menu[] = {{.id = 7, .x = 1, .y = 1, .width = 1, .height = 1, .name = "BACK"}};
 constexpr TWFdeclaration keys[] = {
     {.id = 100, .count = 3, .style = UI_BUTTON, .stepX = 1, .x = 0.5, .name = "KEY", .caption = "A|B"},
