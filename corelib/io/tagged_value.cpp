@@ -15,7 +15,7 @@ constexpr std::string_view value_ends = "/\\\"'\r\n\t\0"sv;
 
 /// False at the file's end and on an error.
 bool append_piece(plat::FileStream& file, std::string& bytes) {
-  constexpr std::size_t piece = 1 << 20;
+  constexpr std::size_t piece = 64 << 10;
   const std::size_t kept = bytes.size();
   bytes.resize(kept + piece);
   bytes.resize(kept + file.read(bytes.data() + kept, piece));

@@ -16,8 +16,7 @@ class ProgramVersion : public FuzzTarget {
 
   bool Read(std::string_view bytes) override {
     folder.write("setup.exe", bytes);
-    // The search takes a megabyte of memory each time, so it gets only the files that the other has no use
-    // for.
+    // The search costs more than all the rest, so it gets only the files that are no programs.
     if (!bytes.starts_with("MZ")) {
       return utils::parse_version(utils::find_value_after_tag("setup.exe", "InstallerVersion ").c_str()) != 0;
     }
