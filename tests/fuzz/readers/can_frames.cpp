@@ -68,7 +68,8 @@ class CanFrames : public FuzzTarget {
     const std::string others = Frame(0x180, {1, 2, 3}) + Frame(0x080, {0x10, 0x81, 0x11, 1, 2, 3, 4, 5}) +
                                Frame(0x700, {0x85}) + Frame(0x700, {0}) + Frame(0x080 - node, {});
     return {'\x04' + others + answer(0x43, 7), '\x10' + answer(0x41, 10) + answer(0x00) + answer(0x19),
-            '\x82' + answer(0x60) + others, '\x89' + answer(0x60) + answer(0x20) + answer(0x30)};
+            '\x04' + answer(0x41, 10) + answer(0x00), '\x82' + answer(0x60) + others,
+            '\x89' + answer(0x60) + answer(0x20) + answer(0x30)};
   }
 
   bool Read(std::string_view bytes) override {

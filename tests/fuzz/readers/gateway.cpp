@@ -53,7 +53,7 @@ class Gateway : public BusTarget {
     std::vector<std::string> seeds = {
         noReplies + timed,
         noReplies + input + Packet(HEARTBEAT, IOB_HEARTBEAT::size) +
-            Packet(BRIDGE_STATE_CHANGED, IOB_BRIDGE_STATE::size) +
+            Packet(BRIDGE_STATE_CHANGED, IOB_BRIDGE_STATE::size, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 8}) +
             Packet(EMCY_OBJECT, IOB_EMERGENCY::size, {0, 0, node, 0, 0, 0, 0, 0, 0x10, 0x81}) +
             Packet(RD_PDO_OBJECT, IOB_BLOCK_WORDS::size, {0, iobBlockLine, goodValue, iobAllPdos, 1}),
         // The second node of the scan does not answer, and the gateway is asked why.
