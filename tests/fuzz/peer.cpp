@@ -12,11 +12,13 @@ namespace {
 constexpr int patienceMs = 60'000;
 constexpr std::uint32_t localHost = 0x7f000001;
 
-std::string Tell(plat::TcpSocket& socket, std::string_view bytes) {
-  socket.set_receive_timeout(patienceMs);
+void SendAll(plat::TcpSocket& socket, std::string_view bytes) {
   static_cast<void>(socket.send(std::as_bytes(std::span(bytes))));
   shutdown(socket.wait_descriptor(), SHUT_WR);
+}
 
+std::string ReceiveAll(plat::TcpSocket& socket) {
+  socket.set_receive_timeout(patienceMs);
   std::string answer;
   for (char buffer[16384];;) {
     const plat::TransferResult result = socket.receive(std::as_writable_bytes(std::span(buffer)));
@@ -36,11 +38,19 @@ std::string Listen(plat::TcpListener& listener) {
 std::string TellServer(int port, std::string_view bytes) {
   plat::TcpSocket socket;
   Require(socket.connect({localHost, port}, patienceMs) == 0, "the program listens");
-  return Tell(socket, bytes);
+  SendAll(socket, bytes);
+  return ReceiveAll(socket);
 }
 
 PeerServer::PeerServer(int port) : port_("port." + std::to_string(port), Listen(listener_)) {}
 
 std::jthread PeerServer::Tell(std::string bytes) {
-  return std::jthread([this, bytes = std::move(bytes)] { ::Tell(*listener_.accept(), bytes); });
+  hasTold_ = false;
+  return std::jthread([this, bytes = std::move(bytes)] {
+    const auto socket = listener_.accept();
+    SendAll(*socket, bytes);
+    hasTold_ = true;
+    hasTold_.notify_all();
+    ReceiveAll(*socket);
+  });
 }

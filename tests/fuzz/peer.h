@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdint>
+#include <atomic>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -22,8 +22,11 @@ class PeerServer {
 
   /// Serves the next connection, until the program closes it.
   [[nodiscard]] std::jthread Tell(std::string bytes);
+  /// Returns when those bytes are on their way: for a reader with too little patience for a busy computer.
+  void AwaitTold() const { hasTold_.wait(false); }
 
  private:
+  std::atomic<bool> hasTold_ = false;
   plat::TcpListener listener_;
   const plat::SettingOverride network_{"network.2.1", "127.0"};
   const plat::SettingOverride port_;

@@ -74,7 +74,7 @@ class Gateway : public BusTarget {
     if (!(count & ends)) replies += GoodReplies(64);
 
     ResetBus();
-    const BoardDriver board("Board", "tarn_iob:1->can0:8");
+    BoardDriver board("Board", "tarn_iob:1->can0:8");
     TheBus.SetGatewayNodes(1, 0, {0, node});
     const auto block = std::make_shared<IOB_FB_PID>();
     block->Attach(1, "Dancer");

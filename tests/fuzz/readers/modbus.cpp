@@ -14,6 +14,19 @@ std::string Registers(char transaction, std::size_t count) {
   return Answer(transaction, 3, static_cast<char>(2 * count) + std::string(2 * count, 1));
 }
 
+class PatientPlc : public SchneiderPLC {
+ public:
+  explicit PatientPlc(const PeerServer& peer) : SchneiderPLC("Dryer", "modbus:52", ""), peer_(peer) {}
+
+ private:
+  int InitDevice() override {
+    peer_.AwaitTold();
+    return SchneiderPLC::InitDevice();
+  }
+
+  const PeerServer& peer_;
+};
+
 class Modbus : public BusTarget {
   std::vector<std::string> Seeds() override {
     const std::string alarms = Registers('\xD0', 18);
@@ -23,7 +36,7 @@ class Modbus : public BusTarget {
 
   bool Read(std::string_view bytes) override {
     ResetBus();
-    const SchneiderPLC plc("Dryer", "modbus:52", "");
+    PatientPlc plc(plc_);
     const std::jthread peer = plc_.Tell(std::string(bytes));
     return RunBus() && plc.device->rxPdos[0].latest != 0;
   }
