@@ -7,13 +7,15 @@
 #include "frameworklib/automation/control/state_list.h"
 #include "platform/clock.h"
 
-/// The state of a driver's state machine, as the monitors show it, with the timer of that state. It begins
+/// The state of a driver or a unit's task, as the monitors show it, with the timer of that state. It begins
 /// in the first state. Any thread may look at the state; the rest belongs to the cycle.
 template <class State>
 class TimedState {
  public:
-  /// `names`: parted by commas, in the order of `State`.
-  TimedState(std::string_view title, std::string_view names) { list_.SetStateText(title, names); }
+  TimedState() = default;
+  TimedState(std::string_view title, std::string_view names) { SetNames(title, names); }
+  /// `names`: parted by commas, in the order of `State`. Before the cycle runs.
+  void SetNames(std::string_view title, std::string_view names) { list_.SetStateText(title, names); }
 
   [[nodiscard]] State Get() const { return list_.GetState<State>(); }
   [[nodiscard]] bool Is(State state) const { return Get() == state; }
@@ -33,6 +35,18 @@ class TimedState {
     const std::int64_t now = plat::ticks();
     if (!since_) since_ = now;
     return now - *since_ >= ms * (plat::ticks_per_second / 1000);
+  }
+  /// True once for each such time in this state; never at the question that starts the timer.
+  [[nodiscard]] bool After(std::int64_t ms) {
+    const bool wasRunning = since_.has_value();
+    if (!HasLasted(ms) || !wasRunning) return false;
+    since_ = plat::ticks();
+    return true;
+  }
+  /// The same, counting only a time in which `condition` held throughout.
+  [[nodiscard]] bool After(std::int64_t ms, bool condition) {
+    if (!condition) ResetTimer();
+    return condition && After(ms);
   }
 
  private:

@@ -51,7 +51,7 @@ INK_FillUpTask::INK_FillUpTask() : words_(ThePlotter->ink) {
                           "AIR_DISCHARGE, INK_LOADING, WAIT_DISCHARGE, END");
     // A restart of the machine may have caught the tank under pressure.
     if ((words_.fillUpMask & BitOf(ink)) != 0) {
-      states_[ink].Enter(State::airDischarge);
+      states_[ink].Go(State::airDischarge);
     } else {
       words_.fillUp[ink].mode = InkFillUp::done;
     }
@@ -63,10 +63,10 @@ void INK_FillUpTask::Run() {
 }
 
 void INK_FillUpTask::Step(int ink) {
-  TimedStates<State>& state = states_[ink];
+  TimedState<State>& state = states_[ink];
   switch (state.Get()) {
     case State::idle:
-      if (words_.fillUp[ink].request) state.Enter(State::begin);
+      if (words_.fillUp[ink].request) state.Go(State::begin);
       break;
     case State::begin:
       Begin(ink);
@@ -79,14 +79,14 @@ void INK_FillUpTask::Step(int ink) {
       break;
     case State::raisePressure:
       if (PmuTestMode) INK_SetPressure(ink, InkPressure::positive);
-      if (!PmuTestMode || state.After(testRaiseMs)) state.Enter(State::purge);
+      if (!PmuTestMode || state.After(testRaiseMs)) state.Go(State::purge);
       break;
     case State::purge:
       Purge(ink);
       break;
     case State::readyToDischarge:
       if (!IsInGroup(ink) || !GroupHasInkIn(State::raisePressure, State::purge)) {
-        state.Enter(State::airDischarge);
+        state.Go(State::airDischarge);
       }
       break;
     case State::airDischarge:
@@ -107,7 +107,7 @@ void INK_FillUpTask::Step(int ink) {
 void INK_FillUpTask::Begin(int ink) {
   InkFillUp& record = words_.fillUp[ink];
   record.mode = InkFillUp::waiting;
-  const auto isBeyondLoad = [](const TimedStates<State>& other) { return other.Get() > State::load; };
+  const auto isBeyondLoad = [](const TimedState<State>& other) { return other.Get() > State::load; };
   if (words_.commonValves && std::ranges::any_of(states_, isBeyondLoad)) return;
 
   record.mode = InkFillUp::loading;
@@ -124,22 +124,22 @@ void INK_FillUpTask::Begin(int ink) {
   }
   words_.fillUpMask.fetch_or(BitOf(ink));
   ThePlotter->pmu.SetMeniscusOutputMbar(loadingVacuum);
-  states_[ink].Enter(State::load);
+  states_[ink].Go(State::load);
 }
 
 void INK_FillUpTask::Load(int ink) {
   const auto& supply = Plotter.inkSupply;
   if (supply.mainTankReserve[ink]) words_.fillUp[ink].request = 0;
-  if (!StillRequested(ink)) return states_[ink].Enter(State::end);
+  if (!StillRequested(ink)) return states_[ink].Go(State::end);
 
   const bool rearIsLow = ModelIs({models::Corvina}) && supply.levelLow[ink + inkChannelLimit];
-  if (!supply.levelLow[ink] && !rearIsLow) return states_[ink].Enter(State::readyToPurge);
+  if (!supply.levelLow[ink] && !rearIsLow) return states_[ink].Go(State::readyToPurge);
   SetHeadValves(ink, false, false);
   SetPressure(ink, InkPressure::negative);
 }
 
 void INK_FillUpTask::ReadyToPurge(int ink) {
-  if (!StillRequested(ink)) return states_[ink].Enter(State::readyToDischarge);
+  if (!StillRequested(ink)) return states_[ink].Go(State::readyToDischarge);
   if (GroupHasInkIn(State::load, State::load) || GroupHasInkIn(State::raisePressure, State::waitDischarge)) {
     return;
   }
@@ -147,17 +147,17 @@ void INK_FillUpTask::ReadyToPurge(int ink) {
     if (member != ink && !IsInGroup(member)) continue;
     InkFillUp& record = words_.fillUp[member];
     record.duration = static_cast<std::uint16_t>(plat::now().seconds - record.startTime);
-    states_[member].Enter(State::raisePressure);
+    states_[member].Go(State::raisePressure);
   }
 }
 
 void INK_FillUpTask::Purge(int ink) {
-  if (!StillRequested(ink)) return states_[ink].Enter(State::readyToDischarge);
+  if (!StillRequested(ink)) return states_[ink].Go(State::readyToDischarge);
   const bool isOver = states_[ink].After(PurgeMs(), Plotter.inkSupply.levelLow[ink]);
   SetDisabled(ink, true);
   SetHeadValves(ink, !isOver, !isOver);
   SetPressure(ink, InkPressure::positive);
-  if (isOver) states_[ink].Enter(State::readyToDischarge);
+  if (isOver) states_[ink].Go(State::readyToDischarge);
 }
 
 void INK_FillUpTask::Discharge(int ink) {
@@ -165,17 +165,17 @@ void INK_FillUpTask::Discharge(int ink) {
   SetDisabled(ink, true);
   SetPressure(ink, InkPressure::atmospheric);
   if (Plotter.inkSupply.hardwareKind == inkSupplyPmuIss) {
-    states_[ink].Enter(State::waitDischarge);
+    states_[ink].Go(State::waitDischarge);
   } else if (states_[ink].After(legacyVentingMs)) {
     SetDisabled(ink, false);
-    states_[ink].Enter(State::inkLoading);
+    states_[ink].Go(State::inkLoading);
   }
 }
 
 void INK_FillUpTask::EndRound(int ink) {
   SetDisabled(ink, false);
   words_.fillUp[ink].startTime = plat::now().seconds;
-  states_[ink].Enter(words_.fillUp[ink].request ? State::load : State::end);
+  states_[ink].Go(words_.fillUp[ink].request ? State::load : State::end);
 }
 
 void INK_FillUpTask::End(int ink) {
@@ -188,7 +188,7 @@ void INK_FillUpTask::End(int ink) {
     if (!states_[ink].After(settlingMs)) return;
   }
 
-  states_[ink].Enter(State::idle);
+  states_[ink].Go(State::idle);
   words_.fillUpMask.fetch_and(static_cast<std::uint16_t>(~BitOf(ink)));
   if (!words_.commonValves) return;
   if (words_.fillUpMask != 0) return SetHeadValves(ink, false, false);

@@ -2,9 +2,9 @@
 
 #include <array>
 
+#include "drivers/timed_state.h"
 #include "machine/unit_task.h"
 #include "machine/units/ink_words.h"
-#include "machine/units/timed_states.h"
 
 /// Loads the inks that are asked for into their carriage tanks, and purges the air out: fill, purge, vent,
 /// again and again until the request is taken back. Inks with common pressure valves do so in step.
@@ -45,5 +45,5 @@ class INK_FillUpTask final : public UnitTask {
   [[nodiscard]] bool GroupHasInkIn(State first, State last) const;
 
   InkWords& words_;
-  std::array<TimedStates<State>, inkChannelLimit> states_;
+  std::array<TimedState<State>, inkChannelLimit> states_;
 };

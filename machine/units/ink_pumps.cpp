@@ -37,7 +37,7 @@ void InkPump::SetUp(int index, bool isOneOfTwo) {
 
 void InkPump::Run() {
   const bool isFull = Plotter.inkSupply.levelFull[index_];
-  if (isFull && state_.Get() != State::quickStop) state_.Enter(State::maxLevel);
+  if (isFull && state_.Get() != State::quickStop) state_.Go(State::maxLevel);
 
   switch (state_.Get()) {
     case State::idle:
@@ -51,7 +51,7 @@ void InkPump::Run() {
       break;
     case State::maxLevel:
       Drive(false);
-      state_.Enter(State::quickStop);
+      state_.Go(State::quickStop);
       TheApp->RaiseErrorArgs(errorCarriageUnit, carriageTankOverfull, index_ + 1, {});
       break;
     case State::quickStop:
@@ -62,7 +62,7 @@ void InkPump::Run() {
 
 void InkPump::Rest() {
   Drive(false);
-  state_.Enter(State::idle);
+  state_.Go(State::idle);
 }
 
 void InkPump::Idle() {
@@ -75,14 +75,14 @@ void InkPump::Idle() {
   Drive(needsInk);
   if (!needsInk) return;
   boost_.Reset();
-  state_.Enter(State::start);
+  state_.Go(State::start);
 }
 
 void InkPump::Fill() {
   auto& supply = Plotter.inkSupply;
   if (!supply.levelLow[index_]) {
     Drive(true);
-    state_.Enter(State::stop);
+    state_.Go(State::stop);
   } else if (supply.channelDisabled[ink_]) {
     Rest();
   } else if (state_.After(longestLoadingMs)) {

@@ -2,8 +2,9 @@
 
 #include <vector>
 
+#include "drivers/timed_state.h"
+#include "frameworklib/automation/control/timers.h"
 #include "machine/unit_task.h"
-#include "machine/units/timed_states.h"
 
 /// The pump between an ink's main tank and one carriage tank.
 class InkPump {
@@ -22,7 +23,7 @@ class InkPump {
   void Drive(bool on, int boost = 0) const;
 
   int index_ = 0, ink_ = 0;
-  TimedStates<State> state_;
+  TimedState<State> state_;
   IntervalTimer boost_;
 };
 

@@ -37,24 +37,24 @@ bool MeniscusControl::Run(bool unitRuns) {
     case State::waiting:
       if (!unitRuns || pmu_.negativeTank.GetValue() < leastVacuum) break;
       pmu_.SetMeniscusOutputMbar(target);
-      state_.Enter(State::init);
+      state_.Go(State::init);
       break;
     case State::init:
       SetUpController();
-      if (state_.After(periodMs)) state_.Enter(State::running);
+      if (state_.After(periodMs)) state_.Go(State::running);
       break;
     case State::running:
       if (!MustPause()) return Control(target);
-      state_.Enter(State::paused);
+      state_.Go(State::paused);
       break;
     case State::paused:
-      if (!MustPause()) state_.Enter(State::disabled);
+      if (!MustPause()) state_.Go(State::disabled);
       break;
     case State::disabled:
       if (!NegativeValveIsOpen()) {
-        state_.Enter(State::paused);
+        state_.Go(State::paused);
       } else if (state_.After(settlingMs)) {
-        state_.Enter(State::running);
+        state_.Go(State::running);
       }
       break;
   }

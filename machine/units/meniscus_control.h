@@ -1,7 +1,7 @@
 #pragma once
 
+#include "drivers/timed_state.h"
 #include "machine/units/pmu_words.h"
-#include "machine/units/timed_states.h"
 
 /// Trims the pressure regulator until the meniscus sensor reads the target. Part of the pressure unit's task.
 class MeniscusControl {
@@ -21,7 +21,7 @@ class MeniscusControl {
   [[nodiscard]] bool Control(int target);
 
   PmuWords& pmu_;
-  TimedStates<State> state_{"PID Meniscus", "WAITING, INIT, RUNNING, PAUSED, DISABLED"};
+  TimedState<State> state_{"PID Meniscus", "WAITING, INIT, RUNNING, PAUSED, DISABLED"};
   int lastTarget_ = 0;
   int overflows_ = 0;  ///< in a row
 };

@@ -87,7 +87,7 @@ PMU_CycleTask::PMU_CycleTask()
                 .filling = State::runPositive} {}
 
 void PMU_CycleTask::Run() {
-  if (MachineIsBooting()) state_.Enter(State::config);
+  if (MachineIsBooting()) state_.Go(State::config);
   ReadMeniscus();
   WatchDegasserTrap();
 
@@ -123,7 +123,7 @@ void PMU_CycleTask::Configure() {
     UseStandardSensor(board.get());
   }
   ReadMeniscus();
-  state_.Enter(State::init);
+  state_.Go(State::init);
 }
 
 void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
@@ -162,7 +162,7 @@ void PMU_CycleTask::Initialize() {
 
   const bool calibrates = !hasPrecisionSensor_ && pmu_.calibrationSource != PmuCalibrationSource::none;
   opensInkValves_ = true;
-  state_.Enter(calibrates ? State::calibrating : State::idle);
+  state_.Go(calibrates ? State::calibrating : State::idle);
 }
 
 void PMU_CycleTask::CalibrateZero() {
@@ -177,7 +177,7 @@ void PMU_CycleTask::CalibrateZero() {
     return Fail(pmuFeedbackSensor);
   }
   ClosePressureValves();
-  state_.Enter(State::idle);
+  state_.Go(State::idle);
 }
 
 // At work
@@ -200,7 +200,7 @@ void PMU_CycleTask::Idle() {
   if (negative_.IsLow() || (positive_.IsLow() && !pmu_.externalAir)) {
     SetPump(true);
     cycleStartMs_ = plat::ticks_ms();
-    state_.Enter(State::start);
+    state_.Go(State::start);
   } else if (opensInkValves_) {
     OpenInkValvesOnceSafe();
   }
@@ -241,7 +241,7 @@ void PMU_CycleTask::Start() {
   if (negative_.IsLow()) return BeginFilling(negative_);
   if (positive_.IsLow()) return BeginFilling(positive_);
   SetPump(false);
-  state_.Enter(State::idle);
+  state_.Go(State::idle);
 }
 
 void PMU_CycleTask::RunNegative() {
@@ -256,7 +256,7 @@ void PMU_CycleTask::RunPositive() {
   if (pmu_.externalAir) {
     positive_.SetValve(false);
     SetPump(false);
-    state_.Enter(State::idle);
+    state_.Go(State::idle);
   } else if (negative_.IsLow()) {  // the meniscus depends on it
     positive_.SetValve(false);
     positiveFollows_ = true;
@@ -283,7 +283,7 @@ void PMU_CycleTask::BeginFilling(const Tank& tank) {
   tank.SetValve(true);
   notedReading_ = tank.Reading();
   withoutProgress_.Reset();
-  state_.Enter(tank.filling);
+  state_.Go(tank.filling);
 }
 
 void PMU_CycleTask::WatchFilling(const Tank& tank) {
@@ -302,14 +302,14 @@ void PMU_CycleTask::CloseFullTank(const Tank& tank) {
 void PMU_CycleTask::EndCycle(const Tank& last) {
   pmu_.pumpTime.fetch_add(last.lastCycle);
   SetPump(false);
-  state_.Enter(State::idle);
+  state_.Go(State::idle);
 }
 
 // Faults
 
 void PMU_CycleTask::Fail(PmuError error, int detail) {
   TheApp->RaiseErrorArgs(errorPmu, error, detail, {});
-  state_.Enter(State::fault);
+  state_.Go(State::fault);
 }
 
 void PMU_CycleTask::ShutDown() {
@@ -318,13 +318,13 @@ void PMU_CycleTask::ShutDown() {
   CloseInkValves();
   ClosePressureValves();
   StopTankCycle();
-  state_.Enter(State::waitReset);
+  state_.Go(State::waitReset);
 }
 
 void PMU_CycleTask::WaitForReset() {
   if (pmu_.fault) return;
   PID_ResetState(pmu_.controller);
-  state_.Enter(State::init);
+  state_.Go(State::init);
 }
 
 void PMU_CycleTask::ShowStatus() {

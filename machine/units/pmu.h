@@ -2,10 +2,11 @@
 
 #include <cstdint>
 
+#include "drivers/timed_state.h"
+#include "frameworklib/automation/control/timers.h"
 #include "machine/unit_task.h"
 #include "machine/units/meniscus_control.h"
 #include "machine/units/pmu_words.h"
-#include "machine/units/timed_states.h"
 #include "model/codes/machine_errors.h"
 
 class TWFdrv;
@@ -69,7 +70,7 @@ class PMU_CycleTask final : public UnitTask {
 
   PmuWords& pmu_;
   const Tank negative_, positive_;
-  TimedStates<State> state_{
+  TimedState<State> state_{
       "PMU status", "CONFIG, INIT, CALIBRATING, IDLE, START, RUN NEGATIVE, RUN_POSITIVE, FAULT, WAIT RESET"};
   MeniscusControl meniscus_{pmu_};
 

@@ -173,25 +173,25 @@ void WASHER_TimerTask::PulseAntiFoam() {
 
 void MEDIA_DetectTask::Run() {
   constexpr int longestGapMs = 2000;
-  if (!JobRuns()) return state_.Enter(State::init);
+  if (!JobRuns()) return state_.Go(State::init);
   const bool present = Plotter.media.present;
   switch (state_.Get()) {
     case State::init:
-      state_.Enter(present ? State::check : State::disabled);
+      state_.Go(present ? State::check : State::disabled);
       break;
     case State::disabled:
       break;
     case State::check:
-      if (!present) state_.Enter(State::checkCount);
+      if (!present) state_.Go(State::checkCount);
       break;
     case State::checkCount:
       if (present) {
-        state_.Enter(State::check);
+        state_.Go(State::check);
       } else if (state_.After(longestGapMs) && CTRL_IsRemoteMode()) {
         TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to media end");
         ThePlotter->media.ended = 1;
         CTRL_EnterLocalMode();
-        state_.Enter(State::disabled);
+        state_.Go(State::disabled);
       }
       break;
   }
@@ -243,7 +243,7 @@ void ZAXIS_DurabilityTask::Run() {
   PLOTTER& plotter = *ThePlotter;
   if (Plotter.emergencyHalt || HasMachineWarning(warningCarriageCover | warningMediaCover)) {
     plotter.ZDurabilityRun = 0;
-    return state_.Enter(State::idle);
+    return state_.Go(State::idle);
   }
 
   switch (state_.Get()) {
@@ -266,7 +266,7 @@ void ZAXIS_DurabilityTask::Run() {
     case State::atZero:
       if (!state_.After(pauseMs)) break;
       NoteDeviation();
-      state_.Enter(State::idle);
+      state_.Go(State::idle);
       break;
   }
 }
@@ -274,15 +274,15 @@ void ZAXIS_DurabilityTask::Run() {
 void ZAXIS_DurabilityTask::StartStroke(std::int32_t target, State moving) {
   target_ = target;
   StartMove(ThePlotter->ZAxis.Axis(), target);
-  state_.Enter(moving);
+  state_.Go(moving);
 }
 
 void ZAXIS_DurabilityTask::FollowStroke(State arrived) {
   constexpr int longestStrokeMs = 30'000;
-  if (!ThePlotter->ZAxis.Axis().IsMoving()) return state_.Enter(arrived);
+  if (!ThePlotter->ZAxis.Axis().IsMoving()) return state_.Go(arrived);
   if (!state_.After(longestStrokeMs)) return;
   ThePlotter->ZDurabilityRun = 0;
-  state_.Enter(State::idle);
+  state_.Go(State::idle);
   TWFauto_ReportBusError(errorZDurability, zTestTimeout, 0, 0, {});
 }
 

@@ -2,8 +2,9 @@
 
 #include <cstdint>
 
+#include "drivers/timed_state.h"
+#include "frameworklib/automation/control/timers.h"
 #include "machine/unit_task.h"
-#include "machine/units/timed_states.h"
 
 // The tasks of the smaller units. Each does without a driver that the machine lacks.
 
@@ -54,7 +55,7 @@ class MEDIA_DetectTask final : public UnitTask {
 
  private:
   enum class State { init, disabled, check, checkCount };
-  TimedStates<State> state_{"Media detect", "INIT, DISABLED, CHECK, CHECK COUNT"};
+  TimedState<State> state_{"Media detect", "INIT, DISABLED, CHECK, CHECK COUNT"};
 };
 
 /// Tells the machine's other programs how fast the media moves.
@@ -96,6 +97,6 @@ class ZAXIS_DurabilityTask final : public UnitTask {
   void FollowStroke(State arrived);
   void NoteDeviation() const;
 
-  TimedStates<State> state_{"ZDurability", "Z_IDLE, Z_POS1, Z_PAUSE, Z_POS2, Z_END"};
+  TimedState<State> state_{"ZDurability", "Z_IDLE, Z_POS1, Z_PAUSE, Z_POS2, Z_END"};
   std::int32_t target_ = 0;
 };
