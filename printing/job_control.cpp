@@ -93,7 +93,7 @@ JobControl control;
 }  // namespace
 
 void PRINT_StartJobControl() {
-  ERR_Register(errorPrintJobFailed, "<Print job failed>|$m", errorContinueButton | errorFiltered);
+  ERR_Register(errorPrintJobFailed, "<Print job failed>|$m", errorPauses);
   control.Start();
 }
 

@@ -10,6 +10,7 @@
 #include "frameworklib/automation/modbus/modbus_reader.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/socket.h"
+#include "model/codes/error_flags.h"
 #include "platform/text.h"
 
 namespace {
@@ -60,12 +61,11 @@ constexpr ACC_DEV::PdoMapping blocks[] = {
     {nodeTransmits, 2, Block(0xE200, modbusRead, 4)},   {nodeTransmits, 3, Block(0xE300, modbusRead, 8)},
 };
 
-constexpr unsigned errorFlags = 0x12;
 constexpr TWFerrorRow errorRows[] = {
-    {3, "$u|ModBus Unable to create the socket", errorFlags},
-    {4, "$u|ModBus not connect", errorFlags},
-    {5, "$u|ModBus timeout", errorFlags},
-    {6, "$u|digital/analog out sending Error", errorFlags},
+    {3, "$u|ModBus Unable to create the socket", errorNeedsRestart},
+    {4, "$u|ModBus not connect", errorNeedsRestart},
+    {5, "$u|ModBus timeout", errorNeedsRestart},
+    {6, "$u|digital/analog out sending Error", errorNeedsRestart},
 };
 /// With the PLC's number as their sub-code.
 constexpr std::pair<ACC_ERRORCODE, std::string_view> busErrors[] = {
@@ -94,7 +94,7 @@ SchneiderPLC::SchneiderPLC(std::string_view name, std::string_view address, std:
   OfferModules();
   DescribeIo(ioRows);
   RegisterErrors("$u|<Driver error>", errorRows);
-  for (const auto& [code, text] : busErrors) ERR_Register1(code, device->node, text, errorFlags);
+  for (const auto& [code, text] : busErrors) ERR_Register1(code, device->node, text, errorNeedsRestart);
 }
 
 void SchneiderPLC::OfferModules() {

@@ -2,6 +2,7 @@
 
 #include "drivers/drives/servo_drive.h"
 #include "frameworklib/automation/bus/bus.h"
+#include "model/codes/error_flags.h"
 
 #include <algorithm>
 #include <string>
@@ -35,10 +36,10 @@ ServoDrive::ServoDrive(std::string_view name, int id, std::string_view address, 
 }
 
 void ServoDrive::RegisterFaults(std::span<const TWFerrorRow> faults, unsigned moreFlags) {
-  constexpr unsigned usualFlags = 18;
   RegisterErrors("$u|<Driver error>", {});
   for (const TWFerrorRow& row : faults) {
-    RegisterError1(errorDriver, row.subCode, row.text, (row.flags != 0 ? row.flags : usualFlags) | moreFlags);
+    RegisterError1(errorDriver, row.subCode, row.text,
+                   (row.flags != 0 ? row.flags : errorNeedsRestart) | moreFlags);
   }
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "drivers/legacy/ink_supply_plc.h"
+#include "model/codes/error_flags.h"
 #include "model/machine_model.h"
 #include "model/plotter_words.h"
 
@@ -15,13 +16,13 @@ constexpr int emergency = 30;
 constexpr int pressureOrLevel = 3;
 
 constexpr TWFerrorRow errorRows[] = {
-    {2, "<Ink Supply unit>|MISOMOSI failure", 32},
-    {49, "<Ink Supply unit>|<Degasser fault>", 96},
-    {50, "<Ink Supply unit>|<Degasser timeout>", 96},
-    {59, "<Ink Supply unit>|CAN aux initialization error", 32},
-    {72, "UV Lamps|Left lamp failure", 32},
-    {73, "UV Lamps|Right lamp failure", 32},
-    {74, "UV Lamps|Carriage halted with lamps ON", 32},
+    {2, "<Ink Supply unit>|MISOMOSI failure", errorContinueButton},
+    {49, "<Ink Supply unit>|<Degasser fault>", errorPauses},
+    {50, "<Ink Supply unit>|<Degasser timeout>", errorPauses},
+    {59, "<Ink Supply unit>|CAN aux initialization error", errorContinueButton},
+    {72, "UV Lamps|Left lamp failure", errorContinueButton},
+    {73, "UV Lamps|Right lamp failure", errorContinueButton},
+    {74, "UV Lamps|Carriage halted with lamps ON", errorContinueButton},
 };
 
 /// Codes in a row that are raised as the first of them, with their number from 1 as the second sub-code.

@@ -18,9 +18,6 @@ class CompositeDriver : public FieldDriver {
     return part;
   }
 
-  /// Of an error's text: the machine only enters local mode, and the operator may go on.
-  static constexpr unsigned errorPauses = errorContinueButton | 0x40;
-
  protected:
   CompositeDriver(std::string_view name, int id) : FieldDriver(name, id) {}
 

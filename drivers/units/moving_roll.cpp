@@ -5,6 +5,7 @@
 #include "drivers/boards/iob231.h"
 #include "drivers/drives/lxm32.h"
 #include "frameworklib/core/app.h"
+#include "model/codes/error_flags.h"
 #include "model/job_state.h"
 #include "model/machine_state.h"
 #include "model/parameters.h"
@@ -14,20 +15,19 @@ namespace {
 
 auto& words = Plotter.introduction;
 
-constexpr unsigned pauses = CompositeDriver::errorPauses;
 constexpr TWFerrorRow errorRows[] = {
-    {RollFrame::ssrFailure, "$u|SSR failure", pauses},
-    {RollFrame::thermalSwitchOff, "$u|Thermal switch off", pauses},
-    {RollFrame::downTimeout, "$u|Moving down timeout", pauses},
-    {RollFrame::upTimeout, "$u|Moving up timeout", pauses},
-    {RollFrame::selvedgeFailure, "$u|Selvedge motors failure", pauses},
-    {RollFrame::edgeUnitFailure, "$u|E+L failure", pauses},
-    {RollFrame::toMinimumTimeout, "$u|Timeout going to min", pauses},
-    {RollFrame::softStopTimeout, "$u|Timeout soft stopping", pauses},
-    {RollFrame::notDown, "$u|PressureRoll down sensor not active", pauses},
-    {RollFrame::excessiveTension, "$u|E+L Excessive tension", pauses},
-    {RollFrame::sensorFault, "$u|Pressure roll temperature sensor fault", pauses},
-    {RollFrame::overTemperature, "$u|Pressure roll temperature sensor over setpoint", pauses},
+    {RollFrame::ssrFailure, "$u|SSR failure", errorPauses},
+    {RollFrame::thermalSwitchOff, "$u|Thermal switch off", errorPauses},
+    {RollFrame::downTimeout, "$u|Moving down timeout", errorPauses},
+    {RollFrame::upTimeout, "$u|Moving up timeout", errorPauses},
+    {RollFrame::selvedgeFailure, "$u|Selvedge motors failure", errorPauses},
+    {RollFrame::edgeUnitFailure, "$u|E+L failure", errorPauses},
+    {RollFrame::toMinimumTimeout, "$u|Timeout going to min", errorPauses},
+    {RollFrame::softStopTimeout, "$u|Timeout soft stopping", errorPauses},
+    {RollFrame::notDown, "$u|PressureRoll down sensor not active", errorPauses},
+    {RollFrame::excessiveTension, "$u|E+L Excessive tension", errorPauses},
+    {RollFrame::sensorFault, "$u|Pressure roll temperature sensor fault", errorPauses},
+    {RollFrame::overTemperature, "$u|Pressure roll temperature sensor over setpoint", errorPauses},
 };
 
 /// Of the keypad's LEDs.

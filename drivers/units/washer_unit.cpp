@@ -7,6 +7,7 @@
 #include "drivers/controllers/impact67.h"
 #include "drivers/drives/m200.h"
 #include "frameworklib/core/app.h"
+#include "model/codes/error_flags.h"
 #include "model/plotter_words.h"
 
 namespace {

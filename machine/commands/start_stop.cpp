@@ -28,7 +28,12 @@ namespace {
 
 using enum MachineModel;
 
-constexpr std::uint32_t blockingWarnings = 0x11FADDF;
+constexpr std::uint32_t spareWarnings = 1U << 17 | 1U << 24;  ///< nothing sets them
+constexpr std::uint32_t blockingWarnings =
+    warningCarriageCover | warningMediaCover | warningFold | warningExternalUnit | warningMediaEnd |
+    warningFeederNotReady | warningUnwinderNotReady | warningBuiltinUnwinderNotReady | warningWinderNotReady |
+    warningWinderMaxDiameter | warningGlueApplication | warningDryerNotReady | warningHeadsNotReady |
+    warningVacuumTrap | warningDegasserTrap | warningInkEmpty | spareWarnings;
 constexpr int movingRollAutomatic = 2;
 
 /// What a kind of legacy ink-supply unit says of the machine.

@@ -13,6 +13,7 @@
 #include "machine/plotter.h"
 #include "machine/units/dryers.h"
 #include "machine/units/rolls.h"
+#include "model/codes/error_flags.h"
 #include "model/machine_state.h"
 #include "model/parameters.h"
 
@@ -34,12 +35,11 @@ void ClearKeys(Vx4Words::Keys& keys) {
 /// The roll module is all that hangs on the gateway's second line.
 void RegisterMissingModule(BuiltinRolls rolls) {
   constexpr int secondLine = 2;
-  constexpr unsigned flags = 0x12;
   if (rolls == BuiltinRolls::standard) return;
   ERR_Register2(accGatewayNoDevices, gateway, secondLine,
                 rolls == BuiltinRolls::bigRoll ? "<Big roll module not found!>|<Is it switched on?>"
                                                : "<Dual unwinder module not found!>|<Is it switched on?>",
-                flags);
+                errorNeedsRestart);
 }
 
 void AddWiperBoard(PLOTTER& plotter) {

@@ -9,6 +9,7 @@
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/units/external_roll_tasks.h"
+#include "model/codes/error_flags.h"
 #include "model/shared_variables.h"
 #include "platform/number.h"
 
@@ -37,7 +38,7 @@ void AddDrive(const ExternalRoll& roll, const DriveWiring& wiring) {
   const std::string address = "tarn_iob:" + std::to_string(wiring.gateway) + "->can0:1";
   const auto drive = plotter.Install(unit.drive, LXM32::CreateLXM32M(name, wiring.id, address));
   // In place of the text that the gateway has just registered, and with its buttons.
-  ERR_Register1(accGatewayConnectFailed, wiring.gateway, wiring.notFoundText, 0x12);
+  ERR_Register1(accGatewayConnectFailed, wiring.gateway, wiring.notFoundText, errorNeedsRestart);
   drive->SetConfig("ConfigFile", {"DeviceConfigs/Ext-UWN-01.ccr"});
   drive->SetConfig("EncoderScaling", {1, countsPerMotorRevolution});
   drive->SetConfig("IOM Inhibit Time", {50});

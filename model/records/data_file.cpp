@@ -34,7 +34,7 @@ bool SetAside(const std::string& path) {
 
 void ERR_RegisterDataErrors() {
   ERR_Register(errorInvalidData, "<Invalid parameter data>|", errorContinueButton);
-  ERR_Register(errorCannotSave, "<Cannot save file>|$m", errorContinueButton | errorFiltered);
+  ERR_Register(errorCannotSave, "<Cannot save file>|$m", errorPauses);
 }
 
 void LoadDataFile(std::string_view path, const std::function<bool()>& read) {
