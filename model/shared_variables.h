@@ -12,3 +12,8 @@ extern TWFvar<double> MediaFeedForward;  ///< the belt's speed in % of its range
 extern TWFvar<unsigned char> MediaIsMoving;
 extern TWFvar<float> AverageProductionSpeed;  ///< m/s
 extern TWFvar<bool> PrintingON;
+
+/// A feed runs, in either direction.
+[[nodiscard]] inline bool MediaIsFed() {
+  return MediaFeeding.Value() != feedingStopped;
+}

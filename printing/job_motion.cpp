@@ -29,7 +29,7 @@ bool IsCoverOpen() {
 }
 
 void StopFeeding() {
-  if (MediaFeeding.Value() != feedingStopped) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
+  if (MediaIsFed()) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
 }
 
 void ControlExternalRolls(ExtRollStep step) {

@@ -119,7 +119,7 @@ void RollModes::Rest() {
   const bool jogs = frame_.motor->IsJogging(0);
   if (!jogs && !frame_.motor->IsMoving(0) && (!JobIsPrinting() || CurrentJob.paused))
     edgeUnit_.FollowButtons();
-  power_ = MediaFeeding.Value() != feedingStopped || (RemoteMode && JobRuns());
+  power_ = MediaIsFed() || (RemoteMode && JobRuns());
 
   const std::uint8_t mode = words.activeMode;
   if ((mode == rollPendulum || mode == rollFollows) && state_.HasLasted(delayMs)) {

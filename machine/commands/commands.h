@@ -20,6 +20,11 @@ bool CTRL_Execute(int command, const Numbers&... arguments) {
   return CTRL_Execute(command, CommandArguments{static_cast<int>(arguments)...});
 }
 
+/// Opens or closes the capping, and waits for that.
+inline bool CTRL_SetCapping(CappingTarget target) {
+  return CTRL_Execute(CMD_SET_CAPPING | commandWait, target);
+}
+
 /// Always waits, and that long in place of the command's usual time.
 [[nodiscard]] bool CTRL_ExecuteWithin(int seconds, MachineCommand code, const CommandArguments& arguments);
 

@@ -48,7 +48,7 @@ EncoderTracker beltTracker;
 
 [[nodiscard]] bool CheckEncoders() {
   constexpr int reportsEncoders = 25;
-  if (!CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen)) return false;
+  if (!CTRL_SetCapping(cappingOpen)) return false;
   const auto file = plat::FileStream::open("dual_x_enc_check.txt", "wt");
   CTRL_SetOutput(OutputCode::xPower, 1);
   TWHC_SetDiagnosticValue(reportsEncoders);
@@ -58,7 +58,7 @@ EncoderTracker beltTracker;
   const bool isCapped =
       CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.CappingPosition").GetInt(),
                    moveAbsolute, XJogSpeed()) &&
-      CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingClose);
+      CTRL_SetCapping(cappingClose);
   CTRL_SetOutput(OutputCode::xPower, 0);
   return isRecorded && isCapped;
 }

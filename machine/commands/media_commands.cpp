@@ -144,7 +144,7 @@ Result FeedMedia(const CommandArguments& arguments) {
 }
 
 void FollowStoppedBelt() {
-  if (MediaFeeding.Value() == feedingStopped || IsClaimed(CMD_MEDIA_FEED) || IsSearchingDiameters()) return;
+  if (!MediaIsFed() || IsClaimed(CMD_MEDIA_FEED) || IsSearchingDiameters()) return;
   const MachineAxis belt = ThePlotter->YAxis.Axis();
   if (belt && !belt.IsJogging()) CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
 }

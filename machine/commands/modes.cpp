@@ -102,9 +102,8 @@ bool CTRL_MoveToHeadGap() {
 
 bool CTRL_RestorePrintPosition() {
   if (!JobIsPrinting() || !CurrentJob.restorePosition) return true;
-  const bool isUncapped = ModelIs(models::withLegacyCapping)
-                              ? CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen)
-                              : CTRL_MoveToHeadGap();
+  const bool isUncapped =
+      ModelIs(models::withLegacyCapping) ? CTRL_SetCapping(cappingOpen) : CTRL_MoveToHeadGap();
   const auto moveTo = [](std::int32_t x, std::int32_t speed) {
     return CTRL_Execute(CMD_X_POSITION | commandWait, x, moveAbsolute, speed);
   };
@@ -188,7 +187,7 @@ void CTRL_HandleError(const TWFerrorEvent* error) {
     ReactTo(*error);
   } else {
     CTRL_CancelHoming();
-    if (MediaFeeding.Value() != feedingStopped) DoOrPostChore(choreStopFeed);
+    if (MediaIsFed()) DoOrPostChore(choreStopFeed);
   }
   PowerBeltDown();
   CTRL_SetOutput(OutputCode::xKeepPosition, 0);

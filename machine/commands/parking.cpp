@@ -9,8 +9,8 @@ bool CTRL_ParkCarriage() {
   if (CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0) return true;
   // Opening it once more would lower the heads from their gap to the travel height, and into thick media.
   const bool isOpen = CTRL_GetStatus(StatusCode::cappingOpen) != 0;
-  return (isOpen || CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen)) &&
+  return (isOpen || CTRL_SetCapping(cappingOpen)) &&
          CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.CappingPosition").GetInt(), 0,
                       XJogSpeed()) &&
-         CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingClose);
+         CTRL_SetCapping(cappingClose);
 }

@@ -104,7 +104,7 @@ std::int32_t CTRL_CalibratedSpeed(int speedClass, bool isReverse) {
 }
 
 bool CTRL_CalibrateCarriageSpeed() {
-  if (!CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen)) return false;
+  if (!CTRL_SetCapping(cappingOpen)) return false;
   for (int speed = 0; speed < std::ssize(levels); ++speed) {
     if (Calibrate(speed)) continue;
     TWFlogger::Printf(ControlLog(), "CTRL_CalibrateCarriageSpeed aborted (%d)", speed);
@@ -112,5 +112,5 @@ bool CTRL_CalibrateCarriageSpeed() {
   }
   return CTRL_Execute(CMD_X_POSITION | commandWait, Parm(ends[reverse]).GetInt(), moveAbsolute,
                       XJogSpeed()) &&
-         CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingClose);
+         CTRL_SetCapping(cappingClose);
 }

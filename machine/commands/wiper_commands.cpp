@@ -24,10 +24,6 @@ constexpr double heightToTurnFreely = 1, heightToPass = 0.3, heightToStroke = -0
   return CTRL_Execute(CMD_WIPER_MOVETO | commandWait, target);
 }
 
-[[nodiscard]] bool Cap(CappingTarget target) {
-  return CTRL_Execute(CMD_SET_CAPPING | commandWait, target);
-}
-
 /// Of a wiper without a board. Whoever moves it clears the request and sets the event.
 [[nodiscard]] Result Request(TWFflag& request) {
   if (!CycleRuns() || !(ThePlotter->MotionDrv.IsSet() || ThePlotter->WiperDrv.IsSet())) return Result::failed;
@@ -85,8 +81,8 @@ Result MoveByRequest(int target) {
 
 /// The capping station carries the wiper up to the heads.
 [[nodiscard]] bool WipeByStation() {
-  const bool hasWiped =
-      Cap(cappingOpen) && MoveTo(wiperStart) && Cap(cappingCloseUnchecked) && MoveTo(wiperEnd);
+  const bool hasWiped = CTRL_SetCapping(cappingOpen) && MoveTo(wiperStart) &&
+                        CTRL_SetCapping(cappingCloseUnchecked) && MoveTo(wiperEnd);
   const bool opens = Begin(CMD_SET_CAPPING, {cappingOpen});
   CTRL_Delay(800);
   const bool isBack = MoveTo(wiperStart);

@@ -16,10 +16,6 @@ namespace {
 
 using Keys = Vx4Words::Keys;
 
-bool IsFeeding() {
-  return MediaFeeding.Value() != feedingStopped;
-}
-
 }  // namespace
 
 // The keys
@@ -45,7 +41,7 @@ void VX4_MediaMoveTask::AdjustBeltSpeed() {
   const bool faster = keys.IsPressed(&Keys::unwinderForward) || keys.IsPressed(&Keys::winderForward);
   const bool slower = keys.IsPressed(&Keys::unwinderReverse) || keys.IsPressed(&Keys::winderReverse);
   // The drive is also told of the feed's end: it would keep a step for the next feed.
-  const int step = IsFeeding() ? faster - slower : 0;
+  const int step = MediaIsFed() ? faster - slower : 0;
   if (std::exchange(speedStep_, step) != step) belt.driver->SetConfig("AdjustJogSpeed", {belt.index, step});
 }
 
@@ -62,7 +58,7 @@ void VX4_MediaMoveTask::FollowFeedKey() {
         return;
       }
       TWFlogger::Printf(AutomatLog(), "START");
-      return state_.Go(IsFeeding() ? State::moving : State::pressed);
+      return state_.Go(MediaIsFed() ? State::moving : State::pressed);
     case State::pressed:
       if (!isPressed) return post(keyMediaForward, 1, State::moving);
       if (state_.HasLasted(longPressMs)) post(keyMediaReverse, 1, State::waitRelease);
@@ -72,7 +68,7 @@ void VX4_MediaMoveTask::FollowFeedKey() {
       return;
     case State::moving:
       if (isAnyPressed) return post(keyMediaStop, 0, State::stop);
-      if (!IsFeeding()) state_.Go(State::idle);
+      if (!MediaIsFed()) state_.Go(State::idle);
       return;
     case State::stop:
       if (!isAnyPressed) state_.Go(State::idle);

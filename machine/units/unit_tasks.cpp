@@ -20,10 +20,6 @@
 
 namespace {
 
-bool MediaIsFed() {
-  return MediaFeeding.Value() != feedingStopped;
-}
-
 bool BeltIsInUse() {
   return JobRuns() || MediaIsFed();
 }

@@ -130,7 +130,7 @@ void SwitchCappingWater() {
 }
 
 void SetCapping(CappingTarget target) {
-  CTRL_Execute(CMD_SET_CAPPING | commandWait, target);
+  CTRL_SetCapping(target);
   Redisplay();
 }
 

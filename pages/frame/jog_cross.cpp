@@ -16,12 +16,8 @@
 
 namespace {
 
-bool IsFeeding() {
-  return MediaFeeding.Value() != feedingStopped;
-}
-
 bool LeaveCapping() {
-  return CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen) &&
+  return CTRL_SetCapping(cappingOpen) &&
          CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.PrintingPosition").GetInt(), 0,
                       XJogSpeed());
 }
@@ -35,7 +31,7 @@ void FeedWhileHeld(FeedDirection direction, bool pressed) {
 
 void ToggleFeed(FeedDirection direction) {
   if (CTRL_IsRemoteMode()) return;
-  CTRL_Execute(CMD_MEDIA_FEED | commandWait, IsFeeding() ? feedingStopped : direction);
+  CTRL_Execute(CMD_MEDIA_FEED | commandWait, MediaIsFed() ? feedingStopped : direction);
   FollowFeedWithJogCross();
 }
 
@@ -56,7 +52,7 @@ void EfwPanelApi::AddJogButtons(PageBuilder& page, double x, double y, double ce
     return PagePlace{x + column * cell, y + row * cell, cell, cell};
   };
   constexpr std::uint32_t arrow = UI_BUTTON | UI_MOMENTARY;
-  if (withFeed && IsFeeding()) {
+  if (withFeed && MediaIsFed()) {
     page.Add(ID_MEDIA_FEED_SPEED_MORE, Icon("Icon_more"), arrow, at(1, 0));
     page.Add(ID_MEDIA_FEED_SPEED_LESS, Icon("Icon_less"), arrow, at(1, 2));
   } else {
@@ -126,7 +122,7 @@ void RefreshJogCross() {
   ThePanel->EnableControls(mayMove && !HasMachineWarning(warningCarriageCover), {ID_LEFT, ID_RIGHT, ID_HOME});
   ThePanel->EnableControls(mayFeed, {ID_UP, ID_DOWN, ID_MEDIA_FEED_SPEED_MORE, ID_MEDIA_FEED_SPEED_LESS});
   // A feed that runs can always be stopped.
-  ThePanel->EnableControls(mayFeed || IsFeeding(), {ID_MEDIA_FEED_FWD, ID_MEDIA_FEED_REV});
+  ThePanel->EnableControls(mayFeed || MediaIsFed(), {ID_MEDIA_FEED_FWD, ID_MEDIA_FEED_REV});
   ThePanel->Widget(ID_MEDIA_FEED_FWD).SetState(MediaFeeding.Value() == feedingForward);
   ThePanel->Widget(ID_MEDIA_FEED_REV).SetState(MediaFeeding.Value() == feedingReverse);
 }
@@ -137,5 +133,5 @@ void FollowFeedWithJogCross() {
   // A new display would release the arrow under the operator's finger.
   constexpr int arrows[] = {ID_UP, ID_DOWN, ID_LEFT, ID_RIGHT};
   if (std::ranges::any_of(arrows, [](int id) { return UI_PressedState(id) != 0; })) return;
-  if (page->HasControl(ID_MEDIA_FEED_SPEED_MORE) != IsFeeding()) Redisplay();
+  if (page->HasControl(ID_MEDIA_FEED_SPEED_MORE) != MediaIsFed()) Redisplay();
 }

@@ -47,29 +47,25 @@ void Clean(CommandCall call) {
   Redisplay();
 }
 
-bool OpenCapping() {
-  return CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen);
-}
-
 void ToggleCapping() {
   const bool isOpen = CTRL_GetStatus(StatusCode::cappingOpenFresh) != 0;
-  CTRL_Execute(CMD_SET_CAPPING | commandWait, isOpen ? cappingClose : cappingOpen);
+  CTRL_SetCapping(isOpen ? cappingClose : cappingOpen);
   ThePanel->ShowControls(!IsCapped(), {ID_HOME});
 }
 
 void KeepCappingOpen() {
-  if (Parm("KeepCappingOpen").IsOn()) OpenCapping();
+  if (Parm("KeepCappingOpen").IsOn()) CTRL_SetCapping(cappingOpen);
 }
 
 void MoveToMaintenance() {
-  if (!OpenCapping()) return;
+  if (!CTRL_SetCapping(cappingOpen)) return;
   CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.MaintenancePosition").GetInt(), 0,
                XJogSpeed());
   Redisplay();
 }
 
 void SwitchCappingPumps() {
-  if (IsCapped() && !OpenCapping()) return;
+  if (IsCapped() && !CTRL_SetCapping(cappingOpen)) return;
   for (int colour = 0; colour < ColourCount(); ++colour) {
     CTRL_SetOutput(ForInk(OutputCode::cappingPump, colour), Parm("CappingPumps").GetInt());
   }

@@ -229,7 +229,7 @@ void EnterPressure(CommandCall call) {
 /// Lifts heads that are capped, so that the ink can run into the station.
 [[nodiscard]] bool StandOverCapping() {
   if (PmuTestMode || CTRL_GetStatus(StatusCode::cappingOpenFresh) != 0) return true;
-  return CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen) &&
+  return CTRL_SetCapping(cappingOpen) &&
          CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.CappingPosition").GetInt(), 0,
                       XJogSpeed());
 }

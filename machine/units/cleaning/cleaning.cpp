@@ -53,7 +53,7 @@ std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
 
 bool HeadsCleaning::Clean(CleaningKind kind) {
   MarkWiped(~selection_);
-  if (MediaFeeding.Value() != feedingStopped) {
+  if (MediaIsFed()) {
     CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
     CTRL_Execute(CMD_WASHER, 0);
   }

@@ -38,10 +38,6 @@ bool MoveZ(std::int32_t height) {
   return CTRL_Execute(CMD_Z_POSITION | commandWait, height);
 }
 
-bool SetCapping(CappingTarget target) {
-  return CTRL_Execute(CMD_SET_CAPPING | commandWait, target);
-}
-
 bool Await(MachineCommand command) {
   return CTRL_WaitPending(command, longestMoveS);
 }
@@ -72,7 +68,7 @@ bool HeadsCleaning::MoveToCleaningPosition() {
   if (JobIsPrinting()) HEAD_SetIdleMode(true);
 
   if (!CTRL_GetStatus(StatusCode::cappingClosedFresh) && !MoveX(CappingPosition(), XJogSpeed())) return false;
-  if (ModelIs(models::withLegacyCapping)) return SetCapping(cappingClose);
+  if (ModelIs(models::withLegacyCapping)) return CTRL_SetCapping(cappingClose);
   return MoveZ(AboveWiping(Parm("Settings.Carriage.CleaningHeight").GetInt() + travelHeight));
 }
 
@@ -81,7 +77,7 @@ bool HeadsCleaning::PurgeAtCapping() {
   if (!CTRL_GetStatus(StatusCode::wasteTankFull) && !CTRL_GetStatus(StatusCode::waterTankLow)) {
     CTRL_SetOutput(OutputCode::wiperWater, wiperWaterOnceADay);
   }
-  if (!SetCapping(cappingOpen)) return false;
+  if (!CTRL_SetCapping(cappingOpen)) return false;
   SetCappingPumps(selection_, true);
 
   const int drippingMs = Parm("InkSupply.Cleaning.WipingDelay3").GetInt() * 1000;
@@ -89,7 +85,7 @@ bool HeadsCleaning::PurgeAtCapping() {
     case cappingRevision10:
       if (!Wait(drippingMs)) return false;
       SetCappingPumps(selection_, false);
-      return SetCapping(cappingClose) && Wait(suctionMs) && SetCapping(cappingOpen);
+      return CTRL_SetCapping(cappingClose) && Wait(suctionMs) && CTRL_SetCapping(cappingOpen);
     case cappingRevision15:
     case cappingRevision20:
       if (!(Parm("InkSupply.Cleaning.CarriageShake").IsOn() ? ShakeCarriage() : Wait(drippingMs)))
@@ -180,7 +176,7 @@ void HeadsCleaning::MarkWiped(InkSelection inks) {
 bool HeadsCleaning::ReturnFromCleaning() const {
   // A job whose carriage has left its place in a pause takes it back itself, when it resumes.
   if (!JobIsPrinting() || CurrentJob.restorePosition) {
-    if (!MoveX(CappingPosition(), XJogSpeed(2)) || !SetCapping(cappingClose)) return false;
+    if (!MoveX(CappingPosition(), XJogSpeed(2)) || !CTRL_SetCapping(cappingClose)) return false;
     CTRL_SetOutput(OutputCode::inkSupplyPrinting, Parm("InkSupply.VacuumType").GetInt());
     return true;
   }
