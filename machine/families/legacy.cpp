@@ -1,8 +1,8 @@
 // The legacy family. Nothing is bound: the drivers of its two PLC units use the machine's words themselves.
 
 #include "drivers/legacy/ink_supply_plc.h"
+#include "drivers/legacy/legacy_washer_unit.h"
 #include "drivers/legacy/motion_plc.h"
-#include "drivers/legacy/washer_unit.h"
 #include "frameworklib/core/app.h"
 #include "machine/families/families.h"
 #include "machine/plotter.h"

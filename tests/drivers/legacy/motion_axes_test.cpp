@@ -2,7 +2,7 @@
 
 #include "../motions.h"
 #include "../objects.h"
-#include "drivers/legacy/washer_unit.h"
+#include "drivers/legacy/legacy_washer_unit.h"
 #include "units.h"
 
 using testing::ElementsAre;

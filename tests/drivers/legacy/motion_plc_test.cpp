@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "../objects.h"
-#include "drivers/legacy/washer_unit.h"
+#include "drivers/legacy/legacy_washer_unit.h"
 #include "frameworklib/core/upward.h"
 #include "model/shared_variables.h"
 #include "units.h"

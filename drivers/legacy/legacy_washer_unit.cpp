@@ -1,4 +1,4 @@
-#include "drivers/legacy/washer_unit.h"
+#include "drivers/legacy/legacy_washer_unit.h"
 
 #include "model/plotter_words.h"
 
