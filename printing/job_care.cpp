@@ -4,10 +4,10 @@
 
 #include "drivers/units/washer_unit.h"
 #include "heads/heads.h"
+#include "machine/commands/background/timed_events.h"
 #include "machine/commands/status.h"
-#include "machine/commands/timed_events.h"
 #include "machine/plotter.h"
-#include "machine/units/heads_cleaning.h"
+#include "machine/units/cleaning/heads_cleaning.h"
 #include "model/machine_model.h"
 #include "model/machine_state.h"
 #include "model/media_profile.h"

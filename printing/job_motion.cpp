@@ -12,7 +12,7 @@
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
-#include "machine/units/external_rolls.h"
+#include "machine/units/rolls/external_rolls.h"
 #include "model/machine_model.h"
 #include "model/machine_state.h"
 #include "model/media_profile.h"

@@ -10,7 +10,7 @@
 #include "machine/commands/waits.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
-#include "machine/units/ink_valves.h"
+#include "machine/units/ink/ink_valves.h"
 #include "model/inks.h"
 #include "model/machine_model.h"
 #include "model/machine_state.h"

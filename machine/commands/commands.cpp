@@ -6,7 +6,7 @@
 #include <iterator>
 #include <thread>
 
-#include "machine/commands/actions.h"
+#include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/events.h"
 #include "machine/commands/waits.h"

@@ -4,7 +4,7 @@
 
 #include "heads/heads.h"
 #include "machine/commands/apply.h"
-#include "machine/commands/chores.h"
+#include "machine/commands/background/chores.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/commands/startup.h"

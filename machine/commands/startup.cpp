@@ -4,8 +4,8 @@
 
 #include "frameworklib/ui/panel/panel_api.h"
 #include "heads/heads.h"
-#include "machine/commands/homing.h"
-#include "machine/commands/start_stop.h"
+#include "machine/commands/start/homing.h"
+#include "machine/commands/start/start_stop.h"
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"

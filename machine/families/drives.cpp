@@ -2,7 +2,7 @@
 
 #include "frameworklib/automation/driver/driver.h"
 #include "machine/measures.h"
-#include "machine/units/roll_unit.h"
+#include "machine/units/rolls/roll_unit.h"
 #include "model/plotter_words.h"
 
 void SetUpCarriageDrive(TWFdrv& drive) {

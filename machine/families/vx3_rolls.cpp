@@ -8,7 +8,7 @@
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
-#include "machine/units/rolls.h"
+#include "machine/units/rolls/rolls.h"
 #include "model/codes/machine_keys.h"
 #include "model/job_state.h"
 #include "model/machine_state.h"

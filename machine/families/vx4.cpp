@@ -12,7 +12,7 @@
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "machine/units/dryers.h"
-#include "machine/units/rolls.h"
+#include "machine/units/rolls/rolls.h"
 #include "model/codes/error_flags.h"
 #include "model/machine_state.h"
 #include "model/parameters.h"

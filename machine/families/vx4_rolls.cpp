@@ -7,7 +7,7 @@
 #include "machine/families/vx4_tasks.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
-#include "machine/units/roll_control.h"
+#include "machine/units/rolls/roll_control.h"
 #include "model/parameters.h"
 #include "platform/number.h"
 

@@ -2,7 +2,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
-#include "machine/units/heads_cleaning.h"
+#include "machine/units/cleaning/heads_cleaning.h"
 #include "model/inks.h"
 #include "model/job_state.h"
 #include "model/plotter_words.h"

@@ -11,7 +11,7 @@
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
-#include "machine/units/ink_valves.h"
+#include "machine/units/ink/ink_valves.h"
 #include "model/app_log.h"
 #include "model/head_state.h"
 #include "model/inks.h"

@@ -9,7 +9,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/environment.h"
 #include "machine/plotter.h"
-#include "machine/units/ink_valves.h"
+#include "machine/units/ink/ink_valves.h"
 #include "pages/frame/efw_panel_api.h"
 #include "platform/number.h"
 

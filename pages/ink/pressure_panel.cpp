@@ -9,7 +9,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/utilities.h"
 #include "machine/plotter.h"
-#include "machine/units/pmu.h"
+#include "machine/units/ink/pmu.h"
 #include "model/machine_model.h"
 #include "platform/number.h"
 

@@ -1,7 +1,7 @@
 #include "pages/mechanics/mechanical_groups.h"
 
 #include "frameworklib/core/accounts.h"
-#include "machine/units/rolls.h"
+#include "machine/units/rolls/rolls.h"
 #include "model/codes/capping_type.h"
 #include "model/machine_model.h"
 #include "pages/mechanics/parameter_tree.h"

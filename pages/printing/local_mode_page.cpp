@@ -3,14 +3,14 @@
 #include <fmt/format.h>
 
 #include "frameworklib/core/log/logger.h"
+#include "machine/commands/background/timed_events.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
 #include "machine/commands/status.h"
-#include "machine/commands/timed_events.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
-#include "machine/units/rolls.h"
+#include "machine/units/rolls/rolls.h"
 #include "model/app_log.h"
 #include "model/head_state.h"
 #include "model/machine_model.h"

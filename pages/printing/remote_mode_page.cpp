@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "frameworklib/core/log/logger.h"
+#include "machine/commands/background/timed_events.h"
 #include "machine/commands/modes.h"
-#include "machine/commands/timed_events.h"
 #include "machine/plotter.h"
 #include "model/app_log.h"
 #include "model/machine_model.h"

@@ -5,7 +5,7 @@
 
 #include "frameworklib/automation/control/flag.h"
 #include "machine/units/cleaning/recipes.h"
-#include "machine/units/ink_valves.h"
+#include "machine/units/ink/ink_valves.h"
 #include "platform/thread.h"
 #include "platform/wait.h"
 

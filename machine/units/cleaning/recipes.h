@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "machine/units/heads_cleaning.h"
-#include "machine/units/ink_valves.h"
+#include "machine/units/cleaning/heads_cleaning.h"
+#include "machine/units/ink/ink_valves.h"
 
 /// What the valves of the selected inks do for a while.
 struct CleaningStep {

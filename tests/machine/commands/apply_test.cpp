@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "machine/commands/encoder_tracker.h"
+#include "machine/commands/measuring/encoder_tracker.h"
 #include "model/parameters.h"
 #include "platform/files.h"
 #include "support/test_machine.h"

@@ -1,4 +1,4 @@
-#include "machine/units/external_rolls.h"
+#include "machine/units/rolls/external_rolls.h"
 
 #include <gmock/gmock.h>
 

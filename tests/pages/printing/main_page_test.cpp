@@ -1,8 +1,8 @@
 // What the main page and its status pane show. What they do to a machine: tests/app/main_pages_test.cpp.
 #include <gmock/gmock.h>
 
+#include "machine/commands/background/timed_events.h"
 #include "machine/commands/environment.h"
-#include "machine/commands/timed_events.h"
 #include "model/head_state.h"
 #include "model/job_state.h"
 #include "model/machine_model.h"

@@ -1,0 +1,194 @@
+// The commands of carriage, belt and carriage height, with their interlocks.
+
+#include <cstdlib>
+
+#include "frameworklib/core/app.h"
+#include "machine/commands/actions/actions.h"
+#include "machine/commands/apply.h"
+#include "machine/commands/status.h"
+#include "machine/commands/waits.h"
+#include "machine/log_channels.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
+#include "model/parameters.h"
+
+namespace actions {
+
+namespace {
+
+[[nodiscard]] bool Serves(const MachineAxis& axis) {
+  return axis && axis.driver->IsInCycle();
+}
+
+/// On the others neither wiper nor belt can be in the carriage's way.
+[[nodiscard]] bool LowersOntoCapping() {
+  return !ModelIs(models::withLegacyCapping);
+}
+
+[[nodiscard]] bool IsWiperInTheWay() {
+  return CTRL_GetStatus(StatusCode::pathFreeOfWiper) == 0;
+}
+
+/// What the heads would run into at their present height.
+[[nodiscard]] std::optional<MachineError> ObstacleOfCarriage() {
+  if (!LowersOntoCapping()) return std::nullopt;
+  if (IsBelow(AboveWiping(0.3)) && IsWiperInTheWay()) return errorWiperEngaged;
+  if (IsBelow(AboveBelt(-0.4))) return errorCarriageBlockedByBelt;
+  return std::nullopt;
+}
+
+/// What the heads would be lowered onto.
+[[nodiscard]] std::optional<MachineError> ObstacleAt(std::int32_t height) {
+  if (IsWiperInTheWay() && height < AboveWiping(-0.1)) return errorLoweringBlockedByWiper;
+  CTRL_UpdateEncoders();
+  if (DistanceFromCapping() > XCounts(cappingTolerance) && height < AboveBelt(-0.1)) {
+    return errorLoweringBlockedByBelt;
+  }
+  return std::nullopt;
+}
+
+/// A move may tell its end while it still runs its last stretch.
+void AwaitLastMove(const MachineAxis& axis) {
+  while (axis.State() == axisMoving) {
+    if (WaitForAny({&ThePlotter->StoppedEvent()}, 1)) return;
+  }
+}
+
+}  // namespace
+
+// Requests
+
+Result Refuse(MachineError error) {
+  TheApp->RaiseErrorText(error, {});
+  return Result::failed;
+}
+
+Result StartHoming(const MachineAxis& axis) {
+  if (!Serves(axis)) return Result::failed;
+  axis.driver->Home(axis.index, keepValue, keepValue);
+  return Result::underWay;
+}
+
+Result StartMove(const MachineAxis& axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
+                 std::int32_t dec, std::int32_t extra) {
+  const bool isTaken = Serves(axis) && axis.driver->Move(axis.index, mode, target, speed, acc, dec, extra);
+  return isTaken ? Result::underWay : Result::failed;
+}
+
+Result SetJog(const MachineAxis& axis, bool on, int direction, std::int32_t speed) {
+  if (!Serves(axis)) return Result::failed;
+  axis.Jog(on, direction, speed);
+  return Result::underWay;
+}
+
+Result ResultOf(const MachineAxis& axis) {
+  if (!Serves(axis)) return Result::failed;
+  const int error = axis.driver->Outcome(axis.index).value_or(0);
+  // The safety controller's halts are routine there. One that is not is raised, which fails every wait.
+  const bool isRoutine =
+      ModelIs(models::vxkFamily) && (error == errorDriverHalted || error == errorStoWhilePowered);
+  return DoneIf(error == 0 || isRoutine);
+}
+
+bool Await(const MachineAxis& axis, Result started) {
+  if (started != Result::underWay) return started == Result::done;
+  const std::shared_ptr<plat::Event> done = axis.driver->DoneEvent(axis.index);
+  return done != nullptr && WaitForAny({&ThePlotter->StoppedEvent(), done.get()}) == 1 &&
+         ResultOf(axis) == Result::done;
+}
+
+bool IsBelow(std::int32_t height) {
+  return Plotter.ZEncoderPosition < height;
+}
+
+std::int64_t DistanceFromCapping() {
+  return std::abs(std::int64_t{Plotter.XEncoderPosition} - Parm("Motion.Carriage.CappingPosition").GetInt());
+}
+
+bool Jogs(const MachineAxis& axis) {
+  return axis.IsJogging() || (axis && axis.driver->CurrentRequest(axis.index, TWFmotion::jog).ticket != 0);
+}
+
+// X
+
+Result HomeX(const CommandArguments&) {
+  if (LowersOntoCapping()) {
+    CTRL_UpdateEncoders();
+    if (IsWiperInTheWay()) return Refuse(errorWiperEngaged);
+    if (IsBelow(AboveWiping(0.4))) return Refuse(errorCarriageBlockedByBelt);
+  }
+  return StartHoming(ThePlotter->XAxis.Axis());
+}
+
+Result JogX(const CommandArguments& arguments) {
+  const bool on = arguments[0] != 0;
+  const int direction = arguments[1];
+  const MachineAxis x = ThePlotter->XAxis.Axis();
+  if (!on) return Jogs(x) || x.IsBusy() ? SetJog(x, false) : Result::done;
+
+  if (CTRL_GetStatus(StatusCode::zReady) == 0) return Refuse(errorXBlockedByZNotReady);
+  if (const auto obstacle = ObstacleOfCarriage()) return Refuse(*obstacle);
+  return SetJog(x, true, direction);
+}
+
+Result MoveX(const CommandArguments& arguments) {
+  constexpr int gentleRampDivisor = 5;
+  auto [position, mode, speed, acceleration, deceleration, extra] = arguments;
+  if (acceleration == 0) acceleration = ThePlotter->motion.xAcceleration / gentleRampDivisor;
+  if (deceleration == 0) deceleration = ThePlotter->motion.xDeceleration / gentleRampDivisor;
+
+  if (LowersOntoCapping() && WiperLost != 0 &&
+      std::abs(std::int64_t{Plotter.ZEncoderPosition}) > ZCounts(0.3)) {
+    return Refuse(errorWiperPositionUnknown);
+  }
+  if (const auto obstacle = ObstacleOfCarriage()) return Refuse(*obstacle);
+
+  const MachineAxis x = ThePlotter->XAxis.Axis();
+  AwaitLastMove(x);
+  if (const TWFaxisState state = x.State(); state != axisIdle) {
+    TWFlogger::Printf(ControlLog(), "CMD_X_POSITION GetState=%d", state);
+  }
+  return StartMove(x, mode, position, speed, acceleration, deceleration, extra);
+}
+
+// Y
+
+Result MoveY(const CommandArguments& arguments) {
+  if (Parm("TestWithoutFeeding").IsOn()) return Result::done;
+  if (ModelIs(models::withWasher)) ResumeBrushes();
+
+  const int position = arguments[0], mode = arguments[1], speed = arguments[2], extra = arguments[3];
+  const MachineAxis y = ThePlotter->YAxis.Axis();
+  AwaitLastMove(y);
+  return StartMove(y, mode, position, speed, keepValue, keepValue, extra);
+}
+
+// Z
+
+Result HomeZ(const CommandArguments& arguments) {
+  const bool isForced = arguments[0] != 0;
+  if (!isForced && CTRL_GetStatus(StatusCode::zReferenced) != 0 && CTRL_GetStatus(StatusCode::zReady) != 0) {
+    return Result::done;
+  }
+  return StartHoming(ThePlotter->ZAxis.Axis());
+}
+
+Result JogZ(const CommandArguments& arguments) {
+  const bool on = arguments[0] != 0, goesDown = arguments[1] != 0;
+  const MachineAxis z = ThePlotter->ZAxis.Axis();
+  if (on) return SetJog(z, true, goesDown ? directionReverse : directionForward);
+  return Jogs(z) || z.IsBusy() ? SetJog(z, false) : Result::done;
+}
+
+Result MoveZ(const CommandArguments& arguments) {
+  const int height = arguments[0], mode = arguments[1];
+  const bool isUnchecked = arguments[2] != 0;
+  if (LowersOntoCapping()) {
+    if (WiperLost != 0 && height != 0) return Refuse(errorWiperPositionUnknown);
+    if (const auto obstacle = isUnchecked ? std::nullopt : ObstacleAt(height)) return Refuse(*obstacle);
+  }
+  return StartMove(ThePlotter->ZAxis.Axis(), mode, height);
+}
+
+}  // namespace actions

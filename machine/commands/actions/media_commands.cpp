@@ -1,0 +1,163 @@
+// Feeding the media without end, and the belt's washer.
+
+#include "machine/commands/actions/actions.h"
+#include "machine/commands/events.h"
+#include "machine/commands/status.h"
+#include "machine/commands/waits.h"
+#include "machine/log_channels.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "model/job_state.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "model/shared_variables.h"
+#include "model/warnings.h"
+
+using namespace actions;
+
+namespace {
+
+constexpr int washerDown = 0, washerUp = 1;
+
+void ReportRollNotDown() {
+  constexpr int rollNotDown = 9, whileFeeding = 99;
+  TWFlogger::Printf(ControlLog(), "Pressure roll down but sensor not covered");
+  TWFlogger::Printf(ControlLog(),
+                    "PressureRollDown=%d,PressureRollUp=%d,ProtectionStatus=%d,FoldDetected=%d,"
+                    "MediaPresent=%d,ExternalStop=%d,FlagPaperOutOfRange=%d,AbortFoldSensor=%d,"
+                    "PauseFoldSensor=%d,",
+                    CTRL_GetStatus(StatusCode::rollDown), CTRL_GetStatus(StatusCode::rollUp),
+                    CTRL_GetStatus(StatusCode::mediaHalt), CTRL_GetStatus(StatusCode::foldDetected),
+                    CTRL_GetStatus(StatusCode::mediaPresent), Plotter.media.externalStop.load(),
+                    HasMachineWarning(warningMediaEnd), CTRL_GetStatus(StatusCode::foldAbortLatch),
+                    CTRL_GetStatus(StatusCode::foldPauseLatch));
+  if (const TWFdrvPtr roll = ThePlotter->PressureRollDrv.Get()) {
+    roll->SetError(errorDriver, rollNotDown, whileFeeding);
+  }
+}
+
+[[nodiscard]] bool LowerPressureRoll() {
+  auto& roll = Plotter.introduction;
+  roll.lowerRequest = 1;
+  if (!PollUntil([&] { return roll.lowerRequest == 0; }, 10, usualSeconds * 1000)) {
+    roll.lowerRequest = 0;
+    return false;
+  }
+  if (roll.rollDown == 0) ReportRollNotDown();
+  return true;
+}
+
+/// A machine whose washer is taken out feeds without it.
+[[nodiscard]] bool PutWasher(int position) {
+  return !ThePlotter->WasherDrv.IsSet() || CTRL_Execute(CMD_WASHER | commandWait, position);
+}
+
+[[nodiscard]] bool MakeWayFor(int direction) {
+  if (!ModelIs(models::withWasher)) return true;
+  CTRL_WaitPending(CMD_WASHER, usualSeconds);
+  if (direction != feedingForward) return PutWasher(washerDown);
+
+  if (Plotter.washer.status != 0) {
+    if (!PutWasher(washerUp)) return false;
+    ResumeBrushes();
+  }
+  return Plotter.introduction.pressureRoll == 0 || LowerPressureRoll();
+}
+
+void ShowFeedStopped() {
+  CTRL_SetOutput(OutputCode::vacuum, JobRuns() ? Parm("Status.Vacuum").GetInt() : 0);
+  Plotter.washer.brushStop = 1;
+  CTRL_SetOutput(OutputCode::mediaMovingLamp, 0);
+  MediaFeeding.Set(feedingStopped);
+}
+
+[[nodiscard]] bool StopFeed(const MachineAxis& belt) {
+  ShowFeedStopped();
+  const bool stands = Await(belt, SetJog(belt, false));
+  if (ModelIs(models::withRollControl) || HasDrivenExternalRoll()) {
+    CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
+  }
+  return stands;
+}
+
+[[nodiscard]] bool StartFeed(const MachineAxis& belt, int direction) {
+  MediaFeeding.Set(direction);
+  if (!CycleRuns() || !CTRL_PrepareFeed(direction)) {
+    ShowFeedStopped();
+    return false;
+  }
+  if (ModelIs(models::withRollControl) || (HasDrivenExternalRoll() && Plotter.media.present != 0)) {
+    if (!Begin(CMD_UW_SETOPMODE, {rollsAutomatic})) {
+      ShowFeedStopped();
+      return false;
+    }
+    // From here on a stop has the rolls' automatic mode to give back.
+    if (!CTRL_WaitPending(CMD_UW_SETOPMODE, usualSeconds)) {
+      (void)StopFeed(belt);
+      return false;
+    }
+  }
+  const int way = direction == feedingForward ? directionForward : directionReverse;
+  if (!ErrorEvent().is_set() && Await(belt, SetJog(belt, true, way, YJogSpeed()))) return true;
+  (void)StopFeed(belt);
+  return false;
+}
+
+/// With an overrun the belt goes back first, and forward again while the washer meets it.
+Result RaiseWasher(const MachineAxis& washer) {
+  const std::int32_t overrun = YCounts(Parm("Settings.Belt.WasherOverrun").GetDouble());
+  if (overrun != 0 && !CTRL_Execute(CMD_Y_POSITION | commandWait, -overrun, moveRelative, YJogSpeed())) {
+    return Result::failed;
+  }
+  Plotter.washer.brushStop = 0;
+  const std::int32_t slowSpeed = YSpeed(Parm("Motion.Belt.SlowSpeed").GetInt());
+  if (overrun != 0 && !Begin(CMD_Y_POSITION, {overrun, moveRelative, slowSpeed})) return Result::failed;
+  const Result raising = StartMove(washer, moveAbsolute, washerUp);
+  return overrun == 0 || CTRL_WaitPending(CMD_Y_POSITION, usualSeconds) ? raising : Result::failed;
+}
+
+}  // namespace
+
+bool CTRL_PrepareFeed(int direction) {
+  if (!ControlSimulation && !MakeWayFor(direction)) return false;
+  CTRL_SetOutput(OutputCode::vacuum, Parm("Status.Vacuum").GetInt());
+  CTRL_SetOutput(OutputCode::mediaMovingLamp, 1);
+  return true;
+}
+
+namespace actions {
+
+void ResumeBrushes() {
+  if (Plotter.washer.brushStop.exchange(0) != 0) CTRL_Delay(500);
+}
+
+Result FeedMedia(const CommandArguments& arguments) {
+  const int direction = arguments[0], current = MediaFeeding.Value();
+  TWFlogger::Printf(ControlLog(), "MEDIA_FEED: arg=%d, current=%d", direction, current);
+  const MachineAxis belt = ThePlotter->YAxis.Axis();
+  const bool isSoAlready = direction == current && (current == feedingStopped || belt.IsJogging());
+  if (isSoAlready || IsSearchingDiameters() || !belt) return Result::done;
+
+  if (current != feedingStopped && !StopFeed(belt)) return Result::failed;
+  return DoneIf(direction == feedingStopped || StartFeed(belt, direction));
+}
+
+void FollowStoppedBelt() {
+  if (!MediaIsFed() || IsClaimed(CMD_MEDIA_FEED) || IsSearchingDiameters()) return;
+  const MachineAxis belt = ThePlotter->YAxis.Axis();
+  if (belt && !belt.IsJogging()) CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
+}
+
+Result MoveWasher(const CommandArguments& arguments) {
+  const bool raises = arguments[0] != washerDown;
+  TWFlogger::Printf(ControlLog(), "Washer cmd (%s)", raises ? "up" : "down");
+  if ((Plotter.washer.WasherUpInput != 0) == raises) {
+    TWFlogger::Printf(ControlLog(), "Washer already in requested position");
+    return Result::done;
+  }
+  const MachineAxis washer = ThePlotter->WasherDrv.Axis();
+  return raises ? RaiseWasher(washer) : DoneIf(Await(washer, StartMove(washer, moveAbsolute, washerDown)));
+}
+
+}  // namespace actions

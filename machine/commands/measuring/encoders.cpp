@@ -1,0 +1,102 @@
+// Reading the encoders, the media counter that follows the belt's, and the check of the carriage's two.
+
+#include <fmt/format.h>
+
+#include <mutex>
+
+#include "heads/heads.h"
+#include "machine/commands/apply.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/measuring/encoder_tracker.h"
+#include "machine/commands/status.h"
+#include "machine/commands/waits.h"
+#include "machine/log_channels.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "model/counters.h"
+#include "model/head_state.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "platform/file_stream.h"
+
+TWFflag DualXCheckRunning;
+
+namespace {
+
+ExchangeLock encoderLock;
+std::mutex trackerMutex;
+EncoderTracker beltTracker;
+
+/// False when a move or the file has failed.
+[[nodiscard]] bool RecordEncoders(plat::FileStream& file) {
+  constexpr double firstMm = 400, stepMm = 0.5;
+  constexpr int speedPercent = 2, ramp = 1000, settleMs = 1000;
+  const double width = Parm("Motion.Carriage.PrintingWidth").GetDouble();
+  for (double mm = firstMm; mm < width; mm += stepMm) {
+    if (!CTRL_Execute(CMD_X_POSITION | commandWait, XCounts(mm), moveAbsolute, XSpeed(speedPercent), ramp,
+                      ramp)) {
+      return false;
+    }
+    if (DualXCheckRunning == 0) break;
+    CTRL_Delay(settleMs);
+    const std::string line = fmt::format("{},{},{}\n", CTRL_GetStatus(StatusCode::xPosition),
+                                         HeadDiagnosticValues[0].load(), HeadDiagnosticValues[1].load());
+    if (file.write(line.data(), line.size()) != line.size() || !file.flush()) return false;
+  }
+  return true;
+}
+
+[[nodiscard]] bool CheckEncoders() {
+  constexpr int reportsEncoders = 25;
+  if (!CTRL_SetCapping(cappingOpen)) return false;
+  const auto file = plat::FileStream::open("dual_x_enc_check.txt", "wt");
+  CTRL_SetOutput(OutputCode::xPower, 1);
+  TWHC_SetDiagnosticValue(reportsEncoders);
+  const bool isRecorded = file != nullptr && RecordEncoders(*file);
+  TWHC_SetDiagnosticValue(0);
+
+  const bool isCapped =
+      CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.CappingPosition").GetInt(),
+                   moveAbsolute, XJogSpeed()) &&
+      CTRL_SetCapping(cappingClose);
+  CTRL_SetOutput(OutputCode::xPower, 0);
+  return isRecorded && isCapped;
+}
+
+}  // namespace
+
+void CTRL_UpdateEncoders() {
+  // The other families' positions arrive in every cycle.
+  const TWFdrvPtr unit = ThePlotter->MotionDrv.Get();
+  if (unit == nullptr || ControlSimulation || MotionOff || !CycleRuns()) return;
+  const std::scoped_lock lock(encoderLock);
+  if (!unit->WriteCommands()) TWFlogger::Printf(ControlLog(), "UpdateEncoders Failed!");
+}
+
+void CTRL_StartBeltTracker() {
+  const std::scoped_lock lock(trackerMutex);
+  beltTracker.Start(MediaCounter, Plotter.YEncoderPosition);
+}
+
+void CTRL_StopBeltTracker() {
+  const std::scoped_lock lock(trackerMutex);
+  beltTracker.Stop();
+}
+
+void CTRL_ResetMediaCounter() {
+  const std::scoped_lock lock(trackerMutex);
+  beltTracker.Reset();
+  MediaCounter = 0;
+}
+
+void CTRL_UpdateBeltTracker() {
+  const std::scoped_lock lock(trackerMutex);
+  beltTracker.Update(Plotter.YEncoderPosition);
+}
+
+bool CTRL_CheckDualXEncoders() {
+  DualXCheckRunning = 1;
+  const bool hasSucceeded = CheckEncoders();
+  DualXCheckRunning = 0;
+  return hasSucceeded;
+}

@@ -1,0 +1,60 @@
+#include "machine/commands/measuring/wiper_search.h"
+
+#include "frameworklib/automation/driver/axis_waits.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/status.h"
+#include "machine/commands/waits.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
+#include "model/parameters.h"
+
+namespace {
+
+bool Home() {
+  return CTRL_Execute(CMD_WIPER_HOME | commandWait);
+}
+
+/// Jogs it the way that it wipes until its sensor has been off and comes on.
+bool JogToSensor(const MachineAxis& wiper, std::int32_t speed) {
+  constexpr int longestSearchMs = 60'000, settleMs = 500;
+  bool wasOff = false, isFound = false;
+  const auto hasEnded = [&] {
+    const bool isOn = CTRL_GetStatus(StatusCode::wiperAtHome) != 0;
+    wasOff |= !isOn;
+    isFound = wasOff && isOn;
+    return isFound || wiper.State() == axisFault;
+  };
+
+  wiper.Jog(true, directionReverse, speed);
+  std::ignore = PollUntil(hasEnded, 1, longestSearchMs);
+  wiper.Jog(false);
+  if (isFound) CTRL_Delay(settleMs);
+  return isFound;
+}
+
+}  // namespace
+
+bool CTRL_FindWiperDownPosition() {
+  constexpr int stepsBeforeSensor = 20, slowDivisor = 20;
+  const MachineAxis wiper = ThePlotter->WiperDrv.Axis();
+  if (!wiper || !ModelIs(models::withWiperDriver)) return false;
+  const std::int32_t speed = ThePlotter->wiper.jogSpeed;
+
+  // Roughly first, then slowly from just before the place.
+  wiper.driver->SetConfig("EncoderRoundUp", {0});
+  if (!Home() || !JogToSensor(wiper, speed)) return false;
+  const std::int32_t approach =
+      ThePlotter->WiperEncoderPosition + stepsBeforeSensor * ThePlotter->wiper.positionUnit;
+  if (!Home()) return false;
+  wiper.driver->Move(wiper.index, moveAbsolute, approach, Plotter.wiper.toStartSpeed, keepValue, keepValue,
+                     keepValue);
+  if (!TWFauto_WaitDone(wiper.driver) || !JogToSensor(wiper, speed / slowDivisor)) return false;
+
+  const std::int32_t down = ThePlotter->WiperEncoderPosition;
+  Parm("Motion.Wiper.DownPos").SetInt(down);
+  TWFparm::SaveAll(true);
+  CTRL_Delay(1000);
+  Home();
+  wiper.driver->SetConfig("EncoderRoundUp", {down});
+  return true;
+}

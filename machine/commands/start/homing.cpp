@@ -1,0 +1,241 @@
+#include "machine/commands/start/homing.h"
+
+#include <algorithm>
+
+#include "frameworklib/core/app.h"
+#include "machine/commands/apply.h"
+#include "machine/commands/background/timed_events.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/startup.h"
+#include "machine/commands/status.h"
+#include "machine/log_channels.h"
+#include "machine/measures.h"
+#include "machine/plotter.h"
+#include "model/codes/capping_type.h"
+#include "model/codes/machine_errors.h"
+#include "model/counters.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "platform/clock.h"
+
+namespace {
+
+using enum MachineModel;
+
+bool Is(StatusCode code) {
+  return CTRL_GetStatus(code) != 0;
+}
+
+bool Fail(MachineError error) {
+  TheApp->RaiseErrorText(error, {});
+  return false;
+}
+
+bool IsHomed() {
+  return Is(StatusCode::zReferenced) && !ModelIs(models::withLegacyCapping) &&
+         Is(StatusCode::cappingClosedFresh) && Is(StatusCode::xReferenced) &&
+         (!ModelIs(models::vxkFamily) || Is(StatusCode::movingRollReferenced));
+}
+
+/// The time that the machine was switched off is the first pause, where its reason is asked for.
+void NotePauseStart() {
+  PauseStartTime =
+      Parm("Settings.EventLog.RequestPowerOffReason").IsOn() ? PowerOffTime() : plat::now().seconds;
+}
+
+/// One homing. Each step is true when it has succeeded or this machine does not need it.
+class Homing {
+ public:
+  explicit Homing(plat::Event& cancel) : cancel_(cancel) {}
+
+  bool Run() {
+    static constexpr bool (Homing::*steps[])() = {
+        &Homing::BeginMovingRoll, &Homing::HomeZ,           &Homing::ClearWiper, &Homing::CheckFold,
+        &Homing::CheckBelt,       &Homing::OpenCapping,     &Homing::HomeX,      &Homing::Cap,
+        &Homing::SetHeadHeight,   &Homing::AwaitMovingRoll,
+    };
+    return std::ranges::all_of(steps, [this](auto step) { return !cancel_.is_set() && (this->*step)(); });
+  }
+
+ private:
+  template <class... Arguments>
+  static bool Do(MachineCommand command, Arguments... arguments) {
+    return CTRL_Execute(command | commandWait, arguments...);
+  }
+  /// False when the homing was cancelled meanwhile.
+  bool Pause(int ms) { return !cancel_.wait(ms); }
+  bool Pulse(OutputCode output, int onMs, int offMs) {
+    CTRL_SetOutput(output, 1);
+    Pause(onMs);
+    CTRL_SetOutput(output, 0);
+    return Pause(offMs);
+  }
+
+  bool BeginMovingRoll() {
+    if (!Is(StatusCode::movingRollReferenced)) homingRoll_ = plotter_.PressureRollDrv.Get();
+    if (homingRoll_) homingRoll_->Home(PLOTTER::MovingRollAxis, keepValue, keepValue);
+    plotter_.UpdateFoldThresholds();
+    return true;
+  }
+
+  bool AwaitMovingRoll() {
+    return !homingRoll_ || TWFauto_WaitAxisDone(homingRoll_, PLOTTER::MovingRollAxis);
+  }
+
+  bool HomeZ() {
+    if (!hasZ_ || (Is(StatusCode::zReferenced) && Is(StatusCode::zReady))) return true;
+    CTRL_ShowProgress("<Homing Z axis>");
+    if (ModelIs(models::vx3Family | models::vx4Family) && !Pulse(OutputCode::zBrakeRelease, 1500, 0))
+      return false;
+    if (!Do(CMD_Z_HOME, 0)) return false;
+    if (Is(StatusCode::zReady)) return true;
+    CTRL_ShowProgress("<Z not ready! Init fail>");
+    TWFlogger::Printf(ControlLog(), "Z not ready! Init fail");
+    return Fail(errorZNotReadyAtHoming);
+  }
+
+  /// Lifts the heads and takes the wiper out of the carriage's way.
+  bool ClearWiper() {
+    if (ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
+    if (!Do(CMD_Z_POSITION, std::max(AboveWiping(travelHeight), 0))) return false;
+    if (ModelIs({ZO6evo, ZE7})) {
+      CTRL_ShowProgress("<Checking wiper>");
+      if (!Do(CMD_WIPER_MOVETO, wiperStart) || !Do(CMD_WIPER_MOVETO, wiperEnd)) return false;
+      WiperLost = 0;
+    } else if (ModelIs(models::withWiperDriver)) {
+      CTRL_ShowProgress("<Homing wiper>");
+      Do(CMD_WIPER_HOME);  // one that stays in the way is found by the carriage's interlock
+    } else if (!Is(StatusCode::wiperAtHome)) {
+      CTRL_ShowProgress("<Moving down wiper>");
+      return Do(CMD_WIPER_MOVETO, wiperDown);
+    }
+    return true;
+  }
+
+  /// A single reading is not believed.
+  bool CheckFold() {
+    return !Is(StatusCode::foldDetected) || !Is(StatusCode::foldDetected) || Fail(errorHomingAbortedByFold);
+  }
+
+  bool CheckBelt() {
+    const TWFdrvPtr belt = plotter_.YAxis.Get();
+    if (!belt) return true;
+    if (ModelIs(models::withLegacyWasher)) {
+      CTRL_ShowProgress("<Check belt motion>");
+      CTRL_SetOutput(OutputCode::yKeepPosition, 1);
+      const bool hasMoved = MoveBeltToAndFro();
+      CTRL_SetOutput(OutputCode::yKeepPosition, 0);
+      if (!hasMoved) return false;
+      CTRL_Delay(1000);
+    }
+    CTRL_StopBeltTracker();  // the jump is no way of the media
+    belt->SetConfig("HomePosition", {0});
+    return true;
+  }
+
+  static bool MoveBeltToAndFro() {
+    constexpr int counts = 1000;
+    if (!Do(CMD_Y_POSITION, counts, moveRelative, YJogSpeed())) return false;
+    CTRL_Delay(200);
+    return Do(CMD_Y_POSITION, -counts, moveRelative, YJogSpeed());
+  }
+
+  /// Of a legacy machine, whose moving roll homes meanwhile.
+  bool OpenCapping() {
+    if (Parm("Options.EnableMovingRoll").IsOn()) Plotter.motionUnit.sHomeRequest = 1;
+    if (!ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
+    CTRL_ShowProgress("<Opening capping>");
+    if (!Do(CMD_SET_CAPPING, cappingOpen)) return false;
+    return Parm("InkSupply.Cleaning.CappingType").GetInt() != cappingRevision20 ||
+           Do(CMD_WIPER_MOVETO, wiperStart);
+  }
+
+  bool HomeX() {
+    const MachineAxis x = plotter_.XAxis.Axis();
+    if (!x) return true;
+    if (Is(StatusCode::xReferenced)) {
+      x->currentLimit = 0;
+      return true;
+    }
+    if (!ModelIs({VXK, VX3}) && !WakeAndShake()) return !cancel_.is_set() && Fail(errorXMotorCalibration);
+    if (ModelIs(models::vx4Family | models::vxkFamily) && !Pulse(OutputCode::xPower, 2000, 1000))
+      return false;
+
+    CTRL_SetOutput(OutputCode::xPower, 1);
+    CTRL_Delay(500);
+    CTRL_ShowProgress("<Homing X axis>");
+    if ((Is(StatusCode::cappingOpenFresh) || Do(CMD_SET_CAPPING, cappingOpen)) && Do(CMD_X_HOME)) return true;
+    CTRL_SetOutput(OutputCode::xPower, 0);
+    return false;
+  }
+
+  /// The carriage's motor finds its commutation when it first gets power, which can end in a fault.
+  bool WakeAndShake() {
+    constexpr int tries = 5;
+    CTRL_ShowProgress("<Calibrating X motor>");
+    TWFlogger::Printf(ControlLog(), "Wake and Shake...");
+    for (int attempt = 1; attempt <= tries; ++attempt) {
+      if (!Pulse(OutputCode::xPower, 5500, 1000)) return false;
+      if (!Is(StatusCode::xFault)) return true;
+      if (!ResetXFault()) return false;
+      TWFlogger::Printf(ControlLog(), "Wake and Shake failed (%d)", attempt);
+    }
+    return false;
+  }
+
+  bool ResetXFault() {
+    CTRL_SetOutput(OutputCode::resetLegacyDrives, 1);
+    for (int seconds = 0; seconds < 30 && Is(StatusCode::xFault); ++seconds) {
+      if (!Pause(1000)) return false;
+    }
+    return !Is(StatusCode::xFault);
+  }
+
+  bool Cap() {
+    if (!hasX_) return true;
+    CTRL_SetOutput(OutputCode::xKeepPosition, 1);
+    CTRL_ShowProgress("<Move to capping position>");
+    bool isCapped =
+        Do(CMD_X_POSITION, Parm("Motion.Carriage.CappingPosition").GetInt(), moveAbsolute, XJogSpeed(2));
+    if (isCapped) {
+      CTRL_ShowProgress("<Closing capping>");
+      isCapped = Do(CMD_SET_CAPPING, cappingClose);
+    }
+    CTRL_SetOutput(OutputCode::xKeepPosition, 0);
+    return isCapped;
+  }
+
+  /// Where the capping rises to the heads, they wait at the height at which they print.
+  bool SetHeadHeight() {
+    if (!ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
+    CTRL_ShowProgress("<Setting head height>");
+    return Do(CMD_Z_POSITION, AboveBelt(Parm("HeadGap").GetDouble()));
+  }
+
+  plat::Event& cancel_;
+  PLOTTER& plotter_ = *ThePlotter;
+  const bool hasX_ = plotter_.XAxis.IsSet(), hasZ_ = plotter_.ZAxis.IsSet();
+  TWFdrvPtr homingRoll_;
+};
+
+}  // namespace
+
+bool HomeAllAxes(plat::Event& cancel) {
+  if (TheBus.stopRequest.is_set()) return true;  // the program ends
+  Parm("Status.StartupRetryCount").SetInt(0);
+  if (ControlSimulation) {
+    NotePauseStart();
+    return true;
+  }
+  if (!IsHomed() || !Is(StatusCode::zReady)) {
+    if (!Homing(cancel).Run()) return false;
+    LoadCounters();
+  }
+  CTRL_UpdateEnvironment();
+  CTRL_UpdateInkStatus();
+  CTRL_StartBeltTracker();
+  NotePauseStart();
+  CTRL_ShowProgress("");
+  return true;
+}

@@ -1,0 +1,212 @@
+#include "machine/commands/start/start_stop.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/ui/panel/panel_api.h"
+#include "machine/commands/actions/actions.h"
+#include "machine/commands/apply.h"
+#include "machine/commands/background/timed_events.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/events.h"
+#include "machine/commands/startup.h"
+#include "machine/commands/status.h"
+#include "machine/families/families.h"
+#include "machine/log_channels.h"
+#include "machine/plotter.h"
+#include "machine/units/ink/ink_fill_up.h"
+#include "model/codes/capping_type.h"
+#include "model/events.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "model/warnings.h"
+#include "platform/clock.h"
+
+namespace {
+
+using enum MachineModel;
+
+constexpr std::uint32_t spareWarnings = 1U << 17 | 1U << 24;  ///< nothing sets them
+constexpr std::uint32_t blockingWarnings =
+    warningCarriageCover | warningMediaCover | warningFold | warningExternalUnit | warningMediaEnd |
+    warningFeederNotReady | warningUnwinderNotReady | warningBuiltinUnwinderNotReady | warningWinderNotReady |
+    warningWinderMaxDiameter | warningGlueApplication | warningDryerNotReady | warningHeadsNotReady |
+    warningVacuumTrap | warningDegasserTrap | warningInkEmpty | spareWarnings;
+constexpr int movingRollAutomatic = 2;
+
+/// What a kind of legacy ink-supply unit says of the machine.
+struct InkHardware {
+  std::uint8_t kind;
+  std::optional<InkChannelMode> channelMode;  ///< none: the model's
+  enum Capping { asSet, revision2, revision2OnMachine, revision2ButZO6 } capping;
+  bool commonValves;
+  const char* text;
+};
+constexpr InkHardware inkHardware[] = {
+    {1, std::nullopt, InkHardware::asSet, false, "(WACx4,CAPv1,VALx8)"},
+    {2, std::nullopt, InkHardware::revision2OnMachine, false, "(WACx4,CAPv2,VALx8)"},
+    {3, InkChannelMode::allFromFirst, InkHardware::asSet, false, "(WACx1,CAPv1,VALx8)"},
+    {4, InkChannelMode::allFromFirst, InkHardware::revision2OnMachine, false, "(WACx1,CAPv2,VALx8)"},
+    {5, InkChannelMode::allFromFirst, InkHardware::revision2OnMachine, true, "(WACx1,CAPv2,VALx1)"},
+    {6, InkChannelMode::single, InkHardware::revision2ButZO6, false, ""},
+    {7, std::nullopt, InkHardware::revision2, true, ""},
+    {inkSupplyPmuIss, InkChannelMode::allFromFirst, InkHardware::revision2, true, ""},
+};
+
+void SetOutputFrom(OutputCode output, ParmHandle parameter) {
+  CTRL_SetOutput(output, Parm(parameter).GetInt());
+}
+
+/// As the operator left them; but nothing holds or presses the media.
+void SetStartOutputs() {
+  CTRL_SetOutput(OutputCode::vacuum, 0);
+  SetOutputFrom(OutputCode::widener, "Status.Widener");
+  Parm("PressureRoll").SetInt(0);
+  CTRL_SetOutput(OutputCode::extraction,
+                 Parm("Options.EnableExtraction").IsOn() ? Parm("Status.Extraction").GetInt() : 1);
+  SetOutputFrom(OutputCode::dryer, "Status.Dryer");
+  SetOutputFrom(OutputCode::irLamps, "Status.IR");
+  SetOutputFrom(OutputCode::beltHeater, "Status.BeltHeater");
+  const bool hasMovingRoll = Parm("Options.EnableMovingRoll").IsOn();
+  Plotter.introduction.mode = hasMovingRoll && ModelIs(models::withMotion3Unit) ? movingRollAutomatic : 0;
+  SetOutputFrom(OutputCode::inkSupplyPrinting, "InkSupply.VacuumType");
+  if (TheApp->commandLine.Contains("-set_heads_power")) CTRL_SetOutput(OutputCode::headsPower, 1);
+  if (!hasMovingRoll) Parm("Options.MovingRollHeater").SetInt(0);
+  Plotter.motionUnit.cappingEnable = 0;
+  CTRL_ClearPendingCapping();
+}
+
+/// The new tasks would take up what was asked of the last ones, and move what nobody expects to move.
+void WithdrawMotionRequests() {
+  actions::ForgetRollMode();
+  Plotter.wiper.moveRequest = Plotter.wiper.jog = Plotter.motionUnit.wiperCycleRequest = 0;
+  ThePlotter->ZDurabilityRun = 0;
+}
+
+void SetWarningMasks() {
+  MotionLockWarnings = warningMediaCover;
+  PressureRollLockWarnings = warningMediaCover;
+  BlockingWarnings = blockingWarnings;
+  IgnorableWarnings = warningWinderNotReady;
+  IgnoredWarnings = 0;
+}
+
+void ConfigureFamily(PLOTTER& plotter) {
+  if (ModelIs(models::vx3Family)) {
+    plotter.ConfigureVX3();
+  } else if (ModelIs(models::vx4Family)) {
+    plotter.ConfigureVX4Family();
+  } else if (ModelIs(models::vxkFamily)) {
+    plotter.ConfigureVXKFamily();
+  } else {
+    LEGACY_ConfigureMachine(plotter);
+  }
+  plotter.AddCarriageInkHeaters();
+  if (ThePanel != nullptr) ThePanel->ShowPage({});
+}
+
+/// The capping is to stay where it is when its valve gets power.
+void EnableLegacyCapping() {
+  plat::sleep_ms(500);
+  Plotter.motionUnit.cappingOpen = !Plotter.motionUnit.cappingUp;
+  Plotter.motionUnit.cappingEnable = 1;
+}
+
+InkChannelMode ChannelModeOfModel() {
+  if (ModelIs({ZO6})) return InkChannelMode::paired;
+  return ModelIs({VXK, VXK2, VXKevo}) ? InkChannelMode::single : InkChannelMode::allFromFirst;
+}
+
+bool HasCappingRevision2(const InkHardware& hardware) {
+  return hardware.capping == InkHardware::revision2 ||
+         (hardware.capping == InkHardware::revision2OnMachine && !ControlSimulation) ||
+         (hardware.capping == InkHardware::revision2ButZO6 && !ModelIs({ZO6}));
+}
+
+void ApplyInkHardware(InkWords& ink) {
+  auto& supply = Plotter.inkSupply;
+  if (ModelIs(models::withPmu)) supply.hardwareKind = inkSupplyPmuIss;
+  const std::uint8_t kind = supply.hardwareKind;
+  TWFlogger::Printf(ControlLog(), "InkSupply Hardware type: %d", kind);
+
+  const auto known = std::ranges::find(inkHardware, kind, &InkHardware::kind);
+  const InkHardware hardware = known != std::end(inkHardware)
+                                   ? *known
+                                   : InkHardware{kind, std::nullopt, InkHardware::asSet, false, ""};
+  ink.channelMode = hardware.channelMode.value_or(ChannelModeOfModel());
+  ink.commonValves = hardware.commonValves;
+  ink.hardwareText = hardware.text;
+  if (HasCappingRevision2(hardware)) Parm("InkSupply.Cleaning.CappingType").SetInt(cappingRevision20);
+
+  // Else its unit says when it is.
+  supply.ready = ControlSimulation || (kind == inkSupplyPmuIss &&
+                                       (SimulatorMode || !Parm("Devices.Enable.PMU_ISS_IOB184").IsOn()));
+}
+
+bool BringUp(PLOTTER& plotter) {
+  CTRL_StopThreads();  // of a start that no stop has followed
+  plotter.RemoveDrivers();
+  WithdrawMotionRequests();
+  SetStartOutputs();
+  SetWarningMasks();
+  if (!ControlSimulation) ConfigureFamily(plotter);
+  plotter.AddDryer();
+  plotter.AddUnitTask<INK_FillUpTask>();
+  CTRL_ApplyMotionParameters(false);
+  if (!ControlSimulation && !plotter.Start()) return false;
+
+  CTRL_FillCommandEvents();
+  CTRL_StartThreads();
+  if (ModelIs(models::withLegacyCapping)) EnableLegacyCapping();
+  ApplyInkHardware(plotter.ink);
+  CTRL_UpdateEnvironment();
+
+  if (MachineState == MachineStateCode::booting) SetMachineState(MachineStateCode::initializationRequired);
+  CTRL_ApplyInkChannels(true, true);
+  if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true, 1);
+  CTRL_UpdateEnvironment();
+  return true;
+}
+
+}  // namespace
+
+bool StartMachine() {
+  PLOTTER& plotter = *ThePlotter;
+  TWFlogger::Printf(ControlLog(), "startup...");
+  LogEvent(eventInitializing, "Initializing");
+  CTRL_ShowProgress("<Initializing motion control>", true);
+  plotter.MotionStarted = false;
+  plotter.MotionBusy = true;
+
+  const bool started = BringUp(plotter);
+  plotter.MotionStarted = started;
+  plotter.MotionBusy = false;
+  CTRL_ShowProgress("");
+  if (started) LogEvent(eventMachineReady, "Machine ready");
+  return started;
+}
+
+void SwitchUnitsOff() {
+  CTRL_SetOutput(OutputCode::vacuum, 0);
+  CTRL_SetOutput(OutputCode::widener, 0);
+  Parm("PressureRoll").SetInt(0);
+  CTRL_SetOutput(OutputCode::extraction, 0);
+  CTRL_SetOutput(OutputCode::dryer, 0);
+  CTRL_SetOutput(OutputCode::beltHeater, 0);
+  CTRL_Execute(CMD_WASHER | commandWait, 0);
+  if (ModelIs(models::withLegacyCapping)) {
+    Plotter.motionUnit.cappingEnable = 0;
+    plat::sleep_ms(100);
+  }
+}
+
+void StopMachine() {
+  CTRL_Execute(CMD_MEDIA_FEED, 0);
+  ThePlotter->Stop();
+  CTRL_StopThreads();
+  RemoteModeEvent().reset();
+  RemoteMode = false;
+  PassSemaphore().drain();
+}

@@ -1,0 +1,218 @@
+#include "machine/units/ink/ink_fill_up.h"
+
+#include <algorithm>
+#include <string>
+
+#include "machine/commands/apply.h"
+#include "machine/plotter.h"
+#include "machine/units/ink/ink_valves.h"
+#include "model/machine_model.h"
+#include "model/machine_state.h"
+#include "platform/clock.h"
+
+namespace {
+
+// mbar
+constexpr int loadingVacuum = 120;
+constexpr int ventedAbove = -20;
+
+constexpr int testRaiseMs = 5000, legacyVentingMs = 8000, legacyRefillMs = 500, settlingMs = 3000;
+
+/// For how long the purge goes on once the tank is low.
+int PurgeMs() {
+  return PmuTestMode ? 500 : ModelIs(models::withPmu) ? 2000 : 5000;
+}
+
+constexpr std::uint16_t BitOf(int ink) {
+  return static_cast<std::uint16_t>(1U << ink);
+}
+
+void SetHeadValves(int ink, bool a, bool b) {
+  INK_SetOutput(OutputCode::inkValveA, ink, a);
+  INK_SetOutput(OutputCode::inkValveB, ink, b);
+}
+
+void SetDisabled(int ink, bool disabled) {
+  INK_SetOutput(OutputCode::inkDisabled, ink, disabled);
+}
+
+/// The capping pump runs while ink may be pressed out.
+void SetPressure(int ink, InkPressure pressure) {
+  INK_SetOutput(OutputCode::cappingPump, ink, pressure != InkPressure::negative);
+  INK_SetPressure(ink, pressure);
+}
+
+}  // namespace
+
+INK_FillUpTask::INK_FillUpTask() : words_(ThePlotter->ink) {
+  for (int ink = 0; ink < inkChannelLimit; ++ink) {
+    states_[ink].SetNames("Ink " + std::to_string(ink + 1) + " FillUp",
+                          "IDLE, BEGIN, LOAD, READY_TO_PURGE, RAISE_PRESSURE, PURGE, READY_TO_DISCHARGE, "
+                          "AIR_DISCHARGE, INK_LOADING, WAIT_DISCHARGE, END");
+    // A restart of the machine may have caught the tank under pressure.
+    if ((words_.fillUpMask & BitOf(ink)) != 0) {
+      states_[ink].Go(State::airDischarge);
+    } else {
+      words_.fillUp[ink].mode = InkFillUp::done;
+    }
+  }
+}
+
+void INK_FillUpTask::Run() {
+  for (int ink = 0; ink < inkChannelLimit; ++ink) Step(ink);
+}
+
+void INK_FillUpTask::Step(int ink) {
+  TimedState<State>& state = states_[ink];
+  switch (state.Get()) {
+    case State::idle:
+      if (words_.fillUp[ink].request) state.Go(State::begin);
+      break;
+    case State::begin:
+      Begin(ink);
+      break;
+    case State::load:
+      Load(ink);
+      break;
+    case State::readyToPurge:
+      ReadyToPurge(ink);
+      break;
+    case State::raisePressure:
+      if (PmuTestMode) INK_SetPressure(ink, InkPressure::positive);
+      if (!PmuTestMode || state.After(testRaiseMs)) state.Go(State::purge);
+      break;
+    case State::purge:
+      Purge(ink);
+      break;
+    case State::readyToDischarge:
+      if (!IsInGroup(ink) || !GroupHasInkIn(State::raisePressure, State::purge)) {
+        state.Go(State::airDischarge);
+      }
+      break;
+    case State::airDischarge:
+      Discharge(ink);
+      break;
+    case State::inkLoading:
+      if (state.After(legacyRefillMs)) EndRound(ink);
+      break;
+    case State::waitDischarge:
+      if (ThePlotter->pmu.MeniscusMbar() > ventedAbove) EndRound(ink);
+      break;
+    case State::end:
+      End(ink);
+      break;
+  }
+}
+
+void INK_FillUpTask::Begin(int ink) {
+  InkFillUp& record = words_.fillUp[ink];
+  record.mode = InkFillUp::waiting;
+  const auto isBeyondLoad = [](const TimedState<State>& other) { return other.Get() > State::load; };
+  if (words_.commonValves && std::ranges::any_of(states_, isBeyondLoad)) return;
+
+  record.mode = InkFillUp::loading;
+  record.startTime = plat::now().seconds;
+  if (words_.commonValves) {
+    // The pressure is to reach the heads of no other ink. This one may have been such another until now.
+    for (int other = 0; other < inkChannelLimit; ++other) {
+      const InkFillUp& its = words_.fillUp[other];
+      if (its.request && its.mode != InkFillUp::waiting) continue;
+      SetDisabled(other, true);
+      SetHeadValves(other, false, false);
+    }
+    SetDisabled(ink, INK_HasFault(ink));
+  }
+  words_.fillUpMask.fetch_or(BitOf(ink));
+  ThePlotter->pmu.SetMeniscusOutputMbar(loadingVacuum);
+  states_[ink].Go(State::load);
+}
+
+void INK_FillUpTask::Load(int ink) {
+  const auto& supply = Plotter.inkSupply;
+  if (supply.mainTankReserve[ink]) words_.fillUp[ink].request = 0;
+  if (!StillRequested(ink)) return states_[ink].Go(State::end);
+
+  const bool rearIsLow = ModelIs({models::Corvina}) && supply.levelLow[ink + inkChannelLimit];
+  if (!supply.levelLow[ink] && !rearIsLow) return states_[ink].Go(State::readyToPurge);
+  SetHeadValves(ink, false, false);
+  SetPressure(ink, InkPressure::negative);
+}
+
+void INK_FillUpTask::ReadyToPurge(int ink) {
+  if (!StillRequested(ink)) return states_[ink].Go(State::readyToDischarge);
+  if (GroupHasInkIn(State::load, State::load) || GroupHasInkIn(State::raisePressure, State::waitDischarge)) {
+    return;
+  }
+  for (int member = 0; member < inkChannelLimit; ++member) {
+    if (member != ink && !IsInGroup(member)) continue;
+    InkFillUp& record = words_.fillUp[member];
+    record.duration = static_cast<std::uint16_t>(plat::now().seconds - record.startTime);
+    states_[member].Go(State::raisePressure);
+  }
+}
+
+void INK_FillUpTask::Purge(int ink) {
+  if (!StillRequested(ink)) return states_[ink].Go(State::readyToDischarge);
+  const bool isOver = states_[ink].After(PurgeMs(), Plotter.inkSupply.levelLow[ink]);
+  SetDisabled(ink, true);
+  SetHeadValves(ink, !isOver, !isOver);
+  SetPressure(ink, InkPressure::positive);
+  if (isOver) states_[ink].Go(State::readyToDischarge);
+}
+
+void INK_FillUpTask::Discharge(int ink) {
+  SetHeadValves(ink, false, false);
+  SetDisabled(ink, true);
+  SetPressure(ink, InkPressure::atmospheric);
+  if (Plotter.inkSupply.hardwareKind == inkSupplyPmuIss) {
+    states_[ink].Go(State::waitDischarge);
+  } else if (states_[ink].After(legacyVentingMs)) {
+    SetDisabled(ink, false);
+    states_[ink].Go(State::inkLoading);
+  }
+}
+
+void INK_FillUpTask::EndRound(int ink) {
+  SetDisabled(ink, false);
+  words_.fillUp[ink].startTime = plat::now().seconds;
+  states_[ink].Go(words_.fillUp[ink].request ? State::load : State::end);
+}
+
+void INK_FillUpTask::End(int ink) {
+  SetDisabled(ink, INK_HasFault(ink));
+  SetHeadValves(ink, !PmuTestMode, false);
+  SetPressure(ink, InkPressure::negative);
+  words_.fillUp[ink].mode = InkFillUp::done;
+  if (words_.commonValves) {
+    ThePlotter->pmu.SetMeniscusOutputMbar(INK_TargetMeniscus());
+    if (!states_[ink].After(settlingMs)) return;
+  }
+
+  states_[ink].Go(State::idle);
+  words_.fillUpMask.fetch_and(static_cast<std::uint16_t>(~BitOf(ink)));
+  if (!words_.commonValves) return;
+  if (words_.fillUpMask != 0) return SetHeadValves(ink, false, false);
+  CTRL_OpenInkValves();
+  for (int other = 0; other < inkChannelLimit; ++other) {
+    if (INK_IsUsable(other)) SetDisabled(other, false);
+  }
+}
+
+bool INK_FillUpTask::StillRequested(int ink) {
+  TWFflag& request = words_.fillUp[ink].request;
+  if (ThePlotter->wiper.wasteTankFull || INK_HasFault(ink)) request = 0;
+  return request;
+}
+
+bool INK_FillUpTask::IsInGroup(int ink) const {
+  const InkFillUp& record = words_.fillUp[ink];
+  return words_.commonValves && record.request && record.mode == InkFillUp::loading;
+}
+
+bool INK_FillUpTask::GroupHasInkIn(State first, State last) const {
+  for (int ink = 0; ink < inkChannelLimit; ++ink) {
+    const State state = states_[ink].Get();
+    if (IsInGroup(ink) && state >= first && state <= last) return true;
+  }
+  return false;
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <array>
+
+#include "drivers/timed_state.h"
+#include "machine/unit_task.h"
+#include "machine/units/ink/ink_words.h"
+
+/// Loads the inks that are asked for into their carriage tanks, and purges the air out: fill, purge, vent,
+/// again and again until the request is taken back. Inks with common pressure valves do so in step.
+class INK_FillUpTask final : public UnitTask {
+ public:
+  INK_FillUpTask();
+  void Run() override;
+
+ private:
+  enum class State {
+    idle,
+    begin,
+    load,
+    readyToPurge,
+    raisePressure,
+    purge,
+    readyToDischarge,
+    airDischarge,
+    inkLoading,
+    waitDischarge,
+    end,
+  };
+
+  // The states, for one ink.
+  void Step(int ink);
+  void Begin(int ink);
+  void Load(int ink);
+  void ReadyToPurge(int ink);
+  void Purge(int ink);
+  void Discharge(int ink);
+  void EndRound(int ink);
+  void End(int ink);
+
+  /// Takes the request back when the ink cannot be purged.
+  [[nodiscard]] bool StillRequested(int ink);
+  /// Of the inks that share their pressure valves, and are requested and past their wait.
+  [[nodiscard]] bool IsInGroup(int ink) const;
+  [[nodiscard]] bool GroupHasInkIn(State first, State last) const;
+
+  InkWords& words_;
+  std::array<TimedState<State>, inkChannelLimit> states_;
+};

@@ -1,0 +1,345 @@
+#include "machine/units/ink/pmu.h"
+
+#include <algorithm>
+
+#include "frameworklib/core/app.h"
+#include "machine/log_channels.h"
+#include "machine/plotter.h"
+#include "machine/units/ink/ink_valves.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "platform/clock.h"
+
+namespace {
+
+constexpr int boardCheckMs = 5000, ventingMs = 5000, pumpRunUpMs = 200;
+constexpr int longestFillingMs = 150'000, longestWithoutProgressMs = 20'000;
+constexpr int airArmingMs = 2000, airAlarmMs = 10'000;
+
+constexpr int lowestZeroRaw = 900, highestZeroRaw = 1100;
+// mbar
+constexpr int leastExternalAir = 4500;
+constexpr int inkColumnMargin = 2;
+
+constexpr int standardSensorChannel = 2;
+
+bool MachineIsBooting() {
+  return MachineState == MachineStateCode::booting;
+}
+
+void CloseInkValves() {
+  for (TWFflag& valve : Plotter.inkSupply.valveA) valve = 0;
+  for (TWFflag& valve : Plotter.inkSupply.valveB) valve = 0;
+}
+
+void ClosePressureValves() {
+  auto& supply = Plotter.inkSupply;
+  supply.positiveValve[0] = supply.negativeValve[0] = supply.atmosphericValve[0] = 0;
+}
+
+const char* NameOf(PmuCalibrationSource source) {
+  constexpr const char* names[] = {"NONE", "PARAMETERS", "EEPROM"};
+  return names[static_cast<int>(source)];
+}
+
+bool HasPrecisionSensor(TWFdrv& board) {
+  TWFanswer answer;
+  return board.GetInfo("HighPrecisionSensor", {}, answer) && answer.Integer(0).value_or(0) != 0;
+}
+
+}  // namespace
+
+bool PMU_HasPrecisionSensor() {
+  const TWFdrvPtr board = ThePlotter->PmuIssDrv.Get();
+  return board && HasPrecisionSensor(*board);
+}
+
+int PMU_CycleTask::Tank::Reading() const {
+  return plat::clamp_to_integer<int>(sensor.GetValue());
+}
+
+void PMU_CycleTask::Tank::SetValve(bool open) const {
+  valve = open;
+  operations.fetch_add(1);
+}
+
+PMU_CycleTask::PMU_CycleTask()
+    : pmu_(ThePlotter->pmu),
+      negative_{.sensor = pmu_.negativeTank,
+                .low = pmu_.negativeLow,
+                .high = pmu_.negativeHigh,
+                .valve = pmu_.negativeTankValve,
+                .operations = pmu_.negativeValveOperations,
+                .lastCycle = pmu_.lastNegativeCycle,
+                .leastRise = 5,
+                .id = pmuNegativeTank,
+                .timeout = pmuNegativeCycleTimeout,
+                .filling = State::runNegative},
+      positive_{.sensor = pmu_.positiveTank,
+                .low = pmu_.positiveLow,
+                .high = pmu_.positiveHigh,
+                .valve = pmu_.positiveTankValve,
+                .operations = pmu_.positiveValveOperations,
+                .lastCycle = pmu_.lastPositiveCycle,
+                .leastRise = 50,
+                .id = pmuPositiveTank,
+                .timeout = pmuPositiveCycleTimeout,
+                .filling = State::runPositive} {}
+
+void PMU_CycleTask::Run() {
+  if (MachineIsBooting()) state_.Go(State::config);
+  ReadMeniscus();
+  WatchDegasserTrap();
+
+  switch (state_.Get()) {  // clang-format off
+    case State::config: Configure(); break;
+    case State::init: Initialize(); break;
+    case State::calibrating: CalibrateZero(); break;
+    case State::idle: Idle(); break;
+    case State::start: Start(); break;
+    case State::runNegative: RunNegative(); break;
+    case State::runPositive: RunPositive(); break;
+    case State::fault: ShutDown(); break;
+    case State::waitReset: WaitForReset(); break;
+  }  // clang-format on
+
+  if (!meniscus_.Run(state_.Get() >= State::idle)) Fail(pmuNegativePressureLost);
+  if (!pmu_.calibrationHold) ShowStatus();
+}
+
+// The start
+
+void PMU_CycleTask::Configure() {
+  StopTankCycle();
+  if (MachineIsBooting()) return;
+  TWFlogger::Printf(AutomatLog(), "PMU configuration");
+  CloseInkValves();
+
+  const TWFdrvPtr board = ThePlotter->PmuIssDrv.Get();
+  hasPrecisionSensor_ = board && HasPrecisionSensor(*board);
+  if (hasPrecisionSensor_) {
+    UsePrecisionSensor(board.get());
+  } else {
+    UseStandardSensor(board.get());
+  }
+  ReadMeniscus();
+  state_.Go(State::init);
+}
+
+void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
+  board->SetConfig("AI Threshold", {standardSensorChannel, 100});  // nobody reads that one
+  pmu_.meniscus.Calibrate(14745, -10000, 2110, 9520);
+  pmu_.analogInput3.Calibrate(903, 0, 1268, 304);
+  pmu_.calibrationSource = PmuCalibrationSource::none;
+  TWFlogger::Printf(AutomatLog(), "PMU version 2 (HPS)");
+}
+
+void PMU_CycleTask::UseStandardSensor(TWFdrv* board) {
+  if (board) board->SetConfig("AI Threshold", {standardSensorChannel, 0});
+  pmu_.meniscus.Calibrate(992, 0, 1400, 10000);
+  TWFlogger::Printf(AutomatLog(), "PMU version 1 (CKD)");
+
+  if (TWFanswer stored; board && board->GetInfo("CalibrationData", {}, stored)) {
+    pmu_.calibrationRaw = static_cast<std::int32_t>(stored.Integer(1).value_or(0));
+    pmu_.calibrationMbar = static_cast<std::int32_t>(stored.Integer(2).value_or(0));
+    pmu_.calibrationSource = PmuCalibrationSource::eeprom;
+  } else {
+    pmu_.calibrationRaw = Parm("InkSupply.PMU.Calib_ReadRawValue").GetInt();
+    pmu_.calibrationMbar = Parm("InkSupply.PMU.Calib_InputMbarValue").GetInt();
+    pmu_.calibrationSource =
+        pmu_.calibrationMbar != 0 ? PmuCalibrationSource::parameters : PmuCalibrationSource::none;
+  }
+  TWFlogger::Printf(AutomatLog(), "PMU calibration: DataSource=%s InputMbarValue=%d, ReadRawValue=%d",
+                    NameOf(pmu_.calibrationSource), pmu_.calibrationMbar.load(), pmu_.calibrationRaw.load());
+}
+
+void PMU_CycleTask::Initialize() {
+  pmu_.fault = 0;
+  CloseInkValves();
+  StopTankCycle();
+  const bool boardReads = !pmu_.positiveTank.IsRawZero() && !pmu_.negativeTank.IsRawZero();
+  if (state_.After(boardCheckMs, boardReads)) return Fail(pmuBoardFailure);
+
+  const bool calibrates = !hasPrecisionSensor_ && pmu_.calibrationSource != PmuCalibrationSource::none;
+  opensInkValves_ = true;
+  state_.Go(calibrates ? State::calibrating : State::idle);
+}
+
+void PMU_CycleTask::CalibrateZero() {
+  INK_SetPressure(0, InkPressure::atmospheric);
+  if (!state_.After(ventingMs)) return;
+
+  TWFlogger::Printf(AutomatLog(), "PMU zero calibration");
+  const int zero = pmu_.zeroRaw = pmu_.meniscus.GetRaw();
+  const int reference = plat::clamp_to_integer<int>(pmu_.calibrationMbar * 100.0);
+  if (zero < lowestZeroRaw || zero > highestZeroRaw ||
+      !pmu_.meniscus.Calibrate(zero, 0, pmu_.calibrationRaw, reference)) {
+    return Fail(pmuFeedbackSensor);
+  }
+  ClosePressureValves();
+  state_.Go(State::idle);
+}
+
+// At work
+
+void PMU_CycleTask::ReadMeniscus() {
+  pmu_.meniscus.RawPtr() = (hasPrecisionSensor_ ? pmu_.precisionSensorRaw : pmu_.standardSensorRaw).load();
+}
+
+void PMU_CycleTask::WatchDegasserTrap() {
+  const bool isSet = pmu_.degasserTrap;
+  if (isSet && !trapWasSet_) TheApp->RaiseErrorArg(errorPmu, pmuDegasserTrap, {});
+  trapWasSet_ = isSet;
+}
+
+void PMU_CycleTask::Idle() {
+  if (pmu_.fault) return;
+  Plotter.inkSupply.ready = 1;
+  WatchExternalAir();
+
+  if (negative_.IsLow() || (positive_.IsLow() && !pmu_.externalAir)) {
+    SetPump(true);
+    cycleStartMs_ = plat::ticks_ms();
+    state_.Go(State::start);
+  } else if (opensInkValves_) {
+    OpenInkValvesOnceSafe();
+  }
+}
+
+// An emergency cuts the air off, and it takes a moment to come back.
+void PMU_CycleTask::WatchExternalAir() {
+  if (Plotter.emergencyHalt) {
+    airWatched_ = false;
+    airArming_.Reset();
+  } else if (!airWatched_) {
+    airWatched_ = airArming_.Tick(airArmingMs);
+  }
+  const bool isMissing = airWatched_ && pmu_.externalAir && pmu_.positiveTank.GetValue() < leastExternalAir;
+  if (airMissing_.TickIfEnabled(isMissing, airAlarmMs)) {
+    TheApp->RaiseErrorArg(errorPmu, pmuExternalAirMissing, {});
+  }
+}
+
+// The heads would drip until the vacuum carries the ink that stands above them, 1 mbar for each cm.
+void PMU_CycleTask::OpenInkValvesOnceSafe() {
+  if (ThePlotter->ink.cleaningRunning || ThePlotter->ink.fillUpMask != 0) return;  // the valves are theirs
+  auto& supply = Plotter.inkSupply;
+  const int colours = InkChannelCount;
+  const auto isOn = [](const TWFflag& disabled) { return !disabled; };
+  if (std::any_of(supply.channelDisabled.begin(), supply.channelDisabled.begin() + colours, isOn)) {
+    INK_SetPressure(0, InkPressure::negative);
+    if (pmu_.MeniscusMbar() < Parm("Motion.Carriage.InkTanksHeight").GetInt() + inkColumnMargin) return;
+  }
+  for (int ink = 0; ink < colours; ++ink) supply.valveA[ink] = !supply.channelDisabled[ink] && !PmuTestMode;
+  opensInkValves_ = false;
+}
+
+// The tank cycle
+
+void PMU_CycleTask::Start() {
+  if (!state_.After(pumpRunUpMs)) return;
+  if (negative_.IsLow()) return BeginFilling(negative_);
+  if (positive_.IsLow()) return BeginFilling(positive_);
+  SetPump(false);
+  state_.Go(State::idle);
+}
+
+void PMU_CycleTask::RunNegative() {
+  if (!negative_.IsFull()) return WatchFilling(negative_);
+  CloseFullTank(negative_);
+  if (!positiveFollows_ && !positive_.IsLow()) return EndCycle(negative_);
+  positiveFollows_ = false;
+  BeginFilling(positive_);
+}
+
+void PMU_CycleTask::RunPositive() {
+  if (pmu_.externalAir) {
+    positive_.SetValve(false);
+    SetPump(false);
+    state_.Go(State::idle);
+  } else if (negative_.IsLow()) {  // the meniscus depends on it
+    positive_.SetValve(false);
+    positiveFollows_ = true;
+    BeginFilling(negative_);
+  } else if (positive_.IsFull()) {
+    CloseFullTank(positive_);
+    EndCycle(positive_);
+  } else {
+    WatchFilling(positive_);
+  }
+}
+
+void PMU_CycleTask::SetPump(bool on) {
+  pmu_.pump = on;
+  pmu_.pumpCycles.fetch_add(1);
+}
+
+void PMU_CycleTask::StopTankCycle() {
+  pmu_.pump = pmu_.positiveTankValve = pmu_.negativeTankValve = 0;
+  positiveFollows_ = false;
+}
+
+void PMU_CycleTask::BeginFilling(const Tank& tank) {
+  tank.SetValve(true);
+  notedReading_ = tank.Reading();
+  withoutProgress_.Reset();
+  state_.Go(tank.filling);
+}
+
+void PMU_CycleTask::WatchFilling(const Tank& tank) {
+  if (state_.After(longestFillingMs)) return Fail(tank.timeout);
+  const int reading = tank.Reading();
+  const bool hasRisen = reading - notedReading_ >= tank.leastRise;
+  if (hasRisen || reading < notedReading_) notedReading_ = reading;
+  if (withoutProgress_.TickIfEnabled(!hasRisen, longestWithoutProgressMs)) Fail(pmuTankNotLoaded, tank.id);
+}
+
+void PMU_CycleTask::CloseFullTank(const Tank& tank) {
+  tank.SetValve(false);
+  tank.lastCycle = static_cast<std::int32_t>((plat::ticks_ms() - cycleStartMs_) / 1000);
+}
+
+void PMU_CycleTask::EndCycle(const Tank& last) {
+  pmu_.pumpTime.fetch_add(last.lastCycle);
+  SetPump(false);
+  state_.Go(State::idle);
+}
+
+// Faults
+
+void PMU_CycleTask::Fail(PmuError error, int detail) {
+  TheApp->RaiseErrorArgs(errorPmu, error, detail, {});
+  state_.Go(State::fault);
+}
+
+void PMU_CycleTask::ShutDown() {
+  pmu_.fault = 1;
+  pmu_.SetMeniscusOutputMbar(0);
+  CloseInkValves();
+  ClosePressureValves();
+  StopTankCycle();
+  state_.Go(State::waitReset);
+}
+
+void PMU_CycleTask::WaitForReset() {
+  if (pmu_.fault) return;
+  PID_ResetState(pmu_.controller);
+  state_.Go(State::init);
+}
+
+void PMU_CycleTask::ShowStatus() {
+  constexpr std::pair<State, const char*> texts[] = {
+      {State::calibrating, "Zero calibration"},
+      {State::idle, "Idle"},
+      {State::runNegative, "Negative pressure tank cycle"},
+      {State::runPositive, "Positive pressure tank cycle"},
+      {State::fault, "Fault!"},
+  };
+  if (meniscus_.Overflows()) {
+    pmu_.statusText = "Negative pressure adjustment overflow";
+    return;
+  }
+  for (const auto& [state, text] : texts) {
+    if (state == state_.Get()) pmu_.statusText = text;
+  }
+}

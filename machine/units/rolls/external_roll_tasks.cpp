@@ -1,0 +1,396 @@
+#include "machine/units/rolls/external_roll_tasks.h"
+
+#include <cmath>
+#include <utility>
+
+#include "frameworklib/core/app.h"
+#include "machine/commands/events.h"
+#include "machine/commands/modes.h"
+#include "machine/log_channels.h"
+#include "machine/units/rolls/external_rolls.h"
+#include "machine/units/unit_tasks.h"
+#include "model/codes/machine_keys.h"
+#include "model/job_state.h"
+#include "model/shared_variables.h"
+#include "platform/number.h"
+
+namespace {
+
+/// Of the media under a key, and in the search for the set-point: mm/s.
+constexpr int slowSpeed = 150;
+/// Of a roll that follows its dancer.
+constexpr double hardBraking = 1.6;
+
+// The dancer's limits in %, each with where it counts as left again.
+constexpr double upperLimit = 90, belowUpperLimit = 85;
+constexpr double lowerLimit = 5, aboveLowerLimit = 7;
+
+bool LacksReadyBit(const SafetyDevice& device) {
+  return (device.status & SafetyDevice::ready) == 0;
+}
+
+}  // namespace
+
+// The two units
+
+ExternalRoll ExternalRoll::Unwinder(PLOTTER& plotter) {
+  return {.plotter = plotter,
+          .unit = plotter.extUnwinder,
+          .manager = plotter.extUnwinderManager,
+          .direction = Plotter.extUnwinder.rollDirection,
+          .safety = plotter.safety.devices[SafetyDevice::unwinder],
+          .name = "Unwinder",
+          .error = errorUnwinder,
+          .failureWarning = warningUnwinderFailure,
+          .notReadyWarning = warningUnwinderNotReady,
+          .torqueTimeout = "Motion.ExtUnwinder.TorqueTimeout"};
+}
+
+ExternalRoll ExternalRoll::Winder(PLOTTER& plotter) {
+  return {.plotter = plotter,
+          .unit = plotter.extWinder,
+          .manager = plotter.extWinderManager,
+          .direction = Plotter.extWinder.rollDirection,
+          .safety = plotter.safety.devices[SafetyDevice::winder],
+          .name = "Winder",
+          .error = errorWinder,
+          .failureWarning = warningWinderFailure,
+          .notReadyWarning = warningWinderNotReady,
+          .torqueTimeout = "Motion.ExtWinder.TorqueTimeout"};
+}
+
+void ExternalRoll::ComputeSpeed(double mediaSpeed) const {
+  const ExtRollSpeed motor = EXTROLL_SpeedToRpm(plat::clamp_to_integer<int>(mediaSpeed), unit);
+  manager.speed = motor.rpm;
+  manager.acceleration = motor.acceleration;
+}
+
+void ExternalRoll::ComputeSpeed(TWFpid& controller, double beltSpeed) const {
+  const double fullSpeed = plotter.belt.maxMediaSpeed;  // 0 without a belt drive
+  const double percent = controller.Compute(Dancer(), fullSpeed > 0 ? beltSpeed * 100 / fullSpeed : 0);
+  ComputeSpeed(fullSpeed * percent / 100 * 1000);
+}
+
+void ExternalRoll::Jog(int driveDirection, double braking) const {
+  const std::int32_t acceleration = manager.acceleration;
+  unit.drive.Axis().Jog(true, driveDirection, manager.speed, acceleration,
+                        plat::clamp_to_integer<std::int32_t>(acceleration * braking));
+}
+
+void ExternalRoll::Prepare(TWFpid& controller, double lowest, double highest, double kp, double ki,
+                           double kff) const {
+  PID_ResetState(controller);
+  controller.SetLimits(lowest, highest);
+  PID_SetSetPoint(controller, manager.setPoint);
+  controller.kp = kp;
+  controller.ki = ki;
+  controller.kff = kff;
+  controller.SetEnabled(true);
+  manager.speed = 0;
+}
+
+bool ExternalRoll::WatchEmergency() const {
+  safety.delay.Write((safety.status & SafetyDevice::alarm) != 0);
+  const bool stands = safety.delay.Read() != 0;
+  SetMachineWarning(failureWarning, stands);
+  return stands;
+}
+
+// A driven roll
+
+void ExtRollTask::Run() {
+  dancer_ = roll_.Dancer();
+  ReadKeys();
+  WatchUnit(roll_.unit.jogForwardRequest != 0 || roll_.unit.jogReverseRequest != 0);
+  WatchUpperLimit();
+  if (roll_.direction != 0 && dancer_ < lowerLimit) {
+    OnMediaEnd();
+    roll_.direction = 0;
+  }
+  if (roll_.manager.searchRequest != 0) {
+    Go(State::enterAuto);
+    roll_.manager.searchRequest = 0;
+  }
+  Step();
+}
+
+void ExtRollTask::ReadKeys() {
+  const bool isFeeding = belt_.IsJogging();
+  key_ = isFeeding ? 0 : (roll_.unit.jogForwardRequest != 0) - (roll_.unit.jogReverseRequest != 0);
+  if (isFeeding || key_ != 0) SetMachineWarning(warningMediaEnd, false);
+}
+
+void ExtRollTask::WatchUpperLimit() {
+  if (dancer_ < belowUpperLimit) isAtUpperLimit_ = false;
+  if (dancer_ < upperLimit || isAtUpperLimit_) return;
+
+  if (belt_.IsJogging() && belt_.Words().jogDirection == directionForward) {
+    TWFlogger::Printf(AutomatLog(), "%s", traits_.beltLimitText);
+    belt_.Jog(false);
+    TWFapp::PostPanelUpdate(keyMediaStop, 0);
+  } else if (PrintingON.Value() && roll_.direction != 0) {
+    drive_.Jog(false, directionReverse);
+    TWFlogger::Printf(AutomatLog(), "%s", traits_.printLimitText);
+  } else {
+    return;
+  }
+  isAtUpperLimit_ = true;
+  if (roll_.direction != 0) TWFauto_ReportBusError(roll_.error, rollUpperLimit, 0, 0, {});
+}
+
+void ExtRollTask::Step() {
+  switch (roll_.manager.state.GetState<State>()) {
+    case State::idle:
+    case State::searchT0:
+      return WaitForOrder();
+    case State::run:
+      return StartKeyJog();
+    case State::waitRelease:
+      return FollowKeyJog();
+    case State::waitTorque:
+      return KeepTorque();
+    case State::waitEnd:
+      if (drive_.IsBusy()) return;
+      Go(State::waitEnd2);
+      TWFlogger::Printf(AutomatLog(), "TW Ex %sRollDirection=%d", roll_.name, roll_.direction.load());
+      return;
+    case State::waitEnd2:
+      if (key_ == 0) Go(State::idle);
+      return;
+    case State::enterAuto:
+      return StartSearch();
+    case State::waitAuto:
+      return Search();
+    case State::automatic:
+      return RunAutomatic();
+  }
+}
+
+void ExtRollTask::WaitForOrder() {
+  if (roll_.unit.EnableAutoMode != 0) return Go(State::enterAuto);
+  if (key_ == 0) return;
+  OnKeyJog();
+  if (!KeyWouldOverstretch()) Go(State::run);
+}
+
+bool ExtRollTask::KeyWouldOverstretch() const {
+  return key_ * roll_.direction < 0 && dancer_ >= roll_.manager.setPoint;
+}
+
+void ExtRollTask::StartKeyJog() {
+  if (key_ == 0) {
+    drive_.Jog(false);
+    return Go(State::idle);
+  }
+  dancerAtKey_ = dancer_;
+  jogKey_ = key_;
+  roll_.ComputeSpeed(slowSpeed);
+  roll_.Jog(key_ > 0 ? directionForward : directionReverse);
+  Go(State::waitRelease);
+}
+
+void ExtRollTask::FollowKeyJog() {
+  constexpr double tellingRise = 3;  // %
+  // The other key, pressed within one cycle, ends this jog too.
+  if (key_ != jogKey_) return HoldForAWhile();
+  const double rise = dancer_ - dancerAtKey_;
+  if (roll_.direction == 0 && std::abs(rise) > tellingRise) {
+    roll_.direction = static_cast<std::int8_t>(rise > 0 ? -key_ : key_);
+  }
+  if (KeyWouldOverstretch()) Hold();
+}
+
+void ExtRollTask::HoldForAWhile() {
+  Hold();
+  torqueTimer_.Start();
+  Go(State::waitTorque);
+}
+
+void ExtRollTask::KeepTorque() {
+  if (key_ != 0 || roll_.unit.EnableAutoMode != 0) return Go(State::idle);
+  if (!torqueTimer_.Tick(Parm(roll_.torqueTimeout).GetInt())) return;
+  drive_.Jog(false);
+  Go(State::waitEnd);
+}
+
+void ExtRollTask::StartSearch() {
+  const int towardsTight = dancer_ < roll_.manager.setPoint ? 1 : -1;
+  roll_.ComputeSpeed(slowSpeed);
+  TWFlogger::Printf(AutomatLog(), "ENTER_AUTO_MODE UW: speed_rpm=%d, acc=%d", roll_.manager.speed.load(),
+                    roll_.manager.acceleration.load());
+  roll_.Jog(towardsTight * roll_.direction < 0 ? directionForward : directionReverse, hardBraking);
+  searchTimer_.Start();
+  Go(State::waitAuto);
+}
+
+bool ExtRollTask::HasFoundSetPoint() const {
+  constexpr double window = 3;  // %
+  return std::abs(dancer_ - roll_.manager.setPoint) < window;
+}
+
+void ExtRollTask::Search() {
+  constexpr int longestSearchMs = 5000;
+  if (HasFoundSetPoint()) {
+    Hold();
+    roll_.Prepare(roll_.manager.jog, -100, 100, traits_.kp, 0, traits_.kff);
+    Go(State::automatic);
+  } else if (searchTimer_.Tick(longestSearchMs)) {
+    roll_.unit.EnableAutoMode = 0;
+    Hold();
+    TWFauto_ReportBusError(roll_.error, rollSetpointSearchTimeout, 0, 0, {});
+    TWFapp::PostPanelUpdate(keyMediaStop, 0);
+    Go(State::idle);
+  }
+}
+
+void ExtRollTask::RunAutomatic() {
+  if (roll_.direction == 0) roll_.unit.EnableAutoMode = 0;
+  if (roll_.unit.EnableAutoMode == 0) return HoldForAWhile();
+  if (JobIsPrinting()) return FollowPrinting();
+  if (MediaFeedingSpeed.Value() != 0) return FollowBelt();
+
+  if (!JobRuns()) Hold();
+  if (key_ == 0) return OnBeltStanding();
+  roll_.unit.EnableAutoMode = 0;
+  Go(State::waitTorque);
+  TWFlogger::Printf(AutomatLog(), "TW Ex %s AUTO_MODE: Reset EnableAutoMode from AUTO_MODE", roll_.name);
+}
+
+void ExtRollTask::FollowBelt() {
+  constexpr int periodMs = 100, standstill = 2;  // the latter in rpm
+  if (!controlTick_.Tick(periodMs)) return;
+  if (std::abs(belt_.Words().speed) <= standstill) return Hold();
+  roll_.ComputeSpeed(roll_.manager.jog, MediaFeedingSpeed.Value());
+  roll_.Jog(roll_.PayOutDirection(), hardBraking);
+}
+
+bool ExtRollTask::Pause() {
+  if (std::exchange(isPaused_, true)) return false;
+  drive_.Jog(true, directionForward, 0);
+  return true;
+}
+
+void ExtRollTask::Resume() {
+  roll_.Jog(roll_.PayOutDirection());
+  isPaused_ = false;
+}
+
+// The unwinder
+
+EXTUNWINDER_ManagerTask::EXTUNWINDER_ManagerTask(PLOTTER& plotter)
+    : ExtRollTask(ExternalRoll::Unwinder(plotter),
+                  {.beltLimitText = "TW ex Unwinder max limit reached! Jog Y",
+                   .printLimitText = "TW ex Unwinder max limit reached! Printing phase",
+                   .kp = -1.35,
+                   .kff = 1}) {}
+
+void EXTUNWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
+  SetMachineWarning(roll_.notReadyWarning,
+                    Plotter.media.present != 0 && (LacksReadyBit(roll_.safety) || roll_.direction == 0));
+  if (roll_.WatchEmergency() && !isKeyPressed) {
+    carriage_.RequestReset();
+    belt_.RequestReset();
+  }
+  if (dancer_ > aboveLowerLimit) isAtLowerLimit_ = false;
+}
+
+void EXTUNWINDER_ManagerTask::OnMediaEnd() {
+  if (JobRuns() && CTRL_IsRemoteMode()) {
+    TWFlogger::Printf(AutomatLog(), "TW ex Unwinder EnterLocalMode due to media end");
+    roll_.unit.EnableAutoMode = 0;
+    SetMachineWarning(warningMediaEnd, true);
+    CTRL_EnterLocalMode();
+  }
+  if (key_ != 0 || isAtLowerLimit_) return;
+  Hold();
+  TWFlogger::Printf(AutomatLog(), "TW ex Unwinder min limit reached!");
+  isAtLowerLimit_ = true;
+}
+
+void EXTUNWINDER_ManagerTask::FollowPrinting() {
+  constexpr double slackAllowed = 5;  // %
+  if (dancer_ > roll_.manager.setPoint) {
+    Resume();
+  } else if (dancer_ < roll_.manager.setPoint - slackAllowed && Pause()) {
+    TWFlogger::Printf(AutomatLog(), "TW Ex Unwinder stopped: Plotter.ExtUnwinder.Sensor=%lf", dancer_);
+  }
+}
+
+// The winder
+
+EXTWINDER_ManagerTask::EXTWINDER_ManagerTask(PLOTTER& plotter)
+    : ExtRollTask(ExternalRoll::Winder(plotter),
+                  {.beltLimitText = "TW Ex Winder limit reached! Jog Y",
+                   .printLimitText = "TW EX Winder limit reached! printing phase",
+                   .kp = -1,
+                   .kff = -1}) {}
+
+void EXTWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
+  SetMachineWarning(roll_.notReadyWarning, Plotter.media.present != 0 && roll_.direction == 0);
+  if (roll_.WatchEmergency() && !isKeyPressed) {
+    carriage_.RequestReset();
+    drive_.Jog(false, directionReverse);
+  }
+
+  constexpr double hysteresis = 50;  // mm
+  const double excess = roll_.unit.diameter.GetValue() - roll_.unit.maxDiameter;
+  if (excess > 0 || excess < -hysteresis) SetMachineWarning(warningWinderMaxDiameter, excess > 0);
+}
+
+void EXTWINDER_ManagerTask::OnKeyJog() {
+  constexpr int setPointAfterKey = 67;
+  roll_.manager.setPoint = setPointAfterKey;
+}
+
+bool EXTWINDER_ManagerTask::HasFoundSetPoint() const {
+  // The machine also runs without media on the winder.
+  return ExtRollTask::HasFoundSetPoint() || roll_.direction == 0;
+}
+
+bool EXTWINDER_ManagerTask::IsTooTight() const {
+  constexpr double pullAllowed = 10;  // %
+  return dancer_ > roll_.manager.setPoint + pullAllowed;
+}
+
+void EXTWINDER_ManagerTask::FollowPrinting() {
+  if (dancer_ < roll_.manager.setPoint) {
+    Resume();
+  } else if (IsTooTight() && Pause()) {
+    TWFlogger::Printf(AutomatLog(), "TW Ex Winder stopped: Plotter.ExtWinder.Sensor=%lf", dancer_);
+  }
+}
+
+void EXTWINDER_ManagerTask::OnBeltStanding() {
+  if (IsTooTight() && Pause())
+    TWFlogger::Printf(AutomatLog(), "TW Ex Winder stopped in AUTO_MODE: in Undefined");
+}
+
+// The smaller tasks
+
+void EXTROLL_DoneTask::Run() {
+  const auto isDone = [](const RollUnit& unit, const ExtRollManager& manager) {
+    using enum ExtRollManager::State;
+    if (!unit.drive.IsSet()) return true;
+    const auto state = manager.state.GetState<ExtRollManager::State>();
+    if (unit.EnableAutoMode != 0) return state == automatic;
+    return state != enterAuto && state != waitAuto && state != automatic;
+  };
+  // The event first: whoever has reset it has asked the rolls before.
+  if (RollModeEvent().is_set()) return;
+  if (isDone(plotter_.extUnwinder, plotter_.extUnwinderManager) &&
+      isDone(plotter_.extWinder, plotter_.extWinderManager)) {
+    RollModeEvent().set();
+  }
+}
+
+void ExtRollEmergencyTask::Run() {
+  if ((roll_.safety.status & SafetyDevice::reports) == 0) return;
+  const bool usesMedia = !JobRuns() || CurrentJob.mediaPresentAtStart;
+  SetMachineWarning(roll_.notReadyWarning,
+                    usesMedia && LacksReadyBit(roll_.safety) && Plotter.media.present != 0);
+  if (roll_.WatchEmergency()) roll_.plotter.XAxis.Axis().RequestReset();
+}
+
+void EXTROLL_LinkTask::Run() {
+  LINK_UpdateOutputs();
+}

@@ -1,0 +1,203 @@
+#include "machine/units/rolls/external_rolls.h"
+
+#include <numbers>
+#include <string>
+
+#include "drivers/controllers/schneider_plc.h"
+#include "drivers/drives/lxm32.h"
+#include "machine/families/drives.h"
+#include "machine/log_channels.h"
+#include "machine/measures.h"
+#include "machine/units/rolls/external_roll_tasks.h"
+#include "model/codes/error_flags.h"
+#include "model/shared_variables.h"
+#include "platform/number.h"
+
+namespace {
+
+/// Where the wiring of the two driven units differs.
+struct DriveWiring {
+  int id, gateway;
+  const char* notFoundText;
+  const char* buttonTexts[2];
+  const char* feedKeyName;
+  int setPoint;
+};
+
+void AddDrive(const ExternalRoll& roll, const DriveWiring& wiring) {
+  PLOTTER& plotter = roll.plotter;
+  RollUnit& unit = roll.unit;
+  const std::string name = std::string("Ext") + roll.name;
+
+  roll.manager.state.SetStates(std::string("TW Ex ") + roll.name + " mgr",
+                               {"IDLE", "RUN", "SEARCH T0", "WAIT RELEASE", "WAIT END", "WAIT END 2",
+                                "ENTER AUTO", "WAIT AUTO", "AUTO", "WAIT_TORQUE"});
+  roll.safety.texts[1] = wiring.buttonTexts[0];
+  roll.safety.texts[2] = wiring.buttonTexts[1];
+
+  const std::string address = "tarn_iob:" + std::to_string(wiring.gateway) + "->can0:1";
+  const auto drive = plotter.Install(unit.drive, LXM32::CreateLXM32M(name, wiring.id, address));
+  // In place of the text that the gateway has just registered, and with its buttons.
+  ERR_Register1(accGatewayConnectFailed, wiring.gateway, wiring.notFoundText, errorNeedsRestart);
+  drive->SetConfig("ConfigFile", {"DeviceConfigs/Ext-UWN-01.ccr"});
+  drive->SetConfig("EncoderScaling", {1, countsPerMotorRevolution});
+  drive->SetConfig("IOM Inhibit Time", {50});
+  drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
+  drive->BindDigitalInNamed(10, unit.jogForwardRequest, "Jog forward");
+  drive->BindDigitalInNamed(11, unit.jogReverseRequest, "Jog reverse");
+  drive->BindDigitalInNamed(12, unit.centerFault, "Center fault");
+  drive->BindDigitalInNamed(13, unit.mediaFeed, wiring.feedKeyName);
+  drive->BindDigitalOutNamed(10, plotter.media.movingLamp, "Media move");
+  drive->BindAnalogInNamed(11, unit.dancer.RawPtr(), "Dancer");
+  drive->BindAnalogInNamed(12, unit.diameter.RawPtr(), "Diameter");
+  if (const TWFdrvPtr keypad = plotter.KeypadDrv.Get()) {
+    keypad->BindAxisOutput("AddInput:9.2", unit.jogForwardRequest);
+    keypad->BindAxisOutput("AddInput:9.1", unit.jogReverseRequest);
+    keypad->BindAxisOutput("AddInput:1.1", unit.mediaFeed);
+  }
+  TWFaxis& axis = drive->axes[0];
+  axis.encoderRefresh = 1000;
+  axis.minJogSpeed = -3000;
+  axis.maxJogSpeed = 3000;
+
+  unit.dancer.SetRange(0, 10000);
+  unit.dancer.Calibrate(0, 0, 9800, 100);
+  unit.diameter.Calibrate(0, 1098, 7876, RollUnit::coreDiameter);
+  unit.gearRatio = 28;
+  unit.maxDiameter = IsWideMachine() ? 700 : 1000;
+
+  roll.manager.jog.Register(name + " Jog");
+  roll.manager.print.Register(name + " Print");
+  roll.manager.setPoint = wiring.setPoint;
+  roll.manager.searchRequest = 0;
+  plotter.AddUnitTask<EXTROLL_DoneTask>(plotter);
+  TheBus.SetGatewayNodes(wiring.gateway, 0, {1});
+}
+
+void AddLink(PLOTTER& plotter, DriverSlot& slot, std::string_view name, int node) {
+  plotter.BindLinkOutputs(
+      *plotter.Install(slot, SchneiderPLC::Create(name, node, "modbus:" + std::to_string(node))));
+  plotter.AddUnitTask<EXTROLL_LinkTask>();
+}
+
+/// Of the controller that runs a roll during a job.
+struct PrintControl {
+  double lowest, highest;  ///< % of the belt's full speed
+  ParmHandle kp, ki, kff;
+  bool logs;
+};
+
+void SearchSetPoint(const ExternalRoll& roll) {
+  using State = ExtRollManager::State;
+  constexpr int pollMs = 50;
+  roll.manager.searchRequest = 1;
+  while (!roll.plotter.StoppedEvent().wait(pollMs)) {
+    if (roll.manager.searchRequest != 0) continue;
+    const State state = roll.manager.state.GetState<State>();
+    if (state == State::automatic || state == State::idle) return;
+  }
+}
+
+void UpdateSpeed(const ExternalRoll& roll, bool logs) {
+  ExtRollManager& manager = roll.manager;
+  TWFpid& pid = manager.print;
+  roll.ComputeSpeed(pid, AverageProductionSpeed.Value());
+  if (logs) {
+    TWFlogger::Printf(AutomatLog(), "PID_EXT_UPDATE_W-perc=%.4f,prop=%.4f,int=%.4f,ff=%.4f,diam=%.1f",
+                      pid.output.load(), pid.pTerm.load(), pid.iTerm.load(), pid.ffTerm.load(),
+                      roll.unit.diameter.GetValue());
+    TWFlogger::Printf(AutomatLog(), "EXT_W_SPEED_ACC speed_rpm=%d, acc=%d", manager.speed.load(),
+                      manager.acceleration.load());
+  }
+  roll.Jog(roll.PayOutDirection());
+}
+
+void ControlSpeed(const ExternalRoll& roll, const PrintControl& control, ExtRollStep step) {
+  const MachineAxis drive = roll.unit.drive.Axis();
+  if (!drive) return;
+  switch (step) {
+    case ExtRollStep::prepare:
+      return roll.Prepare(roll.manager.print, control.lowest, control.highest, Parm(control.kp).GetDouble(),
+                          Parm(control.ki).GetDouble(), Parm(control.kff).GetDouble());
+    case ExtRollStep::zeroSpeed:
+      roll.manager.speed = 0;
+      return;
+    case ExtRollStep::stop:
+      return drive.Jog(false);
+    case ExtRollStep::searchSetPoint:
+      return SearchSetPoint(roll);
+    case ExtRollStep::update:
+      return UpdateSpeed(roll, control.logs);
+  }
+}
+
+}  // namespace
+
+void EXTUNWINDER_Setup(PLOTTER& plotter) {
+  switch (Parm("Options.ExternalUnwinderType").GetInt()) {
+    case externalRollDriven:
+      AddDrive(ExternalRoll::Unwinder(plotter),
+               {.id = 1,
+                .gateway = 4,
+                .notFoundText = "External unwinder not found",
+                .buttonTexts = {"<Unwinder right emergency button>", "<Unwinder left emergency button>"},
+                .feedKeyName = "Media feed",
+                .setPoint = 30});
+      return plotter.AddUnitTask<EXTUNWINDER_ManagerTask>(plotter);
+    case externalRollLinked:
+      AddLink(plotter, plotter.UnwinderLinkDrv, "TW-Link::Unwinder", 54);
+      [[fallthrough]];
+    case externalRollWatched:
+      return plotter.AddUnitTask<EXTUNWINDER_EmergencyTask>(plotter);
+  }
+}
+
+void EXTWINDER_Setup(PLOTTER& plotter) {
+  switch (Parm("Options.ExternalWinderType").GetInt()) {
+    case externalRollDriven:
+      AddDrive(ExternalRoll::Winder(plotter),
+               {.id = 15,
+                .gateway = 5,
+                .notFoundText = "External winder not found",
+                .buttonTexts = {"<Winder left emergency button>", "<Winder right emergency button>"},
+                .feedKeyName = "Mediafeed",
+                .setPoint = 65});
+      return plotter.AddUnitTask<EXTWINDER_ManagerTask>(plotter);
+    case externalRollLinked:
+      AddLink(plotter, plotter.WinderLinkDrv, "TW-Link::Winder", 55);
+      [[fallthrough]];
+    case externalRollWatched:
+      return plotter.AddUnitTask<EXTWINDER_EmergencyTask>(plotter);
+  }
+}
+
+void EXTUNWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step) {
+  static constexpr PrintControl control = {.lowest = 0,
+                                           .highest = 100,
+                                           .kp = "Motion.ExtUnwinder.pid_kp",
+                                           .ki = "Motion.ExtUnwinder.pid_ki",
+                                           .kff = "Motion.ExtUnwinder.pid_kff",
+                                           .logs = false};
+  ControlSpeed(ExternalRoll::Unwinder(plotter), control, step);
+}
+
+void EXTWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step) {
+  static constexpr PrintControl control = {.lowest = -100,
+                                           .highest = 0,
+                                           .kp = "Motion.ExtWinder.pid_kp",
+                                           .ki = "Motion.ExtWinder.pid_ki",
+                                           .kff = "Motion.ExtWinder.pid_kff",
+                                           .logs = true};
+  ControlSpeed(ExternalRoll::Winder(plotter), control, step);
+}
+
+ExtRollSpeed EXTROLL_SpeedToRpm(int mediaSpeed, const RollUnit& roll) {
+  constexpr int mediaAcceleration = 500;  // mm/s²
+  const auto atMotor = [&](int ofMedia, double diameter) {
+    return plat::clamp_to_integer<std::int32_t>(roll.gearRatio * 60 * ofMedia /
+                                                (diameter * std::numbers::pi));
+  };
+  const double diameter = roll.diameter.GetValue();
+  if (diameter <= 0) return {0, atMotor(mediaAcceleration, RollUnit::coreDiameter)};
+  return {atMotor(mediaSpeed, diameter), atMotor(mediaAcceleration, diameter)};
+}

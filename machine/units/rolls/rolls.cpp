@@ -1,0 +1,31 @@
+#include "machine/units/rolls/rolls.h"
+
+#include "machine/commands/modes.h"
+#include "machine/log_channels.h"
+#include "machine/plotter.h"
+#include "model/job_state.h"
+#include "model/parameters.h"
+#include "model/warnings.h"
+
+BuiltinRolls FittedRolls() {
+  return static_cast<BuiltinRolls>(Parm("Options.BuiltinWinderUnwinder").GetInt());
+}
+
+void PLOTTER_ResetUnwinderTorque() {
+  RollUnit& unwinder = ThePlotter->unwinder;
+  unwinder.startDiameter = 0;
+  unwinder.torqueCorrectionCount = 0;
+  unwinder.torqueCorrection = 1.0;
+}
+
+void ROLL_StopJobAtMediaEnd() {
+  TWFlogger::Printf(AutomatLog(), "EnterLocalMode due to media end");
+  SetMachineWarning(warningMediaEnd, true);
+  CTRL_EnterLocalMode();
+  JobState = JobStateCode::aborting;
+}
+
+void ROLL_UpdateDirectionWarnings(const PLOTTER& plotter) {
+  SetMachineWarning(warningUnwinderNotReady, Plotter.unwinder.rollDirection == 0);
+  SetMachineWarning(warningWinderNotReady, plotter.WinderDrv.IsSet() && Plotter.winder.rollDirection == 0);
+}

@@ -1,0 +1,157 @@
+#include "machine/commands/background/timed_events.h"
+
+#include <gmock/gmock.h>
+
+#include "frameworklib/core/app.h"
+#include "heads/heads.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/modes.h"
+#include "machine/commands/status.h"
+#include "model/events.h"
+#include "model/head_state.h"
+#include "model/job_state.h"
+#include "model/machine_state.h"
+#include "model/parameters.h"
+#include "model/shared_variables.h"
+#include "model/warnings.h"
+#include "support/test_machine.h"
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+int CountEvents(int code) {
+  const EventLog log = ReadEventLog();
+  int count = 0;
+  for (std::size_t i = 0; i < log.size(); ++i) count += log[i].code == code;
+  return count;
+}
+
+TEST(TimedEvents, LampsWarningsAndTheLogFollowTheInkLevels) {
+  TestMachine machine(11);
+  Parm("Settings.EventLog.EnableLog").SetInt(1);
+  ASSERT_TRUE(machine.Start());
+  machine.RunFor(2000);
+  EXPECT_NEAR(Room.temperature, 23, 1);
+  EXPECT_NEAR(Room.humidity, 55, 1);
+  EXPECT_TRUE(Plotter.climate.hasSensor);
+
+  CTRL_SetOutput(OutputCode::redLamp, 1);
+  machine.Do("set main_tank.3 0");
+  ASSERT_TRUE(machine.RunUntil([] { return Plotter.beacon.beeper != 0; }, 3000));
+  EXPECT_TRUE(Plotter.beacon.yellow && HasMachineWarning(warningInkLow));
+  EXPECT_TRUE(Plotter.beacon.red) << "what was switched by hand stays";
+  EXPECT_EQ(InkChannelStatus[2] & inkRunningOut, inkRunningOut);
+  EXPECT_EQ(InkChannelStatus[1] & inkRunningOut, 0U);
+
+  Plotter.inkSupply.mainTankEmptyDelay = 1000;
+  ASSERT_TRUE(machine.RunUntil([] { return Plotter.beacon.beeperOffTime == 1000; }, 5000));
+  EXPECT_EQ(MachineWarnings & (warningInkLow | warningInkEmpty), warningInkEmpty);
+  EXPECT_EQ(CountEvents(eventInkLow), 1);
+  EXPECT_EQ(CountEvents(eventInkEnd), 1);
+
+  machine.Do("set main_tank.3 1");
+  EXPECT_TRUE(machine.RunUntil([] { return !Plotter.beacon.red && !Plotter.beacon.beeper; }, 3000));
+  EXPECT_NEAR(InkChannelMeniscus[0], 30 - machine.Value("meniscus.1"), 2);
+}
+
+TEST(TimedEvents, CoversAndAFoldGiveTheMachineToTheOperator) {
+  TestMachine machine(3);
+  ASSERT_TRUE(machine.StartAndHome());
+  const auto pausesBy = [&](std::string_view line) {
+    CTRL_EnterRemoteMode();
+    machine.RunFor(300);
+    EXPECT_TRUE(CTRL_IsRemoteMode()) << line;
+    machine.Do(line);
+    return machine.RunUntil([] { return !CTRL_IsRemoteMode(); }, 500);
+  };
+  EXPECT_TRUE(pausesBy("set cover 1"));
+  EXPECT_TRUE(HasMachineWarning(warningCarriageCover));
+  EXPECT_TRUE(pausesBy("set cover 0"));
+
+  ASSERT_TRUE(CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingForward));
+  machine.Do("set rear_cover 1");
+  EXPECT_TRUE(machine.RunUntil([] { return MediaFeeding.Value() == feedingStopped; }, 500));
+  EXPECT_TRUE(machine.AwaitError(errorDriver)) << "the unit tells it too";
+  machine.Do("set rear_cover 0");
+  machine.RunFor(3000);
+  machine.CloseErrorBox();
+
+  JobState = JobStateCode::printing;
+  EXPECT_TRUE(pausesBy("set fold 1"));
+  machine.RunFor(500);
+  EXPECT_EQ(CurrentJobRecord.get().foldDetections, 1);
+  JobState = JobStateCode::idle;
+}
+
+TEST(TimedEvents, AnAdministratorAndAnIdleRemoteModeTimeOut) {
+  TestMachine machine(0);
+  Parm("Options.AutomaticLogout").SetInt(1);
+  Parm("Options.AutomaticLogoutTimeout").SetInt(1);
+  Parm("Settings.EventLog.EnableLog").SetInt(1);
+  Parm("Settings.EventLog.RemoteModeTimeout").SetInt(1);
+  ASSERT_TRUE(machine.Start());
+  TheApp->login.set({.userName = "admin", .userLevel = levelAdministrator});
+  CTRL_EnterRemoteMode();
+  RemoteIdleStartTime = plat::now().seconds;
+
+  machine.RunFor(58'000);
+  EXPECT_THAT(machine.Logged("Automatic admin logout!"), IsEmpty());
+  EXPECT_TRUE(CTRL_IsRemoteMode());
+  machine.RunFor(4000);
+  EXPECT_THAT(machine.Logged("Automatic admin logout!"), SizeIs(1));
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+  EXPECT_EQ(CountEvents(eventRemoteModeTimeout), 1);
+}
+
+TEST(IdleCare, ARecirculationPulsesTheValvesAndLeavesThemOpen) {
+  TestMachine machine(0);
+  Parm("InkSupply.Recirculation.OnIdleFreq").SetInt(1);
+  Parm("InkSupply.Recirculation.OnIdleDuration").SetInt(9);
+  Plotter.inkSupply.recirculationOnIdle = 1;
+  ASSERT_TRUE(machine.Start());
+  const TWFflag& valve = Plotter.inkSupply.valveA[0];
+  const auto timeUntil = [&](bool isOpen) {
+    const std::int64_t start = plat::ticks_ms();
+    EXPECT_TRUE(machine.RunUntil([&] { return valve == isOpen; }, 20'000));
+    return static_cast<double>(plat::ticks_ms() - start);
+  };
+  ASSERT_TRUE(machine.RunUntil([] { return RecirculationRunning != 0; }, 61'000));
+  EXPECT_NEAR(timeUntil(false), 2100, 300);
+  EXPECT_NEAR(timeUntil(true), 4100, 400) << "closing takes a second of its own";
+  EXPECT_NEAR(timeUntil(false), 2000, 300);
+  EXPECT_GT(timeUntil(true), 9000);
+  EXPECT_THAT(machine.Logged("so open valves for timeout"), SizeIs(1));
+}
+
+TEST(IdleCare, CappedHeadsSpitAndAreCleanedWithoutTheInksThatAreDisabled) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  HEAD_Control(headsStart);
+  ASSERT_TRUE(machine.RunUntil(HeadsAreReady));
+
+  Parm("InkSupply.Spitting.OnIdleFreq").SetInt(2);
+  Parm("InkSupply.Spitting.OnIdleEnable").SetInt(1);
+  EXPECT_TRUE(machine.RunUntil([] { return SpittingRunning != 0; }, 3000));
+  EXPECT_TRUE(machine.RunUntil([] { return SpittingRunning == 0; }, 600));
+  EXPECT_THAT(machine.Logged("spittingOnIdle"), IsEmpty()) << "neither failed nor aborted";
+
+  HeadHeaterCountdown = 5;
+  machine.RunFor(1000);
+  EXPECT_THAT(machine.Logged("Head heater 24V off!"), SizeIs(1));
+
+  Parm("InkSupply.Color%d.DisableInkLoading", 1).SetInt(1);
+  Parm("InkSupply.OnIdleCleaning.Freq").SetInt(0);
+  Parm("InkSupply.OnIdleCleaning.Enable").SetInt(1);
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.plotter.ink.cleaningRunning != 0; }, 1000));
+  Parm("InkSupply.OnIdleCleaning.Enable").SetInt(0);
+  EXPECT_TRUE(Parm("Color%dManualCleaning", 0).IsOn());
+  EXPECT_FALSE(Parm("Color%dManualCleaning", 1).IsOn());
+  ASSERT_TRUE(machine.RunUntil([] { return !Parm("Color%dManualCleaning", 0).IsOn(); }, 300'000));
+  EXPECT_TRUE(machine.IsOn("capped"));
+  EXPECT_EQ(CountEvents(eventHeadsCleaning), 1);
+  HEAD_Shutdown();
+}
+
+}  // namespace
