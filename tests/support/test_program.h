@@ -54,6 +54,7 @@ class TestProgram final : public TestPlant {
   /// Both return the exit code: of an end that the test has caused, and of one that the system asks for.
   int AwaitEnd();
   int End();
+  [[nodiscard]] bool HasEnded() const { return hasEnded_; }
 
   // Working the topmost window. Each returns when the panel has done what follows at once: it is idle, has
   // opened a window, or has handed the command to its command thread. A control that is not in sight fails.
