@@ -42,7 +42,8 @@ std::string Element(std::string_view selector) {
   return "document.querySelector(" + Quoted(selector) + ")";
 }
 
-/// In a process group of its own. It takes its orders at descriptor 3 and answers at 4.
+/// In a session of its own, where its many threads do not use up the processor time of the test.
+/// It takes its orders at descriptor 3 and answers at 4.
 pid_t StartChromium(int socket, const std::string& home) {
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
@@ -51,7 +52,7 @@ pid_t StartChromium(int socket, const std::string& home) {
     posix_spawn_file_actions_addopen(&actions, target, "/dev/null", O_WRONLY, 0);
   posix_spawnattr_t attributes;
   posix_spawnattr_init(&attributes);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
 
   const std::string profile = "--user-data-dir=" + home, homeVariable = "HOME=" + home;
   const char* const arguments[] = {"chromium",

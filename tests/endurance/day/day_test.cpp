@@ -1,0 +1,94 @@
+// A day of work. The suite has its short form; scripts/work-a-day runs the whole.
+#include <fmt/format.h>
+#include <malloc.h>
+
+#include <filesystem>
+#include <fstream>
+#include <set>
+#include <thread>
+
+#include "endurance/day/working_day.h"
+#include "model/printed_jobs.h"
+
+namespace {
+
+struct Resources {
+  std::multiset<std::string> threads;  ///< by their names
+  std::ptrdiff_t descriptors;
+  std::size_t heap;  ///< bytes in use
+  std::size_t jobs;
+
+  static Resources Now() {
+    std::multiset<std::string> threads;
+    for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
+      if (std::string name; std::getline(std::ifstream(task.path() / "comm"), name)) threads.insert(name);
+    }
+    const struct mallinfo2 memory = mallinfo2();
+    return {threads, std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}),
+            memory.uordblks + memory.hblkhd, GetPrintJobs().size()};
+  }
+
+  void Print(std::string_view when) const {
+    fmt::print("{}: {} threads, {} descriptors, {} kB of heap, {} jobs\n", when, threads.size(), descriptors,
+               heap / 1000, jobs);
+  }
+};
+
+/// With the onlookers gone, whose connections have threads.
+Resources AtRest(TestProgram& program, WorkingDay& day) {
+  day.Detach();
+  // Sockets time out by the computer's clock.
+  for (int second = 0; second < 15; ++second) {
+    program.RunFor(1000);
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+  }
+  // The simulated devices keep a list of what was written to them.
+  for (const sim::Station& station : program.plant.stations()) std::ignore = station.node->take_writes();
+  return Resources::Now();
+}
+
+TEST(Day, AJobIsPausedAndComesThroughTheEndOfAnInk) {
+  const sim::Build build(8);
+  TestProgram program(build);
+  WorkingDay day(program, build, 1);
+  ASSERT_TRUE(program.Start());
+  day.Begin();
+  day.AttachPeer();
+  day.WorkBriefly({.cause = "set main_tank.3 0", .mend = "set main_tank.3 1", .errors = {}});
+  ASSERT_EQ(GetPrintJobs().size(), 1);
+  EXPECT_EQ(GetPrintJobs().back().status, PrintJobRecord::Status::completed);
+}
+
+TEST(Day, DISABLED_InFull) {
+  constexpr std::int64_t minute = 60'000, hour = 60 * minute;
+  // The list of jobs stays in memory. The rest is for the text and pictures that the panel has drawn.
+  constexpr std::size_t bytesOfAJob = 1500, heapAllowance = 300'000;
+  const sim::Build build(static_cast<int>(RunSetting("ELKFW_MODEL", 11)));
+  TestProgram program(build);
+  WorkingDay day(program, build, RunSetting("ELKFW_SEED", 1));
+  ASSERT_TRUE(program.Start());
+  day.Begin();
+  const auto attach = [&] {
+    day.AttachPeer();
+    day.AttachBrowser();
+  };
+  attach();
+  day.WarmUp();
+  const Resources morning = AtRest(program, day);
+  morning.Print("morning");
+
+  attach();
+  const std::int64_t evening = plat::ticks_ms() + RunSetting("ELKFW_MINUTES", 480) * minute;
+  while (plat::ticks_ms() < evening) {
+    day.Work(std::min(hour, evening - plat::ticks_ms()));
+    Resources::Now().Print("at work");
+  }
+  const Resources last = AtRest(program, day);
+  last.Print("evening");
+  for (const auto& [what, count] : day.Tally()) fmt::print("{:5} x {}\n", count, what);
+  EXPECT_EQ(last.threads, morning.threads);
+  EXPECT_EQ(last.descriptors, morning.descriptors);
+  EXPECT_LE(last.heap, morning.heap + (last.jobs - morning.jobs) * bytesOfAJob + heapAllowance);
+}
+
+}  // namespace

@@ -1,0 +1,120 @@
+#include "endurance/day/troubles.h"
+
+using enum Trouble::Cure;
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+Trouble Switch(const std::string& name, Texts errors = {}) {
+  return {"set " + name + " 1", "set " + name + " 0", none, std::move(errors)};
+}
+
+Trouble Lack(const std::string& name, Texts errors = {}) {
+  return {"set " + name + " 0", "set " + name + " 1", none, std::move(errors)};
+}
+
+Trouble Failure(const std::string& deviceAndCode, Texts errors) {
+  return {"fail " + deviceAndCode, "", restart, std::move(errors)};
+}
+
+/// The job's own wait may be over before the driver's.
+Trouble Jam(const std::string& motor, const std::string& axis) {
+  return {
+      "jam " + motor, "unjam " + motor, restartWhenMet, {axis + " unit|Move timeout", "Print job failed"}};
+}
+
+Trouble Cable(const std::string& place, Trouble::Cure cure, Texts errors = {"Nodeguard failure"}) {
+  return {"unplug " + place, "plug " + place, cure, std::move(errors)};
+}
+
+const std::string halted = "Driver halted!", zPowerless = "Carriage unit|Driver not ready",
+                  xFollowing = "Xaxis unit|Following error", yFollowing = "Yaxis unit|Following error";
+
+std::vector<Trouble> LegacyTroubles() {
+  return {
+      Switch("emergency", {"Emergency pressed", "Wiper unit|Move not started"}),
+      Switch("cover", {"Cover opened while moving"}),
+      Switch("rear_cover", {"Rear cover open while moving belt"}),
+      Switch("fold", {"Fold detected"}),
+      Lack("media"),
+      Lack("main_tank.3"),
+      Failure("103 11", {"#500,U103,11"}),
+      Jam("103 x", "X"),
+      Jam("103 y", "Y"),
+      Cable("103", lateRestart, {"Nodeguard failure", "Motion unit|Acknowledge timeout"}),
+      Cable("104", lateRestart),
+  };
+}
+
+std::vector<Trouble> Vx3Troubles() {
+  return {
+      Switch("emergency", {halted, zPowerless}),
+      Switch("cover", {halted, zPowerless}),
+      Switch("waste_full"),
+      Lack("media"),
+      Lack("main_tank.3"),
+      Failure("11 A320", {xFollowing}),
+      Failure("12 A320", {yFollowing}),
+      Failure("14 2310", {"Unwinder"}),
+      Jam("11", "Xaxis"),
+      Jam("12", "Yaxis"),
+      Cable("9", lateRestart),
+      Cable("12", lateRestart),
+  };
+}
+
+std::vector<Trouble> Vx4Troubles() {
+  // A roll that is stopped while it looks for its set point says that its time was over.
+  const std::string search = "Timeout during setpoint search";
+  return {
+      Switch("emergency", {halted, zPowerless, search}),
+      Switch("cover", {halted, zPowerless}),
+      Switch("waste_full"),
+      Lack("media", {search}),
+      Lack("main_tank.3"),
+      Failure("0:11 A320", {xFollowing}),
+      Failure("0:12 A320", {yFollowing}),
+      Failure("0:14 A320", {"Unwinder unit|Following error", search}),
+      Jam("0:11", "Xaxis"),
+      Jam("0:12", "Yaxis"),
+      Cable("0:9", restart),
+      Cable("0:12", restart),
+      Cable("gateway1", restart, {"Connection lost"}),
+  };
+}
+
+std::vector<Trouble> VxkTroubles() {
+  const std::string stopped = "Motion stopped from SafePLC";
+  return {
+      Switch("emergency", {halted, stopped}),
+      Switch("cover", {stopped}),
+      Switch("rear_cover", {stopped}),
+      Switch("fold", {"Fold detected", stopped}),
+      Lack("media"),
+      Lack("air", {"External air source missing"}),
+      Lack("main_tank.3"),
+      Failure("0:11 A320", {xFollowing}),
+      Failure("0:12 A320", {yFollowing}),
+      Jam("0:11", "Xaxis"),
+      Jam("0:12", "Yaxis"),
+      Cable("1:9", restart),
+      Cable("0:12", restart),
+      Cable("gateway1", restart, {"Connection lost"}),
+  };
+}
+
+}  // namespace
+
+std::vector<Trouble> TroublesOf(sim::Family family) {
+  switch (family) {
+    case sim::Family::legacy:
+      return LegacyTroubles();
+    case sim::Family::vx3:
+      return Vx3Troubles();
+    case sim::Family::vx4:
+      return Vx4Troubles();
+    default:
+      return VxkTroubles();
+  }
+}
