@@ -31,6 +31,9 @@ Trouble Cable(const std::string& place, Trouble::Cure cure, Texts errors = {"Nod
 const std::string halted = "Driver halted!", zPowerless = "Carriage unit|Driver not ready",
                   xFollowing = "Xaxis unit|Following error", yFollowing = "Yaxis unit|Following error";
 
+/// A move may be asked of the drive before it is missed.
+const Texts beltMissing = {"Nodeguard failure", "Yaxis unit|Move not started"};
+
 std::vector<Trouble> LegacyTroubles() {
   return {
       Switch("emergency", {"Emergency pressed", "Wiper unit|Move not started"}),
@@ -60,7 +63,7 @@ std::vector<Trouble> Vx3Troubles() {
       Jam("11", "Xaxis"),
       Jam("12", "Yaxis"),
       Cable("9", lateRestart),
-      Cable("12", lateRestart),
+      Cable("12", lateRestart, beltMissing),
   };
 }
 
@@ -79,7 +82,7 @@ std::vector<Trouble> Vx4Troubles() {
       Jam("0:11", "Xaxis"),
       Jam("0:12", "Yaxis"),
       Cable("0:9", restart),
-      Cable("0:12", restart),
+      Cable("0:12", restart, beltMissing),
       Cable("gateway1", restart, {"Connection lost"}),
   };
 }
@@ -99,7 +102,7 @@ std::vector<Trouble> VxkTroubles() {
       Jam("0:11", "Xaxis"),
       Jam("0:12", "Yaxis"),
       Cable("1:9", restart),
-      Cable("0:12", restart),
+      Cable("0:12", restart, beltMissing),
       Cable("gateway1", restart, {"Connection lost"}),
   };
 }

@@ -256,17 +256,17 @@ void WorkingDay::ChangeMedia() {
   if (family_ != sim::Family::legacy) program_.Do(fmt::format("set unwinder.diameter {}", Between(200, 350)));
   if (family_ == sim::Family::vx3 || family_ == sim::Family::vx4) program_.Do("set winder.diameter 120");
   program_.Do("set media 1");
-  const auto next = std::exchange(nextTrouble_, std::nullopt);
   ThreadRolls();
-  nextTrouble_ = next;
   ChooseProfile();
 }
 
 /// The keys of a roll teach the machine which way it turns.
 void WorkingDay::ThreadRolls() {
+  const auto nextTrouble = std::exchange(nextTrouble_, std::nullopt);  // it would leave a key held
   Wait(second);
   const auto tighten = [&](MachineWarning warning, const std::string& roll, const char* way) {
     if (!HasMachineWarning(warning)) return;
+    Tell("tightens the " + roll);
     program_.Do(fmt::format("set {}.dancer 300", roll));
     Wait(100);
     program_.Do(fmt::format("set key.{}_{} 1", roll, way));
@@ -276,6 +276,7 @@ void WorkingDay::ThreadRolls() {
   };
   tighten(warningUnwinderNotReady, "unwinder", "reverse");
   tighten(warningWinderNotReady, "winder", family_ == sim::Family::vx3 ? "reverse" : "forward");
+  nextTrouble_ = nextTrouble;
 }
 
 void WorkingDay::ChooseProfile() {
@@ -425,6 +426,8 @@ void WorkingDay::ComeToRest() {
     Tap(ID_HOME);
     AwaitCommand();
   }
+  // A VX3 forgets the direction of a roll that hangs slack for a while.
+  if (HasMachineWarning(warningWinderNotReady)) ThreadRolls();
   Await("rest", [&] {
     return MachineState == MachineStateCode::ready && program_.IsOn("capped") &&
            program_.Value("belt.speed") == 0 && !WarningBlocksPrinting();
