@@ -64,6 +64,13 @@ double MediaSpeed(double mm, double seconds) {
   return seconds > 0 ? mm / 1000 / seconds : 0;
 }
 
+/// The time of a job's first swathe has no advance in it. After a short pass the rolls would start far faster
+/// than the belt, and not brake before their dancers' limits.
+double WithinAdvanceSpeed(double speed) {
+  const double fastest = ThePlotter->belt.maxMediaSpeed * Parm("Motion.Belt.MaxSpeed").GetInt() / 100;
+  return fastest > 0 ? std::min(speed, fastest) : speed;
+}
+
 }  // namespace
 
 // Making ready, and pauses
@@ -195,7 +202,7 @@ bool JobMotion::JogCarriage(std::int32_t x) {
 std::optional<double> JobMotion::Advance() {
   if (!Proceed()) return std::nullopt;
   const double advance = CompensatedAdvance(plan_.advance);
-  UpdateExternalRolls(MediaSpeed(advance, static_cast<double>(movedFor_) / 1000));
+  UpdateExternalRolls(WithinAdvanceSpeed(MediaSpeed(advance, static_cast<double>(movedFor_) / 1000)));
 
   const std::int64_t start = plat::ticks_ms();
   if (!Feed(YCounts(advance), AdvanceSpeed())) return std::nullopt;

@@ -315,6 +315,13 @@ TEST_F(JobsWithExternalRolls, TheRollsFollowALongFeedAtTheEnd) {
   Parm("Motion.Belt.SlowSpeed").SetInt(20);
   Fed();
   program.Give(ID_TESTDRAW);
+  double tightest = 0;
+  const auto hasAdvanced = [&] {
+    tightest = std::max(tightest, ThePlotter->extWinder.dancer.GetValue());
+    return PrintedSwathes == 2;
+  };
+  ASSERT_TRUE(program.RunUntil(hasAdvanced, 600'000));
+  EXPECT_LT(tightest, 82) << "the winder overshoots after the short first pass; its limit is 90 %";
   ASSERT_TRUE(EndsAs(Status::completed));
   EXPECT_NEAR(Fed(), 2 * Advance() + 1500, 1);
   EXPECT_TRUE(RollsAreManual());

@@ -49,7 +49,7 @@ TEST_P(VxkModel, FeedsAMetreAndTellsHowFarAndFast) {
   ASSERT_TRUE(machine.StartAndHome());
   const double start = machine.Value("belt");
   ASSERT_TRUE(FeedsAMetre(machine, {"unwinder"}));
-  CTRL_UpdateEncoders();
+  machine.RunFor(300);  // the counter follows every 100 ms
   EXPECT_NEAR(MediaCounter, (machine.Value("belt") - start) / 1000, 0.005);
 
   ASSERT_TRUE(Feed(feedingForward));
