@@ -1,7 +1,7 @@
 #pragma once
 
 #include "frameworklib/core/exchange/share.h"
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 /// The boot thread's work: brings the program from an empty panel to a machine that waits for its homing, and
 /// from then on saves, every minute, what a power cut would lose.

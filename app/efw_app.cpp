@@ -14,14 +14,14 @@
 #include "machine/plotter.h"
 #include "model/app_log.h"
 #include "model/codes/error_flags.h"
-#include "model/job_state.h"
 #include "model/machine_data.h"
 #include "model/machine_model.h"
+#include "model/words/job_state.h"
 #include "pages/frame/efw_panel.h"
 #include "pages/frame/panel_events.h"
 #include "platform/clock.h"
-#include "platform/process.h"
-#include "platform/thread.h"
+#include "platform/processes/process.h"
+#include "platform/threads/thread.h"
 #include "printing/job_control.h"
 
 namespace {

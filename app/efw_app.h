@@ -7,17 +7,17 @@
 
 #include "app/boot.h"
 #include "frameworklib/core/app.h"
-#include "model/climate_log.h"
-#include "model/counters.h"
-#include "model/events.h"
-#include "model/head_history.h"
 #include "model/inks.h"
 #include "model/machine_info.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/printed_jobs.h"
-#include "platform/shared.h"
-#include "platform/wait.h"
+#include "model/records/climate_log.h"
+#include "model/records/counters.h"
+#include "model/records/events.h"
+#include "model/records/head_history.h"
+#include "model/records/printed_jobs.h"
+#include "model/words/machine_state.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/wait.h"
 
 /// The print engine's application object.
 class EfwApp final : public TWFapp {

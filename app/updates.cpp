@@ -7,7 +7,7 @@
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/write_filter.h"
 #include "model/installers.h"
-#include "model/machine_state.h"
+#include "model/words/machine_state.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/drawing/skin.h"
 #include "frameworklib/ui/window/display.h"
-#include "platform/process.h"
+#include "platform/processes/process.h"
 
 /// What the panel draws with: a display in memory, and the skin that the build made.
 class BuiltSkin {

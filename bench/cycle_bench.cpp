@@ -21,9 +21,9 @@
 #include "frameworklib/automation/cycle.h"
 #include "frameworklib/core/app.h"
 #include "platform/clock.h"
-#include "platform/memory_lock.h"
+#include "platform/processes/memory_lock.h"
 #include "simulation/bus/gateway.h"
-#include "simulation/devices/io_board.h"
+#include "simulation/devices/boards/io_board.h"
 #include "support/machine_network.h"
 
 namespace {

@@ -16,9 +16,9 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel.h"
-#include "model/job_state.h"
 #include "model/parameters.h"
-#include "platform/process.h"
+#include "model/words/job_state.h"
+#include "platform/processes/process.h"
 #include "support/test_program.h"
 #include "ten_years.h"
 

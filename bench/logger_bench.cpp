@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "frameworklib/core/log/logger.h"
-#include "platform/mutex.h"
+#include "platform/threads/mutex.h"
 #include "timings.h"
 
 namespace {

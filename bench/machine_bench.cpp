@@ -11,8 +11,8 @@
 #include <thread>
 
 #include "figures.h"
+#include "platform/network/socket.h"
 #include "platform/settings.h"
-#include "platform/socket.h"
 #include "simulation/bus/connection.h"
 #include "simulation/bus/wire.h"
 #include "simulation/machines/stepper.h"

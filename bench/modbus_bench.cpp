@@ -9,10 +9,10 @@
 #include "figures.h"
 #include "frameworklib/core/app.h"
 #include "platform/clock.h"
-#include "platform/thread.h"
-#include "support/libmodbus_server.h"
+#include "platform/threads/thread.h"
 #include "support/machine_network.h"
 #include "support/modbus_driver.h"
+#include "support/peers/libmodbus_server.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel.h"
-#include "model/climate_log.h"
+#include "model/records/climate_log.h"
 #include "support/test_program.h"
 #include "ten_years.h"
 

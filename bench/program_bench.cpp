@@ -16,7 +16,7 @@
 #include "figures.h"
 #include "frameworklib/automation/allocations.h"
 #include "machine/plotter.h"
-#include "model/job_state.h"
+#include "model/words/job_state.h"
 #include "support/eventually.h"
 #include "support/simulated_run.h"
 #include "support/test_program.h"

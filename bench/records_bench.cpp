@@ -6,11 +6,11 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "model/climate_log.h"
-#include "model/events.h"
-#include "model/printed_jobs.h"
-#include "platform/files.h"
-#include "support/temporary_folder.h"
+#include "model/records/climate_log.h"
+#include "model/records/events.h"
+#include "model/records/printed_jobs.h"
+#include "platform/files/files.h"
+#include "support/host/temporary_folder.h"
 #include "ten_years.h"
 #include "timings.h"
 

@@ -4,10 +4,10 @@
 #include <cstring>
 #include <string>
 
-#include "model/events.h"
+#include "model/records/events.h"
 #include "model/records/print_job_record.h"
 #include "platform/clock.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 /// Writes 100,000 jobs and 500,000 events into a working folder that has none, spread over the ten years
 /// until now.

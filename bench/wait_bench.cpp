@@ -2,7 +2,7 @@
 // twice one through a condition variable, a Shared word costs what a plain one does, and 99 of 100 ticks of a
 // 1 ms timer wake a real-time thread within 200 us (late_p99_us).
 
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 #include <benchmark/benchmark.h>
 
@@ -14,8 +14,8 @@
 #include <vector>
 
 #include "platform/clock.h"
-#include "platform/shared.h"
-#include "platform/thread.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/thread.h"
 #include "timings.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "heads/head_link.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 // What the heads' thread and their operations share. For this folder alone.
 

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "heads/waveform.h"
-#include "model/head_state.h"
+#include "model/words/head_state.h"
 
 /// V, of a head's four nozzle rows; 0 is not set.
 using HeadTrims = std::array<float, 4>;

@@ -8,7 +8,7 @@
 #include "heads/head_link.h"
 
 // The print heads, as machine control, jobs and pages work them. What is known of them lies in
-// model/head_state.h. Any thread but the automation cycle, unless said. An operation is true when every
+// model/words/head_state.h. Any thread but the automation cycle, unless said. An operation is true when every
 // controller or head concerned has taken it; without a link none does.
 
 enum HeadRequest : int { headsOff = 0, headsStart = 1, headsRestart = 2 };

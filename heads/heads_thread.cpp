@@ -8,14 +8,14 @@
 #include "heads/connection.h"
 #include "heads/heads.h"
 #include "heads/simulated_heads.h"
-#include "model/head_history.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
+#include "model/records/head_history.h"
+#include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
 #include "platform/clock.h"
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 #include "platform/clock.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "heads/head_link.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// Eight head controllers with a head on every port, for a machine that has none. They follow `plat::ticks`,
 /// and keep what they were sent.

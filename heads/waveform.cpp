@@ -5,7 +5,7 @@
 #include <string>
 
 #include "frameworklib/core/file_names.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace {
 

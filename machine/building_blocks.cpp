@@ -21,9 +21,9 @@
 #include "machine/units/unit_tasks.h"
 #include "model/inks.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "platform/files.h"
+#include "model/words/machine_state.h"
+#include "platform/files/files.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "frameworklib/automation/driver/driver.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// One axis of a driver, which it keeps alive. The driver may be missing: then the axis reads 0 and takes no
 /// request.

@@ -20,12 +20,12 @@
 #include "machine/units/rolls/roll_unit.h"
 #include "machine/units/safety_words.h"
 #include "machine/units/unit_words.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 
 class TWFshare;
 
 /// The machine: its drivers, each in the slot of its role, the tasks of its units, and their words. Words
-/// that drivers, heads or parameters use as well lie in `Plotter` (model/plotter_words.h).
+/// that drivers, heads or parameters use as well lie in `Plotter` (model/words/plotter_words.h).
 ///
 /// There is one, for the whole run. Each start of the machine configures it anew, on the starting thread and
 /// before the cycle runs. Any thread uses words and slots; the words keep their values over a restart.

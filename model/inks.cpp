@@ -4,10 +4,10 @@
 
 #include "frameworklib/core/data_files.h"
 #include "model/codes/capping_type.h"
-#include "model/counters.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
-#include "platform/files.h"
+#include "model/records/counters.h"
+#include "platform/files/files.h"
 #include "platform/text.h"
 
 namespace {

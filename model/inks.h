@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "model/ink_channels.h"
+#include "model/words/ink_channels.h"
 
 // The inks that are installed, and the colours that an ink can have. Any thread but the automation cycle.
 

@@ -6,7 +6,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/socket.h"
 #include "frameworklib/core/write_filter.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 bool HandOverPackage(const std::string& path) {
   const std::string target = std::string(updatesFolder) + "fw_update.pkg";

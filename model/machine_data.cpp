@@ -1,12 +1,12 @@
 #include "model/machine_data.h"
 
-#include "model/climate_log.h"
-#include "model/counters.h"
-#include "model/event_list.h"
-#include "model/head_history.h"
 #include "model/inks.h"
 #include "model/media_profile.h"
-#include "model/printed_jobs.h"
+#include "model/records/climate_log.h"
+#include "model/records/counters.h"
+#include "model/records/event_list.h"
+#include "model/records/head_history.h"
+#include "model/records/printed_jobs.h"
 
 void LoadMachineData() {
   CountersAreLoaded() ? ReloadCounters() : LoadCounters();

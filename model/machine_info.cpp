@@ -2,7 +2,7 @@
 
 #include "model/records/data_file.h"
 #include "model/records/record_fields.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 plat::Guarded<MachineInfo> MachineIdentity;
 

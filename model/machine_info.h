@@ -5,7 +5,7 @@
 #include <string>
 
 #include "frameworklib/core/system.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// Which machine this is ("info.dat"). Any thread; loading and saving are not for the automation cycle.
 struct MachineInfo {

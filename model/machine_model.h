@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <initializer_list>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// The machine's model, by the number that settings and peers know it by.
 enum class MachineModel : std::int8_t {

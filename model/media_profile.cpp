@@ -18,8 +18,8 @@
 #include "model/app_log.h"
 #include "model/parameters.h"
 #include "model/records/data_file.h"
-#include "platform/file_stream.h"
-#include "platform/files.h"
+#include "platform/files/file_stream.h"
+#include "platform/files/files.h"
 #include "platform/text.h"
 
 constinit MediaProfile CurrentMedia;

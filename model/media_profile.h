@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// The settings that belong to one kind of media. Any thread.
 struct MediaProfile {

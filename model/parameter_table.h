@@ -4,9 +4,9 @@
 #include <string>
 
 #include "frameworklib/core/parameters/parm.h"
-#include "model/ink_channels.h"
 #include "model/media_profile.h"
-#include "model/plotter_words.h"
+#include "model/words/ink_channels.h"
+#include "model/words/plotter_words.h"
 
 /// Every setting of the machine, and the values that pages edit. Code reaches them through
 /// model/parameters.h.

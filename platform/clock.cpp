@@ -12,7 +12,7 @@
 #include <thread>
 #include <utility>
 
-#include "platform/descriptor.h"
+#include "platform/files/descriptor.h"
 #include "platform/host.h"
 
 namespace plat {

@@ -1,4 +1,4 @@
-// What platform/host.h says of threads is in thread.cpp, of the clock in clock.cpp.
+// What platform/host.h says of threads is in threads/thread.cpp, of the clock in clock.cpp.
 #include "platform/host.h"
 
 #include <fcntl.h>
@@ -17,8 +17,8 @@
 #include <thread>
 
 #include "platform/clock.h"
-#include "platform/descriptor.h"
-#include "platform/files.h"
+#include "platform/files/descriptor.h"
+#include "platform/files/files.h"
 
 namespace plat {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/thread.h"
+#include "platform/threads/thread.h"
 
 /// What the computer tells of itself, of this process and of its threads. Any thread may call.
 namespace plat {

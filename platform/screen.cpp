@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "platform/process.h"
+#include "platform/processes/process.h"
 
 namespace plat {
 

@@ -4,13 +4,13 @@
 #include <limits>
 
 #include "frameworklib/core/app.h"
-#include "model/counters.h"
-#include "model/events.h"
-#include "model/head_state.h"
-#include "model/job_state.h"
 #include "model/media_profile.h"
 #include "model/parameters.h"
-#include "model/printed_jobs.h"
+#include "model/records/counters.h"
+#include "model/records/events.h"
+#include "model/records/printed_jobs.h"
+#include "model/words/head_state.h"
+#include "model/words/job_state.h"
 #include "platform/clock.h"
 #include "platform/number.h"
 

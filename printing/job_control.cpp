@@ -6,7 +6,7 @@
 #include "frameworklib/core/errors.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "model/codes/error_flags.h"
-#include "platform/thread.h"
+#include "platform/threads/thread.h"
 #include "printing/job.h"
 #include "printing/status_text.h"
 

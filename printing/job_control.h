@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 struct PrintOrder;
 class SwatheFeed;

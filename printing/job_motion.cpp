@@ -14,9 +14,9 @@
 #include "machine/plotter.h"
 #include "machine/units/rolls/external_rolls.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/media_profile.h"
 #include "model/parameters.h"
+#include "model/words/machine_state.h"
 #include "platform/clock.h"
 
 namespace {

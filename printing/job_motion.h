@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "model/shared_variables.h"
+#include "model/words/shared_variables.h"
 #include "printing/job_account.h"
 #include "printing/job_plan.h"
 #include "printing/job_watch.h"

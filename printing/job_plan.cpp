@@ -6,9 +6,9 @@
 
 #include "machine/commands/startup.h"
 #include "machine/measures.h"
-#include "model/head_state.h"
 #include "model/media_profile.h"
 #include "model/parameters.h"
+#include "model/words/head_state.h"
 #include "platform/number.h"
 
 namespace {

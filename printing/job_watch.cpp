@@ -4,9 +4,9 @@
 
 #include "frameworklib/core/app.h"
 #include "machine/commands/events.h"
-#include "model/head_state.h"
-#include "model/machine_state.h"
-#include "model/plotter_words.h"
+#include "model/words/head_state.h"
+#include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
 #include "platform/clock.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "model/job_state.h"
+#include "model/words/job_state.h"
 
 /// "<Print job failed>", with the reason.
 inline constexpr int errorPrintJobFailed = 210;

@@ -9,9 +9,9 @@
 #include "frameworklib/core/write_filter.h"
 #include "frameworklib/http/server.h"
 #include "model/machine_info.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "platform/socket.h"
+#include "model/words/machine_state.h"
+#include "platform/network/socket.h"
 
 namespace {
 

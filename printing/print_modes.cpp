@@ -6,10 +6,10 @@
 #include <memory>
 #include <utility>
 
-#include "model/head_state.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/head_state.h"
+#include "model/words/machine_state.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "model/job_state.h"
-#include "model/machine_state.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
 #include "platform/clock.h"
 
 constinit plat::Shared<std::int32_t> JobAmountReceived, JobAmountExpected;

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 // How machine and job are doing, for pages and browsers. Any thread but the automation cycle.
 

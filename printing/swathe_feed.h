@@ -2,8 +2,8 @@
 
 #include "heads/head_link.h"
 #include "machine/commands/waits.h"
-#include "platform/shared.h"
-#include "platform/wait.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/wait.h"
 
 /// The way of one job's swathes to the heads. One thread hands them over, job control takes them pass by
 /// pass.

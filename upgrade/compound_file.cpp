@@ -4,7 +4,7 @@
 #include <stdexcept>
 
 #include "corelib/io/byte_view.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace tw::upgradelib::utils {
 

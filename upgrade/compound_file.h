@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/file_stream.h"
+#include "platform/files/file_stream.h"
 
 namespace tw::upgradelib::utils {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "platform/files.h"
-#include "platform/network.h"
-#include "platform/process.h"
+#include "platform/files/files.h"
+#include "platform/network/adapters.h"
+#include "platform/processes/process.h"
 #include "platform/settings.h"
 #include "upgrade/errors.h"
 #include "upgrade/utils.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "corelib/io/paths.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/text.h"
 
 namespace tw::upgradelib {

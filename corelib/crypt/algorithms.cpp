@@ -11,7 +11,7 @@
 
 #include "corelib/crypt/adapters.h"
 #include "corelib/exception.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/text.h"
 
 namespace tw::crypt {

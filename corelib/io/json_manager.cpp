@@ -8,7 +8,7 @@
 #include <type_traits>
 
 #include "corelib/io/paths.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/text.h"
 
 namespace tw::io {

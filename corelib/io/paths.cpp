@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace tw::io {
 

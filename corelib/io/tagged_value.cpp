@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/file_stream.h"
+#include "platform/files/file_stream.h"
 #include "platform/text.h"
 
 namespace tw::io {

@@ -6,7 +6,7 @@
 #include <initializer_list>
 
 #include "corelib/io/byte_view.h"
-#include "platform/file_stream.h"
+#include "platform/files/file_stream.h"
 #include "platform/text.h"
 
 namespace tw::io {

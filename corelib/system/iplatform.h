@@ -8,8 +8,8 @@
 #include <string_view>
 
 #include "corelib/object.h"
-#include "platform/file_stream.h"
-#include "platform/module.h"
+#include "platform/files/file_stream.h"
+#include "platform/processes/module.h"
 
 namespace boost::posix_time {
 class ptime;

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 namespace tw::system {
 

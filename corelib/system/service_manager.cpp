@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "platform/clock.h"
-#include "platform/process.h"
+#include "platform/processes/process.h"
 
 namespace tw::system {
 

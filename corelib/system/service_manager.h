@@ -3,7 +3,7 @@
 #include <string>
 #include <utility>
 
-#include "platform/service.h"
+#include "platform/processes/service.h"
 
 namespace tw::system {
 

@@ -4,7 +4,7 @@
 #include <system_error>
 
 #include "corelib/system/platform_windows.h"
-#include "platform/thread.h"
+#include "platform/threads/thread.h"
 
 namespace tw::threads {
 

@@ -6,8 +6,8 @@
 
 #include "corelib/text.h"
 #include "corelib/writefilter/volume_path.h"
-#include "platform/module.h"
-#include "platform/process.h"
+#include "platform/processes/module.h"
+#include "platform/processes/process.h"
 
 namespace tw::writefilter::fbwf {
 

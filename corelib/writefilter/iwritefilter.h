@@ -4,7 +4,7 @@
 #include <string>
 
 #include "corelib/writefilter/writefilter.h"
-#include "platform/volume.h"
+#include "platform/files/volume.h"
 
 namespace tw::writefilter {
 

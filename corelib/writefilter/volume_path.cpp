@@ -6,7 +6,7 @@
 #include "corelib/io/paths.h"
 #include "corelib/text.h"
 #include "corelib/writefilter/iwritefilter.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace tw::writefilter {
 

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "corelib/writefilter/writefilter_app.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 using tw::writefilter::WriteFilterApp;
 using tw::writefilter::WriteFilterException;

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "frameworklib/automation/automation.h"
-#include "platform/files.h"
-#include "platform/process.h"
+#include "platform/files/files.h"
+#include "platform/processes/process.h"
 #include "tools/flash/result.h"
 #include "tools/flash/s_record.h"
 

@@ -7,7 +7,7 @@
 #include "drivers/legacy/ink_supply_plc.h"
 #include "model/codes/error_flags.h"
 #include "model/machine_model.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 
 namespace {
 

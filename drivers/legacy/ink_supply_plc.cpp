@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "model/parameters.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 #include "platform/number.h"
 
 namespace {

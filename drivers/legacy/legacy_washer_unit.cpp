@@ -1,6 +1,6 @@
 #include "drivers/legacy/legacy_washer_unit.h"
 
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "drivers/legacy/motion_axes.h"
 
 #include "model/codes/machine_errors.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 
 using namespace motion_unit;
 using enum TWFmotion;

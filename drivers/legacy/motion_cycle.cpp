@@ -7,8 +7,8 @@
 #include "model/codes/machine_keys.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
-#include "model/shared_variables.h"
+#include "model/words/plotter_words.h"
+#include "model/words/shared_variables.h"
 
 using namespace motion_unit;
 

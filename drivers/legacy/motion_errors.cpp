@@ -4,7 +4,7 @@
 
 #include "drivers/legacy/motion_plc.h"
 #include "model/codes/error_flags.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 
 using namespace motion_unit;
 

@@ -5,7 +5,7 @@
 
 #include "drivers/legacy/motion_axes.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 #include "platform/clock.h"
 #include "platform/number.h"
 

@@ -1,7 +1,7 @@
 #include "drivers/legacy/motion_wiper.h"
 
 #include "drivers/legacy/motion_layout.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 
 using namespace motion_unit;
 

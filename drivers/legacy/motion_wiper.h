@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "drivers/legacy/legacy_unit.h"
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 /// One of the two things that the motion unit does with the wiper, each on a request among the machine's
 /// words. Every end clears the request and sets WiperEvent. Cycle thread.

@@ -4,7 +4,7 @@
 
 #include "drivers/boards/iob183.h"
 #include "frameworklib/core/app.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 
 namespace {
 

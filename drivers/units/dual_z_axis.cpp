@@ -11,7 +11,7 @@
 #include "drivers/drives/mkt.h"
 #include "frameworklib/core/log/logger.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 #include "platform/clock.h"
 #include "platform/number.h"
 

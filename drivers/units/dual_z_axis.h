@@ -3,7 +3,7 @@
 #include <array>
 
 #include "drivers/units/composite_driver.h"
-#include "platform/mutex.h"
+#include "platform/threads/mutex.h"
 
 /// The height of a carriage beam that has a motor and an absolute position sensor at each end, as one axis.
 /// It stops both motors when the sensors differ by more than "Motion.CarriageHeight.MaxEncodersDelta", unless

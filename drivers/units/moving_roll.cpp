@@ -6,10 +6,10 @@
 #include "drivers/drives/lxm32.h"
 #include "frameworklib/core/app.h"
 #include "model/codes/error_flags.h"
-#include "model/job_state.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
 
 namespace {
 

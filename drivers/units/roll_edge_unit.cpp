@@ -5,9 +5,9 @@
 #include "drivers/boards/iob224.h"
 #include "drivers/drives/lxm32.h"
 #include "drivers/units/composite_driver.h"
-#include "model/job_state.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
+#include "model/words/job_state.h"
+#include "model/words/plotter_words.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "drivers/units/roll_frame.h"
 
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 
 void SetWords(IOB_FB& block, std::initializer_list<std::pair<std::string_view, double>> values) {
   for (const auto& [name, value] : values) *block.Find(name) = WholePart(value);

@@ -3,10 +3,10 @@
 #include <cstdlib>
 
 #include "frameworklib/core/app.h"
-#include "model/job_state.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
 
 namespace {
 

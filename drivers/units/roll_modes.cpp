@@ -3,11 +3,11 @@
 #include <cstdlib>
 #include <limits>
 
-#include "model/job_state.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
-#include "model/shared_variables.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
+#include "model/words/shared_variables.h"
 
 namespace {
 

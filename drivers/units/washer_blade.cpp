@@ -1,8 +1,8 @@
 #include "drivers/units/washer_blade.h"
 
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
+#include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
 
 namespace {
 

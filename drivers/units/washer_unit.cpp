@@ -8,7 +8,7 @@
 #include "drivers/drives/m200.h"
 #include "frameworklib/core/app.h"
 #include "model/codes/error_flags.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "drivers/units/composite_driver.h"
 #include "drivers/units/washer_blade.h"
 #include "frameworklib/automation/control/timers.h"
-#include "platform/mutex.h"
+#include "platform/threads/mutex.h"
 
 /// The belt washer of the VXK family: a drawer that is raised against the belt, with two brushes on one
 /// motor, two water valves and a blade. It is made of an I/O module and an inverter, to which it binds

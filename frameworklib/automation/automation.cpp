@@ -9,7 +9,7 @@
 #include "frameworklib/core/upward.h"
 #include "frameworklib/core/write_filter.h"
 #include "platform/clock.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 TWFauto* TheAutomation = nullptr;
 

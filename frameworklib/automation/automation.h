@@ -10,10 +10,10 @@
 #include "frameworklib/automation/bus/bus.h"
 #include "frameworklib/automation/driver/driver.h"
 #include "frameworklib/core/errors.h"
-#include "platform/mutex.h"
-#include "platform/shared.h"
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/threads/mutex.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 
 class TWFcycle;
 

@@ -17,7 +17,7 @@
 #include "frameworklib/core/record.h"
 #include "frameworklib/core/utilities.h"
 #include "frameworklib/core/write_filter.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace {
 

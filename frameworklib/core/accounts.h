@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// Access levels of an operator.
 inline constexpr int levelNone = 0;

@@ -16,8 +16,8 @@
 #include "frameworklib/core/upward.h"
 #include "frameworklib/core/write_filter.h"
 #include "platform/clock.h"
-#include "platform/memory_lock.h"
-#include "platform/process.h"
+#include "platform/processes/memory_lock.h"
+#include "platform/processes/process.h"
 #include "platform/screen.h"
 #include "upgrade/upgradelib.h"
 

@@ -12,8 +12,8 @@
 #include "frameworklib/core/errors.h"
 #include "frameworklib/core/languages.h"
 #include "frameworklib/core/parameters/parm.h"
-#include "platform/shared.h"
-#include "platform/thread.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/thread.h"
 
 struct tw_upgradelib_config;
 

@@ -9,8 +9,8 @@
 #include <utility>
 
 #include "frameworklib/core/log/logger.h"
-#include "platform/crash.h"
-#include "platform/process.h"
+#include "platform/processes/crash.h"
+#include "platform/processes/process.h"
 #include "platform/text.h"
 
 namespace {

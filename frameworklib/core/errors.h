@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/mutex.h"
+#include "platform/threads/mutex.h"
 
 /// Something that errors can belong to: a driver with its axes. Its id and names are copied.
 class TWFerrorUnit {

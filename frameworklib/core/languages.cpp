@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/text.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// A translated text and, while the localisation is being checked, the colour that tells how it went
 /// (0 otherwise; red in the lowest byte, then green, then blue).

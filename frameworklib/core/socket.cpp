@@ -12,7 +12,7 @@
 
 #include "frameworklib/core/log/logger.h"
 #include "platform/settings.h"
-#include "platform/thread.h"
+#include "platform/threads/thread.h"
 
 using namespace std::chrono_literals;
 using plat::Transfer;

@@ -9,9 +9,9 @@
 #include <string>
 #include <string_view>
 
-#include "platform/mutex.h"
-#include "platform/shared.h"
-#include "platform/socket.h"
+#include "platform/network/socket.h"
+#include "platform/threads/mutex.h"
+#include "platform/threads/shared.h"
 
 /// What can copy itself for a connection.
 template <class Copy>

@@ -13,8 +13,8 @@
 #include "corelib/io/version_resource.h"
 #include "corelib/utils.h"
 #include "platform/blanks.h"
-#include "platform/network.h"
-#include "platform/process.h"
+#include "platform/network/adapters.h"
+#include "platform/processes/process.h"
 #include "platform/text.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 /// Small system functions that the whole program uses. Any thread may call them.
 

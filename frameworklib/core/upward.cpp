@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "frameworklib/core/errors.h"
-#include "platform/mutex.h"
+#include "platform/threads/mutex.h"
 
 constinit TWFupward Upward;
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string_view>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 class TWFpage;
 class TWFsubscriberList;

@@ -11,9 +11,9 @@
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/write_filter.h"
 #include "platform/clock.h"
-#include "platform/files.h"
-#include "platform/shared.h"
+#include "platform/files/files.h"
 #include "platform/text.h"
+#include "platform/threads/shared.h"
 
 TWFtextFile::TWFtextFile(std::string_view path) {
   const std::string content = plat::read_file(path).value_or("");

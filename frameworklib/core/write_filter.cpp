@@ -7,10 +7,10 @@
 #include "corelib/writefilter/writefilter.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/system.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/settings.h"
-#include "platform/shared.h"
 #include "platform/text.h"
+#include "platform/threads/shared.h"
 
 using tw::writefilter::WriteFilterException;
 

@@ -13,7 +13,7 @@
 #include "frameworklib/http/origin.h"
 #include "frameworklib/http/resource_table.h"
 #include "frameworklib/http/text.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "frameworklib/http/relay.h"
 #include "frameworklib/http/request.h"
 #include "frameworklib/http/resource.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// The listener of the web server, and each of its connections, which is a copy of it with a thread of its
 /// own.

@@ -9,7 +9,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/system.h"
 #include "frameworklib/http/text.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "frameworklib/http/resource_table.h"
 #include "platform/clock.h"
 #include "platform/text.h"
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 class TWFsocket;
 

@@ -3,8 +3,8 @@
 #include <string>
 
 #include "platform/blanks.h"
+#include "platform/network/socket.h"
 #include "platform/settings.h"
-#include "platform/socket.h"
 #include "platform/text.h"
 
 namespace {

@@ -13,8 +13,8 @@
 #include "machine/units/ink/ink_valves.h"
 #include "model/inks.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/machine_state.h"
 
 namespace {
 

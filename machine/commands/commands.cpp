@@ -13,8 +13,8 @@
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/machine_state.h"
 
 TWFflag WiperLost;
 

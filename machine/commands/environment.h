@@ -3,8 +3,8 @@
 #include <array>
 #include <cstdint>
 
-#include "model/ink_channels.h"
-#include "platform/shared.h"
+#include "model/words/ink_channels.h"
+#include "platform/threads/shared.h"
 
 // What the sensors say of the room and of the inks, taken over once a second. Any thread reads; the updates
 // are for any but the cycle.

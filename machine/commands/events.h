@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 // What the command layer shares with the unit tasks and with job control. Each lives for the whole run, so
 // whoever waits for one needs to know nothing of a restart. The events are reset by hand. Any thread.

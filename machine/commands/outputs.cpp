@@ -7,7 +7,7 @@
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
-#include "model/shared_variables.h"
+#include "model/words/shared_variables.h"
 #include "platform/clock.h"
 
 namespace {

@@ -9,8 +9,8 @@
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
-#include "platform/thread.h"
+#include "model/words/machine_state.h"
+#include "platform/threads/thread.h"
 
 namespace {
 

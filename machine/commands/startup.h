@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "model/codes/commands.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 // Bringing the machine up and down. Any thread but the cycle and the command layer's own.
 

@@ -7,9 +7,9 @@
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/shared_variables.h"
+#include "model/words/machine_state.h"
+#include "model/words/shared_variables.h"
 #include "platform/number.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <initializer_list>
 #include <optional>
 
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 // The waits that commands are made of. On the GUI thread the windows go on repainting meanwhile. Any thread
 // but the cycle, which may only ask CycleRuns.

@@ -3,7 +3,7 @@
 #include "frameworklib/automation/driver/driver.h"
 #include "machine/measures.h"
 #include "machine/units/rolls/roll_unit.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 
 void SetUpCarriageDrive(TWFdrv& drive) {
   drive.BindPosition(Plotter.XEncoderPosition);

@@ -8,7 +8,7 @@
 #include "machine/plotter.h"
 #include "machine/units/unit_tasks.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
+#include "model/words/machine_state.h"
 
 namespace {
 

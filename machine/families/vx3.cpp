@@ -8,8 +8,8 @@
 #include "machine/families/vx3_wiper.h"
 #include "machine/plotter.h"
 #include "machine/units/dryers.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/machine_state.h"
 
 namespace {
 

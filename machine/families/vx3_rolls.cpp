@@ -10,8 +10,8 @@
 #include "machine/plotter.h"
 #include "machine/units/rolls/rolls.h"
 #include "model/codes/machine_keys.h"
-#include "model/job_state.h"
-#include "model/machine_state.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
 
 namespace {
 

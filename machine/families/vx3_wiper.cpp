@@ -1,8 +1,8 @@
 #include "machine/families/vx3_wiper.h"
 
 #include "machine/log_channels.h"
-#include "model/plotter_words.h"
-#include "platform/wait.h"
+#include "model/words/plotter_words.h"
+#include "platform/threads/wait.h"
 
 void VX3_WiperCycleTask::Run() {
   constexpr int longestDepartureMs = 2000, longestTurnMs = 10000, afterMoveMs = 100, afterJogMs = 250;

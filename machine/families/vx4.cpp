@@ -14,8 +14,8 @@
 #include "machine/units/dryers.h"
 #include "machine/units/rolls/rolls.h"
 #include "model/codes/error_flags.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/machine_state.h"
 
 namespace {
 

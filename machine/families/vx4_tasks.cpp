@@ -9,8 +9,8 @@
 #include "model/codes/machine_errors.h"
 #include "model/codes/machine_keys.h"
 #include "model/parameters.h"
-#include "model/shared_variables.h"
-#include "model/warnings.h"
+#include "model/words/shared_variables.h"
+#include "model/words/warnings.h"
 
 namespace {
 

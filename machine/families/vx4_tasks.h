@@ -4,7 +4,7 @@
 #include "frameworklib/automation/control/timers.h"
 #include "machine/unit_task.h"
 #include "machine/units/edge.h"
-#include "model/machine_state.h"
+#include "model/words/machine_state.h"
 
 class PLOTTER;
 

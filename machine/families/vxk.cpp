@@ -23,7 +23,7 @@
 #include "model/codes/machine_errors.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
-#include "model/warnings.h"
+#include "model/words/warnings.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "machine/units/unit_tasks.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
-#include "model/shared_variables.h"
+#include "model/words/shared_variables.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "machine/plotter.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
-#include "model/shared_variables.h"
+#include "model/words/shared_variables.h"
 
 void DryerHeater::Disable() {
   isEnabled_ = false;

@@ -6,7 +6,7 @@
 #include "frameworklib/automation/control/flag.h"
 #include "frameworklib/automation/control/timers.h"
 #include "frameworklib/core/exchange/shared_variable.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// A text that lives as long as the program; null for none.
 using FixedText = plat::Shared<const char*>;

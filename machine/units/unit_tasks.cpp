@@ -12,11 +12,11 @@
 #include "machine/plotter.h"
 #include "model/codes/machine_errors.h"
 #include "model/codes/machine_keys.h"
-#include "model/job_state.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/shared_variables.h"
-#include "model/warnings.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
+#include "model/words/shared_variables.h"
+#include "model/words/warnings.h"
 
 namespace {
 

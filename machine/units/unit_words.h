@@ -5,7 +5,7 @@
 #include "frameworklib/automation/control/flag.h"
 #include "frameworklib/automation/control/scaler.h"
 #include "frameworklib/core/exchange/shared_variable.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 class TWFsocket;
 

@@ -5,7 +5,7 @@
 #include "frameworklib/core/app.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
-#include "model/warnings.h"
+#include "model/words/warnings.h"
 
 namespace {
 

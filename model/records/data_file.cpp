@@ -11,7 +11,7 @@
 #include "frameworklib/core/write_filter.h"
 #include "model/app_log.h"
 #include "model/codes/error_flags.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace {
 

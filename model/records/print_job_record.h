@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "model/ink_channels.h"
+#include "model/words/ink_channels.h"
 
 /// What is kept of one print job. Times are seconds since 1970, 0 = not set.
 struct PrintJobRecord {

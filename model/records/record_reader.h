@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/file_stream.h"
+#include "platform/files/file_stream.h"
 
 /// A file of records of one size, as it was when it was opened: what is appended later, or replaces the file,
 /// does not show. It is read in blocks, so a walk in either direction is quick and takes little memory. One

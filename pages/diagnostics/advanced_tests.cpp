@@ -3,9 +3,9 @@
 #include "frameworklib/core/app.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/status.h"
-#include "model/head_state.h"
 #include "model/inks.h"
 #include "model/machine_model.h"
+#include "model/words/head_state.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/frame/test_print_commands.h"
 

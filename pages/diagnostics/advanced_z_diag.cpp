@@ -8,7 +8,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "machine/plotter.h"
 #include "model/app_log.h"
-#include "model/machine_state.h"
+#include "model/words/machine_state.h"
 
 namespace {
 

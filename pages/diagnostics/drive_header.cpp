@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "model/machine_state.h"
+#include "model/words/machine_state.h"
 
 namespace {
 

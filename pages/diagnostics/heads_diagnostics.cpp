@@ -9,10 +9,10 @@
 #include "heads/heads.h"
 #include "machine/commands/status.h"
 #include "model/app_log.h"
-#include "model/head_history.h"
-#include "model/job_state.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
+#include "model/records/head_history.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
 #include "pages/frame/efw_panel_api.h"
 #include "printing/test_prints.h"
 

@@ -3,7 +3,7 @@
 #include <array>
 #include <string>
 
-#include "model/head_state.h"
+#include "model/words/head_state.h"
 #include "pages/kit/operator_page.h"
 #include "pages/kit/scrolling_list.h"
 

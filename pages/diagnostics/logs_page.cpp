@@ -10,11 +10,11 @@
 #include "frameworklib/ui/monitors/graph.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "heads/heads.h"
-#include "model/head_state.h"
 #include "model/machine_info.h"
+#include "model/words/head_state.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/kit/usb_stick.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace {
 

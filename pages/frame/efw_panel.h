@@ -1,7 +1,7 @@
 #pragma once
 
 #include "frameworklib/ui/panel/panel.h"
-#include "model/events.h"
+#include "model/records/events.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/frame/machine_watch.h"
 

@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "frameworklib/ui/drawing/image.h"
-#include "model/dryer_panel.h"
+#include "model/words/dryer_panel.h"
 #include "pages/kit/page_builder.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 class TWFwidget;
 

@@ -9,8 +9,8 @@
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
-#include "model/shared_variables.h"
-#include "model/warnings.h"
+#include "model/words/shared_variables.h"
+#include "model/words/warnings.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/kit/operator_page.h"
 

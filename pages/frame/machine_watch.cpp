@@ -4,8 +4,8 @@
 
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/modes.h"
-#include "model/counters.h"
-#include "model/plotter_words.h"
+#include "model/records/counters.h"
+#include "model/words/plotter_words.h"
 #include "pages/frame/panel_events.h"
 
 namespace {

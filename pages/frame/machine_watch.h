@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/machine_state.h"
+#include "model/words/machine_state.h"
 
 /// Answers what has become of the machine since the panel's last refresh: an emergency and its end, a change
 /// of state, the end of remote mode. GUI thread.

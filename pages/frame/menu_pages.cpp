@@ -4,7 +4,7 @@
 
 #include "model/machine_model.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 
 namespace {
 

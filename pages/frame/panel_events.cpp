@@ -5,11 +5,11 @@
 #include <utility>
 #include <vector>
 
-#include "model/counters.h"
-#include "model/job_state.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/printed_jobs.h"
+#include "model/records/counters.h"
+#include "model/records/printed_jobs.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
 #include "pages/frame/efw_panel_api.h"
 #include "platform/clock.h"
 #include "platform/number.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/events.h"
+#include "model/records/events.h"
 
 // What the panel enters into the event log, and the reasons for a standstill that it asks the operator for.
 // GUI thread.

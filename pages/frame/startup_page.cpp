@@ -12,12 +12,12 @@
 #include "machine/plotter.h"
 #include "model/app_log.h"
 #include "model/codes/machine_errors.h"
-#include "model/counters.h"
-#include "model/head_state.h"
 #include "model/machine_model.h"
+#include "model/records/counters.h"
+#include "model/words/head_state.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/kit/usb_stick.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "printing/test_prints.h"
 
 namespace {

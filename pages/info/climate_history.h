@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "model/climate_log.h"
+#include "model/records/climate_log.h"
 #include "pages/kit/operator_page.h"
 
 /// The room's temperature and humidity through one day, on bands that tell what suits the ink.

@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "frameworklib/core/utilities.h"
-#include "model/head_history.h"
-#include "model/ink_channels.h"
 #include "model/inks.h"
+#include "model/records/head_history.h"
+#include "model/words/ink_channels.h"
 
 void RecordListPage::Refresh(bool timerTick) {
   if (!timerTick) ShowRows();

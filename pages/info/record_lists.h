@@ -3,7 +3,7 @@
 #include <string_view>
 #include <vector>
 
-#include "model/printed_jobs.h"
+#include "model/records/printed_jobs.h"
 #include "pages/kit/scrolling_list.h"
 
 /// A page of the information menu that is one list, made when the page is entered.

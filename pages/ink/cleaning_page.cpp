@@ -4,11 +4,11 @@
 
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
-#include "model/head_state.h"
 #include "model/inks.h"
-#include "model/job_state.h"
 #include "model/machine_model.h"
-#include "model/warnings.h"
+#include "model/words/head_state.h"
+#include "model/words/job_state.h"
+#include "model/words/warnings.h"
 #include "pages/frame/efw_panel_api.h"
 #include "printing/job_control.h"
 

@@ -8,10 +8,10 @@
 #include "frameworklib/core/write_filter.h"
 #include "heads/heads.h"
 #include "heads/waveform.h"
-#include "model/counters.h"
 #include "model/inks.h"
+#include "model/records/counters.h"
 #include "pages/frame/efw_panel_api.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "printing/print_modes.h"
 
 namespace {

@@ -13,10 +13,10 @@
 #include "machine/plotter.h"
 #include "machine/units/ink/ink_valves.h"
 #include "model/app_log.h"
-#include "model/head_state.h"
 #include "model/inks.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
+#include "model/words/head_state.h"
+#include "model/words/machine_state.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/ink/pmu_calibration.h"
 

@@ -2,7 +2,7 @@
 
 #include "pages/ink/pressure_panel.h"
 #include "pages/kit/operator_page.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// From the page's entering to its leaving. Any thread reads.
 inline plat::Shared<bool> InkSupplyPageShown;

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "frameworklib/automation/control/flag.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 // For pages whose layout depends on words of the machine: armed in Declare, asked in Refresh. GUI thread.
 

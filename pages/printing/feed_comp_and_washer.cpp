@@ -4,7 +4,7 @@
 #include "model/app_log.h"
 #include "model/machine_model.h"
 #include "model/media_profile.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 #include "pages/printing/operating.h"
 
 namespace {

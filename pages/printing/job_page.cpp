@@ -1,6 +1,6 @@
 #include "pages/printing/job_page.h"
 
-#include "model/dryer_panel.h"
+#include "model/words/dryer_panel.h"
 #include "pages/printing/operating.h"
 
 void JobPage::Declare(PageBuilder& page) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/job_state.h"
+#include "model/words/job_state.h"
 #include "pages/kit/operator_page.h"
 
 /// A page that is shown while the machine prints by itself: pause, play and abort, the job's status, and

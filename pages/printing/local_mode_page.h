@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/job_state.h"
+#include "model/words/job_state.h"
 #include "pages/kit/operator_page.h"
 #include "pages/kit/watches.h"
 #include "pages/printing/warning_line.h"

@@ -7,10 +7,10 @@
 #include "frameworklib/ui/drawing/skin.h"
 #include "machine/plotter.h"
 #include "model/app_log.h"
-#include "model/dryer_panel.h"
 #include "model/machine_model.h"
 #include "model/media_profile.h"
-#include "model/warnings.h"
+#include "model/words/dryer_panel.h"
+#include "model/words/warnings.h"
 #include "printing/status_text.h"
 
 namespace {

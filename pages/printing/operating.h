@@ -4,7 +4,7 @@
 #include <string>
 
 #include "frameworklib/ui/window/wnd_api.h"
-#include "model/job_state.h"
+#include "model/words/job_state.h"
 #include "pages/kit/command_table.h"
 #include "pages/kit/page_builder.h"
 

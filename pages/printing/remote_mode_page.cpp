@@ -8,9 +8,9 @@
 #include "machine/plotter.h"
 #include "model/app_log.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/media_profile.h"
-#include "model/warnings.h"
+#include "model/words/machine_state.h"
+#include "model/words/warnings.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/printing/operating.h"
 

@@ -3,9 +3,9 @@
 #include "frameworklib/core/log/logger.h"
 #include "machine/commands/modes.h"
 #include "model/app_log.h"
-#include "model/machine_state.h"
-#include "model/plotter_words.h"
-#include "model/warnings.h"
+#include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
+#include "model/words/warnings.h"
 #include "printing/test_prints.h"
 
 namespace {

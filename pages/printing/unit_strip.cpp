@@ -6,7 +6,7 @@
 
 #include "machine/plotter.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
+#include "model/words/machine_state.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <array>
 
 #include "machine/plotter.h"
-#include "model/job_state.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/printing/unit_strip.h"
 

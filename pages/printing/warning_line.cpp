@@ -1,8 +1,8 @@
 #include "pages/printing/warning_line.h"
 
 #include "machine/plotter.h"
-#include "model/head_state.h"
-#include "model/warnings.h"
+#include "model/words/head_state.h"
+#include "model/words/warnings.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "pages/settings/general_settings.h"
 
 #include "model/machine_model.h"
-#include "model/machine_state.h"
+#include "model/words/machine_state.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "frameworklib/core/app.h"
-#include "model/head_state.h"
 #include "model/machine_model.h"
+#include "model/words/head_state.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/frame/test_print_commands.h"
 #include "pages/settings/head_fields.h"

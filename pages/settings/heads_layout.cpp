@@ -4,10 +4,10 @@
 
 #include "frameworklib/core/app.h"
 #include "heads/heads.h"
-#include "model/head_state.h"
 #include "model/inks.h"
 #include "model/machine_model.h"
-#include "model/warnings.h"
+#include "model/words/head_state.h"
+#include "model/words/warnings.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/settings/head_fields.h"
 #include "printing/print_modes.h"

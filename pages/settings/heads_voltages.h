@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/head_state.h"
+#include "model/words/head_state.h"
 #include "pages/kit/operator_page.h"
 #include "pages/kit/watches.h"
 

@@ -5,7 +5,7 @@
 
 #include "frameworklib/core/accounts.h"
 #include "frameworklib/core/app.h"
-#include "model/warnings.h"
+#include "model/words/warnings.h"
 #include "pages/frame/efw_panel_api.h"
 
 namespace {

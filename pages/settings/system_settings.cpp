@@ -6,7 +6,7 @@
 #include "frameworklib/core/write_filter.h"
 #include "machine/log_channels.h"
 #include "platform/clock.h"
-#include "platform/process.h"
+#include "platform/processes/process.h"
 #include "printing/network.h"
 
 namespace {

@@ -10,10 +10,10 @@
 #include <vector>
 
 #include "platform/can/neighbours.h"
-#include "platform/mutex.h"
-#include "platform/ring.h"
+#include "platform/can/ring.h"
 #include "platform/settings.h"
-#include "platform/thread.h"
+#include "platform/threads/mutex.h"
+#include "platform/threads/thread.h"
 
 namespace plat {
 

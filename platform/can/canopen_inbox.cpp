@@ -3,8 +3,8 @@
 #include <atomic>
 #include <thread>
 
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 
 namespace plat::canopen {
 

@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "platform/can/canopen.h"
-#include "platform/ring.h"
-#include "platform/shared.h"
+#include "platform/can/ring.h"
+#include "platform/threads/shared.h"
 
 namespace plat::canopen {
 

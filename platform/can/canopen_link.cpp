@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "platform/real_timer.h"
+#include "platform/threads/real_timer.h"
 
 namespace plat::canopen {
 

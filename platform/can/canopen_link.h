@@ -5,9 +5,9 @@
 
 #include "platform/can/canopen.h"
 #include "platform/can/port.h"
-#include "platform/ring.h"
-#include "platform/shared.h"
-#include "platform/thread.h"
+#include "platform/can/ring.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/thread.h"
 
 namespace plat::canopen {
 

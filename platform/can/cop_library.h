@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "platform/module.h"
+#include "platform/processes/module.h"
 
 /// The CANopen master as a library of plain functions, each named "COP_" and the name of its type here. It is
 /// built in under the file names of three generations, which differ in the arguments of three functions; the

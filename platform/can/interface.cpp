@@ -14,7 +14,7 @@
 #include <system_error>
 #include <utility>
 
-#include "platform/process.h"
+#include "platform/processes/process.h"
 
 namespace plat {
 

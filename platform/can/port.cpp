@@ -4,7 +4,7 @@
 
 #include "platform/can/bus.h"
 #include "platform/can/interface.h"
-#include "platform/real_timer.h"
+#include "platform/threads/real_timer.h"
 
 namespace plat {
 

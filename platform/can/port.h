@@ -7,7 +7,7 @@
 #include <memory>
 #include <string>
 
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 namespace plat {
 

@@ -5,7 +5,7 @@
 #include <numeric>
 #include <utility>
 
-#include "platform/real_timer.h"
+#include "platform/threads/real_timer.h"
 
 namespace sim {
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <utility>
 
-#include "platform/real_timer.h"
+#include "platform/threads/real_timer.h"
 #include "simulation/bus/can_object_server.h"
 
 namespace sim {

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "platform/can/port.h"
-#include "platform/shared.h"
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 #include "simulation/bus/node.h"
 
 namespace sim {

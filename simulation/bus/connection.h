@@ -5,8 +5,8 @@
 #include <span>
 #include <string>
 
+#include "platform/network/socket.h"
 #include "platform/settings.h"
-#include "platform/socket.h"
 
 namespace sim {
 

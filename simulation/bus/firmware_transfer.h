@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-#include "platform/socket.h"
+#include "platform/network/socket.h"
 
 namespace sim {
 

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "platform/socket.h"
-#include "platform/thread.h"
+#include "platform/network/socket.h"
+#include "platform/threads/thread.h"
 #include "simulation/bus/firmware_transfer.h"
 #include "simulation/bus/gateway_program.h"
 #include "simulation/bus/node.h"

@@ -6,11 +6,11 @@
 #include <optional>
 #include <utility>
 
-#include "simulation/devices/drive.h"
-#include "simulation/devices/inverter.h"
-#include "simulation/devices/motion_unit.h"
-#include "simulation/devices/motor_board.h"
-#include "simulation/devices/plain_node.h"
+#include "simulation/devices/boards/motor_board.h"
+#include "simulation/devices/boards/plain_node.h"
+#include "simulation/devices/drives/drive.h"
+#include "simulation/devices/drives/inverter.h"
+#include "simulation/devices/legacy/motion_unit.h"
 
 namespace sim {
 

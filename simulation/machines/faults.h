@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "simulation/bus/node.h"
-#include "simulation/devices/plc.h"
+#include "simulation/devices/controllers/plc.h"
 #include "simulation/plant/plant.h"
 
 /// What the typed lines do to a device or to the plant. Each returns why it could not be done, or nothing.

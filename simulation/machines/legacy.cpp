@@ -1,8 +1,8 @@
 // The legacy family: a motion unit and an ink-supply unit on the CAN bus.
 
 #include "platform/number.h"
-#include "simulation/devices/ink_unit.h"
-#include "simulation/devices/motion_unit.h"
+#include "simulation/devices/legacy/ink_unit.h"
+#include "simulation/devices/legacy/motion_unit.h"
 #include "simulation/machines/units.h"
 
 namespace sim {

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "platform/process.h"
+#include "platform/processes/process.h"
 #include "platform/settings.h"
 #include "simulation/machines/faults.h"
 #include "simulation/machines/units.h"

@@ -8,12 +8,12 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 #include "simulation/bus/can_node.h"
 #include "simulation/bus/gateway.h"
+#include "simulation/devices/controllers/plc.h"
 #include "simulation/devices/motor.h"
-#include "simulation/devices/plc.h"
 #include "simulation/machines/models.h"
 #include "simulation/machines/station.h"
 

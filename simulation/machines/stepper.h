@@ -7,8 +7,8 @@
 #include <optional>
 
 #include "platform/clock.h"
-#include "platform/thread.h"
-#include "platform/thread_watch.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/thread_watch.h"
 #include "simulation/machines/machine.h"
 
 namespace sim {

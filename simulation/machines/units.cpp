@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "simulation/devices/plain_tables.h"
+#include "simulation/devices/boards/plain_tables.h"
 
 namespace sim {
 

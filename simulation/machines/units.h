@@ -3,10 +3,10 @@
 #include <numbers>
 #include <string>
 
-#include "simulation/devices/inverter.h"
-#include "simulation/devices/lxm32_drive.h"
-#include "simulation/devices/motor_board.h"
-#include "simulation/devices/pressure_board.h"
+#include "simulation/devices/boards/motor_board.h"
+#include "simulation/devices/boards/pressure_board.h"
+#include "simulation/devices/drives/inverter.h"
+#include "simulation/devices/drives/lxm32_drive.h"
 #include "simulation/machines/models.h"
 #include "simulation/machines/wiring.h"
 

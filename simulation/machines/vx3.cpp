@@ -1,6 +1,6 @@
 // The VX3: everything on the CAN bus. Two inverters turn the rolls, and their terminals serve the rest.
 
-#include "simulation/devices/atv312_inverter.h"
+#include "simulation/devices/drives/atv312_inverter.h"
 #include "simulation/machines/units.h"
 
 namespace sim {

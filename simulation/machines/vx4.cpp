@@ -1,6 +1,6 @@
 // The VX4 family, narrow: behind gateway 1, with a modular I/O board and a servo drive for each roll.
 
-#include "simulation/devices/io_board.h"
+#include "simulation/devices/boards/io_board.h"
 #include "simulation/machines/units.h"
 
 namespace sim {

@@ -1,8 +1,8 @@
 // The VXK family, narrow: Corvina and VXK'20, on both lines of gateway 1, under a safety controller.
 
-#include "simulation/devices/m200_inverter.h"
-#include "simulation/devices/mkt_drive.h"
-#include "simulation/devices/plain_tables.h"
+#include "simulation/devices/boards/plain_tables.h"
+#include "simulation/devices/drives/m200_inverter.h"
+#include "simulation/devices/drives/mkt_drive.h"
 #include "simulation/machines/units.h"
 
 namespace sim {

@@ -12,8 +12,8 @@
 #include <variant>
 #include <vector>
 
-#include "simulation/devices/plain_node.h"
-#include "simulation/devices/plc.h"
+#include "simulation/devices/boards/plain_node.h"
+#include "simulation/devices/controllers/plc.h"
 #include "simulation/machines/station.h"
 #include "simulation/plant/plant.h"
 

@@ -10,10 +10,10 @@
 #include "machine/commands/modes.h"
 #include "machine/plotter.h"
 #include "model/codes/error_flags.h"
-#include "model/head_state.h"
-#include "model/job_state.h"
 #include "model/machine_model.h"
-#include "model/shared_variables.h"
+#include "model/words/head_state.h"
+#include "model/words/job_state.h"
+#include "model/words/shared_variables.h"
 #include "support/eventually.h"
 #include "support/test_program.h"
 

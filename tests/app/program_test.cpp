@@ -8,12 +8,12 @@
 
 #include "frameworklib/http/web.h"
 #include "model/machine_model.h"
-#include "platform/files.h"
-#include "platform/process.h"
-#include "platform/socket.h"
+#include "platform/files/files.h"
+#include "platform/network/socket.h"
+#include "platform/processes/process.h"
 #include "support/eventually.h"
-#include "support/reserved_port.h"
-#include "support/temporary_folder.h"
+#include "support/host/reserved_port.h"
+#include "support/host/temporary_folder.h"
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;

@@ -5,10 +5,10 @@
 #include <filesystem>
 
 #include "frameworklib/core/archives/packages.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/machine_state.h"
 #include "platform/settings.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "corelib/byte_fixtures.h"
 #include "platform/clock.h"
-#include "support/time_zone.h"
+#include "support/host/time_zone.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "corelib/byte_fixtures.h"
 #include "corelib/numbers.h"
 #include "corelib/raw_data.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

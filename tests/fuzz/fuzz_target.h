@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 /// The way into one reader of outside bytes. A program holds one target, and either the fuzzer
 /// (fuzzer_main.cpp, run by scripts/fuzz) or the suite's short form (short_main.cpp).

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <thread>
 
+#include "platform/network/socket.h"
 #include "platform/settings.h"
-#include "platform/socket.h"
 
 // The other end of a connection. It sends its bytes, whatever it is told, and then says that no more will
 // come: so no reader waits for a time-out.

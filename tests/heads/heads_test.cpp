@@ -5,13 +5,13 @@
 #include <numeric>
 
 #include "heads/simulated_heads.h"
-#include "model/head_history.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
+#include "model/records/head_history.h"
+#include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
 #include "platform/clock.h"
 #include "simulation/machines/start_files.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

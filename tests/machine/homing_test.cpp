@@ -3,10 +3,10 @@
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
 #include "model/codes/machine_errors.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
-#include "simulation/devices/motion_unit.h"
+#include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
+#include "simulation/devices/legacy/motion_unit.h"
 #include "support/test_machine.h"
 
 using testing::IsEmpty;

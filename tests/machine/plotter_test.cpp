@@ -5,8 +5,8 @@
 #include "frameworklib/core/exchange/share.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/machine_state.h"
 #include "support/eventually.h"
 #include "support/test_machine.h"
 

@@ -5,8 +5,8 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/commands/status.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/machine_state.h"
 #include "support/test_machine.h"
 
 using testing::IsEmpty;

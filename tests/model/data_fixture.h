@@ -9,9 +9,9 @@
 #include "model/parameters.h"
 #include "model/records/data_file.h"
 #include "platform/clock.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
+#include "support/host/time_zone.h"
 #include "support/test_app.h"
-#include "support/time_zone.h"
 
 /// The bytes that a file is expected to hold: zeros, and what is put at an offset.
 class Layout {

@@ -4,10 +4,10 @@
 
 #include <future>
 
+#include "platform/network/socket.h"
 #include "platform/settings.h"
-#include "platform/socket.h"
-#include "support/reserved_port.h"
-#include "support/temporary_folder.h"
+#include "support/host/reserved_port.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

@@ -6,18 +6,18 @@
 #include <atomic>
 #include <thread>
 
-#include "model/climate_log.h"
-#include "model/counters.h"
 #include "model/data_fixture.h"
-#include "model/events.h"
-#include "model/head_history.h"
-#include "model/head_state.h"
 #include "model/inks.h"
-#include "model/job_state.h"
 #include "model/machine_info.h"
-#include "model/printed_jobs.h"
-#include "platform/files.h"
-#include "support/full_disk.h"
+#include "model/records/climate_log.h"
+#include "model/records/counters.h"
+#include "model/records/events.h"
+#include "model/records/head_history.h"
+#include "model/records/printed_jobs.h"
+#include "model/words/head_state.h"
+#include "model/words/job_state.h"
+#include "platform/files/files.h"
+#include "support/host/full_disk.h"
 
 namespace {
 

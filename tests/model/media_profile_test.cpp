@@ -4,8 +4,8 @@
 
 #include "frameworklib/core/utilities.h"
 #include "model/data_fixture.h"
-#include "platform/files.h"
-#include "support/full_disk.h"
+#include "platform/files/files.h"
+#include "support/host/full_disk.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include <string>
 
 #include "model/machine_model.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

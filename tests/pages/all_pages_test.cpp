@@ -10,7 +10,7 @@
 #include "model/machine_model.h"
 #include "pages/chosen_model.h"
 #include "pages/pages_fixture.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/text.h"
 
 namespace {

@@ -1,4 +1,5 @@
-// What the motion diagnostics offer on each model. What their buttons do: tests/app/diagnostics_test.cpp.
+// What the motion diagnostics offer on each model. What their buttons do:
+// tests/app/pages/diagnostics_test.cpp.
 #include <gtest/gtest.h>
 
 #include <string>

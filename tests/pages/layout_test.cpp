@@ -7,8 +7,8 @@
 #include <string>
 
 #include "frameworklib/ui/drawing/skin.h"
-#include "model/job_state.h"
 #include "model/machine_model.h"
+#include "model/words/job_state.h"
 #include "pages/chosen_model.h"
 #include "pages/pages_fixture.h"
 

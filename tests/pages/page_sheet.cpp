@@ -12,7 +12,7 @@
 #include "pages/frame/efw_panel.h"
 #include "pages_app.h"
 #include "printing/print_modes.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

@@ -6,11 +6,11 @@
 #include "app/start_list.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/panel/page.h"
-#include "model/job_state.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
 
 /// An application object with the machine's parameters and the program's pages. Its files are in the working
 /// folder.

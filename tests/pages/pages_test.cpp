@@ -7,8 +7,8 @@
 
 #include "frameworklib/core/utilities.h"
 #include "model/machine_model.h"
-#include "model/plotter_words.h"
-#include "model/warnings.h"
+#include "model/words/plotter_words.h"
+#include "model/words/warnings.h"
 #include "pages/frame/menu_pages.h"
 #include "pages/pages_fixture.h"
 

@@ -3,7 +3,7 @@
 
 #include "pages/pages_fixture.h"
 #include "printing/network.h"
-#include "support/system_commands.h"
+#include "support/host/system_commands.h"
 
 namespace {
 

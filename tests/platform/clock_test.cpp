@@ -5,7 +5,7 @@
 #include <ctime>
 #include <string>
 
-#include "support/time_zone.h"
+#include "support/host/time_zone.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "support/eventually.h"
-#include "support/system_commands.h"
+#include "support/host/system_commands.h"
 
 TEST(Screen, SaverIsSwitchedOffWhereThereIsADesktop) {
   const SystemCommands system({{"xset", "exit 0"}});

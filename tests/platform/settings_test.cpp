@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <fstream>
 
-#include "platform/descriptor.h"
+#include "platform/files/descriptor.h"
 
 using testing::ElementsAre;
 using testing::Pair;

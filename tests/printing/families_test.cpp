@@ -8,10 +8,10 @@
 #include "heads/simulated_heads.h"
 #include "machine/commands/modes.h"
 #include "machine/plotter.h"
-#include "model/counters.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/media_profile.h"
+#include "model/records/counters.h"
+#include "model/words/machine_state.h"
 #include "printing/printer.h"
 
 using testing::ElementsAre;

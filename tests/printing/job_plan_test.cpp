@@ -4,10 +4,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "model/head_state.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/head_state.h"
+#include "model/words/machine_state.h"
 #include "printing/test_orders.h"
 
 using testing::ElementsAre;

@@ -4,10 +4,10 @@
 #include <gtest/gtest.h>
 
 #include "frameworklib/http/web.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/machine_state.h"
 #include "platform/settings.h"
-#include "support/system_commands.h"
+#include "support/host/system_commands.h"
 
 using testing::HasSubstr;
 using testing::Not;

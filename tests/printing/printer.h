@@ -7,11 +7,11 @@
 #include <utility>
 #include <vector>
 
-#include "model/events.h"
-#include "model/job_state.h"
 #include "model/parameters.h"
-#include "model/printed_jobs.h"
-#include "model/shared_variables.h"
+#include "model/records/events.h"
+#include "model/records/printed_jobs.h"
+#include "model/words/job_state.h"
+#include "model/words/shared_variables.h"
 #include "printing/job_control.h"
 #include "printing/job_plan.h"
 #include "printing/status_text.h"

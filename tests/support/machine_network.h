@@ -3,7 +3,7 @@
 #include <string>
 
 #include "platform/settings.h"
-#include "support/reserved_port.h"
+#include "support/host/reserved_port.h"
 
 /// While it lives, the machine's network 2.1.x.x lies on this computer and its gateways and PLCs are at
 /// ports that no other test uses.

@@ -12,8 +12,8 @@
 
 #include "frameworklib/automation/automation.h"
 #include "platform/clock.h"
+#include "support/host/temporary_folder.h"
 #include "support/rig_network.h"
-#include "support/temporary_folder.h"
 #include "support/test_app.h"
 
 /// Real drivers in the real automation cycle, with simulated nodes behind their addresses ("ixxat_can:…" and

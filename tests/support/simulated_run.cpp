@@ -10,10 +10,10 @@
 #include <fstream>
 
 #include "frameworklib/http/web.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "simulation/machines/start_files.h"
-#include "support/all_cores.h"
 #include "support/eventually.h"
+#include "support/host/all_cores.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <string>
 #include <string_view>
 
-#include "platform/process.h"
-#include "support/reserved_port.h"
-#include "support/temporary_folder.h"
+#include "platform/processes/process.h"
+#include "support/host/reserved_port.h"
+#include "support/host/temporary_folder.h"
 
 /// What `./run` starts once it has built: program and simulator as processes under their script, in real
 /// time. They are those of this build, at ports and in a folder of their own, and the panel is worked as a

@@ -7,7 +7,7 @@
 
 #include "frameworklib/automation/bus/fieldbus.h"
 #include "frameworklib/core/app.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// Makes TheBus anew, as it is when the program begins.
 void ResetBus(std::vector<ACC_BUSKIND> kinds = ACC_BusKinds());

@@ -8,8 +8,8 @@
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/machine_state.h"
 #include "support/test_app.h"
 
 namespace {

@@ -11,8 +11,8 @@
 #include "platform/clock.h"
 #include "simulation/machines/machine.h"
 #include "simulation/machines/stepper.h"
+#include "support/host/temporary_folder.h"
 #include "support/machine_network.h"
-#include "support/temporary_folder.h"
 
 /// What TestMachine and TestProgram have in common: a simulated machine that is switched on, its start files
 /// in a folder of the test's own, and the clock. Damage at the end fails the test.

@@ -14,10 +14,10 @@
 #include "frameworklib/ui/offscreen_application.h"
 #include "frameworklib/ui/touch.h"
 #include "machine/commands/startup.h"
-#include "model/head_state.h"
 #include "model/machine_model.h"
-#include "platform/files.h"
-#include "platform/process.h"
+#include "model/words/head_state.h"
+#include "platform/files/files.h"
+#include "platform/processes/process.h"
 #include "platform/text.h"
 
 using namespace std::chrono_literals;

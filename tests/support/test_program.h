@@ -11,7 +11,7 @@
 #include <type_traits>
 
 #include "pages/kit/control_ids.h"
-#include "support/reserved_port.h"
+#include "support/host/reserved_port.h"
 #include "support/test_plant.h"
 
 struct StartList;
@@ -144,8 +144,8 @@ class TestProgram final : public TestPlant {
   const std::unique_ptr<StartList> program_;
   std::thread thread_;
   std::atomic<bool> hasEnded_ = false;
-  int exitCode_ = 0;             ///< once it has ended
-  std::int64_t settledAt_ = 0;   ///< ms
+  int exitCode_ = 0;            ///< once it has ended
+  std::int64_t settledAt_ = 0;  ///< ms
   int pressedX_ = 0, pressedY_ = 0;
   sim::Stepper stepper_;
 };

@@ -10,7 +10,7 @@
 #include "frameworklib/automation/control/state_list.h"
 #include "frameworklib/automation/gateway/function_block.h"
 #include "simulation/bus/gateway.h"
-#include "simulation/devices/io_board.h"
+#include "simulation/devices/boards/io_board.h"
 #include "support/machine_network.h"
 
 /// A small machine with one of everything that the monitors show: I/O boards behind the simulated gateways 1

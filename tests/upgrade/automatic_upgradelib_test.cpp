@@ -1,6 +1,6 @@
 #include <filesystem>
 
-#include "support/windows_files.h"
+#include "support/peers/windows_files.h"
 #include "upgrade_fixture.h"
 
 namespace {

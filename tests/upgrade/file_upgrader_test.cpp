@@ -1,7 +1,7 @@
 #include <filesystem>
 #include <map>
 
-#include "support/full_disk.h"
+#include "support/host/full_disk.h"
 #include "upgrade_fixture.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include <filesystem>
 
 #include "platform/clock.h"
-#include "support/windows_files.h"
+#include "support/peers/windows_files.h"
 #include "upgrade/installer.h"
 #include "upgrade_fixture.h"
 

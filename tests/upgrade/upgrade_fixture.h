@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "platform/settings.h"
-#include "support/system_commands.h"
-#include "support/temporary_folder.h"
+#include "support/host/system_commands.h"
+#include "support/host/temporary_folder.h"
 #include "upgrade/upgradelib.h"
 
 /// The library as its callers see it, in an empty drive C:, with stand-ins for all that it starts.

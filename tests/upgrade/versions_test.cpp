@@ -9,7 +9,7 @@
 #include <set>
 
 #include "corelib/io/byte_view.h"
-#include "support/windows_files.h"
+#include "support/peers/windows_files.h"
 #include "upgrade/errors.h"
 #include "upgrade/utils.h"
 

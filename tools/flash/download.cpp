@@ -4,7 +4,7 @@
 #include <string>
 #include <utility>
 
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/text.h"
 
 namespace boot = tw::boot;

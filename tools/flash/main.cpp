@@ -4,7 +4,7 @@
 #include <csignal>
 #include <iostream>
 
-#include "platform/process.h"
+#include "platform/processes/process.h"
 #include "tools/flash/download.h"
 
 namespace {

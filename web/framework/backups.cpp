@@ -14,7 +14,7 @@
 #include "frameworklib/http/text.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "platform/clock.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace {
 

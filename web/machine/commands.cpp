@@ -2,8 +2,8 @@
 
 #include "frameworklib/core/app.h"
 #include "machine/commands/modes.h"
-#include "model/job_state.h"
-#include "model/machine_state.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
 
 TWFhttpResult TWFmachineCommand::Handle(const TWFhttpRequest& /*request*/) {
   CarryOut();

@@ -1,9 +1,9 @@
 #include "web/machine/environment.h"
 
-#include "model/climate_log.h"
-#include "model/head_state.h"
-#include "model/ink_channels.h"
-#include "platform/files.h"
+#include "model/records/climate_log.h"
+#include "model/words/head_state.h"
+#include "model/words/ink_channels.h"
+#include "platform/files/files.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 
 #include "frameworklib/core/utilities.h"
 #include "frameworklib/http/text.h"
-#include "model/events.h"
 #include "model/parameters.h"
+#include "model/records/events.h"
 #include "platform/clock.h"
 #include "web/machine/time_range.h"
 

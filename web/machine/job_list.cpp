@@ -8,7 +8,7 @@
 #include "frameworklib/core/utilities.h"
 #include "frameworklib/core/write_filter.h"
 #include "frameworklib/http/text.h"
-#include "model/printed_jobs.h"
+#include "model/records/printed_jobs.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "web/machine/job_texts.h"

@@ -4,10 +4,10 @@
 
 #include <initializer_list>
 
-#include "model/climate_log.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "platform/files.h"
+#include "model/records/climate_log.h"
+#include "model/words/machine_state.h"
+#include "platform/files/files.h"
 
 namespace {
 

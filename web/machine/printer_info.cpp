@@ -5,11 +5,11 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/utilities.h"
 #include "frameworklib/http/text.h"
-#include "model/counters.h"
 #include "model/machine_info.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
-#include "model/printed_jobs.h"
+#include "model/records/counters.h"
+#include "model/records/printed_jobs.h"
 #include "web/framework/framework_pages.h"
 #include "web/framework/parameters.h"
 

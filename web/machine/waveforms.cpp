@@ -12,9 +12,9 @@
 #include "heads/connection.h"
 #include "heads/heads.h"
 #include "heads/waveform.h"
-#include "model/ink_channels.h"
 #include "model/inks.h"
 #include "model/parameters.h"
+#include "model/words/ink_channels.h"
 #include "platform/number.h"
 
 namespace {

@@ -15,9 +15,9 @@
 #include "frameworklib/automation/bus/bus_errors.h"
 #include "frameworklib/automation/bus/device.h"
 #include "frameworklib/automation/bus/fieldbus.h"
-#include "platform/mutex.h"
-#include "platform/shared.h"
-#include "platform/wait.h"
+#include "platform/threads/mutex.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/wait.h"
 
 class IOB204_GATEWAY;
 

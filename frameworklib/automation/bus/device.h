@@ -11,7 +11,7 @@
 #include <string_view>
 
 #include "frameworklib/automation/bus/image.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 class TWFdrv;
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "frameworklib/core/log/logger.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/text.h"
 
 std::optional<std::vector<std::string>> ACC_ReadFirmware(const std::string& path, std::size_t longestLine,

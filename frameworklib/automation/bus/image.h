@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// Some bits of process data, counted from bit 0 of byte 0 upwards.
 struct ACC_FIELD {

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "frameworklib/core/log/logger.h"
-#include "platform/process.h"
+#include "platform/processes/process.h"
 #include "platform/text.h"
 
 namespace {

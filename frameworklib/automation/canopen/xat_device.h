@@ -9,7 +9,7 @@
 #include "frameworklib/automation/bus/bus_errors.h"
 #include "frameworklib/automation/bus/device.h"
 #include "frameworklib/automation/canopen/cop_calls.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// A CANopen node on the computer's own CAN interface, "the board". The program has one board and one
 /// library that drives it, so what concerns the whole bus is static.

@@ -11,7 +11,7 @@
 #include "frameworklib/automation/driver/driver.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/system.h"
-#include "platform/real_timer.h"
+#include "platform/threads/real_timer.h"
 
 namespace {
 

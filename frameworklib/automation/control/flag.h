@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// A byte that any thread reads and writes and that can be bound to a digital channel. It does so like a
 /// plain variable; the operations below say the same for a value that is wider than a byte.

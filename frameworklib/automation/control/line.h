@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// Makes y = x * gain + offset the straight line through (x1, y1) and (x2, y2). False, and nothing changes,
 /// when the two points lie above each other.

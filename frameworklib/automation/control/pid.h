@@ -9,7 +9,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// One point of a controller's history.
 template <template <class> class Word>

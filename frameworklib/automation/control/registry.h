@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// The objects of one class that the monitors show, in order of registration. Any thread. While a function
 /// that was handed in runs, no object can come or go; it copies a few values and calls nobody.

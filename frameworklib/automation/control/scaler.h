@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// Of an input: value = raw * gain + offset.
 class Scaler {

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// The state of a state machine with the names of its states, shown by the monitors. Drivers and machine
 /// tasks own one for each state machine and select its states on the automation cycle, as numbers or as

@@ -4,7 +4,7 @@
 #include <limits>
 #include <string>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// In a request: leave the value that the axis already has.
 inline constexpr std::int32_t keepValue = std::numeric_limits<std::int32_t>::min();

@@ -9,8 +9,8 @@
 #include <thread>
 
 #include "frameworklib/automation/driver/axis.h"
-#include "platform/mutex.h"
-#include "platform/wait.h"
+#include "platform/threads/mutex.h"
+#include "platform/threads/wait.h"
 
 /// The kinds of request, by rank: an idle axis begins with the first that is asked for. `own` is whatever
 /// else a driver does with the axis while its callers wait.

@@ -10,8 +10,8 @@
 #include <span>
 #include <utility>
 
-#include "platform/shared.h"
-#include "platform/wait.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/wait.h"
 
 class TWFdrv;
 using TWFdrvPtr = std::shared_ptr<TWFdrv>;

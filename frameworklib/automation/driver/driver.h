@@ -17,8 +17,8 @@
 #include "frameworklib/automation/driver/io.h"
 #include "frameworklib/automation/driver/values.h"
 #include "frameworklib/core/errors.h"
-#include "platform/shared.h"
-#include "platform/wait.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/wait.h"
 
 /// What a device's initialisation answers.
 enum TWFinitResult {

@@ -15,7 +15,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/write_filter.h"
 #include "platform/blanks.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/number.h"
 #include "platform/text.h"
 

@@ -6,7 +6,7 @@
 
 #include "frameworklib/automation/bus/image.h"
 #include "frameworklib/automation/control/flag.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// Refers to a variable of the machine that an analog channel is bound to: 16 bits, with or without a sign.
 class TWFanalog {

@@ -13,7 +13,7 @@
 #include <variant>
 #include <vector>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// A whole number, a real number or a text that somebody else keeps. Never an address.
 class TWFvalue {

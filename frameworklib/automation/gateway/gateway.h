@@ -14,11 +14,11 @@
 #include "frameworklib/automation/bus/bus.h"
 #include "frameworklib/automation/gateway/gateway_firmware.h"
 #include "frameworklib/automation/gateway/gateway_wire.h"
-#include "platform/mutex.h"
-#include "platform/shared.h"
-#include "platform/socket.h"
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/network/socket.h"
+#include "platform/threads/mutex.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 
 class IOB_FB;
 

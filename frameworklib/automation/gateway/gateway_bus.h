@@ -7,7 +7,7 @@
 
 #include "frameworklib/automation/bus/bus.h"
 #include "frameworklib/automation/bus/fieldbus.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// Where a node behind a gateway is.
 struct IOB_ADDRESS {

@@ -10,8 +10,8 @@
 #include "frameworklib/automation/control/timers.h"
 #include "frameworklib/automation/modbus/modbus_link.h"
 #include "frameworklib/automation/modbus/modbus_reader.h"
-#include "platform/shared.h"
-#include "platform/thread.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/thread.h"
 
 /// A PLC behind Modbus/TCP that takes part in the cycle like a node: each process-data object is a block of
 /// four registers. The cycle polls the inputs and writes the outputs, one request at a time and without

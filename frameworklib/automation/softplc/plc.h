@@ -10,10 +10,10 @@
 
 #include "frameworklib/automation/softplc/plc_records.h"
 #include "frameworklib/core/errors.h"
-#include "platform/shared.h"
-#include "platform/shared_memory.h"
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/processes/shared_memory.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 
 class ACC_DEV_PLC;
 

@@ -7,7 +7,7 @@
 
 #include "frameworklib/automation/bus/fieldbus.h"
 #include "frameworklib/automation/softplc/plc.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// The soft PLC on this computer, as a bus. An address such as "shm:1->7" names a board, 0 to 3, and after
 /// two more characters an entry of it. Each board is made by its first device; board 0 is never connected.

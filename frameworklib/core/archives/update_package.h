@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 /// Reads an update package: one file with a directory of members, each compressed, and a trailer that marks
 /// it. Used by one thread at a time.

@@ -11,7 +11,7 @@
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/core/upward.h"
 #include "platform/text.h"
-#include "platform/thread.h"
+#include "platform/threads/thread.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include <string_view>
 
 #include "frameworklib/core/exchange/link_wire.h"
-#include "platform/mutex.h"
-#include "platform/shared.h"
-#include "platform/wait.h"
+#include "platform/threads/mutex.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/wait.h"
 
 class TWFshvar;
 

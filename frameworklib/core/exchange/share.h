@@ -8,8 +8,8 @@
 
 #include "frameworklib/core/exchange/link.h"
 #include "frameworklib/core/socket.h"
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 
 /// The exchange of shared variables, parameters and widgets between the programs of one machine. A program
 /// offers objects by name and runs one listener; for each peer whose objects it wants it runs a client, which

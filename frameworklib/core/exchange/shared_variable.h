@@ -7,7 +7,7 @@
 #include <type_traits>
 
 #include "frameworklib/core/exchange/subscribers.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// A named variable whose value can be mirrored in other programs of the machine. Lives for the whole run.
 /// Any thread may read and set it; names are given before the exchange starts.

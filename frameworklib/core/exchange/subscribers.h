@@ -6,8 +6,8 @@
 #include <memory>
 #include <string>
 
-#include "platform/mutex.h"
-#include "platform/shared.h"
+#include "platform/threads/mutex.h"
+#include "platform/threads/shared.h"
 
 class TWFlinkQueue;
 class TWFparm;

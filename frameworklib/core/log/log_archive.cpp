@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <functional>
 
-#include "platform/process.h"
+#include "platform/processes/process.h"
 
 namespace fs = std::filesystem;
 

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 /// The folder "Logs" as a whole. Any thread.
 

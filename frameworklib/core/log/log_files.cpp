@@ -12,7 +12,7 @@
 #include "frameworklib/core/log/log_index.h"
 #include "frameworklib/core/log/log_ring.h"
 #include "platform/clock.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include <string>
 #include <string_view>
 
-#include "platform/growing_file.h"
-#include "platform/mutex.h"
-#include "platform/shared.h"
+#include "platform/files/growing_file.h"
+#include "platform/threads/mutex.h"
+#include "platform/threads/shared.h"
 
 class TWFlogChannels;
 class TWFlogRing;

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 /// The two indexes of the log files. The errors' index has a line "FILE;LINE NUMBER;LOG LINE" for each error,
 /// the history a line "FILE;SIZE;ERRORS;START TEXT" for each finished file.

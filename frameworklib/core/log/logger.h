@@ -9,9 +9,9 @@
 #include "frameworklib/core/log/log_channels.h"
 #include "frameworklib/core/log/log_files.h"
 #include "frameworklib/core/log/log_ring.h"
-#include "platform/shared.h"
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 
 /// The one program log. Any thread may write lines; they only go into a ring in memory, from which a thread
 /// of the lowest priority copies them into the files of the folder "Logs". Lines wait in the ring until a

@@ -12,7 +12,7 @@
 #include "frameworklib/core/exchange/subscribers.h"
 #include "frameworklib/core/parameters/parm_format.h"
 #include "platform/number.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 class TWFpage;
 class TWFparmStore;

@@ -8,9 +8,9 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/shared.h"
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 
 class TWFparm;
 

@@ -11,7 +11,7 @@
 #include "frameworklib/core/exchange/subscribers.h"
 #include "frameworklib/ui/controls/control.h"
 #include "frameworklib/ui/drawing/dc.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 class TWFpage;
 class TWFparm;

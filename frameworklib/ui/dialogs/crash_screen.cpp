@@ -12,8 +12,8 @@
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/drawing/font.h"
 #include "frameworklib/ui/window/display.h"
-#include "platform/crash.h"
-#include "platform/process.h"
+#include "platform/processes/crash.h"
+#include "platform/processes/process.h"
 
 namespace {
 

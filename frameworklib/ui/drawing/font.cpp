@@ -16,9 +16,9 @@
 #include "frameworklib/core/write_filter.h"
 #include "frameworklib/ui/controls/style.h"
 #include "frameworklib/ui/drawing/skin.h"
-#include "platform/files.h"
-#include "platform/shared.h"
+#include "platform/files/files.h"
 #include "platform/text.h"
+#include "platform/threads/shared.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 
 #include "frameworklib/core/system.h"
 #include "frameworklib/ui/drawing/skin.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/write_filter.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 namespace {
 

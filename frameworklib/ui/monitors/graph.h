@@ -5,8 +5,8 @@
 
 #include "frameworklib/ui/monitors/chart.h"
 #include "frameworklib/ui/monitors/recorder.h"
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 
 /// A chart recorder for up to eight words of the machine. While its window is open and runs, a thread of its
 /// own samples them every 1 to 100 ms.

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "frameworklib/ui/drawing/dc.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 class QWidget;
 

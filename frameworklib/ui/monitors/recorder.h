@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// The values that the graph watches, and their last samples. Any thread but the automation cycle.
 class TWFrecorder {

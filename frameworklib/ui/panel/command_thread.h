@@ -4,8 +4,8 @@
 #include <functional>
 #include <mutex>
 
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 
 /// Runs the commands that take long and must not hold up the GUI thread, one at a time. The thread starts
 /// with the first. Any thread.

@@ -10,7 +10,7 @@
 
 #include "frameworklib/ui/controls/control.h"
 #include "frameworklib/ui/window/command.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 class TWFwidget;
 class TWFwnd;

@@ -13,7 +13,7 @@
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "platform/blanks.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace {
 

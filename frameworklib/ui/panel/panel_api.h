@@ -8,7 +8,7 @@
 
 #include "frameworklib/ui/controls/widget.h"
 #include "frameworklib/ui/window/wnd_api.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 class TWFpage;
 class TWFparm;

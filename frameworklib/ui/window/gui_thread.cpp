@@ -12,8 +12,8 @@
 #include <utility>
 
 #include "platform/clock.h"
-#include "platform/mutex.h"
-#include "platform/wait.h"
+#include "platform/threads/mutex.h"
+#include "platform/threads/wait.h"
 
 namespace {
 

@@ -18,7 +18,7 @@
 #include "frameworklib/ui/panel/panel.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "platform/number.h"
-#include "platform/thread.h"
+#include "platform/threads/thread.h"
 
 namespace {
 

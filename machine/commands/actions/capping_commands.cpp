@@ -9,11 +9,11 @@
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
-#include "model/counters.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
+#include "model/records/counters.h"
+#include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
 #include "platform/clock.h"
 
 namespace actions {

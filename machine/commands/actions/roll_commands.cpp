@@ -13,8 +13,8 @@
 #include "machine/units/rolls/rolls.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
-#include "model/shared_variables.h"
-#include "model/warnings.h"
+#include "model/words/shared_variables.h"
+#include "model/words/warnings.h"
 #include "platform/number.h"
 
 namespace actions {

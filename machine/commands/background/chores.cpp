@@ -5,7 +5,7 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/modes.h"
 #include "machine/log_channels.h"
-#include "model/shared_variables.h"
+#include "model/words/shared_variables.h"
 
 namespace {
 

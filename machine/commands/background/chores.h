@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 // Work that takes time, left to the pending-commands thread by whoever must not wait: the cycle, and the
 // error hook, whose caller may hold any lock.

@@ -10,13 +10,13 @@
 #include "machine/plotter.h"
 #include "machine/units/cleaning/heads_cleaning.h"
 #include "machine/units/ink/ink_valves.h"
-#include "model/head_state.h"
 #include "model/inks.h"
-#include "model/job_state.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/warnings.h"
+#include "model/words/head_state.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
+#include "model/words/warnings.h"
 
 TWFflag RecirculationRunning, SpittingRunning;
 

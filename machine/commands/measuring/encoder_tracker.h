@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// Follows an encoder's count beyond the ends of its range. One thread at a time.
 class WrapCounter {

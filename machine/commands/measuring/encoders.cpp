@@ -13,11 +13,11 @@
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
-#include "model/counters.h"
-#include "model/head_state.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "platform/file_stream.h"
+#include "model/records/counters.h"
+#include "model/words/head_state.h"
+#include "model/words/machine_state.h"
+#include "platform/files/file_stream.h"
 
 TWFflag DualXCheckRunning;
 

@@ -9,8 +9,8 @@
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
-#include "model/head_state.h"
 #include "model/parameters.h"
+#include "model/words/head_state.h"
 
 constinit std::array<plat::Shared<CalibrationState>, 6> CarriageSpeedCalibration;
 

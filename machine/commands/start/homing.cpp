@@ -13,10 +13,10 @@
 #include "machine/plotter.h"
 #include "model/codes/capping_type.h"
 #include "model/codes/machine_errors.h"
-#include "model/counters.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/records/counters.h"
+#include "model/words/machine_state.h"
 #include "platform/clock.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 /// The steps of CTRL_HomeMachine, on the caller's thread. They fail as soon as they can once `cancel` is set.
 [[nodiscard]] bool HomeAllAxes(plat::Event& cancel);

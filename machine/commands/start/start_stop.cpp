@@ -17,11 +17,11 @@
 #include "machine/plotter.h"
 #include "machine/units/ink/ink_fill_up.h"
 #include "model/codes/capping_type.h"
-#include "model/events.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/warnings.h"
+#include "model/records/events.h"
+#include "model/words/machine_state.h"
+#include "model/words/warnings.h"
 #include "platform/clock.h"
 
 namespace {

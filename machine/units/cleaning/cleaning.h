@@ -6,8 +6,8 @@
 #include "frameworklib/automation/control/flag.h"
 #include "machine/units/cleaning/recipes.h"
 #include "machine/units/ink/ink_valves.h"
-#include "platform/thread.h"
-#include "platform/wait.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 
 /// One cleaning of the heads: purge over the capping, wipe, return. It drives the machine through the command
 /// layer. While it wipes, a thread of its own brings the ink's pressure back. Every step that answers false

@@ -8,11 +8,11 @@
 #include "machine/plotter.h"
 #include "machine/units/cleaning/cleaning.h"
 #include "model/codes/capping_type.h"
-#include "model/head_state.h"
-#include "model/job_state.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/head_state.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "machine/plotter.h"
 #include "machine/units/ink/ink_valves.h"
 #include "model/machine_model.h"
-#include "model/machine_state.h"
+#include "model/words/machine_state.h"
 #include "platform/clock.h"
 
 namespace {

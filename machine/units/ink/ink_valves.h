@@ -3,7 +3,7 @@
 #include <bitset>
 
 #include "model/codes/status_codes.h"
-#include "model/ink_channels.h"
+#include "model/words/ink_channels.h"
 
 // Switching the valves of an ink's carriage tank. Inks count from 0. Any thread, also the cycle.
 

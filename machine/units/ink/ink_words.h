@@ -6,8 +6,8 @@
 #include "frameworklib/automation/control/flag.h"
 #include "frameworklib/automation/control/scaler.h"
 #include "frameworklib/automation/control/timers.h"
-#include "model/ink_channels.h"
-#include "platform/shared.h"
+#include "model/words/ink_channels.h"
+#include "platform/threads/shared.h"
 
 /// The first eight are the front or only pumps of the inks, the others the rear ones.
 inline constexpr int inkPumpLimit = 2 * inkChannelLimit;

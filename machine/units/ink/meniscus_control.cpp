@@ -6,7 +6,7 @@
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
 #include "machine/units/ink/ink_valves.h"
-#include "model/job_state.h"
+#include "model/words/job_state.h"
 
 namespace {
 

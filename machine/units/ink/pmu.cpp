@@ -6,8 +6,8 @@
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
 #include "machine/units/ink/ink_valves.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
+#include "model/words/machine_state.h"
 #include "platform/clock.h"
 
 namespace {

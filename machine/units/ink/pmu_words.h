@@ -6,7 +6,7 @@
 #include "frameworklib/automation/control/pid.h"
 #include "frameworklib/automation/control/scaler.h"
 #include "platform/number.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 enum class PmuCalibrationSource : std::int32_t { none = 0, parameters = 1, eeprom = 2 };
 

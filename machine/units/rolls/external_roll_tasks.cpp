@@ -10,8 +10,8 @@
 #include "machine/units/rolls/external_rolls.h"
 #include "machine/units/unit_tasks.h"
 #include "model/codes/machine_keys.h"
-#include "model/job_state.h"
-#include "model/shared_variables.h"
+#include "model/words/job_state.h"
+#include "model/words/shared_variables.h"
 #include "platform/number.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "machine/plotter.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
-#include "model/warnings.h"
+#include "model/words/warnings.h"
 
 // The cyclic work of the external unwinder and winder. A dancer stands at 0 % when the media is slack and at
 // 100 % when it is tight. A positive speed of the media pays it out.

@@ -5,7 +5,7 @@
 #include "frameworklib/automation/control/flag.h"
 #include "frameworklib/automation/control/pid.h"
 #include "frameworklib/automation/control/state_list.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// What the manager of a driven external roll shares with job control and the monitors.
 struct ExtRollManager {

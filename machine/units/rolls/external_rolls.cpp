@@ -10,7 +10,7 @@
 #include "machine/measures.h"
 #include "machine/units/rolls/external_roll_tasks.h"
 #include "model/codes/error_flags.h"
-#include "model/shared_variables.h"
+#include "model/words/shared_variables.h"
 #include "platform/number.h"
 
 namespace {

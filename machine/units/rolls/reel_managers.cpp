@@ -8,11 +8,11 @@
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
-#include "model/job_state.h"
-#include "model/machine_state.h"
 #include "model/media_profile.h"
 #include "model/parameters.h"
-#include "model/shared_variables.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
+#include "model/words/shared_variables.h"
 #include "platform/number.h"
 
 struct ReelManager::Gains {

@@ -5,7 +5,7 @@
 #include "machine/units/edge.h"
 #include "machine/units/rolls/roll_manager.h"
 #include "machine/units/rolls/rolls.h"
-#include "model/plotter_words.h"
+#include "model/words/plotter_words.h"
 
 /// The manager of a roll that media is wound on. Keys jog it in manual mode, and the way in which its dancer
 /// answers tells the roll's direction: 1 when forward lets the dancer down.

@@ -12,10 +12,10 @@
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "model/codes/machine_keys.h"
-#include "model/job_state.h"
 #include "model/parameters.h"
-#include "model/shared_variables.h"
-#include "model/warnings.h"
+#include "model/words/job_state.h"
+#include "model/words/shared_variables.h"
+#include "model/words/warnings.h"
 #include "platform/number.h"
 
 namespace {

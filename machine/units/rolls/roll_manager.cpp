@@ -6,7 +6,7 @@
 #include "machine/plotter.h"
 #include "model/codes/machine_keys.h"
 #include "model/parameters.h"
-#include "model/shared_variables.h"
+#include "model/words/shared_variables.h"
 #include "platform/number.h"
 
 RollManager::RollManager(const Description& description, PLOTTER& plotter, RollUnit& roll,

@@ -5,7 +5,7 @@
 #include "frameworklib/automation/control/flag.h"
 #include "frameworklib/automation/control/scaler.h"
 #include "machine/driver_slot.h"
-#include "platform/shared.h"
+#include "platform/threads/shared.h"
 
 /// One roll of the media's way. What is a parameter of it, as its direction, lies in `PlotterWords::Roll`.
 struct RollUnit {

@@ -3,9 +3,9 @@
 #include "machine/commands/modes.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
-#include "model/job_state.h"
 #include "model/parameters.h"
-#include "model/warnings.h"
+#include "model/words/job_state.h"
+#include "model/words/warnings.h"
 
 BuiltinRolls FittedRolls() {
   return static_cast<BuiltinRolls>(Parm("Options.BuiltinWinderUnwinder").GetInt());

@@ -9,10 +9,10 @@
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
-#include "model/job_state.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/warnings.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
+#include "model/words/warnings.h"
 #include "platform/number.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "model/machine_state.h"
+#include "model/words/machine_state.h"
 #include "support/test_program.h"
 
 /// The whole program, worked through its panel and judged by the plant. Damage, or an error that the test has

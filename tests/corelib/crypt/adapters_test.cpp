@@ -5,7 +5,7 @@
 
 #include "corelib/byte_fixtures.h"
 #include "corelib/io/file.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "corelib/byte_fixtures.h"
-#include "platform/process.h"
-#include "support/temporary_folder.h"
+#include "platform/processes/process.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <sys/stat.h>
 
 #include "corelib/times.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

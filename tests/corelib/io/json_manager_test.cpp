@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "corelib/byte_fixtures.h"
-#include "support/full_disk.h"
-#include "support/temporary_folder.h"
+#include "support/host/full_disk.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

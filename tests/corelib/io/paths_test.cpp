@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace io = tw::io;
 using std::filesystem::copy_options;

@@ -10,7 +10,7 @@
 #include "corelib/times.h"
 #include "platform/clock.h"
 #include "support/eventually.h"
-#include "support/time_zone.h"
+#include "support/host/time_zone.h"
 
 namespace {
 

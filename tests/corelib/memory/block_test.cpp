@@ -8,8 +8,8 @@
 
 #include "corelib/byte_fixtures.h"
 #include "corelib/io/file.h"
-#include "support/full_disk.h"
-#include "support/temporary_folder.h"
+#include "support/host/full_disk.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

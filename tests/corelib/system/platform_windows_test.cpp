@@ -10,10 +10,10 @@
 #include "corelib/system/message_box.h"
 #include "corelib/text.h"
 #include "platform/clock.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/host.h"
 #include "support/eventually.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

@@ -10,10 +10,10 @@
 #include <string>
 
 #include "platform/clock.h"
-#include "platform/files.h"
-#include "platform/process.h"
+#include "platform/files/files.h"
+#include "platform/processes/process.h"
 #include "platform/settings.h"
-#include "support/system_commands.h"
+#include "support/host/system_commands.h"
 
 using ServiceManager = tw::system::ServiceManager<unsigned long>;
 using ServiceResult = tw::system::ServiceResult<unsigned long>;

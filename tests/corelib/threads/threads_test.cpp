@@ -9,9 +9,9 @@
 #include "corelib/byte_fixtures.h"
 #include "corelib/threads/steady_executor.h"
 #include "platform/clock.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/host.h"
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 #include "support/eventually.h"
 
 namespace {

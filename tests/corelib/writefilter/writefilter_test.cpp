@@ -15,12 +15,12 @@
 #include "corelib/writefilter/uwf_filter.h"
 #include "corelib/writefilter/volume_path.h"
 #include "corelib/writefilter/writefilter_app.h"
-#include "platform/files.h"
-#include "platform/module.h"
+#include "platform/files/files.h"
+#include "platform/processes/module.h"
 #include "platform/settings.h"
 #include "support/eventually.h"
-#include "support/system_commands.h"
-#include "support/temporary_folder.h"
+#include "support/host/system_commands.h"
+#include "support/host/temporary_folder.h"
 
 using namespace tw::writefilter;
 using Log = std::vector<std::string>;

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "drivers/objects.h"
-#include "simulation/devices/io_board.h"
+#include "simulation/devices/boards/io_board.h"
 #include "support/rig.h"
 
 using testing::ElementsAre;

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "drivers/objects.h"
-#include "simulation/devices/pressure_board.h"
+#include "simulation/devices/boards/pressure_board.h"
 #include "support/rig.h"
 
 using testing::ElementsAre;

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "drivers/objects.h"
-#include "simulation/devices/plain_tables.h"
+#include "simulation/devices/boards/plain_tables.h"
 #include "support/rig.h"
 
 using testing::HasSubstr;

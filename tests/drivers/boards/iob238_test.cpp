@@ -4,7 +4,7 @@
 
 #include "drivers/objects.h"
 #include "frameworklib/core/upward.h"
-#include "simulation/devices/plain_tables.h"
+#include "simulation/devices/boards/plain_tables.h"
 #include "support/rig.h"
 
 namespace {

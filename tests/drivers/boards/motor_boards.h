@@ -1,7 +1,7 @@
 #pragma once
 
 #include "drivers/motions.h"
-#include "simulation/devices/motor_board.h"
+#include "simulation/devices/boards/motor_board.h"
 
 /// A motor board with its driver, powered, and with a short time-out.
 template <class Driver, sim::MotorBoard::Kind kind>

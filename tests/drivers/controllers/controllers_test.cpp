@@ -7,7 +7,7 @@
 #include "drivers/controllers/impact67.h"
 #include "drivers/controllers/msa501.h"
 #include "drivers/objects.h"
-#include "simulation/devices/plain_tables.h"
+#include "simulation/devices/boards/plain_tables.h"
 #include "support/rig.h"
 
 using testing::ElementsAre;

@@ -7,11 +7,11 @@
 #include "drivers/objects.h"
 #include "frameworklib/automation/automation.h"
 #include "platform/clock.h"
-#include "simulation/devices/plc.h"
+#include "simulation/devices/controllers/plc.h"
 #include "support/eventually.h"
-#include "support/libmodbus_server.h"
+#include "support/host/temporary_folder.h"
 #include "support/machine_network.h"
-#include "support/temporary_folder.h"
+#include "support/peers/libmodbus_server.h"
 #include "support/test_app.h"
 
 using testing::Contains;

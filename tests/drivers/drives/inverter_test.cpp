@@ -6,8 +6,8 @@
 #include "drivers/drives/m200.h"
 #include "drivers/motions.h"
 #include "drivers/objects.h"
-#include "simulation/devices/atv312_inverter.h"
-#include "simulation/devices/m200_inverter.h"
+#include "simulation/devices/drives/atv312_inverter.h"
+#include "simulation/devices/drives/m200_inverter.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

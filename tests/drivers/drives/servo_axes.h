@@ -5,8 +5,8 @@
 #include "drivers/drives/lxm32.h"
 #include "drivers/drives/mkt.h"
 #include "drivers/motions.h"
-#include "simulation/devices/lxm32_drive.h"
-#include "simulation/devices/mkt_drive.h"
+#include "simulation/devices/drives/lxm32_drive.h"
+#include "simulation/devices/drives/mkt_drive.h"
 
 /// A servo drive with its driver, near its home switch, with 1200 units a revolution and a short time-out.
 template <class Model>

@@ -4,7 +4,7 @@
 
 #include <filesystem>
 
-#include "support/s_records.h"
+#include "support/peers/s_records.h"
 #include "units.h"
 
 using testing::ElementsAre;

@@ -3,7 +3,7 @@
 #include "../objects.h"
 #include "drivers/legacy/legacy_washer_unit.h"
 #include "frameworklib/core/upward.h"
-#include "model/shared_variables.h"
+#include "model/words/shared_variables.h"
 #include "units.h"
 
 using testing::ElementsAre;

@@ -8,7 +8,7 @@
 #include "platform/can/bus.h"
 #include "simulation/bus/boot_loader.h"
 #include "support/eventually.h"
-#include "support/s_records.h"
+#include "support/peers/s_records.h"
 #include "units.h"
 
 using testing::Contains;

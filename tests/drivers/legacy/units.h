@@ -8,9 +8,9 @@
 #include "drivers/legacy/motion_plc.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
-#include "model/plotter_words.h"
-#include "simulation/devices/ink_unit.h"
-#include "simulation/devices/motion_unit.h"
+#include "model/words/plotter_words.h"
+#include "simulation/devices/legacy/ink_unit.h"
+#include "simulation/devices/legacy/motion_unit.h"
 #include "support/rig.h"
 
 inline constexpr const char* motionAddress = "ixxat_can:103";

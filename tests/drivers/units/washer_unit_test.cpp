@@ -2,7 +2,7 @@
 
 #include "drivers/motions.h"
 #include "drivers/units/unit_devices.h"
-#include "model/machine_state.h"
+#include "model/words/machine_state.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

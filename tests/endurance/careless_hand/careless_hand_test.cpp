@@ -10,7 +10,7 @@
 #include <fstream>
 #include <iostream>
 
-#include "support/system_commands.h"
+#include "support/host/system_commands.h"
 
 namespace {
 

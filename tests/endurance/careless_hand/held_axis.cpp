@@ -7,7 +7,7 @@
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/startup.h"
 #include "machine/plotter.h"
-#include "model/job_state.h"
+#include "model/words/job_state.h"
 
 namespace {
 

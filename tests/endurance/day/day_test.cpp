@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "endurance/day/working_day.h"
-#include "model/printed_jobs.h"
+#include "model/records/printed_jobs.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "model/shared_variables.h"
+#include "model/words/shared_variables.h"
 #include "platform/settings.h"
 #include "support/eventually.h"
 

@@ -4,9 +4,9 @@
 #include <string>
 
 #include "frameworklib/core/exchange/link_wire.h"
-#include "platform/shared.h"
-#include "platform/socket.h"
-#include "platform/thread.h"
+#include "platform/network/socket.h"
+#include "platform/threads/shared.h"
+#include "platform/threads/thread.h"
 
 /// Another program of the machine, at the exchange's socket. It follows the shared variables of the feed and
 /// the name of the media.

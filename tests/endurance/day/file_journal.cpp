@@ -7,7 +7,7 @@
 #include <mutex>
 #include <sstream>
 
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace fs = std::filesystem;
 

@@ -11,13 +11,13 @@
 
 #include "endurance/day/file_journal.h"
 #include "endurance/day/working_day.h"
-#include "model/counters.h"
-#include "model/event_list.h"
-#include "model/head_history.h"
-#include "model/job_state.h"
-#include "model/printed_jobs.h"
-#include "platform/files.h"
-#include "platform/process.h"
+#include "model/records/counters.h"
+#include "model/records/event_list.h"
+#include "model/records/head_history.h"
+#include "model/records/printed_jobs.h"
+#include "model/words/job_state.h"
+#include "platform/files/files.h"
+#include "platform/processes/process.h"
 #include "simulation/machines/start_files.h"
 
 namespace fs = std::filesystem;

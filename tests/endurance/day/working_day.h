@@ -11,7 +11,7 @@
 #include "endurance/day/exchange_peer.h"
 #include "endurance/day/troubles.h"
 #include "model/records/print_job_record.h"
-#include "support/browser.h"
+#include "support/peers/browser.h"
 #include "support/test_program.h"
 
 /// A number of the environment, by which the scripts make a long run of a short one.

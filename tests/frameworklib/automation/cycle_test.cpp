@@ -9,7 +9,7 @@
 #include "frameworklib/core/upward.h"
 #include "platform/clock.h"
 #include "simulation/bus/gateway.h"
-#include "simulation/devices/io_board.h"
+#include "simulation/devices/boards/io_board.h"
 #include "support/machine_network.h"
 
 using testing::ElementsAre;

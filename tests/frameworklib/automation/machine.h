@@ -10,7 +10,7 @@
 #include "frameworklib/automation/automation.h"
 #include "simulation/bus/node.h"
 #include "support/eventually.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 #include "support/test_app.h"
 
 /// Exchanges process data with the buses, as the cycle does, until `done` holds.

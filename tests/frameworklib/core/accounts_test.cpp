@@ -9,7 +9,7 @@
 
 #include "frameworklib/core/binary_content.h"
 #include "frameworklib/core/utilities.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

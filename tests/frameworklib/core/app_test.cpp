@@ -7,10 +7,10 @@
 #include <filesystem>
 
 #include "last_log_line.h"
-#include "platform/files.h"
-#include "platform/process.h"
+#include "platform/files/files.h"
+#include "platform/processes/process.h"
 #include "platform/settings.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 #include "upgrade/upgradelib.h"
 
 using testing::ElementsAre;

@@ -9,7 +9,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "platform/clock.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace {
 

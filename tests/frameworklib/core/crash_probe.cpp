@@ -15,8 +15,8 @@
 #include "frameworklib/core/crash.h"
 #include "frameworklib/core/log/logger.h"
 #include "platform/clock.h"
-#include "platform/module.h"
-#include "platform/thread.h"
+#include "platform/processes/module.h"
+#include "platform/threads/thread.h"
 
 // What is done here on purpose is just what the sanitizers would stop.
 #define FAULTY [[gnu::noinline, gnu::no_sanitize("address,undefined,thread")]]

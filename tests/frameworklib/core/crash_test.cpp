@@ -6,10 +6,10 @@
 #include <filesystem>
 #include <ostream>
 
-#include "platform/files.h"
-#include "platform/process.h"
+#include "platform/files/files.h"
+#include "platform/processes/process.h"
 #include "platform/text.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 using testing::HasSubstr;
 using testing::MatchesRegex;

@@ -6,7 +6,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/upward.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <fstream>
 #include <set>
 
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -14,8 +14,8 @@
 #include "frameworklib/core/log/logger.h"
 #include "platform/settings.h"
 #include "support/eventually.h"
-#include "support/reserved_port.h"
-#include "support/temporary_folder.h"
+#include "support/host/reserved_port.h"
+#include "support/host/temporary_folder.h"
 
 using namespace std::chrono_literals;
 using testing::Contains;

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "platform/settings.h"
-#include "support/temporary_folder.h"
-#include "support/windows_files.h"
+#include "support/host/temporary_folder.h"
+#include "support/peers/windows_files.h"
 
 TEST(System, JoinsPaths) {
   EXPECT_EQ(SYS_JoinPath("Skins", "Default"), "Skins/Default");

@@ -5,7 +5,7 @@
 #include <limits>
 #include <thread>
 
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -4,7 +4,7 @@
 
 #include "frameworklib/core/last_log_line.h"
 #include "platform/settings.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 using testing::EndsWith;
 using testing::MatchesRegex;

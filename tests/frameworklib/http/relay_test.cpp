@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "frameworklib/http/web.h"
-#include "support/reserved_port.h"
+#include "support/host/reserved_port.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;

@@ -13,8 +13,8 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/http/resource.h"
 #include "frameworklib/http/server.h"
-#include "platform/socket.h"
-#include "support/temporary_folder.h"
+#include "platform/network/socket.h"
+#include "support/host/temporary_folder.h"
 
 /// A page that does what the test says.
 class Page : public TWFhttpresource {

@@ -20,7 +20,7 @@
 #include "frameworklib/ui/panel/panel.h"
 #include "offscreen_application.h"
 #include "platform/clock.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 #include "touch.h"
 
 /// As machine control does it.

@@ -12,7 +12,7 @@
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel.h"
 #include "offscreen_application.h"
-#include "platform/process.h"
+#include "platform/processes/process.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <stdexcept>
 
 #include "fuzz/fuzz_target.h"
-#include "support/windows_files.h"
+#include "support/peers/windows_files.h"
 #include "upgrade/versions.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // The version of a program file: in its version resource, or behind a tag.
 #include "corelib/io/version_resource.h"
 #include "fuzz/fuzz_target.h"
-#include "support/windows_files.h"
+#include "support/peers/windows_files.h"
 #include "upgrade/versions.h"
 
 namespace {

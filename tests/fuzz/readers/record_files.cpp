@@ -5,13 +5,13 @@
 
 #include "frameworklib/core/app.h"
 #include "fuzz/fuzz_target.h"
-#include "model/climate_log.h"
-#include "model/counters.h"
-#include "model/events.h"
-#include "model/head_history.h"
 #include "model/machine_info.h"
 #include "model/parameters.h"
-#include "model/printed_jobs.h"
+#include "model/records/climate_log.h"
+#include "model/records/counters.h"
+#include "model/records/events.h"
+#include "model/records/head_history.h"
+#include "model/records/printed_jobs.h"
 #include "model/records/record_fields.h"
 #include "platform/clock.h"
 

@@ -1,6 +1,6 @@
 // A firmware's S-records: as the program checks them, as the flash tool sends them, and as they are cut into
 // a gateway's blocks. With the lowest bit of the input's first byte, each line gets its right checksum.
-#include "support/s_records.h"
+#include "support/peers/s_records.h"
 
 #include <fmt/format.h>
 

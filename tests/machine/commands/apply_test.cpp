@@ -4,7 +4,7 @@
 
 #include "machine/commands/measuring/encoder_tracker.h"
 #include "model/parameters.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "support/test_machine.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
-#include "model/counters.h"
 #include "model/parameters.h"
+#include "model/records/counters.h"
 #include "support/test_machine.h"
 
 using testing::SizeIs;
@@ -160,7 +160,8 @@ TEST(Commands, OnlyOneOfTwoThreadsGetsACommand) {
   auto first = std::async(std::launch::async, [] { return Do(CMD_SET_CAPPING, cappingClose); });
   ASSERT_TRUE(machine.RunUntil([&] { return machine.Logged("Encoders:").size() == 3; }));
   EXPECT_FALSE(Do(CMD_SET_CAPPING, cappingOpen));
-  ASSERT_TRUE(machine.RunUntil([&] { return first.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+  ASSERT_TRUE(
+      machine.RunUntil([&] { return first.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
   EXPECT_TRUE(first.get());
   EXPECT_TRUE(machine.IsOn("capped"));
 }

@@ -3,10 +3,10 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/status.h"
-#include "model/counters.h"
 #include "model/parameters.h"
-#include "model/shared_variables.h"
-#include "model/warnings.h"
+#include "model/records/counters.h"
+#include "model/words/shared_variables.h"
+#include "model/words/warnings.h"
 #include "support/test_machine.h"
 
 using testing::IsEmpty;

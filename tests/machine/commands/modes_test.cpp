@@ -5,10 +5,10 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/measures.h"
-#include "model/job_state.h"
 #include "model/parameters.h"
-#include "model/shared_variables.h"
-#include "simulation/devices/motion_unit.h"
+#include "model/words/job_state.h"
+#include "model/words/shared_variables.h"
+#include "simulation/devices/legacy/motion_unit.h"
 #include "support/test_machine.h"
 
 namespace {

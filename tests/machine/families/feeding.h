@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "machine/commands/commands.h"
-#include "model/shared_variables.h"
+#include "model/words/shared_variables.h"
 #include "support/test_machine.h"
 
 inline bool Feed(FeedDirection direction) {

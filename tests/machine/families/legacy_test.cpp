@@ -2,8 +2,8 @@
 
 #include "feeding.h"
 #include "machine/commands/apply.h"
-#include "model/counters.h"
 #include "model/machine_model.h"
+#include "model/records/counters.h"
 
 namespace {
 

@@ -9,11 +9,11 @@
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
 #include "model/codes/machine_keys.h"
-#include "model/job_state.h"
 #include "model/media_profile.h"
 #include "model/parameters.h"
-#include "model/warnings.h"
-#include "simulation/devices/lxm32_drive.h"
+#include "model/words/job_state.h"
+#include "model/words/warnings.h"
+#include "simulation/devices/drives/lxm32_drive.h"
 
 namespace {
 

@@ -7,10 +7,10 @@
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
 #include "model/codes/machine_keys.h"
-#include "model/job_state.h"
 #include "model/parameters.h"
-#include "model/warnings.h"
-#include "simulation/devices/inverter.h"
+#include "model/words/job_state.h"
+#include "model/words/warnings.h"
+#include "simulation/devices/drives/inverter.h"
 
 namespace {
 

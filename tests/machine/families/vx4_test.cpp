@@ -7,10 +7,10 @@
 #include "machine/commands/status.h"
 #include "model/codes/machine_errors.h"
 #include "model/codes/machine_keys.h"
-#include "model/machine_state.h"
 #include "model/parameters.h"
-#include "model/warnings.h"
-#include "simulation/devices/io_board.h"
+#include "model/words/machine_state.h"
+#include "model/words/warnings.h"
+#include "simulation/devices/boards/io_board.h"
 
 namespace {
 

@@ -9,11 +9,11 @@
 #include "machine/families/families.h"
 #include "model/codes/machine_errors.h"
 #include "model/codes/machine_keys.h"
-#include "model/counters.h"
 #include "model/parameters.h"
-#include "model/warnings.h"
-#include "simulation/devices/motor_board.h"
-#include "simulation/devices/plain_node.h"
+#include "model/records/counters.h"
+#include "model/words/warnings.h"
+#include "simulation/devices/boards/motor_board.h"
+#include "simulation/devices/boards/plain_node.h"
 
 namespace {
 

@@ -3,10 +3,10 @@
 #include "feeding.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
-#include "model/job_state.h"
-#include "model/machine_state.h"
-#include "model/warnings.h"
-#include "simulation/devices/lxm32_drive.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
+#include "model/words/warnings.h"
+#include "simulation/devices/drives/lxm32_drive.h"
 
 namespace {
 

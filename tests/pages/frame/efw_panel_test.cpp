@@ -15,9 +15,9 @@
 #include "frameworklib/ui/answered.h"
 #include "frameworklib/ui/offscreen_application.h"
 #include "frameworklib/ui/panel/page.h"
-#include "model/events.h"
+#include "model/records/events.h"
 #include "pages/kit/control_ids.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

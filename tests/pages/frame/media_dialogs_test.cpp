@@ -5,7 +5,7 @@
 #include "model/media_profile.h"
 #include "model/records/data_file.h"
 #include "pages/pages_fixture.h"
-#include "support/full_disk.h"
+#include "support/host/full_disk.h"
 
 namespace {
 

@@ -1,12 +1,13 @@
-// What the main page and its status pane show. What they do to a machine: tests/app/main_pages_test.cpp.
+// What the main page and its status pane show. What they do to a machine:
+// tests/app/pages/main_pages_test.cpp.
 #include <gmock/gmock.h>
 
 #include "machine/commands/background/timed_events.h"
 #include "machine/commands/environment.h"
-#include "model/head_state.h"
-#include "model/job_state.h"
 #include "model/machine_model.h"
-#include "model/warnings.h"
+#include "model/words/head_state.h"
+#include "model/words/job_state.h"
+#include "model/words/warnings.h"
 #include "pages/pages_fixture.h"
 #include "printing/status_text.h"
 

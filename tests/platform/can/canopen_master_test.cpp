@@ -9,8 +9,8 @@
 #include "platform/can/bus.h"
 #include "platform/clock.h"
 #include "simulation/bus/can_node.h"
-#include "support/can_recorder.h"
 #include "support/eventually.h"
+#include "support/peers/can_recorder.h"
 
 using namespace plat::canopen;
 using namespace std::chrono_literals;

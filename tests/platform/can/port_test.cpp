@@ -13,10 +13,10 @@
 #include "platform/can/bus.h"
 #include "platform/can/interface.h"
 #include "platform/clock.h"
-#include "platform/process.h"
+#include "platform/processes/process.h"
 #include "platform/settings.h"
 #include "support/eventually.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 using plat::CanFault;
 using plat::CanFrame;

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "platform/clock.h"
-#include "support/can_recorder.h"
 #include "support/eventually.h"
+#include "support/peers/can_recorder.h"
 
 using sim::NodeState;
 using testing::ElementsAre;

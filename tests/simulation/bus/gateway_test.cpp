@@ -11,8 +11,8 @@
 #include "platform/settings.h"
 #include "simulation/bus/connection.h"
 #include "simulation/bus/wire.h"
-#include "simulation/devices/io_board.h"
-#include "simulation/devices/lxm32_drive.h"
+#include "simulation/devices/boards/io_board.h"
+#include "simulation/devices/drives/lxm32_drive.h"
 #include "support/eventually.h"
 #include "support/machine_network.h"
 

@@ -5,10 +5,10 @@
 #include <stdexcept>
 
 #include "platform/clock.h"
-#include "simulation/devices/io_board.h"
-#include "simulation/devices/motor_board.h"
-#include "simulation/devices/plain_tables.h"
-#include "simulation/devices/pressure_board.h"
+#include "simulation/devices/boards/io_board.h"
+#include "simulation/devices/boards/motor_board.h"
+#include "simulation/devices/boards/plain_tables.h"
+#include "simulation/devices/boards/pressure_board.h"
 
 using sim::Abort;
 using sim::MotorBoard;

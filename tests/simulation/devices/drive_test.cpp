@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "device_bench.h"
-#include "simulation/devices/lxm32_drive.h"
-#include "simulation/devices/mkt_drive.h"
+#include "simulation/devices/drives/lxm32_drive.h"
+#include "simulation/devices/drives/mkt_drive.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "device_bench.h"
-#include "simulation/devices/atv312_inverter.h"
-#include "simulation/devices/m200_inverter.h"
+#include "simulation/devices/drives/atv312_inverter.h"
+#include "simulation/devices/drives/m200_inverter.h"
 
 namespace {
 

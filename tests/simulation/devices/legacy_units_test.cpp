@@ -1,7 +1,7 @@
 #include "device_bench.h"
 #include "simulation/devices/bits.h"
-#include "simulation/devices/ink_unit.h"
-#include "simulation/devices/motion_unit.h"
+#include "simulation/devices/legacy/ink_unit.h"
+#include "simulation/devices/legacy/motion_unit.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "simulation/devices/plc.h"
+#include "simulation/devices/controllers/plc.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/process.h"
+#include "platform/processes/process.h"
 #include "support/machine_network.h"
 
 using testing::HasSubstr;

@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "machine_bench.h"
-#include "platform/process.h"
+#include "platform/processes/process.h"
 #include "simulation/bus/connection.h"
 #include "support/eventually.h"
 #include "support/machine_network.h"

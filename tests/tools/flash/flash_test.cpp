@@ -6,10 +6,10 @@
 
 #include "platform/can/bus.h"
 #include "simulation/bus/boot_loader.h"
-#include "simulation/devices/ink_unit.h"
-#include "support/can_recorder.h"
+#include "simulation/devices/legacy/ink_unit.h"
 #include "support/eventually.h"
-#include "support/s_records.h"
+#include "support/peers/can_recorder.h"
+#include "support/peers/s_records.h"
 #include "tools/flash/download.h"
 
 using plat::CanFault;

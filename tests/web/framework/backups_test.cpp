@@ -5,7 +5,7 @@
 #include <regex>
 
 #include "frameworklib/ui/window/gui_thread.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "web/web_pages.h"
 
 using testing::AllOf;

@@ -4,7 +4,7 @@
 
 #include "frameworklib/http/content.h"
 #include "frameworklib/http/web.h"
-#include "platform/process.h"
+#include "platform/processes/process.h"
 #include "support/eventually.h"
 
 namespace {

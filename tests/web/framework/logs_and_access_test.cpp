@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "frameworklib/core/log/logger.h"
-#include "support/system_commands.h"
+#include "support/host/system_commands.h"
 #include "web/web_pages.h"
 
 using testing::AllOf;

@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include "model/printed_jobs.h"
+#include "model/records/printed_jobs.h"
 #include "platform/clock.h"
 #include "platform/settings.h"
-#include "support/temporary_folder.h"
-#include "support/time_zone.h"
+#include "support/host/temporary_folder.h"
+#include "support/host/time_zone.h"
 
 TEST(JobList, AMonthGoesFromMidnightToMidnightOfTheCalendarThatIsShown) {
   const TemporaryFolder folder;

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "model/event_list.h"
+#include "model/records/event_list.h"
 #include "model/records/print_job_record.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 TEST(JobEvents, FollowTheJobAndTheLog) {
   const TemporaryFolder folder;

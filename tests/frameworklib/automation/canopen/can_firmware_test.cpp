@@ -7,9 +7,9 @@
 #include "platform/can/bus.h"
 #include "platform/clock.h"
 #include "simulation/bus/boot_loader.h"
-#include "simulation/devices/io_board.h"
-#include "support/can_recorder.h"
-#include "support/s_records.h"
+#include "simulation/devices/boards/io_board.h"
+#include "support/peers/can_recorder.h"
+#include "support/peers/s_records.h"
 
 using plat::CanFrame;
 using testing::ElementsAre;

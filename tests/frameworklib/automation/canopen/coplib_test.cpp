@@ -12,12 +12,12 @@
 #include "frameworklib/automation/canopen/icop.h"
 #include "frameworklib/automation/canopen/libraries.h"
 #include "platform/can/bus.h"
-#include "platform/process.h"
+#include "platform/processes/process.h"
 #include "platform/settings.h"
 #include "simulation/bus/can_node.h"
-#include "support/can_recorder.h"
 #include "support/eventually.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
+#include "support/peers/can_recorder.h"
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;

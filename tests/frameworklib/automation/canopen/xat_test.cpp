@@ -13,8 +13,8 @@
 #include "platform/can/bus.h"
 #include "platform/clock.h"
 #include "simulation/bus/boot_loader.h"
-#include "support/can_recorder.h"
-#include "support/s_records.h"
+#include "support/peers/can_recorder.h"
+#include "support/peers/s_records.h"
 
 using plat::CanFrame;
 using testing::Contains;

@@ -12,10 +12,10 @@
 #include "frameworklib/automation/allocations.h"
 #include "frameworklib/automation/machine.h"
 #include "platform/clock.h"
-#include "simulation/devices/plc.h"
-#include "support/libmodbus_server.h"
+#include "simulation/devices/controllers/plc.h"
 #include "support/machine_network.h"
 #include "support/modbus_driver.h"
+#include "support/peers/libmodbus_server.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -10,12 +10,12 @@
 #include "frameworklib/automation/allocations.h"
 #include "frameworklib/automation/softplc/plc_bus.h"
 #include "frameworklib/automation/softplc/plc_device.h"
-#include "platform/files.h"
-#include "platform/process.h"
+#include "platform/files/files.h"
+#include "platform/processes/process.h"
 #include "platform/text.h"
-#include "simulation/devices/soft_plc.h"
+#include "simulation/devices/controllers/soft_plc.h"
 #include "support/eventually.h"
-#include "support/own_areas.h"
+#include "support/host/own_areas.h"
 #include "support/rig.h"
 
 using testing::ElementsAre;

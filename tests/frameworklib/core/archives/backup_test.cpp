@@ -10,8 +10,8 @@
 #include "frameworklib/core/binary_content.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
-#include "platform/descriptor.h"
-#include "support/temporary_folder.h"
+#include "platform/files/descriptor.h"
+#include "support/host/temporary_folder.h"
 
 using testing::ElementsAre;
 using testing::Field;

@@ -7,7 +7,7 @@
 
 #include "frameworklib/core/archives/packages.h"
 #include "frameworklib/core/last_log_line.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 using namespace std::string_literals;
 

@@ -14,11 +14,11 @@
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/core/upward.h"
 #include "platform/clock.h"
-#include "platform/process.h"
+#include "platform/network/socket.h"
+#include "platform/processes/process.h"
 #include "platform/settings.h"
-#include "platform/socket.h"
 #include "support/eventually.h"
-#include "support/reserved_port.h"
+#include "support/host/reserved_port.h"
 
 using testing::ContainsRegex;
 using testing::ElementsAre;

@@ -16,11 +16,11 @@
 #include "frameworklib/core/last_log_line.h"
 #include "frameworklib/core/upward.h"
 #include "platform/clock.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/text.h"
 #include "support/eventually.h"
-#include "support/system_commands.h"
-#include "support/temporary_folder.h"
+#include "support/host/system_commands.h"
+#include "support/host/temporary_folder.h"
 
 using testing::ElementsAre;
 using testing::EndsWith;

@@ -14,7 +14,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace fs = std::filesystem;
 

@@ -9,7 +9,7 @@
 #include <stdexcept>
 
 #include "platform/clock.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

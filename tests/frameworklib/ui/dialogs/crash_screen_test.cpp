@@ -7,8 +7,8 @@
 #include <filesystem>
 #include <memory>
 
-#include "platform/process.h"
-#include "support/temporary_folder.h"
+#include "platform/processes/process.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

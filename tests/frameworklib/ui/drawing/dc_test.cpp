@@ -17,7 +17,7 @@
 #include "frameworklib/ui/drawing/skin.h"
 #include "frameworklib/ui/offscreen_application.h"
 #include "platform/settings.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/drawing/skin.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include "frameworklib/ui/monitors/monitors.h"
 #include "frameworklib/ui/panel/logwnd.h"
 #include "frameworklib/ui/touched_panel.h"
+#include "platform/network/socket.h"
 #include "platform/settings.h"
-#include "platform/socket.h"
-#include "support/reserved_port.h"
+#include "support/host/reserved_port.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 #include "frameworklib/ui/offscreen_application.h"
 #include "platform/clock.h"
 #include "support/eventually.h"
-#include "support/temporary_folder.h"
+#include "support/host/temporary_folder.h"
 #include "support/test_app.h"
 #include "support/watched_machine.h"
 

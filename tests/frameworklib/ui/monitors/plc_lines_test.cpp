@@ -6,9 +6,9 @@
 #include "frameworklib/automation/softplc/plc_bus.h"
 #include "frameworklib/http/resource.h"
 #include "frameworklib/ui/monitors/auto_monitor.h"
-#include "platform/process.h"
-#include "simulation/devices/soft_plc.h"
-#include "support/own_areas.h"
+#include "platform/processes/process.h"
+#include "simulation/devices/controllers/soft_plc.h"
+#include "support/host/own_areas.h"
 #include "support/rig.h"
 
 namespace {

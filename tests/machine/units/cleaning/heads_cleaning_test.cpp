@@ -9,9 +9,9 @@
 #include "machine/measures.h"
 #include "machine/units/cleaning/recipes.h"
 #include "model/codes/machine_errors.h"
-#include "model/events.h"
-#include "model/job_state.h"
 #include "model/parameters.h"
+#include "model/records/events.h"
+#include "model/words/job_state.h"
 #include "support/test_machine.h"
 
 namespace {

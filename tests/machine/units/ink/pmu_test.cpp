@@ -2,7 +2,7 @@
 
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
-#include "simulation/devices/pressure_board.h"
+#include "simulation/devices/boards/pressure_board.h"
 #include "support/test_machine.h"
 
 namespace {

@@ -1,0 +1,148 @@
+#include "model/records/head_history.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+
+#include "frameworklib/core/data_files.h"
+#include "model/inks.h"
+#include "model/records/data_file.h"
+#include "model/records/record_fields.h"
+#include "model/records/record_reader.h"
+#include "model/words/head_state.h"
+#include "platform/clock.h"
+#include "platform/files/files.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr const char* headsFile = "heads.dat";
+constexpr std::size_t recordSize = 496, inkTextSize = 32;
+
+plat::Guarded<std::shared_ptr<const HeadHistory>> history(std::make_shared<const HeadHistory>());
+bool loaded = false;  ///< under LockDataFiles
+
+void HeadFields(auto&& fields, auto& head) {
+  fields.Number(head.serial);
+  fields.Number(head.installed);
+  fields.Number(head.lastSeen);
+  fields.Text(head.inkText, inkTextSize);
+  fields.Text(head.serialText, 16);
+  fields.Skip(1);  // the mark of a listing, which is not kept
+  fields.Number(head.positions);
+}
+
+std::optional<HeadHistory> ReadHistory() {
+  RecordReader file(headsFile, recordSize);
+  if (!file.IsOpen() || file.IsTorn()) return std::nullopt;
+  HeadHistory read;
+  for (std::size_t i = 0; i < file.Count(); ++i) {
+    if (!IsMarked(file.Read(i))) return std::nullopt;
+    HeadFields(FieldReader(file.Read(i)), read.records.emplace_back());
+  }
+  return read;
+}
+
+bool WriteHistory() {
+  const auto heads = GetHeadHistory();
+  std::string bytes;
+  for (const HeadHistoryRecord& head : heads->records) {
+    FieldWriter fields(recordSize);
+    HeadFields(fields, head);
+    bytes += fields.MarkedBytes();
+  }
+  return plat::replace_file(headsFile, bytes);
+}
+
+/// 0 for a place that the carriage does not have.
+std::uint64_t PositionBit(int channel, int row) {
+  if (channel < 0 || channel >= inkChannelLimit || row < 0 || row >= headRowLimit) return 0;
+  return std::uint64_t{1} << (channel * headRowLimit + row);
+}
+
+/// A long name is cut, never the colour.
+std::string InkTextOf(int channel) {
+  const std::string colour = fmt::format("#{}", InkChannelColour[channel].load());
+  std::string name(plat::cut(InkChannelWaveform[channel].get(), inkTextSize - 1 - colour.size()));
+  std::ranges::replace(name, '#', '_');
+  return name + colour;
+}
+
+HeadHistoryRecord& RecordOf(HeadHistory& heads, std::int32_t serial, std::int32_t now) {
+  const auto known = std::ranges::find(heads.records, serial, &HeadHistoryRecord::serial);
+  if (known != heads.records.end()) return *known;
+  HeadHistoryRecord& head = heads.records.emplace_back();
+  head.serial = serial;
+  head.installed = now;
+  if (serial != 0) head.serialText = fmt::format("{:04}-{:04}", serial / 10000, serial % 10000);
+  return head;
+}
+
+}  // namespace
+
+std::string HeadHistoryRecord::InkName() const {
+  return inkText.substr(0, inkText.find('#'));
+}
+
+int HeadHistoryRecord::InkColourCode() const {
+  const std::size_t mark = inkText.find('#');
+  int code = 0;
+  if (mark != inkText.npos) std::from_chars(inkText.data() + mark + 1, inkText.data() + inkText.size(), code);
+  return KnownInkColour(code);
+}
+
+const HeadHistoryRecord* HeadHistory::At(int channel, int row) const {
+  const auto head = std::ranges::find_if(records, [&](const HeadHistoryRecord& one) {
+    return (one.positions & PositionBit(channel, row)) != 0;
+  });
+  return head != records.end() ? &*head : nullptr;
+}
+
+std::vector<const HeadHistoryRecord*> HeadHistory::Replaced(int channels, int rows) const {
+  std::uint64_t listed = 0;
+  for (int channel = 0; channel < channels; ++channel) {
+    for (int row = 0; row < rows; ++row) listed |= PositionBit(channel, row);
+  }
+  std::vector<const HeadHistoryRecord*> replaced;
+  for (const HeadHistoryRecord& head : records) {
+    if (head.serial != 0 && (head.positions & listed) == 0) replaced.push_back(&head);
+  }
+  return replaced;
+}
+
+void LoadHeads() {
+  const auto lock = LockDataFiles();
+  std::optional<HeadHistory> read;
+  LoadDataFile(headsFile, [&] { return (read = ReadHistory()).has_value(); });
+  history.set(std::make_shared<const HeadHistory>(read.value_or(HeadHistory())));
+  loaded = true;
+}
+
+std::shared_ptr<const HeadHistory> GetHeadHistory() {
+  return history.get();
+}
+
+void EnterHeads(std::span<const FoundHead> heads) {
+  const auto now = static_cast<std::int32_t>(plat::now().seconds);
+  auto lock = LockDataFiles();
+  if (!loaded) LoadHeads();
+  HeadHistory next = *GetHeadHistory();
+  for (HeadHistoryRecord& head : next.records) {
+    // For one that is not found again, this is the time of its removal.
+    if (head.positions != 0) head.lastSeen = now;
+    head.positions = 0;
+  }
+  for (const FoundHead& found : heads) {
+    const std::uint64_t position = PositionBit(found.channel, found.row);
+    if (position == 0) continue;
+    HeadHistoryRecord& head = RecordOf(next, found.serial, now);
+    if (head.positions == 0 && head.serial != 0) head.inkText = InkTextOf(found.channel);
+    head.positions |= position;
+    head.lastSeen = now;
+  }
+  history.set(std::make_shared<const HeadHistory>(std::move(next)));
+  lock.unlock();
+  SaveDataFile(headsFile, WriteHistory);
+}

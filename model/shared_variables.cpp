@@ -1,8 +1,0 @@
-#include "model/shared_variables.h"
-
-TWFvar<int> MediaFeeding;
-TWFvar<float> MediaFeedingSpeed;
-TWFvar<double> MediaFeedForward;
-TWFvar<unsigned char> MediaIsMoving;
-TWFvar<float> AverageProductionSpeed;
-TWFvar<bool> PrintingON;

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "platform/threads/shared.h"
+
+// The inks that the machine is loaded with, and the heads that print them. Any thread.
+
+inline constexpr int inkChannelLimit = 8;
+
+extern plat::Shared<std::uint8_t> InkChannelCount;                    ///< 1 to 8
+extern plat::Shared<std::uint8_t> HeadRowCount;                       ///< of each ink channel, from 1
+extern plat::Shared<std::uint8_t> InkChannelColour[inkChannelLimit];  ///< 0 = channel is not in use
+extern plat::Guarded<std::string> InkChannelWaveform[inkChannelLimit];
+extern plat::Guarded<std::string> InkChannelPartNumber[inkChannelLimit];

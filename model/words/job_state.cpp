@@ -1,0 +1,14 @@
+#include "model/words/job_state.h"
+
+constinit plat::Shared<JobStateCode> JobState;
+plat::Guarded<PrintJobRecord> CurrentJobRecord;
+constinit plat::Shared<std::int32_t> PrintedSwathes, JobSwathes;
+constinit plat::Shared<std::int32_t> TestPrintFlags;
+JobWords CurrentJob;
+
+void NoteFirstErrorOfJob(const JobError& error) {
+  if (!JobRuns()) return;
+  CurrentJob.firstError.with([&](JobError& first) {
+    if (first[0] == 0) first = error;
+  });
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "model/records/print_job_record.h"
+#include "platform/threads/shared.h"
+
+// What drivers, machine control and pages know of the print job. Any thread.
+
+/// The numbers are those that logs and browsers show.
+enum class JobStateCode : std::int32_t {
+  idle = 0,
+  starting = 1,
+  receiving = 2,
+  awaitingRemoteMode = 3,  ///< shown as printing
+  heating = 4,             ///< the heads
+  printing = 5,
+  aborting = 6,  ///< whoever writes this makes job control end the job
+};
+extern plat::Shared<JobStateCode> JobState;
+
+/// In any of its states.
+[[nodiscard]] inline bool JobRuns() {
+  return JobState != JobStateCode::idle;
+}
+[[nodiscard]] inline bool JobIsPrinting() {
+  return JobState == JobStateCode::printing;
+}
+
+/// Of the job that runs, else of the last. A copy allocates: the automation cycle looks at it through `with`.
+extern plat::Guarded<PrintJobRecord> CurrentJobRecord;
+
+/// Code and two sub-codes; code 0 is none.
+using JobError = std::array<std::int32_t, 3>;
+/// Makes it CurrentJob.firstError, if a job runs and has had none.
+void NoteFirstErrorOfJob(const JobError& error);
+
+extern plat::Shared<std::int32_t> PrintedSwathes, JobSwathes;
+/// 0 for a job of the RIP; not 0 for a test print, which the machine draws itself.
+extern plat::Shared<std::int32_t> TestPrintFlags;
+
+/// What job control and machine control tell each other.
+struct JobWords {
+  plat::Shared<std::int32_t> startX, lastX;  ///< counts: where the job's passes start, where its last ended
+  plat::Shared<std::int32_t> firstAdvance;   ///< counts of the belt
+  plat::Shared<bool> restorePosition;        ///< the carriage left its place during the pause
+  plat::Shared<bool> paused;                 ///< set on entering local mode, also for a test print
+  plat::Shared<bool> testDrawRunning;
+  plat::Shared<bool> slowFeed;  ///< the media is being fed slowly
+  plat::Shared<bool> mediaPresentAtStart;
+  plat::Guarded<JobError> firstError;  ///< it may come before the job has a record
+};
+extern JobWords CurrentJob;

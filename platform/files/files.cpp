@@ -1,0 +1,469 @@
+#include "platform/files/files.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/sendfile.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <functional>
+#include <iterator>
+#include <sstream>
+#include <tuple>
+
+#include "platform/files/descriptor.h"
+#include "platform/settings.h"
+#include "platform/text.h"
+
+namespace fs = std::filesystem;
+
+namespace plat {
+namespace {
+
+bool has_drive(std::string_view path) {
+  if (path.size() < 2 || path[1] != ':') return false;
+  return (path[0] >= 'A' && path[0] <= 'Z') || (path[0] >= 'a' && path[0] <= 'z');
+}
+
+/// The folder behind a drive letter, with a slash at its end; empty when the drive is not set.
+fs::path drive_folder(const std::string& letter) {
+  return fs::path(setting("drive." + letter, letter == "C" ? "drive_c" : "")) / "";
+}
+
+/// Where the last part of a path as the program writes it begins.
+std::size_t last_part(std::string_view path) {
+  const std::size_t separator = path.find_last_of("/\\");
+  if (separator != std::string_view::npos) return separator + 1;
+  return has_drive(path) ? 2 : 0;
+}
+
+std::optional<struct stat> status_of(const fs::path& path) {
+  struct stat status;
+  if (::stat(path.c_str(), &status) != 0) return std::nullopt;
+  return status;
+}
+
+bool is_taken(const fs::path& path) {
+  struct stat ignored;
+  return ::lstat(path.c_str(), &ignored) == 0;
+}
+
+/// The names in a folder, sorted; none when it cannot be read.
+std::vector<std::string> names_in(const fs::path& folder) {
+  std::vector<std::string> names;
+  std::error_code error;
+  for (fs::directory_iterator entry(folder.empty() ? "." : folder, error), end; entry != end;
+       entry.increment(error)) {
+    names.push_back(entry->path().filename().string());
+  }
+  std::ranges::sort(names);
+  return names;
+}
+
+/// The entry of the folder that `name` means; a new one where none matches.
+fs::path entry_for(const fs::path& folder, const fs::path& name) {
+  fs::path exact = folder / name;
+  if (is_taken(exact)) return exact;
+  for (const std::string& other : names_in(folder)) {
+    if (equal_ignoring_case(utf8_from_any(other), name.string())) return folder / other;
+  }
+  return exact;
+}
+
+/// '*' stands for any characters, '?' for one.
+bool matches(std::wstring_view name, std::wstring_view pattern) {
+  std::size_t n = 0, p = 0;
+  std::size_t star = std::wstring_view::npos, star_end = 0;
+  while (n < name.size()) {
+    if (p < pattern.size() && pattern[p] == L'*') {
+      star = p++;
+      star_end = n;
+    } else if (p < pattern.size() && (pattern[p] == L'?' || pattern[p] == name[n])) {
+      ++p;
+      ++n;
+    } else if (star != std::wstring_view::npos) {
+      // The last star takes one character more.
+      p = star + 1;
+      n = ++star_end;
+    } else {
+      return false;
+    }
+  }
+  return pattern.find_first_not_of(L'*', p) == std::wstring_view::npos;
+}
+
+FileEntry entry_of(const std::string& name, const struct stat& status) {
+  const bool is_file = S_ISREG(status.st_mode);
+  return {utf8_from_any(name), is_file ? static_cast<std::uint64_t>(status.st_size) : 0,
+          status.st_mtim.tv_sec};
+}
+
+std::vector<FileEntry> list_pattern(std::string_view pattern) {
+  const std::size_t name_begin = last_part(pattern);
+  const fs::path folder = host_path(name_begin == 0 ? "." : pattern.substr(0, name_begin));
+  if (folder.empty()) return {};
+  const std::wstring wanted = wide(lower(pattern.substr(name_begin)));
+
+  std::vector<FileEntry> files;
+  for (const std::string& name : names_in(folder)) {
+    // A backslash in a name, as on a foreign stick, would lead elsewhere when the name is used.
+    if (name.starts_with('.') || name.find('\\') != std::string::npos) continue;
+    if (!matches(wide(lower(utf8_from_any(name))), wanted)) continue;
+    const auto found = status_of(folder / name);
+    if (found && S_ISREG(found->st_mode)) files.push_back(entry_of(name, *found));
+  }
+  std::ranges::stable_sort(files, less_ignoring_case, &FileEntry::name);
+  return files;
+}
+
+Descriptor open_folder(const fs::path& folder) {
+  return Descriptor(::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+}
+
+/// A regular file for reading. Others are not even opened: a pipe would wait, a device might act.
+Descriptor open_for_reading(const fs::path& path) {
+  const auto found = status_of(path);
+  if (!found || !S_ISREG(found->st_mode)) return {};
+  return Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+}
+
+bool write_all(int file, std::string_view content) {
+  while (!content.empty()) {
+    const ssize_t written = ::write(file, content.data(), content.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) return false;
+    content.remove_prefix(static_cast<std::size_t>(written));
+  }
+  return true;
+}
+
+/// Makes new names in the folder last. Some file systems cannot do that for a folder alone, and need not.
+bool flush_folder(const Descriptor& folder) {
+  return ::fsync(folder.get()) == 0 || errno == EINVAL;
+}
+
+/// A file that is about to change. No other thread or process changes a file of the same folder meanwhile.
+struct ChangingFile {
+  fs::path path;      ///< behind all symbolic links
+  Descriptor folder;  ///< locked
+  std::optional<struct stat> present;
+};
+
+/// What a symbolic link leads to, also when that does not exist. Empty for links that go round.
+fs::path behind_links(fs::path file) {
+  std::error_code no_link;
+  for (int links = 0; fs::is_symlink(file, no_link); ++links) {
+    if (links == 40) return {};
+    file = file.parent_path() / fs::read_symlink(file, no_link);
+  }
+  return file;
+}
+
+/// None when there can be no regular file of that name.
+std::optional<ChangingFile> begin_change(std::string_view path) {
+  fs::path file = behind_links(host_path(path));
+  if (!file.has_filename()) return std::nullopt;
+
+  Descriptor folder = open_folder(file.parent_path());
+  if (!folder) return std::nullopt;
+  while (::flock(folder.get(), LOCK_EX) != 0) {
+    if (errno != EINTR) return std::nullopt;
+  }
+  const auto present = status_of(file);
+  if (present && !S_ISREG(present->st_mode)) return std::nullopt;
+  return ChangingFile{std::move(file), std::move(folder), present};
+}
+
+/// Drives without owners and permissions refuse this, and lose nothing.
+void give_access(const Descriptor& file, const struct stat& model) {
+  std::ignore = ::fchown(file.get(), model.st_uid, model.st_gid);
+  std::ignore = ::fchmod(file.get(), model.st_mode & 07777);
+}
+
+/// Lets `write` fill the new file `fresh`, which is to take the place of `target`, and flushes it. `mode` is
+/// for a target that is not there yet; a present one keeps its owner and permissions.
+bool write_fresh(const fs::path& fresh, const ChangingFile& target, mode_t mode,
+                 const std::function<bool(int)>& write) {
+  ::unlink(fresh.c_str());
+  const Descriptor file(
+      ::open(fresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, target.present ? 0600 : mode));
+  if (!file) return false;
+  if (target.present) give_access(file, *target.present);
+  if (write(file.get()) && ::fsync(file.get()) == 0) return true;
+  ::unlink(fresh.c_str());
+  return false;
+}
+
+bool put_in_place(const fs::path& fresh, const fs::path& target) {
+  if (::rename(fresh.c_str(), target.c_str()) == 0) return true;
+  ::unlink(fresh.c_str());
+  return false;
+}
+
+bool replace(std::string_view path, mode_t mode, const std::function<bool(int)>& write) {
+  const auto target = begin_change(path);
+  if (!target) return false;
+  // One name for the whole folder, which is locked: what a killed process left is in nobody's way for long.
+  const fs::path fresh = target->path.parent_path() / ".new-content";
+  return write_fresh(fresh, *target, mode, write) && put_in_place(fresh, target->path) &&
+         flush_folder(target->folder);
+}
+
+/// In the working folder while several files are renamed together: their paths, each ended by a NUL, and an
+/// empty one for each that could not be written.
+constexpr const char* replacement_list = ".replacing";
+
+/// One of those files, whose new content waits beside it.
+struct Replacement {
+  std::size_t index;
+  fs::path target;
+};
+
+fs::path fresh_beside(const fs::path& target, std::size_t index) {
+  return target.parent_path() / (".new-content." + std::to_string(index));
+}
+
+/// Answers for each index below `count` whether its file was replaced.
+std::vector<bool> put_all_in_place(const std::vector<Replacement>& files, std::size_t count) {
+  std::vector<bool> replaced(count);
+  for (const auto& [index, target] : files)
+    replaced[index] = put_in_place(fresh_beside(target, index), target);
+  for (const auto& [index, target] : files) {
+    if (!flush_folder(open_folder(target.parent_path()))) replaced[index] = false;
+  }
+  // A list that came back after a power cut would put the half-written files of a later set in place.
+  if (::unlink(replacement_list) == 0) std::ignore = flush_folder(open_folder("."));
+  return replaced;
+}
+
+/// Without "..", symbolic links and a slash at the end. Empty for what is no file's path.
+fs::path real_path(std::string_view path) {
+  std::error_code error;
+  const fs::path real = fs::weakly_canonical(fs::absolute(behind_links(host_path(path)), error), error);
+  return real.has_filename() ? real : real.parent_path();
+}
+
+}  // namespace
+
+fs::path host_path(std::string_view path) {
+  if (path.find('\0') != std::string_view::npos) return {};
+  std::string text(path);
+  std::ranges::replace(text, '\\', '/');
+
+  std::string drive;
+  fs::path base;
+  fs::path rest;
+  if (has_drive(text)) {
+    drive = upper(text.substr(0, 1));
+    base = drive_folder(drive);
+    if (base.empty()) return {};
+    // From the drive's root, above which ".." does not lead.
+    rest = fs::path("/" + text.substr(2)).lexically_normal().relative_path();
+  } else {
+    rest = fs::path(text).lexically_normal();
+  }
+  fs::path exact = base / rest;
+  if (is_taken(exact)) return exact;
+  // Where a stick was pulled out, nothing may be written in its place. C: is always there to be filled.
+  if (!base.empty() && drive != "C" && !is_taken(base)) return {};
+  for (const fs::path& part : rest) base = entry_for(base, part);
+  return base;
+}
+
+std::string working_folder() {
+  std::error_code error;
+  const fs::path folder = fs::current_path(error);
+  for (char letter = 'A'; letter <= 'Z'; ++letter) {
+    const std::string drive(1, letter);
+    const fs::path root = drive_folder(drive);
+    if (root.empty()) continue;
+    const fs::path below = fs::relative(folder, root, error);
+    if (below == ".") return drive + ":/";
+    if (!below.empty() && *below.begin() != "..") return drive + ":/" + below.string();
+  }
+  return folder.string();
+}
+
+bool is_below(std::string_view path, std::string_view folder) {
+  const fs::path inner = real_path(path);
+  const fs::path outer = real_path(folder);
+  const auto [inner_rest, outer_rest] = std::ranges::mismatch(inner, outer);
+  return !outer.empty() && outer_rest == outer.end() && inner_rest != inner.end();
+}
+
+bool is_relative(std::string_view path) {
+  return !has_drive(path) && !path.starts_with('/') && !path.starts_with('\\');
+}
+
+std::vector<FileEntry> list_files(std::string_view patterns) {
+  std::vector<FileEntry> files;
+  for (;;) {
+    const std::size_t bar = patterns.find('|');
+    std::ranges::move(list_pattern(patterns.substr(0, bar)), std::back_inserter(files));
+    if (bar == std::string_view::npos) return files;
+    patterns.remove_prefix(bar + 1);
+  }
+}
+
+std::optional<FileEntry> file_status(std::string_view path) {
+  const fs::path file = host_path(path);
+  const auto found = status_of(file);
+  if (!found) return std::nullopt;
+  return entry_of((file.has_filename() ? file : file.parent_path()).filename().string(), *found);
+}
+
+bool file_exists(std::string_view path) {
+  const auto found = status_of(host_path(path));
+  return found && S_ISREG(found->st_mode);
+}
+
+bool folder_exists(std::string_view path) {
+  const auto found = status_of(host_path(path));
+  return found && S_ISDIR(found->st_mode);
+}
+
+bool make_folder(std::string_view path) {
+  std::error_code ignored;
+  fs::create_directories(host_path(path), ignored);
+  return folder_exists(path);
+}
+
+std::optional<std::string> read_file(std::string_view path, std::uint64_t limit) {
+  const Descriptor file = open_for_reading(host_path(path));
+  if (!file) return std::nullopt;
+  std::string content;
+  char block[64 * 1024];
+  for (;;) {
+    const ssize_t size = ::read(file.get(), block, sizeof block);
+    if (size < 0 && errno == EINTR) continue;
+    if (size < 0 || content.size() + static_cast<std::size_t>(size) > limit) return std::nullopt;
+    if (size == 0) return content;
+    content.append(block, static_cast<std::size_t>(size));
+  }
+}
+
+bool replace_file(std::string_view path, std::string_view content) {
+  return replace(path, 0666, [&](int file) { return write_all(file, content); });
+}
+
+std::vector<bool> replace_files(std::span<const FileContent> files) {
+  std::vector<Replacement> written;
+  std::string list;
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    const auto target = begin_change(files[i].path);
+    const auto write = [&](int file) { return write_all(file, files[i].content); };
+    if (target && write_fresh(fresh_beside(target->path, i), *target, 0666, write)) {
+      std::ignore = flush_folder(target->folder);
+      written.push_back({i, target->path});
+      list += files[i].path;
+    }
+    list += '\0';
+  }
+  // From here on the next start completes what this run does not. Without the list the files are still better
+  // new than old.
+  if (written.size() > 1) std::ignore = replace_file(replacement_list, list);
+  return put_all_in_place(written, files.size());
+}
+
+std::vector<std::string> finish_replacing_files() {
+  const auto list = read_file(replacement_list);
+  if (!list) return {};
+  std::vector<std::string> paths;
+  std::vector<Replacement> waiting;
+  std::istringstream lines(*list);
+  std::size_t count = 0;
+  for (std::string path; std::getline(lines, path, '\0'); ++count) {
+    const auto target = begin_change(path);
+    if (!target) continue;
+    paths.push_back(path);
+    if (is_taken(fresh_beside(target->path, count))) waiting.push_back({count, target->path});
+  }
+  put_all_in_place(waiting, count);
+  return paths;
+}
+
+bool replace_program(std::string_view path, const std::function<bool(const WritePiece&)>& produce) {
+  return replace(path, 0777, [&](int file) {
+    return produce([file](std::string_view piece) { return write_all(file, piece); });
+  });
+}
+
+bool append_record(std::string_view path, std::string_view record) {
+  if (record.empty()) return false;
+  const auto target = begin_change(path);
+  if (!target) return false;
+  const Descriptor file(::open(target->path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666));
+  if (!file) return false;
+
+  const off_t size = target->present ? target->present->st_size : 0;
+  const off_t whole = size - size % static_cast<off_t>(record.size());
+  if (size != whole && ::ftruncate(file.get(), whole) != 0) return false;
+  if (write_all(file.get(), record) && ::fsync(file.get()) == 0 && flush_folder(target->folder)) return true;
+  std::ignore = ::ftruncate(file.get(), whole);
+  return false;
+}
+
+bool write_record(std::string_view path, std::uint64_t index, std::string_view record) {
+  if (record.empty()) return false;
+  const auto target = begin_change(path);
+  if (!target) return false;
+  const Descriptor file(::open(target->path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
+  if (!file || ::lseek(file.get(), static_cast<off_t>(index * record.size()), SEEK_SET) < 0) return false;
+
+  if (write_all(file.get(), record) && ::fsync(file.get()) == 0 && flush_folder(target->folder)) return true;
+  std::ignore = ::ftruncate(file.get(), target->present ? target->present->st_size : 0);
+  return false;
+}
+
+bool copy_file(std::string_view from, std::string_view to) {
+  const Descriptor source = open_for_reading(host_path(from));
+  struct stat original;
+  if (!source || ::fstat(source.get(), &original) != 0) return false;
+  return replace(to, original.st_mode & 0777, [&](int file) {
+    constexpr std::size_t at_most = 1 << 30;
+    for (;;) {
+      const ssize_t copied = ::sendfile(file, source.get(), nullptr, at_most);
+      if (copied == 0) return true;
+      if (copied < 0 && errno != EINTR) return false;
+    }
+  });
+}
+
+void copy_access(std::string_view from, std::string_view to) {
+  const auto model = status_of(host_path(from));
+  const Descriptor file = open_for_reading(host_path(to));
+  if (model && S_ISREG(model->st_mode) && file) give_access(file, *model);
+}
+
+bool rename_file(std::string_view from, std::string_view to) {
+  const fs::path source = host_path(from);
+  fs::path target = host_path(to);
+  // Only the letters' case changes.
+  if (target == source) target.replace_filename(to.substr(last_part(to)));
+  if (::rename(source.c_str(), target.c_str()) == 0) return true;
+  return errno == EXDEV && copy_file(from, to) && remove_file(from);
+}
+
+bool remove_file(std::string_view path) {
+  return ::unlink(host_path(path).c_str()) == 0 || errno == ENOENT || errno == ENOTDIR;
+}
+
+void flush_names(std::string_view folder) {
+  flush_folder(open_folder(host_path(folder)));
+}
+
+void flush_drive(std::string_view path) {
+  fs::path folder = host_path(path);
+  if (folder.empty()) return;
+  Descriptor drive = open_folder(folder);
+  while (!drive && folder.has_relative_path()) {
+    folder = folder.parent_path();
+    drive = open_folder(folder);
+  }
+  if (drive) ::syncfs(drive.get());
+}
+
+}  // namespace plat

@@ -1,0 +1,114 @@
+#include "platform/processes/shared_memory.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdint>
+#include <string>
+
+#include "platform/files/descriptor.h"
+#include "platform/settings.h"
+
+namespace plat {
+
+namespace {
+
+constexpr mode_t owner_and_group = 0660;
+
+std::string system_name(std::string_view name) {
+  return "/" + setting("shared_memory_prefix") + std::string(name);
+}
+
+int reported_error(int system) {
+  switch (system) {
+    case ENOENT:
+      return error_area_not_found;
+    case EACCES:
+    case EPERM:
+    case ELOOP:
+      return error_area_not_permitted;
+    case EINVAL:
+    case ENAMETOOLONG:
+      return error_area_bad_name;
+    default:
+      return error_area_no_memory;
+  }
+}
+
+/// Whoever made an area can write it whatever its mode, so it must be one of us.
+bool is_closed_to_strangers(const struct stat& area) {
+  const bool is_ours = area.st_uid == ::geteuid() || area.st_uid == 0 || area.st_gid == ::getegid() ||
+                       ::group_member(area.st_gid) != 0;
+  return is_ours && (area.st_mode & S_IWOTH) == 0;
+}
+
+bool lock(std::span<std::byte> bytes) {
+  if (::mlock(bytes.data(), bytes.size()) == 0) return true;
+  rlimit limit{};
+  if (::getrlimit(RLIMIT_MEMLOCK, &limit) != 0) return false;
+  limit.rlim_cur = limit.rlim_max;
+  return ::setrlimit(RLIMIT_MEMLOCK, &limit) == 0 && ::mlock(bytes.data(), bytes.size()) == 0;
+}
+
+}  // namespace
+
+int SharedMemory::open(std::string_view name, std::size_t least_size) {
+  close();
+  const Descriptor area(::shm_open(system_name(name).c_str(), O_RDWR, 0));
+  struct stat status {};
+  if (!area || ::fstat(area.get(), &status) != 0) return reported_error(errno);
+  if (!is_closed_to_strangers(status)) return error_area_not_permitted;
+  const auto size = static_cast<std::size_t>(status.st_size);
+  if (size < least_size) return error_area_too_small;
+  return size > 0 ? map(area.get(), size) : error_area_not_found;
+}
+
+int SharedMemory::open_or_create(std::string_view name, std::size_t size) {
+  close();
+  const Descriptor area(::shm_open(system_name(name).c_str(), O_RDWR | O_CREAT | O_EXCL, owner_and_group));
+  if (!area) return errno == EEXIST ? open(name, size) : reported_error(errno);
+  // The umask has had its say in the mode. Pages that are only promised could be missing when they are
+  // written.
+  const int error = ::fchmod(area.get(), owner_and_group) != 0
+                        ? errno
+                        : ::posix_fallocate(area.get(), 0, static_cast<off_t>(size));
+  if (error == 0) return map(area.get(), size);
+  remove(name);
+  return reported_error(error);
+}
+
+int SharedMemory::map(int descriptor, std::size_t size) {
+  void* const address = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
+  if (address == MAP_FAILED) return reported_error(errno);
+  bytes_ = {static_cast<std::byte*>(address), size};
+  if (lock(bytes_)) return 0;
+  close();
+  return error_area_not_locked;
+}
+
+void SharedMemory::close() {
+  if (is_open()) ::munmap(bytes_.data(), bytes_.size());
+  bytes_ = {};
+}
+
+void SharedMemory::remove(std::string_view name) {
+  ::shm_unlink(system_name(name).c_str());
+}
+
+void SharedMemory::read(std::size_t offset, std::span<std::byte> bytes) const {
+  for (std::byte& byte : bytes) byte = std::byte{load<std::uint8_t>(offset++)};
+}
+
+void SharedMemory::write(std::size_t offset, std::span<const std::byte> bytes) {
+  for (const std::byte byte : bytes) store(offset++, std::to_integer<std::uint8_t>(byte));
+}
+
+void SharedMemory::clear(std::size_t count) {
+  for (std::size_t offset = 0; offset < count; ++offset) store<std::uint8_t>(offset, 0);
+}
+
+}  // namespace plat

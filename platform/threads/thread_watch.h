@@ -1,0 +1,22 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "platform/files/descriptor.h"
+
+namespace plat {
+
+/// Tells whoever moves a test's clock whether the other threads of the program have caught up with it. For
+/// one thread at a time.
+class ThreadWatch {
+ public:
+  /// False while one of them runs, or waits for a processor or the disk. Those below normal priority, which
+  /// nobody expects in time, do not count.
+  [[nodiscard]] bool others_sleep();
+
+ private:
+  std::map<std::string, Descriptor> states_;  ///< by thread id; opening them costs five times the reading
+};
+
+}  // namespace plat

@@ -1,0 +1,367 @@
+#include "simulation/devices/boards/motor_board.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+#include <utility>
+
+#include "platform/clock.h"
+
+namespace sim {
+
+namespace {
+
+// The command word.
+constexpr std::uint16_t move_relative = 1 << 0;
+constexpr std::uint16_t move_absolute = 1 << 1;
+constexpr std::uint16_t start_jog = 1 << 2;
+constexpr std::uint16_t stop_jog = 1 << 3;
+constexpr std::uint16_t go_home = 1 << 4;
+constexpr std::uint16_t run_motor = 1 << 6;
+constexpr std::uint16_t reset_error = 1 << 7;
+constexpr std::uint16_t abort_motion = 1 << 8;
+constexpr std::uint16_t request_encoder = 1 << 9;
+constexpr std::uint16_t set_encoder = 1 << 10;
+constexpr std::uint16_t reverse = 1 << 15;  // of the speed word
+
+// The status word.
+constexpr std::uint32_t executing = 1 << 0;
+constexpr std::uint32_t has_error = 1 << 2;
+constexpr std::uint32_t encoder_sent = 1 << 3;
+constexpr std::uint32_t reference_done = 1 << 12;
+
+// The inputs.
+constexpr std::uint32_t old_ready_input = 1 << 16;
+constexpr std::uint32_t home_input = 1 << 17;
+constexpr std::uint32_t high_limit_input = 1 << 18;
+constexpr std::uint32_t low_limit_input = 1 << 19;
+constexpr std::uint32_t ready_input = 1 << 21;
+constexpr int input_count = 24;
+
+constexpr Board::Field status_field{1, 0, 32};  // with the error code and the wrong parameter
+constexpr Board::Field encoder_field{1, 32, 32, true};
+constexpr Board::Field inputs_field{2, 0, input_count};
+constexpr Board::Field environment_field{2, 32, 32};
+
+constexpr std::uint16_t axis = 0x2071;
+constexpr std::uint8_t configuration = 3;
+constexpr std::uint8_t positioning_speed = 5;
+constexpr std::uint8_t homing_speed = 12;
+constexpr std::uint8_t lowest_count = 17;
+constexpr std::uint8_t highest_count = 18;
+constexpr std::uint16_t limits_active = 1 << 7;  // of the configuration
+
+constexpr Board::Objects common_objects[] = {
+    {axis, configuration, configuration, 2, 0x2800},
+    {axis, positioning_speed, positioning_speed, 2, 1000},
+    {axis, 7, 8, 2, 1500},  // acceleration, deceleration
+    {axis, homing_speed, 13, 2, 500},
+    {axis, lowest_count, highest_count, 4},
+};
+constexpr Board::Objects iob183_objects[] = {
+    {axis, 4, 4, 2},      // operation mode
+    {axis, 11, 11, 4},    // positioning error window
+    {axis, 28, 28, 1},    // holding current
+    {0x2011, 16, 16, 2},  // threshold of the analog input
+};
+constexpr Board::Objects iob196_objects[] = {
+    {axis, 40, 40, 1},  // the home switch is inverted
+};
+
+constexpr std::int64_t ticks_per_ms = plat::ticks_per_second / 1000;
+constexpr std::int64_t shortest_motion = 100 * ticks_per_ms;
+/// A master that searches the home switch orders the homing 20 ms after it stopped the jog. It must not take
+/// the end of the jog for that of the homing, however late its messages are.
+constexpr std::int64_t jog_run_out = 200 * ticks_per_ms;
+/// A master takes one status message in each of its cycles, so they must be rarer than those.
+constexpr std::int64_t encoder_period = 25 * ticks_per_ms;
+
+constexpr double half_count = 0.5;
+
+template <std::unsigned_integral T>
+void set_bits(T& word, T bits, bool on) {
+  word = static_cast<T>(on ? word | bits : word & ~bits);
+}
+
+}  // namespace
+
+MotorBoard::MotorBoard(int id, Kind kind)
+    : Board(id, kind == Kind::iob183 ? "IO183" : "IO196"), kind_(kind), now_(plat::ticks()) {
+  accept_parameters(axis, axis);
+  define_objects(common_objects);
+  if (kind == Kind::iob183) {
+    define_objects(iob183_objects);
+  } else {
+    define_objects(iob196_objects);
+  }
+  for (const int number : {1, 2, 3}) add_inputs(number);
+  for (const int number : {1, 2}) add_outputs(number);
+  on_outputs(1, [this](std::uint64_t message) {
+    const std::scoped_lock lock(state_mutex_);
+    messages_.push_back(message);
+  });
+}
+
+// What the simulated world sees of the board, and does to it.
+
+void MotorBoard::set_way(const Way& way) {
+  const std::scoped_lock lock(state_mutex_);
+  way_ = way;
+}
+
+void MotorBoard::put_at(double place) {
+  const std::scoped_lock lock(state_mutex_);
+  place_ = place;
+}
+
+void MotorBoard::set_referenced(bool referenced) {
+  const std::scoped_lock lock(state_mutex_);
+  referenced_ = referenced;
+  if (referenced) zero_ = 0;
+}
+
+double MotorBoard::place() const {
+  const std::scoped_lock lock(state_mutex_);
+  return place_;
+}
+
+std::int32_t MotorBoard::encoder() const {
+  const std::scoped_lock lock(state_mutex_);
+  return count();
+}
+
+double MotorBoard::speed() const {
+  const std::scoped_lock lock(state_mutex_);
+  return motion_ == Motion::none || jammed_ ? 0 : std::copysign(rate_, target_ - place_);
+}
+
+bool MotorBoard::is_referenced() const {
+  const std::scoped_lock lock(state_mutex_);
+  return referenced_;
+}
+
+MotorBoard::Motion MotorBoard::motion() const {
+  const std::scoped_lock lock(state_mutex_);
+  return motion_;
+}
+
+std::uint16_t MotorBoard::commands() const {
+  const std::scoped_lock lock(state_mutex_);
+  return commands_;
+}
+
+void MotorBoard::set_input(int channel, bool on) {
+  if (channel < 1 || channel > input_count) throw std::out_of_range("The motor board has no such input");
+  const std::scoped_lock lock(state_mutex_);
+  set_bits(wires_, 1u << (channel - 1), on);
+}
+
+bool MotorBoard::output(int channel) const {
+  return read_output({2, channel - 1}) != 0;
+}
+
+void MotorBoard::set_ready(bool ready) {
+  const std::scoped_lock lock(state_mutex_);
+  ready_ = ready;
+}
+
+void MotorBoard::set_environment(std::uint8_t temperature, std::uint8_t humidity, std::uint16_t ptc) {
+  write_input(environment_field, temperature | humidity << 8 | std::int64_t{ptc} << 16);
+}
+
+void MotorBoard::fail(std::uint8_t code, std::uint8_t parameter) {
+  const std::scoped_lock lock(state_mutex_);
+  stop_with(code, parameter);
+}
+
+void MotorBoard::set_flag(Flag flag, bool on) {
+  const std::scoped_lock lock(state_mutex_);
+  set_bits(flags_, static_cast<std::uint16_t>(1 << static_cast<int>(flag)), on);
+}
+
+void MotorBoard::jam(bool jammed) {
+  const std::scoped_lock lock(state_mutex_);
+  jammed_ = jammed;
+}
+
+void MotorBoard::hang(Hang hang) {
+  const std::scoped_lock lock(state_mutex_);
+  hang_ = hang;
+}
+
+// The board's own life.
+
+void MotorBoard::work() {
+  Board::work();
+  const std::scoped_lock lock(state_mutex_);
+  const std::int64_t before = std::exchange(now_, plat::ticks());
+  move(static_cast<double>(std::max<std::int64_t>(now_ - before, 0)) / plat::ticks_per_second);
+
+  const Order order = next_order();
+  if ((commands_ & reset_error) != 0 && error_shown_ && hang_ != Hang::reset_error) {
+    error_ = 0;
+    wrong_parameter_ = 0;
+  }
+  obey(order);
+  supervise();
+  tell_status();
+  tell_inputs();
+}
+
+void MotorBoard::reset() {
+  const std::scoped_lock lock(state_mutex_);
+  stop_with(0);
+  referenced_ = false;
+  zero_ = place_;
+}
+
+void MotorBoard::on_master_lost() {
+  const std::scoped_lock lock(state_mutex_);
+  messages_.clear();
+  commands_ = 0;
+  motion_ = Motion::none;
+}
+
+MotorBoard::Order MotorBoard::next_order() {
+  if (messages_.empty()) return {};
+  const std::uint64_t message = messages_.front();
+  messages_.pop_front();
+  const std::uint16_t earlier = std::exchange(commands_, static_cast<std::uint16_t>(message));
+  return {.new_commands = static_cast<std::uint16_t>(commands_ & ~earlier),
+          .speed_word = static_cast<std::uint16_t>(message >> 16),
+          .target = static_cast<std::int32_t>(message >> 32)};
+}
+
+void MotorBoard::obey(const Order& order) {
+  const auto is_new = [&](std::uint16_t command) { return (order.new_commands & command) != 0; };
+  if (is_new(set_encoder) && kind_ == Kind::iob196 && hang_ != Hang::set_encoder) {
+    zero_ = place_ - order.target;
+    setting_encoder_ = true;
+  }
+  if (error_ != 0 || hang_ == Hang::begin) return;
+
+  const int speed = order.speed_word & ~reverse;
+  if (is_new(go_home)) {
+    begin(Motion::homing, nearest_home(), get<std::uint16_t>(axis, homing_speed));
+  } else if (is_new(move_absolute) && !referenced_) {
+    stop_with(not_referenced);
+  } else if (is_new(move_absolute | move_relative)) {
+    const double target = zero_ + (is_new(move_absolute) ? 0 : count()) + order.target;
+    begin(Motion::move, target, speed);
+    if (target > software_limit(true) + half_count) stop_with(target_above_limit);
+    if (target < software_limit(false) - half_count) stop_with(target_below_limit);
+  } else if (is_new(start_jog)) {
+    begin(Motion::jog, (order.speed_word & reverse) != 0 ? -endless : endless, speed);
+  }
+}
+
+void MotorBoard::begin(Motion motion, double target, int speed) {
+  if ((commands_ & run_motor) == 0) return stop_with(not_ready);
+  if (speed == 0) speed = get<std::uint16_t>(axis, positioning_speed);
+  if (motion == Motion::homing) referenced_ = false;
+  motion_ = motion;
+  target_ = target;
+  rate_ = way_.counts_per_second * speed / 1000;
+  executes_until_ = now_ + shortest_motion;
+}
+
+void MotorBoard::supervise() {
+  if ((commands_ & set_encoder) == 0) setting_encoder_ = false;
+  if (motion_ == Motion::none) return;
+  if ((flags_ >> static_cast<int>(Flag::emergency) & 1) != 0) {
+    stop_with(emergency_input);
+  } else if (!ready_) {
+    stop_with(not_ready);
+  } else if ((commands_ & (run_motor | abort_motion)) != run_motor) {
+    motion_ = Motion::none;
+  } else if (motion_ == Motion::jog && (commands_ & stop_jog) != 0) {
+    motion_ = Motion::none;
+    executes_until_ = now_ + jog_run_out;
+  }
+}
+
+void MotorBoard::move(double seconds) {
+  if (motion_ == Motion::none || jammed_) return;
+  const double step = rate_ * seconds;
+  const double next = std::clamp(target_, place_ - step, place_ + step);
+  if (next != place_) {
+    const bool forward = next > place_;
+    const Barrier ahead = barrier(forward);
+    if (forward ? next >= ahead.place : next <= ahead.place) {
+      place_ = forward ? std::max(place_, ahead.place) : std::min(place_, ahead.place);
+      return stop_with(ahead.error);
+    }
+  }
+  place_ = next;
+  if (place_ != target_) return;
+  if (std::exchange(motion_, Motion::none) != Motion::homing) return;
+  zero_ = place_;
+  referenced_ = true;
+}
+
+void MotorBoard::stop_with(std::uint8_t code, std::uint8_t parameter) {
+  motion_ = Motion::none;
+  executes_until_ = 0;
+  error_ = code;
+  wrong_parameter_ = parameter;
+  error_shown_ = false;
+}
+
+MotorBoard::Barrier MotorBoard::barrier(bool forward) const {
+  const Error switch_error = forward ? positive_limit_switch : negative_limit_switch;
+  if ((wires_ & (forward ? high_limit_input : low_limit_input)) != 0) return {place_, switch_error};
+  if (motion_ == Motion::jog) {
+    const double beyond = software_limit(forward) + (forward ? 1 : -1);
+    if (forward && beyond < way_.to) return {beyond, jog_above_limit};
+    if (!forward && beyond > way_.from) return {beyond, jog_below_limit};
+  }
+  return {forward ? way_.to : way_.from, switch_error};
+}
+
+double MotorBoard::software_limit(bool forward) const {
+  const bool holds = referenced_ && (get<std::uint16_t>(axis, configuration) & limits_active) != 0;
+  if (!holds) return forward ? endless : -endless;
+  return zero_ + get<std::int32_t>(axis, forward ? highest_count : lowest_count);
+}
+
+double MotorBoard::nearest_home() const {
+  return way_.turn == 0 ? 0 : std::round(place_ / way_.turn) * way_.turn;
+}
+
+std::int32_t MotorBoard::count() const {
+  return static_cast<std::int32_t>(std::llround(place_ - zero_));
+}
+
+void MotorBoard::tell_status() {
+  const auto told = static_cast<std::uint32_t>(read_input(status_field));
+  const bool hangs = hang_ == Hang::end && (told & executing) != 0 && error_ == 0;
+  std::uint32_t status = flags_ | std::uint32_t{error_} << 16 | std::uint32_t{wrong_parameter_} << 24;
+  set_bits(status, executing, motion_ != Motion::none || now_ < executes_until_ || setting_encoder_ || hangs);
+  set_bits(status, has_error, error_ != 0);
+  set_bits(status, encoder_sent, (commands_ & request_encoder) != 0);
+  set_bits(status, reference_done, referenced_);
+  error_shown_ = error_ != 0;
+
+  if (status == told && motion_ != Motion::none && now_ < encoder_due_) return;
+  write_input(encoder_field, count());
+  write_input(status_field, status);
+  encoder_due_ = now_ + encoder_period;
+}
+
+void MotorBoard::tell_inputs() {
+  std::uint32_t inputs = wires_;
+  const double from_home = place_ - nearest_home();
+  if (way_.home_from <= from_home && from_home < way_.home_to) inputs |= home_input;
+
+  bool is_old = false;
+  if (kind_ == Kind::iob183) {
+    if (place_ >= way_.to) inputs |= high_limit_input;
+    if (place_ <= way_.from) inputs |= low_limit_input;
+    const int firmware = version();
+    is_old = firmware < 104 || firmware == 9999;
+  }
+  set_bits(inputs, is_old ? old_ready_input : ready_input, ready_);
+  write_input(inputs_field, inputs);
+}
+
+}  // namespace sim

@@ -1,0 +1,434 @@
+#include "simulation/devices/drives/drive.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "simulation/devices/bits.h"
+
+namespace sim {
+
+using profile::Power;
+
+namespace {
+
+enum ProfileObject : std::uint16_t {
+  present_error = 0x603f,
+  control_word = 0x6040,
+  status_word = 0x6041,
+  wanted_mode = 0x6060,
+  shown_mode = 0x6061,
+  actual_position = 0x6064,
+  actual_velocity = 0x606c,
+  target_torque = 0x6071,
+  target_position = 0x607a,
+  profile_velocity = 0x6081,
+  acceleration = 0x6083,
+  deceleration = 0x6084,
+  homing_method = 0x6098,
+  homing_speeds = 0x6099,
+  target_velocity = 0x60ff,
+};
+
+// In revolutions per second squared.
+constexpr double ramp_for_zero = 10;
+constexpr Motor::Ramps steepest{.up = 1000, .down = 1000};
+
+}  // namespace
+
+Drive::Drive(int id, const Make& make) : Node(id), make_(make), power_(make.switched_off) {
+  define(0x1000, 0, to_bytes(std::uint32_t{0x0002'0192}), Access::read_only);
+  define(present_error, 0, Bytes(2), Access::read_only);
+  define(control_word, 0, Bytes(2));
+  define(status_word, 0, Bytes(2), Access::read_only);
+  define(wanted_mode, 0, Bytes(1));
+  define(shown_mode, 0, Bytes(1), Access::read_only);
+  define(actual_position, 0, Bytes(4), Access::read_only);
+  define(actual_velocity, 0, Bytes(4), Access::read_only);
+  if (make.has_torque_mode) define(target_torque, 0, Bytes(2));
+  define(target_position, 0, Bytes(4));
+  define(profile_velocity, 0, to_bytes(std::uint32_t{60}));
+  define(acceleration, 0, to_bytes(std::uint32_t{600}));
+  define(deceleration, 0, to_bytes(std::uint32_t{600}));
+  define(homing_method, 0, to_bytes(std::int8_t{27}));
+  define(homing_speeds, 1, to_bytes(std::uint32_t{60}));
+  define(homing_speeds, 2, to_bytes(std::uint32_t{6}));
+  define(target_velocity, 0, Bytes(4));
+
+  on_write(control_word, 0,
+           [this](Bytes& value) { return take_control_word(to_number<std::uint16_t>(value)); });
+  on_write(wanted_mode, 0, [this](Bytes& value) { return take_mode(Mode{to_number<std::uint8_t>(value)}); });
+}
+
+// What the simulated world does to the drive, and sees of it.
+
+void Drive::set_way(const Way& way) {
+  const std::scoped_lock lock(state_mutex_);
+  way_ = way;
+}
+
+void Drive::put_at(double revolutions) {
+  const std::scoped_lock lock(state_mutex_);
+  motor_.position = revolutions;
+  target_ = next_target_ = std::nullopt;
+}
+
+double Drive::revolutions() const {
+  const std::scoped_lock lock(state_mutex_);
+  return motor_.position;
+}
+
+double Drive::rpm() const {
+  const std::scoped_lock lock(state_mutex_);
+  return motor_.speed * 60;
+}
+
+std::int32_t Drive::position() const {
+  const std::scoped_lock lock(state_mutex_);
+  return static_cast<std::int32_t>(units());
+}
+
+bool Drive::is_enabled() const {
+  const std::scoped_lock lock(state_mutex_);
+  return power_ == Power::enabled || power_ == Power::quick_stop;
+}
+
+bool Drive::is_homing() const {
+  const std::scoped_lock lock(state_mutex_);
+  return homing_ != Homing::idle;
+}
+
+bool Drive::is_referenced() const {
+  const std::scoped_lock lock(state_mutex_);
+  return referenced_;
+}
+
+bool Drive::has_fault() const {
+  const std::scoped_lock lock(state_mutex_);
+  return power_ == Power::fault;
+}
+
+int Drive::torque() const {
+  const std::scoped_lock lock(state_mutex_);
+  const bool pulls = power_ == Power::enabled && mode_ == Mode::torque && !is_halted();
+  return pulls ? get<std::int16_t>(target_torque) : 0;
+}
+
+void Drive::set_load_rpm(double rpm) {
+  const std::scoped_lock lock(state_mutex_);
+  load_speed_ = rpm / 60;
+}
+
+void Drive::set_input(int channel, bool on) {
+  const std::scoped_lock lock(state_mutex_);
+  set_bit(inputs_, channel - 1, on);
+}
+
+void Drive::fail(std::uint16_t error_code) {
+  const std::scoped_lock lock(state_mutex_);
+  stop_with(error_code);
+  tell();
+}
+
+void Drive::show_error(bool shown) {
+  const std::scoped_lock lock(state_mutex_);
+  shows_error_ = shown;
+}
+
+void Drive::jam(bool jammed) {
+  const std::scoped_lock lock(state_mutex_);
+  motor_.jammed = jammed;
+}
+
+void Drive::miss_targets_by(std::int32_t units) {
+  const std::scoped_lock lock(state_mutex_);
+  miss_ = units;
+}
+
+void Drive::cut_supply(bool cut) {
+  const std::scoped_lock lock(state_mutex_);
+  supply_cut_ = cut;
+}
+
+void Drive::cut_torque(bool cut) {
+  const std::scoped_lock lock(state_mutex_);
+  // The emergency is over; the fault stays until it is reset.
+  if (torque_cut_ && !cut && get<std::uint16_t>(present_error) == make_.torque_cut) raise({});
+  torque_cut_ = cut;
+}
+
+void Drive::ignore(Demand demand, bool ignored) {
+  const std::scoped_lock lock(state_mutex_);
+  set_bit(ignored_, static_cast<int>(demand), ignored);
+}
+
+void Drive::power_cycle() {
+  {
+    const std::scoped_lock lock(state_mutex_);
+    referenced_ = false;
+    forget();
+  }
+  command(NodeCommand::reset_node);
+}
+
+void Drive::reset() {
+  const std::scoped_lock lock(state_mutex_);
+  power_ = make_.switched_off;
+  mode_ = Mode::none;
+  control_ = 0;
+  motor_.speed = 0;
+  drop_motion();
+  set(present_error, 0, std::uint16_t{0});
+  tell();
+}
+
+// What the master wants.
+
+Abort Drive::take_mode(Mode mode) {
+  const bool is_known = mode == Mode::none || mode == Mode::position || mode == Mode::velocity ||
+                        mode == Mode::homing || (mode == Mode::torque && make_.has_torque_mode);
+  if (!is_known) return Abort::wrong_value;
+  const std::scoped_lock lock(state_mutex_);
+  if (mode != mode_ && !ignores(Demand::mode)) {
+    mode_ = mode;
+    drop_motion();
+    tell();
+  }
+  return Abort::none;
+}
+
+Abort Drive::take_control_word(std::uint16_t control) {
+  const std::scoped_lock lock(state_mutex_);
+  const int rising = control & ~std::exchange(control_, control);
+
+  if (power_ == Power::fault && (rising & profile::reset_fault) != 0 && !ignores(Demand::fault_reset)) {
+    power_ = make_.switched_off;
+    set(present_error, 0, std::uint16_t{0});
+    raise({});
+  }
+  follow_control_word();
+  if ((control & profile::start) == 0) acknowledged_ = false;
+  if (power_ == Power::enabled && (rising & profile::start) != 0 && !ignores(Demand::start)) {
+    if (mode_ == Mode::position) start_positioning();
+    if (mode_ == Mode::homing) start_homing();
+  }
+  tell();
+  return Abort::none;
+}
+
+bool Drive::ignores(Demand demand) const {
+  return has_bit(ignored_, static_cast<int>(demand));
+}
+
+bool Drive::is_halted() const {
+  return power_ == Power::enabled && (control_ & profile::halt) != 0 && !ignores(Demand::halt);
+}
+
+Power Drive::allowed_power() const {
+  if (supply_cut_ || torque_cut_ || ignores(Demand::ready)) return Power::disabled;
+  if (power_ == Power::enabled || power_ == Power::quick_stop) {
+    const bool quick_stop =
+        (control_ & (profile::enable_voltage | profile::no_quick_stop)) == profile::enable_voltage;
+    if (ignores(quick_stop ? Demand::quick_stop : Demand::disable)) return Power::enabled;
+    if (quick_stop && make_.holds_quick_stop) return Power::quick_stop;
+  }
+  const Power allowed = profile::allowed_by(control_);
+  if (allowed == Power::disabled) return make_.switched_off;
+  return ignores(Demand::enable) ? Power::ready : allowed;
+}
+
+void Drive::follow_control_word() {
+  if (power_ == Power::fault) return;
+  const bool has_power = power_ == Power::enabled || power_ == Power::quick_stop;
+  if (torque_cut_ && (has_power || (control_ & make_.torque_cut_fails_on) != 0))
+    return stop_with(make_.torque_cut);
+  if (supply_cut_ && has_power) return stop_with(make_.supply_cut);
+
+  power_ = allowed_power();
+  if (power_ == Power::enabled) return;
+  drop_motion();
+  if (power_ != Power::quick_stop) motor_.speed = 0;  // the brake
+}
+
+void Drive::drop_motion() {
+  target_ = next_target_ = std::nullopt;
+  homing_ = Homing::idle;
+  acknowledged_ = homing_attained_ = homing_refused_ = false;
+  steps_to_show_ = 0;
+}
+
+Emergency Drive::emergency_of(std::uint16_t error_code) const {
+  return {.code = error_code, .error_register = 1};
+}
+
+void Drive::stop_with(std::uint16_t error_code) {
+  power_ = Power::fault;
+  motor_.speed = 0;
+  drop_motion();
+  const Emergency emergency = emergency_of(error_code);
+  set(present_error, 0, emergency.code);
+  if (emergency.code != 0) raise(emergency);
+}
+
+void Drive::start_positioning() {
+  // The position counter has 32 bits and runs over; the way does not.
+  const std::int64_t now = units();
+  origin_ = (control_ & profile::relative) != 0 ? now : now - static_cast<std::int32_t>(now);
+  set_point_waits_ = (control_ & profile::immediately) == 0 && target_ && !motor_.stands_at(*target_);
+  next_target_.reset();
+  take_target();
+  acknowledged_ = just_started_ = true;
+  steps_to_show_ = shortest_motion_steps;
+}
+
+void Drive::take_target() {
+  const auto wanted = static_cast<double>(origin_ + get<std::int32_t>(target_position) + miss_);
+  (set_point_waits_ ? next_target_ : target_) = zero_ + wanted / scale().units_per_revolution;
+}
+
+void Drive::start_homing() {
+  const int method = get<std::int8_t>(homing_method);
+  const int kind = method > 16 && method <= 30 ? method - 16 : method;  // without the index pulse
+  const bool on_the_spot = method == 35 || method == 37;
+  homing_attained_ = false;
+  homing_refused_ = !on_the_spot && (kind < 1 || kind > 14);
+  if (homing_refused_) return;
+  homing_switch_ = kind == 1 ? Switch::negative_limit : kind == 2 ? Switch::positive_limit : Switch::home;
+  homing_ = on_the_spot ? Homing::arrived : Homing::searching;
+  referenced_ = false;
+  just_started_ = true;
+  steps_to_show_ = shortest_motion_steps;
+}
+
+// The motor.
+
+void Drive::work() {
+  const std::scoped_lock lock(state_mutex_);
+  const bool has_one = has_master();
+  if (std::exchange(had_master_, has_one) && !has_one) control_ = 0;
+  follow_control_word();
+  // The set-point is open to changes for as long as its master holds the bit.
+  if (acknowledged_) take_target();
+
+  // The time before a command is no part of its motion.
+  const int passed = steps_.take();
+  const int steps = std::exchange(just_started_, false) && motor_.speed == 0 ? 0 : passed;
+  if (steps > 0 && (power_ == Power::enabled || power_ == Power::quick_stop)) {
+    const Settings given = settings();
+    for (int i = 0; i < steps && power_ != Power::fault; ++i) step(given);
+  }
+  tell();
+}
+
+Drive::Settings Drive::settings() const {
+  const double unit = scale().rpm_per_speed_unit / 60;
+  const auto ramp = [&](std::uint16_t index) {
+    const auto given = get<std::uint32_t>(index);
+    return given == 0 ? ramp_for_zero : given * unit;
+  };
+  return {.ramps = {.up = ramp(acceleration), .down = ramp(deceleration)},
+          .profile_speed = get<std::uint32_t>(profile_velocity) * unit,
+          .target_speed = get<std::int32_t>(target_velocity) * unit,
+          .search_speed = get<std::uint32_t>(homing_speeds, 1) * unit,
+          .leave_speed = get<std::uint32_t>(homing_speeds, 2) * unit};
+}
+
+void Drive::step(const Settings& settings) {
+  steps_to_show_ = std::max(steps_to_show_ - 1, 0);
+  if (ignores(Demand::slow_down) && motor_.speed != 0) {
+    motor_.run_at(motor_.speed, steepest);
+  } else if (power_ == Power::quick_stop) {
+    motor_.run_at(0, steepest);
+  } else if (mode_ == Mode::torque) {
+    motor_.run_at(is_halted() ? 0 : load_speed_, steepest);
+  } else if (is_halted()) {
+    motor_.run_at(0, settings.ramps);
+  } else if (target_) {
+    step_positioning(settings);
+  } else if (homing_ != Homing::idle) {
+    return step_homing(settings);
+  } else {
+    motor_.run_at(mode_ == Mode::velocity ? settings.target_speed : 0, settings.ramps);
+  }
+  if (motor_.speed > 0 && is_on(Switch::positive_limit)) stop_with(make_.positive_limit);
+  if (motor_.speed < 0 && is_on(Switch::negative_limit)) stop_with(make_.negative_limit);
+}
+
+void Drive::step_positioning(const Settings& settings) {
+  motor_.run_to(*target_, settings.profile_speed, settings.ramps);
+  if (next_target_ && motor_.stands_at(*target_)) {
+    target_ = std::exchange(next_target_, std::nullopt);
+    set_point_waits_ = false;
+  }
+}
+
+/// Towards the switch fast, and slowly off it again: its edge is the reference.
+void Drive::step_homing(const Settings& settings) {
+  const double towards = homing_switch_ == Switch::positive_limit ? 1 : -1;
+  const bool on = is_on(homing_switch_);
+  if (homing_ == Homing::searching && on) homing_ = Homing::leaving;
+  if (homing_ == Homing::leaving && !on) homing_ = Homing::arrived;
+
+  if (homing_ == Homing::searching) {
+    motor_.run_at(towards * settings.search_speed, settings.ramps);
+    if (homing_switch_ == Switch::home && is_on(Switch::negative_limit) && !is_on(Switch::home))
+      stop_with(make_.homing_failed);
+  } else if (homing_ == Homing::leaving) {
+    motor_.run_at(-towards * settings.leave_speed, settings.ramps);
+  } else {
+    motor_.speed = 0;
+    if (steps_to_show_ > 0) return;
+    zero_ = motor_.position - home_position() / scale().units_per_revolution;
+    homing_ = Homing::idle;
+    homing_attained_ = referenced_ = true;
+  }
+}
+
+bool Drive::is_on(Switch which) const {
+  if (which == Switch::home) return motor_.position < way_.home;
+  return which == Switch::positive_limit ? motor_.position >= way_.to : motor_.position <= way_.from;
+}
+
+std::int64_t Drive::units() const {
+  return std::llround((motor_.position - zero_) * scale().units_per_revolution);
+}
+
+// What the drive tells.
+
+bool Drive::has_reached_target() const {
+  const bool stands = motor_.speed == 0;
+  if (is_halted()) return stands;
+  if (mode_ == Mode::velocity) return motor_.speed == settings().target_speed;
+  if (mode_ == Mode::homing) return homing_ == Homing::idle;
+  return target_ ? steps_to_show_ == 0 && !next_target_ && motor_.stands_at(*target_) : stands;
+}
+
+void Drive::tell() {
+  const bool stands = motor_.speed == 0;
+  const bool reached = has_reached_target();
+  const bool bit_12 = mode_ == Mode::velocity ? stands : acknowledged_ || homing_attained_;
+  const bool error = power_ == Power::fault || homing_refused_ || shows_error_;
+  const auto status = static_cast<std::uint16_t>(
+      static_cast<std::uint16_t>(power_) | bit_if(4, !supply_cut_) | bit_if(9, true) | bit_if(10, reached) |
+      bit_if(12, bit_12) | bit_if(13, error));
+  const auto position = static_cast<std::int32_t>(units());
+
+  set(actual_position, 0, position);
+  set(actual_velocity, 0,
+      static_cast<std::int32_t>(std::lround(motor_.speed * 60 / scale().rpm_per_speed_unit)));
+  set(shown_mode, 0, static_cast<std::uint8_t>(mode_));
+  set(status_word, 0,
+      tell_own({.status = status,
+                .position = position,
+                .inputs = inputs_,
+                .home_switch = is_on(Switch::home),
+                .positive_limit = is_on(Switch::positive_limit),
+                .negative_limit = is_on(Switch::negative_limit),
+                .halted = is_halted(),
+                .motion_ended = stands && reached && (is_halted() || (control_ & profile::halt) == 0),
+                .referenced = referenced_,
+                .supply_cut = supply_cut_,
+                .torque_cut = torque_cut_}));
+}
+
+}  // namespace sim

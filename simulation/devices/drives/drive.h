@@ -1,0 +1,202 @@
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <mutex>
+#include <optional>
+
+#include "simulation/bus/node.h"
+#include "simulation/devices/drives/drive_profile.h"
+#include "simulation/devices/motor.h"
+
+namespace sim {
+
+/// A servo drive with the CiA 402 profile, its motor and the way that the motor moves something along: what
+/// Lxm32Drive and MktDrive have in common. The motor turns on plat::clock. Any thread may call.
+///
+/// It positions (mode 1), turns at a speed (3) and homes (6). A positioning or a homing shows as running for
+/// 100 ms at least. Homing methods 1, 2, 17 and 18 look for a limit switch, 3 to 14 and 19 to 30 for the home
+/// switch, and 35 and 37 take the place where the motor stands; with any other the status shows its error
+/// bit. A limit switch that is reached outside a homing, and a homing that finds no switch, are faults. A
+/// drive that is not operational, or silent, switches its power off.
+///
+/// From Node come go_silent() for a pulled cable, get() and set() for an object, refuse() to make one fail,
+/// and take_writes() for what the master wrote.
+class Drive : public Node {
+ public:
+  // The motor and its way.
+
+  /// In revolutions. Limit switches are on from the ends outwards, the home switch below `home`.
+  struct Way {
+    double from = -100;
+    double to = 100;
+    double home = 0;
+  };
+  /// For a belt or a roll: no switch is ever on.
+  static constexpr Way endless{.from = -std::numeric_limits<double>::infinity(),
+                               .to = std::numeric_limits<double>::infinity(),
+                               .home = -std::numeric_limits<double>::infinity()};
+  void set_way(const Way& way);
+  /// Puts the motor somewhere on its way; it begins at 10. Until a homing, position 0 is revolution 0.
+  void put_at(double revolutions);
+
+  [[nodiscard]] double revolutions() const;
+  [[nodiscard]] double rpm() const;
+  /// In units, as the drive reports it.
+  [[nodiscard]] std::int32_t position() const;
+  /// The motor has power. Without it a brake holds it.
+  [[nodiscard]] bool is_enabled() const;
+  [[nodiscard]] bool is_homing() const;
+  [[nodiscard]] bool is_referenced() const;
+  [[nodiscard]] bool has_fault() const;
+
+  /// A digital input, 1 to 16. They rest at 0.
+  void set_input(int channel, bool on);
+
+  // What goes wrong.
+
+  /// The drive stops with this error code, which may be 0, and an emergency message, until its fault is
+  /// reset.
+  void fail(std::uint16_t error_code);
+  /// The status shows its error bit (13), but no fault and no error code.
+  void show_error(bool shown);
+  /// The motor cannot turn; the drive goes on trying.
+  void jam(bool jammed);
+  /// Positionings that begin from now on end so many units beside their target.
+  void miss_targets_by(std::int32_t units);
+  /// Without mains, or with its torque taken by the safety inputs, the drive shows "switch on disabled" and
+  /// cannot be enabled; one that is enabled fails. It stays on the bus.
+  void cut_supply(bool cut);
+  void cut_torque(bool cut);
+  /// Off and on again: the drive boots without its reference, and without a dictionary name that was not
+  /// saved. Other parameters stay.
+  void power_cycle();
+
+  enum class Demand {
+    ready,        ///< it stays in "switch on disabled"
+    enable,       ///< it gets no further than "ready to switch on"
+    disable,      ///< once enabled, it stays so
+    mode,         ///< it keeps its operating mode
+    start,        ///< no set-point is acknowledged, no homing begins
+    slow_down,    ///< the motor keeps its speed for as long as it has power
+    halt,         ///< neither done nor shown
+    quick_stop,   ///< neither done nor shown
+    fault_reset,  ///< the fault stays
+  };
+  /// The drive does not answer this demand of its master.
+  void ignore(Demand demand, bool ignored = true);
+
+ protected:
+  enum class Mode : std::uint8_t { none = 0, position = 1, velocity = 3, torque = 4, homing = 6 };
+
+  /// Where the makes differ.
+  struct Make {
+    profile::Power switched_off;  ///< what it shows when its master wants no power
+    bool holds_quick_stop;        ///< else a quick stop switches it off
+    bool has_torque_mode;
+    std::uint16_t torque_cut_fails_on;  ///< the control bits with which it fails also while not enabled
+    std::uint16_t torque_cut, supply_cut, positive_limit, negative_limit, homing_failed;  ///< error codes
+  };
+  Drive(int id, const Make& make);
+
+  struct Scale {
+    double units_per_revolution;
+    double rpm_per_speed_unit;  ///< ramps are in the same unit, per second
+  };
+  /// What the drive has to tell in the objects of its make.
+  struct Report {
+    std::uint16_t status;  ///< the profile's own bits
+    std::int32_t position;
+    std::uint16_t inputs;
+    bool home_switch, positive_limit, negative_limit;
+    bool halted, motion_ended, referenced, supply_cut, torque_cut;
+  };
+
+  // These are called with the drive locked: they may use the node's objects, and nothing of the above.
+  [[nodiscard]] virtual Scale scale() const = 0;
+  /// The position that the motor shall have where a homing ends.
+  [[nodiscard]] virtual std::int32_t home_position() const = 0;
+  /// Returns the status word with the make's own bits.
+  [[nodiscard]] virtual std::uint16_t tell_own(const Report& report) = 0;
+  [[nodiscard]] virtual Emergency emergency_of(std::uint16_t error_code) const;
+  /// Loses what a restart does not keep.
+  virtual void forget() = 0;
+
+  // For a make with a torque mode.
+
+  /// The target torque (0x6071) while the motor gives it, else 0.
+  [[nodiscard]] int torque() const;
+  /// In torque mode the load decides how the motor turns: at this speed. 0 at first.
+  void set_load_rpm(double rpm);
+
+ private:
+  enum class Homing { idle, searching, leaving, arrived };
+  enum class Switch { home, positive_limit, negative_limit };
+
+  /// What the master has set, in revolutions and seconds.
+  struct Settings {
+    Motor::Ramps ramps;
+    double profile_speed, target_speed, search_speed, leave_speed;
+  };
+
+  void work() override;
+  void reset() override;
+
+  [[nodiscard]] Abort take_control_word(std::uint16_t control);
+  [[nodiscard]] Abort take_mode(Mode mode);
+
+  // These want state_mutex_ held.
+  [[nodiscard]] bool ignores(Demand demand) const;
+  [[nodiscard]] bool is_halted() const;
+  [[nodiscard]] profile::Power allowed_power() const;
+  void follow_control_word();
+  void drop_motion();
+  void stop_with(std::uint16_t error_code);
+  void start_positioning();
+  void take_target();
+  void start_homing();
+  [[nodiscard]] Settings settings() const;
+  void step(const Settings& settings);
+  void step_positioning(const Settings& settings);
+  void step_homing(const Settings& settings);
+  [[nodiscard]] bool is_on(Switch which) const;
+  [[nodiscard]] std::int64_t units() const;
+  [[nodiscard]] bool has_reached_target() const;
+  void tell();
+
+  const Make make_;
+
+  mutable std::mutex state_mutex_;  ///< taken before the node's own lock, never after it
+  Steps steps_;
+  Way way_;
+  Motor motor_{.position = 10};  ///< in revolutions
+  double zero_ = 0;              ///< where its position reads 0, in revolutions
+  double load_speed_ = 0;
+  std::uint16_t inputs_ = 0;
+  std::uint16_t ignored_ = 0;  ///< a bit for each Demand
+  std::int32_t miss_ = 0;
+  bool supply_cut_ = false;
+  bool torque_cut_ = false;
+  bool shows_error_ = false;
+
+  profile::Power power_;
+  Mode mode_ = Mode::none;
+  std::uint16_t control_ = 0;
+  bool had_master_ = false;
+  bool just_started_ = false;  ///< no run() has told of the motion yet
+  int steps_to_show_ = 0;      ///< until the motion may show as done
+
+  std::optional<double> target_;       ///< in revolutions
+  std::optional<double> next_target_;  ///< waits for the end of the present one
+  std::int64_t origin_ = 0;            ///< what the set-point counts from, in units
+  bool acknowledged_ = false;
+  bool set_point_waits_ = false;  ///< the acknowledged one is next_target_
+
+  Homing homing_ = Homing::idle;
+  Switch homing_switch_ = Switch::home;
+  bool homing_attained_ = false;
+  bool homing_refused_ = false;
+  bool referenced_ = false;
+};
+
+}  // namespace sim

@@ -1,0 +1,87 @@
+#include "simulation/devices/drives/inverter.h"
+
+#include <utility>
+
+#include "simulation/devices/bits.h"
+
+namespace sim {
+
+namespace {
+
+constexpr Motor::Ramps ramps{.up = 100, .down = 500};
+
+}  // namespace
+
+Inverter::Inverter(int id, std::uint16_t control_index, std::uint8_t control_sub_index, int reset_bit)
+    : Node(id) {
+  define(control_index, control_sub_index, Bytes(2));
+  on_write(control_index, control_sub_index, [this, reset_bit](Bytes& value) {
+    take_control_word(to_number<std::uint16_t>(value), reset_bit);
+    return Abort::none;
+  });
+}
+
+double Inverter::rpm() const {
+  const std::scoped_lock lock(state_mutex_);
+  return motor_.speed * 60;
+}
+
+double Inverter::revolutions() const {
+  const std::scoped_lock lock(state_mutex_);
+  return motor_.position;
+}
+
+bool Inverter::has_fault() const {
+  const std::scoped_lock lock(state_mutex_);
+  return condition_.fault;
+}
+
+void Inverter::set_input(int channel, bool on) {
+  const std::scoped_lock lock(state_mutex_);
+  set_bit(condition_.inputs, channel - 1, on);
+}
+
+void Inverter::fail(std::uint16_t error_code, std::uint8_t error_register) {
+  const std::scoped_lock lock(state_mutex_);
+  condition_.fault = true;
+  motor_.speed = 0;
+  if (error_code != 0) raise({.code = error_code, .error_register = error_register});
+}
+
+void Inverter::jam(bool jammed) {
+  const std::scoped_lock lock(state_mutex_);
+  motor_.jammed = jammed;
+}
+
+void Inverter::cut_supply(bool cut) {
+  const std::scoped_lock lock(state_mutex_);
+  condition_.supply_cut = cut;
+}
+
+void Inverter::ignore(Demand demand, bool ignored) {
+  const std::scoped_lock lock(state_mutex_);
+  set_bit(ignored_, static_cast<int>(demand), ignored);
+}
+
+void Inverter::take_control_word(std::uint16_t control, int reset_bit) {
+  const std::scoped_lock lock(state_mutex_);
+  const bool was_set = has_bit(std::exchange(condition_.control, control), reset_bit);
+  const bool resets = has_bit(control, reset_bit) && !was_set;
+  if (resets && condition_.fault && !has_bit(ignored_, static_cast<int>(Demand::fault_reset))) {
+    condition_.fault = false;
+    raise({});
+  }
+}
+
+void Inverter::work() {
+  const std::scoped_lock lock(state_mutex_);
+  const bool has_one = has_master();
+  if (std::exchange(had_master_, has_one) && !has_one) condition_.control = 0;
+
+  double wanted = condition_.fault || condition_.supply_cut ? 0 : wanted_rpm(condition_) / 60;
+  if (has_bit(ignored_, static_cast<int>(Demand::slow_down)) && motor_.speed != 0) wanted = motor_.speed;
+  for (int steps = steps_.take(); steps > 0; --steps) motor_.run_at(wanted, ramps);
+  tell(condition_, motor_.speed * 60);
+}
+
+}  // namespace sim

@@ -1,0 +1,132 @@
+#include "simulation/devices/drives/mkt_drive.h"
+
+#include <utility>
+
+#include "simulation/devices/bits.h"
+
+namespace sim {
+
+namespace {
+
+enum OwnObject : std::uint16_t {
+  order = 0x3045,
+  first_name = 0x306e,
+  mark = 0x30b1,
+  home_offset = 0x607c,
+  feed_constant = 0x6092,
+  digital_inputs = 0x60fd,
+};
+
+constexpr std::int32_t usual_units = 4096;
+
+constexpr std::pair<std::uint16_t, std::uint16_t> dictionary[] = {
+    {0x3014, 0x304a}, {0x3057, 0x3057}, {0x3068, 0x3068}, {0x307d, 0x3081},
+    {0x30b0, 0x30b0}, {0x605a, 0x605d}, {0x607e, 0x607e},
+};
+
+/// Parameters with a fixed length that begin as 0.
+struct Parameter {
+  std::uint16_t index;
+  std::uint8_t sub_index;
+  std::size_t size;
+};
+constexpr Parameter parameters[] = {
+    {0x1010, 1, 4},       // store parameters
+    {0x3002, 0, 4},       // CAN address
+    {0x302a, 0, 4},       // largest following error
+    {order, 0, 1},        // 2 opens the memory for a save
+    {0x306d, 0, 4},       // bus termination
+    {mark, 0, 2},         // the master's own
+    {0x3fff, 1, 4},       // the maker's own
+    {0x6007, 0, 2},       // reaction to a lost connection
+    {0x605e, 0, 2},       // and to a fault
+    {0x6067, 0, 4},       // position window
+    {0x6068, 0, 2},       // and its time
+    {home_offset, 0, 4},  // position after a homing
+    {0x6085, 0, 4},       // quick stop deceleration
+};
+
+[[nodiscard]] std::vector<DictionaryName::Place> name_places() {
+  std::vector<DictionaryName::Place> places;
+  for (std::uint16_t index = first_name; index < first_name + 8; ++index) places.push_back({index, 0});
+  return places;
+}
+
+}  // namespace
+
+MktDrive::MktDrive(int id)
+    : Drive(id, {.switched_off = profile::Power::disabled,
+                 .holds_quick_stop = false,
+                 .has_torque_mode = false,
+                 .torque_cut_fails_on = profile::enable_voltage,
+                 .torque_cut = 0xff09,
+                 .supply_cut = 0x3200,
+                 .positive_limit = 0xff08,
+                 .negative_limit = 0xff07,
+                 .homing_failed = 0xff00}),
+      dictionary_name_(*this, name_places()) {
+  set_version(0x0102, 0x0304);
+  for (const auto& [first, last] : dictionary) accept_parameters(first, last);
+  for (const auto& [index, sub_index, size] : parameters) define(index, sub_index, Bytes(size));
+  define(feed_constant, 1, to_bytes(usual_units));
+  define(feed_constant, 2, to_bytes(std::int32_t{1}));
+  define(digital_inputs, 0, Bytes(4), Access::read_only);
+  on_write(0x1010, 1, [this](Bytes& value) { return save(to_number<std::uint32_t>(value)); });
+
+  for (std::uint8_t number = 1; number <= 4; ++number) {
+    map_sent(number, usual_identifiers[number - 1u].sent, {});
+    map_received(number, usual_identifiers[number - 1u].received, {});
+  }
+  set_triggers(1, 0b110);  // the position only rides along with status and mode
+}
+
+void MktDrive::set_version(std::uint32_t hardware, std::uint32_t software) {
+  define(0x1009, 0, to_bytes(hardware), Access::read_only);
+  define(0x100a, 0, to_bytes(software), Access::read_only);
+}
+
+void MktDrive::call_off_emergency() {
+  raise({});
+}
+
+Abort MktDrive::save(std::uint32_t signature) {
+  constexpr std::uint8_t open_memory = 2;
+  if (signature != profile::save_signature) return Abort::wrong_value;
+  if (get<std::uint8_t>(order) != open_memory) return Abort::wrong_state;
+  set(order, 0, std::uint8_t{0});
+  dictionary_name_.save();
+  saved_mark_ = get<std::uint16_t>(mark);
+  return Abort::none;
+}
+
+void MktDrive::forget() {
+  dictionary_name_.restore();
+  set(mark, 0, saved_mark_.load());
+}
+
+Drive::Scale MktDrive::scale() const {
+  const auto units = get<std::int32_t>(feed_constant, 1);
+  const auto turns = get<std::int32_t>(feed_constant, 2);
+  const double per_revolution = units > 0 && turns > 0 ? static_cast<double>(units) / turns : usual_units;
+  return {.units_per_revolution = per_revolution, .rpm_per_speed_unit = 60 / per_revolution};
+}
+
+std::int32_t MktDrive::home_position() const {
+  return get<std::int32_t>(home_offset);
+}
+
+std::uint16_t MktDrive::tell_own(const Report& report) {
+  const auto inputs = bit_if(0, report.negative_limit) | bit_if(1, report.positive_limit) |
+                      bit_if(2, report.home_switch) | std::uint32_t{report.inputs} << 16;
+  set(digital_inputs, 0, static_cast<std::uint32_t>(inputs));
+  return report.status;
+}
+
+Emergency MktDrive::emergency_of(std::uint16_t error_code) const {
+  if (error_code < 1 || error_code > 32) return Drive::emergency_of(error_code);
+  // The alarm word goes as two halves, the upper one first.
+  const Bytes word = to_bytes(static_cast<std::uint32_t>(bit_if(error_code - 1, true)));
+  return {.code = 0x1000, .error_register = 1, .data = {0, word[2], word[3], word[0], word[1]}};
+}
+
+}  // namespace sim

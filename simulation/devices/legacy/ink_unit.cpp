@@ -1,0 +1,102 @@
+#include "simulation/devices/legacy/ink_unit.h"
+
+#include <algorithm>
+
+#include "simulation/devices/bits.h"
+
+namespace sim {
+
+namespace {
+
+// Offsets in the status.
+constexpr std::size_t kind_offset = 23;
+constexpr std::size_t error_offset = 24;
+constexpr std::size_t version_offset = 26;
+
+constexpr std::size_t first_set_point = 62;
+
+// Status bits of ink 1; the others count down from them.
+constexpr int main_tank_bit = 24;
+constexpr int low_bit = 55;
+constexpr int full_bit = 63;
+
+constexpr int after_run_steps = 1000;
+
+}  // namespace
+
+InkUnit::InkUnit(int id) : LegacyUnit(id, version_offset) {}
+
+void InkUnit::set_kind(std::uint8_t code) {
+  const std::scoped_lock lock(state_mutex_);
+  put_status(kind_offset, 1, code);
+}
+
+void InkUnit::set_main_tank(int ink, bool filled) {
+  const std::scoped_lock lock(state_mutex_);
+  inks_.at(place_of(ink)).main_tank_filled = filled;
+}
+
+void InkUnit::set_carriage_tank(int ink, bool low, bool full) {
+  const std::scoped_lock lock(state_mutex_);
+  inks_.at(place_of(ink)).low = low;
+  inks_.at(place_of(ink)).full = full;
+}
+
+void InkUnit::set_pressure(int ink, std::int8_t raw) {
+  const std::scoped_lock lock(state_mutex_);
+  inks_.at(place_of(ink)).pressure = raw;
+}
+
+void InkUnit::set_climate(std::uint8_t temperature, std::uint8_t humidity) {
+  const std::scoped_lock lock(state_mutex_);
+  temperature_ = temperature;
+  humidity_ = humidity;
+}
+
+void InkUnit::set_encoder(std::int32_t counts) {
+  const std::scoped_lock lock(state_mutex_);
+  encoder_ = static_cast<std::uint32_t>(counts);
+}
+
+bool InkUnit::output(Output output) const {
+  return command_bit(static_cast<int>(output));
+}
+
+bool InkUnit::output(InkOutput output, int ink) const {
+  return command_bit(static_cast<int>(output) - (ink - 1));
+}
+
+bool InkUnit::is_pumping(int ink) const {
+  const std::scoped_lock lock(state_mutex_);
+  return inks_.at(place_of(ink)).steps_to_pump > 0;
+}
+
+std::int32_t InkUnit::parameter(std::size_t offset, std::size_t size) const {
+  const std::scoped_lock lock(state_mutex_);
+  return field(block_, offset, size);
+}
+
+int InkUnit::meniscus_set_point(int ink) const {
+  return parameter(first_set_point + place_of(ink), 1);
+}
+
+LegacyUnit::Image InkUnit::live(int steps, std::uint64_t /*risen*/) {
+  Image image{};
+  int k = 0;
+  for (Ink& ink : inks_) {
+    ink.steps_to_pump = ink.low ? after_run_steps : std::max(ink.steps_to_pump - steps, 0);
+    if (ink.full || !is_commanded(static_cast<int>(InkOutput::loading_allowed) - k)) ink.steps_to_pump = 0;
+
+    image[0] |= bit_if(2 * k, ink.steps_to_pump > 0) | bit_if(main_tank_bit - k, ink.main_tank_filled) |
+                bit_if(low_bit - k, ink.low) | bit_if(full_bit - k, ink.full);
+    image[1] = image[1] << 8 | static_cast<std::uint8_t>(ink.pressure);
+    ++k;
+  }
+  if (is_commanded(static_cast<int>(Output::reset_encoder))) encoder_zero_ = encoder_;
+  image[2] = temperature_ | std::uint64_t{humidity_} << 8 | std::uint64_t{encoder_ - encoder_zero_} << 32;
+  image[3] = last_error_;
+  put_status(error_offset, 2, error_flag_ ? last_error_ : 0);
+  return image;
+}
+
+}  // namespace sim

@@ -1,0 +1,96 @@
+#include "simulation/devices/legacy/legacy_axis.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace sim {
+
+namespace {
+
+/// From rest to the highest speed level in a quarter of a second.
+constexpr Motor::Ramps ramps{.up = 1'000'000, .down = 1'000'000};
+
+}  // namespace
+
+void LegacyAxis::begin(Motion motion, double speed) {
+  motion_ = motion;
+  speed_ = speed;
+  target_.reset();
+  top_speed_ = 0;
+  steps_to_show_ = shortest_motion_steps;
+  found_switch_ = released_ = false;
+}
+
+void LegacyAxis::home(double search_speed, double leave_speed) {
+  begin(Motion::homing, search_speed);
+  leave_speed_ = leave_speed;
+  referenced_ = false;
+}
+
+void LegacyAxis::move(std::int32_t reading, bool relative, double speed, double anticipation) {
+  // A move that comes before the last one has arrived adds to it.
+  const double origin = relative ? target_.value_or(motor.position) : zero_;
+  begin(Motion::moving, speed);
+  target_ = origin + reading;
+  anticipation_ = anticipation;
+}
+
+void LegacyAxis::jog(double speed, std::optional<std::int32_t> end) {
+  begin(Motion::jogging, speed);
+  if (!end) return;
+  const bool is_beyond = (zero_ + *end - motor.position) * speed < 0;
+  target_ = is_beyond ? motor.position : zero_ + *end;
+}
+
+void LegacyAxis::release() {
+  released_ = true;
+  target_.reset();
+}
+
+void LegacyAxis::stop() {
+  motion_ = Motion::none;
+  target_.reset();
+  motor.speed = 0;
+}
+
+void LegacyAxis::put_at(double position) {
+  stop();
+  motor.position = zero_ = position;
+  referenced_ = false;
+}
+
+std::int32_t LegacyAxis::encoder() const {
+  return static_cast<std::int32_t>(std::llround(motor.position - zero_));
+}
+
+void LegacyAxis::step() {
+  bool is_over = false;
+  if (motion_ == Motion::homing) {
+    is_over = step_homing();
+  } else if (target_) {
+    motor.run_to(*target_, std::abs(speed_), ramps);
+    const bool is_near = motion_ == Motion::moving && std::abs(*target_ - motor.position) < anticipation_;
+    is_over = is_near || motor.stands_at(*target_);
+    if (motion_ == Motion::none && motor.stands_at(*target_)) target_.reset();
+  } else if (motion_ == Motion::jogging) {
+    motor.run_at(released_ ? 0 : speed_, ramps);
+    is_over = released_ && motor.speed == 0;
+  }
+  top_speed_ = std::max(top_speed_, std::abs(motor.speed));
+  steps_to_show_ = std::max(steps_to_show_ - 1, 0);
+  if (is_over && steps_to_show_ == 0) motion_ = Motion::none;
+}
+
+/// Towards the switch fast, and slowly off it again: its edge is the reference.
+bool LegacyAxis::step_homing() {
+  if (referenced_) return true;
+  found_switch_ = found_switch_ || is_at_home_switch();
+  motor.run_at(found_switch_ ? leave_speed_ : -speed_, ramps);
+  if (found_switch_ && !is_at_home_switch()) {
+    motor.position = motor.speed = zero_ = 0;
+    referenced_ = true;
+  }
+  return referenced_;
+}
+
+}  // namespace sim

@@ -1,0 +1,370 @@
+#include "simulation/devices/legacy/motion_unit.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "simulation/devices/bits.h"
+
+namespace sim {
+
+namespace {
+
+using Axis = MotionUnit::Axis;
+using Motion = LegacyAxis::Motion;
+
+constexpr int none = -1;
+
+/// The bits with which an axis is commanded and answers, and the errors that are its own.
+struct Handshake {
+  int home, absolute, relative, forward, reverse;
+  int homing, moving, jogging, referenced, home_switch, min_switch, max_switch;
+  int first_error, not_homed, cover_open;
+};
+constexpr Handshake handshakes[] = {
+    {29, 27, 26, 15, 14, /* status */ 27, 29, 24, 9, 40, 48, 49, /* errors */ 100, 3, 39},
+    {none, 25, 24, 31, 30, /* status */ none, 28, 23, none, none, none, none, /* errors */ 200, none, 32},
+    {0, 63, none, 2, 1, /* status */ 18, 20, 19, 8, 41, 42, 43, /* errors */ 300, 22, 90},
+};
+constexpr Axis commanded_axes[] = {Axis::x, Axis::y, Axis::z};
+
+[[nodiscard]] const Handshake& handshake_of(Axis axis) {
+  return handshakes[static_cast<std::size_t>(axis)];
+}
+
+enum CommandBit {
+  x_backwards = 6,
+  y_jog_slower = 17,
+  y_jog_faster = 18,
+  encoder_request = 23,
+  wiper_to_down = 37,
+  wiper_to_end = 38,
+  wiper_to_home = 39,
+  s_home = 45,
+  wiper_cycle = 61,
+};
+enum StatusBit {
+  encoders_ready = 14,
+  no_parameters = 25,
+  executing = 27,
+  wiper_at_end = 55,
+  wiper_at_home = 56,
+  warning_flag = 57,
+  wiper_is_down = 59,
+  s_jogging = 63,
+};
+
+/// Offsets in parameter block 1.
+enum Field : std::size_t {
+  z_target = 16,
+  y_anticipation = 20,
+  x_anticipation = 24,
+  x_max = 28,
+  x_min = 32,
+  x_forward_speed = 48,
+  y_speed = 50,
+  x_jog_speed = 56,
+  y_jog_speed = 58,
+  x_search_speed = 64,
+  x_leave_speed = 66,
+  x_backward_speed = 68,
+};
+constexpr std::size_t x_speed_offset = 4;
+constexpr std::size_t version_offset = 18;
+
+constexpr int emergency_pressed = 30;
+constexpr int fold_under_carriage = 38;
+// Added to the first error of an axis.
+constexpr int at_min_switch = 1;
+constexpr int at_max_switch = 2;
+constexpr int parameters_not_set = 7;
+constexpr int invalid_parameter = 8;
+
+// In counts per second.
+constexpr double speed_level = 500;
+constexpr double usual_homing_speed = 20 * speed_level;
+constexpr double z_speed = 400;
+constexpr double s_speed = 20'000;
+constexpr double jog_change_per_step = 20 * speed_level * Steps::seconds;
+
+constexpr int wiper_stroke_steps = 500;
+constexpr int wiper_cycle_steps = 2000;
+
+[[nodiscard]] bool has(std::uint64_t word, int bit) {
+  return bit != none && has_bit(word, bit);
+}
+
+[[nodiscard]] std::uint64_t shown(int bit, bool on) {
+  return bit == none ? 0 : bit_if(bit, on);
+}
+
+[[nodiscard]] std::uint64_t pair_of(std::int32_t first, std::int32_t second) {
+  return static_cast<std::uint32_t>(first) | std::uint64_t{static_cast<std::uint32_t>(second)} << 32;
+}
+
+}  // namespace
+
+MotionUnit::MotionUnit(int id) : LegacyUnit(id, version_offset) {
+  for (LegacyAxis& axis : axes_) axis.put_at(1000);
+  for (const Input input : {Input::fabric_present, Input::front_door_closed, Input::capping_down})
+    set_input(input, true);
+}
+
+// What the simulated world does to the unit, and sees of it.
+
+void MotionUnit::set_way(Axis axis, const Way& way) {
+  const std::scoped_lock lock(state_mutex_);
+  at(axis).way = way;
+}
+
+void MotionUnit::put_at(Axis axis, double counts) {
+  const std::scoped_lock lock(state_mutex_);
+  at(axis).put_at(counts);
+}
+
+double MotionUnit::position(Axis axis) const {
+  const std::scoped_lock lock(state_mutex_);
+  return at(axis).motor.position;
+}
+
+double MotionUnit::speed(Axis axis) const {
+  const std::scoped_lock lock(state_mutex_);
+  return at(axis).motor.speed;
+}
+
+bool MotionUnit::is_homing(Axis axis) const {
+  const std::scoped_lock lock(state_mutex_);
+  return at(axis).motion() == Motion::homing;
+}
+
+MotionUnit::Wiper MotionUnit::wiper() const {
+  const std::scoped_lock lock(state_mutex_);
+  return wiper_;
+}
+
+void MotionUnit::let_wiper_end_down(bool ends_down) {
+  const std::scoped_lock lock(state_mutex_);
+  wiper_ends_down_ = ends_down;
+}
+
+void MotionUnit::set_input(Input input, bool on) {
+  const std::scoped_lock lock(state_mutex_);
+  if (input == Input::emergency && on && !is_on(input)) stop_with(emergency_pressed);
+  set_bit(inputs_, static_cast<int>(input), on);
+}
+
+void MotionUnit::set_fold_sensors(std::uint16_t abort, std::uint16_t pause) {
+  const std::scoped_lock lock(state_mutex_);
+  fold_abort_ = abort;
+  fold_pause_ = pause;
+}
+
+bool MotionUnit::output(Output output) const {
+  return command_bit(static_cast<int>(output));
+}
+
+std::optional<std::int32_t> MotionUnit::parameter(int block, std::size_t offset, std::size_t size) const {
+  const std::scoped_lock lock(state_mutex_);
+  const std::optional<Block>& taken = blocks_.at(static_cast<std::size_t>(block - 1));
+  return taken ? std::optional(field(*taken, offset, size)) : std::nullopt;
+}
+
+void MotionUnit::warn(std::uint16_t error_code) {
+  const std::scoped_lock lock(state_mutex_);
+  flag_error(error_code);
+  only_warns_ = true;
+}
+
+void MotionUnit::jam(Axis axis, bool jammed) {
+  const std::scoped_lock lock(state_mutex_);
+  at(axis).motor.jammed = jammed;
+}
+
+void MotionUnit::jam_wiper(bool jammed) {
+  const std::scoped_lock lock(state_mutex_);
+  wiper_jammed_ = jammed;
+}
+
+void MotionUnit::ignore(Demand demand, bool ignored) {
+  const std::scoped_lock lock(state_mutex_);
+  set_bit(ignored_, static_cast<int>(demand), ignored);
+}
+
+bool MotionUnit::ignores(Demand demand) const {
+  return has_bit(ignored_, static_cast<int>(demand));
+}
+
+bool MotionUnit::is_on(Input input) const {
+  return has_bit(inputs_, static_cast<int>(input));
+}
+
+// What the master wants.
+
+void MotionUnit::take_block(const Block& block) {
+  blocks_[block.back() == 0 ? 0 : 1] = block;
+}
+
+bool MotionUnit::may_start() const {
+  return (!error_flag_ || only_warns_) && !ignores(Demand::start);
+}
+
+double MotionUnit::speed_at(std::size_t offset) const {
+  return field(*blocks_[0], offset, 2) * speed_level;
+}
+
+void MotionUnit::obey(Axis axis, std::uint64_t risen) {
+  const Handshake& bits = handshake_of(axis);
+  const bool is_held = has(commands(1), bits.forward) || has(commands(1), bits.reverse);
+  const bool homes = has(risen, bits.home);
+  const bool moves = has(risen, bits.absolute) || has(risen, bits.relative);
+  const bool jogs = has(risen, bits.forward) || has(risen, bits.reverse);
+
+  if ((homes || moves || jogs) && may_start()) {
+    if (!blocks_[0]) return stop_with(bits.first_error + parameters_not_set);
+    if (homes) start_homing(axis);
+    if (moves) start_move(axis, has(risen, bits.relative));
+    if (jogs) start_jog(axis, has(risen, bits.forward));
+  }
+  if (at(axis).motion() == Motion::jogging && !is_held && !ignores(Demand::jog_release)) at(axis).release();
+}
+
+void MotionUnit::start_homing(Axis axis) {
+  if (axis == Axis::z) return at(axis).home(z_speed, z_speed);
+  const auto given = [this](Field offset) {
+    return speed_at(offset) == 0 ? usual_homing_speed : speed_at(offset);
+  };
+  at(axis).home(given(x_search_speed), given(x_leave_speed));
+}
+
+void MotionUnit::start_move(Axis axis, bool relative) {
+  const Handshake& bits = handshake_of(axis);
+  if (bits.not_homed != none && !at(axis).is_referenced()) return stop_with(bits.not_homed);
+  if (axis == Axis::z) return at(axis).move(field(*blocks_[0], z_target, 4), relative, z_speed, 0);
+
+  const bool is_x = axis == Axis::x;
+  const double speed =
+      speed_at(is_x ? (is_commanded(x_backwards) ? x_backward_speed : x_forward_speed) : y_speed);
+  if (speed == 0) return stop_with(bits.first_error + invalid_parameter);
+  const auto target = static_cast<std::int32_t>(commands(2) >> (is_x ? 0 : 32));
+  at(axis).move(target, relative, speed, field(*blocks_[0], is_x ? x_anticipation : y_anticipation, 4));
+}
+
+void MotionUnit::start_jog(Axis axis, bool forward) {
+  const double speed = axis == Axis::z ? z_speed : speed_at(axis == Axis::x ? x_jog_speed : y_jog_speed);
+  const std::int32_t min = field(*blocks_[0], x_min, 4);
+  const std::int32_t max = field(*blocks_[0], x_max, 4);
+  std::optional<std::int32_t> end;
+  if (axis == Axis::x && at(axis).is_referenced() && min != max) end = forward ? max : min;
+  at(axis).jog(forward ? speed : -speed, end);
+}
+
+void MotionUnit::obey_roll(std::uint64_t risen) {
+  LegacyAxis& roll = at(Axis::s);
+  if (has_bit(risen, s_home) && may_start()) roll.home(s_speed, s_speed);
+  if (roll.motion() == Motion::homing) return;
+
+  const bool forward = is_commanded(static_cast<int>(Output::pressure_roll_forward));
+  const bool runs = is_commanded(static_cast<int>(Output::pressure_roll_move)) && may_start() &&
+                    !is_on(Input::emergency) && !(forward ? roll.is_at_max() : roll.is_at_min());
+  if (runs) {
+    roll.jog(forward ? s_speed : -s_speed, std::nullopt);
+  } else {
+    roll.release();
+  }
+}
+
+void MotionUnit::obey_wiper(std::uint64_t risen) {
+  const bool cycles = has_bit(risen, wiper_cycle);
+  const bool strokes =
+      has_bit(risen, wiper_to_down) || has_bit(risen, wiper_to_home) || has_bit(risen, wiper_to_end);
+  if (!(cycles || strokes) || !may_start()) return;
+  wiper_goal_ = Wiper::down;
+  if (has_bit(risen, wiper_to_home)) wiper_goal_ = Wiper::home;
+  if (has_bit(risen, wiper_to_end) && !wiper_ends_down_) wiper_goal_ = Wiper::end;
+  wiper_ = Wiper::moving;
+  wiper_steps_ = cycles ? wiper_cycle_steps : wiper_stroke_steps;
+}
+
+// The motions.
+
+LegacyUnit::Image MotionUnit::live(int steps, std::uint64_t risen) {
+  if (!error_flag_) only_warns_ = false;
+  // First the time that has passed: it is no part of what is commanded now.
+  for (; steps > 0; --steps) step();
+
+  if (has_bit(risen, static_cast<int>(Output::reset_drivers)))
+    set_bit(inputs_, static_cast<int>(Input::drives_fault), false);
+  for (const Axis axis : commanded_axes) obey(axis, risen);
+  obey_roll(risen);
+  obey_wiper(risen);
+
+  put_status(x_speed_offset, 4, static_cast<std::uint32_t>(std::lround(at(Axis::x).top_speed())));
+  return image();
+}
+
+void MotionUnit::step() {
+  LegacyAxis& belt = at(Axis::y);
+  const int change = int{is_commanded(y_jog_faster)} - int{is_commanded(y_jog_slower)};
+  if (belt.motion() == Motion::jogging && change != 0) {
+    const double speed = std::max(std::abs(belt.jog_speed()) + change * jog_change_per_step, speed_level);
+    belt.set_jog_speed(std::copysign(speed, belt.jog_speed()));
+  }
+  for (const Axis axis : commanded_axes) watch(axis);
+  for (LegacyAxis& axis : axes_) axis.step();
+
+  if (wiper_steps_ > 0 && is_on(Input::emergency)) stop_with(emergency_pressed);
+  if (wiper_steps_ > 0 && !wiper_jammed_ && --wiper_steps_ == 0) wiper_ = wiper_goal_;
+}
+
+void MotionUnit::watch(Axis axis) {
+  const LegacyAxis& watched = at(axis);
+  const Handshake& errors = handshake_of(axis);
+  if (watched.motion() == Motion::none && watched.motor.speed == 0) return;
+  if (is_on(Input::emergency)) return stop_with(emergency_pressed);
+  if (axis == Axis::y ? is_on(Input::rear_door_open) : !is_on(Input::front_door_closed))
+    return stop_with(errors.cover_open);
+  if (axis == Axis::x && is_on(Input::fold_abort)) return stop_with(fold_under_carriage);
+  if (watched.motion() == Motion::homing) return;
+  if (watched.motor.speed < 0 && watched.is_at_min()) stop_with(errors.first_error + at_min_switch);
+  if (watched.motor.speed > 0 && watched.is_at_max()) stop_with(errors.first_error + at_max_switch);
+}
+
+void MotionUnit::stop_with(int error_code) {
+  flag_error(static_cast<std::uint16_t>(error_code));
+  stop();
+}
+
+void MotionUnit::stop() {
+  for (LegacyAxis& axis : axes_) axis.stop();
+  wiper_steps_ = 0;
+  only_warns_ = false;
+}
+
+// What the unit tells.
+
+LegacyUnit::Image MotionUnit::image() const {
+  std::uint64_t status = inputs_;
+  for (const Axis name : commanded_axes) {
+    const LegacyAxis& axis = at(name);
+    const Handshake& bits = handshake_of(name);
+    const bool opens_at_limits = name == Axis::x;  // its switches are normally closed
+    status |= shown(bits.homing, axis.motion() == Motion::homing) |
+              shown(bits.moving, axis.motion() == Motion::moving) |
+              shown(bits.jogging, axis.motion() == Motion::jogging) |
+              shown(bits.referenced, axis.is_referenced()) |
+              shown(bits.home_switch, axis.is_at_home_switch()) |
+              shown(bits.min_switch, axis.is_at_min() != opens_at_limits) |
+              shown(bits.max_switch, axis.is_at_max() != opens_at_limits);
+  }
+  const bool is_fetched = ignores(Demand::encoder_release) ||
+                          (is_commanded(encoder_request) && !ignores(Demand::encoder_request));
+  status |= bit_if(encoders_ready, is_fetched) | bit_if(no_parameters, !blocks_[0]) |
+            bit_if(warning_flag, only_warns_) | bit_if(s_jogging, at(Axis::s).motion() == Motion::jogging) |
+            bit_if(executing, wiper_steps_ > 0) | bit_if(wiper_is_down, wiper_ == Wiper::down) |
+            bit_if(wiper_at_home, wiper_ == Wiper::home) | bit_if(wiper_at_end, wiper_ == Wiper::end);
+
+  return {status, pair_of(at(Axis::x).encoder(), at(Axis::y).encoder()),
+          pair_of(at(Axis::s).encoder(), at(Axis::z).encoder()),
+          last_error_ | std::uint64_t{fold_abort_} << 32 | std::uint64_t{fold_pause_} << 48};
+}
+
+}  // namespace sim

@@ -1,0 +1,370 @@
+// What the main panel does to the machine. Its commands that need none: tests/pages/frame/.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "app/pages/own_pages.h"
+#include "frameworklib/core/app.h"
+#include "machine/commands/events.h"
+#include "machine/commands/modes.h"
+#include "model/records/counters.h"
+#include "model/records/events.h"
+#include "model/records/printed_jobs.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
+#include "model/words/shared_variables.h"
+#include "platform/processes/process.h"
+#include "support/test_program.h"
+
+using enum MachineStateCode;
+
+namespace {
+
+class MainPanel : public testing::Test {
+ protected:
+  explicit MainPanel(int model = 11, const char* switches = "-simulator") : program(model, switches) {}
+
+  [[nodiscard]] testing::AssertionResult Stands(const char* axis) {
+    return program.RunUntil([&] { return program.Value(std::string(axis) + ".speed") == 0; }, 2000);
+  }
+  void StartAndHome() {
+    ASSERT_TRUE(program.StartAndHome());
+    program.ShowPage("Controls");
+  }
+
+ private:
+  OwnPages pages_;
+
+ protected:
+  TestProgram program;
+};
+
+class EachFamily : public testing::WithParamInterface<int>, public MainPanel {
+ protected:
+  EachFamily() : MainPanel(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(, EachFamily, testing::Values(0, 3, 8, 11, 12), testing::PrintToStringParamName());
+
+TEST_P(EachFamily, ArrowsMoveWhileHeldAndHomeCapsTheHeads) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  program.TakePicture("controls");
+  const double capping = program.Value("x");
+  program.Hold(ID_RIGHT, 500);
+  EXPECT_TRUE(program.IsOn("capped"));
+  EXPECT_NEAR(program.Value("x"), capping, 0.1);
+
+  program.Press(ID_LEFT);
+  EXPECT_FALSE(program.IsOn("capped"));
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") > 0; }, 2000));
+  program.RunFor(500);
+  program.Release();
+  EXPECT_TRUE(Stands("x"));
+  program.RunFor(500);  // a legacy unit takes no new jog before it has reported the end of the last
+  const double left = program.Value("x");
+  program.Hold(ID_RIGHT, 1000);
+  EXPECT_TRUE(Stands("x"));
+  EXPECT_LT(program.Value("x"), left - 5);
+
+  const double height = program.Value("z");
+  program.Hold(ID_HEADS_UP, 1000);
+  EXPECT_TRUE(Stands("z"));
+  EXPECT_GT(program.Value("z"), height + 0.2);
+
+  program.Tap(ID_HOME);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_TRUE(program.IsOn("capped"));
+  EXPECT_NEAR(program.Value("x"), capping, 1);
+
+  const double belt = program.Value("belt");
+  program.Hold(ID_DOWN, 1500);
+  EXPECT_TRUE(Stands("belt"));
+  EXPECT_GT(program.Value("belt"), belt + 5);
+}
+
+class Vx3 : public MainPanel {
+ protected:
+  Vx3() : MainPanel(8) {}
+};
+
+TEST_F(Vx3, FeedsBackwardsOnlyWhileTheArrowIsHeld) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  EXPECT_FALSE(program.IsShown(ID_MEDIA_FEED_REV));
+  program.Do("set winder.dancer 450");  // a tight web would stop it
+  program.RunFor(100);
+  const double belt = program.Value("belt");
+  program.Hold(ID_UP, 700);
+  EXPECT_TRUE(Stands("belt"));
+  EXPECT_LT(program.Value("belt"), belt - 1);
+}
+
+class Corvina : public MainPanel {
+ protected:
+  Corvina() : MainPanel(12) {}
+};
+
+TEST_F(Corvina, WorksWasherPressureRollAndCapping) {
+  program.Preset("Options.PressureRoll=1");
+  ASSERT_TRUE(program.StartAndHome());
+  ASSERT_TRUE(program.AwaitPage("LocalModePage"));
+  const auto becomes = [&](const char* part, bool on) {
+    return program.RunUntil([&] { return program.IsOn(part) == on; }, 10'000);
+  };
+  Parm("Status.Washer").SetInt(0);
+  program.Tap(ID_MEDIA_FEED_FWD);
+  for (const bool on : {true, false}) {
+    program.Tap(ID_WASHER);
+    EXPECT_TRUE(becomes("washer.up", on));
+    program.Give(keyPressureRoll);
+    EXPECT_TRUE(becomes("pressure_roll.down", on));
+  }
+  program.Tap(ID_MEDIA_FEED_FWD);
+
+  program.Give(ID_CAPPING);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_FALSE(program.IsOn("capped"));
+  CTRL_EnterRemoteMode();
+  program.Give(ID_PAUSE_AND_PARK);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+  EXPECT_TRUE(program.IsOn("capped"));
+}
+
+TEST_F(MainPanel, TheCrossFollowsTheFeed) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  program.Tap(ID_MEDIA_FEED_FWD);
+  program.RunFor(1500);
+  EXPECT_EQ(program.State(ID_MEDIA_FEED_FWD), 1);
+  EXPECT_FALSE(program.IsShown(ID_UP));
+  const double usual = program.Value("belt.speed");
+  program.Hold(ID_MEDIA_FEED_SPEED_MORE, 500);
+  program.RunFor(500);
+  const double faster = program.Value("belt.speed");
+  EXPECT_GT(faster, usual);
+  program.RunFor(500);
+  EXPECT_DOUBLE_EQ(program.Value("belt.speed"), faster);
+
+  program.Give(keyPause);
+  EXPECT_TRUE(Stands("belt"));
+  program.RunFor(600);
+  EXPECT_TRUE(program.IsEnabled(ID_UP));
+  EXPECT_EQ(program.State(ID_MEDIA_FEED_FWD), 0);
+
+  CTRL_EnterRemoteMode();
+  program.Give(keyMediaForward);
+  program.RunFor(600);
+  EXPECT_EQ(program.Value("belt.speed"), 0);
+  EXPECT_FALSE(program.IsEnabled(ID_LEFT) || program.IsEnabled(ID_DOWN));
+}
+
+TEST_F(MainPanel, AnEmergencyShowsTheStartUpPageAndAsksForHoming) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  CTRL_EnterRemoteMode();
+  program.Do("set emergency 1");
+  ASSERT_TRUE(program.AwaitPage("StartupPage", 1000));
+  EXPECT_EQ(MachineState, emergency);
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+
+  // A homing that ends now makes no machine ready, and a closed box lets nothing move.
+  SetMachineState(ready);
+  TheApp->RaiseErrorText(errorMessage, "Trouble");
+  program.RunFor(2000);
+  while (program.Box()) program.Dismiss();
+  EXPECT_EQ(MachineState, emergency);
+  EXPECT_TRUE(ErrorEvent().is_set());
+
+  program.Do("set emergency 0");
+  ASSERT_TRUE(program.RunUntil([] { return MachineState == initializationRequired; }, 2000));
+  EXPECT_TRUE(program.Home());
+}
+
+TEST_F(MainPanel, CleansTheColoursThatHaveInk) {
+  program.Preset("InkSupply.Color2.DisableInkLoading=1");
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  program.RunFor(15'000);
+  program.Give(ID_HEAD_CLEANING);
+  EXPECT_EQ(program.Box(), "Clean all colors?");
+  program.Answer("No");
+  EXPECT_EQ(ThePanel->GetPendingCommand(), 0);
+
+  program.Give(ID_HEAD_CLEANING_SOFT);
+  program.Answer("Yes");
+  EXPECT_TRUE(Parm("Color%dManualCleaning", 0).IsOn());
+  EXPECT_FALSE(Parm("Color%dManualCleaning", 1).IsOn());
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_EQ(InkUsageOf(0)->cleanings, (std::array{1, 0, 0}));
+  EXPECT_FALSE(Parm("Color%dManualCleaning", 0).IsOn());
+  EXPECT_TRUE(program.IsOn("capped"));
+
+  program.Give(ID_CARRIAGE_MAINTENANCE);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_GT(program.Value("x"), 2000);
+}
+
+TEST_F(MainPanel, SwitchesAndSetsTheUnits) {
+  ASSERT_TRUE(program.Start());
+  program.ShowPage("Controls");
+  for (const bool on : {true, false}) {
+    program.Tap(ID_VACUUM);
+    EXPECT_EQ(Plotter.vacuum.request, on);
+  }
+  program.Tap(ID_IR_POWER_BUTTON);
+  program.Answer("70%");
+  EXPECT_EQ(Parm("Settings.Belt.IRpower").GetInt(), 70);
+  program.Tap(ID_IR_POWER_BUTTON);
+  program.Dismiss();
+  EXPECT_EQ(Parm("Settings.Belt.IRpower").GetInt(), 70);
+
+  program.Tap(ID_PRINTSTART);
+  program.Type("1500");
+  EXPECT_EQ(Parm("Status.PrintWidth").GetInt(), 300);
+  program.Tap(ID_PRINTSTART);
+  program.Type("3000");
+  EXPECT_EQ(program.Text(ID_PRINTSTART) + "+" + program.Text(ID_PRINTWIDTH), "1790+10");
+}
+
+class WithoutMachine : public MainPanel {
+ protected:
+  WithoutMachine() : MainPanel(11, "-simulator -no_ctrl") {}
+
+  void StartWithReasons() {
+    program.Preset("Settings.EventLog.EnableLog=1");
+    ASSERT_TRUE(program.StartAndHome());
+    TheEventList.SetReasons({{{1, false, "Lunch"}, {}, {7, true, "Trouble"}}});
+  }
+  void Skip(int seconds) { program.clock.set_wall({plat::now().seconds + seconds, 0}); }
+  /// From the newest, which is 0.
+  static EventLogRecord Event(std::size_t age) {
+    const EventLog log = ReadEventLog();
+    return log[log.size() - 1 - age];
+  }
+};
+
+TEST_F(WithoutMachine, ResumingAfterALongPauseTakesAReason) {
+  program.Preset("Settings.EventLog.CreateIdlePrintJob=1");
+  ASSERT_NO_FATAL_FAILURE(StartWithReasons());
+  program.Give(ID_REMOTE);
+  EXPECT_EQ(program.Page(), "RemoteModePage") << "the pause was short";
+  EXPECT_EQ(GetPrintJobs().back().name, "#IDLE#");
+  program.RunFor(600);
+  program.Give(ID_LOCAL);
+  EXPECT_EQ(program.Page(), "LocalModePage");
+  program.RunFor(600);
+  const std::int64_t paused = plat::now().seconds;
+  Skip(600);
+
+  program.Give(ID_REMOTE);
+  EXPECT_EQ(program.Box(), "Pause reason");
+  program.TakePicture("reasons");
+  program.Dismiss();
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+  program.Give(ID_REMOTE);
+  program.Answer("Trouble");
+  program.Dismiss();
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+  program.Give(ID_REMOTE);
+  program.Answer("Trouble");
+  program.Type("jam");
+  EXPECT_TRUE(CTRL_IsRemoteMode());
+
+  EXPECT_EQ(Event(0).code, eventResume);
+  const EventLogRecord pause = Event(1);
+  EXPECT_EQ(std::tuple(pause.code, pause.description, pause.notes), std::tuple(7, "Trouble", "jam"));
+  EXPECT_NEAR(pause.time, paused, 2);
+  EXPECT_NEAR(pause.duration, 600, 60);
+}
+
+TEST_F(WithoutMachine, NoStandstillIsExplainedTwice) {
+  program.Preset("Settings.EventLog.EnableAdvancedMaintenanceLog=1");
+  ASSERT_NO_FATAL_FAILURE(StartWithReasons());
+  Skip(600);
+  program.Give(ID_SETUP);
+  program.Answer("Lunch");
+  EXPECT_EQ(program.Page(), "GeneralSettings");
+  EXPECT_EQ(Event(0).code, 154);
+  EXPECT_EQ(Event(1).description, "Lunch");
+  program.Give(ID_REMOTE);
+  EXPECT_TRUE(CTRL_IsRemoteMode());
+}
+
+/// As a run leaves them that ends when a test's clock begins.
+std::string CountersOfAnEarlierRun() {
+  const TemporaryFolder folder;
+  const auto run = [] {
+    const plat::TestClock clock;
+    const TWFapp app;
+    const ParameterCatalogue parameters;
+    LoadCounters();
+    plat::exit_now(SaveCounters() ? 0 : 1);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+  return folder.read("counters2.dat");
+}
+
+TEST(AfterANight, ThePanelAsksOnceWhyTheMachineWasOff) {
+  constexpr int night = 8 * 3600;
+  const std::string counters = CountersOfAnEarlierRun();
+  TestProgram program(11, "-simulator -no_ctrl");
+  program.folder.write("counters2.dat", counters);
+  program.Preset("Settings.EventLog.EnableLog=1");
+  program.Preset("Settings.EventLog.RequestPowerOffReason=1");
+  program.clock.set_wall({plat::now().seconds + night, 0});
+  ASSERT_TRUE(program.Start());
+  TheEventList.SetReasons({{{1, false, "Night"}}});
+
+  program.Give(ID_LOCALMODEPAGE);
+  EXPECT_EQ(program.Box(), "Power off reason");
+  program.Answer("Night");
+  const EventLog log = ReadEventLog();
+  EXPECT_NEAR(log[log.size() - 1].duration, night, 60);
+  program.clock.set_wall({plat::now().seconds + 600, 0});
+  program.Give(ID_LOCALMODEPAGE);
+  EXPECT_EQ(program.Box(), std::nullopt);
+}
+
+TEST_F(WithoutMachine, ResumingAsksForALoginAndOffersThePressureRoll) {
+  program.Preset("Options.LoginRequiredToPrint=1");
+  program.Preset("Options.PressureRoll=1");
+  ASSERT_TRUE(program.StartAndHome());
+  TheApp->login.set({});
+  program.Give(ID_REMOTE);
+  program.Dismiss();
+  EXPECT_FALSE(CTRL_IsRemoteMode());
+
+  program.Give(ID_REMOTE);
+  program.Type("simulator");
+  EXPECT_EQ(program.Box(), "Enable pressure roll ?");
+  SetMachineState(halt);
+  program.Answer("Yes");
+  EXPECT_FALSE(CTRL_IsRemoteMode()) << "the machine has halted meanwhile";
+  SetMachineState(ready);
+  program.Give(ID_REMOTE);
+  EXPECT_TRUE(CTRL_IsRemoteMode() && Plotter.introduction.pressureRoll);
+}
+
+TEST_F(WithoutMachine, ShowsAJobAndAbortsItWhenTheOperatorIsSure) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  EXPECT_FALSE(program.IsEnabled(ID_ABORTPRINT));
+  CurrentJobRecord.with([](PrintJobRecord& job) {
+    job.name = "100% silk";
+    job.printWidth = 1500;
+    job.printedLength = 12'340;
+  });
+  JobState = JobStateCode::printing;
+  AverageProductionSpeed.Set(0.05F);
+  program.RunFor(600);
+  EXPECT_EQ(program.Text(ID_JOBNAME), "100% silk");
+  EXPECT_EQ(program.Text(ID_METERS), "12.3m");
+  EXPECT_EQ(program.Text(ID_SPEED), "180.0m/h");
+  program.Tap(ID_SPEED);
+  program.RunFor(600);
+  EXPECT_EQ(program.Text(ID_SPEED), "270.0m²/h");
+
+  program.Tap(ID_ABORTPRINT);
+  program.Answer("No");
+  EXPECT_EQ(JobState, JobStateCode::printing);
+  program.Tap(ID_ABORTPRINT);
+  program.Answer("Yes");
+  // There is no job that could end: job control takes the abort back.
+  EXPECT_TRUE(program.RunUntil([] { return !JobRuns(); }, 200));
+}
+
+}  // namespace

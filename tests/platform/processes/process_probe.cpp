@@ -1,0 +1,75 @@
+// Does with its own process what its first argument says, and writes what came of it.
+#include <fcntl.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <iostream>
+#include <string>
+#include <thread>
+
+#include "platform/clock.h"
+#include "platform/processes/process.h"
+
+namespace {
+
+bool is_at_default(int signal) {
+  struct sigaction action {};
+  sigset_t blocked;
+  sigaction(signal, nullptr, &action);
+  pthread_sigmask(SIG_SETMASK, nullptr, &blocked);
+  return action.sa_handler == SIG_DFL && !sigismember(&blocked, signal);
+}
+
+/// The first run leaves much that the second must not find.
+void restart() {
+  constexpr int left_open = 77;
+  constexpr const char* second_run = "PROBE_SECOND_RUN";
+  plat::adopt_children();
+  const plat::InstanceLock lock;
+  if (!std::getenv(second_run)) {
+    setenv(second_run, "1", 1);
+    dup2(STDERR_FILENO, left_open);
+    signal(SIGPIPE, SIG_IGN);
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    std::thread([] {
+      plat::run_detached({"/bin/sh", "-c", "echo $$ >child; while [ ! -e end ]; do sleep 0.01; done"});
+    }).join();
+    while (!std::filesystem::exists("child")) plat::sleep_ms(1);
+    plat::restart_self();
+    std::cout << "not restarted\n";
+    return;
+  }
+  for (const std::string& argument : plat::program_arguments()) std::cout << '[' << argument << ']';
+  std::cout << "\nin " << std::filesystem::current_path().string()  //
+            << "\nfirst " << lock.is_first()                        //
+            << "\nopen " << (fcntl(left_open, F_GETFD) != -1)       //
+            << "\ndefault signals " << (is_at_default(SIGPIPE) && is_at_default(SIGTERM)) << std::endl;
+  pause();
+}
+
+void lock() {
+  const plat::InstanceLock lock;
+  std::cout << (lock.is_first() ? "first" : "second") << std::endl;
+  if (lock.is_first()) pause();
+}
+
+void terminate() {
+  plat::Event& asked = plat::termination_request();
+  std::cout << "ready" << std::endl;
+  if (asked.wait()) std::cout << " asked" << std::endl;
+  plat::exit_now(5);
+}
+
+}  // namespace
+
+int main(int, char** arguments) {
+  const std::string task = arguments[1];
+  if (task == "restart") restart();
+  if (task == "lock") lock();
+  if (task == "terminate") terminate();
+}
