@@ -34,7 +34,7 @@ class TimedState {
   [[nodiscard]] bool HasLasted(std::int64_t ms) {
     const std::int64_t now = plat::ticks();
     if (!since_) since_ = now;
-    return now - *since_ >= ms * (plat::ticks_per_second / 1000);
+    return now - *since_ >= ms * plat::ticks_per_ms;
   }
   /// True once for each such time in this state; never at the question that starts the timer.
   [[nodiscard]] bool After(std::int64_t ms) {

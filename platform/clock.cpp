@@ -21,7 +21,6 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::nanoseconds;
 
-constexpr std::int64_t ticks_per_ms = ticks_per_second / 1000;
 constexpr std::int64_t ns_per_tick = 1'000'000'000 / ticks_per_second;
 
 /// How often a thread that no Alarm wakes looks at a test's clock, and how long that clock stands after each

@@ -7,8 +7,9 @@
 /// The two clocks of the program. Durations run on ticks(), dates on now(). Any thread may ask.
 namespace plat {
 
-/// Ticks in one second.
+/// What ticks() counts.
 inline constexpr std::int64_t ticks_per_second = 10'000'000;
+inline constexpr std::int64_t ticks_per_ms = ticks_per_second / 1000;
 
 /// A point of the wall clock: seconds since 1970-01-01 UTC and milliseconds 0 to 999. May jump.
 struct WallTime {
@@ -29,7 +30,7 @@ enum class Zone { local, utc };
 [[nodiscard]] std::int64_t ticks();
 /// Monotonic time in milliseconds.
 [[nodiscard]] inline std::int64_t ticks_ms() {
-  return ticks() / (ticks_per_second / 1000);
+  return ticks() / ticks_per_ms;
 }
 
 [[nodiscard]] WallTime now();

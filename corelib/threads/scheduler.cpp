@@ -38,7 +38,7 @@ bool Scheduler::isActive() const {
 }
 
 bool Scheduler::waitFor(std::uint32_t ms) {
-  return waitUntil(plat::ticks() + ms * (plat::ticks_per_second / 1000));
+  return waitUntil(plat::ticks() + ms * plat::ticks_per_ms);
 }
 
 void Scheduler::notifyAll() {

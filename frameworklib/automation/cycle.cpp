@@ -8,15 +8,14 @@
 
 namespace {
 
-constexpr std::int64_t ticksPerMs = plat::ticks_per_second / 1000;
 constexpr std::int64_t firstWindow = 10 * plat::ticks_per_second;
 constexpr std::int64_t laterWindow = plat::ticks_per_second;
 
 [[nodiscard]] double Ms(std::int64_t ticks) {
-  return static_cast<double>(ticks) / ticksPerMs;
+  return static_cast<double>(ticks) / plat::ticks_per_ms;
 }
 [[nodiscard]] int WholeMs(std::int64_t ticks) {
-  return static_cast<int>(ticks / ticksPerMs);
+  return static_cast<int>(ticks / plat::ticks_per_ms);
 }
 
 thread_local bool isInCycle = false;
@@ -140,7 +139,7 @@ void TWFcycle::CountCycle(const Times& times) {
     windowLength_ = laterWindow;
   }
 
-  const std::int64_t threshold = automation_.overrunThreshold * ticksPerMs;
+  const std::int64_t threshold = automation_.overrunThreshold * plat::ticks_per_ms;
   if (duration <= threshold) return;
   statistics_.overruns.fetch_add(1);
   if (times.woken - times.begin > threshold) statistics_.sleepOverruns.fetch_add(1);

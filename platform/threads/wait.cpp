@@ -26,7 +26,7 @@ using End = std::optional<std::int64_t>;
 
 End end_after(int ms) {
   if (ms < 0) return std::nullopt;
-  return ticks() + ms * (ticks_per_second / 1000);
+  return ticks() + ms * ticks_per_ms;
 }
 
 bool has_passed(const End& end) {

@@ -10,7 +10,6 @@ namespace sim {
 namespace {
 
 constexpr std::int64_t ticks_per_100_us = plat::ticks_per_second / 10'000;
-constexpr std::int64_t ticks_per_ms = plat::ticks_per_second / 1'000;
 
 /// From an object with the parameters of a process data object to the one with its mapping.
 constexpr std::uint16_t to_mapping = 0x200;
@@ -225,7 +224,7 @@ void Node::read_timing() {
     channel.event_driven =
         in_use(Direction::sent, i) && parameter(Direction::sent, i, 2) >= first_event_driven_type;
     channel.inhibit_time = parameter(Direction::sent, i, 3) * ticks_per_100_us;
-    channel.event_timer = parameter(Direction::sent, i, 5) * ticks_per_ms;
+    channel.event_timer = parameter(Direction::sent, i, 5) * plat::ticks_per_ms;
   }
 }
 

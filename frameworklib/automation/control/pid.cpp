@@ -147,7 +147,7 @@ void TWFpid::TakeSamples(std::int64_t now) {
     lastSample_ = now;
     return;
   }
-  const std::int64_t elapsed = (now - lastSample_) / (plat::ticks_per_second / 1000);
+  const std::int64_t elapsed = (now - lastSample_) / plat::ticks_per_ms;
   if (elapsed < interval) return;
   lastSample_ = now;
 

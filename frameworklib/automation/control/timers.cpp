@@ -2,18 +2,12 @@
 
 #include "platform/clock.h"
 
-namespace {
-
-constexpr std::int64_t ticksPerMs = plat::ticks_per_second / 1000;
-
-}  // namespace
-
 void IntervalTimer::Start() {
   start_ = plat::ticks();
 }
 
 std::int64_t IntervalTimer::ElapsedMs() const {
-  return start_ ? (plat::ticks() - *start_) / ticksPerMs : 0;
+  return start_ ? (plat::ticks() - *start_) / plat::ticks_per_ms : 0;
 }
 
 bool IntervalTimer::Tick(std::int64_t periodMs) {
@@ -23,7 +17,7 @@ bool IntervalTimer::Tick(std::int64_t periodMs) {
     return false;
   }
   const std::int64_t now = plat::ticks();
-  if ((now - *start_) / ticksPerMs < periodMs) return false;
+  if ((now - *start_) / plat::ticks_per_ms < periodMs) return false;
   lastInterval_ = now - *start_;
   start_ = now;
   return true;
@@ -49,7 +43,7 @@ void DelayTimer::Write(int value) {
   const auto byte = static_cast<std::uint8_t>(value);
   const int delayMs = byte != 0 ? onDelayMs_ : offDelayMs_;
   if (byte != value_ && delayMs != 0) {
-    deadline_ = plat::ticks() + delayMs * ticksPerMs;
+    deadline_ = plat::ticks() + delayMs * plat::ticks_per_ms;
     heldOutput_ = byte == 0;
   }
   value_ = byte;

@@ -112,7 +112,7 @@ void UI_PostOrRun(std::function<void()> work) {
 bool UI_Wait(plat::Event& event, int ms) {
   if (!UI_IsGuiThread() || !QCoreApplication::instance()) return event.wait(ms);
 
-  const std::int64_t end = plat::ticks() + ms * (plat::ticks_per_second / 1000);
+  const std::int64_t end = plat::ticks() + ms * plat::ticks_per_ms;
   const TickFilter filter;
   ++waits;
   bool happened = false;

@@ -8,7 +8,7 @@
 #include "platform/clock.h"
 
 void TWFtimers::Start(int id, int periodMs) {
-  const std::int64_t period = std::max(periodMs, 1) * (plat::ticks_per_second / 1000);
+  const std::int64_t period = std::max(periodMs, 1) * plat::ticks_per_ms;
   timers_[id] = {period, plat::ticks() + period};
   Arm();
 }

@@ -68,13 +68,12 @@ constexpr Board::Objects iob196_objects[] = {
     {axis, 40, 40, 1},  // the home switch is inverted
 };
 
-constexpr std::int64_t ticks_per_ms = plat::ticks_per_second / 1000;
-constexpr std::int64_t shortest_motion = 100 * ticks_per_ms;
+constexpr std::int64_t shortest_motion = 100 * plat::ticks_per_ms;
 /// A master that searches the home switch orders the homing 20 ms after it stopped the jog. It must not take
 /// the end of the jog for that of the homing, however late its messages are.
-constexpr std::int64_t jog_run_out = 200 * ticks_per_ms;
+constexpr std::int64_t jog_run_out = 200 * plat::ticks_per_ms;
 /// A master takes one status message in each of its cycles, so they must be rarer than those.
-constexpr std::int64_t encoder_period = 25 * ticks_per_ms;
+constexpr std::int64_t encoder_period = 25 * plat::ticks_per_ms;
 
 constexpr double half_count = 0.5;
 
