@@ -20,7 +20,7 @@
 #include "pages/frame/efw_panel.h"
 #include "pages/frame/panel_events.h"
 #include "platform/clock.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/threads/thread.h"
 #include "printing/job_control.h"
 

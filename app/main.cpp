@@ -4,7 +4,7 @@
 #include "frameworklib/ui/dialogs/crash_screen.h"
 #include "frameworklib/ui/dialogs/system_message.h"
 #include "frameworklib/ui/window/display.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 
 int main(int argc, char** argv) {
   if (const auto exitCode = CRASH_RunScreen(argc, argv)) return *exitCode;

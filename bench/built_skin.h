@@ -6,7 +6,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/drawing/skin.h"
 #include "frameworklib/ui/window/display.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 
 /// What the panel draws with: a display in memory, and the skin that the build made.
 class BuiltSkin {

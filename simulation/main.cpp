@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/settings.h"
 #include "simulation/machines/machine.h"
 #include "simulation/machines/start_files.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "platform/computer.h"
 #include "platform/files/files.h"
 #include "platform/network/adapters.h"
 #include "platform/processes/process.h"

@@ -5,7 +5,7 @@
 
 #include "corelib/text.h"
 #include "platform/host.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/text.h"
 
 namespace tw::upgradelib::utils {

@@ -11,6 +11,7 @@
 #include "platform/clock.h"
 #include "platform/host.h"
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/text.h"
 
 namespace tw::system {
@@ -140,7 +141,7 @@ bool PlatformWindows::execute(std::string_view file, std::string_view parameters
 }
 
 double PlatformWindows::getMilliseconds() const {
-  return static_cast<double>(plat::ticks()) / (plat::ticks_per_second / 1000.0);
+  return static_cast<double>(plat::ticks()) / plat::ticks_per_ms;
 }
 
 void PlatformWindows::sleep(std::uint32_t ms) const {

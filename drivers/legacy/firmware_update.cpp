@@ -8,6 +8,7 @@
 #include "frameworklib/automation/automation.h"
 #include "platform/files/files.h"
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "tools/flash/result.h"
 #include "tools/flash/s_record.h"
 

@@ -17,7 +17,7 @@
 #include "frameworklib/core/write_filter.h"
 #include "platform/clock.h"
 #include "platform/processes/memory_lock.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/screen.h"
 #include "upgrade/upgradelib.h"
 

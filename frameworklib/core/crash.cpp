@@ -10,7 +10,7 @@
 
 #include "frameworklib/core/log/logger.h"
 #include "platform/processes/crash.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/text.h"
 
 namespace {

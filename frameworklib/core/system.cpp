@@ -13,8 +13,10 @@
 #include "corelib/io/version_resource.h"
 #include "corelib/utils.h"
 #include "platform/blanks.h"
+#include "platform/computer.h"
 #include "platform/network/adapters.h"
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/text.h"
 
 namespace {

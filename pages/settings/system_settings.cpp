@@ -6,6 +6,7 @@
 #include "frameworklib/core/write_filter.h"
 #include "machine/log_channels.h"
 #include "platform/clock.h"
+#include "platform/computer.h"
 #include "platform/processes/process.h"
 #include "printing/network.h"
 

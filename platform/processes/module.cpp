@@ -8,7 +8,7 @@
 
 #include "platform/can/cop_library.h"
 #include "platform/files/files.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/text.h"
 #include "platform/threads/shared.h"
 

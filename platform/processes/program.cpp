@@ -1,4 +1,5 @@
-// The program's own process: what platform/processes/process.h says of it.
+#include "platform/processes/program.h"
+
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/file.h>
@@ -13,7 +14,6 @@
 #include <fstream>
 
 #include "platform/processes/argument_list.h"
-#include "platform/processes/process.h"
 #include "platform/settings.h"
 #include "platform/threads/thread.h"
 
@@ -103,19 +103,6 @@ InstanceLock::InstanceLock() {
   }
   // Where there can be no lock file the program starts all the same.
   first_ = flock(descriptor_.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
-}
-
-bool restart_computer() {
-  return setting_is_on("panel_computer") && run({"systemctl", "reboot"}).succeeded();
-}
-
-bool power_off_computer() {
-  return setting_is_on("panel_computer") && run({"systemctl", "poweroff"}).succeeded();
-}
-
-RunResult set_computer_clock(std::int64_t seconds) {
-  if (!setting_is_on("panel_computer")) return {RunResult::Outcome::not_permitted};
-  return run({"date", "--utc", "--set=@" + std::to_string(seconds)});
 }
 
 namespace {

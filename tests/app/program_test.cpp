@@ -11,6 +11,7 @@
 #include "platform/files/files.h"
 #include "platform/network/socket.h"
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "support/eventually.h"
 #include "support/host/reserved_port.h"
 #include "support/host/temporary_folder.h"

@@ -11,6 +11,7 @@
 
 #include "frameworklib/http/web.h"
 #include "platform/files/files.h"
+#include "platform/processes/program.h"
 #include "simulation/machines/start_files.h"
 #include "support/eventually.h"
 #include "support/host/all_cores.h"

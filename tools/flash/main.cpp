@@ -4,7 +4,7 @@
 #include <csignal>
 #include <iostream>
 
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "tools/flash/download.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "frameworklib/core/log/logger.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/text.h"
 
 namespace {

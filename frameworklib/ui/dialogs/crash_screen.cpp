@@ -14,6 +14,7 @@
 #include "frameworklib/ui/window/display.h"
 #include "platform/processes/crash.h"
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 
 namespace {
 

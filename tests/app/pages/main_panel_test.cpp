@@ -12,7 +12,7 @@
 #include "model/words/job_state.h"
 #include "model/words/machine_state.h"
 #include "model/words/shared_variables.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "support/test_program.h"
 
 using enum MachineStateCode;

@@ -18,6 +18,7 @@
 #include "model/words/job_state.h"
 #include "platform/files/files.h"
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "simulation/machines/start_files.h"
 
 namespace fs = std::filesystem;

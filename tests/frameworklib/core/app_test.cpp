@@ -9,6 +9,7 @@
 #include "last_log_line.h"
 #include "platform/files/files.h"
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/settings.h"
 #include "support/host/temporary_folder.h"
 #include "upgrade/upgradelib.h"

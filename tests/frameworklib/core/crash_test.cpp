@@ -8,6 +8,7 @@
 
 #include "platform/files/files.h"
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/text.h"
 #include "support/host/temporary_folder.h"
 

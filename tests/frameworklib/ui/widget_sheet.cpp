@@ -12,7 +12,7 @@
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel.h"
 #include "offscreen_application.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 
 namespace {
 
@@ -157,7 +157,7 @@ void DrawLists(Sheet& sheet, int y) {
     TWFwidget& line = sheet.Add(left + 470, y + 23 * i, 480, 23, "", "", UI_LABEL | UI_LEFT);
     line.SetColumns({{100, 0}, {70, 2}, {0, 0}});
     line.SetFillColor(i == 0 ? 200 : 220, 220, i == 0 ? 250 : 220, i % 2 == 0 ? 128 : 64);
-    line.SetPlainText(i == 0 ? " Date|meters |  Name" : " 12/03/24|118.2 |  Curtain, blue flowers");
+    line.ShowText(i == 0 ? " Date|meters |  Name" : " 12/03/24|118.2 |  Curtain, blue flowers");
   }
   constexpr std::array alignments = {"bottom left",      "bottom centre",
                                      "bottom right",     "left",

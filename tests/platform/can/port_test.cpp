@@ -14,6 +14,7 @@
 #include "platform/can/interface.h"
 #include "platform/clock.h"
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/settings.h"
 #include "support/eventually.h"
 #include "support/host/temporary_folder.h"

@@ -4,7 +4,7 @@
 
 #include <filesystem>
 
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "support/host/temporary_folder.h"
 
 namespace {

@@ -11,6 +11,7 @@
 
 #include "platform/clock.h"
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 
 namespace {
 

@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "platform/processes/program.h"
 #include "platform/settings.h"
 #include "support/eventually.h"
 #include "support/host/system_commands.h"
@@ -253,18 +254,6 @@ TEST(OwnProcess, RestartsAsIfStartedAnew) {
 TEST(OwnProcess, LeavesItsRestartToASupervisor) {
   const plat::SettingOverride supervised("supervised", "on");
   EXPECT_EXIT(plat::restart_self(), testing::ExitedWithCode(3), "");
-}
-
-TEST(OwnProcess, SwitchesOnlyThePanelComputer) {
-  const SystemCommands system({{"systemctl", "exit 0"}});
-  EXPECT_FALSE(plat::restart_computer());
-  EXPECT_FALSE(plat::power_off_computer());
-  EXPECT_EQ(system.calls(), "");
-
-  const plat::SettingOverride panel("panel_computer", "on");
-  EXPECT_TRUE(plat::restart_computer());
-  EXPECT_TRUE(plat::power_off_computer());
-  EXPECT_EQ(system.calls(), "systemctl reboot\nsystemctl poweroff\n");
 }
 
 TEST(OwnProcess, IsAskedToEnd) {

@@ -6,6 +6,7 @@
 
 #include "machine_bench.h"
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "simulation/bus/connection.h"
 #include "support/eventually.h"
 #include "support/machine_network.h"

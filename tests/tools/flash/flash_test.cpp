@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "platform/can/bus.h"
+#include "platform/processes/program.h"
 #include "simulation/bus/boot_loader.h"
 #include "simulation/devices/legacy/ink_unit.h"
 #include "support/eventually.h"

@@ -12,7 +12,7 @@
 #include "frameworklib/automation/canopen/icop.h"
 #include "frameworklib/automation/canopen/libraries.h"
 #include "platform/can/bus.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/settings.h"
 #include "simulation/bus/can_node.h"
 #include "support/eventually.h"

@@ -11,7 +11,7 @@
 #include "frameworklib/automation/softplc/plc_bus.h"
 #include "frameworklib/automation/softplc/plc_device.h"
 #include "platform/files/files.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/text.h"
 #include "simulation/devices/controllers/soft_plc.h"
 #include "support/eventually.h"

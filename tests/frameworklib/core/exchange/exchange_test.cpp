@@ -16,6 +16,7 @@
 #include "platform/clock.h"
 #include "platform/network/socket.h"
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "platform/settings.h"
 #include "support/eventually.h"
 #include "support/host/reserved_port.h"

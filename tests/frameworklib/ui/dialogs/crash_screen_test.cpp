@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "support/host/temporary_folder.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "frameworklib/automation/softplc/plc_bus.h"
 #include "frameworklib/http/resource.h"
 #include "frameworklib/ui/monitors/auto_monitor.h"
-#include "platform/processes/process.h"
+#include "platform/processes/program.h"
 #include "simulation/devices/controllers/soft_plc.h"
 #include "support/host/own_areas.h"
 #include "support/rig.h"
