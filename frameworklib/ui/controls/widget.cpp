@@ -145,10 +145,6 @@ int TWFwidget::SetText(const char* format, ...) {
   return static_cast<int>(kept.size());
 }
 
-void TWFwidget::SetPlainText(std::string_view text) {
-  PutText(text, true);
-}
-
 void TWFwidget::ShowText(std::string_view text) {
   PutText(text, false);
 }

@@ -45,9 +45,7 @@ class TWFwidget {
   /// Formats as printf does. A field that is bound to a parameter also writes the parameter; other kinds
   /// translate the text.
   int SetText(const char* format, ...) __attribute__((format(printf, 2, 3)));
-  /// The same with a text that is data.
-  void SetPlainText(std::string_view text);
-  /// Only shows the text: for read-outs whose control has a parameter.
+  /// Only shows the text, as it stands: for read-outs whose control has a parameter.
   void ShowText(std::string_view text);
   void SetCaption(std::string_view text, bool force);
   void RefreshValue();

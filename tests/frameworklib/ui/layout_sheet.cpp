@@ -125,7 +125,7 @@ void FewUnits(Sheet& sheet) {
 
 void ManyUnits(Sheet& sheet) {
   TWFwidget& status = AddMainPage(sheet, true);
-  status.SetPlainText("Winder not ready");
+  status.ShowText("Winder not ready");
   status.SetTextColor(255, 255, 0);
   const Unit units[] = {{"Widener", "40%", 1, UI_HOLD_TO_CLEAR},
                         {"Static bars", "75%"},

@@ -188,7 +188,7 @@ TEST_F(WidgetTest, IsDrawnOnlyWhenItChanges) {
   button.Draw();
   const std::array<std::function<void()>, 10> setters = {
       [&] { button.SetText("%s %d", "Head", 3); },
-      [&] { button.SetPlainText("100 %d"); },
+      [&] { button.ShowText("100 %d"); },
       [&] { button.SetState(1); },
       [&] { button.SetStateEx(0, 3, false); },
       [&] { button.SetIcon("Icon", false); },
@@ -220,7 +220,7 @@ class StatusPage : public TWFpage {
                         .width = 2,
                         .height = 1});
   }
-  void Refresh(bool) override { GetWidget(88).SetPlainText(status); }
+  void Refresh(bool) override { GetWidget(88).ShowText(status); }
 
   static inline std::string status = "Ready";
 };
@@ -239,17 +239,17 @@ TEST_F(WidgetTest, ShowsWhatAHiddenPageChanged) {
 TEST_F(WidgetTest, SecondLineChangesAloneAndTextsAreCutAtWholeCharacters) {
   TWFwidget& button = Add(1, UI_BUTTON, "<Clean all|heads>");
   EXPECT_EQ(button.GetCaption(), "Clean all\nheads");
-  button.SetPlainText("units");
+  button.ShowText("units");
   EXPECT_EQ(button.GetCaption(), "Clean all\nunits");
   EXPECT_GT(Ink(button), Ink(Add(2, UI_BUTTON, "units", 300)));
   const int both = Ink(button);
-  button.SetPlainText("");
+  button.ShowText("");
   EXPECT_GT(Ink(button), 0) << "the first line stays";
   EXPECT_LT(Ink(button), both);
 
   std::string long200;
   for (int i = 0; i < 200; ++i) long200 += "ü";
-  button.SetPlainText(long200);
+  button.ShowText(long200);
   EXPECT_EQ(button.GetRawCaption(), long200.substr(0, 2 * 159));
   EXPECT_EQ(button.SetText("%s", "%d"), 2);
   EXPECT_EQ(button.GetRawCaption(), "%d");
@@ -492,7 +492,7 @@ TEST_F(WidgetTest, LinkedWidgetStaysOnTheOneBelow) {
 TEST_F(WidgetTest, CaptionsFillTheirColumns) {
   TWFwidget& row = Add(90, UI_LABEL, "", 100, 100, 300, 23);
   row.SetColumns({{100, 0}, {70, 2}, {0, 1}});
-  row.SetPlainText("I|I|I");
+  row.ShowText("I|I|I");
   std::vector<int> inked;
   const QImage& picture = panel.Composition().Picture();
   for (int x = 0; x < 300; ++x) {
