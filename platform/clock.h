@@ -82,8 +82,8 @@ class TestClock {
   /// Sets the wall clock alone, as an operator does.
   void set_wall(WallTime time);
 
-  /// From now on the thread that made the clock never sleeps in sleep_ms or in a wait of wait.h. It calls
-  /// `pass` again and again instead, which moves the clock and does what the world does meanwhile.
+  /// From now on the thread that made the clock never sleeps in sleep_ms or in a wait of threads/wait.h. It
+  /// calls `pass` again and again instead, which moves the clock and does what the world does meanwhile.
   void on_wait(std::function<void()> pass);
 
   /// Moves time on in steps until `done` holds, while other threads react to it. False when it does not
