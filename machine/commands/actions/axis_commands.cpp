@@ -21,7 +21,7 @@ namespace {
   return axis && axis.driver->IsInCycle();
 }
 
-/// On the others neither wiper nor belt can be in the carriage's way.
+/// On the others the heads move at the height at which they print, where nothing is in their way.
 [[nodiscard]] bool LowersOntoCapping() {
   return !ModelIs(models::withLegacyCapping);
 }
@@ -40,7 +40,9 @@ namespace {
 
 /// What the heads would be lowered onto.
 [[nodiscard]] std::optional<MachineError> ObstacleAt(std::int32_t height) {
-  if (IsWiperInTheWay() && height < AboveWiping(-0.1)) return errorLoweringBlockedByWiper;
+  if (LowersOntoCapping() && IsWiperInTheWay() && height < AboveWiping(-0.1)) {
+    return errorLoweringBlockedByWiper;
+  }
   CTRL_UpdateEncoders();
   if (DistanceFromCapping() > XCounts(cappingTolerance) && height < AboveBelt(-0.1)) {
     return errorLoweringBlockedByBelt;
@@ -184,10 +186,8 @@ Result JogZ(const CommandArguments& arguments) {
 Result MoveZ(const CommandArguments& arguments) {
   const int height = arguments[0], mode = arguments[1];
   const bool isUnchecked = arguments[2] != 0;
-  if (LowersOntoCapping()) {
-    if (WiperLost != 0 && height != 0) return Refuse(errorWiperPositionUnknown);
-    if (const auto obstacle = isUnchecked ? std::nullopt : ObstacleAt(height)) return Refuse(*obstacle);
-  }
+  if (LowersOntoCapping() && WiperLost != 0 && height != 0) return Refuse(errorWiperPositionUnknown);
+  if (const auto obstacle = isUnchecked ? std::nullopt : ObstacleAt(height)) return Refuse(*obstacle);
   return StartMove(ThePlotter->ZAxis.Axis(), mode, height);
 }
 

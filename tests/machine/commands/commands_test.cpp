@@ -65,6 +65,7 @@ TEST_P(CommandsOfModel, JogWipeAndCap) {
   }
 
   ASSERT_TRUE(MoveX(Parm("Motion.Carriage.WipingPosition").GetInt()));
+  EXPECT_TRUE(IsRefused(machine, errorLoweringBlockedByBelt, CMD_Z_POSITION, {AboveBelt(-0.2)}));
   EXPECT_TRUE(CTRL_Execute(CMD_WIPING)) << "it waits by itself";
   ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
   ASSERT_TRUE(MoveX(CappingPosition()));
