@@ -55,6 +55,12 @@ void SwitchLamps(bool left, bool right) {
   Plotter.uvLamps.right = UvMachine && right;
 }
 
+/// As the page of the tests can ask for. The belt's moves do nothing then, and the external rolls must not
+/// turn for them.
+bool MediaStays() {
+  return Parm("TestWithoutFeeding").IsOn();
+}
+
 std::int32_t AdvanceSpeed() {
   return YSpeed(Parm("Motion.Belt.MaxSpeed").GetInt());
 }
@@ -201,6 +207,10 @@ bool JobMotion::JogCarriage(std::int32_t x) {
 
 std::optional<double> JobMotion::Advance() {
   if (!Proceed()) return std::nullopt;
+  if (MediaStays()) {
+    AverageProductionSpeed.Set(0);
+    return 0;
+  }
   const double advance = CompensatedAdvance(plan_.advance);
   UpdateExternalRolls(WithinAdvanceSpeed(MediaSpeed(advance, static_cast<double>(movedFor_) / 1000)));
 
@@ -226,7 +236,7 @@ bool JobMotion::RunOut() {
   // It can be 30 m: in pieces, so that a pause or an abort need not wait for all of it.
   const std::int32_t piece = YCounts(250);
   const int percent = Parm("Motion.Belt.SlowSpeed").GetInt();
-  std::int32_t left = YCounts(Parm("Settings.EndOfPrintFeeding").GetDouble());
+  std::int32_t left = MediaStays() ? 0 : YCounts(Parm("Settings.EndOfPrintFeeding").GetDouble());
   while (left > 0 && Proceed()) {
     UpdateExternalRolls(ThePlotter->belt.maxMediaSpeed * percent / 100);
     CurrentJob.slowFeed = true;

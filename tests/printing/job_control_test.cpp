@@ -327,6 +327,28 @@ TEST_F(JobsWithExternalRolls, TheRollsFollowALongFeedAtTheEnd) {
   EXPECT_TRUE(RollsAreManual());
 }
 
+TEST_F(JobsWithExternalRolls, ATestWithoutFeedingLeavesTheMediaWhereItIs) {
+  Parm("TestWithoutFeeding").SetInt(1);
+  Parm("Settings.EndOfPrintFeeding").SetInt(500);
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(4 * 108 * HeadRowCount);
+  Fed();
+  program.Give(ID_FULLDENSITY);
+  double tightest = 0;
+  const auto hasEnded = [&] {
+    tightest = std::max(tightest, ThePlotter->extWinder.dancer.GetValue());
+    return !JobRuns();
+  };
+  ASSERT_TRUE(program.RunUntil([] { return JobIsPrinting(); }));
+  ASSERT_TRUE(program.RunUntil(hasEnded, 600'000));
+  EXPECT_NEAR(tightest, ThePlotter->extWinderManager.setPoint, 3)
+      << "the winder turns though the belt stands";
+  EXPECT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 0, 1);
+  EXPECT_EQ(PrintedSwathes, 4);
+  EXPECT_EQ(LastJob().printedLength, 0);
+}
+
 TEST_F(JobsWithExternalRolls, ANewRollJoinsTheJobAndWithoutOneTheRollsAreGivenBack) {
   const auto runOutOfMedia = [&](int pauses) {
     program.Do("set media 0");
