@@ -86,11 +86,9 @@ CommandRow JogRow(ControlId id, DualZaxis::Axis motor, TWFdirection direction) {
 }  // namespace
 
 void UI_PAGE_AdvancedZdiag::Declare(PageBuilder& page) {
-  page.Add(ID_TEXT1[0].Named("ID_TEXT1"), "Linked motor control", UI_FONT_MEDIUM, {driveRowLeft, 0, 5, 0.5});
-  page.Add(ID_TEXT1[1].Named("ID_TEXT2"), "Machine front - Fabric exit", UI_FONT_MEDIUM,
-           {driveRowLeft, 2.5, 5, 0.5});
-  page.Add(ID_TEXT1[2].Named("ID_TEXT3"), "Machine back - Fabric entry", UI_FONT_MEDIUM,
-           {driveRowLeft, 6, 5, 0.5});
+  page.Add(ID_TEXT1, "Linked motor control", UI_FONT_MEDIUM, {driveRowLeft, 0, 5, 0.5});
+  page.Add(ID_TEXT2, "Machine front - Fabric exit", UI_FONT_MEDIUM, {driveRowLeft, 2.5, 5, 0.5});
+  page.Add(ID_TEXT3, "Machine back - Fabric entry", UI_FONT_MEDIUM, {driveRowLeft, 6, 5, 0.5});
 
   const TWFdrvPtr drive = ThePlotter->ZAxis.Get();
   declaredCodes_.clear();

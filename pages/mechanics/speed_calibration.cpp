@@ -7,9 +7,13 @@
 namespace {
 
 constexpr const char* pageName = "SpeedCalibration";
-constexpr const char* steps[] = {
-    "Std. Speed Fwd. Calibration: ", "Std. Speed Rev. Calibration: ", "High Speed Fwd. Calibration: ",
-    "High Speed Rev. Calibration: ", "Max. Speed Fwd. Calibration: ", "Max. Speed Rev. Calibration: ",
+constexpr struct {
+  ControlId id;
+  const char* caption;
+} steps[] = {
+    {ID_TEXT1, "Std. Speed Fwd. Calibration: "}, {ID_TEXT2, "Std. Speed Rev. Calibration: "},
+    {ID_TEXT3, "High Speed Fwd. Calibration: "}, {ID_TEXT4, "High Speed Rev. Calibration: "},
+    {ID_TEXT5, "Max. Speed Fwd. Calibration: "}, {ID_TEXT6, "Max. Speed Rev. Calibration: "},
 };
 
 bool isRunning = false;
@@ -29,7 +33,9 @@ void UI_PAGE_SpeedCalibration::Calibrate() {
 
 void UI_PAGE_SpeedCalibration::Declare(PageBuilder& page) {
   constexpr std::uint32_t text = UI_SHADOW | UI_FONT_BIG;
-  for (double y = 1; const char* step : steps) page.Label(step, text | UI_RIGHT, {1, y++, 4.5, 1});
+  for (double y = 1; const auto& [id, caption] : steps) {
+    page.Add(id, caption, text | UI_RIGHT, {1, y++, 4.5, 1});
+  }
   for (int i = 0; i < ID_TEXT11.count; ++i)
     page.Add(ID_TEXT11[i], "", text | UI_LEFT, {5.5, 1.0 + i, 1.5, 1});
   page.Add(ID_CARRIAGE_SPEED_CALIBRATION_DONE, Icon("Icon_Back"), UI_BUTTON, {0, 9, 1, 1});
