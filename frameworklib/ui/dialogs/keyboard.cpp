@@ -1,5 +1,4 @@
 #include "frameworklib/ui/dialogs/keyboard.h"
-#include "frameworklib/core/app.h"
 
 #include <fmt/format.h>
 
@@ -10,6 +9,7 @@
 #include <span>
 #include <vector>
 
+#include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/ui/controls/style.h"
