@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 // In real time.
 constexpr auto longest_step = 20ms;
-constexpr auto step_without_cycle = 1ms;
+constexpr auto longest_look_period = 1ms;
 constexpr auto look_period = 20us;
 constexpr auto creep_period = 10ms;
 
@@ -83,7 +83,7 @@ void Stepper::let_threads_catch_up() {
   const auto limit = std::chrono::steady_clock::now() + steps_between_rests * longest_step;
   for (auto pause = look_period; !threads_.others_sleep() && std::chrono::steady_clock::now() < limit;) {
     std::this_thread::sleep_for(pause);
-    pause = std::min<std::chrono::microseconds>(2 * pause, step_without_cycle);
+    pause = std::min<std::chrono::microseconds>(2 * pause, longest_look_period);
   }
 }
 
@@ -97,7 +97,11 @@ void Stepper::step() {
   clock_.advance_ms(step_ms);
   machine_.turn();
   if (!cycles_) return;
-  if (!before) return std::this_thread::sleep_for(step_without_cycle);
+  if (!before) {
+    // What starts the machine talks to its devices, and a thread that a socket wakes may not be awake yet.
+    std::this_thread::sleep_for(look_period);
+    return let_threads_catch_up();
+  }
   while (cycles_() == before && std::chrono::steady_clock::now() < limit) {
     std::this_thread::sleep_for(look_period);
   }

@@ -21,8 +21,8 @@ class Stepper {
  public:
   static constexpr int step_ms = 5;
 
-  /// Counts the program's automation cycles; none while no cycle runs, when each step takes a real
-  /// millisecond so that the program's start can follow. Called on the thread that steps:
+  /// Counts the program's automation cycles; none while no cycle runs, when each step waits for all other
+  /// threads, so that the program's start can follow. Called on the thread that steps:
   ///
   ///     [&]() -> std::optional<std::uint32_t> {
   ///       if (!automation.IsRunning()) return std::nullopt;
