@@ -4,7 +4,8 @@ set(ELK_SANITIZE "" CACHE STRING "Sanitizers, as -fsanitize= takes them")
 
 find_program(CCACHE ccache)
 if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+  # Without these it keeps nothing that was compiled with precompiled headers.
+  set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
 endif()
 
 # Linking the many test programs takes most of a small rebuild's time.
@@ -23,6 +24,20 @@ if(ELK_SANITIZE)
                                                -fno-sanitize-recover=undefined)
   target_link_options(house_flags INTERFACE -fsanitize=${ELK_SANITIZE})
 endif()
+
+# house_headers(TARGET [HEADER...])
+#
+# Parses the headers that nearly every file reads, and those named, once for the whole target. That takes as long
+# as it saves in a few files, so a small target goes without.
+function(house_headers target)
+  get_target_property(sources ${target} SOURCES)
+  list(LENGTH sources count)
+  if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND count GREATER 12)
+    target_compile_options(${target} PRIVATE -fpch-preprocess)
+    target_precompile_headers(${target} PRIVATE <algorithm> <array> <chrono> <filesystem> <functional> <map> <memory>
+                              <mutex> <optional> <string> <thread> <vector> <fmt/format.h> ${ARGN})
+  endif()
+endfunction()
 
 # elk_layer(FOLDER [USES LAYER...] [LIBRARIES LIBRARY...] [QT_SOURCES FILE...])
 #
@@ -69,6 +84,7 @@ function(elk_tests folder)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*_test.cpp)
   add_executable(${target} ${sources})
   target_link_libraries(${target} PRIVATE ${TEST_USES} test_support GTest::gmock house_flags)
+  house_headers(${target} <gmock/gmock.h>)
   if(TEST_PROGRAMS)
     add_dependencies(${target} ${TEST_PROGRAMS})
   endif()
