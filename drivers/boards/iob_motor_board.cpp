@@ -1,5 +1,6 @@
 #include "drivers/boards/iob_motor_board.h"
 
+#include <algorithm>
 #include <utility>
 
 using namespace motor_board;
@@ -86,6 +87,7 @@ void IobMotorBoard::Process() {
   if (Logs(logWords)) LogChangedWords();
   commands_.Set(command::unlockBrake, axes[0].unlockBrake != 0);
   if (state_.Is(State::idle) && !ServeOwnRequest()) BeginNextRequest();
+  FollowWithdrawal();
   RunState();
   AcknowledgeError();
 }
@@ -169,6 +171,19 @@ void IobMotorBoard::RunState() {
     default:
       return RunOwnState();
   }
+}
+
+void IobMotorBoard::FollowWithdrawal() {
+  // A jog ends by its own commands, and these states by themselves.
+  constexpr State endings[] = {State::idle, State::homeEnd, State::moveEnd, State::moveResetEncoder};
+  const bool isHoming = request_.motion == TWFmotion::home;
+  if (!(isHoming || request_.motion == TWFmotion::move) || std::ranges::count(endings, state_.Get()) != 0)
+    return;
+  const Request now = CurrentRequest(0, request_.motion);
+  if (now.ticket != request_.ticket || now.on) return;
+  commands_.Set(command::run, false);
+  failure_ = isHoming ? errorHomeTimeout : errorMoveTimeout;
+  state_.Go(isHoming ? State::homeEnd : State::moveEnd);
 }
 
 void IobMotorBoard::AcknowledgeError() {

@@ -86,6 +86,8 @@ class IobMotorBoard : public IobBoard {
   void BeginNextRequest();
   void RunState();
   void AcknowledgeError();
+  /// Breaks the motion off when it was abandoned.
+  void FollowWithdrawal();
 
   void WaitForHomeBegin();
   void WaitForHomeEnd();

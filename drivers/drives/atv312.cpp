@@ -182,6 +182,10 @@ void ATV312::RunJog() {
         state_.Go(State::waitRelease);
       } else if (!status_.IsSet(actualSpeed)) {
         state_.Go(State::end);
+      } else if (state_.HasLasted(longestStopMs)) {
+        commands_.Set(controlWord, control::off);
+        EndJog(errorJogTimeout);
+        state_.Go(State::idle);
       }
       return;
     case State::end:

@@ -52,9 +52,9 @@ void InverterDrive::LogJogRequest(int speed) const {
   Log(logProgress, "%s Jog Request Speed=%d", IsForward() ? "Positive" : "Negative", speed);
 }
 
-void InverterDrive::EndJog() {
-  Log(logProgress, "Jog Execution done");
-  Finish(0, jog_.ticket);
+void InverterDrive::EndJog(int code) {
+  Log(logProgress, code == 0 ? "Jog Execution done" : "Jog Execution End Timeout!");
+  Finish(0, jog_.ticket, code);
 }
 
 std::int16_t InverterDrive::SpeedWord(std::int64_t speed) {

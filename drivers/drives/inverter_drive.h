@@ -30,7 +30,9 @@ class InverterDrive : public FieldDriver {
   [[nodiscard]] bool IsJogHeld();
   [[nodiscard]] bool IsForward() const { return axes[0].jogDirection != directionReverse; }
   void LogJogRequest(int speed) const;
-  void EndJog();
+  void EndJog(int code = 0);
+  /// For a released motor to stand. One that does not loses its power, and the jog fails.
+  static constexpr int longestStopMs = 30'000;
 
   /// The nearest that a speed word can hold: its low bits might mean the other direction.
   [[nodiscard]] static std::int16_t SpeedWord(std::int64_t speed);

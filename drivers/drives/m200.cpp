@@ -229,8 +229,11 @@ void M200::RunJog() {
     case State::jogWaitRelease:
       return WaitForRelease();
     case State::jogWaitEnd:
-      if (!status_.IsSet(frequency) && status_.IsSet(atZero)) state_.Go(State::jogEnd);
-      return;
+      if (!status_.IsSet(frequency) && status_.IsSet(atZero)) return state_.Go(State::jogEnd);
+      if (!state_.HasLasted(longestStopMs)) return;
+      commands_.Set(enable, false);
+      state_.Go(State::idle);
+      return EndJog(errorJogTimeout);
     case State::jogEnd:
       // First, so that it does not seem to jog to those who are let go.
       state_.Go(State::idle);

@@ -190,10 +190,18 @@ bool ServoDrive::HaltIfAsked() {
 void ServoDrive::StepHalt() {
   // A jog or torque that is asked for again meanwhile is halted with it.
   if (request_.motion != TWFmotion::move) TakeOver(0, request_);
-  if (!HasHalted()) return LimitStop(errorDriverHalted);
+  HasHalted() ? EndHalted() : LimitStop(errorDriverHalted);
+}
+
+void ServoDrive::EndHalted() {
   Log(logProgress, "Halt done!");
-  Fail(errorDriverHalted);
+  IsAbandoned() ? End() : Fail(errorDriverHalted);
   HaltedControl() == control::off ? SwitchOff() : SetControl(HaltedControl());
+}
+
+void ServoDrive::FollowWithdrawal() {
+  const Request now = CurrentRequest(0, request_.motion);
+  if (now.ticket == request_.ticket) request_.on = now.on;
 }
 
 void ServoDrive::AwaitStop(Phase phase) {

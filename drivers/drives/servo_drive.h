@@ -19,7 +19,8 @@
 ///   software limits is a move to the limit (a jog-position); an absolute move becomes its new target.
 /// - A jog or torque lets its waiter go when it begins. While it runs it follows the axis's `jogSpeed`, which
 ///   may have a sign, or `torqueSetPoint`, and the direction.
-/// - The command Halt and an axis reset stop all but a homing, with error 512.
+/// - The command Halt and an axis reset stop whatever turns the motor, with error 512. A move or homing that
+///   was abandoned stops in the same way, and raises nothing.
 /// - The idle axis has power while the command Power is set, and for "PowerTimeout" after it.
 ///
 /// Keys of SetConfig: "ConfigFile" {file}, "EncoderScaling" {revolutions, units}, "PowerTimeout" {ms},
@@ -160,7 +161,9 @@ class ServoDrive : public FieldDriver {
   [[nodiscard]] bool HasLasted(std::int64_t ms) { return state_.HasLasted(ms); }
   /// True when it has begun a halt because one is asked for.
   bool HaltIfAsked();
-  [[nodiscard]] bool IsHaltAsked() const { return axis_.halt != 0 || axis_.resetRequest != 0; }
+  [[nodiscard]] bool IsHaltAsked() const {
+    return axis_.halt != 0 || axis_.resetRequest != 0 || IsAbandoned();
+  }
   /// To a phase in which the drive stops by itself, and is given the axis's time-out for it.
   void AwaitStop(Phase phase);
   /// These two give the machine up with the error when the drive has taken too long.
@@ -234,13 +237,22 @@ class ServoDrive : public FieldDriver {
   [[nodiscard]] bool Enter(TWFmotion machine, Phase phase);
   void Step();
   void StepHalt();
+  void EndHalted();
+  /// Of a move or homing, which only ends before its time when nobody waits for it any more.
+  void FollowWithdrawal();
+  [[nodiscard]] bool IsAbandoned() const {
+    return !request_.on && (request_.motion == TWFmotion::move || request_.motion == TWFmotion::home);
+  }
   void EndByFault();
   void GiveUp(TWFdriverError error);
 
   void TakeHomePosition();
   void StepHoming();
+  /// One on the spot turns nothing, and goes on.
+  [[nodiscard]] bool MustHomingStop() const { return IsHaltAsked() && !homePosition_; }
   [[nodiscard]] bool SetHomePosition();
   void WaitForHomingStart();
+  void WaitForHomingEnd();
   void RestoreHomingMethod();
 
   void FollowHeldRequest();

@@ -25,10 +25,12 @@ void ServoDrive::TakeHomePosition() {
 }
 
 void ServoDrive::StepHoming() {
+  FollowWithdrawal();
   switch (GetPhase()) {
     case Phase::init:
       return SetHomePosition() ? PowerUpHoming() : Fail(errorHomeNotStarted);
     case Phase::waitMode:
+      if (MustHomingStop()) return EndHalted();
       if (IsInMode(modeHoming)) {
         Log(logSteps, "Home OpMode ok");
         SetControl(control::enabled | control::start);
@@ -38,10 +40,7 @@ void ServoDrive::StepHoming() {
     case Phase::waitStart:
       return WaitForHomingStart();
     case Phase::run:
-      if (Shows(status::targetReached)) return Go(Phase::end);
-      if (!HasLasted(axis_.timeout)) return;
-      Log(logFaults, "Home Execution Timeout");
-      return Fail(errorHomeTimeout);
+      return WaitForHomingEnd();
     case Phase::end:
       CompleteHoming();
       return End();
@@ -70,6 +69,20 @@ void ServoDrive::WaitForHomingStart() {
   if (!HasLasted(longestWaitMs)) return;
   Log(logFaults, "Home Execution Begin Timeout");
   Fail(errorHomeNotStarted);
+}
+
+void ServoDrive::WaitForHomingEnd() {
+  const bool isHalted = (Control() & control::halt) != 0;
+  if (Shows(status::targetReached)) {
+    // Of a halted drive it says no more than that the motor stands.
+    isHalted ? EndHalted() : Go(Phase::end);
+  } else if (HasLasted(axis_.timeout)) {
+    Log(logFaults, "Home Execution Timeout");
+    Fail(errorHomeTimeout);
+  } else if (MustHomingStop() && !isHalted) {
+    ChangeControl(control::halt);
+    Log(logFaults, "Halt raised!");
+  }
 }
 
 void ServoDrive::RestoreHomingMethod() {

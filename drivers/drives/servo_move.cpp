@@ -24,7 +24,7 @@ void ServoDrive::StepPositioning() {
     default:
       break;
   }
-  if (IsJogPosition()) FollowJogPosition();
+  IsJogPosition() ? FollowJogPosition() : FollowWithdrawal();
   FollowMoveRequest();
   const bool hasSetPoint = GetPhase() == Phase::waitStart || GetPhase() == Phase::run;
   if (IsReleased() && !hasSetPoint) return Go(Phase::end);

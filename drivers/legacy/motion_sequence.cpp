@@ -54,6 +54,11 @@ void MotionSequence::Go(State next) {
 }
 
 void MotionSequence::Command(bool first, bool second) {
+  // Once begun, the unit knows no way to break it off.
+  if (const TWFrequest now = unit_.CurrentRequest(layout_.axis, layout_.motion);
+      now.ticket == request_.ticket && !now.on) {
+    return End();
+  }
   unit_.Out(layout_.first, first);
   unit_.Out(layout_.second, second);
   Go(State::waitBegin);

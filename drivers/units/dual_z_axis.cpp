@@ -276,6 +276,22 @@ void DualZaxis::Torque(int axis, bool on, int direction, std::int32_t torque, st
   if (on) Await(axis);
 }
 
+void DualZaxis::Stop(int axis) {
+  DropWaitingJog();
+  for (const TWFdrvPtr& motor : MotorsOf(axis)) motor->Stop(0);
+}
+
+void DualZaxis::StopWith(int axis, std::int32_t position) {
+  DropWaitingJog();
+  for (const TWFdrvPtr& motor : MotorsOf(axis)) motor->StopWith(position);
+}
+
+void DualZaxis::Abandon(int axis) {
+  DropWaitingJog();
+  for (const TWFdrvPtr& motor : MotorsOf(axis)) motor->Abandon(0);
+  if (axis == joint) TWFdrv::Abandon(joint);
+}
+
 void DualZaxis::SetEncoderRefresh(std::int32_t ms) {
   for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->axes[0].encoderRefresh = ms;
 }

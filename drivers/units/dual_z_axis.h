@@ -24,7 +24,7 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
   bool ResetFault() override;
 
-  using TWFdrv::Jog, TWFdrv::Move, TWFdrv::Torque;
+  using TWFdrv::Jog, TWFdrv::Move, TWFdrv::StopWith, TWFdrv::Torque;
   /// The motors keep their own speed and ramps.
   void Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec) override;
   bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
@@ -34,6 +34,9 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   void Home(int axis, std::int32_t value1, std::int32_t value2) override;
   /// The motors refuse it.
   void Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp) override;
+  void Stop(int axis) override;
+  void StopWith(int axis, std::int32_t position) override;
+  void Abandon(int axis) override;
   [[nodiscard]] bool IsRequested(int axis, TWFmotion motion) const override;
 
   void Process() override;

@@ -125,6 +125,11 @@ bool WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t spee
   return TWFdrv::Move(raise, mode, target, speed, acc, dec, extra);
 }
 
+void WasherUnit::Abandon(int axis) {
+  TWFdrv::Abandon(axis);
+  if (axis == whole) TWFdrv::Abandon(raise);
+}
+
 std::optional<TWFdrv::Request> WasherUnit::NextOf(Axis axis, TWFmotion motion) {
   const std::optional<Request> next = NextRequest(axis);
   if (!next || next->motion == motion) return next;
@@ -205,6 +210,8 @@ void WasherUnit::WaitForArrival() {
   constexpr int longestMs = 10'000;
   const bool isLate = raise_.HasLasted(longestMs);
   if (isLate) SetAxisError(raise, errorMoveTimeout);
+  // A drawer that was held back must not rise when somebody frees it.
+  if (isLate || !IsMoving(raise)) words.WasherRaiseOutput = 0;
   if (isLate || words.WasherUpInput == words.WasherRaiseOutput) raise_.Go(RaiseState::done);
 }
 

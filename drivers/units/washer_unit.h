@@ -35,6 +35,7 @@ class WasherUnit : public CompositeDriver {
   void Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec) override;
   bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
             std::int32_t extra) override;
+  void Abandon(int axis) override;
   /// The brushes, whatever the axis.
   [[nodiscard]] bool IsJogging(int /*axis*/) const override { return motor_->IsJogging(0); }
 

@@ -67,7 +67,10 @@ plat::Event diametersEvent(plat::Event::Reset::manual, true);
 
 plat::Shared<bool> hasEvents;  ///< the machine was started once
 std::array<plat::Shared<Result>, commandCount> results;
-std::array<std::atomic<std::thread::id>, static_cast<std::size_t>(Lane::none) + 1> claimants;
+constexpr std::size_t laneCount = static_cast<std::size_t>(Lane::none) + 1;
+std::array<std::atomic<std::thread::id>, laneCount> claimants;
+/// The lane's last command was given while an error was pending.
+std::array<plat::Shared<bool>, laneCount> isAnswerToError;
 
 [[nodiscard]] bool IsCommand(int code) {
   return code >= 0 && code < commandCount;
@@ -75,6 +78,10 @@ std::array<std::atomic<std::thread::id>, static_cast<std::size_t>(Lane::none) + 
 
 [[nodiscard]] std::atomic<std::thread::id>& ClaimantOf(int code) {
   return claimants[static_cast<std::size_t>(commands[code].lane)];
+}
+
+[[nodiscard]] plat::Shared<bool>& AnswersError(int code) {
+  return isAnswerToError[static_cast<std::size_t>(commands[code].lane)];
 }
 
 /// Keeps other threads from a command's lane while it lives.
@@ -159,6 +166,7 @@ struct Completion {
   // These are over with their actions. All other events are reset by the requests that the actions make.
   const bool lastsForItsAction = code == CMD_MEDIA_FEED || code == CMD_UW_FIND_DIAMETERS;
   if (lastsForItsAction) completion.event->reset();
+  AnswersError(code) = ErrorEvent().is_set();
   const Result result = results[code] = commands[code].action(arguments);
   if (lastsForItsAction) completion.event->set();
   return result;
@@ -188,11 +196,15 @@ struct Completion {
   return (results[code].compare_exchange(known, end) ? end : known) == Result::done;
 }
 
-/// The next command of its lane is accepted, although this one has not ended.
-bool GiveUp(int code, const Completion& completion, const char* reason) {
-  TWFlogger::Printf(ControlLog(), "Wait pending %s = %s", CommandName(code), reason);
+/// The next command of its lane is accepted, although this one has not ended. The axis stops, and does not go
+/// on later when somebody frees it.
+bool GiveUp(int code, const Completion& completion, bool isTimeout = false) {
+  TWFlogger::Printf(ControlLog(), "Wait pending %s = %s", CommandName(code), isTimeout ? "TIMEOUT" : "ERROR");
   if (!completion.event->is_set() && code != CMD_ERROR) {
     results[code] = Result::failed;
+    // No wait lasts while an error is pending, but what is begun then gets the heads out of the way.
+    const bool mayGoOn = !isTimeout && AnswersError(code);
+    if (completion.axis && !mayGoOn) completion.axis.driver->Abandon(completion.axis.index);
     completion.event->set();
   }
   CTRL_AfterWait(code);
@@ -250,8 +262,8 @@ bool CTRL_WaitPending(int code, int seconds) {
   constexpr std::size_t byCommand = 1;
   const auto ending = WaitForAny({&ErrorEvent(), completion.event, &ThePlotter->StoppedEvent()},
                                  seconds > 0 ? seconds * 1000 : plat::forever);
-  if (ending != byCommand) return GiveUp(code, completion, ending ? "ERROR" : "TIMEOUT");
-  if (!HasSucceeded(code, completion)) return GiveUp(code, completion, "ERROR");
+  if (ending != byCommand) return GiveUp(code, completion, !ending);
+  if (!HasSucceeded(code, completion)) return GiveUp(code, completion);
   CTRL_AfterWait(code);
   TWFlogger::Printf(ControlLog(), "Wait pending %s = DONE", CommandName(code));
   return true;

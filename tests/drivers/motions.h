@@ -22,6 +22,7 @@ enum class Trouble {
   halt,
   fault,
   blocked,
+  abandoned,  ///< blocked, and nobody waits any more
   cable,
   cycleEnds,
 };

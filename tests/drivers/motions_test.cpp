@@ -14,7 +14,8 @@ using enum TWFmotion;
 
 constexpr TWFmotion allMotions[] = {home, move, torque, jog};
 constexpr const char* motionNames[] = {"Home", "Move", "Torque", "Jog"};
-constexpr const char* troubleNames[] = {"", "NewRequest", "Halt", "Fault", "Blocked", "Cable", "CycleEnds"};
+constexpr const char* troubleNames[] = {"",        "NewRequest", "Halt",  "Fault",
+                                        "Blocked", "Abandoned",  "Cable", "CycleEnds"};
 
 const char* NameOf(TWFmotion motion) {
   return motionNames[static_cast<int>(motion)];
@@ -84,6 +85,10 @@ class Trial {
     EXPECT_FALSE(axis_->driver->IsBusy(axis_->axis));
 
     if (row_.trouble == Trouble::cable) return;
+    if (row_.trouble == Trouble::abandoned) {
+      ExpectRest();
+      axis_->Block(false);
+    }
     if (row_.trouble == Trouble::halt) axis_->Halt(false);
     if (row_.trouble == Trouble::blocked) axis_->Block(false);
     ExpectRest();
@@ -137,6 +142,7 @@ class Trial {
     for (const MotionAdapter::Result& result : axis_->results) {
       if (result.motion == row_.motion && result.trouble == row_.trouble) return result.code;
     }
+    if (row_.trouble == Trouble::abandoned) return row_.motion == home ? errorHomeTimeout : errorMoveTimeout;
     return row_.trouble == Trouble::cable || row_.trouble == Trouble::cycleEnds ? MotionAdapter::letGo : 0;
   }
 
@@ -206,6 +212,10 @@ class Trial {
     if (row_.trouble == Trouble::halt) axis_->Halt(true);
     if (row_.trouble == Trouble::fault) axis_->Fault();
     if (row_.trouble == Trouble::blocked) axis_->Block(true);
+    if (row_.trouble == Trouble::abandoned) {
+      axis_->Block(true);
+      rig_.After(100, [this] { axis_->driver->Abandon(axis_->axis); });
+    }
     if (row_.trouble == Trouble::cable) axis_->PullCable();
     if (row_.trouble == Trouble::cycleEnds) rig_.Stop();
   }
@@ -255,8 +265,11 @@ std::vector<MotionCase> MotionCases(decltype(MotionCase::make) make, std::span<c
   std::vector<MotionCase> cases;
   for (const TWFmotion motion : allMotions) {
     const std::size_t troubles = Has(motions, motion) ? std::size(troubleNames) : 1;
-    for (std::size_t i = 0; i < troubles; ++i)
-      cases.push_back({make, motions, motion, static_cast<Trouble>(i)});
+    for (std::size_t i = 0; i < troubles; ++i) {
+      const auto trouble = static_cast<Trouble>(i);
+      // Nobody waits for a motion that is held.
+      if (trouble != Trouble::abandoned || !IsHeld(motion)) cases.push_back({make, motions, motion, trouble});
+    }
   }
   return cases;
 }

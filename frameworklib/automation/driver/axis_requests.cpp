@@ -4,10 +4,16 @@
 #include <span>
 #include <utility>
 
+#include "frameworklib/automation/driver/driver_errors.h"
+
 namespace {
 
 /// These last for as long as they are asked for; the others come to an end by themselves.
 constexpr TWFmotion heldMotions[] = {TWFmotion::torque, TWFmotion::jog};
+
+/// Of a motion that was abandoned, by its rank.
+constexpr int timeouts[] = {errorHomeTimeout, errorMoveTimeout, errorTorqueTimeout, errorJogTimeout,
+                            errorMoveTimeout};
 
 }  // namespace
 
@@ -40,7 +46,7 @@ TWFticket TWFaxisRequests::Enter(TWFmotion motion, bool on) {
 
   const TWFticket ticket = ++asked_ * kinds + kind;
   slots_[kind].request = {motion, ticket, on, axis_.moveMode, axis_.moveTarget};
-  slots_[kind].signalled = false;
+  slots_[kind].signalled = slots_[kind].abandoned = false;
   Waiter::Tickets tickets{};
   tickets[kind] = ticket;
   TieWaitersOfThisThread(tickets);
@@ -52,6 +58,19 @@ void TWFaxisRequests::Withdraw(TWFticket ticket) {
   const std::scoped_lock lock(mutex_);
   TWFrequest& request = slots_[KindOf(ticket)].request;
   if (request.ticket == ticket) request.on = false;
+}
+
+void TWFaxisRequests::Abandon() {
+  const std::scoped_lock lock(mutex_);
+  for (std::size_t kind = 0; kind < kinds; ++kind) {
+    Slot& slot = slots_[kind];
+    if (slot.request.ticket == 0 || slot.signalled) continue;
+    slot.request.on = false;
+    slot.signalled = slot.abandoned = true;
+    if (axis_.errorCode == 0) axis_.errorCode = timeouts[kind];
+    ReleaseWaiters(slot.request.ticket, timeouts[kind]);
+  }
+  UpdateEvent();
 }
 
 void TWFaxisRequests::Stop(TWFstopMode mode, std::optional<std::int32_t> value) {
@@ -105,6 +124,7 @@ void TWFaxisRequests::Finish(TWFticket ticket, int code) {
   const std::scoped_lock lock(mutex_);
   Slot& slot = slots_[KindOf(ticket)];
   if (ticket <= slot.finished) return;
+  if (code == 0 && slot.abandoned) code = timeouts[KindOf(ticket)];
   const int result = failure_ != 0 ? failure_ : code;
   if (failure_ == 0 && code != 0) axis_.errorCode = code;
   // A request may be refused beside the motion that runs, which keeps its error.

@@ -54,6 +54,8 @@ class TWFaxisRequests {
   }
   /// Does nothing when a newer request has taken its place.
   void Withdraw(TWFticket ticket);
+  /// Withdraws all that the axis is not done with. Whoever still waits for it is let go with a failure.
+  void Abandon();
   void Stop(TWFstopMode mode, std::optional<std::int32_t> value);
   /// After a stop: the axis is not done until all that is under way has ended.
   void AwaitRest();
@@ -107,6 +109,7 @@ class TWFaxisRequests {
   struct Slot {
     TWFrequest request;
     bool signalled = false;  ///< it goes on, but nobody need wait for it
+    bool abandoned = false;  ///< it fails, however the driver ends it
     TWFticket finished = 0;  ///< the last one of this kind that has ended
   };
 

@@ -157,6 +157,10 @@ class TWFdrv : public TWFerrorUnit {
   // These withdraw a jog. What they do to other motions is the driver's.
   virtual void Stop(int axis);
   virtual void StopWith(int axis, std::int32_t dec);
+  /// For who has waited in vain. What the axis is not done with fails, without an error being raised, and the
+  /// driver stops the motor as soon as the device lets it: one that is blocked must not go on to its target
+  /// when somebody frees it.
+  virtual void Abandon(int axis);
 
   // Questions. All build on IsRequested, which a driver made of others overrides.
   [[nodiscard]] virtual bool IsRequested(int axis, TWFmotion motion) const;

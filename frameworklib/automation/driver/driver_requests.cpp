@@ -103,6 +103,10 @@ void TWFdrv::StopWith(int axis, std::int32_t dec) {
   RequestsOf(axis).Stop(stopWithValue, dec);
 }
 
+void TWFdrv::Abandon(int axis) {
+  RequestsOf(axis).Abandon();
+}
+
 TWFdrv::Ticket TWFdrv::RequestOwn(int axis) {
   return RequestsOf(axis).Ask(TWFmotion::own, true, [](TWFaxis&) {});
 }

@@ -55,7 +55,10 @@ class Homing {
         &Homing::CheckBelt,       &Homing::OpenCapping,     &Homing::HomeX,      &Homing::Cap,
         &Homing::SetHeadHeight,   &Homing::AwaitMovingRoll,
     };
-    return std::ranges::all_of(steps, [this](auto step) { return !cancel_.is_set() && (this->*step)(); });
+    const bool isHomed =
+        std::ranges::all_of(steps, [this](auto step) { return !cancel_.is_set() && (this->*step)(); });
+    if (!isHomed && homingRoll_) homingRoll_->Abandon(PLOTTER::MovingRollAxis);
+    return isHomed;
   }
 
  private:

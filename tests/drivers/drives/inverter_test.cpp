@@ -35,8 +35,14 @@ struct InverterAxis : MotionAdapter {
 
   const std::shared_ptr<Model> inverter;
 };
-using Atv312Axis = InverterAxis<ATV312, sim::Atv312Inverter>;
-using M200Axis = InverterAxis<M200, sim::M200Inverter>;
+struct Atv312Axis : InverterAxis<ATV312, sim::Atv312Inverter> {
+  static constexpr int controlIndex = 0x6040, controlSubIndex = 0;
+  using InverterAxis::InverterAxis;
+};
+struct M200Axis : InverterAxis<M200, sim::M200Inverter> {
+  static constexpr int controlIndex = 0x2006, controlSubIndex = 42;
+  using InverterAxis::InverterAxis;
+};
 
 template <class Axis>
 struct InverterTest : testing::Test, Rig, Axis {
@@ -64,6 +70,27 @@ using UnidriveM200 = InverterTest<M200Axis>;
 
 INSTANTIATE_TEST_SUITE_P(ATV312, Motions, MotionCasesOf<Atv312Axis>(), MotionCaseName);
 INSTANTIATE_TEST_SUITE_P(M200, Motions, MotionCasesOf<M200Axis>(), MotionCaseName);
+
+template <class Axis>
+struct ReleasedInverter : InverterTest<Axis> {};
+using Inverters = testing::Types<Atv312Axis, M200Axis>;
+TYPED_TEST_SUITE(ReleasedInverter, Inverters);
+
+TYPED_TEST(ReleasedInverter, LosesItsPowerWhenItsMotorRunsOn) {
+  using Demand = sim::Inverter::Demand;
+  ASSERT_TRUE(this->Start());
+  this->Jog(directionForward, 300);
+  ASSERT_EQ(this->SettledRpm(), 300);
+  this->inverter->ignore(Demand::slow_down);
+  EXPECT_EQ(TWFauto_Jog(plat::forever, this->driver, 0, false, keepValue, keepValue, keepValue, keepValue),
+            axisFailed);
+  this->RunFor(10);
+  EXPECT_EQ(this->inverter->template get<std::uint16_t>(this->controlIndex, this->controlSubIndex) & 1, 0);
+  this->inverter->ignore(Demand::slow_down, false);
+  this->RunFor(1000);
+  this->Jog(directionForward, 450);
+  EXPECT_EQ(this->SettledRpm(), 450);
+}
 
 TEST_F(Atv312, WritesAndSavesOnlyWhatDiffersFromItsDictionary) {
   folder.write("u.ccr", "0x203C,  2, 2,1E,00\n0x203C,  3, 2,00,00\n");

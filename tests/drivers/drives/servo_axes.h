@@ -30,6 +30,7 @@ struct ServoAxis : MotionAdapter {
         {TWFmotion::move, Trouble::fault, errorDriver},
         {TWFmotion::jog, Trouble::fault, errorDriver},
         {TWFmotion::torque, Trouble::fault, errorDriver},
+        {TWFmotion::home, Trouble::halt, errorDriverHalted},
         {TWFmotion::move, Trouble::halt, errorDriverHalted},
         {TWFmotion::jog, Trouble::halt, errorDriverHalted},
         {TWFmotion::torque, Trouble::halt, errorDriverHalted},

@@ -36,6 +36,9 @@ struct UnitAxis : MotionAdapter, FreshWords {
         {TWFmotion::move, Trouble::fault, errorDriverFault},
         {TWFmotion::home, Trouble::blocked, errorHomeTimeout},
         {TWFmotion::move, Trouble::blocked, errorMoveTimeout},
+        // The unit knows no way to break them off.
+        {TWFmotion::home, Trouble::abandoned, impossible},
+        {TWFmotion::move, Trouble::abandoned, impossible},
     };
   }
 

@@ -27,6 +27,7 @@ struct JointAxis : MotionAdapter, BeamDevices {
         results.push_back({motion, trouble, errorDriver});
       }
     }
+    results.push_back({TWFmotion::home, Trouble::abandoned, errorDriver});
   }
 
   void Prepare() override { rig.RunFor(sensorsReadyMs); }

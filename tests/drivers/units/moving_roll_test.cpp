@@ -44,6 +44,7 @@ struct RollAxis : MotionAdapter, RollDevices {
         {TWFmotion::home, Trouble::blocked, errorHomeTimeout},
         {TWFmotion::move, Trouble::fault, errorDriver},
         {TWFmotion::move, Trouble::blocked, errorMoveTimeout},
+        {TWFmotion::home, Trouble::halt, errorDriverHalted},
         {TWFmotion::move, Trouble::halt, errorDriverHalted},
         {TWFmotion::jog, Trouble::halt, errorDriverHalted},
         {TWFmotion::jog, Trouble::fault, errorDriver},

@@ -153,6 +153,68 @@ TEST(Commands, AnAxisThatFailsFailsItsCommandAlsoAfterTheBoxWasClosed) {
   EXPECT_FALSE(CTRL_WaitPending(CMD_Z_POSITION, 5));
 }
 
+/// An axis that somebody frees after its command was given up.
+struct Jam {
+  int model;
+  std::vector<std::string> motors;
+  std::string axis;
+  MachineCommand command;
+};
+void PrintTo(const Jam& jam, std::ostream* out) {
+  *out << jam.model << "_" << jam.axis;
+}
+const Jam jams[] = {
+    {8, {"11"}, "x", CMD_X_POSITION},       {8, {"12"}, "belt", CMD_Y_POSITION},
+    {8, {"10"}, "z", CMD_Z_POSITION},       {11, {"0:11"}, "x", CMD_X_POSITION},
+    {11, {"0:12"}, "belt", CMD_Y_POSITION}, {11, {"0:10"}, "z", CMD_Z_POSITION},
+    {13, {"0:11"}, "x", CMD_X_POSITION},    {13, {"0:12"}, "belt", CMD_Y_POSITION},
+    {13, {"0:1"}, "z", CMD_Z_POSITION},     {12, {"0:1", "1:1"}, "z", CMD_Z_POSITION},
+};
+
+class JammedAxis : public testing::TestWithParam<Jam> {};
+INSTANTIATE_TEST_SUITE_P(Commands, JammedAxis, testing::ValuesIn(jams), testing::PrintToStringParamName());
+
+TEST_P(JammedAxis, StaysWhereItIsWhenItIsFreed) {
+  const auto& [model, motors, axis, command] = GetParam();
+  TestMachine machine(model);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  const CommandArguments goal = command == CMD_X_POSITION ? CommandArguments{printingPosition, 0, XJogSpeed()}
+                                : command == CMD_Y_POSITION
+                                    ? CommandArguments{YCounts(30), moveRelative, YJogSpeed()}
+                                    : CommandArguments{AboveWiping(10)};
+  const auto tellMotors = [&](const char* order) {
+    for (const std::string& motor : motors) machine.Do(order + motor);
+  };
+
+  for (const bool fails : {false, true}) {
+    tellMotors("jam ");
+    CTRL_Execute(command, goal);
+    machine.RunFor(2000);
+    if (fails) ErrorEvent().set();
+    EXPECT_FALSE(CTRL_WaitPending(command, 5));
+    ErrorEvent().reset();
+    machine.RunFor(1000);
+    const double place = machine.Value(axis);
+    tellMotors("unjam ");
+    machine.RunFor(3000);
+    EXPECT_NEAR(machine.Value(axis), place, 0.01) << (fails ? "after an error" : "after a time-out");
+  }
+  const double place = machine.Value(axis);
+  EXPECT_TRUE(CTRL_Execute(command | commandWait, goal)) << "the next command works";
+  EXPECT_GT(machine.Value(axis), place + 1);
+}
+
+TEST(Commands, WhatIsBegunUnderAnErrorRunsOn) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  ErrorEvent().set();
+  EXPECT_FALSE(Do(CMD_Z_POSITION, AboveWiping(travelHeight))) << "no wait lasts";
+  EXPECT_TRUE(
+      machine.RunUntil([] { return Plotter.ZEncoderPosition >= AboveWiping(travelHeight) - 1; }, 20'000))
+      << "the heads are lifted all the same";
+}
+
 TEST(Commands, OnlyOneOfTwoThreadsGetsACommand) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.StartAndHome());

@@ -139,6 +139,31 @@ TEST_F(Requests, AnErrorStaysWithItsMotionWhenTheNextIsAskedForJustThen) {
   }
 }
 
+TEST_F(Requests, OneThatIsAbandonedFailsAndIsNeverBegunButALaterOneIs) {
+  for (const bool hasBegun : {true, false}) {
+    auto waiting = AwaitMove(motor);
+    const auto move = hasBegun ? Begin() : TWFdrv::Request();
+    motor->Abandon(0);
+    EXPECT_EQ(waiting.get(), axisFailed);
+    EXPECT_TRUE(IsDone()) << "the next may be asked for";
+    EXPECT_FALSE(motor->CurrentRequest(0, TWFmotion::move).on);
+    if (hasBegun) motor->Finish(0, move.ticket);
+    EXPECT_FALSE(motor->NextRequest(0));
+    EXPECT_EQ(motor->Outcome(0), errorMoveTimeout);
+    EXPECT_TRUE(app.errors().empty());
+  }
+
+  Jog(true);
+  const auto jog = Begin();
+  motor->Signal(0, jog.ticket);
+  motor->Abandon(0);
+  EXPECT_TRUE(motor->IsJogging(0)) << "nobody waits for it";
+  Move(300);
+  motor->Finish(0, jog.ticket);
+  motor->Finish(0, Begin().ticket);
+  EXPECT_EQ(motor->Outcome(0), 0);
+}
+
 TEST_F(Requests, AMoveThatIsTakenOverEndsWithItsSuccessor) {
   auto replaced = AwaitMove(motor);
   auto request = Begin();
