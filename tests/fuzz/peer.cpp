@@ -1,56 +1,35 @@
 #include "fuzz/peer.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 
 #include <span>
-#include <utility>
 
 #include "fuzz/fuzz_target.h"
 
-namespace {
-
-constexpr int patienceMs = 60'000;
-constexpr std::uint32_t localHost = 0x7f000001;
-
-void SendAll(plat::TcpSocket& socket, std::string_view bytes) {
-  static_cast<void>(socket.send(std::as_bytes(std::span(bytes))));
-  shutdown(socket.wait_descriptor(), SHUT_WR);
+Peer::Peer() {
+  Require(listener_.listen(plat::Endpoint{}, 1) == plat::TcpListener::Failure::none, "the peer listens");
+  // Nobody reads while the program writes. Connections take the size over.
+  constexpr int room = 4 << 20;
+  setsockopt(listener_.wait_descriptor(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
 }
 
-std::string ReceiveAll(plat::TcpSocket& socket) {
-  socket.set_receive_timeout(patienceMs);
+bool Peer::Tell(std::string_view bytes, int patienceMs) {
+  pollfd connection{.fd = listener_.wait_descriptor(), .events = POLLIN, .revents = 0};
+  if (poll(&connection, 1, patienceMs) <= 0) return false;
+  connection_ = listener_.accept();
+  static_cast<void>(connection_->send(std::as_bytes(std::span(bytes))));
+  shutdown(connection_->wait_descriptor(), SHUT_WR);
+  return true;
+}
+
+std::string Peer::Heard() const {
+  connection_->set_receive_timeout(usualPatienceMs);
   std::string answer;
   for (char buffer[16384];;) {
-    const plat::TransferResult result = socket.receive(std::as_writable_bytes(std::span(buffer)));
+    const plat::TransferResult result = connection_->receive(std::as_writable_bytes(std::span(buffer)));
     Require(result.kind != plat::Transfer::timed_out, "the program ends the connection");
     if (result.kind != plat::Transfer::data) return answer;
     answer.append(buffer, result.size);
   }
-}
-
-std::string Listen(plat::TcpListener& listener) {
-  Require(listener.listen(plat::Endpoint{}, 1) == plat::TcpListener::Failure::none, "the peer listens");
-  return std::to_string(listener.local_endpoint().port);
-}
-
-}  // namespace
-
-std::string TellServer(int port, std::string_view bytes) {
-  plat::TcpSocket socket;
-  Require(socket.connect({localHost, port}, patienceMs) == 0, "the program listens");
-  SendAll(socket, bytes);
-  return ReceiveAll(socket);
-}
-
-PeerServer::PeerServer(int port) : port_("port." + std::to_string(port), Listen(listener_)) {}
-
-std::jthread PeerServer::Tell(std::string bytes) {
-  hasTold_ = false;
-  return std::jthread([this, bytes = std::move(bytes)] {
-    const auto socket = listener_.accept();
-    SendAll(*socket, bytes);
-    hasTold_ = true;
-    hasTold_.notify_all();
-    ReceiveAll(*socket);
-  });
 }

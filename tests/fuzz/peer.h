@@ -1,33 +1,27 @@
 #pragma once
 
-#include <atomic>
+#include <memory>
 #include <string>
 #include <string_view>
-#include <thread>
 
 #include "platform/network/socket.h"
-#include "platform/settings.h"
 
-// The other end of a connection. It sends its bytes, whatever it is told, and then says that no more will
-// come: so no reader waits for a time-out.
-
-/// A client of a port of this computer. Returns all that the server sent until it closed the connection.
-std::string TellServer(int port, std::string_view bytes);
-
-/// A field device, at every address of the machine's network.
-class PeerServer {
+/// Whom the program connects to. It works on the program's own thread, between the connect and the first
+/// read: to change threads costs more than to read an input.
+class Peer {
  public:
-  /// `port`: the one that the program looks for.
-  explicit PeerServer(int port);
+  Peer();
+  [[nodiscard]] int Port() const { return listener_.local_endpoint().port; }
 
-  /// Serves the next connection, until the program closes it.
-  [[nodiscard]] std::jthread Tell(std::string bytes);
-  /// Returns when those bytes are on their way: for a reader with too little patience for a busy computer.
-  void AwaitTold() const { hasTold_.wait(false); }
+  /// Says these bytes on the connection that waits to be accepted, and that no more will come. So no reader
+  /// waits for a time-out. False when there is no such connection.
+  bool Tell(std::string_view bytes, int patienceMs = usualPatienceMs);
+  /// All that the program has said there, once it has closed that connection.
+  [[nodiscard]] std::string Heard() const;
 
  private:
-  std::atomic<bool> hasTold_ = false;
+  static constexpr int usualPatienceMs = 10'000;
+
   plat::TcpListener listener_;
-  const plat::SettingOverride network_{"network.2.1", "127.0"};
-  const plat::SettingOverride port_;
+  std::unique_ptr<plat::TcpSocket> connection_;
 };

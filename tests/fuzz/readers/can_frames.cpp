@@ -1,11 +1,16 @@
 // The frames that reach the CANopen master while it transfers an object. The input's first byte is the
 // object's size, and has the highest bit for writing; each frame then is its identifier in two bytes, its
 // size and kind in one, and eight bytes.
+//
+// One master serves all inputs, and gets the frames on the thread that waits for the object: to change
+// threads costs more than all the rest.
 #include <algorithm>
-#include <utility>
+#include <atomic>
+#include <thread>
 
 #include "fuzz/fuzz_target.h"
 #include "platform/can/canopen_master.h"
+#include "platform/clock.h"
 
 namespace {
 
@@ -15,42 +20,24 @@ using plat::CanResult;
 constexpr int node = 5;
 constexpr std::uint8_t writing = 0x80;
 
-/// Silent until the master asks a node for something. Then it gives its frames and fails, which ends a
-/// transfer that they have not ended.
-class ScriptedPort : public plat::CanPort {
+/// Takes all that is sent, and says nothing.
+class SilentPort : public plat::CanPort {
  public:
-  ScriptedPort(std::string_view frames, plat::Event& ended) : frames_(frames), ended_(ended) {}
+  /// `starts` counts how often the nodes were told to start.
+  explicit SilentPort(std::atomic<int>& starts) : starts_(starts) {}
 
  private:
   bool set_bit_rate(int) override { return true; }
   bool start() override { return true; }
   void stop() override {}
-  int wait_descriptor() const override { return asked_.wait_descriptor(); }
-
+  int wait_descriptor() const override { return -1; }
   CanResult write(const plat::CanFrame& frame) override {
-    if (frame.id == 0x600 + node) asked_.set();
+    if (frame.id == 0) ++starts_;
     return CanResult::done;
   }
+  CanResult read(plat::CanFrame&) override { return CanResult::empty; }
 
-  CanResult read(plat::CanFrame& frame) override {
-    if (!asked_.is_set()) return CanResult::empty;
-    if (frames_.empty()) {
-      ended_.set();
-      return CanResult::error;
-    }
-    frame = {.id = TakeByte(frames_)};
-    frame.id |= TakeByte(frames_) << 8;
-    const std::uint8_t kind = TakeByte(frames_);
-    frame.size = std::min<std::uint8_t>(kind & 0x0F, 8);
-    frame.extended = kind & 0x10;
-    frame.remote = kind & 0x20;
-    std::ranges::copy(Take(frames_, frame.data.size()), frame.data.begin());
-    return kind & 0x40 ? CanResult::overrun : CanResult::done;
-  }
-
-  std::string_view frames_;
-  plat::Event& ended_;
-  plat::Event asked_{plat::Event::Reset::manual};
+  std::atomic<int>& starts_;
 };
 
 std::string Frame(int function, std::initializer_list<std::uint8_t> data) {
@@ -61,6 +48,13 @@ std::string Frame(int function, std::initializer_list<std::uint8_t> data) {
 }
 
 class CanFrames : public FuzzTarget {
+ public:
+  CanFrames() {
+    clock_.on_wait([this] { Pass(); });
+    Require(master_.start({}) == Status::ok, "the master starts");
+  }
+
+ private:
   std::vector<std::string> Seeds() override {
     const auto answer = [](std::uint8_t command, std::uint8_t number = 0) {
       return Frame(0x580, {command, 0x08, 0x10, 0, number, 0, 0, 0});
@@ -74,22 +68,22 @@ class CanFrames : public FuzzTarget {
 
   bool Read(std::string_view bytes) override {
     const std::uint8_t request = TakeByte(bytes);
-    plat::Event ended;
-    Master master(std::make_unique<ScriptedPort>(bytes, ended));
-    master.set_answer_limit(std::chrono::minutes(1));
-    const Supervision supervision{static_cast<Supervision::Kind>(request & 1), std::chrono::minutes(1), 3};
-    Require(master.start({}) == Status::ok && master.add_node(node, supervision) == Status::ok &&
-                master.define_pdo(node, Master::Direction::from_node, 1, 0x180 + node, 8) == Status::ok &&
-                master.command(Command::start, Master::every_node) == Status::ok,
-            "the master starts");
-
+    Begin(static_cast<Supervision::Kind>(request & 1));
+    frames_ = bytes;
     std::vector<std::uint8_t> object(std::max(request & ~writing, 1));
-    const TransferResult result =
-        request & writing ? master.write(node, {0x1008, 0}, object) : master.read(node, {0x1008, 0}, object);
+    const TransferResult result = request & writing ? master_.write(node, {0x1008, 0}, object)
+                                                    : master_.read(node, {0x1008, 0}, object);
     Require(result.size <= object.size(), "no more is read than there is room for");
-    ended.wait();
+    while (!frames_.empty()) PassFrame();
+    PassTime();
+    if (result.status != Status::ok) {
+      // The next transfer would begin with this question.
+      const std::string refusal = Frame(0x580, {0x80, 0x00, 0x10, 0, 0, 0, 0, 0});
+      frames_ = refusal;
+      Require(master_.search(node) == Status::ok, "the node is found again");
+    }
 
-    Inbox& inbox = master.inbox();
+    Inbox& inbox = master_.inbox();
     while (const auto pdo = inbox.next_pdo())
       Require(pdo->node == node && pdo->number == 1, "the object is known");
     while (const auto emergency = inbox.next_emergency())
@@ -98,6 +92,46 @@ class CanFrames : public FuzzTarget {
     }
     return result.status == Status::ok;
   }
+
+  /// The network starts anew, with one node.
+  void Begin(Supervision::Kind kind) {
+    static_cast<void>(master_.remove_node(node));
+    const Supervision supervision{kind, std::chrono::minutes(1), 3};
+    Require(master_.add_node(node, supervision) == Status::ok &&
+                master_.define_pdo(node, Master::Direction::from_node, 1, 0x180 + node, 8) == Status::ok &&
+                master_.command(Command::start, Master::every_node) == Status::ok,
+            "the network starts");
+    // What the master sends leaves on a thread of its own, which must not fall far behind.
+    constexpr int mostBehind = 16;
+    for (++starts_; starts_ - startsSent_ > mostBehind;)
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+  }
+
+  /// In place of waiting.
+  void Pass() { frames_.empty() ? PassTime() : PassFrame(); }
+
+  void PassFrame() {
+    plat::CanFrame frame{.id = TakeByte(frames_)};
+    frame.id |= TakeByte(frames_) << 8;
+    const std::uint8_t kind = TakeByte(frames_);
+    frame.size = std::min<std::uint8_t>(kind & 0x0F, 8);
+    frame.extended = kind & 0x10;
+    frame.remote = kind & 0x20;
+    std::ranges::copy(Take(frames_, frame.data.size()), frame.data.begin());
+    if (kind & 0x40) link_.on_fault(BusEvent::frames_lost);
+    link_.on_frame(frame);
+  }
+
+  /// Every answer and sign of life is overdue then.
+  void PassTime() { link_.on_tick(Clock::now() + std::chrono::hours(1)); }
+
+  plat::TestClock clock_;
+  int starts_ = 0;
+  std::atomic<int> startsSent_ = 0;
+  Master master_{std::make_unique<SilentPort>(startsSent_)};
+  /// A cast of the old kind is the only one that reaches a private base.
+  Link::Owner& link_ = (Link::Owner&)master_;
+  std::string_view frames_;
 };
 
 }  // namespace

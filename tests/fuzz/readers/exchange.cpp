@@ -27,21 +27,6 @@ std::string TextMessage(std::uint64_t handle, std::string_view text) {
                  text);
 }
 
-/// Runs a link on each connection: as the subscriber when it has requests, else as the owner.
-class End : public TWFsocket {
- public:
-  explicit End(std::vector<TWFlinkRequest> requests) : requests_(std::move(requests)) {}
-  ~End() override { Close(); }
-
- private:
-  std::unique_ptr<TWFsocket> Clone() const override { return std::make_unique<End>(requests_); }
-  void Session() override {
-    (requests_.empty() ? TWFlink(*this, "peer") : TWFlink(*this, "peer", requests_)).Run();
-  }
-
-  const std::vector<TWFlinkRequest> requests_;
-};
-
 class Exchange : public FuzzTarget {
  public:
   Exchange() {
@@ -51,7 +36,6 @@ class Exchange : public FuzzTarget {
     flag_.Init("Flag", true);
     speed_.Init("Speed", false);
     for (TWFparm& parm : parameters_.all) TWFshare::ExportParm(parm.name(), parm, parm.name() != "A.Number0");
-    Require(owner_.Listen("owner", 0, {}) && subscriber_.Listen("subscriber", 0, {}), "both ends listen");
   }
 
  private:
@@ -85,15 +69,25 @@ class Exchange : public FuzzTarget {
   bool Read(std::string_view bytes) override {
     if (TakeByte(bytes) & subscriber) {
       mirror_.InitText("", "", nullptr, 0);
-      TellServer(subscriber_.LocalPort(), bytes);
+      RunLink(bytes, {{"Parm", &mirror_, true}, {"Speed", &mirroredSpeed_, true}, {"Button", widget, true}});
       Use(mirror_);
       mirror_.ResetToDefault();
       Use(mirror_);
       return true;
     }
-    const std::string answer = TellServer(owner_.LocalPort(), bytes);
+    const std::string answer = RunLink(bytes, {});
     for (TWFparm& parm : parameters_.all) Use(parm);
     return !answer.empty() && answer[0] != refused;
+  }
+
+  /// As the subscriber when there are requests, else as the owner. Returns what the peer was told.
+  std::string RunLink(std::string_view bytes, const std::vector<TWFlinkRequest>& requests) {
+    TWFsocket socket;
+    Require(socket.Connect("peer", "127.0.0.1", peer_.Port(), 1, false) && peer_.Tell(bytes),
+            "the peer connects");
+    (requests.empty() ? TWFlink(socket, "peer") : TWFlink(socket, "peer", requests)).Run();
+    socket.Close();
+    return peer_.Heard();
   }
 
   TWFapp app_;
@@ -101,8 +95,7 @@ class Exchange : public FuzzTarget {
   TWFvar<bool> flag_;
   TWFvar<double> speed_, mirroredSpeed_;
   TWFparm mirror_;
-  End owner_{{}};
-  End subscriber_{{{"Parm", &mirror_, true}, {"Speed", &mirroredSpeed_, true}, {"Button", widget, true}}};
+  Peer peer_;
 };
 
 }  // namespace

@@ -6,7 +6,9 @@
 #include "frameworklib/automation/board.h"
 #include "frameworklib/automation/gateway/function_block.h"
 #include "fuzz/bus_target.h"
-#include "fuzz/peer.h"
+
+void RunThread(IOB204_GATEWAY&);
+template struct ThreadOf<IOB204_GATEWAY, &IOB204_GATEWAY::CallbackThread>;
 
 namespace {
 
@@ -78,13 +80,21 @@ class Gateway : public BusTarget {
     TheBus.SetGatewayNodes(1, 0, {0, node});
     const auto block = std::make_shared<IOB_FB_PID>();
     block->Attach(1, "Dancer");
-    const std::jthread peers[] = {commands_.Tell(replies), processData_.Tell(std::string(bytes))};
-    const bool connected = RunBus();
+    commands_.Prepare(replies);
+    processData_.Prepare(bytes);
+
+    IOB204_GATEWAY& gateway = *TheBus.Gateway(1);
+    const bool connected = gateway.Initialize() == IOB204_GATEWAY::ready;
+    if (connected) {
+      gateway.SetOperational();
+      RunThread(gateway);
+    }
+    EndBus();
     static_cast<void>(block->UpdateDisplay());
     return connected && board.device->rxPdos[0].latest != 0;
   }
 
-  PeerServer commands_{50'000}, processData_{50'001};
+  FieldDevice commands_{50'000}, processData_{50'001};
 };
 
 }  // namespace

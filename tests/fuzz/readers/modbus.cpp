@@ -1,8 +1,11 @@
 // All that a PLC sends over its connection: the answer to the driver's first question, then those of the
 // cycle.
 #include "drivers/controllers/schneider_plc.h"
+#include "frameworklib/automation/modbus/modbus_device.h"
 #include "fuzz/bus_target.h"
-#include "fuzz/peer.h"
+
+void RunThread(ACC_DEV_MODBUS&);
+template struct ThreadOf<ACC_DEV_MODBUS, &ACC_DEV_MODBUS::ReceiveThread>;
 
 namespace {
 
@@ -14,19 +17,6 @@ std::string Registers(char transaction, std::size_t count) {
   return Answer(transaction, 3, static_cast<char>(2 * count) + std::string(2 * count, 1));
 }
 
-class PatientPlc : public SchneiderPLC {
- public:
-  explicit PatientPlc(const PeerServer& peer) : SchneiderPLC("Dryer", "modbus:52", ""), peer_(peer) {}
-
- private:
-  int InitDevice() override {
-    peer_.AwaitTold();
-    return SchneiderPLC::InitDevice();
-  }
-
-  const PeerServer& peer_;
-};
-
 class Modbus : public BusTarget {
   std::vector<std::string> Seeds() override {
     const std::string alarms = Registers('\xD0', 18);
@@ -36,12 +26,16 @@ class Modbus : public BusTarget {
 
   bool Read(std::string_view bytes) override {
     ResetBus();
-    PatientPlc plc(plc_);
-    const std::jthread peer = plc_.Tell(std::string(bytes));
-    return RunBus() && plc.device->rxPdos[0].latest != 0;
+    SchneiderPLC plc("Dryer", "modbus:52", "");
+    plc_.Prepare(bytes);
+    auto& device = static_cast<ACC_DEV_MODBUS&>(*plc.device);
+    const bool connected = device.Connect();
+    if (connected) RunThread(device);
+    EndBus();
+    return connected && device.rxPdos[0].latest != 0;
   }
 
-  PeerServer plc_{502};
+  FieldDevice plc_{502};
 };
 
 }  // namespace

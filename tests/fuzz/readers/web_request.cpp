@@ -1,7 +1,7 @@
 // All that a client sends to the web server over one connection.
 #include "frameworklib/core/app.h"
+#include "frameworklib/http/connection.h"
 #include "frameworklib/http/resource.h"
-#include "frameworklib/http/server.h"
 #include "fuzz/fuzz_target.h"
 #include "fuzz/peer.h"
 
@@ -32,6 +32,21 @@ class Echo : public TWFhttpresource {
   }
 };
 
+/// The server's end of a connection. It is served on our thread, as to change threads costs more than to read
+/// a request.
+class Connection : public TWFhttp {
+ public:
+  Connection() : TWFhttp("/") {}
+  void Serve() {
+    // The browser reads afterwards.
+    constexpr int room = 16 << 20;
+    SetWriteBuffers(room);
+    Session();
+    SessionEnd();
+    Close();
+  }
+};
+
 class WebRequest : public FuzzTarget {
  public:
   WebRequest() {
@@ -43,9 +58,7 @@ class WebRequest : public FuzzTarget {
     app_.AddAccount(TWFaccounts::users, "anna", "secret", "secret", levelUser);
     open_.Register("/page*;/json/echo*;/xml/echo*", levelNone, 0);
     guarded_.Register("/access_logout;/guarded*", levelUser, 1);
-    Require(StartWebServer("/", 0), "the server starts");
   }
-  ~WebRequest() override { StopWebServer(); }
 
  private:
   /// Longer than any input, so that no client can have it echoed.
@@ -73,13 +86,18 @@ class WebRequest : public FuzzTarget {
   }
 
   bool Read(std::string_view bytes) override {
-    const std::string answer = TellServer(WebServerPort(), bytes);
+    Connection connection;
+    Require(connection.Connect("browser", "127.0.0.1", browser_.Port(), 1, false) && browser_.Tell(bytes),
+            "the browser connects");
+    connection.Serve();
+    const std::string answer = browser_.Heard();
     Require(answer.find(secret) == answer.npos, "no file outside the pages' folders is sent");
     return answer.starts_with("HTTP/1.1 200");
   }
 
   TWFapp app_;
   Echo open_, guarded_;
+  Peer browser_;
 };
 
 }  // namespace
