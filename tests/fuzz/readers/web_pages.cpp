@@ -9,6 +9,7 @@
 #include <set>
 
 #include "app/start_list.h"
+#include "frameworklib/core/log/log_index.h"
 #include "frameworklib/http/reader.h"
 #include "frameworklib/http/resource.h"
 #include "frameworklib/http/resource_table.h"
@@ -16,6 +17,7 @@
 #include "fuzz/fuzz_target.h"
 #include "fuzz/peer.h"
 #include "heads/waveform.h"
+#include "model/ink_channels.h"
 #include "model/machine_data.h"
 #include "platform/clock.h"
 #include "support/watched_machine.h"
@@ -40,7 +42,9 @@ class WebPages : public FuzzTarget {
     program_.application.commandLine.values["framework_path"] = DATA_FOLDER;
     program_.application.dataFolder = DATA_FOLDER;
     program_.application.CreateParameters();
+    TWFparm::Load();
     LoadMachineData();
+    InkChannelCount = 1;
     program_.plotter.AddDriver(std::make_shared<WatchedMachine::Driver>("Unit", "virtual_can:can0:9"));
 
     PrintJobRecord job;
@@ -53,7 +57,9 @@ class WebPages : public FuzzTarget {
     AppendEnvLog(plat::now().seconds, 21, 45);
     AppendHeadTemp();
     folder.write(std::string(waveformFolder) + "Reactive.wf", std::string(std::tuple_size_v<Waveform>, '\1'));
-    folder.write("Logs/1.log", "");
+    const std::string line = "24/12/26 10:00:00.000|A.Loop| SetError: <3>\r\n";
+    folder.write("Logs/1.log", line);
+    folder.write(logErrorIndexPath, "1.log;0;" + line);
     files_ = FilesHere();
   }
 
@@ -99,12 +105,14 @@ class WebPages : public FuzzTarget {
                              "/json/backupname?accounts=1",
                              "/wfedit?save=a.wf&V0=1.5&V1=-2",
                              "/wfedit?commit=b.wf&V0=300",
-                             "/wfedit?export=%22a.txt%22&V0=1",
-                             "/wfedit?upload=0&name=Reactive.wf"}) {
+                             "/wfedit?export=%22a.txt%22&V0=1"}) {
       seeds.push_back(none + std::string(path));
     }
     for (const auto& table : HTTP_ResourceTables()) {
-      for (const TWFhttpEntry& entry : table) seeds.push_back(none + entry.text);
+      for (const TWFhttpEntry& entry : table) {
+        // Some want more than their path.
+        if (const std::string bare = none + entry.text; Read(bare)) seeds.push_back(bare);
+      }
     }
     return seeds;
   }
@@ -130,10 +138,10 @@ class WebPages : public FuzzTarget {
         if (reply.result == TWFhttpResult::declined) continue;
         Check(request, reply);
         if (entry.resource->ChangesSomething(request)) Restore();
-        return true;
+        return reply.result == TWFhttpResult::done;
       }
     }
-    return true;
+    return false;
   }
 
   /// The request as the server reads it from a connection.
