@@ -17,8 +17,8 @@
 #include "fuzz/fuzz_target.h"
 #include "fuzz/peer.h"
 #include "heads/waveform.h"
-#include "model/ink_channels.h"
 #include "model/machine_data.h"
+#include "model/words/ink_channels.h"
 #include "platform/clock.h"
 #include "support/watched_machine.h"
 
