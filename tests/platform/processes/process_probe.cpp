@@ -61,6 +61,8 @@ void lock() {
 
 void terminate() {
   plat::Event& asked = plat::termination_request();
+  // The thread sanitizer loses a signal that comes while it prepares a thread's first wait.
+  static_cast<void>(asked.wait(0));
   std::cout << "ready" << std::endl;
   if (asked.wait()) std::cout << " asked" << std::endl;
   plat::exit_now(5);
