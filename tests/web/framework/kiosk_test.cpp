@@ -18,10 +18,13 @@ void PrintTo(const KioskCase& one, std::ostream* out) {
   *out << one.file;
 }
 
-class Kiosk : public Web, public testing::WithParamInterface<KioskCase> {};
+class Kiosk : public Web, public testing::WithParamInterface<KioskCase> {
+  void SetUp() override {}  // the server starts behind its pages
+};
 
 TEST_P(Kiosk, APageOpenedWithNameAndPasswordInItsAddressFetchesItsData) {
   app.dataFolder = DATA_FOLDER;
+  app.xmlAuthDisabled = 1;
   ASSERT_EQ(app.AddAccount(TWFaccounts::users, "kiosk", "secret", "secret", levelUser), 0);
   std::atomic<bool> hasFetched = false;
   const Page page("/page", levelUser, 0, Says(HTTP_LoadContent(GetParam().file)));
@@ -29,6 +32,7 @@ TEST_P(Kiosk, APageOpenedWithNameAndPasswordInItsAddressFetchesItsData) {
     hasFetched = true;
     return TWFhttpResult::done;
   });
+  ASSERT_TRUE(StartWebServer("/", 0));
 
   plat::RunResult::Outcome why{};
   const auto browser =
