@@ -8,6 +8,7 @@
 #include <cmath>
 #include <ctime>
 #include <fstream>
+#include <regex>
 
 #include "endurance/day/file_journal.h"
 #include "endurance/day/working_day.h"
@@ -133,7 +134,10 @@ TEST(Kills, DISABLED_WorksUntilItIsKilled) {
     if (writesToGo > 0 && --writesToGo == 0) KillIn(intoWrite);
   });
   if (aim == Aim::start) KillIn(random() % 1'500'000);
-  const std::int64_t moment = plat::ticks_ms() + random() % (RunSetting("ELKFW_LONGEST_SECONDS", 1) * 1000);
+  // As if the whole day were cut at random: the time to the next kill knows nothing of the last.
+  const double seconds =
+      std::exponential_distribution(1.0 / static_cast<double>(RunSetting("ELKFW_SECONDS", 1)))(random);
+  const std::int64_t moment = plat::ticks_ms() + static_cast<std::int64_t>(seconds * 1000);
 
   WorkingDay day(program, build, seed);
   ASSERT_TRUE(program.Start());
@@ -155,6 +159,7 @@ TEST(Kills, DISABLED_WorksUntilItIsKilled) {
     aim == Aim::moment ? KillIn(random() % 20'000) : writesToGo.store(writes);
   };
   day.AttachPeer();
+  if (RunSetting("ELKFW_BROWSES", 0) != 0) day.AttachBrowser();
   day.Begin();
   day.Work(8 * 3'600'000);
 }
@@ -174,13 +179,15 @@ class Plug {
     setenv("TMPDIR", (folder_.path() / "temporary").c_str(), 1);
   }
 
-  /// One life of the program, and the look at its files. `longest`: seconds of the machine.
-  void Pull(Aim aim, std::uint32_t seed, std::int64_t longest) {
+  /// One life of the program, and the look at its files. `seconds`: the machine's, on average until the kill.
+  void Pull(Aim aim, std::uint32_t seed, std::int64_t seconds = 1, bool browses = false) {
     SCOPED_TRACE(fmt::format("aim {}, seed {}", static_cast<int>(aim), seed));
     setenv("ELKFW_AIM", std::to_string(static_cast<int>(aim)).c_str(), 1);
     setenv("ELKFW_SEED", std::to_string(seed).c_str(), 1);
-    setenv("ELKFW_LONGEST_SECONDS", std::to_string(longest).c_str(), 1);
-    fs::remove_all("temporary");
+    setenv("ELKFW_SECONDS", std::to_string(seconds).c_str(), 1);
+    setenv("ELKFW_BROWSES", browses ? "1" : "0", 1);
+    std::error_code ignored;  // the browser of the last life takes a while to notice its end
+    fs::remove_all("temporary", ignored);
     fs::create_directory("temporary");
     fs::remove(journalName);
 
@@ -200,7 +207,9 @@ class Plug {
     EXPECT_THAT(verdict.faults, testing::IsEmpty());
     ++tally[aim == Aim::none ? "last look" : "kills"];
     tally["starts that were checked"] += hasStarted;
+    tally["starts with a browser"] += browses && hasStarted;
     tally["changes of data files"] += verdict.changes;
+    NoteWork(said);
     if (!verdict.unfinished) return;
     ++tally["kills within a write"];
     ++tally[fmt::format("  of {}, which is {}", *verdict.unfinished, verdict.isNew ? "new" : "old")];
@@ -209,15 +218,25 @@ class Plug {
   std::map<std::string, int> tally;
 
  private:
+  /// The day's last line tells when the kill came, and into what.
+  void NoteWork(const std::string& said) {
+    static const std::regex line(R"((\d+):(\d\d):(\d\d) ([^:\n]+))");
+    std::smatch last;
+    for (std::sregex_iterator each(said.begin(), said.end(), line), end; each != end; ++each) last = *each;
+    if (last.empty()) return;
+    tally["minutes of the machine"] += std::stoi(last[1]) * 60 + std::stoi(last[2]);
+    ++tally[fmt::format("  after \"{}\"", last.str(4))];
+  }
+
   const TemporaryFolder folder_;
   journal::DataFiles files_;
 };
 
 TEST(Kills, LeaveEveryFileOldOrNewAndTheNextStartItsRecords) {
   Plug plug(3);
-  plug.Pull(Aim::startWriting, 1, 1);
-  plug.Pull(Aim::writing, 2, 1);
-  plug.Pull(Aim::none, 3, 1);
+  plug.Pull(Aim::startWriting, 1);
+  plug.Pull(Aim::writing, 2);
+  plug.Pull(Aim::none, 3);
 }
 
 TEST(Kills, DISABLED_InFull) {
@@ -225,17 +244,17 @@ TEST(Kills, DISABLED_InFull) {
                           Aim::writing, Aim::writing,      Aim::writing, Aim::writing, Aim::writing};
   const int model = static_cast<int>(RunSetting("ELKFW_MODEL", 11));
   const std::int64_t seed = RunSetting("ELKFW_SEED", 1), kills = RunSetting("ELKFW_KILLS", 250);
-  const std::int64_t longest = RunSetting("ELKFW_LONGEST_SECONDS", 120);
+  const std::int64_t seconds = RunSetting("ELKFW_SECONDS", 180);
   fmt::print("model {}, seed {}\n", model, seed);
   std::mt19937 random(seed);
   Plug plug(model);
   for (int kill = 1; kill <= kills; ++kill) {
     const Aim aim = aims[random() % std::size(aims)];
-    plug.Pull(aim, random(), longest);
+    plug.Pull(aim, random(), seconds, random() % 2 == 0);
     if (kill % 10 == 0) fmt::print("{} kills, {} within a write\n", kill, plug.tally["kills within a write"]);
     std::fflush(stdout);
   }
-  plug.Pull(Aim::none, 0, 1);
+  plug.Pull(Aim::none, 0);
   for (const auto& [what, count] : plug.tally) fmt::print("{:6} {}\n", count, what);
 }
 

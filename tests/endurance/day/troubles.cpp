@@ -29,10 +29,12 @@ Trouble Cable(const std::string& place, Trouble::Cure cure, Texts errors = {"Nod
 }
 
 const std::string halted = "Driver halted!", zPowerless = "Carriage unit|Driver not ready",
-                  xFollowing = "Xaxis unit|Following error", yFollowing = "Yaxis unit|Following error";
+                  zNotReady = "Cannot move X|Z Axis not ready", xFollowing = "Xaxis unit|Following error",
+                  yFollowing = "Yaxis unit|Following error";
 
-/// A move may be asked of the drive before it is missed.
-const Texts beltMissing = {"Nodeguard failure", "Yaxis unit|Move not started"};
+/// A move may be asked of the drive before it is missed, and begins with its ramps and its mode.
+const Texts beltMissing = {"Nodeguard failure", "Yaxis unit|Move not started", "Yaxis unit|Invalid parameter",
+                           "Node not ready|CAN:0 Node:12"};
 
 std::vector<Trouble> LegacyTroubles() {
   return {
@@ -52,8 +54,8 @@ std::vector<Trouble> LegacyTroubles() {
 
 std::vector<Trouble> Vx3Troubles() {
   return {
-      Switch("emergency", {halted, zPowerless}),
-      Switch("cover", {halted, zPowerless}),
+      Switch("emergency", {halted, zPowerless, zNotReady}),
+      Switch("cover", {halted, zPowerless, zNotReady}),
       Switch("waste_full"),
       Lack("media"),
       Lack("main_tank.3"),
@@ -71,8 +73,8 @@ std::vector<Trouble> Vx4Troubles() {
   // A roll that is stopped while it looks for its set point says that its time was over.
   const std::string search = "Timeout during setpoint search";
   return {
-      Switch("emergency", {halted, zPowerless, search}),
-      Switch("cover", {halted, zPowerless}),
+      Switch("emergency", {halted, zPowerless, zNotReady, search}),
+      Switch("cover", {halted, zPowerless, zNotReady}),
       Switch("waste_full"),
       Lack("media", {search}),
       Lack("main_tank.3"),

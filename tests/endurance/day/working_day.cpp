@@ -32,6 +32,7 @@ constexpr std::int64_t second = 1000, minute = 60 * second, longestJob = 30 * mi
 constexpr unsigned longestSilence = 280;
 
 constexpr const char* webPages[] = {"pjlist", "eventlog", "inkusage", "heads"};
+constexpr const char* mediaNames[] = {"Silk", "Cotton", "Linen", "Wool"};
 
 bool JobIsOver() {
   return !JobRuns() && !CurrentJob.testDrawRunning;
@@ -108,6 +109,11 @@ void WorkingDay::WorkBriefly(const Trouble& trouble) {
 
 void WorkingDay::WarmUp() {
   ChangeMedia();
+  // The panel keeps the picture of each list that it has drawn, and this one grows: each length is opened
+  // once.
+  for (const char* name : mediaNames) {
+    for (int visits = 0; visits < 2; ++visits) ChooseProfile(name);
+  }
   Feed();
   Print(Course::cleanedInPause, 4);
   Print(Course::abortedOnPanel, 4);
@@ -240,12 +246,14 @@ void WorkingDay::CheckRecord(std::optional<Status> status) {
 void WorkingDay::Clean() {
   constexpr int kinds[] = {ID_HEAD_CLEANING_SOFT, ID_HEAD_CLEANING, ID_HEAD_STRONG_PURGE};
   Tell("cleans");
+  isCleaning_ = true;
   Tap(ID_CLEANING);
   Tap(kinds[Between(0, std::size(kinds) - 1)]);
   if (program_.Box() == "Clean all colors?") program_.Answer("Yes");
   Await(
       "the wiper", [&] { return !program_.IsOn("wiper.down"); }, 5 * minute);
   AwaitCommand();
+  isCleaning_ = false;
   Tap(ID_BACK_FROM_CLEANING);
 }
 
@@ -257,7 +265,7 @@ void WorkingDay::ChangeMedia() {
   if (family_ == sim::Family::vx3 || family_ == sim::Family::vx4) program_.Do("set winder.diameter 120");
   program_.Do("set media 1");
   ThreadRolls();
-  ChooseProfile();
+  ChooseProfile(mediaNames[Between(0, std::size(mediaNames) - 1)]);
 }
 
 /// The keys of a roll teach the machine which way it turns.
@@ -279,9 +287,7 @@ void WorkingDay::ThreadRolls() {
   nextTrouble_ = nextTrouble;
 }
 
-void WorkingDay::ChooseProfile() {
-  constexpr const char* names[] = {"Silk", "Cotton", "Linen", "Wool"};
-  const char* const name = names[Between(0, std::size(names) - 1)];
+void WorkingDay::ChooseProfile(const std::string& name) {
   if (MEDIA_ProfileExists(name)) {
     program_.Choose(ID_MEDIANAME, name);
   } else {
@@ -422,6 +428,8 @@ void WorkingDay::Restart() {
 
 void WorkingDay::ComeToRest() {
   if (program_.Page() != "LocalModePage") program_.Give(ID_LOCALMODEPAGE);
+  // A cleaning that was cut short has left the wiper in the way of the capping.
+  if (!program_.IsOn("capped") && isCleaning_) Clean();
   if (!program_.IsOn("capped")) {
     Tap(ID_HOME);
     AwaitCommand();

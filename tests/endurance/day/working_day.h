@@ -63,7 +63,8 @@ class WorkingDay {
   void Clean();
   void ChangeMedia();
   void ThreadRolls();
-  void ChooseProfile();
+  /// Makes it if there is none.
+  void ChooseProfile(const std::string& name);
   void Feed();
   void EndIdleSpitting();
   void OpenStatusPage();
@@ -102,6 +103,7 @@ class WorkingDay {
   std::optional<std::int64_t> nextTrouble_;
   const Trouble* trouble_ = nullptr;  ///< until the machine is back from it
   bool expectsBox_ = false;
+  bool isCleaning_ = false;  ///< or was, when a trouble came
 
   /// Where the belt stood when the job began that is still to be checked.
   std::optional<double> beltAtJobStart_;

@@ -25,7 +25,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto patience = 40s;
+/// A busy computer may leave the browser little of its time.
+constexpr auto patience = 120s;
 
 QString Text(std::string_view text) {
   return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
