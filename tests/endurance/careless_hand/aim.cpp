@@ -1,12 +1,13 @@
 #include "aim.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "frameworklib/ui/answered.h"
 #include "frameworklib/ui/controls/widget.h"
 #include "frameworklib/ui/dialogs/keyboard.h"
 #include "frameworklib/ui/dialogs/popup.h"
-#include "frameworklib/ui/monitors/hud_wnd.h"
+#include "frameworklib/ui/monitors/editor.h"
 #include "frameworklib/ui/panel/logwnd.h"
 #include "frameworklib/ui/panel/page.h"
 
@@ -78,6 +79,12 @@ std::vector<const TWFwidget*> ControlsInSight(TWFwnd& window, bool withLabels) {
   return widgets;
 }
 
+/// Few controls move an axis while they are held. Keeps all when there is none.
+void KeepHeldOnes(std::vector<const TWFwidget*>& controls) {
+  const auto isHeld = [](const TWFwidget* widget) { return (widget->style & UI_MOMENTARY) != 0; };
+  if (std::ranges::any_of(controls, isHeld)) std::erase_if(controls, std::not_fn(isHeld));
+}
+
 QPoint PlaceOnAnyWidget(const TWFwnd& window, Dice& dice) {
   QPoint at;
   for (int tries = 0; tries < 100; ++tries) {
@@ -99,7 +106,8 @@ QPoint PlaceOnWindow(TWFwnd& window, Dice& dice) {
       return AnyPlaceOn(window.GetWidget(dice.OneIn(3) ? escapeKey : enterKey), dice);
     if (dice.OneIn(2)) return PlaceOnAnyWidget(window, dice);
   }
-  const std::vector<const TWFwidget*> controls = ControlsInSight(window, dice.OneIn(3));
+  std::vector<const TWFwidget*> controls = ControlsInSight(window, dice.OneIn(3));
+  if (dice.OneIn(5)) KeepHeldOnes(controls);
   return controls.empty() ? PlaceOnAnyWidget(window, dice) : AnyPlaceOn(*dice.AnyOf(controls), dice);
 }
 
@@ -110,6 +118,11 @@ Aim AimAtTopWindow(Dice& dice) {
   aim.window = &panel;
   aim.at = PlaceOnWindow(top, dice);
   aim.isOnPanel = &top == &panel;
+  aim.isEdited = aim.isOnPanel && panel.Editor()->IsActive();
+  if (aim.isEdited) {
+    aim.pages = {"(edited page)"};
+    return aim;
+  }
   for (const TWFpage* page : PagesOf(top)) aim.pages.push_back(page->Name());
   if (dynamic_cast<TWFkeyboard*>(&top)) aim.pages.emplace_back("(keyboard)");
   if (dynamic_cast<TWFpopup*>(&top)) aim.pages.emplace_back("(list)");
@@ -126,10 +139,12 @@ Aim AimAtTopWindow(Dice& dice) {
 
 Aim TakeAim(Dice& dice, const std::function<bool(const Aim&)>& mayHit) {
   Aim aim;
-  if (const std::vector<QWidget*> monitors = OpenMonitors(); !monitors.empty() && !dice.OneIn(4)) {
+  const UIeditor& editor = *TWFpanel::Instance().Editor();
+  const int panelsShare = editor.IsActive() ? 2 : 4;
+  if (const std::vector<QWidget*> monitors = OpenMonitors(); !monitors.empty() && !dice.OneIn(panelsShare)) {
     aim.window = dice.AnyOf(monitors);
     aim.at = PlaceOnMonitor(*aim.window, dice);
-    aim.pages = {"(monitor)"};
+    aim.pages = {aim.window == editor.Window() ? "(layout editor)" : "(monitor)"};
   } else if (const QWidget* const log = OverlaidLog()) {
     aim.window = &TWFpanel::Instance();
     aim.at = PlaceOnLog(*log, dice);

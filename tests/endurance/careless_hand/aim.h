@@ -17,6 +17,7 @@ struct Aim {
   /// The pages in sight, or the kind of window in brackets: "(keyboard)".
   std::vector<std::string> pages;
   bool isOnPanel = false;  ///< no window lies over it
+  bool isEdited = false;   ///< the layout editor takes hold of the control, and nothing presses it
   int control = 0;         ///< 0: none, or one that is disabled
   std::uint32_t style = 0;
   std::string caption;

@@ -5,6 +5,7 @@
 #include <fmt/ranges.h>
 
 #include <QCoreApplication>
+#include <QKeyEvent>
 #include <QMouseEvent>
 #include <QWindow>
 #include <algorithm>
@@ -41,6 +42,10 @@ constexpr int longPressMs = 3100;
 /// Where the hand only waits, time passes as for a cycle that comes this late.
 constexpr int strideMs = 25;
 
+/// Of the monitors and, twice as often, of the layout editor.
+constexpr int toolKeys[] = {Qt::Key_F1, Qt::Key_F2, Qt::Key_F3, Qt::Key_F4, Qt::Key_F4};
+constexpr int arrowKeys[] = {Qt::Key_Left, Qt::Key_Right, Qt::Key_Up, Qt::Key_Down};
+
 /// Not a key, nor the button of a box: these only carry on what such a one has begun.
 bool IsControlOfPage(const Aim& aim) {
   return TWFpanel::IsControlId(aim.control);
@@ -71,6 +76,9 @@ void Open(TWFpage& page) {
 CarelessHand::CarelessHand(TestProgram& program, std::uint32_t seed, std::ostream& diary)
     : program_(program), dice_(seed), diary_(diary) {
   for (const TWFpage* page : TWFpage::All()) counts_["page " + page->Name()] = 0;
+  for (const char* tool : {"(monitor)", "(layout editor)", "(edited page)"}) {
+    counts_[std::string("page ") + tool] = 0;
+  }
 }
 
 bool CarelessHand::GoesOn() const {
@@ -88,6 +96,7 @@ void CarelessHand::Work(int touches) {
       untilNextPage = touchesOnAPage;
     }
     AwaitInput();
+    if (dice_.OneIn(250)) StrikeKey(dice_.AnyOf(toolKeys));
     const std::int64_t before = plat::ticks_ms();
     const Aim aim = Touch();
     if (aim.pages.empty()) break;
@@ -147,10 +156,11 @@ Aim CarelessHand::Touch() {
     if (!axis) StrideFor(holdingMs - strideMs);
     program_.RunFor(axis ? holdingMs : strideMs);
   }
-  if (dice_.OneIn(20)) Slide(aim);
+  if (dice_.OneIn(aim.isEdited ? 2 : 20)) Slide(aim);
   if (axis && dice_.OneIn(10) && !program_.Box()) GoToNeglectedPage();
   Point(QEvent::MouseButtonRelease, aim);
   Call([] {});
+  if (aim.isEdited && dice_.OneIn(3)) StrikeKey(dice_.AnyOf(arrowKeys));
 
   if (axis && GoesOn()) {
     EXPECT_TRUE(axis->ComesToStand()) << "after control " << aim.control << " on " << aim.pages.front();
@@ -189,6 +199,15 @@ void CarelessHand::Slide(Aim& aim) {
                             : QPoint(dice_.Between(-150, 150), dice_.Between(-150, 150));
   fmt::print(diary_, "  slides to {},{}\n", aim.at.x(), aim.at.y());
   Point(QEvent::MouseMove, aim);
+}
+
+void CarelessHand::StrikeKey(int key) {
+  const auto modifier = dice_.OneIn(2) ? Qt::ShiftModifier : Qt::NoModifier;
+  fmt::print(diary_, "{} ms: key {:#x}\n", plat::ticks_ms(), key);
+  Post([key, modifier] {
+    QKeyEvent event(QEvent::KeyPress, key, modifier);
+    QCoreApplication::sendEvent(&TopWindow(), &event);
+  });
 }
 
 // Waiting.

@@ -43,6 +43,7 @@ class CarelessHand {
   [[nodiscard]] int HoldingMs(const Aim& aim);
   void Point(QEvent::Type type, const Aim& aim);
   void Slide(Aim& aim);
+  void StrikeKey(int key);
 
   // Waiting.
   /// Has the GUI thread begin `work` when it would take a real touch: not while it waits for the machine.

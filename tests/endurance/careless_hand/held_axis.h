@@ -9,6 +9,8 @@
 /// Watches at the plant what a momentary control moves, from before its press until after its release.
 class HeldAxis {
  public:
+  struct Row;
+
   /// Before the press.
   HeldAxis(TestProgram& program, int control);
 
@@ -17,9 +19,10 @@ class HeldAxis {
   [[nodiscard]] testing::AssertionResult ComesToStand();
 
  private:
+  [[nodiscard]] bool IsTakenOver() const;
+
   TestProgram& program_;
-  const char* name_ = nullptr;  ///< of the plant's value; null: the control moves nothing on this model
-  bool isRoll_ = false;
+  const Row* row_ = nullptr;  ///< null: the control moves nothing on this model
+  bool wasFed_ = false;       ///< the belt ran already, and by a touch that may let it run on
   double before_ = 0;
-  std::int64_t stoppingMs_ = 0;
 };
