@@ -54,12 +54,13 @@ const char* EnabledIf(bool isEnabled) {
 }  // namespace
 
 const std::vector<EventLogRecord>& JobEvents::Of(const PrintJobRecord& job) {
-  // While the program runs, the log only grows.
+  // The log only grows, but for a restore: then another job may have had its events in the same place.
   const std::int64_t first = std::int64_t{job.firstEvent} + 1;
-  if (first == first_ && events_.size() == job.eventCount) return events_;
+  if (job.startTime == jobStart_ && first == first_ && events_.size() == job.eventCount) return events_;
 
   const EventLog log = ReadEventLog();
   const std::int64_t end = std::min<std::int64_t>(first + job.eventCount, log.size());
+  jobStart_ = job.startTime;
   first_ = std::max<std::int64_t>(first, 0);
   events_.clear();
   for (std::int64_t i = first_; i < end; ++i) events_.push_back(log[i]);
