@@ -19,6 +19,7 @@
 #include "printing/print_modes.h"
 #include "printing/status_text.h"
 #include "web/machine/ink_colours.h"
+#include "web/machine/ink_figures.h"
 #include "web/machine/job_texts.h"
 
 namespace {
@@ -115,15 +116,7 @@ void TWFjobResource::WriteInkUsage(const PrintJobRecord& job) {
     WriteText("Color", InkColourName(ink.colour));
     WriteText("Type", ink.waveform);
     WriteIfAny(*this, "PartNumber", ink.partNumber);
-    BeginObject("Cleanings");
-    WriteInt("Soft", ink.softCleanings);
-    WriteInt("Normal", ink.normalCleanings);
-    WriteInt("Strong", ink.strongCleanings);
-    EndNode();
-    BeginObject("Usage");
-    WriteDouble("ToPrint", ink.inkToPrint);
-    WriteDouble("ToClean", ink.inkToClean);
-    EndNode();
+    InkFigures(ink).Write(*this);
     EndNode();
   }
   EndNode();
@@ -263,8 +256,7 @@ void TWF_HTTP_JSON_PrintJob_Details::WriteSettings(const PrintJobRecord& job) {
 }
 
 void TWF_HTTP_JSON_PrintJob_Details::WriteInks(const PrintJobRecord& job) {
-  int soft = 0, normal = 0, strong = 0;
-  double toPrint = 0, toClean = 0;
+  InkFigures sum;
   BeginArray("inks");
   for (const PrintJobRecord::Ink& ink :
        std::span(job.inks).first(std::min<int>(job.inkCount, inkChannelLimit))) {
@@ -279,19 +271,15 @@ void TWF_HTTP_JSON_PrintJob_Details::WriteInks(const PrintJobRecord& job) {
     WriteDouble("ink_toclean", ink.inkToClean);
     WriteDouble("ink_total", ink.inkToPrint + ink.inkToClean);
     EndNode();
-    soft += ink.softCleanings;
-    normal += ink.normalCleanings;
-    strong += ink.strongCleanings;
-    toPrint += ink.inkToPrint;
-    toClean += ink.inkToClean;
+    sum.Add(InkFigures(ink));
   }
   EndNode();
-  WriteInt("sum_clean_soft", soft);
-  WriteInt("sum_clean_normal", normal);
-  WriteInt("sum_clean_strong", strong);
-  WriteDouble("sum_ink_toprint", toPrint);
-  WriteDouble("sum_ink_toclean", toClean);
-  WriteDouble("sum_ink_total", toPrint + toClean);
+  WriteInt("sum_clean_soft", sum.cleanings[0]);
+  WriteInt("sum_clean_normal", sum.cleanings[1]);
+  WriteInt("sum_clean_strong", sum.cleanings[2]);
+  WriteDouble("sum_ink_toprint", sum.toPrint);
+  WriteDouble("sum_ink_toclean", sum.toClean);
+  WriteDouble("sum_ink_total", sum.toPrint + sum.toClean);
 }
 
 void TWF_HTTP_JSON_PrintJob_Details::WriteEvents(const PrintJobRecord& job) {
