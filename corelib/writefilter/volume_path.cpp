@@ -1,7 +1,6 @@
 #include "corelib/writefilter/volume_path.h"
 
 #include <algorithm>
-#include <filesystem>
 
 #include "corelib/io/paths.h"
 #include "corelib/text.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdarg>
-#include <cstdio>
 #include <filesystem>
 #include <stdexcept>
 #include <system_error>

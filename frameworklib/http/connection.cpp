@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <fstream>
-#include <utility>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"

@@ -1,8 +1,6 @@
 // The units beside the belt: their buttons on the operating pages, and their keys on the machine.
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "machine/commands/apply.h"
 #include "machine/commands/status.h"
 #include "machine/plotter.h"

@@ -4,7 +4,6 @@
 
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
-#include "machine/commands/status.h"
 #include "model/parameters.h"
 #include "model/words/machine_state.h"
 #include "support/test_machine.h"

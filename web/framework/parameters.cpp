@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <charconv>
 #include <utility>
-#include <vector>
 
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"

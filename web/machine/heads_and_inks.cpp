@@ -16,6 +16,7 @@
 #include "model/words/head_state.h"
 #include "web/framework/parameters.h"
 #include "web/machine/ink_colours.h"
+#include "web/machine/ink_figures.h"
 
 namespace {
 
@@ -86,27 +87,14 @@ TWFparm& PartNumber(int channel) {
   return Parm("InkSet.Color%d.InkPartNumber", channel);
 }
 
-/// Of one ink, or of several together.
-struct InkFigures {
-  InkFigures() = default;
-  explicit InkFigures(const InkUsageEntry& ink) { Add(ink); }
-
-  void Add(const InkUsageEntry& ink) {
-    for (int kind = 0; kind < cleaningKindCount; ++kind) cleanings[kind] += ink.cleanings[kind];
-    toPrint += ink.inkToPrint;
-    toClean += ink.InkToClean();
-  }
-  [[nodiscard]] std::string Cells() const {
-    std::string html;
-    for (const std::int64_t count : cleanings) html += fmt::format("<td class='text-center'>{}</td>", count);
-    for (const double millilitres : {toPrint, toClean, toPrint + toClean})
-      html += fmt::format("<td class='text-right'>{:.3f}</td>", millilitres / 1000);
-    return html;
-  }
-
-  std::array<std::int64_t, cleaningKindCount> cleanings{};
-  double toPrint = 0, toClean = 0;  ///< ml
-};
+std::string InkUseCells(const InkFigures& use) {
+  std::string html;
+  for (const std::int64_t count : use.cleanings)
+    html += fmt::format("<td class='text-center'>{}</td>", count);
+  for (const double millilitres : {use.toPrint, use.toClean, use.toPrint + use.toClean})
+    html += fmt::format("<td class='text-right'>{:.3f}</td>", millilitres / 1000);
+  return html;
+}
 
 struct InkRow {
   const InkUsageEntry* ink;
@@ -132,12 +120,13 @@ void WriteInkTable(TWFhttpresource& page, std::string_view title, const std::vec
   WriteTitles(page, {"Color", "Type", "Soft", "Normal", "Strong", "To print", "To clean", "Total"});
   InkFigures totals;
   for (const auto& [ink, htmlType] : rows) {
+    const InkFigures use(*ink);
     page.Write(fmt::format("<tr><td>{}</td>\r\n<td>{}</td>{}</tr>\r\n", InkColourLabel(ink->colour), htmlType,
-                           InkFigures(*ink).Cells()));
-    totals.Add(*ink);
+                           InkUseCells(use)));
+    totals.Add(use);
   }
   page.Write(fmt::format("<tfoot><tr class='active'><td colspan=2><b>Totals</b></td>{}</tr></tfoot>\r\n",
-                         totals.Cells()));
+                         InkUseCells(totals)));
   EndWideTable(page);
 }
 
@@ -257,20 +246,11 @@ TWFhttpResult TWF_HTTP_XJ_InkUsage::Handle(const TWFhttpRequest& request) {
   BeginArray("TWinkusage");
   for (int channel = 0; channel < ChannelCount(); ++channel) {
     if (!InkChannelInUse(channel)) continue;
-    const InkFigures figures(InkUsageOf(channel).value_or(InkUsageEntry()));
     BeginObject("Ink");
     WriteText("Color", InkColourName(InkChannelColour[channel]));
     WriteText("Type", InkChannelWaveform[channel].get());
     WriteBool("LowLevel", (InkChannelStatus[channel] & inkRunningOut) != 0);
-    BeginObject("Cleanings");
-    WriteInt("Soft", figures.cleanings[0]);
-    WriteInt("Normal", figures.cleanings[1]);
-    WriteInt("Strong", figures.cleanings[2]);
-    EndNode();
-    BeginObject("Usage");
-    WriteDouble("ToPrint", figures.toPrint);
-    WriteDouble("ToClean", figures.toClean);
-    EndNode();
+    InkFigures(InkUsageOf(channel).value_or(InkUsageEntry())).Write(*this);
     EndNode();
   }
   EndNode();

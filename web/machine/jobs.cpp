@@ -19,6 +19,7 @@
 #include "printing/print_modes.h"
 #include "printing/status_text.h"
 #include "web/machine/ink_colours.h"
+#include "web/machine/ink_figures.h"
 #include "web/machine/job_texts.h"
 
 namespace {
@@ -54,12 +55,13 @@ const char* EnabledIf(bool isEnabled) {
 }  // namespace
 
 const std::vector<EventLogRecord>& JobEvents::Of(const PrintJobRecord& job) {
-  // While the program runs, the log only grows.
+  // The log only grows, but for a restore: then another job may have had its events in the same place.
   const std::int64_t first = std::int64_t{job.firstEvent} + 1;
-  if (first == first_ && events_.size() == job.eventCount) return events_;
+  if (job.startTime == jobStart_ && first == first_ && events_.size() == job.eventCount) return events_;
 
   const EventLog log = ReadEventLog();
   const std::int64_t end = std::min<std::int64_t>(first + job.eventCount, log.size());
+  jobStart_ = job.startTime;
   first_ = std::max<std::int64_t>(first, 0);
   events_.clear();
   for (std::int64_t i = first_; i < end; ++i) events_.push_back(log[i]);
@@ -114,15 +116,7 @@ void TWFjobResource::WriteInkUsage(const PrintJobRecord& job) {
     WriteText("Color", InkColourName(ink.colour));
     WriteText("Type", ink.waveform);
     WriteIfAny(*this, "PartNumber", ink.partNumber);
-    BeginObject("Cleanings");
-    WriteInt("Soft", ink.softCleanings);
-    WriteInt("Normal", ink.normalCleanings);
-    WriteInt("Strong", ink.strongCleanings);
-    EndNode();
-    BeginObject("Usage");
-    WriteDouble("ToPrint", ink.inkToPrint);
-    WriteDouble("ToClean", ink.inkToClean);
-    EndNode();
+    InkFigures(ink).Write(*this);
     EndNode();
   }
   EndNode();
@@ -262,8 +256,7 @@ void TWF_HTTP_JSON_PrintJob_Details::WriteSettings(const PrintJobRecord& job) {
 }
 
 void TWF_HTTP_JSON_PrintJob_Details::WriteInks(const PrintJobRecord& job) {
-  int soft = 0, normal = 0, strong = 0;
-  double toPrint = 0, toClean = 0;
+  InkFigures sum;
   BeginArray("inks");
   for (const PrintJobRecord::Ink& ink :
        std::span(job.inks).first(std::min<int>(job.inkCount, inkChannelLimit))) {
@@ -278,19 +271,15 @@ void TWF_HTTP_JSON_PrintJob_Details::WriteInks(const PrintJobRecord& job) {
     WriteDouble("ink_toclean", ink.inkToClean);
     WriteDouble("ink_total", ink.inkToPrint + ink.inkToClean);
     EndNode();
-    soft += ink.softCleanings;
-    normal += ink.normalCleanings;
-    strong += ink.strongCleanings;
-    toPrint += ink.inkToPrint;
-    toClean += ink.inkToClean;
+    sum.Add(InkFigures(ink));
   }
   EndNode();
-  WriteInt("sum_clean_soft", soft);
-  WriteInt("sum_clean_normal", normal);
-  WriteInt("sum_clean_strong", strong);
-  WriteDouble("sum_ink_toprint", toPrint);
-  WriteDouble("sum_ink_toclean", toClean);
-  WriteDouble("sum_ink_total", toPrint + toClean);
+  WriteInt("sum_clean_soft", sum.cleanings[0]);
+  WriteInt("sum_clean_normal", sum.cleanings[1]);
+  WriteInt("sum_clean_strong", sum.cleanings[2]);
+  WriteDouble("sum_ink_toprint", sum.toPrint);
+  WriteDouble("sum_ink_toclean", sum.toClean);
+  WriteDouble("sum_ink_total", sum.toPrint + sum.toClean);
 }
 
 void TWF_HTTP_JSON_PrintJob_Details::WriteEvents(const PrintJobRecord& job) {

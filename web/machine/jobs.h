@@ -18,7 +18,8 @@ class JobEvents {
   [[nodiscard]] const std::vector<EventLogRecord>& Of(const PrintJobRecord& job);
 
  private:
-  std::int64_t first_ = 0;  ///< in the log
+  std::int64_t jobStart_ = 0;  ///< the job's startTime
+  std::int64_t first_ = 0;     ///< in the log
   std::vector<EventLogRecord> events_;
 };
 

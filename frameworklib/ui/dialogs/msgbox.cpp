@@ -3,7 +3,6 @@
 #include <QImage>
 #include <algorithm>
 #include <array>
-#include <utility>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/upward.h"

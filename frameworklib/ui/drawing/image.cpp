@@ -3,14 +3,12 @@
 #include <QImage>
 #include <QPainter>
 #include <algorithm>
-#include <cmath>
 #include <cstdio>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "frameworklib/core/system.h"
 #include "frameworklib/ui/drawing/skin.h"

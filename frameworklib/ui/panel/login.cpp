@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"

@@ -6,7 +6,6 @@
 #include <QPainter>
 #include <algorithm>
 #include <string>
-#include <utility>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"

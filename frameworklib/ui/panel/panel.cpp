@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <utility>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"

@@ -1,6 +1,5 @@
 // The pages of the panel: showing, refreshing, and building them out of sight.
 #include <algorithm>
-#include <utility>
 
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/panel/page.h"

@@ -1,7 +1,6 @@
 #include "machine/units/cleaning/recipes.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "model/inks.h"
 #include "model/parameters.h"

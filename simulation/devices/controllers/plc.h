@@ -45,7 +45,6 @@ class Plc {
   [[nodiscard]] std::int16_t analog_output(int module, int channel) const;
 
   void set_register(int number, std::uint16_t value) { registers_.at(number) = value; }
-  [[nodiscard]] std::uint16_t get_register(int number) const { return registers_.at(number); }
 
   // What goes wrong.
 

@@ -25,7 +25,7 @@ class Diagnostics : public testing::Test {
       : program(build, switches) {}
 
   void Open(const char* page = "Diagnostics", int level = levelDeveloper) {
-    TheApp->login.set({.userName = "Anna", .userLevel = level, .loginTime = plat::now().seconds});
+    program.LogIn(level);
     program.ShowPage(page);
   }
   void AwaitRefresh() { program.RunFor(600); }
@@ -38,8 +38,7 @@ class Diagnostics : public testing::Test {
     Finish();
   }
   void Choose(int button, const char* choice) {
-    program.Tap(button);
-    program.Answer(choice);
+    program.Choose(button, choice);
     Finish();
   }
   /// The field's read-out goes on meanwhile, and leaves its parameter alone.

@@ -24,8 +24,7 @@ class InfoPages : public testing::Test {
  protected:
   void SetUp() override {
     ASSERT_TRUE(program.Start());
-    TheApp->login.set(
-        {.userName = "Anna", .userLevel = levelTWAdministrator, .loginTime = plat::now().seconds});
+    program.LogIn(levelTWAdministrator);
     program.ShowPage("Info_Firmware");
   }
   void PutOnStick(const std::string& name, const std::string& content) {
@@ -33,8 +32,7 @@ class InfoPages : public testing::Test {
     program.RunFor(1000);
   }
   void Choose(int button, const char* name) {
-    program.Tap(button);
-    program.Answer(name);
+    program.Choose(button, name);
     program.Answer("Yes");
   }
   void ExpectMessage(const char* text) {

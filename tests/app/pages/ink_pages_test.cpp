@@ -26,12 +26,8 @@ namespace {
 constexpr int vxk = 0, vx4_16 = 10, vx4evo = 11, corvina = 12;
 constexpr const char* inkSupply = "InkSupplyParms3";
 
-void LogIn(int level) {
-  TheApp->login.set({.userName = "Anna", .userLevel = level, .loginTime = plat::now().seconds});
-}
-
 void Open(TestProgram& program, const char* page, int level = levelTWAdministrator) {
-  LogIn(level);
+  program.LogIn(level);
   program.ShowPage(page);
 }
 
@@ -144,7 +140,7 @@ TEST(InkSupplyPage, LoadsAndDisablesBothInksOfATank) {
 
   program.Press(ID_COLOR1[2]);
   EXPECT_TRUE(ThePlotter->ink.forceLoading[2]);
-  LogIn(levelAdministrator);
+  program.LogIn(levelAdministrator);
   program.Release();
   EXPECT_FALSE(ThePlotter->ink.forceLoading[2]);
   program.Tap(ID_COLOR1[2]);
@@ -276,11 +272,6 @@ class InkSetPage : public testing::Test {
     Open(program, "InkSet", levelAdministrator);
   }
 
-  void Choose(int id, const char* entry) {
-    program.Tap(id);
-    program.Answer(entry);
-  }
-
   TestProgram program{vx4evo};
 
  private:
@@ -290,18 +281,18 @@ class InkSetPage : public testing::Test {
 TEST_F(InkSetPage, ChangesReachTheHeadsAndCountNoPowerCycle) {
   const int powerCycles = Counters.get().powerCycles;
   const auto sent = [](int column) { return TheSimulatedHeads().HeadAt(HeadPortAt(column, 0).value()); };
-  Choose(ID_INKWAVEFORM1[1], "Simulated B.wf");
+  program.Choose(ID_INKWAVEFORM1[1], "Simulated B.wf");
   ASSERT_TRUE(program.AwaitCommand());
   EXPECT_EQ(sent(1).waveform, FindWaveform("Simulated B.wf"));
   EXPECT_EQ(sent(0).waveform, FindWaveform("Simulated A.wf"));
-  Choose(ID_FIRE6_PULSES, "3");
+  program.Choose(ID_FIRE6_PULSES, "3");
   ASSERT_TRUE(program.AwaitCommand());
   EXPECT_EQ(sent(0).pulses, 3);
 
   const char* const colours[] = {"Black", "Yellow", "Cyan", "Magenta"};
   EXPECT_FALSE(program.IsShown(ID_ENABLE_DUAL_CMYK_MODE));
   for (int ink = 1; ink < inkChannelLimit; ++ink) {
-    Choose(ID_INKCOLOR1[ink], colours[ink % 4]);
+    program.Choose(ID_INKCOLOR1[ink], colours[ink % 4]);
     ASSERT_TRUE(program.AwaitCommand());
   }
   EXPECT_TRUE(program.IsShown(ID_ENABLE_DUAL_CMYK_MODE));
@@ -321,7 +312,7 @@ TEST_F(InkSetPage, InstallsAWaveformWholeOrNotAtAll) {
   const auto offer = [&](const std::string& name, const std::string& content) {
     program.folder.write("stick/Waveforms/" + name, content);
     program.RunFor(1000);
-    Choose(ID_INSTALL_WAVEFORM, name.c_str());
+    program.Choose(ID_INSTALL_WAVEFORM, name.c_str());
   };
   EXPECT_FALSE(program.IsShown(ID_INSTALL_WAVEFORM));
 

@@ -16,8 +16,7 @@ constexpr const char* tree = "MechanicalParametersTree";
 
 /// Opens the group that has the control.
 [[nodiscard]] bool OpenGroupWith(TestProgram& program, int id) {
-  TheApp->login.set(
-      {.userName = "Anna", .userLevel = levelTWAdministrator, .loginTime = plat::now().seconds});
+  program.LogIn(levelTWAdministrator);
   program.ShowPage(tree);
   for (int group = 0; group < ID_TITLE1.count && !program.IsShown(id); ++group) {
     if (program.IsShown(ID_TREE1[group])) program.Tap(ID_TREE1[group]);

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "../feeding.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/status.h"
@@ -12,14 +13,6 @@
 using testing::IsEmpty;
 
 namespace {
-
-bool Feed(FeedDirection direction) {
-  return CTRL_Execute(CMD_MEDIA_FEED | commandWait, direction);
-}
-
-bool SetRolls(RollMode mode) {
-  return CTRL_Execute(CMD_UW_SETOPMODE | commandWait, mode);
-}
 
 class FeedOfModel : public testing::TestWithParam<int> {};
 INSTANTIATE_TEST_SUITE_P(Media, FeedOfModel, testing::Values(0, 3, 8, 11, 12));

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "feeding.h"
+#include "../feeding.h"
 #include "machine/commands/modes.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
@@ -22,10 +22,6 @@ constexpr int ready = 0xa0, notReady = 0x80, inEmergency = 0xe0;
 void Report(TestMachine& machine, const char* unit, int status) {
   machine.plant.device<sim::PlainNode>("0:16").set_input(unit, status);
   machine.RunFor(100);
-}
-
-bool SetMode(RollMode mode) {
-  return CTRL_Execute(CMD_UW_SETOPMODE | commandWait, mode);
 }
 
 TEST(ExternalRollSpeed, FollowsTheDiameter) {
@@ -122,20 +118,20 @@ TEST_F(DrivenRolls, AChangeOfModeEndsWhenBothHaveMadeIt) {
   ASSERT_TRUE(machine.StartAndHome());
   for (int round = 0; round < 2; ++round) {
     machine.Do("set external_unwinder.dancer 200");
-    ASSERT_TRUE(SetMode(rollsAutomatic));
+    ASSERT_TRUE(SetRolls(rollsAutomatic));
     EXPECT_NEAR(Dancer("unwinder"), 30, 4);
     EXPECT_NEAR(Dancer("winder"), 65, 4);
     // The winder has lost its media, and is idle when the mode ends.
     if (round == 1) machine.Do("set external_winder.dancer 499");
     machine.RunFor(6000);
-    ASSERT_TRUE(SetMode(rollsManual));
+    ASSERT_TRUE(SetRolls(rollsManual));
   }
 }
 
 TEST_F(DrivenRolls, ASearchThatTakesTooLongIsGivenUp) {
   ASSERT_TRUE(machine.StartAndHome());
   machine.plotter.extUnwinder.gearRatio = 1;  // far too slow
-  EXPECT_FALSE(SetMode(rollsAutomatic));
+  EXPECT_FALSE(SetRolls(rollsAutomatic));
   EXPECT_TRUE(machine.AwaitError(errorUnwinder, rollSetpointSearchTimeout, 100));
   EXPECT_THAT(machine.TakePanelCommands(), Contains(keyMediaStop));
   EXPECT_FALSE(machine.plotter.extUnwinder.EnableAutoMode);
@@ -159,7 +155,7 @@ TEST_F(DrivenRolls, TheyFollowAJobUntilTheMediaEnds) {
     EXTUNWINDER_SpeedControl(machine.plotter, step);
     EXTWINDER_SpeedControl(machine.plotter, step);
   };
-  ASSERT_TRUE(SetMode(rollsAutomatic));
+  ASSERT_TRUE(SetRolls(rollsAutomatic));
   both(ExtRollStep::searchSetPoint);
   both(ExtRollStep::prepare);
   AverageProductionSpeed.Set(0.04F);

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "feeding.h"
+#include "../feeding.h"
 #include "machine/commands/apply.h"
 #include "model/machine_model.h"
 #include "model/records/counters.h"

@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "feeding.h"
+#include "../feeding.h"
 #include "machine/commands/modes.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
@@ -22,10 +22,6 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
-
-bool SetMode(RollMode mode) {
-  return CTRL_Execute(CMD_UW_SETOPMODE | commandWait, mode);
-}
 
 bool Turns(TestMachine& machine, const char* roll) {
   const double before = machine.Value(roll);
@@ -81,20 +77,20 @@ TEST(RollControl, ASwitchOfModeEndsWhenAllDancersAreAtTheirSetPoints) {
   ASSERT_TRUE(machine.Start());
   for (const int tension : {50, 70}) {
     CurrentMedia.tension = static_cast<std::uint8_t>(tension);
-    ASSERT_TRUE(SetMode(rollsAutomatic));
+    ASSERT_TRUE(SetRolls(rollsAutomatic));
     EXPECT_NEAR(machine.Value("winder.dancer"), 50 + 4 * (100 - tension * 0.95), 12);
     // One that has left automatic mode by itself keeps nobody waiting.
     machine.plotter.unwinder.EnableAutoMode = rollsManual;
     machine.RunFor(100);
-    EXPECT_TRUE(SetMode(rollsManual));
+    EXPECT_TRUE(SetRolls(rollsManual));
   }
 
   ASSERT_TRUE(Feed(feedingForward));
   machine.RunFor(500);
   ASSERT_TRUE(Feed(feedingStopped));  // now the belt's drive tells that it stands
-  ASSERT_TRUE(SetMode(rollsAutomatic));
+  ASSERT_TRUE(SetRolls(rollsAutomatic));
   CurrentMedia.tension = 50;
-  ASSERT_TRUE(SetMode(rollsRequestAutomatic));
+  ASSERT_TRUE(SetRolls(rollsRequestAutomatic));
   EXPECT_NEAR(machine.Value("winder.dancer"), 262, 10);
   Press(machine, "unwinder_forward", 1500);
   EXPECT_EQ(machine.plotter.winder.EnableAutoMode, rollsManual) << "a roll's key leads back to manual mode";
@@ -142,7 +138,7 @@ TEST(RollControl, TheStepsOfAJobTellTheDiametersAndTheMediasEndStopsIt) {
   CTRL_EnterRemoteMode();
   PrintingON.Set(true);
   if (!machine.plotter.winder.EnableAutoMode) {
-    ASSERT_TRUE(SetMode(rollsAutomatic));
+    ASSERT_TRUE(SetRolls(rollsAutomatic));
   }
   for (int step = 0; step < 12; ++step) {
     ASSERT_TRUE(CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(60), moveRelative, YSpeed(30)));
@@ -201,7 +197,7 @@ TEST(RollControl, AWideMachinesBigWinderMotorHasItsOwnGearAfterEachStart) {
 TEST(RollControl, AGainThatIsNoNumberLetsTheRollStand) {
   TestMachine machine({11, Variant::big_roll});
   ASSERT_TRUE(machine.Start());
-  ASSERT_TRUE(SetMode(rollsAutomatic));
+  ASSERT_TRUE(SetRolls(rollsAutomatic));
   machine.Do("set unwinder.dancer 200");
   machine.Do("set winder.dancer 150");
   machine.plotter.winder.diameter.Calibrate(0, 0, 10000, -500);
@@ -215,7 +211,7 @@ TEST(RollControl, ADancerWithoutRangeLetsTheRollStand) {
   TestMachine machine(11);
   Parm("Motion.Unwinder.RangeMin").SetInt(450);
   ASSERT_TRUE(machine.Start());
-  EXPECT_FALSE(SetMode(rollsAutomatic));
+  EXPECT_FALSE(SetRolls(rollsAutomatic));
   EXPECT_TRUE(machine.AwaitError(errorUnwinder, rollSetpointSearchTimeout, 0));
   EXPECT_EQ(machine.Value("unwinder"), 0);
 }

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "feeding.h"
+#include "../feeding.h"
 #include "machine/commands/modes.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
@@ -91,7 +91,7 @@ TEST(Vx3, AJobEndsWhenTheBeltMovesOnWithoutPullingAtTheUnwinder) {
   JobState = JobStateCode::printing;
   CTRL_EnterRemoteMode();
   if (!machine.plotter.winder.EnableAutoMode) {
-    ASSERT_TRUE(CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsAutomatic));
+    ASSERT_TRUE(SetRolls(rollsAutomatic));
   }
   const auto advance = [&](int steps) {
     for (int step = 0; step < steps && JobIsPrinting(); ++step) {

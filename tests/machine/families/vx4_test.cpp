@@ -2,9 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "feeding.h"
+#include "../feeding.h"
 #include "machine/commands/modes.h"
-#include "machine/commands/status.h"
 #include "model/codes/machine_errors.h"
 #include "model/codes/machine_keys.h"
 #include "model/parameters.h"

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "feeding.h"
+#include "../feeding.h"
 #include "frameworklib/automation/bus/bus_errors.h"
 #include "frameworklib/ui/monitors/graph.h"
 #include "frameworklib/ui/panel/panel_api.h"

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "feeding.h"
+#include "../feeding.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
 #include "model/words/job_state.h"

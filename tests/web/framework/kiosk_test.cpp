@@ -1,6 +1,5 @@
 #include <atomic>
 #include <ostream>
-#include <string>
 
 #include "frameworklib/http/content.h"
 #include "frameworklib/http/web.h"

@@ -9,8 +9,9 @@
 TEST(JobEvents, FollowTheJobAndTheLog) {
   const TemporaryFolder folder;
   JobEvents events;
-  const auto told = [&](int before, std::uint16_t count) {
+  const auto told = [&](int before, std::uint16_t count, std::int64_t startTime = 1) {
     PrintJobRecord job;
+    job.startTime = startTime;
     job.firstEvent = before;
     job.eventCount = count;
     std::string descriptions;
@@ -27,4 +28,7 @@ TEST(JobEvents, FollowTheJobAndTheLog) {
   EXPECT_EQ(told(0, 3), "bcd");
   folder.write("events.log", "");
   EXPECT_EQ(told(0, 3), "bcd") << "polling reads no file";
+
+  for (const char* description : {"e", "f", "g", "h"}) EventList::LogEvent(1, description, "");
+  EXPECT_EQ(told(0, 3, 2), "fgh") << "of another job in the same place, after a restore";
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -10,6 +9,10 @@
 
 inline bool Feed(FeedDirection direction) {
   return CTRL_Execute(CMD_MEDIA_FEED | commandWait, direction);
+}
+
+inline bool SetRolls(RollMode mode) {
+  return CTRL_Execute(CMD_UW_SETOPMODE | commandWait, mode);
 }
 
 inline void Press(TestMachine& machine, const std::string& key, int ms = 100) {
