@@ -13,7 +13,7 @@ struct HeldAxis::Row {
   ControlRange controls;
   const char* value = nullptr;  ///< null: it moves nothing
   DriverSlot PLOTTER::*drive = nullptr;
-  bool isRoll = false;  ///< follows the web while the belt moves
+  RollUnit PLOTTER::*roll = nullptr;
 };
 
 namespace {
@@ -45,14 +45,14 @@ constexpr HeldAxis::Row rows[] = {
     {ID_DEBUG_WIPER_JOG, "wiper", &P::WiperDrv},
     {ID_KEYPAD_MOVING_ROLL_JOG_FWD, "moving_roll", &P::PressureRollDrv},
     {ID_KEYPAD_MOVING_ROLL_JOG_REV, "moving_roll", &P::PressureRollDrv},
-    {ID_DEBUG_UNWINDER_JOG_FWD, "unwinder", &P::UnwinderDrv, true},
-    {ID_DEBUG_UNWINDER_JOG_REV, "unwinder", &P::UnwinderDrv, true},
-    {ID_DEBUG_WINDER_JOG_FWD, "winder", &P::WinderDrv, true},
-    {ID_DEBUG_WINDER_JOG_REV, "winder", &P::WinderDrv, true},
-    {ID_DEBUG_FEEDER_JOG_FWD, "feeder", &P::FeederDrv, true},
-    {ID_DEBUG_FEEDER_JOG_REV, "feeder", &P::FeederDrv, true},
-    {ID_DEBUG_FRONTWINDER_JOG_FWD, "front_winder", &P::FrontWinderDrv, true},
-    {ID_DEBUG_FRONTWINDER_JOG_REV, "front_winder", &P::FrontWinderDrv, true},
+    {ID_DEBUG_UNWINDER_JOG_FWD, "unwinder", &P::UnwinderDrv, &P::unwinder},
+    {ID_DEBUG_UNWINDER_JOG_REV, "unwinder", &P::UnwinderDrv, &P::unwinder},
+    {ID_DEBUG_WINDER_JOG_FWD, "winder", &P::WinderDrv, &P::winder},
+    {ID_DEBUG_WINDER_JOG_REV, "winder", &P::WinderDrv, &P::winder},
+    {ID_DEBUG_FEEDER_JOG_FWD, "feeder", &P::FeederDrv, &P::feeder},
+    {ID_DEBUG_FEEDER_JOG_REV, "feeder", &P::FeederDrv, &P::feeder},
+    {ID_DEBUG_FRONTWINDER_JOG_FWD, "front_winder", &P::FrontWinderDrv, &P::winder},
+    {ID_DEBUG_FRONTWINDER_JOG_REV, "front_winder", &P::FrontWinderDrv, &P::winder},
     {ID_ANTIFOAM},
     {ID_BEEP},
     {ID_COLOR1},
@@ -99,12 +99,16 @@ bool HeldAxis::IsTakenOver() const {
   if (row_->drive == &PLOTTER::YAxis) return wasFed_ && MediaIsFed();
   // A wiper without a drive of its own.
   if (row_->drive == &PLOTTER::WiperDrv) return Plotter.wiper.moveRequest != 0;
-  return row_->isRoll && program_.Value("belt.speed") != 0;
+  if (!row_->roll) return false;
+  // It follows the web, and in automatic mode brings its dancer back for as long as that takes.
+  const RollUnit& roll = ThePlotter->*row_->roll;
+  const bool isAsked = roll.jogForward || roll.jogReverse;
+  return !isAsked && (roll.EnableAutoMode != rollsManual || program_.Value("belt.speed") != 0);
 }
 
 testing::AssertionResult HeldAxis::ComesToStand() {
   if (!row_) return testing::AssertionSuccess();
-  const std::int64_t end = plat::ticks_ms() + (row_->isRoll ? rollStoppingMs : axisStoppingMs);
+  const std::int64_t end = plat::ticks_ms() + (row_->roll ? rollStoppingMs : axisStoppingMs);
   double last = program_.Value(row_->value);
   std::int64_t since = plat::ticks_ms();
   const auto stands = [&] {
