@@ -1,6 +1,7 @@
 #include "pages/frame/efw_panel.h"
 
 #include "frameworklib/automation/bus/bus.h"
+#include "machine/commands/apply.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
 #include "model/codes/error_flags.h"
@@ -10,6 +11,10 @@
 #include "pages/frame/panel_commands.h"
 #include "pages/frame/panel_frame.h"
 #include "pages/kit/control_ids.h"
+
+void EfwPanel::OnEnd() {
+  DualXCheckRunning = 0;  // it would go on for an hour
+}
 
 void EfwPanel::OnCommand(const TWFcommand& command) {
   RunPanelCommand(command);

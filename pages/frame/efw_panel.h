@@ -11,6 +11,7 @@
 class EfwPanel final : public TWFpanel, public EfwPanelApi {
  public:
   void OnStart() override { StartRemotePanel(1); }
+  void OnEnd() override;
   void OnCommand(const TWFcommand& command) override;
   void OnErrorRecord(const TWFerrorEvent& error) override;
   void RefreshFrame(bool timerTick) override;

@@ -140,6 +140,7 @@ int TWFpanel::Run() {
 
   const int result = RunModal();
   HUDwnd::CloseAll();
+  OnEnd();
   commandThread_.End();
   if (result == dataRestored) plat::sleep_ms(pauseMs);
   return result;

@@ -34,6 +34,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   // What the program's panel does of its own, besides OnCommand.
   /// The window, its fonts and pictures exist; parameters and pages' values do not yet.
   virtual void OnStart() {}
+  /// The run is over but for the long command that may still be under way: the panel waits for its end.
+  virtual void OnEnd() {}
   virtual void OnErrorRecord(const TWFerrorEvent& error) { ShowErrorDialog(error); }
   /// True when the key is used up.
   virtual bool OnKey(int /*key*/) { return false; }

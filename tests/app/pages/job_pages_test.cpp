@@ -212,14 +212,17 @@ TEST(JobPages, RemoteModeTellsTheUnwindersForceAndMakesRoomForTheDryersPanel) {
   EXPECT_TRUE(program.IsShown(ID_MEDIAINFO));
 }
 
-TEST(JobPages, TheCheckOfTwoEncodersIsStoppedByItsButtonAndCoversLockTheTests) {
+TEST(JobPages, TheCheckOfTwoEncodersEndsByItsButtonOrWithTheProgramAndCoversLockTheTests) {
   TestProgram program(13);
   ASSERT_TRUE(program.StartAndHome());
   program.LogIn(levelAdministrator);
   program.ShowPage("AdvancedTests");
   EXPECT_FALSE(program.IsShown(ID_TEST_BITMAP));
-  program.Tap(ID_X_DUAL_ENC_CHECK);
-  ASSERT_TRUE(program.RunUntil([&] { return program.State(ID_X_DUAL_ENC_CHECK) == 1; }));
+  const auto startCheck = [&] {
+    program.Tap(ID_X_DUAL_ENC_CHECK);
+    return program.RunUntil([&] { return program.State(ID_X_DUAL_ENC_CHECK) == 1; });
+  };
+  ASSERT_TRUE(startCheck());
   program.Tap(ID_X_DUAL_ENC_CHECK);
   ASSERT_TRUE(program.AwaitCommand(60'000));
   EXPECT_FALSE(JobRuns());
@@ -230,6 +233,11 @@ TEST(JobPages, TheCheckOfTwoEncodersIsStoppedByItsButtonAndCoversLockTheTests) {
     EXPECT_FALSE(program.IsEnabled(test)) << test;
   }
   EXPECT_TRUE(program.IsEnabled(ID_FEEDING_COMP_TEST));
+
+  program.Do("set cover 0");
+  program.RunFor(1000);
+  ASSERT_TRUE(startCheck());
+  EXPECT_EQ(program.End(), 0);
 }
 
 TEST(JobPages, TheHeadsDiagnosticsTellFaultsAndSwitchTheHeads) {
