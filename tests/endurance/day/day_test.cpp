@@ -47,8 +47,8 @@ Resources AtRest(TestProgram& program, WorkingDay& day) {
   return Resources::Now();
 }
 
-TEST(Day, AJobIsPausedAndComesThroughTheEndOfAnInk) {
-  const sim::Build build(8);
+TEST(Day, AJobAndACleaningComeThroughTheirTroubles) {
+  const sim::Build build(12);
   TestProgram program(build);
   WorkingDay day(program, build, 1);
   ASSERT_TRUE(program.Start());
@@ -57,6 +57,13 @@ TEST(Day, AJobIsPausedAndComesThroughTheEndOfAnInk) {
   day.WorkBriefly({.cause = "set main_tank.3 0", .mend = "set main_tank.3 1", .errors = {}});
   ASSERT_EQ(GetPrintJobs().size(), 1);
   EXPECT_EQ(GetPrintJobs().back().status, PrintJobRecord::Status::completed);
+
+  // It leaves the wiper in the way of the capping.
+  day.CleanBriefly({.cause = "set fold 1",
+                    .mend = "set fold 0",
+                    .errors = {"Fold detected", "Motion stopped from SafePLC"}});
+  EXPECT_EQ(day.Tally().at("cleans"), 2);
+  EXPECT_TRUE(program.IsOn("capped"));
 }
 
 TEST(Day, DISABLED_InFull) {

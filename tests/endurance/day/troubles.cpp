@@ -32,19 +32,24 @@ const std::string halted = "Driver halted!", zPowerless = "Carriage unit|Driver 
                   zNotReady = "Cannot move X|Z Axis not ready", xFollowing = "Xaxis unit|Following error",
                   yFollowing = "Yaxis unit|Following error";
 
+/// An emergency takes the torque from an axis that rests and still holds its place.
+const std::string torqueCut = "STO activated while powered";
+
 /// A move may be asked of the drive before it is missed, and begins with its ramps and its mode.
 const Texts beltMissing = {"Nodeguard failure", "Yaxis unit|Move not started", "Yaxis unit|Invalid parameter",
                            "Node not ready|CAN:0 Node:12"};
 
 std::vector<Trouble> LegacyTroubles() {
+  // In the middle of a cleaning the wiper's next move is asked of a unit that has just halted.
+  const std::string wiperRefused = "Wiper unit|Move not started";
   return {
-      Switch("emergency", {"Emergency pressed", "Wiper unit|Move not started"}),
-      Switch("cover", {"Cover opened while moving"}),
-      Switch("rear_cover", {"Rear cover open while moving belt"}),
-      Switch("fold", {"Fold detected"}),
+      Switch("emergency", {"Emergency pressed", wiperRefused}),
+      Switch("cover", {"Cover opened while moving", wiperRefused}),
+      Switch("rear_cover", {"Rear cover open while moving belt", wiperRefused}),
+      Switch("fold", {"Fold detected", wiperRefused}),
       Lack("media"),
       Lack("main_tank.3"),
-      Failure("103 11", {"#500,U103,11"}),
+      Failure("103 11", {"#500,U103,11", wiperRefused}),
       Jam("103 x", "X"),
       Jam("103 y", "Y"),
       Cable("103", lateRestart, {"Nodeguard failure", "Motion unit|Acknowledge timeout"}),
@@ -54,7 +59,7 @@ std::vector<Trouble> LegacyTroubles() {
 
 std::vector<Trouble> Vx3Troubles() {
   return {
-      Switch("emergency", {halted, zPowerless, zNotReady}),
+      Switch("emergency", {halted, zPowerless, zNotReady, torqueCut}),
       Switch("cover", {halted, zPowerless, zNotReady}),
       Switch("waste_full"),
       Lack("media"),
@@ -73,7 +78,7 @@ std::vector<Trouble> Vx4Troubles() {
   // A roll that is stopped while it looks for its set point says that its time was over.
   const std::string search = "Timeout during setpoint search";
   return {
-      Switch("emergency", {halted, zPowerless, zNotReady, search}),
+      Switch("emergency", {halted, zPowerless, zNotReady, torqueCut, search}),
       Switch("cover", {halted, zPowerless, zNotReady}),
       Switch("waste_full"),
       Lack("media", {search}),
@@ -92,7 +97,7 @@ std::vector<Trouble> Vx4Troubles() {
 std::vector<Trouble> VxkTroubles() {
   const std::string stopped = "Motion stopped from SafePLC";
   return {
-      Switch("emergency", {halted, stopped}),
+      Switch("emergency", {halted, stopped, torqueCut}),
       Switch("cover", {stopped}),
       Switch("rear_cover", {stopped}),
       Switch("fold", {"Fold detected", stopped}),

@@ -107,6 +107,14 @@ void WorkingDay::WorkBriefly(const Trouble& trouble) {
   GoThrough(trouble);
 }
 
+void WorkingDay::CleanBriefly(const Trouble& trouble) {
+  try {
+    Clean([] { throw Interruption(); });
+  } catch (const Interruption&) {
+    GoThrough(trouble);
+  }
+}
+
 void WorkingDay::WarmUp() {
   ChangeMedia();
   // The panel keeps the picture of each list that it has drawn, and this one grows: each length is opened
@@ -243,7 +251,7 @@ void WorkingDay::CheckRecord(std::optional<Status> status) {
   }
 }
 
-void WorkingDay::Clean() {
+void WorkingDay::Clean(const std::function<void()>& whileWiping) {
   constexpr int kinds[] = {ID_HEAD_CLEANING_SOFT, ID_HEAD_CLEANING, ID_HEAD_STRONG_PURGE};
   Tell("cleans");
   isCleaning_ = true;
@@ -252,6 +260,7 @@ void WorkingDay::Clean() {
   if (program_.Box() == "Clean all colors?") program_.Answer("Yes");
   Await(
       "the wiper", [&] { return !program_.IsOn("wiper.down"); }, 5 * minute);
+  if (whileWiping) whileWiping();
   AwaitCommand();
   isCleaning_ = false;
   Tap(ID_BACK_FROM_CLEANING);
@@ -362,7 +371,7 @@ void WorkingDay::Recover(bool restarts) {
   AwaitCommand();
   if (MediaFeeding.Value() != feedingStopped) program_.Give(ID_MEDIA_FEED_FWD);
   CloseBoxes();
-  if (restarts) Restart();
+  if (std::exchange(wantsRestart_, false) || restarts) Restart();
   expectsBox_ = false;
 
   if (MachineState != MachineStateCode::ready) {
@@ -411,6 +420,7 @@ void WorkingDay::CloseBoxes() {
       program_.Answer(*answer);
     } else {
       // It asks for a restart, perhaps of the program. That of machine control follows.
+      wantsRestart_ = true;
       program_.OnPanel([] { TopWindow().EndModal(TWFwndApi::unanswered); });
     }
   }

@@ -37,6 +37,8 @@ class WorkingDay {
   void Work(std::int64_t ms);
   /// A change of media, and a short job with a pause that this trouble comes into.
   void WorkBriefly(const Trouble& trouble);
+  /// A cleaning that this trouble cuts short, and what it takes to cap the heads again.
+  void CleanBriefly(const Trouble& trouble);
   /// Every kind of work and of trouble once, so that all has been made that is made only once.
   void WarmUp();
 
@@ -60,7 +62,7 @@ class WorkingDay {
   void Resume();
   void AwaitEndOfJob();
   void CheckRecord(std::optional<PrintJobRecord::Status> status);
-  void Clean();
+  void Clean(const std::function<void()>& whileWiping = {});
   void ChangeMedia();
   void ThreadRolls();
   /// Makes it if there is none.
@@ -103,7 +105,8 @@ class WorkingDay {
   std::optional<std::int64_t> nextTrouble_;
   const Trouble* trouble_ = nullptr;  ///< until the machine is back from it
   bool expectsBox_ = false;
-  bool isCleaning_ = false;  ///< or was, when a trouble came
+  bool wantsRestart_ = false;  ///< a box has offered nothing else
+  bool isCleaning_ = false;    ///< or was, when a trouble came
 
   /// Where the belt stood when the job began that is still to be checked.
   std::optional<double> beltAtJobStart_;
