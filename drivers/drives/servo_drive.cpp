@@ -128,7 +128,10 @@ void ServoDrive::KeepIdlePower() {
     if (GivesPower(Control())) Log(logFaults, "disable power");
     return SwitchOff();
   }
-  if (!wantsPower) return;
+  // A halt does not wait for that delay: an emergency soon cuts the torque, which is a fault of a drive that
+  // still has power.
+  const bool mustLosePower = axis_.halt != 0 && GivesPower(Control());
+  if (!wantsPower && !mustLosePower) return;
   if (axis_.fault != 0) return SetControl(control::off);
   SetControl(axis_.halt != 0 ? HaltedControl() : Control() | control::enabled);
 }

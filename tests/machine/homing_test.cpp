@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 
+#include "frameworklib/automation/driver/driver_errors.h"
+#include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
+#include "machine/measures.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "model/words/machine_state.h"
@@ -53,6 +56,17 @@ TEST(Homing, AnEmergencyEndsItForGoodAndKeepsTheState) {
 
   SetMachineState(MachineStateCode::initializationRequired);
   EXPECT_TRUE(machine.Home());
+}
+
+TEST(Homing, TakesAwayAFaultThatTheReferenceOutlasts) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  machine.Do("fail 0:11 1300");
+  ASSERT_TRUE(machine.AwaitError(errorStoWhilePowered));
+  machine.CloseErrorBox();
+  ASSERT_TRUE(machine.Home());
+  ASSERT_TRUE(CTRL_SetCapping(cappingOpen));
+  EXPECT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, 100'000, moveAbsolute, XJogSpeed()));
 }
 
 /// The X motor of a legacy machine fails the first `faults` times that it gets power.

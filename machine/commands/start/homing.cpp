@@ -231,6 +231,8 @@ bool HomeAllAxes(plat::Event& cancel) {
     NotePauseStart();
     return true;
   }
+  // Its reference outlasts that of a torque that was cut, and so would the fault.
+  if (Is(StatusCode::xFault)) CTRL_SetOutput(OutputCode::xResetFault, 1);
   if (!IsHomed() || !Is(StatusCode::zReady)) {
     if (!Homing(cancel).Run()) return false;
     LoadCounters();

@@ -81,6 +81,15 @@ TYPED_TEST(Servo, KeepsItsPowerForTheTimeoutAfterTheCommand) {
   this->Words().halt = 1;
   this->RunFor(10);
   EXPECT_FALSE(this->drive->is_enabled());
+
+  this->Words().halt = 0;
+  this->RunFor(10);
+  ASSERT_TRUE(this->drive->is_enabled());
+  this->Words().power = 0;
+  this->RunFor(100);
+  this->Words().halt = 1;
+  this->RunFor(10);
+  EXPECT_FALSE(this->drive->is_enabled()) << "a halt does not wait for the timeout";
 }
 
 TYPED_TEST(Servo, GoesOnWhenTheDriveDoesNotSwitchOff) {

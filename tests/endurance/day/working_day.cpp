@@ -450,6 +450,7 @@ void WorkingDay::ComeToRest() {
     return MachineState == MachineStateCode::ready && program_.IsOn("capped") &&
            program_.Value("belt.speed") == 0 && !WarningBlocksPrinting();
   });
+  isCleaning_ = false;
   if (peer_) {
     Await("the peer's news", [&] {
       const ExchangePeer::Mirror seen = peer_->Seen();
