@@ -209,6 +209,7 @@ std::optional<double> JobMotion::Advance() {
   if (!Proceed()) return std::nullopt;
   if (MediaStays()) {
     AverageProductionSpeed.Set(0);
+    movedFor_ = 0;
     return 0;
   }
   const double advance = CompensatedAdvance(plan_.advance);

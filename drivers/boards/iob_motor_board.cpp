@@ -179,8 +179,8 @@ void IobMotorBoard::FollowWithdrawal() {
   const bool isHoming = request_.motion == TWFmotion::home;
   if (!(isHoming || request_.motion == TWFmotion::move) || std::ranges::count(endings, state_.Get()) != 0)
     return;
-  const Request now = CurrentRequest(0, request_.motion);
-  if (now.ticket != request_.ticket || now.on) return;
+  // One that waited for the end of this motion was abandoned together with it.
+  if (CurrentRequest(0, request_.motion).on) return;
   commands_.Set(command::run, false);
   failure_ = isHoming ? errorHomeTimeout : errorMoveTimeout;
   state_.Go(isHoming ? State::homeEnd : State::moveEnd);

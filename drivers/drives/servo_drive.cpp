@@ -203,8 +203,8 @@ void ServoDrive::EndHalted() {
 }
 
 void ServoDrive::FollowWithdrawal() {
-  const Request now = CurrentRequest(0, request_.motion);
-  if (now.ticket == request_.ticket) request_.on = now.on;
+  // A newer one that was not taken over was abandoned together with it.
+  if (!CurrentRequest(0, request_.motion).on) request_.on = false;
 }
 
 void ServoDrive::AwaitStop(Phase phase) {

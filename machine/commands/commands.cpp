@@ -67,10 +67,9 @@ plat::Event diametersEvent(plat::Event::Reset::manual, true);
 
 plat::Shared<bool> hasEvents;  ///< the machine was started once
 std::array<plat::Shared<Result>, commandCount> results;
-constexpr std::size_t laneCount = static_cast<std::size_t>(Lane::none) + 1;
-std::array<std::atomic<std::thread::id>, laneCount> claimants;
-/// The lane's last command was given while an error was pending.
-std::array<plat::Shared<bool>, laneCount> isAnswerToError;
+std::array<std::atomic<std::thread::id>, static_cast<std::size_t>(Lane::none) + 1> claimants;
+/// The last command for the heads' height was given while an error was pending.
+plat::Shared<bool> isRetreat;
 
 [[nodiscard]] bool IsCommand(int code) {
   return code >= 0 && code < commandCount;
@@ -78,10 +77,6 @@ std::array<plat::Shared<bool>, laneCount> isAnswerToError;
 
 [[nodiscard]] std::atomic<std::thread::id>& ClaimantOf(int code) {
   return claimants[static_cast<std::size_t>(commands[code].lane)];
-}
-
-[[nodiscard]] plat::Shared<bool>& AnswersError(int code) {
-  return isAnswerToError[static_cast<std::size_t>(commands[code].lane)];
 }
 
 /// Keeps other threads from a command's lane while it lives.
@@ -166,7 +161,7 @@ struct Completion {
   // These are over with their actions. All other events are reset by the requests that the actions make.
   const bool lastsForItsAction = code == CMD_MEDIA_FEED || code == CMD_UW_FIND_DIAMETERS;
   if (lastsForItsAction) completion.event->reset();
-  AnswersError(code) = ErrorEvent().is_set();
+  if (commands[code].lane == Lane::z) isRetreat = ErrorEvent().is_set();
   const Result result = results[code] = commands[code].action(arguments);
   if (lastsForItsAction) completion.event->set();
   return result;
@@ -198,17 +193,13 @@ struct Completion {
 
 /// The next command of its lane is accepted, although this one has not ended. The axis stops, and does not go
 /// on later when somebody frees it.
-bool GiveUp(int code, const Completion& completion, bool isTimeout = false) {
-  TWFlogger::Printf(ControlLog(), "Wait pending %s = %s", CommandName(code), isTimeout ? "TIMEOUT" : "ERROR");
-  if (!completion.event->is_set() && code != CMD_ERROR) {
-    results[code] = Result::failed;
-    // No wait lasts while an error is pending, but what is begun then gets the heads out of the way.
-    const bool mayGoOn = !isTimeout && AnswersError(code);
-    if (completion.axis && !mayGoOn) completion.axis.driver->Abandon(completion.axis.index);
-    completion.event->set();
-  }
-  CTRL_AfterWait(code);
-  return false;
+void GiveUp(int code, const Completion& completion, bool isTimeout) {
+  if (completion.event->is_set() || code == CMD_ERROR) return;
+  results[code] = Result::failed;
+  // No wait lasts while an error is pending, but the heads are then lifted out of the wiper's way.
+  const bool mayGoOn = !isTimeout && commands[code].lane == Lane::z && isRetreat;
+  if (completion.axis && !mayGoOn) completion.axis.driver->Abandon(completion.axis.index);
+  completion.event->set();
 }
 
 void SettleAfterXHoming() {
@@ -262,11 +253,16 @@ bool CTRL_WaitPending(int code, int seconds) {
   constexpr std::size_t byCommand = 1;
   const auto ending = WaitForAny({&ErrorEvent(), completion.event, &ThePlotter->StoppedEvent()},
                                  seconds > 0 ? seconds * 1000 : plat::forever);
-  if (ending != byCommand) return GiveUp(code, completion, !ending);
-  if (!HasSucceeded(code, completion)) return GiveUp(code, completion);
+  if (ending == byCommand && HasSucceeded(code, completion)) {
+    CTRL_AfterWait(code);
+    TWFlogger::Printf(ControlLog(), "Wait pending %s = DONE", CommandName(code));
+    return true;
+  }
+  TWFlogger::Printf(ControlLog(), "Wait pending %s = %s", CommandName(code), ending ? "ERROR" : "TIMEOUT");
+  // After one that has ended by itself the axis may already be another command's.
+  if (ending != byCommand) GiveUp(code, completion, !ending);
   CTRL_AfterWait(code);
-  TWFlogger::Printf(ControlLog(), "Wait pending %s = DONE", CommandName(code));
-  return true;
+  return false;
 }
 
 void CTRL_AfterWait(int code) {

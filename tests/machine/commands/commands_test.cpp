@@ -5,6 +5,7 @@
 #include <future>
 
 #include "machine/commands/events.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
@@ -205,7 +206,22 @@ TEST_P(JammedAxis, StaysWhereItIsWhenItIsFreed) {
   EXPECT_GT(machine.Value(axis), place + 1);
 }
 
-TEST(Commands, WhatIsBegunUnderAnErrorRunsOn) {
+TEST(Commands, ACarriageThatAnErrorHaltsCanBeParkedAtOnce) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  CTRL_Execute(CMD_X_POSITION, printingPosition, moveAbsolute, XJogSpeed());
+  machine.RunFor(1500);
+  ErrorEvent().set();
+  EXPECT_FALSE(CTRL_WaitPending(CMD_X_POSITION, 5));
+  machine.RunFor(10);
+  EXPECT_GT(machine.Value("x.speed"), 0) << "it is still slowing down";
+  machine.CloseErrorBox();
+  EXPECT_TRUE(CTRL_ParkCarriage());
+  EXPECT_TRUE(machine.IsOn("capped"));
+}
+
+TEST(Commands, UnderAnErrorTheHeadsAreLiftedButTheCarriageStays) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.StartAndHome());
   ErrorEvent().set();
@@ -213,6 +229,12 @@ TEST(Commands, WhatIsBegunUnderAnErrorRunsOn) {
   EXPECT_TRUE(
       machine.RunUntil([] { return Plotter.ZEncoderPosition >= AboveWiping(travelHeight) - 1; }, 20'000))
       << "the heads are lifted all the same";
+
+  const double x = machine.Value("x");
+  EXPECT_FALSE(MoveX(printingPosition));
+  machine.RunFor(5000);
+  EXPECT_NEAR(machine.Value("x"), x, 5);
+  machine.CloseErrorBox();
 }
 
 TEST(Commands, OnlyOneOfTwoThreadsGetsACommand) {
