@@ -86,7 +86,8 @@ class Trial {
 
     if (row_.trouble == Trouble::cable) return;
     if (row_.trouble == Trouble::abandoned) {
-      ExpectRest();
+      constexpr int soonMs = 5000;  // before any driver's own time-out
+      EXPECT_TRUE(rig_.RunUntil([&] { return IsIdle(States()); }, soonMs)) << States();
       axis_->Block(false);
     }
     if (row_.trouble == Trouble::halt) axis_->Halt(false);
@@ -214,7 +215,11 @@ class Trial {
     if (row_.trouble == Trouble::blocked) axis_->Block(true);
     if (row_.trouble == Trouble::abandoned) {
       axis_->Block(true);
-      rig_.After(100, [this] { axis_->driver->Abandon(axis_->axis); });
+      rig_.After(100, [this] {
+        // Together with the one that waits for its end.
+        if (row_.motion == move) Ask(move, noWait);
+        axis_->driver->Abandon(axis_->axis);
+      });
     }
     if (row_.trouble == Trouble::cable) axis_->PullCable();
     if (row_.trouble == Trouble::cycleEnds) rig_.Stop();
