@@ -321,12 +321,20 @@ std::string_view after_last(std::string_view text, char separator) {
   return text.substr(text.rfind(separator) + 1);  // npos + 1 is 0
 }
 
+/// A program of Windows keeps that ending here; the others have none.
+std::string_view without_exe(std::string_view name) {
+  const std::size_t end = name.size() - std::min<std::size_t>(name.size(), 4);
+  return equal_ignoring_case(name.substr(end), ".exe") ? name.substr(0, end) : name;
+}
+
 }  // namespace
 
 bool is_process_running(std::string_view executable) {
-  std::string name = lower(executable);
-  if (name.ends_with(".exe")) name.resize(name.size() - 4);
+  const std::string_view name = without_exe(executable);
   if (name.empty()) return false;
+  const auto is_wanted = [name](std::string_view file) {
+    return equal_ignoring_case(without_exe(file), name);
+  };
   std::error_code unreadable;
   for (const fs::directory_entry& process : fs::directory_iterator("/proc", unreadable)) {
     if (!std::isdigit(process.path().filename().native()[0])) continue;
@@ -335,8 +343,8 @@ bool is_process_running(std::string_view executable) {
     const std::size_t open = status.find('('), close = status.rfind(") ");
     if (close == std::string::npos || status[close + 2] == 'Z') continue;  // it has ended
     const std::string command = process_file(process, "cmdline");
-    if (equal_ignoring_case(status.substr(open + 1, close - open - 1), name) ||
-        equal_ignoring_case(after_last(command.c_str(), '/'), name))
+    if (is_wanted(std::string_view(status).substr(open + 1, close - open - 1)) ||
+        is_wanted(after_last(command.c_str(), '/')))
       return true;
   }
   return false;

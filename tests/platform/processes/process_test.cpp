@@ -147,7 +147,7 @@ TEST(Process, OutputAndEndAreIndependent) {
 
 TEST(Process, KillEndsWhatTheChildStarted) {
   const TemporaryFolder folder;
-  const std::string name = "left" + std::to_string(getpid());
+  const std::string name = "left" + std::to_string(getpid()) + ".exe";  // found by its whole name too
   folder.write(name, "#!/bin/sh\nwhile :; do sleep 0.1; done\n");
   chmod(name.c_str(), 0755);
   Outcome why;
