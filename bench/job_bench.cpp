@@ -38,7 +38,11 @@ std::vector<double> WatchGaps(int swathes, const std::stop_token& stop) {
   steady_clock::time_point done = never;
   for (std::uint32_t number = log.LineCount(); PrintedSwathes < swathes && !stop.stop_requested();) {
     TWFlogLine line;
-    if (number == log.LineCount() || !log.ReadLine(number, line)) continue;
+    if (number == log.LineCount() || !log.ReadLine(number, line)) {
+      // The machine's time waits for threads that work.
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+      continue;
+    }
     ++number;
     const std::string_view text = line.text;
     if (text.ends_with("_POSITION = DONE")) done = steady_clock::now();

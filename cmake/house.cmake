@@ -4,8 +4,10 @@ set(ELK_SANITIZE "" CACHE STRING "Sanitizers, as -fsanitize= takes them")
 
 find_program(CCACHE ccache)
 if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
-  # Without these it keeps nothing that was compiled with precompiled headers.
-  set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
+  # Without the first it keeps nothing that was compiled with precompiled headers. The others spare it from reading
+  # those, and from preprocessing what it then compiles: a third of a first build's time.
+  set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_INODECACHE=1 CCACHE_DEPEND=1
+                                  ${CCACHE})
 endif()
 
 # Linking the many test programs takes most of a small rebuild's time.
@@ -18,28 +20,38 @@ find_package(Threads REQUIRED)
 
 add_library(house_flags INTERFACE)
 target_compile_options(house_flags INTERFACE -Wall -Wextra -Werror)
+# Qt asks for the first. What is compiled without can't share its precompiled headers.
+target_compile_options(house_flags INTERFACE -fPIC -fno-semantic-interposition)
 target_link_libraries(house_flags INTERFACE Threads::Threads)
+# What is precompiled with fmt can only be used with its definitions.
+find_package(fmt REQUIRED)
+target_compile_definitions(house_flags INTERFACE $<TARGET_PROPERTY:fmt::fmt,INTERFACE_COMPILE_DEFINITIONS>)
 if(ELK_SANITIZE)
   target_compile_options(house_flags INTERFACE -fsanitize=${ELK_SANITIZE} -fno-omit-frame-pointer
                                                -fno-sanitize-recover=undefined)
   target_link_options(house_flags INTERFACE -fsanitize=${ELK_SANITIZE})
 endif()
 
+# When GCC 12 optimises, it warns of std::string's own copying where that was precompiled.
+if(CMAKE_BUILD_TYPE STREQUAL "RelWithDebInfo")
+  set(CMAKE_DISABLE_PRECOMPILE_HEADERS ON)
+endif()
+
 # house_headers(TARGET [HEADER...])
 #
-# Parses the headers that nearly every file reads, and those named, once for the whole target. That takes as long
-# as it saves in a few files, so a small target goes without.
+# Parses the headers that nearly every file reads, and those named, once for all targets that take them with
+# target_precompile_headers(... REUSE_FROM TARGET). Those must be compiled with the same flags.
 function(house_headers target)
-  get_target_property(sources ${target} SOURCES)
-  list(LENGTH sources count)
-  if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND count GREATER 12)
-    target_compile_options(${target} PRIVATE -fpch-preprocess)
-    target_precompile_headers(${target} PRIVATE <algorithm> <array> <chrono> <filesystem> <functional> <map> <memory>
-                              <mutex> <optional> <string> <thread> <vector> <fmt/format.h> ${ARGN})
-  endif()
+  file(CONFIGURE OUTPUT ${target}.cpp CONTENT "")
+  add_library(${target} OBJECT ${CMAKE_CURRENT_BINARY_DIR}/${target}.cpp)
+  target_link_libraries(${target} PRIVATE fmt::fmt house_flags)
+  target_precompile_headers(${target} PRIVATE <algorithm> <array> <chrono> <filesystem> <functional> <map> <memory>
+                            <mutex> <optional> <string> <thread> <vector> <fmt/format.h> ${ARGN})
 endfunction()
+house_headers(layer_headers)
 
-# elk_layer(FOLDER [USES LAYER...] [LIBRARIES LIBRARY...] [QT_SOURCES FILE...])
+# elk_layer(FOLDER [USES LAYER...] [LIBRARIES LIBRARY...] [QT_SOURCES FILE...]
+#           [HEADERS TARGET])
 #
 # Makes the static library of the current folder out of its and its subfolders' *.cpp files but main.cpp.
 # FOLDER is its path from the project's root, as #include lines begin; the target is named after it with '_'
@@ -47,8 +59,9 @@ endfunction()
 # Each layer has an include folder that holds nothing but a link to its own sources, so a file sees only the
 # folders that its layer uses, and a wrong #include does not compile. Likewise Qt's headers: outside the panel's
 # framework only the files QT_SOURCES see them.
+# HEADERS are the precompiled ones, if not those of the other layers.
 function(elk_layer folder)
-  cmake_parse_arguments(LAYER "" "" "USES;LIBRARIES;QT_SOURCES" ${ARGN})
+  cmake_parse_arguments(LAYER "" "HEADERS" "USES;LIBRARIES;QT_SOURCES" ${ARGN})
   string(REPLACE "/" "_" target ${folder})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
@@ -63,11 +76,15 @@ function(elk_layer folder)
   add_library(${target} STATIC ${sources})
   target_include_directories(${target} PUBLIC ${view})
   target_link_libraries(${target} PUBLIC ${LAYER_USES} ${LAYER_LIBRARIES} PRIVATE house_flags)
-  house_headers(${target})
+  if(NOT LAYER_HEADERS)
+    set(LAYER_HEADERS layer_headers)
+  endif()
+  target_precompile_headers(${target} REUSE_FROM ${LAYER_HEADERS})
   if(LAYER_QT_SOURCES)
     add_library(${target}_with_qt OBJECT ${LAYER_QT_SOURCES})
     target_include_directories(${target}_with_qt PRIVATE ${view})
     target_link_libraries(${target}_with_qt PRIVATE ${LAYER_USES} ${LAYER_LIBRARIES} house_qt house_flags)
+    target_precompile_headers(${target}_with_qt REUSE_FROM layer_headers)
     target_sources(${target} PRIVATE $<TARGET_OBJECTS:${target}_with_qt>)
   endif()
 endfunction()
@@ -85,7 +102,7 @@ function(elk_tests folder)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*_test.cpp)
   add_executable(${target} ${sources})
   target_link_libraries(${target} PRIVATE ${TEST_USES} test_support GTest::gmock house_flags)
-  house_headers(${target} <gmock/gmock.h>)
+  target_precompile_headers(${target} REUSE_FROM test_headers)
   if(TEST_PROGRAMS)
     add_dependencies(${target} ${TEST_PROGRAMS})
   endif()

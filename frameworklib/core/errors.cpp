@@ -22,10 +22,6 @@ class AnyUnit final : public TWFerrorUnit {
 };
 constinit const AnyUnit anyUnit{};
 
-auto Key(const TWFerrorDef& entry) {
-  return std::tie(entry.unit, entry.axis, entry.code, entry.sub1, entry.sub2, entry.sub3);
-}
-
 auto ListOrder(const TWFerrorDef& entry) {
   return std::tie(entry.code, entry.unit, entry.sub1, entry.sub2, entry.sub3);
 }
@@ -205,12 +201,13 @@ const TWFerrorUnit* const TWFerrorUnit::any = &anyUnit;
 
 void TWFerrors::RegisterText(TWFerrorDef entry) {
   auto added = std::make_shared<const TWFerrorDef>(std::move(entry));
+  const std::array key{added->unit, added->axis, added->code, added->sub1, added->sub2, added->sub3};
   const std::scoped_lock lock(mutex_);
-  const auto same = std::ranges::find_if(entries_, [&](const Entry& e) { return Key(*e) == Key(*added); });
-  if (same == entries_.end()) {
+  const auto [place, isNew] = places_.try_emplace(key, entries_.size());
+  if (isNew) {
     entries_.push_back(std::move(added));
   } else {
-    same->swap(added);
+    entries_[place->second].swap(added);
   }
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -94,6 +96,7 @@ class TWFerrors {
 
   mutable plat::Mutex mutex_;
   std::vector<Entry> entries_;
+  std::map<std::array<int, 6>, std::size_t> places_;  ///< of the entries, by unit, axis, code and sub-codes
 };
 
 /// Registration in the application's registry: for a unit (null: for none; TWFerrorUnit::any) and one of its

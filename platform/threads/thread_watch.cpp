@@ -5,10 +5,12 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <memory>
+#include <string>
 #include <string_view>
-#include <utility>
 
 namespace plat {
 namespace {
@@ -22,27 +24,32 @@ bool is_awake(const Descriptor& state) {
   return name_end != text.npos && text.find_first_of("RD", name_end) == name_end + 2;
 }
 
-int niceness_of(const std::string& thread) {
-  return getpriority(PRIO_PROCESS, static_cast<id_t>(std::stoi(thread)));
-}
+int niceness_of(pid_t thread) { return getpriority(PRIO_PROCESS, static_cast<id_t>(thread)); }
 
 }  // namespace
 
 bool ThreadWatch::others_sleep() {
-  const std::unique_ptr<DIR, int (*)(DIR*)> threads(opendir("/proc/self/task"), closedir);
-  if (!threads) return true;
-  const std::string own = std::to_string(gettid());
-  auto known = std::exchange(states_, {});
-  bool sleep = true;
-  while (const dirent* const entry = readdir(threads.get())) {
-    const std::string id = entry->d_name;
-    if (id.starts_with('.')) continue;
-    Descriptor& state = states_[id] = std::move(known[id]);
-    if (!state)
-      state = Descriptor(openat(dirfd(threads.get()), (id + "/stat").c_str(), O_RDONLY | O_CLOEXEC));
-    if (sleep && id != own && is_awake(state)) sleep = niceness_of(id) > niceness_of(own);
+  const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir("/proc/self/task"), closedir);
+  if (!folder) return true;
+  const pid_t own = gettid();
+  // The folder names them in the order of their start, so most are where they were at the last look.
+  auto thread = threads_.begin();
+  while (const dirent* const entry = readdir(folder.get())) {
+    const pid_t id = std::atoi(entry->d_name);
+    if (id == 0 || id == own) continue;
+    const auto known = std::ranges::find(thread, threads_.end(), id, &Thread::id);
+    if (known != threads_.end()) {
+      thread = threads_.erase(thread, known);
+    } else {
+      const std::string state = std::string(entry->d_name) + "/stat";
+      thread = threads_.insert(
+          thread, {id, Descriptor(openat(dirfd(folder.get()), state.c_str(), O_RDONLY | O_CLOEXEC))});
+    }
+    if (is_awake(thread->state) && niceness_of(id) <= niceness_of(own)) return false;
+    ++thread;
   }
-  return sleep;
+  threads_.erase(thread, threads_.end());
+  return true;
 }
 
 }  // namespace plat

@@ -1,7 +1,8 @@
 #pragma once
 
-#include <map>
-#include <string>
+#include <sys/types.h>
+
+#include <vector>
 
 #include "platform/files/descriptor.h"
 
@@ -16,7 +17,11 @@ class ThreadWatch {
   [[nodiscard]] bool others_sleep();
 
  private:
-  std::map<std::string, Descriptor> states_;  ///< by thread id; opening them costs five times the reading
+  struct Thread {
+    pid_t id;
+    Descriptor state;  ///< opening it costs five times the reading
+  };
+  std::vector<Thread> threads_;
 };
 
 }  // namespace plat

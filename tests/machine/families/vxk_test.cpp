@@ -154,7 +154,7 @@ TEST_P(VxkModel, InkInATrapIsReportedOnceUntilAllAreDry) {
   EXPECT_FALSE(HasMachineWarning(warningDegasserTrap | warningVacuumTrap));
   last.set_input(vacuumInput, false);
   EXPECT_TRUE(machine.AwaitError(errorCarriageUnit, carriageInkInVacuumTrap, 1000));
-  EXPECT_TRUE(HasMachineWarning(warningVacuumTrap));
+  EXPECT_TRUE(machine.RunUntil([] { return HasMachineWarning(warningVacuumTrap); }));
 }
 
 TEST_P(VxkModel, AFoldOnTheCarriageStopsItAndLiftsTheHeads) {
