@@ -23,7 +23,9 @@ struct TWFupward {
   plat::Shared<TWFpage* (*)(std::string_view name)> findPage = nullptr;
   /// Registers the texts of drive and axis errors.
   plat::Shared<void (*)()> registerDriverErrors = nullptr;
-  /// The panel's size in pixels.
+  /// The panel's place on the desktop and its size, in pixels.
+  plat::Shared<int> screenLeft = 0;
+  plat::Shared<int> screenTop = 0;
   plat::Shared<int> screenWidth = 800;
   plat::Shared<int> screenHeight = 600;
 };
@@ -41,7 +43,7 @@ struct TWFpanelPost {
   enum class Kind {
     update,        ///< command wParam, or one of the two below
     error,         ///< show the error event
-    button,        ///< remote press (lParam above 0) or release of control wParam; 2048 and above: a key
+    button,        ///< remote press (lParam above 0) or release of control wParam
     popupCommand,  ///< command for the topmost popup
   };
   static constexpr int askForRestart = -2;   ///< the operator is to switch the machine off and on

@@ -38,7 +38,7 @@ void TWFwidget::Create(TWFwnd& newWindow, const TWFcontrol& control) {
   if ((control.width == 0 || control.height == 0) && !caption_.empty()) {
     TWFdc& dc = newWindow.Composition();
     const TWFfont before = dc.Font();
-    dc.SelectFont(Font());
+    dc.SelectFont(UI_StyleFont(style));
     text = dc.GetTextExtent(caption_);
     dc.SelectFont(before);
     if (control.width == 0) size.width = text.width + ((style & UI_BUTTON) != 0 ? 14 : 10);
@@ -326,10 +326,6 @@ std::string TWFwidget::GetIconName() const {
 
 std::unique_lock<std::recursive_mutex> TWFwidget::Lock() const {
   return window ? window->LockDrawing() : std::unique_lock<std::recursive_mutex>();
-}
-
-TWFfont TWFwidget::Font() const {
-  return (style & UI_FONT_MASK) == UI_FONT_NONE ? nullptr : UI_StyleFont(style);
 }
 
 bool TWFwidget::IsBuiltOutOfSight() const {

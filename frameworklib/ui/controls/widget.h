@@ -144,7 +144,8 @@ class TWFwidget {
   static constexpr std::uint32_t lampAtRight = 0x140;
 
   [[nodiscard]] std::uint32_t Kind() const { return style & UI_KIND_MASK; }
-  [[nodiscard]] TWFfont Font() const;
+  /// Only UI_FONT_NONE leaves it out: where the skin names no font, it is drawn in a plain one.
+  [[nodiscard]] bool ShowsCaption() const { return (style & UI_FONT_MASK) != UI_FONT_NONE; }
   [[nodiscard]] int LampSize() const { return (style & UI_SMALL) != 0 ? 13 : 17; }
   [[nodiscard]] bool IsShown() const { return visible_ && (!blinkOff || Kind() == UI_LED); }
   [[nodiscard]] bool IsBuiltOutOfSight() const;

@@ -280,7 +280,7 @@ void TWFwidget::DrawLamp(TWFdc& dc, const Look& look) {
   isAtRight ? dc.DrawBitmap(x + width - size - 3, top + 1, lamp, opaque)
             : dc.DrawBitmap(x, top, lamp, opaque);
 
-  if (!Font()) return;
+  if (!ShowsCaption()) return;
   const int left = isAtRight ? x : x + size + 3,
             right = isAtRight ? x + width - size - 4 : x + size + width + 2;
   UI_FittingFont(dc, caption_, right - left, style & UI_FONT_MASK);
@@ -293,7 +293,7 @@ void TWFwidget::DrawField(TWFdc& dc, const Look& look) {
   const bool isSmall = (style & UI_SMALL) != 0;
   const int fieldHeight = isSmall ? ThePanel->Design().cellHeight * 2 / 5 : ThePanel->Design().cellHeight / 2;
   const int bottom = y + height, top = bottom - fieldHeight;
-  if (Font()) {
+  if (ShowsCaption()) {
     UI_FittingFont(dc, caption_, width - 2, style & UI_FONT_MASK);
     const int lineHeight = dc.GetTextExtent(caption_).height;
     DrawLine(dc, caption_, {x + 2, top + 1 - lineHeight, x + width, top + 1}, DT_LEFT,
@@ -364,7 +364,7 @@ TWFink TWFwidget::Ink(const Look& look, TWFcolour ground) const {
 
 void TWFwidget::DrawCaption(TWFdc& dc, const TWFink& ink) {
   isCaptionCut_ = false;
-  if (!Font() || (firstLine_.empty() && caption_.empty())) return;
+  if (!ShowsCaption() || (firstLine_.empty() && caption_.empty())) return;
   const auto shape = [&](TWFcolour colour) {
     TWFdc picture(width, height);
     DrawPlainCaption(picture, {}, colour);
@@ -385,7 +385,7 @@ void TWFwidget::DrawCaption(TWFdc& dc, const TWFink& ink) {
 
 /// `origin` stands for the widget's own place.
 void TWFwidget::DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour) {
-  dc.SelectFont(Font());
+  dc.SelectFont(UI_StyleFont(style));
   dc.SetTextColor(colour);
   if (!columns_.empty()) return DrawColumns(dc, origin);
 

@@ -24,11 +24,11 @@ constexpr int lineHeight = 18;
 
 }  // namespace
 
-TWFsod::TWFsod(QSize size, QStringList lines)
+TWFsod::TWFsod(const QRect& panel, QStringList lines)
     : QWidget(nullptr, Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint | Qt::X11BypassWindowManagerHint),
       font_(*UI_MakeFont("Arial", lineHeight, true)),
       lines_(std::move(lines)) {
-  setGeometry(QRect(QPoint(0, 0), size));
+  setGeometry(panel);
 }
 
 void TWFsod::paintEvent(QPaintEvent*) {
@@ -58,9 +58,10 @@ std::optional<int> CRASH_RunScreen(int argc, char** argv) {
   if (argc != 2 || argv[1] != screenSwitch) return std::nullopt;
   plat::crash::end_with_parent();
 
+  QPoint corner;
   QSize size;
   QStringList lines;
-  std::cin >> size.rwidth() >> size.rheight();
+  std::cin >> corner.rx() >> corner.ry() >> size.rwidth() >> size.rheight();
   std::cin.ignore();
   if (size.isEmpty()) return exitCode;
   for (std::string line; std::getline(std::cin, line);) lines += QString::fromStdString(line);
@@ -71,15 +72,15 @@ std::optional<int> CRASH_RunScreen(int argc, char** argv) {
   });
   const QApplication application(argc, argv);
   if (TWFdisplay::IsInMemory()) return exitCode;  // nobody could close it
-  TWFsod screen(size, lines);
+  TWFsod screen({corner, size}, lines);
   screen.show();
   return QApplication::exec();
 }
 
 void CRASH_ShowScreen(const std::vector<std::string>& lines) {
   plat::RunOptions options;
-  options.input = fmt::format("{} {}\n{}\n", Upward.screenWidth.load(), Upward.screenHeight.load(),
-                              fmt::join(lines, "\n"));
+  options.input = fmt::format("{} {} {} {}\n{}\n", Upward.screenLeft.load(), Upward.screenTop.load(),
+                              Upward.screenWidth.load(), Upward.screenHeight.load(), fmt::join(lines, "\n"));
   plat::RunResult::Outcome outcome{};
   const auto screen = plat::Child::start({plat::program_path(), std::string(screenSwitch)}, options, outcome);
   if (!screen) return;

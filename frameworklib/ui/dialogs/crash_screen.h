@@ -19,7 +19,8 @@ void CRASH_ShowScreen(const std::vector<std::string>& lines);
 /// Covers the panel with the lines of a crash report. A double-click ends the program.
 class TWFsod : public QWidget {
  public:
-  TWFsod(QSize size, QStringList lines);
+  /// `panel`: its place on the desktop.
+  TWFsod(const QRect& panel, QStringList lines);
 
  protected:
   void paintEvent(QPaintEvent*) override;

@@ -12,6 +12,7 @@
 #include <string>
 #include <utility>
 
+#include "corelib/utils.h"
 #include "frameworklib/core/system.h"
 #include "frameworklib/core/write_filter.h"
 #include "frameworklib/ui/controls/style.h"
@@ -102,13 +103,11 @@ void UI_LoadFonts() {
   RegisterFontFiles(UI_SkinFontFiles());
   // Lines "KEY,FACE,CELL HEIGHT". A font that the table does not name stays.
   for (const std::string& line : ReadFontTable()) {
-    const std::size_t faceAt = line.find(',') + 1;
-    const std::size_t heightAt = line.find(',', faceAt) + 1;
-    if (faceAt == 0 || heightAt == 0) continue;
-    const auto key = std::ranges::find(fontKeys, std::string_view(line).substr(0, faceAt - 1));
+    tw::utils::StringVector fields;
+    if (tw::utils::split(line, fields, ",") < 3) continue;
+    const auto key = std::ranges::find(fontKeys, fields[0]);
     if (key == fontKeys.end()) continue;
-    const std::string face = line.substr(faceAt, heightAt - 1 - faceAt);
-    const TWFfont font = UI_MakeFont(face, std::atoi(line.c_str() + heightAt));
+    const TWFfont font = UI_MakeFont(fields[1], std::atoi(fields[2].c_str()));
     TheFonts().with([&](StyleFonts& fonts) { fonts[key - fontKeys.begin()] = font; });
   }
 }

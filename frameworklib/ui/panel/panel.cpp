@@ -230,6 +230,11 @@ void TWFpanel::closeEvent(QCloseEvent* event) {
   EndModal(closed);
 }
 
+void TWFpanel::moveEvent(QMoveEvent*) {
+  Upward.screenLeft = geometry().left();
+  Upward.screenTop = geometry().top();
+}
+
 // Widgets.
 
 TWFwidget& TWFpanel::Widget(int id) {

@@ -119,6 +119,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   void mouseMoveEvent(QMouseEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
   void closeEvent(QCloseEvent* event) override;
+  void moveEvent(QMoveEvent* event) override;
   void OnRefreshTimer() override;
   [[nodiscard]] bool AcceptsInput() const override {
     return !commandThread_.LocksInput() && !machineLocksInput_;

@@ -255,6 +255,11 @@ TEST_F(WidgetTest, SecondLineChangesAloneAndTextsAreCutAtWholeCharacters) {
   EXPECT_EQ(button.GetRawCaption(), "%d");
 }
 
+TEST_F(WidgetTest, CaptionsAreThereWithoutAFontOfTheSkin) {
+  EXPECT_GT(Ink(Add(1, UI_BUTTON | UI_FONT_BOOT, "Stop")), 0);
+  EXPECT_EQ(Ink(Add(2, UI_BUTTON | UI_FONT_NONE, "Stop", 300)), 0);
+}
+
 TEST_F(WidgetTest, CaptionsStandBesideTheMark) {
   WritePicture("TWF/Button_clock", Qt::red, 14, 14);
   UI_LoadSkinImages();

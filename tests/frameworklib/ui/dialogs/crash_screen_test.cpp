@@ -27,7 +27,8 @@ TEST_F(CrashScreenTest, DrawsLinesInBandsAndTheRequestAtTheBottom) {
   QStringList lines(99, "    step():7");
   lines[1] = "";
   lines[2] = "    " + QString("std::map<int, int>").repeated(20) + ":123";
-  const QImage picture = TWFsod({800, 600}, lines).grab().toImage().convertToFormat(QImage::Format_RGB32);
+  const QImage picture =
+      TWFsod({0, 0, 800, 600}, lines).grab().toImage().convertToFormat(QImage::Format_RGB32);
   ASSERT_EQ(picture.size(), QSize(800, 600));
 
   const auto isInked = [&](QRect part) {
@@ -45,7 +46,7 @@ TEST_F(CrashScreenTest, DrawsLinesInBandsAndTheRequestAtTheBottom) {
 }
 
 TEST_F(CrashScreenTest, DoubleClickEndsTheProgram) {
-  TWFsod screen({800, 600}, {"FATAL ERROR"});
+  TWFsod screen({0, 0, 800, 600}, {"FATAL ERROR"});
   screen.show();
   auto click =
       std::make_unique<QMouseEvent>(QEvent::MouseButtonDblClick, QPointF(400, 300), QPointF(400, 300),

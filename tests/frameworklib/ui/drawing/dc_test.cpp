@@ -159,7 +159,7 @@ TEST_F(DrawingTest, ClippingSetsAndCuts) {
 
 TEST_F(DrawingTest, StyleFontsComeFromTheSkinsTable) {
   folder_.write("Skins/Default/Fonts.txt",
-                "DEFAULT,Liberation Sans,15\r\nBIG,Liberation Sans,32\nTINY,Liberation Sans\n"
+                "DEFAULT,Liberation Sans,15\r\nBIG,Liberation Sans,32\nTINY,Liberation Sans,\n"
                 "huge,Liberation Sans,40\n\nMEDIUM,Liberation Sans,x\nSMALL,Liberation Sans,16");
   UI_LoadFonts();
   const auto height = [](std::uint32_t style) {

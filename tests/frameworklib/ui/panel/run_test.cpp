@@ -5,6 +5,7 @@
 #include <QKeyEvent>
 
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/upward.h"
 #include "frameworklib/ui/touched_panel.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "platform/settings.h"
@@ -35,6 +36,7 @@ TEST_F(RunTest, FullScreenUntilEscape) {
   panel.onStart = [&] { visibleAtStart = panel.isVisible(); };
   UI_Post([&] {
     EXPECT_EQ(panel.geometry(), QRect(100, 50, 1324, 768));
+    EXPECT_EQ(QPoint(Upward.screenLeft, Upward.screenTop), QPoint(100, 50)) << "for the crash screen";
     EXPECT_EQ(panel.cursor().shape(), Qt::BlankCursor);
     Type(Qt::Key_S, "s");
     Type(Qt::Key_S, "s");
