@@ -4,6 +4,8 @@
 #include <stdexcept>
 #include <utility>
 
+#include "drivers/legacy/motion_layout.h"
+#include "drivers/legacy/motion_plc.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/plotter.h"
 #include "model/words/shared_variables.h"
@@ -67,13 +69,20 @@ bool HasValue(const sim::Machine& plant, const char* name) {
   }
 }
 
+/// The legacy motion unit cannot break off a motion that was given up, and goes on to its target.
+bool GoesOnInUnit(const MachineAxis& axis) {
+  using namespace motion_unit;
+  static constexpr status::Bit motions[][2] = {{status::xMoving, status::executing},
+                                               {status::yMoving, status::yMoving},
+                                               {status::zMoving, status::zHoming}};
+  const auto* const unit = dynamic_cast<const Legacy_Motion_PLC*>(axis.driver.get());
+  return unit && std::ranges::any_of(motions[axis.index], [&](int bit) { return unit->In(bit); });
+}
+
 /// A target is what no momentary control gives an axis.
-bool HasTarget(const TWFdrvPtr& drive) {
-  for (int axis = 0; drive && axis < TWFdrv::maxAxes; ++axis) {
-    if (const TWFaxisState state = drive->GetAxisState(axis); state == axisMoving || state == axisHoming)
-      return true;
-  }
-  return false;
+bool HasTarget(const MachineAxis& axis) {
+  const TWFaxisState state = axis.State();
+  return state == axisMoving || state == axisHoming || GoesOnInUnit(axis);
 }
 
 }  // namespace
@@ -95,7 +104,7 @@ bool HeldAxis::HasMoved() const {
 
 /// What a touch has switched on may run on.
 bool HeldAxis::IsTakenOver() const {
-  if (HasTarget((ThePlotter->*row_->drive).Get())) return true;
+  if (HasTarget((ThePlotter->*row_->drive).Axis())) return true;
   if (row_->drive == &PLOTTER::YAxis) return wasFed_ && MediaIsFed();
   // A wiper without a drive of its own.
   if (row_->drive == &PLOTTER::WiperDrv) return Plotter.wiper.moveRequest != 0;
