@@ -96,7 +96,7 @@ int FindFault(std::uint64_t faults, int bit) {
 }
 
 int PositionCount() {
-  return std::min<int>(InkChannelCount, inkChannelLimit) * HeadRowsInUse();
+  return InkChannelCount * HeadRowsInUse();
 }
 bool BoardsHavePower() {
   return Parm("Status.BoardsPower").IsOn();

@@ -1,7 +1,8 @@
 #pragma once
 
 #include "web/framework/parameters.h"
-#include "web/machine/heads_and_inks.h"
+#include "web/machine/heads.h"
+#include "web/machine/inks.h"
 #include "web/machine/jobs.h"
 
 /// The event stream's producer: besides the parameters it tells status, inks and heads, every second, as

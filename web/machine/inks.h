@@ -2,18 +2,6 @@
 
 #include "frameworklib/http/resource.h"
 
-/// The heads that are installed, and those that were.
-class TWF_HTTP_HTML_Heads : public TWFhttpresource {
- protected:
-  TWFhttpResult Handle(const TWFhttpRequest& request) override;
-};
-
-/// The same for programs.
-class TWF_HTTP_XJ_Heads : public TWFhttpresource {
- protected:
-  TWFhttpResult Handle(const TWFhttpRequest& request) override;
-};
-
 /// What was used of every ink that the machine has had. "/inkusage_setpn?" first sets an ink's part number.
 class TWF_HTTP_HTML_InkUsage : public TWFhttpresource {
  public:
