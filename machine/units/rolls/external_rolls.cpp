@@ -15,16 +15,23 @@
 
 namespace {
 
-/// Where the wiring of the two driven units differs.
-struct DriveWiring {
+/// Where the wiring of the two units differs.
+struct Wiring {
+  ParmHandle type;
+
+  // Of a driven one.
   int id, gateway;
   const char* notFoundText;
   const char* buttonTexts[2];
   const char* feedKeyName;
   int setPoint;
+
+  // Of one with a PLC.
+  DriverSlot& link;
+  int linkNode;
 };
 
-void AddDrive(const ExternalRoll& roll, const DriveWiring& wiring) {
+void AddDrive(const ExternalRoll& roll, const Wiring& wiring) {
   PLOTTER& plotter = roll.plotter;
   RollUnit& unit = roll.unit;
   const std::string name = std::string("Ext") + roll.name;
@@ -74,10 +81,25 @@ void AddDrive(const ExternalRoll& roll, const DriveWiring& wiring) {
   TheBus.SetGatewayNodes(wiring.gateway, 0, {1});
 }
 
-void AddLink(PLOTTER& plotter, DriverSlot& slot, std::string_view name, int node) {
-  plotter.BindLinkOutputs(
-      *plotter.Install(slot, SchneiderPLC::Create(name, node, "modbus:" + std::to_string(node))));
-  plotter.AddUnitTask<EXTROLL_LinkTask>();
+void AddLink(const ExternalRoll& roll, const Wiring& wiring) {
+  const std::string address = "modbus:" + std::to_string(wiring.linkNode);
+  const auto link = SchneiderPLC::Create(std::string("TW-Link::") + roll.name, wiring.linkNode, address);
+  roll.plotter.BindLinkOutputs(*roll.plotter.Install(wiring.link, link));
+  roll.plotter.AddUnitTask<EXTROLL_LinkTask>();
+}
+
+template <class ManagerTask, class EmergencyTask>
+void AddUnit(const ExternalRoll& roll, const Wiring& wiring) {
+  switch (Parm(wiring.type).GetInt()) {
+    case externalRollDriven:
+      AddDrive(roll, wiring);
+      return roll.plotter.AddUnitTask<ManagerTask>(roll.plotter);
+    case externalRollLinked:
+      AddLink(roll, wiring);
+      [[fallthrough]];
+    case externalRollWatched:
+      return roll.plotter.AddUnitTask<EmergencyTask>(roll.plotter);
+  }
 }
 
 /// Of the controller that runs a roll during a job.
@@ -134,41 +156,31 @@ void ControlSpeed(const ExternalRoll& roll, const PrintControl& control, ExtRoll
 }  // namespace
 
 void EXTUNWINDER_Setup(PLOTTER& plotter) {
-  switch (Parm("Options.ExternalUnwinderType").GetInt()) {
-    case externalRollDriven:
-      AddDrive(ExternalRoll::Unwinder(plotter),
-               {.id = 1,
-                .gateway = 4,
-                .notFoundText = "External unwinder not found",
-                .buttonTexts = {"<Unwinder right emergency button>", "<Unwinder left emergency button>"},
-                .feedKeyName = "Media feed",
-                .setPoint = 30});
-      return plotter.AddUnitTask<EXTUNWINDER_ManagerTask>(plotter);
-    case externalRollLinked:
-      AddLink(plotter, plotter.UnwinderLinkDrv, "TW-Link::Unwinder", 54);
-      [[fallthrough]];
-    case externalRollWatched:
-      return plotter.AddUnitTask<EXTUNWINDER_EmergencyTask>(plotter);
-  }
+  AddUnit<EXTUNWINDER_ManagerTask, EXTUNWINDER_EmergencyTask>(
+      ExternalRoll::Unwinder(plotter),
+      {.type = "Options.ExternalUnwinderType",
+       .id = 1,
+       .gateway = 4,
+       .notFoundText = "External unwinder not found",
+       .buttonTexts = {"<Unwinder right emergency button>", "<Unwinder left emergency button>"},
+       .feedKeyName = "Media feed",
+       .setPoint = 30,
+       .link = plotter.UnwinderLinkDrv,
+       .linkNode = 54});
 }
 
 void EXTWINDER_Setup(PLOTTER& plotter) {
-  switch (Parm("Options.ExternalWinderType").GetInt()) {
-    case externalRollDriven:
-      AddDrive(ExternalRoll::Winder(plotter),
-               {.id = 15,
-                .gateway = 5,
-                .notFoundText = "External winder not found",
-                .buttonTexts = {"<Winder left emergency button>", "<Winder right emergency button>"},
-                .feedKeyName = "Mediafeed",
-                .setPoint = 65});
-      return plotter.AddUnitTask<EXTWINDER_ManagerTask>(plotter);
-    case externalRollLinked:
-      AddLink(plotter, plotter.WinderLinkDrv, "TW-Link::Winder", 55);
-      [[fallthrough]];
-    case externalRollWatched:
-      return plotter.AddUnitTask<EXTWINDER_EmergencyTask>(plotter);
-  }
+  AddUnit<EXTWINDER_ManagerTask, EXTWINDER_EmergencyTask>(
+      ExternalRoll::Winder(plotter),
+      {.type = "Options.ExternalWinderType",
+       .id = 15,
+       .gateway = 5,
+       .notFoundText = "External winder not found",
+       .buttonTexts = {"<Winder left emergency button>", "<Winder right emergency button>"},
+       .feedKeyName = "Mediafeed",
+       .setPoint = 65,
+       .link = plotter.WinderLinkDrv,
+       .linkNode = 55});
 }
 
 void EXTUNWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step) {
