@@ -5,8 +5,10 @@
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/modes.h"
 #include "model/records/counters.h"
+#include "model/words/machine_state.h"
 #include "model/words/plotter_words.h"
 #include "pages/frame/panel_events.h"
+#include "platform/clock.h"
 
 namespace {
 
@@ -28,7 +30,7 @@ void MachineWatch::Tick() {
   }
 
   const bool remote = CTRL_IsRemoteMode();
-  if (std::exchange(remote_, remote) && !remote) NotePauseStart();
+  if (std::exchange(remote_, remote) && !remote) PauseStartTime = plat::now().seconds;
 
   // The power may go before the program has ended.
   if (PowerOffRequest != 0 && !std::exchange(poweringOff_, true)) {

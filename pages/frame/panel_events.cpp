@@ -68,10 +68,6 @@ bool ExplainPause() {
 
 }  // namespace
 
-void NotePauseStart() {
-  PauseStartTime = plat::now().seconds;
-}
-
 bool RecordResume() {
   if (!ExplainPause()) return false;
   explainedUntil = plat::now().seconds;

@@ -5,8 +5,6 @@
 // What the panel enters into the event log, and the reasons for a standstill that it asks the operator for.
 // GUI thread.
 
-void NotePauseStart();
-
 /// The operator resumes printing. False when a reason for the pause was asked for and not given.
 [[nodiscard]] bool RecordResume();
 /// The operator opens or leaves one of the pages that have an EventCode.

@@ -62,7 +62,7 @@ std::string MetresOf(const PrintJobRecord& job) {
 
 std::string DurationOf(const PrintJobRecord& job) {
   const std::int64_t seconds = SecondsFrom(job.startTime, job.endTime);
-  return seconds != 0 ? DurationText(seconds) : "";
+  return seconds != 0 ? JobDurationText(seconds) : "";
 }
 
 std::string StatusOf(const PrintJobRecord& job, std::string_view errorSeparator) {

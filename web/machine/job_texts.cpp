@@ -29,7 +29,7 @@ std::string JobErrorText(const PrintJobRecord& job, std::string_view separator) 
   return fmt::format("{1}{0}{2}{0}{3}", separator, job.error[0], job.error[1], job.error[2]);
 }
 
-std::string DurationText(std::int64_t seconds) {
+std::string JobDurationText(std::int64_t seconds) {
   constexpr bool utc = true;
   return TIME_Format(seconds < 24 * 3600 ? timeOfDay : timeDuration, seconds, 0, utc);
 }

@@ -17,7 +17,7 @@
   return start >= 0 && end > start ? end - start : 0;
 }
 /// "01:02:03", and with days from one day on.
-[[nodiscard]] std::string DurationText(std::int64_t seconds);
+[[nodiscard]] std::string JobDurationText(std::int64_t seconds);
 
 /// A record of the time between jobs.
 [[nodiscard]] inline bool IsIdleEntry(const PrintJobRecord& job) {

@@ -211,7 +211,7 @@ TWFhttpResult TWF_HTTP_JSON_PrintJob_Details::Handle(const TWFhttpRequest& reque
     if (!IsIdleEntry(job)) {
       WriteInt("fold_detected", job.foldDetections);
       if (job.pauseCount != 0)
-        WriteText("pause_counter", fmt::format("{} ({})", job.pauseCount, DurationText(job.pauseTime)));
+        WriteText("pause_counter", fmt::format("{} ({})", job.pauseCount, JobDurationText(job.pauseTime)));
     }
     WriteInks(job);
     if (job.eventCount != 0) WriteEvents(job);
@@ -232,7 +232,7 @@ void TWF_HTTP_JSON_PrintJob_Details::WriteTimes(const PrintJobRecord& job) {
   WriteText("start_time", TIME_Format(timeDate | timeOfDay, job.startTime));
   const std::int64_t elapsed = SecondsFrom(job.startTime, until);
   if (elapsed == 0) return;
-  WriteText("elapsed_time", DurationText(elapsed));
+  WriteText("elapsed_time", JobDurationText(elapsed));
   if (job.printedLength <= 0) return;
   WriteValue("average_speed", "%.1f m/h", PrintedMetres(job) * 3600 / static_cast<double>(elapsed));
   WriteValue("printed_length", "%.1f m", PrintedMetres(job));
