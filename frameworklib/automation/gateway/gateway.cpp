@@ -5,7 +5,7 @@
 
 #include "frameworklib/automation/gateway/function_block.h"
 #include "frameworklib/core/app.h"
-#include "frameworklib/core/errors.h"
+#include "frameworklib/core/error_flags.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
@@ -38,20 +38,20 @@ struct ErrorText {
 };
 
 constexpr ErrorText errorTexts[] = {
-    {accGatewayConnectFailed, 0, "<CPU connection failed>", 0x12},
-    {accGatewayCommandFailed, 0, "<CPU command failed>|<Can't get detailed error info>", 0x12},
-    {accGatewayNoDevices, 1, "<CAN:0 no devices found>", 0x12},
-    {accGatewayNoDevices, 2, "<CAN:1 no devices found>", 0x12},
-    {accGatewayNodeNotReady, 0, "<Node not ready>|CAN:$2 Node:$3", 0x412},
-    {accGatewayNodePreoperational, 0, "<Unexpected preoperational>|CAN:$2 Node:$3", 0x12},
-    {accGatewayNodeFailure, 0, "<Node general failure>|CAN:$2 Node:$3", 0x12},
-    {accGatewayEthernetFailure, 0, "<Ethernet failure>", 0x12},
-    {accGatewayPowerFailure, 0, "<Power failure>", 0x12},
-    {accGatewayUnknown, 0, "<Unknown IOB204 error>", 0x12},
-    {accGatewayLost, iobLostOurHeartbeat, "<Connection lost>|<Master heartbeat lost>", 0x90},
-    {accGatewayLost, iobLostByException, "<Connection lost>|<Unhandled exception>", 0x90},
-    {accGatewayLost, iobLostWriting, "<Connection lost>|<Heartbeat write failed>", 0x90},
-    {accGatewayLost, iobLostReading, "<Connection lost>|<Heartbeat read failed>", 0x90},
+    {accGatewayConnectFailed, 0, "<CPU connection failed>", errorNeedsRestart},
+    {accGatewayCommandFailed, 0, "<CPU command failed>|<Can't get detailed error info>", errorNeedsRestart},
+    {accGatewayNoDevices, 1, "<CAN:0 no devices found>", errorNeedsRestart},
+    {accGatewayNoDevices, 2, "<CAN:1 no devices found>", errorNeedsRestart},
+    {accGatewayNodeNotReady, 0, "<Node not ready>|CAN:$2 Node:$3", errorNeedsRestart | errorRecoveryButton},
+    {accGatewayNodePreoperational, 0, "<Unexpected preoperational>|CAN:$2 Node:$3", errorNeedsRestart},
+    {accGatewayNodeFailure, 0, "<Node general failure>|CAN:$2 Node:$3", errorNeedsRestart},
+    {accGatewayEthernetFailure, 0, "<Ethernet failure>", errorNeedsRestart},
+    {accGatewayPowerFailure, 0, "<Power failure>", errorNeedsRestart},
+    {accGatewayUnknown, 0, "<Unknown IOB204 error>", errorNeedsRestart},
+    {accGatewayLost, iobLostOurHeartbeat, "<Connection lost>|<Master heartbeat lost>", errorNeedsNewRun},
+    {accGatewayLost, iobLostByException, "<Connection lost>|<Unhandled exception>", errorNeedsNewRun},
+    {accGatewayLost, iobLostWriting, "<Connection lost>|<Heartbeat write failed>", errorNeedsNewRun},
+    {accGatewayLost, iobLostReading, "<Connection lost>|<Heartbeat read failed>", errorNeedsNewRun},
     {accNodeGuardingFailed, 0, "<Nodeguard failure>|CAN:$2 Node:$3", 0},
     {accHeartbeatFailed, 0, "<Heartbeat failure>|CAN:$2 Node:$3", 0},
 };
@@ -104,8 +104,10 @@ void IOB204_GATEWAY::RegisterErrorTexts() const {
   for (const ErrorText& error : errorTexts) {
     ERR_Register2(error.code, number_, error.sub2, title + error.text, error.flags);
   }
-  ERR_Register3(accGatewayLost, number_, iobLostLine, 1, title + "<Connection lost>|<CAN:0 error>", 0x90);
-  ERR_Register3(accGatewayLost, number_, iobLostLine, 2, title + "<Connection lost>|<CAN:1 error>", 0x90);
+  ERR_Register3(accGatewayLost, number_, iobLostLine, 1, title + "<Connection lost>|<CAN:0 error>",
+                errorNeedsNewRun);
+  ERR_Register3(accGatewayLost, number_, iobLostLine, 2, title + "<Connection lost>|<CAN:1 error>",
+                errorNeedsNewRun);
 }
 
 int IOB204_GATEWAY::AddBlock(std::shared_ptr<IOB_FB> block) {

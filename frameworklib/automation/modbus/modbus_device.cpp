@@ -6,14 +6,13 @@
 
 #include "frameworklib/automation/bus/bus.h"
 #include "frameworklib/automation/driver/driver.h"
-#include "frameworklib/core/errors.h"
+#include "frameworklib/core/error_flags.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/socket.h"
 #include "platform/clock.h"
 
 namespace {
 
-constexpr unsigned errorFlags = 0x12;
 constexpr int lostWhileReading = 91;  ///< second sub-code of accModbusLost
 
 constexpr int firstTimeoutMs = 5000;
@@ -74,8 +73,8 @@ ACC_DEV_MODBUS::ACC_DEV_MODBUS(int unit) {
   busType = busModbus;
   node = unit;
   // The driver's texts go by the first sub-code, and these two errors name their PLC in the second.
-  ERR_Register(accModbusNotConnected, "<Not connected with modbus PLC>", errorFlags);
-  ERR_Register(accModbusSdoReadFailed, "<sDO read failure on PLC modbus>", errorFlags);
+  ERR_Register(accModbusNotConnected, "<Not connected with modbus PLC>", errorNeedsRestart);
+  ERR_Register(accModbusSdoReadFailed, "<sDO read failure on PLC modbus>", errorNeedsRestart);
 }
 
 MODBUS_LINK* ACC_DEV_MODBUS::Link() const {
@@ -83,8 +82,8 @@ MODBUS_LINK* ACC_DEV_MODBUS::Link() const {
 }
 
 bool ACC_DEV_MODBUS::Connect() {
-  ERR_Register1(accModbusConnectFailed, node, "<modbus PLC connection failed>", errorFlags);
-  ERR_Register1(accModbusUnknown, node, "<Unknown ModBus error>", errorFlags);
+  ERR_Register1(accModbusConnectFailed, node, "<modbus PLC connection failed>", errorNeedsRestart);
+  ERR_Register1(accModbusUnknown, node, "<Unknown ModBus error>", errorNeedsRestart);
   MODBUS_LINK* const link = Link();
   if (link == nullptr) {
     SetError(accModbusConnectFailed, node, 0);

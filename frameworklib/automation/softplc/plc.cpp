@@ -10,6 +10,7 @@
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/automation/softplc/plc_device.h"
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/error_flags.h"
 #include "frameworklib/core/log/logger.h"
 
 namespace {
@@ -19,12 +20,12 @@ constexpr const char* serviceName = "CODESYS Control RTE V3";
 struct ErrorText {
   int code = 0;
   const char* text = "";
-  unsigned flags = 0x12;
+  unsigned flags = errorNeedsRestart;
 };
 constexpr ErrorText errorTexts[] = {
     {accPlcConnectFailed, "<PLC connection failed>|Connect error code=$2"},
     {accPlcLost, "<PLC connection LOST>|Plc:$1, nAdsState:$2"},
-    {accPlcNotReady, "<PLC not ready>", 0x412},
+    {accPlcNotReady, "<PLC not ready>", errorNeedsRestart | errorRecoveryButton},
     {accPlcFieldbusFailure, "<EtherCAT general failure>"},
     {accPlcSharedMemoryFailure, "<SharedMemory general failure>"},
     {accPlcUnknown, "<Unknown PLC error>"},
@@ -34,7 +35,8 @@ constexpr ErrorText errorTexts[] = {
     {accPlcSdoWriteFailed, "SHM|<sDO write failure> Errcode:$2, Plc:$1"},
     {accPlcSdoReadFailed, "SHM|<sDO read failure> Errcode:$2, Plc:$1"},
     {accPlcInfoWriteFailed, "SHM|<ShmInfo write failure> Errcode:$2, Plc:$1"},
-    {accPlcWrongInfoVersion, "SHM|<ShmInfo wrong info structure version>", 0x32},
+    {accPlcWrongInfoVersion, "SHM|<ShmInfo wrong info structure version>",
+     errorNeedsRestart | errorContinueButton},
 };
 
 /// Returns 0 or the error number. An area in which nothing has to lie may be missing.
@@ -56,7 +58,7 @@ PLC::PLC(int number)
   for (const ErrorText& error : errorTexts) ERR_Register1(error.code, number, error.text, error.flags);
   // After the general text, which then stands for every other connect code.
   ERR_Register2(accPlcConnectFailed, number, serviceNotRunning,
-                "<PLC connection failed>|PLC service not in run", 0x12);
+                "<PLC connection failed>|PLC service not in run", errorNeedsRestart);
 }
 
 bool PLC::AddDevice(std::shared_ptr<ACC_DEV_PLC> device) {

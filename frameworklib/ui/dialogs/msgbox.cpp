@@ -5,6 +5,7 @@
 #include <array>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/error_flags.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/ui/controls/style.h"
 #include "frameworklib/ui/drawing/image.h"
@@ -58,9 +59,15 @@ std::vector<std::string_view> Wrap(const TWFdc& dc, std::string_view text, int w
 using Action = TWFpanel::ErrorAction;
 /// What an error may offer to the operator, in the order of its buttons.
 constexpr std::array errorActions = {
-    Action{1, "<Retry>"},     Action{2, "<Restart>"},      Action{4, "<Power off>"},
-    Action{8, "<Ignore>"},    Action{16, "<Maintenance>"}, Action{errorContinueButton, "<Continue>"},
-    Action{128, "<Restart>"}, Action{256, "<Reset>"},      Action{512, "<Reinit>"},
+    Action{errorRetryButton, "<Retry>"},
+    Action{errorRestartButton, "<Restart>"},
+    Action{errorPowerOffButton, "<Power off>"},
+    Action{errorIgnoreButton, "<Ignore>"},
+    Action{errorMaintenanceButton, "<Maintenance>"},
+    Action{errorContinueButton, "<Continue>"},
+    Action{errorRestartProgramButton, "<Restart>"},
+    Action{errorResetButton, "<Reset>"},
+    Action{errorReinitButton, "<Reinit>"},
 };
 
 /// Runs a box that commands from outside can answer too.
