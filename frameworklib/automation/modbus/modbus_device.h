@@ -20,8 +20,10 @@
 /// The driver tells the requests through ConfigurePDOs. The event time of an input is its poll period, and
 /// each object is mapped to two entries:
 ///
-///     0xE100'FF'03   transaction, unit, function. The transaction begins with E or F and the object's
-///     number. 0x0000'0004    first register, number of registers
+///     0xE100'FF'03   transaction, unit, function
+///     0x0000'0004    first register, number of registers
+///
+/// The transaction begins with E or F and the object's number.
 ///
 /// Inputs must have the flag `latestValue`. Objects are registers, and can be read in InitDevice only.
 class ACC_DEV_MODBUS : public ACC_DEV {
