@@ -2,7 +2,6 @@
 
 #include <benchmark/benchmark.h>
 
-#include <cmath>
 #include <map>
 #include <string>
 #include <vector>

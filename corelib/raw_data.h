@@ -3,7 +3,6 @@
 #include <concepts>
 #include <cstdint>
 #include <span>
-#include <string>
 
 #include "corelib/crypt/hash.h"
 #include "corelib/io/buffer.h"

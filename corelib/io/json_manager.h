@@ -2,7 +2,6 @@
 
 #include <boost/property_tree/ptree.hpp>
 #include <string>
-#include <vector>
 
 namespace tw::io {
 

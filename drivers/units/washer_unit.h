@@ -1,7 +1,5 @@
 #pragma once
 
-#include <array>
-
 #include "drivers/timed_state.h"
 #include "drivers/units/composite_driver.h"
 #include "drivers/units/washer_blade.h"

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <string>
-#include <vector>
-
 #include "pages/kit/operator_page.h"
 
 /// Versions, identity and life counters of the machine; and what a USB stick is plugged in for: installers,
