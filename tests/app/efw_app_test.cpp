@@ -156,8 +156,7 @@ TEST(ErrorHook, StopsTheMachineUntilTheLastBoxIsClosed) {
   TheApp->RaiseErrorArg(700, 3, "K:");
   ASSERT_TRUE(program.AwaitBox("K: No ink #700,3"));
   TheApp->RaiseErrorArg(700, 4, "C:");
-  ASSERT_TRUE(program.AwaitBox("C: No ink"));
-  program.Answer("Continue");
+  program.AnswerBox("C: No ink", "Continue");
   EXPECT_TRUE(ErrorEvent().is_set() && ErrorBoxOpen);
   program.Answer("Continue");
   EXPECT_FALSE(ErrorEvent().is_set() || ErrorBoxOpen);
@@ -176,8 +175,7 @@ TEST(ErrorHook, CarriesOutWhatTheOperatorChooses) {
   const auto choose = [&](unsigned flags, std::string_view button) {
     ERR_Register(700, "Trouble", flags);
     TheApp->RaiseErrorText(700, "");
-    ASSERT_TRUE(program.AwaitBox("Trouble"));
-    program.Answer(button);
+    program.AnswerBox("Trouble", button);
   };
 
   std::size_t starts = 1;

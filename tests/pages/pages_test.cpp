@@ -1,11 +1,10 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include <cstring>
 #include <string>
 #include <vector>
 
-#include "frameworklib/core/utilities.h"
+#include "frameworklib/core/account_files.h"
 #include "model/machine_model.h"
 #include "model/words/plotter_words.h"
 #include "model/words/warnings.h"
@@ -147,18 +146,6 @@ TEST_F(PagesTest, OperatorsKeepTheirAccounts) {
     EXPECT_EQ(app.httpAuthDisabled, disabled);
     EXPECT_EQ(Widget(ID_DISABLE_HTTP_AUTHENTICATION).State(), disabled);
   }
-}
-
-/// One account, as the maker distributes it.
-std::string AdminsFile(std::uint32_t stamp) {
-  constexpr int checksumAt = 28, checkedFrom = 32, stampAt = 56;
-  std::string file = "Service";
-  file.resize(62);
-  file += "\30\3";  // the length of salt and hash, and the level
-  std::memcpy(&file[stampAt], &stamp, sizeof stamp);
-  const std::uint32_t checksum = CRC32_Compute(std::string_view(file).substr(checkedFrom));
-  std::memcpy(&file[checksumAt], &checksum, sizeof checksum);
-  return file;
 }
 
 TEST_F(PagesTest, AdministratorsAreImportedFromAStick) {

@@ -194,8 +194,7 @@ TEST_P(Family, AnErrorEndsTheJobWithItsCode) {
   ERR_Register(700, "Broken", errorContinueButton);
   const auto acknowledge = [&] {
     EXPECT_THAT(LastJob().error, ElementsAre(700, 1, 2));
-    ASSERT_TRUE(program.AwaitBox("Broken"));
-    program.Answer("Continue");
+    program.AnswerBox("Broken", "Continue");
     ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }));
   };
   ASSERT_NO_FATAL_FAILURE(InEachOf(

@@ -304,6 +304,11 @@ testing::AssertionResult TestProgram::AwaitBox(std::string_view part, std::int64
   return RunUntil(isOpen, limit);
 }
 
+void TestProgram::AnswerBox(std::string_view part, std::string_view text) {
+  ASSERT_TRUE(AwaitBox(part));
+  Answer(text);
+}
+
 testing::AssertionResult TestProgram::AwaitPage(std::string_view name, std::int64_t limit) {
   return RunUntil([&] { return Page() == name; }, limit);
 }

@@ -19,8 +19,8 @@ struct StartList;
 /// The whole program, as `main` runs it but with its panel in memory, at a simulated machine. It has a thread
 /// of its own, and the test is its operator. One in a process.
 ///
-///     TestProgram program(11);                     // or ({11, sim::Variant::big_roll}), or (11,
-///     "-no_heads") program.Preset("Options.EnableDryer=0");     // and any file in `folder`
+///     TestProgram program(11);                  // or ({11, sim::Variant::big_roll}), or (11, "-no_heads")
+///     program.Preset("Options.EnableDryer=0");  // and any file in `folder`
 ///     ASSERT_TRUE(program.StartAndHome());
 ///     program.Tap(ID_MEDIA_FEED_FWD);
 ///     ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt") > 1000; }));
@@ -95,6 +95,8 @@ class TestProgram final : public TestPlant {
   [[nodiscard]] std::optional<std::string> Box();
   /// Until that has `part` in it.
   [[nodiscard]] testing::AssertionResult AwaitBox(std::string_view part, std::int64_t limit = 60'000);
+  /// AwaitBox, then Answer.
+  void AnswerBox(std::string_view part, std::string_view text);
   [[nodiscard]] testing::AssertionResult AwaitPage(std::string_view name, std::int64_t limit = 60'000);
   /// Writes NAME.png into the folder that the environment's ELKFW_PICTURES names; without that, nothing.
   void TakePicture(std::string_view name);

@@ -330,8 +330,7 @@ TEST_F(LogsPage, TheArchiveIsOnTheStickWholeOrTheOperatorIsTold) {
   // Pulled before the page has seen it.
   std::filesystem::remove_all("stick");
   program.OnPanel([] { ThePanel->ExecuteAsync(ID_BACKUP_LOGS); });
-  ASSERT_TRUE(program.AwaitBox("Backup failed!"));
-  program.Answer("Ok");
+  program.AnswerBox("Backup failed!", "Ok");
   EXPECT_FALSE(std::filesystem::exists("stick"));
 
   Open("LogsPage");

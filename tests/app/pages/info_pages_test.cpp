@@ -35,10 +35,6 @@ class InfoPages : public testing::Test {
     program.Choose(button, name);
     program.Answer("Yes");
   }
-  void ExpectMessage(const char* text) {
-    ASSERT_TRUE(program.AwaitBox(text));
-    program.Answer("Ok");
-  }
 
   TestProgram program{11};
 
@@ -72,17 +68,17 @@ TEST_F(InfoPages, ABackupGoesToTheStickAndComesBack) {
   TWFparm::SaveAll(true);
   PutOnStick("rubbish.vxx", "no backup");
   Choose(ID_PARAMETERS_RESTORE, "rubbish.vxx");
-  ExpectMessage("Restore failed!");
+  program.AnswerBox("Restore failed!", "Ok");
 
   {
     const FullDisk full(100);
     program.Tap(ID_PARAMETERS_BACKUP);
-    ExpectMessage("Backup failed!");
+    program.AnswerBox("Backup failed!", "Ok");
   }
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator("stick"), {}), 1) << "a cut backup is left";
 
   program.Tap(ID_PARAMETERS_BACKUP);
-  ExpectMessage("Backup done.");
+  program.AnswerBox("Backup done.", "Ok");
   std::string name;
   for (const auto& file : std::filesystem::directory_iterator(program.folder.path() / "stick")) {
     if (file.path().extension() == ".vxbk") name = file.path().filename();
@@ -108,7 +104,7 @@ TEST_F(InfoPages, AnInstallerEndsTheRunOnlyWhenItWasCopied) {
   const auto package = plat::host_path("C:/Updates/fw_update.pkg");
   std::filesystem::create_directories(package);  // in the file's way
   Choose(ID_SOFTWAREUPDATE, "TW-CalorX-3.exe");
-  ExpectMessage("cannot be copied");
+  program.AnswerBox("cannot be copied", "Ok");
 
   std::filesystem::remove(package);
   Choose(ID_SOFTWAREUPDATE, "TW-CalorX-3.exe");

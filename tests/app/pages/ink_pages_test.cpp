@@ -31,11 +31,6 @@ void Open(TestProgram& program, const char* page, int level = levelTWAdministrat
   program.ShowPage(page);
 }
 
-void ExpectMessage(TestProgram& program, const char* text) {
-  ASSERT_TRUE(program.AwaitBox(text));
-  program.Answer("Ok");
-}
-
 TEST(CleaningPage, CleansTheChosenColoursWhileNothingForbidsIt) {
   TestProgram program(vx4_16);
   program.Preset("InkSupply.NumberOftanks=1");
@@ -237,8 +232,7 @@ TEST_F(PmuCalibration, GivesThePlantsScaleAndStoresIt) {
   board.refuse(0x2075, 1);
   Begin();
   program.Type("-62");
-  ASSERT_TRUE(program.AwaitBox("SDO write failure"));
-  program.Answer("Continue");
+  program.AnswerBox("SDO write failure", "Continue");
   ExpectRestored(0.9);
   EXPECT_EQ(ThePlotter->pmu.calibrationSource, PmuCalibrationSource::parameters);
   EXPECT_EQ(Parm("InkSupply.PMU.Calib_InputMbarValue").GetInt(), 62);
@@ -251,7 +245,7 @@ TEST_F(PmuCalibration, KeepsTheOldOneWithoutTwoUsablePoints) {
 
   Begin();
   program.Type("0");
-  ExpectMessage(program, "must not be 0");
+  program.AnswerBox("must not be 0", "Ok");
   ExpectRestored(0.8);
 
   // With the tanks vented, both readings are those of the open air.
@@ -259,7 +253,7 @@ TEST_F(PmuCalibration, KeepsTheOldOneWithoutTwoUsablePoints) {
   CTRL_SetOutput(OutputCode::atmosphericValve, 1);
   program.RunFor(15'000);
   program.Type("70");
-  ExpectMessage(program, "does not follow");
+  program.AnswerBox("does not follow", "Ok");
   ExpectRestored(0.8);
   EXPECT_EQ(board.eeprom(0, 1), 1400U);
   EXPECT_EQ(ThePlotter->pmu.calibrationSource, PmuCalibrationSource::eeprom);
@@ -318,19 +312,19 @@ TEST_F(InkSetPage, InstallsAWaveformWholeOrNotAtAll) {
 
   offer("Simulated A.wf", "rubbish");
   program.Answer("Yes");
-  ExpectMessage(program, "cannot be read");
+  program.AnswerBox("cannot be read", "Ok");
 
   offer("Simulated A.wf", offered);
   std::filesystem::rename("stick", "pulled");
   program.Answer("Yes");
-  ExpectMessage(program, "cannot be read");
+  program.AnswerBox("cannot be read", "Ok");
 
   offer("Simulated A.wf", offered);
   {
     const FullDisk full(offered.size() - 1);
     program.Answer("Yes");
   }
-  ExpectMessage(program, "cannot be copied");
+  program.AnswerBox("cannot be copied", "Ok");
   EXPECT_EQ(plat::read_file(installed), old);
 
   offer("Simulated A.wf", offered);

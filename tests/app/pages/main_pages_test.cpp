@@ -92,8 +92,7 @@ TEST(Simulator, LoadsABackupButKeepsItsModel) {
 
   program.Tap(ID_PARAMETERS_RESTORE);
   program.Answer("bad.vxbk");
-  ASSERT_TRUE(program.AwaitBox("Restore failed!"));
-  program.Answer("Ok");
+  program.AnswerBox("Restore failed!", "Ok");
   program.Tap(ID_PARAMETERS_RESTORE);
   program.Answer("good.vxbk");
   program.AwaitEnd();

@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <QJsonArray>
-#include <QJsonDocument>
 #include <QJsonObject>
 #include <regex>
 
+#include "app/web/web_program.h"
 #include "model/parameters.h"
 #include "model/records/events.h"
 #include "model/records/printed_jobs.h"
@@ -15,7 +15,6 @@
 #include "platform/files/files.h"
 #include "platform/processes/process.h"
 #include "support/peers/browser.h"
-#include "support/test_program.h"
 
 using testing::AllOf;
 using testing::ElementsAre;
@@ -27,7 +26,7 @@ namespace {
 using Status = PrintJobRecord::Status;
 const std::string oddName = "<b>\"Caf\u00e9\" & \u0131\\";
 
-class WebJobs : public testing::Test {
+class WebJobs : public WebProgram {
  protected:
   void SetUp() override { ASSERT_TRUE(program.Start()); }
 
@@ -47,18 +46,12 @@ class WebJobs : public testing::Test {
     return job;
   }
 
-  std::string Body(const std::string& path) { return program.Get(path).body; }
-  QJsonDocument Json(const std::string& path) {
-    return QJsonDocument::fromJson(QByteArray::fromStdString(Body(path)));
-  }
   /// The first group of each match.
   std::vector<std::string> Found(const std::string& path, const char* pattern) {
     const std::string body = Body(path);
     const std::regex expression(pattern);
     return {std::sregex_token_iterator(body.begin(), body.end(), expression, 1), {}};
   }
-
-  TestProgram program{11};
 };
 
 TEST_F(WebJobs, ARecordIsToldWholeHoweverOddItIs) {

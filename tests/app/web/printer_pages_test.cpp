@@ -2,10 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <QJsonArray>
-#include <QJsonDocument>
 #include <QJsonObject>
 #include <cstdlib>
 
+#include "app/web/web_program.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "machine/commands/environment.h"
@@ -17,7 +17,6 @@
 #include "model/records/printed_jobs.h"
 #include "platform/files/files.h"
 #include "support/peers/browser.h"
-#include "support/test_program.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -27,11 +26,8 @@ namespace {
 
 const std::string oddName = "<b>'\"é&ı+%41#";
 
-class PrinterWeb : public testing::Test {
+class PrinterWeb : public WebProgram {
  protected:
-  QJsonDocument Json(const std::string& path) {
-    return QJsonDocument::fromJson(QByteArray::fromStdString(program.Get(path).body));
-  }
   /// Clicks, and answers the page's question.
   static void Answer(Browser& browser, std::string_view selector, const std::string& text) {
     browser.Run("window.isOldPage = true; window.prompt = () => `" + text + "`");
@@ -44,8 +40,6 @@ class PrinterWeb : public testing::Test {
     program.folder.write("reply.xml", program.Get("/xml/" + path).body);
     EXPECT_EQ(std::system("xmllint --noout reply.xml"), 0) << path;
   }
-
-  TestProgram program{11};
 };
 
 TEST_F(PrinterWeb, NameAndNumbersAreSetWholeOrNotAtAll) {

@@ -2,10 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <QJsonArray>
-#include <QJsonDocument>
 #include <QJsonObject>
 #include <filesystem>
 
+#include "app/web/web_program.h"
 #include "heads/simulated_heads.h"
 #include "model/inks.h"
 #include "model/records/climate_log.h"
@@ -13,20 +13,12 @@
 #include "model/words/ink_channels.h"
 #include "platform/processes/process.h"
 #include "support/peers/browser.h"
-#include "support/test_program.h"
 
 using testing::Contains;
 
 namespace {
 
-class MachineWeb : public testing::Test {
- protected:
-  QJsonObject Json(const std::string& path) {
-    return QJsonDocument::fromJson(QByteArray::fromStdString(program.Get(path).body)).object();
-  }
-
-  TestProgram program{11};
-};
+using MachineWeb = WebProgram;
 
 TEST_F(MachineWeb, AWaveformIsSavedExportedImportedAndReachesItsHead) {
   ASSERT_TRUE(program.Start());
@@ -87,7 +79,7 @@ TEST_F(MachineWeb, TheClimateComesByTheDayAndWithAveragesOfTheLast500) {
   AppendHeadTemp();
   HeadTempColumns = 16;
 
-  const QJsonObject last = Json("/json/envlog"), first = Json("/json/envlog?index=0");
+  const QJsonDocument last = Json("/json/envlog"), first = Json("/json/envlog?index=0");
   EXPECT_EQ(last["days"].toInt(), 700);
   EXPECT_EQ(last["average_t"].toArray().size(), 500);
   EXPECT_EQ(last["average_t"][0].toInt(), 21);
@@ -96,7 +88,7 @@ TEST_F(MachineWeb, TheClimateComesByTheDayAndWithAveragesOfTheLast500) {
   EXPECT_EQ(last["colors"][15].toInt(-1), 0);
   EXPECT_EQ(first["temperature"][48].toInt(), 30);
   EXPECT_EQ(first["current_date"], first["first_day"]);
-  EXPECT_FALSE(first.contains("average_t"));
+  EXPECT_TRUE(first["average_t"].isUndefined());
   const std::string xml = program.Get("/xml/envlog").body;
   EXPECT_THAT(xml, testing::HasSubstr("<days>700</days>"));
   EXPECT_TRUE(plat::run({"xmllint", "--noout", "-"}, {.folder = {}, .input = xml, .output = {}}).succeeded());

@@ -7,8 +7,8 @@
 #include <filesystem>
 #include <thread>
 
+#include "frameworklib/core/account_files.h"
 #include "frameworklib/core/binary_content.h"
-#include "frameworklib/core/utilities.h"
 #include "support/host/temporary_folder.h"
 
 using testing::ElementsAre;
@@ -89,17 +89,10 @@ TEST_F(Accounts, AreAddedChangedAndRemoved) {
   EXPECT_EQ(folder.read("users.dat").size(), 64u);
 }
 
-/// An account with the password "secret", in the form that stored files rely on.
-std::string Record(std::string_view name, int level, std::uint32_t stamp = 0) {
-  const std::string salt = "\1\2\3\4\5\6\7\10";
-  const std::string hash = "\145\136\307\351\140\232\322\075\170\176\375\165\037\055\255\077";
-  return field(name, 32) + salt + hash + number(stamp, 4) + field("", 2) + number(24, 1) + number(level, 1);
-}
-
 TEST_F(Accounts, KeepTheirFiles) {
-  folder.write("users.dat", Record("Anna", 3) + Record("Bruno", 1) + "torn");
+  folder.write("users.dat", AccountRecord("Anna", 3) + AccountRecord("Bruno", 1) + "torn");
   EXPECT_TRUE(accounts.LoadAccounts("admins.dat", "users.dat"));
-  EXPECT_EQ(folder.read("users.dat"), Record("Anna", 3) + Record("Bruno", 1));
+  EXPECT_EQ(folder.read("users.dat"), AccountRecord("Anna", 3) + AccountRecord("Bruno", 1));
   EXPECT_EQ(ByName("Anna", "secret"), levelAdministrator);
 
   Add(TWFaccounts::users, "Carla", "clear text", levelUser);
@@ -129,13 +122,6 @@ TEST_F(Accounts, OutliveATornFile) {
   EXPECT_FALSE(accounts.LoadAccounts(nullptr, "users.dat"));
   EXPECT_EQ(folder.read("users.dat").size(), 64u);
   EXPECT_EQ(ByName("Anna", "1"), levelUser);
-}
-
-/// As the maker distributes it.
-std::string AdminsFile(std::uint32_t stamp, char passwordLength = 24) {
-  std::string records = Record("Service", 3, stamp) + Record("Developer", 4);
-  records[62] = records[64 + 62] = passwordLength;
-  return records.substr(0, 28) + number(CRC32_Compute(records.substr(32)), 4) + records.substr(32);
 }
 
 TEST_F(Accounts, ImportOnlyANewerIntactAdminsFile) {
@@ -181,10 +167,10 @@ TEST_F(Accounts, TakeNoAdminsThatCouldNotLogIn) {
 
 TEST_F(Accounts, DamagedRecordsAreNoneAndStay) {
   const std::string endless(32, 'n');
-  const std::string users = Record("High", 99) + Record("Low", 0) + Record("Minus", -1) + Record(endless, 1) +
-                            Record("Long", 1).replace(62, 1, "\37");
+  const std::string users = AccountRecord("High", 99) + AccountRecord("Low", 0) + AccountRecord("Minus", -1) +
+                            AccountRecord(endless, 1) + AccountRecord("Long", 1).replace(62, 1, "\37");
   folder.write("users.dat", users);
-  folder.write("admins.dat", Record("Six", 5));
+  folder.write("admins.dat", AccountRecord("Six", 5));
   EXPECT_TRUE(accounts.LoadAccounts("admins.dat", "users.dat"));
   EXPECT_EQ(ByPassword("secret"), levelNone);
   for (const char* name : {"High", "Low", "Minus", "Long", "Six", endless.c_str()}) {
