@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 #include <malloc.h>
 
+#include <QThreadPool>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -42,6 +43,8 @@ Resources AtRest(TestProgram& program, WorkingDay& day) {
     program.RunFor(1000);
     std::this_thread::sleep_for(std::chrono::seconds(1));
   }
+  // Drawing borrows threads, which stay for a while.
+  QThreadPool::globalInstance()->waitForDone();
   // The simulated devices keep a list of what was written to them.
   for (const sim::Station& station : program.plant.stations()) std::ignore = station.node->take_writes();
   return Resources::Now();
