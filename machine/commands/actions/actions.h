@@ -97,7 +97,8 @@ class CappingWatch {
   int polls_ = 0;
 };
 
-/// Stops the media feed when a halt or a fault has stopped its belt.
-void FollowStoppedBelt();
+/// Stops the media feed at an error, which may be that of a roll that no longer turns with the belt, and when
+/// a halt has stopped the belt.
+void EndFailedFeed();
 
 }  // namespace actions

@@ -143,10 +143,10 @@ Result FeedMedia(const CommandArguments& arguments) {
   return DoneIf(direction == feedingStopped || StartFeed(belt, direction));
 }
 
-void FollowStoppedBelt() {
+void EndFailedFeed() {
   if (!MediaIsFed() || IsClaimed(CMD_MEDIA_FEED) || IsSearchingDiameters()) return;
   const MachineAxis belt = ThePlotter->YAxis.Axis();
-  if (belt && !belt.IsJogging()) CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
+  if (belt && (ErrorEvent().is_set() || !belt.IsJogging())) CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
 }
 
 Result MoveWasher(const CommandArguments& arguments) {

@@ -168,7 +168,7 @@ void CheckPendingCommands() {
     const auto woken = plat::wait_any({&stopEvent, &ChorePosted(), &poll});
     if (woken == byStop) break;
     DoPostedChores();
-    actions::FollowStoppedBelt();
+    actions::EndFailedFeed();
     if (woken == byPoll) capping.Poll();
   }
   TWFlogger::Printf(ControlLog(), "CheckPendingCommands thread ended");

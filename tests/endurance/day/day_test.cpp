@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 #include <malloc.h>
 
+#include <QThreadPool>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -42,6 +43,8 @@ Resources AtRest(TestProgram& program, WorkingDay& day) {
     program.RunFor(1000);
     std::this_thread::sleep_for(std::chrono::seconds(1));
   }
+  // Drawing borrows threads, which stay for a while.
+  QThreadPool::globalInstance()->waitForDone();
   // The simulated devices keep a list of what was written to them.
   for (const sim::Station& station : program.plant.stations()) std::ignore = station.node->take_writes();
   return Resources::Now();
@@ -61,7 +64,22 @@ TEST(Day, AJobAndACleaningComeThroughTheirTroubles) {
   // It leaves the wiper in the way of the capping.
   day.CleanBriefly({.cause = "set fold 1",
                     .mend = "set fold 0",
-                    .errors = {"Fold detected", "Motion stopped from SafePLC"}});
+                    .errors = {"Fold detected", "Motion stopped from SafePLC"}},
+                   [] { return true; });
+  EXPECT_EQ(day.Tally().at("cleans"), 2);
+  EXPECT_TRUE(program.IsOn("capped"));
+}
+
+TEST(Day, HeadsThatLoseTheirPowerOnTheWiperAreLiftedAndCleanedAgain) {
+  constexpr double onWiper = -2.9;  // mm
+  const sim::Build build(11);
+  TestProgram program(build);
+  WorkingDay day(program, build, 1);
+  ASSERT_TRUE(program.Start());
+  day.Begin();
+  day.CleanBriefly(
+      {.cause = "set cover 1", .mend = "set cover 0", .errors = {"Carriage unit|Driver not ready"}},
+      [&] { return program.Value("z") < onWiper; });
   EXPECT_EQ(day.Tally().at("cleans"), 2);
   EXPECT_TRUE(program.IsOn("capped"));
 }

@@ -52,8 +52,10 @@ std::vector<Trouble> LegacyTroubles() {
       Failure("103 11", {"#500,U103,11", wiperRefused}),
       Jam("103 x", "X"),
       Jam("103 y", "Y"),
-      Cable("103", lateRestart, {"Nodeguard failure", "Motion unit|Acknowledge timeout"}),
-      Cable("104", lateRestart),
+      // A unit's parameters may be written before it is missed.
+      Cable("103", lateRestart,
+            {"Nodeguard failure", "Motion unit|Acknowledge timeout", "SDO write failure #414,5,103"}),
+      Cable("104", lateRestart, {"Nodeguard failure", "SDO write failure #414,5,104"}),
   };
 }
 

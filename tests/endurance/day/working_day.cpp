@@ -107,9 +107,12 @@ void WorkingDay::WorkBriefly(const Trouble& trouble) {
   GoThrough(trouble);
 }
 
-void WorkingDay::CleanBriefly(const Trouble& trouble) {
+void WorkingDay::CleanBriefly(const Trouble& trouble, const std::function<bool()>& moment) {
   try {
-    Clean([] { throw Interruption(); });
+    Clean([&] {
+      Await("the moment", moment);
+      throw Interruption();
+    });
   } catch (const Interruption&) {
     GoThrough(trouble);
   }
@@ -263,6 +266,16 @@ void WorkingDay::Clean(const std::function<void()>& whileWiping) {
   if (whileWiping) whileWiping();
   AwaitCommand();
   isCleaning_ = false;
+  Tap(ID_BACK_FROM_CLEANING);
+}
+
+/// On which heads without power have stayed. They can't be moved along before that.
+void WorkingDay::LiftFromWiper() {
+  if (family_ == sim::Family::legacy) return;  // there the wiper rises to the heads
+  Tell("lifts the heads");
+  Tap(ID_CLEANING);
+  Tap(ID_CARRIAGE_MAINTENANCE);
+  AwaitCommand();
   Tap(ID_BACK_FROM_CLEANING);
 }
 
@@ -439,7 +452,10 @@ void WorkingDay::Restart() {
 void WorkingDay::ComeToRest() {
   if (program_.Page() != "LocalModePage") program_.Give(ID_LOCALMODEPAGE);
   // A cleaning that was cut short has left the wiper in the way of the capping.
-  if (!program_.IsOn("capped") && isCleaning_) Clean();
+  if (!program_.IsOn("capped") && isCleaning_) {
+    LiftFromWiper();
+    Clean();
+  }
   if (!program_.IsOn("capped")) {
     Tap(ID_HOME);
     AwaitCommand();

@@ -37,8 +37,9 @@ class WorkingDay {
   void Work(std::int64_t ms);
   /// A change of media, and a short job with a pause that this trouble comes into.
   void WorkBriefly(const Trouble& trouble);
-  /// A cleaning that this trouble cuts short, and what it takes to cap the heads again.
-  void CleanBriefly(const Trouble& trouble);
+  /// A cleaning that this trouble cuts short at some moment of the wiping, and what it takes to cap the heads
+  /// again.
+  void CleanBriefly(const Trouble& trouble, const std::function<bool()>& moment);
   /// Every kind of work and of trouble once, so that all has been made that is made only once.
   void WarmUp();
 
@@ -63,6 +64,7 @@ class WorkingDay {
   void AwaitEndOfJob();
   void CheckRecord(std::optional<PrintJobRecord::Status> status);
   void Clean(const std::function<void()>& whileWiping = {});
+  void LiftFromWiper();
   void ChangeMedia();
   void ThreadRolls();
   /// Makes it if there is none.

@@ -65,6 +65,16 @@ TEST(Media, AFeedWhoseBeltHasFailedEndsAndCanBeStartedAgain) {
   EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") > 0; }, 1000));
 }
 
+TEST(Media, AFeedEndsBeforeItTearsTheWebFromARollThatHasFailed) {
+  TestMachine machine(8);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(1000);
+  machine.Do("fail 14 2310");
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") == 0; }, 2000));
+  EXPECT_FALSE(machine.TakeErrors().empty());
+}
+
 TEST(Media, AFeedWhoseWasherOrRollFailsLeavesNothingBehind) {
   TestMachine machine(12);
   Parm("Devices.Enable.MovingRoll").SetInt(0);
