@@ -111,6 +111,7 @@ TEST(Job, GivesItsNextCommandAtOnceAlsoWhileRecordsAreRead) {
   ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1; }));
 
   Measure(program, "");
+  program.time.wait_for_cycles_only();
   const Reader jobs(program, "PrintedJobs.csv?time_range=0"), events(program, "xml/events");
   Measure(program, ", during exports");
 }

@@ -90,7 +90,7 @@ void Stepper::let_threads_catch_up() {
 void Stepper::step() {
   const std::scoped_lock lock(step_mutex_);
   has_stepped_ = true;
-  if (cycles_ && ++steps_ % steps_between_rests == 0) let_threads_catch_up();
+  if (cycles_ && waits_for_threads_ && ++steps_ % steps_between_rests == 0) let_threads_catch_up();
   const auto limit = std::chrono::steady_clock::now() + longest_step;
   // Before the clock moves: a cycle that has had its tick does not run again until the next.
   const std::optional<std::uint32_t> before = cycles_ ? cycles_() : std::nullopt;

@@ -47,6 +47,9 @@ class Stepper {
   /// clock creeps on at half the real speed. For the thread that made the clock.
   void step_on_wait();
 
+  /// From now on steps wait for running cycles alone: for a test that keeps other threads busy all the time.
+  void wait_for_cycles_only() { waits_for_threads_ = false; }
+
  private:
   void step();
   void let_threads_catch_up();
@@ -61,6 +64,7 @@ class Stepper {
   std::mutex step_mutex_;
   plat::ThreadWatch threads_;
   unsigned steps_ = 0;
+  std::atomic<bool> waits_for_threads_ = true;
   std::atomic<bool> has_stepped_ = false;
   std::atomic<bool> steps_on_wait_ = false;
   plat::Thread creeper_;
