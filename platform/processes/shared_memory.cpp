@@ -63,20 +63,21 @@ int SharedMemory::open(std::string_view name, std::size_t least_size) {
   if (!area || ::fstat(area.get(), &status) != 0) return reported_error(errno);
   if (!is_closed_to_strangers(status)) return error_area_not_permitted;
   const auto size = static_cast<std::size_t>(status.st_size);
-  if (size < least_size) return error_area_too_small;
-  return size > 0 ? map(area.get(), size) : error_area_not_found;
+  if (size == 0) return error_area_not_found;
+  return size >= least_size ? map(area.get(), size) : error_area_too_small;
 }
 
 int SharedMemory::open_or_create(std::string_view name, std::size_t size) {
-  close();
-  const Descriptor area(::shm_open(system_name(name).c_str(), O_RDWR | O_CREAT | O_EXCL, owner_and_group));
-  if (!area) return errno == EEXIST ? open(name, size) : reported_error(errno);
+  if (const int error = open(name, size); error != error_area_not_found) return error;
+  // Or it is there without a size: whoever was making it is doing so right now, or was killed.
+  const Descriptor area(::shm_open(system_name(name).c_str(), O_RDWR | O_CREAT, owner_and_group));
+  if (!area) return reported_error(errno);
   // The umask has had its say in the mode. Pages that are only promised could be missing when they are
   // written.
   const int error = ::fchmod(area.get(), owner_and_group) != 0
                         ? errno
                         : ::posix_fallocate(area.get(), 0, static_cast<off_t>(size));
-  if (error == 0) return map(area.get(), size);
+  if (error == 0) return open(name, size);
   remove(name);
   return reported_error(error);
 }

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <cstdint>
+#include <fstream>
 
 #include "support/host/own_areas.h"
 
@@ -32,6 +33,15 @@ TEST(SharedMemory, IsSeenByWhoeverOpensItsNameAndEndsAtItsSize) {
   SharedMemory::remove("a");
   EXPECT_EQ(first.open("a"), plat::error_area_not_found);
   EXPECT_EQ(second.load<std::uint8_t>(8), 8);
+}
+
+TEST(SharedMemory, WhoeverWasKilledBeforeItHadASizeIsInNobodysWay) {
+  const OwnAreas areas;
+  std::ofstream(areas.path("a")).close();
+  SharedMemory area;
+  EXPECT_EQ(area.open("a", 8), plat::error_area_not_found);
+  ASSERT_EQ(area.open_or_create("a", 8), 0);
+  EXPECT_EQ(area.size(), 8);
 }
 
 TEST(SharedMemory, IsForOneUserAndGroupWhateverTheUmask) {
