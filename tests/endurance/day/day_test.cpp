@@ -14,24 +14,29 @@
 namespace {
 
 struct Resources {
-  std::multiset<std::string> threads;  ///< by their names
-  std::ptrdiff_t descriptors;
-  std::size_t heap;  ///< bytes in use
+  std::multiset<std::string> threads;      ///< by their names
+  std::multiset<std::string> descriptors;  ///< by their files, or what else they are
+  std::size_t heap;                        ///< bytes in use
   std::size_t jobs;
 
   static Resources Now() {
-    std::multiset<std::string> threads;
+    std::multiset<std::string> threads, descriptors;
     for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
       if (std::string name; std::getline(std::ifstream(task.path() / "comm"), name)) threads.insert(name);
     }
+    for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
+      std::error_code closed;
+      const std::string file = std::filesystem::read_symlink(descriptor, closed).string();
+      // The test's clock watches threads there, for a while also those that have ended.
+      if (!closed && !file.starts_with("/proc/")) descriptors.insert(file.substr(0, file.find(":[")));
+    }
     const struct mallinfo2 memory = mallinfo2();
-    return {threads, std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}),
-            memory.uordblks + memory.hblkhd, GetPrintJobs().size()};
+    return {threads, descriptors, memory.uordblks + memory.hblkhd, GetPrintJobs().size()};
   }
 
   void Print(std::string_view when) const {
-    fmt::print("{}: {} threads, {} descriptors, {} kB of heap, {} jobs\n", when, threads.size(), descriptors,
-               heap / 1000, jobs);
+    fmt::print("{}: {} threads, {} descriptors, {} kB of heap, {} jobs\n", when, threads.size(),
+               descriptors.size(), heap / 1000, jobs);
   }
 };
 
@@ -86,7 +91,7 @@ TEST(Day, HeadsThatLoseTheirPowerOnTheWiperAreLiftedAndCleanedAgain) {
 
 TEST(Day, DISABLED_InFull) {
   constexpr std::int64_t minute = 60'000, hour = 60 * minute;
-  // The list of jobs stays in memory. The rest is for the text and pictures that the panel has drawn.
+  // The list of jobs stays in memory. The rest is for what happens to be there at the moment.
   constexpr std::size_t bytesOfAJob = 1500, heapAllowance = 300'000;
   const sim::Build build(static_cast<int>(RunSetting("ELKFW_MODEL", 11)));
   TestProgram program(build);
@@ -102,18 +107,24 @@ TEST(Day, DISABLED_InFull) {
   const Resources morning = AtRest(program, day);
   morning.Print("morning");
 
-  attach();
-  const std::int64_t evening = plat::ticks_ms() + RunSetting("ELKFW_MINUTES", 480) * minute;
-  while (plat::ticks_ms() < evening) {
-    day.Work(std::min(hour, evening - plat::ticks_ms()));
-    Resources::Now().Print("at work");
-  }
-  const Resources last = AtRest(program, day);
+  const auto workFor = [&](std::int64_t time) {
+    attach();
+    for (const std::int64_t end = plat::ticks_ms() + time; plat::ticks_ms() < end;) {
+      day.Work(std::min(hour, end - plat::ticks_ms()));
+      Resources::Now().Print("at work");
+    }
+    return AtRest(program, day);
+  };
+  const std::int64_t halfADay = RunSetting("ELKFW_MINUTES", 480) * minute / 2;
+  const Resources noon = workFor(halfADay);
+  noon.Print("noon");
+  const Resources last = workFor(halfADay);
   last.Print("evening");
   for (const auto& [what, count] : day.Tally()) fmt::print("{:5} x {}\n", count, what);
   EXPECT_EQ(last.threads, morning.threads);
   EXPECT_EQ(last.descriptors, morning.descriptors);
-  EXPECT_LE(last.heap, morning.heap + (last.jobs - morning.jobs) * bytesOfAJob + heapAllowance);
+  // Until noon the panel keeps more and more of the text and pictures that it has drawn.
+  EXPECT_LE(last.heap, noon.heap + (last.jobs - noon.jobs) * bytesOfAJob + heapAllowance);
 }
 
 }  // namespace
