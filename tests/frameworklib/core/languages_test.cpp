@@ -4,8 +4,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
+#include <regex>
 #include <set>
+#include <string>
+#include <vector>
 
 #include "support/host/temporary_folder.h"
 
@@ -102,4 +106,37 @@ TEST(Languages, ShipATableWithOneTextPerLanguage) {
     EXPECT_TRUE(keys.insert(line.substr(0, line.find(';'))).second) << line;
   }
   EXPECT_TRUE(keys.contains("Password mismatch"));
+}
+
+/// The texts for the operator in a source file. Not those that are put together at run time, nor one with a
+/// comma, which the table cannot hold.
+std::vector<std::string> TextsIn(const std::filesystem::path& source) {
+  static const std::regex text("<[A-Z][^<>,;%{\"]*>");
+  std::vector<std::string> texts;
+  std::ifstream file(source);
+  for (std::string line; std::getline(file, line);) {
+    if (line.find('"') == line.npos) continue;
+    for (std::sregex_iterator found(line.begin(), line.end(), text), end; found != end; ++found) {
+      const bool isQuoted = std::count(line.cbegin(), (*found)[0].first, '"') % 2 == 1;
+      if (isQuoted) texts.push_back(found->str());
+    }
+  }
+  return texts;
+}
+
+// One that is missing shows in English, without any other sign.
+TEST(Languages, ShipATranslationOfEachTextInTheSources) {
+  const TemporaryFolder folder;
+  std::filesystem::copy(DATA_FOLDER "/Languages.csv", ".");
+  TWFlanguages languages;
+  languages.LoadLanguages();
+  const std::filesystem::path sources = DATA_FOLDER "/../..";
+  for (const char* part : {"drivers", "frameworklib", "heads", "machine", "pages", "printing"}) {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(sources / part)) {
+      if (entry.path().extension() != ".cpp" && entry.path().extension() != ".h") continue;
+      for (const std::string& text : TextsIn(entry.path())) {
+        EXPECT_TRUE(languages.IsTranslated(text)) << text << " in " << entry.path();
+      }
+    }
+  }
 }
