@@ -1,5 +1,6 @@
 #include "simulation/devices/boards/board.h"
 
+#include <algorithm>
 #include <charconv>
 #include <stdexcept>
 #include <string>
@@ -76,9 +77,18 @@ void Board::define_objects(std::span<const Objects> table) {
   }
 }
 
+void Board::accept_dictionary(const Range& range) {
+  accept_parameters(range.first, range.last);
+  dictionary_.push_back(range);
+}
+
 Abort Board::admit(const Transfer& transfer) {
   const bool is_hidden = transfer.index == inputs || transfer.index == outputs;
-  return is_hidden ? Abort::no_object : Abort::none;
+  const bool is_beyond = std::ranges::any_of(dictionary_, [&](const Range& range) {
+    return range.first <= transfer.index && transfer.index <= range.last &&
+           transfer.sub_index > range.last_sub_index;
+  });
+  return is_hidden || is_beyond ? Abort::no_object : Abort::none;
 }
 
 // Process data.

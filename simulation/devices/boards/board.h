@@ -37,6 +37,12 @@ class Board : public Node {
     std::uint32_t value = 0;
     Access access = Access::read_write;
   };
+  /// Objects in which a dictionary may write what it likes, each up to that sub-index.
+  struct Range {
+    std::uint16_t first = 0;
+    std::uint16_t last = 0;
+    std::uint8_t last_sub_index = 0xff;
+  };
   /// Up to 32 bits within process data number 1 to 8, counted from bit 0 of its first byte.
   struct Field {
     int number = 0;
@@ -49,6 +55,7 @@ class Board : public Node {
   Board(int id, std::string_view name);
 
   void define_objects(std::span<const Objects> table);
+  void accept_dictionary(const Range& range);
   /// Process data that the board sends, and takes, with the usual identifier of its number.
   void add_inputs(int number);
   void add_outputs(int number);
@@ -70,8 +77,9 @@ class Board : public Node {
 
  private:
   std::mutex board_mutex_;                    ///< taken before the node's own lock, never after it
-  std::vector<std::uint8_t> output_numbers_;  ///< fixed once the board is built
-  bool had_master_ = false;                   ///< of the thread that calls run()
+  std::vector<std::uint8_t> output_numbers_;  ///< this and the next are fixed once the board is built
+  std::vector<Range> dictionary_;
+  bool had_master_ = false;  ///< of the thread that calls run()
 };
 
 }  // namespace sim

@@ -49,6 +49,7 @@ constexpr std::uint8_t positioning_speed = 5;
 constexpr std::uint8_t homing_speed = 12;
 constexpr std::uint8_t lowest_count = 17;
 constexpr std::uint8_t highest_count = 18;
+constexpr std::uint8_t last_parameter = 42;
 constexpr std::uint16_t limits_active = 1 << 7;  // of the configuration
 
 constexpr Board::Objects common_objects[] = {
@@ -86,7 +87,7 @@ void set_bits(T& word, T bits, bool on) {
 
 MotorBoard::MotorBoard(int id, Kind kind)
     : Board(id, kind == Kind::iob183 ? "IO183" : "IO196"), kind_(kind), now_(plat::ticks()) {
-  accept_parameters(axis, axis);
+  accept_dictionary({axis, axis, last_parameter});
   define_objects(common_objects);
   if (kind == Kind::iob183) {
     define_objects(iob183_objects);

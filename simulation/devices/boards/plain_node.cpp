@@ -18,7 +18,7 @@ PlainNode::PlainNode(int id, const Table& table)
     : Board(id, table.name), inputs_(fields_of(table.inputs)), outputs_(fields_of(table.outputs)) {
   if (!table.hardware.empty()) set_hardware(table.hardware);
   define_objects(table.objects);
-  for (const auto& [first, last] : table.dictionary) accept_parameters(first, last);
+  for (const Range& range : table.dictionary) accept_dictionary(range);
   for (const int number : table.sent) add_inputs(number);
   for (const int number : table.received) add_outputs(number);
   if (table.add_hooks) table.add_hooks(*this);

@@ -28,11 +28,6 @@ class PlainNode : public Board {
     Field field;
     int count = 1;
   };
-  /// Indexes in which a dictionary may write what it likes.
-  struct Range {
-    std::uint16_t first = 0;
-    std::uint16_t last = 0;
-  };
   struct Table {
     std::string name;
     std::string hardware{};  ///< empty: it tells none

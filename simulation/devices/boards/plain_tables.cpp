@@ -87,7 +87,7 @@ PlainNode::Table iob231() {
               {0x2012, 28, 28, 1},       // kind of the analog output
               {0x2012, 37, 37, 1},       // 0 while it is being configured
           },
-      .dictionary = {{0x2011, 0x2012}},
+      .dictionary = {{0x2011, 0x2011, 64}, {0x2012, 0x2012, 37}},
       .sent = {1, 2, 3, 4},
       .received = {1, 2},
       .inputs =

@@ -255,6 +255,18 @@ TEST(IoBoard, HasTheSettingsOfItsModulesOnlyAndRecordsEachWrite) {
   EXPECT_TRUE(bench.board.take_writes().empty());
 }
 
+TEST(Boards, TakeADictionaryOfTheParametersThatTheyHave) {
+  {
+    Motor motor;
+    EXPECT_EQ(motor.write(0x2071, 42, std::uint8_t{1}), Abort::none);
+    EXPECT_EQ(motor.write(0x2071, 43, std::uint8_t{1}), Abort::no_object);
+  }
+  Bench<sim::PlainNode> heater(sim::iob231());
+  EXPECT_EQ(heater.write(0x2012, 33, std::uint16_t{1}), Abort::none);
+  EXPECT_EQ(heater.write(0x2012, 38, std::uint16_t{1}), Abort::no_object);
+  EXPECT_EQ(heater.write(0x2011, 65, std::uint8_t{1}), Abort::no_object);
+}
+
 TEST(PlainNode, EachSignalLiesInProcessDataThatItsNodeHas) {
   for (const auto& table : {sim::iob224(), sim::iob231(), sim::iob238(), sim::iob243(), sim::gfx4(),
                             sim::flexi(), sim::impact67(), sim::msa501()}) {
