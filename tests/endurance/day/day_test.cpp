@@ -14,29 +14,30 @@
 namespace {
 
 struct Resources {
-  std::multiset<std::string> threads;      ///< by their names
-  std::multiset<std::string> descriptors;  ///< by their files, or what else they are
-  std::size_t heap;                        ///< bytes in use
+  std::multiset<std::string> threads;  ///< by their names
+  int descriptors;
+  std::size_t heap;  ///< bytes in use
   std::size_t jobs;
 
   static Resources Now() {
-    std::multiset<std::string> threads, descriptors;
+    std::multiset<std::string> threads;
     for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
       if (std::string name; std::getline(std::ifstream(task.path() / "comm"), name)) threads.insert(name);
     }
+    int descriptors = 0;
     for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
       std::error_code closed;
       const std::string file = std::filesystem::read_symlink(descriptor, closed).string();
       // The test's clock watches threads there, for a while also those that have ended.
-      if (!closed && !file.starts_with("/proc/")) descriptors.insert(file.substr(0, file.find(":[")));
+      if (!closed && !file.starts_with("/proc/")) ++descriptors;
     }
     const struct mallinfo2 memory = mallinfo2();
     return {threads, descriptors, memory.uordblks + memory.hblkhd, GetPrintJobs().size()};
   }
 
   void Print(std::string_view when) const {
-    fmt::print("{}: {} threads, {} descriptors, {} kB of heap, {} jobs\n", when, threads.size(),
-               descriptors.size(), heap / 1000, jobs);
+    fmt::print("{}: {} threads, {} descriptors, {} kB of heap, {} jobs\n", when, threads.size(), descriptors,
+               heap / 1000, jobs);
   }
 };
 
