@@ -1,5 +1,7 @@
 #include "machine/measures.h"
 
+#include <algorithm>
+
 #include "model/parameters.h"
 #include "platform/number.h"
 
@@ -46,7 +48,7 @@ std::int32_t YSpeed(int percent) {
 }
 
 std::int32_t XJogSpeed(int divisor) {
-  return XSpeed(Parm("Motion.Carriage.JogSpeed").GetInt() / divisor);
+  return XSpeed(std::max(Parm("Motion.Carriage.JogSpeed").GetInt() / divisor, 1));
 }
 
 std::int32_t YJogSpeed() {

@@ -24,7 +24,7 @@ inline constexpr double travelHeight = 4;
 // Speeds in the drives' units, from % of their ranges.
 [[nodiscard]] std::int32_t XSpeed(int percent);
 [[nodiscard]] std::int32_t YSpeed(int percent);
-/// The carriage's jog speed, or a part of it: the percentage is divided first.
+/// The carriage's jog speed, or a part of it: the percentage is divided first, and never 0.
 [[nodiscard]] std::int32_t XJogSpeed(int divisor = 1);
 [[nodiscard]] std::int32_t YJogSpeed();
 

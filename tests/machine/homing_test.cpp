@@ -32,6 +32,12 @@ TEST(Homing, AJammedZAxisKeepsTheCarriageWhereItIs) {
   EXPECT_TRUE(machine.Home());
 }
 
+TEST(Homing, WorksAtTheLowestJogSpeed) {
+  TestMachine machine(3);
+  Parm("Motion.Carriage.JogSpeed").SetInt(1);
+  EXPECT_TRUE(machine.StartAndHome());
+}
+
 TEST(Homing, AFoldAbortsIt) {
   TestMachine machine(3);
   ASSERT_TRUE(machine.Start());
