@@ -24,16 +24,9 @@ void WriteFilter_LogCallback(const char* text, int /*level*/) {
   TWFlogger::Printf(channel, "writefilterlib: '%s'", text);
 }
 
-}  // namespace
-
-bool WriteFilter_Init() {
-  if (!WriteFilter_InitForEdition()) return false;
-  TWFlogger::RegisterChannel("System");
-  return true;
-}
-
-bool WriteFilter_InitForEdition() {
-  if (initialised) return false;
+/// The library's result: 0 or a code of WriteFilterException.
+int StartLibrary() {
+  if (initialised) return WriteFilterException::failed;
   initialised = true;
   channel = TWFlogger::RegisterChannel("WriteFilter");
   TWFlogger::Printf(channel, "writefilterlib: version '%s' initializing...", tw_writefilter_version());
@@ -43,14 +36,27 @@ bool WriteFilter_InitForEdition() {
   active = result != WriteFilterException::no_filter;
   if (result >= 0) {
     TWFlogger::Printf(channel, "writefilterlib: initialization completed");
-    return true;
-  }
-  if (result == WriteFilterException::no_filter) {
+  } else if (!active) {
     TWFlogger::Printf(channel, "writefilterlib: write filter not available on this machine");
-    return !WriteFilter_EditionSupported();
+  } else {
+    TWFlogger::Printf(channel, "writefilterlib: initialization failed (%d)", result);
   }
-  TWFlogger::Printf(channel, "writefilterlib: initialization failed (%d)", result);
-  return false;
+  return result;
+}
+
+}  // namespace
+
+bool WriteFilter_Init() {
+  // A panel computer without a protected volume lacks nothing.
+  const int result = StartLibrary();
+  if (result < 0 && result != WriteFilterException::no_filter) return false;
+  TWFlogger::RegisterChannel("System");
+  return true;
+}
+
+bool WriteFilter_InitForEdition() {
+  const int result = StartLibrary();
+  return result == WriteFilterException::no_filter ? !WriteFilter_EditionSupported() : result >= 0;
 }
 
 int WriteFilter_Deinit() {

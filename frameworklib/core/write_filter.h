@@ -5,9 +5,9 @@
 /// The program's side of the write-protected system volume. Every data file is committed right after it was
 /// written; where there is no protection the commit does nothing and succeeds.
 
-/// Once at start-up. False when the filter could not be started, or is missing on the panel computer.
+/// Once at start-up. False when the filter could not be started.
 [[nodiscard]] bool WriteFilter_Init();
-/// The same without the log channel "System".
+/// The same without the log channel "System", and false also when the panel computer has no filter.
 [[nodiscard]] bool WriteFilter_InitForEdition();
 /// Once at the end of the run; waits for commits that are under way. Returns 0 or a negative code.
 int WriteFilter_Deinit();

@@ -30,11 +30,11 @@ TEST_F(WriteFilter, IsNotNeededWhereNothingIsProtected) {
   EXPECT_FALSE(WriteFilter_IsEnabled());
 }
 
-TEST_F(WriteFilter, IsMissedOnThePanelComputer) {
+TEST_F(WriteFilter, MayBeMissingOnThePanelComputer) {
   const plat::SettingOverride panel("panel_computer", "on");
   EXPECT_FALSE(WriteFilter_InitForEdition());
   WriteFilter_Deinit();
-  EXPECT_FALSE(WriteFilter_Init());
+  EXPECT_TRUE(WriteFilter_Init());
   EXPECT_TRUE(WriteFilter_EmbeddedEdition());
   EXPECT_TRUE(WriteFilter_CommitFile("missing.dat"));
 }
