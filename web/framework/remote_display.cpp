@@ -25,6 +25,7 @@ TWFhttpResult TWF_HTTP_HTML_RemoteDisplay::Handle(const TWFhttpRequest& request)
                        request.GetInt("y", 0), viewer);
   }
   if (request.HasArgument("frame")) {
+    SetContentType("image/jpeg");
     SetBinary(jpeg_.Compress(UI_CopyTopWindow(viewer), pictureQuality));
   }
   EndHtml();

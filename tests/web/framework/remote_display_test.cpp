@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <QImage>
 
@@ -29,6 +29,7 @@ TEST_F(WebPages, TheRemoteDisplayShowsThePanelAndTouchesIt) {
   EXPECT_GT(shownColour().red(), 240);
   paint(Qt::blue);
   EXPECT_GT(shownColour().blue(), 240);
+  EXPECT_THAT(Get("/remote?frame=1", levelDeveloper), testing::HasSubstr("Content-Type: image/jpeg\r\n"));
 
   const std::string bareFrame = ask("mouse=down&x=50&y=50");
   EXPECT_TRUE(bareFrame.starts_with("<!DOCTYPE HTML>") && bareFrame.ends_with("</head>\r\n</html>\r\n"));
