@@ -31,6 +31,32 @@ std::vector<std::string> json_lines(const JsonManager::Tree& tree) {
   return plat::text_lines(text.str());
 }
 
+/// Reading and freeing a tree take a stretch of stack for each level.
+bool is_nested_too_deeply(std::string_view json) {
+  constexpr int most_levels = 100;
+  int level = 0;
+  bool is_in_text = false;
+  for (std::size_t at = 0; at < json.size() && level <= most_levels; ++at) {
+    switch (json[at]) {
+      case '"':
+        is_in_text = !is_in_text;
+        break;
+      case '\\':
+        ++at;  // what follows ends no text
+        break;
+      case '{':
+      case '[':
+        if (!is_in_text) ++level;
+        break;
+      case '}':
+      case ']':
+        if (!is_in_text) --level;
+        break;
+    }
+  }
+  return level > most_levels;
+}
+
 bool is_digits(std::string_view text) {
   return !text.empty() && text.find_first_not_of("0123456789") == std::string_view::npos;
 }
@@ -90,8 +116,10 @@ JsonResult<bool> JsonManager::load() {
   const auto content = plat::read_file(path_);
   if (!content) return failure<bool>("Unable to open the file for reading");
   try {
-    std::istringstream text(plat::utf8_from_any(*content));
+    const std::string json = plat::utf8_from_any(*content);
     tree_.clear();
+    if (is_nested_too_deeply(json)) return failure<bool>("Nested too deeply");
+    std::istringstream text(json);
     boost::property_tree::read_json(text, tree_);
   } catch (const std::exception& error) {
     return failure<bool>(error.what());

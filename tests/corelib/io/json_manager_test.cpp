@@ -63,6 +63,11 @@ TEST(JsonManager, TellsWhyItCannotLoad) {
   EXPECT_EQ(std::tie(result.error, result.value, result.message),
             std::make_tuple(1, false, "Error: <unspecified file>(2): expected value"));
   EXPECT_TRUE(manager.root().empty());
+
+  folder.write("a.json", std::string(100'000, '['));
+  EXPECT_EQ(manager.load().message, "Error: Nested too deeply");
+  folder.write("a.json", R"({"a": "\"[)" + std::string(1000, '{') + R"("})");
+  EXPECT_EQ(manager.load().message, "") << "a text may hold any number of them";
 }
 
 TEST(JsonManager, KeepsTheFileWhenItCannotSave) {
