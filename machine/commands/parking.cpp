@@ -3,13 +3,25 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
+#include "model/machine_model.h"
 #include "model/parameters.h"
+
+namespace {
+
+/// A cleaning that was cut short has left it between the heads and the capping.
+bool ClearWiper() {
+  if (ModelIs(models::withLegacyCapping) || CTRL_GetStatus(StatusCode::pathFreeOfWiper) != 0) return true;
+  return ModelIs(models::withWiperDriver) ? CTRL_Execute(CMD_WIPER_HOME | commandWait)
+                                          : CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
+}
+
+}  // namespace
 
 bool CTRL_ParkCarriage() {
   if (CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0) return true;
   // Opening it once more would lower the heads from their gap to the travel height, and into thick media.
   const bool isOpen = CTRL_GetStatus(StatusCode::cappingOpen) != 0;
-  return (isOpen || CTRL_SetCapping(cappingOpen)) &&
+  return (isOpen || CTRL_SetCapping(cappingOpen)) && ClearWiper() &&
          CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.CappingPosition").GetInt(), 0,
                       XJogSpeed()) &&
          CTRL_SetCapping(cappingClose);

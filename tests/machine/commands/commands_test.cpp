@@ -221,6 +221,23 @@ TEST(Commands, ACarriageThatAnErrorHaltsCanBeParkedAtOnce) {
   EXPECT_TRUE(machine.IsOn("capped"));
 }
 
+/// On a machine of each kind of wiper.
+class Parking : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Commands, Parking, testing::Values(4, 5, 8, 11));
+
+TEST_P(Parking, TakesAwayAWiperThatACleaningHasLeft) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  const bool movesByWholeTurns = GetParam() == 8;
+  movesByWholeTurns ? CTRL_Execute(CMD_WIPER_JOG, 1) : CTRL_Execute(CMD_WIPER_MOVETO, wiperStart);
+  ASSERT_TRUE(machine.RunUntil([] { return !CTRL_GetStatus(StatusCode::pathFreeOfWiper); }, 5000));
+  ASSERT_TRUE(movesByWholeTurns ? Do(CMD_WIPER_JOG, 0) : CTRL_WaitPending(CMD_WIPER_MOVETO, 30));
+  ASSERT_TRUE(Do(CMD_Z_POSITION, AboveWiping(0)));
+  EXPECT_TRUE(CTRL_ParkCarriage());
+  EXPECT_TRUE(machine.IsOn("capped"));
+}
+
 TEST(Commands, UnderAnErrorTheHeadsAreLiftedButTheCarriageStays) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.StartAndHome());
