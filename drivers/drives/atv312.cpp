@@ -158,6 +158,7 @@ void ATV312::Process() {
   if (isAtTerminals) {
     // The state stands still, but nobody is kept waiting for a released jog or another motion.
     (void)NextJog();
+    state_.ResetTimer();
   } else {
     RunJog();
   }
@@ -180,7 +181,10 @@ void ATV312::RunJog() {
       if (IsJogHeld()) {
         SendJogSpeed();
         state_.Go(State::waitRelease);
-      } else if (!status_.IsSet(actualSpeed)) {
+        return;
+      }
+      commands_.Set(targetSpeed, 0);  // the terminals may have had another since the release
+      if (!status_.IsSet(actualSpeed)) {
         state_.Go(State::end);
       } else if (state_.HasLasted(longestStopMs)) {
         commands_.Set(controlWord, control::off);

@@ -54,6 +54,7 @@ void InverterDrive::LogJogRequest(int speed) const {
 
 void InverterDrive::EndJog(int code) {
   Log(logProgress, code == 0 ? "Jog Execution done" : "Jog Execution End Timeout!");
+  if (code != 0) SetError(code);
   Finish(0, jog_.ticket, code);
 }
 

@@ -30,6 +30,7 @@ class InverterDrive : public FieldDriver {
   [[nodiscard]] bool IsJogHeld();
   [[nodiscard]] bool IsForward() const { return axes[0].jogDirection != directionReverse; }
   void LogJogRequest(int speed) const;
+  /// `code`: the error that it has failed with.
   void EndJog(int code = 0);
   /// For a released motor to stand. One that does not loses its power, and the jog fails.
   static constexpr int longestStopMs = 30'000;

@@ -84,6 +84,7 @@ TYPED_TEST(ReleasedInverter, LosesItsPowerWhenItsMotorRunsOn) {
   this->inverter->ignore(Demand::slow_down);
   EXPECT_EQ(TWFauto_Jog(plat::forever, this->driver, 0, false, keepValue, keepValue, keepValue, keepValue),
             axisFailed);
+  EXPECT_THAT(this->Errors(), ElementsAre("505"));
   this->RunFor(10);
   EXPECT_EQ(this->inverter->template get<std::uint16_t>(this->controlIndex, this->controlSubIndex) & 1, 0);
   this->inverter->ignore(Demand::slow_down, false);
@@ -147,6 +148,18 @@ TEST_F(Atv312, AJogFollowsItsRequestAndTheTerminalsMayTakeOver) {
   EXPECT_EQ(SettledRpm(), 450);
   driver->SetConfig("Terminal Control", {0});
   EXPECT_EQ(SettledRpm(), 0);
+
+  inverter->set_input(1, false);
+  Jog(directionForward, 450);
+  EXPECT_EQ(SettledRpm(), 450);
+  driver->Jog(false, keepValue, keepValue, keepValue, keepValue);
+  RunFor(5);  // the motor still turns
+  driver->SetConfig("Terminal Control", {1});
+  inverter->set_input(1, true);
+  RunFor(40'000);
+  driver->SetConfig("Terminal Control", {0});
+  EXPECT_EQ(SettledRpm(), 0) << "the jog was released before the terminals took over";
+  EXPECT_THAT(Errors(), IsEmpty());
 }
 
 TEST_F(Atv312, RaisesAnEmergencyOnceAndRunsAgainAfterAReset) {
