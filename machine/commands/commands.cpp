@@ -228,9 +228,13 @@ bool CTRL_Execute(int command, const CommandArguments& arguments) {
   const int code = command & commandCodeMask;
   if (!IsCommand(code)) return false;
 
-  const std::optional<Result> result = Perform(code, arguments);
-  if (!result || !((command & commandWait) != 0 || AlwaysWaits(code))) return false;
+  const bool waits = (command & commandWait) != 0 || AlwaysWaits(code);
   const bool freesRolls = code == CMD_UW_SETOPMODE && arguments[0] == rollsManual;
+  // Nobody gives them back twice, so a change that is still under way must not reject it.
+  if (freesRolls && waits && !RollModeEvent().is_set()) CTRL_WaitPending(code, usualSeconds);
+
+  const std::optional<Result> result = Perform(code, arguments);
+  if (!result || !waits) return false;
   return CTRL_WaitPending(code, freesRolls ? rollsToManualSeconds : commands[code].seconds) &&
          result != Result::failed;
 }
