@@ -98,11 +98,14 @@ void ROLL_ControlTask::FollowUnwinderSelector() {
     Plotter.unwinder.rollDirection = 0;
     plotter_.unwinder.EnableAutoMode = rollsManual;
     isUnwinderSwitchPending_ = true;
+    return;  // the roll has to leave automatic mode first
   }
   if (!isUnwinderSwitchPending_) return;
 
-  const MachineAxis belt = plotter_.YAxis.Axis();
-  if (plotter_.UnwinderDrv.Axis().IsJogging() || belt.IsJogging() || belt.IsMoving()) return;
+  const MachineAxis belt = plotter_.YAxis.Axis(), unwinder = plotter_.UnwinderDrv.Axis();
+  const bool isHeld = unwinder.IsJogging() && unwinder->jogSpeed == 0;
+  if ((unwinder.IsJogging() && !isHeld) || belt.IsJogging() || belt.IsMoving()) return;
+  if (isHeld) unwinder.Jog(false);
   isUnwinderSwitchPending_ = false;
   CTRL_Execute(CMD_UW_SETOPMODE, rollsManual);
   SelectUnwinder();

@@ -92,6 +92,11 @@ TEST(RollControl, ASwitchOfModeEndsWhenAllDancersAreAtTheirSetPoints) {
   CurrentMedia.tension = 50;
   ASSERT_TRUE(SetRolls(rollsRequestAutomatic));
   EXPECT_NEAR(machine.Value("winder.dancer"), 262, 10);
+
+  CTRL_Execute(CMD_UW_SETOPMODE, rollsRequestAutomatic);
+  EXPECT_TRUE(SetRolls(rollsManual)) << "it waits for the search";
+  EXPECT_EQ(machine.plotter.winder.EnableAutoMode, rollsManual);
+  ASSERT_TRUE(SetRolls(rollsAutomatic));
   Press(machine, "unwinder_forward", 1500);
   EXPECT_EQ(machine.plotter.winder.EnableAutoMode, rollsManual) << "a roll's key leads back to manual mode";
 }
@@ -181,6 +186,13 @@ TEST(RollControl, EachStartFindsTheSelectedUnwinderAndTheSelectorChangesIt) {
   EXPECT_GT(machine.Value("second_unwinder"), 0);
   EXPECT_NEAR(machine.Value("unwinder"), first, 0.01);
   EXPECT_EQ(Plotter.unwinder.rollDirection, 1);
+
+  Parm("Motion.Unwinder.Standstill").SetInt(1);
+  machine.RunFor(500);
+  machine.Do("set key.second_unwinder 0");
+  machine.RunFor(500);
+  Press(machine, "unwinder_forward", 500);
+  EXPECT_GT(machine.Value("unwinder"), first + 0.01) << "its drive held the other roll";
 }
 
 TEST(RollControl, AWideMachinesBigWinderMotorHasItsOwnGearAfterEachStart) {
