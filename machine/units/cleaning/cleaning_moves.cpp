@@ -113,8 +113,9 @@ bool HeadsCleaning::ShakeCarriage() {
 bool HeadsCleaning::WipeHeads() {
   if (!ModelIs(models::withLegacyCapping) && !MoveZ(AboveWiping(travelHeight))) return false;
   if (WipesMirrored()) {
-    for (int ink = 0; ink < inkChannelLimit / 2; ++ink)
-      selection_[inkChannelLimit - 1 - ink] = selection_[ink];
+    for (int ink = 0; ink < inkChannelLimit / 2; ++ink) {
+      if (selection_[ink]) selection_.set(inkChannelLimit - 1 - ink);
+    }
   }
 
   const bool inOneCommand = ModelIs(models::withLegacyCapping | models::vx3Family);

@@ -136,6 +136,14 @@ TEST(HeadsCleaning, DuringAJobItReturnsToWhereItPrinted) {
   JobState = JobStateCode::idle;
 }
 
+TEST(HeadsCleaning, WipesTheSecondTankOfAMirroredInkAlone) {
+  TestMachine machine(vx4);
+  Parm("HeadsLayout.ForceMirroredWiping").SetInt(1);
+  ASSERT_TRUE(GetReady(machine));
+  Select({6});
+  EXPECT_GT(Cleaning(machine, cleaningSoft).Await(), 0);
+}
+
 TEST(HeadsCleaning, JammedZAxisEndsItWithTheHeadsSafe) {
   TestMachine machine(vx4);
   ASSERT_TRUE(GetReady(machine));
