@@ -72,11 +72,10 @@ TEST(Day, AJobAndACleaningComeThroughTheirTroubles) {
                     .mend = "set fold 0",
                     .errors = {"Fold detected", "Motion stopped from SafePLC"}},
                    [] { return true; });
-  EXPECT_EQ(day.Tally().at("cleans"), 2);
   EXPECT_TRUE(program.IsOn("capped"));
 }
 
-TEST(Day, HeadsThatLoseTheirPowerOnTheWiperAreLiftedAndCleanedAgain) {
+TEST(Day, HeadsThatLoseTheirPowerOnTheWiperAreLiftedAndCapped) {
   constexpr double onWiper = -2.9;  // mm
   const sim::Build build(11);
   TestProgram program(build);
@@ -86,7 +85,6 @@ TEST(Day, HeadsThatLoseTheirPowerOnTheWiperAreLiftedAndCleanedAgain) {
   day.CleanBriefly(
       {.cause = "set cover 1", .mend = "set cover 0", .errors = {"Carriage unit|Driver not ready"}},
       [&] { return program.Value("z") < onWiper; });
-  EXPECT_EQ(day.Tally().at("cleans"), 2);
   EXPECT_TRUE(program.IsOn("capped"));
 }
 

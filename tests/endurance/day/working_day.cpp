@@ -257,24 +257,12 @@ void WorkingDay::CheckRecord(std::optional<Status> status) {
 void WorkingDay::Clean(const std::function<void()>& whileWiping) {
   constexpr int kinds[] = {ID_HEAD_CLEANING_SOFT, ID_HEAD_CLEANING, ID_HEAD_STRONG_PURGE};
   Tell("cleans");
-  isCleaning_ = true;
   Tap(ID_CLEANING);
   Tap(kinds[Between(0, std::size(kinds) - 1)]);
   if (program_.Box() == "Clean all colors?") program_.Answer("Yes");
   Await(
       "the wiper", [&] { return !program_.IsOn("wiper.down"); }, 5 * minute);
   if (whileWiping) whileWiping();
-  AwaitCommand();
-  isCleaning_ = false;
-  Tap(ID_BACK_FROM_CLEANING);
-}
-
-/// On which heads without power have stayed. They can't be moved along before that.
-void WorkingDay::LiftFromWiper() {
-  if (family_ == sim::Family::legacy) return;  // there the wiper rises to the heads
-  Tell("lifts the heads");
-  Tap(ID_CLEANING);
-  Tap(ID_CARRIAGE_MAINTENANCE);
   AwaitCommand();
   Tap(ID_BACK_FROM_CLEANING);
 }
@@ -451,11 +439,6 @@ void WorkingDay::Restart() {
 
 void WorkingDay::ComeToRest() {
   if (program_.Page() != "LocalModePage") program_.Give(ID_LOCALMODEPAGE);
-  // A cleaning that was cut short has left the wiper in the way of the capping.
-  if (!program_.IsOn("capped") && isCleaning_) {
-    LiftFromWiper();
-    Clean();
-  }
   if (!program_.IsOn("capped")) {
     Tap(ID_HOME);
     AwaitCommand();
@@ -466,7 +449,6 @@ void WorkingDay::ComeToRest() {
     return MachineState == MachineStateCode::ready && program_.IsOn("capped") &&
            program_.Value("belt.speed") == 0 && !WarningBlocksPrinting();
   });
-  isCleaning_ = false;
   if (peer_) {
     Await("the peer's news", [&] {
       const ExchangePeer::Mirror seen = peer_->Seen();

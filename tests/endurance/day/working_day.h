@@ -64,7 +64,6 @@ class WorkingDay {
   void AwaitEndOfJob();
   void CheckRecord(std::optional<PrintJobRecord::Status> status);
   void Clean(const std::function<void()>& whileWiping = {});
-  void LiftFromWiper();
   void ChangeMedia();
   void ThreadRolls();
   /// Makes it if there is none.
@@ -108,7 +107,6 @@ class WorkingDay {
   const Trouble* trouble_ = nullptr;  ///< until the machine is back from it
   bool expectsBox_ = false;
   bool wantsRestart_ = false;  ///< a box has offered nothing else
-  bool isCleaning_ = false;    ///< or was, when a trouble came
 
   /// Where the belt stood when the job began that is still to be checked.
   std::optional<double> beltAtJobStart_;
