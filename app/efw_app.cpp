@@ -232,4 +232,5 @@ void EfwApp::ReloadDataFiles() {
   if (!TWFparm::IsLoaded()) return;
   LoadParameters();
   LoadMachineData();
+  ThePlotter->LoadDebugFlags();
 }

@@ -143,34 +143,34 @@ inline constexpr NumberRow numberRows[] = {
     {935, "Motion.Carriage.ReverseResetSpeed", i32, 1, 50, 511},  // levels
     {936, "Motion.Carriage.AccelerationRamp", i32, 1, 60, 10000},
     {937, "Motion.Carriage.DecelerationRamp", i32, 1, 60, 10000},
-    {938, "Motion.Carriage.Anticipation", i32, 0, 0, 1000},                  // mm
-    {941, "Motion.Carriage.Approach", i32, 0, 20, 511},                      // levels
-    {942, "Motion.Carriage.MinimumThreshold", u8, 0, 10, 255},               // levels
-    {943, "Motion.Carriage.PrintingPosition", i32, -500000, 0, 1000000},     // pulses
-    {944, "Motion.Carriage.PrintingWidth", i32, 100, 1800, 3250},            // mm
-    {946, "Motion.Carriage.WipingPosition", i32, -500000, 0, 1000000},       // pulses
-    {948, "Motion.Carriage.CappingPosition", i32, -500000, 0, 1000000},      // pulses
-    {950, "Motion.Carriage.MaintenancePosition", i32, -500000, 0, 1000000},  // pulses
-    {951, "Motion.Carriage.MinPulsesLimit", i32, -500000, 0, 1000000},       // pulses
-    {952, "Motion.Carriage.MaxPulsesLimit", i32, -500000, 0, 1000000},       // pulses
-    {957, "Settings.Carriage.XOverRunMMstart", i32, 0, 0, 500},              // mm
-    {958, "Settings.Carriage.XOverRunMMend", i32, 0, 0, 500},                // mm
-    {0, "Motion.Carriage.CalibratedSpeed1Forward", i32, 0, 0, 511},          // levels
-    {0, "Motion.Carriage.CalibratedSpeed1Reverse", i32, 0, 0, 511},          // levels
-    {0, "Motion.Carriage.CalibratedSpeed2Forward", i32, 0, 0, 511},          // levels
-    {0, "Motion.Carriage.CalibratedSpeed2Reverse", i32, 0, 0, 511},          // levels
-    {0, "Motion.Carriage.CalibratedSpeed3Forward", i32, 0, 0, 511},          // levels
-    {0, "Motion.Carriage.CalibratedSpeed3Reverse", i32, 0, 0, 511},          // levels
+    {938, "Motion.Carriage.Anticipation", i32, 0, 0, 1000},                                // mm
+    {941, "Motion.Carriage.Approach", i32, 0, 20, 511},                                    // levels
+    {942, "Motion.Carriage.MinimumThreshold", u8, 0, 10, 255},                             // levels
+    {943, "Motion.Carriage.PrintingPosition", i32, -500000, 0, 1000000, "", measured},     // pulses
+    {944, "Motion.Carriage.PrintingWidth", i32, 100, 1800, 3250},                          // mm
+    {946, "Motion.Carriage.WipingPosition", i32, -500000, 0, 1000000, "", measured},       // pulses
+    {948, "Motion.Carriage.CappingPosition", i32, -500000, 0, 1000000, "", measured},      // pulses
+    {950, "Motion.Carriage.MaintenancePosition", i32, -500000, 0, 1000000, "", measured},  // pulses
+    {951, "Motion.Carriage.MinPulsesLimit", i32, -500000, 0, 1000000, "", measured},       // pulses
+    {952, "Motion.Carriage.MaxPulsesLimit", i32, -500000, 0, 1000000, "", measured},       // pulses
+    {957, "Settings.Carriage.XOverRunMMstart", i32, 0, 0, 500},                            // mm
+    {958, "Settings.Carriage.XOverRunMMend", i32, 0, 0, 500},                              // mm
+    {0, "Motion.Carriage.CalibratedSpeed1Forward", i32, 0, 0, 511},                        // levels
+    {0, "Motion.Carriage.CalibratedSpeed1Reverse", i32, 0, 0, 511},                        // levels
+    {0, "Motion.Carriage.CalibratedSpeed2Forward", i32, 0, 0, 511},                        // levels
+    {0, "Motion.Carriage.CalibratedSpeed2Reverse", i32, 0, 0, 511},                        // levels
+    {0, "Motion.Carriage.CalibratedSpeed3Forward", i32, 0, 0, 511},                        // levels
+    {0, "Motion.Carriage.CalibratedSpeed3Reverse", i32, 0, 0, 511},                        // levels
 
     // Head height, the Z axis, which counts away from the belt. Equal limits are none.
-    {183, "Motion.CarriageHeight.OffsetMM", f64, 0, 0, 5},                           // mm
-    {926, "Motion.CarriageHeight.EncoderResolution", f64, 254, 1310000, 127000000},  // counts/inch
-    {927, "Motion.CarriageHeight.Offset", i32, -4000000, 0, 4000000},                // pulses
-    {947, "Motion.Carriage.WipingPositionZ", i32, -4000000, 0, 4000000},             // pulses
-    {949, "Motion.Carriage.CappingPositionZ", i32, -4000000, 0, 4000000},            // pulses
-    {959, "Motion.CarriageHeight.MinPulsesLimit", i32, -4000000, 0, 4000000},        // pulses
-    {960, "Motion.CarriageHeight.MaxPulsesLimit", i32, -4000000, 0, 4000000},        // pulses
-    {0, "Motion.CarriageHeight.MaxEncodersDelta", i32, 20, 80, 300},                 // counts
+    {183, "Motion.CarriageHeight.OffsetMM", f64, 0, 0, 5},                                   // mm
+    {926, "Motion.CarriageHeight.EncoderResolution", f64, 254, 1310000, 127000000},          // counts/inch
+    {927, "Motion.CarriageHeight.Offset", i32, -4000000, 0, 4000000, "", measured},          // pulses
+    {947, "Motion.Carriage.WipingPositionZ", i32, -4000000, 0, 4000000, "", measured},       // pulses
+    {949, "Motion.Carriage.CappingPositionZ", i32, -4000000, 0, 4000000, "", measured},      // pulses
+    {959, "Motion.CarriageHeight.MinPulsesLimit", i32, -4000000, 0, 4000000, "", measured},  // pulses
+    {960, "Motion.CarriageHeight.MaxPulsesLimit", i32, -4000000, 0, 4000000, "", measured},  // pulses
+    {0, "Motion.CarriageHeight.MaxEncodersDelta", i32, 20, 80, 300},                         // counts
 
     // Belt, the Y axis
     {962, "Motion.Belt.EncoderResolution", f64, 254, 32570, 127000000},  // counts/inch
@@ -188,18 +188,19 @@ inline constexpr NumberRow numberRows[] = {
     {976, "Motion.Belt.SlowTorque", i32, 0, 0, 511},             // levels
     {977, "Motion.Belt.FastTorque", i32, 0, 0, 511},             // levels
     {978, "Motion.Belt.KExtraction", f32, 0, 1, 100, "%.3lf"},
-    {998, "Motion.Belt.FoldSensorRes", i32, 0, 1, 65535},           // pulses/mm
-    {999, "Motion.Belt.FoldSensorPauseOffset", i32, 0, 0, 65535},   // pulses; aborts (the names are crossed)
-    {1000, "Motion.Belt.FoldSensorAbortOffset", i32, 0, 0, 65535},  // pulses; pauses
-    {1005, "Motion.Belt.VX3MotorLocation", u8, 0, 0, 1},            // 0 = on the left
+    {998, "Motion.Belt.FoldSensorRes", i32, 0, 1, 65535},  // pulses/mm
+    // The names of these two are crossed.
+    {999, "Motion.Belt.FoldSensorPauseOffset", i32, 0, 0, 65535, "", measured},   // pulses; aborts
+    {1000, "Motion.Belt.FoldSensorAbortOffset", i32, 0, 0, 65535, "", measured},  // pulses; pauses
+    {1005, "Motion.Belt.VX3MotorLocation", u8, 0, 0, 1},                          // 0 = on the left
     {0, "Motion.Belt.FoldSensorSensibility", u8, 0, 1, 255},
     {0, "Motion.Belt.MaxJogSpeedPercent", u8, 1, 50, 100},  // %
 
     // Pressure roll and the widener's roll
-    {1012, "Motion.PressureRoll.MaxRange", i32, -1000000, 0, 1000000},  // pulses
-    {1013, "Motion.PressureRoll.MinRange", i32, -1000000, 0, 1000000},  // pulses
-    {1014, "Motion.PressureRoll.StartMargin", i32, 1, 1000, 1000000},   // pulses
-    {1015, "Motion.PressureRoll.StopMargin", i32, 1, 1000, 1000000},    // pulses
+    {1012, "Motion.PressureRoll.MaxRange", i32, -1000000, 0, 1000000, "", measured},  // pulses
+    {1013, "Motion.PressureRoll.MinRange", i32, -1000000, 0, 1000000, "", measured},  // pulses
+    {1014, "Motion.PressureRoll.StartMargin", i32, 1, 1000, 1000000, "", measured},   // pulses
+    {1015, "Motion.PressureRoll.StopMargin", i32, 1, 1000, 1000000, "", measured},    // pulses
     {1016, "Motion.PressureRoll.Kspeed", f64, 0, 1, 100, "%.4lf"},
     {1017, "Motion.PressureRoll.ReturnSpeed", i32, 0, 100, 3000},   // rpm; levels with the legacy motion unit
     {1018, "Motion.PressureRoll.SlowSpeed", i32, 0, 50, 3000},      // rpm; levels with the legacy motion unit
@@ -266,9 +267,9 @@ inline constexpr NumberRow numberRows[] = {
     {0, "Settings.Unwinder.MaxTargetTorque", &Plotter.unwinder.maxTargetTorque, 0, 16, 100, "%.0lf"},
 
     // Wiper
-    {1034, "Motion.Wiper.StartPos", &Plotter.wiper.startPos, -100000, 0, 100000},              // pulses
-    {1035, "Motion.Wiper.EndPos", &Plotter.wiper.endPos, -100000, 0, 100000},                  // pulses
-    {1036, "Motion.Wiper.DownPos", &Plotter.wiper.downPos, -100000, 0, 100000, "", measured},  // pulses
+    {1034, "Motion.Wiper.StartPos", &Plotter.wiper.startPos, -100000, 0, 100000, "", measured},  // pulses
+    {1035, "Motion.Wiper.EndPos", &Plotter.wiper.endPos, -100000, 0, 100000, "", measured},      // pulses
+    {1036, "Motion.Wiper.DownPos", &Plotter.wiper.downPos, -100000, 0, 100000, "", measured},    // pulses
     {0, "Motion.Wiper.ToDownSpeed", &Plotter.wiper.toDownSpeed, 1, 1300, 6000},
     {0, "Motion.Wiper.ToEndSpeed", &Plotter.wiper.toEndSpeed, 1, 1300, 6000},
     {0, "Motion.Wiper.ToStartSpeed", &Plotter.wiper.toStartSpeed, 1, 1300, 6000},

@@ -5,6 +5,7 @@
 
 #include "frameworklib/automation/cycle.h"
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/core/write_filter.h"
@@ -193,6 +194,7 @@ std::uint8_t* TWFauto::DebugFlagsOf(const ACC_DEV& device) {
 }
 
 void TWFauto::LoadDebugFlags() {
+  const auto files = LockDataFiles();
   const auto saved = plat::read_file(debugFile);
   const std::scoped_lock lock(mutex_);
   debugFlags_.fill(defaultDebugFlags);
@@ -209,6 +211,7 @@ void TWFauto::LoadDebugFlags() {
 }
 
 void TWFauto::SaveDebugFlags() {
+  const auto files = LockDataFiles();
   std::string content;
   {
     const std::scoped_lock lock(mutex_);

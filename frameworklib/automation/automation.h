@@ -65,7 +65,8 @@ class TWFauto {
   /// Set while no cycle runs, so that whoever waits for an axis can end.
   [[nodiscard]] plat::Event& StoppedEvent() { return stopped_; }
 
-  /// Writes the drivers' debug levels to "debug.dat".
+  // The drivers' debug levels, in "debug.dat".
+  void LoadDebugFlags();
   void SaveDebugFlags();
 
   // Settings of the machine's configuration, before Start.
@@ -94,7 +95,6 @@ class TWFauto {
   void EndCycle();
   /// Empties both tables and tells the drivers that no cycle runs them any more.
   void UnloadDrivers();
-  void LoadDebugFlags();
 
   plat::Shared<bool> running_ = false;
   plat::Event stopped_{plat::Event::Reset::manual, true};

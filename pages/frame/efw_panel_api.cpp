@@ -58,3 +58,11 @@ std::optional<std::string> EfwPanelApi::AskNewPassword(std::string_view prompt,
   if (confirmation) TheApp->RaiseErrorText(errorPasswordsDiffer, "");
   return std::nullopt;
 }
+
+bool EfwPanelApi::AcceptRestore(const TWFrestoreResult& result, std::string_view message) {
+  if (result) return true;
+  std::string text = result.replaced.empty() ? "Restore failed!" : "Restore completed in part.";
+  if (!result.leftOut.empty()) text.append("|").append(message);
+  ShowMessage(text);
+  return !result.replaced.empty();
+}

@@ -11,6 +11,7 @@
 #include "platform/threads/shared.h"
 
 class TWFwidget;
+struct TWFrestoreResult;
 
 /// The job's speed is shown in m²/h; a touch on it changes that.
 inline plat::Shared<bool> SpeedAsArea;
@@ -38,6 +39,9 @@ class EfwPanelApi {
   /// counts as cancelled: the login asks for no name, so it would let everybody in.
   [[nodiscard]] static std::optional<std::string> AskNewPassword(std::string_view prompt,
                                                                  std::string_view confirmPrompt);
+  /// Names the files that a restore has left out; `message` is the one it gave. True when the program has to
+  /// go on as after a good restore, which it also has after one in part.
+  [[nodiscard]] static bool AcceptRestore(const TWFrestoreResult& result, std::string_view message);
 
   /// For Declare: the jog cross, three cells wide and high. `withFeed`: also the two buttons that start and
   /// stop the feed, and those for its speed while it runs. The panel answers and refreshes all of them.

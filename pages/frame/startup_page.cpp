@@ -139,10 +139,9 @@ void LoadBackup() {
   if (!path) return;
   const int model = Parm("Settings.Simulator.Model").GetInt();
   std::string message;
-  const bool isRestored = static_cast<bool>(TheApp->RestoreBackup(*path, {}, message));
+  const TWFrestoreResult result = TheApp->RestoreBackup(*path, {}, message);
   Parm("Settings.Simulator.Model").SetInt(model);
-  if (!isRestored) return EfwPanelApi::ShowMessage("Restore failed!");
-  ThePanel->EndModal(TWFpanelApi::modelChosen);
+  if (EfwPanelApi::AcceptRestore(result, message)) ThePanel->EndModal(TWFpanelApi::modelChosen);
 }
 
 }  // namespace

@@ -81,10 +81,9 @@ void Restore() {
   const auto file = ChooseFile(backupPatterns, ID_PARAMETERS_RESTORE, "Select file to restore",
                                "Restoring parameters from ");
   if (!file) return;
-  std::string reason;
-  const TWFrestoreResult result = TheApp->RestoreBackup(file->path, {}, reason);
-  if (!result) EfwPanelApi::ShowMessage("Restore failed!");
-  if (result || !result.replaced.empty()) ThePanel->EndModal(TWFpanelApi::dataRestored);
+  std::string message;
+  const TWFrestoreResult result = TheApp->RestoreBackup(file->path, {}, message);
+  if (EfwPanelApi::AcceptRestore(result, message)) ThePanel->EndModal(TWFpanelApi::dataRestored);
 }
 
 // The identity

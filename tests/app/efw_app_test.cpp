@@ -261,6 +261,13 @@ TEST(Backup, RestoresWhatItBackedUpButNotIntoAJob) {
   EXPECT_TRUE(app.AccountExists("Anna"));
 
   EXPECT_TRUE(app.MayBeRestored("debug.dat") && app.MayBeRestored("events.dat"));
+  std::string older = app.BackupParameters(false).bytes;
+  older.replace(older.find("counters2.dat"), 13, "debug.dat\0\0\0\0", 13);
+  program.folder.write("older.vxbk", older);
+  EXPECT_TRUE(app.RestoreBackup("older.vxbk", {}, message)) << message;
+  const std::string restored = program.folder.read("debug.dat").substr(0, 384);
+  ThePlotter->SaveDebugFlags();
+  EXPECT_EQ(program.folder.read("debug.dat").substr(0, restored.size()), restored);
   EXPECT_FALSE(app.RestoreBackup("none.vxbk", {}, message));
   EXPECT_EQ(message, "<Backup file not found>");
 }

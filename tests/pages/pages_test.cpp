@@ -9,6 +9,7 @@
 #include "model/words/plotter_words.h"
 #include "model/words/warnings.h"
 #include "pages/frame/menu_pages.h"
+#include "pages/mechanics/position_keypads.h"
 #include "pages/pages_fixture.h"
 
 namespace {
@@ -88,6 +89,21 @@ TEST_F(PagesTest, AValueIsChangedWithTheKeyboard) {
   EXPECT_EQ(Widget(ID_SPEED_LIMIT).GetValueText(), "75");
   Tap(ID_GLUE_APPLICATION_MODE);
   EXPECT_EQ(GlueApplicationMode, 1);
+}
+
+/// A keypad takes over where the axis stands, whatever the limits.
+TEST_F(PagesTest, APositionFromAKeypadOutlastsARestart) {
+  AttachPositionKeypads();
+  std::vector<TWFparm*> positions = TWFparm::All();
+  std::erase_if(positions, [](const TWFparm* parm) { return parm->name().empty() || !parm->page(); });
+  ASSERT_GT(positions.size(), 15u);
+
+  ASSERT_TRUE(TWFparm::SaveAll(false));
+  std::string lines;
+  for (const TWFparm* one : positions) lines += fmt::format("{}={:.0f}\r\n", one->name(), one->max() + 1);
+  folder.write("Motion.par", lines);
+  ASSERT_TRUE(TWFparm::Load());
+  for (const TWFparm* one : positions) EXPECT_EQ(one->GetDouble(), one->max() + 1) << one->name();
 }
 
 TEST_F(PagesTest, OperatorsLogInAndOut) {

@@ -80,12 +80,14 @@ TEST(SafetyController, AnUnknownVersionKeepsTheMachineFromHoming) {
   EXPECT_EQ(Parm("Options.SafetyPLCvers").GetInt(), 2);
 }
 
-TEST(Simulator, LoadsABackupButKeepsItsModel) {
+TEST(Simulator, LoadsWhatItKnowsOfABackupButKeepsItsModel) {
   TestProgram program(11, "-simulator -no_ctrl");
   ASSERT_TRUE(program.Start());
   Parm("Settings.Simulator.Model").SetInt(0);
   Parm("Settings.Carriage.SpeedLimit").SetInt(40);
-  program.folder.write("good.vxbk", TheApp->BackupParameters(false).bytes);
+  std::string newer = TheApp->BackupParameters(false).bytes;
+  newer.replace(newer.find("Options.par"), 11, "Unknown.par");
+  program.folder.write("newer.vxbk", newer);
   program.folder.write("bad.vxbk", "no backup");
   Parm("Settings.Simulator.Model").SetInt(11);
   Parm("Settings.Carriage.SpeedLimit").SetInt(100);
@@ -94,7 +96,8 @@ TEST(Simulator, LoadsABackupButKeepsItsModel) {
   program.Answer("bad.vxbk");
   program.AnswerBox("Restore failed!", "Ok");
   program.Tap(ID_PARAMETERS_RESTORE);
-  program.Answer("good.vxbk");
+  program.Answer("newer.vxbk");
+  program.AnswerBox("Left out: Unknown.par", "Ok");
   program.AwaitEnd();
   EXPECT_THAT(program.folder.read("Settings.par"), HasSubstr("SpeedLimit=40"));
   EXPECT_THAT(program.folder.read("Settings.par"), HasSubstr("Simulator.Model=11"));
