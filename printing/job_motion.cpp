@@ -24,10 +24,6 @@ namespace {
 constexpr int longestMoveSeconds = 120;
 constexpr int simulatedPassMs = 1000;
 
-bool IsCoverOpen() {
-  return CTRL_GetStatusBits({StatusCode::carriageHalt, StatusCode::mediaHalt}) != 0;
-}
-
 void StopFeeding() {
   if (MediaIsFed()) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
 }
@@ -127,7 +123,7 @@ bool JobMotion::StepBack(int advances) {
 /// Machine control pauses when a cover opens; a job can also be started or resumed with one open, and some
 /// drives tell a move that is halted as done.
 bool JobMotion::OwnsMachine() {
-  if (RemoteMode && (IsCoverOpen() || MachineState == MachineStateCode::halt)) {
+  if (RemoteMode && (CTRL_IsCoverOpen() || MachineState == MachineStateCode::halt)) {
     TWFlogger::Printf(ControlLog(), "EnterLocalMode due to a halted machine");
     CTRL_EnterLocalMode();
   }
@@ -254,11 +250,12 @@ void JobMotion::Park() {
   while (ThePlotter->ink.cleaningRunning != 0) plat::sleep_ms(JobWatch::pollMs);
   watch_.GoesOn();
   const bool hasFold = FoldDetectedLatch || CTRL_GetStatus(StatusCode::foldDetected) != 0;
-  if (watch_.Reason() >= JobWatch::Stop::error || hasFold || IsCoverOpen() ||
+  if (watch_.Reason() >= JobWatch::Stop::error || hasFold || CTRL_IsCoverOpen() ||
       MachineState == MachineStateCode::halt) {
     return;
   }
-  watch_.Require(CTRL_ParkCarriage(), "<Cannot close capping>");
+  const bool isParked = CTRL_ParkCarriage();
+  watch_.Require(isParked || CTRL_IsCoverOpen(), "<Cannot close capping>");
 }
 
 void JobMotion::SwitchOff() {

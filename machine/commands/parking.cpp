@@ -21,8 +21,9 @@ bool CTRL_ParkCarriage() {
   if (CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0) return true;
   // Opening it once more would lower the heads from their gap to the travel height, and into thick media.
   const bool isOpen = CTRL_GetStatus(StatusCode::cappingOpen) != 0;
-  return (isOpen || CTRL_SetCapping(cappingOpen)) && ClearWiper() &&
-         CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.CappingPosition").GetInt(), 0,
-                      XJogSpeed()) &&
-         CTRL_SetCapping(cappingClose);
+  const bool hasMoved = (isOpen || CTRL_SetCapping(cappingOpen)) && ClearWiper() &&
+                        CTRL_Execute(CMD_X_POSITION | commandWait,
+                                     Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
+  // Under a safety controller a move that a cover halts has not failed.
+  return hasMoved && !CTRL_IsCoverOpen() && CTRL_SetCapping(cappingClose);
 }

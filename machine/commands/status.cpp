@@ -229,3 +229,7 @@ std::uint32_t CTRL_GetStatusBits(std::initializer_list<StatusCode> codes) {
   }
   return bits;
 }
+
+bool CTRL_IsCoverOpen() {
+  return CTRL_GetStatusBits({StatusCode::carriageHalt, StatusCode::mediaHalt}) != 0;
+}

@@ -11,4 +11,6 @@
 [[nodiscard]] std::int32_t CTRL_GetStatus(StatusCode code);
 /// Bit k: the status of the k-th code is not 0.
 [[nodiscard]] std::uint32_t CTRL_GetStatusBits(std::initializer_list<StatusCode> codes);
+/// One that halts the carriage or the media.
+[[nodiscard]] bool CTRL_IsCoverOpen();
 void CTRL_SetOutput(OutputCode code, int value);

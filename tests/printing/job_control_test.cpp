@@ -288,6 +288,21 @@ TEST_F(JobsWithExternalRolls, AnAdvanceThatACoverHaltsIsCompleted) {
   EXPECT_TRUE(RollsAreManual());
 }
 
+TEST_F(JobsWithExternalRolls, ACoverThatHaltsTheParkingIsNoError) {
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(108 * HeadRowCount);
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([&] { return PrintedSwathes == 1 && program.Value("x.speed") < -100; }));
+  program.Do("set cover 1");
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_FALSE(program.IsOn("capped"));
+  program.Do("set cover 0");
+  program.RunFor(3000);
+  program.Give(ID_HOME);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_TRUE(program.IsOn("capped"));
+}
+
 TEST_F(JobsWithExternalRolls, TheWasherIsCaredForByThePrintedMetres) {
   Parm("Status.Washer").SetInt(1);
   Parm("TestWidth").SetInt(500);
