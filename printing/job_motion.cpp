@@ -258,7 +258,8 @@ void JobMotion::Park() {
       MachineState == MachineStateCode::halt) {
     return;
   }
-  watch_.Require(CTRL_ParkCarriage(), "<Cannot close capping>");
+  // A cover that opens on the way halts the carriage, as one that was open would have kept it where it was.
+  watch_.Require(CTRL_ParkCarriage() || IsCoverOpen(), "<Cannot close capping>");
 }
 
 void JobMotion::SwitchOff() {

@@ -221,6 +221,23 @@ TEST(Commands, ACarriageThatAnErrorHaltsCanBeParkedAtOnce) {
   EXPECT_TRUE(machine.IsOn("capped"));
 }
 
+TEST(Commands, ACarriageThatACoverHaltsIsParkedOnlyWhenThatIsClosed) {
+  TestMachine machine(12);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  ASSERT_TRUE(MoveX(printingPosition));
+  machine.RunFor(1000);  // only what halts a running carriage is an error
+  machine.Do("set cover 1");
+  ASSERT_TRUE(machine.RunUntil([] { return Plotter.carriageHalt != 0; }));
+  EXPECT_FALSE(CTRL_ParkCarriage());
+  EXPECT_THAT(machine.TakeErrors(), SizeIs(0));
+
+  machine.Do("set cover 0");
+  ASSERT_TRUE(machine.RunUntil([] { return Plotter.carriageHalt == 0; }));
+  EXPECT_TRUE(CTRL_ParkCarriage());
+  EXPECT_TRUE(machine.IsOn("capped"));
+}
+
 TEST(Commands, UnderAnErrorTheHeadsAreLiftedButTheCarriageStays) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.StartAndHome());
