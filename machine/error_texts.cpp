@@ -1,5 +1,6 @@
+#include "machine/error_texts.h"
+
 #include "frameworklib/core/errors.h"
-#include "machine/commands/startup.h"
 #include "model/codes/machine_errors.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <iterator>
 
-#include "machine/commands/startup.h"
+#include "machine/commands/measuring/speed_calibration.h"
 #include "machine/measures.h"
 #include "model/media_profile.h"
 #include "model/parameters.h"

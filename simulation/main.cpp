@@ -60,7 +60,7 @@ int play(const sim::Build& build) {
 
   sim::Machine machine(build);
   if (const std::string complaint = machine.power_on(); !complaint.empty()) {
-    fmt::print(stderr, "{}\n", complaint);
+    fmt::print(stderr, "{} Only one simulated machine can be on at a time.\n", complaint);
     return 1;
   }
   say(fmt::format("The simulated {} is on. Type \"show\", or \"help\" for what can go wrong.\n",

@@ -7,6 +7,7 @@
 #include "machine/commands/start/homing.h"
 #include "machine/commands/start/start_stop.h"
 #include "machine/commands/status.h"
+#include "machine/error_texts.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
 #include "model/words/machine_state.h"

@@ -1,11 +1,8 @@
 #pragma once
 
-#include <array>
-#include <cstdint>
 #include <string_view>
 
 #include "model/codes/commands.h"
-#include "platform/threads/shared.h"
 
 // Bringing the machine up and down. Any thread but the cycle and the command layer's own.
 
@@ -28,14 +25,3 @@ void CTRL_CancelHoming();
 void CTRL_HomingThread();
 /// Brings the axes to their references and caps the heads. False at the first step that fails.
 [[nodiscard]] bool CTRL_HomeMachine();
-
-/// Searches the values at which a legacy carriage runs at its three printing speeds, and stores them.
-bool CTRL_CalibrateCarriageSpeed();
-/// What it found for a speed class; 0 for none.
-[[nodiscard]] std::int32_t CTRL_CalibratedSpeed(int speedClass, bool isReverse);
-enum class CalibrationState : std::uint8_t { none = 0, running = 1, done = 3 };
-/// Of each speed, from the slowest: forward, then reverse.
-extern std::array<plat::Shared<CalibrationState>, 6> CarriageSpeedCalibration;
-
-/// The texts of the errors of model/codes/machine_errors.h that no family registers itself.
-void ERR_RegisterMachineErrors();

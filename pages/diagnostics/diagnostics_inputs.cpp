@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <optional>
 
 #include "frameworklib/ui/panel/page.h"
@@ -118,17 +119,24 @@ static_assert(std::size(inputs) <= ID_LED1.count);
 }  // namespace
 
 void DiagnosticsInputs::Declare(PageBuilder& page) {
-  page.Frame("Inputs", {6.35, 0.5, 1.5, 4.35});
+  page.Frame("Inputs", {6.25, 0.5, 1.6, 4.35});
   lines_.clear();
   for (const Input& input : inputs) {
     if (!ModelIs(input.models)) continue;
     if (input.option && Parm(input.option->parameter).GetInt() != input.option->value) continue;
-    const int line = static_cast<int>(lines_.size());
-    const auto lamp = page.AddCopy(ID_LED1[line].Named("ID_LED1+line"), {input.caption, "[17,17]"},
-                                   UI_LED | UI_RIGHT | UI_FONT_TINY | input.colour,
-                                   {Pixels(UI_GetScreenWidth() - 35), Pixels(30 + 17 * line)});
-    if (input.status) lamp.Shows(*input.status);
     lines_.push_back(&input);
+  }
+
+  // Pixels. A machine with many inputs gets its lines closer together, so that the frame holds them.
+  constexpr int top = 30, usualStep = 17, lowest = 278;
+  const int count = static_cast<int>(lines_.size());
+  const int step = std::min(usualStep, (lowest - top) / std::max(count - 1, 1));
+  for (int line = 0; const Input* input : lines_) {
+    const auto lamp = page.AddCopy(ID_LED1[line].Named("ID_LED1+line"), {input->caption, "[17,17]"},
+                                   UI_LED | UI_RIGHT | UI_FONT_TINY | input->colour,
+                                   {Pixels(UI_GetScreenWidth() - 35), Pixels(top + step * line)});
+    if (input->status) lamp.Shows(*input->status);
+    ++line;
   }
 }
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "machine/commands/startup.h"
+#include "machine/commands/measuring/speed_calibration.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include "frameworklib/automation/driver/driver_errors.h"
 #include "machine/commands/commands.h"
+#include "machine/commands/measuring/speed_calibration.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
 #include "machine/measures.h"

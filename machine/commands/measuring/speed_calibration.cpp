@@ -1,10 +1,11 @@
 // A legacy motion unit takes a level, not a speed. This finds the levels at which the carriage prints.
 
+#include "machine/commands/measuring/speed_calibration.h"
+
 #include <cmath>
 
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/commands.h"
-#include "machine/commands/startup.h"
 #include "machine/commands/status.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"

@@ -2,7 +2,6 @@
 #include <fmt/format.h>
 #include <malloc.h>
 
-#include <QThreadPool>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -44,13 +43,11 @@ struct Resources {
 /// With the onlookers gone, whose connections have threads.
 Resources AtRest(TestProgram& program, WorkingDay& day) {
   day.Detach();
-  // Sockets time out by the computer's clock.
-  for (int second = 0; second < 15; ++second) {
+  // By the computer's clock sockets time out, and the threads that Qt has drawn a box with end after 30 s.
+  for (int second = 0; second < 35; ++second) {
     program.RunFor(1000);
     std::this_thread::sleep_for(std::chrono::seconds(1));
   }
-  // Drawing borrows threads, which stay for a while.
-  QThreadPool::globalInstance()->waitForDone();
   // The simulated devices keep a list of what was written to them.
   for (const sim::Station& station : program.plant.stations()) std::ignore = station.node->take_writes();
   return Resources::Now();
@@ -121,7 +118,8 @@ TEST(Day, DISABLED_InFull) {
   last.Print("evening");
   for (const auto& [what, count] : day.Tally()) fmt::print("{:5} x {}\n", count, what);
   EXPECT_EQ(last.threads, morning.threads);
-  EXPECT_EQ(last.descriptors, morning.descriptors);
+  // The morning ends with a restart of the machine, after which a few more are open for some time.
+  EXPECT_LE(last.descriptors, morning.descriptors);
   // Until noon the panel keeps more and more of the text and pictures that it has drawn.
   EXPECT_LE(last.heap, noon.heap + (last.jobs - noon.jobs) * bytesOfAJob + heapAllowance);
 }

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "platform/threads/shared.h"
+
+/// Searches the values at which a legacy carriage runs at its three printing speeds, and stores them.
+bool CTRL_CalibrateCarriageSpeed();
+/// What it found for a speed class; 0 for none.
+[[nodiscard]] std::int32_t CTRL_CalibratedSpeed(int speedClass, bool isReverse);
+enum class CalibrationState : std::uint8_t { none = 0, running = 1, done = 3 };
+/// Of each speed, from the slowest: forward, then reverse.
+extern std::array<plat::Shared<CalibrationState>, 6> CarriageSpeedCalibration;
