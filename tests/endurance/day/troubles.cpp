@@ -79,21 +79,25 @@ std::vector<Trouble> Vx3Troubles() {
 std::vector<Trouble> Vx4Troubles() {
   // A roll that is stopped while it looks for its set point says that its time was over.
   const std::string search = "Timeout during setpoint search";
-  return {
-      Switch("emergency", {halted, zPowerless, zNotReady, torqueCut, search}),
+  std::vector<Trouble> troubles = {
+      Switch("emergency", {halted, zPowerless, zNotReady, torqueCut}),
       Switch("cover", {halted, zPowerless, zNotReady}),
       Switch("waste_full"),
       Lack("media", {search}),
       Lack("main_tank.3"),
       Failure("0:11 A320", {xFollowing}),
       Failure("0:12 A320", {yFollowing}),
-      Failure("0:14 A320", {"Unwinder unit|Following error", search}),
+      Failure("0:14 A320", {"Unwinder unit|Following error"}),
       Jam("0:11", "Xaxis"),
       Jam("0:12", "Yaxis"),
       Cable("0:9", restart),
       Cable("0:12", restart, beltMissing),
       Cable("gateway1", restart, {"Connection lost"}),
   };
+  for (Trouble& trouble : troubles) {
+    if (!trouble.errors.empty()) trouble.errors.push_back(search);
+  }
+  return troubles;
 }
 
 std::vector<Trouble> VxkTroubles() {
@@ -104,7 +108,7 @@ std::vector<Trouble> VxkTroubles() {
       Switch("rear_cover", {stopped}),
       Switch("fold", {"Fold detected", stopped}),
       Lack("media"),
-      Lack("air", {"External air source missing"}),
+      Lack("air", {"External air source missing", "MovingRoll unit|Moving up timeout"}),
       Lack("main_tank.3"),
       Failure("0:11 A320", {xFollowing}),
       Failure("0:12 A320", {yFollowing}),
