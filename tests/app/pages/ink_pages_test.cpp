@@ -43,11 +43,11 @@ TEST(CleaningPage, CleansTheChosenColoursWhileNothingForbidsIt) {
   program.Tap(ID_CLEANCOLOR1[1]);
   EXPECT_EQ(program.State(ID_CLEANCOLOR1[6]), 1) << "it has the same tank";
   program.Do("set waste_full 1");
-  EXPECT_TRUE(program.RunUntil([&] { return !program.IsEnabled(ID_HEAD_CLEANING); }, 5000));
-  EXPECT_FALSE(program.IsEnabled(ID_CLEANCOLOR1[1]));
+  EXPECT_TRUE(program.RunUntil([&] { return !program.IsEnabled(ID_CLEANCOLOR1[1]); }, 5000));
+  EXPECT_FALSE(program.IsEnabled(ID_HEAD_CLEANING));
   EXPECT_EQ(program.State(ID_CLEANCOLOR1[1]), 0);
   program.Do("set waste_full 0");
-  ASSERT_TRUE(program.RunUntil([&] { return program.IsEnabled(ID_HEAD_CLEANING); }, 5000));
+  ASSERT_TRUE(program.RunUntil([&] { return program.IsEnabled(ID_CLEANCOLOR1[2]); }, 5000));
 
   program.Tap(ID_CLEANCOLOR1[2]);
   program.Tap(ID_HEAD_CLEANING);
