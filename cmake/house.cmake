@@ -95,8 +95,7 @@ endfunction()
 # in a process of its own, so that process-wide objects start fresh, and carries the label FOLDER. PROGRAMS are
 # built first; a test finds them beside itself.
 # WHOLE_MACHINE: they run the program's threads at a simulated machine, and each gets one core. There the clock
-# can't run away from a thread that waits for a processor, and handing over between threads costs a third. They
-# take the longest, so they begin first.
+# can't run away from a thread that waits for a processor, and handing over between threads costs a third.
 function(elk_tests folder)
   cmake_parse_arguments(TEST "WHOLE_MACHINE" "" "USES;PROGRAMS" ${ARGN})
   string(REPLACE "/" "_" target ${folder}_tests)
@@ -108,6 +107,5 @@ function(elk_tests folder)
     add_dependencies(${target} ${TEST_PROGRAMS})
   endif()
   gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
-                       PROPERTIES TIMEOUT 300 PROCESSOR_AFFINITY ${TEST_WHOLE_MACHINE} LABELS ${folder}
-                                  COST $<BOOL:${TEST_WHOLE_MACHINE}>)
+                       PROPERTIES TIMEOUT 300 PROCESSOR_AFFINITY ${TEST_WHOLE_MACHINE} LABELS ${folder})
 endfunction()
