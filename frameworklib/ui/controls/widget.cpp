@@ -342,5 +342,6 @@ bool TWFwidget::HasChoices() const {
 
 /// What is hidden stays as it is: another widget may be shown in its place.
 void TWFwidget::Redraw() {
+  const auto lock = Lock();
   if (IsShown() && !IsBeingBuilt()) Draw();
 }

@@ -20,7 +20,7 @@ void TWFwidget::OnPress(int px, int py) {
   if (id == 0) return;
   if (window->IsBeingEdited()) return window->Editor()->Press(*this, {px, py});
   if (Kind() == UI_SCROLLBAR) return PressScrollBar(px, py);
-  if (enabled_ && IsAccessible() && NeedsLongPress()) {
+  if (IsEnabled() && IsAccessible() && NeedsLongPress()) {
     window->StartLongPress();
     return ShowPressed(true);
   }
@@ -46,7 +46,7 @@ bool TWFwidget::NeedsLongPress() const {
 }
 
 void TWFwidget::Activate(bool remote) {
-  if (id == 0 || !enabled_) return;
+  if (id == 0 || !IsEnabled()) return;
   if (!IsAccessible()) return ThePanel->Login(TWFpanelApi::loginAndShow);
   switch (Kind()) {
     case UI_EDIT:
@@ -148,7 +148,7 @@ int TWFwidget::AlongScrollBar(int px, int py) const {
 
 void TWFwidget::PressScrollBar(int px, int py) {
   const ScrollBar bar = MeasureScrollBar();
-  if (!enabled_ || bar.hiddenRows == 0) return;
+  if (!IsEnabled() || bar.hiddenRows == 0) return;
 
   const int point = AlongScrollBar(px, py);
   if (point > bar.length - bar.thickness) {
