@@ -331,8 +331,10 @@ void IOB204_GATEWAY::CheckError() {
 }
 
 std::string IOB204_GATEWAY::NodeText(int line, int node) const {
-  const ACC_DEV* const device = TheBus.GatewayNode(number_, line, node);
-  return " (" + (device != nullptr ? device->name : "Unknown Node") + ")";
+  return nodeNames_.with([&](const auto& names) {
+    const auto found = names.find({line, node});
+    return " (" + (found != names.end() ? found->second : "Unknown Node") + ")";
+  });
 }
 
 // Objects and mappings

@@ -4,11 +4,13 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "frameworklib/automation/bus/bus.h"
@@ -183,6 +185,7 @@ class IOB204_GATEWAY {
   [[nodiscard]] bool ConfigureNode(const ACC_DEV& device);
   [[nodiscard]] bool WaitForNodes();
   [[nodiscard]] Result InitDevice(ACC_DEV& device);
+  void NoteNodeNames();
   /// Those on lines 0 and 1 that take part.
   [[nodiscard]] std::vector<ACC_DEVptr> Devices() const;
 
@@ -224,6 +227,9 @@ class IOB204_GATEWAY {
   Connection commands_;        ///< under commandMutex_
   std::size_t owedBytes_ = 0;  ///< of replies that came too late; under commandMutex_
   bool isStarting_ = false;    ///< no threads watch the gateway yet; under commandMutex_
+
+  /// By line and node. Any thread may have a command refused, even while the bus drops its devices.
+  plat::Guarded<std::map<std::pair<int, int>, std::string>> nodeNames_;
 
   int connectError_ = 0;  ///< of the last attempt
 

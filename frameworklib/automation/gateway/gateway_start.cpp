@@ -71,6 +71,7 @@ constexpr GeneralStatus generalStatus[] = {
 }  // namespace
 
 IOB204_GATEWAY::Result IOB204_GATEWAY::Initialize() {
+  NoteNodeNames();
   if (const Result result = ReachApplication(); result != ready) return result;
   if (!ConfigureLines()) return Fail(failed);
   if (!ScanNetwork()) return restart;
@@ -89,6 +90,15 @@ IOB204_GATEWAY::Result IOB204_GATEWAY::Initialize() {
 IOB204_GATEWAY::Result IOB204_GATEWAY::Fail(Result result) const {
   if (!TheBus.stopRequest.is_set()) SetError(accGatewayUnknown);
   return result;
+}
+
+void IOB204_GATEWAY::NoteNodeNames() {
+  std::map<std::pair<int, int>, std::string> names;
+  for (const ACC_DEVptr& device : TheBus.Devices()) {
+    if (device->busType != busGateway || device->gateway != number_) continue;
+    names.try_emplace({device->line, device->node}, device->name);
+  }
+  nodeNames_.set(std::move(names));
 }
 
 std::vector<ACC_DEVptr> IOB204_GATEWAY::Devices() const {
