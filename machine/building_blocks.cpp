@@ -104,8 +104,10 @@ void RunDryerProgram() {
 }  // namespace
 
 void PLOTTER::AddWiper() {
-  const auto board = Install(WiperDrv, IOB196::Create("Wiper", 8, NodeAddress(8)));
+  const auto board = IOB196::Create("Wiper", 8, NodeAddress(8));
+  // First of all: once it is installed, any thread may give the axis a request, which uses the event.
   board->SetDoneEvent(0, WiperEvent());
+  Install(WiperDrv, board);
   board->BindPosition(WiperEncoderPosition);
   board->BindAxisInput("RefDone", wiper.refDone);
   board->BindAxisInput("Home", Plotter.wiper.home);
