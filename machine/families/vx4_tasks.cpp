@@ -81,15 +81,16 @@ void VX4_MediaMoveTask::FollowHaltKeys() {
   const MachineStateCode state = MachineState;
   if (state <= initializationRequired || !Parm("Options.EnableTUVAltRestore").IsOn()) return;
 
+  // Another thread may change it just now, as for an emergency. Then the next cycle looks again.
+  MachineStateCode before = state;
   const Keys& keys = plotter_.vx4.machineKeys;
   if (!keys.haltKey) {
-    if (state == halt) return;
+    if (state == halt || !MachineState.compare_exchange(before, halt)) return;
     // An emergency is over when the halt is, and has left the machine in need of homing.
     stateBeforeHalt_ = state == emergency ? initializationRequired : state;
-    SetMachineState(halt);
     TWFlogger::Printf(AutomatLog(), "Efw.SetStatus ST_HALT_STATUS");
-  } else if (state == halt && keys.restoreHalt && !Plotter.emergencyHalt) {
-    SetMachineState(stateBeforeHalt_);
+  } else if (state == halt && keys.restoreHalt && !Plotter.emergencyHalt &&
+             MachineState.compare_exchange(before, stateBeforeHalt_)) {
     TWFlogger::Printf(AutomatLog(), "Efw.SetStatus ST_RUNNING");
   }
 }
