@@ -163,7 +163,9 @@ bool BringUp(PLOTTER& plotter) {
   ApplyInkHardware(plotter.ink);
   CTRL_UpdateEnvironment();
 
-  if (MachineState == MachineStateCode::booting) SetMachineState(MachineStateCode::initializationRequired);
+  // The operator may have entered maintenance meanwhile.
+  MachineStateCode booting = MachineStateCode::booting;
+  static_cast<void>(MachineState.compare_exchange(booting, MachineStateCode::initializationRequired));
   CTRL_ApplyInkChannels(true, true);
   if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true, 1);
   CTRL_UpdateEnvironment();
