@@ -19,6 +19,7 @@
 #include "model/words/machine_state.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/ink/pmu_calibration.h"
+#include "pages/kit/read_out.h"
 
 namespace {
 
@@ -276,11 +277,11 @@ void UI_PAGE_InkSupplyParms3::Refresh(bool timerTick) {
   EfwPanelApi::ShowCapping(GetWidget(ID_CAPPING));
   ShowStatus(CTRL_GetStatus);
   for (int column = 0; column < HeadColumnCount(); ++column) {
-    GetWidget(ID_INK1_TEMPERATURE[column]).ShowText(fmt::format("{:.1f}", MeanTemperature(column)));
+    GetWidget(ID_INK1_TEMPERATURE[column]).ShowText(ReadOut(MeanTemperature(column)));
     if (column >= InkChannelCount) Show(false, {ID_INK1_LOW_LEVEL[column]});
   }
   for (int ink = 0; ink < InkChannelCount; ++ink) {
-    GetWidget(ID_MENISCUS1[ink]).ShowText(fmt::format("{:.1f}", InkChannelMeniscus[ink].load()));
+    GetWidget(ID_MENISCUS1[ink]).ShowText(ReadOut(InkChannelMeniscus[ink]));
     GetWidget(ID_INK1_DISABLE_LOADING[ink]).SetState(INK_HasFault(ink));
     ShowTanks(ink);
     ShowFillUp(ink);

@@ -1,7 +1,5 @@
 #include "pages/ink/pressure_panel.h"
 
-#include <fmt/format.h>
-
 #include <array>
 #include <span>
 #include <string>
@@ -11,6 +9,7 @@
 #include "machine/plotter.h"
 #include "machine/units/ink/pmu.h"
 #include "model/machine_model.h"
+#include "pages/kit/read_out.h"
 #include "platform/number.h"
 
 namespace {
@@ -215,8 +214,8 @@ void PressurePanel::ShowPmu() {
   };
   for (const auto& [id, value] : numbers) page_.GetWidget(id).ShowText(std::to_string(value));
   page_.GetWidget(ID_PMU_PUMP_RUNNING_TIME).ShowText(TIME_Format(timeDuration, pmu.pumpTime));
-  page_.GetWidget(ID_PMU_CKD_FB).ShowText(fmt::format("{:.1f}", -pmu.MeniscusMbar()));
-  page_.GetWidget(ID_PMU_SMC_FB).ShowText(fmt::format("{:.1f}", pmu.analogInput3.GetValue() / -10));
+  page_.GetWidget(ID_PMU_CKD_FB).ShowText(ReadOut(-pmu.MeniscusMbar()));
+  page_.GetWidget(ID_PMU_SMC_FB).ShowText(ReadOut(pmu.analogInput3.GetValue() / -10));
   page_.GetWidget(ID_PMU_STATUS).ShowText(pmu.statusText.load());
   page_.GetWidget(ID_PMU_PID_ENABLED).SetState(pmu.controller.enabled);
   page_.GetWidget(ID_PMU_DEGASSER_TRAP).SetState(pmu.degasserTrap);

@@ -13,6 +13,7 @@
 #include "model/words/machine_state.h"
 #include "model/words/warnings.h"
 #include "pages/frame/efw_panel_api.h"
+#include "pages/kit/read_out.h"
 #include "pages/printing/unit_strip.h"
 #include "platform/clock.h"
 #include "printing/status_text.h"
@@ -132,7 +133,7 @@ void UI_PAGE_StatusAndControls::ShowInformation() {
       GetWidget(ID_LEFT_INFO_PANE).ShowText(fmt::format("Buffer: {}%", PRINT_GetProgress()));
       break;
   }
-  GetWidget(ID_MEDIA_COUNTER).ShowText(fmt::format("{:.1f} m", MediaCounter.load()));
+  GetWidget(ID_MEDIA_COUNTER).ShowText(ReadOut(MediaCounter) + " m");
 }
 
 void UI_PAGE_StatusAndControls::ShowClimate() {
