@@ -118,7 +118,8 @@ TEST(Day, DISABLED_InFull) {
   last.Print("evening");
   for (const auto& [what, count] : day.Tally()) fmt::print("{:5} x {}\n", count, what);
   EXPECT_EQ(last.threads, morning.threads);
-  // The morning ends with a restart of the machine, after which a few more are open for some time.
+  // The morning ends with a restart of the machine. Until the diagnostics page is built again, it keeps the
+  // washer of the start before.
   EXPECT_LE(last.descriptors, morning.descriptors);
   // Until noon the panel keeps more and more of the text and pictures that it has drawn.
   EXPECT_LE(last.heap, noon.heap + (last.jobs - noon.jobs) * bytesOfAJob + heapAllowance);
