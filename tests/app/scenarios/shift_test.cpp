@@ -1,10 +1,21 @@
 // A day on which nothing goes wrong.
 #include "app/scenarios/scenario.h"
+#include "frameworklib/core/app.h"
 #include "machine/plotter.h"
 
 using sim::Variant;
 
 namespace {
+
+/// Errors and the start-up page name the units by keys that are put together at run time. One that is missing
+/// shows in English.
+void ExpectTranslatedUnits() {
+  for (const TWFdrvPtr& driver : ThePlotter->Drivers()) {
+    const std::string& name = driver->Name();
+    EXPECT_TRUE(TheApp->IsTranslated("<" + name + " unit>")) << name;
+    EXPECT_TRUE(!driver->device || TheApp->IsTranslated("<Initializing " + name + ">")) << name;
+  }
+}
 
 class EveryModel : public ModelScenario {};
 INSTANTIATE_TEST_SUITE_P(Scenario, EveryModel, testing::Range(0, static_cast<int>(sim::models.size())));
@@ -15,6 +26,7 @@ TEST_P(EveryModel, IsReadyAfterOnePress) {
   EXPECT_TRUE(IsReady());
   EXPECT_FALSE(Plotter.x.power);
   EXPECT_EQ(ThePlotter->MotionStatusText.get(), "");
+  ExpectTranslatedUnits();
 }
 
 struct Fitting {
@@ -46,6 +58,7 @@ INSTANTIATE_TEST_SUITE_P(Scenario, EveryVariant, testing::ValuesIn(fittings),
 TEST_P(EveryVariant, GetsReadyAndFeeds) {
   program.Preset("Motion.Belt.JogSpeed=50");
   ASSERT_TRUE(GetsReady());
+  ExpectTranslatedUnits();
   if (GetParam().variant == Variant::dual_unwinder) {
     // Each start of such a machine forgets which way the winder turns. Its key teaches it.
     ASSERT_TRUE(Reads(ID_STATUS, "Winder not ready"));
