@@ -149,6 +149,7 @@ void CTRL_EnterRemoteMode() {
   CTRL_StartExhauster();
   if (JobRuns()) CompleteLastAdvance();
   SetMachineWarning(warningMediaEnd, false);
+  ThePlotter->media.ended = 0;
   FoldDetectedLatch = false;
   CTRL_PrepareRollsForJob();
   RemoteMode = true;

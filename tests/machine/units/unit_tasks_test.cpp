@@ -141,6 +141,8 @@ TEST(MediaDetection, PausesAJobOnlyWhenTheMediaStaysAway) {
   EXPECT_TRUE(machine.plotter.media.ended);
   EXPECT_FALSE(CTRL_IsRemoteMode());
   JobState = JobStateCode::idle;
+  CTRL_EnterRemoteMode();
+  EXPECT_FALSE(machine.plotter.media.ended) << "the panel would show it for ever";
 }
 
 TEST(ZDurability, CountsItsStrokesAndEndsAtOneThatTakesTooLong) {
