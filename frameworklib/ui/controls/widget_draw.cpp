@@ -12,6 +12,7 @@
 #include "frameworklib/ui/drawing/skin.h"
 #include "frameworklib/ui/monitors/editor.h"
 #include "frameworklib/ui/panel/panel_api.h"
+#include "frameworklib/ui/window/gui_thread.h"
 #include "frameworklib/ui/window/wnd.h"
 
 namespace {
@@ -96,6 +97,8 @@ void TWFwidget::Draw() {
   if (IsBuiltOutOfSight()) {
     stale_ = true;
     if (IsShown()) TakeState(state_);
+    // Another thread means the page that is shown.
+    if (!UI_IsGuiThread()) UI_Post([this] { Draw(); });
     return;
   }
   if (!listed) return;
@@ -299,8 +302,8 @@ void TWFwidget::DrawField(TWFdc& dc, const Look& look) {
     DrawLine(dc, caption_, {x + 2, top + 1 - lineHeight, x + width, top + 1}, DT_LEFT,
              Ink(look, GroundAt(dc, x + width / 2, top)));
   }
-  const auto& fields = UI_Skin()->inputFields[(style & UI_ALTERNATE_SKIN) != 0];
-  dc.DrawFrameImage(x, top, width, fieldHeight - 1, fields[look.enabled], opaque);
+  const TWFimage field = UI_Skin()->inputFields[(style & UI_ALTERNATE_SKIN) != 0][look.enabled];
+  dc.DrawFrameImage(x, top, width, fieldHeight - 1, field, opaque);
 
   // The value of a locked field is still there to be read.
   const TWFcolour ground = GroundAt(dc, x + width / 2, top + fieldHeight / 2);

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <initializer_list>
 #include <memory>
-#include <mutex>
 #include <set>
 #include <string_view>
 #include <vector>
@@ -166,8 +165,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   std::vector<TWFwidget> widgets_;  ///< by control id; the first stays blank
   plat::Shared<TWFpage*> currentPage_ = nullptr;
   plat::Shared<std::uint32_t> refreshTicks_ = 0;
-  std::mutex blinkLock_;
-  std::set<int> blinking_;  ///< control ids
+  std::set<int> blinking_;  ///< control ids; under the drawing lock
   bool blinkPhase_ = false;
   std::atomic<bool> locked_ = false;
   const TWFpage* hiddenPage_ = nullptr;  ///< the one that is being refreshed out of sight

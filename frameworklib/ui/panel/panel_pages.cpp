@@ -60,11 +60,11 @@ void TWFpanel::DisplayPage(TWFpage* page) {
     std::vector<TWFcontrol> controls = page->Controls();
     for (TWFpage* one : Pages()) one->ApplyLayout(controls);
     {
-      const std::scoped_lock lock(blinkLock_);
+      const auto drawing = LockDrawing();
       blinking_.clear();
+      NoteBlinking(controls);
+      CreateControls(controls, {.presetId = page->presetId});
     }
-    NoteBlinking(controls);
-    CreateControls(controls, {.presetId = page->presetId});
     // A page may show another one as soon as it is entered.
     const std::vector<TWFpage*> entered = Pages();
     for (TWFpage* one : entered) {
@@ -116,7 +116,7 @@ void TWFpanel::RefreshPages(bool timerTick) {
 }
 
 void TWFpanel::NoteBlinking(const std::vector<TWFcontrol>& controls) {
-  const std::scoped_lock lock(blinkLock_);
+  const auto drawing = LockDrawing();
   for (const TWFcontrol& control : controls) {
     if ((control.style & UI_BLINK) != 0) blinking_.insert(control.id);
   }
@@ -124,12 +124,9 @@ void TWFpanel::NoteBlinking(const std::vector<TWFcontrol>& controls) {
 
 void TWFpanel::Blink() {
   blinkPhase_ = !blinkPhase_;
-  std::set<int> blinking;
-  {
-    const std::scoped_lock lock(blinkLock_);
-    blinking = blinking_;
-  }
-  for (const int id : blinking) {
+  // Else a control that stops blinking meanwhile would stay dark.
+  const auto drawing = LockDrawing();
+  for (const int id : blinking_) {
     TWFwidget& widget = Widget(id);
     if (!widget.IsVisible()) continue;
     widget.blinkOff = blinkPhase_;
@@ -138,13 +135,11 @@ void TWFpanel::Blink() {
 }
 
 void TWFpanel::SetBlink(bool on, std::initializer_list<int> ids) {
+  const auto drawing = LockDrawing();
   for (const int id : ids) {
     TWFwidget& widget = Widget(id);
     if (widget.id == 0) continue;
-    {
-      const std::scoped_lock lock(blinkLock_);
-      on ? static_cast<void>(blinking_.insert(id)) : static_cast<void>(blinking_.erase(id));
-    }
+    on ? static_cast<void>(blinking_.insert(id)) : static_cast<void>(blinking_.erase(id));
     if (!on) widget.blinkOff = false;
     widget.ModifyStyle(on ? UI_BLINK : 0, on ? 0 : UI_BLINK);
   }
@@ -158,7 +153,12 @@ void TWFpanel::RefreshHiddenPages() {
   SSE_NotifyChannel(sseStatus);
   if (current->Name() == printingPage) return;
 
-  if (!locked_.exchange(true)) {
+  if (!locked_) {
+    {
+      // What another thread is drawing now still gets to the screen.
+      const auto drawing = LockDrawing();
+      locked_ = true;
+    }
     for (TWFpage* page : TWFpage::All()) {
       if (Shows(*page)) continue;
       hiddenPage_ = page;

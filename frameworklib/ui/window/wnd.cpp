@@ -79,12 +79,12 @@ std::unique_lock<std::recursive_mutex> TWFwnd::LockDrawing() {
 }
 
 void TWFwnd::Present(int x, int y, int width, int height) {
-  if (!ready_ || IsLocked()) return;
-
   bool mustPost = false;
   QRect area;
   {
+    // A page may have begun to be built while this thread waited for the lock.
     const auto drawing = LockDrawing();
+    if (!ready_ || IsLocked()) return;
     const QImage& drawn = composition_->Picture();
     area =
         QRect(x, y, width == 0 ? drawn.width() : width, height == 0 ? drawn.height() : height) & drawn.rect();
@@ -213,7 +213,9 @@ QImage TWFwnd::Screen(const TWFwnd* without) {
   for (const TWFwnd* window : stack.windows | std::views::reverse) {
     if (window == without) continue;
     const std::scoped_lock shownLock(window->shownLock_);
-    if (!window->shown_.isNull()) return window->shown_;
+    // With pixels of its own: the next change of the screen would have to copy shared ones, and who frees
+    // those the thread sanitizer does not see.
+    if (!window->shown_.isNull()) return window->shown_.copy();
   }
   return {};
 }
@@ -327,6 +329,8 @@ TWFwidget& TWFwnd::NewWidget(const TWFcontrol& control, TWFwidgetOptions options
 
 void TWFwnd::CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions options) {
   const bool outOfSight = IsLocked();
+  // Other threads meet no control without the one that lies on it.
+  const auto drawing = LockDrawing();
   TWFwidget* previous = nullptr;
   bool framed = false;
   for (const TWFcontrol& control : table) {

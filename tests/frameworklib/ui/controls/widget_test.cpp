@@ -225,6 +225,22 @@ class StatusPage : public TWFpage {
   static inline std::string status = "Ready";
 };
 
+/// With a sign on the status, which only commands change.
+class SignedPage : public StatusPage {
+ public:
+  using StatusPage::StatusPage;
+  void DeclareControls(TWFpage& target, bool embedded) override {
+    StatusPage::DeclareControls(target, embedded);
+    target.AddControls({.id = 89,
+                        .name = "ID_SIGN",
+                        .style = UI_LABEL | UI_LINKED,
+                        .x = 1,
+                        .y = 1,
+                        .width = 1,
+                        .height = 1});
+  }
+};
+
 TEST_F(WidgetTest, ShowsWhatAHiddenPageChanged) {
   StatusPage shown("Shown"), hidden("Hidden");
   panel.hasWebClient = true;
@@ -233,6 +249,23 @@ TEST_F(WidgetTest, ShowsWhatAHiddenPageChanged) {
   StatusPage::status = "Printing";
   EXPECT_TRUE(Draws(panel.Widget(88), [&] { touched.Pass(500); }));
   EXPECT_FALSE(Draws(panel.Widget(88), [&] { touched.Pass(500); }));
+  panel.DisplayPage(nullptr);
+}
+
+TEST_F(WidgetTest, ShowsWhatACommandChangesWhileHiddenPagesAreRefreshed) {
+  SignedPage shown("Shown");
+  struct Hidden : TWFpage {
+    using TWFpage::TWFpage;
+    void Refresh(bool) override {
+      std::thread([] { ThePanel->Widget(89).SetText("!"); }).join();
+    }
+  } hidden("Hidden");
+  panel.hasWebClient = true;
+  panel.DisplayPage(&shown);
+  panel.RefreshAllPages(-1);
+  TouchedPanel::Settle();
+  EXPECT_TRUE(Draws(panel.Widget(89), [&] { touched.Pass(500); }));
+  EXPECT_FALSE(Draws(panel.Widget(89), [&] { touched.Pass(500); }));
   panel.DisplayPage(nullptr);
 }
 
@@ -418,7 +451,7 @@ TEST_F(WidgetTest, CommandsOnOtherThreadsChangeItWhileItIsDrawn) {
 }
 
 TEST_F(WidgetTest, CommandsOnOtherThreadsChangeItWhileItsPageIsShownAnew) {
-  StatusPage page("Shown");
+  SignedPage page("Shown");
   std::atomic<bool> done = false;
   std::thread command([&] {
     for (int i = 0; i < 300; ++i) {

@@ -462,6 +462,28 @@ TEST_F(PanelTest, AHiddenPageReachesOnlyItsOwnWidgets) {
   EXPECT_EQ(look(ownId), std::tuple("1", 1, false, true));
 }
 
+TEST_F(PanelTest, AControlThatStopsBlinkingStaysInSight) {
+  constexpr int rounds = 300;
+  touch.Show("Mixer");
+  std::atomic<int> blinking = 0;
+  const std::jthread command([&] {
+    for (int round = 1; round <= rounds; ++round) {
+      while (blinking != round) std::this_thread::yield();
+      panel.SetBlink(false, {clockId});
+      blinking = 0;
+    }
+  });
+  int dark = 0;
+  for (int round = 1; round <= rounds; ++round) {
+    panel.SetBlink(true, {clockId});
+    blinking = round;
+    panel.RefreshPages(true);
+    while (blinking != 0) std::this_thread::yield();
+    dark += panel.Widget(clockId).blinkOff;
+  }
+  EXPECT_EQ(dark, 0);
+}
+
 TEST_F(PanelTest, EachKindOfWorkIsToldOfWhatIsMeantForIt) {
   using enum TWFcommand::Cause;
   const auto runsFor = [&](TWFwork work) {
