@@ -97,8 +97,12 @@ void TWFwidget::Draw() {
   if (IsBuiltOutOfSight()) {
     stale_ = true;
     if (IsShown()) TakeState(state_);
-    // Another thread means the page that is shown.
-    if (!UI_IsGuiThread()) UI_Post([this] { Draw(); });
+    // Another thread means the page that is shown. The panel may be gone by then.
+    if (!UI_IsGuiThread()) {
+      UI_Post([shown = id.load()] {
+        if (ThePanel) ThePanel->Widget(shown).Draw();
+      });
+    }
     return;
   }
   if (!listed) return;
