@@ -33,7 +33,7 @@ class Heads : public testing::Test {
   ~Heads() override { HEAD_Shutdown(); }
 
   [[nodiscard]] bool Reaches(HeadsStateCode state) {
-    return clock.advance_until([&] { return HeadsInitState == state; }, 120'000);
+    return clock.advance_until([&] { return HeadsInitState == state; });
   }
   [[nodiscard]] bool Start() {
     HEAD_Control(headsStart);

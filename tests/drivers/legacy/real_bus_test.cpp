@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <functional>
 
 #include "frameworklib/automation/canopen/libraries.h"
 #include "platform/can/bus.h"
@@ -18,8 +19,12 @@ namespace {
 
 /// Notes what the start-up page would show.
 struct Machine : TWFauto {
-  void SetProgressText(std::string_view text) override { progress.emplace_back(text); }
+  void SetProgressText(std::string_view text) override {
+    progress.emplace_back(text);
+    if (text == "Update done: reconnecting..." && onReconnect) onReconnect();
+  }
   std::vector<std::string> progress;
+  std::function<void()> onReconnect;
 };
 
 /// Other processes can join the bus.
@@ -83,6 +88,13 @@ TEST_F(LegacyUnitsInFastTime, AreUpdatedOnceByTheFlashTool) {
     motionUnit->set_version(105);
     return true;
   });
+  // The pause that gives them time to boot is short in the test's time.
+  machine.onReconnect = [&] {
+    EXPECT_TRUE(Eventually([&] {
+      return motionUnit->read(0x1000, 0).abort == sim::Abort::none &&
+             inkUnit->read(0x1000, 0).abort == sim::Abort::none;
+    }));
+  };
   ASSERT_TRUE(machine.Start()) << testing::PrintToString(app.errors());
 
   EXPECT_EQ(motion->version.get(), "IOB801 V1.05");

@@ -2,6 +2,7 @@
 
 // A simulated board and its driver, for the tests of the buses that carry CANopen nodes.
 
+#include <atomic>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -22,6 +23,16 @@ struct Board : sim::Node {
     }
     map_sent(1, 0x180, {{inputObject, 1, 32}, {inputObject, 2, 32}});
     map_received(1, 0x200, {{outputObject, 1, 32}, {outputObject, 2, 32}});
+  }
+
+  /// It has a new input and an emergency in each of its turns: as much traffic as its bus keeps up with.
+  std::atomic<bool> isTalkative = false;
+
+ private:
+  void work() override {
+    if (!isTalkative) return;
+    set(inputObject, 1, get<std::uint32_t>(inputObject, 1) + 1);
+    raise({});
   }
 };
 

@@ -123,7 +123,7 @@ TEST_F(Web, ABodyLivesNoLongerThanItsReply) {
   Client client = Connect();
   client.Send(PostHeader(body.size()));
   EXPECT_EQ(BodyOf(client.Ask(body)), "stored");
-  EXPECT_TRUE(Eventually([&] { return heapInUse() < before + body.size() / 2; }, std::chrono::seconds(10)));
+  EXPECT_TRUE(Eventually([&] { return heapInUse() < before + body.size() / 2; }));
 }
 
 TEST_F(Web, BodiesShareALimitAndStrangersCannotUseItUp) {

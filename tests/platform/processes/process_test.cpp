@@ -238,7 +238,8 @@ TEST(OwnProcess, RestartsAsIfStartedAnew) {
   EXPECT_TRUE(probe.wrote("default signals 1\n"));
   EXPECT_EQ(probe.output, "[restart][a b][][-x=\"1\"]\nin " + folder.path().string() +
                               "\nfirst 1\nopen 0\ndefault signals 1\n");
-  // What it had started before is still its child.
+  // What it had started before is still its child, and may still be writing its number.
+  ASSERT_TRUE(Eventually([&] { return folder.read("child").ends_with('\n'); }));
   const int child = std::stoi(folder.read("child"));
   EXPECT_FALSE(is_gone(child));
   folder.write("end", "");

@@ -8,6 +8,7 @@
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <limits>
 #include <memory>
 #include <thread>
 #include <vector>
@@ -233,10 +234,10 @@ TEST(PeriodicTimer, TicksAtOnceAndMergesLateTicks) {
 }
 
 TEST(PeriodicTimer, KeepsItsPeriodInRealTime) {
-  plat::PeriodicTimer timer(2'000);
   const std::int64_t start = plat::ticks();
+  plat::PeriodicTimer timer(2'000);
   for (int tick = 0; tick <= 10; ++tick) ASSERT_TRUE(timer.wait(patience_ms));
-  EXPECT_GE(plat::ticks() - start, 20 * plat::ticks_per_second / 1000 - 10'000);
+  EXPECT_GE(plat::ticks() - start, 20 * plat::ticks_per_ms);
 }
 
 TEST(TestClock, MovesTheTimeOutsOfWaitingThreads) {
@@ -252,7 +253,8 @@ TEST(TestClock, MovesTheTimeOutsOfWaitingThreads) {
     ++over;
   });
   EXPECT_FALSE(clock.advance_until([&] { return over > 0; }, 3'000'000, 1'000'000));
-  EXPECT_TRUE(clock.advance_until([&] { return over == 2; }, 360'000'000, 600'000));
+  constexpr auto no_limit = std::numeric_limits<std::int64_t>::max();
+  EXPECT_TRUE(clock.advance_until([&] { return over == 2; }, no_limit, 600'000));
   event_waiter.join();
   sleeper.join();
 }

@@ -574,9 +574,7 @@ TEST(DirectBus, AHundredConnectsBesideTrafficLeakNothing) {
   std::atomic<int> values = 0;
   // As a page does, which knows nothing of the connects.
   const std::jthread page([&](const std::stop_token& stop) {
-    for (std::uint32_t count = 0; !stop.stop_requested(); std::this_thread::sleep_for(200us)) {
-      m.other->set(inputObject, 1, ++count);
-      m.other->raise({});
+    for (; !stop.stop_requested(); std::this_thread::sleep_for(200us)) {
       sim::Bytes name(5);
       if (m.Device().ReadSDO(0x1008, 0, name, unreported) == 0) continue;
       EXPECT_EQ(name, sim::to_bytes("IO224"));
@@ -584,6 +582,7 @@ TEST(DirectBus, AHundredConnectsBesideTrafficLeakNothing) {
     }
   });
   m.second->device->rxPdos[0].flags = ACC_RXPDO::latestValue;
+  m.other->isTalkative = true;
   ASSERT_TRUE(m.Connect()) << Error();
   TheBus.Disconnect();
   const auto before = held();
@@ -617,6 +616,8 @@ TEST(DirectBus, ABoardIsFlashedWhileTheMachineStarts) {
   std::string held;
   for (const sim::Bytes& line : loader.firmware()) held.append(line.begin(), line.end());
   EXPECT_EQ(held, package);
+  // The pause before a new connect, which gives it time for that, is short in the test's time.
+  ASSERT_TRUE(Eventually([&] { return m.board->read(0x1000, 0).abort == sim::Abort::none; }));
   ASSERT_TRUE(m.Connect()) << Error();
   EXPECT_TRUE(m.Serves());
 }

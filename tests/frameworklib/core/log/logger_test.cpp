@@ -53,8 +53,10 @@ class LoggerTest : public testing::Test {
   }
 
   void CreateIndex() {
+    const std::uint32_t before = logger_.LineCount();
     logger_.CreateErrorLogThread();
-    ASSERT_TRUE(Eventually([] { return last_log_line() == "CreateErrorLogThread() ended."; }));
+    ASSERT_TRUE(Eventually(
+        [&] { return logger_.LineCount() > before && last_log_line() == "CreateErrorLogThread() ended."; }));
   }
 
   TemporaryFolder folder_;
@@ -292,8 +294,11 @@ TEST_F(LoggerTest, WritesWholeLinesAgainWhenAFullDiskHasRoom) {
     EXPECT_THAT(lines[lines.size() - 10 + i], EndsWith("line " + std::to_string(i)));
 }
 
+std::atomic<bool> standsStill = false;
+
 /// What a fatal fault does to its thread: it stands still wherever it is.
 void StandStill(int) {
+  standsStill = true;
   while (true) pause();
 }
 
@@ -312,7 +317,7 @@ void ReportWhileAThreadStandsStill() {
   });
   while (rounds < 100) std::this_thread::yield();
   pthread_kill(victim.native_handle(), SIGUSR1);
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  while (!standsStill) std::this_thread::yield();
 
   logger.EnterCrashMode();
   TWFlogger::Printf(0, "FATAL ERROR");
@@ -369,7 +374,6 @@ TEST_F(LoggerTest, IndexesTheFilesOfRunsThatDidNotEnd) {
   folder_.write("Logs/history.index", "ended.log;21;1;as it was written\r\ncrashed.l");
   logger_.OpenLogFile(false);
   for (int start = 0; start < 2; ++start) {
-    TWFlogger::Printf(0, "start");
     CreateIndex();
     EXPECT_THAT(Lines("Logs/history.index"),
                 ElementsAre("ended.log;21;1;as it was written", "crashed.log;42;2;Starting log "));
