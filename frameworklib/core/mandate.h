@@ -3,9 +3,9 @@
 #include <cstdint>
 
 /// The right to begin motions, which the next stop ends: an emergency, a cover, an error. Whoever begins
-/// something that moves an axis (a touch, a key, a command from the web, a job, a cleaning, an automatic care)
-/// takes one at that moment. It travels with the work through queues and threads, and machine control refuses
-/// what asks for a motion with one that has ended.
+/// something that moves an axis (a touch, a key, a command from the web, a job, a cleaning, an automatic
+/// care) takes one at that moment. It travels with the work through queues and threads, and machine control
+/// refuses what asks for a motion with one that has ended.
 ///
 ///     const TWFmandate mandate;                      // at the touch
 ///     ...
