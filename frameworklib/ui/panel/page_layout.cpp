@@ -143,13 +143,12 @@ bool TWFpage::SaveLayout() const {
 void TWFpage::ApplyLayout(std::vector<TWFcontrol>& table) {
   constexpr std::uint32_t named = NamedBits();
   static_assert(~named == 0xCCFC5C07);
-  // Frames have the id 0, and only what stands before the first of them can be changed.
-  const auto end = std::ranges::find(table, 0, &TWFcontrol::id);
   for (Override& one : overrides_) {
-    const auto control = std::find_if(table.begin(), end, [&](const TWFcontrol& candidate) {
+    const auto control = std::ranges::find_if(table, [&](const TWFcontrol& candidate) {
+      if (candidate.id == 0) return false;  // a frame, which is no widget
       return one.id != 0 ? candidate.id == one.id : candidate.name == one.name;
     });
-    if (control == end || !FitsPanel(one.width, one.height)) continue;
+    if (control == table.end() || !FitsPanel(one.width, one.height)) continue;
     one.id = control->id;
     control->x = one.x;
     control->y = one.y;

@@ -16,6 +16,7 @@ constexpr double Px(int count) {
 }
 constexpr TWFdeclaration controls[] = {
     {jogId, 1, UI_BUTTON | UI_MOMENTARY, 0, 0, Px(500), Px(100), Px(100), Px(50), "", "ID_JOG", "Jog"},
+    {0, 1, UI_GROUP, 0, 0, Px(180), Px(280), Px(200), Px(60), "", "GROUP", "State"},
     {lampId, 1, UI_LED | UI_RIGHT, 0, 0, Px(283), Px(300), Px(100), Px(20), "", "ID_LAMP", "Ready"},
 };
 const QRect declared(500, 100, 100, 50);
@@ -100,6 +101,10 @@ TEST_F(Editor, KeepsControlsOnThePanelAndGivesTheDeclaredPlaceBack) {
   ClickRow(editor, posX);
   EXPECT_TRUE(page->HasLayoutOverride(lampId));
   EXPECT_EQ(Place(lampId), lamp) << "a lamp is declared by its right end";
+  SendKey(panel, Qt::Key_Down);
+  ClickRow(editor, save);
+  Restart();
+  EXPECT_EQ(Place(lampId), lamp.translated(0, 1)) << "though it is declared after a frame";
 }
 
 TEST_F(Editor, ShowsTheEdgeUnderThePointer) {
