@@ -137,7 +137,7 @@ constexpr int cancelled = 0;
 }  // namespace
 
 TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool password)
-    : parameter_(parameter), password_(password), isNumber_(!parameter.IsText()) {
+    : parameter_(parameter), password_(password), isNumber_(parameter.digitsOnly()) {
   setAccessibleName(QString::fromStdString(TheApp->Translate(title).text));
   if (!password && !parameter.name().empty()) {
     change_ = fmt::format("{} changed from {} to", parameter.name(), parameter.Format(TWFparm::forDisplay));

@@ -149,12 +149,17 @@ TEST_F(KeyboardTest, TypesTextInTwoLayers) {
 }
 
 TEST_F(KeyboardTest, LimitsWhatIsTyped) {
-  TWFparm time("", "083000", nullptr, 0, "%T");
-  EXPECT_TRUE(Edit(time, [&] {
-    Type("12+-.a3059");
-    Tap(enterKey);
-  }));
-  EXPECT_EQ(time.Format(TWFparm::forDisplay), "12:30:59");
+  const std::array<std::string, 3> digitsOnly[] = {{"%T", "12+-.30595", "12:30:59"},
+                                                   {"%D", "24+-.1226", "24/12/26"},
+                                                   {"%N", "192.+-168.0.117", "192.168.0.117"}};
+  for (const auto& [format, typed, shown] : digitsOnly) {
+    TWFparm parameter("", "", nullptr, 0, format);
+    EXPECT_TRUE(Edit(parameter, [&] {
+      TypeNumber(typed);
+      Tap(numberEnter);
+    }));
+    EXPECT_EQ(parameter.Format(TWFparm::forDisplay), shown);
+  }
 
   TWFparm name("", "", nullptr, 0);
   EXPECT_TRUE(Edit(name, [&] {
