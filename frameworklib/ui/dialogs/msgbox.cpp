@@ -207,7 +207,7 @@ int TWFpanel::ConfirmBox(std::string_view text, const Texts& buttons, const Text
 
 int TWFpanel::ErrorBox(std::string_view text, std::string_view detail, const Texts& buttons,
                        const Texts& icons) {
-  DockLogWindow();
+  CloseLogOverlay();
   return Ask(TWFmsgbox::Kind::error, {.text = text, .detail = detail, .buttons = buttons, .icons = icons});
 }
 

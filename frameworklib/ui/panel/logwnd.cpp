@@ -79,7 +79,7 @@ TWFlogwnd::TWFlogwnd(QWidget& panel, int logWidth)
   const auto add = [&](int row, const char* caption, LOGbutton::Action action) {
     buttons_.push_back(std::make_unique<LOGbutton>(*this, row, caption, action));
   };
-  add(noRow, "Close log", [](TWFlogwnd& log) { log.Dock(); });
+  add(noRow, "Close log", [](TWFlogwnd& log) { log.CloseOverlay(); });
   add(0, "TWFauto Monitor", [](TWFlogwnd&) { TWFmonitors::Toggle(TWFmonitors::Kind::automation); });
   add(1, "TWFphase Monitor", [](TWFlogwnd&) { TWFmonitors::Toggle(TWFmonitors::Kind::phases); });
   add(2, "IOB204 Monitor", [](TWFlogwnd&) { TWFmonitors::Toggle(TWFmonitors::Kind::gateways); });
@@ -93,6 +93,7 @@ TWFlogwnd::TWFlogwnd(QWidget& panel, int logWidth)
 TWFlogwnd::~TWFlogwnd() = default;
 
 void TWFlogwnd::Dock() {
+  inPage_ = {};
   Place({UI_GetScreenWidth(), 0, logWidth_, UI_GetScreenHeight()}, false);
 }
 
@@ -102,7 +103,13 @@ void TWFlogwnd::Overlay() {
 }
 
 void TWFlogwnd::Embed(int x, int y, int width, int height) {
-  Place({x, y, width, height}, true);
+  inPage_ = {x, y, width, height};
+  Place(inPage_, true);
+}
+
+void TWFlogwnd::CloseOverlay() {
+  if (isEmbedded_) return;
+  inPage_.isNull() ? Dock() : Place(inPage_, true);
 }
 
 void TWFlogwnd::Place(const QRect& place, bool embedded) {
@@ -216,14 +223,14 @@ void TWFlogwnd::mousePressEvent(QMouseEvent* event) {
 void TWFlogwnd::mouseMoveEvent(QMouseEvent* event) {
   if (!isDragging_) return;
   const QPoint moved = event->pos() - dragStart_;
-  if (moved.x() > closingSwipe) return Dock();
+  if (moved.x() > closingSwipe && !isEmbedded_) return CloseOverlay();
   ScrollTo(topAtDragStart_ - moved.y() / lineHeight);
 }
 
 void TWFlogwnd::mouseReleaseEvent(QMouseEvent* event) {
   if (isDragging_ && !isEmbedded_ && event->pos().x() > RightEdge() - closingCorner &&
       event->pos().y() < closingCorner) {
-    return Dock();
+    return CloseOverlay();
   }
   isDragging_ = false;
   if (top_ + LinesThatFit() >= end_) isScrolled_ = false;

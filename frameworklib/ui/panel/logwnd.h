@@ -17,10 +17,12 @@ class TWFlogwnd : public QWidget {
   TWFlogwnd(QWidget& panel, int logWidth);
   ~TWFlogwnd() override;
 
-  void Dock();  ///< to the right of the design
+  void Dock();                                      ///< to the right of the design
+  void Embed(int x, int y, int width, int height);  ///< in a page, which docks it when it is left
   /// Over the panel, until its button, its top right corner or a swipe to the right closes it.
   void Overlay();
-  void Embed(int x, int y, int width, int height);
+  /// Back to the page that holds it, or docked.
+  void CloseOverlay();
 
   /// Shows the tools to those who may use them. To be called after every login and logout.
   void UpdateButtons();
@@ -56,7 +58,8 @@ class TWFlogwnd : public QWidget {
   std::int64_t oldest_ = 0;  ///< number of the oldest line that is kept
   std::int64_t top_ = 0;     ///< number of the first line shown
   bool isScrolled_ = false;  ///< stays where the operator scrolled to
-  bool isEmbedded_ = false;
+  QRect inPage_;             ///< where a page holds it; null without one
+  bool isEmbedded_ = false;  ///< it is there, not laid over the panel
   bool isAtOldest_ = false;  ///< where the last double click jumped to
 
   bool isDragging_ = false;

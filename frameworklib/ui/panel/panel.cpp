@@ -188,6 +188,12 @@ void TWFpanel::DockLogWindow() {
   });
 }
 
+void TWFpanel::CloseLogOverlay() {
+  UI_PostOrRun([this] {
+    if (logWindow_) logWindow_->CloseOverlay();
+  });
+}
+
 void TWFpanel::OverlayLogWindow() {
   UI_PostOrRun([this] {
     if (logWindow_) logWindow_->Overlay();

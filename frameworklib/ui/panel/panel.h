@@ -102,6 +102,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   bool ShowKeyboard(std::string_view prompt, TWFparm& parameter, bool password) override;
   void OpenFloatingPage(std::string_view name, double width = 0, double height = 0) override;
   void DockLogWindow() override;
+  void CloseLogOverlay();  ///< a page that holds the log keeps it
   void OverlayLogWindow() override;
   void ShowLogWindow(int x, int y, int width, int height) override;
   void SetSkin(std::string_view name) override;

@@ -108,9 +108,19 @@ TEST_F(LogWindowTest, LiesOverThePanelUntilItsCornerOrASwipeClosesIt) {
   EXPECT_EQ(log.geometry(), docked) << "Close log";
   touch.Release(700, 580);
 
+  const QRect inPage(161, 10, 573, 516);
   log.Embed(161, 10, 573, 516);
   touch.Tap(730, 15);
-  EXPECT_EQ(log.geometry(), QRect(161, 10, 573, 516)) << "inside a page it has no corner to close it";
+  EXPECT_EQ(log.geometry(), inPage) << "inside a page it has no corner to close it";
+  touch.Press(200, 300);
+  touch.Move(500, 300);
+  touch.Release(500, 300);
+  EXPECT_EQ(log.geometry(), inPage);
+  log.Overlay();
+  touch.Tap(700, 580);
+  EXPECT_EQ(log.geometry(), inPage) << "the page has it back";
+  log.Dock();
+  EXPECT_EQ(log.geometry(), docked);
 }
 
 TEST_F(LogWindowTest, ToolsNeedAnAccessLevel) {

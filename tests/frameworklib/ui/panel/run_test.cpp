@@ -128,6 +128,21 @@ TEST_F(RunTest, TheLogCanBeClosedInAWindowThatIsSmallerThanTheScreen) {
   panel.RunWindowed("Printer");
 }
 
+TEST_F(RunTest, AnErrorBoxClosesTheLogThatCoversThePanelButNotThatOfAPage) {
+  const auto isCoveredAfterBox = [&] {
+    Answer([&] { panel.ErrorBox("The belt stands still", "", {"OK"}); }, [&] { touch.Tap(10000); });
+    return panel.childAt(200, 400) != nullptr;
+  };
+  UI_Post([&] {
+    panel.OverlayLogWindow();
+    EXPECT_FALSE(isCoveredAfterBox());
+    panel.ShowLogWindow(161, 10, 573, 516);
+    EXPECT_TRUE(isCoveredAfterBox());
+    panel.close();
+  });
+  panel.RunWindowed("Printer");
+}
+
 TEST_F(RunTest, DraggingAScrollBarIsNoSwipe) {
   static constexpr TWFdeclaration bar[] = {{.id = 157, .style = UI_SCROLLBAR, .width = 8, .height = 1}};
   const TWFpage history("History", bar);
