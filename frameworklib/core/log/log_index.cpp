@@ -37,13 +37,10 @@ std::optional<Summary> Summarize(const std::string& name) {
   const std::vector<std::string> lines = plat::text_lines(*content);
   for (std::size_t k = 0; k < lines.size(); ++k) {
     const std::string& line = lines[k];
-    const std::size_t start = k == 0   ? line.find("continued from previous log")
-                              : k < 10 ? line.find("Version ")
-                                       : std::string::npos;
-    if (start != std::string::npos && !hasStartText) {
-      if (k == 0) summary.startText.clear();
-      summary.startText += line.substr(start);
-      hasStartText = true;
+    if (!hasStartText) {
+      const std::size_t start = line.find(k == 0 ? "continued from previous log" : "Version ");
+      hasStartText = start != std::string::npos;
+      if (hasStartText) summary.startText = (k == 0 ? "" : summary.startText) + line.substr(start);
     }
     if (LOG_IsError(TextOf(line))) {
       fmt::format_to(std::back_inserter(summary.errorLines), "{};{};{}\r\n", name, k, line);

@@ -345,6 +345,8 @@ TEST_F(LoggerTest, RebuildsMissingIndexes) {
       {"a.log", "d t TWF:  continued from previous log (part 3)\nd t X:  SetError: 1\nd t X:  SetError: 2",
        "a.log;86;2;continued from previous log (part 3)\r\n"},
       {"empty.log", "", "empty.log;0;0;Empty log\r\n"},
+      {"late.log", std::string(50, '\n') + "d t MainApp:  Booting Version 7.84\n",
+       "late.log;85;0;Starting log Version 7.84\r\n"},
       {"plain.log", "something else\r\n", "plain.log;16;0;Starting log \r\n"},
   };
   std::string history;
