@@ -76,20 +76,21 @@ std::string StatusOf(const PrintJobRecord& job, std::string_view errorSeparator)
 std::string CsvName(const PrintJobRecord& job, int number) {
   if (job.name.empty()) return fmt::format("Job #{}", number);
   std::string field = "\"";
-  for (const char c : plat::any_from_utf8(job.name)) field.append(c == '"' ? 2 : 1, c);
+  for (const char c : job.name) field.append(c == '"' ? 2 : 1, c);
   return field + '"';
 }
 
 void WriteCsv(TWFhttpresource& file, const PrintJobs& jobs, const TimeRange& range) {
   file.SetContentType("application/octet-stream");
-  file.Write("Date,Name,Meters,Duration,Ink Used,Status\r\n");
+  std::string csv = "Date,Name,Meters,Duration,Ink Used,Status\r\n";
   for (const int number : Matching(jobs, range, "")) {
     const PrintJobRecord& job = jobs[number];
     double millilitres = 0;
     for (const PrintJobRecord::Ink& ink : job.inks) millilitres += double{ink.inkToPrint} + ink.inkToClean;
-    file.Write(fmt::format("{},{},{},{},{:.3f},{}\r\n", DateOf(job), CsvName(job, number), MetresOf(job),
-                           DurationOf(job), millilitres / 1000, StatusOf(job, "/")));
+    csv += fmt::format("{},{},{},{},{:.3f},{}\r\n", DateOf(job), CsvName(job, number), MetresOf(job),
+                       DurationOf(job), millilitres / 1000, StatusOf(job, "/"));
   }
+  file.Write(plat::any_from_utf8(csv));
 }
 
 // The page
