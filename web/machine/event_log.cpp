@@ -177,11 +177,14 @@ void TWF_HTTP_HTML_EventLog_Settings::WriteReasons() {
 
 TWFhttpResult TWF_HTTP_XJ_EventsLog::Handle(const TWFhttpRequest& request) {
   SetContentTypeByPath(request);
+  // Only the printer knows in which zone its panel shows times.
+  const bool tellsDates = request.GetInt("dates", 0) != 0;
   BeginArray("TWevents");
   ForEachEvent(request.GetInt("from_time", 0), request.GetInt("last", allEvents),
-               [this](const EventLogRecord& event) {
+               [&](const EventLogRecord& event) {
                  BeginObject("Event");
                  WriteInt("Time", event.time);
+                 if (tellsDates) WriteText("Date", TIME_Format(dateAndMinutes, event.time));
                  WriteInt("Code", event.code);
                  if (event.duration != 0) WriteInt("Duration", event.duration);
                  if (event.position != 0) WriteDouble("Meters", event.position);

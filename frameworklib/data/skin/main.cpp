@@ -1,4 +1,5 @@
-// Draws the skins: skin_pictures FOLDER writes them into FOLDER/Skins, and the logo into FOLDER/Http.
+// Draws the skins: skin_pictures FOLDER writes them into FOLDER/Skins, and the web pages' logo and icon into
+// FOLDER/Http.
 // skin_pictures --sheet FILE.png shows all pictures of the default skin on one; with --modern, of the other.
 
 #include <QGuiApplication>
@@ -104,6 +105,8 @@ int main(int count, char** arguments) try {
   const fs::path web = fs::path(given[0].toStdString()) / "Http";
   fs::create_directories(web);
   Save(Draw(WebLogo(), defaultPalette, symbols), web / (std::string(WebLogo().name) + ".png"));
+  // Browsers ask for this name, and look at the content.
+  Save(Draw(WebIcon(), defaultPalette, symbols), web / (std::string(WebIcon().name) + ".ico"));
   return 0;
 } catch (const std::exception& error) {
   std::fprintf(stderr, "skin_pictures: %s\n", error.what());

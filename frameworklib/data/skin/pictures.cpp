@@ -249,6 +249,11 @@ const Picture& WebLogo() {
   return logo;
 }
 
+const Picture& WebIcon() {
+  static constexpr Picture icon{"favicon", 32, 32, Symbol<"printer">};
+  return icon;
+}
+
 QImage Draw(const Picture& picture, const Palette& colours, const Symbols& symbols) {
   QImage image(picture.width, picture.height, QImage::Format_ARGB32_Premultiplied);
   image.fill(Qt::transparent);

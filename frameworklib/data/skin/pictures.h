@@ -19,5 +19,7 @@ struct Picture {
 
 /// Stands above the web pages and belongs to no skin.
 [[nodiscard]] const Picture& WebLogo();
+/// What a browser shows beside the pages' titles.
+[[nodiscard]] const Picture& WebIcon();
 
 [[nodiscard]] QImage Draw(const Picture& picture, const Palette& colours, const Symbols& symbols);

@@ -88,9 +88,13 @@ TEST_F(JobsInTheBrowser, OddNamesStayTextAndAMissingJobIsNoData) {
     EXPECT_TRUE(browser.AwaitText(place, name));
   ASSERT_TRUE(browser.Open("status"));
   EXPECT_TRUE(browser.AwaitText("#warnings", name + ": Terminated with error"));
+  LogEvent(eventError, "#514,X:1", name);
+  EXPECT_TRUE(browser.AwaitText("#warnings", name + " – #514,X:1"));
   program.Do("set main_tank.3 0");
   EXPECT_TRUE(browser.AwaitText("#warnings", "Red: the ink is low"));
   browser.TakePictures("status_with_warnings");
+  LogEvent(eventMachineReady, "Machine ready");
+  EXPECT_TRUE(browser.Await("!part('warnings').textContent.includes('#514')"));
   browser.SetWidth(400);
   for (const char* path : {"pjlist", "eventlog"}) {
     ASSERT_TRUE(browser.Open(path));

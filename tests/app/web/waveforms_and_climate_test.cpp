@@ -132,6 +132,7 @@ TEST_F(MachineWeb, TheClimateIsPlottedInTheBrowser) {
   for (int quarter = 0; quarter < 96 * 3; ++quarter) {
     AppendEnvLog(now - 900 * quarter, 20 + quarter / 12 % 7, 45 + quarter / 5 % 15);
   }
+  AppendEnvLog(now - 900 * (96 * 3 + 4), 25, 40);  // between two gaps
   AppendHeadTemp();
   Browser browser(program);
   ASSERT_TRUE(browser.Open("envgraph.html"));
@@ -140,6 +141,11 @@ TEST_F(MachineWeb, TheClimateIsPlottedInTheBrowser) {
   browser.Click("#earlier");
   EXPECT_TRUE(
       browser.Await("shown.day_index === 2 && room.data.datasets[1].data.every(point => point.y >= 45)"));
+  browser.Run("showDay(0)");
+  EXPECT_TRUE(browser.Await("shown.day_index === 0"));
+  EXPECT_EQ(browser.Run("room.getDatasetMeta(0).data.filter(p => p.options.radius > 0 && !p.skip).length"),
+            "1");
+  browser.TakePictures("environment_with_gaps");
 }
 
 }  // namespace

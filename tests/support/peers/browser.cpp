@@ -142,8 +142,6 @@ void Browser::OnEvent(const QJsonObject& event) {
     faults_.push_back(details["exceptionDetails"]["exception"]["description"].toString().toStdString());
   } else if (const QJsonValue entry = details["entry"];
              method == "Log.entryAdded" && entry["level"] == "error") {
-    if (entry["url"].toString().endsWith("/favicon.ico"))
-      return;  // the browser's own guess, no page's request
     faults_.push_back((entry["text"].toString() + ' ' + entry["url"].toString()).toStdString());
   }
 }

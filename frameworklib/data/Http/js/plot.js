@@ -4,6 +4,12 @@
 Chart.defaults.font.family = '"Liberation Sans", Arial, sans-serif';
 Chart.defaults.color = '#1b2732';
 
+// Without a dot, a value between two gaps would not be seen: a line needs two.
+const radiusOf = ({dataset, dataIndex}) => {
+  const isGap = index => (dataset?.data[index]?.y ?? null) === null;
+  return isGap(dataIndex - 1) && isGap(dataIndex + 1) ? 2 : 0;
+};
+
 // `scales` as Chart.js takes them, with `title` a plain text. `titleOf` names the x of a read-out.
 function makePlot(canvasId, scales, titleOf, options = {}) {
   for (const scale of Object.values(scales)) {
@@ -16,7 +22,7 @@ function makePlot(canvasId, scales, titleOf, options = {}) {
       animation: false,
       maintainAspectRatio: false,
       interaction: {mode: 'index', intersect: false},
-      elements: {point: {radius: 0}, line: {borderWidth: 2}},
+      elements: {point: {radius: radiusOf}, line: {borderWidth: 2}},
       plugins: {
         legend: {labels: {boxWidth: 14, filter: (item, data) => !data.datasets[item.datasetIndex].isUnlisted}},
         tooltip: {callbacks: {title: items => items.length ? titleOf(items[0].parsed.x) : ''}},

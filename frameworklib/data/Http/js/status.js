@@ -10,12 +10,16 @@ const questions = {
   power_off: 'Switch the printer off?',
 };
 
-let job, inks = [], heads = [];
+// Of the event log: an error counts until one of the others follows.
+const eventCodes = {initializing: 120, machineReady: 121, jobStart: 130, error: 200};
+
+let job, inks = [], heads = [], error;
 let webColours = new Map();  // by the colour's name
 
 function showWarnings() {
   const warnings = inks.filter(ink => ink.LowLevel).map(ink => `${ink.Color}: the ink is low or empty.`);
   if (job?.job_status?.startsWith('Terminated with error')) warnings.push(`${job.job_name}: ${job.job_status}`);
+  if (error) warnings.push(`${error.Date}: ${[error.Notes, error.Description].filter(Boolean).join(' – ')}`);
   showCards('warnings', warnings.map(text => element('li', '', text)));
 }
 
@@ -60,6 +64,27 @@ async function readColours() {
   showInksAndHeads();
 }
 
+// The status does not tell of an error that has stopped a drive.
+async function readError() {
+  const codes = Object.values(eventCodes);
+  for (let last = 30; ; last *= 10) {
+    const events = await askJson(`json/events?dates=1&last=${last}`);
+    const newest = events.find(event => codes.includes(event.Code));
+    if (!newest && events.length === last) continue;
+    error = newest?.Code === eventCodes.error ? newest : undefined;
+    return showWarnings();
+  }
+}
+
+async function followErrors() {
+  try {
+    if (!main.classList.contains('stale')) await readError();
+  } catch (fault) {
+    if (!(fault instanceof PrinterError)) throw fault;  // the stream tells of a printer that is gone
+  }
+  setTimeout(followErrors, 3000);
+}
+
 function follow() {
   const stream = new EventSource(addressOf('sse'));
   const on = (channel, take) => stream.addEventListener(channel, ({data}) => {
@@ -94,3 +119,4 @@ for (const [command, question] of Object.entries(questions)) {
   }));
 }
 follow();
+followErrors();
