@@ -2,10 +2,12 @@
 #include "platform/host.h"
 
 #include <fcntl.h>
+#include <pwd.h>
 #include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -14,7 +16,9 @@
 #include <filesystem>
 #include <fstream>
 #include <limits>
+#include <sstream>
 #include <thread>
+#include <utility>
 
 #include "platform/clock.h"
 #include "platform/files/descriptor.h"
@@ -32,14 +36,31 @@ void write_debug_output(std::string_view text) {
 }
 
 std::string home_folder() {
-  const char* const home = std::getenv("HOME");
-  return home ? home : "";
+  if (const char* const home = std::getenv("HOME"); home && *home) return home;
+  // A system service is started without that variable.
+  std::array<char, 4096> texts{};
+  passwd user{}, *found = nullptr;
+  getpwuid_r(geteuid(), &user, texts.data(), texts.size(), &found);
+  return found && found->pw_dir ? found->pw_dir : "";
 }
 
 std::string user_settings_folder() {
   if (const char* const chosen = std::getenv("XDG_CONFIG_HOME"); chosen && *chosen == '/') return chosen;
   const std::filesystem::path home = home_folder();
   return home.empty() ? "" : (home / ".config").string();
+}
+
+std::vector<ContentType> content_types() {
+  std::vector<ContentType> types;
+  std::ifstream file("/etc/mime.types");
+  for (std::string line; std::getline(file, line);) {
+    std::istringstream words(line.substr(0, line.find('#')));
+    ContentType one;
+    if (!(words >> one.name)) continue;
+    for (std::string extension; words >> extension;) one.extensions.push_back(extension);
+    types.push_back(std::move(one));
+  }
+  return types;
 }
 
 std::string temporary_folder() {

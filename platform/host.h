@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/threads/thread.h"
 
@@ -23,6 +24,14 @@ void write_debug_output(std::string_view text);
 [[nodiscard]] std::string temporary_folder();
 /// Creates an empty file in the folder and returns its new name, without the folder.
 [[nodiscard]] std::optional<std::string> create_temporary_file(std::string_view folder);
+
+/// A kind of file that the computer knows, as "image/jpeg", and the endings of such files' names, as "jpg".
+struct ContentType {
+  std::string name;
+  std::vector<std::string> extensions;
+};
+/// All that it knows; nothing where no list is installed.
+[[nodiscard]] std::vector<ContentType> content_types();
 
 [[nodiscard]] bool is_administrator();
 /// At least 1.

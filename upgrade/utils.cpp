@@ -64,7 +64,7 @@ std::wstring get_user_profile_folder() {
 
 std::string get_test_folder() {
   io::Path above;
-  for (const io::Path& part : executable_folder()) {
+  for (const auto& part : executable_folder()) {
     if (part == "bin") return path_to_string(above / test_source_folder_name() / test_folder_name());
     above /= part;
   }

@@ -17,9 +17,9 @@ Path on_disk(const Path& path) {
 }
 
 /// Absolute, without "." and "..", without a slash at the end.
-Path complete(const Path& path) {
+fs::path complete(const Path& path) {
   std::error_code error;
-  const Path result = fs::absolute(on_disk(path), error).lexically_normal();
+  const fs::path result = fs::absolute(on_disk(path), error).lexically_normal();
   return result.has_filename() ? result : result.parent_path();
 }
 

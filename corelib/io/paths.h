@@ -1,16 +1,35 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <string>
+#include <string_view>
+#include <utility>
 #include <vector>
+
+#include "corelib/text.h"
 
 /// Folders and files by paths as the program writes them: with drive letters, slashes or backslashes, and in
 /// any letter case. Errors show only in the result, unless an operation says otherwise. Any thread may call.
 namespace tw::io {
 
-/// Made of UTF-8 text: wide text with other than ASCII letters throws.
-using Path = std::filesystem::path;
+/// The standard's path, which here takes and gives wide text only of ASCII letters, made to take any.
+class Path : public std::filesystem::path {
+ public:
+  Path() = default;
+  Path(std::filesystem::path path) : std::filesystem::path(std::move(path)) {}
+  template <std::convertible_to<std::string_view> Text>
+  Path(const Text& utf8) : std::filesystem::path(std::string_view(utf8)) {}
+  template <std::convertible_to<std::wstring_view> Text>
+  Path(const Text& wide) : std::filesystem::path(text::wide_to_utf8(wide)) {}
+
+  [[nodiscard]] std::wstring wstring() const { return text::utf8_to_wide(native()); }
+  friend Path operator/(const Path& a, const Path& b) {
+    return std::filesystem::path(a) / std::filesystem::path(b);
+  }
+};
 
 [[nodiscard]] bool exists(const Path& path);
 [[nodiscard]] bool is_directory(const Path& path);

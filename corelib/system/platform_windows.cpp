@@ -150,14 +150,27 @@ void PlatformWindows::sleep(std::uint32_t ms) const {
 
 bool PlatformWindows::getMimeType(std::string_view extension, std::string& type) const {
   if (!extension.starts_with('.')) return false;
-  const std::string_view found = io::content_type_of(plat::lower(extension.substr(1)));
+  const std::string name = plat::lower(extension.substr(1));
+  for (const plat::ContentType& known : plat::content_types()) {
+    if (std::ranges::count(known.extensions, name) == 0) continue;
+    type = known.name;
+    return true;
+  }
+  const std::string_view found = io::content_type_of(name);
   if (!found.empty()) type = found;
   return !found.empty();
 }
 
 bool PlatformWindows::getMimeExtension(std::string_view type, std::string& extension) const {
-  const std::string_view found = io::extension_of(plat::lower(type));
-  if (!found.empty()) extension = '.' + std::string(found);
+  std::string found(io::extension_of(plat::lower(type)));
+  if (found.empty()) {
+    const auto types = plat::content_types();
+    const auto known = std::ranges::find_if(types, [&](const plat::ContentType& one) {
+      return plat::equal_ignoring_case(one.name, type) && !one.extensions.empty();
+    });
+    if (known != types.end()) found = known->extensions[0];
+  }
+  if (!found.empty()) extension = '.' + found;
   return !found.empty();
 }
 

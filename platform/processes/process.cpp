@@ -14,8 +14,10 @@
 #include <cctype>
 #include <charconv>
 #include <chrono>
+#include <cstdlib>
 #include <filesystem>
 #include <mutex>
+#include <sstream>
 #include <system_error>
 #include <thread>
 
@@ -92,9 +94,30 @@ RunResult::Outcome outcome_of(int error, const std::string& file) {
   return missing ? RunResult::Outcome::not_found : RunResult::Outcome::not_permitted;
 }
 
-/// A path as the program writes it, from our working folder; a bare name is left to the search path.
+bool may_be_run(const fs::path& file) {
+  return file_exists(file.string()) && access(file.c_str(), X_OK) == 0;
+}
+
+/// The search path knows upper and lower case apart, those who name a program do not: "Msiexec" is installed
+/// as "msiexec". The name itself when it is found as it is, or not at all.
+std::string on_search_path(const std::string& name) {
+  const char* const search_path = std::getenv("PATH");
+  std::vector<std::string> folders;
+  std::istringstream all(search_path ? search_path : "");
+  for (std::string folder; std::getline(all, folder, ':');) {
+    if (may_be_run(fs::path(folder) / name)) return name;
+    folders.push_back(folder);
+  }
+  for (const std::string& folder : folders) {
+    const fs::path other = host_path(folder + '/' + name);
+    if (may_be_run(other)) return other.string();
+  }
+  return name;
+}
+
+/// A path as the program writes it, from our working folder; a bare name is looked for on the search path.
 std::string program_file(const std::string& name) {
-  if (name.find_first_of("/\\") == std::string::npos) return name;
+  if (name.find_first_of("/\\") == std::string::npos) return on_search_path(name);
   const fs::path path = host_path(name);
   std::error_code no_folder;
   return path.empty() ? std::string() : fs::absolute(path, no_folder).string();

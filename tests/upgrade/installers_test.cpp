@@ -15,10 +15,10 @@ using windows_files::program;
 using Installers = UpgradeFixture;
 
 TEST_F(Installers, AnswerTheirCodeOrWhyThereIsNone) {
-  let_end("Msiexec", 3010);
+  let_end("msiexec", 3010);
   EXPECT_EQ(utils::run_process(LR"(Msiexec "a b" $HOME;c)"), 3010u);
-  EXPECT_EQ(started(), "[Msiexec][a b][$HOME;c]\n");
-  let_end("Msiexec", 0, "kill -9 $$");
+  EXPECT_EQ(started(), "[msiexec][a b][$HOME;c]\n");
+  let_end("msiexec", 0, "kill -9 $$");
   EXPECT_EQ(utils::run_process(L"Msiexec"), 0xFFFF'FFFFu);
   EXPECT_EQ(utils::run_process(L"missing"), 2u);
   c.write("text", "");
@@ -54,9 +54,9 @@ TEST_F(Installers, ThePrintEngineTellsEveryOutcome) {
       {0x8007'0005, "Error: METEOR update failed. Error code: 2147942405"},
   };
   for (const auto& [code, line] : outcomes) {
-    let_end("Msiexec", code);
+    let_end("msiexec", code);
     expect_success(tw_upgradelib_upgrade(), {line});
-    EXPECT_EQ(started(), "[Msiexec][/i][C:/" + file + "][/qb!][/l*v][meteor_install.log]\n");
+    EXPECT_EQ(started(), "[msiexec][/i][C:/" + file + "][/qb!][/l*v][meteor_install.log]\n");
   }
 }
 

@@ -68,7 +68,7 @@ class UpgradeFixture : public testing::Test {
 
  private:
   static inline Lines lines_;
-  const SystemCommands commands_{{"Msiexec", stand_in}, {"pnputil", stand_in}, {"launcher", stand_in}};
+  const SystemCommands commands_{{"msiexec", stand_in}, {"pnputil", stand_in}, {"launcher", stand_in}};
   const plat::SettingOverride launcher_{"setup_launcher", "launcher"};
 
  protected:

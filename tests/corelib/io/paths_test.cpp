@@ -43,6 +43,14 @@ TEST_F(Paths, JoinWithOneSlash) {
   EXPECT_EQ(io::join_paths("Data", "").string(), "Data");
 }
 
+TEST_F(Paths, TakeWideText) {
+  folder_.write("Média Ω/ä.par", "1");
+  const std::wstring media = L"Média Ω";
+  EXPECT_TRUE(io::directory_exists(media));
+  EXPECT_TRUE(io::is_regular_file(io::Path(media) / L"ä.par"));
+  EXPECT_EQ(io::join_paths(media, L"ä.par").wstring(), L"Média Ω/ä.par");
+}
+
 TEST_F(Paths, CreateFolders) {
   EXPECT_TRUE(io::create_directories("C:\\Media\\Profiles"));
   EXPECT_FALSE(io::create_directories("Media/Profiles"));

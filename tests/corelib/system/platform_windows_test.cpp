@@ -26,6 +26,9 @@ TEST(Platform, NamesFoldersWithBackslashes) {
   EXPECT_TRUE(plat::file_exists(wide_to_utf8(platform().executableFilePath(L"corelib_tests"))));
   setenv("XDG_CONFIG_HOME", "/home/ä/settings", 1);
   EXPECT_EQ(platform().getAppDataFolder(), L"\\home\\ä\\settings");
+  unsetenv("XDG_CONFIG_HOME");
+  unsetenv("HOME");
+  EXPECT_TRUE(platform().getAppDataFolder().ends_with(L"\\.config")) << "as of a system service";
 
   for (const std::wstring place : {L"", L"C:\\"}) {
     const std::wstring name = platform().getTempFileName(place);
@@ -146,14 +149,18 @@ TEST(Platform, ExecutesWithoutAShell) {
 
 TEST(Platform, KnowsContentTypes) {
   std::string text = "old";
-  EXPECT_FALSE(platform().getMimeType("css", text) || platform().getMimeType(".xyz", text));
-  EXPECT_FALSE(platform().getMimeExtension("text/xyz", text) ||
-               platform().getMimeExtension("image/png", text));
+  EXPECT_FALSE(platform().getMimeType("css", text) || platform().getMimeType(".no-such", text));
+  EXPECT_FALSE(platform().getMimeExtension("text/xyz", text) || platform().getMimeExtension("text/", text));
   EXPECT_EQ(text, "old");
   EXPECT_TRUE(platform().getMimeType(".HTML", text));
   EXPECT_EQ(text, "text/html");
   EXPECT_TRUE(platform().getMimeExtension(text, text));
   EXPECT_EQ(text, ".html");
+  if (!plat::file_exists("/etc/mime.types")) GTEST_SKIP() << "this computer has no list of content types";
+  EXPECT_TRUE(platform().getMimeType(".Jpg", text));
+  EXPECT_EQ(text, "image/jpeg");
+  EXPECT_TRUE(platform().getMimeExtension("Image/PNG", text));
+  EXPECT_EQ(text, ".png");
 }
 
 TEST(Platform, ShowsMessagesThroughItsHook) {
