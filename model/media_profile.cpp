@@ -243,7 +243,7 @@ bool MEDIA_RemoveProfile(std::string_view name) {
   if (!path || IsDefault(name)) return false;
   auto lock = LockDataFiles();
   if (plat::remove_file(*path)) {
-    WriteFilter_CommitFolder(mediaFolder);
+    WriteFilter_CommitFile(*path);
     return true;
   }
   lock.unlock();

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <cerrno>
+
 #include "corelib/text.h"
 #include "corelib/writefilter/volume_path.h"
 
@@ -32,9 +34,7 @@ void UWFFilter::deinit() {
 plat::volume::State UWFFilter::query() const {
   require_init();
   if (!plat::volume::is_reachable()) throw no_filter_object(WriteFilterException::failed);
-  plat::volume::State state;
-  if (!plat::volume::query(state)) throw WriteFilterException("could not retrieve current UWF Filter state");
-  return state;
+  return plat::volume::query();
 }
 
 void UWFFilter::enable() const {
@@ -48,10 +48,10 @@ void UWFFilter::disable() const {
 void UWFFilter::commit(const std::string& file_name) const {
   require_init();
   const auto [volume, path] = split_volume_path(make_absolute_path(text::utf8_to_wide(file_name)));
-  if (!plat::volume::is_reachable()) throw WriteFilterException("no WMI UWF Volume object to be retrieved");
   // With its volume: the same path on another drive is another file.
-  throw_on_error(plat::volume::commit(text::wide_to_utf8(volume + path)),
-                 "cannot commit file '" + file_name + "'");
+  const int error = plat::volume::commit(text::wide_to_utf8(volume + path));
+  if (error == ENODEV) throw WriteFilterException("no WMI UWF Volume object to be retrieved");
+  throw_on_error(error, "cannot commit file '" + file_name + "'");
 }
 
 void UWFFilter::require_init() const {

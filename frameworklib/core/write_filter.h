@@ -22,7 +22,7 @@ bool WriteFilter_CommitFile(std::string_view path);
 bool WriteFilter_CommitFileW(std::wstring_view path);
 bool WriteFilter_CommitFolder(std::string_view folder);
 
-/// Switch the protection from the next start of the computer on.
+/// Switch the protection from the next start of the computer on; false where the system offers no way.
 [[nodiscard]] bool WriteFilter_Enable();
 [[nodiscard]] bool WriteFilter_Disable();
 [[nodiscard]] bool WriteFilter_IsEnabled();

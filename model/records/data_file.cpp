@@ -26,7 +26,8 @@ bool SetAside(const std::string& path) {
   const bool renamed = plat::rename_file(path, name);
   TWFlogger::Printf(MainAppLog(), "%s is not readable, %s %s", path.c_str(),
                     renamed ? "renamed to" : "and cannot be renamed to", name.c_str());
-  if (renamed) WriteFilter_CommitFile(name);
+  // On a protected disk the file would come back under both names.
+  if (renamed && WriteFilter_CommitFile(name)) WriteFilter_CommitFile(path);
   return renamed;
 }
 

@@ -1,10 +1,13 @@
 #include "platform/files/volume.h"
 
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+
 #include <cerrno>
 #include <cstdint>
 #include <filesystem>
-#include <fstream>
-#include <sstream>
+#include <mutex>
 #include <string>
 
 #include "platform/files/files.h"
@@ -22,15 +25,30 @@ fs::path volume_folder() {
   return setting("volume");
 }
 
-fs::path state_file() {
-  return volume_folder() / "state";
+/// Whether what is written there is gone after the next start.
+bool is_volatile(const fs::path& folder) {
+  struct statfs system {};
+  if (::statfs(folder.c_str(), &system) != 0) return false;
+  const auto kind = static_cast<std::uint32_t>(system.f_type);
+  return kind == OVERLAYFS_SUPER_MAGIC || kind == TMPFS_MAGIC || kind == RAMFS_MAGIC;
 }
 
-/// Another one after each start of the computer.
-std::string start_id() {
-  std::string id;
-  std::ifstream("/proc/sys/kernel/random/boot_id") >> id;
-  return id;
+/// Where the file system that holds the folder begins.
+fs::path mount_point(fs::path folder) {
+  const auto device = [](const fs::path& path) {
+    struct stat status {};
+    return ::stat(path.c_str(), &status) == 0 ? status.st_dev : 0;
+  };
+  while (folder.has_relative_path() && device(folder.parent_path()) == device(folder))
+    folder = folder.parent_path();
+  return folder;
+}
+
+/// The file's own place on the disk.
+fs::path place_of(const fs::path& file) {
+  const fs::path mounted = mount_point(file.parent_path());
+  const bool has_all = folder_exists((volume_folder() / mounted.relative_path()).string());
+  return volume_folder() / (has_all ? file.relative_path() : file.lexically_relative(mounted));
 }
 
 // The library's functions; each returns 0 or a system error number.
@@ -40,10 +58,8 @@ std::uint32_t commit_file(const wchar_t* volume, const wchar_t* path) {
 }
 
 std::uint32_t is_filter_enabled(std::uint32_t* now, std::uint32_t* after_restart) {
-  State state;
-  if (!query(state)) return EIO;
-  *now = state.active_now;
-  *after_restart = state.active_after_restart;
+  *now = query().active_now;
+  *after_restart = query().active_after_restart;
   return 0;
 }
 
@@ -52,7 +68,7 @@ std::uint32_t switch_filter() {
   return set_active_after_restart(on);
 }
 
-/// This volume keeps no list of the files that wait for a commit, so none can be found or taken back.
+/// Nobody keeps a list of the files that wait for a commit, so none can be found or taken back.
 std::uint32_t not_supported() {
   return ENOTSUP;
 }
@@ -67,45 +83,36 @@ bool is_reachable() {
   return folder_exists(volume_folder().string());
 }
 
-// The state file holds the id of the start during which it was written, and whether the protection was active
-// then and will be from the next start on: "ea415c7d-4f88-4877-adb2-d55f129e2178 1 0".
-bool query(State& state) {
-  if (!is_reachable()) return false;
-  if (!file_exists(state_file().string())) {  // never switched on
-    state = {};
-    return true;
-  }
-  std::istringstream text(read_file(state_file().string()).value_or(""));
-  std::string written_in;
-  State then;
-  if (!(text >> written_in >> then.active_now >> then.active_after_restart)) return false;
-  if (written_in != start_id()) then.active_now = then.active_after_restart;
-  state = then;
-  return true;
+State query() {
+  const bool is_active = exists() && is_volatile(".");
+  return {is_active, is_active};
 }
 
-int set_active_after_restart(bool on) {
-  State state;
-  if (!query(state)) return EIO;
-  std::ostringstream text;
-  text << start_id() << ' ' << state.active_now << ' ' << on << '\n';
-  return replace_file(state_file().string(), text.str()) ? 0 : EIO;
+int set_active_after_restart(bool /*on*/) {
+  return ENOTSUP;
 }
 
 int commit(std::string_view path) {
   if (!exists()) return 0;
-  State state;
-  if (!query(state)) return EIO;
-  if (!state.active_now) return 0;
+  const fs::path name = host_path(path);
+  std::error_code error;
+  // Without symbolic links, which may lead to another disk.
+  const fs::path file = fs::weakly_canonical(fs::absolute(name, error), error);
+  if (name.empty() || !folder_exists(file.parent_path().string())) return ENOENT;
+  if (!is_volatile(file.parent_path())) return 0;
+  // Where the disk is not mounted there may be an empty folder, which is lost too.
+  if (!is_reachable() || is_volatile(volume_folder())) return ENODEV;
 
-  std::error_code no_drive;
-  const fs::path file = fs::absolute(host_path(path), no_drive).lexically_normal();
-  const fs::path copy = volume_folder() / "committed" / file.relative_path();
-  if (!file_exists(file.string())) {
-    remove_file(copy.string());
-    return ENOENT;
-  }
-  return make_folder(copy.parent_path().string()) && copy_file(file.string(), copy.string()) ? 0 : EIO;
+  // Of two commits of one file the later one has the later content.
+  static std::mutex one_at_a_time;
+  const std::scoped_lock lock(one_at_a_time);
+  const std::string place = place_of(file).string();
+  const std::string folder = fs::path(place).parent_path().string();
+  if (file_exists(file.string())) return make_folder(folder) && copy_file(file.string(), place) ? 0 : EIO;
+  if (!file_exists(place)) return ENOENT;
+  if (!remove_file(place)) return EIO;
+  flush_names(folder);
+  return 0;
 }
 
 void offer_library() {

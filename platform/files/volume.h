@@ -2,9 +2,10 @@
 
 #include <string_view>
 
-/// The write-protected system volume of the panel computer: what is written is lost at the next start unless
-/// it is committed. The folder of the setting "volume" holds the protection's state and the committed copies;
-/// without the setting there is no protection. Any thread may call.
+/// The write-protected disk of the panel computer: the system lays a file system in memory over it, so that
+/// what is written is lost at the next start unless it is committed. The setting "volume" names the folder
+/// under which the disk itself can be written: all of it, or only the part that holds the program's files.
+/// Without the setting there is no protection. Any thread may call.
 namespace plat::volume {
 
 [[nodiscard]] bool exists();
@@ -15,15 +16,17 @@ struct State {
   bool active_now = false;
   bool active_after_restart = false;
 };
-/// False when the state cannot be read.
-[[nodiscard]] bool query(State& state);
-/// Switches the protection for the next start of the computer; returns 0 or a system error number.
+/// Of the disk that holds the working folder.
+[[nodiscard]] State query();
+/// Is to switch the protection for the next start of the computer, and returns a system error number: that is
+/// the system's own matter, and it offers programs no way.
 [[nodiscard]] int set_active_after_restart(bool on);
-/// Keeps the file's present content beyond the next start; returns 0 or a system error number.
+/// Makes the file's present content, or its removal, outlast the next start. Returns 0 or a system error
+/// number: ENODEV when the disk cannot be reached. A file that is not protected needs nothing.
 [[nodiscard]] int commit(std::string_view path);
 
 /// Offers the operations above as the built-in module "fbwflib.dll", the filter's library of older systems.
-/// Without a protected volume there is no such module.
+/// Without a protected disk there is no such module.
 void offer_library();
 
 }  // namespace plat::volume

@@ -1,5 +1,6 @@
 #include "corelib/writefilter/writefilter.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -19,6 +20,7 @@
 #include "platform/processes/module.h"
 #include "platform/settings.h"
 #include "support/eventually.h"
+#include "support/host/protected_disk.h"
 #include "support/host/system_commands.h"
 #include "support/host/temporary_folder.h"
 
@@ -45,13 +47,10 @@ class WriteFilter : public testing::Test {
   WriteFilter() { log_.clear(); }
   ~WriteFilter() override { tw_writefilter_deinit(); }
 
-  /// The protected volume, in the state after a start of the computer with the filter switched on.
+  /// A volume, though the working folder needs none.
   void protect() {
-    folder_.write("volume/state", "another-start 0 1\n");
+    std::filesystem::create_directory("volume");
     volume_.emplace("volume", (folder_.path() / "volume").string());
-  }
-  [[nodiscard]] std::string committed(const std::string& name) const {
-    return folder_.read("volume/committed" + (folder_.path() / name).string());
   }
 
   static void log(const char* text, int level) { log_.push_back(std::to_string(level) + " " + text); }
@@ -74,33 +73,35 @@ class EitherWriteFilter : public WriteFilter, public testing::WithParamInterface
 INSTANTIATE_TEST_SUITE_P(Systems, EitherWriteFilter, testing::Values("10.0", "6.1"));
 
 TEST_P(EitherWriteFilter, CommitsFilesThroughTheFilter) {
-  protect();
-  folder_.write("Data/a.par", "a");
-  folder_.write("Data/b.par", "b");
-  folder_.write("Data/c.par", "c");
+  ProtectedDisk computer;
+  if (!computer.IsThere()) GTEST_SKIP() << "no overlay can be mounted here";
+  ASSERT_TRUE(plat::make_folder("Data"));
+  for (const char* name : {"a", "b", "c"}) ASSERT_TRUE(plat::replace_file(std::string("Data/") + name, name));
   start();
-  EXPECT_EQ(tw_writefilter_commit("Data/a.par"), 0);
-  EXPECT_EQ(tw_writefilter_commit("C:\\Data\\b.par"), 0);
-  EXPECT_EQ(tw_writefilter_commit((folder_.path() / "Data/c.par").c_str()), 0);
-  EXPECT_EQ(committed("Data/a.par") + committed("Data/b.par") + committed("Data/c.par"), "abc");
+  bool now = false, next = false;
+  EXPECT_EQ(tw_writefilter_query(&now, &next), 0);
+  EXPECT_TRUE(now && next);
+  EXPECT_EQ(tw_writefilter_commit("Data/a"), 0);
+  EXPECT_EQ(tw_writefilter_commit("C:\\Data\\b"), 0);
+  EXPECT_EQ(tw_writefilter_commit((std::filesystem::current_path() / "Data/c").c_str()), 0);
   EXPECT_EQ(log_, Log{});
 
   EXPECT_EQ(tw_writefilter_commit("Data/missing.par"), -1);
   EXPECT_EQ(tw_writefilter_commit(nullptr), -1);
   EXPECT_EQ(log_, (Log{"1 cannot commit file 'Data/missing.par' (error code = 0x2)", "1 invalid filename"}));
+  ASSERT_TRUE(computer.StartAnew());
+  for (const char* name : {"a", "b", "c"}) EXPECT_EQ(plat::read_file(std::string("Data/") + name), name);
 }
 
-TEST_P(EitherWriteFilter, IsSwitchedForTheNextStart) {
+TEST_P(EitherWriteFilter, CannotBeSwitchedAndSaysSo) {
   protect();
-  ASSERT_EQ(tw_writefilter_init(nullptr), 0);
-  bool now = false, next = true;
-  EXPECT_EQ(tw_writefilter_disable(), 0);
+  start();
+  EXPECT_EQ(tw_writefilter_disable(), -1);
+  EXPECT_EQ(tw_writefilter_enable(), -1);
+  EXPECT_THAT(log_, testing::Each(testing::EndsWith("(error code = 0x5f)")));
+  bool now = true, next = true;
   EXPECT_EQ(tw_writefilter_query(&now, &next), 0);
-  EXPECT_TRUE(now);
-  EXPECT_FALSE(next);
-  EXPECT_EQ(tw_writefilter_enable(), 0);
-  EXPECT_EQ(tw_writefilter_query(&now, &next), 0);
-  EXPECT_TRUE(next);
+  EXPECT_FALSE(now || next) << "the working folder is on no protected disk";
 }
 
 TEST_F(WriteFilter, IsChosenByTheSystemsVersionAndSaysWhenThereIsNone) {
@@ -125,10 +126,11 @@ TEST_F(WriteFilter, RefusesCallsOutOfOrder) {
   protect();
   start();
   EXPECT_EQ(tw_writefilter_init(nullptr), -1);
-  EXPECT_EQ(tw_writefilter_enable(), 0);
+  bool now = true, next = true;
+  EXPECT_EQ(tw_writefilter_query(&now, &next), 0);
   EXPECT_EQ(tw_writefilter_deinit(), 0);
 
-  bool now = true, next = true;
+  now = next = true;
   EXPECT_EQ(tw_writefilter_query(&now, &next), -1);
   EXPECT_TRUE(now && next);
   EXPECT_EQ(tw_writefilter_commit(nullptr), -1);
@@ -144,34 +146,29 @@ TEST_F(WriteFilter, RefusesCallsOutOfOrder) {
   EXPECT_EQ(failure_of([&] { filter.init({}); }), "-1 bad api call (filter already initialized)");
 }
 
-TEST_F(WriteFilter, ReportsAVolumeThatIsDamagedOrGone) {
+TEST_F(WriteFilter, ReportsAVolumeThatIsGone) {
+  const ProtectedDisk computer;
+  if (!computer.IsThere()) GTEST_SKIP() << "no overlay can be mounted here";
+  const plat::SettingOverride gone("volume", "/no/such/folder");
+  ASSERT_TRUE(plat::replace_file("a", "1"));
   const auto try_all = [](const char* version) {
     const plat::SettingOverride setting("system_version", version);
     start();
     bool now = true, next = true;
-    EXPECT_EQ(tw_writefilter_query(&now, &next) + tw_writefilter_enable() + tw_writefilter_disable() +
-                  tw_writefilter_commit("a"),
-              -4);
+    std::ignore = tw_writefilter_query(&now, &next);
+    EXPECT_EQ(tw_writefilter_enable() + tw_writefilter_disable() + tw_writefilter_commit("a"), -3);
     tw_writefilter_deinit();
     return log_;
   };
-  protect();
-  folder_.write("volume/state", "torn");
-  EXPECT_EQ(
-      try_all("10.0"),
-      (Log{"1 could not retrieve current UWF Filter state", "1 could not execute method (error code = 0x5)",
-           "1 could not execute method (error code = 0x5)", "1 cannot commit file 'a' (error code = 0x5)"}));
-  EXPECT_EQ(try_all("6.1"), (Log{"1 could not query write filter state (error code = 0x5)",
-                                 "1 could not enable write filter (error code = 0x5)",
-                                 "1 could not disable write filter (error code = 0x5)",
-                                 "1 cannot commit file 'a' (error code = 0x5)"}));
-  std::filesystem::remove_all(folder_.path() / "volume");
   EXPECT_EQ(
       try_all("10.0"),
       (Log{"1 could not retrieve UWF Filter Object through query (error code = 0x1)",
            "1 could not retrieve UWF Filter object (error code = 0x1, while executing method 'Enable')",
            "1 could not retrieve UWF Filter object (error code = 0x1, while executing method 'Disable')",
            "1 no WMI UWF Volume object to be retrieved"}));
+  EXPECT_EQ(try_all("6.1"), (Log{"1 could not enable write filter (error code = 0x5f)",
+                                 "1 could not disable write filter (error code = 0x5f)",
+                                 "1 cannot commit file 'a' (error code = 0x13)"}));
 }
 
 TEST_F(WriteFilter, NeedsEveryProcedureOfItsLibrary) {
@@ -208,8 +205,9 @@ TEST_F(WriteFilter, StartsTheManagerProgramWhenAsked) {
 }
 
 TEST_P(EitherWriteFilter, MayEndWhileOthersCommit) {
-  protect();
-  folder_.write("a.par", "a");
+  const ProtectedDisk computer;
+  if (!computer.IsThere()) GTEST_SKIP() << "no overlay can be mounted here";
+  ASSERT_TRUE(plat::replace_file("a.par", "a"));
   for (int round = 0; round < 10; ++round) {
     ASSERT_EQ(tw_writefilter_init(nullptr), 0);
     std::atomic<int> commits = 0;
@@ -219,9 +217,9 @@ TEST_P(EitherWriteFilter, MayEndWhileOthersCommit) {
     EXPECT_TRUE(Eventually([&] { return commits > 0; }));
     EXPECT_EQ(tw_writefilter_deinit(), 0);
     // Nothing is under way any more that could bring the copy back.
-    std::filesystem::remove_all(folder_.path() / "volume/committed");
+    std::filesystem::remove(computer.OnDisk() / "a.par");
     saver.wait();
-    EXPECT_EQ(committed("a.par"), "");
+    EXPECT_FALSE(std::filesystem::exists(computer.OnDisk() / "a.par"));
   }
 }
 

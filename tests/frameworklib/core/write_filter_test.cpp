@@ -3,10 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "frameworklib/core/last_log_line.h"
+#include "platform/files/files.h"
 #include "platform/settings.h"
+#include "support/host/protected_disk.h"
 #include "support/host/temporary_folder.h"
 
-using testing::EndsWith;
 using testing::MatchesRegex;
 
 class WriteFilter : public testing::Test {
@@ -39,34 +40,26 @@ TEST_F(WriteFilter, MayBeMissingOnThePanelComputer) {
   EXPECT_TRUE(WriteFilter_CommitFile("missing.dat"));
 }
 
-TEST_F(WriteFilter, KeepsCommittedFilesOnAProtectedVolume) {
-  const plat::SettingOverride panel("panel_computer", "on");
-  const plat::SettingOverride volume("volume", (folder_.path() / "volume").string());
-  folder_.write("volume/state", "an-earlier-start 0 1\n");
+TEST_F(WriteFilter, KeepsCommittedFilesOnAProtectedDisk) {
+  ProtectedDisk computer;
+  if (!computer.IsThere()) GTEST_SKIP() << "no overlay can be mounted here";
   ASSERT_TRUE(WriteFilter_Init());
   EXPECT_EQ(last_log_line(), "writefilterlib: initialization completed");
   EXPECT_TRUE(WriteFilter_IsEnabled());
+  EXPECT_FALSE(WriteFilter_Disable() || WriteFilter_Enable()) << "the system switches it";
 
-  const std::string committed = "volume/committed" + folder_.path().string() + "/";
   EXPECT_TRUE(WriteFilter_ReplaceFile("users.dat", "new"));
-  EXPECT_EQ(folder_.read(committed + "users.dat"), "new");
-
-  folder_.write("café.dat", "wide");
+  ASSERT_TRUE(plat::replace_file("café.dat", "wide"));
   EXPECT_TRUE(WriteFilter_CommitFileW(L"café.dat"));
-  EXPECT_EQ(folder_.read(committed + "café.dat"), "wide");
-
-  folder_.write("Media/.hidden", "a");
-  folder_.write("Media/deep/er/file", "b");
+  ASSERT_TRUE(plat::make_folder("Media/deep/er"));
+  for (const char* file : {"Media/.hidden", "Media/deep/er/file"}) ASSERT_TRUE(plat::replace_file(file, "a"));
   EXPECT_TRUE(WriteFilter_CommitFolder("Media"));
-  EXPECT_EQ(folder_.read(committed + "Media/.hidden") + folder_.read(committed + "Media/deep/er/file"), "ab");
   EXPECT_TRUE(WriteFilter_CommitFolder("missing"));
-
   EXPECT_FALSE(WriteFilter_CommitFile("missing.dat"));
   EXPECT_THAT(last_log_line(), MatchesRegex("writefilterlib: '.+/missing.dat' commit failed \\(-1\\)"));
 
-  EXPECT_TRUE(WriteFilter_Disable());
-  EXPECT_TRUE(WriteFilter_IsEnabled()) << "until the next start";
-  EXPECT_THAT(folder_.read("volume/state"), EndsWith(" 1 0\n"));
-  EXPECT_TRUE(WriteFilter_Enable());
-  EXPECT_THAT(folder_.read("volume/state"), EndsWith(" 1 1\n"));
+  ASSERT_TRUE(computer.StartAnew());
+  EXPECT_EQ(plat::read_file("users.dat"), "new");
+  EXPECT_EQ(plat::read_file("café.dat"), "wide");
+  EXPECT_TRUE(plat::file_exists("Media/.hidden") && plat::file_exists("Media/deep/er/file"));
 }

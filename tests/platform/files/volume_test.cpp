@@ -2,77 +2,75 @@
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <filesystem>
 
+#include "platform/files/files.h"
 #include "platform/settings.h"
-#include "support/host/temporary_folder.h"
+#include "support/host/protected_disk.h"
 
+namespace fs = std::filesystem;
 namespace volume = plat::volume;
 
-namespace {
-
-/// The state in one word, as "now/after restart".
-std::string state() {
-  volume::State state;
-  if (!volume::query(state)) return "unknown";
-  return std::string(state.active_now ? "on" : "off") + (state.active_after_restart ? "/on" : "/off");
-}
-
-/// What another start of the computer leaves of the state.
-void start_anew(const TemporaryFolder& folder) {
-  folder.write("volume/state", "another-start" + folder.read("volume/state").substr(36));
-}
-
-}  // namespace
-
 TEST(Volume, WithoutASettingNothingIsProtected) {
-  EXPECT_FALSE(volume::exists());
-  EXPECT_EQ(state(), "unknown");
+  EXPECT_FALSE(volume::exists() || volume::query().active_now);
   EXPECT_EQ(volume::commit("/no/such/file"), 0);
 }
 
-TEST(Volume, SwitchesAtTheNextStart) {
-  const TemporaryFolder folder;
-  const plat::SettingOverride setting("volume", (folder.path() / "volume").string());
-  EXPECT_TRUE(volume::exists());
-  EXPECT_EQ(state(), "unknown");
-  EXPECT_NE(volume::set_active_after_restart(true), 0);
+TEST(Volume, CommittedFilesOutlastTheNextStartAndOthersDoNot) {
+  ProtectedDisk computer;
+  if (!computer.IsThere()) GTEST_SKIP() << "no overlay can be mounted here";
+  const auto write = [](const char* name, const char* text) { ASSERT_TRUE(plat::replace_file(name, text)); };
+  const auto read = [](const char* name) { return plat::read_file(name).value_or("none"); };
+  EXPECT_TRUE(volume::query().active_now && volume::query().active_after_restart);
 
-  std::filesystem::create_directory("volume");
-  EXPECT_EQ(state(), "off/off");
-  EXPECT_EQ(volume::set_active_after_restart(true), 0);
-  EXPECT_EQ(state(), "off/on");
-  start_anew(folder);
-  EXPECT_EQ(state(), "on/on");
-  EXPECT_EQ(volume::set_active_after_restart(false), 0);
-  EXPECT_EQ(state(), "on/off");
-  start_anew(folder);
-  EXPECT_EQ(state(), "off/off");
+  ASSERT_TRUE(plat::make_folder("Data"));
+  write("Data/a.par", "old");
+  EXPECT_EQ(volume::commit("C:\\Data\\a.par"), 0);
+  write("Data/a.par", "new");
+  write("lost", "");
+  fs::create_symlink("Data", "link");
+  EXPECT_EQ(volume::commit("link/a.par"), 0);
+  EXPECT_EQ(volume::commit("missing"), ENOENT);
+  EXPECT_EQ(volume::commit("Z:/a.par"), ENOENT) << "there is no such drive";
+  ASSERT_TRUE(computer.StartAnew());
+  EXPECT_EQ(read("Data/a.par"), "new");
+  EXPECT_EQ(read("lost"), "none");
 
-  folder.write("volume/state", "torn");
-  EXPECT_EQ(state(), "unknown");
-  EXPECT_NE(volume::commit((folder.path() / "a.par").string()), 0);
+  plat::remove_file("Data/a.par");
+  ASSERT_TRUE(computer.StartAnew());
+  EXPECT_EQ(read("Data/a.par"), "new");
+  plat::remove_file("Data/a.par");
+  EXPECT_EQ(volume::commit("Data/a.par"), 0) << "its removal";
+  ASSERT_TRUE(computer.StartAnew());
+  EXPECT_EQ(read("Data/a.par"), "none");
 }
 
-TEST(Volume, KeepsCommittedFilesWhileActive) {
-  const TemporaryFolder folder;
-  const plat::SettingOverride setting("volume", (folder.path() / "volume").string());
-  const std::string copy = "volume/committed" + (folder.path() / "Data/a.par").string();
-  folder.write("Data/a.par", "1");
-  std::filesystem::create_directory("volume");
-  EXPECT_EQ(volume::commit("C:/Data/a.par"), 0);
-  EXPECT_FALSE(std::filesystem::exists(copy));
+TEST(Volume, FailsWhereTheDiskCannotBeWritten) {
+  ProtectedDisk computer;
+  if (!computer.IsThere()) GTEST_SKIP() << "no overlay can be mounted here";
+  ASSERT_TRUE(plat::replace_file("a.par", "1"));
+  for (const char* folder : {"/no/such/folder", "."}) {
+    const plat::SettingOverride elsewhere("volume", folder);
+    EXPECT_EQ(volume::commit("a.par"), ENODEV) << folder;
+  }
+  ASSERT_TRUE(plat::replace_file((computer.OnDisk() / "taken").string(), "a file"));
+  fs::remove("taken");
+  ASSERT_TRUE(plat::make_folder("taken") && plat::replace_file("taken/a.par", "1"));
+  EXPECT_EQ(volume::commit("taken/a.par"), EIO);
+  EXPECT_NE(volume::set_active_after_restart(false), 0);
 
-  ASSERT_EQ(volume::set_active_after_restart(true), 0);
-  start_anew(folder);
-  EXPECT_EQ(volume::commit("C:/Data/a.par"), 0);
-  EXPECT_EQ(folder.read(copy), "1");
-  folder.write("Data/a.par", "22");
-  EXPECT_EQ(volume::commit((folder.path() / "x/../Data/a.par").string()), 0);
-  EXPECT_EQ(folder.read(copy), "22");
+  const std::string outside = computer.OnDisk() / "a.par";
+  ASSERT_TRUE(plat::replace_file(outside, "1"));
+  EXPECT_EQ(volume::commit(outside), 0) << "it is on a disk already";
+}
 
-  std::filesystem::remove("Data/a.par");
-  EXPECT_EQ(volume::commit("C:\\Data\\a.par"), 2);
-  EXPECT_EQ(volume::commit("Z:/a.par"), 2) << "there is no such drive";
-  EXPECT_FALSE(std::filesystem::exists(copy));
+TEST(Volume, MayHoldTheWholeTree) {
+  ProtectedDisk computer;
+  if (!computer.IsThere()) GTEST_SKIP() << "no overlay can be mounted here";
+  ASSERT_TRUE(plat::replace_file("a.par", "1"));
+  const fs::path place = computer.OnDisk() / fs::current_path().relative_path();
+  fs::create_directories(place);
+  EXPECT_EQ(volume::commit("a.par"), 0);
+  EXPECT_EQ(plat::read_file((place / "a.par").string()), "1");
 }
