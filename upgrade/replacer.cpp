@@ -1,16 +1,18 @@
 #include "upgrade/replacer.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "corelib/io/paths.h"
 #include "platform/files/files.h"
+#include "platform/files/volume.h"
 #include "platform/text.h"
 
 namespace tw::upgradelib {
 
 namespace {
 
-/// One installed file on its way from the old content to the new.
+/// One installed file on its way from the old content to the new. An installed file stands at every moment.
 class Replacement {
  public:
   /// The file keeps the letter case that its name has on disk.
@@ -24,6 +26,14 @@ class Replacement {
     return plat::equal_ignoring_case(target_, other.target_);
   }
 
+  /// Whether a copy waits there, which an upgrade that was broken off has left.
+  [[nodiscard]] bool has_copy() const { return io::exists(copy()); }
+  /// That upgrade had replaced this file, and has kept the former one, if there was any.
+  void take_over() {
+    has_backup_ = io::exists(backup());
+    is_in_place_ = true;
+  }
+
   [[nodiscard]] bool copy_beside() const {
     if (!plat::make_folder(folder()) || !plat::copy_file(file_.new_file, copy())) return false;
     plat::copy_access(target_, copy());
@@ -31,27 +41,34 @@ class Replacement {
   }
 
   [[nodiscard]] bool put_in_place() {
-    io::remove(backup());
-    if (io::exists(target_)) {
-      has_backup_ = io::rename(target_, backup());
+    if (!is_in_place_ && io::exists(target_)) {
+      io::remove(backup());
+      has_backup_ = plat::name_twice(target_, backup());
       if (!has_backup_) return false;
     }
-    is_in_place_ = io::rename(copy(), target_);
-    return is_in_place_;
+    if (!io::rename(copy(), target_)) return false;
+    is_in_place_ = true;
+    return true;
   }
 
   /// Undoes as much as was done.
   [[nodiscard]] bool put_back() const {
     io::remove(copy());
-    if (has_backup_) return io::rename(backup(), target_);
-    return !is_in_place_ || io::remove(target_);
+    if (!has_backup_) return !is_in_place_ || io::remove(target_);
+    if (!io::rename(backup(), target_)) return false;
+    io::remove(backup());  // still there where both were names of one file
+    return true;
   }
 
   /// Makes the new names last through a power cut.
   void flush() const { plat::flush_names(folder()); }
+  /// On a write-protected disk, through the next start.
+  [[nodiscard]] bool commit() const {
+    return plat::volume::commit(target_) == 0 && (!has_backup_ || plat::volume::commit(backup()) == 0);
+  }
 
  private:
-  [[nodiscard]] std::string folder() const { return io::Path(target_).replace_filename("."); }
+  [[nodiscard]] std::string folder() const { return io::Path(target_).replace_filename(".").string(); }
   [[nodiscard]] std::string copy() const { return target_ + ".upgrading"; }
   [[nodiscard]] std::string backup() const { return target_ + ".old"; }
 
@@ -61,19 +78,37 @@ class Replacement {
   bool is_in_place_ = false;
 };
 
-/// Answers the file at which it stopped. `begun` gets all that may have to be put back.
-std::optional<std::string> replace(const std::vector<FileReplacement>& files,
-                                   std::vector<Replacement>& begun) {
+/// In the order in which they are replaced: the first file, which tells the version, comes last. So an
+/// upgrade that was broken off is due again.
+std::vector<Replacement> in_order(const std::vector<FileReplacement>& files) {
+  std::vector<Replacement> all;
   for (const FileReplacement& file : files) {
     const Replacement next(file);
-    if (next.is_nowhere()) return next.name();
     // A file that is listed twice would become its own ".old" copy.
-    if (std::ranges::any_of(begun, [&](const Replacement& other) { return next.has_same_target(other); }))
-      continue;
-    if (!begun.emplace_back(next).copy_beside()) return next.name();
+    if (std::ranges::none_of(all, [&](const Replacement& other) { return next.has_same_target(other); }))
+      all.push_back(next);
   }
-  for (Replacement& replacement : begun) {
-    if (!replacement.put_in_place()) return replacement.name();
+  std::ranges::reverse(all);
+  return all;
+}
+
+std::string failure_at(const Replacement& file) {
+  return "File '" + file.name() + "' could not be replaced.";
+}
+
+/// Answers what went wrong.
+std::optional<std::string> replace(std::vector<Replacement>& all) {
+  // The last copy is there only between the first and the last change of an installed file.
+  if (!all.empty() && all.back().has_copy()) {
+    for (Replacement& one : all) {
+      if (!one.has_copy()) one.take_over();
+    }
+  }
+  for (const Replacement& one : all) {
+    if (!one.copy_beside()) return failure_at(one);
+  }
+  for (Replacement& one : all) {
+    if (!one.put_in_place()) return failure_at(one);
   }
   return std::nullopt;
 }
@@ -81,15 +116,21 @@ std::optional<std::string> replace(const std::vector<FileReplacement>& files,
 }  // namespace
 
 std::optional<std::string> replace_all(const std::vector<FileReplacement>& files) {
-  std::vector<Replacement> begun;
-  std::optional<std::string> failure;
-  if (const auto stopped_at = replace(files, begun)) {
-    failure = "File '" + *stopped_at + "' could not be replaced.";
-    for (const Replacement& replacement : begun) {
-      if (!replacement.put_back()) *failure += " File '" + replacement.name() + "' could not be put back.";
+  std::vector<Replacement> all = in_order(files);
+  const auto nowhere = std::ranges::find_if(all, &Replacement::is_nowhere);
+  if (nowhere != all.end()) return failure_at(*nowhere);
+
+  std::optional<std::string> failure = replace(all);
+  if (failure) {
+    // The last first, whose copy tells of an upgrade that is not complete.
+    for (const Replacement& one : all | std::views::reverse) {
+      if (!one.put_back()) *failure += " File '" + one.name() + "' could not be put back.";
     }
   }
-  for (const Replacement& replacement : begun) replacement.flush();
+  for (const Replacement& one : all) one.flush();
+  for (const Replacement& one : all) {
+    if (!failure && !one.commit()) failure = "File '" + one.name() + "' is lost at the next start.";
+  }
   return failure;
 }
 

@@ -432,6 +432,14 @@ bool copy_file(std::string_view from, std::string_view to) {
   });
 }
 
+bool name_twice(std::string_view from, std::string_view to) {
+  if (is_taken(host_path(to))) return false;
+  if (::link(host_path(from).c_str(), host_path(to).c_str()) == 0) return true;
+  if (!copy_file(from, to)) return false;
+  copy_access(from, to);
+  return true;
+}
+
 void copy_access(std::string_view from, std::string_view to) {
   const auto model = status_of(host_path(from));
   const Descriptor file = open_for_reading(host_path(to));

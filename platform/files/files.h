@@ -85,6 +85,9 @@ using WritePiece = std::function<bool(std::string_view piece)>;
 
 /// Replaces `to` as replace_file() does. A new file takes the permissions of `from`.
 [[nodiscard]] bool copy_file(std::string_view from, std::string_view to);
+/// Gives a file a second name beside its first, which then lasts when the first one is given to another.
+/// Where the drive knows no such names it gets a copy. False when `to` is taken.
+[[nodiscard]] bool name_twice(std::string_view from, std::string_view to);
 /// Gives `to` the owner and permissions of `from`, as far as its drive and our rights allow.
 void copy_access(std::string_view from, std::string_view to);
 /// Replaces a present `to`. Between two disks a file is copied, a folder refused.

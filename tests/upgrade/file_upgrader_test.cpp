@@ -1,7 +1,10 @@
 #include <filesystem>
 #include <map>
 
+#include "platform/files/files.h"
 #include "support/host/full_disk.h"
+#include "support/host/kill_at_stop.h"
+#include "support/host/protected_disk.h"
 #include "upgrade_fixture.h"
 
 namespace {
@@ -65,10 +68,37 @@ TEST_F(FileUpgrade, TouchesNothingOnAFullDisk) {
 
 TEST_F(FileUpgrade, PutsBackWhatWasReplacedBeforeAFailure) {
   check_project();
-  c.write("Plc/crc.old/in the way", "");
+  fs::remove("Plc/app.old");
+  c.write("Plc/app.old/in the way", "");
   expect_refusal(tw_upgradelib_upgrade(),
-                 R"(PLC update failed. Error: File 'C:\Plc\crc' could not be replaced.)");
-  EXPECT_EQ(files_in("Plc"), (Files{{"app", "V 1.0"}, {"crc", "sum"}, {"crc.old/in the way", ""}}));
+                 R"(PLC update failed. Error: File 'C:\Plc\app' could not be replaced.)");
+  EXPECT_EQ(files_in("Plc"), (Files{{"app", "V 1.0"}, {"app.old/in the way", ""}, {"crc", "sum"}}));
+}
+
+TEST_F(FileUpgrade, LeavesAWorkingProjectWhereverAPowerCutBreaksItOff) {
+  check_project();
+  int broken_off = 0;
+  End end = End::killed;
+  for (int changes = 0; end == End::killed; ++changes) {
+    fs::remove_all("Plc");
+    for (const auto& [name, content] : before) c.write("Plc/" + name, content);
+    ASSERT_EQ(tw_upgradelib_check(), 0);
+    end = kill_before_renaming(changes, [] { return tw_upgradelib_upgrade() == 0; });
+    if (end == End::untraceable) GTEST_SKIP() << "child processes cannot be traced here";
+
+    const Files left = files_in("Plc");
+    ASSERT_TRUE(left.contains("app") && left.contains("crc")) << "killed before change " << changes;
+    if (left.at("app") == "V 1.1") {
+      ASSERT_EQ(left, after);
+      continue;
+    }
+    ++broken_off;
+    ASSERT_EQ(tw_upgradelib_check(), 0) << "it is due again";
+    ASSERT_EQ(tw_upgradelib_upgrade(), 0);
+    ASSERT_EQ(files_in("Plc"), after) << "with all former versions, killed before change " << changes;
+  }
+  told();
+  EXPECT_GT(broken_off, 10);
 }
 
 TEST_F(FileUpgrade, TheShellStaysAProgramUnderItsName) {
@@ -87,6 +117,17 @@ TEST_F(FileUpgrade, TheShellStaysAProgramUnderItsName) {
   EXPECT_EQ(files_in("TW-Shell"),
             (Files{{"tw-shell.exe", "InstallerVersion 2"}, {"tw-shell.exe.old", "InstallerVersion 1"}}));
   EXPECT_EQ(fs::status("TW-Shell/tw-shell.exe").permissions(), fs::perms::owner_all);
+}
+
+TEST_F(FileUpgrade, OutlastsTheNextStartOfAProtectedComputer) {
+  ProtectedDisk computer;
+  if (!computer.IsThere()) GTEST_SKIP() << "no overlay can be mounted here";
+  ASSERT_TRUE(plat::make_folder("Updates"));
+  ASSERT_TRUE(plat::replace_file("Updates/TW-Shell.exe", "InstallerVersion 2"));
+  EXPECT_EQ(init(Kind::SHELL) + tw_upgradelib_check() + tw_upgradelib_upgrade(), 0);
+  ASSERT_TRUE(computer.StartAnew());
+  EXPECT_EQ(plat::read_file("TW-Shell/TW-Shell.exe"), "InstallerVersion 2");
+  EXPECT_FALSE(plat::folder_exists("Updates"));
 }
 
 TEST_F(FileUpgrade, TheShellMustBeNewerAndTheProjectDifferent) {

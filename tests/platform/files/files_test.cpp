@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/ptrace.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -13,6 +12,7 @@
 
 #include "platform/settings.h"
 #include "support/host/full_disk.h"
+#include "support/host/kill_at_stop.h"
 #include "support/host/temporary_folder.h"
 
 namespace fs = std::filesystem;
@@ -48,34 +48,6 @@ class Files : public testing::Test {
   plat::SettingOverride drive_d_{"drive.D", (folder_.path() / "stick").string()};
   plat::SettingOverride drive_e_{"drive.E", ""};
 };
-
-enum class End { done, killed, untraceable };
-
-/// Runs `work` in a child process and kills it at its entry to or return from a system call, the one after
-/// `stops` others.
-template <class Work>
-End kill_at_stop(int stops, Work work) {
-  const pid_t child = fork();
-  if (child == 0) {
-    if (ptrace(PTRACE_TRACEME, 0, nullptr, nullptr) != 0) _exit(1);
-    raise(SIGSTOP);
-    _exit(work() ? 0 : 2);
-  }
-  int status = 0;
-  waitpid(child, &status, 0);
-  if (WIFEXITED(status)) return End::untraceable;
-  for (int stop = 0; stop <= stops; ++stop) {
-    ptrace(PTRACE_SYSCALL, child, nullptr, nullptr);
-    waitpid(child, &status, 0);
-    if (WIFEXITED(status)) {
-      EXPECT_EQ(WEXITSTATUS(status), 0);
-      return End::done;
-    }
-  }
-  kill(child, SIGKILL);
-  waitpid(child, &status, 0);
-  return End::killed;
-}
 
 }  // namespace
 
