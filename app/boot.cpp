@@ -21,6 +21,7 @@
 #include "model/records/printed_jobs.h"
 #include "model/words/machine_state.h"
 #include "model/words/shared_variables.h"
+#include "platform/network/socket.h"
 #include "platform/settings.h"
 #include "printing/job_control.h"
 #include "printing/network.h"
@@ -50,7 +51,8 @@ void NameSharedVariables() {
 
 void StartNetwork() {
   if (!NETW_Start()) {
-    fmt::print(stderr, "No web pages: port {} is not free\n", plat::host_port(webPort));
+    const int port = plat::host_port(webPort);
+    fmt::print(stderr, "No web pages: cannot open port {}: {}\n", port, plat::listen_obstacle(port));
   } else if (TWFdisplay::IsInMemory()) {
     fmt::print("No display: the panel is at http://localhost:{}/remote\n", WebServerPort());
     std::fflush(stdout);

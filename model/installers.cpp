@@ -10,8 +10,10 @@
 
 bool HandOverPackage(const std::string& path) {
   const std::string target = std::string(updatesFolder) + "fw_update.pkg";
-  if (plat::make_folder(updatesFolder) && plat::copy_file(path, target) && WriteFilter_CommitFile(target))
+  if (plat::make_folder(updatesFolder) && plat::copy_file(path, target) && WriteFilter_CommitFile(target)) {
+    TWFlogger::Printf(0, "Ending with 1, so that whoever started the program installs %s", target.c_str());
     return true;
+  }
   TWFlogger::Printf(0, "Cannot copy %s to %s", path.c_str(), target.c_str());
   return false;
 }

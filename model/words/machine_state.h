@@ -43,7 +43,7 @@ extern plat::Shared<std::uint8_t> PowerOffAllowed;
 extern plat::Shared<std::uint8_t> PowerOffRequest;
 
 // The switches of the command line. The application sets them before the machine and the panel start.
-extern plat::Shared<bool> SimulatorMode;      ///< "-simulator": the program runs without a machine
+extern plat::Shared<bool> SimulatorMode;      ///< "-simulator": simulated heads, a panel in a window
 extern plat::Shared<bool> ControlSimulation;  ///< "-no_ctrl": every command succeeds at once
 extern plat::Shared<bool> MotionOff;          ///< "-no_motion"
 extern plat::Shared<bool> HeadSimulation;     ///< "-no_heads"
@@ -58,5 +58,5 @@ enum DryerKind : int {
   dryerProgram = 6,  ///< run by a program of its own, which has its own web server
   dryerLinkPlc = 7,
 };
-/// The kind of this machine's dryer.
+/// The kind of this machine's dryer, by its only option that has kinds: "Options.EnableDryer".
 [[nodiscard]] int MODEL_GetOption();

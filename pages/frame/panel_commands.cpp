@@ -65,10 +65,10 @@ void SelectLanguage() {
 
 /// 0 when the account was added or the operator gave up, else the error to raise.
 int AskForAccount(TWFaccounts::List list, int level) {
-  const auto name = EfwPanelApi::AskText("Enter user name");
+  const auto name = EfwPanelApi::AskText("<Enter user name>");
   if (!name || name->empty()) return 0;
   if (TheApp->AccountExists(*name)) return errorNameTaken;
-  const auto password = EfwPanelApi::AskNewPassword("Enter password", "Confirm password");
+  const auto password = EfwPanelApi::AskNewPassword("<Enter password>", "<Confirm password>");
   return password ? TheApp->AddAccount(list, *name, *password, *password, level) : 0;
 }
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <cstring>
 #include <utility>
 
 #include "platform/settings.h"
@@ -259,6 +260,12 @@ Endpoint TcpSocket::peer() const {
 TcpListener::Failure TcpListener::listen(int port, int backlog) {
   const auto own = server_endpoint(port);
   return own ? listen(*own, backlog) : Failure::bind;
+}
+
+std::string listen_obstacle(int port) {
+  errno = 0;
+  if (TcpListener().listen(port, 1) == TcpListener::Failure::none) return {};
+  return errno != 0 ? std::strerror(errno) : "the setting \"listen\" is no address";
 }
 
 TcpListener::Failure TcpListener::listen(const Endpoint& own, int backlog) {

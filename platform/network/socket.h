@@ -118,6 +118,9 @@ class TcpListener : public Socket {
   [[nodiscard]] std::unique_ptr<TcpSocket> accept();
 };
 
+/// Why this computer would now refuse to open the port for a TcpListener; empty when it would not.
+[[nodiscard]] std::string listen_obstacle(int port);
+
 class UdpSocket : public Socket {
  public:
   /// As a TcpListener that is given a port (0: any), and with broadcast allowed.

@@ -51,7 +51,7 @@ void TWFpanel::Login(int mode, const char* password) {
 /// False when the operator closed the keyboard without a password.
 bool TWFpanel::LogIn(const char* password) {
   TWFparm entry("", password ? password : "", nullptr, 0);
-  if (!password && !ShowKeyboard("Enter password", entry, true)) return false;
+  if (!password && !ShowKeyboard("<Enter password>", entry, true)) return false;
 
   const TWFlogin login = Authenticate(entry.GetText());
   TheApp->login.set(login);

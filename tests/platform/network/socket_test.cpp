@@ -186,6 +186,7 @@ TEST(Socket, AListenersPortIsTakenWhileItListensAndFreeAfterwards) {
   plat::TcpListener second;
   EXPECT_EQ(second.listen(port.number(), 5), plat::TcpListener::Failure::bind);
   EXPECT_EQ(second.listen(65536, 5), plat::TcpListener::Failure::bind);
+  EXPECT_EQ(plat::listen_obstacle(port.number()), "Address already in use");
 
   connection.listener.close();
   connection.server->close();  // its end goes first, so that it is the one that keeps the port for a while
