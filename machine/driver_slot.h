@@ -19,6 +19,7 @@ struct MachineAxis {
   [[nodiscard]] bool IsMoving() const { return driver && driver->IsMoving(index); }
   [[nodiscard]] TWFaxisState State() const { return driver ? driver->GetAxisState(index) : axisIdle; }
 
+  /// Begins nothing for a thread whose mandate has ended.
   void Jog(bool on, int direction = keepValue, std::int32_t speed = keepValue, std::int32_t acc = keepValue,
            std::int32_t dec = keepValue) const;
   void RequestReset() const;

@@ -6,6 +6,7 @@
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/status.h"
+#include "machine/commands/stops.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "model/app_log.h"
@@ -45,7 +46,7 @@ std::optional<std::string_view> Job::Refusal() const {
   if (!MovesMachine()) return std::nullopt;
   const bool isUp = MachineState == MachineStateCode::ready || MachineState == MachineStateCode::maintenance;
   if (!isUp || Plotter.emergencyHalt != 0 || ErrorEvent().is_set()) return "<Machine not ready>";
-  if (!AxesAreReferenced()) return "<Initialization required>";
+  if (!AxesAreReferenced() || CTRL_NeedsHoming()) return "<Initialization required>";
   if (ThePlotter->ink.cleaningRunning != 0) return "<Heads cleaning in progress>";
   return std::nullopt;
 }
@@ -106,7 +107,7 @@ bool Job::WarmHeads() {
 
 bool Job::AwaitRemoteMode() {
   if (!watch_.Enter(JobStateCode::awaitingRemoteMode)) return false;
-  while (watch_.GoesOn() && !JobMotion::OwnsMachine()) RemoteModeEvent().wait(JobWatch::pollMs);
+  while (watch_.GoesOn() && !motion_.OwnsMachine()) RemoteModeEvent().wait(JobWatch::pollMs);
   return watch_.Enter(JobStateCode::printing);
 }
 

@@ -13,7 +13,9 @@
 /// One job, from state `starting` to its end. Job control's thread.
 class Job {
  public:
-  Job(const PrintOrder& order, SwatheFeed& feed) : order_(order), feed_(feed) {}
+  /// `mandate`: of whoever has ordered it.
+  Job(const PrintOrder& order, SwatheFeed& feed, const TWFmandate& mandate)
+      : order_(order), feed_(feed), mandate_(mandate) {}
 
   /// Leaves it to the caller to make JobState 0.
   void Run();
@@ -40,9 +42,10 @@ class Job {
 
   const PrintOrder& order_;
   SwatheFeed& feed_;
+  const TWFmandate mandate_;
   const JobPlan plan_ = PlanJob(order_);
   JobWatch watch_{MovesMachine()};
   JobAccount account_;
-  JobMotion motion_{plan_, watch_, account_};
+  JobMotion motion_{plan_, watch_, account_, mandate_};
   JobCare care_{watch_, motion_};
 };

@@ -69,10 +69,12 @@ void PulseAntiFoam() {
 }
 
 /// The blade does it while the job goes on.
-void CleanBlade() {
+void CleanBlade(const TWFmandate& mandate) {
+  const TWFmandate::Scope scope(mandate);
   const TWFdrvPtr washer = ThePlotter->WasherDrv.Get();
   if (!washer || !ModelIs(models::vxkFamily) || !Parm("Options.WasherMovingBlade").IsOn()) return;
-  washer->Move(WasherUnit::blade, moveAbsolute, 0, keepValue, keepValue, keepValue, keepValue);
+  TWFauto_Move(noWait, washer, WasherUnit::blade, moveAbsolute, 0, keepValue, keepValue, keepValue,
+               keepValue);
 }
 
 }  // namespace
@@ -97,14 +99,17 @@ bool JobCare::DoWhatIsDue(double printed) {
   if (!watch_.IsDry() && spitting_.HasPassed(SpittingMetres(), printed) && !Spit()) return false;
   if (antiFoam_.HasPassed(CurrentMedia.antiFoamFrequency, printed)) PulseAntiFoam();
   const bool isAskedFor = BladeCleaningRequest.exchange(false);
-  if (blade_.HasPassed(Plotter.washer.bladeCleaningFrequency, printed) || isAskedFor) CleanBlade();
+  if (blade_.HasPassed(Plotter.washer.bladeCleaningFrequency, printed) || isAskedFor)
+    CleanBlade(motion_.Mandate());
   return true;
 }
 
 bool JobCare::CleanHeads(int kind) {
-  if (!motion_.Proceed()) return false;
-  const LentSelection selection;
-  if (!watch_.Require(WIPING_CleanHeads(kind).has_value(), "<Heads cleaning failed>")) return false;
+  const auto clean = [kind] {
+    const LentSelection selection;
+    return WIPING_CleanHeads(kind).has_value();
+  };
+  if (!motion_.Make("<Heads cleaning failed>", clean)) return false;
   CTRL_SetOutput(OutputCode::xKeepPosition, 1);  // a cleaning ends by switching it off
   return true;
 }

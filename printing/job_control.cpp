@@ -35,7 +35,7 @@ class JobControl {
   std::shared_ptr<SwatheFeed> Accept(const PrintOrder& order) {
     const std::scoped_lock lock(mutex_);
     if (isStopped_ || !thread_.joinable() || task_) return nullptr;
-    task_ = {order, std::make_shared<SwatheFeed>()};
+    task_ = {order, std::make_shared<SwatheFeed>(), TWFmandate::Current()};
     TestPrintFlags = order.kind != PrintOrder::Kind::production;
     PrintedSwathes = JobSwathes = JobAmountReceived = JobAmountExpected = 0;
     CurrentJob.firstError.with([](JobError& error) { error = {}; });
@@ -48,11 +48,12 @@ class JobControl {
   struct Task {
     PrintOrder order;
     std::shared_ptr<SwatheFeed> feed;
+    TWFmandate mandate;
   };
 
   void Run() {
     while (const std::optional<Task> task = AwaitTask()) {
-      Job(task->order, *task->feed).Run();
+      Job(task->order, *task->feed, task->mandate).Run();
       task->feed->Close();
       Finish();
       task->feed->SignalEnd();

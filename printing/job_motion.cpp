@@ -23,6 +23,7 @@ namespace {
 
 constexpr int longestMoveSeconds = 120;
 constexpr int simulatedPassMs = 1000;
+constexpr std::string_view cannotMove = "<Cannot move carriage>", cannotFeed = "<Cannot feed the media>";
 
 void StopFeeding() {
   if (MediaIsFed()) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
@@ -84,7 +85,7 @@ bool JobMotion::MakeReady(int advancesBack) {
   direction_ = advancesBack > 0 ? feedingReverse : feedingForward;
   if (!PrepareMachine() || !Proceed()) return false;
   CTRL_StartExhauster();
-  if (!watch_.Require(CTRL_PrepareRollsForJob(), "<Rolls not ready>")) return false;
+  if (!PrepareRolls()) return false;
   PrepareRollsAndLamps();
   return advancesBack == 0 || StepBack(advancesBack);
 }
@@ -93,10 +94,17 @@ bool JobMotion::PrepareMachine() {
   StopFeeding();
   CTRL_SetOutput(OutputCode::yKeepPosition, 1);
   CTRL_SetOutput(OutputCode::xKeepPosition, 1);
-  if (!watch_.Require(CTRL_RestorePrintPosition(), "<Cannot reach the print position>") || !watch_.GoesOn())
+  const TWFmandate::Scope scope(mandate_.While(JobIsWanted));
+  if (!Require(CTRL_RestorePrintPosition(), "<Cannot reach the print position>") || !watch_.GoesOn())
     return false;
   // After a pause that has begun meanwhile, all of this is done again.
-  return !OwnsMachine() || watch_.Require(CTRL_PrepareFeed(direction_), "<Cannot feed the media>");
+  return !OwnsMachine() || Require(CTRL_PrepareFeed(direction_), cannotFeed);
+}
+
+/// After a pause that has begun meanwhile, the resumption does it.
+bool JobMotion::PrepareRolls() {
+  const TWFmandate::Scope scope(mandate_.While(JobIsWanted));
+  return Require(CTRL_PrepareRollsForJob(), "<Rolls not ready>");
 }
 
 void JobMotion::PrepareRollsAndLamps() {
@@ -113,8 +121,9 @@ void JobMotion::PrepareRollsAndLamps() {
 }
 
 bool JobMotion::StepBack(int advances) {
+  const auto step = [this] { return Feed(-YCounts(CompensatedAdvance(plan_.advance)), AdvanceSpeed()); };
   for (int done = 0; done < advances; ++done) {
-    if (!Proceed() || !Feed(-YCounts(CompensatedAdvance(plan_.advance)), AdvanceSpeed())) return false;
+    if (!Make(cannotFeed, step)) return false;
   }
   direction_ = feedingForward;
   return Proceed() && PrepareMachine();
@@ -123,7 +132,9 @@ bool JobMotion::StepBack(int advances) {
 /// Machine control pauses when a cover opens; a job can also be started or resumed with one open, and some
 /// drives tell a move that is halted as done.
 bool JobMotion::OwnsMachine() {
-  if (RemoteMode && (CTRL_IsCoverOpen() || MachineState == MachineStateCode::halt)) {
+  if (!mandate_.Holds()) mandate_ = CTRL_MandateOfRemoteMode();
+  const bool isHalted = !mandate_.Holds() || CTRL_IsCoverOpen() || MachineState == MachineStateCode::halt;
+  if (RemoteMode && isHalted) {
     TWFlogger::Printf(ControlLog(), "EnterLocalMode due to a halted machine");
     CTRL_EnterLocalMode();
   }
@@ -139,6 +150,21 @@ bool JobMotion::Proceed() {
     if (!PrepareMachine()) return false;
   }
   return false;
+}
+
+bool JobMotion::Make(std::string_view otherwise, const std::function<bool()>& move) {
+  while (Proceed()) {
+    const TWFmandate::Scope scope(mandate_);
+    if (move()) return true;
+    if (!Require(false, otherwise)) return false;
+  }
+  return false;
+}
+
+bool JobMotion::Require(bool hasSucceeded, std::string_view otherwise) {
+  if (hasSucceeded || TWFmandate::Current().Holds()) return watch_.Require(hasSucceeded, otherwise);
+  plat::sleep_ms(JobWatch::pollMs);  // an error that has come of it may be told after the failure
+  return watch_.GoesOn();
 }
 
 bool JobMotion::SitOutPause() {
@@ -169,17 +195,18 @@ void JobMotion::NoteLeavingItsPlace() {
 // Moves
 
 bool JobMotion::Pass() {
-  if (!Proceed()) return false;
-  const bool goesRight = CurrentJob.lastX == plan_.startX, usesBothLamps = CurrentMedia.uvLamps != 0;
-  SwitchLamps(goesRight || usesBothLamps, !goesRight || usesBothLamps);
-  const bool hasArrived =
-      goesRight ? Traverse(plan_.endX, plan_.forwardSpeed) : Traverse(plan_.startX, plan_.reverseSpeed);
-  SwitchLamps(false, false);
-  return hasArrived;
+  return Make(cannotMove, [this] {
+    const bool goesRight = CurrentJob.lastX == plan_.startX, usesBothLamps = CurrentMedia.uvLamps != 0;
+    SwitchLamps(goesRight || usesBothLamps, !goesRight || usesBothLamps);
+    const bool hasArrived =
+        goesRight ? Traverse(plan_.endX, plan_.forwardSpeed) : Traverse(plan_.startX, plan_.reverseSpeed);
+    SwitchLamps(false, false);
+    return hasArrived;
+  });
 }
 
 bool JobMotion::Return() {
-  return Proceed() && Traverse(plan_.startX, plan_.reverseSpeed);
+  return Make(cannotMove, [this] { return Traverse(plan_.startX, plan_.reverseSpeed); });
 }
 
 bool JobMotion::Traverse(std::int32_t x, std::int32_t speed) {
@@ -188,7 +215,7 @@ bool JobMotion::Traverse(std::int32_t x, std::int32_t speed) {
   if (ControlSimulation) CTRL_Delay(simulatedPassMs);
   const bool hasArrived = CTRL_ExecuteWithin(
       longestMoveSeconds, CMD_X_POSITION, {x, moveAbsolute, speed, ramps.xAcceleration, ramps.xDeceleration});
-  if (!watch_.Require(hasArrived, "<Cannot move carriage>")) return false;
+  if (!hasArrived) return false;
   CurrentJob.lastX = x;
   movedFor_ += plat::ticks_ms() - start;
   account_.CountTravel(plan_.passLength);
@@ -196,9 +223,9 @@ bool JobMotion::Traverse(std::int32_t x, std::int32_t speed) {
 }
 
 bool JobMotion::JogCarriage(std::int32_t x) {
-  return Proceed() && watch_.Require(CTRL_ExecuteWithin(longestMoveSeconds, CMD_X_POSITION,
-                                                        {x, moveAbsolute, XJogSpeed()}),
-                                     "<Cannot move carriage>");
+  return Make(cannotMove, [x] {
+    return CTRL_ExecuteWithin(longestMoveSeconds, CMD_X_POSITION, {x, moveAbsolute, XJogSpeed()});
+  });
 }
 
 std::optional<double> JobMotion::Advance() {
@@ -209,18 +236,19 @@ std::optional<double> JobMotion::Advance() {
     return 0;
   }
   const double advance = CompensatedAdvance(plan_.advance);
-  UpdateExternalRolls(WithinAdvanceSpeed(MediaSpeed(advance, static_cast<double>(movedFor_) / 1000)));
-
-  const std::int64_t start = plat::ticks_ms();
-  if (!Feed(YCounts(advance), AdvanceSpeed())) return std::nullopt;
-  movedFor_ = plat::ticks_ms() - start;
-  return advance;
+  const double speed = WithinAdvanceSpeed(MediaSpeed(advance, static_cast<double>(movedFor_) / 1000));
+  const bool hasFed = Make(cannotFeed, [&] {
+    UpdateExternalRolls(speed);
+    const std::int64_t start = plat::ticks_ms();
+    const bool hasArrived = Feed(YCounts(advance), AdvanceSpeed());
+    movedFor_ = plat::ticks_ms() - start;
+    return hasArrived;
+  });
+  return hasFed ? std::optional(advance) : std::nullopt;
 }
 
 bool JobMotion::Feed(std::int32_t counts, std::int32_t speed) {
-  return counts == 0 ||
-         watch_.Require(CTRL_ExecuteWithin(longestMoveSeconds, CMD_Y_POSITION, {counts, moveRelative, speed}),
-                        "<Cannot feed the media>");
+  return counts == 0 || CTRL_ExecuteWithin(longestMoveSeconds, CMD_Y_POSITION, {counts, moveRelative, speed});
 }
 
 // The end
@@ -234,13 +262,15 @@ bool JobMotion::RunOut() {
   const std::int32_t piece = YCounts(250);
   const int percent = Parm("Motion.Belt.SlowSpeed").GetInt();
   std::int32_t left = MediaStays() ? 0 : YCounts(Parm("Settings.EndOfPrintFeeding").GetDouble());
-  while (left > 0 && Proceed()) {
+  const auto feedPiece = [&] {
     UpdateExternalRolls(ThePlotter->belt.maxMediaSpeed * percent / 100);
     CurrentJob.slowFeed = true;
     const bool hasFed = Feed(std::min(left, piece), YSpeed(percent));
     CurrentJob.slowFeed = false;
-    if (!hasFed) return false;
-    left -= piece;
+    return hasFed;
+  };
+  for (; left > 0; left -= piece) {
+    if (!Make(cannotFeed, feedPiece)) return false;
   }
   return Proceed();
 }
@@ -248,6 +278,7 @@ bool JobMotion::RunOut() {
 void JobMotion::Park() {
   // In a pause the operator may have begun something.
   while (ThePlotter->ink.cleaningRunning != 0) plat::sleep_ms(JobWatch::pollMs);
+  const TWFmandate::Scope scope{TWFmandate()};  // its own, from before it looks for what forbids it
   watch_.GoesOn();
   const bool hasFold = FoldDetectedLatch || CTRL_GetStatus(StatusCode::foldDetected) != 0;
   if (watch_.Reason() >= JobWatch::Stop::error || hasFold || CTRL_IsCoverOpen() ||
@@ -255,7 +286,7 @@ void JobMotion::Park() {
     return;
   }
   const bool isParked = CTRL_ParkCarriage();
-  watch_.Require(isParked || CTRL_IsCoverOpen(), "<Cannot close capping>");
+  (void)Require(isParked || CTRL_IsCoverOpen(), "<Cannot close capping>");
 }
 
 void JobMotion::SwitchOff() {

@@ -1,28 +1,38 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
+#include <string_view>
 
+#include "frameworklib/core/mandate.h"
 #include "model/words/shared_variables.h"
 #include "printing/job_account.h"
 #include "printing/job_plan.h"
 #include "printing/job_watch.h"
 
-/// Moves the machine for a job, and sits out its pauses: no move begins in local mode. An operation is false
-/// when the job is to end; the watch knows why. Job control's thread.
+/// Moves the machine for a job, and sits out its pauses: no move begins in local mode, nor after a stop. An
+/// operation is false when the job is to end; the watch knows why. Job control's thread.
 class JobMotion {
  public:
-  JobMotion(const JobPlan& plan, JobWatch& watch, JobAccount& account)
-      : plan_(plan), watch_(watch), account_(account) {}
+  /// `mandate`: of the job's start.
+  JobMotion(const JobPlan& plan, JobWatch& watch, JobAccount& account, const TWFmandate& mandate)
+      : plan_(plan), watch_(watch), account_(account), mandate_(mandate) {}
 
-  /// The machine is in remote mode. One that is halted is taken out of it first.
-  [[nodiscard]] static bool OwnsMachine();
+  /// The machine is in remote mode. One that is halted, or was since the job's last resumption, is taken out
+  /// of it first.
+  [[nodiscard]] bool OwnsMachine();
+  /// Of the job's start, after a pause that of its resumption.
+  [[nodiscard]] const TWFmandate& Mandate() const { return mandate_; }
 
   /// Uncaps, goes to the start of the first pass, and prepares all that carries the media. That is first
   /// taken back by `advancesBack`.
   [[nodiscard]] bool MakeReady(int advancesBack);
   /// Returns at once in remote mode, else when the job was resumed and the machine is ready again.
   [[nodiscard]] bool Proceed();
+  /// Proceeds and makes the move. One that a cover has cut short is made again after the pause; `otherwise`
+  /// tells why the job ends with one that has failed.
+  [[nodiscard]] bool Make(std::string_view otherwise, const std::function<bool()>& move);
 
   /// To the other end, with the UV lamps on.
   [[nodiscard]] bool Pass();
@@ -44,9 +54,12 @@ class JobMotion {
   void SwitchOff();
 
  private:
+  /// As JobWatch::Require, within the scope of what was tried. After a cover the job goes on: to its pause.
+  [[nodiscard]] bool Require(bool hasSucceeded, std::string_view otherwise);
   [[nodiscard]] bool SitOutPause();
   [[nodiscard]] bool PrepareMachine();
   [[nodiscard]] bool StepBack(int advances);
+  [[nodiscard]] bool PrepareRolls();
   void PrepareRollsAndLamps();
   void NoteLeavingItsPlace();
 
@@ -56,6 +69,7 @@ class JobMotion {
   const JobPlan& plan_;
   JobWatch& watch_;
   JobAccount& account_;
+  TWFmandate mandate_;
   FeedDirection direction_ = feedingForward;  ///< for which washer and pressure roll are placed
   std::int64_t movedFor_ = 0;                 ///< ms, since the last advance began
 };

@@ -4,16 +4,13 @@
 
 #include "frameworklib/core/app.h"
 #include "machine/commands/events.h"
+#include "machine/commands/stops.h"
 #include "model/words/head_state.h"
 #include "model/words/machine_state.h"
 #include "model/words/plotter_words.h"
 #include "platform/clock.h"
 
 namespace {
-
-bool IsEmergency() {
-  return Plotter.emergencyHalt != 0 || MachineState == MachineStateCode::emergency;
-}
 
 /// Also one whose box was closed at once.
 bool HasError() {
@@ -30,7 +27,14 @@ bool MachineIsUp() {
 }  // namespace
 
 JobWatch::JobWatch(bool movesMachine)
-    : movesMachine_(movesMachine), isDry_(HeadsInitState == HeadsStateCode::simulation) {}
+    : movesMachine_(movesMachine),
+      isDry_(HeadsInitState == HeadsStateCode::simulation),
+      emergencies_(CTRL_EmergencyCount()) {}
+
+bool JobWatch::HadEmergency() const {
+  return Plotter.emergencyHalt != 0 || MachineState == MachineStateCode::emergency ||
+         CTRL_EmergencyCount() != emergencies_;
+}
 
 bool JobWatch::GoesOn() {
   // The drives may complain of an emergency stop before its input has been read.
@@ -38,7 +42,7 @@ bool JobWatch::GoesOn() {
     plat::sleep_ms(pollMs);
     Note(Stop::error);
   }
-  if (IsEmergency()) Note(Stop::emergency);
+  if (HadEmergency()) Note(Stop::emergency);
   if (JobState == JobStateCode::aborting) Note(Stop::abort);
   if (movesMachine_ && !MachineIsUp()) Fail("<Machine not ready>");
   if (reason_ == Stop::none && !isDry_ && !HeadsAreReady()) Fail("<Heads not ready>");

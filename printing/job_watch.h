@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 
 #include "model/words/job_state.h"
@@ -34,7 +35,11 @@ class JobWatch {
   void Note(Stop reason);
   void Fail(std::string_view text);
 
+  /// Also one that was over before anybody looked.
+  [[nodiscard]] bool HadEmergency() const;
+
   const bool movesMachine_, isDry_;
+  const std::uint32_t emergencies_;  ///< before the job
   JobStateCode state_ = JobStateCode::starting;
   Stop reason_ = Stop::none;
 };

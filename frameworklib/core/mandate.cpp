@@ -12,18 +12,32 @@ thread_local const TWFmandate::Scope* innermost = nullptr;
 TWFmandate::TWFmandate() : stops_(stops) {}
 
 bool TWFmandate::Holds() const {
-  return stops_ == stops;
+  return stops_ == stops && !IsWithdrawn();
+}
+
+TWFmandate TWFmandate::While(bool (*goesOn)()) const {
+  TWFmandate mandate = *this;
+  mandate.goesOn_ = goesOn;
+  return mandate;
 }
 
 TWFmandate TWFmandate::Current() {
-  return innermost != nullptr ? TWFmandate(innermost->stops_) : TWFmandate();
+  if (innermost == nullptr) return {};
+  const Scope* scope = innermost;
+  while (!scope->isEnded_ && scope->isInherited_) scope = scope->outer_;
+  return scope->isEnded_ ? innermost->mandate_.While([] { return false; }) : innermost->mandate_;
 }
 
 void TWFmandate::EndAll() {
   stops.fetch_add(1);
 }
 
-TWFmandate::Scope::Scope(const TWFmandate& mandate) : outer_(innermost), stops_(mandate.stops_) {
+TWFmandate::Scope::Scope(const TWFmandate& mandate)
+    : outer_(innermost), isInherited_(false), mandate_(mandate) {
+  innermost = this;
+}
+
+TWFmandate::Scope::Scope() : outer_(innermost), isInherited_(outer_ != nullptr), mandate_(Current()) {
   innermost = this;
 }
 

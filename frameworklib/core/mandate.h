@@ -19,28 +19,41 @@ class TWFmandate {
   TWFmandate();
   [[nodiscard]] bool Holds() const;
 
+  /// The same, for work that can be called off: it is withdrawn as soon as `goesOn` answers false, and then
+  /// the motion that runs is given up as well. `goesOn` is asked often, and by any thread.
+  [[nodiscard]] TWFmandate While(bool (*goesOn)()) const;
+  [[nodiscard]] bool CanBeWithdrawn() const { return goesOn_ != nullptr; }
+  [[nodiscard]] bool IsWithdrawn() const { return goesOn_ != nullptr && !goesOn_(); }
+
   /// That of the innermost Scope of the calling thread. Outside of all, that of this moment.
   [[nodiscard]] static TWFmandate Current();
 
-  /// What the thread asks for while this lives has the given mandate.
-  class Scope {
-   public:
-    explicit Scope(const TWFmandate& mandate);
-    ~Scope();
-    Scope(const Scope&) = delete;
-    Scope& operator=(const Scope&) = delete;
-
-   private:
-    friend class TWFmandate;
-    const Scope* outer_;
-    std::uint32_t stops_;
-  };
+  class Scope;
 
   /// A stop: all that were taken so far end.
   static void EndAll();
 
  private:
-  explicit TWFmandate(std::uint32_t stops) : stops_(stops) {}
-
   std::uint32_t stops_;  ///< how many there had been
+  bool (*goesOn_)() = nullptr;
+};
+
+/// What the thread asks for while this lives has the given mandate.
+class TWFmandate::Scope {
+ public:
+  explicit Scope(const TWFmandate& mandate);
+  /// For a sequence of motions: that of the scope around it, if there is one.
+  Scope();
+  ~Scope();
+  Scope(const Scope&) = delete;
+  Scope& operator=(const Scope&) = delete;
+  /// Withdraws the mandate of this scope alone: whoever gave the command has taken it back. Its own thread.
+  void End() { isEnded_ = true; }
+
+ private:
+  friend class TWFmandate;
+  const Scope* const outer_;
+  const bool isInherited_;  ///< ends with that of `outer_`
+  bool isEnded_ = false;
+  const TWFmandate mandate_;
 };

@@ -6,9 +6,12 @@
 #include <iterator>
 #include <thread>
 
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/events.h"
+#include "machine/commands/status.h"
+#include "machine/commands/stops.h"
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
@@ -148,12 +151,62 @@ struct Completion {
          (code == CMD_Z_JOG && Jogs(ThePlotter->ZAxis.Axis())) || (code == CMD_WIPER_JOG && WiperJogs());
 }
 
+/// What ends a motion, or clears the way for one, needs no mandate.
+[[nodiscard]] bool IsEnd(int code, const CommandArguments& arguments) {
+  switch (code) {
+    case CMD_MEDIA_FEED:
+    case CMD_X_JOG:
+    case CMD_Z_JOG:
+    case CMD_WIPER_JOG:
+    case CMD_WASHER:
+    case CMD_UW_SETOPMODE:
+      return arguments[0] == 0;
+    default:
+      return false;
+  }
+}
+
+/// An error may have come while the heads were at the wiper.
+[[nodiscard]] bool LiftsHeadsAfterError(int code, const CommandArguments& arguments) {
+  const std::int32_t height = arguments[0];
+  return code == CMD_Z_POSITION && (height > Plotter.ZEncoderPosition || (height == 0 && WiperLost != 0)) &&
+         ErrorEvent().is_set() && CTRL_MayLiftHeads();
+}
+
+/// What a command moves, and waits for, has its caller's mandate. One that needs none has its own, so that a
+/// stop does not cut it short.
+class CommandScope {
+ public:
+  CommandScope(int code, const CommandArguments& arguments)
+      : needsNone_(IsEnd(code, arguments) || LiftsHeadsAfterError(code, arguments)) {
+    needsNone_ ? scope_.emplace(TWFmandate()) : scope_.emplace();
+  }
+  [[nodiscard]] bool NeedsNoMandate() const { return needsNone_; }
+
+ private:
+  const bool needsNone_;
+  std::optional<TWFmandate::Scope> scope_;
+};
+
+/// After an emergency the belt and its rolls move for a feed, and all else for a homing.
+[[nodiscard]] bool AwaitsHoming(int code) {
+  const bool isFeed = code == CMD_MEDIA_FEED || code == CMD_UW_SETOPMODE ||
+                      ClaimantOf(CMD_MEDIA_FEED) == std::this_thread::get_id();
+  return !isFeed && CTRL_NeedsHoming() && !HomingPermit::IsHeldByThisThread();
+}
+
 /// None when the command is rejected.
 [[nodiscard]] std::optional<Result> Perform(int code, const CommandArguments& arguments) {
   const Claim claim(code);
   const Completion completion = CompletionOf(code);
   if (completion.event == nullptr || !((claim && completion.event->is_set()) || EndsJog(code, arguments))) {
     TWFlogger::Printf(ControlLog(), "Rejecting %s already in progress!", CommandName(code));
+    return std::nullopt;
+  }
+  const CommandScope scope(code, arguments);
+  if (!scope.NeedsNoMandate() && (!TWFmandate::Current().Holds() || AwaitsHoming(code))) {
+    TWFlogger::Printf(ControlLog(), "Refusing %s after a stop", CommandName(code));
+    results[code] = Result::failed;
     return std::nullopt;
   }
   TWFlogger::Printf(ControlLog(), "Executing %s", CommandName(code));
@@ -228,6 +281,7 @@ bool CTRL_Execute(int command, const CommandArguments& arguments) {
   const int code = command & commandCodeMask;
   if (!IsCommand(code)) return false;
 
+  const CommandScope scope(code, arguments);
   const bool waits = (command & commandWait) != 0 || AlwaysWaits(code);
   const bool freesRolls = code == CMD_UW_SETOPMODE && arguments[0] == rollsManual;
   // Nobody gives them back twice, so a change that is still under way must not reject it.

@@ -7,6 +7,7 @@
 #include "machine/commands/background/chores.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/startup.h"
 #include "machine/commands/status.h"
 #include "machine/log_channels.h"
@@ -31,6 +32,8 @@ constexpr unsigned allInks = (1U << inkChannelLimit) - 1;
 
 /// How often the job and its resumptions have asked for the rolls' automatic mode, and not given it back.
 plat::Guarded<int> rollClaimsOfJob;
+
+plat::Guarded<TWFmandate> mandateOfRemoteMode;
 
 /// Output `yKeepPosition` without its wait.
 void PowerBeltDown() {
@@ -94,6 +97,7 @@ void ReactTo(const TWFerrorEvent& error) {
 // Remote mode
 
 bool CTRL_MoveToHeadGap() {
+  const TWFmandate::Scope scope;
   const double gap = Parm("HeadGap").GetDouble();
   const auto moveTo = [](double mm) { return CTRL_Execute(CMD_Z_POSITION | commandWait, AboveBelt(mm)); };
   // That model always takes its height from above.
@@ -102,6 +106,8 @@ bool CTRL_MoveToHeadGap() {
 
 bool CTRL_RestorePrintPosition() {
   if (!JobIsPrinting() || !CurrentJob.restorePosition) return true;
+  const TWFmandate::Scope scope;
+  if (!CTRL_ClearWiper()) return false;
   const bool isUncapped =
       ModelIs(models::withLegacyCapping) ? CTRL_SetCapping(cappingOpen) : CTRL_MoveToHeadGap();
   const auto moveTo = [](std::int32_t x, std::int32_t speed) {
@@ -124,6 +130,7 @@ void CTRL_StartExhauster() {
 bool CTRL_PrepareRollsForJob() {
   constexpr double smallestRoll = 70;  // mm; less is an estimate that was never made
   if (!JobRuns()) return true;
+  const TWFmandate::Scope scope;
   if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
   CTRL_SetOutput(OutputCode::printingOn, 1);
   rollClaimsOfJob.with([](int& claims) { ++claims; });
@@ -145,6 +152,9 @@ void CTRL_EndRollsOfJob() {
 
 void CTRL_EnterRemoteMode() {
   TWFlogger::Printf(ControlLog(), "CTRL_EnterRemoteMode");
+  const TWFmandate mandate = TWFmandate::Current();
+  // An abort calls the preparation off.
+  const TWFmandate::Scope scope(mandate.While(JobIsWanted));
   CTRL_RestorePrintPosition();
   CTRL_StartExhauster();
   if (JobRuns()) CompleteLastAdvance();
@@ -152,8 +162,13 @@ void CTRL_EnterRemoteMode() {
   ThePlotter->media.ended = 0;
   FoldDetectedLatch = false;
   CTRL_PrepareRollsForJob();
+  mandateOfRemoteMode.set(mandate);
   RemoteMode = true;
   RemoteModeEvent().set();
+}
+
+TWFmandate CTRL_MandateOfRemoteMode() {
+  return mandateOfRemoteMode.get();
 }
 
 bool CTRL_IsRemoteMode() {
@@ -184,6 +199,7 @@ void CTRL_EnterLocalMode(LocalModeEntry entry) {
 // Errors
 
 void CTRL_HandleError(const TWFerrorEvent* error) {
+  TWFmandate::EndAll();
   if (error != nullptr) {
     ReactTo(*error);
   } else {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "frameworklib/core/errors.h"
+#include "frameworklib/core/mandate.h"
 
 // Who owns the machine: the jobs in remote mode, the operator in local mode. And what an error does to it.
 // Any thread; but for entering remote mode also the cycle, where nothing waits.
@@ -11,6 +12,8 @@ struct LocalModeEntry {
 };
 
 void CTRL_EnterRemoteMode();
+/// Of whoever entered remote mode last. A job that was paused goes on with it.
+[[nodiscard]] TWFmandate CTRL_MandateOfRemoteMode();
 void CTRL_EnterLocalMode(LocalModeEntry entry = {});
 [[nodiscard]] bool CTRL_IsRemoteMode();
 
@@ -28,8 +31,9 @@ void CTRL_EndRollsOfJob();
 /// Moves the carriage to the media profile's gap above the belt.
 bool CTRL_MoveToHeadGap();
 
-/// Notes it for the job, takes the inks concerned out of service, powers the drives down and sets ErrorEvent.
-/// It waits for nothing, but for the media to stop in an emergency, which is null.
+/// Ends all mandates to move, notes it for the job, takes the inks concerned out of service, powers the
+/// drives down and sets ErrorEvent. It waits for nothing, but for the media to stop in an emergency, which is
+/// null.
 void CTRL_HandleError(const TWFerrorEvent* error);
 void CTRL_ResetErrorEvent();
 void CTRL_StopJogs();

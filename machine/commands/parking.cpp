@@ -1,5 +1,6 @@
 #include "machine/commands/parking.h"
 
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
@@ -8,20 +9,25 @@
 
 namespace {
 
-/// A cleaning that was cut short has left it between the heads and the capping.
-bool ClearWiper() {
-  if (ModelIs(models::withLegacyCapping) || CTRL_GetStatus(StatusCode::pathFreeOfWiper) != 0) return true;
-  return ModelIs(models::withWiperDriver) ? CTRL_Execute(CMD_WIPER_HOME | commandWait)
-                                          : CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
+/// Opening it once more would lower the heads from their gap to the travel height, and into thick media.
+bool LeaveCapping() {
+  return CTRL_GetStatus(StatusCode::cappingOpen) != 0 || CTRL_SetCapping(cappingOpen);
 }
 
 }  // namespace
 
+bool CTRL_ClearWiper() {
+  if (ModelIs(models::withLegacyCapping) || CTRL_GetStatus(StatusCode::pathFreeOfWiper) != 0) return true;
+  const TWFmandate::Scope scope;
+  if (!LeaveCapping()) return false;
+  return ModelIs(models::withWiperDriver) ? CTRL_Execute(CMD_WIPER_HOME | commandWait)
+                                          : CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
+}
+
 bool CTRL_ParkCarriage() {
   if (CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0) return true;
-  // Opening it once more would lower the heads from their gap to the travel height, and into thick media.
-  const bool isOpen = CTRL_GetStatus(StatusCode::cappingOpen) != 0;
-  const bool hasMoved = (isOpen || CTRL_SetCapping(cappingOpen)) && ClearWiper() &&
+  const TWFmandate::Scope scope;
+  const bool hasMoved = LeaveCapping() && CTRL_ClearWiper() &&
                         CTRL_Execute(CMD_X_POSITION | commandWait,
                                      Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
   // Under a safety controller a move that a cover halts has not failed.

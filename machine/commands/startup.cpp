@@ -2,11 +2,13 @@
 
 #include <mutex>
 
+#include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "heads/heads.h"
 #include "machine/commands/start/homing.h"
 #include "machine/commands/start/start_stop.h"
 #include "machine/commands/status.h"
+#include "machine/commands/stops.h"
 #include "machine/error_texts.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
@@ -18,7 +20,8 @@ namespace {
 constexpr unsigned lastKind = 7;
 constexpr int restartPause = 3000;  ///< ms
 
-/// Work on a thread of its own, of which one runs at a time and which can be called off.
+/// Work on a thread of its own, of which one runs at a time and which can be called off. It has its caller's
+/// mandate.
 class Background {
  public:
   /// False, and nothing happens, while it runs. `prepare` is the caller's share of the work.
@@ -28,7 +31,8 @@ class Background {
     if (thread_.joinable()) thread_.join();
     cancel.reset();
     prepare();
-    thread_ = plat::Thread(name, plat::Priority::normal, [this, work] {
+    thread_ = plat::Thread(name, plat::Priority::normal, [this, work, mandate = TWFmandate::Current()] {
+      const TWFmandate::Scope scope(mandate);
       work();
       runs_ = false;
     });
@@ -154,5 +158,7 @@ void CTRL_HomingThread() {
 }
 
 bool CTRL_HomeMachine() {
-  return HomeAllAxes(homing.cancel);
+  const TWFmandate::Scope scope;
+  const HomingPermit permit;
+  return HomeAllAxes(homing.cancel) && permit.Complete();
 }

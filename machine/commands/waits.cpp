@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
@@ -13,24 +14,30 @@ bool CycleRuns() {
 }
 
 std::optional<std::size_t> WaitForAny(std::initializer_list<plat::Waitable*> items, int ms) {
-  if (!UI_IsGuiThread()) return plat::wait_any(items, ms);
+  const bool isGuiThread = UI_IsGuiThread();
+  if (!isGuiThread && !TWFmandate::Current().CanBeWithdrawn()) return plat::wait_any(items, ms);
 
-  constexpr int sliceMs = 2;
+  constexpr int guiSliceMs = 2, sliceMs = 20;
   const std::int64_t end = plat::ticks_ms() + ms;
   while (true) {
-    if (const auto ready = plat::wait_any(items, 0)) return ready;
-    if (ms >= 0 && plat::ticks_ms() >= end) return std::nullopt;
-    UI_Sleep(sliceMs);
+    if (const auto ready = plat::wait_any(items, isGuiThread ? 0 : sliceMs)) return ready;
+    if ((ms >= 0 && plat::ticks_ms() >= end) || TWFmandate::Current().IsWithdrawn()) return std::nullopt;
+    if (isGuiThread) UI_Sleep(guiSliceMs);
   }
 }
 
 bool PollUntil(const std::function<bool()>& holds, int stepMs, int limitMs) {
   const std::int64_t end = plat::ticks_ms() + limitMs;
   while (!holds()) {
-    if (plat::ticks_ms() >= end) return false;
+    if (plat::ticks_ms() >= end || !TWFmandate::Current().Holds()) return false;
     if (WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, stepMs)) return false;
   }
   return true;
+}
+
+void ExchangeLock::lock() {
+  const TWFmandate::Scope scope{TWFmandate()};  // a wait that is called off would not have the lock
+  (void)WaitForAny({&isFree_});
 }
 
 void CTRL_Delay(int milliseconds) {

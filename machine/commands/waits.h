@@ -13,18 +13,18 @@
 /// Else nothing that is asked of a driver or a task is done.
 [[nodiscard]] bool CycleRuns();
 
-/// As plat::wait_any.
+/// As plat::wait_any. Also none as soon as the thread's mandate is withdrawn.
 [[nodiscard]] std::optional<std::size_t> WaitForAny(std::initializer_list<plat::Waitable*> items,
                                                     int ms = plat::forever);
 
-/// Asks `holds` every `stepMs` until it does. False when an error is pending, the cycle has stopped or
-/// `limitMs` have passed.
+/// Asks `holds` every `stepMs` until it does. False when an error is pending, the thread's mandate has ended,
+/// the cycle has stopped or `limitMs` have passed.
 [[nodiscard]] bool PollUntil(const std::function<bool()>& holds, int stepMs, int limitMs);
 
 /// A lock that is held for as long as a unit takes to answer. For std::scoped_lock; not recursive.
 class ExchangeLock {
  public:
-  void lock() { (void)WaitForAny({&isFree_}); }
+  void lock();
   void unlock() { isFree_.set(); }
 
  private:

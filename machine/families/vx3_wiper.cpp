@@ -7,6 +7,13 @@
 void VX3_WiperCycleTask::Run() {
   constexpr int longestDepartureMs = 2000, longestTurnMs = 10000, afterMoveMs = 100, afterJogMs = 250;
   const bool isHome = Plotter.wiper.home;
+  // Its relay stays on when the power is cut, and the wiper would go on when that comes back.
+  if (Plotter.wiper.jog == 0) mandate_ = TWFmandate();
+  if (!mandate_.Holds()) {
+    Plotter.wiper.jog = 0;
+    if (!state_.Is(State::idle)) EndMove();
+    mandate_ = TWFmandate();
+  }
   switch (state_.Get()) {
     case State::idle:
       return AwaitRequest();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/timed_state.h"
+#include "frameworklib/core/mandate.h"
 #include "machine/unit_task.h"
 #include "machine/units/edge.h"
 
@@ -18,4 +19,5 @@ class VX3_WiperCycleTask final : public UnitTask {
 
   TimedState<State> state_{"Wiper cycle", "IDLE,WAIT HOME OUT,WAIT HOME IN,MOVE END,JOG END"};
   Edge manualJog_;
+  TWFmandate mandate_;  ///< of the moment at which the wiper began to turn
 };

@@ -134,6 +134,9 @@ void VX4_ExternalFeederTask::Run() {
 
   if (isLearning_ && !isDirectionUnknown) {
     JogWinder(false);
+  } else if (isLearning_ && !mandate_.Holds()) {
+    JogWinder(false);
+    vacuum.SetInt(0);  // or nobody could begin it anew
   } else if (isLearning_ && learning_.Tick(longestLearningMs)) {
     JogWinder(false);
     vacuum.SetInt(0);
@@ -144,6 +147,7 @@ void VX4_ExternalFeederTask::Run() {
 
 void VX4_ExternalFeederTask::JogWinder(bool on) {
   isLearning_ = on;
+  mandate_ = TWFmandate();
   plotter_.winder.jogReverseRequest = on;
   learning_.Reset();
 }

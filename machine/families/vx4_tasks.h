@@ -2,6 +2,7 @@
 
 #include "drivers/timed_state.h"
 #include "frameworklib/automation/control/timers.h"
+#include "frameworklib/core/mandate.h"
 #include "machine/unit_task.h"
 #include "machine/units/edge.h"
 #include "model/words/machine_state.h"
@@ -64,5 +65,6 @@ class VX4_ExternalFeederTask final : public UnitTask {
 
   PLOTTER& plotter_;
   bool isLearning_ = false;
+  TWFmandate mandate_;  ///< of the learning
   IntervalTimer learning_;
 };

@@ -237,7 +237,9 @@ void ZAXIS_DurabilityTask::Run() {
   constexpr int stroke = 2000;  // counts above the capping
   constexpr int pauseMs = 300, mostCycles = 10'000;
   PLOTTER& plotter = *ThePlotter;
-  if (Plotter.emergencyHalt || HasMachineWarning(warningCarriageCover | warningMediaCover)) {
+  if (!plotter.ZDurabilityRun && state_.Is(State::idle)) mandate_ = TWFmandate();
+  if (!mandate_.Holds() || Plotter.emergencyHalt ||
+      HasMachineWarning(warningCarriageCover | warningMediaCover)) {
     plotter.ZDurabilityRun = 0;
     return state_.Go(State::idle);
   }

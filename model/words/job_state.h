@@ -28,6 +28,11 @@ extern plat::Shared<JobStateCode> JobState;
   return JobState == JobStateCode::printing;
 }
 
+/// Nobody has asked for the job's end.
+[[nodiscard]] inline bool JobIsWanted() {
+  return JobState != JobStateCode::aborting;
+}
+
 /// Of the job that runs, else of the last. A copy allocates: the automation cycle looks at it through `with`.
 extern plat::Guarded<PrintJobRecord> CurrentJobRecord;
 

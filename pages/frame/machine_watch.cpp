@@ -4,6 +4,7 @@
 
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/stops.h"
 #include "model/records/counters.h"
 #include "model/words/machine_state.h"
 #include "model/words/plotter_words.h"
@@ -40,19 +41,23 @@ void MachineWatch::Tick() {
 }
 
 bool MachineWatch::FollowEmergency() {
-  const bool stands = Plotter.emergencyHalt != 0;
+  const std::uint32_t emergencies = CTRL_EmergencyCount();
+  const bool isNew = std::exchange(emergencies_, emergencies) != emergencies;
+  const bool stands = isNew || Plotter.emergencyHalt != 0;
   const bool changed = std::exchange(emergency_, stands) != stands;
   if (changed && stands) {
     CTRL_EnterLocalMode();
     CTRL_HandleError(nullptr);
   } else if (changed) {
-    CTRL_ResetErrorEvent();
+    if (!ErrorBoxOpen) CTRL_ResetErrorEvent();  // else closing the last box does it
     ChangeState(emergency, initializationRequired);
   }
   // For as long as it stands: a start or a homing may come to its end meanwhile.
   if (stands) {
     for (const MachineStateCode state : {initializationRequired, initializing, ready})
       ChangeState(state, emergency);
+  } else if (CTRL_NeedsHoming()) {
+    ChangeState(ready, initializationRequired);  // it was in another state during the emergency
   }
   return changed;
 }

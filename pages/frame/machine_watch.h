@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "model/words/machine_state.h"
 
 /// Answers what has become of the machine since the panel's last refresh: an emergency and its end, a change
@@ -9,9 +11,10 @@ class MachineWatch {
   void Tick();
 
  private:
-  /// True when one has begun or ended.
+  /// True when one has begun or ended. A short one lasts until the next refresh.
   bool FollowEmergency();
 
   MachineStateCode state_ = MachineStateCode::booting;
+  std::uint32_t emergencies_ = 0;  ///< answered
   bool emergency_ = false, remote_ = false, poweringOff_ = false;
 };

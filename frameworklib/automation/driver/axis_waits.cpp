@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "frameworklib/automation/driver/driver.h"
+#include "frameworklib/core/mandate.h"
 #include "platform/clock.h"
 
 namespace {
@@ -57,6 +58,7 @@ class TWFaxisWait {
   template <class F>
   static TWFaxisResult For(TWFtimeout timeout, TWFdrv* driver, int axis, Effect effect, F&& ask) {
     if (driver == nullptr) return axisNoDriver;
+    if (effect == Effect::starts && !TWFmandate::Current().Holds()) return axisFailed;
     if (timeout.ms == noWait) {
       ask();
       return axisStarted;

@@ -26,7 +26,8 @@ struct TWFtimeout {
 };
 inline constexpr int noWait = 0;
 
-/// `axisFailed`: an error was stored for the request, the driver refused it, or no cycle runs the driver.
+/// `axisFailed`: an error was stored for the request, the driver refused it, no cycle runs the driver, or the
+/// caller's mandate to move has ended.
 enum TWFaxisResult { axisNoDriver = -2, axisFailed = -1, axisTimeout = 0, axisDone = 1, axisStarted = 2 };
 
 // With `noWait` these answer `axisStarted`; else with the result of this very request, whatever others ask of

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/status.h"
@@ -57,6 +58,15 @@ void AwaitLastMove(const MachineAxis& axis) {
   }
 }
 
+/// Of a motion that was just asked for. A stop may have come after its command was let in; from now on it is
+/// seen here or finds the request.
+[[nodiscard]] Result Begun(const MachineAxis& axis) {
+  if (TWFmandate::Current().Holds()) return Result::underWay;
+  axis.Jog(false);
+  axis.driver->Abandon(axis.index);
+  return Result::failed;
+}
+
 }  // namespace
 
 // Requests
@@ -69,19 +79,19 @@ Result Refuse(MachineError error) {
 Result StartHoming(const MachineAxis& axis) {
   if (!Serves(axis)) return Result::failed;
   axis.driver->Home(axis.index, keepValue, keepValue);
-  return Result::underWay;
+  return Begun(axis);
 }
 
 Result StartMove(const MachineAxis& axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                  std::int32_t dec, std::int32_t extra) {
   const bool isTaken = Serves(axis) && axis.driver->Move(axis.index, mode, target, speed, acc, dec, extra);
-  return isTaken ? Result::underWay : Result::failed;
+  return isTaken ? Begun(axis) : Result::failed;
 }
 
 Result SetJog(const MachineAxis& axis, bool on, int direction, std::int32_t speed) {
   if (!Serves(axis)) return Result::failed;
   axis.Jog(on, direction, speed);
-  return Result::underWay;
+  return on ? Begun(axis) : Result::underWay;
 }
 
 Result ResultOf(const MachineAxis& axis) {

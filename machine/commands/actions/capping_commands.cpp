@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/status.h"
@@ -63,7 +64,7 @@ Result MoveStation(int target) {
     if (WatchCarriage().ShowTravel()) return Refuse(errorCappingWhileCarriageMoves);
     if (!MayStationRise()) return Refuse(errorCappingAtWrongPosition);
   }
-  if (!CycleRuns()) return Result::failed;
+  if (!CycleRuns() || !TWFmandate::Current().Holds()) return Result::failed;
 
   Counters.with([](MachineCounters& counters) { ++counters.cappingMotions; });
   cappingEvent.reset();

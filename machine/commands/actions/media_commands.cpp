@@ -1,5 +1,6 @@
 // Feeding the media without end, and the belt's washer.
 
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/events.h"
 #include "machine/commands/status.h"
@@ -38,6 +39,7 @@ void ReportRollNotDown() {
 }
 
 [[nodiscard]] bool LowerPressureRoll() {
+  if (!TWFmandate::Current().Holds()) return false;
   auto& roll = Plotter.introduction;
   roll.lowerRequest = 1;
   if (!PollUntil([&] { return roll.lowerRequest == 0; }, 10, usualSeconds * 1000)) {

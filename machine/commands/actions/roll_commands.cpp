@@ -212,7 +212,8 @@ Result SetRollMode(const CommandArguments& arguments) {
   if (users < 0) return Result::done;
   if (mode != rollsManual && ThreadedRollIsManual()) return rolls.SwitchTo(rollsAutomatic);
   const bool isWanted = users > 0;
-  if (isWanted == areAutomatic || (isWanted && lacksMedia)) return Result::done;
+  // Whoever gives them back never makes them automatic anew, though others may still have asked for it.
+  if (isWanted == areAutomatic || (isWanted && (lacksMedia || mode == rollsManual))) return Result::done;
   return rolls.SwitchTo(isWanted ? rollsAutomatic : rollsManual);
 }
 

@@ -1,10 +1,12 @@
 #include "machine/commands/background/idle_care.h"
 
+#include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "heads/heads.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/background/timed_events.h"
+#include "machine/commands/status.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -142,7 +144,9 @@ void IdleCare::Recirculate() {
 // Cleaning
 
 void IdleCare::Clean() {
-  if (!Parm("InkSupply.OnIdleCleaning.Enable").IsOn() || !MayUseInk() || RecirculationRunning != 0 ||
+  const TWFmandate::Scope scope;  // before the machine is looked at
+  if (MachineState != MachineStateCode::ready || CTRL_IsCoverOpen() ||
+      !Parm("InkSupply.OnIdleCleaning.Enable").IsOn() || !MayUseInk() || RecirculationRunning != 0 ||
       !(IsOverCapping() || ControlSimulation) ||
       !HasPassed(cleaning_, "InkSupply.OnIdleCleaning.Freq", minute)) {
     return;

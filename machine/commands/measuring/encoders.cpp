@@ -4,6 +4,7 @@
 
 #include <mutex>
 
+#include "frameworklib/core/mandate.h"
 #include "heads/heads.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
@@ -95,6 +96,7 @@ void CTRL_UpdateBeltTracker() {
 }
 
 bool CTRL_CheckDualXEncoders() {
+  const TWFmandate::Scope scope;
   DualXCheckRunning = 1;
   const bool hasSucceeded = CheckEncoders();
   DualXCheckRunning = 0;

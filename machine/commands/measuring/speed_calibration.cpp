@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/status.h"
@@ -105,6 +106,7 @@ std::int32_t CTRL_CalibratedSpeed(int speedClass, bool isReverse) {
 }
 
 bool CTRL_CalibrateCarriageSpeed() {
+  const TWFmandate::Scope scope;
   if (!CTRL_SetCapping(cappingOpen)) return false;
   for (int speed = 0; speed < std::ssize(levels); ++speed) {
     if (Calibrate(speed)) continue;

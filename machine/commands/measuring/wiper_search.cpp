@@ -1,6 +1,7 @@
 #include "machine/commands/measuring/wiper_search.h"
 
 #include "frameworklib/automation/driver/axis_waits.h"
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
@@ -39,6 +40,7 @@ bool CTRL_FindWiperDownPosition() {
   const MachineAxis wiper = ThePlotter->WiperDrv.Axis();
   if (!wiper || !ModelIs(models::withWiperDriver)) return false;
   const std::int32_t speed = ThePlotter->wiper.jogSpeed;
+  const TWFmandate::Scope scope;
 
   // Roughly first, then slowly from just before the place.
   wiper.driver->SetConfig("EncoderRoundUp", {0});
@@ -46,9 +48,10 @@ bool CTRL_FindWiperDownPosition() {
   const std::int32_t approach =
       ThePlotter->WiperEncoderPosition + stepsBeforeSensor * ThePlotter->wiper.positionUnit;
   if (!Home()) return false;
-  wiper.driver->Move(wiper.index, moveAbsolute, approach, Plotter.wiper.toStartSpeed, keepValue, keepValue,
-                     keepValue);
-  if (!TWFauto_WaitDone(wiper.driver) || !JogToSensor(wiper, speed / slowDivisor)) return false;
+  const TWFaxisResult approached =
+      TWFauto_Move(plat::forever, wiper.driver, wiper.index, moveAbsolute, approach,
+                   Plotter.wiper.toStartSpeed, keepValue, keepValue, keepValue);
+  if (approached != axisDone || !JogToSensor(wiper, speed / slowDivisor)) return false;
 
   const std::int32_t down = ThePlotter->WiperEncoderPosition;
   Parm("Motion.Wiper.DownPos").SetInt(down);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frameworklib/automation/driver/axis_waits.h"
 #include "frameworklib/core/app.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/background/timed_events.h"
@@ -77,7 +78,7 @@ class Homing {
 
   bool BeginMovingRoll() {
     if (!Is(StatusCode::movingRollReferenced)) homingRoll_ = plotter_.PressureRollDrv.Get();
-    if (homingRoll_) homingRoll_->Home(PLOTTER::MovingRollAxis, keepValue, keepValue);
+    TWFauto_Home(noWait, homingRoll_, PLOTTER::MovingRollAxis, keepValue, keepValue);
     plotter_.UpdateFoldThresholds();
     return true;
   }

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
@@ -12,6 +13,7 @@
 #include "machine/commands/events.h"
 #include "machine/commands/startup.h"
 #include "machine/commands/status.h"
+#include "machine/commands/stops.h"
 #include "machine/families/families.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
@@ -154,6 +156,7 @@ bool BringUp(PLOTTER& plotter) {
   if (!ControlSimulation) ConfigureFamily(plotter);
   plotter.AddDryer();
   plotter.AddUnitTask<INK_FillUpTask>();
+  plotter.AddUnitTask<STOP_WatchTask>();
   CTRL_ApplyMotionParameters(false);
   if (!ControlSimulation && !plotter.Start()) return false;
 
@@ -205,6 +208,7 @@ void SwitchUnitsOff() {
 }
 
 void StopMachine() {
+  TWFmandate::EndAll();  // what still waits somewhere is not to go on after the next start
   CTRL_Execute(CMD_MEDIA_FEED, 0);
   ThePlotter->Stop();
   CTRL_StopThreads();

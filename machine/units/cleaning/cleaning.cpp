@@ -1,8 +1,10 @@
 #include "machine/units/cleaning/cleaning.h"
 
+#include <algorithm>
 #include <limits>
 #include <string>
 
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/status.h"
@@ -40,6 +42,7 @@ std::optional<int> WIPING_CleanHeads(int kind) {
 }
 
 std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
+  const TWFmandate::Scope scope;
   TWFflag& running = ThePlotter->ink.cleaningRunning;
   if (running.exchange(1) != 0) return std::nullopt;
   const std::int64_t startTime = plat::now().seconds, startMs = plat::ticks_ms();
@@ -163,5 +166,14 @@ int HeadsCleaning::RecordCleaning(CleaningKind kind, std::int64_t startTime, std
 }
 
 bool HeadsCleaning::Wait(int ms) {
-  return !plat::wait_any({&abort_, &ThePlotter->StoppedEvent()}, ms);
+  constexpr int sliceMs = 50;
+  const TWFmandate mandate = TWFmandate::Current();
+  const std::int64_t end = plat::ticks_ms() + ms;
+  while (mandate.Holds()) {
+    const std::int64_t left = std::max<std::int64_t>(end - plat::ticks_ms(), 0);
+    const int slice = static_cast<int>(std::min<std::int64_t>(left, sliceMs));
+    if (plat::wait_any({&abort_, &ThePlotter->StoppedEvent()}, slice)) break;
+    if (left <= sliceMs) return mandate.Holds();
+  }
+  return false;
 }

@@ -35,7 +35,8 @@ class HeadsCleaning {
   static void SetAllValvesA(bool open);
   void CountCleaning(CleaningKind kind) const;
   [[nodiscard]] int RecordCleaning(CleaningKind kind, std::int64_t startTime, std::int64_t durationMs) const;
-  /// False, and at once, when the cleaning is aborted or the automation cycle has stopped. Both threads.
+  /// False, and at once, when the cleaning is aborted, its mandate has ended or the automation cycle has
+  /// stopped. Both threads; that of the pressure goes on after a stop, until the cleaning has ended.
   [[nodiscard]] bool Wait(int ms);
 
   // The carriage and the wiper (cleaning_moves.cpp).

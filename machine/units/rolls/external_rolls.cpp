@@ -5,6 +5,7 @@
 
 #include "drivers/controllers/schneider_plc.h"
 #include "drivers/drives/lxm32.h"
+#include "frameworklib/core/mandate.h"
 #include "machine/families/drives.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
@@ -124,6 +125,8 @@ void UpdateSpeed(const ExternalRoll& roll, bool logs) {
   ExtRollManager& manager = roll.manager;
   TWFpid& pid = manager.print;
   roll.ComputeSpeed(pid, AverageProductionSpeed.Value());
+  // The roll's task takes that speed up too. An emergency clears it, unless it has come just now.
+  if (!TWFmandate::Current().Holds()) manager.speed = 0;
   if (logs) {
     TWFlogger::Printf(AutomatLog(), "PID_EXT_UPDATE_W-perc=%.4f,prop=%.4f,int=%.4f,ff=%.4f,diam=%.1f",
                       pid.output.load(), pid.pTerm.load(), pid.iTerm.load(), pid.ffTerm.load(),

@@ -1,0 +1,76 @@
+#include "machine/commands/stops.h"
+
+#include <atomic>
+#include <thread>
+
+#include "frameworklib/core/mandate.h"
+#include "machine/commands/events.h"
+#include "machine/plotter.h"
+#include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
+
+namespace {
+
+plat::Shared<std::uint32_t> emergencies;
+plat::Shared<std::uint32_t> homedAfter;   ///< so many of them
+plat::Shared<std::uint32_t> homingAfter;  ///< the same of the homing that is under way
+std::atomic<std::thread::id> homingThread;
+
+/// Motor boards stop only when their power is cut, and go on after an emergency that is shorter than that.
+void HaltBoards() {
+  for (const DriverSlot* const slot : {&ThePlotter->ZAxis, &ThePlotter->WiperDrv}) {
+    const MachineAxis axis = slot->Axis();
+    if (!axis.IsBusy()) continue;
+    axis.Jog(false);
+    axis.driver->Abandon(axis.index);
+  }
+}
+
+}  // namespace
+
+void STOP_WatchTask::Run() {
+  const bool isEmergency = emergency_.Rises(Plotter.emergencyHalt != 0);
+  const bool opensCarriage = carriageCover_.Rises(Plotter.carriageHalt != 0);
+  const bool opensMedia = mediaCover_.Rises(Plotter.media.halt != 0);
+  if (isEmergency) emergencies.fetch_add(1);
+  if (isEmergency || opensCarriage || opensMedia) TWFmandate::EndAll();
+  if (isEmergency) {
+    ErrorEvent().set();
+    HaltBoards();
+    // An external roll would go on with the job's last feed when the button is released.
+    ThePlotter->extUnwinderManager.speed = 0;
+    ThePlotter->extWinderManager.speed = 0;
+  }
+  if (Plotter.emergencyHalt == 0 && MachineState == MachineStateCode::maintenance) homedAfter = emergencies.load();
+}
+
+std::uint32_t CTRL_EmergencyCount() {
+  return emergencies;
+}
+
+bool CTRL_NeedsHoming() {
+  return homedAfter != emergencies;
+}
+
+bool CTRL_MayLiftHeads() {
+  const bool isBeingHomed = homingThread.load() != std::thread::id() && homingAfter == emergencies;
+  return !CTRL_NeedsHoming() || isBeingHomed;
+}
+
+HomingPermit::HomingPermit() : emergencies_(emergencies) {
+  homingAfter = emergencies_;
+  homingThread = std::this_thread::get_id();
+}
+
+HomingPermit::~HomingPermit() {
+  homingThread = std::thread::id();
+}
+
+bool HomingPermit::Complete() const {
+  homedAfter = emergencies_;
+  return !CTRL_NeedsHoming();
+}
+
+bool HomingPermit::IsHeldByThisThread() {
+  return homingThread.load() == std::this_thread::get_id();
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+
+#include "machine/unit_task.h"
+#include "machine/units/edge.h"
+
+// What stops the machine, noted by the cycle however short it was. Any thread may ask.
+
+/// Ends every mandate to move as an emergency or a cover begins. An emergency also sets ErrorEvent, and halts
+/// the axes whose boards have no input for it.
+class STOP_WatchTask final : public UnitTask {
+ public:
+  void Run() override;
+
+ private:
+  Edge emergency_, carriageCover_, mediaCover_;
+};
+
+/// How many emergencies there have been.
+[[nodiscard]] std::uint32_t CTRL_EmergencyCount();
+
+/// Not homed since the last emergency: only a homing moves carriage, heads and wiper. In maintenance the
+/// release of the button is enough.
+[[nodiscard]] bool CTRL_NeedsHoming();
+/// Whether heads that an error endangers may be lifted.
+[[nodiscard]] bool CTRL_MayLiftHeads();
+
+/// Lets the thread that homes the machine move what nobody else may. One at a time.
+class HomingPermit {
+ public:
+  HomingPermit();
+  ~HomingPermit();
+  HomingPermit(const HomingPermit&) = delete;
+  HomingPermit& operator=(const HomingPermit&) = delete;
+
+  /// The machine is homed. False when there was an emergency meanwhile.
+  [[nodiscard]] bool Complete() const;
+  [[nodiscard]] static bool IsHeldByThisThread();
+
+ private:
+  const std::uint32_t emergencies_;
+};
