@@ -227,6 +227,8 @@ void IOB183::SearchHomeSwitch() {
     commands_.Set(command::startJog, false);
   } else if (state_.HasLasted(beginTimeout)) {
     return Fail("Home Execution Begin Timeout (search phase)", errorHomeNotStarted);
+  } else if (commands_.IsSet(command::startJog)) {
+    return;  // it has yet to begin, and what has not begun cannot be seen to end
   }
   if (axes[0].homeInput != 0) return StopSearch();
   if (!HasTimedOut()) return;
@@ -243,9 +245,12 @@ void IOB183::StopSearch() {
 
 void IOB183::EndSearch() {
   constexpr int stopTime = 20;  // ms
-  if (failure_ == 0) {
+  if (!Executes()) {
+    if (failure_ != 0) return state_.Go(State::homeEnd);
     if (state_.HasLasted(stopTime)) state_.Go(State::homeExecute);
-  } else if (!Executes() || state_.HasLasted(jogEndTimeout)) {
+  } else if (state_.HasLasted(jogEndTimeout)) {
+    if (failure_ == 0) return Fail("Jog Execution End Timeout!", errorJogTimeout);
+    TakeOrderBack();
     state_.Go(State::homeEnd);
   }
 }

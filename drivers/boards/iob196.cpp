@@ -178,6 +178,7 @@ void IOB196::EndMove() {
 void IOB196::WaitForEncoderReset() {
   if (!Executes()) {
     if (!HasTimedOut()) return;
+    isTakenBack_ = true;
     SetError(errorResetEncoderTimeout);
   }
   commands_.Set(setEncoder, false);
@@ -206,6 +207,7 @@ void IOB196::BeginOwnRequest() {
 bool IOB196::ServeOwnRequest() {
   if (!commands_.IsSet(setEncoder)) return false;
   if (Executes() || !IsRequested(0, TWFmotion::own)) {
+    isTakenBack_ = !Executes();
     commands_.Set(setEncoder, false);
     End();
   }

@@ -18,6 +18,11 @@ constexpr std::string_view stateNames =
     "JOG_INIT,JOG_START,JOG_WAIT_ENABLE,JOG_WAIT_EXEC,JOG_WAIT_RELEASE,JOG_WAIT_END,JOG_END,"
     "MOVE_INIT,MOVE_WAIT_POWER,MOVE_START,MOVE_WAIT,MOVE_END,MOVE_RESET_ENCODER";
 
+[[nodiscard]] constexpr TWFdriverError NotStarted(TWFmotion motion) {
+  if (motion == TWFmotion::home) return errorHomeNotStarted;
+  return motion == TWFmotion::jog ? errorJogNotStarted : errorMoveNotStarted;
+}
+
 constexpr int invalidParameter = 8;
 constexpr TWFerrorRow errorRows[] = {
     {1, "$u|<Limit switch reached>", errorContinueButton},
@@ -86,7 +91,7 @@ void IobMotorBoard::Process() {
   BeginCycle();
   if (Logs(logWords)) LogChangedWords();
   commands_.Set(command::unlockBrake, axes[0].unlockBrake != 0);
-  if (state_.Is(State::idle) && !ServeOwnRequest()) BeginNextRequest();
+  if (state_.Is(State::idle) && !ServeOwnRequest()) RunIdle();
   FollowWithdrawal();
   RunState();
   AcknowledgeError();
@@ -102,14 +107,31 @@ void IobMotorBoard::LogChangedWords() {
   }
 }
 
-void IobMotorBoard::BeginNextRequest() {
+void IobMotorBoard::RunIdle() {
+  constexpr int longestLook = 100;  // ms until the board has seen a command, and shows what follows from it
+  if (isTakenBack_ && state_.HasLasted(longestLook)) isTakenBack_ = false;
+  const bool stands = !isTakenBack_ && !Executes();
   const std::optional<Request> next = NextRequest(0);
-  if (!next) {
-    Rest();
-    return commands_.Set(command::run, axes[0].power != 0);
-  }
-  request_ = *next;
+  if (next) return stands && !status_.IsSet(status::error) ? Begin(*next) : KeepWaiting(*next);
+
+  if (!isTakenBack_) state_.ResetTimer();
+  Rest();
+  const bool power = axes[0].power != 0;
+  if (stands || !power) commands_.Set(command::run, power);
+}
+
+void IobMotorBoard::KeepWaiting(const Request& next) {
+  if (!state_.HasLasted(jogEndTimeout)) return;
+  if (!Executes()) return Begin(next);  // the error that stays will end it
+  Log(logFaults, "The board does not end its last motion");
+  SetError(NotStarted(next.motion));
+  Finish(0, next.ticket);
+}
+
+void IobMotorBoard::Begin(const Request& request) {
+  request_ = request;
   failure_ = 0;
+  isTakenBack_ = false;
   switch (request_.motion) {
     case TWFmotion::home:
       return state_.Go(State::homeInit);
@@ -134,9 +156,7 @@ void IobMotorBoard::RunState() {
     case State::homeWaitEnd:
       return WaitForHomeEnd();
     case State::homeEnd:
-      Log(logProgress, "Home Execution Done");
-      ClearCommands();
-      return End();
+      return EndHome();
 
     case State::jogStart:
       return StartJog();
@@ -181,14 +201,14 @@ void IobMotorBoard::FollowWithdrawal() {
     return;
   // One that waited for the end of this motion was abandoned together with it.
   if (CurrentRequest(0, request_.motion).on) return;
-  commands_.Set(command::run, false);
+  TakeOrderBack();
   failure_ = isHoming ? errorHomeTimeout : errorMoveTimeout;
   state_.Go(isHoming ? State::homeEnd : State::moveEnd);
 }
 
 void IobMotorBoard::AcknowledgeError() {
   const bool hasError = status_.IsSet(status::error);
-  if (hasError && !commands_.IsSet(command::resetError)) OnBoardError();
+  if (!std::exchange(hadError_, hasError) && hasError) OnBoardError();
   commands_.Set(command::resetError, hasError);
 }
 
@@ -223,6 +243,16 @@ void IobMotorBoard::WaitForHomeEnd() {
   if (FailOnBoardError("Home Execution Error (2)")) return;
   if (!Executes()) return state_.Go(State::homeEnd);
   if (HasTimedOut()) Fail("Home Execution Timeout", errorHomeTimeout, homeTimeoutSubCode_);
+}
+
+void IobMotorBoard::EndHome() {
+  if (failure_ == 0 && !status_.IsSet(status::refDone)) {
+    if (FailOnBoardError("Home Execution Error (2)") || !state_.HasLasted(settleTime)) return;
+    return Fail("Home Execution ended without a reference", errorHomeNotExecuted);
+  }
+  Log(logProgress, "Home Execution Done");
+  ClearCommands();
+  End();
 }
 
 // Jog
@@ -336,15 +366,23 @@ void IobMotorBoard::Raise(TWFdriverError code, int subCode) {
 
 void IobMotorBoard::FailWith(TWFdriverError code, int subCode) {
   Raise(code, subCode);
+  const bool isOrdered = Executes() || commands_.Get(command::motions) != 0;
+  if (code != errorDriver && isOrdered) TakeOrderBack();
+  // Together with "Reset Error": when the error goes, the board has seen this as well.
+  commands_.Set(command::motions, 0);
   if (request_.motion == TWFmotion::home) state_.Go(State::homeEnd);
   if (request_.motion == TWFmotion::jog) state_.Go(State::jogEnd);
   if (request_.motion == TWFmotion::move) state_.Go(State::moveEnd);
 }
 
+void IobMotorBoard::TakeOrderBack() {
+  isTakenBack_ = true;
+  commands_.Set(command::run, false);
+  commands_.Set(command::motions, 0);
+}
+
 void IobMotorBoard::ClearCommands() {
   commands_.Set(DropsPower() ? command::word : command::motions, 0);
-  // A board that is still at it after a time-out would go on without a request, as soon as its motor can.
-  if (failure_ != 0 && Executes()) commands_.Set(command::run, false);
 }
 
 void IobMotorBoard::End() {

@@ -10,6 +10,9 @@
 /// What the two motor boards share. The board moves, jogs and homes its motor, axis 0, by itself; the driver
 /// turns a request into command bits and watches the board's status, each state with a time-out. There is no
 /// torque and no halt, and Stop ends only a jog.
+///
+/// The board looks at its commands every few milliseconds and tells its status later still. So it gets an
+/// order only once it shows that the last one is over, whose end would else pass for the end of the next.
 class IobMotorBoard : public IobBoard {
  public:
   void Process() final;
@@ -63,6 +66,8 @@ class IobMotorBoard : public IobBoard {
   void SetSpeed(std::int32_t speed, bool reverse);
   /// Orders the board's homing, and goes on to wait for it.
   void ExecuteHome();
+  /// Of an order that the board may just have begun, or not have seen yet: takes the motor's power as well.
+  void TakeOrderBack();
   /// Raises the error with which the motion will end.
   void Raise(TWFdriverError code, int subCode);
   /// Logs `text`, raises the error and goes to the last state of the motion.
@@ -76,14 +81,17 @@ class IobMotorBoard : public IobBoard {
 
   ACC_IMAGE status_, inputs_, commands_, outputs_;
   TimedState<State> state_;
-  Request request_;  ///< the one under way
-  int failure_ = 0;  ///< its error
+  Request request_;           ///< the one under way
+  int failure_ = 0;           ///< its error
+  bool isTakenBack_ = false;  ///< the last order, which the board may not have seen
   KeptObject configuration_{motor_board::object::configuration};
   KeptObject minimum_{motor_board::object::minimum}, maximum_{motor_board::object::maximum};
 
  private:
   void LogChangedWords();
-  void BeginNextRequest();
+  void RunIdle();
+  void Begin(const Request& request);
+  void KeepWaiting(const Request& next);
   void RunState();
   void AcknowledgeError();
   /// Breaks the motion off when it was abandoned.
@@ -91,6 +99,7 @@ class IobMotorBoard : public IobBoard {
 
   void WaitForHomeBegin();
   void WaitForHomeEnd();
+  void EndHome();
   void StartJog();
   void WaitForJogBegin();
   void WaitForJogRelease();
@@ -105,5 +114,6 @@ class IobMotorBoard : public IobBoard {
   void ClearCommands();
   void SetRunAlone();
 
+  bool hadError_ = false;
   std::int64_t loggedStatus_ = 0, loggedInputs_ = 0;
 };

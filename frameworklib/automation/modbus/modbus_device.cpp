@@ -16,6 +16,8 @@ namespace {
 constexpr int lostWhileReading = 91;  ///< second sub-code of accModbusLost
 
 constexpr int firstTimeoutMs = 5000;
+/// A request may stay unanswered for as many of the socket's time-outs.
+constexpr int timeoutsOfPatience = 3;
 /// The PLC knows by the first output that the program lives: it comes this often, and with this bit.
 constexpr int forcePeriodMs = 1000;
 constexpr ACC_FIELD aliveBit = ACC_FIELD::Bit(7);
@@ -81,6 +83,11 @@ MODBUS_LINK* ACC_DEV_MODBUS::Link() const {
   return dynamic_cast<MODBUS_LINK*>(driver.load());
 }
 
+void ACC_DEV_MODBUS::ForEachExchange(auto&& visit) {
+  for (Input& input : inputs_) visit(input.exchange);
+  for (Object& output : outputs_) visit(output.exchange);
+}
+
 bool ACC_DEV_MODBUS::Connect() {
   ERR_Register1(accModbusConnectFailed, node, "<modbus PLC connection failed>", errorNeedsRestart);
   ERR_Register1(accModbusUnknown, node, "<Unknown ModBus error>", errorNeedsRestart);
@@ -97,7 +104,9 @@ bool ACC_DEV_MODBUS::Connect() {
   TWFlogger::Printf(logChannel, "ModBusPLC: Log fatto con devs[n]->debug.log_module");
   TWFlogger::Printf(socketChannel_, "ModBusPLC: Log fatto con modbus_list[modbus_count]->log_module");
   turns_ = {};
-  owesLoss_ = false;
+  ForEachExchange([](MODBUS_EXCHANGE& exchange) { exchange.Reset(); });
+  patienceMs_ = timeoutsOfPatience * firstTimeoutMs;
+  owed_ = Trouble();
   stage_ = Stage::initializing;
   if (Initialize() != initReady) return false;
 
@@ -107,6 +116,8 @@ bool ACC_DEV_MODBUS::Connect() {
 }
 
 void ACC_DEV_MODBUS::Listen() {
+  ForEachExchange([](MODBUS_EXCHANGE& exchange) { exchange.Renew(); });
+  refusedReads_ = refusedWrites_ = 0;
   thread_ = plat::Thread("modbus", plat::Priority::time_critical, [this] { ReceiveThread(); });
 }
 
@@ -123,7 +134,7 @@ void ACC_DEV_MODBUS::Disconnect() {
 bool ACC_DEV_MODBUS::SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) {
   const auto value = static_cast<std::uint32_t>(NumberOf(data));
   if (subIndex == 1 || subIndex == 2) {
-    if (const auto pdo = PdoOf(index, outputMapping)) outputHeaders_[*pdo][subIndex - 1] = value;
+    if (const auto pdo = PdoOf(index, outputMapping)) outputs_[*pdo].header[subIndex - 1] = value;
     if (const auto pdo = PdoOf(index, inputMapping)) inputs_[*pdo].header[subIndex - 1] = value;
   }
   if (const auto pdo = PdoOf(index, inputCommunication); pdo && subIndex == eventTimeEntry) {
@@ -136,8 +147,9 @@ bool ACC_DEV_MODBUS::SendSDO(int index, int subIndex, std::span<const std::uint8
 void ACC_DEV_MODBUS::SetReceiveTimeout() {
   std::int64_t longest = 1;  // a time-out of 0 would be none
   for (const Input& input : inputs_) longest = std::max<std::int64_t>(longest, input.periodMs);
-  socket_->SetReceiveTimeout(
-      static_cast<int>(std::min<std::int64_t>(2 * longest, std::numeric_limits<int>::max())));
+  const std::int64_t timeout = std::min<std::int64_t>(2 * longest, std::numeric_limits<int>::max());
+  socket_->SetReceiveTimeout(static_cast<int>(timeout));
+  patienceMs_ = timeoutsOfPatience * timeout;
 }
 
 int ACC_DEV_MODBUS::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) {
@@ -166,7 +178,7 @@ int ACC_DEV_MODBUS::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buf
 // Requests
 
 bool ACC_DEV_MODBUS::TransmitPDOs() {
-  if (owesLoss_ && owesLoss_.exchange(false)) ReportLoss();
+  if (owed_.load().code != 0) Report(owed_.exchange({}));
   if (txCount > 0) {
     txPdos[0].data->Set(aliveBit, 1);
     turns_.isForced |= turns_.forceTimer.Tick(forcePeriodMs);
@@ -175,10 +187,19 @@ bool ACC_DEV_MODBUS::TransmitPDOs() {
     ReportClosed();
     return false;
   }
-  for (int i = 0; i < rxCount && !turns_.isForced; ++i) {
+  const bool isLost = stage_ == Stage::lost;
+  if (isLost) {
+    if (!turns_.isForced) return true;
+    for (Object& output : outputs_) output.exchange.Reset();  // nobody takes its answers any more
+  }
+  const bool isForced = turns_.isForced && outputs_[0].exchange.MayAsk();
+  for (int i = 0; i < rxCount && !isForced; ++i) {
+    if (!inputs_[i].exchange.MayAsk()) continue;
     if (turns_.pollTimers[i].Tick(inputs_[i].periodMs)) return Poll(i) != Sent::failed;
   }
-  return WriteNextOutput() != Sent::failed;
+  const Sent sent = WriteNextOutput();
+  if (isLost && sent == Sent::failed) turns_.isForced = false;  // once a second is enough
+  return sent != Sent::failed;
 }
 
 void ACC_DEV_MODBUS::ReportClosed() {
@@ -191,8 +212,8 @@ void ACC_DEV_MODBUS::ReportClosed() {
 }
 
 ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::Poll(int index) {
-  const Header& header = inputs_[index].header;
-  const Sent sent = Send(Request(header[0], header[1]).Frame());
+  Input& input = inputs_[index];
+  const Sent sent = Ask(input, Request(input.header[0], input.header[1]).Frame());
   if (logTx) TWFlogger::Printf(logChannel, "Mando un polling x PDO= %d", index);
   return sent;
 }
@@ -202,14 +223,17 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
   for (int examined = 0; examined < txCount; ++examined) {
     const int index = std::exchange(turns_.nextOutput, (turns_.nextOutput + 1) % txCount);
     ACC_TXPDO& pdo = txPdos[index];
+    Object& output = outputs_[index];
+    if (!output.exchange.MayAsk()) continue;
+    pdo.due |= output.exchange.WasRefused();
     const std::uint64_t before = pdo.lastSent;
     const auto value = TakeOutput(index);
     if (!value) continue;
 
-    Request request(outputHeaders_[index][0], outputHeaders_[index][1]);
+    Request request(output.header[0], output.header[1]);
     request.Add(bytesPerPdo, 1);
     for (int i = 0; i < registersPerPdo; ++i) request.Add(ACC_FIELD::Word(i).Of(*value), 2);
-    const Sent sent = Send(request.Frame());
+    const Sent sent = Ask(output, request.Frame());
     if (sent != Sent::whole) {
       pdo.lastSent = before;
       pdo.due = true;
@@ -220,6 +244,13 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
     return sent;
   }
   return Sent::later;
+}
+
+ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::Ask(Object& object, std::span<const std::uint8_t> frame) {
+  object.exchange.Ask();
+  const Sent sent = Send(frame);
+  if (sent != Sent::whole) object.exchange.Reset();
+  return sent;
 }
 
 ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::Send(std::span<const std::uint8_t> frame) {
@@ -234,7 +265,7 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::Send(std::span<const std::uint8_t> frame) {
     }
     return Sent::later;
   }
-  if (!turns_.toldSendError)
+  if (!turns_.toldSendError && stage_ != Stage::lost)
     turns_.toldSendError = SetError(accModbusPdoWriteFailed, node, socket_->LastError());
   // The PLC would take the beginning of the next frame for the rest of this one.
   if (length > 0) socket_->Close();
@@ -245,11 +276,12 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::Send(std::span<const std::uint8_t> frame) {
 
 void ACC_DEV_MODBUS::ReceiveThread() {
   constexpr int mostRetries = 5;
+  constexpr Trouble loss{accModbusLost, lostWhileReading};
   MODBUS_READER reader(*socket_, socketChannel_);
-  for (int retries = 0;;) {
+  for (int retries = 0; !HasWaitedInVain();) {
     const MODBUS_READER::Result result = reader.Read(retries);
     if (result == MODBUS_READER::Result::ended) break;
-    if (result == MODBUS_READER::Result::torn) ReportLoss();
+    if (result == MODBUS_READER::Result::torn) Report(loss);
     if (result == MODBUS_READER::Result::answer && TakeAnswer(reader.Answer())) {
       retries = 0;
       TheBus.counters.packetTime = plat::ticks() - reader.Answer().arrival;
@@ -258,26 +290,52 @@ void ACC_DEV_MODBUS::ReceiveThread() {
       break;
     }
   }
-  if (stage_ == Stage::exchanging) ReportLoss();
+  if (Stage stage = Stage::exchanging; stage_.compare_exchange_strong(stage, Stage::lost)) Report(loss);
   TWFlogger::Printf(socketChannel_, "Callback Thread ended.");
 }
 
-void ACC_DEV_MODBUS::ReportLoss() {
+bool ACC_DEV_MODBUS::HasWaitedInVain() {
+  bool isOverdue = false;
+  const std::int64_t limitMs = patienceMs_;
+  ForEachExchange([&](const MODBUS_EXCHANGE& exchange) { isOverdue |= exchange.IsOverdue(limitMs); });
+  if (isOverdue) {
+    TWFlogger::Printf(socketChannel_, "Callback: a request is unanswered after %lld ms",
+                      static_cast<long long>(limitMs));
+  }
+  return isOverdue;
+}
+
+void ACC_DEV_MODBUS::Report(Trouble trouble) {
   // Nothing else tells that the inputs stand still, so the cycle offers it again until it is taken.
-  if (!SetError(accModbusLost, node, lostWhileReading)) owesLoss_ = true;
+  if (!SetError(trouble.code, node, trouble.detail)) owed_ = trouble;
 }
 
 bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
-  if (answer.function == modbusRead) return TakeRegisters(answer);
-  if (answer.function == modbusWrite) {
-    rxMessages.fetch_add(1);
+  const bool isRead = answer.function == modbusRead || answer.function == modbusReadRefused;
+  const bool isRefusal = answer.function == modbusReadRefused || answer.function == modbusWriteRefused;
+  if (answer.pdo >= 1 && answer.pdo <= maxPdos) {
+    Object& object = isRead ? inputs_[answer.pdo - 1] : outputs_[answer.pdo - 1];
+    object.exchange.Answer(isRefusal);
+  }
+  int& refusals = isRead ? refusedReads_ : refusedWrites_;
+  refusals = isRefusal ? refusals + 1 : 0;
+
+  if (isRefusal) {
+    TakeRefusal(answer, refusals);
     return true;
   }
+  if (isRead) return TakeRegisters(answer);
+  rxMessages.fetch_add(1);
+  return true;
+}
+
+void ACC_DEV_MODBUS::TakeRefusal(const MODBUS_ANSWER& answer, int inARow) {
+  constexpr int mostRefusals = 6;
   const std::uint8_t exception = answer.data[0];
   TWFlogger::Printf(socketChannel_, "11- Callback: Alarm on MODBUS");
   emergency.set({.code = answer.function, .errorRegister = exception});
   TWFlogger::Printf(socketChannel_, "MODBUS EMCY: value=0x%04X AlarmCode=0x%04X", answer.function, exception);
-  return true;
+  if (inARow == mostRefusals) Report({accModbusUnknown, exception});
 }
 
 bool ACC_DEV_MODBUS::TakeRegisters(const MODBUS_ANSWER& answer) {

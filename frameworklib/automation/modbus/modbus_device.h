@@ -8,14 +8,18 @@
 
 #include "frameworklib/automation/bus/device.h"
 #include "frameworklib/automation/control/timers.h"
+#include "frameworklib/automation/modbus/modbus_exchange.h"
 #include "frameworklib/automation/modbus/modbus_link.h"
 #include "frameworklib/automation/modbus/modbus_reader.h"
 #include "platform/threads/shared.h"
 #include "platform/threads/thread.h"
 
 /// A PLC behind Modbus/TCP that takes part in the cycle like a node: each process-data object is a block of
-/// four registers. The cycle polls the inputs and writes the outputs, one request at a time and without
-/// waiting; a thread of the device takes the answers. Its driver is a MODBUS_LINK.
+/// four registers. The cycle polls the inputs and writes the outputs, at most one request in each turn and
+/// without waiting; a thread of the device takes the answers. Its driver is a MODBUS_LINK.
+///
+/// An output that the PLC refuses stays due; a PLC that refuses everything raises an error. One that leaves a
+/// request unanswered is lost. It may still obey, so it goes on being told its outputs, once a second.
 ///
 /// The driver tells the requests through ConfigurePDOs. The event time of an input is its poll period, and
 /// each object is mapped to two entries:
@@ -45,9 +49,15 @@ class ACC_DEV_MODBUS : public ACC_DEV {
  private:
   /// The two entries of an object's mapping.
   using Header = std::array<plat::Shared<std::uint32_t>, 2>;
-  struct Input {
+  struct Object {
     Header header;
+    MODBUS_EXCHANGE exchange;
+  };
+  struct Input : Object {
     plat::Shared<std::uint32_t> periodMs = 100;
+  };
+  struct Trouble {
+    std::int32_t code = 0, detail = 0;
   };
   /// What the cycle keeps of one connection.
   struct Turns {
@@ -63,32 +73,38 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   /// Null when the driver is gone.
   [[nodiscard]] MODBUS_LINK* Link() const;
   void SetReceiveTimeout();
+  void ForEachExchange(auto&& visit);
 
   // Cycle thread.
   [[nodiscard]] Sent Poll(int index);
   [[nodiscard]] Sent WriteNextOutput();
+  [[nodiscard]] Sent Ask(Object& object, std::span<const std::uint8_t> frame);
   [[nodiscard]] Sent Send(std::span<const std::uint8_t> frame);
   void ReportClosed();
 
   // Receive thread.
   void ReceiveThread();
+  [[nodiscard]] bool HasWaitedInVain();
   /// False for an answer that makes no sense.
   [[nodiscard]] bool TakeAnswer(const MODBUS_ANSWER& answer);
   [[nodiscard]] bool TakeRegisters(const MODBUS_ANSWER& answer);
+  void TakeRefusal(const MODBUS_ANSWER& answer, int inARow);
 
   /// Either thread.
-  void ReportLoss();
+  void Report(Trouble trouble);
 
   std::array<Input, maxPdos> inputs_;
-  std::array<Header, maxPdos> outputHeaders_;
+  std::array<Object, maxPdos> outputs_;
 
   /// From the first connect on, and never another.
   std::shared_ptr<TWFsocket> socket_;
   plat::Shared<int> socketChannel_ = 0;
   Turns turns_;
+  plat::Shared<std::int64_t> patienceMs_ = 0;  ///< with a request
 
-  enum class Stage : std::uint8_t { apart, initializing, exchanging };
+  enum class Stage : std::uint8_t { apart, initializing, exchanging, lost };
   std::atomic<Stage> stage_ = Stage::apart;
-  plat::Shared<bool> owesLoss_ = false;  ///< another error was pending when the PLC was lost
+  plat::Shared<Trouble> owed_;                ///< another error was pending when this one came
+  int refusedReads_ = 0, refusedWrites_ = 0;  ///< in a row. Receive thread.
   plat::Thread thread_;
 };

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/clock.h"
+#include "simulation/bus/pace.h"
 
 namespace sim {
 
@@ -46,6 +47,7 @@ constexpr Board::Field environment_field{2, 32, 32};
 constexpr std::uint16_t axis = 0x2071;
 constexpr std::uint8_t configuration = 3;
 constexpr std::uint8_t positioning_speed = 5;
+constexpr std::uint8_t deceleration = 8;
 constexpr std::uint8_t homing_speed = 12;
 constexpr std::uint8_t lowest_count = 17;
 constexpr std::uint8_t highest_count = 18;
@@ -55,7 +57,7 @@ constexpr std::uint16_t limits_active = 1 << 7;  // of the configuration
 constexpr Board::Objects common_objects[] = {
     {axis, configuration, configuration, 2, 0x2800},
     {axis, positioning_speed, positioning_speed, 2, 1000},
-    {axis, 7, 8, 2, 1500},  // acceleration, deceleration
+    {axis, 7, deceleration, 2, 1500},  // with the acceleration
     {axis, homing_speed, 13, 2, 500},
     {axis, lowest_count, highest_count, 4},
 };
@@ -70,9 +72,8 @@ constexpr Board::Objects iob196_objects[] = {
 };
 
 constexpr std::int64_t shortest_motion = 100 * plat::ticks_per_ms;
-/// A master that searches the home switch orders the homing 20 ms after it stopped the jog. It must not take
-/// the end of the jog for that of the homing, however late its messages are.
-constexpr std::int64_t jog_run_out = 200 * plat::ticks_per_ms;
+/// From a speed of the deceleration's number.
+constexpr double braking_seconds = 0.5;
 /// A master takes one status message in each of its cycles, so they must be rarer than those.
 constexpr std::int64_t encoder_period = 25 * plat::ticks_per_ms;
 
@@ -86,7 +87,10 @@ void set_bits(T& word, T bits, bool on) {
 }  // namespace
 
 MotorBoard::MotorBoard(int id, Kind kind)
-    : Board(id, kind == Kind::iob183 ? "IO183" : "IO196"), kind_(kind), now_(plat::ticks()) {
+    : Board(id, kind == Kind::iob183 ? "IO183" : "IO196"),
+      kind_(kind),
+      look_period_(pace().look * plat::ticks_per_ms),
+      now_(plat::ticks()) {
   accept_dictionary({axis, axis, last_parameter});
   define_objects(common_objects);
   if (kind == Kind::iob183) {
@@ -98,7 +102,7 @@ MotorBoard::MotorBoard(int id, Kind kind)
   for (const int number : {1, 2}) add_outputs(number);
   on_outputs(1, [this](std::uint64_t message) {
     const std::scoped_lock lock(state_mutex_);
-    messages_.push_back(message);
+    message_ = message;
   });
 }
 
@@ -197,7 +201,9 @@ void MotorBoard::work() {
   const std::int64_t before = std::exchange(now_, plat::ticks());
   move(static_cast<double>(std::max<std::int64_t>(now_ - before, 0)) / plat::ticks_per_second);
 
-  const Order order = next_order();
+  if (now_ < look_due_) return;
+  look_due_ = now_ + look_period_;
+  const Order order = take_order();
   if ((commands_ & reset_error) != 0 && error_shown_ && hang_ != Hang::reset_error) {
     error_ = 0;
     wrong_parameter_ = 0;
@@ -217,19 +223,18 @@ void MotorBoard::reset() {
 
 void MotorBoard::on_master_lost() {
   const std::scoped_lock lock(state_mutex_);
-  messages_.clear();
+  message_.reset();
   commands_ = 0;
-  motion_ = Motion::none;
+  stand();
 }
 
-MotorBoard::Order MotorBoard::next_order() {
-  if (messages_.empty()) return {};
-  const std::uint64_t message = messages_.front();
-  messages_.pop_front();
-  const std::uint16_t earlier = std::exchange(commands_, static_cast<std::uint16_t>(message));
+MotorBoard::Order MotorBoard::take_order() {
+  const std::optional<std::uint64_t> message = std::exchange(message_, std::nullopt);
+  if (!message) return {};
+  const std::uint16_t earlier = std::exchange(commands_, static_cast<std::uint16_t>(*message));
   return {.new_commands = static_cast<std::uint16_t>(commands_ & ~earlier),
-          .speed_word = static_cast<std::uint16_t>(message >> 16),
-          .target = static_cast<std::int32_t>(message >> 32)};
+          .speed_word = static_cast<std::uint16_t>(*message >> 16),
+          .target = static_cast<std::int32_t>(*message >> 32)};
 }
 
 void MotorBoard::obey(const Order& order) {
@@ -238,7 +243,7 @@ void MotorBoard::obey(const Order& order) {
     zero_ = place_ - order.target;
     setting_encoder_ = true;
   }
-  if (error_ != 0 || hang_ == Hang::begin) return;
+  if (error_ != 0 || hang_ == Hang::begin || braking_ != 0) return;
 
   const int speed = order.speed_word & ~reverse;
   if (is_new(go_home)) {
@@ -273,16 +278,27 @@ void MotorBoard::supervise() {
   } else if (!ready_) {
     stop_with(not_ready);
   } else if ((commands_ & (run_motor | abort_motion)) != run_motor) {
-    motion_ = Motion::none;
-  } else if (motion_ == Motion::jog && (commands_ & stop_jog) != 0) {
-    motion_ = Motion::none;
-    executes_until_ = now_ + jog_run_out;
+    stand();
+  } else if (motion_ == Motion::jog && (commands_ & stop_jog) != 0 && braking_ == 0) {
+    const int ramp = std::max<int>(get<std::uint16_t>(axis, deceleration), 1);
+    braking_ = way_.counts_per_second * ramp / 1000 / braking_seconds;
   }
 }
 
+double MotorBoard::travel(double seconds) {
+  const double before = rate_;
+  rate_ = std::max(rate_ - braking_ * seconds, 0.0);
+  return jammed_ ? 0 : (before + rate_) / 2 * seconds;
+}
+
+void MotorBoard::stand() {
+  motion_ = Motion::none;
+  braking_ = 0;
+}
+
 void MotorBoard::move(double seconds) {
-  if (motion_ == Motion::none || jammed_) return;
-  const double step = rate_ * seconds;
+  if (motion_ == Motion::none) return;
+  const double step = travel(seconds);
   const double next = std::clamp(target_, place_ - step, place_ + step);
   if (next != place_) {
     const bool forward = next > place_;
@@ -293,6 +309,7 @@ void MotorBoard::move(double seconds) {
     }
   }
   place_ = next;
+  if (rate_ == 0) return stand();
   if (place_ != target_) return;
   if (std::exchange(motion_, Motion::none) != Motion::homing) return;
   zero_ = place_;
@@ -300,7 +317,7 @@ void MotorBoard::move(double seconds) {
 }
 
 void MotorBoard::stop_with(std::uint8_t code, std::uint8_t parameter) {
-  motion_ = Motion::none;
+  stand();
   executes_until_ = 0;
   error_ = code;
   wrong_parameter_ = parameter;

@@ -1,24 +1,29 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <limits>
 #include <mutex>
+#include <optional>
 
 #include "simulation/devices/boards/board.h"
 
 namespace sim {
 
 /// A stepper motor board, its motor and the way that the motor moves something along. Places are in encoder
-/// counts, and the motor runs on plat::clock, without ramps. See Board for name, version, written objects and
-/// more faults. A dictionary may write any sub-index of 0x2071.
+/// counts, and the motor runs on plat::clock. See Board for name, version, written objects and more faults. A
+/// dictionary may write any sub-index of 0x2071.
 ///
+/// - The board looks at its commands and tells its status at sim::pace(); of several messages between two
+///   looks the last counts.
 /// - A motion begins when its command bit comes on, and takes the place of one that still runs. Taking the
 ///   bit back ends nothing. It needs "Run" and ends without an error when that goes off, on "Abort op", or
 ///   when the master is lost. A jog also ends on "Stop Jog".
+/// - Only the end of a jog has a ramp: the motor runs out by the deceleration, 0x2071 sub-index 8, which
+/// takes
+///   half a second from a speed of that number. A motion that is ordered meanwhile is lost.
 /// - A homing runs at 0x2071 sub-index 12 to place 0, where the encoder then reads 0 and "Ref.Done" comes on.
 ///   Wherever a speed is 0, sub-index 5 counts.
-/// - "Execute" is on for 100 ms at least, and for 200 ms after "Stop Jog"; the motor itself stands at once.
+/// - "Execute" is on for 100 ms at least, and until the motor stands.
 /// - While the motor runs, the encoder is sent every 25 ms and with each change of the status.
 /// - An error stops the motor and is shown until "Reset Error". Motions are ignored meanwhile.
 class MotorBoard : public Board {
@@ -124,12 +129,16 @@ class MotorBoard : public Board {
   };
 
   // These want state_mutex_ held.
-  [[nodiscard]] Order next_order();
+  [[nodiscard]] Order take_order();
   void obey(const Order& order);
   void begin(Motion motion, double target, int speed);
   /// Ends what may no longer go on.
   void supervise();
   void move(double seconds);
+  /// The counts that the motor turns meanwhile.
+  [[nodiscard]] double travel(double seconds);
+  /// Ends the motion.
+  void stand();
   void stop_with(std::uint8_t code, std::uint8_t parameter = 0);
   void tell_status();
   void tell_inputs();
@@ -152,18 +161,21 @@ class MotorBoard : public Board {
   bool jammed_ = false;
   Hang hang_ = Hang::none;
 
-  std::deque<std::uint64_t> messages_;  ///< one is obeyed in each pass, so that each gets its answer
+  std::optional<std::uint64_t> message_;  ///< the last since the latest look
   std::uint16_t commands_ = 0;
   Motion motion_ = Motion::none;
-  double target_ = 0;  ///< a place; endless for a jog
-  double rate_ = 0;    ///< counts per second
+  double target_ = 0;   ///< a place; endless for a jog
+  double rate_ = 0;     ///< counts per second
+  double braking_ = 0;  ///< counts per second, in a second; 0 but while a jog runs out
   bool setting_encoder_ = false;
   std::uint8_t error_ = 0;
   std::uint8_t wrong_parameter_ = 0;
   bool error_shown_ = false;
 
   // On plat::ticks().
+  const std::int64_t look_period_;
   std::int64_t now_;  ///< of the latest pass
+  std::int64_t look_due_ = 0;
   std::int64_t executes_until_ = 0;
   std::int64_t encoder_due_ = 0;
 };

@@ -5,8 +5,10 @@
 #include <thread>
 #include <utility>
 
+#include "platform/clock.h"
 #include "platform/settings.h"
 #include "simulation/bus/connection.h"
+#include "simulation/bus/pace.h"
 
 namespace sim {
 
@@ -18,6 +20,8 @@ constexpr int modbus_port = 502;
 constexpr std::size_t protocol_at = 2, length_at = 4, unit_at = 6, function_at = 7;
 constexpr std::size_t longest_rest = 254;
 
+constexpr std::int64_t longest_silence = 3 * plat::ticks_per_second;
+
 enum Function : std::uint8_t { read_registers = 3, write_register = 6, write_registers = 16 };
 enum Exception : std::uint8_t { illegal_function = 1, illegal_address = 2, illegal_value = 3 };
 constexpr int most_read = 125, most_written = 123;  ///< registers in one request
@@ -27,6 +31,7 @@ struct Module {
 };
 constexpr Module digital_inputs[] = {{0, 0, 9}, {1, 3, 16}};
 constexpr Module analog_inputs[] = {{0, 1, 2}, {3, 4, 4}, {4, 8, 4}};
+constexpr int first_output = 100;
 constexpr Module digital_outputs[] = {{0, 100, 8}, {2, 103, 16}};
 constexpr Module analog_outputs[] = {{0, 101, 2}, {5, 104, 4}, {6, 108, 4}};
 
@@ -49,7 +54,7 @@ void append_word(Bytes& bytes, std::size_t word) {
 
 }  // namespace
 
-Plc::Plc(int node, int net) : node_(node), net_(net) {}
+Plc::Plc(int node, int net) : node_(node), net_(net), scan_ms_(pace().scan) {}
 
 Plc::~Plc() {
   power_off();
@@ -63,6 +68,7 @@ bool Plc::power_on() {
   power_off();
   const auto listener = listen(address(), modbus_port);
   if (!listener) return false;
+  is_off_.reset();
   const std::scoped_lock lock(mutex_);
   listener_ = listener;
   thread_ = plat::Thread("sim plc", plat::Priority::normal, [this, listener] { serve_port(*listener); });
@@ -76,6 +82,7 @@ void Plc::power_off() {
     close(std::exchange(connection_, nullptr));
   }
   stalled_ = false;
+  is_off_.set();
   if (thread_.joinable()) thread_.join();
 }
 
@@ -95,11 +102,16 @@ void Plc::set_analog_input(int module, int channel, std::int16_t value) {
 
 bool Plc::output(int module, int channel) const {
   const std::uint16_t word = registers_[first_register(digital_outputs, module, channel)];
-  return (word >> (channel - 1) & 1) != 0;
+  return has_master() && (word >> (channel - 1) & 1) != 0;
 }
 
 std::int16_t Plc::analog_output(int module, int channel) const {
-  return static_cast<std::int16_t>(registers_[first_register(analog_outputs, module, channel) + channel - 1]);
+  const int number = first_register(analog_outputs, module, channel) + channel - 1;
+  return has_master() ? static_cast<std::int16_t>(registers_[number]) : std::int16_t{0};
+}
+
+bool Plc::has_master() const {
+  return plat::ticks() - heard_at_ < longest_silence;
 }
 
 void Plc::on_request(RequestHook hook) {
@@ -135,6 +147,7 @@ void Plc::serve(plat::TcpSocket& connection) {
     request.resize(unit_at + rest);
     if (!receive_all(connection, std::span(request).subspan(unit_at))) return;
     while (stalled_) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    await_scan();
     if (!connection.is_open()) return;
 
     const Bytes result = execute(std::span(request).subspan(function_at));
@@ -149,6 +162,10 @@ void Plc::serve(plat::TcpSocket& connection) {
     if (hook) hook(request, answer);
     if (!answer.empty() && !send_all(connection, answer)) return;
   }
+}
+
+void Plc::await_scan() {
+  if (scan_ms_ > 0) is_off_.wait(scan_ms_ - static_cast<int>(plat::ticks_ms() % scan_ms_));
 }
 
 Bytes Plc::execute(std::span<const std::uint8_t> request) {
@@ -180,6 +197,7 @@ Bytes Plc::execute(std::span<const std::uint8_t> request) {
   }
   const auto values = request.subspan(function == write_register ? count_at : head + 1);
   for (int i = 0; i < count; ++i) registers_[first + i] = word_at(values, 2 * i);
+  if (first <= first_output && first_output < first + count) heard_at_ = plat::ticks();
   return {request.begin(), request.begin() + head};
 }
 

@@ -11,6 +11,7 @@
 
 #include "platform/network/socket.h"
 #include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 #include "simulation/bus/node.h"
 
 namespace sim {
@@ -18,6 +19,9 @@ namespace sim {
 /// The PLC of a dryer or an external roll: 112 holding registers behind Modbus/TCP, for one client at a time.
 /// It listens at 2.1.net.node, port 502, as the host settings "network.2.1" and "port.502" replace them, and
 /// knows the functions 3, 6 and 16. Any thread may call.
+///
+/// It answers one request in each of its scans; see sim::pace(). Its unit obeys the outputs while a client
+/// writes the first of them every 3 s at least, and else stands.
 ///
 ///     registers 0 to 11     inputs: digital modules 0 and 1, analog modules 0, 3 and 4
 ///     registers 12 to 29    diagnostics of the analog channels, 0 while they are well
@@ -41,6 +45,7 @@ class Plc {
   // The wires. Channels count from 1; one that the PLC does not have throws std::out_of_range.
   void set_input(int module, int channel, bool on);
   void set_analog_input(int module, int channel, std::int16_t value);
+  /// What the unit obeys.
   [[nodiscard]] bool output(int module, int channel) const;
   [[nodiscard]] std::int16_t analog_output(int module, int channel) const;
 
@@ -62,13 +67,18 @@ class Plc {
  private:
   void serve_port(plat::TcpListener& listener);
   void serve(plat::TcpSocket& connection);
+  void await_scan();
+  [[nodiscard]] bool has_master() const;
   /// From the function code on, in both directions.
   [[nodiscard]] Bytes execute(std::span<const std::uint8_t> request);
 
   const int node_, net_;
+  const int scan_ms_;
   std::array<std::atomic<std::uint16_t>, register_count> registers_{};
   std::atomic<bool> stalled_ = false;
   std::atomic<std::uint8_t> exception_ = 0;
+  std::atomic<std::int64_t> heard_at_ = 0;  ///< on plat::ticks(): when the first output was written last
+  plat::Event is_off_{plat::Event::Reset::manual};
 
   std::mutex mutex_;  ///< guards all that follows but the thread
   RequestHook hook_;

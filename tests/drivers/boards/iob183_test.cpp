@@ -45,14 +45,14 @@ INSTANTIATE_TEST_SUITE_P(IOB183, Motions, MotionCasesOf<Carriage>(), MotionCaseN
 
 TEST_F(Iob183, WritesItsSettingsAndTakesTheBoardsRamps) {
   board->set<std::uint16_t>(0x2071, 7, 300);
-  board->set<std::uint16_t>(0x2071, 8, 400);
+  board->set<std::uint16_t>(0x2071, 8, 1400);
   words.moveAcc = 50;
   driver->SetConfig("AI Threshold", {1, 20});
   ASSERT_TRUE(Start());
   EXPECT_EQ(Written(*board),
             "2071:4/2=1 2071:5/2=1250 2071:11/4=100 2071:28/1=55 2071:3/2=10243 2011:16/2=1");
   EXPECT_EQ(words.jogAcc, 300);
-  EXPECT_EQ(words.homeDec, 400);
+  EXPECT_EQ(words.homeDec, 1400);
 
   EXPECT_EQ(Move(moveRelative, -100), axisDone);
   EXPECT_EQ(board->place(), 900);
@@ -155,6 +155,31 @@ TEST_F(Iob183, OnItsSwitchItHomesWithoutASearch) {
   EXPECT_EQ(board->motion(), Board::Motion::homing);
 }
 
+TEST_F(Iob183, HomesHoweverLongTheSearchRunsOut) {
+  // In ms, at the speed of the search.
+  for (const int runOut : {16, 18, 20, 22, 25, 40, 100, 400, 900}) {
+    SCOPED_TRACE(runOut);
+    words.homeDec = 1000 * 2000 / 2 / runOut;
+    if (!IsRunning()) StartAt(1000, false);
+    board->put_at(5000);
+    board->set_referenced(false);
+    RunFor(200);
+    EXPECT_EQ(Home(), axisDone) << testing::PrintToString(Errors());
+    EXPECT_TRUE(board->is_referenced());
+    EXPECT_EQ(board->place(), 0);
+  }
+}
+
+TEST_F(Iob183, AHomingIsNotDoneWithoutItsReference) {
+  constexpr std::uint64_t runAndAbort = 1 << 6 | 1 << 8;
+  StartAt(-300, false);
+  TWFauto_Home(noWait, driver, 0, 100, 2000);
+  ASSERT_TRUE(RunUntil([&] { return board->motion() == Board::Motion::homing; }));
+  board->receive(1, sim::to_bytes(runAndAbort));
+  EXPECT_FALSE(TWFauto_WaitDone(driver));
+  EXPECT_THAT(Errors(), ElementsAre("510"));
+}
+
 TEST_F(Iob183, ASearchThatFindsNoSwitchIsStopped) {
   StartAt(1'000'000);
   driver->debugLevel = logWords;
@@ -206,7 +231,7 @@ TEST_F(Iob183, EachWaitForTheBoardHasItsTimeout) {
     EXPECT_NEAR(Now() - asked, row.ms, 20) << row.error;
     EXPECT_EQ(Errors().back(), row.error);
     board->hang(none);
-    Step(3);
+    RunFor(200);
     EXPECT_EQ(board->commands(), 1 << 6) << row.error << ": only Run is left";
   }
   EXPECT_EQ(Errors().size(), std::size(cases));

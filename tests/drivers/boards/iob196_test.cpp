@@ -4,6 +4,7 @@
 
 #include "drivers/boards/motor_boards.h"
 #include "drivers/objects.h"
+#include "simulation/bus/pace.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -106,6 +107,29 @@ TEST_F(Iob196, ARotatingAxisTurnsOneWayAndKeepsItsEncoderWithinOneTurn) {
   EXPECT_EQ(board->encoder(), -3300);
   EXPECT_EQ(MoveTo(-3400, moveRelative), axisDone);
   EXPECT_EQ(board->encoder(), -2700);
+}
+
+TEST(Iob196InHaste, AMoveThatTakesThePlaceOfAnotherEndsAtItsOwnTarget) {
+  for (const int look : {0, 4, 25}) {
+    const sim::PaceOverride pace({.look = look});
+    Rig rig;
+    Wiper wiper(rig);
+    ASSERT_TRUE(rig.Start());
+    wiper.board->set_referenced(true);
+    rig.RunFor(50);
+    for (int ms = 0; ms < 40; ++ms) {
+      SCOPED_TRACE(testing::Message() << ms << " ms, a look each " << look << " ms");
+      TWFauto_Move(noWait, wiper.driver, 0, moveAbsolute, 4000, 1000, 0, 0, 0);
+      rig.RunFor(ms);
+      wiper.driver->Abandon(0);
+      if (ms % 2 == 0) {
+        rig.RunFor(200);
+        EXPECT_EQ(wiper.board->speed(), 0) << "nobody waits for it any more";
+      }
+      EXPECT_EQ(TWFauto_Move(plat::forever, wiper.driver, 0, moveAbsolute, 1000, 1000, 0, 0, 0), axisDone);
+      EXPECT_EQ(wiper.board->place(), 1000);
+    }
+  }
 }
 
 TEST_F(Iob196, AFailedMoveLeavesTheEncoderAlone) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "../feeding.h"
+#include "frameworklib/automation/bus/bus_errors.h"
 #include "machine/commands/modes.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
@@ -59,6 +60,30 @@ TEST_P(ExternalRollsOf, LinkedOnesAreToldHowTheMediaMoves) {
   for (const std::string link : {"unwinder_link", "winder_link"}) {
     EXPECT_NEAR(machine.Value(link + ".speed"), machine.Value("belt.speed"), 2);
     EXPECT_TRUE(machine.IsOn(link + ".forward") && !machine.IsOn(link + ".backward"));
+  }
+}
+
+TEST(LinkedRolls, DoNotRunOnWhenTheirPlcsRefuseEverything) {
+  const std::string links[] = {"unwinder_link", "winder_link"};
+  TestMachine machine({13, sim::Variant::roll_links});
+  Parm("Options.EnableDryer").SetInt(0);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(3000);
+  for (const std::string& link : links) ASSERT_TRUE(machine.IsOn(link + ".forward"));
+
+  for (const char* line : {"fail 54 4", "fail 55 4"}) machine.Do(line);
+  EXPECT_TRUE(machine.AwaitError(accModbusUnknown, 54, 5000));
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") == 0; }, 3000));
+  for (const std::string& link : links) {
+    EXPECT_TRUE(machine.RunUntil([&] { return !machine.IsOn(link + ".forward"); }, 3000)) << link;
+  }
+
+  for (const char* line : {"fail 54 0", "fail 55 0"}) machine.Do(line);
+  machine.RunFor(3000);
+  for (const std::string& link : links) {
+    EXPECT_FALSE(machine.IsOn(link + ".forward")) << link;
+    EXPECT_EQ(machine.Value(link + ".speed"), 0) << link;
   }
 }
 

@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "platform/clock.h"
+#include "simulation/bus/pace.h"
 #include "simulation/devices/boards/io_board.h"
 #include "simulation/devices/boards/motor_board.h"
 #include "simulation/devices/boards/plain_tables.h"
@@ -96,21 +97,44 @@ TEST(MotorBoard, MovesAtItsSpeedAndSendsTheEncoderSparingly) {
   EXPECT_EQ(motor.encoder(), -3997);
 }
 
-TEST(MotorBoard, AHomingTakesOverFromTheSearchWithoutAGap) {
+TEST(MotorBoard, AJogRunsOutByItsRampAndDeafToOtherOrders) {
   Motor motor;
-  motor.order(run | start_jog, reverse | 100);
+  motor.write(0x2071, 8, std::uint16_t{1000});
+  motor.order(run | start_jog, reverse | 500);
   motor.order(run);
-  motor.pass(1010);
-  EXPECT_NE(motor.heard[2] & home_input, 0u);
+  motor.pass(500);
+  const double stopped_at = motor.board.place();
   motor.order(run | stop_jog);
-  EXPECT_EQ(motor.board.speed(), 0);
-  motor.pass(60);
-  EXPECT_TRUE(motor.shows(execute));
+  motor.pass(100);
+  EXPECT_NEAR(motor.board.speed(), -3000, 50);
   motor.order(run | home);
-  EXPECT_EQ(motor.finish(), 100);
+  EXPECT_NEAR(motor.finish(), 150, 3);
+  EXPECT_NEAR(motor.board.place(), stopped_at - 625, 30);
+  EXPECT_EQ(motor.board.speed(), 0);
+
+  motor.pass(500);
+  EXPECT_FALSE(motor.shows(referenced));
+  motor.order(run);
+  motor.order(run | home);
+  EXPECT_GE(motor.finish(), 100);
   EXPECT_TRUE(motor.shows(referenced));
   EXPECT_EQ(motor.encoder(), 0);
   EXPECT_EQ(motor.board.place(), 0);
+}
+
+TEST(MotorBoard, OfSeveralMessagesBetweenTwoLooksTheLastCounts) {
+  const sim::PaceOverride pace(sim::slow);
+  Motor motor;
+  motor.pass(20);
+  motor.order(run | relative, 1000, 500);
+  motor.order(run | relative, 1000, -3000);
+  motor.pass(21);
+  EXPECT_TRUE(motor.shows(execute));
+  // A command that is back before the next look was never away.
+  motor.order(0);
+  motor.order(run | relative, 1000, 9000);
+  EXPECT_GT(motor.finish(), 200);
+  EXPECT_EQ(motor.encoder(), -2000);
 }
 
 TEST(MotorBoard, ARotatingAxisHomesTheShortWayAndTakesANewEncoderValue) {

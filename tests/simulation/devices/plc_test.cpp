@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/clock.h"
 #include "platform/processes/process.h"
 #include "support/machine_network.h"
 
@@ -51,6 +52,19 @@ TEST_F(SimulatedPlc, ShowsItsWiresToMbpoll) {
   EXPECT_EQ(plc.analog_output(0, 1), 300);
   EXPECT_EQ(plc.analog_output(6, 4), -1);
   EXPECT_THROW(plc.set_input(0, 10, true), std::out_of_range);
+}
+
+TEST_F(SimulatedPlc, ItsUnitStandsOnceTheFirstOutputIsWrittenNoMore) {
+  plat::TestClock clock;
+  EXPECT_THAT(mbpoll("-r 100", "129 300"), HasSubstr("Written 2 references"));
+  clock.advance_ms(2900);
+  EXPECT_THAT(mbpoll("-r 104", "1"), HasSubstr("Written 1 references"));
+  EXPECT_TRUE(plc.output(0, 1));
+  EXPECT_EQ(plc.analog_output(0, 1), 300);
+  clock.advance_ms(200);
+  EXPECT_FALSE(plc.output(0, 1));
+  EXPECT_EQ(plc.analog_output(0, 1), 0);
+  EXPECT_THAT(mbpoll("-r 100"), HasSubstr("129"));
 }
 
 TEST_F(SimulatedPlc, RefusesInWordsThatMbpollKnows) {

@@ -3,6 +3,8 @@
 #include <modbus/modbus.h>
 #include <sys/socket.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -35,12 +37,15 @@ class LibmodbusServer {
     const std::scoped_lock lock(mutex_);
     return registers_->tab_registers[number];
   }
+  /// Before each answer, in real time.
+  void SetDelay(int ms) { delayMs_ = ms; }
 
  private:
   void Serve() {
     for (int listener = listener_.get(); modbus_tcp_accept(context_.get(), &listener) >= 0;) {
       std::uint8_t request[MODBUS_TCP_MAX_ADU_LENGTH];
       for (int length = 0; (length = modbus_receive(context_.get(), request)) > 0;) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(delayMs_));
         const std::scoped_lock lock(mutex_);
         modbus_reply(context_.get(), request, length, registers_.get());
       }
@@ -53,5 +58,6 @@ class LibmodbusServer {
       modbus_mapping_new(0, 0, 112, 0), modbus_mapping_free};
   const plat::Descriptor listener_{modbus_tcp_listen(context_.get(), 1)};
   std::mutex mutex_;
+  std::atomic<int> delayMs_ = 0;
   std::jthread thread_{[this] { Serve(); }};
 };

@@ -4,6 +4,8 @@
 
 #include <chrono>
 #include <filesystem>
+#include <functional>
+#include <future>
 #include <memory>
 #include <string>
 #include <thread>
@@ -12,6 +14,7 @@
 #include "frameworklib/automation/allocations.h"
 #include "frameworklib/automation/machine.h"
 #include "platform/clock.h"
+#include "simulation/bus/pace.h"
 #include "simulation/devices/controllers/plc.h"
 #include "support/machine_network.h"
 #include "support/modbus_driver.h"
@@ -64,6 +67,19 @@ struct Modbus : testing::Test {
     firsts.pop_back();
     return firsts;
   }
+  [[nodiscard]] bool PassTimeUntil(const std::function<bool()>& done) {
+    return Eventually([&] {
+      clock.advance_ms(10);
+      return done();
+    });
+  }
+  /// Cycles as CycleUntil, while 10 ms pass in each.
+  [[nodiscard]] bool PassUntil(const std::function<bool()>& done) {
+    return CycleUntil([&] {
+      clock.advance_ms(10);
+      return done();
+    });
+  }
   [[nodiscard]] bool ThreadEnds(std::size_t times = 1) {
     return Eventually([&] { return app.logged("Callback Thread ended.").size() >= times; });
   }
@@ -96,12 +112,29 @@ TEST_F(Modbus, ExchangesRegistersWithAServerOfLibmodbus) {
   EXPECT_EQ(driver->inputs[0].Load(), 0xA103'A102'A101'A100);
   EXPECT_EQ(driver->inputs[2].Load(), 0xA10B'A10A'A109'A108);
 
-  // Registers that the server does not have.
+  // An output changes much faster than it answers.
+  server.SetDelay(20);
+  const std::uint32_t before = device.txMessages;
+  for (int i = 1; i <= 1000; ++i) {
+    driver->outputs[1].Store(i);
+    TheBus.TransmitPDOs();
+  }
+  EXPECT_TRUE(CycleUntil([&] { return server.Get(104) == 1000; }));
+  EXPECT_LT(device.txMessages - before, 500);
+  server.SetDelay(0);
+
+  // Registers that it does not have.
   device.WriteSdoValue(0x1A00, 2, 4, 0x0200'0004);
   clock.advance_ms(500);
   EXPECT_TRUE(CycleUntil([&] { return !app.logged("MODBUS EMCY: value=0x0083 AlarmCode=0x0002").empty(); }));
   EXPECT_EQ(device.emergency.get().code, 0x83);
   EXPECT_EQ(device.emergency.get().errorRegister, 2);
+  EXPECT_EQ(TakeError(), "");
+  device.WriteSdoValue(0x1600, 2, 4, 0x0200'0004);
+  EXPECT_TRUE(PassUntil([] { return TakeError() == "462/52/2"; }));
+  device.WriteSdoValue(0x1600, 2, 4, 0x0064'0004);
+  driver->outputs[0].Store(0x4400);
+  EXPECT_TRUE(PassUntil([&] { return server.Get(100) == 0x4480; }));
   TheBus.Disconnect();
   EXPECT_EQ(TakeError(), "");
 }
@@ -228,6 +261,84 @@ TEST_F(Modbus, IsNotLostWhileAnotherPlcTakesItsTime) {
   EXPECT_EQ(TakeError(), "");
 }
 
+TEST_F(Modbus, IsLostWhenThePlcLeavesARequestUnanswered) {
+  driver->periodsMs = {100, 100, 100};
+  ASSERT_TRUE(Connect());
+  device.WriteSdoValue(0x1807, 5, 4, 1000);
+  plc.on_request([](const sim::Bytes& request, sim::Bytes& answer) {
+    if (request[0] == 0xE2) answer.clear();
+  });
+  std::string error;
+  const std::int64_t begin = plat::ticks_ms();
+  EXPECT_TRUE(PassUntil([&] { return !(error = TakeError()).empty(); }));
+  EXPECT_EQ(error, "460/52/91");
+  EXPECT_GE(plat::ticks_ms() - begin, 6000);
+}
+
+TEST_F(Modbus, FollowsAPlcThatAnswersOnceInEachOfItsScans) {
+  plc.power_off();
+  const sim::PaceOverride pace(sim::slow);
+  sim::Plc slow(52);
+  ASSERT_TRUE(slow.power_on());
+  std::future<bool> connects = std::async([&] { return Connect(); });
+  ASSERT_TRUE(
+      PassTimeUntil([&] { return connects.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+  ASSERT_TRUE(connects.get());
+
+  const std::int64_t begin = plat::ticks_ms();
+  const std::uint32_t before = device.rxMessages;
+  std::uint64_t count = 0;
+  EXPECT_TRUE(PassUntil([&] {
+    driver->outputs[1].Store(++count);
+    return plat::ticks_ms() - begin > 10'000;
+  }));
+  EXPECT_LE(device.rxMessages - before, (plat::ticks_ms() - begin) / sim::slow.scan + 1);
+  slow.set_analog_input(4, 4, 99);
+  const std::int64_t changed = plat::ticks_ms();
+  EXPECT_TRUE(PassUntil([&] { return driver->inputs[2].Load() >> 48 == 99; }));
+  EXPECT_LT(plat::ticks_ms() - changed, 3000);
+  EXPECT_TRUE(PassUntil([&] { return slow.analog_output(5, 1) == static_cast<std::int16_t>(count); }));
+  EXPECT_EQ(TakeError(), "");
+  TheBus.Disconnect();
+}
+
+TEST_F(Modbus, KeepsARefusedOutputDueAndTellsOfAPlcThatRefusesAllOfOneKind) {
+  const struct {
+    std::uint8_t refused;
+    const char* error;
+  } cases[] = {{0xF0, "462/52/4"}, {0xE0, "462/52/4"}};
+  for (const auto& [refused, expected] : cases) {
+    SCOPED_TRACE(refused);
+    plat::Shared<int> refusals = 0, pardoned = 6;
+    ASSERT_TRUE(Connect());
+    plc.on_request([&](const sim::Bytes& request, sim::Bytes& answer) {
+      if ((request[0] & 0xF0) != refused || refusals.fetch_add(1) % pardoned == pardoned - 1) return;
+      answer = {request[0], 0, 0, 0, 0, 3, 255, static_cast<std::uint8_t>(request[7] | 0x80), 4};
+    });
+    // One that is granted in between forgives five.
+    EXPECT_TRUE(PassUntil([&] { return refusals >= 30; }));
+    EXPECT_EQ(TakeError(), "");
+
+    pardoned = 1'000'000;
+    const int before = refusals;
+    std::string error;
+    EXPECT_TRUE(PassUntil([&] { return !(error = TakeError()).empty(); }));
+    EXPECT_EQ(error, expected);
+    EXPECT_LE(refusals - before, 12);
+    EXPECT_TRUE(PassUntil([&] { return refusals >= before + 30; }));
+    EXPECT_EQ(TakeError(), "") << "once";
+    plc.on_request({});
+  }
+
+  plc.fail(4);
+  driver->outputs[1].Store(77);
+  EXPECT_TRUE(PassUntil([&] { return device.txPdos[1].lastSent == 77; }));
+  EXPECT_TRUE(PassUntil([] { return TakeError() == "462/52/4"; }));
+  EXPECT_EQ(plc.analog_output(5, 1), 0);
+  plc.fail(0);
+  EXPECT_TRUE(PassUntil([&] { return plc.analog_output(5, 1) == 77; }));
+}
+
 TEST_F(Modbus, TellsOfADeadPlcOnceAlthoughAnotherErrorWasPending) {
   ASSERT_TRUE(Connect());
   TheBus.SetError(ACC_BUS::kindGateway, accSdoReadFailed);
@@ -237,43 +348,45 @@ TEST_F(Modbus, TellsOfADeadPlcOnceAlthoughAnotherErrorWasPending) {
   std::vector<std::string> errors;
   const auto cycle = [&] {
     if (const std::string error = TakeError(); !error.empty()) errors.push_back(error);
+    driver->outputs[1].Store(driver->outputs[1].Load() + 1);
     return TheBus.TransmitPDOs();
   };
-  // The system takes the first request for a peer that has gone.
-  ASSERT_TRUE(Eventually([&] {
-    driver->outputs[1].Store(driver->outputs[1].Load() + 1);
-    cycle();
-    return errors.size() == 3;
-  }));
-  for (int i = 0; i < 10; ++i) EXPECT_FALSE(cycle());
-  EXPECT_NE(device.txPdos[1].lastSent, driver->outputs[1].Load());
+  // It is told its outputs now and then, in case that it still obeys.
+  for (int second = 0; second < 5; ++second) {
+    clock.advance_ms(1000);
+    const std::uint32_t before = device.txMessages;
+    for (int i = 0; i < 20; ++i) cycle();
+    EXPECT_NEAR(device.txMessages, before + 2, 1);
+  }
 
   driver->socket->Close();
   for (int i = 0; i < 10; ++i) EXPECT_FALSE(cycle());
-  EXPECT_THAT(errors, ElementsAre("413/0/0", "460/52/91", "464/52/10054", "461/52/10054"));
+  EXPECT_THAT(errors, ElementsAre("413/0/0", "460/52/91", HasSubstr("461/52")));
   EXPECT_THAT(app.logged("in SendPdos al polling"), SizeIs(1));
 
   ASSERT_TRUE(plc.power_on());
   ASSERT_TRUE(Connect());
   EXPECT_EQ(plc.analog_output(5, 1), driver->outputs[1].Load());
-  driver->socket->Close();
-  ASSERT_TRUE(ThreadEnds(2));
-  for (int i = 0; i < 10; ++i) cycle();
-  EXPECT_THAT(std::vector(errors.begin() + 4, errors.end()), ElementsAre("460/52/91", HasSubstr("461/52")));
 }
 
 TEST_F(Modbus, NeverWaitsForAPlcThatReadsNoMoreAndLeavesItNoTornFrame) {
   plc.on_request({});
   ASSERT_TRUE(Connect());
   plc.stall(true);
-  // Until the connection holds no more: either a frame is refused whole, or a part of it is taken.
-  std::uint64_t value = 0;
-  do {
-    driver->outputs[1].Store(++value);
+  const std::uint32_t before = device.txMessages;
+  for (int i = 1; i <= 100; ++i) {
+    driver->outputs[1].Store(i);
     TheBus.TransmitPDOs();
-  } while (device.txPdos[1].lastSent == value);
+  }
+  EXPECT_EQ(device.txMessages, before + 1) << "the first is not answered";
 
-  EXPECT_TRUE(device.txPdos[1].due);
+  // Until the connection holds no more: either a frame is refused whole, or a part of it is taken.
+  const std::string other(1000, 'x');
+  while (driver->socket->SendNow(other) > 0) {
+  }
+  driver->outputs[2].Store(7);
+  TheBus.TransmitPDOs();
+  EXPECT_TRUE(device.txPdos[2].due);
   if (driver->socket->IsConnected()) {
     EXPECT_THAT(app.logged("the socket is not writable"), SizeIs(1));
     EXPECT_EQ(TakeError(), "");
