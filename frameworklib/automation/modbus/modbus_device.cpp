@@ -317,25 +317,29 @@ bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
     Object& object = isRead ? inputs_[answer.pdo - 1] : outputs_[answer.pdo - 1];
     object.exchange.Answer(isRefusal);
   }
-  int& refusals = isRead ? refusedReads_ : refusedWrites_;
-  refusals = isRefusal ? refusals + 1 : 0;
-
   if (isRefusal) {
-    TakeRefusal(answer, refusals);
+    TakeRefusal(answer);
     return true;
   }
+  (isRead ? refusedReads_ : refusedWrites_) = 0;
   if (isRead) return TakeRegisters(answer);
   rxMessages.fetch_add(1);
   return true;
 }
 
-void ACC_DEV_MODBUS::TakeRefusal(const MODBUS_ANSWER& answer, int inARow) {
+void ACC_DEV_MODBUS::TakeRefusal(const MODBUS_ANSWER& answer) {
   constexpr int mostRefusals = 6;
+  const bool isRead = answer.function == modbusReadRefused;
+  int& inARow = isRead ? refusedReads_ : refusedWrites_;
+  if (inARow == mostRefusals) return;  // it has been told
+  ++inARow;
+
   const std::uint8_t exception = answer.data[0];
   TWFlogger::Printf(socketChannel_, "11- Callback: Alarm on MODBUS");
   emergency.set({.code = answer.function, .errorRegister = exception});
   TWFlogger::Printf(socketChannel_, "MODBUS EMCY: value=0x%04X AlarmCode=0x%04X", answer.function, exception);
-  if (inARow == mostRefusals) Report({accModbusUnknown, exception});
+  const bool isTold = (isRead ? refusedWrites_ : refusedReads_) == mostRefusals;
+  if (inARow == mostRefusals && !isTold) Report({accModbusUnknown, exception});
 }
 
 bool ACC_DEV_MODBUS::TakeRegisters(const MODBUS_ANSWER& answer) {

@@ -88,7 +88,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   /// False for an answer that makes no sense.
   [[nodiscard]] bool TakeAnswer(const MODBUS_ANSWER& answer);
   [[nodiscard]] bool TakeRegisters(const MODBUS_ANSWER& answer);
-  void TakeRefusal(const MODBUS_ANSWER& answer, int inARow);
+  void TakeRefusal(const MODBUS_ANSWER& answer);
 
   /// Either thread.
   void Report(Trouble trouble);

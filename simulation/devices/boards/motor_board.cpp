@@ -201,9 +201,11 @@ void MotorBoard::work() {
   const std::int64_t before = std::exchange(now_, plat::ticks());
   move(static_cast<double>(std::max<std::int64_t>(now_ - before, 0)) / plat::ticks_per_second);
 
-  if (now_ < look_due_) return;
-  look_due_ = now_ + look_period_;
-  const Order order = take_order();
+  Order order;
+  if (now_ >= look_due_) {
+    look_due_ = now_ + look_period_;
+    order = take_order();
+  }
   if ((commands_ & reset_error) != 0 && error_shown_ && hang_ != Hang::reset_error) {
     error_ = 0;
     wrong_parameter_ = 0;
@@ -357,8 +359,8 @@ void MotorBoard::tell_status() {
   set_bits(status, has_error, error_ != 0);
   set_bits(status, encoder_sent, (commands_ & request_encoder) != 0);
   set_bits(status, reference_done, referenced_);
-  error_shown_ = error_ != 0;
 
+  error_shown_ = error_ != 0;
   if (status == told && motion_ != Motion::none && now_ < encoder_due_) return;
   write_input(encoder_field, count());
   write_input(status_field, status);

@@ -13,14 +13,12 @@ namespace sim {
 /// counts, and the motor runs on plat::clock. See Board for name, version, written objects and more faults. A
 /// dictionary may write any sub-index of 0x2071.
 ///
-/// - The board looks at its commands and tells its status at sim::pace(); of several messages between two
-///   looks the last counts.
+/// - The board looks at its commands at sim::pace(); of several messages between two looks the last counts.
 /// - A motion begins when its command bit comes on, and takes the place of one that still runs. Taking the
 ///   bit back ends nothing. It needs "Run" and ends without an error when that goes off, on "Abort op", or
 ///   when the master is lost. A jog also ends on "Stop Jog".
-/// - Only the end of a jog has a ramp: the motor runs out by the deceleration, 0x2071 sub-index 8, which
-/// takes
-///   half a second from a speed of that number. A motion that is ordered meanwhile is lost.
+/// - Only the end of a jog has a ramp: the motor runs out by the deceleration, 0x2071 sub-index 8. That takes
+///   half a second from a speed of the same number. A motion that is ordered meanwhile is lost.
 /// - A homing runs at 0x2071 sub-index 12 to place 0, where the encoder then reads 0 and "Ref.Done" comes on.
 ///   Wherever a speed is 0, sub-index 5 counts.
 /// - "Execute" is on for 100 ms at least, and until the motor stands.
@@ -174,8 +172,8 @@ class MotorBoard : public Board {
 
   // On plat::ticks().
   const std::int64_t look_period_;
-  std::int64_t now_;  ///< of the latest pass
   std::int64_t look_due_ = 0;
+  std::int64_t now_;  ///< of the latest pass
   std::int64_t executes_until_ = 0;
   std::int64_t encoder_due_ = 0;
 };

@@ -25,7 +25,7 @@ struct Iob183 : testing::Test, Rig, Carriage {
     ASSERT_TRUE(Start());
     board->put_at(place);
     board->set_referenced(referenced);
-    RunFor(10);
+    RunFor(100);
     Written(*board);
   }
   TWFaxisResult Home() { return TWFauto_Home(plat::forever, driver, 0, 100, 2000); }
@@ -104,7 +104,7 @@ TEST_F(Iob183, EachBoardHasTheReadyInputOfItsFirmware) {
   old->set_version("9999");
   const auto second = Add(IOB183::Create("Second", 9, "ixxat_can:9"));
   const auto texts = [&] {
-    Step(3);
+    RunFor(100);
     return std::vector{TWFdrv::GetStatusText(driver.get(), 0).text,
                        TWFdrv::GetStatusText(second.get(), 0).text};
   };
@@ -119,10 +119,10 @@ TEST_F(Iob183, SoftwareLimitsWaitForTheReferenceAndKeepAJogFromGoingFurther) {
   words.minPosition = 2000;
   words.maxPosition = 3000;
   StartAt(1000, false);
-  Step(5);
+  RunFor(100);
   EXPECT_EQ(Written(*board), "");
   board->set_referenced(true);
-  Step(5);
+  RunFor(100);
   EXPECT_EQ(Written(*board), "2071:17/4=2000 2071:18/4=3000 2071:3/2=10371");
 
   EXPECT_EQ(Jog(true, directionReverse), axisDone);
@@ -172,7 +172,7 @@ TEST_F(Iob183, HomesHoweverLongTheSearchRunsOut) {
 
 TEST_F(Iob183, AHomingIsNotDoneWithoutItsReference) {
   constexpr std::uint64_t runAndAbort = 1 << 6 | 1 << 8;
-  StartAt(-300, false);
+  StartAt(-9000, false);
   TWFauto_Home(noWait, driver, 0, 100, 2000);
   ASSERT_TRUE(RunUntil([&] { return board->motion() == Board::Motion::homing; }));
   board->receive(1, sim::to_bytes(runAndAbort));
@@ -228,7 +228,7 @@ TEST_F(Iob183, EachWaitForTheBoardHasItsTimeout) {
     board->hang(row.hang);
     const std::int64_t asked = Now();
     EXPECT_EQ(row.ask(), axisFailed) << row.error;
-    EXPECT_NEAR(Now() - asked, row.ms, 20) << row.error;
+    EXPECT_NEAR(Now() - asked, row.ms, 20 + 3 * sim::pace().tell) << row.error;
     EXPECT_EQ(Errors().back(), row.error);
     board->hang(none);
     RunFor(200);

@@ -24,7 +24,7 @@ struct Iob196 : testing::Test, Rig, Wiper {
     ASSERT_TRUE(Start());
     board->put_at(place);
     board->set_referenced(true);
-    RunFor(10);
+    RunFor(100);
   }
   TWFaxisResult MoveTo(int position, int mode = moveAbsolute) {
     return TWFauto_Move(plat::forever, driver, 0, mode, position, 1000, 0, 0, 0);
@@ -44,13 +44,13 @@ TEST_F(Iob196, WritesItsSettingsAtTheStartAndLimitsWhenTheyChange) {
   words.homeValue2 = 700;
   words.maxPosition = 9000;
   ASSERT_TRUE(Start());
-  Step(5);
+  RunFor(100);
   EXPECT_EQ(Written(*board),
             "2071:5/2=10000 2071:7/2=2000 2071:8/2=2000 2071:12/2=700 2071:13/2=30 2071:40/1=1 "
             "2071:17/4=0 2071:18/4=9000 2071:3/2=26760");
 
   words.minPosition = 9000;
-  Step(5);
+  RunFor(100);
   EXPECT_EQ(Written(*board), "2071:17/4=9000 2071:3/2=26632");
   EXPECT_EQ(TWFauto_Home(plat::forever, driver, 0, 30, 900), axisDone);
   EXPECT_EQ(Written(*board), "2071:12/2=900");
@@ -150,10 +150,11 @@ TEST_F(Iob196, GivesUpOnAnEncoderThatIsNotSet) {
   StartReferencedAt(0);
   board->hang(Hang::set_encoder);
   EXPECT_EQ(MoveTo(300), axisFailed);
-  Step(2);
+  RunFor(200);
   EXPECT_EQ(board->commands(), run);
 
   EXPECT_FALSE(driver->SetConfig("Encoder", {77}));
+  RunFor(200);
   EXPECT_EQ(board->commands(), run);
   board->hang(Hang::none);
   RunFor(200);

@@ -73,7 +73,7 @@ TEST(LinkedRolls, DoNotRunOnWhenTheirPlcsRefuseEverything) {
   for (const std::string& link : links) ASSERT_TRUE(machine.IsOn(link + ".forward"));
 
   for (const char* line : {"fail 54 4", "fail 55 4"}) machine.Do(line);
-  EXPECT_TRUE(machine.AwaitError(accModbusUnknown, 54, 5000));
+  for (const int plc : {54, 55}) EXPECT_TRUE(machine.AwaitError(accModbusUnknown, plc, 5000));
   EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") == 0; }, 3000));
   for (const std::string& link : links) {
     EXPECT_TRUE(machine.RunUntil([&] { return !machine.IsOn(link + ".forward"); }, 3000)) << link;

@@ -330,6 +330,7 @@ TEST_F(Modbus, KeepsARefusedOutputDueAndTellsOfAPlcThatRefusesAllOfOneKind) {
     plc.on_request({});
   }
 
+  ASSERT_TRUE(Connect());
   plc.fail(4);
   driver->outputs[1].Store(77);
   EXPECT_TRUE(PassUntil([&] { return device.txPdos[1].lastSent == 77; }));
