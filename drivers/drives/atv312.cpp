@@ -90,7 +90,7 @@ ATV312::ATV312(std::string_view name, int id, std::string_view address)
 
 int ATV312::InitDevice() {
   ResetFault();
-  device->ConfigurePDOs(communication, mapping);
+  if (!device->ConfigurePDOs(communication, mapping)) return initFailed;
   if (const int result = DownloadConfigFile(); result != initReady) return result;
   const std::int64_t digits = ReadNumber(softwareVersion).value_or(0);
   const auto digit = [&](int n) { return digits >> 4 * n & 0xF; };

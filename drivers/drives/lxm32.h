@@ -70,7 +70,7 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
 
   // The start. What answers a number answers a TWFinitResult.
   void ReadVersion();
-  void MapProcessData();
+  [[nodiscard]] bool MapProcessData();
   void IdentifyMotor();
   [[nodiscard]] int UpdateDictionaries();
   [[nodiscard]] int DownloadMotorDictionary();

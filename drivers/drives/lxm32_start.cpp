@@ -64,7 +64,7 @@ constexpr Motor motors[] = {
 
 int LXM32::InitDevice() {
   ReadVersion();
-  MapProcessData();
+  if (!MapProcessData()) return initFailed;
   device->SendSdoList(defaultObjects);
   ResetFault();
   if (anticipates_) {
@@ -89,7 +89,7 @@ void LXM32::ReadVersion() {
                           program / 100, program % 100, release / 100, release % 100, revision));
 }
 
-void LXM32::MapProcessData() {
+bool LXM32::MapProcessData() {
   constexpr int onChange = 255;
   const ACC_DEV::PdoCommunication communication[] = {
       {nodeTransmits, 1, 0x180, onChange, 0, 0},
@@ -101,9 +101,9 @@ void LXM32::MapProcessData() {
       {nodeReceives, 3, 0x400, onChange},
       {nodeReceives, 4, 0x500, onChange},
   };
-  device->ConfigurePDOs(communication, baseMapping);
-  if (anticipates_) device->ConfigurePDOs(communication, anticipationMapping);
-  if (model_ == Model::m) device->ConfigurePDOs({}, ModuleMapping(hasAnalogOutputs_));
+  return device->ConfigurePDOs(communication, baseMapping) &&
+         (!anticipates_ || device->ConfigurePDOs(communication, anticipationMapping)) &&
+         (model_ != Model::m || device->ConfigurePDOs({}, ModuleMapping(hasAnalogOutputs_)));
 }
 
 void LXM32::IdentifyMotor() {

@@ -138,6 +138,7 @@ bool M200::IsJogging(int /*axis*/) const {
 
 int M200::InitDevice() {
   SetUpObjects();
+  if (!device->ConfigurePDOs(communication, mapping)) return initFailed;
   ReadVersion();
   if (const int result = UpdateDictionary(); result != initReady) return result;
   ReadRating();
@@ -150,8 +151,6 @@ void M200::SetUpObjects() {
   if (length > 0) device->WriteSdoValue(busModuleSwitch.index, busModuleSwitch.subIndex, length, 1);
   ResetFault();
   device->SendSdoList(defaults);
-  device->ConfigurePDOs({}, mapping);
-  device->ConfigurePDOs(communication);
 }
 
 void M200::ReadVersion() {

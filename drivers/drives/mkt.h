@@ -33,6 +33,7 @@ class MKT : public ServoDrive {
   // The start.
   void SaveToEeprom();
   void SwitchTerminationOff();
+  [[nodiscard]] bool MapProcessData();
   void SetUpObjects();
 
   // The cycle.

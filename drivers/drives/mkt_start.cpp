@@ -39,6 +39,7 @@ int MKT::InitDevice() {
   version.set(fmt::format("Axor-MKT Hw:{:04X} Sw:{:04X}", hardware, software));
 
   SwitchTerminationOff();
+  if (!MapProcessData()) return initFailed;
   SetUpObjects();
   axis_.refDone = ReadNumber(object::mark) == markHomed;
   ResetFault();
@@ -79,7 +80,7 @@ void MKT::SwitchTerminationOff() {
   SaveToEeprom();
 }
 
-void MKT::SetUpObjects() {
+bool MKT::MapProcessData() {
   constexpr int onChange = 255, off = 0;
   const ACC_DEV::PdoCommunication communication[] = {
       {nodeTransmits, 1, 0x180, onChange, statusInhibitTime_ * timerUnitsPerMs, 0},
@@ -91,8 +92,10 @@ void MKT::SetUpObjects() {
       {nodeReceives, 3, 0x400, onChange},
       {nodeReceives, 4, off},
   };
-  device->ConfigurePDOs(communication, mapping);
+  return device->ConfigurePDOs(communication, mapping);
+}
 
+void MKT::SetUpObjects() {
   constexpr int quickStopRamp = 5000;  // rpm a second
   const auto bytes = [](std::int32_t value) { return static_cast<std::uint32_t>(value); };
   const Scaling scaling = GetScaling();

@@ -121,7 +121,7 @@ bool Gateway::start_program() {
   const std::scoped_lock lock(mutex_);
   if (!listener || !powered_) return false;
   command_listener_ = listener;
-  program_ = std::make_shared<GatewayProgram>(nodes_, versions_, ++starts_);
+  program_ = std::make_shared<GatewayProgram>(nodes_, versions_, resets_++);
   command_thread_ =
       plat::Thread("sim commands", plat::Priority::normal,
                    [this, program = program_, listener] { serve_command_port(program, *listener); });
@@ -164,8 +164,10 @@ void Gateway::serve_commands(GatewayProgram& program, plat::TcpSocket& connectio
   while (receive_all(connection, command)) {
     wait_while_stalled();
     const auto code = get<std::uint32_t>(command, 0);
-    if (code == GatewayProgram::watchdog) continue;
-
+    if (code == GatewayProgram::watchdog) {
+      program.hear_program(command);
+      continue;
+    }
     GatewayProgram::Block reply = program.execute(command);
     CommandHook hook;
     {
@@ -252,9 +254,12 @@ void Gateway::serve_boot_loader(plat::TcpSocket& connection) {
   FirmwareTransfer transfer(connection);
   const bool opened = transfer.open();
   wait_while_stalled();
-  if (!opened || refuses_firmware_) return transfer.answer(false);
-
   const Firmware& firmware = transfer.firmware();
+  if (!opened || refuses_firmware_) {
+    // When the firmware was for a node, the loader has nothing else to wait for.
+    if (opened && firmware.kind == Firmware::Kind::node) leave_boot_loader();
+    return transfer.answer(false);
+  }
   if (firmware.kind == Firmware::Kind::cpu) erase_firmware();
   transfer.answer(true);
 
@@ -272,7 +277,6 @@ void Gateway::serve_boot_loader(plat::TcpSocket& connection) {
     if (installed) has_firmware_ = true;
     restarts = has_firmware_;
     nodes = nodes_;
-    process_connection_ = nullptr;  // process data does not belong on this one
   }
   for (const GatewayNode& attached : nodes) {
     const bool is_updated = installed && firmware.kind == Firmware::Kind::node &&
@@ -280,8 +284,16 @@ void Gateway::serve_boot_loader(plat::TcpSocket& connection) {
     if (is_updated) attached.node->command(NodeCommand::reset_node);
   }
   // The program listens before the answer tells that it will.
-  if (restarts) static_cast<void>(start_program());
+  if (restarts) leave_boot_loader();
   transfer.answer(installed);
+}
+
+void Gateway::leave_boot_loader() {
+  {
+    const std::scoped_lock lock(mutex_);
+    process_connection_ = nullptr;  // the loader's, on which process data do not belong
+  }
+  static_cast<void>(start_program());
 }
 
 }  // namespace sim

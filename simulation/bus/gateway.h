@@ -86,6 +86,7 @@ class Gateway {
   void serve_commands(GatewayProgram& program, plat::TcpSocket& connection);
   void serve_process_data(GatewayProgram& program, plat::TcpSocket& connection);
   void serve_boot_loader(plat::TcpSocket& connection);
+  void leave_boot_loader();
   void wait_while_stalled() const;
 
   const int number_;
@@ -100,7 +101,7 @@ class Gateway {
   FirmwareHook firmware_hook_;
   bool has_firmware_ = true;
   bool powered_ = false;
-  int starts_ = 0;
+  int resets_ = 0;
   Program program_;  ///< null while the boot loader runs
   std::shared_ptr<plat::TcpListener> process_listener_;
   std::shared_ptr<plat::TcpListener> command_listener_;

@@ -17,8 +17,9 @@ using namespace std::chrono_literals;
 constexpr std::size_t max_packet = 1400;
 constexpr int all_numbers = 255;
 
-constexpr auto boot_limit = 1s;
+constexpr auto answer_limit = 400ms;
 constexpr auto heartbeat_period = 250ms;
+constexpr double longest_pass_ms = 20;
 
 constexpr std::uint32_t line_failed = 0x20;
 
@@ -30,7 +31,13 @@ constexpr std::uint32_t guarding_lost = 0x40;    // level 3
 constexpr std::uint32_t restarted = 0x200;       // level 3
 
 /// Messages for the machine's program.
-enum : std::uint8_t { heartbeat = 91, line_state = 94, emergency_object = 96, process_data = 97 };
+enum : std::uint8_t {
+  heartbeat = 91,
+  line_state = 94,
+  bridge_state = 95,
+  emergency_object = 96,
+  process_data = 97,
+};
 
 [[nodiscard]] Bytes message(std::uint8_t code, std::uint8_t size) {
   Bytes bytes(size);
@@ -57,8 +64,11 @@ enum : std::uint8_t { heartbeat = 91, line_state = 94, emergency_object = 96, pr
 void deliver(Node& node, int gateway_number, std::uint64_t value) {
   const auto identifier = static_cast<std::uint32_t>(
       usual_identifiers.at(static_cast<std::size_t>(gateway_number - 1)).received + node.id());
+  const Bytes bytes = to_bytes(value);
   for (int number = 1; number <= Node::max_process_data; ++number) {
-    if (node.received_identifier(number) == identifier) node.receive(number, to_bytes(value));
+    if (node.received_identifier(number) != identifier) continue;
+    // It has asked its nodes what they have mapped.
+    node.receive(number, std::span(bytes).first(node.received_size(number)));
   }
 }
 
@@ -78,18 +88,22 @@ struct Reports : NodeListener {
   std::vector<Emergency> emergencies;
 };
 
+[[nodiscard]] bool boots(const Node& node) {
+  return node.state() == NodeState::booting && !node.is_silent();
+}
+
 /// Nodes boot while the gateway's program runs on.
 void wait_for_boot(const Node& node) {
-  const auto limit = steady_clock::now() + boot_limit;
-  while (node.state() == NodeState::booting && !node.is_silent() && steady_clock::now() < limit) {
+  const auto limit = steady_clock::now() + answer_limit;
+  while (boots(node) && steady_clock::now() < limit) {
     std::this_thread::sleep_for(1ms);
   }
 }
 
 }  // namespace
 
-GatewayProgram::GatewayProgram(std::vector<GatewayNode> nodes, GatewayVersions versions, int starts)
-    : nodes_(std::move(nodes)), versions_(versions), starts_(starts) {}
+GatewayProgram::GatewayProgram(std::vector<GatewayNode> nodes, GatewayVersions versions, int resets)
+    : nodes_(std::move(nodes)), versions_(versions), resets_(resets) {}
 
 GatewayProgram::Block GatewayProgram::execute(const Block& command) {
   Block reply{};
@@ -247,6 +261,7 @@ void GatewayProgram::forget_configuration() {
     due_.clear();
     line_in_use_ = {};
     failures_ = {};
+    silence_ = {};
   }
   command_nodes(NodeCommand::reset_communication);
 }
@@ -295,7 +310,11 @@ bool GatewayProgram::check_configuration() {
 
 void GatewayProgram::tell_status(Block& reply) {
   const std::scoped_lock lock(mutex_);
-  reply[1] = status_;
+  const bool waits = status_ == status_ready && std::ranges::any_of(watches_, [this](const Watch& watch) {
+                       const Node* const device = find(watch.line, watch.node);
+                       return device && boots(*device);
+                     });
+  reply[1] = waits ? status_initialising : status_;
   put(reply, 4, failures_[0] ? line_failed : 0);
   put(reply, 8, failures_[1] ? line_failed : 0);
 }
@@ -339,8 +358,28 @@ void GatewayProgram::stop() {
   {
     const std::scoped_lock lock(mutex_);
     operational_ = false;
+    silence_ = {};
   }
   command_nodes(NodeCommand::enter_pre_operational);
+}
+
+// The machine's program is watched as the nodes are.
+
+void GatewayProgram::hear_program(const Block& heartbeat) {
+  const auto limit_ms = get<std::int32_t>(heartbeat, 4);
+  const bool others_follow = get<std::int32_t>(heartbeat, 8) != 0;
+  const std::scoped_lock lock(mutex_);
+  silence_.limit_ms = others_follow ? limit_ms : 0;
+  silence_.ms = 0;
+}
+
+bool GatewayProgram::misses_program() {
+  const std::int64_t pass = plat::ticks();
+  const auto pass_really = steady_clock::now();
+  const double ms = static_cast<double>(pass - std::exchange(silence_.last_pass, pass)) / plat::ticks_per_ms;
+  const double ms_really = (pass_really - std::exchange(silence_.last_pass_really, pass_really)) / 1.0ms;
+  silence_.ms += std::clamp(std::min(ms, ms_really), 0.0, longest_pass_ms);
+  return silence_.limit_ms != 0 && silence_.ms >= static_cast<double>(silence_.limit_ms);
 }
 
 // The cycle.
@@ -363,10 +402,14 @@ void GatewayProgram::take(const Record& record) {
 Bytes GatewayProgram::run() {
   const auto begin = steady_clock::now();
   std::vector<Output> due;
+  bool is_alone = false;
   {
     const std::scoped_lock lock(mutex_);
     due.swap(due_);
+    is_alone = misses_program();
+    if (is_alone) report_lost_program();
   }
+  if (is_alone) stop();
   for (const Output& output : due) {
     Node* const device = find(output.object.line, output.object.node);
     if (device) deliver(*device, output.object.number, output.value);
@@ -388,7 +431,7 @@ Bytes GatewayProgram::run() {
         watches_, [&](const Watch& each) { return each.line == attached.line && each.node == id; });
     if (watch == watches_.end() || !operational_ || watch->life_time_ms == 0) continue;
     if (reports.booted) report_failure(*watch, restarted);
-    supervise(*watch, attached.node->is_silent());
+    supervise(*watch, attached.node->is_silent() || boots(*attached.node));
   }
 
   const std::scoped_lock lock(mutex_);
@@ -496,6 +539,13 @@ void GatewayProgram::report_failure(const Watch& watch, std::uint32_t level3) {
   append(report);
 }
 
+void GatewayProgram::report_lost_program() {
+  constexpr std::uint8_t heartbeat_lost = 1;
+  Bytes report = message(bridge_state, 20);
+  report[8] = heartbeat_lost;
+  append(report);
+}
+
 void GatewayProgram::report_heartbeat() {
   constexpr std::uint32_t rate_unit = 500;
   constexpr std::uint32_t temperature = 38 * 4;  // quarters of a degree
@@ -516,7 +566,7 @@ void GatewayProgram::report_heartbeat() {
   }
   put(report, 48, loop_us_);
   put(report, 52, longest_loop_us_);
-  put(report, 56, static_cast<std::uint16_t>(starts_));
+  put(report, 56, static_cast<std::uint16_t>(resets_));
   append(report);
 }
 

@@ -27,8 +27,9 @@ struct GatewayNode {
 };
 
 /// What runs on a gateway after each of its starts: it answers commands, passes process data on in both
-/// directions, watches over the nodes and runs the function blocks. It knows no sockets. One thread may call
-/// execute() while others call take() and run().
+/// directions, watches over the nodes and runs the function blocks. When the machine's program falls silent,
+/// it takes the nodes down. It knows no sockets. One thread may call execute() and hear_program() while
+/// others call take() and run().
 class GatewayProgram {
  public:
   static constexpr std::size_t block_size = 64;  ///< of a command, and of its reply
@@ -55,10 +56,13 @@ class GatewayProgram {
     map_output = 26,
   };
 
-  GatewayProgram(std::vector<GatewayNode> nodes, GatewayVersions versions, int starts);
+  GatewayProgram(std::vector<GatewayNode> nodes, GatewayVersions versions, int resets);
 
   /// The reply to a command; byte 0 is 0 when it was done.
   [[nodiscard]] Block execute(const Block& command);
+  /// A heartbeat of the machine's program: the command `watchdog`, which has no reply. It tells how long the
+  /// next one may take, or that there will be none.
+  void hear_program(const Block& heartbeat);
   /// Process data for a node or a function block. It counts from the next run().
   void take(const Record& record);
   /// One pass of the program, about every millisecond. Returns the packets for the machine's program.
@@ -74,6 +78,15 @@ class GatewayProgram {
     std::int64_t life_time_ms = 0;     ///< silence that counts as a failure; 0: nobody watches
     std::int64_t silent_since_ms = 0;  ///< on plat::ticks_ms(); 0: it answers
     bool failed = false;
+  };
+  /// How long the machine's program has been silent. Only the time of the gateway's own passes counts, on the
+  /// slower of the program's clock and the real one: neither a stall of the computer nor a clock that a test
+  /// holds or hurries is a silence.
+  struct Silence {
+    std::int64_t limit_ms = 0;  ///< 0: nobody listens
+    double ms = 0;
+    std::int64_t last_pass = 0;  ///< on plat::ticks()
+    std::chrono::steady_clock::time_point last_pass_really;
   };
   /// What a master may ask for once a line says that something went wrong.
   struct Failure {
@@ -97,7 +110,7 @@ class GatewayProgram {
 
   /// Null when there is none.
   [[nodiscard]] Node* find(int line, int node) const;
-  /// For commands: a node that has just been reset is given the moment that it takes to boot.
+  /// For commands: a node that boots is asked again for a moment.
   [[nodiscard]] Node* find_booted(int line, int node) const;
   [[nodiscard]] bool line_answers(int line) const;
   void command_nodes(NodeCommand command);
@@ -116,17 +129,20 @@ class GatewayProgram {
   [[nodiscard]] bool add_input(const Block& command);
 
   // These want mutex_ held.
+  /// Whether the machine's program has been silent for too long. Once in each pass.
+  [[nodiscard]] bool misses_program();
   void supervise(Watch& watch, bool silent);
   void report_failure(const Watch& watch, std::uint32_t level3);
   void report_process_data(const ImageObject& object, std::uint64_t value);
   void report_emergency(int line, int node, const Emergency& emergency);
   void report_blocks();
   void report_heartbeat();
+  void report_lost_program();
   void append(const Bytes& message);
 
   const std::vector<GatewayNode> nodes_;
   const GatewayVersions versions_;
-  const int starts_;
+  const int resets_;
 
   std::mutex mutex_;  ///< guards all that follows; not held while a node works
   std::vector<Watch> watches_;
@@ -138,6 +154,7 @@ class GatewayProgram {
   std::array<bool, 2> line_in_use_{};
   std::array<std::optional<Failure>, 2> failures_;
   Status status_ = status_initialising;
+  Silence silence_;
   bool operational_ = false;
 
   Bytes packets_;

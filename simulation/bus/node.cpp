@@ -1,9 +1,11 @@
 #include "simulation/bus/node.h"
 
 #include <algorithm>
+#include <numeric>
 #include <optional>
 
 #include "platform/clock.h"
+#include "simulation/bus/pace.h"
 
 namespace sim {
 
@@ -19,13 +21,16 @@ constexpr std::uint8_t first_event_driven_type = 254;
 
 constexpr std::size_t most_writes = 4096;
 
+constexpr Emergency message_too_short{.code = 0x8210, .error_register = 0x11};
+constexpr Emergency message_too_long{.code = 0x8220, .error_register = 0x11};
+
 }  // namespace
 
 Bytes to_bytes(std::string_view text) {
   return {text.begin(), text.end()};
 }
 
-Node::Node(int id) : id_(id) {
+Node::Node(int id) : id_(id), boot_time_(pace().boot) {
   define(0x1000, 0, to_bytes(std::uint32_t{0}), Access::read_only);
   define(0x1001, 0, to_bytes(std::uint8_t{0}), Access::read_only);
 }
@@ -69,6 +74,16 @@ bool Node::is_answering() const {
   return !silent_ && (state_ == NodeState::operational || state_ == NodeState::pre_operational);
 }
 
+void Node::boot_within(std::chrono::milliseconds time) {
+  state_ = NodeState::booting;
+  boot_ends_ = plat::ticks() + time.count() * plat::ticks_per_ms;
+  boot_ends_really_ = std::chrono::steady_clock::now() + time;
+}
+
+bool Node::has_booted() const {
+  return plat::ticks() >= boot_ends_ || std::chrono::steady_clock::now() >= boot_ends_really_;
+}
+
 void Node::command(NodeCommand command) {
   if (is_silent()) return;
   if (command == NodeCommand::reset_node) reset();
@@ -85,8 +100,11 @@ void Node::command(NodeCommand command) {
       state_ = NodeState::pre_operational;
       break;
     case NodeCommand::reset_node:
+      boot_within(boot_time_);
+      break;
     case NodeCommand::reset_communication:
-      state_ = NodeState::booting;
+      // The application behind it goes on.
+      boot_within(boot_time_ / 4);
       break;
   }
   for (Channel& channel : sent_) channel.ever_sent = false;
@@ -130,6 +148,7 @@ Abort Node::write(std::uint16_t index, std::uint8_t sub_index, std::span<const s
     if (!object) return find(index, 0) ? Abort::no_sub_index : Abort::no_object;
     if (object->access == Access::read_only) return Abort::read_only;
     if (!object->any_length && object->value.size() != value.size()) return Abort::wrong_length;
+    if (const Abort refused = admit_set_up(index, sub_index, value); refused != Abort::none) return refused;
   }
   return store(index, sub_index, {value.begin(), value.end()});
 }
@@ -154,10 +173,54 @@ Abort Node::store(std::uint16_t index, std::uint8_t sub_index, Bytes value) {
   return Abort::none;
 }
 
+Abort Node::admit_set_up(std::uint16_t index, std::uint8_t sub_index, std::span<const std::uint8_t> value) {
+  constexpr std::uint8_t own_identifier = 1, own_inhibit_time = 3;
+  constexpr std::uint32_t fixed_bits = 0x3fff'ffff;
+  for (const Direction direction : {Direction::received, Direction::sent}) {
+    const std::size_t place = index - static_cast<std::size_t>(direction);
+    const bool is_mapping = place >= to_mapping;
+    const std::size_t channel = is_mapping ? place - to_mapping : place;
+    if (channel >= max_process_data) continue;
+
+    const std::uint32_t identifier = parameter(direction, channel, own_identifier);
+    const bool exists = identifier != 0 && (identifier & unused_flag) == 0;
+    if (is_mapping) {
+      const Object* const count = find(index, 0);
+      const bool is_open = sub_index == 0 || !count || to_number<std::uint8_t>(count->value) == 0;
+      return exists || !is_open ? Abort::unsupported_access : Abort::none;
+    }
+    bool is_refused = exists && sub_index == own_inhibit_time;
+    if (sub_index == own_identifier) {
+      const auto wanted = to_number<std::uint32_t>(value);
+      const bool begins = !exists && (wanted & unused_flag) == 0;
+      const auto& channels = direction == Direction::sent ? sent_ : received_;
+      is_refused = (exists && ((identifier ^ wanted) & fixed_bits) != 0) ||
+                   (begins && channels[channel].objects.empty());
+    }
+    return is_refused ? Abort::wrong_value : Abort::none;
+  }
+  return Abort::none;
+}
+
 std::uint32_t Node::identifier(Direction direction, int number) const {
   constexpr std::uint32_t identifier_bits = 0x7ff;
   const auto parameters = static_cast<std::uint16_t>(static_cast<int>(direction) + number - 1);
   return get<std::uint32_t>(parameters, 1) & identifier_bits;
+}
+
+std::size_t Node::Channel::size() const {
+  return std::accumulate(objects.begin(), objects.end(), std::size_t{0},
+                         [](std::size_t sum, const MappedObject& mapped) { return sum + mapped.size; });
+}
+
+std::size_t Node::received_size(int number) const {
+  const std::scoped_lock lock(mutex_);
+  return received_.at(static_cast<std::size_t>(number - 1)).size();
+}
+
+void Node::ignore_wrong_lengths() {
+  const std::scoped_lock lock(mutex_);
+  ignores_wrong_lengths_ = true;
 }
 
 void Node::receive(int number, std::span<const std::uint8_t> data) {
@@ -167,10 +230,16 @@ void Node::receive(int number, std::span<const std::uint8_t> data) {
   {
     const std::scoped_lock lock(mutex_);
     if (silent_ || state_ != NodeState::operational || !in_use(Direction::received, channel)) return;
-    objects = received_[channel].objects;
+    Channel& receiver = received_[channel];
+    const std::size_t size = receiver.size();
+    const bool is_misfit = data.size() != size;
+    if (!std::exchange(receiver.had_misfit, is_misfit) && is_misfit && !ignores_wrong_lengths_) {
+      tell(data.size() < size ? message_too_short : message_too_long);
+    }
+    if (data.size() < size) return;
+    objects = receiver.objects;
   }
   for (const MappedObject& mapped : objects) {
-    if (data.size() < mapped.size) return;
     const auto value = data.first(mapped.size);
     static_cast<void>(store(mapped.index, mapped.sub_index, {value.begin(), value.end()}));
     data = data.subspan(mapped.size);
@@ -195,7 +264,7 @@ void Node::run(NodeListener& listener) {
     const std::scoped_lock lock(mutex_);
     emergencies.swap(emergencies_);
     if (silent_) return;
-    if (state_ == NodeState::booting) {
+    if (state_ == NodeState::booting && has_booted()) {
       state_ = NodeState::pre_operational;
       booted = true;
     }
@@ -340,6 +409,10 @@ void Node::define_channel(Direction direction, int number, std::uint16_t identif
 
 void Node::raise(const Emergency& emergency) {
   const std::scoped_lock lock(mutex_);
+  tell(emergency);
+}
+
+void Node::tell(const Emergency& emergency) {
   objects_[{0x1001, 0}].value = to_bytes(emergency.error_register);
   emergencies_.push_back(emergency);
 }

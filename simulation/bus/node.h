@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
@@ -44,6 +45,7 @@ template <std::integral T>
 enum class Abort : std::uint32_t {
   none = 0,
   timed_out = 0x0504'0000,
+  unsupported_access = 0x0601'0000,
   write_only = 0x0601'0001,
   read_only = 0x0601'0002,
   no_object = 0x0602'0000,
@@ -114,7 +116,10 @@ class NodeListener {
 /// calling run() about once a millisecond. Any thread may call.
 ///
 /// The mapping of its process data is part of the dictionary (0x1400, 0x1600, 0x1800 and 0x1A00 and up), so a
-/// master changes it as in a real device.
+/// master changes it as in a real device: it switches the object off, sets it up, and switches it on again.
+/// While the object is in use the node refuses another identifier, inhibit time or mapping.
+///
+/// A node is made with its power on for long. After a reset it takes its pace's time to boot.
 class Node {
  public:
   static constexpr int max_process_data = 8;  ///< numbers 1 to 8 in each direction
@@ -147,7 +152,11 @@ class Node {
   [[nodiscard]] std::uint32_t received_identifier(int number) const {
     return identifier(Direction::received, number);
   }
-  /// Process data for the node. Taken when it is operational and the object is in use.
+  /// The bytes that the node has mapped into process data that it receives.
+  [[nodiscard]] std::size_t received_size(int number) const;
+  /// Process data for the node. Taken when it is operational and the object is in use. It drops a message
+  /// that is too short and takes the beginning of one that is too long, with an emergency for the first in a
+  /// row.
   void receive(int number, std::span<const std::uint8_t> data);
   /// The present value of one that the node sends, for a transport that was asked for it or got a sync; size
   /// 0 when the object is not in use or the node not operational.
@@ -196,6 +205,8 @@ class Node {
   void map_sent(int number, std::uint16_t identifier, std::initializer_list<Mapped> objects);
   void map_received(int number, std::uint16_t identifier, std::initializer_list<Mapped> objects);
 
+  /// It says nothing of messages that are longer or shorter than their mapping.
+  void ignore_wrong_lengths();
   /// Number is sent for a change of these of its objects only (bit 0: the first mapped). All at first.
   void set_triggers(int number, std::uint8_t objects);
 
@@ -261,6 +272,9 @@ class Node {
     ProcessData last;
     bool ever_sent = false;
     std::int64_t sent_at = 0;  ///< on plat::ticks()
+    bool had_misfit = false;   ///< the last message received had not the size of the mapping
+
+    [[nodiscard]] std::size_t size() const;
 
     // Copies of its parameters, which every run() needs. Times are in ticks.
     bool event_driven = false;  ///< and in use
@@ -288,6 +302,12 @@ class Node {
   [[nodiscard]] static bool is_due(const Channel& channel, const ProcessData& data);
   [[nodiscard]] static bool is_triggered(const Channel& channel, const ProcessData& data);
   [[nodiscard]] Abort map(Direction direction, std::size_t channel, std::size_t count);
+  /// Whether a master may write this into the set-up of process data now.
+  [[nodiscard]] Abort admit_set_up(std::uint16_t index, std::uint8_t sub_index,
+                                   std::span<const std::uint8_t> value);
+  void tell(const Emergency& emergency);
+  void boot_within(std::chrono::milliseconds time);
+  [[nodiscard]] bool has_booted() const;
 
   /// Whether the node answers, and its model admits the transfer.
   [[nodiscard]] Abort begin(const Transfer& transfer);
@@ -297,6 +317,7 @@ class Node {
                       std::initializer_list<Mapped> objects);
 
   const int id_;
+  const std::chrono::milliseconds boot_time_;
   mutable std::mutex mutex_;
   std::map<std::pair<std::uint16_t, std::uint8_t>, Object> objects_;  ///< grows only: mapping points into it
   std::vector<Accepted> accepted_;
@@ -306,7 +327,12 @@ class Node {
   Channels sent_;
   std::vector<Emergency> emergencies_;
   NodeState state_ = NodeState::booting;
+  /// When it has booted: on the program's clock, which a test may hold, or in real time, whatever comes
+  /// first.
+  std::int64_t boot_ends_ = 0;
+  std::chrono::steady_clock::time_point boot_ends_really_;
   bool silent_ = false;
+  bool ignores_wrong_lengths_ = false;
   bool timing_changed_ = true;  ///< since read_timing()
 };
 

@@ -13,6 +13,8 @@ namespace {
 
 /// Machine time that an object takes, and the wait for a node that does not answer.
 constexpr int transferMs = 1, transferTimeoutMs = 400;
+/// Of a node that the bus has reset, and of one that it finds booting.
+constexpr int bootLimitMs = 1000, longestBootMs = 5000;
 constexpr int heartbeatTimeoutMs = 1000;
 
 /// First sub-codes with which the CANopen interface reports a failed transfer.
@@ -81,13 +83,16 @@ class RigNetwork::Device : public ACC_DEV {
 
   /// Up to the driver's initialisation.
   [[nodiscard]] bool Connect() {
-    if (station_.node == nullptr || Node().is_silent()) {
+    station_.device = this;
+    if (station_.node != nullptr && (nodeOptions & resetAtConnect) != 0) {
+      Node().command(sim::NodeCommand::reset_communication);
+      AwaitBoot(bootLimitMs);
+    }
+    if (station_.node == nullptr || Node().is_silent() || !AwaitBoot(longestBootMs)) {
+      station_.device = nullptr;
       TheBus.SetError(ACC_BUS::KindOf(busType), accNodeNotFound, 0, node);
       return false;
     }
-    station_.device = this;
-    if ((nodeOptions & resetAtConnect) != 0) Node().command(sim::NodeCommand::reset_communication);
-    network_.Pass(transferMs);
     return Initialize() == initReady;
   }
 
@@ -111,7 +116,10 @@ class RigNetwork::Device : public ACC_DEV {
       const auto value = TakeOutput(i);
       for (int number = 1; value && number <= sim::Node::max_process_data; ++number) {
         if (Node().received_identifier(number) != TxIdentifier(*this, i)) continue;
-        Node().receive(number, std::bit_cast<std::array<std::uint8_t, sizeof *value>>(*value));
+        const auto bytes = std::bit_cast<std::array<std::uint8_t, sizeof *value>>(*value);
+        // A gateway asks its nodes itself what they have mapped.
+        const std::size_t size = IsDirect() ? txPdos[i].size : Node().received_size(number);
+        Node().receive(number, std::span(bytes).first(size));
       }
     }
     return true;
@@ -148,14 +156,22 @@ class RigNetwork::Device : public ACC_DEV {
   }
 
   bool PrepareFirmwareUpdate() override { return true; }
-  int UpdateFirmware(const std::string& path) override {
-    return !network_.onFirmware || network_.onFirmware(Node(), path) ? 0 : 1;
+  Update UpdateFirmware(const std::string& path) override {
+    return !network_.onFirmware || network_.onFirmware(Node(), path) ? Update::done : Update::failed;
   }
 
  private:
   [[nodiscard]] sim::Node& Node() const { return *station_.node; }
   [[nodiscard]] bool IsDirect() const { return busType == busCanopen; }
   [[nodiscard]] static bool IsRigThread() { return plat::instead_of_sleep() != nullptr; }
+
+  bool AwaitBoot(int limitMs) {
+    const std::int64_t end = plat::ticks_ms() + limitMs;
+    do {
+      network_.Pass(transferMs);
+    } while (Node().state() == sim::NodeState::booting && plat::ticks_ms() < end);
+    return Node().state() != sim::NodeState::booting;
+  }
 
   /// A gateway starts its nodes itself, after all drivers are ready.
   void Command(sim::NodeCommand command) {

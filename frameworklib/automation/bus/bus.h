@@ -111,7 +111,8 @@ class ACC_BUS {
   /// The operator asked to bring the firmware of silent nodes back.
   plat::Shared<bool> recovery = false;
 
-  /// Which board was given which package since the program began. The thread that connects.
+  /// Which board was given which package since the program began, whether it took it or not. The thread that
+  /// connects.
   std::set<std::string> installedFirmware;
 
   /// Set by whoever ends the program: Connect then waits for no board any more, and fails without an error.

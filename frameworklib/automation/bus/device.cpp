@@ -87,42 +87,6 @@ void ACC_DEV::SetOutput(ACC_FIELD field, std::int64_t value) {
   if (field.offset >= 0 && index < txCount) txPdos[index].data->Set(WithinItsObject(field), value);
 }
 
-bool ACC_DEV::ConfigurePDOs(std::span<const PdoCommunication> communication,
-                            std::span<const PdoMapping> mapping) {
-  constexpr std::uint32_t switchedOff = 0x80000000;
-  bool ok = true;
-  const auto write = [&](int index, int subIndex, int length, std::uint64_t value) {
-    ok &= WriteSdoValue(index, subIndex, length, value);
-  };
-
-  for (const PdoCommunication& row : communication) {
-    const bool sentByNode = row.kind == PdoCommunication::nodeTransmits;
-    const int index = (sentByNode ? 0x1800 : 0x1400) + row.number - 1;
-    if (row.cobId == 0) {
-      write(index, 1, 4, switchedOff | node);
-      continue;
-    }
-    std::uint8_t entries = 0;
-    if (sentByNode) ReadSDO(index, 0, std::span(&entries, 1), Failure::reported);
-    if (row.cobId > 0) write(index, 1, 4, row.cobId + node);
-    if (row.transmissionType >= 0) write(index, 2, 1, row.transmissionType);
-    if (entries > 2 && row.inhibitTime >= 0) write(index, 3, 2, row.inhibitTime);
-    if (entries >= 5 && row.eventTime >= 0) write(index, 5, 2, row.eventTime);
-  }
-
-  for (const PdoMapping& row : mapping) {
-    const int index = (row.kind == PdoCommunication::nodeTransmits ? 0x1A00 : 0x1600) + row.number - 1;
-    write(index, 0, 1, 0);
-    int count = 0;
-    for (const std::uint32_t entry : row.entries) {
-      if (entry == 0) break;
-      write(index, ++count, 4, entry);
-    }
-    write(index, 0, 1, count);
-  }
-  return ok;
-}
-
 bool ACC_DEV::IsReachable() const {
   if (connected) return true;
   // Who still holds a device of a former start gets no answer, but that is no fault of the bus.

@@ -55,10 +55,13 @@ class ACC_DEV {
   /// The number of bytes read, 0 when that failed. What the object does not fill of the buffer is 0.
   virtual int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) = 0;
   virtual bool RequestPDO(int /*number*/) { return false; }
+  /// Whether its process data have the identifiers of a CAN bus, which can be read and switched off.
+  [[nodiscard]] virtual bool HasCobIds() const { return true; }
   /// Readies the board for an update; false when this bus cannot update it.
   virtual bool PrepareFirmwareUpdate() { return false; }
-  /// 0 when the package was installed.
-  virtual int UpdateFirmware(const std::string& /*path*/) { return -1; }
+  enum class Update { done, refused, failed };
+  /// Refused: the board has not taken any of the package, and runs on as it was.
+  virtual Update UpdateFirmware(const std::string& /*path*/) { return Update::failed; }
 
   // Declared by the driver.
   /// `data` null: an image of the device's own. `cobId` 0: the default of its number.
@@ -83,6 +86,8 @@ class ACC_DEV {
     int number = 1;
     std::array<std::uint32_t, 8> entries{};  ///< up to the first that is 0
   };
+  /// Each object that gets another identifier or mapping is switched off for that. False when the node
+  /// refused a mapping or to switch an object on, so that it would not exchange what the driver means.
   bool ConfigurePDOs(std::span<const PdoCommunication> communication,
                      std::span<const PdoMapping> mapping = {});
 
@@ -108,7 +113,7 @@ class ACC_DEV {
   using Installer = std::function<int(const std::string& path)>;
   /// Installs the newest package if the board, which reports `version`, wants it and has not been given it
   /// since the program began. Answers initReady when nothing was done. Otherwise the buses are disconnected,
-  /// and InitDevice returns the answer: initRestartBus after a good update.
+  /// and InitDevice returns the answer: initRestartBus after a good update, or when the board refused it.
   [[nodiscard]] int UpgradeFirmware(int version, Packages wanted, const Installer& installer = {});
   /// The same for a given package, whatever the board has.
   [[nodiscard]] int InstallFirmware(const std::string& path, const Installer& installer = {});
@@ -190,6 +195,7 @@ class ACC_DEV {
   [[nodiscard]] bool IsOnBus() const { return onBus_; }
 
  private:
+  [[nodiscard]] int InstallOverBus(const std::string& path);
   void ReportFullQueue(int number);
   void Watch(int number, std::uint64_t value);
 

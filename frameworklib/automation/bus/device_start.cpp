@@ -85,8 +85,20 @@ int ACC_DEV::UpgradeFirmware(int version, Packages wanted, const Installer& inst
 int ACC_DEV::InstallFirmware(const std::string& path, const Installer& installer) {
   if (!installer && !PrepareFirmwareUpdate()) return initReady;
   TheBus.Disconnect();
-  const auto overTheBus = [&] { return UpdateFirmware(path) == 0 ? initRestartBus : initUpgradeFailed; };
-  const int result = installer ? installer(path) : overTheBus();
+  const int result = installer ? installer(path) : InstallOverBus(path);
   if (result == initRestartBus) TheBus.installedFirmware.insert(Installation(*this, path));
   return result;
+}
+
+int ACC_DEV::InstallOverBus(const std::string& path) {
+  switch (UpdateFirmware(path)) {
+    case Update::done:
+      return initRestartBus;
+    case Update::refused:
+      TWFlogger::Printf(logChannel, "%s refuses %s and keeps its firmware", name.c_str(), path.c_str());
+      return initRestartBus;
+    case Update::failed:
+      break;
+  }
+  return initUpgradeFailed;
 }

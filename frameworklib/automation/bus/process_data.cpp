@@ -10,6 +10,11 @@ std::optional<std::uint64_t> ACC_TXPDO::TakeChange() {
   return now;
 }
 
+void ACC_TXPDO::PutBack(std::uint64_t before) {
+  lastSent = before;
+  due = true;
+}
+
 bool ACC_RXQUEUE::Put(const Entry& entry) {
   const std::uint32_t bit = 1u << entry.pdo;
   const std::uint32_t late = late_.load(std::memory_order_acquire);

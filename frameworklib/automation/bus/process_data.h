@@ -47,6 +47,7 @@ struct ACC_RXPDO {
 /// A process-data object that we send to the device, whenever (data & mask) | set changed.
 struct ACC_TXPDO {
   int cobId = 0;
+  int size = 8;              ///< bytes of a message: as many as the driver has mapped, where it has
   ACC_IMAGE* data = &value;  ///< the driver's own image, or `value`
   ACC_IMAGE value;
   plat::Shared<std::uint64_t> lastSent = 0;
@@ -55,6 +56,8 @@ struct ACC_TXPDO {
 
   /// The value when it has to be sent; it then counts as sent. Cycle thread, and the bus while it connects.
   [[nodiscard]] std::optional<std::uint64_t> TakeChange();
+  /// It was not sent after all, so it stays due: `before` is what the device still has.
+  void PutBack(std::uint64_t before);
 };
 
 /// The received process data of one device on its way from the bus thread to the cycle: one writer, one

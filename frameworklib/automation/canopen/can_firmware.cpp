@@ -165,6 +165,10 @@ class LoaderTalk {
 
 }  // namespace
 
+bool VCI3_CanSend(const std::string& path) {
+  return ACC_ReadFirmware(path, longestLine, TheBus.LogChannel()).has_value();
+}
+
 int VCI3_UpdateFirmware(std::string_view name, int node, const std::string& path, bool requestBootLoader) {
   const auto lines = ACC_ReadFirmware(path, longestLine, TheBus.LogChannel());
   if (!lines) return VCI3_FAILED;

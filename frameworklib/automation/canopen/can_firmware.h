@@ -8,6 +8,9 @@ inline constexpr int VCI3_REFUSED = 1;
 inline constexpr int VCI3_DONE = 0;
 inline constexpr int VCI3_FAILED = -1;
 
+/// Whether there is a package at `path` that can be sent to a node. The log tells what is wrong with it.
+[[nodiscard]] bool VCI3_CanSend(const std::string& path);
+
 /// Replaces the firmware of a node on this computer's own CAN bus by the package at `path`, in plain frames
 /// and without the CANopen library, which must have released the interface. With `requestBootLoader` the
 /// node's running firmware is first asked to make way; without, the node has to be in its boot loader.

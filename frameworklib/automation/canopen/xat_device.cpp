@@ -2,17 +2,18 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <memory>
 
 #include "frameworklib/automation/bus/bus.h"
 #include "frameworklib/automation/canopen/can_firmware.h"
 #include "frameworklib/core/log/logger.h"
-#include "platform/can/canopen.h"
 #include "platform/clock.h"
 
 namespace {
 
 constexpr int lastNode = 127;
+constexpr int queueFull = static_cast<int>(plat::canopen::Status::transmit_queue_full);
 
 /// On the channel that every node has.
 [[nodiscard]] CopSdoArgs Object(int index, int subIndex, std::uint32_t& abortCode) {
@@ -39,22 +40,43 @@ bool ACC_DEV_XAT::Check(int result, ACC_ERRORCODE error, int nodeId) {
 }
 
 bool ACC_DEV_XAT::TransmitPDOs() {
+  constexpr std::chrono::milliseconds pause(10);
+  if (Clock::now() < retryAt_) return false;
   bool ok = true;
   for (int i = 0; i < txCount; ++i) {
-    if (const auto value = TakeOutput(i)) ok &= Check(WritePdo(i + 1, *value), accPdoWriteFailed, node);
+    const std::uint64_t before = txPdos[i].lastSent;
+    const auto value = TakeOutput(i);
+    if (!value) continue;
+    const int result = WritePdo(i + 1, *value);
+    if (result == queueFull) {
+      // The bus may soon be back, and the node must not keep the old value then.
+      txPdos[i].PutBack(before);
+      retryAt_ = Clock::now() + pause;
+    }
+    ok &= result == 0;
+    if (result == 0) {
+      toldWriteFailure_ = false;
+    } else if (!toldWriteFailure_) {
+      toldWriteFailure_ = TheBus.SetError(ACC_BUS::kindCanopen, accPdoWriteFailed, result, node);
+    }
   }
   return ok;
 }
 
 int ACC_DEV_XAT::WritePdo(int number, std::uint64_t value) const {
-  constexpr int queueFull = static_cast<int>(plat::canopen::Status::transmit_queue_full);
   constexpr int retryMs = 3;
+  constexpr std::chrono::seconds calm(1);
   const COPLIB_TARGET to = Target();
   auto pdoNumber = static_cast<std::uint8_t>(number);
   const CopPdoArgs pdo{.pdo = &pdoNumber, .data = &value};
-  for (int retries = generation_ == 6 ? 3 : 0;; --retries) {
+  // The cycle waits for a queue that has just become full, not for one that stays so.
+  for (int retries = generation_ == 6 && Clock::now() - lastFull_ > calm ? 3 : 0;; --retries) {
     const int result = COPLIB_WritePDO(&to.board, &to.node, &pdo);
-    if (result != queueFull || retries == 0) return result;
+    if (result != queueFull) return result;
+    if (retries == 0) {
+      lastFull_ = Clock::now();
+      return result;
+    }
     plat::sleep_ms(retryMs);
   }
 }
@@ -124,6 +146,12 @@ int ACC_DEV_XAT::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer
   return static_cast<int>(length);
 }
 
-int ACC_DEV_XAT::UpdateFirmware(const std::string& path) {
-  return VCI3_UpdateFirmware(name, node, path, true);
+bool ACC_DEV_XAT::PrepareFirmwareUpdate() {
+  std::string path;
+  return FindFirmwareFile(&path) != 0 && VCI3_CanSend(path);
+}
+
+ACC_DEV::Update ACC_DEV_XAT::UpdateFirmware(const std::string& path) {
+  const int result = VCI3_UpdateFirmware(name, node, path, true);
+  return result == VCI3_DONE ? Update::done : result == VCI3_REFUSED ? Update::refused : Update::failed;
 }

@@ -9,6 +9,7 @@
 #include "frameworklib/automation/bus/bus_errors.h"
 #include "frameworklib/automation/bus/device.h"
 #include "frameworklib/automation/canopen/cop_calls.h"
+#include "platform/can/canopen.h"
 #include "platform/threads/shared.h"
 
 /// A CANopen node on the computer's own CAN interface, "the board". The program has one board and one
@@ -28,9 +29,9 @@ class ACC_DEV_XAT : public ACC_DEV {
   /// After a failure the buffer is as it was.
   int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) override;
   bool RequestPDO(int number) override;
-  bool PrepareFirmwareUpdate() override { return true; }
-  /// While the board is closed. Answers as VCI3_UpdateFirmware does.
-  int UpdateFirmware(const std::string& path) override;
+  bool PrepareFirmwareUpdate() override;
+  /// While the board is closed.
+  Update UpdateFirmware(const std::string& path) override;
 
   // The whole bus, for the thread that connects or disconnects. `generation`: of the library, which the
   // first call loads for the rest of the program's life.
@@ -60,7 +61,13 @@ class ACC_DEV_XAT : public ACC_DEV {
   [[nodiscard]] bool ConnectNode(bool watched);
   [[nodiscard]] bool AddNode(bool watched) const;
   [[nodiscard]] bool CreatePdos() const;
+  /// Once the driver has mapped them: messages as long as the node takes them.
+  [[nodiscard]] bool FitOutputs() const;
+  [[nodiscard]] bool CreatePdo(std::uint8_t direction, int index, int cobId, int size,
+                               ACC_ERRORCODE error) const;
   void ResetCommunication();
+  /// Also finds a node that still boots when the bus is connected.
+  [[nodiscard]] int Search() const;
   [[nodiscard]] bool WriteSupervision(bool watched) const;
 
   // The library's thread, in xat_callbacks.cpp. Each empties a queue.
@@ -72,4 +79,11 @@ class ACC_DEV_XAT : public ACC_DEV {
   static inline std::atomic<std::uint16_t> boardHandle_ = 0;  ///< 0: the board is closed
   static inline plat::Shared<int> generation_ = 0;
   static inline plat::Shared<bool> stopping_ = false;  ///< from ShutdownBus to the next ConnectBus
+  using Clock = plat::canopen::Clock;
+  static inline Clock::time_point allBootedAt_;  ///< at the latest
+
+  // Process data to the nodes. Cycle thread.
+  static inline Clock::time_point lastFull_;     ///< the library's queue
+  static inline bool toldWriteFailure_ = false;  ///< and no write has succeeded since
+  Clock::time_point retryAt_;
 };

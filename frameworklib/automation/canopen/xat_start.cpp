@@ -22,6 +22,9 @@ constexpr std::uint64_t boardOfGeneration4 = 0x0102'0700;
 
 constexpr std::uint16_t sdoTimeoutMs = 400, commTimeoutMs = 1000;
 constexpr std::chrono::milliseconds bootUpLimit(1000), bootUpStep(10);
+/// Whoever had the bus before, maybe this program before its restart, left it with a reset of every node.
+constexpr std::chrono::seconds longestBoot(5);
+constexpr int noAnswer = static_cast<int>(plat::canopen::Status::no_answer);
 
 constexpr std::uint8_t masterNode = 127;
 constexpr std::uint16_t masterHeartbeatMs = 244, nodeHeartbeatMs = 500;
@@ -59,11 +62,14 @@ bool ACC_DEV_XAT::ConnectBus(int generation) {
   const bool watched = !TheApp->commandLine.Contains("-no_guarding");
   const bool asksOperator = TheApp->commandLine.Contains("-IXXAT_BOARD_DIALOG");
   stopping_ = false;
+  lastFull_ = {};
+  toldWriteFailure_ = false;
 
   const int opened = InitBoard(connectAttempts, asksOperator ? askOperator : firstBoard);
   if (TheBus.stopRequest.is_set() || !Check(opened, accBoardInitFailed)) return false;
   if (!InitInterface(watched)) return false;
 
+  allBootedAt_ = Clock::now() + longestBoot;
   const std::vector<ACC_DEVptr> devices = TheBus.ActiveDevices(busCanopen);
   for (const ACC_DEVptr& device : devices) {
     if (!AsNode(device).ConnectNode(watched)) return false;
@@ -131,8 +137,7 @@ bool ACC_DEV_XAT::InitInterface(bool watched) {
 bool ACC_DEV_XAT::ConnectNode(bool watched) {
   if (!AddNode(watched) || !CreatePdos()) return false;
   if ((nodeOptions & resetAtConnect) != 0) ResetCommunication();
-  const COPLIB_TARGET to = Target();
-  return Check(COPLIB_SearchNode(&to.board, &to.node), accNodeNotFound, node) && Initialize() == initReady;
+  return Check(Search(), accNodeNotFound, node) && Initialize() == initReady && FitOutputs();
 }
 
 bool ACC_DEV_XAT::AddNode(bool watched) const {
@@ -149,21 +154,39 @@ bool ACC_DEV_XAT::AddNode(bool watched) const {
 }
 
 bool ACC_DEV_XAT::CreatePdos() const {
-  const COPLIB_TARGET to = Target();
-  const auto create = [&](std::uint8_t direction, int index, int cobId, ACC_ERRORCODE error) {
-    auto number = static_cast<std::uint8_t>(index + 1);
-    const CopPdoArgs pdo{&number, direction, eventDriven, pdoLength,
-                         static_cast<std::uint16_t>(node + cobId)};
-    // These errors do not show the library's status; the log does.
-    return Check(COPLIB_CreatePDO(&to.board, &to.node, &pdo) != 0 ? 1 : 0, error, node);
-  };
   for (int i = 0; i < rxCount; ++i) {
-    if (!create(fromNode, i, rxPdos[i].cobId, accCreateRxPdoFailed)) return false;
+    if (!CreatePdo(fromNode, i, rxPdos[i].cobId, pdoLength, accCreateRxPdoFailed)) return false;
   }
   for (int i = 0; i < txCount; ++i) {
-    if (!create(toNode, i, txPdos[i].cobId, accCreateTxPdoFailed)) return false;
+    if (!CreatePdo(toNode, i, txPdos[i].cobId, pdoLength, accCreateTxPdoFailed)) return false;
   }
   return true;
+}
+
+bool ACC_DEV_XAT::FitOutputs() const {
+  for (int i = 0; i < txCount; ++i) {
+    const int size = txPdos[i].size;
+    if (size != pdoLength && !CreatePdo(toNode, i, txPdos[i].cobId, size, accCreateTxPdoFailed)) return false;
+  }
+  return true;
+}
+
+bool ACC_DEV_XAT::CreatePdo(std::uint8_t direction, int index, int cobId, int size,
+                            ACC_ERRORCODE error) const {
+  const COPLIB_TARGET to = Target();
+  auto number = static_cast<std::uint8_t>(index + 1);
+  const CopPdoArgs pdo{&number, direction, eventDriven, static_cast<std::uint8_t>(size),
+                       static_cast<std::uint16_t>(node + cobId)};
+  // These errors do not show the library's status; the log does.
+  return Check(COPLIB_CreatePDO(&to.board, &to.node, &pdo) != 0 ? 1 : 0, error, node);
+}
+
+int ACC_DEV_XAT::Search() const {
+  const COPLIB_TARGET to = Target();
+  while (true) {
+    const int result = COPLIB_SearchNode(&to.board, &to.node);
+    if (result != noAnswer || Clock::now() >= allBootedAt_ || TheBus.stopRequest.is_set()) return result;
+  }
 }
 
 void ACC_DEV_XAT::ResetCommunication() {

@@ -101,9 +101,9 @@ class IOB204_GATEWAY {
   enum class Target : std::uint32_t { cpu = 14, can = 42, node = 48 };
   /// Restarts the gateway, whose bootloader then waits for an update.
   bool PrepareFirmwareUpdate();
-  /// Sends firmware to the bootloader; `label` names what is updated. True when it was installed.
-  bool UpdateFirmware(std::string_view label, const IOB204_FIRMWARE& firmware, Target target, int line = 0,
-                      int node = 0);
+  /// Sends firmware to the bootloader; `label` names what is updated. It may refuse before any of it is sent.
+  ACC_DEV::Update UpdateFirmware(std::string_view label, const IOB204_FIRMWARE& firmware, Target target,
+                                 int line = 0, int node = 0);
 
   /// For the monitors, in their order.
   enum Statistic {
@@ -189,7 +189,7 @@ class IOB204_GATEWAY {
   /// Those on lines 0 and 1 that take part.
   [[nodiscard]] std::vector<ACC_DEVptr> Devices() const;
 
-  enum class Transfer { done, failed, again };
+  enum class Transfer { done, refused, failed, again };
   [[nodiscard]] Transfer SendFirmware(plat::TcpSocket& socket, std::string_view label,
                                       const IOB204_FIRMWARE& firmware, Target target, int line, int node);
 
@@ -246,7 +246,7 @@ class IOB204_GATEWAY {
   plat::Thread callbackThread_;
 
   // Callback thread only.
-  std::uint32_t resetCounter_ = 0;
+  bool toldResetCounter_ = false;
   /// How far the gateway's timestamps drift from the time of their arrival.
   struct Jitter {
     std::int64_t firstArrival = 0;  ///< ms, on plat::ticks_ms(); 0: none yet

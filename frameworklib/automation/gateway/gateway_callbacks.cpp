@@ -2,6 +2,7 @@
 // gateway's callback thread.
 
 #include <algorithm>
+#include <utility>
 
 #include "frameworklib/automation/gateway/function_block.h"
 #include "frameworklib/automation/gateway/gateway.h"
@@ -25,6 +26,7 @@ constexpr int garbledLimit = 3;
 
 void IOB204_GATEWAY::CallbackThread() {
   TWFlogger::Printf(logChannel_, "Callback Thread started!");
+  toldResetCounter_ = false;
   std::array<std::uint8_t, packetLimit> buffer;
   int garbled = 0;
   while (garbled < garbledLimit) {
@@ -136,9 +138,8 @@ bool IOB204_GATEWAY::OnHeartbeat(std::span<const std::uint8_t> message, bool log
     store(first + 3, line.maxRate / rateUnit);
     first = can1Rate;
   }
-  if (resetCounter_ == 0) {
-    resetCounter_ = heartbeat->resetCounter;
-    TWFlogger::Printf(logChannel_, "ResetCounter=%d", static_cast<int>(resetCounter_));
+  if (!std::exchange(toldResetCounter_, true)) {
+    TWFlogger::Printf(logChannel_, "ResetCounter=%d", heartbeat->resetCounter);
   }
   return true;
 }

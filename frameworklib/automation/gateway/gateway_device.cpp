@@ -50,9 +50,9 @@ bool ACC_DEV_IOB::PrepareFirmwareUpdate() {
   return link_->PrepareFirmwareUpdate();
 }
 
-int ACC_DEV_IOB::UpdateFirmware(const std::string& path) {
+ACC_DEV::Update ACC_DEV_IOB::UpdateFirmware(const std::string& path) {
   constexpr int bootloaderMs = 15'000;
   const auto firmware = IOB204_FIRMWARE::Load(path, link_->LogChannel());
-  if (!firmware || TheBus.stopRequest.wait(bootloaderMs)) return 1;
-  return link_->UpdateFirmware(name, *firmware, IOB204_GATEWAY::Target::node, line, node) ? 0 : 1;
+  if (!firmware || TheBus.stopRequest.wait(bootloaderMs)) return Update::failed;
+  return link_->UpdateFirmware(name, *firmware, IOB204_GATEWAY::Target::node, line, node);
 }

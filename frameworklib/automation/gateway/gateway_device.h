@@ -16,7 +16,7 @@ class ACC_DEV_IOB : public ACC_DEV {
   int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) override;
   bool RequestPDO(int) override { return true; }
   bool PrepareFirmwareUpdate() override;
-  int UpdateFirmware(const std::string& path) override;
+  Update UpdateFirmware(const std::string& path) override;
 
  private:
   const std::shared_ptr<IOB204_GATEWAY> link_;

@@ -97,20 +97,21 @@ bool IOB204_GATEWAY::PrepareFirmwareUpdate() {
   return !TheBus.stopRequest.wait(boardRestartMs);
 }
 
-bool IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB204_FIRMWARE& firmware, Target target,
-                                    int line, int node) {
+ACC_DEV::Update IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB204_FIRMWARE& firmware,
+                                               Target target, int line, int node) {
   constexpr int attempts = 2;
   const auto bootloader = IOB_Endpoint(number_, bootloaderPort);
-  if (!bootloader) return false;
+  if (!bootloader) return ACC_DEV::Update::failed;
   TWFauto_SetProgressText(fmt::format("Updating {}...", label));
   Transfer transfer = Transfer::again;
-  for (int attempt = 0; attempt < attempts && transfer == Transfer::again; ++attempt) {
+  int attempt = 0;
+  for (; attempt < attempts && transfer == Transfer::again; ++attempt) {
     TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: socket");
     plat::TcpSocket socket;
     TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: connect");
     if (const int error = socket.connect(*bootloader, connectMs); error != 0) {
       SetError(accGatewayConnectFailed, error);
-      return false;
+      return ACC_DEV::Update::failed;
     }
     socket.set_receive_timeout(answerMs);
     socket.set_send_timeout(answerMs);
@@ -122,11 +123,13 @@ bool IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB204_FIRMWAR
   if (transfer != Transfer::done) {
     TWFauto_SetProgressText(fmt::format("{} update failed! Restarting...", label));
     TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: failed!");
-    return false;
+    // The attempt before a second one may have left a part of the firmware.
+    const bool isUntouched = transfer == Transfer::refused && attempt == 1;
+    return isUntouched ? ACC_DEV::Update::refused : ACC_DEV::Update::failed;
   }
   TWFauto_SetProgressText(fmt::format("{} updated. Restarting...", label));
   TheBus.stopRequest.wait(restartMs);
-  return true;
+  return ACC_DEV::Update::done;
 }
 
 IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, std::string_view label,
@@ -159,7 +162,7 @@ IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, s
   if (!sendBlock(static_cast<std::uint32_t>(target), request)) return Transfer::again;
   TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: read");
   if (!receiveReply()) return Transfer::again;
-  if (reply.result != accepted) return Transfer::failed;
+  if (reply.result != accepted) return Transfer::refused;
 
   TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: sending data...");
   int sent = 0;

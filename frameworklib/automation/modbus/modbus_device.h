@@ -38,6 +38,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) override;
   int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) override;
   bool RequestPDO(int /*number*/) override { return connected && TransmitPDOs(); }
+  [[nodiscard]] bool HasCobIds() const override { return false; }
 
   // For its bus, which disconnects it before it lets go of it.
   /// Connects the PLC, initialises the driver and sends the first outputs.

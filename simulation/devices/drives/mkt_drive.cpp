@@ -77,6 +77,7 @@ MktDrive::MktDrive(int id)
     map_sent(number, usual_identifiers[number - 1u].sent, {});
     map_received(number, usual_identifiers[number - 1u].received, {});
   }
+  ignore_wrong_lengths();
   set_triggers(1, 0b110);  // the position only rides along with status and mode
 }
 

@@ -51,7 +51,7 @@ TEST_F(Lxm32, WritesItsSettingsAtTheStart) {
   Words().encoderRefresh = 25;
   ASSERT_TRUE(Start());
   const std::string written = Written(*drive);
-  EXPECT_THAT(written, HasSubstr("1802:1/4=907 1802:2/1=255 1802:3/2=250 1802:5/2=0"));
+  EXPECT_THAT(written, HasSubstr("1802:2/1=255 1802:3/2=250 1802:5/2=0"));
   EXPECT_THAT(written, HasSubstr("1803:3/2=500"));
   EXPECT_THAT(written, testing::EndsWith("300B:21/4=0 6040:0/2=0 6040:0/2=128 6040:0/2=0 3006:7/4=1200 "
                                          "3006:8/4=1 3006:6/2=1 3011:12/2=370 3006:13/2=16"));

@@ -3,15 +3,18 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <chrono>
 #include <string>
 #include <vector>
 
 #include "platform/clock.h"
+#include "simulation/bus/pace.h"
 #include "support/eventually.h"
 #include "support/peers/can_recorder.h"
 
 using sim::NodeState;
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -172,6 +175,14 @@ TEST_F(CanNode, ProcessDataAndEmergencies) {
   EXPECT_EQ(ask("205#11cdab"), "185#cdab");
   EXPECT_EQ(node_->get<std::uint8_t>(0x2000), 0x11);
 
+  // Messages that do not fit the mapping: only the first in a row is complained of.
+  for (const char* tooLong : {"205#12adde77", "205#12adde7777"}) send(tooLong);
+  std::vector<std::string> heard{next(), next()};
+  EXPECT_THAT(heard, UnorderedElementsAre("085#2082110000000000", "185#adde"));
+  EXPECT_EQ(ask("205#11cdab"), "185#cdab");
+  EXPECT_EQ(ask("205#12ad"), "085#1082110000000000");
+  EXPECT_EQ(node_->get<std::uint8_t>(0x2000), 0x11) << "none of it counts";
+
   // On every second sync.
   EXPECT_EQ(ask("605#2f00180202000000"), "585#6000180200000000");
   node_->set(0x2001, 0, std::uint16_t{1});
@@ -188,6 +199,49 @@ TEST_F(CanNode, ProcessDataAndEmergencies) {
 
   node_->raise({.code = 0x8110, .error_register = 0x11, .data = {1, 2, 3, 4, 5}});
   EXPECT_EQ(next(), "085#1081110102030405");
+}
+
+TEST_F(CanNode, ProcessDataAreSetUpWhileTheyAreOff) {
+  constexpr const char* done = "";
+  const struct {
+    const char* what;
+    std::string request;
+    const char* refusal;  ///< the abort code
+  } steps[] = {
+      {"another identifier in use", "2300180186010000", "30000906"},
+      {"the same", "2300180185010000", done},
+      {"an inhibit time in use", "2b00180364000000", "30000906"},
+      {"another mapping in use", "2f001a0000000000", "00000106"},
+      {"the same for data that it receives", "2f00160000000000", "00000106"},
+      {"off, with another identifier", "2300180186010080", "30000906"},
+      {"off", "2300180185010080", done},
+      {"an inhibit time", "2b00180364000000", done},
+      {"an entry of a mapping that counts", "23001a0108000020", "00000106"},
+      {"no mapping", "2f001a0000000000", done},
+      {"on without a mapping", "2300180186010000", "30000906"},
+      {"an entry", "23001a0108000020", done},
+      {"a mapping", "2f001a0001000000", done},
+      {"on", "2300180186010000", done},
+  };
+  for (const auto& [what, request, refusal] : steps) {
+    const std::string object = request.substr(2, 6);
+    const std::string answer = *refusal == 0 ? "585#60" + object + "00000000" : "585#80" + object + refusal;
+    EXPECT_EQ(ask("605#" + request), answer) << what;
+  }
+  EXPECT_EQ(ask("000#0105"), "186#11");
+}
+
+TEST_F(CanNode, BootsInItsTime) {
+  const sim::PaceOverride pace({.boot = 200});
+  const auto slow = std::make_shared<sim::Node>(6);
+  const sim::CanNodes more({slow});
+  EXPECT_EQ(next(), "706#00") << "its power was on before";
+  const auto begin = std::chrono::steady_clock::now();
+  send("000#8106");
+  send("606#4000100000000000");
+  EXPECT_EQ(next(), "706#00");
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(200));
+  EXPECT_EQ(ask("606#4000100000000000"), "586#4300100000000000");
 }
 
 TEST_F(CanNode, SilentNodeSaysNothing) {

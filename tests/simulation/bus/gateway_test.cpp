@@ -3,13 +3,16 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/clock.h"
 #include "platform/settings.h"
 #include "simulation/bus/connection.h"
+#include "simulation/bus/pace.h"
 #include "simulation/bus/wire.h"
 #include "simulation/devices/boards/io_board.h"
 #include "simulation/devices/drives/lxm32_drive.h"
@@ -91,7 +94,7 @@ class Peer {
     EXPECT_TRUE(done(15, {1, 0, 0xf4, 1, 0xf4, 1}));
     EXPECT_TRUE(done(1, {0, node, 1, 14, 0x88, 0x80, 0x80, 0x80, 0x80, 0x80, 0x80, 0x81, 10, 0, 0, 0, 4}));
     EXPECT_TRUE(done(6));
-    EXPECT_EQ(command(7)[1], 3);
+    EXPECT_TRUE(Eventually([&] { return command(7)[1] == 3; }));
     EXPECT_TRUE(done(10, {1, 1, 0, node, 1, 0, 14, 0, 0, 0}));
   }
 
@@ -234,6 +237,58 @@ TEST_F(GatewayTest, HeartbeatBlocksAreNotAnswered) {
   gateway.set_versions({123, 456});
   EXPECT_EQ(get<std::int32_t>(peer.command(0), 4), 9999);
   EXPECT_EQ(peer.message(91).size(), 60u);
+}
+
+TEST_F(GatewayTest, TakesItsNodesDownWhenTheProgramFallsSilent) {
+  plat::TestClock clock;
+  Peer peer(gateway);
+  const auto say_alive = [&](std::uint8_t flags) {
+    Bytes heartbeat(64);
+    heartbeat[0] = 13;
+    put(heartbeat, 4, 50);  // ms
+    heartbeat[8] = flags;
+    sim::send_all(peer.commands, heartbeat);
+    EXPECT_TRUE(peer.done(0));  // it has been heard
+  };
+  const auto pass = [&](int ms) {
+    for (; ms > 0; ms -= 5) {
+      clock.advance_ms(5);
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+  };
+  peer.configure(7);
+  EXPECT_TRUE(peer.done(4));
+  pass(200);
+  for (int i = 0; i < 10; ++i, pass(20)) say_alive(33);
+  say_alive(0);
+  pass(200);
+  EXPECT_EQ(board->state(), sim::NodeState::operational) << "nobody promised another";
+
+  say_alive(33);
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_EQ(board->state(), sim::NodeState::operational) << "the program's time stood still";
+  EXPECT_TRUE(Eventually([&] {
+    clock.advance_ms(5);
+    return board->state() == sim::NodeState::pre_operational;
+  }));
+  EXPECT_EQ(peer.message(95).at(8), 1);
+}
+
+TEST_F(GatewayTest, WaitsForNodesThatBoot) {
+  const sim::PaceOverride pace({.boot = 8000});
+  const auto slow = std::make_shared<Board>(9);
+  sim::Gateway second(4);
+  second.attach(0, slow);
+  ASSERT_TRUE(second.power_on());
+  Peer peer(second);
+  EXPECT_TRUE(peer.done(5, {0, 3}));
+  EXPECT_TRUE(peer.done(15, {1, 0, 0xf4, 1, 0xf4, 1}));
+  EXPECT_FALSE(peer.done(3, {0, 9, 0x08, 0x10, 0, 17})) << "it boots";
+  EXPECT_TRUE(peer.done(1, {0, 9, 1, 14}));
+  EXPECT_TRUE(peer.done(6));
+  EXPECT_EQ(peer.command(7)[1], 2);
+  EXPECT_TRUE(Eventually([&] { return peer.command(7)[1] == 3; }));
+  EXPECT_TRUE(peer.done(3, {0, 9, 0x08, 0x10, 0, 17}));
 }
 
 TEST_F(GatewayTest, TellsOfALostNodeAndOfOneThatRestarted) {

@@ -265,33 +265,77 @@ TEST_F(Device, AHandleCarriesAnObjectToAndFromItsVariable) {
 }
 
 TEST_F(Device, ProcessDataAreSetUpInTheNode) {
+  using Row = ACC_DEV::PdoCommunication;
   const auto node = RunningNode(5);
-  node->accept_parameters(0x1400, 0x1AFF);
-  node->define(0x1800, 0, {5});
-  node->define(0x1801, 0, {2});
   node->define(0x6041, 0, sim::Bytes(2));
   node->define(0x6064, 0, sim::Bytes(4));
+  for (int number = 1; number <= 3; ++number) {
+    node->map_sent(number, sim::usual_identifiers[number - 1u].sent, {{0x6041, 0, 16}});
+    node->map_received(number, sim::usual_identifiers[number - 1u].received, {{0x6064, 0, 32}});
+  }
+  node->define(0x1801, 0, {2});
   NodeDevice device(node);
-  using Row = ACC_DEV::PdoCommunication;
-  const Row communication[] = {{Row::nodeTransmits, 1, 0x180, -1, 500, 20},
-                               {Row::nodeTransmits, 2, 0x280, 255, 500, 20},
+  for (const int identifier : {0x200, 0x340}) device.AddTxPDO(nullptr, identifier);
+
+  const Row communication[] = {{Row::nodeTransmits, 1, 0x1C0, -1, 500, 20},
+                               {Row::nodeTransmits, 2, 0x280, 254, 500, 20},
                                {Row::nodeTransmits, 3, 0},
-                               {Row::nodeReceives, 1, 0x200, 255}};
-  const ACC_DEV::PdoMapping mapping[] = {{Row::nodeTransmits, 1, {0x60410010, 0x60640020}}};
+                               {Row::nodeReceives, 3, 0x340, 254}};
+  const ACC_DEV::PdoMapping mapping[] = {{Row::nodeTransmits, 1, {0x60410010, 0x60640020}},
+                                         {Row::nodeReceives, 1, {0x60410010}},
+                                         {Row::nodeReceives, 3, {0x60410010, 0x60640020}}};
   EXPECT_TRUE(device.ConfigurePDOs(communication, mapping));
 
   const auto number = [&](int index, int sub) { return node->get<std::uint32_t>(index, sub); };
-  const auto untouched = [&](int index, int sub) { return node->value(index, sub).empty(); };
-  EXPECT_EQ(number(0x1800, 1), 0x185u);
-  EXPECT_TRUE(untouched(0x1800, 2));
+  EXPECT_EQ(number(0x1800, 1), 0x1C5u);
+  EXPECT_EQ(number(0x1800, 2), 255u) << "untouched";
   EXPECT_EQ(number(0x1800, 3), 500u);
   EXPECT_EQ(number(0x1800, 5), 20u);
-  EXPECT_EQ(number(0x1801, 2), 255u);
-  EXPECT_TRUE(untouched(0x1801, 3)) << "the node has no such entry";
+  EXPECT_EQ(number(0x1801, 2), 254u);
+  EXPECT_EQ(number(0x1801, 3), 0u) << "the node has no such entry";
   EXPECT_EQ(number(0x1802, 1), 0x80000005u);
-  EXPECT_EQ(number(0x1400, 1), 0x205u);
+  EXPECT_EQ(number(0x1400, 1), 0x205u) << "mapped without a row, it has the identifier that it had";
+  EXPECT_EQ(number(0x1402, 1), 0x345u);
   EXPECT_EQ(number(0x1A00, 0), 2u);
   EXPECT_EQ(number(0x1A00, 2), 0x60640020u);
+  EXPECT_EQ(device.txPdos[0].size, 2);
+  EXPECT_EQ(device.txPdos[1].size, 6);
+}
+
+TEST_F(Device, ARefusedMappingFailsAndOtherRefusalsDoNot) {
+  using Row = ACC_DEV::PdoCommunication;
+  constexpr Row communication[] = {{Row::nodeTransmits, 1, 0x1C0, 255, 500, 20}};
+  constexpr ACC_DEV::PdoMapping mapping[] = {{Row::nodeTransmits, 1, {0x60410010}}};
+  struct Case {
+    const char* what;
+    int index, sub;
+    bool isFine;
+  };
+  for (const Case& test : {Case{"transmission type", 0x1800, 2, true}, Case{"inhibit time", 0x1800, 3, true},
+                           Case{"event time", 0x1800, 5, true}, Case{"mapping", 0x1A00, 0, false},
+                           Case{"its entry", 0x1A00, 1, false}, Case{"switching on", 0x1800, 1, false}}) {
+    const auto node = RunningNode(5);
+    node->define(0x6041, 0, sim::Bytes(2));
+    node->map_sent(1, 0x180, {{0x6041, 0, 16}});
+    node->refuse(static_cast<std::uint16_t>(test.index), static_cast<std::uint8_t>(test.sub));
+    NodeDevice device(node);
+    EXPECT_EQ(device.ConfigurePDOs(communication, mapping), test.isFine) << test.what;
+    EXPECT_EQ(TheBus.PendingError().code, 0) << test.what;
+  }
+}
+
+TEST_F(Device, ANodeThatCannotBeSwitchedOffIsSetUpAsItIs) {
+  using Row = ACC_DEV::PdoCommunication;
+  const auto node = RunningNode(5);
+  node->define(0x6041, 0, sim::Bytes(2));
+  node->map_sent(1, 0x180, {{0x6041, 0, 16}});
+  node->on_write(0x1800, 1, [](const sim::Bytes&) { return sim::Abort::read_only; });
+  NodeDevice device(node);
+  for (const auto& [identifier, isThere] : {std::pair(0x180, true), {0x1C0, false}}) {
+    const Row row[] = {{Row::nodeTransmits, 1, identifier, 254}};
+    EXPECT_EQ(device.ConfigurePDOs(row), isThere) << identifier;
+  }
+  EXPECT_EQ(node->get<int>(0x1800, 2), 254);
 }
 
 TEST_F(Device, TheFirstBusErrorWaitsUntilItIsCleared) {

@@ -13,6 +13,7 @@
 #include "platform/can/bus.h"
 #include "platform/clock.h"
 #include "simulation/bus/boot_loader.h"
+#include "simulation/bus/pace.h"
 #include "support/peers/can_recorder.h"
 #include "support/peers/s_records.h"
 
@@ -334,6 +335,14 @@ TEST(DirectBus, ANodeHasARealSecondToBoot) {
   EXPECT_FALSE(m.second->device->bootupSeen);
 }
 
+TEST(DirectBus, ANodeMayStillBootWhenTheProgramStarts) {
+  const sim::PaceOverride pace({.boot = 1500});
+  Machine m(4, 0);
+  m.board->command(sim::NodeCommand::reset_node);
+  m.other->command(sim::NodeCommand::reset_node);
+  EXPECT_TRUE(m.Connect()) << Error();
+}
+
 // While the machine runs.
 
 TEST(DirectBus, ObjectsOfANodeThatIsNotThere) {
@@ -443,24 +452,76 @@ TEST(DirectBus, TheLibrarysQueuesBecomeErrors) {
   }
 }
 
-TEST(DirectBus, AFailedOutputHoldsNoOtherUpAndIsNotRepeated) {
-  for (const auto& [generation, attempts] : {std::pair(5, 1u), {6, 4u}}) {
-    Machine m(generation);
-    m.libraries.Replace<cop::WritePDO>(generation, "COP_WritePDO",
+TEST(DirectBus, AFailedOutputHoldsNoOtherUp) {
+  static std::atomic<cop::Result> answer;
+  struct Case {
+    int generation;
+    cop::Result answer;
+    unsigned attempts;
+    Lines later;  ///< what is sent once the library takes it
+  };
+  for (const Case& c : {Case{5, 17, 1, {"7 1"}}, Case{6, 17, 4, {"7 1"}}, Case{6, 7, 1, {}}}) {
+    Machine m(c.generation);
+    answer = c.answer;
+    m.libraries.Replace<cop::WritePDO>(c.generation, "COP_WritePDO",
                                        [](auto, cop::Byte node, cop::Byte number, auto) {
                                          Note(node, number);
-                                         return static_cast<cop::Result>(node == 7 && number == 1 ? 17 : 0);
+                                         return node == 7 && number == 1 ? answer.load() : cop::Result{0};
                                        });
     m.Device().AddTxPDO();
     ASSERT_TRUE(m.Connect()) << Error();
     EXPECT_FALSE(TheBus.TransmitPDOs());
-    EXPECT_EQ(Error(), "412,17,7,0");
+    EXPECT_EQ(Error(), fmt::format("412,{},7,0", c.answer));
     EXPECT_TRUE(TheBus.ClearError());
-    EXPECT_TRUE(TheBus.TransmitPDOs());
-    Lines meant(attempts, "7 1");
+    Lines meant(c.attempts, "7 1");
     meant.insert(meant.end(), {"7 2", "8 1"});
     EXPECT_EQ(TakeCalls(), meant);
+
+    answer = 0;
+    std::this_thread::sleep_for(20ms);
+    EXPECT_TRUE(TheBus.TransmitPDOs());
+    EXPECT_EQ(TakeCalls(), c.later);
   }
+}
+
+TEST(DirectBus, AShortBreakOfTheLineCostsNoOutput) {
+  for (const int generation : {4, 6}) {
+    Machine m(generation);
+    m.Device().logTx = false;
+    ASSERT_TRUE(m.Connect()) << Error();
+    ASSERT_TRUE(m.Serves());
+    std::uint32_t value = 0;
+    plat::cause_can_fault(plat::CanFault::acknowledge_lost);
+    while (TheBus.PendingError().code == 0) {
+      m.driver->output.Store(++value);
+      TheBus.TransmitPDOs();
+    }
+    EXPECT_EQ(Error(), "412,17,7,0");
+    m.driver->output.Store(++value);
+    EXPECT_TRUE(TheBus.ClearError());
+    for (int cycle = 0; cycle < 10; ++cycle) TheBus.TransmitPDOs();
+    EXPECT_EQ(Error(), "0,0,0,0") << "told once";
+    EXPECT_NE(m.Device().txPdos[0].lastSent, value) << "the monitors show what the node has";
+
+    plat::cause_can_fault(plat::CanFault::acknowledge_back);
+    EXPECT_TRUE(CycleUntil([&] { return m.board->get<std::uint32_t>(outputObject, 1) == value; }));
+  }
+}
+
+TEST(DirectBus, MessagesAreAsLongAsTheDriverHasMappedThem) {
+  using Row = ACC_DEV::PdoCommunication;
+  Machine m;
+  m.driver->init = [&] {
+    const ACC_DEV::PdoMapping mapping[] = {{Row::nodeReceives, 1, {0x63000120, 0x63000210}}};
+    return m.Device().ConfigurePDOs({}, mapping) ? initReady : initFailed;
+  };
+  m.board->define(outputObject, 2, sim::Bytes(2));
+  m.driver->output.Store(0x1122334455667788);
+  ASSERT_TRUE(m.Connect()) << Error();
+  ASSERT_TRUE(CycleUntil([&] { return m.board->get<std::uint32_t>(outputObject, 2) == 0x3344; }));
+  EXPECT_THAT(m.Frames("207"), ElementsAre("207#887766554433"));
+  EXPECT_THAT(m.Frames("208"), ElementsAre("208#0000000000000000"));
+  EXPECT_THAT(m.Frames("087"), IsEmpty());
 }
 
 TEST(DirectBus, TheCycleTakesNoMemory) {
@@ -606,11 +667,6 @@ TEST(DirectBus, ABoardIsFlashedWhileTheMachineStarts) {
   loader.on_firmware([&](const auto&) { return (version = 200) != 0; });
   m.driver->init = [&] { return m.Device().UpgradeFirmware(version, ACC_DEV::Packages::newer); };
 
-  m.board->refuse(0x4800, 0);
-  EXPECT_FALSE(m.Connect());
-  EXPECT_THAT(m.app.errors(), ElementsAre(StartsWith("430,")));
-
-  m.board->refuse(0x4800, 0, false);
   EXPECT_FALSE(m.Connect());
   EXPECT_EQ(Error(), "400,0,7,0");
   std::string held;
@@ -620,6 +676,35 @@ TEST(DirectBus, ABoardIsFlashedWhileTheMachineStarts) {
   ASSERT_TRUE(Eventually([&] { return m.board->read(0x1000, 0).abort == sim::Abort::none; }));
   ASSERT_TRUE(m.Connect()) << Error();
   EXPECT_TRUE(m.Serves());
+}
+
+TEST(DirectBus, APackageThatASoundBoardDoesNotTakeEndsNoStart) {
+  struct Case {
+    const char* what;
+    std::string package;
+    bool isRefused;
+  };
+  for (const Case& c : {Case{"refused by the board", "S70500000000FA\n", true},
+                        Case{"no line fits", std::string(200, 'S') + '\n', false}}) {
+    Machine m;
+    m.folder.write("Updates/IOB224-0200.mhx", c.package);
+    m.board->define(0x4800, 0, sim::Bytes(1));
+    m.board->refuse(0x4800, 0);
+    m.driver->init = [&] { return m.Device().UpgradeFirmware(100, ACC_DEV::Packages::newer); };
+    if (c.isRefused) {
+      EXPECT_FALSE(m.Connect()) << c.what;
+      EXPECT_EQ(Error(), "400,0,7,0") << "the buses connect again";
+      ASSERT_TRUE(Eventually([&] { return m.board->read(0x1000, 0).abort == sim::Abort::none; }));
+    }
+    for (int start = 0; start < 3; ++start) {
+      EXPECT_TRUE(m.Connect()) << c.what << ": " << Error();
+      EXPECT_TRUE(m.Serves());
+      TheBus.Disconnect();
+      ASSERT_TRUE(Eventually([&] { return m.board->read(0x1000, 0).abort == sim::Abort::none; }));
+    }
+    EXPECT_THAT(m.app.errors(), IsEmpty());
+    EXPECT_EQ(m.app.logged("keeps its firmware").size(), c.isRefused ? 1u : 0u);
+  }
 }
 
 }  // namespace

@@ -342,6 +342,20 @@ TEST_F(GatewayLink, ALostNodeIsReportedThoughTheDetailsAreNot) {
   EXPECT_EQ(Error(), "443,1,2,0");
 }
 
+TEST_F(GatewayLink, TellsTheResetCounterOncePerConnection) {
+  ASSERT_TRUE(gateway.power_on());
+  for (const std::size_t connection : {1u, 2u}) {
+    ASSERT_TRUE(Connect());
+    const auto heartbeats = [&] { return TheBus.Gateway(1)->statistics[IOB204_GATEWAY::temperature] != 0; };
+    for (int heard = 0; heard < 3; ++heard) {
+      TheBus.Gateway(1)->statistics[IOB204_GATEWAY::temperature] = 0;
+      EXPECT_TRUE(Eventually(heartbeats));
+    }
+    EXPECT_EQ(app.logged("ResetCounter=0").size(), connection);
+    TheBus.Disconnect();
+  }
+}
+
 TEST_F(GatewayLink, AMessageThatDoesNotFitIsDropped) {
   ASSERT_TRUE(gateway.power_on());
   ASSERT_TRUE(Connect());
@@ -487,13 +501,11 @@ TEST_F(GatewayLink, ABoardIsUpdatedOncePerPackage) {
     return accepts;
   });
   driver->init = [&] { return driver->device->UpgradeFirmware(100, ACC_DEV::Packages::newer); };
-  gateway.refuse_firmware(true);
   ASSERT_TRUE(gateway.power_on());
   EXPECT_FALSE(Connect());
   EXPECT_THAT(app.errors(), ElementsAre(HasSubstr("430,")));
 
   ASSERT_TRUE(gateway.power_on());
-  gateway.refuse_firmware(false);
   accepts = true;
   EXPECT_FALSE(Connect());
   EXPECT_EQ(Error(), "400,0,7,0");
@@ -502,6 +514,20 @@ TEST_F(GatewayLink, ABoardIsUpdatedOncePerPackage) {
   // The board reports what it did before; it is not asked again, whatever the operator chose.
   TheBus.recovery = true;
   EXPECT_TRUE(Connect()) << Error();
+}
+
+TEST_F(GatewayLink, APackageThatIsRefusedAsAWholeEndsNoStart) {
+  folder.write("Updates/IOB224-0200.mhx", Package(12));
+  driver->init = [&] { return driver->device->UpgradeFirmware(100, ACC_DEV::Packages::newer); };
+  gateway.refuse_firmware(true);
+  ASSERT_TRUE(gateway.power_on());
+  EXPECT_FALSE(Connect());
+  EXPECT_EQ(Error(), "400,0,7,0");
+  for (int start = 0; start < 2; ++start) {
+    EXPECT_TRUE(Connect()) << Error();
+    TheBus.Disconnect();
+  }
+  EXPECT_THAT(app.errors(), IsEmpty());
 }
 
 TEST_F(GatewayLink, ASilentNodeIsBroughtBackWhenAskedFor) {
