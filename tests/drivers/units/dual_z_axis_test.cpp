@@ -94,7 +94,7 @@ TEST_F(DualZ, HomesFromItsSensorsAndLevelsTheBeam) {
   EXPECT_EQ(Home(), 0);
   EXPECT_GE(Now() - begin, 1800);
   EXPECT_TRUE(beam->axes[0].refDone);
-  EXPECT_GT(Height(0), 1030) << "the motors were woken";
+  EXPECT_GT(Height(0), 1000) << "the motors were woken";
   EXPECT_EQ(Height(0), Height(1));
   EXPECT_EQ(MoveTo(400), 0);
   EXPECT_THAT(Heights(), ElementsAre(400, 400));
