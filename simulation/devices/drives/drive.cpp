@@ -212,7 +212,8 @@ Abort Drive::admit(const Transfer& transfer) {
   const bool is_scaling = index == scaling.index && sub_index >= scaling.first && sub_index <= scaling.last;
   if (!written || (!is_scaling && index != homing_method && index != wanted_mode)) return Abort::none;
   const std::scoped_lock lock(state_mutex_);
-  return is_in_motion() ? Abort::wrong_state : Abort::none;
+  const bool is_same = index == wanted_mode && Mode{to_number<std::uint8_t>(*written)} == mode_;
+  return is_in_motion() && !is_same ? Abort::wrong_state : Abort::none;
 }
 
 void Drive::order_control(std::uint16_t control) {
