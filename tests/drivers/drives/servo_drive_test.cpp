@@ -138,6 +138,69 @@ TYPED_TEST(Servo, TakesNewTargetsOfEitherKindUnderWay) {
   EXPECT_EQ(this->SettledRpm(), 300);
 }
 
+TYPED_TEST(Servo, TakesANewOrderHoweverSoonItComes) {
+  this->Words().power = 1;
+  this->StartHomed();
+  this->SetLimits(-6000, 60'000);
+  const auto release = [this](int afterMs) {
+    this->RunFor(afterMs);
+    ASSERT_EQ(this->Release(), 0);
+    ASSERT_LT(std::abs(this->SettledRpm()), 1);
+    ASSERT_LT(this->drive->position(), 10'000) << "not on to the limit";
+  };
+  for (int ms = 0; ms < 250; ms += ms < 60 ? 7 : 31) {
+    SCOPED_TRACE(ms);
+    this->StartMove(50'000);
+    this->RunFor(ms);
+    ASSERT_EQ(this->MoveTo(1000), 0);
+    ASSERT_EQ(this->drive->position(), 1000);
+
+    this->Jog(directionForward, 600);
+    release(ms);
+
+    // Without limits it turns in another mode.
+    this->SetLimits(0, 0);
+    this->Jog(directionForward, 600);
+    release(ms);
+    ASSERT_EQ(this->MoveTo(2000), 0);
+    ASSERT_EQ(this->drive->position(), 2000);
+    this->SetLimits(-6000, 60'000);
+  }
+  EXPECT_THAT(this->Errors(), IsEmpty());
+}
+
+TYPED_TEST(Servo, StaysHaltedWithItsPowerHeld) {
+  this->Words().power = 1;
+  this->StartHomed();
+  for (int ms = 0; ms < 12; ++ms) {
+    this->StartMove(this->drive->position() + 50'000);
+    ASSERT_TRUE(this->RunUntil([&] { return this->drive->rpm() > 100; }));
+    this->RunFor(ms);
+    this->driver->RequestAxisReset(0);
+    ASSERT_EQ(this->Outcome(), errorDriverHalted);
+    ASSERT_EQ(this->SettledRpm(), 0);
+    ASSERT_TRUE(this->drive->is_enabled());
+
+    this->SetLimits(0, 0);
+    this->Jog(directionForward, 600);
+    ASSERT_EQ(this->SettledRpm(), 600);
+    this->driver->RequestAxisReset(0);
+    ASSERT_EQ(this->SettledRpm(), 0);
+  }
+  EXPECT_EQ(this->drive->brake_stops(), 0) << "the power stays until the motor stands";
+}
+
+TYPED_TEST(Servo, GetsNoPowerWhileItIsHalted) {
+  this->StartHomed();
+  this->Words().halt = 1;
+  this->RunFor(this->powerUpMs);
+  this->Jog(directionForward, 600);
+  this->After(this->powerUpMs, [&] { EXPECT_EQ(this->MoveTo(100), errorDriverHalted); });
+  EXPECT_FALSE(this->RunUntil([&] { return this->drive->is_enabled(); }, 2 * this->powerUpMs));
+  EXPECT_EQ(this->Words().errorCode, errorDriverHalted);
+  EXPECT_THAT(this->Errors(), ElementsAre("512")) << "of the move; tasks repeat their jogs";
+}
+
 TYPED_TEST(Servo, JogsToItsLimitsUntilAMoveTakesOver) {
   this->StartHomed();
   this->SetLimits(0, 6000);
@@ -205,9 +268,11 @@ TYPED_TEST(Servo, HomesOnTheSpotAndKeepsItsOwnMethod) {
   this->drive->ignore(Demand::ready);
   this->After(1500, [&] { this->drive->ignore(Demand::ready, false); });
   this->RunFor(600);
-  this->driver->SetConfig("HomePosition", {-777});
-  EXPECT_EQ(this->Outcome(), 0);
-  EXPECT_EQ(this->drive->position(), -777);
+  for (const int position : {500, -777}) {
+    this->driver->SetConfig("HomePosition", {position});
+    EXPECT_EQ(this->Outcome(), 0);
+    EXPECT_EQ(this->drive->position(), position);
+  }
   EXPECT_EQ(this->drive->revolutions(), place);
   EXPECT_EQ(this->drive->template get<std::uint8_t>(0x6098), method);
   EXPECT_EQ(this->Home(), 0);

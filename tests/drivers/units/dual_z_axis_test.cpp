@@ -133,6 +133,16 @@ TEST_F(DualZ, AJointJogEndsWithBothSidesAtOneHeight) {
   EXPECT_THAT(Heights(), ElementsAre(1200, 1200));
 }
 
+TEST_F(DualZ, StopsLevelAfterEveryShortTouch) {
+  ASSERT_EQ(Home(), 0);
+  beam->axes[0].minPosition = 100;
+  beam->axes[0].maxPosition = 5000;
+  for (int ms = 5; ms < 250; ms += 15) {
+    EXPECT_EQ(Jog(DualZaxis::joint, ms % 2, ms), 0);
+    ASSERT_THAT(Heights(), testing::Each(released + (ms % 2 != 0 ? 8 : -8))) << ms;
+  }
+}
+
 TEST_F(DualZ, AMismatchStopsBothMotorsUntilOneIsMovedAlone) {
   ASSERT_EQ(Home(), 0);
   motors[1]->jam(true);
