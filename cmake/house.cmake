@@ -89,15 +89,18 @@ function(elk_layer folder)
   endif()
 endfunction()
 
-# elk_tests(FOLDER [WHOLE_MACHINE] [USES LAYER...] [PROGRAMS TARGET...])
+# elk_tests(FOLDER [WHOLE_MACHINE] [USES LAYER...] [PROGRAMS TARGET...]
+#           [SLOW_DEVICES MS=FILTER...])
 #
 # Makes one test program out of the *_test.cpp files of the current folder and its subfolders. Every test runs
 # in a process of its own, so that process-wide objects start fresh, and carries the label FOLDER. PROGRAMS are
 # built first; a test finds them beside itself.
 # WHOLE_MACHINE: they run the program's threads at a simulated machine, and each gets one core. There the clock
 # can't run away from a thread that waits for a processor, and handing over between threads costs a third.
+# SLOW_DEVICES: the tests that match gtest's FILTER run once more, as "NAME/MSms", with simulated devices that look
+# at their words every MS milliseconds, and are as slow otherwise (simulation/bus/pace.h).
 function(elk_tests folder)
-  cmake_parse_arguments(TEST "WHOLE_MACHINE" "" "USES;PROGRAMS" ${ARGN})
+  cmake_parse_arguments(TEST "WHOLE_MACHINE" "" "USES;PROGRAMS;SLOW_DEVICES" ${ARGN})
   string(REPLACE "/" "_" target ${folder}_tests)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*_test.cpp)
   add_executable(${target} ${sources})
@@ -106,6 +109,12 @@ function(elk_tests folder)
   if(TEST_PROGRAMS)
     add_dependencies(${target} ${TEST_PROGRAMS})
   endif()
-  gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
-                       PROPERTIES TIMEOUT 300 PROCESSOR_AFFINITY ${TEST_WHOLE_MACHINE} LABELS ${folder})
+  set(properties TIMEOUT 300 PROCESSOR_AFFINITY ${TEST_WHOLE_MACHINE} LABELS ${folder})
+  gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 PROPERTIES ${properties})
+  foreach(run IN LISTS TEST_SLOW_DEVICES)
+    string(REGEX MATCH "^([0-9]+)=(.+)$" run ${run})
+    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 TEST_FILTER ${CMAKE_MATCH_2}
+                         TEST_SUFFIX /${CMAKE_MATCH_1}ms TEST_LIST ${target}_${CMAKE_MATCH_1}ms
+                         PROPERTIES ${properties} ENVIRONMENT ELKFW_DEVICE_LOOK=${CMAKE_MATCH_1})
+  endforeach()
 endfunction()

@@ -38,7 +38,8 @@ inline constexpr const char* modeNames[modeCount] = {
 
 namespace object {
 inline constexpr DeviceObject storeParameters{0x1010, 1, 4};
-inline constexpr DeviceObject errorCode{0x603F, 0, 2}, controlWord{0x6040, 0, 2}, mode{0x6060, 0, 1};
+inline constexpr DeviceObject errorCode{0x603F, 0, 2}, controlWord{0x6040, 0, 2};
+inline constexpr DeviceObject statusWord{0x6041, 0, 2}, mode{0x6060, 0, 1};
 inline constexpr DeviceObject acceleration{0x6083, 0, 4}, deceleration{0x6084, 0, 4};
 inline constexpr DeviceObject torqueSlope{0x6087, 0, 4};
 inline constexpr DeviceObject homingMethod{0x6098, 0, 1};

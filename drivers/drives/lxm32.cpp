@@ -129,6 +129,7 @@ constinit const ServoDrive::Make lxm32::make = {
     .homingModeLabel = "Home",
     .jogEndText = "Jog Execution Ended",
     .showsHomingAttained = true,
+    .ordersModeByObject = true,
 };
 
 std::shared_ptr<LXM32> LXM32::CreateLXM32i(std::string_view name, int id, std::string_view address,
@@ -289,9 +290,8 @@ bool LXM32::TellWarning(TWFanswer& answer) {
 }
 
 bool LXM32::ResetFault() {
-  WriteControlWords({control::off, control::resetFault, control::off});
   faultCode_ = 0;
-  return true;
+  return ServoDrive::ResetFault();
 }
 
 bool LXM32::IsJogging(int axis) const {

@@ -89,7 +89,6 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   void LogStatus(const cia402::BitNames& names) const override;
   void LogOwnChanges() override;
 
-  void SetOpMode(cia402::Mode mode);
   void TakeCurrentLimit();
   void WriteCurrentLimit();
   void SendRamps(std::int32_t acceleration, std::int32_t deceleration, RampsOf motion);
@@ -112,9 +111,9 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   void Anticipate(std::int64_t distance);
   [[nodiscard]] bool HasPassedAnticipation() const;
   void SendMoveSpeed();
-  void SendNewGoal();
   void WaitForMovePower();
   void StartMove();
+  void OfferGoal();
   void WaitForAcknowledge();
   void RunMove();
   void EndAtTarget();

@@ -17,10 +17,6 @@ constexpr int staleErrorMs = 250;
 
 // What a motion begins with
 
-void LXM32::SetOpMode(Mode mode) {
-  if (!IsInMode(mode)) Write(object::mode, mode);
-}
-
 void LXM32::TakeCurrentLimit() {
   const auto limit = static_cast<std::uint16_t>(axis_.currentLimit);
   if (limit == currentLimit_) return;
@@ -65,8 +61,7 @@ void LXM32::PowerUpHoming() {
         deceleration);
     return Go(Phase::waitPower);
   }
-  if (Shows(status::enabled)) {
-    SetOpMode(modeHoming);
+  if (Shows(status::enabled) && OrderMode(modeHoming)) {
     Log(logSteps, "Home Driver Power");
     return Go(Phase::waitMode);
   }
@@ -89,8 +84,7 @@ void LXM32::PowerUpHeld() {
     SetControl(control::enabled);
     return Go(Phase::waitPower);
   }
-  if (Shows(status::enabled)) {
-    SetOpMode(isJog ? modeVelocity : modeTorque);
+  if (Shows(status::enabled) && OrderMode(isJog ? modeVelocity : modeTorque)) {
     Log(logSteps, "%s Driver Power", isJog ? "Jog" : "Torque");
     return Go(Phase::waitMode);
   }

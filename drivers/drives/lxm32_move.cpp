@@ -45,9 +45,9 @@ void LXM32::InitMove() {
     PrepareMove();
   }
   const bool isReady = Shows(status::enabled) && IsInMode(modePosition);
-  SetControl(control::enabled);
-  SendGoal(control::immediately | (isReady ? control::start : 0));
-  Go(isReady ? Phase::waitStart : Phase::waitPower);
+  SetControl(control::enabled | control::immediately | (goal_.isRelative ? control::relative : 0));
+  SendGoal();
+  isReady ? OfferGoal() : Go(Phase::waitPower);
 }
 
 void LXM32::PrepareMove() {
@@ -113,8 +113,7 @@ bool LXM32::HasPassedAnticipation() const {
 
 void LXM32::WaitForMovePower() {
   constexpr int longestErrorMs = 500;
-  if (Shows(status::enabled)) {
-    SetOpMode(modePosition);
+  if (Shows(status::enabled) && OrderMode(modePosition)) {
     Log(logSteps, "Move Driver Power");
     return Go(Phase::start);
   }
@@ -128,36 +127,36 @@ void LXM32::StartMove() {
   SendGoal();
   if (IsInMode(modePosition)) {
     Log(logSteps, "Move Start");
-    SendGoal(control::start);
-    return Go(Phase::waitStart);
+    return OfferGoal();
   }
   if (!HasLasted(longestWaitMs)) return;
   Log(logFaults, "Move Execution OpMode Not Set!");
   Fail(errorMoveNotStarted);
 }
 
-void LXM32::SendNewGoal() {
-  Log(logSteps, "Move Target Updated: %d", goal_.target);
-  SendGoal(control::start | control::immediately);
+void LXM32::OfferGoal() {
+  Go(Phase::waitStart);
+  WaitForAcknowledge();
 }
 
 void LXM32::WaitForAcknowledge() {
   constexpr int longestStaleRegisterMs = 3000;
   SendMoveSpeed();
-  if (HasNewGoal()) return SendNewGoal();
-  if (HasPassedAnticipation()) {
+  if (IsFreeForSetPoint() && HasPassedAnticipation()) {
     // The status may still be that of the register's former value.
     if (!HasLasted(longestStaleRegisterMs)) return;
     Log(logFaults, "Move reg_mask Timeout!");
     return Fail(errorMoveNotStarted);
   }
-  if (!Shows(status::acknowledged)) return LimitAcknowledge("Move (MOVE_START_ACK)", false);
+  const bool isNew = HasNewGoal();
+  const bool isTaken = IsGoalTaken("Move (MOVE_START_ACK)", false);
+  if (isNew && !HasNewGoal()) Log(logSteps, "Move Target Updated: %d", goal_.target);
+  if (!isTaken) return;
 
   Log(logSteps, "Move Target Ack %d", StatusPosition());
   const std::int64_t target = std::int64_t{goal_.target} + (goal_.isRelative ? StatusPosition() : 0);
   lastRequestedPosition_.set(IsJogPosition() ? std::nullopt
                                              : std::optional(static_cast<std::int32_t>(target)));
-  ChangeControl(0, control::start | control::immediately);
   Go(Phase::run);
 }
 
@@ -171,8 +170,7 @@ void LXM32::RunMove() {
     Log(logFaults, "Halt raised! (%d)", axis_.resetRequest.load());
     AwaitStop(Phase::haltAck);
   } else if (HasNewGoal()) {
-    SendNewGoal();
-    Go(Phase::waitStart);
+    OfferGoal();
   } else if (Shows(lxm32::statusHalt)) {
     Log(logFaults, "Halt status!");
     AwaitStop(Phase::haltWait);
@@ -186,7 +184,6 @@ void LXM32::RunMove() {
     // It slows down by the jog's ramp first: a quick stop from full speed would be harsh.
     Log(logWords, "JogStop!");
     Send(make_.sent.profileVelocity, 1);
-    SendGoal(control::start | control::immediately);
     AwaitStop(Phase::quickStopAck);
   }
 
@@ -198,6 +195,7 @@ void LXM32::RunMove() {
 }
 
 void LXM32::EndAtTarget() {
+  if (IsAstray()) return;
   if (goal_.isRelative) {
     Log(logProgress, "Move Target Reached POS:%d ENC:%d RT_ENC:%d", goal_.target, StatusPosition(),
         livePosition_.load());
@@ -216,6 +214,7 @@ void LXM32::EndAtTarget() {
 
 void LXM32::StopQuickly() {
   constexpr int creepingRpm = 10;
+  if (GetPhase() == Phase::quickStopAck && IsFreeForSetPoint()) GiveSetPoint(true);
   if (GetPhase() == Phase::quickStopWait && !Shows(status::noQuickStop)) {
     ChangeControl(control::noQuickStop);
     return End();

@@ -66,7 +66,9 @@ int LXM32::InitDevice() {
   ReadVersion();
   if (!MapProcessData()) return initFailed;
   device->SendSdoList(defaultObjects);
-  ResetFault();
+  Write(cia402::object::controlWord, cia402::control::off);
+  ResetFaultAtStart();
+  faultCode_ = 0;
   if (anticipates_) {
     constexpr int farAway = 1'000'000;
     Send(register1, -farAway);

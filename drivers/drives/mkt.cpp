@@ -83,7 +83,8 @@ constexpr ServoDrive::Make make = {
              .profileVelocity = {1, ACC_FIELD::Dword(1)},
              .acceleration = {2, ACC_FIELD::Dword(0)},
              .deceleration = {2, ACC_FIELD::Dword(1)},
-             .targetVelocity = {3, ACC_FIELD::Dword(0)}},
+             .targetVelocity = {3, ACC_FIELD::Dword(0)},
+             .mode = mkt::requestedMode},
     .refreshTimer = {0x1801, 5, 2},
     .homePosition = {0x607C, 0, 4},
     .dictionary = {.device = "MKT", .nameObjects = dictionaryName, .nameLength = 15},
@@ -167,9 +168,8 @@ bool MKT::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer)
 }
 
 bool MKT::ResetFault() {
-  WriteControlWords({control::resetFault, control::off});
   axis_.errorWord = 0;
-  return true;
+  return ServoDrive::ResetFault();
 }
 
 std::int32_t MKT::ToDrive(std::int32_t value) const {

@@ -48,14 +48,16 @@ class MKT : public ServoDrive {
 
   void Prepare(std::int32_t acceleration, std::int32_t deceleration);
   void ShutDown();
-  void Enable(cia402::Mode mode);
+  /// False while the drive has not followed the control word of ShutDown, or shows an old mode.
+  [[nodiscard]] bool Enable(cia402::Mode mode);
+  [[nodiscard]] bool IsShutDown();
   void PowerUpHoming() override;
   void InitHoming();
   void RetryHoming();
   void CompleteHoming() override;
   void PowerUpHeld() override;
   [[nodiscard]] bool HasJogEndTimedOut() override;
-  [[nodiscard]] bool HasHalted() override { return Shows(cia402::status::targetReached); }
+  [[nodiscard]] bool HasHalted() override;
   void OnEnd(TWFmotion machine) override;
 
   void StepMove() override;
@@ -63,7 +65,7 @@ class MKT : public ServoDrive {
   void PowerUpMove();
   void StartMove();
   void SendSpeed(std::int32_t speed);
-  void SendNewGoal();
+  void OfferGoal();
   void WaitForAcknowledge();
   void RunMove();
   void EndAtTarget();
@@ -74,7 +76,6 @@ class MKT : public ServoDrive {
   std::int32_t statusInhibitTime_ = 0;               ///< ms
   std::int32_t canAddress_ = 0;                      ///< 0: it keeps its own
   std::int8_t homingMethod_ = 0;                     ///< 0: the drive's own
-  plat::Shared<bool> hasImmediateSetPoints_ = true;
   std::int64_t positionWindow_ = 0;
 
   // Written by the cycle, for any thread. 0: none.
@@ -83,5 +84,6 @@ class MKT : public ServoDrive {
   // The cycle's own.
   std::uint16_t lastEmergency_ = 0;
   int homingRetries_ = 0;
+  bool hasSlowedDown_ = false;  ///< since the halt
   std::int32_t loggedMode_ = 0;
 };

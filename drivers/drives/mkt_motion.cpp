@@ -1,5 +1,8 @@
 // How an MKT drive powers up, in two steps, and ends its motions.
 
+#include <cstdlib>
+#include <tuple>
+
 #include "drivers/drives/mkt.h"
 #include "drivers/drives/mkt_layout.h"
 
@@ -7,7 +10,7 @@ using namespace cia402;
 
 namespace {
 
-constexpr int longestPowerStepMs = 250;
+constexpr int longestPowerStepMs = 250, creepingRpm = 10;
 
 }  // namespace
 
@@ -19,14 +22,21 @@ void MKT::Prepare(std::int32_t acceleration, std::int32_t deceleration) {
 
 void MKT::ShutDown() {
   SetControl(control::shutDown);
-  Send(mkt::requestedMode, modeNone);
+  std::ignore = OrderMode(modeNone);
   Go(Phase::waitPower);
 }
 
-void MKT::Enable(Mode mode) {
+bool MKT::IsShutDown() {
+  // One that stays enabled is ready as well.
+  const bool isNew = IsStatusNew();
+  return Shows(status::ready) && (isNew || !Shows(status::operationEnabled));
+}
+
+bool MKT::Enable(Mode mode) {
+  if (!IsShutDown() || !OrderMode(mode)) return false;
   SetControl(control::enabled);
-  Send(mkt::requestedMode, mode);
   Go(Phase::waitSecondPower);
+  return true;
 }
 
 // Homing
@@ -37,11 +47,10 @@ void MKT::PowerUpHoming() {
     case Phase::init:
       return InitHoming();
     case Phase::waitPower:
-      if (Shows(status::ready)) {
+      if (Enable(modeHoming)) {
         axis_.refDone = 0;
         Write(mkt::object::mark, mkt::noMark);
-        Log(logSteps, "Home Driver Power");
-        return Enable(modeHoming);
+        return Log(logSteps, "Home Driver Power");
       }
       if (HasLasted(longestAttemptMs)) RetryHoming();
       return;
@@ -90,10 +99,7 @@ void MKT::PowerUpHeld() {
           axis_.jogDec.load());
       return ShutDown();
     case Phase::waitPower:
-      if (Shows(status::ready)) {
-        Log(logSteps, "Jog Driver Power");
-        return Enable(modeVelocity);
-      }
+      if (Enable(modeVelocity)) return Log(logSteps, "Jog Driver Power");
       if (HasLasted(longestPowerStepMs)) FailByFault("Jog wait power (1)");
       return;
     default:
@@ -114,11 +120,19 @@ bool MKT::HasJogEndTimedOut() {
 
 // Ends
 
+bool MKT::HasHalted() {
+  // The bit is also on at full speed in a jog, and the brake would catch the running motor.
+  if (!HasLasted(1)) hasSlowedDown_ = false;
+  hasSlowedDown_ = hasSlowedDown_ || !Shows(status::targetReached);
+  const bool creeps = std::abs(std::int64_t{axis_.speed}) <= ToDrive(creepingRpm);
+  return IsStatusNew() && Shows(status::targetReached) && (hasSlowedDown_ || creeps);
+}
+
 void MKT::OnEnd(TWFmotion machine) {
   if (machine == TWFmotion::home) {
     Log(logProgress, "Home Execution Done");
-    SetControl(control::shutDown);
-    Send(mkt::requestedMode, modePosition);
+    SwitchOff(control::shutDown);
+    std::ignore = OrderMode(modePosition);
     homingRetries_ = 0;
   } else if (machine == TWFmotion::move) {
     if (IsJogPosition()) Send(make_.sent.profileVelocity, 0);

@@ -39,31 +39,26 @@ void MKT::InitMove() {
     Prepare(axis_.moveAcc, axis_.moveDec);
     SendSpeed(axis_.moveSpeed);
   }
-  // Right after a halt or a homing the status still shows the power that the control word has taken away.
-  const bool hasPower = Shows(status::enabled) && (Control() & control::enabled) == control::enabled;
-  if (hasPower && IsInMode(modePosition)) {
-    SendGoal(control::start | control::immediately);
-    return Go(Phase::waitStart);
-  }
   SendGoal();
-  Send(mkt::requestedMode, modePosition);
-  Go(Phase::waitMode);
+  const bool hasPower = Shows(status::enabled) && (Control() & control::enabled) == control::enabled;
+  hasPower&& IsInMode(modePosition) ? OfferGoal() : Go(Phase::waitMode);
 }
 
 void MKT::SendSpeed(std::int32_t speed) {
   Send(make_.sent.profileVelocity, ToDrive(speed));
-  Send(make_.sent.targetVelocity, ToDrive(speed));
+  // A drive that is still in the mode of a jog would turn at this speed.
+  if (IsInMode(modePosition)) Send(make_.sent.targetVelocity, ToDrive(speed));
 }
 
 void MKT::PowerUpMove() {
   constexpr int longestStepMs = 500;
   switch (GetPhase()) {
     case Phase::waitMode:
-      if (!IsInMode(modePosition)) return LimitPowerUp(errorMoveNotStarted);
+      if (!OrderMode(modePosition) || !IsInMode(modePosition)) return LimitPowerUp(errorMoveNotStarted);
       SetControl(control::shutDown | control::immediately);
       return Go(Phase::waitPower);
     case Phase::waitPower:
-      if (Shows(status::ready)) {
+      if (IsShutDown()) {
         SetControl(control::switchedOn | control::immediately);
         return Go(Phase::waitSecondPower);
       }
@@ -84,27 +79,23 @@ void MKT::PowerUpMove() {
 void MKT::StartMove() {
   constexpr int longestWaitMs = 4800;
   if (IsInMode(modePosition) && Shows(status::operationEnabled)) {
-    SendGoal(control::start | control::immediately);
-    return Go(Phase::waitStart);
+    return OfferGoal();
   }
   if (!HasLasted(longestWaitMs)) return;
   Log(logFaults, "Move Execution OpMode Not Set!");
   Fail(errorMoveNotStarted);
 }
 
-void MKT::SendNewGoal() {
-  SendGoal(control::start | (hasImmediateSetPoints_ ? control::immediately : 0));
+void MKT::OfferGoal() {
   Go(Phase::waitStart);
+  WaitForAcknowledge();
 }
 
 void MKT::WaitForAcknowledge() {
-  if (HasNewGoal()) {
-    Log(logFaults, "MOVE_START_ACK: postion updated %d", goal_.target);
-    return SendNewGoal();
-  }
-  if (!Shows(status::acknowledged)) {
-    return LimitAcknowledge("Error flag AND 500ms timer expired on MOVE_START_ACK", true);
-  }
+  const bool isNew = HasNewGoal();
+  const bool isTaken = IsGoalTaken("Error flag AND 500ms timer expired on MOVE_START_ACK", true);
+  if (isNew && !HasNewGoal()) Log(logFaults, "MOVE_START_ACK: postion updated %d", goal_.target);
+  if (!isTaken) return;
   SetControl(control::enabled);
   Go(Phase::run);
 }
@@ -128,7 +119,8 @@ void MKT::RunMove() {
   if (!IsJogPosition() || stopsAtPosition) SendSpeed(axis_.moveSpeed);
   if (HasNewGoal()) {
     Log(logSteps, "MOVE_WAIT: Move Target Updated: %d", goal_.target);
-    return SendNewGoal();
+    SendGoal();
+    return OfferGoal();
   }
 
   if (Shows(status::error)) return FailByFault("Move (MOVE_WAIT)");
@@ -147,6 +139,7 @@ void MKT::EndAtTarget() {
     if (IsReleased()) End();
     return;
   }
+  if (IsAstray()) return;
   const long long statusMiss = DistanceTo(StatusPosition()), miss = DistanceTo(axis_.position);
   if (statusMiss > positionWindow_ + 1 && miss > positionWindow_ + 1) {
     Log(logProgress, ".Warning: Move TARGET but position out of window DIFF1:%lld, diff2:%lld", statusMiss,

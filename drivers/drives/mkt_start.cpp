@@ -42,7 +42,8 @@ int MKT::InitDevice() {
   if (!MapProcessData()) return initFailed;
   SetUpObjects();
   axis_.refDone = ReadNumber(object::mark) == markHomed;
-  ResetFault();
+  ResetFaultAtStart();
+  axis_.errorWord = 0;
 
   if (dictionary_.IsOutdated()) {
     Log(logAlways, "MKT send motor dict (%s)", dictionary_.file.c_str());

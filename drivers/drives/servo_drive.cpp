@@ -16,6 +16,7 @@ namespace {
 constexpr int usualTimeout = 90'000;
 constexpr int longestPowerUp = 10'000;
 constexpr int powerOffMargin = 1500;
+constexpr int longestResetMs = 100;
 
 [[nodiscard]] std::string NamesOf(std::span<const ServoDrive::State> states) {
   std::string names;
@@ -74,9 +75,14 @@ void ServoDrive::Unload() {
   if (device && TheBus.PendingError().code != 0) SetControl(HaltedControl());
 }
 
-void ServoDrive::WriteControlWords(std::initializer_list<unsigned> words) {
-  for (const unsigned word : words) Write(object::controlWord, word);
-  wasControlBypassed_ = true;
+void ServoDrive::ResetFaultAtStart() {
+  constexpr int lookEveryMs = 5;
+  Write(object::controlWord, control::resetFault);
+  const std::int64_t end = plat::ticks_ms() + longestResetMs;
+  while ((ReadNumber(object::statusWord).value_or(0) & status::fault) != 0 && plat::ticks_ms() < end) {
+    plat::sleep_ms(lookEveryMs);
+  }
+  Write(object::controlWord, control::off);
 }
 
 void ServoDrive::ShowSwitches(std::uint32_t inputs, const Switches& switches) {
@@ -90,15 +96,39 @@ void ServoDrive::ShowSwitches(std::uint32_t inputs, const Switches& switches) {
 void ServoDrive::Process() {
   if (Logs(logWords)) LogChanges();
   KeepEncoderRefresh();
+  wasModeShown_ = wasModeShown_ || IsModeShown();
   if (isSwitchingOff_) return WaitForPowerOff();
   if (GetPhase() != Phase::idle) return axis_.fault != 0 ? EndByFault() : Step();
-
-  // The drive has another control word than the process data, which only go out when they change.
-  if (wasControlBypassed_ && wasControlBypassed_.exchange(false)) {
-    device->txPdos[make_.sent.control.pdo - 1].due = true;
-  }
+  if (IsResettingFault()) return;
   const std::optional<Request> next = NextRequest(0);
-  next ? Begin(*next) : KeepIdlePower();
+  next && !IsHeldBack(*next) ? Begin(*next) : KeepIdlePower();
+}
+
+bool ServoDrive::ResetFault() {
+  isResetAsked_ = true;
+  return true;
+}
+
+bool ServoDrive::IsResettingFault() {
+  const bool isReset = (Control() & control::resetFault) != 0;
+  if (isResetAsked_ && isResetAsked_.exchange(false) && axis_.fault != 0 && !isReset) {
+    SetControl(control::resetFault);
+    resetTime_.Start();
+    return true;
+  }
+  if (!isReset) return false;
+  if (axis_.fault != 0 && resetTime_.ElapsedMs() < longestResetMs) return true;
+  SetControl(control::off);
+  return false;
+}
+
+bool ServoDrive::IsHeldBack(const Request& request) {
+  const bool isHeld = request.motion == TWFmotion::jog || request.motion == TWFmotion::torque;
+  if (axis_.halt == 0 || (!isHeld && request.motion != TWFmotion::move)) return false;
+  // Tasks repeat the others in every cycle.
+  if (!isHeld) SetError(errorDriverHalted);
+  Finish(0, request.ticket, errorDriverHalted);
+  return true;
 }
 
 void ServoDrive::LogChanges() {
@@ -119,6 +149,19 @@ void ServoDrive::KeepEncoderRefresh() {
   Log(logProgress, "encoder refresh changed to %d ms", encoderRefresh_);
 }
 
+bool ServoDrive::OrderMode(Mode mode) {
+  constexpr int longestWaitMs = 1000;
+  if (mode == orderedMode_) return true;
+  // Until the drive has shown the last one, what it shows may belong to the one before.
+  if (!wasModeShown_ && modeWait_.ElapsedMs() < longestWaitMs) return false;
+  orderedMode_ = mode;
+  wasModeShown_ = mode == modeNone;
+  modeWait_.Start();
+  if (make_.ordersModeByObject) return Write(object::mode, mode);
+  Send(make_.sent.mode, mode);
+  return true;
+}
+
 // Power
 
 void ServoDrive::KeepIdlePower() {
@@ -133,17 +176,24 @@ void ServoDrive::KeepIdlePower() {
   const bool mustLosePower = axis_.halt != 0 && GivesPower(Control());
   if (!wantsPower && !mustLosePower) return;
   if (axis_.fault != 0) return SetControl(control::off);
+  if (mustLosePower) return SwitchOff(HaltedControl());
   SetControl(axis_.halt != 0 ? HaltedControl() : Control() | control::enabled);
 }
 
-void ServoDrive::SwitchOff() {
-  SetControl(control::off);
-  isSwitchingOff_ = true;
-  powerOffWait_.Reset();
+bool ServoDrive::ShowsPower() const {
+  return (StatusWord() & (status::switchedOn | status::operationEnabled)) != 0;
+}
+
+void ServoDrive::SwitchOff(unsigned control) {
+  hadPower_ = ShowsPower();
+  isSwitchingOff_ = hadPower_ || GivesPower(Control());
+  SetControl(control);
+  powerOffWait_.Start();
 }
 
 void ServoDrive::WaitForPowerOff() {
-  if ((StatusWord() & (status::switchedOn | status::operationEnabled)) == 0) {
+  // A drive that was just powering up may show that yet.
+  if (!ShowsPower() && (hadPower_ || powerOffWait_.ElapsedMs() >= longestDelayMs)) {
     isSwitchingOff_ = false;
   } else if (powerOffWait_.Tick(std::int64_t{powerTimeout_} + powerOffMargin)) {
     Log(logFaults, "---------------------> disable power timeout");
@@ -159,7 +209,9 @@ void ServoDrive::Begin(const Request& request) {
   if (!Enter(isToTheLimit ? TWFmotion::move : request.motion, Phase::init)) return Refuse(0, request);
   if (Machine() == TWFmotion::home) TakeHomePosition();
   if (Machine() == TWFmotion::move) TakeGoal();
+  hasGivenSetPoint_ = false;
   patience_.Start();
+  if (Machine() == TWFmotion::home && MustHomingStop()) return EndHalted();
   // A drive with a fault gets no orders. One that was just reset has a cycle to show it.
   if (axis_.fault == 0) Step();
 }
@@ -198,8 +250,11 @@ void ServoDrive::StepHalt() {
 
 void ServoDrive::EndHalted() {
   Log(logProgress, "Halt done!");
-  IsAbandoned() ? End() : Fail(errorDriverHalted);
-  HaltedControl() == control::off ? SwitchOff() : SetControl(HaltedControl());
+  // A reset may be no more than the answer to an error that was raised before.
+  const bool isRaised = IsAbandoned() || axis_.errorCode != 0;
+  isRaised ? End(IsAbandoned() ? 0 : errorDriverHalted) : Fail(errorDriverHalted);
+  // A drive that got its power back before it has seen it go would take up what was halted.
+  SwitchOff(HaltedControl());
 }
 
 void ServoDrive::FollowWithdrawal() {
@@ -259,6 +314,7 @@ void ServoDrive::End(int code) {
     SendHeldValue(false);
   }
   OnEnd(machine);
+  axis_.resetRequest = 0;
   powerOffDelay_.Reset();
   state_.Go(0);
   Finish(0, request_.ticket, code);

@@ -20,8 +20,13 @@
 /// - A jog or torque lets its waiter go when it begins. While it runs it follows the axis's `jogSpeed`, which
 ///   may have a sign, or `torqueSetPoint`, and the direction.
 /// - The command Halt and an axis reset stop whatever turns the motor, with error 512. A move or homing that
-///   was abandoned stops in the same way, and raises nothing.
+///   was abandoned stops in the same way, and raises nothing. While Halt is set nothing begins.
 /// - The idle axis has power while the command Power is set, and for "PowerTimeout" after it.
+/// - Requests wait while a fault is reset, which takes 100 ms at most.
+///
+/// A drive looks at its words when it has time, and what it shows is some milliseconds old. So each order is
+/// held until the drive shows that it has taken it, and a bit is read only in the mode that gives it a
+/// meaning.
 ///
 /// Keys of SetConfig: "ConfigFile" {file}, "EncoderScaling" {revolutions, units}, "PowerTimeout" {ms},
 /// "MillimetersPerRound" {mm}; and while the cycle runs "HomePosition" {position}, which requests a homing
@@ -29,6 +34,8 @@
 class ServoDrive : public FieldDriver {
  public:
   bool SetConfig(std::string_view name, TWFvalues values) override;
+  /// The cycle carries it out. Any thread.
+  bool ResetFault() override;
   void Process() final;
   /// After a bus error that ended the cycle, the drive stops as it does for a halt.
   void Unload() override;
@@ -70,7 +77,7 @@ class ServoDrive : public FieldDriver {
     } received;
     struct {
       Field control, targetPosition, profileVelocity, acceleration, deceleration;
-      Field targetVelocity, targetTorque{};
+      Field targetVelocity, targetTorque{}, mode{};
     } sent;
     DeviceObject refreshTimer;  ///< of the object that brings position and velocity
     DeviceObject homePosition;
@@ -80,6 +87,7 @@ class ServoDrive : public FieldDriver {
     const char* homingModeLabel = "";  ///< for a fault while the homing waits for its mode
     const char* jogEndText = "";
     bool showsHomingAttained = false;
+    bool ordersModeByObject = false;  ///< not with the process data
   };
 
  protected:
@@ -129,14 +137,17 @@ class ServoDrive : public FieldDriver {
   [[nodiscard]] unsigned StatusWord() const { return Received(make_.received.status); }
   /// All of these bits of the status word.
   [[nodiscard]] bool Shows(unsigned bits) const { return (StatusWord() & bits) == bits; }
-  [[nodiscard]] bool IsInMode(cia402::Mode mode) const { return Received(make_.received.mode) == mode; }
+  /// The mode that was ordered last, and that the drive shows.
+  [[nodiscard]] bool IsInMode(cia402::Mode mode) const { return orderedMode_ == mode && IsModeShown(); }
+  /// False while the drive has not shown the one that was ordered before.
+  [[nodiscard]] bool OrderMode(cia402::Mode mode);
   /// The position that came with the status word.
   [[nodiscard]] std::int32_t StatusPosition() const { return Received(make_.received.statusPosition); }
   [[nodiscard]] unsigned Control() const { return Sent(make_.sent.control); }
   void SetControl(unsigned word) { Send(make_.sent.control, word); }
   void ChangeControl(unsigned set, unsigned clear = 0) { SetControl((Control() & ~clear) | set); }
-  /// Past the process data, as for a fault reset. Any thread.
-  void WriteControlWords(std::initializer_list<unsigned> words);
+  /// For InitDevice, while there is no cycle.
+  void ResetFaultAtStart();
 
   /// The bits of the digital inputs that are the axis's switches.
   struct Switches {
@@ -159,6 +170,8 @@ class ServoDrive : public FieldDriver {
   /// To another phase of the machine, whose time begins anew.
   void Go(Phase phase);
   [[nodiscard]] bool HasLasted(std::int64_t ms) { return state_.HasLasted(ms); }
+  /// What the drive shows is no more from before this phase.
+  [[nodiscard]] bool IsStatusNew() { return HasLasted(longestDelayMs); }
   /// True when it has begun a halt because one is asked for.
   bool HaltIfAsked();
   [[nodiscard]] bool IsHaltAsked() const {
@@ -169,8 +182,8 @@ class ServoDrive : public FieldDriver {
   /// These two give the machine up with the error when the drive has taken too long.
   void LimitStop(TWFdriverError error);
   void LimitPowerUp(TWFdriverError error);
-  /// Control word 0. No machine begins until the drive shows that it is off.
-  void SwitchOff();
+  /// No machine begins until the drive shows that it has no power.
+  void SwitchOff(unsigned control = cia402::control::off);
 
   // Each of these ends the machine.
   void End(int code = 0);
@@ -197,11 +210,18 @@ class ServoDrive : public FieldDriver {
   [[nodiscard]] bool IsReleased() const { return !request_.on; }
   /// Ends a move that may not be made, or has no way to go. False then.
   [[nodiscard]] bool AdmitMove(LogLevel samePositionLevel);
-  /// Puts the goal into the process data; with `controlBits` it becomes a new set-point.
-  void SendGoal(unsigned controlBits = 0);
+  /// Puts the goal into the process data. It is no set-point yet.
+  void SendGoal();
   [[nodiscard]] bool HasNewGoal() const { return goal_ != sentGoal_; }
-  /// Ends the move when its set-point is not taken in time. `label`: for an error of the drive.
-  void LimitAcknowledge(const char* label, bool logsLabel);
+  /// The drive can take a set-point: it has taken the last one, and has seen its bit go off.
+  [[nodiscard]] bool IsFreeForSetPoint() const;
+  void GiveSetPoint(bool immediately);
+  /// In the phase `waitStart`: gives the goal as soon as the drive is free for it. True when it has taken the
+  /// newest. Ends the move when it does not take one in time; `label`: for an error of the drive.
+  [[nodiscard]] bool IsGoalTaken(const char* label, bool logsLabel);
+  /// More than a few units beside its target, although the drive shows that it has arrived. It fails when
+  /// that does not pass.
+  [[nodiscard]] bool IsAstray();
   void FailByMoveTimeout();
   /// Lets the waiters go while the move runs on.
   void SignalMove();
@@ -217,8 +237,12 @@ class ServoDrive : public FieldDriver {
   std::uint16_t currentLimit_ = 0;  ///< in use
   IntervalTimer adjustPeriod_;      ///< for a make that repeats the step of "AdjustJogSpeed"
   Goal goal_;
+  plat::Shared<bool> hasImmediateSetPoints_ = true;  ///< also those that change a move under way
 
  private:
+  /// From an order until even a slow drive shows what it has made of it.
+  static constexpr int longestDelayMs = 60;
+
   struct Held;
   struct HomePosition {
     std::int32_t position = 0;
@@ -231,7 +255,12 @@ class ServoDrive : public FieldDriver {
 
   void LogChanges();
   void KeepEncoderRefresh();
+  [[nodiscard]] bool IsModeShown() const { return Received(make_.received.mode) == orderedMode_; }
+  [[nodiscard]] bool IsResettingFault();
+  /// While the command Halt is set: it ends at once.
+  [[nodiscard]] bool IsHeldBack(const Request& request);
   void KeepIdlePower();
+  [[nodiscard]] bool ShowsPower() const;
   void WaitForPowerOff();
   void Begin(const Request& request);
   [[nodiscard]] bool Enter(TWFmotion machine, Phase phase);
@@ -271,6 +300,7 @@ class ServoDrive : public FieldDriver {
   void FollowJogPosition();
   void FollowMoveRequest();
   void StepPositioning();
+  void LimitAcknowledge(const char* label, bool logsLabel);
   void DropSetPoint(bool hasFailed);
 
   plat::Shared<std::int32_t> powerTimeout_ = 500;  ///< ms
@@ -278,14 +308,18 @@ class ServoDrive : public FieldDriver {
   plat::Guarded<std::optional<HomePosition>> wantedHomePosition_;
   plat::Shared<std::int32_t> jogStep_ = 0;
   plat::Shared<bool> isJogStepNew_ = false;
-  plat::Shared<bool> wasControlBypassed_ = false;
+  plat::Shared<bool> isResetAsked_ = false;
 
   // The cycle's own.
   TimedState<int> state_;  ///< an index into the make's states
   Request request_;
   IntervalTimer patience_;  ///< since the machine, or its stop, began
-  IntervalTimer powerOffDelay_, powerOffWait_;
+  IntervalTimer powerOffDelay_, powerOffWait_, resetTime_;
   bool isSwitchingOff_ = false;
+  bool hadPower_ = false;  ///< as the drive showed when it was to be switched off
+  cia402::Mode orderedMode_ = cia402::modeNone;
+  bool wasModeShown_ = true;  ///< since it was ordered
+  IntervalTimer modeWait_;
   std::int32_t encoderRefresh_ = 0;  ///< as the drive has it
 
   std::optional<std::int32_t> homePosition_;  ///< of this homing
@@ -293,7 +327,9 @@ class ServoDrive : public FieldDriver {
   std::int32_t jogSpeed_ = 0, torque_ = 0;  ///< in use, before the direction gives its sign
   bool isForward_ = false;
   Goal sentGoal_;
+  bool hasGivenSetPoint_ = false;  ///< in this move
   bool isMoveSignalled_ = false;
+  IntervalTimer astray_;
 
   struct {
     unsigned status = 0, control = 0;

@@ -65,7 +65,10 @@ void ServoDrive::WaitForHomingStart() {
     return Fail(errorHomeNotStarted);
   }
   if (!Shows(status::targetReached)) return Go(Phase::run);
-  if (make_.showsHomingAttained && Shows(status::acknowledged)) return Go(Phase::end);
+  // One that turns nothing may be done at once. But the bit can also be that of the homing before.
+  const bool isNew = IsStatusNew();
+  if (homePosition_ && make_.showsHomingAttained && isNew && Shows(status::acknowledged))
+    return Go(Phase::end);
   if (!HasLasted(longestWaitMs)) return;
   Log(logFaults, "Home Execution Begin Timeout");
   Fail(errorHomeNotStarted);

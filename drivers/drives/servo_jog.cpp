@@ -72,7 +72,8 @@ void ServoDrive::StepHeld(const Held& held) {
     case Phase::waitEnd:
       return WaitForJogEnd();
     default:
-      return IsReleased() ? Go(Phase::end) : PowerUpHeld();
+      if (IsReleased()) return Go(Phase::end);
+      return IsHaltAsked() ? EndHalted() : PowerUpHeld();
   }
 }
 
@@ -93,12 +94,14 @@ void ServoDrive::RunHeld(const Held& held) {
 }
 
 void ServoDrive::WaitForJogEnd() {
+  // After a short touch the drive may still show the motor as standing, and turn it in a moment.
+  const bool isNew = IsStatusNew();
   if (!IsReleased()) {
     TakeHeldValue();
     SendHeldValue(true);
     return Go(Phase::run);
   }
-  if (Shows(status::acknowledged)) return Go(Phase::end);
+  if (isNew && Shows(status::acknowledged)) return Go(Phase::end);
   if (Shows(status::error)) return FailByFault("Jog wait end");
   if (HasJogEndTimedOut()) Fail(errorJogTimeout);
 }

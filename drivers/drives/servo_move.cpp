@@ -1,6 +1,8 @@
 // The moves of a servo drive, as far as the makes agree: where to go, and which newer request changes that.
 
+#include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "drivers/drives/servo_drive.h"
 
@@ -26,8 +28,10 @@ void ServoDrive::StepPositioning() {
   }
   IsJogPosition() ? FollowJogPosition() : FollowWithdrawal();
   FollowMoveRequest();
-  const bool hasSetPoint = GetPhase() == Phase::waitStart || GetPhase() == Phase::run;
-  if (IsReleased() && !hasSetPoint) return Go(Phase::end);
+  const bool isUnderWay = GetPhase() == Phase::waitStart || GetPhase() == Phase::run;
+  if (!isUnderWay && IsReleased()) return Go(Phase::end);
+  if (!isUnderWay && IsHaltAsked()) return EndHalted();
+  if (GetPhase() == Phase::waitStart && HaltIfAsked()) return;
   StepMove();
 }
 
@@ -35,6 +39,7 @@ void ServoDrive::StepPositioning() {
 
 void ServoDrive::TakeGoal() {
   isMoveSignalled_ = false;
+  astray_.Reset();
   if (IsJogPosition()) {
     isForward_ = axis_.jogDirection != directionReverse;
     goal_ = {isForward_ ? axis_.maxPosition : axis_.minPosition};
@@ -96,16 +101,45 @@ void ServoDrive::SignalMove() {
 
 // The set-point
 
-void ServoDrive::SendGoal(unsigned controlBits) {
+void ServoDrive::SendGoal() {
   sentGoal_ = goal_;
   Send(make_.sent.targetPosition, goal_.target);
-  if (controlBits == 0) return;
-  ChangeControl(controlBits | (goal_.isRelative ? control::relative : 0), control::relative);
+}
+
+bool ServoDrive::IsFreeForSetPoint() const {
+  return (Control() & control::start) == 0 && !Shows(status::acknowledged);
+}
+
+void ServoDrive::GiveSetPoint(bool immediately) {
+  SendGoal();
+  hasGivenSetPoint_ = true;
+  ChangeControl(
+      control::start | (immediately ? control::immediately : 0) | (goal_.isRelative ? control::relative : 0),
+      control::immediately | control::relative);
+}
+
+bool ServoDrive::IsGoalTaken(const char* label, bool logsLabel) {
+  const bool isGiven = (Control() & control::start) != 0;
+  if (Shows(status::acknowledged) != isGiven) {
+    LimitAcknowledge(label, logsLabel);
+    return false;
+  }
+  state_.ResetTimer();
+  if (!isGiven) {
+    GiveSetPoint(!hasGivenSetPoint_ || hasImmediateSetPoints_);
+    return false;
+  }
+  ChangeControl(0, control::start | control::immediately);
+  return !HasNewGoal();
 }
 
 void ServoDrive::LimitAcknowledge(const char* label, bool logsLabel) {
   constexpr int longestWaitMs = 1600, longestErrorMs = 500;
-  if (HasLasted(longestWaitMs)) {
+  const bool isQueued = !hasImmediateSetPoints_ && (Control() & control::start) == 0;
+  if (isQueued) {
+    // The drive is free again when it has reached the one before.
+    if (HasLasted(axis_.timeout)) FailByMoveTimeout();
+  } else if (HasLasted(longestWaitMs)) {
     Log(logFaults, "Move Begin Timeout!");
     Fail(errorMoveNotStarted);
   } else if (Shows(status::error) && HasLasted(longestErrorMs)) {
@@ -122,8 +156,22 @@ void ServoDrive::FailByMoveTimeout() {
 void ServoDrive::DropSetPoint(bool hasFailed) {
   // The drive takes the next one by this bit's rising edge.
   ChangeControl(0, control::start);
-  // A motor that was blocked must not go on to the target of a move that has failed.
-  if (hasFailed && GetPhase() == Phase::run && !Shows(status::targetReached)) SwitchOff();
+  // A motor that was blocked must not go on to the target of a move that has failed, nor may a drive still
+  // take a set-point that it was given.
+  const bool hasArrived = GetPhase() == Phase::run && Shows(status::targetReached);
+  if (hasFailed && hasGivenSetPoint_ && !hasArrived) SwitchOff();
+}
+
+bool ServoDrive::IsAstray() {
+  constexpr int longestSettlingMs = 500, partsOfRevolution = 20;
+  const Scaling scaling = GetScaling();
+  const std::int64_t miss = std::min(DistanceTo(StatusPosition()), DistanceTo(axis_.position));
+  if (goal_.isRelative || miss * partsOfRevolution * scaling.revolutions <= scaling.units) return false;
+  if (astray_.Tick(longestSettlingMs)) {
+    Log(logFaults, "Move TARGET but position is off by %lld", static_cast<long long>(miss));
+    Fail(errorMoveTimeout);
+  }
+  return true;
 }
 
 std::int64_t ServoDrive::DistanceTo(std::int32_t position) const {

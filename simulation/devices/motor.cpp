@@ -19,8 +19,11 @@ int Steps::take() {
 void Motor::run_at(double wanted_speed, Ramps ramps) {
   const bool slows = std::abs(wanted_speed) < std::abs(speed) || wanted_speed * speed < 0;
   const double change = (slows ? ramps.down : ramps.up) * Steps::seconds;
-  speed = jammed ? 0 : std::clamp(wanted_speed, speed - change, speed + change);
+  if (!jammed) due_speed = speed;
+  due_speed = std::clamp(wanted_speed, due_speed - change, due_speed + change);
+  speed = jammed ? 0 : due_speed;
   position += speed * Steps::seconds;
+  lag = jammed && wanted_speed != 0 ? lag + std::abs(due_speed) * Steps::seconds : 0;
 }
 
 void Motor::run_to(double target, double top_speed, Ramps ramps) {
@@ -29,6 +32,7 @@ void Motor::run_to(double target, double top_speed, Ramps ramps) {
   const double loss = ramps.down * Steps::seconds;
   const double stoppable = std::sqrt(2 * ramps.down * std::abs(left) + loss * loss / 4) - loss / 2;
   run_at(std::copysign(std::min(top_speed, stoppable), left), ramps);
+  lag = std::min(lag, std::abs(left));
 
   constexpr double no_distance = 1e-9;
   const bool arrived = left * (target - position) <= 0 || std::abs(target - position) < no_distance;

@@ -38,6 +38,9 @@ struct Motor {
   double position = 0;
   double speed = 0;  ///< units per second
   bool jammed = false;
+  // Of a jammed motor.
+  double due_speed = 0;  ///< at which it would turn
+  double lag = 0;        ///< by how much it is behind
 };
 
 }  // namespace sim

@@ -204,7 +204,7 @@ class Trial {
 
   void StrikeOnceItTurns() {
     if (axis_->Speed() == 0) return rig_.After(1, [this] { StrikeOnceItTurns(); });
-    constexpr int underWayMs = 20;
+    constexpr int underWayMs = 40;  // a slow drive has told of it by then
     rig_.After(underWayMs, [this] { Strike(); });
   }
 
@@ -215,7 +215,7 @@ class Trial {
     if (row_.trouble == Trouble::blocked) axis_->Block(true);
     if (row_.trouble == Trouble::abandoned) {
       axis_->Block(true);
-      rig_.After(100, [this] {
+      rig_.After(30, [this] {
         // Together with the one that waits for its end.
         if (row_.motion == move) Ask(move, noWait);
         axis_->driver->Abandon(axis_->axis);

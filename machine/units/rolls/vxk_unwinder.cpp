@@ -58,7 +58,7 @@ void VXK_UnwinderTask::FollowHalts() {
 }
 
 void VXK_UnwinderTask::ResetFault() {
-  // It keeps the cycle waiting for the drive, and the error code stays until the next request.
+  // The error code stays until the next request.
   constexpr int pauseMs = 1000;
   if (wasReset_ && resetTimer_.ElapsedMs() < pauseMs) return;
   drive_.driver->ResetFault();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "simulation/devices/bits.h"
@@ -34,6 +35,11 @@ enum ProfileObject : std::uint16_t {
 constexpr double ramp_for_zero = 10;
 constexpr Motor::Ramps steepest{.up = 1000, .down = 1000};
 
+constexpr double largest_lag = 1;  ///< revolutions
+
+/// Units beside the target while the motor settles there. It counts as there with one at most.
+constexpr int swings[] = {0, 3, -2, 1};
+
 }  // namespace
 
 Drive::Drive(int id, const Make& make) : Node(id), make_(make), power_(make.switched_off) {
@@ -55,9 +61,11 @@ Drive::Drive(int id, const Make& make) : Node(id), make_(make), power_(make.swit
   define(homing_speeds, 2, to_bytes(std::uint32_t{6}));
   define(target_velocity, 0, Bytes(4));
 
-  on_write(control_word, 0,
-           [this](Bytes& value) { return take_control_word(to_number<std::uint16_t>(value)); });
-  on_write(wanted_mode, 0, [this](Bytes& value) { return take_mode(Mode{to_number<std::uint8_t>(value)}); });
+  on_write(control_word, 0, [this](Bytes& value) {
+    order_control(to_number<std::uint16_t>(value));
+    return Abort::none;
+  });
+  on_write(wanted_mode, 0, [this](Bytes& value) { return order_mode(Mode{to_number<std::uint8_t>(value)}); });
 }
 
 // What the simulated world does to the drive, and sees of it.
@@ -91,6 +99,11 @@ std::int32_t Drive::position() const {
 bool Drive::is_enabled() const {
   const std::scoped_lock lock(state_mutex_);
   return power_ == Power::enabled || power_ == Power::quick_stop;
+}
+
+int Drive::brake_stops() const {
+  const std::scoped_lock lock(state_mutex_);
+  return brake_stops_;
 }
 
 bool Drive::is_homing() const {
@@ -140,6 +153,11 @@ void Drive::jam(bool jammed) {
   motor_.jammed = jammed;
 }
 
+void Drive::tolerate_lag(bool tolerated) {
+  const std::scoped_lock lock(state_mutex_);
+  tolerates_lag_ = tolerated;
+}
+
 void Drive::miss_targets_by(std::int32_t units) {
   const std::scoped_lock lock(state_mutex_);
   miss_ = units;
@@ -175,32 +193,61 @@ void Drive::reset() {
   const std::scoped_lock lock(state_mutex_);
   power_ = make_.switched_off;
   mode_ = Mode::none;
+  ordered_ = {};
   control_ = 0;
   motor_.speed = 0;
   drop_motion();
+  homing_attained_ = false;
+  report_.forget();
+  shown_mode_.forget();
   set(present_error, 0, std::uint16_t{0});
   tell();
 }
 
 // What the master wants.
 
-Abort Drive::take_mode(Mode mode) {
+Abort Drive::admit(const Transfer& transfer) {
+  const auto& [index, sub_index, written] = transfer;
+  const auto& scaling = make_.scaling;
+  const bool is_scaling = index == scaling.index && sub_index >= scaling.first && sub_index <= scaling.last;
+  if (!written || (!is_scaling && index != homing_method && index != wanted_mode)) return Abort::none;
+  const std::scoped_lock lock(state_mutex_);
+  const bool is_same = index == wanted_mode && Mode{to_number<std::uint8_t>(*written)} == mode_;
+  return is_in_motion() && !is_same ? Abort::wrong_state : Abort::none;
+}
+
+void Drive::order_control(std::uint16_t control) {
+  const std::scoped_lock lock(state_mutex_);
+  ordered_.control = control;
+  look_at_once();
+}
+
+Abort Drive::order_mode(Mode mode) {
   const bool is_known = mode == Mode::none || mode == Mode::position || mode == Mode::velocity ||
                         mode == Mode::homing || (mode == Mode::torque && make_.has_torque_mode);
   if (!is_known) return Abort::wrong_value;
   const std::scoped_lock lock(state_mutex_);
-  if (mode != mode_ && !ignores(Demand::mode)) {
-    mode_ = mode;
-    drop_motion();
-    tell();
-  }
+  ordered_.mode = mode;
+  look_at_once();
   return Abort::none;
 }
 
-Abort Drive::take_control_word(std::uint16_t control) {
-  const std::scoped_lock lock(state_mutex_);
-  const int rising = control & ~std::exchange(control_, control);
+void Drive::look_at_once() {
+  if (pace_.look != 0) return;
+  look();
+  tell();
+}
 
+void Drive::look() {
+  if (ordered_.mode != mode_ && !is_in_motion() && !ignores(Demand::mode)) {
+    mode_ = ordered_.mode;
+    drop_motion();
+  }
+  take_control_word(ordered_.control);
+}
+
+void Drive::take_control_word(std::uint16_t control) {
+  const int rising = control & ~std::exchange(control_, control);
   if (power_ == Power::fault && (rising & profile::reset_fault) != 0 && !ignores(Demand::fault_reset)) {
     power_ = make_.switched_off;
     set(present_error, 0, std::uint16_t{0});
@@ -212,8 +259,6 @@ Abort Drive::take_control_word(std::uint16_t control) {
     if (mode_ == Mode::position) start_positioning();
     if (mode_ == Mode::homing) start_homing();
   }
-  tell();
-  return Abort::none;
 }
 
 bool Drive::ignores(Demand demand) const {
@@ -222,6 +267,13 @@ bool Drive::ignores(Demand demand) const {
 
 bool Drive::is_halted() const {
   return power_ == Power::enabled && (control_ & profile::halt) != 0 && !ignores(Demand::halt);
+}
+
+bool Drive::is_in_motion() const {
+  // Under torque it is the load that turns the motor.
+  if (mode_ == Mode::torque) return power_ == Power::enabled && get<std::int16_t>(target_torque) != 0;
+  const bool is_under_way = homing_ != Homing::idle || (target_ && !motor_.stands_at(*target_));
+  return motor_.speed != 0 || (is_under_way && !is_halted());
 }
 
 Power Drive::allowed_power() const {
@@ -244,17 +296,26 @@ void Drive::follow_control_word() {
     return stop_with(make_.torque_cut);
   if (supply_cut_ && has_power) return stop_with(make_.supply_cut);
 
-  power_ = allowed_power();
+  const Power allowed = allowed_power();
+  if (allowed != Power::enabled || has_power) powered_at_ms_.reset();
+  power_ = allowed == Power::enabled && !has_power && !has_powered_up() ? Power::switched_on : allowed;
   if (power_ == Power::enabled) return;
   drop_motion();
-  if (power_ != Power::quick_stop) motor_.speed = 0;  // the brake
+  if (power_ == Power::quick_stop) return;
+  constexpr double creeping = 0.2;
+  if (std::abs(std::exchange(motor_.speed, 0)) > creeping) ++brake_stops_;
+}
+
+bool Drive::has_powered_up() {
+  if (!powered_at_ms_) powered_at_ms_ = plat::ticks_ms() + pace_.power;
+  return plat::ticks_ms() >= *powered_at_ms_;
 }
 
 void Drive::drop_motion() {
   target_ = next_target_ = std::nullopt;
   homing_ = Homing::idle;
-  acknowledged_ = homing_attained_ = homing_refused_ = false;
-  steps_to_show_ = 0;
+  acknowledged_ = homing_refused_ = false;
+  steps_to_show_ = steps_to_settle_ = 0;
 }
 
 Emergency Drive::emergency_of(std::uint16_t error_code) const {
@@ -271,19 +332,17 @@ void Drive::stop_with(std::uint16_t error_code) {
 }
 
 void Drive::start_positioning() {
+  if (next_target_) return;
   // The position counter has 32 bits and runs over; the way does not.
   const std::int64_t now = units();
-  origin_ = (control_ & profile::relative) != 0 ? now : now - static_cast<std::int32_t>(now);
-  set_point_waits_ = (control_ & profile::immediately) == 0 && target_ && !motor_.stands_at(*target_);
-  next_target_.reset();
-  take_target();
+  const std::int64_t origin =
+      (control_ & profile::relative) != 0 ? now : now - static_cast<std::int32_t>(now);
+  const auto wanted = static_cast<double>(origin + get<std::int32_t>(target_position) + miss_);
+  const bool waits = (control_ & profile::immediately) == 0 && target_ && !motor_.stands_at(*target_);
+  (waits ? next_target_ : target_) = zero_ + wanted / scale().units_per_revolution;
   acknowledged_ = just_started_ = true;
   steps_to_show_ = shortest_motion_steps;
-}
-
-void Drive::take_target() {
-  const auto wanted = static_cast<double>(origin_ + get<std::int32_t>(target_position) + miss_);
-  (set_point_waits_ ? next_target_ : target_) = zero_ + wanted / scale().units_per_revolution;
+  steps_to_settle_ = 0;
 }
 
 void Drive::start_homing() {
@@ -305,10 +364,9 @@ void Drive::start_homing() {
 void Drive::work() {
   const std::scoped_lock lock(state_mutex_);
   const bool has_one = has_master();
-  if (std::exchange(had_master_, has_one) && !has_one) control_ = 0;
+  if (std::exchange(had_master_, has_one) && !has_one) ordered_.control = control_ = 0;
+  if (looks_.is_due()) look();
   follow_control_word();
-  // The set-point is open to changes for as long as its master holds the bit.
-  if (acknowledged_) take_target();
 
   // The time before a command is no part of its motion.
   const int passed = steps_.take();
@@ -346,20 +404,24 @@ void Drive::step(const Settings& settings) {
   } else if (target_) {
     step_positioning(settings);
   } else if (homing_ != Homing::idle) {
-    return step_homing(settings);
+    step_homing(settings);
   } else {
     motor_.run_at(mode_ == Mode::velocity ? settings.target_speed : 0, settings.ramps);
   }
+  const bool minds_lag = mode_ != Mode::torque && !tolerates_lag_;
+  if (minds_lag && motor_.lag > largest_lag) stop_with(make_.following_error);
+  if (mode_ == Mode::homing) return;
   if (motor_.speed > 0 && is_on(Switch::positive_limit)) stop_with(make_.positive_limit);
   if (motor_.speed < 0 && is_on(Switch::negative_limit)) stop_with(make_.negative_limit);
 }
 
 void Drive::step_positioning(const Settings& settings) {
+  const bool stood = motor_.stands_at(*target_);
   motor_.run_to(*target_, settings.profile_speed, settings.ramps);
-  if (next_target_ && motor_.stands_at(*target_)) {
-    target_ = std::exchange(next_target_, std::nullopt);
-    set_point_waits_ = false;
-  }
+  steps_to_settle_ = std::max(steps_to_settle_ - 1, 0);
+  if (stood || !motor_.stands_at(*target_)) return;
+  steps_to_settle_ = pace_.settle;
+  if (next_target_) target_ = std::exchange(next_target_, std::nullopt);
 }
 
 /// Towards the switch fast, and slowly off it again: its edge is the reference.
@@ -395,40 +457,52 @@ std::int64_t Drive::units() const {
 
 // What the drive tells.
 
+int Drive::swing() const {
+  if (steps_to_settle_ == 0) return 0;
+  constexpr int count = std::size(swings);
+  return swings[count - 1 - (steps_to_settle_ - 1) * count / pace_.settle];
+}
+
 bool Drive::has_reached_target() const {
   const bool stands = motor_.speed == 0;
   if (is_halted()) return stands;
   if (mode_ == Mode::velocity) return motor_.speed == settings().target_speed;
   if (mode_ == Mode::homing) return homing_ == Homing::idle;
-  return target_ ? steps_to_show_ == 0 && !next_target_ && motor_.stands_at(*target_) : stands;
+  if (!target_) return stands;
+  return steps_to_show_ == 0 && !next_target_ && motor_.stands_at(*target_) && std::abs(swing()) <= 1;
+}
+
+bool Drive::bit_12() const {
+  if (mode_ == Mode::position) return acknowledged_ || next_target_;
+  if (mode_ == Mode::velocity) return motor_.speed == 0;
+  return mode_ == Mode::homing && homing_attained_;
 }
 
 void Drive::tell() {
   const bool stands = motor_.speed == 0;
   const bool reached = has_reached_target();
-  const bool bit_12 = mode_ == Mode::velocity ? stands : acknowledged_ || homing_attained_;
   const bool error = power_ == Power::fault || homing_refused_ || shows_error_;
   const auto status = static_cast<std::uint16_t>(
       static_cast<std::uint16_t>(power_) | bit_if(4, !supply_cut_) | bit_if(9, true) | bit_if(10, reached) |
-      bit_if(12, bit_12) | bit_if(13, error));
-  const auto position = static_cast<std::int32_t>(units());
+      bit_if(12, bit_12()) | bit_if(13, error));
+  const Report& shown = report_.show(
+      {.status = status,
+       .position = static_cast<std::int32_t>(units() + swing()),
+       .velocity = static_cast<std::int32_t>(std::lround(motor_.speed * 60 / scale().rpm_per_speed_unit)),
+       .inputs = inputs_,
+       .home_switch = is_on(Switch::home),
+       .positive_limit = is_on(Switch::positive_limit),
+       .negative_limit = is_on(Switch::negative_limit),
+       .halted = is_halted(),
+       .motion_ended = stands && reached && (is_halted() || (control_ & profile::halt) == 0),
+       .referenced = referenced_,
+       .supply_cut = supply_cut_,
+       .torque_cut = torque_cut_});
 
-  set(actual_position, 0, position);
-  set(actual_velocity, 0,
-      static_cast<std::int32_t>(std::lround(motor_.speed * 60 / scale().rpm_per_speed_unit)));
-  set(shown_mode, 0, static_cast<std::uint8_t>(mode_));
-  set(status_word, 0,
-      tell_own({.status = status,
-                .position = position,
-                .inputs = inputs_,
-                .home_switch = is_on(Switch::home),
-                .positive_limit = is_on(Switch::positive_limit),
-                .negative_limit = is_on(Switch::negative_limit),
-                .halted = is_halted(),
-                .motion_ended = stands && reached && (is_halted() || (control_ & profile::halt) == 0),
-                .referenced = referenced_,
-                .supply_cut = supply_cut_,
-                .torque_cut = torque_cut_}));
+  set(actual_position, 0, shown.position);
+  set(actual_velocity, 0, shown.velocity);
+  set(shown_mode, 0, static_cast<std::uint8_t>(shown_mode_.show(mode_)));
+  set(status_word, 0, tell_own(shown));
 }
 
 }  // namespace sim

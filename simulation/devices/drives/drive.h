@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "simulation/bus/node.h"
+#include "simulation/bus/pace.h"
 #include "simulation/devices/drives/drive_profile.h"
 #include "simulation/devices/motor.h"
 
@@ -19,6 +20,13 @@ namespace sim {
 /// switch, and 35 and 37 take the place where the motor stands; with any other the status shows its error
 /// bit. A limit switch that is reached outside a homing, and a homing that finds no switch, are faults. A
 /// drive that is not operational, or silent, switches its power off.
+///
+/// It does no more for its master than the profile says. How slow it is beyond that tells the Pace.
+/// - A set-point or a homing is taken at the rising edge of bit 4 that a look at the control word finds, with
+///   the target of that moment. One that waits for the end of another keeps bit 12 on, and no third is taken.
+/// - The scaling, the homing method and the mode are refused during a motion; a mode that comes with process
+///   data is taken when the motor stands.
+/// - "Homing attained" stays until the next homing.
 ///
 /// From Node come go_silent() for a pulled cable, get() and set() for an object, refuse() to make one fail,
 /// and take_writes() for what the master wrote.
@@ -46,6 +54,8 @@ class Drive : public Node {
   [[nodiscard]] std::int32_t position() const;
   /// The motor has power. Without it a brake holds it.
   [[nodiscard]] bool is_enabled() const;
+  /// How often its master has taken the power from a turning motor, which the brake then had to stop.
+  [[nodiscard]] int brake_stops() const;
   [[nodiscard]] bool is_homing() const;
   [[nodiscard]] bool is_referenced() const;
   [[nodiscard]] bool has_fault() const;
@@ -60,8 +70,10 @@ class Drive : public Node {
   void fail(std::uint16_t error_code);
   /// The status shows its error bit (13), but no fault and no error code.
   void show_error(bool shown);
-  /// The motor cannot turn; the drive goes on trying.
+  /// The motor cannot turn. The drive goes on trying until it is a revolution behind, which is a fault.
   void jam(bool jammed);
+  /// As a drive that is set up to go on trying for ever.
+  void tolerate_lag(bool tolerated);
   /// Positionings that begin from now on end so many units beside their target.
   void miss_targets_by(std::int32_t units);
   /// Without mains, or with its torque taken by the safety inputs, the drive shows "switch on disabled" and
@@ -95,7 +107,12 @@ class Drive : public Node {
     bool holds_quick_stop;        ///< else a quick stop switches it off
     bool has_torque_mode;
     std::uint16_t torque_cut_fails_on;  ///< the control bits with which it fails also while not enabled
-    std::uint16_t torque_cut, supply_cut, positive_limit, negative_limit, homing_failed;  ///< error codes
+    /// Error codes.
+    std::uint16_t torque_cut, supply_cut, positive_limit, negative_limit, homing_failed, following_error;
+    struct {
+      std::uint16_t index;
+      std::uint8_t first, last;  ///< sub-indexes
+    } scaling;
   };
   Drive(int id, const Make& make);
 
@@ -106,10 +123,12 @@ class Drive : public Node {
   /// What the drive has to tell in the objects of its make.
   struct Report {
     std::uint16_t status;  ///< the profile's own bits
-    std::int32_t position;
+    std::int32_t position, velocity;
     std::uint16_t inputs;
     bool home_switch, positive_limit, negative_limit;
     bool halted, motion_ended, referenced, supply_cut, torque_cut;
+
+    friend bool operator==(const Report&, const Report&) = default;
   };
 
   // These are called with the drive locked: they may use the node's objects, and nothing of the above.
@@ -141,19 +160,24 @@ class Drive : public Node {
 
   void work() override;
   void reset() override;
+  [[nodiscard]] Abort admit(const Transfer& transfer) override;
 
-  [[nodiscard]] Abort take_control_word(std::uint16_t control);
-  [[nodiscard]] Abort take_mode(Mode mode);
+  void order_control(std::uint16_t control);
+  [[nodiscard]] Abort order_mode(Mode mode);
 
   // These want state_mutex_ held.
+  void look_at_once();
+  void look();
+  void take_control_word(std::uint16_t control);
   [[nodiscard]] bool ignores(Demand demand) const;
   [[nodiscard]] bool is_halted() const;
+  [[nodiscard]] bool is_in_motion() const;
   [[nodiscard]] profile::Power allowed_power() const;
   void follow_control_word();
+  [[nodiscard]] bool has_powered_up();
   void drop_motion();
   void stop_with(std::uint16_t error_code);
   void start_positioning();
-  void take_target();
   void start_homing();
   [[nodiscard]] Settings settings() const;
   void step(const Settings& settings);
@@ -161,10 +185,14 @@ class Drive : public Node {
   void step_homing(const Settings& settings);
   [[nodiscard]] bool is_on(Switch which) const;
   [[nodiscard]] std::int64_t units() const;
+  /// By how many units the motor is beside its target while it settles there.
+  [[nodiscard]] int swing() const;
   [[nodiscard]] bool has_reached_target() const;
+  [[nodiscard]] bool bit_12() const;
   void tell();
 
   const Make make_;
+  const Pace pace_ = pace();
 
   mutable std::mutex state_mutex_;  ///< taken before the node's own lock, never after it
   Steps steps_;
@@ -175,28 +203,40 @@ class Drive : public Node {
   std::uint16_t inputs_ = 0;
   std::uint16_t ignored_ = 0;  ///< a bit for each Demand
   std::int32_t miss_ = 0;
+  bool tolerates_lag_ = false;
   bool supply_cut_ = false;
   bool torque_cut_ = false;
   bool shows_error_ = false;
+  int brake_stops_ = 0;
 
-  profile::Power power_;
+  /// What the master has sent last, and what the drive has seen of it.
+  struct Orders {
+    Mode mode = Mode::none;
+    std::uint16_t control = 0;
+  };
+  Orders ordered_;
+  Looks looks_{pace_.look};
   Mode mode_ = Mode::none;
   std::uint16_t control_ = 0;
+  profile::Power power_;
+  std::optional<std::int64_t> powered_at_ms_;  ///< while it powers up
   bool had_master_ = false;
   bool just_started_ = false;  ///< no run() has told of the motion yet
   int steps_to_show_ = 0;      ///< until the motion may show as done
+  int steps_to_settle_ = 0;
 
   std::optional<double> target_;       ///< in revolutions
   std::optional<double> next_target_;  ///< waits for the end of the present one
-  std::int64_t origin_ = 0;            ///< what the set-point counts from, in units
   bool acknowledged_ = false;
-  bool set_point_waits_ = false;  ///< the acknowledged one is next_target_
 
   Homing homing_ = Homing::idle;
   Switch homing_switch_ = Switch::home;
   bool homing_attained_ = false;
   bool homing_refused_ = false;
   bool referenced_ = false;
+
+  Late<Report> report_{pace_.tell};
+  Late<Mode> shown_mode_{pace_.tell_mode};
 };
 
 }  // namespace sim

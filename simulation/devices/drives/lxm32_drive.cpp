@@ -76,7 +76,9 @@ Lxm32Drive::Lxm32Drive(int id, Model model)
                  .supply_cut = 0x3202,
                  .positive_limit = 0xa302,
                  .negative_limit = 0xa303,
-                 .homing_failed = 0xa324}),
+                 .homing_failed = 0xa324,
+                 .following_error = 0xa320,
+                 .scaling = {scaling, 6, 8}}),
       has_module_(model == Model::m),
       dictionary_name_(*this, {{identity, 39}, {identity, 40}, {identity, 41}, {identity, 42}}) {
   set_version(91200, 124, 1);

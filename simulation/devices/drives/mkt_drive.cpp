@@ -63,7 +63,9 @@ MktDrive::MktDrive(int id)
                  .supply_cut = 0x3200,
                  .positive_limit = 0xff08,
                  .negative_limit = 0xff07,
-                 .homing_failed = 0xff00}),
+                 .homing_failed = 0xff00,
+                 .following_error = 0x8611,
+                 .scaling = {feed_constant, 1, 2}}),
       dictionary_name_(*this, name_places()) {
   set_version(0x0102, 0x0304);
   for (const auto& [first, last] : dictionary) accept_parameters(first, last);

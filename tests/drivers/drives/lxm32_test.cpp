@@ -175,7 +175,7 @@ TEST_F(Lxm32, TellsItsWarningsAndFaults) {
   Words().power = 1;
   ASSERT_TRUE(Start());
   const auto status = [&] {
-    RunFor(10);
+    RunFor(powerUpMs);
     return TWFdrv::GetStatusText(driver.get(), 0).text;
   };
   EXPECT_EQ(status(), "Ready");
@@ -220,12 +220,12 @@ TEST_F(Lxm32, GivesUpAQuickStopAndAJogAtItsLimit) {
   StartHomed();
   SetLimits(0, 6000);
   Jog(directionForward, 600);
-  RunFor(3100);
+  RunFor(3100 + powerUpMs);
   EXPECT_THAT(Errors(), ElementsAre("507"));
 
   drive->ignore(Demand::quick_stop);
   Jog(directionReverse, 600);
-  RunFor(100);
+  RunFor(100 + powerUpMs);
   EXPECT_EQ(Release(), errorJogTimeout);
   RunFor(5);
   EXPECT_FALSE(drive->is_enabled());
@@ -236,7 +236,7 @@ TEST_F(Lxm32, FollowsTheTorqueSetPointAndDropsItAtAHalt) {
   ASSERT_TRUE(Start());
   Words().torqueSetPoint = 80;
   driver->Torque(true, directionReverse, 0, 10'000);
-  RunFor(20);
+  RunFor(powerUpMs);
   EXPECT_EQ(drive->torque(), -80);
   EXPECT_EQ(drive->get<std::int32_t>(0x6087), 10'000);
   Words().torqueSetPoint = 160;
@@ -253,11 +253,11 @@ TEST_F(Lxm32, FollowsTheTorqueSetPointAndDropsItAtAHalt) {
 
 TEST_F(Lxm32, EndsAMoveBesideItsTargetAndDoesNotStopOne) {
   StartHomed();
-  drive->miss_targets_by(500);
+  drive->miss_targets_by(50);
   After(50, [&] { driver->Stop(0); });
   EXPECT_EQ(MoveTo(5000), 0);
-  EXPECT_EQ(drive->position(), 5500);
-  EXPECT_THAT(app.logged("out of window"), ElementsAre(HasSubstr("DIFF:500")));
+  EXPECT_EQ(drive->position(), 5050);
+  EXPECT_THAT(app.logged("out of window"), ElementsAre(HasSubstr("DIFF:50")));
 }
 
 TEST_F(Lxm32, StartsThePositionRegisterOfItsDirection) {
@@ -315,7 +315,7 @@ TEST_F(Lxm32Anticipating, LetsItsWaiterGoBeforeTheTarget) {
                          {moveRelative, -3000, 1000, 5000, 4000},
                          {moveRelative, 900, 1000, 4900, 4900}}) {
     EXPECT_EQ(MoveTo(row.target, row.mode, row.anticipation), 0);
-    EXPECT_NEAR(drive->position(), row.releasedAt, 40);
+    EXPECT_NEAR(drive->position(), row.releasedAt, 100);
     ASSERT_TRUE(RunUntil([&] { return !driver->IsMoving(); }));
     EXPECT_EQ(drive->position(), row.end);
   }

@@ -136,7 +136,7 @@ TEST_F(Mkt, ReachesTheFirstTargetWithoutImmediateSetPoints) {
   driver->SetConfig("ImmediateSetpoint", {0});
   StartHomed();
   StartMove(6000);
-  RunFor(100);
+  ASSERT_TRUE(RunUntil([&] { return drive->rpm() > 100; }));
   StartMove(1000);
   EXPECT_TRUE(RunUntil([&] { return drive->position() > 5990; }, 1000));
   EXPECT_EQ(Outcome(), 0);

@@ -34,8 +34,9 @@ struct ServoAxis : MotionAdapter {
         {TWFmotion::move, Trouble::halt, errorDriverHalted},
         {TWFmotion::jog, Trouble::halt, errorDriverHalted},
         {TWFmotion::torque, Trouble::halt, errorDriverHalted},
-        {TWFmotion::home, Trouble::blocked, errorHomeTimeout},
-        {TWFmotion::move, Trouble::blocked, errorMoveTimeout},
+        {TWFmotion::home, Trouble::blocked, errorDriver},
+        {TWFmotion::move, Trouble::blocked, errorDriver},
+        {TWFmotion::jog, Trouble::blocked, errorDriver},
     };
   }
 
@@ -111,9 +112,11 @@ struct ServoTest : testing::Test, Rig, Axis {
   void Jog(int direction, int rpm) {
     this->driver->Jog(true, direction, rpm, this->acceleration, this->deceleration);
   }
+  // The longest that a slow drive takes to get its power, and to notice anything else.
+  static constexpr int powerUpMs = 250, noticeMs = 20;
   /// The motor's speed once its ramp is over.
   int SettledRpm() {
-    RunFor(200);
+    RunFor(powerUpMs + 200);
     return static_cast<int>(std::lround(this->drive->rpm()));
   }
   void SetLimits(int lowest, int highest) {

@@ -63,33 +63,30 @@ TYPED_TEST(Servo, DoesNotNoteADictionaryThatFailed) {
 }
 
 TYPED_TEST(Servo, KeepsItsPowerForTheTimeoutAfterTheCommand) {
+  const auto isEnabledAfter = [&](int ms) {
+    this->RunFor(ms);
+    return this->drive->is_enabled();
+  };
   this->Words().power = 1;
   ASSERT_TRUE(this->Start());
   this->RunFor(2000);
   this->Words().power = 0;
-  this->RunFor(490);
-  EXPECT_TRUE(this->drive->is_enabled());
-  this->RunFor(20);
-  EXPECT_FALSE(this->drive->is_enabled());
+  EXPECT_TRUE(isEnabledAfter(490));
+  EXPECT_FALSE(isEnabledAfter(this->noticeMs));
 
   this->Words().power = 1;
-  this->RunFor(10);
-  EXPECT_TRUE(this->drive->is_enabled());
+  EXPECT_TRUE(isEnabledAfter(this->powerUpMs));
   this->driver->ResetFault();
-  this->RunFor(10);
-  EXPECT_TRUE(this->drive->is_enabled()) << "the reset has written another control word";
+  EXPECT_TRUE(isEnabledAfter(this->noticeMs)) << "there was nothing to reset";
   this->Words().halt = 1;
-  this->RunFor(10);
-  EXPECT_FALSE(this->drive->is_enabled());
+  EXPECT_FALSE(isEnabledAfter(this->noticeMs));
 
   this->Words().halt = 0;
-  this->RunFor(10);
-  ASSERT_TRUE(this->drive->is_enabled());
+  ASSERT_TRUE(isEnabledAfter(this->powerUpMs));
   this->Words().power = 0;
   this->RunFor(100);
   this->Words().halt = 1;
-  this->RunFor(10);
-  EXPECT_FALSE(this->drive->is_enabled()) << "a halt does not wait for the timeout";
+  EXPECT_FALSE(isEnabledAfter(this->noticeMs)) << "a halt does not wait for the timeout";
 }
 
 TYPED_TEST(Servo, GoesOnWhenTheDriveDoesNotSwitchOff) {
@@ -120,6 +117,13 @@ TYPED_TEST(Servo, RefusesMovesWithoutReferenceOrBeyondItsLimits) {
   EXPECT_EQ(this->drive->position(), 4000);
 }
 
+TYPED_TEST(Servo, FailsAMoveThatEndsFarFromItsTarget) {
+  this->StartHomed();
+  this->drive->miss_targets_by(this->unitsPerRevolution / 10);
+  EXPECT_EQ(this->MoveTo(5000), errorMoveTimeout);
+  EXPECT_EQ(this->MoveTo(-100, moveRelative), 0);
+}
+
 TYPED_TEST(Servo, TakesNewTargetsOfEitherKindUnderWay) {
   this->StartHomed();
   this->StartMove(50'000, moveRelative);
@@ -132,6 +136,69 @@ TYPED_TEST(Servo, TakesNewTargetsOfEitherKindUnderWay) {
   this->speed = 300;
   this->StartMove(50'000);
   EXPECT_EQ(this->SettledRpm(), 300);
+}
+
+TYPED_TEST(Servo, TakesANewOrderHoweverSoonItComes) {
+  this->Words().power = 1;
+  this->StartHomed();
+  this->SetLimits(-6000, 60'000);
+  const auto release = [this](int afterMs) {
+    this->RunFor(afterMs);
+    ASSERT_EQ(this->Release(), 0);
+    ASSERT_LT(std::abs(this->SettledRpm()), 1);
+    ASSERT_LT(this->drive->position(), 10'000) << "not on to the limit";
+  };
+  for (int ms = 0; ms < 250; ms += ms < 60 ? 7 : 31) {
+    SCOPED_TRACE(ms);
+    this->StartMove(50'000);
+    this->RunFor(ms);
+    ASSERT_EQ(this->MoveTo(1000), 0);
+    ASSERT_EQ(this->drive->position(), 1000);
+
+    this->Jog(directionForward, 600);
+    release(ms);
+
+    // Without limits it turns in another mode.
+    this->SetLimits(0, 0);
+    this->Jog(directionForward, 600);
+    release(ms);
+    ASSERT_EQ(this->MoveTo(2000), 0);
+    ASSERT_EQ(this->drive->position(), 2000);
+    this->SetLimits(-6000, 60'000);
+  }
+  EXPECT_THAT(this->Errors(), IsEmpty());
+}
+
+TYPED_TEST(Servo, StaysHaltedWithItsPowerHeld) {
+  this->Words().power = 1;
+  this->StartHomed();
+  for (int ms = 0; ms < 12; ++ms) {
+    this->StartMove(this->drive->position() + 50'000);
+    ASSERT_TRUE(this->RunUntil([&] { return this->drive->rpm() > 100; }));
+    this->RunFor(ms);
+    this->driver->RequestAxisReset(0);
+    ASSERT_EQ(this->Outcome(), errorDriverHalted);
+    ASSERT_EQ(this->SettledRpm(), 0);
+    ASSERT_TRUE(this->drive->is_enabled());
+
+    this->SetLimits(0, 0);
+    this->Jog(directionForward, 600);
+    ASSERT_EQ(this->SettledRpm(), 600);
+    this->driver->RequestAxisReset(0);
+    ASSERT_EQ(this->SettledRpm(), 0);
+  }
+  EXPECT_EQ(this->drive->brake_stops(), 0) << "the power stays until the motor stands";
+}
+
+TYPED_TEST(Servo, GetsNoPowerWhileItIsHalted) {
+  this->StartHomed();
+  this->Words().halt = 1;
+  this->RunFor(this->powerUpMs);
+  this->Jog(directionForward, 600);
+  this->After(this->powerUpMs, [&] { EXPECT_EQ(this->MoveTo(100), errorDriverHalted); });
+  EXPECT_FALSE(this->RunUntil([&] { return this->drive->is_enabled(); }, 2 * this->powerUpMs));
+  EXPECT_EQ(this->Words().errorCode, errorDriverHalted);
+  EXPECT_THAT(this->Errors(), ElementsAre("512")) << "of the move; tasks repeat their jogs";
 }
 
 TYPED_TEST(Servo, JogsToItsLimitsUntilAMoveTakesOver) {
@@ -160,7 +227,7 @@ TYPED_TEST(Servo, FollowsASignedJogSpeedThatATaskRepeats) {
   };
   for (const Row& row :
        {Row{1, 2000, 900}, {1, -300, -300}, {0, -300, 300}, {0, 300, -300}, {1, -2000, -900}}) {
-    for (int cycle = 0; cycle < 200; ++cycle, this->Step()) this->Jog(row.direction, row.speed);
+    for (int cycle = 0; cycle < 400; ++cycle, this->Step()) this->Jog(row.direction, row.speed);
     EXPECT_NEAR(this->drive->rpm(), row.rpm, 0.01);
     EXPECT_EQ(this->driver->Outcome(0), 0);
   }
@@ -201,9 +268,11 @@ TYPED_TEST(Servo, HomesOnTheSpotAndKeepsItsOwnMethod) {
   this->drive->ignore(Demand::ready);
   this->After(1500, [&] { this->drive->ignore(Demand::ready, false); });
   this->RunFor(600);
-  this->driver->SetConfig("HomePosition", {-777});
-  EXPECT_EQ(this->Outcome(), 0);
-  EXPECT_EQ(this->drive->position(), -777);
+  for (const int position : {500, -777}) {
+    this->driver->SetConfig("HomePosition", {position});
+    EXPECT_EQ(this->Outcome(), 0);
+    EXPECT_EQ(this->drive->position(), position);
+  }
   EXPECT_EQ(this->drive->revolutions(), place);
   EXPECT_EQ(this->drive->template get<std::uint8_t>(0x6098), method);
   EXPECT_EQ(this->Home(), 0);
@@ -267,7 +336,7 @@ TYPED_TEST(Servo, GivesUpOnADriveThatDoesNotFollow) {
     const int code = row.motion == TWFmotion::home ? this->Home() : this->MoveTo(100, moveRelative);
     EXPECT_EQ(code, this->isMkt ? row.mktCode : row.lxm32Code);
     const std::int64_t took = this->Now() - asked;
-    EXPECT_NEAR(took, this->isMkt ? row.mktMs : row.lxm32Ms, 50);
+    EXPECT_NEAR(took, this->isMkt ? row.mktMs : row.lxm32Ms, this->powerUpMs);
     if (took > 9000) {
       EXPECT_EQ(this->drive->template get<std::uint16_t>(0x6040), 0);
     }
@@ -290,10 +359,12 @@ TYPED_TEST(Servo, EndsAJogThatWaitsForItsModeWhenItIsReleased) {
 TYPED_TEST(Servo, CutsThePowerOfADriveThatDoesNotHalt) {
   this->StartHomed();
   this->drive->ignore(Demand::halt);
-  this->After(100, [&] { this->driver->RequestAxisReset(0); });
+  this->StartMove(100'000);
+  ASSERT_TRUE(this->RunUntil([&] { return this->drive->rpm() > 100; }));
   const std::int64_t asked = this->Now();
-  EXPECT_EQ(this->MoveTo(100'000), errorDriverHalted);
-  EXPECT_NEAR(this->Now() - asked, 3100, 20);
+  this->driver->RequestAxisReset(0);
+  EXPECT_EQ(this->Outcome(), errorDriverHalted);
+  EXPECT_NEAR(this->Now() - asked, 3000, 30);
   EXPECT_EQ(this->SettledRpm(), 0);
   EXPECT_EQ(this->MoveTo(-100, moveRelative), 0) << "the reset is forgotten";
 }

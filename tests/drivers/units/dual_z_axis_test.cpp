@@ -94,7 +94,7 @@ TEST_F(DualZ, HomesFromItsSensorsAndLevelsTheBeam) {
   EXPECT_EQ(Home(), 0);
   EXPECT_GE(Now() - begin, 1800);
   EXPECT_TRUE(beam->axes[0].refDone);
-  EXPECT_GT(Height(0), 1030) << "the motors were woken";
+  EXPECT_GT(Height(0), 1000) << "the motors were woken";
   EXPECT_EQ(Height(0), Height(1));
   EXPECT_EQ(MoveTo(400), 0);
   EXPECT_THAT(Heights(), ElementsAre(400, 400));
@@ -131,6 +131,16 @@ TEST_F(DualZ, AJointJogEndsWithBothSidesAtOneHeight) {
   EXPECT_THAT(Heights(), testing::Each(released + 8)) << "not on to the limit";
   EXPECT_EQ(Jog(DualZaxis::joint, directionForward, 1500), 0);
   EXPECT_THAT(Heights(), ElementsAre(1200, 1200));
+}
+
+TEST_F(DualZ, StopsLevelAfterEveryShortTouch) {
+  ASSERT_EQ(Home(), 0);
+  beam->axes[0].minPosition = 100;
+  beam->axes[0].maxPosition = 5000;
+  for (int ms = 5; ms < 250; ms += 15) {
+    EXPECT_EQ(Jog(DualZaxis::joint, ms % 2, ms), 0);
+    ASSERT_THAT(Heights(), testing::Each(released + (ms % 2 != 0 ? 8 : -8))) << ms;
+  }
 }
 
 TEST_F(DualZ, AMismatchStopsBothMotorsUntilOneIsMovedAlone) {

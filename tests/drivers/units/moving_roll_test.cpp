@@ -41,9 +41,9 @@ struct RollAxis : MotionAdapter, RollDevices {
     coastTime = 200;
     results = {
         {TWFmotion::home, Trouble::fault, errorDriver},
-        {TWFmotion::home, Trouble::blocked, errorHomeTimeout},
+        {TWFmotion::home, Trouble::blocked, errorDriver},
         {TWFmotion::move, Trouble::fault, errorDriver},
-        {TWFmotion::move, Trouble::blocked, errorMoveTimeout},
+        {TWFmotion::move, Trouble::blocked, errorDriver},
         {TWFmotion::home, Trouble::halt, errorDriverHalted},
         {TWFmotion::move, Trouble::halt, errorDriverHalted},
         {TWFmotion::jog, Trouble::halt, errorDriverHalted},

@@ -11,6 +11,7 @@
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "model/records/counters.h"
+#include "simulation/devices/drives/drive.h"
 #include "support/test_machine.h"
 
 using testing::SizeIs;
@@ -187,6 +188,11 @@ TEST_P(JammedAxis, StaysWhereItIsWhenItIsFreed) {
   const auto tellMotors = [&](const char* order) {
     for (const std::string& motor : motors) machine.Do(order + motor);
   };
+
+  for (const std::string& motor : motors) {
+    auto* const drive = dynamic_cast<sim::Drive*>(&machine.plant.device(motor));
+    if (drive != nullptr) drive->tolerate_lag(true);
+  }
 
   for (const bool fails : {false, true}) {
     tellMotors("jam ");

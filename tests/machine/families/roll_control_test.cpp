@@ -104,6 +104,7 @@ TEST(RollControl, ASwitchOfModeEndsWhenAllDancersAreAtTheirSetPoints) {
 TEST(RollControl, ASearchThatFindsNoSetPointKeepsTheBeltStanding) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.Start());
+  machine.plant.device<sim::Drive>("0:15").tolerate_lag(true);
   machine.Do("jam 0:15");
   EXPECT_FALSE(Feed(feedingForward));
   EXPECT_TRUE(machine.AwaitError(errorWinder, rollSetpointSearchTimeout, 0));
@@ -117,6 +118,7 @@ TEST(RollControl, ATightDancerStopsTheBeltAndIsReportedOnce) {
   Parm("Motion.Belt.JogSpeed").SetInt(50);
   ASSERT_TRUE(machine.Start());
   ASSERT_TRUE(Feed(feedingForward));
+  machine.plant.device<sim::Drive>("0:14").tolerate_lag(true);
   machine.Do("jam 0:14");
   ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("unwinder.dancer") < 50; }));
   machine.RunFor(1000);

@@ -10,6 +10,7 @@
 #include "model/words/machine_state.h"
 #include "model/words/warnings.h"
 #include "simulation/devices/boards/io_board.h"
+#include "simulation/devices/drives/drive.h"
 
 namespace {
 
@@ -235,6 +236,7 @@ TEST(Vx4, AnExternalFeedersVacuumMakesTheWinderLearnItsDirectionOrGivesUp) {
   EXPECT_NEAR(machine.Value("winder.dancer"), 235, 5);
 
   vacuum.SetInt(0);
+  machine.plant.device<sim::Drive>("0:15").tolerate_lag(true);
   machine.Do("jam 0:15");
   Plotter.winder.rollDirection = 0;
   machine.RunFor(200);

@@ -127,14 +127,21 @@ TEST_F(VxkUnwinder, AFaultThatStaysIsResetOnceASecond) {
   Set("runs_forward", false);
   ASSERT_TRUE(machine.Start());
   machine.RunFor(5000);
-  const auto writes = [&] { return machine.plotter.statistics.txSdoTotal.load(); };
-  const auto before = writes();
-  machine.plotter.UnwinderDrv.Get()->StoreError(0, errorDriverFault);
-  machine.RunFor(100);
-  const auto ofOneReset = writes() - before;
-  EXPECT_GT(ofOneReset, 0);
-  machine.RunFor(2400);
-  EXPECT_LE(writes() - before, 3 * ofOneReset);
+  drive.ignore(sim::Drive::Demand::fault_reset);
+  machine.Do("fail 1:14 2300");
+  int resets = 0;
+  bool wasReset = false;
+  std::ignore = machine.RunUntil(
+      [&] {
+        constexpr std::uint16_t controlWord = 0x6040, resetFault = 0x80;
+        const bool isReset = (drive.get<std::uint16_t>(controlWord) & resetFault) != 0;
+        resets += isReset && !std::exchange(wasReset, isReset);
+        wasReset = isReset;
+        return false;
+      },
+      2500);
+  EXPECT_EQ(resets, 3);
+  EXPECT_TRUE(machine.AwaitError(errorDriver));
 }
 
 }  // namespace

@@ -37,6 +37,11 @@ struct DriveTest : DriveBench<sim::Lxm32Drive> {
   DriveTest() { write(0x3006, 7, std::int32_t{2000}); }
 };
 
+struct SlowPace {
+  const sim::PaceOverride slow{sim::slow};
+};
+struct SlowDriveTest : SlowPace, DriveTest {};
+
 /// 125 units are a revolution.
 struct MktDriveTest : DriveBench<sim::MktDrive> {
   MktDriveTest() { write(0x6092, 1, std::int32_t{125}); }
@@ -115,9 +120,8 @@ TEST_F(DriveTest, FindsTheSameReferenceFromEverywhere) {
       device.put_at(start);
       write(0x6098, 0, static_cast<std::int8_t>(method));
       enable(6);
-      EXPECT_EQ(status() & bit_12, 0);
       control(0x001f);
-      EXPECT_EQ(status() & (target_reached | referenced), 0);
+      EXPECT_EQ(status() & (target_reached | bit_12 | referenced), 0);
       EXPECT_GT(wait_for(target_reached), 1);
       EXPECT_EQ(status() & (bit_12 | error | referenced), bit_12 | referenced);
       EXPECT_NEAR(device.revolutions(), method == 1 ? -5 : method == 2 ? 20 : 2, 0.01);
@@ -132,6 +136,67 @@ TEST_F(DriveTest, FindsTheSameReferenceFromEverywhere) {
   control(0x001f);
   EXPECT_NEAR(wait_for(bit_12 | target_reached), 100, 2);
   EXPECT_EQ(position(), 5000);
+}
+
+TEST_F(DriveTest, DoesNoMoreThanTheProfileSays) {
+  enable(6);
+  write(0x6098, 0, std::int8_t{35});
+  control(0x001f);
+  wait_for(bit_12 | target_reached);
+  control(0);
+  enable(6);
+  EXPECT_NE(status() & bit_12, 0) << "attained until the next homing";
+  control(0);
+
+  enable(1);
+  write(0x607a, 0, std::int32_t{5000});
+  write(0x6081, 0, std::uint32_t{600});
+  control(0x003f);
+  write(0x607a, 0, std::int32_t{9000});
+  control(0x003f);
+  pass(100);
+  EXPECT_EQ(try_write(0x6060, 0, std::uint8_t{3}), Abort::wrong_state);
+  EXPECT_EQ(try_write(0x6098, 0, std::int8_t{1}), Abort::wrong_state);
+  EXPECT_EQ(try_write(0x3006, 7, std::int32_t{1000}), Abort::wrong_state);
+  wait_for(target_reached);
+  EXPECT_EQ(position(), 5000) << "the second target had no edge of its own";
+
+  device.jam(true);
+  control(0x002f);
+  control(0x003f);
+  wait_for(fault);
+  EXPECT_EQ(read(0x603f), 0xa320);
+}
+
+TEST_F(SlowDriveTest, SeesTheLastOrderOfEachLookAndShowsItsStateLate) {
+  write(0x6060, 0, std::uint8_t{1});
+  control(0x000f);
+  EXPECT_NEAR(wait_for(0x0027), 150, 15);
+  EXPECT_EQ(read(0x6061), 1);
+
+  write(0x607a, 0, position() + 5000);
+  write(0x6081, 0, std::uint32_t{600});
+  write(0x6083, 0, std::uint32_t{6000});
+  write(0x6084, 0, std::uint32_t{6000});
+  control(0x003f);
+  control(0x002f);
+  pass(50);
+  EXPECT_EQ(device.rpm(), 0) << "the edge lay between two looks";
+  control(0x003f);
+  EXPECT_NEAR(wait_for(bit_12), 7, 3);
+  EXPECT_GT(device.rpm(), 0);
+  control(0x002f);
+
+  wait_for(target_reached);
+  pass_until([&] { return (status() & target_reached) == 0; });
+  EXPECT_LE(wait_for(target_reached), 20) << "it swings around its target";
+  pass(50);
+  EXPECT_NE(status() & target_reached, 0);
+
+  write(0x6060, 0, std::uint8_t{3});
+  const auto shows_mode = [&] { return read(0x6061) == 3; };
+  const int standing = wait_for(bit_12);
+  EXPECT_GT(pass_until(shows_mode), 0) << "after the status, which took " << standing;
 }
 
 TEST_F(DriveTest, StopsWhenItsMasterGoesOrTheMotorJams) {

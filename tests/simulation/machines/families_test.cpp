@@ -239,6 +239,8 @@ TEST(MachineWeb, TheUnwinderOfTheVxkFeedsItsLoopOrIsPulled) {
   EXPECT_TRUE(bench.time.pass_until([&] { return !is_low(); }, 3000));
   EXPECT_NEAR(bench["unwinder.dancer"], 245, 1);
 
+  bench.spin("1:14", 0);
+  bench.time.pass(200);
   bench.enable("1:14", 4);
   bench.write("1:14", 0x6071, 0, std::int16_t{32});
   bench.spin("0:12", 2000);
