@@ -19,7 +19,10 @@ let webColours = new Map();  // by the colour's name
 function showWarnings() {
   const warnings = inks.filter(ink => ink.LowLevel).map(ink => `${ink.Color}: the ink is low or empty.`);
   if (job?.job_status?.startsWith('Terminated with error')) warnings.push(`${job.job_name}: ${job.job_status}`);
-  if (error) warnings.push(`${error.Date}: ${[error.Notes, error.Description].filter(Boolean).join(' – ')}`);
+  if (error) {
+    const texts = [...(error.Notes ?? '').split('|'), error.Description].filter(Boolean);
+    warnings.push(`${error.Date}: ${texts.join(' – ')}`);
+  }
   showCards('warnings', warnings.map(text => element('li', '', text)));
 }
 
