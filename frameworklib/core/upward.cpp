@@ -72,3 +72,12 @@ std::optional<TWFpanelPost> TWFpanelPosts::Take() {
   all.waiting.pop_front();
   return post;
 }
+
+bool TWFpanelPosts::Remove(const std::set<int>& commands) {
+  Posts& all = AllPosts();
+  const std::scoped_lock lock(all.mutex);
+  const auto gives = [&](const TWFpanelPost& post) {
+    return post.kind == TWFpanelPost::Kind::update && commands.contains(post.wParam);
+  };
+  return std::erase_if(all.waiting, gives) != 0;
+}

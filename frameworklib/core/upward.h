@@ -3,8 +3,10 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string_view>
 
+#include "frameworklib/core/mandate.h"
 #include "platform/threads/shared.h"
 
 class TWFpage;
@@ -53,6 +55,7 @@ struct TWFpanelPost {
   int wParam = 0;
   int lParam = 0;
   std::unique_ptr<TWFerrorEvent> error;
+  TWFmandate mandate = TWFmandate::Current();  ///< of whoever posts it
 };
 
 /// The posts from all threads to the main panel, in order. They are kept while there is no panel.
@@ -63,4 +66,6 @@ class TWFpanelPosts {
   /// GUI thread: `wake` is called, on the posting thread, whenever there is something to take. Null detaches.
   static void Attach(std::function<void()> wake);
   [[nodiscard]] static std::optional<TWFpanelPost> Take();
+  /// Takes those out that give one of these commands; false when there is none.
+  static bool Remove(const std::set<int>& commands);
 };

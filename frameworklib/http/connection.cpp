@@ -7,6 +7,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/mandate.h"
 #include "frameworklib/http/content.h"
 #include "frameworklib/http/event_stream.h"
 #include "frameworklib/http/origin.h"
@@ -72,6 +73,7 @@ void TWFhttp::Session() {
   const bool isOpenToUsers = TheApp->httpAuthDisabled != 0;
   TWFhttpRequest request;
   while (request.Read(reader_)) {
+    const TWFmandate::Scope scope{TWFmandate()};  // whatever a command from the web has to wait for
     isHead_ = request.IsMethod("HEAD");
     // A browser adds the login that it keeps even to what a foreign page sends here.
     if (HTTP_IsForeign(request)) request.DropLogin();

@@ -71,12 +71,12 @@ constexpr std::array errorActions = {
 };
 
 /// Runs a box that commands from outside can answer too.
-int Ask(TWFmsgbox::Kind kind, const TWFmsgbox::Content& content) {
+int Ask(TWFmsgbox::Kind kind, const TWFmsgbox::Content& content, TWFatStop atStop = TWFatStop::stays) {
   if (!TWFmodal::MayOpen()) return TWFwnd::unanswered;
   TWFmsgbox box(kind, content);
   TWFpanel::Instance().AddModalBox(box);
   SSE_NotifyChannel(sseStatus);
-  const int answer = box.Run();
+  const int answer = box.Run(atStop);
   TWFpanel::Instance().RemoveModalBox(box);
   return answer;
 }
@@ -201,8 +201,8 @@ void TWFmsgbox::OnCommand(const TWFcommand& command) {
 
 // The panel's boxes.
 
-int TWFpanel::ConfirmBox(std::string_view text, const Texts& buttons, const Texts& icons) {
-  return Ask(TWFmsgbox::Kind::confirm, {.text = text, .buttons = buttons, .icons = icons});
+int TWFpanel::ConfirmBox(std::string_view text, const Texts& buttons, const Texts& icons, TWFatStop atStop) {
+  return Ask(TWFmsgbox::Kind::confirm, {.text = text, .buttons = buttons, .icons = icons}, atStop);
 }
 
 int TWFpanel::ErrorBox(std::string_view text, std::string_view detail, const Texts& buttons,

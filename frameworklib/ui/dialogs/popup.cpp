@@ -168,9 +168,9 @@ int TWFpopup::Choose(int index) {
 }
 
 int UI_ShowPopup(TWFwidget* widget, std::string_view title, const std::vector<std::string>& choices,
-                 TWFparm* parameter, int rowHeight) {
+                 TWFparm* parameter, int rowHeight, TWFatStop atStop) {
   if (!TWFmodal::MayOpen()) return nothingToShow;
   if (!widget) return Warn(title, "<Popup invalid parameters>");
   if (choices.empty()) return Warn(title, "<No items to display>");
-  return TWFpopup(*widget, title, choices, parameter, rowHeight).Run();
+  return TWFpopup(*widget, title, choices, parameter, rowHeight).Run(atStop);
 }

@@ -93,7 +93,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   void EnableInput(bool enable) override { machineLocksInput_ = !enable; }
   [[nodiscard]] bool IsInputEnabled() const override { return AcceptsInput(); }
   void Login(int mode, const char* password = nullptr) override;
-  int ConfirmBox(std::string_view text, const Texts& buttons, const Texts& icons = {}) override;
+  int ConfirmBox(std::string_view text, const Texts& buttons, const Texts& icons = {},
+                 TWFatStop atStop = TWFatStop::stays) override;
   int ErrorBox(std::string_view text, std::string_view detail, const Texts& buttons,
                const Texts& icons = {}) override;
   int InfoBox(std::string_view text, const Texts& buttons, const Texts& icons = {}, int dx = 0,

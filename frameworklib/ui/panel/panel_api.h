@@ -14,6 +14,10 @@ class TWFpage;
 class TWFparm;
 struct TWFerrorEvent;
 
+/// What a stop of the machine does to an open question. One whose answer begins a movement must close: then
+/// it was not answered.
+enum class TWFatStop { stays, closes };
+
 struct TWFasyncOptions {
   /// The command's widget flashes, and no widget answers until the command has ended.
   bool looksBusy = true;
@@ -66,7 +70,8 @@ class TWFpanelApi : public virtual TWFwndApi {
   // `unanswered` (-1): test for the button that says yes, never for "not the one that says no".
   using Texts = std::vector<std::string>;
   /// The index of the pressed button; the first is the rightmost. `icons` may be empty.
-  virtual int ConfirmBox(std::string_view text, const Texts& buttons, const Texts& icons = {}) = 0;
+  virtual int ConfirmBox(std::string_view text, const Texts& buttons, const Texts& icons = {},
+                         TWFatStop atStop = TWFatStop::stays) = 0;
   virtual int ErrorBox(std::string_view text, std::string_view detail, const Texts& buttons,
                        const Texts& icons = {}) = 0;
   virtual int InfoBox(std::string_view text, const Texts& buttons, const Texts& icons = {}, int dx = 0,
@@ -123,7 +128,7 @@ extern TWFpanelApi* ThePanel;
 /// it changed. Without: the place of the choice, from 1. 0: dismissed; -1: nothing to show, or the program
 /// ends. GUI thread.
 int UI_ShowPopup(TWFwidget* widget, std::string_view title, const std::vector<std::string>& choices,
-                 TWFparm* parameter, int rowHeight);
+                 TWFparm* parameter, int rowHeight, TWFatStop atStop = TWFatStop::stays);
 
 /// The design's size in pixels; before there is a panel, that of the screen.
 [[nodiscard]] int UI_GetScreenWidth();

@@ -22,7 +22,9 @@ int TWFpanel::ExecuteAsync(int id, TWFasyncOptions options) {
   }
 
   TWFcommandThread::Job job{.id = id, .locksInput = options.looksBusy};
-  job.work = [this, id, pages = UI_IsGuiThread() ? Pages() : std::vector<TWFpage*>()] {
+  job.work = [this, id, pages = UI_IsGuiThread() ? Pages() : std::vector<TWFpage*>(),
+              mandate = TWFmandate::Current()] {
+    const TWFmandate::Scope scope(mandate);
     OfferCommand(pages, {.id = id, .cause = TWFcommand::Cause::handedOver}, Reach::allPages);
   };
   if (options.looksBusy) job.ended = [this, id] { UI_Post([this, id] { EndBusyLook(id); }); };

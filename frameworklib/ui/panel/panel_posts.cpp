@@ -11,6 +11,7 @@ constexpr int pressConfirmed = 2;
 
 void TWFpanel::ServePosts() {
   while (const auto post = TWFpanelPosts::Take()) {
+    const TWFmandate::Scope scope(post->mandate);
     switch (post->kind) {
       case TWFpanelPost::Kind::update:
         ServeUpdate(post->wParam, post->lParam);
@@ -32,10 +33,10 @@ void TWFpanel::ServeUpdate(int command, int parameter) {
   if (command == TWFpanelPost::askForRestart) {
     InfoBox("Please,\nRESTART the machine\n(TURNING OFF)!", {"Ok"});
   } else if (command != TWFpanelPost::refreshControl) {
-    OnCommand({.id = command, .param = parameter});
+    CarryOut({.id = command, .param = parameter}, [&] { OnCommand({.id = command, .param = parameter}); });
   } else if (IsControlId(parameter)) {
     Widget(parameter).RefreshValue();
-    OnCommand({.id = parameter});
+    CarryOut({.id = parameter}, [&] { OnCommand({.id = parameter}); });
   }
 }
 

@@ -8,9 +8,13 @@
 #include <chrono>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <utility>
 
+#include "frameworklib/core/mandate.h"
+#include "frameworklib/ui/panel/panel.h"
+#include "frameworklib/ui/window/revocable.h"
 #include "platform/clock.h"
 #include "platform/threads/mutex.h"
 #include "platform/threads/wait.h"
@@ -25,7 +29,7 @@ class Posts {
   void Add(std::function<void()> work) {
     {
       const std::scoped_lock lock(mutex_);
-      waiting_.push_back(std::move(work));
+      waiting_.push_back({std::move(work), TWFmandate::Current()});
     }
     posted_.set();
   }
@@ -33,19 +37,20 @@ class Posts {
   /// One at a time, so that input and repaints have their turn between them.
   void RunOne() {
     if (!posted_.wait(0)) return;
-    std::function<void()> work;
+    std::optional<Post> post;
     {
       const std::scoped_lock lock(mutex_);
       if (waiting_.empty()) return;
-      work = std::move(waiting_.front());
+      post = std::move(waiting_.front());
       waiting_.pop_front();
       if (!waiting_.empty()) posted_.set();
     }
-    work();
+    const TWFmandate::Scope scope(post->mandate);
+    post->work();
   }
 
   void Drop() {
-    std::deque<std::function<void()>> left;
+    std::deque<Post> left;
     const std::scoped_lock lock(mutex_);
     left.swap(waiting_);
   }
@@ -58,8 +63,13 @@ class Posts {
   }
 
  private:
+  struct Post {
+    std::function<void()> work;
+    TWFmandate mandate;
+  };
+
   plat::Mutex mutex_;  ///< the automation cycle posts too
-  std::deque<std::function<void()>> waiting_;
+  std::deque<Post> waiting_;
   plat::Event posted_;
 };
 
@@ -76,13 +86,15 @@ Queues& AllPosts() {
 std::atomic<int> waits = 0;  ///< that the GUI thread is in
 
 /// Holds timer ticks back. Those of Qt's own windows go through: they bring repaints.
-class TickFilter : public QObject {
+class WaitFilter : public QObject {
  public:
-  TickFilter() { QCoreApplication::instance()->installEventFilter(this); }
+  WaitFilter() { QCoreApplication::instance()->installEventFilter(this); }
 
  protected:
   bool eventFilter(QObject* receiver, QEvent* event) override {
-    return event->type() == QEvent::Timer && !receiver->isWindowType();
+    if (!receiver->isWindowType()) return event->type() == QEvent::Timer;
+    TWFrevocable* const command = TWFrevocable::Innermost();
+    return command && command->TakeInput(*receiver, *event);
   }
 };
 
@@ -112,12 +124,19 @@ void UI_PostOrRun(std::function<void()> work) {
 bool UI_Wait(plat::Event& event, int ms) {
   if (!UI_IsGuiThread() || !QCoreApplication::instance()) return event.wait(ms);
 
+  if (event.wait(0)) return true;
+  if (ms == 0) return false;
+  TWFwnd::ReleaseForeignPresses();
+
   const std::int64_t end = plat::ticks() + ms * plat::ticks_per_ms;
-  const TickFilter filter;
+  const WaitFilter filter;
   ++waits;
   bool happened = false;
   while (!(happened = event.wait(0)) && (ms < 0 || plat::ticks() < end)) {
-    QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    TWFrevocable* const command = TWFrevocable::Innermost();
+    if (command) command->TakePosts();
+    const bool takesInput = command && TWFpanel::Instance().PressFilter().IsHeldUp();
+    QCoreApplication::processEvents(takesInput ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
     // Real time, whatever the program's clock does.
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
   }

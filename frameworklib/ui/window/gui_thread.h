@@ -15,8 +15,8 @@ class Event;
 /// For TWFdisplay.
 void UI_BecomeGuiThread();
 
-/// Runs `work` on the GUI thread, later and in the order of posting; also inside modal windows. Never waits.
-/// Any thread; what is posted before the panel runs is kept for it.
+/// Runs `work` on the GUI thread, later and in the order of posting, with the mandate of whoever posts it;
+/// also inside modal windows. Never waits. Any thread; what is posted before the panel runs is kept for it.
 void UI_Post(std::function<void()> work);
 
 /// As UI_Post, but also while the GUI thread is in UI_Wait: for work that only looks or repaints. Qt's own
@@ -27,7 +27,9 @@ void UI_PostThroughWaits(std::function<void()> work);
 void UI_PostOrRun(std::function<void()> work);
 
 /// Waits for the event, at most `ms` (below 0: without limit); false at the time-out. On the GUI thread the
-/// windows go on repainting meanwhile, but neither input nor timer ticks nor posted work are handed out.
+/// windows go on repainting meanwhile, but neither input nor timer ticks nor posted work are handed out. So a
+/// press that is held ends first, unless the wait belongs to its own command. What may be taken back during
+/// its wait says so: see TWFrevocable.
 bool UI_Wait(plat::Event& event, int ms);
 /// Lets `ms` pass in the same way.
 void UI_Sleep(int ms);

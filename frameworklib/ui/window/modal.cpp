@@ -14,13 +14,19 @@ bool TWFmodal::MayOpen() {
   return false;
 }
 
-int TWFmodal::Run() {
+int TWFmodal::Run(TWFatStop atStop) {
+  atStop_ = atStop;
   SetReady(true);
   Present(0, 0, 0, 0);
   const int answer = RunModal();
   hide();
   parentWidget()->repaint();
-  return answer;
+  return MustClose() ? unanswered : answer;
+}
+
+void TWFmodal::OnRefreshTimer() {
+  if (MustClose()) return EndModal(unanswered);
+  TWFwnd::OnRefreshTimer();
 }
 
 void TWFmodal::DrawVeiledScreen(const TWFimage& veil, int blurRadius) {

@@ -22,10 +22,13 @@ void TWFpressFilter::Time(const std::function<void()>& command) {
   commandStart_ = outer;
 }
 
+bool TWFpressFilter::IsHeldUp() const {
+  return commandStart_ != 0 && plat::ticks_ms() - commandStart_ >= quickCommandMs;
+}
+
 void TWFpressFilter::DropIfHeldUp() {
-  const std::int64_t now = plat::ticks_ms();
-  if (commandStart_ == 0 || now - commandStart_ < quickCommandMs) return;
-  countFrom_ = now;
+  if (!IsHeldUp()) return;
+  countFrom_ = plat::ticks_ms();
   roundsLeft_ = roundsOfQueuedInput;
   roundTimer_.start(0, this);
 }

@@ -11,7 +11,9 @@ class TWFpressFilter : public QObject {
  public:
   /// Runs the command, then DropIfHeldUp.
   void Time(const std::function<void()>& command);
-  /// Drops the presses that wait now, if the innermost command that runs has taken long.
+  /// The innermost command that runs has taken long.
+  [[nodiscard]] bool IsHeldUp() const;
+  /// Drops the presses that wait now, if that is so.
   void DropIfHeldUp();
 
   /// For a press of the pointer that is being handed out.

@@ -13,6 +13,7 @@
 #include <span>
 #include <vector>
 
+#include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/controls/control.h"
 #include "frameworklib/ui/window/command.h"
 #include "frameworklib/ui/window/remote_view.h"
@@ -35,7 +36,8 @@ struct TWFwidgetOptions {
 /// GUI thread.
 ///
 /// Held buttons move axes. Whoever accepted a press gets its release, whatever happens: a window that opens
-/// over it, a page that is left, a window that closes, a lost focus, pointer or remote viewer.
+/// over it, a page that is left, a window that closes, a lost focus, pointer or remote viewer, another
+/// command that the GUI thread has to wait for. Whatever a press begins has the mandate of that moment.
 class TWFwnd : public QWidget, public virtual TWFwndApi {
  public:
   explicit TWFwnd(QWidget* parent);
@@ -122,6 +124,11 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   void ReleasePress();
   /// ReleasePress of every window.
   static void ReleaseAllPresses();
+  /// The same without the press whose own command the thread is carrying out.
+  static void ReleaseForeignPresses();
+  /// During a wait: the event asks for the command that the thread is carrying out once more, or releases the
+  /// button that holds it. In pixels of the panel.
+  [[nodiscard]] static bool ConcernsRunningCommand(TWFpointer event, int x, int y);
   /// For the layout editor, whose presses command nothing: the page is built anew under the finger.
   void KeepPressDuring(const std::function<void()>& rebuild);
   /// Timers of a held widget: repeats after 400 ms, every 100 ms; or activates it once after 3 s.
@@ -155,6 +162,8 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
     return held_ && held_->remoteButton && held_->widget == &widget;
   }
   void OfferCommand(const std::vector<TWFpage*>& pages, const TWFcommand& command, Reach reach);
+  /// Calls `answer` as the handler of that command. Presses that are made meanwhile do not count.
+  static void CarryOut(const TWFcommand& command, const std::function<void()>& answer);
   /// Whether the caller is answering the press or release of the momentary control of that id.
   [[nodiscard]] static bool IsMomentaryCommand(int id);
   void SetPages(std::vector<TWFpage*> pages);
@@ -176,6 +185,7 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
     bool remoteButton = false;
     bool viewer = false;  ///< it came through a remote view
     bool maySwipe = false;
+    TWFmandate mandate = TWFmandate::Current();
   };
 
   [[nodiscard]] static bool IsFromPointer(const Press& press);

@@ -13,6 +13,7 @@
 #include "frameworklib/ui/panel/page.h"
 #include "frameworklib/ui/panel/panel.h"
 #include "frameworklib/ui/window/gui_thread.h"
+#include "frameworklib/ui/window/revocable.h"
 #include "frameworklib/ui/window/wnd.h"
 #include "platform/clock.h"
 
@@ -55,6 +56,7 @@ std::atomic<std::int64_t> viewerAsked = 0;  ///< ms; when that one did
 //   - the constructor of a window, for all others: it opens over them;
 //   - the end of a window's modal run;
 //   - TWFpanel, before it leaves or rebuilds a page;
+//   - UI_Wait, when another command than the press's own makes the GUI thread wait;
 //   - the loss of the input focus, the removal of the pointer's device;
 //   - the refresh timer, when the remote view that the press came from is gone.
 void TWFwnd::ReleasePress() {
@@ -63,12 +65,30 @@ void TWFwnd::ReleasePress() {
   disconnect(pointerGone_);
   for (const int timer : {repeatStartTimer, repeatTimer, longPressTimer}) timers_.Stop(timer);
 
+  const TWFmandate::Scope scope(held.mandate);
   if (held.widget) held.widget->OnRelease(held.remoteButton);
   if (!held.remoteButton) OnButtonUp(!held.onWidget, pointer_.x, pointer_.y);
 }
 
 void TWFwnd::ReleaseAllPresses() {
   for (TWFwnd* window : OpenWindows()) window->ReleasePress();
+}
+
+void TWFwnd::ReleaseForeignPresses() {
+  for (TWFwnd* window : OpenWindows()) {
+    const bool isOwn = window->held_ && window->held_->widget && window->held_->widget->id == dispatched.id;
+    if (!isOwn) window->ReleasePress();
+  }
+}
+
+bool TWFwnd::ConcernsRunningCommand(TWFpointer event, int x, int y) {
+  const std::vector<TWFwnd*> windows = OpenWindows();
+  if (windows.empty() || event == TWFpointer::move) return false;
+  const TWFwnd& top = *windows.back();
+  const TWFwidget* const widget = event == TWFpointer::down                    ? top.FindHit(x, y)
+                                  : dispatched.IsPress() && top.IsButtonDown() ? top.held_->widget
+                                                                               : nullptr;
+  return widget && widget->id == dispatched.id;
 }
 
 bool TWFwnd::IsBeingEdited() {
@@ -101,6 +121,7 @@ TWFwidget* TWFwnd::FindHit(int x, int y) const {
   return nullptr;
 }
 
+/// With the mandate of the calling thread.
 void TWFwnd::AcceptPress(int x, int y, bool viewer) {
   ReleasePress();
   if (TWFpanel::Instance().PressFilter().Drops()) return;
@@ -145,6 +166,7 @@ void TWFwnd::mousePressEvent(QMouseEvent* event) {
   if (event->button() != Qt::LeftButton) return;
   const QPoint place = event->position().toPoint();
   const QPointer<const QPointingDevice> device = event->pointingDevice();
+  const TWFmandate::Scope scope{TWFmandate()};
   AcceptPress(place.x(), place.y(), false);
   if (!held_) return;
   if (!device) return ReleasePress();
@@ -184,7 +206,14 @@ TWFimage UI_CopyTopWindow(int viewer) {
 }
 
 void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
-  UI_Post([event, x, y, viewer, posted = plat::ticks_ms()] {
+  // Whichever comes first: a touch during a command's wait may be meant for that.
+  const auto isServed = std::make_shared<bool>(false);
+  UI_PostThroughWaits([=] {
+    TWFrevocable* const command = TWFrevocable::Innermost();
+    if (command && !*isServed) *isServed = command->TakePointer(event, x, y) && event == TWFpointer::down;
+  });
+  UI_Post([event, x, y, viewer, isServed, posted = plat::ticks_ms()] {
+    if (std::exchange(*isServed, true)) return;
     const std::vector<TWFwnd*> windows = TWFwnd::OpenWindows();
     if (event == TWFpointer::down) {
       if (windows.empty() || TWFpanel::Instance().PressFilter().IsStale(posted)) return;
@@ -207,8 +236,7 @@ void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
 void TWFwnd::DispatchCommand(const TWFcommand& command, Reach reach) {
   // The button looks pressed before its command runs, however long that takes.
   ShowChanges();
-  const TWFcommand outer = std::exchange(dispatched, command);
-  TWFpanel::Instance().PressFilter().Time([&] {
+  CarryOut(command, [&] {
     const std::vector<TWFpage*> pages = pages_;
     OfferCommand(pages, command, reach);
     // A press that shows a page or opens a box is released inside its own command, which may have started
@@ -218,6 +246,11 @@ void TWFwnd::DispatchCommand(const TWFcommand& command, Reach reach) {
       OfferCommand(pages, {.id = command.id, .cause = TWFcommand::Cause::released}, reach);
     }
   });
+}
+
+void TWFwnd::CarryOut(const TWFcommand& command, const std::function<void()>& answer) {
+  const TWFcommand outer = std::exchange(dispatched, command);
+  TWFpanel::Instance().PressFilter().Time(answer);
   dispatched = outer;
 }
 
@@ -261,6 +294,9 @@ void TWFwnd::StopTimer(int id) {
 }
 
 void TWFwnd::OnTimer(int id) {
+  // In a modal window the thread is still carrying out the command that has opened it.
+  const bool isOfPress = held_ && (id == repeatStartTimer || id == repeatTimer || id == longPressTimer);
+  const TWFmandate::Scope scope(isOfPress ? held_->mandate : TWFmandate());
   switch (id) {
     case refreshTimer:
       if (held_ && held_->viewer && plat::ticks_ms() - viewerAsked > viewerTimeoutMs) ReleasePress();

@@ -32,6 +32,13 @@ TEST(PanelPosts, WaitInOrderForThePanel) {
   TWFpanelPosts::Attach(nullptr);
 }
 
+TEST(PanelPosts, AreTakenOutByTheirCommands) {
+  for (int i = 0; i < 4; ++i) TWFpanelPosts::Post(command(i));
+  EXPECT_TRUE(TWFpanelPosts::Remove({1, 3, 9}));
+  EXPECT_FALSE(TWFpanelPosts::Remove({1, 3, 9}));
+  EXPECT_EQ(takeAll(), (std::vector{0, 2}));
+}
+
 TEST(PanelPosts, LoseOnlyTheOldestAndOnlyWithoutAPanel) {
   constexpr int many = 100'000;
   for (int i = 0; i < many; ++i) TWFpanelPosts::Post(command(i));

@@ -124,6 +124,11 @@ const Case cases[] = {
        EXPECT_TRUE(Eventually([&] { return touch.Settle(), !touch.panel.IsButtonDown(); }));
      }},
     {"ReleaseWasLost", [](TouchedPanel& touch) { touch.Move(jogX, jogY, Qt::NoButton); }},
+    {"TheThreadWaitsForAnotherCommand",
+     [](TouchedPanel& touch) {
+       const auto time = touch.LetTimeFlow();
+       UI_Sleep(10);
+     }},
     {"OperatorLogsOut", [](TouchedPanel& touch) { touch.panel.Login(TWFpanel::logoutAndShow); }},
 };
 INSTANTIATE_TEST_SUITE_P(, HeldButtonTest, testing::ValuesIn(cases),
@@ -276,6 +281,17 @@ TEST_F(ReleaseTest, ComesAgainWhenItWentOutDuringThePressesOwnCommand) {
     touch.Tap(jogX, jogY);
     EXPECT_FALSE(page.moving) << &prelude - preludes;
   }
+}
+
+TEST_F(ReleaseTest, WaitsForTheWaitsOfThePressesOwnCommand) {
+  touch.Show("Jog");
+  page.beforeMoving = [&] {
+    const auto time = touch.LetTimeFlow();
+    UI_Sleep(10);
+  };
+  HoldJog();
+  touch.Release(jogX, jogY);
+  EXPECT_EQ(page.told, (std::vector{true, false}));
 }
 
 TEST_F(ReleaseTest, IsNotLostToTheCommandThread) {

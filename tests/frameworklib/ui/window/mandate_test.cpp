@@ -1,0 +1,228 @@
+// What a touch begins has the mandate of that moment, and a command that is being prepared can be taken back.
+#include <gtest/gtest.h>
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "frameworklib/core/app.h"
+#include "frameworklib/ui/touched_panel.h"
+#include "frameworklib/ui/window/revocable.h"
+#include "support/eventually.h"
+
+namespace {
+
+constexpr int atOnceId = 100, slowId = 101, longId = 102, jogId = 103;
+constexpr int takingBack = 55, otherKey = 56;  ///< commands of the machine's keys
+
+/// Four buttons beside each other.
+class Buttons : public TWFpage {
+ public:
+  using TWFpage::TWFpage;
+
+  void DeclareControls(TWFpage& target, bool) override {
+    ClearControls();
+    const std::uint32_t styles[] = {0, 0, UI_HOLD_TO_SET, UI_MOMENTARY};
+    for (int i = 0; i < 4; ++i) {
+      target.AddControls({.id = atOnceId + i,
+                          .name = "BUTTON",
+                          .captions = {"B"},
+                          .style = UI_BUTTON | styles[i],
+                          .x = static_cast<double>(i),
+                          .width = 1,
+                          .height = 1});
+    }
+  }
+  bool OnCommand(const TWFcommand& command) override {
+    if (!command.IsOnCommandThread() && beforeAnswer) beforeAnswer();
+    const TWFwork work = command.id == slowId  ? TWFwork::takesTime
+                         : command.id == jogId ? TWFwork::held
+                                               : TWFwork::atOnce;
+    return UI_CarryOut(command, work, [&] {
+      if (command.IsRelease()) {
+        ++releases;
+      } else {
+        if (prepare) prepare();
+        answered.push_back(command.id);
+        holds = TWFmandate::Current().Holds();
+      }
+      return true;
+    });
+  }
+
+  std::function<void()> beforeAnswer, prepare;
+  std::vector<int> answered;
+  std::atomic<bool> holds = false;
+  int releases = 0;
+};
+
+class MandateTest : public testing::Test {
+ protected:
+  MandateTest() {
+    touch.panel.onOwnCommand = [this](const TWFcommand& command) { page.OnCommand(command); };
+    touch.Show("Buttons");
+  }
+  /// Waits as for a washer, while the operator does that.
+  void PrepareWhile(std::function<void()> act) {
+    page.prepare = [this, act = std::move(act)] {
+      const TWFrevocable revocable{takingBack};
+      const auto time = touch.LetTimeFlow();
+      UI_Sleep(150);
+      act();
+      UI_Sleep(150);
+      wasTakenBack = !TWFmandate::Current().Holds();
+      page.prepare = nullptr;
+    };
+  }
+
+  bool wasTakenBack = false;
+  Buttons page{"Buttons"};
+  TouchedPanel touch;
+};
+
+struct Way {
+  const char* name;
+  /// `stop` comes between the touch and its answer.
+  void (*touch)(MandateTest& test, TouchedPanel& panel, Buttons& page, const std::function<void()>& stop);
+
+  friend void PrintTo(const Way& way, std::ostream* out) { *out << way.name; }
+};
+class WaysTest : public MandateTest, public testing::WithParamInterface<Way> {};
+
+const Way ways[] = {
+    {"OnTheCommandThread",
+     [](MandateTest&, TouchedPanel& touch, Buttons& page, const std::function<void()>& stop) {
+       page.beforeAnswer = stop;
+       touch.Tap(slowId);
+       EXPECT_TRUE(Eventually([&] { return touch.panel.GetPendingCommand() == 0; }));
+     }},
+    {"AfterALongPress",
+     [](MandateTest&, TouchedPanel& touch, Buttons&, const std::function<void()>& stop) {
+       touch.Press(longId);
+       stop();
+       touch.Pass(3100);
+       touch.Release();
+     }},
+    {"FromAMachinesKey",
+     [](MandateTest&, TouchedPanel& touch, Buttons&, const std::function<void()>& stop) {
+       TWFapp::PostPanelUpdate(otherKey, 1);
+       stop();
+       touch.Settle();
+     }},
+    {"FromARemoteView",
+     [](MandateTest&, TouchedPanel& touch, Buttons&, const std::function<void()>& stop) {
+       const QPoint place = *PlaceOfControl(atOnceId);
+       UI_PostToTopWindow(TWFpointer::down, place.x(), place.y());
+       stop();
+       UI_PostToTopWindow(TWFpointer::up, place.x(), place.y());
+       touch.Settle();
+     }},
+};
+INSTANTIATE_TEST_SUITE_P(, WaysTest, testing::ValuesIn(ways),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST_P(WaysTest, AStopEndsWhatWasTouchedBefore) {
+  for (const bool stops : {true, false}) {
+    GetParam().touch(*this, touch, page, [&] {
+      if (stops) TWFmandate::EndAll();
+    });
+    ASSERT_EQ(page.answered.size(), stops ? 1U : 2U);
+    EXPECT_EQ(page.holds, !stops);
+  }
+}
+
+TEST_F(MandateTest, ATouchInAWindowThatOutlivesAStopHasItsOwn) {
+  page.prepare = [this] {
+    page.prepare = nullptr;
+    Answer([&] { touch.panel.ConfirmBox("Go on?", {"Yes"}); },
+           [&] {
+             TWFmandate::EndAll();
+             touch.panel.onOwnCommand({.id = otherKey});
+             EXPECT_FALSE(page.holds) << "of the command that has opened it";
+             std::thread([] { TWFapp::PostPanelUpdate(otherKey, 1); }).join();
+             touch.Settle();
+             EXPECT_TRUE(page.holds);
+             TopWindow().EndModal(0);
+           });
+  };
+  touch.Tap(atOnceId);
+  EXPECT_FALSE(page.holds);
+}
+
+TEST_F(MandateTest, AStopClosesAQuestionThatBeginsAMovement) {
+  for (const TWFatStop atStop : {TWFatStop::closes, TWFatStop::stays}) {
+    int answer = 0;
+    Answer(
+        [&] {
+          answer = touch.panel.ConfirmBox("Go on?", {"No", "Yes"}, {}, atStop);
+        },
+        [&] {
+          TWFmandate::EndAll();
+          touch.Pass(600);
+          if (atStop == TWFatStop::stays) TopWindow().EndModal(1);
+        });
+    EXPECT_EQ(answer, atStop == TWFatStop::closes ? TWFpanel::unanswered : 1);
+    Answer(
+        [&] {
+          answer = touch.panel.ConfirmBox("Go on?", {"No", "Yes"}, {}, atStop);
+        },
+        [&] {
+          TWFmandate::EndAll();
+          TopWindow().EndModal(1);
+        });
+    EXPECT_EQ(answer, atStop == TWFatStop::closes ? TWFpanel::unanswered : 1) << "answered just then";
+  }
+}
+
+struct Meanwhile {
+  const char* name;
+  bool takesBack;
+  void (*act)(TouchedPanel& touch);
+  std::size_t answers = 1;  ///< at the end
+
+  friend void PrintTo(const Meanwhile& one, std::ostream* out) { *out << one.name; }
+};
+class MeanwhileTest : public MandateTest, public testing::WithParamInterface<Meanwhile> {};
+
+void QueueTap(TouchedPanel& touch, int id) {
+  const QPoint place = *PlaceOfControl(id);
+  touch.QueuePress(place.x(), place.y());
+  touch.QueueRelease(place.x(), place.y());
+}
+
+const Meanwhile acts[] = {
+    {"Nothing", false, [](TouchedPanel&) {}},
+    {"ItsControlAgain", true, [](TouchedPanel& touch) { QueueTap(touch, atOnceId); }},
+    {"AnotherControl", false, [](TouchedPanel& touch) { QueueTap(touch, slowId); }},
+    {"ItsControlFromARemoteView", true,
+     [](TouchedPanel&) {
+       const QPoint place = *PlaceOfControl(atOnceId);
+       UI_PostToTopWindow(TWFpointer::down, place.x(), place.y());
+       UI_PostToTopWindow(TWFpointer::up, place.x(), place.y());
+     }},
+    {"AMachinesKeyThatStops", true, [](TouchedPanel&) { TWFapp::PostPanelUpdate(takingBack, 1); }},
+    {"AnotherMachinesKey", false, [](TouchedPanel&) { TWFapp::PostPanelUpdate(otherKey, 1); }, 2},
+};
+INSTANTIATE_TEST_SUITE_P(, MeanwhileTest, testing::ValuesIn(acts),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST_P(MeanwhileTest, ACommandThatIsPreparedIsTakenBack) {
+  PrepareWhile([&] { GetParam().act(touch); });
+  touch.Tap(atOnceId);
+  for (int i = 0; i < 5; ++i) touch.Settle();
+  EXPECT_EQ(wasTakenBack, GetParam().takesBack);
+  EXPECT_EQ(page.answered.size(), GetParam().answers);
+  EXPECT_FALSE(touch.panel.IsButtonDown());
+}
+
+TEST_F(MandateTest, AHeldButtonIsTakenBackByLettingGo) {
+  const QPoint place = *PlaceOfControl(jogId);
+  PrepareWhile([&] { touch.QueueRelease(place.x(), place.y()); });
+  touch.Press(jogId);
+  touch.Settle();
+  EXPECT_TRUE(wasTakenBack);
+  EXPECT_EQ(page.releases, 1);
+  EXPECT_FALSE(touch.panel.IsButtonDown());
+}
+
+}  // namespace
