@@ -273,7 +273,11 @@ void WasherUnit::RunBrushes(bool on) {
 }
 
 void WasherUnit::ServeBrushRequests() {
-  if (words.brushes != 0) return RunBrushes(AreBrushesCool());
+  const bool areByHand = words.brushes != 0, wereByHand = std::exchange(wereBrushesByHand_, areByHand);
+  if (areByHand) return RunBrushes(AreBrushesCool());
+  const bool isWashingUp = isWashing_ && words.WasherUpInput != 0;
+  if (wereByHand && !isWashingUp) RunBrushes(false);
+  if (IsBeingLowered()) wantsBrushStart_ = false;
   if (wantsBrushStart_ && !IsJogging(brushes)) {
     RunBrushes(AreBrushesCool());
     wantsBrushStart_ = false;

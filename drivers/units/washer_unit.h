@@ -74,6 +74,9 @@ class WasherUnit : public CompositeDriver {
 
   [[nodiscard]] bool AreBrushesCool() const { return front_.isClosed != 0 && rear_.isClosed != 0; }
   void RunBrushes(bool on);
+  [[nodiscard]] bool IsBeingLowered() const {
+    return !raise_.Is(RaiseState::idle) && raiseRequest_.target == 0;
+  }
   void ServeBrushRequests();
   void FollowBrushStop();
   void WatchBrushes();
@@ -89,5 +92,6 @@ class WasherUnit : public CompositeDriver {
   ThermalSwitch front_, rear_;
   bool isWashing_ = false, hasWaterBegun_ = false;
   bool wantsBrushStart_ = false, wantsBrushStop_ = false;
+  bool wereBrushesByHand_ = false;
   std::uint8_t lastBrushStop_ = 0;
 };

@@ -166,7 +166,24 @@ TEST_F(Washer, IsSwitchedByHandWhileItIsDown) {
   EXPECT_NE(SettledRpm(), 0);
   EXPECT_FALSE(module->output(water1));
   EXPECT_TRUE(module->output(water2));
+  words.brushes = 0;
+  EXPECT_EQ(SettledRpm(), 0);
+  words.brushes = 1;
   inverter->set_input(front, false);
+  EXPECT_EQ(SettledRpm(), 0);
+  inverter->set_input(front, true);
+
+  ASSERT_EQ(MoveTo(1), 0);
+  words.brushes = 0;
+  EXPECT_NE(SettledRpm(), 0) << "it washes";
+}
+
+TEST_F(Washer, BrushesThatWaitForTheirStartDoNotTurnBelow) {
+  ASSERT_EQ(MoveTo(1), 0);
+  belt->busyWith = TWFmotion::move;
+  words.brushStop = 1;
+  RunFor(50);
+  ASSERT_EQ(MoveTo(0), 0);
   EXPECT_EQ(SettledRpm(), 0);
 }
 
