@@ -237,6 +237,7 @@ void MovingRoll::Process() {
   if (frame_.belt != nullptr) {
     RollReadings& readings = frame_.readings;
     readings.holdUp = words.holdUp.load();
+    edgeUnit_.ReadButtons();
     modes_.Step();
     readings.beltSpeed = WholePart(frame_.BeltSpeed() * Plotter.belt.speedFactor * 60);
     readings.speedDifference = readings.beltSpeed - readings.rollSpeed;

@@ -133,12 +133,14 @@ void RollEdgeUnit::FollowMedia() {
   source_ = Parm("Motion.EL.WithGrip").IsOn() ? tensionControl : matched;
 }
 
+void RollEdgeUnit::ReadButtons() {
+  const bool isForward = Plotter.buttons.widenerForward != 0;
+  const bool isPressed = isForward || Plotter.buttons.widenerReverse != 0;
+  jog_ = button_.Moves(isPressed, RollFrame::IsHalted()) ? (isForward ? 1 : -1) : 0;
+}
+
 void RollEdgeUnit::FollowButtons() {
-  if (Plotter.buttons.widenerForward != 0) {
-    source_ = jogForward;
-  } else if (Plotter.buttons.widenerReverse != 0) {
-    source_ = jogReverse;
-  }
+  if (jog_ != 0) source_ = jog_ > 0 ? jogForward : jogReverse;
 }
 
 void RollEdgeUnit::EnableController() {
@@ -173,8 +175,7 @@ void RollEdgeUnit::Step() {
   constexpr int fullScale = 4095, fullScaleNewtons = 200;
   if (motor_ == nullptr) return;
   TakeControllerSettings();
-  const bool isWanted =
-      frame_.downOutput != 0 || Plotter.buttons.widenerForward != 0 || Plotter.buttons.widenerReverse != 0;
+  const bool isWanted = frame_.downOutput != 0 || jog_ != 0;
   if (isWanted && motor_->axes[0].ready != 0 && !motor_->IsJogging(0)) {
     motor_->Jog(true, directionForward, 0, keepValue, keepValue);
   }

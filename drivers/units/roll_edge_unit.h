@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "drivers/held_key.h"
 #include "drivers/units/roll_frame.h"
 #include "frameworklib/automation/control/timers.h"
 #include "frameworklib/automation/gateway/function_block.h"
@@ -28,6 +29,8 @@ class RollEdgeUnit {
   void FollowMedia();
   /// While one of them is pressed.
   void FollowButtons();
+  /// In every cycle, before all others.
+  void ReadButtons();
 
   void EnableController();
   void ClearIntegral();
@@ -56,4 +59,6 @@ class RollEdgeUnit {
   TWFflag isReady_ = 0, centering_ = 0;
   plat::Shared<std::uint16_t> tension_ = 0;
   IntervalTimer notReady_, tooTense_;
+  HeldKey button_;
+  int jog_ = 0;  ///< by the buttons: 1 forward, -1 reverse
 };

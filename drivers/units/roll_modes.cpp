@@ -69,6 +69,8 @@ void RollModes::Attach() {
 }
 
 void RollModes::Step() {
+  const auto& buttons = Plotter.buttons;
+  jogsByButton_ = button_.Moves(buttons.rollForward != 0 || buttons.rollReverse != 0, RollFrame::IsHalted());
   frame_.readings.modeState = static_cast<int>(state_.Get());
   compensation_ = WholePart(frame_.BeltSpeed() * SpeedRatio() * Reduction() - frame_.returnSpeed);
   switch (state_.Get()) {
@@ -131,9 +133,9 @@ void RollModes::Rest() {
 
 void RollModes::JogByButtons(bool jogs) {
   constexpr std::int32_t speed = 500;
-  if (Plotter.buttons.rollForward != 0 && axis_.position < MaxRange()) {
+  if (jogsByButton_ && Plotter.buttons.rollForward != 0 && axis_.position < MaxRange()) {
     Jog(true, directionForward, speed, gentleRamp);
-  } else if (Plotter.buttons.rollReverse != 0) {
+  } else if (jogsByButton_ && Plotter.buttons.rollReverse != 0) {
     Jog(true, directionReverse, speed, gentleRamp);
   } else if (jogs) {
     SetStoppingRamp();

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "drivers/held_key.h"
 #include "drivers/timed_state.h"
 #include "drivers/units/roll_edge_unit.h"
 #include "drivers/units/roll_frame.h"
@@ -88,5 +89,7 @@ class RollModes {
   RollReturnSpeed tuner_{frame_};
   std::int32_t speedRatio_ = 0;  ///< of roll and belt, as the delta block has it
   TWFflag power_ = 0;
+  HeldKey button_;
+  bool jogsByButton_ = false;
   bool swingsToMaximum_ = false;
 };

@@ -18,6 +18,11 @@ namespace {
 // Of the inverters, rpm.
 constexpr std::int32_t slowSpeed = 200, learningSpeed = 1000, fullSpeed = 2000;
 
+/// Its covers and its emergency button share an input.
+bool IsMachineHalted() {
+  return Plotter.carriageHalt || Plotter.emergencyHalt;
+}
+
 }  // namespace
 
 // The keys
@@ -25,12 +30,14 @@ constexpr std::int32_t slowSpeed = 200, learningSpeed = 1000, fullSpeed = 2000;
 VX3_RollKeys::VX3_RollKeys(std::string_view title, const char* name, const RollUnit& roll, MachineAxis drive)
     : roll_(roll), state_(title, "IDLE,SLOW,RUN,WAIT RELEASE,END"), name_(name), drive_(std::move(drive)) {}
 
-int VX3_RollKeys::Key() const {
-  return roll_.jogForward ? 1 : roll_.jogReverse ? -1 : 0;
+void VX3_RollKeys::ReadKey() {
+  const bool isForward = roll_.jogForward;
+  key_ = held_.Moves(isForward || roll_.jogReverse, IsMachineHalted()) ? (isForward ? 1 : -1) : 0;
 }
 
 void VX3_RollKeys::Step() {
   constexpr int longestPullMs = 1000;
+  ReadKey();
   if (roll_.EnableAutoMode) return;
   switch (state_.Get()) {
     case State::idle:
@@ -201,10 +208,11 @@ void VX3_RollControlTask::SetTerminalControl(bool on) {
     inverter->driver->SetConfig("Terminal Control", {on});
 }
 
-/// Presses the unwinder's key, in the operator's place, until the web is tight.
+/// Presses the unwinder's key, in the operator's place, until the web is tight or the machine is stopped.
 void VX3_RollControlTask::TakeUpSlack() {
   RollUnit& unwinder = plotter_.unwinder;
-  const int direction = unwinder.dancerSwitch ? 0 : Plotter.unwinder.rollDirection.load();
+  const bool isOver = unwinder.dancerSwitch || IsMachineHalted();
+  const int direction = isOver ? 0 : Plotter.unwinder.rollDirection.load();
   unwinder.jogForward = direction < 0;
   unwinder.jogReverse = direction > 0;
   if (direction == 0) state_.Go(State::opmodeChanged);

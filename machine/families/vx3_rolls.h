@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "drivers/held_key.h"
 #include "drivers/timed_state.h"
 #include "frameworklib/automation/control/timers.h"
 #include "machine/driver_slot.h"
@@ -38,14 +39,18 @@ class VX3_RollKeys {
   void Jog(std::int32_t speed, State next);
   void Stop(State next);
   /// 1 forward, -1 reverse, 0 none.
-  [[nodiscard]] int Key() const;
+  [[nodiscard]] int Key() const { return key_; }
 
   const RollUnit& roll_;
   TimedState<State> state_;
 
  private:
+  void ReadKey();
+
   const char* const name_;
   const MachineAxis drive_;
+  HeldKey held_;
+  int key_ = 0;
 };
 
 /// Its direction is 1 when forward winds.

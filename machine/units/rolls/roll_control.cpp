@@ -127,8 +127,9 @@ void ROLL_ControlTask::ReadUnwinderKeys() {
   RollUnit& unwinder = plotter_.unwinder;
   const bool forward = unwinder.jogForwardRequest || plotter_.vx4.IsPressed(&Keys::unwinderForward);
   const bool reverse = unwinder.jogReverseRequest || plotter_.vx4.IsPressed(&Keys::unwinderReverse);
-  unwinder.jogForward = forward && !reverse;
-  unwinder.jogReverse = reverse && !forward;
+  const bool jogs = unwinderKey_.Moves(forward || reverse, Plotter.emergencyHalt) && forward != reverse;
+  unwinder.jogForward = jogs && forward;
+  unwinder.jogReverse = jogs && reverse;
 }
 
 void ROLL_ControlTask::ReadWinderKeys() {
@@ -139,8 +140,9 @@ void ROLL_ControlTask::ReadWinderKeys() {
   const bool frontForward = plotter_.frontWinder.jogForwardRequest || frontKeys.winderForward;
   const bool frontReverse = plotter_.frontWinder.jogReverseRequest || frontKeys.winderReverse;
 
-  const bool jogs = forward + reverse + frontForward + frontReverse == 1 && !winder.EnableAutoMode &&
-                    !plotter_.unwinder.EnableAutoMode &&
+  const int pressed = forward + reverse + frontForward + frontReverse;
+  const bool jogs = winderKey_.Moves(pressed != 0, Plotter.emergencyHalt) && pressed == 1 &&
+                    !winder.EnableAutoMode && !plotter_.unwinder.EnableAutoMode &&
                     ClaimWinder(forward || reverse ? selectWinder : selectFrontWinder);
   winder.jogForward = jogs && (forward || frontForward);
   winder.jogReverse = jogs && (reverse || frontReverse);

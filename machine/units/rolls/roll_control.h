@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "drivers/held_key.h"
 #include "machine/unit_task.h"
 #include "machine/units/edge.h"
 #include "machine/units/rolls/reel_managers.h"
@@ -35,6 +36,7 @@ class ROLL_ControlTask final : public UnitTask {
   ROLL_WinderManager winder_;
   ROLL_UnwinderManager unwinder_;
 
+  HeldKey unwinderKey_, winderKey_;
   bool isFirstCycle_ = true;
   Edge selector_;
   bool isUnwinderSwitchPending_ = false;

@@ -20,6 +20,10 @@ namespace {
 // Of the target torque, in %.
 constexpr double lowestTarget = 20, highestTarget = 100, targetStep = 5;
 
+bool AreCoversOpen() {
+  return Plotter.carriageHalt != 0 || Plotter.media.halt != 0;
+}
+
 /// Between two positions, also where the drive's counter has wrapped.
 double Distance(std::int32_t a, std::int32_t b) {
   return std::abs(static_cast<double>(static_cast<std::int32_t>(std::int64_t{a} - b)));
@@ -28,6 +32,7 @@ double Distance(std::int32_t a, std::int32_t b) {
 }  // namespace
 
 void VXK_UnwinderTask::Run() {
+  FollowJogKeys();
   if (Plotter.emergencyHalt != 0) {
     drive_->power = 0;
     return;
@@ -50,9 +55,14 @@ void VXK_UnwinderTask::Run() {
   }
 }
 
+void VXK_UnwinderTask::FollowJogKeys() {
+  const bool isStopped = Plotter.emergencyHalt != 0 || AreCoversOpen() || drive_->fault != 0;
+  jogsByKey_ = jogKey_.Moves(roll_.jogForward != 0 || roll_.jogReverse != 0, isStopped);
+}
+
 void VXK_UnwinderTask::FollowHalts() {
   constexpr int holdMs = 1500;
-  const bool isHalted = Plotter.carriageHalt != 0 || Plotter.media.halt != 0;
+  const bool isHalted = AreCoversOpen();
   if (isHalted) isHeld_ = true;
   if (holdTimer_.TickIfEnabled(isHeld_ && !isHalted, holdMs)) isHeld_ = false;
 }
@@ -78,7 +88,7 @@ void VXK_UnwinderTask::Jog(bool forward, std::int32_t speed) const {
 
 void VXK_UnwinderTask::JogByKeys() const {
   constexpr int speed = 100;
-  if (roll_.jogForward == 0 && roll_.jogReverse == 0) return Stop();
+  if (!jogsByKey_) return Stop();
   if (!drive_.IsBusy()) Jog(roll_.jogForward != 0, speed);
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "drivers/held_key.h"
 #include "drivers/timed_state.h"
 #include "frameworklib/automation/control/timers.h"
 #include "machine/plotter.h"
@@ -20,6 +21,7 @@ class VXK_UnwinderTask final : public UnitTask {
  private:
   enum class Search { idle, open, close, done, error };
 
+  void FollowJogKeys();
   void FollowHalts();
   void ResetFault();
   void Stop() const;
@@ -45,6 +47,8 @@ class VXK_UnwinderTask final : public UnitTask {
   RollUnit& roll_ = plotter_.unwinder;
   const MachineAxis drive_ = plotter_.UnwinderDrv.Axis(), belt_ = plotter_.YAxis.Axis();
 
+  HeldKey jogKey_;
+  bool jogsByKey_ = false;
   bool isHeld_ = false;
   IntervalTimer holdTimer_;
   bool wasReset_ = false;

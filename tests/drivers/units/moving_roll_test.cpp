@@ -202,6 +202,23 @@ TEST_F(Roll, IsJoggedByTheKeypadWithinItsRange) {
   EXPECT_FALSE(roll->IsBusy());
 }
 
+TEST_F(Roll, AButtonThatIsHeldOverAStopMovesNothing) {
+  Plotter.buttons.rollForward = 1;
+  RunFor(500);
+  for (const bool isOpen : {true, false}) {
+    Plotter.media.halt = isOpen;
+    RunFor(1000);
+    EXPECT_EQ(motor->rpm(), 0) << isOpen;
+  }
+  Plotter.buttons.rollForward = 0;
+  RunFor(50);
+  Plotter.buttons.rollForward = 1;
+  RunFor(500);
+  EXPECT_NEAR(motor->rpm(), 500, 1);
+  Plotter.buttons.rollForward = 0;
+  RunFor(500);
+}
+
 TEST_F(Roll, SwingsBetweenItsMargins) {
   Parm("Motion.PressureRoll.PendulumSpeed").SetInt(40);
   Select(true, false);

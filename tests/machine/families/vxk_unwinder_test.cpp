@@ -46,7 +46,9 @@ TEST_F(VxkUnwinder, JogsByItsKeysOnlyWhileTheCoversAreClosed) {
   EXPECT_EQ(TurnsIn(1000), 0);
   machine.Do("set cover 0");
   ASSERT_TRUE(machine.RunUntil([] { return Plotter.carriageHalt == 0; }));
-  EXPECT_EQ(TurnsIn(1400), 0);
+  Set("forward", false);
+  Set("forward", true);
+  EXPECT_EQ(TurnsIn(1000), 0);
   EXPECT_GT(TurnsIn(600), 0.03);
 }
 

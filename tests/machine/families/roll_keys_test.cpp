@@ -1,0 +1,62 @@
+// The keys that turn the rolls, in every family.
+
+#include <gmock/gmock.h>
+
+#include <string>
+
+#include "machine/commands/apply.h"
+#include "model/words/plotter_words.h"
+#include "support/test_machine.h"
+
+namespace {
+
+struct Key {
+  int model;
+  const char *name, *roll;
+
+  friend void PrintTo(const Key& key, std::ostream* out) { *out << key.model << ' ' << key.name; }
+};
+class RollKeys : public testing::TestWithParam<Key> {};
+
+constexpr Key keys[] = {
+    {8, "winder_forward", "winder"},      {8, "unwinder_forward", "unwinder"},
+    {11, "winder_forward", "winder"},     {11, "unwinder_forward", "unwinder"},
+    {13, "unwinder_forward", "unwinder"},
+};
+INSTANTIATE_TEST_SUITE_P(, RollKeys, testing::ValuesIn(keys));
+
+TEST_P(RollKeys, HaveToBeReleasedAfterAStop) {
+  const auto& [model, name, roll] = GetParam();
+  TestMachine machine(model);
+  const auto hold = [&](bool on) {
+    machine.Do(std::string("set key.") + name + (on ? " 1" : " 0"));
+    machine.RunFor(300);
+  };
+  const auto turns = [&, roll = roll] {
+    const double before = machine.Value(roll);
+    machine.RunFor(500);
+    return machine.Value(roll) != before;
+  };
+  if (model == 13) machine.Do("set key.unwinder_runs_forward 0");
+  ASSERT_TRUE(machine.Start());
+  machine.RunFor(3000);
+
+  for (const int stopMs : {20, 2000}) {
+    hold(true);
+    EXPECT_TRUE(turns());
+    machine.Do("set emergency 1");
+    machine.RunFor(stopMs);
+    machine.Do("set emergency 0");
+    machine.RunFor(2000);
+    EXPECT_FALSE(turns()) << stopMs;
+    hold(false);
+    machine.TakeErrors();
+    machine.CloseErrorBox();
+  }
+  hold(true);
+  machine.RunFor(1500);
+  EXPECT_TRUE(turns());
+  hold(false);
+}
+
+}  // namespace
