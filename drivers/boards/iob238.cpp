@@ -172,6 +172,7 @@ void IOB238::WatchLongPress(std::uint64_t pressed) {
   if (!isReleased && !holdTimer_.Tick(longPressMs)) return;
   const Contact& contact = contacts_[*held_];
   held_.reset();
+  const TWFmandate::Scope scope(ofPress_);
   Post(isReleased ? contact.onPress : *contact.onLongPress, true);
 }
 
@@ -181,6 +182,7 @@ void IOB238::Change(int contact, bool isPressed) {
   if (!isPressed) return Post(commands.onRelease, false);
   if (!commands.onLongPress) return Post(commands.onPress, true);
   held_ = contact;
+  ofPress_ = TWFmandate();
   holdTimer_.Reset();
 }
 

@@ -6,6 +6,7 @@
 
 #include "drivers/boards/iob_board.h"
 #include "frameworklib/automation/control/timers.h"
+#include "frameworklib/core/mandate.h"
 
 /// The keypad of the operator's console, an IOB238 or an IOB243: twelve buttons with two contacts each, and
 /// twelve LEDs with four states. A contact, "3.1" for the first of button 3, posts commands to the main panel
@@ -65,5 +66,6 @@ class IOB238 : public IobBoard {
   bool hasReceived_ = false;
   IntervalTimer catchUpTimer_;
   std::optional<int> held_;  ///< the contact that may become a long press
+  TWFmandate ofPress_;       ///< of that one
   IntervalTimer holdTimer_;
 };

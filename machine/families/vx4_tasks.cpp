@@ -49,6 +49,7 @@ void VX4_MediaMoveTask::FollowFeedKey() {
   constexpr int longPressMs = 2000;
   const bool isPressed = Plotter.buttons.mediaForward, isAnyPressed = isPressed || Plotter.buttons.pause;
   const auto post = [this](MachineKey key, int argument, State next) {
+    const TWFmandate::Scope scope(ofPress_);
     TWFapp::PostPanelUpdate(key, argument);
     state_.Go(next);
   };
@@ -58,6 +59,7 @@ void VX4_MediaMoveTask::FollowFeedKey() {
         return;
       }
       TWFlogger::Printf(AutomatLog(), "START");
+      ofPress_ = TWFmandate();
       return state_.Go(MediaIsFed() ? State::moving : State::pressed);
     case State::pressed:
       if (!isPressed) return post(keyMediaForward, 1, State::moving);
@@ -89,6 +91,8 @@ void VX4_MediaMoveTask::FollowHaltKeys() {
     // An emergency is over when the halt is, and has left the machine in need of homing.
     stateBeforeHalt_ = state == emergency ? initializationRequired : state;
     TWFlogger::Printf(AutomatLog(), "Efw.SetStatus ST_HALT_STATUS");
+    // The page of that state has no button to stop a feed.
+    TWFapp::PostPanelUpdate(keyMediaStop, 0);
   } else if (state == halt && keys.restoreHalt && !Plotter.emergencyHalt &&
              MachineState.compare_exchange(before, stateBeforeHalt_)) {
     TWFlogger::Printf(AutomatLog(), "Efw.SetStatus ST_RUNNING");

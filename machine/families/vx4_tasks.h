@@ -26,6 +26,7 @@ class VX4_MediaMoveTask final : public UnitTask {
   PLOTTER& plotter_;
   TimedState<State> state_{"Media move", "IDLE,PRESSED,WAIT RELEASE,MOVING,STOP"};
   int speedStep_ = 0;
+  TWFmandate ofPress_;  ///< the feed key acts when it is released, or has been held
   Edge pause_;
   MachineStateCode stateBeforeHalt_ = MachineStateCode::initializationRequired;
 };

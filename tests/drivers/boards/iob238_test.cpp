@@ -55,6 +55,18 @@ TEST_F(Iob238, PostsShortAndLongPresses) {
   EXPECT_EQ(Posted(20), "7/1");
 }
 
+TEST_F(Iob238, ItsPostHasTheMandateOfThePress) {
+  ASSERT_TRUE(Start());
+  for (const bool stops : {true, false}) {
+    EXPECT_EQ(Touch("1.1", true, 1000), "");
+    if (stops) TWFmandate::EndAll();
+    board->set_input("Button:1.1", false);
+    RunFor(10);
+    EXPECT_EQ(TWFpanelPosts::Take()->mandate.Holds(), !stops);
+    EXPECT_EQ(Posted(), "105/0");
+  }
+}
+
 TEST_F(Iob238, ThePanelSeesTheContactsOfTheSameMoment) {
   TWFflag second;
   driver->BindAxisInput("Button:12.2", second);

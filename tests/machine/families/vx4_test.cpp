@@ -127,7 +127,8 @@ TEST(Vx4, TheRestoreKeyReturnsToTheStateThatTheHaltInterrupted) {
     Press(machine, "restore");
     EXPECT_EQ(MachineState, after);
   }
-  EXPECT_THAT(machine.TakePanelCommands(), IsEmpty());
+  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop, keyMediaStop, keyMediaStop))
+      << "each halt ends a feed, and none begins";
   EXPECT_EQ(machine.Value("unwinder"), 0);
 }
 
