@@ -2,6 +2,7 @@
 
 #include "frameworklib/automation/bus/bus.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/events.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
 #include "model/codes/error_flags.h"
@@ -35,7 +36,11 @@ void EfwPanel::RefreshFrame(bool /*timerTick*/) {
 void EfwPanel::OnErrorRecord(const TWFerrorEvent& error) {
   constexpr ErrorAction ownActions[] = {{errorRecoveryButton, "Recovery"}};
   const bool hasStopped = StopsMachine(error);
-  if (hasStopped) ErrorBoxOpen = ++errorBoxes_ > 0;
+  if (hasStopped) {
+    ErrorBoxOpen = ++errorBoxes_ > 0;
+    // The end of an emergency, or of the boxes before this one, may have come between the error and its box.
+    ErrorEvent().set();
+  }
   const int action = ShowErrorDialog(error, ownActions);
   if (hasStopped && --errorBoxes_ == 0) {
     if (!Plotter.emergencyHalt) CTRL_ResetErrorEvent();

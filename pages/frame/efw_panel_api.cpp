@@ -19,9 +19,9 @@ void EfwPanelApi::GiveCommand(int id) {
   RunPanelCommand({.id = id});
 }
 
-bool EfwPanelApi::AskYesNo(std::string_view question) {
+bool EfwPanelApi::AskYesNo(std::string_view question, TWFatStop atStop) {
   constexpr int yes = 1;
-  return ThePanel->ConfirmBox(question, {"<No>", "<Yes>"}) == yes;
+  return ThePanel->ConfirmBox(question, {"<No>", "<Yes>"}, {}, atStop) == yes;
 }
 
 void EfwPanelApi::ShowMessage(std::string_view text) {
@@ -29,14 +29,15 @@ void EfwPanelApi::ShowMessage(std::string_view text) {
 }
 
 std::optional<std::size_t> EfwPanelApi::AskChoice(std::string_view title,
-                                                  const std::vector<std::string>& choices, int id) {
+                                                  const std::vector<std::string>& choices, int id,
+                                                  TWFatStop atStop) {
   constexpr int rowHeight = 44;
   TWFwidget middle;
   middle.width = UI_GetScreenWidth() / 2;
   middle.x = middle.width / 2;
   middle.y = UI_GetScreenHeight() / 4;
   const int chosen =
-      UI_ShowPopup(id != 0 ? &ThePanel->Widget(id) : &middle, title, choices, nullptr, rowHeight);
+      UI_ShowPopup(id != 0 ? &ThePanel->Widget(id) : &middle, title, choices, nullptr, rowHeight, atStop);
   if (chosen < 1) return std::nullopt;
   return static_cast<std::size_t>(chosen - 1);
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "frameworklib/ui/drawing/image.h"
+#include "frameworklib/ui/panel/panel_api.h"
 #include "model/words/dryer_panel.h"
 #include "pages/kit/page_builder.h"
 #include "platform/threads/shared.h"
@@ -22,15 +23,16 @@ class EfwPanelApi {
   /// Gives the panel a command, past the pages: `GiveCommand(ID_LOCALMODEPAGE)`.
   static void GiveCommand(int id);
 
-  /// False also when the program ends before the operator has answered.
-  [[nodiscard]] static bool AskYesNo(std::string_view question);
+  /// False also when the program ends before the operator has answered, or a stop of the machine has closed
+  /// the question.
+  [[nodiscard]] static bool AskYesNo(std::string_view question, TWFatStop atStop = TWFatStop::stays);
   static void ShowMessage(std::string_view text);
 
   /// The place of the choice, from 0; none when the list was dismissed. It opens at that control, or without
   /// one in the middle of the panel.
   [[nodiscard]] static std::optional<std::size_t> AskChoice(std::string_view title,
                                                             const std::vector<std::string>& choices,
-                                                            int id = 0);
+                                                            int id = 0, TWFatStop atStop = TWFatStop::stays);
   /// None when the keyboard was closed without an answer.
   [[nodiscard]] static std::optional<std::string> AskText(std::string_view prompt);
   /// The same, shown as dots.

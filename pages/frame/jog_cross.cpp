@@ -1,14 +1,18 @@
 #include "pages/frame/jog_cross.h"
 
 #include <algorithm>
+#include <cstdlib>
 
+#include "frameworklib/ui/window/revocable.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
+#include "model/codes/machine_keys.h"
 #include "model/machine_model.h"
+#include "model/words/machine_state.h"
 #include "model/words/shared_variables.h"
 #include "model/words/warnings.h"
 #include "pages/frame/efw_panel_api.h"
@@ -16,22 +20,35 @@
 
 namespace {
 
+/// The carriage stands there and the heads are not free, also when a stop has left them half-way.
+bool IsInCapping() {
+  constexpr double reach = 2;  // mm
+  const std::int64_t distance =
+      std::int64_t{Plotter.XEncoderPosition} - Parm("Motion.Carriage.CappingPosition").GetInt();
+  return IsCapped() || (CTRL_GetStatus(StatusCode::cappingOpen) == 0 && std::abs(distance) < XCounts(reach));
+}
+
 bool LeaveCapping() {
   return CTRL_SetCapping(cappingOpen) &&
          CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.PrintingPosition").GetInt(), 0,
                       XJogSpeed());
 }
 
-// The feed is started on the GUI thread, though a washer makes that take seconds: so a stop that is asked for
-// meanwhile comes after it, and is not rejected.
+/// The belt starts when washer, pressure roll and rolls are ready for it, which can take long. Whoever asks
+/// for a stop meanwhile, or for what would now stop the feed, takes it back.
+void StartMediaFeed(FeedDirection direction) {
+  if (MachineState == MachineStateCode::halt) return;
+  const TWFrevocable revocable{keyMediaForward, keyMediaReverse, keyMediaStop, keyPause};
+  CTRL_Execute(CMD_MEDIA_FEED | commandWait, direction);
+}
 
 void FeedWhileHeld(FeedDirection direction, bool pressed) {
-  CTRL_Execute(CMD_MEDIA_FEED | commandWait, pressed ? direction : feedingStopped);
+  pressed ? StartMediaFeed(direction) : StopMediaFeed();
 }
 
 void ToggleFeed(FeedDirection direction) {
   if (CTRL_IsRemoteMode()) return;
-  CTRL_Execute(CMD_MEDIA_FEED | commandWait, MediaIsFed() ? feedingStopped : direction);
+  MediaIsFed() ? StopMediaFeed() : StartMediaFeed(direction);
   FollowFeedWithJogCross();
 }
 
@@ -81,8 +98,9 @@ bool IsCapped() {
 void JogCarriage(JogDirection direction, bool pressed) {
   if (!pressed) {
     CTRL_Execute(direction == jogRight ? CMD_X_JOG | commandWait : CMD_X_JOG, false, jogRight);
-  } else if (!IsCapped() || (direction == jogLeft && LeaveCapping())) {
-    CTRL_Execute(CMD_X_JOG, true, direction);
+  } else {
+    const TWFrevocable revocable;
+    if (!IsInCapping() || (direction == jogLeft && LeaveCapping())) CTRL_Execute(CMD_X_JOG, true, direction);
   }
 }
 

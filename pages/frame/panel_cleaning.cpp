@@ -36,7 +36,7 @@ CommandAnswer ChooseColours() {
   for (int colour = 0; colour < ColourCount(); ++colour) {
     if (Selection(colour).IsOn()) return CommandAnswer::notMine;
   }
-  if (!EfwPanelApi::AskYesNo("<Clean all colors?>")) return CommandAnswer::done;
+  if (!EfwPanelApi::AskYesNo("<Clean all colors?>", TWFatStop::closes)) return CommandAnswer::done;
   SelectAllColours();
   return CommandAnswer::notMine;
 }

@@ -1,6 +1,7 @@
 // Play, pause, abort and the test prints; into maintenance and out of it.
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
 #include "machine/commands/startup.h"
@@ -49,18 +50,20 @@ bool MayPrint() {
 void OfferPressureRoll() {
   TWFparm& roll = Parm("PressureRoll");
   if (!EfwPanelApi::IsPressureRollUsable() || roll.IsOn()) return;
-  if (EfwPanelApi::AskYesNo("<Enable pressure roll ?>")) roll.SetInt(1);
+  if (EfwPanelApi::AskYesNo("<Enable pressure roll ?>", TWFatStop::closes)) roll.SetInt(1);
 }
 
 void Resume() {
   if (CTRL_IsRemoteMode()) return;
   StopMediaFeed();
   EfwPanelApi::HideDryerPanel();
-  const MachineStateCode state = MachineState;
+  // The operator may take minutes to answer.
+  const auto goesOn = [state = MachineState.load(), mandate = TWFmandate::Current()] {
+    return MachineState == state && mandate.Holds() && !Plotter.emergencyHalt;
+  };
   if (!MayPrint()) return Redisplay();
   OfferPressureRoll();
-  // The operator may have taken minutes to answer.
-  if (!RecordResume() || MachineState != state || Plotter.emergencyHalt) return Redisplay();
+  if (!goesOn() || !RecordResume() || !goesOn()) return Redisplay();
 
   CTRL_EnterRemoteMode();
   ThePanel->ShowPage(CurrentJob.testDrawRunning ? "TestPrintPage" : "RemoteModePage");

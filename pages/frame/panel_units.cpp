@@ -1,6 +1,7 @@
 // The units beside the belt: their buttons on the operating pages, and their keys on the machine.
 #include <fmt/format.h>
 
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
@@ -36,7 +37,8 @@ constexpr Steps percentages = {10, 100, 10};
 constexpr Steps temperatures = {20, 60, 5, "°"};
 
 /// `zero`: the text of a further choice before all others, which gives 0.
-std::optional<int> AskNumber(int button, std::string_view title, Steps steps, const char* zero = nullptr) {
+std::optional<int> AskNumber(int button, std::string_view title, Steps steps, const char* zero = nullptr,
+                             TWFatStop atStop = TWFatStop::stays) {
   std::vector<int> numbers;
   std::vector<std::string> texts;
   if (zero) {
@@ -47,7 +49,7 @@ std::optional<int> AskNumber(int button, std::string_view title, Steps steps, co
     numbers.push_back(number);
     texts.push_back(fmt::format("{}{}{}", steps.first < 0 && number > 0 ? "+" : "", number, steps.unit));
   }
-  const auto chosen = EfwPanelApi::AskChoice(title, texts, button);
+  const auto chosen = EfwPanelApi::AskChoice(title, texts, button, atStop);
   return chosen ? std::optional(numbers[*chosen]) : std::nullopt;
 }
 
@@ -76,7 +78,8 @@ void EditDryerTemperature() {
 }
 
 void ChooseGrip(CommandCall call) {
-  const auto tension = AskNumber(call.id, "<Widener>", percentages, "<Off>");
+  // A roll that is down is pulled to that tension at once.
+  const auto tension = AskNumber(call.id, "<Widener>", percentages, "<Off>", TWFatStop::closes);
   if (!tension) return;
   if (*tension != 0) Parm("Motion.EL.TensionSetpoint").SetInt(*tension);
   Store("Motion.EL.WithGrip", *tension != 0);
@@ -94,8 +97,8 @@ void ChooseRollMode(CommandCall call) {
   if (ModelIs(models::vxkFamily)) {
     return Store("Motion.PressureRoll.PendulumSpeed", AskNumber(call.id, "<Roll speed>", percentages));
   }
-  const auto mode =
-      EfwPanelApi::AskChoice("<Pressure roll>", {"<Stop>", "<Pendulum>", "<Automatic>"}, call.id);
+  const auto mode = EfwPanelApi::AskChoice("<Pressure roll>", {"<Stop>", "<Pendulum>", "<Automatic>"},
+                                           call.id, TWFatStop::closes);
   if (!mode) return;
   Plotter.introduction.mode = static_cast<std::uint8_t>(*mode);
   ApplySettings();
@@ -119,7 +122,8 @@ void SwitchRollByKey() {
 void MoveWasher() {
   const TWFdrvPtr washer = ThePlotter->WasherDrv.Get();
   const bool up = Parm("Status.Washer").IsOn();
-  if (!washer || (up && !JobRuns() && MediaFeeding.Value() != feedingForward)) return;
+  const bool mayRise = TWFmandate::Current().Holds() && (JobRuns() || MediaFeeding.Value() == feedingForward);
+  if (!washer || (up && !mayRise)) return;
   washer->Move(0, 0, up, keepValue, keepValue, keepValue, keepValue);
 }
 

@@ -4,6 +4,8 @@
 
 #include "app/pages/own_pages.h"
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/mandate.h"
+#include "frameworklib/ui/window/gui_thread.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
 #include "model/records/counters.h"
@@ -126,6 +128,71 @@ TEST_F(Corvina, WorksWasherPressureRollAndCapping) {
   ASSERT_TRUE(program.AwaitCommand());
   EXPECT_FALSE(CTRL_IsRemoteMode());
   EXPECT_TRUE(program.IsOn("capped"));
+}
+
+TEST_F(Corvina, AFeedThatIsBeingPreparedCanBeTakenBack) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  Parm("Status.Washer").SetInt(1);
+  const double belt = program.Value("belt");
+  const auto isPrepared = [&] { return program.RunUntil([] { return UI_IsWaiting(); }, 1000); };
+  const auto isTakenBack = [&] {
+    return program.RunUntil([] { return !UI_IsWaiting() && !MediaIsFed(); }, 1000);
+  };
+  program.Touch(ID_MEDIA_FEED_FWD);
+  ASSERT_TRUE(isPrepared());
+  program.RunFor(200);
+  program.Touch(ID_MEDIA_FEED_FWD);
+  EXPECT_TRUE(isTakenBack()) << "by its button";
+
+  TWFapp::PostPanelUpdate(keyMediaForward, 1);
+  ASSERT_TRUE(isPrepared());
+  program.RunFor(200);
+  TWFapp::PostPanelUpdate(keyMediaForward, 1);
+  EXPECT_TRUE(isTakenBack()) << "by its key";
+  program.RunFor(15'000);
+  EXPECT_EQ(program.Value("belt"), belt);
+
+  program.Tap(ID_MEDIA_FEED_FWD);
+  program.RunFor(1000);
+  EXPECT_GT(program.Value("belt"), belt + 1);
+  program.Tap(ID_MEDIA_FEED_FWD);
+}
+
+TEST_F(MainPanel, AJogEndsWhenThePanelWaitsForAnotherCommand) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  program.Press(ID_LEFT);
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") > 0; }, 2000));
+  TWFapp::PostPanelUpdate(keyMediaForward, 1);
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }, 500));
+  program.Release();
+  program.Give(keyMediaStop);
+}
+
+TEST_F(MainPanel, TheHaltKeyEndsAFeedAndLetsNoneBegin) {
+  program.Preset("Options.EnableTUVAltRestore=1");
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  program.Tap(ID_MEDIA_FEED_FWD);
+  program.RunFor(1000);
+  program.Do("set key.halt 1");
+  EXPECT_TRUE(Stands("belt"));
+  const double belt = program.Value("belt");
+  for (const int command : {keyMediaForward, keyMediaReverse}) program.Give(command);
+  program.RunFor(1000);
+  EXPECT_EQ(program.Value("belt"), belt);
+  program.Do("set key.halt 0");
+}
+
+TEST_F(MainPanel, AnEmergencyBehindAnErrorsBoxLetsNothingMove) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  TheApp->RaiseErrorText(errorMessage, "Trouble");
+  ASSERT_TRUE(program.AwaitBox("Trouble"));
+  program.Do("set emergency 1");
+  program.RunFor(1000);
+  program.Do("set emergency 0");
+  program.RunFor(1000);
+  EXPECT_TRUE(ErrorEvent().is_set());
+  program.Answer("Continue");
+  EXPECT_FALSE(ErrorEvent().is_set());
 }
 
 TEST_F(MainPanel, TheCrossFollowsTheFeed) {
@@ -332,6 +399,12 @@ TEST_F(WithoutMachine, ResumingAsksForALoginAndOffersThePressureRoll) {
   program.Give(ID_REMOTE);
   program.Type("simulator");
   EXPECT_EQ(program.Box(), "Enable pressure roll ?");
+  TWFmandate::EndAll();
+  program.RunFor(600);
+  EXPECT_EQ(program.Box(), std::nullopt) << "a stop has closed it";
+  EXPECT_FALSE(CTRL_IsRemoteMode() || Plotter.introduction.pressureRoll);
+
+  program.Give(ID_REMOTE);
   SetMachineState(halt);
   program.Answer("Yes");
   EXPECT_FALSE(CTRL_IsRemoteMode()) << "the machine has halted meanwhile";
