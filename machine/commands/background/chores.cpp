@@ -5,6 +5,8 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/modes.h"
 #include "machine/log_channels.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
 #include "model/words/shared_variables.h"
 
 namespace {
@@ -19,11 +21,28 @@ void FinishPass() {
   CTRL_ReleaseRollsOfJob();
 }
 
+void FollowHeight() {
+  constexpr int lastReadingMs = 300;
+  if (!ModelIs(models::withFoldSensors)) return;
+  // The thread's next turn looks again.
+  if (ThePlotter->ZAxis.Axis().IsBusy()) {
+    posted.fetch_or(choreFollowHeight);
+    return;
+  }
+  CTRL_Delay(lastReadingMs);
+  CTRL_UpdateEncoders();
+  CTRL_ApplyMotionParameters(true);
+}
+
 /// The most urgent first.
 void Do(std::uint32_t chores) {
-  if ((chores & choreLiftFromLostWiper) != 0) CTRL_Execute(CMD_Z_POSITION, 0);
+  if ((chores & choreLiftFromLostWiper) != 0) {
+    CTRL_Execute(CMD_Z_POSITION, 0);
+    posted.fetch_or(choreFollowHeight);
+  }
   if ((chores & choreStopFeed) != 0) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
   if ((chores & choreApplyMotionParameters) != 0) CTRL_ApplyMotionParameters(true);
+  if ((chores & choreFollowHeight) != 0) FollowHeight();
   if ((chores & choreFinishPass) != 0) FinishPass();
 }
 

@@ -12,6 +12,7 @@ enum Chore : std::uint32_t {
   choreStopFeed = 1U << 1,
   choreLiftFromLostWiper = 1U << 2,
   choreFinishPass = 1U << 3,
+  choreFollowHeight = 1U << 4,  ///< the fold sensors' thresholds, once the heads stand
 };
 
 /// Neither waits nor allocates. A chore that is still to be done is done once.
