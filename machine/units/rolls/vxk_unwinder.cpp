@@ -50,6 +50,12 @@ void VXK_UnwinderTask::Run() {
   }
 }
 
+int VXK_UnwinderTask::Key() const {
+  const bool forward = roll_.jogForward != 0 || roll_.jogForwardRequest != 0;
+  const bool reverse = roll_.jogReverse != 0 || roll_.jogReverseRequest != 0;
+  return forward - reverse;
+}
+
 void VXK_UnwinderTask::FollowHalts() {
   constexpr int holdMs = 1500;
   const bool isHalted = Plotter.carriageHalt != 0 || Plotter.media.halt != 0;
@@ -78,8 +84,15 @@ void VXK_UnwinderTask::Jog(bool forward, std::int32_t speed) const {
 
 void VXK_UnwinderTask::JogByKeys() const {
   constexpr int speed = 100;
-  if (roll_.jogForward == 0 && roll_.jogReverse == 0) return Stop();
-  if (!drive_.IsBusy()) Jog(roll_.jogForward != 0, speed);
+  const int key = Key();
+  // One that the diagnostics page has enabled is held between two jogs, until it fails or loses its power.
+  const bool isHeldByHand = Parm("UnwinderOn").IsOn() && drive_->errorCode == 0;
+  if (key == 0 && !isHeldByHand) return Stop();
+
+  const int wanted = key == 0 ? 0 : speed;
+  const bool isSo = drive_.IsBusy() && drive_->jogSpeed == wanted &&
+                    (key == 0 || (drive_->jogDirection == directionForward) == (key > 0));
+  if (!isSo) Jog(key >= 0, wanted);
 }
 
 void VXK_UnwinderTask::ForgetDirection() {
@@ -197,7 +210,7 @@ void VXK_UnwinderTask::VXK_UnwinderTension(int direction) {
 void VXK_UnwinderTask::StepTargetByKeys(int direction) {
   const double before = Plotter.unwinder.targetTorque;
   double target = std::clamp(before, lowestTarget, highestTarget);
-  const bool isMore = roll_.jogForward != 0, isLess = roll_.jogReverse != 0;
+  const bool isMore = Key() > 0, isLess = Key() < 0;
   if (!std::exchange(wasKeyPressed_, isMore || isLess)) {
     if (isMore) {
       target += targetStep;
