@@ -161,8 +161,10 @@ CommandHandler JogFeeder(TWFdirection direction) {
   return [direction](CommandCall call) {
     const MachineAxis feeder = ThePlotter->FeederDrv.Axis();
     if (call.pressed) return feeder.Jog(true, direction, ThePlotter->feeder.jogSpeed);
-    const bool isHeld = Parm("FeederOn").IsOn() && feeder.Words().fault == 0 && !Plotter.emergencyHalt;
-    feeder.Jog(isHeld, direction, 0);
+    feeder.Jog(false);  // whatever becomes of the hold
+    if (Parm("FeederOn").IsOn() && feeder.Words().fault == 0 && !Plotter.emergencyHalt) {
+      feeder.Jog(true, direction, 0);
+    }
   };
 }
 
