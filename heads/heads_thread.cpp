@@ -159,7 +159,7 @@ class HeadsThread {
     Disconnect();
     Enter(HeadsStateCode::initializing, "<Heads initialization...>");
     HeadsLayoutChanged = false;
-    HeadTempColumns = InkChannelCount * HeadDpiFactor();
+    HeadTempColumns = HeadColumnCount() * HeadDpiFactor();
     UsePlacedPorts();
     if (!SimulatorMode) return HeadSimulation ? Enter(HeadsStateCode::simulation) : Fail();
 
@@ -218,7 +218,6 @@ HeadsThread& TheThread() {
 }  // namespace
 
 void HEAD_Control(HeadRequest request) {
-  if (request != headsOff) InkChannelCount = static_cast<std::uint8_t>(HeadColumnCount());
   TheThread().Ask(request);
 }
 

@@ -27,6 +27,8 @@ constexpr ErrorText errorTexts[] = {
     {errorLoweringBlockedByBelt, 0, "<Cannot move down carriage>|<Belt engaged>"},
     {errorZNotReadyAtHoming, 0, "<Z Axis not ready, init fault>|<Switch off and on machine>"},
     {errorXBlockedByZNotReady, 0, "<Cannot move X>|<Z Axis not ready>"},
+    {errorXBlockedByZNotReady, xWithoutCarriageBoard, "<Cannot move X>|<Carriage unit>: <Disabled>"},
+    {errorXBlockedByZNotReady, xWithoutZDrive, "<Cannot move X>|<Z Axis unit>: <Disabled>"},
 
     {errorPmu, pmuTankNotLoaded,
      "<PMU unit>|<Unable to load positive pressure tank. Maybe the airgun is open?>", pmuPositiveTank},

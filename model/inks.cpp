@@ -7,6 +7,7 @@
 #include "model/machine_model.h"
 #include "model/parameters.h"
 #include "model/records/counters.h"
+#include "model/words/head_state.h"
 #include "platform/files/files.h"
 #include "platform/text.h"
 
@@ -43,8 +44,7 @@ InkLists FindInks() {
 }  // namespace
 
 bool InkChannelInUse(int channel) {
-  return channel >= 0 && channel < std::min<int>(InkChannelCount, inkChannelLimit) &&
-         InkChannelColour[channel] != 0 &&
+  return channel >= 0 && channel < HeadColumnCount() && InkChannelColour[channel] != 0 &&
          InkChannelWaveform[channel].with([](const std::string& name) { return !name.empty(); });
 }
 

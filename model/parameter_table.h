@@ -111,7 +111,7 @@ inline constexpr NumberRow numberRows[] = {
     {69, "Settings.Washer.WaterFlow", &Plotter.washer.waterFlow, 10, 50, 100},                          // %
     {72, "Settings.Washer.BrushSpeed", &Plotter.washer.brushSpeed, 10, 50, 100},                        // %
     {75, "Settings.Washer.BladeCleaningFrequency", &Plotter.washer.bladeCleaningFrequency, 0, 0, 300},  // m
-    {79, "Status.BeltAirBlade", u8, 0, 0, 1},
+    {79, "Status.BeltAirBlade", &Plotter.belt.airBlade, 0, 0, 1},
     {81, "Status.FeederVacuum", u8, 0, 0, 1},
     {82, "Status.Vacuum", u8, 0, 0, 1},
     {83, "Settings.VacuumPlate.Power", &Plotter.vacuum.level, 0, 0, 4},

@@ -45,7 +45,7 @@ void JobAccount::Open(const PrintOrder& order, const JobPlan& plan) {
   job.headRows = HeadRowCount;
   job.activeRows = static_cast<std::uint8_t>(ActiveHeadRows().count);
   job.mediaCounterAtStart = job.mediaCounterAtEnd = MediaCounterNow();
-  job.inkCount = InkChannelCount;
+  job.inkCount = static_cast<std::uint8_t>(HeadColumnCount());
   for (int ink = 0; ink < job.inkCount; ++ink) {
     job.inks[ink].waveform = InkChannelWaveform[ink].get();
     job.inks[ink].partNumber = InkChannelPartNumber[ink].get();
@@ -62,7 +62,7 @@ void JobAccount::CountTravel(double mm) {
 void JobAccount::CountPass(const std::array<double, inkChannelLimit>& ink) {
   Counters.with([](MachineCounters& counters) { ++counters.carriageScans; });
   if (!Parm("InkComputation").IsOn()) return;
-  for (int channel = 0; channel < InkChannelCount; ++channel) {
+  for (int channel = 0; channel < HeadColumnCount(); ++channel) {
     CountInkPrinted(channel, ink[channel]);
     CurrentJobRecord.with(
         [&](PrintJobRecord& job) { job.inks[channel].inkToPrint += static_cast<float>(ink[channel]); });

@@ -28,22 +28,25 @@ void UpdateUnit(const DriverSlot& slot) {
 
 // Inks
 
-[[nodiscard]] int TargetMeniscus(int ink) {
-  return Parm("InkSupply.Color%d.TargetMeniscus", ink).GetInt();
+/// Inks that share their pressure have that of the one that leads them.
+[[nodiscard]] int TargetMeniscus(int ink, InkChannelMode mode) {
+  return Parm("InkSupply.Color%d.TargetMeniscus", LeaderOfInk(ink, mode)).GetInt();
 }
 
-/// Inks that share their pressure have the target of the one that leads them.
+/// As the operator is to see it. Only an ink-supply unit tells which inks share their pressure, so without
+/// one each keeps the target that it has.
 void ShareTargets(InkChannelMode mode) {
+  if (!ThePlotter->InkSupplyDrv.IsSet() && !ThePlotter->PmuIssDrv.IsSet()) return;
   for (int ink = 0; ink < InkChannelCount; ++ink) {
-    const int target = TargetMeniscus(LeaderOfInk(ink, mode));
-    if (target != TargetMeniscus(ink)) Parm("InkSupply.Color%d.TargetMeniscus", ink).SetInt(target);
+    TWFparm& own = Parm("InkSupply.Color%d.TargetMeniscus", ink);
+    if (const int target = TargetMeniscus(ink, mode); target != own.GetInt()) own.SetInt(target);
   }
 }
 
 [[nodiscard]] InkSelection FedInks(InkChannelMode mode) {
   InkSelection fed;
   for (int ink = 0; ink < InkChannelCount; ++ink) {
-    fed[ink] = InkChannelInUse(ink) && TargetMeniscus(ink) != 0 &&
+    fed[ink] = InkChannelInUse(ink) && TargetMeniscus(ink, mode) != 0 &&
                !(mode == InkChannelMode::allFromFirst && INK_HasFault(ink));
   }
   return fed;
@@ -172,7 +175,8 @@ void CTRL_ApplyInkChannels(bool updateUnit, bool applyOutputs) {
   ShareTargets(mode);
   const InkSelection fed = FedInks(mode);
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
-    FLAG_Set(Plotter.inkUnit.meniscusSetPoint[ink], NeedsPressure(ink, mode, fed) ? TargetMeniscus(ink) : 0);
+    FLAG_Set(Plotter.inkUnit.meniscusSetPoint[ink],
+             NeedsPressure(ink, mode, fed) ? TargetMeniscus(ink, mode) : 0);
     ThePlotter->ink.heaterSetPoint[ink].SetValue(
         Parm("InkSupply.Color%d.TargetTemperature", ink).GetDouble());
   }

@@ -3,6 +3,7 @@
 #include "machine/commands/commands.h"
 
 #include <atomic>
+#include <cstdlib>
 #include <iterator>
 #include <thread>
 
@@ -14,6 +15,7 @@
 #include "machine/commands/stops.h"
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
+#include "machine/measures.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
@@ -255,6 +257,56 @@ void GiveUp(int code, const Completion& completion, bool isTimeout) {
   completion.event->set();
 }
 
+/// Of carriage or belt, in counts; 0 for all else.
+[[nodiscard]] std::int32_t PositionOf(int code) {
+  const Lane lane = commands[code].lane;
+  if (lane != Lane::x && lane != Lane::y) return 0;
+  return lane == Lane::x ? Plotter.XEncoderPosition : Plotter.YEncoderPosition;
+}
+
+/// A carriage or belt that is only slow is not blocked: the time begins anew for as long as it gets on.
+[[nodiscard]] bool GetsOn(int code, std::int32_t since) {
+  constexpr double leastWay = 10;  // mm
+  CTRL_UpdateEncoders();
+  const std::int64_t way = std::abs(std::int64_t{PositionOf(code)} - since);
+  return way > (commands[code].lane == Lane::x ? XCounts(leastWay) : YCounts(leastWay));
+}
+
+enum class Waiter { whoGaveIt, another };
+
+[[nodiscard]] bool Await(int code, int seconds, Waiter waiter) {
+  if (ControlSimulation) {
+    CTRL_Delay(100);
+    return true;
+  }
+  if (!IsCommand(code)) return false;
+  if (HasNothingToWaitFor(code)) return true;
+  const Completion completion = CompletionOf(code);
+  if (completion.event == nullptr) return false;
+
+  TWFlogger::Printf(ControlLog(), "Wait pending %s", CommandName(code));
+  constexpr std::size_t byCommand = 1;
+  std::optional<std::size_t> ending;
+  for (bool goesOn = true; goesOn;) {
+    const std::int32_t start = PositionOf(code);
+    ending = WaitForAny({&ErrorEvent(), completion.event, &ThePlotter->StoppedEvent()},
+                        seconds > 0 ? seconds * 1000 : plat::forever);
+    goesOn =
+        !ending && waiter == Waiter::whoGaveIt && !TWFmandate::Current().IsWithdrawn() && GetsOn(code, start);
+  }
+  if (ending == byCommand && HasSucceeded(code, completion)) {
+    CTRL_AfterWait(code);
+    TWFlogger::Printf(ControlLog(), "Wait pending %s = DONE", CommandName(code));
+    return true;
+  }
+  TWFlogger::Printf(ControlLog(), "Wait pending %s = %s", CommandName(code), ending ? "ERROR" : "TIMEOUT");
+  if (!ending && waiter == Waiter::another) return false;
+  // After one that has ended by itself the axis may already be another command's.
+  if (ending != byCommand) GiveUp(code, completion, !ending);
+  CTRL_AfterWait(code);
+  return false;
+}
+
 void SettleAfterXHoming() {
   if (const MachineAxis x = ThePlotter->XAxis.Axis(); x.Words().refDone != 0) {
     x->currentLimit = 0;
@@ -298,29 +350,11 @@ bool CTRL_ExecuteWithin(int seconds, MachineCommand code, const CommandArguments
 }
 
 bool CTRL_WaitPending(int code, int seconds) {
-  if (ControlSimulation) {
-    CTRL_Delay(100);
-    return true;
-  }
-  if (!IsCommand(code)) return false;
-  if (HasNothingToWaitFor(code)) return true;
-  const Completion completion = CompletionOf(code);
-  if (completion.event == nullptr) return false;
+  return Await(code, seconds, Waiter::whoGaveIt);
+}
 
-  TWFlogger::Printf(ControlLog(), "Wait pending %s", CommandName(code));
-  constexpr std::size_t byCommand = 1;
-  const auto ending = WaitForAny({&ErrorEvent(), completion.event, &ThePlotter->StoppedEvent()},
-                                 seconds > 0 ? seconds * 1000 : plat::forever);
-  if (ending == byCommand && HasSucceeded(code, completion)) {
-    CTRL_AfterWait(code);
-    TWFlogger::Printf(ControlLog(), "Wait pending %s = DONE", CommandName(code));
-    return true;
-  }
-  TWFlogger::Printf(ControlLog(), "Wait pending %s = %s", CommandName(code), ending ? "ERROR" : "TIMEOUT");
-  // After one that has ended by itself the axis may already be another command's.
-  if (ending != byCommand) GiveUp(code, completion, !ending);
-  CTRL_AfterWait(code);
-  return false;
+bool CTRL_WaitForOthers(int code, int seconds) {
+  return Await(code, seconds, Waiter::another);
 }
 
 void CTRL_AfterWait(int code) {

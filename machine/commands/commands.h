@@ -28,8 +28,11 @@ inline bool CTRL_SetCapping(CappingTarget target) {
 /// Always waits, and that long in place of the command's usual time.
 [[nodiscard]] bool CTRL_ExecuteWithin(int seconds, MachineCommand code, const CommandArguments& arguments);
 
-/// False when the command failed, an error is pending or the time is over. 0 seconds or less have no end.
+/// For whoever has given the command. False when it failed, an error is pending or the time is over, which
+/// stops its axis. The time of a carriage or belt that gets on begins anew. 0 seconds or less have no end.
 bool CTRL_WaitPending(int code, int seconds);
+/// For all others: lets go when the time is over, and the command goes on.
+bool CTRL_WaitForOthers(int code, int seconds);
 /// Lets the machine settle after a wait for that command.
 void CTRL_AfterWait(int code);
 /// In whole steps of 100 ms, at least one. The panel stays alive meanwhile.

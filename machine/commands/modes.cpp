@@ -134,7 +134,10 @@ bool CTRL_PrepareRollsForJob() {
   if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
   CTRL_SetOutput(OutputCode::printingOn, 1);
   rollClaimsOfJob.with([](int& claims) { ++claims; });
-  if (!CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsAutomatic)) return false;
+  const bool areAutomatic = CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsAutomatic);
+  // The pause before was over sooner than its pass.
+  if (WithdrawChore(choreFinishPass)) CTRL_ReleaseRollsOfJob();
+  if (!areAutomatic) return false;
   const bool knowsDiameters = ThePlotter->winder.diameter.GetValue() >= smallestRoll &&
                               ThePlotter->unwinder.diameter.GetValue() >= smallestRoll;
   return knowsDiameters || !ModelIs(models::vx4Family) || CTRL_Execute(CMD_UW_FIND_DIAMETERS | commandWait);
@@ -146,6 +149,7 @@ void CTRL_ReleaseRollsOfJob() {
 }
 
 void CTRL_EndRollsOfJob() {
+  WithdrawChore(choreFinishPass);
   CTRL_SetOutput(OutputCode::printingOn, 0);
   while (rollClaimsOfJob.get() > 0) CTRL_ReleaseRollsOfJob();
 }

@@ -194,7 +194,7 @@ void AddFeeder(PLOTTER& plotter, double fullSpeed) {
   BindDancer(drive, plotter.feeder.dancer, winderTight);
   SetUpRollDrive(drive, ROLL_FeederManager::jogAcceleration, 1000);
   SetGear(plotter.feeder, feederGearRatio);
-  drive.axes[0].jogSpeed =
+  plotter.feeder.jogSpeed =
       plat::clamp_to_integer<std::int32_t>(fullSpeed * Parm("Motion.Belt.JogSpeed").GetInt() / 100);
 }
 

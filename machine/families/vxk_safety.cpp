@@ -82,7 +82,7 @@ void BindSignals(PLOTTER& plotter, FLEXI& controller) {
   controller.BindAxisOutput("Machine is Wide", *safety.machineIsWide.GetValuePtr());
 
   controller.BindDigitalOutNamed(1, safety.serviceMode, "ServiceMode");
-  controller.BindDigitalOutNamed(2, safety.airBlade, "AirBlade");
+  controller.BindDigitalOutNamed(2, Plotter.belt.airBlade, "AirBlade");
   controller.BindDigitalOutNamed(3, Plotter.belt.exhauster, "Exauster");
   controller.BindDigitalOutNamed(4, safety.vacuumBelt, "VacuumBelt");
   controller.BindDigitalOutNamed(5, Plotter.washer.enable, "EnableWasher");

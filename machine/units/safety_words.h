@@ -43,7 +43,7 @@ struct SafetyWords {
   std::array<SafetyInput, 16> covers;
   std::array<SafetyDevice, 8> devices;
   // Outputs.
-  TWFflag serviceMode, airBlade, vacuumBelt;
+  TWFflag serviceMode, vacuumBelt;
   TWFvar<unsigned char> machineIsWide;
 
   TWFflag servicePulse;  ///< asks for half a second without service mode; clears itself

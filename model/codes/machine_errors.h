@@ -18,7 +18,7 @@ enum MachineError : int {
   errorLoweringBlockedByWiper = 59,
   errorLoweringBlockedByBelt = 60,
   errorZNotReadyAtHoming = 76,
-  errorXBlockedByZNotReady = 77,
+  errorXBlockedByZNotReady = 77,  ///< 0, or the SwitchedOffZ that homing has found
 
   // Units; a comment names what the first sub-code is.
   errorPmu = 61,           ///< PmuError
@@ -41,6 +41,9 @@ enum MachineError : int {
 
   errorSafetyControllerVersion = 206,  ///< the start-up page raises it
 };
+
+/// The device that moves the carriage's height.
+enum SwitchedOffZ : int { xWithoutCarriageBoard = 1, xWithoutZDrive = 2 };
 
 enum PmuError : int {
   pmuTankNotLoaded = 1,  ///< the second sub-code is a PmuTank

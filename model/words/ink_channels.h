@@ -9,7 +9,9 @@
 
 inline constexpr int inkChannelLimit = 8;
 
-extern plat::Shared<std::uint8_t> InkChannelCount;                    ///< 1 to 8
+/// Of colours, 1 to 8: each has a supply of its own. With a second set of heads each colour is printed by two
+/// columns of heads, and each of those is a channel too (HeadColumnCount).
+extern plat::Shared<std::uint8_t> InkChannelCount;
 extern plat::Shared<std::uint8_t> HeadRowCount;                       ///< of each ink channel, from 1
 extern plat::Shared<std::uint8_t> InkChannelColour[inkChannelLimit];  ///< 0 = channel is not in use
 extern plat::Guarded<std::string> InkChannelWaveform[inkChannelLimit];

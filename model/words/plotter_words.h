@@ -122,7 +122,7 @@ struct PlotterWords {
   } fold;
 
   struct {
-    TWFflag heater, exhauster;               ///< outputs
+    TWFflag heater, exhauster, airBlade;     ///< outputs
     plat::Shared<std::uint8_t> heaterPower;  ///< %
     plat::Shared<double> speedFactor;        ///< m/s for each rpm of its motor
   } belt;

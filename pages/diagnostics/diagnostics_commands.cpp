@@ -156,8 +156,16 @@ CommandHandler EnableRoll(const DriverSlot& roll, ParmHandle isOn) {
   return [&roll, isOn] { roll.Axis().Jog(Parm(isOn).IsOn(), directionForward, 0); };
 }
 
-CommandHandler JogRoll(const DriverSlot& roll, TWFdirection direction) {
-  return [&roll, direction](CommandCall call) { roll.Axis().Jog(call.pressed, direction); };
+/// It has no manager that would hold it again when it is enabled.
+CommandHandler JogFeeder(TWFdirection direction) {
+  return [direction](CommandCall call) {
+    const MachineAxis feeder = ThePlotter->FeederDrv.Axis();
+    if (call.pressed) return feeder.Jog(true, direction, ThePlotter->feeder.jogSpeed);
+    feeder.Jog(false);  // whatever becomes of the hold
+    if (Parm("FeederOn").IsOn() && feeder.Words().fault == 0 && !Plotter.emergencyHalt) {
+      feeder.Jog(true, direction, 0);
+    }
+  };
 }
 
 CommandHandler SetWhileHeld(TWFflag& request) {
@@ -245,8 +253,8 @@ bool UI_PAGE_Diagnostics::OnCommand(const TWFcommand& command) {
       {ID_DEBUG_WINDER_JOG_REV, held, SetWhileHeld(plotter.WinderJogRev)},
       {ID_DEBUG_FEEDER_DRIVE_RESET, atOnce, ResetRoll(plotter.FeederDrv)},
       {ID_DEBUG_FEEDER_ENABLE, atOnce, EnableRoll(plotter.FeederDrv, "FeederOn")},
-      {ID_DEBUG_FEEDER_JOG_FWD, held, JogRoll(plotter.FeederDrv, directionForward)},
-      {ID_DEBUG_FEEDER_JOG_REV, held, JogRoll(plotter.FeederDrv, directionReverse)},
+      {ID_DEBUG_FEEDER_JOG_FWD, held, JogFeeder(directionForward)},
+      {ID_DEBUG_FEEDER_JOG_REV, held, JogFeeder(directionReverse)},
       {ID_DEBUG_FRONTWINDER_DRIVE_RESET, atOnce, ResetRoll(plotter.FrontWinderDrv)},
       {ID_DEBUG_FRONTWINDER_ENABLE, atOnce, EnableRoll(plotter.FrontWinderDrv, "FrontWinderOn")},
       {ID_DEBUG_FRONTWINDER_JOG_FWD, held, SetWhileHeld(plotter.FrontWinderJogFwd)},

@@ -96,8 +96,9 @@ int FindFault(std::uint64_t faults, int bit) {
 }
 
 int PositionCount() {
-  return InkChannelCount * HeadRowsInUse();
+  return HeadColumnCount() * HeadRowsInUse();
 }
+
 bool BoardsHavePower() {
   return Parm("Status.BoardsPower").IsOn();
 }

@@ -2,6 +2,7 @@
 
 #include "frameworklib/automation/bus/bus.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/background/chores.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
@@ -45,6 +46,7 @@ void EfwPanel::OnErrorRecord(const TWFerrorEvent& error) {
   if (hasStopped && --errorBoxes_ == 0) {
     if (!Plotter.emergencyHalt) CTRL_ResetErrorEvent();
     ErrorBoxOpen = false;
+    PostChore(choreFollowHeight);  // a fold has lifted the heads
   }
   CarryOut(static_cast<unsigned>(action));
 }

@@ -52,6 +52,12 @@ void ToggleFeed(FeedDirection direction) {
   FollowFeedWithJogCross();
 }
 
+/// Machines that feed backwards by this arrow alone keep it locked where their heads are cleaned.
+bool IsUpArrowLocked() {
+  const TWFpage* const page = ThePanel->GetCurrentPage();
+  return ModelIs(models::withoutReverseFeed) && page && page->Name() == "Cleaning";
+}
+
 /// The belt gets faster (1) or slower (-1) until the step is 0.
 void AdjustFeedSpeed(int step) {
   if (const MachineAxis belt = ThePlotter->YAxis.Axis())
@@ -138,7 +144,8 @@ void RefreshJogCross() {
   const bool mayMove = !CTRL_IsRemoteMode() && !Plotter.emergencyHalt;
   const bool mayFeed = mayMove && !HasMachineWarning(MotionLockWarnings);
   ThePanel->EnableControls(mayMove && !HasMachineWarning(warningCarriageCover), {ID_LEFT, ID_RIGHT, ID_HOME});
-  ThePanel->EnableControls(mayFeed, {ID_UP, ID_DOWN, ID_MEDIA_FEED_SPEED_MORE, ID_MEDIA_FEED_SPEED_LESS});
+  ThePanel->EnableControls(mayFeed, {ID_DOWN, ID_MEDIA_FEED_SPEED_MORE, ID_MEDIA_FEED_SPEED_LESS});
+  ThePanel->EnableControls(mayFeed && !IsUpArrowLocked(), {ID_UP});
   // A feed that runs can always be stopped.
   ThePanel->EnableControls(mayFeed || MediaIsFed(), {ID_MEDIA_FEED_FWD, ID_MEDIA_FEED_REV});
   ThePanel->Widget(ID_MEDIA_FEED_FWD).SetState(MediaFeeding.Value() == feedingForward);

@@ -5,7 +5,7 @@
 #include "frameworklib/core/utilities.h"
 #include "model/inks.h"
 #include "model/records/head_history.h"
-#include "model/words/ink_channels.h"
+#include "model/words/head_state.h"
 
 void RecordListPage::Refresh(bool timerTick) {
   if (!timerTick) ShowRows();
@@ -73,7 +73,7 @@ void UI_PAGE_Info_Installed_Heads::Declare(PageBuilder& page) {
 void UI_PAGE_Info_Installed_Heads::OnEnter() {
   const Columns installed = {{40}, {100}, {100}, {}}, replaced = {{40}, {100}, {100}, {100}, {}};
   const auto history = GetHeadHistory();
-  const int channels = InkChannelCount, headRows = HeadRowCount;
+  const int channels = HeadColumnCount(), headRows = HeadRowCount;
   const auto add = [this](std::string text, const Columns& columns) {
     rows_.push_back({std::move(text), columns, ScrollingList::Stripe(static_cast<int>(rows_.size()))});
   };

@@ -10,6 +10,7 @@
 #include "heads/waveform.h"
 #include "model/inks.h"
 #include "model/records/counters.h"
+#include "model/words/head_state.h"
 #include "pages/frame/efw_panel_api.h"
 #include "platform/files/files.h"
 #include "printing/print_modes.h"
@@ -95,7 +96,7 @@ CommandAnswer TakePulses() {
 void UI_PAGE_InkSet::Declare(PageBuilder& page) {
   page.Embed("MenuSettings", ID_INKSET);
   const auto inks = GetInks();
-  for (int channel = 0; channel < InkChannelCount; ++channel)
+  for (int channel = 0; channel < HeadColumnCount(); ++channel)
     AddChannel(page, channel, inks->present[channel]);
   if (inks->dualCmykCapable) {
     page.Add(ID_TEXT10, "<Dual CMYK mode>", text, {1.5, 0.1, 2.9, 0.5});

@@ -16,6 +16,7 @@
 #include "pages/mechanics/mechanical_groups.h"
 #include "pages/mechanics/position_keypads.h"
 #include "pages/mechanics/speed_calibration.h"
+#include "pages/mechanics/unwinder_test_page.h"
 
 namespace {
 
@@ -60,14 +61,17 @@ constexpr Device devices[] = {
     {ID_DEV_CARRIAGE_TANK1234_HEATER, "Ink Heater(1-4):4", [] { return UvMachine.load(); }},
 };
 
-void DeclareDevices(PageBuilder& page) {
+/// Those that would reach above `top` have no room.
+void DeclareDevices(PageBuilder& page, double top) {
   constexpr double x = 6.75, width = 1.25, height = 0.55;
   constexpr std::uint32_t toggle = UI_BUTTON | UI_BOTTOMRIGHT | UI_FONT_TINY | UI_ALTERNATE_SKIN | lampGreen |
                                    UI_VERTICAL_LED | UI_LEVEL(levelTWAdministrator);
   double y = 9.25;
   page.Add(ID_DEV_RECONNECT, "Reconnect", UI_BUTTON | UI_CENTER | UI_ALTERNATE_SKIN, {x, y, width, 0.75});
   for (const Device& device : devices) {
-    if (device.isPresent()) page.Add(device.id, device.caption, toggle, {x, y -= height, width, height});
+    if (!device.isPresent()) continue;
+    if ((y -= height) < top) return;
+    page.Add(device.id, device.caption, toggle, {x, y, width, height});
   }
 }
 
@@ -112,8 +116,9 @@ void SetSensorDistance(Scaler& diameter, ParmHandle parameter) {
 void UI_PAGE_MechanicalParametersTree::Declare(PageBuilder& page) {
   page.Embed("MenuParms", ID_MECHPARMS);
   AttachPositionKeypads();
-  DeclareDevices(page);
   DeclareMechanicalGroups(page, openGroup_);
+  // An open group may have brought the buttons that try the rolls.
+  DeclareDevices(page, HasControl(ID_MEDIA_FEED_FWD) ? UI_PAGE_UnWinderTestPage::bottom : 0);
 }
 
 void UI_PAGE_MechanicalParametersTree::OnEnter() {

@@ -15,7 +15,8 @@ bool AreRollsAutomatic() {
 }  // namespace
 
 void UI_PAGE_UnWinderTestPage::Declare(PageBuilder& page) {
-  const auto row = [](int number) { return PagePlace{7, 0.75 * number, 1, 0.75}; };
+  constexpr double height = bottom / 6;
+  const auto row = [](int number) { return PagePlace{7, height * number, 1, height}; };
   page.Add(ID_MEDIA_FEED_REV, Icon("Arrow_up_small"), UI_BUTTON | lampGreen, row(0));
   page.Add(ID_UP, Icon("Arrow_up[30,30]"), UI_BUTTON | UI_MOMENTARY, row(1));
   page.Add(ID_DOWN, Icon("Arrow_down[30,30]"), UI_BUTTON | UI_MOMENTARY, row(2));

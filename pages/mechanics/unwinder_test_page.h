@@ -6,6 +6,9 @@
 /// feed.
 class UI_PAGE_UnWinderTestPage final : public OperatorPage {
  public:
+  /// Where the column ends, in cells.
+  static constexpr double bottom = 4.5;
+
   UI_PAGE_UnWinderTestPage() : OperatorPage("UnWinderTestPage") {}
 
   void Refresh(bool timerTick) override;

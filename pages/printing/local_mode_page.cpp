@@ -118,7 +118,7 @@ void PowerOff() {
 bool LowerWasher() {
   constexpr int longestMoveSeconds = 30, down = 0;
   if (!ModelIs(models::withWasher)) return true;
-  CTRL_WaitPending(CMD_WASHER, longestMoveSeconds);
+  CTRL_WaitForOthers(CMD_WASHER, longestMoveSeconds);
   return CTRL_Execute(CMD_WASHER | commandWait, down);
 }
 

@@ -66,6 +66,18 @@ TEST_F(Heads, StartWithTheirWaveformsVoltagesAndTrims) {
   EXPECT_EQ(Parm("Status.HeadsPower").GetInt(), 1);
 }
 
+TEST_F(Heads, ASecondSetLeavesTheNumberOfColours) {
+  Parm("HeadsLayout.NumberOfHeads").SetInt(2);
+  for (const HeadRequest request : {headsStart, headsRestart}) {
+    HEAD_Control(request);
+    ASSERT_TRUE(Reaches(initializing));
+    ASSERT_TRUE(Reaches(ready));
+    EXPECT_EQ(Parm("HeadsLayout.NumberOfColors").GetInt(), 3);
+  }
+  EXPECT_TRUE(HeadPositionInUse[5][0]);
+  EXPECT_FALSE(HeadPositionInUse[6][0]);
+}
+
 TEST_F(Heads, WithoutALinkTakeNothing) {
   SimulatorMode = false;
   HEAD_Control(headsStart);

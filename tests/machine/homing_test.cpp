@@ -33,6 +33,27 @@ TEST(Homing, AJammedZAxisKeepsTheCarriageWhereItIs) {
   EXPECT_TRUE(machine.Home());
 }
 
+class HomingWithoutZ : public testing::TestWithParam<std::pair<int, SwitchedOffZ>> {};
+INSTANTIATE_TEST_SUITE_P(, HomingWithoutZ,
+                         testing::Values(std::pair(11, xWithoutCarriageBoard),
+                                         std::pair(12, xWithoutZDrive)));
+
+TEST_P(HomingWithoutZ, LeavesTheCarriageInItsCappingAndTellsWhatIsOff) {
+  const auto& [model, device] = GetParam();
+  TestMachine machine(model);
+  Parm(device == xWithoutZDrive ? ParmHandle("Devices.Enable.Zaxis") : "Devices.Enable.Carriage_IOB183")
+      .SetInt(0);
+  ASSERT_TRUE(machine.Start());
+  const double x = machine.Value("x");
+  EXPECT_FALSE(machine.Home());
+  EXPECT_TRUE(machine.AwaitError(errorXBlockedByZNotReady, device, 0));
+  machine.CloseErrorBox();
+  CTRL_Execute(CMD_X_JOG, true, 1);
+  EXPECT_TRUE(machine.AwaitError(errorXBlockedByZNotReady, 0, 0));
+  machine.RunFor(1000);
+  EXPECT_EQ(machine.Value("x"), x);
+}
+
 TEST(Homing, WorksAtTheLowestJogSpeed) {
   TestMachine machine(3);
   Parm("Motion.Carriage.JogSpeed").SetInt(1);

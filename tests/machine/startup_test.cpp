@@ -170,10 +170,13 @@ TEST_P(StartSwitch, StartsAndEndsAHomingWithoutMovingTheMachine) {
 }
 
 TEST(Startup, ALegacyMachineHomesWithoutItsInkUnit) {
-  TestMachine machine(legacy, "-no_inksupply");
+  constexpr int oneTargetForAllInks = 7;
+  TestMachine machine(oneTargetForAllInks, "-no_inksupply");
   machine.Do("unplug 104");
+  Parm("InkSupply.Color%d.TargetMeniscus", 7).SetInt(41);
   ASSERT_TRUE(machine.StartAndHome());
   EXPECT_TRUE(machine.IsOn("capped"));
+  EXPECT_EQ(Parm("InkSupply.Color%d.TargetMeniscus", 7).GetInt(), 41) << "the unit comes back one day";
 }
 
 TEST(Startup, TheLegacyInkUnitSaysWhichInksShareTheirPressure) {

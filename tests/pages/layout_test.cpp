@@ -128,8 +128,9 @@ TEST_P(Layout, NorInAnOpenGroupOfTheMechanicalTree) {
   app.login.set({.userName = "Anna", .userLevel = levelDeveloper});
   MachineState = MachineStateCode::ready;
   TWFpage& tree = *TWFpage::Find("MechanicalParametersTree");
-  for (const bool fully : {false, true}) {
-    EquipMachine(fully);
+  for (const int rolls : {0, 1, 2}) {
+    EquipMachine(rolls != 0);
+    Parm("Options.BuiltinWinderUnwinder").SetInt(rolls);
     panel.DisplayPage(&tree);
     for (int group = 0; group < ID_TREE1.count; ++group) {
       if (panel.GetWidget(ID_TREE1[group]).id == 0) continue;

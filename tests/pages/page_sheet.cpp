@@ -67,10 +67,10 @@ int main(int argc, char** argv) {
     UI_SelectSkin(scene.skin);
     UI_LoadFonts();
     UI_LoadSkinImages();
-    UvMachine = scene.uv;
     app.SetLanguage(scene.language);
     app.login.set({.userName = scene.level > 0 ? "Anna Bianchi" : "", .userLevel = scene.level});
     EquipMachine(scene.fullyEquipped);
+    if (scene.uv) UvMachine = true;
     PRINT_InitPrintModes();
     for (TWFpage* page : TWFpage::All()) {
       if (!wanted.empty() && std::ranges::find(wanted, page->Name()) == wanted.end()) continue;

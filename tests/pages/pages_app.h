@@ -21,7 +21,10 @@ class PagesApp : public TWFapp {
     InitParameters();
     TWFparm::Load();
   }
-  ~PagesApp() override { JoinBootThread(); }
+  ~PagesApp() override {
+    JoinBootThread();
+    UvMachine = false;
+  }
   void CreateParameters() override { catalogue_.emplace(); }
   bool SetError(const TWFerrorEvent& error) override {
     lastError = error.code;
@@ -49,9 +52,11 @@ inline const std::vector<ParmHandle> machineOptions = {
     "Devices.Enable.FrontWinder",
 };
 
-/// Gives the machine all its options and two rows of heads, or takes them away.
+/// Gives the machine all its options, the greatest width, UV lamps and two rows of heads, or takes them away.
 inline void EquipMachine(bool fully) {
   for (const ParmHandle option : machineOptions) Parm(option).SetInt(fully);
+  Parm("Motion.Carriage.PrintingWidth").SetInt(fully ? 3200 : 1800);
+  UvMachine = fully;
   Parm("HeadsLayout.HeadsPerColor").SetInt(fully ? 2 : 1);
   Plotter.climate.hasSensor = fully;
   // As the start of such a machine sets it.

@@ -40,6 +40,36 @@ TEST_F(PagesTest, MenusCloseUpAndOpenOnlyPagesThatExist) {
   EXPECT_EQ(entries("MenuParms"), "0:1352 1:1347 2:1101 3:298 4:440 5:594 6:918 7:1309 8:1450 9:1482 ");
 }
 
+TEST_F(PagesTest, TheUpArrowIsLockedWhereAMachineWithoutReverseFeedCleansItsHeads) {
+  constexpr struct {
+    MachineModel model;
+    const char* page;
+    bool isOffered;
+  } cases[] = {{VX4, "Cleaning", false},
+               {VX3, "Cleaning", false},
+               {VX4x, "Cleaning", false},
+               {VX3, "LocalModePage", true},
+               {VX4evo_17, "Cleaning", true}};
+  for (const auto& [model, page, isOffered] : cases) {
+    ModelIndex = model;
+    Show(page);
+    panel.RefreshPages(true);
+    EXPECT_EQ(IsEnabled(ID_UP), isOffered) << static_cast<int>(model) << ' ' << page;
+    EXPECT_TRUE(IsEnabled(ID_DOWN));
+  }
+}
+
+TEST_F(PagesTest, ASecondSetOfHeadsHasInksOfItsOwnButNoSupply) {
+  ModelIndex = VX3;
+  Set("HeadsLayout.NumberOfColors", 4);
+  Set("HeadsLayout.NumberOfHeads", 2);
+  Show("InkSet");
+  EXPECT_TRUE(IsShown(ID_INKCOLOR1[7]));
+  Show("Cleaning");
+  EXPECT_TRUE(IsShown(ID_CLEANCOLOR1[3]));
+  EXPECT_FALSE(IsShown(ID_CLEANCOLOR1[4]));
+}
+
 TEST_F(PagesTest, SettingsFollowTheMachine) {
   struct Case {
     MachineModel model;

@@ -6,6 +6,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "platform/clock.h"
@@ -25,6 +26,9 @@ class TestPlant {
   /// No faster than real time: for what the protocols' own times bring about, as a node guarding that fails.
   [[nodiscard]] testing::AssertionResult RunInRealTimeUntil(const std::function<bool()>& done,
                                                             std::int64_t limit = 60'000);
+
+  /// Called between two steps of the clock, whenever the test lets time pass.
+  void Watch(std::function<void()> look) { watch_ = std::move(look); }
 
   // The plant: simulation/machines/machine.h has its names and lines.
   [[nodiscard]] double Value(std::string_view name) const { return plant.value(name); }
@@ -56,6 +60,7 @@ class TestPlant {
 
  private:
   bool damageAllowed_ = false;
+  std::function<void()> watch_;
   const MachineNetwork network_;
   const plat::SettingOverride accessCode_{"servo_access_code", "SIMU"};
 

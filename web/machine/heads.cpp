@@ -22,7 +22,7 @@ struct HeadLists {
   };
 
   HeadLists() {
-    const int channels = InkChannelCount, rows = HeadRowsInUse();
+    const int channels = HeadColumnCount(), rows = HeadRowsInUse();
     for (int channel = 0; channel < channels; ++channel) {
       for (int row = 0; row < rows; ++row) {
         const HeadHistoryRecord* const head = history->At(channel, row);

@@ -10,6 +10,7 @@
 #include "model/inks.h"
 #include "model/parameters.h"
 #include "model/records/counters.h"
+#include "model/words/head_state.h"
 #include "web/framework/parameters.h"
 #include "web/machine/ink_colours.h"
 #include "web/machine/ink_figures.h"
@@ -96,7 +97,7 @@ TWFhttpResult TWF_HTTP_HTML_InkUsage::Handle(const TWFhttpRequest& request) {
       unloaded.push_back({&ink, HTTP_EscapeHtml(ink.name)});
     }
   }
-  for (int channel = 0; channel < InkChannelCount; ++channel) {
+  for (int channel = 0; channel < HeadColumnCount(); ++channel) {
     if (const InkUsageEntry* ink = inkOfChannel[channel]) loaded.push_back({ink, LoadedType(*ink, channel)});
   }
 
@@ -117,7 +118,7 @@ TWFhttpResult TWF_HTTP_HTML_InkUsage::Handle(const TWFhttpRequest& request) {
 TWFhttpResult TWF_HTTP_XJ_InkUsage::Handle(const TWFhttpRequest& request) {
   SetContentTypeByPath(request);
   BeginArray("TWinkusage");
-  for (int channel = 0; channel < InkChannelCount; ++channel) {
+  for (int channel = 0; channel < HeadColumnCount(); ++channel) {
     if (!InkChannelInUse(channel)) continue;
     BeginObject("Ink");
     WriteText("Color", InkColourName(InkChannelColour[channel]));
@@ -134,7 +135,7 @@ TWFhttpResult TWF_HTTP_XJ_InkConfig::Handle(const TWFhttpRequest& request) {
   SetContentTypeByPath(request);
   BeginObject("InkConfig");
   BeginArray("inks");
-  for (int channel = 0; channel < InkChannelCount; ++channel) {
+  for (int channel = 0; channel < HeadColumnCount(); ++channel) {
     const int colour = InkChannelColour[channel];
     BeginObject("Ink");
     WriteText("color", InkColourName(colour));

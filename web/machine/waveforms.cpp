@@ -14,7 +14,7 @@
 #include "heads/waveform.h"
 #include "model/inks.h"
 #include "model/parameters.h"
-#include "model/words/ink_channels.h"
+#include "model/words/head_state.h"
 #include "platform/number.h"
 
 namespace {
@@ -112,7 +112,8 @@ TWFhttpResult TWF_HTTP_HTML_Waveform_Editor::Handle(const TWFhttpRequest& reques
   for (const auto& name : {imported, save, commit, uploaded}) {
     if (name && !IsWaveformName(*name)) return Unprocessable("That is no name for a waveform.");
   }
-  if (channel < 0 || channel >= InkChannelCount) return Unprocessable("The machine has no such ink channel.");
+  if (channel < 0 || channel >= HeadColumnCount())
+    return Unprocessable("The machine has no such ink channel.");
 
   std::optional<File> file;
   if (imported) file = Imported(*imported, request.GetBody());

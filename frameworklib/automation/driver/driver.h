@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -282,6 +283,13 @@ class TWFdrv : public TWFerrorUnit {
   [[nodiscard]] std::uint32_t GetIoAddress(std::string_view name,
                                            IoDirection direction = IoDirection::any) const;
   void SetIoOption(std::string_view name, std::uint32_t value);
+  /// A channel or command of the device that follows a word of the machine.
+  struct BoundOutput {
+    std::string name;  ///< as the monitors show the channel
+    std::function<int()> value;
+  };
+  /// The values are to be asked for only while this driver lives.
+  [[nodiscard]] std::vector<BoundOutput> GetBoundOutputs() const;
   /// On the received object of that number, from 1.
   void SetPdoWatch(int number, const ACC_PDOWATCH& watch);
   /// With "-debug_auto" only: as if the object had arrived with that value, or had been sent with it last.
@@ -385,6 +393,9 @@ class TWFdrv : public TWFerrorUnit {
   friend class TWFaxisWait;
   [[nodiscard]] TWFaxisRequests& RequestsOf(int axis) const;
 
+  /// Of the channel that begins at that bit of an output image; a made-up one for an image of the driver's
+  /// own.
+  [[nodiscard]] std::string OutputName(const ACC_IMAGE& image, int bit) const;
   [[nodiscard]] std::optional<TWFioList::Row> FindIo(std::string_view name, IoDirection direction) const;
   /// The line of a dump; empty for an object that is left out.
   [[nodiscard]] std::string DumpObject(const TWFsdoName& row);

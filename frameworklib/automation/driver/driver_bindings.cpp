@@ -126,6 +126,38 @@ void TWFdrv::AddOutputWord(ACC_IMAGE& image, ACC_FIELD field, TWFanalog variable
   if (HasPlace(field)) analogOutputs_.push_back({&image, field, variable});
 }
 
+// What is bound
+
+std::string TWFdrv::OutputName(const ACC_IMAGE& image, int bit) const {
+  for (const TWFioList::Row& row : GetIoList().rows) {
+    if (row.kind == TWFioList::Row::field && row.transmitted && row.bits.offset == bit &&
+        device->txPdos[row.number - 1].data == &image) {
+      return row.name;
+    }
+  }
+  return fmt::format("output bit {}", bit);
+}
+
+std::vector<TWFdrv::BoundOutput> TWFdrv::GetBoundOutputs() const {
+  std::vector<BoundOutput> outputs;
+  for (int axis = 0; axis < maxAxes; ++axis) {
+    for (const auto& [name, command] : axisOutputNames) {
+      for (const auto& copy : axisOutputs_) {
+        if (copy.to != &(axes[axis].*command)) continue;
+        outputs.push_back({AxisWordName(axis, name), [copy] { return copy.from->load(); }});
+      }
+    }
+  }
+  for (const OutputBit& output : digitalOutputs_) {
+    outputs.push_back({OutputName(*output.image, output.bit), [output] { return output.variable->load(); }});
+  }
+  for (const OutputWord& output : analogOutputs_) {
+    outputs.push_back(
+        {OutputName(*output.image, output.field.offset), [output] { return output.variable.Load(); }});
+  }
+  return outputs;
+}
+
 // The cycle
 
 void TWFdrv::CopyInputs() {

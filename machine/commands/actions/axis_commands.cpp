@@ -34,6 +34,8 @@ namespace {
 /// What the heads would run into at their present height.
 [[nodiscard]] std::optional<MachineError> ObstacleOfCarriage() {
   if (!LowersOntoCapping()) return std::nullopt;
+  // Without a drive nobody knows their height: they may stand in the capping.
+  if (!ThePlotter->ZAxis.IsSet()) return errorXBlockedByZNotReady;
   if (IsBelow(AboveWiping(0.3)) && IsWiperInTheWay()) return errorWiperEngaged;
   if (IsBelow(AboveBelt(-0.4))) return errorCarriageBlockedByBelt;
   return std::nullopt;
@@ -126,6 +128,7 @@ bool Jogs(const MachineAxis& axis) {
 
 Result HomeX(const CommandArguments&) {
   if (LowersOntoCapping()) {
+    if (!ThePlotter->ZAxis.IsSet()) return Refuse(errorXBlockedByZNotReady);
     CTRL_UpdateEncoders();
     if (IsWiperInTheWay()) return Refuse(errorWiperEngaged);
     if (IsBelow(AboveWiping(0.4))) return Refuse(errorCarriageBlockedByBelt);

@@ -57,7 +57,7 @@ void ReportRollNotDown() {
 
 [[nodiscard]] bool MakeWayFor(int direction) {
   if (!ModelIs(models::withWasher)) return true;
-  CTRL_WaitPending(CMD_WASHER, usualSeconds);
+  CTRL_WaitForOthers(CMD_WASHER, usualSeconds);
   if (direction != feedingForward) return PutWasher(washerDown);
 
   if (Plotter.washer.status != 0) {

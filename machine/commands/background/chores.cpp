@@ -4,7 +4,10 @@
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/waits.h"
 #include "machine/log_channels.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
 #include "model/words/shared_variables.h"
 
 namespace {
@@ -12,18 +15,47 @@ namespace {
 plat::Shared<std::uint32_t> posted;
 plat::Event chorePosted;
 
+[[nodiscard]] bool HasPassEnded() {
+  return !ThePlotter->XAxis.Axis().IsMoving() && !ThePlotter->YAxis.Axis().IsMoving();
+}
+
+/// The moves are the job's, which waits for them itself. One that is slow keeps the rolls until it has ended.
 void FinishPass() {
+  if (HasPassEnded()) {
+    CTRL_ReleaseRollsOfJob();
+  } else {
+    posted.fetch_or(choreFinishPass);
+  }
+}
+
+void AwaitPass() {
+  constexpr int pollMs = 10;
   TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode - Waiting.......");
-  CTRL_WaitPending(CMD_X_POSITION, actions::usualSeconds);
-  CTRL_WaitPending(CMD_Y_POSITION, actions::usualSeconds);
-  CTRL_ReleaseRollsOfJob();
+  (void)PollUntil(HasPassEnded, pollMs, 2 * actions::usualSeconds * 1000);
+}
+
+/// What cannot be done yet is left posted: the thread's next turn looks again.
+void FollowHeight() {
+  constexpr int lastReadingMs = 300;
+  if (!ModelIs(models::withFoldSensors)) return;
+  if (ThePlotter->ZAxis.Axis().IsBusy()) {
+    posted.fetch_or(choreFollowHeight);
+    return;
+  }
+  CTRL_Delay(lastReadingMs);
+  CTRL_UpdateEncoders();
+  CTRL_ApplyMotionParameters(true);
 }
 
 /// The most urgent first.
 void Do(std::uint32_t chores) {
-  if ((chores & choreLiftFromLostWiper) != 0) CTRL_Execute(CMD_Z_POSITION, 0);
+  if ((chores & choreLiftFromLostWiper) != 0) {
+    CTRL_Execute(CMD_Z_POSITION, 0);
+    posted.fetch_or(choreFollowHeight);
+  }
   if ((chores & choreStopFeed) != 0) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
   if ((chores & choreApplyMotionParameters) != 0) CTRL_ApplyMotionParameters(true);
+  if ((chores & choreFollowHeight) != 0) FollowHeight();
   if ((chores & choreFinishPass) != 0) FinishPass();
 }
 
@@ -36,6 +68,7 @@ void PostChore(Chore chore) {
 
 void DoOrPostChore(Chore chore) {
   if (TWFauto::OnCycleThread()) return PostChore(chore);
+  if (chore == choreFinishPass) AwaitPass();
   Do(chore);
 }
 
@@ -45,6 +78,10 @@ plat::Event& ChorePosted() {
 
 void DoPostedChores() {
   Do(posted.exchange(0));
+}
+
+bool WithdrawChore(Chore chore) {
+  return (posted.fetch_and(~std::uint32_t{chore}) & chore) != 0;
 }
 
 void DropPostedChores() {

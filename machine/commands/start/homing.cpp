@@ -88,6 +88,7 @@ class Homing {
   }
 
   bool HomeZ() {
+    if (!hasZ_ && hasX_ && !ModelIs(models::withLegacyCapping)) return FailWithoutZ();
     if (!hasZ_ || (Is(StatusCode::zReferenced) && Is(StatusCode::zReady))) return true;
     CTRL_ShowProgress("<Homing Z axis>");
     if (ModelIs(models::vx3Family | models::vx4Family) && !Pulse(OutputCode::zBrakeRelease, 1500, 0))
@@ -97,6 +98,13 @@ class Homing {
     CTRL_ShowProgress("<Z not ready! Init fail>");
     TWFlogger::Printf(ControlLog(), "Z not ready! Init fail");
     return Fail(errorZNotReadyAtHoming);
+  }
+
+  /// The carriage would drag the heads out of the capping. Tells which device is switched off.
+  static bool FailWithoutZ() {
+    TheApp->RaiseErrorArg(errorXBlockedByZNotReady,
+                          ModelIs(models::vxkFamily) ? xWithoutZDrive : xWithoutCarriageBoard, {});
+    return false;
   }
 
   /// Lifts the heads and takes the wiper out of the carriage's way.

@@ -125,7 +125,7 @@ bool HeadsCleaning::PurgeByGroups(const CleaningStep& step) {
 void HeadsCleaning::SetAllValvesA(bool open) {
   if (!open) return CTRL_CloseInkValves();
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
-    INK_SetOutput(OutputCode::inkValveA, ink, InkChannelInUse(ink) && !PmuTestMode);
+    INK_SetOutput(OutputCode::inkValveA, ink, ink < InkChannelCount && InkChannelInUse(ink) && !PmuTestMode);
   }
 }
 

@@ -37,7 +37,7 @@ bool INK_HasFault(int ink) {
 }
 
 bool INK_IsUsable(int ink) {
-  return InkChannelInUse(ink) && !INK_HasFault(ink);
+  return ink < InkChannelCount && InkChannelInUse(ink) && !INK_HasFault(ink);
 }
 
 int INK_TargetMeniscus() {

@@ -114,7 +114,7 @@ void ReelManager::Rest() {
   }
   // A drive that has failed would report it again with each request.
   const bool hasFailed = drive_->fault != 0 && drive_->errorCode != 0;
-  if (Parm(kind_.standstill).IsOn()) {
+  if (Parm(kind_.standstill).IsOn() || IsEnabled()) {
     if (!hasFailed && (!drive_.IsBusy() || drive_->jogSpeed != 0)) drive_.Jog(true, keepValue, 0);
   } else if (Key() != 0 && drive_.IsJogging()) {
     drive_.Jog(false);
@@ -289,6 +289,10 @@ ReelManager::Jog ROLL_UnwinderManager::KeyJog() const {
                    gentlestDeceleration)};
 }
 
+bool ROLL_UnwinderManager::IsEnabled() const {
+  return Parm("UnwinderOn").IsOn();
+}
+
 ReelManager::SearchRule ROLL_UnwinderManager::RuleOfSearch() const {
   return PrintingON.Value() ? SearchRule{.window = 2, .holdMs = 1000} : SearchRule{.window = 10, .holdMs = 1};
 }
@@ -334,6 +338,10 @@ const ReelManager::Kind ROLL_WinderManager::kind = {
 ROLL_WinderManager::ROLL_WinderManager(PLOTTER& plotter, BuiltinRolls rolls)
     : ReelManager(kind, plotter, plotter.winder, Plotter.winder, plotter.ActiveWinderDrv,
                   rolls == BuiltinRolls::bigRoll) {}
+
+bool ROLL_WinderManager::IsEnabled() const {
+  return Parm(Plotter.winder.selector == selectFrontWinder ? ParmHandle("FrontWinderOn") : "WinderOn").IsOn();
+}
 
 ReelManager::SearchRule ROLL_WinderManager::RuleOfSearch() const {
   return {.window = isBigRoll_ ? 10 : 2, .holdMs = 0};

@@ -36,6 +36,8 @@ class ReelManager : public RollManager {
     int holdMs;  ///< for which the dancer has to stay in it
   };
   [[nodiscard]] virtual Jog KeyJog() const { return {}; }
+  /// On the diagnostics page.
+  [[nodiscard]] virtual bool IsEnabled() const = 0;
   [[nodiscard]] virtual SearchRule RuleOfSearch() const = 0;
   [[nodiscard]] virtual double SetPoint() const = 0;
   /// From the gain that lies, by the roll's diameter, between those of an empty and of a full big roll.
@@ -96,6 +98,7 @@ class ROLL_UnwinderManager final : public ReelManager {
 
  private:
   [[nodiscard]] Jog KeyJog() const override;
+  [[nodiscard]] bool IsEnabled() const override;
   [[nodiscard]] SearchRule RuleOfSearch() const override;
   [[nodiscard]] double SetPoint() const override;
   [[nodiscard]] double BigRollKp(double interpolated) const override;
@@ -113,6 +116,7 @@ class ROLL_WinderManager final : public ReelManager {
   ROLL_WinderManager(PLOTTER& plotter, BuiltinRolls rolls);
 
  private:
+  [[nodiscard]] bool IsEnabled() const override;
   [[nodiscard]] SearchRule RuleOfSearch() const override;
   [[nodiscard]] double SetPoint() const override;
   void EstimateDiameter(double length, std::int32_t counts) override;

@@ -25,6 +25,7 @@ struct RollUnit {
   plat::Shared<double> gearRatio;  ///< revolutions of the motor for one of the roll
   plat::Shared<std::int32_t> countsPerRevolution;
   plat::Shared<std::int32_t> maxSpeed;     ///< rpm
+  plat::Shared<std::int32_t> jogSpeed;     ///< rpm, of a roll that only the diagnostics page jogs
   plat::Shared<std::int32_t> maxDiameter;  ///< mm
   plat::Shared<double> feedForwardGain;
 

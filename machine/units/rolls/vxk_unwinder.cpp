@@ -57,7 +57,13 @@ void VXK_UnwinderTask::Run() {
 
 void VXK_UnwinderTask::FollowJogKeys() {
   const bool isStopped = Plotter.emergencyHalt != 0 || AreCoversOpen() || drive_->fault != 0;
-  jogsByKey_ = jogKey_.Moves(roll_.jogForward != 0 || roll_.jogReverse != 0, isStopped);
+  jogsByKey_ = jogKey_.Moves(Key() != 0, isStopped);
+}
+
+int VXK_UnwinderTask::Key() const {
+  const bool forward = roll_.jogForward != 0 || roll_.jogForwardRequest != 0;
+  const bool reverse = roll_.jogReverse != 0 || roll_.jogReverseRequest != 0;
+  return forward - reverse;
 }
 
 void VXK_UnwinderTask::FollowHalts() {
@@ -88,8 +94,15 @@ void VXK_UnwinderTask::Jog(bool forward, std::int32_t speed) const {
 
 void VXK_UnwinderTask::JogByKeys() const {
   constexpr int speed = 100;
-  if (!jogsByKey_) return Stop();
-  if (!drive_.IsBusy()) Jog(roll_.jogForward != 0, speed);
+  const int key = jogsByKey_ ? Key() : 0;
+  // One that the diagnostics page has enabled is held between two jogs, until it fails or loses its power.
+  const bool isHeldByHand = Parm("UnwinderOn").IsOn() && drive_->errorCode == 0;
+  if (key == 0 && !isHeldByHand) return Stop();
+
+  const int wanted = key == 0 ? 0 : speed;
+  const bool isSo = drive_.IsBusy() && drive_->jogSpeed == wanted &&
+                    (key == 0 || (drive_->jogDirection == directionForward) == (key > 0));
+  if (!isSo) Jog(key >= 0, wanted);
 }
 
 void VXK_UnwinderTask::ForgetDirection() {
@@ -207,7 +220,7 @@ void VXK_UnwinderTask::VXK_UnwinderTension(int direction) {
 void VXK_UnwinderTask::StepTargetByKeys(int direction) {
   const double before = Plotter.unwinder.targetTorque;
   double target = std::clamp(before, lowestTarget, highestTarget);
-  const bool isMore = roll_.jogForward != 0, isLess = roll_.jogReverse != 0;
+  const bool isMore = Key() > 0, isLess = Key() < 0;
   if (!std::exchange(wasKeyPressed_, isMore || isLess)) {
     if (isMore) {
       target += targetStep;

@@ -22,6 +22,8 @@ class VXK_UnwinderTask final : public UnitTask {
   enum class Search { idle, open, close, done, error };
 
   void FollowJogKeys();
+  /// Of the keypad and of the diagnostics page: 1 forward, -1 reverse, 0 none.
+  [[nodiscard]] int Key() const;
   void FollowHalts();
   void ResetFault();
   void Stop() const;

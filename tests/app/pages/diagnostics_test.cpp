@@ -13,6 +13,7 @@
 #include "machine/plotter.h"
 #include "model/machine_info.h"
 #include "platform/files/files.h"
+#include "simulation/devices/drives/lxm32_drive.h"
 #include "support/test_program.h"
 
 using testing::StartsWith;
@@ -65,6 +66,18 @@ class Diagnostics : public testing::Test {
   void ExpectToJogThereAndBack(int there, int back, const char* value) {
     const double way = Jog(there, value);
     EXPECT_LT(way * Jog(back, value), 0) << value << " went " << way;
+  }
+  /// A roll whose drive stays on between two jogs, for as long as "Enable" is lit.
+  void ExpectToJogEnabledOrNot(int enable, int there, int back, const char* roll, const char* node) {
+    const auto& drive = program.plant.device<sim::Lxm32Drive>(node);
+    for (const bool isEnabled : {true, false}) {
+      program.Tap(enable);
+      AwaitRefresh();
+      EXPECT_EQ(program.State(enable), isEnabled) << roll;
+      EXPECT_EQ(drive.is_enabled(), isEnabled) << roll;
+      ExpectToJogThereAndBack(there, back, roll);
+      EXPECT_EQ(drive.is_enabled(), isEnabled) << roll << " after a jog";
+    }
   }
   void ExpectLimitSwitchesOk() {
     AwaitRefresh();
@@ -237,9 +250,12 @@ TEST_F(BigRollDiagnostics, RollsTurnWhileHeldAndTellTheirDiameters) {
   // A roll does not pull at a dancer that is above its set point.
   program.Do("set unwinder.dancer 400");
   program.Do("set winder.dancer 400");
-  ExpectToJogThereAndBack(ID_DEBUG_UNWINDER_JOG_FWD, ID_DEBUG_UNWINDER_JOG_REV, "unwinder");
-  ExpectToJogThereAndBack(ID_DEBUG_WINDER_JOG_REV, ID_DEBUG_WINDER_JOG_FWD, "winder");
-  ExpectToJogThereAndBack(ID_DEBUG_FEEDER_JOG_FWD, ID_DEBUG_FEEDER_JOG_REV, "feeder");
+  ExpectToJogEnabledOrNot(ID_DEBUG_UNWINDER_ENABLE, ID_DEBUG_UNWINDER_JOG_FWD, ID_DEBUG_UNWINDER_JOG_REV,
+                          "unwinder", "1:14");
+  ExpectToJogEnabledOrNot(ID_DEBUG_WINDER_ENABLE, ID_DEBUG_WINDER_JOG_REV, ID_DEBUG_WINDER_JOG_FWD, "winder",
+                          "1:15");
+  ExpectToJogEnabledOrNot(ID_DEBUG_FEEDER_ENABLE, ID_DEBUG_FEEDER_JOG_FWD, ID_DEBUG_FEEDER_JOG_REV, "feeder",
+                          "1:16");
 
   const int diameter = Input("Unwinder diameter");
   program.Do("set unwinder.diameter 300");
@@ -268,6 +284,15 @@ TEST_F(CorvinaDiagnostics, WasherAndPressureRoll) {
   program.RunFor(1500);
   EXPECT_EQ(program.State(ID_DEBUG_WASHER_IN), 0);
   EXPECT_FALSE(program.IsEnabled(ID_DEBUG_WASHER_TOGGLE));
+}
+
+TEST_F(CorvinaDiagnostics, TheUnwinderTurnsWhileHeld) {
+  ASSERT_TRUE(program.StartAndHome());
+  program.Do("set key.unwinder_runs_forward 0");
+  Open();
+  AwaitRefresh();
+  ExpectToJogEnabledOrNot(ID_DEBUG_UNWINDER_ENABLE, ID_DEBUG_UNWINDER_JOG_FWD, ID_DEBUG_UNWINDER_JOG_REV,
+                          "unwinder", "1:14");
 }
 
 TEST_F(CorvinaDiagnostics, OneZMotorIsJoggedAndTheOtherAlignedToIt) {

@@ -3,11 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "app/pages/own_pages.h"
+#include "frameworklib/automation/automation.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
+#include "machine/plotter.h"
+#include "model/codes/machine_errors.h"
 #include "model/records/counters.h"
 #include "model/records/events.h"
 #include "model/records/printed_jobs.h"
@@ -105,6 +108,7 @@ class Corvina : public MainPanel {
 
 TEST_F(Corvina, WorksWasherPressureRollAndCapping) {
   program.Preset("Options.PressureRoll=1");
+  program.Preset("Options.BeltAirBlade=1");
   ASSERT_TRUE(program.StartAndHome());
   ASSERT_TRUE(program.AwaitPage("LocalModePage"));
   const auto becomes = [&](const char* part, bool on) {
@@ -119,6 +123,12 @@ TEST_F(Corvina, WorksWasherPressureRollAndCapping) {
     EXPECT_TRUE(becomes("pressure_roll.down", on));
   }
   program.Tap(ID_MEDIA_FEED_FWD);
+  program.Tap(ID_WASHER_OPTIONS);
+  for (const bool on : {true, false}) {
+    program.Tap(ID_BELT_AIR_BLADE);
+    EXPECT_TRUE(becomes("air_blade", on));
+  }
+  program.Dismiss();
 
   program.Give(ID_CAPPING);
   ASSERT_TRUE(program.AwaitCommand());
@@ -193,6 +203,21 @@ TEST_F(MainPanel, AnEmergencyBehindAnErrorsBoxLetsNothingMove) {
   EXPECT_TRUE(ErrorEvent().is_set());
   program.Answer("Continue");
   EXPECT_FALSE(ErrorEvent().is_set());
+}
+
+TEST_F(Corvina, AFoldLeavesTheThresholdsOfTheHeightToWhichItLiftsTheHeads) {
+  program.Preset("Motion.Belt.FoldSensorRes=1000");
+  program.Preset("Motion.Belt.FoldSensorAbortOffset=30000");
+  ASSERT_TRUE(program.StartAndHome());
+  EXPECT_EQ(Plotter.fold.pauseThreshold, 0) << "the heads are capped below the belt";
+  TWFauto_ReportBusError(errorFold, foldOnBelt, 0, 0, {});
+  program.AnswerBox("Fold detected", "Continue");  // before they have arrived
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("z") > 0.9; }, 10'000));
+  program.RunFor(1500);
+  const int threshold = Plotter.fold.pauseThreshold;
+  EXPECT_GT(threshold, 0);
+  ThePlotter->UpdateFoldThresholds();
+  EXPECT_NEAR(threshold, Plotter.fold.pauseThreshold, 20);
 }
 
 TEST_F(MainPanel, TheCrossFollowsTheFeed) {

@@ -1,7 +1,12 @@
 // A day on which nothing goes wrong.
+#include <functional>
+#include <map>
+#include <set>
+
 #include "app/scenarios/scenario.h"
 #include "frameworklib/core/app.h"
 #include "machine/plotter.h"
+#include "model/words/job_state.h"
 
 using sim::Variant;
 
@@ -70,6 +75,37 @@ TEST_P(EveryVariant, GetsReadyAndFeeds) {
   FeedAMetre(GetParam().rolls);
 }
 
+/// Which of the outputs that follow a word of the machine have ever been on. Those of a run count as one.
+class OutputWatch {
+ public:
+  /// Of a machine that has just started: its words begin with 0.
+  OutputWatch() {
+    for (const TWFdrvPtr& driver : ThePlotter->Drivers()) {
+      for (const TWFdrv::BoundOutput& output : driver->GetBoundOutputs()) {
+        std::string name = driver->Name() + ": " + output.name;
+        std::erase_if(name, [](char c) { return c >= '0' && c <= '9'; });
+        outputs_.emplace(std::move(name), output.value);
+      }
+    }
+  }
+
+  void Look() {
+    std::set<std::string> on;
+    for (const auto& [name, value] : outputs_) {
+      if (value() != 0) on.insert(name);
+    }
+    for (const std::string& name : on) outputs_.erase(name);
+  }
+  [[nodiscard]] std::set<std::string> Unwritten() const {
+    std::set<std::string> names;
+    for (const auto& [name, value] : outputs_) names.insert(name);
+    return names;
+  }
+
+ private:
+  std::multimap<std::string, std::function<int()>> outputs_;
+};
+
 class Shift : public ModelScenario {
  protected:
   /// Holds the button until the axis has moved for half a second. Returns how far it went.
@@ -97,12 +133,16 @@ class Shift : public ModelScenario {
     program.Give(ID_LOCALMODEPAGE);
   }
 
-  void FeedAndCount() {
-    const double counted = std::stod(program.Text(ID_MEDIA_COUNTER)), start = program.Value("belt");
+  void Feed() {
     std::vector<std::string> rolls;
     if (family != sim::Family::legacy) rolls.push_back("unwinder");
     if (family == sim::Family::vx3 || family == sim::Family::vx4) rolls.push_back("winder");
     FeedAMetre(rolls);
+  }
+
+  void FeedAndCount() {
+    const double counted = std::stod(program.Text(ID_MEDIA_COUNTER)), start = program.Value("belt");
+    Feed();
     program.RunFor(2000);
     EXPECT_NEAR(std::stod(program.Text(ID_MEDIA_COUNTER)) - counted, (program.Value("belt") - start) / 1000,
                 0.11);
@@ -126,6 +166,36 @@ class Shift : public ModelScenario {
     program.Tap(ID_INK1_FILL_UP[2]);
     EXPECT_TRUE(program.RunUntil([&] { return program.Value("tank.3") >= 40 && MeniscusError() < 1; }));
     program.Give(ID_LOCALMODEPAGE);
+  }
+
+  /// While the media moves, as some of them want it.
+  void SwitchEachUnit() {
+    program.Tap(ID_MEDIA_FEED_FWD);
+    ASSERT_TRUE(Moves("belt"));
+    for (const int unit : {ID_VACUUM, ID_WIDENER, ID_STATIC_BARS, ID_STATIC_BARS_DISCHARGE, ID_PRESSURE_ROLL,
+                           ID_STATIC_BAR_EL_SELVEDGES, ID_WASHER, ID_DRYER, ID_IR_MODULE, ID_BELT_HEATER}) {
+      if (!program.IsShown(unit)) continue;
+      program.Tap(unit);
+      program.RunFor(2000);
+    }
+    if (program.IsShown(ID_WASHER_OPTIONS)) {
+      program.Tap(ID_WASHER_OPTIONS);
+      program.Tap(ID_BELT_AIR_BLADE);
+      program.Dismiss();
+    }
+    program.Give(ID_ANTIFOAM);
+    program.RunFor(1000);
+    program.Tap(ID_MEDIA_FEED_FWD);
+    EXPECT_TRUE(StandsWithin2s("belt"));
+  }
+
+  void PrintATest() {
+    program.Tap(ID_CLEANING);
+    ASSERT_TRUE(program.RunUntil([&] { return program.IsEnabled(ID_TESTDRAW); }));
+    program.Tap(ID_TESTDRAW);
+    EXPECT_TRUE(program.RunUntil([&] { return PrintedSwathes > 0; }));
+    program.Tap(ID_ABORTPRINT);
+    EXPECT_TRUE(program.RunUntil([] { return !JobRuns(); }));
   }
 
   void Clean() {
@@ -164,6 +234,44 @@ TEST_P(Shift, LoadsAnInkAndCleans) {
   Clean();
   EXPECT_TRUE(IsReady());
   EXPECT_TRUE(MeniscusHolds());
+}
+
+/// What leaves them off.
+const std::map<std::string, const char*> outputsLeftOff = {
+    {"IO Module: Power off", "it would end the shift"},
+    {"PMU+ISS: PosTankValve", "the works' air fills that tank"},
+    {"AFS-IO: Vacuum Enable", "no button of this family switches its vacuum"},
+    {"AFS-IO: Vacuum Power", "as before"},
+    {"SafetyPLC: VacuumBelt", "as before"},
+    {"SafetyPLC: Machine is WIde", "the controller's program is made for machines that never say so"},
+};
+
+// An output that nothing writes is a button that does nothing.
+TEST_P(Shift, WritesEveryOutput) {
+  for (const char* option : {"EnableStaticBars", "StaticDischargeBar", "EnableWidener", "PressureRoll",
+                             "EnableIRlamps", "EnableBeltHeater", "BeltAirBlade", "EnableDryer"}) {
+    program.Preset(std::string("Options.") + option + "=1");
+  }
+  program.Preset("Settings.Enable.InkDustExauster=1");
+  program.Preset("Status.WidenerSelvedgesPresent=1");
+  ASSERT_TRUE(program.Start());
+  OutputWatch outputs;
+  program.Watch([&] { outputs.Look(); });
+  ASSERT_TRUE(Homes());
+  ASSERT_TRUE(MeniscusHolds());
+  program.LogIn(levelTWAdministrator);
+  LoadAnInk();
+  ASSERT_TRUE(MeniscusHolds());
+  Clean();
+  SwitchEachUnit();
+  PrintATest();
+  program.Do("set emergency 1");
+  program.RunFor(1000);
+  program.Watch({});
+
+  for (const std::string& output : outputs.Unwritten()) {
+    EXPECT_TRUE(outputsLeftOff.contains(output)) << output;
+  }
 }
 
 }  // namespace

@@ -38,6 +38,26 @@ TEST(Modes, AJobThatResumesFindsItsPlaceAndAPauseWaitsForThePass) {
   JobState = JobStateCode::idle;
 }
 
+TEST(Modes, ASlowPassGoesOnThroughAPauseAndKeepsItsRollsUntilItHasEnded) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  JobState = JobStateCode::printing;
+  CurrentJob.startX = CurrentJob.lastX = 60'000;
+  CurrentJob.restorePosition = true;
+  CTRL_EnterRemoteMode();
+
+  const std::int32_t target = 60'000 + XCounts(1000), slowly = XSpeed(1);
+  CTRL_Execute(CMD_X_POSITION, target, moveAbsolute, slowly);
+  CTRL_EnterLocalMode({.waitsForPass = true});
+  EXPECT_NE(machine.Value("x.speed"), 0);
+  EXPECT_TRUE(machine.plotter.winder.EnableAutoMode);
+  EXPECT_TRUE(machine.RunUntil([&] { return std::abs(Plotter.XEncoderPosition - target) < 10; }));
+  EXPECT_TRUE(machine.RunUntil([&] { return !machine.plotter.winder.EnableAutoMode; }, 2000));
+
+  EXPECT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, 60'000, moveAbsolute, slowly));
+  JobState = JobStateCode::idle;
+}
+
 TEST(Modes, AnErrorTakesTheInksThatItConcernsOutOfService) {
   const struct {
     int unit, code, sub1, sub2;
