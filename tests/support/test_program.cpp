@@ -85,8 +85,8 @@ void TestProgram::Launch() {
   std::promise<void> hasDisplay;
   thread_ = std::thread([&] {
     const OffscreenApplication display;
-    // Qt's plugins belong to this thread and end after it, with the process. This object is never destroyed, so
-    // that what Qt knows of the thread is still there for them.
+    // Qt's plugins belong to this thread and end after it, with the process. This object is never destroyed,
+    // so that what Qt knows of the thread is still there for them.
     static const QObject& last = *new QObject;
     static_cast<void>(last);
     // A fault is to end the test at once, where a debugger or a sanitizer sees it.
