@@ -78,6 +78,7 @@ void Boot::Run() {
   while (!calledOff_.wait(savePeriodMs)) {
     SaveCounters();
     SaveJobRecord();
+    TheApp->SaveUnsavedAccounts();
   }
 }
 

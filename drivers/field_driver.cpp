@@ -99,6 +99,18 @@ std::optional<bool> FieldDriver::Configure(std::span<const ConfigKey> keys, std:
   return key->act(*this, values.About(key->name, logChannel));
 }
 
+bool FieldDriver::ConfigureOrIgnore(std::span<const ConfigKey> keys, std::string_view name,
+                                    TWFvalues values) {
+  const auto result = Configure(keys, name, values);
+  return result ? *result : IgnoreKey(name, values);
+}
+
+bool FieldDriver::IgnoreKey(std::string_view name, TWFvalues values) const {
+  if (!values.IsOffer())
+    Log(logAlways, "%s: there is no setting %s", Name().c_str(), std::string(name).c_str());
+  return true;
+}
+
 std::optional<bool> FieldDriver::Answer(std::span<const InfoKey> keys, std::string_view name,
                                         TWFvalues arguments, TWFanswer& answer) {
   const InfoKey* const key = FindKey(keys, name);

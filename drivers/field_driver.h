@@ -26,6 +26,8 @@ class FieldDriver : public TWFdrv {
   void BindDigitalOut(int module, int channel, TWFflag& variable) override;
   void BindAnalogIn(int module, int channel, TWFanalog variable) override;
   void BindAnalogOut(int module, int channel, TWFanalog variable) override;
+  /// Of a driver without settings.
+  bool SetConfig(std::string_view name, TWFvalues values) override { return !IgnoreKey(name, values); }
 
   // Objects of the device. Each transfer waits for it, and one that fails becomes a bus error.
   /// None when it could not be read.
@@ -69,6 +71,10 @@ class FieldDriver : public TWFdrv {
 
   // For SetConfig and GetInfo; see keys.h. Letter case does not count. None for a key that the table lacks.
   std::optional<bool> Configure(std::span<const ConfigKey> keys, std::string_view name, TWFvalues values);
+  /// For the last place where a key is looked for: logs one that the driver does not have, unless it was only
+  /// offered. Answers true.
+  bool IgnoreKey(std::string_view name, TWFvalues values) const;
+  bool ConfigureOrIgnore(std::span<const ConfigKey> keys, std::string_view name, TWFvalues values);
   std::optional<bool> Answer(std::span<const InfoKey> keys, std::string_view name, TWFvalues arguments,
                              TWFanswer& answer);
   /// Whether a setting's `number` is one of 1 to `count`. Logs that the setting is ignored when it is not.

@@ -9,7 +9,7 @@
 //         {"Latch", Member<&Heater::SetLatch>},          // calls void SetLatch(int input, int ms)
 //         {"Run", [](Heater& self, bool on) { self.control_.Set(run, on); }},
 //     };
-//     return Configure(keys, name, values).value_or(true);
+//     return ConfigureOrIgnore(keys, name, values);
 //   }
 //
 // The values are read by the types of the parameters: whole numbers (their low bits), bool, enumerations,

@@ -118,7 +118,7 @@ bool IOB112::SetConfig(std::string_view name, TWFvalues values) {
       {"DO Keep Last On Error", Member<&IOB112::KeepOutputOnError>},
       {"DO Set Value On Error", Member<&IOB112::SetOutputOnError>},
   };
-  return Configure(keys, name, values).value_or(true);
+  return ConfigureOrIgnore(keys, name, values);
 }
 
 void IOB112::SetThreshold(int position, int input, int value) {

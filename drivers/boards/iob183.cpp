@@ -109,7 +109,7 @@ bool IOB183::SetConfig(std::string_view name, TWFvalues values) {
       {"AI Threshold", Member<&IOB183::analogThreshold_>},
       {"PowerTimeout", [](IOB183&) {}},  // the board has no use for it
   };
-  return Configure(keys, name, values).value_or(true);
+  return ConfigureOrIgnore(keys, name, values);
 }
 
 bool IOB183::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {

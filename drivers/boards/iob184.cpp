@@ -97,7 +97,7 @@ bool IOB184::SetConfig(std::string_view name, TWFvalues values) {
       {"WriteEPROM", Member<&IOB184::BurnBank>},
       {"ForceReadEPROM", Member<&IOB184::ReloadBank>},
   };
-  return Configure(keys, name, values).value_or(true);
+  return ConfigureOrIgnore(keys, name, values);
 }
 
 bool IOB184::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {

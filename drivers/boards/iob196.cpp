@@ -75,7 +75,7 @@ bool IOB196::SetConfig(std::string_view name, TWFvalues values) {
       {"ReverseDirection", Member<&IOB196::isReversed_>},
       {"Encoder", Member<&IOB196::SetEncoder>},
   };
-  return Configure(keys, name, values).value_or(true);
+  return ConfigureOrIgnore(keys, name, values);
 }
 
 bool IOB196::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {

@@ -101,7 +101,8 @@ bool IOB224::SetConfig(std::string_view name, TWFvalues values) {
       {"AI Set Threshold Action", Member<&IOB224::SetThresholdAction>},
   };
   if (const auto result = Configure(keys, name, values)) return *result;
-  return settings_.Configure(name, values).value_or(true);
+  const auto result = settings_.Configure(name, values);
+  return result ? *result : IgnoreKey(name, values);
 }
 
 void IOB224::SetThreshold(int input, int value) {

@@ -219,7 +219,8 @@ bool IOB231::SetConfig(std::string_view name, TWFvalues values) {
       {"Run", [](IOB231& self, bool on) { self.control_.Set(run, on); }},
   };
   if (const auto result = Configure(keys, name, values)) return *result;
-  return settings_.Configure(name, values).value_or(true);
+  const auto result = settings_.Configure(name, values);
+  return result ? *result : IgnoreKey(name, values);
 }
 
 void IOB231::KeepOutputOnError(int output) {

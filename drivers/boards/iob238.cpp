@@ -74,9 +74,11 @@ bool IOB238::SetConfig(std::string_view name, TWFvalues values) {
     Log(logAlways, "%s: %s needs a variable: bind it", Name().c_str(), std::string(name).c_str());
     return false;
   }
+  bool isKnown = false;
   for (const EventKey& key : eventKeys) {
     const auto numbers = After(key.prefix, name);
     if (!numbers) continue;
+    isKnown = true;
     const bool isOfButton = key.takesButton && !numbers->second;
     const auto first = ContactOf(isOfButton ? NumberPair{numbers->first, 1} : numbers);
     if (!first) {
@@ -91,7 +93,7 @@ bool IOB238::SetConfig(std::string_view name, TWFvalues values) {
       if ((key.events & longPress) != 0) contact.onLongPress = *command;
     }
   }
-  return true;
+  return isKnown || IgnoreKey(name, values);
 }
 
 void IOB238::BindAxisInput(int /*axis*/, std::string_view name, TWFflag& variable) {

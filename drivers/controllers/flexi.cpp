@@ -157,7 +157,7 @@ bool FLEXI::SetConfig(std::string_view name, TWFvalues values) {
       {"Teach", Member<&FLEXI::Teach>},
       {"Input message", Member<&FLEXI::SetInputMessage>},
   };
-  return Configure(keys, name, values).value_or(true);
+  return ConfigureOrIgnore(keys, name, values);
 }
 
 void FLEXI::Teach() {

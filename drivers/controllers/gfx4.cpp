@@ -83,7 +83,7 @@ bool GFX4::SetConfig(std::string_view name, TWFvalues values) {
       {"Alarm_1", Member<&GFX4::SetFirstAlarm>},
       {"Alarm_2", Member<&GFX4::SetSecondAlarm>},
   };
-  return Configure(keys, name, values).value_or(true);
+  return ConfigureOrIgnore(keys, name, values);
 }
 
 void GFX4::SetFirstAlarm(int zone, std::uint16_t level) {

@@ -70,7 +70,7 @@ int IMPACT67::InitDevice() {
 
 bool IMPACT67::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {{"DI Inhibit Time", Member<&IMPACT67::inhibitTime_>}};
-  return Configure(keys, name, values).value_or(true);
+  return ConfigureOrIgnore(keys, name, values);
 }
 
 bool IMPACT67::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {

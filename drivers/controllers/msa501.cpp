@@ -98,7 +98,7 @@ bool MSA501::SetConfig(std::string_view name, TWFvalues values) {
       {"Bus_Terminator", [](MSA501&, bool) {}},  // the sensor is not told
       {"Value", Member<&MSA501::Preset>},
   };
-  return Configure(keys, name, values).value_or(true);
+  return ConfigureOrIgnore(keys, name, values);
 }
 
 void MSA501::Preset(std::int32_t value) {

@@ -24,7 +24,7 @@ class SchneiderPLC : public FieldDriver, public MODBUS_LINK {
                                               std::string_view options = {});
   SchneiderPLC(std::string_view name, std::string_view address, std::string_view options);
 
-  bool SetConfig(std::string_view /*name*/, TWFvalues /*values*/) override { return true; }
+  bool SetConfig(std::string_view name, TWFvalues values) override { return IgnoreKey(name, values); }
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
   int InitDevice() override;
 

@@ -124,7 +124,7 @@ bool ATV312::SetConfig(std::string_view name, TWFvalues values) {
       {"ConfigFile", Member<&ATV312::configFile_>},
       {"Terminal Control", Member<&ATV312::SetTerminalControl>},
   };
-  return Configure(keys, name, values).value_or(true);
+  return ConfigureOrIgnore(keys, name, values);
 }
 
 void ATV312::SetTerminalControl(bool on) {

@@ -118,7 +118,7 @@ bool M200::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
       {"ConfigFile", [](M200& self, std::string_view file) { self.dictionary_.file = file; }},
   };
-  return Configure(keys, name, values).value_or(true);
+  return ConfigureOrIgnore(keys, name, values);
 }
 
 bool M200::ResetFault() {

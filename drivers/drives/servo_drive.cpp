@@ -57,7 +57,7 @@ bool ServoDrive::SetConfig(std::string_view name, TWFvalues values) {
       {"MillimetersPerRound", Member<&ServoDrive::millimetersPerRound_>},
       {"HomePosition", Member<&ServoDrive::HomeOnTheSpot>},
   };
-  return Configure(keys, name, values).value_or(true);
+  return ConfigureOrIgnore(keys, name, values);
 }
 
 ServoDrive::Scaling ServoDrive::GetScaling() const {

@@ -108,7 +108,7 @@ bool Legacy_Motion_PLC::SetConfig(std::string_view name, TWFvalues values) {
          self.SettingsOf(axis).keepSecond = second;
        }},
   };
-  return Configure(keys, name, values).value_or(true);
+  return ConfigureOrIgnore(keys, name, values);
 }
 
 bool Legacy_Motion_PLC::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {

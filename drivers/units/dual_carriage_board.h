@@ -18,7 +18,7 @@ class DualCarriageBoard : public CompositeDriver {
  public:
   DualCarriageBoard(std::string_view name, int id);
 
-  bool SetConfig(std::string_view, TWFvalues) override { return true; }
+  bool SetConfig(std::string_view name, TWFvalues values) override { return IgnoreKey(name, values); }
   void Process() override;
 
  private:

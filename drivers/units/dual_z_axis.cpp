@@ -96,7 +96,7 @@ bool DualZaxis::SetConfig(std::string_view name, TWFvalues values) {
       {"E2_Zero", [](DualZaxis& self) { self.Preset(sensor2, 0); }},
       {"E2_CopyFromE1", [](DualZaxis& self) { self.Preset(sensor2, self.Position(sensor1)); }},
   };
-  Configure(keys, name, values);
+  ConfigureOrIgnore(keys, name, values);
   return false;
 }
 

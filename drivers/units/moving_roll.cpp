@@ -113,7 +113,7 @@ bool MovingRoll::SetConfig(std::string_view name, TWFvalues values) {
       {"Run", [](MovingRoll& self, TWFvalues all) { self.control_->SetConfig("Run", all); }},
       {"ComputeReturnSpeed", Member<&MovingRoll::ComputeReturnSpeed>},
   };
-  Configure(keys, name, values);
+  ConfigureOrIgnore(keys, name, values);
   return false;
 }
 

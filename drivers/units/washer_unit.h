@@ -26,7 +26,7 @@ class WasherUnit : public CompositeDriver {
   /// For the inputs that the washer does not use.
   [[nodiscard]] const TWFdrvPtr& GetControlModule() const { return control_; }
 
-  bool SetConfig(std::string_view, TWFvalues) override { return true; }
+  bool SetConfig(std::string_view name, TWFvalues values) override { return IgnoreKey(name, values); }
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
 
   using TWFdrv::Jog, TWFdrv::Move, TWFdrv::IsJogging;

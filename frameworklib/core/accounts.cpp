@@ -279,6 +279,14 @@ bool TWFaccounts::SaveAccounts() {
   return SaveLists().empty();
 }
 
+bool TWFaccounts::AreAccountsSaved() {
+  return !IsUnsaved(usersFile) && !IsUnsaved(adminsFile);
+}
+
+void TWFaccounts::SaveUnsavedAccounts() {
+  if (!AreAccountsSaved()) SaveAccounts();
+}
+
 bool TWFaccounts::SaveChange() {
   const std::string failed = SaveLists();
   if (!failed.empty())
@@ -299,7 +307,9 @@ bool TWFaccounts::SaveList(List list) {
   const Accounts accounts = Lists()[list];
   const std::string_view content(reinterpret_cast<const char*>(accounts.data()),
                                  accounts.size() * sizeof(TWFaccount));
-  if (mayWrite_[list] && WriteFilter_ReplaceFile(fileNames[list], content)) return true;
+  const bool isSaved = mayWrite_[list] && WriteFilter_ReplaceFile(fileNames[list], content);
+  NoteSave(fileNames[list], isSaved);
+  if (isSaved) return true;
   TWFlogger::Printf(0, "cannot write %s", fileNames[list]);
   return false;
 }

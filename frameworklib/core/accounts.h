@@ -36,7 +36,7 @@ static_assert(sizeof(TWFaccount) == 64);
 /// password longer than its field, a name without end) stays in its file and is no account.
 ///
 /// Every change is written to both files at once. When that fails the change holds until the program ends,
-/// and the operator is told.
+/// unless SaveUnsavedAccounts succeeds before, and the operator is told.
 class TWFaccounts {
  public:
   enum List { users = 0, admins = 1 };
@@ -76,6 +76,10 @@ class TWFaccounts {
   bool LoadAccounts(const char* adminsPath, const char* usersPath);
   /// False when a file could not be written.
   bool SaveAccounts();
+  /// False while a file lacks the latest changes, as it could not be written.
+  [[nodiscard]] static bool AreAccountsSaved();
+  /// Tries such a file again. To be called now and then.
+  void SaveUnsavedAccounts();
   /// Whether a file of this content can be loaded.
   [[nodiscard]] static bool IsAccountsList(std::string_view content);
   /// Whether an admins' file may be imported: newer than the list in use and undamaged.

@@ -123,6 +123,7 @@ int TWFapp::Live(const std::vector<std::string>& arguments) {
   const int exitCode = Run();
   JoinBootThread();
   TWFparm::SaveAll(true);  // while the log can still tell of a failure
+  SaveUnsavedAccounts();
   TWFlogger::Instance().Stop();
   return exitCode;
 }
@@ -139,7 +140,7 @@ void TWFapp::RegisterFrameworkErrors() {
 }
 
 void TWFapp::TellAccountsFailure(const std::string& text) {
-  RaiseErrorText(errorMessage, text);
+  RaiseNotice(errorMessage, text);
 }
 
 void TWFapp::InitParameters() {

@@ -1,7 +1,41 @@
 #include "frameworklib/core/data_files.h"
 
+#include <functional>
+#include <set>
+#include <string>
+
+#include "frameworklib/core/app.h"
+#include "platform/threads/mutex.h"
+
+namespace {
+
+using Paths = std::set<std::string, std::less<>>;
+
+/// Never destroyed: threads save until the process ends.
+plat::Guarded<Paths>& UnsavedFiles() {
+  static auto& files = *new plat::Guarded<Paths>;
+  return files;
+}
+
+}  // namespace
+
 std::unique_lock<std::recursive_mutex> LockDataFiles() {
-  // Never destroyed: threads save until the process ends.
   static auto& mutex = *new std::recursive_mutex;
   return std::unique_lock(mutex);
+}
+
+void ReportFailedSave(std::string_view path) {
+  if (TheApp) TheApp->RaiseErrorText(errorCannotSave, path);
+}
+
+bool NoteSave(std::string_view path, bool succeeded) {
+  return UnsavedFiles().with([&](Paths& files) {
+    if (!succeeded) return files.emplace(path).second;
+    if (const auto known = files.find(path); known != files.end()) files.erase(known);
+    return false;
+  });
+}
+
+bool IsUnsaved(std::string_view path) {
+  return UnsavedFiles().with([&](const Paths& files) { return files.contains(path); });
 }

@@ -15,6 +15,7 @@ enum ErrorFlag : unsigned {
   errorResetButton = 0x100,
   errorReinitButton = 0x200,
   errorRecoveryButton = 0x400,  ///< a restart that brings the firmware of silent nodes back
+  errorNotice = 0x800,          ///< only told: the machine goes on
 };
 
 /// The machine only enters local mode, and the operator may go on.

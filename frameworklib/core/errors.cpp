@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/error_flags.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/upward.h"
 #include "frameworklib/core/write_filter.h"
@@ -243,6 +244,12 @@ TWFerrorEvent TWFerrors::DescribeError(int code, int sub1, int sub2, int sub3, s
 
 bool TWFerrors::RaiseError(int code, int sub1, int sub2, int sub3, std::string_view text) {
   return RaiseEvent(std::make_unique<TWFerrorEvent>(DescribeError(code, sub1, sub2, sub3, text)));
+}
+
+bool TWFerrors::RaiseNotice(int code, std::string_view text) {
+  auto event = std::make_unique<TWFerrorEvent>(DescribeError(code, 0, 0, 0, text));
+  event->flags |= errorNotice;
+  return RaiseEvent(std::move(event));
 }
 
 bool TWFerrors::RaiseEvent(std::unique_ptr<TWFerrorEvent> event) {

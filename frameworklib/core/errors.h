@@ -76,6 +76,8 @@ class TWFerrors {
     return RaiseError(code, sub1, sub2, 0, text);
   }
   bool RaiseErrorText(int code, std::string_view text) { return RaiseError(code, 0, 0, 0, text); }
+  /// The same for what is no reason to stop or pause the machine.
+  bool RaiseNotice(int code, std::string_view text);
   /// Offers an event that was built elsewhere to the hook and posts it.
   bool RaiseEvent(std::unique_ptr<TWFerrorEvent> event);
   /// The event that RaiseError would build, neither offered nor posted.

@@ -407,6 +407,11 @@ bool TWFsocket::IsConnected() const {
   return connection && connection->established;
 }
 
+bool TWFsocket::HasPeerClosed() const {
+  const auto connection = Current();
+  return !connection || !connection->stream || connection->stream->peer_has_ended();
+}
+
 // Streams
 
 int TWFsocket::Read(std::span<std::byte> buffer, bool exact) {

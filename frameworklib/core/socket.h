@@ -52,6 +52,10 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   /// The port listened on, also when the system chose it.
   [[nodiscard]] int LocalPort() const;
   [[nodiscard]] bool IsConnected() const;
+  /// Whether the peer has closed its end, or will at least send no more.
+  [[nodiscard]] bool HasPeerClosed() const;
+  /// True once the listener that made this copy is being closed. Any thread.
+  [[nodiscard]] bool IsStopping() const;
   /// Sends what the write buffers hold and closes the connection. A listener ends with its sessions; none of
   /// their threads is left on return. A client may connect again.
   virtual void Close();
@@ -114,8 +118,6 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   /// Since when, in ticks, this connection has had nothing to do; none while it must not be ended. A listener
   /// that has all the connections it can take ends the one that has been idle longest. Any thread.
   [[nodiscard]] virtual std::optional<std::int64_t> IdleSince() const { return std::nullopt; }
-  /// True once the listener that made this copy is being closed.
-  [[nodiscard]] bool IsStopping() const;
 
  private:
   struct Connection;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <utility>
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
@@ -19,7 +20,8 @@ namespace {
 
 /// Further followers of the event stream count as idle, or they could take every place.
 constexpr std::size_t mostKeptSubscribers = 100;
-constexpr std::uint64_t attachmentChunk = 10 * 1024 * 1024;
+/// Each connection may hold one.
+constexpr std::uint64_t filePiece = 64 * 1024;
 constexpr std::size_t sentWithHeader = 32 * 1024;
 constexpr std::string_view unauthorised = "401: Unauthorized";
 
@@ -74,6 +76,7 @@ void TWFhttp::Session() {
   TWFhttpRequest request;
   while (request.Read(reader_)) {
     const TWFmandate::Scope scope{TWFmandate()};  // whatever a command from the web has to wait for
+    request.client = this;
     isHead_ = request.IsMethod("HEAD");
     // A browser adds the login that it keeps even to what a foreign page sends here.
     if (HTTP_IsForeign(request)) request.DropLogin();
@@ -126,7 +129,12 @@ bool TWFhttp::SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& reque
     case TWFhttpResult::unprocessable:
       return SendStatus("422 Unprocessable Content",
                         "422: Unprocessable Content. " + HTTP_EscapeHtml(reply.detail));
+    case TWFhttpResult::crowded:
+      return SendStatus("503 Service Unavailable", "503: Service unavailable", "Retry-After: 10\r\n");
+    case TWFhttpResult::calledOff:
+      return false;
     case TWFhttpResult::failed:
+      if (IsStopping()) return false;
       TWFlogger::Printf(channel(), "HTTP thread failure (TWF_HTTP_ERROR)! '%s'",
                         HTTP_UrlEncodePath(request.path).c_str());
       static_cast<void>(SendStatus("500 Internal Server Error", "500: Internal server error"));
@@ -224,36 +232,39 @@ bool TWFhttp::SendMissing(const std::string& name) {
 }
 
 bool TWFhttp::SendFile(std::string_view path) {
-  const TWFstaticFile file = HTTP_LoadStaticFile(path);
-  if (!file.content) return SendMissing(file.name);
+  const TWFstaticFile file = HTTP_FindStaticFile(path);
+  if (!file.path) return SendMissing(file.shownName);
   std::string lines = "Cache-Control: max-age=3600\r\n";
   if (!file.contentType.empty()) lines += fmt::format("Content-Type: {}\r\n", file.contentType);
-  return SendReply(*file.content, lines);
+  return SendContentOf(*file.path, file.shownName, lines);
 }
 
 bool TWFhttp::SendAttachment(const std::string& path, std::string_view name) {
-  const auto status = plat::file_status(path);
-  std::ifstream file;
-  if (plat::file_exists(path)) file.open(plat::host_path(path), std::ios::binary);
-  if (!status || !file.is_open()) return SendMissing(HTTP_UrlEncodePath(path));
-
   std::string fileName = HeaderValue(name);
   std::erase(fileName, '"');
-  const std::string header = fmt::format(
-      "HTTP/1.1 200 OK\r\n"
-      "Content-Length: {}\r\n"
-      "Cache-Control: max-age=12\r\n"
-      "Content-Type: application/octet-stream\r\n"
-      "Content-Disposition: attachment; filename=\"{}\"\r\n\r\n",
-      status->size, fileName);
-  if (!Send(header, {})) return false;
+  return SendContentOf(path, HTTP_UrlEncodePath(path),
+                       fmt::format("Cache-Control: max-age=12\r\n"
+                                   "Content-Type: application/octet-stream\r\n"
+                                   "Content-Disposition: attachment; filename=\"{}\"\r\n",
+                                   fileName));
+}
 
-  std::string chunk;
-  for (std::uint64_t rest = isHead_ ? 0 : status->size; rest > 0; rest -= chunk.size()) {
-    chunk.resize(std::min(rest, attachmentChunk));
-    // A file that became shorter leaves the client waiting for more, so the connection ends.
-    if (!file.read(chunk.data(), static_cast<std::streamsize>(chunk.size()))) return false;
-    if (!Send({}, chunk)) return false;
-  }
+bool TWFhttp::SendContentOf(const std::string& path, const std::string& shownName, std::string_view lines) {
+  std::ifstream file;
+  if (plat::file_exists(path)) file.open(plat::host_path(path), std::ios::binary | std::ios::ate);
+  if (!file.is_open()) return SendMissing(shownName);
+  const auto size = static_cast<std::uint64_t>(file.tellg());
+  file.seekg(0);
+
+  std::string header = fmt::format("HTTP/1.1 200 OK\r\nContent-Length: {}\r\n{}\r\n", size, lines);
+  std::string piece;
+  std::uint64_t rest = isHead_ ? 0 : size;
+  do {
+    piece.resize(std::min(rest, filePiece));
+    // Of a file that became shorter the client would wait for more, so the connection ends.
+    if (!file.read(piece.data(), static_cast<std::streamsize>(piece.size()))) return false;
+    if (!Send(std::exchange(header, {}), piece)) return false;
+    rest -= piece.size();
+  } while (rest > 0);
   return true;
 }

@@ -49,6 +49,10 @@ class TWFhttp : public TWFsocket {
   /// 200 with the body; `lines`: of the header, each with its end.
   [[nodiscard]] bool SendReply(std::string_view body, std::string_view lines);
   [[nodiscard]] bool SendAttachment(const std::string& path, std::string_view name);
+  /// The same with the content of a file; false also when that became shorter meanwhile. `shownName`: for the
+  /// log, should it be missing.
+  [[nodiscard]] bool SendContentOf(const std::string& path, const std::string& shownName,
+                                   std::string_view lines);
   [[nodiscard]] bool SendFile(std::string_view path);
   /// `status`: "404 Not Found"; `html`: the message that the browser shows.
   [[nodiscard]] bool SendStatus(std::string_view status, std::string_view html, std::string_view lines = {});

@@ -30,15 +30,15 @@ bool IsPlainPath(std::string_view path) {
 
 }  // namespace
 
-TWFstaticFile HTTP_LoadStaticFile(std::string_view path) {
+TWFstaticFile HTTP_FindStaticFile(std::string_view path) {
   path = path.substr(0, path.rfind('?'));
   TWFstaticFile file;
   file.contentType = tw::io::content_type_of(path.substr(path.rfind('.') + 1));
   for (const std::string& root : Folders()) {
-    file.name = root + HTTP_UrlEncodePath(path);
+    file.shownName = root + HTTP_UrlEncodePath(path);
     const std::string name = root + std::string(path);
     if (!IsPlainPath(path) || !plat::file_exists(name) || !plat::is_below(name, root)) continue;
-    file.content = plat::read_file(name);
+    file.path = name;
     break;
   }
   return file;

@@ -11,9 +11,9 @@
 [[nodiscard]] std::string HTTP_LoadContent(std::string_view name);
 
 struct TWFstaticFile {
-  std::string name;                    ///< for the log: in the last folder where it was looked for
-  std::string_view contentType;        ///< empty when the extension is not known
-  std::optional<std::string> content;  ///< none when it is missing or lies outside the two folders
+  std::string shownName;            ///< for the log: in the last folder where it was looked for
+  std::string_view contentType;     ///< empty when the extension is not known
+  std::optional<std::string> path;  ///< none when it is missing or lies outside the two folders
 };
 /// For the server: the file that a client asks for. Its path counts up to the last '?'.
-[[nodiscard]] TWFstaticFile HTTP_LoadStaticFile(std::string_view path);
+[[nodiscard]] TWFstaticFile HTTP_FindStaticFile(std::string_view path);

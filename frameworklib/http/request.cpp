@@ -9,6 +9,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/socket.h"
 #include "frameworklib/http/body.h"
 #include "frameworklib/http/reader.h"
 #include "frameworklib/http/text.h"
@@ -133,6 +134,14 @@ std::string_view TWFhttpRequest::GetPart() const {
 
 bool TWFhttpRequest::IsMethod(std::string_view name) const {
   return plat::equal_ignoring_case(method, name);
+}
+
+bool TWFhttpRequest::IsCalledOff() const {
+  return client != nullptr && client->IsStopping();
+}
+
+bool TWFhttpRequest::HasClientGone() const {
+  return client != nullptr && client->HasPeerClosed();
 }
 
 // Reading

@@ -12,6 +12,7 @@
 
 class TWFhttpBody;
 class TWFhttpReader;
+class TWFsocket;
 
 /// One request, as the server read it from a connection. Belongs to the connection's thread, which uses the
 /// same object for all its requests.
@@ -51,7 +52,13 @@ class TWFhttpRequest {
 
   [[nodiscard]] bool IsMethod(std::string_view name) const;
 
+  /// True once the server is being closed, which waits for this request. Whoever takes long breaks off.
+  [[nodiscard]] bool IsCalledOff() const;
+
   // For the server.
+
+  const TWFsocket* client = nullptr;  ///< null for a request of the program itself
+  [[nodiscard]] bool HasClientGone() const;
 
   /// Lets go of the last request and reads the next; false when the connection ended or is of no more use.
   [[nodiscard]] bool Read(TWFhttpReader& reader);

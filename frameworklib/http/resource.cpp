@@ -29,6 +29,14 @@ constexpr std::string_view commonTitle = "ELKfw";
 /// nothing until it is written, but each step of growing would write all of it anew.
 constexpr std::size_t largeBody = 1 << 20, roomForLargeBody = 128 << 20;
 
+constinit TWFhttpRoom roomForReplies(256 << 20);
+
+TWFhttpReply Unanswered(TWFhttpResult why) {
+  TWFhttpReply reply;
+  reply.result = why;
+  return reply;
+}
+
 /// In the character set that the frame declares, which browsers read as Windows-1252. What has no place in it
 /// becomes a reference to the character.
 std::string PageText(std::string text) {
@@ -91,7 +99,17 @@ TWFhttpResult TWFhttpresource::Unprocessable(std::string_view detail) {
 }
 
 TWFhttpReply TWFhttpresource::Invoke(const TWFhttpRequest& request) {
-  const std::scoped_lock lock(mutex_);
+  std::unique_lock turn(mutex_, std::try_to_lock);
+  const bool hasWaited = !turn;
+  if (hasWaited) turn.lock();
+  if (request.IsCalledOff() || (hasWaited && request.HasClientGone())) {
+    return Unanswered(TWFhttpResult::calledOff);
+  }
+  // To make a large response only to drop it would keep all others from their turn.
+  const bool hasLogin = request.accessLevel > levelNone;
+  if (!roomForReplies.Has(lastSize_, hasLogin) && !ChangesSomething(request)) {
+    return Unanswered(TWFhttpResult::crowded);
+  }
   try {
     reply_.result = Handle(request);
   } catch (...) {
@@ -100,6 +118,11 @@ TWFhttpReply TWFhttpresource::Invoke(const TWFhttpRequest& request) {
   if (isHtml_) reply_.body = PageText(std::move(reply_.body));
   TWFhttpReply reply = std::exchange(reply_, {});
   Reset();
+  // Before the next request has its turn: at most one reply of each resource is beyond the limit.
+  lastSize_ = reply.body.size();
+  auto share = roomForReplies.Take(lastSize_, hasLogin);
+  if (!share) return Unanswered(TWFhttpResult::crowded);
+  reply.share = std::move(*share);
   return reply;
 }
 

@@ -12,6 +12,7 @@
 
 #include "frameworklib/http/content.h"
 #include "frameworklib/http/request.h"
+#include "frameworklib/http/room.h"
 
 /// What the handler of a resource says about a request.
 enum class TWFhttpResult {
@@ -21,6 +22,10 @@ enum class TWFhttpResult {
   refused = 4,        ///< 401 without asking
   failed = 5,         ///< 500, and the connection ends; also when the handler throws
   unprocessable = 6,  ///< 422; see TWFhttpresource::Unprocessable
+
+  // Of TWFhttpresource::Invoke.
+  crowded = 100,  ///< 503: other replies leave no room for this one
+  calledOff,      ///< nobody waits for it any more, and the connection ends
 };
 
 /// Every form has it: a page's own character set would make references of the letters that it lacks.
@@ -28,6 +33,7 @@ inline constexpr const char* formCharset = "accept-charset=\"UTF-8\"";
 
 /// What a resource answered.
 struct TWFhttpReply {
+  TWFhttpRoom::Share share;  ///< of the room for all replies; first, so that it goes last
   TWFhttpResult result = TWFhttpResult::declined;
   std::string body;
   std::string contentType = "text/html";
@@ -62,7 +68,8 @@ class TWFhttpresource {
   /// another site can then make a browser send them. Any thread, outside the resource's lock.
   [[nodiscard]] virtual bool ChangesSomething(const TWFhttpRequest& /*request*/) const { return false; }
 
-  /// For the server and the event stream: handles the request and hands the response over.
+  /// For the server and the event stream: handles the request and hands the response over. A request whose
+  /// client has gone while others had their turn is not begun.
   [[nodiscard]] TWFhttpReply Invoke(const TWFhttpRequest& request);
 
   // The response.
@@ -149,7 +156,8 @@ class TWFhttpresource {
 
   int level_ = levelNone;
 
-  std::mutex mutex_;  ///< held while a request is handled
+  std::mutex mutex_;          ///< held while a request is handled
+  std::size_t lastSize_ = 0;  ///< of the latest response's body
   TWFhttpReply reply_;
   bool hasBegun_ = false;
   bool isHtml_ = true;

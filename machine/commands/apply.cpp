@@ -185,7 +185,7 @@ void CTRL_ApplyInkChannels(bool updateUnit, bool applyOutputs) {
   if (updateUnit) UpdateUnit(ThePlotter->InkSupplyDrv);
   MarkMainTanks();
   if (const TWFdrvPtr wiper = ThePlotter->WiperDrv.Get()) {
-    wiper->SetConfig("EncoderRoundUp", {Plotter.wiper.downPos});
+    wiper->OfferConfig("EncoderRoundUp", {Plotter.wiper.downPos});  // not for a legacy unit
   }
 }
 

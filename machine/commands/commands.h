@@ -1,9 +1,11 @@
 #pragma once
 
 #include <array>
+#include <type_traits>
 
 #include "frameworklib/automation/control/flag.h"
 #include "model/codes/commands.h"
+#include "platform/threads/shared.h"
 
 // The one door through which pages, jobs, browsers and the machine's own threads move the machine. A command
 // runs on its caller's thread, which may be any; the cycle only gives those that wait for nothing.
@@ -14,8 +16,16 @@ using CommandArguments = std::array<int, 6>;
 /// `command`: a MachineCommand, with `commandWait` to wait for its end. True when it was waited for and has
 /// succeeded. One that is still under way is rejected.
 bool CTRL_Execute(int command, const CommandArguments& arguments);
+template <class T>
+inline constexpr bool isWhole = std::is_integral_v<T> || std::is_enum_v<T>;
+template <class T>
+inline constexpr bool isWhole<plat::Shared<T>> = isWhole<T>;
+/// A whole number, or a word that holds one. A real number does not compile: its caller rounds it as it is
+/// meant.
+template <class T>
+concept CommandArgument = isWhole<T>;
 /// `CTRL_Execute(CMD_Z_POSITION | commandWait, height)`
-template <class... Numbers>
+template <CommandArgument... Numbers>
 bool CTRL_Execute(int command, const Numbers&... arguments) {
   return CTRL_Execute(command, CommandArguments{static_cast<int>(arguments)...});
 }

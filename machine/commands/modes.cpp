@@ -46,8 +46,8 @@ void CompleteLastAdvance() {
   constexpr double mmPerHeadRow = 110;
   CTRL_SetOutput(OutputCode::yKeepPosition, 1);
   if (const TWFdrvPtr belt = ThePlotter->YAxis.Get()) {
-    belt->SetConfig("MoveToLastRequestedPosition",
-                    {YCounts(HeadRowCount * mmPerHeadRow), YSpeed(Parm("Motion.Belt.MaxSpeed").GetInt())});
+    belt->OfferConfig("MoveToLastRequestedPosition",
+                      {YCounts(HeadRowCount * mmPerHeadRow), YSpeed(Parm("Motion.Belt.MaxSpeed").GetInt())});
   }
 }
 

@@ -41,7 +41,8 @@ void STOP_WatchTask::Run() {
     ThePlotter->extUnwinderManager.speed = 0;
     ThePlotter->extWinderManager.speed = 0;
   }
-  if (Plotter.emergencyHalt == 0 && MachineState == MachineStateCode::maintenance) homedAfter = emergencies.load();
+  if (Plotter.emergencyHalt == 0 && MachineState == MachineStateCode::maintenance)
+    homedAfter = emergencies.load();
 }
 
 std::uint32_t CTRL_EmergencyCount() {

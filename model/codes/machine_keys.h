@@ -15,3 +15,9 @@ enum MachineKey : int {
   keyMediaReverse = 104,
   keyMediaStop = 105,
 };
+
+inline constexpr MachineKey machineKeys[] = {
+    keyPressureRoll,      keyPause,        keyMovingRollForward, keyMovingRollReverse, keyBeltSpeed,
+    keyUnwinderDirection, keyMediaNearEnd, keyIntroductionMode,  keyMediaForward,      keyMediaReverse,
+    keyMediaStop,
+};

@@ -47,7 +47,13 @@ LocalQuarter LocalQuarterOf(std::int64_t time) {
           static_cast<std::size_t>(intoDay / secondsPerQuarter)};
 }
 
+/// What is later was sampled while the clock was wrong. The clock may be set back by some hours.
+std::int32_t LastPossibleDay() {
+  return LocalQuarterOf(plat::now().seconds).day + 1;
+}
+
 void ReadClimateDays() {
+  const std::int32_t lastDay = LastPossibleDay();
   // A clock that was set back leaves samples out of order.
   std::map<std::int32_t, ClimateDay> sampled;
   RecordReader file(envLogFile, envRecordSize);
@@ -56,6 +62,7 @@ void ReadClimateDays() {
     EnvFields(FieldReader(file.Read(i)), record);
     if (record.time == 0) continue;
     const LocalQuarter at = LocalQuarterOf(record.time);
+    if (at.day > lastDay) continue;
     sampled[at.day].quarters[at.quarter] = record.sample;
   }
 
@@ -73,7 +80,10 @@ void ReadClimateDays() {
 void EnterSample(const EnvRecord& record) {
   const LocalQuarter at = LocalQuarterOf(record.time);
   Snapshot<ClimateDay> days = climateDays.get();
-  if (days.empty() || at.day < days[0].day || at.day > days.back().day + 1) return ReadClimateDays();
+  if (days.empty() || at.day < days[0].day || at.day > days.back().day + 1 ||
+      days.back().day > LastPossibleDay()) {
+    return ReadClimateDays();
+  }
 
   const auto index = static_cast<std::size_t>(at.day - days[0].day);
   ClimateDay day = index < days.size() ? days[index] : ClimateDay{at.day};

@@ -30,7 +30,7 @@ void LoadClimateLog();
 
 /// `time` in s since 1970.
 void AppendEnvLog(std::int64_t time, int temperature, int humidity);
-/// Every day from the earliest to the latest of any sample. Waits for no file.
+/// Every day from the earliest to the latest of any sample, at most to tomorrow. Waits for no file.
 [[nodiscard]] Snapshot<ClimateDay> ReadEnvLog();
 
 /// Enters the heads' temperatures and set points (model/words/head_state.h) for the present minute.

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "frameworklib/core/app.h"
-#include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/write_filter.h"
 #include "model/app_log.h"
@@ -15,9 +14,7 @@
 
 namespace {
 
-// Both under LockDataFiles.
-std::set<std::string> untouchableFiles;  ///< not ours, and still under their name
-std::set<std::string> failingFiles;      ///< the operator was told
+std::set<std::string> untouchableFiles;  ///< not ours, and still under their name; under LockDataFiles
 
 /// What was set aside earlier stays too.
 bool SetAside(const std::string& path) {
@@ -48,16 +45,9 @@ void LoadDataFile(std::string_view path, const std::function<bool()>& read) {
 bool SaveDataFile(std::string_view path, const std::function<bool()>& write) {
   const std::string name(path);
   auto lock = LockDataFiles();
-  if (!untouchableFiles.contains(name) && write() && WriteFilter_CommitFile(name)) {
-    failingFiles.erase(name);
-    return true;
-  }
-  const bool isNews = failingFiles.insert(name).second;
+  const bool isSaved = !untouchableFiles.contains(name) && write() && WriteFilter_CommitFile(name);
+  const bool isNewFailure = NoteSave(name, isSaved);
   lock.unlock();
-  if (isNews) ReportFailedSave(name);
-  return false;
-}
-
-void ReportFailedSave(std::string_view path) {
-  if (TheApp) TheApp->RaiseErrorText(errorCannotSave, path);
+  if (isNewFailure) ReportFailedSave(name);
+  return isSaved;
 }

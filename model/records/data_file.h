@@ -3,12 +3,11 @@
 #include <functional>
 #include <string_view>
 
+#include "frameworklib/core/data_files.h"
+
 // What the machine's data files have in common. Any thread but the automation cycle.
 
-enum DataError : int {
-  errorInvalidData = 202,
-  errorCannotSave = 211,
-};
+inline constexpr int errorInvalidData = 202;
 void ERR_RegisterDataErrors();
 
 /// Runs `read` under LockDataFiles, if the file exists. When it answers false the file is damaged or another
@@ -18,5 +17,3 @@ void LoadDataFile(std::string_view path, const std::function<bool()>& read);
 /// Runs `write` under LockDataFiles and commits the file. A failure raises errorCannotSave, and for this file
 /// not again until it was saved.
 bool SaveDataFile(std::string_view path, const std::function<bool()>& write);
-/// Raises errorCannotSave, however often it was raised before: for what the operator has just asked for.
-void ReportFailedSave(std::string_view path);

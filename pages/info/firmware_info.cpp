@@ -72,6 +72,10 @@ void BackUp() {
   if (!stick || !BACKUP_WriteFile(stick->Path(name), backup.bytes))
     return EfwPanelApi::ShowMessage("Backup failed!");
   SYS_FlushVolume(stick->Path(name));
+  if (!backup.outdated.empty()) {
+    return EfwPanelApi::ShowMessage(fmt::format(
+        "Backup done, but not of the latest values!|Cannot save file|{}", backup.outdated.front()));
+  }
   if (backup.leftOut.empty()) return EfwPanelApi::ShowMessage("Backup done.");
   EfwPanelApi::ShowMessage(
       fmt::format("Backup done.|Files left out: {}|{}", backup.leftOut.size(), backup.leftOut.front()));

@@ -8,10 +8,28 @@
 // of the control's widget, the command that it gives, and the parameter that it shows. Peers and layout files
 // know controls by these ids and names, so neither may change. A field that only shows a parameter needs
 // no line here: its id is ParmId.
+//
+// A new control takes the id firstFreeControl, which then moves on; there are 2048. control_ids.cpp refuses
+// an id that another control, a parameter or a key of the machine has: a touch would do what that one does,
+// too.
+inline constexpr int firstFreeControl = 1780;
 
-#define CONTROL(name, id) inline constexpr ControlId name = {id, #name}
-#define CONTROL_RUN(name, id, count, suffix) \
-  inline constexpr ControlRun name = {{id, #name}, count, #name suffix}
+/// What a line of this file says, for that check.
+struct ControlLine {
+  ControlRange ids = 0;
+  std::string_view source{};  ///< what the id is made of
+};
+template <int line>
+inline constexpr ControlLine controlLine;
+
+#define CONTROL(name, id)                        \
+  inline constexpr ControlId name = {id, #name}; \
+  template <>                                    \
+  inline constexpr ControlLine controlLine<__LINE__> = {name, #id}
+#define CONTROL_RUN(name, id, count, suffix)                             \
+  inline constexpr ControlRun name = {{id, #name}, count, #name suffix}; \
+  template <>                                                            \
+  inline constexpr ControlLine controlLine<__LINE__> = {name, #id}
 
 // Starting up, and the operating pages.
 CONTROL(ID_INITIALIZE, 1);
@@ -21,8 +39,8 @@ CONTROL(ID_FLEXILINE_TEACH, 4);
 CONTROL(ID_INIT_STATUS, 5);
 CONTROL(ID_MODEL, ParmId("Settings.Simulator.Model"));
 CONTROL(ID_EXIT_MAINTENANCE, 7);
-CONTROL(ID_KEYPAD_MOVING_ROLL_JOG_FWD, 14);
-CONTROL(ID_KEYPAD_MOVING_ROLL_JOG_REV, 15);
+CONTROL(ID_KEYPAD_MOVING_ROLL_JOG_FWD, keyMovingRollForward);
+CONTROL(ID_KEYPAD_MOVING_ROLL_JOG_REV, keyMovingRollReverse);
 CONTROL(ID_LOCAL, 18);
 CONTROL(ID_TEST_LOCAL, 19);
 CONTROL(ID_REMOTE, 20);
@@ -35,7 +53,7 @@ CONTROL(ID_HOME, 26);
 CONTROL(ID_CAPPING, 28);
 CONTROL(ID_BELT_MOVE_BACK, 29);
 CONTROL(ID_CLOSE_REMOTE_PANEL, 30);
-CONTROL(ID_PAUSE_AND_PARK, 32);
+CONTROL(ID_PAUSE_AND_PARK, keyMediaNearEnd);
 CONTROL(ID_PRINTSTART, ParmId("Status.PrintStart"));
 CONTROL(ID_PRINTWIDTH, ParmId("Status.PrintWidth"));
 
@@ -549,3 +567,5 @@ CONTROL(ID_LEAVE_MEDIA_PAGE, ID_ZM_ENCODER);
 
 #undef CONTROL
 #undef CONTROL_RUN
+
+inline constexpr int controlLineCount = __LINE__;

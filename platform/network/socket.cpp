@@ -255,6 +255,11 @@ Endpoint TcpSocket::peer() const {
   return ask_endpoint(descriptor_.get(), ::getpeername);
 }
 
+bool TcpSocket::peer_has_ended() const {
+  pollfd wanted{descriptor_.get(), POLLRDHUP, 0};
+  return ::poll(&wanted, 1, 0) > 0;
+}
+
 // TcpListener
 
 TcpListener::Failure TcpListener::listen(int port, int backlog) {

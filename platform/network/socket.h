@@ -104,6 +104,9 @@ class TcpSocket : public Socket {
   bool set_no_delay(bool on);
   bool set_keep_alive(bool on);
   [[nodiscard]] Endpoint peer() const;
+  /// Whether the peer will send no more, even if not all that it sent was received yet. That it still
+  /// receives is unlikely then, but cannot be told.
+  [[nodiscard]] bool peer_has_ended() const;
 };
 
 class TcpListener : public Socket {

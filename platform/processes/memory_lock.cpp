@@ -1,13 +1,18 @@
 #include "platform/processes/memory_lock.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstddef>
+#include <mutex>
 
 namespace plat {
 namespace {
+
+std::atomic<bool> is_locked = false;
 
 /// Raises the limit as far as it may be raised, and tells whether that is the end of it.
 bool lift_limit() {
@@ -26,7 +31,17 @@ bool lift_limit() {
 }  // namespace
 
 bool lock_memory() {
-  return lift_limit() && mlockall(MCL_CURRENT) == 0 && mlockall(MCL_FUTURE | MCL_ONFAULT) == 0;
+  is_locked = lift_limit() && mlockall(MCL_CURRENT) == 0 && mlockall(MCL_FUTURE | MCL_ONFAULT) == 0;
+  return is_locked;
+}
+
+void give_back_free_memory() {
+  static std::mutex one_at_a_time;
+  const std::scoped_lock lock(one_at_a_time);
+  // The system takes no locked page back.
+  if (is_locked) munlockall();
+  malloc_trim(0);
+  if (is_locked) mlockall(MCL_CURRENT | MCL_FUTURE | MCL_ONFAULT);
 }
 
 }  // namespace plat

@@ -10,4 +10,8 @@ namespace plat {
 /// Under any limit an allocation or the start of a thread would fail one day.
 [[nodiscard]] bool lock_memory();
 
+/// Returns to the system what the program has freed. For the end of something that took much: it may last
+/// some 50 ms, in which other threads can wait for memory, and pages are not locked.
+void give_back_free_memory();
+
 }  // namespace plat

@@ -24,7 +24,9 @@ bool is_awake(const Descriptor& state) {
   return name_end != text.npos && text.find_first_of("RD", name_end) == name_end + 2;
 }
 
-int niceness_of(pid_t thread) { return getpriority(PRIO_PROCESS, static_cast<id_t>(thread)); }
+int niceness_of(pid_t thread) {
+  return getpriority(PRIO_PROCESS, static_cast<id_t>(thread));
+}
 
 }  // namespace
 

@@ -257,8 +257,14 @@ TEST_F(MachineData, ClimateDaysSpanAllSamplesInTheLocalCalendar) {
   AppendEnvLog(start, 20, 50);
   EXPECT_EQ(folder.read("envlog.dat"), Layout(8).Number(0, start).Text(4, "\x14\x32").Bytes());
   AppendEnvLog(start - 3 * day, 22, 50);
+  clock.set_wall({start + 3 * day + 3600, 0});
   AppendEnvLog(start + 3 * day, 23, 50);
   AppendEnvLog(start + 3 * day + 3600, 24, 50);
+  // With a wrong clock for a while: the year 2056 would hide all others.
+  clock.set_wall({start + 10'950LL * day, 0});
+  AppendEnvLog(start + 10'950LL * day, 99, 50);
+  EXPECT_EQ(ReadEnvLog().back().day, today + 10'950);
+  clock.set_wall({start + 3 * day + 3600, 0});
   AppendEnvLog(start + 1, 21, 50);
 
   const std::vector<std::tuple<int, int, int>> expected = {

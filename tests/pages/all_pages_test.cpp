@@ -3,15 +3,21 @@
 
 #include <cstring>
 #include <functional>
+#include <map>
 #include <set>
 #include <string>
 
 #include "frameworklib/core/log/logger.h"
+#include "machine/log_channels.h"
 #include "model/machine_model.h"
+#include "model/words/warnings.h"
 #include "pages/chosen_model.h"
+#include "pages/frame/menu_pages.h"
 #include "pages/pages_fixture.h"
 #include "platform/files/files.h"
 #include "platform/text.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -43,6 +49,13 @@ std::set<std::string> TranslatedKeys() {
   return keys;
 }
 
+TEST_F(PagesTest, EveryMenuEntryHasItsPage) {
+  for (int id = 1; id < catalogue::idEnd; ++id) {
+    const char* const page = MenuPage::PageOf(id);
+    EXPECT_TRUE(!page || TWFpage::Find(page)) << page << " is not in the start list";
+  }
+}
+
 TEST_P(AllPages, LoseNoControlAndLackNoTranslation) {
   const TWFlogger& log = TWFlogger::Instance();
   std::uint32_t next = log.LineCount();
@@ -63,6 +76,45 @@ TEST_P(AllPages, LoseNoControlAndLackNoTranslation) {
     }
   });
   for (const std::string& fault : faults) ADD_FAILURE() << fault;
+}
+
+/// All that a page could change: what the parameters hold, the machine's words, and the lines of its log.
+std::map<std::string, std::string> StateOfMachine() {
+  std::map<std::string, std::string> state;
+  for (const TWFparm* parm : TWFparm::All()) {
+    state["parameter " + std::to_string(parm->id()) + ' ' + parm->name()] = parm->Format(TWFparm::forFile);
+  }
+  const auto bytes = [](const auto& words) {
+    return std::string(reinterpret_cast<const char*>(&words), sizeof words);
+  };
+  state["words of the machine"] = bytes(Plotter);
+  state["words of the job"] = bytes(CurrentJob);
+  state["modes"] = bytes(RemoteMode) + bytes(PowerOffAllowed) + bytes(PowerOffRequest) + bytes(MachineState);
+  state["warnings"] = bytes(MachineWarnings) + bytes(IgnoredWarnings);
+  const TWFlogger& log = TWFlogger::Instance();
+  TWFlogLine line;
+  for (std::uint32_t i = 0; i < log.LineCount(); ++i) {
+    if (log.ReadLine(i, line) && line.channel == ControlLog()) state["commands"] += line.text + "\n"s;
+  }
+  return state;
+}
+
+TEST_P(AllPages, ChangeNothingWhileTheyAreBuiltAndRefreshedOutOfSight) {
+  Show("LocalModePage");
+  for (const bool fully : {false, true}) {
+    EquipMachine(fully);
+    Pass(1000);
+    panel.hasWebClient = false;
+    const auto before = StateOfMachine();
+    panel.hasWebClient = true;
+    panel.RefreshAllPages(-1);
+    Pass(1000);
+    for (const auto& [what, value] : StateOfMachine()) {
+      const auto old = before.find(what);
+      EXPECT_EQ(value, old != before.end() ? old->second : "") << what;
+    }
+  }
+  EquipMachine(false);
 }
 
 INSTANTIATE_TEST_SUITE_P(Model, AllPages, testing::Range(0, static_cast<int>(std::size(modelRows))));

@@ -34,6 +34,8 @@ class WebPages : public testing::Test {
       name = "VX3 1";
       extensions = ".vxbk,.vxx";
     }
+    /// Nobody is there to close its box.
+    bool SetError(const TWFerrorEvent& /*event*/) override { return false; }
   };
   class Panel : public TWFpanel {
    public:

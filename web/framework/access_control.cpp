@@ -87,6 +87,11 @@ TWFhttpResult TWF_HTTP_HTML_AccessControl::Handle(const TWFhttpRequest& request)
       "}");
   Body("root", "fluid");
   WriteBar(request.userName, level);
+  if (!TWFapp::AreAccountsSaved()) {
+    Alert("danger", "The accounts are not saved!",
+          "The printer's disk refuses them. The latest changes end with the program, unless there is room "
+          "before.");
+  }
   if (level >= levelUser) {
     Write("<div class=\"row\">\r\n<div class=\"col-xs-3\">\r\n");
     WriteMachineLogin(level);

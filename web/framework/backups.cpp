@@ -1,5 +1,8 @@
 #include "web/framework/backups.h"
 
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cstdint>
@@ -94,8 +97,14 @@ TWFhttpResult TWF_HTTP_JSON_Parameters_BackupInfo::Handle(const TWFhttpRequest& 
 
 TWFhttpResult TWF_HTTP_BINARY_Parameters_Backup::Handle(const TWFhttpRequest& request) {
   if (request.HasArgument("accounts") && !GetsAccounts(request)) return TWFhttpResult::unauthorised;
+  TWFpackedBackup backup = TheApp->BackupParameters(GetsAccounts(request));
+  if (!backup.outdated.empty()) {
+    return Unprocessable(fmt::format(
+        "The printer cannot save its latest values, so they would be missing. Is its disk full? ({})",
+        fmt::join(backup.outdated, ", ")));
+  }
   SetContentType("application/octet-stream");
-  SetContent(TheApp->BackupParameters(GetsAccounts(request)).bytes);
+  SetContent(std::move(backup.bytes));
   return TWFhttpResult::done;
 }
 

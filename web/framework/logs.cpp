@@ -251,8 +251,9 @@ TWFhttpResult TWF_HTTP_JSON_Log_Debug::Handle(const TWFhttpRequest& request) {
   return TWFhttpResult::done;
 }
 
-TWFhttpResult TWF_HTTP_BINARY_Log_Download::Handle(const TWFhttpRequest& /*request*/) {
-  std::optional<std::string> archive = TWFlogger::Instance().ZipLogs();
+TWFhttpResult TWF_HTTP_BINARY_Log_Download::Handle(const TWFhttpRequest& request) {
+  std::optional<std::string> archive =
+      TWFlogger::Instance().ZipLogs([&request] { return request.IsCalledOff(); });
   if (!archive) return TWFhttpResult::failed;
   SetContentType("application/octet-stream");
   SetContent(std::move(*archive));

@@ -77,6 +77,8 @@ class TWFdrv : public TWFerrorUnit {
 
   // By names that each driver defines. A value of a wrong type is refused.
   virtual bool SetConfig(std::string_view /*name*/, TWFvalues /*values*/) { return false; }
+  /// For a caller that does not know the kind of driver, which may lack this setting.
+  bool OfferConfig(std::string_view name, TWFvalues values) { return SetConfig(name, values.AsOffer()); }
   virtual bool GetInfo(std::string_view /*name*/, TWFvalues /*arguments*/, TWFanswer& /*answer*/) {
     return false;
   }

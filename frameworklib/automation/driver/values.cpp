@@ -31,8 +31,14 @@ std::optional<std::string_view> TWFvalues::Text(std::size_t index) const {
   return Refuse(index, "a text");
 }
 
+TWFvalues TWFvalues::AsOffer() const {
+  TWFvalues offer = *this;
+  offer.isOffer_ = true;
+  return offer;
+}
+
 TWFvalues TWFvalues::About(std::string_view key, int logChannel) const {
-  TWFvalues named(values_);
+  TWFvalues named = *this;
   named.key_ = key;
   named.logChannel_ = logChannel;
   return named;

@@ -52,6 +52,9 @@ class TWFvalues {
 
   /// The same values, whose refusal names `key` in the log, on that channel.
   [[nodiscard]] TWFvalues About(std::string_view key, int logChannel = 0) const;
+  /// The same values for a key that the driver need not know.
+  [[nodiscard]] TWFvalues AsOffer() const;
+  [[nodiscard]] bool IsOffer() const { return isOffer_; }
 
  protected:
   std::span<const TWFvalue> values_;
@@ -63,6 +66,7 @@ class TWFvalues {
 
   std::string_view key_ = "Values";
   int logChannel_ = 0;
+  bool isOffer_ = false;
 };
 
 /// Values that keep their own texts: what a driver answers to a question. One that is cleared and used again

@@ -226,7 +226,7 @@ bool TWFbackups::MayBeRestored(std::string_view path) const {
 }
 
 TWFpackedBackup TWFbackups::BackupParameters(bool withAccounts) const {
-  TWFparm::SaveAll(true);  // the backup is made of the files
+  const bool isSaved = TWFparm::SaveAll(true);  // the backup is made of the files
   std::vector<TWFbackupEntry> list = BackupList();
   if (!withAccounts) {
     std::erase_if(list, [](const TWFbackupEntry& e) { return e.path == usersFile || e.path == adminsFile; });
@@ -237,7 +237,11 @@ TWFpackedBackup TWFbackups::BackupParameters(bool withAccounts) const {
   std::string name;
   std::string extensions;
   GetBackupName(name, extensions);
-  return CreateBackup(name, list);
+  TWFpackedBackup backup = CreateBackup(name, list);
+  for (const TWFbackupEntry& entry : list) {
+    if (!isSaved && IsUnsaved(entry.path)) backup.outdated.push_back(entry.path);
+  }
+  return backup;
 }
 
 std::vector<std::string> TWFbackups::ProfilesLeftOut() const {

@@ -1,6 +1,7 @@
 #include "frameworklib/core/exchange/link.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstring>
 
@@ -10,6 +11,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/core/upward.h"
+#include "platform/clock.h"
 #include "platform/text.h"
 #include "platform/threads/thread.h"
 
@@ -17,6 +19,12 @@ namespace {
 
 /// How often a link without traffic looks whether its queue overran.
 constexpr int idleMs = 500;
+
+/// Links that follow something and come later count as idle all the same, or they could take every place.
+constexpr int mostKeptLinks = 100;
+std::atomic<int> keptLinks = 0;
+
+constexpr std::int64_t noticePeriodMs = 60'000;
 
 template <class... F>
 struct Cases : F... {
@@ -41,11 +49,20 @@ constexpr std::uint64_t WidgetHandle(int widget) {
 
 }  // namespace
 
-TWFlink::TWFlink(TWFsocket& socket, std::string name) : socket_(socket), name_(std::move(name)) {}
+TWFlink::TWFlink(TWFsocket& socket, std::string name, std::shared_ptr<NextNotice> nextNotice)
+    : socket_(socket), name_(std::move(name)), nextNotice_(std::move(nextNotice)), heardAt_(plat::ticks()) {}
 
 TWFlink::TWFlink(TWFsocket& socket, std::string name, const std::vector<TWFlinkRequest>& requests)
     : socket_(socket), name_(std::move(name)), requests_(&requests) {
   for (const TWFlinkRequest& request : requests) issued_.push_back(request.target);
+}
+
+TWFlink::~TWFlink() {
+  if (keepsItsPlace_) --keptLinks;
+}
+
+std::optional<std::int64_t> TWFlink::IdleSince() const {
+  return keepsItsPlace_ ? std::nullopt : std::optional(heardAt_.load());
 }
 
 void TWFlink::Run() {
@@ -65,10 +82,12 @@ void TWFlink::Run() {
 // Sending.
 
 void TWFlink::SenderThread() {
-  if (requests_ && !SendRequests()) return;
-  TWFlinkQueue::Message message;
-  while (queue_->Take(message) && SendBytes(std::span(message.bytes).first(message.length))) {
+  if (!requests_ || SendRequests()) {
+    TWFlinkQueue::Message message;
+    while (queue_->Take(message) && SendBytes(std::span(message.bytes).first(message.length))) {
+    }
   }
+  queue_->End();  // the receiving thread may be waiting for room
 }
 
 bool TWFlink::SendRequests() {
@@ -126,6 +145,7 @@ bool TWFlink::Read(std::span<char> target) {
     const int count = socket_.Read(std::as_writable_bytes(target), false);
     if (count < 0) return false;
     if (count == 0) LookAfterQueue();
+    if (count > 0) heardAt_ = plat::ticks();
     target = target.subspan(static_cast<std::size_t>(count));
   }
   return true;
@@ -215,6 +235,7 @@ bool TWFlink::AnswerVariableRequest(TWFlinkHeader header) {
   }
   if (!Send(header)) return false;
   variable->subscribers.QueueValue(*variable, true);
+  SendMissed(variable);
   return true;
 }
 
@@ -237,6 +258,7 @@ bool TWFlink::AnswerParmRequest(TWFlinkHeader header) {
   }
   if (!Send(header)) return false;
   parm->subscribers.QueueParmText(*parm, true);
+  SendMissed(parm);
   return true;
 }
 
@@ -306,6 +328,10 @@ bool TWFlink::Subscribe(TWFlinkObject object, std::uint64_t peerHandle) {
     return false;
   }
   subscriptions_.push_back(subscription);
+  if (!keepsItsPlace_) {
+    keepsItsPlace_ = ++keptLinks <= mostKeptLinks;
+    if (!keepsItsPlace_) --keptLinks;
+  }
   return true;
 }
 
@@ -318,17 +344,36 @@ void TWFlink::EndSubscriptions() {
 }
 
 void TWFlink::LookAfterQueue() {
-  if (queue_->TakeOverrun()) TheApp->RaiseErrorText(errorQueueOverrun, name_);
-
+  ReportOverrun();
   if (missedSent_ || !queue_->IsReady()) return;
   missedSent_ = true;
   // What changed between a subscription and the moment when the link became ready would stay unknown to the
   // peer until the next change.
-  const Cases queueMissed{
-      [this](TWFparm* parm) { parm->subscribers.QueueMissedParmText(*parm, queue_.get()); },
-      [this](TWFshvar* variable) { variable->subscribers.QueueMissedValue(*variable, queue_.get()); },
-      [](int /*widget*/) {}};
-  for (const Subscription& subscription : subscriptions_) std::visit(queueMissed, subscription.object);
+  for (const Subscription& subscription : subscriptions_) SendMissed(subscription.object);
+}
+
+void TWFlink::SendMissed(TWFlinkObject object) {
+  const Cases isQueued{
+      [this](TWFparm* parm) { return parm->subscribers.QueueMissedParmText(*parm, queue_.get()); },
+      [this](TWFshvar* variable) { return variable->subscribers.QueueMissedValue(*variable, queue_.get()); },
+      [](int /*widget*/) { return true; }};
+  while (!std::visit(isQueued, object)) {
+    while (!queue_->AwaitRoom(idleMs)) ReportOverrun();
+  }
+}
+
+void TWFlink::ReportOverrun() {
+  if (!queue_->TakeOverrun()) return;
+  if (requests_) {
+    TheApp->RaiseErrorText(errorQueueOverrun, name_);
+    return;
+  }
+  // Whoever reaches the port can bring this about, so the machine goes on.
+  TWFlogger::Printf(socket_.channel(), "queue overrun: %s does not read", name_.c_str());
+  const std::int64_t now = plat::ticks_ms();
+  if (now < nextNotice_->load()) return;
+  *nextNotice_ = now + noticePeriodMs;
+  TheApp->RaiseNotice(errorQueueOverrun, name_);
 }
 
 std::uint64_t TWFlink::IssueHandle(TWFlinkObject object) {

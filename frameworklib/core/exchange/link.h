@@ -34,13 +34,22 @@ struct TWFlinkRequest {
 /// that runs it reads and answers; a second one sends what is queued.
 class TWFlink {
  public:
+  /// When, in ms of the clock, the operator may be told again that peers of a listener don't read. Anybody
+  /// can open such links by the hundred.
+  using NextNotice = plat::Shared<std::int64_t>;
+
   /// The end that accepted the connection; its name holds until the peer gives one.
-  TWFlink(TWFsocket& socket, std::string name);
+  TWFlink(TWFsocket& socket, std::string name, std::shared_ptr<NextNotice> nextNotice);
+  ~TWFlink();
   /// The end that connected.
   TWFlink(TWFsocket& socket, std::string name, const std::vector<TWFlinkRequest>& requests);
 
   /// Returns when the connection has broken, with no subscription left. The caller closes the socket.
   void Run();
+
+  /// Since when, in ticks, the peer has said nothing. None while it follows something here and keeps its
+  /// place for that. Any thread.
+  [[nodiscard]] std::optional<std::int64_t> IdleSince() const;
 
  private:
   void SenderThread();
@@ -69,6 +78,9 @@ class TWFlink {
   bool Subscribe(TWFlinkObject object, std::uint64_t peerHandle);
   void EndSubscriptions();
   void LookAfterQueue();
+  void ReportOverrun();
+  /// Queues what the peer lacks of the object, as soon as there is room.
+  void SendMissed(TWFlinkObject object);
 
   /// What the peer is to call our object.
   std::uint64_t IssueHandle(TWFlinkObject object);
@@ -88,10 +100,14 @@ class TWFlink {
   TWFsocket& socket_;
   std::string name_;
   const std::vector<TWFlinkRequest>* requests_ = nullptr;  ///< null at the accepting end
+  const std::shared_ptr<NextNotice> nextNotice_;           ///< null at the other
   const std::shared_ptr<TWFlinkQueue> queue_ = std::make_shared<TWFlinkQueue>();
 
   // Of the receiving thread.
   std::vector<TWFlinkObject> issued_;  ///< the mirrors first; a handle is the place here, counted from 1
   std::vector<Subscription> subscriptions_;
   bool missedSent_ = false;
+
+  plat::Shared<std::int64_t> heardAt_;  ///< in ticks
+  plat::Shared<bool> keepsItsPlace_ = false;
 };

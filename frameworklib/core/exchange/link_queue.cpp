@@ -11,6 +11,7 @@ bool TWFlinkQueue::Enqueue(bool force, Fill fill) {
   {
     const std::scoped_lock lock(mutex_);
     if (ended_) return true;
+    if (force && count_ >= slotsForForced) return false;
     if (count_ == slotCount) {
       oldest_ = (oldest_ + 1) % slotCount;
       --count_;
@@ -60,8 +61,17 @@ bool TWFlinkQueue::Take(Message& message) {
     message = slots_[oldest_];
     oldest_ = (oldest_ + 1) % slotCount;
     if (--count_ == 0) full_ = false;
+    if (count_ == slotsForForced - 1) hasRoom_.set();
     return true;
   }
+}
+
+bool TWFlinkQueue::AwaitRoom(int ms) {
+  do {
+    const std::scoped_lock lock(mutex_);
+    if (ended_ || count_ < slotsForForced) return true;
+  } while (hasRoom_.wait(ms));
+  return false;
 }
 
 void TWFlinkQueue::End() {
@@ -70,4 +80,5 @@ void TWFlinkQueue::End() {
     ended_ = true;
   }
   changed_.set();
+  hasRoom_.set();
 }

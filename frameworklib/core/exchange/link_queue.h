@@ -18,6 +18,7 @@ class TWFshvar;
 class TWFlinkQueue {
  public:
   static constexpr std::uint32_t slotCount = 128;
+  static constexpr std::uint32_t slotsForForced = slotCount / 2;
 
   /// One queued message as it goes over the wire.
   struct Message {
@@ -26,7 +27,8 @@ class TWFlinkQueue {
   };
 
   // Each queues one message about the object that the peer knows by `handle`. False: nothing was queued,
-  // since the link is not ready. `force` overrides that.
+  // since the link is not ready. `force` overrides that, but only while there is room: what nobody has
+  // changed can wait, and must not push out what somebody has.
   bool SendValue(const TWFshvar& variable, std::uint64_t handle, bool force);
   /// `text`: as it goes over the wire.
   bool SendParmText(std::string_view text, std::uint64_t handle, bool force);
@@ -38,6 +40,8 @@ class TWFlinkQueue {
   [[nodiscard]] bool IsReady() const { return ready_; }
   /// Waits for the oldest message and takes it. False once the link has ended.
   [[nodiscard]] bool Take(Message& message);
+  /// Waits until a forced message finds room, or the link has ended. False after `ms` milliseconds.
+  [[nodiscard]] bool AwaitRoom(int ms);
   /// True once for each time that the queue filled up and messages were lost.
   [[nodiscard]] bool TakeOverrun() { return overrun_.exchange(false); }
   /// Nothing is queued or taken any more.
@@ -56,6 +60,7 @@ class TWFlinkQueue {
   bool full_ = false;  ///< messages were lost since the queue was last empty
   bool ended_ = false;
   plat::Event changed_;
+  plat::Event hasRoom_;
   plat::Shared<bool> ready_ = false;
   plat::Shared<bool> overrun_ = false;
 };

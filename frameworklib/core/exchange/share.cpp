@@ -97,6 +97,9 @@ void TWFshare::AddRequest(TWFlinkRequest request) {
 
 // The listener.
 
+TWFshare::TWFshare(const TWFshare& listener)
+    : TWFsocket(listener), accepted_(std::make_unique<TWFlink>(*this, "TWFshare", listener.nextNotice_)) {}
+
 bool TWFshare::StartServer(int n) {
   return Listen("TWFshare", basePort + n, {.threaded = true, .openChannel = true});
 }
@@ -106,7 +109,11 @@ std::unique_ptr<TWFsocket> TWFshare::Clone() const {
 }
 
 void TWFshare::Session() {
-  TWFlink(*this, "TWFshare").Run();
+  accepted_->Run();
+}
+
+std::optional<std::int64_t> TWFshare::IdleSince() const {
+  return accepted_ ? accepted_->IdleSince() : std::nullopt;
 }
 
 // The client.

@@ -18,7 +18,7 @@ class TWFshare final : public TWFsocket {
  public:
   TWFshare() = default;
   /// For one connection of that listener.
-  TWFshare(const TWFshare& listener) : TWFsocket(listener) {}
+  TWFshare(const TWFshare& listener);
   ~TWFshare() override;
 
   // What this program offers, before or after the listener starts. Any thread. The objects live for the whole
@@ -48,6 +48,7 @@ class TWFshare final : public TWFsocket {
  protected:
   [[nodiscard]] std::unique_ptr<TWFsocket> Clone() const override;
   void Session() override;
+  [[nodiscard]] std::optional<std::int64_t> IdleSince() const override;
 
  private:
   void AddRequest(TWFlinkRequest request);
@@ -59,6 +60,9 @@ class TWFshare final : public TWFsocket {
   bool local_ = false;
   int timeoutSeconds_ = 0;
   std::vector<TWFlinkRequest> requests_;
+
+  std::unique_ptr<TWFlink> accepted_;  ///< of a copy for one connection
+  const std::shared_ptr<TWFlink::NextNotice> nextNotice_ = std::make_shared<TWFlink::NextNotice>(0);
 
   plat::Event closing_{plat::Event::Reset::manual};
   plat::Thread client_;

@@ -32,7 +32,7 @@ void TWFsubscriberList::QueueToAll(Send send) {
   if (IsEmpty()) return;
   const std::scoped_lock lock(mutex_);
   for (Entry& entry : entries_) {
-    if (entry.link && !send(entry)) entry.missed = true;
+    if (entry.link) entry.missed = !send(entry);
   }
 }
 
@@ -61,18 +61,20 @@ void TWFsubscriberList::QueueFlag(bool flag) {
 }
 
 template <class Send>
-void TWFsubscriberList::QueueMissed(const TWFlinkQueue* link, Send send) {
+bool TWFsubscriberList::QueueMissed(const TWFlinkQueue* link, Send send) {
   const std::scoped_lock lock(mutex_);
   for (Entry& entry : entries_) {
-    if (entry.link.get() == link && std::exchange(entry.missed, false)) send(entry);
+    if (entry.link.get() == link && entry.missed) entry.missed = !send(entry);
   }
+  return std::ranges::none_of(entries_, [link](const Entry& e) { return e.link.get() == link && e.missed; });
 }
 
-void TWFsubscriberList::QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link) {
-  QueueMissed(link, [&](Entry& entry) { entry.link->SendValue(variable, entry.handle, true); });
+bool TWFsubscriberList::QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link) {
+  return QueueMissed(link, [&](Entry& entry) { return entry.link->SendValue(variable, entry.handle, true); });
 }
 
-void TWFsubscriberList::QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link) {
+bool TWFsubscriberList::QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link) {
   ReadParmText(parm);
-  QueueMissed(link, [&](Entry& entry) { entry.link->SendParmText(parmText_, entry.handle, true); });
+  return QueueMissed(link,
+                     [&](Entry& entry) { return entry.link->SendParmText(parmText_, entry.handle, true); });
 }

@@ -25,15 +25,16 @@ class TWFsubscriberList {
   /// Takes out one subscription of that link.
   void RemoveSubscriber(const TWFlinkQueue* link);
 
-  /// `force`: also to links that are not ready yet.
+  /// `force`: also to links that are not ready yet, but to none that is short of room.
   void QueueValue(const TWFshvar& variable, bool force);
   void QueueParmText(const TWFparm& parm, bool force);
   void QueueFlag(bool flag);
 
   [[nodiscard]] bool IsEmpty() const { return count_ == 0; }
-  // For a link that has just become ready: what it missed before.
-  void QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link);
-  void QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link);
+  // For a link's own thread: what the link has missed, because it was not ready or had no room. False while
+  // there still is no room for it.
+  [[nodiscard]] bool QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link);
+  [[nodiscard]] bool QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link);
 
  private:
   struct Entry {
@@ -46,7 +47,7 @@ class TWFsubscriberList {
   template <class Send>
   void QueueToAll(Send send);
   template <class Send>
-  void QueueMissed(const TWFlinkQueue* link, Send send);
+  [[nodiscard]] bool QueueMissed(const TWFlinkQueue* link, Send send);
   /// Brings parmText_ up to date, without calling the parameter under the lock.
   void ReadParmText(const TWFparm& parm);
 

@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::uint64_t largestFolder = 100 << 20;
-constexpr int zipLimitMs = 120'000;
+constexpr int zipLimitMs = 120'000, lookPeriodMs = 100;
 
 /// A folder of its own for one archive, gone with all that is in it.
 class ArchiveFolder {
@@ -40,6 +40,20 @@ class ArchiveFolder {
   fs::path path_;
 };
 
+/// False when that failed or was broken off.
+bool Zip(const std::string& archive, const std::function<bool()>& isCalledOff) {
+  auto why = plat::RunResult::Outcome::running;
+  const auto zip = plat::Child::start({"zip", "-9", "-q", "-r", archive, plat::host_path("Logs")}, {}, why);
+  if (!zip) return false;
+  for (int elapsedMs = 0; elapsedMs < zipLimitMs && !(isCalledOff && isCalledOff());
+       elapsedMs += lookPeriodMs) {
+    if (const auto result = zip->wait(lookPeriodMs)) return result->succeeded();
+  }
+  zip->kill();
+  static_cast<void>(zip->wait());
+  return false;
+}
+
 }  // namespace
 
 std::vector<plat::FileEntry> LOG_ListFiles() {
@@ -60,12 +74,10 @@ int LOG_DeleteOldFiles(std::string_view spared) {
   return failed;
 }
 
-std::optional<std::string> LOG_ZipFolder() {
+std::optional<std::string> LOG_ZipFolder(const std::function<bool()>& isCalledOff) {
   const ArchiveFolder folder;
   if (folder.path().empty()) return std::nullopt;
   const std::string archive = folder.path() / "logs_machine.zip";
-  const plat::RunResult result =
-      plat::run({"zip", "-9", "-q", "-r", archive, plat::host_path("Logs")}, {}, zipLimitMs);
-  if (!result.succeeded()) return std::nullopt;
+  if (!Zip(archive, isCalledOff)) return std::nullopt;
   return plat::read_file(archive);
 }

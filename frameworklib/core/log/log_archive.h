@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -13,5 +14,6 @@
 /// Deletes the oldest log files beyond 100 MiB in all, but not the one named. Returns how many of them stay
 /// because that failed.
 [[nodiscard]] int LOG_DeleteOldFiles(std::string_view spared);
-/// The folder as one zip archive; none when it could not be made. May take two minutes.
-[[nodiscard]] std::optional<std::string> LOG_ZipFolder();
+/// The folder as one zip archive; none when it could not be made. May take two minutes, but breaks off soon
+/// after `isCalledOff`, which may be empty, says so.
+[[nodiscard]] std::optional<std::string> LOG_ZipFolder(const std::function<bool()>& isCalledOff);

@@ -170,7 +170,7 @@ void TWFlogger::ErrorLogThread() {
   Printf(0, "CreateErrorLogThread() ended.");
 }
 
-std::optional<std::string> TWFlogger::ZipLogs() {
+std::optional<std::string> TWFlogger::ZipLogs(const std::function<bool()>& isCalledOff) {
   Flush();
-  return LOG_ZipFolder();
+  return LOG_ZipFolder(isCalledOff);
 }

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -49,8 +50,8 @@ class TWFlogger {
 
   /// Starts the thread that enters what the index files lack and then lets the writer add to them.
   void CreateErrorLogThread();
-  /// All log files as one zip archive; none when it could not be made.
-  [[nodiscard]] std::optional<std::string> ZipLogs();
+  /// All log files as one zip archive; none when it could not be made, or was called off.
+  [[nodiscard]] std::optional<std::string> ZipLogs(const std::function<bool()>& isCalledOff = {});
 
   /// For each thread that writes the crash report: from now on no lock is waited for without limit, since the
   /// thread that stands still may hold it, the event stream is not told, and Flush goes on where that thread

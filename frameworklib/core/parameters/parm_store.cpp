@@ -118,16 +118,21 @@ bool TWFparmStore::Save(bool checkBound) {
   if (checkBound) {
     for (TWFparm* parm : parms_) parm->TellBoundChange();
   }
-  const auto lock = LockDataFiles();
+  std::vector<std::string> newlyFailed;
+  auto lock = LockDataFiles();
   bool complete = true;
   for (auto& [file, group] : groups_) {
     if (const int changes = group.modified; changes != 0 && group.mayWrite) {
       TWFlogger::Printf(logChannel_, "saving %s (%d items modified)", file.c_str(), changes);
     }
-    if (SaveGroup(group)) continue;
+    const bool isSaved = SaveGroup(group);
+    if (NoteSave(file, isSaved)) newlyFailed.push_back(file);
+    if (isSaved) continue;
     TWFlogger::Printf(logChannel_, "cannot write %s", file.c_str());
     complete = false;
   }
+  lock.unlock();
+  for (const std::string& file : newlyFailed) ReportFailedSave(file);
   return complete;
 }
 

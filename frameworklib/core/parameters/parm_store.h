@@ -46,7 +46,8 @@ class TWFparmStore {
   /// Reads every file; false when one could not be read. The first call starts the saver.
   bool Load();
   /// Writes the files of changed groups. On return every change made before the call is on disk, also when
-  /// another thread was just writing it; false when a file could not be written, which is logged.
+  /// another thread was just writing it; false when a file could not be written. The first failure of each
+  /// file raises errorCannotSave.
   bool Save(bool checkBound);
 
   /// The stored text of one parameter, from its file.

@@ -142,7 +142,7 @@ class Homing {
       CTRL_Delay(1000);
     }
     CTRL_StopBeltTracker();  // the jump is no way of the media
-    belt->SetConfig("HomePosition", {0});
+    belt->OfferConfig("HomePosition", {0});
     return true;
   }
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "drivers/objects.h"
+#include "frameworklib/core/last_log_line.h"
 #include "simulation/devices/boards/plain_tables.h"
 #include "support/rig.h"
 
@@ -41,6 +42,13 @@ TEST_F(Iob224, WritesAllSettingsAtTheStart) {
   EXPECT_THAT(written,
               testing::EndsWith("2011:47/1=1 2011:55/1=25 2011:56/1=0 2011:58/2=0 2011:60/1=0 2011:62/1=0 "
                                 "2011:57/1=0 2011:59/2=0 2011:61/1=0 2011:63/1=0"));
+}
+
+TEST_F(Iob224, LogsASettingThatItLacksUnlessThatIsOnlyOffered) {
+  driver->OfferConfig("AI Treshold", {2, 40});
+  EXPECT_THAT(last_log_line(), testing::Not(HasSubstr("Treshold")));
+  driver->SetConfig("AI Treshold", {2, 40});
+  EXPECT_THAT(last_log_line(), HasSubstr("there is no setting AI Treshold"));
 }
 
 TEST_F(Iob224, WritesLatchesAtOnceAndThresholdActionsWhenTheyChange) {

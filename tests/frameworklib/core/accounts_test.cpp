@@ -192,6 +192,13 @@ TEST_F(Accounts, TellOfAChangeThatCouldNotBeSaved) {
   accounts.ChangePassword("Anna", "2");
   accounts.RemoveAccount("Anna");
   EXPECT_THAT(accounts.told, testing::Contains(HasSubstr("Cannot write users.dat|")).Times(3));
+
+  Add(TWFaccounts::users, "Bruno", "1", levelUser);
+  std::filesystem::remove("users.dat");
+  EXPECT_FALSE(TWFaccounts::AreAccountsSaved());
+  accounts.SaveUnsavedAccounts();
+  EXPECT_TRUE(TWFaccounts::AreAccountsSaved());
+  EXPECT_THAT(folder.read("users.dat"), HasSubstr("Bruno"));
 }
 
 TEST_F(Accounts, NamesAreStoredInTheOlderCharacterSetWhereTheyFit) {

@@ -116,8 +116,8 @@ TEST_F(EventStream, ASubscriberThatStallsIsPutOffAndDelaysNobody) {
   for (int i = 0; i < 10; ++i) {
     const std::string text = std::to_string(i) + large;
     SSE_PublishChannel(0, text);
-    const std::string event = "event: Status\ndata: " + text + "\n\n";
-    ASSERT_EQ(reading.Read(event.size()), event) << i;
+    // The first may follow on a second round of empty ones.
+    ASSERT_TRUE(reading.ReadTo(text + "\n\n").ends_with("event: Status\ndata: " + text + "\n\n")) << i;
   }
   // Its end follows on what it had got by then.
   const std::size_t everything = 10 * large.size();

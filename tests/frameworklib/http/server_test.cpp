@@ -2,14 +2,17 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <filesystem>
 #include <future>
 #include <stdexcept>
+#include <thread>
 
 #include "frameworklib/core/last_log_line.h"
 #include "frameworklib/http/event_stream.h"
 #include "frameworklib/http/web.h"
 #include "platform/settings.h"
+#include "support/eventually.h"
 
 using testing::AllOf;
 using testing::EndsWith;
@@ -290,6 +293,72 @@ TEST_F(Web, FollowersOfTheEventStreamLockNobodyOut) {
     subscribers.push_back(Connect());
     ASSERT_THAT(subscribers.back().Ask("GET /sse HTTP/1.1\r\n\r\n"), StartsWith("HTTP/1.1 200 OK")) << i;
   }
+}
+
+TEST_F(Web, RepliesThatNobodyReadsTakeNoMoreThanTheirShare) {
+  ASSERT_EQ(app.AddAccount(TWFaccounts::users, "u2", "u2", "u2", levelPowerUser), 0);
+  const std::string large(50'000'000, 'l');
+  Page page("/large", 0, 0, Says(large));
+  Page small("/small", 0, 0, Says("small"));
+  std::vector<Client> readers;
+  for (int i = 0; i < 2; ++i) {
+    readers.push_back(Connect());
+    readers.back().Send("GET /large HTTP/1.1\r\n\r\n");
+    EXPECT_EQ(readers.back().Read(1), "H");
+  }
+  Client client = Connect();
+  EXPECT_THAT(client.Get("/large"), StartsWith("HTTP/1.1 503 Service Unavailable\r\nRetry-After:"));
+  EXPECT_EQ(BodyOf(client.Get("/small")), "small");
+  EXPECT_EQ(BodyOf(client.Get("/large", powerUser)).size(), large.size())
+      << "half is kept for those with a login";
+
+  readers.erase(readers.begin());
+  EXPECT_TRUE(Eventually([&] { return BodyOf(client.Get("/large")).size() == large.size(); }));
+}
+
+TEST_F(Web, NoRequestIsBegunForAClientThatHasGone) {
+  std::promise<void> begun, mayEnd;
+  std::atomic<int> count = 0;
+  Page page("/x", 0, 0, [&](Page& self, const TWFhttpRequest&) {
+    if (++count == 1) {
+      begun.set_value();
+      mayEnd.get_future().wait();
+    }
+    self.SetContent("x");
+    return TWFhttpResult::done;
+  });
+  Client first = Connect();
+  first.Send("GET /x HTTP/1.1\r\n\r\n");
+  begun.get_future().wait();
+  for (int i = 0; i < 20; ++i) {
+    Client gone = Connect();
+    gone.Send("GET /x HTTP/1.1\r\n\r\n");
+  }
+  Client waiting = Connect();
+  waiting.Send("GET /x HTTP/1.1\r\n\r\n");
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));  // lets them queue up; else they prove nothing
+  mayEnd.set_value();
+  EXPECT_EQ(BodyOf(waiting.ReadReply()), "x");
+  StopWebServer();
+  EXPECT_EQ(count, 2);
+}
+
+TEST_F(Web, ItsEndWaitsForNothingThatTakesLong) {
+  std::promise<void> begun;
+  std::atomic<int> count = 0;
+  Page page("/long", 0, 0, [&](Page&, const TWFhttpRequest& request) {
+    if (++count == 1) begun.set_value();
+    while (!request.IsCalledOff()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return TWFhttpResult::failed;
+  });
+  std::vector<Client> clients;
+  for (int i = 0; i < 20; ++i) {
+    clients.push_back(Connect());
+    clients.back().Send("GET /long HTTP/1.1\r\n\r\n");
+  }
+  begun.get_future().wait();
+  StopWebServer();
+  EXPECT_EQ(count, 1);
 }
 
 TEST_F(Web, APathCannotPassForALineOfTheLog) {

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <set>
+#include <string_view>
 
 #include "frameworklib/http/resource_table.h"
 #include "model/parameters.h"
@@ -116,13 +118,20 @@ TEST_F(AllPaths, EveryPathAsksForItsLevel) {
       EXPECT_EQ(StatusLine(reply) == "HTTP/1.1 401 Unauthorized", client < level) << path << " at " << client;
     }
   }
+  std::set<std::string_view> answered;
   for (const auto& table : HTTP_ResourceTables()) {
     for (const TWFhttpEntry& entry : table) {
-      EXPECT_TRUE(
-          std::ranges::any_of(accessTable, [&](const auto& row) { return MatchResource(row.path, entry); }))
-          << entry.text << " stands in no row";
+      bool hasRow = false;
+      for (const auto& row : accessTable) {
+        if (!MatchResource(row.path, entry)) continue;
+        hasRow = true;
+        answered.insert(row.path);
+      }
+      EXPECT_TRUE(hasRow) << entry.text << " stands in no row";
     }
   }
+  for (const auto& row : accessTable)
+    EXPECT_TRUE(answered.contains(row.path)) << row.path << " has no resource";
   app.xmlAuthDisabled = 0;
   for (const char* path : {"/json/parms", "/xml/devices", "/sse"}) {
     EXPECT_EQ(StatusLine(Get(path)), "HTTP/1.1 401 Unauthorized") << path;

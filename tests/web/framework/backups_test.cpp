@@ -5,6 +5,7 @@
 
 #include "frameworklib/ui/window/gui_thread.h"
 #include "platform/files/files.h"
+#include "support/host/full_disk.h"
 #include "web/web_pages.h"
 
 using testing::AllOf;
@@ -93,6 +94,17 @@ TEST_F(BackupPages, NameTheProfilesThatABackupWillLack) {
   const QJsonValue leftOut = Json(BodyOf(Get("/json/backupname?accounts=1")))["left_out"];
   EXPECT_EQ(leftOut[0]["name"].toString().toStdString(), tooLong + "%20%C3%A9");
   EXPECT_TRUE(leftOut[1].isUndefined());
+}
+
+TEST_F(BackupPages, AreRefusedWhileTheyWouldLackTheLatestValues) {
+  TWFparm speed("Motion.Speed", 0, 1, 0, TWFunbound<int>, 0, "%.0lf");
+  TWFparm::Load();
+  speed.SetInt(2);
+  {
+    const FullDisk full(0);
+    EXPECT_THAT(Get("/Backup-x"), AllOf(HasSubstr("422"), HasSubstr("Motion.par")));
+  }
+  EXPECT_THAT(StatusLine(Get("/Backup-x")), HasSubstr("200"));
 }
 
 TEST_F(BackupPages, AFormWithEveryBoxTickedIsTaken) {

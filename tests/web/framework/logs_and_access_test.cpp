@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "frameworklib/core/log/logger.h"
+#include "support/host/full_disk.h"
 #include "support/host/system_commands.h"
 #include "web/web_pages.h"
 
@@ -81,6 +82,17 @@ TEST_F(WebPages, AccountsAreListedMadeAndRemovedUpToTheOwnLevel) {
   EXPECT_THAT(Get("/access_create_user?level=3&user=" + longest, 3), HasSubstr(longest));
   EXPECT_EQ(StatusLine(Get("/access_remove_user?user=" + longest + "y", 2)), unauthorised);
   EXPECT_THAT(Get("/access_remove_user?user=" + longest, 3), Not(HasSubstr(longest)));
+}
+
+TEST_F(WebPages, AnAccountThatCouldNotBeSavedDoesNotPassForOne) {
+  {
+    const FullDisk full(0);
+    EXPECT_THAT(Get("/access_create_user?user=new", 3),
+                AllOf(HasSubstr("RemoveUser('new')"), HasSubstr("not saved")));
+    EXPECT_THAT(Get("/access_remove_user?user=new", 3), HasSubstr("not saved"));
+  }
+  app.SaveUnsavedAccounts();
+  EXPECT_THAT(Get("/access", 3), Not(HasSubstr("not saved")));
 }
 
 TEST_F(WebPages, TheBrowserLogsTheMachineInAndOut) {

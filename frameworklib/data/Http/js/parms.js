@@ -248,6 +248,23 @@ async function offerBackup() {
   note.hidden = leftOut.length === 0;
 }
 
+// A browser says nothing of a download that the printer refuses, so the page fetches it.
+document.getElementById('backup').addEventListener('click', async event => {
+  const {href} = event.currentTarget;
+  event.preventDefault();
+  const reply = await fetch(href, {cache: 'no-store'}).catch(() => null);
+  if (!reply?.ok) {
+    const page = new DOMParser().parseFromString(await reply?.text() ?? '', 'text/html');
+    setState(`No backup was made. ${page.body.textContent.trim()}`, true);
+    return;
+  }
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(await reply.blob());
+  link.download = decodeURIComponent(new URL(href).pathname.replace(/^.*\/Backup-/, ''));
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(link.href), 60000);
+});
+
 // Makes the printer demand a TW-Administrator. The browser then asks for name and password, or takes those of
 // the page's address, which only this kind of request may inherit. It sends them from then on.
 function logIn() {

@@ -11,6 +11,7 @@
 #include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
 #include "platform/files/descriptor.h"
+#include "support/host/full_disk.h"
 #include "support/host/temporary_folder.h"
 
 using testing::ElementsAre;
@@ -61,7 +62,7 @@ TEST_F(Backup, RestoresWhatItHolds) {
   folder_.write("empty.dat", "");
   folder_.write("Media/Vinyl 1", std::string(100'000, 'v'));
   folder_.write("program", "#!");
-  const auto [packed, leftOut] =
+  const auto [packed, leftOut, outdated] =
       backups_.CreateBackup("Machine 7 of the northern factory hall", {{"[TITLE]", "Parameters"},
                                                                        {"Settings.par", "Settings"},
                                                                        {"missing.dat", "Missing"},
@@ -163,13 +164,26 @@ TEST_F(Backup, NamesTheProfilesThatAnEntryHasNoRoomFor) {
   const std::string fitting = std::string(28, 'a') + "é";
   const std::string tooLong(30, 'b');
   for (const std::string& name : {fitting, tooLong}) folder_.write("Media/" + name, "profile");
-  const auto [packed, leftOut] = backups_.BackupParameters(false);
+  const auto [packed, leftOut, outdated] = backups_.BackupParameters(false);
+  EXPECT_THAT(outdated, testing::IsEmpty());
   EXPECT_THAT(leftOut, ElementsAre("Media/" + tooLong));
   EXPECT_EQ(packed.substr(48, 36), field("Media/" + std::string(28, 'a') + "\xE9", 36));
 
   folder_.write("Media/" + fitting, "changed");
   EXPECT_TRUE(backups_.ExtractBackupFiles(backups_.InflateBackup(packed, message_).value(), {}));
   EXPECT_EQ(folder_.read("Media/" + fitting), "profile");
+}
+
+TEST_F(Backup, TellsThatTheLatestValuesCouldNotBeSaved) {
+  TWFparm speed("Settings.Speed", 0, 1, 0, TWFunbound<int>, 0, "%.0lf");
+  TWFparm::Load();
+  ASSERT_TRUE(TWFparm::SaveAll(true));
+  speed.SetInt(2);
+  {
+    const FullDisk full(0);
+    EXPECT_THAT(backups_.BackupParameters(false).outdated, ElementsAre("Settings.par"));
+  }
+  EXPECT_THAT(backups_.BackupParameters(false).outdated, testing::IsEmpty());
 }
 
 TEST_F(Backup, NoSaveComesBetweenARestoreAndItsReload) {

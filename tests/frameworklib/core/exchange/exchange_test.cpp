@@ -2,12 +2,15 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <deque>
 #include <filesystem>
 #include <set>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/error_flags.h"
 #include "frameworklib/core/exchange/share.h"
 #include "frameworklib/core/exchange/shared_variable.h"
 #include "frameworklib/core/last_log_line.h"
@@ -30,7 +33,8 @@ namespace {
 struct App : TWFapp {
   bool SetError(const TWFerrorEvent& event) override {
     errors.with([&](auto& list) {
-      list.push_back(std::to_string(event.code) + "/" + std::to_string(event.sub1) + " " + event.text);
+      list.push_back(std::to_string(event.code) + "/" + std::to_string(event.sub1) + " " + event.text +
+                     ((event.flags & errorNotice) != 0 ? " (notice)" : ""));
     });
     return false;
   }
@@ -361,17 +365,107 @@ TEST_F(Exchange, SenselessMessagesAreLoggedAndPassedOver) {
   EXPECT_TRUE(speed.subscribers.IsEmpty());
 }
 
+// Whoever reaches the port can link and stop reading; only the peer that the machine itself depends on may
+// stop it by that.
 TEST_F(Exchange, PeerThatDoesNotReadIsReported) {
   StartServer();
+  const auto overrun = [&](TWFvar<short>& variable) {
+    EXPECT_TRUE(Eventually([&] { return !variable.subscribers.IsEmpty(); }));
+    EXPECT_TRUE(Eventually([&] {
+      for (int i = 0; i < 10'000; ++i) variable.Set(static_cast<short>(variable.Value() + 1));
+      return !app_.errors.get().empty();
+    }));
+    return app_.errors.with([](auto& list) { return std::exchange(list, {}).front(); });
+  };
   WirePeer peer(server_.LocalPort());
   peer.Send(Header(1) + Name("Sleeper") + Header(2, 1) + Name("Speed", 4, 2) + Header(17));
-  EXPECT_TRUE(Eventually([] { return !speed.subscribers.IsEmpty(); }));
+  EXPECT_THAT(overrun(speed), ContainsRegex("^904/0 .*Sleeper.* \\(notice\\)"));
 
-  EXPECT_TRUE(Eventually([&] {
-    for (int i = 0; i < 10'000; ++i) speed.Set(static_cast<short>(speed.Value() + 1));
-    return !app_.errors.get().empty();
-  }));
-  EXPECT_THAT(app_.errors.get().front(), ContainsRegex("^904/0 .*Sleeper"));
+  plat::TcpListener listener;
+  ASSERT_EQ(listener.listen(0, 1), plat::TcpListener::Failure::none);
+  const plat::SettingOverride port("port.51668", std::to_string(listener.local_endpoint().port));
+  static TWFvar<short> power;
+  TWFshare client;
+  client.SubscribeVariable("Power", power, true);
+  client.StartClient("Dryer", 2, true, 0);
+  WirePeer owner(listener.accept());
+  owner.Send(Header(3, Take<std::uint64_t>(owner.Receive(2 * (24 + 2080)), 24 + 2080 + 8), 1));
+  const std::string error = overrun(power);
+  EXPECT_THAT(error, ContainsRegex("^904/0 .*Dryer"));
+  EXPECT_THAT(error, testing::Not(testing::HasSubstr("notice")));
+}
+
+/// Of a machine there are some 600.
+std::deque<TWFparm>& ManyParameters() {
+  static auto& parameters = *new std::deque<TWFparm>;
+  while (parameters.size() < 600) {
+    const std::string name = "Many" + std::to_string(parameters.size());
+    TWFshare::ExportParm(name, parameters.emplace_back("", 0, 7, 0, TWFunbound<int>, 0, "%.0lf"), false);
+  }
+  return parameters;
+}
+
+TEST_F(Exchange, PeersThatAskForEverythingAndReadItLoseNothing) {
+  StartServer();
+  const std::size_t count = ManyParameters().size();
+  const auto askForAll = [&](WirePeer& peer) {
+    for (std::size_t i = 0; i < count; ++i) {
+      peer.Send(Header(4, i + 1) + Name("Many" + std::to_string(i)));
+    }
+    peer.Send(Header(17));
+  };
+  /// The parameters whose texts have come.
+  const auto readAll = [&](WirePeer& peer) {
+    std::set<std::uint64_t> texts;
+    while (texts.size() < count) {
+      const Bytes header = peer.Receive();
+      if (header.empty()) break;
+      if (header[0] == 5) peer.Receive(2080);
+      if (header[0] != 11) continue;
+      peer.Receive(100);
+      texts.insert(Take<std::uint64_t>(header, 8));
+    }
+    return texts.size();
+  };
+
+  WirePeer first(server_.LocalPort());
+  WirePeer second(server_.LocalPort());
+  {
+    const std::jthread firstAsks([&] { askForAll(first); });
+    const std::jthread secondAsks([&] { askForAll(second); });
+    const std::jthread secondReads([&] { EXPECT_EQ(readAll(second), count); });
+    EXPECT_EQ(readAll(first), count);
+  }
+  EXPECT_THAT(app_.errors.get(), IsEmpty());
+}
+
+TEST_F(Exchange, AtTheLimitAnIdleLinkMakesRoom) {
+  StartServer();
+  ManyParameters();
+  speed.Set(1);
+  const auto follow = [this] {
+    WirePeer peer(server_.LocalPort());
+    peer.Send(Header(2, 1) + Name("Speed", 4, 2) + Header(17));
+    EXPECT_EQ(peer.Receive().size() + peer.Receive().size(), 48u);
+    return peer;
+  };
+  WirePeer follower = follow();
+  std::vector<WirePeer> silent;
+  for (int i = 0; i < 320; ++i) silent.emplace_back(server_.LocalPort());
+  { const WirePeer late = follow(); }
+  // Those that follow something could take every place as well.
+  for (int i = 0; i < 320; ++i) {
+    silent[i] = WirePeer(server_.LocalPort());
+    silent[i].Send(Header(4, 1) + Name("Many" + std::to_string(i)));
+    ASSERT_EQ(silent[i].Receive().size(), 24u) << i;
+  }
+  { const WirePeer late = follow(); }
+  speed.Set(4711);
+  Bytes message;
+  do {
+    message = follower.Receive();
+    ASSERT_FALSE(message.empty()) << "who follows something keeps the link";
+  } while (message != Header(10, 1, 4711));
 }
 
 TEST(LinkQueue, DropsTheOldestAndSaysSoOnce) {
@@ -397,6 +491,13 @@ TEST(LinkQueue, DropsTheOldestAndSaysSoOnce) {
 
   for (int i = 0; i < 129; ++i) queue.SendFlag(true, i);
   EXPECT_TRUE(queue.TakeOverrun());
+
+  EXPECT_FALSE(queue.SendParmText("nobody changed it", 1, true)) << "it would push a change out";
+  EXPECT_FALSE(queue.AwaitRoom(0));
+  for (int i = 0; i < 65; ++i) next();
+  EXPECT_TRUE(queue.AwaitRoom(0));
+  EXPECT_TRUE(queue.SendParmText("nobody changed it", 1, true));
+
   queue.End();
   TWFlinkQueue::Message message;
   EXPECT_FALSE(queue.Take(message));

@@ -445,4 +445,11 @@ TEST_F(LoggerTest, GivesNoArchiveThatItsProgramCouldNotFinish) {
   EXPECT_FALSE(logger_.ZipLogs());
 }
 
+TEST_F(LoggerTest, PackingEndsWhenItIsCalledOff) {
+  const SystemCommands commands({{"zip", "touch begun; sleep 60"}});
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_FALSE(logger_.ZipLogs([] { return fs::exists("begun"); }));
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(50));
+}
+
 }  // namespace

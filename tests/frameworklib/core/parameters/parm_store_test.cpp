@@ -11,6 +11,8 @@
 #include <stdexcept>
 #include <thread>
 
+#include "frameworklib/core/app.h"
+#include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
@@ -164,7 +166,14 @@ TEST_F(ParmStore, TheSaverWritesWhatChanged) {
   EXPECT_TRUE(clock.advance_until([&] { return folder.read("A.par") == "A.x=5\r\nA.y=7\r\n"; }));
 }
 
-TEST_F(ParmStore, AFailedSaveIsTriedAgain) {
+TEST_F(ParmStore, AFailedSaveIsToldOnceAndTriedAgain) {
+  struct App : TWFapp {
+    bool SetError(const TWFerrorEvent& event) override {
+      errors.push_back(event.code);
+      return false;
+    }
+    std::vector<int> errors;
+  } app;
   plat::TestClock clock;
   folder.write("A.par", "A.x=1\r\n");
   TWFparm& x = Int("A.x");
@@ -172,7 +181,9 @@ TEST_F(ParmStore, AFailedSaveIsTriedAgain) {
   fs::remove("A.par");
   fs::create_directory("A.par");
   x.SetInt(5);
-  EXPECT_FALSE(TWFparm::SaveAll(false));
+  for (int i = 0; i < 3; ++i) EXPECT_FALSE(TWFparm::SaveAll(false));
+  EXPECT_THAT(app.errors, testing::ElementsAre(errorCannotSave));
+  EXPECT_TRUE(IsUnsaved("A.par"));
   fs::remove("A.par");
   EXPECT_TRUE(clock.advance_until([&] { return folder.read("A.par") == "A.x=5\r\n"; }));
 }
