@@ -97,7 +97,7 @@ void LXM32::Anticipate(std::int64_t distance) {
   Send(goesForward ? lxm32::register1 : lxm32::register2, mark);
 
   const bool isAhead = goesForward ? mark > here : mark < here;
-  if (goal_.isRelative && !isAhead) {
+  if (!isAhead) {
     if (goesForward) Log(logProgress, "Anticipation aborted for pos<ant");
     return;
   }

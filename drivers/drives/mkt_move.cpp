@@ -41,7 +41,8 @@ void MKT::InitMove() {
   }
   SendGoal();
   const bool hasPower = Shows(status::enabled) && (Control() & control::enabled) == control::enabled;
-  hasPower&& IsInMode(modePosition) ? OfferGoal() : Go(Phase::waitMode);
+  if (hasPower && IsInMode(modePosition)) return OfferGoal();
+  Go(Phase::waitMode);
 }
 
 void MKT::SendSpeed(std::int32_t speed) {

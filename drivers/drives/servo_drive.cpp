@@ -212,7 +212,7 @@ void ServoDrive::Begin(const Request& request) {
   hasGivenSetPoint_ = false;
   patience_.Start();
   if (Machine() == TWFmotion::home && MustHomingStop()) return EndHalted();
-  // A drive with a fault gets no orders. One that was just reset has a cycle to show it.
+  // A drive with a fault gets no orders.
   if (axis_.fault == 0) Step();
 }
 

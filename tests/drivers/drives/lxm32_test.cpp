@@ -313,7 +313,8 @@ TEST_F(Lxm32Anticipating, LetsItsWaiterGoBeforeTheTarget) {
                          {moveAbsolute, 4000, 1000, 5000, 4000},
                          {moveRelative, 3000, 1000, 6000, 7000},
                          {moveRelative, -3000, 1000, 5000, 4000},
-                         {moveRelative, 900, 1000, 4900, 4900}}) {
+                         {moveRelative, 900, 1000, 4900, 4900},
+                         {moveAbsolute, 5400, 1000, 5400, 5400}}) {
     EXPECT_EQ(MoveTo(row.target, row.mode, row.anticipation), 0);
     EXPECT_NEAR(drive->position(), row.releasedAt, 100);
     ASSERT_TRUE(RunUntil([&] { return !driver->IsMoving(); }));

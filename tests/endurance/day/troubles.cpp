@@ -18,10 +18,12 @@ Trouble Failure(const std::string& deviceAndCode, Texts errors) {
   return {"fail " + deviceAndCode, "", restart, std::move(errors)};
 }
 
-/// The job's own wait may be over before the driver's.
+/// The job's own wait may be over before the driver's. A servo drive notices it by itself.
 Trouble Jam(const std::string& motor, const std::string& axis) {
-  return {
-      "jam " + motor, "unjam " + motor, restartWhenMet, {axis + " unit|Move timeout", "Print job failed"}};
+  return {"jam " + motor,
+          "unjam " + motor,
+          restartWhenMet,
+          {axis + " unit|Move timeout", axis + " unit|Following error", "Print job failed"}};
 }
 
 Trouble Cable(const std::string& place, Trouble::Cure cure, Texts errors = {"Nodeguard failure"}) {
