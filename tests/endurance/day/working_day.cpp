@@ -1,9 +1,11 @@
 #include "endurance/day/working_day.h"
 
 #include <fmt/format.h>
+#include <gmock/gmock.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <stdexcept>
 #include <utility>
@@ -31,6 +33,7 @@ constexpr std::int64_t second = 1000, minute = 60 * second, longestJob = 30 * mi
 /// Real seconds without a look, after which the process ends: a thread that hangs holds the test's too.
 constexpr unsigned longestSilence = 280;
 
+constexpr const char* emergency = "set emergency 1";
 constexpr const char* webPages[] = {"pjlist", "eventlog", "inkusage", "heads"};
 constexpr const char* mediaNames[] = {"Silk", "Cotton", "Linen", "Wool"};
 
@@ -353,6 +356,7 @@ void WorkingDay::GoThrough(const Trouble& trouble) {
   trouble_ = &trouble;
   expectsBox_ = true;
   program_.Do(trouble.cause);
+  if (trouble.cause == emergency) StandStill(trouble.mend);
   if (trouble.cure == Trouble::Cure::lateRestart) {
     Require(program_.RunInRealTimeUntil([] { return ErrorBoxOpen.load() != 0; }), "the missing node's error");
   }
@@ -363,6 +367,23 @@ void WorkingDay::GoThrough(const Trouble& trouble) {
   if (!trouble.mend.empty()) program_.Do(trouble.mend);
   Recover(trouble.cure != Trouble::Cure::none);
   trouble_ = nullptr;
+}
+
+/// Half of the time the button is only touched. Either way nothing moves any more once the axes have braked.
+void WorkingDay::StandStill(const std::string& release) {
+  constexpr int brakingMs = 2000;
+  if (Between(0, 1) == 0) {
+    program_.time.pass(Between(20, 900));
+    program_.Do(release);
+  }
+  Wait(brakingMs);
+  const auto places = [&] {
+    return std::array{program_.Value("x"), program_.Value("z"), program_.Value("belt")};
+  };
+  const auto before = places();
+  Wait(Between(1, 20) * second);
+  EXPECT_THAT(places(), testing::Pointwise(testing::DoubleNear(0.1), before))
+      << "it moves after an emergency";
 }
 
 void WorkingDay::Recover(bool restarts) {

@@ -75,6 +75,7 @@ class WorkingDay {
 
   // Trouble, and the way back.
   void GoThrough(const Trouble& trouble);
+  void StandStill(const std::string& release);
   void Recover(bool restarts);
   void CloseBoxes();
   void Restart();
