@@ -4,6 +4,7 @@
 
 #include "drivers/boards/motor_boards.h"
 #include "drivers/objects.h"
+#include "simulation/bus/pace.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
