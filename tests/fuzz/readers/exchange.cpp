@@ -85,7 +85,9 @@ class Exchange : public FuzzTarget {
     TWFsocket socket;
     Require(socket.Connect("peer", "127.0.0.1", peer_.Port(), 1, false) && peer_.Tell(bytes),
             "the peer connects");
-    (requests.empty() ? TWFlink(socket, "peer") : TWFlink(socket, "peer", requests)).Run();
+    (requests.empty() ? TWFlink(socket, "peer", std::make_shared<TWFlink::NextNotice>())
+                      : TWFlink(socket, "peer", requests))
+        .Run();
     socket.Close();
     return peer_.Heard();
   }
