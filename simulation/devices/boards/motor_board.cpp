@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "platform/clock.h"
-#include "simulation/bus/pace.h"
 
 namespace sim {
 
@@ -89,7 +88,8 @@ void set_bits(T& word, T bits, bool on) {
 MotorBoard::MotorBoard(int id, Kind kind)
     : Board(id, kind == Kind::iob183 ? "IO183" : "IO196"),
       kind_(kind),
-      look_period_(pace().look * plat::ticks_per_ms),
+      looks_(pace().look),
+      reports_(pace().tell),
       now_(plat::ticks()) {
   accept_dictionary({axis, axis, last_parameter});
   define_objects(common_objects);
@@ -201,11 +201,7 @@ void MotorBoard::work() {
   const std::int64_t before = std::exchange(now_, plat::ticks());
   move(static_cast<double>(std::max<std::int64_t>(now_ - before, 0)) / plat::ticks_per_second);
 
-  Order order;
-  if (now_ >= look_due_) {
-    look_due_ = now_ + look_period_;
-    order = take_order();
-  }
+  const Order order = looks_.is_due() ? take_order() : Order();
   if ((commands_ & reset_error) != 0 && error_shown_ && hang_ != Hang::reset_error) {
     error_ = 0;
     wrong_parameter_ = 0;
@@ -360,10 +356,11 @@ void MotorBoard::tell_status() {
   set_bits(status, encoder_sent, (commands_ & request_encoder) != 0);
   set_bits(status, reference_done, referenced_);
 
-  error_shown_ = error_ != 0;
-  if (status == told && motion_ != Motion::none && now_ < encoder_due_) return;
-  write_input(encoder_field, count());
-  write_input(status_field, status);
+  const Report& report = reports_.show({status, count()});
+  error_shown_ = error_ != 0 && (report.status & has_error) != 0;
+  if (report.status == told && motion_ != Motion::none && now_ < encoder_due_) return;
+  write_input(encoder_field, report.encoder);
+  write_input(status_field, report.status);
   encoder_due_ = now_ + encoder_period;
 }
 

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 
+#include "simulation/bus/pace.h"
 #include "simulation/devices/boards/board.h"
 
 namespace sim {
@@ -13,7 +14,8 @@ namespace sim {
 /// counts, and the motor runs on plat::clock. See Board for name, version, written objects and more faults. A
 /// dictionary may write any sub-index of 0x2071.
 ///
-/// - The board looks at its commands at sim::pace(); of several messages between two looks the last counts.
+/// - The board looks at its commands and tells its status at sim::pace(); of several messages between two
+///   looks the last counts.
 /// - A motion begins when its command bit comes on, and takes the place of one that still runs. Taking the
 ///   bit back ends nothing. It needs "Run" and ends without an error when that goes off, on "Abort op", or
 ///   when the master is lost. A jog also ends on "Stop Jog".
@@ -170,9 +172,16 @@ class MotorBoard : public Board {
   std::uint8_t wrong_parameter_ = 0;
   bool error_shown_ = false;
 
+  Looks looks_;
+  struct Report {
+    std::uint32_t status = 0;
+    std::int32_t encoder = 0;
+
+    friend bool operator==(const Report&, const Report&) = default;
+  };
+  Late<Report> reports_;
+
   // On plat::ticks().
-  const std::int64_t look_period_;
-  std::int64_t look_due_ = 0;
   std::int64_t now_;  ///< of the latest pass
   std::int64_t executes_until_ = 0;
   std::int64_t encoder_due_ = 0;
