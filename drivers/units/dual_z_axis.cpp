@@ -318,6 +318,9 @@ void DualZaxis::Process() {
     for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->RequestAxisReset(0);
   }
   if (std::exchange(wasBusy_, isBusy) && !isBusy) SetEncoderRefresh(refreshAtRest);
+  // They lose their power in the same moment. Else a joint move could begin while one of them powers up, and
+  // twist the beam.
+  for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->axes[0].power = isBusy && isJoint_;
   FollowOperation();
 }
 

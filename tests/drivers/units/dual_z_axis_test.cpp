@@ -143,6 +143,20 @@ TEST_F(DualZ, StopsLevelAfterEveryShortTouch) {
   }
 }
 
+TEST_F(DualZ, BothSidesBeginTogetherAlsoWhileTheirPowerGoes) {
+  ASSERT_EQ(Home(), 0);
+  for (int ms = 400; ms < 600; ms += wiringMs) {
+    // One side has farther to go, and keeps its power for longer.
+    beam->Move(DualZaxis::motor2, moveRelative, 5, keepValue, keepValue, keepValue, 0);
+    RunFor(1000);
+    ASSERT_EQ(MoveTo(1000), 0);
+    RunFor(ms);
+    beam->Move(moveAbsolute, 1500, keepValue, keepValue, keepValue, 0);
+    const auto isTwisted = [this] { return std::abs(Height(0) - Height(1)) > 20; };
+    ASSERT_FALSE(RunUntil(isTwisted, 1500)) << ms;
+  }
+}
+
 TEST_F(DualZ, AMismatchStopsBothMotorsUntilOneIsMovedAlone) {
   ASSERT_EQ(Home(), 0);
   motors[1]->jam(true);
