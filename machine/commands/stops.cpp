@@ -41,8 +41,11 @@ void STOP_WatchTask::Run() {
     ThePlotter->extUnwinderManager.speed = 0;
     ThePlotter->extWinderManager.speed = 0;
   }
-  if (Plotter.emergencyHalt == 0 && MachineState == MachineStateCode::maintenance)
+  // The event tells that somebody still has to answer the emergency.
+  if (CTRL_NeedsHoming() && MachineState == MachineStateCode::maintenance && Plotter.emergencyHalt == 0 &&
+      !ErrorEvent().is_set()) {
     homedAfter = emergencies.load();
+  }
 }
 
 std::uint32_t CTRL_EmergencyCount() {

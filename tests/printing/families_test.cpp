@@ -189,6 +189,25 @@ TEST_P(Family, AnAbortEndsTheJobCapped) {
   PrintAgain();
 }
 
+class FamilyWithRolls : public Family {};
+INSTANTIATE_TEST_SUITE_P(Jobs, FamilyWithRolls, testing::Values(11), testing::PrintToStringParamName());
+
+TEST_P(FamilyWithRolls, AnAbortEndsTheMeasuringOfTheRolls) {
+  ThePlotter->winder.diameter.SetValue(0);
+  const double start = program.Value("belt");
+  double way = 0;
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([&] { return JobIsPrinting() && program.Value("belt.speed") != 0; }));
+  JobState = JobStateCode::aborting;
+  ASSERT_TRUE(program.RunUntil([&] {
+    way = std::max(way, std::abs(program.Value("belt") - start));
+    return !JobRuns();
+  }));
+  EXPECT_LT(way, 15) << "it measures 50 mm to and fro";
+  EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
+  ExpectAtRest();
+}
+
 TEST_P(Family, AnErrorEndsTheJobWithItsCode) {
   using enum JobStateCode;
   ERR_Register(700, "Broken", errorContinueButton);

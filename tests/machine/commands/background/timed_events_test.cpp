@@ -144,6 +144,12 @@ TEST(IdleCare, CappedHeadsSpitAndAreCleanedWithoutTheInksThatAreDisabled) {
   Parm("InkSupply.Color%d.DisableInkLoading", 1).SetInt(1);
   Parm("InkSupply.OnIdleCleaning.Freq").SetInt(0);
   Parm("InkSupply.OnIdleCleaning.Enable").SetInt(1);
+  for (const auto state : {MachineStateCode::maintenance, MachineStateCode::initializationRequired}) {
+    SetMachineState(state);
+    machine.RunFor(500);
+    EXPECT_FALSE(machine.plotter.ink.cleaningRunning) << "it is not its time";
+  }
+  SetMachineState(MachineStateCode::ready);
   ASSERT_TRUE(machine.RunUntil([&] { return machine.plotter.ink.cleaningRunning != 0; }, 1000));
   Parm("InkSupply.OnIdleCleaning.Enable").SetInt(0);
   EXPECT_TRUE(Parm("Color%dManualCleaning", 0).IsOn());

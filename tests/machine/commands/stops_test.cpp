@@ -1,0 +1,148 @@
+#include "machine/commands/stops.h"
+
+#include <gmock/gmock.h>
+
+#include <array>
+#include <future>
+
+#include "frameworklib/core/mandate.h"
+#include "machine/commands/apply.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/events.h"
+#include "machine/commands/measuring/wiper_search.h"
+#include "machine/commands/parking.h"
+#include "machine/measures.h"
+#include "model/words/machine_state.h"
+#include "support/test_machine.h"
+
+namespace {
+
+constexpr int printingPosition = 100'000;
+
+template <class... Numbers>
+bool Do(MachineCommand code, Numbers... arguments) {
+  return CTRL_Execute(code | commandWait, arguments...);
+}
+
+class Stopped : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(machine.StartAndHome());
+    ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  }
+
+  /// For 20 ms.
+  void Set(const std::string& input) {
+    machine.Do("set " + input + " 1");
+    machine.RunFor(20);
+    machine.Do("set " + input + " 0");
+    machine.RunFor(500);
+  }
+  [[nodiscard]] static bool MovesX() {
+    return Do(CMD_X_POSITION, printingPosition, moveAbsolute, XJogSpeed());
+  }
+
+  TestMachine machine{11};
+};
+
+TEST_F(Stopped, WhatBeganBeforeACoverOnlyEnds) {
+  CTRL_Execute(CMD_MEDIA_FEED, feedingForward);
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") != 0; }, 20'000));
+  {
+    const TWFmandate::Scope before;
+    Set("cover");
+    const double x = machine.Value("x"), z = machine.Value("z");
+    EXPECT_FALSE(MovesX());
+    EXPECT_FALSE(CTRL_WaitPending(CMD_X_POSITION, 1)) << "the last one of its kind had succeeded";
+    EXPECT_FALSE(CTRL_ParkCarriage());
+    EXPECT_FALSE(Do(CMD_WIPER_HOME));
+    EXPECT_TRUE(Do(CMD_MEDIA_FEED, feedingStopped));
+    EXPECT_FALSE(Do(CMD_MEDIA_FEED, feedingForward));
+    machine.RunFor(1000);
+    EXPECT_EQ(machine.Value("x"), x);
+    EXPECT_EQ(machine.Value("z"), z);
+    EXPECT_EQ(machine.Value("belt.speed"), 0);
+
+    ErrorEvent().set();
+    CTRL_Execute(CMD_Z_POSITION, AboveWiping(10));
+    machine.CloseErrorBox();
+    EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("z") > z + 5; }, 20'000))
+        << "an error has the heads lifted, whoever gives the order";
+  }
+  EXPECT_TRUE(MovesX());
+}
+
+TEST_F(Stopped, AfterAnEmergencyTheCarriageWaitsForAHoming) {
+  Set("emergency");
+  EXPECT_EQ(CTRL_EmergencyCount(), 1U);
+  EXPECT_TRUE(ErrorEvent().is_set());
+  machine.CloseErrorBox();
+  const double x = machine.Value("x");
+  EXPECT_FALSE(MovesX());
+  EXPECT_FALSE(Do(CMD_Z_POSITION, AboveWiping(10)));
+  EXPECT_EQ(machine.Value("x"), x);
+  EXPECT_TRUE(Do(CMD_MEDIA_FEED, feedingForward)) << "the belt has keys of its own";
+  EXPECT_TRUE(Do(CMD_MEDIA_FEED, feedingStopped));
+
+  ASSERT_TRUE(machine.Home());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  EXPECT_TRUE(MovesX());
+
+  SetMachineState(MachineStateCode::maintenance);
+  Set("emergency");
+  EXPECT_FALSE(CTRL_ParkCarriage()) << "nobody has seen it yet";
+  machine.CloseErrorBox();
+  machine.RunFor(100);
+  EXPECT_TRUE(CTRL_ParkCarriage()) << "there whoever touches a button knows what he does";
+}
+
+TEST_F(Stopped, AHomingThatAnEmergencyCutsShortHasNotSucceeded) {
+  machine.Do("set emergency 1");
+  machine.RunFor(20);
+  machine.Do("set emergency 0");
+  machine.CloseErrorBox();
+  const HomingPermit homing;
+  EXPECT_TRUE(HomingPermit::IsHeldByThisThread());
+  Set("emergency");
+  EXPECT_FALSE(homing.Complete());
+  EXPECT_TRUE(CTRL_NeedsHoming());
+  machine.CloseErrorBox();
+}
+
+/// What takes minutes and is begun in maintenance.
+struct Measuring {
+  const char* name;
+  void (*run)();
+  int moment;  ///< ms
+};
+const Measuring measurings[] = {
+    {"the search for the wiper's place", [] { std::ignore = CTRL_FindWiperDownPosition(); }, 5000},
+    {"the check of the carriage's encoders", [] { CTRL_CheckDualXEncoders(); }, 9000},
+    {"the search for the rolls' diameters", [] { Do(CMD_UW_FIND_DIAMETERS); }, 4000},
+    {"the test of the heads' height", [] { ThePlotter->ZDurabilityRun = 1; }, 2000},
+};
+
+TEST_F(Stopped, NoMeasuringGoesOn) {
+  for (const auto& [name, run, moment] : measurings) {
+    SCOPED_TRACE(name);
+    SetMachineState(MachineStateCode::maintenance);
+    const auto work = std::async(std::launch::async, run);
+    machine.RunFor(moment);
+    Set("emergency");
+    EXPECT_TRUE(machine.RunUntil(
+        [&] { return work.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 2000));
+    machine.TakeErrors();
+    machine.CloseErrorBox();
+    const auto places = [&] {
+      return std::array{machine.Value("x"), machine.Value("z"), machine.Value("belt"),
+                        machine.Value("wiper")};
+    };
+    machine.RunFor(1000);
+    const auto before = places();
+    machine.RunFor(10'000);
+    EXPECT_THAT(places(), testing::Pointwise(testing::DoubleNear(0.05), before));
+    ASSERT_TRUE(CTRL_ParkCarriage());
+  }
+}
+
+}  // namespace
