@@ -58,6 +58,7 @@ TEST_F(VxkUnwinder, StandsAndWarnsWhenItsSelectorIsWrong) {
   machine.RunFor(5000);
   Set("runs_reverse", true);
   EXPECT_TRUE(machine.RunUntil([] { return HasMachineWarning(warningBuiltinUnwinderNotReady); }, 5000));
+  machine.RunFor(500);
   EXPECT_EQ(TurnsIn(1000), 0);
 
   Set("runs_reverse", false);
