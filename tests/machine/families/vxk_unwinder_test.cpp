@@ -57,8 +57,8 @@ TEST_F(VxkUnwinder, StandsAndWarnsWhenItsSelectorIsWrong) {
   ASSERT_TRUE(machine.Start());
   machine.RunFor(5000);
   Set("runs_reverse", true);
-  EXPECT_TRUE(machine.RunUntil([] { return HasMachineWarning(warningBuiltinUnwinderNotReady); }, 5000));
-  machine.RunFor(500);
+  machine.RunFor(3500);
+  EXPECT_TRUE(HasMachineWarning(warningBuiltinUnwinderNotReady));
   EXPECT_EQ(TurnsIn(1000), 0);
 
   Set("runs_reverse", false);
