@@ -13,6 +13,7 @@
 #include "machine/commands/parking.h"
 #include "machine/measures.h"
 #include "model/words/machine_state.h"
+#include "model/words/shared_variables.h"
 #include "support/test_machine.h"
 
 namespace {
