@@ -13,6 +13,7 @@
 #include "machine/commands/parking.h"
 #include "machine/measures.h"
 #include "model/words/machine_state.h"
+#include "model/words/shared_variables.h"
 #include "support/test_machine.h"
 
 namespace {
@@ -97,10 +98,7 @@ TEST_F(Stopped, AfterAnEmergencyTheCarriageWaitsForAHoming) {
 }
 
 TEST_F(Stopped, AHomingThatAnEmergencyCutsShortHasNotSucceeded) {
-  machine.Do("set emergency 1");
-  machine.RunFor(20);
-  machine.Do("set emergency 0");
-  machine.CloseErrorBox();
+  Set("emergency");
   const HomingPermit homing;
   EXPECT_TRUE(HomingPermit::IsHeldByThisThread());
   Set("emergency");
