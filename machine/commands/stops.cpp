@@ -16,12 +16,12 @@ plat::Shared<std::uint32_t> homedAfter;   ///< so many of them
 plat::Shared<std::uint32_t> homingAfter;  ///< the same of the homing that is under way
 std::atomic<std::thread::id> homingThread;
 
-/// Motor boards stop only when their power is cut, and go on after an emergency that is shorter than that.
+/// Boards stop only when their power is cut, and go on after an emergency that is shorter than that.
 void HaltBoards() {
-  for (const DriverSlot* const slot : {&ThePlotter->ZAxis, &ThePlotter->WiperDrv}) {
+  for (const DriverSlot* const slot : {&ThePlotter->ZAxis, &ThePlotter->WiperDrv, &ThePlotter->WasherDrv}) {
     const MachineAxis axis = slot->Axis();
-    if (!axis.IsBusy()) continue;
-    axis.Jog(false);
+    if (!axis) continue;
+    if (axis.IsJogging()) axis.Jog(false);
     axis.driver->Abandon(axis.index);
   }
 }

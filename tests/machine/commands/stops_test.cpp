@@ -98,10 +98,7 @@ TEST_F(Stopped, AfterAnEmergencyTheCarriageWaitsForAHoming) {
 }
 
 TEST_F(Stopped, AHomingThatAnEmergencyCutsShortHasNotSucceeded) {
-  machine.Do("set emergency 1");
-  machine.RunFor(20);
-  machine.Do("set emergency 0");
-  machine.CloseErrorBox();
+  Set("emergency");
   const HomingPermit homing;
   EXPECT_TRUE(HomingPermit::IsHeldByThisThread());
   Set("emergency");
