@@ -197,7 +197,7 @@ void UI_PAGE_StartupPage::OnEnter() {
 }
 
 void UI_PAGE_StartupPage::OnLeave() {
-  PowerOffAllowed = 0;
+  if (IsShown()) PowerOffAllowed = 0;
 }
 
 void UI_PAGE_StartupPage::Refresh(bool timerTick) {

@@ -182,7 +182,7 @@ void UI_PAGE_LocalModePage::OnEnter() {
 }
 
 void UI_PAGE_LocalModePage::OnLeave() {
-  PowerOffAllowed = 0;
+  if (IsShown()) PowerOffAllowed = 0;
 }
 
 void UI_PAGE_LocalModePage::Refresh(bool timerTick) {
@@ -192,12 +192,12 @@ void UI_PAGE_LocalModePage::Refresh(bool timerTick) {
     if (CTRL_IsRemoteMode()) return ThePanel->ShowPage("RemoteModePage");
     if (job_.Changed()) return Redisplay();
     PowerOffAllowed = isIdle;
+    UpdateWarnings();
   }
   Enable(isIdle, {ID_MEDIANAME, ID_SETUP, ID_PARAMETERS, ID_PRINTSTART, ID_PRINTWIDTH});
   Enable(ThePlotter->MotionStarted && !ThePlotter->MotionBusy, {ID_EXIT_MAINTENANCE});
   Show(!isIdle, {ID_ABORTPRINT});
   ShowUnwinderTorque();
-  UpdateWarnings();
   ShowStatusLine(timerTick);
   Enable(!WarningBlocksPrinting(), {ID_REMOTE});
 }

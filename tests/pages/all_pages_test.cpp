@@ -100,9 +100,13 @@ std::map<std::string, std::string> StateOfMachine() {
 }
 
 TEST_P(AllPages, ChangeNothingWhileTheyAreBuiltAndRefreshedOutOfSight) {
-  Show("LocalModePage");
+  Show("GeneralSettings");  // a page that leaves the machine alone
   for (const bool fully : {false, true}) {
     EquipMachine(fully);
+    // Each page of a job would find something to end.
+    RemoteMode = CurrentJob.testDrawRunning = true;
+    PowerOffAllowed = 1;
+    BlockingWarnings = MachineWarnings = warningMediaEnd;
     Pass(1000);
     panel.hasWebClient = false;
     const auto before = StateOfMachine();
@@ -114,6 +118,7 @@ TEST_P(AllPages, ChangeNothingWhileTheyAreBuiltAndRefreshedOutOfSight) {
       EXPECT_EQ(value, old != before.end() ? old->second : "") << what;
     }
   }
+  RemoteMode = CurrentJob.testDrawRunning = false;
   EquipMachine(false);
 }
 
