@@ -120,14 +120,17 @@ TEST(Commands, OneThatIsUnderWayIsRejectedAndEveryWaitEnds) {
   }
 
   ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
-  EXPECT_FALSE(CTRL_Execute(CMD_X_POSITION, printingPosition, moveAbsolute, XSpeed(5)))
+  constexpr int creepingRpm = 10;  // it gets on by less than a centimetre in a second
+  EXPECT_FALSE(CTRL_Execute(CMD_X_POSITION, printingPosition, moveAbsolute, creepingRpm))
       << "it was not awaited";
   EXPECT_FALSE(MoveX(0));
   EXPECT_THAT(machine.Logged("Rejecting CMD_X_POSITION already in progress!"), SizeIs(1));
   EXPECT_TRUE(Do(CMD_Z_POSITION, AboveWiping(5))) << "another one runs meanwhile";
 
+  EXPECT_FALSE(CTRL_WaitForOthers(CMD_X_POSITION, 1));
+  EXPECT_NE(machine.Value("x.speed"), 0) << "it is not theirs to stop";
   EXPECT_FALSE(CTRL_WaitPending(CMD_X_POSITION, 1));
-  EXPECT_THAT(machine.Logged("Wait pending CMD_X_POSITION = TIMEOUT"), SizeIs(1));
+  EXPECT_THAT(machine.Logged("Wait pending CMD_X_POSITION = TIMEOUT"), SizeIs(2));
   EXPECT_TRUE(MoveX(printingPosition / 2)) << "it is accepted, and follows the one that was given up";
   EXPECT_NEAR(Plotter.XEncoderPosition, printingPosition / 2, 10);
 
