@@ -207,13 +207,15 @@ void TestProgram::Tap(int id) {
   Release();
 }
 
-void TestProgram::Touch(int id) {
-  CallOnPanel([id] {
-    const std::optional<QPoint> place = PlaceOfControl(id);
-    if (!place) return;
-    QueuePointer(QEvent::MouseButtonPress, *place, Qt::LeftButton, Qt::LeftButton);
-    QueuePointer(QEvent::MouseButtonRelease, *place, Qt::NoButton, Qt::LeftButton);
+void TestProgram::Touch(int id, std::int64_t ms) {
+  std::optional<QPoint> place;
+  CallOnPanel([&] {
+    place = PlaceOfControl(id);
+    if (place) QueuePointer(QEvent::MouseButtonPress, *place, Qt::LeftButton, Qt::LeftButton);
   });
+  if (ms != 0) RunFor(ms);
+  if (!place) return;
+  CallOnPanel([&] { QueuePointer(QEvent::MouseButtonRelease, *place, Qt::NoButton, Qt::LeftButton); });
 }
 
 void TestProgram::Hold(int id, std::int64_t ms) {

@@ -61,8 +61,8 @@ class TestProgram final : public TestPlant {
   void Press(int id);
   void Release();
   void Tap(int id);
-  /// A tap that does not wait for what follows: for what is touched while the panel waits for the machine.
-  void Touch(int id);
+  /// The same without waiting for what follows: for what is touched while the panel waits for the machine.
+  void Touch(int id, std::int64_t ms = 0);
   /// The default is long enough for the controls that act after 3 s.
   void Hold(int id, std::int64_t ms = 3100);
   /// Into a keyboard, with Enter.

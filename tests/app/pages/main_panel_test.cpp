@@ -11,6 +11,7 @@
 #include "machine/commands/modes.h"
 #include "machine/plotter.h"
 #include "model/codes/machine_errors.h"
+#include "model/machine_model.h"
 #include "model/records/counters.h"
 #include "model/records/events.h"
 #include "model/records/printed_jobs.h"
@@ -83,6 +84,26 @@ TEST_P(EachFamily, ArrowsMoveWhileHeldAndHomeCapsTheHeads) {
   program.Hold(ID_DOWN, 1500);
   EXPECT_TRUE(Stands("belt"));
   EXPECT_GT(program.Value("belt"), belt + 5);
+}
+
+TEST_P(EachFamily, ALiftedFingerEndsAJogOnItsWayOutOfTheCapping) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  for (const int ms : {300, 1500, 2500}) {
+    program.Touch(ID_LEFT, ms);
+    program.RunFor(1000);
+    EXPECT_FALSE(UI_IsWaiting()) << ms;
+    EXPECT_TRUE(Stands("x")) << ms;
+    // A legacy unit ends the lift of the heads by itself.
+    EXPECT_TRUE(ModelIs(models::legacyFamily) || Stands("z")) << ms;
+  }
+  program.Press(ID_LEFT);
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("x.speed") > 0; }, 2000));
+  program.Release();
+  EXPECT_TRUE(Stands("x"));
+  program.RunFor(500);
+  program.Tap(ID_HOME);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_TRUE(program.IsOn("capped"));
 }
 
 class Vx3 : public MainPanel {

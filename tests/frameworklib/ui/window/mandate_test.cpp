@@ -1,8 +1,10 @@
 // What a touch begins has the mandate of that moment, and a command that is being prepared can be taken back.
 #include <gtest/gtest.h>
 
-#include <optional>
+#include <chrono>
+#include <cstdlib>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "frameworklib/core/app.h"
@@ -212,6 +214,23 @@ TEST_P(MeanwhileTest, ACommandThatIsPreparedIsTakenBack) {
   for (int i = 0; i < 5; ++i) touch.Settle();
   EXPECT_EQ(wasTakenBack, GetParam().takesBack);
   EXPECT_EQ(page.answered.size(), GetParam().answers);
+  EXPECT_FALSE(touch.panel.IsButtonDown());
+}
+
+TEST_F(MandateTest, ARealPointerTakesACommandBackToo) {
+  if (TWFdisplay::IsInMemory()) GTEST_SKIP() << "there is no pointer in memory";
+  PrepareWhile([&] {
+    const QPoint at = touch.panel.mapToGlobal(*PlaceOfControl(atOnceId));
+    const std::string click =
+        "xdotool mousemove " + std::to_string(at.x()) + " " + std::to_string(at.y()) + " click 1";
+    EXPECT_EQ(std::system(click.c_str()), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // until the display has told of it
+    for (int round = 0; round < 10; ++round) UI_Sleep(10);
+  });
+  touch.Tap(atOnceId);
+  for (int i = 0; i < 5; ++i) touch.Settle();
+  EXPECT_TRUE(wasTakenBack);
+  EXPECT_EQ(page.answered.size(), 1U) << "the press was used up";
   EXPECT_FALSE(touch.panel.IsButtonDown());
 }
 

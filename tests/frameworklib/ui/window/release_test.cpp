@@ -210,19 +210,20 @@ TEST_F(ReleaseTest, OfARealPointerComesWhenAWaitEnds) {
   if (TWFdisplay::IsInMemory()) GTEST_SKIP() << "there is no pointer in memory";
   touch.Show("Jog");
   const auto use = [](const std::string& what) { EXPECT_EQ(std::system(("xdotool " + what).c_str()), 0); };
+  page.beforeMoving = [&] {
+    plat::Event done;
+    const std::jthread hand([&] {
+      use("mouseup 1");
+      // Until the display has told of it, and the wait has had its turn.
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+      done.set();
+    });
+    EXPECT_TRUE(UI_Wait(done, plat::forever));
+    EXPECT_TRUE(page.told.empty());
+  };
   const QPoint at = touch.panel.mapToGlobal(QPoint(jogX, jogY));
   use("mousemove " + std::to_string(at.x()) + " " + std::to_string(at.y()) + " mousedown 1");
-  EXPECT_TRUE(Eventually([&] { return touch.Settle(), page.told == std::vector{true}; }));
-
-  plat::Event done;
-  const std::jthread hand([&] {
-    use("mouseup 1");
-    // Until the display has told of it, and the wait has had its turn.
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
-    done.set();
-  });
-  EXPECT_TRUE(UI_Wait(done, plat::forever));
-  EXPECT_EQ(page.told, std::vector{true});
+  EXPECT_TRUE(Eventually([&] { return touch.Settle(), !page.told.empty(); }));
   EXPECT_TRUE(Eventually([&] { return touch.Settle(), !touch.panel.IsButtonDown(); }));
   EXPECT_EQ(page.told, (std::vector{true, false}));
 }
