@@ -141,16 +141,16 @@ TEST_F(InfoPages, TheListsShowTheNewestJobFirstAndEachHeadOnce) {
 
 TEST_F(InfoPages, TheClimateOpensAtTheLastDayAndScrollsBack) {
   const std::int64_t first = plat::seconds_of({2023, 8, 1}, plat::Zone::local);
-  const std::int64_t last = plat::seconds_of({2023, 11, 28}, plat::Zone::local);
+  const std::int64_t last = plat::seconds_of({2023, 11, 14}, plat::Zone::local);
   for (int quarter = 0; quarter < 96; ++quarter) {
     AppendEnvLog(first + 900 * quarter, 20, 50);
     if (quarter / 4 != 5) AppendEnvLog(last + 900 * quarter, 12 + quarter / 3, 80 - quarter * 2 / 3);
   }
   program.ShowPage("Info_EnvHistory");
   program.TakePicture("info_climate");
-  EXPECT_THAT(program.Text(ID_TEXT1), HasSubstr("28/11/23"));
+  EXPECT_THAT(program.Text(ID_TEXT1), HasSubstr("14/11/23"));
   program.Tap(ID_SCROLL);  // before its thumb
-  EXPECT_THAT(program.Text(ID_TEXT1), HasSubstr("21/11/23"));
+  EXPECT_THAT(program.Text(ID_TEXT1), HasSubstr("07/11/23"));
 }
 
 }  // namespace
