@@ -71,7 +71,7 @@ TEST_F(MachineWeb, TheClimateComesByTheDayAndWithAveragesOfTheLast500) {
   ASSERT_TRUE(program.Start());
   EXPECT_EQ(program.Get("/json/envlog?index=1").status, 500);
   const auto noon = [](int daysAgo) {
-    return plat::seconds_of({2023, 11, 20 - daysAgo, 12}, plat::Zone::local);
+    return plat::seconds_of({2023, 11, 15 - daysAgo, 12}, plat::Zone::local);
   };
   AppendEnvLog(noon(699), 30, 40);
   AppendEnvLog(noon(0), 20, 50);
