@@ -268,8 +268,11 @@ TEST_F(MainPanel, TheCrossFollowsTheFeed) {
 TEST_F(MainPanel, AnEmergencyShowsTheStartUpPageAndAsksForHoming) {
   ASSERT_NO_FATAL_FAILURE(StartAndHome());
   CTRL_EnterRemoteMode();
+  program.Give(ID_HEAD_CLEANING);
+  EXPECT_EQ(program.Box(), "Clean all colors?");
   program.Do("set emergency 1");
   ASSERT_TRUE(program.AwaitPage("StartupPage", 1000));
+  EXPECT_TRUE(program.RunUntil([&] { return !program.Box(); }, 600)) << "the question has closed";
   EXPECT_EQ(MachineState, emergency);
   EXPECT_FALSE(CTRL_IsRemoteMode());
 
