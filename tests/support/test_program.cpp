@@ -216,6 +216,7 @@ void TestProgram::Touch(int id, std::int64_t ms) {
   if (ms != 0) RunFor(ms);
   if (!place) return;
   CallOnPanel([&] { QueuePointer(QEvent::MouseButtonRelease, *place, Qt::NoButton, Qt::LeftButton); });
+  CallOnPanel([] {});  // the panel has met it then, and the clock may go on
 }
 
 void TestProgram::Hold(int id, std::int64_t ms) {

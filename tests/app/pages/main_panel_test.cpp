@@ -165,23 +165,20 @@ TEST_F(Corvina, AFeedThatIsBeingPreparedCanBeTakenBack) {
   ASSERT_NO_FATAL_FAILURE(StartAndHome());
   Parm("Status.Washer").SetInt(1);
   const double belt = program.Value("belt");
-  const auto isPrepared = [&] { return program.RunUntil([] { return UI_IsWaiting(); }, 1000); };
-  const auto isTakenBack = [&] {
-    return program.RunUntil([] { return !UI_IsWaiting() && !MediaIsFed(); }, 1000);
+  const auto touchButton = [&] { program.Touch(ID_MEDIA_FEED_FWD); };
+  const auto pressKey = [&] {
+    TWFapp::PostPanelUpdate(keyMediaForward, 1);
+    for (int turn = 0; turn < 2; ++turn) program.OnPanel([] {});
   };
-  program.Touch(ID_MEDIA_FEED_FWD);
-  ASSERT_TRUE(isPrepared());
-  program.RunFor(200);
-  program.Touch(ID_MEDIA_FEED_FWD);
-  EXPECT_TRUE(isTakenBack()) << "by its button";
-
-  TWFapp::PostPanelUpdate(keyMediaForward, 1);
-  ASSERT_TRUE(isPrepared());
-  program.RunFor(200);
-  TWFapp::PostPanelUpdate(keyMediaForward, 1);
-  EXPECT_TRUE(isTakenBack()) << "by its key";
-  program.RunFor(15'000);
-  EXPECT_EQ(program.Value("belt"), belt);
+  for (const std::function<void()>& ask : {std::function<void()>(touchButton), {pressKey}}) {
+    ask();
+    ASSERT_TRUE(program.RunUntil([] { return MediaIsFed(); }, 100));
+    program.RunFor(200);
+    ask();
+    EXPECT_TRUE(program.RunUntil([] { return !MediaIsFed(); }, 100));
+    program.RunFor(15'000);
+    EXPECT_EQ(program.Value("belt"), belt);
+  }
 
   program.Tap(ID_MEDIA_FEED_FWD);
   program.RunFor(1000);
@@ -271,8 +268,11 @@ TEST_F(MainPanel, TheCrossFollowsTheFeed) {
 TEST_F(MainPanel, AnEmergencyShowsTheStartUpPageAndAsksForHoming) {
   ASSERT_NO_FATAL_FAILURE(StartAndHome());
   CTRL_EnterRemoteMode();
+  program.Give(ID_HEAD_CLEANING);
+  EXPECT_EQ(program.Box(), "Clean all colors?");
   program.Do("set emergency 1");
   ASSERT_TRUE(program.AwaitPage("StartupPage", 1000));
+  EXPECT_TRUE(program.RunUntil([&] { return !program.Box(); }, 600)) << "the question has closed";
   EXPECT_EQ(MachineState, emergency);
   EXPECT_FALSE(CTRL_IsRemoteMode());
 
