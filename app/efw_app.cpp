@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "frameworklib/core/crash.h"
@@ -21,6 +22,7 @@
 #include "pages/frame/panel_events.h"
 #include "platform/clock.h"
 #include "platform/processes/program.h"
+#include "platform/text.h"
 #include "platform/threads/thread.h"
 #include "printing/job_control.h"
 
@@ -226,8 +228,10 @@ TWFrestoreResult EfwApp::RestoreBackup(std::string_view path, const TWFbackupSel
   return result;
 }
 
-void EfwApp::ReloadDataFiles() {
-  LoadAccounts(nullptr, usersFile);
+void EfwApp::ReloadDataFiles(const std::vector<std::string>& restored) {
+  // Another file may be older than the list in use, which could not be written.
+  const auto isUsersFile = [](const std::string& path) { return plat::equal_ignoring_case(path, usersFile); };
+  if (std::ranges::any_of(restored, isUsersFile)) LoadAccounts(nullptr, usersFile);
   // Else the first loading is still to come, and will read the restored files.
   if (!TWFparm::IsLoaded()) return;
   LoadParameters();

@@ -64,7 +64,7 @@ class EfwApp final : public TWFapp {
   static constexpr auto& ReadHeadTemp = ::ReadHeadTemp;
 
  private:
-  void ReloadDataFiles() override;
+  void ReloadDataFiles(const std::vector<std::string>& restored) override;
   void ChooseModel();
   void ShutDown(int panelResult);
 

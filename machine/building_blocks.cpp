@@ -153,7 +153,6 @@ void PLOTTER::AddPmuIss(std::string_view address, bool externalAir) {
 void PLOTTER::AddCarriage(bool withZAxis) {
   auto& supply = Plotter.inkSupply;
   const TWFdrvPtr board = Install(CarriageDrv, IOB183::Create("Carriage", 10, NodeAddress(10)));
-  ZAxis.Set(board);
 
   board->BindDigitalInRange(1, 2, std::span(supply.levelLow).first(inkChannelLimit));
   board->BindDigitalInRange(2, 2, std::span(supply.levelFull).first(inkChannelLimit));
@@ -162,6 +161,7 @@ void PLOTTER::AddCarriage(bool withZAxis) {
   if (ModelIs(models::vx4Family)) board->SetConfig("AI Threshold", {1, 20});
   if (!withZAxis) return;
 
+  ZAxis.Set(board);
   board->BindPosition(Plotter.ZEncoderPosition);
   board->BindAxisOutput("Power", Plotter.z.power);
   board->BindAxisOutput("UnlockBrake", Plotter.z.brakeRelease);

@@ -28,10 +28,18 @@ class Replacement {
 
   /// Whether a copy waits there, which an upgrade that was broken off has left.
   [[nodiscard]] bool has_copy() const { return io::exists(copy()); }
+  /// Whether the new content stands there already. Another list may name files that the upgrade which was
+  /// broken off did not know.
+  [[nodiscard]] bool is_replaced() const {
+    const auto installed = plat::file_status(target_), offered = plat::file_status(file_.new_file);
+    if (!installed || !offered || installed->size != offered->size) return false;
+    const auto content = plat::read_file(target_);
+    return content && content == plat::read_file(file_.new_file);
+  }
   /// That upgrade had replaced this file, and has kept the former one, if there was any.
   void take_over() {
     has_backup_ = io::exists(backup());
-    is_in_place_ = true;
+    is_in_place_ = is_taken_over_ = true;
   }
 
   [[nodiscard]] bool copy_beside() const {
@@ -54,7 +62,8 @@ class Replacement {
   /// Undoes as much as was done.
   [[nodiscard]] bool put_back() const {
     io::remove(copy());
-    if (!has_backup_) return !is_in_place_ || io::remove(target_);
+    // What was taken over may have stood there before that upgrade too.
+    if (!has_backup_) return !is_in_place_ || is_taken_over_ || io::remove(target_);
     if (!io::rename(backup(), target_)) return false;
     io::remove(backup());  // still there where both were names of one file
     return true;
@@ -76,6 +85,7 @@ class Replacement {
   std::string target_;
   bool has_backup_ = false;
   bool is_in_place_ = false;
+  bool is_taken_over_ = false;
 };
 
 /// In the order in which they are replaced: the first file, which tells the version, comes last. So an
@@ -101,7 +111,7 @@ std::optional<std::string> replace(std::vector<Replacement>& all) {
   // The last copy is there only between the first and the last change of an installed file.
   if (!all.empty() && all.back().has_copy()) {
     for (Replacement& one : all) {
-      if (!one.has_copy()) one.take_over();
+      if (!one.has_copy() && one.is_replaced()) one.take_over();
     }
   }
   for (const Replacement& one : all) {

@@ -122,6 +122,7 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
 
  private:
   void TellAccountsFailure(const std::string& text) override;
+  void SaveWaitingFiles() override { SaveUnsavedAccounts(); }
 
   plat::Guarded<std::vector<std::string>> versions_;
   plat::Thread bootThread_;

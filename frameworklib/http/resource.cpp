@@ -107,7 +107,8 @@ TWFhttpReply TWFhttpresource::Invoke(const TWFhttpRequest& request) {
   }
   // To make a large response only to drop it would keep all others from their turn.
   const bool hasLogin = request.accessLevel > levelNone;
-  if (!roomForReplies.Has(lastSize_, hasLogin) && !ChangesSomething(request)) {
+  const bool changesSomething = ChangesSomething(request);
+  if (!changesSomething && !roomForReplies.Has(lastSize_, hasLogin)) {
     return Unanswered(TWFhttpResult::crowded);
   }
   try {
@@ -120,7 +121,9 @@ TWFhttpReply TWFhttpresource::Invoke(const TWFhttpRequest& request) {
   Reset();
   // Before the next request has its turn: at most one reply of each resource is beyond the limit.
   lastSize_ = reply.body.size();
-  auto share = roomForReplies.Take(lastSize_, hasLogin);
+  // A client that is refused asks again, and would change it twice.
+  auto share =
+      changesSomething ? roomForReplies.TakeAnyway(lastSize_) : roomForReplies.Take(lastSize_, hasLogin);
   if (!share) return Unanswered(TWFhttpResult::crowded);
   reply.share = std::move(*share);
   return reply;

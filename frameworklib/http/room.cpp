@@ -27,6 +27,12 @@ std::optional<TWFhttpRoom::Share> TWFhttpRoom::Take(std::size_t size, bool hasLo
   return Share(*this, size);
 }
 
+TWFhttpRoom::Share TWFhttpRoom::TakeAnyway(std::size_t size) {
+  if (size <= smallShare) return {};
+  taken_ += size;
+  return {*this, size};
+}
+
 TWFhttpRoom::Share::Share(Share&& other) noexcept
     : room_(std::exchange(other.room_, nullptr)), size_(other.size_) {}
 

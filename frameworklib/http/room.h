@@ -30,6 +30,8 @@ class TWFhttpRoom {
   /// None when others leave too little. Half of the room is kept for clients with a login. What is small
   /// always finds some, as does what is all alone.
   [[nodiscard]] std::optional<Share> Take(std::size_t size, bool hasLogin);
+  /// Whatever others leave.
+  [[nodiscard]] Share TakeAnyway(std::size_t size);
   /// Whether Take would give that much now.
   [[nodiscard]] bool Has(std::size_t size, bool hasLogin) const { return Fits(size, hasLogin, taken_); }
 

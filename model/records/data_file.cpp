@@ -39,6 +39,7 @@ void LoadDataFile(std::string_view path, const std::function<bool()>& read) {
   const std::string name(path);
   const auto lock = LockDataFiles();
   untouchableFiles.erase(name);
+  NoteSave(name, true);  // from now on the program knows what the file says
   if (plat::file_exists(name) && !read() && !SetAside(name)) untouchableFiles.insert(name);
 }
 

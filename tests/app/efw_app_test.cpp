@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "frameworklib/core/data_files.h"
 #include "frameworklib/core/exchange/share.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/commands.h"
@@ -245,7 +246,9 @@ TEST(Backup, RestoresWhatItBackedUpButNotIntoAJob) {
   countScans(9);
   EXPECT_TRUE(Parm("Settings.LanguageString").SetFromText("<English>"));
   app.SetLanguage(0);
+  const std::string usersWithAnna = program.folder.read(usersFile);
   EXPECT_TRUE(app.RemoveAccount("Anna"));
+  program.folder.write(usersFile, usersWithAnna);  // as if the change could not be written
 
   JobState = JobStateCode::heating;
   EXPECT_FALSE(app.RestoreBackup("own.vxbk", TWFbackupSelection(1024, true), message));

@@ -35,8 +35,8 @@ TEST(Homing, AJammedZAxisKeepsTheCarriageWhereItIs) {
 
 class HomingWithoutZ : public testing::TestWithParam<std::pair<int, SwitchedOffZ>> {};
 INSTANTIATE_TEST_SUITE_P(, HomingWithoutZ,
-                         testing::Values(std::pair(11, xWithoutCarriageBoard),
-                                         std::pair(12, xWithoutZDrive)));
+                         testing::Values(std::pair(11, xWithoutCarriageBoard), std::pair(12, xWithoutZDrive),
+                                         std::pair(13, xWithoutZDrive)));
 
 TEST_P(HomingWithoutZ, LeavesTheCarriageInItsCappingAndTellsWhatIsOff) {
   const auto& [model, device] = GetParam();

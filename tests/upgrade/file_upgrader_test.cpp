@@ -66,6 +66,18 @@ TEST_F(FileUpgrade, TouchesNothingOnAFullDisk) {
   EXPECT_EQ(files_in("Plc"), after);
 }
 
+TEST_F(FileUpgrade, KeepsFilesThatAnotherOneBrokenOffBeforeDidNotKnow) {
+  check_project();
+  c.write("Plc/app.upgrading", "V 1.1");
+  EXPECT_EQ((FullDisk(large.size() / 2), tw_upgradelib_upgrade()), -1);
+  EXPECT_EQ(files_in("Plc"), before);
+
+  c.write("Plc/app.upgrading", "V 1.1");
+  EXPECT_EQ(tw_upgradelib_upgrade(), 0);
+  EXPECT_EQ(files_in("Plc"), after);
+  told();
+}
+
 TEST_F(FileUpgrade, PutsBackWhatWasReplacedBeforeAFailure) {
   check_project();
   fs::remove("Plc/app.old");

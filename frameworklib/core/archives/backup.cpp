@@ -6,6 +6,7 @@
 #include <cstring>
 #include <new>
 #include <tuple>
+#include <utility>
 
 #include "frameworklib/core/accounts.h"
 #include "frameworklib/core/data_files.h"
@@ -225,8 +226,9 @@ bool TWFbackups::MayBeRestored(std::string_view path) const {
   return !IsAdminsList(path) && (BelongsIntoBackup(path) || std::ranges::any_of(OtherDataFiles(), isPath));
 }
 
-TWFpackedBackup TWFbackups::BackupParameters(bool withAccounts) const {
-  const bool isSaved = TWFparm::SaveAll(true);  // the backup is made of the files
+TWFpackedBackup TWFbackups::BackupParameters(bool withAccounts) {
+  TWFparm::SaveAll(true);  // the backup is made of the files
+  SaveWaitingFiles();
   std::vector<TWFbackupEntry> list = BackupList();
   if (!withAccounts) {
     std::erase_if(list, [](const TWFbackupEntry& e) { return e.path == usersFile || e.path == adminsFile; });
@@ -237,10 +239,12 @@ TWFpackedBackup TWFbackups::BackupParameters(bool withAccounts) const {
   std::string name;
   std::string extensions;
   GetBackupName(name, extensions);
-  TWFpackedBackup backup = CreateBackup(name, list);
+  std::vector<std::string> outdated;
   for (const TWFbackupEntry& entry : list) {
-    if (!isSaved && IsUnsaved(entry.path)) backup.outdated.push_back(entry.path);
+    if (IsUnsaved(entry.path)) outdated.push_back(entry.path);
   }
+  TWFpackedBackup backup = CreateBackup(name, list);
+  backup.outdated = std::move(outdated);
   return backup;
 }
 
@@ -362,7 +366,7 @@ TWFrestoreResult TWFbackups::RestoreBackup(std::string_view path, const TWFbacku
   const auto lock = LockDataFiles();
   TWFparm::SaveAll(true);  // the reload reads the files that are not restored as well
   TWFrestoreResult result = ExtractBackupFiles(*backup, selection);
-  if (!result.replaced.empty()) ReloadDataFiles();
+  if (!result.replaced.empty()) ReloadDataFiles(result.replaced);
   for (const std::string& name : result.leftOut) message += (message.empty() ? "Left out: " : ", ") + name;
   return result;
 }

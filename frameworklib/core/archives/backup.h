@@ -33,7 +33,7 @@ struct TWFpackedBackup {
   std::string bytes;  ///< as a file holds them
   /// Files that exist and are not in it: unreadable, too many, or with a name that an entry has no room for.
   std::vector<std::string> leftOut;
-  /// Files in it with former values, as the latest parameters could not be saved for it.
+  /// Files in it with former values, as the latest could not be saved for it.
   std::vector<std::string> outdated;
 };
 
@@ -69,7 +69,7 @@ class TWFbackups {
   virtual void GetBackupName(std::string& name, std::string& extensions) const;
 
   /// A backup of the files of BackupList. `withAccounts`: for those who may manage them.
-  [[nodiscard]] TWFpackedBackup BackupParameters(bool withAccounts) const;
+  [[nodiscard]] TWFpackedBackup BackupParameters(bool withAccounts);
   /// The media profiles whose names an entry can't hold, to be told before a backup is made.
   [[nodiscard]] std::vector<std::string> ProfilesLeftOut() const;
   /// Packs those files of the list that exist.
@@ -89,8 +89,10 @@ class TWFbackups {
  protected:
   /// At the start, before a data file is read: a restore that had replaced its first file replaces the rest.
   static void FinishInterruptedRestore();
-  /// Takes over what restored files hold. Under LockDataFiles().
-  virtual void ReloadDataFiles() {}
+  /// Tries the files again that could not be written, besides those of the parameters.
+  virtual void SaveWaitingFiles() {}
+  /// Takes over what the restored files hold. Under LockDataFiles().
+  virtual void ReloadDataFiles(const std::vector<std::string>& /*restored*/) {}
 
  private:
   [[nodiscard]] bool BelongsIntoBackup(std::string_view path) const;

@@ -300,6 +300,10 @@ TEST_F(Web, RepliesThatNobodyReadsTakeNoMoreThanTheirShare) {
   const std::string large(50'000'000, 'l');
   Page page("/large", 0, 0, Says(large));
   Page small("/small", 0, 0, Says("small"));
+  class ChangingPage : public Page {
+    using Page::Page;
+    bool ChangesSomething(const TWFhttpRequest&) const override { return true; }
+  } change("/change", 0, 0, Says(large));
   std::vector<Client> readers;
   for (int i = 0; i < 2; ++i) {
     readers.push_back(Connect());
@@ -309,6 +313,7 @@ TEST_F(Web, RepliesThatNobodyReadsTakeNoMoreThanTheirShare) {
   Client client = Connect();
   EXPECT_THAT(client.Get("/large"), StartsWith("HTTP/1.1 503 Service Unavailable\r\nRetry-After:"));
   EXPECT_EQ(BodyOf(client.Get("/small")), "small");
+  EXPECT_EQ(BodyOf(client.Get("/change")).size(), large.size()) << "a repeat would change it twice";
   EXPECT_EQ(BodyOf(client.Get("/large", powerUser)).size(), large.size())
       << "half is kept for those with a login";
 

@@ -8,6 +8,7 @@
 #include <future>
 
 #include "frameworklib/core/binary_content.h"
+#include "frameworklib/core/data_files.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
 #include "platform/files/descriptor.h"
@@ -46,7 +47,7 @@ class Backup : public testing::Test {
               {"empty.dat", ""},    {"good.dat", ""},    {"users.dat", ""}};
     }
     std::vector<std::string> OtherDataFiles() const override { return {"older.dat"}; }
-    void ReloadDataFiles() override { reload(); }
+    void ReloadDataFiles(const std::vector<std::string>& /*restored*/) override { reload(); }
     std::function<void()> reload = [] {};
   };
 
@@ -184,6 +185,10 @@ TEST_F(Backup, TellsThatTheLatestValuesCouldNotBeSaved) {
     EXPECT_THAT(backups_.BackupParameters(false).outdated, ElementsAre("Settings.par"));
   }
   EXPECT_THAT(backups_.BackupParameters(false).outdated, testing::IsEmpty());
+
+  NoteSave("good.dat", false);
+  EXPECT_THAT(backups_.BackupParameters(false).outdated, ElementsAre("good.dat"));
+  NoteSave("good.dat", true);
 }
 
 TEST_F(Backup, NoSaveComesBetweenARestoreAndItsReload) {
