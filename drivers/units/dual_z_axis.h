@@ -3,6 +3,7 @@
 #include <array>
 
 #include "drivers/units/composite_driver.h"
+#include "frameworklib/core/mandate.h"
 #include "platform/threads/mutex.h"
 
 /// The height of a carriage beam that has a motor and an absolute position sensor at each end, as one axis.
@@ -64,7 +65,8 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   void StartJointJogWhenFree();
   void DropWaitingJog();
   void EndJointJog(int direction);
-  void WakeMotors();
+  /// Unless a stop has ended the mandate.
+  void WakeMotors(const TWFmandate& mandate);
   void SetEncoderRefresh(std::int32_t ms);
   /// After the motors have their requests: axis 0 is not done until they are.
   void Await(int axis);

@@ -175,7 +175,7 @@ void RollEdgeUnit::Step() {
   constexpr int fullScale = 4095, fullScaleNewtons = 200;
   if (motor_ == nullptr) return;
   TakeControllerSettings();
-  const bool isWanted = frame_.downOutput != 0 || jog_ != 0;
+  const bool isWanted = (frame_.downOutput != 0 && !frame_.wasHalted) || jog_ != 0;
   if (isWanted && motor_->axes[0].ready != 0 && !motor_->IsJogging(0)) {
     motor_->Jog(true, directionForward, 0, keepValue, keepValue);
   }

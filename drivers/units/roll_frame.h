@@ -75,6 +75,7 @@ struct RollFrame {
   const TWFdrvPtr belt;  ///< may be null
 
   TWFflag downOutput = 0;
+  bool wasHalted = false;  ///< while it was down, and nobody has asked for it since. Cycle thread.
   plat::Shared<Error> error = noError;     ///< while there is one the unit is not checked
   plat::Shared<double> returnSpeed = 600;  ///< with which it goes back while the belt stands
   RollReadings readings{};

@@ -24,6 +24,8 @@ void RollLift::Step() {
     case State::moveDown:
       frame_.driver.Log(logAlways, "UpDown [MOVE_DOWN] %d", words.pressureRoll.load());
       words.holdUp = 0;
+      frame_.wasHalted = false;
+      ofMode_ = {};
       beltIdle_.Start();
       frame_.downOutput = 1;
       return state_.Go(State::waitDown);
@@ -77,8 +79,13 @@ void RollLift::Settle() {
 
 void RollLift::StayDown() {
   if (frame_.belt != nullptr && frame_.belt->IsBusy(0)) beltIdle_.Start();
-  words.lowerRequest = 0;
+  if (words.lowerRequest.exchange(0) != 0) {
+    frame_.wasHalted = false;
+    Activate(appliedMode_);
+  }
+  if (RollFrame::IsHalted()) frame_.wasHalted = true;
   FollowSelection();
+  EndPendulumWithStop();
   LiftWhenUnused();
   if (words.pressureRoll != 0) return;
   words.activeMode = rollOff;
@@ -95,16 +102,27 @@ void RollLift::FollowSelection() {
   const bool keepsMode =
       previous == rollOff || selected == rollOff || (appliedMode_ == rollOff && selected == previous);
   if (!keepsMode && JobIsPrinting() && RemoteMode) return;
-  words.activeMode = appliedMode_ = selected;
+  appliedMode_ = selected;
+  Activate(selected);
   words.followStartRequest = 0;
   if (previous == rollOff) words.previousMode = selected;
+}
+
+void RollLift::Activate(std::uint8_t mode) {
+  words.activeMode = mode;
+  ofMode_ = {};
+}
+
+/// The other mode moves with the belt alone.
+void RollLift::EndPendulumWithStop() {
+  if (words.activeMode == rollPendulum && !ofMode_.Holds()) words.activeMode = rollOff;
 }
 
 void RollLift::LiftWhenUnused() {
   constexpr int standstill = 10, logPeriodMs = 2000;
   const std::int64_t timeoutMs = 1000LL * Parm("Settings.Belt.PressureRollTimeout").GetInt();
   const bool isUnused = beltIdle_.ElapsedMs() > timeoutMs && words.followStartRequest == 0;
-  if (timeoutMs <= 0 || !(isUnused || RollFrame::IsHalted())) return stillRunning_.Reset();
+  if (timeoutMs <= 0 || !(isUnused || frame_.wasHalted)) return stillRunning_.Reset();
 
   frame_.motor->RequestAxisReset(0);
   if (std::abs(std::int64_t{frame_.Axis().speed}) < standstill) {

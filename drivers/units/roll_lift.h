@@ -3,10 +3,12 @@
 #include "drivers/timed_state.h"
 #include "drivers/units/roll_frame.h"
 #include "frameworklib/automation/control/timers.h"
+#include "frameworklib/core/mandate.h"
 
 /// Lowers the moving roll onto the media while `Plotter.introduction.pressureRoll` is set, and lifts it when
 /// the belt has stood for too long or the machine is halted. The selected mode becomes the active one only
-/// while the roll is down. Cycle thread.
+/// while the roll is down. A stop ends the pendulum until a mode is selected or the roll is asked for anew.
+/// Cycle thread.
 class RollLift {
  public:
   explicit RollLift(RollFrame& frame) : frame_(frame) {}
@@ -23,6 +25,8 @@ class RollLift {
   void Settle();
   void StayDown();
   void FollowSelection();
+  void Activate(std::uint8_t mode);
+  void EndPendulumWithStop();
   void LiftWhenUnused();
   void WaitUntilUp();
 
@@ -31,5 +35,6 @@ class RollLift {
                            "IDLE, MOVE_DOWN, WAIT_DOWN, DOWN_DELAY, DOWN, DOWN_TIMEOUT, MOVE_UP, WAIT_UP, "
                            "MOVE_TO_START"};
   std::uint8_t appliedMode_ = rollOff;
+  TWFmandate ofMode_;  ///< since it was activated
   IntervalTimer beltIdle_, stillRunning_, notUp_;
 };

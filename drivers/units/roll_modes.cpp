@@ -77,6 +77,7 @@ void RollModes::Step() {
     case State::stopped:
       return Rest();
     case State::enterPendulum:
+      if (IsModeLeft(rollPendulum)) return state_.Go(State::exitPendulum);
       SetRamps(pendulumRamp);
       SwingTo(true);
       return state_.Go(State::pendulum);
@@ -146,6 +147,7 @@ void RollModes::JogByButtons(bool jogs) {
 // The pendulum
 
 void RollModes::Swing() {
+  if (IsModeLeft(rollPendulum)) return state_.Go(State::exitPendulum);
   const std::int32_t position = axis_.position;
   if (swingsToMaximum_ ? position > MaxRange() - Parm("Motion.PressureRoll.StopMargin").GetInt()
                        : position < MinRange() + Parm("Motion.PressureRoll.StartMargin").GetInt()) {
@@ -153,7 +155,6 @@ void RollModes::Swing() {
   } else if (!frame_.motor->IsMoving(0)) {
     state_.Go(State::enterPendulum);
   }
-  if (IsModeLeft(rollPendulum)) state_.Go(State::exitPendulum);
 }
 
 void RollModes::SwingTo(bool maximum) {

@@ -19,6 +19,8 @@ bool WasherBlade::IsAtRest() const {
 }
 
 void WasherBlade::Step(const std::optional<TWFrequest>& move) {
+  if (MachineState != MachineStateCode::ready) wasHalted_ = false;
+  if (Plotter.emergencyHalt != 0 && IsUnderWay()) return Halt();
   switch (state_.Get()) {
     case State::init:
     case State::idle:
@@ -59,15 +61,26 @@ void WasherBlade::Rest(const std::optional<TWFrequest>& move) {
     if (move) driver_.Finish(axis_, move->ticket);
     return;
   }
-  if (Plotter.emergencyHalt != 0 || words.WasherInInput == 0) return;
+  if (Plotter.emergencyHalt != 0) {
+    if (move) driver_.Finish(axis_, move->ticket, errorDriverHalted);
+    return;
+  }
+  if (words.WasherInInput == 0) return;
   if (state_.Is(State::idle) && move) {
     ticket_ = move->ticket;
     state_.Go(State::down);
-  } else if (state_.Is(State::init) && MachineState == MachineStateCode::ready) {
+  } else if (state_.Is(State::init) && MachineState == MachineStateCode::ready && !wasHalted_) {
     driver_.Move(axis_, moveAbsolute, 0, keepValue, keepValue, keepValue, keepValue);
     ticket_ = driver_.CurrentRequest(axis_, TWFmotion::move).ticket;
     state_.Go(State::turnUp);
   }
+}
+
+/// Its valves stay as they are.
+void WasherBlade::Halt() {
+  wasHalted_ = true;
+  driver_.Finish(axis_, ticket_, errorDriverHalted);
+  state_.Go(State::init);
 }
 
 void WasherBlade::TurnUp() {

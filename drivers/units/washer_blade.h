@@ -7,8 +7,8 @@
 #include "frameworklib/automation/driver/driver.h"
 
 /// The washer's blade, which folds down and turns to scrape itself clean: an axis of the WasherUnit. It is
-/// brought up once when the machine becomes ready. After a time-out it does nothing until the next machine
-/// start. Cycle thread.
+/// brought up once when the machine becomes ready, and again after an emergency that came while it moved.
+/// After a time-out it does nothing until the next machine start. Cycle thread.
 class WasherBlade {
  public:
   /// Sub-codes of errorDriver.
@@ -18,14 +18,16 @@ class WasherBlade {
 
   /// It has no request of its own.
   [[nodiscard]] bool IsAtRest() const;
-  /// `move`: what is asked of it while it is at rest. That waits during an emergency and while the drawer is
-  /// out.
+  /// `move`: what is asked of it while it is at rest. That waits while the drawer is out, and ends with an
+  /// emergency.
   void Step(const std::optional<TWFrequest>& move);
 
  private:
   enum class State { init, idle, down, turnDown, waitDown, clean, turnUp, up, done, debounce, error };
 
   void Rest(const std::optional<TWFrequest>& move);
+  [[nodiscard]] bool IsUnderWay() const { return state_.Get() >= State::down && state_.Get() <= State::up; }
+  void Halt();
   void TurnUp();
   void Rise();
   /// Goes on to `next` once that is so, or fails.
@@ -37,5 +39,6 @@ class WasherBlade {
   TimedState<State> state_{
       "Washer wiper", "INIT, IDLE, DOWN, TURN_DOWN, WAIT_DOWN, CLEAN, TURN_UP, UP, DONE, DEBOUNCE, ERROR"};
   TWFticket ticket_ = 0;
+  bool wasHalted_ = false;  ///< and the machine has been ready ever since
   IntervalTimer staysUp_;
 };

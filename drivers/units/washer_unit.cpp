@@ -145,6 +145,7 @@ void WasherUnit::Process() {
   StepRaise();
   blade_.Step(blade_.IsAtRest() ? NextOf(blade, TWFmotion::move) : std::nullopt);
   ControlWater();
+  HaltBrushes();
   ServeBrushRequests();
   FollowBrushStop();
   WatchBrushes();
@@ -270,6 +271,16 @@ void WasherUnit::SetWaterByHand() {
 
 void WasherUnit::RunBrushes(bool on) {
   Jog(brushes, on, directionReverse, BrushSpeed(), keepValue, keepValue);
+}
+
+void WasherUnit::HaltBrushes() {
+  // The belt may still run out, and they would turn with it.
+  const bool isHalted = Plotter.emergencyHalt != 0 || (isHalted_ && belt_ != nullptr && belt_->IsBusy(0));
+  if (!std::exchange(isHalted_, isHalted) && !isHalted) return;
+  words.brushes = 0;
+  words.brushStop = 1;  // the next feed or job takes it back
+  wantsBrushStart_ = false;
+  if (motor_->IsBusy(0) || IsJogging(brushes)) RunBrushes(false);
 }
 
 void WasherUnit::ServeBrushRequests() {

@@ -77,6 +77,8 @@ class WasherUnit : public CompositeDriver {
   [[nodiscard]] bool IsBeingLowered() const {
     return !raise_.Is(RaiseState::idle) && raiseRequest_.target == 0;
   }
+  /// An emergency ends what turns and what waits for it, however short it is.
+  void HaltBrushes();
   void ServeBrushRequests();
   void FollowBrushStop();
   void WatchBrushes();
@@ -93,5 +95,6 @@ class WasherUnit : public CompositeDriver {
   bool isWashing_ = false, hasWaterBegun_ = false;
   bool wantsBrushStart_ = false, wantsBrushStop_ = false;
   bool wereBrushesByHand_ = false;
+  bool isHalted_ = false;  ///< by an emergency, and the belt has not stood since
   std::uint8_t lastBrushStop_ = 0;
 };

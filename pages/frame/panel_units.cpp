@@ -110,7 +110,9 @@ void FollowRollSelector() {
 
 void SwitchRollByKey() {
   TWFparm& roll = Parm("PressureRoll");
-  if (ModelIs(models::vxkFamily) && Plotter.introduction.holdUp && roll.IsOn()) {
+  const bool isHeldUp = ModelIs(models::vxkFamily) && Plotter.introduction.holdUp && roll.IsOn();
+  if ((isHeldUp || !roll.IsOn()) && !TWFmandate::Current().Holds()) return;
+  if (isHeldUp) {
     Plotter.introduction.lowerRequest = 1;
   } else {
     roll.SetInt(!roll.IsOn() && !GlueApplicationMode);

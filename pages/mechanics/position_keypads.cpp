@@ -5,6 +5,7 @@
 #include "frameworklib/automation/driver/axis_waits.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/status.h"
+#include "machine/commands/stops.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "pages/frame/jog_cross.h"
@@ -62,8 +63,9 @@ std::int32_t WiperPosition() {
   return ThePlotter->WiperEncoderPosition;
 }
 
-/// It wipes towards smaller positions.
+/// It wipes towards smaller positions. No command does that, which would refuse it after an emergency.
 void StepWiper(int steps, std::int32_t speed = keepValue) {
+  if (CTRL_NeedsHoming()) return;
   TWFauto_Move(plat::forever, ThePlotter->WiperDrv.Get(), 0, moveAbsolute,
                WiperPosition() - steps * ThePlotter->wiper.positionUnit, speed, keepValue, keepValue,
                keepValue);

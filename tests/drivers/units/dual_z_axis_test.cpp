@@ -103,6 +103,12 @@ TEST_F(DualZ, HomesFromItsSensorsAndLevelsTheBeam) {
   EXPECT_THAT(Errors(), IsEmpty());
 }
 
+TEST_F(DualZ, AStopDuringTheHomingLeavesTheMotorsAsleep) {
+  After(400, TWFmandate::EndAll);
+  EXPECT_EQ(Home(), 0);
+  EXPECT_THAT(Heights(), ElementsAre(1000, 1000));
+}
+
 TEST_F(DualZ, NeitherHomesNorMovesWithoutASensor) {
   sensors[1]->raise({.code = 0xFF10});
   RunFor(50);

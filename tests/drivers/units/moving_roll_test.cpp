@@ -5,6 +5,7 @@
 #include "drivers/motions.h"
 #include "drivers/units/unit_devices.h"
 #include "frameworklib/automation/control/state_list.h"
+#include "frameworklib/core/mandate.h"
 #include "model/words/job_state.h"
 #include "model/words/machine_state.h"
 #include "simulation/bus/gateway.h"
@@ -234,6 +235,25 @@ TEST_F(Roll, SwingsBetweenItsMargins) {
   words.pressureRoll = 0;
   EXPECT_TRUE(RunUntil([&] { return !lift.IsOut(); }, 2000));
   EXPECT_EQ(motor->rpm(), 0) << "it stands before it is lifted";
+}
+
+TEST_F(Roll, SwingsNoMoreAfterAShortStopUntilItIsAskedFor) {
+  Parm("Motion.PressureRoll.PendulumSpeed").SetInt(40);
+  Select(true, false);
+  for (const int timeout : {0, 60}) {
+    Parm("Settings.Belt.PressureRollTimeout").SetInt(timeout);
+    for (const int haltMs : {0, 20, 200}) {  // an error is no halt
+      Lower();
+      ASSERT_TRUE(RunUntil([&] { return motor->rpm() > 700; }, 5000)) << timeout << ' ' << haltMs;
+      TWFmandate::EndAll();
+      Plotter.emergencyHalt = haltMs != 0;
+      RunFor(haltMs);
+      Plotter.emergencyHalt = 0;
+      RunFor(500);
+      EXPECT_FALSE(RunUntil([&] { return motor->rpm() != 0; }, 2000)) << timeout << ' ' << haltMs;
+      EXPECT_EQ(lift.IsIn(), timeout != 0 && haltMs != 0) << timeout << ' ' << haltMs;
+    }
+  }
 }
 
 TEST_F(Roll, LearnsItsReturnSpeedFromEachAdvance) {

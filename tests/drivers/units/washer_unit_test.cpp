@@ -79,6 +79,11 @@ struct Washer : testing::Test, Rig, WithBelt, WasherDevices {
     RunFor(3000);
     ASSERT_TRUE(blade.IsOut() && turn.IsOut());
   }
+  void PressEmergencyShortly() {
+    Plotter.emergencyHalt = 1;
+    RunFor(20);
+    Plotter.emergencyHalt = 0;
+  }
   std::int64_t TimeOf(auto action) {
     const std::int64_t begin = Now();
     action();
@@ -178,6 +183,27 @@ TEST_F(Washer, IsSwitchedByHandWhileItIsDown) {
   EXPECT_NE(SettledRpm(), 0) << "it washes";
 }
 
+TEST_F(Washer, AShortEmergencyEndsTheBrushesUntilTheyAreStartedAnew) {
+  words.brushes = 1;
+  ASSERT_NE(SettledRpm(), 0);
+  PressEmergencyShortly();
+  EXPECT_EQ(SettledRpm(), 0);
+  EXPECT_EQ(words.brushes, 0);
+
+  words.brushStop = 0;
+  ASSERT_EQ(MoveTo(1), 0);
+  belt->busyWith = TWFmotion::jog;
+  ASSERT_NE(SettledRpm(), 0);
+  PressEmergencyShortly();
+  EXPECT_EQ(SettledRpm(), 0) << "the belt runs out";
+  belt->busyWith.reset();
+  EXPECT_EQ(SettledRpm(), 0);
+  EXPECT_FALSE(module->output(water1));
+  words.brushStop = 0;
+  EXPECT_NE(SettledRpm(), 0);
+  EXPECT_TRUE(module->output(water1));
+}
+
 TEST_F(Washer, BrushesThatWaitForTheirStartDoNotTurnBelow) {
   ASSERT_EQ(MoveTo(1), 0);
   belt->busyWith = TWFmotion::move;
@@ -245,6 +271,22 @@ TEST_F(Washer, CleansItsBladeWhenItHasAMovingOne) {
   EXPECT_TRUE(blade.IsOut() && turn.IsOut());
   EXPECT_FALSE(module->output(bladeUnlock));
   EXPECT_GT(TimeOf([&] { EXPECT_EQ(CleanBlade(), 0); }), 2000) << "asked for before the last has quite ended";
+  EXPECT_THAT(Errors(), IsEmpty());
+}
+
+TEST_F(Washer, AShortEmergencyEndsTheBladesCleaningUntilTheMachineIsReadyAgain) {
+  BringBladeUp();
+  washer->Move(WasherUnit::blade, moveAbsolute, 0, 0, 0, 0, 0);
+  ASSERT_TRUE(RunUntil([&] { return blade.IsIn() && turn.IsIn(); }, 1000));
+  PressEmergencyShortly();
+  EXPECT_EQ(washer->Outcome(WasherUnit::blade), errorDriverHalted);
+  RunFor(5000);
+  EXPECT_TRUE(blade.IsIn() && turn.IsIn());
+
+  MachineState = MachineStateCode::initializationRequired;
+  RunFor(50);
+  BringBladeUp();
+  EXPECT_EQ(CleanBlade(), 0);
   EXPECT_THAT(Errors(), IsEmpty());
 }
 
