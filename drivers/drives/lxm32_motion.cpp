@@ -84,12 +84,14 @@ void LXM32::PowerUpHeld() {
     SetControl(control::enabled);
     return Go(Phase::waitPower);
   }
-  if (Shows(status::enabled) && OrderMode(isJog ? modeVelocity : modeTorque)) {
+  const bool hasPower = Shows(status::enabled);
+  if (hasPower && OrderMode(isJog ? modeVelocity : modeTorque)) {
     Log(logSteps, "%s Driver Power", isJog ? "Jog" : "Torque");
     return Go(Phase::waitMode);
   }
-  if (isJog && HasLasted(longestJogPowerUpMs)) return FailByFault("Jog wait power");
-  if (!isJog && Shows(status::error) && HasLasted(staleErrorMs)) FailByFault("Torque wait power");
+  if (isJog && !hasPower && HasLasted(longestJogPowerUpMs)) return FailByFault("Jog wait power");
+  if (!isJog && Shows(status::error) && HasLasted(staleErrorMs)) return FailByFault("Torque wait power");
+  if (hasPower) LimitPowerUp(isJog ? errorJogNotStarted : errorTorqueNotStarted);
 }
 
 void LXM32::InitJog() {

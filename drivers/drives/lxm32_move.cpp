@@ -1,6 +1,7 @@
 // The moves and jog-positions of a Lexium 32.
 
 #include <cstdlib>
+#include <tuple>
 #include <utility>
 
 #include "drivers/drives/lxm32.h"
@@ -129,6 +130,7 @@ void LXM32::StartMove() {
     Log(logSteps, "Move Start");
     return OfferGoal();
   }
+  std::ignore = OrderMode(modePosition);
   if (!HasLasted(longestWaitMs)) return;
   Log(logFaults, "Move Execution OpMode Not Set!");
   Fail(errorMoveNotStarted);

@@ -150,15 +150,23 @@ void ServoDrive::KeepEncoderRefresh() {
 }
 
 bool ServoDrive::OrderMode(Mode mode) {
-  constexpr int longestWaitMs = 1000;
-  if (mode == orderedMode_) return true;
+  constexpr int longestWaitMs = 1000, restMs = 500;
+  const bool mayStillShow = !wasModeShown_ && modeWait_.ElapsedMs() < longestWaitMs;
+  if (mode == orderedMode_ && (mayStillShow || IsModeShown())) return true;
   // Until the drive has shown the last one, what it shows may belong to the one before.
-  if (!wasModeShown_ && modeWait_.ElapsedMs() < longestWaitMs) return false;
+  if (mayStillShow) return false;
+  if (make_.ordersModeByObject) {
+    // One whose motor still turns refuses it.
+    if (isModeRefused_ && modeWait_.ElapsedMs() < restMs) return false;
+    modeWait_.Start();
+    isModeRefused_ = !Write(object::mode, mode);
+    if (isModeRefused_) return false;
+  } else {
+    Send(make_.sent.mode, mode);
+  }
   orderedMode_ = mode;
   wasModeShown_ = mode == modeNone;
   modeWait_.Start();
-  if (make_.ordersModeByObject) return Write(object::mode, mode);
-  Send(make_.sent.mode, mode);
   return true;
 }
 
@@ -192,6 +200,8 @@ void ServoDrive::SwitchOff(unsigned control) {
 }
 
 void ServoDrive::WaitForPowerOff() {
+  // Nothing runs that it could stop. One that came after a request is meant for that.
+  if (!NextRequest(0)) axis_.resetRequest = 0;
   // A drive that was just powering up may show that yet.
   if (!ShowsPower() && (hadPower_ || powerOffWait_.ElapsedMs() >= longestDelayMs)) {
     isSwitchingOff_ = false;

@@ -139,7 +139,8 @@ class ServoDrive : public FieldDriver {
   [[nodiscard]] bool Shows(unsigned bits) const { return (StatusWord() & bits) == bits; }
   /// The mode that was ordered last, and that the drive shows.
   [[nodiscard]] bool IsInMode(cia402::Mode mode) const { return orderedMode_ == mode && IsModeShown(); }
-  /// False while the drive has not shown the one that was ordered before.
+  /// False while the drive has not shown the one that was ordered before, or refuses this one. Repeated, it
+  /// orders anew what the drive does not show in time.
   [[nodiscard]] bool OrderMode(cia402::Mode mode);
   /// The position that came with the status word.
   [[nodiscard]] std::int32_t StatusPosition() const { return Received(make_.received.statusPosition); }
@@ -319,7 +320,8 @@ class ServoDrive : public FieldDriver {
   bool hadPower_ = false;  ///< as the drive showed when it was to be switched off
   cia402::Mode orderedMode_ = cia402::modeNone;
   bool wasModeShown_ = true;  ///< since it was ordered
-  IntervalTimer modeWait_;
+  bool isModeRefused_ = false;
+  IntervalTimer modeWait_;           ///< since the last order, refused or not
   std::int32_t encoderRefresh_ = 0;  ///< as the drive has it
 
   std::optional<std::int32_t> homePosition_;  ///< of this homing

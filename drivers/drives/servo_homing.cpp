@@ -1,5 +1,6 @@
 // The homing of a servo drive.
 
+#include <tuple>
 #include <utility>
 
 #include "drivers/drives/servo_drive.h"
@@ -36,7 +37,9 @@ void ServoDrive::StepHoming() {
         SetControl(control::enabled | control::start);
         return Go(Phase::waitStart);
       }
-      return Shows(status::error) ? FailByFault(make_.homingModeLabel) : LimitPowerUp(errorHomeNotStarted);
+      if (Shows(status::error)) return FailByFault(make_.homingModeLabel);
+      std::ignore = OrderMode(modeHoming);
+      return LimitPowerUp(errorHomeNotStarted);
     case Phase::waitStart:
       return WaitForHomingStart();
     case Phase::run:

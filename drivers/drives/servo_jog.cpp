@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <tuple>
 
 #include "drivers/drives/servo_drive.h"
 
@@ -58,8 +59,9 @@ void ServoDrive::StepHeld(const Held& held) {
         SendHeldValue(true);
         return Go(Phase::waitStart);
       }
-      if (Shows(status::error)) FailByFault(held.modeLabel);
-      return;
+      if (Shows(status::error)) return FailByFault(held.modeLabel);
+      std::ignore = OrderMode(held.mode);
+      return LimitPowerUp(held.notStarted);
     case Phase::waitStart:
       if (HaltIfAsked()) return;
       if (IsInMode(held.mode)) return Go(Phase::run);

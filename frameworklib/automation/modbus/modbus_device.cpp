@@ -85,7 +85,7 @@ MODBUS_LINK* ACC_DEV_MODBUS::Link() const {
 
 void ACC_DEV_MODBUS::ForEachExchange(auto&& visit) {
   for (Input& input : inputs_) visit(input.exchange);
-  for (Object& output : outputs_) visit(output.exchange);
+  for (Output& output : outputs_) visit(output.exchange);
 }
 
 bool ACC_DEV_MODBUS::Connect() {
@@ -117,7 +117,8 @@ bool ACC_DEV_MODBUS::Connect() {
 
 void ACC_DEV_MODBUS::Listen() {
   ForEachExchange([](MODBUS_EXCHANGE& exchange) { exchange.Renew(); });
-  refusedReads_ = refusedWrites_ = 0;
+  refusedReads_ = 0;
+  for (Output& output : outputs_) output.refusals = 0;
   thread_ = plat::Thread("modbus", plat::Priority::time_critical, [this] { ReceiveThread(); });
 }
 
@@ -190,7 +191,7 @@ bool ACC_DEV_MODBUS::TransmitPDOs() {
   const bool isLost = stage_ == Stage::lost;
   if (isLost) {
     if (!turns_.isForced) return true;
-    for (Object& output : outputs_) output.exchange.Reset();  // nobody takes its answers any more
+    for (Output& output : outputs_) output.exchange.Reset();  // nobody takes its answers any more
   }
   const bool isForced = turns_.isForced && outputs_[0].exchange.MayAsk();
   for (int i = 0; i < rxCount && !isForced; ++i) {
@@ -223,12 +224,13 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
   for (int examined = 0; examined < txCount; ++examined) {
     const int index = std::exchange(turns_.nextOutput, (turns_.nextOutput + 1) % txCount);
     ACC_TXPDO& pdo = txPdos[index];
-    Object& output = outputs_[index];
+    Output& output = outputs_[index];
     if (!output.exchange.MayAsk()) continue;
     pdo.due |= output.exchange.WasRefused();
     const std::uint64_t before = pdo.lastSent;
     const auto value = TakeOutput(index);
     if (!value) continue;
+    if (*value != 0) output.isUsed = true;
 
     Request request(output.header[0], output.header[1]);
     request.Add(bytesPerPdo, 1);
@@ -313,33 +315,35 @@ void ACC_DEV_MODBUS::Report(Trouble trouble) {
 bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
   const bool isRead = answer.function == modbusRead || answer.function == modbusReadRefused;
   const bool isRefusal = answer.function == modbusReadRefused || answer.function == modbusWriteRefused;
+  int* refusals = isRead ? &refusedReads_ : nullptr;
   if (answer.pdo >= 1 && answer.pdo <= maxPdos) {
-    Object& object = isRead ? inputs_[answer.pdo - 1] : outputs_[answer.pdo - 1];
-    object.exchange.Answer(isRefusal);
+    Output& output = outputs_[answer.pdo - 1];
+    (isRead ? inputs_[answer.pdo - 1].exchange : output.exchange).Answer(isRefusal);
+    if (!isRead && output.isUsed) refusals = &output.refusals;
   }
   if (isRefusal) {
-    TakeRefusal(answer);
+    TakeRefusal(answer, refusals);
     return true;
   }
-  (isRead ? refusedReads_ : refusedWrites_) = 0;
+  if (refusals != nullptr) *refusals = 0;
   if (isRead) return TakeRegisters(answer);
   rxMessages.fetch_add(1);
   return true;
 }
 
-void ACC_DEV_MODBUS::TakeRefusal(const MODBUS_ANSWER& answer) {
+/// `inARow` is null when it does not count.
+void ACC_DEV_MODBUS::TakeRefusal(const MODBUS_ANSWER& answer, int* inARow) {
   constexpr int mostRefusals = 6;
-  const bool isRead = answer.function == modbusReadRefused;
-  int& inARow = isRead ? refusedReads_ : refusedWrites_;
-  if (inARow == mostRefusals) return;  // it has been told
-  ++inARow;
+  if (inARow != nullptr && *inARow == mostRefusals) return;  // it has been told
 
   const std::uint8_t exception = answer.data[0];
   TWFlogger::Printf(socketChannel_, "11- Callback: Alarm on MODBUS");
   emergency.set({.code = answer.function, .errorRegister = exception});
   TWFlogger::Printf(socketChannel_, "MODBUS EMCY: value=0x%04X AlarmCode=0x%04X", answer.function, exception);
-  const bool isTold = (isRead ? refusedWrites_ : refusedReads_) == mostRefusals;
-  if (inARow == mostRefusals && !isTold) Report({accModbusUnknown, exception});
+  if (inARow == nullptr) return;
+  const bool isTold = refusedReads_ == mostRefusals ||
+                      std::ranges::find(outputs_, mostRefusals, &Output::refusals) != outputs_.end();
+  if (++*inARow == mostRefusals && !isTold) Report({accModbusUnknown, exception});
 }
 
 bool ACC_DEV_MODBUS::TakeRegisters(const MODBUS_ANSWER& answer) {

@@ -18,8 +18,9 @@
 /// four registers. The cycle polls the inputs and writes the outputs, at most one request in each turn and
 /// without waiting; a thread of the device takes the answers. Its driver is a MODBUS_LINK.
 ///
-/// An output that the PLC refuses stays due; a PLC that refuses everything raises an error. One that leaves a
-/// request unanswered is lost. It may still obey, so it goes on being told its outputs, once a second.
+/// An output that the PLC refuses stays due. One that it goes on refusing raises an error, unless nothing was
+/// ever set there, and so does a PLC that refuses all its inputs. One that leaves a request unanswered is
+/// lost. It may still obey, so it goes on being told its outputs, once a second.
 ///
 /// The driver tells the requests through ConfigurePDOs. The event time of an input is its poll period, and
 /// each object is mapped to two entries:
@@ -57,6 +58,11 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   struct Input : Object {
     plat::Shared<std::uint32_t> periodMs = 100;
   };
+  struct Output : Object {
+    /// Something was set there. A PLC without those modules may refuse the others for good.
+    plat::Shared<bool> isUsed = false;
+    int refusals = 0;  ///< in a row. Receive thread.
+  };
   struct Trouble {
     std::int32_t code = 0, detail = 0;
   };
@@ -89,13 +95,13 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   /// False for an answer that makes no sense.
   [[nodiscard]] bool TakeAnswer(const MODBUS_ANSWER& answer);
   [[nodiscard]] bool TakeRegisters(const MODBUS_ANSWER& answer);
-  void TakeRefusal(const MODBUS_ANSWER& answer);
+  void TakeRefusal(const MODBUS_ANSWER& answer, int* inARow);
 
   /// Either thread.
   void Report(Trouble trouble);
 
   std::array<Input, maxPdos> inputs_;
-  std::array<Object, maxPdos> outputs_;
+  std::array<Output, maxPdos> outputs_;
 
   /// From the first connect on, and never another.
   std::shared_ptr<TWFsocket> socket_;
@@ -105,7 +111,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
 
   enum class Stage : std::uint8_t { apart, initializing, exchanging, lost };
   std::atomic<Stage> stage_ = Stage::apart;
-  plat::Shared<Trouble> owed_;                ///< another error was pending when this one came
-  int refusedReads_ = 0, refusedWrites_ = 0;  ///< in a row. Receive thread.
+  plat::Shared<Trouble> owed_;  ///< another error was pending when this one came
+  int refusedReads_ = 0;        ///< in a row, of all inputs together. Receive thread.
   plat::Thread thread_;
 };

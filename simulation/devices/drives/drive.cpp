@@ -270,10 +270,11 @@ bool Drive::is_halted() const {
 }
 
 bool Drive::is_in_motion() const {
-  // Under torque it is the load that turns the motor.
-  if (mode_ == Mode::torque) return power_ == Power::enabled && get<std::int16_t>(target_torque) != 0;
+  // Under torque it is the load that turns the motor, and a load that stands may still be pulled.
+  const bool pulls =
+      mode_ == Mode::torque && power_ == Power::enabled && get<std::int16_t>(target_torque) != 0;
   const bool is_under_way = homing_ != Homing::idle || (target_ && !motor_.stands_at(*target_));
-  return motor_.speed != 0 || (is_under_way && !is_halted());
+  return pulls || motor_.speed != 0 || (is_under_way && !is_halted());
 }
 
 Power Drive::allowed_power() const {

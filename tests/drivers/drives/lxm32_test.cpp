@@ -251,6 +251,28 @@ TEST_F(Lxm32, FollowsTheTorqueSetPointAndDropsItAtAHalt) {
   EXPECT_EQ(drive->torque(), 0);
 }
 
+TEST_F(Lxm32, OrdersItsModeAgainWhenTheDriveHasRefusedIt) {
+  Words().power = 1;
+  StartHomed();
+  Words().torqueSetPoint = 80;
+  driver->Torque(true, directionForward, 0, 10'000);
+  RunFor(powerUpMs);
+  ASSERT_GT(drive->rpm(), 0);
+  // The load runs on for a while.
+  isLoadFree = true;
+  driver->Torque(false, directionForward, 0, 10'000);
+  RunFor(50);
+  Jog(directionForward, 300);
+  RunFor(1000);
+  EXPECT_EQ(drive->get<std::uint8_t>(0x6061), 4);
+  drive->set_load_rpm(0);
+  RunFor(1000);
+  EXPECT_EQ(SettledRpm(), 300);
+  EXPECT_EQ(Release(), 0);
+  EXPECT_EQ(Home(), 0);
+  EXPECT_EQ(MoveTo(3000), 0);
+}
+
 TEST_F(Lxm32, EndsAMoveBesideItsTargetAndDoesNotStopOne) {
   StartHomed();
   drive->miss_targets_by(50);

@@ -63,9 +63,10 @@ struct Lxm32Axis : ServoAxis<sim::Lxm32Drive> {
     results.push_back({TWFmotion::torque, Trouble::cable, 0});
   }
 
+  bool isLoadFree = false;  ///< it turns as the test says
   /// The load turns for as long as the motor pulls it.
   void FollowTorque(Rig& rig) {
-    drive->set_load_rpm(drive->torque());
+    if (!isLoadFree) drive->set_load_rpm(drive->torque());
     rig.After(5, [this, &rig] { FollowTorque(rig); });
   }
 };

@@ -345,13 +345,18 @@ TYPED_TEST(Servo, GivesUpOnADriveThatDoesNotFollow) {
   }
 }
 
-TYPED_TEST(Servo, EndsAJogThatWaitsForItsModeWhenItIsReleased) {
+TYPED_TEST(Servo, EndsAJogThatWaitsForItsModeWhenItIsReleasedOrInVain) {
   this->StartHomed();
   this->drive->ignore(Demand::mode);
   this->Jog(directionForward, 300);
-  this->RunFor(11'000);
+  this->RunFor(9000);
   EXPECT_TRUE(this->driver->IsJogging());
   EXPECT_EQ(this->Release(), 0);
+
+  this->Jog(directionForward, 300);
+  this->RunFor(11'000);
+  EXPECT_EQ(this->Words().errorCode, errorJogNotStarted);
+  EXPECT_FALSE(this->drive->is_enabled());
   this->drive->ignore(Demand::mode, false);
   EXPECT_EQ(this->SettledRpm(), 0);
 }
@@ -367,6 +372,13 @@ TYPED_TEST(Servo, CutsThePowerOfADriveThatDoesNotHalt) {
   EXPECT_NEAR(this->Now() - asked, 3000, 30);
   EXPECT_EQ(this->SettledRpm(), 0);
   EXPECT_EQ(this->MoveTo(-100, moveRelative), 0) << "the reset is forgotten";
+
+  // So is one that comes while the power goes off after a homing.
+  this->drive->put_at(1);
+  EXPECT_EQ(this->Home(), 0);
+  this->driver->RequestAxisReset(0);
+  this->Step(2);
+  EXPECT_EQ(this->MoveTo(-100, moveRelative), 0);
 }
 
 TYPED_TEST(Servo, NamesTheBitsOfItsWordsInTheLog) {

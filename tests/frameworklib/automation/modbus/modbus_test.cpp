@@ -302,7 +302,10 @@ TEST_F(Modbus, FollowsAPlcThatAnswersOnceInEachOfItsScans) {
   TheBus.Disconnect();
 }
 
-TEST_F(Modbus, KeepsARefusedOutputDueAndTellsOfAPlcThatRefusesAllOfOneKind) {
+TEST_F(Modbus, KeepsARefusedOutputDueAndTellsOfAPlcThatGoesOnRefusing) {
+  const auto refuse = [](const sim::Bytes& request, sim::Bytes& answer) {
+    answer = {request[0], 0, 0, 0, 0, 3, 255, static_cast<std::uint8_t>(request[7] | 0x80), 4};
+  };
   const struct {
     std::uint8_t refused;
     const char* error;
@@ -310,10 +313,12 @@ TEST_F(Modbus, KeepsARefusedOutputDueAndTellsOfAPlcThatRefusesAllOfOneKind) {
   for (const auto& [refused, expected] : cases) {
     SCOPED_TRACE(refused);
     plat::Shared<int> refusals = 0, pardoned = 6;
+    std::array<int, 256> counts{};  // the inputs count together, each output for itself
     ASSERT_TRUE(Connect());
     plc.on_request([&](const sim::Bytes& request, sim::Bytes& answer) {
-      if ((request[0] & 0xF0) != refused || refusals.fetch_add(1) % pardoned == pardoned - 1) return;
-      answer = {request[0], 0, 0, 0, 0, 3, 255, static_cast<std::uint8_t>(request[7] | 0x80), 4};
+      if ((request[0] & 0xF0) != refused) return;
+      refusals.fetch_add(1);
+      if (++counts[refused == 0xE0 ? refused : request[0]] % pardoned != 0) refuse(request, answer);
     });
     // One that is granted in between forgives five.
     EXPECT_TRUE(PassUntil([&] { return refusals >= 30; }));
@@ -324,18 +329,34 @@ TEST_F(Modbus, KeepsARefusedOutputDueAndTellsOfAPlcThatRefusesAllOfOneKind) {
     std::string error;
     EXPECT_TRUE(PassUntil([&] { return !(error = TakeError()).empty(); }));
     EXPECT_EQ(error, expected);
-    EXPECT_LE(refusals - before, 12);
+    EXPECT_LE(refusals - before, 20);
     EXPECT_TRUE(PassUntil([&] { return refusals >= before + 30; }));
     EXPECT_EQ(TakeError(), "") << "once";
     plc.on_request({});
   }
+
+  // One block alone, which may be that of a module that the PLC does not have.
+  TheBus.Disconnect();
+  clock.advance_ms(3000);
+  plat::Shared<int> refusals = 0;
+  plc.on_request([&](const sim::Bytes& request, sim::Bytes& answer) {
+    if (request[0] != 0xF2) return;
+    refusals.fetch_add(1);
+    refuse(request, answer);
+  });
+  ASSERT_TRUE(TheBus.Connect({}));
+  EXPECT_TRUE(PassUntil([&] { return refusals >= 20; }));
+  EXPECT_EQ(TakeError(), "");
+  driver->outputs[1].Store(7);
+  EXPECT_TRUE(PassUntil([] { return TakeError() == "462/52/4"; }));
+  plc.on_request({});
 
   ASSERT_TRUE(Connect());
   plc.fail(4);
   driver->outputs[1].Store(77);
   EXPECT_TRUE(PassUntil([&] { return device.txPdos[1].lastSent == 77; }));
   EXPECT_TRUE(PassUntil([] { return TakeError() == "462/52/4"; }));
-  EXPECT_EQ(plc.analog_output(5, 1), 0);
+  EXPECT_NE(plc.analog_output(5, 1), 77);
   plc.fail(0);
   EXPECT_TRUE(PassUntil([&] { return plc.analog_output(5, 1) == 77; }));
 }
