@@ -81,6 +81,7 @@ struct MachineBench {
   /// Gives a motor board the command bit, with "Run", and waits for the end of the motion.
   void order(std::string_view place, int command_bit, std::uint64_t speed = 0, std::int32_t target = 0) {
     send(place, 1, bits({6}));
+    time.pass(10);  // the board has to see that the last command is gone
     send(place, 1,
          bits({6, command_bit}) | speed << 16 | std::uint64_t{static_cast<std::uint32_t>(target)} << 32);
     time.pass(20);
