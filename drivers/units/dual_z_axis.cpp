@@ -229,7 +229,7 @@ bool DualZaxis::Move(int axis, int mode, std::int32_t target, std::int32_t speed
 
 void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value2*/) {
   constexpr int homingMs = 800;
-  const TWFmandate mandate;
+  const TWFmandate mandate = TWFmandate::Current();
   const long long difference = Distance(sensor1, sensor2);
   const auto log = [&](const char* moment) {
     TWFlogger::Printf(mainLog_, "ZHome %s: ABS_E 1=%d, ABS_E 2=%d, delta ABS_E =%lld", moment,
