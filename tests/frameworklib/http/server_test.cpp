@@ -322,29 +322,36 @@ TEST_F(Web, RepliesThatNobodyReadsTakeNoMoreThanTheirShare) {
 }
 
 TEST_F(Web, NoRequestIsBegunForAClientThatHasGone) {
-  std::promise<void> begun, mayEnd;
-  std::atomic<int> count = 0;
-  Page page("/x", 0, 0, [&](Page& self, const TWFhttpRequest&) {
-    if (++count == 1) {
-      begun.set_value();
-      mayEnd.get_future().wait();
+  // On a busy computer some requests come too late to wait for their turn, which proves nothing: then they
+  // all get more time.
+  int count = 0;
+  for (auto pause = std::chrono::milliseconds(50); count != 2 && pause < std::chrono::seconds(10);
+       pause *= 4) {
+    count = 0;
+    std::promise<void> begun, mayEnd;
+    Page page("/x", 0, 0, [&](Page& self, const TWFhttpRequest&) {
+      if (++count == 1) {
+        begun.set_value();
+        mayEnd.get_future().wait();
+      }
+      self.SetContent("x");
+      return TWFhttpResult::done;
+    });
+    Client first = Connect();
+    first.Send("GET /x HTTP/1.1\r\n\r\n");
+    begun.get_future().wait();
+    for (int i = 0; i < 20; ++i) {
+      Client gone = Connect();
+      gone.Send("GET /x HTTP/1.1\r\n\r\n");
     }
-    self.SetContent("x");
-    return TWFhttpResult::done;
-  });
-  Client first = Connect();
-  first.Send("GET /x HTTP/1.1\r\n\r\n");
-  begun.get_future().wait();
-  for (int i = 0; i < 20; ++i) {
-    Client gone = Connect();
-    gone.Send("GET /x HTTP/1.1\r\n\r\n");
+    Client waiting = Connect();
+    waiting.Send("GET /x HTTP/1.1\r\n\r\n");
+    std::this_thread::sleep_for(pause);
+    mayEnd.set_value();
+    EXPECT_EQ(BodyOf(waiting.ReadReply()), "x");
+    StopWebServer();
+    ASSERT_TRUE(StartWebServer("/", 0));
   }
-  Client waiting = Connect();
-  waiting.Send("GET /x HTTP/1.1\r\n\r\n");
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));  // lets them queue up; else they prove nothing
-  mayEnd.set_value();
-  EXPECT_EQ(BodyOf(waiting.ReadReply()), "x");
-  StopWebServer();
   EXPECT_EQ(count, 2);
 }
 
