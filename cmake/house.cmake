@@ -89,7 +89,7 @@ function(elk_layer folder)
   endif()
 endfunction()
 
-# elk_tests(FOLDER [WHOLE_MACHINE] [USES LAYER...] [PROGRAMS TARGET...]
+# elk_tests(FOLDER [WHOLE_MACHINE] [DEVICE_LOOK MS] [USES LAYER...] [PROGRAMS TARGET...]
 #           [SLOW_DEVICES MS=FILTER...])
 #
 # Makes one test program out of the *_test.cpp files of the current folder and its subfolders. Every test runs
@@ -97,10 +97,12 @@ endfunction()
 # built first; a test finds them beside itself.
 # WHOLE_MACHINE: they run the program's threads at a simulated machine, and each gets one core. There the clock
 # can't run away from a thread that waits for a processor, and handing over between threads costs a third.
-# SLOW_DEVICES: the tests that match gtest's FILTER run once more, as "NAME/MSms", with simulated devices that look
-# at their words every MS milliseconds, and are as slow otherwise (simulation/bus/pace.h).
+# DEVICE_LOOK: they run with simulated devices that look at their words every MS milliseconds, and are as slow
+# otherwise (simulation/bus/pace.h).
+# SLOW_DEVICES: the tests that match gtest's FILTER run once more with such devices, as "NAME/MSms", but not under a
+# sanitizer, to which a device's pace makes little difference.
 function(elk_tests folder)
-  cmake_parse_arguments(TEST "WHOLE_MACHINE" "" "USES;PROGRAMS;SLOW_DEVICES" ${ARGN})
+  cmake_parse_arguments(TEST "WHOLE_MACHINE" "DEVICE_LOOK" "USES;PROGRAMS;SLOW_DEVICES" ${ARGN})
   string(REPLACE "/" "_" target ${folder}_tests)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*_test.cpp)
   add_executable(${target} ${sources})
@@ -110,7 +112,13 @@ function(elk_tests folder)
     add_dependencies(${target} ${TEST_PROGRAMS})
   endif()
   set(properties TIMEOUT 600 PROCESSOR_AFFINITY ${TEST_WHOLE_MACHINE} LABELS ${folder})
+  if(TEST_DEVICE_LOOK)
+    list(APPEND properties ENVIRONMENT ELKFW_DEVICE_LOOK=${TEST_DEVICE_LOOK})
+  endif()
   gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 PROPERTIES ${properties})
+  if(ELK_SANITIZE)
+    return()
+  endif()
   foreach(run IN LISTS TEST_SLOW_DEVICES)
     string(REGEX MATCH "^([0-9]+)=(.+)$" run ${run})
     gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 TEST_FILTER ${CMAKE_MATCH_2}

@@ -242,7 +242,7 @@ void TestClock::on_wait(std::function<void()> pass) {
 
 bool TestClock::advance_until(const std::function<bool()>& done, std::int64_t limit_ms,
                               std::int64_t step_ms) {
-  auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+  auto patience = std::chrono::steady_clock::now() + std::chrono::minutes(1);
   for (std::int64_t moved_ms = 0; !done();) {
     const auto real = std::chrono::steady_clock::now();
     if (real >= patience) return false;

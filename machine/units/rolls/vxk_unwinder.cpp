@@ -240,10 +240,12 @@ void VXK_UnwinderTask::StepTargetByKeys(int direction) {
 void VXK_UnwinderTask::EstimateDiameter() {
   constexpr int rollAtRest = 16, beltAtRest = 5;  // rpm
   constexpr double shortestWay = 1500;            // counts
-  constexpr int settlingSteps = 2;
+  constexpr int settlingSteps = 2, settlingMs = 100;
   const TWFaxis& belt = belt_.Words();
-  if (belt.ended == 0 || std::abs(drive_->speed) >= rollAtRest || belt.speed >= beltAtRest) return;
-  if (!JobIsPrinting()) return;
+  const bool standStill =
+      belt.ended != 0 && std::abs(drive_->speed) < rollAtRest && belt.speed < beltAtRest && JobIsPrinting();
+  // Each drive tells its state, speed and position in messages of their own, and one may be late.
+  if (!restTimer_.TickIfEnabled(standStill, settlingMs)) return;
 
   const std::int32_t beltPosition = belt.position, rollPosition = drive_->position;
   if (beltMark_ == 0) beltMark_ = beltPosition;

@@ -64,6 +64,7 @@ class VXK_UnwinderTask final : public UnitTask {
   IntervalTimer speedStepTimer_;
 
   bool wasKeyPressed_ = false;
+  IntervalTimer restTimer_;
   std::int32_t beltMark_ = 0, rollMark_ = 0;  ///< positions at the last estimate; 0: none
   int clampedCycles_ = 0;
   std::int32_t freeRunMark_ = 0;  ///< 0: none

@@ -28,6 +28,8 @@ struct JointAxis : MotionAdapter, BeamDevices {
       }
     }
     results.push_back({TWFmotion::home, Trouble::abandoned, errorDriver});
+    // Slow motors do not get far in the short jog that ends a homing.
+    Parm("Motion.CarriageHeight.MaxEncodersDelta").SetInt(30);
   }
 
   void Prepare() override { rig.RunFor(sensorsReadyMs); }

@@ -253,7 +253,12 @@ void WorkingDay::CheckRecord(std::optional<Status> status) {
     EXPECT_NEAR(job.printedLength, job.requestedLength, 1);
   }
   if (status || job.status == Status::completed) {
-    EXPECT_NEAR(fed, job.printedLength, 2) << "the belt and the record differ";
+    // Before the first swathe a VX4 may measure new rolls by a piece that it feeds and takes back. A stop
+    // between the two leaves the belt there.
+    const double lost = family_ == sim::Family::vx4 && !status ? 50 : 0;  // mm
+    EXPECT_THAT(fed - job.printedLength,
+                testing::AnyOf(testing::DoubleNear(0, 2), testing::DoubleNear(lost, 2)))
+        << "the belt and the record differ";
   }
 }
 

@@ -64,8 +64,8 @@ TEST_F(VxkUnwinder, StandsAndWarnsWhenItsSelectorIsWrong) {
   Set("runs_reverse", false);
   EXPECT_FALSE(HasMachineWarning(warningBuiltinUnwinderNotReady));
   machine.Do("set unwinder.dancer 300");
-  Set("runs_forward", true);
-  EXPECT_TRUE(HasMachineWarning(warningBuiltinUnwinderNotReady));
+  machine.Do("set key.unwinder_runs_forward 1");
+  EXPECT_TRUE(machine.RunUntil([] { return HasMachineWarning(warningBuiltinUnwinderNotReady); }, 500));
   EXPECT_TRUE(machine.RunUntil([] { return !HasMachineWarning(warningBuiltinUnwinderNotReady); }, 3000));
 }
 

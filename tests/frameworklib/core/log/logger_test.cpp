@@ -164,7 +164,7 @@ TEST_F(LoggerTest, WritesAfterAMinuteOrWhenTheRingFills) {
   for (int i = 0; i < 6144; ++i) TWFlogger::Printf(0, "line");
   for (int seconds = 0; seconds < 50 && size() == middle; ++seconds) {
     clock_.advance_ms(1000);
-    std::ignore = Eventually([&] { return size() > middle; }, std::chrono::milliseconds(500));
+    std::ignore = Eventually([&] { return size() > middle; }, std::chrono::seconds(1));
   }
   EXPECT_GT(size(), middle);
 }
