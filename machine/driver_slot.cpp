@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include "frameworklib/core/mandate.h"
-
 namespace {
 
 const TWFaxis missingAxis;
@@ -15,7 +13,7 @@ const TWFaxis& MachineAxis::Words() const {
 }
 
 void MachineAxis::Jog(bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec) const {
-  if (driver && (!on || TWFmandate::Current().Holds())) driver->Jog(index, on, direction, speed, acc, dec);
+  TWFauto_Jog(noWait, driver, index, on, direction, speed, acc, dec);
 }
 
 void MachineAxis::RequestReset() const {

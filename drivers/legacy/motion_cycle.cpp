@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "drivers/legacy/motion_plc.h"
+#include "drivers/units/roll_frame.h"
 #include "frameworklib/core/app.h"
 #include "model/codes/machine_keys.h"
 #include "model/machine_model.h"
@@ -207,12 +208,28 @@ void Legacy_Motion_PLC::RunPressureRoll() {
   }
 }
 
+/// Until it is selected, or the roll is asked for, anew. The other mode moves with the belt alone.
+void Legacy_Motion_PLC::EndPendulumWithStop() {
+  auto& roll = Plotter.introduction;
+  const bool isAskedFor = roll.lowerRequest != 0, isAskedAnew = isAskedFor && !isRollAskedFor_;
+  isRollAskedFor_ = isAskedFor;
+  if (roll.mode != rollOff) hasStopEndedPendulum_ = false;
+  if (hasStopEndedPendulum_ && isAskedAnew) roll.mode = rollPendulum;
+  if (roll.mode != rollPendulum || isAskedAnew) {
+    ofPendulum_ = {};
+  } else if (!ofPendulum_.Holds()) {
+    roll.mode = rollOff;
+    hasStopEndedPendulum_ = true;
+  }
+}
+
 void Legacy_Motion_PLC::RunMovingRoll() {
-  constexpr int pendulum = 1, homePulseMs = 1100;
+  constexpr int homePulseMs = 1100;
+  EndPendulumWithStop();
   const int mode = Plotter.introduction.mode;
   const bool hasModes = !ModelIs(models::withPlainMovingRoll);
   Out(command::pressureRollMove, hasModes ? mode != 0 : Parm("Options.EnableMovingRoll").IsOn());
-  Out(command::pressureRollForward, mode == pendulum);
+  Out(command::pressureRollForward, mode == rollPendulum);
   Out(command::pressureRollHeater, Parm("Status.PressureRollTemperatureSetpoint").IsOn());
 
   TWFflag& homeRequest = Plotter.motionUnit.sHomeRequest;

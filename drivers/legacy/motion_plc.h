@@ -12,6 +12,7 @@
 #include "drivers/legacy/motion_wiper.h"
 #include "drivers/timed_state.h"
 #include "frameworklib/automation/control/timers.h"
+#include "frameworklib/core/mandate.h"
 
 /// The motion unit of the legacy machines, which runs the carriage (axis 0), the belt (1), the carriage's
 /// height (2), the wiper and everything around the belt by itself. A machine has one.
@@ -63,6 +64,7 @@ class Legacy_Motion_PLC : public LegacyUnit {
   void ReadButtons();
   void RunPressureRoll();
   void RunMovingRoll();
+  void EndPendulumWithStop();
   void RunBeeper();
   void RunAxis(int axis);
   void WriteOutputs();
@@ -95,6 +97,8 @@ class Legacy_Motion_PLC : public LegacyUnit {
   IntervalTimer pressureRollTimer_;
   bool beeps_ = false;
   bool isErrorRaised_ = false;  ///< of the one that the unit shows
+  TWFmandate ofPendulum_;
+  bool hasStopEndedPendulum_ = false, isRollAskedFor_ = false;
 };
 
 /// The texts of its errors.

@@ -2,6 +2,7 @@
 
 #include "drivers/legacy/motion_layout.h"
 #include "model/words/plotter_words.h"
+#include "model/words/wiper_request.h"
 
 using namespace motion_unit;
 
@@ -17,8 +18,8 @@ WiperSequence::WiperSequence(LegacyUnit& unit, Kind kind)
 void WiperSequence::Run() {
   switch (state_) {
     case State::idle:
-      if (request_ != 0) Command();
-      return;
+      if (request_ == 0) return;
+      return WiperMandate.get().Holds() ? Command() : End();
     case State::waitBegin:
       if (unit_.In(status::executing)) {
         ClearCommands();

@@ -1,6 +1,7 @@
 #include "drivers/units/roll_lift.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include "frameworklib/core/app.h"
 #include "model/parameters.h"
@@ -18,6 +19,9 @@ constexpr int longestDescent = 3000, settlingTime = 500, longestRise = 4000;
 }  // namespace
 
 void RollLift::Step() {
+  const bool wasHalted = std::exchange(isHalted_, RollFrame::IsHalted());
+  const bool isOnItsWayDown = state_.Is(State::waitDown) || state_.Is(State::downDelay);
+  if (isHalted_ && !wasHalted && isOnItsWayDown) TurnBack();
   switch (state_.Get()) {
     case State::idle:
       return Rest();
@@ -111,6 +115,12 @@ void RollLift::FollowSelection() {
 void RollLift::Activate(std::uint8_t mode) {
   words.activeMode = mode;
   ofMode_ = {};
+}
+
+/// Until somebody asks for it anew.
+void RollLift::TurnBack() {
+  words.holdUp = 1;
+  state_.Go(State::moveUp);
 }
 
 /// The other mode moves with the belt alone.

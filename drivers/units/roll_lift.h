@@ -6,9 +6,9 @@
 #include "frameworklib/core/mandate.h"
 
 /// Lowers the moving roll onto the media while `Plotter.introduction.pressureRoll` is set, and lifts it when
-/// the belt has stood for too long or the machine is halted. The selected mode becomes the active one only
-/// while the roll is down. A stop ends the pendulum until a mode is selected or the roll is asked for anew.
-/// Cycle thread.
+/// the belt has stood for too long or the machine is halted, also on its way down. The selected mode becomes
+/// the active one only while the roll is down. A stop ends the pendulum until a mode is selected or the roll
+/// is asked for anew. Cycle thread.
 class RollLift {
  public:
   explicit RollLift(RollFrame& frame) : frame_(frame) {}
@@ -27,6 +27,7 @@ class RollLift {
   void FollowSelection();
   void Activate(std::uint8_t mode);
   void EndPendulumWithStop();
+  void TurnBack();
   void LiftWhenUnused();
   void WaitUntilUp();
 
@@ -34,6 +35,7 @@ class RollLift {
   TimedState<State> state_{"M.Roll UpDown",
                            "IDLE, MOVE_DOWN, WAIT_DOWN, DOWN_DELAY, DOWN, DOWN_TIMEOUT, MOVE_UP, WAIT_UP, "
                            "MOVE_TO_START"};
+  bool isHalted_ = false;
   std::uint8_t appliedMode_ = rollOff;
   TWFmandate ofMode_;  ///< since it was activated
   IntervalTimer beltIdle_, stillRunning_, notUp_;

@@ -9,6 +9,9 @@
 #include "frameworklib/core/mandate.h"
 #include "platform/threads/shared.h"
 
+namespace plat {
+class Event;
+}
 class TWFpage;
 class TWFsubscriberList;
 struct TWFerrorEvent;
@@ -30,6 +33,8 @@ struct TWFupward {
   plat::Shared<int> screenTop = 0;
   plat::Shared<int> screenWidth = 800;
   plat::Shared<int> screenHeight = 600;
+  /// Waits as plat::Event does. On the panel's thread the windows go on repainting meanwhile.
+  plat::Shared<bool (*)(plat::Event& event, int ms)> waitForEvent = nullptr;
 };
 extern TWFupward Upward;
 

@@ -20,6 +20,7 @@
 #include "model/machine_model.h"
 #include "model/parameters.h"
 #include "model/words/machine_state.h"
+#include "model/words/wiper_request.h"
 
 TWFflag WiperLost;
 
@@ -239,9 +240,14 @@ class CommandScope {
   }
 }
 
+/// Of a command that no driver's axis tells the end of.
+[[nodiscard]] bool WasCutShort(int code) {
+  return !CycleRuns() || (commands[code].lane == Lane::wiper && !WiperMandate.get().Holds());
+}
+
 /// Of a command whose event is set. It stays, whatever is asked of the axis later.
 [[nodiscard]] bool HasSucceeded(int code, const Completion& completion) {
-  const Result end = completion.axis ? ResultOf(completion.axis) : DoneIf(CycleRuns());
+  const Result end = completion.axis ? ResultOf(completion.axis) : DoneIf(!WasCutShort(code));
   Result known = Result::underWay;
   return (results[code].compare_exchange(known, end) ? end : known) == Result::done;
 }

@@ -1,6 +1,7 @@
 #include "machine/commands/modes.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "heads/heads.h"
 #include "machine/commands/apply.h"
@@ -10,6 +11,7 @@
 #include "machine/commands/parking.h"
 #include "machine/commands/startup.h"
 #include "machine/commands/status.h"
+#include "machine/commands/waits.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -114,7 +116,7 @@ bool CTRL_RestorePrintPosition() {
     return CTRL_Execute(CMD_X_POSITION | commandWait, x, moveAbsolute, speed);
   };
   if (!isUncapped || !moveTo(CurrentJob.startX, XJogSpeed(2))) return false;
-  CTRL_Delay(1000);
+  std::ignore = WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, 1000);
   if (!moveTo(CurrentJob.lastX, XJogSpeed())) return false;
   HEAD_SetIdleMode(false);
   CurrentJob.restorePosition = false;

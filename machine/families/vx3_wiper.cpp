@@ -2,6 +2,7 @@
 
 #include "machine/log_channels.h"
 #include "model/words/plotter_words.h"
+#include "model/words/wiper_request.h"
 #include "platform/threads/wait.h"
 
 void VX3_WiperCycleTask::Run() {
@@ -38,6 +39,8 @@ void VX3_WiperCycleTask::Run() {
 
 void VX3_WiperCycleTask::AwaitRequest() {
   if (Plotter.wiper.moveRequest) {
+    mandate_ = WiperMandate.get();
+    if (!mandate_.Holds()) return EndMove();
     Plotter.wiper.jog = 1;
     return state_.Go(State::waitHomeOut);
   }

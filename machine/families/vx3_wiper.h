@@ -19,5 +19,5 @@ class VX3_WiperCycleTask final : public UnitTask {
 
   TimedState<State> state_{"Wiper cycle", "IDLE,WAIT HOME OUT,WAIT HOME IN,MOVE END,JOG END"};
   Edge manualJog_;
-  TWFmandate mandate_;  ///< of the moment at which the wiper began to turn
+  TWFmandate mandate_;  ///< of the wiper's turn
 };

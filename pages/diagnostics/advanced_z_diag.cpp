@@ -6,6 +6,7 @@
 #include "drivers/units/dual_z_axis.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
+#include "machine/commands/stops.h"
 #include "machine/plotter.h"
 #include "model/app_log.h"
 #include "model/words/machine_state.h"
@@ -79,6 +80,8 @@ constexpr ControlId ButtonId(int row, int column) {
 CommandRow JogRow(ControlId id, DualZaxis::Axis motor, TWFdirection direction) {
   return {id, TWFwork::held, [=](CommandCall call) {
             TWFlogger::Printf(MainAppLog(), "%s=%d", std::string(id.name).c_str(), call.pressed);
+            // No command does that, which would refuse it after an emergency.
+            if (call.pressed && CTRL_NeedsHoming()) return;
             MachineAxis{ThePlotter->ZAxis.Get(), motor}.Jog(call.pressed, direction);
           }};
 }

@@ -1,6 +1,7 @@
 // The units beside the belt: their buttons on the operating pages, and their keys on the machine.
 #include <fmt/format.h>
 
+#include "frameworklib/automation/driver/axis_waits.h"
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/status.h"
@@ -125,8 +126,9 @@ void MoveWasher() {
   const TWFdrvPtr washer = ThePlotter->WasherDrv.Get();
   const bool up = Parm("Status.Washer").IsOn();
   const bool mayRise = TWFmandate::Current().Holds() && (JobRuns() || MediaFeeding.Value() == feedingForward);
-  if (!washer || (up && !mayRise)) return;
-  washer->Move(0, 0, up, keepValue, keepValue, keepValue, keepValue);
+  if (up && !mayRise) return;
+  const TWFmandate::Scope scope(up ? TWFmandate::Current() : TWFmandate());  // lowering it needs none
+  TWFauto_StartMove(washer, moveAbsolute, up, keepValue, keepValue, keepValue, keepValue);
 }
 
 void ShowDryerPower() {

@@ -6,6 +6,7 @@
 
 #include "frameworklib/automation/driver/driver.h"
 #include "frameworklib/core/mandate.h"
+#include "frameworklib/core/upward.h"
 #include "platform/clock.h"
 
 namespace {
@@ -48,8 +49,9 @@ class TWFaxisWait {
       }
       if (which == TWFwaitFor::all ? over == count_ : over > 0) return hasFailed ? axisFailed : axisDone;
       if (isLastLook) return hasFailed ? axisFailed : axisTimeout;
+      if (TWFmandate::Current().IsWithdrawn()) return axisFailed;
       const auto left = static_cast<int>(std::max<std::int64_t>(end - plat::ticks_ms(), 0));
-      isLastLook = !wake_->wait(timeout_ < 0 ? plat::forever : left);
+      isLastLook = !Sleep(timeout_ < 0 ? plat::forever : left);
     }
   }
 
@@ -58,19 +60,46 @@ class TWFaxisWait {
   template <class F>
   static TWFaxisResult For(TWFtimeout timeout, TWFdrv* driver, int axis, Effect effect, F&& ask) {
     if (driver == nullptr) return axisNoDriver;
-    if (effect == Effect::starts && !TWFmandate::Current().Holds()) return axisFailed;
-    if (timeout.ms == noWait) {
-      ask();
-      return axisStarted;
-    }
+    const bool begins = effect == Effect::starts;
+    const auto request = [&] { return begins ? Begin(*driver, axis, ask) : ask(); };
+    if (timeout.ms == noWait) return request() ? axisStarted : axisFailed;
     // The wait would fail, and the axis would move all the same when the cycle begins.
-    if (effect == Effect::starts && !driver->IsInCycle()) return axisFailed;
+    if (begins && !driver->IsInCycle()) return axisFailed;
     TWFaxisWait wait(timeout);
     wait.Add(*driver, axis);
-    return ask() ? wait.Wait(TWFwaitFor::all) : axisFailed;
+    if (!request()) return axisFailed;
+    const TWFaxisResult result = wait.Wait(TWFwaitFor::all);
+    if (begins && result != axisDone && TWFmandate::Current().IsWithdrawn()) TakeBack(*driver, axis);
+    return result;
   }
 
  private:
+  /// A stop that comes after the first look may have ended what was under way before the request was made. It
+  /// is seen at the second.
+  template <class F>
+  static bool Begin(TWFdrv& driver, int axis, F&& ask) {
+    const TWFmandate mandate = TWFmandate::Current();
+    if (!mandate.Holds()) return false;
+    const bool isTaken = ask();
+    if (mandate.Holds()) return isTaken;
+    TakeBack(driver, axis);
+    return false;
+  }
+
+  static void TakeBack(TWFdrv& driver, int axis) {
+    driver.Jog(axis, false, keepValue, keepValue, keepValue, keepValue);
+    driver.Abandon(axis);
+  }
+
+  /// False when that time is over. A mandate that can be withdrawn is looked at in between.
+  bool Sleep(int ms) {
+    constexpr int sliceMs = 20;
+    const bool isSlice = TWFmandate::Current().CanBeWithdrawn() && (ms < 0 || ms > sliceMs);
+    const int slice = isSlice ? sliceMs : ms;
+    const auto waitOnPanel = Upward.waitForEvent.load();
+    return (waitOnPanel != nullptr ? waitOnPanel(*wake_, slice) : wake_->wait(slice)) || isSlice;
+  }
+
   const int timeout_;
   std::optional<plat::Event> wake_;
   std::array<std::optional<TWFaxisRequests::Waiter>, maxItems> waiters_;

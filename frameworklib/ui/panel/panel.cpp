@@ -66,6 +66,7 @@ TWFpanel::TWFpanel() : TWFwnd(nullptr), widgets_(widgetCount) {
   SetDesignSize(grid_.width, grid_.height, grid_.columns, grid_.rows);
   Upward.widgetSubscribers = &SubscribersOf;
   Upward.findPage = &TWFpage::Find;
+  Upward.waitForEvent = &UI_Wait;
   TWFpanelPosts::Attach([this] { UI_Post([this] { ServePosts(); }); });
 }
 

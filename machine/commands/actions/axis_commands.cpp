@@ -3,7 +3,6 @@
 #include <cstdlib>
 
 #include "frameworklib/core/app.h"
-#include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/status.h"
@@ -60,13 +59,8 @@ void AwaitLastMove(const MachineAxis& axis) {
   }
 }
 
-/// Of a motion that was just asked for. A stop may have come after its command was let in; from now on it is
-/// seen here or finds the request.
-[[nodiscard]] Result Begun(const MachineAxis& axis) {
-  if (TWFmandate::Current().Holds()) return Result::underWay;
-  axis.Jog(false);
-  axis.driver->Abandon(axis.index);
-  return Result::failed;
+[[nodiscard]] Result UnderWayIf(TWFaxisResult started) {
+  return started == axisStarted ? Result::underWay : Result::failed;
 }
 
 }  // namespace
@@ -80,20 +74,18 @@ Result Refuse(MachineError error) {
 
 Result StartHoming(const MachineAxis& axis) {
   if (!Serves(axis)) return Result::failed;
-  axis.driver->Home(axis.index, keepValue, keepValue);
-  return Begun(axis);
+  return UnderWayIf(TWFauto_Home(noWait, axis.driver, axis.index, keepValue, keepValue));
 }
 
 Result StartMove(const MachineAxis& axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                  std::int32_t dec, std::int32_t extra) {
-  const bool isTaken = Serves(axis) && axis.driver->Move(axis.index, mode, target, speed, acc, dec, extra);
-  return isTaken ? Begun(axis) : Result::failed;
+  if (!Serves(axis)) return Result::failed;
+  return UnderWayIf(TWFauto_Move(noWait, axis.driver, axis.index, mode, target, speed, acc, dec, extra));
 }
 
 Result SetJog(const MachineAxis& axis, bool on, int direction, std::int32_t speed) {
   if (!Serves(axis)) return Result::failed;
-  axis.Jog(on, direction, speed);
-  return on ? Begun(axis) : Result::underWay;
+  return UnderWayIf(TWFauto_Jog(noWait, axis.driver, axis.index, on, direction, speed, keepValue, keepValue));
 }
 
 Result ResultOf(const MachineAxis& axis) {

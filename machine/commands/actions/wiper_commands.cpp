@@ -8,6 +8,7 @@
 #include "model/codes/capping_type.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
+#include "model/words/wiper_request.h"
 
 namespace actions {
 
@@ -27,6 +28,7 @@ constexpr double heightToTurnFreely = 1, heightToPass = 0.3, heightToStroke = -0
 /// Of a wiper without a board. Whoever moves it clears the request and sets the event.
 [[nodiscard]] Result Request(TWFflag& request) {
   if (!CycleRuns() || !(ThePlotter->MotionDrv.IsSet() || ThePlotter->WiperDrv.IsSet())) return Result::failed;
+  WiperMandate.set(TWFmandate::Current());
   WiperEvent()->reset();
   request = 1;
   return Result::underWay;

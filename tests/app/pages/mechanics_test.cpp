@@ -3,6 +3,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/ui/panel/page.h"
+#include "frameworklib/ui/window/gui_thread.h"
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/parameters.h"
@@ -56,6 +57,15 @@ TEST(Mechanics, AKeypadMovesItsAxisAndHandsOverThePosition) {
   program.Dismiss();
   program.Hold(ID_HEADS_WIPING_MOVETO);
   EXPECT_NEAR(CTRL_GetStatus(StatusCode::zPosition), Parm("Motion.Carriage.WipingPositionZ").GetInt(), 2);
+
+  constexpr int down = ParmId("Motion.Wiper.DownPos");
+  ASSERT_TRUE(OpenGroupWith(program, down));
+  program.Tap(down);
+  const double wiper = program.Value("wiper");
+  program.Touch(ID_WIPER_STEP_FWD);
+  EXPECT_TRUE(program.RunUntil(UI_IsWaiting, 1000)) << "the panel's thread goes on repainting";
+  EXPECT_TRUE(program.RunUntil([] { return !UI_IsWaiting(); }, 10'000));
+  EXPECT_NE(program.Value("wiper"), wiper);
 }
 
 TEST(Mechanics, TheWiperSearchFindsOneTurn) {

@@ -2,6 +2,7 @@
 
 #include "../objects.h"
 #include "drivers/legacy/legacy_washer_unit.h"
+#include "frameworklib/core/mandate.h"
 #include "frameworklib/core/upward.h"
 #include "model/words/shared_variables.h"
 #include "units.h"
@@ -307,6 +308,20 @@ TEST_F(LegacyMotion, TheMovingRollFollowsItsOptionOrItsMode) {
   RunFor(40);
   EXPECT_FALSE(unit->command_bit(45) || Plotter.motionUnit.sHomeRequest);
   EXPECT_NE(Plotter.SEncoderPosition, 0);
+
+  const auto goesOnAfterAStop = [&](std::uint8_t mode) {
+    Plotter.introduction.mode = mode;
+    Step(2);
+    TWFmandate::EndAll();
+    Step(2);
+    return unit->output(Output::pressure_roll_move);
+  };
+  EXPECT_TRUE(goesOnAfterAStop(2)) << "it moves with the belt alone";
+  EXPECT_FALSE(goesOnAfterAStop(1));
+  EXPECT_EQ(Plotter.introduction.mode, 0) << "as the panel shows it";
+  Plotter.introduction.lowerRequest = 1;
+  EXPECT_THAT(commands(), ElementsAre(true, true, true)) << "somebody feeds, or resumes a job";
+  EXPECT_FALSE(goesOnAfterAStop(1)) << "what was asked for before";
 }
 
 TEST_F(LegacyMotion, BeepsUntilTheCycleEnds) {
@@ -341,6 +356,11 @@ TEST_F(LegacyMotion, MovesTheWiper) {
   const std::int64_t begin = Now();
   EXPECT_TRUE(Wipe(Plotter.motionUnit.wiperCycleRequest));
   EXPECT_NEAR(Now() - begin, 2025, 25);
+
+  TWFmandate::EndAll();
+  Plotter.wiper.moveTarget = wiperStart;
+  EXPECT_TRUE(Wipe(Plotter.wiper.moveRequest));
+  EXPECT_EQ(unit->wiper(), Wiper::down) << "asked for before a stop";
   EXPECT_THAT(Errors(), IsEmpty());
 }
 

@@ -151,6 +151,24 @@ TEST_F(Roll, IsHeldUpAfterTheBeltStoodOrAHaltUnlessItHasNoTimeOut) {
   EXPECT_TRUE(lift.IsOut());
 }
 
+TEST_F(Roll, AHaltTurnsItBackOnItsWayDownUntilItIsAskedFor) {
+  for (const int timeout : {0, 60}) {
+    Parm("Settings.Belt.PressureRollTimeout").SetInt(timeout);
+    words.pressureRoll = 1;
+    words.holdUp = 0;
+    ASSERT_TRUE(RunUntil([&] { return lift.place > 0; }, 1000));
+    Plotter.media.halt = 1;
+    RunFor(20);
+    Plotter.media.halt = 0;
+    EXPECT_FALSE(RunUntil([&] { return lift.IsOut(); }, 2000)) << timeout;
+    EXPECT_TRUE(lift.IsIn());
+    Lower();
+    EXPECT_TRUE(lift.IsOut());
+    words.pressureRoll = 0;
+    RunFor(1000);
+  }
+}
+
 TEST_F(Roll, AStuckLiftIsReported) {
   lift.isStuck = true;
   words.pressureRoll = 1;

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <future>
+
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/measures.h"
@@ -35,6 +38,27 @@ TEST(Modes, AJobThatResumesFindsItsPlaceAndAPauseWaitsForThePass) {
   EXPECT_FALSE(CTRL_IsRemoteMode() || RemoteModeEvent().is_set() || PrintingON.Value());
   EXPECT_FALSE(machine.plotter.winder.EnableAutoMode);
   EXPECT_TRUE(CurrentJob.paused);
+  JobState = JobStateCode::idle;
+}
+
+TEST(Modes, AnAbortEndsTheAdvanceThatAResumptionCompletes) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  const double start = machine.Value("belt");
+  const auto runs = [&] { return machine.Value("belt.speed") != 0; };
+  JobState = JobStateCode::printing;
+  CTRL_Execute(CMD_Y_POSITION, YCounts(100), moveRelative, YSpeed(20));
+  ASSERT_TRUE(machine.RunUntil(runs));
+  machine.plotter.YAxis.Get()->Abandon(0);
+  ASSERT_TRUE(machine.RunUntil([&] { return !runs(); }));
+
+  const auto resumption = std::async(std::launch::async, CTRL_EnterRemoteMode);
+  ASSERT_TRUE(machine.RunUntil(runs));
+  JobState = JobStateCode::aborting;
+  EXPECT_TRUE(machine.RunUntil(
+      [&] { return resumption.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 1000));
+  EXPECT_TRUE(machine.RunUntil([&] { return !runs(); }, 500));
+  EXPECT_LT(machine.Value("belt"), start + 90);
   JobState = JobStateCode::idle;
 }
 

@@ -10,6 +10,7 @@
 #include "model/parameters.h"
 #include "model/words/job_state.h"
 #include "model/words/warnings.h"
+#include "model/words/wiper_request.h"
 #include "simulation/devices/drives/inverter.h"
 
 namespace {
@@ -113,12 +114,17 @@ TEST(Vx3, AJobEndsWhenTheBeltMovesOnWithoutPullingAtTheUnwinder) {
 TEST(Vx3, TheWiperMakesOneTurnAndGivesUpWhenItDoesNotComeDown) {
   TestMachine machine(vx3);
   ASSERT_TRUE(machine.Start());
-  const auto turn = [&] {
+  const auto turn = [&](const TWFmandate& mandate) {
+    WiperMandate.set(mandate);
     WiperEvent()->reset();
     Plotter.wiper.moveRequest = 1;
     return machine.RunUntil([] { return WiperEvent()->is_set(); }, 13'000);
   };
-  ASSERT_TRUE(turn());
+  const TWFmandate beforeAStop;
+  TWFmandate::EndAll();
+  ASSERT_TRUE(turn(beforeAStop));
+  EXPECT_EQ(machine.Value("wiper"), 0);
+  ASSERT_TRUE(turn({}));
   EXPECT_NEAR(std::abs(machine.Value("wiper")), 1, 0.15);
   EXPECT_TRUE(machine.IsOn("wiper.down"));
   EXPECT_THAT(machine.Logged("Wiper out of position!"), IsEmpty());

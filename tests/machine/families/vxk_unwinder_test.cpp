@@ -3,6 +3,7 @@
 #include "../feeding.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
+#include "model/parameters.h"
 #include "model/words/job_state.h"
 #include "model/words/machine_state.h"
 #include "model/words/warnings.h"
@@ -50,6 +51,26 @@ TEST_F(VxkUnwinder, JogsByItsKeysOnlyWhileTheCoversAreClosed) {
   Set("forward", true);
   EXPECT_EQ(TurnsIn(1000), 0);
   EXPECT_GT(TurnsIn(600), 0.03);
+}
+
+TEST_F(VxkUnwinder, IsHeldByHandUntilAnEmergency) {
+  Set("runs_forward", false);
+  ASSERT_TRUE(machine.Start());
+  machine.RunFor(5000);
+  for (const int ms : {20, 200, 2000}) {
+    SCOPED_TRACE(ms);
+    machine.plotter.UnwinderDrv.Axis().Jog(true, directionForward, 0);  // as the diagnostics page enables it
+    Parm("UnwinderOn").SetInt(1);
+    ASSERT_TRUE(machine.RunUntil([&] { return drive.is_enabled(); }, 3000));
+    machine.Do("set emergency 1");
+    machine.RunFor(ms);
+    machine.Do("set emergency 0");
+    machine.RunFor(2000);
+    EXPECT_FALSE(machine.RunUntil([&] { return drive.is_enabled(); }, 5000));
+    machine.TakeErrors();
+    machine.CloseErrorBox();
+  }
+  Parm("UnwinderOn").SetInt(0);
 }
 
 TEST_F(VxkUnwinder, StandsAndWarnsWhenItsSelectorIsWrong) {

@@ -4,6 +4,7 @@
 #include <future>
 
 #include "frameworklib/automation/machine.h"
+#include "frameworklib/core/mandate.h"
 #include "platform/clock.h"
 
 namespace {
@@ -18,6 +19,14 @@ class Motor : public TWFdrv {
   void Process() override {
     for (int axis = 0; axis < 2; ++axis) Run(axis, machines_[axis]);
   }
+  using TWFdrv::Move;
+  bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
+            std::int32_t extra) override {
+    if (beforeMove) beforeMove();
+    return TWFdrv::Move(axis, mode, target, speed, acc, dec, extra);
+  }
+
+  std::function<void()> beforeMove;
 
   plat::Shared<int> duration = 3;  ///< cycles; below 0: no motion ends
   plat::Shared<int> failure = 0;   ///< the error with which motions end
@@ -142,6 +151,28 @@ TEST_F(Axis, EveryWaitEndsWithTheCycle) {
     automation.AddDriver(motor);
     ASSERT_TRUE(automation.Start());
   }
+}
+
+TEST_F(Axis, AStopThatFallsIntoARequestTakesItBack) {
+  motor->duration = -1;
+  motor->beforeMove = [] { TWFmandate::EndAll(); };
+  for (const int timeout : {noWait, plat::forever}) {
+    EXPECT_EQ(Move(timeout), axisFailed);
+    EXPECT_FALSE(motor->IsRequested(0, TWFmotion::move));
+  }
+}
+
+TEST_F(Axis, AWaitEndsAndTheAxisWithItWhenTheMandateIsWithdrawn) {
+  static std::atomic<bool> goesOn = true;
+  motor->duration = -1;
+  auto result = std::async(std::launch::async, [&] {
+    const TWFmandate::Scope scope(TWFmandate().While([] { return goesOn.load(); }));
+    return Move(plat::forever);
+  });
+  while (!motor->IsRequested(0, TWFmotion::move)) std::this_thread::yield();
+  goesOn = false;
+  EXPECT_EQ(result.get(), axisFailed);
+  EXPECT_FALSE(motor->IsRequested(0, TWFmotion::move));
 }
 
 TEST_F(Axis, SeveralAxesAreWaitedForTogether) {
