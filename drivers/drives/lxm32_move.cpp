@@ -133,6 +133,7 @@ void LXM32::StartMove() {
   std::ignore = OrderMode(modePosition);
   if (!HasLasted(longestWaitMs)) return;
   Log(logFaults, "Move Execution OpMode Not Set!");
+  ReportRefusedMode();
   Fail(errorMoveNotStarted);
 }
 
@@ -166,7 +167,7 @@ void LXM32::WaitForAcknowledge() {
 
 void LXM32::RunMove() {
   SendMoveSpeed();
-  const bool hasArrived = !IsJogPosition() && Shows(status::targetReached);
+  const bool hasArrived = HasArrived() && !IsJogPosition();
   if (IsHaltAsked()) {
     ChangeControl(control::halt);
     Log(logFaults, "Halt raised! (%d)", axis_.resetRequest.load());

@@ -125,7 +125,7 @@ void MKT::RunMove() {
   }
 
   if (Shows(status::error)) return FailByFault("Move (MOVE_WAIT)");
-  if (Shows(status::targetReached)) return EndAtTarget();
+  if (HasArrived()) return EndAtTarget();
   if (IsReleased() && !stopsAtPosition) {
     Log(logWords, "Jog Stop (QuickStop)");
     SetControl(control::off);

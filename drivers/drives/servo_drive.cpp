@@ -79,7 +79,8 @@ void ServoDrive::ResetFaultAtStart() {
   constexpr int lookEveryMs = 5;
   Write(object::controlWord, control::resetFault);
   const std::int64_t end = plat::ticks_ms() + longestResetMs;
-  while ((ReadNumber(object::statusWord).value_or(0) & status::fault) != 0 && plat::ticks_ms() < end) {
+  constexpr unsigned troubles = status::fault | status::error;
+  while ((ReadNumber(object::statusWord).value_or(0) & troubles) != 0 && plat::ticks_ms() < end) {
     plat::sleep_ms(lookEveryMs);
   }
   Write(object::controlWord, control::off);
@@ -96,10 +97,14 @@ void ServoDrive::ShowSwitches(std::uint32_t inputs, const Switches& switches) {
 void ServoDrive::Process() {
   if (Logs(logWords)) LogChanges();
   KeepEncoderRefresh();
+  FollowResetRequest();
   wasModeShown_ = wasModeShown_ || IsModeShown();
   if (isSwitchingOff_) return WaitForPowerOff();
   if (GetPhase() != Phase::idle) return axis_.fault != 0 ? EndByFault() : Step();
-  if (IsResettingFault()) return;
+  if (IsResettingFault()) {
+    if (axis_.fault == 0) KeepIdlePower();
+    return;
+  }
   const std::optional<Request> next = NextRequest(0);
   next && !IsHeldBack(*next) ? Begin(*next) : KeepIdlePower();
 }
@@ -109,16 +114,32 @@ bool ServoDrive::ResetFault() {
   return true;
 }
 
-bool ServoDrive::IsResettingFault() {
-  const bool isReset = (Control() & control::resetFault) != 0;
-  if (isResetAsked_ && isResetAsked_.exchange(false) && axis_.fault != 0 && !isReset) {
-    SetControl(control::resetFault);
-    resetTime_.Start();
-    return true;
+bool ServoDrive::NeedsReset() const {
+  // An error that only stops the motor leaves the fault bit off, and the power on.
+  const bool hasStoppedItself =
+      Shows(status::enabled) && !Shows(status::noQuickStop) && (Control() & control::noQuickStop) != 0;
+  return axis_.fault != 0 || Shows(status::error) || hasStoppedItself;
+}
+
+void ServoDrive::FollowResetRequest() {
+  if (isResetAsked_ && isResetAsked_.exchange(false)) {
+    isResetDue_ = true;
+    soundTime_.Reset();
   }
-  if (!isReset) return false;
-  if (axis_.fault != 0 && resetTime_.ElapsedMs() < longestResetMs) return true;
-  SetControl(control::off);
+  // An emergency message can come before the status that shows its fault.
+  if (isResetDue_ && soundTime_.TickIfEnabled(!NeedsReset(), longestDelayMs)) isResetDue_ = false;
+}
+
+bool ServoDrive::IsResettingFault() {
+  if ((Control() & control::resetFault) == 0) {
+    if (!isResetDue_ || !NeedsReset()) return false;
+    // Whatever else the word orders stays: the axis may hold a height.
+    axis_.fault != 0 ? SetControl(control::resetFault) : ChangeControl(control::resetFault);
+    resetTime_.Start();
+  }
+  isResetDue_ = false;
+  if (NeedsReset() && resetTime_.ElapsedMs() < longestResetMs) return true;
+  ChangeControl(0, control::resetFault);
   return false;
 }
 
@@ -159,7 +180,10 @@ bool ServoDrive::OrderMode(Mode mode) {
     // One whose motor still turns refuses it.
     if (isModeRefused_ && modeWait_.ElapsedMs() < restMs) return false;
     modeWait_.Start();
+    const bool hadError = TheBus.PendingError().code != 0;
     isModeRefused_ = !Write(object::mode, mode);
+    // It is no error yet: the next order may be taken.
+    if (isModeRefused_ && !hadError) TheBus.DropError(accSdoWriteFailed, device->node);
     if (isModeRefused_) return false;
   } else {
     Send(make_.sent.mode, mode);
@@ -170,22 +194,27 @@ bool ServoDrive::OrderMode(Mode mode) {
   return true;
 }
 
+void ServoDrive::ReportRefusedMode() {
+  if (isModeRefused_) TheBus.SetError(ACC_BUS::KindOf(device->busType), accSdoWriteFailed, 0, device->node);
+}
+
 // Power
 
 void ServoDrive::KeepIdlePower() {
   axis_.resetRequest = 0;
   const bool wantsPower = axis_.power != 0;
   if (powerOffDelay_.TickIfEnabled(!wantsPower, powerTimeout_)) {
-    if (GivesPower(Control())) Log(logFaults, "disable power");
+    if (OrdersPower()) Log(logFaults, "disable power");
     return SwitchOff();
   }
   // A halt does not wait for that delay: an emergency soon cuts the torque, which is a fault of a drive that
   // still has power.
-  const bool mustLosePower = axis_.halt != 0 && GivesPower(Control());
+  const bool mustLosePower = axis_.halt != 0 && OrdersPower();
   if (!wantsPower && !mustLosePower) return;
   if (axis_.fault != 0) return SetControl(control::off);
   if (mustLosePower) return SwitchOff(HaltedControl());
-  SetControl(axis_.halt != 0 ? HaltedControl() : Control() | control::enabled);
+  const unsigned reset = Control() & control::resetFault;
+  SetControl(axis_.halt != 0 ? HaltedControl() | reset : Control() | control::enabled);
 }
 
 bool ServoDrive::ShowsPower() const {
@@ -194,7 +223,7 @@ bool ServoDrive::ShowsPower() const {
 
 void ServoDrive::SwitchOff(unsigned control) {
   hadPower_ = ShowsPower();
-  isSwitchingOff_ = hadPower_ || GivesPower(Control());
+  isSwitchingOff_ = hadPower_ || OrdersPower();
   SetControl(control);
   powerOffWait_.Start();
 }
@@ -219,7 +248,8 @@ void ServoDrive::Begin(const Request& request) {
   if (!Enter(isToTheLimit ? TWFmotion::move : request.motion, Phase::init)) return Refuse(0, request);
   if (Machine() == TWFmotion::home) TakeHomePosition();
   if (Machine() == TWFmotion::move) TakeGoal();
-  hasGivenSetPoint_ = false;
+  givenSetPoints_ = 0;
+  isModeRefused_ = false;
   patience_.Start();
   if (Machine() == TWFmotion::home && MustHomingStop()) return EndHalted();
   // A drive with a fault gets no orders.
@@ -283,7 +313,9 @@ void ServoDrive::LimitStop(TWFdriverError error) {
 }
 
 void ServoDrive::LimitPowerUp(TWFdriverError error) {
-  if (patience_.ElapsedMs() >= longestPowerUp) GiveUp(error);
+  if (patience_.ElapsedMs() < longestPowerUp) return;
+  ReportRefusedMode();
+  GiveUp(error);
 }
 
 void ServoDrive::GiveUp(TWFdriverError error) {

@@ -22,7 +22,8 @@
 /// - The command Halt and an axis reset stop whatever turns the motor, with error 512. A move or homing that
 ///   was abandoned stops in the same way, and raises nothing. While Halt is set nothing begins.
 /// - The idle axis has power while the command Power is set, and for "PowerTimeout" after it.
-/// - Requests wait while a fault is reset, which takes 100 ms at most.
+/// - Requests wait while a fault is reset, which takes 100 ms at most. A reset that the drive does not need
+///   is forgotten, and one of an error that has left the power on does not take it.
 ///
 /// A drive looks at its words when it has time, and what it shows is some milliseconds old. So each order is
 /// held until the drive shows that it has taken it, and a bit is read only in the mode that gives it a
@@ -142,6 +143,8 @@ class ServoDrive : public FieldDriver {
   /// False while the drive has not shown the one that was ordered before, or refuses this one. Repeated, it
   /// orders anew what the drive does not show in time.
   [[nodiscard]] bool OrderMode(cia402::Mode mode);
+  /// For a machine that gives up: raises the refusal of the mode, if it was the last answer.
+  void ReportRefusedMode();
   /// The position that came with the status word.
   [[nodiscard]] std::int32_t StatusPosition() const { return Received(make_.received.statusPosition); }
   [[nodiscard]] unsigned Control() const { return Sent(make_.sent.control); }
@@ -220,12 +223,15 @@ class ServoDrive : public FieldDriver {
   /// In the phase `waitStart`: gives the goal as soon as the drive is free for it. True when it has taken the
   /// newest. Ends the move when it does not take one in time; `label`: for an error of the drive.
   [[nodiscard]] bool IsGoalTaken(const char* label, bool logsLabel);
+  /// In each cycle of the phase `run`: the drive shows that it has reached the goal that it took last.
+  [[nodiscard]] bool HasArrived();
   /// More than a few units beside its target, although the drive shows that it has arrived. It fails when
   /// that does not pass.
   [[nodiscard]] bool IsAstray();
   void FailByMoveTimeout();
   /// Lets the waiters go while the move runs on.
   void SignalMove();
+  /// From where the move ends; 0 when that is not known.
   [[nodiscard]] std::int64_t DistanceTo(std::int32_t position) const;
 
   const Make& make_;
@@ -257,10 +263,13 @@ class ServoDrive : public FieldDriver {
   void LogChanges();
   void KeepEncoderRefresh();
   [[nodiscard]] bool IsModeShown() const { return Received(make_.received.mode) == orderedMode_; }
+  [[nodiscard]] bool NeedsReset() const;
+  void FollowResetRequest();
   [[nodiscard]] bool IsResettingFault();
   /// While the command Halt is set: it ends at once.
   [[nodiscard]] bool IsHeldBack(const Request& request);
   void KeepIdlePower();
+  [[nodiscard]] bool OrdersPower() const { return GivesPower(Control() & ~cia402::control::resetFault); }
   [[nodiscard]] bool ShowsPower() const;
   void WaitForPowerOff();
   void Begin(const Request& request);
@@ -302,6 +311,7 @@ class ServoDrive : public FieldDriver {
   void FollowMoveRequest();
   void StepPositioning();
   void LimitAcknowledge(const char* label, bool logsLabel);
+  void NoteTakenGoal();
   void DropSetPoint(bool hasFailed);
 
   plat::Shared<std::int32_t> powerTimeout_ = 500;  ///< ms
@@ -315,7 +325,10 @@ class ServoDrive : public FieldDriver {
   TimedState<int> state_;  ///< an index into the make's states
   Request request_;
   IntervalTimer patience_;  ///< since the machine, or its stop, began
-  IntervalTimer powerOffDelay_, powerOffWait_, resetTime_;
+  IntervalTimer powerOffDelay_, powerOffWait_;
+  bool isResetDue_ = false;
+  IntervalTimer soundTime_;  ///< for how long the drive has shown nothing to reset
+  IntervalTimer resetTime_;
   bool isSwitchingOff_ = false;
   bool hadPower_ = false;  ///< as the drive showed when it was to be switched off
   cia402::Mode orderedMode_ = cia402::modeNone;
@@ -329,7 +342,9 @@ class ServoDrive : public FieldDriver {
   std::int32_t jogSpeed_ = 0, torque_ = 0;  ///< in use, before the direction gives its sign
   bool isForward_ = false;
   Goal sentGoal_;
-  bool hasGivenSetPoint_ = false;  ///< in this move
+  int givenSetPoints_ = 0;                   ///< in this move
+  std::optional<std::int64_t> destination_;  ///< of the goal that the drive has taken
+  bool hasLeftTarget_ = false;               ///< it has shown so since it took that goal
   bool isMoveSignalled_ = false;
   IntervalTimer astray_;
 

@@ -54,7 +54,10 @@ void ServoDrive::StepHoming() {
 
 /// False when the drive would search for its switch instead, or its own method could not be given back.
 bool ServoDrive::SetHomePosition() {
-  if (!homePosition_) return true;
+  if (!homePosition_) {
+    RestoreHomingMethod();
+    return !ownHomingMethod_;
+  }
   // A power-up that is tried again finds the method of its first attempt.
   if (!ownHomingMethod_) ownHomingMethod_ = ReadNumber(object::homingMethod);
   return ownHomingMethod_ && Write(object::homingMethod, homingOnTheSpot) &&
@@ -94,5 +97,5 @@ void ServoDrive::WaitForHomingEnd() {
 void ServoDrive::RestoreHomingMethod() {
   if (!ownHomingMethod_) return;
   Write(make_.homePosition, 0);
-  Write(object::homingMethod, *std::exchange(ownHomingMethod_, std::nullopt));
+  if (Write(object::homingMethod, *ownHomingMethod_)) ownHomingMethod_.reset();
 }

@@ -1,7 +1,7 @@
 // The moves of a servo drive, as far as the makes agree: where to go, and which newer request changes that.
 
 #include <algorithm>
-#include <cstdlib>
+#include <cmath>
 #include <utility>
 
 #include "drivers/drives/servo_drive.h"
@@ -112,7 +112,7 @@ bool ServoDrive::IsFreeForSetPoint() const {
 
 void ServoDrive::GiveSetPoint(bool immediately) {
   SendGoal();
-  hasGivenSetPoint_ = true;
+  ++givenSetPoints_;
   ChangeControl(
       control::start | (immediately ? control::immediately : 0) | (goal_.isRelative ? control::relative : 0),
       control::immediately | control::relative);
@@ -126,11 +126,20 @@ bool ServoDrive::IsGoalTaken(const char* label, bool logsLabel) {
   }
   state_.ResetTimer();
   if (!isGiven) {
-    GiveSetPoint(!hasGivenSetPoint_ || hasImmediateSetPoints_);
+    GiveSetPoint(givenSetPoints_ == 0 || hasImmediateSetPoints_);
     return false;
   }
   ChangeControl(0, control::start | control::immediately);
+  NoteTakenGoal();
   return !HasNewGoal();
+}
+
+void ServoDrive::NoteTakenGoal() {
+  hasLeftTarget_ = !Shows(status::targetReached);
+  // A drive that is under way may count a relative way from its place, or from the target before.
+  const bool isKnown = !sentGoal_.isRelative || givenSetPoints_ == 1;
+  const std::int64_t origin = sentGoal_.isRelative ? StatusPosition() : 0;
+  destination_ = isKnown ? std::optional(origin + sentGoal_.target) : std::nullopt;
 }
 
 void ServoDrive::LimitAcknowledge(const char* label, bool logsLabel) {
@@ -158,15 +167,26 @@ void ServoDrive::DropSetPoint(bool hasFailed) {
   ChangeControl(0, control::start);
   // A motor that was blocked must not go on to the target of a move that has failed, nor may a drive still
   // take a set-point that it was given.
-  const bool hasArrived = GetPhase() == Phase::run && Shows(status::targetReached);
-  if (hasFailed && hasGivenSetPoint_ && !hasArrived) SwitchOff();
+  const bool hasArrived = GetPhase() == Phase::run && HasArrived();
+  if (hasFailed && givenSetPoints_ != 0 && !hasArrived) SwitchOff();
+}
+
+bool ServoDrive::HasArrived() {
+  // The drive may still show the end of the motion before when it has taken the goal.
+  const bool isNew = IsStatusNew();
+  if (!Shows(status::targetReached)) {
+    hasLeftTarget_ = true;
+    astray_.Reset();
+    return false;
+  }
+  return hasLeftTarget_ || isNew;
 }
 
 bool ServoDrive::IsAstray() {
   constexpr int longestSettlingMs = 500, partsOfRevolution = 20;
   const Scaling scaling = GetScaling();
   const std::int64_t miss = std::min(DistanceTo(StatusPosition()), DistanceTo(axis_.position));
-  if (goal_.isRelative || miss * partsOfRevolution * scaling.revolutions <= scaling.units) return false;
+  if (miss * partsOfRevolution * scaling.revolutions <= scaling.units) return false;
   if (astray_.Tick(longestSettlingMs)) {
     Log(logFaults, "Move TARGET but position is off by %lld", static_cast<long long>(miss));
     Fail(errorMoveTimeout);
@@ -175,5 +195,10 @@ bool ServoDrive::IsAstray() {
 }
 
 std::int64_t ServoDrive::DistanceTo(std::int32_t position) const {
-  return std::abs(std::int64_t{goal_.target} - position);
+  if (!destination_) return 0;
+  // The counter of a Lexium runs over after so many; no other axis gets that far.
+  constexpr double countedRevolutions = 32'768;
+  const Scaling scaling = GetScaling();
+  const double range = countedRevolutions * scaling.units / scaling.revolutions;
+  return std::llround(std::abs(std::remainder(static_cast<double>(*destination_ - position), range)));
 }

@@ -40,6 +40,10 @@ constexpr double largest_lag = 1;  ///< revolutions
 /// Units beside the target while the motor settles there. It counts as there with one at most.
 constexpr int swings[] = {0, 3, -2, 1};
 
+[[nodiscard]] constexpr bool is_powered(Power power) {
+  return power == Power::enabled || power == Power::quick_stop;
+}
+
 }  // namespace
 
 Drive::Drive(int id, const Make& make) : Node(id), make_(make), power_(make.switched_off) {
@@ -98,7 +102,7 @@ std::int32_t Drive::position() const {
 
 bool Drive::is_enabled() const {
   const std::scoped_lock lock(state_mutex_);
-  return power_ == Power::enabled || power_ == Power::quick_stop;
+  return is_powered(power_);
 }
 
 int Drive::brake_stops() const {
@@ -140,6 +144,14 @@ void Drive::set_input(int channel, bool on) {
 void Drive::fail(std::uint16_t error_code) {
   const std::scoped_lock lock(state_mutex_);
   stop_with(error_code);
+  tell();
+}
+
+void Drive::stop_itself(std::uint16_t error_code) {
+  const std::scoped_lock lock(state_mutex_);
+  has_stopped_itself_ = true;
+  report(error_code);
+  follow_control_word();
   tell();
 }
 
@@ -197,7 +209,7 @@ void Drive::reset() {
   control_ = 0;
   motor_.speed = 0;
   drop_motion();
-  homing_attained_ = false;
+  homing_attained_ = has_stopped_itself_ = false;
   report_.forget();
   shown_mode_.forget();
   set(present_error, 0, std::uint16_t{0});
@@ -248,8 +260,10 @@ void Drive::look() {
 
 void Drive::take_control_word(std::uint16_t control) {
   const int rising = control & ~std::exchange(control_, control);
-  if (power_ == Power::fault && (rising & profile::reset_fault) != 0 && !ignores(Demand::fault_reset)) {
-    power_ = make_.switched_off;
+  const bool has_error = power_ == Power::fault || has_stopped_itself_;
+  if (has_error && (rising & profile::reset_fault) != 0 && !ignores(Demand::fault_reset)) {
+    if (power_ == Power::fault) power_ = make_.switched_off;
+    has_stopped_itself_ = false;
     set(present_error, 0, std::uint16_t{0});
     raise({});
   }
@@ -279,7 +293,7 @@ bool Drive::is_in_motion() const {
 
 Power Drive::allowed_power() const {
   if (supply_cut_ || torque_cut_ || ignores(Demand::ready)) return Power::disabled;
-  if (power_ == Power::enabled || power_ == Power::quick_stop) {
+  if (is_powered(power_)) {
     const bool quick_stop =
         (control_ & (profile::enable_voltage | profile::no_quick_stop)) == profile::enable_voltage;
     if (ignores(quick_stop ? Demand::quick_stop : Demand::disable)) return Power::enabled;
@@ -287,12 +301,13 @@ Power Drive::allowed_power() const {
   }
   const Power allowed = profile::allowed_by(control_);
   if (allowed == Power::disabled) return make_.switched_off;
+  if (has_stopped_itself_) return is_powered(power_) ? Power::quick_stop : Power::ready;
   return ignores(Demand::enable) ? Power::ready : allowed;
 }
 
 void Drive::follow_control_word() {
   if (power_ == Power::fault) return;
-  const bool has_power = power_ == Power::enabled || power_ == Power::quick_stop;
+  const bool has_power = is_powered(power_);
   if (torque_cut_ && (has_power || (control_ & make_.torque_cut_fails_on) != 0))
     return stop_with(make_.torque_cut);
   if (supply_cut_ && has_power) return stop_with(make_.supply_cut);
@@ -327,6 +342,10 @@ void Drive::stop_with(std::uint16_t error_code) {
   power_ = Power::fault;
   motor_.speed = 0;
   drop_motion();
+  report(error_code);
+}
+
+void Drive::report(std::uint16_t error_code) {
   const Emergency emergency = emergency_of(error_code);
   set(present_error, 0, emergency.code);
   if (emergency.code != 0) raise(emergency);
@@ -340,6 +359,7 @@ void Drive::start_positioning() {
       (control_ & profile::relative) != 0 ? now : now - static_cast<std::int32_t>(now);
   const auto wanted = static_cast<double>(origin + get<std::int32_t>(target_position) + miss_);
   const bool waits = (control_ & profile::immediately) == 0 && target_ && !motor_.stands_at(*target_);
+  if (has_reached_target()) leaves_target_at_ms_ = plat::ticks_ms() + pace_.look;
   (waits ? next_target_ : target_) = zero_ + wanted / scale().units_per_revolution;
   acknowledged_ = just_started_ = true;
   steps_to_show_ = shortest_motion_steps;
@@ -372,7 +392,7 @@ void Drive::work() {
   // The time before a command is no part of its motion.
   const int passed = steps_.take();
   const int steps = std::exchange(just_started_, false) && motor_.speed == 0 ? 0 : passed;
-  if (steps > 0 && (power_ == Power::enabled || power_ == Power::quick_stop)) {
+  if (steps > 0 && is_powered(power_)) {
     const Settings given = settings();
     for (int i = 0; i < steps && power_ != Power::fault; ++i) step(given);
   }
@@ -470,6 +490,7 @@ bool Drive::has_reached_target() const {
   if (mode_ == Mode::velocity) return motor_.speed == settings().target_speed;
   if (mode_ == Mode::homing) return homing_ == Homing::idle;
   if (!target_) return stands;
+  if (plat::ticks_ms() < leaves_target_at_ms_) return true;
   return steps_to_show_ == 0 && !next_target_ && motor_.stands_at(*target_) && std::abs(swing()) <= 1;
 }
 
@@ -482,7 +503,7 @@ bool Drive::bit_12() const {
 void Drive::tell() {
   const bool stands = motor_.speed == 0;
   const bool reached = has_reached_target();
-  const bool error = power_ == Power::fault || homing_refused_ || shows_error_;
+  const bool error = power_ == Power::fault || homing_refused_ || shows_error_ || has_stopped_itself_;
   const auto status = static_cast<std::uint16_t>(
       static_cast<std::uint16_t>(power_) | bit_if(4, !supply_cut_) | bit_if(9, true) | bit_if(10, reached) |
       bit_if(12, bit_12()) | bit_if(13, error));

@@ -24,6 +24,7 @@ namespace sim {
 /// It does no more for its master than the profile says. How slow it is beyond that tells the Pace.
 /// - A set-point or a homing is taken at the rising edge of bit 4 that a look at the control word finds, with
 ///   the target of that moment. One that waits for the end of another keeps bit 12 on, and no third is taken.
+/// - Bit 12 shows a set-point as taken one look before "target reached" goes off.
 /// - The scaling, the homing method and the mode are refused during a motion; a mode that comes with process
 ///   data is taken when the motor stands.
 /// - "Homing attained" stays until the next homing.
@@ -68,6 +69,8 @@ class Drive : public Node {
   /// The drive stops with this error code, which may be 0, and an emergency message, until its fault is
   /// reset.
   void fail(std::uint16_t error_code);
+  /// The same for an error that leaves an enabled drive its power: a quick stop, and no fault.
+  void stop_itself(std::uint16_t error_code);
   /// The status shows its error bit (13), but no fault and no error code.
   void show_error(bool shown);
   /// The motor cannot turn. The drive goes on trying until it is a revolution behind, which is a fault.
@@ -177,6 +180,7 @@ class Drive : public Node {
   [[nodiscard]] bool has_powered_up();
   void drop_motion();
   void stop_with(std::uint16_t error_code);
+  void report(std::uint16_t error_code);
   void start_positioning();
   void start_homing();
   [[nodiscard]] Settings settings() const;
@@ -207,6 +211,7 @@ class Drive : public Node {
   bool supply_cut_ = false;
   bool torque_cut_ = false;
   bool shows_error_ = false;
+  bool has_stopped_itself_ = false;  ///< and waits for a reset
   int brake_stops_ = 0;
 
   /// What the master has sent last, and what the drive has seen of it.
@@ -224,6 +229,7 @@ class Drive : public Node {
   bool just_started_ = false;  ///< no run() has told of the motion yet
   int steps_to_show_ = 0;      ///< until the motion may show as done
   int steps_to_settle_ = 0;
+  std::int64_t leaves_target_at_ms_ = 0;  ///< until then a new positioning shows the end of the last
 
   std::optional<double> target_;       ///< in revolutions
   std::optional<double> next_target_;  ///< waits for the end of the present one

@@ -271,6 +271,37 @@ TEST_F(Lxm32, OrdersItsModeAgainWhenTheDriveHasRefusedIt) {
   EXPECT_EQ(Release(), 0);
   EXPECT_EQ(Home(), 0);
   EXPECT_EQ(MoveTo(3000), 0);
+  EXPECT_THAT(Errors(), IsEmpty());
+
+  drive->refuse(0x6060, 0);
+  EXPECT_EQ(Home(), errorHomeNotStarted);
+  EXPECT_THAT(Errors(), ElementsAre("502", "414/0/11"));
+}
+
+TEST_F(Lxm32, KeepsItsPowerWhenAnErrorThatHasLeftItIsReset) {
+  constexpr int limitSwitch = 0xA302;
+  Words().power = 1;
+  StartHomed();
+  RunFor(powerUpMs);
+  drive->stop_itself(limitSwitch);
+  RunFor(noticeMs);
+  driver->ResetFault();
+  EXPECT_FALSE(RunUntil([&] { return !drive->is_enabled(); }, 200));
+  EXPECT_EQ(MoveTo(3000), 0);
+
+  After(100, [&] { drive->stop_itself(limitSwitch); });
+  EXPECT_EQ(MoveTo(50'000), errorDriver);
+  driver->ResetFault();
+  EXPECT_EQ(MoveTo(3000), 0);
+}
+
+TEST_F(Lxm32, MovesOnWhereItsCounterRunsOver) {
+  driver->SetConfig("EncoderScaling", {1, 131'072});
+  drive->set_way(sim::Drive::endless);
+  drive->put_at(16'383);
+  ASSERT_TRUE(Start());
+  EXPECT_EQ(MoveTo(2 * 131'072, moveRelative), 0);
+  EXPECT_LT(drive->position(), 0);
 }
 
 TEST_F(Lxm32, EndsAMoveBesideItsTargetAndDoesNotStopOne) {

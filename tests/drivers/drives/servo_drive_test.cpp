@@ -121,7 +121,7 @@ TYPED_TEST(Servo, FailsAMoveThatEndsFarFromItsTarget) {
   this->StartHomed();
   this->drive->miss_targets_by(this->unitsPerRevolution / 10);
   EXPECT_EQ(this->MoveTo(5000), errorMoveTimeout);
-  EXPECT_EQ(this->MoveTo(-100, moveRelative), 0);
+  EXPECT_EQ(this->MoveTo(-100, moveRelative), errorMoveTimeout);
 }
 
 TYPED_TEST(Servo, TakesNewTargetsOfEitherKindUnderWay) {
@@ -296,6 +296,12 @@ TYPED_TEST(Servo, FailsQuietlyWhileItHasAFaultAndDoesNotRunOnAfterIt) {
   EXPECT_EQ(this->SettledRpm(), 0);
   EXPECT_TRUE(this->drive->is_enabled());
   EXPECT_EQ(TWFdrv::GetStatusText(this->driver.get(), 0).text, "Ready");
+
+  this->Fault();
+  this->Step();
+  this->driver->ResetFault();
+  this->RunFor(this->powerUpMs);
+  EXPECT_FALSE(this->drive->has_fault()) << "also when the status shows it after the reset was asked for";
 }
 
 TYPED_TEST(Servo, StoresAFailureForAnErrorBitWithoutACode) {

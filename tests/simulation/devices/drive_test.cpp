@@ -89,6 +89,12 @@ TEST_F(DriveTest, HaltStopsAMoveAndQuickStopKeepsTheDriveOn) {
   EXPECT_EQ(status() & 0x27, 0x07);
   control(0x002f);
   EXPECT_EQ(status() & 0x27, 0x27);
+
+  device.stop_itself(0xa302);
+  control(0x000f);
+  EXPECT_EQ(status() & (error | 0x2f), error | 0x07);
+  control(0x008f);
+  EXPECT_EQ(status() & (error | 0x2f), 0x27);
 }
 
 TEST_F(DriveTest, TurnsAtTheSpeedThatItIsGivenUntilALimitSwitch) {
@@ -186,6 +192,8 @@ TEST_F(SlowDriveTest, SeesTheLastOrderOfEachLookAndShowsItsStateLate) {
   EXPECT_NEAR(wait_for(bit_12), 7, 3);
   EXPECT_GT(device.rpm(), 0);
   control(0x002f);
+  EXPECT_NE(status() & target_reached, 0) << "still that of the motion before";
+  pass(2 * sim::slow.look);
 
   wait_for(target_reached);
   pass_until([&] { return (status() & target_reached) == 0; });
