@@ -87,7 +87,7 @@ class TestClock {
   void on_wait(std::function<void()> pass);
 
   /// Moves time on in steps until `done` holds, while other threads react to it. False when it does not
-  /// hold after `limit_ms` of this clock or 10 s of real time.
+  /// hold after `limit_ms` of this clock or a minute of real time.
   [[nodiscard]] bool advance_until(const std::function<bool()>& done, std::int64_t limit_ms = 3'600'000,
                                    std::int64_t step_ms = 50);
 
