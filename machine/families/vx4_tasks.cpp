@@ -117,7 +117,10 @@ void VX4_VacuumZonesTask::Run() {
 // The supply
 
 void VX4_PhaseCheckTask::Run() {
-  if (plotter_.phasesOk || plotter_.phasesReported) return;
+  // After a start the cycle may run for a while before the board first tells of its inputs.
+  constexpr int faultMs = 2000;
+  const bool isFaulty = !plotter_.phasesOk && !plotter_.phasesReported;
+  if (!timer_.TickIfEnabled(isFaulty, faultMs)) return;
   plotter_.phasesReported = 1;
   TheApp->RaiseErrorText(errorPhases, {});
 }

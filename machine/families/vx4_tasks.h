@@ -50,6 +50,7 @@ class VX4_PhaseCheckTask final : public UnitTask {
 
  private:
   PLOTTER& plotter_;
+  IntervalTimer timer_;
 };
 
 /// Switches the vacuum of an external feeder, which hangs on the dryer's outputs. When it comes on, a winder

@@ -199,7 +199,9 @@ TEST(Vx4, WrongPhasesAreReportedOnceInARun) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.Start());
   machine.Do("set phases_ok 0");
-  EXPECT_TRUE(machine.AwaitError(errorPhases, 0, 100));
+  machine.RunFor(1500);
+  EXPECT_TRUE(machine.TakeErrors().empty()) << "the board may tell of its inputs late";
+  EXPECT_TRUE(machine.AwaitError(errorPhases, 0, 1000));
   machine.CloseErrorBox();
   ASSERT_TRUE(machine.Restart());
   machine.RunFor(500);
