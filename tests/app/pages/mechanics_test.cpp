@@ -66,6 +66,7 @@ TEST(Mechanics, AKeypadMovesItsAxisAndHandsOverThePosition) {
   EXPECT_TRUE(program.RunUntil(UI_IsWaiting, 1000)) << "the panel's thread goes on repainting";
   EXPECT_TRUE(program.RunUntil([] { return !UI_IsWaiting(); }, 10'000));
   EXPECT_NE(program.Value("wiper"), wiper);
+  program.Dismiss();
 }
 
 TEST(Mechanics, TheWiperSearchFindsOneTurn) {
