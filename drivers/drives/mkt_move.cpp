@@ -125,7 +125,9 @@ void MKT::RunMove() {
   }
 
   if (Shows(status::error)) return FailByFault("Move (MOVE_WAIT)");
-  if (HasArrived()) return EndAtTarget();
+  // A released one that is not at its limit is stopped, whatever the drive shows.
+  const bool mustStop = IsJogPosition() && IsReleased() && DistanceTo(StatusPosition()) > positionWindow_ + 1;
+  if (HasArrived() && !mustStop) return EndAtTarget();
   if (IsReleased() && !stopsAtPosition) {
     Log(logWords, "Jog Stop (QuickStop)");
     SetControl(control::off);

@@ -183,11 +183,12 @@ bool ServoDrive::HasArrived() {
 }
 
 bool ServoDrive::IsAstray() {
-  constexpr int longestSettlingMs = 500, partsOfRevolution = 20;
+  constexpr int longestSettlingMs = 500, longestStartMs = 2500, partsOfRevolution = 20;
   const Scaling scaling = GetScaling();
   const std::int64_t miss = std::min(DistanceTo(StatusPosition()), DistanceTo(axis_.position));
   if (miss * partsOfRevolution * scaling.revolutions <= scaling.units) return false;
-  if (astray_.Tick(longestSettlingMs)) {
+  // A drive that has not moved at all may have been lost since, which its bus then tells first.
+  if (astray_.Tick(hasLeftTarget_ ? longestSettlingMs : longestStartMs)) {
     Log(logFaults, "Move TARGET but position is off by %lld", static_cast<long long>(miss));
     Fail(errorMoveTimeout);
   }

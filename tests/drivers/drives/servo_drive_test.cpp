@@ -275,7 +275,16 @@ TYPED_TEST(Servo, HomesOnTheSpotAndKeepsItsOwnMethod) {
   }
   EXPECT_EQ(this->drive->revolutions(), place);
   EXPECT_EQ(this->drive->template get<std::uint8_t>(0x6098), method);
+
+  // One that it did not get back would make the next search a homing on the spot.
+  this->After(50, [&] { this->drive->refuse(0x6098, 0); });
+  this->driver->SetConfig("HomePosition", {500});
+  EXPECT_EQ(this->Outcome(), 0);
+  this->drive->refuse(0x6098, 0, false);
+  this->RunFor(600);
+  this->drive->put_at(5);
   EXPECT_EQ(this->Home(), 0);
+  EXPECT_NEAR(this->drive->revolutions(), place, 0.01);
   EXPECT_NEAR(this->drive->position(), 0, 1);
 }
 
