@@ -94,10 +94,10 @@ void ReadLevel(int ink) {
   if (lastEmpty[ink].Rises(isEmpty)) AddEvent(eventInkEnd, ink);
 }
 
-/// Of the inks in use; none without any.
+/// Of the inks in use; none without any. A second set of heads has no tanks of its own.
 [[nodiscard]] std::optional<InkLevel> LowestLevel() {
   std::optional<InkLevel> lowest;
-  for (int ink = 0; ink < inkChannelLimit; ++ink) {
+  for (int ink = 0; ink < InkChannelCount; ++ink) {
     if (InkChannelInUse(ink))
       lowest = std::min(lowest.value_or(InkLevel::filled), InkChannelLevel[ink].load());
   }
@@ -105,7 +105,7 @@ void ReadLevel(int ink) {
 }
 
 void ReadLevels() {
-  for (int ink = 0; ink < inkChannelLimit; ++ink) {
+  for (int ink = 0; ink < InkChannelCount; ++ink) {
     if (InkChannelInUse(ink)) ReadLevel(ink);
   }
   const std::optional<InkLevel> lowest = LowestLevel();

@@ -56,6 +56,18 @@ TEST(TimedEvents, LampsWarningsAndTheLogFollowTheInkLevels) {
   EXPECT_NEAR(InkChannelMeniscus[0], 30 - machine.Value("meniscus.1"), 2);
 }
 
+TEST(TimedEvents, ASecondSetOfHeadsHasNoTanksToRunEmpty) {
+  TestMachine machine(11);
+  Parm("HeadsLayout.NumberOfColors").SetInt(4);
+  Parm("HeadsLayout.NumberOfHeads").SetInt(2);
+  ASSERT_TRUE(machine.Start());
+  machine.Do("set main_tank.6 0");
+  machine.RunFor(3000);
+  EXPECT_FALSE(HasMachineWarning(warningInkLow) || Plotter.beacon.beeper);
+  machine.Do("set main_tank.4 0");
+  EXPECT_TRUE(machine.RunUntil([] { return HasMachineWarning(warningInkLow); }, 3000));
+}
+
 TEST(TimedEvents, CoversAndAFoldGiveTheMachineToTheOperator) {
   TestMachine machine(3);
   ASSERT_TRUE(machine.StartAndHome());
