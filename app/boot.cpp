@@ -15,6 +15,7 @@
 #include "machine/commands/startup.h"
 #include "model/codes/machine_errors.h"
 #include "model/machine_data.h"
+#include "model/media_profile.h"
 #include "model/parameters.h"
 #include "model/records/counters.h"
 #include "model/records/data_file.h"
@@ -79,6 +80,7 @@ void Boot::Run() {
     SaveCounters();
     SaveJobRecord();
     TheApp->SaveUnsavedAccounts();
+    MEDIA_SaveUnsavedProfile();
   }
 }
 

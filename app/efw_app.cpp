@@ -17,6 +17,7 @@
 #include "model/codes/error_flags.h"
 #include "model/machine_data.h"
 #include "model/machine_model.h"
+#include "model/media_profile.h"
 #include "model/words/job_state.h"
 #include "pages/frame/efw_panel.h"
 #include "pages/frame/panel_events.h"
@@ -149,6 +150,7 @@ void EfwApp::ShutDown(int panelResult) {
     RecordPowerOff();
     SaveJobRecord();
     SaveCounters();
+    MEDIA_SaveUnsavedProfile();
     LoadInks(false);
   }
   HEAD_Shutdown();
@@ -156,6 +158,11 @@ void EfwApp::ShutDown(int panelResult) {
   if (panelResult == TWFpanel::pauseWanted) EndDryerProgram();
   ThePlotter->UnlinkDryerProgram();
   boot_.StopServers();
+}
+
+void EfwApp::SaveWaitingFiles() {
+  SaveUnsavedAccounts();
+  MEDIA_SaveUnsavedProfile();
 }
 
 void EfwApp::CrashCallback() {

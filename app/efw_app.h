@@ -65,6 +65,7 @@ class EfwApp final : public TWFapp {
 
  private:
   void ReloadDataFiles(const std::vector<std::string>& restored) override;
+  void SaveWaitingFiles() override;
   void ChooseModel();
   void ShutDown(int panelResult);
 

@@ -35,6 +35,16 @@ constexpr float safeHeadGap = 10;  ///< mm: clear of any media
 /// The record as it was read, for the bytes that belong to no field. Under LockDataFiles.
 std::string loadedRecord(recordSize, '\0');
 
+/// The current profile's path while its file lacks what CurrentMedia holds, since the disk refused it; else
+/// empty. Under LockDataFiles.
+std::string unsavedPath;
+
+void SetUnsavedPath(std::string path) {
+  if (!unsavedPath.empty()) NoteSave(unsavedPath, true);
+  if (!path.empty()) NoteSave(path, false);
+  unsavedPath = std::move(path);
+}
+
 /// Calls `use` with the offset in the record, the word and the parameter of each field.
 void ForEachField(const auto& use) {
   use(widthOffset, CurrentMedia.width, Parm("MediaWidth"));
@@ -72,6 +82,7 @@ std::string CurrentRecord() {
 
 /// The record has its limits before any word changes: the machine reads them at any time.
 void MakeCurrent(const std::string& record) {
+  SetUnsavedPath({});
   loadedRecord = record;
   ForEachField([&]<class T>(std::size_t offset, plat::Shared<T>& word, TWFparm& parm) {
     word = Get<T>(record, offset);
@@ -232,10 +243,18 @@ int MEDIA_SaveProfile(std::string_view name) {
   TWFlogger::Printf(MainAppLog(), "saving media...");
   const auto path = MEDIA_ProfilePath(name);
   auto lock = LockDataFiles();
-  if (path && WriteProfile(*path, CurrentRecord())) return 0;
+  const bool isSaved = path && WriteProfile(*path, CurrentRecord());
+  // Of another profile the values are replaced by those of the current one.
+  if (path && name == MEDIA_CurrentName()) SetUnsavedPath(isSaved ? std::string() : *path);
+  if (isSaved) return 0;
   lock.unlock();
   ReportFailedSave(path.value_or(std::string(name)));
   return -1;
+}
+
+void MEDIA_SaveUnsavedProfile() {
+  const auto lock = LockDataFiles();
+  if (!unsavedPath.empty() && WriteProfile(unsavedPath, CurrentRecord())) SetUnsavedPath({});
 }
 
 bool MEDIA_RemoveProfile(std::string_view name) {
@@ -244,6 +263,7 @@ bool MEDIA_RemoveProfile(std::string_view name) {
   auto lock = LockDataFiles();
   if (plat::remove_file(*path)) {
     WriteFilter_CommitFile(*path);
+    if (*path == unsavedPath) SetUnsavedPath({});
     return true;
   }
   lock.unlock();

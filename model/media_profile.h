@@ -41,6 +41,8 @@ int MEDIA_ScanProfiles(bool upgrade);
 int MEDIA_LoadProfile(std::string_view name);
 /// Writes CurrentMedia under that name: 0, or -1 with errorCannotSave.
 int MEDIA_SaveProfile(std::string_view name);
+/// Tries the current profile's file again if the disk has refused it.
+void MEDIA_SaveUnsavedProfile();
 /// Deletes a profile's file, but never that of "Default". A failure to do so raises errorCannotSave.
 [[nodiscard]] bool MEDIA_RemoveProfile(std::string_view name);
 /// 1 when the file has its CRC afterwards; -1 for one that has the size of neither format.

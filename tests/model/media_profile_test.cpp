@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "frameworklib/core/data_files.h"
 #include "frameworklib/core/utilities.h"
 #include "model/data_fixture.h"
 #include "platform/files/files.h"
@@ -141,6 +142,27 @@ TEST_F(Media, AFailedSaveKeepsTheFileAndIsTold) {
   EXPECT_EQ(MEDIA_SaveProfile("Cotton"), -1);
   EXPECT_EQ(folder.read("Media/Cotton"), WithCrc(Cotton()));
   EXPECT_THAT(app.errors(), ElementsAre("211,0,0,<Cannot save file>|Media/Cotton"));
+}
+
+TEST_F(Media, WhatTheDiskRefusesOfTheCurrentProfileIsSavedLater) {
+  folder.write("Media/Cotton", WithCrc(Cotton()));
+  ASSERT_EQ(MEDIA_LoadProfile("Cotton"), 0);
+  const auto changeOnFullDisk = [] {
+    Parm("MediaTension").SetInt(80);
+    const FullDisk full(50);
+    EXPECT_EQ(MEDIA_SaveProfile("Cotton"), -1);
+    MEDIA_SaveUnsavedProfile();
+    EXPECT_TRUE(IsUnsaved("Media/Cotton"));  // for backups
+  };
+  changeOnFullDisk();
+  MEDIA_SaveUnsavedProfile();
+  EXPECT_FALSE(IsUnsaved("Media/Cotton"));
+  EXPECT_EQ(folder.read("Media/Cotton"), WithCrc(Cotton().Text(40, "\x50")));
+
+  // Whoever loads another profile gives the change up.
+  changeOnFullDisk();
+  ASSERT_EQ(MEDIA_LoadProfile("Default"), 0);
+  EXPECT_FALSE(IsUnsaved("Media/Cotton"));
 }
 
 }  // namespace
