@@ -107,7 +107,7 @@ TEST_F(DualZ, HomesFromItsSensorsAndLevelsTheBeam) {
 
 TEST_F(DualZ, AStopDuringTheHomingLeavesTheMotorsAsleep) {
   After(400, TWFmandate::EndAll);
-  EXPECT_EQ(Home(), 0);
+  EXPECT_NE(Home(), 0);
   EXPECT_THAT(Heights(), ElementsAre(1000, 1000));
 }
 
