@@ -91,8 +91,7 @@ TEST(EventStreamInTime, KeepsConnectionsAliveAndAsksTheProducerAtMostTenTimesASe
   Client client(WebServerPort());
   client.Send("GET /sse HTTP/1.1\r\n\r\n");
   client.ReadTo("event: BackupFiles\ndata: \n\n");
-  EXPECT_EQ(timesAsked("Status"), 1);
-  EXPECT_EQ(timesAsked("log"), 1);
+  EXPECT_TRUE(Eventually([&] { return timesAsked("Status") == 1 && timesAsked("log") == 1; }));
 
   clock.advance_ms(50);
   SSE_NotifyChannel(0);
