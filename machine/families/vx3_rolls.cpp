@@ -181,8 +181,9 @@ void VX3_RollControlTask::FollowMode() {
       SetTerminalControl(false);
       return state_.Go(State::waitManual);
     case State::waitManual:
-      if (state_.HasLasted(handOverMs)) state_.Go(State::moving);
-      return;
+      if (!state_.HasLasted(handOverMs)) return;
+      ofTakeUp_ = TWFmandate();
+      return state_.Go(State::moving);
     case State::moving:
       return TakeUpSlack();
     case State::opmodeChanged:
@@ -211,7 +212,7 @@ void VX3_RollControlTask::SetTerminalControl(bool on) {
 /// Presses the unwinder's key, in the operator's place, until the web is tight or the machine is stopped.
 void VX3_RollControlTask::TakeUpSlack() {
   RollUnit& unwinder = plotter_.unwinder;
-  const bool isOver = unwinder.dancerSwitch || IsMachineHalted();
+  const bool isOver = unwinder.dancerSwitch || IsMachineHalted() || !ofTakeUp_.Holds();
   const int direction = isOver ? 0 : Plotter.unwinder.rollDirection.load();
   unwinder.jogForward = direction < 0;
   unwinder.jogReverse = direction > 0;

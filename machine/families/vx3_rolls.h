@@ -6,6 +6,7 @@
 #include "drivers/held_key.h"
 #include "drivers/timed_state.h"
 #include "frameworklib/automation/control/timers.h"
+#include "frameworklib/core/mandate.h"
 #include "machine/driver_slot.h"
 #include "machine/unit_task.h"
 #include "machine/units/edge.h"
@@ -115,6 +116,7 @@ class VX3_RollControlTask final : public UnitTask {
   TimedState<State> state_{"UnWinder CCS",
                            "IDLE,ENTER AUTO,WAIT AUTO,ENTER MANUAL,WAIT MANUAL,MOVING,OPMODE CHANGED,ERROR"};
   std::uint8_t mode_ = 0;  ///< the last that was asked for
+  TWFmandate ofTakeUp_;
   VX3_WinderKeys winderKeys_;
   VX3_UnwinderKeys unwinderKeys_;
   Edge feedKey_, pauseKey_, beltGuard_;

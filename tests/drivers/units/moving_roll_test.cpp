@@ -234,6 +234,9 @@ TEST_F(Roll, AButtonThatIsHeldOverAStopMovesNothing) {
   Plotter.buttons.rollForward = 1;
   RunFor(500);
   EXPECT_NEAR(motor->rpm(), 500, 1);
+  TWFmandate::EndAll();  // as another device's error does
+  RunFor(500);
+  EXPECT_EQ(motor->rpm(), 0);
   Plotter.buttons.rollForward = 0;
   RunFor(500);
 }

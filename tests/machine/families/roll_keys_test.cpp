@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "machine/commands/apply.h"
+#include "machine/commands/modes.h"
 #include "model/words/plotter_words.h"
 #include "support/test_machine.h"
 
@@ -41,10 +41,11 @@ TEST_P(RollKeys, HaveToBeReleasedAfterAStop) {
   ASSERT_TRUE(machine.Start());
   machine.RunFor(3000);
 
-  for (const int stopMs : {20, 2000}) {
+  for (const int stopMs : {0, 20, 2000}) {
     hold(true);
     EXPECT_TRUE(turns());
-    machine.Do("set emergency 1");
+    if (stopMs == 0) CTRL_HandleError(nullptr);  // of another device
+    if (stopMs != 0) machine.Do("set emergency 1");
     machine.RunFor(stopMs);
     machine.Do("set emergency 0");
     machine.RunFor(2000);
