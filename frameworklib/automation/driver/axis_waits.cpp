@@ -25,6 +25,7 @@ std::uint32_t MaskOf(std::initializer_list<Item> items, F&& isReady) {
 }  // namespace
 
 /// One thread's wait for some axes. An axis is added before its request is made, so that no end is missed.
+/// It ends with the mandate that the thread had at its beginning, unless it is for the end of a motion.
 class TWFaxisWait {
  public:
   explicit TWFaxisWait(TWFtimeout timeout) : timeout_(timeout.ms) {
@@ -35,7 +36,8 @@ class TWFaxisWait {
     if (count_ < maxItems) waiters_[count_++].emplace(driver.RequestsOf(axis), wake_ ? &*wake_ : nullptr);
   }
 
-  TWFaxisResult Wait(TWFwaitFor which) {
+  enum class Effect { starts, ends };
+  TWFaxisResult Wait(TWFwaitFor which, Effect effect = Effect::starts) {
     if (count_ == 0) return axisNoDriver;
     const std::int64_t end = plat::ticks_ms() + timeout_;
     bool isLastLook = timeout_ == noWait;
@@ -49,13 +51,12 @@ class TWFaxisWait {
       }
       if (which == TWFwaitFor::all ? over == count_ : over > 0) return hasFailed ? axisFailed : axisDone;
       if (isLastLook) return hasFailed ? axisFailed : axisTimeout;
-      if (TWFmandate::Current().IsWithdrawn()) return axisFailed;
+      if (effect == Effect::starts ? !mandate_.Holds() : mandate_.IsWithdrawn()) return axisFailed;
       const auto left = static_cast<int>(std::max<std::int64_t>(end - plat::ticks_ms(), 0));
       isLastLook = !Sleep(timeout_ < 0 ? plat::forever : left);
     }
   }
 
-  enum class Effect { starts, ends };
   /// Makes a request through `ask`, which answers false when the driver refuses it, and waits for it.
   template <class F>
   static TWFaxisResult For(TWFtimeout timeout, TWFdrv* driver, int axis, Effect effect, F&& ask) {
@@ -68,8 +69,8 @@ class TWFaxisWait {
     TWFaxisWait wait(timeout);
     wait.Add(*driver, axis);
     if (!request()) return axisFailed;
-    const TWFaxisResult result = wait.Wait(TWFwaitFor::all);
-    if (begins && result != axisDone && TWFmandate::Current().IsWithdrawn()) TakeBack(*driver, axis);
+    const TWFaxisResult result = wait.Wait(TWFwaitFor::all, effect);
+    if (begins && result != axisDone && !wait.mandate_.Holds()) TakeBack(*driver, axis);
     return result;
   }
 
@@ -91,16 +92,17 @@ class TWFaxisWait {
     driver.Abandon(axis);
   }
 
-  /// False when that time is over. A mandate that can be withdrawn is looked at in between.
+  /// False when that time is over. The mandate is looked at in between.
   bool Sleep(int ms) {
     constexpr int sliceMs = 20;
-    const bool isSlice = TWFmandate::Current().CanBeWithdrawn() && (ms < 0 || ms > sliceMs);
+    const bool isSlice = ms < 0 || ms > sliceMs;
     const int slice = isSlice ? sliceMs : ms;
     const auto waitOnPanel = Upward.waitForEvent.load();
     return (waitOnPanel != nullptr ? waitOnPanel(*wake_, slice) : wake_->wait(slice)) || isSlice;
   }
 
   const int timeout_;
+  const TWFmandate mandate_ = TWFmandate::Current();
   std::optional<plat::Event> wake_;
   std::array<std::optional<TWFaxisRequests::Waiter>, maxItems> waiters_;
   std::size_t count_ = 0;

@@ -162,17 +162,19 @@ TEST_F(Axis, AStopThatFallsIntoARequestTakesItBack) {
   }
 }
 
-TEST_F(Axis, AWaitEndsAndTheAxisWithItWhenTheMandateIsWithdrawn) {
+TEST_F(Axis, AWaitEndsAndTheAxisWithItWhenTheMandateEnds) {
   static std::atomic<bool> goesOn = true;
   motor->duration = -1;
-  auto result = std::async(std::launch::async, [&] {
-    const TWFmandate::Scope scope(TWFmandate().While([] { return goesOn.load(); }));
-    return Move(plat::forever);
-  });
-  while (!motor->IsRequested(0, TWFmotion::move)) std::this_thread::yield();
-  goesOn = false;
-  EXPECT_EQ(result.get(), axisFailed);
-  EXPECT_FALSE(motor->IsRequested(0, TWFmotion::move));
+  for (const bool isWithdrawn : {false, true}) {
+    auto result = std::async(std::launch::async, [&] {
+      const TWFmandate::Scope scope(TWFmandate().While([] { return goesOn.load(); }));
+      return Move(plat::forever);
+    });
+    while (!motor->IsRequested(0, TWFmotion::move)) std::this_thread::yield();
+    isWithdrawn ? void(goesOn = false) : TWFmandate::EndAll();
+    EXPECT_EQ(result.get(), axisFailed);
+    EXPECT_FALSE(motor->IsRequested(0, TWFmotion::move));
+  }
 }
 
 TEST_F(Axis, SeveralAxesAreWaitedForTogether) {
