@@ -37,6 +37,11 @@ WasherUnit::WasherUnit(std::string_view name, int id, TWFdrvPtr belt)
       belt_(std::move(belt)),
       control_(AddPart(IMPACT67::Create("Washer Control", 107, "tarn_iob:1->can0:7"))),
       motor_(AddPart(M200::Create("Washer Motor", 106, "tarn_iob:1->can0:6"))) {
+  // What was asked before the machine's last stop is not done now.
+  for (TWFflag* const valve :
+       {&words.WasherRaiseOutput, &words.BladeRaiseOutput, &words.BladeRotateOutput, &words.bladeUnlock}) {
+    *valve = 0;
+  }
   UseAxis(whole);
   UseAxis(raise, "Raise");
   UseAxis(blade, "Blade");

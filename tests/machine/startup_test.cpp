@@ -77,6 +77,18 @@ TEST(Startup, ADeviceThatWasSwitchedOffLeavesItsSlotEmpty) {
   EXPECT_FALSE(machine.plotter.BeltHeaterDrv.IsSet());
 }
 
+TEST(Startup, TheWashersBladeStaysDownUntilTheMachineIsReadyAgain) {
+  TestMachine machine(corvina);
+  const auto isUp = [&] { return machine.IsOn("blade.up") && machine.IsOn("blade.turned_up"); };
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(machine.RunUntil(isUp, 5000));
+  ASSERT_TRUE(machine.Restart());
+  machine.RunFor(5000);
+  EXPECT_FALSE(machine.IsOn("blade.up") || machine.IsOn("blade.turned_up"));
+  ASSERT_TRUE(machine.Home());
+  EXPECT_TRUE(machine.RunUntil(isUp, 5000));
+}
+
 TEST(Startup, RequestsDuringARestartOrAHomingDoNothing) {
   TestMachine machine(vx4);
   ASSERT_TRUE(machine.Start());

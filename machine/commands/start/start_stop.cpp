@@ -85,6 +85,7 @@ void WithdrawMotionRequests() {
   actions::ForgetRollMode();
   Plotter.wiper.moveRequest = Plotter.wiper.jog = Plotter.motionUnit.wiperCycleRequest = 0;
   ThePlotter->ZDurabilityRun = 0;
+  Plotter.z.brakeRelease = 0;  // the heads would sink
 }
 
 void SetWarningMasks() {
