@@ -6,6 +6,7 @@
 #include "machine/plotter.h"
 #include "model/codes/machine_keys.h"
 #include "model/parameters.h"
+#include "model/words/plotter_words.h"
 #include "model/words/shared_variables.h"
 #include "platform/number.h"
 
@@ -112,6 +113,12 @@ bool RollManager::HasBeltEnded() const {
 ROLL_FeederManager::ROLL_FeederManager(PLOTTER& plotter, double fullSpeed)
     : RollManager({"Feeder. mgr", "Feeder", errorFeeder, jogAcceleration, 40000}, plotter, plotter.feeder,
                   plotter.FeederDrv, fullSpeed) {}
+
+/// Nobody holds it again, so its button is not to say so.
+void ROLL_FeederManager::StepManual() {
+  const bool isReleased = Plotter.emergencyHalt != 0 || drive_->fault != 0;
+  if (isReleased && Parm("FeederOn").IsOn()) Parm("FeederOn").SetInt(0);
+}
 
 void ROLL_FeederManager::PrepareSearch() {
   controller_.kp = Parm("Motion.Feeder.Kp").GetDouble();

@@ -75,7 +75,7 @@ class RollManager {
   const DriverSlot& slot_;
 };
 
-/// The roller between the belt and a big roll's winder. It has no keys.
+/// The roller between the belt and a big roll's winder. It has no keys. The diagnostics page can hold it.
 class ROLL_FeederManager final : public RollManager {
  public:
   static constexpr std::int32_t jogAcceleration = 2500;
@@ -83,6 +83,7 @@ class ROLL_FeederManager final : public RollManager {
   ROLL_FeederManager(PLOTTER& plotter, double fullSpeed);
 
  private:
+  void StepManual() override;
   void PrepareSearch() override;
   void Search() override;
   void Regulate() override;

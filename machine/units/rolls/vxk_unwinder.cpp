@@ -35,6 +35,7 @@ void VXK_UnwinderTask::Run() {
   FollowJogKeys();
   if (Plotter.emergencyHalt != 0) {
     drive_->power = 0;
+    if (Parm("UnwinderOn").IsOn()) Parm("UnwinderOn").SetInt(0);  // it will not be held again
     return;
   }
   FollowHalts();

@@ -72,6 +72,21 @@ TEST(Vx4, AMissingRollModuleIsNamed) {
   EXPECT_THAT(errors.front().text, HasSubstr("Big roll module not found!"));
 }
 
+TEST(Vx4, AFeederThatAnEmergencySwitchesOffIsNotShownAsEnabled) {
+  TestMachine machine({11, Variant::big_roll});
+  ASSERT_TRUE(machine.Start());
+  machine.plotter.FeederDrv.Axis().Jog(true, directionForward, 0);  // as the diagnostics page enables it
+  Parm("FeederOn").SetInt(1);
+  machine.RunFor(1000);
+  EXPECT_TRUE(Parm("FeederOn").IsOn());
+  machine.Do("set emergency 1");
+  machine.RunFor(20);
+  machine.Do("set emergency 0");
+  machine.RunFor(1000);
+  EXPECT_FALSE(Parm("FeederOn").IsOn() || machine.plotter.FeederDrv.Axis().IsBusy());
+  machine.TakeErrors();
+}
+
 TEST(Vx4, TheFeedKeyFeedsForwardsWhenShortBackwardsWhenLongAndStops) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.Start());

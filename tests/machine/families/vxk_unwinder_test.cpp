@@ -67,10 +67,10 @@ TEST_F(VxkUnwinder, IsHeldByHandUntilAnEmergency) {
     machine.Do("set emergency 0");
     machine.RunFor(2000);
     EXPECT_FALSE(machine.RunUntil([&] { return drive.is_enabled(); }, 5000));
+    EXPECT_FALSE(Parm("UnwinderOn").IsOn());
     machine.TakeErrors();
     machine.CloseErrorBox();
   }
-  Parm("UnwinderOn").SetInt(0);
 }
 
 TEST_F(VxkUnwinder, StandsAndWarnsWhenItsSelectorIsWrong) {
