@@ -116,7 +116,8 @@ void ExtRollTask::Run() {
 
 void ExtRollTask::ReadKeys() {
   const bool isFeeding = belt_.IsJogging();
-  key_ = isFeeding ? 0 : (roll_.unit.jogForwardRequest != 0) - (roll_.unit.jogReverseRequest != 0);
+  const int pressed = (roll_.unit.jogForwardRequest != 0) - (roll_.unit.jogReverseRequest != 0);
+  key_ = heldKey_.Moves(pressed != 0, Plotter.emergencyHalt != 0) && !isFeeding ? pressed : 0;
   if (isFeeding || key_ != 0) SetMachineWarning(warningMediaEnd, false);
 }
 

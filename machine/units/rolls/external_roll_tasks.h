@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "drivers/held_key.h"
 #include "frameworklib/automation/control/timers.h"
 #include "machine/plotter.h"
 #include "model/codes/machine_errors.h"
@@ -99,6 +100,7 @@ class ExtRollTask : public UnitTask {
 
   const Traits traits_;
   IntervalTimer controlTick_, searchTimer_, torqueTimer_;
+  HeldKey heldKey_;
   int jogKey_ = 0;  ///< that began the jog
   double dancerAtKey_ = 0;
   bool isPaused_ = false, isAtUpperLimit_ = false;

@@ -13,21 +13,25 @@ namespace {
 struct Key {
   int model;
   const char *name, *roll;
+  sim::Variant variant = sim::Variant::none;
 
   friend void PrintTo(const Key& key, std::ostream* out) { *out << key.model << ' ' << key.name; }
 };
 class RollKeys : public testing::TestWithParam<Key> {};
 
 constexpr Key keys[] = {
-    {8, "winder_forward", "winder"},      {8, "unwinder_forward", "unwinder"},
-    {11, "winder_forward", "winder"},     {11, "unwinder_forward", "unwinder"},
+    {8, "winder_forward", "winder"},
+    {8, "unwinder_forward", "unwinder"},
+    {11, "winder_forward", "winder"},
+    {11, "unwinder_forward", "unwinder"},
     {13, "unwinder_forward", "unwinder"},
+    {13, "external_winder_forward", "external_winder", sim::Variant::external_rolls},
 };
 INSTANTIATE_TEST_SUITE_P(, RollKeys, testing::ValuesIn(keys));
 
 TEST_P(RollKeys, HaveToBeReleasedAfterAStop) {
-  const auto& [model, name, roll] = GetParam();
-  TestMachine machine(model);
+  const auto& [model, name, roll, variant] = GetParam();
+  TestMachine machine({model, variant});
   const auto hold = [&](bool on) {
     machine.Do(std::string("set key.") + name + (on ? " 1" : " 0"));
     machine.RunFor(300);
