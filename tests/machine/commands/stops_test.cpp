@@ -107,6 +107,22 @@ TEST_F(Stopped, AHomingThatAnEmergencyCutsShortHasNotSucceeded) {
   machine.CloseErrorBox();
 }
 
+TEST_F(Stopped, AHomingFromBeforeAnEmergencyDoesNotCount) {
+  ASSERT_TRUE(machine.Home());
+  {
+    const TWFmandate::Scope before;
+    Set("emergency");
+    machine.CloseErrorBox();
+    EXPECT_FALSE(machine.Home());
+  }
+  ErrorEvent().set();
+  EXPECT_FALSE(machine.Home()) << "nobody has seen the emergency yet";
+  EXPECT_TRUE(CTRL_NeedsHoming());
+  machine.CloseErrorBox();
+  EXPECT_TRUE(machine.Home());
+  EXPECT_FALSE(CTRL_NeedsHoming());
+}
+
 /// What takes minutes and is begun in maintenance.
 struct Measuring {
   const char* name;
