@@ -5,6 +5,7 @@
 #include "frameworklib/core/app.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/events.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
@@ -98,6 +99,16 @@ Result ResultOf(const MachineAxis& axis) {
 }
 
 bool Await(const MachineAxis& axis, Result started) {
+  const std::shared_ptr<plat::Event> done =
+      started == Result::underWay ? axis.driver->DoneEvent(axis.index) : nullptr;
+  if (done != nullptr && WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent(), done.get()}) != 2) {
+    axis.driver->Abandon(axis.index);
+    return false;
+  }
+  return AwaitInAnyCase(axis, started);
+}
+
+bool AwaitInAnyCase(const MachineAxis& axis, Result started) {
   if (started != Result::underWay) return started == Result::done;
   const std::shared_ptr<plat::Event> done = axis.driver->DoneEvent(axis.index);
   return done != nullptr && WaitForAny({&ThePlotter->StoppedEvent(), done.get()}) == 1 &&
