@@ -1,5 +1,6 @@
 // The commands of carriage, belt and carriage height, with their interlocks.
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "frameworklib/core/app.h"
@@ -116,7 +117,12 @@ bool AwaitInAnyCase(const MachineAxis& axis, Result started) {
 }
 
 bool IsBelow(std::int32_t height) {
-  return Plotter.ZEncoderPosition < height;
+  std::int64_t known = Plotter.ZEncoderPosition;
+  // A drive without a reference may count from where it has woken, at worst in the capping.
+  if (CTRL_GetStatus(StatusCode::zReferenced) == 0) {
+    known += std::min(Parm("Motion.Carriage.CappingPositionZ").GetInt(), 0);
+  }
+  return known < height;
 }
 
 std::int64_t DistanceFromCapping() {
