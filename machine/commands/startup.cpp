@@ -160,5 +160,5 @@ void CTRL_HomingThread() {
 bool CTRL_HomeMachine() {
   const TWFmandate::Scope scope;
   const HomingPermit permit;
-  return HomeAllAxes(homing.cancel) && permit.Complete();
+  return permit.IsGiven() && HomeAllAxes(homing.cancel) && permit.Complete();
 }

@@ -70,6 +70,10 @@ HomingPermit::~HomingPermit() {
   homingThread = std::thread::id();
 }
 
+bool HomingPermit::IsGiven() {
+  return TWFmandate::Current().Holds() && !(CTRL_NeedsHoming() && ErrorEvent().is_set());
+}
+
 bool HomingPermit::Complete() const {
   homedAfter = emergencies_;
   return !CTRL_NeedsHoming();

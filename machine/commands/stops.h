@@ -34,6 +34,9 @@ class HomingPermit {
   HomingPermit(const HomingPermit&) = delete;
   HomingPermit& operator=(const HomingPermit&) = delete;
 
+  /// False for a homing that was asked for before the last stop, or while nobody has answered an emergency.
+  /// Where all axes have kept their references no command would refuse it.
+  [[nodiscard]] static bool IsGiven();
   /// The machine is homed. False when there was an emergency meanwhile.
   [[nodiscard]] bool Complete() const;
   [[nodiscard]] static bool IsHeldByThisThread();

@@ -1,10 +1,12 @@
 // The commands of carriage, belt and carriage height, with their interlocks.
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "frameworklib/core/app.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/events.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
@@ -98,6 +100,16 @@ Result ResultOf(const MachineAxis& axis) {
 }
 
 bool Await(const MachineAxis& axis, Result started) {
+  const std::shared_ptr<plat::Event> done =
+      started == Result::underWay ? axis.driver->DoneEvent(axis.index) : nullptr;
+  if (done != nullptr && WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent(), done.get()}) != 2) {
+    axis.driver->Abandon(axis.index);
+    return false;
+  }
+  return AwaitInAnyCase(axis, started);
+}
+
+bool AwaitInAnyCase(const MachineAxis& axis, Result started) {
   if (started != Result::underWay) return started == Result::done;
   const std::shared_ptr<plat::Event> done = axis.driver->DoneEvent(axis.index);
   return done != nullptr && WaitForAny({&ThePlotter->StoppedEvent(), done.get()}) == 1 &&
@@ -105,7 +117,12 @@ bool Await(const MachineAxis& axis, Result started) {
 }
 
 bool IsBelow(std::int32_t height) {
-  return Plotter.ZEncoderPosition < height;
+  std::int64_t known = Plotter.ZEncoderPosition;
+  // A drive without a reference may count from where it has woken, at worst in the capping.
+  if (CTRL_GetStatus(StatusCode::zReferenced) == 0) {
+    known += std::min(Parm("Motion.Carriage.CappingPositionZ").GetInt(), 0);
+  }
+  return known < height;
 }
 
 std::int64_t DistanceFromCapping() {

@@ -76,7 +76,7 @@ void ShowFeedStopped() {
 
 [[nodiscard]] bool StopFeed(const MachineAxis& belt) {
   ShowFeedStopped();
-  const bool stands = Await(belt, SetJog(belt, false));
+  const bool stands = AwaitInAnyCase(belt, SetJog(belt, false));
   if (ModelIs(models::withRollControl) || HasDrivenExternalRoll()) {
     CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
   }
@@ -159,7 +159,8 @@ Result MoveWasher(const CommandArguments& arguments) {
     return Result::done;
   }
   const MachineAxis washer = ThePlotter->WasherDrv.Axis();
-  return raises ? RaiseWasher(washer) : DoneIf(Await(washer, StartMove(washer, moveAbsolute, washerDown)));
+  return raises ? RaiseWasher(washer)
+                : DoneIf(AwaitInAnyCase(washer, StartMove(washer, moveAbsolute, washerDown)));
 }
 
 }  // namespace actions

@@ -75,6 +75,21 @@ TEST_P(CommandsOfModel, JogWipeAndCap) {
   EXPECT_TRUE(machine.IsOn("capped"));
 }
 
+TEST(Commands, BeforeAHomingTheCarriageMovesOnlyWithLiftedHeads) {
+  TestMachine machine(3);  // its drive counts from where it wakes
+  ASSERT_TRUE(machine.Start());
+  for (const MachineCommand command : {CMD_X_HOME, CMD_X_JOG}) {
+    EXPECT_TRUE(IsRefused(machine, errorCarriageBlockedByBelt, command, {1, 1}));
+  }
+  const double x = machine.Value("x");
+  CTRL_Execute(CMD_Z_JOG, 1, 0);
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("z") > 0; }, 20'000));
+  EXPECT_TRUE(Do(CMD_Z_JOG, 0));
+  CTRL_Execute(CMD_X_JOG, 1, 1);
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("x") > x + 5; }, 5000));
+  EXPECT_TRUE(Do(CMD_X_JOG, 0));
+}
+
 TEST(Commands, InterlocksKeepTheHeadsFromBeltAndWiper) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.StartAndHome());

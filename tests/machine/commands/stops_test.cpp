@@ -10,6 +10,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/commands/measuring/wiper_search.h"
+#include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
 #include "machine/measures.h"
 #include "model/words/machine_state.h"
@@ -104,6 +105,34 @@ TEST_F(Stopped, AHomingThatAnEmergencyCutsShortHasNotSucceeded) {
   Set("emergency");
   EXPECT_FALSE(homing.Complete());
   EXPECT_TRUE(CTRL_NeedsHoming());
+  machine.CloseErrorBox();
+}
+
+TEST_F(Stopped, AHomingFromBeforeAnEmergencyDoesNotCount) {
+  ASSERT_TRUE(machine.Home());
+  {
+    const TWFmandate::Scope before;
+    Set("emergency");
+    machine.CloseErrorBox();
+    EXPECT_FALSE(machine.Home());
+  }
+  ErrorEvent().set();
+  EXPECT_FALSE(machine.Home()) << "nobody has seen the emergency yet";
+  EXPECT_TRUE(CTRL_NeedsHoming());
+  machine.CloseErrorBox();
+  EXPECT_TRUE(machine.Home());
+  EXPECT_FALSE(CTRL_NeedsHoming());
+}
+
+TEST_F(Stopped, AnErrorEndsTheHomingOfTheWiper) {
+  const auto homing = std::async(std::launch::async, [] { return Do(CMD_WIPER_HOME); });
+  const double before = machine.Value("wiper");
+  ASSERT_TRUE(machine.RunUntil([&] { return std::abs(machine.Value("wiper") - before) > 0.01; }, 20'000));
+  CTRL_HandleError(nullptr);
+  machine.RunFor(300);
+  const double wiper = machine.Value("wiper");
+  machine.RunFor(5000);
+  EXPECT_NEAR(machine.Value("wiper"), wiper, 0.001);
   machine.CloseErrorBox();
 }
 
