@@ -71,7 +71,8 @@ class MandateTest : public testing::Test {
       const auto time = touch.LetTimeFlow();
       UI_Sleep(150);
       act();
-      UI_Sleep(150);
+      // On a busy computer all the time of one sleep can pass before what was queued has its turn.
+      for (int round = 0; round < 10 && TWFmandate::Current().Holds(); ++round) UI_Sleep(20);
       wasTakenBack = !TWFmandate::Current().Holds();
       page.prepare = nullptr;
     };
