@@ -114,8 +114,8 @@ void DualZaxis::Preset(Axis sensor, std::int32_t position) {
 }
 
 void DualZaxis::Align(Axis motor, Axis other) {
-  Move(motor, moveAbsolute, Position(other), keepValue, keepValue, keepValue, keepValue);
-  TWFauto_WaitDone(shared_from_this());
+  TWFauto_Move(plat::forever, shared_from_this(), motor, moveAbsolute, Position(other), keepValue, keepValue,
+               keepValue, keepValue);
 }
 
 bool DualZaxis::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) {

@@ -170,6 +170,7 @@ void VX3_RollControlTask::FollowMode() {
       winder_->jogSpeed = Plotter.winder.rollDirection * fullSpeed;
       unwinder_->jogSpeed = Plotter.unwinder.rollDirection * fullSpeed;
       SetTerminalControl(true);
+      ofTakeUp_ = TWFmandate();
       return state_.Go(State::waitAuto);
     case State::waitAuto:
       // A roll without media never comes to stand, and manual mode is what stops it.
@@ -181,9 +182,8 @@ void VX3_RollControlTask::FollowMode() {
       SetTerminalControl(false);
       return state_.Go(State::waitManual);
     case State::waitManual:
-      if (!state_.HasLasted(handOverMs)) return;
-      ofTakeUp_ = TWFmandate();
-      return state_.Go(State::moving);
+      if (state_.HasLasted(handOverMs)) state_.Go(State::moving);
+      return;
     case State::moving:
       return TakeUpSlack();
     case State::opmodeChanged:
@@ -209,7 +209,8 @@ void VX3_RollControlTask::SetTerminalControl(bool on) {
     inverter->driver->SetConfig("Terminal Control", {on});
 }
 
-/// Presses the unwinder's key, in the operator's place, until the web is tight or the machine is stopped.
+/// Presses the unwinder's key, in the operator's place, until the web is tight. After a stop he does so
+/// himself.
 void VX3_RollControlTask::TakeUpSlack() {
   RollUnit& unwinder = plotter_.unwinder;
   const bool isOver = unwinder.dancerSwitch || IsMachineHalted() || !ofTakeUp_.Holds();

@@ -116,7 +116,7 @@ class VX3_RollControlTask final : public UnitTask {
   TimedState<State> state_{"UnWinder CCS",
                            "IDLE,ENTER AUTO,WAIT AUTO,ENTER MANUAL,WAIT MANUAL,MOVING,OPMODE CHANGED,ERROR"};
   std::uint8_t mode_ = 0;  ///< the last that was asked for
-  TWFmandate ofTakeUp_;
+  TWFmandate ofTakeUp_;    ///< of the automatic mode that it ends
   VX3_WinderKeys winderKeys_;
   VX3_UnwinderKeys unwinderKeys_;
   Edge feedKey_, pauseKey_, beltGuard_;

@@ -241,6 +241,7 @@ void ZAXIS_DurabilityTask::Run() {
   if (!mandate_.Holds() || Plotter.emergencyHalt ||
       HasMachineWarning(warningCarriageCover | warningMediaCover)) {
     plotter.ZDurabilityRun = 0;
+    GiveUpStroke();
     return state_.Go(State::idle);
   }
 
@@ -282,6 +283,13 @@ void ZAXIS_DurabilityTask::FollowStroke(State arrived) {
   ThePlotter->ZDurabilityRun = 0;
   state_.Go(State::idle);
   TWFauto_ReportBusError(errorZDurability, zTestTimeout, 0, 0, {});
+}
+
+/// But not the lift of the heads that somebody may have asked for since.
+void ZAXIS_DurabilityTask::GiveUpStroke() const {
+  const MachineAxis z = ThePlotter->ZAxis.Axis();
+  const bool isUnderWay = state_.Is(State::toTop) || state_.Is(State::toZero);
+  if (isUnderWay && z && z->moveTarget == target_) z.driver->Abandon(z.index);
 }
 
 void ZAXIS_DurabilityTask::NoteDeviation() const {

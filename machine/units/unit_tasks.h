@@ -96,6 +96,7 @@ class ZAXIS_DurabilityTask final : public UnitTask {
 
   void StartStroke(std::int32_t target, State moving);
   void FollowStroke(State arrived);
+  void GiveUpStroke() const;
   void NoteDeviation() const;
 
   TimedState<State> state_{"ZDurability", "Z_IDLE, Z_POS1, Z_PAUSE, Z_POS2, Z_END"};

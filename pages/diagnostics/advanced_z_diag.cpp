@@ -21,6 +21,7 @@ struct Button {
   PageFace face;
   std::uint32_t style;
   const char* key = nullptr;  ///< for the drive's SetConfig; null: it jogs
+  bool moves = false;
 };
 constexpr Button up = {Icon("Icon_Heads_up"), service | UI_MOMENTARY};
 constexpr Button down = {Icon("Icon_Heads_down"), service | UI_MOMENTARY};
@@ -34,7 +35,7 @@ constexpr Button jointButtons[] = {
 constexpr Button motor1Buttons[] = {
     {"Home", adjust | lampBlue, "M1_Home"},
     {"Home from E2", service, "M1_HomeFromE2"},
-    {"Align to M2", adjust, "M1_MoveToM2"},
+    {"Align to M2", adjust, "M1_MoveToM2", true},
     up,
     down,
 };
@@ -45,7 +46,7 @@ constexpr Button encoder1Buttons[] = {
 constexpr Button motor2Buttons[] = {
     {"Home", adjust | lampBlue, "M2_Home"},
     {"Home from E1", service, "M2_HomeFromE1"},
-    {"Align to M1", adjust, "M2_MoveToM1"},
+    {"Align to M1", adjust, "M2_MoveToM1", true},
     up,
     down,
 };
@@ -143,12 +144,13 @@ bool UI_PAGE_AdvancedZdiag::OnOtherCommand(const TWFcommand& command) {
   const int row = (command.id - ID_ZM_ENCODER) / idsPerRow;
   const int column = command.id - ButtonId(row, 0);
   if (column < 0 || column >= std::ssize(rows[row].buttons)) return false;
-  const char* const key = rows[row].buttons[column].key;
-  if (!key || (!command.IsOnCommandThread() && !HasControl(command.id))) return false;
+  const Button& button = rows[row].buttons[column];
+  if (!button.key || (!command.IsOnCommandThread() && !HasControl(command.id))) return false;
 
   TWFlogger::Printf(MainAppLog(), "l=%d, b=%d", row, column + 2);
-  return UI_CarryOut(command, takesTime, [key] {
-    if (const TWFdrvPtr drive = ThePlotter->ZAxis.Get()) drive->SetConfig(key, {});
+  return UI_CarryOut(command, takesTime, [&button] {
+    if (button.moves && CTRL_NeedsHoming()) return true;
+    if (const TWFdrvPtr drive = ThePlotter->ZAxis.Get()) drive->SetConfig(button.key, {});
     return true;
   });
 }

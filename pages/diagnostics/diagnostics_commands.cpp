@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "frameworklib/core/mandate.h"
 #include "heads/heads.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
@@ -163,6 +164,7 @@ CommandHandler JogFeeder(TWFdirection direction) {
     if (call.pressed) return feeder.Jog(true, direction, ThePlotter->feeder.jogSpeed);
     feeder.Jog(false);  // whatever becomes of the hold
     if (Parm("FeederOn").IsOn() && feeder.Words().fault == 0 && !Plotter.emergencyHalt) {
+      const TWFmandate::Scope scope{TWFmandate()};  // a stop may have ended that of the press
       feeder.Jog(true, direction, 0);
     }
   };

@@ -146,7 +146,9 @@ bool HeadsCleaning::WipeByStroke(const Head& head) {
   CreepX(head.position, 0);
   if (ModelIs({models::VXKevo})) CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
   CTRL_Execute(CMD_WIPER_MOVETO, wiperStart);
-  if (!Await(CMD_X_POSITION) || !Await(CMD_WIPER_MOVETO) || !Await(CMD_Z_POSITION)) return false;
+  const bool isAtHead = Await(CMD_X_POSITION);
+  // A wait that fails also gives the wiper up. The heads may then be on their way out of its reach.
+  if (!Await(CMD_WIPER_MOVETO) || !isAtHead || !Await(CMD_Z_POSITION)) return false;
   if (!MoveZ(AboveWiping(0))) return false;
 
   const bool stroke = CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperEnd);
