@@ -205,7 +205,7 @@ void ServoDrive::KeepIdlePower() {
   const bool wantsPower = axis_.power != 0;
   if (powerOffDelay_.TickIfEnabled(!wantsPower, powerTimeout_)) {
     if (OrdersPower()) Log(logFaults, "disable power");
-    return SwitchOff();
+    return SwitchOff(Control() & control::resetFault);
   }
   // A halt does not wait for that delay: an emergency soon cuts the torque, which is a fault of a drive that
   // still has power.

@@ -82,7 +82,11 @@ void ServoDrive::WaitForHomingStart() {
 
 void ServoDrive::WaitForHomingEnd() {
   const bool isHalted = (Control() & control::halt) != 0;
-  if (Shows(status::targetReached)) {
+  if (Shows(status::error)) {
+    // The motor may stand all the same, which the drive shows as the target.
+    Log(logFaults, "Homing Error");
+    Fail(errorHomeNotStarted);
+  } else if (Shows(status::targetReached)) {
     // Of a halted drive it says no more than that the motor stands.
     isHalted ? EndHalted() : Go(Phase::end);
   } else if (HasLasted(axis_.timeout)) {

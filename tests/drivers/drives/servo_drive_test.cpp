@@ -288,6 +288,14 @@ TYPED_TEST(Servo, HomesOnTheSpotAndKeepsItsOwnMethod) {
   EXPECT_NEAR(this->drive->position(), 0, 1);
 }
 
+TYPED_TEST(Servo, AHomingThatTheDriveBreaksOffHasFailed) {
+  this->drive->put_at(20);
+  ASSERT_TRUE(this->Start());
+  this->After(400, [&] { this->drive->stop_itself(0xA302); });
+  EXPECT_NE(this->Home(), 0);
+  EXPECT_EQ(this->Words().refDone, 0);
+}
+
 TYPED_TEST(Servo, FailsQuietlyWhileItHasAFaultAndDoesNotRunOnAfterIt) {
   this->Words().power = 1;
   this->StartHomed();
