@@ -63,6 +63,11 @@ void Gateway::erase_firmware() {
   has_firmware_ = false;
 }
 
+bool Gateway::has_firmware() {
+  const std::scoped_lock lock(mutex_);
+  return has_firmware_;
+}
+
 void Gateway::refuse_firmware(bool refuse) {
   refuses_firmware_ = refuse;
 }
@@ -86,15 +91,13 @@ bool Gateway::power_on() {
   power_off();
   auto listener = listen(address(), process_port);
   if (!listener) return false;
-  bool has_firmware = false;
   {
     const std::scoped_lock lock(mutex_);
     powered_ = true;
     process_listener_ = std::move(listener);
-    has_firmware = has_firmware_;
   }
   process_thread_ = plat::Thread("sim gateway", plat::Priority::normal, [this] { serve_process_port(); });
-  if (!has_firmware || start_program()) return true;
+  if (!has_firmware() || start_program()) return true;
   power_off();
   return false;
 }
@@ -256,8 +259,8 @@ void Gateway::serve_boot_loader(plat::TcpSocket& connection) {
   wait_while_stalled();
   const Firmware& firmware = transfer.firmware();
   if (!opened || refuses_firmware_) {
-    // When the firmware was for a node, the loader has nothing else to wait for.
-    if (opened && firmware.kind == Firmware::Kind::node) leave_boot_loader();
+    // Only one that has lost its own firmware has to wait for another package.
+    if (opened && has_firmware()) leave_boot_loader();
     return transfer.answer(false);
   }
   if (firmware.kind == Firmware::Kind::cpu) erase_firmware();

@@ -87,6 +87,7 @@ class Gateway {
   void serve_process_data(GatewayProgram& program, plat::TcpSocket& connection);
   void serve_boot_loader(plat::TcpSocket& connection);
   void leave_boot_loader();
+  [[nodiscard]] bool has_firmware();
   void wait_while_stalled() const;
 
   const int number_;

@@ -171,9 +171,11 @@ class IOB204_GATEWAY {
   struct Update {
     const char* part = "";
     Target target = Target::cpu;
+    std::string path;
     IOB204_FIRMWARE firmware;
   };
-  /// The newest package, when it differs from what the gateway has; none: nothing that works.
+  /// The newest package, when it differs from what the gateway has and was not refused; none: nothing that
+  /// works.
   [[nodiscard]] std::optional<Update> FindUpdate(const char* part, Target target,
                                                  std::optional<int> version) const;
   [[nodiscard]] bool ConfigureLines();

@@ -32,6 +32,11 @@ constexpr int developmentVersion = 9999;
   return version;
 }
 
+/// Names a package in a gateway, beyond the life of its link.
+[[nodiscard]] std::string Installation(int gateway, const std::string& path) {
+  return fmt::format("gateway {} {}", gateway, path);
+}
+
 /// In kbit/s.
 [[nodiscard]] std::uint16_t BitRate(int code) {
   switch (code) {
@@ -136,8 +141,12 @@ IOB204_GATEWAY::Result IOB204_GATEWAY::ReachApplication() {
     }
 
     if (++updates > maxUpdates) return Fail(unreachable);
-    if (answering == Answering::bootloader || PrepareFirmwareUpdate()) {
-      UpdateFirmware(name_ + " " + update->part, update->firmware, update->target);
+    if ((answering == Answering::bootloader || PrepareFirmwareUpdate()) &&
+        UpdateFirmware(name_ + " " + update->part, update->firmware, update->target) ==
+            ACC_DEV::Update::refused) {
+      TWFlogger::Printf(logChannel_, "%s refuses %s and keeps its firmware", name_.c_str(),
+                        update->path.c_str());
+      TheBus.installedFirmware.insert(Installation(number_, update->path));
     }
     Disconnect(Parting::withoutStop);
     left = TheBus.gatewayAttempts + 1;
@@ -153,12 +162,14 @@ std::optional<IOB204_GATEWAY::Update> IOB204_GATEWAY::FindUpdate(const char* par
   const int newest =
       TheApp->FindUpdatePackage(target == Target::cpu ? cpuPackage : canPackage, accFirmwareExtension, &path);
   if (newest == 0 || newest == version) return std::nullopt;
+  // One that has only its boot loader left needs the package all the same.
+  if (version && TheBus.installedFirmware.contains(Installation(number_, path))) return std::nullopt;
   auto firmware = IOB204_FIRMWARE::Load(path, logChannel_);
   if (!firmware) return std::nullopt;
   if (version) {
     TWFlogger::Printf(logChannel_, "Update %s firmware from %d to %d", part, *version, newest);
   }
-  return Update{part, target, std::move(*firmware)};
+  return Update{part, target, path, std::move(*firmware)};
 }
 
 // Lines and nodes

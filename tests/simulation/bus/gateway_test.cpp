@@ -424,6 +424,11 @@ TEST_F(GatewayTest, TakesFirmwareInItsBootLoader) {
   EXPECT_FALSE(send_firmware(refused, lines));
 
   gateway.refuse_firmware(false);
+  {
+    Peer peer(gateway);
+    EXPECT_TRUE(peer.done(16, {0xef, 0xff, 0xff, 0xff})) << "it runs on with what it has";
+    EXPECT_EQ(peer.message(200), Bytes{});
+  }
   Peer damaged(gateway);
   EXPECT_FALSE(send_firmware(damaged, lines, 1));
   EXPECT_EQ(received, "");

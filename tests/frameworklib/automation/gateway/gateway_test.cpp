@@ -481,6 +481,18 @@ TEST_F(GatewayLink, APackageThatCannotBeSentResetsNothing) {
   EXPECT_THAT(Sent(IOB_RESET_BOARD), IsEmpty());
 }
 
+TEST_F(GatewayLink, AGatewayThatRefusesAPackageRunsOnWithItsOwn) {
+  folder.write("Updates/IOB204M-0120.mhx", Package(20));
+  gateway.set_versions({.cpu = 130});
+  gateway.refuse_firmware(true);
+  ASSERT_TRUE(gateway.power_on());
+  for (int start = 0; start < 2; ++start) {
+    EXPECT_TRUE(Connect()) << Error();
+    TheBus.Disconnect();
+  }
+  EXPECT_EQ(app.logged("keeps its firmware").size(), 1u);
+}
+
 TEST_F(GatewayLink, ABootloaderAloneNeedsAPackage) {
   gateway.erase_firmware();
   ASSERT_TRUE(gateway.power_on());
