@@ -87,8 +87,7 @@ void TestProgram::Launch() {
     const OffscreenApplication display;
     // Qt's plugins belong to this thread and end after it, with the process. This object is never destroyed,
     // so that what Qt knows of the thread is still there for them.
-    static const QObject& last = *new QObject;
-    static_cast<void>(last);
+    [[gnu::used]] static const QObject& last = *new QObject;
     // A fault is to end the test at once, where a debugger or a sanitizer sees it.
     UI_Post([] { CRASH_Install(false, nullptr); });
     hasDisplay.set_value();
