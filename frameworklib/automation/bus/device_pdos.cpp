@@ -16,7 +16,8 @@ using Mapping = ACC_DEV::PdoMapping;
 
 // The entries of the object with the parameters.
 constexpr int identifierEntry = 1, typeEntry = 2, inhibitTimeEntry = 3, eventTimeEntry = 5;
-constexpr std::uint32_t switchedOff = 0x80000000;
+// Of an identifier as the node has it. Its other bits say how it is used.
+constexpr std::uint32_t switchedOff = 0x80000000, identifierBits = 0x7FF;
 
 /// The node's object with the parameters of its process data. That with the mapping lies `toMapping` behind
 /// it.
@@ -82,9 +83,10 @@ class NodePdo {
 
   /// Has us send as many bytes as the node takes.
   void FitOutput() const {
+    if (receivedBytes_ == 0 || !identifier_ || (*identifier_ & switchedOff) != 0) return;
     for (ACC_TXPDO& pdo : device_.txPdos) {
       const auto identifier = static_cast<std::uint32_t>(pdo.cobId + device_.node);
-      if (receivedBytes_ != 0 && pdo.cobId != 0 && identifier == identifier_) pdo.size = receivedBytes_;
+      if (pdo.cobId != 0 && identifier == (*identifier_ & identifierBits)) pdo.size = receivedBytes_;
     }
   }
 

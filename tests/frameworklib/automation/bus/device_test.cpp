@@ -274,6 +274,7 @@ TEST_F(Device, ProcessDataAreSetUpInTheNode) {
     node->map_received(number, sim::usual_identifiers[number - 1u].received, {{0x6064, 0, 32}});
   }
   node->define(0x1801, 0, {2});
+  node->set(0x1400, 1, std::uint32_t{0x40000205});  // with a bit that is no part of the identifier
   NodeDevice device(node);
   for (const int identifier : {0x200, 0x340}) device.AddTxPDO(nullptr, identifier);
 
@@ -294,7 +295,7 @@ TEST_F(Device, ProcessDataAreSetUpInTheNode) {
   EXPECT_EQ(number(0x1801, 2), 254u);
   EXPECT_EQ(number(0x1801, 3), 0u) << "the node has no such entry";
   EXPECT_EQ(number(0x1802, 1), 0x80000005u);
-  EXPECT_EQ(number(0x1400, 1), 0x205u) << "mapped without a row, it has the identifier that it had";
+  EXPECT_EQ(number(0x1400, 1), 0x40000205u) << "mapped without a row, it has the identifier that it had";
   EXPECT_EQ(number(0x1402, 1), 0x345u);
   EXPECT_EQ(number(0x1A00, 0), 2u);
   EXPECT_EQ(number(0x1A00, 2), 0x60640020u);
