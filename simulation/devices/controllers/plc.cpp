@@ -115,7 +115,7 @@ bool Plc::has_master() const {
 }
 
 void Plc::on_request(RequestHook hook) {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(hook_mutex_);
   hook_ = std::move(hook);
 }
 
@@ -156,10 +156,10 @@ void Plc::serve(plat::TcpSocket& connection) {
     answer.push_back(request[unit_at]);
     answer.insert(answer.end(), result.begin(), result.end());
 
-    std::unique_lock lock(mutex_);
-    const RequestHook hook = hook_;
-    lock.unlock();
-    if (hook) hook(request, answer);
+    {
+      const std::scoped_lock lock(hook_mutex_);
+      if (hook_) hook_(request, answer);
+    }
     if (!answer.empty() && !send_all(connection, answer)) return;
   }
 }

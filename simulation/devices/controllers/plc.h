@@ -58,7 +58,8 @@ class Plc {
   /// Answers every request with this exception code in place of doing it; 0: works again.
   void fail(std::uint8_t exception) { exception_ = exception; }
   /// Sees every request with its answer, both as whole frames, before the answer leaves. May change the
-  /// answer, empty it, and take its time. Called on the PLC's own thread.
+  /// answer, empty it, and take its time. Called on the PLC's own thread. Once on_request() returns, the
+  /// former hook runs no more.
   using RequestHook = std::function<void(const Bytes& request, Bytes& answer)>;
   void on_request(RequestHook hook);
   /// Sends bytes that nobody asked for, even while it stalls.
@@ -80,8 +81,10 @@ class Plc {
   std::atomic<std::int64_t> heard_at_ = 0;  ///< on plat::ticks(): when the first output was written last
   plat::Event is_off_{plat::Event::Reset::manual};
 
-  std::mutex mutex_;  ///< guards all that follows but the thread
+  std::mutex hook_mutex_;  ///< held while the hook runs
   RequestHook hook_;
+
+  std::mutex mutex_;  ///< guards both that follow
   std::shared_ptr<plat::TcpListener> listener_;
   std::shared_ptr<plat::TcpSocket> connection_;
 

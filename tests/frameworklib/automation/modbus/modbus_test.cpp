@@ -53,9 +53,10 @@ struct Modbus : testing::Test {
     const std::uint32_t before = device.rxMessages;
     return TheBus.Connect({}) && Eventually([&] { return device.rxMessages == before + 3; });
   }
-  /// What these cycles send, each request by its first byte.
+  /// What these cycles send, each request by its first byte. All of them are answered then.
   [[nodiscard]] std::vector<int> Cycles(int count) {
     requests.set({});
+    const std::uint32_t before = device.rxMessages;
     for (int i = 0; i < count; ++i) TheBus.TransmitPDOs();
     // The PLC has seen them all when it has answered this one.
     const std::uint8_t last[] = {0xF8, 0, 0, 0, 0, 9, 255, 16, 0, 99, 0, 1, 2, 0, 0};
@@ -64,6 +65,7 @@ struct Modbus : testing::Test {
         [&] { return requests.with([](auto& all) { return !all.empty() && all.back()[0] == 0xF8; }); }));
     std::vector<int> firsts;
     for (const sim::Bytes& request : requests.get()) firsts.push_back(request[0]);
+    EXPECT_TRUE(Eventually([&] { return device.rxMessages == before + firsts.size(); }));
     firsts.pop_back();
     return firsts;
   }
