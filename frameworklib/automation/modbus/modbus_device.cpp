@@ -83,9 +83,9 @@ MODBUS_LINK* ACC_DEV_MODBUS::Link() const {
   return dynamic_cast<MODBUS_LINK*>(driver.load());
 }
 
-void ACC_DEV_MODBUS::ForEachExchange(auto&& visit) {
-  for (Input& input : inputs_) visit(input.exchange);
-  for (Output& output : outputs_) visit(output.exchange);
+void ACC_DEV_MODBUS::ForEachObject(auto&& visit) {
+  for (Object& input : inputs_) visit(input);
+  for (Object& output : outputs_) visit(output);
 }
 
 bool ACC_DEV_MODBUS::Connect() {
@@ -104,7 +104,7 @@ bool ACC_DEV_MODBUS::Connect() {
   TWFlogger::Printf(logChannel, "ModBusPLC: Log fatto con devs[n]->debug.log_module");
   TWFlogger::Printf(socketChannel_, "ModBusPLC: Log fatto con modbus_list[modbus_count]->log_module");
   turns_ = {};
-  ForEachExchange([](MODBUS_EXCHANGE& exchange) { exchange.Reset(); });
+  ForEachObject([](Object& object) { object.exchange.Reset(); });
   patienceMs_ = timeoutsOfPatience * firstTimeoutMs;
   owed_ = Trouble();
   stage_ = Stage::initializing;
@@ -116,9 +116,11 @@ bool ACC_DEV_MODBUS::Connect() {
 }
 
 void ACC_DEV_MODBUS::Listen() {
-  ForEachExchange([](MODBUS_EXCHANGE& exchange) { exchange.Renew(); });
   refusedReads_ = 0;
-  for (Output& output : outputs_) output.refusals = 0;
+  ForEachObject([](Object& object) {
+    object.exchange.Renew();
+    object.refusals = 0;
+  });
   thread_ = plat::Thread("modbus", plat::Priority::time_critical, [this] { ReceiveThread(); });
 }
 
@@ -191,7 +193,7 @@ bool ACC_DEV_MODBUS::TransmitPDOs() {
   const bool isLost = stage_ == Stage::lost;
   if (isLost) {
     if (!turns_.isForced) return true;
-    for (Output& output : outputs_) output.exchange.Reset();  // nobody takes its answers any more
+    for (Object& output : outputs_) output.exchange.Reset();  // nobody takes its answers any more
   }
   const bool isForced = turns_.isForced && outputs_[0].exchange.MayAsk();
   for (int i = 0; i < rxCount && !isForced; ++i) {
@@ -224,7 +226,7 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
   for (int examined = 0; examined < txCount; ++examined) {
     const int index = std::exchange(turns_.nextOutput, (turns_.nextOutput + 1) % txCount);
     ACC_TXPDO& pdo = txPdos[index];
-    Output& output = outputs_[index];
+    Object& output = outputs_[index];
     if (!output.exchange.MayAsk()) continue;
     pdo.due |= output.exchange.WasRefused();
     const std::uint64_t before = pdo.lastSent;
@@ -299,7 +301,7 @@ void ACC_DEV_MODBUS::ReceiveThread() {
 bool ACC_DEV_MODBUS::HasWaitedInVain() {
   bool isOverdue = false;
   const std::int64_t limitMs = patienceMs_;
-  ForEachExchange([&](const MODBUS_EXCHANGE& exchange) { isOverdue |= exchange.IsOverdue(limitMs); });
+  ForEachObject([&](const Object& object) { isOverdue |= object.exchange.IsOverdue(limitMs); });
   if (isOverdue) {
     TWFlogger::Printf(socketChannel_, "Callback: a request is unanswered after %lld ms",
                       static_cast<long long>(limitMs));
@@ -317,16 +319,20 @@ bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
   const bool isRefusal = answer.function == modbusReadRefused || answer.function == modbusWriteRefused;
   int* refusals = isRead ? &refusedReads_ : nullptr;
   if (answer.pdo >= 1 && answer.pdo <= maxPdos) {
-    Output& output = outputs_[answer.pdo - 1];
-    (isRead ? inputs_[answer.pdo - 1].exchange : output.exchange).Answer(isRefusal);
-    if (!isRead && output.isUsed) refusals = &output.refusals;
+    Object& object = isRead ? inputs_[answer.pdo - 1] : outputs_[answer.pdo - 1];
+    object.exchange.Answer(isRefusal);
+    if (isRead && !isRefusal) object.isUsed = true;
+    if (object.isUsed) refusals = &object.refusals;
   }
   if (isRefusal) {
     TakeRefusal(answer, refusals);
     return true;
   }
   if (refusals != nullptr) *refusals = 0;
-  if (isRead) return TakeRegisters(answer);
+  if (isRead) {
+    refusedReads_ = 0;
+    return TakeRegisters(answer);
+  }
   rxMessages.fetch_add(1);
   return true;
 }
@@ -341,8 +347,8 @@ void ACC_DEV_MODBUS::TakeRefusal(const MODBUS_ANSWER& answer, int* inARow) {
   emergency.set({.code = answer.function, .errorRegister = exception});
   TWFlogger::Printf(socketChannel_, "MODBUS EMCY: value=0x%04X AlarmCode=0x%04X", answer.function, exception);
   if (inARow == nullptr) return;
-  const bool isTold = refusedReads_ == mostRefusals ||
-                      std::ranges::find(outputs_, mostRefusals, &Output::refusals) != outputs_.end();
+  bool isTold = refusedReads_ == mostRefusals;
+  ForEachObject([&](const Object& object) { isTold |= object.refusals == mostRefusals; });
   if (++*inARow == mostRefusals && !isTold) Report({accModbusUnknown, exception});
 }
 

@@ -19,8 +19,9 @@
 /// without waiting; a thread of the device takes the answers. Its driver is a MODBUS_LINK.
 ///
 /// An output that the PLC refuses stays due. One that it goes on refusing raises an error, unless nothing was
-/// ever set there, and so does a PLC that refuses all its inputs. One that leaves a request unanswered is
-/// lost. It may still obey, so it goes on being told its outputs, once a second.
+/// ever set there. So does an input, unless it has never answered, and a PLC that refuses all its inputs. One
+/// that leaves a request unanswered is lost. It may still obey, so it goes on being told its outputs, once a
+/// second.
 ///
 /// The driver tells the requests through ConfigurePDOs. The event time of an input is its poll period, and
 /// each object is mapped to two entries:
@@ -54,14 +55,13 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   struct Object {
     Header header;
     MODBUS_EXCHANGE exchange;
+    /// Something was set there, or it has answered. A PLC without those modules may refuse the others for
+    /// good.
+    plat::Shared<bool> isUsed = false;
+    int refusals = 0;  ///< in a row. Receive thread.
   };
   struct Input : Object {
     plat::Shared<std::uint32_t> periodMs = 100;
-  };
-  struct Output : Object {
-    /// Something was set there. A PLC without those modules may refuse the others for good.
-    plat::Shared<bool> isUsed = false;
-    int refusals = 0;  ///< in a row. Receive thread.
   };
   struct Trouble {
     std::int32_t code = 0, detail = 0;
@@ -80,7 +80,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   /// Null when the driver is gone.
   [[nodiscard]] MODBUS_LINK* Link() const;
   void SetReceiveTimeout();
-  void ForEachExchange(auto&& visit);
+  void ForEachObject(auto&& visit);
 
   // Cycle thread.
   [[nodiscard]] Sent Poll(int index);
@@ -101,7 +101,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   void Report(Trouble trouble);
 
   std::array<Input, maxPdos> inputs_;
-  std::array<Output, maxPdos> outputs_;
+  std::array<Object, maxPdos> outputs_;
 
   /// From the first connect on, and never another.
   std::shared_ptr<TWFsocket> socket_;
@@ -112,6 +112,6 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   enum class Stage : std::uint8_t { apart, initializing, exchanging, lost };
   std::atomic<Stage> stage_ = Stage::apart;
   plat::Shared<Trouble> owed_;  ///< another error was pending when this one came
-  int refusedReads_ = 0;        ///< in a row, of all inputs together. Receive thread.
+  int refusedReads_ = 0;        ///< in a row, of all inputs that are not used. Receive thread.
   plat::Thread thread_;
 };

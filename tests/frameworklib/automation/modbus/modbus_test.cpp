@@ -127,11 +127,13 @@ TEST_F(Modbus, ExchangesRegistersWithAServerOfLibmodbus) {
 
   // Registers that it does not have.
   device.WriteSdoValue(0x1A00, 2, 4, 0x0200'0004);
-  clock.advance_ms(500);
-  EXPECT_TRUE(CycleUntil([&] { return !app.logged("MODBUS EMCY: value=0x0083 AlarmCode=0x0002").empty(); }));
+  EXPECT_TRUE(PassUntil([] { return TakeError() == "462/52/2"; }));
+  EXPECT_THAT(app.logged("MODBUS EMCY: value=0x0083 AlarmCode=0x0002"), SizeIs(6));
   EXPECT_EQ(device.emergency.get().code, 0x83);
   EXPECT_EQ(device.emergency.get().errorRegister, 2);
-  EXPECT_EQ(TakeError(), "");
+  device.WriteSdoValue(0x1A00, 2, 4, 0x0000'0004);
+  server.Set(0, 1);
+  EXPECT_TRUE(PassUntil([&] { return driver->inputs[0].Load() == 0xA103'A102'A101'0001; }));
   device.WriteSdoValue(0x1600, 2, 4, 0x0200'0004);
   EXPECT_TRUE(PassUntil([] { return TakeError() == "462/52/2"; }));
   device.WriteSdoValue(0x1600, 2, 4, 0x0064'0004);
@@ -304,10 +306,11 @@ TEST_F(Modbus, FollowsAPlcThatAnswersOnceInEachOfItsScans) {
   TheBus.Disconnect();
 }
 
+void Refuse(const sim::Bytes& request, sim::Bytes& answer) {
+  answer = {request[0], 0, 0, 0, 0, 3, 255, static_cast<std::uint8_t>(request[7] | 0x80), 4};
+}
+
 TEST_F(Modbus, KeepsARefusedOutputDueAndTellsOfAPlcThatGoesOnRefusing) {
-  const auto refuse = [](const sim::Bytes& request, sim::Bytes& answer) {
-    answer = {request[0], 0, 0, 0, 0, 3, 255, static_cast<std::uint8_t>(request[7] | 0x80), 4};
-  };
   const struct {
     std::uint8_t refused;
     const char* error;
@@ -315,12 +318,12 @@ TEST_F(Modbus, KeepsARefusedOutputDueAndTellsOfAPlcThatGoesOnRefusing) {
   for (const auto& [refused, expected] : cases) {
     SCOPED_TRACE(refused);
     plat::Shared<int> refusals = 0, pardoned = 6;
-    std::array<int, 256> counts{};  // the inputs count together, each output for itself
+    std::array<int, 256> counts{};  // each object for itself
     ASSERT_TRUE(Connect());
     plc.on_request([&](const sim::Bytes& request, sim::Bytes& answer) {
       if ((request[0] & 0xF0) != refused) return;
       refusals.fetch_add(1);
-      if (++counts[refused == 0xE0 ? refused : request[0]] % pardoned != 0) refuse(request, answer);
+      if (++counts[request[0]] % pardoned != 0) Refuse(request, answer);
     });
     // One that is granted in between forgives five.
     EXPECT_TRUE(PassUntil([&] { return refusals >= 30; }));
@@ -344,9 +347,9 @@ TEST_F(Modbus, KeepsARefusedOutputDueAndTellsOfAPlcThatGoesOnRefusing) {
   plc.on_request([&](const sim::Bytes& request, sim::Bytes& answer) {
     if (request[0] != 0xF2) return;
     refusals.fetch_add(1);
-    refuse(request, answer);
+    Refuse(request, answer);
   });
-  ASSERT_TRUE(TheBus.Connect({}));
+  EXPECT_TRUE(TheBus.Connect({}));
   EXPECT_TRUE(PassUntil([&] { return refusals >= 20; }));
   EXPECT_EQ(TakeError(), "");
   driver->outputs[1].Store(7);
@@ -361,6 +364,25 @@ TEST_F(Modbus, KeepsARefusedOutputDueAndTellsOfAPlcThatGoesOnRefusing) {
   EXPECT_NE(plc.analog_output(5, 1), 77);
   plc.fail(0);
   EXPECT_TRUE(PassUntil([&] { return plc.analog_output(5, 1) == 77; }));
+}
+
+TEST_F(Modbus, TellsOfAnInputThatIsRefusedAfterItHasAnswered) {
+  plat::Shared<int> requested = 0;
+  plat::Shared<bool> isRefused = true;
+  plc.set_analog_input(3, 1, 7);
+  plc.on_request([&](const sim::Bytes& request, sim::Bytes& answer) {
+    if (request[0] != 0xE2) return;
+    requested.fetch_add(1);
+    if (isRefused) Refuse(request, answer);
+  });
+  EXPECT_TRUE(Connect());
+  EXPECT_TRUE(PassUntil([&] { return requested >= 20; }));
+  EXPECT_EQ(TakeError(), "") << "the PLC may not have that module";
+  isRefused = false;
+  EXPECT_TRUE(PassUntil([&] { return driver->inputs[1].Load() == 7; }));
+  isRefused = true;
+  EXPECT_TRUE(PassUntil([] { return TakeError() == "462/52/4"; }));
+  plc.on_request({});
 }
 
 TEST_F(Modbus, TellsOfADeadPlcOnceAlthoughAnotherErrorWasPending) {
