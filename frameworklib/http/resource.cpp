@@ -99,14 +99,12 @@ TWFhttpResult TWFhttpresource::Unprocessable(std::string_view detail) {
 }
 
 TWFhttpReply TWFhttpresource::Invoke(const TWFhttpRequest& request) {
-  std::unique_lock turn(mutex_, std::try_to_lock);
-  const bool hasWaited = !turn;
-  if (hasWaited) turn.lock();
-  if (request.IsCalledOff() || (hasWaited && request.HasClientGone())) {
+  const bool hasLogin = request.accessLevel > levelNone;
+  const TWFhttpTurns::Turn turn(turns_, hasLogin);
+  if (request.IsCalledOff() || (turn.HasWaited() && request.HasClientGone())) {
     return Unanswered(TWFhttpResult::calledOff);
   }
   // To make a large response only to drop it would keep all others from their turn.
-  const bool hasLogin = request.accessLevel > levelNone;
   const bool changesSomething = ChangesSomething(request);
   if (!changesSomething && !roomForReplies.Has(lastSize_, hasLogin)) {
     return Unanswered(TWFhttpResult::crowded);

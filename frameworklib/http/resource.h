@@ -3,7 +3,6 @@
 #include <cstdarg>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -13,6 +12,7 @@
 #include "frameworklib/http/content.h"
 #include "frameworklib/http/request.h"
 #include "frameworklib/http/room.h"
+#include "frameworklib/http/turns.h"
 
 /// What the handler of a resource says about a request.
 enum class TWFhttpResult {
@@ -46,7 +46,7 @@ struct TWFhttpReply {
 
 /// The base of every page and endpoint of the web server. A subclass overrides Handle, which builds the
 /// response with the operations below and runs on a connection's thread. A resource handles one request at a
-/// time; different ones run side by side.
+/// time, those with a login first; different ones run side by side.
 ///
 /// A response is an HTML page in the common frame unless SetContentType or SetContent says otherwise. All
 /// text is UTF-8; it leaves in the character set that the frame declares. Arguments named `html` are written
@@ -156,7 +156,7 @@ class TWFhttpresource {
 
   int level_ = levelNone;
 
-  std::mutex mutex_;          ///< held while a request is handled
+  TWFhttpTurns turns_;
   std::size_t lastSize_ = 0;  ///< of the latest response's body
   TWFhttpReply reply_;
   bool hasBegun_ = false;

@@ -321,16 +321,19 @@ TEST_F(Web, RepliesThatNobodyReadsTakeNoMoreThanTheirShare) {
   EXPECT_TRUE(Eventually([&] { return BodyOf(client.Get("/large")).size() == large.size(); }));
 }
 
-TEST_F(Web, NoRequestIsBegunForAClientThatHasGone) {
+TEST_F(Web, TurnsGoToThoseWithALoginFirstAndToNoneThatHasGone) {
+  ASSERT_EQ(app.AddAccount(TWFaccounts::users, "u2", "u2", "u2", levelPowerUser), 0);
   // On a busy computer some requests come too late to wait for their turn, which proves nothing: then they
   // all get more time.
-  int count = 0;
-  for (auto pause = std::chrono::milliseconds(50); count != 2 && pause < std::chrono::seconds(10);
+  const std::vector<int> expected = {levelNone, levelPowerUser, levelNone};
+  std::vector<int> levels;
+  for (auto pause = std::chrono::milliseconds(50); levels != expected && pause < std::chrono::seconds(10);
        pause *= 4) {
-    count = 0;
+    levels.clear();
     std::promise<void> begun, mayEnd;
-    Page page("/x", 0, 0, [&](Page& self, const TWFhttpRequest&) {
-      if (++count == 1) {
+    Page page("/x", 0, 0, [&](Page& self, const TWFhttpRequest& request) {
+      levels.push_back(request.accessLevel);
+      if (levels.size() == 1) {
         begun.set_value();
         mayEnd.get_future().wait();
       }
@@ -344,15 +347,17 @@ TEST_F(Web, NoRequestIsBegunForAClientThatHasGone) {
       Client gone = Connect();
       gone.Send("GET /x HTTP/1.1\r\n\r\n");
     }
-    Client waiting = Connect();
+    Client waiting = Connect(), withLogin = Connect();
     waiting.Send("GET /x HTTP/1.1\r\n\r\n");
+    withLogin.Send("GET /x HTTP/1.1\r\n" + powerUser + "\r\n");
     std::this_thread::sleep_for(pause);
     mayEnd.set_value();
     EXPECT_EQ(BodyOf(waiting.ReadReply()), "x");
+    EXPECT_EQ(BodyOf(withLogin.ReadReply()), "x");
     StopWebServer();
     ASSERT_TRUE(StartWebServer("/", 0));
   }
-  EXPECT_EQ(count, 2);
+  EXPECT_EQ(levels, expected);
 }
 
 TEST_F(Web, ItsEndWaitsForNothingThatTakesLong) {

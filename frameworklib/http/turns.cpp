@@ -1,0 +1,20 @@
+#include "frameworklib/http/turns.h"
+
+TWFhttpTurns::Turn::Turn(TWFhttpTurns& turns, bool hasLogin) : turns_(turns) {
+  std::unique_lock lock(turns.mutex_);
+  hasWaited_ = turns.isTaken_;
+  if (hasLogin) {
+    ++turns.waitingLogins_;
+    turns.turnOfLogins_.wait(lock, [&] { return !turns.isTaken_; });
+    --turns.waitingLogins_;
+  } else {
+    turns.turnOfOthers_.wait(lock, [&] { return !turns.isTaken_ && turns.waitingLogins_ == 0; });
+  }
+  turns.isTaken_ = true;
+}
+
+TWFhttpTurns::Turn::~Turn() {
+  const std::scoped_lock lock(turns_.mutex_);
+  turns_.isTaken_ = false;
+  (turns_.waitingLogins_ > 0 ? turns_.turnOfLogins_ : turns_.turnOfOthers_).notify_one();
+}
