@@ -9,6 +9,7 @@
 #include <memory>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "frameworklib/automation/board.h"
@@ -49,6 +50,11 @@ struct GatewayLink : testing::Test {
 
   [[nodiscard]] bool Connect() {
     return TheBus.Connect([this](std::string_view text) { progress.emplace_back(text); });
+  }
+  /// Once it returns, the former hook runs no more.
+  void OnCommand(sim::Gateway::CommandHook hook) {
+    const std::scoped_lock lock(mutex);
+    onCommand = std::move(hook);
   }
   [[nodiscard]] std::vector<sim::Bytes> Sent(std::uint8_t code) {
     const std::scoped_lock lock(mutex);
@@ -188,11 +194,10 @@ TEST_F(GatewayLink, SendsThePowerDownTimeOut) {
 TEST_F(GatewayLink, ALateReplyIsNotTakenForTheNext) {
   ASSERT_TRUE(gateway.power_on());
   ASSERT_TRUE(Connect());
-  std::atomic<bool> slow = true;
-  onCommand = [&](const auto& command, auto&) {
-    if (command[0] != IOB_READ_SDO || !slow.exchange(false)) return;
+  OnCommand([isSlow = true](const auto& command, auto&) mutable {
+    if (command[0] != IOB_READ_SDO || !std::exchange(isSlow, false)) return;
     std::this_thread::sleep_for(std::chrono::milliseconds(800));
-  };
+  });
   std::array<std::uint8_t, 4> value{};
   EXPECT_EQ(driver->device->ReadSDO(0x1008, 0, value, unreported), 0);
   EXPECT_TRUE(Eventually([&] { return driver->device->ReadSDO(0x1000, 0, value, unreported) != 0; }));
@@ -207,12 +212,12 @@ TEST_F(GatewayLink, AStartThatFailsTellsWhy) {
 
   ASSERT_TRUE(gateway.power_on());
   for (const std::uint8_t code : {IOB_GET_VERSION, IOB_LCAN_NET_CONFIG, IOB_CONF_MAPPED_IN}) {
-    onCommand = [code](const auto& command, auto& reply) { reply[0] = command[0] == code; };
+    OnCommand([code](const auto& command, auto& reply) { reply[0] = command[0] == code; });
     EXPECT_FALSE(Connect());
     EXPECT_EQ(Error(), "459,1,0,0") << static_cast<int>(code);
     TheBus.Disconnect();
   }
-  onCommand = nullptr;
+  OnCommand({});
 
   board->go_silent(true);
   EXPECT_FALSE(Connect());
@@ -238,7 +243,7 @@ TEST_F(GatewayLink, AStartEndsThoughTheGatewayStalls) {
   // Before the many objects of a function block, each of which may fail.
   std::make_shared<IOB_FB_PID>()->Attach(1, "pid");
   ASSERT_TRUE(gateway.power_on());
-  onCommand = [this](const auto& command, auto&) { gateway.stall(command[0] == IOB_FB_NEW); };
+  OnCommand([this](const auto& command, auto&) { gateway.stall(command[0] == IOB_FB_NEW); });
   EXPECT_FALSE(Connect());
   EXPECT_EQ(Error(), "459,1,0,0");
 }
@@ -336,7 +341,7 @@ INSTANTIATE_TEST_SUITE_P(Gateway, GatewayFault, testing::ValuesIn(faults),
 TEST_F(GatewayLink, ALostNodeIsReportedThoughTheDetailsAreNot) {
   ASSERT_TRUE(gateway.power_on());
   ASSERT_TRUE(Connect());
-  onCommand = [](const auto& command, auto& reply) { reply[0] = command[0] == IOB_LCAN_GET_ERROR_DETAILS; };
+  OnCommand([](const auto& command, auto& reply) { reply[0] = command[0] == IOB_LCAN_GET_ERROR_DETAILS; });
   other->go_silent(true);
   EXPECT_TRUE(Eventually([&] { return TheBus.PendingError().code != 0; }));
   EXPECT_EQ(Error(), "443,1,2,0");
