@@ -229,7 +229,7 @@ bool DualZaxis::Move(int axis, int mode, std::int32_t target, std::int32_t speed
 
 void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value2*/) {
   constexpr int homingMs = 800;
-  const TWFmandate mandate = TWFmandate::Current();
+  const TWFmandate::Scope scope;  // one mandate for all of it
   const long long difference = Distance(sensor1, sensor2);
   const auto log = [&](const char* moment) {
     TWFlogger::Printf(mainLog_, "ZHome %s: ABS_E 1=%d, ABS_E 2=%d, delta ABS_E =%lld", moment,
@@ -248,12 +248,12 @@ void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value
   Await(joint);
   plat::sleep_ms(homingMs);
   // The jog ends with a move from where motor 1 says it is, which only counts once it is homed.
-  if (TWFauto_WaitAllAxes(plat::forever, {parts_[0], parts_[1]}) == axisDone) WakeMotors(mandate);
+  if (TWFauto_WaitAllAxes(plat::forever, {parts_[0], parts_[1]}) == axisDone) WakeMotors();
   log("END");
   homingCallers_.fetch_add(-1);
 }
 
-void DualZaxis::WakeMotors(const TWFmandate& mandate) {
+void DualZaxis::WakeMotors() {
   struct Step {
     const char* text;
     std::optional<bool> jog;
@@ -266,7 +266,7 @@ void DualZaxis::WakeMotors(const TWFmandate& mandate) {
   };
   for (const auto& [text, jog, ms] : steps) {
     const bool endsJog = jog == false;
-    if (!endsJog && !mandate.Holds()) return;
+    if (!endsJog && !TWFmandate::Current().Holds()) return;
     TWFlogger::Printf(automationLog_, "%s", text);
     if (jog && (!endsJog || IsJogging(joint))) PassJogOn(joint, *jog, directionForward);
     plat::sleep_ms(ms);

@@ -66,7 +66,7 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   void DropWaitingJog();
   void EndJointJog(int direction);
   /// Unless a stop has ended the mandate.
-  void WakeMotors(const TWFmandate& mandate);
+  void WakeMotors();
   void SetEncoderRefresh(std::int32_t ms);
   /// After the motors have their requests: axis 0 is not done until they are.
   void Await(int axis);

@@ -51,7 +51,8 @@ class TWFaxisWait {
       }
       if (which == TWFwaitFor::all ? over == count_ : over > 0) return hasFailed ? axisFailed : axisDone;
       if (isLastLook) return hasFailed ? axisFailed : axisTimeout;
-      if (effect == Effect::starts ? !mandate_.Holds() : mandate_.IsWithdrawn()) return axisFailed;
+      const TWFmandate mandate = TWFmandate::Current();
+      if (effect == Effect::starts ? !mandate.Holds() : mandate.IsWithdrawn()) return axisFailed;
       const auto left = static_cast<int>(std::max<std::int64_t>(end - plat::ticks_ms(), 0));
       isLastLook = !Sleep(timeout_ < 0 ? plat::forever : left);
     }
@@ -70,7 +71,7 @@ class TWFaxisWait {
     wait.Add(*driver, axis);
     if (!request()) return axisFailed;
     const TWFaxisResult result = wait.Wait(TWFwaitFor::all, effect);
-    if (begins && result != axisDone && !wait.mandate_.Holds()) TakeBack(*driver, axis);
+    if (begins && result != axisDone && !TWFmandate::Current().Holds()) TakeBack(*driver, axis);
     return result;
   }
 
@@ -102,7 +103,7 @@ class TWFaxisWait {
   }
 
   const int timeout_;
-  const TWFmandate mandate_ = TWFmandate::Current();
+  const TWFmandate::Scope scope_;
   std::optional<plat::Event> wake_;
   std::array<std::optional<TWFaxisRequests::Waiter>, maxItems> waiters_;
   std::size_t count_ = 0;

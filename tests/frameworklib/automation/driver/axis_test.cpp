@@ -5,6 +5,7 @@
 
 #include "frameworklib/automation/machine.h"
 #include "frameworklib/core/mandate.h"
+#include "frameworklib/core/upward.h"
 #include "platform/clock.h"
 
 namespace {
@@ -175,6 +176,20 @@ TEST_F(Axis, AWaitEndsAndTheAxisWithItWhenTheMandateEnds) {
     EXPECT_EQ(result.get(), axisFailed);
     EXPECT_FALSE(motor->IsRequested(0, TWFmotion::move));
   }
+}
+
+TEST_F(Axis, AWaitEndsWhenItsOwnThreadTakesTheCommandBack) {
+  static TWFmandate::Scope* command = nullptr;
+  TWFmandate::Scope scope{TWFmandate()};
+  command = &scope;
+  motor->duration = -1;
+  Upward.waitForEvent = [](plat::Event& event, int ms) {
+    command->End();
+    return event.wait(ms);
+  };
+  EXPECT_EQ(Move(5000), axisFailed);
+  Upward.waitForEvent = nullptr;
+  EXPECT_FALSE(motor->IsRequested(0, TWFmotion::move));
 }
 
 TEST_F(Axis, SeveralAxesAreWaitedForTogether) {
