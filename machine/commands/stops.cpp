@@ -32,10 +32,14 @@ void STOP_WatchTask::Run() {
   const bool isEmergency = emergency_.Rises(Plotter.emergencyHalt != 0);
   const bool opensCarriage = carriageCover_.Rises(Plotter.carriageHalt != 0);
   const bool opensMedia = mediaCover_.Rises(Plotter.media.halt != 0);
-  if (isEmergency) emergencies.fetch_add(1);
+  if (isEmergency) {
+    // Before it is counted: a homing from before the stop is not to pass for one that answers it.
+    ErrorEvent().set();
+    emergencies.fetch_add(1);
+  }
+  // Last, so that whoever gets a new mandate sees all of the above.
   if (isEmergency || opensCarriage || opensMedia) TWFmandate::EndAll();
   if (isEmergency) {
-    ErrorEvent().set();
     HaltBoards();
     // An external roll would go on with the job's last feed when the button is released.
     ThePlotter->extUnwinderManager.speed = 0;
