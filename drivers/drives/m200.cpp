@@ -223,8 +223,7 @@ void M200::RunJog() {
     case State::jogStart:
       return StartJog();
     case State::jogWaitReset:
-      commands_.Set(reset, false);
-      return state_.Go(IsJogHeld() ? State::jogStart : State::jogEnd);
+      return WaitForReset();
     case State::jogWaitRelease:
       return WaitForRelease();
     case State::jogWaitEnd:
@@ -250,6 +249,17 @@ void M200::StartJog() {
   LogJogRequest(static_cast<int>(commands_.Get(frequency)));
   commands_.Set(run, true);
   state_.Go(State::jogWaitRelease);
+}
+
+void M200::WaitForReset() {
+  // The bit's rise resets the fault, and the inverter looks at its words only every few ms.
+  constexpr int halfPulseMs = 100;
+  const bool isHeld = IsJogHeld();
+  if (!isHeld || status_.IsSet(healthy)) {
+    commands_.Set(reset, false);
+    return state_.Go(isHeld ? State::jogStart : State::jogEnd);
+  }
+  if (state_.After(halfPulseMs)) commands_.Set(reset, !commands_.IsSet(reset));
 }
 
 void M200::WaitForRelease() {

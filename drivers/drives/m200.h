@@ -38,6 +38,7 @@ class M200 : public InverterDrive {
 
   void RunJog();
   void StartJog();
+  void WaitForReset();
   void WaitForRelease();
   void SendJogSpeed();
 

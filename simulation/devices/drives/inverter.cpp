@@ -13,10 +13,12 @@ constexpr Motor::Ramps ramps{.up = 100, .down = 500};
 }  // namespace
 
 Inverter::Inverter(int id, std::uint16_t control_index, std::uint8_t control_sub_index, int reset_bit)
-    : Node(id) {
+    : Node(id), reset_bit_(reset_bit), looks_(pace().look), is_slow_(pace().look != 0) {
   define(control_index, control_sub_index, Bytes(2));
-  on_write(control_index, control_sub_index, [this, reset_bit](Bytes& value) {
-    take_control_word(to_number<std::uint16_t>(value), reset_bit);
+  on_write(control_index, control_sub_index, [this](Bytes& value) {
+    const std::scoped_lock lock(state_mutex_);
+    last_order_ = to_number<std::uint16_t>(value);
+    if (!is_slow_) take_control_word();
     return Abort::none;
   });
 }
@@ -63,10 +65,9 @@ void Inverter::ignore(Demand demand, bool ignored) {
   set_bit(ignored_, static_cast<int>(demand), ignored);
 }
 
-void Inverter::take_control_word(std::uint16_t control, int reset_bit) {
-  const std::scoped_lock lock(state_mutex_);
-  const bool was_set = has_bit(std::exchange(condition_.control, control), reset_bit);
-  const bool resets = has_bit(control, reset_bit) && !was_set;
+void Inverter::take_control_word() {
+  const bool was_set = has_bit(std::exchange(condition_.control, last_order_), reset_bit_);
+  const bool resets = has_bit(last_order_, reset_bit_) && !was_set;
   if (resets && condition_.fault && !has_bit(ignored_, static_cast<int>(Demand::fault_reset))) {
     condition_.fault = false;
     raise({});
@@ -76,7 +77,8 @@ void Inverter::take_control_word(std::uint16_t control, int reset_bit) {
 void Inverter::work() {
   const std::scoped_lock lock(state_mutex_);
   const bool has_one = has_master();
-  if (std::exchange(had_master_, has_one) && !has_one) condition_.control = 0;
+  if (std::exchange(had_master_, has_one) && !has_one) condition_.control = last_order_ = 0;
+  if (is_slow_ && looks_.is_due()) take_control_word();
 
   double wanted = condition_.fault || condition_.supply_cut ? 0 : wanted_rpm(condition_) / 60;
   if (has_bit(ignored_, static_cast<int>(Demand::slow_down)) && motor_.speed != 0) wanted = motor_.speed;

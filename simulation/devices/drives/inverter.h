@@ -4,13 +4,15 @@
 #include <mutex>
 
 #include "simulation/bus/node.h"
+#include "simulation/bus/pace.h"
 #include "simulation/devices/motor.h"
 
 namespace sim {
 
 /// A frequency inverter and its motor: what Atv312Inverter and M200Inverter have in common. The motor follows
 /// plat::clock gaining 6000 revolutions per minute in a second and braking five times as hard. An inverter
-/// that is not operational, or silent, lets it run down. Any thread may call.
+/// that is not operational, or silent, lets it run down. It looks at its control word at its pace. Any thread
+/// may call.
 ///
 /// From Node come go_silent() for a pulled cable, get() and set() for an object, refuse() to make one fail,
 /// and take_writes() for what the master wrote.
@@ -60,9 +62,13 @@ class Inverter : public Node {
 
  private:
   void work() override;
-  void take_control_word(std::uint16_t control, int reset_bit);
+  void take_control_word();
 
+  const int reset_bit_;
   mutable std::mutex state_mutex_;  ///< taken before the node's own lock, never after it
+  Looks looks_;
+  const bool is_slow_;
+  std::uint16_t last_order_ = 0;  ///< the control word as the master has sent it last
   Steps steps_;
   Motor motor_;  ///< in revolutions
   Condition condition_;

@@ -247,7 +247,7 @@ TEST_F(UnidriveM200, IsResetOnlyWhileTheJogIsHeld) {
   inverter->fail(0);
   inverter->ignore(sim::Inverter::Demand::fault_reset);
   RunFor(50);
-  for (const int ms : {100, 101}) {  // released in each of the two states that take turns
+  for (const int ms : {50, 150}) {  // released while the reset is on, and between two
     Jog(directionForward, 300);
     RunFor(ms);
     EXPECT_TRUE(driver->IsJogging());
