@@ -15,8 +15,8 @@
 namespace {
 
 constexpr std::int64_t longestStart = 600'000, longestHoming = 300'000;
-/// The tasks begin after 20 cycles.
-constexpr std::int64_t warmUp = 200;
+/// The tasks begin after 20 cycles, and keys count only when the first inputs must have arrived.
+constexpr std::int64_t warmUp = 800;
 
 }  // namespace
 

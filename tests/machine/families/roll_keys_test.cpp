@@ -29,7 +29,7 @@ constexpr Key keys[] = {
 };
 INSTANTIATE_TEST_SUITE_P(, RollKeys, testing::ValuesIn(keys));
 
-TEST_P(RollKeys, HaveToBeReleasedAfterAStop) {
+TEST_P(RollKeys, HaveToBeReleasedAfterAStopOrARestart) {
   const auto& [model, name, roll, variant] = GetParam();
   TestMachine machine({model, variant});
   const auto hold = [&](bool on) {
@@ -58,6 +58,14 @@ TEST_P(RollKeys, HaveToBeReleasedAfterAStop) {
     machine.TakeErrors();
     machine.CloseErrorBox();
   }
+  hold(true);
+  machine.RunFor(1500);
+  EXPECT_TRUE(turns());
+
+  ASSERT_TRUE(machine.Restart());
+  machine.RunFor(3000);
+  EXPECT_FALSE(turns()) << "it was held all along";
+  hold(false);
   hold(true);
   machine.RunFor(1500);
   EXPECT_TRUE(turns());
