@@ -61,6 +61,7 @@ void ROLL_ControlTask::Run() {
   if (rolls_ == BuiltinRolls::dualUnwinder) FollowUnwinderSelector();
   ReadUnwinderKeys();
   ReadWinderKeys();
+  FollowWinderWithoutWeb();
   const RollUnit &unwinder = plotter_.unwinder, &winder = plotter_.winder;
   if (plotter_.YAxis.Axis().IsJogging() || unwinder.jogForward || unwinder.jogReverse || winder.jogForward ||
       winder.jogReverse) {
@@ -156,8 +157,18 @@ bool ROLL_ControlTask::ClaimWinder(WinderSelector which) {
   const MachineAxis former = plotter_.ActiveWinderDrv.Axis();
   if (former.driver == drive) return true;
   former.Jog(false);  // nobody would stop it from now on
+  Parm(which == selectWinder ? ParmHandle("FrontWinderOn") : "WinderOn").SetInt(0);
   plotter_.ActiveWinderDrv.Set(drive);
   return false;  // for this cycle, so that a jog of the former ends for its manager too
+}
+
+/// The diagnostics page can hold it too. Nobody does so again after a stop, so its button is not to say so.
+void ROLL_ControlTask::FollowWinderWithoutWeb() {
+  const bool isFront = Plotter.winder.selector != selectFrontWinder;
+  const MachineAxis drive = (isFront ? plotter_.FrontWinderDrv : plotter_.WinderDrv).Axis();
+  if (!drive || (Plotter.emergencyHalt == 0 && drive->fault == 0)) return;
+  TWFparm& isOn = Parm(isFront ? ParmHandle("FrontWinderOn") : "WinderOn");
+  if (isOn.IsOn()) isOn.SetInt(0);
 }
 
 // The dancers

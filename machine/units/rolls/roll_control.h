@@ -23,6 +23,7 @@ class ROLL_ControlTask final : public UnitTask {
   void ReadWinderKeys();
   /// Whether that winder may follow its keys. It takes the web over while the direction is not learned.
   [[nodiscard]] bool ClaimWinder(WinderSelector which);
+  void FollowWinderWithoutWeb();
   void LimitCurrents();
   void GuardBeltJog();
   void GuardPrinting();

@@ -4,6 +4,7 @@
 
 #include "../feeding.h"
 #include "machine/commands/modes.h"
+#include "machine/units/rolls/rolls.h"
 #include "model/codes/machine_errors.h"
 #include "model/codes/machine_keys.h"
 #include "model/parameters.h"
@@ -85,6 +86,30 @@ TEST(Vx4, AFeederThatAnEmergencySwitchesOffIsNotShownAsEnabled) {
   machine.RunFor(1000);
   EXPECT_FALSE(Parm("FeederOn").IsOn() || machine.plotter.FeederDrv.Axis().IsBusy());
   machine.TakeErrors();
+}
+
+TEST(Vx4, AWinderIsShownAsEnabledOnlyWhileItHasPower) {
+  TestMachine machine({11, Variant::front_winder});
+  ASSERT_TRUE(machine.Start());
+  for (const WinderSelector withWeb : {selectWinder, selectFrontWinder}) {
+    const PLOTTER& plotter = machine.plotter;
+    Plotter.winder.selector = withWeb;
+    machine.plotter.ActiveWinderDrv.Set(
+        (withWeb == selectWinder ? plotter.WinderDrv : plotter.FrontWinderDrv).Get());
+    plotter.WinderDrv.Axis().Jog(true, directionForward, 0);  // as the diagnostics page enables them
+    plotter.FrontWinderDrv.Axis().Jog(true, directionForward, 0);
+    Parm("WinderOn").SetInt(1);
+    Parm("FrontWinderOn").SetInt(1);
+    machine.RunFor(1000);
+    machine.Do("set emergency 1");
+    machine.RunFor(2000);
+    machine.Do("set emergency 0");
+    machine.RunFor(2000);
+    EXPECT_EQ(Parm("WinderOn").IsOn(), plotter.WinderDrv.Axis().IsBusy()) << withWeb;
+    EXPECT_EQ(Parm("FrontWinderOn").IsOn(), plotter.FrontWinderDrv.Axis().IsBusy()) << withWeb;
+    machine.TakeErrors();
+    machine.CloseErrorBox();
+  }
 }
 
 TEST(Vx4, TheFeedKeyFeedsForwardsWhenShortBackwardsWhenLongAndStops) {
