@@ -320,10 +320,12 @@ void DualZaxis::Process() {
   if (isBusy && (axes[joint].fault != 0 || hasMismatch_)) {
     for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->RequestAxisReset(0);
   }
-  if (std::exchange(wasBusy_, isBusy) && !isBusy) SetEncoderRefresh(refreshAtRest);
-  // They lose their power in the same moment. Else a joint move could begin while one of them powers up, and
-  // twist the beam.
-  for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->axes[0].power = isBusy && isJoint_;
+  const bool hasEnded = std::exchange(wasBusy_, isBusy) && !isBusy;
+  if (hasEnded) SetEncoderRefresh(refreshAtRest);
+  // They lose their power in the same cycle, also after one has moved alone. Else a joint move could begin
+  // while one of them powers up, and twist the beam. The time until then begins only when both have written
+  // their refresh, which takes a while.
+  for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->axes[0].power = isBusy || hasEnded;
   FollowOperation();
 }
 
