@@ -221,8 +221,10 @@ void VX3_RollControlTask::TakeUpSlack() {
 }
 
 void VX3_RollControlTask::VX3_ButtonEvents() {
-  if (MachineState == MachineStateCode::booting) return;
-  if (feedKey_.Rises(Plotter.buttons.mediaForward) && !CTRL_IsRemoteMode()) {
+  const bool isBooting = MachineState == MachineStateCode::booting;
+  const bool feeds = feedKey_.Moves(Plotter.buttons.mediaForward, isBooting);
+  if (isBooting) return;
+  if (feed_.Rises(feeds) && !CTRL_IsRemoteMode()) {
     TWFapp::PostPanelUpdate(keyMediaForward, 1);
   }
   if (pauseKey_.Rises(Plotter.buttons.pause)) TWFapp::PostPanelUpdate(keyPause, 1);

@@ -119,7 +119,8 @@ class VX3_RollControlTask final : public UnitTask {
   TWFmandate ofTakeUp_;    ///< of the automatic mode that it ends
   VX3_WinderKeys winderKeys_;
   VX3_UnwinderKeys unwinderKeys_;
-  Edge feedKey_, pauseKey_, beltGuard_;
+  HeldKey feedKey_;
+  Edge feed_, pauseKey_, beltGuard_;
   SlackWatch slackAtStart_, winderSlack_, unwinderSlack_;
   std::int32_t tightAt_ = 0;  ///< the belt's position when the web last pulled at the unwinder
 };

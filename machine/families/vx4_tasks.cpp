@@ -48,6 +48,8 @@ void VX4_MediaMoveTask::AdjustBeltSpeed() {
 void VX4_MediaMoveTask::FollowFeedKey() {
   constexpr int longPressMs = 2000;
   const bool isPressed = Plotter.buttons.mediaForward, isAnyPressed = isPressed || Plotter.buttons.pause;
+  const bool isHalted = MachineState == MachineStateCode::booting || MachineState == MachineStateCode::halt;
+  const bool mayBegin = feedKey_.Moves(isPressed, isHalted) && !isHalted;
   const auto post = [this](MachineKey key, int argument, State next) {
     const TWFmandate::Scope scope(ofPress_);
     TWFapp::PostPanelUpdate(key, argument);
@@ -55,9 +57,7 @@ void VX4_MediaMoveTask::FollowFeedKey() {
   };
   switch (state_.Get()) {
     case State::idle:
-      if (!isPressed || MachineState == MachineStateCode::booting || MachineState == MachineStateCode::halt) {
-        return;
-      }
+      if (!mayBegin) return;
       TWFlogger::Printf(AutomatLog(), "START");
       ofPress_ = TWFmandate();
       return state_.Go(MediaIsFed() ? State::moving : State::pressed);

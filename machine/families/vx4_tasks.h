@@ -1,5 +1,6 @@
 #pragma once
 
+#include "drivers/held_key.h"
 #include "drivers/timed_state.h"
 #include "frameworklib/automation/control/timers.h"
 #include "frameworklib/core/mandate.h"
@@ -26,6 +27,7 @@ class VX4_MediaMoveTask final : public UnitTask {
   PLOTTER& plotter_;
   TimedState<State> state_{"Media move", "IDLE,PRESSED,WAIT RELEASE,MOVING,STOP"};
   int speedStep_ = 0;
+  HeldKey feedKey_;
   TWFmandate ofPress_;  ///< the feed key acts when it is released, or has been held
   Edge pause_;
   MachineStateCode stateBeforeHalt_ = MachineStateCode::initializationRequired;

@@ -1,10 +1,12 @@
-// The keys that turn the rolls, in every family.
+// The keys that turn the rolls and feed the media, in every family.
 
 #include <gmock/gmock.h>
 
 #include <string>
 
+#include "../feeding.h"
 #include "machine/commands/modes.h"
+#include "model/codes/machine_keys.h"
 #include "model/words/plotter_words.h"
 #include "support/test_machine.h"
 
@@ -70,6 +72,26 @@ TEST_P(RollKeys, HaveToBeReleasedAfterAStopOrARestart) {
   machine.RunFor(1500);
   EXPECT_TRUE(turns());
   hold(false);
+}
+
+class FeedKey : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(, FeedKey, testing::Values(1, 8, 11, 13));
+
+TEST_P(FeedKey, HasToBeReleasedAfterARestart) {
+  const auto feeds = testing::Contains(testing::AnyOf(keyMediaForward, keyMediaReverse));
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.Start());
+  machine.RunFor(2000);
+  machine.Do("set key.feed 1");
+  machine.RunFor(3000);
+  EXPECT_THAT(machine.TakePanelCommands(), feeds);
+  ASSERT_TRUE(machine.Restart());
+  machine.RunFor(3000);
+  machine.Do("set key.feed 0");
+  machine.RunFor(300);
+  EXPECT_THAT(machine.TakePanelCommands(), testing::Not(feeds));
+  Press(machine, "feed");
+  EXPECT_THAT(machine.TakePanelCommands(), feeds);
 }
 
 }  // namespace
