@@ -303,6 +303,7 @@ void ServoDrive::FollowWithdrawal() {
 }
 
 void ServoDrive::AwaitStop(Phase phase) {
+  axis_.stopSpeed = axis_.speed.load();
   patience_.Start();
   Go(phase);
 }
@@ -357,6 +358,7 @@ void ServoDrive::End(int code) {
   }
   OnEnd(machine);
   axis_.resetRequest = 0;
+  axis_.stopSpeed = 0;
   powerOffDelay_.Reset();
   state_.Go(0);
   Finish(0, request_.ticket, code);
