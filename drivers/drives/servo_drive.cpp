@@ -71,8 +71,11 @@ int ServoDrive::TakeEncoderRefresh() {
 }
 
 void ServoDrive::Unload() {
-  // A gateway that has lost one node keeps the others going, and no command reaches them any more.
-  if (device && TheBus.PendingError().code != 0) SetControl(HaltedControl());
+  // A gateway that has lost one node keeps the others going, and no command reaches them any more. Without
+  // its power a turning motor would run out, or its brake would have to catch it.
+  if (device && TheBus.PendingError().code != 0) {
+    ChangeControl(0, control::noQuickStop | control::start | control::resetFault);
+  }
 }
 
 void ServoDrive::ResetFaultAtStart() {

@@ -38,7 +38,7 @@ class ServoDrive : public FieldDriver {
   /// The cycle carries it out. Any thread.
   bool ResetFault() override;
   void Process() final;
-  /// After a bus error that ended the cycle, the drive stops as it does for a halt.
+  /// After a bus error that ended the cycle, the drive stops quickly. It switches off when the bus is left.
   void Unload() override;
 
   // For the tables of each make.
