@@ -217,12 +217,14 @@ void LXM32::EndAtTarget() {
 
 void LXM32::StopQuickly() {
   constexpr int creepingRpm = 10;
+  // After a short touch the last speed may be from before the motor turned.
+  const bool creeps = IsSpeedNew() && std::abs(std::int64_t{axis_.speed}) < creepingRpm;
   if (GetPhase() == Phase::quickStopAck && IsFreeForSetPoint()) GiveSetPoint(true);
   if (GetPhase() == Phase::quickStopWait && !Shows(status::noQuickStop)) {
     ChangeControl(control::noQuickStop);
     return End();
   }
-  if (GetPhase() == Phase::quickStopAck && std::abs(std::int64_t{axis_.speed}) < creepingRpm) {
+  if (GetPhase() == Phase::quickStopAck && creeps) {
     Log(logWords, "JogStop ackowledged!");
     ChangeControl(0, control::noQuickStop | control::start | control::immediately);
     return Go(Phase::quickStopWait);

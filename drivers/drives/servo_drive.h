@@ -176,6 +176,8 @@ class ServoDrive : public FieldDriver {
   [[nodiscard]] bool HasLasted(std::int64_t ms) { return state_.HasLasted(ms); }
   /// What the drive shows is no more from before this phase.
   [[nodiscard]] bool IsStatusNew() { return HasLasted(longestDelayMs); }
+  /// The same of the axis's speed, which comes less often.
+  [[nodiscard]] bool IsSpeedNew() { return HasLasted(std::int64_t{axis_.encoderRefresh} + longestDelayMs); }
   /// True when it has begun a halt because one is asked for.
   bool HaltIfAsked();
   [[nodiscard]] bool IsHaltAsked() const {
