@@ -45,7 +45,7 @@ void LXM32::InitMove() {
     if (!AdmitMove(logRegisters)) return;
     PrepareMove();
   }
-  const bool isReady = Shows(status::enabled) && IsInMode(modePosition);
+  const bool isReady = Shows(status::readyToMove) && IsInMode(modePosition);
   SetControl(control::enabled | control::immediately | (goal_.isRelative ? control::relative : 0));
   SendGoal();
   isReady ? OfferGoal() : Go(Phase::waitPower);
@@ -114,7 +114,7 @@ bool LXM32::HasPassedAnticipation() const {
 
 void LXM32::WaitForMovePower() {
   constexpr int longestErrorMs = 500;
-  if (Shows(status::enabled) && OrderMode(modePosition)) {
+  if (Shows(status::readyToMove) && OrderMode(modePosition)) {
     Log(logSteps, "Move Driver Power");
     return Go(Phase::start);
   }

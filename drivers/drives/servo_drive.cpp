@@ -226,7 +226,8 @@ bool ServoDrive::ShowsPower() const {
 
 void ServoDrive::SwitchOff(unsigned control) {
   hadPower_ = ShowsPower();
-  isSwitchingOff_ = hadPower_ || OrdersPower();
+  // The end of a motion may have ordered it already.
+  isSwitchingOff_ = isSwitchingOff_ || hadPower_ || OrdersPower();
   SetControl(control);
   powerOffWait_.Start();
 }
