@@ -27,7 +27,8 @@ inline constexpr unsigned targetReached = 0x400;
 /// By the operating mode: the set-point is taken, the motor stands, the homing is attained.
 inline constexpr unsigned acknowledged = 0x1000;
 inline constexpr unsigned error = 0x2000;  ///< of a homing, or a following error
-inline constexpr unsigned enabled = ready | switchedOn | operationEnabled;
+inline constexpr unsigned enabled = ready | switchedOn | operationEnabled;  ///< also during a quick stop
+inline constexpr unsigned readyToMove = enabled | noQuickStop;
 }  // namespace status
 
 enum Mode { modeNone = 0, modePosition = 1, modeVelocity = 3, modeTorque = 4, modeHoming = 6, modeCount = 8 };

@@ -61,7 +61,7 @@ void LXM32::PowerUpHoming() {
         deceleration);
     return Go(Phase::waitPower);
   }
-  if (Shows(status::enabled) && OrderMode(modeHoming)) {
+  if (Shows(status::readyToMove) && OrderMode(modeHoming)) {
     Log(logSteps, "Home Driver Power");
     return Go(Phase::waitMode);
   }

@@ -45,7 +45,7 @@ void LXM32::InitMove() {
     if (!AdmitMove(logRegisters)) return;
     PrepareMove();
   }
-  const bool isReady = Shows(status::enabled) && IsInMode(modePosition);
+  const bool isReady = Shows(status::readyToMove) && IsInMode(modePosition);
   SetControl(control::enabled | control::immediately | (goal_.isRelative ? control::relative : 0));
   SendGoal();
   isReady ? OfferGoal() : Go(Phase::waitPower);
@@ -114,7 +114,7 @@ bool LXM32::HasPassedAnticipation() const {
 
 void LXM32::WaitForMovePower() {
   constexpr int longestErrorMs = 500;
-  if (Shows(status::enabled) && OrderMode(modePosition)) {
+  if (Shows(status::readyToMove) && OrderMode(modePosition)) {
     Log(logSteps, "Move Driver Power");
     return Go(Phase::start);
   }
@@ -217,12 +217,14 @@ void LXM32::EndAtTarget() {
 
 void LXM32::StopQuickly() {
   constexpr int creepingRpm = 10;
+  // After a short touch the last speed may be from before the motor turned.
+  const bool creeps = IsSpeedNew() && std::abs(std::int64_t{axis_.speed}) < creepingRpm;
   if (GetPhase() == Phase::quickStopAck && IsFreeForSetPoint()) GiveSetPoint(true);
   if (GetPhase() == Phase::quickStopWait && !Shows(status::noQuickStop)) {
     ChangeControl(control::noQuickStop);
     return End();
   }
-  if (GetPhase() == Phase::quickStopAck && std::abs(std::int64_t{axis_.speed}) < creepingRpm) {
+  if (GetPhase() == Phase::quickStopAck && creeps) {
     Log(logWords, "JogStop ackowledged!");
     ChangeControl(0, control::noQuickStop | control::start | control::immediately);
     return Go(Phase::quickStopWait);

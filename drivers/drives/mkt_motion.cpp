@@ -124,7 +124,7 @@ bool MKT::HasHalted() {
   // The bit is also on at full speed in a jog, and the brake would catch the running motor.
   if (!HasLasted(1)) hasSlowedDown_ = false;
   hasSlowedDown_ = hasSlowedDown_ || !Shows(status::targetReached);
-  const bool creeps = std::abs(std::int64_t{axis_.speed}) <= ToDrive(creepingRpm);
+  const bool creeps = IsSpeedNew() && std::abs(std::int64_t{axis_.speed}) <= ToDrive(creepingRpm);
   return IsStatusNew() && Shows(status::targetReached) && (hasSlowedDown_ || creeps);
 }
 

@@ -40,7 +40,7 @@ void MKT::InitMove() {
     SendSpeed(axis_.moveSpeed);
   }
   SendGoal();
-  const bool hasPower = Shows(status::enabled) && (Control() & control::enabled) == control::enabled;
+  const bool hasPower = Shows(status::readyToMove) && (Control() & control::enabled) == control::enabled;
   if (hasPower && IsInMode(modePosition)) return OfferGoal();
   Go(Phase::waitMode);
 }

@@ -71,8 +71,11 @@ int ServoDrive::TakeEncoderRefresh() {
 }
 
 void ServoDrive::Unload() {
-  // A gateway that has lost one node keeps the others going, and no command reaches them any more.
-  if (device && TheBus.PendingError().code != 0) SetControl(HaltedControl());
+  // A gateway that has lost one node keeps the others going, and no command reaches them any more. Without
+  // its power a turning motor would run out, or its brake would have to catch it.
+  if (device && TheBus.PendingError().code != 0) {
+    ChangeControl(0, control::noQuickStop | control::start | control::resetFault);
+  }
 }
 
 void ServoDrive::ResetFaultAtStart() {
@@ -223,7 +226,8 @@ bool ServoDrive::ShowsPower() const {
 
 void ServoDrive::SwitchOff(unsigned control) {
   hadPower_ = ShowsPower();
-  isSwitchingOff_ = hadPower_ || OrdersPower();
+  // The end of a motion may have ordered it already.
+  isSwitchingOff_ = isSwitchingOff_ || hadPower_ || OrdersPower();
   SetControl(control);
   powerOffWait_.Start();
 }
@@ -303,6 +307,7 @@ void ServoDrive::FollowWithdrawal() {
 }
 
 void ServoDrive::AwaitStop(Phase phase) {
+  axis_.stopSpeed = axis_.speed.load();
   patience_.Start();
   Go(phase);
 }
@@ -357,6 +362,7 @@ void ServoDrive::End(int code) {
   }
   OnEnd(machine);
   axis_.resetRequest = 0;
+  axis_.stopSpeed = 0;
   powerOffDelay_.Reset();
   state_.Go(0);
   Finish(0, request_.ticket, code);

@@ -38,7 +38,7 @@ class ServoDrive : public FieldDriver {
   /// The cycle carries it out. Any thread.
   bool ResetFault() override;
   void Process() final;
-  /// After a bus error that ended the cycle, the drive stops as it does for a halt.
+  /// After a bus error that ended the cycle, the drive stops quickly. It switches off when the bus is left.
   void Unload() override;
 
   // For the tables of each make.
@@ -176,6 +176,8 @@ class ServoDrive : public FieldDriver {
   [[nodiscard]] bool HasLasted(std::int64_t ms) { return state_.HasLasted(ms); }
   /// What the drive shows is no more from before this phase.
   [[nodiscard]] bool IsStatusNew() { return HasLasted(longestDelayMs); }
+  /// The same of the axis's speed, which comes less often.
+  [[nodiscard]] bool IsSpeedNew() { return HasLasted(std::int64_t{axis_.encoderRefresh} + longestDelayMs); }
   /// True when it has begun a halt because one is asked for.
   bool HaltIfAsked();
   [[nodiscard]] bool IsHaltAsked() const {

@@ -1,5 +1,6 @@
 // The VXK family's safety controller, and what becomes of the drives' errors when it stops them.
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "drivers/controllers/flexi.h"
@@ -159,16 +160,22 @@ const DriverSlot* SlotOf(const PLOTTER& plotter, int unit) {
   }
 }
 
-bool OnDriveHalted(const PLOTTER& plotter, TWFerrorEvent& event) {
+/// A halt is only reported when the motor stands.
+bool WasRunning(const TWFaxis& axis) {
   constexpr int creepingRpm = 20;
+  const std::int64_t now = axis.speed, before = axis.stopSpeed;
+  return std::max(std::abs(now), std::abs(before)) > creepingRpm;
+}
+
+bool OnDriveHalted(const PLOTTER& plotter, TWFerrorEvent& event) {
   TWFlogger::Printf(AutomatLog(), "VXK_OnError: unit=%d code=%d", event.unit, event.code);
   const DriverSlot* const slot = SlotOf(plotter, event.unit);
   const MachineAxis axis = slot != nullptr ? slot->Axis() : MachineAxis{};
   if (!axis) return true;
 
   axis.driver->ResetFault();
-  const bool isCarriageRunning = slot == &plotter.XAxis && std::abs(std::int64_t{axis->speed}) > creepingRpm;
-  if (!isCarriageRunning && slot != &plotter.ZAxis) return false;
+  const bool hasStoppedCarriage = slot == &plotter.XAxis && WasRunning(axis.Words());
+  if (!hasStoppedCarriage && slot != &plotter.ZAxis) return false;
   event = ERR_Describe(errorSafetyController, safetyMotionStopped, 0, 0, {});
   return true;
 }

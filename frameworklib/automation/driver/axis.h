@@ -40,6 +40,7 @@ struct TWFaxis {
   Word<std::uint8_t> homeInput = 0, negLimit = 0, posLimit = 0, haltInput = 0;
   Word<std::uint8_t> ended = 0, acknowledged = 0;  ///< as the drive itself says of its motion
   Word<std::int32_t> position = 0, speed = 0;
+  Word<std::int32_t> stopSpeed = 0;  ///< at which a servo drive's halt began, until its motion has ended
   /// The last error; a new request clears it. Only to be read: a code reaches those who wait through
   /// TWFdrv::SetAxisError, SetError, StoreError and Finish.
   Word<std::int32_t> errorCode = 0;

@@ -35,6 +35,9 @@ enum ProfileObject : std::uint16_t {
 constexpr double ramp_for_zero = 10;
 constexpr Motor::Ramps steepest{.up = 1000, .down = 1000};
 
+/// By which a motor without power and brake runs out.
+constexpr Motor::Ramps friction{.up = 10, .down = 10};
+
 constexpr double largest_lag = 1;  ///< revolutions
 
 /// Units beside the target while the motor settles there. It counts as there with one at most.
@@ -105,9 +108,9 @@ bool Drive::is_enabled() const {
   return is_powered(power_);
 }
 
-int Drive::brake_stops() const {
+int Drive::times_let_go() const {
   const std::scoped_lock lock(state_mutex_);
-  return brake_stops_;
+  return times_let_go_;
 }
 
 bool Drive::is_homing() const {
@@ -297,7 +300,7 @@ Power Drive::allowed_power() const {
     const bool quick_stop =
         (control_ & (profile::enable_voltage | profile::no_quick_stop)) == profile::enable_voltage;
     if (ignores(quick_stop ? Demand::quick_stop : Demand::disable)) return Power::enabled;
-    if (quick_stop && make_.holds_quick_stop) return Power::quick_stop;
+    if (quick_stop && (make_.holds_quick_stop || motor_.speed != 0)) return Power::quick_stop;
   }
   const Power allowed = profile::allowed_by(control_);
   if (allowed == Power::disabled) return make_.switched_off;
@@ -319,7 +322,8 @@ void Drive::follow_control_word() {
   drop_motion();
   if (power_ == Power::quick_stop) return;
   constexpr double creeping = 0.2;
-  if (std::abs(std::exchange(motor_.speed, 0)) > creeping) ++brake_stops_;
+  if (has_power && std::abs(motor_.speed) > creeping) ++times_let_go_;
+  let_go();
 }
 
 bool Drive::has_powered_up() {
@@ -334,13 +338,22 @@ void Drive::drop_motion() {
   steps_to_show_ = steps_to_settle_ = 0;
 }
 
+void Drive::let_go() {
+  if (make_.has_brake) motor_.speed = 0;
+}
+
 Emergency Drive::emergency_of(std::uint16_t error_code) const {
   return {.code = error_code, .error_register = 1};
 }
 
 void Drive::stop_with(std::uint16_t error_code) {
   power_ = Power::fault;
-  motor_.speed = 0;
+  // Of any other fault the drive still stops the motor.
+  if (supply_cut_ || torque_cut_) {
+    let_go();
+  } else {
+    motor_.speed = 0;
+  }
   drop_motion();
   report(error_code);
 }
@@ -382,10 +395,17 @@ void Drive::start_homing() {
 
 // The motor.
 
+void Drive::mind_master() {
+  constexpr std::uint16_t quick_stop = profile::enable_voltage;
+  const bool has_one = has_master();
+  if (std::exchange(had_master_, has_one) && !has_one) ordered_.control = control_ = quick_stop;
+  const bool has_stopped = !has_one && control_ == quick_stop && motor_.speed == 0;
+  if (has_stopped) ordered_.control = control_ = 0;
+}
+
 void Drive::work() {
   const std::scoped_lock lock(state_mutex_);
-  const bool has_one = has_master();
-  if (std::exchange(had_master_, has_one) && !has_one) ordered_.control = control_ = 0;
+  mind_master();
   if (looks_.is_due()) look();
   follow_control_word();
 
@@ -395,6 +415,8 @@ void Drive::work() {
   if (steps > 0 && is_powered(power_)) {
     const Settings given = settings();
     for (int i = 0; i < steps && power_ != Power::fault; ++i) step(given);
+  } else {
+    for (int i = 0; i < steps && motor_.speed != 0; ++i) motor_.run_at(0, friction);
   }
   tell();
 }

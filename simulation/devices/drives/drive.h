@@ -19,7 +19,8 @@ namespace sim {
 /// 100 ms at least. Homing methods 1, 2, 17 and 18 look for a limit switch, 3 to 14 and 19 to 30 for the home
 /// switch, and 35 and 37 take the place where the motor stands; with any other the status shows its error
 /// bit. A limit switch that is reached outside a homing, and a homing that finds no switch, are faults. A
-/// drive that is not operational, or silent, switches its power off.
+/// drive that is not operational, or silent, stops quickly and then switches its power off. One that loses
+/// its power while the motor turns lets it run out, unless it has a brake.
 ///
 /// It does no more for its master than the profile says. How slow it is beyond that tells the Pace.
 /// - A set-point or a homing is taken at the rising edge of bit 4 that a look at the control word finds, with
@@ -53,10 +54,10 @@ class Drive : public Node {
   [[nodiscard]] double rpm() const;
   /// In units, as the drive reports it.
   [[nodiscard]] std::int32_t position() const;
-  /// The motor has power. Without it a brake holds it.
+  /// The motor has power.
   [[nodiscard]] bool is_enabled() const;
-  /// How often its master has taken the power from a turning motor, which the brake then had to stop.
-  [[nodiscard]] int brake_stops() const;
+  /// How often its master has taken the power from a turning motor, which only a brake stops then.
+  [[nodiscard]] int times_let_go() const;
   [[nodiscard]] bool is_homing() const;
   [[nodiscard]] bool is_referenced() const;
   [[nodiscard]] bool has_fault() const;
@@ -107,7 +108,8 @@ class Drive : public Node {
   /// Where the makes differ.
   struct Make {
     profile::Power switched_off;  ///< what it shows when its master wants no power
-    bool holds_quick_stop;        ///< else a quick stop switches it off
+    bool holds_quick_stop;        ///< else it switches off when the motor stands
+    bool has_brake;               ///< which holds the motor without power
     bool has_torque_mode;
     std::uint16_t torque_cut_fails_on;  ///< the control bits with which it fails also while not enabled
     /// Error codes.
@@ -169,6 +171,7 @@ class Drive : public Node {
   [[nodiscard]] Abort order_mode(Mode mode);
 
   // These want state_mutex_ held.
+  void mind_master();
   void look_at_once();
   void look();
   void take_control_word(std::uint16_t control);
@@ -179,6 +182,7 @@ class Drive : public Node {
   void follow_control_word();
   [[nodiscard]] bool has_powered_up();
   void drop_motion();
+  void let_go();
   void stop_with(std::uint16_t error_code);
   void report(std::uint16_t error_code);
   void start_positioning();
@@ -212,7 +216,7 @@ class Drive : public Node {
   bool torque_cut_ = false;
   bool shows_error_ = false;
   bool has_stopped_itself_ = false;  ///< and waits for a reset
-  int brake_stops_ = 0;
+  int times_let_go_ = 0;
 
   /// What the master has sent last, and what the drive has seen of it.
   struct Orders {

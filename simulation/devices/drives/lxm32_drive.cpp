@@ -70,6 +70,7 @@ constexpr Parameters parameters[] = {
 Lxm32Drive::Lxm32Drive(int id, Model model)
     : Drive(id, {.switched_off = profile::Power::ready,
                  .holds_quick_stop = true,
+                 .has_brake = false,
                  .has_torque_mode = true,
                  .torque_cut_fails_on = 0,
                  .torque_cut = 0x1300,

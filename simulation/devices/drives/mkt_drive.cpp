@@ -57,6 +57,7 @@ constexpr Parameter parameters[] = {
 MktDrive::MktDrive(int id)
     : Drive(id, {.switched_off = profile::Power::disabled,
                  .holds_quick_stop = false,
+                 .has_brake = true,
                  .has_torque_mode = false,
                  .torque_cut_fails_on = profile::enable_voltage,
                  .torque_cut = 0xff09,

@@ -231,6 +231,23 @@ TEST_F(Lxm32, GivesUpAQuickStopAndAJogAtItsLimit) {
   EXPECT_FALSE(drive->is_enabled());
 }
 
+TEST_F(Lxm32, SlowsDownByItsRampAfterATouchThatItsSpeedHasNotTold) {
+  Words().power = 1;
+  Words().encoderRefresh = 250;
+  StartHomed();
+  SetLimits(0, 100'000);
+  RunFor(powerUpMs + 250);
+  acceleration = 5000;
+  deceleration = 2000;
+  Jog(directionForward, 600);
+  ASSERT_TRUE(RunUntil([&] { return drive->rpm() == 600; }, 200));
+  driver->Jog(false, directionForward, keepValue, keepValue, keepValue);
+  RunFor(100);
+  EXPECT_GT(drive->rpm(), 300);
+  EXPECT_EQ(Outcome(), 0);
+  EXPECT_EQ(SettledRpm(), 0);
+}
+
 TEST_F(Lxm32, FollowsTheTorqueSetPointAndDropsItAtAHalt) {
   Words().power = 1;
   ASSERT_TRUE(Start());

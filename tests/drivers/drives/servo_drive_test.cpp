@@ -27,6 +27,11 @@ struct Limited : Axis {
 template <class Axis>
 struct Servo : ServoTest<Axis> {
   static constexpr bool isMkt = std::is_same_v<Axis, MktAxis>;
+
+  /// Without power, which takes a second where there is no brake.
+  bool RunsOut() {
+    return this->RunUntil([&] { return this->drive->rpm() == 0 && !this->drive->is_enabled(); }, 1500);
+  }
 };
 using Axes = testing::Types<Lxm32Axis, MktAxis>;
 TYPED_TEST_SUITE(Servo, Axes);
@@ -187,7 +192,7 @@ TYPED_TEST(Servo, StaysHaltedWithItsPowerHeld) {
     this->driver->RequestAxisReset(0);
     ASSERT_EQ(this->SettledRpm(), 0);
   }
-  EXPECT_EQ(this->drive->brake_stops(), 0) << "the power stays until the motor stands";
+  EXPECT_EQ(this->drive->times_let_go(), 0) << "the power stays until the motor stands";
 }
 
 TYPED_TEST(Servo, GetsNoPowerWhileItIsHalted) {
@@ -326,7 +331,7 @@ TYPED_TEST(Servo, StoresAFailureForAnErrorBitWithoutACode) {
   this->After(100, [&] { this->drive->show_error(true); });
   EXPECT_EQ(this->MoveTo(50'000), errorDriverFault);
   EXPECT_THAT(this->Errors(), IsEmpty());
-  EXPECT_EQ(this->SettledRpm(), 0);
+  EXPECT_TRUE(this->RunsOut());
 }
 
 TYPED_TEST(Servo, GivesUpOnADriveThatDoesNotFollow) {
@@ -393,7 +398,7 @@ TYPED_TEST(Servo, CutsThePowerOfADriveThatDoesNotHalt) {
   this->driver->RequestAxisReset(0);
   EXPECT_EQ(this->Outcome(), errorDriverHalted);
   EXPECT_NEAR(this->Now() - asked, 3000, 30);
-  EXPECT_EQ(this->SettledRpm(), 0);
+  EXPECT_TRUE(this->RunsOut());
   EXPECT_EQ(this->MoveTo(-100, moveRelative), 0) << "the reset is forgotten";
 
   // So is one that comes while the power goes off after a homing.
@@ -415,4 +420,24 @@ TYPED_TEST(Servo, NamesTheBitsOfItsWordsInTheLog) {
     EXPECT_THAT(this->app.logged(line), testing::Not(IsEmpty())) << line;
   }
   EXPECT_THAT(Written(*this->drive), testing::EndsWith(this->isMkt ? "1801:5/2=250" : "1802:5/2=250"));
+}
+
+TEST(ServoBus, DrivesBrakeWhenAnotherNodeEndsTheCycle) {
+  Rig rig;
+  const auto belt = rig.Attach("tarn_iob:1->can0:1", std::make_shared<sim::Lxm32Drive>(1));
+  const auto beam = rig.Attach("tarn_iob:1->can0:2", std::make_shared<sim::MktDrive>(2));
+  const auto lost = rig.Attach("tarn_iob:1->can0:3", std::make_shared<sim::MktDrive>(3));
+  const TWFdrvPtr drivers[] = {rig.Add(LXM32::CreateLXM32i("Belt", 1, "tarn_iob:1->can0:1")),
+                               rig.Add(MKT::Create("Beam", 2, "tarn_iob:1->can0:2")),
+                               rig.Add(MKT::Create("Lost", 3, "tarn_iob:1->can0:3"))};
+  ASSERT_TRUE(rig.Start());
+  for (const TWFdrvPtr& driver : drivers) driver->Jog(true, directionForward, 600, 20'000, 20'000);
+  rig.RunFor(500);
+  EXPECT_NEAR(belt->rpm(), 600, 1);
+  EXPECT_NEAR(beam->rpm(), 600, 1);
+  rig.PullCable(*lost);
+  ASSERT_TRUE(rig.RunUntil([&] { return !rig.IsRunning(); }));
+  EXPECT_EQ(belt->rpm(), 0);
+  EXPECT_EQ(beam->rpm(), 0);
+  EXPECT_EQ(belt->times_let_go() + beam->times_let_go(), 0);
 }

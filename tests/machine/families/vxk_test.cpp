@@ -298,10 +298,13 @@ TEST(VxkFamily, WhatBecomesOfErrors) {
     int unit, code, sub1, xSpeed;
     bool isWasherIn;
     int shown;
+    int xStopSpeed = 0;
   };
   constexpr Case cases[] = {
       {111, errorStoWhilePowered, 0, 21, true, errorSafetyController},
       {111, errorStoWhilePowered, 0, 20, true, dropped},
+      {111, errorDriverHalted, 0, 0, true, errorSafetyController, -21},
+      {111, errorDriverHalted, 0, 0, true, dropped, -20},
       {111, errorDriverFault, 0, 0, true, errorDriverFault},
       {213, errorDriverHalted, 0, 0, true, errorSafetyController},
       {112, errorDriverHalted, 0, 500, true, dropped},
@@ -316,6 +319,7 @@ TEST(VxkFamily, WhatBecomesOfErrors) {
   machine.plotter.ConfigureVXKFamily();
   for (const Case& one : cases) {
     machine.plotter.XAxis.Axis()->speed = one.xSpeed;
+    machine.plotter.XAxis.Axis()->stopSpeed = one.xStopSpeed;
     Plotter.washer.WasherInInput = one.isWasherIn;
     TWFerrorEvent event;
     event.unit = one.unit;
