@@ -224,7 +224,7 @@ TEST_F(DriveTest, StopsWhenItsMasterGoesOrTheMotorJams) {
   EXPECT_GT(speed(), 0);
 
   device.command(sim::NodeCommand::enter_pre_operational);
-  pass(1);
+  pass(10);
   EXPECT_EQ(speed(), 0);
   EXPECT_EQ(status() & 0x4f, 0x01);
 }

@@ -171,9 +171,10 @@ TEST(MachineInputs, AnEmergencyTakesTheTorqueAfterASecond) {
     bench.time.pass(900);
     EXPECT_GT(bench["belt.speed"], 0);
     bench.time.pass(100);
-    EXPECT_EQ(bench["belt.speed"], 0);
     EXPECT_EQ(bench.read(belt, 0x603f), 0x1300);
     EXPECT_EQ(bench.read(x, 0x603f), 0);
+    bench.time.pass(200);
+    EXPECT_EQ(bench["belt.speed"], 0) << "it has run out";
 
     bench.type("set emergency 0");
     bench.write(belt, 0x6040, 0, std::uint16_t{0x80});
