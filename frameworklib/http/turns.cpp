@@ -14,7 +14,9 @@ TWFhttpTurns::Turn::Turn(TWFhttpTurns& turns, bool hasLogin) : turns_(turns) {
 }
 
 TWFhttpTurns::Turn::~Turn() {
-  const std::scoped_lock lock(turns_.mutex_);
+  std::unique_lock lock(turns_.mutex_);
   turns_.isTaken_ = false;
-  (turns_.waitingLogins_ > 0 ? turns_.turnOfLogins_ : turns_.turnOfOthers_).notify_one();
+  std::condition_variable& next = turns_.waitingLogins_ > 0 ? turns_.turnOfLogins_ : turns_.turnOfOthers_;
+  lock.unlock();
+  next.notify_one();
 }
