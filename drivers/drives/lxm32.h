@@ -99,6 +99,8 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   void InitTorque();
   void TendJog(bool isHeld) override;
   [[nodiscard]] bool HasJogEndTimedOut() override;
+  /// How long a jog slows down from that speed.
+  [[nodiscard]] std::int64_t JogRampMs(std::int32_t speed) const;
   [[nodiscard]] bool HasHalted() override;
   void OnEnd(TWFmotion machine) override;
 

@@ -119,13 +119,16 @@ void LXM32::TendJog(bool isHeld) {
 
 bool LXM32::HasJogEndTimedOut() {
   constexpr std::int64_t shortestMs = 1000, marginMs = 250;
-  const std::int64_t speed = std::abs(std::int64_t{JogSpeed()});
-  const std::int32_t deceleration = axis_.jogDec;
-  const std::int64_t rampMs = deceleration > 0 ? 1000 * speed / deceleration : 0;
-  if (!HasLasted(std::max(shortestMs, rampMs + marginMs))) return false;
-  Log(logFaults, "Jog Execution End Timeout! (speed=%lld, acc=%d)", static_cast<long long>(speed),
-      deceleration);
+  const std::int32_t speed = JogSpeed();
+  if (!HasLasted(std::max(shortestMs, JogRampMs(speed) + marginMs))) return false;
+  Log(logFaults, "Jog Execution End Timeout! (speed=%lld, acc=%d)", std::abs(static_cast<long long>(speed)),
+      axis_.jogDec.load());
   return true;
+}
+
+std::int64_t LXM32::JogRampMs(std::int32_t speed) const {
+  const std::int32_t deceleration = axis_.jogDec;
+  return deceleration > 0 ? 1000 * std::abs(std::int64_t{speed}) / deceleration : 0;
 }
 
 // Ends

@@ -218,7 +218,8 @@ void LXM32::EndAtTarget() {
 void LXM32::StopQuickly() {
   constexpr int creepingRpm = 10;
   // After a short touch the last speed may be from before the motor turned.
-  const bool creeps = IsSpeedNew() && std::abs(std::int64_t{axis_.speed}) < creepingRpm;
+  const bool hasSlowedDown = IsSpeedNew() || IsStatusNew(JogRampMs(axis_.jogSpeed));
+  const bool creeps = hasSlowedDown && std::abs(std::int64_t{axis_.speed}) < creepingRpm;
   if (GetPhase() == Phase::quickStopAck && IsFreeForSetPoint()) GiveSetPoint(true);
   if (GetPhase() == Phase::quickStopWait && !Shows(status::noQuickStop)) {
     ChangeControl(control::noQuickStop);

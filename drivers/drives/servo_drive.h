@@ -174,10 +174,10 @@ class ServoDrive : public FieldDriver {
   /// To another phase of the machine, whose time begins anew.
   void Go(Phase phase);
   [[nodiscard]] bool HasLasted(std::int64_t ms) { return state_.HasLasted(ms); }
-  /// What the drive shows is no more from before this phase.
-  [[nodiscard]] bool IsStatusNew() { return HasLasted(longestDelayMs); }
+  /// What the drive shows is no more from before this phase, or from its first `ms`.
+  [[nodiscard]] bool IsStatusNew(std::int64_t ms = 0) { return HasLasted(ms + longestDelayMs); }
   /// The same of the axis's speed, which comes less often.
-  [[nodiscard]] bool IsSpeedNew() { return HasLasted(std::int64_t{axis_.encoderRefresh} + longestDelayMs); }
+  [[nodiscard]] bool IsSpeedNew() { return IsStatusNew(axis_.encoderRefresh); }
   /// True when it has begun a halt because one is asked for.
   bool HaltIfAsked();
   [[nodiscard]] bool IsHaltAsked() const {
