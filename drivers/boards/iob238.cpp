@@ -139,9 +139,9 @@ void IOB238::Process() {
   for (int i = 0; i < buttonCount; ++i) {
     if (leds_[i] != nullptr) outputs_.Set({ledBits * i, ledBits}, *leds_[i]);
   }
+  const std::uint64_t pressed = PressedContacts();
   if (AreInputsOlderThanTheStart()) return;
 
-  const std::uint64_t pressed = PressedContacts();
   if (held_) WatchLongPress(pressed);
   const std::uint64_t changed = pressed ^ states_.Load();
   for (int contact = 0; changed >> contact != 0; ++contact) {
@@ -160,10 +160,10 @@ bool IOB238::AreInputsOlderThanTheStart() {
   return firstContacts_.has_value();
 }
 
-std::uint64_t IOB238::PressedContacts() const {
+std::uint64_t IOB238::PressedContacts() {
   std::uint64_t pressed = inputs_.Load() & allContacts.Mask();
-  for (const ExtraInput& input : extraInputs_) {
-    if (*input.variable != 0) pressed |= std::uint64_t{1} << input.contact;
+  for (ExtraInput& input : extraInputs_) {
+    if (input.key.Moves(*input.variable != 0, false)) pressed |= std::uint64_t{1} << input.contact;
   }
   return pressed;
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "drivers/boards/iob_board.h"
+#include "drivers/held_key.h"
 #include "frameworklib/automation/control/timers.h"
 #include "frameworklib/core/mandate.h"
 
@@ -18,6 +19,8 @@
 ///     keypad->BindAxisInput("Button:3.1", isPressed);
 ///     keypad->BindAxisOutput("Led:3", state);
 ///     keypad->BindAxisOutput("AddInput:3.1", presses);  // a variable that presses the contact too
+///
+/// What is held when the cycle begins has to be released first; a variable also after a stop.
 class IOB238 : public IobBoard {
  public:
   /// With an empty address there is no board, and only variables press the contacts.
@@ -42,6 +45,7 @@ class IOB238 : public IobBoard {
   struct ExtraInput {
     const TWFflag* variable;
     int contact;
+    HeldKey key = {};  ///< of another device, whose inputs may come after the keypad's own
   };
 
   std::optional<std::string> Identify() override;
@@ -49,7 +53,7 @@ class IOB238 : public IobBoard {
   int SetUp() override;
 
   [[nodiscard]] bool AreInputsOlderThanTheStart();
-  [[nodiscard]] std::uint64_t PressedContacts() const;
+  [[nodiscard]] std::uint64_t PressedContacts();
   void WatchLongPress(std::uint64_t pressed);
   void Change(int contact, bool isPressed);
   void Post(int command, bool isPressed);

@@ -126,10 +126,12 @@ void Legacy_Motion_PLC::ReadButtons() {
       {{status::beltReverseButton, Plotter.buttons.mediaReverse}, keyMediaReverse},
       {{status::rearPause, Plotter.buttons.pause}, keyPause},
   };
-  for (const auto& [wire, key] : buttons) {
+  static_assert(std::size(buttons) == std::tuple_size_v<decltype(buttons_)>);
+  for (std::size_t i = 0; i < std::size(buttons); ++i) {
+    const auto& [wire, key] = buttons[i];
     const bool wasPressed = wire.word != 0, isPressed = In(wire.bit);
     wire.word = isPressed;
-    if (isPressed && !wasPressed) TWFapp::PostPanelUpdate(key, 1);
+    if (buttons_[i].Moves(isPressed, false) && !wasPressed) TWFapp::PostPanelUpdate(key, 1);
   }
 }
 

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "drivers/held_key.h"
 #include "drivers/legacy/legacy_unit.h"
 #include "drivers/legacy/motion_sequence.h"
 #include "drivers/legacy/motion_wiper.h"
@@ -94,6 +95,7 @@ class Legacy_Motion_PLC : public LegacyUnit {
   const std::vector<std::unique_ptr<MotionSequence>> sequences_;
   std::array<MotionSequence*, motion_unit::axisWiper + 1> underWay_{};  ///< by axis; null while it is idle
   WiperSequence wiperCycle_{*this, WiperSequence::Kind::cycle}, wiperMove_{*this, WiperSequence::Kind::move};
+  std::array<HeldKey, 4> buttons_;
   IntervalTimer pressureRollTimer_;
   bool beeps_ = false;
   bool isErrorRaised_ = false;  ///< of the one that the unit shows

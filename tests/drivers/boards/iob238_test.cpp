@@ -86,6 +86,7 @@ TEST_F(Iob238, VariablesPressContactsAndLightLeds) {
   driver->BindAxisOutput("AddInput:12.1", presses);
   driver->BindAxisOutput("Led:12", led);
   ASSERT_TRUE(Start());
+  EXPECT_EQ(Posted(300), "");
   presses = 1;
   EXPECT_EQ(Posted(), "40/1");
   EXPECT_EQ(Touch("12.1", true) + Touch("12.1", false), "");
@@ -95,10 +96,16 @@ TEST_F(Iob238, VariablesPressContactsAndLightLeds) {
 
 TEST_F(Iob238, WorksWithoutABoard) {
   const auto bare = Add(IOB238::Create("Bare", 1, ""));
-  TWFflag presses = 1;
+  TWFflag presses = 0;
   bare->SetConfig("OnPress:5.1", {9});
   bare->BindAxisOutput("AddInput:5.1", presses);
   ASSERT_TRUE(Start());
+  EXPECT_EQ(Posted(100), "");
+  presses = 1;
+  EXPECT_EQ(Posted(1000), "") << "its device has only now told that it is held";
+  presses = 0;
+  EXPECT_EQ(Posted(), "");
+  presses = 1;
   EXPECT_EQ(Posted(), "9/1");
 }
 

@@ -14,7 +14,7 @@ namespace {
 
 struct Key {
   int model;
-  const char *name, *roll;
+  const char *name, *roll = nullptr;
   sim::Variant variant = sim::Variant::none;
 
   friend void PrintTo(const Key& key, std::ostream* out) { *out << key.model << ' ' << key.name; }
@@ -74,24 +74,36 @@ TEST_P(RollKeys, HaveToBeReleasedAfterAStopOrARestart) {
   hold(false);
 }
 
-class FeedKey : public testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(, FeedKey, testing::Values(1, 8, 11, 13));
+class FeedKey : public testing::TestWithParam<Key> {};
 
-TEST_P(FeedKey, HasToBeReleasedAfterARestart) {
+constexpr Key feedKeys[] = {
+    {1, "feed"},
+    {8, "feed"},
+    {11, "feed"},
+    {11, "module_feed", "feeder", sim::Variant::big_roll},
+    {13, "feed"},
+    {13, "external_unwinder_feed", "external_unwinder", sim::Variant::external_rolls},
+    {13, "external_winder_feed", "external_winder", sim::Variant::external_rolls},
+};
+INSTANTIATE_TEST_SUITE_P(, FeedKey, testing::ValuesIn(feedKeys));
+
+TEST_P(FeedKey, HasToBeReleasedAfterAStart) {
+  const auto& [model, name, roll, variant] = GetParam();
   const auto feeds = testing::Contains(testing::AnyOf(keyMediaForward, keyMediaReverse));
-  TestMachine machine(GetParam());
-  ASSERT_TRUE(machine.Start());
-  machine.RunFor(2000);
-  machine.Do("set key.feed 1");
-  machine.RunFor(3000);
-  EXPECT_THAT(machine.TakePanelCommands(), feeds);
-  ASSERT_TRUE(machine.Restart());
-  machine.RunFor(3000);
-  machine.Do("set key.feed 0");
-  machine.RunFor(300);
-  EXPECT_THAT(machine.TakePanelCommands(), testing::Not(feeds));
-  Press(machine, "feed");
-  EXPECT_THAT(machine.TakePanelCommands(), feeds);
+  TestMachine machine({model, variant});
+  const std::string key = std::string("set key.") + name;
+  const auto hold = [&](bool on) {
+    machine.Do(key + (on ? " 1" : " 0"));
+    machine.RunFor(3000);
+    return machine.TakePanelCommands();
+  };
+  machine.Do(key + " 1");
+  for (const bool isRestart : {false, true}) {
+    ASSERT_TRUE(isRestart ? machine.Restart() : machine.Start());
+    machine.RunFor(3000);
+    EXPECT_THAT(hold(false), testing::Not(feeds)) << isRestart;
+    EXPECT_THAT(hold(true), feeds) << isRestart;
+  }
 }
 
 }  // namespace
