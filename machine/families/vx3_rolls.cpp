@@ -146,6 +146,7 @@ void VX3_RollControlTask::Run() {
   FollowMode();
   VX3_ButtonEvents();
   JobRuns() && TestPrintFlags == 0 ? WatchMediaEnd() : WatchIdleDancers();
+  ProveDirection();
   ROLL_UpdateDirectionWarnings(plotter_);
   GuardBeltJog();
   winderKeys_.Step();
@@ -170,6 +171,9 @@ void VX3_RollControlTask::FollowMode() {
       winder_->jogSpeed = Plotter.winder.rollDirection * fullSpeed;
       unwinder_->jogSpeed = Plotter.unwinder.rollDirection * fullSpeed;
       SetTerminalControl(true);
+      winderSlack_.Restart();
+      unwinderSlack_.Restart();
+      isDoubtful_ = isDoubtful_ || !ofTakeUp_.Holds();
       ofTakeUp_ = TWFmandate();
       return state_.Go(State::waitAuto);
     case State::waitAuto:
@@ -209,11 +213,12 @@ void VX3_RollControlTask::SetTerminalControl(bool on) {
     inverter->driver->SetConfig("Terminal Control", {on});
 }
 
-/// Presses the unwinder's key, in the operator's place, until the web is tight. After a stop he does so
-/// himself.
+/// Presses the unwinder's key, in the operator's place, until the web is tight. After a stop the next feed
+/// tightens it.
 void VX3_RollControlTask::TakeUpSlack() {
   RollUnit& unwinder = plotter_.unwinder;
-  const bool isOver = unwinder.dancerSwitch || IsMachineHalted() || !ofTakeUp_.Holds();
+  isLeftSlack_ = !unwinder.dancerSwitch && (IsMachineHalted() || !ofTakeUp_.Holds());
+  const bool isOver = unwinder.dancerSwitch || isLeftSlack_;
   const int direction = isOver ? 0 : Plotter.unwinder.rollDirection.load();
   unwinder.jogForward = direction < 0;
   unwinder.jogReverse = direction > 0;
@@ -235,18 +240,29 @@ bool VX3_RollControlTask::SlackWatch::HasLasted(bool isSlack, int ms) {
   return timer_.TickIfEnabled(isSlack, ms) && !std::exchange(hasTold_, true);
 }
 
-/// A dancer that stays slack has lost its web, and the next roll may be put in the other way round.
+/// A dancer that stays slack has lost its web, and the next roll may be put in the other way round. Only what
+/// a stop has left slack says nothing.
 void VX3_RollControlTask::WatchIdleDancers() {
   constexpr int winderMs = 15000, unwinderMs = 3000;
   tightAt_ = Plotter.YEncoderPosition;
-  if (plotter_.winder.EnableAutoMode) {
-    winderSlack_.Restart();
-    unwinderSlack_.Restart();
-    return;
-  }
+  if (plotter_.winder.EnableAutoMode) return;
   if (winderSlack_.HasLasted(plotter_.winder.dancerSwitch, winderMs)) Plotter.winder.rollDirection = 0;
-  if (unwinderSlack_.HasLasted(!plotter_.unwinder.dancerSwitch, unwinderMs))
+  if (plotter_.unwinder.dancerSwitch) isLeftSlack_ = false;
+  if (unwinderSlack_.HasLasted(!plotter_.unwinder.dancerSwitch, unwinderMs) && !isLeftSlack_)
     Plotter.unwinder.rollDirection = 0;
+}
+
+/// The roll may have been changed since the stop, and then it winds up the web that it is to give.
+void VX3_RollControlTask::ProveDirection() {
+  constexpr int longestPullMs = 400;  // twice what a roll needs to give, and too short to tear the web
+  const bool isTight = plotter_.unwinder.dancerSwitch;
+  const bool runs = plotter_.winder.EnableAutoMode && ofTakeUp_.Holds() && unwinder_->speed != 0;
+  if (tight_.Changes(isTight) && !isTight && runs) isDoubtful_ = false;
+  if (!pull_.TickIfEnabled(isDoubtful_ && isTight && runs, longestPullMs)) return;
+  isDoubtful_ = false;
+  Plotter.unwinder.rollDirection = 0;
+  unwinder_->jogSpeed = 0;
+  SetTerminalControl(true);
 }
 
 /// The media has ended when the belt moves on without pulling at the unwinder.

@@ -94,7 +94,7 @@ class VX3_RollControlTask final : public UnitTask {
   class SlackWatch {
    public:
     [[nodiscard]] bool HasLasted(bool isSlack, int ms);
-    void Restart() { timer_.Reset(); }
+    void Restart() { *this = {}; }
 
    private:
     IntervalTimer timer_;
@@ -108,6 +108,7 @@ class VX3_RollControlTask final : public UnitTask {
   void TakeUpSlack();
   void VX3_ButtonEvents();
   void WatchIdleDancers();
+  void ProveDirection();
   void WatchMediaEnd();
   void GuardBeltJog();
 
@@ -120,7 +121,10 @@ class VX3_RollControlTask final : public UnitTask {
   VX3_WinderKeys winderKeys_;
   VX3_UnwinderKeys unwinderKeys_;
   HeldKey feedKey_;
-  Edge feed_, pauseKey_, beltGuard_;
+  Edge feed_, pauseKey_, beltGuard_, tight_;
   SlackWatch slackAtStart_, winderSlack_, unwinderSlack_;
+  bool isLeftSlack_ = false;  ///< the unwinder's web, by a stop
+  bool isDoubtful_ = false;   ///< the unwinder's direction, until the roll has given web after a stop
+  IntervalTimer pull_;        ///< at a tight web, in that doubt
   std::int32_t tightAt_ = 0;  ///< the belt's position when the web last pulled at the unwinder
 };

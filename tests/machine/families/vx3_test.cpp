@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <tuple>
+
 #include "../feeding.h"
 #include "machine/commands/modes.h"
 #include "machine/measures.h"
@@ -38,6 +40,62 @@ TEST(Vx3, HomesFeedsAMetreAndTakesUpTheSlack) {
   Press(machine, "feed");
   Press(machine, "pause");
   EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaForward, keyPause));
+}
+
+/// Stops a feed and clears what has stopped it.
+void InterruptFeed(TestMachine& machine, bool byCover) {
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(3000);
+  byCover ? machine.Do("set cover 1") : CTRL_HandleError(nullptr);
+  machine.RunFor(300);
+  Feed(feedingStopped);
+  machine.Do("set cover 0");
+  machine.RunFor(1000);
+  machine.CloseErrorBox();
+}
+
+TEST(Vx3, AfterAStopTheNextFeedNeedsNoKeyAndTakesUpTheSlack) {
+  TestMachine machine(vx3);
+  Parm("Motion.Belt.JogSpeed").SetInt(40);
+  ASSERT_TRUE(machine.StartAndHome());
+  for (const bool byCover : {false, true}) {
+    SCOPED_TRACE(byCover ? "cover" : "error");
+    InterruptFeed(machine, byCover);
+    const double slack = machine.Value("unwinder.dancer");
+    machine.RunFor(6000);
+    EXPECT_EQ(machine.Value("unwinder.dancer"), slack);
+    EXPECT_FALSE(HasMachineWarning(warningUnwinderNotReady));
+
+    EXPECT_TRUE(FeedsAMetre(machine, {"unwinder", "winder"}, 100));
+    machine.RunFor(4000);
+    EXPECT_LT(machine.Value("unwinder.dancer"), 245);
+  }
+
+  Parm("Motion.Belt.JogSpeed").SetInt(100);
+  InterruptFeed(machine, false);
+  Press(machine, "unwinder_reverse", 1500);
+  EXPECT_LT(machine.Value("unwinder.dancer"), 245);
+  EXPECT_TRUE(FeedsAMetre(machine));
+  machine.RunFor(4000);
+  machine.Do("set media 0");
+  machine.RunFor(3500);
+  EXPECT_TRUE(HasMachineWarning(warningUnwinderNotReady));
+  machine.TakeErrors();
+}
+
+TEST(Vx3, ARollThatWasTurnedRoundDuringAStopDoesNotTearTheWeb) {
+  TestMachine machine(vx3);
+  Parm("Motion.Belt.JogSpeed").SetInt(40);
+  ASSERT_TRUE(machine.StartAndHome());
+  InterruptFeed(machine, false);
+  Plotter.unwinder.rollDirection = -Plotter.unwinder.rollDirection;
+  std::ignore = machine.TakePanelCommands();
+  Feed(feedingForward);
+  machine.RunFor(5000);
+  EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop));
+  EXPECT_TRUE(HasMachineWarning(warningUnwinderNotReady));
+  Feed(feedingStopped);
+  machine.TakeErrors();
 }
 
 TEST(Vx3, SlackRollsAreForgottenAndLearnedByTighteningThem) {
