@@ -108,7 +108,7 @@ void ServoDrive::Process() {
     if (axis_.fault == 0) KeepIdlePower();
     return;
   }
-  const std::optional<Request> next = NextRequest(0);
+  const std::optional<Request> next = axis_.waits == 0 ? NextRequest(0) : std::nullopt;
   next && !IsHeldBack(*next) ? Begin(*next) : KeepIdlePower();
 }
 

@@ -320,12 +320,16 @@ void DualZaxis::Process() {
   if (isBusy && (axes[joint].fault != 0 || hasMismatch_)) {
     for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->RequestAxisReset(0);
   }
-  const bool hasEnded = std::exchange(wasBusy_, isBusy) && !isBusy;
+  const bool wasBusy = std::exchange(wasBusy_, isBusy), hasEnded = wasBusy && !isBusy;
   if (hasEnded) SetEncoderRefresh(refreshAtRest);
   // They lose their power in the same cycle, also after one has moved alone. Else a joint move could begin
   // while one of them powers up, and twist the beam. The time until then begins only when both have written
   // their refresh, which takes a while.
-  for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->axes[0].power = isBusy || hasEnded;
+  for (const TWFdrvPtr& motor : MotorsOf(joint)) {
+    motor->axes[0].power = isBusy || hasEnded;
+    // A request that comes in the cycle in which they lose it would reach one of them before, and one after.
+    motor->axes[0].waits = !(isBusy && wasBusy);
+  }
   FollowOperation();
 }
 

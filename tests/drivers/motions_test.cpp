@@ -62,7 +62,7 @@ class Trial {
   }
 
   void RunLacking() {
-    constexpr int atOnceMs = 10;
+    constexpr int atOnceMs = 20;
     EXPECT_GT(Ask(row_.motion, atOnceMs), 0) << "the waiter learns that it was not done";
     ExpectRest();
   }

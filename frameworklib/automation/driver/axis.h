@@ -35,6 +35,7 @@ struct TWFaxis {
 
   // Commands, bound outputs.
   Word<std::uint8_t> power = 0, halt = 0, unlockBrake = 0, externalStop = 0;
+  Word<std::uint8_t> waits = 0;  ///< a servo drive at rest takes no request yet
   // Status, bound inputs.
   Word<std::uint8_t> refDone = 0, ready = 0, emergency = 0, fault = 0;
   Word<std::uint8_t> homeInput = 0, negLimit = 0, posLimit = 0, haltInput = 0;
