@@ -40,7 +40,7 @@ TWFdrvPtr CreateMotor(int line) {
   motor->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-Z-02.ccr"});
   motor->SetConfig("EncoderScaling", {1, 125});
   motor->SetConfig("PositionWindow", {3, 10});
-  motor->SetConfig("PowerTimeout", {500});
+  motor->SetConfig("PowerTimeout", {0});
   motor->SetConfig("HomingMethod", {1});
   return motor;
 }
@@ -320,17 +320,22 @@ void DualZaxis::Process() {
   if (isBusy && (axes[joint].fault != 0 || hasMismatch_)) {
     for (const TWFdrvPtr& motor : MotorsOf(joint)) motor->RequestAxisReset(0);
   }
-  const bool wasBusy = std::exchange(wasBusy_, isBusy), hasEnded = wasBusy && !isBusy;
-  if (hasEnded) SetEncoderRefresh(refreshAtRest);
-  // They lose their power in the same cycle, also after one has moved alone. Else a joint move could begin
-  // while one of them powers up, and twist the beam. The time until then begins only when both have written
-  // their refresh, which takes a while.
+  const bool wasBusy = std::exchange(wasBusy_, isBusy);
+  if (wasBusy && !isBusy) SetEncoderRefresh(refreshAtRest);
+  KeepPower(isBusy, wasBusy);
+  FollowOperation();
+}
+
+/// A joint move that began while one of the motors powers up would twist the beam. So they lose their power
+/// in one cycle, whichever has moved, and a request that comes in that cycle reaches both of them after it.
+void DualZaxis::KeepPower(bool isBusy, bool wasBusy) {
+  constexpr int restMs = 500;
+  if (isBusy) keepsPower_ = true;
+  if (rest_.TickIfEnabled(!isBusy, restMs)) keepsPower_ = false;
   for (const TWFdrvPtr& motor : MotorsOf(joint)) {
-    motor->axes[0].power = isBusy || hasEnded;
-    // A request that comes in the cycle in which they lose it would reach one of them before, and one after.
+    motor->axes[0].power = keepsPower_;
     motor->axes[0].waits = !(isBusy && wasBusy);
   }
-  FollowOperation();
 }
 
 void DualZaxis::WatchSensors() {

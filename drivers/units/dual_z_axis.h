@@ -3,6 +3,7 @@
 #include <array>
 
 #include "drivers/units/composite_driver.h"
+#include "frameworklib/automation/control/timers.h"
 #include "frameworklib/core/mandate.h"
 #include "platform/threads/mutex.h"
 
@@ -73,6 +74,7 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   void FailAtOnce(TWFdriverError error) { Finish(joint, RequestOwn(joint), error); }
 
   // The cycle.
+  void KeepPower(bool isBusy, bool wasBusy);
   void WatchSensors();
   void Publish();
   void FollowOperation();
@@ -88,5 +90,6 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   plat::Mutex jogMutex_;  ///< for those two: no jog starts after its release
   plat::Shared<int> homingCallers_ = 0;
   plat::Shared<bool> hasMismatch_ = false;
-  bool wasBusy_ = false;
+  bool wasBusy_ = false, keepsPower_ = false;
+  IntervalTimer rest_;  ///< since a motor has moved
 };
