@@ -154,7 +154,7 @@ TEST_F(DualZ, StopsLevelAfterEveryShortTouch) {
 TEST_F(DualZ, BothSidesBeginTogetherAlsoWhileTheirPowerGoes) {
   ASSERT_EQ(Home(), 0);
   for (int ms = 400; ms < 600; ms += wiringMs) {
-    // One side has farther to go, and keeps its power for longer.
+    // One side has farther to go, but may not keep its power for longer.
     beam->Move(DualZaxis::motor2, moveRelative, 5, keepValue, keepValue, keepValue, 0);
     RunFor(1000);
     ASSERT_EQ(MoveTo(1000), 0);
