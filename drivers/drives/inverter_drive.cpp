@@ -15,6 +15,11 @@ InverterDrive::InverterDrive(std::string_view name, int id, std::string_view add
   for (ACC_IMAGE& image : sent_) device->AddTxPDO(&image);
 }
 
+void InverterDrive::Unload() {
+  // Its relays stay as they are without a master, and a wiper, a pump or a heater would go on with them.
+  for (ACC_IMAGE& image : sent_) image.Store(0);
+}
+
 void InverterDrive::RaiseEmergency() {
   const auto [code, errorRegister] = device->emergency.with(
       [](ACC_DEV::Emergency& last) { return std::pair(std::exchange(last.code, 0), last.errorRegister); });

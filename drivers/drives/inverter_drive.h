@@ -10,6 +10,9 @@
 /// What the drivers of frequency inverters share. The motor is axis 0 and can only jog: other motions end at
 /// once. Whoever waits for a jog waits until it has been released and the motor stands.
 class InverterDrive : public FieldDriver {
+ public:
+  void Unload() override;
+
  protected:
   /// Declares the process data: `received_` and `sent_` are the objects 1 and 2.
   InverterDrive(std::string_view name, int id, std::string_view address, std::uint8_t nodeOptions);

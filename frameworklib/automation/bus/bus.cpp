@@ -119,7 +119,7 @@ bool ACC_BUS::ProbeBoard(std::string_view address) {
 
 bool ACC_BUS::Connect(Progress progress) {
   progress_ = std::move(progress);
-  disconnectWanted_ = false;
+  areBusesLost_ = false;
   errors_.with([&](Errors& errors) {
     errors = {};
     hasError_ = false;
@@ -142,7 +142,7 @@ bool ACC_BUS::Connect(Progress progress) {
     if (IsInUse(kind) && !kind.bus->Connect()) return false;
   }
   RequestAllPDOs();
-  return !disconnectWanted_;
+  return !areBusesLost_;
 }
 
 void ACC_BUS::RequestAllPDOs() {
@@ -152,7 +152,6 @@ void ACC_BUS::RequestAllPDOs() {
 }
 
 bool ACC_BUS::ReceivePDOs() {
-  DisconnectIfWanted();
   for (const ACC_BUSKIND& kind : kinds_) {
     if (IsInUse(kind)) kind.bus->Receive();
   }
@@ -161,7 +160,6 @@ bool ACC_BUS::ReceivePDOs() {
 }
 
 bool ACC_BUS::TransmitPDOs() {
-  DisconnectIfWanted();
   const std::int64_t begin = plat::ticks();
   bool ok = true;
   for (const ACC_DEVptr& device : devices_) {
@@ -176,10 +174,6 @@ bool ACC_BUS::TransmitPDOs() {
   }
   counters.transmitTime = plat::ticks() - begin;
   return ok && !hasError_;
-}
-
-void ACC_BUS::DisconnectIfWanted() {
-  if (disconnectWanted_ && disconnectWanted_.exchange(false)) Disconnect();
 }
 
 void ACC_BUS::Disconnect() {
@@ -213,20 +207,19 @@ void ACC_BUS::WaitReconnectDelay() {
 
 bool ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::string_view text) {
   // The CANopen master reports what it cannot recover from: its supervision, data link and queues.
-  const bool tookBusesDown =
+  const bool takesBusesDown =
       kind == kindCanopen && code >= accNodeGuardingFailed && code <= accInternalQueueOverrun;
-  Pending error{{code, sub1, sub2, sub3, std::string(text)}, tookBusesDown || EndsCycle(code)};
+  Pending error{{code, sub1, sub2, sub3, std::string(text)}, takesBusesDown || EndsCycle(code)};
   const bool isKept = errors_.with([&](Errors& errors) {
     const bool comesSecond = errors.first.code != 0 && !errors.first.endsCycle && error.endsCycle;
     Pending& place = comesSecond ? errors.fatal : errors.first;
     if (place.code != 0) return false;
     place = std::move(error);
-    // Under the lock, so that a cycle that ends on this error finds it.
-    if (tookBusesDown) disconnectWanted_ = true;
+    if (takesBusesDown) areBusesLost_ = true;
     hasError_ = true;
     return true;
   });
-  if (isKept && tookBusesDown) pdoEvent.set();
+  if (isKept && takesBusesDown) pdoEvent.set();
   return isKept;
 }
 

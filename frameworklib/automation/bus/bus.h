@@ -148,7 +148,6 @@ class ACC_BUS {
     Pending fatal;  ///< came after `first` and ends the cycle
   };
   void ForgetFirst(Errors& errors);
-  void DisconnectIfWanted();
 
   std::vector<ACC_DEVptr> devices_;
   unsigned busFlags_ = busNone;        ///< the bus types of all devices
@@ -160,9 +159,9 @@ class ACC_BUS {
 
   plat::Guarded<Errors> errors_;
   plat::Shared<bool> hasError_ = false;  ///< saves the cycle the lock
-  /// An error took the buses down. Whoever reported it may be a bus's own thread, which cannot close that
-  /// bus: the cycle does.
-  plat::Shared<bool> disconnectWanted_ = false;
+  /// Since the last connect, by what the CANopen interface cannot recover from. The cycle ends with that and
+  /// disconnects the buses, once its drivers have given their last orders.
+  plat::Shared<bool> areBusesLost_ = false;
 
   std::array<std::string, maxGateways + 1> gatewayNames_;
   std::map<std::pair<int, int>, std::vector<int>> gatewayNodes_;  ///< by gateway and line

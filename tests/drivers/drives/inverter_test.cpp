@@ -93,6 +93,19 @@ TYPED_TEST(ReleasedInverter, LosesItsPowerWhenItsMotorRunsOn) {
   EXPECT_EQ(this->SettledRpm(), 450);
 }
 
+TYPED_TEST(ReleasedInverter, SwitchesItsRelayOffWhenAnotherNodeEndsTheCycle) {
+  TWFflag relay = 1;
+  const auto other = this->Attach("ixxat_can:15", std::make_shared<sim::M200Inverter>(15));
+  this->Add(M200::Create("Other", 15, "ixxat_can:15"));
+  this->driver->BindDigitalOut(1, relay);
+  ASSERT_TRUE(this->Start());
+  this->RunFor(50);
+  EXPECT_TRUE(this->inverter->output(1));
+  Rig::PullCable(*other);
+  ASSERT_TRUE(this->RunUntil([&] { return !this->IsRunning(); }));
+  EXPECT_FALSE(this->inverter->output(1)) << "what hangs on it would go on until the next start";
+}
+
 TEST_F(Atv312, WritesAndSavesOnlyWhatDiffersFromItsDictionary) {
   folder.write("u.ccr", "0x203C,  2, 2,1E,00\n0x203C,  3, 2,00,00\n");
   driver->SetConfig("ConfigFile", {"u.ccr"});
@@ -128,6 +141,8 @@ TEST_F(Atv312, FollowsItsWires) {
   EXPECT_TRUE(inverter->output(2) && !inverter->output(1) && IoValue(*driver, "Relay:2"));
   EXPECT_EQ(in, 123);
   EXPECT_EQ(inverter->analog_output(), 321);
+  Stop();
+  EXPECT_FALSE(inverter->output(2) || inverter->analog_output() != 0);
 }
 
 TEST_F(Atv312, AJogFollowsItsRequestAndTheTerminalsMayTakeOver) {
