@@ -18,6 +18,9 @@ namespace {
 // Of the inverters, rpm.
 constexpr std::int32_t slowSpeed = 200, learningSpeed = 1000, fullSpeed = 2000;
 
+/// Of the unwinder's dancer: a web would have been tight by then.
+constexpr int longestSlackMs = 3000;
+
 /// Its covers and its emergency button share an input.
 bool IsMachineHalted() {
   return Plotter.carriageHalt || Plotter.emergencyHalt;
@@ -134,7 +137,8 @@ VX3_RollControlTask::VX3_RollControlTask(PLOTTER& plotter)
       winder_(plotter.WinderDrv.Axis()),
       unwinder_(plotter.UnwinderDrv.Axis()),
       winderKeys_(plotter),
-      unwinderKeys_(plotter) {}
+      unwinderKeys_(plotter),
+      isLeftSlack_(plotter.vx3.directionsChecked != 0) {}
 
 void VX3_RollControlTask::Run() {
   if (!plotter_.vx3.directionsChecked) {
@@ -209,15 +213,17 @@ void VX3_RollControlTask::AwaitModeRequest() {
 }
 
 void VX3_RollControlTask::SetTerminalControl(bool on) {
+  areAtTerminals_ = on;
   for (const MachineAxis* inverter : {&winder_, &unwinder_})
     inverter->driver->SetConfig("Terminal Control", {on});
 }
 
 /// Presses the unwinder's key, in the operator's place, until the web is tight. After a stop the next feed
-/// tightens it.
+/// tightens it, as it does while the roll may have been turned round.
 void VX3_RollControlTask::TakeUpSlack() {
   RollUnit& unwinder = plotter_.unwinder;
-  isLeftSlack_ = !unwinder.dancerSwitch && (IsMachineHalted() || !ofTakeUp_.Holds());
+  if (!unwinder.dancerSwitch && state_.HasLasted(longestSlackMs)) Plotter.unwinder.rollDirection = 0;
+  isLeftSlack_ = !unwinder.dancerSwitch && (IsMachineHalted() || !ofTakeUp_.Holds() || isDoubtful_);
   const bool isOver = unwinder.dancerSwitch || isLeftSlack_;
   const int direction = isOver ? 0 : Plotter.unwinder.rollDirection.load();
   unwinder.jogForward = direction < 0;
@@ -243,26 +249,27 @@ bool VX3_RollControlTask::SlackWatch::HasLasted(bool isSlack, int ms) {
 /// A dancer that stays slack has lost its web, and the next roll may be put in the other way round. Only what
 /// a stop has left slack says nothing.
 void VX3_RollControlTask::WatchIdleDancers() {
-  constexpr int winderMs = 15000, unwinderMs = 3000;
+  constexpr int winderMs = 15000;
   tightAt_ = Plotter.YEncoderPosition;
   if (plotter_.winder.EnableAutoMode) return;
   if (winderSlack_.HasLasted(plotter_.winder.dancerSwitch, winderMs)) Plotter.winder.rollDirection = 0;
   if (plotter_.unwinder.dancerSwitch) isLeftSlack_ = false;
-  if (unwinderSlack_.HasLasted(!plotter_.unwinder.dancerSwitch, unwinderMs) && !isLeftSlack_)
+  if (unwinderSlack_.HasLasted(!plotter_.unwinder.dancerSwitch, longestSlackMs) && !isLeftSlack_)
     Plotter.unwinder.rollDirection = 0;
 }
 
 /// The roll may have been changed since the stop, and then it winds up the web that it is to give.
 void VX3_RollControlTask::ProveDirection() {
-  constexpr int longestPullMs = 400;  // twice what a roll needs to give, and too short to tear the web
+  constexpr int longestPullMs = 500;  // all but a nearly empty roll give by then, and no web tears
   const bool isTight = plotter_.unwinder.dancerSwitch;
-  const bool runs = plotter_.winder.EnableAutoMode && ofTakeUp_.Holds() && unwinder_->speed != 0;
+  const bool runs = areAtTerminals_ && unwinder_->speed != 0;
   if (tight_.Changes(isTight) && !isTight && runs) isDoubtful_ = false;
   if (!pull_.TickIfEnabled(isDoubtful_ && isTight && runs, longestPullMs)) return;
   isDoubtful_ = false;
   Plotter.unwinder.rollDirection = 0;
   unwinder_->jogSpeed = 0;
   SetTerminalControl(true);
+  if (CTRL_IsRemoteMode()) CTRL_EnterLocalMode();  // the job's belt would pull at a standing roll
 }
 
 /// The media has ended when the belt moves on without pulling at the unwinder.

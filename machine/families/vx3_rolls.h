@@ -123,8 +123,9 @@ class VX3_RollControlTask final : public UnitTask {
   HeldKey feedKey_;
   Edge feed_, pauseKey_, beltGuard_, tight_;
   SlackWatch slackAtStart_, winderSlack_, unwinderSlack_;
-  bool isLeftSlack_ = false;  ///< the unwinder's web, by a stop
-  bool isDoubtful_ = false;   ///< the unwinder's direction, until the roll has given web after a stop
-  IntervalTimer pull_;        ///< at a tight web, in that doubt
-  std::int32_t tightAt_ = 0;  ///< the belt's position when the web last pulled at the unwinder
+  bool areAtTerminals_ = false;  ///< the inverters, where their switches start them
+  bool isLeftSlack_;             ///< the unwinder's web, by a stop or before a restart
+  bool isDoubtful_ = true;       ///< the unwinder's direction, until the roll has given web after a stop
+  IntervalTimer pull_;           ///< at a tight web, in that doubt
+  std::int32_t tightAt_ = 0;     ///< the belt's position when the web last pulled at the unwinder
 };

@@ -1,5 +1,6 @@
 #include "machine/families/vx4_tasks.h"
 
+#include <tuple>
 #include <utility>
 
 #include "frameworklib/core/app.h"
@@ -23,9 +24,14 @@ using Keys = Vx4Words::Keys;
 void VX4_MediaMoveTask::Run() {
   AdjustBeltSpeed();
   Plotter.buttons.pause = plotter_.vx4.IsPressed(&Keys::pause);
+  const bool isFeedPressed = plotter_.vx4.IsPressed(&Keys::mediaForward);
   if (!CTRL_IsRemoteMode()) {
-    Plotter.buttons.mediaForward = plotter_.vx4.IsPressed(&Keys::mediaForward);
+    Plotter.buttons.mediaForward = isFeedPressed;
     FollowFeedKey();
+  } else {
+    // The job uses the press up, so that its pause begins no feed.
+    std::ignore = feedKey_.Moves(isFeedPressed, true);
+    state_.Go(State::idle);
   }
   if (pause_.Rises(Plotter.buttons.pause)) {
     TWFapp::PostPanelUpdate(keyPause, 1);

@@ -7,6 +7,7 @@
 #include "../feeding.h"
 #include "machine/commands/modes.h"
 #include "model/codes/machine_keys.h"
+#include "model/words/job_state.h"
 #include "model/words/plotter_words.h"
 #include "support/test_machine.h"
 
@@ -87,7 +88,7 @@ constexpr Key feedKeys[] = {
 };
 INSTANTIATE_TEST_SUITE_P(, FeedKey, testing::ValuesIn(feedKeys));
 
-TEST_P(FeedKey, HasToBeReleasedAfterAStart) {
+TEST_P(FeedKey, HasToBeReleasedAfterAStartOrAJob) {
   const auto& [model, name, roll, variant] = GetParam();
   const auto feeds = testing::Contains(testing::AnyOf(keyMediaForward, keyMediaReverse));
   TestMachine machine({model, variant});
@@ -104,6 +105,14 @@ TEST_P(FeedKey, HasToBeReleasedAfterAStart) {
     EXPECT_THAT(hold(false), testing::Not(feeds)) << isRestart;
     EXPECT_THAT(hold(true), feeds) << isRestart;
   }
+  hold(false);
+  JobState = JobStateCode::printing;
+  CTRL_EnterRemoteMode();
+  hold(true);
+  CTRL_EnterLocalMode();
+  EXPECT_THAT(hold(true), testing::Not(feeds)) << "in a job's pause";
+  EXPECT_THAT(hold(false), testing::Not(feeds));
+  JobState = JobStateCode::idle;
 }
 
 }  // namespace

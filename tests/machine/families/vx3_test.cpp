@@ -71,6 +71,12 @@ TEST(Vx3, AfterAStopTheNextFeedNeedsNoKeyAndTakesUpTheSlack) {
     EXPECT_LT(machine.Value("unwinder.dancer"), 245);
   }
 
+  InterruptFeed(machine, false);
+  ASSERT_TRUE(machine.Restart());
+  machine.RunFor(4000);
+  EXPECT_FALSE(HasMachineWarning(warningUnwinderNotReady));
+  EXPECT_TRUE(FeedsAMetre(machine, {"unwinder", "winder"}, 100));
+
   Parm("Motion.Belt.JogSpeed").SetInt(100);
   InterruptFeed(machine, false);
   Press(machine, "unwinder_reverse", 1500);
@@ -95,6 +101,21 @@ TEST(Vx3, ARollThatWasTurnedRoundDuringAStopDoesNotTearTheWeb) {
   EXPECT_THAT(machine.TakePanelCommands(), ElementsAre(keyMediaStop));
   EXPECT_TRUE(HasMachineWarning(warningUnwinderNotReady));
   Feed(feedingStopped);
+  machine.TakeErrors();
+}
+
+TEST(Vx3, ARollThatWasTurnedRoundIsFoundOutAlsoWhenAnotherStopComes) {
+  TestMachine machine(vx3);
+  Parm("Motion.Belt.JogSpeed").SetInt(40);
+  ASSERT_TRUE(machine.StartAndHome());
+  InterruptFeed(machine, false);
+  Plotter.unwinder.rollDirection = -Plotter.unwinder.rollDirection;
+  Feed(feedingForward);
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.plotter.unwinder.dancerSwitch != 0; }, 5000));
+  machine.RunFor(150);
+  CTRL_HandleError(nullptr);
+  machine.RunFor(3000);
+  EXPECT_GT(machine.Value("unwinder.dancer"), 50);
   machine.TakeErrors();
 }
 
@@ -162,6 +183,15 @@ TEST(Vx3, AJobEndsWhenTheBeltMovesOnWithoutPullingAtTheUnwinder) {
   EXPECT_TRUE(JobIsPrinting());
 
   machine.Do("set media 0");
+  advance(1);
+  SetRolls(rollsManual);
+  machine.RunFor(6000);
+  const double turned = machine.Value("unwinder");
+  machine.RunFor(1000);
+  EXPECT_EQ(machine.Value("unwinder"), turned) << "it looks for a web that is not there";
+
+  Plotter.unwinder.rollDirection = 1;
+  ASSERT_TRUE(SetRolls(rollsAutomatic));
   advance(4);
   EXPECT_EQ(JobState, JobStateCode::aborting);
   EXPECT_FALSE(CTRL_IsRemoteMode());
