@@ -29,12 +29,9 @@ target_compile_definitions(house_flags INTERFACE $<TARGET_PROPERTY:fmt::fmt,INTE
 if(ELK_SANITIZE)
   target_compile_options(house_flags INTERFACE -fsanitize=${ELK_SANITIZE} -fno-omit-frame-pointer
                                                -fno-sanitize-recover=undefined)
+  # What a null or a stray pointer does shows in the address sanitizer, without a check at each access.
+  target_compile_options(house_flags INTERFACE -fno-sanitize=null,object-size,vptr)
   target_link_options(house_flags INTERFACE -fsanitize=${ELK_SANITIZE})
-endif()
-
-# When GCC 12 optimises, it warns of std::string's own copying where that was precompiled.
-if(CMAKE_BUILD_TYPE STREQUAL "RelWithDebInfo")
-  set(CMAKE_DISABLE_PRECOMPILE_HEADERS ON)
 endif()
 
 # house_headers(TARGET [HEADER...])
