@@ -108,8 +108,10 @@ void ServoDrive::Process() {
     if (axis_.fault == 0) KeepIdlePower();
     return;
   }
-  const std::optional<Request> next = axis_.waits == 0 ? NextRequest(0) : std::nullopt;
-  next && !IsHeldBack(*next) ? Begin(*next) : KeepIdlePower();
+  // An axis that waits asks as well: that ends a request that was withdrawn meanwhile.
+  const std::optional<Request> next = NextRequest(0);
+  const bool begins = next && axis_.waits == 0 && !IsHeldBack(*next);
+  begins ? Begin(*next) : KeepIdlePower();
 }
 
 bool ServoDrive::ResetFault() {

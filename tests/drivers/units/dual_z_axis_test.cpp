@@ -151,6 +151,17 @@ TEST_F(DualZ, StopsLevelAfterEveryShortTouch) {
   }
 }
 
+TEST_F(DualZ, ATouchThatIsOverAtOnceKeepsNobodyWaiting) {
+  ASSERT_EQ(Home(), 0);
+  for (const int axis : {DualZaxis::motor1, DualZaxis::motor2, DualZaxis::joint}) {
+    for (const int ms : {0, 1, 2}) {
+      RunFor(1000);
+      EXPECT_EQ(Jog(axis, directionForward, ms), 0) << axis << " for " << ms << " ms";
+    }
+  }
+  EXPECT_EQ(MoveTo(1200), 0);
+}
+
 TEST_F(DualZ, BothSidesBeginTogetherAlsoWhileTheirPowerGoes) {
   ASSERT_EQ(Home(), 0);
   for (int ms = 400; ms < 600; ms += wiringMs) {
