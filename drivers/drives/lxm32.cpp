@@ -314,7 +314,10 @@ void LXM32::ReadProcessData() {
   axis_.acknowledged = Shows(status::acknowledged);
   const bool hadFault = axis_.fault != 0;
   axis_.fault = Shows(status::fault);
-  if (axis_.fault != 0 && !hadFault) ReadFault("Fault");
+  if (axis_.fault != 0 && !hadFault) {
+    NoteStopSpeed();
+    ReadFault("Fault");
+  }
   ReadPosition();
 }
 

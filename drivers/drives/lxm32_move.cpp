@@ -186,8 +186,8 @@ void LXM32::RunMove() {
   } else if (IsReleased()) {
     // It slows down by the jog's ramp first: a quick stop from full speed would be harsh.
     Log(logWords, "JogStop!");
-    Send(make_.sent.profileVelocity, 1);
     AwaitStop(Phase::quickStopAck);
+    Send(make_.sent.profileVelocity, 1);
   }
 
   if (!HasPassedAnticipation()) return;

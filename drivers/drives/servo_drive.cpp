@@ -308,8 +308,23 @@ void ServoDrive::FollowWithdrawal() {
   if (!CurrentRequest(0, request_.motion).on) request_.on = false;
 }
 
+void ServoDrive::NoteStopSpeed() {
+  // A fault may come while the motor slows down for a halt.
+  if (GetPhase() != Phase::idle && axis_.stopSpeed == 0) axis_.stopSpeed = SpeedUnderWay();
+}
+
+std::int32_t ServoDrive::SpeedUnderWay() {
+  if (IsSpeedNew()) return axis_.speed;
+  if (Machine() == TWFmotion::home)
+    return ToDrive(std::max<std::int32_t>(axis_.homeValue1, axis_.homeValue2));
+  if (Machine() != TWFmotion::move) return Sent(make_.sent.targetVelocity);
+  // With a fault the drive's "target reached" says nothing.
+  const bool hasArrived = GetPhase() == Phase::run && axis_.fault == 0 && HasArrived();
+  return givenSetPoints_ == 0 || hasArrived ? 0 : Sent(make_.sent.profileVelocity);
+}
+
 void ServoDrive::AwaitStop(Phase phase) {
-  axis_.stopSpeed = axis_.speed.load();
+  NoteStopSpeed();
   patience_.Start();
   Go(phase);
 }

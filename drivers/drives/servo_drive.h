@@ -183,6 +183,8 @@ class ServoDrive : public FieldDriver {
   [[nodiscard]] bool IsHaltAsked() const {
     return axis_.halt != 0 || axis_.resetRequest != 0 || IsAbandoned();
   }
+  /// For a halt or fault that ends a motion: the axis's `stopSpeed`.
+  void NoteStopSpeed();
   /// To a phase in which the drive stops by itself, and is given the axis's time-out for it.
   void AwaitStop(Phase phase);
   /// These two give the machine up with the error when the drive has taken too long.
@@ -277,6 +279,9 @@ class ServoDrive : public FieldDriver {
   void Begin(const Request& request);
   [[nodiscard]] bool Enter(TWFmotion machine, Phase phase);
   void Step();
+  /// The last speed that the drive has told may be from before the motion. Then it is the one that was
+  /// ordered.
+  [[nodiscard]] std::int32_t SpeedUnderWay();
   void StepHalt();
   void EndHalted();
   /// Of a move or homing, which only ends before its time when nobody waits for it any more.

@@ -93,7 +93,7 @@ void ServoDrive::WaitForHomingEnd() {
     Log(logFaults, "Home Execution Timeout");
     Fail(errorHomeTimeout);
   } else if (MustHomingStop() && !isHalted) {
-    axis_.stopSpeed = axis_.speed.load();
+    NoteStopSpeed();
     ChangeControl(control::halt);
     Log(logFaults, "Halt raised!");
   }

@@ -296,8 +296,10 @@ TEST_F(JobsWithExternalRolls, ACoverThatHaltsTheParkingIsNoError) {
   program.Do("set cover 1");
   ASSERT_TRUE(EndsAs(Status::completed));
   EXPECT_FALSE(program.IsOn("capped"));
+  ASSERT_TRUE(program.AwaitBox("Motion stopped"));
   program.Do("set cover 0");
   program.RunFor(3000);
+  program.Answer("Continue");
   program.Give(ID_HOME);
   ASSERT_TRUE(program.AwaitCommand());
   EXPECT_TRUE(program.IsOn("capped"));

@@ -195,6 +195,46 @@ TYPED_TEST(Servo, StaysHaltedWithItsPowerHeld) {
   EXPECT_EQ(this->drive->times_let_go(), 0) << "the power stays until the motor stands";
 }
 
+TYPED_TEST(Servo, TellsHowFastTheMotorWasThatAHaltHasFound) {
+  // Such an axis's speed is mostly from before the motion.
+  this->Words().encoderRefresh = 250;
+  this->StartHomed();
+  const auto stopSpeedAfter = [this](int ms) {
+    this->RunFor(ms);
+    this->driver->RequestAxisReset(0);
+    int highest = 0;
+    const auto hasEnded = [&] {
+      highest = std::max(highest, std::abs(this->Words().stopSpeed));
+      return !this->driver->IsBusy();
+    };
+    EXPECT_TRUE(this->RunUntil(hasEnded, 3000));
+    EXPECT_EQ(this->Words().stopSpeed, 0);
+    this->RunFor(1000);
+    return highest;
+  };
+  this->drive->ignore(Demand::enable);
+  this->StartMove(50'000);
+  EXPECT_EQ(stopSpeedAfter(20), 0) << "the drive has no power yet";
+  this->drive->ignore(Demand::enable, false);
+
+  this->Words().power = 1;
+  for (const int ms : {25, 50, 100, 200, 400}) {
+    SCOPED_TRACE(ms);
+    this->RunFor(1000);
+    this->StartMove(50'000);
+    EXPECT_GT(stopSpeedAfter(ms), 500);
+    this->StartMove(0);
+    EXPECT_GT(stopSpeedAfter(ms), 500);
+  }
+
+  // This jog is a move to its limit, where it stands.
+  ASSERT_EQ(this->MoveTo(0), 0);
+  this->SetLimits(0, 100);
+  this->RunFor(1000);
+  this->Jog(directionForward, 600);
+  EXPECT_EQ(stopSpeedAfter(150), 0);
+}
+
 TYPED_TEST(Servo, GetsNoPowerWhileItIsHalted) {
   this->StartHomed();
   this->Words().halt = 1;

@@ -137,6 +137,29 @@ TEST_P(VxkModel, ACoverStopsTheCarriageInEitherDirection) {
   }
 }
 
+// Its drive tells the speed only every 250 ms.
+TEST_P(VxkModel, AStopOfTheCarriageIsToldHoweverSoonItComes) {
+  constexpr int leftEnd = 100'000, rightEnd = 300'000, speed = 1000, restMs = 500;
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen));
+  for (const char* const stop : {"set cover 1", "fail 0:11 1300"}) {
+    for (const int ms : {20, 50, 100, 200}) {
+      SCOPED_TRACE(stop + (" after " + std::to_string(ms)));
+      ASSERT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, leftEnd, moveAbsolute, speed));
+      machine.RunFor(restMs);
+      CTRL_Execute(CMD_X_POSITION, rightEnd, moveAbsolute, speed);
+      ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") != 0; }, 1000));
+      machine.RunFor(ms);
+      machine.Do(stop);
+      EXPECT_TRUE(machine.AwaitError(errorSafetyController, safetyMotionStopped, 1000));
+      EXPECT_TRUE(Stands(machine, "x"));
+      machine.Do("set cover 0");
+      machine.CloseErrorBox();
+      machine.RunFor(4000);
+    }
+  }
+}
+
 TEST_P(VxkModel, InkInATrapIsReportedOnceUntilAllAreDry) {
   constexpr int vacuumInput = 17, degasserInput = 19;
   auto& last = machine.plant.device<sim::MotorBoard>(GetParam() == corvina ? "1:10" : "0:10");
