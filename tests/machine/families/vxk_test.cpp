@@ -119,6 +119,7 @@ TEST(VxkBus, ALostNodeLeavesNothingRunning) {
   ASSERT_TRUE(machine.AwaitError(accNodeGuardingFailed));
   EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("washer.brushes") == 0; }));
   EXPECT_EQ(machine.Value("belt.speed"), 0);
+  machine.RunFor(50);  // its board only stops it when the bus is left, after the drivers' last orders
   EXPECT_FALSE(wiperTurns());
 }
 
