@@ -215,11 +215,19 @@ bool JobMotion::Traverse(std::int32_t x, std::int32_t speed) {
   if (ControlSimulation) CTRL_Delay(simulatedPassMs);
   const bool hasArrived = CTRL_ExecuteWithin(
       longestMoveSeconds, CMD_X_POSITION, {x, moveAbsolute, speed, ramps.xAcceleration, ramps.xDeceleration});
-  if (!hasArrived) return false;
+  if (!hasArrived || HasStayedBehind(x)) return false;
   CurrentJob.lastX = x;
   movedFor_ += plat::ticks_ms() - start;
   account_.CountTravel(plan_.passLength);
   return true;
+}
+
+/// Some drives tell a move as done that a cover has kept from beginning.
+bool JobMotion::HasStayedBehind(std::int32_t x) const {
+  if (mandate_.Holds() || ControlSimulation || MotionOff) return false;
+  CTRL_UpdateEncoders();
+  const std::int64_t position = Plotter.XEncoderPosition;
+  return std::abs(position - CurrentJob.lastX) < std::abs(position - x);
 }
 
 bool JobMotion::JogCarriage(std::int32_t x) {

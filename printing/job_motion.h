@@ -64,6 +64,7 @@ class JobMotion {
   void NoteLeavingItsPlace();
 
   [[nodiscard]] bool Traverse(std::int32_t x, std::int32_t speed);
+  [[nodiscard]] bool HasStayedBehind(std::int32_t x) const;
   [[nodiscard]] bool Feed(std::int32_t counts, std::int32_t speed);
 
   const JobPlan& plan_;
