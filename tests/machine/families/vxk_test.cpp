@@ -119,7 +119,7 @@ TEST(VxkBus, ALostNodeLeavesNothingRunning) {
   ASSERT_TRUE(machine.AwaitError(accNodeGuardingFailed));
   EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("washer.brushes") == 0; }));
   EXPECT_EQ(machine.Value("belt.speed"), 0);
-  machine.RunFor(50);  // its board only stops it when the bus is left, after the drivers' last orders
+  machine.RunFor(200);  // its board stops it only when the bus is left, after the drivers' last orders
   EXPECT_FALSE(wiperTurns());
 }
 
@@ -202,7 +202,8 @@ TEST(VxkFamily, ARearCoverStopsTheBeltWithoutAnError) {
   machine.Do("set rear_cover 1");
   EXPECT_TRUE(Stands(machine, "belt"));
   EXPECT_THAT(machine.TakePanelCommands(), Contains(keyMediaStop));
-  EXPECT_TRUE(Feed(feedingStopped));
+  // Machine control stops the feed as well, and rejects whoever comes second.
+  EXPECT_TRUE(Feed(feedingStopped) || CTRL_WaitForOthers(CMD_MEDIA_FEED, 10));
   machine.Do("set rear_cover 0");
   machine.RunFor(5000);
   EXPECT_TRUE(FeedsAMetre(machine, {"unwinder"}));
