@@ -43,13 +43,15 @@ class Replacement {
   }
 
   [[nodiscard]] bool copy_beside() const {
+    if (is_taken_over_) return true;
     if (!plat::make_folder(folder()) || !plat::copy_file(file_.new_file, copy())) return false;
     plat::copy_access(target_, copy());
     return true;
   }
 
   [[nodiscard]] bool put_in_place() {
-    if (!is_in_place_ && io::exists(target_)) {
+    if (is_taken_over_) return true;
+    if (io::exists(target_)) {
       io::remove(backup());
       has_backup_ = plat::name_twice(target_, backup());
       if (!has_backup_) return false;

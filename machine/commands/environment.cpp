@@ -137,7 +137,7 @@ void UpdateStatusOf(int ink) {
   std::uint32_t status = InkChannelStatus[ink];
   const auto set = [&](InkStatusBit bit, bool stands) { status = stands ? status | bit : status & ~bit; };
 
-  set(inkRunningOut, InkChannelLevel[ink] != InkLevel::filled);
+  set(inkRunningOut, ink < InkChannelCount && InkChannelLevel[ink] != InkLevel::filled);
   // Behind a closed valve the sensor says nothing of the heads.
   if (Plotter.inkSupply.valveA[ink] != 0) {
     set(inkMeniscusTooLow, InkChannelMeniscus[ink] < lowestMeniscus);

@@ -106,7 +106,12 @@ TEST_F(FileUpgrade, LeavesAWorkingProjectWhereverAPowerCutBreaksItOff) {
     }
     ++broken_off;
     ASSERT_EQ(tw_upgradelib_check(), 0) << "it is due again";
-    ASSERT_EQ(tw_upgradelib_upgrade(), 0);
+    constexpr int among_the_copies = 4;
+    const bool is_cut_again =
+        kill_before_renaming(among_the_copies, [] { return tw_upgradelib_upgrade() == 0; }) == End::killed;
+    if (is_cut_again && tw_upgradelib_check() == 0) {
+      ASSERT_EQ(tw_upgradelib_upgrade(), 0);
+    }
     ASSERT_EQ(files_in("Plc"), after) << "with all former versions, killed before change " << changes;
   }
   told();

@@ -60,10 +60,15 @@ TEST(TimedEvents, ASecondSetOfHeadsHasNoTanksToRunEmpty) {
   TestMachine machine(11);
   Parm("HeadsLayout.NumberOfColors").SetInt(4);
   Parm("HeadsLayout.NumberOfHeads").SetInt(2);
+  for (int column = 4; column < 8; ++column) {
+    InkChannelColour[column] = 1;
+    InkChannelWaveform[column].set("any.wf");
+  }
   ASSERT_TRUE(machine.Start());
   machine.Do("set main_tank.6 0");
   machine.RunFor(3000);
   EXPECT_FALSE(HasMachineWarning(warningInkLow) || Plotter.beacon.beeper);
+  EXPECT_EQ(InkChannelStatus[4] & inkRunningOut, 0U);
   machine.Do("set main_tank.4 0");
   EXPECT_TRUE(machine.RunUntil([] { return HasMachineWarning(warningInkLow); }, 3000));
 }
