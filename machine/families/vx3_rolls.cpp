@@ -186,7 +186,8 @@ void VX3_RollControlTask::FollowMode() {
       if (bothStand) state_.Go(State::opmodeChanged);
       return;
     case State::enterManual:
-      if (!bothStand && !state_.HasLasted(longestRunOutMs)) return;
+      // A winder that has only just begun to take the last advance up would be left slack.
+      if ((!bothStand || plotter_.winder.dancerSwitch) && !state_.HasLasted(longestRunOutMs)) return;
       SetTerminalControl(false);
       return state_.Go(State::waitManual);
     case State::waitManual:
