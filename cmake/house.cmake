@@ -93,7 +93,8 @@ endfunction()
 # in a process of its own, so that process-wide objects start fresh, and carries the label FOLDER. PROGRAMS are
 # built first; a test finds them beside itself.
 # WHOLE_MACHINE: they run the program's threads at a simulated machine, and each gets one core. There the clock
-# can't run away from a thread that waits for a processor, and handing over between threads costs a third.
+# can't run away from a thread that waits for a processor, and handing over between threads costs a third. They
+# are the longest, so they begin first.
 # DEVICE_LOOK: they run with simulated devices that look at their words every MS milliseconds, and are as slow
 # otherwise (simulation/bus/pace.h).
 # SLOW_DEVICES: the tests that match gtest's FILTER run once more with such devices, as "NAME/MSms", but not under a
@@ -109,6 +110,9 @@ function(elk_tests folder)
     add_dependencies(${target} ${TEST_PROGRAMS})
   endif()
   set(properties TIMEOUT 600 PROCESSOR_AFFINITY ${TEST_WHOLE_MACHINE} LABELS ${folder})
+  if(TEST_WHOLE_MACHINE)
+    list(APPEND properties COST 1)
+  endif()
   if(TEST_DEVICE_LOOK)
     list(APPEND properties ENVIRONMENT ELKFW_DEVICE_LOOK=${TEST_DEVICE_LOOK})
   endif()
