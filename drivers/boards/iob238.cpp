@@ -4,6 +4,7 @@
 
 #include "drivers/boards/number_pair.h"
 #include "frameworklib/core/app.h"
+#include "model/words/machine_state.h"
 #include "platform/text.h"
 
 namespace {
@@ -147,6 +148,8 @@ void IOB238::Process() {
   for (int contact = 0; changed >> contact != 0; ++contact) {
     if ((changed >> contact & 1) != 0) Change(contact, (pressed >> contact & 1) != 0);
   }
+  // A job uses the press up, so that its pause begins nothing.
+  if (RemoteMode) held_.reset();
 }
 
 bool IOB238::AreInputsOlderThanTheStart() {

@@ -181,7 +181,7 @@ void LXM32::RunMove() {
     return FailByFault("Move (MOVE_WAIT)");
   } else if (hasArrived) {
     return EndAtTarget();
-  } else if (HasLasted(axis_.timeout)) {
+  } else if (IsStuck()) {
     return FailByMoveTimeout();
   } else if (IsReleased()) {
     // It slows down by the jog's ramp first: a quick stop from full speed would be harsh.

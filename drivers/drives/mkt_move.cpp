@@ -133,7 +133,7 @@ void MKT::RunMove() {
     SetControl(control::off);
     return Go(Phase::quickStopAck);
   }
-  if (const std::int32_t timeout = axis_.timeout; timeout != 0 && HasLasted(timeout)) FailByMoveTimeout();
+  if (axis_.timeout != 0 && IsStuck()) FailByMoveTimeout();
 }
 
 void MKT::EndAtTarget() {

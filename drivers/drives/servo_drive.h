@@ -232,6 +232,9 @@ class ServoDrive : public FieldDriver {
   /// More than a few units beside its target, although the drive shows that it has arrived. It fails when
   /// that does not pass.
   [[nodiscard]] bool IsAstray();
+  /// In each cycle in which a move is under way. One that is only slow has the axis's time-out for each
+  /// revolution.
+  [[nodiscard]] bool IsStuck();
   void FailByMoveTimeout();
   /// Lets the waiters go while the move runs on.
   void SignalMove();
@@ -331,7 +334,7 @@ class ServoDrive : public FieldDriver {
   // The cycle's own.
   TimedState<int> state_;  ///< an index into the make's states
   Request request_;
-  IntervalTimer patience_;  ///< since the machine, or its stop, began
+  IntervalTimer patience_;  ///< since the machine, its last revolution or its stop began
   IntervalTimer powerOffDelay_, powerOffWait_;
   bool isResetDue_ = false;
   IntervalTimer soundTime_;  ///< for how long the drive has shown nothing to reset
@@ -352,6 +355,7 @@ class ServoDrive : public FieldDriver {
   int givenSetPoints_ = 0;                   ///< in this move
   std::optional<std::int64_t> destination_;  ///< of the goal that the drive has taken
   bool hasLeftTarget_ = false;               ///< it has shown so since it took that goal
+  std::int32_t lastProgress_ = 0;            ///< the position when a move has last got on
   bool isMoveSignalled_ = false;
   IntervalTimer astray_;
 

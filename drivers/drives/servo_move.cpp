@@ -140,6 +140,7 @@ void ServoDrive::NoteTakenGoal() {
   const bool isKnown = !sentGoal_.isRelative || givenSetPoints_ == 1;
   const std::int64_t origin = sentGoal_.isRelative ? StatusPosition() : 0;
   destination_ = isKnown ? std::optional(origin + sentGoal_.target) : std::nullopt;
+  patience_.Start();
 }
 
 void ServoDrive::LimitAcknowledge(const char* label, bool logsLabel) {
@@ -147,7 +148,7 @@ void ServoDrive::LimitAcknowledge(const char* label, bool logsLabel) {
   const bool isQueued = !hasImmediateSetPoints_ && (Control() & control::start) == 0;
   if (isQueued) {
     // The drive is free again when it has reached the one before.
-    if (HasLasted(axis_.timeout)) FailByMoveTimeout();
+    if (IsStuck()) FailByMoveTimeout();
   } else if (HasLasted(longestWaitMs)) {
     Log(logFaults, "Move Begin Timeout!");
     Fail(errorMoveNotStarted);
@@ -155,6 +156,17 @@ void ServoDrive::LimitAcknowledge(const char* label, bool logsLabel) {
     if (logsLabel) Log(logFaults, "%s", label);
     FailByFault(label);
   }
+}
+
+bool ServoDrive::IsStuck() {
+  const Scaling scaling = GetScaling();
+  const std::int32_t position = axis_.position;
+  const std::int64_t way = std::abs(std::int64_t{position} - lastProgress_);
+  if (way * scaling.revolutions >= scaling.units) {
+    lastProgress_ = position;
+    patience_.Start();
+  }
+  return patience_.ElapsedMs() >= axis_.timeout;
 }
 
 void ServoDrive::FailByMoveTimeout() {

@@ -63,5 +63,9 @@ class MotionSequence {
 
  private:
   void WaitForEnd();
+  /// A move that is only slow is not blocked. Whoever waits for it long asks for its position now and then.
+  [[nodiscard]] bool HasGotOn();
   void WaitForErrorReset();
+
+  std::int32_t lastPosition_ = 0;
 };

@@ -63,6 +63,7 @@ void WasherBlade::Rest(const std::optional<TWFrequest>& move) {
   }
   if (Plotter.emergencyHalt != 0) {
     if (move) driver_.Finish(axis_, move->ticket, errorDriverHalted);
+    if (state_.Is(State::idle) && words.BladeUpInput == 0) StayDown();
     return;
   }
   if (words.WasherInInput == 0) return;
@@ -74,6 +75,13 @@ void WasherBlade::Rest(const std::optional<TWFrequest>& move) {
     ticket_ = driver_.CurrentRequest(axis_, TWFmotion::move).ticket;
     state_.Go(State::turnUp);
   }
+}
+
+/// An emergency has cut its valve's supply, which would raise it when it comes back.
+void WasherBlade::StayDown() {
+  words.BladeRaiseOutput = 0;
+  wasHalted_ = true;
+  state_.Go(State::init);
 }
 
 /// Its valves stay as they are.

@@ -7,8 +7,8 @@
 #include "frameworklib/automation/driver/driver.h"
 
 /// The washer's blade, which folds down and turns to scrape itself clean: an axis of the WasherUnit. It is
-/// brought up once when the machine becomes ready, and again after an emergency that came while it moved.
-/// After a time-out it does nothing until the next machine start. Cycle thread.
+/// brought up once when the machine becomes ready, and again after an emergency that came while it moved or
+/// has let it fall. After a time-out it does nothing until the next machine start. Cycle thread.
 class WasherBlade {
  public:
   /// Sub-codes of errorDriver.
@@ -27,6 +27,7 @@ class WasherBlade {
 
   void Rest(const std::optional<TWFrequest>& move);
   [[nodiscard]] bool IsUnderWay() const { return state_.Get() >= State::down && state_.Get() <= State::up; }
+  void StayDown();
   void Halt();
   void TurnUp();
   void Rise();

@@ -173,6 +173,8 @@ void WasherUnit::StepRaise() {
   constexpr int drainMs = 3000;
   switch (raise_.Get()) {
     case RaiseState::idle:
+      // An emergency may have cut the valve's supply. Then it must not rise when that comes back.
+      if (Plotter.emergencyHalt != 0 && words.WasherUpInput == 0) words.WasherRaiseOutput = 0;
       if (const auto next = NextOf(raise, TWFmotion::move)) {
         raiseRequest_ = *next;
         next->target != 0 ? BeginRaise() : BeginLowering();

@@ -270,7 +270,9 @@ void VX3_RollControlTask::ProveDirection() {
   Plotter.unwinder.rollDirection = 0;
   unwinder_->jogSpeed = 0;
   SetTerminalControl(true);
-  if (CTRL_IsRemoteMode()) CTRL_EnterLocalMode();  // the job's belt would pull at a standing roll
+  // The job's belt would pull at a standing roll. It gives the rolls back, as their keys have to find the
+  // direction.
+  if (CTRL_IsRemoteMode()) CTRL_EnterLocalMode({.waitsForPass = true});
 }
 
 /// The media has ended when the belt moves on without pulling at the unwinder.

@@ -397,4 +397,44 @@ TEST_F(JobsWithExternalRolls, ANewRollJoinsTheJobAndWithoutOneTheRollsAreGivenBa
   EXPECT_TRUE(EndsAs(Status::completed));
 }
 
+class JobsOnVx3 : public Printer {
+ protected:
+  JobsOnVx3() : Printer(8) {}
+  void SetUp() override { ASSERT_TRUE(program.StartAndHome()); }
+};
+
+TEST_F(JobsOnVx3, ARollThatWasTurnedRoundInAPausePausesTheJobUntilItsKeysHaveFoundItsWay) {
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(3 * 108 * HeadRowCount);
+  Fed();
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(2));
+  program.Give(ID_LOCAL);
+  program.RunFor(2000);
+  program.Do("set cover 1");
+  program.RunFor(500);
+  program.Do("set cover 0");
+  program.RunFor(1000);
+  const int direction = Plotter.unwinder.rollDirection;
+  Plotter.unwinder.rollDirection = static_cast<std::int8_t>(-direction);
+  Resume();
+  ASSERT_TRUE(program.RunUntil([] { return LastJob().pauseCount == 2; }, 30'000));
+  program.RunFor(2000);
+
+  const auto press = [&](const std::string& key) {
+    program.Do("set key." + key + " 1");
+    program.RunFor(1500);
+    program.Do("set key." + key + " 0");
+    program.RunFor(300);
+  };
+  for (int presses = 0; presses < 6 && ThePlotter->unwinder.dancerSwitch != 0; ++presses) {
+    press("unwinder_forward");
+  }
+  press("unwinder_reverse");
+  ASSERT_EQ(Plotter.unwinder.rollDirection, direction);
+  Resume();
+  EXPECT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 3 * Advance(), 1);
+}
+
 }  // namespace

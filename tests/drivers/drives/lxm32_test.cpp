@@ -220,7 +220,7 @@ TEST_F(Lxm32, GivesUpAQuickStopAndAJogAtItsLimit) {
   StartHomed();
   SetLimits(0, 6000);
   Jog(directionForward, 600);
-  RunFor(3100 + powerUpMs);
+  RunFor(3600 + powerUpMs);
   EXPECT_THAT(Errors(), ElementsAre("507"));
 
   drive->ignore(Demand::quick_stop);

@@ -129,6 +129,18 @@ TYPED_TEST(Servo, FailsAMoveThatEndsFarFromItsTarget) {
   EXPECT_EQ(this->MoveTo(-100, moveRelative), errorMoveTimeout);
 }
 
+TYPED_TEST(Servo, GoesOnWithAMoveThatIsOnlySlow) {
+  this->StartHomed();
+  this->speed = 30;
+  EXPECT_EQ(this->MoveTo(4 * this->unitsPerRevolution), 0) << "it takes 8 s";
+
+  constexpr int blockedMs = 5000;
+  this->After(blockedMs, [this] { this->Words().moveSpeed = 0; });
+  const std::int64_t asked = this->Now();
+  EXPECT_EQ(this->MoveTo(0), errorMoveTimeout);
+  EXPECT_LE(this->Now() - asked, blockedMs + this->Words().timeout);
+}
+
 TYPED_TEST(Servo, TakesNewTargetsOfEitherKindUnderWay) {
   this->StartHomed();
   this->StartMove(50'000, moveRelative);

@@ -75,8 +75,8 @@ struct WasherDevices : UnitDevices {
     inverter->set_input(front, true);
     inverter->set_input(rear, true);
     Wire(rig, [this] {
-      drawer.Follow(module->output(raiseValve));
-      blade.Follow(module->output(bladeValve));
+      drawer.Follow(hasAir && module->output(raiseValve));
+      blade.Follow(hasAir && module->output(bladeValve));
       turn.Follow(module->output(turnValve));
       if (drawer.IsOut() || drawer.IsIn()) isUp = drawer.IsOut();
       module->set_input(1, blade.IsOut());
@@ -91,7 +91,7 @@ struct WasherDevices : UnitDevices {
   const std::shared_ptr<sim::M200Inverter> inverter;
   const std::shared_ptr<WasherUnit> washer;
   Piston drawer, blade, turn;
-  bool isDrawerIn = true;
+  bool isDrawerIn = true, hasAir = true;
   bool isUp = false;  ///< its sensor changes at the ends of the stroke
 };
 

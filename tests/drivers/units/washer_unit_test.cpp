@@ -290,6 +290,31 @@ TEST_F(Washer, AShortEmergencyEndsTheBladesCleaningUntilTheMachineIsReadyAgain) 
   EXPECT_THAT(Errors(), IsEmpty());
 }
 
+TEST_F(Washer, WhatSinksInAnEmergencyDoesNotRiseByItself) {
+  BringBladeUp();
+  ASSERT_EQ(MoveTo(1), 0);
+  PressEmergencyShortly();
+  RunFor(500);
+  EXPECT_TRUE(drawer.IsOut() && blade.IsOut());
+
+  Plotter.emergencyHalt = 1;
+  hasAir = false;
+  RunFor(500);
+  hasAir = true;
+  RunFor(20);
+  Plotter.emergencyHalt = 0;
+  RunFor(5000);
+  EXPECT_TRUE(drawer.IsIn() && blade.IsIn());
+
+  MachineState = MachineStateCode::initializationRequired;
+  RunFor(50);
+  BringBladeUp();
+  EXPECT_EQ(MoveTo(1), 0);
+  EXPECT_EQ(CleanBlade(), 0);
+  EXPECT_TRUE(drawer.IsOut());
+  EXPECT_THAT(Errors(), IsEmpty());
+}
+
 namespace {
 
 struct Jam {

@@ -2,8 +2,12 @@
 
 #include "../feeding.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/modes.h"
+#include "machine/measures.h"
 #include "model/machine_model.h"
+#include "model/parameters.h"
 #include "model/records/counters.h"
+#include "model/words/job_state.h"
 
 namespace {
 
@@ -27,6 +31,23 @@ TEST_P(LegacyModel, FeedsAMetreAndCountsIt) {
   EXPECT_NEAR(MediaCounter, (machine.Value("belt") - start) / 1000, 0.005);
 }
 INSTANTIATE_TEST_SUITE_P(, LegacyModel, testing::Values(0, 1, 2, 3, 4, 5, 6, 7, 9));
+
+class SlowMove : public testing::TestWithParam<int> {};
+
+TEST_P(SlowMove, OfTheCarriageIsNotBrokenOff) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  JobState = JobStateCode::printing;
+  CurrentJob.startX = CurrentJob.lastX = Parm("Motion.Carriage.PrintingPosition").GetInt();
+  CurrentJob.restorePosition = true;
+  CTRL_EnterRemoteMode();
+  const std::int32_t target = CurrentJob.startX + XCounts(1800);
+  EXPECT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, target, moveAbsolute, XSpeed(1)));
+  CTRL_UpdateEncoders();
+  EXPECT_NEAR(Plotter.XEncoderPosition, target, 10);
+  JobState = JobStateCode::idle;
+}
+INSTANTIATE_TEST_SUITE_P(, SlowMove, testing::Values(3, 11));
 
 TEST(LegacyFamily, RunsWithoutItsMotionUnit) {
   TestMachine machine(0, "-simulator -no_motion");

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <string>
+#include <tuple>
 
 #include "../feeding.h"
 #include "machine/commands/modes.h"
@@ -107,11 +108,15 @@ TEST_P(FeedKey, HasToBeReleasedAfterAStartOrAJob) {
   }
   hold(false);
   JobState = JobStateCode::printing;
-  CTRL_EnterRemoteMode();
-  hold(true);
-  CTRL_EnterLocalMode();
-  EXPECT_THAT(hold(true), testing::Not(feeds)) << "in a job's pause";
-  EXPECT_THAT(hold(false), testing::Not(feeds));
+  for (const bool isHeldOn : {false, true}) {
+    CTRL_EnterRemoteMode();
+    machine.Do(key + " 1");
+    machine.RunFor(500);
+    std::ignore = machine.TakePanelCommands();
+    CTRL_EnterLocalMode();
+    EXPECT_THAT(hold(isHeldOn), testing::Not(feeds)) << "in a job's pause, " << isHeldOn;
+    EXPECT_THAT(hold(false), testing::Not(feeds));
+  }
   JobState = JobStateCode::idle;
 }
 
