@@ -335,6 +335,9 @@ void ServoDrive::LimitStop(TWFdriverError error) {
 }
 
 void ServoDrive::LimitPowerUp(TWFdriverError error) {
+  // An open cover may have the torque. One on the spot turns nothing, and goes on when that is back.
+  const bool isOnTheSpot = Machine() == TWFmotion::home && homePosition_;
+  if (isOnTheSpot && request_.on && !Shows(status::ready)) patience_.Start();
   if (patience_.ElapsedMs() < longestPowerUp) return;
   ReportRefusedMode();
   GiveUp(error);

@@ -248,6 +248,23 @@ TEST_F(Lxm32, SlowsDownByItsRampAfterATouchThatItsSpeedHasNotTold) {
   EXPECT_EQ(SettledRpm(), 0);
 }
 
+TEST_F(Lxm32, HomesOnTheSpotAsSoonAsItHasItsTorque) {
+  StartHomed();
+  RunFor(600);
+  drive->cut_torque(true);
+  driver->SetConfig("HomePosition", {500});
+  RunFor(11'000);
+  EXPECT_TRUE(driver->IsBusy());
+  drive->cut_torque(false);
+  EXPECT_EQ(Outcome(), 0);
+  EXPECT_EQ(drive->position(), 500);
+  EXPECT_THAT(Errors(), IsEmpty());
+
+  RunFor(600);
+  drive->cut_torque(true);
+  EXPECT_EQ(Home(), errorHomeNotStarted) << "a search is not to begin by itself";
+}
+
 TEST_F(Lxm32, FollowsTheTorqueSetPointAndDropsItAtAHalt) {
   Words().power = 1;
   ASSERT_TRUE(Start());
