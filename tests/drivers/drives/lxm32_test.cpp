@@ -265,6 +265,27 @@ TEST_F(Lxm32, HomesOnTheSpotAsSoonAsItHasItsTorque) {
   EXPECT_EQ(Home(), errorHomeNotStarted) << "a search is not to begin by itself";
 }
 
+TEST_F(Lxm32, AHomingThatOnlyPowersUpHasNoSpeedYet) {
+  StartHomed();
+  std::vector<int> stopSpeeds;
+  drive->on_read(0x603F, 0, [&](sim::Bytes code) {
+    stopSpeeds.push_back(Words().stopSpeed);
+    return code;
+  });
+  for (const bool hasPower : {false, true}) {
+    RunFor(600);
+    drive->put_at(20);
+    drive->ignore(Demand::enable, !hasPower);
+    driver->Home(0, homeValue1, homeValue2);
+    ASSERT_TRUE(!hasPower || RunUntil([&] { return drive->rpm() != 0; }, 1000));
+    RunFor(hasPower ? 5 : 30);
+    Fault();
+    RunFor(noticeMs);
+    driver->ResetFault();
+  }
+  EXPECT_THAT(stopSpeeds, ElementsAre(0, speed));
+}
+
 TEST_F(Lxm32, FollowsTheTorqueSetPointAndDropsItAtAHalt) {
   Words().power = 1;
   ASSERT_TRUE(Start());
