@@ -3,12 +3,10 @@
 #include <algorithm>
 
 #include "frameworklib/core/exchange/share.h"
-#include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/monitors/graph.h"
+#include "machine/commands/actions/actions.h"
 #include "machine/commands/startup.h"
-#include "machine/commands/stops.h"
 #include "machine/families/families.h"
-#include "machine/measures.h"
 #include "model/codes/machine_errors.h"
 #include "model/machine_model.h"
 
@@ -25,11 +23,7 @@ PLOTTER::~PLOTTER() {
 }
 
 bool PLOTTER::OnError(TWFerrorEvent& event) {
-  if (event.code == errorFold && CTRL_MayLiftHeads()) {
-    const TWFmandate::Scope scope{TWFmandate()};  // whoever ran into it may have none any more
-    TWFauto_StartMove(ZAxis.Get(), moveAbsolute, AboveWiping(travelHeight), keepValue, keepValue, keepValue,
-                      keepValue);
-  }
+  if (event.code == errorFold) actions::LiftHeadsFromFold();
   return !ModelIs(models::vxkFamily) || VXK_OnError(*this, event);
 }
 

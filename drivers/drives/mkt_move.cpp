@@ -130,7 +130,7 @@ void MKT::RunMove() {
   if (HasArrived() && !mustStop) return EndAtTarget();
   if (IsReleased() && !stopsAtPosition) {
     Log(logWords, "Jog Stop (QuickStop)");
-    SetControl(control::off);
+    ChangeControl(0, control::noQuickStop);  // with power, or the brake would have to catch the motor
     return Go(Phase::quickStopAck);
   }
   if (axis_.timeout != 0 && IsStuck()) FailByMoveTimeout();
@@ -155,7 +155,8 @@ void MKT::EndAtTarget() {
 
 void MKT::WaitForQuickStop() {
   constexpr int longestWaitMs = 1000;
-  const bool isAcknowledged = !Shows(status::noQuickStop);
+  // It gives its power up once the motor stands. Whatever came before that would let the brake catch it.
+  const bool isAcknowledged = !Shows(status::noQuickStop) && !Shows(status::operationEnabled);
   if (!isAcknowledged && !HasLasted(longestWaitMs)) return;
   Log(logProgress, "QuickStop ackowledged%s!", isAcknowledged ? "" : " TIMEOUT");
   End();

@@ -315,8 +315,11 @@ void ServoDrive::NoteStopSpeed() {
 
 std::int32_t ServoDrive::SpeedUnderWay() {
   if (IsSpeedNew()) return axis_.speed;
-  if (Machine() == TWFmotion::home)
-    return ToDrive(std::max<std::int32_t>(axis_.homeValue1, axis_.homeValue2));
+  if (Machine() == TWFmotion::home) {
+    // Before its start it only powers up.
+    const bool searches = GetPhase() >= Phase::waitStart && !homePosition_;
+    return searches ? ToDrive(std::max<std::int32_t>(axis_.homeValue1, axis_.homeValue2)) : 0;
+  }
   if (Machine() != TWFmotion::move) return Sent(make_.sent.targetVelocity);
   // With a fault the drive's "target reached" says nothing.
   const bool hasArrived = GetPhase() == Phase::run && axis_.fault == 0 && HasArrived();
@@ -335,6 +338,9 @@ void ServoDrive::LimitStop(TWFdriverError error) {
 }
 
 void ServoDrive::LimitPowerUp(TWFdriverError error) {
+  // An open cover may have the torque. One on the spot turns nothing, and goes on when that is back.
+  const bool isOnTheSpot = Machine() == TWFmotion::home && homePosition_;
+  if (isOnTheSpot && request_.on && !Shows(status::ready)) patience_.Start();
   if (patience_.ElapsedMs() < longestPowerUp) return;
   ReportRefusedMode();
   GiveUp(error);

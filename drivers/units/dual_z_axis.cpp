@@ -32,7 +32,8 @@ TWFdrvPtr CreateMotor(int line) {
                                       fmt::format("tarn_iob:1->can{}:1", line));
   TWFaxis& axis = motor->axes[0];
   axis.timeout = 20'000;
-  axis.encoderRefresh = refreshAtRest;
+  // The start makes it the shortest time between two reports, for good.
+  axis.encoderRefresh = refreshInMotion;
   axis.jogSpeed = 100;
   axis.moveSpeed = 300;
   axis.jogAcc = axis.jogDec = axis.moveAcc = axis.moveDec = 500;

@@ -76,6 +76,8 @@ std::array<plat::Shared<Result>, commandCount> results;
 std::array<std::atomic<std::thread::id>, static_cast<std::size_t>(Lane::none) + 1> claimants;
 /// The last command for the heads' height was given while an error was pending.
 plat::Shared<bool> isRetreat;
+/// The last request that has lifted the heads off a fold.
+plat::Shared<TWFticket> liftFromFold;
 
 [[nodiscard]] bool IsCommand(int code) {
   return code >= 0 && code < commandCount;
@@ -252,13 +254,19 @@ class CommandScope {
   return (results[code].compare_exchange(known, end) ? end : known) == Result::done;
 }
 
+/// Errors do not stop the heads on their way up from what has caused them.
+[[nodiscard]] bool IsLifting(int code, const MachineAxis& axis) {
+  if (commands[code].lane != Lane::z) return false;
+  // A search for the home switch would go on before the lift.
+  return isRetreat || (code != CMD_Z_HOME && NewestRequest(axis) == liftFromFold);
+}
+
 /// The next command of its lane is accepted, although this one has not ended. The axis stops, and does not go
 /// on later when somebody frees it.
 void GiveUp(int code, const Completion& completion, bool isTimeout) {
   if (completion.event->is_set() || code == CMD_ERROR) return;
   results[code] = Result::failed;
-  // No wait lasts while an error is pending, but the heads are then lifted out of the wiper's way.
-  const bool mayGoOn = !isTimeout && commands[code].lane == Lane::z && isRetreat;
+  const bool mayGoOn = !isTimeout && IsLifting(code, completion.axis);
   if (completion.axis && !mayGoOn) completion.axis.driver->Abandon(completion.axis.index);
   completion.event->set();
 }
@@ -371,6 +379,7 @@ void CTRL_AfterWait(int code) {
 }
 
 void CTRL_FillCommandEvents() {
+  liftFromFold = 0;  // tickets begin anew
   // What the drivers of the last start had begun is not ended by those of this one.
   for (plat::Shared<Result>& result : results) {
     Result underWay = Result::underWay;
@@ -393,6 +402,14 @@ void SetResult(MachineCommand code, Result result) {
 
 bool IsClaimed(MachineCommand code) {
   return ClaimantOf(code) != std::thread::id();
+}
+
+void LiftHeadsFromFold() {
+  if (!CTRL_MayLiftHeads()) return;
+  const MachineAxis z = ThePlotter->ZAxis.Axis();
+  const TWFmandate::Scope scope{TWFmandate()};  // whoever ran into it may have none any more
+  std::ignore = StartMove(z, moveAbsolute, AboveWiping(travelHeight));
+  liftFromFold = NewestRequest(z);
 }
 
 }  // namespace actions

@@ -7,6 +7,7 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/socket.h"
+#include "machine/commands/actions/actions.h"
 #include "machine/commands/modes.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
@@ -271,8 +272,10 @@ void ZAXIS_DurabilityTask::Run() {
 }
 
 void ZAXIS_DurabilityTask::StartStroke(std::int32_t target, State moving) {
+  const MachineAxis z = ThePlotter->ZAxis.Axis();
   target_ = target;
-  StartMove(ThePlotter->ZAxis.Axis(), target);
+  StartMove(z, target);
+  stroke_ = actions::NewestRequest(z);
   state_.Go(moving);
 }
 
@@ -289,7 +292,7 @@ void ZAXIS_DurabilityTask::FollowStroke(State arrived) {
 void ZAXIS_DurabilityTask::GiveUpStroke() const {
   const MachineAxis z = ThePlotter->ZAxis.Axis();
   const bool isUnderWay = state_.Is(State::toTop) || state_.Is(State::toZero);
-  if (isUnderWay && z && z->moveTarget == target_) z.driver->Abandon(z.index);
+  if (isUnderWay && z && actions::NewestRequest(z) == stroke_) z.driver->Abandon(z.index);
 }
 
 void ZAXIS_DurabilityTask::NoteDeviation() const {

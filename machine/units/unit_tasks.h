@@ -4,6 +4,7 @@
 
 #include "drivers/timed_state.h"
 #include "frameworklib/automation/control/timers.h"
+#include "frameworklib/automation/driver/axis_requests.h"
 #include "frameworklib/core/mandate.h"
 #include "machine/unit_task.h"
 
@@ -102,4 +103,5 @@ class ZAXIS_DurabilityTask final : public UnitTask {
   TimedState<State> state_{"ZDurability", "Z_IDLE, Z_POS1, Z_PAUSE, Z_POS2, Z_END"};
   TWFmandate mandate_;  ///< of the moment at which the test was begun
   std::int32_t target_ = 0;
+  TWFticket stroke_ = 0;
 };

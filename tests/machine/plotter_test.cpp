@@ -15,15 +15,22 @@ using testing::SizeIs;
 
 namespace {
 
-TEST(Plotter, AFoldLiftsTheHeadsAndIsPassedOn) {
-  TestMachine machine(11);
+/// One whose height has a drive of its own, and one where it is an axis of the motion unit.
+class FoldOnModel : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(, FoldOnModel, testing::Values(5, 11));
+
+TEST_P(FoldOnModel, LiftsTheHeadsAndIsPassedOn) {
+  TestMachine machine(GetParam());
   ASSERT_TRUE(machine.StartAndHome());
+  const double carriage = machine.Value("x");
   TWFauto_ReportBusError(errorFold, foldOnBelt, 0, 0, {});
   const std::vector<TWFerrorEvent> errors = machine.TakeErrors();
   ASSERT_THAT(errors, SizeIs(1));
   EXPECT_THAT(errors[0].text, HasSubstr("<Fold detected on belt>"));
   // Wiping lies at -3 mm.
-  EXPECT_TRUE(machine.RunUntil([&] { return std::abs(machine.Value("z") - 1) < 0.1; }, 10'000));
+  EXPECT_TRUE(machine.RunUntil([&] { return std::abs(machine.Value("z") - 1) < 0.1; }, 10'000))
+      << machine.Value("z");
+  EXPECT_NEAR(machine.Value("x"), carriage, 0.1);
 }
 
 TEST(Plotter, FoldThresholdsFollowTheHeight) {

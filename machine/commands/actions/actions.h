@@ -64,11 +64,15 @@ void SetResult(MachineCommand code, Result result);
                             std::int32_t speed = keepValue);
 /// Of the request that the axis has just ended.
 [[nodiscard]] Result ResultOf(const MachineAxis& axis);
+/// What was asked of the axis last; 0 when that has ended. Any thread.
+[[nodiscard]] TWFticket NewestRequest(const MachineAxis& axis);
 /// Waits for the end of what was `started`. After an error the axis gives up.
 [[nodiscard]] bool Await(const MachineAxis& axis, Result started);
 /// The same for what errors do not end: the washer on its way down, a belt that comes to rest.
 [[nodiscard]] bool AwaitInAnyCase(const MachineAxis& axis, Result started);
 
+/// Sends the heads up, whatever they do. No wait that the error ends stops them. Any thread.
+void LiftHeadsFromFold();
 /// The carriage is lower than that Z position.
 [[nodiscard]] bool IsBelow(std::int32_t height);
 /// Of the carriage, in counts.

@@ -99,6 +99,16 @@ Result ResultOf(const MachineAxis& axis) {
   return DoneIf(error == 0 || isRoutine);
 }
 
+TWFticket NewestRequest(const MachineAxis& axis) {
+  constexpr TWFmotion motions[] = {TWFmotion::home, TWFmotion::move, TWFmotion::torque, TWFmotion::jog,
+                                   TWFmotion::own};
+  TWFticket newest = 0;
+  for (const TWFmotion motion : motions) {
+    if (axis) newest = std::max(newest, axis.driver->CurrentRequest(axis.index, motion).ticket);
+  }
+  return newest;
+}
+
 bool Await(const MachineAxis& axis, Result started) {
   const std::shared_ptr<plat::Event> done =
       started == Result::underWay ? axis.driver->DoneEvent(axis.index) : nullptr;

@@ -248,6 +248,44 @@ TEST_F(Lxm32, SlowsDownByItsRampAfterATouchThatItsSpeedHasNotTold) {
   EXPECT_EQ(SettledRpm(), 0);
 }
 
+TEST_F(Lxm32, HomesOnTheSpotAsSoonAsItHasItsTorque) {
+  StartHomed();
+  RunFor(600);
+  drive->cut_torque(true);
+  driver->SetConfig("HomePosition", {500});
+  RunFor(11'000);
+  EXPECT_TRUE(driver->IsBusy());
+  drive->cut_torque(false);
+  EXPECT_EQ(Outcome(), 0);
+  EXPECT_EQ(drive->position(), 500);
+  EXPECT_THAT(Errors(), IsEmpty());
+
+  RunFor(600);
+  drive->cut_torque(true);
+  EXPECT_EQ(Home(), errorHomeNotStarted) << "a search is not to begin by itself";
+}
+
+TEST_F(Lxm32, AHomingThatOnlyPowersUpHasNoSpeedYet) {
+  StartHomed();
+  std::vector<int> stopSpeeds;
+  drive->on_read(0x603F, 0, [&](sim::Bytes code) {
+    stopSpeeds.push_back(Words().stopSpeed);
+    return code;
+  });
+  for (const bool hasPower : {false, true}) {
+    RunFor(600);
+    drive->put_at(20);
+    drive->ignore(Demand::enable, !hasPower);
+    driver->Home(0, homeValue1, homeValue2);
+    ASSERT_TRUE(!hasPower || RunUntil([&] { return drive->rpm() != 0; }, 1000));
+    RunFor(hasPower ? 5 : 30);
+    Fault();
+    RunFor(noticeMs);
+    driver->ResetFault();
+  }
+  EXPECT_THAT(stopSpeeds, ElementsAre(0, speed));
+}
+
 TEST_F(Lxm32, FollowsTheTorqueSetPointAndDropsItAtAHalt) {
   Words().power = 1;
   ASSERT_TRUE(Start());

@@ -274,6 +274,24 @@ TYPED_TEST(Servo, JogsToItsLimitsUntilAMoveTakesOver) {
   EXPECT_EQ(this->drive->position(), 2000);
 }
 
+TYPED_TEST(Servo, StopsAReleasedJogBeforeItsPowerGoes) {
+  this->StartHomed();
+  this->SetLimits(0, 100'000);
+  for (const bool keepsPower : {false, true}) {
+    this->Words().power = keepsPower;
+    this->Jog(directionForward, 600);
+    ASSERT_EQ(this->SettledRpm(), 600);
+    ASSERT_EQ(this->Release(), 0);
+    this->Jog(directionForward, 600);
+    ASSERT_EQ(this->SettledRpm(), 600) << "taken up again at once";
+    ASSERT_EQ(this->Release(), 0);
+    EXPECT_EQ(this->SettledRpm(), 0);
+    this->RunFor(1000);
+    EXPECT_EQ(this->SettledRpm(), 0);
+  }
+  EXPECT_EQ(this->drive->times_let_go(), 0);
+}
+
 TYPED_TEST(Servo, FollowsASignedJogSpeedThatATaskRepeats) {
   this->Words().minJogSpeed = -900;
   this->Words().maxJogSpeed = 900;

@@ -64,6 +64,7 @@ struct DualZ : testing::Test, Rig, BeamDevices {
     beam->Jog(axis, true, direction, keepValue, keepValue, keepValue);
     RunFor(ms);
     released = beam->axes[0].position;
+    releasedHeight = Height(0);
     beam->Jog(axis, false, direction, keepValue, keepValue, keepValue);
     return CodeOf(TWFauto_WaitAxis(60'000, {beam}));
   }
@@ -82,7 +83,9 @@ struct DualZ : testing::Test, Rig, BeamDevices {
   }
   int Position(DualZaxis::Axis axis) const { return beam->axes[axis].position; }
 
-  int released = 0;  ///< where motor 1 was at the end of the last jog
+  // At the end of the last jog.
+  int released = 0;        ///< where motor 1 said that it was
+  int releasedHeight = 0;  ///< where it was
 };
 
 }  // namespace
@@ -130,6 +133,8 @@ TEST_F(DualZ, AJointJogEndsWithBothSidesAtOneHeight) {
     EXPECT_EQ(Jog(DualZaxis::joint, direction, 600), 0);
     const int expected = released + (direction == directionForward ? 8 : -8);
     EXPECT_THAT(Heights(), ElementsAre(expected, expected)) << "no limits are set";
+    const int onward = Height(0) - releasedHeight;
+    EXPECT_GE(direction == directionForward ? onward : -onward, 0) << "it never goes back";
     EXPECT_FALSE(beam->IsBusy());
   }
 

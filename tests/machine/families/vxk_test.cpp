@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <future>
+
 #include "../feeding.h"
 #include "frameworklib/automation/bus/bus_errors.h"
 #include "frameworklib/ui/monitors/graph.h"
@@ -192,6 +195,33 @@ TEST_P(VxkModel, AFoldOnTheCarriageStopsItAndLiftsTheHeads) {
   EXPECT_TRUE(Stands(machine, "x"));
   EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("z") > 0.9; }, 5000));
   for (const TWFerrorEvent& error : machine.TakeErrors()) EXPECT_EQ(error.code, errorSafetyController);
+}
+
+TEST_P(VxkModel, AFoldLiftsTheHeadsAlsoFromAMoveThatIsWaitedFor) {
+  constexpr int lowest = -200, higher = 50;
+  ASSERT_TRUE(machine.StartAndHome());
+  const auto moveTo = [](int height) {
+    return CTRL_Execute(CMD_Z_POSITION | commandWait, height, moveAbsolute, 1);
+  };
+  for (const int target : {lowest, higher}) {
+    for (const int ms : {0, 10, 100}) {
+      SCOPED_TRACE(std::to_string(target) + " after " + std::to_string(ms));
+      ASSERT_TRUE(StartsCarriage(machine, true));
+      ASSERT_TRUE(moveTo(target == lowest ? higher : lowest));
+      auto move = std::async(std::launch::async, moveTo, target);
+      ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("z.speed") != 0; }, 5000));
+      machine.RunFor(ms);
+      machine.Do("set carriage_fold 1");
+      EXPECT_TRUE(machine.AwaitError(errorFold, foldOnCarriage, 500));
+      EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("z") > 0.9; }, 5000));
+      const auto isOver = [&] { return move.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
+      EXPECT_TRUE(machine.RunUntil(isOver, 5000));
+      machine.Do("set carriage_fold 0");
+      machine.CloseErrorBox();
+      machine.RunFor(4000);
+      for (const TWFerrorEvent& error : machine.TakeErrors()) EXPECT_EQ(error.code, errorSafetyController);
+    }
+  }
 }
 
 TEST(VxkFamily, ARearCoverStopsTheBeltWithoutAnError) {
