@@ -1,9 +1,9 @@
 #include "machine/commands/modes.h"
 
-#include <algorithm>
 #include <tuple>
 
 #include "heads/heads.h"
+#include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/background/chores.h"
 #include "machine/commands/commands.h"
@@ -51,6 +51,22 @@ void CompleteLastAdvance() {
     belt->OfferConfig("MoveToLastRequestedPosition",
                       {YCounts(HeadRowCount * mmPerHeadRow), YSpeed(Parm("Motion.Belt.MaxSpeed").GetInt())});
   }
+}
+
+/// False when the job has none. The operator may have one of their own, for a feed.
+[[nodiscard]] bool DropRollClaimOfJob() {
+  return rollClaimsOfJob.with([](int& claims) { return claims > 0 && claims-- > 0; });
+}
+
+[[nodiscard]] bool ClaimRollsForJob() {
+  // First, so that an abort that comes meanwhile gives them back.
+  rollClaimsOfJob.with([](int& claims) { ++claims; });
+  if (ControlSimulation) return true;
+  if (actions::Begin(CMD_UW_SETOPMODE, {rollsAutomatic})) {
+    return CTRL_WaitPending(CMD_UW_SETOPMODE, actions::usualSeconds);
+  }
+  std::ignore = DropRollClaimOfJob();
+  return false;
 }
 
 [[nodiscard]] bool HasLostWiper(const TWFerrorEvent& error) {
@@ -135,8 +151,7 @@ bool CTRL_PrepareRollsForJob() {
   const TWFmandate::Scope scope;
   if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
   CTRL_SetOutput(OutputCode::printingOn, 1);
-  rollClaimsOfJob.with([](int& claims) { ++claims; });
-  const bool areAutomatic = CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsAutomatic);
+  const bool areAutomatic = ClaimRollsForJob();
   // The pause before was over sooner than its pass.
   if (WithdrawChore(choreFinishPass)) CTRL_ReleaseRollsOfJob();
   if (!areAutomatic) return false;
@@ -146,8 +161,7 @@ bool CTRL_PrepareRollsForJob() {
 }
 
 void CTRL_ReleaseRollsOfJob() {
-  rollClaimsOfJob.with([](int& claims) { claims = std::max(claims - 1, 0); });
-  CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
+  if (DropRollClaimOfJob()) CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
 }
 
 void CTRL_EndRollsOfJob() {

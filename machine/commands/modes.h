@@ -24,7 +24,7 @@ bool CTRL_RestorePrintPosition();
 void CTRL_StartExhauster();
 /// While a job runs: "PrintingON", and the rolls in automatic mode with their diameters known.
 bool CTRL_PrepareRollsForJob();
-/// Gives the automatic mode back once, for a pause.
+/// Gives the automatic mode back once, for a pause. Nothing when the job has it no more.
 void CTRL_ReleaseRollsOfJob();
 /// Ends "PrintingON", and gives the automatic mode back as often as the job still has it.
 void CTRL_EndRollsOfJob();

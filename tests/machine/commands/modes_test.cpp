@@ -38,6 +38,12 @@ TEST(Modes, AJobThatResumesFindsItsPlaceAndAPauseWaitsForThePass) {
   EXPECT_FALSE(CTRL_IsRemoteMode() || RemoteModeEvent().is_set() || PrintingON.Value());
   EXPECT_FALSE(machine.plotter.winder.EnableAutoMode);
   EXPECT_TRUE(CurrentJob.paused);
+
+  ASSERT_TRUE(CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingForward));
+  CTRL_EnterLocalMode({.waitsForPass = true});
+  EXPECT_TRUE(machine.plotter.winder.EnableAutoMode) << "a second pause takes the rolls from the feed";
+  EXPECT_TRUE(CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped));
+  EXPECT_FALSE(machine.plotter.winder.EnableAutoMode);
   JobState = JobStateCode::idle;
 }
 
