@@ -60,6 +60,10 @@ void Job::Print() {
   CurrentJob.startX = plan_.startX;
   CurrentJob.firstAdvance = YCounts(CompensatedAdvance(plan_.advance));
   PRINT_ComputeAutoCleaningInterval();
+  // Entering remote mode would complete what an error has left of another job's last advance.
+  if (const TWFdrvPtr belt = ThePlotter->YAxis.Get()) {
+    belt->OfferConfig("InvalidateLastRequestedPosition", {});
+  }
 
   const bool isPrinted = StartHeads() && AwaitSwathe() && WarmHeads() && AwaitRemoteMode() && PrintSwathes();
 

@@ -143,9 +143,10 @@ bool LXM32::HasHalted() {
 }
 
 void LXM32::OnEnd(TWFmotion machine) {
+  // After a homing it would be another place.
+  if (machine == TWFmotion::jog || machine == TWFmotion::home) lastRequestedPosition_.set(std::nullopt);
   if (machine == TWFmotion::home) return SwitchOff();
   endPosition_ = StatusPosition();
-  if (machine == TWFmotion::jog) lastRequestedPosition_.set(std::nullopt);
   if (machine != TWFmotion::move) return;
   StopPositionRegisters();
   Log(logFaults, "Move End");

@@ -256,6 +256,34 @@ TEST_F(JobsWithUv, TheLampThatTrailsIsOn) {
   EXPECT_EQ(Plotter.uvLamps.enable, 0);
 }
 
+class JobsOnVXK : public Printer {
+ protected:
+  JobsOnVXK() : Printer(13) {}
+  void SetUp() override { ASSERT_TRUE(program.StartAndHome()); }
+};
+
+TEST_F(JobsOnVXK, AJobDoesNotCompleteTheAdvanceOfTheOneBefore) {
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
+  program.Do("set rear_cover 1");
+  ASSERT_TRUE(program.RunUntil([] { return LastJob().pauseCount == 1; }));
+  program.Give(ID_ABORTPRINT);
+  ASSERT_TRUE(EndsAs(Status::terminatedFromPrinter));
+  program.Do("set rear_cover 0");
+  program.RunFor(2000);
+
+  program.ShowPage("GeneralSettings");  // that of the test prints would end it
+  SendSwathes(*Order(20));
+  ASSERT_TRUE(Reaches(JobStateCode::awaitingRemoteMode));
+  Fed();
+  Resume();
+  ASSERT_TRUE(IsInPass(1));
+  EXPECT_NEAR(Fed(), 0, 1);
+  program.Give(ID_ABORTPRINT);
+  program.AnswerBox("Abort", "Yes");
+  EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
+}
+
 class JobsWithExternalRolls : public Printer {
  protected:
   JobsWithExternalRolls() : Printer({13, sim::Variant::external_rolls}) {}
