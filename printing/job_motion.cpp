@@ -9,6 +9,7 @@
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
 #include "machine/commands/status.h"
+#include "machine/commands/waits.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -121,9 +122,9 @@ void JobMotion::PrepareRollsAndLamps() {
 }
 
 bool JobMotion::StepBack(int advances) {
-  const auto step = [this] { return Feed(-YCounts(CompensatedAdvance(plan_.advance)), AdvanceSpeed()); };
   for (int done = 0; done < advances; ++done) {
-    if (!Make(cannotFeed, step)) return false;
+    Way way{-YCounts(CompensatedAdvance(plan_.advance))};
+    if (!Make(cannotFeed, [&] { return Feed(way, AdvanceSpeed()); })) return false;
   }
   direction_ = feedingForward;
   return Proceed() && PrepareMachine();
@@ -215,19 +216,29 @@ bool JobMotion::Traverse(std::int32_t x, std::int32_t speed) {
   if (ControlSimulation) CTRL_Delay(simulatedPassMs);
   const bool hasArrived = CTRL_ExecuteWithin(
       longestMoveSeconds, CMD_X_POSITION, {x, moveAbsolute, speed, ramps.xAcceleration, ramps.xDeceleration});
-  if (!hasArrived || HasStayedBehind(x)) return false;
+  const auto isNearEnd = [&] {
+    const std::int64_t position = Plotter.XEncoderPosition;
+    return std::abs(position - CurrentJob.lastX) >= std::abs(position - x);
+  };
+  if (!hasArrived || WasHalted(isNearEnd)) return false;
   CurrentJob.lastX = x;
   movedFor_ += plat::ticks_ms() - start;
   account_.CountTravel(plan_.passLength);
   return true;
 }
 
-/// Some drives tell a move as done that a cover has kept from beginning.
-bool JobMotion::HasStayedBehind(std::int32_t x) const {
-  if (mandate_.Holds() || ControlSimulation || MotionOff) return false;
+/// Some drives tell a move as done that a cover has kept from beginning. Those of the VXK family have an
+/// input for the halt, which can be quicker than the cover's word.
+bool JobMotion::WasHalted(const std::function<bool()>& hasArrived) const {
+  constexpr int pollMs = 10, longestWordMs = 1000;
+  if (ControlSimulation || MotionOff) return false;
+  if (ModelIs(models::vxkFamily)) {
+    (void)PollUntil(hasArrived, pollMs, longestWordMs);
+  } else if (mandate_.Holds()) {
+    return false;
+  }
   CTRL_UpdateEncoders();
-  const std::int64_t position = Plotter.XEncoderPosition;
-  return std::abs(position - CurrentJob.lastX) < std::abs(position - x);
+  return !hasArrived();
 }
 
 bool JobMotion::JogCarriage(std::int32_t x) {
@@ -245,18 +256,37 @@ std::optional<double> JobMotion::Advance() {
   }
   const double advance = CompensatedAdvance(plan_.advance);
   const double speed = WithinAdvanceSpeed(MediaSpeed(advance, static_cast<double>(movedFor_) / 1000));
+  Way way{YCounts(advance)};
   const bool hasFed = Make(cannotFeed, [&] {
+    if (LeftOf(way) == 0) return true;
     UpdateExternalRolls(speed);
     const std::int64_t start = plat::ticks_ms();
-    const bool hasArrived = Feed(YCounts(advance), AdvanceSpeed());
+    const bool hasArrived = Feed(way, AdvanceSpeed());
     movedFor_ = plat::ticks_ms() - start;
     return hasArrived;
   });
   return hasFed ? std::optional(advance) : std::nullopt;
 }
 
-bool JobMotion::Feed(std::int32_t counts, std::int32_t speed) {
-  return counts == 0 || CTRL_ExecuteWithin(longestMoveSeconds, CMD_Y_POSITION, {counts, moveRelative, speed});
+bool JobMotion::Feed(Way& way, std::int32_t speed) {
+  const std::int32_t left = LeftOf(way);
+  if (left == 0) return true;
+  const std::int64_t end = std::int64_t{Plotter.YEncoderPosition} + left;
+  if (!CTRL_ExecuteWithin(longestMoveSeconds, CMD_Y_POSITION, {left, moveRelative, speed})) return false;
+  if (!ModelIs(models::vxkFamily) || MediaStays()) return true;
+  way.end = end;
+  return !WasHalted([&] { return LeftOf(way) == 0; });
+}
+
+/// The resumption completes what the drive had taken. Media that somebody has moved elsewhere meanwhile stays
+/// there.
+std::int32_t JobMotion::LeftOf(const Way& way) {
+  constexpr double tolerance = 1;  // mm
+  if (!way.end) return way.counts;
+  const std::int64_t left = *way.end - Plotter.YEncoderPosition;
+  const bool isAhead = (left > 0) == (way.counts > 0) && std::abs(left) > YCounts(tolerance);
+  return isAhead && std::abs(left) <= 2 * std::abs(std::int64_t{way.counts}) ? static_cast<std::int32_t>(left)
+                                                                             : 0;
 }
 
 // The end
@@ -270,14 +300,15 @@ bool JobMotion::RunOut() {
   const std::int32_t piece = YCounts(250);
   const int percent = Parm("Motion.Belt.SlowSpeed").GetInt();
   std::int32_t left = MediaStays() ? 0 : YCounts(Parm("Settings.EndOfPrintFeeding").GetDouble());
-  const auto feedPiece = [&] {
-    UpdateExternalRolls(ThePlotter->belt.maxMediaSpeed * percent / 100);
-    CurrentJob.slowFeed = true;
-    const bool hasFed = Feed(std::min(left, piece), YSpeed(percent));
-    CurrentJob.slowFeed = false;
-    return hasFed;
-  };
   for (; left > 0; left -= piece) {
+    Way way{std::min(left, piece)};
+    const auto feedPiece = [&] {
+      UpdateExternalRolls(ThePlotter->belt.maxMediaSpeed * percent / 100);
+      CurrentJob.slowFeed = true;
+      const bool hasFed = Feed(way, YSpeed(percent));
+      CurrentJob.slowFeed = false;
+      return hasFed;
+    };
     if (!Make(cannotFeed, feedPiece)) return false;
   }
   return Proceed();

@@ -63,9 +63,18 @@ class JobMotion {
   void PrepareRollsAndLamps();
   void NoteLeavingItsPlace();
 
+  /// Of the belt, which a cover can halt before its drive has taken it.
+  struct Way {
+    std::int32_t counts = 0;
+    std::optional<std::int64_t> end{};  ///< known once it was begun
+  };
+
   [[nodiscard]] bool Traverse(std::int32_t x, std::int32_t speed);
-  [[nodiscard]] bool HasStayedBehind(std::int32_t x) const;
-  [[nodiscard]] bool Feed(std::int32_t counts, std::int32_t speed);
+  /// Makes what is left of it.
+  [[nodiscard]] bool Feed(Way& way, std::int32_t speed);
+  [[nodiscard]] static std::int32_t LeftOf(const Way& way);
+  /// Asked after a move that was told as done.
+  [[nodiscard]] bool WasHalted(const std::function<bool()>& hasArrived) const;
 
   const JobPlan& plan_;
   JobWatch& watch_;

@@ -262,6 +262,28 @@ class JobsOnVXK : public Printer {
   void SetUp() override { ASSERT_TRUE(program.StartAndHome()); }
 };
 
+TEST_F(JobsOnVXK, ACoverLosesNothingOfAnAdvanceWheneverItOpens) {
+  constexpr int swathes = 20, stepMs = 5;
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(swathes * 108 * HeadRowCount);
+  Fed();
+  program.Give(ID_FULLDENSITY);
+  for (int pass = 1; pass <= swathes; ++pass) {
+    SCOPED_TRACE(testing::Message() << pass * stepMs << " ms after the pass");
+    ASSERT_TRUE(IsInPass(pass));
+    EXPECT_NEAR(Fed(), pass == 1 ? 0 : Advance(), 1);
+    ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }));
+    program.RunFor(pass * stepMs);
+    program.Do("set rear_cover 1");
+    ASSERT_TRUE(program.RunUntil([=] { return LastJob().pauseCount == pass; }));
+    program.Do("set rear_cover 0");
+    program.RunFor(1000);
+    Resume();
+  }
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), Advance(), 1);
+}
+
 TEST_F(JobsOnVXK, AJobDoesNotCompleteTheAdvanceOfTheOneBefore) {
   program.Give(ID_FULLDENSITY);
   ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
