@@ -143,6 +143,7 @@ bool LXM32::HasHalted() {
 }
 
 void LXM32::OnEnd(TWFmotion machine) {
+  isMoveCutShort_ = false;
   if (machine == TWFmotion::home) return SwitchOff();
   endPosition_ = StatusPosition();
   if (machine == TWFmotion::jog) lastRequestedPosition_.set(std::nullopt);
