@@ -29,8 +29,10 @@ target_compile_definitions(house_flags INTERFACE $<TARGET_PROPERTY:fmt::fmt,INTE
 if(ELK_SANITIZE)
   target_compile_options(house_flags INTERFACE -fsanitize=${ELK_SANITIZE} -fno-omit-frame-pointer
                                                -fno-sanitize-recover=undefined)
-  # What a null or a stray pointer does shows in the address sanitizer, without a check at each access.
-  target_compile_options(house_flags INTERFACE -fno-sanitize=null,object-size,vptr)
+  if(ELK_SANITIZE MATCHES address)
+    # What a null or a stray pointer does shows without a check at each access.
+    target_compile_options(house_flags INTERFACE -fno-sanitize=null,object-size,vptr)
+  endif()
   target_link_options(house_flags INTERFACE -fsanitize=${ELK_SANITIZE})
 endif()
 

@@ -193,6 +193,7 @@ bool LXM32::SetConfig(std::string_view name, TWFvalues values) {
        [](LXM32& self, bool on, std::int32_t a, std::int32_t b) { self.reverseRegister_.Set(on, a, b); }},
       {"MoveToLastPositionIfWithinRange", Member<&LXM32::MoveToLastPositionIfWithinRange>},
       {"MoveToLastRequestedPosition", Member<&LXM32::MoveToLastRequestedPosition>},
+      {"CutMoveShort", [](LXM32& self) { self.isMoveCutShort_ = self.IsMoving(); }},
       {"InvalidateLastRequestedPosition", [](LXM32& self) { self.lastRequestedPosition_.set(std::nullopt); }},
       {"AllowAbsolutePositioningWithoutHome", [](LXM32& self) { self.needsReference_ = false; }},
   };

@@ -20,7 +20,8 @@
 /// - "EnableIOManalogOUT": the model M sends its analog outputs in place of the position registers' commands.
 ///
 /// Of the keys of SetConfig, "MoveToLastPositionIfWithinRange" and "MoveToLastRequestedPosition"
-/// {range, speed} wait for their move and are not for the cycle. GetInfo answers the two messages,
+/// {range, speed} wait for their move and are not for the cycle. "CutMoveShort" stops a move that is under
+/// way as if it had arrived, for the last of these to make up. GetInfo answers the two messages,
 /// "EncoderResolution" {units a revolution as a whole number, the same as a real one}, "EncoderRange",
 /// "JerkLimitation" and "MotorType" {its name, empty when it is not known}.
 class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
@@ -129,6 +130,7 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   std::map<std::string, std::string, std::less<>> dictionaryOfMotor_;
   std::int32_t inputInhibitTime_ = 10;  ///< ms
   bool isJerkSet_ = false;
+  plat::Shared<bool> isMoveCutShort_ = false;
   plat::Shared<std::int32_t> jerk_ = 0;
   PositionRegister forwardRegister_, reverseRegister_;
   plat::Shared<const char*> motorType_ = "";

@@ -145,6 +145,7 @@ bool LXM32::HasHalted() {
 void LXM32::OnEnd(TWFmotion machine) {
   // After a homing it would be another place.
   if (machine == TWFmotion::jog || machine == TWFmotion::home) lastRequestedPosition_.set(std::nullopt);
+  isMoveCutShort_ = false;
   if (machine == TWFmotion::home) return SwitchOff();
   endPosition_ = StatusPosition();
   if (machine != TWFmotion::move) return;

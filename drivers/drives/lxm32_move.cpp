@@ -168,6 +168,7 @@ void LXM32::WaitForAcknowledge() {
 void LXM32::RunMove() {
   SendMoveSpeed();
   const bool hasArrived = HasArrived() && !IsJogPosition();
+  if (isMoveCutShort_ && !IsJogPosition()) Withdraw(0, CurrentRequest(0, TWFmotion::move).ticket);
   if (IsHaltAsked()) {
     ChangeControl(control::halt);
     Log(logFaults, "Halt raised! (%d)", axis_.resetRequest.load());

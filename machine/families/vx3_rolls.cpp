@@ -270,9 +270,15 @@ void VX3_RollControlTask::ProveDirection() {
   Plotter.unwinder.rollDirection = 0;
   unwinder_->jogSpeed = 0;
   SetTerminalControl(true);
-  // The job's belt would pull at a standing roll. It gives the rolls back, as their keys have to find the
-  // direction.
-  if (CTRL_IsRemoteMode()) CTRL_EnterLocalMode({.waitsForPass = true});
+  if (CTRL_IsRemoteMode()) PauseJob();
+}
+
+/// Its belt would pull at the standing roll. It gives the rolls back, as their keys have to find the
+/// direction.
+void VX3_RollControlTask::PauseJob() {
+  TWFmandate::EndAll();
+  if (const TWFdrvPtr belt = plotter_.YAxis.Get()) belt->OfferConfig("CutMoveShort", {});
+  CTRL_EnterLocalMode({.waitsForPass = true});
 }
 
 /// The media has ended when the belt moves on without pulling at the unwinder.

@@ -109,6 +109,7 @@ class VX3_RollControlTask final : public UnitTask {
   void VX3_ButtonEvents();
   void WatchIdleDancers();
   void ProveDirection();
+  void PauseJob();
   void WatchMediaEnd();
   void GuardBeltJog();
 

@@ -118,7 +118,7 @@ TEST_F(JobsWithoutMachine, TheActiveRowsAreLoadedWithTheirLayout) {
   ASSERT_TRUE(program.Start());
   ASSERT_EQ(Parm("Settings.ActiveHeadsRows").ChoiceCount(), 1);
   TWFparm::SaveAll(false);
-  program.Preset("HeadsLayout.HeadsPerColor=3");
+  program.Preset("HeadsLayout.HeadsPerColor=6");
   program.Preset("Settings.ActiveHeadsRows=2");
   LoadParameters();
   EXPECT_EQ(Parm("Settings.ActiveHeadsRows").GetInt(), 2);
@@ -449,7 +449,8 @@ TEST_F(JobsWithExternalRolls, ANewRollJoinsTheJobAndWithoutOneTheRollsAreGivenBa
 
 class JobsOnVx3 : public Printer {
  protected:
-  JobsOnVx3() : Printer(8) {}
+  /// Its advance could tear the web.
+  JobsOnVx3() : Printer(8) { program.Preset("HeadsLayout.HeadsPerColor=2"); }
   void SetUp() override { ASSERT_TRUE(program.StartAndHome()); }
 };
 

@@ -386,6 +386,22 @@ TEST_F(Lxm32, StartsThePositionRegisterOfItsDirection) {
   EXPECT_EQ(Written(*drive), "300B:18/4=10 300B:19/4=20 6060:0/1=1 300B:20/4=30 300B:21/4=40");
 }
 
+TEST_F(Lxm32, MakesUpAMoveThatWasCutShort) {
+  StartHomed();
+  for (const int ms : {0, 10, 30, 500}) {
+    SCOPED_TRACE(ms);
+    const int target = drive->position() + 20'000;
+    StartMove(20'000, moveRelative);
+    RunFor(ms);
+    driver->SetConfig("CutMoveShort", {});
+    EXPECT_EQ(Outcome(), 0);
+    EXPECT_LT(drive->position(), target - 10'000);
+    driver->SetConfig("CutMoveShort", {});  // there is none
+    driver->SetConfig("MoveToLastRequestedPosition", {30'000, 600});
+    EXPECT_EQ(drive->position(), target);
+  }
+}
+
 TEST_F(Lxm32, MovesBackToWhereItWas) {
   driver->SetConfig("AllowAbsolutePositioningWithoutHome", {});
   ASSERT_TRUE(Start());
