@@ -338,9 +338,12 @@ void ServoDrive::LimitStop(TWFdriverError error) {
 }
 
 void ServoDrive::LimitPowerUp(TWFdriverError error) {
-  // An open cover may have the torque. One on the spot turns nothing, and goes on when that is back.
+  // An open cover may have the torque. One on the spot turns nothing, and goes on when that is back; but no
+  // motion is to wait behind it and begin then by itself.
   const bool isOnTheSpot = Machine() == TWFmotion::home && homePosition_;
-  if (isOnTheSpot && request_.on && !Shows(status::ready)) patience_.Start();
+  const bool hasNoTorque = Shows(status::voltage) && !Shows(status::ready);
+  const bool isAwaited = IsJogging(0) || IsMoving(0);
+  if (isOnTheSpot && request_.on && hasNoTorque && !isAwaited) patience_.Start();
   if (patience_.ElapsedMs() < longestPowerUp) return;
   ReportRefusedMode();
   GiveUp(error);

@@ -140,6 +140,7 @@ void ServoDrive::NoteTakenGoal() {
   const bool isKnown = !sentGoal_.isRelative || givenSetPoints_ == 1;
   const std::int64_t origin = sentGoal_.isRelative ? StatusPosition() : 0;
   destination_ = isKnown ? std::optional(origin + sentGoal_.target) : std::nullopt;
+  lastProgress_ = axis_.position;
   patience_.Start();
 }
 

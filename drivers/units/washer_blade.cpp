@@ -63,7 +63,7 @@ void WasherBlade::Rest(const std::optional<TWFrequest>& move) {
   }
   if (Plotter.emergencyHalt != 0) {
     if (move) driver_.Finish(axis_, move->ticket, errorDriverHalted);
-    if (state_.Is(State::idle) && words.BladeUpInput == 0) StayDown();
+    if (words.BladeRaiseOutput != 0 && words.BladeUpInput == 0) StayDown();
     return;
   }
   if (words.WasherInInput == 0) return;
@@ -102,7 +102,10 @@ void WasherBlade::TurnUp() {
 void WasherBlade::Rise() {
   words.BladeRaiseOutput = 1;
   const bool isUp = words.BladeUpInput != 0;
-  if (state_.HasLasted(longestRise) && !isUp) return Fail(raiseTimeout);
+  if (state_.HasLasted(longestRise) && !isUp) {
+    words.BladeRaiseOutput = 0;  // it must not rise when somebody frees it
+    return Fail(raiseTimeout);
+  }
   if (staysUp_.TickIfEnabled(isUp, settlingTime)) state_.Go(State::done);
 }
 

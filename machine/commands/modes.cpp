@@ -154,6 +154,8 @@ bool CTRL_PrepareRollsForJob() {
   const bool areAutomatic = ClaimRollsForJob();
   // The pause before was over sooner than its pass.
   if (WithdrawChore(choreFinishPass)) CTRL_ReleaseRollsOfJob();
+  // It may have left the rolls as they were, and the next one gives them back only once.
+  while (rollClaimsOfJob.get() > 1) CTRL_ReleaseRollsOfJob();
   if (!areAutomatic) return false;
   const bool knowsDiameters = ThePlotter->winder.diameter.GetValue() >= smallestRoll &&
                               ThePlotter->unwinder.diameter.GetValue() >= smallestRoll;

@@ -177,8 +177,7 @@ void VX3_RollControlTask::FollowMode() {
       SetTerminalControl(true);
       winderSlack_.Restart();
       unwinderSlack_.Restart();
-      isDoubtful_ = isDoubtful_ || !ofTakeUp_.Holds();
-      ofTakeUp_ = TWFmandate();
+      DoubtAfterStop();
       return state_.Go(State::waitAuto);
     case State::waitAuto:
       // A roll without media never comes to stand, and manual mode is what stops it.
@@ -259,24 +258,33 @@ void VX3_RollControlTask::WatchIdleDancers() {
     Plotter.unwinder.rollDirection = 0;
 }
 
-/// The roll may have been changed since the stop, and then it winds up the web that it is to give.
+/// The roll may have been changed since then.
+void VX3_RollControlTask::DoubtAfterStop() {
+  isDoubtful_ = isDoubtful_ || !ofTakeUp_.Holds();
+  ofTakeUp_ = TWFmandate();
+}
+
+/// One that was turned round winds up the web that it is to give.
 void VX3_RollControlTask::ProveDirection() {
   constexpr int longestPullMs = 500;  // all but a nearly empty roll give by then, and no web tears
-  const bool isTight = plotter_.unwinder.dancerSwitch;
+  const bool isTight = plotter_.unwinder.dancerSwitch, isJobsTurn = CTRL_IsRemoteMode();
   const bool runs = areAtTerminals_ && unwinder_->speed != 0;
+  if (job_.Rises(isJobsTurn)) DoubtAfterStop();  // a pause may have left the rolls in automatic mode
+  if (pullsInVain_.Rises(isJobsTurn && isTight && Plotter.unwinder.rollDirection == 0)) return PauseJob();
   if (tight_.Changes(isTight) && !isTight && runs) isDoubtful_ = false;
   if (!pull_.TickIfEnabled(isDoubtful_ && isTight && runs, longestPullMs)) return;
   isDoubtful_ = false;
   Plotter.unwinder.rollDirection = 0;
   unwinder_->jogSpeed = 0;
   SetTerminalControl(true);
-  if (CTRL_IsRemoteMode()) PauseJob();
+  if (isJobsTurn) PauseJob();
 }
 
 /// Its belt would pull at the standing roll. It gives the rolls back, as their keys have to find the
 /// direction.
 void VX3_RollControlTask::PauseJob() {
   TWFmandate::EndAll();
+  ofTakeUp_ = TWFmandate();  // this is no stop in which somebody could have changed the roll
   if (const TWFdrvPtr belt = plotter_.YAxis.Get()) belt->OfferConfig("CutMoveShort", {});
   CTRL_EnterLocalMode({.waitsForPass = true});
 }

@@ -488,4 +488,17 @@ TEST_F(JobsOnVx3, ARollThatWasTurnedRoundInAPausePausesTheJobUntilItsKeysHaveFou
   EXPECT_NEAR(Fed(), 3 * Advance(), 1);
 }
 
+TEST_F(JobsOnVx3, APauseGivesBackTheRollsOfAnyJob) {
+  program.ShowPage("GeneralSettings");
+  SendSwathes(*Order(20));
+  ASSERT_TRUE(Reaches(JobStateCode::awaitingRemoteMode));
+  Resume();
+  ASSERT_TRUE(IsInPass(1));
+  program.Give(ID_LOCAL);
+  EXPECT_TRUE(program.RunUntil([] { return !ThePlotter->winder.EnableAutoMode; }, 10'000));
+  program.Give(ID_ABORTPRINT);
+  program.AnswerBox("Abort", "Yes");
+  EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
+}
+
 }  // namespace

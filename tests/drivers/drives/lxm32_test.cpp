@@ -262,7 +262,18 @@ TEST_F(Lxm32, HomesOnTheSpotAsSoonAsItHasItsTorque) {
 
   RunFor(600);
   drive->cut_torque(true);
-  EXPECT_EQ(Home(), errorHomeNotStarted) << "a search is not to begin by itself";
+  driver->SetConfig("HomePosition", {500});
+  RunFor(1000);
+  Jog(directionForward, 600);
+  RunFor(20'000);
+  drive->cut_torque(false);
+  EXPECT_EQ(SettledRpm(), 0) << "a jog that has waited behind it is not to begin by itself";
+  Release();
+  EXPECT_THAT(Errors(), testing::Not(IsEmpty()));
+
+  RunFor(600);
+  drive->cut_torque(true);
+  EXPECT_EQ(Home(), errorHomeNotStarted) << "nor is a search";
 }
 
 TEST_F(Lxm32, AHomingThatOnlyPowersUpHasNoSpeedYet) {

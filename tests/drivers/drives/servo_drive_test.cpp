@@ -138,6 +138,7 @@ TYPED_TEST(Servo, GoesOnWithAMoveThatIsOnlySlow) {
   this->After(blockedMs, [this] { this->Words().moveSpeed = 0; });
   const std::int64_t asked = this->Now();
   EXPECT_EQ(this->MoveTo(0), errorMoveTimeout);
+  EXPECT_GE(this->Now() - asked, blockedMs);
   EXPECT_LE(this->Now() - asked, blockedMs + this->Words().timeout);
 }
 

@@ -313,6 +313,15 @@ TEST_F(Washer, WhatSinksInAnEmergencyDoesNotRiseByItself) {
   EXPECT_EQ(CleanBlade(), 0);
   EXPECT_TRUE(drawer.IsOut());
   EXPECT_THAT(Errors(), IsEmpty());
+
+  washer->Move(WasherUnit::blade, moveAbsolute, 0, 0, 0, 0, 0);
+  ASSERT_TRUE(RunUntil([&] { return blade.IsIn(); }));
+  ASSERT_TRUE(RunUntil([&] { return Plotter.washer.BladeRaiseOutput != 0; }));
+  Plotter.emergencyHalt = 1;
+  RunFor(500);
+  Plotter.emergencyHalt = 0;
+  RunFor(5000);
+  EXPECT_TRUE(blade.IsIn()) << "on its way up";
 }
 
 namespace {
