@@ -118,7 +118,7 @@ TEST_F(JobsWithoutMachine, TheActiveRowsAreLoadedWithTheirLayout) {
   ASSERT_TRUE(program.Start());
   ASSERT_EQ(Parm("Settings.ActiveHeadsRows").ChoiceCount(), 1);
   TWFparm::SaveAll(false);
-  program.Preset("HeadsLayout.HeadsPerColor=6");
+  program.Preset("HeadsLayout.HeadsPerColor=3");
   program.Preset("Settings.ActiveHeadsRows=2");
   LoadParameters();
   EXPECT_EQ(Parm("Settings.ActiveHeadsRows").GetInt(), 2);
