@@ -8,6 +8,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/system.h"
 #include "platform/files/files.h"
+#include "platform/files/volume.h"
 #include "platform/settings.h"
 #include "platform/text.h"
 #include "platform/threads/shared.h"
@@ -73,8 +74,10 @@ bool WriteFilter_EmbeddedEdition() {
   return WriteFilter_EditionSupported();
 }
 
-bool WriteFilter_CommitFile(std::string_view path) {
+bool WriteFilter_CommitFile(std::string_view path, std::size_t recordSize) {
   if (!active) return true;
+  // The library knows only whole files.
+  if (recordSize != 0 && plat::volume::commit(path, recordSize) == 0) return true;
   const std::string absolute = SYS_MakeAbsolutePath(path);
   const int result = tw_writefilter_commit(absolute.c_str());
   if (result >= 0) return true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <string_view>
 
 /// The program's side of the write-protected system volume. Every data file is committed right after it was
@@ -17,8 +18,9 @@ int WriteFilter_Deinit();
 /// True on the machine's own panel computer, also when its filter has failed: its files stay where they are.
 [[nodiscard]] bool WriteFilter_EmbeddedEdition();
 
-/// Any thread.
-bool WriteFilter_CommitFile(std::string_view path);
+/// Any thread. `recordSize`: of a file that plat::append_record and plat::write_record change, for which the
+/// disk then gets only its new records.
+bool WriteFilter_CommitFile(std::string_view path, std::size_t recordSize = 0);
 bool WriteFilter_CommitFileW(std::wstring_view path);
 bool WriteFilter_CommitFolder(std::string_view folder);
 

@@ -159,7 +159,7 @@ void AppendEnvLog(std::int64_t time, int temperature, int humidity) {
   FieldWriter fields(envRecordSize);
   EnvFields(fields, record);
   LoadOnce();
-  SaveDataFile(envLogFile, [&] {
+  SaveRecords(envLogFile, envRecordSize, [&] {
     if (!plat::append_record(envLogFile, fields.Bytes())) return false;
     EnterSample(record);
     return true;
@@ -175,7 +175,7 @@ void AppendHeadTemp() {
   FieldWriter fields(tempRecordSize);
   TempFields(fields, record);
   LoadOnce();
-  SaveDataFile(headTempFile, [&] {
+  SaveRecords(headTempFile, tempRecordSize, [&] {
     const bool hasRing = plat::file_exists(headTempFile) ||
                          plat::replace_file(headTempFile, std::string(ringMinutes * tempRecordSize, '\0'));
     return hasRing && plat::write_record(headTempFile, record.minute % ringMinutes, fields.MarkedBytes());

@@ -44,9 +44,14 @@ void LoadDataFile(std::string_view path, const std::function<bool()>& read) {
 }
 
 bool SaveDataFile(std::string_view path, const std::function<bool()>& write) {
+  return SaveRecords(path, 0, write);
+}
+
+bool SaveRecords(std::string_view path, std::size_t recordSize, const std::function<bool()>& write) {
   const std::string name(path);
   auto lock = LockDataFiles();
-  const bool isSaved = !untouchableFiles.contains(name) && write() && WriteFilter_CommitFile(name);
+  const bool isSaved =
+      !untouchableFiles.contains(name) && write() && WriteFilter_CommitFile(name, recordSize);
   const bool isNewFailure = NoteSave(name, isSaved);
   lock.unlock();
   if (isNewFailure) ReportFailedSave(name);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <functional>
 #include <string_view>
 
@@ -17,3 +18,5 @@ void LoadDataFile(std::string_view path, const std::function<bool()>& read);
 /// Runs `write` under LockDataFiles and commits the file. A failure raises errorCannotSave, and for this file
 /// not again until it was saved.
 bool SaveDataFile(std::string_view path, const std::function<bool()>& write);
+/// The same where `write` changes single records: a protected disk gets no more than these.
+bool SaveRecords(std::string_view path, std::size_t recordSize, const std::function<bool()>& write);

@@ -97,7 +97,7 @@ int EventList::AppendLog(const EventLogRecord& record, std::int64_t time) {
   EventFields(fields, event);
 
   int index = -1;
-  SaveDataFile(logFile, [&] {
+  SaveRecords(logFile, eventSize, [&] {
     if (!plat::append_record(logFile, fields.Bytes())) return false;
     index = static_cast<int>(ReadLog().size()) - 1;
     return true;

@@ -136,7 +136,7 @@ void ChangeAndSave(const std::function<void()>& change) {
   change();
   if (writer.unsaved.empty()) return;
   lock.unlock();
-  SaveDataFile(jobsFile, WriteUnsaved);
+  SaveRecords(jobsFile, PrintJobRecord::storedSize, WriteUnsaved);
 }
 
 }  // namespace

@@ -4,12 +4,16 @@
 #include <sys/stat.h>
 #include <sys/vfs.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdint>
 #include <filesystem>
 #include <mutex>
 #include <string>
+#include <utility>
+#include <vector>
 
+#include "platform/files/file_stream.h"
 #include "platform/files/files.h"
 #include "platform/processes/module.h"
 #include "platform/settings.h"
@@ -49,6 +53,27 @@ fs::path place_of(const fs::path& file) {
   const fs::path mounted = mount_point(file.parent_path());
   const bool has_all = folder_exists((volume_folder() / mounted.relative_path()).string());
   return volume_folder() / (has_all ? file.relative_path() : file.lexically_relative(mounted));
+}
+
+/// Writes the records that the file's place does not have yet. False where it has another file, or none: that
+/// is to be replaced whole, or a power cut would leave a mixture of both.
+bool put_new_records(const std::string& file, const std::string& place, std::size_t size) {
+  constexpr std::size_t at_most = 4;  // some wait where the last commits failed
+  const auto source = FileStream::open(file, "rb"), target = FileStream::open(place, "rb");
+  if (!source || !target) return false;
+
+  std::vector<std::pair<std::uint64_t, std::string>> news;
+  std::string record(size, '\0'), known(size, '\0');
+  for (std::uint64_t index = 0;; ++index) {
+    const std::size_t count = source->read(record.data(), size);
+    const std::size_t known_count = target->read(known.data(), size);
+    if (count == 0 && known_count == 0) break;
+    if (count == size && known_count == size && record == known) continue;
+    if (count != size || news.size() == at_most) return false;
+    news.emplace_back(index, record);
+  }
+  return std::ranges::all_of(news,
+                             [&](const auto& one) { return write_record(place, one.first, one.second); });
 }
 
 // The library's functions; each returns 0 or a system error number.
@@ -92,7 +117,7 @@ int set_active_after_restart(bool /*on*/) {
   return ENOTSUP;
 }
 
-int commit(std::string_view path) {
+int commit(std::string_view path, std::size_t record_size) {
   if (!exists()) return 0;
   const fs::path name = host_path(path);
   std::error_code error;
@@ -108,7 +133,10 @@ int commit(std::string_view path) {
   const std::scoped_lock lock(one_at_a_time);
   const std::string place = place_of(file).string();
   const std::string folder = fs::path(place).parent_path().string();
-  if (file_exists(file.string())) return make_folder(folder) && copy_file(file.string(), place) ? 0 : EIO;
+  if (file_exists(file.string())) {
+    if (record_size != 0 && put_new_records(file.string(), place, record_size)) return 0;
+    return make_folder(folder) && copy_file(file.string(), place) ? 0 : EIO;
+  }
   if (!file_exists(place)) return ENOENT;
   if (!remove_file(place)) return EIO;
   flush_names(folder);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <string_view>
 
 /// The write-protected disk of the panel computer: the system lays a file system in memory over it, so that
@@ -23,7 +24,11 @@ struct State {
 [[nodiscard]] int set_active_after_restart(bool on);
 /// Makes the file's present content, or its removal, outlast the next start. Returns 0 or a system error
 /// number: ENODEV when the disk cannot be reached. A file that is not protected needs nothing.
-[[nodiscard]] int commit(std::string_view path);
+///
+/// The disk gets the file whole, as by replace_file(). For a large one that often gets a record this would
+/// wear out a flash disk: of a file that append_record() and write_record() change, it gets only the new
+/// records, written in place as by these. `record_size` is their size.
+[[nodiscard]] int commit(std::string_view path, std::size_t record_size = 0);
 
 /// Offers the operations above as the built-in module "fbwflib.dll", the filter's library of older systems.
 /// Without a protected disk there is no such module.

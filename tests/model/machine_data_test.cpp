@@ -4,8 +4,11 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <filesystem>
+#include <map>
 #include <thread>
 
+#include "frameworklib/core/write_filter.h"
 #include "model/data_fixture.h"
 #include "model/inks.h"
 #include "model/machine_info.h"
@@ -18,6 +21,7 @@
 #include "model/words/job_state.h"
 #include "platform/files/files.h"
 #include "support/host/full_disk.h"
+#include "support/host/protected_disk.h"
 
 namespace {
 
@@ -345,6 +349,29 @@ TEST_F(MachineData, AFullDiskIsToldOncePerFileAndLosesNoJob) {
   SaveJobRecord();
   LoadPrintJobs();
   EXPECT_EQ(GetPrintJobs().size(), 3U);
+}
+
+TEST_F(MachineData, AProtectedDiskIsNotWornOutByLogs) {
+  ProtectedDisk computer;
+  if (!computer.IsThere()) GTEST_SKIP() << "no overlay can be mounted here";
+  ASSERT_TRUE(WriteFilter_Init());
+  LoadMachineData();
+  SaveEverything();
+  const char* const logs[] = {"printjobs6.dat", "events.log", "envlog.dat", "headtemp.dat"};
+  for (const std::string log : logs) {
+    std::filesystem::create_hard_link(computer.OnDisk() / log, computer.OnDisk() / (log + ".first"));
+  }
+  clock.set_wall({start + 60, 0});
+  SaveEverything();
+  std::map<std::string, std::string> saved;
+  for (const std::string log : logs) saved[log] = plat::read_file(log).value();
+
+  ASSERT_TRUE(computer.StartAnew());
+  for (const auto& [log, content] : saved) {
+    EXPECT_TRUE(plat::read_file(log) == content) << log;
+    EXPECT_TRUE(plat::read_file(log + ".first") == content) << log << " was written whole";
+  }
+  WriteFilter_Deinit();
 }
 
 TEST_F(MachineData, AKillWhileSavingLeavesEveryFileWhole) {

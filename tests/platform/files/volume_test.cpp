@@ -46,6 +46,31 @@ TEST(Volume, CommittedFilesOutlastTheNextStartAndOthersDoNot) {
   EXPECT_EQ(read("Data/a.par"), "none");
 }
 
+TEST(Volume, GetsOnlyTheNewRecordsOfALog) {
+  const ProtectedDisk computer;
+  if (!computer.IsThere()) GTEST_SKIP() << "no overlay can be mounted here";
+  const std::string on_disk = computer.OnDisk() / "log", first = computer.OnDisk() / "first";
+  const auto commit = [&] {
+    EXPECT_EQ(volume::commit("log", 2), 0);
+    return plat::read_file(on_disk);
+  };
+  ASSERT_TRUE(plat::replace_file("log", "112233"));
+  EXPECT_EQ(commit(), "112233");
+  fs::create_hard_link(on_disk, first);
+
+  ASSERT_TRUE(plat::write_record("log", 1, "44") && plat::append_record("log", "55"));
+  EXPECT_EQ(commit(), "11443355");
+  EXPECT_TRUE(fs::equivalent(on_disk, first)) << "it is still the same file";
+  fs::resize_file(on_disk, 7);
+  EXPECT_EQ(commit(), "11443355") << "a power cut had left a torn record";
+
+  for (const char* other : {"1144", "aabbccddeeff"}) {
+    ASSERT_TRUE(plat::replace_file("log", other));
+    EXPECT_EQ(commit(), other);
+    EXPECT_EQ(plat::read_file(first), "11443355") << "a power cut would have left a mixture";
+  }
+}
+
 TEST(Volume, FailsWhereTheDiskCannotBeWritten) {
   ProtectedDisk computer;
   if (!computer.IsThere()) GTEST_SKIP() << "no overlay can be mounted here";
