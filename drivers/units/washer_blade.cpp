@@ -18,13 +18,13 @@ bool WasherBlade::IsAtRest() const {
   return state_.Is(State::init) || state_.Is(State::idle) || state_.Is(State::error);
 }
 
-void WasherBlade::Step(const std::optional<TWFrequest>& move) {
+void WasherBlade::Step(const std::optional<TWFrequest>& move, bool mayHaveFallen) {
   if (MachineState != MachineStateCode::ready) wasHalted_ = false;
   if (Plotter.emergencyHalt != 0 && IsUnderWay()) return Halt();
   switch (state_.Get()) {
     case State::init:
     case State::idle:
-      return Rest(move);
+      return Rest(move, mayHaveFallen);
     case State::down:
       words.BladeRaiseOutput = 0;
       words.bladeUnlock = 1;
@@ -56,14 +56,14 @@ void WasherBlade::Step(const std::optional<TWFrequest>& move) {
   }
 }
 
-void WasherBlade::Rest(const std::optional<TWFrequest>& move) {
+void WasherBlade::Rest(const std::optional<TWFrequest>& move, bool mayHaveFallen) {
   if (!Parm("Options.WasherMovingBlade").IsOn()) {
     if (move) driver_.Finish(axis_, move->ticket);
     return;
   }
+  if (mayHaveFallen && words.BladeRaiseOutput != 0 && words.BladeUpInput == 0) StayDown();
   if (Plotter.emergencyHalt != 0) {
     if (move) driver_.Finish(axis_, move->ticket, errorDriverHalted);
-    if (words.BladeRaiseOutput != 0 && words.BladeUpInput == 0) StayDown();
     return;
   }
   if (words.WasherInInput == 0) return;

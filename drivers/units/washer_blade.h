@@ -19,13 +19,13 @@ class WasherBlade {
   /// It has no request of its own.
   [[nodiscard]] bool IsAtRest() const;
   /// `move`: what is asked of it while it is at rest. That waits while the drawer is out, and ends with an
-  /// emergency.
-  void Step(const std::optional<TWFrequest>& move);
+  /// emergency. `mayHaveFallen`: by an emergency that may be over again.
+  void Step(const std::optional<TWFrequest>& move, bool mayHaveFallen);
 
  private:
   enum class State { init, idle, down, turnDown, waitDown, clean, turnUp, up, done, debounce, error };
 
-  void Rest(const std::optional<TWFrequest>& move);
+  void Rest(const std::optional<TWFrequest>& move, bool mayHaveFallen);
   [[nodiscard]] bool IsUnderWay() const { return state_.Get() >= State::down && state_.Get() <= State::up; }
   void StayDown();
   void Halt();

@@ -19,6 +19,7 @@ constexpr int drawerOut = 1;
 constexpr int frontSwitchOff = 1, rearSwitchOff = 2;
 
 constexpr int waterPeriodMs = 60'000;
+constexpr int longestSinkingMs = 2000;
 
 /// Rpm.
 std::int32_t BrushSpeed() {
@@ -37,6 +38,7 @@ WasherUnit::WasherUnit(std::string_view name, int id, TWFdrvPtr belt)
       belt_(std::move(belt)),
       control_(AddPart(IMPACT67::Create("Washer Control", 107, "tarn_iob:1->can0:7"))),
       motor_(AddPart(M200::Create("Washer Motor", 106, "tarn_iob:1->can0:6"))) {
+  emergency_.SetOffDelay(longestSinkingMs);
   // What was asked before the machine's last stop is not done now.
   for (TWFflag* const valve :
        {&words.WasherRaiseOutput, &words.BladeRaiseOutput, &words.BladeRotateOutput, &words.bladeUnlock}) {
@@ -146,9 +148,11 @@ std::optional<TWFdrv::Request> WasherUnit::NextOf(Axis axis, TWFmotion motion) {
 
 void WasherUnit::Process() {
   WatchDrawer();
+  emergency_.Write(Plotter.emergencyHalt);
+  KeepDownWhatHasSunk();
   std::ignore = NextOf(whole, TWFmotion::own);  // it ends with the move of `raise`
   StepRaise();
-  blade_.Step(blade_.IsAtRest() ? NextOf(blade, TWFmotion::move) : std::nullopt);
+  blade_.Step(blade_.IsAtRest() ? NextOf(blade, TWFmotion::move) : std::nullopt, emergency_.Read() != 0);
   ControlWater();
   HaltBrushes();
   ServeBrushRequests();
@@ -169,12 +173,16 @@ void WasherUnit::WatchDrawer() {
 
 // Up and down
 
+/// An emergency may have cut the valve's supply. Then it must not rise when that comes back.
+void WasherUnit::KeepDownWhatHasSunk() {
+  const bool isOnItsWay = raise_.Is(RaiseState::run);
+  if (!isOnItsWay && emergency_.Read() != 0 && words.WasherUpInput == 0) words.WasherRaiseOutput = 0;
+}
+
 void WasherUnit::StepRaise() {
   constexpr int drainMs = 3000;
   switch (raise_.Get()) {
     case RaiseState::idle:
-      // An emergency may have cut the valve's supply. Then it must not rise when that comes back.
-      if (Plotter.emergencyHalt != 0 && words.WasherUpInput == 0) words.WasherRaiseOutput = 0;
       if (const auto next = NextOf(raise, TWFmotion::move)) {
         raiseRequest_ = *next;
         next->target != 0 ? BeginRaise() : BeginLowering();

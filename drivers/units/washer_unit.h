@@ -62,6 +62,7 @@ class WasherUnit : public CompositeDriver {
   [[nodiscard]] std::optional<Request> NextOf(Axis axis, TWFmotion motion);
 
   void WatchDrawer();
+  void KeepDownWhatHasSunk();
   void StepRaise();
   void BeginRaise();
   void BeginLowering();
@@ -95,6 +96,7 @@ class WasherUnit : public CompositeDriver {
   bool isWashing_ = false, hasWaterBegun_ = false;
   bool wantsBrushStart_ = false, wantsBrushStop_ = false;
   bool wereBrushesByHand_ = false;
+  DelayTimer emergency_;   ///< goes off late: what sinks in a short one shows it only then
   bool isHalted_ = false;  ///< by an emergency, and the belt has not stood since
   std::uint8_t lastBrushStop_ = 0;
 };

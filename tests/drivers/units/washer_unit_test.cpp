@@ -297,19 +297,28 @@ TEST_F(Washer, WhatSinksInAnEmergencyDoesNotRiseByItself) {
   RunFor(500);
   EXPECT_TRUE(drawer.IsOut() && blade.IsOut());
 
-  Plotter.emergencyHalt = 1;
-  hasAir = false;
-  RunFor(500);
-  hasAir = true;
-  RunFor(20);
-  Plotter.emergencyHalt = 0;
-  RunFor(5000);
-  EXPECT_TRUE(drawer.IsIn() && blade.IsIn());
+  constexpr struct {
+    int emergencyMs;
+    bool drains;
+  } rows[] = {{520, false}, {50, false}, {50, true}};
+  for (const auto& [emergencyMs, drains] : rows) {
+    SCOPED_TRACE(testing::Message() << emergencyMs << " ms" << (drains ? ", drains" : ""));
+    if (drains) washer->Move(moveAbsolute, 0, 0, 0, 0, 0);
+    RunFor(50);
+    Plotter.emergencyHalt = 1;
+    hasAir = false;
+    After(emergencyMs, [] { Plotter.emergencyHalt = 0; });
+    RunFor(500);
+    EXPECT_TRUE(drawer.IsIn() && blade.IsIn());
+    hasAir = true;
+    EXPECT_FALSE(RunUntil([&] { return drawer.speed > 0 || blade.speed > 0; }, 5000));
 
-  MachineState = MachineStateCode::initializationRequired;
-  RunFor(50);
-  BringBladeUp();
-  EXPECT_EQ(MoveTo(1), 0);
+    MachineState = MachineStateCode::initializationRequired;
+    words.brushStop = 0;
+    RunFor(50);
+    BringBladeUp();
+    EXPECT_EQ(MoveTo(1), 0);
+  }
   EXPECT_EQ(CleanBlade(), 0);
   EXPECT_TRUE(drawer.IsOut());
   EXPECT_THAT(Errors(), IsEmpty());
