@@ -2,6 +2,9 @@
 
 #include "drivers/legacy/motion_axes.h"
 
+#include <cstdlib>
+
+#include "frameworklib/automation/control/timers.h"
 #include "model/codes/machine_errors.h"
 #include "model/words/plotter_words.h"
 
@@ -50,10 +53,27 @@ class Move : public MotionSequence {
     Go(next);
   }
 
-  void CommandMove() { Command(request_.mode == moveAbsolute, request_.mode == moveRelative); }
+  void CommandMove() {
+    sinceReading_.Start();
+    Command(request_.mode == moveAbsolute, request_.mode == moveRelative);
+  }
 
   const MotionParts parts_;
   Errand::Ticket transfer_ = 0;
+
+ private:
+  bool HasGotOn() override {
+    constexpr int readingPeriodMs = endTimeout / 3, leastCounts = 100;
+    // The unit may tell its positions only when it is asked.
+    if (sinceReading_.Tick(readingPeriodMs)) parts_.encoderRead.Ask();
+    const std::int32_t position = Words().position;
+    if (std::abs(std::int64_t{position} - lastPosition_) < leastCounts) return false;
+    lastPosition_ = position;
+    return true;
+  }
+
+  IntervalTimer sinceReading_;
+  std::int32_t lastPosition_ = 0;
 };
 
 class XMove : public Move {

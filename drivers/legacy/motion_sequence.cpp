@@ -1,7 +1,5 @@
 #include "drivers/legacy/motion_sequence.h"
 
-#include <cstdlib>
-
 using namespace motion_unit;
 
 MotionSequence::MotionSequence(LegacyUnit& unit, const Layout& layout)
@@ -44,16 +42,6 @@ void MotionSequence::WaitForEnd() {
   if (!IsRunning()) return Go(State::end);
   if (HasGotOn()) state_.ResetTimer();
   if (state_.HasLasted(endTimeout)) Fail(layout_.timedOut);
-}
-
-bool MotionSequence::HasGotOn() {
-  constexpr int leastCounts = 100;
-  const std::int32_t position = Words().position;
-  if (layout_.motion != TWFmotion::move || std::abs(std::int64_t{position} - lastPosition_) < leastCounts) {
-    return false;
-  }
-  lastPosition_ = position;
-  return true;
 }
 
 void MotionSequence::WaitForErrorReset() {

@@ -44,6 +44,8 @@ class MotionSequence {
   virtual void OnStep(State /*from*/, State /*to*/) {}
 
   void Go(State next);
+  /// Whether a motion that takes long is no more than slow. Its time begins anew then.
+  [[nodiscard]] virtual bool HasGotOn() { return false; }
   /// Sets the command bits, and goes on to wait for the unit.
   void Command(bool first, bool second = false);
   void ClearCommands();
@@ -63,9 +65,5 @@ class MotionSequence {
 
  private:
   void WaitForEnd();
-  /// A move that is only slow is not blocked. Whoever waits for it long asks for its position now and then.
-  [[nodiscard]] bool HasGotOn();
   void WaitForErrorReset();
-
-  std::int32_t lastPosition_ = 0;
 };

@@ -184,6 +184,11 @@ void MotionUnit::jam_wiper(bool jammed) {
   wiper_jammed_ = jammed;
 }
 
+void MotionUnit::latch_encoders() {
+  const std::scoped_lock lock(state_mutex_);
+  latches_encoders_ = true;
+}
+
 void MotionUnit::ignore(Demand demand, bool ignored) {
   const std::scoped_lock lock(state_mutex_);
   set_bit(ignored_, static_cast<int>(demand), ignored);
@@ -297,6 +302,7 @@ LegacyUnit::Image MotionUnit::live(int steps, std::uint64_t risen) {
   obey_roll(risen);
   obey_wiper(risen);
 
+  if (!latches_encoders_ || has_bit(risen, encoder_request)) read_encoders();
   put_status(x_speed_offset, 4, static_cast<std::uint32_t>(std::lround(at(Axis::x).top_speed())));
   return image();
 }
@@ -341,6 +347,10 @@ void MotionUnit::stop() {
 
 // What the unit tells.
 
+void MotionUnit::read_encoders() {
+  std::ranges::transform(axes_, encoders_.begin(), &LegacyAxis::encoder);
+}
+
 LegacyUnit::Image MotionUnit::image() const {
   std::uint64_t status = inputs_;
   for (const Axis name : commanded_axes) {
@@ -362,8 +372,8 @@ LegacyUnit::Image MotionUnit::image() const {
             bit_if(executing, wiper_steps_ > 0) | bit_if(wiper_is_down, wiper_ == Wiper::down) |
             bit_if(wiper_at_home, wiper_ == Wiper::home) | bit_if(wiper_at_end, wiper_ == Wiper::end);
 
-  return {status, pair_of(at(Axis::x).encoder(), at(Axis::y).encoder()),
-          pair_of(at(Axis::s).encoder(), at(Axis::z).encoder()),
+  const auto& [x, y, z, s] = encoders_;
+  return {status, pair_of(x, y), pair_of(s, z),
           last_error_ | std::uint64_t{fold_abort_} << 32 | std::uint64_t{fold_pause_} << 48};
 }
 

@@ -134,6 +134,8 @@ class MotionUnit : public LegacyUnit {
   /// It cannot move; its motion goes on showing as running.
   void jam(Axis axis, bool jammed);
   void jam_wiper(bool jammed);
+  /// From now on it shows the encoders only as they are at each "Encoder req.".
+  void latch_encoders();
 
   enum class Demand {
     start,            ///< no motion of an axis or the wiper begins
@@ -163,11 +165,14 @@ class MotionUnit : public LegacyUnit {
   void obey_wiper(std::uint64_t risen);
   void step();
   void watch(Axis axis);
+  void read_encoders();
   [[nodiscard]] Image image() const;
   [[nodiscard]] LegacyAxis& at(Axis axis) { return axes_[static_cast<std::size_t>(axis)]; }
   [[nodiscard]] const LegacyAxis& at(Axis axis) const { return axes_[static_cast<std::size_t>(axis)]; }
 
   std::array<LegacyAxis, 4> axes_;
+  bool latches_encoders_ = false;
+  std::array<std::int32_t, 4> encoders_{};  ///< as shown
   std::array<std::optional<Block>, 2> blocks_;
   std::uint64_t inputs_ = 0;
   std::uint16_t fold_abort_ = 0;

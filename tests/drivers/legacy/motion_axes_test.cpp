@@ -253,6 +253,13 @@ TEST_F(LegacyAxes, AMoveOutlivesAWarningAndKeepsTheCodeOfItsError) {
   EXPECT_THAT(Errors(), ElementsAre("500/51", "514/2/102"));
 }
 
+TEST_F(LegacyAxes, AMoveThatIsOnlySlowIsNotBrokenOff) {
+  periodMs = 50;
+  unit->latch_encoders();
+  for (const int axis : {x, y}) EXPECT_EQ(Move(axis, 60'000, 1), axisDone) << axis;
+  EXPECT_THAT(Errors(), IsEmpty());
+}
+
 TEST_F(LegacyAxes, AnErrorThatStaysDoesNotKeepTheWaiter) {
   periodMs = 20;
   unit->hold_error(true);
