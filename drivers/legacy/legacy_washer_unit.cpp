@@ -20,6 +20,7 @@ void Legacy_WasherUnit::Process() {
     case State::idle:
       return Begin();
     case State::wait:
+      if (raises && !IsMoving(0)) return TurnBack();
       if (state_.HasLasted(raises ? raiseMs : lowerMs) || Plotter.washer.WasherUpInput == raises) {
         state_.Go(State::done);
       }
@@ -29,6 +30,13 @@ void Legacy_WasherUnit::Process() {
       Finish(0, request_.ticket);
       return state_.Go(State::idle);
   }
+}
+
+/// An emergency, or whoever has waited in vain, has ended its way up.
+void Legacy_WasherUnit::TurnBack() {
+  Plotter.motionUnit.raiseWasher = 0;
+  request_.target = 0;
+  state_.Go(State::wait);
 }
 
 void Legacy_WasherUnit::Begin() {

@@ -17,6 +17,7 @@ class Legacy_WasherUnit : public FieldDriver {
   enum class State { idle, wait, done };
 
   void Begin();
+  void TurnBack();
 
   TimedState<State> state_{"Washer raise", "IDLE,WAIT,DONE,ERROR"};
   Request request_;

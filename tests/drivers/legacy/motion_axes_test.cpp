@@ -111,6 +111,7 @@ struct LegacyAxes : LegacyRig {
 
   const std::shared_ptr<sim::MotionUnit> unit = Attach(motionAddress, std::make_shared<sim::MotionUnit>(103));
   const TWFdrvPtr driver = AddMotion(automation);
+  const TWFdrvPtr washer = Add(std::make_shared<Legacy_WasherUnit>("Washer", 0));
 };
 
 }  // namespace
@@ -258,6 +259,18 @@ TEST_F(LegacyAxes, AMoveThatIsOnlySlowIsNotBrokenOff) {
   unit->latch_encoders();
   for (const int axis : {x, y}) EXPECT_EQ(Move(axis, 60'000, 1), axisDone) << axis;
   EXPECT_THAT(Errors(), IsEmpty());
+}
+
+TEST_F(LegacyAxes, AWasherWhoseWayUpIsEndedComesDown) {
+  const auto isRaised = [&] { return unit->output(sim::MotionUnit::Output::washer); };
+  washer->Move(moveAbsolute, 1, 0, 0, 0, 0);
+  RunFor(1000);
+  EXPECT_TRUE(isRaised());
+  washer->Abandon(0);
+  RunFor(5000);
+  EXPECT_FALSE(isRaised() || Plotter.washer.WasherUpInput);
+  EXPECT_EQ(TWFauto_Move(plat::forever, washer, 0, moveAbsolute, 1, 0, 0, 0, 0), axisDone);
+  EXPECT_TRUE(isRaised() && Plotter.washer.WasherUpInput);
 }
 
 TEST_F(LegacyAxes, AnErrorThatStaysDoesNotKeepTheWaiter) {
