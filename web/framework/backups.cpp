@@ -31,6 +31,7 @@ class StoredUploads {
   std::string Store(std::string_view content) {
     const std::scoped_lock lock(mutex_);
     std::int64_t number = plat::now().seconds;
+    RemoveOlderThan(number - longestWait);
     while (plat::file_status(FileName(number))) ++number;
     std::string name = FileName(number);
     if (!plat::replace_file(name, content)) {
@@ -48,7 +49,18 @@ class StoredUploads {
   }
 
  private:
+  static constexpr std::int64_t longestWait = 24 * 3600;  ///< in seconds
+
   static std::string FileName(std::int64_t number) { return std::to_string(number) + ".bkfile"; }
+
+  /// Those from which nobody has chosen, in this run or an earlier one.
+  static void RemoveOlderThan(std::int64_t oldest) {
+    for (const plat::FileEntry& file : plat::list_files("*.bkfile")) {
+      std::int64_t number = 0;
+      std::from_chars(file.name.data(), file.name.data() + file.name.size(), number);
+      if (file.name == FileName(number) && number < oldest) plat::remove_file(file.name);
+    }
+  }
 
   std::mutex mutex_;
   std::vector<std::string> names_;

@@ -163,6 +163,8 @@ TEST_F(BackupPages, ADamagedOrHostileImageChangesNothing) {
   }
   EXPECT_TRUE(plat::file_exists("1.bkfile") && plat::file_exists("Motion.par"));
   EXPECT_NE(StoredName(Upload(image)), StoredName(Upload(image)));
+  // An upload waits for a choice no longer than a day.
+  EXPECT_FALSE(plat::file_exists("1.bkfile"));
 }
 
 }  // namespace
