@@ -27,9 +27,9 @@ void MKT::ShutDown() {
 }
 
 bool MKT::IsShutDown() {
-  // One that stays enabled is ready as well.
+  // One that has power, or is just getting it, shows that it is ready before it has seen this order.
   const bool isNew = IsStatusNew();
-  return Shows(status::ready) && (isNew || !Shows(status::operationEnabled));
+  return Shows(status::ready) && (isNew || !Shows(status::switchedOn));
 }
 
 bool MKT::Enable(Mode mode) {

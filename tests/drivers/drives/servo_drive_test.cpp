@@ -94,6 +94,18 @@ TYPED_TEST(Servo, KeepsItsPowerForTheTimeoutAfterTheCommand) {
   EXPECT_FALSE(isEnabledAfter(this->noticeMs)) << "a halt does not wait for the timeout";
 }
 
+TYPED_TEST(Servo, TakesAMoveAtAnyMomentOfItsPowerUp) {
+  this->StartHomed();
+  for (int ms = 0; ms < this->powerUpMs; ms += 4) {
+    this->Words().power = 0;
+    ASSERT_EQ(this->MoveTo(100), 0) << ms;
+    this->RunFor(600);
+    this->Words().power = 1;
+    this->RunFor(ms);
+    ASSERT_EQ(this->MoveTo(200), 0) << ms;
+  }
+}
+
 TYPED_TEST(Servo, GoesOnWhenTheDriveDoesNotSwitchOff) {
   this->StartHomed();
   ASSERT_EQ(this->MoveTo(100), 0);
