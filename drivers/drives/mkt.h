@@ -29,6 +29,16 @@ class MKT : public ServoDrive {
   int InitDevice() override;
   void ReadProcessData() override;
 
+  // For a motor that shares its load with another. The cycle.
+  enum class Start {
+    none,       ///< nothing is to begin
+    preparing,  ///< it takes its time to power up, or to end what it did before
+    ready,      ///< a set-point would turn the motor at once
+  };
+  [[nodiscard]] Start GetStart() const;
+  /// Its moves and jog-positions get ready, and wait.
+  void HoldStart(bool on) { holdsStart_ = on; }
+
  private:
   // The start.
   void SaveToEeprom();
@@ -84,6 +94,7 @@ class MKT : public ServoDrive {
   // The cycle's own.
   std::uint16_t lastEmergency_ = 0;
   int homingRetries_ = 0;
+  bool holdsStart_ = false;
   bool hasSlowedDown_ = false;  ///< since the halt
   std::int32_t loggedMode_ = 0;
 };

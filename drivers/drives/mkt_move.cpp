@@ -92,7 +92,23 @@ void MKT::OfferGoal() {
   WaitForAcknowledge();
 }
 
+MKT::Start MKT::GetStart() const {
+  const Phase phase = GetPhase();
+  if (Machine() == TWFmotion::move) {
+    if (phase == Phase::waitStart && IsFreeForSetPoint()) return Start::ready;
+    if (phase == Phase::run || (phase == Phase::waitStart && (Control() & control::start) != 0)) {
+      return Start::none;
+    }
+  }
+  const bool isJogDue = IsRequested(0, TWFmotion::jog) && phase != Phase::run;
+  return isJogDue || IsRequested(0, TWFmotion::move) ? Start::preparing : Start::none;
+}
+
 void MKT::WaitForAcknowledge() {
+  if (holdsStart_ && GetStart() == Start::ready) {
+    if (IsReleased() && givenSetPoints_ == 0) Go(Phase::end);
+    return;
+  }
   const bool isNew = HasNewGoal();
   const bool isTaken = IsGoalTaken("Error flag AND 500ms timer expired on MOVE_START_ACK", true);
   if (isNew && !HasNewGoal()) Log(logFaults, "MOVE_START_ACK: postion updated %d", goal_.target);

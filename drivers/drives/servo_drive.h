@@ -251,6 +251,7 @@ class ServoDrive : public FieldDriver {
   std::uint16_t currentLimit_ = 0;  ///< in use
   IntervalTimer adjustPeriod_;      ///< for a make that repeats the step of "AdjustJogSpeed"
   Goal goal_;
+  int givenSetPoints_ = 0;                           ///< in this move
   plat::Shared<bool> hasImmediateSetPoints_ = true;  ///< also those that change a move under way
 
  private:
@@ -352,7 +353,6 @@ class ServoDrive : public FieldDriver {
   std::int32_t jogSpeed_ = 0, torque_ = 0;  ///< in use, before the direction gives its sign
   bool isForward_ = false;
   Goal sentGoal_;
-  int givenSetPoints_ = 0;                   ///< in this move
   std::optional<std::int64_t> destination_;  ///< of the goal that the drive has taken
   bool hasLeftTarget_ = false;               ///< it has shown so since it took that goal
   std::int32_t lastProgress_ = 0;            ///< the position when a move has last got on

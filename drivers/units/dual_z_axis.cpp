@@ -27,9 +27,9 @@ constexpr int refreshInMotion = 10, refreshAtRest = 250;
 constexpr DualZaxis::Axis sensorsFirst[] = {DualZaxis::sensor1, DualZaxis::sensor2, DualZaxis::motor1,
                                             DualZaxis::motor2};
 
-TWFdrvPtr CreateMotor(int line) {
-  const TWFdrvPtr motor = MKT::Create(fmt::format("Z{} Motor", line + 1), 100 * line + 113,
-                                      fmt::format("tarn_iob:1->can{}:1", line));
+std::shared_ptr<MKT> CreateMotor(int line) {
+  const std::shared_ptr<MKT> motor = MKT::Create(fmt::format("Z{} Motor", line + 1), 100 * line + 113,
+                                                 fmt::format("tarn_iob:1->can{}:1", line));
   TWFaxis& axis = motor->axes[0];
   axis.timeout = 20'000;
   // The start makes it the shortest time between two reports, for good.
@@ -62,7 +62,7 @@ DualZaxis::DualZaxis(std::string_view name, int id)
       mainLog_(TWFlogger::RegisterChannel("MainApp")) {
   UseAxis(joint);
   for (int side = 0; side < 2; ++side) {
-    parts_[side] = AddPart(CreateMotor(side));
+    parts_[side] = motors_[side] = AddPart(CreateMotor(side));
     parts_[2 + side] = AddPart(CreateSensor(side));
     ForwardAxis(motor1 + side, parts_[side], 0);
   }
@@ -324,11 +324,12 @@ void DualZaxis::Process() {
   const bool wasBusy = std::exchange(wasBusy_, isBusy);
   if (wasBusy && !isBusy) SetEncoderRefresh(refreshAtRest);
   KeepPower(isBusy, wasBusy);
+  StartTogether();
   FollowOperation();
 }
 
-/// A joint move that began while one of the motors powers up would twist the beam. So they lose their power
-/// in one cycle, whichever has moved, and a request that comes in that cycle reaches both of them after it.
+/// So that neither has to wait for the other to power up, they lose their power in one cycle, whichever has
+/// moved, and a request that comes in that cycle reaches both of them after it.
 void DualZaxis::KeepPower(bool isBusy, bool wasBusy) {
   constexpr int restMs = 500;
   if (isBusy) keepsPower_ = true;
@@ -337,6 +338,16 @@ void DualZaxis::KeepPower(bool isBusy, bool wasBusy) {
     motor->axes[0].power = keepsPower_;
     motor->axes[0].waits = !(isBusy && wasBusy);
   }
+}
+
+/// A joint move that one side began first would twist the beam, and the other may still have to power up or
+/// to end a motion of its own.
+void DualZaxis::StartTogether() {
+  const auto isAny = [this](MKT::Start start) {
+    return std::ranges::any_of(motors_, [=](const auto& motor) { return motor->GetStart() == start; });
+  };
+  const bool begins = isAny(MKT::Start::ready) && !isAny(MKT::Start::preparing);
+  for (const std::shared_ptr<MKT>& motor : motors_) motor->HoldStart(!begins);
 }
 
 void DualZaxis::WatchSensors() {

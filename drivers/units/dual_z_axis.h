@@ -7,12 +7,15 @@
 #include "frameworklib/core/mandate.h"
 #include "platform/threads/mutex.h"
 
+class MKT;
+
 /// The height of a carriage beam that has a motor and an absolute position sensor at each end, as one axis.
 /// It stops both motors when the sensors differ by more than "Motion.CarriageHeight.MaxEncodersDelta", unless
 /// the last request was for one motor alone.
 ///
 /// Requests go on to the motors on the caller's thread. Whichever axis they name, axis 0 is done when those
-/// motors are, and has their error. A joint jog ends with a move, so that both sides stop at one height.
+/// motors are, and has their error. A joint motion begins when both motors are ready for it. A joint jog ends
+/// with a move, so that both sides stop at one height.
 ///
 /// The keys of SetConfig are a technician's commands and take no values; "M1_MoveToM2" and "M2_MoveToM1" wait
 /// for their move. GetInfo answers the two messages of each axis. Make it with std::make_shared.
@@ -75,11 +78,13 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
 
   // The cycle.
   void KeepPower(bool isBusy, bool wasBusy);
+  void StartTogether();
   void WatchSensors();
   void Publish();
   void FollowOperation();
 
-  std::array<TWFdrvPtr, 4> parts_;  ///< in the order of their axes
+  std::array<std::shared_ptr<MKT>, 2> motors_;
+  std::array<TWFdrvPtr, 4> parts_;  ///< these and the sensors, in the order of their axes
   const int automationLog_, mainLog_;
   plat::Shared<bool> isJoint_ = true;  ///< the last jog or move was
   plat::Shared<int> awaited_ = joint;  ///< the axis of the last request

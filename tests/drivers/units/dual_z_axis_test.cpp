@@ -73,6 +73,10 @@ struct DualZ : testing::Test, Rig, BeamDevices {
     return result == axisDone ? 0 : beam->axes[0].errorCode.load();
   }
 
+  /// Within the time after a joint move was asked for.
+  bool Twists(int ms) {
+    return RunUntil([this] { return std::abs(Height(0) - Height(1)) > 20; }, ms);
+  }
   std::array<int, 2> Heights() {
     RunFor(1000);
     return {Height(0), Height(1)};
@@ -176,8 +180,26 @@ TEST_F(DualZ, BothSidesBeginTogetherAlsoWhileTheirPowerGoes) {
     ASSERT_EQ(MoveTo(1000), 0);
     RunFor(ms);
     beam->Move(moveAbsolute, 1500, keepValue, keepValue, keepValue, 0);
-    const auto isTwisted = [this] { return std::abs(Height(0) - Height(1)) > 20; };
-    ASSERT_FALSE(RunUntil(isTwisted, 1500)) << ms;
+    ASSERT_FALSE(Twists(1500)) << ms;
+  }
+}
+
+TEST_F(DualZ, BothSidesBeginTogetherAlsoWhileOneIsNotReady) {
+  ASSERT_EQ(Home(), 0);
+  beam->axes[0].maxPosition = 5000;
+  const std::function<void()> occupations[] = {
+      [this] { beam->SetConfig("M2_Home", {}); },
+      [this] { Jog(DualZaxis::motor1, directionForward, 10); },
+  };
+  for (const auto& occupy : occupations) {
+    for (int ms = 0; ms < 400; ms += 9) {
+      ASSERT_EQ(MoveTo(1000), 0);
+      RunFor(1000);
+      occupy();
+      RunFor(ms);
+      beam->Move(moveAbsolute, 1500, keepValue, keepValue, keepValue, 0);
+      ASSERT_FALSE(Twists(1500)) << (&occupy == occupations ? "homing" : "touched") << ", after " << ms;
+    }
   }
 }
 
