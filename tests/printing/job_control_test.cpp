@@ -452,6 +452,17 @@ class JobsOnVx3 : public Printer {
   /// Its advance could tear the web.
   JobsOnVx3() : Printer(8) { program.Preset("HeadsLayout.HeadsPerColor=2"); }
   void SetUp() override { ASSERT_TRUE(program.StartAndHome()); }
+
+  /// While a cover is open. Returns the direction that it had.
+  int TurnRollRound() {
+    program.Do("set cover 1");
+    program.RunFor(500);
+    program.Do("set cover 0");
+    program.RunFor(1000);
+    const int direction = Plotter.unwinder.rollDirection;
+    Plotter.unwinder.rollDirection = static_cast<std::int8_t>(-direction);
+    return direction;
+  }
 };
 
 TEST_F(JobsOnVx3, ARollThatWasTurnedRoundInAPausePausesTheJobUntilItsKeysHaveFoundItsWay) {
@@ -462,12 +473,7 @@ TEST_F(JobsOnVx3, ARollThatWasTurnedRoundInAPausePausesTheJobUntilItsKeysHaveFou
   ASSERT_TRUE(IsInPass(2));
   program.Give(ID_LOCAL);
   program.RunFor(2000);
-  program.Do("set cover 1");
-  program.RunFor(500);
-  program.Do("set cover 0");
-  program.RunFor(1000);
-  const int direction = Plotter.unwinder.rollDirection;
-  Plotter.unwinder.rollDirection = static_cast<std::int8_t>(-direction);
+  const int direction = TurnRollRound();
   Resume();
   ASSERT_TRUE(program.RunUntil([] { return LastJob().pauseCount == 2; }, 30'000));
   program.RunFor(2000);
@@ -486,6 +492,20 @@ TEST_F(JobsOnVx3, ARollThatWasTurnedRoundInAPausePausesTheJobUntilItsKeysHaveFou
   Resume();
   EXPECT_TRUE(EndsAs(Status::completed));
   EXPECT_NEAR(Fed(), 3 * Advance(), 1);
+}
+
+TEST_F(JobsOnVx3, TheHeadsAreCappedAlsoWhenTheRollIsFoundOutMeanwhile) {
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(108 * HeadRowCount);
+  TurnRollRound();
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([] { return ThePlotter->winder.EnableAutoMode != 0; }));
+  program.Do("set unwinder.dancer 348");  // the web gets tight as the only advance ends
+  ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1; }));
+  ASSERT_NE(Plotter.unwinder.rollDirection, 0);
+  EXPECT_TRUE(EndsAs(Status::completed));
+  EXPECT_EQ(Plotter.unwinder.rollDirection, 0);
+  EXPECT_TRUE(program.IsOn("capped"));
 }
 
 TEST_F(JobsOnVx3, APauseGivesBackTheRollsOfAnyJob) {
