@@ -325,7 +325,8 @@ void JobMotion::Park() {
     return;
   }
   const bool isParked = CTRL_ParkCarriage();
-  (void)Require(isParked || CTRL_IsCoverOpen(), "<Cannot close capping>");
+  // Also after a cover that is shut again: no pause follows that would tell of the heads.
+  watch_.Require(isParked || CTRL_IsCoverOpen(), "<Cannot close capping>");
 }
 
 void JobMotion::SwitchOff() {
