@@ -109,7 +109,7 @@ function(elk_tests folder)
   target_link_libraries(${target} PRIVATE ${TEST_USES} test_support GTest::gmock house_flags)
   target_precompile_headers(${target} REUSE_FROM test_headers)
   # GCC 12 takes the short texts in a table of cases for longer ones.
-  target_compile_options(${target} PRIVATE -Wno-array-bounds)
+  target_compile_options(${target} PRIVATE -Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread)
   if(TEST_PROGRAMS)
     add_dependencies(${target} ${TEST_PROGRAMS})
   endif()
