@@ -7,6 +7,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/status.h"
+#include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "model/records/events.h"
 #include "model/words/head_state.h"
@@ -175,6 +176,20 @@ TEST(IdleCare, CappedHeadsSpitAndAreCleanedWithoutTheInksThatAreDisabled) {
   EXPECT_TRUE(machine.IsOn("capped"));
   EXPECT_EQ(CountEvents(eventHeadsCleaning), 1);
   HEAD_Shutdown();
+}
+
+TEST(IdleCare, ACoverThatLeavesTheHeadsAwayFromTheCappingIsTold) {
+  TestMachine machine(8);
+  ASSERT_TRUE(machine.StartAndHome());
+  Parm("InkSupply.OnIdleCleaning.Freq").SetInt(0);
+  Parm("InkSupply.OnIdleCleaning.Enable").SetInt(1);
+  ASSERT_TRUE(machine.RunUntil([&] { return !machine.IsOn("wiper.down"); }));  // at the first head
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") == 0; }));
+  machine.Do("set cover 1");
+  machine.RunFor(50);
+  machine.Do("set cover 0");
+  EXPECT_TRUE(machine.AwaitError(errorCappingMotion, 0, 5000));
+  EXPECT_FALSE(machine.IsOn("capped"));
 }
 
 }  // namespace
