@@ -326,7 +326,7 @@ void JobMotion::Park() {
   }
   const bool isParked = CTRL_ParkCarriage();
   // Also after a cover that is shut again: no pause follows that would tell of the heads.
-  watch_.Require(isParked || CTRL_IsCoverOpen(), "<Cannot close capping>");
+  watch_.RequireAtEnd(isParked || CTRL_IsCoverOpen(), "<Cannot close capping>");
 }
 
 void JobMotion::SwitchOff() {

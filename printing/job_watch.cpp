@@ -68,6 +68,10 @@ bool JobWatch::Require(bool hasSucceeded, std::string_view otherwise) {
   return false;
 }
 
+void JobWatch::RequireAtEnd(bool hasSucceeded, std::string_view otherwise) {
+  if (!Require(hasSucceeded, otherwise)) Fail(otherwise);
+}
+
 void JobWatch::Note(Stop reason) {
   reason_ = std::max(reason_, reason);
 }

@@ -30,6 +30,8 @@ class JobWatch {
   /// Returns `hasSucceeded`. A failure that neither an error nor an emergency explains raises
   /// errorPrintJobFailed with that text.
   bool Require(bool hasSucceeded, std::string_view otherwise);
+  /// The same for what an aborted job has to do as well.
+  void RequireAtEnd(bool hasSucceeded, std::string_view otherwise);
 
  private:
   void Note(Stop reason);

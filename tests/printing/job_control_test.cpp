@@ -511,17 +511,21 @@ TEST_F(JobsOnVx3, TheHeadsAreCappedAlsoWhenTheRollIsFoundOutMeanwhile) {
 TEST_F(JobsOnVx3, ACoverThatIsShutAgainDuringTheParkingIsTold) {
   Parm("TestWidth").SetInt(100);
   Parm("TestLength").SetInt(108 * HeadRowCount);
-  program.Give(ID_FULLDENSITY);
-  ASSERT_TRUE(program.RunUntil([&] { return PrintedSwathes == 1 && program.Value("x.speed") != 0; }));
-  ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }));
-  program.RunFor(100);  // no drive moves that would tell of a halt
-  program.Do("set cover 1");
-  program.RunFor(50);
-  program.Do("set cover 0");
-  ASSERT_TRUE(program.AwaitBox("Cannot close capping"));
-  EXPECT_FALSE(program.IsOn("capped"));
-  program.Answer("Continue");
-  EXPECT_TRUE(EndsAs(Status::error));
+  for (const bool isAborted : {false, true}) {
+    SCOPED_TRACE(isAborted);
+    program.Give(ID_FULLDENSITY);
+    ASSERT_TRUE(program.RunUntil([&] { return PrintedSwathes == 1 && program.Value("x.speed") != 0; }));
+    if (isAborted) JobState = JobStateCode::aborting;
+    ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }));
+    program.RunFor(100);  // no drive moves that would tell of a halt
+    program.Do("set cover 1");
+    program.RunFor(50);
+    program.Do("set cover 0");
+    ASSERT_TRUE(program.AwaitBox("Cannot close capping"));
+    EXPECT_FALSE(program.IsOn("capped"));
+    program.Answer("Continue");
+    EXPECT_TRUE(EndsAs(Status::error));
+  }
 }
 
 TEST_F(JobsOnVx3, APauseGivesBackTheRollsOfAnyJob) {
