@@ -85,6 +85,7 @@ TEST_F(VxkUnwinder, StandsAndWarnsWhenItsSelectorIsWrong) {
   Set("runs_reverse", false);
   EXPECT_FALSE(HasMachineWarning(warningBuiltinUnwinderNotReady));
   machine.Do("set unwinder.dancer 300");
+  machine.RunFor(100);  // else the search may begin before its sensor has told
   machine.Do("set key.unwinder_runs_forward 1");
   EXPECT_TRUE(machine.RunUntil([] { return HasMachineWarning(warningBuiltinUnwinderNotReady); }, 500));
   EXPECT_TRUE(machine.RunUntil([] { return !HasMachineWarning(warningBuiltinUnwinderNotReady); }, 3000));
