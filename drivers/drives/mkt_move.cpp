@@ -105,8 +105,9 @@ MKT::Start MKT::GetStart() const {
 }
 
 void MKT::WaitForAcknowledge() {
-  if (holdsStart_ && GetStart() == Start::ready) {
-    if (IsReleased() && givenSetPoints_ == 0) Go(Phase::end);
+  // One that turns already takes its new goal at once: it would go on to the one before.
+  if (holdsStart_ && givenSetPoints_ == 0 && GetStart() == Start::ready) {
+    if (IsReleased()) Go(Phase::end);
     return;
   }
   const bool isNew = HasNewGoal();

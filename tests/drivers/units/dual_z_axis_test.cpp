@@ -203,6 +203,13 @@ TEST_F(DualZ, BothSidesBeginTogetherAlsoWhileOneIsNotReady) {
   }
 }
 
+TEST_F(DualZ, ASideUnderWayStopsWithoutWaitingForTheOther) {
+  Command("M1_Home");  // the other refuses the move that ends the jog, once it stands
+  beam->axes[0].maxPosition = 5000;
+  EXPECT_EQ(Jog(DualZaxis::joint, directionForward, 300), errorHomeNotExecuted);
+  EXPECT_EQ(Heights()[0], released + 8);
+}
+
 TEST_F(DualZ, AMismatchStopsBothMotorsUntilOneIsMovedAlone) {
   ASSERT_EQ(Home(), 0);
   motors[1]->jam(true);
