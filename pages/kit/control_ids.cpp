@@ -6,8 +6,8 @@
 namespace {
 
 template <int... lines>
-consteval auto Collect(std::integer_sequence<int, lines...>) {
-  return std::array{controlLine<lines>...};
+consteval std::array<ControlLine, sizeof...(lines)> Collect(std::integer_sequence<int, lines...>) {
+  return {controlLine<lines>...};
 }
 constexpr auto allLines = Collect(std::make_integer_sequence<int, controlLineCount>());
 
