@@ -95,7 +95,10 @@ void MKT::OfferGoal() {
 MKT::Start MKT::GetStart() const {
   const Phase phase = GetPhase();
   if (Machine() == TWFmotion::move) {
-    if (phase == Phase::waitStart && IsFreeForSetPoint()) return Start::ready;
+    // One that turns already takes its new goal at once: it would go on to the one before.
+    if (phase == Phase::waitStart && IsFreeForSetPoint()) {
+      return givenSetPoints_ == 0 ? Start::ready : Start::none;
+    }
     if (phase == Phase::run || (phase == Phase::waitStart && (Control() & control::start) != 0)) {
       return Start::none;
     }
@@ -105,8 +108,7 @@ MKT::Start MKT::GetStart() const {
 }
 
 void MKT::WaitForAcknowledge() {
-  // One that turns already takes its new goal at once: it would go on to the one before.
-  if (holdsStart_ && givenSetPoints_ == 0 && GetStart() == Start::ready) {
+  if (holdsStart_ && GetStart() == Start::ready) {
     if (IsReleased()) Go(Phase::end);
     return;
   }

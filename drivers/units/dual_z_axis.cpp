@@ -341,13 +341,19 @@ void DualZaxis::KeepPower(bool isBusy, bool wasBusy) {
 }
 
 /// A joint move that one side began first would twist the beam, and the other may still have to power up or
-/// to end a motion of its own.
+/// to end a motion of its own. What one of them can't begin, the other does not do alone.
 void DualZaxis::StartTogether() {
   const auto isAny = [this](MKT::Start start) {
     return std::ranges::any_of(motors_, [=](const auto& motor) { return motor->GetStart() == start; });
   };
-  const bool begins = isAny(MKT::Start::ready) && !isAny(MKT::Start::preparing);
-  for (const std::shared_ptr<MKT>& motor : motors_) motor->HoldStart(!begins);
+  const bool canBegin = isAny(MKT::Start::ready) && !isAny(MKT::Start::preparing);
+  const bool hasOneFailed = isJoint_ && std::ranges::any_of(motors_, [](const auto& motor) {
+                              return motor->Outcome(0).value_or(0) != 0;
+                            });
+  for (const std::shared_ptr<MKT>& motor : motors_) {
+    motor->HoldStart(!canBegin || hasOneFailed);
+    if (canBegin && hasOneFailed) motor->RequestAxisReset(0);
+  }
 }
 
 void DualZaxis::WatchSensors() {

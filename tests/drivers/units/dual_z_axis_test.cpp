@@ -203,6 +203,21 @@ TEST_F(DualZ, BothSidesBeginTogetherAlsoWhileOneIsNotReady) {
   }
 }
 
+TEST_F(DualZ, NeitherSideBeginsWhatTheOtherCannot) {
+  ASSERT_EQ(Home(), 0);
+  beam->axes[0].maxPosition = 5000;
+  ASSERT_EQ(MoveTo(1000), 0);
+  RunFor(1000);
+  for (const int side : {1, 0}) {
+    motors[side]->ignore(sim::Drive::Demand::enable);
+    Jog(DualZaxis::joint, directionForward, 2000);
+    EXPECT_THAT(Heights(), ElementsAre(1000, 1000)) << side;
+    motors[side]->ignore(sim::Drive::Demand::enable, false);
+  }
+  EXPECT_EQ(MoveTo(1500), 0);
+  EXPECT_THAT(Heights(), ElementsAre(1500, 1500));
+}
+
 TEST_F(DualZ, ASideUnderWayStopsWithoutWaitingForTheOther) {
   Command("M1_Home");  // the other refuses the move that ends the jog, once it stands
   beam->axes[0].maxPosition = 5000;
