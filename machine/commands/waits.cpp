@@ -35,6 +35,19 @@ bool PollUntil(const std::function<bool()>& holds, int stepMs, int limitMs) {
   return true;
 }
 
+bool WaitOut(int ms, plat::Waitable& cancel) {
+  constexpr int sliceMs = 50;
+  const TWFmandate mandate = TWFmandate::Current();
+  const std::int64_t end = plat::ticks_ms() + ms;
+  while (mandate.Holds()) {
+    const std::int64_t left = std::max<std::int64_t>(end - plat::ticks_ms(), 0);
+    const int slice = static_cast<int>(std::min<std::int64_t>(left, sliceMs));
+    if (WaitForAny({&cancel, &ThePlotter->StoppedEvent()}, slice)) break;
+    if (left <= sliceMs) return mandate.Holds();
+  }
+  return false;
+}
+
 void ExchangeLock::lock() {
   const TWFmandate::Scope scope{TWFmandate()};  // a wait that is called off would not have the lock
   (void)WaitForAny({&isFree_});

@@ -21,6 +21,10 @@
 /// the cycle has stopped or `limitMs` have passed.
 [[nodiscard]] bool PollUntil(const std::function<bool()>& holds, int stepMs, int limitMs);
 
+/// A pause between two motions. False, and at once, when `cancel` is set, the thread's mandate has ended or
+/// the cycle has stopped.
+[[nodiscard]] bool WaitOut(int ms, plat::Waitable& cancel);
+
 /// A lock that is held for as long as a unit takes to answer. For std::scoped_lock; not recursive.
 class ExchangeLock {
  public:

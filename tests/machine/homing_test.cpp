@@ -86,6 +86,28 @@ TEST(Homing, AnEmergencyEndsItForGoodAndKeepsTheState) {
   EXPECT_TRUE(machine.Home());
 }
 
+/// Its pauses have the X motor under power or the brake of the heads released.
+class HomingStoppedInAPause : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(, HomingStoppedInAPause, testing::Values(7, 11, 13));
+
+TEST_P(HomingStoppedInAPause, EndsAtOnce) {
+  const int model = GetParam();
+  const TWFflag& output = model == 11 ? Plotter.z.brakeRelease : Plotter.x.power;
+  const bool byCover = model == 7;  // which raises no error there
+  TestMachine machine(model);
+  ASSERT_TRUE(machine.Start());
+  CTRL_StartHomingThread();
+  ASSERT_TRUE(machine.RunUntil([&] { return output != 0; }));
+  const TWFerrorEvent error;
+  byCover ? machine.Do("set cover 1") : CTRL_HandleError(&error);
+  EXPECT_TRUE(machine.RunUntil([&] { return output == 0 && !machine.plotter.MotionBusy; }, 300));
+  EXPECT_EQ(MachineState, MachineStateCode::initializationRequired);
+
+  if (byCover) machine.Do("set cover 0");
+  machine.CloseErrorBox();
+  EXPECT_TRUE(machine.Home());
+}
+
 TEST(Homing, TakesAwayAFaultThatTheReferenceOutlasts) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.StartAndHome());

@@ -9,6 +9,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/startup.h"
 #include "machine/commands/status.h"
+#include "machine/commands/waits.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -67,8 +68,9 @@ class Homing {
   static bool Do(MachineCommand command, Arguments... arguments) {
     return CTRL_Execute(command | commandWait, arguments...);
   }
-  /// False when the homing was cancelled meanwhile.
-  bool Pause(int ms) { return !cancel_.wait(ms); }
+  /// False, and at once, when the homing is cancelled or stopped.
+  bool Pause(int ms) { return WaitOut(ms, cancel_); }
+  bool GoesOn() { return Pause(0); }
   bool Pulse(OutputCode output, int onMs, int offMs) {
     CTRL_SetOutput(output, 1);
     Pause(onMs);
@@ -155,7 +157,10 @@ class Homing {
 
   /// Of a legacy machine, whose moving roll homes meanwhile.
   bool OpenCapping() {
-    if (Parm("Options.EnableMovingRoll").IsOn()) Plotter.motionUnit.sHomeRequest = 1;
+    if (Parm("Options.EnableMovingRoll").IsOn()) {
+      if (!GoesOn()) return false;  // no command refuses it
+      Plotter.motionUnit.sHomeRequest = 1;
+    }
     if (!ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
     CTRL_ShowProgress("<Opening capping>");
     if (!Do(CMD_SET_CAPPING, cappingOpen)) return false;
@@ -170,14 +175,17 @@ class Homing {
       x->currentLimit = 0;
       return true;
     }
-    if (!ModelIs({VXK, VX3}) && !WakeAndShake()) return !cancel_.is_set() && Fail(errorXMotorCalibration);
+    if (!ModelIs({VXK, VX3}) && !WakeAndShake()) return GoesOn() && Fail(errorXMotorCalibration);
     if (ModelIs(models::vx4Family | models::vxkFamily) && !Pulse(OutputCode::xPower, 2000, 1000))
       return false;
 
     CTRL_SetOutput(OutputCode::xPower, 1);
-    CTRL_Delay(500);
+    const bool isPowered = Pause(500);
     CTRL_ShowProgress("<Homing X axis>");
-    if ((Is(StatusCode::cappingOpenFresh) || Do(CMD_SET_CAPPING, cappingOpen)) && Do(CMD_X_HOME)) return true;
+    if (isPowered && (Is(StatusCode::cappingOpenFresh) || Do(CMD_SET_CAPPING, cappingOpen)) &&
+        Do(CMD_X_HOME)) {
+      return true;
+    }
     CTRL_SetOutput(OutputCode::xPower, 0);
     return false;
   }

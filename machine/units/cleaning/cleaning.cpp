@@ -1,6 +1,5 @@
 #include "machine/units/cleaning/cleaning.h"
 
-#include <algorithm>
 #include <limits>
 #include <string>
 
@@ -8,6 +7,7 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/status.h"
+#include "machine/commands/waits.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
 #include "model/inks.h"
@@ -166,14 +166,5 @@ int HeadsCleaning::RecordCleaning(CleaningKind kind, std::int64_t startTime, std
 }
 
 bool HeadsCleaning::Wait(int ms) {
-  constexpr int sliceMs = 50;
-  const TWFmandate mandate = TWFmandate::Current();
-  const std::int64_t end = plat::ticks_ms() + ms;
-  while (mandate.Holds()) {
-    const std::int64_t left = std::max<std::int64_t>(end - plat::ticks_ms(), 0);
-    const int slice = static_cast<int>(std::min<std::int64_t>(left, sliceMs));
-    if (plat::wait_any({&abort_, &ThePlotter->StoppedEvent()}, slice)) break;
-    if (left <= sliceMs) return mandate.Holds();
-  }
-  return false;
+  return WaitOut(ms, abort_);
 }
