@@ -171,11 +171,16 @@ struct Completion {
   }
 }
 
-/// An error may have come while the heads were at the wiper.
+/// An error may have come while the heads were at the wiper. On the oldest machines the capping station
+/// carries it up to them; heads that the station caps stay capped.
 [[nodiscard]] bool LiftsHeadsAfterError(int code, const CommandArguments& arguments) {
+  if (!ErrorEvent().is_set() || !CTRL_MayLiftHeads()) return false;
+  if (code == CMD_SET_CAPPING) {
+    return arguments[0] == cappingOpen && ModelIs(models::withLegacyCapping) &&
+           ClaimantOf(CMD_WIPING) == std::this_thread::get_id();
+  }
   const std::int32_t height = arguments[0];
-  return code == CMD_Z_POSITION && (height > Plotter.ZEncoderPosition || (height == 0 && WiperLost != 0)) &&
-         ErrorEvent().is_set() && CTRL_MayLiftHeads();
+  return code == CMD_Z_POSITION && (height > Plotter.ZEncoderPosition || (height == 0 && WiperLost != 0));
 }
 
 /// What a command moves, and waits for, has its caller's mandate. One that needs none has its own, so that a

@@ -13,6 +13,8 @@
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
 #include "machine/measures.h"
+#include "model/codes/capping_type.h"
+#include "model/parameters.h"
 #include "model/words/machine_state.h"
 #include "model/words/shared_variables.h"
 #include "support/test_machine.h"
@@ -134,6 +136,33 @@ TEST_F(Stopped, AnErrorEndsTheHomingOfTheWiper) {
   machine.RunFor(5000);
   EXPECT_NEAR(machine.Value("wiper"), wiper, 0.001);
   machine.CloseErrorBox();
+}
+
+/// The station carries the wiper up to the heads.
+TEST(StoppedStation, TakesTheWiperOffTheHeadsAfterAnErrorOnly) {
+  TestMachine machine(0);
+  ASSERT_TRUE(machine.StartAndHome());
+  Parm("InkSupply.Cleaning.CappingType").SetInt(cappingRevision20);
+  const auto isUpAfter = [&](void (*stop)(TestMachine&)) {
+    const auto wiping = std::async(std::launch::async, [] { return Do(CMD_WIPING); });
+    EXPECT_TRUE(machine.RunUntil(
+        [] { return Plotter.wiper.moveRequest != 0 && Plotter.wiper.moveTarget == wiperEnd; }, 60'000));
+    EXPECT_TRUE(machine.IsOn("capping.up"));
+    stop(machine);
+    EXPECT_TRUE(machine.RunUntil(
+        [&] { return wiping.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 10'000));
+    machine.RunFor(3000);
+    machine.TakeErrors();
+    machine.CloseErrorBox();
+    return machine.IsOn("capping.up");
+  };
+  EXPECT_FALSE(isUpAfter([](TestMachine&) { CTRL_HandleError(nullptr); }));
+  EXPECT_TRUE(isUpAfter([](TestMachine& stopped) {
+    stopped.Do("set emergency 1");
+    stopped.RunFor(20);
+    stopped.Do("set emergency 0");
+  })) << "the homing lowers it";
+  EXPECT_TRUE(machine.Home());
 }
 
 /// What takes minutes and is begun in maintenance.
