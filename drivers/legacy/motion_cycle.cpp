@@ -1,6 +1,7 @@
 // What passes between the motion unit and the machine in every cycle.
 
 #include <algorithm>
+#include <utility>
 
 #include "drivers/legacy/motion_plc.h"
 #include "drivers/units/roll_frame.h"
@@ -184,19 +185,29 @@ void Legacy_Motion_PLC::CopyEncoders() {
 
 // Rolls and beeper
 
-/// A roll that ought to be down and is not gets its command anew. The request counts the steps of that.
+/// A roll that ought to be down and is not gets its command anew. The request counts the steps of that. When
+/// its caller withdraws it after a stop, the roll goes back up until somebody asks anew.
 void Legacy_Motion_PLC::RunPressureRoll() {
   enum Step : std::uint8_t { none, asked, released, lowering };
   constexpr int releasedMs = 250, loweringMs = 1500;
   auto& roll = Plotter.introduction;
   std::uint8_t step = roll.lowerRequest;
-  // Its caller may have withdrawn the request meanwhile.
+  const bool wasLowering = std::exchange(pressureRollStep_, step) != none;
+  if (step != none || roll.pressureRoll == 0) {
+    isPressureRollTurnedBack_ = false;
+  } else if (!wasLowering) {
+    ofPressureRoll_ = {};
+  } else if (roll.rollDown == 0 && !ofPressureRoll_.Holds()) {
+    isPressureRollTurnedBack_ = true;
+  }
   const auto go = [&](Step next) {
-    if (roll.lowerRequest.compare_exchange(step, next)) pressureRollTimer_.Start();
+    if (!roll.lowerRequest.compare_exchange(step, next)) return;  // withdrawn meanwhile
+    pressureRollStep_ = next;
+    pressureRollTimer_.Start();
   };
 
   if (step == none || roll.pressureRoll == 0) {
-    Out(command::pressureRoll, roll.pressureRoll != 0);
+    Out(command::pressureRoll, roll.pressureRoll != 0 && !isPressureRollTurnedBack_);
   } else if (step == asked && roll.rollDown != 0) {
     go(none);
   } else if (step == asked) {

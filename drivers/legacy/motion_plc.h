@@ -97,6 +97,9 @@ class Legacy_Motion_PLC : public LegacyUnit {
   WiperSequence wiperCycle_{*this, WiperSequence::Kind::cycle}, wiperMove_{*this, WiperSequence::Kind::move};
   std::array<HeldKey, 4> buttons_;
   IntervalTimer pressureRollTimer_;
+  std::uint8_t pressureRollStep_ = 0;  ///< of its request, as the last cycle left it
+  TWFmandate ofPressureRoll_;          ///< from before the request
+  bool isPressureRollTurnedBack_ = false;
   bool beeps_ = false;
   bool isErrorRaised_ = false;  ///< of the one that the unit shows
   TWFmandate ofPendulum_;

@@ -277,6 +277,23 @@ TEST_F(LegacyMotion, ThePressureRollIsLoweredAnewWhenItIsNotDown) {
   EXPECT_NE(Plotter.introduction.lowerRequest, 0);
   RunFor(30);
   EXPECT_EQ(Plotter.introduction.lowerRequest, 0);
+  EXPECT_TRUE(unit->output(Output::pressure_roll));
+
+  const auto comesDownWhenWithdrawnAfter = [&](int ms) {
+    Plotter.introduction.lowerRequest = 1;
+    RunFor(ms);
+    Plotter.introduction.lowerRequest = 0;
+    RunFor(1000);
+    return unit->output(Output::pressure_roll);
+  };
+  EXPECT_TRUE(comesDownWhenWithdrawnAfter(100)) << "it is still selected";
+  for (const int moment : {100, 1000}) {
+    After(moment - 10, [] { TWFmandate::EndAll(); });
+    EXPECT_FALSE(comesDownWhenWithdrawnAfter(moment)) << "a stop after " << moment;
+  }
+  Plotter.introduction.lowerRequest = 1;
+  EXPECT_NEAR(TimeUntil(Output::pressure_roll, true), 250, 20) << "somebody feeds anew";
+  RunFor(1600);
 
   unit->set_input(Input::pressure_roll_down, true);
   Settle();
