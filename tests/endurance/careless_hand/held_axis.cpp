@@ -7,7 +7,9 @@
 #include "drivers/legacy/motion_layout.h"
 #include "drivers/legacy/motion_plc.h"
 #include "frameworklib/ui/panel/panel_api.h"
+#include "machine/commands/waits.h"
 #include "machine/plotter.h"
+#include "model/machine_model.h"
 #include "model/words/shared_variables.h"
 
 /// Every momentary control, and the plant's value that stays as it is once that is released.
@@ -69,9 +71,11 @@ bool HasValue(const sim::Machine& plant, const char* name) {
   }
 }
 
-/// The legacy motion unit cannot break off a motion that was given up, and goes on to its target.
+/// The legacy motion unit cannot break off a motion that was given up, and goes on to its target. While
+/// machine control starts anew, nobody can ask it.
 bool GoesOnInUnit(const MachineAxis& axis) {
   using namespace motion_unit;
+  if (!CycleRuns()) return ModelIs(models::legacyFamily);
   static constexpr status::Bit motions[][2] = {{status::xMoving, status::executing},
                                                {status::yMoving, status::yMoving},
                                                {status::zMoving, status::zHoming}};
