@@ -347,12 +347,12 @@ void DualZaxis::StartTogether() {
     return std::ranges::any_of(motors_, [=](const auto& motor) { return motor->GetStart() == start; });
   };
   const bool canBegin = isAny(MKT::Start::ready) && !isAny(MKT::Start::preparing);
-  const bool hasOneFailed = isJoint_ && std::ranges::any_of(motors_, [](const auto& motor) {
+  const bool hasOneFailed = canBegin && isJoint_ && std::ranges::any_of(motors_, [](const auto& motor) {
                               return motor->Outcome(0).value_or(0) != 0;
                             });
   for (const std::shared_ptr<MKT>& motor : motors_) {
     motor->HoldStart(!canBegin || hasOneFailed);
-    if (canBegin && hasOneFailed) motor->RequestAxisReset(0);
+    if (hasOneFailed) motor->RequestAxisReset(0);
   }
 }
 
