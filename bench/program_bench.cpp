@@ -120,16 +120,23 @@ struct CycleMeter {
   long allocations = 0, allocatedBefore = 0;
 };
 
+/// The cycles that the timer has begun. Between two of them there are as many others as devices have sent
+/// something, which tell nothing of the time that passes.
+std::uint32_t Ticks() {
+  const TWFauto::Statistics& statistics = ThePlotter->statistics;
+  return statistics.cycles - statistics.eventWakeups;
+}
+
 /// From `act` until each of the drives at `places` has another control word or speed.
-std::uint32_t CyclesToTheWire(TestProgram& program, const std::vector<const char*>& places,
-                              const std::function<void()>& act) {
+std::uint32_t TicksToTheWire(TestProgram& program, const std::vector<const char*>& places,
+                             const std::function<void()>& act) {
   const auto orders = [&](const char* place) {
     const sim::Node& drive = program.plant.device(place);
     return std::pair(drive.value(0x6040), drive.value(0x60ff));
   };
   std::vector<decltype(orders(""))> before;
   std::ranges::transform(places, std::back_inserter(before), orders);
-  const std::uint32_t first = ThePlotter->statistics.cycles;
+  const std::uint32_t first = Ticks();
   act();
   // Sockets and devices get their time between two cycles, so that they add none.
   EXPECT_TRUE(program.RunUntil([&] {
@@ -139,7 +146,7 @@ std::uint32_t CyclesToTheWire(TestProgram& program, const std::vector<const char
     }
     return std::ranges::equal(places, before, std::not_equal_to(), orders);
   }));
-  return ThePlotter->statistics.cycles - first;
+  return Ticks() - first;
 }
 
 TEST(Cycle, IsCheapAndPassesAStopOnAtOnce) {
@@ -154,8 +161,8 @@ TEST(Cycle, IsCheapAndPassesAStopOnAtOnce) {
 
   program.Press(ID_LEFT);
   program.RunFor(1000);
-  const std::uint32_t jog = CyclesToTheWire(program, {carriage}, [&] { program.Release(); });
-  Report("a released jog is on the wire after", jog, "cycles", {Limit::atMost, 3});
+  const std::uint32_t jog = TicksToTheWire(program, {carriage}, [&] { program.Release(); });
+  Report("a released jog is on the wire after", jog, "ticks", {Limit::atMost, 3});
   program.RunFor(2000);
 
   program.Give(ID_FULLDENSITY);
@@ -178,8 +185,8 @@ TEST(Cycle, IsCheapAndPassesAStopOnAtOnce) {
   program.Do("set key.unwinder_forward 1");
   program.RunFor(3000);
   const std::uint32_t stop =
-      CyclesToTheWire(program, {belt, unwinder}, [&] { program.Do("set emergency 1"); });
-  Report("an emergency is at belt and unwinder after", stop, "cycles", {Limit::atMost, 3});
+      TicksToTheWire(program, {belt, unwinder}, [&] { program.Do("set emergency 1"); });
+  Report("an emergency is at belt and unwinder after", stop, "ticks", {Limit::atMost, 3});
   program.RunFor(2000);
   while (program.Box()) program.Dismiss();
 }
