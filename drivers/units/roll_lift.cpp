@@ -20,8 +20,9 @@ constexpr int longestDescent = 3000, settlingTime = 500, longestRise = 4000;
 
 void RollLift::Step() {
   const bool wasHalted = std::exchange(isHalted_, RollFrame::IsHalted());
-  const bool isOnItsWayDown = state_.Is(State::waitDown) || state_.Is(State::downDelay);
-  if (isHalted_ && !wasHalted && isOnItsWayDown) TurnBack();
+  // One that still rises, or is about to begin, would come down by itself.
+  const bool isToComeDown = words.pressureRoll != 0 && !state_.Is(State::down);
+  if (isHalted_ && !wasHalted && isToComeDown) TurnBack();
   switch (state_.Get()) {
     case State::idle:
       return Rest();

@@ -169,6 +169,27 @@ TEST_F(Roll, AHaltTurnsItBackOnItsWayDownUntilItIsAskedFor) {
   }
 }
 
+TEST_F(Roll, AHaltKeepsItUpWhenItHasYetToTurnDown) {
+  const auto comesDownAfterAHaltAt = [&](int cycle) {
+    words.pressureRoll = 1;
+    Step(cycle);
+    Plotter.media.halt = 1;
+    RunFor(20);
+    Plotter.media.halt = 0;
+    const bool comesDown = RunUntil([&] { return lift.IsOut(); }, 3000);
+    words.pressureRoll = 0;
+    RunFor(1000);
+    return comesDown;
+  };
+  for (int cycle = 0; cycle < 4; ++cycle) EXPECT_FALSE(comesDownAfterAHaltAt(cycle)) << cycle;
+  Lower();
+  words.pressureRoll = 0;
+  ASSERT_TRUE(RunUntil([&] { return !lift.IsOut(); }, 1000));
+  EXPECT_FALSE(comesDownAfterAHaltAt(2)) << "selected again while it still rises";
+  Lower();
+  EXPECT_TRUE(lift.IsOut());
+}
+
 TEST_F(Roll, AStuckLiftIsReported) {
   lift.isStuck = true;
   words.pressureRoll = 1;
