@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "frameworklib/core/mandate.h"
+#include "machine/commands/actions/actions.h"
 #include "machine/commands/events.h"
 #include "machine/plotter.h"
 #include "model/words/machine_state.h"
@@ -41,6 +42,7 @@ void STOP_WatchTask::Run() {
   if (isEmergency || opensCarriage || opensMedia) TWFmandate::EndAll();
   if (isEmergency) {
     HaltBoards();
+    actions::TurnBackRisingCapping();
     // An external roll would go on with the job's last feed when the button is released.
     ThePlotter->extUnwinderManager.speed = 0;
     ThePlotter->extWinderManager.speed = 0;

@@ -93,6 +93,8 @@ void ForgetRollMode();
 
 /// Reset while a legacy machine's capping moves.
 [[nodiscard]] plat::Event& CappingEvent();
+/// Sends a station down again that an emergency meets on its way up. Below it is in nobody's way.
+void TurnBackRisingCapping();
 /// Completes the capping command of a legacy machine when its sensors confirm it.
 class CappingWatch {
  public:

@@ -70,7 +70,9 @@ Result MoveStation(int target) {
   cappingEvent.reset();
   Plotter.motionUnit.cappingOpen = target == cappingOpen || Parm("KeepCappingOpen").IsOn();
   isCappingPending = true;
-  return Result::underWay;
+  if (TWFmandate::Current().Holds()) return Result::underWay;
+  TurnBackRisingCapping();  // the cycle may have looked just before
+  return Result::failed;
 }
 
 [[nodiscard]] std::optional<MachineError> ObstacleToClosing() {
@@ -107,6 +109,13 @@ Result SetCapping(const CommandArguments& arguments) {
 
 plat::Event& CappingEvent() {
   return cappingEvent;
+}
+
+void TurnBackRisingCapping() {
+  auto& unit = Plotter.motionUnit;
+  if (!isCappingPending || unit.cappingOpen != 0 || unit.cappingUp != 0) return;
+  unit.cappingOpen = 1;
+  EndPendingCapping(Result::failed);
 }
 
 void CappingWatch::Poll() {

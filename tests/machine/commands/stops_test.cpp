@@ -165,6 +165,29 @@ TEST(StoppedStation, TakesTheWiperOffTheHeadsAfterAnErrorOnly) {
   EXPECT_TRUE(machine.Home());
 }
 
+TEST(StoppedStation, GoesBackDownWhenAnEmergencyMeetsItOnItsWayUp) {
+  constexpr std::pair<int, bool> moments[] = {{100, false}, {900, false}, {1100, true}};
+  TestMachine machine(0);
+  ASSERT_TRUE(machine.Start());
+  for (const auto& [moment, staysUp] : moments) {
+    SCOPED_TRACE(moment);
+    ASSERT_TRUE(machine.Home());
+    ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+    const auto closing = std::async(std::launch::async, [] { return Do(CMD_SET_CAPPING, cappingClose); });
+    ASSERT_TRUE(machine.RunUntil([] { return Plotter.motionUnit.cappingOpen == 0; }, 5000));
+    machine.RunFor(moment);
+    machine.Do("set emergency 1");
+    machine.RunFor(20);
+    machine.Do("set emergency 0");
+    machine.RunFor(3000);
+    EXPECT_EQ(closing.wait_for(std::chrono::seconds(0)), std::future_status::ready);
+    EXPECT_EQ(machine.IsOn("capping.up"), staysUp);
+    machine.TakeErrors();
+    machine.CloseErrorBox();
+    EXPECT_EQ(CTRL_WaitPending(CMD_SET_CAPPING, 1), staysUp);
+  }
+}
+
 /// What takes minutes and is begun in maintenance.
 struct Measuring {
   const char* name;
