@@ -1,7 +1,7 @@
 // What passes between the motion unit and the machine in every cycle.
 
 #include <algorithm>
-#include <utility>
+#include <tuple>
 
 #include "drivers/legacy/motion_plc.h"
 #include "drivers/units/roll_frame.h"
@@ -14,12 +14,20 @@
 
 using namespace motion_unit;
 
+namespace {
+
+constexpr int pressureRollLoweringMs = 1500;
+
+}  // namespace
+
 void Legacy_Motion_PLC::Process() {
   ReadInputs();
   if (device->connected) RunEncoderRead();
   ReadButtons();
   RunPressureRoll();
   RunMovingRoll();
+  // Its output would stay on, and the wiper go on when the unit may move again.
+  if (Plotter.emergencyHalt != 0) Plotter.wiper.jog = 0;
   wiperCycle_.Run();
   wiperMove_.Run();
   RunBeeper();
@@ -185,40 +193,47 @@ void Legacy_Motion_PLC::CopyEncoders() {
 
 // Rolls and beeper
 
-/// A roll that ought to be down and is not gets its command anew. The request counts the steps of that. When
-/// its caller withdraws it after a stop, the roll goes back up until somebody asks anew.
+/// A roll that ought to be down and is not gets its command anew. The request counts the steps of that.
 void Legacy_Motion_PLC::RunPressureRoll() {
   enum Step : std::uint8_t { none, asked, released, lowering };
-  constexpr int releasedMs = 250, loweringMs = 1500;
+  constexpr int releasedMs = 250;
   auto& roll = Plotter.introduction;
   std::uint8_t step = roll.lowerRequest;
-  const bool wasLowering = std::exchange(pressureRollStep_, step) != none;
-  if (step != none || roll.pressureRoll == 0) {
-    isPressureRollTurnedBack_ = false;
-  } else if (!wasLowering) {
+  if (step == none || roll.pressureRoll == 0) return FollowPressureRoll();
+
+  isPressureRollTurnedBack_ = false;
+  const std::int64_t sentForMs = pressureRollTimer_.ElapsedMs();
+  // Its caller may have withdrawn the request meanwhile.
+  const auto go = [&](Step next) { std::ignore = roll.lowerRequest.compare_exchange(step, next); };
+  const auto send = [&](bool down, Step next) {
+    Out(command::pressureRoll, down);
+    pressureRollTimer_.Start();
+    go(next);
+  };
+  if (step == asked) {
+    roll.rollDown != 0 ? go(none) : send(false, released);
+  } else if (step == released && sentForMs >= releasedMs) {
+    send(true, lowering);
+  } else if (step == lowering && sentForMs >= pressureRollLoweringMs) {
+    go(none);
+  }
+}
+
+/// Down while it is selected. One that a stop meets on its way goes back up until somebody asks anew.
+void Legacy_Motion_PLC::FollowPressureRoll() {
+  const auto& roll = Plotter.introduction;
+  const bool isSelected = roll.pressureRoll != 0;
+  // Not every machine has the sensor.
+  const bool isDown = roll.rollDown != 0 || pressureRollTimer_.ElapsedMs() >= pressureRollLoweringMs;
+  if (!isSelected) isPressureRollTurnedBack_ = false;
+  if (!isSelected || isDown || isPressureRollTurnedBack_) {
     ofPressureRoll_ = {};
-  } else if (roll.rollDown == 0 && !ofPressureRoll_.Holds()) {
+  } else if (!ofPressureRoll_.Holds()) {
     isPressureRollTurnedBack_ = true;
   }
-  const auto go = [&](Step next) {
-    if (!roll.lowerRequest.compare_exchange(step, next)) return;  // withdrawn meanwhile
-    pressureRollStep_ = next;
-    pressureRollTimer_.Start();
-  };
-
-  if (step == none || roll.pressureRoll == 0) {
-    Out(command::pressureRoll, roll.pressureRoll != 0 && !isPressureRollTurnedBack_);
-  } else if (step == asked && roll.rollDown != 0) {
-    go(none);
-  } else if (step == asked) {
-    Out(command::pressureRoll, false);
-    go(released);
-  } else if (step == released && pressureRollTimer_.Tick(releasedMs)) {
-    Out(command::pressureRoll, true);
-    go(lowering);
-  } else if (step == lowering && pressureRollTimer_.Tick(loweringMs)) {
-    go(none);
-  }
+  const bool goesDown = isSelected && !isPressureRollTurnedBack_;
+  Out(command::pressureRoll, goesDown);
+  if (!goesDown) pressureRollTimer_.Start();
 }
 
 /// Until it is selected, or the roll is asked for, anew. The other mode moves with the belt alone.

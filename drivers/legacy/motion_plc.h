@@ -64,6 +64,7 @@ class Legacy_Motion_PLC : public LegacyUnit {
   void CopyEncoders();
   void ReadButtons();
   void RunPressureRoll();
+  void FollowPressureRoll();
   void RunMovingRoll();
   void EndPendulumWithStop();
   void RunBeeper();
@@ -96,9 +97,8 @@ class Legacy_Motion_PLC : public LegacyUnit {
   std::array<MotionSequence*, motion_unit::axisWiper + 1> underWay_{};  ///< by axis; null while it is idle
   WiperSequence wiperCycle_{*this, WiperSequence::Kind::cycle}, wiperMove_{*this, WiperSequence::Kind::move};
   std::array<HeldKey, 4> buttons_;
-  IntervalTimer pressureRollTimer_;
-  std::uint8_t pressureRollStep_ = 0;  ///< of its request, as the last cycle left it
-  TWFmandate ofPressureRoll_;          ///< from before the request
+  IntervalTimer pressureRollTimer_;  ///< since it was sent up or down
+  TWFmandate ofPressureRoll_;        ///< from before it was sent down
   bool isPressureRollTurnedBack_ = false;
   bool beeps_ = false;
   bool isErrorRaised_ = false;  ///< of the one that the unit shows

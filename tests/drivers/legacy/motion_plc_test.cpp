@@ -302,6 +302,31 @@ TEST_F(LegacyMotion, ThePressureRollIsLoweredAnewWhenItIsNotDown) {
   EXPECT_EQ(Plotter.introduction.lowerRequest, 0);
 }
 
+TEST_F(LegacyMotion, AStopTurnsBackOnlyAPressureRollThatIsOnItsWayDown) {
+  StartAs();
+  Step(2);
+  const auto staysDownAfterAStopAt = [&](int ms, bool hasSensor) {
+    Plotter.introduction.pressureRoll = 0;
+    unit->set_input(Input::pressure_roll_down, false);
+    Step(2);
+    Plotter.introduction.pressureRoll = 1;
+    RunFor(ms);
+    unit->set_input(Input::pressure_roll_down, hasSensor && ms >= 1000);
+    Step(2);
+    TWFmandate::EndAll();
+    RunFor(2000);
+    return unit->output(Output::pressure_roll);
+  };
+  EXPECT_FALSE(staysDownAfterAStopAt(500, true));
+  EXPECT_TRUE(staysDownAfterAStopAt(1000, true));
+  EXPECT_FALSE(staysDownAfterAStopAt(500, false));
+  EXPECT_TRUE(staysDownAfterAStopAt(1600, false)) << "nothing tells that it is down";
+
+  EXPECT_FALSE(staysDownAfterAStopAt(500, false));
+  Plotter.introduction.lowerRequest = 1;
+  EXPECT_NEAR(TimeUntil(Output::pressure_roll, true), 250, 20) << "somebody feeds anew";
+}
+
 TEST_F(LegacyMotion, TheMovingRollFollowsItsOptionOrItsMode) {
   StartAs();
   const auto commands = [&] {
@@ -379,6 +404,18 @@ TEST_F(LegacyMotion, MovesTheWiper) {
   EXPECT_TRUE(Wipe(Plotter.wiper.moveRequest));
   EXPECT_EQ(unit->wiper(), Wiper::down) << "asked for before a stop";
   EXPECT_THAT(Errors(), IsEmpty());
+}
+
+TEST_F(LegacyMotion, TheWiperDoesNotGoOnJoggingAfterAnEmergency) {
+  StartAs();
+  Plotter.wiper.jog = 1;
+  Step(2);
+  EXPECT_TRUE(unit->output(Output::wiper_jog));
+  unit->set_input(Input::emergency, true);
+  Step(2);
+  unit->set_input(Input::emergency, false);
+  Step(2);
+  EXPECT_FALSE(unit->output(Output::wiper_jog));
 }
 
 TEST_F(LegacyMotion, EveryEndOfTheWiperLetsItsWaiterGo) {
