@@ -14,12 +14,19 @@ Legacy_WasherUnit::Legacy_WasherUnit(std::string_view name, int id) : FieldDrive
   Plotter.washer.WasherUpInput = 0;
 }
 
+bool Legacy_WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
+                             std::int32_t dec, std::int32_t extra) {
+  ofMove_.set(TWFmandate::Current());
+  return FieldDriver::Move(axis, mode, target, speed, acc, dec, extra);
+}
+
 void Legacy_WasherUnit::Process() {
   const bool raises = request_.target != 0;
   switch (state_.Get()) {
     case State::idle:
       return Begin();
     case State::wait:
+      if (raises && !ofMove_.get().Holds()) Abandon(0);
       if (raises && !IsMoving(0)) return TurnBack();
       if (state_.HasLasted(raises ? raiseMs : lowerMs) || Plotter.washer.WasherUpInput == raises) {
         state_.Go(State::done);
@@ -32,7 +39,7 @@ void Legacy_WasherUnit::Process() {
   }
 }
 
-/// An emergency, or whoever has waited in vain, has ended its way up.
+/// A stop, or whoever has waited in vain, has ended its way up.
 void Legacy_WasherUnit::TurnBack() {
   Plotter.motionUnit.raiseWasher = 0;
   request_.target = 0;

@@ -73,6 +73,7 @@ void RollModes::Step() {
   jogsByButton_ = button_.Moves(buttons.rollForward != 0 || buttons.rollReverse != 0, RollFrame::IsHalted());
   frame_.readings.modeState = static_cast<int>(state_.Get());
   compensation_ = WholePart(frame_.BeltSpeed() * SpeedRatio() * Reduction() - frame_.returnSpeed);
+  if (IsFollowing() && !ofFollowing_.Holds()) state_.Go(State::softStop);
   switch (state_.Get()) {
     case State::stopped:
       return Rest();
@@ -125,7 +126,10 @@ void RollModes::Rest() {
   power_ = MediaIsFed() || (RemoteMode && JobRuns());
 
   const std::uint8_t mode = words.activeMode;
-  if ((mode == rollPendulum || mode == rollFollows) && state_.HasLasted(delayMs)) {
+  const bool isActive = mode == rollPendulum || mode == rollFollows;
+  // The motor would not keep the jog that the gateway gives its speeds to.
+  const bool isHalted = Plotter.media.halt != 0 || Plotter.emergencyHalt != 0;
+  if (isActive && !isHalted && state_.HasLasted(delayMs)) {
     state_.Go(mode == rollPendulum ? State::enterPendulum : State::enterFollow);
   }
   SetLimits(MinRange(), MaxRange());
@@ -171,6 +175,7 @@ void RollModes::EnterFollowMode() {
   constexpr int standstill = 20, resultMul = 4;
   source_ = fixed;
   fixedSpeed_ = 0;
+  ofFollowing_ = {};
   edgeUnit_.EnableController();
   if (std::abs(std::int64_t{axis_.speed}) < standstill && frame_.BeltSpeed() < standstill) {
     // Within limits the drive would make a move of the jog, whose speed the gateway cannot set.

@@ -11,7 +11,7 @@
 /// Moves the roll along the belt, in the active mode: by the keypad's buttons, as a pendulum between the ends
 /// of its range, or with the belt and back. To follow the belt its motor is kept jogging, and two function
 /// blocks on the gateway give it its speed in every bus cycle: the belt's less the return speed, or a fixed
-/// one. Cycle thread.
+/// one. After a stop it stands until the belt pulls it anew. Cycle thread.
 class RollModes {
  public:
   /// Binds the motor's command Power.
@@ -74,6 +74,9 @@ class RollModes {
   void AllowReturn(bool allowed);
   [[nodiscard]] bool IsAtMinimum() const;
   [[nodiscard]] bool IsPulledForward() const { return compensation_ > 10; }
+  [[nodiscard]] bool IsFollowing() const {
+    return state_.Get() >= State::moveToStart && state_.Get() <= State::exitingLimits;
+  }
 
   RollFrame& frame_;
   RollEdgeUnit& edgeUnit_;
@@ -90,6 +93,7 @@ class RollModes {
   std::int32_t speedRatio_ = 0;  ///< of roll and belt, as the delta block has it
   TWFflag power_ = 0;
   HeldKey button_;
+  TWFmandate ofFollowing_;  ///< since it has begun to follow
   bool jogsByButton_ = false;
   bool swingsToMaximum_ = false;
 };

@@ -18,9 +18,9 @@ bool WasherBlade::IsAtRest() const {
   return state_.Is(State::init) || state_.Is(State::idle) || state_.Is(State::error);
 }
 
-void WasherBlade::Step(const std::optional<TWFrequest>& move, bool mayHaveFallen) {
+void WasherBlade::Step(const std::optional<TWFrequest>& move, bool isStopped, bool mayHaveFallen) {
   if (MachineState != MachineStateCode::ready) wasHalted_ = false;
-  if (Plotter.emergencyHalt != 0 && IsUnderWay()) return Halt();
+  if (isStopped && IsUnderWay()) return Halt();
   switch (state_.Get()) {
     case State::init:
     case State::idle:

@@ -7,8 +7,9 @@
 #include "frameworklib/automation/driver/driver.h"
 
 /// The washer's blade, which folds down and turns to scrape itself clean: an axis of the WasherUnit. It is
-/// brought up once when the machine becomes ready, and again after an emergency that came while it moved or
-/// has let it fall. After a time-out it does nothing until the next machine start. Cycle thread.
+/// brought up once when the machine becomes ready, and again after a stop that came while it moved, or an
+/// emergency that has let it fall. After a time-out it does nothing until the next machine start. Cycle
+/// thread.
 class WasherBlade {
  public:
   /// Sub-codes of errorDriver.
@@ -19,8 +20,11 @@ class WasherBlade {
   /// It has no request of its own.
   [[nodiscard]] bool IsAtRest() const;
   /// `move`: what is asked of it while it is at rest. That waits while the drawer is out, and ends with an
-  /// emergency. `mayHaveFallen`: by an emergency that may be over again.
-  void Step(const std::optional<TWFrequest>& move, bool mayHaveFallen);
+  /// emergency. `isStopped`: what moves has no mandate any more. `mayHaveFallen`: by an emergency that may be
+  /// over again.
+  void Step(const std::optional<TWFrequest>& move, bool isStopped, bool mayHaveFallen);
+  /// The belt begins to move, which is washed. After a stop the machine may still be ready.
+  void RiseAgain() { wasHalted_ = false; }
 
  private:
   enum class State { init, idle, down, turnDown, waitDown, clean, turnUp, up, done, debounce, error };
@@ -40,6 +44,6 @@ class WasherBlade {
   TimedState<State> state_{
       "Washer wiper", "INIT, IDLE, DOWN, TURN_DOWN, WAIT_DOWN, CLEAN, TURN_UP, UP, DONE, DEBOUNCE, ERROR"};
   TWFticket ticket_ = 0;
-  bool wasHalted_ = false;  ///< and the machine has been ready ever since
+  bool wasHalted_ = false;  ///< and since then the machine has been ready, and nothing was begun anew
   IntervalTimer staysUp_;
 };

@@ -125,9 +125,11 @@ void WasherUnit::Jog(int axis, bool on, int direction, std::int32_t speed, std::
 
 bool WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                       std::int32_t dec, std::int32_t extra) {
+  if (axis == blade) ofBlade_.set(TWFmandate::Current());
   if (axis != whole) return TWFdrv::Move(axis, mode, target, speed, acc, dec, extra);
   const std::scoped_lock lock(moveMutex_);
   if (IsMoving(raise)) return false;
+  ofRaise_.set(TWFmandate::Current());
   if (mode != moveStop) RequestOwn(whole);
   return TWFdrv::Move(raise, mode, target, speed, acc, dec, extra);
 }
@@ -152,7 +154,7 @@ void WasherUnit::Process() {
   KeepDownWhatHasSunk();
   std::ignore = NextOf(whole, TWFmotion::own);  // it ends with the move of `raise`
   StepRaise();
-  blade_.Step(blade_.IsAtRest() ? NextOf(blade, TWFmotion::move) : std::nullopt, emergency_.Read() != 0);
+  StepBlade();
   ControlWater();
   HaltBrushes();
   ServeBrushRequests();
@@ -224,11 +226,18 @@ void WasherUnit::BeginLowering() {
 
 void WasherUnit::WaitForArrival() {
   constexpr int longestMs = 10'000;
+  if (raiseRequest_.target != 0 && !ofRaise_.get().Holds()) TurnBack();
   const bool isLate = raise_.HasLasted(longestMs);
   if (isLate) SetAxisError(raise, errorMoveTimeout);
   // A drawer that was held back must not rise when somebody frees it.
   if (isLate || !IsMoving(raise)) words.WasherRaiseOutput = 0;
   if (isLate || words.WasherUpInput == words.WasherRaiseOutput) raise_.Go(RaiseState::done);
+}
+
+void WasherUnit::TurnBack() {
+  Abandon(whole);
+  words.WasherRaiseOutput = 0;
+  raiseRequest_.target = 0;
 }
 
 void WasherUnit::EndRaise() {
@@ -240,6 +249,14 @@ void WasherUnit::EndRaise() {
   if (code != 0) StoreError(whole, code);
   if (ofWhole != 0) Finish(whole, ofWhole);
   raise_.Go(RaiseState::idle);
+}
+
+void WasherUnit::StepBlade() {
+  const bool isBeltBusy = belt_ != nullptr && belt_->IsBusy(0);
+  if (!std::exchange(isBeltBusy_, isBeltBusy) && isBeltBusy) blade_.RiseAgain();
+  const bool isStopped = Plotter.emergencyHalt != 0 || !ofBlade_.get().Holds();
+  blade_.Step(blade_.IsAtRest() ? NextOf(blade, TWFmotion::move) : std::nullopt, isStopped,
+              emergency_.Read() != 0);
 }
 
 // Water

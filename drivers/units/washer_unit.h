@@ -4,6 +4,7 @@
 #include "drivers/units/composite_driver.h"
 #include "drivers/units/washer_blade.h"
 #include "frameworklib/automation/control/timers.h"
+#include "frameworklib/core/mandate.h"
 #include "platform/threads/mutex.h"
 
 /// The belt washer of the VXK family: a drawer that is raised against the belt, with two brushes on one
@@ -14,6 +15,8 @@
 ///   and error both axes get; it is refused while another is under way.
 /// - A jog of `brushes` is one of their motor.
 /// - A move of `blade` cleans the blade.
+///
+/// A stop ends both: the drawer goes back down, and the blade stays where it is until the belt moves anew.
 ///
 /// GetInfo answers the two messages.
 class WasherUnit : public CompositeDriver {
@@ -67,7 +70,10 @@ class WasherUnit : public CompositeDriver {
   void BeginRaise();
   void BeginLowering();
   void WaitForArrival();
+  void TurnBack();
   void EndRaise();
+
+  void StepBlade();
 
   void ControlWater();
   void StopWashing();
@@ -85,12 +91,14 @@ class WasherUnit : public CompositeDriver {
   void WatchBrushes();
 
   const TWFdrvPtr belt_, control_, motor_;
-  plat::Mutex moveMutex_;  ///< makes one step of finding `raise` free and asking for it
+  plat::Mutex moveMutex_;                        ///< makes one step of finding `raise` free and asking for it
+  plat::Guarded<TWFmandate> ofRaise_, ofBlade_;  ///< whoever has asked for the last move
 
   // The cycle's own.
   TimedState<RaiseState> raise_{"Washer raise", "IDLE, WAIT, RUN, DONE, ERROR"};
   Request raiseRequest_;
   WasherBlade blade_{*this, blade};
+  bool isBeltBusy_ = false;
   WaterValve water1_, water2_;
   ThermalSwitch front_, rear_;
   bool isWashing_ = false, hasWaterBegun_ = false;

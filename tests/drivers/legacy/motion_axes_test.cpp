@@ -263,12 +263,14 @@ TEST_F(LegacyAxes, AMoveThatIsOnlySlowIsNotBrokenOff) {
 
 TEST_F(LegacyAxes, AWasherWhoseWayUpIsEndedComesDown) {
   const auto isRaised = [&] { return unit->output(sim::MotionUnit::Output::washer); };
-  washer->Move(moveAbsolute, 1, 0, 0, 0, 0);
-  RunFor(1000);
-  EXPECT_TRUE(isRaised());
-  washer->Abandon(0);
-  RunFor(5000);
-  EXPECT_FALSE(isRaised() || Plotter.washer.WasherUpInput);
+  for (const bool byError : {false, true}) {
+    washer->Move(moveAbsolute, 1, 0, 0, 0, 0);
+    RunFor(1000);
+    EXPECT_TRUE(isRaised());
+    byError ? TWFmandate::EndAll() : washer->Abandon(0);
+    RunFor(6000);
+    EXPECT_FALSE(isRaised() || Plotter.washer.WasherUpInput);
+  }
   EXPECT_EQ(TWFauto_Move(plat::forever, washer, 0, moveAbsolute, 1, 0, 0, 0, 0), axisDone);
   EXPECT_TRUE(isRaised() && Plotter.washer.WasherUpInput);
 }

@@ -13,8 +13,10 @@
 #include "support/while_time_passes.h"
 
 using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::StartsWith;
 
 namespace {
 
@@ -466,6 +468,20 @@ TEST_F(RollBehindGateway, FollowsTheBeltAndReturnsWhileItStands) {
   EXPECT_EQ(Mode(), "FOLLOW_MODE");
   EXPECT_LT(motor.position(), 0);
 
+  Parm("Settings.Belt.PressureRollTimeout").SetInt(0);  // else an emergency lifts it
+  for (const bool isEmergency : {false, true}) {
+    advance(25);
+    EXPECT_TRUE(RunUntil([&] { return motor.rpm() > 300; }));
+    EXPECT_TRUE(RunUntil([&] { return motor.rpm() < -300; }));
+    constexpr int stoppingWay = 2000;
+    const int position = motor.position();
+    TWFmandate::EndAll();
+    Plotter.emergencyHalt = isEmergency;
+    EXPECT_FALSE(RunUntil([&] { return motor.position() < position - stoppingWay; }, 1000)) << isEmergency;
+    Plotter.emergencyHalt = 0;
+    EXPECT_FALSE(RunUntil([&] { return motor.position() < position - stoppingWay; }, 1000)) << isEmergency;
+  }
+
   advance(1000);
   ASSERT_TRUE(Reaches("FM_LIMIT_REACHED_MAX"));
   EXPECT_TRUE(TurnsAt(motor, -600));
@@ -475,5 +491,5 @@ TEST_F(RollBehindGateway, FollowsTheBeltAndReturnsWhileItStands) {
   Plotter.buttons.rollAuto = 0;
   ASSERT_TRUE(Reaches("STOPPED"));
   EXPECT_TRUE(RunUntil([&] { return !devices.roll->IsBusy() && motor.rpm() == 0; }));
-  EXPECT_THAT(app.errors(), IsEmpty());
+  EXPECT_THAT(app.errors(), Each(StartsWith("512,"))) << "of the halted motors";
 }

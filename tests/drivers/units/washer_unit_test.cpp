@@ -2,6 +2,7 @@
 
 #include "drivers/motions.h"
 #include "drivers/units/unit_devices.h"
+#include "frameworklib/core/mandate.h"
 #include "model/words/machine_state.h"
 
 using testing::ElementsAre;
@@ -286,6 +287,33 @@ TEST_F(Washer, AShortEmergencyEndsTheBladesCleaningUntilTheMachineIsReadyAgain) 
   MachineState = MachineStateCode::initializationRequired;
   RunFor(50);
   BringBladeUp();
+  EXPECT_EQ(CleanBlade(), 0);
+  EXPECT_THAT(Errors(), IsEmpty());
+}
+
+TEST_F(Washer, AnErrorOfAnotherDeviceEndsWhatItBeganToMove) {
+  BringBladeUp();
+  washer->Move(moveAbsolute, 1, 0, 0, 0, 0);
+  ASSERT_TRUE(RunUntil([&] { return drawer.place > Piston::stroke / 2; }, 1000));
+  TWFmandate::EndAll();
+  EXPECT_FALSE(TWFauto_WaitDone(washer));
+  RunFor(1000);
+  EXPECT_TRUE(drawer.IsIn());
+  EXPECT_EQ(MoveTo(1), 0);
+  washer->Move(moveAbsolute, 0, 0, 0, 0, 0);
+  RunFor(50);
+  TWFmandate::EndAll();
+  EXPECT_TRUE(TWFauto_WaitDone(washer));
+  EXPECT_TRUE(drawer.IsIn()) << "nothing keeps it from going down";
+
+  washer->Move(WasherUnit::blade, moveAbsolute, 0, 0, 0, 0, 0);
+  ASSERT_TRUE(RunUntil([&] { return blade.IsIn() && turn.IsIn(); }, 1000));
+  TWFmandate::EndAll();
+  RunFor(5000);
+  EXPECT_TRUE(blade.IsIn() && turn.IsIn());
+  belt->busyWith = TWFmotion::move;
+  RunFor(3000);
+  EXPECT_TRUE(blade.IsOut() && turn.IsOut()) << "the belt is washed again";
   EXPECT_EQ(CleanBlade(), 0);
   EXPECT_THAT(Errors(), IsEmpty());
 }
