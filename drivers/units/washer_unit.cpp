@@ -316,6 +316,8 @@ void WasherUnit::HaltBrushes() {
 }
 
 void WasherUnit::ServeBrushRequests() {
+  if (words.brushes == 0) ofBrushes_ = {};
+  if (!ofBrushes_.Holds()) words.brushes = 0;
   const bool areByHand = words.brushes != 0, wereByHand = std::exchange(wereBrushesByHand_, areByHand);
   if (areByHand) return RunBrushes(AreBrushesCool());
   const bool isWashingUp = isWashing_ && words.WasherUpInput != 0;

@@ -16,7 +16,8 @@
 /// - A jog of `brushes` is one of their motor.
 /// - A move of `blade` cleans the blade.
 ///
-/// A stop ends both: the drawer goes back down, and the blade stays where it is until the belt moves anew.
+/// A stop ends what moves: the drawer goes back down, the blade stays where it is until the belt moves anew,
+/// and brushes that were switched on by hand stand.
 ///
 /// GetInfo answers the two messages.
 class WasherUnit : public CompositeDriver {
@@ -104,6 +105,7 @@ class WasherUnit : public CompositeDriver {
   bool isWashing_ = false, hasWaterBegun_ = false;
   bool wantsBrushStart_ = false, wantsBrushStop_ = false;
   bool wereBrushesByHand_ = false;
+  TWFmandate ofBrushes_;   ///< since they were switched on by hand
   DelayTimer emergency_;   ///< goes off late: what sinks in a short one shows it only then
   bool isHalted_ = false;  ///< by an emergency, and the belt has not stood since
   std::uint8_t lastBrushStop_ = 0;

@@ -292,6 +292,11 @@ TEST_F(Washer, AShortEmergencyEndsTheBladesCleaningUntilTheMachineIsReadyAgain) 
 }
 
 TEST_F(Washer, AnErrorOfAnotherDeviceEndsWhatItBeganToMove) {
+  words.brushes = 1;
+  ASSERT_NE(SettledRpm(), 0);
+  TWFmandate::EndAll();
+  EXPECT_EQ(SettledRpm(), 0);
+
   BringBladeUp();
   washer->Move(moveAbsolute, 1, 0, 0, 0, 0);
   ASSERT_TRUE(RunUntil([&] { return drawer.place > Piston::stroke / 2; }, 1000));
