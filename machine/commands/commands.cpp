@@ -213,8 +213,9 @@ class CommandScope {
     TWFlogger::Printf(ControlLog(), "Rejecting %s already in progress!", CommandName(code));
     return std::nullopt;
   }
+  const bool hasMandate = TWFmandate::Current().Holds();  // first: an error shows before it ends the mandates
   const CommandScope scope(code, arguments);
-  if (!scope.NeedsNoMandate() && (!TWFmandate::Current().Holds() || AwaitsHoming(code))) {
+  if (!scope.NeedsNoMandate() && (!hasMandate || AwaitsHoming(code))) {
     TWFlogger::Printf(ControlLog(), "Refusing %s after a stop", CommandName(code));
     results[code] = Result::failed;
     return std::nullopt;

@@ -99,7 +99,6 @@ void TakeOutOfService(int ink) {
 }
 
 void ReactTo(const TWFerrorEvent& error) {
-  NoteFirstErrorOfJob({error.code, error.sub1, error.sub2});
   if (HasLostWiper(error)) {
     WiperLost = 1;
     PostChore(choreLiftFromLostWiper);
@@ -221,6 +220,10 @@ void CTRL_EnterLocalMode(LocalModeEntry entry) {
 // Errors
 
 void CTRL_HandleError(const TWFerrorEvent* error) {
+  // In this order: the job tells of the error that it sees, and whoever finds his mandate ended has to see
+  // the error too, to lift the heads.
+  if (error != nullptr) NoteFirstErrorOfJob({error->code, error->sub1, error->sub2});
+  ErrorEvent().set();
   TWFmandate::EndAll();
   if (error != nullptr) {
     ReactTo(*error);
@@ -230,7 +233,6 @@ void CTRL_HandleError(const TWFerrorEvent* error) {
   }
   PowerBeltDown();
   CTRL_SetOutput(OutputCode::xKeepPosition, 0);
-  ErrorEvent().set();
 }
 
 void CTRL_ResetErrorEvent() {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <array>
+#include <atomic>
 #include <future>
 
 #include "frameworklib/core/mandate.h"
@@ -74,6 +75,23 @@ TEST_F(Stopped, WhatBeganBeforeACoverOnlyEnds) {
         << "an error has the heads lifted, whoever gives the order";
   }
   EXPECT_TRUE(MovesX());
+}
+
+TEST_F(Stopped, HeadsAreLiftedHoweverSoonAfterTheError) {
+  ASSERT_TRUE(Do(CMD_Z_POSITION, AboveWiping(0)));
+  std::atomic<bool> isReady = false;
+  const auto lifting = std::async(std::launch::async, [&] {
+    const TWFmandate mandate;
+    const TWFmandate::Scope before(mandate);
+    isReady = true;
+    while (mandate.Holds()) continue;
+    CTRL_Execute(CMD_Z_POSITION, AboveWiping(10));
+  });
+  while (!isReady) continue;
+  const TWFerrorEvent error;
+  CTRL_HandleError(&error);
+  EXPECT_TRUE(machine.RunUntil([] { return Plotter.ZEncoderPosition >= AboveWiping(9); }, 20'000));
+  machine.CloseErrorBox();
 }
 
 TEST_F(Stopped, AfterAnEmergencyTheCarriageWaitsForAHoming) {
