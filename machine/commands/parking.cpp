@@ -1,17 +1,31 @@
 #include "machine/commands/parking.h"
 
+#include "frameworklib/core/app.h"
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/commands.h"
+#include "machine/commands/events.h"
 #include "machine/commands/status.h"
+#include "machine/commands/waits.h"
 #include "machine/measures.h"
+#include "machine/plotter.h"
+#include "model/codes/machine_errors.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
+#include "model/words/job_state.h"
+#include "model/words/machine_state.h"
 
 namespace {
 
 /// Opening it once more would lower the heads from their gap to the travel height, and into thick media.
 bool LeaveCapping() {
   return CTRL_GetStatus(StatusCode::cappingOpen) != 0 || CTRL_SetCapping(cappingOpen);
+}
+
+/// In maintenance whoever works there sees to them. A homing, another cleaning and a job cap them at their
+/// end, and an error would end the job.
+[[nodiscard]] bool HeadsAreLeftToDry() {
+  return MachineState == MachineStateCode::ready && !JobRuns() && ThePlotter->ink.cleaningRunning == 0 &&
+         !MotionOff && !Parm("KeepCappingOpen").IsOn() && CTRL_GetStatus(StatusCode::cappingClosedFresh) == 0;
 }
 
 }  // namespace
@@ -32,4 +46,10 @@ bool CTRL_ParkCarriage() {
                                      Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
   // Under a safety controller a move that a cover halts has not failed.
   return hasMoved && !CTRL_IsCoverOpen() && CTRL_SetCapping(cappingClose);
+}
+
+void CTRL_TellOfUncappedHeads() {
+  constexpr int longestWordMs = 1000;  // an error may be told after the failure that has come of it
+  if (WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, longestWordMs) || !HeadsAreLeftToDry()) return;
+  TheApp->RaiseErrorText(errorCappingMotion, "|<Cannot close capping>");
 }

@@ -7,3 +7,7 @@ bool CTRL_ParkCarriage();
 /// Takes the wiper away from between the heads and the capping, where a cleaning that was cut short leaves
 /// it. The heads are lifted for that.
 [[nodiscard]] bool CTRL_ClearWiper();
+/// For a sequence that ends with capped heads and has failed. A cover that opens between two moves ends one
+/// without an error, and the heads would dry out: raises errorCappingMotion, unless an error has told why, or
+/// somebody else sees to them.
+void CTRL_TellOfUncappedHeads();

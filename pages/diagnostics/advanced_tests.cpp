@@ -2,6 +2,7 @@
 
 #include "frameworklib/core/app.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "model/inks.h"
 #include "model/machine_model.h"
@@ -106,11 +107,14 @@ void UI_PAGE_AdvancedTests::Refresh(bool /*timerTick*/) {
 }
 
 bool UI_PAGE_AdvancedTests::OnCommand(const TWFcommand& command) {
+  const auto checkEncoders = [] {
+    if (!CTRL_CheckDualXEncoders()) CTRL_TellOfUncappedHeads();
+  };
   const CommandTable table = {
       {ID_FEEDING_COMP_TEST, atOnce, DrawTest},
       {ID_FULLDENSITY_PRINTMODE, atOnce, TakeTestPrintMode},
       {ID_X_DUAL_ENC_CHECK, atOnce, ToggleDualEncoderCheck},
-      {ID_X_DUAL_ENC_CHECK, takesTime, [] { CTRL_CheckDualXEncoders(); }},
+      {ID_X_DUAL_ENC_CHECK, takesTime, checkEncoders},
   };
   return RunCommand(command, table);
 }

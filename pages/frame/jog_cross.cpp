@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/window/revocable.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
@@ -114,6 +115,12 @@ void JogHeight(HeightDirection direction, bool pressed) {
   CTRL_Execute(pressed ? CMD_Z_JOG : CMD_Z_JOG | commandWait, pressed, direction);
 }
 
+void BringHeadsHome() {
+  const TWFmandate::Scope scope;
+  // A touch that only came too early is no error.
+  if (!CTRL_ParkCarriage() && !TWFmandate::Current().Holds()) CTRL_TellOfUncappedHeads();
+}
+
 void StopMediaFeed() {
   CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
 }
@@ -123,7 +130,7 @@ bool RunJogCommand(const TWFcommand& command) {
   const CommandTable table = {
       {ID_LEFT, held, [](CommandCall call) { JogCarriage(jogLeft, call.pressed); }},
       {ID_RIGHT, held, [](CommandCall call) { JogCarriage(jogRight, call.pressed); }},
-      {ID_HOME, takesTime, [] { CTRL_ParkCarriage(); }},
+      {ID_HOME, takesTime, BringHeadsHome},
       {ID_HEADS_UP, held, [](CommandCall call) { JogHeight(headsUp, call.pressed); }},
       {ID_HEADS_DOWN, held, [](CommandCall call) { JogHeight(headsDown, call.pressed); }},
 

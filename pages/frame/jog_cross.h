@@ -17,6 +17,9 @@ void JogCarriage(JogDirection direction, bool pressed);
 enum HeightDirection : int { headsUp = 0, headsDown = 1 };
 void JogHeight(HeightDirection direction, bool pressed);
 
+/// Caps the heads, and tells when a stop has kept them from it. Any thread but the cycle.
+void BringHeadsHome();
+
 /// Returns when the belt stands. Any thread but the cycle.
 void StopMediaFeed();
 

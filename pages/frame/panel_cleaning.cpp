@@ -1,5 +1,6 @@
 // Cleaning the heads, and the capping.
 #include "machine/commands/commands.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "machine/units/cleaning/heads_cleaning.h"
@@ -42,7 +43,7 @@ CommandAnswer ChooseColours() {
 }
 
 void Clean(CommandCall call) {
-  WIPING_CleanHeads(cleaningKinds[call.which]);
+  if (!WIPING_CleanHeads(cleaningKinds[call.which])) CTRL_TellOfUncappedHeads();
   for (int colour = 0; colour < inkChannelLimit; ++colour) Selection(colour).SetInt(0);
   Redisplay();
 }

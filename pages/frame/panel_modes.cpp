@@ -3,7 +3,6 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/modes.h"
-#include "machine/commands/parking.h"
 #include "machine/commands/startup.h"
 #include "model/app_log.h"
 #include "model/words/job_state.h"
@@ -108,7 +107,7 @@ bool RunModeCommand(const TWFcommand& command) {
       {ID_LOCAL, atOnce, Pause},
       {keyPause, atOnce, PauseByKey},
       {ID_PAUSE_AND_PARK, atOnce, PauseBeforeParking},
-      {ID_PAUSE_AND_PARK, takesTime, [] { CTRL_ParkCarriage(); }},
+      {ID_PAUSE_AND_PARK, takesTime, BringHeadsHome},
       {ID_REMOTE, atOnce, Resume},
       {ID_ABORTPRINT, atOnce, AbortJob},
       {ID_TESTDRAW, atOnce, DrawTest},

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "machine/commands/measuring/speed_calibration.h"
+#include "machine/commands/parking.h"
 
 namespace {
 
@@ -26,7 +27,7 @@ void UI_PAGE_SpeedCalibration::Calibrate() {
   std::ranges::fill(CarriageSpeedCalibration, CalibrationState::none);
   isRunning = true;
   ThePanel->ShowPage(pageName);
-  CTRL_CalibrateCarriageSpeed();
+  if (!CTRL_CalibrateCarriageSpeed()) CTRL_TellOfUncappedHeads();
   isRunning = false;
   ThePanel->RefreshPages(false);
 }

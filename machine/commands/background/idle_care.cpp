@@ -1,21 +1,18 @@
 #include "machine/commands/background/idle_care.h"
 
-#include "frameworklib/core/app.h"
 #include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "heads/heads.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/background/timed_events.h"
-#include "machine/commands/events.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/status.h"
-#include "machine/commands/waits.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "machine/units/cleaning/heads_cleaning.h"
 #include "machine/units/ink/ink_valves.h"
-#include "model/codes/machine_errors.h"
 #include "model/inks.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
@@ -58,15 +55,6 @@ void CountHeaterDown() {
   // Where two inks share a main tank, the first speaks for both.
   ink = std::min(ink, TankPartnerOf(ink));
   return INK_IsUsable(ink) && Plotter.inkSupply.mainTankReserve[ink] == 0;
-}
-
-/// A cover that opens between two moves ends a cleaning without an error. Away from the capping no other one
-/// begins, and the heads would dry out.
-void TellOfUncappedHeads() {
-  constexpr int longestWordMs = 1000;  // what has ended it may be told after its failure
-  CTRL_UpdateEncoders();
-  if (IsOverCapping() || WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, longestWordMs)) return;
-  TheApp->RaiseErrorText(errorCappingMotion, "|<Cannot close capping>");
 }
 
 /// Returns whether any ink is selected.
@@ -168,7 +156,7 @@ void IdleCare::Clean() {
   if (ThePlotter->ink.cleaningRunning == 0 && SelectForCleaning(true)) {
     TWFlogger::Printf(ControlLog(), "Execute cleaningOnIdle");
     LockPanel(true);
-    if (!WIPING_CleanHeads(cleaningSoft)) TellOfUncappedHeads();
+    if (!WIPING_CleanHeads(cleaningSoft)) CTRL_TellOfUncappedHeads();
     LockPanel(false);
     SelectForCleaning(false);
   }

@@ -13,6 +13,7 @@
 #include "model/inks.h"
 #include "model/parameters.h"
 #include "model/records/counters.h"
+#include "model/words/machine_state.h"
 #include "platform/files/files.h"
 #include "simulation/devices/boards/pressure_board.h"
 #include "support/host/full_disk.h"
@@ -23,7 +24,7 @@ using testing::SizeIs;
 
 namespace {
 
-constexpr int vxk = 0, vx4_16 = 10, vx4evo = 11, corvina = 12;
+constexpr int vxk = 0, vx3 = 8, vx4_16 = 10, vx4evo = 11, corvina = 12;
 constexpr const char* inkSupply = "InkSupplyParms3";
 
 void Open(TestProgram& program, const char* page, int level = levelTWAdministrator) {
@@ -70,6 +71,44 @@ TEST(CleaningPage, CleansTheChosenColoursWhileNothingForbidsIt) {
   EXPECT_FALSE(program.IsEnabled(ID_AUTOCLEANCOLOR1[3]));
   program.Tap(ID_BACK_FROM_CLEANING);
   EXPECT_EQ(program.Page(), "LocalModePage");
+}
+
+TEST(CleaningPage, HeadsThatACoverLeavesUncappedAreToldOutsideMaintenance) {
+  TestProgram program(vx3);
+  ASSERT_TRUE(program.StartAndHome());
+  // No drive moves that would tell of a halt.
+  const auto openCover = [&] {
+    program.Do("set cover 1");
+    program.RunFor(50);
+    program.Do("set cover 0");
+    ASSERT_TRUE(program.AwaitCommand());
+    EXPECT_FALSE(program.IsOn("capped"));
+  };
+  const auto breakOffCleaning = [&] {
+    program.Give(ID_HEAD_CLEANING_SOFT);
+    program.Answer("Yes");
+    ASSERT_TRUE(program.RunUntil([&] { return !program.IsOn("capped"); }));
+    program.RunFor(2000);  // it purges
+    openCover();
+  };
+  ASSERT_NO_FATAL_FAILURE(breakOffCleaning());
+  ASSERT_TRUE(program.AwaitBox("Cannot close capping", 1000));
+  program.Answer("Continue");
+
+  program.Give(ID_CARRIAGE_MAINTENANCE);
+  ASSERT_TRUE(program.AwaitCommand());
+  program.Give(ID_HOME);
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") != 0; }));
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }));
+  program.RunFor(100);
+  ASSERT_NO_FATAL_FAILURE(openCover());
+  ASSERT_TRUE(program.AwaitBox("Cannot close capping", 1000));
+  program.Answer("Continue");
+
+  SetMachineState(MachineStateCode::maintenance);
+  ASSERT_NO_FATAL_FAILURE(breakOffCleaning());
+  program.RunFor(2000);
+  EXPECT_FALSE(program.Box());
 }
 
 TEST(InkSupplyPage, SwitchesAndCalibratesALegacyUnit) {

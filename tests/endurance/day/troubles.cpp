@@ -122,9 +122,7 @@ std::vector<Trouble> VxkTroubles() {
   };
 }
 
-}  // namespace
-
-std::vector<Trouble> TroublesOf(sim::Family family) {
+std::vector<Trouble> OwnTroublesOf(sim::Family family) {
   switch (family) {
     case sim::Family::legacy:
       return LegacyTroubles();
@@ -135,4 +133,16 @@ std::vector<Trouble> TroublesOf(sim::Family family) {
     default:
       return VxkTroubles();
   }
+}
+
+}  // namespace
+
+std::vector<Trouble> TroublesOf(sim::Family family) {
+  // Told of a cleaning that was cut short when no other error is pending at its end.
+  const std::string uncapped = "Cannot close capping";
+  std::vector<Trouble> troubles = OwnTroublesOf(family);
+  for (Trouble& trouble : troubles) {
+    if (!trouble.errors.empty()) trouble.errors.push_back(uncapped);
+  }
+  return troubles;
 }

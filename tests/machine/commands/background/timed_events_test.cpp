@@ -6,6 +6,7 @@
 #include "heads/heads.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
@@ -178,18 +179,26 @@ TEST(IdleCare, CappedHeadsSpitAndAreCleanedWithoutTheInksThatAreDisabled) {
   HEAD_Shutdown();
 }
 
-TEST(IdleCare, ACoverThatLeavesTheHeadsAwayFromTheCappingIsTold) {
+TEST(IdleCare, ACoverThatLeavesTheHeadsUncappedIsTold) {
   TestMachine machine(8);
   ASSERT_TRUE(machine.StartAndHome());
   Parm("InkSupply.OnIdleCleaning.Freq").SetInt(0);
-  Parm("InkSupply.OnIdleCleaning.Enable").SetInt(1);
-  ASSERT_TRUE(machine.RunUntil([&] { return !machine.IsOn("wiper.down"); }));  // at the first head
-  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") == 0; }));
-  machine.Do("set cover 1");
-  machine.RunFor(50);
-  machine.Do("set cover 0");
-  EXPECT_TRUE(machine.AwaitError(errorCappingMotion, 0, 5000));
-  EXPECT_FALSE(machine.IsOn("capped"));
+  for (const bool isOverCapping : {true, false}) {
+    SCOPED_TRACE(isOverCapping);
+    Parm("InkSupply.OnIdleCleaning.Enable").SetInt(1);
+    ASSERT_TRUE(machine.RunUntil([&] { return !machine.IsOn(isOverCapping ? "capped" : "wiper.down"); }));
+    ASSERT_TRUE(
+        machine.RunUntil([&] { return machine.Value("x.speed") == 0 && machine.Value("z.speed") == 0; }));
+    machine.RunFor(500);  // no drive moves that would tell of a halt
+    machine.Do("set cover 1");
+    machine.RunFor(50);
+    machine.Do("set cover 0");
+    EXPECT_TRUE(machine.AwaitError(errorCappingMotion, 0, 10'000));
+    EXPECT_FALSE(machine.IsOn("capped"));
+    Parm("InkSupply.OnIdleCleaning.Enable").SetInt(0);
+    machine.CloseErrorBox();
+    ASSERT_TRUE(CTRL_ParkCarriage());
+  }
 }
 
 }  // namespace
