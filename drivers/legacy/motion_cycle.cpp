@@ -233,7 +233,8 @@ void Legacy_Motion_PLC::FollowPressureRoll() {
   }
   const bool goesDown = isSelected && !isPressureRollTurnedBack_;
   Out(command::pressureRoll, goesDown);
-  if (!goesDown) pressureRollTimer_.Start();
+  // 0: not started yet, when the machine's start sends it down.
+  if (!goesDown || pressureRollTimer_.ElapsedMs() == 0) pressureRollTimer_.Start();
 }
 
 /// Until it is selected, or the roll is asked for, anew. The other mode moves with the belt alone.

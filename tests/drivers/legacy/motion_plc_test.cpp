@@ -327,6 +327,15 @@ TEST_F(LegacyMotion, AStopTurnsBackOnlyAPressureRollThatIsOnItsWayDown) {
   EXPECT_NEAR(TimeUntil(Output::pressure_roll, true), 250, 20) << "somebody feeds anew";
 }
 
+TEST_F(LegacyMotion, AStopLeavesAPressureRollDownThatTheStartHasSentThere) {
+  Plotter.introduction.pressureRoll = 1;
+  StartAs();
+  RunFor(5000);
+  TWFmandate::EndAll();
+  RunFor(500);
+  EXPECT_TRUE(unit->output(Output::pressure_roll));
+}
+
 TEST_F(LegacyMotion, TheMovingRollFollowsItsOptionOrItsMode) {
   StartAs();
   const auto commands = [&] {
