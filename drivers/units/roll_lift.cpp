@@ -118,9 +118,10 @@ void RollLift::Activate(std::uint8_t mode) {
   ofMode_ = {};
 }
 
-/// Until somebody asks for it anew.
+/// Until somebody asks for it anew. A key's request has nobody who would withdraw it.
 void RollLift::TurnBack() {
   words.holdUp = 1;
+  words.lowerRequest = 0;
   state_.Go(State::moveUp);
 }
 

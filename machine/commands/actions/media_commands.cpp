@@ -46,7 +46,10 @@ void ReportRollNotDown() {
     roll.lowerRequest = 0;
     return false;
   }
-  if (roll.rollDown == 0) ReportRollNotDown();
+  if (roll.rollDown != 0) return true;
+  CTRL_Delay(100);
+  if (roll.holdUp != 0) return false;  // a stop has ended the request, and turned the roll back
+  ReportRollNotDown();
   return true;
 }
 

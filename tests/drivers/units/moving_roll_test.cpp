@@ -192,6 +192,22 @@ TEST_F(Roll, AHaltKeepsItUpWhenItHasYetToTurnDown) {
   EXPECT_TRUE(lift.IsOut());
 }
 
+TEST_F(Roll, AHaltEndsTheRequestThatSendsItDown) {
+  for (const int ms : {5, 20, 60, 200, 600}) {
+    words.pressureRoll = words.holdUp = 1;  // it went up by itself, and a key asks for it
+    words.lowerRequest = 1;
+    RunFor(ms);
+    Plotter.emergencyHalt = 1;
+    RunFor(20);
+    Plotter.emergencyHalt = 0;
+    EXPECT_FALSE(RunUntil([&] { return lift.IsOut(); }, 3000)) << ms;
+    words.pressureRoll = words.lowerRequest = 0;
+    RunFor(1000);
+  }
+  Lower();
+  EXPECT_TRUE(lift.IsOut());
+}
+
 TEST_F(Roll, AStuckLiftIsReported) {
   lift.isStuck = true;
   words.pressureRoll = 1;

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "../feeding.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
@@ -112,6 +114,27 @@ TEST(Media, TheWasherMeetsABeltThatMovesAndTheRollComesDown) {
   Plotter.introduction.pressureRoll = 1;
   EXPECT_TRUE(Feed(feedingForward));
   EXPECT_TRUE(machine.IsOn("pressure_roll.down"));
+}
+
+TEST(Media, AStopThatTurnsThePressureRollBackIsNoFaultOfTheRoll) {
+  constexpr std::pair<const char*, int> stops[] = {{"cover", 20}, {"cover", 800}, {"emergency", 300}};
+  TestMachine machine(12);
+  ASSERT_TRUE(machine.StartAndHome());
+  for (const auto& [stop, moment] : stops) {
+    SCOPED_TRACE(testing::Message() << stop << " after " << moment << " ms");
+    Plotter.introduction.pressureRoll = 1;
+    const auto feeding = std::async(std::launch::async, [] { return Feed(feedingForward); });
+    ASSERT_TRUE(machine.RunUntil([] { return Plotter.introduction.lowerRequest != 0; }, 10'000));
+    machine.RunFor(moment);
+    machine.Do(std::string("set ") + stop + " 1");
+    machine.RunFor(20);
+    machine.Do(std::string("set ") + stop + " 0");
+    machine.RunFor(4000);
+    EXPECT_FALSE(machine.IsOn("pressure_roll.down"));
+    EXPECT_THAT(machine.TakeErrors(), IsEmpty());
+    machine.CloseErrorBox();
+    Plotter.introduction.pressureRoll = 0;
+  }
 }
 
 TEST(Media, TheRollsAreAutomaticUntilTheLastUserGivesThatBack) {
