@@ -128,7 +128,7 @@ void RollModes::Rest() {
   const std::uint8_t mode = words.activeMode;
   const bool isActive = mode == rollPendulum || mode == rollFollows;
   // The motor would not keep the jog that the gateway gives its speeds to.
-  const bool isHalted = Plotter.media.halt != 0 || Plotter.emergencyHalt != 0;
+  const bool isHalted = Plotter.media.halt != 0 || Plotter.emergencyHalt != 0 || axis_.fault != 0;
   if (isActive && !isHalted && state_.HasLasted(delayMs)) {
     state_.Go(mode == rollPendulum ? State::enterPendulum : State::enterFollow);
   }
@@ -301,6 +301,8 @@ void RollModes::StopSoftly() {
   constexpr int standstill = 3, longestMs = 5000;
   axis_.jogAcc = gentleRamp;
   SetStoppingRamp();
+  // After a stop the belt stands at once, and the roll would go on over it.
+  if (!ofFollowing_.Holds()) axis_.jogDec = followRamp;
   Hold();
   if (axis_.haltInput != 0 || std::abs(std::int64_t{axis_.speed}) < standstill) {
     state_.Go(State::stopped);

@@ -208,6 +208,20 @@ TEST_F(Roll, AHaltEndsTheRequestThatSendsItDown) {
   EXPECT_TRUE(lift.IsOut());
 }
 
+TEST_F(Roll, FollowsAgainWhenAFaultOfItsMotorIsOver) {
+  Parm("Settings.Belt.PressureRollTimeout").SetInt(0);
+  Follow();
+  motor->fail(0x2300);
+  RunFor(50);
+  TWFmandate::EndAll();
+  RunFor(5000);
+  EXPECT_THAT(Errors(), testing::SizeIs(1));
+  EXPECT_FALSE(roll->IsJogging(0));
+  roll->ResetFault();
+  ASSERT_TRUE(Reaches("FM_BEGIN"));
+  EXPECT_TRUE(roll->IsJogging(0));
+}
+
 TEST_F(Roll, AStuckLiftIsReported) {
   lift.isStuck = true;
   words.pressureRoll = 1;
@@ -497,6 +511,17 @@ TEST_F(RollBehindGateway, FollowsTheBeltAndReturnsWhileItStands) {
     Plotter.emergencyHalt = 0;
     EXPECT_FALSE(RunUntil([&] { return motor.position() < position - stoppingWay; }, 1000)) << isEmergency;
   }
+
+  // It goes back so slowly that it would not stand for long with the ramp for that.
+  devices.roll->SetConfig("ComputeReturnSpeed", {0.025});
+  advance(100);
+  EXPECT_TRUE(RunUntil([&] { return motor.rpm() > 800; }));
+  const int position = motor.position();
+  devices.belt->RequestAxisReset(0);
+  TWFmandate::EndAll();
+  EXPECT_TRUE(RunUntil([&] { return motor.rpm() == 0; }));
+  EXPECT_LT(motor.position() - position, 2000);
+  ASSERT_TRUE(Reaches("FM_BEGIN"));
 
   advance(1000);
   ASSERT_TRUE(Reaches("FM_LIMIT_REACHED_MAX"));
