@@ -11,8 +11,14 @@ thread_local const TWFmandate::Scope* innermost = nullptr;
 
 TWFmandate::TWFmandate() : stops_(stops) {}
 
+TWFmandate TWFmandate::Endless() {
+  TWFmandate mandate;
+  mandate.isEndless_ = true;
+  return mandate;
+}
+
 bool TWFmandate::Holds() const {
-  return stops_ == stops && !IsWithdrawn();
+  return (isEndless_ || stops_ == stops) && !IsWithdrawn();
 }
 
 TWFmandate TWFmandate::While(bool (*goesOn)()) const {

@@ -17,6 +17,8 @@ class TWFmandate {
  public:
   /// That of this moment.
   TWFmandate();
+  /// For what ends a motion, or clears the way for one: no stop ends it.
+  [[nodiscard]] static TWFmandate Endless();
   [[nodiscard]] bool Holds() const;
 
   /// The same, for work that can be called off: it is withdrawn as soon as `goesOn` answers false, and then
@@ -35,6 +37,7 @@ class TWFmandate {
 
  private:
   std::uint32_t stops_;  ///< how many there had been
+  bool isEndless_ = false;
   bool (*goesOn_)() = nullptr;
 };
 

@@ -184,12 +184,18 @@ struct Completion {
 }
 
 /// What a command moves, and waits for, has its caller's mandate. One that needs none has its own, so that a
-/// stop does not cut it short.
+/// stop does not cut it short: errors seldom come alone. The heads are not lifted after an emergency.
 class CommandScope {
  public:
   CommandScope(int code, const CommandArguments& arguments)
       : needsNone_(IsEnd(code, arguments) || LiftsHeadsAfterError(code, arguments)) {
-    needsNone_ ? scope_.emplace(TWFmandate()) : scope_.emplace();
+    if (!needsNone_) {
+      scope_.emplace();
+    } else if (IsEnd(code, arguments)) {
+      scope_.emplace(TWFmandate::Endless());
+    } else {
+      scope_.emplace(TWFmandate::Endless().While(CTRL_MayLiftHeads));
+    }
   }
   [[nodiscard]] bool NeedsNoMandate() const { return needsNone_; }
 

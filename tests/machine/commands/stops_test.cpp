@@ -156,6 +156,26 @@ TEST_F(Stopped, AnErrorEndsTheHomingOfTheWiper) {
   machine.CloseErrorBox();
 }
 
+/// Where the unit is asked for the encoders first, which takes its time.
+TEST(StoppedLegacy, ASecondErrorDoesNotKeepTheHeadsDown) {
+  TestMachine machine(4);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  for (const int moment : {1, 10, 20, 40}) {
+    ASSERT_TRUE(Do(CMD_Z_POSITION, AboveWiping(0)));
+    const TWFerrorEvent error;
+    CTRL_HandleError(&error);
+    const auto lifting =
+        std::async(std::launch::async, [] { CTRL_Execute(CMD_Z_POSITION, AboveWiping(10)); });
+    machine.RunFor(moment);
+    CTRL_HandleError(&error);
+    machine.RunFor(3000);
+    CTRL_UpdateEncoders();
+    EXPECT_GT(Plotter.ZEncoderPosition, AboveWiping(9)) << moment;
+    machine.CloseErrorBox();
+  }
+}
+
 /// The station carries the wiper up to the heads.
 TEST(StoppedStation, TakesTheWiperOffTheHeadsAfterAnErrorOnly) {
   TestMachine machine(0);
