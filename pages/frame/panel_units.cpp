@@ -121,13 +121,18 @@ void SwitchRollByKey() {
   ThePanel->Widget(ID_PRESSURE_ROLL).RefreshValue();
 }
 
-/// One that is switched on rises only against a belt that moves, or soon will.
+bool IsFedForward() {
+  return MediaFeeding.Value() == feedingForward && Plotter.emergencyHalt == 0;
+}
+
+/// One that is switched on rises only against a belt that moves, or soon will. A feed that a cover does not
+/// stop goes on being washed; lowering it needs no mandate.
 void MoveWasher() {
   const TWFdrvPtr washer = ThePlotter->WasherDrv.Get();
-  const bool up = Parm("Status.Washer").IsOn();
-  const bool mayRise = TWFmandate::Current().Holds() && (JobRuns() || MediaFeeding.Value() == feedingForward);
-  if (up && !mayRise) return;
-  const TWFmandate::Scope scope(up ? TWFmandate::Current() : TWFmandate());  // lowering it needs none
+  const bool up = Parm("Status.Washer").IsOn(), isFed = IsFedForward();
+  if (up && !(TWFmandate::Current().Holds() && (JobRuns() || isFed))) return;
+  const TWFmandate ofFeed = TWFmandate::Endless().While(IsFedForward);
+  const TWFmandate::Scope scope(!up ? TWFmandate::Endless() : isFed ? ofFeed : TWFmandate::Current());
   TWFauto_StartMove(washer, moveAbsolute, up, keepValue, keepValue, keepValue, keepValue);
 }
 

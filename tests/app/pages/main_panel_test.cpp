@@ -122,6 +122,34 @@ TEST_F(Vx3, FeedsBackwardsOnlyWhileTheArrowIsHeld) {
   EXPECT_LT(program.Value("belt"), belt - 1);
 }
 
+class Legacy : public MainPanel {
+ protected:
+  Legacy() : MainPanel(3) {}
+};
+
+TEST_F(Legacy, AFeedThatGoesOnUnderAnOpenCoverIsWashed) {
+  ASSERT_TRUE(program.StartAndHome());
+  ASSERT_TRUE(program.AwaitPage("LocalModePage"));
+  for (const bool goesOn : {true, false}) {
+    Parm("Status.Washer").SetInt(0);
+    program.Tap(ID_MEDIA_FEED_FWD);
+    ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }, 20'000));
+    program.Tap(ID_WASHER);
+    program.RunFor(1000);
+    const std::string cause = goesOn ? "cover" : "emergency";
+    program.Do("set " + cause + " 1");
+    program.RunFor(500);
+    program.Do("set " + cause + " 0");
+    program.RunFor(6000);
+    EXPECT_EQ(program.Value("belt.speed") > 0, goesOn);
+    EXPECT_EQ(program.IsOn("washer.up"), goesOn);
+    if (!goesOn) return;
+    program.Tap(ID_WASHER);
+    program.Tap(ID_MEDIA_FEED_FWD);
+    program.RunFor(8000);
+  }
+}
+
 class Corvina : public MainPanel {
  protected:
   Corvina() : MainPanel(12) {}
