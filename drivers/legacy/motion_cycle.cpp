@@ -228,7 +228,7 @@ void Legacy_Motion_PLC::FollowPressureRoll() {
   if (!isSelected) isPressureRollTurnedBack_ = false;
   if (!isSelected || isDown || isPressureRollTurnedBack_) {
     ofPressureRoll_ = {};
-  } else if (!ofPressureRoll_.Holds()) {
+  } else if (!ofPressureRoll_.Holds() && !IsJogging(axisY)) {  // a feed may go on under an open cover
     isPressureRollTurnedBack_ = true;
   }
   const bool goesDown = isSelected && !isPressureRollTurnedBack_;

@@ -325,6 +325,12 @@ TEST_F(LegacyMotion, AStopTurnsBackOnlyAPressureRollThatIsOnItsWayDown) {
   EXPECT_FALSE(staysDownAfterAStopAt(500, false));
   Plotter.introduction.lowerRequest = 1;
   EXPECT_NEAR(TimeUntil(Output::pressure_roll, true), 250, 20) << "somebody feeds anew";
+  RunFor(1600);
+
+  driver->Jog(1, true, directionForward, 100, keepValue, keepValue);
+  EXPECT_TRUE(staysDownAfterAStopAt(500, false)) << "of a feed that goes on";
+  driver->Jog(1, false, keepValue, keepValue, keepValue, keepValue);
+  RunFor(2000);
 }
 
 TEST_F(LegacyMotion, AStopLeavesAPressureRollDownThatTheStartHasSentThere) {
