@@ -54,9 +54,10 @@ std::vector<Trouble> LegacyTroubles() {
       Failure("103 11", {"#500,U103,11", wiperRefused}),
       Jam("103 x", "X"),
       Jam("103 y", "Y"),
-      // A unit's parameters may be written before it is missed.
+      // A unit's parameters may be written, or a move asked of it, before it is missed.
       Cable("103", lateRestart,
-            {"Nodeguard failure", "Motion unit|Acknowledge timeout", "SDO write failure #414,5,103"}),
+            {"Nodeguard failure", "Motion unit|Acknowledge timeout", "SDO write failure #414,5,103",
+             "unit|Move not started"}),
       Cable("104", lateRestart, {"Nodeguard failure", "SDO write failure #414,5,104"}),
   };
 }
