@@ -74,6 +74,7 @@ void RollModes::Step() {
   frame_.readings.modeState = static_cast<int>(state_.Get());
   compensation_ = WholePart(frame_.BeltSpeed() * SpeedRatio() * Reduction() - frame_.returnSpeed);
   if (IsFollowing() && !ofFollowing_.Holds()) state_.Go(State::softStop);
+  EndStartRequestWithStop();
   switch (state_.Get()) {
     case State::stopped:
       return Rest();
@@ -111,6 +112,12 @@ void RollModes::Step() {
     case State::softStop:
       return StopSoftly();
   }
+}
+
+/// It would wait for the belt to stand, and then move the roll by itself.
+void RollModes::EndStartRequestWithStop() {
+  if (words.followStartRequest == 0) ofStartRequest_ = {};
+  if (!ofStartRequest_.Holds() || RollFrame::IsHalted()) words.followStartRequest = 0;
 }
 
 // Without a mode

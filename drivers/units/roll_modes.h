@@ -45,6 +45,7 @@ class RollModes {
   enum Source { fixed, belt };
   static constexpr std::int32_t lowestPosition = -100;
 
+  void EndStartRequestWithStop();
   void Rest();
   void JogByButtons(bool jogs);
   void Swing();
@@ -93,7 +94,8 @@ class RollModes {
   std::int32_t speedRatio_ = 0;  ///< of roll and belt, as the delta block has it
   TWFflag power_ = 0;
   HeldKey button_;
-  TWFmandate ofFollowing_;  ///< since it has begun to follow
+  TWFmandate ofFollowing_;     ///< since it has begun to follow
+  TWFmandate ofStartRequest_;  ///< whoever has asked for the start
   bool jogsByButton_ = false;
   bool swingsToMaximum_ = false;
 };

@@ -482,9 +482,19 @@ TEST_F(RollBehindGateway, FollowsTheBeltAndReturnsWhileItStands) {
   devices.roll->Move(moveAbsolute, 25'000, 700, 20'000, 20'000, 0);
   ASSERT_TRUE(RunUntil([&] { return devices.roll->Outcome(0) == 0; }));
 
-  Plotter.buttons.rollAuto = words.pressureRoll = 1;
-  ASSERT_TRUE(RunUntil([&] { return words.activeMode == rollFollows; }));
-  words.followStartRequest = 1;
+  const auto isSentToItsStart = [&] {
+    Plotter.buttons.rollAuto = 0;
+    if (!RunUntil([] { return words.activeMode == rollOff; })) return false;
+    Plotter.buttons.rollAuto = 1;
+    if (!RunUntil([] { return words.activeMode == rollFollows; })) return false;
+    words.followStartRequest = 1;
+    return true;
+  };
+  words.pressureRoll = 1;
+  ASSERT_TRUE(isSentToItsStart());
+  TWFmandate::EndAll();
+  EXPECT_FALSE(RunUntil([&] { return motor.rpm() != 0; }, 1000)) << "it had not set off when the stop came";
+  ASSERT_TRUE(isSentToItsStart());
   EXPECT_TRUE(TurnsAt(motor, -700));
   ASSERT_TRUE(Reaches("FM_BEGIN"));
   EXPECT_LT(motor.position(), 122 * words.unitsPerMm);
