@@ -73,7 +73,8 @@ void RollModes::Step() {
   jogsByButton_ = button_.Moves(buttons.rollForward != 0 || buttons.rollReverse != 0, RollFrame::IsHalted());
   frame_.readings.modeState = static_cast<int>(state_.Get());
   compensation_ = WholePart(frame_.BeltSpeed() * SpeedRatio() * Reduction() - frame_.returnSpeed);
-  if (IsFollowing() && !ofFollowing_.Holds()) state_.Go(State::softStop);
+  // A belt that a cover does not stop finishes its advance, and takes the roll along.
+  if (IsFollowing() && !ofFollowing_.Holds() && !IsPulledForward()) state_.Go(State::softStop);
   EndStartRequestWithStop();
   switch (state_.Get()) {
     case State::stopped:

@@ -522,6 +522,14 @@ TEST_F(RollBehindGateway, FollowsTheBeltAndReturnsWhileItStands) {
     EXPECT_FALSE(RunUntil([&] { return motor.position() < position - stoppingWay; }, 1000)) << isEmergency;
   }
 
+  advance(100);
+  EXPECT_TRUE(RunUntil([&] { return motor.rpm() > 300; }));
+  const int setOff = motor.position();
+  TWFmandate::EndAll();
+  EXPECT_TRUE(RunUntil([&] { return motor.rpm() == 0; }));
+  EXPECT_GT(motor.position(), setOff + 30 * words.unitsPerMm) << "a cover leaves the belt its advance";
+  ASSERT_TRUE(Reaches("FM_BEGIN"));
+
   // It goes back so slowly that it would not stand for long with the ramp for that.
   devices.roll->SetConfig("ComputeReturnSpeed", {0.025});
   advance(100);
