@@ -74,7 +74,8 @@ void RollModes::Step() {
   frame_.readings.modeState = static_cast<int>(state_.Get());
   compensation_ = WholePart(frame_.BeltSpeed() * SpeedRatio() * Reduction() - frame_.returnSpeed);
   // A belt that a cover does not stop finishes its advance, and takes the roll along.
-  if (IsFollowing() && !ofFollowing_.Holds() && !IsPulledForward()) state_.Go(State::softStop);
+  const bool isTakenAlong = state_.Is(State::follow) && IsPulledForward();
+  if (IsFollowing() && !ofFollowing_.Holds() && !isTakenAlong) state_.Go(State::softStop);
   EndStartRequestWithStop();
   switch (state_.Get()) {
     case State::stopped:

@@ -508,6 +508,16 @@ TEST_F(RollBehindGateway, FollowsTheBeltAndReturnsWhileItStands) {
   EXPECT_EQ(Mode(), "FOLLOW_MODE");
   EXPECT_LT(motor.position(), 0);
 
+  const auto hasLeft = [&, start = motor.position()](int mm) {
+    return motor.position() > start + mm * words.unitsPerMm;
+  };
+  advance(10);
+  EXPECT_TRUE(RunUntil([&] { return hasLeft(10); }));
+  TWFmandate::EndAll();
+  EXPECT_TRUE(RunUntil([&] { return motor.rpm() == 0; }));
+  EXPECT_TRUE(hasLeft(40)) << "a cover leaves the belt its advance";
+  ASSERT_TRUE(Reaches("FM_BEGIN"));
+
   Parm("Settings.Belt.PressureRollTimeout").SetInt(0);  // else an emergency lifts it
   for (const bool isEmergency : {false, true}) {
     advance(25);
@@ -521,14 +531,6 @@ TEST_F(RollBehindGateway, FollowsTheBeltAndReturnsWhileItStands) {
     Plotter.emergencyHalt = 0;
     EXPECT_FALSE(RunUntil([&] { return motor.position() < position - stoppingWay; }, 1000)) << isEmergency;
   }
-
-  advance(100);
-  EXPECT_TRUE(RunUntil([&] { return motor.rpm() > 300; }));
-  const int setOff = motor.position();
-  TWFmandate::EndAll();
-  EXPECT_TRUE(RunUntil([&] { return motor.rpm() == 0; }));
-  EXPECT_GT(motor.position(), setOff + 30 * words.unitsPerMm) << "a cover leaves the belt its advance";
-  ASSERT_TRUE(Reaches("FM_BEGIN"));
 
   // It goes back so slowly that it would not stand for long with the ramp for that.
   devices.roll->SetConfig("ComputeReturnSpeed", {0.025});
