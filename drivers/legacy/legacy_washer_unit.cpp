@@ -16,7 +16,8 @@ Legacy_WasherUnit::Legacy_WasherUnit(std::string_view name, int id) : FieldDrive
 
 bool Legacy_WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                              std::int32_t dec, std::int32_t extra) {
-  ofMove_.set(TWFmandate::Current());
+  // What lowers it waits for the end of its way up, and a stop has to end that all the same.
+  if (target != 0) ofRaise_.set(TWFmandate::Current());
   return FieldDriver::Move(axis, mode, target, speed, acc, dec, extra);
 }
 
@@ -26,7 +27,7 @@ void Legacy_WasherUnit::Process() {
     case State::idle:
       return Begin();
     case State::wait:
-      if (raises && !ofMove_.get().Holds()) Abandon(0);
+      if (raises && !ofRaise_.get().Holds()) Abandon(0);
       if (raises && !IsMoving(0)) return TurnBack();
       if (state_.HasLasted(raises ? raiseMs : lowerMs) || Plotter.washer.WasherUpInput == raises) {
         state_.Go(State::done);

@@ -271,6 +271,16 @@ TEST_F(LegacyAxes, AWasherWhoseWayUpIsEndedComesDown) {
     RunFor(6000);
     EXPECT_FALSE(isRaised() || Plotter.washer.WasherUpInput);
   }
+  washer->Move(moveAbsolute, 1, 0, 0, 0, 0);
+  RunFor(1000);
+  {
+    const TWFmandate::Scope scope(TWFmandate::Endless());
+    washer->Move(moveAbsolute, 0, 0, 0, 0, 0);
+  }
+  TWFmandate::EndAll();
+  RunFor(100);
+  EXPECT_FALSE(isRaised()) << "that it is to come down afterwards changes nothing";
+
   EXPECT_EQ(TWFauto_Move(plat::forever, washer, 0, moveAbsolute, 1, 0, 0, 0, 0), axisDone);
   EXPECT_TRUE(isRaised() && Plotter.washer.WasherUpInput);
 }
