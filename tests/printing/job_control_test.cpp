@@ -499,7 +499,9 @@ TEST_F(JobsOnVx3, TheHeadsAreCappedAlsoWhenTheRollIsFoundOutMeanwhile) {
   Parm("TestLength").SetInt(108 * HeadRowCount);
   TurnRollRound();
   program.Give(ID_FULLDENSITY);
-  ASSERT_TRUE(program.RunUntil([] { return ThePlotter->winder.EnableAutoMode != 0; }));
+  // Shortly before the rolls are asked to follow, and not after: a roll that loosens the web proves its way.
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") != 0; }));
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }));
   program.Do("set unwinder.dancer 348");  // the web gets tight as the only advance ends
   ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1; }));
   ASSERT_NE(Plotter.unwinder.rollDirection, 0);
