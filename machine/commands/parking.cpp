@@ -1,5 +1,7 @@
 #include "machine/commands/parking.h"
 
+#include <mutex>
+
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/commands.h"
@@ -39,6 +41,9 @@ bool CTRL_ClearWiper() {
 }
 
 bool CTRL_ParkCarriage() {
+  // A job may end while the operator has the heads brought home. Whoever comes second finds them capped.
+  static std::mutex parking;
+  const std::scoped_lock turn(parking);
   if (CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0) return true;
   const TWFmandate::Scope scope;
   const bool hasMoved = LeaveCapping() && CTRL_ClearWiper() &&

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
+#include <chrono>
 #include <future>
 
 #include "machine/commands/events.h"
@@ -258,7 +260,14 @@ TEST_P(Parking, TakesAwayAWiperThatACleaningHasLeft) {
   ASSERT_TRUE(machine.RunUntil([] { return !CTRL_GetStatus(StatusCode::pathFreeOfWiper); }, 5000));
   ASSERT_TRUE(movesByWholeTurns ? Do(CMD_WIPER_JOG, 0) : CTRL_WaitPending(CMD_WIPER_MOVETO, 30));
   ASSERT_TRUE(Do(CMD_Z_POSITION, AboveWiping(0)));
-  EXPECT_TRUE(CTRL_ParkCarriage());
+  // The operator and a job that ends meanwhile.
+  std::array parkings = {std::async(std::launch::async, CTRL_ParkCarriage),
+                         std::async(std::launch::async, CTRL_ParkCarriage)};
+  for (std::future<bool>& parking : parkings) {
+    ASSERT_TRUE(machine.RunUntil(
+        [&] { return parking.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 60'000));
+    EXPECT_TRUE(parking.get());
+  }
   EXPECT_TRUE(machine.IsOn("capped"));
 }
 
