@@ -47,8 +47,10 @@ void ReportRollNotDown() {
     return false;
   }
   if (roll.rollDown != 0) return true;
-  CTRL_Delay(100);
-  if (roll.holdUp != 0) return false;  // a stop has ended the request, and turned the roll back
+  // A stop ends the request too, and the roll turns back some cycles later.
+  constexpr int turningBackMs = 100;
+  CTRL_Delay(turningBackMs);
+  if (roll.holdUp != 0) return false;
   ReportRollNotDown();
   return true;
 }
