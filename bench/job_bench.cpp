@@ -111,7 +111,9 @@ TEST(Job, GivesItsNextCommandAtOnceAlsoWhileRecordsAreRead) {
   ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1; }));
 
   Measure(program, "");
-  program.time.wait_for_cycles_only();
+  // On a clock that rushes, the cycle would work all the time, ahead of panel and web server, and a thread
+  // that is held up for a few ms would miss its device's answer.
+  program.time.keep_pace(100);
   const Reader jobs(program, "PrintedJobs.csv?time_range=0"), events(program, "xml/events");
   Measure(program, ", during exports");
 }

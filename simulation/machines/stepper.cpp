@@ -90,8 +90,9 @@ void Stepper::let_threads_catch_up() {
 void Stepper::step() {
   const std::scoped_lock lock(step_mutex_);
   has_stepped_ = true;
-  if (cycles_ && waits_for_threads_ && ++steps_ % steps_between_rests == 0) let_threads_catch_up();
-  const auto limit = std::chrono::steady_clock::now() + longest_step;
+  const std::chrono::microseconds shortest_step = shortest_step_;
+  if (cycles_ && shortest_step == 0us && ++steps_ % steps_between_rests == 0) let_threads_catch_up();
+  const auto begin = std::chrono::steady_clock::now(), limit = begin + longest_step;
   // Before the clock moves: a cycle that has had its tick does not run again until the next.
   const std::optional<std::uint32_t> before = cycles_ ? cycles_() : std::nullopt;
   clock_.advance_ms(step_ms);
@@ -105,6 +106,7 @@ void Stepper::step() {
   while (cycles_() == before && std::chrono::steady_clock::now() < limit) {
     std::this_thread::sleep_for(look_period);
   }
+  std::this_thread::sleep_until(begin + shortest_step);
 }
 
 }  // namespace sim

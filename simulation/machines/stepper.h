@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -47,8 +48,9 @@ class Stepper {
   /// clock creeps on at half the real speed. For the thread that made the clock.
   void step_on_wait();
 
-  /// From now on steps wait for running cycles alone: for a test that keeps other threads busy all the time.
-  void wait_for_cycles_only() { waits_for_threads_ = false; }
+  /// From now on the clock runs at most that many times as fast as real time, and steps wait for running
+  /// cycles alone: for a test that keeps other threads busy all the time.
+  void keep_pace(int times_real) { shortest_step_ = std::chrono::microseconds(1000 * step_ms / times_real); }
 
  private:
   void step();
@@ -64,7 +66,7 @@ class Stepper {
   std::mutex step_mutex_;
   plat::ThreadWatch threads_;
   unsigned steps_ = 0;
-  std::atomic<bool> waits_for_threads_ = true;
+  std::atomic<std::chrono::microseconds> shortest_step_{};  ///< of real time; 0 while steps wait for threads
   std::atomic<bool> has_stepped_ = false;
   std::atomic<bool> steps_on_wait_ = false;
   plat::Thread creeper_;
