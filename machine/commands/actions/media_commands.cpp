@@ -50,7 +50,8 @@ void ReportRollNotDown() {
   // A stop ends the request too, and the roll turns back some cycles later.
   constexpr int turningBackMs = 100;
   CTRL_Delay(turningBackMs);
-  if (roll.holdUp != 0) return false;
+  // So does a cover that closes, which takes the feed back as well while the roll is still on its way.
+  if (roll.holdUp != 0 || TWFmandate::Current().IsWithdrawn()) return false;
   ReportRollNotDown();
   return true;
 }

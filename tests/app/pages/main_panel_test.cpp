@@ -17,6 +17,7 @@
 #include "model/records/printed_jobs.h"
 #include "model/words/job_state.h"
 #include "model/words/machine_state.h"
+#include "model/words/plotter_words.h"
 #include "model/words/shared_variables.h"
 #include "platform/processes/program.h"
 #include "support/test_program.h"
@@ -212,6 +213,24 @@ TEST_F(Corvina, AFeedThatIsBeingPreparedCanBeTakenBack) {
   program.RunFor(1000);
   EXPECT_GT(program.Value("belt"), belt + 1);
   program.Tap(ID_MEDIA_FEED_FWD);
+}
+
+TEST_F(Corvina, ACoverThatClosesTakesAFeedBackWithoutAFaultOfTheRoll) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  program.Give(keyPressureRoll);
+  ASSERT_TRUE(program.RunUntil([&] { return program.IsOn("pressure_roll.down"); }, 10'000));
+  program.RunFor(1000);
+  program.Do("set cover 1");
+  ASSERT_TRUE(program.RunUntil([] { return Plotter.introduction.rollUp != 0; }, 10'000));
+  program.Do("set key.feed 1");
+  program.RunFor(100);
+  program.Do("set key.feed 0");
+  ASSERT_TRUE(program.RunUntil([] { return Plotter.introduction.lowerRequest != 0; }, 20'000));
+  program.RunFor(200);
+  program.Do("set cover 0");
+  program.RunFor(4000);
+  EXPECT_EQ(program.Box(), std::nullopt);
+  EXPECT_FALSE(MediaIsFed());
 }
 
 TEST_F(MainPanel, AJogEndsWhenThePanelWaitsForAnotherCommand) {
