@@ -29,9 +29,7 @@ void Legacy_WasherUnit::Process() {
     case State::wait:
       if (raises && !ofRaise_.get().Holds()) Abandon(0);
       if (raises && !IsMoving(0)) return TurnBack();
-      if (state_.HasLasted(raises ? raiseMs : lowerMs) || Plotter.washer.WasherUpInput == raises) {
-        state_.Go(State::done);
-      }
+      if (state_.HasLasted(raises ? raiseMs : lowerMs)) state_.Go(State::done);
       return;
     case State::done:
       Plotter.washer.WasherUpInput = raises;
@@ -40,7 +38,7 @@ void Legacy_WasherUnit::Process() {
   }
 }
 
-/// A stop, or whoever has waited in vain, has ended its way up.
+/// A stop, or whoever has waited in vain, has ended its way up. Wherever that was, it takes its time to sink.
 void Legacy_WasherUnit::TurnBack() {
   Plotter.motionUnit.raiseWasher = 0;
   request_.target = 0;
@@ -52,6 +50,7 @@ void Legacy_WasherUnit::Begin() {
   if (!next) return;
   if (next->motion != TWFmotion::move) return Refuse(0, *next);
   request_ = *next;
-  Plotter.motionUnit.raiseWasher = request_.target != 0;
-  state_.Go(State::wait);
+  const bool raises = request_.target != 0;
+  Plotter.motionUnit.raiseWasher = raises;
+  state_.Go(Plotter.washer.WasherUpInput == raises ? State::done : State::wait);
 }

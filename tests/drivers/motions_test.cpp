@@ -86,7 +86,7 @@ class Trial {
 
     if (row_.trouble == Trouble::cable) return;
     if (row_.trouble == Trouble::abandoned) {
-      constexpr int soonMs = 5000;  // before any driver's own time-out
+      constexpr int soonMs = 6000;  // time for a washer to sink, and before any driver's own time-out
       EXPECT_TRUE(rig_.RunUntil([&] { return IsIdle(States()); }, soonMs)) << States();
       axis_->Block(false);
     }

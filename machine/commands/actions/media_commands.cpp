@@ -160,11 +160,13 @@ void EndFailedFeed() {
 Result MoveWasher(const CommandArguments& arguments) {
   const bool raises = arguments[0] != washerDown;
   TWFlogger::Printf(ControlLog(), "Washer cmd (%s)", raises ? "up" : "down");
-  if ((Plotter.washer.WasherUpInput != 0) == raises) {
+  const MachineAxis washer = ThePlotter->WasherDrv.Axis();
+  // Nobody waits any longer for one that turns back, but it may still touch the belt.
+  const bool isUnderWay = NewestRequest(washer) != 0;
+  if ((Plotter.washer.WasherUpInput != 0) == raises && !isUnderWay) {
     TWFlogger::Printf(ControlLog(), "Washer already in requested position");
     return Result::done;
   }
-  const MachineAxis washer = ThePlotter->WasherDrv.Axis();
   return raises ? RaiseWasher(washer)
                 : DoneIf(AwaitInAnyCase(washer, StartMove(washer, moveAbsolute, washerDown)));
 }

@@ -151,6 +151,21 @@ TEST_F(Legacy, AFeedThatGoesOnUnderAnOpenCoverIsWashed) {
   }
 }
 
+TEST_F(Legacy, TheBeltGoesBackOnlyWhenAWasherThatTurnsBackHasSunk) {
+  ASSERT_TRUE(program.StartAndHome());
+  ASSERT_TRUE(program.AwaitPage("LocalModePage"));
+  Parm("Status.Washer").SetInt(0);
+  program.Tap(ID_MEDIA_FEED_FWD);
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }, 20'000));
+  program.Tap(ID_WASHER);
+  ASSERT_TRUE(program.RunUntil([&] { return program.IsOn("washer.up"); }, 2000));
+  program.Tap(ID_MEDIA_FEED_FWD);
+  program.Touch(ID_MEDIA_FEED_REV);
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") < 0; }, 20'000));
+  EXPECT_FALSE(program.IsOn("washer.up"));
+  program.Tap(ID_MEDIA_FEED_REV);
+}
+
 class Corvina : public MainPanel {
  protected:
   Corvina() : MainPanel(12) {}
