@@ -41,11 +41,12 @@ bool CTRL_ClearWiper() {
 }
 
 bool CTRL_ParkCarriage() {
-  // A job may end while the operator has the heads brought home. Whoever comes second finds them capped.
+  // A job may end while the operator has the heads brought home. Whoever comes second finds them capped, or
+  // does not set off where a stop came while he waited.
+  const TWFmandate::Scope scope;
   static std::mutex parking;
   const std::scoped_lock turn(parking);
   if (CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0) return true;
-  const TWFmandate::Scope scope;
   const bool hasMoved = LeaveCapping() && CTRL_ClearWiper() &&
                         CTRL_Execute(CMD_X_POSITION | commandWait,
                                      Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());

@@ -167,8 +167,12 @@ Result MoveWasher(const CommandArguments& arguments) {
     TWFlogger::Printf(ControlLog(), "Washer already in requested position");
     return Result::done;
   }
-  return raises ? RaiseWasher(washer)
-                : DoneIf(AwaitInAnyCase(washer, StartMove(washer, moveAbsolute, washerDown)));
+  // Also before it rises, as the belt may go back for that.
+  if (!raises || isUnderWay) {
+    const bool isDown = AwaitInAnyCase(washer, StartMove(washer, moveAbsolute, washerDown));
+    if (!raises || !isDown) return DoneIf(isDown);
+  }
+  return RaiseWasher(washer);
 }
 
 }  // namespace actions

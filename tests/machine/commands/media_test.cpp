@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <future>
 
 #include "../feeding.h"
@@ -114,6 +115,28 @@ TEST(Media, TheWasherMeetsABeltThatMovesAndTheRollComesDown) {
   Plotter.introduction.pressureRoll = 1;
   EXPECT_TRUE(Feed(feedingForward));
   EXPECT_TRUE(machine.IsOn("pressure_roll.down"));
+}
+
+TEST(Media, TheBeltGoesBackForTheWasherOnlyWhenOneThatTurnsBackHasSunk) {
+  TestMachine machine(3);
+  ASSERT_TRUE(machine.StartAndHome());
+  Parm("Settings.Belt.WasherOverrun").SetInt(5);
+  const auto raise = [] { return CTRL_Execute(CMD_WASHER | commandWait, 1); };
+  const auto broken = std::async(std::launch::async, raise);
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.IsOn("washer.up"); }, 20'000));
+  machine.RunFor(2000);
+  machine.Do("set cover 1");
+  machine.RunFor(20);
+  machine.Do("set cover 0");
+  ASSERT_TRUE(machine.RunUntil(
+      [&] { return broken.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 20'000));
+  ASSERT_TRUE(machine.IsOn("washer.up")) << "it is still sinking";
+
+  const auto second = std::async(std::launch::async, raise);
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") < 0; }, 20'000));
+  EXPECT_FALSE(machine.IsOn("washer.up"));
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.IsOn("washer.up"); }, 20'000));
+  machine.RunFor(10'000);
 }
 
 TEST(Media, AStopThatTurnsThePressureRollBackIsNoFaultOfTheRoll) {
