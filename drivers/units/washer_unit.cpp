@@ -152,7 +152,8 @@ void WasherUnit::Process() {
   WatchDrawer();
   emergency_.Write(Plotter.emergencyHalt);
   KeepDownWhatHasSunk();
-  std::ignore = NextOf(whole, TWFmotion::own);  // it ends with the move of `raise`
+  // It ends with the move of `raise`, also when both were given up: until then the drawer may touch the belt.
+  if (raise_.Is(RaiseState::idle)) std::ignore = NextOf(whole, TWFmotion::own);
   StepRaise();
   StepBlade();
   ControlWater();
@@ -187,6 +188,8 @@ void WasherUnit::StepRaise() {
     case RaiseState::idle:
       if (const auto next = NextOf(raise, TWFmotion::move)) {
         raiseRequest_ = *next;
+        ofWhole_ = CurrentRequest(whole, TWFmotion::own).ticket;
+        isTurnedBack_ = false;
         next->target != 0 ? BeginRaise() : BeginLowering();
       }
       return;
@@ -226,28 +229,37 @@ void WasherUnit::BeginLowering() {
 
 void WasherUnit::WaitForArrival() {
   constexpr int longestMs = 10'000;
-  if (raiseRequest_.target != 0 && !ofRaise_.get().Holds()) TurnBack();
+  // Once it is given up, somebody may have asked for the next move already.
+  const bool isNewest = CurrentRequest(raise, TWFmotion::move).ticket == raiseRequest_.ticket;
+  if (isNewest && raiseRequest_.target != 0 && !ofRaise_.get().Holds()) Abandon(whole);
+  if (raiseRequest_.target != 0 && !(isNewest && IsMoving(raise))) TurnBack();
+
   const bool isLate = raise_.HasLasted(longestMs);
-  if (isLate) SetAxisError(raise, errorMoveTimeout);
-  // A drawer that was held back must not rise when somebody frees it.
-  if (isLate || !IsMoving(raise)) words.WasherRaiseOutput = 0;
-  if (isLate || words.WasherUpInput == words.WasherRaiseOutput) raise_.Go(RaiseState::done);
+  if (isLate) {
+    SetAxisError(raise, errorMoveTimeout);
+    words.WasherRaiseOutput = 0;  // a drawer that was held back must not rise when somebody frees it
+  }
+  // The sensor does not tell of one that sinks without having been up.
+  const bool mayStillSink = isTurnedBack_ && !raise_.HasLasted(longestSinkingMs);
+  if (isLate || (words.WasherUpInput == words.WasherRaiseOutput && !mayStillSink)) {
+    raise_.Go(RaiseState::done);
+  }
 }
 
 void WasherUnit::TurnBack() {
-  Abandon(whole);
   words.WasherRaiseOutput = 0;
   raiseRequest_.target = 0;
+  isTurnedBack_ = true;
+  raise_.ResetTimer();
 }
 
 void WasherUnit::EndRaise() {
   // In this order: a new move of the whole is taken as soon as `raise` is free, and may follow the end of the
   // last at once.
-  const Ticket ofWhole = CurrentRequest(whole, TWFmotion::own).ticket;
   const int code = axes[raise].errorCode;
   Finish(raise, raiseRequest_.ticket);
   if (code != 0) StoreError(whole, code);
-  if (ofWhole != 0) Finish(whole, ofWhole);
+  if (ofWhole_ != 0) Finish(whole, ofWhole_);
   raise_.Go(RaiseState::idle);
 }
 

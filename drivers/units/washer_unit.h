@@ -98,6 +98,8 @@ class WasherUnit : public CompositeDriver {
   // The cycle's own.
   TimedState<RaiseState> raise_{"Washer raise", "IDLE, WAIT, RUN, DONE, ERROR"};
   Request raiseRequest_;
+  Ticket ofWhole_ = 0;         ///< that of `whole` which `raiseRequest_` belongs to, if any
+  bool isTurnedBack_ = false;  ///< on its way up
   WasherBlade blade_{*this, blade};
   bool isBeltBusy_ = false;
   WaterValve water1_, water2_;

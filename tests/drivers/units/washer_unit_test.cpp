@@ -323,6 +323,24 @@ TEST_F(Washer, AnErrorOfAnotherDeviceEndsWhatItBeganToMove) {
   EXPECT_THAT(Errors(), IsEmpty());
 }
 
+TEST_F(Washer, OneThatIsGivenUpOnItsWayUpSinksBeforeTheNextMoveIsDone) {
+  constexpr struct { int target, afterMs; } rows[] = {{0, 0}, {1, 0}, {0, 50}, {1, 50}};
+  for (const auto& [target, afterMs] : rows) {
+    SCOPED_TRACE(testing::Message() << "to " << target << " after " << afterMs << " ms");
+    words.brushStop = 1;
+    washer->Move(moveAbsolute, 1, 0, 0, 0, 0);
+    ASSERT_TRUE(RunUntil([&] { return drawer.place > Piston::stroke * 3 / 4; }, 1000));
+    washer->Abandon(WasherUnit::whole);
+    RunFor(afterMs);
+    ASSERT_TRUE(washer->Move(moveAbsolute, target, 0, 0, 0, 0));
+    EXPECT_TRUE(RunUntil([&] { return drawer.speed < 0; }, 50));
+    EXPECT_TRUE(TWFauto_WaitDone(washer));
+    EXPECT_TRUE(target != 0 ? drawer.IsOut() : drawer.IsIn());
+    EXPECT_EQ(MoveTo(0), 0);
+  }
+  EXPECT_THAT(Errors(), IsEmpty());
+}
+
 TEST_F(Washer, WhatSinksInAnEmergencyDoesNotRiseByItself) {
   BringBladeUp();
   ASSERT_EQ(MoveTo(1), 0);
