@@ -135,8 +135,10 @@ bool WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t spee
 }
 
 void WasherUnit::Abandon(int axis) {
-  TWFdrv::Abandon(axis);
+  const std::scoped_lock lock(moveMutex_);
+  // In this order: the cycle must not begin the one when the other has ended already.
   if (axis == whole) TWFdrv::Abandon(raise);
+  TWFdrv::Abandon(axis);
 }
 
 std::optional<TWFdrv::Request> WasherUnit::NextOf(Axis axis, TWFmotion motion) {
@@ -200,7 +202,7 @@ void WasherUnit::StepRaise() {
     case RaiseState::run:
       return WaitForArrival();
     case RaiseState::done:
-      if (words.WasherUpInput != 0) {
+      if (raiseRequest_.target != 0 && words.WasherUpInput != 0) {
         if (words.brushStop == 0) RunBrushes(true);
         isWashing_ = true;
       }
@@ -209,6 +211,10 @@ void WasherUnit::StepRaise() {
 }
 
 void WasherUnit::BeginRaise() {
+  if (!ofRaise_.get().Holds()) {  // a stop came while it waited for the end of the last move
+    Abandon(whole);
+    return EndRaise();
+  }
   if (words.WasherInInput == 0) {
     SetAxisError(raise, errorDriver, drawerOut);
     return EndRaise();

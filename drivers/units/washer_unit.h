@@ -92,7 +92,7 @@ class WasherUnit : public CompositeDriver {
   void WatchBrushes();
 
   const TWFdrvPtr belt_, control_, motor_;
-  plat::Mutex moveMutex_;                        ///< makes one step of finding `raise` free and asking for it
+  plat::Mutex moveMutex_;                        ///< the requests of `whole` and `raise` come and go together
   plat::Guarded<TWFmandate> ofRaise_, ofBlade_;  ///< whoever has asked for the last move
 
   // The cycle's own.

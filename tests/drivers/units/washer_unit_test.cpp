@@ -338,6 +338,16 @@ TEST_F(Washer, OneThatIsGivenUpOnItsWayUpSinksBeforeTheNextMoveIsDone) {
     EXPECT_TRUE(target != 0 ? drawer.IsOut() : drawer.IsIn());
     EXPECT_EQ(MoveTo(0), 0);
   }
+
+  washer->Move(moveAbsolute, 1, 0, 0, 0, 0);
+  ASSERT_TRUE(RunUntil([&] { return drawer.place > Piston::stroke / 2; }, 1000));
+  washer->Abandon(WasherUnit::whole);
+  RunFor(10);
+  ASSERT_TRUE(washer->Move(moveAbsolute, 1, 0, 0, 0, 0));
+  TWFmandate::EndAll();
+  EXPECT_FALSE(RunUntil([&] { return words.WasherRaiseOutput != 0; }, 4000)) << "a stop came while it waited";
+  EXPECT_FALSE(TWFauto_WaitDone(washer));
+  EXPECT_EQ(MoveTo(1), 0);
   EXPECT_THAT(Errors(), IsEmpty());
 }
 
