@@ -116,6 +116,7 @@ void TWFlogwnd::Place(const QRect& place, bool embedded) {
   isEmbedded_ = embedded;
   isScrolled_ = false;
   isDragging_ = false;
+  lower();  // below a box or a keyboard that is open over the page
   setGeometry(place);
   UpdateButtons();
   FollowLog();

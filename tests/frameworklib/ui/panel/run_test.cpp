@@ -143,6 +143,24 @@ TEST_F(RunTest, AnErrorBoxClosesTheLogThatCoversThePanelButNotThatOfAPage) {
   panel.RunWindowed("Printer");
 }
 
+TEST_F(RunTest, ABoxOverThePageOfTheLogIsInReachAgainWhenTheLogNoLongerCoversIt) {
+  UI_Post([&] {
+    panel.ShowLogWindow(161, 10, 573, 516);
+    const auto coverAndAnswer = [&] {
+      const QWidget* const box = panel.childAt(200, 400);
+      panel.OverlayLogWindow();
+      EXPECT_NE(panel.childAt(200, 400), box);
+      touch.Tap(790, 20);
+      EXPECT_EQ(panel.childAt(200, 400), box);
+      panel.CloseLogOverlay();
+      touch.Tap(10000);
+    };
+    Answer([&] { panel.ErrorBox("The belt stands still", "", {"OK"}); }, coverAndAnswer);
+    panel.close();
+  });
+  panel.RunWindowed("Printer");
+}
+
 TEST_F(RunTest, DraggingAScrollBarIsNoSwipe) {
   static constexpr TWFdeclaration bar[] = {{.id = 157, .style = UI_SCROLLBAR, .width = 8, .height = 1}};
   const TWFpage history("History", bar);
