@@ -5,6 +5,12 @@
 /// The upgrade library installs new versions of the software that runs beside the program, from folders into
 /// which somebody has put them. Its settings are in "upgrade_configuration.json" in the working folder.
 ///
+/// It starts `msiexec` and `pnputil` from the search path, and setups, which are programs of Windows, through
+/// the program that the host setting `setup_launcher` names, or directly without one. Linux passes on only
+/// the low byte of an exit code. So such a tool writes a larger one, like 3010 for "installed, restart
+/// required", in decimal to the descriptor that ELKFW_EXIT_FD names; otherwise 3010 is reported as the
+/// failure 194.
+///
 /// Call init, check, upgrade and cleanup in this order, from one thread at a time. None of them throws: each
 /// answers 0, or -1 after it has told the log callback why.
 
