@@ -8,6 +8,7 @@
 #include "frameworklib/automation/bus/bus.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/data_files.h"
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/http/server.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/display.h"
@@ -53,7 +54,10 @@ void NameSharedVariables() {
 void StartNetwork() {
   if (!NETW_Start()) {
     const int port = plat::host_port(webPort);
-    fmt::print(stderr, "No web pages: cannot open port {}: {}\n", port, plat::listen_obstacle(port));
+    const std::string failure =
+        fmt::format("No web pages: cannot open port {}: {}", port, plat::listen_obstacle(port));
+    fmt::print(stderr, "{}\n", failure);
+    TWFlogger::Printf(0, "%s", failure.c_str());
   } else if (TWFdisplay::IsInMemory()) {
     fmt::print("No display: the panel is at http://localhost:{}/remote\n", WebServerPort());
     std::fflush(stdout);
@@ -79,8 +83,7 @@ void Boot::Run() {
   while (!calledOff_.wait(savePeriodMs)) {
     SaveCounters();
     SaveJobRecord();
-    TheApp->SaveUnsavedAccounts();
-    MEDIA_SaveUnsavedProfile();
+    TheApp->SaveWaitingFiles();
   }
 }
 

@@ -18,6 +18,7 @@
 #include "model/machine_data.h"
 #include "model/machine_model.h"
 #include "model/media_profile.h"
+#include "model/records/data_file.h"
 #include "model/words/job_state.h"
 #include "pages/frame/efw_panel.h"
 #include "pages/frame/panel_events.h"
@@ -150,7 +151,7 @@ void EfwApp::ShutDown(int panelResult) {
     RecordPowerOff();
     SaveJobRecord();
     SaveCounters();
-    MEDIA_SaveUnsavedProfile();
+    SaveWaitingFiles();
     LoadInks(false);
   }
   HEAD_Shutdown();
@@ -163,6 +164,7 @@ void EfwApp::ShutDown(int panelResult) {
 void EfwApp::SaveWaitingFiles() {
   SaveUnsavedAccounts();
   MEDIA_SaveUnsavedProfile();
+  SaveFailedFiles();
 }
 
 void EfwApp::CrashCallback() {

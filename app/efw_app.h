@@ -63,9 +63,10 @@ class EfwApp final : public TWFapp {
   static constexpr auto& AppendHeadTemp = ::AppendHeadTemp;
   static constexpr auto& ReadHeadTemp = ::ReadHeadTemp;
 
+  void SaveWaitingFiles() override;
+
  private:
   void ReloadDataFiles(const std::vector<std::string>& restored) override;
-  void SaveWaitingFiles() override;
   void ChooseModel();
   void ShutDown(int panelResult);
 

@@ -114,6 +114,8 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
   plat::Shared<std::uint8_t> xmlAuthDisabled = 0;
   plat::Shared<std::int16_t> adminsLogoutTimer = 0;
 
+  void SaveWaitingFiles() override { SaveUnsavedAccounts(); }
+
  protected:
   /// Returns when the boot thread has ended. For Run, before it takes down what that thread uses.
   void JoinBootThread();
@@ -122,7 +124,6 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
 
  private:
   void TellAccountsFailure(const std::string& text) override;
-  void SaveWaitingFiles() override { SaveUnsavedAccounts(); }
 
   plat::Guarded<std::vector<std::string>> versions_;
   plat::Thread bootThread_;

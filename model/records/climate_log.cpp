@@ -159,8 +159,8 @@ void AppendEnvLog(std::int64_t time, int temperature, int humidity) {
   FieldWriter fields(envRecordSize);
   EnvFields(fields, record);
   LoadOnce();
-  SaveRecords(envLogFile, envRecordSize, [&] {
-    if (!plat::append_record(envLogFile, fields.Bytes())) return false;
+  SaveRecords(envLogFile, envRecordSize, [record, bytes = std::string(fields.Bytes())] {
+    if (!plat::append_record(envLogFile, bytes)) return false;
     EnterSample(record);
     return true;
   });
@@ -175,11 +175,13 @@ void AppendHeadTemp() {
   FieldWriter fields(tempRecordSize);
   TempFields(fields, record);
   LoadOnce();
-  SaveRecords(headTempFile, tempRecordSize, [&] {
-    const bool hasRing = plat::file_exists(headTempFile) ||
-                         plat::replace_file(headTempFile, std::string(ringMinutes * tempRecordSize, '\0'));
-    return hasRing && plat::write_record(headTempFile, record.minute % ringMinutes, fields.MarkedBytes());
-  });
+  SaveRecords(headTempFile, tempRecordSize,
+              [minute = record.minute, bytes = std::string(fields.MarkedBytes())] {
+                const bool hasRing =
+                    plat::file_exists(headTempFile) ||
+                    plat::replace_file(headTempFile, std::string(ringMinutes * tempRecordSize, '\0'));
+                return hasRing && plat::write_record(headTempFile, minute % ringMinutes, bytes);
+              });
 }
 
 std::vector<HeadTempSample> ReadHeadTemp(int dayOffset) {

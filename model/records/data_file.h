@@ -16,7 +16,9 @@ void ERR_RegisterDataErrors();
 void LoadDataFile(std::string_view path, const std::function<bool()>& read);
 
 /// Runs `write` under LockDataFiles and commits the file. A failure raises errorCannotSave, and for this file
-/// not again until it was saved.
-bool SaveDataFile(std::string_view path, const std::function<bool()>& write);
+/// not again until it was saved. `write` is kept then, for the next save and for SaveFailedFiles.
+bool SaveDataFile(std::string_view path, std::function<bool()> write);
 /// The same where `write` changes single records: a protected disk gets no more than these.
-bool SaveRecords(std::string_view path, std::size_t recordSize, const std::function<bool()>& write);
+bool SaveRecords(std::string_view path, std::size_t recordSize, std::function<bool()> write);
+/// Tries all files anew that could not be saved. There may be room on the disk again.
+void SaveFailedFiles();

@@ -81,7 +81,8 @@ void EventList::Load() {
 
 bool EventList::Save() {
   TWFlogger::Printf(MainAppLog(), "saving event list...");
-  return SaveDataFile(reasonsFile, [&] { return plat::replace_file(reasonsFile, BytesOf(reasons_.get())); });
+  return SaveDataFile(reasonsFile,
+                      [this] { return plat::replace_file(reasonsFile, BytesOf(reasons_.get())); });
 }
 
 void EventList::SetReasons(const Reasons& reasons) {
@@ -96,13 +97,13 @@ int EventList::AppendLog(const EventLogRecord& record, std::int64_t time) {
   FieldWriter fields(eventSize);
   EventFields(fields, event);
 
-  int index = -1;
-  SaveRecords(logFile, eventSize, [&] {
-    if (!plat::append_record(logFile, fields.Bytes())) return false;
-    index = static_cast<int>(ReadLog().size()) - 1;
+  const auto index = std::make_shared<int>(-1);
+  SaveRecords(logFile, eventSize, [index, bytes = std::string(fields.Bytes())] {
+    if (!plat::append_record(logFile, bytes)) return false;
+    *index = static_cast<int>(ReadLog().size()) - 1;
     return true;
   });
-  return index;
+  return *index;
 }
 
 int EventList::LogEvent(int code, std::string_view name, std::string_view text) {

@@ -339,14 +339,20 @@ TEST_F(MachineData, AFullDiskIsToldOncePerFileAndLosesNoJob) {
     const FullDisk full(10);
     SaveEverything();
     SaveEverything();
-    EXPECT_EQ(LogEvent(eventError, "lost"), -1);
+    EXPECT_EQ(LogEvent(eventError, "later"), -1);
+    SaveFailedFiles();
   }
   EXPECT_TRUE(contents() == before);
   EXPECT_EQ(app.errors().size(), 8U);
   EXPECT_EQ(app.errors().at(0), "211,0,0,<Cannot save file>|printjobs6.dat");
   EXPECT_EQ(app.events().at(0).flags, 0x60U);
 
-  SaveJobRecord();
+  SaveFailedFiles();
+  for (const auto& file : plat::list_files("*.dat|events.log"))
+    EXPECT_FALSE(IsUnsaved(file.name)) << file.name;
+  EXPECT_EQ(folder.read("heads.dat").size(), 496U) << "what was refused is there now";
+  const EventLog events = EventList::ReadLog();
+  EXPECT_EQ(events[events.size() - 1].description, "later");
   LoadPrintJobs();
   EXPECT_EQ(GetPrintJobs().size(), 3U);
 }

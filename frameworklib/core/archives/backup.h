@@ -86,11 +86,12 @@ class TWFbackups {
   virtual TWFrestoreResult RestoreBackup(std::string_view path, const TWFbackupSelection& selection,
                                          std::string& message);
 
+  /// Tries the files again that could not be written, besides those of the parameters.
+  virtual void SaveWaitingFiles() {}
+
  protected:
   /// At the start, before a data file is read: a restore that had replaced its first file replaces the rest.
   static void FinishInterruptedRestore();
-  /// Tries the files again that could not be written, besides those of the parameters.
-  virtual void SaveWaitingFiles() {}
   /// Takes over what the restored files hold. Under LockDataFiles().
   virtual void ReloadDataFiles(const std::vector<std::string>& /*restored*/) {}
 
