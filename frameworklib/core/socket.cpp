@@ -209,20 +209,20 @@ void TWFsocket::Server::Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFs
 /// For one more session. Under mutex_.
 bool TWFsocket::Server::MakeRoom() {
   std::size_t count = 0;
-  Session* idlest = nullptr;
-  std::int64_t earliest = 0;
+  Session* least = nullptr;
+  std::optional<Use> leastUse;
   for (Session& session : sessions_) {
     if (session.madeRoom || !session.copy) continue;
     ++count;
-    const auto since = session.copy->IdleSince();
-    if (!since || (idlest && *since >= earliest)) continue;
-    idlest = &session;
-    earliest = *since;
+    const std::optional<Use> use = session.copy->CurrentUse();
+    if (!use || (leastUse && *use >= *leastUse)) continue;
+    least = &session;
+    leastUse = use;
   }
   if (count < mostSessions) return true;
-  if (!idlest) return false;
-  idlest->madeRoom = true;
-  idlest->copy->Interrupt();
+  if (!least) return false;
+  least->madeRoom = true;
+  least->copy->Interrupt();
   return true;
 }
 
@@ -405,6 +405,11 @@ int TWFsocket::LocalPort() const {
 bool TWFsocket::IsConnected() const {
   const auto connection = Current();
   return connection && connection->established;
+}
+
+std::string TWFsocket::PeerAddress() const {
+  const auto connection = Current();
+  return connection && connection->stream ? connection->stream->peer().address_text() : "";
 }
 
 bool TWFsocket::HasPeerClosed() const {

@@ -52,6 +52,8 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   /// The port listened on, also when the system chose it.
   [[nodiscard]] int LocalPort() const;
   [[nodiscard]] bool IsConnected() const;
+  /// Empty without a connection.
+  [[nodiscard]] std::string PeerAddress() const;
   /// Whether the peer has closed its end, or will at least send no more.
   [[nodiscard]] bool HasPeerClosed() const;
   /// True once the listener that made this copy is being closed. Any thread.
@@ -115,9 +117,15 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   virtual void SessionEnd() {}
   /// Body of the one extra thread of the process, on a copy of its own. Returns when IsStopping.
   virtual void RunAlways() {}
-  /// Since when, in ticks, this connection has had nothing to do; none while it must not be ended. A listener
-  /// that has all the connections it can take ends the one that has been idle longest. Any thread.
-  [[nodiscard]] virtual std::optional<std::int64_t> IdleSince() const { return std::nullopt; }
+  /// What a connection does, from the least to the most worth keeping, and since when in ticks.
+  struct Use {
+    enum class Kind { idle, follows, busy, busyWithLogin } kind;
+    std::int64_t since;
+    auto operator<=>(const Use&) const = default;
+  };
+  /// None while it must not be ended. A listener that has all the connections it can take ends the one that
+  /// is least worth keeping, and of several the one that has been so longest. Any thread.
+  [[nodiscard]] virtual std::optional<Use> CurrentUse() const { return std::nullopt; }
 
  private:
   struct Connection;

@@ -57,8 +57,10 @@ void TWFhttp::RunAlways() {
   SSE_RunSender([this] { return IsStopping(); });
 }
 
-std::optional<std::int64_t> TWFhttp::IdleSince() const {
-  return keepsItsPlace_ ? std::nullopt : reader_.WaitingSince();
+std::optional<TWFsocket::Use> TWFhttp::CurrentUse() const {
+  if (keepsItsPlace_) return std::nullopt;
+  if (const auto since = reader_.WaitingSince()) return Use{Use::Kind::idle, *since};
+  return Use{hasLogin_ ? Use::Kind::busyWithLogin : Use::Kind::busy, busySince_};
 }
 
 void TWFhttp::SessionEnd() {
@@ -77,6 +79,8 @@ void TWFhttp::Session() {
   while (request.Read(reader_)) {
     const TWFmandate::Scope scope{TWFmandate()};  // whatever a command from the web has to wait for
     request.client = this;
+    busySince_ = plat::ticks();
+    hasLogin_ = request.accessLevel > levelNone;
     isHead_ = request.IsMethod("HEAD");
     // A browser adds the login that it keeps even to what a foreign page sends here.
     if (HTTP_IsForeign(request)) request.DropLogin();

@@ -11,6 +11,7 @@
 #include "frameworklib/http/relay.h"
 #include "frameworklib/http/request.h"
 #include "frameworklib/http/resource.h"
+#include "platform/clock.h"
 #include "platform/threads/shared.h"
 
 /// The listener of the web server, and each of its connections, which is a copy of it with a thread of its
@@ -30,7 +31,7 @@ class TWFhttp : public TWFsocket {
   void Session() override;
   void SessionEnd() override;
   void RunAlways() override;
-  [[nodiscard]] std::optional<std::int64_t> IdleSince() const override;
+  [[nodiscard]] std::optional<Use> CurrentUse() const override;
 
  private:
   /// For a client that neither takes its reply nor goes on with its request.
@@ -71,6 +72,8 @@ class TWFhttp : public TWFsocket {
   plat::Guarded<std::optional<TWFhttpForward>> forward_;
   TWFhttpReader reader_{*this, stallTimeoutMs, forward_.get().has_value()};
   TWFhttpRelay relay_;
+  plat::Shared<std::int64_t> busySince_ = plat::ticks();  ///< of the present request
+  plat::Shared<bool> hasLogin_ = false;                   ///< that came with the last request
   plat::Shared<bool> keepsItsPlace_ = false;  ///< it follows the event stream, and so is not idle when silent
   bool isHead_ = false;                       ///< the present request wants no body
 };

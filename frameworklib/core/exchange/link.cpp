@@ -5,6 +5,8 @@
 #include <bit>
 #include <cstring>
 
+#include <fmt/format.h>
+
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/exchange/share.h"
 #include "frameworklib/core/exchange/shared_variable.h"
@@ -59,10 +61,6 @@ TWFlink::TWFlink(TWFsocket& socket, std::string name, const std::vector<TWFlinkR
 
 TWFlink::~TWFlink() {
   if (keepsItsPlace_) --keptLinks;
-}
-
-std::optional<std::int64_t> TWFlink::IdleSince() const {
-  return keepsItsPlace_ ? std::nullopt : std::optional(heardAt_.load());
 }
 
 void TWFlink::Run() {
@@ -328,6 +326,7 @@ bool TWFlink::Subscribe(TWFlinkObject object, std::uint64_t peerHandle) {
     return false;
   }
   subscriptions_.push_back(subscription);
+  isFollower_ = true;
   if (!keepsItsPlace_) {
     keepsItsPlace_ = ++keptLinks <= mostKeptLinks;
     if (!keepsItsPlace_) --keptLinks;
@@ -373,7 +372,10 @@ void TWFlink::ReportOverrun() {
   const std::int64_t now = plat::ticks_ms();
   if (now < nextNotice_->load()) return;
   *nextNotice_ = now + noticePeriodMs;
-  TheApp->RaiseNotice(errorQueueOverrun, name_);
+  // It has chosen its name, which is to stay within its quotes and on its line.
+  std::string name = name_;
+  std::erase_if(name, [](char c) { return c == '|' || c == '"' || (c >= 0 && c < ' '); });
+  TheApp->RaiseNotice(errorQueueOverrun, fmt::format("{} \"{}\"", socket_.PeerAddress(), name));
 }
 
 std::uint64_t TWFlink::IssueHandle(TWFlinkObject object) {

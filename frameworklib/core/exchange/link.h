@@ -47,9 +47,13 @@ class TWFlink {
   /// Returns when the connection has broken, with no subscription left. The caller closes the socket.
   void Run();
 
-  /// Since when, in ticks, the peer has said nothing. None while it follows something here and keeps its
-  /// place for that. Any thread.
-  [[nodiscard]] std::optional<std::int64_t> IdleSince() const;
+  // Any thread.
+  /// The peer follows something here.
+  [[nodiscard]] bool IsFollower() const { return isFollower_; }
+  /// It is one of the first that do.
+  [[nodiscard]] bool KeepsItsPlace() const { return keepsItsPlace_; }
+  /// When, in ticks, it has last said something.
+  [[nodiscard]] std::int64_t HeardAt() const { return heardAt_; }
 
  private:
   void SenderThread();
@@ -110,4 +114,5 @@ class TWFlink {
 
   plat::Shared<std::int64_t> heardAt_;  ///< in ticks
   plat::Shared<bool> keepsItsPlace_ = false;
+  plat::Shared<bool> isFollower_ = false;
 };

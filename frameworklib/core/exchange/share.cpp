@@ -112,8 +112,9 @@ void TWFshare::Session() {
   accepted_->Run();
 }
 
-std::optional<std::int64_t> TWFshare::IdleSince() const {
-  return accepted_ ? accepted_->IdleSince() : std::nullopt;
+std::optional<TWFsocket::Use> TWFshare::CurrentUse() const {
+  if (!accepted_ || accepted_->KeepsItsPlace()) return std::nullopt;
+  return Use{accepted_->IsFollower() ? Use::Kind::follows : Use::Kind::idle, accepted_->HeardAt()};
 }
 
 // The client.

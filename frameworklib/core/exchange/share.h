@@ -48,7 +48,7 @@ class TWFshare final : public TWFsocket {
  protected:
   [[nodiscard]] std::unique_ptr<TWFsocket> Clone() const override;
   void Session() override;
-  [[nodiscard]] std::optional<std::int64_t> IdleSince() const override;
+  [[nodiscard]] std::optional<Use> CurrentUse() const override;
 
  private:
   void AddRequest(TWFlinkRequest request);

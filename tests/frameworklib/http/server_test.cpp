@@ -295,6 +295,29 @@ TEST_F(Web, FollowersOfTheEventStreamLockNobodyOut) {
   }
 }
 
+TEST_F(Web, SlowReadersLockNobodyOut) {
+  ASSERT_EQ(app.AddAccount(TWFaccounts::users, "u2", "u2", "u2", levelPowerUser), 0);
+  constexpr std::size_t size = 8'000'000;  // more than the system keeps for one that does not read
+  folder.write("big.bin", std::string(size, 'b'));
+  Page page("/get", 0, 0, [](Page& self, const TWFhttpRequest&) {
+    self.SetDownloadFile("big.bin", "big.bin");
+    return TWFhttpResult::done;
+  });
+  const auto read = [](Client& client, const std::string& login) {
+    client.Send("GET /get HTTP/1.1\r\n" + login + "\r\n");
+    return client.Read(1);
+  };
+  Client known = Connect();
+  ASSERT_EQ(read(known, powerUser), "H");
+  std::vector<Client> slow;
+  for (int i = 0; i < 320; ++i) {
+    slow.push_back(Connect());
+    ASSERT_EQ(read(slow.back(), ""), "H") << i;
+  }
+  EXPECT_LT(BodyOf(slow.front().ReadReply()).size(), size);
+  EXPECT_EQ(BodyOf(known.ReadReply()).size(), size);
+}
+
 TEST_F(Web, RepliesThatNobodyReadsTakeNoMoreThanTheirShare) {
   ASSERT_EQ(app.AddAccount(TWFaccounts::users, "u2", "u2", "u2", levelPowerUser), 0);
   const std::string large(50'000'000, 'l');

@@ -378,8 +378,8 @@ TEST_F(Exchange, PeerThatDoesNotReadIsReported) {
     return app_.errors.with([](auto& list) { return std::exchange(list, {}).front(); });
   };
   WirePeer peer(server_.LocalPort());
-  peer.Send(Header(1) + Name("Sleeper") + Header(2, 1) + Name("Speed", 4, 2) + Header(17));
-  EXPECT_THAT(overrun(speed), ContainsRegex("^904/0 .*Sleeper.* \\(notice\\)"));
+  peer.Send(Header(1) + Name("Slee|\"per") + Header(2, 1) + Name("Speed", 4, 2) + Header(17));
+  EXPECT_THAT(overrun(speed), ContainsRegex("^904/0 .*127.0.0.1 \"Sleeper\".* \\(notice\\)"));
 
   plat::TcpListener listener;
   ASSERT_EQ(listener.listen(0, 1), plat::TcpListener::Failure::none);
@@ -460,6 +460,11 @@ TEST_F(Exchange, AtTheLimitAnIdleLinkMakesRoom) {
     ASSERT_EQ(silent[i].Receive().size(), 24u) << i;
   }
   { const WirePeer late = follow(); }
+  std::vector<WirePeer> strangers;
+  for (int i = 0; i < 320; ++i) strangers.emplace_back(server_.LocalPort());
+  { const WirePeer late = follow(); }
+  silent.back().Send(Header(4, 1) + Name("Many0"));
+  EXPECT_EQ(silent.back().Receive().size(), 24u) << "strangers make room before who follows something";
   speed.Set(4711);
   Bytes message;
   do {
