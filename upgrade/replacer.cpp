@@ -42,6 +42,14 @@ class Replacement {
     is_in_place_ = is_taken_over_ = true;
   }
 
+  /// Whether that upgrade, of which `last` waits, had put another content in place. All copies are made
+  /// before the first file changes.
+  [[nodiscard]] bool was_replaced_after_copying(const Replacement& last) const {
+    return plat::changed_since(target_, last.copy());
+  }
+  /// Then the former one is that from before it, if there was any.
+  void keep_former() { keeps_former_ = true; }
+
   [[nodiscard]] bool copy_beside() const {
     if (is_taken_over_) return true;
     if (!plat::make_folder(folder()) || !plat::copy_file(file_.new_file, copy())) return false;
@@ -51,7 +59,9 @@ class Replacement {
 
   [[nodiscard]] bool put_in_place() {
     if (is_taken_over_) return true;
-    if (io::exists(target_)) {
+    if (keeps_former_) {
+      has_backup_ = io::exists(backup());
+    } else if (io::exists(target_)) {
       io::remove(backup());
       has_backup_ = plat::name_twice(target_, backup());
       if (!has_backup_) return false;
@@ -88,6 +98,7 @@ class Replacement {
   bool has_backup_ = false;
   bool is_in_place_ = false;
   bool is_taken_over_ = false;
+  bool keeps_former_ = false;
 };
 
 /// In the order in which they are replaced: the first file, which tells the version, comes last. So an
@@ -113,7 +124,12 @@ std::optional<std::string> replace(std::vector<Replacement>& all) {
   // The last copy is there only between the first and the last change of an installed file.
   if (!all.empty() && all.back().has_copy()) {
     for (Replacement& one : all) {
-      if (!one.has_copy() && one.is_replaced()) one.take_over();
+      if (one.has_copy()) continue;
+      if (one.is_replaced()) {
+        one.take_over();
+      } else if (one.was_replaced_after_copying(all.back())) {
+        one.keep_former();
+      }
     }
   }
   for (const Replacement& one : all) {

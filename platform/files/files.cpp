@@ -226,16 +226,31 @@ fs::path fresh_beside(const fs::path& target, std::size_t index) {
   return target.parent_path() / (".new-content." + std::to_string(index));
 }
 
+fs::path fresh_of(const Replacement& file) {
+  return fresh_beside(file.target, file.index);
+}
+
+void commit_all(const std::vector<Replacement>& files, const Commit& commit,
+                fs::path (*path_of)(const Replacement&)) {
+  if (!commit) return;
+  for (const Replacement& file : files) commit(path_of(file).string());
+}
+
 /// Answers for each index below `count` whether its file was replaced.
-std::vector<bool> put_all_in_place(const std::vector<Replacement>& files, std::size_t count) {
+std::vector<bool> put_all_in_place(const std::vector<Replacement>& files, std::size_t count,
+                                   const Commit& commit) {
   std::vector<bool> replaced(count);
   for (const auto& [index, target] : files)
     replaced[index] = put_in_place(fresh_beside(target, index), target);
   for (const auto& [index, target] : files) {
     if (!flush_folder(open_folder(target.parent_path()))) replaced[index] = false;
   }
+  commit_all(files, commit, [](const Replacement& file) { return file.target; });
   // A list that came back after a power cut would put the half-written files of a later set in place.
+  if (!is_taken(replacement_list)) return replaced;
+  commit_all(files, commit, fresh_of);
   if (::unlink(replacement_list) == 0) std::ignore = flush_folder(open_folder("."));
+  if (commit) commit(replacement_list);
   return replaced;
 }
 
@@ -315,6 +330,14 @@ std::optional<FileEntry> file_status(std::string_view path) {
   return entry_of((file.has_filename() ? file : file.parent_path()).filename().string(), *found);
 }
 
+bool changed_since(std::string_view path, std::string_view other) {
+  const auto first = status_of(host_path(path)), second = status_of(host_path(other));
+  const auto time = [](const struct stat& status) {
+    return std::pair(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+  };
+  return first && second && time(*first) >= time(*second);
+}
+
 bool file_exists(std::string_view path) {
   const auto found = status_of(host_path(path));
   return found && S_ISREG(found->st_mode);
@@ -349,7 +372,7 @@ bool replace_file(std::string_view path, std::string_view content) {
   return replace(path, 0666, [&](int file) { return write_all(file, content); });
 }
 
-std::vector<bool> replace_files(std::span<const FileContent> files) {
+std::vector<bool> replace_files(std::span<const FileContent> files, const Commit& commit) {
   std::vector<Replacement> written;
   std::string list;
   for (std::size_t i = 0; i < files.size(); ++i) {
@@ -364,24 +387,27 @@ std::vector<bool> replace_files(std::span<const FileContent> files) {
   }
   // From here on the next start completes what this run does not. Without the list the files are still better
   // new than old.
-  if (written.size() > 1) std::ignore = replace_file(replacement_list, list);
-  return put_all_in_place(written, files.size());
+  if (written.size() > 1) {
+    commit_all(written, commit, fresh_of);
+    if (replace_file(replacement_list, list) && commit) commit(replacement_list);
+  }
+  return put_all_in_place(written, files.size(), commit);
 }
 
-std::vector<std::string> finish_replacing_files() {
+std::vector<std::string> finish_replacing_files(const Commit& commit) {
   const auto list = read_file(replacement_list);
   if (!list) return {};
   std::vector<std::string> paths;
-  std::vector<Replacement> waiting;
+  std::vector<Replacement> files;
   std::istringstream lines(*list);
   std::size_t count = 0;
   for (std::string path; std::getline(lines, path, '\0'); ++count) {
     const auto target = begin_change(path);
     if (!target) continue;
     paths.push_back(path);
-    if (is_taken(fresh_beside(target->path, count))) waiting.push_back({count, target->path});
+    files.push_back({count, target->path});
   }
-  put_all_in_place(waiting, count);
+  put_all_in_place(files, count, commit);
   return paths;
 }
 

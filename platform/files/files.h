@@ -43,6 +43,9 @@ struct FileEntry {
 
 /// Size (0 for a folder) and time of a file or folder; none when it does not exist.
 [[nodiscard]] std::optional<FileEntry> file_status(std::string_view path);
+/// Whether the first file was made, written or renamed since the second was, as far as the system's clock can
+/// tell. False when one does not exist.
+[[nodiscard]] bool changed_since(std::string_view path, std::string_view other);
 /// True for a regular file.
 [[nodiscard]] bool file_exists(std::string_view path);
 [[nodiscard]] bool folder_exists(std::string_view path);
@@ -60,14 +63,18 @@ struct FileEntry {
 /// The same for several files that belong together: all new contents are on disk before the first file
 /// changes. One that cannot be written does not hold the others up. Answers for each whether it was replaced.
 /// One thread at a time.
+/// `commit`: called with the path of a file that has changed or was removed, as plat::volume::commit() needs
+/// it, and in such an order that a protected disk never keeps a mixture either.
+using Commit = std::function<void(const std::string& path)>;
 struct FileContent {
   std::string_view path;
   std::string_view content;
 };
-[[nodiscard]] std::vector<bool> replace_files(std::span<const FileContent> files);
+[[nodiscard]] std::vector<bool> replace_files(std::span<const FileContent> files,
+                                              const Commit& commit = nullptr);
 /// Where a run ended while it renamed such files, replaces the rest of them and returns the paths of all. To
 /// be called at the start, in the same working folder, before any of them is read.
-std::vector<std::string> finish_replacing_files();
+std::vector<std::string> finish_replacing_files(const Commit& commit = nullptr);
 /// As replace_file() for a file of another program, which may be large: `produce` hands its pieces to the
 /// function that it is given. When it returns false the old file stays. Meanwhile nothing else in that folder
 /// can be replaced. A new file may be run.

@@ -118,6 +118,35 @@ TEST_F(FileUpgrade, LeavesAWorkingProjectWhereverAPowerCutBreaksItOff) {
   EXPECT_GT(broken_off, 10);
 }
 
+TEST_F(FileUpgrade, AnotherVersionKeepsTheFilesFromBeforeOneThatWasBrokenOff) {
+  check_project();
+  const Files newer = {{"app", "V 1.2"},
+                       {"app.old", "V 1.0"},
+                       {"crc", "newer"},
+                       {"crc.old", "sum"},
+                       {"visu/page", "newer page"}};
+  End end = End::killed;
+  for (int changes = 0; end == End::killed; ++changes) {
+    fs::remove_all("Plc");
+    for (const auto& [name, content] : before) c.write("Plc/" + name, content);
+    c.write("New/app", "V 1.1");
+    c.write("New/visu/page", "page");
+    c.write("New/crc", large);
+    ASSERT_EQ(tw_upgradelib_check(), 0);
+    end = kill_before_renaming(changes, [] { return tw_upgradelib_upgrade() == 0; });
+    if (end == End::untraceable) GTEST_SKIP() << "child processes cannot be traced here";
+    if (files_in("Plc").at("app") == "V 1.1") continue;
+
+    c.write("New/app", "V 1.2");
+    c.write("New/visu/page", "newer page");
+    c.write("New/crc", "newer");
+    ASSERT_EQ(tw_upgradelib_check(), 0);
+    ASSERT_EQ(tw_upgradelib_upgrade(), 0);
+    ASSERT_EQ(files_in("Plc"), newer) << "killed before change " << changes;
+  }
+  told();
+}
+
 TEST_F(FileUpgrade, TheShellStaysAProgramUnderItsName) {
   expect_success(init(Kind::SHELL), {});
   expect_refusal(tw_upgradelib_check(), R"(SHELL, file C:\Updates\TW-Shell.exe not exist)");

@@ -336,18 +336,21 @@ TWFrestoreResult TWFbackups::ExtractBackupFiles(const TWFbackup& backup,
   }
 
   const auto lock = LockDataFiles();
-  const std::vector<bool> replaced = plat::replace_files(files);
+  bool isCommitted = true;
+  const std::vector<bool> replaced = plat::replace_files(
+      files, [&](const std::string& path) { isCommitted &= WriteFilter_CommitFile(path); });
   for (std::size_t i = 0; i < files.size(); ++i) {
     if (replaced[i]) result.replaced.emplace_back(files[i].path);
-    if (!replaced[i] || !WriteFilter_CommitFile(files[i].path)) leaveOut(files[i].path, "can't write");
+    const bool isSafe = isCommitted || WriteFilter_CommitFile(files[i].path);
+    if (!replaced[i] || !isSafe) leaveOut(files[i].path, "can't write");
   }
   return result;
 }
 
 void TWFbackups::FinishInterruptedRestore() {
-  const std::vector<std::string> paths = plat::finish_replacing_files();
+  const std::vector<std::string> paths =
+      plat::finish_replacing_files([](const std::string& path) { WriteFilter_CommitFile(path); });
   if (!paths.empty()) TWFlogger::Printf(0, "restore: completed after an interruption");
-  for (const std::string& path : paths) std::ignore = WriteFilter_CommitFile(path);
 }
 
 void TWFbackups::GetBackupName(std::string& name, std::string& extensions) const {

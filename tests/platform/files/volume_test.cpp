@@ -1,6 +1,6 @@
 #include "platform/files/volume.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cerrno>
 #include <filesystem>
@@ -44,6 +44,35 @@ TEST(Volume, CommittedFilesOutlastTheNextStartAndOthersDoNot) {
   EXPECT_EQ(volume::commit("Data/a.par"), 0) << "its removal";
   ASSERT_TRUE(computer.StartAnew());
   EXPECT_EQ(read("Data/a.par"), "none");
+}
+
+TEST(Volume, APowerCutLeavesNoMixtureOfFilesThatBelongTogether) {
+  ProtectedDisk computer;
+  if (!computer.IsThere()) GTEST_SKIP() << "no overlay can be mounted here";
+  ASSERT_TRUE(plat::make_folder("Data"));
+  int commits = 0, last = 0;
+  const auto commit = [&](const std::string& path) {
+    if (++commits <= last) {
+      EXPECT_EQ(volume::commit(path), 0) << path;
+    }
+  };
+  const auto contents = [] { return *plat::read_file("a") + *plat::read_file("Data/b"); };
+  for (; last <= commits; ++last) {
+    for (const char* name : {"a", "Data/b"}) {
+      ASSERT_TRUE(plat::replace_file(name, "o"));
+      EXPECT_EQ(volume::commit(name), 0);
+    }
+    commits = 0;
+    ASSERT_EQ(plat::replace_files({{{"a", "n"}, {"Data/b", "n"}}}, commit), std::vector({true, true}));
+    ASSERT_TRUE(computer.StartAnew());
+    std::ignore =
+        plat::finish_replacing_files([](const std::string& path) { std::ignore = volume::commit(path); });
+    const std::string now = contents();
+    ASSERT_EQ(now, last < 3 ? "oo" : "nn") << "power cut after commit " << last;
+    ASSERT_TRUE(computer.StartAnew());
+    ASSERT_EQ(contents(), now);
+    ASSERT_THAT(plat::finish_replacing_files(), testing::IsEmpty());
+  }
 }
 
 TEST(Volume, GetsOnlyTheNewRecordsOfALog) {
