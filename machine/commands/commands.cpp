@@ -2,6 +2,7 @@
 
 #include "machine/commands/commands.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <iterator>
@@ -419,8 +420,10 @@ bool IsClaimed(MachineCommand code) {
 void LiftHeadsFromFold() {
   if (!CTRL_MayLiftHeads()) return;
   const MachineAxis z = ThePlotter->ZAxis.Axis();
-  const TWFmandate::Scope scope{TWFmandate()};  // whoever ran into it may have none any more
-  std::ignore = StartMove(z, moveAbsolute, AboveWiping(travelHeight));
+  // Whoever ran into it may have no mandate any more, and the error ends those of this moment.
+  const TWFmandate::Scope scope(TWFmandate::Endless().While(CTRL_MayLiftHeads));
+  std::ignore =
+      StartMove(z, moveAbsolute, std::max(AboveWiping(travelHeight), Plotter.ZEncoderPosition.load()));
   liftFromFold = NewestRequest(z);
 }
 

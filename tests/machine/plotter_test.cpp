@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "frameworklib/core/exchange/share.h"
+#include "machine/commands/commands.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
@@ -15,9 +16,9 @@ using testing::SizeIs;
 
 namespace {
 
-/// One whose height has a drive of its own, and one where it is an axis of the motion unit.
+/// Where the height is an axis of the motion unit, one of a motor board, and that of two drives.
 class FoldOnModel : public testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(, FoldOnModel, testing::Values(5, 11));
+INSTANTIATE_TEST_SUITE_P(, FoldOnModel, testing::Values(5, 11, 12));
 
 TEST_P(FoldOnModel, LiftsTheHeadsAndIsPassedOn) {
   TestMachine machine(GetParam());
@@ -31,6 +32,25 @@ TEST_P(FoldOnModel, LiftsTheHeadsAndIsPassedOn) {
   EXPECT_TRUE(machine.RunUntil([&] { return std::abs(machine.Value("z") - 1) < 0.1; }, 10'000))
       << machine.Value("z");
   EXPECT_NEAR(machine.Value("x"), carriage, 0.1);
+}
+
+TEST_P(FoldOnModel, LowersNoHeadsThatAreHigher) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen));
+  for (const bool isBeingLowered : {false, true}) {
+    ASSERT_TRUE(CTRL_Execute(CMD_Z_POSITION | commandWait, AboveWiping(12)));
+    if (isBeingLowered) {
+      CTRL_Execute(CMD_Z_POSITION, AboveWiping(travelHeight));
+      ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("z") < 8; }, 20'000));
+    }
+    const double height = machine.Value("z");
+    TWFauto_ReportBusError(errorFold, foldOnBelt, 0, 0, {});
+    machine.RunFor(5000);
+    EXPECT_GT(machine.Value("z"), height - 0.5) << isBeingLowered;
+    machine.TakeErrors();
+    machine.CloseErrorBox();
+  }
 }
 
 TEST(Plotter, FoldThresholdsFollowTheHeight) {

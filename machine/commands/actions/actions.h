@@ -71,7 +71,8 @@ void SetResult(MachineCommand code, Result result);
 /// The same for what errors do not end: the washer on its way down, a belt that comes to rest.
 [[nodiscard]] bool AwaitInAnyCase(const MachineAxis& axis, Result started);
 
-/// Sends the heads up, whatever they do. No wait that the error ends stops them. Any thread.
+/// Sends the heads up, whatever they do; higher ones stay there. No wait that the error ends stops them. Any
+/// thread.
 void LiftHeadsFromFold();
 /// The carriage is lower than that Z position.
 [[nodiscard]] bool IsBelow(std::int32_t height);
