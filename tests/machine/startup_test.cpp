@@ -89,6 +89,34 @@ TEST(Startup, TheWashersBladeStaysDownUntilTheMachineIsReadyAgain) {
   EXPECT_TRUE(machine.RunUntil(isUp, 5000));
 }
 
+struct Load {
+  int model;
+  const char* parameter;
+  const char* name;
+
+  friend void PrintTo(const Load& load, std::ostream* out) { *out << load.name; }
+};
+class LoadLeftOn : public testing::TestWithParam<Load> {};
+INSTANTIATE_TEST_SUITE_P(Startup, LoadLeftOn,
+                         testing::Values(Load{corvina, "Status.BeltAirBlade", "air_blade"},
+                                         Load{vx4, "Status.FeederVacuum", "dryer.fan"}));
+
+TEST_P(LoadLeftOn, WaitsUntilSomebodySwitchesItOn) {
+  const auto& [model, parameter, load] = GetParam();
+  TestMachine machine(model);
+  Parm("Options.ExternalFeeder").SetInt(1);
+  Parm("Options.EnableDryer").SetInt(0);
+  TWFparm& status = TWFparm::GetByName(parameter);
+  status.SetInt(1);
+  bool wasOn = false;
+  machine.Watch([&] { wasOn = wasOn || machine.IsOn(load); });
+  ASSERT_TRUE(machine.Start());
+  machine.RunFor(1000);
+  EXPECT_FALSE(wasOn);
+  status.SetInt(1);
+  EXPECT_TRUE(machine.RunUntil([&] { return wasOn; }, 1000));
+}
+
 TEST(Startup, RequestsDuringARestartOrAHomingDoNothing) {
   TestMachine machine(vx4);
   ASSERT_TRUE(machine.Start());

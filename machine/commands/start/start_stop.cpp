@@ -61,11 +61,13 @@ void SetOutputFrom(OutputCode output, ParmHandle parameter) {
   CTRL_SetOutput(output, Parm(parameter).GetInt());
 }
 
-/// As the operator left them; but nothing holds or presses the media.
+/// As the operator left them; but nothing holds, presses or blows at the media.
 void SetStartOutputs() {
   CTRL_SetOutput(OutputCode::vacuum, 0);
   SetOutputFrom(OutputCode::widener, "Status.Widener");
   Parm("PressureRoll").SetInt(0);
+  Parm("Status.BeltAirBlade").SetInt(0);
+  Parm("Status.FeederVacuum").SetInt(0);  // it also sets the winder off to learn its direction
   CTRL_SetOutput(OutputCode::extraction,
                  Parm("Options.EnableExtraction").IsOn() ? Parm("Status.Extraction").GetInt() : 1);
   SetOutputFrom(OutputCode::dryer, "Status.Dryer");
@@ -198,6 +200,7 @@ void SwitchUnitsOff() {
   CTRL_SetOutput(OutputCode::vacuum, 0);
   CTRL_SetOutput(OutputCode::widener, 0);
   Parm("PressureRoll").SetInt(0);
+  Parm("Status.BeltAirBlade").SetInt(0);
   CTRL_SetOutput(OutputCode::extraction, 0);
   CTRL_SetOutput(OutputCode::dryer, 0);
   CTRL_SetOutput(OutputCode::beltHeater, 0);
