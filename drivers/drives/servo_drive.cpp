@@ -55,7 +55,8 @@ bool ServoDrive::SetConfig(std::string_view name, TWFvalues values) {
        }},
       {"PowerTimeout", Member<&ServoDrive::powerTimeout_>},
       {"MillimetersPerRound", Member<&ServoDrive::millimetersPerRound_>},
-      {"HomePosition", Member<&ServoDrive::HomeOnTheSpot>},
+      {"HomePosition",
+       [](ServoDrive& self, std::int32_t position) { self.HomeOnTheSpot({.position = position}); }},
   };
   return ConfigureOrIgnore(keys, name, values);
 }

@@ -37,6 +37,9 @@ class ServoDrive : public FieldDriver {
   bool SetConfig(std::string_view name, TWFvalues values) override;
   /// The cycle carries it out. Any thread.
   bool ResetFault() override;
+  /// As "HomePosition", with the position that axis 0 of `sensor` has when the homing begins: the motor may
+  /// still run out. Any thread.
+  void HomeFrom(const TWFdrvPtr& sensor);
   void Process() final;
   /// After a bus error that ended the cycle, the drive stops quickly. It switches off when the bus is left.
   void Unload() override;
@@ -261,11 +264,12 @@ class ServoDrive : public FieldDriver {
   struct Held;
   struct HomePosition {
     std::int32_t position = 0;
-    Ticket ticket = 0;  ///< of the homing that was requested with it
+    TWFdrvPtr sensor{};  ///< that tells it, if any
+    Ticket ticket = 0;   ///< of the homing that was requested with it
   };
 
   // Any thread.
-  void HomeOnTheSpot(std::int32_t position);
+  void HomeOnTheSpot(HomePosition from);
   void SetJogStep(int axis, std::int32_t step);
 
   void LogChanges();

@@ -7,12 +7,17 @@
 
 using namespace cia402;
 
-void ServoDrive::HomeOnTheSpot(std::int32_t position) {
+void ServoDrive::HomeFrom(const TWFdrvPtr& sensor) {
+  HomeOnTheSpot({.sensor = sensor});
+}
+
+void ServoDrive::HomeOnTheSpot(HomePosition from) {
   // In one step, or the cycle could begin this request as a search for the home switch. The only lock that is
   // met inside is that of the requests.
   wantedHomePosition_.with([&](std::optional<HomePosition>& wanted) {
     TWFdrv::Home(0, keepValue, keepValue);
-    wanted = {position, CurrentRequest(0, TWFmotion::home).ticket};
+    from.ticket = CurrentRequest(0, TWFmotion::home).ticket;
+    wanted = std::move(from);
   });
 }
 
@@ -21,7 +26,8 @@ void ServoDrive::TakeHomePosition() {
   wantedHomePosition_.with([&](std::optional<HomePosition>& wanted) {
     if (!wanted) return;
     if (wanted->ticket > request_.ticket) TakeOver(0, request_);
-    homePosition_ = std::exchange(wanted, std::nullopt)->position;
+    homePosition_ = wanted->sensor ? wanted->sensor->axes[0].position.load() : wanted->position;
+    wanted.reset();
   });
 }
 

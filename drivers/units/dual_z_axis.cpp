@@ -102,7 +102,7 @@ bool DualZaxis::SetConfig(std::string_view name, TWFvalues values) {
 }
 
 void DualZaxis::HomeFrom(Axis motor, Axis sensor) {
-  Part(motor).SetConfig("HomePosition", {Position(sensor)});
+  motors_[motor - motor1]->HomeFrom(parts_[sensor - motor1]);
 }
 
 void DualZaxis::HomeBothFrom(Axis first, Axis second) {

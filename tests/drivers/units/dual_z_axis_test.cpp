@@ -112,6 +112,20 @@ TEST_F(DualZ, HomesFromItsSensorsAndLevelsTheBeam) {
   EXPECT_THAT(Errors(), IsEmpty());
 }
 
+TEST_F(DualZ, HomesFromWhereItStandsAlsoRightAfterAMoveThatWasGivenUp) {
+  ASSERT_EQ(Home(), 0);
+  for (const int ms : {0, 100, 300}) {
+    ASSERT_EQ(MoveTo(1000), 0);
+    beam->Move(moveAbsolute, 3000, keepValue, keepValue, keepValue, keepValue);
+    ASSERT_TRUE(RunUntil([&] { return Height(0) > 1300; }, 10'000));
+    beam->Abandon(DualZaxis::joint);
+    RunFor(ms);
+    EXPECT_EQ(Home(), 0);
+    RunFor(500);
+    EXPECT_NEAR(Position(DualZaxis::joint), Height(0), 2) << ms;
+  }
+}
+
 TEST_F(DualZ, AStopDuringTheHomingLeavesTheMotorsAsleep) {
   After(400, TWFmandate::EndAll);
   EXPECT_NE(Home(), 0);
