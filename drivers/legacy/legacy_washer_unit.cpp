@@ -49,8 +49,9 @@ void Legacy_WasherUnit::Begin() {
   const auto next = NextRequest(0);
   if (!next) return;
   if (next->motion != TWFmotion::move) return Refuse(0, *next);
+  const bool raises = next->target != 0;
+  if (raises && !ofRaise_.get().Holds()) return Abandon(0);  // a stop came while it waited for its turn
   request_ = *next;
-  const bool raises = request_.target != 0;
   Plotter.motionUnit.raiseWasher = raises;
   state_.Go(Plotter.washer.WasherUpInput == raises ? State::done : State::wait);
 }

@@ -517,6 +517,14 @@ TEST_F(LegacyMotion, TheWasherTakesItsTravelTimeAndBeginsAnewWithTheMachine) {
   EXPECT_LT(travel(1), 20);
   EXPECT_NEAR(travel(0), 5510, 10);
 
+  EXPECT_NEAR(travel(1), 3510, 10);
+  TWFauto_StartMove(washer, moveAbsolute, 0, 0, 0, 0, 0);
+  RunFor(100);
+  TWFauto_StartMove(washer, moveAbsolute, 1, 0, 0, 0, 0);
+  RunFor(100);
+  TWFmandate::EndAll();
+  EXPECT_FALSE(RunUntil([&] { return unit->output(Output::washer); }, 8000)) << "a stop before its turn";
+
   TWFauto_StartMove(washer, moveAbsolute, 1, 0, 0, 0, 0);
   RunFor(3000);
   Stop();
