@@ -193,18 +193,23 @@ void Legacy_Motion_PLC::CopyEncoders() {
 
 // Rolls and beeper
 
-/// A roll that ought to be down and is not gets its command anew. The request counts the steps of that.
+/// A roll that ought to be down and is not gets its command anew. The request counts the steps of that, and a
+/// stop ends it.
 void Legacy_Motion_PLC::RunPressureRoll() {
   enum Step : std::uint8_t { none, asked, released, lowering };
   constexpr int releasedMs = 250;
   auto& roll = Plotter.introduction;
+  emergency_.Write(Plotter.emergencyHalt);
   std::uint8_t step = roll.lowerRequest;
-  if (step == none || roll.pressureRoll == 0) return FollowPressureRoll();
-
-  isPressureRollTurnedBack_ = false;
-  const std::int64_t sentForMs = pressureRollTimer_.ElapsedMs();
   // Its caller may have withdrawn the request meanwhile.
   const auto go = [&](Step next) { std::ignore = roll.lowerRequest.compare_exchange(step, next); };
+  if (step == asked) ofPressureRoll_ = {};
+  const bool isStopped = Plotter.emergencyHalt != 0 || !ofPressureRoll_.Holds();
+  if (isStopped && step != none) go(none);
+  if (isStopped || step == none || roll.pressureRoll == 0) return FollowPressureRoll();
+
+  roll.holdUp = 0;
+  const std::int64_t sentForMs = pressureRollTimer_.ElapsedMs();
   const auto send = [&](bool down, Step next) {
     Out(command::pressureRoll, down);
     pressureRollTimer_.Start();
@@ -219,19 +224,24 @@ void Legacy_Motion_PLC::RunPressureRoll() {
   }
 }
 
-/// Down while it is selected. One that a stop meets on its way goes back up until somebody asks anew.
+/// Down while it is selected. One that a stop meets on its way, or that an emergency has raised by cutting
+/// its air, goes back up until somebody asks anew.
 void Legacy_Motion_PLC::FollowPressureRoll() {
-  const auto& roll = Plotter.introduction;
-  const bool isSelected = roll.pressureRoll != 0;
+  auto& roll = Plotter.introduction;
+  const bool isSelected = roll.pressureRoll != 0, isSeenDown = roll.rollDown != 0;
   // Not every machine has the sensor.
-  const bool isDown = roll.rollDown != 0 || pressureRollTimer_.ElapsedMs() >= pressureRollLoweringMs;
-  if (!isSelected) isPressureRollTurnedBack_ = false;
-  if (!isSelected || isDown || isPressureRollTurnedBack_) {
-    ofPressureRoll_ = {};
-  } else if (!ofPressureRoll_.Holds() && !IsJogging(axisY)) {  // a feed may go on under an open cover
-    isPressureRollTurnedBack_ = true;
+  const bool isDown = isSeenDown || pressureRollTimer_.ElapsedMs() >= pressureRollLoweringMs;
+  const bool hasRisen = emergency_.Read() != 0 && wasPressureRollDown_ && !isSeenDown;
+  // A feed may go on under an open cover.
+  const bool isStopped = Plotter.emergencyHalt != 0 || !(ofPressureRoll_.Holds() || IsJogging(axisY));
+  if (!isSelected) {
+    roll.holdUp = 0;
+  } else if (hasRisen || (isStopped && !isDown)) {
+    roll.holdUp = 1;
   }
-  const bool goesDown = isSelected && !isPressureRollTurnedBack_;
+  const bool goesDown = isSelected && roll.holdUp == 0;
+  if (!goesDown || isDown) ofPressureRoll_ = {};
+  wasPressureRollDown_ = goesDown && (wasPressureRollDown_ || isSeenDown);
   Out(command::pressureRoll, goesDown);
   // 0: not started yet, when the machine's start sends it down.
   if (!goesDown || pressureRollTimer_.ElapsedMs() == 0) pressureRollTimer_.Start();

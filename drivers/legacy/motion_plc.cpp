@@ -65,6 +65,8 @@ Legacy_Motion_PLC::Legacy_Motion_PLC(std::string_view kind, std::string_view nam
   axes[axisWiper].name = "Wiper";
   DescribeIo(IoRows());
 
+  constexpr int longestRiseMs = 4000;
+  emergency_.SetOffDelay(longestRiseMs);
   // What was asked before the machine's last stop is not done now.
   Plotter.motionUnit.errorResetRequest = 0;
   Plotter.motionUnit.sHomeRequest = 0;

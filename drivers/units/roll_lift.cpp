@@ -18,11 +18,17 @@ constexpr int longestDescent = 3000, settlingTime = 500, longestRise = 4000;
 
 }  // namespace
 
+RollLift::RollLift(RollFrame& frame) : frame_(frame) {
+  emergency_.SetOffDelay(longestRise);
+}
+
 void RollLift::Step() {
   const bool wasHalted = std::exchange(isHalted_, RollFrame::IsHalted());
+  const bool isStopped = Plotter.emergencyHalt != 0 || (isHalted_ && !wasHalted);
   // One that still rises, or is about to begin, would come down by itself.
   const bool isToComeDown = words.pressureRoll != 0 && !state_.Is(State::down);
-  if (isHalted_ && !wasHalted && isToComeDown) TurnBack();
+  if (isStopped && isToComeDown) TurnBack();
+  emergency_.Write(Plotter.emergencyHalt);
   switch (state_.Get()) {
     case State::idle:
       return Rest();
@@ -92,6 +98,7 @@ void RollLift::StayDown() {
   FollowSelection();
   EndPendulumWithStop();
   LiftWhenUnused();
+  LiftWhatHasRisen();
   if (words.pressureRoll != 0) return;
   words.activeMode = rollOff;
   if (frame_.motor->IsBusy(0)) return;
@@ -122,7 +129,14 @@ void RollLift::Activate(std::uint8_t mode) {
 void RollLift::TurnBack() {
   words.holdUp = 1;
   words.lowerRequest = 0;
-  state_.Go(State::moveUp);
+  if (state_.Is(State::moveDown) || frame_.downOutput != 0) state_.Go(State::moveUp);
+}
+
+/// An emergency may have cut its air. Then it must not come down when that is back.
+void RollLift::LiftWhatHasRisen() {
+  if (emergency_.Read() == 0 || words.rollDown != 0) return;
+  words.activeMode = rollOff;
+  TurnBack();
 }
 
 /// The other mode moves with the belt alone.

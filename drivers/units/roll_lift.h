@@ -6,12 +6,12 @@
 #include "frameworklib/core/mandate.h"
 
 /// Lowers the moving roll onto the media while `Plotter.introduction.pressureRoll` is set, and lifts it when
-/// the belt has stood for too long or the machine is halted, also on its way down. The selected mode becomes
-/// the active one only while the roll is down. A stop ends the pendulum until a mode is selected or the roll
-/// is asked for anew. Cycle thread.
+/// the belt has stood for too long or the machine is halted, also on its way down. In an emergency nothing
+/// lowers it. The selected mode becomes the active one only while the roll is down. A stop ends the pendulum
+/// until a mode is selected or the roll is asked for anew. Cycle thread.
 class RollLift {
  public:
-  explicit RollLift(RollFrame& frame) : frame_(frame) {}
+  explicit RollLift(RollFrame& frame);
 
   void Step();
   /// In whatever state: a roll that is not sent down has to be up.
@@ -28,6 +28,7 @@ class RollLift {
   void Activate(std::uint8_t mode);
   void EndPendulumWithStop();
   void TurnBack();
+  void LiftWhatHasRisen();
   void LiftWhenUnused();
   void WaitUntilUp();
 
@@ -39,4 +40,5 @@ class RollLift {
   std::uint8_t appliedMode_ = rollOff;
   TWFmandate ofMode_;  ///< since it was activated
   IntervalTimer beltIdle_, stillRunning_, notUp_;
+  DelayTimer emergency_;  ///< goes off late: what rises in a short one shows it only then
 };

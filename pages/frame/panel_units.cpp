@@ -111,7 +111,7 @@ void FollowRollSelector() {
 
 void SwitchRollByKey() {
   TWFparm& roll = Parm("PressureRoll");
-  const bool isHeldUp = ModelIs(models::vxkFamily) && Plotter.introduction.holdUp && roll.IsOn();
+  const bool isHeldUp = Plotter.introduction.holdUp && roll.IsOn();
   if ((isHeldUp || !roll.IsOn()) && !TWFmandate::Current().Holds()) return;
   if (isHeldUp) {
     Plotter.introduction.lowerRequest = 1;

@@ -333,6 +333,32 @@ TEST_F(LegacyMotion, AStopTurnsBackOnlyAPressureRollThatIsOnItsWayDown) {
   RunFor(2000);
 }
 
+TEST_F(LegacyMotion, NothingLowersThePressureRollInAnEmergency) {
+  StartAs();
+  unit->set_input(Input::emergency, true);
+  Settle();
+  const auto comesDown = [&] { return RunUntil([&] { return unit->output(Output::pressure_roll); }, 2000); };
+  Plotter.introduction.pressureRoll = 1;
+  EXPECT_FALSE(comesDown());
+  Plotter.introduction.lowerRequest = 1;
+  EXPECT_FALSE(comesDown());
+  unit->set_input(Input::emergency, false);
+  EXPECT_FALSE(comesDown());
+  Plotter.introduction.lowerRequest = 1;
+  EXPECT_TRUE(comesDown());
+  RunFor(2000);
+
+  for (const bool hasRisen : {false, true}) {
+    unit->set_input(Input::pressure_roll_down, true);
+    unit->set_input(Input::emergency, true);
+    Settle();
+    unit->set_input(Input::emergency, false);
+    unit->set_input(Input::pressure_roll_down, !hasRisen);
+    RunFor(2000);
+    EXPECT_EQ(unit->output(Output::pressure_roll), !hasRisen);
+  }
+}
+
 TEST_F(LegacyMotion, AStopLeavesAPressureRollDownThatTheStartHasSentThere) {
   Plotter.introduction.pressureRoll = 1;
   StartAs();

@@ -208,6 +208,38 @@ TEST_F(Roll, AHaltEndsTheRequestThatSendsItDown) {
   EXPECT_TRUE(lift.IsOut());
 }
 
+TEST_F(Roll, NothingLowersItInAnEmergency) {
+  Plotter.emergencyHalt = 1;
+  RunFor(100);
+  for (const int request : {0, 1}) {
+    words.pressureRoll = 1;
+    words.lowerRequest = request;
+    EXPECT_FALSE(RunUntil([&] { return lift.place > 0; }, 3000));
+  }
+  Plotter.emergencyHalt = 0;
+  EXPECT_FALSE(RunUntil([&] { return lift.place > 0; }, 3000));
+  Lower();
+  EXPECT_TRUE(lift.IsOut());
+  EXPECT_THAT(Errors(), IsEmpty());
+}
+
+TEST_F(Roll, StaysUpWhenAnEmergencyHasCutItsAir) {
+  Parm("Settings.Belt.PressureRollTimeout").SetInt(0);
+  for (const bool isCut : {false, true}) {
+    Lower();
+    RunFor(1000);
+    Plotter.emergencyHalt = 1;
+    hasAir = !isCut;
+    RunFor(50);
+    Plotter.emergencyHalt = 0;
+    hasAir = true;
+    RunFor(3000);
+    EXPECT_EQ(lift.IsOut(), !isCut);
+  }
+  Lower();
+  EXPECT_TRUE(lift.IsOut());
+}
+
 TEST_F(Roll, FollowsAgainWhenAFaultOfItsMotorIsOver) {
   Parm("Settings.Belt.PressureRollTimeout").SetInt(0);
   Follow();

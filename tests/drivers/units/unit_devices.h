@@ -174,7 +174,7 @@ struct RollDevices : UnitDevices {
     roll = CompositeDriver::AddPart(std::make_shared<MovingRoll>("MovingRoll", 20712, belt));
   }
   void FollowValve() {
-    lift.Follow(board->output(1));
+    lift.Follow(hasAir && board->output(1));
     board->set_input(up, lift.IsIn());
     board->set_input(down, lift.IsOut());
   }
@@ -185,6 +185,7 @@ struct RollDevices : UnitDevices {
   const std::shared_ptr<sim::PlainNode> board = std::make_shared<sim::PlainNode>(7, sim::iob231()),
                                         edgeBoard = std::make_shared<sim::PlainNode>(13, sim::iob224());
   Piston lift;
+  bool hasAir = true;
   TWFdrvPtr belt;
   std::shared_ptr<MovingRoll> roll;
 };
