@@ -197,6 +197,7 @@ void IOB183::RunOwnState() {
       if (!state_.HasLasted(settleTime)) return;
       return state_.Go(axes[0].homeInput != 0 ? State::homeExecute : State::homeSearchStart);
     case State::homeSearchStart:
+      if (!MayOrder()) return;
       commands_.Set(command::startJog, true);
       SetSpeed(axes[0].homeValue2, true);
       return state_.Go(State::homeSearchWait);

@@ -1,6 +1,8 @@
 #include "drivers/boards/iob_motor_board.h"
 
 #include <algorithm>
+#include <span>
+#include <tuple>
 #include <utility>
 
 using namespace motor_board;
@@ -9,6 +11,7 @@ namespace {
 
 // In ms.
 constexpr int defaultTimeout = 45'000, jogEnableTime = 5, jogBeginTimeout = 250;
+constexpr int longestLook = 100;  // until the board has seen a command, and shows what follows from it
 
 constexpr std::string_view stateNames =
     "IDLE,"
@@ -21,6 +24,14 @@ constexpr std::string_view stateNames =
 [[nodiscard]] constexpr TWFdriverError NotStarted(TWFmotion motion) {
   if (motion == TWFmotion::home) return errorHomeNotStarted;
   return motion == TWFmotion::jog ? errorJogNotStarted : errorMoveNotStarted;
+}
+[[nodiscard]] constexpr const char* NameOf(TWFmotion motion) {
+  if (motion == TWFmotion::home) return "Home";
+  return motion == TWFmotion::jog ? "Jog" : "Move";
+}
+/// Since it was asked for. Setting an encoder turns nothing.
+[[nodiscard]] bool HasBeenStopped(const TWFrequest& request) {
+  return request.motion != TWFmotion::own && !request.mandate.Holds();
 }
 
 constexpr int invalidParameter = 8;
@@ -108,13 +119,16 @@ void IobMotorBoard::LogChangedWords() {
 }
 
 void IobMotorBoard::RunIdle() {
-  constexpr int longestLook = 100;  // ms until the board has seen a command, and shows what follows from it
   if (isTakenBack_ && state_.HasLasted(longestLook)) isTakenBack_ = false;
   const bool stands = !isTakenBack_ && !Executes();
+  // Nobody would end what it goes on with.
+  if (Executes() && state_.HasLasted(longestLook)) commands_.Set(command::run, false);
+
   const std::optional<Request> next = NextRequest(0);
+  if (next && HasBeenStopped(*next)) return Finish(0, next->ticket, NotStarted(next->motion));
   if (next) return stands && !status_.IsSet(status::error) ? Begin(*next) : KeepWaiting(*next);
 
-  if (!isTakenBack_) state_.ResetTimer();
+  if (stands) state_.ResetTimer();
   Rest();
   const bool power = axes[0].power != 0;
   if (stands || !power) commands_.Set(command::run, power);
@@ -161,9 +175,8 @@ void IobMotorBoard::RunState() {
     case State::jogStart:
       return StartJog();
     case State::jogWaitEnable:
-      if (!state_.HasLasted(jogEnableTime)) return;
-      commands_.Set(command::startJog, true);
-      return state_.Go(State::jogWaitExec);
+      if (state_.HasLasted(jogEnableTime)) OrderJog();
+      return;
     case State::jogWaitExec:
       return WaitForJogBegin();
     case State::jogWaitRelease:
@@ -178,6 +191,7 @@ void IobMotorBoard::RunState() {
     case State::moveInit:
       return InitMove();
     case State::moveWaitPower:
+      if (!MayOrder()) return;
       commands_.Set(request_.mode == moveAbsolute ? command::absolute : command::relative, true);
       return state_.Go(State::moveStart);
     case State::moveStart:
@@ -194,16 +208,24 @@ void IobMotorBoard::RunState() {
 }
 
 void IobMotorBoard::FollowWithdrawal() {
-  // A jog ends by its own commands, and these states by themselves.
-  constexpr State endings[] = {State::idle, State::homeEnd, State::moveEnd, State::moveResetEncoder};
-  const bool isHoming = request_.motion == TWFmotion::home;
-  if (!(isHoming || request_.motion == TWFmotion::move) || std::ranges::count(endings, state_.Get()) != 0)
+  using enum State;
+  constexpr State endings[] = {idle, homeEnd, jogEnd, moveEnd, moveResetEncoder};
+  constexpr State underWay[] = {homeWaitEnd, jogWaitRelease, jogWaitEnd, moveWait};
+  const auto isOneOf = [&](std::span<const State> states) {
+    return std::ranges::count(states, state_.Get()) != 0;
+  };
+  if (isOneOf(endings)) return;
+  if (!isOneOf(underWay) && HasBeenStopped(request_)) {
+    failure_ = NotStarted(request_.motion);
+  } else if (request_.motion != TWFmotion::jog && !CurrentRequest(0, request_.motion).on) {
+    // A jog ends by its own commands. One that waited for the end of this motion was abandoned together with
+    // it.
+    failure_ = request_.motion == TWFmotion::home ? errorHomeTimeout : errorMoveTimeout;
+  } else {
     return;
-  // One that waited for the end of this motion was abandoned together with it.
-  if (CurrentRequest(0, request_.motion).on) return;
+  }
   TakeOrderBack();
-  failure_ = isHoming ? errorHomeTimeout : errorMoveTimeout;
-  state_.Go(isHoming ? State::homeEnd : State::moveEnd);
+  GoToEnd();
 }
 
 void IobMotorBoard::AcknowledgeError() {
@@ -228,26 +250,27 @@ void IobMotorBoard::WriteLimits() {
 // Home
 
 void IobMotorBoard::ExecuteHome() {
+  if (!MayOrder()) return;
   commands_.Set(command::motions, 0);
   commands_.Set(command::home, true);
   state_.Go(State::homeWaitExec);
 }
 
 void IobMotorBoard::WaitForHomeBegin() {
-  if (FailOnBoardError("Home Execution Error")) return;
+  if (FailOnBoardError()) return;
   if (Executes()) return state_.Go(State::homeWaitEnd);
   if (state_.HasLasted(beginTimeout)) Fail("Home Execution Begin Timeout", errorHomeNotStarted);
 }
 
 void IobMotorBoard::WaitForHomeEnd() {
-  if (FailOnBoardError("Home Execution Error (2)")) return;
+  if (FailOnBoardError(" (2)")) return;
   if (!Executes()) return state_.Go(State::homeEnd);
   if (HasTimedOut()) Fail("Home Execution Timeout", errorHomeTimeout, homeTimeoutSubCode_);
 }
 
 void IobMotorBoard::EndHome() {
   if (failure_ == 0 && !status_.IsSet(status::refDone)) {
-    if (FailOnBoardError("Home Execution Error (2)") || !state_.HasLasted(settleTime)) return;
+    if (FailOnBoardError(" (2)") || !state_.HasLasted(settleTime)) return;
     return Fail("Home Execution ended without a reference", errorHomeNotExecuted);
   }
   Log(logProgress, "Home Execution Done");
@@ -272,14 +295,23 @@ void IobMotorBoard::StartJog() {
   state_.Go(State::jogEnd);
 }
 
+void IobMotorBoard::OrderJog() {
+  if (!MayOrder()) {
+    if (!CurrentRequest(0, TWFmotion::jog).on) state_.Go(State::jogEnd);
+    return;
+  }
+  commands_.Set(command::startJog, true);
+  state_.Go(State::jogWaitExec);
+}
+
 void IobMotorBoard::WaitForJogBegin() {
-  if (FailOnBoardError("Jog Execution Error")) return;
+  if (FailOnBoardError()) return;
   if (Executes()) return state_.Go(State::jogWaitRelease);
   if (state_.HasLasted(jogBeginTimeout)) Fail("Jog Execution Begin Timeout!", errorJogNotStarted);
 }
 
 void IobMotorBoard::WaitForJogRelease() {
-  if (FailOnBoardError("Jog Execution Error")) return commands_.Set(command::word, 0);
+  if (FailOnBoardError()) return commands_.Set(command::word, 0);
   const Request current = CurrentRequest(0, TWFmotion::jog);
   // The board cannot turn round in a jog: a request for the other way has to wait for the end of this one.
   const bool isTurned = current.ticket != request_.ticket &&
@@ -314,7 +346,7 @@ void IobMotorBoard::InitMove() {
 }
 
 void IobMotorBoard::WaitForMoveBegin() {
-  if (FailOnBoardError("Move Execution Error")) return;
+  if (FailOnBoardError()) return;
   if (Executes()) {
     commands_.Set(command::motions, 0);
     return state_.Go(State::moveWait);
@@ -323,7 +355,7 @@ void IobMotorBoard::WaitForMoveBegin() {
 }
 
 void IobMotorBoard::WaitForMoveEnd() {
-  if (FailOnBoardError("Move Execution Error")) return;
+  if (FailOnBoardError()) return;
   if (!Executes()) {
     Log(logProgress, "Move Target Reached");
     return state_.Go(State::moveEnd);
@@ -342,10 +374,16 @@ void IobMotorBoard::SetRunAlone() {
   commands_.Set(command::word, static_cast<std::int64_t>(command::run.Mask()));
 }
 
-bool IobMotorBoard::FailOnBoardError(const char* text) {
+bool IobMotorBoard::MayOrder() {
+  if (!status_.IsSet(status::error)) return true;
+  if (state_.HasLasted(longestLook)) std::ignore = FailOnBoardError();
+  return false;
+}
+
+bool IobMotorBoard::FailOnBoardError(const char* moment) {
   if (!status_.IsSet(status::error)) return false;
   const int code = static_cast<int>(status_.Get(status::errorCode));
-  Log(logFaults, "%s %d", text, code);
+  Log(logFaults, "%s Execution Error%s %d", NameOf(request_.motion), moment, code);
   if (request_.motion == TWFmotion::move && code == invalidParameter) {
     Log(logFaults, "Move Execution Parameter %d invalid",
         static_cast<int>(status_.Get(status::wrongParameter)));
@@ -370,6 +408,10 @@ void IobMotorBoard::FailWith(TWFdriverError code, int subCode) {
   if (code != errorDriver && isOrdered) TakeOrderBack();
   // Together with "Reset Error": when the error goes, the board has seen this as well.
   commands_.Set(command::motions, 0);
+  GoToEnd();
+}
+
+void IobMotorBoard::GoToEnd() {
   if (request_.motion == TWFmotion::home) state_.Go(State::homeEnd);
   if (request_.motion == TWFmotion::jog) state_.Go(State::jogEnd);
   if (request_.motion == TWFmotion::move) state_.Go(State::moveEnd);
@@ -387,5 +429,5 @@ void IobMotorBoard::ClearCommands() {
 
 void IobMotorBoard::End() {
   state_.Go(State::idle);
-  Finish(0, request_.ticket);
+  Finish(0, request_.ticket, failure_);
 }

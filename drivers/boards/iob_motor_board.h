@@ -12,7 +12,9 @@
 /// torque and no halt, and Stop ends only a jog.
 ///
 /// The board looks at its commands every few milliseconds and tells its status later still. So it gets an
-/// order only once it shows that the last one is over, whose end would else pass for the end of the next.
+/// order only once it shows that the last one is over, whose end would else pass for the end of the next, and
+/// that its error is reset. What it has not begun when a stop comes is taken back: it could begin when the
+/// stop is over.
 class IobMotorBoard : public IobBoard {
  public:
   void Process() final;
@@ -64,6 +66,9 @@ class IobMotorBoard : public IobBoard {
   [[nodiscard]] bool HaveLimitsChanged() const;
   void WriteLimits();
   void SetSpeed(std::int32_t speed, bool reverse);
+  /// What is ordered while the board shows an error begins with its reset, when the driver has given it up.
+  /// An error that stays ends the motion.
+  [[nodiscard]] bool MayOrder();
   /// Orders the board's homing, and goes on to wait for it.
   void ExecuteHome();
   /// Of an order that the board may just have begun, or not have seen yet: takes the motor's power as well.
@@ -94,13 +99,14 @@ class IobMotorBoard : public IobBoard {
   void KeepWaiting(const Request& next);
   void RunState();
   void AcknowledgeError();
-  /// Breaks the motion off when it was abandoned.
+  /// Breaks the motion off when it was abandoned, or a stop came before the board has begun it.
   void FollowWithdrawal();
 
   void WaitForHomeBegin();
   void WaitForHomeEnd();
   void EndHome();
   void StartJog();
+  void OrderJog();
   void WaitForJogBegin();
   void WaitForJogRelease();
   void WaitForJogEnd();
@@ -108,9 +114,11 @@ class IobMotorBoard : public IobBoard {
   void WaitForMoveBegin();
   void WaitForMoveEnd();
 
-  /// When the board shows an error: logs it after `text`, fails with it and answers true.
-  [[nodiscard]] bool FailOnBoardError(const char* text);
+  /// When the board shows an error: logs it, fails with it and answers true. `moment` tells the log more.
+  [[nodiscard]] bool FailOnBoardError(const char* moment = "");
   void FailWith(TWFdriverError code, int subCode);
+  /// To the last state of the motion.
+  void GoToEnd();
   void ClearCommands();
   void SetRunAlone();
 

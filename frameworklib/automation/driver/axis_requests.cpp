@@ -45,7 +45,7 @@ TWFticket TWFaxisRequests::Enter(TWFmotion motion, bool on) {
   }
 
   const TWFticket ticket = ++asked_ * kinds + kind;
-  slots_[kind].request = {motion, ticket, on, axis_.moveMode, axis_.moveTarget};
+  slots_[kind].request = {motion, ticket, on, axis_.moveMode, axis_.moveTarget, TWFmandate::Current()};
   slots_[kind].signalled = slots_[kind].abandoned = false;
   Waiter::Tickets tickets{};
   tickets[kind] = ticket;

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "frameworklib/automation/driver/axis.h"
+#include "frameworklib/core/mandate.h"
 #include "platform/threads/mutex.h"
 #include "platform/threads/wait.h"
 
@@ -26,6 +27,7 @@ struct TWFrequest {
   // Of a move. The axis's words may already be those of the next request; these two belong to the ticket.
   std::uint8_t mode = moveAbsolute;
   std::int32_t target = 0;
+  TWFmandate mandate{};  ///< of whoever has asked
 };
 
 /// The requests to one axis, one of each kind at most, and those who wait for them. Drivers and their callers

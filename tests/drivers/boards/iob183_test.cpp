@@ -4,6 +4,7 @@
 
 #include "drivers/boards/motor_boards.h"
 #include "drivers/objects.h"
+#include "frameworklib/core/mandate.h"
 #include "simulation/bus/pace.h"
 
 using testing::ElementsAre;
@@ -147,6 +148,62 @@ TEST_F(Iob183, AJogTurnsRoundWhenItIsAskedToWithoutARelease) {
   EXPECT_EQ(Jog(true, directionReverse), axisDone);
   RunFor(50);
   EXPECT_LT(board->speed(), 0);
+}
+
+TEST(Iob183InHaste, AJogDoesNotRunOnWhenTheBoardFailsAsItIsAskedFor) {
+  const sim::PaceOverride pace(sim::slow);
+  Rig rig;
+  Carriage carriage(rig);
+  ASSERT_TRUE(rig.Start());
+  rig.RunFor(50);
+  for (int ms = 0; ms < 30; ++ms) {
+    SCOPED_TRACE(ms);
+    rig.After(ms, [&] { carriage.Fault(); });
+    TWFauto_Jog(noWait, carriage.driver, 0, true, directionForward, 1000, keepValue, keepValue);
+    rig.RunFor(300);
+    EXPECT_EQ(carriage.board->speed() != 0, carriage.driver->IsBusy());
+    TWFauto_Jog(noWait, carriage.driver, 0, false, directionForward, 1000, keepValue, keepValue);
+    rig.RunFor(1000);
+    EXPECT_EQ(carriage.board->speed(), 0);
+  }
+}
+
+TEST_F(Iob183, AMotorThatTurnsWhileNothingIsAskedOfItLosesItsPower) {
+  constexpr std::uint64_t run = 1 << 6, startJog = 1 << 2;
+  StartAt(1000);
+  board->receive(1, sim::to_bytes(run | startJog));
+  ASSERT_TRUE(RunUntil([&] { return board->speed() != 0; }, 100));
+  EXPECT_TRUE(RunUntil([&] { return board->speed() == 0; }, 200));
+  RunFor(300);
+  EXPECT_EQ(board->commands(), run) << "until it stands";
+}
+
+TEST_F(Iob183, WhatTheBoardHasNotBegunIsTakenBackByAStop) {
+  StartAt(1000);
+  const std::function<void()> motions[] = {
+      [&] { TWFauto_Home(noWait, driver, 0, 100, 2000); },
+      [&] { TWFauto_Move(noWait, driver, 0, moveAbsolute, 5000, 1000, keepValue, keepValue, 0); },
+      [&] { TWFauto_Jog(noWait, driver, 0, true, directionForward, 1000, keepValue, keepValue); },
+  };
+  for (const int ms : {0, 1, 2, 200, 499}) {
+    for (const auto& ask : motions) {
+      constexpr int onlyHomingTakesLonger = 2;
+      if (&ask != motions && ms > onlyHomingTakesLonger) continue;
+      SCOPED_TRACE(testing::Message() << ms << " ms, motion " << &ask - motions);
+      ask();
+      RunFor(ms);
+      TWFmandate::EndAll();
+      RunFor(50);
+      EXPECT_FALSE(RunUntil([&] { return board->speed() != 0; }, 2000));
+      EXPECT_FALSE(driver->IsBusy());
+    }
+  }
+  const TWFmandate::Scope scope(TWFmandate::Endless());
+  motions[0]();
+  RunFor(200);
+  TWFmandate::EndAll();
+  EXPECT_TRUE(RunUntil([&] { return board->speed() != 0; }, 2000)) << "as the heads' lift after an error";
+  EXPECT_THAT(Errors(), IsEmpty());
 }
 
 TEST_F(Iob183, OnItsSwitchItHomesWithoutASearch) {

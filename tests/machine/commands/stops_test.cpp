@@ -156,6 +156,26 @@ TEST_F(Stopped, AnErrorEndsTheHomingOfTheWiper) {
   machine.CloseErrorBox();
 }
 
+/// A motor board begins half a second later, and its power comes back with the cover or the button.
+class StoppedBoard : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(, StoppedBoard, testing::Values(8, 11));
+
+TEST_P(StoppedBoard, HomesNoHeadsAfterAStopThatIsOverBeforeTheyMove) {
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  for (const std::string stop : {"cover", "emergency"}) {
+    CTRL_Execute(CMD_Z_HOME, 1);
+    machine.RunFor(100);
+    machine.Do("set " + stop + " 1");
+    machine.RunFor(200);
+    machine.Do("set " + stop + " 0");
+    EXPECT_FALSE(machine.RunUntil([&] { return machine.Value("z.speed") != 0; }, 3000)) << stop;
+    machine.TakeErrors();
+    machine.CloseErrorBox();
+  }
+  EXPECT_TRUE(machine.Home());
+}
+
 /// Where the unit is asked for the encoders first, which takes its time.
 TEST(StoppedLegacy, ASecondErrorDoesNotKeepTheHeadsDown) {
   TestMachine machine(4);
