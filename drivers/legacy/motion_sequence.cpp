@@ -60,6 +60,7 @@ void MotionSequence::Command(bool first, bool second) {
       now.ticket == request_.ticket && !now.on) {
     return End();
   }
+  if (!request_.mandate.Holds()) return End(layout_.notStarted);  // a stop came while it got ready
   unit_.Out(layout_.first, first);
   unit_.Out(layout_.second, second);
   Go(State::waitBegin);

@@ -3,6 +3,7 @@
 #include "../motions.h"
 #include "../objects.h"
 #include "drivers/legacy/legacy_washer_unit.h"
+#include "frameworklib/core/mandate.h"
 #include "units.h"
 
 using testing::ElementsAre;
@@ -194,6 +195,17 @@ TEST_F(LegacyAxes, TheHeadsWaitForATargetThatComesLate) {
 
   EXPECT_EQ(Move(z, 50, 20, moveRelative), axisFailed);
   EXPECT_THAT(Errors(), ElementsAre("503"));
+}
+
+TEST_F(LegacyAxes, AStopEndsAMoveThatWaitsForItsParameters) {
+  for (const int axis : {x, y, z}) {
+    driver->Move(axis, moveAbsolute, 200 + axis, 26 + axis, 0, 0, 0);
+    Step();
+    TWFmandate::EndAll();
+    EXPECT_FALSE(RunUntil([&] { return HasMotionCommand(); }, 500)) << axis;
+    EXPECT_FALSE(driver->IsBusy(axis));
+  }
+  EXPECT_THAT(Errors(), IsEmpty());
 }
 
 TEST_F(LegacyAxes, WhatTheUnitDoesNotStartEndsWithItsCommandsOff) {
