@@ -215,14 +215,17 @@ void IobMotorBoard::FollowWithdrawal() {
     return std::ranges::count(states, state_.Get()) != 0;
   };
   if (isOneOf(endings)) return;
+  const Request newest = CurrentRequest(0, request_.motion);
   if (!isOneOf(underWay) && HasBeenStopped(request_)) {
     failure_ = NotStarted(request_.motion);
-  } else if (request_.motion != TWFmotion::jog && !CurrentRequest(0, request_.motion).on) {
-    // A jog ends by its own commands. One that waited for the end of this motion was abandoned together with
-    // it.
-    failure_ = request_.motion == TWFmotion::home ? errorHomeTimeout : errorMoveTimeout;
+  } else if (request_.motion == TWFmotion::jog || (newest.on && newest.ticket == request_.ticket)) {
+    return;  // a jog ends by its own commands
+  } else if (newest.on) {
+    // It is not finished: whoever waits for it shares the newer one's result.
+    TakeOrderBack();
+    return state_.Go(State::idle);
   } else {
-    return;
+    failure_ = request_.motion == TWFmotion::home ? errorHomeTimeout : errorMoveTimeout;
   }
   TakeOrderBack();
   GoToEnd();

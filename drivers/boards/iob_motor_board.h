@@ -99,7 +99,8 @@ class IobMotorBoard : public IobBoard {
   void KeepWaiting(const Request& next);
   void RunState();
   void AcknowledgeError();
-  /// Breaks the motion off when it was abandoned, or a stop came before the board has begun it.
+  /// Breaks the motion off when it was abandoned, when a newer one takes its place, or when a stop came
+  /// before the board has begun it.
   void FollowWithdrawal();
 
   void WaitForHomeBegin();

@@ -45,9 +45,16 @@ TEST_P(FoldOnModel, LowersNoHeadsThatAreHigher) {
       ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("z") < 8; }, 20'000));
     }
     const double height = machine.Value("z");
+    double lowest = height;
+    machine.Watch([&] { lowest = std::min(lowest, machine.Value("z")); });
     TWFauto_ReportBusError(errorFold, foldOnBelt, 0, 0, {});
     machine.RunFor(5000);
+    machine.Watch({});
     EXPECT_GT(machine.Value("z"), height - 0.5) << isBeingLowered;
+    constexpr int motionUnit = 5;  // it ends a move that it has begun
+    if (GetParam() != motionUnit) {
+      EXPECT_GT(lowest, height - 2) << isBeingLowered;
+    }
     machine.TakeErrors();
     machine.CloseErrorBox();
   }
