@@ -129,6 +129,7 @@ class PLOTTER final : public TWFauto {
 
   // The test that moves Z up and down while `ZDurabilityRun` is set.
   TWFflag ZDurabilityRun, ZDurabilityError;
+  plat::Shared<TWFticket> ZDurabilityStroke;                           ///< its last request to the axis
   plat::Shared<std::int32_t> ZDurabilityCycles, ZDurabilityDeviation;  ///< the latter in counts
 
   // The rolls' words under the names that the pages know.

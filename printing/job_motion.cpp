@@ -6,6 +6,7 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
 #include "machine/commands/status.h"
@@ -96,6 +97,8 @@ bool JobMotion::PrepareMachine() {
   CTRL_SetOutput(OutputCode::yKeepPosition, 1);
   CTRL_SetOutput(OutputCode::xKeepPosition, 1);
   const TWFmandate::Scope scope(mandate_.While(JobIsWanted));
+  if (!Require(CTRL_FreeInkSupply(), "<Machine not ready>") || !watch_.GoesOn()) return false;
+  NoteLeavingItsPlace();  // a long function may have moved the heads until now
   if (!Require(CTRL_RestorePrintPosition(), "<Cannot reach the print position>") || !watch_.GoesOn())
     return false;
   // After a pause that has begun meanwhile, all of this is done again.

@@ -22,5 +22,10 @@ void CTRL_ResetMediaCounter();
 /// Brings the media counter up to date.
 void CTRL_UpdateBeltTracker();
 /// Steps the carriage over its width and writes what its encoders read, until `DualXCheckRunning` is cleared.
+/// False when that has failed, and nobody else has the carriage.
 bool CTRL_CheckDualXEncoders();
+/// The same on a thread of its own, as it takes more than an hour. The second call ends it.
+void CTRL_ToggleDualXCheck();
+/// Ends it, and returns when the heads are capped again.
+void CTRL_AwaitDualXCheck();
 extern TWFflag DualXCheckRunning;

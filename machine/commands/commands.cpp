@@ -12,6 +12,7 @@
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/events.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/status.h"
 #include "machine/commands/stops.h"
 #include "machine/commands/waits.h"
@@ -172,10 +173,14 @@ struct Completion {
   }
 }
 
-/// An error may have come while the heads were at the wiper. On the oldest machines the capping station
-/// carries it up to them; heads that the station caps stay capped.
+[[nodiscard]] bool IsHaltedByKey() {
+  return MachineState == MachineStateCode::halt;
+}
+
+/// An error or the halt key may have come while the heads were at the wiper. On the oldest machines the
+/// capping station carries it up to them; heads that the station caps stay capped.
 [[nodiscard]] bool LiftsHeadsAfterError(int code, const CommandArguments& arguments) {
-  if (!ErrorEvent().is_set() || !CTRL_MayLiftHeads()) return false;
+  if (!(ErrorEvent().is_set() || IsHaltedByKey()) || !CTRL_MayLiftHeads()) return false;
   if (code == CMD_SET_CAPPING) {
     return arguments[0] == cappingOpen && ModelIs(models::withLegacyCapping) &&
            ClaimantOf(CMD_WIPING) == std::this_thread::get_id();
@@ -212,8 +217,18 @@ class CommandScope {
   return !isFeed && CTRL_NeedsHoming() && !HomingPermit::IsHeldByThisThread();
 }
 
+/// A long function of the service engineer's ends before anybody else moves the carriage or the heads.
+[[nodiscard]] bool HasWayFree(int code, const CommandArguments& arguments) {
+  const Lane lane = commands[code].lane;
+  const bool usesCarriage =
+      lane == Lane::x || lane == Lane::z || lane == Lane::capping || lane == Lane::wiper;
+  return !usesCarriage || IsEnd(code, arguments) || LiftsHeadsAfterError(code, arguments) ||
+         CTRL_EndLongFunctions();
+}
+
 /// None when the command is rejected.
 [[nodiscard]] std::optional<Result> Perform(int code, const CommandArguments& arguments) {
+  const bool isFree = HasWayFree(code, arguments);
   const Claim claim(code);
   const Completion completion = CompletionOf(code);
   if (completion.event == nullptr || !((claim && completion.event->is_set()) || EndsJog(code, arguments))) {
@@ -222,7 +237,7 @@ class CommandScope {
   }
   const bool hasMandate = TWFmandate::Current().Holds();  // first: an error shows before it ends the mandates
   const CommandScope scope(code, arguments);
-  if (!scope.NeedsNoMandate() && (!hasMandate || AwaitsHoming(code))) {
+  if (!scope.NeedsNoMandate() && (!hasMandate || !isFree || IsHaltedByKey() || AwaitsHoming(code))) {
     TWFlogger::Printf(ControlLog(), "Refusing %s after a stop", CommandName(code));
     results[code] = Result::failed;
     return std::nullopt;

@@ -6,6 +6,7 @@
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
 #include "machine/measures.h"
@@ -46,6 +47,7 @@ bool CTRL_ParkCarriage() {
   const TWFmandate::Scope scope;
   static std::mutex parking;
   const std::scoped_lock turn(parking);
+  if (!CTRL_EndLongFunctions()) return false;
   if (CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0) return true;
   const bool hasMoved = LeaveCapping() && CTRL_ClearWiper() &&
                         CTRL_Execute(CMD_X_POSITION | commandWait,

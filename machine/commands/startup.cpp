@@ -5,6 +5,8 @@
 #include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "heads/heads.h"
+#include "machine/commands/background/background.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/start/homing.h"
 #include "machine/commands/start/start_stop.h"
 #include "machine/commands/status.h"
@@ -13,47 +15,11 @@
 #include "machine/plotter.h"
 #include "model/machine_model.h"
 #include "model/words/machine_state.h"
-#include "platform/threads/thread.h"
 
 namespace {
 
 constexpr unsigned lastKind = 7;
 constexpr int restartPause = 3000;  ///< ms
-
-/// Work on a thread of its own, of which one runs at a time and which can be called off. It has its caller's
-/// mandate.
-class Background {
- public:
-  /// False, and nothing happens, while it runs. `prepare` is the caller's share of the work.
-  bool Begin(const char* name, void (*prepare)(), void (*work)()) {
-    if (bool ran = false; !runs_.compare_exchange(ran, true)) return false;
-    const std::scoped_lock lock(mutex_);
-    if (thread_.joinable()) thread_.join();
-    cancel.reset();
-    prepare();
-    thread_ = plat::Thread(name, plat::Priority::normal, [this, work, mandate = TWFmandate::Current()] {
-      const TWFmandate::Scope scope(mandate);
-      work();
-      runs_ = false;
-    });
-    return true;
-  }
-  [[nodiscard]] bool Runs() const { return runs_; }
-  /// Calls it off and waits for its end.
-  void End() {
-    const std::scoped_lock lock(mutex_);
-    cancel.set();
-    if (thread_.joinable()) thread_.join();
-    cancel.reset();
-  }
-
-  plat::Event cancel{plat::Event::Reset::manual};
-
- private:
-  plat::Shared<bool> runs_ = false;
-  std::mutex mutex_;  ///< for the thread
-  plat::Thread thread_;
-};
 
 Background homing, restart;
 /// Held for a start or a stop.
@@ -160,5 +126,5 @@ void CTRL_HomingThread() {
 bool CTRL_HomeMachine() {
   const TWFmandate::Scope scope;
   const HomingPermit permit;
-  return permit.IsGiven() && HomeAllAxes(homing.cancel) && permit.Complete();
+  return permit.IsGiven() && CTRL_EndLongFunctions() && HomeAllAxes(homing.cancel) && permit.Complete();
 }

@@ -17,14 +17,27 @@ plat::Shared<std::uint32_t> homedAfter;   ///< so many of them
 plat::Shared<std::uint32_t> homingAfter;  ///< the same of the homing that is under way
 std::atomic<std::thread::id> homingThread;
 
-/// Boards stop only when their power is cut, and go on after an emergency that is shorter than that.
-void HaltBoards() {
-  for (const DriverSlot* const slot : {&ThePlotter->ZAxis, &ThePlotter->WiperDrv, &ThePlotter->WasherDrv}) {
+void Halt(std::initializer_list<const DriverSlot*> slots) {
+  for (const DriverSlot* const slot : slots) {
     const MachineAxis axis = slot->Axis();
     if (!axis) continue;
     if (axis.IsJogging()) axis.Jog(false);
     axis.driver->Abandon(axis.index);
   }
+}
+
+/// Boards stop only when their power is cut, and go on after an emergency that is shorter than that.
+void HaltBoards() {
+  Halt({&ThePlotter->ZAxis, &ThePlotter->WiperDrv, &ThePlotter->WasherDrv});
+}
+
+/// Heads on their way up may be leaving the wiper.
+void HaltByKey() {
+  Halt({&ThePlotter->XAxis, &ThePlotter->YAxis, &ThePlotter->WiperDrv});
+  const MachineAxis z = ThePlotter->ZAxis.Axis();
+  const TWFrequest move = z ? z.driver->CurrentRequest(z.index, TWFmotion::move) : TWFrequest();
+  const bool isLifting = move.ticket != 0 && move.target > Plotter.ZEncoderPosition;
+  if (!isLifting || !CTRL_MayLiftHeads()) Halt({&ThePlotter->ZAxis});
 }
 
 }  // namespace
@@ -33,13 +46,15 @@ void STOP_WatchTask::Run() {
   const bool isEmergency = emergency_.Rises(Plotter.emergencyHalt != 0);
   const bool opensCarriage = carriageCover_.Rises(Plotter.carriageHalt != 0);
   const bool opensMedia = mediaCover_.Rises(Plotter.media.halt != 0);
+  const bool isHaltedByKey = haltKey_.Rises(MachineState == MachineStateCode::halt);
   if (isEmergency) {
     // Before it is counted: a homing from before the stop is not to pass for one that answers it.
     ErrorEvent().set();
     emergencies.fetch_add(1);
   }
   // Last, so that whoever gets a new mandate sees all of the above.
-  if (isEmergency || opensCarriage || opensMedia) TWFmandate::EndAll();
+  if (isEmergency || opensCarriage || opensMedia || isHaltedByKey) TWFmandate::EndAll();
+  if (isHaltedByKey) HaltByKey();
   if (isEmergency) {
     HaltBoards();
     actions::TurnBackRisingCapping();

@@ -7,14 +7,14 @@
 
 // What stops the machine, noted by the cycle however short it was. Any thread may ask.
 
-/// Ends every mandate to move as an emergency or a cover begins. An emergency also sets ErrorEvent, and halts
-/// the axes whose boards have no input for it.
+/// Ends every mandate to move as an emergency, a cover or a halt by key begins. An emergency also sets
+/// ErrorEvent, and halts the axes whose boards have no input for it. The halt key is no input of any axis.
 class STOP_WatchTask final : public UnitTask {
  public:
   void Run() override;
 
  private:
-  Edge emergency_, carriageCover_, mediaCover_;
+  Edge emergency_, carriageCover_, mediaCover_, haltKey_;
 };
 
 /// How many emergencies there have been.

@@ -238,17 +238,18 @@ void ZAXIS_DurabilityTask::Run() {
   constexpr int stroke = 2000;  // counts above the capping
   constexpr int pauseMs = 300, mostCycles = 10'000;
   PLOTTER& plotter = *ThePlotter;
-  if (!plotter.ZDurabilityRun && state_.Is(State::idle)) mandate_ = TWFmandate();
+  if (!plotter.ZDurabilityRun) mandate_ = TWFmandate();
   if (!mandate_.Holds() || Plotter.emergencyHalt ||
       HasMachineWarning(warningCarriageCover | warningMediaCover)) {
     plotter.ZDurabilityRun = 0;
+  }
+  if (!plotter.ZDurabilityRun) {
     GiveUpStroke();
     return state_.Go(State::idle);
   }
 
   switch (state_.Get()) {
     case State::idle:
-      if (!plotter.ZDurabilityRun) break;
       plotter.ZDurabilityCycles = plotter.ZDurabilityCycles < mostCycles ? plotter.ZDurabilityCycles + 1 : 0;
       StartStroke(Parm("Motion.Carriage.CappingPositionZ").GetInt() + stroke, State::toTop);
       break;
@@ -275,7 +276,7 @@ void ZAXIS_DurabilityTask::StartStroke(std::int32_t target, State moving) {
   const MachineAxis z = ThePlotter->ZAxis.Axis();
   target_ = target;
   StartMove(z, target);
-  stroke_ = actions::NewestRequest(z);
+  ThePlotter->ZDurabilityStroke = actions::NewestRequest(z);
   state_.Go(moving);
 }
 
@@ -292,7 +293,9 @@ void ZAXIS_DurabilityTask::FollowStroke(State arrived) {
 void ZAXIS_DurabilityTask::GiveUpStroke() const {
   const MachineAxis z = ThePlotter->ZAxis.Axis();
   const bool isUnderWay = state_.Is(State::toTop) || state_.Is(State::toZero);
-  if (isUnderWay && z && actions::NewestRequest(z) == stroke_) z.driver->Abandon(z.index);
+  if (isUnderWay && z && actions::NewestRequest(z) == ThePlotter->ZDurabilityStroke) {
+    z.driver->Abandon(z.index);
+  }
 }
 
 void ZAXIS_DurabilityTask::NoteDeviation() const {

@@ -103,5 +103,4 @@ class ZAXIS_DurabilityTask final : public UnitTask {
   TimedState<State> state_{"ZDurability", "Z_IDLE, Z_POS1, Z_PAUSE, Z_POS2, Z_END"};
   TWFmandate mandate_;  ///< of the moment at which the test was begun
   std::int32_t target_ = 0;
-  TWFticket stroke_ = 0;
 };

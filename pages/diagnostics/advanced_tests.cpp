@@ -2,7 +2,6 @@
 
 #include "frameworklib/core/app.h"
 #include "machine/commands/apply.h"
-#include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "model/inks.h"
 #include "model/machine_model.h"
@@ -65,15 +64,6 @@ void AddPatterns(PageBuilder& page) {
   if (UserLevel() > levelAdministrator) page.Add(ID_TEST_WF_SPEED, "WF", serviceButton, {4.5, 4, 0.5, 0.75});
 }
 
-/// The check takes long, and its own button stops it: so the panel goes on answering meanwhile.
-void ToggleDualEncoderCheck() {
-  if (DualXCheckRunning != 0) {
-    DualXCheckRunning = 0;
-  } else {
-    ThePanel->ExecuteAsync(ID_X_DUAL_ENC_CHECK, {.looksBusy = false});
-  }
-}
-
 }  // namespace
 
 void UI_PAGE_AdvancedTests::Declare(PageBuilder& page) {
@@ -107,14 +97,10 @@ void UI_PAGE_AdvancedTests::Refresh(bool /*timerTick*/) {
 }
 
 bool UI_PAGE_AdvancedTests::OnCommand(const TWFcommand& command) {
-  const auto checkEncoders = [] {
-    if (!CTRL_CheckDualXEncoders()) CTRL_TellOfUncappedHeads();
-  };
   const CommandTable table = {
       {ID_FEEDING_COMP_TEST, atOnce, DrawTest},
       {ID_FULLDENSITY_PRINTMODE, atOnce, TakeTestPrintMode},
-      {ID_X_DUAL_ENC_CHECK, atOnce, ToggleDualEncoderCheck},
-      {ID_X_DUAL_ENC_CHECK, takesTime, checkEncoders},
+      {ID_X_DUAL_ENC_CHECK, atOnce, CTRL_ToggleDualXCheck},
   };
   return RunCommand(command, table);
 }

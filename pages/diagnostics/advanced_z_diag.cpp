@@ -6,6 +6,8 @@
 #include "drivers/units/dual_z_axis.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/ui/window/revocable.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/stops.h"
 #include "machine/plotter.h"
 #include "model/app_log.h"
@@ -81,9 +83,11 @@ constexpr ControlId ButtonId(int row, int column) {
 CommandRow JogRow(ControlId id, DualZaxis::Axis motor, TWFdirection direction) {
   return {id, TWFwork::held, [=](CommandCall call) {
             TWFlogger::Printf(MainAppLog(), "%s=%d", std::string(id.name).c_str(), call.pressed);
-            // No command does that, which would refuse it after an emergency.
-            if (call.pressed && CTRL_NeedsHoming()) return;
-            MachineAxis{ThePlotter->ZAxis.Get(), motor}.Jog(call.pressed, direction);
+            const MachineAxis axis{ThePlotter->ZAxis.Get(), motor};
+            if (!call.pressed) return axis.Jog(false, direction);
+            // No command does that, which would refuse it after an emergency and end a long function.
+            const TWFrevocable revocable;
+            if (!CTRL_NeedsHoming() && CTRL_EndLongFunctions()) axis.Jog(true, direction);
           }};
 }
 
@@ -149,7 +153,7 @@ bool UI_PAGE_AdvancedZdiag::OnOtherCommand(const TWFcommand& command) {
 
   TWFlogger::Printf(MainAppLog(), "l=%d, b=%d", row, column + 2);
   return UI_CarryOut(command, takesTime, [&button] {
-    if (button.moves && CTRL_NeedsHoming()) return true;
+    if (button.moves && (CTRL_NeedsHoming() || !CTRL_EndLongFunctions())) return true;
     if (const TWFdrvPtr drive = ThePlotter->ZAxis.Get()) drive->SetConfig(button.key, {});
     return true;
   });

@@ -15,7 +15,7 @@
 #include "pages/kit/control_ids.h"
 
 void EfwPanel::OnEnd() {
-  DualXCheckRunning = 0;  // it would go on for an hour
+  CTRL_AwaitDualXCheck();
 }
 
 void EfwPanel::OnCommand(const TWFcommand& command) {

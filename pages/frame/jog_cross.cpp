@@ -112,7 +112,12 @@ void JogCarriage(JogDirection direction, bool pressed) {
 }
 
 void JogHeight(HeightDirection direction, bool pressed) {
-  CTRL_Execute(pressed ? CMD_Z_JOG : CMD_Z_JOG | commandWait, pressed, direction);
+  if (!pressed) {
+    CTRL_Execute(CMD_Z_JOG | commandWait, false, direction);
+  } else {
+    const TWFrevocable revocable;
+    CTRL_Execute(CMD_Z_JOG, true, direction);
+  }
 }
 
 void BringHeadsHome() {

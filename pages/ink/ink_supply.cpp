@@ -6,11 +6,14 @@
 
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
+#include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/environment.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
+#include "machine/units/ink/ink_fill_up.h"
 #include "machine/units/ink/ink_valves.h"
 #include "model/app_log.h"
 #include "model/inks.h"
@@ -227,12 +230,18 @@ void EnterPressure(CommandCall call) {
   if (!ModelIs(models::withPmu)) CalibratePressureOffset(call.which);
 }
 
-/// Lifts heads that are capped, so that the ink can run into the station.
+/// Takes the heads to where the ink can run into the station. Other inks may be loaded there already.
 [[nodiscard]] bool StandOverCapping() {
-  if (PmuTestMode || CTRL_GetStatus(StatusCode::cappingOpenFresh) != 0) return true;
-  return CTRL_SetCapping(cappingOpen) &&
-         CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.CappingPosition").GetInt(), 0,
-                      XJogSpeed());
+  const auto isRequested = [](const InkFillUp& ink) { return ink.request != 0; };
+  if (PmuTestMode || std::ranges::any_of(ThePlotter->ink.fillUp, isRequested)) return true;
+  if (!CTRL_EndLongFunctions()) return false;
+  CTRL_UpdateEncoders();
+  if (CTRL_GetStatus(StatusCode::cappingOpen) != 0 && !INK_HasLeftCapping()) return true;
+  const bool isThere = CTRL_SetCapping(cappingOpen) &&
+                       CTRL_Execute(CMD_X_POSITION | commandWait,
+                                    Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
+  CTRL_UpdateEncoders();
+  return isThere;
 }
 
 }  // namespace

@@ -51,10 +51,13 @@ void Ink::advance(const Air& air, double seconds) {
 
 void Tank::advance(const Ink& ink, double seconds) {
   const bool fills = pump_on && ink.main_tank_filled;
-  const bool drains = outlet_open && ink.pressure_valve && ink.meniscus < 0;
-  level = std::clamp(level + (int{fills} - int{drains}) * flow * seconds, 0.0, 100.0);
+  level = std::clamp(level + (int{fills} - int{drains(ink)}) * flow * seconds, 0.0, 100.0);
   low = level < low_level;
   full = level > full_level;
+}
+
+bool Tank::drains(const Ink& ink) const {
+  return outlet_open && ink.pressure_valve && ink.meniscus < 0;
 }
 
 }  // namespace sim

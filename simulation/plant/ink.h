@@ -43,6 +43,8 @@ struct Ink {
 /// A tank on the carriage.
 struct Tank {
   void advance(const Ink& ink, double seconds);
+  /// Ink is pressed out through the heads.
+  [[nodiscard]] bool drains(const Ink& ink) const;
 
   bool pump_on = false;
   bool outlet_open = false;  ///< valve A, towards the heads

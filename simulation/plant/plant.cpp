@@ -13,6 +13,7 @@ constexpr double torque_off_seconds = 1;
 // In mm.
 constexpr double lowest_free_z = -5.5;  // below it the heads scrape over the belt
 constexpr double capping_x_play = 1.2;
+constexpr double station_play = 5;  // within which the station takes what drips
 constexpr double capping_z_play = 0.2;
 
 constexpr Plant::Range off_or_on{0, 1};
@@ -176,6 +177,9 @@ void Plant::look_for_damage() {
   }
   for (std::size_t i = 0; i < tanks.size(); ++i) {
     if (tanks[i].full) note_damage(numbered("tank", i) + " ran full");
+    if (tanks[i].drains(inks[i % colours]) && std::abs(x.place - capping_x) > station_play) {
+      note_damage(numbered("tank", i) + " was emptied onto the belt");
+    }
   }
   for (const auto& [name, loop] : named_loops_) {
     if (loop->dancer == 0) note_damage("the web tore at the " + name);

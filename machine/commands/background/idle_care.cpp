@@ -6,6 +6,7 @@
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/background/timed_events.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "machine/log_channels.h"
@@ -124,12 +125,13 @@ void IdleCare::FollowRecirculation() {
   if (recirculationEnds_.Check(runs, isRestored, restoreMs)) {
     TWFlogger::Printf(ControlLog(), "Trig Off recirculation, so open valves %s",
                       isRestored ? "after pressure restored " : "for timeout");
-    CTRL_OpenInkValves();
+    // A fill-up would press ink through them, and opens them itself at its end.
+    if (ThePlotter->ink.fillUpMask == 0) CTRL_OpenInkValves();
   }
 }
 
 void IdleCare::Recirculate() {
-  if (Plotter.inkSupply.recirculationOnIdle == 0 || !MayUseInk()) {
+  if (Plotter.inkSupply.recirculationOnIdle == 0 || !MayUseInk() || CTRL_RunsLongFunction()) {
     RecirculationRunning = 0;
   } else if (RecirculationRunning != 0) {
     if (!HasPassed(recirculation_, "InkSupply.Recirculation.OnIdleDuration", second)) return;
@@ -148,7 +150,7 @@ void IdleCare::Clean() {
   const TWFmandate::Scope scope;  // before the machine is looked at
   if (MachineState != MachineStateCode::ready || CTRL_IsCoverOpen() ||
       !Parm("InkSupply.OnIdleCleaning.Enable").IsOn() || !MayUseInk() || RecirculationRunning != 0 ||
-      !(IsOverCapping() || ControlSimulation) ||
+      CTRL_RunsLongFunction() || !(IsOverCapping() || ControlSimulation) ||
       !HasPassed(cleaning_, "InkSupply.OnIdleCleaning.Freq", minute)) {
     return;
   }

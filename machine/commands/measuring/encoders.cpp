@@ -4,11 +4,14 @@
 
 #include <mutex>
 
-#include "frameworklib/core/mandate.h"
+#include "frameworklib/ui/window/gui_thread.h"
 #include "heads/heads.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/background/background.h"
 #include "machine/commands/commands.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/measuring/encoder_tracker.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
@@ -27,6 +30,7 @@ namespace {
 ExchangeLock encoderLock;
 std::mutex trackerMutex;
 EncoderTracker beltTracker;
+Background dualXCheck;
 
 /// False when a move or the file has failed.
 [[nodiscard]] bool RecordEncoders(plat::FileStream& file) {
@@ -39,7 +43,7 @@ EncoderTracker beltTracker;
       return false;
     }
     if (DualXCheckRunning == 0) break;
-    CTRL_Delay(settleMs);
+    (void)WaitForAny({&ThePlotter->StoppedEvent()}, settleMs);
     const std::string line = fmt::format("{},{},{}\n", CTRL_GetStatus(StatusCode::xPosition),
                                          HeadDiagnosticValues[0].load(), HeadDiagnosticValues[1].load());
     if (file.write(line.data(), line.size()) != line.size() || !file.flush()) return false;
@@ -96,9 +100,29 @@ void CTRL_UpdateBeltTracker() {
 }
 
 bool CTRL_CheckDualXEncoders() {
-  const TWFmandate::Scope scope;
+  const LongSequence sequence;
   DualXCheckRunning = 1;
   const bool hasSucceeded = CheckEncoders();
   DualXCheckRunning = 0;
-  return hasSucceeded;
+  return hasSucceeded || LongSequence::IsCalledOff();
+}
+
+void CTRL_ToggleDualXCheck() {
+  if (dualXCheck.Runs()) {
+    DualXCheckRunning = 0;
+    return;
+  }
+  dualXCheck.Begin(
+      "encoder check", [] { DualXCheckRunning = 1; },
+      [] {
+        if (!CTRL_CheckDualXEncoders()) CTRL_TellOfUncappedHeads();
+      });
+}
+
+void CTRL_AwaitDualXCheck() {
+  constexpr int pollMs = 50;
+  while (dualXCheck.Runs()) {
+    DualXCheckRunning = 0;
+    UI_Sleep(pollMs);
+  }
 }

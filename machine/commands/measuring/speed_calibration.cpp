@@ -4,9 +4,9 @@
 
 #include <cmath>
 
-#include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/commands.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/status.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
@@ -106,14 +106,15 @@ std::int32_t CTRL_CalibratedSpeed(int speedClass, bool isReverse) {
 }
 
 bool CTRL_CalibrateCarriageSpeed() {
-  const TWFmandate::Scope scope;
+  const LongSequence sequence;
   if (!CTRL_SetCapping(cappingOpen)) return false;
   for (int speed = 0; speed < std::ssize(levels); ++speed) {
     if (Calibrate(speed)) continue;
     TWFlogger::Printf(ControlLog(), "CTRL_CalibrateCarriageSpeed aborted (%d)", speed);
     break;
   }
-  return CTRL_Execute(CMD_X_POSITION | commandWait, Parm(ends[reverse]).GetInt(), moveAbsolute,
-                      XJogSpeed()) &&
-         CTRL_SetCapping(cappingClose);
+  const bool isCapped =
+      CTRL_Execute(CMD_X_POSITION | commandWait, Parm(ends[reverse]).GetInt(), moveAbsolute, XJogSpeed()) &&
+      CTRL_SetCapping(cappingClose);
+  return isCapped || LongSequence::IsCalledOff();
 }

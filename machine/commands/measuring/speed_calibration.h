@@ -5,7 +5,8 @@
 
 #include "platform/threads/shared.h"
 
-/// Searches the values at which a legacy carriage runs at its three printing speeds, and stores them.
+/// Searches the values at which a legacy carriage runs at its three printing speeds, and stores them. False
+/// when it has left the heads uncapped, and nobody else has the carriage.
 bool CTRL_CalibrateCarriageSpeed();
 /// What it found for a speed class; 0 for none.
 [[nodiscard]] std::int32_t CTRL_CalibratedSpeed(int speedClass, bool isReverse);

@@ -1,8 +1,8 @@
 #include "machine/commands/measuring/wiper_search.h"
 
 #include "frameworklib/automation/driver/axis_waits.h"
-#include "frameworklib/core/mandate.h"
 #include "machine/commands/commands.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
 #include "machine/plotter.h"
@@ -40,7 +40,7 @@ bool CTRL_FindWiperDownPosition() {
   const MachineAxis wiper = ThePlotter->WiperDrv.Axis();
   if (!wiper || !ModelIs(models::withWiperDriver)) return false;
   const std::int32_t speed = ThePlotter->wiper.jogSpeed;
-  const TWFmandate::Scope scope;
+  const LongSequence sequence;
 
   // Roughly first, then slowly from just before the place.
   wiper.driver->SetConfig("EncoderRoundUp", {0});

@@ -6,6 +6,7 @@
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
@@ -55,6 +56,7 @@ std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
 }
 
 bool HeadsCleaning::Clean(CleaningKind kind) {
+  if (!CTRL_FreeInkSupply()) return false;
   MarkWiped(~selection_);
   if (MediaIsFed()) {
     CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <string>
 
+#include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
+#include "machine/measures.h"
 #include "machine/plotter.h"
 #include "machine/units/ink/ink_valves.h"
 #include "model/machine_model.h"
@@ -44,6 +46,11 @@ void SetPressure(int ink, InkPressure pressure) {
 
 }  // namespace
 
+bool INK_HasLeftCapping() {
+  return !PmuTestMode && ThePlotter->XAxis.Axis().Words().refDone != 0 &&
+         actions::DistanceFromCapping() > XCounts(actions::cappingTolerance);
+}
+
 INK_FillUpTask::INK_FillUpTask() : words_(ThePlotter->ink) {
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
     states_[ink].SetNames("Ink " + std::to_string(ink + 1) + " FillUp",
@@ -59,7 +66,11 @@ INK_FillUpTask::INK_FillUpTask() : words_(ThePlotter->ink) {
 }
 
 void INK_FillUpTask::Run() {
-  for (int ink = 0; ink < inkChannelLimit; ++ink) Step(ink);
+  hasLeftCapping_ = INK_HasLeftCapping();
+  for (int ink = 0; ink < inkChannelLimit; ++ink) {
+    if (hasLeftCapping_) words_.fillUp[ink].request = 0;
+    Step(ink);
+  }
 }
 
 void INK_FillUpTask::Step(int ink) {
@@ -106,6 +117,10 @@ void INK_FillUpTask::Step(int ink) {
 
 void INK_FillUpTask::Begin(int ink) {
   InkFillUp& record = words_.fillUp[ink];
+  if (!record.request) {
+    record.mode = InkFillUp::done;
+    return states_[ink].Go(State::idle);
+  }
   record.mode = InkFillUp::waiting;
   const auto isBeyondLoad = [](const TimedState<State>& other) { return other.Get() > State::load; };
   if (words_.commonValves && std::ranges::any_of(states_, isBeyondLoad)) return;
@@ -152,7 +167,10 @@ void INK_FillUpTask::ReadyToPurge(int ink) {
 }
 
 void INK_FillUpTask::Purge(int ink) {
-  if (!StillRequested(ink)) return states_[ink].Go(State::readyToDischarge);
+  if (!StillRequested(ink)) {
+    SetHeadValves(ink, false, false);
+    return states_[ink].Go(State::readyToDischarge);
+  }
   const bool isOver = states_[ink].After(PurgeMs(), Plotter.inkSupply.levelLow[ink]);
   SetDisabled(ink, true);
   SetHeadValves(ink, !isOver, !isOver);
@@ -180,17 +198,16 @@ void INK_FillUpTask::EndRound(int ink) {
 
 void INK_FillUpTask::End(int ink) {
   SetDisabled(ink, INK_HasFault(ink));
-  SetHeadValves(ink, !PmuTestMode, false);
   SetPressure(ink, InkPressure::negative);
+  if (words_.commonValves) ThePlotter->pmu.SetMeniscusOutputMbar(INK_TargetMeniscus());
+  // Away from the capping the heads get their ink only when the vacuum holds it.
+  SetHeadValves(ink, !PmuTestMode && !hasLeftCapping_, false);
   words_.fillUp[ink].mode = InkFillUp::done;
-  if (words_.commonValves) {
-    ThePlotter->pmu.SetMeniscusOutputMbar(INK_TargetMeniscus());
-    if (!states_[ink].After(settlingMs)) return;
-  }
+  if ((words_.commonValves || hasLeftCapping_) && !states_[ink].After(settlingMs)) return;
 
   states_[ink].Go(State::idle);
   words_.fillUpMask.fetch_and(static_cast<std::uint16_t>(~BitOf(ink)));
-  if (!words_.commonValves) return;
+  if (!words_.commonValves) return SetHeadValves(ink, !PmuTestMode, false);
   if (words_.fillUpMask != 0) return SetHeadValves(ink, false, false);
   CTRL_OpenInkValves();
   for (int other = 0; other < inkChannelLimit; ++other) {

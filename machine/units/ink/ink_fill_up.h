@@ -6,8 +6,13 @@
 #include "machine/unit_task.h"
 #include "machine/units/ink/ink_words.h"
 
+/// Whether ink that is pressed out of the heads would run onto belt and media. Before its homing nobody knows
+/// where the carriage stands, and on a bench for pressure units there is none. Any thread, also the cycle.
+[[nodiscard]] bool INK_HasLeftCapping();
+
 /// Loads the inks that are asked for into their carriage tanks, and purges the air out: fill, purge, vent,
-/// again and again until the request is taken back. Inks with common pressure valves do so in step.
+/// again and again until the request is taken back, or the carriage leaves the capping. Inks with common
+/// pressure valves do so in step.
 class INK_FillUpTask final : public UnitTask {
  public:
   INK_FillUpTask();
@@ -45,5 +50,6 @@ class INK_FillUpTask final : public UnitTask {
   [[nodiscard]] bool GroupHasInkIn(State first, State last) const;
 
   InkWords& words_;
+  bool hasLeftCapping_ = false;  ///< in this cycle
   std::array<TimedState<State>, inkChannelLimit> states_;
 };

@@ -1,0 +1,83 @@
+#include "machine/commands/long_functions.h"
+
+#include <algorithm>
+#include <atomic>
+#include <thread>
+
+#include "machine/commands/actions/actions.h"
+#include "machine/commands/waits.h"
+#include "machine/plotter.h"
+#include "model/words/plotter_words.h"
+
+namespace {
+
+std::atomic<std::thread::id> sequence;  ///< the thread of the one that runs
+plat::Shared<bool> isSequenceCalledOff;
+
+[[nodiscard]] bool IsInkRequested() {
+  return std::ranges::any_of(ThePlotter->ink.fillUp, [](const InkFillUp& ink) { return ink.request != 0; });
+}
+
+[[nodiscard]] bool LoadsInk() {
+  return IsInkRequested() || ThePlotter->ink.fillUpMask != 0;
+}
+
+/// Which belongs into the capping.
+[[nodiscard]] bool PressesInkOut() {
+  for (int ink = 0; ink < inkChannelLimit; ++ink) {
+    const bool isOpen = Plotter.inkSupply.valveA[ink] != 0 || Plotter.inkSupply.valveB[ink] != 0;
+    if (isOpen && ThePlotter->ink.fillUp[ink].mode == InkFillUp::loading) return true;
+  }
+  return false;
+}
+
+[[nodiscard]] bool TriesHeight() {
+  const TWFticket stroke = ThePlotter->ZDurabilityStroke;
+  return ThePlotter->ZDurabilityRun != 0 ||
+         (stroke != 0 && actions::NewestRequest(ThePlotter->ZAxis.Axis()) == stroke);
+}
+
+[[nodiscard]] bool IsCarriageInUse() {
+  return IsInkRequested() || PressesInkOut() || TriesHeight() || sequence.load() != std::thread::id();
+}
+
+/// `isOver` is asked when the cycle, which may just have begun something, and the valves have had their time.
+[[nodiscard]] bool EndUntil(bool (*isOver)()) {
+  constexpr int turnMs = 100, pollMs = 10, longestEndMs = 60'000;
+  for (InkFillUp& ink : ThePlotter->ink.fillUp) ink.request = 0;
+  ThePlotter->ZDurabilityRun = 0;
+  isSequenceCalledOff = true;
+  (void)WaitForAny({&ThePlotter->StoppedEvent()}, turnMs);
+  return PollUntil(isOver, pollMs, longestEndMs);
+}
+
+}  // namespace
+
+bool CTRL_RunsLongFunction() {
+  return LoadsInk() || IsCarriageInUse() || actions::IsSearchingDiameters() ||
+         ThePlotter->pmu.calibrationHold != 0;
+}
+
+bool CTRL_EndLongFunctions() {
+  const bool isOwn = sequence.load() == std::this_thread::get_id();
+  return isOwn || !IsCarriageInUse() || EndUntil([] { return !IsCarriageInUse(); });
+}
+
+bool CTRL_FreeInkSupply() {
+  return CTRL_EndLongFunctions() && (!LoadsInk() || EndUntil([] { return !LoadsInk(); }));
+}
+
+LongSequence::LongSequence()
+    : isFree_(CTRL_EndLongFunctions()), scope_(TWFmandate::Current().While([] { return !IsCalledOff(); })) {
+  if (!isFree_) return;
+  isSequenceCalledOff = false;
+  sequence = std::this_thread::get_id();
+}
+
+LongSequence::~LongSequence() {
+  if (isFree_) sequence = std::thread::id();
+}
+
+bool LongSequence::IsCalledOff() {
+  return isSequenceCalledOff;
+}
