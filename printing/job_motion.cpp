@@ -272,13 +272,16 @@ std::optional<double> JobMotion::Advance() {
 }
 
 bool JobMotion::Feed(Way& way, std::int32_t speed) {
+  // Entering remote mode may just be completing what was cut short.
+  if (way.end) CTRL_WaitForOthers(CMD_Y_POSITION, longestMoveSeconds);
   const std::int32_t left = LeftOf(way);
   if (left == 0) return true;
   const std::int64_t end = std::int64_t{Plotter.YEncoderPosition} + left;
-  if (!CTRL_ExecuteWithin(longestMoveSeconds, CMD_Y_POSITION, {left, moveRelative, speed})) return false;
-  if (!ModelIs(models::vxkFamily) || MediaStays()) return true;
-  way.end = end;
-  return !WasHalted([&] { return LeftOf(way) == 0; });
+  const bool hasFed = CTRL_ExecuteWithin(longestMoveSeconds, CMD_Y_POSITION, {left, moveRelative, speed});
+  if (MediaStays()) return hasFed;
+  // A stop may have cut it short.
+  if (ModelIs(models::vxkFamily) || !TWFmandate::Current().Holds()) way.end = end;
+  return hasFed && !(ModelIs(models::vxkFamily) && WasHalted([&] { return LeftOf(way) == 0; }));
 }
 
 /// The resumption completes what the drive had taken. Media that somebody has moved elsewhere meanwhile stays

@@ -6,6 +6,9 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/data_files.h"
 #include "heads/simulated_heads.h"
+#include "machine/commands/apply.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/modes.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
@@ -187,6 +190,31 @@ TEST_P(Family, AnAbortEndsTheJobCapped) {
       {starting, receiving, heating, awaitingRemoteMode, printing}, Status::terminatedFromPrinter,
       [] { JobState = aborting; }, [&] { ExpectAtRest(); }));
   PrintAgain();
+}
+
+TEST_P(Family, APrintEndsWhatAServiceEngineerHasLeftRunning) {
+  const auto loadInk = [] { ThePlotter->ink.fillUp[0].request = 1; };
+  const auto tryHeight = [] { ThePlotter->ZDurabilityRun = 1; };
+  std::vector<std::function<void()>> functions = {loadInk};
+  if (ModelIs(models::withRollControl)) functions.emplace_back(tryHeight);
+  if (ModelIs(models::vxkFamily)) functions.emplace_back(CTRL_ToggleDualXCheck);
+  double lowest = 0, highest = 0;
+  program.Watch([&] {
+    if (!JobIsPrinting() || program.Value("x.speed") < 500) return;
+    lowest = std::min(lowest, program.Value("z"));
+    highest = std::max(highest, program.Value("z"));
+  });
+  for (const auto& leaveRunning : functions) {
+    ASSERT_TRUE(CTRL_SetCapping(cappingOpen));
+    leaveRunning();
+    program.RunFor(3000);
+    ASSERT_TRUE(CTRL_RunsLongFunction());
+    lowest = 50;
+    highest = -50;
+    ASSERT_NO_FATAL_FAILURE(PrintAgain());
+    EXPECT_LT(highest - lowest, 0.1);
+    EXPECT_FALSE(CTRL_RunsLongFunction());
+  }
 }
 
 class FamilyWithRolls : public Family {};

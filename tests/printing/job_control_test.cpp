@@ -306,6 +306,39 @@ TEST_F(JobsOnVXK, AJobDoesNotCompleteTheAdvanceOfTheOneBefore) {
   EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
 }
 
+class JobsOnVx4 : public Printer {
+ protected:
+  JobsOnVx4() : Printer(11) { program.Preset("Options.EnableTUVAltRestore=1"); }
+  void SetUp() override { ASSERT_TRUE(program.StartAndHome()); }
+};
+
+TEST_F(JobsOnVx4, TheHaltKeyPausesAPassOrAnAdvanceAndTheResumptionCompletesIt) {
+  Parm("TestWidth").SetInt(1000);
+  Parm("TestLength").SetInt(4 * 108 * HeadRowCount);
+  Fed();
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(1));
+  for (const std::string axis : {"x", "belt"}) {
+    ASSERT_TRUE(program.RunUntil([&] { return program.Value(axis + ".speed") > 10; }));
+    program.Do("set key.halt 1");
+    program.RunFor(1000);
+    const double x = program.Value("x"), belt = program.Value("belt");
+    program.RunFor(8000);
+    EXPECT_EQ(program.Value("x"), x);
+    EXPECT_EQ(program.Value("belt"), belt);
+    EXPECT_TRUE(JobIsPrinting());
+
+    program.Do("set key.halt 0");
+    program.Do("set key.restore 1");
+    program.RunFor(300);
+    program.Do("set key.restore 0");
+    program.RunFor(1000);
+    Resume();
+  }
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 4 * Advance(), 1);
+}
+
 class JobsWithExternalRolls : public Printer {
  protected:
   JobsWithExternalRolls() : Printer({13, sim::Variant::external_rolls}) {}

@@ -32,18 +32,19 @@ std::mutex trackerMutex;
 EncoderTracker beltTracker;
 Background dualXCheck;
 
-/// False when a move or the file has failed.
+/// False when a move or the file has failed. Its end by the flag also ends the move that runs.
 [[nodiscard]] bool RecordEncoders(plat::FileStream& file) {
   constexpr double firstMm = 400, stepMm = 0.5;
   constexpr int speedPercent = 2, ramp = 1000, settleMs = 1000;
+  const auto goesOn = [] { return DualXCheckRunning != 0 && !LongSequence::IsCalledOff(); };
+  const TWFmandate::Scope scope(TWFmandate::Current().While(goesOn));
   const double width = Parm("Motion.Carriage.PrintingWidth").GetDouble();
   for (double mm = firstMm; mm < width; mm += stepMm) {
-    if (!CTRL_Execute(CMD_X_POSITION | commandWait, XCounts(mm), moveAbsolute, XSpeed(speedPercent), ramp,
-                      ramp)) {
-      return false;
-    }
-    if (DualXCheckRunning == 0) break;
-    (void)WaitForAny({&ThePlotter->StoppedEvent()}, settleMs);
+    const bool isThere = CTRL_Execute(CMD_X_POSITION | commandWait, XCounts(mm), moveAbsolute,
+                                      XSpeed(speedPercent), ramp, ramp);
+    if (isThere) (void)WaitForAny({&ThePlotter->StoppedEvent()}, settleMs);
+    if (!goesOn()) return true;
+    if (!isThere) return false;
     const std::string line = fmt::format("{},{},{}\n", CTRL_GetStatus(StatusCode::xPosition),
                                          HeadDiagnosticValues[0].load(), HeadDiagnosticValues[1].load());
     if (file.write(line.data(), line.size()) != line.size() || !file.flush()) return false;

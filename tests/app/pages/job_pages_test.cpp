@@ -212,7 +212,7 @@ TEST(JobPages, RemoteModeTellsTheUnwindersForceAndMakesRoomForTheDryersPanel) {
   EXPECT_TRUE(program.IsShown(ID_MEDIAINFO));
 }
 
-TEST(JobPages, TheCheckOfTwoEncodersEndsByItsButtonOrWithTheProgramAndCoversLockTheTests) {
+TEST(JobPages, TheCheckOfTwoEncodersEndsByItsButtonByAnyTouchOrWithTheProgramAndCoversLockTheTests) {
   TestProgram program(13);
   ASSERT_TRUE(program.StartAndHome());
   program.LogIn(levelAdministrator);
@@ -220,12 +220,28 @@ TEST(JobPages, TheCheckOfTwoEncodersEndsByItsButtonOrWithTheProgramAndCoversLock
   EXPECT_FALSE(program.IsShown(ID_TEST_BITMAP));
   const auto startCheck = [&] {
     program.Tap(ID_X_DUAL_ENC_CHECK);
-    return program.RunUntil([&] { return program.State(ID_X_DUAL_ENC_CHECK) == 1; });
+    return program.RunUntil(
+        [&] { return program.State(ID_X_DUAL_ENC_CHECK) == 1 && program.Value("x") > 55; });
   };
   ASSERT_TRUE(startCheck());
   program.Tap(ID_X_DUAL_ENC_CHECK);
-  ASSERT_TRUE(program.AwaitCommand(60'000));
+  const auto isCapped = [&] { return program.IsOn("capped") && program.Value("x.speed") == 0; };
+  ASSERT_TRUE(program.RunUntil(isCapped));
   EXPECT_FALSE(JobRuns());
+  program.RunFor(2000);
+
+  ASSERT_TRUE(startCheck());
+  const double x = program.Value("x");
+  program.Hold(ID_LEFT, 1000);
+  EXPECT_GT(program.Value("x"), x + 20);
+  program.RunFor(600);
+  EXPECT_EQ(program.State(ID_X_DUAL_ENC_CHECK), 0);
+  program.RunFor(10'000);
+  EXPECT_GT(program.Value("x"), x + 20) << "it has run back by itself";
+  ASSERT_TRUE(startCheck());
+  program.Tap(ID_HOME);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_TRUE(program.IsOn("capped"));
 
   program.Do("set cover 1");
   program.RunFor(1000);
