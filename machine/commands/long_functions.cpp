@@ -41,14 +41,19 @@ plat::Shared<bool> isSequenceCalledOff;
   return IsInkRequested() || PressesInkOut() || TriesHeight() || sequence.load() != std::thread::id();
 }
 
-/// `isOver` is asked when the cycle, which may just have begun something, and the valves have had their time.
-[[nodiscard]] bool EndUntil(bool (*isOver)()) {
-  constexpr int turnMs = 100, pollMs = 10, longestEndMs = 60'000;
+void AskForEnd() {
   for (InkFillUp& ink : ThePlotter->ink.fillUp) ink.request = 0;
   ThePlotter->ZDurabilityRun = 0;
   isSequenceCalledOff = true;
+}
+
+/// `isOver` is asked when the cycle, which may just have begun something, and the valves have had their time.
+[[nodiscard]] bool EndUntil(bool (*isOver)()) {
+  constexpr int turnMs = 100, pollMs = 10, longestEndMs = 60'000;
+  AskForEnd();
   (void)WaitForAny({&ThePlotter->StoppedEvent()}, turnMs);
-  return PollUntil(isOver, pollMs, longestEndMs);
+  // Somebody may begin one anew meanwhile.
+  return PollUntil([=] { return AskForEnd(), isOver(); }, pollMs, longestEndMs);
 }
 
 }  // namespace

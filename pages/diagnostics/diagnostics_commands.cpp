@@ -4,9 +4,11 @@
 #include <optional>
 
 #include "frameworklib/core/mandate.h"
+#include "frameworklib/ui/window/revocable.h"
 #include "heads/heads.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -98,6 +100,15 @@ void MoveBelt() {
 
 // Wiper, washer and capping.
 
+void JogWiper(CommandCall call) {
+  if (!call.pressed) {
+    CTRL_Execute(CMD_WIPER_JOG, false);
+  } else {
+    const TWFrevocable revocable;
+    CTRL_Execute(CMD_WIPER_JOG, true);
+  }
+}
+
 bool MoveWiper(int target) {
   return target <= wiperEnd && CTRL_Execute(CMD_WIPER_MOVETO | commandWait, target);
 }
@@ -184,7 +195,8 @@ void Beep(CommandCall call) {
 }  // namespace
 
 void UI_PAGE_Diagnostics::ToggleDurability() {
-  Toggle(ThePlotter->ZDurabilityRun);
+  const bool begins = ThePlotter->ZDurabilityRun == 0;
+  ThePlotter->ZDurabilityRun = begins && CTRL_EndLongFunctions();
   ThePlotter->ZDurabilityError = 0;
   ShowDurability();
 }
@@ -228,7 +240,7 @@ bool UI_PAGE_Diagnostics::OnCommand(const TWFcommand& command) {
       {ID_DEBUG_WIPER_HOME, takesTime, [] { CTRL_Execute(CMD_WIPER_HOME | commandWait); }},
       {ID_DEBUG_WIPER_MOVETO, takesTime, [] { MoveWiper(Parm("WiperTarget").GetInt()); }},
       {ID_DEBUG_WIPER_DOWN, takesTime, [] { MoveWiper(wiperDown); }},
-      {ID_DEBUG_WIPER_JOG, held, [](CommandCall call) { CTRL_Execute(CMD_WIPER_JOG, call.pressed); }},
+      {ID_DEBUG_WIPER_JOG, held, JogWiper},
       {ID_DEBUG_WIPING, takesTime, Wipe},
       {ID_DEBUG_CHECK_WIPER_SPEED, takesTime, [this] { CheckWiperSpeed(); }},
 

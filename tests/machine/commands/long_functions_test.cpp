@@ -1,6 +1,7 @@
 #include "machine/commands/long_functions.h"
 
 #include <array>
+#include <ostream>
 #include <string>
 
 #include "machine/commands/apply.h"
@@ -22,6 +23,8 @@ struct Function {
   int model;
   void (*begin)();
   bool (*isInFullSwing)(TestMachine& machine);
+
+  friend void PrintTo(const Function& function, std::ostream* out) { *out << function.name; }
 };
 
 void LoadInk() {
@@ -41,14 +44,10 @@ bool Creeps(TestMachine& machine) {
 }
 
 constexpr Function functions[] = {
-    {"FillUpWithOwnValves", 0, LoadInk, PurgesInk},
-    {"FillUpOfLegacyUnit", 3, LoadInk, PurgesInk},
-    {"FillUpOfVx3", 8, LoadInk, PurgesInk},
-    {"FillUpOfVx4", 11, LoadInk, PurgesInk},
-    {"FillUpOfCorvina", 12, LoadInk, PurgesInk},
-    {"HeightOfVx3", 8, TryHeight, RisesFast},
-    {"HeightOfVx4", 11, TryHeight, RisesFast},
-    {"EncoderCheck", 12, CTRL_ToggleDualXCheck, Creeps},
+    {"FillUpWithOwnValves", 0, LoadInk, PurgesInk}, {"FillUpOfLegacyUnit", 3, LoadInk, PurgesInk},
+    {"FillUpOfVx3", 8, LoadInk, PurgesInk},         {"FillUpOfVx4", 11, LoadInk, PurgesInk},
+    {"FillUpOfCorvina", 12, LoadInk, PurgesInk},    {"HeightOfVx3", 8, TryHeight, RisesFast},
+    {"HeightOfVx4", 11, TryHeight, RisesFast},      {"EncoderCheck", 12, CTRL_ToggleDualXCheck, Creeps},
 };
 
 /// Whoever needs the carriage next. The plant notes ink that is pressed onto the belt.

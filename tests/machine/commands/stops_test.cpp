@@ -10,6 +10,7 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
+#include "machine/commands/measuring/speed_calibration.h"
 #include "machine/commands/measuring/wiper_search.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
@@ -116,6 +117,41 @@ TEST_F(Stopped, AfterAnEmergencyTheCarriageWaitsForAHoming) {
   machine.CloseErrorBox();
   machine.RunFor(100);
   EXPECT_TRUE(CTRL_ParkCarriage()) << "there whoever touches a button knows what he does";
+}
+
+TEST_F(Stopped, TheHaltKeyEndsAllButTheLiftOfTheHeads) {
+  const auto isWiping = [&] {
+    return Plotter.ZEncoderPosition < AboveWiping(0.1) && machine.Value("wiper") < -0.4;
+  };
+  for (const bool needsHoming : {false, true}) {
+    SCOPED_TRACE(needsHoming);
+    SetMachineState(MachineStateCode::ready);
+    const auto work = std::async(std::launch::async, [] { return Do(CMD_WIPING) && MovesX(); });
+    ASSERT_TRUE(machine.RunUntil(isWiping));
+    if (needsHoming) Set("emergency");
+    SetMachineState(MachineStateCode::halt);
+    machine.RunFor(100);
+    machine.CloseErrorBox();
+    const double wiper = machine.Value("wiper"), x = machine.Value("x");
+    machine.RunFor(5000);
+    EXPECT_NEAR(machine.Value("wiper"), wiper, 0.05);
+    EXPECT_EQ(machine.Value("x"), x);
+    EXPECT_EQ(Plotter.ZEncoderPosition > AboveWiping(3), !needsHoming);
+    EXPECT_FALSE(Do(CMD_Z_POSITION, AboveWiping(0))) << "nothing begins before it is restored";
+    if (needsHoming) break;
+    SetMachineState(MachineStateCode::ready);
+    EXPECT_TRUE(Do(CMD_WIPER_HOME));
+  }
+}
+
+TEST_F(Stopped, TheHaltKeyEndsALongSequence) {
+  const auto calibration = std::async(std::launch::async, CTRL_CalibrateCarriageSpeed);
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") > 50; }));
+  SetMachineState(MachineStateCode::halt);
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") == 0; }, 500));
+  const double x = machine.Value("x");
+  machine.RunFor(10'000);
+  EXPECT_NEAR(machine.Value("x"), x, 0.1);
 }
 
 TEST_F(Stopped, AHomingThatAnEmergencyCutsShortHasNotSucceeded) {

@@ -168,8 +168,12 @@ TEST(IdleCare, CappedHeadsSpitAndAreCleanedWithoutTheInksThatAreDisabled) {
     machine.RunFor(500);
     EXPECT_FALSE(machine.plotter.ink.cleaningRunning) << "it is not its time";
   }
+  machine.plotter.ink.fillUp[0].request = 1;
   SetMachineState(MachineStateCode::ready);
-  ASSERT_TRUE(machine.RunUntil([&] { return machine.plotter.ink.cleaningRunning != 0; }, 1000));
+  machine.RunFor(500);
+  EXPECT_FALSE(machine.plotter.ink.cleaningRunning) << "the service engineer loads an ink";
+  machine.plotter.ink.fillUp[0].request = 0;
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.plotter.ink.cleaningRunning != 0; }, 10'000));
   Parm("InkSupply.OnIdleCleaning.Enable").SetInt(0);
   EXPECT_TRUE(Parm("Color%dManualCleaning", 0).IsOn());
   EXPECT_FALSE(Parm("Color%dManualCleaning", 1).IsOn());
