@@ -9,9 +9,12 @@
 int main(int argc, char** argv) {
   if (const auto exitCode = CRASH_RunScreen(argc, argv)) return *exitCode;
 
-  plat::Event& termination = plat::termination_request();
+  static plat::Event& termination = plat::termination_request();
   plat::adopt_children();
-  CRASH_SetScreen(CRASH_ShowScreen);
+  CRASH_SetScreen([](std::span<const char* const> lines) {
+    // Whoever has asked the program to end does not want to be asked for a restart.
+    if (!termination.is_set()) CRASH_ShowScreen(lines);
+  });
   tw::system::message_box = UI_ShowSystemMessage;
 
   static StartList program(termination);

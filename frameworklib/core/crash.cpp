@@ -4,9 +4,13 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <functional>
+#include <exception>
+#include <new>
 #include <span>
-#include <utility>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <vector>
 
 #include "frameworklib/core/log/logger.h"
 #include "platform/processes/crash.h"
@@ -15,22 +19,22 @@
 
 namespace {
 
-constexpr int exitCode = 3;
-constexpr int longestCallbackMs = 5'000;
+constexpr int longestCallbackMs = 1'000;
 constexpr int longestReportMs = 30'000;
 constexpr int longestFlushMs = 10'000;
 constexpr int longestScreenStartMs = 10'000;
 
 std::atomic<void (*)()> CRASH_PreReportCallback;
-std::atomic<void (*)(const std::vector<std::string>&)> showScreen;
+std::atomic<void (*)(std::span<const char* const>)> showScreen;
 
 /// What the crash screen shows. The step that fills it may have been given up halfway.
-std::array<std::string, 99> CRASH_Lines;
+std::array<std::array<char, sizeof TWFlogLine::text>, 99> CRASH_Lines;
 std::atomic<std::size_t> CRASH_LineCount = 0;
 
 void AddToScreen(const char* text) {
   if (CRASH_LineCount == CRASH_Lines.size()) return;
-  CRASH_Lines[CRASH_LineCount] = text;
+  auto& line = CRASH_Lines[CRASH_LineCount];
+  line[std::string_view(text).copy(line.data(), line.size() - 1)] = '\0';
   ++CRASH_LineCount;
 }
 
@@ -59,7 +63,12 @@ class StackWalker {
 
  private:
   static void ReportFrame(std::uintptr_t address) {
-    const std::vector<plat::crash::Symbol> symbols = plat::crash::symbols_at(address);
+    std::vector<plat::crash::Symbol> symbols;
+    try {
+      symbols = plat::crash::symbols_at(address);
+    } catch (const std::bad_alloc&) {
+      // The address alone can be looked up later.
+    }
     for (const plat::crash::Symbol& symbol : symbols) ReportFunction(symbol);
     const auto offset = static_cast<unsigned>(address);
     if (symbols.empty()) AddToScreen(TWFlogger::Printf(0, "    <Unknown function at offset #0x%X>", offset));
@@ -69,35 +78,65 @@ class StackWalker {
   static void ReportFunction(const plat::crash::Symbol& symbol) {
     constexpr std::size_t indent = 4;
     const std::string line = symbol.line == 0 ? "" : ":" + std::to_string(symbol.line);
-    const std::string name(plat::cut(symbol.function, TWFlogger::longestMessage - indent - line.size()));
-    AddToScreen(TWFlogger::Printf(0, "    %s%s", name.c_str(), line.c_str()));
+    const std::string_view name =
+        plat::cut(symbol.function, TWFlogger::longestMessage - indent - line.size());
+    AddToScreen(TWFlogger::Printf(0, "    %.*s%s", static_cast<int>(name.size()), name.data(), line.c_str()));
   }
 };
 
-void WriteReport(const plat::crash::Report& report) {
-  AddToScreen(TWFlogger::Printf(0, "FATAL ERROR: %s", faultTexts[static_cast<std::size_t>(report.fault)]));
-  if (!report.exception.empty()) AddToScreen(TWFlogger::Printf(0, "%s", report.exception.c_str()));
-  StackWalker::WalkStack(report.frames);
+const plat::crash::Report* theReport = nullptr;
+
+void WriteReport() {
+  const auto fault = static_cast<std::size_t>(theReport->fault);
+  AddToScreen(TWFlogger::Printf(0, "FATAL ERROR: %s", faultTexts[fault]));
+  if (*theReport->exception != '\0') AddToScreen(TWFlogger::Printf(0, "%s", theReport->exception));
+  StackWalker::WalkStack(theReport->frames);
+}
+
+void FlushLog() {
+  TWFlogger::Instance().Flush();
+}
+
+void ShowScreen() {
+  std::array<const char*, CRASH_Lines.size()> lines;
+  const std::size_t count = CRASH_LineCount;
+  for (std::size_t i = 0; i < count; ++i) lines[i] = CRASH_Lines[i].data();
+  if (const auto show = showScreen.load()) show(std::span(lines).first(count));
 }
 
 /// A step may fault or hang on what the first fault has left behind; the next one is taken all the same.
-void TakeStep(std::function<void()> step, int longestMs) {
-  const auto reportingStep = [step = std::move(step)] {
+template <void (*step)()>
+[[nodiscard]] bool Attempt(int longestMs) {
+  const auto reportingStep = [] {
     TWFlogger::Instance().EnterCrashMode();
     step();
   };
-  plat::crash::attempt(reportingStep, longestMs);
+  return plat::crash::attempt(reportingStep, longestMs);
+}
+
+/// Where no thread can be had for it, on this one.
+template <void (*step)()>
+void Take(int longestMs) {
+  if (Attempt<step>(longestMs)) return;
+  try {
+    TWFlogger::Instance().EnterCrashMode();
+    step();
+  } catch (const std::exception&) {
+    // No memory: what there is of the report is kept.
+  }
+}
+
+void CallBack() {
+  if (const auto callback = CRASH_PreReportCallback.load()) callback();
 }
 
 void CRASH_Filter(const plat::crash::Report& report) {
-  if (const auto callback = CRASH_PreReportCallback.load()) TakeStep(callback, longestCallbackMs);
-  TakeStep([&report] { WriteReport(report); }, longestReportMs);
-  TakeStep([] { TWFlogger::Instance().Flush(); }, longestFlushMs);
-  if (const auto show = showScreen.load()) {
-    const auto showLines = [show] { show({CRASH_Lines.begin(), CRASH_Lines.begin() + CRASH_LineCount}); };
-    TakeStep(showLines, longestScreenStartMs);
-  }
-  plat::exit_now(exitCode);
+  theReport = &report;
+  std::ignore = Attempt<CallBack>(longestCallbackMs);
+  Take<WriteReport>(longestReportMs);
+  Take<FlushLog>(longestFlushMs);
+  Take<ShowScreen>(longestScreenStartMs);
+  plat::exit_now(plat::exit_code_for_restart);
 }
 
 }  // namespace
@@ -107,6 +146,6 @@ void CRASH_Install(bool install, void (*callback)()) {
   plat::crash::install(install ? CRASH_Filter : nullptr);
 }
 
-void CRASH_SetScreen(void (*show)(const std::vector<std::string>& lines)) {
+void CRASH_SetScreen(void (*show)(std::span<const char* const> lines)) {
   showScreen = show;
 }

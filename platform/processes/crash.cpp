@@ -5,7 +5,6 @@
 #include <cxxabi.h>
 #include <semaphore.h>
 #include <signal.h>
-#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <ucontext.h>
 #include <unistd.h>
@@ -15,11 +14,12 @@
 #include <array>
 #include <atomic>
 #include <bit>
+#include <cstdio>
 #include <cstdlib>
 #include <exception>
 #include <memory>
+#include <new>
 #include <string_view>
-#include <system_error>
 #include <typeinfo>
 #include <utility>
 
@@ -53,21 +53,10 @@ std::atomic_flag has_faulted;
 sem_t evidence_ready;
 std::atomic<void (*)(const Report&)> installed_reporter;
 
-/// One step of the report.
-struct Attempt {
-  void end(bool success) {
-    succeeded = success;
-    over.set();
-  }
-
-  Event over{Event::Reset::manual};
-  std::atomic<bool> succeeded = false;
-  std::atomic<bool> has_limit = true;
-};
-
 thread_local bool is_first_faulting = false;
 thread_local bool is_reporter = false;
-thread_local Attempt* own_attempt = nullptr;
+/// Of a step of the report: set when it is over.
+thread_local Event* own_end = nullptr;
 
 // On the faulting thread: nothing here allocates or takes a lock.
 
@@ -114,7 +103,7 @@ void admit_first_fault(int signal_number) {
   if (is_reporter) end_by(signal_number);
   // A damaged stack could not be read to its end. What there is of it is reported.
   if (is_first_faulting) hand_over_evidence();
-  if (own_attempt) own_attempt->end(false);
+  if (own_end) own_end->set();
   stand_still();
 }
 
@@ -226,14 +215,30 @@ std::string readable(const char* name) {
   return text;
 }
 
+/// Also when there is no memory left, which may be what it tells.
+void describe_exception(std::span<char> text) {
+  if (!evidence.exception) return;
+  const char* const type = evidence.exception->name();
+  const char* const message = evidence.exception_text;
+  const auto write = [&](const char* name) {
+    std::snprintf(text.data(), text.size(), message ? "%s: %s" : "%s", name, message);
+  };
+  try {
+    write(readable(type).c_str());
+  } catch (const std::bad_alloc&) {
+    write(type);
+  }
+}
+
 void report_first_fault() {
   is_reporter = true;
   while (sem_wait(&evidence_ready) != 0) {
   }
   Report report;
   report.fault = evidence.fault;
-  if (evidence.exception) report.exception = readable(evidence.exception->name());
-  if (evidence.exception_text) report.exception.append(": ").append(evidence.exception_text);
+  static std::array<char, 256> exception;
+  describe_exception(exception);
+  report.exception = exception.data();
   report.frames = std::span(evidence.frames).first(evidence.frame_count).subspan(count_raising_frames());
   installed_reporter.load()(report);
   end_by(evidence.signal);
@@ -271,29 +276,22 @@ void install(void (*reporter)(const Report&)) {
   system_terminate = std::set_terminate(on_terminate);
 }
 
-bool attempt(std::function<void()> step, int ms) {
+bool attempt(void (*step)(), int ms) {
   alarm(ms / 1000 + spare_seconds);
-  std::shared_ptr<Attempt> attempt;
   try {
-    attempt = std::make_shared<Attempt>();
-    Thread::start_detached("Crash step", Priority::normal, [attempt, step = std::move(step)] {
-      own_attempt = attempt.get();
+    const auto end = std::make_shared<Event>(Event::Reset::manual);
+    Thread::start_detached("Crash step", Priority::normal, [end, step] {
+      own_end = end.get();
       step();
-      own_attempt = nullptr;
-      attempt->end(true);
+      own_end = nullptr;
+      end->set();
     });
-  } catch (const std::system_error&) {
+    end->wait(ms);
+  } catch (const std::exception&) {
     return false;
   }
-
-  const bool is_over = attempt->over.wait(ms) || (!attempt->has_limit && attempt->over.wait());
   alarm(spare_seconds);
-  return is_over && attempt->succeeded;
-}
-
-void wait_without_limit() {
-  if (own_attempt) own_attempt->has_limit = false;
-  alarm(0);
+  return true;
 }
 
 namespace {
@@ -324,10 +322,6 @@ std::vector<Symbol> symbols_at(std::uintptr_t address) {
   if (symbols.empty()) symbols.emplace_back();
   symbols.back().function = name;
   return symbols;
-}
-
-void end_with_parent() {
-  prctl(PR_SET_PDEATHSIG, SIGKILL);
 }
 
 }  // namespace plat::crash

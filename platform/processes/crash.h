@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -22,7 +21,7 @@ enum class Fault {
 
 struct Report {
   Fault fault = Fault::unknown;
-  std::string exception;                   ///< type and text of the exception that nobody caught
+  const char* exception = "";              ///< type and text of the exception that nobody caught
   std::span<const std::uintptr_t> frames;  ///< innermost first; each an address for symbols_at
 };
 
@@ -33,13 +32,10 @@ struct Report {
 /// handling back. To be called on main's thread.
 void install(void (*reporter)(const Report&));
 
-/// For the reporter: runs one step on a thread of its own and returns true when it came to its end. A step
-/// that faults, or needs more than `ms` milliseconds, is left standing. What a reporter does outside of steps
-/// must be quick: the process ends when it takes longer than ten seconds.
-bool attempt(std::function<void()> step, int ms);
-
-/// For a step that from now on waits for the operator: its time is no longer limited.
-void wait_without_limit();
+/// For the reporter: runs one step on a thread of its own. A step that faults, or needs more than `ms`
+/// milliseconds, is left standing. What a reporter does outside of steps must be quick: the process ends when
+/// it takes longer than ten seconds. False when the step did not begin, for want of memory or threads.
+bool attempt(void (*step)(), int ms);
 
 struct Symbol {
   std::string function;  ///< readable
@@ -48,8 +44,5 @@ struct Symbol {
 /// The functions at an address: those that the compiler put into their caller come before it. Empty when
 /// unknown.
 [[nodiscard]] std::vector<Symbol> symbols_at(std::uintptr_t address);
-
-/// For a process that shows the report: it ends when the thread that started it does.
-void end_with_parent();
 
 }  // namespace plat::crash

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
@@ -50,14 +51,17 @@ std::vector<std::string> program_arguments() {
   return arguments;
 }
 
-void restart_self() {
-  if (setting_is_on("supervised")) exit_now(exit_code_for_restart);
+namespace {
 
-  std::vector<std::string> arguments = command_line();
-  const std::vector<char*> list = argument_list(arguments);
+/// The descriptor of the lock that this process holds.
+std::atomic<int> instance_lock = -1;
 
-  // The new program starts with every signal at its default. Handlers end by themselves, but ignored signals
-  // and the mask would be handed on. All is put back when there is no new program.
+enum class Lock { released, kept };
+
+/// Returns only when there is no new program; all is then as before, but that an alarm is off.
+void replace_process(const char* file, const char* const arguments[], Lock lock) {
+  // The new program starts with every signal at its default. Handlers end by themselves, but ignored signals,
+  // the mask and an alarm would be handed on.
   std::array<struct sigaction, NSIG> before{};
   struct sigaction standard {};
   standard.sa_handler = SIG_DFL;
@@ -67,13 +71,27 @@ void restart_self() {
   sigset_t none, mask;
   sigemptyset(&none);
   pthread_sigmask(SIG_SETMASK, &none, &mask);
+  alarm(0);
 
   close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC);
-  execv(program_path().c_str(), list.data());
+  if (lock == Lock::kept) fcntl(instance_lock, F_SETFD, 0);
+  execv(file, const_cast<char* const*>(arguments));
 
   pthread_sigmask(SIG_SETMASK, &mask, nullptr);
   for (int signal = 1; signal < NSIG; ++signal)
     if (before[signal].sa_handler == SIG_IGN) sigaction(signal, &before[signal], nullptr);
+}
+
+}  // namespace
+
+void restart_self() {
+  if (setting_is_on("supervised")) exit_now(exit_code_for_restart);
+  std::vector<std::string> arguments = command_line();
+  replace_process(program_path().c_str(), argument_list(arguments).data(), Lock::released);
+}
+
+void become(const char* const arguments[]) {
+  replace_process(program_path().c_str(), arguments, Lock::kept);
 }
 
 void adopt_children() {
@@ -103,6 +121,11 @@ InstanceLock::InstanceLock() {
   }
   // Where there can be no lock file the program starts all the same.
   first_ = flock(descriptor_.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+  if (first_) instance_lock = descriptor_.get();
+}
+
+InstanceLock::~InstanceLock() {
+  if (first_) instance_lock = -1;
 }
 
 namespace {

@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <utility>
 
 #include "platform/host.h"
@@ -64,19 +65,23 @@ void set_up(const std::string& name, Priority priority) {
   if (!schedule(gettid(), priority) && priority < Priority::normal) report_refusal();
 }
 
-/// The stack on which the calling thread handles a signal when its own is used up.
+/// The stack on which the calling thread handles a signal when its own is used up. The thread goes on without
+/// one when there is no memory for it.
 class SignalStack {
  public:
   SignalStack() {
+    if (memory_ == nullptr) return;
     const stack_t ours{.ss_sp = memory_.get(), .ss_flags = 0, .ss_size = signal_stack_size};
     sigaltstack(&ours, &previous_);
   }
-  ~SignalStack() { sigaltstack(&previous_, nullptr); }
+  ~SignalStack() {
+    if (memory_ != nullptr) sigaltstack(&previous_, nullptr);
+  }
   SignalStack(const SignalStack&) = delete;
   SignalStack& operator=(const SignalStack&) = delete;
 
  private:
-  std::unique_ptr<std::byte[]> memory_ = std::make_unique_for_overwrite<std::byte[]>(signal_stack_size);
+  const std::unique_ptr<std::byte[]> memory_{new (std::nothrow) std::byte[signal_stack_size]};
   stack_t previous_{};
 };
 

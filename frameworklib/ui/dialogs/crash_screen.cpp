@@ -5,7 +5,11 @@
 #include <QApplication>
 #include <QMouseEvent>
 #include <QPainter>
-#include <iostream>
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdlib>
+#include <sstream>
 #include <string_view>
 #include <utility>
 
@@ -13,13 +17,15 @@
 #include "frameworklib/ui/drawing/font.h"
 #include "frameworklib/ui/window/display.h"
 #include "platform/processes/crash.h"
-#include "platform/processes/process.h"
 #include "platform/processes/program.h"
 
 namespace {
 
-constexpr std::string_view screenSwitch = "--crash-screen";
-constexpr int exitCode = 3;
+// The arguments of the process: its name, this switch, the panel's place, and a line of the report each.
+constexpr const char* screenSwitch = "--crash-screen";
+constexpr int switchArgument = 1, geometryArgument = 2, firstLineArgument = 3;
+
+constexpr int exitCode = plat::exit_code_for_restart;
 constexpr int lineHeight = 18;
 
 }  // namespace
@@ -55,35 +61,38 @@ void TWFsod::mouseDoubleClickEvent(QMouseEvent* event) {
 }
 
 std::optional<int> CRASH_RunScreen(int argc, char** argv) {
-  if (argc != 2 || argv[1] != screenSwitch) return std::nullopt;
-  plat::crash::end_with_parent();
+  const std::span arguments(argv, static_cast<std::size_t>(argc));
+  if (argc <= geometryArgument || std::string_view(arguments[switchArgument]) != screenSwitch)
+    return std::nullopt;
 
-  QPoint corner;
-  QSize size;
-  QStringList lines;
-  std::cin >> corner.rx() >> corner.ry() >> size.rwidth() >> size.rheight();
-  std::cin.ignore();
-  if (size.isEmpty()) return exitCode;
-  for (std::string line; std::getline(std::cin, line);) lines += QString::fromStdString(line);
-
-  // Without a display Qt ends the program by a fatal message, and the system would keep that as a crash.
+  // However this process ends, the program is to be started again. Without a display, or when that goes, Qt
+  // ends it by itself.
+  std::atexit([] { plat::exit_now(exitCode); });
+  plat::crash::install([](const plat::crash::Report&) { plat::exit_now(exitCode); });
   qInstallMessageHandler([](QtMsgType type, const QMessageLogContext&, const QString&) {
     if (type == QtFatalMsg) plat::exit_now(exitCode);
   });
-  const QApplication application(argc, argv);
+
+  int left = 0, top = 0, width = 0, height = 0;
+  std::istringstream(arguments[geometryArgument]) >> left >> top >> width >> height;
+  if (width <= 0 || height <= 0) return exitCode;
+  QStringList lines;
+  for (const char* const line : arguments.subspan(firstLineArgument)) lines += QString::fromUtf8(line);
+
+  int count = 1;
+  const QApplication application(count, argv);
   if (TWFdisplay::IsInMemory()) return exitCode;  // nobody could close it
-  TWFsod screen({corner, size}, lines);
+  TWFsod screen({left, top, width, height}, lines);
   screen.show();
   return QApplication::exec();
 }
 
-void CRASH_ShowScreen(const std::vector<std::string>& lines) {
-  plat::RunOptions options;
-  options.input = fmt::format("{} {} {} {}\n{}\n", Upward.screenLeft.load(), Upward.screenTop.load(),
-                              Upward.screenWidth.load(), Upward.screenHeight.load(), fmt::join(lines, "\n"));
-  plat::RunResult::Outcome outcome{};
-  const auto screen = plat::Child::start({plat::program_path(), std::string(screenSwitch)}, options, outcome);
-  if (!screen) return;
-  plat::crash::wait_without_limit();
-  (void)screen->wait();
+void CRASH_ShowScreen(std::span<const char* const> lines) {
+  std::array<char, 64> geometry{};
+  fmt::format_to_n(geometry.data(), geometry.size() - 1, "{} {} {} {}", Upward.screenLeft.load(),
+                   Upward.screenTop.load(), Upward.screenWidth.load(), Upward.screenHeight.load());
+  std::array<const char*, 128> arguments = {program_invocation_name, screenSwitch, geometry.data()};
+  std::ranges::copy(lines.first(std::min(lines.size(), arguments.size() - firstLineArgument - 1)),
+                    arguments.begin() + firstLineArgument);
+  plat::become(arguments.data());
 }

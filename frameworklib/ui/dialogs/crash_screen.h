@@ -4,17 +4,16 @@
 #include <QStringList>
 #include <QWidget>
 #include <optional>
-#include <string>
-#include <vector>
+#include <span>
 
-/// The crash screen is a process of its own, since the panel's thread may be the one that stands still.
+/// The crash screen is the process that the program becomes when it has failed.
 
-/// For main, before anything else: when this process was started for the crash screen, shows it and returns
-/// the process's exit code.
+/// For main, before anything else: when that has happened, shows the screen until the operator asks for a
+/// restart, and returns the process's exit code. Without a display it returns at once.
 [[nodiscard]] std::optional<int> CRASH_RunScreen(int argc, char** argv);
 
-/// For CRASH_SetScreen: returns when the operator has asked for a restart, or at once without a display.
-void CRASH_ShowScreen(const std::vector<std::string>& lines);
+/// For CRASH_SetScreen.
+void CRASH_ShowScreen(std::span<const char* const> lines);
 
 /// Covers the panel with the lines of a crash report. A double-click ends the program.
 class TWFsod : public QWidget {

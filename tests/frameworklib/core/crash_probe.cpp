@@ -1,5 +1,6 @@
 // Crashes in the way that its argument names, with its log in the working folder.
 #include <cxxabi.h>
+#include <fcntl.h>
 #include <pthread.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -7,8 +8,8 @@
 
 #include <atomic>
 #include <cstdlib>
-#include <fstream>
 #include <map>
+#include <span>
 #include <stdexcept>
 #include <string>
 
@@ -105,13 +106,26 @@ void useUpDescriptors() {
   giveUp();
 }
 
+/// From now on neither memory nor a thread can be had.
+void useUpMemory() {
+  const rlimit none{};
+  setrlimit(RLIMIT_AS, &none);
+  for (std::size_t size = 1 << 20; size > 0; size /= 2) {
+    while (std::malloc(size) != nullptr) {
+    }
+  }
+  throwToNobody();
+}
+
+int screen = -1;
+
 void toLocalMode() {
   TWFlogger::Printf(0, "local mode");
 }
 
-void saveScreen(const std::vector<std::string>& lines) {
-  std::ofstream file("screen.txt");
-  for (const std::string& line : lines) file << line << '\n';
+/// Writes without taking memory. The file is open already, as there may be no descriptor left either.
+void saveScreen(std::span<const char* const> lines) {
+  for (const char* const line : lines) dprintf(screen, "%s\n", line);
 }
 
 const std::map<std::string, void (*)()> faults = {
@@ -128,10 +142,11 @@ const std::map<std::string, void (*)()> faults = {
     {"write while others log", writeToNullWhileOthersLog},
     {"loading a library", [] { (void)plat::Module::open("faulty_module.so"); }},
     {"no descriptors", useUpDescriptors},
+    {"no memory", useUpMemory},
     {"faulty report",
      [] {
        CRASH_Install(true, readFromNull);
-       CRASH_SetScreen([](const std::vector<std::string>&) { giveUp(); });
+       CRASH_SetScreen([](std::span<const char* const>) { giveUp(); });
        writeToNull();
      }},
 };
@@ -141,6 +156,7 @@ const std::map<std::string, void (*)()> faults = {
 int main(int, char** arguments) {
   CRASH_Install(true, toLocalMode);
   CRASH_SetScreen(saveScreen);
+  screen = open("screen.txt", O_CREAT | O_WRONLY, 0600);
   TWFlogger::Instance().OpenLogFile(false);
   faults.at(arguments[1])();
 }

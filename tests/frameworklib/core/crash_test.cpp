@@ -84,6 +84,14 @@ INSTANTIATE_TEST_SUITE_P(
       return name;
     });
 
+TEST(CrashTest, NeedsNeitherMemoryNorThreads) {
+  const Crashed crashed = crash("no memory");
+  ASSERT_GE(crashed.screen.size(), 3U) << crashed.log;
+  EXPECT_EQ(crashed.screen[0], " FATAL ERROR: EXCEPTION_UNKNOWN");
+  EXPECT_THAT(crashed.screen[1], HasSubstr("bad_alloc"));
+  EXPECT_THAT(crashed.log, HasSubstr(crashed.screen.back()));
+}
+
 // The callback and the screen fault as well.
 TEST(CrashTest, FaultsOfTheReportItselfDoNotStopIt) {
   EXPECT_THAT(crash("faulty report").log, HasSubstr("writeToNull():"));

@@ -23,8 +23,8 @@ bool is_at_default(int signal) {
   return action.sa_handler == SIG_DFL && !sigismember(&blocked, signal);
 }
 
-/// The first run leaves much that the second must not find.
-void restart() {
+/// The first run leaves much that the second must not find. `how` brings that about.
+void restart(void (*how)()) {
   constexpr int left_open = 77;
   constexpr const char* second_run = "PROBE_SECOND_RUN";
   plat::adopt_children();
@@ -37,11 +37,12 @@ void restart() {
     sigemptyset(&signals);
     sigaddset(&signals, SIGTERM);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    alarm(3600);
     std::thread([] {
       plat::run_detached({"/bin/sh", "-c", "echo $$ >child; while [ ! -e end ]; do sleep 0.01; done"});
     }).join();
     while (!std::filesystem::exists("child")) plat::sleep_ms(1);
-    plat::restart_self();
+    how();
     std::cout << "not restarted\n";
     return;
   }
@@ -49,8 +50,14 @@ void restart() {
   std::cout << "\nin " << std::filesystem::current_path().string()  //
             << "\nfirst " << lock.is_first()                        //
             << "\nopen " << (fcntl(left_open, F_GETFD) != -1)       //
-            << "\ndefault signals " << (is_at_default(SIGPIPE) && is_at_default(SIGTERM)) << std::endl;
+            << "\ndefault signals " << (is_at_default(SIGPIPE) && is_at_default(SIGTERM) && alarm(0) == 0)
+            << std::endl;
   pause();
+}
+
+void become_another() {
+  const char* const arguments[] = {"probe", "restart", "as another", nullptr};
+  plat::become(arguments);
 }
 
 void lock() {
@@ -72,7 +79,8 @@ void terminate() {
 
 int main(int, char** arguments) {
   const std::string task = arguments[1];
-  if (task == "restart") restart();
+  if (task == "restart") restart(plat::restart_self);
+  if (task == "become another") restart(become_another);
   if (task == "lock") lock();
   if (task == "terminate") terminate();
 }

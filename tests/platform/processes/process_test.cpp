@@ -252,6 +252,19 @@ TEST(OwnProcess, RestartsAsIfStartedAnew) {
   EXPECT_TRUE(Probe({"lock"}).wrote("first\n"));
 }
 
+TEST(OwnProcess, HoldsItsLockWhenItBecomesAnother) {
+  const TemporaryFolder folder;
+  Probe probe({"become another"});
+  EXPECT_TRUE(probe.wrote("default signals 1\n"));
+  EXPECT_THAT(probe.output, testing::StartsWith("[restart][as another]\n"));
+  EXPECT_THAT(probe.output, HasSubstr("\nfirst 0\nopen 0\n"));
+  EXPECT_TRUE(Probe({"lock"}).wrote("second\n"));
+  folder.write("end", "");
+  probe.child->kill();
+  (void)probe.child->wait();
+  EXPECT_TRUE(Probe({"lock"}).wrote("first\n"));
+}
+
 TEST(OwnProcess, LeavesItsRestartToASupervisor) {
   const plat::SettingOverride supervised("supervised", "on");
   EXPECT_EXIT(plat::restart_self(), testing::ExitedWithCode(3), "");
