@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <memory>
 
 #include "frameworklib/core/crash.h"
@@ -100,6 +101,22 @@ void EndDryerProgram() {
   for (int step = 0; step < steps && link && link->IsConnected(); ++step) UI_Sleep(stepMs);
 }
 
+/// Whoever asks the program to end does not wait for a panel or a cycle that hangs.
+constexpr int longestEndMs = 20'000;
+
+/// The log tells where it was, unless it hangs as well.
+[[noreturn]] void EndByForce() {
+  constexpr int longestFlushMs = 1000;
+  TWFlogger::Printf(MainAppLog(), "The program does not end: it is ended by force");
+  const auto flushed = std::make_shared<plat::Event>();
+  plat::Thread::start_detached("Last log lines", plat::Priority::normal, [flushed] {
+    TWFlogger::Instance().Flush();
+    flushed->set();
+  });
+  flushed->wait(longestFlushMs);
+  plat::exit_now(EXIT_FAILURE);
+}
+
 }  // namespace
 
 EfwApp::EfwApp(plat::Event& termination) : termination_(termination) {
@@ -122,17 +139,19 @@ int EfwApp::Run() {
 
   plat::Event ended;
   plat::Thread terminator("Terminator", plat::Priority::normal, [&] {
-    if (plat::wait_any({&termination_, &ended}) == 0) panel.EndModal(TWFpanel::closed);
+    if (plat::wait_any({&termination_, &ended}) != 0) return;
+    panel.EndModal(TWFpanel::closed);
+    if (!ended.wait(longestEndMs)) EndByForce();
   });
   const bool framed = SimulatorMode || commandLine.Contains("-window");
   const int result =
       framed ? panel.RunWindowed(fmt::format("{} {}", programName, version)) : panel.RunFullScreen();
-  ended.set();
-  terminator.join();
 
   panel.ShowPage("StartupPage");
   panel.RedrawRegion({});
   ShutDown(result);
+  ended.set();
+  terminator.join();
   return ExitCode(result);
 }
 

@@ -6,6 +6,7 @@
 #include "frameworklib/core/data_files.h"
 #include "frameworklib/core/exchange/share.h"
 #include "frameworklib/ui/panel/panel_api.h"
+#include "frameworklib/ui/window/gui_thread.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
@@ -73,6 +74,19 @@ TEST(Boot, DoesNotHoldTheEndUpWhileItLooksForAGateway) {
   EXPECT_EQ(program.End(), 0);
   EXPECT_LT(plat::ticks_ms() - asked, 41'000) << "one search takes that long";
   EXPECT_THAT(program.Logged("SetError"), IsEmpty());
+}
+
+TEST(EndDeathTest, IsForcedUponAPanelThatHangs) {
+  const auto hang = [] {
+    TestProgram program(vx4evo, withoutMachine);
+    program.Launch();
+    UI_Post([] {
+      plat::Event never;
+      while (true) static_cast<void>(UI_Wait(never, plat::forever));
+    });
+    program.End();
+  };
+  EXPECT_EXIT(hang(), testing::ExitedWithCode(EXIT_FAILURE), "");
 }
 
 struct SwitchCase {
