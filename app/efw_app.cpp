@@ -13,6 +13,7 @@
 #include "heads/heads.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
+#include "machine/commands/stops.h"
 #include "machine/plotter.h"
 #include "model/app_log.h"
 #include "model/codes/error_flags.h"
@@ -187,6 +188,7 @@ void EfwApp::SaveWaitingFiles() {
 }
 
 void EfwApp::CrashCallback() {
+  CTRL_HaltForGood();
   CTRL_EnterLocalMode();
   SetMachineState(MachineStateCode::firstSetup);
 }

@@ -6,9 +6,11 @@
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/events.h"
+#include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/words/machine_state.h"
 #include "model/words/plotter_words.h"
+#include "platform/clock.h"
 
 namespace {
 
@@ -16,6 +18,7 @@ plat::Shared<std::uint32_t> emergencies;
 plat::Shared<std::uint32_t> homedAfter;   ///< so many of them
 plat::Shared<std::uint32_t> homingAfter;  ///< the same of the homing that is under way
 std::atomic<std::thread::id> homingThread;
+plat::Shared<bool> isHaltedForGood;
 
 void Halt(std::initializer_list<const DriverSlot*> slots) {
   for (const DriverSlot* const slot : slots) {
@@ -40,10 +43,30 @@ void HaltByKey() {
   if (!isLifting || !CTRL_MayLiftHeads()) Halt({&ThePlotter->ZAxis});
 }
 
+/// False for one that has failed, or waits for what has.
+[[nodiscard]] bool CycleGoesOn() {
+  constexpr int stepMs = 5, longestMs = 200;
+  constexpr std::uint32_t enough = 2;
+  const std::uint32_t before = ThePlotter->statistics.cycles;
+  for (int ms = 0; ms < longestMs; ms += stepMs) {
+    if (ThePlotter->statistics.cycles - before >= enough) return true;
+    plat::sleep_ms(stepMs);
+  }
+  return false;
+}
+
+/// In place of a cycle that stands still.
+void SwitchOutputsOff() {
+  for (const ACC_DEVptr& device : TheBus.Devices()) {
+    for (ACC_TXPDO& pdo : device->txPdos) pdo.mask = pdo.set = 0;
+  }
+  TheBus.TransmitPDOs();
+}
+
 }  // namespace
 
 void STOP_WatchTask::Run() {
-  const bool isEmergency = emergency_.Rises(Plotter.emergencyHalt != 0);
+  const bool isEmergency = emergency_.Rises(Plotter.emergencyHalt != 0 || isHaltedForGood);
   const bool opensCarriage = carriageCover_.Rises(Plotter.carriageHalt != 0);
   const bool opensMedia = mediaCover_.Rises(Plotter.media.halt != 0);
   const bool isHaltedByKey = haltKey_.Rises(MachineState == MachineStateCode::halt);
@@ -67,6 +90,21 @@ void STOP_WatchTask::Run() {
       !ErrorEvent().is_set()) {
     homedAfter = emergencies.load();
   }
+}
+
+void CTRL_HaltForGood() {
+  isHaltedForGood = true;
+  TWFmandate::EndAll();
+  CTRL_SetOutput(OutputCode::xPower, 0);
+  CTRL_SetOutput(OutputCode::yPower, 0);
+  for (const TWFdrvPtr& driver : ThePlotter->Drivers()) {
+    for (int axis = 0; axis < TWFdrv::maxAxes; ++axis) {
+      if (driver->DoneEvent(axis) == nullptr) continue;  // it has no such axis
+      driver->Jog(axis, false, keepValue, keepValue, keepValue, keepValue);
+      driver->Abandon(axis);
+    }
+  }
+  if (ThePlotter->IsRunning() && !CycleGoesOn()) SwitchOutputsOff();
 }
 
 std::uint32_t CTRL_EmergencyCount() {

@@ -17,6 +17,10 @@ class STOP_WatchTask final : public UnitTask {
   Edge emergency_, carriageCover_, mediaCover_, haltKey_;
 };
 
+/// For a program that has failed: as an emergency from which there is no way back. Nobody cuts the power, so
+/// every axis is told to stop. Waits for nothing, as the cycle may be what has failed.
+void CTRL_HaltForGood();
+
 /// How many emergencies there have been.
 [[nodiscard]] std::uint32_t CTRL_EmergencyCount();
 
