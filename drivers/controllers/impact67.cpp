@@ -64,8 +64,7 @@ int IMPACT67::InitDevice() {
       {Row::nodeTransmits, 1, 0x180, onChange, inhibitTime_, 0},
       {Row::nodeTransmits, 6, 0x280, onChange, inhibitTime_, 0},
   };
-  device->ConfigurePDOs(rows);
-  return initReady;
+  return device->ConfigurePDOs(rows) ? initReady : initFailed;
 }
 
 bool IMPACT67::SetConfig(std::string_view name, TWFvalues values) {

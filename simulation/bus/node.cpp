@@ -16,7 +16,7 @@ constexpr std::int64_t ticks_per_100_us = plat::ticks_per_second / 10'000;
 /// From an object with the parameters of a process data object to the one with its mapping.
 constexpr std::uint16_t to_mapping = 0x200;
 
-constexpr std::uint32_t unused_flag = 0x8000'0000;
+constexpr std::uint32_t unused_flag = 0x8000'0000, no_remote_flag = 0x4000'0000;
 constexpr std::uint8_t first_event_driven_type = 254;
 
 constexpr std::size_t most_writes = 4096;
@@ -194,8 +194,10 @@ Abort Node::admit_set_up(std::uint16_t index, std::uint8_t sub_index, std::span<
       const auto wanted = to_number<std::uint32_t>(value);
       const bool begins = !exists && (wanted & unused_flag) == 0;
       const auto& channels = direction == Direction::sent ? sent_ : received_;
-      is_refused = (exists && ((identifier ^ wanted) & fixed_bits) != 0) ||
-                   (begins && channels[channel].objects.empty());
+      is_refused =
+          (exists && ((identifier ^ wanted) & fixed_bits) != 0) ||
+          (begins && channels[channel].objects.empty()) ||
+          (refuses_remote_requests_ && direction == Direction::sent && (wanted & no_remote_flag) == 0);
     }
     return is_refused ? Abort::wrong_value : Abort::none;
   }
@@ -221,6 +223,17 @@ std::size_t Node::received_size(int number) const {
 void Node::ignore_wrong_lengths() {
   const std::scoped_lock lock(mutex_);
   ignores_wrong_lengths_ = true;
+}
+
+void Node::refuse_remote_requests() {
+  const std::scoped_lock lock(mutex_);
+  refuses_remote_requests_ = true;
+  for (std::uint16_t channel = 0; channel < max_process_data; ++channel) {
+    const auto parameters = static_cast<std::uint16_t>(static_cast<int>(Direction::sent) + channel);
+    Object* const identifier = find(parameters, 1);
+    if (identifier)
+      identifier->value = to_bytes(to_number<std::uint32_t>(identifier->value) | no_remote_flag);
+  }
 }
 
 void Node::receive(int number, std::span<const std::uint8_t> data) {

@@ -207,6 +207,9 @@ class Node {
 
   /// It says nothing of messages that are longer or shorter than their mapping.
   void ignore_wrong_lengths();
+  /// It sends nothing that is asked for on the bus. The identifiers of what it sends say so in bit 30, and it
+  /// refuses those that do not. At first it takes either.
+  void refuse_remote_requests();
   /// Number is sent for a change of these of its objects only (bit 0: the first mapped). All at first.
   void set_triggers(int number, std::uint8_t objects);
 
@@ -333,6 +336,7 @@ class Node {
   std::chrono::steady_clock::time_point boot_ends_really_;
   bool silent_ = false;
   bool ignores_wrong_lengths_ = false;
+  bool refuses_remote_requests_ = false;
   bool timing_changed_ = true;  ///< since read_timing()
 };
 

@@ -87,7 +87,7 @@ class ACC_DEV {
     std::array<std::uint32_t, 8> entries{};  ///< up to the first that is 0
   };
   /// Each object that gets another identifier or mapping is switched off for that. False when the node
-  /// refused a mapping or to switch an object on, so that it would not exchange what the driver means.
+  /// refused a mapping or an identifier, so that it would not exchange what the driver means.
   bool ConfigurePDOs(std::span<const PdoCommunication> communication,
                      std::span<const PdoMapping> mapping = {});
 

@@ -17,7 +17,7 @@ using Mapping = ACC_DEV::PdoMapping;
 // The entries of the object with the parameters.
 constexpr int identifierEntry = 1, typeEntry = 2, inhibitTimeEntry = 3, eventTimeEntry = 5;
 // Of an identifier as the node has it. Its other bits say how it is used.
-constexpr std::uint32_t switchedOff = 0x80000000, identifierBits = 0x7FF;
+constexpr std::uint32_t switchedOff = 0x80000000, noRemoteRequests = 0x40000000, identifierBits = 0x7FF;
 
 /// The node's object with the parameters of its process data. That with the mapping lies `toMapping` behind
 /// it.
@@ -29,6 +29,9 @@ constexpr int toMapping = 0x200;
 /// One process-data object of the node while it is being set up. The node may refuse to change it in use, so
 /// it is off meanwhile; one that cannot be switched off is changed as it is. What the node refuses only gets
 /// into the log here.
+///
+/// Whether it answers remote requests is the node's own affair: one that knows none refuses an identifier
+/// that allows them.
 class NodePdo {
  public:
   NodePdo(ACC_DEV& device, int index) : device_(device), index_(index) {}
@@ -37,17 +40,18 @@ class NodePdo {
     if (present_ || !device_.HasCobIds()) return;
     std::array<std::uint8_t, sizeof(std::uint32_t)> value{};
     if (device_.ReadSDO(index_, identifierEntry, value, ACC_DEV::Failure::unreported) <= 0) return;
-    identifier_ = present_ = std::bit_cast<std::uint32_t>(value);
+    identifier_ = former_ = present_ = std::bit_cast<std::uint32_t>(value);
     const std::uint32_t off = *present_ | switchedOff;
     if (off != *present_ && Write(index_, identifierEntry, 4, off)) present_ = off;
   }
 
   void SetParameters(const Communication& row) {
+    const std::uint32_t own = former_.value_or(0) & noRemoteRequests;
     if (row.cobId == 0) {
-      identifier_ = switchedOff | static_cast<std::uint32_t>(device_.node);
+      identifier_ = own | switchedOff | static_cast<std::uint32_t>(device_.node);
       return;
     }
-    if (row.cobId > 0) identifier_ = static_cast<std::uint32_t>(row.cobId + device_.node);
+    if (row.cobId > 0) identifier_ = own | static_cast<std::uint32_t>(row.cobId + device_.node);
     std::uint8_t entries = 0;
     if (row.kind == Communication::nodeTransmits) {
       device_.ReadSDO(index_, 0, std::span(&entries, 1), ACC_DEV::Failure::reported);
@@ -74,11 +78,17 @@ class NodePdo {
     return ok;
   }
 
-  /// Unless it was off before and nobody wants it.
+  /// Unless it was off before and nobody wants it. When the node refuses the identifier, it gets back the one
+  /// that it had; false when that is another.
   [[nodiscard]] bool SwitchOn() {
-    if (!identifier_ || identifier_ == present_) return true;
-    const bool isOn = Write(index_, identifierEntry, 4, *identifier_);
-    return isOn || (*identifier_ & switchedOff) != 0;
+    if (!identifier_ || identifier_ == present_ || Write(index_, identifierEntry, 4, *identifier_))
+      return true;
+    const std::uint32_t wanted = *identifier_;
+    if ((wanted & switchedOff) != 0) return true;
+    if (!former_) return false;
+    identifier_ = former_;
+    const bool isBack = former_ == present_ || Write(index_, identifierEntry, 4, *former_);
+    return isBack && ((*former_ ^ wanted) & (switchedOff | identifierBits)) == 0;
   }
 
   /// Has us send as many bytes as the node takes.
@@ -102,7 +112,8 @@ class NodePdo {
 
   ACC_DEV& device_;
   const int index_;
-  std::optional<std::uint32_t> present_;     ///< as the node has it; none: unknown
+  std::optional<std::uint32_t> former_;      ///< as the node had it at first; none: unknown
+  std::optional<std::uint32_t> present_;     ///< as it has it now
   std::optional<std::uint32_t> identifier_;  ///< as it is to have it in the end
   int receivedBytes_ = 0;                    ///< 0: the driver has mapped nothing that the node receives
 };

@@ -158,6 +158,22 @@ TEST_F(Impact67, RaisesEachEmergencyOnce) {
   EXPECT_FALSE(IsReady());
 }
 
+TEST_F(Impact67, StartsOnlyWhenItsInputsCanBeRead) {
+  node->refuse_remote_requests();
+  TWFflag input;
+  driver->BindDigitalIn(3, input);
+  node->set_input("D.IN:3", 1);
+  ASSERT_TRUE(Start());
+  Settle();
+  EXPECT_TRUE(input);
+
+  Stop();
+  driver = Add(IMPACT67::Create("Unit", 7, address));
+  node->refuse(0x1805, 1);
+  EXPECT_FALSE(Start());
+  EXPECT_THAT(Errors(), ElementsAre("428"));
+}
+
 TEST_F(Impact67, AModuleWithoutInputsKeepsItsProcessData) {
   node->set_name("IMPACT67 C DO8");
   ASSERT_TRUE(Start());

@@ -65,6 +65,14 @@ TEST_P(DriveProcessData, FitTheirMapping) {
   EXPECT_THAT(Errors(), IsEmpty());
 }
 
+TEST_P(DriveProcessData, AreExchangedWithADriveThatKnowsNoRemoteRequests) {
+  drive->refuse_remote_requests();
+  ASSERT_TRUE(Start());
+  RunFor(100);
+  EXPECT_NE(driver->device->rxMessages, 0u);
+  EXPECT_THAT(Errors(), IsEmpty());
+}
+
 TEST_P(DriveProcessData, AreNotExchangedWhenTheDriveRefusesThem) {
   drive->refuse(static_cast<std::uint16_t>(GetParam().mapping), 1);
   EXPECT_FALSE(Start());

@@ -303,6 +303,31 @@ TEST_F(Device, ProcessDataAreSetUpInTheNode) {
   EXPECT_EQ(device.txPdos[1].size, 6);
 }
 
+TEST_F(Device, ANodeKeepsWhatItKnowsAndGetsBackAnIdentifierThatItIsRefused) {
+  using Row = ACC_DEV::PdoCommunication;
+  constexpr std::uint32_t noRemoteRequests = 0x40000000;
+  const auto node = RunningNode(5);
+  node->define(0x6041, 0, sim::Bytes(2));
+  for (int number = 1; number <= 3; ++number)
+    node->map_sent(number, sim::usual_identifiers[number - 1u].sent, {{0x6041, 0, 16}});
+  node->refuse_remote_requests();
+  NodeDevice device(node);
+  const Row rows[] = {
+      {Row::nodeTransmits, 1, 0x180}, {Row::nodeTransmits, 2, 0x2C0}, {Row::nodeTransmits, 3, 0}};
+  EXPECT_TRUE(device.ConfigurePDOs(rows));
+  EXPECT_EQ(node->get<std::uint32_t>(0x1800, 1), noRemoteRequests | 0x185);
+  EXPECT_EQ(node->get<std::uint32_t>(0x1801, 1), noRemoteRequests | 0x2C5);
+  EXPECT_EQ(node->get<std::uint32_t>(0x1802, 1) >> 31, 1u);
+
+  node->on_write(0x1800, 1, [](const sim::Bytes& value) {
+    const auto identifier = sim::to_number<std::uint32_t>(value) & 0x7FF;
+    return identifier == 0x185 ? sim::Abort::none : sim::Abort::wrong_value;
+  });
+  const Row other[] = {{Row::nodeTransmits, 1, 0x1C0}};
+  EXPECT_FALSE(device.ConfigurePDOs(other));
+  EXPECT_EQ(node->get<std::uint32_t>(0x1800, 1), noRemoteRequests | 0x185) << "in use as before";
+}
+
 TEST_F(Device, ARefusedMappingFailsAndOtherRefusalsDoNot) {
   using Row = ACC_DEV::PdoCommunication;
   constexpr Row communication[] = {{Row::nodeTransmits, 1, 0x1C0, 255, 500, 20}};
