@@ -190,19 +190,25 @@ bool ACC_DEV_MODBUS::TransmitPDOs() {
     ReportClosed();
     return false;
   }
-  const bool isLost = stage_ == Stage::lost;
-  if (isLost) {
+  if (stage_ == Stage::lost) {
     if (!turns_.isForced) return true;
     for (Object& output : outputs_) output.exchange.Reset();  // nobody takes its answers any more
+    const Sent sent = WriteNextOutput();
+    if (sent == Sent::failed) turns_.isForced = false;  // once a second is enough
+    return sent != Sent::failed;
   }
-  const bool isForced = turns_.isForced && outputs_[0].exchange.MayAsk();
-  for (int i = 0; i < rxCount && !isForced; ++i) {
-    if (!inputs_[i].exchange.MayAsk()) continue;
-    if (turns_.pollTimers[i].Tick(inputs_[i].periodMs)) return Poll(i) != Sent::failed;
-  }
-  const Sent sent = WriteNextOutput();
-  if (isLost && sent == Sent::failed) turns_.isForced = false;  // once a second is enough
+  if (HasRequestUnderWay()) return true;
+
+  const bool isPollsTurn = turns_.isPollsTurn;
+  Sent sent = isPollsTurn ? PollNextInput() : WriteNextOutput();
+  if (sent == Sent::later) sent = isPollsTurn ? WriteNextOutput() : PollNextInput();
   return sent != Sent::failed;
+}
+
+bool ACC_DEV_MODBUS::HasRequestUnderWay() {
+  bool isUnderWay = false;
+  ForEachObject([&](const Object& object) { isUnderWay |= object.exchange.IsUnderWay(); });
+  return isUnderWay;
 }
 
 void ACC_DEV_MODBUS::ReportClosed() {
@@ -214,11 +220,16 @@ void ACC_DEV_MODBUS::ReportClosed() {
                     rxCount > 0 && !turns_.isForced ? "al polling" : "al mio invio");
 }
 
-ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::Poll(int index) {
-  Input& input = inputs_[index];
-  const Sent sent = Ask(input, Request(input.header[0], input.header[1]).Frame());
-  if (logTx) TWFlogger::Printf(logChannel, "Mando un polling x PDO= %d", index);
-  return sent;
+ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::PollNextInput() {
+  turns_.isPollsTurn = false;
+  for (int examined = 0; examined < rxCount; ++examined) {
+    const int index = std::exchange(turns_.nextInput, (turns_.nextInput + 1) % rxCount);
+    Input& input = inputs_[index];
+    if (!input.exchange.MayAsk() || !turns_.pollTimers[index].Tick(input.periodMs)) continue;
+    if (logTx) TWFlogger::Printf(logChannel, "Mando un polling x PDO= %d", index);
+    return Ask(input, Request(input.header[0], input.header[1]).Frame());
+  }
+  return Sent::later;
 }
 
 ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
@@ -238,6 +249,7 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
     request.Add(bytesPerPdo, 1);
     for (int i = 0; i < registersPerPdo; ++i) request.Add(ACC_FIELD::Word(i).Of(*value), 2);
     const Sent sent = Ask(output, request.Frame());
+    turns_.isPollsTurn = sent == Sent::whole;
     if (sent != Sent::whole) {
       pdo.lastSent = before;
       pdo.due = true;

@@ -15,8 +15,11 @@
 #include "platform/threads/thread.h"
 
 /// A PLC behind Modbus/TCP that takes part in the cycle like a node: each process-data object is a block of
-/// four registers. The cycle polls the inputs and writes the outputs, at most one request in each turn and
-/// without waiting; a thread of the device takes the answers. Its driver is a MODBUS_LINK.
+/// four registers. The cycle writes the outputs and polls the inputs, without waiting; a thread of the device
+/// takes the answers. Its driver is a MODBUS_LINK.
+///
+/// One request is under way at a time: a PLC can take most of a second for each, and what stood in line there
+/// would come as much later. Outputs go first, but after each of them a poll that is due has its turn.
 ///
 /// An output that the PLC refuses stays due. One that it goes on refusing raises an error, unless nothing was
 /// ever set there. So does an input, unless it has never answered, and a PLC that refuses all its inputs. One
@@ -70,8 +73,9 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   struct Turns {
     std::array<IntervalTimer, maxPdos> pollTimers;
     IntervalTimer forceTimer;
-    bool isForced = false;  ///< the first output goes before any poll, changed or not
-    int nextOutput = 0;
+    bool isForced = false;    ///< the first output is due, changed or not
+    bool isPollsTurn = true;  ///< an output was the last to go
+    int nextOutput = 0, nextInput = 0;
     // What has been told, and is not told again while it lasts.
     bool toldClosed = false, toldFull = false, toldSendError = false;
   };
@@ -83,7 +87,9 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   void ForEachObject(auto&& visit);
 
   // Cycle thread.
-  [[nodiscard]] Sent Poll(int index);
+  [[nodiscard]] bool HasRequestUnderWay();
+  // `later` when none is due.
+  [[nodiscard]] Sent PollNextInput();
   [[nodiscard]] Sent WriteNextOutput();
   [[nodiscard]] Sent Ask(Object& object, std::span<const std::uint8_t> frame);
   [[nodiscard]] Sent Send(std::span<const std::uint8_t> frame);

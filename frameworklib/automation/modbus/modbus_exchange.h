@@ -5,8 +5,7 @@
 
 #include "platform/clock.h"
 
-/// One object's requests to a PLC, each with its answer: the cycle asks, the receive thread hears, and there
-/// is no second request before the first is answered.
+/// One object's requests to a PLC, each with its answer: the cycle asks, and the receive thread hears.
 class MODBUS_EXCHANGE {
  public:
   // Cycle thread.
@@ -16,6 +15,7 @@ class MODBUS_EXCHANGE {
     const State state = StateOf(word_);
     return state == State::idle || (state == State::refused && AgeMs() >= restMs);
   }
+  [[nodiscard]] bool IsUnderWay() const { return StateOf(word_) == State::asked; }
   [[nodiscard]] bool WasRefused() const { return StateOf(word_) == State::refused; }
   /// Before the request leaves, as its answer may be here at once.
   void Ask() { Enter(State::asked); }
@@ -23,16 +23,14 @@ class MODBUS_EXCHANGE {
   void Reset() { Enter(State::idle); }
   /// Counts the wait from now on.
   void Renew() {
-    if (StateOf(word_) == State::asked) Ask();
+    if (IsUnderWay()) Ask();
   }
 
   // Receive thread.
   void Answer(bool isRefusal) {
-    if (StateOf(word_) == State::asked) Enter(isRefusal ? State::refused : State::idle);
+    if (IsUnderWay()) Enter(isRefusal ? State::refused : State::idle);
   }
-  [[nodiscard]] bool IsOverdue(std::int64_t limitMs) const {
-    return StateOf(word_) == State::asked && AgeMs() >= limitMs;
-  }
+  [[nodiscard]] bool IsOverdue(std::int64_t limitMs) const { return IsUnderWay() && AgeMs() >= limitMs; }
 
  private:
   enum class State : std::uint8_t { idle, asked, refused };

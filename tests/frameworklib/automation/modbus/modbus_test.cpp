@@ -40,34 +40,43 @@ std::string TakeError() {
 struct Modbus : testing::Test {
   Modbus() {
     plc.on_request([this](const sim::Bytes& request, sim::Bytes&) {
-      requests.with([&](auto& all) { all.push_back(request); });
+      served.fetch_add(request[0] >= 0xE0);
+      hasServedLast = request[0] == lastRequest;
+      if (!hasServedLast) requests.with([&](auto& all) { all.push_back(request); });
     });
     EXPECT_TRUE(plc.power_on());
   }
   ~Modbus() override { TheBus.Disconnect(); }
 
-  /// Connects anew, and waits until the first three outputs are answered.
+  /// Connects anew, and cycles until the first three outputs are answered.
   [[nodiscard]] bool Connect() {
     TheBus.Disconnect();
     clock.advance_ms(3000);
     const std::uint32_t before = device.rxMessages;
-    return TheBus.Connect({}) && Eventually([&] { return device.rxMessages == before + 3; });
+    served = before;
+    return TheBus.Connect({}) && CycleUntil([&] { return device.rxMessages == before + 3; });
   }
-  /// What these cycles send, each request by its first byte. All of them are answered then.
+  /// What these cycles send, each request by its first byte. Each is answered before the next cycle.
   [[nodiscard]] std::vector<int> Cycles(int count) {
     requests.set({});
-    const std::uint32_t before = device.rxMessages;
-    for (int i = 0; i < count; ++i) TheBus.TransmitPDOs();
-    // The PLC has seen them all when it has answered this one.
-    const std::uint8_t last[] = {0xF8, 0, 0, 0, 0, 9, 255, 16, 0, 99, 0, 1, 2, 0, 0};
-    EXPECT_TRUE(driver->socket->Write(std::as_bytes(std::span(last))));
-    EXPECT_TRUE(Eventually(
-        [&] { return requests.with([](auto& all) { return !all.empty() && all.back()[0] == 0xF8; }); }));
+    AwaitAnswers();
+    for (int i = 0; i < count; ++i) {
+      TheBus.TransmitPDOs();
+      AwaitAnswers();
+    }
     std::vector<int> firsts;
     for (const sim::Bytes& request : requests.get()) firsts.push_back(request[0]);
-    EXPECT_TRUE(Eventually([&] { return device.rxMessages == before + firsts.size(); }));
-    firsts.pop_back();
     return firsts;
+  }
+  /// The PLC has answered all that it was sent when it answers this one.
+  void AwaitAnswers() {
+    hasServedLast = false;
+    SendLastRequest();
+    EXPECT_TRUE(Eventually([&] { return hasServedLast && device.rxMessages == served; }));
+  }
+  void SendLastRequest() {
+    const std::uint8_t last[] = {lastRequest, 0, 0, 0, 0, 9, 255, 16, 0, 99, 0, 1, 2, 0, 0};
+    EXPECT_TRUE(driver->socket->Write(std::as_bytes(std::span(last))));
   }
   [[nodiscard]] bool PassTimeUntil(const std::function<bool()>& done) {
     return Eventually([&] {
@@ -90,7 +99,10 @@ struct Modbus : testing::Test {
   plat::TestClock clock;
   MachineNetwork network;
   TestApp app;
-  plat::Guarded<std::vector<sim::Bytes>> requests;
+  static constexpr std::uint8_t lastRequest = 0xF8;
+  plat::Guarded<std::vector<sim::Bytes>> requests;  ///< but for that one
+  plat::Shared<std::uint32_t> served = 0;           ///< of the exchange
+  plat::Shared<bool> hasServedLast = false;
   sim::Plc plc{52};
   std::shared_ptr<ModbusDriver> driver = std::make_shared<ModbusDriver>(52);
   const ACC_DEVptr held = driver->device;
@@ -143,7 +155,7 @@ TEST_F(Modbus, ExchangesRegistersWithAServerOfLibmodbus) {
   EXPECT_EQ(TakeError(), "");
 }
 
-TEST_F(Modbus, SendsOneRequestInACyclePollsFirstAndTheFirstOutputEverySecond) {
+TEST_F(Modbus, HasOneRequestUnderWayAndSendsOutputsFirst) {
   driver->outputs[1].Store(0x0807'0605'0403'0201);
   ASSERT_TRUE(Connect());
   EXPECT_EQ(requests.get().at(2),
@@ -151,26 +163,32 @@ TEST_F(Modbus, SendsOneRequestInACyclePollsFirstAndTheFirstOutputEverySecond) {
   EXPECT_TRUE(plc.output(0, 8));
   EXPECT_THAT(Cycles(5), IsEmpty());
 
+  // Each output leaves a poll its turn.
   clock.advance_ms(700);
   driver->outputs[1].Store(1);
   driver->outputs[2].Store(1);
-  EXPECT_THAT(Cycles(3), ElementsAre(0xE1, 0xE2, 0xF2));
-  EXPECT_EQ(requests.get().at(1), (sim::Bytes{0xE2, 0, 0, 0, 0, 6, 255, 3, 0, 4, 0, 4}));
-  // One that changes all the time does not keep the others waiting.
-  driver->outputs[1].Store(2);
-  EXPECT_THAT(Cycles(1), ElementsAre(0xF3));
+  EXPECT_THAT(Cycles(5), ElementsAre(0xF2, 0xE1, 0xF3, 0xE2));
+  EXPECT_EQ(requests.get().at(1), (sim::Bytes{0xE1, 0, 0, 0, 0, 6, 255, 3, 0, 0, 0, 4}));
 
+  // The first output goes every second. One that changes all the time does not keep the others waiting.
   clock.advance_ms(300);
-  EXPECT_THAT(Cycles(5), ElementsAre(0xF1, 0xE3, 0xF2));
+  driver->outputs[1].Store(2);
+  EXPECT_THAT(Cycles(1), ElementsAre(0xF1));
+  EXPECT_THAT(Cycles(5), ElementsAre(0xE3, 0xF2));
 
-  const long before = Allocations();
+  plc.stall(true);
+  driver->outputs[0].Store(0x200);
+  driver->outputs[1].Store(3);
+  clock.advance_ms(1000);
+  const std::uint32_t before = device.txMessages;
+  const long allocations = Allocations();
   for (int i = 0; i < 100; ++i) {
-    clock.advance_ms(100);
-    driver->outputs[1].Store(i);
     TheBus.ReceivePDOs();
     TheBus.TransmitPDOs();
   }
-  EXPECT_EQ(Allocations(), before);
+  EXPECT_EQ(device.txMessages, before + 1);
+  EXPECT_EQ(Allocations(), allocations);
+  plc.stall(false);
 }
 
 TEST_F(Modbus, TakesAnswersInPiecesAndPassesOverWhatIsNone) {
@@ -281,29 +299,38 @@ TEST_F(Modbus, IsLostWhenThePlcLeavesARequestUnanswered) {
 
 TEST_F(Modbus, FollowsAPlcThatAnswersOnceInEachOfItsScans) {
   plc.power_off();
-  const sim::PaceOverride pace(sim::slow);
-  sim::Plc slow(52);
-  ASSERT_TRUE(slow.power_on());
-  std::future<bool> connects = std::async([&] { return Connect(); });
-  ASSERT_TRUE(
-      PassTimeUntil([&] { return connects.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
-  ASSERT_TRUE(connects.get());
+  for (const int scan : {30, 900}) {
+    SCOPED_TRACE(scan);
+    const sim::PaceOverride pace({.scan = scan});
+    sim::Plc slow(52);
+    ASSERT_TRUE(slow.power_on());
+    std::future<bool> connects = std::async([&] { return Connect(); });
+    ASSERT_TRUE(PassTimeUntil(
+        [&] { return connects.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+    ASSERT_TRUE(connects.get());
 
-  const std::int64_t begin = plat::ticks_ms();
-  const std::uint32_t before = device.rxMessages;
-  std::uint64_t count = 0;
-  EXPECT_TRUE(PassUntil([&] {
-    driver->outputs[1].Store(++count);
-    return plat::ticks_ms() - begin > 10'000;
-  }));
-  EXPECT_LE(device.rxMessages - before, (plat::ticks_ms() - begin) / sim::slow.scan + 1);
-  slow.set_analog_input(4, 4, 99);
-  const std::int64_t changed = plat::ticks_ms();
-  EXPECT_TRUE(PassUntil([&] { return driver->inputs[2].Load() >> 48 == 99; }));
-  EXPECT_LT(plat::ticks_ms() - changed, 3000);
-  EXPECT_TRUE(PassUntil([&] { return slow.analog_output(5, 1) == static_cast<std::int16_t>(count); }));
-  EXPECT_EQ(TakeError(), "");
-  TheBus.Disconnect();
+    const std::int64_t begin = plat::ticks_ms();
+    const std::uint32_t before = device.rxMessages;
+    std::uint64_t count = 0;
+    EXPECT_TRUE(PassUntil([&] {
+      driver->outputs[1].Store(++count);
+      return plat::ticks_ms() - begin > 5000;
+    }));
+    EXPECT_LE(device.rxMessages - before, (plat::ticks_ms() - begin) / scan + 1);
+    slow.set_analog_input(4, 4, 99);
+    std::int64_t changed = plat::ticks_ms();
+    EXPECT_TRUE(PassUntil([&] {
+      driver->outputs[1].Store(++count);
+      return driver->inputs[2].Load() >> 48 == 99;
+    }));
+    EXPECT_LT(plat::ticks_ms() - changed, 1000 + 7 * scan);
+    changed = plat::ticks_ms();
+    EXPECT_TRUE(PassUntil([&] { return slow.analog_output(5, 1) == static_cast<std::int16_t>(count); }));
+    // Its last value waits for the one before, a poll, the first output and another poll.
+    EXPECT_LT(plat::ticks_ms() - changed, 100 + 5 * scan);
+    EXPECT_EQ(TakeError(), "");
+    TheBus.Disconnect();
+  }
 }
 
 void Refuse(const sim::Bytes& request, sim::Bytes& answer) {
@@ -419,13 +446,7 @@ TEST_F(Modbus, NeverWaitsForAPlcThatReadsNoMoreAndLeavesItNoTornFrame) {
   plc.on_request({});
   ASSERT_TRUE(Connect());
   plc.stall(true);
-  const std::uint32_t before = device.txMessages;
-  for (int i = 1; i <= 100; ++i) {
-    driver->outputs[1].Store(i);
-    TheBus.TransmitPDOs();
-  }
-  EXPECT_EQ(device.txMessages, before + 1) << "the first is not answered";
-
+  SendLastRequest();  // which it does not get beyond
   // Until the connection holds no more: either a frame is refused whole, or a part of it is taken.
   const std::string other(1000, 'x');
   while (driver->socket->SendNow(other) > 0) {
