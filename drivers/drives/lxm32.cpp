@@ -224,14 +224,7 @@ void LXM32::PositionRegister::Set(bool enabled, std::int32_t a, std::int32_t b) 
 }
 
 void LXM32::MoveToLastPositionIfWithinRange(std::int32_t range, std::int32_t speed) {
-  constexpr std::int64_t revolutionsOfTheCounter = 32768;
-  const std::int32_t endPosition = endPosition_, position = livePosition_;
-  std::int64_t way = std::int64_t{endPosition} - position;
-  if (endPosition <= 0 && position > 0) {
-    // The counter has wrapped.
-    const Scaling scaling = GetScaling();
-    way += std::int64_t{scaling.units} / scaling.revolutions * revolutionsOfTheCounter - 2;
-  }
+  const std::int64_t way = axis_.Way(livePosition_, endPosition_);
   Log(logAlways, "MoveToLastPositionIfWithinRange=%lld, range=%d", static_cast<long long>(way), range);
   if (std::abs(way) >= range || IsMoving()) return;
 
@@ -243,8 +236,14 @@ void LXM32::MoveToLastPositionIfWithinRange(std::int32_t range, std::int32_t spe
 
 void LXM32::MoveToLastRequestedPosition(std::int32_t range, std::int32_t speed) {
   const std::optional<std::int32_t> target = lastRequestedPosition_.get();
-  if (!target || std::abs(std::int64_t{*target} - StatusPosition()) >= range) return;
-  TWFauto_Move(plat::forever, shared_from_this(), 0, moveAbsolute, *target, speed, keepValue, keepValue, 0);
+  if (!target) return;
+  const std::int32_t position = StatusPosition();
+  const std::int64_t way = axis_.Way(position, *target);
+  if (std::abs(way) >= range) return;
+  // To a place beyond the end of its counter the drive would go all the way back.
+  const bool isWithinCounter = position + way == *target;
+  TWFauto_Move(plat::forever, shared_from_this(), 0, isWithinCounter ? moveAbsolute : moveRelative,
+               isWithinCounter ? *target : static_cast<std::int32_t>(way), speed, keepValue, keepValue, 0);
 }
 
 // Questions

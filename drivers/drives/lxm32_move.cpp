@@ -157,9 +157,9 @@ void LXM32::WaitForAcknowledge() {
   if (!isTaken) return;
 
   Log(logSteps, "Move Target Ack %d", StatusPosition());
-  const std::int64_t target = std::int64_t{goal_.target} + (goal_.isRelative ? StatusPosition() : 0);
-  lastRequestedPosition_.set(IsJogPosition() ? std::nullopt
-                                             : std::optional(static_cast<std::int32_t>(target)));
+  const std::int64_t target = std::int64_t{goal_.target} + (goal_.isRelative ? origin_ : 0);
+  const auto counted = static_cast<std::int32_t>(axis_.Way(0, target));
+  lastRequestedPosition_.set(IsJogPosition() ? std::nullopt : std::optional(counted));
   Go(Phase::run);
 }
 
@@ -217,10 +217,10 @@ void LXM32::EndAtTarget() {
 }
 
 void LXM32::StopQuickly() {
-  constexpr int creepingRpm = 10;
   // After a short touch the last speed may be from before the motor turned.
   const bool hasSlowedDown = IsSpeedNew() || IsStatusNew(JogRampMs(axis_.jogSpeed));
-  const bool creeps = hasSlowedDown && std::abs(std::int64_t{axis_.speed}) < creepingRpm;
+  const bool creeps = hasSlowedDown && Creeps();
+  if (Shows(status::error) && HasStoppedItself()) return FailByFault("Move (MOVE_QUICKSTOP_ACK)");
   if (GetPhase() == Phase::quickStopAck && IsFreeForSetPoint()) GiveSetPoint(true);
   if (GetPhase() == Phase::quickStopWait && !Shows(status::noQuickStop)) {
     ChangeControl(control::noQuickStop);

@@ -195,6 +195,7 @@ void LXM32::SetScaling() {
     scalingRevolutions_ = static_cast<std::int32_t>(ReadNumber(object::scalingRevolutions).value_or(0));
   }
   Write(object::applyScaling, 1);
+  axis_.positionRange = 2 * (EncoderRange() + 1);
 }
 
 void LXM32::SetMotorLimits() {

@@ -10,7 +10,7 @@ using namespace cia402;
 
 namespace {
 
-constexpr int longestPowerStepMs = 250, creepingRpm = 10;
+constexpr int longestPowerStepMs = 250;
 
 }  // namespace
 
@@ -29,7 +29,7 @@ void MKT::ShutDown() {
 bool MKT::IsShutDown() {
   // One that has power, or is just getting it, shows that it is ready before it has seen this order.
   const bool isNew = IsStatusNew();
-  return Shows(status::ready) && (isNew || !Shows(status::switchedOn));
+  return Shows(status::ready) && (isNew || (!Shows(status::switchedOn) && IsPowerNew()));
 }
 
 bool MKT::Enable(Mode mode) {
@@ -55,7 +55,7 @@ void MKT::PowerUpHoming() {
       if (HasLasted(longestAttemptMs)) RetryHoming();
       return;
     default:
-      if (Shows(status::enabled)) {
+      if (Shows(status::enabled) && IsPowerNew()) {
         Log(logSteps, "Home Driver Enabled");
         return Go(Phase::waitMode);
       }
@@ -103,7 +103,7 @@ void MKT::PowerUpHeld() {
       if (HasLasted(longestPowerStepMs)) FailByFault("Jog wait power (1)");
       return;
     default:
-      if (Shows(status::enabled)) {
+      if (Shows(status::enabled) && IsPowerNew()) {
         Log(logSteps, "Jog Driver Enabled");
         return Go(Phase::waitMode);
       }
@@ -124,7 +124,7 @@ bool MKT::HasHalted() {
   // The bit is also on at full speed in a jog, and the brake would catch the running motor.
   if (!HasLasted(1)) hasSlowedDown_ = false;
   hasSlowedDown_ = hasSlowedDown_ || !Shows(status::targetReached);
-  const bool creeps = IsSpeedNew() && std::abs(std::int64_t{axis_.speed}) <= ToDrive(creepingRpm);
+  const bool creeps = IsSpeedNew() && Creeps();
   return IsStatusNew() && Shows(status::targetReached) && (hasSlowedDown_ || creeps);
 }
 

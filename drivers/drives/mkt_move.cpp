@@ -67,7 +67,7 @@ void MKT::PowerUpMove() {
       Log(logFaults, "---------------------> MOVE_WAIT_POWER_1 timeout");
       return FailByFault("Move wait power (1)");
     default:
-      if (Shows(status::ready | status::switchedOn)) {
+      if (Shows(status::ready | status::switchedOn) && IsPowerNew()) {
         ChangeControl(control::enableOperation);
         return Go(Phase::start);
       }
@@ -79,7 +79,7 @@ void MKT::PowerUpMove() {
 
 void MKT::StartMove() {
   constexpr int longestWaitMs = 4800;
-  if (IsInMode(modePosition) && Shows(status::operationEnabled)) {
+  if (IsInMode(modePosition) && Shows(status::operationEnabled) && IsPowerNew()) {
     return OfferGoal();
   }
   if (!HasLasted(longestWaitMs)) return;

@@ -18,6 +18,8 @@ constexpr int longestPowerUp = 10'000;
 constexpr int powerOffMargin = 1500;
 constexpr int longestResetMs = 100;
 
+constexpr int creepingRpm = 10;
+
 [[nodiscard]] std::string NamesOf(std::span<const ServoDrive::State> states) {
   std::string names;
   for (const ServoDrive::State& state : states) (names += state.name) += ',';
@@ -121,10 +123,12 @@ bool ServoDrive::ResetFault() {
 }
 
 bool ServoDrive::NeedsReset() const {
-  // An error that only stops the motor leaves the fault bit off, and the power on.
-  const bool hasStoppedItself =
-      Shows(status::enabled) && !Shows(status::noQuickStop) && (Control() & control::noQuickStop) != 0;
-  return axis_.fault != 0 || Shows(status::error) || hasStoppedItself;
+  return axis_.fault != 0 || Shows(status::error) || HasStoppedItself();
+}
+
+bool ServoDrive::HasStoppedItself() const {
+  // The fault bit stays off.
+  return Shows(status::enabled) && !Shows(status::noQuickStop) && (Control() & control::noQuickStop) != 0;
 }
 
 void ServoDrive::FollowResetRequest() {
@@ -206,6 +210,15 @@ void ServoDrive::ReportRefusedMode() {
 
 // Power
 
+void ServoDrive::SetControl(unsigned word) {
+  constexpr unsigned power = control::switchOn | control::enableOperation;
+  if (((word ^ Control()) & power) != 0) {
+    powerOrder_.Start();
+    isPowerOrderShown_ = false;
+  }
+  Send(make_.sent.control, word);
+}
+
 void ServoDrive::KeepIdlePower() {
   axis_.resetRequest = 0;
   const bool wantsPower = axis_.power != 0;
@@ -241,6 +254,7 @@ void ServoDrive::WaitForPowerOff() {
   // A drive that was just powering up may show that yet.
   if (!ShowsPower() && (hadPower_ || powerOffWait_.ElapsedMs() >= longestDelayMs)) {
     isSwitchingOff_ = false;
+    isPowerOrderShown_ = true;
   } else if (powerOffWait_.Tick(std::int64_t{powerTimeout_} + powerOffMargin)) {
     Log(logFaults, "---------------------> disable power timeout");
     isSwitchingOff_ = false;
@@ -257,6 +271,7 @@ void ServoDrive::Begin(const Request& request) {
   if (Machine() == TWFmotion::move) TakeGoal();
   givenSetPoints_ = 0;
   isModeRefused_ = false;
+  hadNewPowerOrder_ = !isPowerOrderShown_ && powerOrder_.ElapsedMs() < longestDelayMs;
   patience_.Start();
   if (Machine() == TWFmotion::home && MustHomingStop()) return EndHalted();
   // A drive with a fault gets no orders.
@@ -292,7 +307,14 @@ bool ServoDrive::HaltIfAsked() {
 void ServoDrive::StepHalt() {
   // A jog or torque that is asked for again meanwhile is halted with it.
   if (request_.motion != TWFmotion::move) TakeOver(0, request_);
-  HasHalted() ? EndHalted() : LimitStop(errorDriverHalted);
+  // One that meets a limit switch while it slows down stops by itself, and never shows the halt as done.
+  if (!Shows(status::error) || !HasStoppedItself()) {
+    if (HasHalted()) return EndHalted();
+  } else if (IsSpeedNew() && Creeps()) {
+    FailByFault("Halt");
+    return SwitchOff(HaltedControl());
+  }
+  LimitStop(errorDriverHalted);
 }
 
 void ServoDrive::EndHalted() {
@@ -325,6 +347,10 @@ std::int32_t ServoDrive::SpeedUnderWay() {
   // With a fault the drive's "target reached" says nothing.
   const bool hasArrived = GetPhase() == Phase::run && axis_.fault == 0 && HasArrived();
   return givenSetPoints_ == 0 || hasArrived ? 0 : Sent(make_.sent.profileVelocity);
+}
+
+bool ServoDrive::Creeps() const {
+  return std::abs(std::int64_t{axis_.speed}) < std::max(ToDrive(creepingRpm), 1);
 }
 
 void ServoDrive::AwaitStop(Phase phase) {

@@ -151,7 +151,7 @@ class ServoDrive : public FieldDriver {
   /// The position that came with the status word.
   [[nodiscard]] std::int32_t StatusPosition() const { return Received(make_.received.statusPosition); }
   [[nodiscard]] unsigned Control() const { return Sent(make_.sent.control); }
-  void SetControl(unsigned word) { Send(make_.sent.control, word); }
+  void SetControl(unsigned word);
   void ChangeControl(unsigned set, unsigned clear = 0) { SetControl((Control() & ~clear) | set); }
   /// For InitDevice, while there is no cycle.
   void ResetFaultAtStart();
@@ -186,6 +186,13 @@ class ServoDrive : public FieldDriver {
   [[nodiscard]] bool IsHaltAsked() const {
     return axis_.halt != 0 || axis_.resetRequest != 0 || IsAbandoned();
   }
+  /// Of the power it shows what it has made of this phase's order, and not of one that was given just before
+  /// the machine began.
+  [[nodiscard]] bool IsPowerNew() { return !hadNewPowerOrder_ || IsStatusNew(); }
+  /// The drive has stopped by an error of its own, and keeps its power.
+  [[nodiscard]] bool HasStoppedItself() const;
+  /// As it has told last.
+  [[nodiscard]] bool Creeps() const;
   /// For a halt or fault that ends a motion: the axis's `stopSpeed`.
   void NoteStopSpeed();
   /// To a phase in which the drive stops by itself, and is given the axis's time-out for it.
@@ -255,6 +262,7 @@ class ServoDrive : public FieldDriver {
   IntervalTimer adjustPeriod_;      ///< for a make that repeats the step of "AdjustJogSpeed"
   Goal goal_;
   int givenSetPoints_ = 0;                           ///< in this move
+  std::int32_t origin_ = 0;                          ///< the position when the last of them was given
   plat::Shared<bool> hasImmediateSetPoints_ = true;  ///< also those that change a move under way
 
  private:
@@ -341,6 +349,9 @@ class ServoDrive : public FieldDriver {
   Request request_;
   IntervalTimer patience_;  ///< since the machine, its last revolution or its stop began
   IntervalTimer powerOffDelay_, powerOffWait_;
+  IntervalTimer powerOrder_;       ///< since the control word has last ordered another power
+  bool isPowerOrderShown_ = true;  ///< the drive has carried it out
+  bool hadNewPowerOrder_ = false;  ///< when the machine began
   bool isResetDue_ = false;
   IntervalTimer soundTime_;  ///< for how long the drive has shown nothing to reset
   IntervalTimer resetTime_;

@@ -103,8 +103,9 @@ void ServoDrive::WaitForJogEnd() {
     SendHeldValue(true);
     return Go(Phase::run);
   }
-  if (isNew && Shows(status::acknowledged)) return Go(Phase::end);
-  if (Shows(status::error)) return FailByFault("Jog wait end");
+  const bool hasError = Shows(status::error);
+  if (isNew && Shows(status::acknowledged) && !(hasError && HasStoppedItself())) return Go(Phase::end);
+  if (hasError) return FailByFault("Jog wait end");
   if (HasJogEndTimedOut()) Fail(errorJogTimeout);
 }
 

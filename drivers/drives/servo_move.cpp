@@ -1,7 +1,7 @@
 // The moves of a servo drive, as far as the makes agree: where to go, and which newer request changes that.
 
 #include <algorithm>
-#include <cmath>
+#include <cstdlib>
 #include <utility>
 
 #include "drivers/drives/servo_drive.h"
@@ -113,6 +113,7 @@ bool ServoDrive::IsFreeForSetPoint() const {
 void ServoDrive::GiveSetPoint(bool immediately) {
   SendGoal();
   ++givenSetPoints_;
+  origin_ = StatusPosition();
   ChangeControl(
       control::start | (immediately ? control::immediately : 0) | (goal_.isRelative ? control::relative : 0),
       control::immediately | control::relative);
@@ -138,7 +139,8 @@ void ServoDrive::NoteTakenGoal() {
   hasLeftTarget_ = !Shows(status::targetReached);
   // A drive that is under way may count a relative way from its place, or from the target before.
   const bool isKnown = !sentGoal_.isRelative || givenSetPoints_ == 1;
-  const std::int64_t origin = sentGoal_.isRelative ? StatusPosition() : 0;
+  // By now the motor may have turned for a while.
+  const std::int64_t origin = sentGoal_.isRelative ? origin_ : 0;
   destination_ = isKnown ? std::optional(origin + sentGoal_.target) : std::nullopt;
   lastProgress_ = axis_.position;
   patience_.Start();
@@ -179,9 +181,10 @@ void ServoDrive::DropSetPoint(bool hasFailed) {
   // The drive takes the next one by this bit's rising edge.
   ChangeControl(0, control::start);
   // A motor that was blocked must not go on to the target of a move that has failed, nor may a drive still
-  // take a set-point that it was given.
+  // take a set-point that it was given. One that stops by itself has dropped it, and needs its power for
+  // that.
   const bool hasArrived = GetPhase() == Phase::run && HasArrived();
-  if (hasFailed && givenSetPoints_ != 0 && !hasArrived) SwitchOff();
+  if (hasFailed && givenSetPoints_ != 0 && !hasArrived && !HasStoppedItself()) SwitchOff();
 }
 
 bool ServoDrive::HasArrived() {
@@ -209,10 +212,5 @@ bool ServoDrive::IsAstray() {
 }
 
 std::int64_t ServoDrive::DistanceTo(std::int32_t position) const {
-  if (!destination_) return 0;
-  // The counter of a Lexium runs over after so many; no other axis gets that far.
-  constexpr double countedRevolutions = 32'768;
-  const Scaling scaling = GetScaling();
-  const double range = countedRevolutions * scaling.units / scaling.revolutions;
-  return std::llround(std::abs(std::remainder(static_cast<double>(*destination_ - position), range)));
+  return destination_ ? std::abs(axis_.Way(position, *destination_)) : 0;
 }

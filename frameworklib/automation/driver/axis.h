@@ -41,7 +41,8 @@ struct TWFaxis {
   Word<std::uint8_t> homeInput = 0, negLimit = 0, posLimit = 0, haltInput = 0;
   Word<std::uint8_t> ended = 0, acknowledged = 0;  ///< as the drive itself says of its motion
   Word<std::int32_t> position = 0, speed = 0;
-  Word<std::int32_t> stopSpeed = 0;  ///< at which a servo drive's halt began, until its motion has ended
+  Word<std::int64_t> positionRange = 0;  ///< counts until the position runs over; 0: it has all its 32 bits
+  Word<std::int32_t> stopSpeed = 0;      ///< at which a servo drive's halt began, until its motion has ended
   /// The last error; a new request clears it. Only to be read: a code reaches those who wait through
   /// TWFdrv::SetAxisError, SetError, StoreError and Finish.
   Word<std::int32_t> errorCode = 0;
@@ -64,4 +65,12 @@ struct TWFaxis {
   Word<std::int32_t> currentLimit = 0;  ///< 0: the motor's own
   Word<std::int32_t> timeout = 0;       ///< ms
   Word<std::uint8_t> option = 0;        ///< its meaning is the driver's
+
+  /// From one position to another, the short way round where the counter runs over between them.
+  [[nodiscard]] std::int64_t Way(std::int64_t from, std::int64_t to) const {
+    const std::int64_t ownRange = positionRange, range = ownRange != 0 ? ownRange : std::int64_t{1} << 32;
+    const std::int64_t way = (to - from) % range;
+    if (way >= range / 2) return way - range;
+    return way < -range / 2 ? way + range : way;
+  }
 };

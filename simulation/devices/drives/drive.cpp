@@ -100,7 +100,7 @@ double Drive::rpm() const {
 
 std::int32_t Drive::position() const {
   const std::scoped_lock lock(state_mutex_);
-  return static_cast<std::int32_t>(units());
+  return counted(units());
 }
 
 bool Drive::is_enabled() const {
@@ -317,7 +317,7 @@ void Drive::follow_control_word() {
 
   const Power allowed = allowed_power();
   if (allowed != Power::enabled || has_power) powered_at_ms_.reset();
-  power_ = allowed == Power::enabled && !has_power && !has_powered_up() ? Power::switched_on : allowed;
+  power_ = allowed == Power::enabled && !has_power && !has_powered_up() ? power_on_the_way() : allowed;
   if (power_ == Power::enabled) return;
   drop_motion();
   if (power_ == Power::quick_stop) return;
@@ -329,6 +329,12 @@ void Drive::follow_control_word() {
 bool Drive::has_powered_up() {
   if (!powered_at_ms_) powered_at_ms_ = plat::ticks_ms() + pace_.power;
   return plat::ticks_ms() >= *powered_at_ms_;
+}
+
+/// It shows each state that it passes, and a master may take that for the answer to a later order.
+Power Drive::power_on_the_way() const {
+  const std::int64_t begun_ms = *powered_at_ms_ - pace_.power;
+  return plat::ticks_ms() < begun_ms + pace_.look ? Power::ready : Power::switched_on;
 }
 
 void Drive::drop_motion() {
@@ -358,6 +364,13 @@ void Drive::stop_with(std::uint16_t error_code) {
   report(error_code);
 }
 
+void Drive::stop_at_limit(std::uint16_t error_code) {
+  if (!make_.keeps_power_at_limit) return stop_with(error_code);
+  if (std::exchange(has_stopped_itself_, true)) return;
+  report(error_code);
+  follow_control_word();
+}
+
 void Drive::report(std::uint16_t error_code) {
   const Emergency emergency = emergency_of(error_code);
   set(present_error, 0, emergency.code);
@@ -366,15 +379,15 @@ void Drive::report(std::uint16_t error_code) {
 
 void Drive::start_positioning() {
   if (next_target_) return;
-  // The position counter has 32 bits and runs over; the way does not.
+  // The position counter runs over; the way does not.
   const std::int64_t now = units();
-  const std::int64_t origin =
-      (control_ & profile::relative) != 0 ? now : now - static_cast<std::int32_t>(now);
+  const std::int64_t origin = (control_ & profile::relative) != 0 ? now : now - counted(now);
   const auto wanted = static_cast<double>(origin + get<std::int32_t>(target_position) + miss_);
   const bool waits = (control_ & profile::immediately) == 0 && target_ && !motor_.stands_at(*target_);
   if (has_reached_target()) leaves_target_at_ms_ = plat::ticks_ms() + pace_.look;
   (waits ? next_target_ : target_) = zero_ + wanted / scale().units_per_revolution;
   acknowledged_ = just_started_ = true;
+  acknowledged_at_ms_ = plat::ticks_ms() + pace_.take;
   steps_to_show_ = shortest_motion_steps;
   steps_to_settle_ = 0;
 }
@@ -454,8 +467,8 @@ void Drive::step(const Settings& settings) {
   const bool minds_lag = mode_ != Mode::torque && !tolerates_lag_;
   if (minds_lag && motor_.lag > largest_lag) stop_with(make_.following_error);
   if (mode_ == Mode::homing) return;
-  if (motor_.speed > 0 && is_on(Switch::positive_limit)) stop_with(make_.positive_limit);
-  if (motor_.speed < 0 && is_on(Switch::negative_limit)) stop_with(make_.negative_limit);
+  if (motor_.speed > 0 && is_on(Switch::positive_limit)) stop_at_limit(make_.positive_limit);
+  if (motor_.speed < 0 && is_on(Switch::negative_limit)) stop_at_limit(make_.negative_limit);
 }
 
 void Drive::step_positioning(const Settings& settings) {
@@ -498,6 +511,14 @@ std::int64_t Drive::units() const {
   return std::llround((motor_.position - zero_) * scale().units_per_revolution);
 }
 
+std::int32_t Drive::counted(std::int64_t units) const {
+  constexpr double of_32_bits = 4'294'967'296;
+  const double own = make_.counted_turns * scale().units_per_revolution;
+  const double range = own != 0 ? own : of_32_bits;
+  const auto position = static_cast<double>(units);
+  return static_cast<std::int32_t>(std::llround(position - range * std::floor(position / range + 0.5)));
+}
+
 // What the drive tells.
 
 int Drive::swing() const {
@@ -517,7 +538,8 @@ bool Drive::has_reached_target() const {
 }
 
 bool Drive::bit_12() const {
-  if (mode_ == Mode::position) return acknowledged_ || next_target_;
+  const bool shows_taken = plat::ticks_ms() >= acknowledged_at_ms_;
+  if (mode_ == Mode::position) return (acknowledged_ && shows_taken) || next_target_;
   if (mode_ == Mode::velocity) return motor_.speed == 0;
   return mode_ == Mode::homing && homing_attained_;
 }
@@ -531,7 +553,7 @@ void Drive::tell() {
       bit_if(12, bit_12()) | bit_if(13, error));
   const Report& shown = report_.show(
       {.status = status,
-       .position = static_cast<std::int32_t>(units() + swing()),
+       .position = counted(units() + swing()),
        .velocity = static_cast<std::int32_t>(std::lround(motor_.speed * 60 / scale().rpm_per_speed_unit)),
        .inputs = inputs_,
        .home_switch = is_on(Switch::home),

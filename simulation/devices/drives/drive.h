@@ -18,14 +18,16 @@ namespace sim {
 /// It positions (mode 1), turns at a speed (3) and homes (6). A positioning or a homing shows as running for
 /// 100 ms at least. Homing methods 1, 2, 17 and 18 look for a limit switch, 3 to 14 and 19 to 30 for the home
 /// switch, and 35 and 37 take the place where the motor stands; with any other the status shows its error
-/// bit. A limit switch that is reached outside a homing, and a homing that finds no switch, are faults. A
-/// drive that is not operational, or silent, stops quickly and then switches its power off. One that loses
-/// its power while the motor turns lets it run out, unless it has a brake.
+/// bit. A homing that finds no switch is a fault, and so is a limit switch that is reached outside a homing,
+/// unless the make only stops there. A drive that is not operational, or silent, stops quickly and then
+/// switches its power off. One that loses its power while the motor turns lets it run out, unless it has a
+/// brake.
 ///
 /// It does no more for its master than the profile says. How slow it is beyond that tells the Pace.
 /// - A set-point or a homing is taken at the rising edge of bit 4 that a look at the control word finds, with
 ///   the target of that moment. One that waits for the end of another keeps bit 12 on, and no third is taken.
-/// - Bit 12 shows a set-point as taken one look before "target reached" goes off.
+/// - Bit 12 shows a set-point as taken one look before "target reached" goes off, or when the motor has long
+///   begun to turn.
 /// - The scaling, the homing method and the mode are refused during a motion; a mode that comes with process
 ///   data is taken when the motor stands.
 /// - "Homing attained" stays until the next homing.
@@ -52,7 +54,7 @@ class Drive : public Node {
 
   [[nodiscard]] double revolutions() const;
   [[nodiscard]] double rpm() const;
-  /// In units, as the drive reports it.
+  /// In units, as the drive reports it: the counter of a Lexium runs over after 32,768 revolutions.
   [[nodiscard]] std::int32_t position() const;
   /// The motor has power.
   [[nodiscard]] bool is_enabled() const;
@@ -111,6 +113,8 @@ class Drive : public Node {
     bool holds_quick_stop;        ///< else it switches off when the motor stands
     bool has_brake;               ///< which holds the motor without power
     bool has_torque_mode;
+    bool keeps_power_at_limit;          ///< a limit switch only stops the motor
+    double counted_turns;               ///< until its position runs over; 0: when its 32 bits do
     std::uint16_t torque_cut_fails_on;  ///< the control bits with which it fails also while not enabled
     /// Error codes.
     std::uint16_t torque_cut, supply_cut, positive_limit, negative_limit, homing_failed, following_error;
@@ -181,9 +185,11 @@ class Drive : public Node {
   [[nodiscard]] profile::Power allowed_power() const;
   void follow_control_word();
   [[nodiscard]] bool has_powered_up();
+  [[nodiscard]] profile::Power power_on_the_way() const;
   void drop_motion();
   void let_go();
   void stop_with(std::uint16_t error_code);
+  void stop_at_limit(std::uint16_t error_code);
   void report(std::uint16_t error_code);
   void start_positioning();
   void start_homing();
@@ -193,6 +199,8 @@ class Drive : public Node {
   void step_homing(const Settings& settings);
   [[nodiscard]] bool is_on(Switch which) const;
   [[nodiscard]] std::int64_t units() const;
+  /// As the position counter has it.
+  [[nodiscard]] std::int32_t counted(std::int64_t units) const;
   /// By how many units the motor is beside its target while it settles there.
   [[nodiscard]] int swing() const;
   [[nodiscard]] bool has_reached_target() const;
@@ -238,6 +246,7 @@ class Drive : public Node {
   std::optional<double> target_;       ///< in revolutions
   std::optional<double> next_target_;  ///< waits for the end of the present one
   bool acknowledged_ = false;
+  std::int64_t acknowledged_at_ms_ = 0;
 
   Homing homing_ = Homing::idle;
   Switch homing_switch_ = Switch::home;

@@ -72,6 +72,8 @@ Lxm32Drive::Lxm32Drive(int id, Model model)
                  .holds_quick_stop = true,
                  .has_brake = false,
                  .has_torque_mode = true,
+                 .keeps_power_at_limit = true,
+                 .counted_turns = 32'768,
                  .torque_cut_fails_on = 0,
                  .torque_cut = 0x1300,
                  .supply_cut = 0x3202,

@@ -14,6 +14,8 @@ namespace sim {
 /// revolution at first). Any thread may call.
 ///
 /// - While its master wants no power it shows "ready to switch on".
+/// - Its position runs over after 32,768 revolutions, from the middle of which it counts.
+/// - At a limit switch it stops quickly and waits for a reset, with its power on.
 /// - Its own error codes: 0xA302 and 0xA303 at the limit switches, 0xA324 for a homing that finds no switch,
 ///   0x1300 for cut_torque() and 0x3202 for cut_supply(). These two also show as warnings, 0x400 and 0x2000.
 /// - 0x3007 sub-index 1 to 4 say which of the way's switches turn a digital input on, beside set_input(): 21

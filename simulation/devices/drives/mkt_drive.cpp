@@ -59,6 +59,8 @@ MktDrive::MktDrive(int id)
                  .holds_quick_stop = false,
                  .has_brake = true,
                  .has_torque_mode = false,
+                 .keeps_power_at_limit = false,
+                 .counted_turns = 0,
                  .torque_cut_fails_on = profile::enable_voltage,
                  .torque_cut = 0xff09,
                  .supply_cut = 0x3200,

@@ -8,6 +8,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
+using testing::SizeIs;
 using Demand = sim::Drive::Demand;
 
 namespace {
@@ -361,13 +362,65 @@ TEST_F(Lxm32, KeepsItsPowerWhenAnErrorThatHasLeftItIsReset) {
   EXPECT_EQ(MoveTo(3000), 0);
 }
 
+TEST_F(Lxm32, EndsAMotionAtALimitSwitchAlsoWhileItSlowsDown) {
+  Words().power = 1;
+  StartHomed();
+  drive->set_way({.from = -100, .to = 12, .home = 0});
+  deceleration = 600;  // over five revolutions
+  enum Begin { move, jog, jogPosition };
+  enum Stop { none, halt, release };
+  for (const auto& [begin, stop] : {std::pair{move, none},
+                                    {move, halt},
+                                    {jog, halt},
+                                    {jog, release},
+                                    {jogPosition, halt},
+                                    {jogPosition, release}}) {
+    SCOPED_TRACE(testing::Message() << begin << stop);
+    SetLimits(0, begin == jogPosition ? 100'000 : 0);
+    begin == move ? StartMove(50'000) : Jog(directionForward, 600);
+    ASSERT_TRUE(RunUntil([&] { return drive->revolutions() > 9; }));
+    const std::int64_t begun = Now();
+    if (stop == halt) driver->RequestAxisReset(0);
+    if (stop == release) driver->Jog(false, keepValue, keepValue, keepValue, keepValue);
+    EXPECT_TRUE(RunUntil([&] { return Words().errorCode != 0; }));
+    EXPECT_EQ(Words().errorCode, errorDriver);
+    EXPECT_LT(Now() - begun, 1500);
+
+    RunFor(100);
+    driver->ResetFault();
+    RunFor(100);
+    ASSERT_EQ(MoveTo(0), 0);
+  }
+  EXPECT_THAT(Errors(), testing::AllOf(SizeIs(6), testing::Each("500/41730")));
+  EXPECT_EQ(drive->times_let_go(), 0) << "it has its power until it stands";
+}
+
 TEST_F(Lxm32, MovesOnWhereItsCounterRunsOver) {
-  driver->SetConfig("EncoderScaling", {1, 131'072});
+  constexpr int counts = 32'768;  // in a revolution: half of its 32 bits are never used
+  driver->SetConfig("EncoderScaling", {1, counts});
+  driver->SetConfig("AllowAbsolutePositioningWithoutHome", {});
   drive->set_way(sim::Drive::endless);
-  drive->put_at(16'383);
   ASSERT_TRUE(Start());
-  EXPECT_EQ(MoveTo(2 * 131'072, moveRelative), 0);
-  EXPECT_LT(drive->position(), 0);
+  for (const int direction : {1, -1}) {
+    drive->put_at(direction * 16'383.0);
+    RunFor(10);
+    EXPECT_EQ(MoveTo(2 * direction * counts, moveRelative), 0);
+    EXPECT_LT(direction * drive->position(), 0);
+    EXPECT_EQ(drive->revolutions(), direction * 16'385.0);
+
+    // What a cover has cut short on either side of that place is made up.
+    for (const double short_of : {1.5, 0.5}) {
+      SCOPED_TRACE(short_of);
+      drive->put_at(direction * 16'383.0);
+      RunFor(10);
+      StartMove(2 * direction * counts, moveRelative);
+      ASSERT_TRUE(RunUntil([&] { return std::abs(drive->revolutions()) > 16'385 - short_of; }));
+      driver->SetConfig("CutMoveShort", {});
+      EXPECT_EQ(Outcome(), 0);
+      driver->SetConfig("MoveToLastRequestedPosition", {3 * counts, 600});
+      EXPECT_NEAR(drive->revolutions(), direction * 16'385.0, 0.01);
+    }
+  }
 }
 
 TEST_F(Lxm32, EndsAMoveBesideItsTargetAndDoesNotStopOne) {

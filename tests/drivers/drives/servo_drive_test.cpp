@@ -36,6 +36,23 @@ struct Servo : ServoTest<Axis> {
 using Axes = testing::Types<Lxm32Axis, MktAxis>;
 TYPED_TEST_SUITE(Servo, Axes);
 
+/// Its drive turns the motor long before it shows that it has taken the set-point.
+struct LatePace {
+  const sim::PaceOverride pace{
+      {.look = 4, .tell = 5, .tell_mode = 10, .power = 150, .settle = 20, .take = 17}};
+};
+template <class Axis>
+struct LateServo : LatePace, Servo<Axis> {};
+TYPED_TEST_SUITE(LateServo, Axes);
+
+/// Its drive has its power at once, but shows that late.
+struct EagerPace {
+  const sim::PaceOverride pace{{.look = 4, .tell = 40, .tell_mode = 45, .power = 8, .settle = 20}};
+};
+template <class Axis>
+struct EagerServo : EagerPace, Servo<Axis> {};
+TYPED_TEST_SUITE(EagerServo, Axes);
+
 }  // namespace
 
 INSTANTIATE_TEST_SUITE_P(LXM32, Motions, MotionCasesOf<Lxm32Axis>(), MotionCaseName);
@@ -106,6 +123,28 @@ TYPED_TEST(Servo, TakesAMoveAtAnyMomentOfItsPowerUp) {
   }
 }
 
+TYPED_TEST(EagerServo, MissesNothingThatIsAskedWhileItGetsItsPower) {
+  this->StartHomed();
+  for (int ms = 0; ms < 80; ms += 3) {
+    SCOPED_TRACE(ms);
+    const auto getPower = [&] {
+      this->Words().power = 0;
+      this->RunFor(700);
+      this->Words().power = 1;
+      this->RunFor(ms);
+    };
+    getPower();
+    ASSERT_EQ(this->MoveTo(ms + 100), 0);
+    getPower();
+    this->Jog(directionForward, 300);
+    ASSERT_EQ(this->SettledRpm(), 300);
+    ASSERT_EQ(this->Release(), 0);
+    getPower();
+    ASSERT_EQ(this->Home(), 0);
+  }
+  EXPECT_THAT(this->Errors(), IsEmpty());
+}
+
 TYPED_TEST(Servo, GoesOnWhenTheDriveDoesNotSwitchOff) {
   this->StartHomed();
   ASSERT_EQ(this->MoveTo(100), 0);
@@ -139,6 +178,16 @@ TYPED_TEST(Servo, FailsAMoveThatEndsFarFromItsTarget) {
   this->drive->miss_targets_by(this->unitsPerRevolution / 10);
   EXPECT_EQ(this->MoveTo(5000), errorMoveTimeout);
   EXPECT_EQ(this->MoveTo(-100, moveRelative), errorMoveTimeout);
+}
+
+TYPED_TEST(LateServo, KnowsWhereARelativeMoveHasBegun) {
+  this->acceleration = this->deceleration = 60'000;
+  this->StartHomed();
+  for (const int way : {5000, -3000, 300}) {
+    const int target = this->drive->position() + way;
+    EXPECT_EQ(this->MoveTo(way, moveRelative), 0) << way;
+    EXPECT_EQ(this->drive->position(), target);
+  }
 }
 
 TYPED_TEST(Servo, GoesOnWithAMoveThatIsOnlySlow) {

@@ -74,6 +74,24 @@ TEST_F(DriveTest, MovesToItsTargetAlongTheRamps) {
   EXPECT_EQ(position(), from + 17'000);
 }
 
+TEST_F(DriveTest, ItsPositionRunsOverAfter32768Revolutions) {
+  constexpr std::int32_t half = 16'384 * 2000;
+  device.set_way(sim::Drive::endless);
+  device.put_at(16'383.5);
+  enable(1);
+  EXPECT_EQ(position(), half - 1000);
+  write(0x607a, 0, std::int32_t{3000});
+  write(0x6081, 0, std::uint32_t{600});
+  control(0x007f);
+  control(0x002f);
+  wait_for(target_reached);
+  EXPECT_EQ(position(), 2000 - half);
+  write(0x607a, 0, std::int32_t{5000 - half});
+  control(0x003f);
+  wait_for(target_reached);
+  EXPECT_EQ(device.revolutions(), 16'386.5);
+}
+
 TEST_F(DriveTest, HaltStopsAMoveAndQuickStopKeepsTheDriveOn) {
   enable(1);
   write(0x607a, 0, position() + 200'000);
@@ -105,13 +123,15 @@ TEST_F(DriveTest, TurnsAtTheSpeedThatItIsGivenUntilALimitSwitch) {
   EXPECT_NEAR(wait_for(target_reached), 500, 2);
   EXPECT_EQ(speed(), -300);
 
-  wait_for(fault);
+  wait_for(error);
+  pass(10);
+  EXPECT_EQ(status() & 0x6f, 0x07) << "it has stopped quickly, with its power on";
   EXPECT_EQ(device.get<std::uint16_t>(0x603f), 0xa303);
   EXPECT_EQ(device.get<std::uint16_t>(0x3008, 15) & 3, 2) << "that switch is open, the other closed";
-  EXPECT_NEAR(device.revolutions(), -5, 0.01);
-  pass(1);
-  control(0x0080);
-  EXPECT_EQ(status() & 0x4f, 0x01);
+  EXPECT_NEAR(device.revolutions(), -5, 0.02);
+  write(0x60ff, 0, std::int32_t{0});
+  control(0x008f);
+  EXPECT_EQ(status() & (error | 0x6f), 0x27);
   pass(1);
   EXPECT_THAT(emergencies, ElementsAre(sim::Emergency{0xa303, 1}, sim::Emergency{}));
 }
