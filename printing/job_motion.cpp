@@ -289,7 +289,7 @@ bool JobMotion::Feed(Way& way, std::int32_t speed) {
 std::int32_t JobMotion::LeftOf(const Way& way) {
   constexpr double tolerance = 1;  // mm
   if (!way.end) return way.counts;
-  const std::int64_t left = *way.end - Plotter.YEncoderPosition;
+  const std::int64_t left = ThePlotter->YAxis.Axis().Words().Way(Plotter.YEncoderPosition, *way.end);
   const bool isAhead = (left > 0) == (way.counts > 0) && std::abs(left) > YCounts(tolerance);
   return isAhead && std::abs(left) <= 2 * std::abs(std::int64_t{way.counts}) ? static_cast<std::int32_t>(left)
                                                                              : 0;

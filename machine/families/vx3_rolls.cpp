@@ -294,8 +294,9 @@ void VX3_RollControlTask::PauseJob() {
 void VX3_RollControlTask::WatchMediaEnd() {
   constexpr double longestSlack = 80;  // mm
   const std::int32_t position = Plotter.YEncoderPosition;
-  if (plotter_.unwinder.dancerSwitch || position < tightAt_) tightAt_ = position;
-  if (std::int64_t{position} - tightAt_ <= YCounts(longestSlack) || !CTRL_IsRemoteMode()) return;
+  const MachineAxis belt = plotter_.YAxis.Axis();
+  if (plotter_.unwinder.dancerSwitch || belt.Words().Way(tightAt_, position) < 0) tightAt_ = position;
+  if (belt.Words().Way(tightAt_, position) <= YCounts(longestSlack) || !CTRL_IsRemoteMode()) return;
   ROLL_StopJobAtMediaEnd();
   Plotter.unwinder.rollDirection = 0;
 }

@@ -10,6 +10,8 @@
 #include "heads/simulated_heads.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
+#include "machine/families/drives.h"
+#include "machine/measures.h"
 #include "machine/plotter.h"
 #include "model/media_profile.h"
 #include "model/records/counters.h"
@@ -272,6 +274,10 @@ TEST_F(JobsOnVXK, ACoverLosesNothingOfAnAdvanceWheneverItOpens) {
     SCOPED_TRACE(testing::Message() << pass * stepMs << " ms after the pass");
     ASSERT_TRUE(IsInPass(pass));
     EXPECT_NEAR(Fed(), pass == 1 ? 0 : Advance(), 1);
+    // In every other advance the drive's position counter runs over.
+    constexpr int highestPosition = 16'384 * countsPerMotorRevolution - 1;
+    const int position = pass % 2 == 0 ? highestPosition - YCounts(Advance() / 2) : 0;
+    ThePlotter->YAxis.Get()->SetConfig("HomePosition", {position});
     ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }));
     program.RunFor(pass * stepMs);
     program.Do("set rear_cover 1");

@@ -146,9 +146,9 @@ class DiameterSearch {
                       winder_.Words().position.load(), unwinder_.Words().position.load());
   }
 
-  /// In counts, also when the drive's counter has wrapped.
+  /// In counts.
   [[nodiscard]] static std::int32_t TurnedSince(const MachineAxis& roll, std::int32_t start) {
-    return std::abs(static_cast<std::int32_t>(std::int64_t{roll.Words().position} - start));
+    return static_cast<std::int32_t>(std::abs(roll.Words().Way(start, roll.Words().position)));
   }
 
   const MachineAxis winder_ = ThePlotter->WinderDrv.Axis(), unwinder_ = ThePlotter->UnwinderDrv.Axis();

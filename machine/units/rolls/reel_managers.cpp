@@ -31,15 +31,6 @@ struct ReelManager::Kind {
   Vx4Words::Key forwardKey, reverseKey;
 };
 
-namespace {
-
-/// Between two readings of a counter that wraps.
-std::int32_t Travel(std::int32_t from, std::int32_t to) {
-  return static_cast<std::int32_t>(static_cast<std::uint32_t>(to) - static_cast<std::uint32_t>(from));
-}
-
-}  // namespace
-
 ReelManager::ReelManager(const Kind& kind, PLOTTER& plotter, RollUnit& roll, PlotterWords::Roll& settings,
                          const DriverSlot& slot, bool isBigRoll)
     : RollManager(kind.description, plotter, roll, slot, maxSpeed),
@@ -203,8 +194,9 @@ void ReelManager::FollowBelt() {
   if (measuresSteps && HasBeltEnded()) {
     drive_->jogSpeed = 0;
     if (isEstimated_ || !drive_->acknowledged) return;
-    const std::int64_t turned = Travel(lastPosition_, drive_->position);
-    EstimateDiameter(YLength(Travel(lastBeltPosition_, plotter_.YAxis.Axis().Words().position)),
+    const std::int64_t turned = drive_->Way(lastPosition_, drive_->position);
+    const MachineAxis belt = plotter_.YAxis.Axis();
+    EstimateDiameter(YLength(belt.Words().Way(lastBeltPosition_, belt.Words().position)),
                      plat::clamp_to_integer<std::int32_t>(std::abs(static_cast<double>(turned))));
     return NotePositions();
   }
