@@ -24,15 +24,15 @@ bool AreCoversOpen() {
   return Plotter.carriageHalt != 0 || Plotter.media.halt != 0;
 }
 
-/// Between two positions, also where the drive's counter has wrapped.
-double Distance(std::int32_t a, std::int32_t b) {
-  return std::abs(static_cast<double>(static_cast<std::int32_t>(std::int64_t{a} - b)));
+double Distance(const TWFaxis& axis, std::int32_t from, std::int32_t to) {
+  return std::abs(static_cast<double>(axis.Way(from, to)));
 }
 
 }  // namespace
 
 void VXK_UnwinderTask::Run() {
   FollowJogKeys();
+  if (belt_.State() == axisHoming) marks_.reset();  // its position is set anew
   if (Plotter.emergencyHalt != 0) {
     drive_->power = 0;
     if (Parm("UnwinderOn").IsOn()) Parm("UnwinderOn").SetInt(0);  // it will not be held again
@@ -112,7 +112,10 @@ void VXK_UnwinderTask::ForgetDirection() {
   search_.Go(Search::idle);
   SetMachineWarning(warningBuiltinUnwinderNotReady, false);
   Plotter.unwinder.targetTorque = 5;
+  // The keys may turn the roll now, or somebody change it.
   roll_.startDiameter = 0;
+  roll_.torqueCorrection = 1;
+  marks_.reset();
 }
 
 // Feeding
@@ -121,6 +124,7 @@ void VXK_UnwinderTask::Feed(int direction) {
   roll_.tensionMode = 0;
   if (!std::exchange(wasFeeding_, true)) {
     TWFlogger::Printf(AutomatLog(), "Unwinder disable torque mode to enter in fold mode");
+    marks_.reset();
     drive_.driver->Torque(false, keepValue, keepValue, keepValue);
   }
   if (direction != searchedDirection_) {
@@ -248,13 +252,12 @@ void VXK_UnwinderTask::EstimateDiameter() {
   // Each drive tells its state, speed and position in messages of their own, and one may be late.
   if (!restTimer_.TickIfEnabled(standStill, settlingMs)) return;
 
-  const std::int32_t beltPosition = belt.position, rollPosition = drive_->position;
-  if (beltMark_ == 0) beltMark_ = beltPosition;
-  if (rollMark_ == 0) rollMark_ = rollPosition;
-  const double beltWay = Distance(beltPosition, beltMark_), rollWay = Distance(rollPosition, rollMark_);
+  const Marks now{belt.position, drive_->position};
+  if (!marks_) marks_ = now;
+  const double beltWay = Distance(belt, marks_->belt, now.belt);
+  const double rollWay = Distance(drive_.Words(), marks_->roll, now.roll);
   if (beltWay <= shortestWay || rollWay <= shortestWay) return;
-  beltMark_ = beltPosition;
-  rollMark_ = rollPosition;
+  marks_ = now;
   TWFlogger::Printf(AutomatLog(), "+++++ *** delta_b=%.0f delta_u=%.0f", beltWay, rollWay);
 
   if (roll_.torqueCorrectionCount > settlingSteps) {
@@ -313,7 +316,7 @@ void VXK_UnwinderTask::VXK_CheckUnwinderDirection() {
 
   const std::int32_t position = drive_->position, before = std::exchange(freeRunMark_, position);
   if (before == 0) return;
-  if (Distance(position, before) / roll_.countsPerRevolution <= freeRun) {
+  if (Distance(drive_.Words(), before, position) / roll_.countsPerRevolution <= freeRun) {
     freeRunSeconds_ = 0;
     return;
   }

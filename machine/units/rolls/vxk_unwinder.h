@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "drivers/held_key.h"
 #include "drivers/timed_state.h"
@@ -65,7 +66,10 @@ class VXK_UnwinderTask final : public UnitTask {
 
   bool wasKeyPressed_ = false;
   IntervalTimer restTimer_;
-  std::int32_t beltMark_ = 0, rollMark_ = 0;  ///< positions at the last estimate; 0: none
+  struct Marks {
+    std::int32_t belt = 0, roll = 0;
+  };
+  std::optional<Marks> marks_;  ///< positions at the last estimate
   int clampedCycles_ = 0;
   std::int32_t freeRunMark_ = 0;  ///< 0: none
   int freeRunSeconds_ = 0;

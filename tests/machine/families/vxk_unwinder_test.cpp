@@ -17,6 +17,14 @@ class VxkUnwinder : public testing::Test {
     machine.Do("set key.unwinder_" + key + (on ? " 1" : " 0"));
     machine.RunFor(200);
   }
+  /// As a job does between its passes.
+  void Advance(int times) {
+    JobState = JobStateCode::printing;
+    for (; times > 0; --times) {
+      ASSERT_TRUE(CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(100), moveRelative, 1000));
+      machine.RunFor(2500);
+    }
+  }
   /// By how much the roll turns in that time.
   double TurnsIn(int ms) {
     const double before = machine.Value("unwinder");
@@ -132,18 +140,31 @@ TEST_F(VxkUnwinder, ItsTorqueShrinksWithTheRoll) {
   Set("feeds", false);
   Plotter.unwinder.targetTorque = 100;
   ASSERT_TRUE(machine.StartAndHome());
-  JobState = JobStateCode::printing;
-  const auto advance = [&](int times) {
-    for (; times > 0; --times) {
-      ASSERT_TRUE(CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(100), moveRelative, 1000));
-      machine.RunFor(2500);
-    }
-  };
-  advance(6);
+  Advance(6);
   EXPECT_NEAR(machine.plotter.unwinder.startDiameter, 300, 10);
   machine.Do("set unwinder.diameter 150");
-  advance(2);
+  Advance(2);
   EXPECT_NEAR(Torque(), 80, 5);
+  JobState = JobStateCode::idle;
+
+  // The homing gives the belt another position.
+  ASSERT_TRUE(machine.Home());
+  Advance(1);
+  EXPECT_NEAR(Torque(), 80, 5);
+  JobState = JobStateCode::idle;
+
+  // A new roll, which the keys turn until its web is tight.
+  Set("runs_forward", false);
+  machine.Do("set unwinder.diameter 300");
+  Set("forward", true);
+  machine.RunFor(3000);
+  Set("forward", false);
+  Set("runs_forward", true);
+  Plotter.unwinder.targetTorque = 100;
+  EXPECT_EQ(Torque(), 160);
+  Advance(3);
+  EXPECT_NEAR(Torque(), 160, 5);
+  EXPECT_NEAR(machine.plotter.unwinder.startDiameter, 300, 10);
   JobState = JobStateCode::idle;
 }
 
