@@ -21,6 +21,7 @@
 #include "model/machine_model.h"
 #include "model/words/job_state.h"
 #include "model/words/machine_state.h"
+#include "model/words/warnings.h"
 
 namespace {
 
@@ -28,8 +29,9 @@ constexpr std::int64_t lookMs = 50, boxLookMs = 250;
 /// Of the machine's time: more than the longest cleaning.
 constexpr std::int64_t longestBusyMs = 30 * 60'000;
 
-/// An arrow whose machine has stood for so long moves nothing any more.
-constexpr std::int64_t longestStandstillMs = 3000;
+/// An arrow whose machine has stood for so long moves nothing any more: 3 s longer than a legacy washer is
+/// given to come down. It has no sensor, and gets there sooner.
+constexpr std::int64_t longestStandstillMs = 3000 + 5500;
 constexpr std::int64_t longestPreparationMs = 60'000;
 /// One for each step that may come before its axis moves, and one for that.
 constexpr int touchesOfAPreparation = 5;
@@ -144,7 +146,11 @@ void OrdinaryHand::Work(int touches) {
   while (GoesOn() && touches_ < touches) {
     AwaitPanel();
     if (!GoesOn()) break;
-    if (dice_.OneIn(12)) {
+    if (HasMachineWarning(warningUnwinderNotReady)) {
+      Tighten("unwinder", warningUnwinderNotReady);
+    } else if (HasMachineWarning(warningWinderNotReady)) {
+      Tighten("winder", warningWinderNotReady);
+    } else if (dice_.OneIn(12)) {
       TouchKey();
     } else if (JobRuns() && dice_.OneIn(12)) {
       AskInBrowser();
@@ -326,6 +332,23 @@ void OrdinaryHand::TouchKey() {
   program_.Do(fmt::format("set {} 0", key));
 }
 
+/// The status line asks for it. A key of the roll teaches the machine which way it turns.
+void OrdinaryHand::Tighten(const std::string& roll, std::uint32_t warning) {
+  constexpr std::int64_t limit = 20'000;
+  const bool isReverse = roll == "unwinder" || ModelIs({MachineModel::VX3});
+  const std::string key = fmt::format("key.{}_{}", roll, isReverse ? "reverse" : "forward");
+  Tell("tightens the " + roll);
+  program_.Do(fmt::format("set {}.dancer 300", roll));
+  Wait(100);
+  program_.Do(fmt::format("set {} 1", key));
+  for (const std::int64_t end = plat::ticks_ms() + limit; GoesOn() && HasMachineWarning(warning);) {
+    if (plat::ticks_ms() > end) Fail(key + " does not make the roll ready");
+    Wait(lookMs);
+  }
+  program_.Do(fmt::format("set {} 0", key));
+  Wait(1000);
+}
+
 void OrdinaryHand::AskInBrowser() {
   const char* const path = dice_.OneIn(3) ? "/abort_job" : "/pause_job";
   last_.reset();
@@ -401,9 +424,14 @@ void OrdinaryHand::Look() {
 // The diary.
 
 std::string OrdinaryHand::State() const {
-  return fmt::format("x {:.0f}, z {:.1f}, belt {:.0f} at {:.0f} mm/s, {}, job {}", program_.Value("x"),
-                     program_.Value("z"), program_.Value("belt"), program_.Value("belt.speed"),
-                     program_.IsOn("capped") ? "capped" : "uncapped", static_cast<int>(JobState.load()));
+  const std::string status = program_.OnPanel([] {
+    const TWFwidget* const line = TWFpanel::Instance().FindWidget(ID_STATUS);
+    return line && line->IsVisible() ? line->GetCaption() : "";
+  });
+  return fmt::format("x {:.0f}, z {:.1f}, belt {:.0f} at {:.0f} mm/s, {}, job {}, \"{}\"",
+                     program_.Value("x"), program_.Value("z"), program_.Value("belt"),
+                     program_.Value("belt.speed"), program_.IsOn("capped") ? "capped" : "uncapped",
+                     static_cast<int>(JobState.load()), status);
 }
 
 void OrdinaryHand::Tell(const std::string& what) {

@@ -51,6 +51,7 @@ class OrdinaryHand {
   void Touch(const Target& target);
   void HoldArrow(const Target& target, const char* axis, int ms);
   void TouchKey();
+  void Tighten(const std::string& roll, std::uint32_t warning);
   void AskInBrowser();
   [[nodiscard]] std::optional<Finger> Press(const Target& target);
   void Release(const Finger& finger);
