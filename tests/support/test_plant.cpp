@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <optional>
+#include <stdexcept>
 #include <thread>
 
 #include "machine/plotter.h"
@@ -51,6 +52,15 @@ testing::AssertionResult TestPlant::RunInRealTimeUntil(const std::function<bool(
     return done();
   };
   return RunUntil(lookSlowly, limit);
+}
+
+bool TestPlant::Has(std::string_view name) const {
+  try {
+    static_cast<void>(plant.value(name));
+    return true;
+  } catch (const std::out_of_range&) {
+    return false;
+  }
 }
 
 void TestPlant::Do(std::string_view line) {

@@ -33,6 +33,8 @@ class TestPlant {
   // The plant: simulation/machines/machine.h has its names and lines.
   [[nodiscard]] double Value(std::string_view name) const { return plant.value(name); }
   [[nodiscard]] bool IsOn(std::string_view name) const { return plant.is_on(name); }
+  /// Whether this machine has a value of that name.
+  [[nodiscard]] bool Has(std::string_view name) const;
   /// "set emergency 1", "fail 0:11 A320", "unplug 0:9".
   void Do(std::string_view line);
   /// For a test that is about it.

@@ -1,7 +1,6 @@
 #include "held_axis.h"
 
 #include <algorithm>
-#include <stdexcept>
 #include <utility>
 
 #include "drivers/legacy/motion_layout.h"
@@ -62,15 +61,6 @@ constexpr HeldAxis::Row rows[] = {
     {ID_COLOR1},
 };
 
-bool HasValue(const sim::Machine& plant, const char* name) {
-  try {
-    static_cast<void>(plant.value(name));
-    return true;
-  } catch (const std::out_of_range&) {
-    return false;
-  }
-}
-
 /// The legacy motion unit cannot break off a motion that was given up, and goes on to its target. While
 /// machine control starts anew, nobody can ask it.
 bool GoesOnInUnit(const MachineAxis& axis) {
@@ -96,7 +86,7 @@ HeldAxis::HeldAxis(TestProgram& program, int control) : program_(program), wasFe
       std::ranges::find_if(rows, [=](const Row& one) { return one.controls.Contains(control); });
   if (row == std::end(rows)) {
     ADD_FAILURE() << "nobody has said what the momentary control " << control << " moves";
-  } else if (row->value && HasValue(program.plant, row->value)) {
+  } else if (row->value && program.Has(row->value)) {
     row_ = row;
     before_ = program.Value(row->value);
   }

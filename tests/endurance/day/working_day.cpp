@@ -24,6 +24,7 @@
 #include "model/words/shared_variables.h"
 #include "model/words/warnings.h"
 #include "pages/printing/operating.h"
+#include "support/roll_keys.h"
 
 using Status = PrintJobRecord::Status;
 
@@ -286,22 +287,13 @@ void WorkingDay::ChangeMedia() {
   ChooseProfile(mediaNames[Between(0, std::size(mediaNames) - 1)]);
 }
 
-/// The keys of a roll teach the machine which way it turns.
 void WorkingDay::ThreadRolls() {
   const auto nextTrouble = std::exchange(nextTrouble_, std::nullopt);  // it would leave a key held
   Wait(second);
-  const auto tighten = [&](MachineWarning warning, const std::string& roll, const char* way) {
-    if (!HasMachineWarning(warning)) return;
-    Tell("tightens the " + roll);
-    program_.Do(fmt::format("set {}.dancer 300", roll));
-    Wait(100);
-    program_.Do(fmt::format("set key.{}_{} 1", roll, way));
-    Await("a tight " + roll, [=] { return !HasMachineWarning(warning); });
-    program_.Do(fmt::format("set key.{}_{} 0", roll, way));
-    Wait(second);
-  };
-  tighten(warningUnwinderNotReady, "unwinder", "reverse");
-  tighten(warningWinderNotReady, "winder", family_ == sim::Family::vx3 ? "reverse" : "forward");
+  for (const UnreadyRoll& roll : UnreadyRolls(family_)) {
+    Tell(fmt::format("tightens the {}", roll.name));
+    Require(Tighten(program_, roll), "a tight roll");
+  }
   nextTrouble_ = nextTrouble;
 }
 

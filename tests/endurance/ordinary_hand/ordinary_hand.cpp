@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <stdexcept>
 #include <utility>
 
 #include "frameworklib/core/app.h"
@@ -18,281 +17,221 @@
 #include "frameworklib/ui/window/remote_view.h"
 #include "frameworklib/ui/window/revocable.h"
 #include "machine/commands/modes.h"
-#include "model/machine_model.h"
 #include "model/words/job_state.h"
-#include "model/words/machine_state.h"
-#include "model/words/warnings.h"
+#include "support/roll_keys.h"
 
 namespace {
 
-constexpr std::int64_t lookMs = 50, boxLookMs = 250;
+constexpr std::int64_t lookMs = 50, second = 1000;
 /// Of the machine's time: more than the longest cleaning.
-constexpr std::int64_t longestBusyMs = 30 * 60'000;
-
-/// An arrow whose machine has stood for so long moves nothing any more: 3 s longer than a legacy washer is
-/// given to come down. It has no sensor, and gets there sooner.
-constexpr std::int64_t longestStandstillMs = 3000 + 5500;
-constexpr std::int64_t longestPreparationMs = 60'000;
-/// One for each step that may come before its axis moves, and one for that.
+constexpr std::int64_t longestBusyMs = 30 * 60 * second;
+/// A legacy washer has no sensor, and comes down sooner than the program assumes.
+constexpr std::int64_t longestUnseenStepMs = 5500;
+constexpr std::int64_t longestStandstillMs = 3 * second + longestUnseenStepMs;
+constexpr std::int64_t longestPreparationMs = 60 * second;
+/// Each ends one step of the longest preparation, and the last one moves the axis.
 constexpr int touchesOfAPreparation = 5;
-/// Shorter ones may end before the brushes turn.
+/// Shorter ones may end before the washer's brushes turn.
 constexpr int fullTouchMs = 600;
 
-constexpr int browser = 7;  ///< the viewer's number
+constexpr int browser = 7, otherBrowser = 8;  ///< viewers
 
-/// Pages that an operator works on.
-constexpr std::string_view pages[] = {"LocalModePage", "Cleaning", "MediaAndAlignments", "TestPrintPage",
-                                      "RemoteModePage"};
+/// An error that tells the operator what he has done, or has to do first.
+struct Refusal {
+  const char* text;
+  bool isOfCover;  ///< only after one was opened while the machine worked behind it
+};
+constexpr Refusal refusals[] = {
+    {"Cover opened while moving", true},    // legacy
+    {"Motion stopped from SafePLC", true},  // VXK
+    {"Driver halted!", true},               // VX3 and VX4, where the cover cuts the drives' torque
+};
 
-/// They lead to the service engineer's and the administrator's pages, or end the day.
-constexpr int otherWork[] = {
-    ID_INFO,     ID_SETUP,      ID_PARAMETERS, ID_POWEROFF, ID_STANDBY, ID_EXIT_MAINTENANCE,
-    ID_HEADS_UP, ID_HEADS_DOWN, ID_ADDMEDIA,   ID_DELMEDIA};
+constexpr const char* workPages[] = {"LocalModePage", "Cleaning", "MediaAndAlignments", "TestPrintPage",
+                                     "RemoteModePage"};
 
-/// How often an operator touches them, beside the others' 1.
+/// What leads to the service engineer's and the administrator's pages, or ends the day.
+constexpr int otherWork[] = {ID_INFO,    ID_SETUP,    ID_PARAMETERS, ID_POWEROFF, ID_EXIT_MAINTENANCE,
+                             ID_STANDBY, ID_ADDMEDIA, ID_DELMEDIA};
+
+constexpr int cleanings[] = {ID_HEAD_STRONG_PURGE, ID_HEAD_CLEANING, ID_HEAD_CLEANING_SOFT,
+                             ID_HEAD_CLEANING_SOFT_2};
+constexpr int feedButtons[] = {ID_MEDIA_FEED_FWD, ID_MEDIA_FEED_REV};
+constexpr int arrows[] = {ID_LEFT, ID_RIGHT, ID_UP, ID_DOWN};
+
+/// How often an operator touches a control, beside the others' 1.
 constexpr std::pair<int, int> weights[] = {
     {ID_LEFT, 15},      {ID_RIGHT, 10},           {ID_UP, 6},
     {ID_DOWN, 15},      {ID_MEDIA_FEED_FWD, 8},   {ID_MEDIA_FEED_REV, 4},
     {ID_HOME, 10},      {ID_WASHER, 4},           {ID_CLEANING, 6},
     {ID_TESTDRAW, 15},  {ID_TEST_LOCAL, 5},       {ID_TEST_REMOTE, 5},
     {ID_ABORTPRINT, 2}, {ID_ENTER_MENU_MEDIA, 2}, {ID_BACK_FROM_CLEANING, 5},
-    {ID_SAVEMEDIA, 5}};
-
-/// Minutes of the machine each.
-constexpr int cleanings[] = {ID_HEAD_STRONG_PURGE, ID_HEAD_CLEANING, ID_HEAD_CLEANING_SOFT,
-                             ID_HEAD_CLEANING_SOFT_2};
-
-/// Those that are touched again and again.
-constexpr int repeated[] = {ID_LEFT,           ID_RIGHT, ID_UP,         ID_DOWN,       ID_MEDIA_FEED_FWD,
-                            ID_MEDIA_FEED_REV, ID_HOME,  ID_TEST_LOCAL, ID_TEST_REMOTE};
-
-struct Arrow {
-  int control;
-  const char* axis;
+    {ID_SAVEMEDIA, 5},
 };
-constexpr Arrow arrows[] = {{ID_LEFT, "x"}, {ID_RIGHT, "x"}, {ID_UP, "belt"}, {ID_DOWN, "belt"}};
 
-constexpr std::string_view keys[] = {"key.feed",           "key.feed_reverse",     "key.pause",
-                                     "key.pressure_roll",  "key.unwinder_forward", "key.unwinder_reverse",
-                                     "key.winder_forward", "key.winder_reverse",   "key.slower",
-                                     "key.faster"};
-
-/// Whatever moves before an axis can set out.
-constexpr std::string_view movingParts[] = {"x",
-                                            "z",
-                                            "z2",
-                                            "belt",
-                                            "capping.up",
-                                            "washer.up",
-                                            "blade.up",
-                                            "wiper",
-                                            "wiper.down",
-                                            "pressure_roll.down",
-                                            "moving_roll",
-                                            "unwinder",
-                                            "second_unwinder",
-                                            "winder",
-                                            "feeder",
-                                            "front_winder",
-                                            "external_unwinder",
-                                            "external_winder"};
-
-/// mm, and turns.
-constexpr double standstill = 0.02;
-
-bool HasValue(const TestProgram& program, std::string_view name) {
-  try {
-    static_cast<void>(program.Value(name));
-    return true;
-  } catch (const std::out_of_range&) {
-    return false;
-  }
-}
+constexpr const char* keys[] = {"key.feed",   "key.feed_reverse", "key.pause",
+                                "key.slower", "key.faster",       "key.pressure_roll"};
 
 template <class List>
-bool IsIn(const List& list, int id) {
-  return std::ranges::find(list, id) != std::end(list);
+bool IsIn(const List& list, const auto& one) {
+  return std::ranges::find(list, one) != std::end(list);
 }
 
-/// GUI thread.
+/// Rather than to drop it. GUI thread.
 bool TakesTouch(QPoint place) {
-  if (&TopWindow() != &TWFpanel::Instance()) return false;
   const TWFpressFilter& filter = TWFpanel::Instance().PressFilter();
-  if (UI_IsWaiting()) {
-    return TWFrevocable::Innermost() && filter.IsHeldUp() &&
-           TWFwnd::ConcernsRunningCommand(TWFpointer::down, place.x(), place.y());
-  }
-  return ThePanel->IsInputEnabled() && !filter.Drops();
+  if (&TopWindow() != &TWFpanel::Instance()) return false;
+  if (!UI_IsWaiting()) return ThePanel->IsInputEnabled() && !filter.Drops();
+  return TWFrevocable::Innermost() && filter.IsHeldUp() &&
+         TWFwnd::ConcernsRunningCommand(TWFpointer::down, place.x(), place.y());
+}
+
+/// Of a browser that is in no hurry, on nothing.
+void ClickElsewhere() {
+  for (const TWFpointer event : {TWFpointer::down, TWFpointer::up})
+    UI_PostToTopWindow(event, 1, 1, otherBrowser);
 }
 
 }  // namespace
 
-OrdinaryHand::OrdinaryHand(TestProgram& program, std::uint32_t seed, std::ostream& diary)
-    : program_(program), dice_(seed), diary_(diary), start_(plat::ticks_ms()) {
-  for (const std::string_view part : movingParts) {
-    if (HasValue(program, part)) parts_.emplace_back(part);
+OrdinaryHand::OrdinaryHand(TestProgram& program, const sim::Build& build, std::uint32_t seed,
+                           std::ostream& diary)
+    : program_(program), family_(build.family()), dice_(seed), diary_(diary) {
+  diary_ << "model " << build.model << ", seed " << seed << std::endl;
+}
+
+void OrdinaryHand::Work(int touches) {
+  program_.LogIn(levelNone);
+  program_.ShowPage("LocalModePage");
+  program_.Watch([this] { plant_.Look(); });
+  while (GoesOn() && touches_ < touches) {
+    AwaitPanel();
+    if (!GoesOn()) break;
+    DoSomething();
+    ++touches_;
+    Wait(PauseMs());
   }
-  places_.resize(parts_.size());
+  program_.Watch({});
+}
+
+void OrdinaryHand::Leave() {
+  constexpr int mostWindows = 20;
+  for (int windows = 0; windows < mostWindows && program_.Box(); ++windows) program_.Dismiss();
 }
 
 bool OrdinaryHand::GoesOn() const {
   return !program_.HasEnded() && !testing::Test::HasFailure();
 }
 
-void OrdinaryHand::Work(int touches) {
-  program_.LogIn(levelNone);
-  program_.ShowPage("LocalModePage");
-  program_.Watch([this] { Look(); });
-  while (GoesOn() && touches_ < touches) {
-    AwaitPanel();
-    if (!GoesOn()) break;
-    if (HasMachineWarning(warningUnwinderNotReady)) {
-      Tighten("unwinder", warningUnwinderNotReady);
-    } else if (HasMachineWarning(warningWinderNotReady)) {
-      Tighten("winder", warningWinderNotReady);
-    } else if (dice_.OneIn(12)) {
-      TouchKey();
-    } else if (JobRuns() && dice_.OneIn(12)) {
-      AskInBrowser();
-    } else if (JobRuns() && !CTRL_IsRemoteMode() && dice_.OneIn(4) && program_.Page() == "TestPrintPage") {
-      // Where the pause of a job from elsewhere leads. Only that of a test print has a page without arrows.
-      Tell("to the main page");
-      program_.Give(ID_LOCALMODEPAGE);
-    } else if (const std::optional<Target> target = Choose()) {
-      Touch(*target);
-    } else {
-      Wait(lookMs);
-      continue;
-    }
-    ++touches_;
-    const int kind = dice_.Between(1, 10);
-    Wait(kind <= 5   ? dice_.Between(0, 700)
-         : kind <= 8 ? dice_.Between(700, 3000)
-                     : dice_.Between(3000, 10'000));
+// What to do next.
+
+void OrdinaryHand::DoSomething() {
+  if (const std::vector<UnreadyRoll> rolls = UnreadyRolls(family_); !rolls.empty() && !CTRL_IsRemoteMode()) {
+    Tell(fmt::format("tightens the {}", rolls.front().name));
+    if (!Tighten(program_, rolls.front()))
+      Fail(fmt::format("{} is not made ready by its key", rolls.front().name));
+  } else if (JobRuns() && dice_.OneIn(12)) {
+    AskInBrowser();
+  } else if (JobRuns() && !CTRL_IsRemoteMode() && program_.Page() == "TestPrintPage" && dice_.OneIn(4)) {
+    // There the pause of a job from elsewhere leads by itself. Only the page of a test print has no arrows.
+    Tell("to the main page");
+    program_.Give(ID_LOCALMODEPAGE);
+  } else if (dice_.OneIn(12)) {
+    TouchKey();
+  } else if (dice_.OneIn(25)) {
+    OpenCover(program_.Has("rear_cover") && dice_.OneIn(2) ? "rear_cover" : "cover");
+  } else if (const std::optional<Control> control = Choose()) {
+    Touch(*control);
   }
-  program_.Watch({});
 }
 
-void OrdinaryHand::Leave() {
-  for (int windows = 0; windows < 20 && program_.Box(); ++windows) program_.Dismiss();
-}
-
-// What to touch.
-
-std::vector<OrdinaryHand::Target> OrdinaryHand::TakenTargets() {
-  std::vector<Target> targets;
-  program_.OnPanel([&] {
+std::vector<OrdinaryHand::Control> OrdinaryHand::TakenControls() {
+  return program_.OnPanel([] {
+    std::vector<Control> controls;
     TWFwnd& panel = TWFpanel::Instance();
-    if (panel.Pages().empty()) return;
+    if (panel.Pages().empty()) return controls;
     TWFpage& page = *panel.Pages().front();
     for (const TWFcontrol& control : page.Controls()) {
       const TWFwidget* const widget = panel.FindWidget(control.id);
       if (!widget || !widget->IsVisible() || !widget->IsEnabled() || !widget->IsAccessible()) continue;
       if ((widget->style & UI_KIND_MASK) == UI_LABEL || IsIn(otherWork, control.id)) continue;
       if (!TakesTouch({widget->x + widget->width / 2, widget->y + widget->height / 2})) continue;
-      targets.push_back(
+      controls.push_back(
           {control.id, widget->style, control.name.substr(0, control.name.find(' ')), page.Name()});
     }
+    return controls;
   });
-  return targets;
 }
 
-std::optional<OrdinaryHand::Target> OrdinaryHand::Choose() {
-  std::vector<Target> targets = TakenTargets();
-  if (targets.empty()) return std::nullopt;
-  if (std::ranges::find(pages, targets.front().page) == std::end(pages)) {
-    Fail("the operator stands before the page " + targets.front().page);
-    return std::nullopt;
-  }
-  const auto isLast = [&](const Target& target) { return last_ && target.id == last_->id; };
-  const auto again = std::ranges::find_if(targets, isLast);
-  if (again_ > 0 && again != targets.end()) {
+std::optional<OrdinaryHand::Control> OrdinaryHand::Choose() {
+  constexpr int mostAgain = 6, cleaningsShare = 15;
+  std::vector<Control> controls = TakenControls();
+  const auto last = std::ranges::find_if(
+      controls, [&](const Control& control) { return last_ && control.id == last_->id; });
+  if (again_ > 0 && last != controls.end()) {
     --again_;
-    return *again;
+    return *last;
   }
-  std::vector<Target> lots;
-  for (const Target& target : targets) {
-    const auto weight = std::ranges::find(weights, target.id, &std::pair<int, int>::first);
-    lots.insert(lots.end(), weight == std::end(weights) ? 1 : weight->second, target);
+  std::vector<Control> lots;
+  for (const Control& control : controls) {
+    if (IsIn(cleanings, control.id) && !dice_.OneIn(cleaningsShare)) continue;  // they take minutes
+    const auto weight = std::ranges::find(weights, control.id, &std::pair<int, int>::first);
+    lots.insert(lots.end(), weight == std::end(weights) ? 1 : weight->second, control);
   }
-  const Target& target = dice_.AnyOf(lots);
-  again_ = IsIn(repeated, target.id) && dice_.OneIn(2) ? dice_.Between(1, 6) : 0;
-  return target;
+  if (lots.empty()) return std::nullopt;
+  const Control& control = dice_.AnyOf(lots);
+  again_ = dice_.OneIn(2) ? dice_.Between(1, mostAgain) : 0;
+  const bool isMotion = control.id == ID_HOME || IsIn(feedButtons, control.id) || IsIn(arrows, control.id);
+  if (!isMotion) again_ = std::min(again_, 1);
+  return control;
 }
 
-int OrdinaryHand::HoldingMs(const Target& target) {
+int OrdinaryHand::HoldingMs(const Control& control) {
   constexpr int longPressMs = 3100;
-  if (target.style & UI_MOMENTARY) {
-    return dice_.OneIn(3) ? dice_.Between(1000, 6000) : dice_.Between(100, 1000);
-  }
-  if (target.style & (UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR)) return longPressMs;
-  return dice_.OneIn(20) ? dice_.Between(1000, 6000) : dice_.Between(100, 400);
+  if (control.style & (UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR)) return longPressMs;
+  const bool isHeld = (control.style & UI_MOMENTARY) != 0;
+  if (dice_.OneIn(isHeld ? 3 : 20)) return dice_.Between(1000, 6000);
+  return dice_.Between(100, isHeld ? 1000 : 400);
 }
 
-// One touch.
+int OrdinaryHand::PauseMs() {
+  const int kind = dice_.Between(1, 10);
+  return kind <= 5   ? dice_.Between(0, 700)
+         : kind <= 8 ? dice_.Between(700, 3000)
+                     : dice_.Between(3000, 10'000);
+}
 
-void OrdinaryHand::Touch(const Target& target) {
-  const int ms = HoldingMs(target);
-  if (!last_ || last_->id != target.id) vainTouches_ = 0;
-  last_ = target;
-  Tell(fmt::format("{} {} for {:.1f} s", target.page, target.name, ms / 1000.0));
-  const auto arrow = std::ranges::find(arrows, target.id, &Arrow::control);
-  if (arrow != std::end(arrows)) return HoldArrow(target, arrow->axis, ms);
+// The panel.
 
-  const std::optional<Finger> finger = Press(target);
+void OrdinaryHand::Touch(const Control& control) {
+  const int ms = HoldingMs(control);
+  if (!last_ || last_->id != control.id) vainTouches_ = 0;
+  last_ = control;
+  Tell(fmt::format("{} {} for {:.1f} s", control.page, control.name, ms / 1000.0));
+
+  if (IsIn(arrows, control.id)) return HoldArrow(control, ms);
+  const bool wasFed = program_.Value("belt.speed") != 0;
+  const std::optional<Finger> finger = Press(control);
   if (!finger) return;
   Wait(ms);
   Release(*finger);
-  if (target.id == ID_HOME || IsIn(cleanings, target.id)) CheckHeads(target);
+  if (IsIn(feedButtons, control.id) && !finger->isForRunningWork) CheckFeed(control, wasFed);
+  if (control.id == ID_HOME || IsIn(cleanings, control.id)) CheckHeads(control);
 }
 
-void OrdinaryHand::HoldArrow(const Target& target, const char* axis, int ms) {
-  constexpr double carriageEnd = 2900, besideCapping = 100;  // mm
-  const double before = program_.Value(axis);
-  const std::int64_t start = plat::ticks_ms();
-  const bool stood = start - movedAt_ >= 500;
-  // A VX3 feeds back only the web that hangs slack behind its belt.
-  const bool isBlocked = (target.id == ID_UP && ModelIs({MachineModel::VX3})) ||
-                         (target.id == ID_LEFT && before > carriageEnd) ||
-                         (target.id == ID_RIGHT && (program_.IsOn("capped") || before < besideCapping));
-  const bool waits = !isBlocked && dice_.OneIn(4);
-
-  const std::optional<Finger> finger = Press(target);
-  if (!finger) return;
-  const auto hasMoved = [&] { return std::abs(program_.Value(axis) - before) > 0.1; };
-  const auto heldMs = [&] { return plat::ticks_ms() - start; };
-  while (GoesOn() && !program_.Box() && (heldMs() < ms || (waits && !hasMoved()))) {
-    Wait(lookMs);
-    if (isBlocked || hasMoved()) continue;
-    const std::int64_t since = std::max(start, movedAt_);
-    if (plat::ticks_ms() - since > longestStandstillMs || heldMs() > longestPreparationMs) {
-      Fail(fmt::format("{} has been held for {:.1f} s, and {} does not move", target.name, heldMs() / 1000.0,
-                       axis));
-    }
-  }
-  const bool moved = hasMoved();
-  Release(*finger);
-  if (waits && moved) Tell(fmt::format("  {} moves after {:.1f} s", axis, heldMs() / 1000.0));
-  if (moved || isBlocked) {
-    vainTouches_ = 0;
-  } else if (stood && heldMs() >= fullTouchMs && ++vainTouches_ >= touchesOfAPreparation) {
-    Fail(fmt::format("{} touches of {} in a row, and {} does not move", vainTouches_, target.name, axis));
-  }
-}
-
-std::optional<OrdinaryHand::Finger> OrdinaryHand::Press(const Target& target) {
+std::optional<OrdinaryHand::Finger> OrdinaryHand::Press(const Control& control) {
   const bool isRemote = dice_.OneIn(12);
   return program_.OnPanel([&]() -> std::optional<Finger> {
-    const TWFwidget* const widget = TWFpanel::Instance().FindWidget(target.id);
+    const TWFwidget* const widget = TWFpanel::Instance().FindWidget(control.id);
     if (!widget || !widget->IsVisible() || !widget->IsEnabled()) return std::nullopt;
-    const std::optional<QPoint> place = PlaceOfControl(target.id);
+    const std::optional<QPoint> place = PlaceOfControl(control.id);
     if (!place || !TakesTouch(*place)) return std::nullopt;
     if (isRemote) {
       UI_PostToTopWindow(TWFpointer::down, place->x(), place->y(), browser);
     } else {
       QueuePointer(QEvent::MouseButtonPress, *place, Qt::LeftButton, Qt::LeftButton);
     }
-    return Finger{*place, isRemote};
+    return Finger{*place, isRemote, UI_IsWaiting()};
   });
 }
 
@@ -307,24 +246,97 @@ void OrdinaryHand::Release(const Finger& finger) {
   program_.OnPanel([] {});  // the panel has met it then
 }
 
-void OrdinaryHand::CheckHeads(const Target& target) {
-  constexpr std::int64_t limit = 5000;
-  AwaitPanel();
-  if (!GoesOn() || (JobRuns() && target.id != ID_HOME) || CTRL_IsRemoteMode()) return;
-  const std::int64_t end = plat::ticks_ms() + limit;
-  while (GoesOn() && !program_.IsOn("capped") && plat::ticks_ms() < end) Wait(lookMs);
-  if (GoesOn() && !program_.IsOn("capped")) Fail(target.name + " leaves the heads uncapped");
+void OrdinaryHand::HoldArrow(const Control& control, int ms) {
+  constexpr double carriageEnd = 2900, besideCapping = 100;  // mm
+  const bool isCarriage = control.id == ID_LEFT || control.id == ID_RIGHT;
+  const std::string axis = isCarriage ? "x" : "belt";
+  const PlantWatch::Side side = isCarriage ? PlantWatch::carriage : PlantWatch::web;
+  const double before = program_.Value(axis);
+  const auto hasMoved = [&] { return std::abs(program_.Value(axis) - before) > 0.1; };
+  // A VX3 feeds back only web that hangs slack behind its belt.
+  const bool isBlocked = (control.id == ID_LEFT && before > carriageEnd) ||
+                         (control.id == ID_RIGHT && (program_.IsOn("capped") || before < besideCapping)) ||
+                         (control.id == ID_UP && family_ == sim::Family::vx3);
+  const bool foundRest = plat::ticks_ms() - plant_.StandsSince(side) > second / 2;
+
+  const std::int64_t start = plat::ticks_ms();
+  const std::optional<Finger> finger = Press(control);
+  if (!finger) return;
+  Wait(ms);
+  if (finger->isRemote && dice_.OneIn(3)) return LoseBrowser(control, axis);
+  if (!isBlocked && dice_.OneIn(4)) {
+    if (dice_.OneIn(4) && UI_IsWaiting()) {
+      Tell("  somebody clicks in another browser");
+      program_.OnPanel(ClickElsewhere);
+    }
+    const bool setsOut = SetsOut(side, hasMoved);
+    const double heldSeconds = static_cast<double>(plat::ticks_ms() - start) / second;
+    if (!setsOut)
+      return Fail(fmt::format("{} is held for {:.1f} s, and {} stands", control.name, heldSeconds, axis));
+    if (heldSeconds * second > ms + lookMs) Tell(fmt::format("  {} moves after {:.1f} s", axis, heldSeconds));
+  }
+  const std::int64_t heldMs = plat::ticks_ms() - start;
+  Release(*finger);
+  if (isBlocked || hasMoved()) {
+    vainTouches_ = 0;
+  } else if (foundRest && heldMs >= fullTouchMs && ++vainTouches_ >= touchesOfAPreparation) {
+    Fail(fmt::format("{} was touched {} times in a row, and {} stands", control.name, vainTouches_, axis));
+  }
 }
 
-void OrdinaryHand::TouchKey() {
-  std::vector<std::string_view> fitted;
-  for (const std::string_view key : keys) {
-    if (HasValue(program_, key)) fitted.push_back(key);
+/// Its network fails with the finger on the arrow.
+void OrdinaryHand::LoseBrowser(const Control& control, const std::string& axis) {
+  constexpr std::int64_t longestWayMs = 5 * second;  // it is missed after 2 s
+  Tell("  the browser is lost");
+  isBrowserThere_ = false;
+  Wait(longestWayMs);
+  isBrowserThere_ = true;
+  // A legacy machine cannot break off the way to the printing position.
+  if (family_ == sim::Family::legacy || program_.Value(axis + ".speed") == 0) return;
+  Fail(fmt::format("{} goes on with nobody on {}", axis, control.name));
+}
+
+bool OrdinaryHand::SetsOut(PlantWatch::Side side, const std::function<bool()>& hasMoved) {
+  const std::int64_t start = plat::ticks_ms();
+  while (GoesOn() && !hasMoved() && TopKind() == Window::none) {
+    const std::int64_t now = plat::ticks_ms(), standsSince = std::max(start, plant_.StandsSince(side));
+    if (now - standsSince > longestStandstillMs || now - start > longestPreparationMs) return false;
+    Wait(lookMs);
   }
-  if (fitted.empty()) return;
-  const std::string_view key = dice_.AnyOf(fitted);
-  const bool isRoll = key.find("winder") != key.npos;
-  const int ms = dice_.Between(100, isRoll ? 800 : 2500);
+  return true;
+}
+
+void OrdinaryHand::CheckFeed(const Control& control, bool wasFed) {
+  if (wasFed || dice_.OneIn(2) || (control.id == ID_MEDIA_FEED_REV && family_ == sim::Family::vx3)) return;
+  if (!SetsOut(PlantWatch::web, [&] { return program_.Value("belt.speed") != 0; }))
+    Fail(control.name + " feeds nothing");
+}
+
+void OrdinaryHand::CheckHeads(const Control& control) {
+  constexpr std::int64_t limit = 5 * second;
+  // His print may hang behind the rear cover, where nothing moves now.
+  if (program_.Has("rear_cover") && program_.Value("belt.speed") == 0 && dice_.OneIn(4)) {
+    Wait(dice_.Between(500, 8000));
+    OpenCover("rear_cover");
+  }
+  AwaitPanel();
+  const bool isLeftOpen = JobRuns() && control.id != ID_HOME;
+  for (const std::int64_t end = plat::ticks_ms() + limit;
+       GoesOn() && !isLeftOpen && !program_.IsOn("capped") && TopKind() == Window::none;) {
+    if (plat::ticks_ms() > end) return Fail(control.name + " leaves the heads uncapped");
+    Wait(lookMs);
+  }
+}
+
+// Beside it.
+
+void OrdinaryHand::TouchKey() {
+  std::vector<std::string> fitted;
+  for (const char* const key : keys) {
+    if (program_.Has(key)) fitted.emplace_back(key);
+  }
+  const std::string key = dice_.AnyOf(fitted);
+  const int ms = dice_.Between(100, 2500);
   last_.reset();
   Tell(fmt::format("{} for {:.1f} s", key, ms / 1000.0));
   program_.Do(fmt::format("set {} 1", key));
@@ -332,54 +344,50 @@ void OrdinaryHand::TouchKey() {
   program_.Do(fmt::format("set {} 0", key));
 }
 
-/// The status line asks for it. A key of the roll teaches the machine which way it turns.
-void OrdinaryHand::Tighten(const std::string& roll, std::uint32_t warning) {
-  constexpr std::int64_t limit = 20'000;
-  const bool isReverse = roll == "unwinder" || ModelIs({MachineModel::VX3});
-  const std::string key = fmt::format("key.{}_{}", roll, isReverse ? "reverse" : "forward");
-  Tell("tightens the " + roll);
-  program_.Do(fmt::format("set {}.dancer 300", roll));
-  Wait(100);
-  program_.Do(fmt::format("set {} 1", key));
-  for (const std::int64_t end = plat::ticks_ms() + limit; GoesOn() && HasMachineWarning(warning);) {
-    if (plat::ticks_ms() > end) Fail(key + " does not make the roll ready");
-    Wait(lookMs);
-  }
-  program_.Do(fmt::format("set {} 0", key));
-  Wait(1000);
+/// The rear one covers belt and rolls, the other one the carriage, and on a VX3 all.
+void OrdinaryHand::OpenCover(const std::string& cover) {
+  const bool isRear = cover == "rear_cover";
+  if (program_.Value("belt.speed") != 0) return;
+  if (!isRear && plat::ticks_ms() - plant_.StandsSince(PlantWatch::carriage) < 2 * second) return;
+  const int ms = dice_.Between(1000, 6000);
+  Tell(fmt::format("opens {} for {:.1f} s", cover, ms / 1000.0));
+  program_.Do(fmt::format("set {} 1", cover));
+  Wait(ms);
+  program_.Do(fmt::format("set {} 0", cover));
 }
 
 void OrdinaryHand::AskInBrowser() {
   const char* const path = dice_.OneIn(3) ? "/abort_job" : "/pause_job";
   last_.reset();
-  Tell(fmt::format("browser {}", path));
+  Tell(fmt::format("browser: {}", path));
   program_.Get(path);
 }
 
 // Windows over the panel.
 
-void OrdinaryHand::Answer() {
-  enum class Kind { none, list, keyboard, question, page, box };
-  const Kind kind = program_.OnPanel([&] {
+OrdinaryHand::Window OrdinaryHand::TopKind() {
+  return program_.OnPanel([] {
     TWFwnd& top = TopWindow();
-    if (&top == &TWFpanel::Instance()) return Kind::none;
-    if (dynamic_cast<TWFpopup*>(&top)) return Kind::list;
-    if (dynamic_cast<TWFkeyboard*>(&top)) return Kind::keyboard;
-    if (!dynamic_cast<TWFmsgbox*>(&top)) return Kind::page;
-    const TWFwidget* const first = top.FindWidget(TWFmsgbox::firstButton);
-    return first && first->GetCaption() == "No" ? Kind::question : Kind::box;
+    if (&top == &TWFpanel::Instance()) return Window::none;
+    if (dynamic_cast<TWFpopup*>(&top)) return Window::list;
+    if (dynamic_cast<TWFkeyboard*>(&top)) return Window::keyboard;
+    if (!dynamic_cast<TWFmsgbox*>(&top)) return Window::page;
+    return top.GetWidget(TWFmsgbox::firstButton).GetCaption() == "No" ? Window::question : Window::box;
   });
-  if (kind == Kind::none) return;
-  const std::string text = program_.Box().value_or("");
-  if (kind == Kind::box) return Fail("a box without a cause: " + text);
+}
 
+void OrdinaryHand::AnswerWindow() {
+  const Window kind = TopKind();
+  const std::string text = program_.Box().value_or("");
+  if (kind == Window::none) return;
+  if (kind == Window::box) return AnswerBox(text);
   program_.RunFor(dice_.Between(300, 3000));
-  if (!program_.Box()) return;
-  if (kind == Kind::question) {
+  if (TopKind() != kind) return;
+  if (kind == Window::question) {
     const char* const answer = dice_.OneIn(4) ? "No" : "Yes";
     Tell(fmt::format("  {} {}", text, answer));
     program_.Answer(answer);
-  } else if (kind == Kind::keyboard && last_ && last_->id == ID_HEAD_HEIGHT) {
+  } else if (kind == Window::keyboard && last_ && last_->id == ID_HEAD_HEIGHT) {
     const int height = dice_.Between(2, 6);
     Tell(fmt::format("  {} {}", text, height));
     program_.Type(std::to_string(height));
@@ -389,41 +397,51 @@ void OrdinaryHand::Answer() {
   }
 }
 
+void OrdinaryHand::AnswerBox(const std::string& text) {
+  const bool isRefusal = std::ranges::any_of(refusals, [&](const Refusal& refusal) {
+    return text.find(refusal.text) != text.npos && (wasCoverOpenedInMotion_ || !refusal.isOfCover);
+  });
+  if (!isRefusal) return Fail("a box without a cause: " + text);
+  Tell("  " + text);
+  program_.Dismiss();
+}
+
 // Time.
 
 void OrdinaryHand::Wait(std::int64_t ms) {
   const std::int64_t end = plat::ticks_ms() + ms;
-  static_cast<void>(program_.RunUntil([&] { return plat::ticks_ms() >= end || !GoesOn(); }, ms + 1000));
+  const auto isOver = [&] {
+    if (isBrowserThere_ && plat::ticks_ms() % second < sim::Stepper::step_ms) (void)UI_CopyTopWindow(browser);
+    return plat::ticks_ms() >= end || program_.HasEnded();
+  };
+  (void)program_.RunUntil(isOver, ms + second);
 }
 
 void OrdinaryHand::AwaitPanel() {
   const std::int64_t end = plat::ticks_ms() + longestBusyMs;
   while (GoesOn()) {
-    Answer();
-    if (!GoesOn() || !TakenTargets().empty()) return;
+    AnswerWindow();
+    if (const std::vector<Control> controls = TakenControls(); !GoesOn() || !controls.empty()) {
+      if (!controls.empty() && !IsIn(workPages, controls.front().page))
+        Fail("the operator stands before " + controls.front().page);
+      return;
+    }
     if (plat::ticks_ms() > end) return Fail("the panel takes no touch any more");
-    Wait(boxLookMs);
+    Wait(5 * lookMs);
   }
-}
-
-void OrdinaryHand::Look() {
-  const std::int64_t now = plat::ticks_ms();
-  if (now - lookedAt_ < lookMs) return;
-  lookedAt_ = now;
-  for (std::size_t i = 0; i < parts_.size(); ++i) {
-    const double place = program_.Value(parts_[i]);
-    if (std::abs(place - places_[i]) < standstill) continue;
-    places_[i] = place;
-    movedAt_ = now;
-  }
-  if (now - boxLookedAt_ < 1000) return;
-  boxLookedAt_ = now;
-  static_cast<void>(UI_CopyTopWindow(browser));  // it still looks
 }
 
 // The diary.
 
-std::string OrdinaryHand::State() const {
+void OrdinaryHand::Tell(const std::string& what) {
+  constexpr std::size_t toldLines = 25;
+  const double seconds = static_cast<double>(plat::ticks_ms() - start_) / second;
+  lastLines_.push_back(fmt::format("{:8.2f} s  {:<50}  {}", seconds, what, State()));
+  if (lastLines_.size() > toldLines) lastLines_.pop_front();
+  diary_ << lastLines_.back() << std::endl;
+}
+
+std::string OrdinaryHand::State() {
   const std::string status = program_.OnPanel([] {
     const TWFwidget* const line = TWFpanel::Instance().FindWidget(ID_STATUS);
     return line && line->IsVisible() ? line->GetCaption() : "";
@@ -434,18 +452,11 @@ std::string OrdinaryHand::State() const {
                      static_cast<int>(JobState.load()), status);
 }
 
-void OrdinaryHand::Tell(const std::string& what) {
-  constexpr std::size_t toldLines = 25;
-  lastLines_.push_back(
-      fmt::format("{:9.2f} s  {:<50}  {}", (plat::ticks_ms() - start_) / 1000.0, what, State()));
-  if (lastLines_.size() > toldLines) lastLines_.pop_front();
-  diary_ << lastLines_.back() << std::endl;
-}
-
 void OrdinaryHand::Fail(const std::string& what) {
   Tell("FAULT: " + what);
-  const std::string failure = program_.RunUntil([] { return false; }, 0).message();
+  // It tells the end of the log.
+  const std::string circumstances = program_.RunUntil([] { return false; }, 0).message();
   ADD_FAILURE() << what << "\nthe last touches:\n"
                 << fmt::format("{}", fmt::join(lastLines_, "\n")) << "\n"
-                << failure;
+                << circumstances;
 }

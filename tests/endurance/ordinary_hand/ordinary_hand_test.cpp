@@ -36,8 +36,7 @@ TEST(Ordinary, HandFindsNoBoxWithoutACause) {
   TestProgram program(build);
   ASSERT_TRUE(program.StartAndHome());
 
-  std::cout << "model " << build.model << ", seed " << seed << std::endl;
-  OrdinaryHand hand(program, seed, std::cout);
+  OrdinaryHand hand(program, build, seed, std::cout);
   hand.Work(touches);
   hand.Leave();
   std::cout << hand.Touches() << " touches" << std::endl;
