@@ -255,6 +255,20 @@ void TestProgram::Answer(std::string_view text) {
   EXPECT_TRUE(Check(wasPicked, fmt::format("no answer reads \"{}\"", text)));
 }
 
+bool TestProgram::AnswerMildly() {
+  std::string mildest;
+  Act([&] {
+    for (const std::string_view answer : {"Maintenance", "Reset", "Continue"}) {
+      for (int id = firstBoxButton; TopWindow().FindWidget(id); ++id) {
+        if (TopWindow().GetWidget(id).GetCaption() == answer) mildest = answer;
+      }
+    }
+    if (mildest.empty()) TopWindow().EndModal(TWFwndApi::unanswered);
+  });
+  if (!mildest.empty()) Answer(mildest);
+  return !mildest.empty();
+}
+
 void TestProgram::Dismiss() {
   Act([] {
     ASSERT_NE(&TopWindow(), &TWFpanel::Instance()) << "there is nothing to dismiss";

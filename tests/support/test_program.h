@@ -69,6 +69,9 @@ class TestProgram final : public TestPlant {
   void Type(const std::string& line);
   /// Touches the button of a box, or the entry of a list, that reads so.
   void Answer(std::string_view text);
+  /// Gives an error's box the mildest answer that it offers. False when that is a restart: then it is closed
+  /// without one.
+  [[nodiscard]] bool AnswerMildly();
   /// Tap, then Type; Tap, then Answer.
   void Enter(int id, const std::string& line);
   void Choose(int id, std::string_view text);

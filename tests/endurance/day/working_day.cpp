@@ -416,7 +416,7 @@ void WorkingDay::Recover(bool restarts) {
 
 /// Each with the mildest answer that it offers.
 void WorkingDay::CloseBoxes() {
-  constexpr int firstButton = 10000, mostButtons = 4, mostBoxes = 12;
+  constexpr int mostBoxes = 12;
   for (int boxes = 0; boxes < mostBoxes; ++boxes) {
     Wait(2500);  // a legacy unit is told to forget its error meanwhile
     const std::optional<std::string> box = program_.Box();
@@ -430,18 +430,8 @@ void WorkingDay::CloseBoxes() {
                     << Circumstances();
     }
 
-    std::vector<std::string> buttons;
-    for (int id = firstButton; id < firstButton + mostButtons && program_.IsShown(id); ++id) {
-      buttons.push_back(program_.Text(id));
-    }
-    const std::array answers = {"Continue", "Reset", "Maintenance"};
-    if (const auto answer = std::ranges::find_first_of(answers, buttons); answer != answers.end()) {
-      program_.Answer(*answer);
-    } else {
-      // It asks for a restart, perhaps of the program. That of machine control follows.
-      wantsRestart_ = true;
-      program_.OnPanel([] { TopWindow().EndModal(TWFwndApi::unanswered); });
-    }
+    if (!program_.AnswerMildly())
+      wantsRestart_ = true;  // perhaps of the program; that of machine control follows
   }
   GiveUp("the end of the boxes");
 }

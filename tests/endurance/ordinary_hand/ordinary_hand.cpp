@@ -29,8 +29,9 @@ constexpr std::int64_t longestBusyMs = 30 * 60 * second;
 constexpr std::int64_t longestUnseenStepMs = 5500;
 constexpr std::int64_t longestStandstillMs = 3 * second + longestUnseenStepMs;
 constexpr std::int64_t longestPreparationMs = 60 * second;
-/// Each ends one step of the longest preparation, and the last one moves the axis.
-constexpr int touchesOfAPreparation = 5;
+/// So many touches of an arrow in a row may only end a step of its preparation: the heads leave the capping;
+/// washer and pressure roll reach the belt, and the rolls tension the web.
+constexpr int carriageSteps = 1, webSteps = 3;
 /// Shorter ones may end before the washer's brushes turn.
 constexpr int fullTouchMs = 600;
 
@@ -42,9 +43,11 @@ struct Refusal {
   bool isOfCover;  ///< only after one was opened while the machine worked behind it
 };
 constexpr Refusal refusals[] = {
-    {"Cover opened while moving", true},    // legacy
-    {"Motion stopped from SafePLC", true},  // VXK
-    {"Driver halted!", true},               // VX3 and VX4, where the cover cuts the drives' torque
+    {"Cover opened while moving", true},       // legacy
+    {"Motion stopped from SafePLC", true},     // VXK
+    {"Driver halted!", true},                  // VX3 and VX4, where the cover cuts the drives' torque,
+    {"Carriage unit|Driver not ready", true},  // with them that of the heads' lift
+    {"Cannot close capping", true},            // and the heads are left for the house
 };
 
 constexpr const char* workPages[] = {"LocalModePage", "Cleaning", "MediaAndAlignments", "TestPrintPage",
@@ -126,11 +129,14 @@ bool OrdinaryHand::GoesOn() const {
 // What to do next.
 
 void OrdinaryHand::DoSomething() {
-  if (const std::vector<UnreadyRoll> rolls = UnreadyRolls(family_); !rolls.empty() && !CTRL_IsRemoteMode()) {
+  if (wasWorkStopped_) {
+    ComeBack();
+  } else if (const std::vector<UnreadyRoll> rolls = UnreadyRolls(family_);
+             !rolls.empty() && !CTRL_IsRemoteMode()) {
     Tell(fmt::format("tightens the {}", rolls.front().name));
     if (!Tighten(program_, rolls.front()))
       Fail(fmt::format("{} is not made ready by its key", rolls.front().name));
-  } else if (JobRuns() && dice_.OneIn(12)) {
+  } else if (JobRuns() && dice_.OneIn(6)) {
     AskInBrowser();
   } else if (JobRuns() && !CTRL_IsRemoteMode() && program_.Page() == "TestPrintPage" && dice_.OneIn(4)) {
     // There the pause of a job from elsewhere leads by itself. Only the page of a test print has no arrows.
@@ -164,7 +170,7 @@ std::vector<OrdinaryHand::Control> OrdinaryHand::TakenControls() {
 }
 
 std::optional<OrdinaryHand::Control> OrdinaryHand::Choose() {
-  constexpr int mostAgain = 6, cleaningsShare = 15;
+  constexpr int mostAgain = 6, cleaningsShare = 4;
   std::vector<Control> controls = TakenControls();
   const auto last = std::ranges::find_if(
       controls, [&](const Control& control) { return last_ && control.id == last_->id; });
@@ -181,6 +187,7 @@ std::optional<OrdinaryHand::Control> OrdinaryHand::Choose() {
   if (lots.empty()) return std::nullopt;
   const Control& control = dice_.AnyOf(lots);
   again_ = dice_.OneIn(2) ? dice_.Between(1, mostAgain) : 0;
+  isImpatient_ = dice_.OneIn(2);
   const bool isMotion = control.id == ID_HOME || IsIn(feedButtons, control.id) || IsIn(arrows, control.id);
   if (!isMotion) again_ = std::min(again_, 1);
   return control;
@@ -190,11 +197,13 @@ int OrdinaryHand::HoldingMs(const Control& control) {
   constexpr int longPressMs = 3100;
   if (control.style & (UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR)) return longPressMs;
   const bool isHeld = (control.style & UI_MOMENTARY) != 0;
+  if (isHeld && isImpatient_) return dice_.Between(fullTouchMs, 2 * fullTouchMs);
   if (dice_.OneIn(isHeld ? 3 : 20)) return dice_.Between(1000, 6000);
   return dice_.Between(100, isHeld ? 1000 : 400);
 }
 
 int OrdinaryHand::PauseMs() {
+  if (again_ > 0 && isImpatient_) return dice_.Between(1000, 5000);
   const int kind = dice_.Between(1, 10);
   return kind <= 5   ? dice_.Between(0, 700)
          : kind <= 8 ? dice_.Between(700, 3000)
@@ -279,7 +288,7 @@ void OrdinaryHand::HoldArrow(const Control& control, int ms) {
   Release(*finger);
   if (isBlocked || hasMoved()) {
     vainTouches_ = 0;
-  } else if (foundRest && heldMs >= fullTouchMs && ++vainTouches_ >= touchesOfAPreparation) {
+  } else if (foundRest && heldMs >= fullTouchMs && ++vainTouches_ > (isCarriage ? carriageSteps : webSteps)) {
     Fail(fmt::format("{} was touched {} times in a row, and {} stands", control.name, vainTouches_, axis));
   }
 }
@@ -314,15 +323,16 @@ void OrdinaryHand::CheckFeed(const Control& control, bool wasFed) {
 
 void OrdinaryHand::CheckHeads(const Control& control) {
   constexpr std::int64_t limit = 5 * second;
-  // His print may hang behind the rear cover, where nothing moves now.
-  if (program_.Has("rear_cover") && program_.Value("belt.speed") == 0 && dice_.OneIn(4)) {
-    Wait(dice_.Between(500, 8000));
-    OpenCover("rear_cover");
+  if (dice_.OneIn(3)) {
+    Wait(dice_.Between(500, IsIn(cleanings, control.id) ? 60'000 : 8000));
+    // His print may hang behind the rear one, where nothing moves now.
+    OpenCover(program_.Has("rear_cover") && !dice_.OneIn(3) ? "rear_cover" : "cover");
   }
   AwaitPanel();
   const bool isLeftOpen = JobRuns() && control.id != ID_HOME;
-  for (const std::int64_t end = plat::ticks_ms() + limit;
-       GoesOn() && !isLeftOpen && !program_.IsOn("capped") && TopKind() == Window::none;) {
+  for (const std::int64_t end = plat::ticks_ms() + limit; GoesOn() && !isLeftOpen && !wasWorkStopped_ &&
+                                                          !program_.IsOn("capped") &&
+                                                          TopKind() == Window::none;) {
     if (plat::ticks_ms() > end) return Fail(control.name + " leaves the heads uncapped");
     Wait(lookMs);
   }
@@ -346,14 +356,27 @@ void OrdinaryHand::TouchKey() {
 
 /// The rear one covers belt and rolls, the other one the carriage, and on a VX3 all.
 void OrdinaryHand::OpenCover(const std::string& cover) {
-  const bool isRear = cover == "rear_cover";
   if (program_.Value("belt.speed") != 0) return;
-  if (!isRear && plat::ticks_ms() - plant_.StandsSince(PlantWatch::carriage) < 2 * second) return;
+  const bool isBusy = TakenControls().empty();
+  wasWorkStopped_ = cover == "cover" && isBusy;
   const int ms = dice_.Between(1000, 6000);
   Tell(fmt::format("opens {} for {:.1f} s", cover, ms / 1000.0));
   program_.Do(fmt::format("set {} 1", cover));
   Wait(ms);
   program_.Do(fmt::format("set {} 0", cover));
+}
+
+void OrdinaryHand::ComeBack() {
+  wasWorkStopped_ = false;
+  if (program_.Page() == "StartupPage") {
+    Tell("homes");
+    if (const testing::AssertionResult homed = program_.Home(); !homed) return Fail(homed.message());
+  }
+  program_.Give(ID_LOCALMODEPAGE);
+  AwaitPanel();
+  const std::vector<Control> controls = TakenControls();
+  const auto house = std::ranges::find(controls, int{ID_HOME}, &Control::id);
+  house != controls.end() ? Touch(*house) : Fail("the house cannot be touched");
 }
 
 void OrdinaryHand::AskInBrowser() {
@@ -399,11 +422,11 @@ void OrdinaryHand::AnswerWindow() {
 
 void OrdinaryHand::AnswerBox(const std::string& text) {
   const bool isRefusal = std::ranges::any_of(refusals, [&](const Refusal& refusal) {
-    return text.find(refusal.text) != text.npos && (wasCoverOpenedInMotion_ || !refusal.isOfCover);
+    return text.find(refusal.text) != text.npos && (wasWorkStopped_ || !refusal.isOfCover);
   });
   if (!isRefusal) return Fail("a box without a cause: " + text);
   Tell("  " + text);
-  program_.Dismiss();
+  if (!program_.AnswerMildly()) Fail("only a restart leads on from " + text);
 }
 
 // Time.
@@ -422,7 +445,7 @@ void OrdinaryHand::AwaitPanel() {
   while (GoesOn()) {
     AnswerWindow();
     if (const std::vector<Control> controls = TakenControls(); !GoesOn() || !controls.empty()) {
-      if (!controls.empty() && !IsIn(workPages, controls.front().page))
+      if (!controls.empty() && !wasWorkStopped_ && !IsIn(workPages, controls.front().page))
         Fail("the operator stands before " + controls.front().page);
       return;
     }

@@ -67,6 +67,8 @@ class OrdinaryHand {
   // Beside it.
   void TouchKey();
   void OpenCover(const std::string& cover);
+  /// From a cover that was opened while the machine worked behind it.
+  void ComeBack();
   void AskInBrowser();
 
   // Windows over the panel.
@@ -95,9 +97,10 @@ class OrdinaryHand {
   int touches_ = 0;
 
   std::optional<Control> last_;
-  int again_ = 0;  ///< how many more touches go to that one
+  int again_ = 0;             ///< how many more touches go to that one
+  bool isImpatient_ = false;  ///< these are short, and each lets come to its end what it has begun
   int vainTouches_ =
       0;  ///< of an arrow, in a row: full ones that found the machine at rest, and moved nothing
-  bool wasCoverOpenedInMotion_ = false;
+  bool wasWorkStopped_ = false;  ///< by a cover
   bool isBrowserThere_ = true;
 };
