@@ -357,7 +357,9 @@ void OrdinaryHand::TouchKey() {
 /// The rear one covers belt and rolls, the other one the carriage, and on a VX3 all.
 void OrdinaryHand::OpenCover(const std::string& cover) {
   if (program_.Value("belt.speed") != 0) return;
-  const bool isBusy = TakenControls().empty();
+  const bool isBusy = JobIsPrinting() ||
+                      plat::ticks_ms() - plant_.StandsSince(PlantWatch::carriage) < 2 * second ||
+                      TakenControls().empty();
   wasWorkStopped_ = cover == "cover" && isBusy;
   const int ms = dice_.Between(1000, 6000);
   Tell(fmt::format("opens {} for {:.1f} s", cover, ms / 1000.0));
