@@ -18,6 +18,7 @@
 #include "frameworklib/ui/window/revocable.h"
 #include "machine/commands/modes.h"
 #include "model/words/job_state.h"
+#include "model/words/shared_variables.h"
 #include "support/roll_keys.h"
 
 namespace {
@@ -219,12 +220,11 @@ void OrdinaryHand::Touch(const Control& control) {
   Tell(fmt::format("{} {} for {:.1f} s", control.page, control.name, ms / 1000.0));
 
   if (IsIn(arrows, control.id)) return HoldArrow(control, ms);
-  const bool wasFed = program_.Value("belt.speed") != 0;
   const std::optional<Finger> finger = Press(control);
   if (!finger) return;
   Wait(ms);
   Release(*finger);
-  if (IsIn(feedButtons, control.id) && !finger->isForRunningWork) CheckFeed(control, wasFed);
+  if (IsIn(feedButtons, control.id) && !finger->endsFeed) CheckFeed(control);
   if (control.id == ID_HOME || IsIn(cleanings, control.id)) CheckHeads(control);
 }
 
@@ -240,7 +240,7 @@ std::optional<OrdinaryHand::Finger> OrdinaryHand::Press(const Control& control) 
     } else {
       QueuePointer(QEvent::MouseButtonPress, *place, Qt::LeftButton, Qt::LeftButton);
     }
-    return Finger{*place, isRemote, UI_IsWaiting()};
+    return Finger{*place, isRemote, UI_IsWaiting() || MediaIsFed()};
   });
 }
 
@@ -315,8 +315,8 @@ bool OrdinaryHand::SetsOut(PlantWatch::Side side, const std::function<bool()>& h
   return true;
 }
 
-void OrdinaryHand::CheckFeed(const Control& control, bool wasFed) {
-  if (wasFed || dice_.OneIn(2) || (control.id == ID_MEDIA_FEED_REV && family_ == sim::Family::vx3)) return;
+void OrdinaryHand::CheckFeed(const Control& control) {
+  if (dice_.OneIn(2) || (control.id == ID_MEDIA_FEED_REV && family_ == sim::Family::vx3)) return;
   if (!SetsOut(PlantWatch::web, [&] { return program_.Value("belt.speed") != 0; }))
     Fail(control.name + " feeds nothing");
 }

@@ -41,8 +41,8 @@ class OrdinaryHand {
   /// One that lies on the panel.
   struct Finger {
     QPoint place;
-    bool isRemote = false;          ///< in a browser
-    bool isForRunningWork = false;  ///< the panel still prepares what the touch before has asked for
+    bool isRemote = false;  ///< in a browser
+    bool endsFeed = false;  ///< if it is on a feed button: the belt runs, or its way is being prepared
   };
   enum class Window { none, list, keyboard, page, question, box };
 
@@ -61,7 +61,7 @@ class OrdinaryHand {
   void LoseBrowser(const Control& control, const std::string& axis);
   /// False when the plant's value has not changed though nothing stands in its way any more.
   [[nodiscard]] bool SetsOut(PlantWatch::Side side, const std::function<bool()>& hasMoved);
-  void CheckFeed(const Control& control, bool wasFed);
+  void CheckFeed(const Control& control);
   void CheckHeads(const Control& control);
 
   // Beside it.
