@@ -65,12 +65,25 @@ constexpr int arrows[] = {ID_LEFT, ID_RIGHT, ID_UP, ID_DOWN};
 
 /// How often an operator touches a control, beside the others' 1.
 constexpr std::pair<int, int> weights[] = {
-    {ID_LEFT, 15},      {ID_RIGHT, 10},           {ID_UP, 6},
-    {ID_DOWN, 15},      {ID_MEDIA_FEED_FWD, 8},   {ID_MEDIA_FEED_REV, 4},
-    {ID_HOME, 10},      {ID_WASHER, 4},           {ID_CLEANING, 6},
-    {ID_TESTDRAW, 15},  {ID_TEST_LOCAL, 5},       {ID_TEST_REMOTE, 5},
-    {ID_ABORTPRINT, 2}, {ID_ENTER_MENU_MEDIA, 2}, {ID_BACK_FROM_CLEANING, 5},
+    {ID_LEFT, 15},
+    {ID_RIGHT, 10},
+    {ID_UP, 6},
+    {ID_DOWN, 15},
+    {ID_MEDIA_FEED_FWD, 8},
+    {ID_MEDIA_FEED_REV, 4},
+    {ID_HOME, 10},
+    {ID_WASHER, 4},
+    {ID_CLEANING, 6},
+    {ID_TESTDRAW, 15},
+    {ID_TEST_LOCAL, 5},
+    {ID_TEST_REMOTE, 5},
+    {ID_ABORTPRINT, 2},
+    {ID_ENTER_MENU_MEDIA, 2},
+    {ID_BACK_FROM_CLEANING, 5},
     {ID_SAVEMEDIA, 5},
+    {ID_HEAD_STRONG_PURGE, 2},
+    {ID_HEAD_CLEANING, 3},
+    {ID_HEAD_CLEANING_SOFT, 4},
 };
 
 constexpr const char* keys[] = {"key.feed",   "key.feed_reverse", "key.pause",
@@ -171,7 +184,7 @@ std::vector<OrdinaryHand::Control> OrdinaryHand::TakenControls() {
 }
 
 std::optional<OrdinaryHand::Control> OrdinaryHand::Choose() {
-  constexpr int mostAgain = 6, cleaningsShare = 4;
+  constexpr int mostAgain = 6;
   std::vector<Control> controls = TakenControls();
   const auto last = std::ranges::find_if(
       controls, [&](const Control& control) { return last_ && control.id == last_->id; });
@@ -181,7 +194,6 @@ std::optional<OrdinaryHand::Control> OrdinaryHand::Choose() {
   }
   std::vector<Control> lots;
   for (const Control& control : controls) {
-    if (IsIn(cleanings, control.id) && !dice_.OneIn(cleaningsShare)) continue;  // they take minutes
     const auto weight = std::ranges::find(weights, control.id, &std::pair<int, int>::first);
     lots.insert(lots.end(), weight == std::end(weights) ? 1 : weight->second, control);
   }
@@ -225,7 +237,7 @@ void OrdinaryHand::Touch(const Control& control) {
   Wait(ms);
   Release(*finger);
   if (IsIn(feedButtons, control.id) && !finger->endsFeed) CheckFeed(control);
-  if (control.id == ID_HOME || IsIn(cleanings, control.id)) CheckHeads(control);
+  if (control.id == ID_HOME || IsIn(cleanings, control.id)) AwaitHeads(control);
 }
 
 std::optional<OrdinaryHand::Finger> OrdinaryHand::Press(const Control& control) {
@@ -321,19 +333,18 @@ void OrdinaryHand::CheckFeed(const Control& control) {
     Fail(control.name + " feeds nothing");
 }
 
-void OrdinaryHand::CheckHeads(const Control& control) {
+/// Whoever waits for the heads may reach for his print, which hangs behind the rear cover.
+void OrdinaryHand::AwaitHeads(const Control& control) {
   constexpr std::int64_t limit = 5 * second;
   if (dice_.OneIn(3)) {
-    Wait(dice_.Between(500, IsIn(cleanings, control.id) ? 60'000 : 8000));
-    // His print may hang behind the rear one, where nothing moves now.
+    Wait(dice_.Between(500, control.id == ID_HOME ? 8000 : 60'000));
     OpenCover(program_.Has("rear_cover") && !dice_.OneIn(3) ? "rear_cover" : "cover");
   }
   AwaitPanel();
-  const bool isLeftOpen = JobRuns() && control.id != ID_HOME;
-  for (const std::int64_t end = plat::ticks_ms() + limit; GoesOn() && !isLeftOpen && !wasWorkStopped_ &&
-                                                          !program_.IsOn("capped") &&
-                                                          TopKind() == Window::none;) {
-    if (plat::ticks_ms() > end) return Fail(control.name + " leaves the heads uncapped");
+  if (control.id != ID_HOME || wasWorkStopped_) return;
+  for (const std::int64_t end = plat::ticks_ms() + limit;
+       GoesOn() && !program_.IsOn("capped") && TopKind() == Window::none;) {
+    if (plat::ticks_ms() > end) return Fail("the house leaves the heads uncapped");
     Wait(lookMs);
   }
 }

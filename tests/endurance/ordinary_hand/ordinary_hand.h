@@ -62,7 +62,7 @@ class OrdinaryHand {
   /// False when the plant's value has not changed though nothing stands in its way any more.
   [[nodiscard]] bool SetsOut(PlantWatch::Side side, const std::function<bool()>& hasMoved);
   void CheckFeed(const Control& control);
-  void CheckHeads(const Control& control);
+  void AwaitHeads(const Control& control);
 
   // Beside it.
   void TouchKey();
