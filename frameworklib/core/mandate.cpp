@@ -17,8 +17,8 @@ TWFmandate TWFmandate::Endless() {
   return mandate;
 }
 
-bool TWFmandate::Holds() const {
-  return (isEndless_ || stops_ == stops) && !IsWithdrawn();
+bool TWFmandate::HasEnded() const {
+  return (!isEndless_ && stops_ != stops) || IsWithdrawn();
 }
 
 TWFmandate TWFmandate::While(bool (*goesOn)()) const {
@@ -31,7 +31,12 @@ TWFmandate TWFmandate::Current() {
   if (innermost == nullptr) return {};
   const Scope* scope = innermost;
   while (!scope->isEnded_ && scope->isInherited_) scope = scope->outer_;
-  return scope->isEnded_ ? innermost->mandate_.While([] { return false; }) : innermost->mandate_;
+  if (scope->isEnded_ || (scope->isLetGo_ && innermost->stopsAtLetGo_)) {
+    return scope->mandate_.While([] { return false; });
+  }
+  TWFmandate mandate = scope->mandate_;
+  mandate.isLetGo_ = mandate.isLetGo_ || scope->isLetGo_;
+  return mandate;
 }
 
 void TWFmandate::EndAll() {
@@ -39,11 +44,15 @@ void TWFmandate::EndAll() {
 }
 
 TWFmandate::Scope::Scope(const TWFmandate& mandate)
-    : outer_(innermost), isInherited_(false), mandate_(mandate) {
+    : outer_(innermost), isInherited_(false), stopsAtLetGo_(false), mandate_(mandate) {
   innermost = this;
 }
 
-TWFmandate::Scope::Scope() : outer_(innermost), isInherited_(outer_ != nullptr), mandate_(Current()) {
+TWFmandate::Scope::Scope(TWFletGo atLetGo)
+    : outer_(innermost),
+      isInherited_(outer_ != nullptr),
+      stopsAtLetGo_(atLetGo == TWFletGo::stops || (isInherited_ && outer_->stopsAtLetGo_)),
+      mandate_(Current()) {
   innermost = this;
 }
 

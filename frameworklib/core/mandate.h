@@ -19,7 +19,11 @@ class TWFmandate {
   TWFmandate();
   /// For what ends a motion, or clears the way for one: no stop ends it.
   [[nodiscard]] static TWFmandate Endless();
-  [[nodiscard]] bool Holds() const;
+  /// It may begin a motion.
+  [[nodiscard]] bool Holds() const { return !HasEnded() && !isLetGo_; }
+  /// By a stop, or withdrawn: what was begun with it ends too. That of an operator who has let go begins
+  /// nothing more, but has not ended.
+  [[nodiscard]] bool HasEnded() const;
 
   /// The same, for work that can be called off: it is withdrawn as soon as `goesOn` answers false, and then
   /// the motion that runs is given up as well. `goesOn` is asked often, and by any thread.
@@ -38,25 +42,37 @@ class TWFmandate {
  private:
   std::uint32_t stops_;  ///< how many there had been
   bool isEndless_ = false;
+  bool isLetGo_ = false;
   bool (*goesOn_)() = nullptr;
+};
+
+/// What a step does when the operator lets go of the arrow that he holds for it.
+enum class TWFletGo {
+  arrives,  ///< it only prepares the movement: heads, washer and rolls are not left half-way
+  stops     ///< it is the movement, of belt or carriage: then its mandate counts as withdrawn
 };
 
 /// What the thread asks for while this lives has the given mandate.
 class TWFmandate::Scope {
  public:
   explicit Scope(const TWFmandate& mandate);
-  /// For a sequence of motions: that of the scope around it, if there is one.
-  Scope();
+  /// For a sequence of motions, or one of its steps: that of the scope around it, if there is one.
+  explicit Scope(TWFletGo atLetGo = TWFletGo::arrives);
   ~Scope();
   Scope(const Scope&) = delete;
   Scope& operator=(const Scope&) = delete;
-  /// Withdraws the mandate of this scope alone: whoever gave the command has taken it back. Its own thread.
+
+  // For the mandate of this scope alone, by its own thread.
+  /// Withdraws it: whoever gave the command has taken it back.
   void End() { isEnded_ = true; }
+  /// The operator has let go of the arrow, or is back on it. Meanwhile nothing begins.
+  void LetGo(bool isLetGo) { isLetGo_ = isLetGo; }
 
  private:
   friend class TWFmandate;
   const Scope* const outer_;
   const bool isInherited_;  ///< ends with that of `outer_`
-  bool isEnded_ = false;
+  const bool stopsAtLetGo_;
+  bool isEnded_ = false, isLetGo_ = false;
   const TWFmandate mandate_;
 };

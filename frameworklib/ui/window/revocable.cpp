@@ -15,11 +15,11 @@ namespace {
 
 TWFrevocable* innermost = nullptr;
 
-/// What is not for the command that waits has its turn after it.
-void Postpone(QObject& receiver, const QEvent& event) {
-  UI_Post([to = QPointer(&receiver), later = std::shared_ptr<QEvent>(event.clone())] {
+/// For what has its turn after the command that waits.
+std::function<void()> Delivery(QObject& receiver, const QEvent& event) {
+  return [to = QPointer(&receiver), later = std::shared_ptr<QEvent>(event.clone())] {
     if (to) QCoreApplication::sendEvent(to, later.get());
-  });
+  };
 }
 
 }  // namespace
@@ -29,15 +29,42 @@ TWFrevocable::TWFrevocable(std::initializer_list<int> commands)
 
 TWFrevocable::~TWFrevocable() {
   innermost = outer_;
+  if (isLetGo_) UI_Post(std::move(release_));
+}
+
+bool TWFrevocable::IsAskedAnew() {
+  if (isLetGo_ || isTakenBack_ || !std::exchange(hasStopped_, false)) return false;
+  scope_.emplace(mandate_);
+  return true;
 }
 
 TWFrevocable* TWFrevocable::Innermost() {
   return innermost;
 }
 
+void TWFrevocable::LetGo() {
+  isLetGo_ = hasStopped_ = true;
+  release_ = &TWFwnd::ReleaseAllPresses;
+  scope_->LetGo(true);
+}
+
+void TWFrevocable::PressAnew() {
+  isLetGo_ = isTakenBack_ = false;
+  scope_->LetGo(false);
+}
+
+void TWFrevocable::TakeBack() {
+  isTakenBack_ = hasStopped_ = true;
+  scope_->End();
+}
+
 bool TWFrevocable::TakePointer(TWFpointer event, int x, int y) {
   if (!TWFwnd::ConcernsRunningCommand(event, x, y)) return false;
-  scope_.End();
+  if (TWFwnd::IsRunningCommandHeld()) {
+    event == TWFpointer::down ? PressAnew() : LetGo();
+  } else {
+    isTakenBack_ ? PressAnew() : TakeBack();
+  }
   return true;
 }
 
@@ -49,8 +76,14 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
     case QEvent::MouseButtonRelease: {
       const bool isPress = event.type() != QEvent::MouseButtonRelease;
       const QPoint place = static_cast<const QMouseEvent&>(event).position().toPoint();
-      if (isForPanel) TakePointer(isPress ? TWFpointer::down : TWFpointer::up, place.x(), place.y());
-      if (!isPress || !isForPanel) Postpone(receiver, event);
+      const bool isUsedUp =
+          isForPanel && TakePointer(isPress ? TWFpointer::down : TWFpointer::up, place.x(), place.y());
+      if (isPress && isForPanel) return true;
+      if (isUsedUp) {
+        release_ = Delivery(receiver, event);  // the display's library counts the buttons too
+      } else {
+        UI_Post(Delivery(receiver, event));
+      }
       return true;
     }
     case QEvent::MouseMove:
@@ -58,7 +91,7 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
       return true;
     case QEvent::KeyPress:
     case QEvent::KeyRelease:
-      Postpone(receiver, event);
+      UI_Post(Delivery(receiver, event));
       return true;
     default:
       return false;
@@ -66,5 +99,6 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
 }
 
 void TWFrevocable::TakePosts() {
-  if (TWFpanelPosts::Remove(commands_)) scope_.End();
+  // A further key asks anew, and has its turn after the command.
+  if (!isTakenBack_ && TWFpanelPosts::Remove(commands_)) TakeBack();
 }

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <initializer_list>
+#include <optional>
 #include <set>
 
 #include "frameworklib/core/mandate.h"
@@ -9,9 +11,14 @@ class QEvent;
 class QObject;
 enum class TWFpointer;
 
-/// Lives while a handler on the GUI thread prepares a movement, which may take long. The operator can take
-/// the command back meanwhile, by touching its control again or by letting go of a held one. Then its mandate
-/// ends, and the movement does not begin. All other touches are dropped. GUI thread.
+/// Lives while a handler on the GUI thread prepares a movement, which may take long. What the operator does
+/// meanwhile counts for it:
+/// - Whoever lets go of the arrow that he holds has the step arrive that is under way, and nothing else
+/// begins,
+///   unless he is back on the arrow by then.
+/// - A second touch of any other button, or a machine's key that stops, takes the command back: its mandate
+///   ends, and all that moves for it stops.
+/// All other touches are dropped. GUI thread.
 class TWFrevocable {
  public:
   /// `commands`: those that take it back too when another thread posts them, as a machine's key does. They
@@ -21,18 +28,30 @@ class TWFrevocable {
   TWFrevocable(const TWFrevocable&) = delete;
   TWFrevocable& operator=(const TWFrevocable&) = delete;
 
+  /// For the handler, when the preparation has ended without its movement: the operator has stopped it or let
+  /// go, and then asked for it again. It has its mandate anew.
+  [[nodiscard]] bool IsAskedAnew();
+
   /// The one of the command that the thread waits for; null: it cannot be taken back.
   [[nodiscard]] static TWFrevocable* Innermost();
 
   // What the operator does during that wait.
+  void LetGo();
+  void PressAnew();
+  void TakeBack();
+  // The same as it comes from the pointer, a remote view and the machine's keys.
   /// True when the event is used up.
   bool TakeInput(QObject& receiver, const QEvent& event);
-  /// In pixels of the panel. True when it has taken the command back.
+  /// In pixels of the panel. True when the event is used up.
   bool TakePointer(TWFpointer event, int x, int y);
   void TakePosts();
 
  private:
   TWFrevocable* const outer_;
   const std::set<int> commands_;
-  TWFmandate::Scope scope_{TWFmandate::Current()};
+  const TWFmandate mandate_ = TWFmandate::Current();
+  std::optional<TWFmandate::Scope> scope_{std::in_place, mandate_};
+  bool isLetGo_ = false, isTakenBack_ = false;
+  bool hasStopped_ = false;        ///< one of them, since it was asked for
+  std::function<void()> release_;  ///< of the press, which its holder is told of after the command
 };

@@ -129,6 +129,8 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   /// During a wait: the event asks for the command that the thread is carrying out once more, or releases the
   /// button that holds it. In pixels of the panel.
   [[nodiscard]] static bool ConcernsRunningCommand(TWFpointer event, int x, int y);
+  /// That command answers the press of a button that is held.
+  [[nodiscard]] static bool IsRunningCommandHeld();
   /// For the layout editor, whose presses command nothing: the page is built anew under the finger.
   void KeepPressDuring(const std::function<void()>& rebuild);
   /// Timers of a held widget: repeats after 400 ms, every 100 ms; or activates it once after 3 s.

@@ -58,7 +58,8 @@ std::atomic<std::int64_t> viewerAsked = 0;  ///< ms; when that one did
 //   - TWFpanel, before it leaves or rebuilds a page;
 //   - UI_Wait, when another command than the press's own makes the GUI thread wait;
 //   - the loss of the input focus, the removal of the pointer's device;
-//   - the refresh timer, when the remote view that the press came from is gone.
+//   - the refresh timer, when the remote view that the press came from is gone;
+//   - TWFrevocable, after a command during which the remote view has let go.
 void TWFwnd::ReleasePress() {
   if (!held_) return;
   const Press held = *std::exchange(held_, std::nullopt);
@@ -89,6 +90,10 @@ bool TWFwnd::ConcernsRunningCommand(TWFpointer event, int x, int y) {
                                   : dispatched.IsPress() && top.IsButtonDown() ? top.held_->widget
                                                                                : nullptr;
   return widget && widget->id == dispatched.id;
+}
+
+bool TWFwnd::IsRunningCommandHeld() {
+  return dispatched.IsPress();
 }
 
 bool TWFwnd::IsBeingEdited() {
@@ -210,7 +215,7 @@ void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
   const auto isServed = std::make_shared<bool>(false);
   UI_PostThroughWaits([=] {
     TWFrevocable* const command = TWFrevocable::Innermost();
-    if (command && !*isServed) *isServed = command->TakePointer(event, x, y) && event == TWFpointer::down;
+    if (command && !*isServed) *isServed = command->TakePointer(event, x, y);
   });
   UI_Post([event, x, y, viewer, isServed, posted = plat::ticks_ms()] {
     if (std::exchange(*isServed, true)) return;

@@ -235,14 +235,96 @@ TEST_F(MandateTest, ARealPointerTakesACommandBackToo) {
   EXPECT_FALSE(touch.panel.IsButtonDown());
 }
 
-TEST_F(MandateTest, AHeldButtonIsTakenBackByLettingGo) {
+/// What whoever holds a button does while it prepares its movement.
+class HeldArrowTest : public MandateTest, public testing::WithParamInterface<bool> {
+ protected:
+  void Touch(TWFpointer event) {
+    if (GetParam()) return UI_PostToTopWindow(event, place.x(), place.y());
+    event == TWFpointer::down ? touch.QueuePress(place.x(), place.y())
+                              : touch.QueueRelease(place.x(), place.y());
+  }
+  void Prepare(const std::function<void(TWFrevocable&)>& act) {
+    page.prepare = [this, act] {
+      TWFrevocable revocable{takingBack};
+      auto time = touch.LetTimeFlow();
+      UI_Sleep(150);
+      act(revocable);
+      time = {};
+      std::ignore = UI_CopyTopWindow();  // a remote view is still there
+    };
+    Touch(TWFpointer::down);
+    for (int i = 0; i < 5; ++i) touch.Settle();
+  }
+  /// All that was queued has had its turn then, however quickly the time flows.
+  static TWFmandate AfterAWhile() {
+    for (int round = 0; round < 20; ++round) UI_Sleep(10);
+    return TWFmandate::Current();
+  }
+
   const QPoint place = *PlaceOfControl(jogId);
-  PrepareWhile([&] { touch.QueueRelease(place.x(), place.y()); });
-  touch.Press(jogId);
-  touch.Settle();
-  EXPECT_TRUE(wasTakenBack);
+};
+INSTANTIATE_TEST_SUITE_P(, HeldArrowTest, testing::Bool(),
+                         [](const auto& info) { return info.param ? "InARemoteView" : "AtThePanel"; });
+
+TEST_P(HeldArrowTest, WhoeverLetsGoHasTheStepArriveAndNothingElseBegin) {
+  Prepare([this](TWFrevocable& revocable) {
+    const TWFmandate::Scope step;
+    Touch(TWFpointer::up);
+    const TWFmandate mandate = AfterAWhile();
+    EXPECT_FALSE(mandate.Holds());
+    EXPECT_FALSE(mandate.HasEnded());
+    const TWFmandate::Scope movement(TWFletGo::stops);
+    EXPECT_TRUE(TWFmandate::Current().IsWithdrawn());
+    EXPECT_FALSE(revocable.IsAskedAnew());
+  });
   EXPECT_EQ(page.releases, 1);
   EXPECT_FALSE(touch.panel.IsButtonDown());
+}
+
+TEST_P(HeldArrowTest, WhoeverIsBackOnTheButtonHoldsIt) {
+  Prepare([this](TWFrevocable& revocable) {
+    const TWFmandate::Scope step;
+    Touch(TWFpointer::up);
+    Touch(TWFpointer::down);
+    EXPECT_TRUE(AfterAWhile().Holds());
+    EXPECT_TRUE(revocable.IsAskedAnew()) << "what has ended meanwhile begins again";
+    EXPECT_FALSE(revocable.IsAskedAnew());
+  });
+  EXPECT_EQ(page.releases, 0);
+  EXPECT_TRUE(touch.panel.IsButtonDown());
+  Touch(TWFpointer::up);
+  touch.Settle();
+  EXPECT_EQ(page.releases, 1);
+}
+
+TEST_P(HeldArrowTest, AKeyThatStopsEndsTheStepToo) {
+  Prepare([this](TWFrevocable& revocable) {
+    TWFapp::PostPanelUpdate(takingBack, 1);
+    EXPECT_TRUE(AfterAWhile().IsWithdrawn());
+    Touch(TWFpointer::up);
+    Touch(TWFpointer::down);
+    EXPECT_TRUE(AfterAWhile().IsWithdrawn());
+    EXPECT_TRUE(revocable.IsAskedAnew());
+    EXPECT_TRUE(TWFmandate::Current().Holds());
+  });
+  EXPECT_TRUE(touch.panel.IsButtonDown());
+}
+
+TEST_F(MandateTest, AThirdTouchAsksAnew) {
+  page.prepare = [this] {
+    page.prepare = nullptr;
+    TWFrevocable revocable;
+    const auto time = touch.LetTimeFlow();
+    UI_Sleep(150);
+    for (const bool isAsked : {false, true, false}) {
+      QueueTap(touch, atOnceId);
+      for (int round = 0; round < 20; ++round) UI_Sleep(10);
+      EXPECT_TRUE(TWFmandate::Current().IsWithdrawn());
+      EXPECT_EQ(revocable.IsAskedAnew(), isAsked);
+    }
+  };
+  touch.Tap(atOnceId);
+  EXPECT_EQ(page.answered.size(), 1U);
 }
 
 }  // namespace
