@@ -314,6 +314,12 @@ void GiveUp(int code, const Completion& completion, bool isTimeout) {
   return way > (commands[code].lane == Lane::x ? XCounts(leastWay) : YCounts(leastWay));
 }
 
+/// Belt and carriage move only for as long as the operator holds their arrow; all else prepares that.
+[[nodiscard]] TWFletGo AtLetGo(int code) {
+  const Lane lane = commands[code].lane;
+  return lane == Lane::x || lane == Lane::y ? TWFletGo::stops : TWFletGo::arrives;
+}
+
 enum class Waiter { whoGaveIt, another };
 
 [[nodiscard]] bool Await(int code, int seconds, Waiter waiter) {
@@ -327,6 +333,7 @@ enum class Waiter { whoGaveIt, another };
   if (completion.event == nullptr) return false;
 
   TWFlogger::Printf(ControlLog(), "Wait pending %s", CommandName(code));
+  const TWFmandate::Scope scope(AtLetGo(code));
   constexpr std::size_t byCommand = 1;
   std::optional<std::size_t> ending;
   for (bool goesOn = true; goesOn;) {

@@ -19,11 +19,6 @@
 
 namespace {
 
-/// Opening it once more would lower the heads from their gap to the travel height, and into thick media.
-bool LeaveCapping() {
-  return CTRL_GetStatus(StatusCode::cappingOpen) != 0 || CTRL_SetCapping(cappingOpen);
-}
-
 /// In maintenance whoever works there sees to them. A homing, another cleaning and a job cap them at their
 /// end, and an error would end the job.
 [[nodiscard]] bool HeadsAreLeftToDry() {
@@ -33,10 +28,15 @@ bool LeaveCapping() {
 
 }  // namespace
 
+bool CTRL_LeaveCapping() {
+  // Opening it once more would lower the heads from their gap to the travel height, and into thick media.
+  return CTRL_GetStatus(StatusCode::cappingOpen) != 0 || CTRL_SetCapping(cappingOpen);
+}
+
 bool CTRL_ClearWiper() {
   if (ModelIs(models::withLegacyCapping) || CTRL_GetStatus(StatusCode::pathFreeOfWiper) != 0) return true;
   const TWFmandate::Scope scope;
-  if (!LeaveCapping()) return false;
+  if (!CTRL_LeaveCapping()) return false;
   return ModelIs(models::withWiperDriver) ? CTRL_Execute(CMD_WIPER_HOME | commandWait)
                                           : CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
 }
@@ -49,7 +49,7 @@ bool CTRL_ParkCarriage() {
   const std::scoped_lock turn(parking);
   if (!CTRL_EndLongFunctions()) return false;
   if (CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0) return true;
-  const bool hasMoved = LeaveCapping() && CTRL_ClearWiper() &&
+  const bool hasMoved = CTRL_LeaveCapping() && CTRL_ClearWiper() &&
                         CTRL_Execute(CMD_X_POSITION | commandWait,
                                      Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
   // Under a safety controller a move that a cover halts has not failed.

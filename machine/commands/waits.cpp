@@ -29,7 +29,7 @@ std::optional<std::size_t> WaitForAny(std::initializer_list<plat::Waitable*> ite
 bool PollUntil(const std::function<bool()>& holds, int stepMs, int limitMs) {
   const std::int64_t end = plat::ticks_ms() + limitMs;
   while (!holds()) {
-    if (plat::ticks_ms() >= end || !TWFmandate::Current().Holds()) return false;
+    if (plat::ticks_ms() >= end || TWFmandate::Current().HasEnded()) return false;
     if (WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, stepMs)) return false;
   }
   return true;

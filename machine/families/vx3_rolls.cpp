@@ -181,7 +181,7 @@ void VX3_RollControlTask::FollowMode() {
       return state_.Go(State::waitAuto);
     case State::waitAuto:
       // A roll without media never comes to stand, and manual mode is what stops it.
-      if (plotter_.winder.EnableAutoMode == rollsManual) return state_.Go(State::idle);
+      if (plotter_.winder.EnableAutoMode == rollsManual) return BreakSearchOff();
       if (bothStand) state_.Go(State::opmodeChanged);
       return;
     case State::enterManual:
@@ -216,6 +216,14 @@ void VX3_RollControlTask::SetTerminalControl(bool on) {
   areAtTerminals_ = on;
   for (const MachineAxis* inverter : {&winder_, &unwinder_})
     inverter->driver->SetConfig("Terminal Control", {on});
+}
+
+/// The rolls stand at once, and the next feed tightens what the unwinder has given.
+void VX3_RollControlTask::BreakSearchOff() {
+  SetTerminalControl(false);
+  mode_ = rollsManual;
+  isLeftSlack_ = !plotter_.unwinder.dancerSwitch;
+  state_.Go(State::opmodeChanged);
 }
 
 /// Presses the unwinder's key, in the operator's place, until the web is tight. After a stop the next feed

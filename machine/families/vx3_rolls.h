@@ -105,6 +105,7 @@ class VX3_RollControlTask final : public UnitTask {
   void FollowMode();
   void AwaitModeRequest();
   void SetTerminalControl(bool on);
+  void BreakSearchOff();
   void TakeUpSlack();
   void VX3_ButtonEvents();
   void WatchIdleDancers();

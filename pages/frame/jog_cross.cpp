@@ -39,8 +39,8 @@ bool LeaveCapping() {
 /// for a stop meanwhile, or for what would now stop the feed, takes it back.
 void StartMediaFeed(FeedDirection direction) {
   if (MachineState == MachineStateCode::halt) return;
-  const TWFrevocable revocable{keyMediaForward, keyMediaReverse, keyMediaStop, keyPause};
-  CTRL_Execute(CMD_MEDIA_FEED | commandWait, direction);
+  TWFrevocable revocable{keyMediaForward, keyMediaReverse, keyMediaStop, keyPause};
+  while (!CTRL_Execute(CMD_MEDIA_FEED | commandWait, direction) && revocable.IsAskedAnew()) continue;
 }
 
 void FeedWhileHeld(FeedDirection direction, bool pressed) {

@@ -52,7 +52,7 @@ class TWFaxisWait {
       if (which == TWFwaitFor::all ? over == count_ : over > 0) return hasFailed ? axisFailed : axisDone;
       if (isLastLook) return hasFailed ? axisFailed : axisTimeout;
       const TWFmandate mandate = TWFmandate::Current();
-      if (effect == Effect::starts ? !mandate.Holds() : mandate.IsWithdrawn()) return axisFailed;
+      if (effect == Effect::starts ? mandate.HasEnded() : mandate.IsWithdrawn()) return axisFailed;
       const auto left = static_cast<int>(std::max<std::int64_t>(end - plat::ticks_ms(), 0));
       isLastLook = !Sleep(timeout_ < 0 ? plat::forever : left);
     }

@@ -67,7 +67,7 @@ void ReportRollNotDown() {
   if (direction != feedingForward) return PutWasher(washerDown);
 
   if (Plotter.washer.status != 0) {
-    if (!PutWasher(washerUp)) return false;
+    if (!PutWasher(washerUp) || !TWFmandate::Current().Holds()) return false;
     ResumeBrushes();
   }
   return Plotter.introduction.pressureRoll == 0 || LowerPressureRoll();
@@ -81,12 +81,19 @@ void ShowFeedStopped() {
 }
 
 [[nodiscard]] bool StopFeed(const MachineAxis& belt) {
+  const TWFmandate::Scope scope(TWFmandate::Endless());
   ShowFeedStopped();
   const bool stands = AwaitInAnyCase(belt, SetJog(belt, false));
   if (ModelIs(models::withRollControl) || HasDrivenExternalRoll()) {
     CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
   }
   return stands;
+}
+
+[[nodiscard]] bool StartBelt(const MachineAxis& belt, int direction) {
+  const TWFmandate::Scope scope(TWFletGo::stops);
+  const int way = direction == feedingForward ? directionForward : directionReverse;
+  return !ErrorEvent().is_set() && Await(belt, SetJog(belt, true, way, YJogSpeed()));
 }
 
 [[nodiscard]] bool StartFeed(const MachineAxis& belt, int direction) {
@@ -106,13 +113,13 @@ void ShowFeedStopped() {
       return false;
     }
   }
-  const int way = direction == feedingForward ? directionForward : directionReverse;
-  if (!ErrorEvent().is_set() && Await(belt, SetJog(belt, true, way, YJogSpeed()))) return true;
+  if (StartBelt(belt, direction)) return true;
   (void)StopFeed(belt);
   return false;
 }
 
-/// With an overrun the belt goes back first, and forward again while the washer meets it.
+/// With an overrun the belt goes back first, and forward again while the washer meets it. Without the belt
+/// the washer turns back.
 Result RaiseWasher(const MachineAxis& washer) {
   const std::int32_t overrun = YCounts(Parm("Settings.Belt.WasherOverrun").GetDouble());
   if (overrun != 0 && !CTRL_Execute(CMD_Y_POSITION | commandWait, -overrun, moveRelative, YJogSpeed())) {
@@ -122,13 +129,15 @@ Result RaiseWasher(const MachineAxis& washer) {
   const std::int32_t slowSpeed = YSpeed(Parm("Motion.Belt.SlowSpeed").GetInt());
   if (overrun != 0 && !Begin(CMD_Y_POSITION, {overrun, moveRelative, slowSpeed})) return Result::failed;
   const Result raising = StartMove(washer, moveAbsolute, washerUp);
-  return overrun == 0 || CTRL_WaitPending(CMD_Y_POSITION, usualSeconds) ? raising : Result::failed;
+  if (overrun == 0 || CTRL_WaitPending(CMD_Y_POSITION, usualSeconds)) return raising;
+  washer.driver->Abandon(washer.index);
+  return Result::failed;
 }
 
 }  // namespace
 
 bool CTRL_PrepareFeed(int direction) {
-  if (!ControlSimulation && !MakeWayFor(direction)) return false;
+  if (!ControlSimulation && !(MakeWayFor(direction) && TWFmandate::Current().Holds())) return false;
   CTRL_SetOutput(OutputCode::vacuum, Parm("Status.Vacuum").GetInt());
   CTRL_SetOutput(OutputCode::mediaMovingLamp, 1);
   return true;

@@ -3,6 +3,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -67,7 +68,8 @@ bool HeadsCleaning::MoveToCleaningPosition() {
   startX_ = Plotter.XEncoderPosition;
   if (JobIsPrinting()) HEAD_SetIdleMode(true);
 
-  if (!CTRL_GetStatus(StatusCode::cappingClosedFresh) && !MoveX(CappingPosition(), XJogSpeed())) return false;
+  const bool isCapped = CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0;
+  if (!isCapped && !(CTRL_LeaveCapping() && MoveX(CappingPosition(), XJogSpeed()))) return false;
   if (ModelIs(models::withLegacyCapping)) return CTRL_SetCapping(cappingClose);
   return MoveZ(AboveWiping(Parm("Settings.Carriage.CleaningHeight").GetInt() + travelHeight));
 }

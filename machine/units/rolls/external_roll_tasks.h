@@ -5,6 +5,7 @@
 #include "drivers/held_key.h"
 #include "frameworklib/automation/control/timers.h"
 #include "machine/plotter.h"
+#include "machine/units/edge.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "model/words/warnings.h"
@@ -104,6 +105,7 @@ class ExtRollTask : public UnitTask {
   int jogKey_ = 0;  ///< that began the jog
   double dancerAtKey_ = 0;
   bool isPaused_ = false, isAtUpperLimit_ = false;
+  Edge isSearchAsked_;  ///< by the request for automatic mode
 };
 
 class EXTUNWINDER_ManagerTask final : public ExtRollTask {

@@ -168,7 +168,7 @@ void ReelManager::Search() {
     return EndSearch();
   }
   if (hasCrossed) OnWindowLeft(rule_.window);
-  if (hasTimedOut || roll_.EnableAutoMode == rollsManual) {
+  if (hasTimedOut) {
     OnSearchFailed();
     FailSearch();
   }

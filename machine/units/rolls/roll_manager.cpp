@@ -29,6 +29,7 @@ void RollManager::Step() {
   drive_ = slot_.Axis();
   if (!drive_) return;
   const bool isAsked = roll_.EnableAutoMode != rollsManual;
+  if (!isAsked && state_.Get() >= State::enterAuto) return LeaveAutomaticMode();
   switch (state_.Get()) {
     case State::idle:
       return isAsked ? state_.Go(State::enterAuto) : StepManual();
@@ -37,7 +38,7 @@ void RollManager::Step() {
     case State::waitAuto:
       return Search();
     case State::automatic:
-      return isAsked ? Regulate() : LeaveAutomaticMode();
+      return Regulate();
     default:
       return StepManual();
   }

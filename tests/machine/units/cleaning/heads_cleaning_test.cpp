@@ -9,6 +9,7 @@
 #include "machine/measures.h"
 #include "machine/units/cleaning/recipes.h"
 #include "model/codes/machine_errors.h"
+#include "model/machine_model.h"
 #include "model/parameters.h"
 #include "model/records/events.h"
 #include "model/words/job_state.h"
@@ -79,6 +80,9 @@ TEST_P(CleaningOf, PurgesWipesAndCaps) {
   ASSERT_TRUE(GetReady(machine));
   machine.Do("set tank.2 85");
   Select({1, 4});
+  // As a stop leaves heads that were on their way out of the capping.
+  const std::int32_t halfWay = Parm("Motion.Carriage.CappingPositionZ").GetInt() + ZCounts(1);
+  ASSERT_TRUE(ModelIs(models::withLegacyCapping) || CTRL_Execute(CMD_Z_POSITION | commandWait, halfWay));
 
   double farthest = 0;
   int wiperLifts = 0;
