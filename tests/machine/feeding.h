@@ -1,9 +1,11 @@
 #pragma once
 
+#include <initializer_list>
 #include <string>
 #include <vector>
 
 #include "machine/commands/commands.h"
+#include "machine/commands/events.h"
 #include "model/words/shared_variables.h"
 #include "support/test_machine.h"
 
@@ -13,6 +15,18 @@ inline bool Feed(FeedDirection direction) {
 
 inline bool SetRolls(RollMode mode) {
   return CTRL_Execute(CMD_UW_SETOPMODE | commandWait, mode);
+}
+
+/// Asks the rolls for automatic mode and takes that back while they still search. That is no fault of theirs.
+inline void BreakSearchOff(TestMachine& machine, std::initializer_list<RollUnit*> rolls) {
+  CTRL_Execute(CMD_UW_SETOPMODE, rollsAutomatic);
+  machine.RunFor(500);
+  EXPECT_FALSE(RollModeEvent().is_set());
+  for (RollUnit* const roll : rolls) roll->EnableAutoMode = rollsManual;
+  machine.RunFor(100);
+  EXPECT_TRUE(RollModeEvent().is_set());
+  EXPECT_TRUE(SetRolls(rollsManual));
+  EXPECT_TRUE(machine.TakeErrors().empty());
 }
 
 inline void Press(TestMachine& machine, const std::string& key, int ms = 100) {

@@ -221,8 +221,7 @@ void ExtRollTask::StartSearch() {
                     roll_.manager.acceleration.load());
   roll_.Jog(towardsTight * roll_.direction < 0 ? directionForward : directionReverse, hardBraking);
   searchTimer_.Start();
-  std::ignore =
-      isSearchAsked_.Changes(roll_.unit.EnableAutoMode != 0);  // job control searches without it too
+  std::ignore = isAutoModeAsked_.Changes(roll_.unit.EnableAutoMode != 0);
   Go(State::waitAuto);
 }
 
@@ -234,7 +233,7 @@ bool ExtRollTask::HasFoundSetPoint() const {
 void ExtRollTask::Search() {
   constexpr int longestSearchMs = 5000;
   const bool isAsked = roll_.unit.EnableAutoMode != 0;
-  if (isSearchAsked_.Changes(isAsked) && !isAsked) return HoldForAWhile();
+  if (isAutoModeAsked_.Changes(isAsked) && !isAsked) return HoldForAWhile();
   if (HasFoundSetPoint()) {
     Hold();
     roll_.Prepare(roll_.manager.jog, -100, 100, traits_.kp, 0, traits_.kff);

@@ -105,7 +105,7 @@ class ExtRollTask : public UnitTask {
   int jogKey_ = 0;  ///< that began the jog
   double dancerAtKey_ = 0;
   bool isPaused_ = false, isAtUpperLimit_ = false;
-  Edge isSearchAsked_;  ///< by the request for automatic mode
+  Edge isAutoModeAsked_;  ///< in a search; job control may search without it
 };
 
 class EXTUNWINDER_ManagerTask final : public ExtRollTask {

@@ -1,9 +1,11 @@
-// Whatever is under way when the machine is stopped ends with the stop, and nothing begins by itself later.
+// Whatever is under way when the machine is stopped ends with the stop, and nothing begins by itself later. A
+// lifted finger stops belt and carriage; what only prepares their movement may come to its end.
 #include <map>
 #include <tuple>
 #include <vector>
 
 #include "app/scenarios/scenario.h"
+#include "frameworklib/ui/touch.h"
 #include "model/parameters.h"
 #include "model/words/job_state.h"
 
@@ -30,7 +32,7 @@ void PrintTo(const Operation& operation, std::ostream* out) {
 class Stops : public testing::WithParamInterface<std::tuple<int, Operation>>, public Scenario {
  public:
   void Feed() { program.Tap(ID_MEDIA_FEED_FWD); }
-  void JogOutOfTheCapping() { program.Press(ID_LEFT); }
+  void JogOutOfTheCapping() { TouchLeftArrow(QEvent::MouseButtonPress); }
   void Clean();
   void Print() { program.Give(ID_FULLDENSITY); }
   void ResumeAJob();
@@ -40,12 +42,14 @@ class Stops : public testing::WithParamInterface<std::tuple<int, Operation>>, pu
 
   void Carry(const Stop& stop);
   /// Once the axes have braked.
-  void ExpectStandstill();
+  void ExpectStandstill(const Stop& stop);
   /// The machine is ready again, with no more than its usual touches.
   void Recover();
 
  private:
-  [[nodiscard]] std::map<std::string, double> Places() const;
+  /// Without waiting for what follows.
+  void TouchLeftArrow(QEvent::Type type);
+  [[nodiscard]] std::map<std::string, double> PlacesAfter(const Stop& stop) const;
 };
 
 void Stops::Clean() {
@@ -65,31 +69,41 @@ void Stops::ResumeAJob() {
   if (program.Box() == "Enable pressure roll ?") program.Answer("Yes");
 }
 
+void Stops::TouchLeftArrow(QEvent::Type type) {
+  const bool isPress = type == QEvent::MouseButtonPress;
+  program.OnPanel([=] {
+    const std::optional<QPoint> place = PlaceOfControl(ID_LEFT);
+    if (place) QueuePointer(type, *place, isPress ? Qt::LeftButton : Qt::NoButton, Qt::LeftButton);
+  });
+  for (int round = 0; round < 5; ++round) program.OnPanel([] {});  // it has noticed
+}
+
 void Stops::Carry(const Stop& stop) {
-  if (stop.cause == nullptr) return program.Release();
+  if (stop.cause == nullptr) return TouchLeftArrow(QEvent::MouseButtonRelease);
   const std::string line = std::string("set ") + stop.cause;
   program.Do(line + " 1");
   program.time.pass(stop.ms);
   program.Do(line + " 0");
 }
 
-std::map<std::string, double> Stops::Places() const {
-  std::map<std::string, double> places = {
-      {"x", program.Value("x")}, {"z", program.Value("z")}, {"belt", program.Value("belt")}};
+std::map<std::string, double> Stops::PlacesAfter(const Stop& stop) const {
+  std::map<std::string, double> places = {{"x", program.Value("x")}, {"belt", program.Value("belt")}};
+  if (stop.cause == nullptr) return places;
+  places["z"] = program.Value("z");
   if (family != sim::Family::legacy) places["unwinder"] = program.Value("unwinder");
   if (family != sim::Family::legacy && family != sim::Family::vx3) places["wiper"] = program.Value("wiper");
   return places;
 }
 
-void Stops::ExpectStandstill() {
+void Stops::ExpectStandstill(const Stop& stop) {
   constexpr int brakingMs = 2000, watchMs = 15'000;
   constexpr double tolerance = 0.1;  // mm, and turns
   program.RunFor(brakingMs);
-  const std::map<std::string, double> places = Places();
+  const std::map<std::string, double> places = PlacesAfter(stop);
   const std::int64_t start = plat::ticks_ms();
   std::string moved;
   const auto isOver = [&] {
-    for (const auto& [axis, place] : Places()) {
+    for (const auto& [axis, place] : PlacesAfter(stop)) {
       if (moved.empty() && std::abs(place - places.at(axis)) > tolerance) moved = axis;
     }
     return !moved.empty() || plat::ticks_ms() - start >= watchMs;
@@ -116,7 +130,9 @@ void Stops::Recover() {
 
 const Operation operations[] = {
     {"Feed", &Stops::Feed, {{100, blink}, {1500, touch}}},
-    {"Jog", &Stops::JogOutOfTheCapping, {{1500, liftedFinger}, {800, blink}, {2500, cover}}},
+    {"Jog",
+     &Stops::JogOutOfTheCapping,
+     {{500, liftedFinger}, {3500, liftedFinger}, {800, blink}, {2500, cover}}},
     {"Cleaning", &Stops::Clean, {{3000, blink}, {30'000, press}, {40'000, cover}}},
     {"Job", &Stops::Print, {{6000, blink}, {12'000, touch}, {10'000, cover}}},
     {"Resumption", &Stops::ResumeAJob, {{700, blink}, {4000, press}}},
@@ -138,7 +154,7 @@ TEST_P(Stops, EndWhatIsUnderWay) {
     ASSERT_NO_FATAL_FAILURE((this->*operation.begin)());
     program.RunFor(moment);
     Carry(stop);
-    ExpectStandstill();
+    ExpectStandstill(stop);
     program.Release();
     ASSERT_NO_FATAL_FAILURE(Recover());
   }

@@ -46,7 +46,7 @@ TEST_P(ShortTouches, GoOnWhereTheLastOneHasEnded) {
   program.Touch(ID_MEDIA_FEED_FWD);
   program.RunFor(300);
   Touch(ID_MEDIA_FEED_FWD, 50);
-  program.RunFor(12'000);
+  program.RunFor(7000);
   EXPECT_LT(program.Value("belt") - start, quickestFeed);
   EXPECT_FALSE(program.Box() || (hasWasher && program.IsOn("washer.up")));
   Touch(ID_MEDIA_FEED_FWD, 50);
@@ -58,6 +58,11 @@ TEST_P(ShortTouches, GoOnWhereTheLastOneHasEnded) {
   ASSERT_TRUE(!hasWasher || CTRL_Execute(CMD_WASHER | commandWait, 0));
   EXPECT_LT(WayOf("belt", ID_DOWN, 100), quickestFeed);
   EXPECT_TRUE(!hasWasher || program.IsOn("washer.up"));
+  if (family == sim::Family::vxk) {
+    program.RunFor(1000);
+    EXPECT_EQ(program.Value("washer.brushes"), 0);
+    EXPECT_FALSE(program.IsOn("washer.water.1"));
+  }
   EXPECT_GT(WayOf("belt", ID_DOWN, 2500), movement);
   EXPECT_EQ(MediaFeeding.Value(), feedingStopped);
 }

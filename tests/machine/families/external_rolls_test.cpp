@@ -143,6 +143,7 @@ TEST_F(DrivenRolls, AChangeOfModeEndsWhenBothHaveMadeIt) {
   ASSERT_TRUE(machine.StartAndHome());
   for (int round = 0; round < 2; ++round) {
     machine.Do("set external_unwinder.dancer 200");
+    machine.RunFor(200);  // until its drive has told
     ASSERT_TRUE(SetRolls(rollsAutomatic));
     EXPECT_NEAR(Dancer("unwinder"), 30, 4);
     EXPECT_NEAR(Dancer("winder"), 65, 4);
@@ -156,6 +157,7 @@ TEST_F(DrivenRolls, AChangeOfModeEndsWhenBothHaveMadeIt) {
 TEST_F(DrivenRolls, ASearchThatTakesTooLongIsGivenUp) {
   ASSERT_TRUE(machine.StartAndHome());
   machine.plotter.extUnwinder.gearRatio = 1;  // far too slow
+  BreakSearchOff(machine, {&machine.plotter.extUnwinder, &machine.plotter.extWinder});
   EXPECT_FALSE(SetRolls(rollsAutomatic));
   EXPECT_TRUE(machine.AwaitError(errorUnwinder, rollSetpointSearchTimeout, 100));
   EXPECT_THAT(machine.TakePanelCommands(), Contains(keyMediaStop));

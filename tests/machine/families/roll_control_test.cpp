@@ -106,6 +106,8 @@ TEST(RollControl, ASearchThatFindsNoSetPointKeepsTheBeltStanding) {
   ASSERT_TRUE(machine.Start());
   machine.plant.device<sim::Drive>("0:15").tolerate_lag(true);
   machine.Do("jam 0:15");
+  PLOTTER& plotter = machine.plotter;
+  BreakSearchOff(machine, {&plotter.winder, &plotter.unwinder, &plotter.feeder});
   EXPECT_FALSE(Feed(feedingForward));
   EXPECT_TRUE(machine.AwaitError(errorWinder, rollSetpointSearchTimeout, 0));
   EXPECT_THAT(machine.TakePanelCommands(), Contains(keyMediaStop));
