@@ -215,7 +215,8 @@ void TestProgram::Touch(int id, std::int64_t ms) {
   if (ms != 0) RunFor(ms);
   if (!place) return;
   CallOnPanel([&] { QueuePointer(QEvent::MouseButtonRelease, *place, Qt::NoButton, Qt::LeftButton); });
-  CallOnPanel([] {});  // the panel has met it then, and the clock may go on
+  // A panel that takes touches has met it then, and the clock may go on.
+  for (int round = 0; round < 2; ++round) CallOnPanel([] {});
 }
 
 void TestProgram::Hold(int id, std::int64_t ms) {

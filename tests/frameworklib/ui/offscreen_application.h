@@ -9,4 +9,8 @@ class OffscreenApplication {
   const bool isChosen_ =
       qEnvironmentVariableIsSet("QT_QPA_PLATFORM") || qputenv("QT_QPA_PLATFORM", "offscreen");
   const TWFdisplay display_;
+
+ public:
+  /// Two touches are two presses, however fast the computer is.
+  OffscreenApplication() { QApplication::setDoubleClickInterval(0); }
 };

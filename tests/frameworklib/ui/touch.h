@@ -4,9 +4,8 @@
 
 #include <QCoreApplication>
 #include <QKeyEvent>
-#include <QMouseEvent>
+#include <QPointF>
 #include <QWindow>
-#include <memory>
 #include <optional>
 #include <string>
 
@@ -31,11 +30,24 @@ inline std::optional<QPoint> PlaceOfControl(int id) {
   return std::nullopt;
 }
 
-/// The event waits in the queue of the panel's system window, as that of a real pointer does.
+/// What the drivers of displays call. Qt exports it without a header, and has no public call that queues an
+/// event as they do.
+class Q_GUI_EXPORT QWindowSystemInterface {
+ public:
+  struct AsynchronousDelivery {};
+  template <class Delivery>
+  static bool handleMouseEvent(QWindow* window, const QPointF& place, const QPointF& onScreen,
+                               Qt::MouseButtons held, Qt::MouseButton button, QEvent::Type type,
+                               Qt::KeyboardModifiers keys, Qt::MouseEventSource source);
+};
+
+/// The event waits in the display's queue, as that of a real pointer does: a panel that waits for the machine
+/// leaves it there, unless its command can be taken back.
 inline void QueuePointer(QEvent::Type type, QPoint at, Qt::MouseButtons held, Qt::MouseButton button) {
-  TWFpanel& panel = TWFpanel::Instance();
-  auto event = std::make_unique<QMouseEvent>(type, at, panel.mapToGlobal(at), button, held, Qt::NoModifier);
-  QCoreApplication::postEvent(panel.windowHandle(), event.release());
+  const TWFpanel& panel = TWFpanel::Instance();
+  QWindowSystemInterface::handleMouseEvent<QWindowSystemInterface::AsynchronousDelivery>(
+      panel.windowHandle(), at, panel.mapToGlobal(at), held, button, type, Qt::NoModifier,
+      Qt::MouseEventNotSynthesized);
 }
 
 /// With Enter.

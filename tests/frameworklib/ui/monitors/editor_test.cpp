@@ -110,7 +110,7 @@ TEST_F(Editor, KeepsControlsOnThePanelAndGivesTheDeclaredPlaceBack) {
 TEST_F(Editor, ShowsTheEdgeUnderThePointer) {
   touch.Tap(550, 125);
   const std::pair<QPoint, Qt::CursorShape> cases[] = {
-      {{550, 125}, Qt::SizeAllCursor},   {{550, 100}, Qt::SizeVerCursor},   {{599, 125}, Qt::SizeHorCursor},
+      {{550, 100}, Qt::SizeVerCursor},   {{550, 125}, Qt::SizeAllCursor},   {{599, 125}, Qt::SizeHorCursor},
       {{501, 101}, Qt::SizeFDiagCursor}, {{501, 149}, Qt::SizeBDiagCursor}, {{500, 125}, Qt::ArrowCursor}};
   for (const auto& [at, shape] : cases) {
     touch.Move(at.x(), at.y(), Qt::NoButton);

@@ -123,7 +123,7 @@ const Case cases[] = {
        monitor.activateWindow();
        EXPECT_TRUE(Eventually([&] { return touch.Settle(), !touch.panel.IsButtonDown(); }));
      }},
-    {"ReleaseWasLost", [](TouchedPanel& touch) { touch.Move(jogX, jogY, Qt::NoButton); }},
+    {"ReleaseWasLost", [](TouchedPanel& touch) { touch.Move(jogX + 1, jogY, Qt::NoButton); }},
     {"TheThreadWaitsForAnotherCommand",
      [](TouchedPanel& touch) {
        const auto time = touch.LetTimeFlow();
