@@ -9,12 +9,14 @@
 #include "model/codes/error_flags.h"
 #include "model/words/machine_state.h"
 #include "model/words/plotter_words.h"
+#include "model/words/shared_variables.h"
 #include "pages/frame/jog_cross.h"
 #include "pages/frame/panel_commands.h"
 #include "pages/frame/panel_frame.h"
 #include "pages/kit/control_ids.h"
 
 void EfwPanel::OnEnd() {
+  if (MediaIsFed()) StopMediaFeed();
   CTRL_AwaitDualXCheck();
 }
 

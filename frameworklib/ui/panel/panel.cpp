@@ -148,6 +148,7 @@ int TWFpanel::Run() {
 }
 
 void TWFpanel::EndModal(int result) {
+  isEnding_ = true;
   UI_PostOrRun([this, result] {
     // The program ends, and so do the windows that are still open over the panel.
     for (TWFwnd* window : OpenWindows()) {

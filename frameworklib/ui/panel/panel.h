@@ -46,6 +46,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// Both return the RunResult.
   int RunWindowed(std::string_view title);
   int RunFullScreen();
+  /// EndModal was called, though the thread may still wait for a command. Any thread.
+  [[nodiscard]] bool IsEnding() const { return isEnding_; }
   /// Of the chosen skin; with its pictures come the layouts of the pages.
   void LoadFonts();
   void LoadSkinImages();
@@ -160,6 +162,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   TWFpoint corner_;   ///< of the full-screen window on the desktop
   bool showCursor_ = false;
   bool skinLoaded_ = false;
+  std::atomic<bool> isEnding_ = false;
   std::unique_ptr<TWFlogwnd> logWindow_;  ///< from the start of the run
   std::unique_ptr<TWFrpanel> remotePanel_;
   UIeditor editor_{*this};

@@ -134,7 +134,7 @@ bool UI_Wait(plat::Event& event, int ms) {
   bool happened = false;
   while (!(happened = event.wait(0)) && (ms < 0 || plat::ticks() < end)) {
     TWFrevocable* const command = TWFrevocable::Innermost();
-    if (command) command->TakePosts();
+    if (command) command->LookAround();
     const bool takesInput = command && TWFpanel::Instance().PressFilter().IsHeldUp();
     QCoreApplication::processEvents(takesInput ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
     // Real time, whatever the program's clock does.

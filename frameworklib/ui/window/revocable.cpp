@@ -58,8 +58,8 @@ void TWFrevocable::TakeBack() {
   scope_->End();
 }
 
-bool TWFrevocable::TakePointer(TWFpointer event, int x, int y) {
-  if (!TWFwnd::ConcernsRunningCommand(event, x, y)) return false;
+bool TWFrevocable::TakePointer(TWFpointer event, int x, int y, TWFviewer viewer) {
+  if (!TWFwnd::ConcernsRunningCommand(event, x, y, viewer)) return false;
   if (TWFwnd::IsRunningCommandHeld()) {
     event == TWFpointer::down ? PressAnew() : LetGo();
   } else {
@@ -76,8 +76,10 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
     case QEvent::MouseButtonRelease: {
       const bool isPress = event.type() != QEvent::MouseButtonRelease;
       const QPoint place = static_cast<const QMouseEvent&>(event).position().toPoint();
+      // A quick second touch comes twice, first as a press.
       const bool isUsedUp =
-          isForPanel && TakePointer(isPress ? TWFpointer::down : TWFpointer::up, place.x(), place.y());
+          isForPanel && event.type() != QEvent::MouseButtonDblClick &&
+          TakePointer(isPress ? TWFpointer::down : TWFpointer::up, place.x(), place.y(), {});
       if (isPress && isForPanel) return true;
       if (isUsedUp) {
         release_ = Delivery(receiver, event);  // the display's library counts the buttons too
@@ -98,7 +100,8 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
   }
 }
 
-void TWFrevocable::TakePosts() {
+void TWFrevocable::LookAround() {
+  if (!isLetGo_ && TWFwnd::IsRunningCommandHeld() && !TWFwnd::IsHolderThere()) LetGo();
   // A further key asks anew, and has its turn after the command.
-  if (!isTakenBack_ && TWFpanelPosts::Remove(commands_)) TakeBack();
+  if (!isTakenBack_ && (TWFpanel::Instance().IsEnding() || TWFpanelPosts::Remove(commands_))) TakeBack();
 }

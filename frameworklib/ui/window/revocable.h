@@ -6,18 +6,17 @@
 #include <set>
 
 #include "frameworklib/core/mandate.h"
+#include "frameworklib/ui/window/remote_view.h"
 
 class QEvent;
 class QObject;
-enum class TWFpointer;
 
 /// Lives while a handler on the GUI thread prepares a movement, which may take long. What the operator does
 /// meanwhile counts for it:
-/// - Whoever lets go of the arrow that he holds has the step arrive that is under way, and nothing else
-/// begins,
-///   unless he is back on the arrow by then.
-/// - A second touch of any other button, or a machine's key that stops, takes the command back: its mandate
-///   ends, and all that moves for it stops.
+/// - Whoever lets go of the arrow that he holds, or is gone, has the step arrive that is under way. Nothing
+///   else begins, unless he is back on the arrow by then.
+/// - A second touch of any other button, a machine's key that stops, or the panel's end takes the command
+///   back: its mandate ends, and all that moves for it stops.
 /// All other touches are dropped. GUI thread.
 class TWFrevocable {
  public:
@@ -43,8 +42,9 @@ class TWFrevocable {
   /// True when the event is used up.
   bool TakeInput(QObject& receiver, const QEvent& event);
   /// In pixels of the panel. True when the event is used up.
-  bool TakePointer(TWFpointer event, int x, int y);
-  void TakePosts();
+  bool TakePointer(TWFpointer event, int x, int y, TWFviewer viewer);
+  /// For what no event tells: the machine's keys, the panel's end, and a holder who is gone.
+  void LookAround();
 
  private:
   TWFrevocable* const outer_;

@@ -127,10 +127,13 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   /// The same without the press whose own command the thread is carrying out.
   static void ReleaseForeignPresses();
   /// During a wait: the event asks for the command that the thread is carrying out once more, or releases the
-  /// button that holds it. In pixels of the panel.
-  [[nodiscard]] static bool ConcernsRunningCommand(TWFpointer event, int x, int y);
+  /// button that holds it. Only whoever has pressed that button can let go of it or press it anew. In pixels
+  /// of the panel.
+  [[nodiscard]] static bool ConcernsRunningCommand(TWFpointer event, int x, int y, TWFviewer viewer);
   /// That command answers the press of a button that is held.
   [[nodiscard]] static bool IsRunningCommandHeld();
+  /// And whoever has pressed it is still there, as far as can be known without his release.
+  [[nodiscard]] static bool IsHolderThere();
   /// For the layout editor, whose presses command nothing: the page is built anew under the finger.
   void KeepPressDuring(const std::function<void()>& rebuild);
   /// Timers of a held widget: repeats after 400 ms, every 100 ms; or activates it once after 3 s.
@@ -185,13 +188,17 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
     TWFwidget* widget = nullptr;  ///< null: the window itself, or a widget that was released already
     bool onWidget = false;
     bool remoteButton = false;
-    bool viewer = false;  ///< it came through a remote view
+    TWFviewer viewer = {};
     bool maySwipe = false;
     TWFmandate mandate = TWFmandate::Current();
+    bool lostFocus = false;  ///< its release is posted
   };
 
-  [[nodiscard]] static bool IsFromPointer(const Press& press);
-  void AcceptPress(int x, int y, bool viewer);
+  [[nodiscard]] static bool IsFrom(const Press& press, TWFviewer viewer);
+  [[nodiscard]] static bool IsGone(const Press& press);
+  /// The one that the running command answers; null when that answers none, or the press has ended.
+  [[nodiscard]] static const Press* RunningPress();
+  void AcceptPress(int x, int y, TWFviewer viewer);
   void MovePress(int x, int y);
   [[nodiscard]] TWFwidget* HitTest(TWFwidget& widget, int x, int y) const;
   void OnTimer(int id);

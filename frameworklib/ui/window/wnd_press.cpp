@@ -59,7 +59,7 @@ std::atomic<std::int64_t> viewerAsked = 0;  ///< ms; when that one did
 //   - UI_Wait, when another command than the press's own makes the GUI thread wait;
 //   - the loss of the input focus, the removal of the pointer's device;
 //   - the refresh timer, when the remote view that the press came from is gone;
-//   - TWFrevocable, after a command during which the remote view has let go.
+//   - TWFrevocable, after a command during which whoever held its button has let go or is gone.
 void TWFwnd::ReleasePress() {
   if (!held_) return;
   const Press held = *std::exchange(held_, std::nullopt);
@@ -82,18 +82,34 @@ void TWFwnd::ReleaseForeignPresses() {
   }
 }
 
-bool TWFwnd::ConcernsRunningCommand(TWFpointer event, int x, int y) {
+const TWFwnd::Press* TWFwnd::RunningPress() {
+  if (!dispatched.IsPress()) return nullptr;
+  for (const TWFwnd* window : OpenWindows()) {
+    const std::optional<Press>& held = window->held_;
+    if (held && held->widget && held->widget->id == dispatched.id) return &*held;
+  }
+  return nullptr;
+}
+
+bool TWFwnd::ConcernsRunningCommand(TWFpointer event, int x, int y, TWFviewer viewer) {
   const std::vector<TWFwnd*> windows = OpenWindows();
   if (windows.empty() || event == TWFpointer::move) return false;
-  const TWFwnd& top = *windows.back();
-  const TWFwidget* const widget = event == TWFpointer::down                    ? top.FindHit(x, y)
-                                  : dispatched.IsPress() && top.IsButtonDown() ? top.held_->widget
-                                                                               : nullptr;
-  return widget && widget->id == dispatched.id;
+  if (IsRunningCommandHeld()) {
+    const Press* const press = RunningPress();
+    if (!press || !IsFrom(*press, viewer)) return false;
+  }
+  if (event == TWFpointer::up) return IsRunningCommandHeld();
+  const TWFwidget* const hit = windows.back()->FindHit(x, y);
+  return hit && hit->id == dispatched.id;
 }
 
 bool TWFwnd::IsRunningCommandHeld() {
   return dispatched.IsPress();
+}
+
+bool TWFwnd::IsHolderThere() {
+  const Press* const press = RunningPress();
+  return press && !press->lostFocus && !IsGone(*press);
 }
 
 bool TWFwnd::IsBeingEdited() {
@@ -127,7 +143,7 @@ TWFwidget* TWFwnd::FindHit(int x, int y) const {
 }
 
 /// With the mandate of the calling thread.
-void TWFwnd::AcceptPress(int x, int y, bool viewer) {
+void TWFwnd::AcceptPress(int x, int y, TWFviewer viewer) {
   ReleasePress();
   if (TWFpanel::Instance().PressFilter().Drops()) return;
 
@@ -172,33 +188,42 @@ void TWFwnd::mousePressEvent(QMouseEvent* event) {
   const QPoint place = event->position().toPoint();
   const QPointer<const QPointingDevice> device = event->pointingDevice();
   const TWFmandate::Scope scope{TWFmandate()};
-  AcceptPress(place.x(), place.y(), false);
+  AcceptPress(place.x(), place.y(), {});
   if (!held_) return;
   if (!device) return ReleasePress();
   pointerGone_ = connect(device, &QObject::destroyed, this, &TWFwnd::ReleasePress);
 }
 
-bool TWFwnd::IsFromPointer(const Press& press) {
-  return !press.viewer && !press.remoteButton;
+bool TWFwnd::IsFrom(const Press& press, TWFviewer viewer) {
+  return !press.remoteButton && press.viewer == viewer;
+}
+
+bool TWFwnd::IsGone(const Press& press) {
+  return press.viewer && plat::ticks_ms() - viewerAsked > viewerTimeoutMs;
 }
 
 void TWFwnd::mouseMoveEvent(QMouseEvent* event) {
-  if (!held_ || !IsFromPointer(*held_)) return;
+  if (!held_ || !IsFrom(*held_, {})) return;
   if ((event->buttons() & Qt::LeftButton) == 0) return ReleasePress();
   const QPoint place = event->position().toPoint();
   MovePress(place.x(), place.y());
 }
 
 void TWFwnd::mouseReleaseEvent(QMouseEvent* event) {
-  if (event->button() != Qt::LeftButton || !held_ || !IsFromPointer(*held_)) return;
+  if (event->button() != Qt::LeftButton || !held_ || !IsFrom(*held_, {})) return;
   const QPoint place = event->position().toPoint();
   pointer_ = {place.x(), place.y()};
   ReleasePress();
 }
 
 bool TWFwnd::event(QEvent* event) {
-  // Posted: a command may be waiting, and its page is told when that has ended.
-  if (event->type() == QEvent::WindowDeactivate) UI_Post(&TWFwnd::ReleaseAllPresses);
+  if (event->type() == QEvent::WindowDeactivate) {
+    for (TWFwnd* window : OpenWindows()) {
+      if (window->held_) window->held_->lostFocus = true;
+    }
+    // Posted: a command may be waiting, and its page is told when that has ended.
+    UI_Post(&TWFwnd::ReleaseAllPresses);
+  }
   return QWidget::event(event);
 }
 
@@ -215,7 +240,7 @@ void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
   const auto isServed = std::make_shared<bool>(false);
   UI_PostThroughWaits([=] {
     TWFrevocable* const command = TWFrevocable::Innermost();
-    if (command && !*isServed) *isServed = command->TakePointer(event, x, y);
+    if (command && !*isServed) *isServed = command->TakePointer(event, x, y, viewer);
   });
   UI_Post([event, x, y, viewer, isServed, posted = plat::ticks_ms()] {
     if (std::exchange(*isServed, true)) return;
@@ -224,11 +249,12 @@ void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
       if (windows.empty() || TWFpanel::Instance().PressFilter().IsStale(posted)) return;
       pressingViewer = viewer;
       viewerAsked = plat::ticks_ms();
-      return windows.back()->AcceptPress(x, y, true);
+      return windows.back()->AcceptPress(x, y, viewer);
     }
     // To the window that holds the press, as with a pointer.
-    const auto holder = std::ranges::find_if(
-        windows, [](const TWFwnd* window) { return window->held_ && window->held_->viewer; });
+    const auto holder = std::ranges::find_if(windows, [=](const TWFwnd* window) {
+      return window->held_ && TWFwnd::IsFrom(*window->held_, viewer);
+    });
     if (holder == windows.end()) return;
     if (event == TWFpointer::move) return (*holder)->MovePress(x, y);
     (*holder)->pointer_ = {x, y};
@@ -304,7 +330,7 @@ void TWFwnd::OnTimer(int id) {
   const TWFmandate::Scope scope(isOfPress ? held_->mandate : TWFmandate());
   switch (id) {
     case refreshTimer:
-      if (held_ && held_->viewer && plat::ticks_ms() - viewerAsked > viewerTimeoutMs) ReleasePress();
+      if (held_ && IsGone(*held_)) ReleasePress();
       return OnRefreshTimer();
     case repeatStartTimer:
       timers_.Stop(id);

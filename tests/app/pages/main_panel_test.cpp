@@ -6,6 +6,7 @@
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/mandate.h"
+#include "frameworklib/ui/touch.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
@@ -246,6 +247,40 @@ TEST_F(Corvina, ACoverThatClosesTakesAFeedBackWithoutAFaultOfTheRoll) {
   program.RunFor(4000);
   EXPECT_EQ(program.Box(), std::nullopt);
   EXPECT_FALSE(MediaIsFed());
+}
+
+TEST_F(Corvina, AFeedThatIsBeingPreparedDoesNotOutliveARestore) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  Parm("Status.Washer").SetInt(1);
+  const double belt = program.Value("belt");
+  program.Touch(ID_MEDIA_FEED_FWD);
+  ASSERT_TRUE(program.RunUntil([] { return MediaIsFed(); }, 100));
+  program.RunFor(200);
+  ThePanel->EndModal(TWFpanelApi::dataRestored);
+  EXPECT_EQ(program.AwaitEnd(), 3);
+  EXPECT_EQ(program.Value("belt"), belt);
+}
+
+TEST_F(MainPanel, TheWayOutOfTheCappingIsThatOfWhoeverHoldsTheArrow) {
+  constexpr int gone = 1, clicking = 2;  // remote views
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  const double capping = program.Value("x");
+  const QPoint arrow = program.OnPanel([] { return *PlaceOfControl(ID_LEFT); });
+  UI_PostToTopWindow(TWFpointer::down, arrow.x(), arrow.y(), gone);
+  program.RunFor(5000);
+  EXPECT_EQ(program.Value("x.speed"), 0);
+  EXPECT_LT(program.Value("x"), capping + 300) << "it went on to the printing position";
+  program.Tap(ID_HOME);
+  ASSERT_TRUE(program.AwaitCommand());
+
+  const std::int64_t start = plat::ticks_ms();
+  program.Watch([&, hasClicked = false]() mutable {
+    if (plat::ticks_ms() - start < 500 || std::exchange(hasClicked, true)) return;
+    for (const TWFpointer event : {TWFpointer::down, TWFpointer::up})
+      UI_PostToTopWindow(event, 5, 5, clicking);
+  });
+  program.Touch(ID_LEFT, 5000);
+  EXPECT_GT(program.Value("x"), capping + 300) << "somebody else's click has stopped it";
 }
 
 TEST_F(MainPanel, AJogEndsWhenThePanelWaitsForAnotherCommand) {

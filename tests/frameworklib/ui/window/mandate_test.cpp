@@ -238,19 +238,25 @@ TEST_F(MandateTest, ARealPointerTakesACommandBackToo) {
 /// What whoever holds a button does while it prepares its movement.
 class HeldArrowTest : public MandateTest, public testing::WithParamInterface<bool> {
  protected:
-  void Touch(TWFpointer event) {
-    if (GetParam()) return UI_PostToTopWindow(event, place.x(), place.y());
-    event == TWFpointer::down ? touch.QueuePress(place.x(), place.y())
-                              : touch.QueueRelease(place.x(), place.y());
+  static constexpr int holding = 1, other = 2;  ///< remote views
+
+  void Touch(TWFpointer event) { Touch(event, place, GetParam() ? TWFviewer(holding) : std::nullopt); }
+  void Touch(TWFpointer event, QPoint at, TWFviewer viewer) {
+    if (viewer) return UI_PostToTopWindow(event, at.x(), at.y(), *viewer);
+    event == TWFpointer::down ? touch.QueuePress(at.x(), at.y()) : touch.QueueRelease(at.x(), at.y());
   }
   void Prepare(const std::function<void(TWFrevocable&)>& act) {
     page.prepare = [this, act] {
       TWFrevocable revocable{takingBack};
-      auto time = touch.LetTimeFlow();
+      const std::jthread time([this](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+          touch.clock.advance_ms(5);
+          if (looksOn) static_cast<void>(UI_CopyTopWindow(holding));
+          std::this_thread::yield();
+        }
+      });
       UI_Sleep(150);
       act(revocable);
-      time = {};
-      std::ignore = UI_CopyTopWindow();  // a remote view is still there
     };
     Touch(TWFpointer::down);
     for (int i = 0; i < 5; ++i) touch.Settle();
@@ -262,6 +268,7 @@ class HeldArrowTest : public MandateTest, public testing::WithParamInterface<boo
   }
 
   const QPoint place = *PlaceOfControl(jogId);
+  std::atomic<bool> looksOn = true;  ///< the remote view that holds the button
 };
 INSTANTIATE_TEST_SUITE_P(, HeldArrowTest, testing::Bool(),
                          [](const auto& info) { return info.param ? "InARemoteView" : "AtThePanel"; });
@@ -279,6 +286,51 @@ TEST_P(HeldArrowTest, WhoeverLetsGoHasTheStepArriveAndNothingElseBegin) {
   });
   EXPECT_EQ(page.releases, 1);
   EXPECT_FALSE(touch.panel.IsButtonDown());
+}
+
+TEST_P(HeldArrowTest, NobodyElseLetsGoOfIt) {
+  Prepare([this](TWFrevocable& revocable) {
+    for (const QPoint& at : {place, *PlaceOfControl(slowId)}) {
+      for (const TWFviewer& viewer : {TWFviewer(other), GetParam() ? std::nullopt : TWFviewer(holding)}) {
+        Touch(TWFpointer::down, at, viewer);
+        Touch(TWFpointer::up, at, viewer);
+      }
+    }
+    EXPECT_TRUE(AfterAWhile().Holds());
+    EXPECT_FALSE(revocable.IsAskedAnew());
+  });
+  EXPECT_TRUE(touch.panel.IsButtonDown());
+  EXPECT_EQ(page.answered.size(), 1U);
+  Touch(TWFpointer::up);
+  touch.Settle();
+  EXPECT_EQ(page.releases, 1);
+}
+
+TEST_P(HeldArrowTest, WhoeverIsGoneHasLetGo) {
+  QWidget monitor;
+  touch.panel.activateWindow();
+  ASSERT_TRUE(Eventually([&] { return touch.Settle(), touch.panel.isActiveWindow(); }));
+  Prepare([&](TWFrevocable&) {
+    UI_Sleep(5000);
+    EXPECT_TRUE(TWFmandate::Current().Holds());
+    if (GetParam()) {
+      looksOn = false;
+    } else {
+      monitor.show();
+      monitor.activateWindow();
+    }
+    EXPECT_TRUE(Eventually([] { return UI_Sleep(10), !TWFmandate::Current().Holds(); }));
+    EXPECT_FALSE(TWFmandate::Current().HasEnded());
+  });
+  EXPECT_EQ(page.releases, 1);
+  EXPECT_FALSE(touch.panel.IsButtonDown());
+}
+
+TEST_P(HeldArrowTest, ThePanelsEndTakesItBack) {
+  Prepare([this](TWFrevocable&) {
+    std::thread([] { ThePanel->EndModal(0); }).join();
+    EXPECT_TRUE(AfterAWhile().IsWithdrawn());
+  });
 }
 
 TEST_P(HeldArrowTest, WhoeverIsBackOnTheButtonHoldsIt) {
@@ -311,6 +363,7 @@ TEST_P(HeldArrowTest, AKeyThatStopsEndsTheStepToo) {
 }
 
 TEST_F(MandateTest, AThirdTouchAsksAnew) {
+  QApplication::setDoubleClickInterval(100'000);  // as for a quick hand
   page.prepare = [this] {
     page.prepare = nullptr;
     TWFrevocable revocable;
