@@ -123,6 +123,10 @@ void TWFpage::ExpandDeclarations(std::span<const TWFdeclaration> declarations, d
 
 // Declaring by calls.
 
+std::string TWFpage::WithId(std::string_view name, int id) {
+  return fmt::format("{} ({})", name, id);
+}
+
 void TWFpage::ClearControls() {
   controls_.clear();
   right_ = bottom_ = 0;
@@ -132,7 +136,7 @@ void TWFpage::AddControls(const TWFcontrolRun& run) {
   const std::size_t first = controls_.size();
   AddControlsCopy(run);
   for (TWFcontrol& control : std::span(controls_).subspan(first)) {
-    control.name += fmt::format(" ({})", control.id);
+    control.name = WithId(control.name, control.id);
   }
 }
 

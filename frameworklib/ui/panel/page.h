@@ -116,7 +116,7 @@ class TWFpage {
 
  private:
   struct Override {
-    int id = 0;  ///< 0: not yet looked for by its name
+    int id = 0;  ///< 0: not yet looked for by its name, which may be with its id
     std::string name;
     int x = 0, y = 0, width = 0, height = 0;  ///< grid values
     std::uint32_t style = 0;
@@ -125,6 +125,10 @@ class TWFpage {
   [[nodiscard]] TWFwnd& OwnerOrPanel() const;
   void ExpandDeclarations(std::span<const TWFdeclaration> declarations, double offsetX, double offsetY);
   [[nodiscard]] std::string LayoutPath() const;
+  /// "NAME (40)"
+  [[nodiscard]] static std::string WithId(std::string_view name, int id);
+  /// What a layout file calls a widget of the panel: its name, with its id where others of the page share it.
+  [[nodiscard]] static std::string NameInLayout(int id);
 
   std::string name_;
   std::span<const TWFdeclaration> declarations_;

@@ -140,13 +140,22 @@ bool TWFpage::SaveLayout() const {
          WriteFilter_ReplaceFile(LayoutPath(), text);
 }
 
+std::string TWFpage::NameInLayout(int id) {
+  const std::string& name = ThePanel->Widget(id).name;
+  TWFpage* const page = ThePanel->GetCurrentPage();
+  const auto hasIt = [&](const TWFcontrol& control) { return control.id != 0 && control.name == name; };
+  const bool isShared = page && std::ranges::count_if(page->Controls(), hasIt) > 1;
+  return isShared ? WithId(name, id) : name;
+}
+
 void TWFpage::ApplyLayout(std::vector<TWFcontrol>& table) {
   constexpr std::uint32_t named = NamedBits();
   static_assert(~named == 0xCCFC5C07);
   for (Override& one : overrides_) {
     const auto control = std::ranges::find_if(table, [&](const TWFcontrol& candidate) {
       if (candidate.id == 0) return false;  // a frame, which is no widget
-      return one.id != 0 ? candidate.id == one.id : candidate.name == one.name;
+      if (one.id != 0) return candidate.id == one.id;
+      return candidate.name == one.name || WithId(candidate.name, candidate.id) == one.name;
     });
     if (control == table.end() || !FitsPanel(one.width, one.height)) continue;
     one.id = control->id;
@@ -161,7 +170,10 @@ void TWFpage::ApplyLayout(std::vector<TWFcontrol>& table) {
 void TWFpage::SetLayoutOverride(int id, int x, int y, int width, int height, std::uint32_t style) {
   auto found = std::ranges::find(overrides_, id, &Override::id);
   if (found == overrides_.end()) found = overrides_.insert(found, Override{});
-  *found = {id, ThePanel->Widget(id).name, x, y, width, height, style};
+  *found = {id, NameInLayout(id), x, y, width, height, style};
+  // An old file may have several for the first control of a name.
+  const auto isOther = [id](const Override& one) { return one.id == id; };
+  overrides_.erase(std::remove_if(std::next(found), overrides_.end(), isOther), overrides_.end());
 }
 
 void TWFpage::RemoveLayoutOverride(int id) {

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int jogId = 10, lampId = 11;
+constexpr int jogId = 10, lampId = 11, otherLampId = 12;
 constexpr double Px(int count) {
   return TWFwndApi::InPixels(count);
 }
@@ -18,6 +18,7 @@ constexpr TWFdeclaration controls[] = {
     {jogId, 1, UI_BUTTON | UI_MOMENTARY, 0, 0, Px(500), Px(100), Px(100), Px(50), "", "ID_JOG", "Jog"},
     {0, 1, UI_GROUP, 0, 0, Px(180), Px(280), Px(200), Px(60), "", "GROUP", "State"},
     {lampId, 1, UI_LED | UI_RIGHT, 0, 0, Px(283), Px(300), Px(100), Px(20), "", "ID_LAMP", "Ready"},
+    {otherLampId, 1, UI_LED | UI_RIGHT, 0, 0, Px(283), Px(400), Px(100), Px(20), "", "ID_LAMP", "Busy"},
 };
 const QRect declared(500, 100, 100, 50);
 
@@ -105,6 +106,27 @@ TEST_F(Editor, KeepsControlsOnThePanelAndGivesTheDeclaredPlaceBack) {
   ClickRow(editor, save);
   Restart();
   EXPECT_EQ(Place(lampId), lamp.translated(0, 1)) << "though it is declared after a frame";
+}
+
+TEST_F(Editor, TellsControlsOfTheSameNameApart) {
+  const QRect lamp = Place(lampId), other = Place(otherLampId);
+  touch.Tap(250, 410);
+  SendKey(panel, Qt::Key_Down);
+  ClickRow(editor, save);
+  Restart();
+  EXPECT_EQ(Place(lampId), lamp);
+  EXPECT_EQ(Place(otherLampId), other.translated(0, 1));
+
+  // As they were written before, for whichever of them.
+  touch.folder.write("Skins/Default/Layout/Axes.pld",
+                     "2\nID_LAMP 4100 4200 4196 4116 UI_LEFT\nID_LAMP 4100 4300 4196 4116 UI_LEFT\n");
+  Restart();
+  EXPECT_EQ(Place(lampId).y(), 204);
+  EXPECT_EQ(Place(otherLampId), other);
+  SendKey(panel, Qt::Key_F4);
+  touch.Tap(Place(lampId).center().x(), Place(lampId).center().y());
+  SendKey(panel, Qt::Key_Down);
+  EXPECT_EQ(Place(lampId).y(), 205);
 }
 
 TEST_F(Editor, ShowsTheEdgeUnderThePointer) {
