@@ -253,6 +253,8 @@ bool UI_PAGE_Diagnostics::OnCommand(const TWFcommand& command) {
       {ID_DEBUG_CAPPING_UP, takesTime, [] { SetCapping(cappingCloseUnchecked); }},
       {ID_DEBUG_CAPPING_LOCK, atOnce, [] { Toggle(OutputCode::cappingUnlock, StatusCode::cappingUnlock); }},
 
+      {ID_DEBUG_S_ENCODER, atOnce,
+       [&] { return plotter.PressureRollDrv.IsSet() ? CommandAnswer::notMine : CommandAnswer::done; }},
       {ID_DEBUG_S_ENCODER, takesTime, MovePressureRoll},
       {ID_DEBUG_S_HOME, takesTime, HomePressureRoll},
       {ID_DEBUG_RESET_MOVING_PRESSURE_ROLL, atOnce, [] { Plotter.motionUnit.sHomeRequest = 1; }},

@@ -157,7 +157,7 @@ constexpr Control pressureRollControls[] = {
     // No commands: the keypad's driver reads whether these two are pressed.
     {ID_KEYPAD_MOVING_ROLL_JOG_REV, "Jog rev", jog, vxkFamily, ifSound},
     {ID_KEYPAD_MOVING_ROLL_JOG_FWD, "Jog fwd", jog, vxkFamily, ifSound},
-    {ID_DEBUG_S_ENCODER, "", field, withMotion3Unit},
+    {ID_DEBUG_S_ENCODER, "", field | UI_READ_ONLY, withMotion3Unit},
     {ID_DEBUG_RESET_MOVING_PRESSURE_ROLL, "Home", button, withLegacyWasher},
 };
 constexpr Lamp pressureRollLamps[] = {

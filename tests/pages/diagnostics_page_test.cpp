@@ -59,6 +59,17 @@ TEST_F(PagesTest, DiagnosticsOfferWhatDriveAndOperatorAllow) {
   EXPECT_FALSE(IsShown(ID_UP));
 }
 
+TEST_F(PagesTest, DiagnosticsOfferNoMoveOfARollThatOnlyFollows) {
+  ModelIndex = ZE7;
+  EquipMachine(true);
+  app.login.set({.userName = "Anna", .userLevel = levelAdministrator});
+  Plotter.SEncoderPosition = 1234;
+  Show("Diagnostics");
+  EXPECT_EQ(Widget(ID_DEBUG_S_ENCODER).GetValueText(), "1234");
+  Tap(ID_DEBUG_S_ENCODER, {});
+  EXPECT_EQ(panel.GetPendingCommand(), 0);
+}
+
 TEST_F(PagesTest, DiagnosticsInputsShowReadingsOnlyInTheirOwnLines) {
   ModelIndex = VX4evo_17;
   Set("Options.BuiltinWinderUnwinder", 1);
