@@ -112,7 +112,7 @@ void UI_PAGE_StatusAndControls::OnEnter() {
 
 void UI_PAGE_StatusAndControls::Refresh(bool timerTick) {
   if (timerTick) signsAreLit_ = !signsAreLit_;
-  SetMachineWarning(warningGlueApplication, GlueApplicationMode != 0);
+  if (glueMode_.Changed()) SetMachineWarning(warningGlueApplication, GlueApplicationMode != 0);
   RefreshUnitStrip(*this);
   ShowInformation();
   ShowFabricSigns();

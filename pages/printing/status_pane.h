@@ -1,6 +1,8 @@
 #pragma once
 
+#include "model/words/plotter_words.h"
 #include "pages/kit/operator_page.h"
+#include "pages/kit/watches.h"
 
 /// What the operating pages have in common: the information at their top, the inks and signs, and the strip
 /// of the units. It is only shown inside them: `page.Embed("StatusAndControls")`.
@@ -18,5 +20,6 @@ class UI_PAGE_StatusAndControls final : public OperatorPage {
   void ShowInks(bool timerTick);
   void ShowFabricSigns();
 
+  ValueWatch<std::uint8_t> glueMode_{GlueApplicationMode};
   bool signsAreLit_ = false;  ///< they blink
 };

@@ -101,12 +101,16 @@ std::map<std::string, std::string> StateOfMachine() {
 
 TEST_P(AllPages, ChangeNothingWhileTheyAreBuiltAndRefreshedOutOfSight) {
   Show("GeneralSettings");  // a page that leaves the machine alone
-  for (const bool fully : {false, true}) {
+  struct Case {
+    bool fully, prints;
+  };
+  for (const auto& [fully, prints] : {Case{false, true}, Case{true, true}, Case{true, false}}) {
     EquipMachine(fully);
-    // Each page of a job would find something to end.
-    RemoteMode = CurrentJob.testDrawRunning = true;
+    // Each page of a job would find something to end, and each that watches a warning one to take back.
+    RemoteMode = true;
+    CurrentJob.testDrawRunning = prints;
     PowerOffAllowed = 1;
-    BlockingWarnings = MachineWarnings = warningMediaEnd;
+    BlockingWarnings = MachineWarnings = ~0U;
     Pass(1000);
     panel.hasWebClient = false;
     const auto before = StateOfMachine();
