@@ -1,5 +1,5 @@
 // What the monitors cost the automation cycle of a machine with 40 boards: with all of them open and the
-// graph sampling every millisecond its work is to rise by less than 10 %, and it is to allocate nothing.
+// graph sampling every millisecond its work is to rise by less than 1 us, and it is to allocate nothing.
 // Rounds with and without them take turns. The only argument is the time of a round in seconds (5).
 
 #include <QEventLoop>
@@ -92,7 +92,9 @@ int main(int argc, char** argv) {
   }
   TheGraph.RemoveTraces();
 
-  ReportRatio(fmt::format("the cycle's work with {} windows open", windows), open.MedianUs(), "none open",
-              closed.MedianUs(), "us", {Limit::under, 1.1});
+  constexpr double mostMoreUs = 1;
+  const double alone = closed.MedianUs();
+  Report(fmt::format("the cycle's work with {} windows open", windows), open.MedianUs(), "us",
+         {Limit::under, alone + mostMoreUs}, fmt::format("{:.4g} with none open", alone));
   Report("  allocations", static_cast<double>(open.allocations), "", {Limit::atMost, 0});
 }
