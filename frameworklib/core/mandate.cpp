@@ -4,12 +4,12 @@
 
 namespace {
 
-plat::Shared<std::uint32_t> stops;
+plat::Shared<std::uint32_t> stopsOfCarriage, stopsOfMedia;
 thread_local const TWFmandate::Scope* innermost = nullptr;
 
 }  // namespace
 
-TWFmandate::TWFmandate() : stops_(stops) {}
+TWFmandate::TWFmandate() : stopsOfCarriage_(stopsOfCarriage), stopsOfMedia_(stopsOfMedia) {}
 
 TWFmandate TWFmandate::Endless() {
   TWFmandate mandate;
@@ -18,7 +18,15 @@ TWFmandate TWFmandate::Endless() {
 }
 
 bool TWFmandate::HasEnded() const {
-  return (!isEndless_ && stops_ != stops) || IsWithdrawn();
+  const bool hasCarriageStopped = area_ != TWFarea::media && stopsOfCarriage_ != stopsOfCarriage;
+  const bool hasMediaStopped = area_ != TWFarea::carriage && stopsOfMedia_ != stopsOfMedia;
+  return (!isEndless_ && (hasCarriageStopped || hasMediaStopped)) || IsWithdrawn();
+}
+
+TWFmandate TWFmandate::For(TWFarea area) const {
+  TWFmandate mandate = *this;
+  mandate.area_ = area;
+  return mandate;
 }
 
 TWFmandate TWFmandate::While(bool (*goesOn)()) const {
@@ -34,13 +42,18 @@ TWFmandate TWFmandate::Current() {
   if (scope->isEnded_ || (scope->isLetGo_ && innermost->stopsAtLetGo_)) {
     return scope->mandate_.While([] { return false; });
   }
-  TWFmandate mandate = scope->mandate_;
+  TWFmandate mandate = scope->mandate_.For(innermost->mandate_.area_);
   mandate.isLetGo_ = mandate.isLetGo_ || scope->isLetGo_;
   return mandate;
 }
 
 void TWFmandate::EndAll() {
-  stops.fetch_add(1);
+  End(TWFarea::all);
+}
+
+void TWFmandate::End(TWFarea area) {
+  if (area != TWFarea::media) stopsOfCarriage.fetch_add(1);
+  if (area != TWFarea::carriage) stopsOfMedia.fetch_add(1);
 }
 
 TWFmandate::Scope::Scope(const TWFmandate& mandate)
@@ -53,6 +66,14 @@ TWFmandate::Scope::Scope(TWFletGo atLetGo)
       isInherited_(outer_ != nullptr),
       stopsAtLetGo_(atLetGo == TWFletGo::stops || (isInherited_ && outer_->stopsAtLetGo_)),
       mandate_(Current()) {
+  innermost = this;
+}
+
+TWFmandate::Scope::Scope(TWFarea area)
+    : outer_(innermost),
+      isInherited_(outer_ != nullptr),
+      stopsAtLetGo_(isInherited_ && outer_->stopsAtLetGo_),
+      mandate_(Current().For(area)) {
   innermost = this;
 }
 

@@ -2,6 +2,13 @@
 
 #include <cstdint>
 
+/// What a stop can concern: a cover seldom stops the whole machine.
+enum class TWFarea : std::uint8_t {
+  all,
+  carriage,  ///< with heads, wiper and capping
+  media,     ///< the belt and its rolls
+};
+
 /// The right to begin motions, which the next stop ends: an emergency, a cover, an error. Whoever begins
 /// something that moves an axis (a touch, a key, a command from the web, a job, a cleaning, an automatic
 /// care) takes one at that moment. It travels with the work through queues and threads, and machine control
@@ -25,6 +32,8 @@ class TWFmandate {
   /// nothing more, but has not ended.
   [[nodiscard]] bool HasEnded() const;
 
+  /// The same for what moves only there: no stop that concerns only the other area ends it.
+  [[nodiscard]] TWFmandate For(TWFarea area) const;
   /// The same, for work that can be called off: it is withdrawn as soon as `goesOn` answers false, and then
   /// the motion that runs is given up as well. `goesOn` is asked often, and by any thread.
   [[nodiscard]] TWFmandate While(bool (*goesOn)()) const;
@@ -38,9 +47,12 @@ class TWFmandate {
 
   /// A stop: all that were taken so far end.
   static void EndAll();
+  /// One of that area alone: those for the other go on.
+  static void End(TWFarea area);
 
  private:
-  std::uint32_t stops_;  ///< how many there had been
+  std::uint32_t stopsOfCarriage_, stopsOfMedia_;  ///< how many there had been
+  TWFarea area_ = TWFarea::all;
   bool isEndless_ = false;
   bool isLetGo_ = false;
   bool (*goesOn_)() = nullptr;
@@ -58,6 +70,8 @@ class TWFmandate::Scope {
   explicit Scope(const TWFmandate& mandate);
   /// For a sequence of motions, or one of its steps: that of the scope around it, if there is one.
   explicit Scope(TWFletGo atLetGo = TWFletGo::arrives);
+  /// The same for one whose motions are all in that area.
+  explicit Scope(TWFarea area);
   ~Scope();
   Scope(const Scope&) = delete;
   Scope& operator=(const Scope&) = delete;
