@@ -250,10 +250,13 @@ void ExtRollTask::Search() {
 void ExtRollTask::RunAutomatic() {
   if (roll_.direction == 0) roll_.unit.EnableAutoMode = 0;
   if (roll_.unit.EnableAutoMode == 0) return HoldForAWhile();
-  if (JobIsPrinting()) return FollowPrinting();
+  // What job control has computed is for its own feeds. In a pause, or when the job is over, a roll would
+  // turn on with it against a belt that stands.
+  if (JobIsPrinting() && CTRL_IsRemoteMode()) return roll_.manager.speed != 0 ? FollowPrinting() : Hold();
   if (MediaFeedingSpeed.Value() != 0) return FollowBelt();
 
-  if (!JobRuns()) Hold();
+  roll_.manager.speed = 0;
+  Hold();
   if (key_ == 0) return OnBeltStanding();
   roll_.unit.EnableAutoMode = 0;
   Go(State::waitTorque);
