@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/code_table.h"
 #include "machine/measures.h"
@@ -66,8 +67,17 @@ enum class Height { asKnown, fresh };
   return height == Height::fresh ? Fresh(Plotter.ZEncoderPosition) : Plotter.ZEncoderPosition.load();
 }
 
+/// The oldest machines' station also carries the wiper up, to heads that stand beside it. A carriage without
+/// a reference stands where the station holds it.
+[[nodiscard]] bool IsCappedByStation(Height height) {
+  if (Plotter.motionUnit.cappingUp == 0) return false;
+  if (height == Height::fresh) CTRL_UpdateEncoders();
+  return Bit(Machine().XAxis, &TWFaxis::refDone) == 0 ||
+         actions::DistanceFromCapping() <= XCounts(actions::cappingTolerance);
+}
+
 [[nodiscard]] bool IsCappingClosed(Height height) {
-  if (ModelIs(models::withLegacyCapping)) return Plotter.motionUnit.cappingUp != 0;
+  if (ModelIs(models::withLegacyCapping)) return IsCappedByStation(height);
   return std::abs(Z(height) - Parm("Motion.Carriage.CappingPositionZ").GetInt()) < ZCounts(0.2);
 }
 

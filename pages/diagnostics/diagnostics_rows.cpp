@@ -147,7 +147,7 @@ constexpr Control cappingControls[] = {
     {ID_DEBUG_CAPPING_LOCK, "Unlock", button | lampRed, withLegacyCapping},
 };
 constexpr Lamp cappingLamps[] = {
-    {ID_LED_CAPPING_UP, "up", lampYellow, 0, withLegacyCapping, cappingClosedFresh},
+    {ID_LED_CAPPING_UP, "up", lampYellow, 0, withLegacyCapping, cappingUpSensor},
     {ID_LED_CAPPING_DOWN, "Down", lampGreen, 2, withLegacyCapping, cappingOpenFresh},
 };
 
