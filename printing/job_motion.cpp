@@ -99,10 +99,15 @@ bool JobMotion::PrepareMachine() {
   const TWFmandate::Scope scope(mandate_.While(JobIsWanted));
   if (!Require(CTRL_FreeInkSupply(), "<Machine not ready>") || !watch_.GoesOn()) return false;
   NoteLeavingItsPlace();  // a long function may have moved the heads until now
-  if (!Require(CTRL_RestorePrintPosition(), "<Cannot reach the print position>") || !watch_.GoesOn())
-    return false;
+  if (!ReachPrintPosition() || !watch_.GoesOn()) return false;
   // After a pause that has begun meanwhile, all of this is done again.
   return !OwnsMachine() || Require(CTRL_PrepareFeed(direction_), cannotFeed);
+}
+
+/// A pause calls it off: the operator may want to have the heads capped.
+bool JobMotion::ReachPrintPosition() {
+  const TWFmandate::Scope scope(mandate_.While([] { return JobIsWanted() && CTRL_IsRemoteMode(); }));
+  return Require(CTRL_RestorePrintPosition(), "<Cannot reach the print position>");
 }
 
 /// After a pause that has begun meanwhile, the resumption does it.
@@ -166,7 +171,10 @@ bool JobMotion::Make(std::string_view otherwise, const std::function<bool()>& mo
 }
 
 bool JobMotion::Require(bool hasSucceeded, std::string_view otherwise) {
-  if (hasSucceeded || TWFmandate::Current().Holds()) return watch_.Require(hasSucceeded, otherwise);
+  const bool isInPause = !CTRL_IsRemoteMode() || CurrentJob.paused;
+  if (hasSucceeded || (TWFmandate::Current().Holds() && !isInPause)) {
+    return watch_.Require(hasSucceeded, otherwise);
+  }
   plat::sleep_ms(JobWatch::pollMs);  // an error that has come of it may be told after the failure
   return watch_.GoesOn();
 }
@@ -332,7 +340,7 @@ void JobMotion::Park() {
   }
   const bool isParked = CTRL_ParkCarriage();
   // Also after a cover that is shut again: no pause follows that would tell of the heads.
-  watch_.RequireAtEnd(isParked || CTRL_IsCoverOpen(), "<Cannot close capping>");
+  watch_.RequireAtEnd(isParked || Plotter.carriageHalt != 0, "<Cannot close capping>");
 }
 
 void JobMotion::SwitchOff() {

@@ -54,10 +54,12 @@ class JobMotion {
   void SwitchOff();
 
  private:
-  /// As JobWatch::Require, within the scope of what was tried. After a cover the job goes on: to its pause.
+  /// As JobWatch::Require, within the scope of what was tried. What fails because a cover or a pause has come
+  /// meanwhile is no failure: the resumption does it again.
   [[nodiscard]] bool Require(bool hasSucceeded, std::string_view otherwise);
   [[nodiscard]] bool SitOutPause();
   [[nodiscard]] bool PrepareMachine();
+  [[nodiscard]] bool ReachPrintPosition();
   [[nodiscard]] bool StepBack(int advances);
   [[nodiscard]] bool PrepareRolls();
   void PrepareRollsAndLamps();

@@ -1,5 +1,6 @@
 #include "machine/commands/modes.h"
 
+#include <mutex>
 #include <tuple>
 
 #include "heads/heads.h"
@@ -122,8 +123,10 @@ bool CTRL_MoveToHeadGap() {
 }
 
 bool CTRL_RestorePrintPosition() {
-  if (!JobIsPrinting() || !CurrentJob.restorePosition) return true;
+  if (!JobIsPrinting()) return true;
   const TWFmandate::Scope scope;
+  const std::scoped_lock turn(CTRL_WayOfHeads());
+  if (!CurrentJob.restorePosition) return true;
   if (!CTRL_ClearWiper()) return false;
   const bool isUncapped =
       ModelIs(models::withLegacyCapping) ? CTRL_SetCapping(cappingOpen) : CTRL_MoveToHeadGap();

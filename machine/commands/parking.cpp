@@ -11,6 +11,7 @@
 #include "machine/commands/waits.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
+#include "model/codes/capping_type.h"
 #include "model/codes/machine_errors.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
@@ -18,6 +19,12 @@
 #include "model/words/machine_state.h"
 
 namespace {
+
+/// The newest stations carry the wiper, and it waits at its start when they rise.
+[[nodiscard]] bool HasStationWiperInTheWay() {
+  return Parm("InkSupply.Cleaning.CappingType").GetInt() >= cappingRevision20 &&
+         Plotter.wiper.moveTarget == wiperEnd;
+}
 
 /// In maintenance whoever works there sees to them. A homing, another cleaning and a job cap them at their
 /// end, and an error would end the job.
@@ -33,8 +40,16 @@ bool CTRL_LeaveCapping() {
   return CTRL_GetStatus(StatusCode::cappingOpen) != 0 || CTRL_SetCapping(cappingOpen);
 }
 
+ExchangeLock& CTRL_WayOfHeads() {
+  static ExchangeLock lock;
+  return lock;
+}
+
 bool CTRL_ClearWiper() {
-  if (ModelIs(models::withLegacyCapping) || CTRL_GetStatus(StatusCode::pathFreeOfWiper) != 0) return true;
+  if (ModelIs(models::withLegacyCapping)) {
+    return !HasStationWiperInTheWay() || CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperStart);
+  }
+  if (CTRL_GetStatus(StatusCode::pathFreeOfWiper) != 0) return true;
   const TWFmandate::Scope scope;
   if (!CTRL_LeaveCapping()) return false;
   return ModelIs(models::withWiperDriver) ? CTRL_Execute(CMD_WIPER_HOME | commandWait)
@@ -44,16 +59,15 @@ bool CTRL_ClearWiper() {
 bool CTRL_ParkCarriage() {
   // A job may end while the operator has the heads brought home. Whoever comes second finds them capped, or
   // does not set off where a stop came while he waited.
-  const TWFmandate::Scope scope;
-  static std::mutex parking;
-  const std::scoped_lock turn(parking);
+  const TWFmandate::Scope scope(TWFarea::carriage);
+  const std::scoped_lock turn(CTRL_WayOfHeads());
   if (!CTRL_EndLongFunctions()) return false;
   if (CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0) return true;
   const bool hasMoved = CTRL_LeaveCapping() && CTRL_ClearWiper() &&
                         CTRL_Execute(CMD_X_POSITION | commandWait,
                                      Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
   // Under a safety controller a move that a cover halts has not failed.
-  return hasMoved && !CTRL_IsCoverOpen() && CTRL_SetCapping(cappingClose);
+  return hasMoved && CTRL_GetStatus(StatusCode::carriageHalt) == 0 && CTRL_SetCapping(cappingClose);
 }
 
 void CTRL_TellOfUncappedHeads() {

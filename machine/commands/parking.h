@@ -1,5 +1,9 @@
 #pragma once
 
+#include "machine/commands/waits.h"
+
+/// Held by whoever takes the heads out of the capping to the print, or back.
+[[nodiscard]] ExchangeLock& CTRL_WayOfHeads();
 /// Takes the wiper out of the way, brings the carriage to the capping position at its jog speed, and caps the
 /// heads. Heads that are raised keep their height on the way. False at the first step that fails, or that a
 /// cover halts. Any thread but the cycle.

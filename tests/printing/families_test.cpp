@@ -154,6 +154,14 @@ TEST_P(Family, APauseLosesNoAdvanceAndMakesNoneTwice) {
   Fed();
   program.Give(ID_FULLDENSITY);
 
+  // On the way to the print: that is made again.
+  ASSERT_TRUE(Reaches(JobStateCode::printing));
+  program.RunFor(500);
+  program.Give(ID_PAUSE_AND_PARK);
+  ASSERT_TRUE(program.AwaitCommand());
+  ASSERT_TRUE(program.IsOn("capped"));
+  Resume();
+
   // In a pass: it ends, and its advance stays owed. The operator takes the carriage away.
   ASSERT_TRUE(IsInPass(1));
   program.Give(ID_LOCAL);
@@ -179,9 +187,10 @@ TEST_P(Family, APauseLosesNoAdvanceAndMakesNoneTwice) {
   ExpectAtRest();
   EXPECT_NEAR(Fed(), 2 * Advance(), 1);
   EXPECT_EQ(Counters.get().carriageScans, 3);
-  EXPECT_EQ(LastJob().pauseCount, 2);
+  EXPECT_EQ(LastJob().pauseCount, 3);
   EXPECT_GE(LastJob().pauseTime, 3);
-  EXPECT_THAT(EventsOf(LastJob()), ElementsAre(eventJobStart, eventPause, eventPause, eventJobEnd));
+  EXPECT_THAT(EventsOf(LastJob()),
+              ElementsAre(eventJobStart, eventPause, eventPause, eventPause, eventJobEnd));
 }
 
 TEST_P(Family, AnAbortEndsTheJobCapped) {
