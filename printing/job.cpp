@@ -68,11 +68,9 @@ void Job::Print() {
   const bool isPrinted = StartHeads() && AwaitSwathe() && WarmHeads() && AwaitRemoteMode() && PrintSwathes();
 
   if (isPrinted) (void)motion_.RunOut();
-  CurrentJob.isParking = true;
   motion_.StopRolls();
   StopHeads();
   motion_.Park();
-  CurrentJob.isParking = false;
   motion_.SwitchOff();
   CTRL_EndRollsOfJob();
   if (watch_.Reason() >= JobWatch::Stop::error) CTRL_EnterLocalMode();

@@ -173,6 +173,23 @@ struct Completion {
   }
 }
 
+/// What has to be stopped for a command not to begin. Before a feed or a washer's rise every cover counts.
+[[nodiscard]] TWFarea AreaOf(int code) {
+  switch (commands[code].lane) {
+    case Lane::x:
+    case Lane::z:
+    case Lane::capping:
+    case Lane::wiper:
+      return TWFarea::carriage;
+    case Lane::y:
+    case Lane::rollMode:
+    case Lane::diameters:
+      return TWFarea::media;
+    default:
+      return TWFarea::all;
+  }
+}
+
 [[nodiscard]] bool IsHaltedByKey() {
   return MachineState == MachineStateCode::halt;
 }
@@ -189,14 +206,15 @@ struct Completion {
   return code == CMD_Z_POSITION && (height > Plotter.ZEncoderPosition || (height == 0 && WiperLost != 0));
 }
 
-/// What a command moves, and waits for, has its caller's mandate. One that needs none has its own, so that a
-/// stop does not cut it short: errors seldom come alone. The heads are not lifted after an emergency.
+/// What a command moves, and waits for, has its caller's mandate for that area. One that needs none has its
+/// own, so that a stop does not cut it short: errors seldom come alone. The heads are not lifted after an
+/// emergency.
 class CommandScope {
  public:
   CommandScope(int code, const CommandArguments& arguments)
       : needsNone_(IsEnd(code, arguments) || LiftsHeadsAfterError(code, arguments)) {
     if (!needsNone_) {
-      scope_.emplace();
+      scope_.emplace(AreaOf(code));
     } else if (IsEnd(code, arguments)) {
       scope_.emplace(TWFmandate::Endless());
     } else {
@@ -219,11 +237,8 @@ class CommandScope {
 
 /// A long function of the service engineer's ends before anybody else moves the carriage or the heads.
 [[nodiscard]] bool HasWayFree(int code, const CommandArguments& arguments) {
-  const Lane lane = commands[code].lane;
-  const bool usesCarriage =
-      lane == Lane::x || lane == Lane::z || lane == Lane::capping || lane == Lane::wiper;
-  return !usesCarriage || IsEnd(code, arguments) || LiftsHeadsAfterError(code, arguments) ||
-         CTRL_EndLongFunctions();
+  return AreaOf(code) != TWFarea::carriage || IsEnd(code, arguments) ||
+         LiftsHeadsAfterError(code, arguments) || CTRL_EndLongFunctions();
 }
 
 /// None when the command is rejected.
@@ -235,7 +250,8 @@ class CommandScope {
     TWFlogger::Printf(ControlLog(), "Rejecting %s already in progress!", CommandName(code));
     return std::nullopt;
   }
-  const bool hasMandate = TWFmandate::Current().Holds();  // first: an error shows before it ends the mandates
+  // First: an error shows before it ends the mandates.
+  const bool hasMandate = TWFmandate::Current().For(AreaOf(code)).Holds();
   const CommandScope scope(code, arguments);
   if (!scope.NeedsNoMandate() && (!hasMandate || !isFree || IsHaltedByKey() || AwaitsHoming(code))) {
     TWFlogger::Printf(ControlLog(), "Refusing %s after a stop", CommandName(code));

@@ -8,6 +8,7 @@
 #include "machine/commands/events.h"
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
+#include "model/machine_model.h"
 #include "model/words/machine_state.h"
 #include "model/words/plotter_words.h"
 #include "platform/clock.h"
@@ -75,8 +76,10 @@ void STOP_WatchTask::Run() {
     ErrorEvent().set();
     emergencies.fetch_add(1);
   }
-  // Last, so that whoever gets a new mandate sees all of the above.
-  if (isEmergency || opensCarriage || opensMedia || isHaltedByKey) TWFmandate::EndAll();
+  // Last, so that whoever gets a new mandate sees all of the above. The VX3 has one cover for all.
+  const bool concernsAll = isEmergency || isHaltedByKey || (opensCarriage && ModelIs(models::vx3Family));
+  if (opensCarriage || concernsAll) TWFmandate::End(TWFarea::carriage);
+  if (opensMedia || concernsAll) TWFmandate::End(TWFarea::media);
   if (isHaltedByKey) HaltByKey();
   if (isEmergency) {
     HaltBoards();

@@ -7,8 +7,9 @@
 
 // What stops the machine, noted by the cycle however short it was. Any thread may ask.
 
-/// Ends every mandate to move as an emergency, a cover or a halt by key begins. An emergency also sets
-/// ErrorEvent, and halts the axes whose boards have no input for it. The halt key is no input of any axis.
+/// Ends the mandates to move as an emergency or a halt by key begins, and as a cover opens those for what it
+/// stops. An emergency also sets ErrorEvent, and halts the axes whose boards have no input for it. The halt
+/// key is no input of any axis.
 class STOP_WatchTask final : public UnitTask {
  public:
   void Run() override;

@@ -291,8 +291,7 @@ void VX3_RollControlTask::ProveDirection() {
 /// Its belt would pull at the standing roll. It gives the rolls back, as their keys have to find the
 /// direction.
 void VX3_RollControlTask::PauseJob() {
-  // A job that parks feeds no more, and only the capping of its heads would be stopped.
-  if (!CurrentJob.isParking) TWFmandate::EndAll();
+  TWFmandate::End(TWFarea::media);
   ofTakeUp_ = TWFmandate();  // this is no stop in which somebody could have changed the roll
   if (const TWFdrvPtr belt = plotter_.YAxis.Get()) belt->OfferConfig("CutMoveShort", {});
   CTRL_EnterLocalMode({.waitsForPass = true});

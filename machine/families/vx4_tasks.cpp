@@ -160,7 +160,7 @@ void VX4_ExternalFeederTask::Run() {
 
 void VX4_ExternalFeederTask::JogWinder(bool on) {
   isLearning_ = on;
-  mandate_ = TWFmandate();
+  mandate_ = TWFmandate().For(TWFarea::media);
   plotter_.winder.jogReverseRequest = on;
   learning_.Reset();
 }

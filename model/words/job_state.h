@@ -52,8 +52,7 @@ struct JobWords {
   plat::Shared<bool> restorePosition;        ///< the carriage left its place during the pause
   plat::Shared<bool> paused;                 ///< set on entering local mode, also for a test print
   plat::Shared<bool> testDrawRunning;
-  plat::Shared<bool> slowFeed;   ///< the media is being fed slowly
-  plat::Shared<bool> isParking;  ///< the media has been fed, and the heads are about to be capped
+  plat::Shared<bool> slowFeed;  ///< the media is being fed slowly
   plat::Shared<bool> mediaPresentAtStart;
   plat::Guarded<JobError> firstError;  ///< it may come before the job has a record
 };

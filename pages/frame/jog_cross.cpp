@@ -21,12 +21,14 @@
 
 namespace {
 
-/// The carriage stands there and the heads are not free, also when a stop has left them half-way.
+/// The carriage stands there and the heads are not free, also when a stop has left them half-way. On the
+/// oldest machines it can stand beside it, over a wiper that the station holds against the heads.
 bool IsInCapping() {
   constexpr double reach = 2;  // mm
   const std::int64_t distance =
       std::int64_t{Plotter.XEncoderPosition} - Parm("Motion.Carriage.CappingPosition").GetInt();
-  return IsCapped() || (CTRL_GetStatus(StatusCode::cappingOpen) == 0 && std::abs(distance) < XCounts(reach));
+  const bool isThere = ModelIs(models::withLegacyCapping) || std::abs(distance) < XCounts(reach);
+  return IsCapped() || (CTRL_GetStatus(StatusCode::cappingOpen) == 0 && isThere);
 }
 
 bool LeaveCapping() {
@@ -121,7 +123,7 @@ void JogHeight(HeightDirection direction, bool pressed) {
 }
 
 void BringHeadsHome() {
-  const TWFmandate::Scope scope;
+  const TWFmandate::Scope scope(TWFarea::carriage);
   // A touch that only came too early is no error.
   if (!CTRL_ParkCarriage() && !TWFmandate::Current().Holds()) CTRL_TellOfUncappedHeads();
 }

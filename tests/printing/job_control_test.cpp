@@ -377,6 +377,33 @@ TEST_F(JobsWithExternalRolls, AnAdvanceThatACoverHaltsIsCompleted) {
   EXPECT_TRUE(RollsAreManual());
 }
 
+TEST_F(JobsWithExternalRolls, TheRollsStandWithABeltThatIsStoppedInAnAdvance) {
+  const auto stopsRollsBy = [this](const std::function<void()>& stop) {
+    ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
+    program.RunFor(50);
+    stop();
+    ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") == 0; }));
+    program.RunFor(500);
+    for (const std::string roll : {"external_unwinder", "external_winder"}) {
+      const double turns = program.Value(roll);
+      program.RunFor(2000);
+      EXPECT_NEAR(program.Value(roll), turns, 0.01) << roll;
+    }
+  };
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(4 * 108 * HeadRowCount);
+  const int direction = Plotter.extUnwinder.rollDirection;
+  program.Give(ID_FULLDENSITY);
+  ASSERT_NO_FATAL_FAILURE(stopsRollsBy([this] { program.Do("set rear_cover 1"); }));
+  program.Do("set rear_cover 0");
+  program.RunFor(2000);
+  Resume();
+  ASSERT_TRUE(IsInPass(2));
+  ASSERT_NO_FATAL_FAILURE(stopsRollsBy([] { JobState = JobStateCode::aborting; }));
+  EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
+  EXPECT_EQ(Plotter.extUnwinder.rollDirection, direction);
+}
+
 TEST_F(JobsWithExternalRolls, ACoverThatHaltsTheParkingIsNoError) {
   Parm("TestWidth").SetInt(100);
   Parm("TestLength").SetInt(108 * HeadRowCount);
@@ -392,6 +419,14 @@ TEST_F(JobsWithExternalRolls, ACoverThatHaltsTheParkingIsNoError) {
   program.Give(ID_HOME);
   ASSERT_TRUE(program.AwaitCommand());
   EXPECT_TRUE(program.IsOn("capped"));
+
+  // Whoever reaches for his print at the back does not keep the heads from it.
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([&] { return PrintedSwathes == 1 && program.Value("x.speed") < -100; }));
+  program.Do("set rear_cover 1");
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_TRUE(program.IsOn("capped"));
+  program.Do("set rear_cover 0");
 }
 
 TEST_F(JobsWithExternalRolls, TheWasherIsCaredForByThePrintedMetres) {

@@ -4,6 +4,7 @@
 
 #include "frameworklib/automation/driver/axis_waits.h"
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/background/timed_events.h"
 #include "machine/commands/commands.h"
@@ -92,6 +93,7 @@ class Homing {
   bool HomeZ() {
     if (!hasZ_ && hasX_ && !ModelIs(models::withLegacyCapping)) return FailWithoutZ();
     if (!hasZ_ || (Is(StatusCode::zReferenced) && Is(StatusCode::zReady))) return true;
+    const TWFmandate::Scope scope(TWFarea::carriage);
     CTRL_ShowProgress("<Homing Z axis>");
     if (ModelIs(models::vx3Family | models::vx4Family) && !Pulse(OutputCode::zBrakeRelease, 1500, 0))
       return false;
@@ -175,6 +177,7 @@ class Homing {
       x->currentLimit = 0;
       return true;
     }
+    const TWFmandate::Scope scope(TWFarea::carriage);
     if (!ModelIs({VXK, VX3}) && !WakeAndShake()) return GoesOn() && Fail(errorXMotorCalibration);
     if (ModelIs(models::vx4Family | models::vxkFamily) && !Pulse(OutputCode::xPower, 2000, 1000))
       return false;

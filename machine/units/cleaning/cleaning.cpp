@@ -43,7 +43,7 @@ std::optional<int> WIPING_CleanHeads(int kind) {
 }
 
 std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
-  const TWFmandate::Scope scope;
+  const TWFmandate::Scope scope(TWFarea::carriage);
   TWFflag& running = ThePlotter->ink.cleaningRunning;
   if (running.exchange(1) != 0) return std::nullopt;
   const std::int64_t startTime = plat::now().seconds, startMs = plat::ticks_ms();

@@ -101,7 +101,7 @@ class ExtRollTask : public UnitTask {
 
   const Traits traits_;
   IntervalTimer controlTick_, searchTimer_, torqueTimer_;
-  HeldKey heldKey_;
+  HeldKey heldKey_{TWFarea::media};
   int jogKey_ = 0;  ///< that began the jog
   double dancerAtKey_ = 0;
   bool isPaused_ = false, isAtUpperLimit_ = false;

@@ -126,7 +126,7 @@ void UpdateSpeed(const ExternalRoll& roll, bool logs) {
   TWFpid& pid = manager.print;
   roll.ComputeSpeed(pid, AverageProductionSpeed.Value());
   // The roll's task takes that speed up too. An emergency clears it, unless it has come just now.
-  if (!TWFmandate::Current().Holds()) manager.speed = 0;
+  if (!TWFmandate::Current().For(TWFarea::media).Holds()) manager.speed = 0;
   if (logs) {
     TWFlogger::Printf(AutomatLog(), "PID_EXT_UPDATE_W-perc=%.4f,prop=%.4f,int=%.4f,ff=%.4f,diam=%.1f",
                       pid.output.load(), pid.pTerm.load(), pid.iTerm.load(), pid.ffTerm.load(),

@@ -37,7 +37,7 @@ class ROLL_ControlTask final : public UnitTask {
   ROLL_WinderManager winder_;
   ROLL_UnwinderManager unwinder_;
 
-  HeldKey unwinderKey_, winderKey_;
+  HeldKey unwinderKey_{TWFarea::media}, winderKey_{TWFarea::media};
   bool isFirstCycle_ = true;
   Edge selector_;
   bool isUnwinderSwitchPending_ = false;

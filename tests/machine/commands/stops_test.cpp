@@ -14,6 +14,7 @@
 #include "machine/commands/measuring/wiper_search.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
+#include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "model/codes/capping_type.h"
 #include "model/parameters.h"
@@ -279,6 +280,64 @@ TEST(StoppedStation, GoesBackDownWhenAnEmergencyMeetsItOnItsWayUp) {
     machine.TakeErrors();
     machine.CloseErrorBox();
     EXPECT_EQ(CTRL_WaitPending(CMD_SET_CAPPING, 1), staysUp);
+  }
+}
+
+TEST(StoppedStation, DoesNotCapHeadsAgainstWhichItHoldsTheWiper) {
+  TestMachine machine(0);
+  ASSERT_TRUE(machine.StartAndHome());
+  Parm("InkSupply.Cleaning.CappingType").SetInt(cappingRevision20);
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  ASSERT_TRUE(Do(CMD_X_POSITION, Parm("Motion.Carriage.WipingPosition").GetInt(), moveAbsolute, XJogSpeed()));
+  const auto wiping = std::async(std::launch::async, [] { return Do(CMD_WIPING); });
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.IsOn("capping.up"); }, 60'000));
+  machine.Do("set cover 1");
+  ASSERT_TRUE(machine.RunUntil(
+      [&] { return wiping.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 60'000));
+  machine.Do("set cover 0");
+  machine.RunFor(1000);
+  machine.TakeErrors();
+  ASSERT_TRUE(machine.IsOn("capping.up"));
+  EXPECT_EQ(CTRL_GetStatus(StatusCode::cappingClosedFresh), 0);
+  EXPECT_TRUE(CTRL_ParkCarriage());
+  EXPECT_TRUE(machine.IsOn("capped"));
+  EXPECT_EQ(CTRL_GetStatus(StatusCode::cappingClosedFresh), 1);
+}
+
+/// Of a model of each family.
+struct Cover {
+  const char* name;
+  bool stopsCarriage, stopsMedia;
+};
+struct CoversOf {
+  int model;
+  std::vector<Cover> covers;
+};
+void PrintTo(const CoversOf& covers, std::ostream* out) {
+  *out << covers.model;
+}
+class Covers : public testing::TestWithParam<CoversOf> {};
+INSTANTIATE_TEST_SUITE_P(Stops, Covers,
+                         testing::Values(CoversOf{3, {{"cover", true, false}, {"rear_cover", false, true}}},
+                                         CoversOf{8, {{"cover", true, true}}},
+                                         CoversOf{11, {{"cover", true, false}}},
+                                         CoversOf{12, {{"cover", true, false}, {"rear_cover", false, true}}}),
+                         testing::PrintToStringParamName());
+
+TEST_P(Covers, EndOnlyWhatTheyStop) {
+  TestMachine machine(GetParam().model);
+  ASSERT_TRUE(machine.StartAndHome());
+  CTRL_SetOutput(OutputCode::yKeepPosition, 1);
+  for (const auto& [name, stopsCarriage, stopsMedia] : GetParam().covers) {
+    SCOPED_TRACE(name);
+    ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+    const TWFmandate::Scope before;
+    machine.Do(std::string("set ") + name + " 1");
+    machine.RunFor(50);
+    machine.Do(std::string("set ") + name + " 0");
+    machine.RunFor(1000);
+    EXPECT_EQ(CTRL_ParkCarriage(), !stopsCarriage);
+    EXPECT_EQ(Do(CMD_Y_POSITION, 1000, moveRelative, YJogSpeed()), !stopsMedia);
   }
 }
 
