@@ -68,8 +68,11 @@ bool HeadsCleaning::MoveToCleaningPosition() {
   startX_ = Plotter.XEncoderPosition;
   if (JobIsPrinting()) HEAD_SetIdleMode(true);
 
+  // Another one that was cut short may have left the wiper in the way, or the station holding it.
   const bool isCapped = CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0;
-  if (!isCapped && !(CTRL_LeaveCapping() && MoveX(CappingPosition(), XJogSpeed()))) return false;
+  if (!isCapped && !(CTRL_LeaveCapping() && CTRL_ClearWiper() && MoveX(CappingPosition(), XJogSpeed()))) {
+    return false;
+  }
   if (ModelIs(models::withLegacyCapping)) return CTRL_SetCapping(cappingClose);
   return MoveZ(AboveWiping(Parm("Settings.Carriage.CleaningHeight").GetInt() + travelHeight));
 }
