@@ -241,11 +241,21 @@ class CommandScope {
          LiftsHeadsAfterError(code, arguments) || CTRL_EndLongFunctions();
 }
 
+/// An axis whose key was released still slows down for a moment. What is asked of it then comes after that.
+void AwaitEndOfJog(const Completion& completion) {
+  constexpr int longestEndMs = 3000;
+  const MachineAxis& axis = completion.axis;
+  const bool isEnding = axis.IsJogging() && !axis.driver->CurrentRequest(axis.index, TWFmotion::jog).on;
+  if (isEnding)
+    (void)WaitForAny({completion.event, &ErrorEvent(), &ThePlotter->StoppedEvent()}, longestEndMs);
+}
+
 /// None when the command is rejected.
 [[nodiscard]] std::optional<Result> Perform(int code, const CommandArguments& arguments) {
   const bool isFree = HasWayFree(code, arguments);
-  const Claim claim(code);
   const Completion completion = CompletionOf(code);
+  if (!IsEnd(code, arguments)) AwaitEndOfJog(completion);
+  const Claim claim(code);
   if (completion.event == nullptr || !((claim && completion.event->is_set()) || EndsJog(code, arguments))) {
     TWFlogger::Printf(ControlLog(), "Rejecting %s already in progress!", CommandName(code));
     return std::nullopt;

@@ -45,10 +45,6 @@ ExchangeLock& CTRL_WayOfHeads() {
   return lock;
 }
 
-bool CTRL_LeaveCapping() {
-  // Opening it once more would lower the heads from their gap to the travel height, and into thick media.
-  return CTRL_GetStatus(StatusCode::cappingOpen) != 0 || CTRL_SetCapping(cappingOpen);
-}
 
 bool CTRL_ClearWiper() {
   if (ModelIs(models::withLegacyCapping)) {

@@ -29,6 +29,7 @@
 class ExchangeLock {
  public:
   void lock();
+  [[nodiscard]] bool try_lock() { return isFree_.wait(0); }
   void unlock() { isFree_.set(); }
 
  private:

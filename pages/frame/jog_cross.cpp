@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <mutex>
 
 #include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/window/revocable.h"
@@ -9,10 +10,12 @@
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
 #include "machine/commands/status.h"
+#include "machine/commands/waits.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "model/codes/machine_keys.h"
 #include "model/machine_model.h"
+#include "model/words/job_state.h"
 #include "model/words/machine_state.h"
 #include "model/words/shared_variables.h"
 #include "model/words/warnings.h"
@@ -35,6 +38,13 @@ bool LeaveCapping() {
   return CTRL_SetCapping(cappingOpen) &&
          CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.PrintingPosition").GetInt(), 0,
                       XJogSpeed());
+}
+
+/// Somebody else may be bringing the heads home. The arrow has its turn afterwards, if it is still held.
+bool Take(std::unique_lock<ExchangeLock>& way) {
+  constexpr int stepMs = 20, longestMs = 120'000;
+  return PollUntil([&] { return way.try_lock() || !TWFmandate::Current().Holds(); }, stepMs, longestMs) &&
+         way.owns_lock();
 }
 
 /// The belt starts when washer, pressure roll and rolls are ready for it, which can take long. Whoever asks
@@ -107,10 +117,12 @@ bool IsCapped() {
 void JogCarriage(JogDirection direction, bool pressed) {
   if (!pressed) {
     CTRL_Execute(direction == jogRight ? CMD_X_JOG | commandWait : CMD_X_JOG, false, jogRight);
-  } else {
-    const TWFrevocable revocable;
-    if (!IsInCapping() || (direction == jogLeft && LeaveCapping())) CTRL_Execute(CMD_X_JOG, true, direction);
+    return;
   }
+  const TWFrevocable revocable;
+  std::unique_lock way(CTRL_WayOfHeads(), std::defer_lock);
+  if (!JobIsWanted() || !Take(way)) return;
+  if (!IsInCapping() || (direction == jogLeft && LeaveCapping())) CTRL_Execute(CMD_X_JOG, true, direction);
 }
 
 void JogHeight(HeightDirection direction, bool pressed) {
@@ -157,7 +169,10 @@ bool RunJogCommand(const TWFcommand& command) {
 void RefreshJogCross() {
   const bool mayMove = !CTRL_IsRemoteMode() && !Plotter.emergencyHalt;
   const bool mayFeed = mayMove && !HasMachineWarning(MotionLockWarnings);
-  ThePanel->EnableControls(mayMove && !HasMachineWarning(warningCarriageCover), {ID_LEFT, ID_RIGHT, ID_HOME});
+  const bool mayMoveCarriage = mayMove && !HasMachineWarning(warningCarriageCover);
+  ThePanel->EnableControls(mayMoveCarriage, {ID_HOME});
+  // A job that was aborted still caps its heads.
+  ThePanel->EnableControls(mayMoveCarriage && JobIsWanted(), {ID_LEFT, ID_RIGHT});
   ThePanel->EnableControls(mayFeed, {ID_DOWN, ID_MEDIA_FEED_SPEED_MORE, ID_MEDIA_FEED_SPEED_LESS});
   ThePanel->EnableControls(mayFeed && !IsUpArrowLocked(), {ID_UP});
   // A feed that runs can always be stopped.
