@@ -93,8 +93,10 @@ TEST_P(EachFamily, ALiftedFingerEndsAJogOnItsWayOutOfTheCapping) {
   for (const int ms : {300, 1500, 2500}) {
     program.Touch(ID_LEFT, ms);
     program.RunFor(1000);
-    EXPECT_FALSE(UI_IsWaiting()) << ms;
     EXPECT_TRUE(Stands("x")) << ms;
+    const double left = program.Value("x");
+    EXPECT_TRUE(program.RunUntil([] { return !UI_IsWaiting(); }, 10'000)) << "the heads arrive";
+    EXPECT_EQ(program.Value("x"), left) << ms;
     // A legacy unit ends the lift of the heads by itself.
     EXPECT_TRUE(ModelIs(models::legacyFamily) || Stands("z")) << ms;
   }
