@@ -45,7 +45,6 @@ ExchangeLock& CTRL_WayOfHeads() {
   return lock;
 }
 
-
 bool CTRL_ClearWiper() {
   if (ModelIs(models::withLegacyCapping)) {
     return !HasStationWiperInTheWay() || CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperStart);

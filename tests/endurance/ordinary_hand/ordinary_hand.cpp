@@ -100,7 +100,7 @@ bool TakesTouch(QPoint place) {
   if (&TopWindow() != &TWFpanel::Instance()) return false;
   if (!UI_IsWaiting()) return ThePanel->IsInputEnabled() && !filter.Drops();
   return TWFrevocable::Innermost() && filter.IsHeldUp() &&
-         TWFwnd::ConcernsRunningCommand(TWFpointer::down, place.x(), place.y());
+         TWFwnd::ConcernsRunningCommand(TWFpointer::down, place.x(), place.y(), {});
 }
 
 /// Of a browser that is in no hurry, on nothing.
