@@ -59,7 +59,7 @@ void TWFhttp::RunAlways() {
 
 std::optional<TWFsocket::Use> TWFhttp::CurrentUse() const {
   if (keepsItsPlace_) return std::nullopt;
-  if (const auto since = reader_.WaitingSince()) return Use{Use::Kind::idle, *since};
+  if (const auto since = reader_.IdleSince()) return Use{Use::Kind::idle, *since};
   return Use{hasLogin_ ? Use::Kind::busyWithLogin : Use::Kind::busy, busySince_};
 }
 
@@ -76,11 +76,13 @@ void TWFhttp::Session() {
   const auto forward = forward_.get();
   const bool isOpenToUsers = TheApp->httpAuthDisabled != 0;
   TWFhttpRequest request;
-  while (request.Read(reader_)) {
-    const TWFmandate::Scope scope{TWFmandate()};  // whatever a command from the web has to wait for
-    request.client = this;
+  const auto noteUse = [&] {
     busySince_ = plat::ticks();
     hasLogin_ = request.accessLevel > levelNone;
+  };
+  while (request.Read(reader_, noteUse)) {
+    const TWFmandate::Scope scope{TWFmandate()};  // whatever a command from the web has to wait for
+    request.client = this;
     isHead_ = request.IsMethod("HEAD");
     // A browser adds the login that it keeps even to what a foreign page sends here.
     if (HTTP_IsForeign(request)) request.DropLogin();

@@ -27,16 +27,16 @@ void TWFhttpReader::Restart() {
   begin_ = end_ = 0;
 }
 
-std::optional<std::int64_t> TWFhttpReader::WaitingSince() const {
-  const std::int64_t since = waitingSince_;
-  return since == notWaiting ? std::nullopt : std::optional(since);
+std::optional<std::int64_t> TWFhttpReader::IdleSince() const {
+  const std::int64_t since = idleSince_;
+  return since == notIdle ? std::nullopt : std::optional(since);
 }
 
 bool TWFhttpReader::Fill() {
-  waitingSince_ = plat::ticks();
+  if (mayIdle_) idleSince_ = plat::ticks();
   socket_.SetReceiveTimeout(mayIdle_ ? 0 : stallTimeoutMs_);
   const int received = socket_.Read(std::as_writable_bytes(std::span(buffer_)), false);
-  waitingSince_ = notWaiting;
+  idleSince_ = notIdle;
   hasStalled_ = received == 0;
   begin_ = 0;
   end_ = static_cast<std::size_t>(std::max(received, 0));

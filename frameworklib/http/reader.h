@@ -33,8 +33,9 @@ class TWFhttpReader {
   /// Whether the last read failed because the peer keeps the connection but sends nothing.
   [[nodiscard]] bool HasStalled() const { return hasStalled_; }
 
-  /// Since when, in ticks, a read has been waiting for the peer; none while none waits. Any thread.
-  [[nodiscard]] std::optional<std::int64_t> WaitingSince() const;
+  /// Since when, in ticks, the peer may have begun a message and has not; none from its first byte on. Any
+  /// thread.
+  [[nodiscard]] std::optional<std::int64_t> IdleSince() const;
 
   [[nodiscard]] bool KeepsCopy() const { return keepsCopy_; }
   [[nodiscard]] const std::string& Copy() const { return copy_; }
@@ -42,7 +43,7 @@ class TWFhttpReader {
   void Restart();
 
  private:
-  static constexpr std::int64_t notWaiting = -1;
+  static constexpr std::int64_t notIdle = -1;
 
   [[nodiscard]] bool Fill();
   std::string_view Take(std::size_t size);
@@ -56,5 +57,5 @@ class TWFhttpReader {
   std::size_t lineBytes_ = 0;        ///< of this message
   bool mayIdle_ = false;
   bool hasStalled_ = false;
-  std::atomic<std::int64_t> waitingSince_ = notWaiting;
+  std::atomic<std::int64_t> idleSince_ = notIdle;
 };

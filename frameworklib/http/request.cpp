@@ -146,7 +146,7 @@ bool TWFhttpRequest::HasClientGone() const {
 
 // Reading
 
-bool TWFhttpRequest::Read(TWFhttpReader& reader) {
+bool TWFhttpRequest::Read(TWFhttpReader& reader, const std::function<void()>& onHeader) {
   Check lastCheck = std::move(lastCheck_);
   *this = {};
   lastCheck_ = std::move(lastCheck);
@@ -155,6 +155,7 @@ bool TWFhttpRequest::Read(TWFhttpReader& reader) {
   Header header;
   if (!ReadHeader(reader, header)) return false;
   if (header.credentials) CheckCredentials(*header.credentials);
+  if (onHeader) onHeader();
   if (header.contentLength > 0 && !ReadBody(reader, header)) return false;
 
   const std::size_t query = path.find('?');

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -61,7 +62,8 @@ class TWFhttpRequest {
   [[nodiscard]] bool HasClientGone() const;
 
   /// Lets go of the last request and reads the next; false when the connection ended or is of no more use.
-  [[nodiscard]] bool Read(TWFhttpReader& reader);
+  /// `onHeader`: called before the body, which may take long; the access level is known then.
+  [[nodiscard]] bool Read(TWFhttpReader& reader, const std::function<void()>& onHeader = nullptr);
   /// As if no credentials had come along.
   void DropLogin();
   /// Adds the pairs "name=value" of a text, their values decoded. What has no '=' is dropped.

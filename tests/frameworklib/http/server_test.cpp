@@ -309,6 +309,8 @@ TEST_F(Web, SlowReadersLockNobodyOut) {
   };
   Client known = Connect();
   ASSERT_EQ(read(known, powerUser), "H");
+  Client uploading = Connect();
+  uploading.Send("POST /get HTTP/1.1\r\n" + powerUser + "Content-Length: 2\r\n\r\n1");
   std::vector<Client> slow;
   for (int i = 0; i < 320; ++i) {
     slow.push_back(Connect());
@@ -316,6 +318,8 @@ TEST_F(Web, SlowReadersLockNobodyOut) {
   }
   EXPECT_LT(BodyOf(slow.front().ReadReply()).size(), size);
   EXPECT_EQ(BodyOf(known.ReadReply()).size(), size);
+  uploading.Send("2");
+  EXPECT_EQ(BodyOf(uploading.ReadReply()).size(), size) << "it was not idle";
 }
 
 TEST_F(Web, RepliesThatNobodyReadsTakeNoMoreThanTheirShare) {
