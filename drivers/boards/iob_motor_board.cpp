@@ -12,6 +12,7 @@ namespace {
 // In ms.
 constexpr int defaultTimeout = 45'000, jogEnableTime = 5, jogBeginTimeout = 250;
 constexpr int longestLook = 100;  // until the board has seen a command, and shows what follows from it
+constexpr int longestRest = 250;  // for "Execute" to go off after the last order
 
 constexpr std::string_view stateNames =
     "IDLE,"
@@ -122,7 +123,7 @@ void IobMotorBoard::RunIdle() {
   if (isTakenBack_ && state_.HasLasted(longestLook)) isTakenBack_ = false;
   const bool stands = !isTakenBack_ && !Executes();
   // Nobody would end what it goes on with.
-  if (Executes() && state_.HasLasted(longestLook)) commands_.Set(command::run, false);
+  if (Executes() && state_.HasLasted(longestRest)) commands_.Set(command::run, false);
 
   const std::optional<Request> next = NextRequest(0);
   if (next && HasBeenStopped(*next)) return Finish(0, next->ticket, NotStarted(next->motion));
