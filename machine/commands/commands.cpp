@@ -75,7 +75,9 @@ plat::Event diametersEvent(plat::Event::Reset::manual, true);
 
 plat::Shared<bool> hasEvents;  ///< the machine was started once
 std::array<plat::Shared<Result>, commandCount> results;
-std::array<std::atomic<std::thread::id>, static_cast<std::size_t>(Lane::none) + 1> claimants;
+constexpr std::size_t lanes = static_cast<std::size_t>(Lane::none) + 1;
+std::array<std::atomic<std::thread::id>, lanes> claimants;
+std::array<plat::Shared<bool>, lanes> comesToRest;  ///< the last command has ended a jog
 /// The last command for the heads' height was given while an error was pending.
 plat::Shared<bool> isRetreat;
 /// The last request that has lifted the heads off a fold.
@@ -242,19 +244,17 @@ class CommandScope {
 }
 
 /// An axis whose key was released still slows down for a moment. What is asked of it then comes after that.
-void AwaitEndOfJog(const Completion& completion) {
+void AwaitEndOfJog(int code, const Completion& completion) {
   constexpr int longestEndMs = 3000;
-  const MachineAxis& axis = completion.axis;
-  const bool isEnding = axis.IsJogging() && !axis.driver->CurrentRequest(axis.index, TWFmotion::jog).on;
-  if (isEnding)
-    (void)WaitForAny({completion.event, &ErrorEvent(), &ThePlotter->StoppedEvent()}, longestEndMs);
+  if (completion.event == nullptr || !comesToRest[static_cast<std::size_t>(commands[code].lane)]) return;
+  (void)WaitForAny({completion.event, &ErrorEvent(), &ThePlotter->StoppedEvent()}, longestEndMs);
 }
 
 /// None when the command is rejected.
 [[nodiscard]] std::optional<Result> Perform(int code, const CommandArguments& arguments) {
   const bool isFree = HasWayFree(code, arguments);
   const Completion completion = CompletionOf(code);
-  if (!IsEnd(code, arguments)) AwaitEndOfJog(completion);
+  if (!IsEnd(code, arguments)) AwaitEndOfJog(code, completion);
   const Claim claim(code);
   if (completion.event == nullptr || !((claim && completion.event->is_set()) || EndsJog(code, arguments))) {
     TWFlogger::Printf(ControlLog(), "Rejecting %s already in progress!", CommandName(code));
@@ -274,6 +274,8 @@ void AwaitEndOfJog(const Completion& completion) {
   const bool lastsForItsAction = code == CMD_MEDIA_FEED || code == CMD_UW_FIND_DIAMETERS;
   if (lastsForItsAction) completion.event->reset();
   if (commands[code].lane == Lane::z) isRetreat = ErrorEvent().is_set();
+  const bool isJog = code == CMD_X_JOG || code == CMD_Z_JOG || code == CMD_WIPER_JOG;
+  comesToRest[static_cast<std::size_t>(commands[code].lane)] = isJog && arguments[0] == 0;
   const Result result = results[code] = commands[code].action(arguments);
   if (lastsForItsAction) completion.event->set();
   return result;

@@ -119,10 +119,14 @@ void JogCarriage(JogDirection direction, bool pressed) {
     CTRL_Execute(direction == jogRight ? CMD_X_JOG | commandWait : CMD_X_JOG, false, jogRight);
     return;
   }
-  const TWFrevocable revocable;
+  TWFrevocable revocable;
   std::unique_lock way(CTRL_WayOfHeads(), std::defer_lock);
   if (!JobIsWanted() || !Take(way)) return;
-  if (!IsInCapping() || (direction == jogLeft && LeaveCapping())) CTRL_Execute(CMD_X_JOG, true, direction);
+  const auto isFree = [=] { return !IsInCapping() || (direction == jogLeft && LeaveCapping()); };
+  while (!(isFree() && TWFmandate::Current().Holds())) {
+    if (!revocable.IsAskedAnew()) return;
+  }
+  CTRL_Execute(CMD_X_JOG, true, direction);
 }
 
 void JogHeight(HeightDirection direction, bool pressed) {

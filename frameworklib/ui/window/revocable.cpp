@@ -33,6 +33,8 @@ TWFrevocable::~TWFrevocable() {
 }
 
 bool TWFrevocable::IsAskedAnew() {
+  constexpr int lastLookMs = 20;
+  if (hasStopped_) UI_Sleep(lastLookMs);  // a touch of just now still waits, and would be dropped
   if (isLetGo_ || isTakenBack_ || !std::exchange(hasStopped_, false)) return false;
   scope_.emplace(mandate_);
   return true;
