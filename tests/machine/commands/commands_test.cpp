@@ -68,7 +68,10 @@ TEST_P(CommandsOfModel, JogWipeAndCap) {
     EXPECT_TRUE(machine.RunUntil([&] { return machine.Value(axis + ".speed") == 0; }, 1000)) << axis;
   }
 
-  ASSERT_TRUE(MoveX(Parm("Motion.Carriage.WipingPosition").GetInt()));
+  CTRL_Execute(CMD_X_JOG, 1, 1);
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") != 0; }, 5000));
+  CTRL_Execute(CMD_X_JOG, 0);
+  ASSERT_TRUE(MoveX(Parm("Motion.Carriage.WipingPosition").GetInt())) << "it waits until the carriage stands";
   EXPECT_TRUE(IsRefused(machine, errorLoweringBlockedByBelt, CMD_Z_POSITION, {AboveBelt(-0.2)}));
   EXPECT_TRUE(CTRL_Execute(CMD_WIPING)) << "it waits by itself";
   ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
