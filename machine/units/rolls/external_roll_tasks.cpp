@@ -108,7 +108,7 @@ void ExtRollTask::Run() {
     roll_.direction = 0;
   }
   if (roll_.manager.searchRequest != 0) {
-    Go(State::enterAuto);
+    OrderSearch();
     roll_.manager.searchRequest = 0;
   }
   Step();
@@ -168,7 +168,7 @@ void ExtRollTask::Step() {
 }
 
 void ExtRollTask::WaitForOrder() {
-  if (roll_.unit.EnableAutoMode != 0) return Go(State::enterAuto);
+  if (roll_.unit.EnableAutoMode != 0) return OrderSearch();
   if (key_ == 0) return;
   OnKeyJog();
   if (!KeyWouldOverstretch()) Go(State::run);
@@ -214,6 +214,12 @@ void ExtRollTask::KeepTorque() {
   Go(State::waitEnd);
 }
 
+/// Whoever takes the mode back before the search has begun ends it too.
+void ExtRollTask::OrderSearch() {
+  std::ignore = isAutoModeAsked_.Changes(roll_.unit.EnableAutoMode != 0);
+  Go(State::enterAuto);
+}
+
 void ExtRollTask::StartSearch() {
   const int towardsTight = dancer_ < roll_.manager.setPoint ? 1 : -1;
   roll_.ComputeSpeed(slowSpeed);
@@ -221,7 +227,6 @@ void ExtRollTask::StartSearch() {
                     roll_.manager.acceleration.load());
   roll_.Jog(towardsTight * roll_.direction < 0 ? directionForward : directionReverse, hardBraking);
   searchTimer_.Start();
-  std::ignore = isAutoModeAsked_.Changes(roll_.unit.EnableAutoMode != 0);
   Go(State::waitAuto);
 }
 

@@ -94,6 +94,7 @@ class ExtRollTask : public UnitTask {
   void KeepTorque();
   void HoldForAWhile();
 
+  void OrderSearch();
   void StartSearch();
   void Search();
   void RunAutomatic();
