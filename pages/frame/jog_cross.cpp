@@ -116,7 +116,8 @@ bool IsCapped() {
 
 void JogCarriage(JogDirection direction, bool pressed) {
   if (!pressed) {
-    CTRL_Execute(direction == jogRight ? CMD_X_JOG | commandWait : CMD_X_JOG, false, jogRight);
+    // Without a wait, which would drop a quick touch of the other arrow. What comes next waits for the end.
+    CTRL_Execute(CMD_X_JOG, false, direction);
     return;
   }
   TWFrevocable revocable;

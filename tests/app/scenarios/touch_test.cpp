@@ -34,6 +34,9 @@ TEST_P(ShortTouches, GoOnWhereTheLastOneHasEnded) {
   ASSERT_TRUE(GetsReady());
   EXPECT_LT(WayOf("x", ID_LEFT, 300), standstill) << "it lifts the heads";
   EXPECT_GT(WayOf("x", ID_LEFT, 300), movement);
+  Touch(ID_LEFT, 1000);
+  program.Touch(ID_RIGHT, 300);
+  EXPECT_GT(WayOf("x", ID_LEFT, 500), 50) << "while the carriage still slows down";
   program.Tap(ID_HOME);
   ASSERT_TRUE(program.AwaitCommand());
   ASSERT_TRUE(IsReady());
