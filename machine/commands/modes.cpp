@@ -124,6 +124,8 @@ bool CTRL_MoveToHeadGap() {
 
 bool CTRL_RestorePrintPosition() {
   if (!JobIsPrinting()) return true;
+  // A cleaning between two swathes brings them back itself, and may take long.
+  if (ThePlotter->ink.cleaningRunning != 0 && !CurrentJob.restorePosition) return true;
   const TWFmandate::Scope scope;
   const std::scoped_lock turn(CTRL_WayOfHeads());
   if (!CurrentJob.restorePosition) return true;

@@ -2,7 +2,7 @@
 
 #include "machine/commands/waits.h"
 
-/// Held by whoever takes the heads out of the capping to the print, or back.
+/// Held by whoever takes the heads out of the capping to the print, or back, and for a whole cleaning.
 [[nodiscard]] ExchangeLock& CTRL_WayOfHeads();
 /// Takes the wiper out of the way, brings the carriage to the capping position at its jog speed, and caps the
 /// heads. Heads that are raised keep their height on the way. False at the first step that fails, or that a

@@ -1,12 +1,14 @@
 #include "machine/units/cleaning/cleaning.h"
 
 #include <limits>
+#include <mutex>
 #include <string>
 
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/long_functions.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
@@ -56,6 +58,8 @@ std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
 }
 
 bool HeadsCleaning::Clean(CleaningKind kind) {
+  // In the pause of a job that is being cleaned, the carriage's arrows and the house can be touched.
+  const std::scoped_lock turn(CTRL_WayOfHeads());
   if (!CTRL_FreeInkSupply()) return false;
   MarkWiped(~selection_);
   if (MediaIsFed()) {

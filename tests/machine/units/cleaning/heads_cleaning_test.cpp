@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <future>
 
 #include "machine/commands/commands.h"
+#include "machine/commands/parking.h"
 #include "machine/measures.h"
 #include "machine/units/cleaning/recipes.h"
 #include "model/codes/machine_errors.h"
@@ -137,6 +139,24 @@ TEST(HeadsCleaning, DuringAJobItReturnsToWhereItPrinted) {
   const PrintJobRecord job = CurrentJobRecord.get();
   EXPECT_EQ(job.inks[1].inkToClean, 255 * 3);
   EXPECT_EQ(job.inks[2].inkToClean, 3);
+  JobState = JobStateCode::idle;
+}
+
+TEST(HeadsCleaning, DuringAJobItEndsInTheCappingWhenSomebodyParksMeanwhile) {
+  TestMachine machine(vx4);
+  ASSERT_TRUE(GetReady(machine));
+  ASSERT_TRUE(CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen));
+  ASSERT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, XCounts(500), moveAbsolute, XJogSpeed()));
+  JobState = JobStateCode::printing;
+  Select({1});
+  Cleaning cleaning(machine, cleaningSoft);
+  ASSERT_TRUE(machine.RunUntil([&] { return !machine.IsOn("wiper.down"); }));
+  auto parking = std::async(std::launch::async, CTRL_ParkCarriage);
+  EXPECT_GT(cleaning.Await(), 0);
+  EXPECT_TRUE(machine.IsOn("capped"));
+  EXPECT_TRUE(machine.RunUntil(
+      [&] { return parking.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 5000));
+  EXPECT_TRUE(parking.get());
   JobState = JobStateCode::idle;
 }
 
