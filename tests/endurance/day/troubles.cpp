@@ -80,13 +80,11 @@ std::vector<Trouble> Vx3Troubles() {
 }
 
 std::vector<Trouble> Vx4Troubles() {
-  // A roll that is stopped while it looks for its set point says that its time was over.
-  const std::string search = "Timeout during setpoint search";
-  std::vector<Trouble> troubles = {
+  return {
       Switch("emergency", {halted, zPowerless, zNotReady, torqueCut}),
       Switch("cover", {halted, zPowerless, zNotReady}),
       Switch("waste_full"),
-      Lack("media", {search}),
+      Lack("media", {"Timeout during setpoint search"}),
       Lack("main_tank.3"),
       Failure("0:11 A320", {xFollowing}),
       Failure("0:12 A320", {yFollowing}),
@@ -97,10 +95,6 @@ std::vector<Trouble> Vx4Troubles() {
       Cable("0:12", restart, beltMissing),
       Cable("gateway1", restart, {"Connection lost"}),
   };
-  for (Trouble& trouble : troubles) {
-    if (!trouble.errors.empty()) trouble.errors.push_back(search);
-  }
-  return troubles;
 }
 
 std::vector<Trouble> VxkTroubles() {
