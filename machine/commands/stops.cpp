@@ -64,6 +64,13 @@ void SwitchOutputsOff() {
   TheBus.TransmitPDOs();
 }
 
+/// A legacy unit knows no way to break off a move that it has begun, but it stops without a master.
+void LeaveLegacyUnits() {
+  for (const DriverSlot* const slot : {&ThePlotter->MotionDrv, &ThePlotter->InkSupplyDrv}) {
+    if (const TWFdrvPtr unit = slot->Get()) unit->device->EnterPreOperational();
+  }
+}
+
 }  // namespace
 
 void STOP_WatchTask::Run() {
@@ -108,6 +115,7 @@ void CTRL_HaltForGood() {
     }
   }
   if (ThePlotter->IsRunning() && !CycleGoesOn()) SwitchOutputsOff();
+  LeaveLegacyUnits();
 }
 
 std::uint32_t CTRL_EmergencyCount() {

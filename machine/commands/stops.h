@@ -19,7 +19,7 @@ class STOP_WatchTask final : public UnitTask {
 };
 
 /// For a program that has failed: as an emergency from which there is no way back. Nobody cuts the power, so
-/// every axis is told to stop. Waits for nothing, as the cycle may be what has failed.
+/// every axis is told to stop. Waits for none of them, as the cycle may be what has failed.
 void CTRL_HaltForGood();
 
 /// How many emergencies there have been.

@@ -24,7 +24,7 @@ struct Fault {
   int x, y;
   enum Touch { tapped, held } touch;
 };
-constexpr int feedX = 387, feedY = 232, leftX = 399, leftY = 299, upX = 498, upY = 240;
+constexpr int feedX = 387, feedY = 232, leftX = 399, leftY = 299;
 
 struct Case {
   const char* name;
@@ -98,7 +98,8 @@ const Case cases[] = {
     {"LegacyModel",
      "-vxk3",
      3,
-     {{"ELKfw", "belt", feedX, feedY, tapped}, {"automation", "belt", upX, upY, held}}},
+     // The arrow first takes the carriage out of the capping, by a move that the unit carries out by itself.
+     {{"automation", "belt", feedX, feedY, tapped}, {"ELKfw", "x", leftX, leftY, held}}},
 };
 INSTANTIATE_TEST_SUITE_P(, Crash, testing::ValuesIn(cases),
                          [](const auto& info) { return std::string(info.param.name); });
