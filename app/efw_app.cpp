@@ -105,6 +105,14 @@ void EndDryerProgram() {
 /// Whoever asks the program to end does not wait for a panel or a cycle that hangs.
 constexpr int longestEndMs = 20'000;
 
+/// A cleaning that is under way takes up to a minute for it. It hangs when the cycle does.
+[[nodiscard]] bool CapsHeads() {
+  constexpr int lookMs = 200;
+  const std::uint32_t cycles = ThePlotter->statistics.cycles;
+  plat::sleep_ms(lookMs);
+  return ThePlotter->ink.cleaningRunning != 0 && ThePlotter->statistics.cycles != cycles;
+}
+
 /// The log tells where it was, unless it hangs as well.
 [[noreturn]] void EndByForce() {
   constexpr int longestFlushMs = 1000;
@@ -142,7 +150,9 @@ int EfwApp::Run() {
   plat::Thread terminator("Terminator", plat::Priority::normal, [&] {
     if (plat::wait_any({&termination_, &ended}) != 0) return;
     panel.EndModal(TWFpanel::closed);
-    if (!ended.wait(longestEndMs)) EndByForce();
+    while (!ended.wait(longestEndMs)) {
+      if (!CapsHeads()) EndByForce();
+    }
   });
   const bool framed = SimulatorMode || commandLine.Contains("-window");
   const int result =

@@ -43,8 +43,8 @@ bool LeaveCapping() {
 /// Somebody else may be bringing the heads home. The arrow has its turn afterwards, if it is still held.
 bool Take(std::unique_lock<ExchangeLock>& way) {
   constexpr int stepMs = 20, longestMs = 120'000;
-  return PollUntil([&] { return way.try_lock() || !TWFmandate::Current().Holds(); }, stepMs, longestMs) &&
-         way.owns_lock();
+  const auto isTurn = [&] { return (JobIsWanted() && way.try_lock()) || !TWFmandate::Current().Holds(); };
+  return PollUntil(isTurn, stepMs, longestMs) && way.owns_lock();
 }
 
 /// The belt starts when washer, pressure roll and rolls are ready for it, which can take long. Whoever asks
@@ -122,7 +122,7 @@ void JogCarriage(JogDirection direction, bool pressed) {
   }
   TWFrevocable revocable;
   std::unique_lock way(CTRL_WayOfHeads(), std::defer_lock);
-  if (!JobIsWanted() || !Take(way)) return;
+  if (!Take(way)) return;
   const auto isFree = [=] { return !IsInCapping() || (direction == jogLeft && LeaveCapping()); };
   while (!(isFree() && TWFmandate::Current().Holds())) {
     if (!revocable.IsAskedAnew()) return;

@@ -15,10 +15,10 @@ constexpr int roundsOfQueuedInput = 2;
 
 }  // namespace
 
-void TWFpressFilter::Time(const std::function<void()>& command) {
+void TWFpressFilter::Time(const std::function<void()>& command, const std::function<bool()>& keepsPresses) {
   const std::int64_t outer = std::exchange(commandStart_, plat::ticks_ms());
   command();
-  DropIfHeldUp();
+  if (!keepsPresses()) DropIfHeldUp();
   commandStart_ = outer;
 }
 

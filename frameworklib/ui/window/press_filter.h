@@ -9,8 +9,8 @@
 /// screen showed then. Releases do not pass through it. GUI thread.
 class TWFpressFilter : public QObject {
  public:
-  /// Runs the command, then DropIfHeldUp.
-  void Time(const std::function<void()>& command);
+  /// Runs the command, then DropIfHeldUp unless `keepsPresses`.
+  void Time(const std::function<void()>& command, const std::function<bool()>& keepsPresses);
   /// The innermost command that runs has taken long.
   [[nodiscard]] bool IsHeldUp() const;
   /// Drops the presses that wait now, if that is so.

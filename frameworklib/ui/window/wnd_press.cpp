@@ -281,7 +281,11 @@ void TWFwnd::DispatchCommand(const TWFcommand& command, Reach reach) {
 
 void TWFwnd::CarryOut(const TWFcommand& command, const std::function<void()>& answer) {
   const TWFcommand outer = std::exchange(dispatched, command);
-  TWFpanel::Instance().PressFilter().Time(answer);
+  // Whoever lets go of an arrow and holds it again at once means it, however long the axis takes to stop.
+  // What has opened meanwhile he has not seen.
+  const std::size_t windows = OpenWindows().size();
+  const auto keepsPresses = [&] { return command.IsRelease() && OpenWindows().size() == windows; };
+  TWFpanel::Instance().PressFilter().Time(answer, keepsPresses);
   dispatched = outer;
 }
 
