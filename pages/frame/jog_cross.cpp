@@ -177,8 +177,8 @@ void RefreshJogCross() {
   const bool mayMoveCarriage = mayMove && !HasMachineWarning(warningCarriageCover);
   ThePanel->EnableControls(mayMoveCarriage, {ID_HOME});
   // A job that was aborted still caps its heads, and a cleaning needs them over capping and wiper.
-  const bool isCarriageFree = JobIsWanted() && ThePlotter->ink.cleaningRunning == 0;
-  ThePanel->EnableControls(mayMoveCarriage && isCarriageFree, {ID_LEFT, ID_RIGHT});
+  const bool isCleaning = ThePlotter != nullptr && ThePlotter->ink.cleaningRunning != 0;
+  ThePanel->EnableControls(mayMoveCarriage && JobIsWanted() && !isCleaning, {ID_LEFT, ID_RIGHT});
   ThePanel->EnableControls(mayFeed, {ID_DOWN, ID_MEDIA_FEED_SPEED_MORE, ID_MEDIA_FEED_SPEED_LESS});
   ThePanel->EnableControls(mayFeed && !IsUpArrowLocked(), {ID_UP});
   // A feed that runs can always be stopped.

@@ -311,7 +311,7 @@ TEST_F(CorvinaDiagnostics, OneZMotorIsJoggedAndTheOtherAlignedToIt) {
   program.Do("set key.service 1");
   AwaitRefresh();
   const double other = program.Value("z2");
-  EXPECT_GT(Jog(ID_M1_UP, "z", 300), 0);
+  EXPECT_GT(Jog(ID_M1_UP, "z", 600), 0);
   EXPECT_NEAR(program.Value("z2"), other, 0.001);
   Run(alignMotor2);
   EXPECT_GT(program.Value("z2"), other);

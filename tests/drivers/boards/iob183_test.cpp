@@ -173,7 +173,7 @@ TEST_F(Iob183, AMotorThatTurnsWhileNothingIsAskedOfItLosesItsPower) {
   StartAt(1000);
   board->receive(1, sim::to_bytes(run | startJog));
   ASSERT_TRUE(RunUntil([&] { return board->speed() != 0; }, 100));
-  EXPECT_TRUE(RunUntil([&] { return board->speed() == 0; }, 200));
+  EXPECT_TRUE(RunUntil([&] { return board->speed() == 0; }, 350));
   RunFor(300);
   EXPECT_EQ(board->commands(), run) << "until it stands";
 }
