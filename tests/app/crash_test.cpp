@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 #include <thread>
 
@@ -16,6 +17,7 @@
 namespace {
 
 using namespace std::chrono_literals;
+namespace fs = std::filesystem;
 
 struct Fault {
   const char* thread;
@@ -87,6 +89,16 @@ TEST_P(Crash, HaltsTheMachineWhichWorksAgainAfterADoubleClick) {
     }));
   }
   EXPECT_TRUE(GetsReady());
+
+  std::size_t reports = 0;
+  for (const auto& file :
+       fs::recursive_directory_iterator(run.folder.path() / std::to_string(GetParam().model))) {
+    const std::string name = file.path().string();
+    EXPECT_EQ(name.find(".old"), std::string::npos) << name << " was damaged and set aside";
+    if (name.ends_with(".log"))
+      reports += plat::read_file(name).value_or("").find("FATAL ERROR") != std::string::npos;
+  }
+  EXPECT_EQ(reports, std::size(GetParam().faults));
 }
 
 constexpr Fault::Touch tapped = Fault::tapped, held = Fault::held;
