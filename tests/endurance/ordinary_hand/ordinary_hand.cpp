@@ -387,6 +387,7 @@ void OrdinaryHand::ComeBack() {
   }
   program_.Give(ID_LOCALMODEPAGE);
   AwaitPanel();
+  Wait(second);  // the page follows the cover at its next refresh
   const std::vector<Control> controls = TakenControls();
   const auto house = std::ranges::find(controls, int{ID_HOME}, &Control::id);
   house != controls.end() ? Touch(*house) : Fail("the house cannot be touched");
