@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <memory>
 
+#include "frameworklib/automation/bus/bus.h"
 #include "frameworklib/core/crash.h"
 #include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
@@ -105,12 +106,14 @@ void EndDryerProgram() {
 /// Whoever asks the program to end does not wait for a panel or a cycle that hangs.
 constexpr int longestEndMs = 20'000;
 
-/// A cleaning that is under way takes up to a minute for it. It hangs when the cycle does.
-[[nodiscard]] bool CapsHeads() {
+/// A board's firmware is being written, or a cleaning is under way, which takes up to a minute until the
+/// heads are capped. It hangs when the cycle does.
+[[nodiscard]] bool MustBeWaitedFor() {
   constexpr int lookMs = 200;
   const std::uint32_t cycles = ThePlotter->statistics.cycles;
   plat::sleep_ms(lookMs);
-  return ThePlotter->ink.cleaningRunning != 0 && ThePlotter->statistics.cycles != cycles;
+  const bool cleans = ThePlotter->ink.cleaningRunning != 0 && ThePlotter->statistics.cycles != cycles;
+  return cleans || TheBus.firmwareUpdates != 0;
 }
 
 /// The log tells where it was, unless it hangs as well.
@@ -151,7 +154,7 @@ int EfwApp::Run() {
     if (plat::wait_any({&termination_, &ended}) != 0) return;
     panel.EndModal(TWFpanel::closed);
     while (!ended.wait(longestEndMs)) {
-      if (!CapsHeads()) EndByForce();
+      if (!MustBeWaitedFor()) EndByForce();
     }
   });
   const bool framed = SimulatorMode || commandLine.Contains("-window");

@@ -114,6 +114,9 @@ class ACC_BUS {
   /// Which board was given which package since the program began, whether it took it or not. The thread that
   /// connects.
   std::set<std::string> installedFirmware;
+  /// Boards that are getting their firmware just now. Whoever cuts that off leaves them without any. Any
+  /// thread.
+  plat::Shared<int> firmwareUpdates = 0;
 
   /// Set by whoever ends the program: Connect then waits for no board any more, and fails without an error.
   plat::Event stopRequest{plat::Event::Reset::manual};

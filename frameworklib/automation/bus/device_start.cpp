@@ -85,7 +85,9 @@ int ACC_DEV::UpgradeFirmware(int version, Packages wanted, const Installer& inst
 int ACC_DEV::InstallFirmware(const std::string& path, const Installer& installer) {
   if (!installer && !PrepareFirmwareUpdate()) return initReady;
   TheBus.Disconnect();
+  TheBus.firmwareUpdates.fetch_add(1);
   const int result = installer ? installer(path) : InstallOverBus(path);
+  TheBus.firmwareUpdates.fetch_add(-1);
   if (result == initRestartBus) TheBus.installedFirmware.insert(Installation(*this, path));
   return result;
 }

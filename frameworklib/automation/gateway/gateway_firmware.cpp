@@ -115,7 +115,9 @@ ACC_DEV::Update IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB
     }
     socket.set_receive_timeout(answerMs);
     socket.set_send_timeout(answerMs);
+    TheBus.firmwareUpdates.fetch_add(1);
     transfer = SendFirmware(socket, label, firmware, target, line, node);
+    TheBus.firmwareUpdates.fetch_add(-1);
     if (transfer == Transfer::again) {
       TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: retry %d", attempt + 1);
     }
