@@ -85,6 +85,9 @@ INSTANTIATE_TEST_SUITE_P(
     });
 
 TEST(CrashTest, NeedsNeitherMemoryNorThreads) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer ends a program that has no memory left";
+#endif
   const Crashed crashed = crash("no memory");
   ASSERT_GE(crashed.screen.size(), 3U) << crashed.log;
   EXPECT_EQ(crashed.screen[0], " FATAL ERROR: EXCEPTION_UNKNOWN");

@@ -249,7 +249,8 @@ TEST(OwnProcess, RestartsAsIfStartedAnew) {
   EXPECT_TRUE(Probe({"lock"}).wrote("second\n"));
   probe.child->kill();
   (void)probe.child->wait();
-  EXPECT_TRUE(Probe({"lock"}).wrote("first\n"));
+  // The system may let go of it a moment later.
+  EXPECT_TRUE(Eventually([] { return Probe({"lock"}).wrote("first\n"); }));
 }
 
 TEST(OwnProcess, HoldsItsLockWhenItBecomesAnother) {
