@@ -232,38 +232,37 @@ TEST(Process, FindsARunningProgramByName) {
   EXPECT_FALSE(plat::is_process_running(""));
 }
 
-TEST(OwnProcess, RestartsAsIfStartedAnew) {
-  const TemporaryFolder folder;
-  Probe probe({"restart", "a b", "", "-x=\"1\""});
-  EXPECT_TRUE(probe.wrote("default signals 1\n"));
-  EXPECT_EQ(probe.output, "[restart][a b][][-x=\"1\"]\nin " + folder.path().string() +
-                              "\nfirst 1\nopen 0\ndefault signals 1\n");
-  // What it had started before is still its child, and may still be writing its number.
-  ASSERT_TRUE(Eventually([&] { return folder.read("child").ends_with('\n'); }));
-  const int child = std::stoi(folder.read("child"));
-  EXPECT_FALSE(is_gone(child));
-  folder.write("end", "");
-  EXPECT_TRUE(Eventually([&] { return is_gone(child); }));
+// One test for both ways, as tests that run side by side would share the probe's lock.
+TEST(OwnProcess, RestartsOrBecomesAnotherAsIfStartedAnew) {
+  const struct {
+    std::vector<std::string> arguments;
+    std::string output;
+  } cases[] = {
+      {{"restart", "a b", "", "-x=\"1\""}, "[restart][a b][][-x=\"1\"]\nin FOLDER\nfirst 1"},
+      // Its lock was never let go.
+      {{"become another"}, "[restart][as another]\nin FOLDER\nfirst 0"},
+  };
+  for (const auto& [arguments, output] : cases) {
+    SCOPED_TRACE(arguments[0]);
+    const TemporaryFolder folder;
+    std::string expected = output + "\nopen 0\ndefault signals 1\n";
+    expected.replace(expected.find("FOLDER"), 6, folder.path().string());
+    Probe probe(arguments);
+    EXPECT_TRUE(probe.wrote("default signals 1\n"));
+    EXPECT_EQ(probe.output, expected);
+    // What it had started before is still its child, and may still be writing its number.
+    ASSERT_TRUE(Eventually([&] { return folder.read("child").ends_with('\n'); }));
+    const int child = std::stoi(folder.read("child"));
+    EXPECT_FALSE(is_gone(child));
+    folder.write("end", "");
+    EXPECT_TRUE(Eventually([&] { return is_gone(child); }));
 
-  // It holds the instance lock again, until it ends by whatever cause.
-  EXPECT_TRUE(Probe({"lock"}).wrote("second\n"));
-  probe.child->kill();
-  (void)probe.child->wait();
-  // The system may let go of it a moment later.
-  EXPECT_TRUE(Eventually([] { return Probe({"lock"}).wrote("first\n"); }));
-}
-
-TEST(OwnProcess, HoldsItsLockWhenItBecomesAnother) {
-  const TemporaryFolder folder;
-  Probe probe({"become another"});
-  EXPECT_TRUE(probe.wrote("default signals 1\n"));
-  EXPECT_THAT(probe.output, testing::StartsWith("[restart][as another]\n"));
-  EXPECT_THAT(probe.output, HasSubstr("\nfirst 0\nopen 0\n"));
-  EXPECT_TRUE(Probe({"lock"}).wrote("second\n"));
-  folder.write("end", "");
-  probe.child->kill();
-  (void)probe.child->wait();
-  EXPECT_TRUE(Probe({"lock"}).wrote("first\n"));
+    // It holds the instance lock until it ends by whatever cause.
+    EXPECT_TRUE(Probe({"lock"}).wrote("second\n"));
+    probe.child->kill();
+    (void)probe.child->wait();
+    EXPECT_TRUE(Probe({"lock"}).wrote("first\n"));
+  }
 }
 
 TEST(OwnProcess, LeavesItsRestartToASupervisor) {
