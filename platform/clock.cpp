@@ -181,6 +181,10 @@ nanoseconds real_time_until(std::int64_t due) {
   return is_moved.load(std::memory_order_relaxed) ? std::min(left, test_look) : left;
 }
 
+int real_time_patience() {
+  return is_moved.load(std::memory_order_relaxed) ? 4 : 1;
+}
+
 Alarm::Alarm(std::int64_t due) : due_(due) {
   if (!is_moved.load(std::memory_order_acquire) || due <= ticks()) return;
   if (MovedClock::Sleeper& sleeper = this_sleeper(); moved_clock.add(sleeper, due)) {

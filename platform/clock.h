@@ -66,10 +66,14 @@ class Alarm {
 /// For the same: what the calling thread is to call in place of sleeping (see TestClock::on_wait); else null.
 [[nodiscard]] const std::function<void()>* instead_of_sleep();
 
+/// A time-out that stays real is multiplied with this: 1, but more under a test's clock, where a busy
+/// computer may stall whoever was to answer in time.
+[[nodiscard]] int real_time_patience();
+
 /// Replaces both clocks while it lives: time stands still until the test moves it. Sleeps, and the
 /// time-outs of events, timers and wait_any, follow this clock; those of socket calls and child processes
-/// stay real. To be made before the threads that a test is about: a wait that has begun sees the clock come
-/// only when its real time is over.
+/// stay real, and sockets are more patient. To be made before the threads that a test is about: a wait that
+/// has begun sees the clock come only when its real time is over.
 class TestClock {
  public:
   /// `speed` lets time flow by itself, that many times as fast as real time.

@@ -12,6 +12,7 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/clock.h"
 #include "platform/settings.h"
 
 namespace plat {
@@ -150,7 +151,7 @@ Transfer Socket::wait_ready(short events, const std::atomic<int>& timeout_ms) co
   const auto begin = steady_clock::now();
   while (open_) {
     const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - begin);
-    const int limit = timeout_ms;
+    const int limit = timeout_ms * real_time_patience();
     const auto left = limit > 0 ? std::max<std::int64_t>(limit - waited.count(), 0) : look_up_unlimited_ms;
     const auto pause = limit > 0 ? std::min<std::int64_t>(left, look_up_ms) : look_up_unlimited_ms;
     pollfd item{descriptor_.get(), events, 0};
