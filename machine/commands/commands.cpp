@@ -91,6 +91,10 @@ plat::Shared<TWFticket> liftFromFold;
   return claimants[static_cast<std::size_t>(commands[code].lane)];
 }
 
+[[nodiscard]] plat::Shared<bool>& ComesToRest(int code) {
+  return comesToRest[static_cast<std::size_t>(commands[code].lane)];
+}
+
 /// Keeps other threads from a command's lane while it lives.
 class Claim {
  public:
@@ -246,7 +250,7 @@ class CommandScope {
 /// An axis whose key was released still slows down for a moment. What is asked of it then comes after that.
 void AwaitEndOfJog(int code, const Completion& completion) {
   constexpr int longestEndMs = 3000;
-  if (completion.event == nullptr || !comesToRest[static_cast<std::size_t>(commands[code].lane)]) return;
+  if (completion.event == nullptr || !ComesToRest(code)) return;
   (void)WaitForAny({completion.event, &ErrorEvent(), &ThePlotter->StoppedEvent()}, longestEndMs);
 }
 
@@ -275,7 +279,7 @@ void AwaitEndOfJog(int code, const Completion& completion) {
   if (lastsForItsAction) completion.event->reset();
   if (commands[code].lane == Lane::z) isRetreat = ErrorEvent().is_set();
   const bool isJog = code == CMD_X_JOG || code == CMD_Z_JOG || code == CMD_WIPER_JOG;
-  comesToRest[static_cast<std::size_t>(commands[code].lane)] = isJog && arguments[0] == 0;
+  ComesToRest(code) = isJog && arguments[0] == 0;
   const Result result = results[code] = commands[code].action(arguments);
   if (lastsForItsAction) completion.event->set();
   return result;

@@ -282,9 +282,12 @@ void TWFwnd::DispatchCommand(const TWFcommand& command, Reach reach) {
 void TWFwnd::CarryOut(const TWFcommand& command, const std::function<void()>& answer) {
   const TWFcommand outer = std::exchange(dispatched, command);
   // Whoever lets go of an arrow and holds it again at once means it, however long the axis takes to stop.
-  // What has opened meanwhile he has not seen.
+  // What has opened meanwhile he has not seen, and a stop also ends what he has touched before it.
   const std::size_t windows = OpenWindows().size();
-  const auto keepsPresses = [&] { return command.IsRelease() && OpenWindows().size() == windows; };
+  const TWFmandate mandate;
+  const auto keepsPresses = [&] {
+    return command.IsRelease() && OpenWindows().size() == windows && mandate.Holds();
+  };
   TWFpanel::Instance().PressFilter().Time(answer, keepsPresses);
   dispatched = outer;
 }

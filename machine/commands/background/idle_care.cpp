@@ -1,5 +1,7 @@
 #include "machine/commands/background/idle_care.h"
 
+#include <mutex>
+
 #include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "heads/heads.h"
@@ -42,6 +44,12 @@ void LockPanel(bool lock) {
 
 [[nodiscard]] bool IsOverCapping() {
   return actions::DistanceFromCapping() <= XCounts(0.5);
+}
+
+/// Somebody may be taking the heads out at this moment. A cleaning that waited for him would bring them back.
+[[nodiscard]] bool RestsInCapping() {
+  const std::unique_lock way(CTRL_WayOfHeads(), std::try_to_lock);
+  return way.owns_lock() && IsOverCapping();
 }
 
 void CountHeaterDown() {
@@ -150,8 +158,8 @@ void IdleCare::Clean() {
   const TWFmandate::Scope scope;  // before the machine is looked at
   if (MachineState != MachineStateCode::ready || CTRL_IsCoverOpen() ||
       !Parm("InkSupply.OnIdleCleaning.Enable").IsOn() || !MayUseInk() || RecirculationRunning != 0 ||
-      CTRL_RunsLongFunction() || !(IsOverCapping() || ControlSimulation) ||
-      !HasPassed(cleaning_, "InkSupply.OnIdleCleaning.Freq", minute)) {
+      CTRL_RunsLongFunction() || !HasPassed(cleaning_, "InkSupply.OnIdleCleaning.Freq", minute) ||
+      !(RestsInCapping() || ControlSimulation)) {
     return;
   }
   // The selection is the operator's too, and a cleaning of theirs works with it.

@@ -362,6 +362,23 @@ TEST_P(HeldArrowTest, AKeyThatStopsEndsTheStepToo) {
   EXPECT_TRUE(touch.panel.IsButtonDown());
 }
 
+TEST_F(MandateTest, AStopWhileAButtonsEndIsAwaitedEndsWhatWasTouchedMeanwhile) {
+  const QPoint place = *PlaceOfControl(jogId);
+  for (const bool stops : {false, true}) {
+    page.answered.clear();
+    touch.Press(jogId);
+    page.beforeAnswer = [&, isFirst = true]() mutable {
+      if (!std::exchange(isFirst, false)) return;
+      touch.QueuePress(place.x(), place.y());
+      if (stops) TWFmandate::EndAll();
+      touch.clock.advance_ms(1000);
+    };
+    touch.Release();
+    EXPECT_EQ(page.answered.size(), stops ? 1U : 2U);
+    touch.Release();
+  }
+}
+
 TEST_F(MandateTest, AThirdTouchAsksAnew) {
   QApplication::setDoubleClickInterval(100'000);  // as for a quick hand
   page.prepare = [this] {

@@ -172,7 +172,11 @@ TEST(IdleCare, CappedHeadsSpitAndAreCleanedWithoutTheInksThatAreDisabled) {
   SetMachineState(MachineStateCode::ready);
   machine.RunFor(500);
   EXPECT_FALSE(machine.plotter.ink.cleaningRunning) << "the service engineer loads an ink";
+  CTRL_WayOfHeads().lock();
   machine.plotter.ink.fillUp[0].request = 0;
+  machine.RunFor(10'000);
+  EXPECT_FALSE(machine.plotter.ink.cleaningRunning) << "somebody takes the heads out of the capping";
+  CTRL_WayOfHeads().unlock();
   ASSERT_TRUE(machine.RunUntil([&] { return machine.plotter.ink.cleaningRunning != 0; }, 10'000));
   Parm("InkSupply.OnIdleCleaning.Enable").SetInt(0);
   EXPECT_TRUE(Parm("Color%dManualCleaning", 0).IsOn());
