@@ -12,6 +12,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "heads/heads.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
 #include "machine/commands/stops.h"
@@ -170,6 +171,7 @@ int EfwApp::Run() {
   plat::Thread terminator("Terminator", plat::Priority::normal, [&] {
     if (plat::wait_any({&termination_, &ended}) != 0) return;
     panel.EndModal(TWFpanel::closed);
+    CTRL_CallOffLongFunctions();  // the panel's own thread may be waiting for one
     LimitEnd(ended);
   });
   const bool framed = SimulatorMode || commandLine.Contains("-window");

@@ -11,6 +11,7 @@
 #include "frameworklib/ui/window/gui_thread.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/modes.h"
 #include "machine/plotter.h"
 #include "model/codes/error_flags.h"
@@ -104,6 +105,17 @@ TEST(OrderlyEnd, WaitsForACleaningThatHasBegunByItself) {
   EXPECT_EQ(program.End(), 0);
   EXPECT_GE(plat::ticks_ms() - asked, 50'000);
   cleaning.join();
+}
+
+TEST(OrderlyEnd, CallsOffALongFunctionThatThePanelWaitsFor) {
+  TestProgram program(vx4evo, withoutMachine);
+  ASSERT_TRUE(program.Start());
+  UI_Post([] {
+    const LongSequence sequence;
+    while (!LongSequence::IsCalledOff()) UI_Sleep(100);
+  });
+  program.RunFor(500);
+  EXPECT_EQ(program.End(), 0);
 }
 
 TEST(OrderlyEnd, WaitsForASlowCarriageToCapTheHeads) {
