@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <memory>
+#include <utility>
 
 #include "frameworklib/automation/bus/bus.h"
 #include "frameworklib/core/crash.h"
@@ -12,6 +12,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "heads/heads.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
 #include "machine/commands/stops.h"
@@ -67,6 +68,9 @@ constexpr struct {
     {"[TITLE]", "Media Settings"},
 };
 
+/// None of those below.
+constexpr int exitByForce = 4;
+
 /// TWFapp::InitInstance acts on -1 and 1.
 int ExitCode(int panelResult) {
   switch (panelResult) {
@@ -103,17 +107,17 @@ void EndDryerProgram() {
   for (int step = 0; step < steps && link && link->IsConnected(); ++step) UI_Sleep(stepMs);
 }
 
-/// Whoever asks the program to end does not wait for a panel or a cycle that hangs.
-constexpr int longestEndMs = 20'000;
+/// A cleaning that has begun by itself caps the heads at its end. Those of the panel and of a job are over.
+void AwaitCleaning() {
+  constexpr int pollMs = 100;
+  while (ThePlotter->ink.cleaningRunning != 0) UI_Sleep(pollMs);
+}
 
-/// A board's firmware is being written, or a cleaning is under way, which takes up to a minute until the
-/// heads are capped. It hangs when the cycle does.
-[[nodiscard]] bool MustBeWaitedFor() {
-  constexpr int lookMs = 200;
-  const std::uint32_t cycles = ThePlotter->statistics.cycles;
-  plat::sleep_ms(lookMs);
-  const bool cleans = ThePlotter->ink.cleaningRunning != 0 && ThePlotter->statistics.cycles != cycles;
-  return cleans || TheBus.firmwareUpdates != 0;
+/// Without it a board would have no firmware, or the heads would dry over the media. What caps them hangs
+/// when the cycle does.
+[[nodiscard]] bool MustBeWaitedFor(bool cycleGoesOn) {
+  const bool capsHeads = ThePlotter->ink.cleaningRunning != 0 || JobState == JobStateCode::aborting;
+  return TheBus.firmwareUpdates != 0 || (capsHeads && cycleGoesOn);
 }
 
 /// The log tells where it was, unless it hangs as well.
@@ -126,7 +130,21 @@ constexpr int longestEndMs = 20'000;
     flushed->set();
   });
   flushed->wait(longestFlushMs);
-  plat::exit_now(EXIT_FAILURE);
+  plat::exit_now(exitByForce);
+}
+
+/// Whoever asks the program to end does not wait for a panel or a cycle that hangs, nor for ever for what
+/// must not be cut off.
+void LimitEnd(plat::Event& ended) {
+  constexpr int lookMs = 1000, longestMs = 20'000, longestCareMs = 600'000;
+  std::uint32_t cycles = ThePlotter->statistics.cycles;
+  int leftMs = longestMs;
+  for (int ms = 0; !ended.wait(lookMs); ms += lookMs) {
+    const std::uint32_t before = std::exchange(cycles, ThePlotter->statistics.cycles.load());
+    const bool isCaredFor = ms < longestCareMs && MustBeWaitedFor(cycles != before);
+    leftMs = isCaredFor ? longestMs : leftMs - lookMs;
+    if (leftMs <= 0) EndByForce();
+  }
 }
 
 }  // namespace
@@ -153,9 +171,8 @@ int EfwApp::Run() {
   plat::Thread terminator("Terminator", plat::Priority::normal, [&] {
     if (plat::wait_any({&termination_, &ended}) != 0) return;
     panel.EndModal(TWFpanel::closed);
-    while (!ended.wait(longestEndMs)) {
-      if (!MustBeWaitedFor()) EndByForce();
-    }
+    CTRL_CallOffLongFunctions();  // the panel's own thread may be waiting for one
+    LimitEnd(ended);
   });
   const bool framed = SimulatorMode || commandLine.Contains("-window");
   const int result =
@@ -178,6 +195,7 @@ void EfwApp::BootThread() {
 
 void EfwApp::ShutDown(int panelResult) {
   PRINT_StopJobControl();
+  AwaitCleaning();
   boot_.CallOff();
   JoinBootThread();
   if (panelResult != TWFpanel::dataRestored) {

@@ -41,19 +41,13 @@ plat::Shared<bool> isSequenceCalledOff;
   return IsInkRequested() || PressesInkOut() || TriesHeight() || sequence.load() != std::thread::id();
 }
 
-void AskForEnd() {
-  for (InkFillUp& ink : ThePlotter->ink.fillUp) ink.request = 0;
-  ThePlotter->ZDurabilityRun = 0;
-  isSequenceCalledOff = true;
-}
-
 /// `isOver` is asked when the cycle, which may just have begun something, and the valves have had their time.
 [[nodiscard]] bool EndUntil(bool (*isOver)()) {
   constexpr int turnMs = 100, pollMs = 10, longestEndMs = 60'000;
-  AskForEnd();
+  CTRL_CallOffLongFunctions();
   (void)WaitForAny({&ThePlotter->StoppedEvent()}, turnMs);
   // Somebody may begin one anew meanwhile.
-  return PollUntil([=] { return AskForEnd(), isOver(); }, pollMs, longestEndMs);
+  return PollUntil([=] { return CTRL_CallOffLongFunctions(), isOver(); }, pollMs, longestEndMs);
 }
 
 }  // namespace
@@ -61,6 +55,12 @@ void AskForEnd() {
 bool CTRL_RunsLongFunction() {
   return LoadsInk() || IsCarriageInUse() || actions::IsSearchingDiameters() ||
          ThePlotter->pmu.calibrationHold != 0;
+}
+
+void CTRL_CallOffLongFunctions() {
+  for (InkFillUp& ink : ThePlotter->ink.fillUp) ink.request = 0;
+  ThePlotter->ZDurabilityRun = 0;
+  isSequenceCalledOff = true;
 }
 
 bool CTRL_EndLongFunctions() {

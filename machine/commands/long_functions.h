@@ -9,6 +9,8 @@
 /// Also while one comes to its end. What is automatic has its turn afterwards.
 [[nodiscard]] bool CTRL_RunsLongFunction();
 
+/// Has them all end, without waiting for it.
+void CTRL_CallOffLongFunctions();
 /// Ends them all, and returns when none is in the carriage's way any more, which takes moments. False when
 /// the caller's mandate has ended meanwhile, or an error is pending.
 [[nodiscard]] bool CTRL_EndLongFunctions();

@@ -3,12 +3,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "frameworklib/core/data_files.h"
 #include "frameworklib/core/exchange/share.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
+#include "machine/commands/long_functions.h"
 #include "machine/commands/modes.h"
 #include "machine/plotter.h"
 #include "model/codes/error_flags.h"
@@ -80,13 +83,49 @@ TEST(EndDeathTest, IsForcedUponAPanelThatHangs) {
   const auto hang = [] {
     TestProgram program(vx4evo, withoutMachine);
     program.Launch();
+    ThePlotter->ink.cleaningRunning = 1;  // it has no cycle, so it hangs as well
     UI_Post([] {
       plat::Event never;
       while (true) static_cast<void>(UI_Wait(never, plat::forever));
     });
     program.End();
   };
-  EXPECT_EXIT(hang(), testing::ExitedWithCode(EXIT_FAILURE), "");
+  EXPECT_EXIT(hang(), testing::ExitedWithCode(4), "");
+}
+
+TEST(OrderlyEnd, WaitsForACleaningThatHasBegunByItself) {
+  TestProgram program(vx4evo, "-simulator -debug_auto");
+  ASSERT_TRUE(program.Start());
+  ThePlotter->ink.cleaningRunning = 1;
+  std::thread cleaning([] {
+    plat::sleep_ms(50'000);
+    ThePlotter->ink.cleaningRunning = 0;
+  });
+  const std::int64_t asked = plat::ticks_ms();
+  EXPECT_EQ(program.End(), 0);
+  EXPECT_GE(plat::ticks_ms() - asked, 50'000);
+  cleaning.join();
+}
+
+TEST(OrderlyEnd, CallsOffALongFunctionThatThePanelWaitsFor) {
+  TestProgram program(vx4evo, withoutMachine);
+  ASSERT_TRUE(program.Start());
+  UI_Post([] {
+    const LongSequence sequence;
+    while (!LongSequence::IsCalledOff()) UI_Sleep(100);
+  });
+  program.RunFor(500);
+  EXPECT_EQ(program.End(), 0);
+}
+
+TEST(OrderlyEnd, WaitsForASlowCarriageToCapTheHeads) {
+  TestProgram program(3);
+  program.Preset("Settings.Carriage.SpeedLimit=10");
+  ASSERT_TRUE(program.StartAndHome());
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1; }));
+  EXPECT_EQ(program.End(), 0);
+  EXPECT_TRUE(program.IsOn("capped"));
 }
 
 struct SwitchCase {
