@@ -119,7 +119,7 @@ class XMove : public Move {
     Go(State::start2);
   }
 
-  bool IsStopped() const override { return HasFault(); }
+  bool IsStopped() const override { return IsHalted(unit_); }
 
   void OnStep(State from, State to) override {
     if (from == State::waitBegin && to == State::idle) {
@@ -160,7 +160,7 @@ class YMove : public Move {
     Go(State::start);
   }
 
-  bool IsStopped() const override { return HasFault(); }
+  bool IsStopped() const override { return IsHalted(unit_); }
 
   void OnStep(State from, State to) override {
     if (from != State::waitBegin || to != State::idle) return;
@@ -221,7 +221,7 @@ class ZHome : public MotionSequence {
  private:
   void RunOwnState() override { Command(true); }
   /// "Z Homing" also goes off when the unit breaks it off.
-  int Result() const override { return HasFault() ? errorDriverFault : 0; }
+  int Result() const override { return IsHalted(unit_) ? errorDriverFault : 0; }
 };
 
 // Jogs

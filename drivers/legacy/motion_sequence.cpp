@@ -2,6 +2,10 @@
 
 using namespace motion_unit;
 
+bool IsHalted(const LegacyUnit& unit) {
+  return unit.HasErrorFlag() && !unit.In(status::warningFlag);
+}
+
 MotionSequence::MotionSequence(LegacyUnit& unit, const Layout& layout)
     : unit_(unit),
       layout_(layout),
@@ -69,10 +73,6 @@ void MotionSequence::Command(bool first, bool second) {
 void MotionSequence::ClearCommands() {
   unit_.Out(layout_.first, false);
   unit_.Out(layout_.second, false);
-}
-
-bool MotionSequence::HasFault() const {
-  return unit_.HasErrorFlag() && !unit_.In(status::warningFlag);
 }
 
 void MotionSequence::Fail(TWFdriverError code, int subCode) {

@@ -4,6 +4,9 @@
 #include "drivers/legacy/motion_layout.h"
 #include "drivers/timed_state.h"
 
+/// The motion unit has an error that is no mere warning: it stands, and begins nothing until that is reset.
+[[nodiscard]] bool IsHalted(const LegacyUnit& unit);
+
 /// One kind of motion of one axis, as a handshake with the motion unit: a command bit goes on until the unit
 /// shows the motion, and the motion is over when it no longer does. Cycle thread.
 class MotionSequence {
@@ -50,8 +53,6 @@ class MotionSequence {
   void Command(bool first, bool second = false);
   void ClearCommands();
   [[nodiscard]] bool IsRunning() const { return unit_.In(layout_.running); }
-  /// The unit has an error that is no mere warning.
-  [[nodiscard]] bool HasFault() const;
   /// Raises the error and ends the request.
   void Fail(TWFdriverError code, int subCode = 0);
   /// `code`: the result, unless an error was stored. It is not raised.

@@ -1,6 +1,7 @@
 #include "drivers/legacy/motion_wiper.h"
 
 #include "drivers/legacy/motion_layout.h"
+#include "drivers/legacy/motion_sequence.h"
 #include "model/words/plotter_words.h"
 #include "model/words/wiper_request.h"
 
@@ -19,9 +20,15 @@ void WiperSequence::Run() {
   switch (state_) {
     case State::idle:
       if (request_ == 0) return;
-      return WiperMandate.get().Holds() ? Command() : End();
+      if (!WiperMandate.get().Holds()) return End();
+      if (!IsHalted(unit_)) Command();
+      return;
     case State::waitBegin:
-      if (unit_.In(status::executing)) {
+      if (IsHalted(unit_)) {
+        // It has not taken the command, and gets it anew if what has halted it leaves the mandate.
+        ClearCommands();
+        Go(State::idle);
+      } else if (unit_.In(status::executing)) {
         ClearCommands();
         LogMove("Begin");
         Go(State::waitEnd);

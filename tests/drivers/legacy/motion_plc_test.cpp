@@ -479,6 +479,23 @@ TEST_F(LegacyMotion, EveryEndOfTheWiperLetsItsWaiterGo) {
   EXPECT_TRUE(Wipe(Plotter.wiper.moveRequest));
 }
 
+TEST_F(LegacyMotion, AUnitThatHasHaltedGetsTheWipersMoveWhenItsErrorIsReset) {
+  StartAs();
+  Plotter.wiper.moveTarget = wiperStart;
+  unit->let_wiper_end_down(false);
+  unit->fail(92);
+  EXPECT_TRUE(Wipe(Plotter.wiper.moveRequest));
+  EXPECT_EQ(unit->wiper(), Wiper::home);
+
+  unit->fail(92);
+  After(100, [] { TWFmandate::EndAll(); });  // as machine control does at an error
+  EXPECT_TRUE(Wipe(Plotter.motionUnit.wiperCycleRequest));
+  EXPECT_NE(unit->error(), 0);
+  RunFor(3000);
+  EXPECT_EQ(unit->wiper(), Wiper::home);
+  EXPECT_THAT(Errors(), ElementsAre("500/92", "500/92"));
+}
+
 TEST_F(LegacyMotion, RaisesEachErrorOnceWithItsText) {
   StartAs();
   periodMs = 20;
