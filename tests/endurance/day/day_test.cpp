@@ -65,9 +65,7 @@ TEST(Day, AJobAndACleaningComeThroughTheirTroubles) {
   EXPECT_EQ(GetPrintJobs().back().status, PrintJobRecord::Status::completed);
 
   // It leaves the wiper in the way of the capping.
-  day.CleanBriefly({.cause = "set fold 1",
-                    .mend = "set fold 0",
-                    .errors = {"Fold detected", "Motion stopped from SafePLC"}},
+  day.CleanBriefly({.cause = "set fold 1", .mend = "set fold 0", .errors = {"Fold detected"}},
                    [] { return true; });
   EXPECT_TRUE(program.IsOn("capped"));
 }

@@ -18,12 +18,9 @@ Trouble Failure(const std::string& deviceAndCode, Texts errors) {
   return {"fail " + deviceAndCode, "", restart, std::move(errors)};
 }
 
-/// The job's own wait may be over before the driver's. A servo drive notices it by itself.
-Trouble Jam(const std::string& motor, const std::string& axis) {
-  return {"jam " + motor,
-          "unjam " + motor,
-          restartWhenMet,
-          {axis + " unit|Move timeout", axis + " unit|Following error", "Print job failed"}};
+/// A servo drive notices it by itself.
+Trouble Jam(const std::string& motor, Texts errors) {
+  return {"jam " + motor, "unjam " + motor, restartWhenMet, std::move(errors)};
 }
 
 Trouble Cable(const std::string& place, Trouble::Cure cure, Texts errors = {"Nodeguard failure"}) {
@@ -31,29 +28,28 @@ Trouble Cable(const std::string& place, Trouble::Cure cure, Texts errors = {"Nod
 }
 
 const std::string halted = "Driver halted!", zPowerless = "Carriage unit|Driver not ready",
-                  zNotReady = "Cannot move X|Z Axis not ready", xFollowing = "Xaxis unit|Following error",
-                  yFollowing = "Yaxis unit|Following error";
+                  xFollowing = "Xaxis unit|Following error", yFollowing = "Yaxis unit|Following error";
 
-/// An emergency takes the torque from an axis that rests and still holds its place.
-const std::string torqueCut = "STO activated while powered";
+/// Told of heads that a cover has stopped on their way, when no drive has told of the stop.
+const std::string uncapped = "Cannot close capping";
 
 /// A move may be asked of the drive before it is missed, and begins with its ramps and its mode.
-const Texts beltMissing = {"Nodeguard failure", "Yaxis unit|Move not started", "Yaxis unit|Invalid parameter",
-                           "Node not ready|CAN:0 Node:12"};
+Texts BeltMissing(const std::string& fromBus) {
+  return {fromBus, "Yaxis unit|Move not started", "Yaxis unit|Invalid parameter"};
+}
 
 std::vector<Trouble> LegacyTroubles() {
-  // In the middle of a cleaning the wiper's next move is asked of a unit that has just halted.
-  const std::string wiperRefused = "Wiper unit|Move not started";
   return {
-      Switch("emergency", {"Emergency pressed", wiperRefused}),
-      Switch("cover", {"Cover opened while moving", wiperRefused}),
-      Switch("rear_cover", {"Rear cover open while moving belt", wiperRefused}),
-      Switch("fold", {"Fold detected", wiperRefused}),
+      Switch("emergency"),
+      Switch("cover", {"Cover opened while moving", uncapped}),
+      Switch("rear_cover", {"Rear cover open while moving belt"}),
+      Switch("fold", {"Fold detected"}),
       Lack("media"),
       Lack("main_tank.3"),
-      Failure("103 11", {"#500,U103,11", wiperRefused}),
-      Jam("103 x", "X"),
-      Jam("103 y", "Y"),
+      Failure("103 11", {"#500,U103,11"}),
+      // On its way to the print the carriage is given up before the unit's own time is over.
+      Jam("103 x", {"X unit|Move timeout", "Print job failed|Cannot reach the print position"}),
+      Jam("103 y", {"Y unit|Move timeout"}),
       // A unit's parameters may be written, or a move asked of it, before it is missed.
       Cable("103", lateRestart,
             {"Nodeguard failure", "Motion unit|Acknowledge timeout", "SDO write failure #414,5,103",
@@ -64,35 +60,36 @@ std::vector<Trouble> LegacyTroubles() {
 
 std::vector<Trouble> Vx3Troubles() {
   return {
-      Switch("emergency", {halted, zPowerless, zNotReady, torqueCut}),
-      Switch("cover", {halted, zPowerless, zNotReady}),
+      // To the program its button is a cover.
+      Switch("emergency", {halted, zPowerless, uncapped}),
+      Switch("cover", {halted, zPowerless, uncapped}),
       Switch("waste_full"),
       Lack("media"),
       Lack("main_tank.3"),
       Failure("11 A320", {xFollowing}),
       Failure("12 A320", {yFollowing}),
       Failure("14 2310", {"Unwinder"}),
-      Jam("11", "Xaxis"),
-      Jam("12", "Yaxis"),
+      Jam("11", {xFollowing}),
+      Jam("12", {yFollowing}),
       Cable("9", lateRestart),
-      Cable("12", lateRestart, beltMissing),
+      Cable("12", lateRestart, BeltMissing("Nodeguard failure")),
   };
 }
 
 std::vector<Trouble> Vx4Troubles() {
   return {
-      Switch("emergency", {halted, zPowerless, zNotReady, torqueCut}),
-      Switch("cover", {halted, zPowerless, zNotReady}),
+      Switch("emergency", {halted, zPowerless}),
+      Switch("cover", {halted, zPowerless, uncapped}),
       Switch("waste_full"),
       Lack("media", {"Timeout during setpoint search"}),
       Lack("main_tank.3"),
       Failure("0:11 A320", {xFollowing}),
       Failure("0:12 A320", {yFollowing}),
       Failure("0:14 A320", {"Unwinder unit|Following error"}),
-      Jam("0:11", "Xaxis"),
-      Jam("0:12", "Yaxis"),
+      Jam("0:11", {xFollowing}),
+      Jam("0:12", {yFollowing}),
       Cable("0:9", restart),
-      Cable("0:12", restart, beltMissing),
+      Cable("0:12", restart, BeltMissing("CAN:0 Node:12")),
       Cable("gateway1", restart, {"Connection lost"}),
   };
 }
@@ -100,24 +97,27 @@ std::vector<Trouble> Vx4Troubles() {
 std::vector<Trouble> VxkTroubles() {
   const std::string stopped = "Motion stopped from SafePLC";
   return {
-      Switch("emergency", {halted, stopped, torqueCut}),
-      Switch("cover", {stopped}),
-      Switch("rear_cover", {stopped}),
-      Switch("fold", {"Fold detected", stopped}),
+      Switch("emergency", {stopped}),
+      Switch("cover", {stopped, uncapped}),
+      Switch("rear_cover"),
+      Switch("fold", {"Fold detected"}),
       Lack("media"),
+      // The pressure roll is lifted by air, also when the belt has rested for a minute.
       Lack("air", {"External air source missing", "MovingRoll unit|Moving up timeout"}),
       Lack("main_tank.3"),
       Failure("0:11 A320", {xFollowing}),
       Failure("0:12 A320", {yFollowing}),
-      Jam("0:11", "Xaxis"),
-      Jam("0:12", "Yaxis"),
+      Jam("0:11", {xFollowing}),
+      Jam("0:12", {yFollowing}),
       Cable("1:9", restart),
-      Cable("0:12", restart, beltMissing),
+      Cable("0:12", restart, BeltMissing("CAN:0 Node:12")),
       Cable("gateway1", restart, {"Connection lost"}),
   };
 }
 
-std::vector<Trouble> OwnTroublesOf(sim::Family family) {
+}  // namespace
+
+std::vector<Trouble> TroublesOf(sim::Family family) {
   switch (family) {
     case sim::Family::legacy:
       return LegacyTroubles();
@@ -128,16 +128,4 @@ std::vector<Trouble> OwnTroublesOf(sim::Family family) {
     default:
       return VxkTroubles();
   }
-}
-
-}  // namespace
-
-std::vector<Trouble> TroublesOf(sim::Family family) {
-  // Told of a cleaning that was cut short when no other error is pending at its end.
-  const std::string uncapped = "Cannot close capping";
-  std::vector<Trouble> troubles = OwnTroublesOf(family);
-  for (Trouble& trouble : troubles) {
-    if (!trouble.errors.empty()) trouble.errors.push_back(uncapped);
-  }
-  return troubles;
 }
