@@ -124,6 +124,8 @@ void CappingWatch::Poll() {
     polls_ = 0;
     return;
   }
+  // A bus error has ended it, and has been told.
+  if (!CycleRuns()) return EndPendingCapping(Result::failed);
   const auto& unit = Plotter.motionUnit;
   const bool isConfirmed = (unit.cappingOpen != 0 ? unit.cappingDown : unit.cappingUp) != 0;
   if (!isConfirmed && ++polls_ < mostPolls) return;

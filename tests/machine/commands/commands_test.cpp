@@ -334,6 +334,15 @@ TEST(Commands, AWiperThatNeverReachesItsSwitchIsStopped) {
   EXPECT_FALSE(machine.plotter.WiperDrv.Axis().IsJogging());
 }
 
+TEST(Commands, ACappingWhoseCycleHasEndedRaisesNoErrorOfItsOwn) {
+  TestMachine machine(0);
+  ASSERT_TRUE(machine.StartAndHome());
+  Plotter.motionUnit.cappingEnable = 0;
+  CTRL_Execute(CMD_SET_CAPPING, cappingOpen);
+  machine.plotter.Stop();
+  EXPECT_FALSE(machine.AwaitError(errorCappingMotion, 0, 8000));
+}
+
 TEST(Commands, ACappingThatIsNotConfirmedFailsAndTheNextIsAccepted) {
   TestMachine machine(0);
   ASSERT_TRUE(machine.StartAndHome());
