@@ -4,6 +4,7 @@
 
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
+#include "machine/measures.h"
 #include "model/parameters.h"
 #include "model/words/machine_state.h"
 #include "support/test_machine.h"
@@ -52,11 +53,13 @@ TEST_P(Family, ARestartEndsAHomingThatMovesTheCarriage) {
   EXPECT_TRUE(machine.IsOn("capped"));
 }
 
-TEST_P(Family, TheStopHaltsTheBeltAndLeavesNoCommandWaiting) {
+TEST_P(Family, TheStopLeavesNothingMovingAndNoCommandWaiting) {
   TestMachine machine(GetParam());
   ASSERT_TRUE(machine.StartAndHome());
   ASSERT_TRUE(CTRL_Execute(CMD_MEDIA_FEED | commandWait, 1));
-  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") > 0; }));
+  ASSERT_TRUE(CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen));
+  CTRL_Execute(CMD_X_POSITION, XCounts(2000), moveAbsolute, XJogSpeed());
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("x") > 300 && machine.Value("belt.speed") > 0; }));
   RemoteModeEvent().set();
   PassSemaphore().release();
 
@@ -66,6 +69,8 @@ TEST_P(Family, TheStopHaltsTheBeltAndLeavesNoCommandWaiting) {
   EXPECT_FALSE(RemoteModeEvent().is_set());
   EXPECT_EQ(PassSemaphore().count(), 0);
   EXPECT_FALSE(CTRL_Execute(CMD_Y_POSITION | commandWait, 1000, moveRelative, 100));
+  machine.RunFor(1000);  // a drive slows down by itself
+  EXPECT_EQ(machine.Value("x.speed"), 0);
 }
 
 TEST(Startup, ADeviceThatWasSwitchedOffLeavesItsSlotEmpty) {

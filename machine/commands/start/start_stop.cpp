@@ -25,6 +25,7 @@
 #include "model/words/machine_state.h"
 #include "model/words/warnings.h"
 #include "platform/clock.h"
+#include "platform/threads/wait.h"
 
 namespace {
 
@@ -178,6 +179,17 @@ bool BringUp(PLOTTER& plotter) {
   return true;
 }
 
+/// A legacy unit knows no way to break off a move that it has begun, and would go on with it alone.
+void AwaitLegacyMoves() {
+  for (const DriverSlot* const slot : {&ThePlotter->MotionDrv, &ThePlotter->InkSupplyDrv}) {
+    const TWFdrvPtr unit = slot->Get();
+    for (int axis = 0; unit && axis < TWFdrv::maxAxes; ++axis) {
+      const std::shared_ptr<plat::Event> done = unit->DoneEvent(axis);
+      if (done) (void)plat::wait_any({&ThePlotter->StoppedEvent(), done.get()});
+    }
+  }
+}
+
 }  // namespace
 
 bool StartMachine() {
@@ -214,6 +226,7 @@ void SwitchUnitsOff() {
 void StopMachine() {
   TWFmandate::EndAll();  // what still waits somewhere is not to go on after the next start
   CTRL_Execute(CMD_MEDIA_FEED, 0);
+  AwaitLegacyMoves();
   ThePlotter->Stop();
   CTRL_StopThreads();
   RemoteModeEvent().reset();
