@@ -10,6 +10,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/startup.h"
 #include "machine/measures.h"
+#include "model/machine_model.h"
 
 using namespace std::chrono_literals;
 using sim::Family;
@@ -172,7 +173,8 @@ TEST_P(Trouble, FiveRestartsLeakNothingAndLeaveNoCommandWaiting) {
   EXPECT_TRUE(Moves("belt"));
   Restart();
   EXPECT_TRUE(program.RunUntil([&] { return move.wait_for(0s) == std::future_status::ready; }));
-  EXPECT_FALSE(move.get()) << "it never arrived";
+  // A legacy unit goes on to the end, and the wait may still have seen that.
+  EXPECT_TRUE(!move.get() || ModelIs(models::legacyFamily)) << "it never arrived";
 
   ASSERT_NO_FATAL_FAILURE(Restart());
   const auto threads = EntriesOf("/proc/self/task"), files = EntriesOf("/proc/self/fd");

@@ -196,7 +196,7 @@ TEST_F(GatewayLink, ALateReplyIsNotTakenForTheNext) {
   ASSERT_TRUE(Connect());
   OnCommand([isSlow = true](const auto& command, auto&) mutable {
     if (command[0] != IOB_READ_SDO || !std::exchange(isSlow, false)) return;
-    std::this_thread::sleep_for(std::chrono::milliseconds(800));
+    std::this_thread::sleep_for(std::chrono::milliseconds(600 * plat::real_time_patience()));
   });
   std::array<std::uint8_t, 4> value{};
   EXPECT_EQ(driver->device->ReadSDO(0x1008, 0, value, unreported), 0);
