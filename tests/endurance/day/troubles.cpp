@@ -18,9 +18,13 @@ Trouble Failure(const std::string& deviceAndCode, Texts errors) {
   return {"fail " + deviceAndCode, "", restart, std::move(errors)};
 }
 
-/// A servo drive notices it by itself.
-Trouble Jam(const std::string& motor, Texts errors) {
-  return {"jam " + motor, "unjam " + motor, restartWhenMet, std::move(errors)};
+/// The job's own wait may be over before the driver's. A servo drive notices it by itself, unless it is
+/// nearly there.
+Trouble Jam(const std::string& motor, const std::string& axis) {
+  return {"jam " + motor,
+          "unjam " + motor,
+          restartWhenMet,
+          {axis + " unit|Move timeout", axis + " unit|Following error", "Print job failed"}};
 }
 
 Trouble Cable(const std::string& place, Trouble::Cure cure, Texts errors = {"Nodeguard failure"}) {
@@ -47,9 +51,8 @@ std::vector<Trouble> LegacyTroubles() {
       Lack("media"),
       Lack("main_tank.3"),
       Failure("103 11", {"#500,U103,11"}),
-      // On its way to the print the carriage is given up before the unit's own time is over.
-      Jam("103 x", {"X unit|Move timeout", "Print job failed|Cannot reach the print position"}),
-      Jam("103 y", {"Y unit|Move timeout"}),
+      Jam("103 x", "X"),
+      Jam("103 y", "Y"),
       // A unit's parameters may be written, or a move asked of it, before it is missed.
       Cable("103", lateRestart,
             {"Nodeguard failure", "Motion unit|Acknowledge timeout", "SDO write failure #414,5,103",
@@ -69,8 +72,8 @@ std::vector<Trouble> Vx3Troubles() {
       Failure("11 A320", {xFollowing}),
       Failure("12 A320", {yFollowing}),
       Failure("14 2310", {"Unwinder"}),
-      Jam("11", {xFollowing}),
-      Jam("12", {yFollowing}),
+      Jam("11", "Xaxis"),
+      Jam("12", "Yaxis"),
       Cable("9", lateRestart),
       Cable("12", lateRestart, BeltMissing("Nodeguard failure")),
   };
@@ -86,8 +89,8 @@ std::vector<Trouble> Vx4Troubles() {
       Failure("0:11 A320", {xFollowing}),
       Failure("0:12 A320", {yFollowing}),
       Failure("0:14 A320", {"Unwinder unit|Following error"}),
-      Jam("0:11", {xFollowing}),
-      Jam("0:12", {yFollowing}),
+      Jam("0:11", "Xaxis"),
+      Jam("0:12", "Yaxis"),
       Cable("0:9", restart),
       Cable("0:12", restart, BeltMissing("CAN:0 Node:12")),
       Cable("gateway1", restart, {"Connection lost"}),
@@ -107,8 +110,8 @@ std::vector<Trouble> VxkTroubles() {
       Lack("main_tank.3"),
       Failure("0:11 A320", {xFollowing}),
       Failure("0:12 A320", {yFollowing}),
-      Jam("0:11", {xFollowing}),
-      Jam("0:12", {yFollowing}),
+      Jam("0:11", "Xaxis"),
+      Jam("0:12", "Yaxis"),
       Cable("1:9", restart),
       Cable("0:12", restart, BeltMissing("CAN:0 Node:12")),
       Cable("gateway1", restart, {"Connection lost"}),

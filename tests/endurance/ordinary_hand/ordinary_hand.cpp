@@ -103,10 +103,13 @@ bool TakesTouch(QPoint place) {
          TWFwnd::ConcernsRunningCommand(TWFpointer::down, place.x(), place.y(), {});
 }
 
-/// Of a browser that is in no hurry, on nothing.
-void ClickElsewhere() {
+/// Of a browser that is in no hurry, on nothing. Only while the panel waits: it would stop an axis that
+/// moves.
+bool ClickElsewhere() {
+  if (!UI_IsWaiting()) return false;
   for (const TWFpointer event : {TWFpointer::down, TWFpointer::up})
     UI_PostToTopWindow(event, 1, 1, otherBrowser);
+  return true;
 }
 
 }  // namespace
@@ -286,10 +289,7 @@ void OrdinaryHand::HoldArrow(const Control& control, int ms) {
   Wait(ms);
   if (finger->isRemote && dice_.OneIn(3)) return LoseBrowser(control, axis);
   if (!isBlocked && dice_.OneIn(4)) {
-    if (dice_.OneIn(4) && UI_IsWaiting()) {
-      Tell("  somebody clicks in another browser");
-      program_.OnPanel(ClickElsewhere);
-    }
+    if (dice_.OneIn(4) && program_.OnPanel(ClickElsewhere)) Tell("  somebody clicks in another browser");
     const bool setsOut = SetsOut(side, hasMoved);
     const double heldSeconds = static_cast<double>(plat::ticks_ms() - start) / second;
     if (!setsOut)
