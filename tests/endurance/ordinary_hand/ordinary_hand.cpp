@@ -16,6 +16,7 @@
 #include "frameworklib/ui/window/gui_thread.h"
 #include "frameworklib/ui/window/remote_view.h"
 #include "frameworklib/ui/window/revocable.h"
+#include "machine/commands/actions/actions.h"
 #include "machine/commands/modes.h"
 #include "model/words/job_state.h"
 #include "model/words/shared_variables.h"
@@ -239,7 +240,7 @@ void OrdinaryHand::Touch(const Control& control) {
   if (!finger) return;
   Wait(ms);
   Release(*finger);
-  if (IsIn(feedButtons, control.id) && !finger->endsFeed) CheckFeed(control);
+  if (IsIn(feedButtons, control.id) && finger->startsFeed) CheckFeed(control);
   if (control.id == ID_HOME || IsIn(cleanings, control.id)) AwaitHeads(control);
 }
 
@@ -255,7 +256,8 @@ std::optional<OrdinaryHand::Finger> OrdinaryHand::Press(const Control& control) 
     } else {
       QueuePointer(QEvent::MouseButtonPress, *place, Qt::LeftButton, Qt::LeftButton);
     }
-    return Finger{*place, isRemote, UI_IsWaiting() || MediaIsFed()};
+    const bool isBeltInUse = UI_IsWaiting() || MediaIsFed() || actions::IsSearchingDiameters();
+    return Finger{*place, isRemote, !isBeltInUse};
   });
 }
 

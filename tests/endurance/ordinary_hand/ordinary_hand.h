@@ -41,8 +41,8 @@ class OrdinaryHand {
   /// One that lies on the panel.
   struct Finger {
     QPoint place;
-    bool isRemote = false;  ///< in a browser
-    bool endsFeed = false;  ///< if it is on a feed button: the belt runs, or its way is being prepared
+    bool isRemote = false;    ///< in a browser
+    bool startsFeed = false;  ///< if it is on a feed button: the belt neither feeds nor measures the rolls
   };
   enum class Window { none, list, keyboard, page, question, box };
 
