@@ -18,7 +18,7 @@ void wire_vx3(Wiring& wiring);
 void wire_vx4(Wiring& wiring, const Build& build);
 void wire_vxk(Wiring& wiring, const Build& build);
 
-// Drives. An emergency takes their torque.
+// Drives. The safety relay takes their torque.
 
 inline constexpr double z_counts_per_mm = 100;
 inline constexpr double moving_roll_mm_per_turn = 13.74687;

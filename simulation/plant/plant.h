@@ -32,7 +32,10 @@ class Plant {
   void advance(double seconds);
 
   bool emergency = false;
-  bool torque_off = false;  ///< a second after the emergency began
+  /// The safety relay takes the torque at once, in an emergency and while a cover is open. Else it does so
+  /// only in an emergency, a second after that began.
+  bool quick_relay = false;
+  bool torque_off = false;
   bool media = true;
   Axis x{.from = -60, .to = 3000, .place = capping_x};
   Axis z{.from = -18, .to = 50, .place = capping_z};
@@ -57,6 +60,7 @@ class Plant {
   Roll& add_roll(const std::string& name, Loop& loop, double diameter);
   /// A key, a cover, a sensor: only the operator changes it.
   bool& add_switch(const std::string& name, bool on = false);
+  bool& add_cover(const std::string& name);
   /// A lamp, a fan, a valve: a device switches it, and nothing follows.
   bool& add_load(const std::string& name);
   /// A speed that a device sets, and from which nothing follows.
@@ -91,6 +95,7 @@ class Plant {
     Part* part;
   };
 
+  [[nodiscard]] bool relay_opens() const;
   void name_axis(const std::string& name, Axis& axis);
   void move_web(double travel);
   void look_for_damage();
@@ -108,6 +113,7 @@ class Plant {
   std::deque<Heater> heaters_;
   std::deque<Loop> loops_;
   std::deque<bool> flags_;
+  std::vector<const bool*> covers_;
   std::deque<double> speeds_;
 
   std::vector<Named<Axis>> named_axes_;

@@ -264,7 +264,8 @@ void Drive::look() {
 void Drive::take_control_word(std::uint16_t control) {
   const int rising = control & ~std::exchange(control_, control);
   const bool has_error = power_ == Power::fault || has_stopped_itself_;
-  if (has_error && (rising & profile::reset_fault) != 0 && !ignores(Demand::fault_reset)) {
+  const bool resets = (rising & profile::reset_fault) != 0 && !torque_cut_ && !ignores(Demand::fault_reset);
+  if (has_error && resets) {
     if (power_ == Power::fault) power_ = make_.switched_off;
     has_stopped_itself_ = false;
     set(present_error, 0, std::uint16_t{0});

@@ -83,7 +83,7 @@ class Drive : public Node {
   /// Positionings that begin from now on end so many units beside their target.
   void miss_targets_by(std::int32_t units);
   /// Without mains, or with its torque taken by the safety inputs, the drive shows "switch on disabled" and
-  /// cannot be enabled; one that is enabled fails. It stays on the bus.
+  /// cannot be enabled; one that is enabled fails. It stays on the bus. No fault can be reset without torque.
   void cut_supply(bool cut);
   void cut_torque(bool cut);
   /// Off and on again: the drive boots without its reference, and without a dictionary name that was not

@@ -271,9 +271,10 @@ TEST_F(DriveTest, EveryMoveShowsAsRunningAndEndsExactly) {
 TEST_F(DriveTest, LostTorqueOrSupplyFailsOnlyAnEnabledDrive) {
   const struct {
     void (sim::Drive::*cut)(bool);
-    int code, warning;
-  } cases[] = {{&sim::Drive::cut_torque, 0x1300, 0x400}, {&sim::Drive::cut_supply, 0x3202, 0x2000}};
-  for (const auto& [cut, code, warning] : cases) {
+    int code, warning, after_reset;
+  } cases[] = {{&sim::Drive::cut_torque, 0x1300, 0x400, 0x88},
+               {&sim::Drive::cut_supply, 0x3202, 0x2000, 0xc0}};
+  for (const auto& [cut, code, warning, after_reset] : cases) {
     enable(3);
     (device.*cut)(true);
     wait_for(fault);
@@ -281,9 +282,11 @@ TEST_F(DriveTest, LostTorqueOrSupplyFailsOnlyAnEnabledDrive) {
     control(0x0080);
     control(0x000f);
     pass(1);
-    EXPECT_EQ(status() & 0xcf, 0xc0);
+    EXPECT_EQ(status() & 0xcf, after_reset);
     EXPECT_EQ(read(0x301c, 12), warning);
     (device.*cut)(false);
+    control(0x0080);
+    control(0x000f);
     pass(1);
     EXPECT_EQ(status() & 0xcf, 0x07);
   }

@@ -162,24 +162,45 @@ TEST(MachineInputs, RestAndChangeAsEachFamilyIsWired) {
   }
 }
 
-TEST(MachineInputs, AnEmergencyTakesTheTorqueAfterASecond) {
+TEST(MachineInputs, TheSafetyRelayTakesTheTorqueLateOrAtOnce) {
+  const struct {
+    const char *relay, *cause;
+    int before_ms;
+  } cases[] = {
+      {"set quick_relay 0", "set emergency", 900},
+      {"set quick_relay 1", "set emergency", 0},
+      {"set quick_relay 1", "set cover", 0},
+  };
   for (const auto& [model, belt, x] :
        {std::tuple{vx3, "12", "11"}, {vx4, "0:12", "0:11"}, {corvina, "0:12", "0:11"}}) {
     MachineBench bench(model);
-    bench.spin(belt, 100);
-    bench.type("set emergency 1");
-    bench.time.pass(900);
-    EXPECT_GT(bench["belt.speed"], 0);
-    bench.time.pass(100);
-    EXPECT_EQ(bench.read(belt, 0x603f), 0x1300);
-    EXPECT_EQ(bench.read(x, 0x603f), 0);
-    bench.time.pass(200);
-    EXPECT_EQ(bench["belt.speed"], 0) << "it has run out";
+    const auto reset = [&] {
+      bench.write(belt, 0x6040, 0, std::uint16_t{0x80});
+      bench.write(belt, 0x6040, 0, std::uint16_t{0});
+      return bench.read(belt, 0x603f);
+    };
+    for (const auto& [relay, cause, before_ms] : cases) {
+      SCOPED_TRACE(testing::Message() << model << ", " << relay << ", " << cause);
+      bench.type(relay);
+      bench.spin(belt, 100);
+      bench.time.pass(100);
+      bench.type(cause + std::string(" 1"));
+      bench.time.pass(before_ms);
+      EXPECT_GT(bench["belt.speed"], 0);
+      bench.time.pass(100);
+      EXPECT_EQ(bench.read(belt, 0x603f), 0x1300);
+      EXPECT_EQ(bench.read(x, 0x603f), 0);
+      bench.time.pass(200);
+      EXPECT_EQ(bench["belt.speed"], 0) << "it has run out";
+      EXPECT_EQ(reset(), 0x1300);
 
-    bench.type("set emergency 0");
-    bench.write(belt, 0x6040, 0, std::uint16_t{0x80});
+      bench.type(cause + std::string(" 0"));
+      EXPECT_EQ(reset(), 0);
+    }
+    bench.type("set quick_relay 0");
+    bench.type("set cover 1");
     bench.spin(belt, 100);
-    bench.time.pass(50);
+    bench.time.pass(1500);
     EXPECT_GT(bench["belt.speed"], 0);
   }
 }
