@@ -1,5 +1,6 @@
-// A trouble leaves a drive with an error of its own. Its cause goes, the operator answers each box with what it
-// offers, and homes where that is asked for: then the machine works, from the next touch on.
+// A trouble leaves a drive with an error of its own. Its cause goes, the operator answers each box with what
+// it offers, and homes where that is asked for: then the machine works, from the next touch on.
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -17,7 +18,7 @@ constexpr const char* torqueCut = "STO activated while powered";
 struct Case {
   const char* name;
   int model;
-  const char* cause;  ///< a line for the plant, in a feed; null: the carriage meets its limit switch
+  const char* cause;  ///< a line for the plant, in a feed; null: the carriage meets a limit switch
   const char* end;    ///< of the cause
   const char* error;
 };
@@ -30,7 +31,7 @@ class WayBack : public testing::WithParamInterface<Case>, public Scenario {
   WayBack() : Scenario(GetParam().model) {}
 
   void GetIntoTrouble() {
-    if (GetParam().cause == nullptr) return DriveOntoLimitSwitch();
+    if (GetParam().cause == nullptr) return MeetLimitSwitch();
     program.Do("set quick_relay 1");
     program.Tap(ID_MEDIA_FEED_FWD);
     ASSERT_TRUE(Moves("belt"));
@@ -39,10 +40,14 @@ class WayBack : public testing::WithParamInterface<Case>, public Scenario {
     EXPECT_TRUE(StandsWithin2s("belt"));
   }
 
-  void DriveOntoLimitSwitch() {
-    program.AllowDamage();
+  /// One that somebody leans on: by itself the carriage stops before.
+  void MeetLimitSwitch() {
+    constexpr std::uint16_t positiveLimit = 0xA302;
     program.Press(ID_LEFT);
-    EXPECT_TRUE(program.RunUntil([&] { return program.Box().has_value(); }, 120'000));
+    ASSERT_TRUE(Moves("x"));
+    program.RunFor(500);
+    program.plant.device<sim::Drive>(family == sim::Family::vx3 ? "11" : "0:11").stop_itself(positiveLimit);
+    EXPECT_TRUE(StandsWithin2s("x"));
     program.Release();
   }
 
@@ -97,8 +102,7 @@ class WayBack : public testing::WithParamInterface<Case>, public Scenario {
   }
 
   void ExpectEverythingWorks() {
-    // The limit switch is still met on the left.
-    program.Press(GetParam().cause == nullptr ? ID_RIGHT : ID_LEFT);
+    program.Press(ID_LEFT);
     EXPECT_TRUE(Moves("x"));
     program.RunFor(500);
     program.Release();
@@ -114,15 +118,16 @@ class WayBack : public testing::WithParamInterface<Case>, public Scenario {
   }
 };
 
+constexpr const char* limit = "Positive limit switch reached";
 constexpr Case cases[] = {
     {"BeltByCover", 8, "set cover 1", "set cover 0", torqueCut},
     {"BeltByCover", 11, "set cover 1", "set cover 0", torqueCut},
     {"BeltByEmergency", 8, "set emergency 1", "set emergency 0", torqueCut},
     {"BeltByEmergency", 11, "set emergency 1", "set emergency 0", torqueCut},
     {"Unwinder", 8, "fail 14 7310", nullptr, "#418"},
-    {"LimitSwitch", 8, nullptr, nullptr, "limit switch reached"},
-    {"LimitSwitch", 11, nullptr, nullptr, "limit switch reached"},
-    {"LimitSwitch", 12, nullptr, nullptr, "limit switch reached"},
+    {"LimitSwitch", 8, nullptr, nullptr, limit},
+    {"LimitSwitch", 11, nullptr, nullptr, limit},
+    {"LimitSwitch", 12, nullptr, nullptr, limit},
 };
 INSTANTIATE_TEST_SUITE_P(Scenario, WayBack, testing::ValuesIn(cases), testing::PrintToStringParamName());
 
@@ -132,6 +137,51 @@ TEST_P(WayBack, LeadsToAWorkingMachine) {
   ASSERT_NO_FATAL_FAILURE(GetOut());
   ExpectStandstill();
   ExpectEverythingWorks();
+}
+
+/// Of a drive that keeps its fault, whatever it is told.
+class StayingFault : public ModelScenario {
+ protected:
+  /// Twice, and it works again once the drive does.
+  template <class Device>
+  void ExpectABoxAfterEachTouch(int node, const std::string& axis, const std::function<void(bool)>& hold) {
+    SCOPED_TRACE(axis);
+    const std::string line = family == sim::Family::vx3 ? "" : "0:";
+    Device& device = program.plant.device<Device>(line + std::to_string(node));
+    device.ignore(Device::Demand::fault_reset);
+    device.fail(0x1300);
+    program.RunFor(1000);
+    ASSERT_TRUE(!program.Box() || program.AnswerMildly());
+    for (int touch = 0; touch < 2; ++touch) {
+      hold(true);
+      EXPECT_TRUE(program.AwaitBox("Driver fault!", 10'000));
+      hold(false);
+      program.Answer("Continue");
+      program.RunFor(1000);
+      ASSERT_EQ(program.Box(), std::nullopt);
+    }
+    device.ignore(Device::Demand::fault_reset, false);
+    const double start = program.Value(axis);
+    hold(true);
+    EXPECT_TRUE(program.RunUntil([&] { return std::abs(program.Value(axis) - start) > 0.05; }, 20'000));
+    hold(false);
+    program.RunFor(2000);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Scenario, StayingFault, testing::Values(8, 11, 12));
+
+TEST_P(StayingFault, EndsEachTouchInABox) {
+  const auto arrow = [&](int id) {
+    return [=, this](bool isHeld) { isHeld ? program.Press(id) : program.Release(); };
+  };
+  ASSERT_TRUE(GetsReady());
+  ExpectABoxAfterEachTouch<sim::Drive>(12, "belt", arrow(ID_DOWN));
+  ExpectABoxAfterEachTouch<sim::Drive>(11, "x", arrow(ID_LEFT));
+  const auto key = [&](bool isHeld) {
+    program.Do(isHeld ? "set key.unwinder_forward 1" : "set key.unwinder_forward 0");
+  };
+  if (family == sim::Family::vx3) ExpectABoxAfterEachTouch<sim::Inverter>(14, "unwinder", key);
+  if (family == sim::Family::vx4) ExpectABoxAfterEachTouch<sim::Drive>(14, "unwinder", key);
 }
 
 }  // namespace
