@@ -144,10 +144,10 @@ class StayingFault : public ModelScenario {
  protected:
   /// Twice, and it works again once the drive does.
   template <class Device>
-  void ExpectABoxAfterEachTouch(int node, const std::string& axis, const std::function<void(bool)>& hold) {
+  void ExpectABoxAfterEachTouch(const char* place, const std::string& axis,
+                                const std::function<void(bool)>& hold) {
     SCOPED_TRACE(axis);
-    const std::string line = family == sim::Family::vx3 ? "" : "0:";
-    Device& device = program.plant.device<Device>(line + std::to_string(node));
+    Device& device = program.plant.device<Device>(place);
     device.ignore(Device::Demand::fault_reset);
     device.fail(0x1300);
     program.RunFor(1000);
@@ -175,13 +175,17 @@ TEST_P(StayingFault, EndsEachTouchInABox) {
     return [=, this](bool isHeld) { isHeld ? program.Press(id) : program.Release(); };
   };
   ASSERT_TRUE(GetsReady());
-  ExpectABoxAfterEachTouch<sim::Drive>(12, "belt", arrow(ID_DOWN));
-  ExpectABoxAfterEachTouch<sim::Drive>(11, "x", arrow(ID_LEFT));
-  const auto key = [&](bool isHeld) {
-    program.Do(isHeld ? "set key.unwinder_forward 1" : "set key.unwinder_forward 0");
+  const bool isVx3 = family == sim::Family::vx3;
+  ExpectABoxAfterEachTouch<sim::Drive>(isVx3 ? "12" : "0:12", "belt", arrow(ID_DOWN));
+  ExpectABoxAfterEachTouch<sim::Drive>(isVx3 ? "11" : "0:11", "x", arrow(ID_LEFT));
+  const auto key = [&](const char* name) {
+    return [=, this](bool isHeld) { program.Do(std::string("set key.") + name + (isHeld ? " 1" : " 0")); };
   };
-  if (family == sim::Family::vx3) ExpectABoxAfterEachTouch<sim::Inverter>(14, "unwinder", key);
-  if (family == sim::Family::vx4) ExpectABoxAfterEachTouch<sim::Drive>(14, "unwinder", key);
+  if (isVx3) ExpectABoxAfterEachTouch<sim::Inverter>("14", "unwinder", key("unwinder_forward"));
+  if (family == sim::Family::vx4)
+    ExpectABoxAfterEachTouch<sim::Drive>("0:14", "unwinder", key("unwinder_forward"));
+  if (family == sim::Family::vxk)
+    ExpectABoxAfterEachTouch<sim::Drive>("1:12", "moving_roll", key("roll_forward"));
 }
 
 }  // namespace
