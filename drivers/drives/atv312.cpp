@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "drivers/drives/drive_profile.h"
-#include "platform/clock.h"
+#include "frameworklib/core/upward.h"
 
 using namespace cia402;
 
@@ -110,10 +110,11 @@ int ATV312::DownloadConfigFile() {
 
 bool ATV312::ResetFault() {
   constexpr int stepMs = 500;
+  plat::Event never;
   Write(object::controlWord, control::off);
-  plat::sleep_ms(stepMs);
+  Upward.Wait(never, stepMs);
   Write(object::controlWord, control::resetFault);
-  plat::sleep_ms(stepMs);
+  Upward.Wait(never, stepMs);
   Write(object::controlWord, control::off);
   wasControlBypassed_ = true;
   return true;

@@ -10,7 +10,7 @@
 /// digital outputs ("Relay:1" and so on in the named I/O), one analog input and one analog output.
 ///
 /// With "Terminal Control" on, the inverter's own terminals start and stop the motor, at the jog speed that
-/// the axis had then. A jog waits meanwhile. ResetFault keeps its caller for 1 s.
+/// the axis had then. A jog waits meanwhile. ResetFault keeps its caller for 1 s, in which a panel goes on.
 class ATV312 : public InverterDrive {
  public:
   static std::shared_ptr<ATV312> Create(std::string_view name, int id, std::string_view address);

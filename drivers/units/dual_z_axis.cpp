@@ -141,8 +141,9 @@ std::string DualZaxis::Message(std::string_view question, int axis) const {
 }
 
 bool DualZaxis::ResetFault() {
+  // Whether a motor needs it, only its drive knows.
   for (const Axis part : sensorsFirst) {
-    if (!IsReady(Part(part))) Part(part).ResetFault();
+    if (part == motor1 || part == motor2 || !IsReady(Part(part))) Part(part).ResetFault();
   }
   return true;
 }

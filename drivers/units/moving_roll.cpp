@@ -225,6 +225,7 @@ void MovingRoll::Process() {
   axes[0].refDone = frame_.Axis().refDone.load();
   axes[0].homeInput = frame_.Axis().homeInput.load();
   NoteChanges();
+  ResetForButtons();
 
   lift_.Step();
   const std::uint8_t isWanted = words.pressureRoll;
@@ -258,7 +259,22 @@ void MovingRoll::CheckUnit() {
     frame_.error = RollFrame::noError;
   }
   axes[0].ready = frame_.error == RollFrame::noError && IsReady(*frame_.motor);
+  axes[0].fault = frame_.Axis().fault.load();
   CheckSelvedgeOpener();
+}
+
+/// Whoever presses one of them is to find the motors ready, or to learn that they are not.
+void MovingRoll::ResetForButtons() {
+  constexpr int longestResetMs = 500;
+  const auto& buttons = Plotter.buttons;
+  const bool isPressed = buttons.rollForward != 0 || buttons.rollReverse != 0 ||
+                         buttons.widenerForward != 0 || buttons.widenerReverse != 0;
+  const bool moves = button_.Moves(isPressed, RollFrame::IsHalted()) && !ErrorBoxOpen;
+  if (moves && !std::exchange(isButtonServed_, true)) ResetFault();
+  isButtonServed_ = moves;
+  const bool hasFault =
+      frame_.Axis().fault != 0 || (edgeUnit_.Motor() != nullptr && edgeUnit_.Motor()->axes[0].fault != 0);
+  if (faultStays_.TickIfEnabled(moves && hasFault, longestResetMs)) SetError(errorDriverFault);
 }
 
 void MovingRoll::CheckTemperature() {

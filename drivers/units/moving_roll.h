@@ -1,5 +1,6 @@
 #pragma once
 
+#include "drivers/held_key.h"
 #include "drivers/units/composite_driver.h"
 #include "drivers/units/roll_edge_unit.h"
 #include "drivers/units/roll_frame.h"
@@ -53,6 +54,7 @@ class MovingRoll : public CompositeDriver {
   [[nodiscard]] std::string Message(std::string_view question) const;
 
   void CheckUnit();
+  void ResetForButtons();
   void CheckTemperature();
   void CheckSelvedgeOpener();
   void NoteChanges();
@@ -71,6 +73,9 @@ class MovingRoll : public CompositeDriver {
   // The cycle's own.
   IntervalTimer ssrNotReady_, ssrHot_, tooCold_, tooHot_, selvedgeHot_;
   bool hasSelvedgeFailed_ = false;
+  HeldKey button_;
+  IntervalTimer faultStays_;
+  bool isButtonServed_ = false;
   struct {
     std::uint8_t pressureRoll = 0, mode = 0, activeMode = 0;
   } logged_;

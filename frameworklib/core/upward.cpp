@@ -7,8 +7,14 @@
 
 #include "frameworklib/core/errors.h"
 #include "platform/threads/mutex.h"
+#include "platform/threads/wait.h"
 
 constinit TWFupward Upward;
+
+bool TWFupward::Wait(plat::Event& event, int ms) const {
+  const auto waitOnPanel = waitForEvent.load();
+  return waitOnPanel != nullptr ? waitOnPanel(event, ms) : event.wait(ms);
+}
 
 void SSE_NotifyChannel(int channel) {
   if (const auto notify = Upward.notifyEventStream.load()) notify(channel);

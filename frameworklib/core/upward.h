@@ -35,6 +35,8 @@ struct TWFupward {
   plat::Shared<int> screenHeight = 600;
   /// Waits as plat::Event does. On the panel's thread the windows go on repainting meanwhile.
   plat::Shared<bool (*)(plat::Event& event, int ms)> waitForEvent = nullptr;
+  /// The same also without a panel.
+  bool Wait(plat::Event& event, int ms) const;
 };
 extern TWFupward Upward;
 

@@ -11,6 +11,7 @@
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/drive_reset.h"
 #include "machine/commands/events.h"
 #include "machine/commands/long_functions.h"
 #include "machine/commands/status.h"
@@ -257,6 +258,7 @@ void AwaitEndOfJog(int code, const Completion& completion) {
 /// None when the command is rejected.
 [[nodiscard]] std::optional<Result> Perform(int code, const CommandArguments& arguments) {
   const bool isFree = HasWayFree(code, arguments);
+  if (code == CMD_UW_SETOPMODE && !IsEnd(code, arguments)) CTRL_ResetRolls();  // before it takes the lane
   const Completion completion = CompletionOf(code);
   if (!IsEnd(code, arguments)) AwaitEndOfJog(code, completion);
   const Claim claim(code);
@@ -476,8 +478,10 @@ void LiftHeadsFromFold() {
   const MachineAxis z = ThePlotter->ZAxis.Axis();
   // Whoever ran into it may have no mandate any more, and the error ends those of this moment.
   const TWFmandate::Scope scope(TWFmandate::Endless().While(CTRL_MayLiftHeads));
-  std::ignore =
-      StartMove(z, moveAbsolute, std::max(AboveWiping(travelHeight), Plotter.ZEncoderPosition.load()));
+  // Without a reset, for which the thread that tells of the fold can't wait.
+  TWFauto_Move(noWait, z.driver, z.index, moveAbsolute,
+               std::max(AboveWiping(travelHeight), Plotter.ZEncoderPosition.load()), keepValue, keepValue,
+               keepValue, keepValue);
   liftFromFold = NewestRequest(z);
 }
 

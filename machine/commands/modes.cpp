@@ -8,6 +8,7 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/background/chores.h"
 #include "machine/commands/commands.h"
+#include "machine/commands/drive_reset.h"
 #include "machine/commands/events.h"
 #include "machine/commands/parking.h"
 #include "machine/commands/startup.h"
@@ -48,9 +49,10 @@ void PowerBeltDown() {
 void CompleteLastAdvance() {
   constexpr double mmPerHeadRow = 110;
   CTRL_SetOutput(OutputCode::yKeepPosition, 1);
-  if (const TWFdrvPtr belt = ThePlotter->YAxis.Get()) {
-    belt->OfferConfig("MoveToLastRequestedPosition",
-                      {YCounts(HeadRowCount * mmPerHeadRow), YSpeed(Parm("Motion.Belt.MaxSpeed").GetInt())});
+  const MachineAxis belt = ThePlotter->YAxis.Axis();
+  if (belt && CTRL_ResetDrive(belt)) {
+    belt.driver->OfferConfig("MoveToLastRequestedPosition", {YCounts(HeadRowCount * mmPerHeadRow),
+                                                             YSpeed(Parm("Motion.Belt.MaxSpeed").GetInt())});
   }
 }
 

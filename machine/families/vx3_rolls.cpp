@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "frameworklib/core/app.h"
+#include "machine/commands/background/chores.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
 #include "machine/log_channels.h"
@@ -44,7 +45,7 @@ void VX3_RollKeys::Step() {
   if (roll_.EnableAutoMode) return;
   switch (state_.Get()) {
     case State::idle:
-      if (Key() != 0) Begin();
+      if (HasSoundDrive() && Key() != 0) Begin();
       return;
     case State::slow:
       if (!IsTight()) {
@@ -66,6 +67,14 @@ void VX3_RollKeys::Step() {
       if (!drive_.IsBusy()) state_.Go(State::idle);
       return;
   }
+}
+
+/// The reset takes longer than the cycle can wait. A key that is still held then moves the roll.
+bool VX3_RollKeys::HasSoundDrive() {
+  const bool isSound = drive_->fault == 0, isAsked = Key() != 0 && !isSound;
+  if (isAsked && !hasAskedForReset_) PostChore(choreResetRolls);
+  hasAskedForReset_ = isAsked;
+  return isSound;
 }
 
 void VX3_RollKeys::JogToLearn() {

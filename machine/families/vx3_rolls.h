@@ -47,11 +47,13 @@ class VX3_RollKeys {
 
  private:
   void ReadKey();
+  [[nodiscard]] bool HasSoundDrive();
 
   const char* const name_;
   const MachineAxis drive_;
   HeldKey held_;
   int key_ = 0;
+  bool hasAskedForReset_ = false;  ///< for this press of the key
 };
 
 /// Its direction is 1 when forward winds.

@@ -98,8 +98,7 @@ class TWFaxisWait {
     constexpr int sliceMs = 20;
     const bool isSlice = ms < 0 || ms > sliceMs;
     const int slice = isSlice ? sliceMs : ms;
-    const auto waitOnPanel = Upward.waitForEvent.load();
-    return (waitOnPanel != nullptr ? waitOnPanel(*wake_, slice) : wake_->wait(slice)) || isSlice;
+    return Upward.Wait(*wake_, slice) || isSlice;
   }
 
   const int timeout_;

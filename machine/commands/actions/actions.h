@@ -55,7 +55,8 @@ void SetResult(MachineCommand code, Result result);
 /// Raises the error of an interlock.
 [[nodiscard]] Result Refuse(MachineError error);
 
-// Requests. They fail for an axis that is missing, or that no cycle runs.
+// Requests. They fail for an axis that is missing, or that no cycle runs. What begins a motion has the drive
+// reset before, and fails with it.
 [[nodiscard]] Result StartHoming(const MachineAxis& axis);
 [[nodiscard]] Result StartMove(const MachineAxis& axis, int mode, std::int32_t target,
                                std::int32_t speed = keepValue, std::int32_t acc = keepValue,
@@ -71,6 +72,9 @@ void SetResult(MachineCommand code, Result result);
 /// The same for what errors do not end: the washer on its way down, a belt that comes to rest.
 [[nodiscard]] bool AwaitInAnyCase(const MachineAxis& axis, Result started);
 
+/// The heads' height has to be ready for what the carriage does. False when that was refused, or its drive
+/// has a fault that stays.
+[[nodiscard]] bool RequireReadyZ();
 /// Sends the heads up, whatever they do; higher ones stay there. No wait that the error ends stops them. Any
 /// thread.
 void LiftHeadsFromFold();

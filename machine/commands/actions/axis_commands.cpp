@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <tuple>
 
 #include "frameworklib/core/app.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/drive_reset.h"
 #include "machine/commands/events.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
@@ -75,18 +77,18 @@ Result Refuse(MachineError error) {
 }
 
 Result StartHoming(const MachineAxis& axis) {
-  if (!Serves(axis)) return Result::failed;
+  if (!Serves(axis) || !CTRL_ResetDrive(axis)) return Result::failed;
   return UnderWayIf(TWFauto_Home(noWait, axis.driver, axis.index, keepValue, keepValue));
 }
 
 Result StartMove(const MachineAxis& axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                  std::int32_t dec, std::int32_t extra) {
-  if (!Serves(axis)) return Result::failed;
+  if (!Serves(axis) || !CTRL_ResetDrive(axis)) return Result::failed;
   return UnderWayIf(TWFauto_Move(noWait, axis.driver, axis.index, mode, target, speed, acc, dec, extra));
 }
 
 Result SetJog(const MachineAxis& axis, bool on, int direction, std::int32_t speed) {
-  if (!Serves(axis)) return Result::failed;
+  if (!Serves(axis) || (on && !CTRL_ResetDrive(axis))) return Result::failed;
   return UnderWayIf(TWFauto_Jog(noWait, axis.driver, axis.index, on, direction, speed, keepValue, keepValue));
 }
 
@@ -126,6 +128,13 @@ bool AwaitInAnyCase(const MachineAxis& axis, Result started) {
          ResultOf(axis) == Result::done;
 }
 
+bool RequireReadyZ() {
+  const auto isReady = [] { return CTRL_GetStatus(StatusCode::zReady) != 0; };
+  if (isReady()) return true;
+  if (CTRL_ResetDrive(ThePlotter->ZAxis.Axis()) && !isReady()) std::ignore = Refuse(errorXBlockedByZNotReady);
+  return isReady();
+}
+
 bool IsBelow(std::int32_t height) {
   std::int64_t known = Plotter.ZEncoderPosition;
   // A drive without a reference may count from where it has woken, at worst in the capping.
@@ -161,7 +170,7 @@ Result JogX(const CommandArguments& arguments) {
   const MachineAxis x = ThePlotter->XAxis.Axis();
   if (!on) return Jogs(x) || x.IsBusy() ? SetJog(x, false) : Result::done;
 
-  if (CTRL_GetStatus(StatusCode::zReady) == 0) return Refuse(errorXBlockedByZNotReady);
+  if (!RequireReadyZ()) return Result::failed;
   if (const auto obstacle = ObstacleOfCarriage()) return Refuse(*obstacle);
   return SetJog(x, true, direction);
 }

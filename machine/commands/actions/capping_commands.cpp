@@ -91,7 +91,7 @@ Result MoveStation(int target) {
 
 Result MoveCarriage(int target) {
   if (Parm("KeepCappingOpen").IsOn()) target = cappingOpen;
-  if (CTRL_GetStatus(StatusCode::zReady) == 0) return Refuse(errorXBlockedByZNotReady);
+  if (!RequireReadyZ()) return Result::failed;
   if (const auto obstacle = target == cappingClose ? ObstacleToClosing() : std::nullopt) {
     return Refuse(*obstacle);
   }

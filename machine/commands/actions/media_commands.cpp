@@ -2,6 +2,7 @@
 
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
+#include "machine/commands/drive_reset.h"
 #include "machine/commands/events.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
@@ -137,7 +138,10 @@ Result RaiseWasher(const MachineAxis& washer) {
 }  // namespace
 
 bool CTRL_PrepareFeed(int direction) {
-  if (!ControlSimulation && !(MakeWayFor(direction) && TWFmandate::Current().Holds())) return false;
+  if (!ControlSimulation && !(MakeWayFor(direction) && CTRL_ResetDrive(ThePlotter->PressureRollDrv.Axis()) &&
+                              TWFmandate::Current().Holds())) {
+    return false;
+  }
   CTRL_SetOutput(OutputCode::vacuum, Parm("Status.Vacuum").GetInt());
   CTRL_SetOutput(OutputCode::mediaMovingLamp, 1);
   return true;

@@ -3,6 +3,7 @@
 #include "frameworklib/automation/automation.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/drive_reset.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
@@ -57,6 +58,7 @@ void Do(std::uint32_t chores) {
   if ((chores & choreApplyMotionParameters) != 0) CTRL_ApplyMotionParameters(true);
   if ((chores & choreFollowHeight) != 0) FollowHeight();
   if ((chores & choreFinishPass) != 0) FinishPass();
+  if ((chores & choreResetRolls) != 0) CTRL_ResetRolls();
 }
 
 }  // namespace

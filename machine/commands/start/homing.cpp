@@ -8,6 +8,7 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/background/timed_events.h"
 #include "machine/commands/commands.h"
+#include "machine/commands/drive_reset.h"
 #include "machine/commands/startup.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
@@ -81,6 +82,7 @@ class Homing {
 
   bool BeginMovingRoll() {
     if (!Is(StatusCode::movingRollReferenced)) homingRoll_ = plotter_.PressureRollDrv.Get();
+    if (!CTRL_ResetDrive({homingRoll_, PLOTTER::MovingRollAxis})) return false;
     TWFauto_Home(noWait, homingRoll_, PLOTTER::MovingRollAxis, keepValue, keepValue);
     plotter_.UpdateFoldThresholds();
     return true;
@@ -145,6 +147,7 @@ class Homing {
       if (!hasMoved) return false;
       CTRL_Delay(1000);
     }
+    if (!CTRL_ResetDrive(plotter_.YAxis.Axis())) return false;
     CTRL_StopBeltTracker();  // the jump is no way of the media
     belt->OfferConfig("HomePosition", {0});
     return true;
@@ -178,6 +181,7 @@ class Homing {
       return true;
     }
     const TWFmandate::Scope scope(TWFarea::carriage);
+    if (!CTRL_ResetDrive(x)) return false;
     if (!ModelIs({VXK, VX3}) && !WakeAndShake()) return GoesOn() && Fail(errorXMotorCalibration);
     if (ModelIs(models::vx4Family | models::vxkFamily) && !Pulse(OutputCode::xPower, 2000, 1000))
       return false;
@@ -209,6 +213,7 @@ class Homing {
 
   bool ResetXFault() {
     CTRL_SetOutput(OutputCode::resetLegacyDrives, 1);
+    CTRL_SetOutput(OutputCode::xResetFault, 1);
     for (int seconds = 0; seconds < 30 && Is(StatusCode::xFault); ++seconds) {
       if (!Pause(1000)) return false;
     }
@@ -251,8 +256,6 @@ bool HomeAllAxes(plat::Event& cancel) {
     NotePauseStart();
     return true;
   }
-  // Its reference outlasts that of a torque that was cut, and so would the fault.
-  if (Is(StatusCode::xFault)) CTRL_SetOutput(OutputCode::xResetFault, 1);
   if (!IsHomed() || !Is(StatusCode::zReady)) {
     if (!Homing(cancel).Run()) return false;
     LoadCounters();

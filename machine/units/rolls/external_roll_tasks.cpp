@@ -185,6 +185,7 @@ void ExtRollTask::StartKeyJog() {
   }
   dancerAtKey_ = dancer_;
   jogKey_ = key_;
+  reset_.Begin(drive_);
   roll_.ComputeSpeed(slowSpeed);
   roll_.Jog(key_ > 0 ? directionForward : directionReverse);
   Go(State::waitRelease);
@@ -194,6 +195,7 @@ void ExtRollTask::FollowKeyJog() {
   constexpr double tellingRise = 3;  // %
   // The other key, pressed within one cycle, ends this jog too.
   if (key_ != jogKey_) return HoldForAWhile();
+  reset_.Follow(drive_);
   const double rise = dancer_ - dancerAtKey_;
   if (roll_.direction == 0 && std::abs(rise) > tellingRise) {
     roll_.direction = static_cast<std::int8_t>(rise > 0 ? -key_ : key_);

@@ -4,6 +4,7 @@
 
 #include "drivers/held_key.h"
 #include "frameworklib/automation/control/timers.h"
+#include "machine/commands/drive_reset.h"
 #include "machine/plotter.h"
 #include "machine/units/edge.h"
 #include "model/codes/machine_errors.h"
@@ -105,6 +106,7 @@ class ExtRollTask : public UnitTask {
   HeldKey heldKey_{TWFarea::media};
   int jogKey_ = 0;  ///< that began the jog
   double dancerAtKey_ = 0;
+  DriveReset reset_;
   bool isPaused_ = false, isAtUpperLimit_ = false;
   Edge isAutoModeAsked_;  ///< in a search; job control may search without it
 };

@@ -118,6 +118,7 @@ void ReelManager::StartKeyJog() {
     drive_.Jog(false);
     return state_.Go(State::idle);
   }
+  reset_.Begin(drive_);
   const Jog jog = KeyJog();
   drive_.Jog(true, keepValue, jog.speed, description_.jogAcceleration, jog.deceleration);
   state_.Go(State::waitRelease);
@@ -127,6 +128,7 @@ void ReelManager::FollowKeyJog() {
   // The other key ends the jog too: the roll would go on the old way, and learn the wrong direction.
   const bool isHeld = Key() == (drive_->jogDirection == directionForward ? 1 : -1);
   if (isHeld) {
+    reset_.Follow(drive_);
     const double rise = roll_.dancer.GetValue() - dancerAtStart_;
     if (settings_.rollDirection == 0 && std::abs(rise) > kind_.learningStep) {
       settings_.rollDirection = static_cast<std::int8_t>(rise > 0 ? Key() : -Key());

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "machine/commands/drive_reset.h"
 #include "machine/units/edge.h"
 #include "machine/units/rolls/roll_manager.h"
 #include "machine/units/rolls/rolls.h"
@@ -81,6 +82,7 @@ class ReelManager : public RollManager {
 
   int threshold_ = 0;  ///< the set-point as a value of the dancer
   double dancerAtStart_ = 0;
+  DriveReset reset_;
 
   SearchRule rule_{};
   Edge inWindow_;
