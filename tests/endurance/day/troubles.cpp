@@ -103,7 +103,7 @@ std::vector<Trouble> VxkTroubles() {
   return {
       Switch("emergency", {stopped, powerless}),
       Switch("cover", {stopped, powerless, uncapped}),
-      Switch("rear_cover", {powerless}),
+      Switch("rear_cover"),
       Switch("fold", {"Fold detected"}),
       Lack("media"),
       // The pressure roll is lifted by air, also when the belt has rested for a minute.
