@@ -25,8 +25,10 @@ RollLift::RollLift(RollFrame& frame) : frame_(frame) {
 void RollLift::Step() {
   const bool wasHalted = std::exchange(isHalted_, RollFrame::IsHalted());
   const bool isStopped = Plotter.emergencyHalt != 0 || (isHalted_ && !wasHalted);
-  // One that still rises, or is about to begin, would come down by itself.
-  const bool isToComeDown = words.pressureRoll != 0 && !state_.Is(State::down);
+  // One that still rises, or is about to begin, would come down by itself. So would one that has just come
+  // down, when it loses its air: also if the key has sent it up meanwhile, as that has to wait.
+  const bool isToComeDown =
+      state_.Is(State::downDelay) || (words.pressureRoll != 0 && !state_.Is(State::down));
   if (isStopped && isToComeDown) TurnBack();
   emergency_.Write(Plotter.emergencyHalt);
   switch (state_.Get()) {

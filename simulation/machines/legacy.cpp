@@ -79,8 +79,8 @@ void add_motion_unit(Wiring& wiring, int model) {
   const bool& fold = plant.add_switch("fold");
   wiring.inputs<Input>(unit, {
                                  {Input::emergency, plant.emergency},
-                                 {Input::front_door_closed, inverted(plant.add_cover("cover"))},
-                                 {Input::rear_door_open, plant.add_cover("rear_cover")},
+                                 {Input::front_door_closed, inverted(plant.cover)},
+                                 {Input::rear_door_open, plant.add_switch("rear_cover")},
                                  {Input::fabric_present, plant.media},
                                  {Input::fold_detected, fold},
                                  {Input::fold_abort, fold},

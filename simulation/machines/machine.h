@@ -46,9 +46,9 @@ class Wiring;
 ///
 /// The plant's values, all of which "show" lists for a model; * marks those that "set" changes:
 /// - Everywhere: emergency*, cover*, quick_relay*, torque_off, media*, air*, capped; x, z and belt in mm,
-/// each
-///   with .speed; vacuum* and pressure* in mbar; for each ink main_tank.N* (0: empty), meniscus.N in mbar and
-///   tank.N* in % (9 to 16 on Corvina's second carriage); wiper.down, vacuum_plate, key.feed* and key.pause*.
+///   each with .speed; vacuum* and pressure* in mbar; for each ink main_tank.N* (0: empty), meniscus.N in
+///   mbar and tank.N* in % (9 to 16 on Corvina's second carriage); wiper.down, vacuum_plate, key.feed* and
+///   key.pause*.
 /// - Where the model has them: rear_cover*, fold*, water_low*, waste_full* and more keys*; unwinder and
 ///   winder in turns, each with .diameter* and .dancer* in mm (0 tight, 500 slack); moving_roll and z2 in mm;
 ///   wiper in turns; capping.up, washer.up, blade.up and pressure_roll.down; dryer*, belt_heater*,

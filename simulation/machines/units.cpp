@@ -90,7 +90,7 @@ void add_carriage_with_z(Wiring& wiring, Line line) {
   wiring.to_plant(plant.z.place, [&board] { return board.place() / z_counts_per_mm; });
   wiring.to_plant(plant.z.speed, [&board] { return board.speed() / z_counts_per_mm; });
   wiring.to_plant(plant.z.homing, [&board] { return board.motion() == MotorBoard::Motion::homing; });
-  wiring.to_device([&plant, &cover = plant.add_cover("cover")] { return !plant.emergency && !cover; },
+  wiring.to_device([&plant] { return !plant.emergency && !plant.cover; },
                    [&board](double ready) { board.set_ready(ready != 0); });
 }
 

@@ -42,8 +42,8 @@ PlainNode& add_safety_controller(Wiring& wiring) {
   wiring.outputs(safety, {{2, air_blade}, {3, exhauster}, {4, vacuum_plate}, {6, heads_power}});
   wiring.inputs(safety, {
                             {1, inverted(plant.emergency)},
-                            {10, inverted(plant.add_cover("cover"))},
-                            {25, inverted(plant.add_cover("rear_cover"))},
+                            {10, inverted(plant.cover)},
+                            {25, inverted(plant.add_switch("rear_cover"))},
                             {33, air_blade},  // the contactors answer
                             {34, exhauster},
                             {35, vacuum_plate},

@@ -26,6 +26,7 @@ constexpr Plant::Range off_or_on{0, 1};
 
 Plant::Plant() {
   values_.push_back({"emergency", &emergency, "", off_or_on});
+  values_.push_back({"cover", &cover, "", off_or_on});
   values_.push_back({"quick_relay", &quick_relay, "", off_or_on});
   values_.push_back({"torque_off", &torque_off});
   values_.push_back({"media", &media, "", off_or_on});
@@ -117,12 +118,6 @@ bool& Plant::add_switch(const std::string& name, bool on) {
   return flags_.back();
 }
 
-bool& Plant::add_cover(const std::string& name) {
-  bool& cover = add_switch(name);
-  covers_.push_back(&cover);
-  return cover;
-}
-
 bool& Plant::add_load(const std::string& name) {
   values_.push_back({name, &flags_.emplace_back(false)});
   return flags_.back();
@@ -152,7 +147,7 @@ const Plant::Value* Plant::find(std::string_view name) const {
 
 void Plant::advance(double seconds) {
   emergency_seconds_ = emergency ? emergency_seconds_ + seconds : 0;
-  torque_off = relay_opens();
+  torque_off = quick_relay ? emergency || cover : emergency_seconds_ >= torque_off_seconds;
 
   air.advance(seconds);
   for (Ink& ink : inks) ink.advance(air, seconds);
@@ -165,11 +160,6 @@ void Plant::advance(double seconds) {
   const bool is_shut = capping_ ? capping_->out : std::abs(z.place - capping_z) < capping_z_play;
   capped_ = is_shut && std::abs(x.place - capping_x) < capping_x_play;
   look_for_damage();
-}
-
-bool Plant::relay_opens() const {
-  if (!quick_relay) return emergency_seconds_ >= torque_off_seconds;
-  return emergency || std::ranges::any_of(covers_, [](const bool* open) { return *open; });
 }
 
 void Plant::move_web(double travel) {

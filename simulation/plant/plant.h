@@ -32,7 +32,8 @@ class Plant {
   void advance(double seconds);
 
   bool emergency = false;
-  /// The safety relay takes the torque at once, in an emergency and while a cover is open. Else it does so
+  bool cover = false;  ///< is open
+  /// The safety relay takes the torque at once, in an emergency and while the cover is open. Else it does so
   /// only in an emergency, a second after that began.
   bool quick_relay = false;
   bool torque_off = false;
@@ -58,9 +59,8 @@ class Plant {
   /// Loops are added in the order in which they feed each other.
   Loop& add_loop(const std::string& name, Loop::Side side);
   Roll& add_roll(const std::string& name, Loop& loop, double diameter);
-  /// A key, a cover, a sensor: only the operator changes it.
+  /// A key, another cover, a sensor: only the operator changes it.
   bool& add_switch(const std::string& name, bool on = false);
-  bool& add_cover(const std::string& name);
   /// A lamp, a fan, a valve: a device switches it, and nothing follows.
   bool& add_load(const std::string& name);
   /// A speed that a device sets, and from which nothing follows.
@@ -95,7 +95,6 @@ class Plant {
     Part* part;
   };
 
-  [[nodiscard]] bool relay_opens() const;
   void name_axis(const std::string& name, Axis& axis);
   void move_web(double travel);
   void look_for_damage();
@@ -113,7 +112,6 @@ class Plant {
   std::deque<Heater> heaters_;
   std::deque<Loop> loops_;
   std::deque<bool> flags_;
-  std::vector<const bool*> covers_;
   std::deque<double> speeds_;
 
   std::vector<Named<Axis>> named_axes_;

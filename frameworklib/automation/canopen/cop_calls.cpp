@@ -17,9 +17,7 @@ int logChannel = 0;
 
 int COPLIB_SelectLibrary(std::string_view programPath) {
   if (programPath.empty()) return 0;
-  const std::string path = plat::lower(programPath);
-  if (path.find("cop6") != std::string::npos) return 6;
-  return path.find("64.exe") != std::string::npos ? 5 : 4;
+  return plat::lower(programPath).find("cop6") != std::string::npos ? 6 : 5;
 }
 
 int COPLIB_SelectLibrary() {

@@ -9,7 +9,8 @@
 
 #include "frameworklib/automation/canopen/coplib.h"
 
-/// The generation of the library that a program at this path wants; 0 for no path.
+/// The generation of the library that a program at this path wants: 5, that of 64-bit programs, or 6 where
+/// the path contains "cop6"; 0 for no path.
 [[nodiscard]] int COPLIB_SelectLibrary(std::string_view programPath);
 /// That of this program.
 [[nodiscard]] int COPLIB_SelectLibrary();

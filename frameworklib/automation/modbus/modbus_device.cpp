@@ -18,6 +18,9 @@ constexpr int lostWhileReading = 91;  ///< second sub-code of accModbusLost
 constexpr int firstTimeoutMs = 5000;
 /// A request may stay unanswered for as many of the socket's time-outs.
 constexpr int timeoutsOfPatience = 3;
+/// For so long an unanswered request holds back the next, or a PLC that drops one would get no output any
+/// more. Each answer shows that the PLC gets on, and begins this time anew.
+constexpr std::int64_t longestHold = 1000 * plat::ticks_per_ms;
 /// The PLC knows by the first output that the program lives: it comes this often, and with this bit.
 constexpr int forcePeriodMs = 1000;
 constexpr ACC_FIELD aliveBit = ACC_FIELD::Bit(7);
@@ -117,6 +120,7 @@ bool ACC_DEV_MODBUS::Connect() {
 
 void ACC_DEV_MODBUS::Listen() {
   refusedReads_ = 0;
+  lastExchange_ = plat::ticks();
   ForEachObject([](Object& object) {
     object.exchange.Renew();
     object.refusals = 0;
@@ -197,18 +201,14 @@ bool ACC_DEV_MODBUS::TransmitPDOs() {
     if (sent == Sent::failed) turns_.isForced = false;  // once a second is enough
     return sent != Sent::failed;
   }
-  if (HasRequestUnderWay()) return true;
+  const bool isUnanswered = turns_.lastAsked != nullptr && turns_.lastAsked->exchange.IsUnderWay();
+  if (isUnanswered && plat::ticks() - lastExchange_ < longestHold) return true;
 
-  const bool isPollsTurn = turns_.isPollsTurn;
+  // After an output without an answer another may go first, or its own next value.
+  const bool isPollsTurn = turns_.outputsInARow > (isUnanswered ? 1 : 0);
   Sent sent = isPollsTurn ? PollNextInput() : WriteNextOutput();
   if (sent == Sent::later) sent = isPollsTurn ? WriteNextOutput() : PollNextInput();
   return sent != Sent::failed;
-}
-
-bool ACC_DEV_MODBUS::HasRequestUnderWay() {
-  bool isUnderWay = false;
-  ForEachObject([&](const Object& object) { isUnderWay |= object.exchange.IsUnderWay(); });
-  return isUnderWay;
 }
 
 void ACC_DEV_MODBUS::ReportClosed() {
@@ -221,11 +221,12 @@ void ACC_DEV_MODBUS::ReportClosed() {
 }
 
 ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::PollNextInput() {
-  turns_.isPollsTurn = false;
+  turns_.outputsInARow = 0;
   for (int examined = 0; examined < rxCount; ++examined) {
     const int index = std::exchange(turns_.nextInput, (turns_.nextInput + 1) % rxCount);
     Input& input = inputs_[index];
-    if (!input.exchange.MayAsk() || !turns_.pollTimers[index].Tick(input.periodMs)) continue;
+    if (input.exchange.IsUnderWay() || input.exchange.IsResting()) continue;
+    if (!turns_.pollTimers[index].Tick(input.periodMs)) continue;
     if (logTx) TWFlogger::Printf(logChannel, "Mando un polling x PDO= %d", index);
     return Ask(input, Request(input.header[0], input.header[1]).Frame());
   }
@@ -238,7 +239,7 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
     const int index = std::exchange(turns_.nextOutput, (turns_.nextOutput + 1) % txCount);
     ACC_TXPDO& pdo = txPdos[index];
     Object& output = outputs_[index];
-    if (!output.exchange.MayAsk()) continue;
+    if (output.exchange.IsResting()) continue;
     pdo.due |= output.exchange.WasRefused();
     const std::uint64_t before = pdo.lastSent;
     const auto value = TakeOutput(index);
@@ -249,7 +250,7 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
     request.Add(bytesPerPdo, 1);
     for (int i = 0; i < registersPerPdo; ++i) request.Add(ACC_FIELD::Word(i).Of(*value), 2);
     const Sent sent = Ask(output, request.Frame());
-    turns_.isPollsTurn = sent == Sent::whole;
+    turns_.outputsInARow = sent == Sent::whole ? turns_.outputsInARow + 1 : 0;
     if (sent != Sent::whole) {
       pdo.lastSent = before;
       pdo.due = true;
@@ -265,7 +266,12 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
 ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::Ask(Object& object, std::span<const std::uint8_t> frame) {
   object.exchange.Ask();
   const Sent sent = Send(frame);
-  if (sent != Sent::whole) object.exchange.Reset();
+  if (sent == Sent::whole) {
+    turns_.lastAsked = &object;
+    lastExchange_ = plat::ticks();
+  } else {
+    object.exchange.TakeBack();
+  }
   return sent;
 }
 
@@ -329,6 +335,7 @@ void ACC_DEV_MODBUS::Report(Trouble trouble) {
 bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
   const bool isRead = answer.function == modbusRead || answer.function == modbusReadRefused;
   const bool isRefusal = answer.function == modbusReadRefused || answer.function == modbusWriteRefused;
+  lastExchange_ = plat::ticks();
   int* refusals = isRead ? &refusedReads_ : nullptr;
   if (answer.pdo >= 1 && answer.pdo <= maxPdos) {
     Object& object = isRead ? inputs_[answer.pdo - 1] : outputs_[answer.pdo - 1];

@@ -19,7 +19,8 @@
 /// takes the answers. Its driver is a MODBUS_LINK.
 ///
 /// One request is under way at a time: a PLC can take most of a second for each, and what stood in line there
-/// would come as much later. Outputs go first, but after each of them a poll that is due has its turn.
+/// would come as much later. Outputs go first, but after each of them a poll that is due has its turn. One
+/// that stays unanswered holds the others back for a second, and so does each that follows it.
 ///
 /// An output that the PLC refuses stays due. One that it goes on refusing raises an error, unless nothing was
 /// ever set there. So does an input, unless it has never answered, and a PLC that refuses all its inputs. One
@@ -73,9 +74,10 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   struct Turns {
     std::array<IntervalTimer, maxPdos> pollTimers;
     IntervalTimer forceTimer;
-    bool isForced = false;    ///< the first output is due, changed or not
-    bool isPollsTurn = true;  ///< an output was the last to go
+    bool isForced = false;  ///< the first output is due, changed or not
+    int outputsInARow = 1;  ///< since the polls had their turn
     int nextOutput = 0, nextInput = 0;
+    const Object* lastAsked = nullptr;
     // What has been told, and is not told again while it lasts.
     bool toldClosed = false, toldFull = false, toldSendError = false;
   };
@@ -87,7 +89,6 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   void ForEachObject(auto&& visit);
 
   // Cycle thread.
-  [[nodiscard]] bool HasRequestUnderWay();
   // `later` when none is due.
   [[nodiscard]] Sent PollNextInput();
   [[nodiscard]] Sent WriteNextOutput();
@@ -113,7 +114,8 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   std::shared_ptr<TWFsocket> socket_;
   plat::Shared<int> socketChannel_ = 0;
   Turns turns_;
-  plat::Shared<std::int64_t> patienceMs_ = 0;  ///< with a request
+  plat::Shared<std::int64_t> patienceMs_ = 0;    ///< with a request
+  plat::Shared<std::int64_t> lastExchange_ = 0;  ///< in ticks: a request or an answer
 
   enum class Stage : std::uint8_t { apart, initializing, exchanging, lost };
   std::atomic<Stage> stage_ = Stage::apart;

@@ -9,41 +9,63 @@
 class MODBUS_EXCHANGE {
  public:
   // Cycle thread.
-  /// Also false for a while after a refusal, so that a PLC that refuses everything is not asked all the time.
-  [[nodiscard]] bool MayAsk() const {
+  /// A refused object rests for a while, so that a PLC that refuses everything is not asked all the time.
+  [[nodiscard]] bool IsResting() const {
     constexpr int restMs = 250;
-    const State state = StateOf(word_);
-    return state == State::idle || (state == State::refused && AgeMs() >= restMs);
+    return WasRefused() && AgeMs() < restMs;
   }
-  [[nodiscard]] bool IsUnderWay() const { return StateOf(word_) == State::asked; }
-  [[nodiscard]] bool WasRefused() const { return StateOf(word_) == State::refused; }
-  /// Before the request leaves, as its answer may be here at once.
-  void Ask() { Enter(State::asked); }
-  /// For a request that did not leave, and for a new connection.
-  void Reset() { Enter(State::idle); }
+  [[nodiscard]] bool IsUnderWay() const { return state_.load().unanswered != 0; }
+  [[nodiscard]] bool WasRefused() const { return state_.load().isRefused; }
+  /// Before the request leaves, as its answer may be here at once. One that follows an unanswered one counts
+  /// with that.
+  void Ask() {
+    Change([](State state) {
+      if (state.unanswered == 0) return State(false, 1);
+      if (state.unanswered < mostCounted) ++state.unanswered;
+      return state;
+    });
+  }
+  /// For a request that did not leave.
+  void TakeBack() { Answer(false); }
+  /// For a new connection.
+  void Reset() { state_ = State(); }
   /// Counts the wait from now on.
   void Renew() {
-    if (IsUnderWay()) Ask();
+    Change([](State state) { return State(state.isRefused, state.unanswered); });
   }
 
   // Receive thread.
   void Answer(bool isRefusal) {
-    if (IsUnderWay()) Enter(isRefusal ? State::refused : State::idle);
+    Change([isRefusal](State state) {
+      if (state.unanswered <= 1) return state.unanswered == 0 ? state : State(isRefusal, 0);
+      --state.unanswered;
+      return state;
+    });
   }
+  /// Of the first request that is unanswered.
   [[nodiscard]] bool IsOverdue(std::int64_t limitMs) const { return IsUnderWay() && AgeMs() >= limitMs; }
 
  private:
-  enum class State : std::uint8_t { idle, asked, refused };
-  static constexpr int stateBits = 2;
+  static constexpr std::uint64_t mostCounted = 127;
 
-  [[nodiscard]] static State StateOf(std::int64_t word) {
-    return static_cast<State>(word & ((1 << stateBits) - 1));
+  /// In one word, so that each thread sees all of it change together.
+  struct State {
+    State() = default;
+    State(bool refused, std::uint64_t count) : isRefused(refused), unanswered(count) {}
+
+    std::uint64_t since : 56 = static_cast<std::uint64_t>(plat::ticks());
+    std::uint64_t isRefused : 1 = 0;
+    std::uint64_t unanswered : 7 = 0;
+  };
+
+  void Change(auto&& to) {
+    State state = state_;
+    while (!state_.compare_exchange_weak(state, to(state))) {
+    }
   }
   [[nodiscard]] std::int64_t AgeMs() const {
-    return (plat::ticks() - (word_ >> stateBits)) / plat::ticks_per_ms;
+    return (plat::ticks() - static_cast<std::int64_t>(state_.load().since)) / plat::ticks_per_ms;
   }
-  void Enter(State state) { word_ = plat::ticks() << stateBits | static_cast<std::int64_t>(state); }
 
-  /// The state and since when, in one word: each thread sees both change together.
-  std::atomic<std::int64_t> word_ = 0;
+  std::atomic<State> state_;
 };

@@ -240,6 +240,24 @@ TEST_F(Roll, StaysUpWhenAnEmergencyHasCutItsAir) {
   EXPECT_TRUE(lift.IsOut());
 }
 
+TEST_F(Roll, StaysUpWhenAnEmergencyCutsItsAirJustAfterTheKeyHasSentItUp) {
+  Parm("Settings.Belt.PressureRollTimeout").SetInt(0);
+  words.pressureRoll = words.lowerRequest = 1;
+  ASSERT_TRUE(RunUntil([&] { return words.rollDown != 0; }, 2000));
+  RunFor(50);
+  words.pressureRoll = 0;
+  RunFor(50);
+  Plotter.emergencyHalt = 1;
+  hasAir = false;
+  RunFor(100);
+  ASSERT_FALSE(lift.IsOut());
+  Plotter.emergencyHalt = 0;
+  hasAir = true;
+  EXPECT_FALSE(RunUntil([&] { return lift.IsOut(); }, 3000));
+  Lower();
+  EXPECT_TRUE(lift.IsOut());
+}
+
 TEST_F(Roll, FollowsAgainWhenAFaultOfItsMotorIsOver) {
   Parm("Settings.Belt.PressureRollTimeout").SetInt(0);
   Follow();

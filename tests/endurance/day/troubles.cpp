@@ -31,8 +31,9 @@ Trouble Cable(const std::string& place, Trouble::Cure cure, Texts errors = {"Nod
   return {"unplug " + place, "plug " + place, cure, std::move(errors)};
 }
 
-const std::string halted = "Driver halted!", zPowerless = "Carriage unit|Driver not ready",
-                  xFollowing = "Xaxis unit|Following error", yFollowing = "Yaxis unit|Following error";
+const std::string halted = "Driver halted!", powerless = "STO activated while powered",
+                  zPowerless = "Carriage unit|Driver not ready", xFollowing = "Xaxis unit|Following error",
+                  yFollowing = "Yaxis unit|Following error";
 
 /// Told of heads that a cover has stopped on their way, when no drive has told of the stop.
 const std::string uncapped = "Cannot close capping";
@@ -64,8 +65,8 @@ std::vector<Trouble> LegacyTroubles() {
 std::vector<Trouble> Vx3Troubles() {
   return {
       // To the program its button is a cover.
-      Switch("emergency", {halted, zPowerless, uncapped}),
-      Switch("cover", {halted, zPowerless, uncapped}),
+      Switch("emergency", {halted, powerless, zPowerless, uncapped}),
+      Switch("cover", {halted, powerless, zPowerless, uncapped}),
       Switch("waste_full"),
       Lack("media"),
       Lack("main_tank.3"),
@@ -81,8 +82,8 @@ std::vector<Trouble> Vx3Troubles() {
 
 std::vector<Trouble> Vx4Troubles() {
   return {
-      Switch("emergency", {halted, zPowerless}),
-      Switch("cover", {halted, zPowerless, uncapped}),
+      Switch("emergency", {halted, powerless, zPowerless}),
+      Switch("cover", {halted, powerless, zPowerless, uncapped}),
       Switch("waste_full"),
       Lack("media", {"Timeout during setpoint search"}),
       Lack("main_tank.3"),
@@ -100,8 +101,8 @@ std::vector<Trouble> Vx4Troubles() {
 std::vector<Trouble> VxkTroubles() {
   const std::string stopped = "Motion stopped from SafePLC";
   return {
-      Switch("emergency", {stopped}),
-      Switch("cover", {stopped, uncapped}),
+      Switch("emergency", {stopped, powerless}),
+      Switch("cover", {stopped, powerless, uncapped}),
       Switch("rear_cover"),
       Switch("fold", {"Fold detected"}),
       Lack("media"),

@@ -347,8 +347,11 @@ void WorkingDay::Browse(std::string_view path) {
 
 void WorkingDay::GoThrough(const Trouble& trouble) {
   nextTrouble_.reset();
+  const bool isRelayQuick = Between(0, 1) != 0;
+  program_.Do(fmt::format("set quick_relay {:d}", isRelayQuick));
   Tell("trouble: " + trouble.cause,
-       fmt::format("job state {}, x at {:.0f} mm/s, belt at {:.0f} mm/s", static_cast<int>(JobState.load()),
+       fmt::format("{} relay, job state {}, x at {:.0f} mm/s, belt at {:.0f} mm/s",
+                   isRelayQuick ? "quick" : "slow", static_cast<int>(JobState.load()),
                    program_.Value("x.speed"), program_.Value("belt.speed")));
   trouble_ = &trouble;
   expectsBox_ = true;

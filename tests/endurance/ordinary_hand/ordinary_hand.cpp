@@ -48,6 +48,7 @@ constexpr Refusal refusals[] = {
     {"Cover opened while moving", true},       // legacy
     {"Motion stopped from SafePLC", true},     // VXK
     {"Driver halted!", true},                  // VX3 and VX4, where the cover cuts the drives' torque,
+    {"STO activated while powered", true},     // maybe at once,
     {"Carriage unit|Driver not ready", true},  // with them that of the heads' lift
     {"Cannot close capping", true},            // and the heads are left for the house
 };
@@ -375,7 +376,9 @@ void OrdinaryHand::OpenCover(const std::string& cover) {
                       TakenControls().empty();
   wasWorkStopped_ = cover == "cover" && isBusy;
   const int ms = dice_.Between(1000, 6000);
-  Tell(fmt::format("opens {} for {:.1f} s", cover, ms / 1000.0));
+  const bool isRelayQuick = dice_.OneIn(2);
+  Tell(fmt::format("opens {} for {:.1f} s, {} relay", cover, ms / 1000.0, isRelayQuick ? "quick" : "slow"));
+  program_.Do(fmt::format("set quick_relay {:d}", isRelayQuick));
   program_.Do(fmt::format("set {} 1", cover));
   Wait(ms);
   program_.Do(fmt::format("set {} 0", cover));

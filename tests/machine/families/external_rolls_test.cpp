@@ -87,6 +87,23 @@ TEST(LinkedRolls, DoNotRunOnWhenTheirPlcsRefuseEverything) {
   }
 }
 
+TEST(LinkedRolls, StopWithTheWebAlthoughTheirPlcLeavesARequestUnanswered) {
+  TestMachine machine({13, sim::Variant::roll_links});
+  Parm("Options.EnableDryer").SetInt(0);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(3000);
+  ASSERT_TRUE(machine.IsOn("winder_link.forward"));
+  plat::Shared<bool> isToDrop = true;
+  machine.plant.plc("55").on_request([&](const sim::Bytes&, sim::Bytes& answer) {
+    if (isToDrop.exchange(false)) answer.clear();
+  });
+  ASSERT_TRUE(machine.RunUntil([&] { return !isToDrop; }, 1500));
+  Feed(feedingStopped);
+  EXPECT_TRUE(machine.RunUntil([&] { return !machine.IsOn("winder_link.forward"); }, 2000));
+  machine.plant.plc("55").on_request({});
+}
+
 TEST(WatchedRolls, WarnAndStopTheCarriage) {
   TestMachine machine(13);
   Parm("Options.ExternalUnwinderType").SetInt(externalRollWatched);

@@ -107,11 +107,7 @@ Lines TakeCalls() {
 // The bring-up.
 
 TEST(DirectBus, TheProgramsPathChoosesTheLibrary) {
-  for (const auto& [path, generation] : {std::pair("/opt/ELKfw", 4),
-                                         {"/opt/ELKfw64.EXE", 5},
-                                         {"/64.exe/ELKfw", 5},
-                                         {"/Cop6/ELKfw64.exe", 6},
-                                         {"", 0}}) {
+  for (const auto& [path, generation] : {std::pair("/opt/ELKfw", 5), {"/Cop6/ELKfw", 6}, {"", 0}}) {
     EXPECT_EQ(COPLIB_SelectLibrary(path), generation) << path;
   }
 }

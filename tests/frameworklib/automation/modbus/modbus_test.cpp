@@ -297,9 +297,54 @@ TEST_F(Modbus, IsLostWhenThePlcLeavesARequestUnanswered) {
   EXPECT_GE(plat::ticks_ms() - begin, 6000);
 }
 
+/// It obeys all the same.
+TEST_F(Modbus, AnUnansweredRequestHoldsBackTheOutputsForASecond) {
+  driver->periodsMs = {100, 100, 100};
+  const struct {
+    std::uint8_t first, last;  ///< requests that get no answer
+    bool once;
+  } cases[] = {{0xF2, 0xF2, true}, {0xE1, 0xE1, true}, {0xF2, 0xF2, false}, {0xE1, 0xF3, false}};
+  for (const auto& [first, last, once] : cases) {
+    SCOPED_TRACE(testing::Message() << int{first} << (once ? " once" : ""));
+    plc.on_request({});
+    ASSERT_TRUE(Connect());
+    device.WriteSdoValue(0x1807, 5, 4, 1000);
+    plat::Shared<int> dropped = 0, count = 0;
+    plc.on_request([&](const sim::Bytes& request, sim::Bytes& answer) {
+      count.fetch_add(1);
+      if (request[0] < first || request[0] > last || (once && dropped != 0)) return;
+      dropped.fetch_add(1);
+      answer.clear();
+    });
+    driver->outputs[1].Store(driver->outputs[1].Load() + 1);
+    ASSERT_TRUE(PassUntil([&] { return dropped != 0; }));
+    const std::int64_t begin = plat::ticks_ms();
+    for (const int output : {1, 2}) driver->outputs[output].Store(driver->outputs[output].Load() + 100);
+    const auto has = [&](int output) {
+      return plc.analog_output(output + 4, 1) == static_cast<std::int16_t>(driver->outputs[output].Load());
+    };
+    EXPECT_TRUE(PassUntil([&] { return has(1) || has(2); }));
+    EXPECT_NEAR(plat::ticks_ms() - begin, 1000, 50);
+    if (first != last) {  // it is mute, and each request waits for it
+      const int before = count;
+      EXPECT_TRUE(PassUntil([&] { return has(1) && has(2); }));
+      EXPECT_LE(count - before, 3);
+      EXPECT_LE(plat::ticks_ms() - begin, 4050);
+      continue;
+    }
+    EXPECT_TRUE(PassUntil([&] { return has(1) && has(2); }));
+    EXPECT_LE(plat::ticks_ms() - begin, 1200);
+    std::string error;
+    EXPECT_TRUE(PassUntil([&] { return !(error = TakeError()).empty(); }));
+    EXPECT_EQ(error, "460/52/91");
+    EXPECT_NEAR(plat::ticks_ms() - begin, 6000, 100);
+  }
+  plc.on_request({});
+}
+
 TEST_F(Modbus, FollowsAPlcThatAnswersOnceInEachOfItsScans) {
   plc.power_off();
-  for (const int scan : {30, 900}) {
+  for (const int scan : {30, 900, 1200}) {
     SCOPED_TRACE(scan);
     const sim::PaceOverride pace({.scan = scan});
     sim::Plc slow(52);
