@@ -15,7 +15,9 @@
 #include "model/media_profile.h"
 #include "model/records/counters.h"
 #include "model/words/machine_state.h"
+#include "model/words/warnings.h"
 #include "printing/printer.h"
+#include "support/roll_keys.h"
 
 using testing::ElementsAre;
 
@@ -110,13 +112,13 @@ INSTANTIATE_TEST_SUITE_P(Jobs, Family, testing::Values(0, 8, 11, 12), testing::P
 
 TEST_P(Family, ATestPrintRunsToItsEndAndIsRecorded) {
   Parm("TestWidth").SetInt(200);
-  Parm("Status.Test.FeedStepMM").SetInt(60);
+  Parm("TestLength").SetInt(4 * 108 * HeadRowCount);
   Parm("TestDotSize").SetInt(1);
   Parm("Color%dTestPrint", 1).SetInt(1);
   CurrentMedia.feedingCompensation = 15;
   Fed();
 
-  program.Give(ID_FEEDING_STEP_TEST);
+  program.Give(ID_FULLDENSITY);
   ASSERT_TRUE(IsInPass(1));
   EXPECT_GE(TheSimulatedHeads().HeadAt(*HeadPortAt(0, 0)).temperature, 30);
   double travel = 0, x = program.Value("x");
@@ -128,10 +130,11 @@ TEST_P(Family, ATestPrintRunsToItsEndAndIsRecorded) {
   ASSERT_TRUE(EndsAs(Status::completed));
   ExpectAtRest();
 
-  const double fed = Fed(), area = 0.2 * 4 * 0.063, ink = 4 * 2 * 0.2 * 4 * 0.06;
-  EXPECT_NEAR(fed, 4 * 63, 1);
+  const double fed = Fed(), length = 4 * Advance() / 1000, area = 0.2 * length * 1.05,
+               ink = 4 * 2 * 0.2 * length;
+  EXPECT_NEAR(fed, 4 * Advance() * 1.05, 1);
   const PrintJobRecord job = LastJob();
-  EXPECT_EQ(job.name, "Feeding step test");
+  EXPECT_EQ(job.name, "Full density");
   EXPECT_NEAR(job.printedLength, fed, 1);
   EXPECT_EQ(job.printWidth, 200);
   EXPECT_EQ(job.pauseCount, 0);
@@ -245,6 +248,66 @@ TEST_P(FamilyWithRolls, AnAbortEndsTheMeasuringOfTheRolls) {
   ExpectAtRest();
 }
 
+class FamilyWithDancers : public Family {
+ protected:
+  /// A new roll is in, and nothing has told yet which way it turns.
+  void ChangeRoll() {
+    program.Do("set media 0");
+    ASSERT_TRUE(program.RunUntil([] { return HasMachineWarning(warningUnwinderNotReady); }));
+    program.Do("set media 1");
+    program.RunFor(1000);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Jobs, FamilyWithDancers, testing::Values(8, 11, 14),
+                         testing::PrintToStringParamName());
+
+TEST_P(FamilyWithDancers, ATestPrintPullsAtARollThatIsNotReadyOnlyIfTheOperatorSaysSo) {
+  constexpr const char* notReady = "Unwinder not ready";
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(3 * 108 * HeadRowCount);
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(2));
+  program.Tap(ID_TEST_LOCAL);
+  ASSERT_NO_FATAL_FAILURE(ChangeRoll());
+  Fed();
+  EXPECT_EQ(program.Text(ID_STATUS), notReady);
+
+  program.Tap(ID_TEST_REMOTE);
+  ASSERT_TRUE(program.AwaitBox(notReady));
+  program.Do("set cover 1");
+  program.RunFor(2000);
+  EXPECT_FALSE(program.Box()) << "a stop closes the question";
+  program.Do("set cover 0");
+  program.RunFor(2000);
+  program.Tap(ID_TEST_REMOTE);
+  program.AnswerBox(notReady, "No");
+  program.RunFor(3000);
+  EXPECT_NEAR(Fed(), 0, 0.1);
+
+  for (const UnreadyRoll& roll : UnreadyRolls(sim::Build(GetParam()).family())) ASSERT_TRUE(Tighten(program, roll));
+  program.Tap(ID_TEST_REMOTE);
+  EXPECT_FALSE(program.Box());
+  ASSERT_TRUE(EndsAs(Status::completed));
+  ExpectAtRest();
+
+  // On a sheet. The answer counts for that print alone.
+  program.Do("set media 0");
+  ASSERT_TRUE(program.RunUntil([] { return HasMachineWarning(warningUnwinderNotReady); }));
+  program.Give(ID_TESTDRAW);
+  program.AnswerBox(notReady, "Yes");
+  ASSERT_TRUE(IsInPass(1));
+  program.Tap(ID_TEST_LOCAL);
+  program.Tap(ID_TEST_REMOTE);
+  EXPECT_FALSE(program.Box());
+  ASSERT_TRUE(EndsAs(Status::completed));
+  program.Give(ID_TESTDRAW);
+  program.AnswerBox(notReady, "No");
+  EXPECT_FALSE(JobRuns());
+  Parm("TestWithoutFeeding").SetInt(1);
+  program.Give(ID_TESTDRAW);
+  EXPECT_TRUE(EndsAs(Status::completed));
+}
+
 TEST_P(Family, AnErrorEndsTheJobWithItsCode) {
   using enum JobStateCode;
   ERR_Register(700, "Broken", errorContinueButton);
@@ -296,6 +359,7 @@ TEST_P(Family, TheEndOfTheMediaEndsOrPausesTheJob) {
 
     // A test print needs no roll: it may be made on a sheet.
     program.Give(ID_TESTDRAW);
+    program.AnswerBox("Unwinder not ready", "Yes");
     EXPECT_TRUE(EndsAs(Status::completed));
     return;
   }
