@@ -248,21 +248,36 @@ TEST_P(FamilyWithRolls, AnAbortEndsTheMeasuringOfTheRolls) {
   ExpectAtRest();
 }
 
-class FamilyWithDancers : public Family {
+class FamilyWithUnwinder : public Family {
  protected:
-  /// A new roll is in, and nothing has told yet which way it turns.
+  /// Nothing tells which way a new roll turns; on a VXK somebody has set its selector wrong.
   void ChangeRoll() {
-    program.Do("set media 0");
-    ASSERT_TRUE(program.RunUntil([] { return HasMachineWarning(warningUnwinderNotReady); }));
+    const bool isVxk = ModelIs(models::vxkFamily);
+    program.Do(isVxk ? "set key.unwinder_runs_forward 0" : "set media 0");
+    if (isVxk) program.Do("set key.unwinder_runs_reverse 1");
+    ASSERT_TRUE(program.RunUntil([] { return HasMachineWarning(warningsOfUnwinding); }));
+    program.RunFor(4000);
     program.Do("set media 1");
     program.RunFor(1000);
   }
+
+  void MakeRollReady() {
+    if (ModelIs(models::vxkFamily)) {
+      program.Do("set key.unwinder_runs_reverse 0");
+      program.Do("set unwinder.dancer 300");
+      program.RunFor(100);
+      program.Do("set key.unwinder_runs_forward 1");
+      program.RunFor(5000);
+    }
+    for (const UnreadyRoll& roll : UnreadyRolls(sim::Build(GetParam()).family())) {
+      ASSERT_TRUE(Tighten(program, roll));
+    }
+  }
 };
-INSTANTIATE_TEST_SUITE_P(Jobs, FamilyWithDancers, testing::Values(8, 11, 14),
+INSTANTIATE_TEST_SUITE_P(Jobs, FamilyWithUnwinder, testing::Values(8, 11, 12),
                          testing::PrintToStringParamName());
 
-TEST_P(FamilyWithDancers, ATestPrintPullsAtARollThatIsNotReadyOnlyIfTheOperatorSaysSo) {
-  constexpr const char* notReady = "Unwinder not ready";
+TEST_P(FamilyWithUnwinder, ATestPrintPullsAtARollThatIsNotReadyOnlyIfTheOperatorSaysSo) {
   Parm("TestWidth").SetInt(100);
   Parm("TestLength").SetInt(3 * 108 * HeadRowCount);
   program.Give(ID_FULLDENSITY);
@@ -270,38 +285,40 @@ TEST_P(FamilyWithDancers, ATestPrintPullsAtARollThatIsNotReadyOnlyIfTheOperatorS
   program.Tap(ID_TEST_LOCAL);
   ASSERT_NO_FATAL_FAILURE(ChangeRoll());
   Fed();
-  EXPECT_EQ(program.Text(ID_STATUS), notReady);
+  EXPECT_THAT(program.Text(ID_STATUS), testing::EndsWith("nwinder not ready"));
 
   program.Tap(ID_TEST_REMOTE);
-  ASSERT_TRUE(program.AwaitBox(notReady));
+  ASSERT_TRUE(program.AwaitBox("nwinder not ready"));
   program.Do("set cover 1");
   program.RunFor(2000);
   EXPECT_FALSE(program.Box()) << "a stop closes the question";
   program.Do("set cover 0");
   program.RunFor(2000);
   program.Tap(ID_TEST_REMOTE);
-  program.AnswerBox(notReady, "No");
+  program.AnswerBox("nwinder not ready", "No");
   program.RunFor(3000);
   EXPECT_NEAR(Fed(), 0, 0.1);
 
-  for (const UnreadyRoll& roll : UnreadyRolls(sim::Build(GetParam()).family())) ASSERT_TRUE(Tighten(program, roll));
+  ASSERT_NO_FATAL_FAILURE(MakeRollReady());
   program.Tap(ID_TEST_REMOTE);
   EXPECT_FALSE(program.Box());
   ASSERT_TRUE(EndsAs(Status::completed));
   ExpectAtRest();
+}
 
-  // On a sheet. The answer counts for that print alone.
-  program.Do("set media 0");
-  ASSERT_TRUE(program.RunUntil([] { return HasMachineWarning(warningUnwinderNotReady); }));
+TEST_P(FamilyWithUnwinder, TheOperatorsAnswerCountsForOneTestPrint) {
+  ASSERT_NO_FATAL_FAILURE(ChangeRoll());
+  program.Do("set media 0");  // it prints on a sheet
   program.Give(ID_TESTDRAW);
-  program.AnswerBox(notReady, "Yes");
+  program.AnswerBox("nwinder not ready", "Yes");
   ASSERT_TRUE(IsInPass(1));
   program.Tap(ID_TEST_LOCAL);
   program.Tap(ID_TEST_REMOTE);
   EXPECT_FALSE(program.Box());
   ASSERT_TRUE(EndsAs(Status::completed));
+
   program.Give(ID_TESTDRAW);
-  program.AnswerBox(notReady, "No");
+  program.AnswerBox("nwinder not ready", "No");
   EXPECT_FALSE(JobRuns());
   Parm("TestWithoutFeeding").SetInt(1);
   program.Give(ID_TESTDRAW);
