@@ -3,6 +3,7 @@
 #include <string>
 
 #include "model/parameters.h"
+#include "model/words/job_state.h"
 #include "model/words/warnings.h"
 #include "pages/frame/efw_panel_api.h"
 #include "pages/kit/operator_page.h"
@@ -18,8 +19,11 @@ std::uint32_t acceptedWarnings;  ///< for the test print that was started last
 }  // namespace
 
 void DrawTest(CommandCall call) {
-  acceptedWarnings = 0;
-  if (MayPullAtRolls()) PRINT_TestDraw(call.id);
+  if (!JobRuns()) {  // else it is refused
+    acceptedWarnings = 0;
+    if (!MayPullAtRolls()) return;
+  }
+  PRINT_TestDraw(call.id);
 }
 
 bool MayPullAtRolls() {
