@@ -9,12 +9,22 @@
 
 namespace {
 
+/// What a print takes from the page that starts it. For the rest it has the defaults.
+enum Choice : unsigned {
+  nothing = 0,
+  colours = 1U << 0,
+  mode = 1U << 1,
+  direction = 1U << 2,
+  dotSize = 1U << 3,
+  everything = colours | mode | direction | dotSize,
+};
 enum class Width { ofPrints, ofTests };
 enum class Length { twoSwathes, ofTests, fourFeedSteps };
 
 struct TestPrint {
   int id;
   const char* name;  ///< null: it has no button
+  unsigned choices;
   Width width = Width::ofPrints;
   Length length = Length::twoSwathes;
   /// Of a test of the voltages: the speed class that its name tells.
@@ -22,62 +32,62 @@ struct TestPrint {
 };
 
 constexpr TestPrint testPrints[] = {
-    {25, "Test draw"},
-    {198, "Feeding cross", Width::ofTests, Length::fourFeedSteps},
-    {443, "XT test A"},
-    {444, "XT test B"},
-    {445, "X Alignment"},
-    {446, "Carriage bar Check", Width::ofTests},
-    {447, "X Fine forward"},
-    {448, "X Fine reverse"},
-    {449, "X encoder check", Width::ofTests},
-    {450, "Dual X encoder check"},
-    {451, nullptr},
-    {452, nullptr},
-    {453, "Slant rel. black"},
-    {454, "Check pattern"},
-    {455, "Stack adjust (all)"},
-    {456, "Slant/stack (single)"},
-    {457, "Slant test (all)"},
-    {458, "Stack fine (single)"},
-    {459, "Y Alignment"},
-    {463, "WF", Width::ofTests},
-    {464, "Grid", Width::ofTests},
-    {593, "Slant test"},
-    {595, "Voltage Adjust 30KHZ Test", Width::ofPrints, Length::twoSwathes, 1},
-    {596, "Voltage Adjust 20KHZ Test", Width::ofPrints, Length::twoSwathes, 0},
-    {1328, "All levels test draw"},
-    {1329, "Long bidir alignment", Width::ofTests},
-    {1330, "Planar check test", Width::ofTests},
-    {1331, "Advance bidir test"},
-    {1332, "Full density", Width::ofTests, Length::ofTests},
-    {1333, "Vertical Lines", Width::ofTests, Length::ofTests},
-    {1339, "Bidirectional alignment test"},
-    {1340, "Bidirectional alignment check"},
-    {1342, "Feeding step test", Width::ofTests, Length::fourFeedSteps},
-    {1345, "Bitmap"},
+    {25, "Test draw", nothing},
+    {198, "Feeding cross", dotSize, Width::ofTests, Length::fourFeedSteps},
+    {443, "XT test A", colours},
+    {444, "XT test B", colours},
+    {445, "X Alignment", colours},
+    {446, "Carriage bar Check", dotSize, Width::ofTests},
+    {447, "X Fine forward", colours | dotSize | direction},
+    {448, "X Fine reverse", colours | dotSize | direction},
+    {449, "X encoder check", everything, Width::ofTests},
+    {450, "Dual X encoder check", nothing},
+    {451, nullptr, nothing},
+    {452, nullptr, nothing},
+    {453, "Slant rel. black", colours | dotSize | direction},
+    {454, "Check pattern", colours},
+    {455, "Stack adjust (all)", colours},
+    {456, "Slant/stack (single)", colours},
+    {457, "Slant test (all)", colours},
+    {458, "Stack fine (single)", colours},
+    {459, "Y Alignment", colours},
+    {463, "WF", colours | dotSize, Width::ofTests},
+    {464, "Grid", colours | dotSize, Width::ofTests},
+    {593, "Slant test", colours},
+    {595, "Voltage Adjust 30KHZ Test", nothing, Width::ofPrints, Length::twoSwathes, 1},
+    {596, "Voltage Adjust 20KHZ Test", nothing, Width::ofPrints, Length::twoSwathes, 0},
+    {1328, "All levels test draw", colours | mode | direction},
+    {1329, "Long bidir alignment", nothing, Width::ofTests},
+    {1330, "Planar check test", colours | dotSize, Width::ofTests},
+    {1331, "Advance bidir test", colours | dotSize},
+    {1332, "Full density", everything, Width::ofTests, Length::ofTests},
+    {1333, "Vertical Lines", everything, Width::ofTests, Length::ofTests},
+    {1339, "Bidirectional alignment test", mode},
+    {1340, "Bidirectional alignment check", mode},
+    {1342, "Feeding step test", nothing, Width::ofTests, Length::fourFeedSteps},
+    {1345, "Bitmap", colours},
 };
 
-/// The chosen ones, else all in use.
-std::uint8_t TestColours() {
+/// Those that the operator has chosen, if that counts and he has; else all in use.
+std::uint8_t ColoursInUse(bool onlyChosen) {
   unsigned inUse = 0, chosen = 0;
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
     if (!InkChannelInUse(ink)) continue;
     inUse |= 1U << ink;
-    if (Parm("Color%dTestPrint", ink).IsOn()) chosen |= 1U << ink;
+    if (onlyChosen && Parm("Color%dTestPrint", ink).IsOn()) chosen |= 1U << ink;
   }
   return static_cast<std::uint8_t>(chosen != 0 ? chosen : inUse);
 }
 
-/// With all that the page of the tests sets.
-PrintOrder TestOrder(std::string name, PrintOrder::Kind kind) {
+PrintOrder TestOrder(std::string name, PrintOrder::Kind kind, unsigned choices) {
   using enum PrintJobRecord::Direction;
+  const bool isOneWay = (choices & direction) != 0 && !Parm("TestDirection").IsOn();
   return {.name = std::move(name),
           .kind = kind,
-          .mode = PRINT_TestMode(),
-          .direction = Parm("TestDirection").IsOn() ? bidirectional : unidirectional,
-          .dotSize = std::min(Parm("TestDotSize").GetInt() + 1, 3),
-          .colours = TestColours(),
+          .mode = (choices & mode) != 0 ? PRINT_TestMode() : PRINT_ActiveModes().front(),
+          .direction = isOneWay ? unidirectional : bidirectional,
+          .dotSize = (choices & dotSize) != 0 ? std::min(Parm("TestDotSize").GetInt() + 1, 3) : 1,
+          .colours = ColoursInUse((choices & colours) != 0),
           .width = Parm("TestWidth").GetDouble(),
           .length = Parm("TestLength").GetDouble()};
 }
@@ -95,8 +105,8 @@ std::optional<PrintOrder> OrderOfTestPrint(int id) {
   const auto test = std::ranges::find(testPrints, id, &TestPrint::id);
   if (test == std::end(testPrints)) return std::nullopt;
 
-  PrintOrder order =
-      TestOrder(test->name ? test->name : fmt::format("Test {}", id), PrintOrder::Kind::testPrint);
+  PrintOrder order = TestOrder(test->name ? test->name : fmt::format("Test {}", id),
+                               PrintOrder::Kind::testPrint, test->choices);
   if (test->width == Width::ofPrints) order.width = Parm("Status.PrintWidth").GetDouble();
   if (test->length == Length::twoSwathes) order.swathes = 2;
   if (test->length == Length::fourFeedSteps) {
@@ -108,5 +118,5 @@ std::optional<PrintOrder> OrderOfTestPrint(int id) {
 }
 
 PrintOrder OrderOfConnectionTest() {
-  return TestOrder("Heads connection test", PrintOrder::Kind::connectionTest);
+  return TestOrder("Heads connection test", PrintOrder::Kind::connectionTest, everything);
 }

@@ -1,7 +1,9 @@
 #include "machine/commands/modes.h"
 
+#include <algorithm>
 #include <mutex>
 #include <tuple>
+#include <utility>
 
 #include "heads/heads.h"
 #include "machine/commands/actions/actions.h"
@@ -48,7 +50,6 @@ void PowerBeltDown() {
 /// A halt may have cut the job's last advance short.
 void CompleteLastAdvance() {
   constexpr double mmPerHeadRow = 110;
-  CTRL_SetOutput(OutputCode::yKeepPosition, 1);
   const MachineAxis belt = ThePlotter->YAxis.Axis();
   if (belt && CTRL_ResetDrive(belt)) {
     belt.driver->OfferConfig("MoveToLastRequestedPosition", {YCounts(HeadRowCount * mmPerHeadRow),
@@ -56,20 +57,44 @@ void CompleteLastAdvance() {
   }
 }
 
-/// False when the job has none. The operator may have one of their own, for a feed.
-[[nodiscard]] bool DropRollClaimOfJob() {
-  return rollClaimsOfJob.with([](int& claims) { return claims > 0 && claims-- > 0; });
+/// Until the job has asked for it only so often. The operator may have asked too, for a feed.
+void GiveRollsBack(int claimsLeft) {
+  int surplus = rollClaimsOfJob.with([=](int& claims) {
+    const int before = std::exchange(claims, std::min(claims, claimsLeft));
+    return before - claims;
+  });
+  for (; surplus > 0; --surplus) CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
 }
 
 [[nodiscard]] bool ClaimRollsForJob() {
   // First, so that an abort that comes meanwhile gives them back.
   rollClaimsOfJob.with([](int& claims) { ++claims; });
   if (ControlSimulation) return true;
+  CTRL_WaitForOthers(CMD_UW_SETOPMODE, actions::usualSeconds);  // a pause that is giving them back
   if (actions::Begin(CMD_UW_SETOPMODE, {rollsAutomatic})) {
     return CTRL_WaitPending(CMD_UW_SETOPMODE, actions::usualSeconds);
   }
-  std::ignore = DropRollClaimOfJob();
+  rollClaimsOfJob.with([](int& claims) { claims = std::max(claims - 1, 0); });
   return false;
+}
+
+/// "PrintingON", and the rolls in automatic mode.
+[[nodiscard]] bool TakeRollsForJob() {
+  if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
+  CTRL_SetOutput(OutputCode::printingOn, 1);
+  // The pause before was over sooner than its pass, and has left them as they were.
+  WithdrawChore(choreFinishPass);
+  const bool areAutomatic = ClaimRollsForJob();
+  GiveRollsBack(1);
+  return areAutomatic;
+}
+
+/// Unless their diameters are known.
+[[nodiscard]] bool MeasureRolls() {
+  constexpr double smallestRoll = 70;  // mm; less is an estimate that was never made
+  const bool areKnown = ThePlotter->winder.diameter.GetValue() >= smallestRoll &&
+                        ThePlotter->unwinder.diameter.GetValue() >= smallestRoll;
+  return areKnown || !ModelIs(models::vx4Family) || CTRL_Execute(CMD_UW_FIND_DIAMETERS | commandWait);
 }
 
 [[nodiscard]] bool HasLostWiper(const TWFerrorEvent& error) {
@@ -152,30 +177,19 @@ void CTRL_StartExhauster() {
 }
 
 bool CTRL_PrepareRollsForJob() {
-  constexpr double smallestRoll = 70;  // mm; less is an estimate that was never made
   if (!JobRuns()) return true;
   const TWFmandate::Scope scope;
-  if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
-  CTRL_SetOutput(OutputCode::printingOn, 1);
-  const bool areAutomatic = ClaimRollsForJob();
-  // The pause before was over sooner than its pass.
-  if (WithdrawChore(choreFinishPass)) CTRL_ReleaseRollsOfJob();
-  // It may have left the rolls as they were, and the next one gives them back only once.
-  while (rollClaimsOfJob.get() > 1) CTRL_ReleaseRollsOfJob();
-  if (!areAutomatic) return false;
-  const bool knowsDiameters = ThePlotter->winder.diameter.GetValue() >= smallestRoll &&
-                              ThePlotter->unwinder.diameter.GetValue() >= smallestRoll;
-  return knowsDiameters || !ModelIs(models::vx4Family) || CTRL_Execute(CMD_UW_FIND_DIAMETERS | commandWait);
+  return TakeRollsForJob() && MeasureRolls();
 }
 
 void CTRL_ReleaseRollsOfJob() {
-  if (DropRollClaimOfJob()) CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
+  GiveRollsBack(0);
 }
 
 void CTRL_EndRollsOfJob() {
   WithdrawChore(choreFinishPass);
   CTRL_SetOutput(OutputCode::printingOn, 0);
-  while (rollClaimsOfJob.get() > 0) CTRL_ReleaseRollsOfJob();
+  CTRL_ReleaseRollsOfJob();
 }
 
 void CTRL_EnterRemoteMode() {
@@ -185,11 +199,15 @@ void CTRL_EnterRemoteMode() {
   const TWFmandate::Scope scope(mandate.While(JobIsWanted));
   CTRL_RestorePrintPosition();
   CTRL_StartExhauster();
-  if (JobRuns()) CompleteLastAdvance();
+  if (JobRuns()) CTRL_SetOutput(OutputCode::yKeepPosition, 1);
   SetMachineWarning(warningMediaEnd, false);
   ThePlotter->media.ended = 0;
   FoldDetectedLatch = false;
-  CTRL_PrepareRollsForJob();
+  // The belt moves only once the rolls follow it.
+  if (JobRuns() && TakeRollsForJob()) {
+    CompleteLastAdvance();
+    std::ignore = MeasureRolls();
+  }
   mandateOfRemoteMode.set(mandate);
   RemoteMode = true;
   RemoteModeEvent().set();
@@ -210,7 +228,11 @@ void CTRL_EnterLocalMode(LocalModeEntry entry) {
   AverageProductionSpeed.Set(0);
   RemoteModeEvent().reset();
   RemoteMode = false;
-  if (entry.waitsForPass && JobIsPrinting()) DoOrPostChore(choreFinishPass);
+  if (entry.waitsForPass && JobIsPrinting()) {
+    DoOrPostChore(choreFinishPass);
+  } else if (JobRuns()) {
+    PostChore(choreFinishPass);
+  }
 
   if (UvMachine) Plotter.uvLamps.left = Plotter.uvLamps.right = 0;
   Plotter.belt.exhauster = 0;

@@ -24,9 +24,9 @@ bool CTRL_RestorePrintPosition();
 void CTRL_StartExhauster();
 /// While a job runs: "PrintingON", and the rolls in automatic mode with their diameters known.
 bool CTRL_PrepareRollsForJob();
-/// Gives the automatic mode back once, for a pause. Nothing when the job has it no more.
+/// Gives the automatic mode back, for a pause. Nothing when the job has it no more.
 void CTRL_ReleaseRollsOfJob();
-/// Ends "PrintingON", and gives the automatic mode back as often as the job still has it.
+/// The same at the job's end, with "PrintingON".
 void CTRL_EndRollsOfJob();
 /// Moves the carriage to the media profile's gap above the belt.
 bool CTRL_MoveToHeadGap();

@@ -33,6 +33,10 @@ enum MachineWarning : std::uint32_t {
   warningWasteTankFull = 1U << 23,
 };
 
+/// A roll that is to give media stands, and does not follow the belt.
+inline constexpr std::uint32_t warningsOfUnwinding =
+    warningFeederNotReady | warningUnwinderNotReady | warningBuiltinUnwinderNotReady;
+
 /// Has several writers: change it only with SetMachineWarning.
 extern plat::Shared<std::uint32_t> MachineWarnings;
 

@@ -199,7 +199,7 @@ void UI_PAGE_LocalModePage::Refresh(bool timerTick) {
   Show(!isIdle, {ID_ABORTPRINT});
   ShowUnwinderTorque();
   ShowStatusLine(timerTick);
-  Enable(!WarningBlocksPrinting(), {ID_REMOTE});
+  Enable(WarningsAgainstPrinting() == 0, {ID_REMOTE});
 }
 
 void UI_PAGE_LocalModePage::ShowUnwinderTorque() {
@@ -212,9 +212,7 @@ void UI_PAGE_LocalModePage::ShowUnwinderTorque() {
 }
 
 void UI_PAGE_LocalModePage::ShowStatusLine(bool timerTick) {
-  constexpr int ticksPerWarning = 3;
-  warnings_.Follow(MachineWarnings | (FoldDetectedLatch ? warningFold : 0U),
-                   timerTick && ThePanel->RefreshTicks() % ticksPerWarning == 0);
+  warnings_.Follow(MachineWarnings | (FoldDetectedLatch ? warningFold : 0U), timerTick);
 
   TWFwidget& line = GetWidget(ID_STATUS);
   const int yellow = (warnings_.Shown() & IgnoredWarnings) != 0 ? 255 : 0;

@@ -51,9 +51,9 @@ std::optional<std::string> JobStateText(JobStateCode state) {
   return std::nullopt;
 }
 
-bool WarningBlocksPrinting() {
-  return HasMachineWarning(BlockingWarnings & ~IgnoredWarnings) &&
-         !Parm("Devices.Debug.IgnoreWarnings").IsOn();
+std::uint32_t WarningsAgainstPrinting() {
+  return Parm("Devices.Debug.IgnoreWarnings").IsOn() ? 0
+                                                     : MachineWarnings & BlockingWarnings & ~IgnoredWarnings;
 }
 
 bool ShowsMediaTension() {

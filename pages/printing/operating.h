@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -15,8 +16,8 @@ void DrawOperatingPage(TWFwndApi& window);
 
 /// For the status line; none when that is to stay as it is.
 [[nodiscard]] std::optional<std::string> JobStateText(JobStateCode state);
-/// One stands that forbids printing, and it is not ignored.
-[[nodiscard]] bool WarningBlocksPrinting();
+/// Those that stand, forbid printing and are not ignored.
+[[nodiscard]] std::uint32_t WarningsAgainstPrinting();
 
 /// The media profile's tension has an effect on this machine.
 [[nodiscard]] bool ShowsMediaTension();

@@ -31,7 +31,7 @@ std::string MediaLine() {
 }
 
 void PauseIfBlocked() {
-  if (!WarningBlocksPrinting()) return;
+  if (WarningsAgainstPrinting() == 0) return;
   CTRL_EnterLocalMode({.waitsForPass = true});
   if (HasMachineWarning(warningInkEmpty)) {
     TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to InkEnd");

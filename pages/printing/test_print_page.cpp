@@ -2,21 +2,33 @@
 
 #include "frameworklib/core/log/logger.h"
 #include "machine/commands/modes.h"
+#include "machine/plotter.h"
 #include "model/app_log.h"
 #include "model/words/machine_state.h"
 #include "model/words/plotter_words.h"
 #include "model/words/warnings.h"
+#include "pages/frame/test_print_commands.h"
 #include "printing/test_prints.h"
 
 namespace {
+
+constexpr std::uint32_t pausingWarnings = warningCarriageCover | warningMediaCover | warningExternalUnit |
+                                          warningDryerFailure | warningDryerNotReady | warningsOfUnwinding;
 
 void Pause() {
   TWFlogger::Printf(MainAppLog(), "EnterLocalMode from TestPrintPage");
   CTRL_EnterLocalMode({.waitsForPass = true});
 }
 
+/// The question closes when the print has ended.
+bool MayGoOn() {
+  const auto isRunning = [] { return CurrentJob.testDrawRunning.load(); };
+  const TWFmandate::Scope scope(TWFmandate::Current().While(isRunning));
+  return MayPullAtRolls() && isRunning();
+}
+
 void Resume() {
-  if (CTRL_IsRemoteMode()) return;
+  if (CTRL_IsRemoteMode() || !MayGoOn()) return;
   CTRL_EnterRemoteMode();
   CurrentJob.paused = false;
   Plotter.introduction.previousMode = Plotter.introduction.mode.load();
@@ -31,16 +43,20 @@ void UI_PAGE_TestPrintPage::DeclareJobFields(PageBuilder& page) {
   AddFigures(page, 1);
 }
 
-void UI_PAGE_TestPrintPage::Refresh(bool /*timerTick*/) {
+void UI_PAGE_TestPrintPage::Refresh(bool timerTick) {
   if (IsShown() && !CurrentJob.testDrawRunning) return PRINT_TestDraw(endTestDraw);
-  if (FoldDetectedLatch) {
-    GetWidget(ID_STATUS).ShowText("<Fold detected!>");
-  } else if (HasMachineWarning(warningMediaEnd)) {
-    GetWidget(ID_STATUS).ShowText("<End of media>");
-  } else {
-    ShowJobState(JobState);
-  }
+  warnings_.Follow(CurrentJob.paused ? MachineWarnings & pausingWarnings : 0, timerTick);
+  ShowStatus();
   ShowPaused(CurrentJob.paused);
+}
+
+void UI_PAGE_TestPrintPage::ShowStatus() {
+  TWFwidget& line = GetWidget(ID_STATUS);
+  if (FoldDetectedLatch) return line.ShowText("<Fold detected!>");
+  if (HasMachineWarning(warningMediaEnd)) return line.ShowText("<End of media>");
+  if (warnings_.Shown() != 0) return line.ShowText(warnings_.Text());
+  if (ThePlotter->media.ended != 0) return line.ShowText("<End of media>");
+  ShowJobState(JobState);
 }
 
 bool UI_PAGE_TestPrintPage::OnCommand(const TWFcommand& command) {

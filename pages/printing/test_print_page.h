@@ -1,6 +1,7 @@
 #pragma once
 
 #include "pages/printing/job_page.h"
+#include "pages/printing/warning_line.h"
 
 /// Shown while a test print runs, also through its pauses. At its end the page returns to where it was
 /// started.
@@ -12,4 +13,7 @@ class UI_PAGE_TestPrintPage final : public JobPage {
 
  private:
   void DeclareJobFields(PageBuilder& page) override;
+  void ShowStatus();
+
+  WarningLine warnings_;  ///< those that have paused it, or keep it from going on
 };

@@ -1,5 +1,6 @@
 #include "pages/printing/warning_line.h"
 
+#include "frameworklib/ui/panel/panel_api.h"
 #include "machine/plotter.h"
 #include "model/words/head_state.h"
 #include "model/words/warnings.h"
@@ -38,7 +39,9 @@ std::uint32_t LowestBit(std::uint32_t bits) {
 
 }  // namespace
 
-void WarningLine::Follow(std::uint32_t warnings, bool next) {
+void WarningLine::Follow(std::uint32_t warnings, bool timerTick) {
+  constexpr int ticksPerWarning = 3;
+  const bool next = timerTick && ThePanel->RefreshTicks() % ticksPerWarning == 0;
   if ((warnings & shown_) == 0) {
     shown_ = LowestBit(warnings);
   } else if (next) {
@@ -47,16 +50,16 @@ void WarningLine::Follow(std::uint32_t warnings, bool next) {
   }
 }
 
-std::string WarningLine::Text() const {
-  if (shown_ == warningCarriageCover) return ThePlotter->safety.carriageCoverText.load();
-  if (shown_ == warningMediaCover) return ThePlotter->safety.mediaCoverText.load();
-  if (shown_ == warningHeadsNotReady) {
+std::string WarningText(std::uint32_t warning) {
+  if (warning == warningCarriageCover) return ThePlotter->safety.carriageCoverText.load();
+  if (warning == warningMediaCover) return ThePlotter->safety.mediaCoverText.load();
+  if (warning == warningHeadsNotReady) {
     // Heads that were never started tell nothing, and the operator would not know why printing is locked.
     const std::string text = HeadsStatusText.get();
     return text.empty() ? "<Heads switched off!>" : text;
   }
-  for (const auto& [warning, text] : fixedTexts) {
-    if (warning == shown_) return text;
+  for (const auto& [fixed, text] : fixedTexts) {
+    if (fixed == warning) return text;
   }
   return "";
 }

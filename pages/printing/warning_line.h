@@ -3,17 +3,19 @@
 #include <cstdint>
 #include <string>
 
+/// To be translated; empty for none.
+[[nodiscard]] std::string WarningText(std::uint32_t warning);
+
 /// Shows the warnings that stand in one line, each in its turn. GUI thread.
 class WarningLine {
  public:
-  /// Chooses among those that stand now: the one before unless `next`, or else the lowest.
-  void Follow(std::uint32_t warnings, bool next);
+  /// For Refresh. Chooses among those that stand now: the one before for 1.5 s, or else the lowest.
+  void Follow(std::uint32_t warnings, bool timerTick);
   void Reset() { shown_ = 0; }
 
   /// A MachineWarning; 0 when none stands.
   [[nodiscard]] std::uint32_t Shown() const { return shown_; }
-  /// To be translated.
-  [[nodiscard]] std::string Text() const;
+  [[nodiscard]] std::string Text() const { return WarningText(shown_); }
 
  private:
   std::uint32_t shown_ = 0;

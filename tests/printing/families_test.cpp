@@ -15,7 +15,9 @@
 #include "model/media_profile.h"
 #include "model/records/counters.h"
 #include "model/words/machine_state.h"
+#include "model/words/warnings.h"
 #include "printing/printer.h"
+#include "support/roll_keys.h"
 
 using testing::ElementsAre;
 
@@ -110,13 +112,13 @@ INSTANTIATE_TEST_SUITE_P(Jobs, Family, testing::Values(0, 8, 11, 12), testing::P
 
 TEST_P(Family, ATestPrintRunsToItsEndAndIsRecorded) {
   Parm("TestWidth").SetInt(200);
-  Parm("Status.Test.FeedStepMM").SetInt(60);
+  Parm("TestLength").SetInt(4 * 108 * HeadRowCount);
   Parm("TestDotSize").SetInt(1);
   Parm("Color%dTestPrint", 1).SetInt(1);
   CurrentMedia.feedingCompensation = 15;
   Fed();
 
-  program.Give(ID_FEEDING_STEP_TEST);
+  program.Give(ID_FULLDENSITY);
   ASSERT_TRUE(IsInPass(1));
   EXPECT_GE(TheSimulatedHeads().HeadAt(*HeadPortAt(0, 0)).temperature, 30);
   double travel = 0, x = program.Value("x");
@@ -128,10 +130,11 @@ TEST_P(Family, ATestPrintRunsToItsEndAndIsRecorded) {
   ASSERT_TRUE(EndsAs(Status::completed));
   ExpectAtRest();
 
-  const double fed = Fed(), area = 0.2 * 4 * 0.063, ink = 4 * 2 * 0.2 * 4 * 0.06;
-  EXPECT_NEAR(fed, 4 * 63, 1);
+  const double fed = Fed(), length = 4 * Advance() / 1000, area = 0.2 * length * 1.05,
+               ink = 4 * 2 * 0.2 * length;
+  EXPECT_NEAR(fed, 4 * Advance() * 1.05, 1);
   const PrintJobRecord job = LastJob();
-  EXPECT_EQ(job.name, "Feeding step test");
+  EXPECT_EQ(job.name, "Full density");
   EXPECT_NEAR(job.printedLength, fed, 1);
   EXPECT_EQ(job.printWidth, 200);
   EXPECT_EQ(job.pauseCount, 0);
@@ -245,6 +248,83 @@ TEST_P(FamilyWithRolls, AnAbortEndsTheMeasuringOfTheRolls) {
   ExpectAtRest();
 }
 
+class FamilyWithUnwinder : public Family {
+ protected:
+  /// Nothing tells which way a new roll turns; on a VXK somebody has set its selector wrong.
+  void ChangeRoll() {
+    const bool isVxk = ModelIs(models::vxkFamily);
+    program.Do(isVxk ? "set key.unwinder_runs_forward 0" : "set media 0");
+    if (isVxk) program.Do("set key.unwinder_runs_reverse 1");
+    ASSERT_TRUE(program.RunUntil([] { return HasMachineWarning(warningsOfUnwinding); }));
+    program.RunFor(4000);
+    program.Do("set media 1");
+    program.RunFor(1000);
+  }
+
+  void MakeRollReady() {
+    if (ModelIs(models::vxkFamily)) {
+      program.Do("set key.unwinder_runs_reverse 0");
+      program.Do("set unwinder.dancer 300");
+      program.RunFor(100);
+      program.Do("set key.unwinder_runs_forward 1");
+      program.RunFor(5000);
+    }
+    for (const UnreadyRoll& roll : UnreadyRolls(sim::Build(GetParam()).family())) {
+      ASSERT_TRUE(Tighten(program, roll));
+    }
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Jobs, FamilyWithUnwinder, testing::Values(8, 11, 12),
+                         testing::PrintToStringParamName());
+
+TEST_P(FamilyWithUnwinder, ATestPrintPullsAtARollThatIsNotReadyOnlyIfTheOperatorSaysSo) {
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(3 * 108 * HeadRowCount);
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(2));
+  program.Tap(ID_TEST_LOCAL);
+  ASSERT_NO_FATAL_FAILURE(ChangeRoll());
+  Fed();
+  EXPECT_THAT(program.Text(ID_STATUS), testing::EndsWith("nwinder not ready"));
+
+  program.Tap(ID_TEST_REMOTE);
+  ASSERT_TRUE(program.AwaitBox("nwinder not ready"));
+  program.Do("set cover 1");
+  program.RunFor(2000);
+  EXPECT_FALSE(program.Box()) << "a stop closes the question";
+  program.Do("set cover 0");
+  program.RunFor(2000);
+  program.Tap(ID_TEST_REMOTE);
+  program.AnswerBox("nwinder not ready", "No");
+  program.RunFor(3000);
+  EXPECT_NEAR(Fed(), 0, 0.1);
+
+  ASSERT_NO_FATAL_FAILURE(MakeRollReady());
+  program.Tap(ID_TEST_REMOTE);
+  EXPECT_FALSE(program.Box());
+  ASSERT_TRUE(EndsAs(Status::completed));
+  ExpectAtRest();
+}
+
+TEST_P(FamilyWithUnwinder, TheOperatorsAnswerCountsForOneTestPrint) {
+  ASSERT_NO_FATAL_FAILURE(ChangeRoll());
+  program.Do("set media 0");  // it prints on a sheet
+  program.Give(ID_TESTDRAW);
+  program.AnswerBox("nwinder not ready", "Yes");
+  ASSERT_TRUE(IsInPass(1));
+  program.Tap(ID_TEST_LOCAL);
+  program.Tap(ID_TEST_REMOTE);
+  EXPECT_FALSE(program.Box());
+  ASSERT_TRUE(EndsAs(Status::completed));
+
+  program.Give(ID_TESTDRAW);
+  program.AnswerBox("nwinder not ready", "No");
+  EXPECT_FALSE(JobRuns());
+  Parm("TestWithoutFeeding").SetInt(1);
+  program.Give(ID_TESTDRAW);
+  EXPECT_TRUE(EndsAs(Status::completed));
+}
+
 TEST_P(Family, AnErrorEndsTheJobWithItsCode) {
   using enum JobStateCode;
   ERR_Register(700, "Broken", errorContinueButton);
@@ -296,6 +376,7 @@ TEST_P(Family, TheEndOfTheMediaEndsOrPausesTheJob) {
 
     // A test print needs no roll: it may be made on a sheet.
     program.Give(ID_TESTDRAW);
+    program.AnswerBox("Unwinder not ready", "Yes");
     EXPECT_TRUE(EndsAs(Status::completed));
     return;
   }

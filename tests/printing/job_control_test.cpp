@@ -207,7 +207,7 @@ TEST_F(JobsOnVXKevo, StepsBackPrintsOneWayAndRunsOut) {
   Parm("TestDirection").SetInt(0);
   Parm("Settings.EndOfPrintFeeding").SetInt(300);
   Fed();
-  program.Give(ID_TESTDRAW);
+  program.Give(ID_TESTDRAW_ALL_LEVELS);
   ASSERT_TRUE(program.RunUntil([] { return Counters.get().carriageScans == 1; }));
   EXPECT_NEAR(Fed(), -Advance(), 1);
   const double end = program.Value("x");
@@ -518,6 +518,7 @@ TEST_F(JobsWithExternalRolls, ANewRollJoinsTheJobAndWithoutOneTheRollsAreGivenBa
   // Without the unwinder's direction both stay manual, and the winder must not pull.
   threadMedia();
   program.Give(ID_TESTDRAW);
+  program.AnswerBox("Unwinder not ready", "Yes");
   EXPECT_TRUE(EndsAs(Status::completed));
 }
 

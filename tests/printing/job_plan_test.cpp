@@ -7,6 +7,7 @@
 #include "model/machine_model.h"
 #include "model/parameters.h"
 #include "model/words/head_state.h"
+#include "model/words/ink_channels.h"
 #include "model/words/machine_state.h"
 #include "printing/test_orders.h"
 
@@ -84,10 +85,37 @@ TEST_F(Plans, EachTestPrintHasItsSize) {
               std::tie(name, width, advance, swathes));
   }
   EXPECT_FALSE(OrderOfTestPrint(200));
+}
 
+TEST_F(Plans, ATestPrintTakesOnlyTheChoicesThatConcernIt) {
+  constexpr int oneWay = 0, bothWays = 1;
+  Parm("HeadsLayout.NumberOfColors").SetInt(4);
+  for (int ink = 0; ink < 4; ++ink) {
+    InkChannelColour[ink] = 1;
+    InkChannelWaveform[ink].set("waveform");
+  }
+  Parm("Color%dTestPrint", 1).SetInt(1);
+  Parm("TestPrintMode").SetInt(2);
+  Parm("TestDirection").SetInt(0);
+  Parm("TestDotSize").SetInt(2);
   Parm("VoltageTestColor").SetInt(2);
-  EXPECT_EQ(OrderOfTestPrint(595)->colours, 0b100);
-  EXPECT_STREQ(OrderOfTestPrint(595)->mode.description, "600x600 30 kHz");
+  constexpr struct {
+    int id;
+    unsigned colours;
+    int mode, direction, dotSize;
+  } cases[] = {
+      {25, 0b1111, 1, bothWays, 1},   {198, 0b1111, 1, bothWays, 3}, {447, 0b10, 1, oneWay, 3},
+      {459, 0b10, 1, bothWays, 1},    {464, 0b10, 1, bothWays, 3},   {595, 0b100, 2, bothWays, 1},
+      {1328, 0b10, 3, oneWay, 1},     {1332, 0b10, 3, oneWay, 3},    {1340, 0b1111, 3, bothWays, 1},
+      {1342, 0b1111, 1, bothWays, 1},
+  };
+  for (const auto& [id, colours, mode, direction, dotSize] : cases) {
+    const PrintOrder order = OrderOfTestPrint(id).value();
+    EXPECT_EQ(order.colours, colours) << id;
+    EXPECT_EQ(order.mode.code, mode) << id;
+    EXPECT_EQ(PlanJob(order).isBidirectional, direction == bothWays) << id;
+    EXPECT_EQ(order.dotSize, dotSize) << id;
+  }
 }
 
 TEST_F(Plans, TheChoicesFollowMachineAndLayout) {

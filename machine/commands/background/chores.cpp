@@ -20,13 +20,10 @@ plat::Event chorePosted;
   return !ThePlotter->XAxis.Axis().IsMoving() && !ThePlotter->YAxis.Axis().IsMoving();
 }
 
-/// The moves are the job's, which waits for them itself. One that is slow keeps the rolls until it has ended.
+/// The moves are the job's, which waits for them itself. One that is slow keeps the rolls until it has ended,
+/// and a job that resumes before that keeps them for good: the chore is withdrawn only as it is done.
 void FinishPass() {
-  if (HasPassEnded()) {
-    CTRL_ReleaseRollsOfJob();
-  } else {
-    posted.fetch_or(choreFinishPass);
-  }
+  if (HasPassEnded() && WithdrawChore(choreFinishPass)) CTRL_ReleaseRollsOfJob();
 }
 
 void AwaitPass() {
@@ -70,7 +67,10 @@ void PostChore(Chore chore) {
 
 void DoOrPostChore(Chore chore) {
   if (TWFauto::OnCycleThread()) return PostChore(chore);
-  if (chore == choreFinishPass) AwaitPass();
+  if (chore == choreFinishPass) {
+    posted.fetch_or(chore);
+    AwaitPass();
+  }
   Do(chore);
 }
 
@@ -79,7 +79,7 @@ plat::Event& ChorePosted() {
 }
 
 void DoPostedChores() {
-  Do(posted.exchange(0));
+  Do(posted.fetch_and(choreFinishPass));
 }
 
 bool WithdrawChore(Chore chore) {

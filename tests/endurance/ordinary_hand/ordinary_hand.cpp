@@ -426,7 +426,9 @@ void OrdinaryHand::AnswerWindow() {
   program_.RunFor(dice_.Between(300, 3000));
   if (TopKind() != kind) return;
   if (kind == Window::question) {
-    const char* const answer = dice_.OneIn(4) ? "No" : "Yes";
+    // He makes a roll ready before he prints.
+    const bool isOfRoll = text.find("not ready") != text.npos;
+    const char* const answer = isOfRoll || dice_.OneIn(4) ? "No" : "Yes";
     Tell(fmt::format("  {} {}", text, answer));
     program_.Answer(answer);
   } else if (kind == Window::keyboard && last_ && last_->id == ID_HEAD_HEIGHT) {

@@ -60,6 +60,7 @@ TEST(Modes, AnAbortEndsTheAdvanceThatAResumptionCompletes) {
 
   const auto resumption = std::async(std::launch::async, CTRL_EnterRemoteMode);
   ASSERT_TRUE(machine.RunUntil(runs));
+  EXPECT_TRUE(machine.plotter.unwinder.EnableAutoMode) << "it pulls at a standing roll";
   JobState = JobStateCode::aborting;
   EXPECT_TRUE(machine.RunUntil(
       [&] { return resumption.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 1000));
@@ -74,17 +75,20 @@ TEST(Modes, ASlowPassGoesOnThroughAPauseAndKeepsItsRollsUntilItHasEnded) {
   JobState = JobStateCode::printing;
   CurrentJob.startX = CurrentJob.lastX = 60'000;
   CurrentJob.restorePosition = true;
-  CTRL_EnterRemoteMode();
 
   const std::int32_t target = 60'000 + XCounts(1000), slowly = XSpeed(1);
-  CTRL_Execute(CMD_X_POSITION, target, moveAbsolute, slowly);
-  CTRL_EnterLocalMode({.waitsForPass = true});
-  EXPECT_NE(machine.Value("x.speed"), 0);
-  EXPECT_TRUE(machine.plotter.winder.EnableAutoMode);
-  EXPECT_TRUE(machine.RunUntil([&] { return std::abs(Plotter.XEncoderPosition - target) < 10; }));
-  EXPECT_TRUE(machine.RunUntil([&] { return !machine.plotter.winder.EnableAutoMode; }, 2000));
-
-  EXPECT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, 60'000, moveAbsolute, slowly));
+  for (const bool waits : {true, false}) {
+    SCOPED_TRACE(waits);
+    CTRL_EnterRemoteMode();
+    CTRL_Execute(CMD_X_POSITION, target, moveAbsolute, slowly);
+    ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") != 0; }));
+    CTRL_EnterLocalMode({.waitsForPass = waits});
+    EXPECT_NE(machine.Value("x.speed"), 0);
+    EXPECT_TRUE(machine.plotter.winder.EnableAutoMode);
+    EXPECT_TRUE(machine.RunUntil([&] { return std::abs(Plotter.XEncoderPosition - target) < 10; }, 120'000));
+    EXPECT_TRUE(machine.RunUntil([&] { return !machine.plotter.winder.EnableAutoMode; }, 2000));
+    EXPECT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, 60'000, moveAbsolute, slowly));
+  }
   JobState = JobStateCode::idle;
 }
 
