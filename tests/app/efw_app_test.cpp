@@ -146,7 +146,7 @@ const Outing outings[] = {
     {"House", 3,
      [](TestProgram& program) {
        program.Press(ID_LEFT);
-       program.RunFor(5000);
+       EXPECT_TRUE(program.RunUntil([&] { return program.Value("x") > 1800; }));
        program.Release();
        program.Tap(ID_HOME);
      }},
@@ -159,6 +159,7 @@ INSTANTIATE_TEST_SUITE_P(OrderlyEnd, SlowCarriage, testing::ValuesIn(outings),
 TEST_P(SlowCarriage, IsWaitedForUntilTheHeadsAreCapped) {
   TestProgram program(GetParam().model);
   program.Preset("Settings.Carriage.SpeedLimit=10");
+  program.Preset("Motion.Carriage.JogSpeed=4");
   ASSERT_TRUE(program.StartAndHome());
   const double capping = program.Value("x");
   GetParam().begin(program);
