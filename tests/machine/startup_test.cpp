@@ -101,6 +101,27 @@ TEST_P(LegacyCarriage, StandsAfterARestartThatAlsoRestartsTheHeads) {
   EXPECT_TRUE(machine.Home());
 }
 
+TEST(Startup, ALegacyCarriageStandsAfterABusErrorHasEndedTheCycle) {
+  TestMachine machine(legacy);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen));
+  machine.Do("unplug 104");
+  bool isOut = false;
+  const auto hasLostBus = [&] {
+    // To and fro until the master has missed the ink unit.
+    const bool isIdle = !machine.plotter.XAxis.Axis().IsMoving();
+    if (isIdle)
+      CTRL_Execute(CMD_X_POSITION, XCounts((isOut = !isOut) ? 2500 : 500), moveAbsolute, XJogSpeed());
+    return !machine.plotter.IsRunning();
+  };
+  ASSERT_TRUE(machine.RunInRealTimeUntil(hasLostBus));
+  machine.RunFor(500);
+  const double place = machine.Value("x");
+  machine.RunFor(2000);
+  EXPECT_EQ(machine.Value("x"), place);
+  machine.TakeErrors();
+}
+
 TEST(Startup, ADeviceThatWasSwitchedOffLeavesItsSlotEmpty) {
   TestMachine machine(corvina);
   ASSERT_TRUE(machine.Start());

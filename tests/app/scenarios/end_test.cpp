@@ -4,6 +4,8 @@
 #include "app/scenarios/scenario.h"
 #include "frameworklib/ui/touch.h"
 #include "frameworklib/ui/window/gui_thread.h"
+#include "machine/commands/commands.h"
+#include "model/words/job_state.h"
 #include "pages/mechanics/speed_calibration.h"
 
 namespace {
@@ -43,6 +45,7 @@ const Motion motions[] = {
     {12, "Arrow", holdLeft, "x"},
     {3, "Feed", [] { HoldControl(ID_DOWN); }, "belt"},
     {3, "Calibration", UI_PAGE_SpeedCalibration::Calibrate, "x"},
+    {3, "Height", [] { CTRL_Execute(CMD_Z_JOG, true, 0); }, "z"},
 };
 INSTANTIATE_TEST_SUITE_P(Scenario, ProgramEnd, testing::ValuesIn(motions), testing::PrintToStringParamName());
 
@@ -57,6 +60,18 @@ TEST_P(ProgramEnd, LeavesAMachineThatStands) {
   const std::vector<double> places = Places();
   program.RunFor(5000);
   EXPECT_THAT(Places(), testing::Pointwise(testing::DoubleNear(tolerance), places));
+}
+
+/// It serves them also without a master.
+TEST(LegacyMachine, KeepsItsHeadsUnderPowerAndVacuumAfterAJobThatTheEndHasCutShort) {
+  TestProgram program(3);
+  ASSERT_TRUE(program.StartAndHome());
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1; }));
+  EXPECT_EQ(program.End(), 0);
+  program.RunFor(3000);
+  EXPECT_TRUE(program.IsOn("capped") && program.IsOn("heads_power"));
+  EXPECT_NEAR(program.Value("meniscus.1"), 35, 2);
 }
 
 }  // namespace
