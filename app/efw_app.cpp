@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <mutex>
 #include <utility>
 
 #include "frameworklib/automation/bus/bus.h"
@@ -14,6 +15,7 @@
 #include "heads/heads.h"
 #include "machine/commands/long_functions.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/startup.h"
 #include "machine/commands/stops.h"
 #include "machine/plotter.h"
@@ -30,6 +32,7 @@
 #include "platform/processes/program.h"
 #include "platform/text.h"
 #include "platform/threads/thread.h"
+#include "platform/threads/wait.h"
 #include "printing/job_control.h"
 
 namespace {
@@ -116,20 +119,32 @@ void AwaitCleaning() {
 /// Without it a board would have no firmware, or the heads would dry over the media. What caps them hangs
 /// when the cycle does.
 [[nodiscard]] bool MustBeWaitedFor(bool cycleGoesOn) {
-  const bool capsHeads = ThePlotter->ink.cleaningRunning != 0 || JobState == JobStateCode::aborting;
+  const std::unique_lock wayOfHeads(CTRL_WayOfHeads(), std::try_to_lock);
+  const bool capsHeads = !wayOfHeads.owns_lock() || ThePlotter->ink.cleaningRunning != 0 ||
+                         JobState == JobStateCode::aborting || LongSequence::WillCapHeads();
   return TheBus.firmwareUpdates != 0 || (capsHeads && cycleGoesOn);
 }
 
-/// The log tells where it was, unless it hangs as well.
-[[noreturn]] void EndByForce() {
-  constexpr int longestFlushMs = 1000;
-  TWFlogger::Printf(MainAppLog(), "The program does not end: it is ended by force");
-  const auto flushed = std::make_shared<plat::Event>();
-  plat::Thread::start_detached("Last log lines", plat::Priority::normal, [flushed] {
-    TWFlogger::Instance().Flush();
-    flushed->set();
+/// On a thread of its own, as it may hang like the rest of the program. The event tells its end.
+[[nodiscard]] std::shared_ptr<plat::Event> Try(const char* name, void (*work)()) {
+  const auto done = std::make_shared<plat::Event>();
+  plat::Thread::start_detached(name, plat::Priority::normal, [work, done] {
+    work();
+    done->set();
   });
-  flushed->wait(longestFlushMs);
+  return done;
+}
+
+/// The log tells where it was.
+[[noreturn]] void EndByForce() {
+  constexpr int longestMs = 1000;
+  TWFlogger::Printf(MainAppLog(), "The program does not end: it is ended by force");
+  const auto flushed = Try("Last log lines", [] { TWFlogger::Instance().Flush(); });
+  const auto halted = Try("Last halt", [] {
+    constexpr int sendingMs = 20;
+    if (CTRL_HaltLegacyUnit()) plat::sleep_ms(sendingMs);
+  });
+  (void)plat::wait_all({flushed.get(), halted.get()}, longestMs);
   plat::exit_now(exitByForce);
 }
 
@@ -171,7 +186,8 @@ int EfwApp::Run() {
   plat::Thread terminator("Terminator", plat::Priority::normal, [&] {
     if (plat::wait_any({&termination_, &ended}) != 0) return;
     panel.EndModal(TWFpanel::closed);
-    CTRL_CallOffLongFunctions();  // the panel's own thread may be waiting for one
+    // The panel's own thread may be waiting for one.
+    if (!LongSequence::WillCapHeads()) CTRL_CallOffLongFunctions();
     LimitEnd(ended);
   });
   const bool framed = SimulatorMode || commandLine.Contains("-window");

@@ -88,6 +88,8 @@ void Legacy_Motion_PLC::Unload() {
   }
   wiperCycle_.Abandon();
   wiperMove_.Abandon();
+  // A bus error has ended the cycle, and the unit does not notice.
+  if (Moves()) device->EnterPreOperational();
   Log(logSteps, "Unload");
 }
 
@@ -119,10 +121,17 @@ bool Legacy_Motion_PLC::GetInfo(std::string_view name, TWFvalues arguments, TWFa
       {"AccDecRamp", [](Self&, int last, int scale, int lowest,
                         int first) { return RampDistance(last, scale, lowest, first); }},
       {"EncoderRange", [](Self&) { return std::numeric_limits<std::int32_t>::max(); }},
+      {"Moves", [](Self& self) { return self.Moves(); }},
       {infoErrorMessage, [](Self&) { return ""; }},
       {infoWarningMessage, [](Self&) { return ""; }},
   };
   return Answer(keys, name, arguments, answer).value_or(false);
+}
+
+bool Legacy_Motion_PLC::Moves() const {
+  using namespace status;
+  constexpr int motions[] = {xMoving, xJogging, yMoving, yJogging, zMoving, zJogging, zHoming, executing};
+  return std::ranges::any_of(motions, [this](int bit) { return In(bit); });
 }
 
 // Exchanges that other threads wait for

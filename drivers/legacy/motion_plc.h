@@ -50,6 +50,8 @@ class Legacy_Motion_PLC : public LegacyUnit {
                                .resetAnswer = slotMotionResetAnswer};
 
   // Parameters and status: motion_plc.cpp.
+  /// As the unit shows it, also when nobody here waits for its end any more. Any thread.
+  [[nodiscard]] bool Moves() const;
   bool SetUp(const UnitStatus& status) override;
   Errand::Ticket UpdateBlock1();
   Errand::Ticket UpdateBlock2();

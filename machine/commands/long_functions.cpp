@@ -4,6 +4,7 @@
 #include <atomic>
 #include <thread>
 
+#include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/waits.h"
 #include "machine/plotter.h"
@@ -12,7 +13,7 @@
 namespace {
 
 std::atomic<std::thread::id> sequence;  ///< the thread of the one that runs
-plat::Shared<bool> isSequenceCalledOff;
+plat::Shared<bool> isSequenceCalledOff, sequenceCapsHeads;
 
 [[nodiscard]] bool IsInkRequested() {
   return std::ranges::any_of(ThePlotter->ink.fillUp, [](const InkFillUp& ink) { return ink.request != 0; });
@@ -72,17 +73,28 @@ bool CTRL_FreeInkSupply() {
   return CTRL_EndLongFunctions() && (!LoadsInk() || EndUntil([] { return !LoadsInk(); }));
 }
 
-LongSequence::LongSequence()
+LongSequence::LongSequence(AtEnd atEnd)
     : isFree_(CTRL_EndLongFunctions()), scope_(TWFmandate::Current().While([] { return !IsCalledOff(); })) {
   if (!isFree_) return;
   isSequenceCalledOff = false;
+  sequenceCapsHeads = atEnd == AtEnd::capsHeads;
   sequence = std::this_thread::get_id();
 }
 
 LongSequence::~LongSequence() {
-  if (isFree_) sequence = std::thread::id();
+  if (!isFree_) return;
+  sequenceCapsHeads = false;
+  sequence = std::thread::id();
 }
 
 bool LongSequence::IsCalledOff() {
   return isSequenceCalledOff;
+}
+
+bool LongSequence::IsToEnd() {
+  return isSequenceCalledOff || (ThePanel != nullptr && ThePanel->IsEnding());
+}
+
+bool LongSequence::WillCapHeads() {
+  return sequenceCapsHeads && !isSequenceCalledOff;
 }

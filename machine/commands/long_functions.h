@@ -22,12 +22,17 @@ void CTRL_CallOffLongFunctions();
 /// first.
 class LongSequence {
  public:
-  LongSequence();
+  enum class AtEnd { nothing, capsHeads };
+  explicit LongSequence(AtEnd atEnd = AtEnd::nothing);
   ~LongSequence();
   LongSequence(const LongSequence&) = delete;
   LongSequence& operator=(const LongSequence&) = delete;
 
   [[nodiscard]] static bool IsCalledOff();
+  /// It is called off, or the program ends: then one that caps the heads goes on with that.
+  [[nodiscard]] static bool IsToEnd();
+  /// One runs that will cap the heads.
+  [[nodiscard]] static bool WillCapHeads();
 
  private:
   const bool isFree_;  ///< first: the others end before it begins

@@ -1,5 +1,6 @@
 #include "machine/commands/stops.h"
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
@@ -65,10 +66,20 @@ void SwitchOutputsOff() {
 }
 
 /// A legacy unit knows no way to break off a move that it has begun, but it stops without a master.
-void LeaveLegacyUnits() {
-  for (const DriverSlot* const slot : {&ThePlotter->MotionDrv, &ThePlotter->InkSupplyDrv}) {
+void LeaveLegacyUnits(std::initializer_list<const DriverSlot*> slots) {
+  for (const DriverSlot* const slot : slots) {
     if (const TWFdrvPtr unit = slot->Get()) unit->device->EnterPreOperational();
   }
+}
+
+/// Also what it has only been told to do, and what was given up.
+[[nodiscard]] bool Moves(TWFdrv& legacyUnit) {
+  TWFanswer answer;
+  const bool movesWiper = Plotter.wiper.moveRequest != 0 || Plotter.motionUnit.wiperCycleRequest != 0;
+  const auto isAsked = [](const DriverSlot* slot) { return actions::NewestRequest(slot->Axis()) != 0; };
+  const std::initializer_list slots = {&ThePlotter->XAxis, &ThePlotter->YAxis, &ThePlotter->ZAxis};
+  return movesWiper || std::ranges::any_of(slots, isAsked) ||
+         (legacyUnit.GetInfo("Moves", {}, answer) && answer.Integer(0).value_or(0) != 0);
 }
 
 }  // namespace
@@ -115,7 +126,18 @@ void CTRL_HaltForGood() {
     }
   }
   if (ThePlotter->IsRunning() && !CycleGoesOn()) SwitchOutputsOff();
-  LeaveLegacyUnits();
+  LeaveLegacyUnits({&ThePlotter->MotionDrv, &ThePlotter->InkSupplyDrv});
+}
+
+bool CTRL_HaltLegacyUnit() {
+  const TWFdrvPtr unit = ThePlotter->MotionDrv.Get();
+  if (!unit) return false;
+  Halt({&ThePlotter->XAxis, &ThePlotter->YAxis, &ThePlotter->ZAxis});
+  Plotter.wiper.jog = 0;
+  (void)CycleGoesOn();  // the unit gets that, and has nothing left to follow when it has a master again
+  if (!Moves(*unit)) return false;
+  LeaveLegacyUnits({&ThePlotter->MotionDrv});
+  return true;
 }
 
 std::uint32_t CTRL_EmergencyCount() {

@@ -21,6 +21,10 @@ class STOP_WatchTask final : public UnitTask {
 /// For a program that has failed: as an emergency from which there is no way back. Nobody cuts the power, so
 /// every axis is told to stop. Waits for none of them, as the cycle may be what has failed.
 void CTRL_HaltForGood();
+/// For an end of the cycle, which a legacy motion unit does not notice: it would go on with what it has
+/// begun. True when there was such a motion. Then the unit has lost its master, and with that the heads their
+/// power.
+bool CTRL_HaltLegacyUnit();
 
 /// How many emergencies there have been.
 [[nodiscard]] std::uint32_t CTRL_EmergencyCount();

@@ -9,16 +9,19 @@
 #include "frameworklib/core/exchange/share.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/gui_thread.h"
+#include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/commands/long_functions.h"
 #include "machine/commands/modes.h"
 #include "machine/plotter.h"
+#include "machine/units/cleaning/heads_cleaning.h"
 #include "model/codes/error_flags.h"
 #include "model/machine_model.h"
 #include "model/words/head_state.h"
 #include "model/words/job_state.h"
 #include "model/words/shared_variables.h"
+#include "pages/mechanics/speed_calibration.h"
 #include "support/eventually.h"
 #include "support/test_program.h"
 
@@ -118,12 +121,49 @@ TEST(OrderlyEnd, CallsOffALongFunctionThatThePanelWaitsFor) {
   EXPECT_EQ(program.End(), 0);
 }
 
-TEST(OrderlyEnd, WaitsForASlowCarriageToCapTheHeads) {
-  TestProgram program(3);
-  program.Preset("Settings.Carriage.SpeedLimit=10");
+TEST(OrderlyEnd, LetsNoCleaningBeginByItself) {
+  TestProgram program(vx4evo);
   ASSERT_TRUE(program.StartAndHome());
-  program.Give(ID_FULLDENSITY);
-  ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1; }));
+  Parm("Color%dManualCleaning", 0).SetInt(1);
+  ThePanel->EndModal(TWFpanelApi::closed);
+  EXPECT_FALSE(WIPING_CleanHeads(cleaningSoft));
+  EXPECT_EQ(program.AwaitEnd(), 0);
+  EXPECT_TRUE(program.IsOn("capped"));
+}
+
+/// What takes the heads out of the capping, and brings them back when the program is asked to end.
+struct Outing {
+  const char* name;
+  int model;
+  void (*begin)(TestProgram&);
+};
+void PrintTo(const Outing& outing, std::ostream* out) {
+  *out << outing.name;
+}
+class SlowCarriage : public testing::TestWithParam<Outing> {};
+const Outing outings[] = {
+    {"Job", 3, [](TestProgram& program) { program.Give(ID_FULLDENSITY); }},
+    {"House", 3,
+     [](TestProgram& program) {
+       program.Press(ID_LEFT);
+       EXPECT_TRUE(program.RunUntil([&] { return program.Value("x") > 1800; }));
+       program.Release();
+       program.Tap(ID_HOME);
+     }},
+    {"Calibration", 3, [](TestProgram&) { UI_Post(UI_PAGE_SpeedCalibration::Calibrate); }},
+    {"EncoderCheck", 12, [](TestProgram&) { CTRL_ToggleDualXCheck(); }},
+};
+INSTANTIATE_TEST_SUITE_P(OrderlyEnd, SlowCarriage, testing::ValuesIn(outings),
+                         testing::PrintToStringParamName());
+
+TEST_P(SlowCarriage, IsWaitedForUntilTheHeadsAreCapped) {
+  TestProgram program(GetParam().model);
+  program.Preset("Settings.Carriage.SpeedLimit=10");
+  program.Preset("Motion.Carriage.JogSpeed=4");
+  ASSERT_TRUE(program.StartAndHome());
+  const double capping = program.Value("x");
+  GetParam().begin(program);
+  ASSERT_TRUE(program.RunUntil([&] { return std::abs(program.Value("x") - capping) > 300; }));
   EXPECT_EQ(program.End(), 0);
   EXPECT_TRUE(program.IsOn("capped"));
 }

@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 
 #include "frameworklib/http/web.h"
 #include "model/machine_model.h"
@@ -15,6 +17,7 @@
 #include "support/eventually.h"
 #include "support/host/reserved_port.h"
 #include "support/host/temporary_folder.h"
+#include "support/simulated_run.h"
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
@@ -58,6 +61,24 @@ TEST(Program, RunsOnceFromItsInstalledFolderUntilItIsAskedToEnd) {
   EXPECT_THAT(folder.read("Logs/" + logs[0].name), HasSubstr("MainApp:  Booting Version 7.84.11\r\n"));
   EXPECT_THAT(folder.read("Settings.par"), HasSubstr("Settings.LanguageString=<English>\r\n"));
   EXPECT_TRUE(plat::file_exists("admins.dat") && plat::file_exists("users.dat"));
+}
+
+TEST(Program, EndsUnderAHeldArrowAndLeavesACarriageThatStands) {
+  using namespace std::chrono_literals;
+  constexpr int legacy = 3, leftX = 399, leftY = 299;
+  SimulatedRun run("-vxk3");
+  ASSERT_TRUE(Eventually([&] { return run.HasStarted(legacy); }));
+  ASSERT_TRUE(run.Initialize());
+  ASSERT_TRUE(Eventually([&] { return run.IsReady(); }));
+  std::this_thread::sleep_for(1s);  // the page follows at its next refresh
+  run.Press(leftX, leftY);
+  // A press from afar lasts for as long as somebody looks.
+  ASSERT_TRUE(Eventually([&] { return run.ServesItsPanel() && run.Value("x.speed") != 0; }));
+
+  ASSERT_TRUE(run.EndProgram());
+  const double place = run.Value("x");
+  std::this_thread::sleep_for(1s);
+  EXPECT_EQ(run.Value("x"), place);
 }
 
 /// The script with the real simulator's start files, but a machine and a program that only tell where they

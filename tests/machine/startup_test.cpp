@@ -6,6 +6,7 @@
 #include "machine/commands/events.h"
 #include "machine/measures.h"
 #include "model/parameters.h"
+#include "model/words/head_state.h"
 #include "model/words/machine_state.h"
 #include "support/test_machine.h"
 
@@ -71,6 +72,54 @@ TEST_P(Family, TheStopLeavesNothingMovingAndNoCommandWaiting) {
   EXPECT_FALSE(CTRL_Execute(CMD_Y_POSITION | commandWait, 1000, moveRelative, 100));
   machine.RunFor(1000);  // a drive slows down by itself
   EXPECT_EQ(machine.Value("x.speed"), 0);
+}
+
+/// The unit would go on with what was given up, and with a target that it could not reach.
+class LegacyCarriage : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(Startup, LegacyCarriage, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Jammed" : "GivenUp"; });
+
+TEST_P(LegacyCarriage, StandsAfterARestartThatAlsoRestartsTheHeads) {
+  const bool isJammed = GetParam();
+  constexpr int longestMoveMs = 90'000;
+  TestMachine machine(legacy);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen));
+  CTRL_Execute(CMD_X_POSITION, XCounts(2500), moveAbsolute, XJogSpeed());
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("x") > 300; }));
+  machine.plotter.XAxis.Get()->Abandon(0);
+  if (isJammed) {
+    machine.Do("jam 103 x");
+    ASSERT_TRUE(machine.AwaitError(errorMoveTimeout, TestMachine::any, 2 * longestMoveMs));
+    machine.CloseErrorBox();
+  }
+
+  ASSERT_TRUE(machine.Restart());
+  machine.Do("unjam 103 x");
+  EXPECT_TRUE(machine.RunUntil([&] { return HeadsAreReady() && machine.IsOn("heads_power"); }));
+  EXPECT_LT(machine.Value("x"), 500);
+  EXPECT_TRUE(machine.Home());
+}
+
+TEST(Startup, ALegacyCarriageStandsAfterABusErrorHasEndedTheCycle) {
+  TestMachine machine(legacy);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen));
+  machine.Do("unplug 104");
+  bool isOut = false;
+  const auto hasLostBus = [&] {
+    // To and fro until the master has missed the ink unit.
+    const bool isIdle = !machine.plotter.XAxis.Axis().IsMoving();
+    if (isIdle)
+      CTRL_Execute(CMD_X_POSITION, XCounts((isOut = !isOut) ? 2500 : 500), moveAbsolute, XJogSpeed());
+    return !machine.plotter.IsRunning();
+  };
+  ASSERT_TRUE(machine.RunInRealTimeUntil(hasLostBus));
+  machine.RunFor(500);
+  const double place = machine.Value("x");
+  machine.RunFor(2000);
+  EXPECT_EQ(machine.Value("x"), place);
+  machine.TakeErrors();
 }
 
 TEST(Startup, ADeviceThatWasSwitchedOffLeavesItsSlotEmpty) {

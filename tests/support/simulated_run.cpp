@@ -74,9 +74,20 @@ bool SimulatedRun::End() {
   const std::unique_ptr<plat::Child> script = std::move(script_);
   if (!script) return false;
   kill(script->id(), SIGTERM);
+  kill(script->id(), SIGCONT);
   const auto result = script->wait(60'000);
   if (!result) script->kill();
   return result && result->succeeded();
+}
+
+bool SimulatedRun::EndProgram() {
+  const int program = ProgramId();
+  kill(script_->id(), SIGSTOP);  // else it would end the simulator too
+  kill(program, SIGTERM);
+  return Eventually([&] {
+    const std::string status = plat::read_file(fmt::format("/proc/{}/stat", program)).value_or("");
+    return status.find(") Z ") != std::string::npos;
+  });
 }
 
 bool SimulatedRun::ServesItsPanel() const {

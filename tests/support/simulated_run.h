@@ -20,6 +20,10 @@ class SimulatedRun {
   /// Asks the script to end, as Ctrl-C does. True when it did so without complaint.
   bool End();
 
+  /// The same for the program alone: the machine is left to itself until the end of the run. True when the
+  /// program has ended within a minute.
+  [[nodiscard]] bool EndProgram();
+
   [[nodiscard]] bool ServesItsPanel() const;
   /// In pixels of the 800 x 600.
   void Press(int x, int y) const;

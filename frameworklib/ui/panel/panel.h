@@ -46,8 +46,6 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// Both return the RunResult.
   int RunWindowed(std::string_view title);
   int RunFullScreen();
-  /// EndModal was called, though the thread may still wait for a command. Any thread.
-  [[nodiscard]] bool IsEnding() const { return isEnding_; }
   /// Of the chosen skin; with its pictures come the layouts of the pages.
   void LoadFonts();
   void LoadSkinImages();
@@ -95,6 +93,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   void EnableInput(bool enable) override { machineLocksInput_ = !enable; }
   [[nodiscard]] bool IsInputEnabled() const override { return AcceptsInput(); }
   void Login(int mode, const char* password = nullptr) override;
+  [[nodiscard]] bool IsEnding() const override { return isEnding_; }
   int ConfirmBox(std::string_view text, const Texts& buttons, const Texts& icons = {},
                  TWFatStop atStop = TWFatStop::stays) override;
   int ErrorBox(std::string_view text, std::string_view detail, const Texts& buttons,

@@ -65,6 +65,9 @@ class TWFpanelApi : public virtual TWFwndApi {
   /// Without a text the operator is asked for the password.
   virtual void Login(int mode, const char* password = nullptr) = 0;
 
+  /// EndModal was called, though the GUI thread may still wait for a command.
+  [[nodiscard]] virtual bool IsEnding() const = 0;
+
   // Windows over the panel. Each returns when it was answered, so they are for the GUI thread only, which is
   // asserted: a command that takes time asks before it is handed over. When the program ends, boxes answer
   // `unanswered` (-1): test for the button that says yes, never for "not the one that says no".

@@ -36,7 +36,7 @@ Background dualXCheck;
 [[nodiscard]] bool RecordEncoders(plat::FileStream& file) {
   constexpr double firstMm = 400, stepMm = 0.5;
   constexpr int speedPercent = 2, ramp = 1000, settleMs = 1000;
-  const auto goesOn = [] { return DualXCheckRunning != 0 && !LongSequence::IsCalledOff(); };
+  const auto goesOn = [] { return DualXCheckRunning != 0 && !LongSequence::IsToEnd(); };
   const TWFmandate::Scope scope(TWFmandate::Current().While(goesOn));
   const double width = Parm("Motion.Carriage.PrintingWidth").GetDouble();
   for (double mm = firstMm; mm < width; mm += stepMm) {
@@ -101,7 +101,7 @@ void CTRL_UpdateBeltTracker() {
 }
 
 bool CTRL_CheckDualXEncoders() {
-  const LongSequence sequence;
+  const LongSequence sequence(LongSequence::AtEnd::capsHeads);
   DualXCheckRunning = 1;
   const bool hasSucceeded = CheckEncoders();
   DualXCheckRunning = 0;

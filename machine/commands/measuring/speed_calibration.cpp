@@ -93,7 +93,7 @@ class LevelSearch {
 bool Calibrate(int speed) {
   LevelSearch out(speed, forward), back(speed, reverse);
   while (!out.IsDone() || !back.IsDone()) {
-    if (!out.Stroke() || !back.Stroke()) return false;
+    if (LongSequence::IsToEnd() || !out.Stroke() || !back.Stroke()) return false;
   }
   return true;
 }
@@ -106,7 +106,7 @@ std::int32_t CTRL_CalibratedSpeed(int speedClass, bool isReverse) {
 }
 
 bool CTRL_CalibrateCarriageSpeed() {
-  const LongSequence sequence;
+  const LongSequence sequence(LongSequence::AtEnd::capsHeads);
   if (!CTRL_SetCapping(cappingOpen)) return false;
   for (int speed = 0; speed < std::ssize(levels); ++speed) {
     if (Calibrate(speed)) continue;

@@ -6,6 +6,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/panel/panel_api.h"
+#include "heads/heads.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/background/timed_events.h"
@@ -179,14 +180,12 @@ bool BringUp(PLOTTER& plotter) {
   return true;
 }
 
-/// A legacy unit knows no way to break off a move that it has begun, and would go on with it alone.
+/// Also a belt that comes to rest; but not what somebody has given up.
 void AwaitLegacyMoves() {
-  for (const DriverSlot* const slot : {&ThePlotter->MotionDrv, &ThePlotter->InkSupplyDrv}) {
-    const TWFdrvPtr unit = slot->Get();
-    for (int axis = 0; unit && axis < TWFdrv::maxAxes; ++axis) {
-      const std::shared_ptr<plat::Event> done = unit->DoneEvent(axis);
-      if (done) (void)plat::wait_any({&ThePlotter->StoppedEvent(), done.get()});
-    }
+  const TWFdrvPtr unit = ThePlotter->MotionDrv.Get();
+  for (int axis = 0; unit && axis < TWFdrv::maxAxes; ++axis) {
+    const std::shared_ptr<plat::Event> done = unit->DoneEvent(axis);
+    if (done) (void)plat::wait_any({&ThePlotter->StoppedEvent(), done.get()});
   }
 }
 
@@ -227,6 +226,8 @@ void StopMachine() {
   TWFmandate::EndAll();  // what still waits somewhere is not to go on after the next start
   CTRL_Execute(CMD_MEDIA_FEED, 0);
   AwaitLegacyMoves();
+  // At the program's end their thread is gone, and does nothing.
+  if (CTRL_HaltLegacyUnit()) HEAD_Control(headsRestart);
   ThePlotter->Stop();
   CTRL_StopThreads();
   RemoteModeEvent().reset();

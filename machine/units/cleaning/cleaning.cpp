@@ -5,6 +5,7 @@
 #include <string>
 
 #include "frameworklib/core/mandate.h"
+#include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/long_functions.h"
@@ -35,6 +36,11 @@ void KeepAxesPowered(bool on) {
   if (const MachineAxis z = ThePlotter->ZAxis.Axis()) z->power = on;  // not every family binds that output
 }
 
+/// The program's end waits only for a cleaning that it has seen. That of a job is the job's abort to end.
+[[nodiscard]] bool ComesTooLate() {
+  return ThePanel != nullptr && ThePanel->IsEnding() && !JobRuns();
+}
+
 }  // namespace
 
 std::optional<int> WIPING_CleanHeads(int kind) {
@@ -51,7 +57,7 @@ std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
   const std::int64_t startTime = plat::now().seconds, startMs = plat::ticks_ms();
 
   if (ControlSimulation) CTRL_Delay(simulatedCleaningMs);
-  const bool cleaned = ControlSimulation || Clean(kind);
+  const bool cleaned = ControlSimulation || (!ComesTooLate() && Clean(kind));
   running = 0;
   if (!cleaned) return std::nullopt;
   return RecordCleaning(kind, startTime, plat::ticks_ms() - startMs);
