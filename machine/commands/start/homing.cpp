@@ -36,7 +36,7 @@ bool Fail(MachineError error) {
 }
 
 bool IsHomed() {
-  return Is(StatusCode::zReferenced) && !ModelIs(models::withLegacyCapping) &&
+  return Is(StatusCode::zReferenced) && !ModelIs(models::withLegacyCapping) && !CTRL_HasLostWiper() &&
          Is(StatusCode::cappingClosedFresh) && Is(StatusCode::xReferenced) &&
          (!ModelIs(models::vxkFamily) || Is(StatusCode::movingRollReferenced));
 }
@@ -114,12 +114,13 @@ class Homing {
   /// Lifts the heads and takes the wiper out of the carriage's way.
   bool ClearWiper() {
     if (ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
+    if (CTRL_HasLostWiper() && !FindWiper()) return false;
     if (!Do(CMD_Z_POSITION, std::max(AboveWiping(travelHeight), 0))) return false;
     if (ModelIs({ZO6evo, ZE7})) {
       CTRL_ShowProgress("<Checking wiper>");
-      if (!Do(CMD_WIPER_MOVETO, wiperStart) || !Do(CMD_WIPER_MOVETO, wiperEnd)) return false;
-      WiperLost = 0;
-    } else if (ModelIs(models::withWiperDriver)) {
+      return Do(CMD_WIPER_MOVETO, wiperStart) && Do(CMD_WIPER_MOVETO, wiperEnd);
+    }
+    if (ModelIs(models::withWiperDriver)) {
       CTRL_ShowProgress("<Homing wiper>");
       Do(CMD_WIPER_HOME);  // one that stays in the way is found by the carriage's interlock
     } else if (!Is(StatusCode::wiperAtHome)) {
@@ -127,6 +128,14 @@ class Homing {
       return Do(CMD_WIPER_MOVETO, wiperDown);
     }
     return true;
+  }
+
+  /// Until then the heads may go nowhere but to 0, and it has not arrived before it shows.
+  static bool FindWiper() {
+    CTRL_ShowProgress("<Moving down wiper>");
+    if (!Do(CMD_Z_POSITION, 0) || !Do(CMD_WIPER_MOVETO, wiperDown)) return false;
+    WiperLost = !Is(StatusCode::pathFreeOfWiper);
+    return WiperLost == 0 || Fail(errorWiperPositionUnknown);
   }
 
   /// A single reading is not believed.
