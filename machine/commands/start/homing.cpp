@@ -5,6 +5,7 @@
 #include "frameworklib/automation/driver/axis_waits.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/mandate.h"
+#include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/background/timed_events.h"
 #include "machine/commands/commands.h"
@@ -118,24 +119,33 @@ class Homing {
     if (!Do(CMD_Z_POSITION, std::max(AboveWiping(travelHeight), 0))) return false;
     if (ModelIs({ZO6evo, ZE7})) {
       CTRL_ShowProgress("<Checking wiper>");
-      return Do(CMD_WIPER_MOVETO, wiperStart) && Do(CMD_WIPER_MOVETO, wiperEnd);
+      return MoveWiper(wiperStart) && MoveWiper(wiperEnd);
     }
     if (ModelIs(models::withWiperDriver)) {
       CTRL_ShowProgress("<Homing wiper>");
       Do(CMD_WIPER_HOME);  // one that stays in the way is found by the carriage's interlock
     } else if (!Is(StatusCode::wiperAtHome)) {
       CTRL_ShowProgress("<Moving down wiper>");
-      return Do(CMD_WIPER_MOVETO, wiperDown);
+      return MoveWiper(wiperDown);
     }
     return true;
   }
 
-  /// Until then the heads may go nowhere but to 0, and it has not arrived before it shows.
-  static bool FindWiper() {
+  /// Until then the heads may go nowhere but to 0.
+  bool FindWiper() {
     CTRL_ShowProgress("<Moving down wiper>");
-    if (!Do(CMD_Z_POSITION, 0) || !Do(CMD_WIPER_MOVETO, wiperDown)) return false;
+    CTRL_WaitForOthers(CMD_Z_POSITION, actions::usualSeconds);  // its failure may still be lifting them
+    if (!Do(CMD_Z_POSITION, 0) || !MoveWiper(wiperDown)) return false;
     WiperLost = !Is(StatusCode::pathFreeOfWiper);
-    return WiperLost == 0 || Fail(errorWiperPositionUnknown);
+    return WiperLost == 0 || FailAtWiper();
+  }
+
+  bool MoveWiper(WiperTarget target) { return Do(CMD_WIPER_MOVETO, target) || FailAtWiper(); }
+
+  /// Its unit may tell more, a moment later, or nothing at all.
+  bool FailAtWiper() {
+    constexpr int longestWordMs = 1000;
+    return Pause(longestWordMs) && Fail(errorWiperPositionUnknown);
   }
 
   /// A single reading is not believed.
