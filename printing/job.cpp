@@ -3,6 +3,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "heads/heads.h"
+#include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/status.h"
@@ -46,7 +47,7 @@ std::optional<std::string_view> Job::Refusal() const {
   if (!MovesMachine()) return std::nullopt;
   const bool isUp = MachineState == MachineStateCode::ready || MachineState == MachineStateCode::maintenance;
   if (!isUp || Plotter.emergencyHalt != 0 || ErrorEvent().is_set()) return "<Machine not ready>";
-  if (!AxesAreReferenced() || CTRL_NeedsHoming()) return "<Initialization required>";
+  if (!AxesAreReferenced() || CTRL_NeedsHoming() || CTRL_HasLostWiper()) return "<Initialization required>";
   if (ThePlotter->ink.cleaningRunning != 0) return "<Heads cleaning in progress>";
   return std::nullopt;
 }

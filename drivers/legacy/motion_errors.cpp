@@ -164,8 +164,8 @@ void Legacy_Motion_PLC::HandleUnitError() {
   const bool hasError = HasErrorFlag();
   if (hasError) {
     for (const int axis : {axisX, axisY}) Withdraw(axis, CurrentRequest(axis, TWFmotion::jog).ticket);
+    Plotter.motionUnit.errorResetRequest = 1;  // first: whoever hears of the error may look
     if (!isErrorRaised_) RaiseUnitError(LEGACY_DevInWord(*device, status::lastError));
-    Plotter.motionUnit.errorResetRequest = 1;
   }
   isErrorRaised_ = hasError;
   RunErrorReset(Plotter.motionUnit.errorResetRequest);

@@ -78,6 +78,10 @@ long long DualZaxis::Distance(Axis a, Axis b) const {
   return std::abs(std::int64_t{Position(a)} - Position(b));
 }
 
+bool DualZaxis::DoSensorsDiffer() const {
+  return Distance(sensor1, sensor2) > Parm("Motion.CarriageHeight.MaxEncodersDelta").GetInt();
+}
+
 // Keys
 
 bool DualZaxis::SetConfig(std::string_view name, TWFvalues values) {
@@ -238,9 +242,9 @@ void DualZaxis::Home(int /*axis*/, std::int32_t /*value1*/, std::int32_t /*value
                       Position(sensor1), Position(sensor2), difference);
   };
   log("START");
-  if (!AreSensorsReady()) {
+  if (!AreSensorsReady() || DoSensorsDiffer()) {
     const Ticket ticket = RequestOwn(joint);
-    SetError(errorHomeNotStarted);
+    AreSensorsReady() ? SetError(errorDriver, encodersMismatch) : SetError(errorHomeNotStarted);
     return Finish(joint, ticket);
   }
 
@@ -359,10 +363,10 @@ void DualZaxis::StartTogether() {
 
 void DualZaxis::WatchSensors() {
   if (!AreSensorsReady()) return;
-  const long long difference = Distance(sensor1, sensor2);
-  const bool differ = isJoint_ && difference > Parm("Motion.CarriageHeight.MaxEncodersDelta").GetInt();
+  const bool differ = isJoint_ && DoSensorsDiffer();
   if (hasMismatch_.exchange(differ) || !differ) return;
-  Log(logAlways, "e1=%d, e2=%d, delta=%lld", Position(sensor1), Position(sensor2), difference);
+  Log(logAlways, "e1=%d, e2=%d, delta=%lld", Position(sensor1), Position(sensor2),
+      Distance(sensor1, sensor2));
   SetError(errorDriver, encodersMismatch);
 }
 

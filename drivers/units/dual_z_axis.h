@@ -35,7 +35,7 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
             std::int32_t extra) override;
   /// Gives each motor the position of its sensor, and wakes both with a short jog upwards. That keeps the
-  /// caller for 1.8 s: not for the cycle.
+  /// caller for 1.8 s: not for the cycle. With a mismatch it fails and leaves the motors as they are.
   void Home(int axis, std::int32_t value1, std::int32_t value2) override;
   /// The motors refuse it.
   void Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp) override;
@@ -55,6 +55,8 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   [[nodiscard]] std::int32_t Position(Axis axis) const { return Part(axis).axes[0].position; }
   [[nodiscard]] long long Distance(Axis a, Axis b) const;
   [[nodiscard]] bool AreSensorsReady() const { return IsReady(Part(sensor1)) && IsReady(Part(sensor2)); }
+  /// By more than the beam may slant.
+  [[nodiscard]] bool DoSensorsDiffer() const;
   [[nodiscard]] std::string Message(std::string_view question, int axis) const;
 
   // The commands.

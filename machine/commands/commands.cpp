@@ -411,6 +411,10 @@ void SettleAtHeight(int milliseconds) {
 
 }  // namespace
 
+bool CTRL_HasLostWiper() {
+  return WiperLost != 0 && !ModelIs(models::withLegacyCapping);
+}
+
 bool CTRL_Execute(int command, const CommandArguments& arguments) {
   if (ControlSimulation) return true;
   const int code = command & commandCodeMask;

@@ -54,6 +54,8 @@ void CTRL_Delay(int milliseconds);
 
 /// Nobody knows where a legacy machine's wiper is, until homing has found it.
 extern TWFflag WiperLost;
+/// Then the heads only go up to 0. On the oldest machines they are never lowered onto it.
+[[nodiscard]] bool CTRL_HasLostWiper();
 
 // For the start of the machine.
 /// From now on commands are accepted, with the events of the drivers that the machine has.

@@ -65,11 +65,12 @@ void RestartThread() {
 }
 
 /// An emergency lasts until its button is released. So does a halt until it is restored, unless that would
-/// lead back to a readiness which the failed homing has ended.
+/// lead back to a readiness which the failed homing has ended. Who has gone on to maintenance after its
+/// failure stays there.
 void SetStateAfterHoming(bool isHomed) {
   using enum MachineStateCode;
   MachineStateCode state = MachineState;
-  while (state != emergency && !(state == halt && isHomed)) {
+  while (state != emergency && state != (isHomed ? halt : maintenance)) {
     if (MachineState.compare_exchange(state, isHomed ? ready : initializationRequired)) return;
   }
 }

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "frameworklib/ui/panel/panel_api.h"
+#include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/stops.h"
 #include "model/records/counters.h"
@@ -56,7 +57,7 @@ bool MachineWatch::FollowEmergency() {
   if (stands) {
     for (const MachineStateCode state : {initializationRequired, initializing, ready})
       ChangeState(state, emergency);
-  } else if (CTRL_NeedsHoming()) {
+  } else if (CTRL_NeedsHoming() || CTRL_HasLostWiper()) {
     ChangeState(ready, initializationRequired);  // it was in another state during the emergency
   }
   return changed;

@@ -219,7 +219,8 @@ bool UI_PAGE_StartupPage::FollowMachine() {
   PowerOffAllowed = 1;
   if (PmuTestMode && MachineState == MachineStateCode::initializationRequired) {
     if (++pmuTestRefreshes_ == pmuTestDelay) ThePanel->ShowPage("InkSupplyParms3");
-  } else if (MachineState == MachineStateCode::ready) {
+  } else if (MachineState == MachineStateCode::ready ||
+             (MachineState == MachineStateCode::maintenance && !Plotter.emergencyHalt)) {
     EfwPanelApi::GiveCommand(ID_LOCALMODEPAGE);
   } else if (LayoutIsStale()) {
     Redisplay();

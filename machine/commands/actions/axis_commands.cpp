@@ -227,7 +227,10 @@ Result JogZ(const CommandArguments& arguments) {
 Result MoveZ(const CommandArguments& arguments) {
   const int height = arguments[0], mode = arguments[1];
   const bool isUnchecked = arguments[2] != 0;
-  if (LowersOntoCapping() && WiperLost != 0 && height != 0) return Refuse(errorWiperPositionUnknown);
+  if (LowersOntoCapping() && WiperLost != 0 && height != 0) {
+    // Whoever was at the wiper lifts the heads after its failure, which is told already.
+    return ErrorEvent().is_set() ? Result::failed : Refuse(errorWiperPositionUnknown);
+  }
   if (const auto obstacle = isUnchecked ? std::nullopt : ObstacleAt(height)) return Refuse(*obstacle);
   return StartMove(ThePlotter->ZAxis.Axis(), mode, height);
 }

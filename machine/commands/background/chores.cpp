@@ -5,6 +5,7 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/drive_reset.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/status.h"
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
@@ -45,12 +46,19 @@ void FollowHeight() {
   CTRL_ApplyMotionParameters(true);
 }
 
+/// The unit may begin no motion before it has forgotten its error. Heads that are still down by then are on
+/// the wiper, unless they are capped.
+void LiftFromLostWiper() {
+  const bool mayBeRefused = CTRL_GetStatus(StatusCode::legacyErrorReset) != 0;
+  if (!ThePlotter->ZAxis.Axis().IsBusy()) CTRL_Execute(CMD_Z_POSITION, 0);
+  posted.fetch_or(choreFollowHeight);
+  const bool areDown = CTRL_GetStatusBits({StatusCode::cappingOpen, StatusCode::cappingClosed}) == 0;
+  if (mayBeRefused && areDown) posted.fetch_or(choreLiftFromLostWiper);
+}
+
 /// The most urgent first.
 void Do(std::uint32_t chores) {
-  if ((chores & choreLiftFromLostWiper) != 0) {
-    CTRL_Execute(CMD_Z_POSITION, 0);
-    posted.fetch_or(choreFollowHeight);
-  }
+  if ((chores & choreLiftFromLostWiper) != 0) LiftFromLostWiper();
   if ((chores & choreStopFeed) != 0) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
   if ((chores & choreApplyMotionParameters) != 0) CTRL_ApplyMotionParameters(true);
   if ((chores & choreFollowHeight) != 0) FollowHeight();

@@ -5,6 +5,7 @@
 #include "frameworklib/automation/driver/axis_waits.h"
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/mandate.h"
+#include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/background/timed_events.h"
 #include "machine/commands/commands.h"
@@ -37,7 +38,7 @@ bool Fail(MachineError error) {
 }
 
 bool IsHomed() {
-  return Is(StatusCode::zReferenced) && !ModelIs(models::withLegacyCapping) &&
+  return Is(StatusCode::zReferenced) && !ModelIs(models::withLegacyCapping) && !CTRL_HasLostWiper() &&
          Is(StatusCode::cappingClosedFresh) && Is(StatusCode::xReferenced) &&
          (!ModelIs(models::vxkFamily) || Is(StatusCode::movingRollReferenced));
 }
@@ -116,19 +117,37 @@ class Homing {
   /// Lifts the heads and takes the wiper out of the carriage's way.
   bool ClearWiper() {
     if (ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
+    if (CTRL_HasLostWiper() && !FindWiper()) return false;
     if (!Do(CMD_Z_POSITION, std::max(AboveWiping(travelHeight), 0))) return false;
     if (ModelIs({ZO6evo, ZE7})) {
       CTRL_ShowProgress("<Checking wiper>");
-      if (!Do(CMD_WIPER_MOVETO, wiperStart) || !Do(CMD_WIPER_MOVETO, wiperEnd)) return false;
-      WiperLost = 0;
-    } else if (ModelIs(models::withWiperDriver)) {
+      return MoveWiper(wiperStart) && MoveWiper(wiperEnd);
+    }
+    if (ModelIs(models::withWiperDriver)) {
       CTRL_ShowProgress("<Homing wiper>");
       Do(CMD_WIPER_HOME);  // one that stays in the way is found by the carriage's interlock
     } else if (!Is(StatusCode::wiperAtHome)) {
       CTRL_ShowProgress("<Moving down wiper>");
-      return Do(CMD_WIPER_MOVETO, wiperDown);
+      return MoveWiper(wiperDown);
     }
     return true;
+  }
+
+  /// Until then the heads may go nowhere but to 0.
+  bool FindWiper() {
+    CTRL_ShowProgress("<Moving down wiper>");
+    CTRL_WaitForOthers(CMD_Z_POSITION, actions::usualSeconds);  // its failure may still be lifting them
+    if (!Do(CMD_Z_POSITION, 0) || !MoveWiper(wiperDown)) return false;
+    WiperLost = !Is(StatusCode::pathFreeOfWiper);
+    return WiperLost == 0 || FailAtWiper();
+  }
+
+  bool MoveWiper(WiperTarget target) { return Do(CMD_WIPER_MOVETO, target) || FailAtWiper(); }
+
+  /// Its unit may tell more, a moment later, or nothing at all.
+  bool FailAtWiper() {
+    constexpr int longestWordMs = 1000;
+    return Pause(longestWordMs) && Fail(errorWiperPositionUnknown);
   }
 
   /// A single reading is not believed.

@@ -331,6 +331,41 @@ TEST_F(CorvinaDiagnostics, OneZMotorIsJoggedAndTheOtherAlignedToIt) {
   EXPECT_EQ(program.Page(), "Diagnostics");
 }
 
+TEST_F(CorvinaDiagnostics, ASlantingBeamIsLevelledOnItsPage) {
+  constexpr int homeMotor1 = ID_ZM_ENCODER[11], homeMotor2 = ID_ZM_ENCODER[31],
+                alignMotor2 = ID_ZM_ENCODER[33];
+  const auto slant = [&] { return program.Value("z") - program.Value("z2"); };
+  const auto closeBoxes = [&](std::string_view told) {
+    EXPECT_TRUE(program.AwaitBox(told));
+    while (program.Box()) program.Dismiss();
+  };
+  ASSERT_TRUE(program.StartAndHome());
+  Open();
+  program.Press(ID_HEADS_UP);
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("z") > -11.5; }));
+  program.Do("jam 1:1");
+  closeBoxes("Encoders mismatch");
+  program.Do("unjam 1:1");
+  program.Give(ID_EXIT_MAINTENANCE);
+  ASSERT_TRUE(program.AwaitStart());
+  closeBoxes("Encoders mismatch");
+  const double slants = slant();
+  EXPECT_GT(slants, 0.8);
+  program.Tap(ID_INITIALIZE);
+  closeBoxes("Encoders mismatch");
+  EXPECT_NEAR(slant(), slants, 0.001);
+
+  program.LogIn(levelAdministrator);
+  program.Tap(ID_ENTER_MAINTENANCE);
+  Run(ID_DEBUG_Z_ADV_DIAG);
+  for (const int button : {homeMotor1, homeMotor2, alignMotor2}) Run(button);
+  EXPECT_NEAR(slant(), 0, 0.05);
+  program.Give(ID_EXIT_MAINTENANCE);
+  ASSERT_TRUE(program.AwaitStart());
+  EXPECT_TRUE(program.Home());
+  EXPECT_NEAR(slant(), 0, 0.05);
+}
+
 struct LogsPage : Diagnostics {
   LogsPage() : Diagnostics(11, "-simulator -no_ctrl") {}
   const plat::SettingOverride drive{"drive.D", (program.folder.path() / "stick").string()};

@@ -388,6 +388,16 @@ TEST_F(MainPanel, AnEmergencyShowsTheStartUpPageAndAsksForHoming) {
   EXPECT_TRUE(program.Home());
 }
 
+TEST_F(MainPanel, AnEmergencyInMaintenanceLeavesAWayOut) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  program.Give(ID_ENTER_MAINTENANCE);
+  program.Do("set emergency 1");
+  ASSERT_TRUE(program.AwaitPage("StartupPage", 1000));
+  program.Do("set emergency 0");
+  ASSERT_TRUE(program.AwaitPage("LocalModePage", 2000));
+  EXPECT_TRUE(program.IsShown(ID_EXIT_MAINTENANCE));
+}
+
 TEST_F(MainPanel, CleansTheColoursThatHaveInk) {
   program.Preset("InkSupply.Color2.DisableInkLoading=1");
   ASSERT_NO_FATAL_FAILURE(StartAndHome());

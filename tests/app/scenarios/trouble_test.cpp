@@ -227,4 +227,38 @@ TEST_P(MediaEnd, IsShownUntilTheUnwinderHasTightenedANewRoll) {
   StartFeeding();
 }
 
+class LostWiper : public ModelScenario {
+ protected:
+  /// In a cleaning, under the heads.
+  [[nodiscard]] Result Wipes() {
+    program.Tap(ID_CLEANING);
+    program.Tap(ID_HEAD_CLEANING_SOFT);
+    program.Answer("Yes");
+    const auto wipes = [&] { return !program.IsOn("wiper.down") && program.Value("z") < -2.9; };
+    return program.RunUntil(wipes);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Scenario, LostWiper, testing::Values(3, 4, 5), testing::PrintToStringParamName());
+
+TEST_P(LostWiper, IsFoundByTheHomingOnceItMovesAgain) {
+  ASSERT_TRUE(GetsReady());
+  ASSERT_TRUE(Wipes());
+  program.Do("jam 103 wiper");
+  program.Do("fail 103 92");
+  program.AnswerBox("Wiper sensors mismatch", "Continue");
+  ASSERT_TRUE(program.RunUntil([&] { return program.IsShown(ID_INITIALIZE); }));
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("z") > -0.1; }, 5000)) << "the heads stay on it";
+  program.Tap(ID_INITIALIZE);
+  program.AnswerBox("Wiper position unknown", "Continue");
+
+  program.Do("unjam 103 wiper");
+  ASSERT_TRUE(Homes());
+  program.Press(ID_LEFT);
+  EXPECT_TRUE(Moves("x"));
+  program.Release();
+  program.Tap(ID_HOME);
+  EXPECT_TRUE(program.AwaitCommand());
+  EXPECT_TRUE(IsReady());
+}
+
 }  // namespace

@@ -249,13 +249,18 @@ TEST_F(DualZ, AMismatchStopsBothMotorsUntilOneIsMovedAlone) {
   EXPECT_EQ(TWFdrv_ErrorText(beam.get()), "Encoders mismatch");
   EXPECT_EQ(MoveTo(1000), errorMoveNotStarted);
 
+  const auto heights = Heights();
+  EXPECT_EQ(Home(), errorDriver) << "the beam would stay as it slants";
+  EXPECT_EQ(Heights(), heights);
+  EXPECT_THAT(Errors(), Contains("500/1").Times(2));
+
   Command("M1_MoveToM2");
   EXPECT_EQ(Height(0), Height(1));
   EXPECT_EQ(MoveTo(1000), 0);
 
   EXPECT_EQ(Jog(DualZaxis::motor2, directionForward, 1000), 0);
   EXPECT_THAT(Heights(), ElementsAre(1000, testing::Gt(1100)));
-  EXPECT_THAT(Errors(), Contains("500/1").Times(1));
+  EXPECT_THAT(Errors(), Contains("500/1").Times(2));
 }
 
 TEST_F(DualZ, TakesATechniciansCommands) {
