@@ -20,6 +20,9 @@
 
 namespace {
 
+constexpr std::string_view areNotCapped = "|<Cannot close capping>";
+plat::Shared<bool> isToBeTold;  ///< of heads that are not capped, later
+
 /// The newest stations carry the wiper, and it waits at its start when they rise.
 [[nodiscard]] bool HasStationWiperInTheWay() {
   return Parm("InkSupply.Cleaning.CappingType").GetInt() >= cappingRevision20 &&
@@ -30,7 +33,8 @@ namespace {
 /// end, and an error would end the job.
 [[nodiscard]] bool HeadsAreLeftToDry() {
   return MachineState == MachineStateCode::ready && !JobRuns() && ThePlotter->ink.cleaningRunning == 0 &&
-         !MotionOff && !Parm("KeepCappingOpen").IsOn() && CTRL_GetStatus(StatusCode::cappingClosedFresh) == 0;
+         !MotionOff && !ControlSimulation && !Parm("KeepCappingOpen").IsOn() &&
+         CTRL_GetStatus(StatusCode::cappingClosedFresh) == 0;
 }
 
 }  // namespace
@@ -74,6 +78,29 @@ bool CTRL_ParkCarriage() {
 
 void CTRL_TellOfUncappedHeads() {
   constexpr int longestWordMs = 1000;  // an error may be told after the failure that has come of it
-  if (WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, longestWordMs) || !HeadsAreLeftToDry()) return;
-  TheApp->RaiseErrorText(errorCappingMotion, "|<Cannot close capping>");
+  const bool hasError = WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, longestWordMs).has_value();
+  if (!hasError && HeadsAreLeftToDry()) {
+    TheApp->RaiseErrorText(errorCappingMotion, areNotCapped);
+  } else if (MachineState == MachineStateCode::halt || CTRL_IsCoverOpen()) {
+    CTRL_TellOfUncappedHeadsLater();
+  }
+}
+
+void CTRL_TellOfUncappedHeadsLater() {
+  isToBeTold = true;
+}
+
+void CTRL_ForgetUncappedHeads() {
+  isToBeTold = false;
+}
+
+void CTRL_TellOfForgottenHeads() {
+  if (!isToBeTold || MachineState != MachineStateCode::ready || JobRuns() || CTRL_IsCoverOpen() ||
+      ErrorEvent().is_set()) {
+    return;
+  }
+  // Whoever is on the way with them may have set out before they were to be told of.
+  if (!std::unique_lock(CTRL_WayOfHeads(), std::try_to_lock).owns_lock()) return;
+  const bool areLeft = HeadsAreLeftToDry();
+  if (isToBeTold.exchange(false) && areLeft) TheApp->RaiseNotice(errorCappingMotion, areNotCapped);
 }

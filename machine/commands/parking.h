@@ -13,7 +13,14 @@ bool CTRL_ParkCarriage();
 /// Takes the wiper away from between the heads and the capping, where a cleaning that was cut short leaves
 /// it. The heads are lifted for that.
 [[nodiscard]] bool CTRL_ClearWiper();
+
 /// For a sequence that ends with capped heads and has failed. A cover that opens between two moves ends one
 /// without an error, and the heads would dry out: raises errorCappingMotion, unless an error has told why, or
-/// somebody else sees to them.
+/// somebody else sees to them. What a halt silences is told later.
 void CTRL_TellOfUncappedHeads();
+/// For heads that a stop which still stands, or its error, has left uncapped.
+void CTRL_TellOfUncappedHeadsLater();
+/// Somebody moves carriage or heads again, and sees to them himself.
+void CTRL_ForgetUncappedHeads();
+/// For the idle machine: does it, as a notice, once the machine is ready and nothing stops it any more.
+void CTRL_TellOfForgottenHeads();
