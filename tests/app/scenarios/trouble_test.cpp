@@ -153,6 +153,41 @@ TEST_P(Trouble, APulledCableStopsTheFeedUntilARestart) {
   RestartAndHome();
 }
 
+TEST_P(Trouble, ACleaningWithoutInkIsRefusedAndNamesTheButtonThatBringsItBack) {
+  const bool isLegacy = family == Family::legacy;
+  ASSERT_TRUE(GetsReady());
+  program.Do(isLegacy ? "fail 104 3" : "set air 0");
+  ASSERT_TRUE(program.AwaitBox(isLegacy ? "Air pressure low" : "PMU unit", 300'000));
+  program.Do("set air 1");
+  program.RunFor(3000);  // a legacy unit is told to forget its error meanwhile
+  program.Answer("Continue");
+
+  program.Tap(ID_CLEANING);
+  program.Tap(ID_HEAD_CLEANING);
+  const std::string button = isLegacy ? "red button \"D\"" : "\"Reset fault\"";
+  ASSERT_TRUE(program.AwaitBox("Page \"Ink supply\": " + button, 0));
+  program.Answer("Ok");
+  EXPECT_TRUE(program.IsOn("capped"));
+  program.Tap(ID_BACK_FROM_CLEANING);
+  program.Tap(ID_PARAMETERS);
+  program.Tap(ID_INKSUPPLYPARMS);
+  program.RunFor(1000);
+  if (isLegacy) {
+    for (int ink = 0; ink < InkChannelCount; ++ink) program.Tap(ID_INK1_DISABLE_LOADING[ink]);
+  } else {
+    program.Tap(ID_PMU_RESET_FAULT);
+  }
+  program.Tap(ID_SAVEPARMS);
+  program.Tap(ID_CLEANING);
+  program.RunFor(1000);
+  program.Tap(ID_HEAD_CLEANING);
+  program.Answer("Yes");
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("meniscus.1") < -50; })) << "under pressure";
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_TRUE(program.IsOn("capped"));
+  EXPECT_TRUE(MeniscusHolds());
+}
+
 std::ptrdiff_t EntriesOf(const char* folder) {
   return std::distance(std::filesystem::directory_iterator(folder), {});
 }
