@@ -81,7 +81,7 @@ void CTRL_TellOfUncappedHeads() {
   const bool hasError = WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, longestWordMs).has_value();
   if (!hasError && HeadsAreLeftToDry()) {
     TheApp->RaiseErrorText(errorCappingMotion, areNotCapped);
-  } else if (MachineState == MachineStateCode::halt || CTRL_IsCoverOpen()) {
+  } else if (MachineState == MachineStateCode::halt) {
     CTRL_TellOfUncappedHeadsLater();
   }
 }

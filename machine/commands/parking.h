@@ -16,9 +16,9 @@ bool CTRL_ParkCarriage();
 
 /// For a sequence that ends with capped heads and has failed. A cover that opens between two moves ends one
 /// without an error, and the heads would dry out: raises errorCappingMotion, unless an error has told why, or
-/// somebody else sees to them. What a halt silences is told later.
+/// somebody else sees to them. What the halt key silences is told later.
 void CTRL_TellOfUncappedHeads();
-/// For heads that a stop which still stands, or its error, has left uncapped.
+/// For heads that are left uncapped by a stop which still stands, or whose error does.
 void CTRL_TellOfUncappedHeadsLater();
 /// Somebody moves carriage or heads again, and sees to them himself.
 void CTRL_ForgetUncappedHeads();
