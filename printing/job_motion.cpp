@@ -152,12 +152,8 @@ bool JobMotion::OwnsMachine() {
 
 bool JobMotion::Proceed() {
   while (watch_.GoesOn()) {
-    const std::uint32_t covers = CTRL_CarriageCoverCount();
     // The flag also tells of a pause that began and ended during a move.
-    if (OwnsMachine() && !CurrentJob.paused) {
-      coversAtMove_ = covers;
-      return true;
-    }
+    if (OwnsMachine() && !CurrentJob.paused) return true;
     if (!SitOutPause()) return false;
     CurrentJob.paused = false;
     if (!PrepareMachine()) return false;
@@ -344,9 +340,7 @@ void JobMotion::Park() {
   // Also after a cover that is shut again: no pause follows that would tell of the heads.
   const bool isTold =
       !isHindered && Plotter.carriageHalt == 0 && watch_.TellFailureAtEnd("<Cannot close capping>");
-  // A drive tells of a cover as of any error.
-  const bool isByCover = CTRL_IsCoverOpen() || CTRL_CarriageCoverCount() != coversAtMove_;
-  if (!isTold && (isByCover || MachineState == MachineStateCode::halt)) CTRL_TellOfUncappedHeadsLater();
+  if (!isTold) CTRL_TellOfUncappedHeadsLater();
 }
 
 void JobMotion::SwitchOff() {

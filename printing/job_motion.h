@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "frameworklib/core/mandate.h"
-#include "machine/commands/stops.h"
 #include "model/words/shared_variables.h"
 #include "printing/job_account.h"
 #include "printing/job_plan.h"
@@ -85,6 +84,4 @@ class JobMotion {
   TWFmandate mandate_;
   FeedDirection direction_ = feedingForward;  ///< for which washer and pressure roll are placed
   std::int64_t movedFor_ = 0;                 ///< ms, since the last advance began
-  /// When the last move was begun.
-  std::uint32_t coversAtMove_ = CTRL_CarriageCoverCount();
 };

@@ -8,6 +8,7 @@
 #include "machine/commands/events.h"
 #include "machine/commands/long_functions.h"
 #include "machine/commands/status.h"
+#include "machine/commands/stops.h"
 #include "machine/commands/waits.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -21,7 +22,8 @@
 namespace {
 
 constexpr std::string_view areNotCapped = "|<Cannot close capping>";
-plat::Shared<bool> isToBeTold;  ///< of heads that are not capped, later
+plat::Shared<bool> isToBeTold;             ///< of heads that are not capped, later
+plat::Shared<std::uint32_t> coversAtMove;  ///< so many had opened when the carriage or the heads set off last
 
 /// The newest stations carry the wiper, and it waits at its start when they rise.
 [[nodiscard]] bool HasStationWiperInTheWay() {
@@ -81,17 +83,20 @@ void CTRL_TellOfUncappedHeads() {
   const bool hasError = WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, longestWordMs).has_value();
   if (!hasError && HeadsAreLeftToDry()) {
     TheApp->RaiseErrorText(errorCappingMotion, areNotCapped);
-  } else if (MachineState == MachineStateCode::halt) {
+  } else {
     CTRL_TellOfUncappedHeadsLater();
   }
 }
 
 void CTRL_TellOfUncappedHeadsLater() {
-  isToBeTold = true;
+  // It may be shut again, and some drives tell of it as of an error.
+  const bool isByCover = CTRL_IsCoverOpen() || CTRL_CarriageCoverCount() != coversAtMove;
+  if (isByCover || MachineState == MachineStateCode::halt) isToBeTold = true;
 }
 
 void CTRL_ForgetUncappedHeads() {
   isToBeTold = false;
+  coversAtMove = CTRL_CarriageCoverCount();
 }
 
 void CTRL_TellOfForgottenHeads() {

@@ -16,11 +16,12 @@ bool CTRL_ParkCarriage();
 
 /// For a sequence that ends with capped heads and has failed. A cover that opens between two moves ends one
 /// without an error, and the heads would dry out: raises errorCappingMotion, unless an error has told why, or
-/// somebody else sees to them. What the halt key silences is told later.
+/// somebody else sees to them. Else does the following.
 void CTRL_TellOfUncappedHeads();
-/// For heads that are left uncapped by a stop which still stands, or whose error does.
+/// For heads that were left uncapped where that can't be told now. Only a cover or the halt key counts: any
+/// other error has told why.
 void CTRL_TellOfUncappedHeadsLater();
-/// Somebody moves carriage or heads again, and sees to them himself.
+/// A command moves carriage or heads: whoever has given it sees to them himself.
 void CTRL_ForgetUncappedHeads();
 /// For the idle machine: does it, as a notice, once the machine is ready and nothing stops it any more.
 void CTRL_TellOfForgottenHeads();

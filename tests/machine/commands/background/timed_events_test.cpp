@@ -217,22 +217,26 @@ TEST(IdleCare, ACoverThatLeavesTheHeadsUncappedIsTold) {
 TEST(IdleCare, HeadsThatWereLeftUncappedAreToldUnlessSomebodyHasSeenToThem) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.StartAndHome());
-  CTRL_TellOfUncappedHeadsLater();
+  const auto halt = [] {
+    SetMachineState(MachineStateCode::halt);
+    CTRL_TellOfUncappedHeadsLater();
+  };
+  halt();
+  SetMachineState(MachineStateCode::ready);
   machine.RunFor(500);
   ASSERT_TRUE(CTRL_SetCapping(cappingOpen));
   machine.RunFor(500);
   EXPECT_THAT(machine.TakeErrors(), IsEmpty()) << "they were capped";
 
-  SetMachineState(MachineStateCode::halt);
-  CTRL_TellOfUncappedHeadsLater();
+  halt();
   machine.RunFor(500);
   EXPECT_THAT(machine.TakeErrors(), IsEmpty()) << "nothing can be done yet";
   SetMachineState(MachineStateCode::ready);
   EXPECT_TRUE(machine.AwaitError(errorCappingMotion, 0, 500));
   machine.CloseErrorBox();
 
+  halt();
   SetMachineState(MachineStateCode::maintenance);
-  CTRL_TellOfUncappedHeadsLater();
   ASSERT_TRUE(CTRL_Execute(CMD_Z_POSITION | commandWait, AboveWiping(travelHeight + 1)));
   SetMachineState(MachineStateCode::ready);
   machine.RunFor(500);
