@@ -334,13 +334,13 @@ void JobMotion::Park() {
   const TWFmandate::Scope scope{TWFmandate()};  // its own, from before it looks for what forbids it
   watch_.GoesOn();
   const bool hasFold = FoldDetectedLatch || CTRL_GetStatus(StatusCode::foldDetected) != 0;
-  if (watch_.Reason() >= JobWatch::Stop::error || hasFold || CTRL_IsCoverOpen() ||
-      MachineState == MachineStateCode::halt) {
-    return;
-  }
-  const bool isParked = CTRL_ParkCarriage();
+  const bool isHindered = watch_.Reason() >= JobWatch::Stop::error || hasFold || CTRL_IsCoverOpen() ||
+                          MachineState == MachineStateCode::halt;
+  if (!isHindered && CTRL_ParkCarriage()) return;
   // Also after a cover that is shut again: no pause follows that would tell of the heads.
-  watch_.RequireAtEnd(isParked || Plotter.carriageHalt != 0, "<Cannot close capping>");
+  const bool isTold =
+      !isHindered && Plotter.carriageHalt == 0 && watch_.TellFailureAtEnd("<Cannot close capping>");
+  if (!isTold) CTRL_TellOfUncappedHeadsLater();
 }
 
 void JobMotion::SwitchOff() {

@@ -68,17 +68,20 @@ bool JobWatch::Require(bool hasSucceeded, std::string_view otherwise) {
   return false;
 }
 
-void JobWatch::RequireAtEnd(bool hasSucceeded, std::string_view otherwise) {
-  if (!Require(hasSucceeded, otherwise)) Fail(otherwise);
+bool JobWatch::TellFailureAtEnd(std::string_view text) {
+  plat::sleep_ms(pollMs);
+  GoesOn();
+  return Fail(text);
 }
 
 void JobWatch::Note(Stop reason) {
   reason_ = std::max(reason_, reason);
 }
 
-void JobWatch::Fail(std::string_view text) {
-  if (reason_ >= Stop::error) return;
+bool JobWatch::Fail(std::string_view text) {
+  if (reason_ >= Stop::error) return false;
   Note(Stop::error);
   NoteFirstErrorOfJob({errorPrintJobFailed, 0, 0});
   TheApp->RaiseErrorText(errorPrintJobFailed, text);
+  return true;
 }

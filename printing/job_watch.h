@@ -30,12 +30,13 @@ class JobWatch {
   /// Returns `hasSucceeded`. A failure that neither an error nor an emergency explains raises
   /// errorPrintJobFailed with that text.
   bool Require(bool hasSucceeded, std::string_view otherwise);
-  /// The same for what an aborted job has to do as well.
-  void RequireAtEnd(bool hasSucceeded, std::string_view otherwise);
+  /// For what an aborted job has to do as well, and could not. False when an error has told why.
+  [[nodiscard]] bool TellFailureAtEnd(std::string_view text);
 
  private:
   void Note(Stop reason);
-  void Fail(std::string_view text);
+  /// Returns whether it has raised the error.
+  bool Fail(std::string_view text);
 
   /// Also one that was over before anybody looked.
   [[nodiscard]] bool HadEmergency() const;

@@ -14,6 +14,7 @@
 #include "machine/commands/drive_reset.h"
 #include "machine/commands/events.h"
 #include "machine/commands/long_functions.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "machine/commands/stops.h"
 #include "machine/commands/waits.h"
@@ -275,6 +276,7 @@ void AwaitEndOfJog(int code, const Completion& completion) {
     return std::nullopt;
   }
   TWFlogger::Printf(ControlLog(), "Executing %s", CommandName(code));
+  if (!scope.NeedsNoMandate() && AreaOf(code) == TWFarea::carriage) CTRL_ForgetUncappedHeads();
 
   // These are over with their actions. All other events are reset by the requests that the actions make.
   const bool lastsForItsAction = code == CMD_MEDIA_FEED || code == CMD_UW_FIND_DIAMETERS;

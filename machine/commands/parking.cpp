@@ -8,6 +8,7 @@
 #include "machine/commands/events.h"
 #include "machine/commands/long_functions.h"
 #include "machine/commands/status.h"
+#include "machine/commands/stops.h"
 #include "machine/commands/waits.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -20,6 +21,10 @@
 
 namespace {
 
+constexpr std::string_view areNotCapped = "|<Cannot close capping>";
+plat::Shared<bool> isToBeTold;             ///< of heads that are not capped, later
+plat::Shared<std::uint32_t> coversAtMove;  ///< so many had opened when the carriage or the heads set off last
+
 /// The newest stations carry the wiper, and it waits at its start when they rise.
 [[nodiscard]] bool HasStationWiperInTheWay() {
   return Parm("InkSupply.Cleaning.CappingType").GetInt() >= cappingRevision20 &&
@@ -30,7 +35,8 @@ namespace {
 /// end, and an error would end the job.
 [[nodiscard]] bool HeadsAreLeftToDry() {
   return MachineState == MachineStateCode::ready && !JobRuns() && ThePlotter->ink.cleaningRunning == 0 &&
-         !MotionOff && !Parm("KeepCappingOpen").IsOn() && CTRL_GetStatus(StatusCode::cappingClosedFresh) == 0;
+         !MotionOff && !ControlSimulation && !Parm("KeepCappingOpen").IsOn() &&
+         CTRL_GetStatus(StatusCode::cappingClosedFresh) == 0;
 }
 
 }  // namespace
@@ -74,6 +80,32 @@ bool CTRL_ParkCarriage() {
 
 void CTRL_TellOfUncappedHeads() {
   constexpr int longestWordMs = 1000;  // an error may be told after the failure that has come of it
-  if (WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, longestWordMs) || !HeadsAreLeftToDry()) return;
-  TheApp->RaiseErrorText(errorCappingMotion, "|<Cannot close capping>");
+  const bool hasError = WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, longestWordMs).has_value();
+  if (!hasError && HeadsAreLeftToDry()) {
+    TheApp->RaiseErrorText(errorCappingMotion, areNotCapped);
+  } else {
+    CTRL_TellOfUncappedHeadsLater();
+  }
+}
+
+void CTRL_TellOfUncappedHeadsLater() {
+  // It may be shut again, and some drives tell of it as of an error.
+  const bool isByCover = CTRL_IsCoverOpen() || CTRL_CarriageCoverCount() != coversAtMove;
+  if (isByCover || MachineState == MachineStateCode::halt) isToBeTold = true;
+}
+
+void CTRL_ForgetUncappedHeads() {
+  isToBeTold = false;
+  coversAtMove = CTRL_CarriageCoverCount();
+}
+
+void CTRL_TellOfForgottenHeads() {
+  if (!isToBeTold || MachineState != MachineStateCode::ready || JobRuns() || CTRL_IsCoverOpen() ||
+      ErrorEvent().is_set()) {
+    return;
+  }
+  // Whoever is on the way with them may have set out before they were to be told of.
+  if (!std::unique_lock(CTRL_WayOfHeads(), std::try_to_lock).owns_lock()) return;
+  const bool areLeft = HeadsAreLeftToDry();
+  if (isToBeTold.exchange(false) && areLeft) TheApp->RaiseNotice(errorCappingMotion, areNotCapped);
 }

@@ -13,7 +13,15 @@ bool CTRL_ParkCarriage();
 /// Takes the wiper away from between the heads and the capping, where a cleaning that was cut short leaves
 /// it. The heads are lifted for that.
 [[nodiscard]] bool CTRL_ClearWiper();
+
 /// For a sequence that ends with capped heads and has failed. A cover that opens between two moves ends one
 /// without an error, and the heads would dry out: raises errorCappingMotion, unless an error has told why, or
-/// somebody else sees to them.
+/// somebody else sees to them. Else does the following.
 void CTRL_TellOfUncappedHeads();
+/// For heads that were left uncapped where that can't be told now. Only a cover or the halt key counts: any
+/// other error has told why.
+void CTRL_TellOfUncappedHeadsLater();
+/// A command moves carriage or heads: whoever has given it sees to them himself.
+void CTRL_ForgetUncappedHeads();
+/// For the idle machine: does it, as a notice, once the machine is ready and nothing stops it any more.
+void CTRL_TellOfForgottenHeads();

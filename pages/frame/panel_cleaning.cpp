@@ -3,7 +3,9 @@
 #include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
+#include "machine/plotter.h"
 #include "machine/units/cleaning/heads_cleaning.h"
+#include "machine/units/ink/ink_valves.h"
 #include "model/inks.h"
 #include "model/words/job_state.h"
 #include "model/words/plotter_words.h"
@@ -27,19 +29,43 @@ TWFparm& Selection(int colour) {
   return Parm("Color%dManualCleaning", colour);
 }
 
-void SelectAllColours() {
-  for (int colour = 0; colour < inkChannelLimit; ++colour) {
-    Selection(colour).SetInt(EfwPanelApi::MayCleanColour(std::min(colour, TankPartnerOf(colour))));
+/// Where two inks share a main tank, the first speaks for both.
+bool CanBeCleaned(int colour) {
+  return EfwPanelApi::MayCleanColour(std::min(colour, TankPartnerOf(colour)));
+}
+
+bool IsAnySelected() {
+  for (int colour = 0; colour < ColourCount(); ++colour) {
+    if (Selection(colour).IsOn()) return true;
   }
+  return false;
+}
+
+/// What keeps all selected colours from being cleaned, without a selection all of them, and what leads back.
+/// Null while one can be cleaned.
+const char* ObstacleToCleaning() {
+  if (ThePlotter->pmu.fault) return "<PMU unit fault>|<Page> \"Ink supply\": \"Reset fault\"";
+  const bool takesAll = !IsAnySelected();
+  bool isAnyUsed = false, isAnyOut = false;
+  for (int colour = 0; colour < ColourCount(); ++colour) {
+    if (!InkChannelInUse(colour) || !(takesAll || Selection(colour).IsOn())) continue;
+    if (CanBeCleaned(colour)) return nullptr;
+    isAnyUsed = true;
+    isAnyOut |= INK_HasFault(colour);
+  }
+  if (isAnyOut) return "<Ink out of service>|<Page> \"Ink supply\": <red button> \"D\"";
+  return isAnyUsed ? "<Low ink level>" : "<No ink in use>";
 }
 
 CommandAnswer ChooseColours() {
-  for (int colour = 0; colour < ColourCount(); ++colour) {
-    if (Selection(colour).IsOn()) return CommandAnswer::notMine;
+  if (const char* const obstacle = ObstacleToCleaning()) {
+    EfwPanelApi::ShowMessage(std::string("<Heads can't be cleaned!>|") + obstacle);
+    return CommandAnswer::done;
   }
+  if (IsAnySelected()) return CommandAnswer::notMine;
   if (!EfwPanelApi::AskYesNo("<Clean all colors?>", TWFatStop::closes)) return CommandAnswer::done;
-  SelectAllColours();
-  return CommandAnswer::notMine;
+  for (int colour = 0; colour < inkChannelLimit; ++colour) Selection(colour).SetInt(CanBeCleaned(colour));
+  return ChooseColours();  // the last one may just have run low
 }
 
 void Clean(CommandCall call) {

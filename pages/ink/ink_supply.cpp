@@ -230,6 +230,13 @@ void EnterPressure(CommandCall call) {
   if (!ModelIs(models::withPmu)) CalibratePressureOffset(call.which);
 }
 
+/// An error that has taken the ink out of service has also shut its valves. A pressure unit that has a fault
+/// opens them itself, once it has brought the pressure back.
+void TakeIntoService(int ink) {
+  INK_SetOutput(OutputCode::mainTankPresent, ink, true);
+  if (ThePlotter->pmu.fault == 0) INK_SetChannelValves(ink, {.a = INK_IsUsable(ink) && !PmuTestMode});
+}
+
 /// Takes the heads to where the ink can run into the station. Other inks may be loaded there already.
 [[nodiscard]] bool StandOverCapping() {
   const auto isRequested = [](const InkFillUp& ink) { return ink.request != 0; };
@@ -369,6 +376,7 @@ void UI_PAGE_InkSupplyParms3::TakeDisabling(int ink) {
   for (const int concerned : {ink, TankPartnerOf(ink)}) {
     Parm("InkSupply.Color%d.DisableInkLoading", concerned).SetInt(isDisabled);
     INK_SetOutput(OutputCode::inkDisabled, concerned, isDisabled);
+    if (!isDisabled) TakeIntoService(concerned);
   }
   Refresh(false);
 }

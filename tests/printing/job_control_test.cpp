@@ -345,6 +345,21 @@ TEST_F(JobsOnVx4, TheHaltKeyPausesAPassOrAnAdvanceAndTheResumptionCompletesIt) {
   EXPECT_NEAR(Fed(), 4 * Advance(), 1);
 }
 
+TEST_F(JobsOnVx4, AHaltedPrintThatIsAbortedTellsOfItsHeadsOnceTheKeyIsRestored) {
+  Parm("TestWidth").SetInt(1000);
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(1));
+  program.Do("set key.halt 1");
+  program.RunFor(1000);
+  program.Do("set key.halt 0");
+  JobState = JobStateCode::aborting;
+  ASSERT_TRUE(EndsAs(Status::terminatedFromPrinter));
+  EXPECT_FALSE(program.Box());
+  program.Do("set key.restore 1");
+  program.AnswerBox("Cannot close capping", "Continue");
+  program.Do("set key.restore 0");
+}
+
 class JobsWithExternalRolls : public Printer {
  protected:
   JobsWithExternalRolls() : Printer({13, sim::Variant::external_rolls}) {}
@@ -416,6 +431,7 @@ TEST_F(JobsWithExternalRolls, ACoverThatHaltsTheParkingIsNoError) {
   program.Do("set cover 0");
   program.RunFor(3000);
   program.Answer("Continue");
+  program.AnswerBox("Cannot close capping", "Continue");
   program.Give(ID_HOME);
   ASSERT_TRUE(program.AwaitCommand());
   EXPECT_TRUE(program.IsOn("capped"));

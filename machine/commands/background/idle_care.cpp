@@ -66,11 +66,11 @@ void CountHeaterDown() {
   return INK_IsUsable(ink) && Plotter.inkSupply.mainTankReserve[ink] == 0;
 }
 
-/// Returns whether any ink is selected.
+/// Returns whether any ink is selected. None is while nothing could bring their pressure back.
 bool SelectForCleaning(bool select) {
   bool any = false;
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
-    const bool isSelected = select && IsFitForCleaning(ink);
+    const bool isSelected = select && ThePlotter->pmu.fault == 0 && IsFitForCleaning(ink);
     Parm("Color%dManualCleaning", ink).SetInt(isSelected);
     any = any || isSelected;
   }
@@ -90,6 +90,7 @@ IdleCare::~IdleCare() {
 }
 
 void IdleCare::DoWhatIsDue() {
+  CTRL_TellOfForgottenHeads();
   if (JobRuns() || RemoteMode) {
     recirculation_.Start();
     cleaning_.Start();

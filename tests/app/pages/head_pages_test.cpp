@@ -113,6 +113,10 @@ TEST(HeadPages, TwoHeadsOfFourColoursAreAlignedCleanedAndTested) {
   ASSERT_TRUE(program.RunUntil([&] { return program.IsEnabled(ID_HEAD_CLEANING_SOFT_2); }));
   program.TakePicture("heads_alignment_vx3");
   EXPECT_EQ(program.State(ID_CAPPING), 1);
+  Parm("InkSupply.Color%d.DisableInkLoading", 2).SetInt(1);
+  program.Tap(ID_HEAD_CLEANING_SOFT_2);
+  program.AnswerBox("Ink out of service", "Ok");
+  Parm("InkSupply.Color%d.DisableInkLoading", 2).SetInt(0);
   program.Tap(ID_HEAD_CLEANING_SOFT_2);
   EXPECT_TRUE(Parm("Color%dManualCleaning", 2).IsOn());
   EXPECT_TRUE(program.RunUntil([&] { return !program.IsOn("wiper.down"); }));

@@ -8,6 +8,7 @@
 #include "heads/simulated_heads.h"
 #include "heads/waveform.h"
 #include "machine/commands/environment.h"
+#include "machine/commands/events.h"
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/inks.h"
@@ -109,6 +110,28 @@ TEST(CleaningPage, HeadsThatACoverLeavesUncappedAreToldOutsideMaintenance) {
   ASSERT_NO_FATAL_FAILURE(breakOffCleaning());
   program.RunFor(2000);
   EXPECT_FALSE(program.Box());
+}
+
+TEST(CleaningPage, HeadsThatTheHaltKeyLeavesUncappedAreToldOnceItIsRestored) {
+  TestProgram program(vx4evo);
+  program.Preset("Options.EnableTUVAltRestore=1");
+  ASSERT_TRUE(program.StartAndHome());
+  program.Give(ID_HEAD_CLEANING_SOFT);
+  program.Answer("Yes");
+  ASSERT_TRUE(program.RunUntil([&] { return !program.IsOn("capped"); }));
+  program.Do("set key.halt 1");
+  ASSERT_TRUE(program.AwaitCommand());
+  program.Do("set key.halt 0");
+  program.RunFor(2000);
+  EXPECT_FALSE(program.Box());
+  program.Do("set key.restore 1");
+  ASSERT_TRUE(program.AwaitBox("Cannot close capping", 1000));
+  program.Do("set key.restore 0");
+  EXPECT_FALSE(ErrorEvent().is_set()) << "it stops nothing";
+  program.Answer("Continue");
+  program.Give(ID_HOME);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_TRUE(program.IsOn("capped"));
 }
 
 TEST(InkSupplyPage, SwitchesAndCalibratesALegacyUnit) {

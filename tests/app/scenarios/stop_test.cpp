@@ -118,6 +118,7 @@ void Stops::Recover() {
   JobState = JobRuns() ? JobStateCode::aborting : JobStateCode::idle;
   ASSERT_TRUE(program.RunUntil([] { return !JobRuns() && !CurrentJob.testDrawRunning; }));
   program.RunFor(2500);  // a legacy unit gets over its error
+  if (program.Box() == "Capping motion error|Cannot close capping #42") program.Answer("Continue");
   if (program.Page() == "StartupPage") {
     ASSERT_TRUE(Homes());
     return;

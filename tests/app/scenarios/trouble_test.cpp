@@ -7,9 +7,11 @@
 
 #include "app/scenarios/scenario.h"
 #include "frameworklib/automation/driver/axis.h"
+#include "frameworklib/core/app.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/startup.h"
 #include "machine/measures.h"
+#include "model/codes/machine_errors.h"
 #include "model/machine_model.h"
 
 using namespace std::chrono_literals;
@@ -151,6 +153,50 @@ TEST_P(Trouble, APulledCableStopsTheFeedUntilARestart) {
   EXPECT_FALSE(program.IsShown(ID_INITIALIZE));
   program.Do("plug " + node);
   RestartAndHome();
+}
+
+TEST_P(Trouble, ACleaningWithoutInkIsRefusedAndNamesTheButtonThatBringsItBack) {
+  // The pressure unit of a VXK makes its vacuum without the works' air.
+  const bool shutsInksOff = family == Family::legacy || family == Family::vxk;
+  ASSERT_TRUE(GetsReady());
+  if (family == Family::vxk) {
+    TheApp->RaiseErrorArg(errorCarriageUnit, carriageInkInVacuumTrap, {});
+  } else {
+    program.Do(shutsInksOff ? "fail 104 3" : "set air 0");
+  }
+  ASSERT_TRUE(program.RunUntil([&] { return program.Box().has_value(); }, 300'000));
+  program.Do("set air 1");
+  program.RunFor(3000);  // a legacy unit is told to forget its error meanwhile
+  program.Answer("Continue");
+
+  program.Tap(ID_CLEANING);
+  program.Tap(ID_HEAD_CLEANING);
+  const std::string button = shutsInksOff ? "red button \"D\"" : "\"Reset fault\"";
+  ASSERT_TRUE(program.AwaitBox("Page \"Ink supply\": " + button, 0));
+  program.Answer("Ok");
+  EXPECT_TRUE(program.IsOn("capped"));
+  program.Tap(ID_BACK_FROM_CLEANING);
+  program.Tap(ID_PARAMETERS);
+  program.Tap(ID_INKSUPPLYPARMS);
+  program.RunFor(1000);
+  if (shutsInksOff) {
+    for (int ink = 0; ink < InkChannelCount; ++ink) program.Tap(ID_INK1_DISABLE_LOADING[ink]);
+    for (const int valve : {ID_INK1_INTERC_VALVE[0], ID_INK1_NEGPRESS_VALVE[0]}) {
+      EXPECT_TRUE(program.RunUntil([&] { return program.State(valve) == 1; }, 1000))
+          << "the error's shut valve";
+    }
+  } else {
+    program.Tap(ID_PMU_RESET_FAULT);
+  }
+  program.Tap(ID_SAVEPARMS);
+  program.Tap(ID_CLEANING);
+  program.RunFor(1000);
+  program.Tap(ID_HEAD_CLEANING);
+  program.Answer("Yes");
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("meniscus.1") < -50; })) << "under pressure";
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_TRUE(program.IsOn("capped"));
+  EXPECT_TRUE(MeniscusHolds());
 }
 
 std::ptrdiff_t EntriesOf(const char* folder) {

@@ -8,6 +8,7 @@
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
 #include "machine/commands/status.h"
+#include "machine/measures.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "model/records/events.h"
@@ -172,11 +173,15 @@ TEST(IdleCare, CappedHeadsSpitAndAreCleanedWithoutTheInksThatAreDisabled) {
   SetMachineState(MachineStateCode::ready);
   machine.RunFor(500);
   EXPECT_FALSE(machine.plotter.ink.cleaningRunning) << "the service engineer loads an ink";
+  machine.plotter.pmu.fault = 1;
   CTRL_WayOfHeads().lock();
   machine.plotter.ink.fillUp[0].request = 0;
   machine.RunFor(10'000);
   EXPECT_FALSE(machine.plotter.ink.cleaningRunning) << "somebody takes the heads out of the capping";
   CTRL_WayOfHeads().unlock();
+  machine.RunFor(1000);
+  EXPECT_FALSE(machine.plotter.ink.cleaningRunning) << "nothing would bring the ink's pressure back";
+  machine.plotter.pmu.fault = 0;
   ASSERT_TRUE(machine.RunUntil([&] { return machine.plotter.ink.cleaningRunning != 0; }, 10'000));
   Parm("InkSupply.OnIdleCleaning.Enable").SetInt(0);
   EXPECT_TRUE(Parm("Color%dManualCleaning", 0).IsOn());
@@ -207,6 +212,34 @@ TEST(IdleCare, ACoverThatLeavesTheHeadsUncappedIsTold) {
     machine.CloseErrorBox();
     ASSERT_TRUE(CTRL_ParkCarriage());
   }
+}
+
+TEST(IdleCare, HeadsThatWereLeftUncappedAreToldUnlessSomebodyHasSeenToThem) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  const auto halt = [] {
+    SetMachineState(MachineStateCode::halt);
+    CTRL_TellOfUncappedHeadsLater();
+  };
+  halt();
+  SetMachineState(MachineStateCode::ready);
+  machine.RunFor(500);
+  ASSERT_TRUE(CTRL_SetCapping(cappingOpen));
+  machine.RunFor(500);
+  EXPECT_THAT(machine.TakeErrors(), IsEmpty()) << "they were capped";
+
+  halt();
+  machine.RunFor(500);
+  EXPECT_THAT(machine.TakeErrors(), IsEmpty()) << "nothing can be done yet";
+  SetMachineState(MachineStateCode::ready);
+  EXPECT_TRUE(machine.AwaitError(errorCappingMotion, 0, 500));
+  machine.CloseErrorBox();
+
+  halt();
+  SetMachineState(MachineStateCode::maintenance);
+  ASSERT_TRUE(CTRL_Execute(CMD_Z_POSITION | commandWait, AboveWiping(travelHeight + 1)));
+  SetMachineState(MachineStateCode::ready);
+  machine.RunFor(500);
 }
 
 }  // namespace
