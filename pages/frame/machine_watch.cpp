@@ -58,7 +58,8 @@ bool MachineWatch::FollowEmergency() {
     for (const MachineStateCode state : {initializationRequired, initializing, ready})
       ChangeState(state, emergency);
   } else if (CTRL_NeedsHoming() || CTRL_HasLostWiper()) {
-    ChangeState(ready, initializationRequired);  // it was in another state during the emergency
+    // It was in another state during the emergency; a lost wiper is found by homing alone.
+    ChangeState(ready, initializationRequired);
   }
   return changed;
 }

@@ -5,7 +5,7 @@
 #include "pages/kit/watches.h"
 
 /// Shown while the machine cannot work: tells why, or how far its start has come, and offers to home it. It
-/// leaves for the main page as soon as the machine is ready.
+/// leaves for the main page as soon as the machine is ready, or an emergency in maintenance is over.
 class UI_PAGE_StartupPage final : public OperatorPage {
  public:
   UI_PAGE_StartupPage() : OperatorPage("StartupPage") {}

@@ -133,22 +133,20 @@ class Homing {
     return true;
   }
 
-  /// Until then the heads may go nowhere but to 0.
+  /// The heads may go nowhere but to 0 before.
   bool FindWiper() {
     CTRL_ShowProgress("<Moving down wiper>");
     CTRL_WaitForOthers(CMD_Z_POSITION, actions::usualSeconds);  // its failure may still be lifting them
-    if (!Do(CMD_Z_POSITION, 0) || !MoveWiper(wiperDown)) return false;
+    if (!Do(CMD_Z_POSITION, 0) || !MoveWiper(wiperDown) || !Pause(longestWordMs)) return false;
     WiperLost = !Is(StatusCode::pathFreeOfWiper);
-    return WiperLost == 0 || FailAtWiper();
+    return WiperLost == 0 || Fail(errorWiperPositionUnknown);
   }
 
-  bool MoveWiper(WiperTarget target) { return Do(CMD_WIPER_MOVETO, target) || FailAtWiper(); }
-
-  /// Its unit may tell more, a moment later, or nothing at all.
-  bool FailAtWiper() {
-    constexpr int longestWordMs = 1000;
-    return Pause(longestWordMs) && Fail(errorWiperPositionUnknown);
+  bool MoveWiper(WiperTarget target) {
+    return Do(CMD_WIPER_MOVETO, target) || (Pause(longestWordMs) && Fail(errorWiperPositionUnknown));
   }
+  /// The wiper's unit may tell of a failure a moment later, or not at all.
+  static constexpr int longestWordMs = 1000;
 
   /// A single reading is not believed.
   bool CheckFold() {
