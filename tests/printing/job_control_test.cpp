@@ -298,6 +298,7 @@ TEST_F(JobsOnVXK, AJobDoesNotCompleteTheAdvanceOfTheOneBefore) {
   program.Give(ID_ABORTPRINT);
   ASSERT_TRUE(EndsAs(Status::terminatedFromPrinter));
   program.Do("set rear_cover 0");
+  program.AnswerBox("Cannot close capping", "Continue");
   program.RunFor(2000);
 
   program.ShowPage("GeneralSettings");  // that of the test prints would end it
