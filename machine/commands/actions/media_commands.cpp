@@ -143,6 +143,10 @@ bool CTRL_PrepareFeed(int direction) {
   return true;
 }
 
+bool CTRL_IsFeeding() {
+  return MediaIsFed() && !IsClaimed(CMD_MEDIA_FEED);
+}
+
 namespace actions {
 
 void ResumeBrushes() {
@@ -161,7 +165,7 @@ Result FeedMedia(const CommandArguments& arguments) {
 }
 
 void EndFailedFeed() {
-  if (!MediaIsFed() || IsClaimed(CMD_MEDIA_FEED) || IsSearchingDiameters()) return;
+  if (!CTRL_IsFeeding() || IsSearchingDiameters()) return;
   const MachineAxis belt = ThePlotter->YAxis.Axis();
   if (belt && (ErrorEvent().is_set() || !belt.IsJogging())) CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
 }
