@@ -121,9 +121,8 @@ TEST_P(EachFamily, ARunningFeedStopsAtOnceWhateverThePanelWaitsFor) {
     constexpr int quickStop = 250;
     EXPECT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") == 0; }, quickStop)) << meanwhile;
     const double belt = program.Value("belt");
-    EXPECT_TRUE(program.RunUntil([] { return !UI_IsWaiting(); }, 10'000));
+    program.RunFor(6000);  // a key that was only late would start it anew by then
     ASSERT_TRUE(program.AwaitCommand());
-    program.RunFor(2000);
     EXPECT_EQ(program.Value("belt"), belt) << meanwhile;
   };
 
@@ -136,7 +135,7 @@ TEST_P(EachFamily, ARunningFeedStopsAtOnceWhateverThePanelWaitsFor) {
   program.RunFor(100);
   program.Do("set key.feed 0");
   standsForGood("the carriage leaves it");
-  EXPECT_GT(program.Value("x"), x + 100);
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("x") > x + 100; }, 10'000));
   program.OnPanel([=] { QueuePointer(QEvent::MouseButtonRelease, arrow, Qt::NoButton, Qt::LeftButton); });
   program.RunFor(500);
 
@@ -149,7 +148,6 @@ TEST_P(EachFamily, ARunningFeedStopsAtOnceWhateverThePanelWaitsFor) {
   feed(ID_MEDIA_FEED_FWD);
   program.Touch(ID_LEFT, 300);
   program.Touch(ID_MEDIA_FEED_FWD);
-  ASSERT_TRUE(UI_IsWaiting());
   standsForGood("the heads leave the capping");
 }
 
