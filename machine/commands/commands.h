@@ -52,6 +52,9 @@ void CTRL_Delay(int milliseconds);
 /// False when the washer or the roll has failed.
 [[nodiscard]] bool CTRL_PrepareFeed(int direction);
 
+/// The media is fed, and nobody is about to start or stop that.
+[[nodiscard]] bool CTRL_IsFeeding();
+
 /// Nobody knows where a legacy machine's wiper is, until homing has found it.
 extern TWFflag WiperLost;
 /// Then the heads only go up to 0. On the oldest machines they are never lowered onto it.

@@ -3,6 +3,7 @@
 #include "frameworklib/ui/panel/panel.h"
 #include "model/records/events.h"
 #include "pages/frame/efw_panel_api.h"
+#include "pages/frame/jog_cross.h"
 #include "pages/frame/machine_watch.h"
 
 /// The print engine's main panel: follows the machine's state, shows its errors, and carries out the commands
@@ -15,6 +16,7 @@ class EfwPanel final : public TWFpanel, public EfwPanelApi {
   void OnCommand(const TWFcommand& command) override;
   void OnErrorRecord(const TWFerrorEvent& error) override;
   void RefreshFrame(bool timerTick) override;
+  bool OnWait(int touched) override { return StopFeedMeanwhile(touched); }
 
   static constexpr auto& AddEvent = ::AddEvent;
 

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <initializer_list>
 #include <mutex>
 
 #include "frameworklib/core/mandate.h"
+#include "frameworklib/core/upward.h"
 #include "frameworklib/ui/window/revocable.h"
+#include "machine/commands/background/chores.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
@@ -47,11 +50,14 @@ bool Take(std::unique_lock<ExchangeLock>& way) {
   return PollUntil(isTurn, stepMs, longestMs) && way.owns_lock();
 }
 
+/// What stops a feed while one runs or is prepared: the machine's keys, and the buttons that do the same.
+constexpr std::initializer_list<int> feedStops = {keyMediaForward, keyMediaReverse, keyMediaStop, keyPause};
+
 /// The belt starts when washer, pressure roll and rolls are ready for it, which can take long. Whoever asks
 /// for a stop meanwhile, or for what would now stop the feed, takes it back.
 void StartMediaFeed(FeedDirection direction) {
   if (MachineState == MachineStateCode::halt) return;
-  TWFrevocable revocable{keyMediaForward, keyMediaReverse, keyMediaStop, keyPause};
+  TWFrevocable revocable(feedStops);
   while (!CTRL_Execute(CMD_MEDIA_FEED | commandWait, direction) && revocable.IsAskedAnew()) continue;
 }
 
@@ -147,6 +153,15 @@ void BringHeadsHome() {
 
 void StopMediaFeed() {
   CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
+}
+
+bool StopFeedMeanwhile(int touched) {
+  if (!CTRL_IsFeeding()) return false;
+  // Each is used up: served again later, it would start the feed anew.
+  if (std::ranges::find(feedStops, touched) == feedStops.end() && !TWFpanelPosts::Remove(feedStops))
+    return false;
+  PostChore(choreStopFeed);
+  return true;
 }
 
 bool RunJogCommand(const TWFcommand& command) {

@@ -22,6 +22,9 @@ void BringHeadsHome();
 
 /// Returns when the belt stands. Any thread but the cycle.
 void StopMediaFeed();
+/// While the panel waits for something else: has a feed that runs stopped when a machine's key, or the button
+/// that is `touched` (0: none), asks for that. It doesn't wait for the belt. True when it was asked for.
+bool StopFeedMeanwhile(int touched);
 
 // For the main panel.
 bool RunJogCommand(const TWFcommand& command);

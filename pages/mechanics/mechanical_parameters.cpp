@@ -155,9 +155,9 @@ bool UI_PAGE_MechanicalParametersTree::OnCommand(const TWFcommand& command) {
       {ParmId("Options.EnableWidener"), atOnce, ReconnectForWidener},
       {ID_DEV_RECONNECT, atOnce, Reconnect},
 
-      {ID_HEADS_ZERO_MOVETO, atOnce, [] { MoveTo("Motion.CarriageHeight.Offset"); }},
-      {ID_HEADS_CAPPING_MOVETO, atOnce, [] { MoveTo("Motion.Carriage.CappingPositionZ"); }},
-      {ID_HEADS_WIPING_MOVETO, atOnce, [] { MoveTo("Motion.Carriage.WipingPositionZ"); }},
+      {ID_HEADS_ZERO_MOVETO, takesTime, [] { MoveTo("Motion.CarriageHeight.Offset"); }},
+      {ID_HEADS_CAPPING_MOVETO, takesTime, [] { MoveTo("Motion.Carriage.CappingPositionZ"); }},
+      {ID_HEADS_WIPING_MOVETO, takesTime, [] { MoveTo("Motion.Carriage.WipingPositionZ"); }},
       {ID_CARRIAGE_SPEED_CALIBRATION, atOnce, UI_PAGE_SpeedCalibration::Calibrate},
       {ID_WIPER_FIND_DOWN, takesTime, FindWiperDown},
       {ID_WINDER_SENSOR_SET, atOnce,

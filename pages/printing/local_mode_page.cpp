@@ -139,12 +139,10 @@ CommandAnswer LoadMedia() {
   return OnToHeadGapMove();
 }
 
-void TakeTension() {
+CommandAnswer TakeTension() {
   TWFlogger::Printf(MainAppLog(), "Media tension changed to '%d'", CurrentMedia.tension.load());
   MEDIA_SaveProfile(MEDIA_CurrentName());
-  if (ThePlotter->winder.EnableAutoMode != rollsManual) {
-    CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsRequestAutomatic);
-  }
+  return ThePlotter->winder.EnableAutoMode != rollsManual ? CommandAnswer::notMine : CommandAnswer::done;
 }
 
 void TakeUvPower() {
@@ -242,6 +240,8 @@ bool UI_PAGE_LocalModePage::OnCommand(const TWFcommand& command) {
       {ID_HEAD_HEIGHT, atOnce, SaveHeadGap},
       {ID_HEAD_HEIGHT, takesTime, [] { CTRL_MoveToHeadGap(); }},
       {ID_MEDIA_TENSION, atOnce, TakeTension},
+      {ID_MEDIA_TENSION, takesTime,
+       [] { CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsRequestAutomatic); }},
       {ID_UV_LAMPS_POWER, atOnce, TakeUvPower},
       {ID_UNWINDER_TORQUE, atOnce, TakeUnwinderTorque},
   };

@@ -38,6 +38,10 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   virtual void OnErrorRecord(const TWFerrorEvent& error) { ShowErrorDialog(error); }
   /// True when the key is used up.
   virtual bool OnKey(int /*key*/) { return false; }
+  /// Again and again while the thread waits for a command: for what must not wait for its end. `touched`: a
+  /// control that is touched just then, or while a long command locks the panel; else 0. True when that touch
+  /// is used up.
+  virtual bool OnWait(int /*touched*/) { return false; }
 
   // The run.
   void SetDesignSize(int width, int height, int columns, int rows);

@@ -135,6 +135,7 @@ bool UI_Wait(plat::Event& event, int ms) {
   while (!(happened = event.wait(0)) && (ms < 0 || plat::ticks() < end)) {
     TWFrevocable* const command = TWFrevocable::Innermost();
     if (command) command->LookAround();
+    if (ThePanel) TWFpanel::Instance().OnWait(0);
     const bool takesInput = command && TWFpanel::Instance().PressFilter().IsHeldUp();
     QCoreApplication::processEvents(takesInput ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
     // Real time, whatever the program's clock does.

@@ -61,12 +61,22 @@ void TWFrevocable::TakeBack() {
 }
 
 bool TWFrevocable::TakePointer(TWFpointer event, int x, int y, TWFviewer viewer) {
-  if (!TWFwnd::ConcernsRunningCommand(event, x, y, viewer)) return false;
+  if (!TWFwnd::ConcernsRunningCommand(event, x, y, viewer)) {
+    return event == TWFpointer::down && TakeOther(TWFwnd::ControlAt(x, y));
+  }
   if (TWFwnd::IsRunningCommandHeld()) {
     event == TWFpointer::down ? PressAnew() : LetGo();
   } else {
     isTakenBack_ ? PressAnew() : TakeBack();
   }
+  return true;
+}
+
+bool TWFrevocable::TakeOther(int control) {
+  if (TWFwnd::IsRunningCommandHeld() || !commands_.contains(control)) {
+    return control != 0 && TWFpanel::Instance().OnWait(control);
+  }
+  TakeBack();
   return true;
 }
 

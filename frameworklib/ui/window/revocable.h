@@ -17,11 +17,12 @@ class QObject;
 ///   else begins, unless he is back on the arrow by then.
 /// - A second touch of any other button, a machine's key that stops, or the panel's end takes the command
 ///   back: its mandate ends, and all that moves for it stops.
+/// - A touch that the panel takes in a wait (TWFpanel::OnWait) does what it does there.
 /// All other touches are dropped. GUI thread.
 class TWFrevocable {
  public:
-  /// `commands`: those that take it back too when another thread posts them, as a machine's key does. They
-  /// are used up by that.
+  /// `commands`: those that take it back too when another thread posts them, as a machine's key does, or when
+  /// a touch of another button would give them. They are used up by that.
   explicit TWFrevocable(std::initializer_list<int> commands = {});
   ~TWFrevocable();
   TWFrevocable(const TWFrevocable&) = delete;
@@ -47,6 +48,9 @@ class TWFrevocable {
   void LookAround();
 
  private:
+  /// A touch of a control that is not the command's own. True when it is used up.
+  bool TakeOther(int control);
+
   TWFrevocable* const outer_;
   const std::set<int> commands_;
   const TWFmandate mandate_ = TWFmandate::Current();

@@ -70,7 +70,9 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   [[nodiscard]] TWFwidget& GetWidget(int id);
   [[nodiscard]] TWFwidget* FindWidget(int id);
   /// The one that a touch there would reach; null for none.
-  [[nodiscard]] TWFwidget* FindHit(int x, int y) const;
+  [[nodiscard]] TWFwidget* FindHit(int x, int y) const {
+    return AcceptsInput() ? FindWidgetAt(x, y) : nullptr;
+  }
   void RedrawWidgets();
   /// Makes the widgets of a control table and draws its group frames, which a locked window leaves out.
   void CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions options = {});
@@ -130,6 +132,9 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   /// button that holds it. Only whoever has pressed that button can let go of it or press it anew. In pixels
   /// of the panel.
   [[nodiscard]] static bool ConcernsRunningCommand(TWFpointer event, int x, int y, TWFviewer viewer);
+  /// The one of the panel that lies there, also while it takes no touches, by its id; 0: none, or a window is
+  /// over it.
+  [[nodiscard]] static int ControlAt(int x, int y);
   /// That command answers the press of a button that is held.
   [[nodiscard]] static bool IsRunningCommandHeld();
   /// And whoever has pressed it is still there, as far as can be known without his release.
@@ -201,6 +206,7 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   void AcceptPress(int x, int y, TWFviewer viewer);
   void MovePress(int x, int y);
   [[nodiscard]] TWFwidget* HitTest(TWFwidget& widget, int x, int y) const;
+  [[nodiscard]] TWFwidget* FindWidgetAt(int x, int y) const;
   void OnTimer(int id);
   void OnHeld();
   void StartRefreshTimer();

@@ -103,6 +103,13 @@ bool TWFwnd::ConcernsRunningCommand(TWFpointer event, int x, int y, TWFviewer vi
   return hit && hit->id == dispatched.id;
 }
 
+int TWFwnd::ControlAt(int x, int y) {
+  const std::vector<TWFwnd*> windows = OpenWindows();
+  const bool isPanelOnTop = !windows.empty() && windows.back() == &TWFpanel::Instance();
+  const TWFwidget* const widget = isPanelOnTop ? windows.back()->FindWidgetAt(x, y) : nullptr;
+  return widget ? widget->id.load() : 0;
+}
+
 bool TWFwnd::IsRunningCommandHeld() {
   return dispatched.IsPress();
 }
@@ -133,8 +140,7 @@ TWFwidget* TWFwnd::HitTest(TWFwidget& widget, int x, int y) const {
   return inside ? &widget : nullptr;
 }
 
-TWFwidget* TWFwnd::FindHit(int x, int y) const {
-  if (!AcceptsInput()) return nullptr;
+TWFwidget* TWFwnd::FindWidgetAt(int x, int y) const {
   for (TWFwidget* widget : widgets_) {
     if (!widget->IsVisible()) continue;
     if (TWFwidget* const hit = HitTest(*widget, x, y)) return hit;
@@ -146,6 +152,8 @@ TWFwidget* TWFwnd::FindHit(int x, int y) const {
 void TWFwnd::AcceptPress(int x, int y, TWFviewer viewer) {
   ReleasePress();
   if (TWFpanel::Instance().PressFilter().Drops()) return;
+
+  if (!AcceptsInput() && TWFpanel::Instance().OnWait(ControlAt(x, y))) return;
 
   press_ = pointer_ = {x, y};
   TWFwidget* const hit = FindHit(x, y);

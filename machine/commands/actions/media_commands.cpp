@@ -147,6 +147,10 @@ bool CTRL_PrepareFeed(int direction) {
   return true;
 }
 
+bool CTRL_IsFeeding() {
+  return MediaIsFed() && !IsClaimed(CMD_MEDIA_FEED);
+}
+
 namespace actions {
 
 void ResumeBrushes() {
@@ -165,7 +169,7 @@ Result FeedMedia(const CommandArguments& arguments) {
 }
 
 void EndFailedFeed() {
-  if (!MediaIsFed() || IsClaimed(CMD_MEDIA_FEED) || IsSearchingDiameters()) return;
+  if (!CTRL_IsFeeding() || IsSearchingDiameters()) return;
   const MachineAxis belt = ThePlotter->YAxis.Axis();
   if (belt && (ErrorEvent().is_set() || !belt.IsJogging())) CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
 }

@@ -110,6 +110,47 @@ TEST_P(EachFamily, ALiftedFingerEndsAJogOnItsWayOutOfTheCapping) {
   EXPECT_TRUE(program.IsOn("capped"));
 }
 
+TEST_P(EachFamily, ARunningFeedStopsAtOnceWhateverThePanelWaitsFor) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  const auto feed = [&](int button) {
+    program.Tap(button);
+    ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") != 0; }, 20'000));
+    program.RunFor(500);
+  };
+  const auto standsForGood = [&](const char* meanwhile) {
+    constexpr int quickStop = 250;
+    EXPECT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") == 0; }, quickStop)) << meanwhile;
+    const double belt = program.Value("belt");
+    program.RunFor(6000);  // a key that was only late would start it anew by then
+    ASSERT_TRUE(program.AwaitCommand());
+    EXPECT_EQ(program.Value("belt"), belt) << meanwhile;
+  };
+
+  // The arrow's own way goes on.
+  feed(ModelIs(models::withoutReverseFeed) ? ID_MEDIA_FEED_FWD : ID_MEDIA_FEED_REV);
+  const double x = program.Value("x");
+  const QPoint arrow = program.OnPanel([] { return *PlaceOfControl(ID_LEFT); });
+  program.OnPanel([=] { QueuePointer(QEvent::MouseButtonPress, arrow, Qt::LeftButton, Qt::LeftButton); });
+  program.Do("set key.feed 1");
+  program.RunFor(100);
+  program.Do("set key.feed 0");
+  standsForGood("the carriage leaves it");
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("x") > x + 100; }, 10'000));
+  program.OnPanel([=] { QueuePointer(QEvent::MouseButtonRelease, arrow, Qt::NoButton, Qt::LeftButton); });
+  program.RunFor(500);
+
+  feed(ID_MEDIA_FEED_FWD);
+  program.Tap(ID_HOME);
+  program.Touch(ID_MEDIA_FEED_FWD);
+  standsForGood("the heads go home");
+  EXPECT_TRUE(program.IsOn("capped"));
+
+  feed(ID_MEDIA_FEED_FWD);
+  program.Touch(ID_LEFT, 300);
+  program.Touch(ID_MEDIA_FEED_FWD);
+  standsForGood("the heads leave the capping");
+}
+
 class Vx3 : public MainPanel {
  protected:
   Vx3() : MainPanel(8) {}

@@ -56,6 +56,7 @@ TEST(Mechanics, AKeypadMovesItsAxisAndHandsOverThePosition) {
   EXPECT_GT(program.Value("z"), height + 0.2);
   program.Dismiss();
   program.Hold(ID_HEADS_WIPING_MOVETO);
+  ASSERT_TRUE(program.AwaitCommand());
   EXPECT_NEAR(CTRL_GetStatus(StatusCode::zPosition), Parm("Motion.Carriage.WipingPositionZ").GetInt(), 2);
 
   constexpr int down = ParmId("Motion.Wiper.DownPos");

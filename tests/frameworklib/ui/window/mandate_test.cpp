@@ -67,7 +67,7 @@ class MandateTest : public testing::Test {
   /// Waits as for a washer, while the operator does that.
   void PrepareWhile(std::function<void()> act) {
     page.prepare = [this, act = std::move(act)] {
-      const TWFrevocable revocable{takingBack};
+      const TWFrevocable revocable{takingBack, longId};
       const auto time = touch.LetTimeFlow();
       UI_Sleep(150);
       act();
@@ -197,6 +197,7 @@ const Meanwhile acts[] = {
     {"Nothing", false, [](TouchedPanel&) {}},
     {"ItsControlAgain", true, [](TouchedPanel& touch) { QueueTap(touch, atOnceId); }},
     {"AnotherControl", false, [](TouchedPanel& touch) { QueueTap(touch, slowId); }},
+    {"AControlThatStops", true, [](TouchedPanel& touch) { QueueTap(touch, longId); }},
     {"ItsControlFromARemoteView", true,
      [](TouchedPanel&) {
        const QPoint place = *PlaceOfControl(atOnceId);
