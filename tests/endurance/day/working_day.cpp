@@ -458,7 +458,7 @@ void WorkingDay::ComeToRest() {
   if (HasMachineWarning(warningWinderNotReady)) ThreadRolls();
   Await("rest", [&] {
     return MachineState == MachineStateCode::ready && program_.IsOn("capped") &&
-           program_.Value("belt.speed") == 0 && !WarningBlocksPrinting();
+           program_.Value("belt.speed") == 0 && WarningsAgainstPrinting() == 0;
   });
   if (peer_) {
     Await("the peer's news", [&] {
