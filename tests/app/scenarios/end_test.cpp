@@ -69,7 +69,7 @@ TEST(LegacyMachine, KeepsItsHeadsUnderPowerAndVacuumAfterAJobThatTheEndHasCutSho
   program.Give(ID_FULLDENSITY);
   ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1; }));
   EXPECT_EQ(program.End(), 0);
-  program.RunFor(3000);
+  program.RunFor(500);  // the unit gives up a master that is silent for seconds of real time
   EXPECT_TRUE(program.IsOn("capped") && program.IsOn("heads_power"));
   EXPECT_NEAR(program.Value("meniscus.1"), 35, 2);
 }
