@@ -371,9 +371,11 @@ void OrdinaryHand::TouchKey() {
 /// The rear one covers belt and rolls, the other one the carriage, and on a VX3 all.
 void OrdinaryHand::OpenCover(const std::string& cover) {
   if (program_.Value("belt.speed") != 0) return;
-  const bool isBusy = JobIsPrinting() ||
-                      plat::ticks_ms() - plant_.StandsSince(PlantWatch::carriage) < 2 * second ||
-                      TakenControls().empty();
+  // Rolls that make ready for a feed finish their step when the arrow is let go.
+  const std::int64_t standsSince =
+      std::max(plant_.StandsSince(PlantWatch::carriage), plant_.StandsSince(PlantWatch::web));
+  const bool isBusy =
+      JobIsPrinting() || plat::ticks_ms() - standsSince < 2 * second || TakenControls().empty();
   wasWorkStopped_ = cover == "cover" && isBusy;
   const int ms = dice_.Between(1000, 6000);
   const bool isRelayQuick = dice_.OneIn(2);
@@ -385,14 +387,15 @@ void OrdinaryHand::OpenCover(const std::string& cover) {
 }
 
 void OrdinaryHand::ComeBack() {
-  wasWorkStopped_ = false;
   if (program_.Page() == "StartupPage") {
     Tell("homes");
     if (const testing::AssertionResult homed = program_.Home(); !homed) return Fail(homed.message());
   }
   program_.Give(ID_LOCALMODEPAGE);
   AwaitPanel();
-  Wait(second);  // the page follows the cover at its next refresh
+  Wait(second);  // the page follows the cover at its next refresh, and a box may tell of the heads
+  AwaitPanel();
+  wasWorkStopped_ = false;
   const std::vector<Control> controls = TakenControls();
   const auto house = std::ranges::find(controls, int{ID_HOME}, &Control::id);
   house != controls.end() ? Touch(*house) : Fail("the house cannot be touched");
