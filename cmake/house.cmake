@@ -4,10 +4,11 @@ set(ELK_SANITIZE "" CACHE STRING "Sanitizers, as -fsanitize= takes them")
 
 find_program(CCACHE ccache)
 if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
-  # Without the first it keeps nothing that was compiled with precompiled headers. The others spare it from reading
-  # those, and from preprocessing what it then compiles: a third of a first build's time.
+  # Without the first it keeps nothing that was compiled with precompiled headers. The next two spare it from reading
+  # those, and from preprocessing what it then compiles: a third of a first build's time. With the last two one clone
+  # finds what another has compiled.
   set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_INODECACHE=1 CCACHE_DEPEND=1
-                                  ${CCACHE})
+                                  CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
 endif()
 
 # Linking the many test programs takes most of a small rebuild's time.
