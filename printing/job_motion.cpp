@@ -334,7 +334,8 @@ void JobMotion::Park() {
   const TWFmandate::Scope scope{TWFmandate()};  // its own, from before it looks for what forbids it
   watch_.GoesOn();
   const bool hasFold = FoldDetectedLatch || CTRL_GetStatus(StatusCode::foldDetected) != 0;
-  const bool isHindered = watch_.Reason() >= JobWatch::Stop::error || hasFold || CTRL_IsCoverOpen() ||
+  // Whoever has opened the rear cover reaches for his print. The house would cap the heads then too.
+  const bool isHindered = watch_.Reason() >= JobWatch::Stop::error || hasFold || Plotter.carriageHalt != 0 ||
                           MachineState == MachineStateCode::halt;
   if (!isHindered && CTRL_ParkCarriage()) return;
   // Also after a cover that is shut again: no pause follows that would tell of the heads.

@@ -297,8 +297,8 @@ TEST_F(JobsOnVXK, AJobDoesNotCompleteTheAdvanceOfTheOneBefore) {
   ASSERT_TRUE(program.RunUntil([] { return LastJob().pauseCount == 1; }));
   program.Give(ID_ABORTPRINT);
   ASSERT_TRUE(EndsAs(Status::terminatedFromPrinter));
+  EXPECT_TRUE(program.IsOn("capped")) << "that cover does not stop the carriage";
   program.Do("set rear_cover 0");
-  program.AnswerBox("Cannot close capping", "Continue");
   program.RunFor(2000);
 
   program.ShowPage("GeneralSettings");  // that of the test prints would end it

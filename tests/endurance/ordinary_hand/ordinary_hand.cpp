@@ -97,12 +97,12 @@ bool IsIn(const List& list, const auto& one) {
 }
 
 /// Rather than to drop it. GUI thread.
-bool TakesTouch(QPoint place) {
+bool TakesTouch(QPoint place, TWFviewer viewer = {}) {
   const TWFpressFilter& filter = TWFpanel::Instance().PressFilter();
   if (&TopWindow() != &TWFpanel::Instance()) return false;
   if (!UI_IsWaiting()) return ThePanel->IsInputEnabled() && !filter.Drops();
   return TWFrevocable::Innermost() && filter.IsHeldUp() &&
-         TWFwnd::ConcernsRunningCommand(TWFpointer::down, place.x(), place.y(), {});
+         TWFwnd::ConcernsRunningCommand(TWFpointer::down, place.x(), place.y(), viewer);
 }
 
 /// Of a browser that is in no hurry, on nothing. Only while the panel waits: it would stop an axis that
@@ -251,7 +251,7 @@ std::optional<OrdinaryHand::Finger> OrdinaryHand::Press(const Control& control) 
     const TWFwidget* const widget = TWFpanel::Instance().FindWidget(control.id);
     if (!widget || !widget->IsVisible() || !widget->IsEnabled()) return std::nullopt;
     const std::optional<QPoint> place = PlaceOfControl(control.id);
-    if (!place || !TakesTouch(*place)) return std::nullopt;
+    if (!place || !TakesTouch(*place, isRemote ? browser : TWFviewer{})) return std::nullopt;
     if (isRemote) {
       UI_PostToTopWindow(TWFpointer::down, place->x(), place->y(), browser);
     } else {
@@ -284,7 +284,9 @@ void OrdinaryHand::HoldArrow(const Control& control, int ms) {
   const bool isBlocked = (control.id == ID_LEFT && before > carriageEnd) ||
                          (control.id == ID_RIGHT && (program_.IsOn("capped") || before < besideCapping)) ||
                          (control.id == ID_UP && family_ == sim::Family::vx3);
-  const bool foundRest = plat::ticks_ms() - plant_.StandsSince(side) > second / 2;
+  // The oldest machines' capping shows only at the end that it has gone down.
+  const bool foundRest =
+      plat::ticks_ms() - plant_.StandsSince(side) > second / 2 && !program_.OnPanel(UI_IsWaiting);
 
   const std::int64_t start = plat::ticks_ms();
   const std::optional<Finger> finger = Press(control);
@@ -371,9 +373,11 @@ void OrdinaryHand::TouchKey() {
 /// The rear one covers belt and rolls, the other one the carriage, and on a VX3 all.
 void OrdinaryHand::OpenCover(const std::string& cover) {
   if (program_.Value("belt.speed") != 0) return;
-  const bool isBusy = JobIsPrinting() ||
-                      plat::ticks_ms() - plant_.StandsSince(PlantWatch::carriage) < 2 * second ||
-                      TakenControls().empty();
+  // Rolls that make ready for a feed finish their step when the arrow is let go.
+  const std::int64_t standsSince =
+      std::max(plant_.StandsSince(PlantWatch::carriage), plant_.StandsSince(PlantWatch::web));
+  const bool isBusy =
+      JobIsPrinting() || plat::ticks_ms() - standsSince < 2 * second || TakenControls().empty();
   wasWorkStopped_ = cover == "cover" && isBusy;
   const int ms = dice_.Between(1000, 6000);
   const bool isRelayQuick = dice_.OneIn(2);
@@ -385,14 +389,15 @@ void OrdinaryHand::OpenCover(const std::string& cover) {
 }
 
 void OrdinaryHand::ComeBack() {
-  wasWorkStopped_ = false;
   if (program_.Page() == "StartupPage") {
     Tell("homes");
     if (const testing::AssertionResult homed = program_.Home(); !homed) return Fail(homed.message());
   }
   program_.Give(ID_LOCALMODEPAGE);
   AwaitPanel();
-  Wait(second);  // the page follows the cover at its next refresh
+  Wait(second);  // the page follows the cover at its next refresh, and a box may tell of the heads
+  AwaitPanel();
+  wasWorkStopped_ = false;
   const std::vector<Control> controls = TakenControls();
   const auto house = std::ranges::find(controls, int{ID_HOME}, &Control::id);
   house != controls.end() ? Touch(*house) : Fail("the house cannot be touched");
