@@ -7,6 +7,7 @@
 #include "model/words/machine_state.h"
 #include "model/words/plotter_words.h"
 #include "model/words/warnings.h"
+#include "pages/frame/jog_cross.h"
 #include "pages/frame/test_print_commands.h"
 #include "printing/test_prints.h"
 
@@ -29,6 +30,7 @@ bool MayGoOn() {
 
 void Resume() {
   if (CTRL_IsRemoteMode() || !MayGoOn()) return;
+  StopMediaFeed();  // else the belt turns back from it, and the pause key would stop only the feed
   CTRL_EnterRemoteMode();
   CurrentJob.paused = false;
   Plotter.introduction.previousMode = Plotter.introduction.mode.load();

@@ -196,6 +196,22 @@ TEST_P(Family, APauseLosesNoAdvanceAndMakesNoneTwice) {
               ElementsAre(eventJobStart, eventPause, eventPause, eventPause, eventJobEnd));
 }
 
+TEST_P(Family, ATestPrintGoesOnFromWhereTheOperatorHasFedTheMedia) {
+  Parm("TestWidth").SetInt(100);
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(2));
+  program.Tap(ID_TEST_LOCAL);
+  program.Give(ID_MEDIA_FEED_FWD);
+  program.RunFor(1000);
+  ASSERT_GT(program.Value("belt.speed"), 0);
+  Fed();
+  program.Tap(ID_TEST_REMOTE);
+  EXPECT_GE(Fed(), 0);
+  EXPECT_TRUE(IsInPass(3));
+  JobState = JobStateCode::aborting;
+  EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
+}
+
 TEST_P(Family, AnAbortEndsTheJobCapped) {
   using enum JobStateCode;
   ASSERT_NO_FATAL_FAILURE(InEachOf(

@@ -420,6 +420,25 @@ TEST_F(JobsWithExternalRolls, TheRollsStandWithABeltThatIsStoppedInAnAdvance) {
   EXPECT_EQ(Plotter.extUnwinder.rollDirection, direction);
 }
 
+TEST_F(JobsWithExternalRolls, TheRollsFollowAnAdvanceThatWasAboutToBeginAtAPause) {
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(4 * 108 * HeadRowCount);
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(2));
+  program.Tap(ID_TEST_LOCAL);
+  program.RunFor(1000);
+  EXPECT_TRUE(RollsAreManual());
+  program.Tap(ID_TEST_REMOTE);
+  program.RunFor(100);  // the washer's brushes start before the belt
+  CTRL_EnterLocalMode();
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }, 2000));
+  EXPECT_FALSE(RollsAreManual());
+  EXPECT_TRUE(program.RunUntil(RollsAreManual, 5000));
+  EXPECT_NEAR(program.Value("belt.speed"), 0, 1);
+  JobState = JobStateCode::aborting;
+  EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
+}
+
 TEST_F(JobsWithExternalRolls, ACoverThatHaltsTheParkingIsNoError) {
   Parm("TestWidth").SetInt(100);
   Parm("TestLength").SetInt(108 * HeadRowCount);

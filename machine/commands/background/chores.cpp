@@ -17,8 +17,10 @@ namespace {
 plat::Shared<std::uint32_t> posted;
 plat::Event chorePosted;
 
+/// Nor is a move about to begin: before the media moves, the washer's brushes may have to start.
 [[nodiscard]] bool HasPassEnded() {
-  return !ThePlotter->XAxis.Axis().IsMoving() && !ThePlotter->YAxis.Axis().IsMoving();
+  return !actions::IsClaimed(CMD_X_POSITION) && !actions::IsClaimed(CMD_Y_POSITION) &&
+         !ThePlotter->XAxis.Axis().IsMoving() && !ThePlotter->YAxis.Axis().IsMoving();
 }
 
 /// The moves are the job's, which waits for them itself. One that is slow keeps the rolls until it has ended,
