@@ -188,4 +188,19 @@ TEST_P(StayingFault, EndsEachTouchInABox) {
     ExpectABoxAfterEachTouch<sim::Drive>("1:12", "moving_roll", key("roll_forward"));
 }
 
+class UnusedPressureRoll : public Scenario {
+ protected:
+  UnusedPressureRoll() : Scenario(12) {}
+};
+
+TEST_F(UnusedPressureRoll, KeepsNoFeedFromStarting) {
+  ASSERT_TRUE(GetsReady());
+  auto& roll = program.plant.device<sim::Drive>("1:12");
+  roll.ignore(sim::Drive::Demand::fault_reset);
+  roll.fail(0x1300);
+  program.RunFor(1000);
+  ASSERT_TRUE(!program.Box() || program.AnswerMildly());
+  FeedAMetre({});
+}
+
 }  // namespace
