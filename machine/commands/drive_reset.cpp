@@ -1,5 +1,7 @@
 #include "machine/commands/drive_reset.h"
 
+#include <initializer_list>
+
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/events.h"
 #include "machine/commands/status.h"
@@ -32,9 +34,12 @@ bool CTRL_ResetDrive(const MachineAxis& axis) {
 
 void CTRL_ResetRolls() {
   PLOTTER& plotter = *ThePlotter;
-  for (const DriverSlot* const roll :
-       {&plotter.UnwinderDrv, &plotter.WinderDrv, &plotter.FrontWinderDrv, &plotter.FeederDrv,
-        &plotter.extUnwinder.drive, &plotter.extWinder.drive}) {
+  // Of two winders one stands by, and the media runs without it, whatever fault it has.
+  const DriverSlot& winder = plotter.ActiveWinderDrv.IsSet() ? plotter.ActiveWinderDrv : plotter.WinderDrv;
+  const std::initializer_list<const DriverSlot*> rolls = {&plotter.UnwinderDrv, &winder, &plotter.FeederDrv,
+                                                          &plotter.extUnwinder.drive,
+                                                          &plotter.extWinder.drive};
+  for (const DriverSlot* const roll : rolls) {
     const MachineAxis axis = roll->Axis();
     // An inverter takes a second for it, sound or not.
     const bool isInverter = ModelIs(models::vx3Family);

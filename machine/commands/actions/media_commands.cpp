@@ -74,6 +74,15 @@ void ReportRollNotDown() {
   return Plotter.introduction.pressureRoll == 0 || LowerPressureRoll();
 }
 
+/// The web also runs without a roll that is not selected, whatever fault that has. Its key may still lower it
+/// meanwhile.
+[[nodiscard]] bool ResetPressureRoll() {
+  const MachineAxis roll = ThePlotter->PressureRollDrv.Axis();
+  if (Plotter.introduction.pressureRoll != 0) return CTRL_ResetDrive(roll);
+  if (roll && !ErrorEvent().is_set()) roll.driver->ResetFault();
+  return true;
+}
+
 void ShowFeedStopped() {
   CTRL_SetOutput(OutputCode::vacuum, JobRuns() ? Parm("Status.Vacuum").GetInt() : 0);
   Plotter.washer.brushStop = 1;
@@ -138,8 +147,8 @@ Result RaiseWasher(const MachineAxis& washer) {
 }  // namespace
 
 bool CTRL_PrepareFeed(int direction) {
-  if (!ControlSimulation && !(MakeWayFor(direction) && CTRL_ResetDrive(ThePlotter->PressureRollDrv.Axis()) &&
-                              TWFmandate::Current().Holds())) {
+  if (!ControlSimulation &&
+      !(MakeWayFor(direction) && ResetPressureRoll() && TWFmandate::Current().Holds())) {
     return false;
   }
   CTRL_SetOutput(OutputCode::vacuum, Parm("Status.Vacuum").GetInt());

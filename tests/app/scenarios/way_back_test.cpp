@@ -188,4 +188,33 @@ TEST_P(StayingFault, EndsEachTouchInABox) {
     ExpectABoxAfterEachTouch<sim::Drive>("1:12", "moving_roll", key("roll_forward"));
 }
 
+struct SpareRoll {
+  const char* name;
+  sim::Build build;
+  const char* place;
+};
+void PrintTo(const SpareRoll& row, std::ostream* out) {
+  *out << row.name;
+}
+
+/// The media runs without it.
+class UnusedRoll : public testing::WithParamInterface<SpareRoll>, public Scenario {
+ protected:
+  UnusedRoll() : Scenario(GetParam().build) {}
+};
+INSTANTIATE_TEST_SUITE_P(Scenario, UnusedRoll,
+                         testing::Values(SpareRoll{"PressureRoll", 12, "1:12"},
+                                         SpareRoll{"RearWinder", {11, sim::Variant::front_winder}, "0:15"}),
+                         testing::PrintToStringParamName());
+
+TEST_P(UnusedRoll, KeepsNoFeedFromStartingByItsFault) {
+  ASSERT_TRUE(GetsReady());
+  auto& roll = program.plant.device<sim::Drive>(GetParam().place);
+  roll.ignore(sim::Drive::Demand::fault_reset);
+  roll.fail(0x1300);
+  program.RunFor(1000);
+  ASSERT_TRUE(!program.Box() || program.AnswerMildly());
+  FeedAMetre({});
+}
+
 }  // namespace
