@@ -22,6 +22,7 @@ class MODBUS_EXCHANGE {
     Change([](State state) {
       if (state.unanswered == 0) return State(false, 1);
       if (state.unanswered < mostCounted) ++state.unanswered;
+      state.isRefused = 0;
       return state;
     });
   }
@@ -39,6 +40,7 @@ class MODBUS_EXCHANGE {
     Change([isRefusal](State state) {
       if (state.unanswered <= 1) return state.unanswered == 0 ? state : State(isRefusal, 0);
       --state.unanswered;
+      state.isRefused = isRefusal;
       return state;
     });
   }

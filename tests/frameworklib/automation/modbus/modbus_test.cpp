@@ -297,6 +297,10 @@ TEST_F(Modbus, IsLostWhenThePlcLeavesARequestUnanswered) {
   EXPECT_GE(plat::ticks_ms() - begin, 6000);
 }
 
+void Refuse(const sim::Bytes& request, sim::Bytes& answer) {
+  answer = {request[0], 0, 0, 0, 0, 3, 255, static_cast<std::uint8_t>(request[7] | 0x80), 4};
+}
+
 /// It obeys all the same.
 TEST_F(Modbus, AnUnansweredRequestHoldsBackTheOutputsForASecond) {
   driver->periodsMs = {100, 100, 100};
@@ -342,6 +346,24 @@ TEST_F(Modbus, AnUnansweredRequestHoldsBackTheOutputsForASecond) {
   plc.on_request({});
 }
 
+TEST_F(Modbus, AnOutputThatIsRefusedAfterAnUnansweredOneStaysDue) {
+  ASSERT_TRUE(Connect());
+  plat::Shared<int> count = 0;
+  plc.on_request([&](const sim::Bytes& request, sim::Bytes& answer) {
+    if (request[0] != 0xF2) return;
+    const int number = count.fetch_add(1);
+    if (number == 0) answer.clear();
+    if (number == 1) Refuse(request, answer);
+  });
+  driver->outputs[1].Store(1);
+  ASSERT_TRUE(PassUntil([&] { return count == 1; }));
+  driver->outputs[1].Store(2);
+  const std::int64_t begin = plat::ticks_ms();
+  EXPECT_TRUE(PassUntil([&] { return count == 3 || plat::ticks_ms() - begin > 5000; }));
+  EXPECT_EQ(count, 3);
+  plc.on_request({});
+}
+
 TEST_F(Modbus, FollowsAPlcThatAnswersOnceInEachOfItsScans) {
   plc.power_off();
   for (const int scan : {30, 900, 1200}) {
@@ -376,10 +398,6 @@ TEST_F(Modbus, FollowsAPlcThatAnswersOnceInEachOfItsScans) {
     EXPECT_EQ(TakeError(), "");
     TheBus.Disconnect();
   }
-}
-
-void Refuse(const sim::Bytes& request, sim::Bytes& answer) {
-  answer = {request[0], 0, 0, 0, 0, 3, 255, static_cast<std::uint8_t>(request[7] | 0x80), 4};
 }
 
 TEST_F(Modbus, KeepsARefusedOutputDueAndTellsOfAPlcThatGoesOnRefusing) {
