@@ -40,6 +40,8 @@ void CTRL_ResetRolls() {
                                                           &plotter.extUnwinder.drive,
                                                           &plotter.extWinder.drive};
   for (const DriverSlot* const roll : rolls) {
+    // The others' unwinder has no such mode, and is often not in use.
+    if (roll == &plotter.UnwinderDrv && !ModelIs(models::withRollControl)) continue;
     const MachineAxis axis = roll->Axis();
     // An inverter takes a second for it, sound or not.
     const bool isInverter = ModelIs(models::vx3Family);
