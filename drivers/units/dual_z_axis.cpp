@@ -129,6 +129,7 @@ bool DualZaxis::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& a
                             int axis) { return Tell(out, self.Message(infoErrorMessage, axis)); }},
       {infoWarningMessage, [](DualZaxis& self, TWFanswer& out,
                               int axis) { return Tell(out, self.Message(infoWarningMessage, axis)); }},
+      {"Slants", [](DualZaxis& self) { return self.hasMismatch_.load(); }},
   };
   return Answer(keys, name, arguments, answer).value_or(false);
 }

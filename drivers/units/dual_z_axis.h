@@ -18,7 +18,8 @@ class MKT;
 /// with a move, so that both sides stop at one height.
 ///
 /// The keys of SetConfig are a technician's commands and take no values; "M1_MoveToM2" and "M2_MoveToM1" wait
-/// for their move. GetInfo answers the two messages of each axis. Make it with std::make_shared.
+/// for their move. GetInfo answers the two messages of each axis, and "Slants": it has a mismatch. Make it
+/// with std::make_shared.
 class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<DualZaxis> {
  public:
   enum Axis { joint, motor1, motor2, sensor1, sensor2 };

@@ -243,3 +243,9 @@ std::uint32_t CTRL_GetStatusBits(std::initializer_list<StatusCode> codes) {
 bool CTRL_IsCoverOpen() {
   return CTRL_GetStatusBits({StatusCode::carriageHalt, StatusCode::mediaHalt}) != 0;
 }
+
+bool CTRL_IsBeamSlanting() {
+  const TWFdrvPtr z = ModelIs({MachineModel::Corvina}) ? ThePlotter->ZAxis.Get() : nullptr;
+  TWFanswer answer;
+  return z && z->GetInfo("Slants", {}, answer) && answer.Integer(0).value_or(0) != 0;
+}

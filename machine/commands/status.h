@@ -13,4 +13,6 @@
 [[nodiscard]] std::uint32_t CTRL_GetStatusBits(std::initializer_list<StatusCode> codes);
 /// One that halts the carriage or the media.
 [[nodiscard]] bool CTRL_IsCoverOpen();
+/// Corvina's beam, whose height nobody moves until it is level again. Not on the cycle.
+[[nodiscard]] bool CTRL_IsBeamSlanting();
 void CTRL_SetOutput(OutputCode code, int value);

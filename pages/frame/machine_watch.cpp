@@ -5,6 +5,7 @@
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/status.h"
 #include "machine/commands/stops.h"
 #include "model/records/counters.h"
 #include "model/words/machine_state.h"
@@ -57,8 +58,8 @@ bool MachineWatch::FollowEmergency() {
   if (stands) {
     for (const MachineStateCode state : {initializationRequired, initializing, ready})
       ChangeState(state, emergency);
-  } else if (CTRL_NeedsHoming() || CTRL_HasLostWiper()) {
-    // It was in another state during the emergency; a lost wiper is found by homing alone.
+  } else if (CTRL_NeedsHoming() || CTRL_HasLostWiper() || CTRL_IsBeamSlanting()) {
+    // It was in another state during the emergency. Homing alone finds a lost wiper, and tells of the beam.
     ChangeState(ready, initializationRequired);
   }
   return changed;

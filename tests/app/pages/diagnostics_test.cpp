@@ -340,22 +340,28 @@ TEST_F(CorvinaDiagnostics, ASlantingBeamIsLevelledOnItsPage) {
     while (program.Box()) program.Dismiss();
   };
   ASSERT_TRUE(program.StartAndHome());
-  Open();
-  program.Press(ID_HEADS_UP);
+  program.Press(ID_LEFT);  // lifts the heads
   EXPECT_TRUE(program.RunUntil([&] { return program.Value("z") > -11.5; }));
   program.Do("jam 1:1");
   closeBoxes("Encoders mismatch");
+  program.Release();
   program.Do("unjam 1:1");
+  EXPECT_TRUE(program.AwaitPage("StartupPage")) << "it is not ready";
+  const double slants = slant();
+  EXPECT_GT(slants, 0.8);
+  const auto homeInVain = [&] {
+    program.Tap(ID_INITIALIZE);
+    closeBoxes("Encoders mismatch");
+    EXPECT_NEAR(slant(), slants, 0.001);
+  };
+  homeInVain();
+  program.LogIn(levelAdministrator);
+  program.Tap(ID_ENTER_MAINTENANCE);
   program.Give(ID_EXIT_MAINTENANCE);
   ASSERT_TRUE(program.AwaitStart());
   closeBoxes("Encoders mismatch");
-  const double slants = slant();
-  EXPECT_GT(slants, 0.8);
-  program.Tap(ID_INITIALIZE);
-  closeBoxes("Encoders mismatch");
-  EXPECT_NEAR(slant(), slants, 0.001);
+  homeInVain();
 
-  program.LogIn(levelAdministrator);
   program.Tap(ID_ENTER_MAINTENANCE);
   Run(ID_DEBUG_Z_ADV_DIAG);
   for (const int button : {homeMotor1, homeMotor2, alignMotor2}) Run(button);
