@@ -340,28 +340,22 @@ TEST_F(CorvinaDiagnostics, ASlantingBeamIsLevelledOnItsPage) {
     while (program.Box()) program.Dismiss();
   };
   ASSERT_TRUE(program.StartAndHome());
-  program.Press(ID_LEFT);  // lifts the heads
+  Open();
+  program.Press(ID_HEADS_UP);
   EXPECT_TRUE(program.RunUntil([&] { return program.Value("z") > -11.5; }));
   program.Do("jam 1:1");
   closeBoxes("Encoders mismatch");
-  program.Release();
   program.Do("unjam 1:1");
-  EXPECT_TRUE(program.AwaitPage("StartupPage")) << "it is not ready";
-  const double slants = slant();
-  EXPECT_GT(slants, 0.8);
-  const auto homeInVain = [&] {
-    program.Tap(ID_INITIALIZE);
-    closeBoxes("Encoders mismatch");
-    EXPECT_NEAR(slant(), slants, 0.001);
-  };
-  homeInVain();
-  program.LogIn(levelAdministrator);
-  program.Tap(ID_ENTER_MAINTENANCE);
   program.Give(ID_EXIT_MAINTENANCE);
   ASSERT_TRUE(program.AwaitStart());
   closeBoxes("Encoders mismatch");
-  homeInVain();
+  const double slants = slant();
+  EXPECT_GT(slants, 0.8);
+  program.Tap(ID_INITIALIZE);
+  closeBoxes("Encoders mismatch");
+  EXPECT_NEAR(slant(), slants, 0.001);
 
+  program.LogIn(levelAdministrator);
   program.Tap(ID_ENTER_MAINTENANCE);
   Run(ID_DEBUG_Z_ADV_DIAG);
   for (const int button : {homeMotor1, homeMotor2, alignMotor2}) Run(button);
@@ -370,6 +364,23 @@ TEST_F(CorvinaDiagnostics, ASlantingBeamIsLevelledOnItsPage) {
   ASSERT_TRUE(program.AwaitStart());
   EXPECT_TRUE(program.Home());
   EXPECT_NEAR(slant(), 0, 0.05);
+}
+
+TEST_F(CorvinaDiagnostics, ASlantingBeamTakesTheReadinessAndHomingTellsWhy) {
+  ASSERT_TRUE(program.StartAndHome());
+  program.Touch(ID_LEFT, 300);  // lifts the heads
+  EXPECT_TRUE(program.RunUntil([&] { return program.Value("z") > -11.5; }));
+  program.Do("jam 1:1");
+  const auto closeBoxes = [&] {
+    EXPECT_TRUE(program.AwaitBox("Encoders mismatch"));
+    while (program.Box()) program.Dismiss();
+  };
+  closeBoxes();
+  program.Do("unjam 1:1");
+  ASSERT_TRUE(program.AwaitPage("StartupPage"));
+  program.Tap(ID_INITIALIZE);
+  closeBoxes();
+  EXPECT_EQ(program.Page(), "StartupPage");
 }
 
 struct LogsPage : Diagnostics {
