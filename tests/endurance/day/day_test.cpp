@@ -77,10 +77,11 @@ TEST(Day, HeadsThatLoseTheirPowerOnTheWiperAreLiftedAndCapped) {
   WorkingDay day(program, build, 1);
   ASSERT_TRUE(program.Start());
   day.Begin();
-  day.CleanBriefly({.cause = "set cover 1",
-                    .mend = "set cover 0",
-                    .errors = {"Carriage unit|Driver not ready", "Cannot close capping"}},
-                   [&] { return program.Value("z") < onWiper; });
+  day.CleanBriefly(
+      {.cause = "set cover 1",
+       .mend = "set cover 0",
+       .errors = {"Carriage unit|Driver not ready", "Cannot close capping", "STO activated while powered"}},
+      [&] { return program.Value("z") < onWiper; });
   EXPECT_TRUE(program.IsOn("capped"));
 }
 
