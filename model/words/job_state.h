@@ -47,6 +47,9 @@ extern plat::Shared<std::int32_t> TestPrintFlags;
 
 /// What job control and machine control tell each other.
 struct JobWords {
+  /// The job holds the machine, and alone moves carriage, heads, belt and rolls for itself. Only its thread
+  /// writes it.
+  plat::Shared<bool> isAtWork;
   plat::Shared<std::int32_t> startX, lastX;  ///< counts: where the job's passes start, where its last ended
   plat::Shared<std::int32_t> firstAdvance;   ///< counts of the belt
   plat::Shared<bool> restorePosition;        ///< the carriage left its place during the pause
