@@ -37,7 +37,7 @@ void TestPlant::RunFor(std::int64_t ms) {
 testing::AssertionResult TestPlant::RunUntil(const std::function<bool()>& done, std::int64_t limit) {
   const auto look = [&] {
     KeepUp(false);
-    if (watch_) watch_();
+    Look();
     return done();
   };
   const bool isDone = time.pass_until(look, limit);

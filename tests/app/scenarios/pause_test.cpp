@@ -1,0 +1,515 @@
+// Prints that are paused, resumed and aborted at random moments, from their
+// first preparation to the heads' way home, and what an operator does in the
+// pauses. The suite makes a few; more, or those of another seed, with
+//   ELKFW_SEED=7 ELKFW_PRINTS=100 ./test Pauses
+// Each print has a seed of its own, the next number, and a failure tells it.
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <QString>
+#include <algorithm>
+#include <map>
+#include <utility>
+
+#include "app/scenarios/scenario.h"
+#include "endurance/careless_hand/dice.h"
+#include "machine/commands/commands.h"
+#include "machine/commands/modes.h"
+#include "machine/plotter.h"
+#include "model/parameters.h"
+#include "model/words/job_state.h"
+#include "support/roll_keys.h"
+
+using sim::Family;
+
+namespace {
+
+constexpr std::int64_t second = 1000;
+
+/// Judges by the plant what one print moves, and what nobody has asked for.
+class PrintJudge {
+public:
+  PrintJudge(const TestProgram &program, Family family, double advance)
+      : program_(program), advance_(advance) {
+    for (const Part &part : {Part{"x", 0.1, true}, Part{"z", 0.1, true},
+                             Part{"belt", 0.1}, Part{"moving_roll", 0.1},
+                             Part{"unwinder", 0.01}, Part{"winder", 0.01}}) {
+      // That of a VXK keeps its web tight by itself.
+      const bool keepsItself =
+          family == Family::vxk && part.name == std::string_view("unwinder");
+      if (program.Has(part.name) && !keepsItself)
+        parts_.push_back(part);
+    }
+  }
+
+  /// Between two steps of the clock.
+  void Look();
+  /// What moves until it stands again is the operator's.
+  void OperatorMoves() {
+    wayBeforeOperator_ = way_;
+    operatorMoves_ = hasOperatorMoved_ = true;
+    operatorLetsGo_ = false;
+  }
+  void OperatorLetsGo() { operatorLetsGo_ = true; }
+  /// In the middle of whatever the print moves.
+  void NoteStop() { wasStopped_ = true; }
+  /// Of a print that is over.
+  void JudgeRest();
+
+  /// What was wrong first; empty so far.
+  [[nodiscard]] const std::string &Fault() const { return fault_; }
+
+private:
+  struct Part {
+    const char *name;
+    double tolerance; ///< mm, and turns
+    bool isOfHeads = false;
+    double place = 0;
+  };
+
+  void CountWay();
+  void JudgeAdvance();
+  void LookForStrangeMotion();
+  void Blame(std::string fault) {
+    if (fault_.empty())
+      fault_ = std::move(fault);
+  }
+
+  const TestProgram &program_;
+  const double advance_;
+  std::vector<Part> parts_;
+  double belt_ = program_.Value("belt");
+  double way_ =
+      0; ///< of the belt since the last swathe, without the operator's
+  int swathes_ = 0;
+  std::int64_t freeSince_ = 0; ///< ms: since then nobody may move anything
+  bool operatorMoves_ = false, operatorLetsGo_ = false;
+
+  // Since the last swathe.
+  bool hasOperatorMoved_ = false, wasStopped_ = false;
+  double wayBeforeOperator_ = 0;
+
+  std::string fault_;
+};
+
+void PrintJudge::Look() {
+  CountWay();
+  if (PrintedSwathes > swathes_)
+    JudgeAdvance();
+  swathes_ = PrintedSwathes;
+  LookForStrangeMotion();
+}
+
+void PrintJudge::CountWay() {
+  const double belt = program_.Value("belt"),
+               way = belt - std::exchange(belt_, belt);
+  if (!operatorMoves_)
+    way_ += way;
+  if (operatorLetsGo_ && program_.Value("belt.speed") == 0)
+    operatorMoves_ = operatorLetsGo_ = false;
+}
+
+void PrintJudge::JudgeAdvance() {
+  constexpr double tolerance = 1; // mm
+  const auto isAbout = [&](double way) {
+    return std::abs(way_ - way) < tolerance;
+  };
+  // What the operator has found off its place stays so, once he has moved the
+  // media: an advance that a stop has cut short, or the way to and fro of a
+  // preparation that a pause has.
+  const bool mayBeOff = hasOperatorMoved_ &&
+                        (wasStopped_ || isAbout(advance_ + wayBeforeOperator_));
+  if (!isAbout(advance_) && !mayBeOff) {
+    Blame(fmt::format("swathe {} had an advance of {:.1f} mm, not {:.1f}",
+                      PrintedSwathes.load(), way_, advance_));
+  }
+  way_ = wayBeforeOperator_ = 0;
+  hasOperatorMoved_ = operatorMoves_;
+  wasStopped_ = false;
+}
+
+void PrintJudge::JudgeRest() {
+  constexpr double longestPreparation = 101; // mm, to and fro
+  if (way_ < -longestPreparation || way_ > advance_ + 1) {
+    Blame(fmt::format("the belt has moved by {:.1f} mm after the last swathe",
+                      way_));
+  }
+}
+
+void PrintJudge::LookForStrangeMotion() {
+  constexpr std::int64_t settlingMs = 500;
+  const std::int64_t now = plat::ticks_ms();
+  if (CurrentJob.isAtWork || operatorMoves_ ||
+      ThePlotter->ink.cleaningRunning != 0)
+    freeSince_ = now + settlingMs;
+  const bool headsMayGoHome =
+      JobRuns() && (!JobIsWanted() || PrintedSwathes == JobSwathes);
+  for (Part &part : parts_) {
+    const double place = program_.Value(part.name), way = place - part.place;
+    if (now < freeSince_ || (part.isOfHeads && headsMayGoHome)) {
+      part.place = place;
+    } else if (std::abs(way) > part.tolerance) {
+      Blame(fmt::format(
+          "{} moves by itself, {:.1f} s after all stood", part.name,
+          static_cast<double>(now - freeSince_ + settlingMs) / second));
+    }
+  }
+}
+
+/// One that an operator interrupts. All chances follow from the seed.
+class PausedPrint {
+public:
+  PausedPrint(TestProgram &program, Family family, int seed)
+      : program_(program), family_(family), dice_(seed) {
+    program_.Watch([this] { judge_.Look(); });
+  }
+  ~PausedPrint() { program_.Watch({}); }
+
+  /// Returns what was wrong first, and what has led there; nothing if all went
+  /// well.
+  [[nodiscard]] std::string Run();
+
+private:
+  // The print.
+  void AwaitAnyMoment();
+  void Interrupt();
+  void Abort();
+  void Play();
+  void AwaitEnd();
+
+  // In its pauses.
+  void UsePause();
+  void Feed();
+  void StopFeed();
+  void OpenCover();
+  void Clean();
+  void BringHeadsHome();
+  void RenewRoll();
+  void TryRollKey();
+
+  void Press(int command, int testCommand);
+  void Wait(std::int64_t ms) {
+    const std::int64_t end = plat::ticks_ms() + ms;
+    (void)program_.RunUntil(
+        [&] { return !IsWell() || plat::ticks_ms() >= end; }, ms + second);
+  }
+  void Await(const std::function<bool()> &done, std::int64_t limit,
+             std::string_view otherwise) {
+    if (IsWell() &&
+        !program_.RunUntil([&] { return !IsWell() || done(); }, limit))
+      Fail(otherwise);
+  }
+  void Tell(std::string_view what);
+  void Fail(std::string_view what) {
+    if (fault_.empty())
+      fault_ = what;
+  }
+  [[nodiscard]] bool IsWell() const {
+    return fault_.empty() && judge_.Fault().empty();
+  }
+  [[nodiscard]] static bool IsMidway() {
+    return JobIsPrinting() && PrintedSwathes < JobSwathes;
+  }
+
+  TestProgram &program_;
+  const Family family_;
+  Dice dice_;
+  PrintJudge judge_{program_, family_, 108.0 * HeadRowCount};
+  const std::int64_t start_ = plat::ticks_ms();
+  int feedButton_ = 0; ///< that has begun a feed
+  std::vector<std::string> diary_;
+  std::string fault_;
+};
+
+// The print.
+
+std::string PausedPrint::Run() {
+  const int swathes = dice_.Between(2, 4);
+  Parm("TestWidth").SetInt(dice_.Between(100, 500));
+  Parm("TestLength").SetInt(swathes * 108 * HeadRowCount);
+  // As on the first print of a day: then a VX4 measures its rolls.
+  if (family_ == Family::vx4 && dice_.OneIn(2))
+    ThePlotter->winder.diameter.SetValue(0);
+
+  Tell(fmt::format("prints {} swathes", swathes));
+  program_.Give(ID_FULLDENSITY);
+  for (int interruptions = dice_.Between(1, 4); interruptions > 0 && IsWell();
+       --interruptions) {
+    AwaitAnyMoment();
+    if (!JobRuns())
+      break;
+    if (dice_.OneIn(8)) {
+      Abort();
+      break;
+    }
+    Interrupt();
+    UsePause();
+    if (dice_.OneIn(10))
+      Abort();
+    Play();
+  }
+  AwaitEnd();
+  if (IsWell())
+    return "";
+  Tell("FAULT");
+  return fmt::format("{}\n{}\n", fault_.empty() ? judge_.Fault() : fault_,
+                     fmt::join(diary_, "\n"));
+}
+
+void PausedPrint::AwaitAnyMoment() {
+  const int printed =
+      dice_.Between(PrintedSwathes, JobSwathes == 0 ? 1 : JobSwathes.load());
+  Await([=] { return !JobRuns() || PrintedSwathes >= printed; }, 120 * second,
+        "the print does not go on");
+  const std::int64_t end =
+      plat::ticks_ms() + dice_.Between(0, printed == 0 ? 15'000 : 4000);
+  (void)program_.RunUntil(
+      [&] { return !IsWell() || !JobRuns() || plat::ticks_ms() >= end; });
+}
+
+void PausedPrint::Interrupt() {
+  constexpr std::int64_t longestStep = 12 * second;
+  const char *const stop = family_ == Family::vxk   ? "rear_cover"
+                           : family_ == Family::vx4 ? "key.halt"
+                                                    : nullptr;
+  if (stop != nullptr && IsMidway() && dice_.OneIn(4)) {
+    Tell(fmt::format("{} stops it", stop));
+    judge_.NoteStop();
+    program_.Do(fmt::format("set {} 1", stop));
+    Wait(dice_.Between(500, 3000));
+    program_.Do(fmt::format("set {} 0", stop));
+    if (family_ == Family::vx4) {
+      program_.Do("set key.restore 1");
+      Wait(300);
+      program_.Do("set key.restore 0");
+    }
+    Wait(second);
+  } else if (dice_.OneIn(4)) {
+    Tell("pauses by key");
+    program_.Do("set key.pause 1");
+    Wait(200);
+    program_.Do("set key.pause 0");
+  } else {
+    Tell("pauses");
+    Press(ID_LOCAL, ID_TEST_LOCAL);
+  }
+  // He may think better of it at once.
+  if (dice_.OneIn(3))
+    return Wait(dice_.Between(0, 600));
+  Await([] { return !CurrentJob.isAtWork; }, longestStep, "it is not paused");
+}
+
+void PausedPrint::Abort() {
+  StopFeed();
+  Tell("aborts");
+  program_.Give(ID_ABORTPRINT);
+}
+
+void PausedPrint::Play() {
+  if (!IsWell())
+    return;
+  Tell("plays");
+  if (std::exchange(feedButton_, 0) != 0)
+    judge_.OperatorLetsGo(); // it ends the feed
+  Press(ID_REMOTE, ID_TEST_REMOTE);
+}
+
+void PausedPrint::AwaitEnd() {
+  Await([] { return !JobRuns() && !CurrentJob.testDrawRunning; }, 180 * second,
+        "it does not end");
+  Tell("ends");
+  judge_.JudgeRest();
+  if (!IsWell())
+    return;
+  if (!program_.IsOn("capped"))
+    return Fail("the heads are not capped");
+  TryRollKey();
+  Wait(dice_.Between(0, 5000));
+  Await(
+      [&] {
+        return program_.Page() != "TestPrintPage" && !CTRL_IsRemoteMode();
+      },
+      2 * second, "it stays in remote mode");
+}
+
+void PausedPrint::Press(int command, int testCommand) {
+  program_.Page() == "TestPrintPage" ? program_.Tap(testCommand)
+                                     : program_.Give(command);
+  if (const auto box = program_.Box())
+    Fail("a box: " + *box);
+}
+
+// In its pauses.
+
+void PausedPrint::UsePause() {
+  for (int things = dice_.Between(0, 2);
+       things > 0 && IsWell() && !CurrentJob.isAtWork && feedButton_ == 0;
+       --things) {
+    const int thing = dice_.Between(1, 12);
+    if (thing <= 4) {
+      TryRollKey();
+    } else if (thing <= 7) {
+      Feed();
+    } else if (!IsMidway()) {
+      continue; // the heads are on their way home
+    } else if (thing <= 9) {
+      OpenCover();
+    } else if (thing == 10) {
+      BringHeadsHome();
+    } else {
+      thing == 11 ? Clean() : RenewRoll();
+    }
+  }
+}
+
+void PausedPrint::Feed() {
+  feedButton_ = family_ != Family::vx3 && dice_.OneIn(3) ? ID_MEDIA_FEED_REV
+                                                         : ID_MEDIA_FEED_FWD;
+  Tell(feedButton_ == ID_MEDIA_FEED_FWD ? "feeds" : "feeds back");
+  judge_.OperatorMoves();
+  program_.Give(feedButton_);
+  const bool leavesItRunning = dice_.OneIn(3);
+  if (leavesItRunning || dice_.OneIn(2))
+    Await(CTRL_IsFeeding, 30 * second, "the button feeds nothing");
+  Wait(dice_.Between(0, 3000));
+  if (!leavesItRunning)
+    StopFeed();
+}
+
+void PausedPrint::StopFeed() {
+  if (feedButton_ == 0)
+    return;
+  program_.Give(std::exchange(feedButton_, 0));
+  judge_.OperatorLetsGo();
+  Wait(2 * second);
+}
+
+void PausedPrint::OpenCover() {
+  const char *const cover =
+      program_.Has("rear_cover") && dice_.OneIn(2) ? "rear_cover" : "cover";
+  Tell(fmt::format("opens {}", cover));
+  program_.Do(fmt::format("set {} 1", cover));
+  Wait(dice_.Between(100, 3000));
+  if (dice_.OneIn(2)) {
+    Play();
+    Wait(dice_.Between(100, 5000));
+  }
+  program_.Do(fmt::format("set {} 0", cover));
+  Tell("closes it");
+  Wait(2 * second);
+}
+
+void PausedPrint::Clean() {
+  Tell("cleans");
+  judge_.OperatorMoves();
+  program_.Give(ID_HEAD_CLEANING_SOFT);
+  program_.AnswerBox("", "Yes");
+  if (!program_.AwaitCommand())
+    Fail("the cleaning does not end");
+  judge_.OperatorLetsGo();
+}
+
+void PausedPrint::BringHeadsHome() {
+  Tell("takes the heads home");
+  judge_.OperatorMoves();
+  program_.Give(ID_HOME);
+  if (!program_.AwaitCommand() || !program_.IsOn("capped"))
+    Fail("the house does not cap the heads");
+  judge_.OperatorLetsGo();
+}
+
+void PausedPrint::RenewRoll() {
+  if (family_ == Family::legacy)
+    return;
+  Tell("puts a new roll in");
+  judge_.OperatorMoves();
+  ChangeRoll(program_, family_);
+  if (!MakeRollsReady(program_, family_))
+    Fail("its key does not make the new roll ready");
+  judge_.OperatorLetsGo();
+}
+
+/// They are the operator's.
+void PausedPrint::TryRollKey() {
+  struct Roll {
+    const char *name;
+    const char *more,
+        *less; ///< keys: of web in the dancer, or of the moving roll's way
+  };
+  static const std::map<Family, std::vector<Roll>> rolls = {
+      {Family::vx3,
+       {{"unwinder", "key.unwinder_forward", "key.unwinder_reverse"},
+        {"winder", "key.winder_forward", "key.winder_reverse"}}},
+      {Family::vx4,
+       {{"unwinder", "key.unwinder_forward", "key.unwinder_reverse"},
+        {"winder", "key.winder_reverse", "key.winder_forward"}}},
+      {Family::vxk, {{"moving_roll", "key.roll_forward", "key.roll_reverse"}}}};
+  const auto ofFamily = rolls.find(family_);
+  if (ofFamily == rolls.end() || !IsWell())
+    return;
+  const Roll &roll = dice_.AnyOf(ofFamily->second);
+  const std::string dancer = std::string(roll.name) + ".dancer";
+  const bool hasMuch = program_.Has(dancer) ? program_.Value(dancer) > 250
+                                            : program_.Value(roll.name) > 50;
+  const char *const key = hasMuch ? roll.less : roll.more;
+  Tell(key);
+  judge_.OperatorMoves();
+  const double before = program_.Value(roll.name);
+  program_.Do(fmt::format("set {} 1", key));
+  Await([&] { return std::abs(program_.Value(roll.name) - before) > 0.02; },
+        3 * second, fmt::format("{} does not turn the {}", key, roll.name));
+  program_.Do(fmt::format("set {} 0", key));
+  judge_.OperatorLetsGo();
+  Wait(second);
+}
+
+void PausedPrint::Tell(std::string_view what) {
+  diary_.push_back(
+      fmt::format("{:7.2f} s  {:<30} state {}, {} of {} swathes, {}{}, x "
+                  "{:.0f}, belt {:.1f}",
+                  static_cast<double>(plat::ticks_ms() - start_) / second, what,
+                  static_cast<int>(JobState.load()), PrintedSwathes.load(),
+                  JobSwathes.load(), CurrentJob.isAtWork ? "at work, " : "",
+                  CTRL_IsRemoteMode() ? "remote" : "local", program_.Value("x"),
+                  program_.Value("belt")));
+}
+
+struct PausedMachine {
+  int model;
+  int washerOverrun = 0; ///< mm
+};
+void PrintTo(const PausedMachine &machine, std::ostream *out) {
+  *out << machine.model;
+}
+
+class Pauses : public testing::WithParamInterface<PausedMachine>,
+               public Scenario {
+protected:
+  Pauses() : Scenario(GetParam().model) {
+    program.Preset("Motion.Carriage.JogSpeed=60");
+    program.Preset(fmt::format("Settings.Belt.WasherOverrun={}",
+                               GetParam().washerOverrun));
+    program.Preset(
+        fmt::format("Status.Washer={:d}", GetParam().washerOverrun != 0));
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Scenario, Pauses,
+                         testing::Values(PausedMachine{3}, PausedMachine{8},
+                                         PausedMachine{11},
+                                         PausedMachine{12, 100}),
+                         testing::PrintToStringParamName());
+
+TEST_P(Pauses, LoseNothingAndLeaveTheMachineToTheOperator) {
+  const int firstSeed = std::max(qEnvironmentVariableIntValue("ELKFW_SEED"), 1);
+  const int prints = std::max(qEnvironmentVariableIntValue("ELKFW_PRINTS"), 5);
+  ASSERT_TRUE(GetsReady());
+  for (int seed = firstSeed; seed < firstSeed + prints; ++seed) {
+    const std::string fault = PausedPrint(program, family, seed).Run();
+    if (!fault.empty())
+      FAIL() << "seed " << seed << ": " << fault
+             << program.RunUntil([] { return false; }, 0).message();
+    ASSERT_TRUE(IsReady()) << "seed " << seed;
+  }
+}
+
+} // namespace
