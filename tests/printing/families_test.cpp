@@ -196,6 +196,24 @@ TEST_P(Family, APauseLosesNoAdvanceAndMakesNoneTwice) {
               ElementsAre(eventJobStart, eventPause, eventPause, eventPause, eventJobEnd));
 }
 
+TEST_P(Family, NothingResumesAPrintWhoseHeadsGoHome) {
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(108 * HeadRowCount);
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1 && !CurrentJob.isAtWork; }));
+  program.Tap(ID_TEST_LOCAL);
+  program.Tap(ID_TEST_REMOTE);
+  ASSERT_TRUE(EndsAs(Status::completed));
+  ExpectAtRest();
+  ASSERT_TRUE(program.RunUntil([] { return !CTRL_IsRemoteMode(); }));
+  program.Give(ID_MEDIA_FEED_FWD);
+  program.RunFor(3000);
+  EXPECT_GT(program.Value("belt.speed"), 0);
+  program.Give(ID_MEDIA_FEED_FWD);
+  ASSERT_TRUE(program.AwaitCommand());
+  ExpectAtRest();
+}
+
 TEST_P(Family, ATestPrintGoesOnFromWhereTheOperatorHasFedTheMedia) {
   Parm("TestWidth").SetInt(100);
   program.Give(ID_FULLDENSITY);
