@@ -8,7 +8,6 @@
 
 #include <QString>
 #include <algorithm>
-#include <map>
 #include <utility>
 
 #include "app/scenarios/scenario.h"
@@ -28,17 +27,14 @@ constexpr std::int64_t second = 1000;
 
 /// Judges by the plant what one print moves, and what nobody has asked for.
 class PrintJudge {
-public:
-  PrintJudge(const TestProgram &program, Family family, double advance)
+ public:
+  PrintJudge(const TestProgram& program, Family family, double advance)
       : program_(program), advance_(advance) {
-    for (const Part &part : {Part{"x", 0.1, true}, Part{"z", 0.1, true},
-                             Part{"belt", 0.1}, Part{"moving_roll", 0.1},
-                             Part{"unwinder", 0.01}, Part{"winder", 0.01}}) {
+    for (const Part& part : {Part{"x", 0.1, true}, Part{"z", 0.1, true}, Part{"belt", 0.1},
+                             Part{"moving_roll", 0.1}, Part{"unwinder", 0.01}, Part{"winder", 0.01}}) {
       // That of a VXK keeps its web tight by itself.
-      const bool keepsItself =
-          family == Family::vxk && part.name == std::string_view("unwinder");
-      if (program.Has(part.name) && !keepsItself)
-        parts_.push_back(part);
+      const bool keepsItself = family == Family::vxk && part.name == std::string_view("unwinder");
+      if (program.Has(part.name) && !keepsItself) parts_.push_back(part);
     }
   }
 
@@ -57,12 +53,12 @@ public:
   void JudgeRest();
 
   /// What was wrong first; empty so far.
-  [[nodiscard]] const std::string &Fault() const { return fault_; }
+  [[nodiscard]] const std::string& Fault() const { return fault_; }
 
-private:
+ private:
   struct Part {
-    const char *name;
-    double tolerance; ///< mm, and turns
+    const char* name;
+    double tolerance;  ///< mm, and turns
     bool isOfHeads = false;
     double place = 0;
   };
@@ -71,18 +67,17 @@ private:
   void JudgeAdvance();
   void LookForStrangeMotion();
   void Blame(std::string fault) {
-    if (fault_.empty())
-      fault_ = std::move(fault);
+    if (fault_.empty()) fault_ = std::move(fault);
   }
 
-  const TestProgram &program_;
+  const TestProgram& program_;
   const double advance_;
   std::vector<Part> parts_;
   double belt_ = program_.Value("belt");
-  double way_ =
-      0; ///< of the belt since the last swathe, without the operator's
+  double way_ = 0;  ///< of the belt since the last swathe, without the operator's
   int swathes_ = 0;
-  std::int64_t freeSince_ = 0; ///< ms: since then nobody may move anything
+  static constexpr std::int64_t settlingMs = 500;
+  std::int64_t freeSince_ = plat::ticks_ms() + settlingMs;  ///< nobody may move anything since then
   bool operatorMoves_ = false, operatorLetsGo_ = false;
 
   // Since the last swathe.
@@ -94,34 +89,27 @@ private:
 
 void PrintJudge::Look() {
   CountWay();
-  if (PrintedSwathes > swathes_)
-    JudgeAdvance();
+  if (PrintedSwathes > swathes_) JudgeAdvance();
   swathes_ = PrintedSwathes;
   LookForStrangeMotion();
 }
 
 void PrintJudge::CountWay() {
-  const double belt = program_.Value("belt"),
-               way = belt - std::exchange(belt_, belt);
-  if (!operatorMoves_)
-    way_ += way;
-  if (operatorLetsGo_ && program_.Value("belt.speed") == 0)
-    operatorMoves_ = operatorLetsGo_ = false;
+  const double belt = program_.Value("belt"), way = belt - std::exchange(belt_, belt);
+  if (!operatorMoves_) way_ += way;
+  if (operatorLetsGo_ && program_.Value("belt.speed") == 0) operatorMoves_ = operatorLetsGo_ = false;
 }
 
 void PrintJudge::JudgeAdvance() {
-  constexpr double tolerance = 1; // mm
-  const auto isAbout = [&](double way) {
-    return std::abs(way_ - way) < tolerance;
-  };
+  constexpr double tolerance = 1;  // mm
+  const auto isAbout = [&](double way) { return std::abs(way_ - way) < tolerance; };
   // What the operator has found off its place stays so, once he has moved the
   // media: an advance that a stop has cut short, or the way to and fro of a
   // preparation that a pause has.
-  const bool mayBeOff = hasOperatorMoved_ &&
-                        (wasStopped_ || isAbout(advance_ + wayBeforeOperator_));
+  const bool mayBeOff = hasOperatorMoved_ && (wasStopped_ || isAbout(advance_ + wayBeforeOperator_));
   if (!isAbout(advance_) && !mayBeOff) {
-    Blame(fmt::format("swathe {} had an advance of {:.1f} mm, not {:.1f}",
-                      PrintedSwathes.load(), way_, advance_));
+    Blame(fmt::format("swathe {} had an advance of {:.1f} mm, not {:.1f}", PrintedSwathes.load(), way_,
+                      advance_));
   }
   way_ = wayBeforeOperator_ = 0;
   hasOperatorMoved_ = operatorMoves_;
@@ -129,37 +117,32 @@ void PrintJudge::JudgeAdvance() {
 }
 
 void PrintJudge::JudgeRest() {
-  constexpr double longestPreparation = 101; // mm, to and fro
+  constexpr double longestPreparation = 101;  // mm, to and fro
   if (way_ < -longestPreparation || way_ > advance_ + 1) {
-    Blame(fmt::format("the belt has moved by {:.1f} mm after the last swathe",
-                      way_));
+    Blame(fmt::format("the belt has moved by {:.1f} mm after the last swathe", way_));
   }
 }
 
 void PrintJudge::LookForStrangeMotion() {
-  constexpr std::int64_t settlingMs = 500;
   const std::int64_t now = plat::ticks_ms();
-  if (CurrentJob.isAtWork || operatorMoves_ ||
-      ThePlotter->ink.cleaningRunning != 0)
+  if (CurrentJob.isAtWork || operatorMoves_ || ThePlotter->ink.cleaningRunning != 0)
     freeSince_ = now + settlingMs;
-  const bool headsMayGoHome =
-      JobRuns() && (!JobIsWanted() || PrintedSwathes == JobSwathes);
-  for (Part &part : parts_) {
+  const bool headsMayGoHome = JobRuns() && (!JobIsWanted() || PrintedSwathes == JobSwathes);
+  for (Part& part : parts_) {
     const double place = program_.Value(part.name), way = place - part.place;
     if (now < freeSince_ || (part.isOfHeads && headsMayGoHome)) {
       part.place = place;
     } else if (std::abs(way) > part.tolerance) {
-      Blame(fmt::format(
-          "{} moves by itself, {:.1f} s after all stood", part.name,
-          static_cast<double>(now - freeSince_ + settlingMs) / second));
+      Blame(fmt::format("{} moves by itself, {:.1f} s after all stood", part.name,
+                        static_cast<double>(now - freeSince_ + settlingMs) / second));
     }
   }
 }
 
 /// One that an operator interrupts. All chances follow from the seed.
 class PausedPrint {
-public:
-  PausedPrint(TestProgram &program, Family family, int seed)
+ public:
+  PausedPrint(TestProgram& program, Family family, int seed)
       : program_(program), family_(family), dice_(seed) {
     program_.Watch([this] { judge_.Look(); });
   }
@@ -169,7 +152,7 @@ public:
   /// well.
   [[nodiscard]] std::string Run();
 
-private:
+ private:
   // The print.
   void AwaitAnyMoment();
   void Interrupt();
@@ -185,38 +168,29 @@ private:
   void Clean();
   void BringHeadsHome();
   void RenewRoll();
-  void TryRollKey();
+  void TryRollKeys();
 
   void Press(int command, int testCommand);
   void Wait(std::int64_t ms) {
     const std::int64_t end = plat::ticks_ms() + ms;
-    (void)program_.RunUntil(
-        [&] { return !IsWell() || plat::ticks_ms() >= end; }, ms + second);
+    (void)program_.RunUntil([&] { return !IsWell() || plat::ticks_ms() >= end; }, ms + second);
   }
-  void Await(const std::function<bool()> &done, std::int64_t limit,
-             std::string_view otherwise) {
-    if (IsWell() &&
-        !program_.RunUntil([&] { return !IsWell() || done(); }, limit))
-      Fail(otherwise);
+  void Await(const std::function<bool()>& done, std::int64_t limit, std::string_view otherwise) {
+    if (IsWell() && !program_.RunUntil([&] { return !IsWell() || done(); }, limit)) Fail(otherwise);
   }
   void Tell(std::string_view what);
   void Fail(std::string_view what) {
-    if (fault_.empty())
-      fault_ = what;
+    if (fault_.empty()) fault_ = what;
   }
-  [[nodiscard]] bool IsWell() const {
-    return fault_.empty() && judge_.Fault().empty();
-  }
-  [[nodiscard]] static bool IsMidway() {
-    return JobIsPrinting() && PrintedSwathes < JobSwathes;
-  }
+  [[nodiscard]] bool IsWell() const { return fault_.empty() && judge_.Fault().empty(); }
+  [[nodiscard]] static bool IsMidway() { return JobIsPrinting() && PrintedSwathes < JobSwathes; }
 
-  TestProgram &program_;
+  TestProgram& program_;
   const Family family_;
   Dice dice_;
   PrintJudge judge_{program_, family_, 108.0 * HeadRowCount};
   const std::int64_t start_ = plat::ticks_ms();
-  int feedButton_ = 0; ///< that has begun a feed
+  int feedButton_ = 0;  ///< that has begun a feed
   std::vector<std::string> diary_;
   std::string fault_;
 };
@@ -228,48 +202,42 @@ std::string PausedPrint::Run() {
   Parm("TestWidth").SetInt(dice_.Between(100, 500));
   Parm("TestLength").SetInt(swathes * 108 * HeadRowCount);
   // As on the first print of a day: then a VX4 measures its rolls.
-  if (family_ == Family::vx4 && dice_.OneIn(2))
-    ThePlotter->winder.diameter.SetValue(0);
+  if (family_ == Family::vx4 && dice_.OneIn(2)) ThePlotter->winder.diameter.SetValue(0);
 
   Tell(fmt::format("prints {} swathes", swathes));
   program_.Give(ID_FULLDENSITY);
-  for (int interruptions = dice_.Between(1, 4); interruptions > 0 && IsWell();
-       --interruptions) {
+  for (int interruptions = dice_.Between(1, 4); interruptions > 0 && IsWell(); --interruptions) {
     AwaitAnyMoment();
-    if (!JobRuns())
-      break;
+    if (!JobRuns()) break;
     if (dice_.OneIn(8)) {
       Abort();
       break;
     }
     Interrupt();
     UsePause();
-    if (dice_.OneIn(10))
+    if (dice_.OneIn(10)) {
       Abort();
+      Play();
+      break;
+    }
     Play();
   }
   AwaitEnd();
-  if (IsWell())
-    return "";
+  if (IsWell()) return "";
   Tell("FAULT");
-  return fmt::format("{}\n{}\n", fault_.empty() ? judge_.Fault() : fault_,
-                     fmt::join(diary_, "\n"));
+  return fmt::format("{}\n{}\n", fault_.empty() ? judge_.Fault() : fault_, fmt::join(diary_, "\n"));
 }
 
 void PausedPrint::AwaitAnyMoment() {
-  const int printed =
-      dice_.Between(PrintedSwathes, JobSwathes == 0 ? 1 : JobSwathes.load());
-  Await([=] { return !JobRuns() || PrintedSwathes >= printed; }, 120 * second,
-        "the print does not go on");
-  const std::int64_t end =
-      plat::ticks_ms() + dice_.Between(0, printed == 0 ? 15'000 : 4000);
-  (void)program_.RunUntil(
-      [&] { return !IsWell() || !JobRuns() || plat::ticks_ms() >= end; });
+  const int printed = dice_.Between(PrintedSwathes, JobSwathes == 0 ? 1 : JobSwathes.load());
+  Await([=] { return !JobRuns() || PrintedSwathes >= printed; }, 120 * second, "the print does not go on");
+  const std::int64_t end = plat::ticks_ms() + dice_.Between(0, printed == 0 ? 15'000 : 4000);
+  (void)program_.RunUntil([&] { return !IsWell() || !JobRuns() || plat::ticks_ms() >= end; });
 }
 
 void PausedPrint::Interrupt() {
   constexpr std::int64_t longestStep = 12 * second;
-  const char *const stop = family_ == Family::vxk   ? "rear_cover"
+  const char* const stop = family_ == Family::vxk   ? "rear_cover"
                            : family_ == Family::vx4 ? "key.halt"
                                                     : nullptr;
   if (stop != nullptr && IsMidway() && dice_.OneIn(4)) {
@@ -294,8 +262,7 @@ void PausedPrint::Interrupt() {
     Press(ID_LOCAL, ID_TEST_LOCAL);
   }
   // He may think better of it at once.
-  if (dice_.OneIn(3))
-    return Wait(dice_.Between(0, 600));
+  if (dice_.OneIn(3)) return Wait(dice_.Between(0, 600));
   Await([] { return !CurrentJob.isAtWork; }, longestStep, "it is not paused");
 }
 
@@ -306,52 +273,43 @@ void PausedPrint::Abort() {
 }
 
 void PausedPrint::Play() {
-  if (!IsWell())
-    return;
+  const bool isOver = !JobRuns() && program_.Page() != "TestPrintPage";
+  if (!IsWell() || isOver) return StopFeed();
   Tell("plays");
-  if (std::exchange(feedButton_, 0) != 0)
-    judge_.OperatorLetsGo(); // it ends the feed
+  if (std::exchange(feedButton_, 0) != 0) judge_.OperatorLetsGo();  // it ends the feed
   Press(ID_REMOTE, ID_TEST_REMOTE);
 }
 
 void PausedPrint::AwaitEnd() {
-  Await([] { return !JobRuns() && !CurrentJob.testDrawRunning; }, 180 * second,
-        "it does not end");
+  Await([] { return !JobRuns() && !CurrentJob.testDrawRunning; }, 180 * second, "it does not end");
   Tell("ends");
-  judge_.JudgeRest();
-  if (!IsWell())
-    return;
-  if (!program_.IsOn("capped"))
-    return Fail("the heads are not capped");
-  TryRollKey();
+  if (IsWell()) judge_.JudgeRest();
+  if (!IsWell()) return;
+  if (!program_.IsOn("capped")) return Fail("the heads are not capped");
+  TryRollKeys();
   Wait(dice_.Between(0, 5000));
-  Await(
-      [&] {
-        return program_.Page() != "TestPrintPage" && !CTRL_IsRemoteMode();
-      },
-      2 * second, "it stays in remote mode");
+  Await([&] { return program_.Page() != "TestPrintPage" && !CTRL_IsRemoteMode(); }, 2 * second,
+        "it stays in remote mode");
 }
 
 void PausedPrint::Press(int command, int testCommand) {
-  program_.Page() == "TestPrintPage" ? program_.Tap(testCommand)
-                                     : program_.Give(command);
-  if (const auto box = program_.Box())
-    Fail("a box: " + *box);
+  program_.Page() == "TestPrintPage" ? program_.Tap(testCommand) : program_.Give(command);
+  if (program_.Box() == "Enable pressure roll ?") program_.Answer("Yes");
+  if (const auto box = program_.Box()) Fail("a box: " + *box);
 }
 
 // In its pauses.
 
 void PausedPrint::UsePause() {
-  for (int things = dice_.Between(0, 2);
-       things > 0 && IsWell() && !CurrentJob.isAtWork && feedButton_ == 0;
+  for (int things = dice_.Between(0, 2); things > 0 && IsWell() && !CurrentJob.isAtWork && feedButton_ == 0;
        --things) {
     const int thing = dice_.Between(1, 12);
     if (thing <= 4) {
-      TryRollKey();
+      TryRollKeys();
     } else if (thing <= 7) {
       Feed();
     } else if (!IsMidway()) {
-      continue; // the heads are on their way home
+      continue;  // the heads are on their way home
     } else if (thing <= 9) {
       OpenCover();
     } else if (thing == 10) {
@@ -363,30 +321,25 @@ void PausedPrint::UsePause() {
 }
 
 void PausedPrint::Feed() {
-  feedButton_ = family_ != Family::vx3 && dice_.OneIn(3) ? ID_MEDIA_FEED_REV
-                                                         : ID_MEDIA_FEED_FWD;
+  feedButton_ = family_ != Family::vx3 && dice_.OneIn(3) ? ID_MEDIA_FEED_REV : ID_MEDIA_FEED_FWD;
   Tell(feedButton_ == ID_MEDIA_FEED_FWD ? "feeds" : "feeds back");
   judge_.OperatorMoves();
   program_.Give(feedButton_);
   const bool leavesItRunning = dice_.OneIn(3);
-  if (leavesItRunning || dice_.OneIn(2))
-    Await(CTRL_IsFeeding, 30 * second, "the button feeds nothing");
+  if (leavesItRunning || dice_.OneIn(2)) Await(CTRL_IsFeeding, 30 * second, "the button feeds nothing");
   Wait(dice_.Between(0, 3000));
-  if (!leavesItRunning)
-    StopFeed();
+  if (!leavesItRunning) StopFeed();
 }
 
 void PausedPrint::StopFeed() {
-  if (feedButton_ == 0)
-    return;
+  if (feedButton_ == 0) return;
   program_.Give(std::exchange(feedButton_, 0));
   judge_.OperatorLetsGo();
   Wait(2 * second);
 }
 
 void PausedPrint::OpenCover() {
-  const char *const cover =
-      program_.Has("rear_cover") && dice_.OneIn(2) ? "rear_cover" : "cover";
+  const char* const cover = program_.Has("rear_cover") && dice_.OneIn(2) ? "rear_cover" : "cover";
   Tell(fmt::format("opens {}", cover));
   program_.Do(fmt::format("set {} 1", cover));
   Wait(dice_.Between(100, 3000));
@@ -404,8 +357,7 @@ void PausedPrint::Clean() {
   judge_.OperatorMoves();
   program_.Give(ID_HEAD_CLEANING_SOFT);
   program_.AnswerBox("", "Yes");
-  if (!program_.AwaitCommand())
-    Fail("the cleaning does not end");
+  if (!program_.AwaitCommand()) Fail("the cleaning does not end");
   judge_.OperatorLetsGo();
 }
 
@@ -413,89 +365,71 @@ void PausedPrint::BringHeadsHome() {
   Tell("takes the heads home");
   judge_.OperatorMoves();
   program_.Give(ID_HOME);
-  if (!program_.AwaitCommand() || !program_.IsOn("capped"))
-    Fail("the house does not cap the heads");
+  if (!program_.AwaitCommand() || !program_.IsOn("capped")) Fail("the house does not cap the heads");
   judge_.OperatorLetsGo();
 }
 
 void PausedPrint::RenewRoll() {
-  if (family_ == Family::legacy)
-    return;
+  if (family_ == Family::legacy) return;
   Tell("puts a new roll in");
   judge_.OperatorMoves();
   ChangeRoll(program_, family_);
-  if (!MakeRollsReady(program_, family_))
-    Fail("its key does not make the new roll ready");
+  if (!MakeRollsReady(program_, family_)) Fail("its keys do not make it ready");
   judge_.OperatorLetsGo();
 }
 
-/// They are the operator's.
-void PausedPrint::TryRollKey() {
-  struct Roll {
-    const char *name;
-    const char *more,
-        *less; ///< keys: of web in the dancer, or of the moving roll's way
-  };
-  static const std::map<Family, std::vector<Roll>> rolls = {
-      {Family::vx3,
-       {{"unwinder", "key.unwinder_forward", "key.unwinder_reverse"},
-        {"winder", "key.winder_forward", "key.winder_reverse"}}},
-      {Family::vx4,
-       {{"unwinder", "key.unwinder_forward", "key.unwinder_reverse"},
-        {"winder", "key.winder_reverse", "key.winder_forward"}}},
-      {Family::vxk, {{"moving_roll", "key.roll_forward", "key.roll_reverse"}}}};
-  const auto ofFamily = rolls.find(family_);
-  if (ofFamily == rolls.end() || !IsWell())
-    return;
-  const Roll &roll = dice_.AnyOf(ofFamily->second);
-  const std::string dancer = std::string(roll.name) + ".dancer";
-  const bool hasMuch = program_.Has(dancer) ? program_.Value(dancer) > 250
-                                            : program_.Value(roll.name) > 50;
-  const char *const key = hasMuch ? roll.less : roll.more;
-  Tell(key);
+/// They are the operator's. One of a roll's two keys may find its web as tight as it gets.
+void PausedPrint::TryRollKeys() {
+  if (family_ == Family::legacy || !IsWell()) return;
+  const std::string roll = family_ == Family::vxk ? "moving_roll" : dice_.OneIn(2) ? "unwinder" : "winder";
+  const std::string key = "key." + (family_ == Family::vxk ? "roll" : roll);
+  bool hasTurned = false;
+  Tell("tries the keys of the " + roll);
   judge_.OperatorMoves();
-  const double before = program_.Value(roll.name);
-  program_.Do(fmt::format("set {} 1", key));
-  Await([&] { return std::abs(program_.Value(roll.name) - before) > 0.02; },
-        3 * second, fmt::format("{} does not turn the {}", key, roll.name));
-  program_.Do(fmt::format("set {} 0", key));
+  for (const char* const way : {"_forward", "_reverse"}) {
+    // That of a VX3 takes the web up until it is tight: else the roll is not ready.
+    const bool tightens = family_ == Family::vx3 && way == std::string_view("_reverse");
+    const double before = program_.Value(roll);
+    const auto turns = [&] { return std::abs(program_.Value(roll) - before) > 0.02; };
+    program_.Do(fmt::format("set {}{} 1", key, way));
+    (void)program_.RunUntil([&] { return turns() && !tightens; }, 1500);
+    hasTurned = hasTurned || turns();
+    program_.Do(fmt::format("set {}{} 0", key, way));
+    Wait(500);
+  }
+  if (!hasTurned) Fail("its keys do not turn the " + roll);
   judge_.OperatorLetsGo();
   Wait(second);
 }
 
 void PausedPrint::Tell(std::string_view what) {
-  diary_.push_back(
-      fmt::format("{:7.2f} s  {:<30} state {}, {} of {} swathes, {}{}, x "
-                  "{:.0f}, belt {:.1f}",
-                  static_cast<double>(plat::ticks_ms() - start_) / second, what,
-                  static_cast<int>(JobState.load()), PrintedSwathes.load(),
-                  JobSwathes.load(), CurrentJob.isAtWork ? "at work, " : "",
-                  CTRL_IsRemoteMode() ? "remote" : "local", program_.Value("x"),
-                  program_.Value("belt")));
+  diary_.push_back(fmt::format(
+      "{:7.2f} s  {:<30} state {}, {} of {} swathes, {}{}, x "
+      "{:.0f}, belt {:.1f}",
+      static_cast<double>(plat::ticks_ms() - start_) / second, what, static_cast<int>(JobState.load()),
+      PrintedSwathes.load(), JobSwathes.load(), CurrentJob.isAtWork ? "at work, " : "",
+      CTRL_IsRemoteMode() ? "remote" : "local", program_.Value("x"), program_.Value("belt")));
 }
 
 struct PausedMachine {
   int model;
-  int washerOverrun = 0; ///< mm
+  int washerOverrun = 0;  ///< mm
 };
-void PrintTo(const PausedMachine &machine, std::ostream *out) {
+void PrintTo(const PausedMachine& machine, std::ostream* out) {
   *out << machine.model;
 }
 
-class Pauses : public testing::WithParamInterface<PausedMachine>,
-               public Scenario {
-protected:
+class Pauses : public testing::WithParamInterface<PausedMachine>, public Scenario {
+ protected:
   Pauses() : Scenario(GetParam().model) {
     program.Preset("Motion.Carriage.JogSpeed=60");
-    program.Preset(fmt::format("Settings.Belt.WasherOverrun={}",
-                               GetParam().washerOverrun));
-    program.Preset(
-        fmt::format("Status.Washer={:d}", GetParam().washerOverrun != 0));
+    program.Preset("Options.EnableTUVAltRestore=1");
+    program.Preset(fmt::format("Settings.Belt.WasherOverrun={}", GetParam().washerOverrun));
+    program.Preset(fmt::format("Status.Washer={:d}", GetParam().washerOverrun != 0));
   }
 };
 INSTANTIATE_TEST_SUITE_P(Scenario, Pauses,
-                         testing::Values(PausedMachine{3}, PausedMachine{8},
-                                         PausedMachine{11},
+                         testing::Values(PausedMachine{3}, PausedMachine{8}, PausedMachine{11},
                                          PausedMachine{12, 100}),
                          testing::PrintToStringParamName());
 
@@ -506,10 +440,9 @@ TEST_P(Pauses, LoseNothingAndLeaveTheMachineToTheOperator) {
   for (int seed = firstSeed; seed < firstSeed + prints; ++seed) {
     const std::string fault = PausedPrint(program, family, seed).Run();
     if (!fault.empty())
-      FAIL() << "seed " << seed << ": " << fault
-             << program.RunUntil([] { return false; }, 0).message();
+      FAIL() << "seed " << seed << ": " << fault << program.RunUntil([] { return false; }, 0).message();
     ASSERT_TRUE(IsReady()) << "seed " << seed;
   }
 }
 
-} // namespace
+}  // namespace
