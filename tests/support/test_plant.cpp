@@ -73,7 +73,7 @@ std::vector<std::string> TestPlant::Logged(std::string_view part) {
 }
 
 testing::AssertionResult TestPlant::Check(bool holds, std::string_view otherwise) {
-  constexpr std::size_t toldLines = 400;
+  constexpr std::size_t toldLines = 40;
   if (holds) return testing::AssertionSuccess();
   testing::AssertionResult failure = testing::AssertionFailure();
   failure << otherwise << '\n' << Circumstances() << "\nthe log ends:";

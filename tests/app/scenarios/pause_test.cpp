@@ -97,7 +97,10 @@ void PrintJudge::Look() {
 void PrintJudge::CountWay() {
   const double belt = program_.Value("belt"), way = belt - std::exchange(belt_, belt);
   if (!operatorMoves_) way_ += way;
-  if (operatorLetsGo_ && program_.Value("belt.speed") == 0) operatorMoves_ = operatorLetsGo_ = false;
+  if (!operatorLetsGo_ || program_.Value("belt.speed") != 0) return;
+  constexpr std::int64_t longestTakeUpMs = 5 * second;  // rolls tighten their web behind a belt that stands
+  operatorMoves_ = operatorLetsGo_ = false;
+  freeSince_ = plat::ticks_ms() + longestTakeUpMs;
 }
 
 void PrintJudge::JudgeAdvance() {
@@ -126,7 +129,7 @@ void PrintJudge::JudgeRest() {
 void PrintJudge::LookForStrangeMotion() {
   const std::int64_t now = plat::ticks_ms();
   if (CurrentJob.isAtWork || operatorMoves_ || ThePlotter->ink.cleaningRunning != 0)
-    freeSince_ = now + settlingMs;
+    freeSince_ = std::max(freeSince_, now + settlingMs);
   const bool headsMayGoHome = JobRuns() && (!JobIsWanted() || PrintedSwathes == JobSwathes);
   for (Part& part : parts_) {
     const double place = program_.Value(part.name), way = place - part.place;
@@ -435,7 +438,7 @@ INSTANTIATE_TEST_SUITE_P(Scenario, Pauses,
 
 TEST_P(Pauses, LoseNothingAndLeaveTheMachineToTheOperator) {
   const int firstSeed = std::max(qEnvironmentVariableIntValue("ELKFW_SEED"), 1);
-  const int prints = std::max(qEnvironmentVariableIntValue("ELKFW_PRINTS"), 5);
+  const int prints = std::max(qEnvironmentVariableIntValue("ELKFW_PRINTS"), 12);
   ASSERT_TRUE(GetsReady());
   for (int seed = firstSeed; seed < firstSeed + prints; ++seed) {
     const std::string fault = PausedPrint(program, family, seed).Run();
