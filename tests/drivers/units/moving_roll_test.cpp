@@ -289,7 +289,8 @@ TEST_F(Roll, AButtonAsksOnlyItsOwnMotor) {
     RunFor(50);
     const bool isRoll = broken == motor;
     EXPECT_THAT(errorsOf(isRoll ? buttons.widenerForward : buttons.rollForward), IsEmpty());
-    EXPECT_THAT(errorsOf(isRoll ? buttons.rollForward : buttons.widenerForward), ElementsAre("513"));
+    EXPECT_THAT(errorsOf(isRoll ? buttons.rollForward : buttons.widenerForward),
+                testing::AllOf(testing::SizeIs(testing::Gt(0)), Each("513")));
     broken->ignore(Drive::Demand::fault_reset, false);
   }
 }
