@@ -122,7 +122,7 @@ class Homing {
   bool ClearWiper() {
     if (ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
     if (CTRL_HasLostWiper() && !FindWiper()) return false;
-    if (!Do(CMD_Z_POSITION, std::max(AboveWiping(travelHeight), 0))) return false;
+    if (!LiftTo(std::max(AboveWiping(travelHeight), 0))) return false;
     if (ModelIs({ZO6evo, ZE7})) {
       CTRL_ShowProgress("<Checking wiper>");
       return MoveWiper(wiperStart) && MoveWiper(wiperEnd);
@@ -137,11 +137,18 @@ class Homing {
     return true;
   }
 
-  /// The heads may go nowhere but to 0 before.
+  /// Heads that stand higher stay there: they may print onto thick media, and the carriage would drag them
+  /// over it.
+  static bool LiftTo(std::int32_t height) {
+    CTRL_UpdateEncoders();
+    return !actions::IsBelow(height) || Do(CMD_Z_POSITION, height);
+  }
+
+  /// The heads may be moved nowhere but to 0 before.
   bool FindWiper() {
     CTRL_ShowProgress("<Moving down wiper>");
     CTRL_WaitForOthers(CMD_Z_POSITION, actions::usualSeconds);  // its failure may still be lifting them
-    if (!Do(CMD_Z_POSITION, 0) || !MoveWiper(wiperDown) || !Pause(longestWordMs)) return false;
+    if (!LiftTo(0) || !MoveWiper(wiperDown) || !Pause(longestWordMs)) return false;
     WiperLost = !Is(StatusCode::pathFreeOfWiper);
     return WiperLost == 0 || Fail(errorWiperPositionUnknown);
   }
