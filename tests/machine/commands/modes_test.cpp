@@ -8,6 +8,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/measures.h"
+#include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "model/words/job_state.h"
 #include "model/words/shared_variables.h"
