@@ -1,5 +1,6 @@
 // How a job takes the machine, sits out its pauses, and gives the machine back.
 
+#include <algorithm>
 #include <cstdlib>
 #include <mutex>
 #include <utility>
@@ -26,18 +27,18 @@
 
 namespace {
 
-/// A stop ends a command before its axis stands.
+/// A stop ends a command before its axis stands, and a drive that has ended one tells its position seldom.
 void AwaitStandstill() {
   constexpr int pollMs = 50, longestMs = 3000;
   const MachineAxis x = ThePlotter->XAxis.Axis(), belt = ThePlotter->YAxis.Axis();
-  const auto places = [] {
-    CTRL_UpdateEncoders();
-    return std::pair(Plotter.XEncoderPosition.load(), Plotter.YEncoderPosition.load());
-  };
+  const int newsMs = std::max(x.Words().encoderRefresh.load(), belt.Words().encoderRefresh.load()) + pollMs;
   const std::int64_t end = plat::ticks_ms() + longestMs;
-  for (auto before = places(); plat::ticks_ms() < end;) {
+  std::int64_t lastMoved = plat::ticks_ms();
+  for (std::pair<std::int32_t, std::int32_t> places; plat::ticks_ms() < std::min(lastMoved + newsMs, end);) {
+    CTRL_UpdateEncoders();
+    const std::pair<std::int32_t, std::int32_t> now(Plotter.XEncoderPosition, Plotter.YEncoderPosition);
+    if (std::exchange(places, now) != now || x.IsMoving() || belt.IsMoving()) lastMoved = plat::ticks_ms();
     plat::sleep_ms(pollMs);
-    if (std::exchange(before, places()) == before && !x.IsMoving() && !belt.IsMoving()) return;
   }
 }
 

@@ -50,14 +50,19 @@ void AwaitJob() {
   while (CurrentJob.isAtWork && plat::ticks_ms() < end) UI_Sleep(pollMs);
 }
 
+/// Other families have other devices under these ids.
+[[nodiscard]] bool IsOfLegacyUnit(const TWFerrorEvent& error, int unit) {
+  return ModelIs(models::legacyFamily) && error.code == errorDriver && error.unit == unit;
+}
+
 [[nodiscard]] bool HasLostWiper(const TWFerrorEvent& error) {
-  return error.code == errorDriver && error.unit == motionUnit &&
+  return IsOfLegacyUnit(error, motionUnit) &&
          (error.sub1 == wiperFailure || error.sub1 == wiperSensorsMismatch);
 }
 
 /// A bit for each.
 [[nodiscard]] unsigned InksConcerned(const TWFerrorEvent& error) {
-  if (error.code == errorDriver && error.unit == inkSupplyUnit) {
+  if (IsOfLegacyUnit(error, inkSupplyUnit)) {
     if (error.sub1 == supplyFailure) return allInks;
     const bool namesInk = (error.sub1 == tankOverfull || error.sub1 == loadingFailure) && error.sub2 >= 1 &&
                           error.sub2 <= inkChannelLimit;

@@ -12,7 +12,7 @@ enum Chore : std::uint32_t {
   choreStopFeed = 1U << 1,
   choreLiftFromLostWiper = 1U << 2,
   choreFollowHeight = 1U << 3,  ///< the fold sensors' thresholds, once the heads stand
-  choreResetRolls = 1U << 4,    ///< the rolls' drives, for a key that has found one with a fault
+  choreResetRolls = 1U << 4,    ///< those whose keys have found a fault (`RollUnit::wakeRequest`)
 };
 
 /// Neither waits nor allocates. A chore that is still to be done is done once.
