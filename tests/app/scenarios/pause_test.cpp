@@ -4,10 +4,10 @@
 //   ELKFW_SEED=7 ELKFW_PRINTS=100 ./test Pauses
 // Each print has a seed of its own, the next number, and a failure tells it.
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 
 #include <QString>
 #include <algorithm>
+#include <iostream>
 #include <utility>
 
 #include "app/scenarios/scenario.h"
@@ -17,6 +17,9 @@
 #include "machine/plotter.h"
 #include "model/parameters.h"
 #include "model/words/job_state.h"
+#include "printing/job_control.h"
+#include "printing/job_plan.h"
+#include "printing/swathe_feed.h"
 #include "support/roll_keys.h"
 
 using sim::Family;
@@ -120,8 +123,12 @@ void PrintJudge::JudgeAdvance() {
 }
 
 void PrintJudge::JudgeRest() {
-  constexpr double longestPreparation = 101;  // mm, to and fro
-  if (way_ < -longestPreparation || way_ > advance_ + 1) {
+  // An abort calls off the ways to and fro of a preparation, but no advance. A stop cuts that short too.
+  constexpr double tolerance = 1, longestBack = 101, longestForth = 51;  // mm
+  const bool isComplete = PrintedSwathes == JobSwathes;
+  const double least = isComplete ? -tolerance : -longestBack;
+  const double most = isComplete ? tolerance : wasStopped_ ? 2 * advance_ : longestForth;
+  if (way_ < least || way_ > most) {
     Blame(fmt::format("the belt has moved by {:.1f} mm after the last swathe", way_));
   }
 }
@@ -151,12 +158,12 @@ class PausedPrint {
   }
   ~PausedPrint() { program_.Watch({}); }
 
-  /// Returns what was wrong first, and what has led there; nothing if all went
-  /// well.
+  /// Tells what it does. Returns what was wrong first, and nothing if all went well.
   [[nodiscard]] std::string Run();
 
  private:
   // The print.
+  void Start();
   void AwaitAnyMoment();
   void Interrupt();
   void Abort();
@@ -194,21 +201,15 @@ class PausedPrint {
   PrintJudge judge_{program_, family_, 108.0 * HeadRowCount};
   const std::int64_t start_ = plat::ticks_ms();
   int feedButton_ = 0;  ///< that has begun a feed
-  std::vector<std::string> diary_;
   std::string fault_;
 };
 
 // The print.
 
 std::string PausedPrint::Run() {
-  const int swathes = dice_.Between(2, 4);
-  Parm("TestWidth").SetInt(dice_.Between(100, 500));
-  Parm("TestLength").SetInt(swathes * 108 * HeadRowCount);
   // As on the first print of a day: then a VX4 measures its rolls.
   if (family_ == Family::vx4 && dice_.OneIn(2)) ThePlotter->winder.diameter.SetValue(0);
-
-  Tell(fmt::format("prints {} swathes", swathes));
-  program_.Give(ID_FULLDENSITY);
+  Start();
   for (int interruptions = dice_.Between(1, 4); interruptions > 0 && IsWell(); --interruptions) {
     AwaitAnyMoment();
     if (!JobRuns()) break;
@@ -217,18 +218,37 @@ std::string PausedPrint::Run() {
       break;
     }
     Interrupt();
-    UsePause();
-    if (dice_.OneIn(10)) {
-      Abort();
-      Play();
-      break;
-    }
+    // He may think better of it at once.
+    dice_.OneIn(3) ? Wait(dice_.Between(0, 600)) : UsePause();
+    const bool isAborted = dice_.OneIn(10);
+    if (isAborted) Abort();
     Play();
+    if (isAborted) break;
   }
   AwaitEnd();
   if (IsWell()) return "";
   Tell("FAULT");
-  return fmt::format("{}\n{}\n", fault_.empty() ? judge_.Fault() : fault_, fmt::join(diary_, "\n"));
+  return fault_.empty() ? judge_.Fault() : fault_;
+}
+
+void PausedPrint::Start() {
+  const int swathes = dice_.Between(2, 4), width = dice_.Between(100, 500);
+  if (dice_.OneIn(3)) {
+    Tell(fmt::format("a job of {} swathes, {} mm wide", swathes, width));
+    const auto feed = PRINT_StartJob({.name = "Order",
+                                      .mode = PRINT_ActiveModes().back(),
+                                      .colours = 1,
+                                      .width = static_cast<double>(width),
+                                      .swathes = swathes});
+    if (!feed) return Fail("no job can start");
+    for (int sent = 0; sent < swathes && feed->SendSwathe(); ++sent) {
+    }
+    return Play();
+  }
+  Tell(fmt::format("a test print of {} swathes, {} mm wide", swathes, width));
+  Parm("TestWidth").SetInt(width);
+  Parm("TestLength").SetInt(swathes * 108 * HeadRowCount);
+  program_.Give(ID_FULLDENSITY);
 }
 
 void PausedPrint::AwaitAnyMoment() {
@@ -239,7 +259,6 @@ void PausedPrint::AwaitAnyMoment() {
 }
 
 void PausedPrint::Interrupt() {
-  constexpr std::int64_t longestStep = 12 * second;
   const char* const stop = family_ == Family::vxk   ? "rear_cover"
                            : family_ == Family::vx4 ? "key.halt"
                                                     : nullptr;
@@ -264,15 +283,13 @@ void PausedPrint::Interrupt() {
     Tell("pauses");
     Press(ID_LOCAL, ID_TEST_LOCAL);
   }
-  // He may think better of it at once.
-  if (dice_.OneIn(3)) return Wait(dice_.Between(0, 600));
-  Await([] { return !CurrentJob.isAtWork; }, longestStep, "it is not paused");
 }
 
 void PausedPrint::Abort() {
   StopFeed();
   Tell("aborts");
   program_.Give(ID_ABORTPRINT);
+  if (program_.Box() == "Abort current job?") program_.Answer("Yes");
 }
 
 void PausedPrint::Play() {
@@ -285,13 +302,14 @@ void PausedPrint::Play() {
 
 void PausedPrint::AwaitEnd() {
   Await([] { return !JobRuns() && !CurrentJob.testDrawRunning; }, 180 * second, "it does not end");
-  Tell("ends");
+  Tell("it ends");
   if (IsWell()) judge_.JudgeRest();
   if (!IsWell()) return;
   if (!program_.IsOn("capped")) return Fail("the heads are not capped");
   TryRollKeys();
   Wait(dice_.Between(0, 5000));
-  Await([&] { return program_.Page() != "TestPrintPage" && !CTRL_IsRemoteMode(); }, 2 * second,
+  if (program_.Page() == "RemoteModePage") Press(ID_LOCAL, ID_LOCAL);  // else that waits for the next job
+  Await([&] { return program_.Page() == "LocalModePage" && !CTRL_IsRemoteMode(); }, 2 * second,
         "it stays in remote mode");
 }
 
@@ -304,21 +322,22 @@ void PausedPrint::Press(int command, int testCommand) {
 // In its pauses.
 
 void PausedPrint::UsePause() {
+  constexpr std::int64_t longestStep = 12 * second;
+  Await([] { return !CurrentJob.isAtWork; }, longestStep, "it is not paused");
+  TryRollKeys();
   for (int things = dice_.Between(0, 2); things > 0 && IsWell() && !CurrentJob.isAtWork && feedButton_ == 0;
        --things) {
-    const int thing = dice_.Between(1, 12);
-    if (thing <= 4) {
-      TryRollKeys();
-    } else if (thing <= 7) {
+    const int thing = dice_.Between(1, 8);
+    if (thing <= 3) {
       Feed();
     } else if (!IsMidway()) {
       continue;  // the heads are on their way home
-    } else if (thing <= 9) {
+    } else if (thing <= 5) {
       OpenCover();
-    } else if (thing == 10) {
+    } else if (thing == 6) {
       BringHeadsHome();
     } else {
-      thing == 11 ? Clean() : RenewRoll();
+      thing == 7 ? Clean() : RenewRoll();
     }
   }
 }
@@ -373,7 +392,8 @@ void PausedPrint::BringHeadsHome() {
 }
 
 void PausedPrint::RenewRoll() {
-  if (family_ == Family::legacy) return;
+  // In another job than a test print a VX3 sees by the belt's way whether there is media.
+  if (family_ == Family::legacy || (family_ == Family::vx3 && TestPrintFlags == 0)) return;
   Tell("puts a new roll in");
   judge_.OperatorMoves();
   ChangeRoll(program_, family_);
@@ -406,12 +426,13 @@ void PausedPrint::TryRollKeys() {
 }
 
 void PausedPrint::Tell(std::string_view what) {
-  diary_.push_back(fmt::format(
-      "{:7.2f} s  {:<30} state {}, {} of {} swathes, {}{}, x "
-      "{:.0f}, belt {:.1f}",
-      static_cast<double>(plat::ticks_ms() - start_) / second, what, static_cast<int>(JobState.load()),
-      PrintedSwathes.load(), JobSwathes.load(), CurrentJob.isAtWork ? "at work, " : "",
-      CTRL_IsRemoteMode() ? "remote" : "local", program_.Value("x"), program_.Value("belt")));
+  const double seconds = static_cast<double>(plat::ticks_ms() - start_) / second;
+  std::cout << fmt::format("{:7.2f} s  {:<35} state {}, {} of {} swathes, {}{}, x {:.0f}, belt {:.1f}",
+                           seconds, what, static_cast<int>(JobState.load()), PrintedSwathes.load(),
+                           JobSwathes.load(), CurrentJob.isAtWork ? "at work, " : "",
+                           CTRL_IsRemoteMode() ? "remote" : "local", program_.Value("x"),
+                           program_.Value("belt"))
+            << std::endl;
 }
 
 struct PausedMachine {
@@ -438,12 +459,15 @@ INSTANTIATE_TEST_SUITE_P(Scenario, Pauses,
 
 TEST_P(Pauses, LoseNothingAndLeaveTheMachineToTheOperator) {
   const int firstSeed = std::max(qEnvironmentVariableIntValue("ELKFW_SEED"), 1);
-  const int prints = std::max(qEnvironmentVariableIntValue("ELKFW_PRINTS"), 12);
+  const int asked = qEnvironmentVariableIntValue("ELKFW_PRINTS"), prints = asked > 0 ? asked : 20;
   ASSERT_TRUE(GetsReady());
   for (int seed = firstSeed; seed < firstSeed + prints; ++seed) {
+    std::cout << "seed " << seed << std::endl;
     const std::string fault = PausedPrint(program, family, seed).Run();
-    if (!fault.empty())
-      FAIL() << "seed " << seed << ": " << fault << program.RunUntil([] { return false; }, 0).message();
+    if (!fault.empty()) {
+      FAIL() << "seed " << seed << ": " << fault << '\n'
+             << program.RunUntil([] { return false; }, 0).message();
+    }
     ASSERT_TRUE(IsReady()) << "seed " << seed;
   }
 }
