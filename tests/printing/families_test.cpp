@@ -230,6 +230,26 @@ TEST_P(Family, ATestPrintGoesOnFromWhereTheOperatorHasFedTheMedia) {
   EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
 }
 
+TEST_P(Family, PlayDoesNothingBehindAnOpenCover) {
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(3 * 108 * HeadRowCount);
+  Fed();
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(2));
+  program.Tap(ID_TEST_LOCAL);
+  program.Do("set cover 1");
+  program.RunFor(1000);
+  program.Tap(ID_TEST_REMOTE);
+  program.RunFor(2000);
+  EXPECT_FALSE(CTRL_IsRemoteMode() || CurrentJob.isAtWork || program.Box());
+  EXPECT_THAT(program.Text(ID_STATUS), testing::HasSubstr("open"));
+  program.Do("set cover 0");
+  program.RunFor(2000);
+  program.Tap(ID_TEST_REMOTE);
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 3 * Advance(), 1);
+}
+
 TEST_P(Family, AnAbortEndsTheJobCapped) {
   using enum JobStateCode;
   ASSERT_NO_FATAL_FAILURE(InEachOf(
