@@ -11,6 +11,7 @@
 #include "model/parameters.h"
 #include "model/words/job_state.h"
 #include "model/words/warnings.h"
+#include "simulation/bus/pace.h"
 #include "simulation/devices/boards/plain_node.h"
 
 namespace {
@@ -102,6 +103,31 @@ TEST(LinkedRolls, StopWithTheWebAlthoughTheirPlcLeavesARequestUnanswered) {
   Feed(feedingStopped);
   EXPECT_TRUE(machine.RunUntil([&] { return !machine.IsOn("winder_link.forward"); }, 2000));
   machine.plant.plc("55").on_request({});
+}
+
+TEST(LinkedRolls, AreToldToStandWhenTheMachineEndsAlthoughTheirPlcsAreSlow) {
+  const sim::PaceOverride pace({.scan = 300});
+  TestMachine machine({13, sim::Variant::roll_links});
+  Parm("Options.EnableDryer").SetInt(0);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(3000);
+  ASSERT_TRUE(machine.IsOn("winder_link.forward") && machine.IsOn("unwinder_link.forward"));
+  machine.Stop();
+  EXPECT_FALSE(machine.IsOn("winder_link.forward") || machine.IsOn("unwinder_link.forward"));
+}
+
+TEST(LinkedRolls, AreToldToStandWhenAGatewayIsLost) {
+  TestMachine machine({13, sim::Variant::roll_links});
+  Parm("Options.EnableDryer").SetInt(0);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Feed(feedingForward));
+  machine.RunFor(3000);
+  ASSERT_TRUE(machine.IsOn("winder_link.forward") && machine.IsOn("unwinder_link.forward"));
+  machine.Do("unplug gateway1");
+  EXPECT_TRUE(machine.AwaitError(accGatewayLost));
+  machine.RunFor(300);
+  EXPECT_FALSE(machine.IsOn("winder_link.forward") || machine.IsOn("unwinder_link.forward"));
 }
 
 TEST(WatchedRolls, WarnAndStopTheCarriage) {
