@@ -608,13 +608,14 @@ TEST_F(JobsOnVx3, ARollThatWasTurnedRoundInAPausePausesTheJobUntilItsKeysHaveFou
 TEST_F(JobsOnVx3, PrintOnATightWebOfANewRollOnlyWithoutFeeding) {
   Parm("TestWidth").SetInt(100);
   Parm("TestLength").SetInt(2 * 108 * HeadRowCount);
-  const auto hangsAt = [&](const char* dancer, bool isTight) {
+  const auto isTight = [&](const char* dancer) {
     program.Do(std::string("set unwinder.dancer ") + dancer);
-    return program.RunUntil([=] { return (ThePlotter->unwinder.dancerSwitch != 0) == isTight; }, 1000);
+    program.RunFor(500);
+    return ThePlotter->unwinder.dancerSwitch != 0;
   };
-  ASSERT_TRUE(hangsAt("348", true));
+  ASSERT_TRUE(isTight("200"));
   Plotter.unwinder.rollDirection = 0;
-  program.RunFor(600);
+  program.RunFor(600);  // the panel follows
   program.Give(ID_FULLDENSITY);
   program.AnswerBox("Unwinder not ready", "Ok");
   EXPECT_FALSE(JobRuns());
@@ -627,7 +628,7 @@ TEST_F(JobsOnVx3, PrintOnATightWebOfANewRollOnlyWithoutFeeding) {
   EXPECT_NEAR(Fed(), 0, 1);
 
   Parm("TestWithoutFeeding").SetInt(0);
-  ASSERT_TRUE(hangsAt("200", false));
+  ASSERT_FALSE(isTight("348"));
   program.Give(ID_FULLDENSITY);
   program.AnswerBox("Unwinder not ready", "No");
   EXPECT_FALSE(JobRuns());
