@@ -19,6 +19,7 @@
 #include "machine/units/ink/ink_pumps.h"
 #include "machine/units/ink/pmu.h"
 #include "machine/units/unit_tasks.h"
+#include "model/codes/dryer_controls.h"
 #include "model/inks.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
@@ -64,12 +65,13 @@ void BindPressureSensors(TWFdrv& board, PmuWords& pmu) {
   board.SetConfig("AI Threshold", {5, pmu.negativeTank.ThresholdCounts(5)});
 }
 
-/// The dryer's controls that this panel shows, and their ids here.
+/// The dryer program's names for them.
 constexpr struct {
   const char* name;
-  int id;
+  DryerControl id;
 } dryerWidgets[] = {
-    {"PowerToggle", 1721}, {"ShowPanel", 241}, {"HidePanel", 30}, {"Initialize", 1}, {"Exit", 242},
+    {"PowerToggle", dryerPowerToggle}, {"ShowPanel", dryerShowPanel}, {"HidePanel", dryerHidePanel},
+    {"Initialize", dryerInitialize},   {"Exit", dryerExit},
 };
 
 std::unique_ptr<TWFshare> LinkToDryerProgram(DryerProgramWords& words) {

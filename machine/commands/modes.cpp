@@ -51,7 +51,7 @@ void PowerBeltDown() {
 void CompleteLastAdvance() {
   constexpr double mmPerHeadRow = 110;
   const MachineAxis belt = ThePlotter->YAxis.Axis();
-  if (belt && CTRL_ResetDrive(belt)) {
+  if (belt && CTRL_WakeDrive(belt)) {
     belt.driver->OfferConfig("MoveToLastRequestedPosition", {YCounts(HeadRowCount * mmPerHeadRow),
                                                              YSpeed(Parm("Motion.Belt.MaxSpeed").GetInt())});
   }
@@ -97,14 +97,19 @@ void GiveRollsBack(int claimsLeft) {
   return areKnown || !ModelIs(models::vx4Family) || CTRL_Execute(CMD_UW_FIND_DIAMETERS | commandWait);
 }
 
+/// Other families have other devices under these ids.
+[[nodiscard]] bool IsOfLegacyUnit(const TWFerrorEvent& error, int unit) {
+  return ModelIs(models::legacyFamily) && error.code == errorDriver && error.unit == unit;
+}
+
 [[nodiscard]] bool HasLostWiper(const TWFerrorEvent& error) {
-  return error.code == errorDriver && error.unit == motionUnit &&
+  return IsOfLegacyUnit(error, motionUnit) &&
          (error.sub1 == wiperFailure || error.sub1 == wiperSensorsMismatch);
 }
 
 /// A bit for each.
 [[nodiscard]] unsigned InksConcerned(const TWFerrorEvent& error) {
-  if (error.code == errorDriver && error.unit == inkSupplyUnit) {
+  if (IsOfLegacyUnit(error, inkSupplyUnit)) {
     if (error.sub1 == supplyFailure) return allInks;
     const bool namesInk = (error.sub1 == tankOverfull || error.sub1 == loadingFailure) && error.sub2 >= 1 &&
                           error.sub2 <= inkChannelLimit;

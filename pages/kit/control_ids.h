@@ -1,5 +1,6 @@
 #pragma once
 
+#include "model/codes/dryer_controls.h"
 #include "model/codes/machine_keys.h"
 #include "model/parameters.h"
 #include "pages/kit/control_id.h"
@@ -32,7 +33,7 @@ inline constexpr ControlLine controlLine;
   inline constexpr ControlLine controlLine<__LINE__> = {name, #id}
 
 // Starting up, and the operating pages.
-CONTROL(ID_INITIALIZE, 1);
+CONTROL(ID_INITIALIZE, dryerInitialize);
 CONTROL(ID_ENTER_MAINTENANCE, 2);
 CONTROL(ID_EMERGENCY, 3);
 CONTROL(ID_FLEXILINE_TEACH, 4);
@@ -52,7 +53,7 @@ CONTROL(ID_TESTDRAW, 25);
 CONTROL(ID_HOME, 26);
 CONTROL(ID_CAPPING, 28);
 CONTROL(ID_BELT_MOVE_BACK, 29);
-CONTROL(ID_CLOSE_REMOTE_PANEL, 30);
+CONTROL(ID_CLOSE_REMOTE_PANEL, dryerHidePanel);
 CONTROL(ID_PAUSE_AND_PARK, keyMediaNearEnd);
 CONTROL(ID_PRINTSTART, ParmId("Status.PrintStart"));
 CONTROL(ID_PRINTWIDTH, ParmId("Status.PrintWidth"));
@@ -202,8 +203,8 @@ CONTROL(ID_GATEWAY, ParmId("Settings.Network.Gateway"));
 CONTROL(ID_DATE, ParmId("ClockDate"));
 CONTROL(ID_TIME, ParmId("ClockTime"));
 CONTROL(ID_SKIN, ParmId("Settings.Skin"));
-CONTROL(ID_CALORX_SHOW_PANEL, 241);
-CONTROL(ID_CALORX_EXIT, 242);
+CONTROL(ID_CALORX_SHOW_PANEL, dryerShowPanel);
+CONTROL(ID_CALORX_EXIT, dryerExit);
 CONTROL(ID_INKSET, 243);
 CONTROL_RUN(ID_INKWAVEFORM1, ParmId("InkSet.Color%d.InkWaveform"), 8, "+c");
 CONTROL_RUN(ID_INKCOLOR1, ParmId("InkSet.Color%d.ColorIndex"), 8, "+c");
@@ -549,7 +550,7 @@ CONTROL(ID_XXX1, 1697);
 CONTROL(ID_XXX4, 1700);
 
 // The dryer program.
-CONTROL(ID_DRYER_POWER_CONTROL, 1721);
+CONTROL(ID_DRYER_POWER_CONTROL, dryerPowerToggle);
 CONTROL(ID_DRYER_TEMPERATURE_1, 1722);
 CONTROL(ID_DRYER_TEMPERATURE_2, 1723);
 CONTROL(ID_DRYER_TEMPERATURE_3, 1724);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "feeding.h"
 #include "frameworklib/automation/driver/driver_errors.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/measuring/speed_calibration.h"
@@ -119,6 +120,34 @@ TEST(Homing, TakesAwayAFaultThatTheReferenceOutlasts) {
   ASSERT_TRUE(machine.Home());
   ASSERT_TRUE(CTRL_SetCapping(cappingOpen));
   EXPECT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, 100'000, moveAbsolute, XJogSpeed()));
+}
+
+class HomingWithBrokenBelt : public testing::TestWithParam<std::pair<int, const char*>> {};
+INSTANTIATE_TEST_SUITE_P(, HomingWithBrokenBelt,
+                         testing::Values(std::pair(8, "12"), std::pair(11, "0:12"), std::pair(12, "0:12")));
+
+TEST_P(HomingWithBrokenBelt, CapsTheHeadsAndLeavesItToTheFirstFeedToTellOfIt) {
+  const auto& [model, belt] = GetParam();
+  TestMachine machine(model);
+  ASSERT_TRUE(machine.Start());
+  Break(machine, belt);
+  EXPECT_TRUE(machine.Home());
+  EXPECT_TRUE(machine.IsOn("capped"));
+  EXPECT_THAT(machine.TakeErrors(), IsEmpty());
+  EXPECT_FALSE(Feed(feedingForward));
+  EXPECT_TRUE(machine.AwaitError(errorDriverFault));
+}
+
+TEST(Homing, ABrokenMovingRollIsToldOfOnceTheHeadsAreCapped) {
+  TestMachine machine(12);
+  ASSERT_TRUE(machine.Start());
+  Break(machine, "1:12");
+  EXPECT_FALSE(machine.Home());
+  EXPECT_TRUE(machine.IsOn("capped"));
+  EXPECT_TRUE(machine.AwaitError(errorDriverFault));
+  machine.CloseErrorBox();
+  machine.plant.device<sim::Drive>("1:12").ignore(sim::Drive::Demand::fault_reset, false);
+  EXPECT_TRUE(machine.Home());
 }
 
 /// They may print onto thick media. `losesWiper`: in a homing before.

@@ -1,6 +1,7 @@
 #include "machine/commands/start/homing.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "frameworklib/automation/driver/axis_waits.h"
 #include "frameworklib/core/app.h"
@@ -83,14 +84,17 @@ class Homing {
 
   bool BeginMovingRoll() {
     if (!Is(StatusCode::movingRollReferenced)) homingRoll_ = plotter_.PressureRollDrv.Get();
-    if (!CTRL_ResetDrive({homingRoll_, PLOTTER::MovingRollAxis})) return false;
+    CTRL_ResetDrive({homingRoll_, PLOTTER::MovingRollAxis});
     TWFauto_Home(noWait, homingRoll_, PLOTTER::MovingRollAxis, keepValue, keepValue);
     plotter_.UpdateFoldThresholds();
     return true;
   }
 
+  /// By then the heads are capped, whatever becomes of it.
   bool AwaitMovingRoll() {
-    return !homingRoll_ || TWFauto_WaitAxisDone(homingRoll_, PLOTTER::MovingRollAxis);
+    if (!homingRoll_ || TWFauto_WaitAxisDone(homingRoll_, PLOTTER::MovingRollAxis)) return true;
+    std::ignore = CTRL_WakeDrive({homingRoll_, PLOTTER::MovingRollAxis});  // tells of a fault that stays
+    return false;
   }
 
   bool HomeZ() {
@@ -171,8 +175,8 @@ class Homing {
       if (!hasMoved) return false;
       CTRL_Delay(1000);
     }
-    if (!CTRL_ResetDrive(plotter_.YAxis.Axis())) return false;
-    CTRL_StopBeltTracker();  // the jump is no way of the media
+    CTRL_ResetDrive(plotter_.YAxis.Axis());  // one that stays broken is told of by the first feed
+    CTRL_StopBeltTracker();                  // the jump is no way of the media
     belt->OfferConfig("HomePosition", {0});
     return true;
   }
@@ -205,7 +209,7 @@ class Homing {
       return true;
     }
     const TWFmandate::Scope scope(TWFarea::carriage);
-    if (!CTRL_ResetDrive(x)) return false;
+    CTRL_ResetDrive(x);
     if (!ModelIs({VXK, VX3}) && !WakeAndShake()) return GoesOn() && Fail(errorXMotorCalibration);
     if (ModelIs(models::vx4Family | models::vxkFamily) && !Pulse(OutputCode::xPower, 2000, 1000))
       return false;

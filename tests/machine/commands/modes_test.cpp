@@ -8,6 +8,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/measures.h"
+#include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "model/words/job_state.h"
 #include "model/words/shared_variables.h"
@@ -125,6 +126,21 @@ TEST(Modes, AnErrorTakesTheInksThatItConcernsOutOfService) {
     EXPECT_TRUE(ErrorEvent().is_set());
     EXPECT_FALSE(Plotter.x.power || Plotter.y.power);
   }
+}
+
+TEST(Modes, OnlyALegacyMachineKnowsItsUnitsByTheirIds) {
+  TestMachine machine(13);
+  const auto takesInks = [](int unit, int code, int sub1) {
+    Plotter.inkSupply.valveA[0] = 1;
+    TWFerrorEvent error;
+    std::tie(error.unit, error.code, error.sub1) = std::tie(unit, code, sub1);
+    CTRL_HandleError(&error);
+    return Plotter.inkSupply.valveA[0] == 0;
+  };
+  EXPECT_FALSE(takesInks(104, errorDriver, 3));  // the board of the fold sensors
+  EXPECT_FALSE(takesInks(103, errorDriver, 91));
+  EXPECT_FALSE(WiperLost);
+  EXPECT_TRUE(takesInks(0, errorIss, issInkLoadingFailure));
 }
 
 TEST(Modes, ALostWiperLiftsTheHeadsWithoutHoldingTheCycleUp) {

@@ -1,0 +1,11 @@
+#pragma once
+
+/// The panel's controls that the dryer's own program works too. They are of one set with the ids of the
+/// panel's other controls.
+enum DryerControl : int {
+  dryerInitialize = 1,
+  dryerHidePanel = 30,
+  dryerShowPanel = 241,
+  dryerExit = 242,
+  dryerPowerToggle = 1721,
+};
