@@ -197,9 +197,7 @@ TEST_P(Family, APauseLosesNoAdvanceAndMakesNoneTwice) {
 }
 
 TEST_P(Family, NothingResumesAPrintWhoseHeadsGoHome) {
-  Parm("TestWidth").SetInt(100);
-  Parm("TestLength").SetInt(108 * HeadRowCount);
-  program.Give(ID_FULLDENSITY);
+  StartTestPrint(1);
   ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1 && !CurrentJob.isAtWork; }));
   program.Tap(ID_TEST_LOCAL);
   program.Tap(ID_TEST_REMOTE);
@@ -231,10 +229,7 @@ TEST_P(Family, ATestPrintGoesOnFromWhereTheOperatorHasFedTheMedia) {
 }
 
 TEST_P(Family, PlayDoesNothingBehindAnOpenCover) {
-  Parm("TestWidth").SetInt(100);
-  Parm("TestLength").SetInt(3 * 108 * HeadRowCount);
-  Fed();
-  program.Give(ID_FULLDENSITY);
+  StartTestPrint(3);
   ASSERT_TRUE(IsInPass(2));
   program.Tap(ID_TEST_LOCAL);
   program.Do("set cover 1");
