@@ -27,9 +27,11 @@
 
 namespace {
 
-/// A stop ends a command before its axis stands, and a drive that has ended one tells its position seldom.
+/// A stop ends a command before its axis stands, and a drive that has ended one tells its position seldom. A
+/// legacy unit even completes the move.
 void AwaitStandstill() {
-  constexpr int pollMs = 50, longestMs = 3000;
+  constexpr int pollMs = 50;
+  const int longestMs = ModelIs(models::legacyFamily) ? 30'000 : 3000;
   const MachineAxis x = ThePlotter->XAxis.Axis(), belt = ThePlotter->YAxis.Axis();
   const int newsMs = std::max(x.Words().encoderRefresh.load(), belt.Words().encoderRefresh.load()) + pollMs;
   const std::int64_t end = plat::ticks_ms() + longestMs;

@@ -1,7 +1,5 @@
 #include "machine/commands/modes.h"
 
-#include <algorithm>
-
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/ui/window/gui_thread.h"
 #include "machine/commands/apply.h"

@@ -197,9 +197,7 @@ TEST_P(Family, APauseLosesNoAdvanceAndMakesNoneTwice) {
 }
 
 TEST_P(Family, NothingResumesAPrintWhoseHeadsGoHome) {
-  Parm("TestWidth").SetInt(100);
-  Parm("TestLength").SetInt(108 * HeadRowCount);
-  program.Give(ID_FULLDENSITY);
+  StartTestPrint(1);
   ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1 && !CurrentJob.isAtWork; }));
   program.Tap(ID_TEST_LOCAL);
   program.Tap(ID_TEST_REMOTE);
@@ -228,6 +226,23 @@ TEST_P(Family, ATestPrintGoesOnFromWhereTheOperatorHasFedTheMedia) {
   EXPECT_TRUE(IsInPass(3));
   JobState = JobStateCode::aborting;
   EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
+}
+
+TEST_P(Family, PlayDoesNothingBehindAnOpenCover) {
+  StartTestPrint(3);
+  ASSERT_TRUE(IsInPass(2));
+  program.Tap(ID_TEST_LOCAL);
+  program.Do("set cover 1");
+  program.RunFor(1000);
+  program.Tap(ID_TEST_REMOTE);
+  program.RunFor(2000);
+  EXPECT_FALSE(CTRL_IsRemoteMode() || CurrentJob.isAtWork || program.Box());
+  EXPECT_THAT(program.Text(ID_STATUS), testing::HasSubstr("open"));
+  program.Do("set cover 0");
+  program.RunFor(2000);
+  program.Tap(ID_TEST_REMOTE);
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 3 * Advance(), 1);
 }
 
 TEST_P(Family, AnAbortEndsTheJobCapped) {

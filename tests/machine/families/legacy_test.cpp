@@ -35,7 +35,8 @@ class SlowMove : public testing::TestWithParam<int> {};
 TEST_P(SlowMove, OfTheCarriageIsNotBrokenOff) {
   TestMachine machine(GetParam());
   ASSERT_TRUE(machine.StartAndHome());
-  const std::int32_t start = Parm("Motion.Carriage.PrintingPosition").GetInt(), target = start + XCounts(1800);
+  const std::int32_t start = Parm("Motion.Carriage.PrintingPosition").GetInt(),
+                     target = start + XCounts(1800);
   ASSERT_TRUE(CTRL_SetCapping(cappingOpen));
   ASSERT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, start, moveAbsolute, XJogSpeed()));
   EXPECT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, target, moveAbsolute, XSpeed(1)));
