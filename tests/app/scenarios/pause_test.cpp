@@ -27,6 +27,8 @@ using sim::Family;
 namespace {
 
 constexpr std::int64_t second = 1000;
+/// After which a touch has to count: a pass, an advance, or a washer that rises.
+constexpr std::int64_t longestStep = 12 * second;
 
 /// Judges by the plant what one print moves, and what nobody has asked for.
 class PrintJudge {
@@ -297,7 +299,9 @@ void PausedPrint::Play() {
   if (!IsWell() || isOver) return StopFeed();
   Tell("plays");
   if (std::exchange(feedButton_, 0) != 0) judge_.OperatorLetsGo();  // it ends the feed
+  const std::int64_t start = plat::ticks_ms();
   Press(ID_REMOTE, ID_TEST_REMOTE);
+  if (plat::ticks_ms() - start > longestStep) Fail("the panel was deaf meanwhile");
 }
 
 void PausedPrint::AwaitEnd() {
@@ -322,7 +326,6 @@ void PausedPrint::Press(int command, int testCommand) {
 // In its pauses.
 
 void PausedPrint::UsePause() {
-  constexpr std::int64_t longestStep = 12 * second;
   Await([] { return !CurrentJob.isAtWork; }, longestStep, "it is not paused");
   TryRollKeys();
   for (int things = dice_.Between(0, 2); things > 0 && IsWell() && !CurrentJob.isAtWork && feedButton_ == 0;
@@ -354,8 +357,10 @@ void PausedPrint::Feed() {
 }
 
 void PausedPrint::StopFeed() {
-  if (feedButton_ == 0) return;
-  program_.Give(std::exchange(feedButton_, 0));
+  const int button = std::exchange(feedButton_, 0);
+  if (button == 0) return;
+  if (!program_.AwaitCommand()) Fail("the feed does not begin");
+  if (MediaIsFed()) program_.Give(button);
   judge_.OperatorLetsGo();
   Wait(2 * second);
 }
