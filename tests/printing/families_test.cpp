@@ -308,6 +308,9 @@ class FamilyWithUnwinder : public Family {
     program.RunFor(4000);
     program.Do("set media 1");
     program.RunFor(1000);
+    if (!ModelIs(models::vx3Family)) return;
+    program.Do("set unwinder.dancer 348");  // at a tight web nobody is asked
+    program.RunFor(500);
   }
 
   void MakeRollReady() {
