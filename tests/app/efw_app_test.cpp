@@ -82,8 +82,8 @@ TEST_P(DamagedFile, IsToldOfAtTheStartAndLeftAlone) {
   program.Launch();
   ASSERT_TRUE(program.AwaitBox("Motion.par"));
   program.TakePicture("damaged_file_" + std::to_string(GetParam().size()));
-  program.Answer("Continue");
   ASSERT_TRUE(program.AwaitStart());
+  program.Answer("Continue");
   Parm("Motion.Belt.JogSpeed").SetInt(30);
   program.RunFor(12'000);
   EXPECT_TRUE(program.folder.read("Motion.par") == GetParam());

@@ -12,6 +12,7 @@
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "model/machine_info.h"
+#include "model/machine_model.h"
 #include "platform/files/files.h"
 #include "simulation/devices/boards/motor_board.h"
 #include "simulation/devices/drives/lxm32_drive.h"
@@ -181,6 +182,8 @@ TEST_P(DiagnosticsOfEachModel, EachEnableGivesItsMotorPower) {
       {ID_DEBUG_WINDER_ENABLE, "winder"},
   };
   ASSERT_TRUE(program.Start());
+  // There the buttons work the unwinder only while its selector stands in the middle.
+  if (ModelIs(models::vxkFamily)) program.Do("set key.unwinder_runs_forward 0");
   program.LogIn(levelDeveloper);
   program.Tap(ID_ENTER_MAINTENANCE);
   AwaitRefresh();
