@@ -89,7 +89,7 @@ ATV312::ATV312(std::string_view name, int id, std::string_view address)
 }
 
 int ATV312::InitDevice() {
-  ResetFault();
+  PulseReset();  // it has not told yet whether it has a fault
   if (!device->ConfigurePDOs(communication, mapping)) return initFailed;
   if (const int result = DownloadConfigFile(); result != initReady) return result;
   const std::int64_t digits = ReadNumber(softwareVersion).value_or(0);
@@ -109,6 +109,11 @@ int ATV312::DownloadConfigFile() {
 }
 
 bool ATV312::ResetFault() {
+  if (axes[0].fault != 0) PulseReset();
+  return true;
+}
+
+void ATV312::PulseReset() {
   constexpr int stepMs = 500;
   plat::Event never;
   Write(object::controlWord, control::off);
@@ -117,7 +122,6 @@ bool ATV312::ResetFault() {
   Upward.Wait(never, stepMs);
   Write(object::controlWord, control::off);
   wasControlBypassed_ = true;
-  return true;
 }
 
 bool ATV312::SetConfig(std::string_view name, TWFvalues values) {

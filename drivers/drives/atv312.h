@@ -10,7 +10,8 @@
 /// digital outputs ("Relay:1" and so on in the named I/O), one analog input and one analog output.
 ///
 /// With "Terminal Control" on, the inverter's own terminals start and stop the motor, at the jog speed that
-/// the axis had then. A jog waits meanwhile. ResetFault keeps its caller for 1 s, in which a panel goes on.
+/// the axis had then. A jog waits meanwhile. ResetFault takes 1 s when there is a fault, and a panel goes
+/// on meanwhile.
 class ATV312 : public InverterDrive {
  public:
   static std::shared_ptr<ATV312> Create(std::string_view name, int id, std::string_view address);
@@ -29,6 +30,7 @@ class ATV312 : public InverterDrive {
   [[nodiscard]] static std::span<const TWFsdoName> ObjectNames();
   [[nodiscard]] int DownloadConfigFile();
   void SetTerminalControl(bool on);
+  void PulseReset();
 
   void RunJog();
   void PowerUp();

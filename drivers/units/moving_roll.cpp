@@ -225,7 +225,11 @@ void MovingRoll::Process() {
   axes[0].refDone = frame_.Axis().refDone.load();
   axes[0].homeInput = frame_.Axis().homeInput.load();
   NoteChanges();
-  ResetForButtons();
+  const auto& buttons = Plotter.buttons;
+  rollReset_.Follow(*frame_.motor, buttons.rollForward != 0 || buttons.rollReverse != 0);
+  if (TWFdrv* const motor = edgeUnit_.Motor().get()) {
+    widenerReset_.Follow(*motor, buttons.widenerForward != 0 || buttons.widenerReverse != 0);
+  }
 
   lift_.Step();
   const std::uint8_t isWanted = words.pressureRoll;
@@ -263,18 +267,14 @@ void MovingRoll::CheckUnit() {
   CheckSelvedgeOpener();
 }
 
-/// Whoever presses one of them is to find the motors ready, or to learn that they are not.
-void MovingRoll::ResetForButtons() {
+void MovingRoll::ButtonReset::Follow(TWFdrv& motor, bool isPressed) {
   constexpr int longestResetMs = 500;
-  const auto& buttons = Plotter.buttons;
-  const bool isPressed = buttons.rollForward != 0 || buttons.rollReverse != 0 ||
-                         buttons.widenerForward != 0 || buttons.widenerReverse != 0;
   const bool moves = button_.Moves(isPressed, RollFrame::IsHalted()) && !ErrorBoxOpen;
-  if (moves && !std::exchange(isButtonServed_, true)) ResetFault();
-  isButtonServed_ = moves;
-  const bool hasFault =
-      frame_.Axis().fault != 0 || (edgeUnit_.Motor() != nullptr && edgeUnit_.Motor()->axes[0].fault != 0);
-  if (faultStays_.TickIfEnabled(moves && hasFault, longestResetMs)) SetError(errorDriverFault);
+  if (moves && !std::exchange(isServed_, true)) motor.ResetFault();
+  isServed_ = moves;
+  if (faultStays_.TickIfEnabled(moves && motor.axes[0].fault != 0, longestResetMs)) {
+    motor.SetError(errorDriverFault);
+  }
 }
 
 void MovingRoll::CheckTemperature() {

@@ -54,7 +54,6 @@ class MovingRoll : public CompositeDriver {
   [[nodiscard]] std::string Message(std::string_view question) const;
 
   void CheckUnit();
-  void ResetForButtons();
   void CheckTemperature();
   void CheckSelvedgeOpener();
   void NoteChanges();
@@ -73,9 +72,17 @@ class MovingRoll : public CompositeDriver {
   // The cycle's own.
   IntervalTimer ssrNotReady_, ssrHot_, tooCold_, tooHot_, selvedgeHot_;
   bool hasSelvedgeFailed_ = false;
-  HeldKey button_;
-  IntervalTimer faultStays_;
-  bool isButtonServed_ = false;
+  /// Whoever presses a motor's button is to find it ready, or to learn that it is not. The fault of another
+  /// motor is none to it.
+  class ButtonReset {
+   public:
+    void Follow(TWFdrv& motor, bool isPressed);
+
+   private:
+    HeldKey button_;
+    IntervalTimer faultStays_;
+    bool isServed_ = false;
+  } rollReset_, widenerReset_;
   struct {
     std::uint8_t pressureRoll = 0, mode = 0, activeMode = 0;
   } logged_;

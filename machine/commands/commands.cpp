@@ -259,7 +259,7 @@ void AwaitEndOfJog(int code, const Completion& completion) {
 /// None when the command is rejected.
 [[nodiscard]] std::optional<Result> Perform(int code, const CommandArguments& arguments) {
   const bool isFree = HasWayFree(code, arguments);
-  if (code == CMD_UW_SETOPMODE && !IsEnd(code, arguments)) CTRL_ResetRolls();  // before it takes the lane
+  if (code == CMD_UW_SETOPMODE && !IsEnd(code, arguments)) CTRL_WakeRolls();  // before it takes the lane
   const Completion completion = CompletionOf(code);
   if (!IsEnd(code, arguments)) AwaitEndOfJog(code, completion);
   const Claim claim(code);

@@ -1,7 +1,5 @@
 #include "machine/commands/drive_reset.h"
 
-#include <initializer_list>
-
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/events.h"
 #include "machine/commands/status.h"
@@ -13,17 +11,32 @@ namespace {
 
 constexpr int longestResetMs = 500;
 
+/// The rear cover leaves carriage and heads their torque.
+[[nodiscard]] bool MayLackTorque(const MachineAxis& axis) {
+  if (CTRL_GetStatus(StatusCode::carriageHalt) != 0) return true;
+  const bool isAtFront = axis.driver == ThePlotter->XAxis.Get() || axis.driver == ThePlotter->ZAxis.Get();
+  return !isAtFront && CTRL_GetStatus(StatusCode::mediaHalt) != 0;
+}
+
+[[nodiscard]] bool IsStopped(const MachineAxis& axis) {
+  return ErrorEvent().is_set() || axis->halt != 0 || MayLackTorque(axis);
+}
+
 void TellOfFault(const MachineAxis& axis) {
-  if (!ErrorEvent().is_set() && !CTRL_IsCoverOpen()) axis.driver->SetAxisError(axis.index, errorDriverFault);
+  if (!IsStopped(axis)) axis.driver->SetAxisError(axis.index, errorDriverFault);
 }
 
 }  // namespace
 
-bool CTRL_ResetDrive(const MachineAxis& axis) {
+void CTRL_ResetDrive(const MachineAxis& axis) {
+  if (axis) axis.driver->ResetFault();
+}
+
+bool CTRL_WakeDrive(const MachineAxis& axis) {
   constexpr int pollMs = 5;
-  if (!axis || ErrorEvent().is_set() || !axis.driver->ResetFault()) return true;
+  if (!axis || !axis.driver->ResetFault()) return true;
   const auto isSound = [&] { return axis->fault == 0; };
-  if (isSound() || TWFauto::OnCycleThread() || CTRL_IsCoverOpen()) return true;
+  if (isSound() || TWFauto::OnCycleThread() || IsStopped(axis)) return true;
   // Whoever lets go meanwhile is told all the same.
   const TWFmandate mandate;
   const TWFmandate::Scope scope(mandate);
@@ -32,20 +45,29 @@ bool CTRL_ResetDrive(const MachineAxis& axis) {
   return false;
 }
 
-void CTRL_ResetRolls() {
-  PLOTTER& plotter = *ThePlotter;
-  // Of two winders one stands by, and the media runs without it, whatever fault it has.
+void CTRL_WakeRolls() {
+  const PLOTTER& plotter = *ThePlotter;
+  // Of two winders one stands by.
   const DriverSlot& winder = plotter.ActiveWinderDrv.IsSet() ? plotter.ActiveWinderDrv : plotter.WinderDrv;
-  const std::initializer_list<const DriverSlot*> rolls = {&plotter.UnwinderDrv, &winder, &plotter.FeederDrv,
-                                                          &plotter.extUnwinder.drive,
-                                                          &plotter.extWinder.drive};
-  for (const DriverSlot* const roll : rolls) {
+  const bool isWound = Plotter.winder.rollDirection != 0;
+  const struct {
+    const DriverSlot& slot;
+    bool carriesMedia;
+  } rolls[] = {
+      {plotter.UnwinderDrv, Plotter.unwinder.rollDirection != 0},
+      {winder, isWound},
+      {plotter.FeederDrv, isWound},
+      {plotter.extUnwinder.drive, Plotter.extUnwinder.rollDirection != 0},
+      {plotter.extWinder.drive, Plotter.extWinder.rollDirection != 0},
+  };
+  for (const auto& [slot, carriesMedia] : rolls) {
     // The others' unwinder has no such mode, and is often not in use.
-    if (roll == &plotter.UnwinderDrv && !ModelIs(models::withRollControl)) continue;
-    const MachineAxis axis = roll->Axis();
-    // An inverter takes a second for it, sound or not.
-    const bool isInverter = ModelIs(models::vx3Family);
-    if (axis && (axis->fault != 0 || !isInverter) && !CTRL_ResetDrive(axis)) return;
+    if (&slot == &plotter.UnwinderDrv && !ModelIs(models::withRollControl)) continue;
+    if (!carriesMedia) {
+      CTRL_ResetDrive(slot.Axis());
+    } else if (!CTRL_WakeDrive(slot.Axis())) {
+      return;
+    }
   }
 }
 

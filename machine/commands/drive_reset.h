@@ -5,14 +5,17 @@
 
 // A drive that an error has stopped stays so until it is told to forget that, whatever becomes of the cause.
 // Most of them show a fault, but of a limit switch that the motor has met only the driver knows. So whoever
-// begins a motion has the drive reset before, and no box, cover or emergency needs a rule of its own.
+// begins a motion has the drives reset before, and no box, cover or emergency needs a rule of its own. Only
+// what the motion turns or needs is woken; a broken drive that it does not need keeps it from nothing.
 
-/// Before a motion is asked of the axis. A sound drive takes no notice, and costs no time. False when its
-/// fault stays, which raises errorDriverFault. Does nothing while an error is pending. An open cover may have
-/// the drive's torque: then nothing is waited for, or said. Any thread; on the cycle only through DriveReset.
-bool CTRL_ResetDrive(const MachineAxis& axis);
-/// The same of the rolls, before they are to follow the media.
-void CTRL_ResetRolls();
+/// Tells the axis's drive, and waits for nothing but an inverter that has a fault. Any thread.
+void CTRL_ResetDrive(const MachineAxis& axis);
+/// The same, and waits half a second for the fault to go. False when it stays, which raises errorDriverFault.
+/// One that a stop may have caused (an error that is pending, the axis's halt, a cover that may have its
+/// torque) is neither waited for nor told. Any thread but the cycle.
+[[nodiscard]] bool CTRL_WakeDrive(const MachineAxis& axis);
+/// Before the rolls are to follow the media: wakes those that it runs over, and resets the others.
+void CTRL_WakeRolls();
 
 /// For a key that a task on the cycle answers. Not for an inverter, which keeps its caller for a second.
 class DriveReset {

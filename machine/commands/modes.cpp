@@ -51,7 +51,7 @@ void PowerBeltDown() {
 void CompleteLastAdvance() {
   constexpr double mmPerHeadRow = 110;
   const MachineAxis belt = ThePlotter->YAxis.Axis();
-  if (belt && CTRL_ResetDrive(belt)) {
+  if (belt && CTRL_WakeDrive(belt)) {
     belt.driver->OfferConfig("MoveToLastRequestedPosition", {YCounts(HeadRowCount * mmPerHeadRow),
                                                              YSpeed(Parm("Motion.Belt.MaxSpeed").GetInt())});
   }

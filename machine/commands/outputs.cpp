@@ -4,6 +4,7 @@
 #include "machine/commands/apply.h"
 #include "machine/commands/code_table.h"
 #include "machine/commands/commands.h"
+#include "machine/commands/drive_reset.h"
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
@@ -16,10 +17,6 @@ using enum OutputCode;
 
 constexpr auto& supply = Plotter.inkSupply;
 constexpr auto& legacy = Plotter.motionUnit;
-
-void ResetFault(const DriverSlot& slot) {
-  if (const TWFdrvPtr driver = slot.Get()) driver->ResetFault();
-}
 
 void ResetLegacyDrives() {
   if (!ThePlotter->MotionDrv.IsSet()) return;
@@ -102,13 +99,13 @@ constexpr Output outputs[] = {
     {printingOn, [](int value) { PrintingON.Set(value != 0); }},
     {resetLegacyDrives, [](int) { ResetLegacyDrives(); }},
 
-    {yResetFault, [](int) { ResetFault(ThePlotter->YAxis); }},
+    {yResetFault, [](int) { CTRL_ResetDrive(ThePlotter->YAxis.Axis()); }},
     {yPower, [](int value) { SetPower(Plotter.y.power, legacy.keepYPosition, value); }},
     {yKeepPosition, [](int value) { KeepYPosition(value); }},
-    {zResetFault, [](int) { ResetFault(ThePlotter->ZAxis); }},
+    {zResetFault, [](int) { CTRL_ResetDrive(ThePlotter->ZAxis.Axis()); }},
     {zPower, [](int value) { FLAG_Set(Plotter.z.power, value); }},
     {zBrakeRelease, [](int value) { FLAG_Set(Plotter.z.brakeRelease, value); }},
-    {xResetFault, [](int) { ResetFault(ThePlotter->XAxis); }},
+    {xResetFault, [](int) { CTRL_ResetDrive(ThePlotter->XAxis.Axis()); }},
     {xPower, [](int value) { SetPower(Plotter.x.power, legacy.keepXPosition, value); }},
     {xKeepPosition, [](int value) { KeepPosition(Plotter.x.power, legacy.keepXPosition, value); }},
 

@@ -64,13 +64,13 @@ void RestartThread() {
   Exclusively(StartMachine);
 }
 
-/// An emergency lasts until its button is released. So does a halt until it is restored, unless that would
-/// lead back to a readiness which the failed homing has ended. Who has gone on to maintenance after its
-/// failure stays there.
+/// An emergency lasts until its button is released, and who has gone on to maintenance meanwhile stays there:
+/// a ready machine takes care of its heads by itself. A halt lasts until it is restored, unless that would
+/// lead back to a readiness which the failed homing has ended.
 void SetStateAfterHoming(bool isHomed) {
   using enum MachineStateCode;
   MachineStateCode state = MachineState;
-  while (state != emergency && state != (isHomed ? halt : maintenance)) {
+  while (state != emergency && state != maintenance && !(isHomed && state == halt)) {
     if (MachineState.compare_exchange(state, isHomed ? ready : initializationRequired)) return;
   }
 }

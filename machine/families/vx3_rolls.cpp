@@ -31,7 +31,7 @@ bool IsMachineHalted() {
 
 // The keys
 
-VX3_RollKeys::VX3_RollKeys(std::string_view title, const char* name, const RollUnit& roll, MachineAxis drive)
+VX3_RollKeys::VX3_RollKeys(std::string_view title, const char* name, RollUnit& roll, MachineAxis drive)
     : roll_(roll), state_(title, "IDLE,SLOW,RUN,WAIT RELEASE,END"), name_(name), drive_(std::move(drive)) {}
 
 void VX3_RollKeys::ReadKey() {
@@ -72,7 +72,10 @@ void VX3_RollKeys::Step() {
 /// The reset takes longer than the cycle can wait. A key that is still held then moves the roll.
 bool VX3_RollKeys::HasSoundDrive() {
   const bool isSound = drive_->fault == 0, isAsked = Key() != 0 && !isSound;
-  if (isAsked && !hasAskedForReset_) PostChore(choreResetRolls);
+  if (isAsked && !hasAskedForReset_) {
+    roll_.wakeRequest = 1;
+    PostChore(choreResetRolls);
+  }
   hasAskedForReset_ = isAsked;
   return isSound;
 }

@@ -28,7 +28,7 @@ class VX3_RollKeys {
   enum class State { idle, slow, run, waitRelease, end };
 
   /// `name`: as the log calls the roll.
-  VX3_RollKeys(std::string_view title, const char* name, const RollUnit& roll, MachineAxis drive);
+  VX3_RollKeys(std::string_view title, const char* name, RollUnit& roll, MachineAxis drive);
 
   /// A key has been pressed.
   virtual void Begin() = 0;
@@ -42,7 +42,7 @@ class VX3_RollKeys {
   /// 1 forward, -1 reverse, 0 none.
   [[nodiscard]] int Key() const { return key_; }
 
-  const RollUnit& roll_;
+  RollUnit& roll_;
   TimedState<State> state_;
 
  private:

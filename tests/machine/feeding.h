@@ -7,6 +7,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "model/words/shared_variables.h"
+#include "simulation/devices/drives/drive.h"
 #include "support/test_machine.h"
 
 inline bool Feed(FeedDirection direction) {
@@ -27,6 +28,17 @@ inline void BreakSearchOff(TestMachine& machine, std::initializer_list<RollUnit*
   EXPECT_TRUE(RollModeEvent().is_set());
   EXPECT_TRUE(SetRolls(rollsManual));
   EXPECT_TRUE(machine.TakeErrors().empty());
+}
+
+/// It keeps its fault, whatever it is told. The operator has closed the box.
+template <class Device = sim::Drive>
+void Break(TestMachine& machine, const char* place) {
+  Device& drive = machine.plant.device<Device>(place);
+  drive.ignore(Device::Demand::fault_reset);
+  drive.fail(0x1300);
+  machine.RunFor(1000);
+  machine.TakeErrors();
+  machine.CloseErrorBox();
 }
 
 inline void Press(TestMachine& machine, const std::string& key, int ms = 100) {

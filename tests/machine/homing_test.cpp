@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
+#include "feeding.h"
 #include "frameworklib/automation/driver/driver_errors.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/measuring/speed_calibration.h"
@@ -117,6 +120,93 @@ TEST(Homing, TakesAwayAFaultThatTheReferenceOutlasts) {
   ASSERT_TRUE(machine.Home());
   ASSERT_TRUE(CTRL_SetCapping(cappingOpen));
   EXPECT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, 100'000, moveAbsolute, XJogSpeed()));
+}
+
+class HomingWithBrokenBelt : public testing::TestWithParam<std::pair<int, const char*>> {};
+INSTANTIATE_TEST_SUITE_P(, HomingWithBrokenBelt,
+                         testing::Values(std::pair(8, "12"), std::pair(11, "0:12"), std::pair(12, "0:12")));
+
+TEST_P(HomingWithBrokenBelt, CapsTheHeadsAndLeavesItToTheFirstFeedToTellOfIt) {
+  const auto& [model, belt] = GetParam();
+  TestMachine machine(model);
+  ASSERT_TRUE(machine.Start());
+  Break(machine, belt);
+  EXPECT_TRUE(machine.Home());
+  EXPECT_TRUE(machine.IsOn("capped"));
+  EXPECT_THAT(machine.TakeErrors(), IsEmpty());
+  EXPECT_FALSE(Feed(feedingForward));
+  EXPECT_TRUE(machine.AwaitError(errorDriverFault));
+}
+
+TEST(Homing, ABrokenMovingRollIsToldOfOnceTheHeadsAreCapped) {
+  TestMachine machine(12);
+  ASSERT_TRUE(machine.Start());
+  Break(machine, "1:12");
+  EXPECT_FALSE(machine.Home());
+  EXPECT_TRUE(machine.IsOn("capped"));
+  EXPECT_TRUE(machine.AwaitError(errorDriverFault));
+  machine.CloseErrorBox();
+  machine.plant.device<sim::Drive>("1:12").ignore(sim::Drive::Demand::fault_reset, false);
+  EXPECT_TRUE(machine.Home());
+}
+
+/// They may print onto thick media. `losesWiper`: in a homing before.
+struct RaisedHeads {
+  int model;
+  bool losesWiper = false;
+};
+void PrintTo(const RaisedHeads& row, std::ostream* out) {
+  *out << row.model << (row.losesWiper ? "LostWiper" : "");
+}
+class HomingOfRaisedHeads : public testing::TestWithParam<RaisedHeads> {};
+INSTANTIATE_TEST_SUITE_P(, HomingOfRaisedHeads,
+                         testing::Values(RaisedHeads{3}, RaisedHeads{5, true}, RaisedHeads{8},
+                                         RaisedHeads{11}, RaisedHeads{12}, RaisedHeads{13}),
+                         testing::PrintToStringParamName());
+
+TEST_P(HomingOfRaisedHeads, LowersThemOnlyIntoTheCapping) {
+  TestMachine machine(GetParam().model);
+  ASSERT_TRUE(machine.StartAndHome());
+  const double capping = machine.Value("x");
+  ASSERT_TRUE(CTRL_SetCapping(cappingOpen));
+  ASSERT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, 100'000, moveAbsolute, XJogSpeed()));
+  Parm("HeadGap").SetDouble(9, true);
+  ASSERT_TRUE(CTRL_MoveToHeadGap());
+  const double height = machine.Value("z");
+  double lowest = height;
+  const auto runUntilHomed = [&] {
+    SetMachineState(MachineStateCode::initializing);
+    CTRL_StartHomingThread();
+    return machine.RunUntil([&] {
+      if (machine.Value("x") > capping + 1) lowest = std::min(lowest, machine.Value("z"));
+      return !machine.plotter.MotionBusy;
+    });
+  };
+
+  if (GetParam().losesWiper) {
+    machine.Do("jam 103 wiper");
+    machine.Do("fail 103 92");
+    EXPECT_TRUE(machine.AwaitError(errorDriver));
+    machine.RunFor(5000);
+    machine.CloseErrorBox();
+    EXPECT_TRUE(CTRL_HasLostWiper());
+    machine.Do("unjam 103 wiper");
+  }
+  ASSERT_TRUE(runUntilHomed());
+  EXPECT_EQ(MachineState, MachineStateCode::ready);
+  EXPECT_TRUE(machine.IsOn("capped"));
+  EXPECT_NEAR(lowest, height, 0.01);
+}
+
+TEST(Homing, LeavesWhoeverHasGoneToMaintenanceThere) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  CTRL_StartHomingThread();
+  ASSERT_TRUE(machine.RunUntil([] { return Plotter.x.power != 0; }));
+  SetMachineState(MachineStateCode::maintenance);
+  ASSERT_TRUE(machine.RunUntil([&] { return !machine.plotter.MotionBusy; }));
+  EXPECT_TRUE(machine.IsOn("capped"));
+  EXPECT_EQ(MachineState, MachineStateCode::maintenance);
 }
 
 /// The X motor of a legacy machine fails the first `faults` times that it gets power.

@@ -55,8 +55,8 @@ void SetResult(MachineCommand code, Result result);
 /// Raises the error of an interlock.
 [[nodiscard]] Result Refuse(MachineError error);
 
-// Requests. They fail for an axis that is missing, or that no cycle runs. What begins a motion has the drive
-// reset before, and fails with it.
+// Requests. They fail for an axis that is missing, or that no cycle runs. What begins a motion wakes the
+// drive before, and fails with it.
 [[nodiscard]] Result StartHoming(const MachineAxis& axis);
 [[nodiscard]] Result StartMove(const MachineAxis& axis, int mode, std::int32_t target,
                                std::int32_t speed = keepValue, std::int32_t acc = keepValue,

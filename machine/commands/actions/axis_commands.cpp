@@ -77,18 +77,18 @@ Result Refuse(MachineError error) {
 }
 
 Result StartHoming(const MachineAxis& axis) {
-  if (!Serves(axis) || !CTRL_ResetDrive(axis)) return Result::failed;
+  if (!Serves(axis) || !CTRL_WakeDrive(axis)) return Result::failed;
   return UnderWayIf(TWFauto_Home(noWait, axis.driver, axis.index, keepValue, keepValue));
 }
 
 Result StartMove(const MachineAxis& axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                  std::int32_t dec, std::int32_t extra) {
-  if (!Serves(axis) || !CTRL_ResetDrive(axis)) return Result::failed;
+  if (!Serves(axis) || !CTRL_WakeDrive(axis)) return Result::failed;
   return UnderWayIf(TWFauto_Move(noWait, axis.driver, axis.index, mode, target, speed, acc, dec, extra));
 }
 
 Result SetJog(const MachineAxis& axis, bool on, int direction, std::int32_t speed) {
-  if (!Serves(axis) || (on && !CTRL_ResetDrive(axis))) return Result::failed;
+  if (!Serves(axis) || (on && !CTRL_WakeDrive(axis))) return Result::failed;
   return UnderWayIf(TWFauto_Jog(noWait, axis.driver, axis.index, on, direction, speed, keepValue, keepValue));
 }
 
@@ -131,7 +131,7 @@ bool AwaitInAnyCase(const MachineAxis& axis, Result started) {
 bool RequireReadyZ() {
   const auto isReady = [] { return CTRL_GetStatus(StatusCode::zReady) != 0; };
   if (isReady()) return true;
-  if (CTRL_ResetDrive(ThePlotter->ZAxis.Axis()) && !isReady()) std::ignore = Refuse(errorXBlockedByZNotReady);
+  if (CTRL_WakeDrive(ThePlotter->ZAxis.Axis()) && !isReady()) std::ignore = Refuse(errorXBlockedByZNotReady);
   return isReady();
 }
 

@@ -76,10 +76,10 @@ void ReportRollNotDown() {
 
 /// The web also runs without a roll that is not selected, whatever fault that has. Its key may still lower it
 /// meanwhile.
-[[nodiscard]] bool ResetPressureRoll() {
+[[nodiscard]] bool WakePressureRoll() {
   const MachineAxis roll = ThePlotter->PressureRollDrv.Axis();
-  if (Plotter.introduction.pressureRoll != 0) return CTRL_ResetDrive(roll);
-  if (roll && !ErrorEvent().is_set()) roll.driver->ResetFault();
+  if (Plotter.introduction.pressureRoll != 0) return CTRL_WakeDrive(roll);
+  CTRL_ResetDrive(roll);
   return true;
 }
 
@@ -147,8 +147,7 @@ Result RaiseWasher(const MachineAxis& washer) {
 }  // namespace
 
 bool CTRL_PrepareFeed(int direction) {
-  if (!ControlSimulation &&
-      !(MakeWayFor(direction) && ResetPressureRoll() && TWFmandate::Current().Holds())) {
+  if (!ControlSimulation && !(MakeWayFor(direction) && WakePressureRoll() && TWFmandate::Current().Holds())) {
     return false;
   }
   CTRL_SetOutput(OutputCode::vacuum, Parm("Status.Vacuum").GetInt());

@@ -1,5 +1,8 @@
 #include "machine/commands/background/chores.h"
 
+#include <tuple>
+#include <utility>
+
 #include "frameworklib/automation/automation.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/commands/apply.h"
@@ -58,6 +61,16 @@ void LiftFromLostWiper() {
   if (mayBeRefused && areDown) posted.fetch_or(choreLiftFromLostWiper);
 }
 
+/// Those whose keys have asked for it, whether media runs over them or not.
+void WakeRollsOfKeys() {
+  PLOTTER& plotter = *ThePlotter;
+  const std::pair<RollUnit&, const DriverSlot&> rolls[] = {{plotter.unwinder, plotter.UnwinderDrv},
+                                                           {plotter.winder, plotter.WinderDrv}};
+  for (const auto& [roll, slot] : rolls) {
+    if (roll.wakeRequest.exchange(0) != 0) std::ignore = CTRL_WakeDrive(slot.Axis());
+  }
+}
+
 /// The most urgent first.
 void Do(std::uint32_t chores) {
   if ((chores & choreLiftFromLostWiper) != 0) LiftFromLostWiper();
@@ -65,7 +78,7 @@ void Do(std::uint32_t chores) {
   if ((chores & choreApplyMotionParameters) != 0) CTRL_ApplyMotionParameters(true);
   if ((chores & choreFollowHeight) != 0) FollowHeight();
   if ((chores & choreFinishPass) != 0) FinishPass();
-  if ((chores & choreResetRolls) != 0) CTRL_ResetRolls();
+  if ((chores & choreResetRolls) != 0) WakeRollsOfKeys();
 }
 
 }  // namespace

@@ -13,7 +13,7 @@ enum Chore : std::uint32_t {
   choreLiftFromLostWiper = 1U << 2,
   choreFinishPass = 1U << 3,    ///< gives the job's rolls back, once carriage and belt stand
   choreFollowHeight = 1U << 4,  ///< the fold sensors' thresholds, once the heads stand
-  choreResetRolls = 1U << 5,    ///< the rolls' drives, for a key that has found one with a fault
+  choreResetRolls = 1U << 5,    ///< those whose keys have found a fault (`RollUnit::wakeRequest`)
 };
 
 /// Neither waits nor allocates. A chore that is still to be done is done once.

@@ -1,6 +1,7 @@
 #include "machine/commands/start/homing.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "frameworklib/automation/driver/axis_waits.h"
 #include "frameworklib/core/app.h"
@@ -83,14 +84,17 @@ class Homing {
 
   bool BeginMovingRoll() {
     if (!Is(StatusCode::movingRollReferenced)) homingRoll_ = plotter_.PressureRollDrv.Get();
-    if (!CTRL_ResetDrive({homingRoll_, PLOTTER::MovingRollAxis})) return false;
+    CTRL_ResetDrive({homingRoll_, PLOTTER::MovingRollAxis});
     TWFauto_Home(noWait, homingRoll_, PLOTTER::MovingRollAxis, keepValue, keepValue);
     plotter_.UpdateFoldThresholds();
     return true;
   }
 
+  /// By then the heads are capped, whatever becomes of it.
   bool AwaitMovingRoll() {
-    return !homingRoll_ || TWFauto_WaitAxisDone(homingRoll_, PLOTTER::MovingRollAxis);
+    if (!homingRoll_ || TWFauto_WaitAxisDone(homingRoll_, PLOTTER::MovingRollAxis)) return true;
+    std::ignore = CTRL_WakeDrive({homingRoll_, PLOTTER::MovingRollAxis});  // tells of a fault that stays
+    return false;
   }
 
   bool HomeZ() {
@@ -118,7 +122,7 @@ class Homing {
   bool ClearWiper() {
     if (ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
     if (CTRL_HasLostWiper() && !FindWiper()) return false;
-    if (!Do(CMD_Z_POSITION, std::max(AboveWiping(travelHeight), 0))) return false;
+    if (!LiftTo(std::max(AboveWiping(travelHeight), 0))) return false;
     if (ModelIs({ZO6evo, ZE7})) {
       CTRL_ShowProgress("<Checking wiper>");
       return MoveWiper(wiperStart) && MoveWiper(wiperEnd);
@@ -133,11 +137,18 @@ class Homing {
     return true;
   }
 
-  /// The heads may go nowhere but to 0 before.
+  /// Heads that stand higher stay there: they may print onto thick media, and the carriage would drag them
+  /// over it.
+  static bool LiftTo(std::int32_t height) {
+    CTRL_UpdateEncoders();
+    return !actions::IsBelow(height) || Do(CMD_Z_POSITION, height);
+  }
+
+  /// The heads may be moved nowhere but to 0 before.
   bool FindWiper() {
     CTRL_ShowProgress("<Moving down wiper>");
     CTRL_WaitForOthers(CMD_Z_POSITION, actions::usualSeconds);  // its failure may still be lifting them
-    if (!Do(CMD_Z_POSITION, 0) || !MoveWiper(wiperDown) || !Pause(longestWordMs)) return false;
+    if (!LiftTo(0) || !MoveWiper(wiperDown) || !Pause(longestWordMs)) return false;
     WiperLost = !Is(StatusCode::pathFreeOfWiper);
     return WiperLost == 0 || Fail(errorWiperPositionUnknown);
   }
@@ -164,8 +175,8 @@ class Homing {
       if (!hasMoved) return false;
       CTRL_Delay(1000);
     }
-    if (!CTRL_ResetDrive(plotter_.YAxis.Axis())) return false;
-    CTRL_StopBeltTracker();  // the jump is no way of the media
+    CTRL_ResetDrive(plotter_.YAxis.Axis());  // one that stays broken is told of by the first feed
+    CTRL_StopBeltTracker();                  // the jump is no way of the media
     belt->OfferConfig("HomePosition", {0});
     return true;
   }
@@ -198,7 +209,7 @@ class Homing {
       return true;
     }
     const TWFmandate::Scope scope(TWFarea::carriage);
-    if (!CTRL_ResetDrive(x)) return false;
+    CTRL_ResetDrive(x);
     if (!ModelIs({VXK, VX3}) && !WakeAndShake()) return GoesOn() && Fail(errorXMotorCalibration);
     if (ModelIs(models::vx4Family | models::vxkFamily) && !Pulse(OutputCode::xPower, 2000, 1000))
       return false;

@@ -272,6 +272,29 @@ TEST_F(Roll, FollowsAgainWhenAFaultOfItsMotorIsOver) {
   EXPECT_TRUE(roll->IsJogging(0));
 }
 
+TEST_F(Roll, AButtonAsksOnlyItsOwnMotor) {
+  auto& buttons = Plotter.buttons;
+  const auto errorsOf = [&](TWFflag& button) {
+    const std::size_t before = Errors().size();
+    button = 1;
+    RunFor(2000);
+    button = 0;
+    RunFor(50);
+    const std::vector<std::string> all = Errors();
+    return std::vector(all.begin() + static_cast<std::ptrdiff_t>(before), all.end());
+  };
+  for (const auto& broken : {edgeMotor, motor}) {
+    broken->ignore(Drive::Demand::fault_reset);
+    broken->fail(0x2300);
+    RunFor(50);
+    const bool isRoll = broken == motor;
+    EXPECT_THAT(errorsOf(isRoll ? buttons.widenerForward : buttons.rollForward), IsEmpty());
+    EXPECT_THAT(errorsOf(isRoll ? buttons.rollForward : buttons.widenerForward),
+                testing::AllOf(testing::SizeIs(testing::Gt(0)), Each("513")));
+    broken->ignore(Drive::Demand::fault_reset, false);
+  }
+}
+
 TEST_F(Roll, AStuckLiftIsReported) {
   lift.isStuck = true;
   words.pressureRoll = 1;

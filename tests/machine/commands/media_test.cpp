@@ -68,6 +68,20 @@ TEST(Media, AFeedWhoseBeltHasFailedEndsAndCanBeStartedAgain) {
   EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") > 0; }, 1000));
 }
 
+TEST(Media, ABrokenRollStopsAFeedOnlyWhenMediaRunsOverIt) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  const auto direction = Plotter.winder.rollDirection.load();
+  ASSERT_NE(direction, 0);
+  Break(machine, "0:15");
+  EXPECT_FALSE(Feed(feedingForward));
+  EXPECT_TRUE(machine.AwaitError(errorDriverFault));
+  machine.CloseErrorBox();
+  Plotter.winder.rollDirection = 0;
+  EXPECT_TRUE(Feed(feedingForward));
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") > 0; }, 1000));
+}
+
 TEST(Media, AFeedEndsBeforeItTearsTheWebFromARollThatHasFailed) {
   TestMachine machine(8);
   ASSERT_TRUE(machine.StartAndHome());
