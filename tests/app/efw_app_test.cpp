@@ -23,6 +23,7 @@
 #include "model/words/job_state.h"
 #include "model/words/shared_variables.h"
 #include "pages/mechanics/speed_calibration.h"
+#include "platform/text.h"
 #include "support/eventually.h"
 #include "support/test_program.h"
 
@@ -70,6 +71,25 @@ TEST(Boot, FailsIntoTheErrorStateWithoutADrive) {
   EXPECT_EQ(MachineState, MachineStateCode::error);
   ASSERT_TRUE(program.Box());
   EXPECT_EQ(program.End(), 0) << "with the box open";
+}
+
+class DamagedFile : public testing::TestWithParam<std::string> {};
+INSTANTIATE_TEST_SUITE_P(, DamagedFile,
+                         testing::Values("", std::string(3000, '\0'),
+                                         "\xFF\xFE" + plat::utf16le("Motion.Belt.JogSpeed=20\r\n")));
+
+TEST_P(DamagedFile, IsToldOfAtTheStartAndLeftAlone) {
+  TestProgram program(vx4evo);
+  program.folder.write("Motion.par", GetParam());
+  program.Launch();
+  ASSERT_TRUE(program.AwaitBox("Motion.par"));
+  program.TakePicture("damaged_file_" + std::to_string(GetParam().size()));
+  ASSERT_TRUE(program.AwaitStart());
+  program.Answer("Continue");
+  Parm("Motion.Belt.JogSpeed").SetInt(30);
+  program.RunFor(12'000);
+  EXPECT_TRUE(program.folder.read("Motion.par") == GetParam());
+  program.AnswerBox("Cannot save", "Continue");
 }
 
 TEST(Boot, DoesNotHoldTheEndUpWhileItLooksForAGateway) {

@@ -31,6 +31,9 @@ void ChangeRoll(TestProgram& program, sim::Family family) {
   program.RunFor(4000);
   program.Do("set media 1");
   program.RunFor(1000);
+  if (family != sim::Family::vx3) return;
+  program.Do("set unwinder.dancer 348");  // at a tight web nobody is asked
+  program.RunFor(500);
 }
 
 testing::AssertionResult MakeRollsReady(TestProgram& program, sim::Family family) {

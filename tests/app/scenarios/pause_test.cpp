@@ -17,6 +17,7 @@
 #include "machine/plotter.h"
 #include "model/parameters.h"
 #include "model/words/job_state.h"
+#include "model/words/shared_variables.h"
 #include "printing/job_control.h"
 #include "printing/job_plan.h"
 #include "printing/swathe_feed.h"
