@@ -1,6 +1,5 @@
-// Prints that are paused, resumed and aborted at random moments, from their
-// first preparation to the heads' way home, and what an operator does in the
-// pauses. The suite makes a few; more, or those of another seed, with
+// Prints that are paused, resumed and aborted at random moments, from their first preparation to the heads'
+// way home, and what an operator does in the pauses. The suite makes a few; others, and more, with
 //   ELKFW_SEED=7 ELKFW_PRINTS=100 ./test Pauses
 // Each print has a seed of its own, the next number, and a failure tells it.
 #include <fmt/format.h>
@@ -27,6 +26,11 @@ using sim::Family;
 
 namespace {
 
+#ifdef __SANITIZE_THREAD__
+constexpr int usualPrints = 3;  // each takes ten times as long
+#else
+constexpr int usualPrints = 20;
+#endif
 constexpr std::int64_t second = 1000;
 /// After which a touch has to count: a pass, an advance, or a washer that rises.
 constexpr std::int64_t longestStep = 12 * second;
@@ -48,13 +52,17 @@ class PrintJudge {
   void Look();
   /// What moves until it stands again is the operator's.
   void OperatorMoves() {
-    wayBeforeOperator_ = way_;
-    operatorMoves_ = hasOperatorMoved_ = true;
+    operatorMoves_ = true;
     operatorLetsGo_ = false;
+    beltBeforeOperator_ = belt_;
   }
   void OperatorLetsGo() { operatorLetsGo_ = true; }
   /// In the middle of whatever the print moves.
-  void NoteStop() { wasStopped_ = true; }
+  void NoteStop() {
+    constexpr std::int64_t longestBrakingMs = 2 * second;
+    wasStopped_ = true;
+    freeSince_ = plat::ticks_ms() + longestBrakingMs;
+  }
   /// Of a print that is over.
   void JudgeRest();
 
@@ -82,13 +90,15 @@ class PrintJudge {
   double belt_ = program_.Value("belt");
   double way_ = 0;  ///< of the belt since the last swathe, without the operator's
   int swathes_ = 0;
+  double beltBeforeOperator_ = 0;
+  static constexpr double tolerance = 1;  ///< mm, of the belt's ways
   static constexpr std::int64_t settlingMs = 500;
   std::int64_t freeSince_ = plat::ticks_ms() + settlingMs;  ///< nobody may move anything since then
   bool operatorMoves_ = false, operatorLetsGo_ = false;
 
   // Since the last swathe.
-  bool hasOperatorMoved_ = false, wasStopped_ = false;
-  double wayBeforeOperator_ = 0;
+  bool hasOperatorFed_ = false, wasStopped_ = false;
+  double wayBeforeFeed_ = 0;
 
   std::string fault_;
 };
@@ -102,7 +112,12 @@ void PrintJudge::Look() {
 
 void PrintJudge::CountWay() {
   const double belt = program_.Value("belt"), way = belt - std::exchange(belt_, belt);
-  if (!operatorMoves_) way_ += way;
+  if (!operatorMoves_) {
+    way_ += way;
+  } else if (std::abs(belt - beltBeforeOperator_) > tolerance) {
+    hasOperatorFed_ = true;
+    wayBeforeFeed_ = way_;
+  }
   if (!operatorLetsGo_ || program_.Value("belt.speed") != 0) return;
   constexpr std::int64_t longestTakeUpMs = 5 * second;  // rolls tighten their web behind a belt that stands
   operatorMoves_ = operatorLetsGo_ = false;
@@ -110,24 +125,21 @@ void PrintJudge::CountWay() {
 }
 
 void PrintJudge::JudgeAdvance() {
-  constexpr double tolerance = 1;  // mm
   const auto isAbout = [&](double way) { return std::abs(way_ - way) < tolerance; };
-  // What the operator has found off its place stays so, once he has moved the
-  // media: an advance that a stop has cut short, or the way to and fro of a
-  // preparation that a pause has.
-  const bool mayBeOff = hasOperatorMoved_ && (wasStopped_ || isAbout(advance_ + wayBeforeOperator_));
+  // What was off its place when the operator fed the media stays so: an advance that a stop has cut short, or
+  // the way to and fro of a preparation that a pause has.
+  const bool mayBeOff = hasOperatorFed_ && (wasStopped_ || isAbout(advance_ + wayBeforeFeed_));
   if (!isAbout(advance_) && !mayBeOff) {
     Blame(fmt::format("swathe {} had an advance of {:.1f} mm, not {:.1f}", PrintedSwathes.load(), way_,
                       advance_));
   }
-  way_ = wayBeforeOperator_ = 0;
-  hasOperatorMoved_ = operatorMoves_;
-  wasStopped_ = false;
+  way_ = wayBeforeFeed_ = 0;
+  hasOperatorFed_ = wasStopped_ = false;
 }
 
 void PrintJudge::JudgeRest() {
   // An abort calls off the ways to and fro of a preparation, but no advance. A stop cuts that short too.
-  constexpr double tolerance = 1, longestBack = 101, longestForth = 51;  // mm
+  constexpr double longestBack = 101, longestForth = 51;  // mm
   const bool isComplete = PrintedSwathes == JobSwathes;
   const double least = isComplete ? -tolerance : -longestBack;
   const double most = isComplete ? tolerance : wasStopped_ ? 2 * advance_ : longestForth;
@@ -203,7 +215,8 @@ class PausedPrint {
   Dice dice_;
   PrintJudge judge_{program_, family_, 108.0 * HeadRowCount};
   const std::int64_t start_ = plat::ticks_ms();
-  int feedButton_ = 0;  ///< that has begun a feed
+  int feedButton_ = 0;           ///< that has begun a feed
+  bool areHeadsHalted_ = false;  ///< on their way home
   std::string fault_;
 };
 
@@ -221,6 +234,7 @@ std::string PausedPrint::Run() {
       break;
     }
     Interrupt();
+    if (areHeadsHalted_) break;
     // He may think better of it at once.
     dice_.OneIn(3) ? Wait(dice_.Between(0, 600)) : UsePause();
     const bool isAborted = dice_.OneIn(10);
@@ -265,8 +279,9 @@ void PausedPrint::Interrupt() {
   const char* const stop = family_ == Family::vxk   ? "rear_cover"
                            : family_ == Family::vx4 ? "key.halt"
                                                     : nullptr;
-  if (stop != nullptr && IsMidway() && dice_.OneIn(4)) {
+  if (stop != nullptr && JobIsPrinting() && dice_.OneIn(4)) {
     Tell(fmt::format("{} stops it", stop));
+    areHeadsHalted_ = family_ == Family::vx4 && !IsMidway();
     judge_.NoteStop();
     program_.Do(fmt::format("set {} 1", stop));
     Wait(dice_.Between(500, 3000));
@@ -310,6 +325,10 @@ void PausedPrint::AwaitEnd() {
   Tell("it ends");
   if (IsWell()) judge_.JudgeRest();
   if (!IsWell()) return;
+  if (areHeadsHalted_ && !program_.IsOn("capped")) {
+    program_.AnswerBox("Cannot close capping", "Continue");
+    BringHeadsHome();
+  }
   if (!program_.IsOn("capped")) return Fail("the heads are not capped");
   TryRollKeys();
   Wait(dice_.Between(0, 5000));
@@ -374,6 +393,7 @@ void PausedPrint::OpenCover() {
   if (dice_.OneIn(2)) {
     Play();
     Wait(dice_.Between(100, 5000));
+    if (CurrentJob.isAtWork) Fail("it prints behind an open cover");
   }
   program_.Do(fmt::format("set {} 0", cover));
   Tell("closes it");
@@ -465,7 +485,7 @@ INSTANTIATE_TEST_SUITE_P(Scenario, Pauses,
 
 TEST_P(Pauses, LoseNothingAndLeaveTheMachineToTheOperator) {
   const int firstSeed = std::max(qEnvironmentVariableIntValue("ELKFW_SEED"), 1);
-  const int asked = qEnvironmentVariableIntValue("ELKFW_PRINTS"), prints = asked > 0 ? asked : 20;
+  const int asked = qEnvironmentVariableIntValue("ELKFW_PRINTS"), prints = asked > 0 ? asked : usualPrints;
   ASSERT_TRUE(GetsReady());
   for (int seed = firstSeed; seed < firstSeed + prints; ++seed) {
     std::cout << "seed " << seed << std::endl;
