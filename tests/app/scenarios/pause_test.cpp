@@ -325,7 +325,7 @@ void PausedPrint::AwaitEnd() {
   Tell("it ends");
   if (IsWell()) judge_.JudgeRest();
   if (!IsWell()) return;
-  if (areHeadsHalted_ && !program_.IsOn("capped")) {
+  if (areHeadsHalted_ && (program_.Box() || !program_.IsOn("capped"))) {
     program_.AnswerBox("Cannot close capping", "Continue");
     BringHeadsHome();
   }
