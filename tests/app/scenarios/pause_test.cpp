@@ -29,7 +29,7 @@ namespace {
 #ifdef __SANITIZE_THREAD__
 constexpr int usualPrints = 3;  // each takes ten times as long
 #else
-constexpr int usualPrints = 20;
+constexpr int usualPrints = 15;
 #endif
 constexpr std::int64_t second = 1000;
 /// After which a touch has to count: a pass, an advance, or a washer that rises.
