@@ -268,10 +268,13 @@ void AwaitEndOfJog(int code, const Completion& completion) {
     return std::nullopt;
   }
   // First: an error shows before it ends the mandates.
-  const bool hasMandate = TWFmandate::Current().For(AreaOf(code)).Holds();
+  const TWFmandate mandate = TWFmandate::Current().For(AreaOf(code));
+  const bool hasMandate = mandate.Holds();
   const CommandScope scope(code, arguments);
   if (!scope.NeedsNoMandate() && (!hasMandate || !isFree || IsHaltedByKey() || AwaitsHoming(code))) {
-    TWFlogger::Printf(ControlLog(), "Refusing %s after a stop", CommandName(code));
+    if (!mandate.TellIfMissing(CommandName(code))) {
+      TWFlogger::Printf(ControlLog(), "Refusing %s after a stop", CommandName(code));
+    }
     results[code] = Result::failed;
     return std::nullopt;
   }
