@@ -13,6 +13,7 @@
 #include "model/words/job_state.h"
 #include "model/words/shared_variables.h"
 #include "simulation/devices/legacy/motion_unit.h"
+#include "support/operator.h"
 #include "support/test_machine.h"
 
 namespace {
@@ -59,7 +60,7 @@ TEST(Modes, AnAbortEndsTheAdvanceThatAResumptionCompletes) {
   machine.plotter.YAxis.Get()->Abandon(0);
   ASSERT_TRUE(machine.RunUntil([&] { return !runs(); }));
 
-  const auto resumption = std::async(std::launch::async, CTRL_EnterRemoteMode);
+  const auto resumption = AsOperator(CTRL_EnterRemoteMode);
   ASSERT_TRUE(machine.RunUntil(runs));
   EXPECT_TRUE(machine.plotter.unwinder.EnableAutoMode) << "it pulls at a standing roll";
   JobState = JobStateCode::aborting;

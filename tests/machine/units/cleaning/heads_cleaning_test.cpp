@@ -15,6 +15,7 @@
 #include "model/parameters.h"
 #include "model/records/events.h"
 #include "model/words/job_state.h"
+#include "support/operator.h"
 #include "support/test_machine.h"
 
 namespace {
@@ -151,7 +152,7 @@ TEST(HeadsCleaning, DuringAJobItEndsInTheCappingWhenSomebodyParksMeanwhile) {
   Select({1});
   Cleaning cleaning(machine, cleaningSoft);
   ASSERT_TRUE(machine.RunUntil([&] { return !machine.IsOn("wiper.down"); }));
-  auto parking = std::async(std::launch::async, CTRL_ParkCarriage);
+  auto parking = AsOperator(CTRL_ParkCarriage);
   EXPECT_GT(cleaning.Await(), 0);
   EXPECT_TRUE(machine.IsOn("capped"));
   EXPECT_TRUE(machine.RunUntil(
