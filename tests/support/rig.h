@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "frameworklib/automation/automation.h"
+#include "frameworklib/core/mandate.h"
 #include "platform/clock.h"
 #include "support/host/temporary_folder.h"
 #include "support/rig_network.h"

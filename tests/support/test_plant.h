@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "frameworklib/core/mandate.h"
 #include "platform/clock.h"
 #include "simulation/machines/machine.h"
 #include "simulation/machines/stepper.h"

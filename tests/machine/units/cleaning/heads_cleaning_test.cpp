@@ -41,6 +41,7 @@ class Cleaning {
  public:
   Cleaning(TestMachine& machine, CleaningKind kind)
       : machine_(machine), thread_("cleaning", plat::Priority::normal, [this, kind] {
+          const TWFmandate::Scope scope{TWFmandate()};
           result_ = WIPING_CleanHeads(kind).value_or(0);
         }) {}
   ~Cleaning() { Await(); }
