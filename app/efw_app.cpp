@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <mutex>
 #include <utility>
 
 #include "frameworklib/automation/bus/bus.h"
@@ -119,8 +118,7 @@ void AwaitCleaning() {
 /// Without it a board would have no firmware, or the heads would dry over the media. What caps them hangs
 /// when the cycle does.
 [[nodiscard]] bool MustBeWaitedFor(bool cycleGoesOn) {
-  const std::unique_lock wayOfHeads(CTRL_WayOfHeads(), std::try_to_lock);
-  const bool capsHeads = !wayOfHeads.owns_lock() || ThePlotter->ink.cleaningRunning != 0 ||
+  const bool capsHeads = CTRL_IsParking() || ThePlotter->ink.cleaningRunning != 0 ||
                          JobState == JobStateCode::aborting || LongSequence::WillCapHeads();
   return TheBus.firmwareUpdates != 0 || (capsHeads && cycleGoesOn);
 }

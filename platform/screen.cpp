@@ -7,7 +7,7 @@
 namespace plat {
 
 void switch_screen_saver_off() {
-  // NOLINTNEXTLINE(concurrency-mt-unsafe): nothing changes the environment while threads run.
+  // Nothing changes the environment while threads run.
   if (std::getenv("DISPLAY")) run_detached({"xset", "s", "off", "-dpms"});
 }
 

@@ -17,7 +17,7 @@ namespace {
 using Values = std::map<std::string, std::string, std::less<>>;
 
 std::filesystem::path settings_file() {
-  // NOLINTNEXTLINE(concurrency-mt-unsafe): nothing changes the environment while threads run.
+  // Nothing changes the environment while threads run.
   if (const char* named = std::getenv("ELKFW_HOST_CONF")) return named;
   std::error_code ignored;
   return std::filesystem::read_symlink("/proc/self/exe", ignored).replace_filename("host.conf");

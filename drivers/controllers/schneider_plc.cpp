@@ -123,6 +123,11 @@ int SchneiderPLC::InitDevice() {
   return initReady;
 }
 
+void SchneiderPLC::Unload() {
+  // Its unit obeys them for some seconds more, and the web stands by now.
+  for (ACC_IMAGE& image : outputs_) image.Store(0);
+}
+
 std::string SchneiderPLC::ReadAlarms() {
   std::array<std::uint8_t, 2 * alarmCount> bytes{};
   if (std::cmp_less(device->ReadSdo(firstAlarmRegister, 0, bytes), bytes.size())) return {};

@@ -27,6 +27,7 @@ class SchneiderPLC : public FieldDriver, public MODBUS_LINK {
   bool SetConfig(std::string_view name, TWFvalues values) override { return IgnoreKey(name, values); }
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
   int InitDevice() override;
+  void Unload() override;
 
   // For the bus.
   [[nodiscard]] std::shared_ptr<TWFsocket> Socket() override { return socket_; }

@@ -290,7 +290,7 @@ bool LXM32::TellWarning(TWFanswer& answer) {
 }
 
 bool LXM32::ResetFault() {
-  faultCode_ = 0;
+  isFaultToGo_ = true;
   return ServoDrive::ResetFault();
 }
 
@@ -301,6 +301,8 @@ bool LXM32::IsJogging(int axis) const {
 // The cycle
 
 void LXM32::ReadProcessData() {
+  // One that stays is still told of.
+  if (isFaultToGo_ && !NeedsReset() && isFaultToGo_.exchange(false)) faultCode_ = 0;
   if (device->emergency.with([](ACC_DEV::Emergency& last) { return std::exchange(last.code, 0); }) != 0) {
     const auto signals = static_cast<unsigned>(ReadNumber(lxm32::object::latchedSignals).value_or(0));
     Log(logFaults, "EMCY _SigLatched: %X", signals);
@@ -340,6 +342,7 @@ void LXM32::ReadFault(const char* label) {
   if (code == 0) return;
   Log(logAlways, "%s error 0x%04X!", label, code);
   faultCode_ = code;
+  isFaultToGo_ = false;
   SetError(code == lxm32::faultSafeTorqueOff ? errorStoWhilePowered : errorDriver, code);
 }
 

@@ -140,6 +140,7 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
 
   // Written by the cycle, for any thread.
   plat::Shared<std::int32_t> faultCode_ = 0;
+  plat::Shared<bool> isFaultToGo_ = false;       ///< a reset was asked for since that fault
   plat::Shared<std::int32_t> livePosition_ = 0;  ///< the newest from either object that carries one
   plat::Shared<std::int32_t> endPosition_ = 0;   ///< of the last motion
   plat::Guarded<std::optional<std::int32_t>> lastRequestedPosition_;

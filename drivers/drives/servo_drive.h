@@ -100,6 +100,8 @@ class ServoDrive : public FieldDriver {
              const Make& make);
   /// Those without flags of their own get the usual ones of a drive's fault.
   void RegisterFaults(std::span<const TWFerrorRow> faults, unsigned moreFlags);
+  /// As it shows now. A drive that a limit switch has stopped does, too, and shows no fault.
+  [[nodiscard]] bool NeedsReset() const;
 
   // What each make does in its own way, on the cycle.
   /// Asks the drive for its error code and raises it. `label` tells the log who asked.
@@ -283,7 +285,6 @@ class ServoDrive : public FieldDriver {
   void LogChanges();
   void KeepEncoderRefresh();
   [[nodiscard]] bool IsModeShown() const { return Received(make_.received.mode) == orderedMode_; }
-  [[nodiscard]] bool NeedsReset() const;
   void FollowResetRequest();
   [[nodiscard]] bool IsResettingFault();
   /// While the command Halt is set: it ends at once.

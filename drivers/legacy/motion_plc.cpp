@@ -1,6 +1,7 @@
 #include "drivers/legacy/motion_plc.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <limits>
 
 #include "drivers/legacy/motion_axes.h"
@@ -128,10 +129,22 @@ bool Legacy_Motion_PLC::GetInfo(std::string_view name, TWFvalues arguments, TWFa
   return Answer(keys, name, arguments, answer).value_or(false);
 }
 
-bool Legacy_Motion_PLC::Moves() const {
+bool Legacy_Motion_PLC::Moves() {
   using namespace status;
   constexpr int motions[] = {xMoving, xJogging, yMoving, yJogging, zMoving, zJogging, zHoming, executing};
-  return std::ranges::any_of(motions, [this](int bit) { return In(bit); });
+  return std::ranges::any_of(motions, [this](int bit) { return In(bit); }) || MovesRoll();
+}
+
+bool Legacy_Motion_PLC::MovesRoll() {
+  constexpr int apartMs = 100, polls = 200, flicker = 1;
+  const auto place = [this] {
+    // Some units show their encoders' places only when asked.
+    if (!isUnloaded_) (void)Await(encoderRead_, encoderRead_.Ask(), 1, polls);
+    return std::int64_t{LEGACY_DevInDword(*device, status::encoderS)};
+  };
+  const std::int64_t before = place();
+  plat::sleep_ms(apartMs);
+  return Plotter.motionUnit.sHomeRequest != 0 || std::abs(place() - before) > flicker;
 }
 
 // Exchanges that other threads wait for

@@ -50,8 +50,10 @@ class Legacy_Motion_PLC : public LegacyUnit {
                                .resetAnswer = slotMotionResetAnswer};
 
   // Parameters and status: motion_plc.cpp.
-  /// As the unit shows it, also when nobody here waits for its end any more. Any thread.
-  [[nodiscard]] bool Moves() const;
+  /// As the unit shows it, also when nobody here waits for its end any more. Any thread but the cycle.
+  [[nodiscard]] bool Moves();
+  /// No bit tells of the moving roll on its way home, but its encoder does.
+  [[nodiscard]] bool MovesRoll();
   bool SetUp(const UnitStatus& status) override;
   Errand::Ticket UpdateBlock1();
   Errand::Ticket UpdateBlock2();

@@ -28,6 +28,10 @@ void ReportFailedSave(std::string_view path) {
   if (TheApp) TheApp->RaiseErrorText(errorCannotSave, path);
 }
 
+void ReportUnreadableFile(std::string_view path) {
+  if (TheApp) TheApp->RaiseErrorText(errorInvalidData, path);
+}
+
 bool NoteSave(std::string_view path, bool succeeded) {
   return UnsavedFiles().with([&](Paths& files) {
     if (!succeeded) return files.emplace(path).second;

@@ -16,6 +16,9 @@ inline constexpr const char* adminsFile = "admins.dat";
 /// Raised with the name of a data file that can't be written. The machine pauses.
 inline constexpr int errorCannotSave = 211;
 void ReportFailedSave(std::string_view path);
+/// Raised with what can't be used of a data file, or with its name.
+inline constexpr int errorInvalidData = 202;
+void ReportUnreadableFile(std::string_view path);
 
 // Whoever saves a data file says here what became of it. Any thread.
 /// True when this file fails and did not before: the operator is to be told once.

@@ -149,8 +149,12 @@ void TWFhttpresource::Printf(const char* format, ...) {
   va_end(arguments);
 }
 
-void TWFhttpresource::Write(std::string_view text) {
-  Output() += text;
+void TWFhttpresource::Write(std::string_view html) {
+  Output() += html;
+}
+
+void TWFhttpresource::WriteEscaped(std::string_view text) {
+  Write(HTTP_EscapeHtml(text));
 }
 
 std::string& TWFhttpresource::Output() {

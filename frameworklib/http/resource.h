@@ -74,7 +74,8 @@ class TWFhttpresource {
 
   // The response.
   void Printf(const char* format, ...) __attribute__((format(printf, 2, 3)));
-  void Write(std::string_view text);
+  void Write(std::string_view html);
+  void WriteEscaped(std::string_view text);
   /// Before the first write. Ends the HTML frame; a type with "xml" begins with the XML declaration.
   void SetContentType(std::string_view type, std::string_view disposition = {});
   /// These bytes are the whole response: a picture, an archive, a file of HTTP_LoadContent.

@@ -24,6 +24,7 @@ namespace {
 constexpr std::string_view areNotCapped = "|<Cannot close capping>";
 plat::Shared<bool> isToBeTold;             ///< of heads that are not capped, later
 plat::Shared<std::uint32_t> coversAtMove;  ///< so many had opened when the carriage or the heads set off last
+plat::Shared<bool> isParking;
 
 /// The newest stations carry the wiper, and it waits at its start when they rise.
 [[nodiscard]] bool HasStationWiperInTheWay() {
@@ -37,6 +38,26 @@ plat::Shared<std::uint32_t> coversAtMove;  ///< so many had opened when the carr
   return MachineState == MachineStateCode::ready && !JobRuns() && ThePlotter->ink.cleaningRunning == 0 &&
          !MotionOff && !ControlSimulation && !Parm("KeepCappingOpen").IsOn() &&
          CTRL_GetStatus(StatusCode::cappingClosedFresh) == 0;
+}
+
+/// Heads whose lift was broken off are still there a moment before they run out of it.
+[[nodiscard]] bool RestInCapping() {
+  constexpr int longestRunOutMs = 200;
+  const auto areThere = [] { return CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0; };
+  if (!areThere()) return false;
+  CTRL_Delay(longestRunOutMs);
+  return areThere();
+}
+
+/// Of whoever has the way of the heads for himself.
+[[nodiscard]] bool Park() {
+  if (!CTRL_EndLongFunctions()) return false;
+  if (RestInCapping()) return true;
+  const bool hasMoved = CTRL_LeaveCapping() && CTRL_ClearWiper() &&
+                        CTRL_Execute(CMD_X_POSITION | commandWait,
+                                     Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
+  // Under a safety controller a move that a cover halts has not failed.
+  return hasMoved && CTRL_GetStatus(StatusCode::carriageHalt) == 0 && CTRL_SetCapping(cappingClose);
 }
 
 }  // namespace
@@ -69,13 +90,14 @@ bool CTRL_ParkCarriage() {
   // So a cleaning between two swathes caps them at its end, in place of taking them back to the print.
   if (JobIsPrinting()) CurrentJob.restorePosition = true;
   const std::scoped_lock turn(CTRL_WayOfHeads());
-  if (!CTRL_EndLongFunctions()) return false;
-  if (CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0) return true;
-  const bool hasMoved = CTRL_LeaveCapping() && CTRL_ClearWiper() &&
-                        CTRL_Execute(CMD_X_POSITION | commandWait,
-                                     Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
-  // Under a safety controller a move that a cover halts has not failed.
-  return hasMoved && CTRL_GetStatus(StatusCode::carriageHalt) == 0 && CTRL_SetCapping(cappingClose);
+  isParking = true;
+  const bool isCapped = Park();
+  isParking = false;
+  return isCapped;
+}
+
+bool CTRL_IsParking() {
+  return isParking;
 }
 
 void CTRL_TellOfUncappedHeads() {

@@ -8,6 +8,8 @@
 /// heads. Heads that are raised keep their height on the way. False at the first step that fails, or that a
 /// cover halts. Any thread but the cycle.
 bool CTRL_ParkCarriage();
+/// Somebody does, and it is his turn.
+[[nodiscard]] bool CTRL_IsParking();
 /// Lifts heads that stand in the capping, also where somebody or a stop has left them half-way.
 [[nodiscard]] bool CTRL_LeaveCapping();
 /// Takes the wiper away from between the heads and the capping, where a cleaning that was cut short leaves

@@ -68,9 +68,10 @@ enum class Height { asKnown, fresh };
 }
 
 /// The oldest machines' station also carries the wiper up, to heads that stand beside it. A carriage without
-/// a reference stands where the station holds it.
+/// a reference stands where the station holds it. One that was told to open shows for a while yet that it is
+/// up.
 [[nodiscard]] bool IsCappedByStation(Height height) {
-  if (Plotter.motionUnit.cappingUp == 0) return false;
+  if (Plotter.motionUnit.cappingUp == 0 || Plotter.motionUnit.cappingOpen != 0) return false;
   if (height == Height::fresh) CTRL_UpdateEncoders();
   return Bit(Machine().XAxis, &TWFaxis::refDone) == 0 ||
          actions::DistanceFromCapping() <= XCounts(actions::cappingTolerance);

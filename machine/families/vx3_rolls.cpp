@@ -11,6 +11,7 @@
 #include "machine/plotter.h"
 #include "machine/units/rolls/rolls.h"
 #include "model/codes/machine_keys.h"
+#include "model/parameters.h"
 #include "model/words/job_state.h"
 #include "model/words/machine_state.h"
 
@@ -288,16 +289,17 @@ void VX3_RollControlTask::DoubtAfterStop() {
 void VX3_RollControlTask::ProveDirection() {
   constexpr int longestPullMs = 500;  // all but a nearly empty roll give by then, and no web tears
   const bool isTight = plotter_.unwinder.dancerSwitch, isJobsTurn = CTRL_IsRemoteMode();
+  const bool feeds = isJobsTurn && !Parm("TestWithoutFeeding").IsOn();
   const bool runs = areAtTerminals_ && unwinder_->speed != 0;
   if (job_.Rises(isJobsTurn)) DoubtAfterStop();  // a pause may have left the rolls in automatic mode
-  if (pullsInVain_.Rises(isJobsTurn && isTight && Plotter.unwinder.rollDirection == 0)) return PauseJob();
+  if (pullsInVain_.Rises(feeds && isTight && Plotter.unwinder.rollDirection == 0)) return PauseJob();
   if (tight_.Changes(isTight) && !isTight && runs) isDoubtful_ = false;
   if (!pull_.TickIfEnabled(isDoubtful_ && isTight && runs, longestPullMs)) return;
   isDoubtful_ = false;
   Plotter.unwinder.rollDirection = 0;
   unwinder_->jogSpeed = 0;
   SetTerminalControl(true);
-  if (isJobsTurn) PauseJob();
+  if (feeds) PauseJob();
 }
 
 /// Its belt would pull at the standing roll. It gives the rolls back, as their keys have to find the

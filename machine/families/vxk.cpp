@@ -162,6 +162,7 @@ std::shared_ptr<MovingRoll> AddMovingRoll(PLOTTER& plotter) {
 TWFdrvPtr MakeSingleZDrive() {
   const auto drive = MKT::Create("Z Axis", vxkZAxis, "tarn_iob:1->can0:1");
   drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
+  drive->BindAxisOutput("Power", Plotter.z.power);
   drive->SetConfig("ConfigFile", {"DeviceConfigs/VXKV4-Z-02.ccr"});
   drive->SetConfig("EncoderScaling", {1, 125});
   drive->SetConfig("PositionWindow", {3, 10});

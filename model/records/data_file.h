@@ -8,7 +8,6 @@
 
 // What the machine's data files have in common. Any thread but the automation cycle.
 
-inline constexpr int errorInvalidData = 202;
 void ERR_RegisterDataErrors();
 
 /// Runs `read` under LockDataFiles, if the file exists. When it answers false the file is damaged or another

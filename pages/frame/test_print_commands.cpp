@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "machine/plotter.h"
 #include "model/parameters.h"
 #include "model/words/job_state.h"
 #include "model/words/warnings.h"
@@ -27,8 +28,15 @@ void DrawTest(CommandCall call) {
 }
 
 bool MayPullAtRolls() {
-  const std::uint32_t warnings = WarningsAgainstPrinting() & warningsOfUnwinding & ~acceptedWarnings;
-  if (warnings == 0 || Parm("TestWithoutFeeding").IsOn()) return true;
+  if (Parm("TestWithoutFeeding").IsOn()) return true;
+  const std::uint32_t standing = WarningsAgainstPrinting() & warningsOfUnwinding;
+  if ((standing & warningUnwinderNotReady) != 0 && ThePlotter->unwinder.dancerSwitch) {
+    // The machine pauses a print whose belt would pull at a tight web, whatever the operator answers.
+    EfwPanelApi::ShowMessage(WarningText(warningUnwinderNotReady));
+    return false;
+  }
+  const std::uint32_t warnings = standing & ~acceptedWarnings;
+  if (warnings == 0) return true;
   std::string question;
   for (std::uint32_t left = warnings; left != 0; left &= left - 1)
     question += WarningText(left & -left) + "|";

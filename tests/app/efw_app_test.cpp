@@ -14,6 +14,7 @@
 #include "machine/commands/events.h"
 #include "machine/commands/long_functions.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/parking.h"
 #include "machine/plotter.h"
 #include "machine/units/cleaning/heads_cleaning.h"
 #include "model/codes/error_flags.h"
@@ -22,6 +23,7 @@
 #include "model/words/job_state.h"
 #include "model/words/shared_variables.h"
 #include "pages/mechanics/speed_calibration.h"
+#include "platform/text.h"
 #include "support/eventually.h"
 #include "support/test_program.h"
 
@@ -34,6 +36,7 @@ namespace {
 
 constexpr int vx4evo = 11;
 constexpr const char* withoutMachine = "-simulator -no_ctrl";
+constexpr const char* withoutDevices = "-simulator -debug_auto";
 
 std::vector<int> EventCodes() {
   std::vector<int> codes;
@@ -70,6 +73,25 @@ TEST(Boot, FailsIntoTheErrorStateWithoutADrive) {
   EXPECT_EQ(program.End(), 0) << "with the box open";
 }
 
+class DamagedFile : public testing::TestWithParam<std::string> {};
+INSTANTIATE_TEST_SUITE_P(, DamagedFile,
+                         testing::Values("", std::string(3000, '\0'),
+                                         "\xFF\xFE" + plat::utf16le("Motion.Belt.JogSpeed=20\r\n")));
+
+TEST_P(DamagedFile, IsToldOfAtTheStartAndLeftAlone) {
+  TestProgram program(vx4evo);
+  program.folder.write("Motion.par", GetParam());
+  program.Launch();
+  ASSERT_TRUE(program.AwaitBox("Motion.par"));
+  program.TakePicture("damaged_file_" + std::to_string(GetParam().size()));
+  ASSERT_TRUE(program.AwaitStart());
+  program.Answer("Continue");
+  Parm("Motion.Belt.JogSpeed").SetInt(30);
+  program.RunFor(12'000);
+  EXPECT_TRUE(program.folder.read("Motion.par") == GetParam());
+  program.AnswerBox("Cannot save", "Continue");
+}
+
 TEST(Boot, DoesNotHoldTheEndUpWhileItLooksForAGateway) {
   TestProgram program(vx4evo);
   program.Do("unplug gateway1");
@@ -83,21 +105,26 @@ TEST(Boot, DoesNotHoldTheEndUpWhileItLooksForAGateway) {
 }
 
 TEST(EndDeathTest, IsForcedUponAPanelThatHangs) {
-  const auto hang = [] {
-    TestProgram program(vx4evo, withoutMachine);
+  const auto hang = [](const char* switches) {
+    TestProgram program(vx4evo, switches);
     program.Launch();
-    ThePlotter->ink.cleaningRunning = 1;  // it has no cycle, so it hangs as well
+    // What caps the heads hangs as well where there is no cycle.
+    const bool hasCycle = switches != withoutMachine;
+    std::ignore = program.RunUntil([=] { return ThePlotter->IsRunning() == hasCycle; });
+    ThePlotter->ink.cleaningRunning = !hasCycle;
     UI_Post([] {
+      CTRL_WayOfHeads().lock();  // as an arrow that takes them out
       plat::Event never;
       while (true) static_cast<void>(UI_Wait(never, plat::forever));
     });
     program.End();
   };
-  EXPECT_EXIT(hang(), testing::ExitedWithCode(4), "");
+  for (const char* const switches : {withoutMachine, withoutDevices})
+    EXPECT_EXIT(hang(switches), testing::ExitedWithCode(4), "");
 }
 
 TEST(OrderlyEnd, WaitsForACleaningThatHasBegunByItself) {
-  TestProgram program(vx4evo, "-simulator -debug_auto");
+  TestProgram program(vx4evo, withoutDevices);
   ASSERT_TRUE(program.Start());
   ThePlotter->ink.cleaningRunning = 1;
   std::thread cleaning([] {

@@ -119,6 +119,13 @@ TEST_F(Simulate, KnowsTheSwitchOfEachModel) {
   }
 }
 
+TEST_F(Simulate, RefusesWhatIsNoModel) {
+  folder.write("told", "");
+  for (const char* argument : {"vx3", "-vx6", "-zo7", ""})
+    EXPECT_EQ(Run("", argument).exit_code, 2) << argument;
+  EXPECT_EQ(folder.read("told"), "");
+}
+
 TEST_F(Simulate, KeepsTheMachineOverARestartAndChangesItWithTheModel) {
   const plat::RunResult result =
       Run("until [ -s ../../typed ]; do sleep 0.01; done\n"

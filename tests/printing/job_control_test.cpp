@@ -605,6 +605,35 @@ TEST_F(JobsOnVx3, ARollThatWasTurnedRoundInAPausePausesTheJobUntilItsKeysHaveFou
   EXPECT_NEAR(Fed(), 3 * Advance(), 1);
 }
 
+TEST_F(JobsOnVx3, PrintOnATightWebOfANewRollOnlyWithoutFeeding) {
+  Parm("TestWidth").SetInt(100);
+  Parm("TestLength").SetInt(2 * 108 * HeadRowCount);
+  const auto isTight = [&](const char* dancer) {
+    program.Do(std::string("set unwinder.dancer ") + dancer);
+    program.RunFor(500);
+    return ThePlotter->unwinder.dancerSwitch != 0;
+  };
+  ASSERT_TRUE(isTight("200"));
+  Plotter.unwinder.rollDirection = 0;
+  program.RunFor(600);  // the panel follows
+  program.Give(ID_FULLDENSITY);
+  program.AnswerBox("Unwinder not ready", "Ok");
+  EXPECT_FALSE(JobRuns());
+
+  Fed();
+  Parm("TestWithoutFeeding").SetInt(1);
+  program.Give(ID_FULLDENSITY);
+  EXPECT_TRUE(EndsAs(Status::completed));
+  EXPECT_EQ(LastJob().pauseCount, 0);
+  EXPECT_NEAR(Fed(), 0, 1);
+
+  Parm("TestWithoutFeeding").SetInt(0);
+  ASSERT_FALSE(isTight("348"));
+  program.Give(ID_FULLDENSITY);
+  program.AnswerBox("Unwinder not ready", "No");
+  EXPECT_FALSE(JobRuns());
+}
+
 TEST_F(JobsOnVx3, TheHeadsAreCappedAlsoWhenTheRollIsFoundOutMeanwhile) {
   Parm("TestWidth").SetInt(100);
   Parm("TestLength").SetInt(108 * HeadRowCount);

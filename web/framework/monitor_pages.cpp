@@ -128,7 +128,7 @@ void TWF_HTTP_JSON_PHASEmonitorData::SetLog(const std::string& json) {
   for (int i = 1; i < count; ++i) {
     const std::string_view key = textOf(i);
     if (key != "log_id" && key != "log_enable") {
-      Write("Unexpected key: " + HTTP_EscapeHtml(key) + "\n");
+      WriteEscaped(fmt::format("Unexpected key: {}\n", key));
     } else if (++i < count) {
       (key == "log_id" ? id : enable) = textOf(i);
     }

@@ -17,6 +17,12 @@ std::string Message(TWFdrv* driver, std::string_view question, int axis) {
   return std::string(plat::cut(answer.About(question).Text(0).value_or(""), longestMessage));
 }
 
+/// That a fault stays says little: the device may know which.
+std::string DetailOf(TWFdrv& driver, int axis, int code) {
+  const std::string detail = code == errorDriverFault ? Message(&driver, infoErrorMessage, axis) : "";
+  return detail.empty() ? detail : '|' + detail;
+}
+
 }  // namespace
 
 void TWFdrv::RegisterError3(int code, int sub1, int sub2, int sub3, std::string_view text, unsigned flags) {
@@ -41,12 +47,12 @@ void TWFdrv::StoreError(int axis, int code) {
 
 bool TWFdrv::SetAxisError(int axis, int code, int sub1, int sub2, int sub3) {
   StoreError(axis, code);
-  return TWFauto_RaiseDriverError(*this, axis, code, sub1, sub2, sub3, {});
+  return TWFauto_RaiseDriverError(*this, axis, code, sub1, sub2, sub3, DetailOf(*this, axis, code));
 }
 
 bool TWFdrv::SetError(int code, int sub1, int sub2, int sub3) {
   StoreError(0, code);
-  return TWFauto_RaiseDriverError(*this, errorNoAxis, code, sub1, sub2, sub3, {});
+  return TWFauto_RaiseDriverError(*this, errorNoAxis, code, sub1, sub2, sub3, DetailOf(*this, 0, code));
 }
 
 void TWFdrv::RaiseError(int code, int sub1, int sub2, int sub3, std::string_view text) {

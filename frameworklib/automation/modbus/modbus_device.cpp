@@ -123,13 +123,31 @@ void ACC_DEV_MODBUS::Listen() {
   lastExchange_ = plat::ticks();
   ForEachObject([](Object& object) {
     object.exchange.Renew();
-    object.refusals = 0;
+    object.refusals = object.losses = 0;
   });
   thread_ = plat::Thread("modbus", plat::Priority::time_critical, [this] { ReceiveThread(); });
 }
 
+bool ACC_DEV_MODBUS::Shutdown() {
+  if (stage_ != Stage::exchanging && stage_ != Stage::lost) return true;
+  stage_ = Stage::leaving;
+  leavesAt_ = plat::ticks();
+  while (WriteNextOutput() == Sent::whole) {
+  }
+  return true;
+}
+
+bool ACC_DEV_MODBUS::IsToldItsOutputs() {
+  // Without its thread nobody takes the answers.
+  if (!thread_.joinable() || !socket_->IsConnected() || socket_->HasPeerClosed()) return true;
+  return std::ranges::none_of(outputs_, [](const Object& output) { return output.exchange.IsUnderWay(); });
+}
+
 void ACC_DEV_MODBUS::Disconnect() {
+  constexpr std::int64_t patience = plat::ticks_per_second;
+  constexpr int lookEveryMs = 5;
   ReleaseNode();
+  while (!IsToldItsOutputs() && plat::ticks() - leavesAt_ < patience) plat::sleep_ms(lookEveryMs);
   if (stage_.exchange(Stage::apart) == Stage::apart) return;
   if (MODBUS_LINK* const link = Link(); link != nullptr && socket_->IsConnected()) link->Disconnect();
   socket_->Close();
@@ -186,10 +204,7 @@ int ACC_DEV_MODBUS::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buf
 
 bool ACC_DEV_MODBUS::TransmitPDOs() {
   if (owed_.load().code != 0) Report(owed_.exchange({}));
-  if (txCount > 0) {
-    txPdos[0].data->Set(aliveBit, 1);
-    turns_.isForced |= turns_.forceTimer.Tick(forcePeriodMs);
-  }
+  if (txCount > 0) turns_.isForced |= turns_.forceTimer.Tick(forcePeriodMs);
   if (!socket_->IsConnected()) {
     ReportClosed();
     return false;
@@ -234,6 +249,7 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::PollNextInput() {
 }
 
 ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
+  txPdos[0].data->Set(aliveBit, 1);
   if (turns_.isForced) txPdos[0].due = true;
   for (int examined = 0; examined < txCount; ++examined) {
     const int index = std::exchange(turns_.nextOutput, (turns_.nextOutput + 1) % txCount);
@@ -264,7 +280,7 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::WriteNextOutput() {
 }
 
 ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::Ask(Object& object, std::span<const std::uint8_t> frame) {
-  object.exchange.Ask();
+  object.exchange.Ask(++turns_.requests);
   const Sent sent = Send(frame);
   if (sent == Sent::whole) {
     turns_.lastAsked = &object;
@@ -287,7 +303,7 @@ ACC_DEV_MODBUS::Sent ACC_DEV_MODBUS::Send(std::span<const std::uint8_t> frame) {
     }
     return Sent::later;
   }
-  if (!turns_.toldSendError && stage_ != Stage::lost)
+  if (!turns_.toldSendError && stage_ == Stage::exchanging)
     turns_.toldSendError = SetError(accModbusPdoWriteFailed, node, socket_->LastError());
   // The PLC would take the beginning of the next frame for the rest of this one.
   if (length > 0) socket_->Close();
@@ -317,14 +333,19 @@ void ACC_DEV_MODBUS::ReceiveThread() {
 }
 
 bool ACC_DEV_MODBUS::HasWaitedInVain() {
-  bool isOverdue = false;
+  constexpr int mostLosses = 6;
+  bool isOverdue = false, isAlwaysLost = false;
   const std::int64_t limitMs = patienceMs_;
-  ForEachObject([&](const Object& object) { isOverdue |= object.exchange.IsOverdue(limitMs); });
+  ForEachObject([&](const Object& object) {
+    isOverdue |= object.exchange.IsOverdue(limitMs);
+    isAlwaysLost |= object.losses >= mostLosses;
+  });
   if (isOverdue) {
     TWFlogger::Printf(socketChannel_, "Callback: a request is unanswered after %lld ms",
                       static_cast<long long>(limitMs));
   }
-  return isOverdue;
+  if (isAlwaysLost) TWFlogger::Printf(socketChannel_, "Callback: %d requests in a row are lost", mostLosses);
+  return isOverdue || isAlwaysLost;
 }
 
 void ACC_DEV_MODBUS::Report(Trouble trouble) {
@@ -339,7 +360,8 @@ bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
   int* refusals = isRead ? &refusedReads_ : nullptr;
   if (answer.pdo >= 1 && answer.pdo <= maxPdos) {
     Object& object = isRead ? inputs_[answer.pdo - 1] : outputs_[answer.pdo - 1];
-    object.exchange.Answer(isRefusal);
+    object.losses = 0;
+    if (const auto answered = object.exchange.Answer(isRefusal)) CountLosses(*answered);
     if (isRead && !isRefusal) object.isUsed = true;
     if (object.isUsed) refusals = &object.refusals;
   }
@@ -354,6 +376,12 @@ bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
   }
   rxMessages.fetch_add(1);
   return true;
+}
+
+void ACC_DEV_MODBUS::CountLosses(MODBUS_EXCHANGE::Number answered) {
+  ForEachObject([&](Object& object) {
+    if (object.exchange.LoseThoseBefore(answered)) ++object.losses;
+  });
 }
 
 /// `inARow` is null when it does not count.

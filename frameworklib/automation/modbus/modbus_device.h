@@ -23,9 +23,11 @@
 /// that stays unanswered holds the others back for a second, and so does each that follows it.
 ///
 /// An output that the PLC refuses stays due. One that it goes on refusing raises an error, unless nothing was
-/// ever set there. So does an input, unless it has never answered, and a PLC that refuses all its inputs. One
-/// that leaves a request unanswered is lost. It may still obey, so it goes on being told its outputs, once a
-/// second.
+/// ever set there. So does an input, unless it has never answered, and a PLC that refuses all its inputs.
+///
+/// A request without an answer is made anew once the PLC has answered a later one of another object. A PLC
+/// that leaves all of them unanswered, or one object again and again, is lost. It may still obey, so it goes
+/// on being told its outputs, once a second.
 ///
 /// The driver tells the requests through ConfigurePDOs. The event time of an input is its poll period, and
 /// each object is mapped to two entries:
@@ -41,6 +43,9 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   explicit ACC_DEV_MODBUS(int unit);
 
   bool TransmitPDOs() override;
+  /// Sends the outputs that are due, whatever is under way: the PLC would obey the former ones for some
+  /// seconds more.
+  bool Shutdown() override;
   bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) override;
   int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) override;
   bool RequestPDO(int /*number*/) override { return connected && TransmitPDOs(); }
@@ -51,6 +56,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   [[nodiscard]] bool Connect();
   /// Takes the PLC's answers from now on, and misses them.
   void Listen();
+  /// Once the PLC has answered its last outputs, or a second after Shutdown.
   void Disconnect();
 
  private:
@@ -62,7 +68,8 @@ class ACC_DEV_MODBUS : public ACC_DEV {
     /// Something was set there, or it has answered. A PLC without those modules may refuse the others for
     /// good.
     plat::Shared<bool> isUsed = false;
-    int refusals = 0;  ///< in a row. Receive thread.
+    // In a row. Receive thread.
+    int refusals = 0, losses = 0;
   };
   struct Input : Object {
     plat::Shared<std::uint32_t> periodMs = 100;
@@ -78,6 +85,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
     int outputsInARow = 1;  ///< since the polls had their turn
     int nextOutput = 0, nextInput = 0;
     const Object* lastAsked = nullptr;
+    MODBUS_EXCHANGE::Number requests = 0;
     // What has been told, and is not told again while it lasts.
     bool toldClosed = false, toldFull = false, toldSendError = false;
   };
@@ -96,11 +104,16 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   [[nodiscard]] Sent Send(std::span<const std::uint8_t> frame);
   void ReportClosed();
 
+  /// For the thread that disconnects the buses.
+  [[nodiscard]] bool IsToldItsOutputs();
+
   // Receive thread.
   void ReceiveThread();
   [[nodiscard]] bool HasWaitedInVain();
   /// False for an answer that makes no sense.
   [[nodiscard]] bool TakeAnswer(const MODBUS_ANSWER& answer);
+  /// Of the requests that were made before that one.
+  void CountLosses(MODBUS_EXCHANGE::Number answered);
   [[nodiscard]] bool TakeRegisters(const MODBUS_ANSWER& answer);
   void TakeRefusal(const MODBUS_ANSWER& answer, int* inARow);
 
@@ -116,8 +129,9 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   Turns turns_;
   plat::Shared<std::int64_t> patienceMs_ = 0;    ///< with a request
   plat::Shared<std::int64_t> lastExchange_ = 0;  ///< in ticks: a request or an answer
+  std::int64_t leavesAt_ = 0;                    ///< in ticks
 
-  enum class Stage : std::uint8_t { apart, initializing, exchanging, lost };
+  enum class Stage : std::uint8_t { apart, initializing, exchanging, lost, leaving };
   std::atomic<Stage> stage_ = Stage::apart;
   plat::Shared<Trouble> owed_;  ///< another error was pending when this one came
   int refusedReads_ = 0;        ///< in a row, of all inputs that are not used. Receive thread.

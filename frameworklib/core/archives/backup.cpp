@@ -186,6 +186,13 @@ bool IsAdminsList(std::string_view path) {
   return plat::lower(path).find(adminsFile) != std::string::npos;
 }
 
+/// The program could not use it, and has a better one.
+bool IsDamaged(const plat::FileContent& file) {
+  const std::string name = plat::lower(file.path);
+  return (name == usersFile && !TWFaccounts::IsAccountsList(file.content)) ||
+         (name.ends_with(".par") && !TWFparm::IsParameterFile(file.content));
+}
+
 /// The selected files of a backup, without the admins' list.
 std::vector<plat::FileContent> SelectedFiles(const TWFbackup& backup, const TWFbackupSelection& selection) {
   std::vector<plat::FileContent> files;
@@ -325,8 +332,7 @@ TWFrestoreResult TWFbackups::ExtractBackupFiles(const TWFbackup& backup,
   for (const plat::FileContent& file : SelectedFiles(backup, selection)) {
     if (!MayBeRestored(file.path)) {
       leaveOut(file.path, "unknown file");
-    } else if (plat::equal_ignoring_case(file.path, usersFile) &&
-               !TWFaccounts::IsAccountsList(file.content)) {
+    } else if (IsDamaged(file)) {
       leaveOut(file.path, "damaged file");
     } else if (IsMedia(file.path) && !SYS_EnsureFolder(mediaFolder)) {
       leaveOut(file.path, "no folder for");

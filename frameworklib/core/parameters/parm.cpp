@@ -189,6 +189,11 @@ bool TWFparm::SaveAll(bool checkBound) {
   return !store || store->Save(checkBound);
 }
 
+bool TWFparm::IsParameterFile(std::string_view content) {
+  const TWFparmStore* const store = TWFparmRegistry::Instance().Store();
+  return !store || store->HoldsParameters(content);
+}
+
 std::optional<std::string> TWFparm::ReadFromFile(std::string_view name) {
   return TWFparmStore::ReadFromFile(name);
 }

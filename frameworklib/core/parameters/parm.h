@@ -189,6 +189,8 @@ class TWFparm {
   /// Writes the files of changed groups. `checkBound`: first looks for bound variables that were changed
   /// directly.
   static bool SaveAll(bool checkBound);
+  /// Whether a parameter file with that content is one of this program. Until the first Load each counts.
+  [[nodiscard]] static bool IsParameterFile(std::string_view content);
   /// A value straight from its file, before the parameters are loaded.
   [[nodiscard]] static std::optional<std::string> ReadFromFile(std::string_view name);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <functional>
+#include <utility>
 
 #include "frameworklib/core/data_files.h"
 #include "frameworklib/core/log/logger.h"
@@ -28,6 +29,7 @@ struct StoredValue {
 
 /// What a file holds in its lines "name=value"; other lines say nothing.
 std::vector<StoredValue> StoredValues(std::string_view content) {
+  if (content.starts_with("\xEF\xBB\xBF")) content.remove_prefix(3);  // an editor's mark
   std::vector<StoredValue> values;
   for (const std::string& line : plat::text_lines(content)) {
     const std::size_t equals = line.find('=');
@@ -83,6 +85,11 @@ TWFparm* TWFparmStore::Find(std::string_view name) const {
   }
 }
 
+bool TWFparmStore::HoldsParameters(std::string_view content) const {
+  return std::ranges::any_of(StoredValues(content),
+                             [this](const StoredValue& value) { return Find(value.name) != nullptr; });
+}
+
 bool TWFparmStore::Load() {
   logChannel_ = TWFlogger::RegisterChannel("Parms");
   const auto lock = LockDataFiles();
@@ -99,12 +106,14 @@ bool TWFparmStore::Load() {
 bool TWFparmStore::LoadGroup(TWFparmGroup& group) {
   const auto content = plat::read_file(group.file, largestFile);
   const bool isMissing = !content && !plat::file_status(group.file);
-  group.mayWrite = content || isMissing;
+  group.mayWrite = isMissing || (content && HoldsParameters(*content));
   if (isMissing) group.modified += static_cast<int>(group.parms.size());
   if (!group.mayWrite) {
     TWFlogger::Printf(logChannel_, "cannot read %s, it is left as it is", group.file.c_str());
+    unreadableFiles_.push_back(group.file);
+    changed_.set();
   }
-  if (!content) return false;
+  if (isMissing || !group.mayWrite) return false;
   for (const StoredValue& value : StoredValues(*content)) {
     TWFparm* const parm = Find(value.name);
     if (!parm || parm->Read(value.text, false, TWFparm::Source::file)) continue;
@@ -155,11 +164,20 @@ void TWFparmStore::SaverThread() {
   while (!stop_.is_set()) {
     const auto wait = std::clamp<std::int64_t>(nextScan - plat::ticks_ms(), 0, scanPeriodMs);
     const auto ready = plat::wait_any({&stop_, &changed_}, static_cast<int>(wait));
+    TellOfUnreadableFiles();
     if (ready && stop_.wait(saveDelayMs)) return;
     const bool isScanDue = plat::ticks_ms() >= nextScan;
     Save(isScanDue);
     if (isScanDue) nextScan = plat::ticks_ms() + scanPeriodMs;
   }
+}
+
+void TWFparmStore::TellOfUnreadableFiles() {
+  // Free once the program has read all its files.
+  auto lock = LockDataFiles();
+  const std::vector<std::string> files = std::exchange(unreadableFiles_, {});
+  lock.unlock();
+  for (const std::string& file : files) ReportUnreadableFile(file);
 }
 
 std::optional<std::string> TWFparmStore::ReadFromFile(std::string_view name) {

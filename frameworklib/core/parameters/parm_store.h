@@ -27,7 +27,7 @@ struct TWFparmGroup {
   std::atomic<int> modified = 0;      ///< changes since the file was written
   plat::Event& changed;
 
-  /// False for a file that is there but was not read: writing it would lose what it holds.
+  /// False for a file that is there but can't be read: writing it would lose what it holds.
   std::atomic<bool> mayWrite = false;
 };
 
@@ -42,8 +42,11 @@ class TWFparmStore {
   TWFparmStore& operator=(const TWFparmStore&) = delete;
 
   [[nodiscard]] TWFparm* Find(std::string_view name) const;
+  /// Else a file with that content is damaged, or not one of this program.
+  [[nodiscard]] bool HoldsParameters(std::string_view content) const;
 
-  /// Reads every file; false when one could not be read. The first call starts the saver.
+  /// Reads every file; false when one could not be read. The first call starts the saver, which raises
+  /// errorInvalidData for each file that is there and holds no parameter, or can't be opened.
   bool Load();
   /// Writes the files of changed groups. On return every change made before the call is on disk, also when
   /// another thread was just writing it; false when a file could not be written. The first failure of each
@@ -65,11 +68,13 @@ class TWFparmStore {
   bool SaveGroup(TWFparmGroup& group);
 
   void SaverThread();
+  void TellOfUnreadableFiles();
 
   std::vector<TWFparm*> parms_;  ///< in the order of their names
   std::string names_;            ///< in one piece, which spares each look-up a distant read
   std::vector<Slot> slots_;      ///< a hash table with open addressing; its size is a power of two
   std::map<std::string, TWFparmGroup, std::less<>> groups_;
+  std::vector<std::string> unreadableFiles_;  ///< of which nobody was told; under LockDataFiles()
   plat::Shared<int> logChannel_ = 0;
 
   plat::Event changed_;

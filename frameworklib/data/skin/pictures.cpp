@@ -13,7 +13,7 @@ using enum ButtonState;
 /// Text as a template argument.
 template <std::size_t size>
 struct Text {
-  constexpr Text(const char (&text)[size]) { std::copy_n(text, size, characters); }  // NOLINT: converts
+  constexpr Text(const char (&text)[size]) { std::copy_n(text, size, characters); }  // from a literal
   [[nodiscard]] constexpr std::string_view view() const { return {characters, size - 1}; }
   char characters[size];
 };

@@ -31,9 +31,7 @@ constexpr int simulatedCleaningMs = 5000;
 /// Between the many short moves of the wiping the drives would else go off and on again.
 void KeepAxesPowered(bool on) {
   CTRL_SetOutput(OutputCode::xKeepPosition, on);
-  if (!ModelIs(models::withPmu)) return;
-  CTRL_SetOutput(OutputCode::zPower, on);
-  if (const MachineAxis z = ThePlotter->ZAxis.Axis()) z->power = on;  // not every family binds that output
+  if (ModelIs(models::withPmu)) CTRL_SetOutput(OutputCode::zPower, on);
 }
 
 /// The program's end waits only for a cleaning that it has seen. That of a job is the job's abort to end.

@@ -12,8 +12,11 @@
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "model/machine_info.h"
+#include "model/machine_model.h"
 #include "platform/files/files.h"
+#include "simulation/devices/boards/motor_board.h"
 #include "simulation/devices/drives/lxm32_drive.h"
+#include "simulation/devices/legacy/motion_unit.h"
 #include "support/test_program.h"
 
 using testing::StartsWith;
@@ -145,6 +148,57 @@ TEST_P(DiagnosticsOfEachFamily, TheAxesGoWhereTheyAreSent) {
   Choose(ID_DEBUG_X_MOVETO, "Capping");
   Run(ID_DEBUG_CAPPING_UP);
   EXPECT_TRUE(program.IsOn("capped"));
+}
+
+struct DiagnosticsOfEachModel : testing::WithParamInterface<int>, Diagnostics {
+  DiagnosticsOfEachModel() : Diagnostics(GetParam()) {}
+
+  /// On a legacy machine the motion unit gives it by this output.
+  [[nodiscard]] bool HasPower(std::string_view motor, sim::MotionUnit::Output output) {
+    for (const sim::Station& station : program.plant.stations()) {
+      const sim::Node* const node = station.node.get();
+      if (const auto* unit = dynamic_cast<const sim::MotionUnit*>(node)) return unit->output(output);
+      if (station.role != motor) continue;
+      if (const auto* drive = dynamic_cast<const sim::Drive*>(node)) return drive->is_enabled();
+      constexpr unsigned run = 1 << 6;
+      return (dynamic_cast<const sim::MotorBoard&>(*node).commands() & run) != 0;
+    }
+    return false;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(, DiagnosticsOfEachModel, testing::Range(0, 15), testing::PrintToStringParamName());
+
+TEST_P(DiagnosticsOfEachModel, EachEnableGivesItsMotorPower) {
+  using Output = sim::MotionUnit::Output;
+  const struct {
+    int button;
+    const char* motor;
+    Output output = {};
+  } enables[] = {
+      {ID_DEBUG_X_ENABLE, "X", Output::x_enable},
+      {ID_DEBUG_Y_ENABLE, "belt", Output::y_enable},
+      {ID_DEBUG_Z_ENABLE, GetParam() == 13 ? "Z" : "carriage", Output::z_enable},
+      {ID_DEBUG_UNWINDER_ENABLE, "unwinder"},
+      {ID_DEBUG_WINDER_ENABLE, "winder"},
+  };
+  ASSERT_TRUE(program.Start());
+  // There the buttons work the unwinder only while its selector stands in the middle.
+  if (ModelIs(models::vxkFamily)) program.Do("set key.unwinder_runs_forward 0");
+  program.LogIn(levelDeveloper);
+  program.Tap(ID_ENTER_MAINTENANCE);
+  AwaitRefresh();
+  int tried = 0;
+  for (const auto& [button, motor, output] : enables) {
+    if (!program.IsShown(button)) continue;
+    SCOPED_TRACE(motor);
+    ++tried;
+    for (const bool on : {true, false}) {
+      for (int taps = 0; program.State(button) != on && taps < 2; ++taps) Run(button);
+      EXPECT_EQ(program.State(button), on);
+      EXPECT_TRUE(program.RunUntil([&] { return HasPower(motor, output) == on; }, 10'000));
+    }
+  }
+  EXPECT_GE(tried, 2);
 }
 
 TEST_F(VxkEvoDiagnostics, PowerSignalsAndTheWipersSpeed) {

@@ -6,6 +6,7 @@
 #include "frameworklib/ui/window/gui_thread.h"
 #include "machine/commands/commands.h"
 #include "model/words/job_state.h"
+#include "model/words/plotter_words.h"
 #include "pages/mechanics/speed_calibration.h"
 
 namespace {
@@ -60,6 +61,31 @@ TEST_P(ProgramEnd, LeavesAMachineThatStands) {
   const std::vector<double> places = Places();
   program.RunFor(5000);
   EXPECT_THAT(Places(), testing::Pointwise(testing::DoubleNear(tolerance), places));
+}
+
+/// No bit of its unit tells of that.
+TEST(LegacyMachine, StopsItsMovingRollOnTheWayHome) {
+  TestProgram program(3);
+  program.Preset("Options.EnableMovingRoll=1");
+  ASSERT_TRUE(program.Start());
+  program.Tap(ID_INITIALIZE);
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("moving_roll.speed") != 0; }));
+  EXPECT_EQ(program.End(), 0);
+  program.RunFor(200);
+  const double place = program.Value("moving_roll");
+  program.RunFor(5000);
+  EXPECT_NEAR(program.Value("moving_roll"), place, 0.1);
+}
+
+TEST(LegacyMachine, CapsHeadsThatItsStationWasJustSettingFree) {
+  TestProgram program(0);
+  ASSERT_TRUE(program.StartAndHome());
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([] { return Plotter.motionUnit.cappingOpen != 0; }));
+  program.RunFor(200);
+  EXPECT_EQ(program.End(), 0);
+  program.RunFor(2000);
+  EXPECT_TRUE(program.IsOn("capped"));
 }
 
 /// It serves them also without a master.

@@ -36,7 +36,8 @@ TEST_P(ShortTouches, GoOnWhereTheLastOneHasEnded) {
   EXPECT_GT(WayOf("x", ID_LEFT, 300), movement);
   Touch(ID_LEFT, 1000);
   program.Touch(ID_RIGHT, 300);
-  EXPECT_GT(WayOf("x", ID_LEFT, 500), 50) << "while the carriage still slows down";
+  // The drive tells its speed every 250 ms. So it takes up to 300 until the carriage is known to stand.
+  EXPECT_GT(WayOf("x", ID_LEFT, 1000), 50) << "while the carriage still slows down";
   program.Tap(ID_HOME);
   ASSERT_TRUE(program.AwaitCommand());
   ASSERT_TRUE(IsReady());

@@ -444,7 +444,16 @@ TYPED_TEST(Servo, FailsQuietlyWhileItHasAFaultAndDoesNotRunOnAfterIt) {
   EXPECT_EQ(this->MoveTo(100), errorDriverFault);
   EXPECT_EQ(this->Home(), errorDriverFault);
   EXPECT_THAT(this->Errors(), ElementsAre("500/8960"));
-  EXPECT_THAT(TWFdrv_ErrorText(this->driver.get()), testing::Not(IsEmpty()));
+  const std::string fault = TWFdrv_ErrorText(this->driver.get());
+  EXPECT_THAT(fault, testing::Not(IsEmpty()));
+
+  this->drive->ignore(Demand::fault_reset);
+  this->driver->ResetFault();
+  this->RunFor(1000);
+  EXPECT_EQ(TWFdrv_ErrorText(this->driver.get()), fault) << "the drive has kept it";
+  this->driver->SetAxisError(0, errorDriverFault);
+  EXPECT_THAT(this->app.events().back().text, testing::EndsWith('|' + fault));
+  this->drive->ignore(Demand::fault_reset, false);
 
   this->driver->ResetFault();
   EXPECT_EQ(this->SettledRpm(), 0);

@@ -274,6 +274,26 @@ TEST_P(Parking, TakesAwayAWiperThatACleaningHasLeft) {
   EXPECT_TRUE(machine.IsOn("capped"));
 }
 
+/// A job that is aborted just then.
+class AbortedOpening : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Commands, AbortedOpening, testing::Values(0, 3, 13));
+
+TEST_P(AbortedOpening, EndsWithCappedHeads) {
+  static plat::Shared<std::int64_t> end;
+  TestMachine machine(GetParam());
+  ASSERT_TRUE(machine.StartAndHome());
+  for (const int ms : {50, 100, 110, 120, 130, 140, 150, 300, 600}) {
+    end = plat::ticks_ms() + ms;
+    {
+      const TWFmandate::Scope scope(TWFmandate().While([] { return plat::ticks_ms() < end; }));
+      CTRL_SetCapping(cappingOpen);
+    }
+    EXPECT_TRUE(CTRL_ParkCarriage());
+    machine.RunFor(2000);
+    EXPECT_TRUE(machine.IsOn("capped")) << ms;
+  }
+}
+
 TEST(Commands, UnderAnErrorTheHeadsAreLiftedButTheCarriageStays) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.StartAndHome());

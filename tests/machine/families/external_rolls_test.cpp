@@ -11,6 +11,7 @@
 #include "model/parameters.h"
 #include "model/words/job_state.h"
 #include "model/words/warnings.h"
+#include "simulation/bus/pace.h"
 #include "simulation/devices/boards/plain_node.h"
 
 namespace {
@@ -35,6 +36,14 @@ TEST(ExternalRollSpeed, FollowsTheDiameter) {
     EXPECT_EQ(EXTROLL_SpeedToRpm(-150, roll).rpm, rpm);
     EXPECT_EQ(EXTROLL_SpeedToRpm(-150, roll).acceleration, acceleration);
   }
+}
+
+/// Both links are told that the media moves forward.
+bool FollowsAFeedByLinks(TestMachine& machine) {
+  Parm("Options.EnableDryer").SetInt(0);  // its link has the same outputs
+  if (!machine.StartAndHome() || !Feed(feedingForward)) return false;
+  machine.RunFor(3000);
+  return machine.IsOn("winder_link.forward") && machine.IsOn("unwinder_link.forward");
 }
 
 class ExternalRollsOf : public testing::TestWithParam<int> {};
@@ -66,11 +75,7 @@ TEST_P(ExternalRollsOf, LinkedOnesAreToldHowTheMediaMoves) {
 TEST(LinkedRolls, DoNotRunOnWhenTheirPlcsRefuseEverything) {
   const std::string links[] = {"unwinder_link", "winder_link"};
   TestMachine machine({13, sim::Variant::roll_links});
-  Parm("Options.EnableDryer").SetInt(0);
-  ASSERT_TRUE(machine.StartAndHome());
-  ASSERT_TRUE(Feed(feedingForward));
-  machine.RunFor(3000);
-  for (const std::string& link : links) ASSERT_TRUE(machine.IsOn(link + ".forward"));
+  ASSERT_TRUE(FollowsAFeedByLinks(machine));
 
   for (const char* line : {"fail 54 4", "fail 55 4"}) machine.Do(line);
   for (const int plc : {54, 55}) EXPECT_TRUE(machine.AwaitError(accModbusUnknown, plc, 5000));
@@ -89,11 +94,7 @@ TEST(LinkedRolls, DoNotRunOnWhenTheirPlcsRefuseEverything) {
 
 TEST(LinkedRolls, StopWithTheWebAlthoughTheirPlcLeavesARequestUnanswered) {
   TestMachine machine({13, sim::Variant::roll_links});
-  Parm("Options.EnableDryer").SetInt(0);
-  ASSERT_TRUE(machine.StartAndHome());
-  ASSERT_TRUE(Feed(feedingForward));
-  machine.RunFor(3000);
-  ASSERT_TRUE(machine.IsOn("winder_link.forward"));
+  ASSERT_TRUE(FollowsAFeedByLinks(machine));
   plat::Shared<bool> isToDrop = true;
   machine.plant.plc("55").on_request([&](const sim::Bytes&, sim::Bytes& answer) {
     if (isToDrop.exchange(false)) answer.clear();
@@ -101,7 +102,25 @@ TEST(LinkedRolls, StopWithTheWebAlthoughTheirPlcLeavesARequestUnanswered) {
   ASSERT_TRUE(machine.RunUntil([&] { return !isToDrop; }, 1500));
   Feed(feedingStopped);
   EXPECT_TRUE(machine.RunUntil([&] { return !machine.IsOn("winder_link.forward"); }, 2000));
+  machine.RunFor(8000);  // without an error
   machine.plant.plc("55").on_request({});
+}
+
+TEST(LinkedRolls, AreToldToStandWhenTheMachineEndsAlthoughTheirPlcsAreSlow) {
+  const sim::PaceOverride pace({.scan = 300});
+  TestMachine machine({13, sim::Variant::roll_links});
+  ASSERT_TRUE(FollowsAFeedByLinks(machine));
+  machine.Stop();
+  EXPECT_FALSE(machine.IsOn("winder_link.forward") || machine.IsOn("unwinder_link.forward"));
+}
+
+TEST(LinkedRolls, AreToldToStandWhenAGatewayIsLost) {
+  TestMachine machine({13, sim::Variant::roll_links});
+  ASSERT_TRUE(FollowsAFeedByLinks(machine));
+  machine.Do("unplug gateway1");
+  EXPECT_TRUE(machine.AwaitError(accGatewayLost));
+  machine.RunFor(300);
+  EXPECT_FALSE(machine.IsOn("winder_link.forward") || machine.IsOn("unwinder_link.forward"));
 }
 
 TEST(WatchedRolls, WarnAndStopTheCarriage) {

@@ -39,6 +39,10 @@ std::string TakeError() {
 /// The PLC 52 and its driver. Time stands still, so the test says when something is due.
 struct Modbus : testing::Test {
   Modbus() {
+    clock.on_wait([this] {
+      clock.advance_ms(10);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    });
     plc.on_request([this](const sim::Bytes& request, sim::Bytes&) {
       served.fetch_add(request[0] >= 0xE0);
       hasServedLast = request[0] == lastRequest;
@@ -283,20 +287,6 @@ TEST_F(Modbus, IsNotLostWhileAnotherPlcTakesItsTime) {
   EXPECT_EQ(TakeError(), "");
 }
 
-TEST_F(Modbus, IsLostWhenThePlcLeavesARequestUnanswered) {
-  driver->periodsMs = {100, 100, 100};
-  ASSERT_TRUE(Connect());
-  device.WriteSdoValue(0x1807, 5, 4, 1000);
-  plc.on_request([](const sim::Bytes& request, sim::Bytes& answer) {
-    if (request[0] == 0xE2) answer.clear();
-  });
-  std::string error;
-  const std::int64_t begin = plat::ticks_ms();
-  EXPECT_TRUE(PassUntil([&] { return !(error = TakeError()).empty(); }));
-  EXPECT_EQ(error, "460/52/91");
-  EXPECT_GE(plat::ticks_ms() - begin, 6000);
-}
-
 void Refuse(const sim::Bytes& request, sim::Bytes& answer) {
   answer = {request[0], 0, 0, 0, 0, 3, 255, static_cast<std::uint8_t>(request[7] | 0x80), 4};
 }
@@ -307,7 +297,8 @@ TEST_F(Modbus, AnUnansweredRequestHoldsBackTheOutputsForASecond) {
   const struct {
     std::uint8_t first, last;  ///< requests that get no answer
     bool once;
-  } cases[] = {{0xF2, 0xF2, true}, {0xE1, 0xE1, true}, {0xF2, 0xF2, false}, {0xE1, 0xF3, false}};
+  } cases[] = {
+      {0xF2, 0xF2, true}, {0xE1, 0xE1, true}, {0xF2, 0xF2, false}, {0xE1, 0xE1, false}, {0xE1, 0xF3, false}};
   for (const auto& [first, last, once] : cases) {
     SCOPED_TRACE(testing::Message() << int{first} << (once ? " once" : ""));
     plc.on_request({});
@@ -329,21 +320,62 @@ TEST_F(Modbus, AnUnansweredRequestHoldsBackTheOutputsForASecond) {
     };
     EXPECT_TRUE(PassUntil([&] { return has(1) || has(2); }));
     EXPECT_NEAR(plat::ticks_ms() - begin, 1000, 50);
+    const int before = count;
+    EXPECT_TRUE(PassUntil([&] { return has(1) && has(2); }));
     if (first != last) {  // it is mute, and each request waits for it
-      const int before = count;
-      EXPECT_TRUE(PassUntil([&] { return has(1) && has(2); }));
       EXPECT_LE(count - before, 3);
       EXPECT_LE(plat::ticks_ms() - begin, 4050);
+      plc.on_request({});
       continue;
     }
-    EXPECT_TRUE(PassUntil([&] { return has(1) && has(2); }));
     EXPECT_LE(plat::ticks_ms() - begin, 1200);
     std::string error;
-    EXPECT_TRUE(PassUntil([&] { return !(error = TakeError()).empty(); }));
-    EXPECT_EQ(error, "460/52/91");
-    EXPECT_NEAR(plat::ticks_ms() - begin, 6000, 100);
+    EXPECT_TRUE(
+        PassUntil([&] { return !(error = TakeError()).empty() || plat::ticks_ms() - begin > 10'000; }));
+    EXPECT_EQ(error, once ? "" : "460/52/91");
+    EXPECT_NEAR(plat::ticks_ms() - begin, once ? 10'000 : 6000, 500);
+    plc.on_request({});
   }
+}
+
+TEST_F(Modbus, AsksAnewForWhatWasLost) {
+  ASSERT_TRUE(Connect());
+  plat::Shared<int> count = 0;
+  plc.on_request([&](const sim::Bytes& request, sim::Bytes& answer) {
+    if (request[0] == 0xF2 && count.fetch_add(1) == 0) answer.clear();
+  });
+  driver->outputs[1].Store(1);
+  const std::int64_t begin = plat::ticks_ms();
+  EXPECT_TRUE(PassUntil([&] { return count == 2; }));
+  EXPECT_NEAR(plat::ticks_ms() - begin, 1000, 100);
+  EXPECT_TRUE(PassUntil([&] { return plat::ticks_ms() - begin > 5000; }));
+  EXPECT_EQ(count, 2);
   plc.on_request({});
+}
+
+TEST_F(Modbus, TellsItsLastOutputsAlthoughAnAnswerIsAwaited) {
+  for (const int silenceMs : {300, 60'000}) {
+    SCOPED_TRACE(silenceMs);
+    ASSERT_TRUE(Connect());
+    const std::int64_t begin = plat::ticks_ms();
+    clock.on_wait([this, begin, silenceMs] {
+      clock.advance_ms(10);
+      plc.stall(plat::ticks_ms() - begin < silenceMs);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    });
+    plc.stall(true);
+    for (const int value : {1, silenceMs / 100}) {
+      for (const int output : {1, 2}) driver->outputs[output].Store(value);
+      TheBus.TransmitPDOs();
+    }
+    TheBus.Disconnect();
+    EXPECT_EQ(TakeError(), "");
+    EXPECT_NEAR(plat::ticks_ms() - begin, std::min(silenceMs, 1000), 100);
+    const int told = silenceMs < 1000 ? silenceMs / 100 : 3;
+    EXPECT_EQ(plc.analog_output(5, 1), told);
+    EXPECT_EQ(plc.analog_output(6, 1), told);
+    plc.stall(false);
+  }
 }
 
 TEST_F(Modbus, AnOutputThatIsRefusedAfterAnUnansweredOneStaysDue) {
@@ -398,6 +430,25 @@ TEST_F(Modbus, FollowsAPlcThatAnswersOnceInEachOfItsScans) {
     EXPECT_EQ(TakeError(), "");
     TheBus.Disconnect();
   }
+}
+
+TEST_F(Modbus, IsLostWhenThePlcCanNotFollow) {
+  plc.power_off();
+  const sim::PaceOverride pace({.scan = 2200});
+  sim::Plc slow(52);
+  ASSERT_TRUE(slow.power_on());
+  std::future<bool> connects = std::async([&] { return Connect(); });
+  ASSERT_TRUE(
+      PassTimeUntil([&] { return connects.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+  ASSERT_TRUE(connects.get());
+  device.WriteSdoValue(0x1807, 5, 4, 800);
+  std::string error;
+  const std::int64_t begin = plat::ticks_ms();
+  EXPECT_TRUE(PassUntil([&] {
+    driver->outputs[1].Store(driver->outputs[1].Load() + 1);
+    return !(error = TakeError()).empty() || plat::ticks_ms() - begin > 60'000;
+  }));
+  EXPECT_EQ(error, "460/52/91");
 }
 
 TEST_F(Modbus, KeepsARefusedOutputDueAndTellsOfAPlcThatGoesOnRefusing) {

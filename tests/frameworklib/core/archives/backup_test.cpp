@@ -143,6 +143,17 @@ TEST_F(Backup, LeavesOutWhatItCannotRestoreAndWritesTheRest) {
   EXPECT_EQ(folder_.read("users.dat") + folder_.read("older.dat"), "as it wasold");
 }
 
+TEST_F(Backup, PutsNoDamagedParameterFileOverASoundOne) {
+  TWFparm speed("Settings.Speed", 0, 1, 0, TWFunbound<int>, 0, "%.0lf");
+  folder_.write("Settings.par", "Settings.Speed=2\r\n");
+  TWFparm::Load();
+  for (const std::string& damaged : {std::string(), std::string(20, '\0')}) {
+    const auto size = static_cast<std::int32_t>(damaged.size());
+    EXPECT_FALSE(backups_.ExtractBackupFiles({"", 0, {{"Settings.par", "", 0, size}}, damaged}, {}));
+    EXPECT_EQ(folder_.read("Settings.par"), "Settings.Speed=2\r\n");
+  }
+}
+
 TEST_F(Backup, HasAllFilesOnDiskBeforeTheFirstChanges) {
   const plat::Descriptor watch(inotify_init1(IN_NONBLOCK));
   ASSERT_GE(inotify_add_watch(watch.get(), ".", IN_CLOSE_WRITE | IN_MOVED_TO), 0);

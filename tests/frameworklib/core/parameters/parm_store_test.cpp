@@ -16,6 +16,7 @@
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "platform/clock.h"
+#include "platform/text.h"
 #include "support/host/temporary_folder.h"
 
 namespace fs = std::filesystem;
@@ -188,14 +189,36 @@ TEST_F(ParmStore, AFailedSaveIsToldOnceAndTriedAgain) {
   EXPECT_TRUE(clock.advance_until([&] { return folder.read("A.par") == "A.x=5\r\n"; }));
 }
 
-TEST_F(ParmStore, AFileThatCannotBeReadIsNotOverwritten) {
-  folder.write("A.par", "A.x=1\r\n");
-  fs::resize_file("A.par", 64 << 20);  // more than is taken for a parameter file
+TEST_F(ParmStore, AFileThatCannotBeReadIsToldOfAndNotOverwritten) {
+  struct App : TWFapp {
+    bool SetError(const TWFerrorEvent& event) override {
+      if (event.code == errorInvalidData) told.set(event.text);
+      return false;
+    }
+    plat::Guarded<std::string> told;
+  } app;
+  ERR_Register(errorInvalidData, "$m", 0);
+  plat::TestClock clock;
   TWFparm& x = Int("A.x");
-  EXPECT_FALSE(TWFparm::Load());
-  x.SetInt(5);
-  EXPECT_FALSE(TWFparm::SaveAll(true));
-  EXPECT_EQ(fs::file_size("A.par"), 64u << 20);
+  Text("B.text");
+  folder.write("B.par", std::string("\xEF\xBB\xBF") + "B.text=edited\r\n");
+  const std::string unreadable[] = {"", std::string(100, '\0'), "\xFF\xFE" + plat::utf16le("A.x=1\r\n"),
+                                    "C.y=3\r\n", std::string(17 << 20, '\n')};
+  for (const std::string& content : unreadable) {
+    folder.write("A.par", content);
+    auto reading = LockDataFiles();
+    EXPECT_FALSE(TWFparm::Load());
+    x.SetInt(5);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(app.told.get(), "");
+    reading.unlock();
+    EXPECT_TRUE(clock.advance_until([&] { return app.told.get() == "A.par"; }));
+    app.told.set({});
+
+    EXPECT_FALSE(TWFparm::SaveAll(true));
+    EXPECT_TRUE(folder.read("A.par") == content);
+  }
+  EXPECT_EQ(TWFparm::ReadFromFile("B.text"), "edited");
 
   folder.write("A.par", "A.x=2\r\n");
   EXPECT_TRUE(TWFparm::Load());
