@@ -58,22 +58,17 @@ void Job::Print() {
   account_.Open(order_, plan_);
   FoldDetectedLatch = false;
   CurrentJob.mediaPresentAtStart = Plotter.media.present != 0;
-  CurrentJob.startX = plan_.startX;
   CurrentJob.firstAdvance = YCounts(CompensatedAdvance(plan_.advance));
   PRINT_ComputeAutoCleaningInterval();
-  // Entering remote mode would complete what an error has left of another job's last advance.
-  if (const TWFdrvPtr belt = ThePlotter->YAxis.Get()) {
-    belt->OfferConfig("InvalidateLastRequestedPosition", {});
-  }
 
   const bool isPrinted = StartHeads() && AwaitSwathe() && WarmHeads() && AwaitRemoteMode() && PrintSwathes();
 
   if (isPrinted) (void)motion_.RunOut();
-  motion_.StopRolls();
+  // From here on nothing resumes it.
+  motion_.GiveBack();
   StopHeads();
   motion_.Park();
   motion_.SwitchOff();
-  CTRL_EndRollsOfJob();
   if (watch_.Reason() >= JobWatch::Stop::error) CTRL_EnterLocalMode();
   account_.Close(Status(isPrinted));
 }
@@ -112,7 +107,7 @@ bool Job::WarmHeads() {
 
 bool Job::AwaitRemoteMode() {
   if (!watch_.Enter(JobStateCode::awaitingRemoteMode)) return false;
-  while (watch_.GoesOn() && !motion_.OwnsMachine()) RemoteModeEvent().wait(JobWatch::pollMs);
+  while (watch_.GoesOn() && !motion_.HasTurn()) RemoteModeEvent().wait(JobWatch::pollMs);
   return watch_.Enter(JobStateCode::printing);
 }
 
@@ -170,5 +165,4 @@ void Job::TestConnection() {
     if (goesOn) PrintedSwathes.fetch_add(1);
   }
   StopHeads();
-  CTRL_EndRollsOfJob();
 }

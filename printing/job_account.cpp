@@ -83,6 +83,7 @@ void JobAccount::CountSwathe(double advance) {
 }
 
 void JobAccount::BeginPause() {
+  EndPause();
   pauseStart_ = plat::ticks_ms();
   CurrentJobRecord.with([](PrintJobRecord& job) {
     if (job.pauseCount < std::numeric_limits<std::uint16_t>::max()) ++job.pauseCount;
@@ -91,12 +92,15 @@ void JobAccount::BeginPause() {
 }
 
 void JobAccount::EndPause() {
-  pausedFor_ += plat::ticks_ms() - pauseStart_;
+  if (!pauseStart_) return;
+  pausedFor_ += plat::ticks_ms() - *pauseStart_;
+  pauseStart_.reset();
   CurrentJobRecord.with(
       [&](PrintJobRecord& job) { job.pauseTime = Rounded(static_cast<double>(pausedFor_) / 1000); });
 }
 
 void JobAccount::Close(PrintJobRecord::Status status) {
+  EndPause();
   const JobError error = CurrentJob.firstError.get();
   CurrentJobRecord.with([&](PrintJobRecord& job) {
     job.mediaCounterAtEnd = MediaCounterNow();

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "printing/job_plan.h"
 
@@ -19,12 +20,15 @@ class JobAccount {
   /// mm
   [[nodiscard]] double PrintedLength() const { return length_; }
 
+  /// Ends the one before, if the machine was not ready since.
   void BeginPause();
+  /// The machine is ready again. Nothing when there was no pause.
   void EndPause();
 
   void Close(PrintJobRecord::Status status);
 
  private:
-  double width_ = 0, length_ = 0;                ///< mm
-  std::int64_t pauseStart_ = 0, pausedFor_ = 0;  ///< ms
+  double width_ = 0, length_ = 0;           ///< mm
+  std::optional<std::int64_t> pauseStart_;  ///< ms
+  std::int64_t pausedFor_ = 0;              ///< ms
 };

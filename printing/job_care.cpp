@@ -105,17 +105,15 @@ bool JobCare::DoWhatIsDue(double printed) {
 }
 
 bool JobCare::CleanHeads(int kind) {
-  const auto clean = [kind] {
+  return motion_.Make("<Heads cleaning failed>", [&] {
+    motion_.GiveBack();  // it takes minutes
     const LentSelection selection;
     return WIPING_CleanHeads(kind).has_value();
-  };
-  if (!motion_.Make("<Heads cleaning failed>", clean)) return false;
-  CTRL_SetOutput(OutputCode::xKeepPosition, 1);  // a cleaning ends by switching it off
-  return true;
+  });
 }
 
 bool JobCare::Spit() {
-  if (!motion_.JogCarriage(Parm("Motion.Carriage.CappingPosition").GetInt())) return false;
+  if (!motion_.LeaveFor(Parm("Motion.Carriage.CappingPosition").GetInt())) return false;
   // A move that a cover has halted may count as done, and ink belongs into the capping only.
   if (RemoteMode) {
     SpittingRunning = 1;
@@ -123,5 +121,5 @@ bool JobCare::Spit() {
     SpittingRunning = 0;
     if (!watch_.Require(hasSpat, "<Head failure!>")) return false;
   }
-  return motion_.JogCarriage(CurrentJob.lastX);
+  return motion_.ComeBack();
 }

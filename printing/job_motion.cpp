@@ -27,10 +27,6 @@ constexpr int longestMoveSeconds = 120;
 constexpr int simulatedPassMs = 1000;
 constexpr std::string_view cannotMove = "<Cannot move carriage>", cannotFeed = "<Cannot feed the media>";
 
-void StopFeeding() {
-  if (MediaIsFed()) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
-}
-
 void ControlExternalRolls(ExtRollStep step) {
   EXTUNWINDER_SpeedControl(*ThePlotter, step);
   EXTWINDER_SpeedControl(*ThePlotter, step);
@@ -78,42 +74,13 @@ double WithinAdvanceSpeed(double speed) {
 
 }  // namespace
 
-// Making ready, and pauses
+// Making ready
 
 bool JobMotion::MakeReady(int advancesBack) {
-  CurrentJob.paused = !RemoteMode;
-  CurrentJob.lastX = plan_.startX;
-  CurrentJob.restorePosition = true;
   direction_ = advancesBack > 0 ? feedingReverse : feedingForward;
-  if (!PrepareMachine() || !Proceed()) return false;
-  CTRL_StartExhauster();
-  if (!PrepareRolls()) return false;
+  if (!Proceed()) return false;
   PrepareRollsAndLamps();
   return advancesBack == 0 || StepBack(advancesBack);
-}
-
-bool JobMotion::PrepareMachine() {
-  StopFeeding();
-  CTRL_SetOutput(OutputCode::yKeepPosition, 1);
-  CTRL_SetOutput(OutputCode::xKeepPosition, 1);
-  const TWFmandate::Scope scope(mandate_.While(JobIsWanted));
-  if (!Require(CTRL_FreeInkSupply(), "<Machine not ready>") || !watch_.GoesOn()) return false;
-  NoteLeavingItsPlace();  // a long function may have moved the heads until now
-  if (!ReachPrintPosition() || !watch_.GoesOn()) return false;
-  // After a pause that has begun meanwhile, all of this is done again.
-  return !OwnsMachine() || Require(CTRL_PrepareFeed(direction_), cannotFeed);
-}
-
-/// A pause calls it off: the operator may want to have the heads capped.
-bool JobMotion::ReachPrintPosition() {
-  const TWFmandate::Scope scope(mandate_.While([] { return JobIsWanted() && CTRL_IsRemoteMode(); }));
-  return Require(CTRL_RestorePrintPosition(), "<Cannot reach the print position>");
-}
-
-/// After a pause that has begun meanwhile, the resumption does it.
-bool JobMotion::PrepareRolls() {
-  const TWFmandate::Scope scope(mandate_.While(JobIsWanted));
-  return Require(CTRL_PrepareRollsForJob(), "<Rolls not ready>");
 }
 
 void JobMotion::PrepareRollsAndLamps() {
@@ -135,80 +102,15 @@ bool JobMotion::StepBack(int advances) {
     if (!Make(cannotFeed, [&] { return Feed(way, AdvanceSpeed()); })) return false;
   }
   direction_ = feedingForward;
-  return Proceed() && PrepareMachine();
-}
-
-/// Machine control pauses when a cover opens; a job can also be started or resumed with one open, and some
-/// drives tell a move that is halted as done.
-bool JobMotion::OwnsMachine() {
-  if (!mandate_.Holds()) mandate_ = CTRL_MandateOfRemoteMode();
-  const bool isHalted = !mandate_.Holds() || CTRL_IsCoverOpen() || MachineState == MachineStateCode::halt;
-  if (RemoteMode && isHalted) {
-    TWFlogger::Printf(ControlLog(), "EnterLocalMode due to a halted machine");
-    CTRL_EnterLocalMode();
-  }
-  return RemoteModeEvent().is_set();
-}
-
-bool JobMotion::Proceed() {
-  while (watch_.GoesOn()) {
-    // The flag also tells of a pause that began and ended during a move.
-    if (OwnsMachine() && !CurrentJob.paused) return true;
-    if (!SitOutPause()) return false;
-    CurrentJob.paused = false;
-    if (!PrepareMachine()) return false;
-  }
-  return false;
-}
-
-bool JobMotion::Make(std::string_view otherwise, const std::function<bool()>& move) {
-  while (Proceed()) {
-    const TWFmandate::Scope scope(mandate_);
-    if (move()) return true;
-    if (!Require(false, otherwise)) return false;
-  }
-  return false;
-}
-
-bool JobMotion::Require(bool hasSucceeded, std::string_view otherwise) {
-  const bool isInPause = !CTRL_IsRemoteMode() || CurrentJob.paused;
-  if (hasSucceeded || (TWFmandate::Current().Holds() && !isInPause)) {
-    return watch_.Require(hasSucceeded, otherwise);
-  }
-  plat::sleep_ms(JobWatch::pollMs);  // an error that has come of it may be told after the failure
-  return watch_.GoesOn();
-}
-
-bool JobMotion::SitOutPause() {
-  account_.BeginPause();
-  while (watch_.GoesOn()) {
-    NoteLeavingItsPlace();
-    if (OwnsMachine()) break;
-    RemoteModeEvent().wait(JobWatch::pollMs);
-  }
-  account_.EndPause();
-  return watch_.GoesOn();
-}
-
-void JobMotion::NoteLeavingItsPlace() {
-  constexpr double xTolerance = 2, zTolerance = 0.2;  // mm
-  if (ControlSimulation || MotionOff || CurrentJob.restorePosition) return;
-  CTRL_UpdateEncoders();
-  const auto distance = [](std::int64_t a, std::int64_t b) { return std::abs(a - b); };
-  // Where the capping rises to the heads, their height is not the job's to set.
-  const bool hasLeftGap =
-      !ModelIs(models::withLegacyCapping) &&
-      distance(Plotter.ZEncoderPosition, AboveBelt(CurrentMedia.headGap)) > ZCounts(zTolerance);
-  if (hasLeftGap || distance(Plotter.XEncoderPosition, CurrentJob.lastX) > XCounts(xTolerance)) {
-    CurrentJob.restorePosition = true;
-  }
+  isReady_ = false;  // washer and pressure roll stand for the other one
+  return Proceed();
 }
 
 // Moves
 
 bool JobMotion::Pass() {
   return Make(cannotMove, [this] {
-    const bool goesRight = CurrentJob.lastX == plan_.startX, usesBothLamps = CurrentMedia.uvLamps != 0;
+    const bool goesRight = lastX_ == plan_.startX, usesBothLamps = CurrentMedia.uvLamps != 0;
     SwitchLamps(goesRight || usesBothLamps, !goesRight || usesBothLamps);
     const bool hasArrived =
         goesRight ? Traverse(plan_.endX, plan_.forwardSpeed) : Traverse(plan_.startX, plan_.reverseSpeed);
@@ -229,10 +131,10 @@ bool JobMotion::Traverse(std::int32_t x, std::int32_t speed) {
       longestMoveSeconds, CMD_X_POSITION, {x, moveAbsolute, speed, ramps.xAcceleration, ramps.xDeceleration});
   const auto isNearEnd = [&] {
     const std::int64_t position = Plotter.XEncoderPosition;
-    return std::abs(position - CurrentJob.lastX) >= std::abs(position - x);
+    return std::abs(position - lastX_) >= std::abs(position - x);
   };
   if (!hasArrived || WasHalted(isNearEnd)) return false;
-  CurrentJob.lastX = x;
+  lastX_ = x;
   movedFor_ += plat::ticks_ms() - start;
   account_.CountTravel(plan_.passLength);
   return true;
@@ -252,7 +154,7 @@ bool JobMotion::WasHalted(const std::function<bool()>& hasArrived) const {
   return !hasArrived();
 }
 
-bool JobMotion::JogCarriage(std::int32_t x) {
+bool JobMotion::LeaveFor(std::int32_t x) {
   return Make(cannotMove, [x] {
     return CTRL_ExecuteWithin(longestMoveSeconds, CMD_X_POSITION, {x, moveAbsolute, XJogSpeed()});
   });
@@ -269,7 +171,7 @@ std::optional<double> JobMotion::Advance() {
   const double speed = WithinAdvanceSpeed(MediaSpeed(advance, static_cast<double>(movedFor_) / 1000));
   Way way{YCounts(advance)};
   const bool hasFed = Make(cannotFeed, [&] {
-    if (LeftOf(way) == 0) return true;
+    if (LeftOf(way, leastWay) == 0) return true;
     UpdateExternalRolls(speed);
     const std::int64_t start = plat::ticks_ms();
     const bool hasArrived = Feed(way, AdvanceSpeed());
@@ -280,22 +182,17 @@ std::optional<double> JobMotion::Advance() {
 }
 
 bool JobMotion::Feed(Way& way, std::int32_t speed) {
-  // Entering remote mode may just be completing what was cut short.
-  if (way.end) CTRL_WaitForOthers(CMD_Y_POSITION, longestMoveSeconds);
-  const std::int32_t left = LeftOf(way);
+  constexpr double tolerance = 1;  // mm
+  CTRL_UpdateEncoders();
+  const std::int32_t left = LeftOf(way, leastWay);
   if (left == 0) return true;
-  const std::int64_t end = std::int64_t{Plotter.YEncoderPosition} + left;
+  way.end = std::int64_t{Plotter.YEncoderPosition} + left;
   const bool hasFed = CTRL_ExecuteWithin(longestMoveSeconds, CMD_Y_POSITION, {left, moveRelative, speed});
-  if (MediaStays()) return hasFed;
-  // A stop may have cut it short.
-  if (ModelIs(models::vxkFamily) || !TWFmandate::Current().Holds()) way.end = end;
-  return hasFed && !(ModelIs(models::vxkFamily) && WasHalted([&] { return LeftOf(way) == 0; }));
+  return hasFed && (MediaStays() || !WasHalted([&] { return LeftOf(way, tolerance) == 0; }));
 }
 
-/// The resumption completes what the drive had taken. Media that somebody has moved elsewhere meanwhile stays
-/// there.
-std::int32_t JobMotion::LeftOf(const Way& way) {
-  constexpr double tolerance = 1;  // mm
+/// Media that somebody has moved elsewhere in the pause stays there.
+std::int32_t JobMotion::LeftOf(const Way& way, double tolerance) {
   if (!way.end) return way.counts;
   const std::int64_t left = ThePlotter->YAxis.Axis().Words().Way(Plotter.YEncoderPosition, *way.end);
   const bool isAhead = (left > 0) == (way.counts > 0) && std::abs(left) > YCounts(tolerance);
@@ -304,10 +201,6 @@ std::int32_t JobMotion::LeftOf(const Way& way) {
 }
 
 // The end
-
-void JobMotion::StopRolls() {
-  ControlExternalRolls(ExtRollStep::zeroSpeed);
-}
 
 bool JobMotion::RunOut() {
   // It can be 30 m: in pieces, so that a pause or an abort need not wait for all of it.
@@ -325,7 +218,7 @@ bool JobMotion::RunOut() {
     };
     if (!Make(cannotFeed, feedPiece)) return false;
   }
-  return Proceed();
+  return true;
 }
 
 void JobMotion::Park() {
@@ -346,14 +239,13 @@ void JobMotion::Park() {
 
 void JobMotion::SwitchOff() {
   using enum OutputCode;
-  StopFeeding();
-  CurrentJob.restorePosition = false;
   AverageProductionSpeed.Set(0);
   Plotter.uvLamps.enable = 0;
-  Plotter.belt.exhauster = 0;
-  Plotter.washer.brushStop = 1;
-  for (const OutputCode output : {yKeepPosition, xKeepPosition, vacuum, mediaMovingLamp}) {
-    CTRL_SetOutput(output, 0);
+  CTRL_SetOutput(yKeepPosition, 0);
+  CTRL_SetOutput(xKeepPosition, 0);
+  if (!MediaIsFed()) {
+    CTRL_SetOutput(vacuum, 0);
+    CTRL_SetOutput(mediaMovingLamp, 0);
   }
   // A cleaning between two swathes leaves it on.
   CTRL_SetOutput(inkSupplyPrinting, Parm("InkSupply.VacuumType").GetInt());

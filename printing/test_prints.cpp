@@ -46,13 +46,12 @@ void RememberPage() {
 
 /// False when job control does not take it.
 bool StartTestDraw(const PrintOrder& order) {
-  if (JobRuns()) return false;  // entering remote mode would resume that job
+  if (JobRuns()) return false;  // remote mode would resume that job
   if (Exchange(testDrawThread, {}).joinable()) {
     TWFlogger::Printf(MainAppLog(), "TestDrawThreadHandle inconsistente");
   }
   RememberPage();
   CTRL_EnterRemoteMode();
-  CurrentJob.paused = false;
   const std::shared_ptr<SwatheFeed> feed = PRINT_StartJob(order);
   if (!feed) {
     CTRL_EnterLocalMode();

@@ -4,7 +4,7 @@
 
 #include "drivers/boards/number_pair.h"
 #include "frameworklib/core/app.h"
-#include "model/words/machine_state.h"
+#include "model/words/job_state.h"
 #include "platform/text.h"
 
 namespace {
@@ -149,7 +149,7 @@ void IOB238::Process() {
     if ((changed >> contact & 1) != 0) Change(contact, (pressed >> contact & 1) != 0);
   }
   // A job uses the press up, so that its pause begins nothing.
-  if (RemoteMode) held_.reset();
+  if (!OperatorMayFeed()) held_.reset();
 }
 
 bool IOB238::AreInputsOlderThanTheStart() {

@@ -322,7 +322,7 @@ void MovingRoll::RunSelvedgeOpener() {
   constexpr int beltRuns = 5;  // rpm
   if (!Parm("Status.WidenerSelvedgesPresent").IsOn()) return;
   const bool isFed = frame_.BeltSpeed() > beltRuns && frame_.IsBeltJogging() && words.mode != rollPendulum;
-  const bool isActive = isFed || (JobIsPrinting() && RemoteMode);
+  const bool isActive = isFed || CurrentJob.isAtWork;
   selvedgeOpener_ = isActive && Parm("Status.WidenerELCentering").IsOn() && !CurrentJob.testDrawRunning;
   edgeUnit_.EnableCentering(!(isActive && Plotter.buttons.centering != 0));
 }

@@ -115,7 +115,7 @@ void RollLift::FollowSelection() {
   // While a job prints, its mode may be switched off and on again, but not changed for the other.
   const bool keepsMode =
       previous == rollOff || selected == rollOff || (appliedMode_ == rollOff && selected == previous);
-  if (!keepsMode && JobIsPrinting() && RemoteMode) return;
+  if (!keepsMode && CurrentJob.isAtWork) return;
   appliedMode_ = selected;
   Activate(selected);
   words.followStartRequest = 0;

@@ -130,9 +130,8 @@ void RollModes::Rest() {
   edgeUnit_.ClearIntegral();
   edgeUnit_.FollowMedia();
   const bool jogs = frame_.motor->IsJogging(0);
-  if (!jogs && !frame_.motor->IsMoving(0) && (!JobIsPrinting() || CurrentJob.paused))
-    edgeUnit_.FollowButtons();
-  power_ = MediaIsFed() || (RemoteMode && JobRuns());
+  if (!jogs && !frame_.motor->IsMoving(0) && !CurrentJob.isAtWork) edgeUnit_.FollowButtons();
+  power_ = MediaIsFed() || CurrentJob.isAtWork;
 
   const std::uint8_t mode = words.activeMode;
   const bool isActive = mode == rollPendulum || mode == rollFollows;

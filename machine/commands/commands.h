@@ -50,6 +50,10 @@ void CTRL_Delay(int milliseconds);
 /// False when the washer or the roll has failed.
 [[nodiscard]] bool CTRL_PrepareFeed(int direction);
 
+/// The service page's button for the rolls' automatic mode. Off ends only what it has asked for itself, never
+/// that of a feed or a job. Waits for nothing.
+void CTRL_TryAutomaticRolls(bool on);
+
 /// The media is fed, and nobody is about to start or stop that.
 [[nodiscard]] bool CTRL_IsFeeding();
 

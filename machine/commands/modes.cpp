@@ -1,21 +1,13 @@
 #include "machine/commands/modes.h"
 
-#include <algorithm>
-#include <mutex>
-#include <tuple>
-#include <utility>
-
-#include "heads/heads.h"
-#include "machine/commands/actions/actions.h"
+#include "frameworklib/automation/automation.h"
+#include "frameworklib/ui/window/gui_thread.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/background/chores.h"
 #include "machine/commands/commands.h"
-#include "machine/commands/drive_reset.h"
 #include "machine/commands/events.h"
-#include "machine/commands/parking.h"
 #include "machine/commands/startup.h"
 #include "machine/commands/status.h"
-#include "machine/commands/waits.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -36,10 +28,7 @@ constexpr int inkSupplyUnit = 104, supplyFailure = 3, tankOverfull = 31, loading
 
 constexpr unsigned allInks = (1U << inkChannelLimit) - 1;
 
-/// How often the job and its resumptions have asked for the rolls' automatic mode, and not given it back.
-plat::Guarded<int> rollClaimsOfJob;
-
-plat::Guarded<TWFmandate> mandateOfRemoteMode;
+plat::Guarded<RemoteTurn> newestTurn;  ///< RemoteMode and its event change under its lock
 
 /// Output `yKeepPosition` without its wait.
 void PowerBeltDown() {
@@ -47,54 +36,16 @@ void PowerBeltDown() {
   PostChore(choreApplyMotionParameters);
 }
 
-/// A halt may have cut the job's last advance short.
-void CompleteLastAdvance() {
-  constexpr double mmPerHeadRow = 110;
-  const MachineAxis belt = ThePlotter->YAxis.Axis();
-  if (belt && CTRL_WakeDrive(belt)) {
-    belt.driver->OfferConfig("MoveToLastRequestedPosition", {YCounts(HeadRowCount * mmPerHeadRow),
-                                                             YSpeed(Parm("Motion.Belt.MaxSpeed").GetInt())});
-  }
+void SwitchLampsOff() {
+  if (UvMachine) Plotter.uvLamps.left = Plotter.uvLamps.right = 0;
 }
 
-/// Until the job has asked for it only so often. The operator may have asked too, for a feed.
-void GiveRollsBack(int claimsLeft) {
-  int surplus = rollClaimsOfJob.with([=](int& claims) {
-    const int before = std::exchange(claims, std::min(claims, claimsLeft));
-    return before - claims;
-  });
-  for (; surplus > 0; --surplus) CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
-}
-
-[[nodiscard]] bool ClaimRollsForJob() {
-  // First, so that an abort that comes meanwhile gives them back.
-  rollClaimsOfJob.with([](int& claims) { ++claims; });
-  if (ControlSimulation) return true;
-  CTRL_WaitForOthers(CMD_UW_SETOPMODE, actions::usualSeconds);  // a pause that is giving them back
-  if (actions::Begin(CMD_UW_SETOPMODE, {rollsAutomatic})) {
-    return CTRL_WaitPending(CMD_UW_SETOPMODE, actions::usualSeconds);
-  }
-  rollClaimsOfJob.with([](int& claims) { claims = std::max(claims - 1, 0); });
-  return false;
-}
-
-/// "PrintingON", and the rolls in automatic mode.
-[[nodiscard]] bool TakeRollsForJob() {
-  if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
-  CTRL_SetOutput(OutputCode::printingOn, 1);
-  // The pause before was over sooner than its pass, and has left them as they were.
-  WithdrawChore(choreFinishPass);
-  const bool areAutomatic = ClaimRollsForJob();
-  GiveRollsBack(1);
-  return areAutomatic;
-}
-
-/// Unless their diameters are known.
-[[nodiscard]] bool MeasureRolls() {
-  constexpr double smallestRoll = 70;  // mm; less is an estimate that was never made
-  const bool areKnown = ThePlotter->winder.diameter.GetValue() >= smallestRoll &&
-                        ThePlotter->unwinder.diameter.GetValue() >= smallestRoll;
-  return areKnown || !ModelIs(models::vx4Family) || CTRL_Execute(CMD_UW_FIND_DIAMETERS | commandWait);
+/// Its pass or advance ends first.
+void AwaitJob() {
+  constexpr int pollMs = 10, longestMs = 60'000;
+  TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode - Waiting.......");
+  const std::int64_t end = plat::ticks_ms() + longestMs;
+  while (CurrentJob.isAtWork && plat::ticks_ms() < end) UI_Sleep(pollMs);
 }
 
 /// Other families have other devices under these ids.
@@ -154,72 +105,28 @@ bool CTRL_MoveToHeadGap() {
   return (!ModelIs({MachineModel::VXKevo}) || moveTo(gap + 0.5)) && moveTo(gap);
 }
 
-bool CTRL_RestorePrintPosition() {
-  if (!JobIsPrinting()) return true;
-  // A cleaning between two swathes brings them back itself, and may take long.
-  if (ThePlotter->ink.cleaningRunning != 0 && !CurrentJob.restorePosition) return true;
-  const TWFmandate::Scope scope;
-  const std::scoped_lock turn(CTRL_WayOfHeads());
-  if (!CurrentJob.restorePosition) return true;
-  if (!CTRL_ClearWiper()) return false;
-  const bool isUncapped =
-      ModelIs(models::withLegacyCapping) ? CTRL_SetCapping(cappingOpen) : CTRL_MoveToHeadGap();
-  const auto moveTo = [](std::int32_t x, std::int32_t speed) {
-    return CTRL_Execute(CMD_X_POSITION | commandWait, x, moveAbsolute, speed);
-  };
-  if (!isUncapped || !moveTo(CurrentJob.startX, XJogSpeed(2))) return false;
-  std::ignore = WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, 1000);
-  if (!moveTo(CurrentJob.lastX, XJogSpeed())) return false;
-  HEAD_SetIdleMode(false);
-  CurrentJob.restorePosition = false;
-  return true;
-}
-
 void CTRL_StartExhauster() {
   if (JobRuns() || ModelIs({MachineModel::ZO6evo, MachineModel::ZE7})) {
     Plotter.belt.exhauster = Parm("Settings.Enable.InkDustExauster").IsOn();
   }
 }
 
-bool CTRL_PrepareRollsForJob() {
-  if (!JobRuns()) return true;
-  const TWFmandate::Scope scope;
-  return TakeRollsForJob() && MeasureRolls();
-}
-
-void CTRL_ReleaseRollsOfJob() {
-  GiveRollsBack(0);
-}
-
-void CTRL_EndRollsOfJob() {
-  WithdrawChore(choreFinishPass);
-  CTRL_SetOutput(OutputCode::printingOn, 0);
-  CTRL_ReleaseRollsOfJob();
-}
-
 void CTRL_EnterRemoteMode() {
   TWFlogger::Printf(ControlLog(), "CTRL_EnterRemoteMode");
-  const TWFmandate mandate = TWFmandate::Current();
-  // An abort calls the preparation off.
-  const TWFmandate::Scope scope(mandate.While(JobIsWanted));
-  CTRL_RestorePrintPosition();
   CTRL_StartExhauster();
-  if (JobRuns()) CTRL_SetOutput(OutputCode::yKeepPosition, 1);
   SetMachineWarning(warningMediaEnd, false);
   ThePlotter->media.ended = 0;
   FoldDetectedLatch = false;
-  // The belt moves only once the rolls follow it.
-  if (JobRuns() && TakeRollsForJob()) {
-    CompleteLastAdvance();
-    std::ignore = MeasureRolls();
-  }
-  mandateOfRemoteMode.set(mandate);
-  RemoteMode = true;
-  RemoteModeEvent().set();
+  newestTurn.with([mandate = TWFmandate::Current()](RemoteTurn& turn) {
+    turn = {turn.number + 1, mandate};
+    RemoteMode = true;
+    RemoteModeEvent().set();
+  });
 }
 
-TWFmandate CTRL_MandateOfRemoteMode() {
-  return mandateOfRemoteMode.get();
+std::optional<RemoteTurn> CTRL_CurrentTurn() {
+  return newestTurn.with(
+      [](const RemoteTurn& turn) { return RemoteMode ? std::optional(turn) : std::nullopt; });
 }
 
 bool CTRL_IsRemoteMode() {
@@ -228,24 +135,27 @@ bool CTRL_IsRemoteMode() {
 
 // Local mode
 
+void CTRL_SwitchOffForPause() {
+  SwitchLampsOff();
+  Plotter.belt.exhauster = 0;
+  Plotter.washer.brushStop = 1;
+  if (JobRuns() && ModelIs(models::legacyFamily)) PowerBeltDown();
+}
+
 void CTRL_EnterLocalMode(LocalModeEntry entry) {
   TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode");
   AverageProductionSpeed.Set(0);
-  RemoteModeEvent().reset();
-  RemoteMode = false;
-  if (entry.waitsForPass && JobIsPrinting()) {
-    DoOrPostChore(choreFinishPass);
-  } else if (JobRuns()) {
-    PostChore(choreFinishPass);
-  }
-
-  if (UvMachine) Plotter.uvLamps.left = Plotter.uvLamps.right = 0;
-  Plotter.belt.exhauster = 0;
-  CurrentJob.paused = true;
-  Plotter.washer.brushStop = 1;
-  if (JobRuns()) {
-    CTRL_SetOutput(OutputCode::printingOn, 0);
-    if (ModelIs(models::legacyFamily)) PowerBeltDown();
+  // First: a job that takes the machine just now sees this, or is seen below.
+  newestTurn.with([](const RemoteTurn&) {
+    RemoteModeEvent().reset();
+    RemoteMode = false;
+  });
+  if (!CurrentJob.isAtWork) {
+    CTRL_SwitchOffForPause();
+  } else if (entry.waitsForPass && !TWFauto::OnCycleThread()) {
+    AwaitJob();
+  } else {
+    SwitchLampsOff();  // the job does the rest
   }
   if (entry.beginsPause) PauseStartTime = plat::now().seconds;
   RemoteIdleStartTime = 0;

@@ -1,34 +1,39 @@
 #pragma once
 
+#include <cstdint>
+#include <optional>
+
 #include "frameworklib/core/errors.h"
 #include "frameworklib/core/mandate.h"
 
-// Who owns the machine: the jobs in remote mode, the operator in local mode. And what an error does to it.
-// Any thread; but for entering remote mode also the cycle, where nothing waits.
+// Who is to have the machine: the jobs in remote mode, the operator in local mode. Both only note that, and
+// move nothing: a job's own thread takes the machine, and gives it back. And what an error does to it. Any
+// thread, also the cycle.
 
 struct LocalModeEntry {
-  bool waitsForPass = false;  ///< that is being printed
+  bool waitsForPass = false;  ///< until a job has given the machine back; on the cycle nothing waits
   bool beginsPause = false;   ///< which the event log measures
 };
 
 void CTRL_EnterRemoteMode();
-/// Of whoever entered remote mode last. A job that was paused goes on with it.
-[[nodiscard]] TWFmandate CTRL_MandateOfRemoteMode();
 void CTRL_EnterLocalMode(LocalModeEntry entry = {});
 [[nodiscard]] bool CTRL_IsRemoteMode();
 
-// Steps of entering remote mode, which a job also takes before its first pass. False when a command failed.
-/// While printing, and when the job asks for it: uncaps, takes the head gap and returns to where the job was.
-bool CTRL_RestorePrintPosition();
-/// That of the ink dust, as the settings have it: while a job runs, on some models always.
+/// Each entry into remote mode is a new one, so a job sees a pause that was over before it looked.
+struct RemoteTurn {
+  std::uint32_t number = 0;
+  TWFmandate mandate;  ///< of whoever has entered it
+};
+/// None in local mode.
+[[nodiscard]] std::optional<RemoteTurn> CTRL_CurrentTurn();
+
+// What both modes and a job switch.
+/// The exhauster of the ink dust, as the settings have it: while a job runs, on some models always.
 void CTRL_StartExhauster();
-/// While a job runs: "PrintingON", and the rolls in automatic mode with their diameters known.
-bool CTRL_PrepareRollsForJob();
-/// Gives the automatic mode back, for a pause. Nothing when the job has it no more.
-void CTRL_ReleaseRollsOfJob();
-/// The same at the job's end, with "PrintingON".
-void CTRL_EndRollsOfJob();
-/// Moves the carriage to the media profile's gap above the belt.
+/// UV lamps, exhauster and brushes; on the legacy machines also the belt's power, while a job runs.
+void CTRL_SwitchOffForPause();
+
+/// Moves the carriage to the media profile's gap above the belt. False when a command failed.
 bool CTRL_MoveToHeadGap();
 
 /// Ends all mandates to move, notes it for the job, takes the inks concerned out of service, powers the

@@ -87,8 +87,6 @@ bool CTRL_ParkCarriage() {
   // A job may end while the operator has the heads brought home. Whoever comes second finds them capped, or
   // does not set off where a stop came while he waited.
   const TWFmandate::Scope scope(TWFarea::carriage);
-  // So a cleaning between two swathes caps them at its end, in place of taking them back to the print.
-  if (JobIsPrinting()) CurrentJob.restorePosition = true;
   const std::scoped_lock turn(CTRL_WayOfHeads());
   isParking = true;
   const bool isCapped = Park();

@@ -256,7 +256,7 @@ void VX3_RollControlTask::VX3_ButtonEvents() {
   const bool isBooting = MachineState == MachineStateCode::booting;
   const bool feeds = feedKey_.Moves(Plotter.buttons.mediaForward, isBooting);
   if (isBooting) return;
-  if (feed_.Rises(feeds) && !CTRL_IsRemoteMode()) {
+  if (feed_.Rises(feeds) && OperatorMayFeed()) {
     TWFapp::PostPanelUpdate(keyMediaForward, 1);
   }
   if (pauseKey_.Rises(Plotter.buttons.pause)) TWFapp::PostPanelUpdate(keyPause, 1);
@@ -288,10 +288,9 @@ void VX3_RollControlTask::DoubtAfterStop() {
 /// One that was turned round winds up the web that it is to give.
 void VX3_RollControlTask::ProveDirection() {
   constexpr int longestPullMs = 500;  // all but a nearly empty roll give by then, and no web tears
-  const bool isTight = plotter_.unwinder.dancerSwitch, isJobsTurn = CTRL_IsRemoteMode();
-  const bool feeds = isJobsTurn && !Parm("TestWithoutFeeding").IsOn();
+  const bool isTight = plotter_.unwinder.dancerSwitch;
+  const bool feeds = CurrentJob.isAtWork && !Parm("TestWithoutFeeding").IsOn();
   const bool runs = areAtTerminals_ && unwinder_->speed != 0;
-  if (job_.Rises(isJobsTurn)) DoubtAfterStop();  // a pause may have left the rolls in automatic mode
   if (pullsInVain_.Rises(feeds && isTight && Plotter.unwinder.rollDirection == 0)) return PauseJob();
   if (tight_.Changes(isTight) && !isTight && runs) isDoubtful_ = false;
   if (!pull_.TickIfEnabled(isDoubtful_ && isTight && runs, longestPullMs)) return;

@@ -126,7 +126,7 @@ class VX3_RollControlTask final : public UnitTask {
   VX3_WinderKeys winderKeys_;
   VX3_UnwinderKeys unwinderKeys_;
   HeldKey feedKey_;
-  Edge feed_, pauseKey_, beltGuard_, tight_, job_, pullsInVain_;
+  Edge feed_, pauseKey_, beltGuard_, tight_, pullsInVain_;
   SlackWatch slackAtStart_, winderSlack_, unwinderSlack_;
   bool areAtTerminals_ = false;  ///< the inverters, where their switches start them
   bool isLeftSlack_;             ///< the unwinder's web, by a stop or before a restart

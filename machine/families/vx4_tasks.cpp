@@ -10,6 +10,7 @@
 #include "model/codes/machine_errors.h"
 #include "model/codes/machine_keys.h"
 #include "model/parameters.h"
+#include "model/words/job_state.h"
 #include "model/words/shared_variables.h"
 #include "model/words/warnings.h"
 
@@ -25,7 +26,7 @@ void VX4_MediaMoveTask::Run() {
   AdjustBeltSpeed();
   Plotter.buttons.pause = plotter_.vx4.IsPressed(&Keys::pause);
   const bool isFeedPressed = plotter_.vx4.IsPressed(&Keys::mediaForward);
-  if (!CTRL_IsRemoteMode()) {
+  if (OperatorMayFeed()) {
     Plotter.buttons.mediaForward = isFeedPressed;
     FollowFeedKey();
   } else {

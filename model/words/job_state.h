@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "model/records/print_job_record.h"
+#include "model/words/machine_state.h"
 #include "platform/threads/shared.h"
 
 // What drivers, machine control and pages know of the print job. Any thread.
@@ -47,13 +48,18 @@ extern plat::Shared<std::int32_t> TestPrintFlags;
 
 /// What job control and machine control tell each other.
 struct JobWords {
-  plat::Shared<std::int32_t> startX, lastX;  ///< counts: where the job's passes start, where its last ended
-  plat::Shared<std::int32_t> firstAdvance;   ///< counts of the belt
-  plat::Shared<bool> restorePosition;        ///< the carriage left its place during the pause
-  plat::Shared<bool> paused;                 ///< set on entering local mode, also for a test print
+  /// The job holds the machine, and alone moves carriage, heads, belt and rolls for itself. Only its thread
+  /// writes it.
+  plat::Shared<bool> isAtWork;
+  plat::Shared<std::int32_t> firstAdvance;  ///< counts of the belt
   plat::Shared<bool> testDrawRunning;
   plat::Shared<bool> slowFeed;  ///< the media is being fed slowly
   plat::Shared<bool> mediaPresentAtStart;
   plat::Guarded<JobError> firstError;  ///< it may come before the job has a record
 };
 extern JobWords CurrentJob;
+
+/// By keys and buttons: no job holds the machine, and nobody wants one to.
+[[nodiscard]] inline bool OperatorMayFeed() {
+  return !CurrentJob.isAtWork && !RemoteMode;
+}

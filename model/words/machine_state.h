@@ -27,7 +27,8 @@ inline void SetMachineState(MachineStateCode state) {
   MachineState = state;
 }
 
-/// Print jobs may move the machine. Else it is in local mode: the operator owns it, and a job waits.
+/// Remote mode: somebody wants print jobs to move the machine. Else it is in local mode: the operator owns
+/// it, and a job waits. Whether one holds the machine tells CurrentJob.isAtWork.
 extern plat::Shared<bool> RemoteMode;
 /// The panel shows the box of an error.
 extern plat::Shared<bool> ErrorBoxOpen;

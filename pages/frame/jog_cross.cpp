@@ -43,10 +43,13 @@ bool LeaveCapping() {
                       XJogSpeed());
 }
 
-/// Somebody else may be bringing the heads home. The arrow has its turn afterwards, if it is still held.
+/// A job may end its pass, and somebody else bring the heads home. The arrow has its turn afterwards, if it
+/// is still held.
 bool Take(std::unique_lock<ExchangeLock>& way) {
   constexpr int stepMs = 20, longestMs = 120'000;
-  const auto isTurn = [&] { return (JobIsWanted() && way.try_lock()) || !TWFmandate::Current().Holds(); };
+  const auto isTurn = [&] {
+    return (JobIsWanted() && !CurrentJob.isAtWork && way.try_lock()) || !TWFmandate::Current().Holds();
+  };
   return PollUntil(isTurn, stepMs, longestMs) && way.owns_lock();
 }
 
@@ -56,7 +59,7 @@ constexpr std::initializer_list<int> feedStops = {keyMediaForward, keyMediaRever
 /// The belt starts when washer, pressure roll and rolls are ready for it, which can take long. Whoever asks
 /// for a stop meanwhile, or for what would now stop the feed, takes it back.
 void StartMediaFeed(FeedDirection direction) {
-  if (MachineState == MachineStateCode::halt) return;
+  if (MachineState == MachineStateCode::halt || !OperatorMayFeed()) return;
   TWFrevocable revocable(feedStops);
   while (!CTRL_Execute(CMD_MEDIA_FEED | commandWait, direction) && revocable.IsAskedAnew()) continue;
 }
@@ -66,7 +69,7 @@ void FeedWhileHeld(FeedDirection direction, bool pressed) {
 }
 
 void ToggleFeed(FeedDirection direction) {
-  if (CTRL_IsRemoteMode()) return;
+  if (!OperatorMayFeed()) return;
   MediaIsFed() ? StopMediaFeed() : StartMediaFeed(direction);
   FollowFeedWithJogCross();
 }
@@ -187,7 +190,7 @@ bool RunJogCommand(const TWFcommand& command) {
 }
 
 void RefreshJogCross() {
-  const bool mayMove = !CTRL_IsRemoteMode() && !Plotter.emergencyHalt;
+  const bool mayMove = OperatorMayFeed() && !Plotter.emergencyHalt;
   const bool mayFeed = mayMove && !HasMachineWarning(MotionLockWarnings);
   const bool mayMoveCarriage = mayMove && !HasMachineWarning(warningCarriageCover);
   ThePanel->EnableControls(mayMoveCarriage, {ID_HOME});

@@ -4,6 +4,7 @@
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/startup.h"
+#include "machine/commands/status.h"
 #include "model/app_log.h"
 #include "model/words/job_state.h"
 #include "model/words/machine_state.h"
@@ -53,7 +54,7 @@ void OfferPressureRoll() {
 }
 
 void Resume() {
-  if (CTRL_IsRemoteMode()) return;
+  if (CTRL_IsRemoteMode() || CTRL_IsCoverOpen()) return;  // the page tells of the cover
   StopMediaFeed();
   EfwPanelApi::HideDryerPanel();
   // The operator may take minutes to answer.

@@ -31,8 +31,7 @@ void UI_PAGE_UnWinderTestPage::Refresh(bool /*timerTick*/) {
 
 bool UI_PAGE_UnWinderTestPage::OnCommand(const TWFcommand& command) {
   const CommandTable table = {
-      {autoMode, atOnce,
-       [] { CTRL_Execute(CMD_UW_SETOPMODE, AreRollsAutomatic() ? rollsManual : rollsAutomatic); }},
+      {autoMode, atOnce, [] { CTRL_TryAutomaticRolls(!AreRollsAutomatic()); }},
       {findDiameters, takesTime, [] { CTRL_Execute(CMD_UW_FIND_DIAMETERS | commandWait); }},
   };
   return RunCommand(command, table);

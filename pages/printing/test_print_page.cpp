@@ -2,6 +2,7 @@
 
 #include "frameworklib/core/log/logger.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/app_log.h"
 #include "model/words/machine_state.h"
@@ -21,18 +22,17 @@ void Pause() {
   CTRL_EnterLocalMode({.waitsForPass = true});
 }
 
-/// The question closes when the print has ended.
+/// The question closes when the print ends, and is not asked for one that is being aborted.
 bool MayGoOn() {
-  const auto isRunning = [] { return CurrentJob.testDrawRunning.load(); };
-  const TWFmandate::Scope scope(TWFmandate::Current().While(isRunning));
-  return MayPullAtRolls() && isRunning();
+  const auto goesOn = [] { return CurrentJob.testDrawRunning && JobIsWanted(); };
+  const TWFmandate::Scope scope(TWFmandate::Current().While(goesOn));
+  return goesOn() && MayPullAtRolls() && goesOn();
 }
 
 void Resume() {
-  if (CTRL_IsRemoteMode() || !MayGoOn()) return;
-  StopMediaFeed();  // else the belt turns back from it, and the pause key would stop only the feed
+  if (CTRL_IsRemoteMode() || CTRL_IsCoverOpen() || !MayGoOn()) return;
+  StopMediaFeed();
   CTRL_EnterRemoteMode();
-  CurrentJob.paused = false;
   Plotter.introduction.previousMode = Plotter.introduction.mode.load();
 }
 
@@ -47,9 +47,10 @@ void UI_PAGE_TestPrintPage::DeclareJobFields(PageBuilder& page) {
 
 void UI_PAGE_TestPrintPage::Refresh(bool timerTick) {
   if (IsShown() && !CurrentJob.testDrawRunning) return PRINT_TestDraw(endTestDraw);
-  warnings_.Follow(CurrentJob.paused ? MachineWarnings & pausingWarnings : 0, timerTick);
+  const bool isPaused = !CTRL_IsRemoteMode();
+  warnings_.Follow(isPaused ? MachineWarnings & pausingWarnings : 0, timerTick);
   ShowStatus();
-  ShowPaused(CurrentJob.paused);
+  ShowPaused(isPaused);
 }
 
 void UI_PAGE_TestPrintPage::ShowStatus() {

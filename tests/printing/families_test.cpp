@@ -196,6 +196,22 @@ TEST_P(Family, APauseLosesNoAdvanceAndMakesNoneTwice) {
               ElementsAre(eventJobStart, eventPause, eventPause, eventPause, eventJobEnd));
 }
 
+TEST_P(Family, NothingResumesAPrintWhoseHeadsGoHome) {
+  StartTestPrint(1);
+  ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1 && !CurrentJob.isAtWork; }));
+  program.Tap(ID_TEST_LOCAL);
+  program.Tap(ID_TEST_REMOTE);
+  ASSERT_TRUE(EndsAs(Status::completed));
+  ExpectAtRest();
+  ASSERT_TRUE(program.RunUntil([] { return !CTRL_IsRemoteMode(); }));
+  program.Give(ID_MEDIA_FEED_FWD);
+  program.RunFor(3000);
+  EXPECT_GT(program.Value("belt.speed"), 0);
+  program.Give(ID_MEDIA_FEED_FWD);
+  ASSERT_TRUE(program.AwaitCommand());
+  ExpectAtRest();
+}
+
 TEST_P(Family, ATestPrintGoesOnFromWhereTheOperatorHasFedTheMedia) {
   Parm("TestWidth").SetInt(100);
   program.Give(ID_FULLDENSITY);
@@ -210,6 +226,23 @@ TEST_P(Family, ATestPrintGoesOnFromWhereTheOperatorHasFedTheMedia) {
   EXPECT_TRUE(IsInPass(3));
   JobState = JobStateCode::aborting;
   EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
+}
+
+TEST_P(Family, PlayDoesNothingBehindAnOpenCover) {
+  StartTestPrint(3);
+  ASSERT_TRUE(IsInPass(2));
+  program.Tap(ID_TEST_LOCAL);
+  program.Do("set cover 1");
+  program.RunFor(1000);
+  program.Tap(ID_TEST_REMOTE);
+  program.RunFor(2000);
+  EXPECT_FALSE(CTRL_IsRemoteMode() || CurrentJob.isAtWork || program.Box());
+  EXPECT_THAT(program.Text(ID_STATUS), testing::HasSubstr("open"));
+  program.Do("set cover 0");
+  program.RunFor(2000);
+  program.Tap(ID_TEST_REMOTE);
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 3 * Advance(), 1);
 }
 
 TEST_P(Family, AnAbortEndsTheJobCapped) {
@@ -275,6 +308,9 @@ class FamilyWithUnwinder : public Family {
     program.RunFor(4000);
     program.Do("set media 1");
     program.RunFor(1000);
+    if (!ModelIs(models::vx3Family)) return;
+    program.Do("set unwinder.dancer 348");  // at a tight web nobody is asked
+    program.RunFor(500);
   }
 
   void MakeRollReady() {

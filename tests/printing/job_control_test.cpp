@@ -317,6 +317,10 @@ class JobsOnVx4 : public Printer {
  protected:
   JobsOnVx4() : Printer(11) { program.Preset("Options.EnableTUVAltRestore=1"); }
   void SetUp() override { ASSERT_TRUE(program.StartAndHome()); }
+
+  [[nodiscard]] static bool RollsAreAutomatic() {
+    return ThePlotter->unwinder.EnableAutoMode != 0 || ThePlotter->winder.EnableAutoMode != 0;
+  }
 };
 
 TEST_F(JobsOnVx4, TheHaltKeyPausesAPassOrAnAdvanceAndTheResumptionCompletesIt) {
@@ -359,6 +363,64 @@ TEST_F(JobsOnVx4, AHaltedPrintThatIsAbortedTellsOfItsHeadsOnceTheKeyIsRestored) 
   program.Do("set key.restore 1");
   program.AnswerBox("Cannot close capping", "Continue");
   program.Do("set key.restore 0");
+}
+
+TEST_F(JobsOnVx4, APauseEndsTheMeasuringOfTheRollsAndTheNextOneBringsTheBeltBack) {
+  ThePlotter->winder.diameter.SetValue(0);
+  StartTestPrint(2);
+  for (int pause = 0; pause < 2; ++pause) {
+    ASSERT_TRUE(program.RunUntil([&] { return JobIsPrinting() && program.Value("belt.speed") > 0; }));
+    program.RunFor(100);
+    program.Tap(ID_TEST_LOCAL);
+    EXPECT_FALSE(CurrentJob.isAtWork);
+    const double belt = program.Value("belt");
+    program.RunFor(3000);
+    EXPECT_EQ(program.Value("belt"), belt);
+    EXPECT_FALSE(RollsAreAutomatic());
+    program.Tap(ID_TEST_REMOTE);
+  }
+  ASSERT_TRUE(IsInPass(1));
+  EXPECT_NEAR(Fed(), 0, 0.5);
+  ASSERT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 2 * Advance(), 0.5);
+}
+
+TEST_F(JobsOnVx4, APrintThatTheMediasEndAbortsAsksNothing) {
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(IsInPass(2));
+  program.Do("set media 0");
+  ASSERT_TRUE(program.RunUntil([] { return !CTRL_IsRemoteMode(); }));
+  program.Tap(ID_TEST_REMOTE);
+  EXPECT_FALSE(program.Box());
+  EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
+}
+
+TEST_F(JobsOnVx4, ASlowPassGoesOnThroughAPauseAndKeepsItsRollsUntilItHasEnded) {
+  Parm("TestWidth").SetInt(1000);
+  Parm("Settings.Carriage.SpeedLimit").SetInt(5);
+  program.Give(ID_FULLDENSITY);
+  for (const bool waits : {true, false}) {
+    SCOPED_TRACE(waits);
+    ASSERT_TRUE(IsInPass(waits ? 1 : 2));
+    program.RunFor(1000);
+    CTRL_EnterLocalMode({.waitsForPass = waits});
+    EXPECT_NE(CurrentJob.isAtWork, waits);
+    if (!waits) {
+      EXPECT_NE(program.Value("x.speed"), 0);
+      EXPECT_TRUE(RollsAreAutomatic());
+    }
+    ASSERT_TRUE(program.RunUntil([] { return !CurrentJob.isAtWork; }));
+    EXPECT_EQ(program.Value("x.speed"), 0);
+    EXPECT_FALSE(RollsAreAutomatic());
+
+    program.Give(ID_MEDIA_FEED_FWD);
+    program.RunFor(2000);
+    CTRL_EnterLocalMode({.waitsForPass = true});
+    EXPECT_TRUE(RollsAreAutomatic()) << "a second pause takes the rolls from the feed";
+    program.Tap(ID_TEST_REMOTE);
+  }
+  JobState = JobStateCode::aborting;
+  EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
 }
 
 class JobsWithExternalRolls : public Printer {
@@ -428,8 +490,10 @@ TEST_F(JobsWithExternalRolls, TheRollsFollowAnAdvanceThatWasAboutToBeginAtAPause
   program.Tap(ID_TEST_LOCAL);
   program.RunFor(1000);
   EXPECT_TRUE(RollsAreManual());
+  ASSERT_TRUE(Plotter.washer.brushStop);
   program.Tap(ID_TEST_REMOTE);
-  program.RunFor(100);  // the washer's brushes start before the belt
+  // The washer's brushes start before the belt.
+  ASSERT_TRUE(program.RunUntil([] { return !Plotter.washer.brushStop; }));
   CTRL_EnterLocalMode();
   ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }, 2000));
   EXPECT_FALSE(RollsAreManual());

@@ -41,6 +41,13 @@ class Printer : public testing::Test {
     }
   }
 
+  /// Of narrow swathes. Fed tells what is fed for it.
+  void StartTestPrint(int swathes) {
+    Parm("TestWidth").SetInt(100);
+    Parm("TestLength").SetInt(swathes * 108 * HeadRowCount);
+    Fed();
+    program.Give(ID_FULLDENSITY);
+  }
   void Resume() {
     program.Give(ID_REMOTE);
     if (program.Box() == "Enable pressure roll ?") program.Answer("Yes");

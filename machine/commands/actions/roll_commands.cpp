@@ -23,6 +23,7 @@ namespace {
 
 /// How many have asked for automatic mode and not given it back.
 plat::Shared<int> automaticModeUsers;
+plat::Shared<bool> areTried;  ///< one of them is the service page's button
 plat::Shared<bool> isSearchingDiameters;
 
 [[nodiscard]] bool DrivesExternalUnwinder() {
@@ -172,6 +173,7 @@ void ForgetRollMode() {
     roll->EnableAutoMode = rollsManual;
   }
   automaticModeUsers = 0;
+  areTried = false;
 }
 
 Result SetRollMode(const CommandArguments& arguments) {
@@ -232,3 +234,9 @@ Result FindRollDiameters(const CommandArguments&) {
 }
 
 }  // namespace actions
+
+void CTRL_TryAutomaticRolls(bool on) {
+  using namespace actions;
+  if (areTried.exchange(false) && !Begin(CMD_UW_SETOPMODE, {rollsManual})) areTried = true;  // they are busy
+  if (on && !areTried) areTried = Begin(CMD_UW_SETOPMODE, {rollsAutomatic});
+}

@@ -20,24 +20,6 @@ namespace {
 plat::Shared<std::uint32_t> posted;
 plat::Event chorePosted;
 
-/// Nor is a move about to begin: before the media moves, the washer's brushes may have to start.
-[[nodiscard]] bool HasPassEnded() {
-  return !actions::IsClaimed(CMD_X_POSITION) && !actions::IsClaimed(CMD_Y_POSITION) &&
-         !ThePlotter->XAxis.Axis().IsMoving() && !ThePlotter->YAxis.Axis().IsMoving();
-}
-
-/// The moves are the job's, which waits for them itself. One that is slow keeps the rolls until it has ended,
-/// and a job that resumes before that keeps them for good: the chore is withdrawn only as it is done.
-void FinishPass() {
-  if (HasPassEnded() && WithdrawChore(choreFinishPass)) CTRL_ReleaseRollsOfJob();
-}
-
-void AwaitPass() {
-  constexpr int pollMs = 10;
-  TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode - Waiting.......");
-  (void)PollUntil(HasPassEnded, pollMs, 2 * actions::usualSeconds * 1000);
-}
-
 /// What cannot be done yet is left posted: the thread's next turn looks again.
 void FollowHeight() {
   constexpr int lastReadingMs = 300;
@@ -78,7 +60,6 @@ void Do(std::uint32_t chores) {
   if ((chores & choreStopFeed) != 0) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
   if ((chores & choreApplyMotionParameters) != 0) CTRL_ApplyMotionParameters(true);
   if ((chores & choreFollowHeight) != 0) FollowHeight();
-  if ((chores & choreFinishPass) != 0) FinishPass();
   if ((chores & choreResetRolls) != 0) WakeRollsOfKeys();
 }
 
@@ -90,12 +71,7 @@ void PostChore(Chore chore) {
 }
 
 void DoOrPostChore(Chore chore) {
-  if (TWFauto::OnCycleThread()) return PostChore(chore);
-  if (chore == choreFinishPass) {
-    posted.fetch_or(chore);
-    AwaitPass();
-  }
-  Do(chore);
+  TWFauto::OnCycleThread() ? PostChore(chore) : Do(chore);
 }
 
 plat::Event& ChorePosted() {
@@ -103,11 +79,7 @@ plat::Event& ChorePosted() {
 }
 
 void DoPostedChores() {
-  Do(posted.fetch_and(choreFinishPass));
-}
-
-bool WithdrawChore(Chore chore) {
-  return (posted.fetch_and(~std::uint32_t{chore}) & chore) != 0;
+  Do(posted.exchange(0));
 }
 
 void DropPostedChores() {

@@ -11,17 +11,14 @@ enum Chore : std::uint32_t {
   choreApplyMotionParameters = 1U << 0,
   choreStopFeed = 1U << 1,
   choreLiftFromLostWiper = 1U << 2,
-  choreFinishPass = 1U << 3,    ///< gives the job's rolls back, once carriage and belt stand
-  choreFollowHeight = 1U << 4,  ///< the fold sensors' thresholds, once the heads stand
-  choreResetRolls = 1U << 5,    ///< those whose keys have found a fault (`RollUnit::wakeRequest`)
+  choreFollowHeight = 1U << 3,  ///< the fold sensors' thresholds, once the heads stand
+  choreResetRolls = 1U << 4,    ///< those whose keys have found a fault (`RollUnit::wakeRequest`)
 };
 
 /// Neither waits nor allocates. A chore that is still to be done is done once.
 void PostChore(Chore chore);
 /// Does it at once, but on the cycle.
 void DoOrPostChore(Chore chore);
-/// True when it was still to be done.
-bool WithdrawChore(Chore chore);
 
 // For the thread that does them.
 [[nodiscard]] plat::Event& ChorePosted();

@@ -64,6 +64,7 @@ class HeadsCleaning {
 
   InkSelection selection_;
   std::int32_t startX_ = 0;
+  bool isOfPrint_ = false;  ///< between two of its swathes, not in its pause
 
   // Shared with the thread.
   std::array<TWFflag, inkChannelLimit> wiped_;  ///< or the ink takes no part

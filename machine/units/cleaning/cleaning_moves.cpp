@@ -66,6 +66,7 @@ bool ParkWiperAndCarriage() {
 bool HeadsCleaning::MoveToCleaningPosition() {
   CTRL_UpdateEncoders();
   startX_ = Plotter.XEncoderPosition;
+  isOfPrint_ = JobIsPrinting() && CTRL_IsRemoteMode();
   if (JobIsPrinting()) HEAD_SetIdleMode(true);
 
   // Another one that was cut short may have left the wiper in the way, or the station holding it.
@@ -182,8 +183,8 @@ void HeadsCleaning::MarkWiped(InkSelection inks) {
 }
 
 bool HeadsCleaning::ReturnFromCleaning() const {
-  // A job whose carriage has left its place in a pause takes it back itself, when it resumes.
-  if (!JobIsPrinting() || CurrentJob.restorePosition) {
+  // A job that was paused takes the heads back to the print itself, when it resumes.
+  if (!isOfPrint_ || !JobIsPrinting() || !CTRL_IsRemoteMode()) {
     if (!MoveX(CappingPosition(), XJogSpeed(2)) || !CTRL_SetCapping(cappingClose)) return false;
     CTRL_SetOutput(OutputCode::inkSupplyPrinting, Parm("InkSupply.VacuumType").GetInt());
     return true;

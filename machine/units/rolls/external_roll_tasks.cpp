@@ -259,7 +259,7 @@ void ExtRollTask::RunAutomatic() {
   if (roll_.unit.EnableAutoMode == 0) return HoldForAWhile();
   // What job control has computed is for its own feeds. In a pause, or when the job is over, a roll would
   // turn on with it against a belt that stands.
-  if (JobIsPrinting() && CTRL_IsRemoteMode()) return roll_.manager.speed != 0 ? FollowPrinting() : Hold();
+  if (CurrentJob.isAtWork) return roll_.manager.speed != 0 ? FollowPrinting() : Hold();
   if (MediaFeedingSpeed.Value() != 0) return FollowBelt();
 
   roll_.manager.speed = 0;

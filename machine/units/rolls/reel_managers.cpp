@@ -10,7 +10,6 @@
 #include "machine/plotter.h"
 #include "model/media_profile.h"
 #include "model/parameters.h"
-#include "model/words/job_state.h"
 #include "model/words/machine_state.h"
 #include "model/words/shared_variables.h"
 #include "platform/number.h"
@@ -240,8 +239,7 @@ void ReelManager::AdaptGains() {
 void ReelManager::LeaveOnKey() {
   const Vx4Words::Keys& keys = plotter_.vx4.machineKeys;
   if (!(keys.*kind_.forwardKey) && !(keys.*kind_.reverseKey)) return;
-  const bool beltStands = plotter_.YAxis.Axis().Words().acknowledged != 0;
-  if (beltStands && (!JobRuns() || CurrentJob.paused)) CTRL_Execute(CMD_UW_SETOPMODE, rollsManual);
+  CTRL_TryAutomaticRolls(false);
 }
 
 // The unwinder

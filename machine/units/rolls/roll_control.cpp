@@ -108,7 +108,7 @@ void ROLL_ControlTask::FollowUnwinderSelector() {
   if ((unwinder.IsJogging() && !isHeld) || belt.IsJogging() || belt.IsMoving()) return;
   if (isHeld) unwinder.Jog(false);
   isUnwinderSwitchPending_ = false;
-  CTRL_Execute(CMD_UW_SETOPMODE, rollsManual);
+  CTRL_TryAutomaticRolls(false);
   SelectUnwinder();
   TWFlogger::Printf(AutomatLog(), "Dual unwinder switch to %d ", SelectedRoll(dual));
 }

@@ -317,8 +317,7 @@ TEST_F(Roll, AStuckLiftIsReported) {
 TEST_F(Roll, WhileAJobPrintsItsModeIsNotChangedForTheOther) {
   Select(false, true);
   Lower();
-  JobState = JobStateCode::printing;
-  RemoteMode = true;
+  CurrentJob.isAtWork = true;
   Select(true, false);
   EXPECT_EQ(words.activeMode, rollFollows);
   Select(false, false);
@@ -326,7 +325,7 @@ TEST_F(Roll, WhileAJobPrintsItsModeIsNotChangedForTheOther) {
   EXPECT_EQ(words.activeMode, rollOff);
   Select(false, true);
   EXPECT_EQ(words.activeMode, rollFollows);
-  RemoteMode = false;
+  CurrentJob.isAtWork = false;
   Select(true, false);
   EXPECT_EQ(words.activeMode, rollPendulum);
 }

@@ -2,9 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <chrono>
-#include <future>
-
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/measures.h"
@@ -13,86 +10,9 @@
 #include "model/words/job_state.h"
 #include "model/words/shared_variables.h"
 #include "simulation/devices/legacy/motion_unit.h"
-#include "support/operator.h"
 #include "support/test_machine.h"
 
 namespace {
-
-TEST(Modes, AJobThatResumesFindsItsPlaceAndAPauseWaitsForThePass) {
-  TestMachine machine(11);
-  ASSERT_TRUE(machine.StartAndHome());
-  JobState = JobStateCode::printing;
-  CurrentJob.startX = 60'000;
-  CurrentJob.lastX = 80'000;
-  CurrentJob.restorePosition = true;
-
-  CTRL_EnterRemoteMode();
-  EXPECT_TRUE(CTRL_IsRemoteMode() && RemoteModeEvent().is_set() && PrintingON.Value());
-  EXPECT_FALSE(CurrentJob.restorePosition);
-  EXPECT_NEAR(Plotter.XEncoderPosition, 80'000, 10);
-  EXPECT_NEAR(Plotter.ZEncoderPosition, AboveBelt(Parm("HeadGap").GetDouble()), 10);
-  EXPECT_TRUE(machine.plotter.winder.EnableAutoMode);
-  EXPECT_NEAR(machine.plotter.winder.diameter.GetValue(), machine.Value("winder.diameter"), 20);
-
-  CTRL_Execute(CMD_X_POSITION, 120'000, moveAbsolute, XJogSpeed());
-  CTRL_EnterLocalMode({.waitsForPass = true, .beginsPause = true});
-  EXPECT_NEAR(Plotter.XEncoderPosition, 120'000, 10);
-  EXPECT_FALSE(CTRL_IsRemoteMode() || RemoteModeEvent().is_set() || PrintingON.Value());
-  EXPECT_FALSE(machine.plotter.winder.EnableAutoMode);
-  EXPECT_TRUE(CurrentJob.paused);
-
-  ASSERT_TRUE(CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingForward));
-  CTRL_EnterLocalMode({.waitsForPass = true});
-  EXPECT_TRUE(machine.plotter.winder.EnableAutoMode) << "a second pause takes the rolls from the feed";
-  EXPECT_TRUE(CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped));
-  EXPECT_FALSE(machine.plotter.winder.EnableAutoMode);
-  JobState = JobStateCode::idle;
-}
-
-TEST(Modes, AnAbortEndsTheAdvanceThatAResumptionCompletes) {
-  TestMachine machine(11);
-  ASSERT_TRUE(machine.StartAndHome());
-  const double start = machine.Value("belt");
-  const auto runs = [&] { return machine.Value("belt.speed") != 0; };
-  JobState = JobStateCode::printing;
-  CTRL_Execute(CMD_Y_POSITION, YCounts(100), moveRelative, YSpeed(20));
-  ASSERT_TRUE(machine.RunUntil(runs));
-  machine.plotter.YAxis.Get()->Abandon(0);
-  ASSERT_TRUE(machine.RunUntil([&] { return !runs(); }));
-
-  const auto resumption = AsOperator(CTRL_EnterRemoteMode);
-  ASSERT_TRUE(machine.RunUntil(runs));
-  EXPECT_TRUE(machine.plotter.unwinder.EnableAutoMode) << "it pulls at a standing roll";
-  JobState = JobStateCode::aborting;
-  EXPECT_TRUE(machine.RunUntil(
-      [&] { return resumption.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 1000));
-  EXPECT_TRUE(machine.RunUntil([&] { return !runs(); }, 500));
-  EXPECT_LT(machine.Value("belt"), start + 90);
-  JobState = JobStateCode::idle;
-}
-
-TEST(Modes, ASlowPassGoesOnThroughAPauseAndKeepsItsRollsUntilItHasEnded) {
-  TestMachine machine(11);
-  ASSERT_TRUE(machine.StartAndHome());
-  JobState = JobStateCode::printing;
-  CurrentJob.startX = CurrentJob.lastX = 60'000;
-  CurrentJob.restorePosition = true;
-
-  const std::int32_t target = 60'000 + XCounts(1000), slowly = XSpeed(1);
-  for (const bool waits : {true, false}) {
-    SCOPED_TRACE(waits);
-    CTRL_EnterRemoteMode();
-    CTRL_Execute(CMD_X_POSITION, target, moveAbsolute, slowly);
-    ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") != 0; }));
-    CTRL_EnterLocalMode({.waitsForPass = waits});
-    EXPECT_NE(machine.Value("x.speed"), 0);
-    EXPECT_TRUE(machine.plotter.winder.EnableAutoMode);
-    EXPECT_TRUE(machine.RunUntil([&] { return std::abs(Plotter.XEncoderPosition - target) < 10; }, 120'000));
-    EXPECT_TRUE(machine.RunUntil([&] { return !machine.plotter.winder.EnableAutoMode; }, 2000));
-    EXPECT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, 60'000, moveAbsolute, slowly));
-  }
-  JobState = JobStateCode::idle;
-}
 
 TEST(Modes, AnErrorTakesTheInksThatItConcernsOutOfService) {
   const struct {

@@ -147,7 +147,10 @@ TEST(WatchedRolls, WarnAndStopTheCarriage) {
 
 class DrivenRolls : public testing::Test {
  protected:
-  ~DrivenRolls() override { JobState = JobStateCode::idle; }
+  ~DrivenRolls() override {
+    JobState = JobStateCode::idle;
+    CurrentJob.isAtWork = false;
+  }
   /// In %, as the program counts.
   double Dancer(const std::string& roll) const {
     return 100 - machine.Value("external_" + roll + ".dancer") / 5;
@@ -214,6 +217,7 @@ TEST_F(DrivenRolls, TheyFollowAJobUntilTheMediaEnds) {
   ASSERT_TRUE(machine.StartAndHome());
   CTRL_EnterRemoteMode();
   JobState = JobStateCode::printing;
+  CurrentJob.isAtWork = true;
   const auto both = [&](ExtRollStep step) {
     EXTUNWINDER_SpeedControl(machine.plotter, step);
     EXTWINDER_SpeedControl(machine.plotter, step);

@@ -2,12 +2,10 @@
 
 #include "../feeding.h"
 #include "machine/commands/apply.h"
-#include "machine/commands/modes.h"
 #include "machine/measures.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"
 #include "model/records/counters.h"
-#include "model/words/job_state.h"
 
 namespace {
 
@@ -37,15 +35,13 @@ class SlowMove : public testing::TestWithParam<int> {};
 TEST_P(SlowMove, OfTheCarriageIsNotBrokenOff) {
   TestMachine machine(GetParam());
   ASSERT_TRUE(machine.StartAndHome());
-  JobState = JobStateCode::printing;
-  CurrentJob.startX = CurrentJob.lastX = Parm("Motion.Carriage.PrintingPosition").GetInt();
-  CurrentJob.restorePosition = true;
-  CTRL_EnterRemoteMode();
-  const std::int32_t target = CurrentJob.startX + XCounts(1800);
+  const std::int32_t start = Parm("Motion.Carriage.PrintingPosition").GetInt(),
+                     target = start + XCounts(1800);
+  ASSERT_TRUE(CTRL_SetCapping(cappingOpen));
+  ASSERT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, start, moveAbsolute, XJogSpeed()));
   EXPECT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, target, moveAbsolute, XSpeed(1)));
   CTRL_UpdateEncoders();
   EXPECT_NEAR(Plotter.XEncoderPosition, target, 10);
-  JobState = JobStateCode::idle;
 }
 INSTANTIATE_TEST_SUITE_P(, SlowMove, testing::Values(3, 11));
 

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "../feeding.h"
+#include "machine/commands/events.h"
 #include "machine/commands/modes.h"
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
@@ -98,7 +99,12 @@ TEST(RollControl, ASwitchOfModeEndsWhenAllDancersAreAtTheirSetPoints) {
   EXPECT_EQ(machine.plotter.winder.EnableAutoMode, rollsManual);
   ASSERT_TRUE(SetRolls(rollsAutomatic));
   Press(machine, "unwinder_forward", 1500);
-  EXPECT_EQ(machine.plotter.winder.EnableAutoMode, rollsManual) << "a roll's key leads back to manual mode";
+  EXPECT_EQ(machine.plotter.winder.EnableAutoMode, rollsAutomatic) << "a roll's key ends a feed's mode";
+  ASSERT_TRUE(SetRolls(rollsManual));
+  CTRL_TryAutomaticRolls(true);
+  ASSERT_TRUE(machine.RunUntil([] { return RollModeEvent().is_set(); }));
+  Press(machine, "unwinder_forward", 1500);
+  EXPECT_EQ(machine.plotter.winder.EnableAutoMode, rollsManual);
 }
 
 TEST(RollControl, ASearchThatFindsNoSetPointKeepsTheBeltStanding) {

@@ -7,6 +7,7 @@
 #include <future>
 
 #include "machine/commands/commands.h"
+#include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
 #include "machine/measures.h"
 #include "machine/units/cleaning/recipes.h"
@@ -127,6 +128,7 @@ TEST(HeadsCleaning, DuringAJobItReturnsToWhereItPrinted) {
   Parm("InkSupply.Cleaning.RestoreNegPresBeforeWiping").SetInt(1);
   Parm("HeadGap").SetInt(8);
   JobState = JobStateCode::printing;
+  CTRL_EnterRemoteMode();
   CurrentJobRecord.with([](PrintJobRecord& job) { job.inks[1].normalCleanings = 255; });
   Select({1, 2});
 
@@ -142,17 +144,20 @@ TEST(HeadsCleaning, DuringAJobItReturnsToWhereItPrinted) {
   EXPECT_EQ(job.inks[1].inkToClean, 255 * 3);
   EXPECT_EQ(job.inks[2].inkToClean, 3);
   JobState = JobStateCode::idle;
+  CTRL_EnterLocalMode();
 }
 
-TEST(HeadsCleaning, DuringAJobItEndsInTheCappingWhenSomebodyParksMeanwhile) {
+TEST(HeadsCleaning, DuringAJobItEndsInTheCappingWhenSomebodyPausesAndParksMeanwhile) {
   TestMachine machine(vx4);
   ASSERT_TRUE(GetReady(machine));
   ASSERT_TRUE(CTRL_Execute(CMD_SET_CAPPING | commandWait, cappingOpen));
   ASSERT_TRUE(CTRL_Execute(CMD_X_POSITION | commandWait, XCounts(500), moveAbsolute, XJogSpeed()));
   JobState = JobStateCode::printing;
+  CTRL_EnterRemoteMode();
   Select({1});
   Cleaning cleaning(machine, cleaningSoft);
   ASSERT_TRUE(machine.RunUntil([&] { return !machine.IsOn("wiper.down"); }));
+  CTRL_EnterLocalMode();
   auto parking = AsOperator(CTRL_ParkCarriage);
   EXPECT_GT(cleaning.Await(), 0);
   EXPECT_TRUE(machine.IsOn("capped"));
