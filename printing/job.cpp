@@ -6,6 +6,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
+#include "machine/commands/service.h"
 #include "machine/commands/status.h"
 #include "machine/commands/stops.h"
 #include "machine/measures.h"
@@ -62,9 +63,7 @@ void Job::Print() {
   CurrentJob.firstAdvance = YCounts(CompensatedAdvance(plan_.advance));
   PRINT_ComputeAutoCleaningInterval();
   // Entering remote mode would complete what an error has left of another job's last advance.
-  if (const TWFdrvPtr belt = ThePlotter->YAxis.Get()) {
-    belt->OfferConfig("InvalidateLastRequestedPosition", {});
-  }
+  CTRL_ForgetLastAdvance();
 
   const bool isPrinted = StartHeads() && AwaitSwathe() && WarmHeads() && AwaitRemoteMode() && PrintSwathes();
 
