@@ -32,8 +32,8 @@ namespace {
 void AwaitStandstill() {
   constexpr int pollMs = 50;
   const int longestMs = ModelIs(models::legacyFamily) ? 30'000 : 3000;
-  const MachineAxis x = ThePlotter->XAxis.Axis(), belt = ThePlotter->YAxis.Axis();
-  const int newsMs = std::max(x.Words().encoderRefresh.load(), belt.Words().encoderRefresh.load()) + pollMs;
+  const AxisView x = ThePlotter->XAxis.View(), belt = ThePlotter->YAxis.View();
+  const int newsMs = std::max(x->encoderRefresh.load(), belt->encoderRefresh.load()) + pollMs;
   const std::int64_t end = plat::ticks_ms() + longestMs;
   std::int64_t lastMoved = plat::ticks_ms();
   for (std::pair<std::int32_t, std::int32_t> places; plat::ticks_ms() < std::min(lastMoved + newsMs, end);) {
@@ -46,7 +46,7 @@ void AwaitStandstill() {
 
 /// On the belt, the short way round.
 std::int64_t BeltWay(std::int64_t from, std::int64_t to) {
-  return ThePlotter->YAxis.Axis().Words().Way(from, to);
+  return ThePlotter->YAxis.View()->Way(from, to);
 }
 
 /// Its feed ends. What moves it for a known way, from a page, is waited for.

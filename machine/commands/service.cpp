@@ -104,11 +104,6 @@ void CTRL_SetMediaSpeed(double metresPerSecond) {
   }
 }
 
-void CTRL_ForgetLastAdvance() {
-  if (const TWFdrvPtr belt = ThePlotter->YAxis.Get())
-    belt->OfferConfig("InvalidateLastRequestedPosition", {});
-}
-
 void CTRL_TeachSafetyBus() {
   if (const TWFdrvPtr controller = ThePlotter->SafetyPlcDrv.Get()) controller->SetConfig("Teach", {});
 }
