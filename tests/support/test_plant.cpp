@@ -85,6 +85,7 @@ testing::AssertionResult TestPlant::Check(bool holds, std::string_view otherwise
 }
 
 void TestPlant::ExpectNoDamage() const {
+  EXPECT_EQ(Logged("has taken no mandate"), std::vector<std::string>());
   if (damageAllowed_) return;
   EXPECT_EQ(plant.damage(), std::vector<std::string>()) << "the machine was damaged";
 }
