@@ -1,6 +1,7 @@
 // How a job takes the machine, sits out its pauses, and gives the machine back.
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <mutex>
 #include <utility>
@@ -28,18 +29,26 @@
 namespace {
 
 /// A stop ends a command before its axis stands, and a drive that has ended one tells its position seldom. A
-/// legacy unit even completes the move.
+/// legacy unit sets out late, and even completes the move.
 void AwaitStandstill() {
-  constexpr int pollMs = 50;
-  const int longestMs = ModelIs(models::legacyFamily) ? 30'000 : 3000;
-  const MachineAxis x = ThePlotter->XAxis.Axis(), belt = ThePlotter->YAxis.Axis();
-  const int newsMs = std::max(x.Words().encoderRefresh.load(), belt.Words().encoderRefresh.load()) + pollMs;
+  constexpr int pollMs = 50, flicker = 1;  // counts
+  const bool isLegacy = ModelIs(models::legacyFamily);
+  const int longestMs = isLegacy ? 30'000 : 3000;
+  const std::array axes = {ThePlotter->XAxis.Axis(), ThePlotter->YAxis.Axis(), ThePlotter->ZAxis.Axis()};
+  int newsMs = isLegacy ? 500 : 0;
+  for (const MachineAxis& axis : axes) newsMs = std::max(newsMs, axis.Words().encoderRefresh.load());
+
   const std::int64_t end = plat::ticks_ms() + longestMs;
   std::int64_t lastMoved = plat::ticks_ms();
-  for (std::pair<std::int32_t, std::int32_t> places; plat::ticks_ms() < std::min(lastMoved + newsMs, end);) {
+  std::array<std::int64_t, axes.size()> places{};
+  while (plat::ticks_ms() < std::min(lastMoved + newsMs + pollMs, end)) {
     CTRL_UpdateEncoders();
-    const std::pair<std::int32_t, std::int32_t> now(Plotter.XEncoderPosition, Plotter.YEncoderPosition);
-    if (std::exchange(places, now) != now || x.IsMoving() || belt.IsMoving()) lastMoved = plat::ticks_ms();
+    const std::array<std::int64_t, axes.size()> now = {Plotter.XEncoderPosition, Plotter.YEncoderPosition,
+                                                       Plotter.ZEncoderPosition};
+    const bool isElsewhere = !std::ranges::equal(
+        places, now, [](std::int64_t a, std::int64_t b) { return std::abs(a - b) <= flicker; });
+    if (isElsewhere) places = now;
+    if (isElsewhere || std::ranges::any_of(axes, &MachineAxis::IsMoving)) lastMoved = plat::ticks_ms();
     plat::sleep_ms(pollMs);
   }
 }

@@ -188,7 +188,8 @@ void IOB196::WaitForEncoderReset() {
 // Setting the encoder
 
 bool IOB196::SetEncoder(std::int32_t value) {
-  constexpr int restMs = 200;  // for the board's "Execute" to go off again
+  constexpr int restMs = 200;                   // for the board's "Execute" to go off again
+  const TWFmandate::Scope scope{TWFmandate()};  // it turns nothing
   wantedEncoder_ = value;
   const TWFaxisResult result = RunOwnRequest(0, axes[0].timeout);
   plat::sleep_ms(restMs);

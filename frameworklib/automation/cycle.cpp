@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/mandate.h"
 #include "platform/clock.h"
 
 namespace {
@@ -20,10 +21,13 @@ constexpr std::int64_t laterWindow = plat::ticks_per_second;
 
 thread_local bool isInCycle = false;
 
-/// A stepped cycle shares its thread with other work.
+/// A stepped cycle shares its thread with other work. What the tasks begin of themselves has the mandate of
+/// this turn.
 struct CycleMark {
   CycleMark() { isInCycle = true; }
   ~CycleMark() { isInCycle = false; }
+
+  const TWFmandate::Scope scope{TWFmandate()};
 };
 
 }  // namespace

@@ -1,6 +1,8 @@
 #include "frameworklib/core/mandate.h"
 
+#include "frameworklib/core/log/logger.h"
 #include "platform/threads/shared.h"
+#include "platform/threads/thread.h"
 
 namespace {
 
@@ -23,6 +25,13 @@ bool TWFmandate::HasEnded() const {
   return (!isEndless_ && (hasCarriageStopped || hasMediaStopped)) || IsWithdrawn();
 }
 
+bool TWFmandate::TellIfMissing(std::string_view motion) const {
+  if (!isMissing_) return false;
+  TWFlogger::Printf(0, "Refusing %.*s: thread \"%s\" has taken no mandate", static_cast<int>(motion.size()),
+                    motion.data(), plat::current_thread_name().c_str());
+  return true;
+}
+
 TWFmandate TWFmandate::For(TWFarea area) const {
   TWFmandate mandate = *this;
   mandate.area_ = area;
@@ -36,7 +45,12 @@ TWFmandate TWFmandate::While(bool (*goesOn)()) const {
 }
 
 TWFmandate TWFmandate::Current() {
-  if (innermost == nullptr) return {};
+  if (innermost == nullptr) {
+    TWFmandate none;
+    none.isMissing_ = true;
+    return none;
+  }
+  if (innermost->isAnew_) return {};
   const Scope* scope = innermost;
   while (!scope->isEnded_ && scope->isInherited_) scope = scope->outer_;
   if (scope->isEnded_ || (scope->isLetGo_ && innermost->stopsAtLetGo_)) {
@@ -61,9 +75,13 @@ TWFmandate::Scope::Scope(const TWFmandate& mandate)
   innermost = this;
 }
 
+TWFmandate::Scope::Scope(Anew) : outer_(innermost), isAnew_(true), isInherited_(false), stopsAtLetGo_(false) {
+  innermost = this;
+}
+
 TWFmandate::Scope::Scope(TWFletGo atLetGo)
     : outer_(innermost),
-      isInherited_(outer_ != nullptr),
+      isInherited_(outer_ != nullptr && !outer_->isAnew_),
       stopsAtLetGo_(atLetGo == TWFletGo::stops || (isInherited_ && outer_->stopsAtLetGo_)),
       mandate_(Current()) {
   innermost = this;
@@ -71,7 +89,7 @@ TWFmandate::Scope::Scope(TWFletGo atLetGo)
 
 TWFmandate::Scope::Scope(TWFarea area)
     : outer_(innermost),
-      isInherited_(outer_ != nullptr),
+      isInherited_(outer_ != nullptr && !outer_->isAnew_),
       stopsAtLetGo_(isInherited_ && outer_->stopsAtLetGo_),
       mandate_(Current().For(area)) {
   innermost = this;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 /// What a stop can concern: a cover seldom stops the whole machine.
 enum class TWFarea : std::uint8_t {
@@ -12,7 +13,7 @@ enum class TWFarea : std::uint8_t {
 /// The right to begin motions, which the next stop ends: an emergency, a cover, an error. Whoever begins
 /// something that moves an axis (a touch, a key, a command from the web, a job, a cleaning, an automatic
 /// care) takes one at that moment. It travels with the work through queues and threads, and machine control
-/// refuses what asks for a motion with one that has ended.
+/// refuses what asks for a motion with one that has ended. Whoever has taken none begins nothing.
 ///
 ///     const TWFmandate mandate;                      // at the touch
 ///     ...
@@ -27,10 +28,12 @@ class TWFmandate {
   /// For what ends a motion, or clears the way for one: no stop ends it.
   [[nodiscard]] static TWFmandate Endless();
   /// It may begin a motion.
-  [[nodiscard]] bool Holds() const { return !HasEnded() && !isLetGo_; }
+  [[nodiscard]] bool Holds() const { return !HasEnded() && !isLetGo_ && !isMissing_; }
   /// By a stop, or withdrawn: what was begun with it ends too. That of an operator who has let go begins
   /// nothing more, but has not ended.
   [[nodiscard]] bool HasEnded() const;
+  /// For whoever refuses `motion`: true when nobody has taken it, and then the log names the thread.
+  bool TellIfMissing(std::string_view motion) const;
 
   /// The same for what moves only there: no stop that concerns only the other area ends it.
   [[nodiscard]] TWFmandate For(TWFarea area) const;
@@ -40,7 +43,8 @@ class TWFmandate {
   [[nodiscard]] bool CanBeWithdrawn() const { return goesOn_ != nullptr; }
   [[nodiscard]] bool IsWithdrawn() const { return goesOn_ != nullptr && !goesOn_(); }
 
-  /// That of the innermost Scope of the calling thread. Outside of all, that of this moment.
+  /// That of the innermost Scope of the calling thread. Outside of all there is none: what it answers then
+  /// may begin nothing, but has not ended, so that waits and the ends of motions go on.
   [[nodiscard]] static TWFmandate Current();
 
   class Scope;
@@ -53,7 +57,7 @@ class TWFmandate {
  private:
   std::uint32_t stopsOfCarriage_, stopsOfMedia_;  ///< how many there had been
   TWFarea area_ = TWFarea::all;
-  bool isEndless_ = false;
+  bool isMissing_ = false, isEndless_ = false;
   bool isLetGo_ = false;
   bool (*goesOn_)() = nullptr;
 };
@@ -68,7 +72,11 @@ enum class TWFletGo {
 class TWFmandate::Scope {
  public:
   explicit Scope(const TWFmandate& mandate);
-  /// For a sequence of motions, or one of its steps: that of the scope around it, if there is one.
+  /// For a thread each of whose requests is somebody's own decision, as that of a test which plays the
+  /// operator: each takes one of its own.
+  struct Anew {};
+  explicit Scope(Anew);
+  /// For a sequence of motions, or one of its steps: that of the scope around it.
   explicit Scope(TWFletGo atLetGo = TWFletGo::arrives);
   /// The same for one whose motions are all in that area.
   explicit Scope(TWFarea area);
@@ -85,6 +93,7 @@ class TWFmandate::Scope {
  private:
   friend class TWFmandate;
   const Scope* const outer_;
+  const bool isAnew_ = false;
   const bool isInherited_;  ///< ends with that of `outer_`
   const bool stopsAtLetGo_;
   bool isEnded_ = false, isLetGo_ = false;

@@ -64,7 +64,7 @@ plat::Shared<bool> isParking;
 
 bool CTRL_LeaveCapping() {
   // Opening it once more would lower the heads from their gap to the travel height, and into thick media.
-  return CTRL_GetStatus(StatusCode::cappingOpen) != 0 || CTRL_SetCapping(cappingOpen);
+  return CTRL_GetStatus(StatusCode::cappingOpenFresh) != 0 || CTRL_SetCapping(cappingOpen);
 }
 
 ExchangeLock& CTRL_WayOfHeads() {

@@ -1,4 +1,6 @@
 // Cleaning the heads, and the capping.
+#include <tuple>
+
 #include "machine/commands/commands.h"
 #include "machine/commands/parking.h"
 #include "machine/commands/status.h"
@@ -81,11 +83,11 @@ void ToggleCapping() {
 }
 
 void KeepCappingOpen() {
-  if (Parm("KeepCappingOpen").IsOn()) CTRL_SetCapping(cappingOpen);
+  if (Parm("KeepCappingOpen").IsOn()) std::ignore = CTRL_LeaveCapping();
 }
 
 void MoveToMaintenance() {
-  if (!CTRL_SetCapping(cappingOpen)) return;
+  if (!CTRL_LeaveCapping()) return;
   CTRL_Execute(CMD_X_POSITION | commandWait, Parm("Motion.Carriage.MaintenancePosition").GetInt(), 0,
                XJogSpeed());
   Redisplay();

@@ -10,6 +10,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/environment.h"
 #include "machine/commands/long_functions.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -244,9 +245,9 @@ void TakeIntoService(int ink) {
   if (!CTRL_EndLongFunctions()) return false;
   CTRL_UpdateEncoders();
   if (CTRL_GetStatus(StatusCode::cappingOpen) != 0 && !INK_HasLeftCapping()) return true;
-  const bool isThere = CTRL_SetCapping(cappingOpen) &&
-                       CTRL_Execute(CMD_X_POSITION | commandWait,
-                                    Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
+  const bool isThere =
+      CTRL_LeaveCapping() && CTRL_Execute(CMD_X_POSITION | commandWait,
+                                          Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
   CTRL_UpdateEncoders();
   return isThere;
 }

@@ -113,6 +113,12 @@ void Thread::start_detached(std::string name, Priority priority, std::function<v
   Thread(std::move(name), priority, std::move(body)).thread_.detach();
 }
 
+std::string current_thread_name() {
+  std::array<char, longest_name + 1> name{};
+  pthread_getname_np(pthread_self(), name.data(), name.size());
+  return name.data();
+}
+
 void adopt_current_thread(const std::string& name, Priority priority) {
   thread_local const SignalStack signal_stack;
   set_up(name, priority);

@@ -34,6 +34,9 @@ class Thread {
 /// Gives the calling thread its name, priority class and signal stack, as Thread does for its own.
 void adopt_current_thread(const std::string& name, Priority priority);
 
+/// As debuggers show it too: its first 15 characters.
+[[nodiscard]] std::string current_thread_name();
+
 /// Called once, on the first thread for which a real-time priority was asked and refused.
 void on_priority_refused(std::function<void()> report);
 

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "frameworklib/automation/automation.h"
+#include "frameworklib/core/mandate.h"
 #include "platform/clock.h"
 #include "support/host/temporary_folder.h"
 #include "support/rig_network.h"
@@ -29,6 +30,9 @@
 ///
 /// Whenever the test's thread sleeps or waits, for an axis as above, the machine runs on meanwhile. When a
 /// driver does so in InitDevice or on the cycle, or transfers an object (1 ms), the nodes do.
+///
+/// The test's thread stands for an operator: each of its requests has a mandate of its own. Another thread
+/// that the test starts takes one itself.
 ///
 /// There are no gateways in it, so function blocks need a sim::Gateway and the real bus.
 class Rig {
@@ -96,6 +100,7 @@ class Rig {
   void PassWhileWaiting();
   void RunBeside(const std::function<bool()>& done);
 
+  const TWFmandate::Scope operator_{TWFmandate::Scope::Anew()};  ///< the test's thread
   const std::int64_t begin_ = plat::ticks_ms();
   std::multimap<std::int64_t, std::function<void()>> actions_;  ///< by their time
   bool isInAutomation_ = false;  ///< the test's thread is in Start, Stop or a cycle

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "frameworklib/core/mandate.h"
 #include "platform/clock.h"
 #include "simulation/machines/machine.h"
 #include "simulation/machines/stepper.h"
@@ -17,6 +18,9 @@
 
 /// What TestMachine and TestProgram have in common: a simulated machine that is switched on, its start files
 /// in a folder of the test's own, and the clock. Damage at the end fails the test.
+///
+/// The test's thread stands for an operator: each of its requests has a mandate of its own. Another thread
+/// that the test starts takes one itself.
 class TestPlant {
  public:
   // In ms of the machine's time.
@@ -61,6 +65,7 @@ class TestPlant {
   void ExpectNoDamage() const;
 
  private:
+  const TWFmandate::Scope operator_{TWFmandate::Scope::Anew()};
   bool damageAllowed_ = false;
   std::function<void()> watch_;
   const MachineNetwork network_;

@@ -81,7 +81,10 @@ class TWFaxisWait {
   template <class F>
   static bool Begin(TWFdrv& driver, int axis, F&& ask) {
     const TWFmandate mandate = TWFmandate::Current();
-    if (!mandate.Holds()) return false;
+    if (!mandate.Holds()) {
+      mandate.TellIfMissing(driver.Name());
+      return false;
+    }
     const bool isTaken = ask();
     if (mandate.Holds()) return isTaken;
     TakeBack(driver, axis);

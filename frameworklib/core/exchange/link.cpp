@@ -11,6 +11,7 @@
 #include "frameworklib/core/exchange/share.h"
 #include "frameworklib/core/exchange/shared_variable.h"
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/mandate.h"
 #include "frameworklib/core/parameters/parm.h"
 #include "frameworklib/core/upward.h"
 #include "platform/clock.h"
@@ -157,6 +158,7 @@ bool TWFlink::ReceiveMessage() {
   std::array<char, sizeof(TWFlinkHeader)> bytes;
   if (!Read(bytes)) return false;
   auto header = std::bit_cast<TWFlinkHeader>(bytes);
+  const TWFmandate::Scope scope{TWFmandate()};  // the peer may press a button
 
   switch (header.type) {
     case TWFlinkHeader::linkName: {

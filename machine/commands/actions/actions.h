@@ -23,18 +23,18 @@ enum class Result : std::uint8_t {
 inline constexpr int usualSeconds = 30;
 
 Result HomeX(const CommandArguments&);
-Result JogX(const CommandArguments& arguments);
+Result JogX(bool on, int direction);
 Result MoveX(const CommandArguments& arguments);
 Result MoveY(const CommandArguments& arguments);
 Result HomeZ(const CommandArguments& arguments);
-Result JogZ(const CommandArguments& arguments);
+Result JogZ(bool on, int direction);
 Result MoveZ(const CommandArguments& arguments);
 
 Result SetCapping(const CommandArguments& arguments);
 
 Result Wipe(const CommandArguments&);
 Result HomeWiper(const CommandArguments&);
-Result JogWiper(const CommandArguments& arguments);
+Result JogWiper(bool on, int direction);
 Result MoveWiper(const CommandArguments& arguments);
 
 Result FeedMedia(const CommandArguments& arguments);
@@ -51,6 +51,7 @@ Result FindRollDiameters(const CommandArguments&);
 void SetResult(MachineCommand code, Result result);
 /// Some thread is in its action.
 [[nodiscard]] bool IsClaimed(MachineCommand code);
+[[nodiscard]] bool IsClaimedByThisThread(MachineCommand code);
 
 /// Raises the error of an interlock.
 [[nodiscard]] Result Refuse(MachineError error);

@@ -164,9 +164,7 @@ Result HomeX(const CommandArguments&) {
   return StartHoming(ThePlotter->XAxis.Axis());
 }
 
-Result JogX(const CommandArguments& arguments) {
-  const bool on = arguments[0] != 0;
-  const int direction = arguments[1];
+Result JogX(bool on, int direction) {
   const MachineAxis x = ThePlotter->XAxis.Axis();
   if (!on) return Jogs(x) || x.IsBusy() ? SetJog(x, false) : Result::done;
 
@@ -217,10 +215,9 @@ Result HomeZ(const CommandArguments& arguments) {
   return StartHoming(ThePlotter->ZAxis.Axis());
 }
 
-Result JogZ(const CommandArguments& arguments) {
-  const bool on = arguments[0] != 0, goesDown = arguments[1] != 0;
+Result JogZ(bool on, int goesDown) {
   const MachineAxis z = ThePlotter->ZAxis.Axis();
-  if (on) return SetJog(z, true, goesDown ? directionReverse : directionForward);
+  if (on) return SetJog(z, true, goesDown != 0 ? directionReverse : directionForward);
   return Jogs(z) || z.IsBusy() ? SetJog(z, false) : Result::done;
 }
 

@@ -126,8 +126,7 @@ Result HomeWiper(const CommandArguments&) {
   return DoneIf(!ModelIs(models::vx4Family) || Await(wiper, StartMove(wiper, moveAbsolute, restPosition)));
 }
 
-Result JogWiper(const CommandArguments& arguments) {
-  const bool on = arguments[0] != 0;
+Result JogWiper(bool on, int /*direction*/) {
   if ((on || !WiperJogs()) && IsBelow(AboveWiping(heightToTurnFreely))) {
     return Refuse(errorWiperBlockedByCarriage);
   }

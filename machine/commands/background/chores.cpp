@@ -36,6 +36,7 @@ void FollowHeight() {
 /// The unit may begin no motion before it has forgotten its error. Heads that are still down by then are on
 /// the wiper, unless they are capped.
 void LiftFromLostWiper() {
+  const TWFmandate::Scope scope{TWFmandate()};  // whoever was at the wiper has lost his
   const bool mayBeRefused = CTRL_GetStatus(StatusCode::legacyErrorReset) != 0;
   if (!ThePlotter->ZAxis.Axis().IsBusy()) CTRL_Execute(CMD_Z_POSITION, 0);
   posted.fetch_or(choreFollowHeight);

@@ -156,7 +156,7 @@ void IdleCare::Recirculate() {
 // Cleaning
 
 void IdleCare::Clean() {
-  const TWFmandate::Scope scope;  // before the machine is looked at
+  const TWFmandate::Scope scope{TWFmandate()};  // before the machine is looked at
   if (MachineState != MachineStateCode::ready || CTRL_IsCoverOpen() ||
       !Parm("InkSupply.OnIdleCleaning.Enable").IsOn() || !MayUseInk() || RecirculationRunning != 0 ||
       CTRL_RunsLongFunction() || !HasPassed(cleaning_, "InkSupply.OnIdleCleaning.Freq", minute) ||

@@ -54,7 +54,7 @@ Background dualXCheck;
 
 [[nodiscard]] bool CheckEncoders() {
   constexpr int reportsEncoders = 25;
-  if (!CTRL_SetCapping(cappingOpen)) return false;
+  if (!CTRL_LeaveCapping()) return false;
   const auto file = plat::FileStream::open("dual_x_enc_check.txt", "wt");
   CTRL_SetOutput(OutputCode::xPower, 1);
   TWHC_SetDiagnosticValue(reportsEncoders);

@@ -7,6 +7,7 @@
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/long_functions.h"
+#include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
@@ -107,7 +108,7 @@ std::int32_t CTRL_CalibratedSpeed(int speedClass, bool isReverse) {
 
 bool CTRL_CalibrateCarriageSpeed() {
   const LongSequence sequence(LongSequence::AtEnd::capsHeads);
-  if (!CTRL_SetCapping(cappingOpen)) return false;
+  if (!CTRL_LeaveCapping()) return false;
   for (int speed = 0; speed < std::ssize(levels); ++speed) {
     if (Calibrate(speed)) continue;
     TWFlogger::Printf(ControlLog(), "CTRL_CalibrateCarriageSpeed aborted (%d)", speed);

@@ -1,5 +1,6 @@
 #include "frameworklib/automation/control/state_list.h"
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/mandate.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
 #include "machine/units/cleaning/cleaning.h"
@@ -39,11 +40,13 @@ void SetTankPressure(InkSelection inks, InkPressure pressure, const char* step) 
 }  // namespace
 
 void HeadsCleaning::StartRestore(Restore first) {
-  restore_ = plat::Thread("restore ink", plat::Priority::normal, [this, first, purged = selection_] {
-    restoreResult_ = RestoreThread(first, purged);
-    RestoreStates().Select(restoreResult_);
-    restoreEnded_.set();
-  });
+  restore_ = plat::Thread("restore ink", plat::Priority::normal,
+                          [this, first, purged = selection_, mandate = TWFmandate::Current()] {
+                            const TWFmandate::Scope scope(mandate);
+                            restoreResult_ = RestoreThread(first, purged);
+                            RestoreStates().Select(restoreResult_);
+                            restoreEnded_.set();
+                          });
 }
 
 void HeadsCleaning::FinishRestore(bool abort) {

@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "app/pages/own_pages.h"
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/core/app.h"
@@ -437,6 +439,22 @@ TEST_F(MainPanel, AnEmergencyInMaintenanceLeavesAWayOut) {
   program.Do("set emergency 0");
   ASSERT_TRUE(program.AwaitPage("LocalModePage", 2000));
   EXPECT_TRUE(program.IsShown(ID_EXIT_MAINTENANCE));
+}
+
+/// They may print onto thick media.
+TEST_F(MainPanel, RaisedHeadsKeepTheirHeightOnTheWayToTheirMaintenance) {
+  ASSERT_NO_FATAL_FAILURE(StartAndHome());
+  program.Hold(ID_LEFT, 500);
+  program.Hold(ID_LEFT, 500);
+  Parm("HeadGap").SetDouble(9, true);
+  ASSERT_TRUE(CTRL_MoveToHeadGap());
+  const double height = program.Value("z");
+  double lowest = height;
+  program.Watch([&] { lowest = std::min(lowest, program.Value("z")); });
+  program.Give(ID_CARRIAGE_MAINTENANCE);
+  ASSERT_TRUE(program.AwaitCommand());
+  program.Watch({});
+  EXPECT_NEAR(lowest, height, 0.01);
 }
 
 TEST_F(MainPanel, CleansTheColoursThatHaveInk) {

@@ -13,6 +13,7 @@
 #include "machine/measures.h"
 #include "model/codes/machine_errors.h"
 #include "model/machine_model.h"
+#include "support/operator.h"
 
 using namespace std::chrono_literals;
 using sim::Family;
@@ -213,9 +214,8 @@ TEST_P(Trouble, FiveRestartsLeakNothingAndLeaveNoCommandWaiting) {
     return mallinfo2().uordblks;
   };
   ASSERT_TRUE(GetsReady());
-  auto move = std::async(std::launch::async, [] {
-    return CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(30), moveRelative, YSpeed(2));
-  });
+  auto move = AsOperator(
+      [] { return CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(30), moveRelative, YSpeed(2)); });
   EXPECT_TRUE(Moves("belt"));
   Restart();
   EXPECT_TRUE(program.RunUntil([&] { return move.wait_for(0s) == std::future_status::ready; }));

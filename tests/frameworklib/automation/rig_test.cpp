@@ -1,4 +1,5 @@
 #include "support/rig.h"
+#include "support/operator.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -114,7 +115,7 @@ TEST_F(TestRig, RunsTheMachineWhileTheTestWaits) {
 
 TEST_F(TestRig, OtherThreadsWaitToo) {
   ASSERT_TRUE(Start());
-  auto result = std::async(std::launch::async, [&] { return Move(driver, 50); });
+  auto result = AsOperator([&] { return Move(driver, 50); });
   EXPECT_EQ(Await(result), axisDone);
 }
 

@@ -14,6 +14,7 @@
 #include "model/parameters.h"
 #include "model/records/counters.h"
 #include "simulation/devices/drives/drive.h"
+#include "support/operator.h"
 #include "support/test_machine.h"
 
 using testing::SizeIs;
@@ -264,8 +265,7 @@ TEST_P(Parking, TakesAwayAWiperThatACleaningHasLeft) {
   ASSERT_TRUE(movesByWholeTurns ? Do(CMD_WIPER_JOG, 0) : CTRL_WaitPending(CMD_WIPER_MOVETO, 30));
   ASSERT_TRUE(Do(CMD_Z_POSITION, AboveWiping(0)));
   // The operator and a job that ends meanwhile.
-  std::array parkings = {std::async(std::launch::async, CTRL_ParkCarriage),
-                         std::async(std::launch::async, CTRL_ParkCarriage)};
+  std::array parkings = {AsOperator(CTRL_ParkCarriage), AsOperator(CTRL_ParkCarriage)};
   for (std::future<bool>& parking : parkings) {
     ASSERT_TRUE(machine.RunUntil(
         [&] { return parking.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 60'000));
@@ -315,7 +315,7 @@ TEST(Commands, OnlyOneOfTwoThreadsGetsACommand) {
   ASSERT_TRUE(machine.StartAndHome());
   ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
   // Its event stays set while it watches the carriage.
-  auto first = std::async(std::launch::async, [] { return Do(CMD_SET_CAPPING, cappingClose); });
+  auto first = AsOperator([] { return Do(CMD_SET_CAPPING, cappingClose); });
   ASSERT_TRUE(machine.RunUntil([&] { return machine.Logged("Encoders:").size() == 3; }));
   EXPECT_FALSE(Do(CMD_SET_CAPPING, cappingOpen));
   ASSERT_TRUE(

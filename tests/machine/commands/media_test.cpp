@@ -11,6 +11,7 @@
 #include "model/records/counters.h"
 #include "model/words/shared_variables.h"
 #include "model/words/warnings.h"
+#include "support/operator.h"
 #include "support/test_machine.h"
 
 using testing::IsEmpty;
@@ -136,7 +137,7 @@ TEST(Media, TheBeltGoesBackForTheWasherOnlyWhenOneThatTurnsBackHasSunk) {
   ASSERT_TRUE(machine.StartAndHome());
   Parm("Settings.Belt.WasherOverrun").SetInt(5);
   const auto raise = [] { return CTRL_Execute(CMD_WASHER | commandWait, 1); };
-  const auto broken = std::async(std::launch::async, raise);
+  const auto broken = AsOperator(raise);
   ASSERT_TRUE(machine.RunUntil([&] { return machine.IsOn("washer.up"); }, 20'000));
   machine.RunFor(2000);
   machine.Do("set cover 1");
@@ -146,7 +147,7 @@ TEST(Media, TheBeltGoesBackForTheWasherOnlyWhenOneThatTurnsBackHasSunk) {
       [&] { return broken.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, 20'000));
   ASSERT_TRUE(machine.IsOn("washer.up")) << "it is still sinking";
 
-  const auto second = std::async(std::launch::async, raise);
+  const auto second = AsOperator(raise);
   EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") < 0; }, 20'000));
   EXPECT_FALSE(machine.IsOn("washer.up"));
   EXPECT_TRUE(machine.RunUntil([&] { return machine.IsOn("washer.up"); }, 20'000));
@@ -160,7 +161,7 @@ TEST(Media, AStopThatTurnsThePressureRollBackIsNoFaultOfTheRoll) {
   for (const auto& [stop, moment] : stops) {
     SCOPED_TRACE(testing::Message() << stop << " after " << moment << " ms");
     Plotter.introduction.pressureRoll = 1;
-    const auto feeding = std::async(std::launch::async, [] { return Feed(feedingForward); });
+    const auto feeding = AsOperator([] { return Feed(feedingForward); });
     ASSERT_TRUE(machine.RunUntil([] { return Plotter.introduction.lowerRequest != 0; }, 10'000));
     machine.RunFor(moment);
     machine.Do(std::string("set ") + stop + " 1");

@@ -20,6 +20,7 @@
 #include "model/parameters.h"
 #include "model/words/machine_state.h"
 #include "model/words/shared_variables.h"
+#include "support/operator.h"
 #include "support/test_machine.h"
 
 namespace {
@@ -127,7 +128,7 @@ TEST_F(Stopped, TheHaltKeyEndsAllButTheLiftOfTheHeads) {
   for (const bool needsHoming : {false, true}) {
     SCOPED_TRACE(needsHoming);
     SetMachineState(MachineStateCode::ready);
-    const auto work = std::async(std::launch::async, [] { return Do(CMD_WIPING) && MovesX(); });
+    const auto work = AsOperator([] { return Do(CMD_WIPING) && MovesX(); });
     ASSERT_TRUE(machine.RunUntil(isWiping));
     if (needsHoming) Set("emergency");
     SetMachineState(MachineStateCode::halt);
@@ -146,7 +147,7 @@ TEST_F(Stopped, TheHaltKeyEndsAllButTheLiftOfTheHeads) {
 }
 
 TEST_F(Stopped, TheHaltKeyEndsALongSequence) {
-  const auto calibration = std::async(std::launch::async, CTRL_CalibrateCarriageSpeed);
+  const auto calibration = AsOperator(CTRL_CalibrateCarriageSpeed);
   ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") > 50; }));
   SetMachineState(MachineStateCode::halt);
   EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("x.speed") == 0; }, 500));
@@ -182,7 +183,7 @@ TEST_F(Stopped, AHomingFromBeforeAnEmergencyDoesNotCount) {
 }
 
 TEST_F(Stopped, AnErrorEndsTheHomingOfTheWiper) {
-  const auto homing = std::async(std::launch::async, [] { return Do(CMD_WIPER_HOME); });
+  const auto homing = AsOperator([] { return Do(CMD_WIPER_HOME); });
   const double before = machine.Value("wiper");
   ASSERT_TRUE(machine.RunUntil([&] { return std::abs(machine.Value("wiper") - before) > 0.01; }, 20'000));
   CTRL_HandleError(nullptr);
@@ -222,8 +223,7 @@ TEST(StoppedLegacy, ASecondErrorDoesNotKeepTheHeadsDown) {
     ASSERT_TRUE(Do(CMD_Z_POSITION, AboveWiping(0)));
     const TWFerrorEvent error;
     CTRL_HandleError(&error);
-    const auto lifting =
-        std::async(std::launch::async, [] { CTRL_Execute(CMD_Z_POSITION, AboveWiping(10)); });
+    const auto lifting = AsOperator([] { CTRL_Execute(CMD_Z_POSITION, AboveWiping(10)); });
     machine.RunFor(moment);
     CTRL_HandleError(&error);
     machine.RunFor(3000);
@@ -239,7 +239,7 @@ TEST(StoppedStation, TakesTheWiperOffTheHeadsAfterAnErrorOnly) {
   ASSERT_TRUE(machine.StartAndHome());
   Parm("InkSupply.Cleaning.CappingType").SetInt(cappingRevision20);
   const auto isUpAfter = [&](void (*stop)(TestMachine&)) {
-    const auto wiping = std::async(std::launch::async, [] { return Do(CMD_WIPING); });
+    const auto wiping = AsOperator([] { return Do(CMD_WIPING); });
     EXPECT_TRUE(machine.RunUntil(
         [] { return Plotter.wiper.moveRequest != 0 && Plotter.wiper.moveTarget == wiperEnd; }, 60'000));
     EXPECT_TRUE(machine.IsOn("capping.up"));
@@ -268,7 +268,7 @@ TEST(StoppedStation, GoesBackDownWhenAnEmergencyMeetsItOnItsWayUp) {
     SCOPED_TRACE(moment);
     ASSERT_TRUE(machine.Home());
     ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
-    const auto closing = std::async(std::launch::async, [] { return Do(CMD_SET_CAPPING, cappingClose); });
+    const auto closing = AsOperator([] { return Do(CMD_SET_CAPPING, cappingClose); });
     ASSERT_TRUE(machine.RunUntil([] { return Plotter.motionUnit.cappingOpen == 0; }, 5000));
     machine.RunFor(moment);
     machine.Do("set emergency 1");
@@ -289,7 +289,7 @@ TEST(StoppedStation, DoesNotCapHeadsAgainstWhichItHoldsTheWiper) {
   Parm("InkSupply.Cleaning.CappingType").SetInt(cappingRevision20);
   ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
   ASSERT_TRUE(Do(CMD_X_POSITION, Parm("Motion.Carriage.WipingPosition").GetInt(), moveAbsolute, XJogSpeed()));
-  const auto wiping = std::async(std::launch::async, [] { return Do(CMD_WIPING); });
+  const auto wiping = AsOperator([] { return Do(CMD_WIPING); });
   ASSERT_TRUE(machine.RunUntil([&] { return machine.IsOn("capping.up"); }, 60'000));
   machine.Do("set cover 1");
   ASSERT_TRUE(machine.RunUntil(
@@ -358,7 +358,7 @@ TEST_F(Stopped, NoMeasuringGoesOn) {
   for (const auto& [name, run, moment] : measurings) {
     SCOPED_TRACE(name);
     SetMachineState(MachineStateCode::maintenance);
-    const auto work = std::async(std::launch::async, run);
+    const auto work = AsOperator(run);
     machine.RunFor(moment);
     Set("emergency");
     EXPECT_TRUE(machine.RunUntil(

@@ -17,6 +17,7 @@
 #include "model/words/warnings.h"
 #include "simulation/devices/boards/motor_board.h"
 #include "simulation/devices/boards/plain_node.h"
+#include "support/operator.h"
 
 namespace {
 
@@ -208,7 +209,7 @@ TEST_P(VxkModel, AFoldLiftsTheHeadsAlsoFromAMoveThatIsWaitedFor) {
       SCOPED_TRACE(std::to_string(target) + " after " + std::to_string(ms));
       ASSERT_TRUE(StartsCarriage(machine, true));
       ASSERT_TRUE(moveTo(target == lowest ? higher : lowest));
-      auto move = std::async(std::launch::async, moveTo, target);
+      auto move = AsOperator([&] { return moveTo(target); });
       ASSERT_TRUE(machine.RunUntil([&] { return machine.Value("z.speed") != 0; }, 5000));
       machine.RunFor(ms);
       machine.Do("set carriage_fold 1");

@@ -7,6 +7,7 @@
 #include "frameworklib/core/mandate.h"
 #include "frameworklib/core/upward.h"
 #include "platform/clock.h"
+#include "support/operator.h"
 
 namespace {
 
@@ -70,6 +71,7 @@ class Axis : public testing::Test {
     return TWFauto_Move(timeout, motor, axis, 0, target, keepValue, keepValue, keepValue, keepValue);
   }
 
+  const TWFmandate::Scope operator_{TWFmandate::Scope::Anew()};
   TemporaryFolder folder;
   plat::TestClock clock{{1'700'000'000, 0}, 20};
   TestApp app;
@@ -136,7 +138,7 @@ TEST_F(Axis, EveryWaitEndsWithTheCycle) {
   motor->duration = -1;
   for (const bool byError : {true, false}) {
     ASSERT_EQ(Move(0), axisStarted);
-    auto one = std::async(std::launch::async, [&] { return Move(plat::forever); });
+    auto one = AsOperator([&] { return Move(plat::forever); });
     auto done = std::async(std::launch::async, [&] { return TWFauto_WaitDone(motor); });
     auto both = std::async(std::launch::async, [&] {
       return TWFauto_WaitAllAxes(plat::forever, {motor, {motor, 1}});

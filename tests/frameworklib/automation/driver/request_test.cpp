@@ -5,6 +5,7 @@
 #include <future>
 
 #include "frameworklib/automation/machine.h"
+#include "support/operator.h"
 #include "support/rig.h"
 
 namespace {
@@ -29,7 +30,7 @@ class Requests : public testing::Test {
   template <class F>
   std::future<TWFaxisResult> Await(TWFmotion motion, F wait) {
     const auto before = motor->CurrentRequest(0, motion).ticket;
-    auto result = std::async(std::launch::async, wait);
+    auto result = AsOperator(wait);
     EXPECT_TRUE(Eventually([&] { return motor->CurrentRequest(0, motion).ticket != before; }));
     return result;
   }
@@ -38,6 +39,7 @@ class Requests : public testing::Test {
   }
 
   static constexpr int patience = 60'000;
+  const TWFmandate::Scope operator_{TWFmandate::Scope::Anew()};
   TestApp app;
   TWFdrvPtr motor = CycledDriver();
 };

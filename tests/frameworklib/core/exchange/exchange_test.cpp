@@ -130,10 +130,14 @@ class Exchange : public testing::Test {
   }
 
   /// What the panel is told next.
-  static std::pair<int, int> NextPost() {
+  static TWFpanelPost TakePost() {
     std::optional<TWFpanelPost> post;
     EXPECT_TRUE(Eventually([&] { return (post = TWFpanelPosts::Take()).has_value(); }));
-    return post ? std::pair(post->wParam, post->lParam) : std::pair(0, 0);
+    return post ? std::move(*post) : TWFpanelPost();
+  }
+  static std::pair<int, int> NextPost() {
+    const TWFpanelPost post = TakePost();
+    return {post.wParam, post.lParam};
   }
 
   static inline TWFsubscriberList widgets[10];
@@ -257,6 +261,21 @@ TEST_F(Exchange, WidgetFlagsGoBothWays) {
   EXPECT_EQ(peer.Receive(), Header(12, 33));
   widgets[9].QueueFlag(true);
   EXPECT_EQ(peer.Receive(), Put<char>(Header(12, 33), 1, 1));
+}
+
+TEST_F(Exchange, APressOfAPeerMayMoveTheMachineUntilTheNextStop) {
+  StartServer();
+  TWFshare::ExportWidget("Feed", 9);
+  WirePeer peer(server_.LocalPort());
+  peer.Send(Header(7, 33) + Name("Feed"));
+  EXPECT_EQ(peer.Receive(), Header(8, 33, 9));
+  for (int press = 0; press < 2; ++press) {
+    peer.Send(Put<char>(Header(12, 9), 1, 1));
+    const TWFpanelPost post = TakePost();
+    EXPECT_TRUE(post.mandate.Holds());
+    TWFmandate::EndAll();
+    EXPECT_FALSE(post.mandate.Holds());
+  }
 }
 
 TEST_F(Exchange, OlderProgramsLeaveUnusedBytesUnset) {

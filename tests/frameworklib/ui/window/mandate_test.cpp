@@ -17,6 +17,12 @@ namespace {
 constexpr int atOnceId = 100, slowId = 101, longId = 102, jogId = 103;
 constexpr int takingBack = 55, otherKey = 56;  ///< commands of the machine's keys
 
+/// As the cycle tells of it.
+void PressMachinesKey(int command) {
+  const TWFmandate::Scope scope{TWFmandate()};
+  TWFapp::PostPanelUpdate(command, 1);
+}
+
 /// Four buttons beside each other.
 class Buttons : public TWFpage {
  public:
@@ -108,12 +114,13 @@ const Way ways[] = {
      }},
     {"FromAMachinesKey",
      [](MandateTest&, TouchedPanel& touch, Buttons&, const std::function<void()>& stop) {
-       TWFapp::PostPanelUpdate(otherKey, 1);
+       PressMachinesKey(otherKey);
        stop();
        touch.Settle();
      }},
     {"FromARemoteView",
      [](MandateTest&, TouchedPanel& touch, Buttons&, const std::function<void()>& stop) {
+       const TWFmandate::Scope scope{TWFmandate()};  // as each request from the web has it
        const QPoint place = *PlaceOfControl(atOnceId);
        UI_PostToTopWindow(TWFpointer::down, place.x(), place.y());
        stop();
@@ -142,7 +149,7 @@ TEST_F(MandateTest, ATouchInAWindowThatOutlivesAStopHasItsOwn) {
              TWFmandate::EndAll();
              touch.panel.onOwnCommand({.id = otherKey});
              EXPECT_FALSE(page.holds) << "of the command that has opened it";
-             std::thread([] { TWFapp::PostPanelUpdate(otherKey, 1); }).join();
+             std::thread(PressMachinesKey, otherKey).join();
              touch.Settle();
              EXPECT_TRUE(page.holds);
              TopWindow().EndModal(0);
@@ -243,6 +250,7 @@ class HeldArrowTest : public MandateTest, public testing::WithParamInterface<boo
 
   void Touch(TWFpointer event) { Touch(event, place, GetParam() ? TWFviewer(holding) : std::nullopt); }
   void Touch(TWFpointer event, QPoint at, TWFviewer viewer) {
+    const TWFmandate::Scope scope{TWFmandate()};
     if (viewer) return UI_PostToTopWindow(event, at.x(), at.y(), *viewer);
     event == TWFpointer::down ? touch.QueuePress(at.x(), at.y()) : touch.QueueRelease(at.x(), at.y());
   }

@@ -16,6 +16,7 @@
 #include "model/parameters.h"
 #include "model/records/events.h"
 #include "model/words/job_state.h"
+#include "support/operator.h"
 #include "support/test_machine.h"
 
 namespace {
@@ -41,6 +42,7 @@ class Cleaning {
  public:
   Cleaning(TestMachine& machine, CleaningKind kind)
       : machine_(machine), thread_("cleaning", plat::Priority::normal, [this, kind] {
+          const TWFmandate::Scope scope{TWFmandate()};
           result_ = WIPING_CleanHeads(kind).value_or(0);
         }) {}
   ~Cleaning() { Await(); }
@@ -156,7 +158,7 @@ TEST(HeadsCleaning, DuringAJobItEndsInTheCappingWhenSomebodyPausesAndParksMeanwh
   Cleaning cleaning(machine, cleaningSoft);
   ASSERT_TRUE(machine.RunUntil([&] { return !machine.IsOn("wiper.down"); }));
   CTRL_EnterLocalMode();
-  auto parking = std::async(std::launch::async, CTRL_ParkCarriage);
+  auto parking = AsOperator(CTRL_ParkCarriage);
   EXPECT_GT(cleaning.Await(), 0);
   EXPECT_TRUE(machine.IsOn("capped"));
   EXPECT_TRUE(machine.RunUntil(
