@@ -104,6 +104,8 @@ bool JobCare::DoWhatIsDue(double printed) {
 bool JobCare::CleanHeads(int kind) {
   return motion_.Make("<Heads cleaning failed>", [&] {
     motion_.GiveBack();  // it takes minutes
+    // Whoever pauses or aborts the job meanwhile has the machine, and nothing sets off any more.
+    if (!watch_.GoesOn() || !motion_.HasTurn()) return false;
     const LentSelection selection;
     return WIPING_CleanHeads(kind).has_value();
   });

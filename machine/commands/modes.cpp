@@ -139,7 +139,7 @@ bool CTRL_IsRemoteMode() {
 void CTRL_SwitchOffForPause() {
   SwitchLampsOff();
   Plotter.belt.exhauster = 0;
-  Plotter.washer.brushStop = 1;
+  if (!MediaIsFed()) Plotter.washer.brushStop = 1;  // else the feed's end does it
   if (JobRuns() && ModelIs(models::legacyFamily)) PowerBeltDown();
 }
 
