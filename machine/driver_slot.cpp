@@ -25,13 +25,13 @@ void MachineAxis::RequestReset() const {
 }
 
 AxisView DriverSlot::View() const {
-  const Content content = content_.get();
-  return {content.driver, content.axis};
+  Content content = content_.get();
+  return {std::move(content.driver), content.axis};
 }
 
 MachineAxis DriverSlot::Axis() const {
-  const Content content = content_.get();
-  return {content.driver, content.axis};
+  Content content = content_.get();
+  return {std::move(content.driver), content.axis};
 }
 
 MachineDriver DriverSlot::Get() const {

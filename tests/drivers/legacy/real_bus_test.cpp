@@ -54,6 +54,7 @@ struct LegacyUnitsInFastTime : testing::Test, FastClock, Units {};
 }  // namespace
 
 TEST_F(LegacyUnitsOnTheBus, Work) {
+  const TWFmandate::Scope scope{TWFmandate()};
   motionUnit->put_at(sim::MotionUnit::Axis::x, 100);
   ASSERT_TRUE(machine.Start()) << testing::PrintToString(app.errors());
 

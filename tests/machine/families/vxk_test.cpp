@@ -240,6 +240,17 @@ TEST(VxkFamily, ARearCoverStopsTheBeltWithoutAnError) {
   EXPECT_TRUE(FeedsAMetre(machine, {"unwinder"}));
 }
 
+TEST(VxkFamily, ARearCoverExcusesNoFaultOfTheCarriage) {
+  TestMachine machine(vxk20);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(CTRL_SetCapping(cappingOpen));
+  Break(machine, "0:11");
+  machine.Do("set rear_cover 1");
+  machine.RunFor(1000);
+  CTRL_Execute(CMD_X_JOG, true, 1);
+  EXPECT_TRUE(machine.AwaitError(errorDriverFault, TestMachine::any, 2000));
+}
+
 TEST(VxkFamily, TheRestoreButtonsAreWatchedFromVersion2On) {
   constexpr int restoreButton = 12, lastCover = 27;
   TestMachine machine(vxk20);
