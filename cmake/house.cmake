@@ -50,6 +50,23 @@ function(house_headers target)
 endfunction()
 house_headers(layer_headers)
 
+# Fills `view` with links to all that the current folder holds but "inside", and makes TARGET_inside, which shows that.
+function(hide_inside target folder view)
+  # A link to the whole folder may be left of an earlier build, and what follows would be written through it.
+  if(IS_SYMLINK ${view}/${folder})
+    file(REMOVE ${view}/${folder})
+  endif()
+  file(MAKE_DIRECTORY ${view}/${folder} ${view}_inside/${folder})
+  file(GLOB entries CONFIGURE_DEPENDS LIST_DIRECTORIES true RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} *)
+  list(REMOVE_ITEM entries inside)
+  foreach(entry IN LISTS entries)
+    file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/${entry} ${view}/${folder}/${entry} SYMBOLIC)
+  endforeach()
+  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/inside ${view}_inside/${folder}/inside SYMBOLIC)
+  add_library(${target}_inside INTERFACE)
+  target_include_directories(${target}_inside INTERFACE ${view}_inside)
+endfunction()
+
 # elk_layer(FOLDER [USES LAYER...] [LIBRARIES LIBRARY...] [QT_SOURCES FILE...]
 #           [HEADERS TARGET])
 #
@@ -57,7 +74,8 @@ house_headers(layer_headers)
 # FOLDER is its path from the project's root, as #include lines begin; the target is named after it with '_'
 # for '/'.
 # Each layer has an include folder that holds nothing but a link to its own sources, so a file sees only the
-# folders that its layer uses, and a wrong #include does not compile. Likewise Qt's headers: outside the panel's
+# folders that its layer uses, and a wrong #include does not compile. What lies in a folder "inside" only the
+# layer itself sees, and whoever links TARGET_inside, as tests do. Likewise Qt's headers: outside the panel's
 # framework only the files QT_SOURCES see them.
 # HEADERS are the precompiled ones, if not those of the other layers.
 function(elk_layer folder)
@@ -71,9 +89,16 @@ function(elk_layer folder)
   set(view ${CMAKE_BINARY_DIR}/include/${target})
   get_filename_component(parent ${view}/${folder} DIRECTORY)
   file(MAKE_DIRECTORY ${parent})
-  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${view}/${folder} SYMBOLIC)
+  if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/inside)
+    hide_inside(${target} ${folder} ${view})
+  else()
+    file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${view}/${folder} SYMBOLIC)
+  endif()
 
   add_library(${target} STATIC ${sources})
+  if(TARGET ${target}_inside)
+    target_link_libraries(${target} PRIVATE ${target}_inside)
+  endif()
   target_include_directories(${target} PUBLIC ${view})
   target_link_libraries(${target} PUBLIC ${LAYER_USES} ${LAYER_LIBRARIES} PRIVATE house_flags)
   if(NOT LAYER_HEADERS)

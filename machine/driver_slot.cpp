@@ -1,12 +1,16 @@
 #include "machine/driver_slot.h"
 
-#include <utility>
+#include "machine/inside/machine_axis.h"
 
 namespace {
 
 const TWFaxis missingAxis;
 
 }  // namespace
+
+const TWFaxis& AxisView::Words() const {
+  return driver_ ? driver_->axes[index_] : missingAxis;
+}
 
 const TWFaxis& MachineAxis::Words() const {
   return driver ? driver->axes[index] : missingAxis;
@@ -20,6 +24,20 @@ void MachineAxis::RequestReset() const {
   if (driver) driver->RequestAxisReset(index);
 }
 
-TWFdrvPtr DriverSlot::Take() {
-  return axis_.with([](MachineAxis& axis) { return std::exchange(axis, {}).driver; });
+AxisView DriverSlot::View() const {
+  const Content content = content_.get();
+  return {content.driver, content.axis};
+}
+
+MachineAxis DriverSlot::Axis() const {
+  const Content content = content_.get();
+  return {content.driver, content.axis};
+}
+
+MachineDriver DriverSlot::Get() const {
+  return MachineDriver(content_.get().driver);
+}
+
+MachineDriver DriverSlot::Take() {
+  return MachineDriver(content_.with([](Content& content) { return std::exchange(content, {}).driver; }));
 }

@@ -1,49 +1,66 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
+#include <utility>
 
 #include "frameworklib/automation/driver/driver.h"
 #include "platform/threads/shared.h"
 
-/// One axis of a driver, which it keeps alive. The driver may be missing: then the axis reads 0 and takes no
-/// request.
-struct MachineAxis {
-  explicit operator bool() const { return driver != nullptr; }
-  /// Its words, to be read.
+/// One axis of a driver, to be looked at: nothing here moves it or changes a setting. It keeps the driver
+/// alive, which may be missing: then the axis reads 0.
+class AxisView {
+ public:
+  AxisView() = default;
+  AxisView(TWFdrvPtr driver, int index) : driver_(std::move(driver)), index_(index) {}
+
+  explicit operator bool() const { return driver_ != nullptr; }
   [[nodiscard]] const TWFaxis& Words() const;
-  /// The same to be written. Only of an axis that is there.
-  TWFaxis* operator->() const { return &driver->axes[index]; }
+  const TWFaxis* operator->() const { return &Words(); }
+  [[nodiscard]] bool IsBusy() const { return driver_ && driver_->IsBusy(index_); }
+  [[nodiscard]] bool IsJogging() const { return driver_ && driver_->IsJogging(index_); }
+  [[nodiscard]] bool IsMoving() const { return driver_ && driver_->IsMoving(index_); }
+  [[nodiscard]] TWFdrv::Status StatusText() const { return TWFdrv::GetStatusText(driver_.get(), index_); }
+  bool GetInfo(std::string_view name, TWFanswer& answer) const {
+    return driver_ && driver_->GetInfo(name, {}, answer);
+  }
+  /// Of the same driver.
+  [[nodiscard]] AxisView Sibling(int index) const { return {driver_, index}; }
 
-  [[nodiscard]] bool IsBusy() const { return driver && driver->IsBusy(index); }
-  [[nodiscard]] bool IsJogging() const { return driver && driver->IsJogging(index); }
-  [[nodiscard]] bool IsMoving() const { return driver && driver->IsMoving(index); }
-  [[nodiscard]] TWFaxisState State() const { return driver ? driver->GetAxisState(index) : axisIdle; }
-
-  /// Begins nothing for a thread whose mandate has ended.
-  void Jog(bool on, int direction = keepValue, std::int32_t speed = keepValue, std::int32_t acc = keepValue,
-           std::int32_t dec = keepValue) const;
-  void RequestReset() const;
-
-  TWFdrvPtr driver;
-  int index = 0;
+ private:
+  TWFdrvPtr driver_;
+  int index_ = 0;
 };
+
+struct MachineAxis;
+struct MachineDriver;
 
 /// Holds the driver of one role in the machine, and the axis of it that plays the role. A restart of the
 /// machine empties and fills the slots while any thread uses them, so a slot hands out nothing but copies:
 ///
+///     if (plotter.YAxis.View().IsJogging()) ...
+///
+/// What moves an axis is the command layer's, and a function of `machine/commands/` for whoever asks for it.
+/// So these three are of use only to who sees machine/inside/machine_axis.h:
+///
 ///     if (const TWFdrvPtr wiper = plotter.WiperDrv.Get()) wiper->ResetFault();
-///     if (plotter.YAxis.Axis().IsJogging()) ...
 class DriverSlot {
  public:
-  /// Null when the machine has none.
-  [[nodiscard]] TWFdrvPtr Get() const { return Axis().driver; }
-  [[nodiscard]] MachineAxis Axis() const { return axis_.get(); }
-  [[nodiscard]] bool IsSet() const { return Get() != nullptr; }
+  [[nodiscard]] AxisView View() const;
+  [[nodiscard]] bool IsSet() const { return static_cast<bool>(View()); }
 
-  void Set(TWFdrvPtr driver, int axis = 0) { axis_.set({std::move(driver), axis}); }
+  void Set(TWFdrvPtr driver, int axis = 0) { content_.set({std::move(driver), axis}); }
+
+  [[nodiscard]] MachineAxis Axis() const;
+  /// Null when the machine has none.
+  [[nodiscard]] MachineDriver Get() const;
   /// Empties the slot and returns what it held.
-  [[nodiscard]] TWFdrvPtr Take();
+  [[nodiscard]] MachineDriver Take();
 
  private:
-  plat::Guarded<MachineAxis> axis_;
+  struct Content {
+    TWFdrvPtr driver;
+    int axis = 0;
+  };
+  plat::Guarded<Content> content_;
 };

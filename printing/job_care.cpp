@@ -2,9 +2,9 @@
 
 #include <array>
 
-#include "drivers/units/washer_unit.h"
 #include "heads/heads.h"
 #include "machine/commands/background/timed_events.h"
+#include "machine/commands/service.h"
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "machine/units/cleaning/heads_cleaning.h"
@@ -71,10 +71,7 @@ void PulseAntiFoam() {
 /// The blade does it while the job goes on.
 void CleanBlade(const TWFmandate& mandate) {
   const TWFmandate::Scope scope(mandate);
-  const TWFdrvPtr washer = ThePlotter->WasherDrv.Get();
-  if (!washer || !ModelIs(models::vxkFamily) || !Parm("Options.WasherMovingBlade").IsOn()) return;
-  TWFauto_Move(noWait, washer, WasherUnit::blade, moveAbsolute, 0, keepValue, keepValue, keepValue,
-               keepValue);
+  CTRL_CleanWasherBlade();
 }
 
 }  // namespace
@@ -107,6 +104,8 @@ bool JobCare::DoWhatIsDue(double printed) {
 bool JobCare::CleanHeads(int kind) {
   return motion_.Make("<Heads cleaning failed>", [&] {
     motion_.GiveBack();  // it takes minutes
+    // Whoever pauses or aborts the job meanwhile has the machine, and nothing sets off any more.
+    if (!watch_.GoesOn() || !motion_.HasTurn()) return false;
     const LentSelection selection;
     return WIPING_CleanHeads(kind).has_value();
   });

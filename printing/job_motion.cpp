@@ -9,6 +9,7 @@
 #include "machine/commands/long_functions.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
+#include "machine/commands/service.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
@@ -84,9 +85,7 @@ bool JobMotion::MakeReady(int advancesBack) {
 }
 
 void JobMotion::PrepareRollsAndLamps() {
-  if (const TWFdrvPtr roll = ThePlotter->PressureRollDrv.Get()) {
-    roll->SetConfig("ComputeReturnSpeed", {MediaSpeed(plan_.advance, plan_.swatheSeconds)});
-  }
+  CTRL_SetMediaSpeed(MediaSpeed(plan_.advance, plan_.swatheSeconds));
   ControlExternalRolls(ExtRollStep::prepare);
   if (!UvMachine) return;
   auto& lamps = Plotter.uvLamps;
@@ -194,7 +193,7 @@ bool JobMotion::Feed(Way& way, std::int32_t speed) {
 /// Media that somebody has moved elsewhere in the pause stays there.
 std::int32_t JobMotion::LeftOf(const Way& way, double tolerance) {
   if (!way.end) return way.counts;
-  const std::int64_t left = ThePlotter->YAxis.Axis().Words().Way(Plotter.YEncoderPosition, *way.end);
+  const std::int64_t left = ThePlotter->YAxis.View()->Way(Plotter.YEncoderPosition, *way.end);
   const bool isAhead = (left > 0) == (way.counts > 0) && std::abs(left) > YCounts(tolerance);
   return isAhead && std::abs(left) <= 2 * std::abs(std::int64_t{way.counts}) ? static_cast<std::int32_t>(left)
                                                                              : 0;

@@ -34,9 +34,9 @@ void AwaitStandstill() {
   constexpr int pollMs = 50, flicker = 1;  // counts
   const bool isLegacy = ModelIs(models::legacyFamily);
   const int longestMs = isLegacy ? 30'000 : 3000;
-  const std::array axes = {ThePlotter->XAxis.Axis(), ThePlotter->YAxis.Axis(), ThePlotter->ZAxis.Axis()};
+  const std::array axes = {ThePlotter->XAxis.View(), ThePlotter->YAxis.View(), ThePlotter->ZAxis.View()};
   int newsMs = isLegacy ? 500 : 0;
-  for (const MachineAxis& axis : axes) newsMs = std::max(newsMs, axis.Words().encoderRefresh.load());
+  for (const AxisView& axis : axes) newsMs = std::max(newsMs, axis->encoderRefresh.load());
 
   const std::int64_t end = plat::ticks_ms() + longestMs;
   std::int64_t lastMoved = plat::ticks_ms();
@@ -48,14 +48,14 @@ void AwaitStandstill() {
     const bool isElsewhere = !std::ranges::equal(
         places, now, [](std::int64_t a, std::int64_t b) { return std::abs(a - b) <= flicker; });
     if (isElsewhere) places = now;
-    if (isElsewhere || std::ranges::any_of(axes, &MachineAxis::IsMoving)) lastMoved = plat::ticks_ms();
+    if (isElsewhere || std::ranges::any_of(axes, &AxisView::IsMoving)) lastMoved = plat::ticks_ms();
     plat::sleep_ms(pollMs);
   }
 }
 
 /// On the belt, the short way round.
 std::int64_t BeltWay(std::int64_t from, std::int64_t to) {
-  return ThePlotter->YAxis.Axis().Words().Way(from, to);
+  return ThePlotter->YAxis.View()->Way(from, to);
 }
 
 /// Its feed ends. What moves it for a known way, from a page, is waited for.

@@ -381,6 +381,8 @@ void DualZaxis::Publish() {
   const TWFaxis &first = Part(motor1).axes[0], &second = Part(motor2).axes[0];
   axes[motor1].refDone = first.refDone.load();
   axes[motor2].refDone = second.refDone.load();
+  axes[motor1].fault = first.fault.load();
+  axes[motor2].fault = second.fault.load();
   axes[joint].position = first.position.load();
   axes[joint].ready = isReady;
   axes[joint].fault = first.fault != 0 || second.fault != 0;

@@ -8,6 +8,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "machine/units/ink/ink_valves.h"

@@ -4,6 +4,7 @@
 
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
+#include "machine/inside/machine_axis.h"
 
 // What the command layer knows of each command. A new one is a row in `command_table.cpp`, and a name in
 // `model/codes/commands.h`.

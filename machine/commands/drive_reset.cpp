@@ -4,6 +4,7 @@
 #include "machine/commands/events.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
 

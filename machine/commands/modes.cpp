@@ -8,6 +8,7 @@
 #include "machine/commands/events.h"
 #include "machine/commands/startup.h"
 #include "machine/commands/status.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -138,7 +139,7 @@ bool CTRL_IsRemoteMode() {
 void CTRL_SwitchOffForPause() {
   SwitchLampsOff();
   Plotter.belt.exhauster = 0;
-  Plotter.washer.brushStop = 1;
+  if (!MediaIsFed()) Plotter.washer.brushStop = 1;  // else the feed's end does it
   if (JobRuns() && ModelIs(models::legacyFamily)) PowerBeltDown();
 }
 

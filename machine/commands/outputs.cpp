@@ -6,6 +6,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/drive_reset.h"
 #include "machine/commands/status.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
 #include "model/words/shared_variables.h"

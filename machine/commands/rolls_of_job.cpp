@@ -5,6 +5,7 @@
 #include "machine/commands/status.h"
 #include "model/machine_model.h"
 #include "model/words/machine_state.h"
+#include "platform/clock.h"
 
 RollsOfJob::RollsOfJob() {
   if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
@@ -17,12 +18,16 @@ RollsOfJob::RollsOfJob() {
 }
 
 RollsOfJob::~RollsOfJob() {
-  constexpr int tries = 10, toManualSeconds = 3;
+  constexpr int tries = 10, pollMs = 20, toManualSeconds = 3;
   CTRL_SetOutput(OutputCode::printingOn, 0);
   // An operator's feed may change the mode just now, and nobody would give it back later.
   for (int i = 0; isAskedFor_ && i < tries; ++i) {
     CTRL_WaitForOthers(CMD_UW_SETOPMODE, actions::usualSeconds);
     isAskedFor_ = !actions::Begin(CMD_UW_SETOPMODE, {rollsManual});
-    if (!isAskedFor_) CTRL_WaitPending(CMD_UW_SETOPMODE, toManualSeconds);
+    if (isAskedFor_) {
+      plat::sleep_ms(pollMs);
+    } else {
+      CTRL_WaitPending(CMD_UW_SETOPMODE, toManualSeconds);
+    }
   }
 }

@@ -246,7 +246,7 @@ bool CTRL_IsCoverOpen() {
 }
 
 bool CTRL_IsBeamSlanting() {
-  const TWFdrvPtr z = ModelIs({MachineModel::Corvina}) ? ThePlotter->ZAxis.Get() : nullptr;
   TWFanswer answer;
-  return z && z->GetInfo("Slants", {}, answer) && answer.Integer(0).value_or(0) != 0;
+  return ModelIs({MachineModel::Corvina}) && ThePlotter->ZAxis.View().GetInfo("Slants", answer) &&
+         answer.Integer(0).value_or(0) != 0;
 }

@@ -7,7 +7,7 @@
 #include "drivers/timed_state.h"
 #include "frameworklib/automation/control/timers.h"
 #include "frameworklib/core/mandate.h"
-#include "machine/driver_slot.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/unit_task.h"
 #include "machine/units/edge.h"
 

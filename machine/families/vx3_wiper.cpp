@@ -1,5 +1,6 @@
 #include "machine/families/vx3_wiper.h"
 
+#include "machine/inside/machine_axis.h"
 #include "machine/log_channels.h"
 #include "model/words/plotter_words.h"
 #include "model/words/wiper_request.h"

@@ -9,6 +9,7 @@
 #include "machine/families/drives.h"
 #include "machine/families/vx4_rolls.h"
 #include "machine/families/vx4_tasks.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "machine/units/dryers.h"

@@ -5,6 +5,7 @@
 #include "drivers/drives/lxm32.h"
 #include "machine/families/drives.h"
 #include "machine/families/vx4_tasks.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "machine/units/rolls/roll_control.h"

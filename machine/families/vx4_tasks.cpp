@@ -5,6 +5,7 @@
 
 #include "frameworklib/core/app.h"
 #include "machine/commands/modes.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
 #include "model/codes/machine_errors.h"

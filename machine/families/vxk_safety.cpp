@@ -7,6 +7,7 @@
 #include "frameworklib/core/app.h"
 #include "machine/families/families.h"
 #include "machine/families/vxk.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
 #include "machine/units/unit_tasks.h"

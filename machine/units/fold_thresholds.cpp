@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "machine/inside/machine_axis.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "frameworklib/automation/control/timers.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
 #include "machine/units/edge.h"
 

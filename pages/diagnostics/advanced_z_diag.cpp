@@ -1,5 +1,6 @@
 #include "pages/diagnostics/advanced_z_diag.h"
 
+#include <optional>
 #include <span>
 #include <string>
 
@@ -7,8 +8,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/ui/window/revocable.h"
-#include "machine/commands/long_functions.h"
-#include "machine/commands/stops.h"
+#include "machine/commands/service.h"
 #include "machine/plotter.h"
 #include "model/app_log.h"
 #include "model/words/machine_state.h"
@@ -83,11 +83,9 @@ constexpr ControlId ButtonId(int row, int column) {
 CommandRow JogRow(ControlId id, DualZaxis::Axis motor, TWFdirection direction) {
   return {id, TWFwork::held, [=](CommandCall call) {
             TWFlogger::Printf(MainAppLog(), "%s=%d", std::string(id.name).c_str(), call.pressed);
-            const MachineAxis axis{ThePlotter->ZAxis.Get(), motor};
-            if (!call.pressed) return axis.Jog(false, direction);
-            // No command does that, which would refuse it after an emergency and end a long function.
-            const TWFrevocable revocable;
-            if (!CTRL_NeedsHoming() && CTRL_EndLongFunctions()) axis.Jog(true, direction);
+            std::optional<TWFrevocable> revocable;
+            if (call.pressed) revocable.emplace();
+            CTRL_JogHeightMotor(motor, call.pressed, direction);
           }};
 }
 
@@ -98,13 +96,13 @@ void UI_PAGE_AdvancedZdiag::Declare(PageBuilder& page) {
   page.Add(ID_TEXT2, "Machine front - Fabric exit", UI_FONT_MEDIUM, {driveRowLeft, 2.5, 5, 0.5});
   page.Add(ID_TEXT3, "Machine back - Fabric entry", UI_FONT_MEDIUM, {driveRowLeft, 6, 5, 0.5});
 
-  const TWFdrvPtr drive = ThePlotter->ZAxis.Get();
+  const AxisView z = ThePlotter->ZAxis.View();
   declaredCodes_.clear();
   for (int i = 0; i < rowCount; ++i) {
     const Row& row = rows[i];
     const double y = 1 + driveRowStep * row.line;
     const DriveState state =
-        AddDriveHeader(page, row.name, {drive, row.axis}, {driveRowLeft, y, 6, driveButtonSize});
+        AddDriveHeader(page, row.name, z.Sibling(row.axis), {driveRowLeft, y, 6, driveButtonSize});
     declaredCodes_.push_back(state.code);
     page.Add(PositionId(i), "Position", UI_EDIT | UI_SMALL | UI_RIGHT | UI_LEVEL(levelTWAdministrator),
              {driveRowLeft, y, driveButtonSize, driveButtonSize});
@@ -118,14 +116,14 @@ void UI_PAGE_AdvancedZdiag::Declare(PageBuilder& page) {
 }
 
 void UI_PAGE_AdvancedZdiag::Refresh(bool /*timerTick*/) {
-  const TWFdrvPtr drive = ThePlotter->ZAxis.Get();
-  if (!drive || ControlSimulation) return;
+  const AxisView z = ThePlotter->ZAxis.View();
+  if (!z || ControlSimulation) return;
   for (int i = 0; i < std::ssize(declaredCodes_); ++i) {
     const Row& row = rows[i];
-    if (TWFdrv::GetStatusText(drive.get(), row.axis).code != declaredCodes_[i]) return Redisplay();
-    const TWFaxis& axis = drive->axes[row.axis];
-    GetWidget(PositionId(i)).ShowText(std::to_string(axis.position));
-    if (!row.IsEncoder()) GetWidget(ButtonId(i, 0)).SetState(axis.refDone);
+    const AxisView axis = z.Sibling(row.axis);
+    if (axis.StatusText().code != declaredCodes_[i]) return Redisplay();
+    GetWidget(PositionId(i)).ShowText(std::to_string(axis->position));
+    if (!row.IsEncoder()) GetWidget(ButtonId(i, 0)).SetState(axis->refDone);
   }
   Enable(ThePlotter->ServiceButtonInput != 0, {ID_M1_UP, ID_M1_DOWN, ID_M2_UP, ID_M2_DOWN});
 }
@@ -152,9 +150,8 @@ bool UI_PAGE_AdvancedZdiag::OnOtherCommand(const TWFcommand& command) {
   if (!button.key || (!command.IsOnCommandThread() && !HasControl(command.id))) return false;
 
   TWFlogger::Printf(MainAppLog(), "l=%d, b=%d", row, column + 2);
-  return UI_CarryOut(command, takesTime, [&button] {
-    if (button.moves && (CTRL_NeedsHoming() || !CTRL_EndLongFunctions())) return true;
-    if (const TWFdrvPtr drive = ThePlotter->ZAxis.Get()) drive->SetConfig(button.key, {});
+  return UI_CarryOut(command, takesTime, [&button, motor = rows[row].axis] {
+    CTRL_SetUpHeight(button.key, motor, button.moves);
     return true;
   });
 }

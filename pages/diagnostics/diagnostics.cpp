@@ -35,8 +35,8 @@ void AddJogCross(PageBuilder& page) {
 void UI_PAGE_Diagnostics::Declare(PageBuilder& page) {
   declaredReadiness_ = ReadyDrives();
   washerWatch_.Clear();
-  watchedWasher_ = ThePlotter->WasherDrv.Get();
-  if (watchedWasher_) washerWatch_.Set({&watchedWasher_->axes[0].ready, &Plotter.washer.WasherInInput});
+  watchedWasher_ = ThePlotter->WasherDrv.View();
+  if (watchedWasher_) washerWatch_.Set({&watchedWasher_->ready, &Plotter.washer.WasherInInput});
 
   page.Embed("MenuParms", ID_DEBUG);
   AddUnitRows(page);
@@ -77,10 +77,10 @@ void UI_PAGE_Diagnostics::ShowPositions() {
   show(ID_DEBUG_WIPER_ENCODER, ThePlotter->WiperEncoderPosition);
   if (Parm("Options.EnableMovingRoll").IsOn()) show(ID_DEBUG_S_ENCODER, Plotter.SEncoderPosition);
 
-  if (const TWFdrvPtr z = ThePlotter->ZAxis.Get(); z && ModelIs({MachineModel::Corvina})) {
-    show(ID_DEBUG_Z_ENCODER2, z->axes[2].position);
-    show(ID_DEBUG_Z_ENCODER3, z->axes[3].position);
-    show(ID_DEBUG_Z_ENCODER4, z->axes[4].position);
+  if (const AxisView z = ThePlotter->ZAxis.View(); z && ModelIs({MachineModel::Corvina})) {
+    show(ID_DEBUG_Z_ENCODER2, z.Sibling(2)->position);
+    show(ID_DEBUG_Z_ENCODER3, z.Sibling(3)->position);
+    show(ID_DEBUG_Z_ENCODER4, z.Sibling(4)->position);
   }
 }
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "frameworklib/automation/driver/axis_waits.h"
+#include "machine/driver_slot.h"
 #include "pages/diagnostics/diagnostics_inputs.h"
 #include "pages/kit/operator_page.h"
 #include "pages/kit/watches.h"
@@ -29,6 +29,6 @@ class UI_PAGE_Diagnostics final : public OperatorPage {
 
   std::uint32_t declaredReadiness_ = 0;
   FlagSetWatch washerWatch_;
-  TWFdrvPtr watchedWasher_;  ///< keeps its flag alive over a restart of the machine
+  AxisView watchedWasher_;  ///< keeps its flag alive over a restart of the machine
   DiagnosticsInputs inputs_;
 };

@@ -3,12 +3,12 @@
 
 #include <optional>
 
-#include "frameworklib/core/mandate.h"
 #include "frameworklib/ui/window/revocable.h"
 #include "heads/heads.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/long_functions.h"
+#include "machine/commands/service.h"
 #include "machine/commands/status.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
@@ -148,37 +148,16 @@ void SetCapping(CappingTarget target) {
 
 // Rolls and signals.
 
-void MovePressureRoll() {
-  TWFauto_Move(plat::forever, ThePlotter->PressureRollDrv.Get(), 0, moveAbsolute,
-               Parm("PressureRollPosition").GetInt(), keepValue, keepValue, keepValue, keepValue);
-}
-
-void HomePressureRoll() {
-  TWFauto_Home(plat::forever, ThePlotter->PressureRollDrv.Get(), 0, keepValue, keepValue);
-}
-
 CommandHandler ResetRoll(const DriverSlot& roll) {
-  return [&roll] {
-    if (const TWFdrvPtr drive = roll.Get()) drive->ResetFault();
-  };
+  return [&roll] { CTRL_ResetDrive(roll); };
 }
 
-/// A jog without speed: the drive has power and stands.
 CommandHandler EnableRoll(const DriverSlot& roll, ParmHandle isOn) {
-  return [&roll, isOn] { roll.Axis().Jog(Parm(isOn).IsOn(), directionForward, 0); };
+  return [&roll, isOn] { CTRL_HoldRoll(roll, Parm(isOn).IsOn()); };
 }
 
-/// It has no manager that would hold it again when it is enabled.
 CommandHandler JogFeeder(TWFdirection direction) {
-  return [direction](CommandCall call) {
-    const MachineAxis feeder = ThePlotter->FeederDrv.Axis();
-    if (call.pressed) return feeder.Jog(true, direction, ThePlotter->feeder.jogSpeed);
-    feeder.Jog(false);  // whatever becomes of the hold
-    if (Parm("FeederOn").IsOn() && feeder.Words().fault == 0 && !Plotter.emergencyHalt) {
-      const TWFmandate::Scope scope{TWFmandate()};  // a stop may have ended that of the press
-      feeder.Jog(true, direction, 0);
-    }
-  };
+  return [direction](CommandCall call) { CTRL_JogFeeder(call.pressed, direction, Parm("FeederOn").IsOn()); };
 }
 
 CommandHandler SetWhileHeld(TWFflag& request) {
@@ -255,8 +234,8 @@ bool UI_PAGE_Diagnostics::OnCommand(const TWFcommand& command) {
 
       {ID_DEBUG_S_ENCODER, atOnce,
        [&] { return plotter.PressureRollDrv.IsSet() ? CommandAnswer::notMine : CommandAnswer::done; }},
-      {ID_DEBUG_S_ENCODER, takesTime, MovePressureRoll},
-      {ID_DEBUG_S_HOME, takesTime, HomePressureRoll},
+      {ID_DEBUG_S_ENCODER, takesTime, [] { CTRL_MoveMovingRoll(Parm("PressureRollPosition").GetInt()); }},
+      {ID_DEBUG_S_HOME, takesTime, CTRL_HomeMovingRoll},
       {ID_DEBUG_RESET_MOVING_PRESSURE_ROLL, atOnce, [] { Plotter.motionUnit.sHomeRequest = 1; }},
 
       {ID_DEBUG_UNWINDER_DRIVE_RESET, atOnce, ResetRoll(plotter.UnwinderDrv)},

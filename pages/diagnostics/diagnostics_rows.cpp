@@ -238,7 +238,7 @@ bool IsInMachine(const Row& row) {
 
 DriveState AddHeader(PageBuilder& page, const Row& row, double y, double height) {
   if (row.drive) {
-    return AddDriveHeader(page, row.name, (ThePlotter->*row.drive).Axis(),
+    return AddDriveHeader(page, row.name, (ThePlotter->*row.drive).View(),
                           {driveRowLeft, y, row.places * driveButtonSize, height});
   }
   page.Frame(row.name, {driveRowLeft, y, row.places * driveButtonSize, height});

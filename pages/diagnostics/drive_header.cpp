@@ -23,10 +23,9 @@ std::uint32_t LampOf(Status::Code code) {
 
 }  // namespace
 
-DriveState AddDriveHeader(PageBuilder& page, std::string_view name, const MachineAxis& axis,
-                          PagePlace place) {
-  const Status status = TWFdrv::GetStatusText(axis.driver.get(), axis.index);
+DriveState AddDriveHeader(PageBuilder& page, std::string_view name, const AxisView& axis, PagePlace place) {
+  const Status status = axis.StatusText();
   page.Frame(fmt::format("{} - {}", name, status.text), place, UI_LED_ROUND | LampOf(status.code));
   if (ControlSimulation) return {true, Status::ready};
-  return {TWFauto_AxisReady(axis.driver, axis.index), status.code};
+  return {axis->ready != 0, status.code};
 }

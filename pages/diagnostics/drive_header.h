@@ -13,7 +13,7 @@ struct DriveState {
 
 /// Declares a frame whose title and lamp tell how the axis is now. While machine control is only simulated,
 /// the answer is "ready" whatever the frame says. GUI thread.
-DriveState AddDriveHeader(PageBuilder& page, std::string_view name, const MachineAxis& axis, PagePlace place);
+DriveState AddDriveHeader(PageBuilder& page, std::string_view name, const AxisView& axis, PagePlace place);
 
 // The rows under such headers, in cells.
 inline constexpr double driveRowLeft = 1.5, driveRowStep = 1.2, driveButtonSize = 0.75;

@@ -12,6 +12,7 @@
 #include "machine/commands/commands.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
+#include "machine/commands/service.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
 #include "machine/measures.h"
@@ -80,14 +81,8 @@ bool IsUpArrowLocked() {
   return ModelIs(models::withoutReverseFeed) && page && page->Name() == "Cleaning";
 }
 
-/// The belt gets faster (1) or slower (-1) until the step is 0.
-void AdjustFeedSpeed(int step) {
-  if (const MachineAxis belt = ThePlotter->YAxis.Axis())
-    belt.driver->SetConfig("AdjustJogSpeed", {belt.index, step});
-}
-
 void FollowSpeedSelector() {
-  AdjustFeedSpeed((Plotter.buttons.speedPlus != 0) - (Plotter.buttons.speedMinus != 0));
+  CTRL_AdjustFeedSpeed((Plotter.buttons.speedPlus != 0) - (Plotter.buttons.speedMinus != 0));
 }
 
 }  // namespace
@@ -178,8 +173,8 @@ bool RunJogCommand(const TWFcommand& command) {
 
       {ID_UP, held, [](CommandCall call) { FeedWhileHeld(feedingReverse, call.pressed); }},
       {ID_DOWN, held, [](CommandCall call) { FeedWhileHeld(feedingForward, call.pressed); }},
-      {ID_MEDIA_FEED_SPEED_MORE, held, [](CommandCall call) { AdjustFeedSpeed(call.pressed ? 1 : 0); }},
-      {ID_MEDIA_FEED_SPEED_LESS, held, [](CommandCall call) { AdjustFeedSpeed(call.pressed ? -1 : 0); }},
+      {ID_MEDIA_FEED_SPEED_MORE, held, [](CommandCall call) { CTRL_AdjustFeedSpeed(call.pressed ? 1 : 0); }},
+      {ID_MEDIA_FEED_SPEED_LESS, held, [](CommandCall call) { CTRL_AdjustFeedSpeed(call.pressed ? -1 : 0); }},
       // These come from the machine's keys too.
       {ID_MEDIA_FEED_FWD, atOnce, [] { ToggleFeed(feedingForward); }},
       {ID_MEDIA_FEED_REV, atOnce, [] { ToggleFeed(feedingReverse); }},

@@ -1,9 +1,9 @@
 // The units beside the belt: their buttons on the operating pages, and their keys on the machine.
 #include <fmt/format.h>
 
-#include "frameworklib/automation/driver/axis_waits.h"
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/apply.h"
+#include "machine/commands/service.h"
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
@@ -121,21 +121,6 @@ void SwitchRollByKey() {
   ThePanel->Widget(ID_PRESSURE_ROLL).RefreshValue();
 }
 
-bool IsFedForward() {
-  return MediaFeeding.Value() == feedingForward && Plotter.emergencyHalt == 0;
-}
-
-/// One that is switched on rises only against a belt that moves, or soon will. A feed that a cover does not
-/// stop goes on being washed; lowering it needs no mandate.
-void MoveWasher() {
-  const TWFdrvPtr washer = ThePlotter->WasherDrv.Get();
-  const bool up = Parm("Status.Washer").IsOn(), isFed = IsFedForward();
-  if (up && !(TWFmandate::Current().Holds() && (JobRuns() || isFed))) return;
-  const TWFmandate ofFeed = TWFmandate::Endless().While(IsFedForward);
-  const TWFmandate::Scope scope(!up ? TWFmandate::Endless() : isFed ? ofFeed : TWFmandate::Current());
-  TWFauto_StartMove(washer, moveAbsolute, up, keepValue, keepValue, keepValue, keepValue);
-}
-
 void ShowDryerPower() {
   ThePanel->Widget(ID_DRYER_POWER_CONTROL).SetState(ThePlotter->dryerProgram.Power.Value() != 0);
 }
@@ -179,7 +164,7 @@ bool RunUnitCommand(const TWFcommand& command) {
       {keyIntroductionMode, atOnce, FollowRollSelector},
       {keyPressureRoll, atOnce, SwitchRollByKey},
 
-      {ID_WASHER, atOnce, MoveWasher},
+      {ID_WASHER, atOnce, CTRL_FollowWasherSwitch},
       {ID_ANTIFOAM, atOnce, [] { Plotter.washer.antiFoamPulse = antiFoamRunMs; }},
 
       {ID_MEDIA_COUNTER, atOnce, ResetMediaCounter},

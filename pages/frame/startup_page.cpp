@@ -7,6 +7,7 @@
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/ui/window/gui_thread.h"
+#include "machine/commands/service.h"
 #include "machine/commands/startup.h"
 #include "machine/commands/status.h"
 #include "machine/plotter.h"
@@ -92,8 +93,8 @@ Status CurrentStatus() {
 // The safety controller.
 
 /// Null on a machine without one, and until it answers.
-TWFdrvPtr OperationalSafetyController() {
-  return ThePlotter->safety.operational ? ThePlotter->SafetyPlcDrv.Get() : nullptr;
+AxisView OperationalSafetyController() {
+  return ThePlotter->safety.operational ? ThePlotter->SafetyPlcDrv.View() : AxisView();
 }
 
 void DeclareSafetyBusHelp(PageBuilder& page) {
@@ -108,10 +109,6 @@ void DeclareSafetyBusHelp(PageBuilder& page) {
     page.Add(ID_TEXT31, "Please check if the linked units are switched on and the cable is plugged in.",
              UI_LEFT | byService, {0.5, 8.55, 5, 0.3});
   }
-}
-
-void TeachSafetyBus() {
-  if (const TWFdrvPtr controller = ThePlotter->SafetyPlcDrv.Get()) controller->SetConfig("Teach", {});
 }
 
 // For the simulator.
@@ -239,12 +236,12 @@ bool UI_PAGE_StartupPage::LayoutIsStale() {
 /// The version decides which covers machine control watches, from its next start.
 void UI_PAGE_StartupPage::CheckSafetyVersion() {
   constexpr int oldestKnown = 1, newestKnown = 2, readingTimeMs = 2000;
-  const TWFdrvPtr controller = OperationalSafetyController();
+  const AxisView controller = OperationalSafetyController();
   if (safetyVersionIsRead_ || !controller || !ThePlotter->MotionStarted || ThePlotter->MotionBusy) return;
   safetyVersionIsRead_ = true;
 
   TWFanswer answer;
-  controller->GetInfo("Version", {}, answer);
+  controller.GetInfo("Version", answer);
   const int version = static_cast<int>(answer.Integer(0).value_or(0));
   TWFlogger::Printf(MainAppLog(), "SafePLC version: %d", version);
   if (version < oldestKnown || version > newestKnown) {
@@ -264,7 +261,7 @@ void UI_PAGE_StartupPage::CheckSafetyVersion() {
 
 void UI_PAGE_StartupPage::ShowSafetyLines() {
   TWFanswer answer;
-  if (const TWFdrvPtr controller = OperationalSafetyController()) controller->GetInfo("Status", {}, answer);
+  OperationalSafetyController().GetInfo("Status", answer);
   for (int line = 0; line < safetyLineCount; ++line) {
     // The first value only tells whether all is well.
     const std::size_t place = line + 1;
@@ -287,7 +284,7 @@ bool UI_PAGE_StartupPage::OnCommand(const TWFcommand& command) {
   if (!IsShown()) return OnOtherCommand(command);
   const CommandTable table = {
       {ID_INITIALIZE, atOnce, [this] { Initialize(); }},
-      {FromTo(ID_EMERGENCY, ID_FLEXILINE_TEACH), atOnce, TeachSafetyBus},
+      {FromTo(ID_EMERGENCY, ID_FLEXILINE_TEACH), atOnce, CTRL_TeachSafetyBus},
       {ID_MODEL, atOnce, [] { ThePanel->EndModal(TWFpanelApi::modelChosen); }},
       {ID_PARAMETERS_RESTORE, atOnce, LoadBackup},
   };

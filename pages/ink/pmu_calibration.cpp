@@ -4,10 +4,10 @@
 #include <cstdlib>
 #include <optional>
 
-#include "frameworklib/automation/driver/driver.h"
 #include "machine/commands/apply.h"
 #include "machine/commands/commands.h"
 #include "machine/commands/environment.h"
+#include "machine/commands/service.h"
 #include "machine/plotter.h"
 #include "machine/units/ink/ink_valves.h"
 #include "pages/frame/efw_panel_api.h"
@@ -46,8 +46,7 @@ void StoreReference(int raw, int mbar) {
   PmuWords& pmu = ThePlotter->pmu;
   pmu.calibrationRaw = raw;
   pmu.calibrationMbar = mbar;
-  const TWFdrvPtr board = ThePlotter->PmuIssDrv.Get();
-  if (board && board->SetConfig("CalibrationData", {raw, mbar})) {
+  if (CTRL_StoreMeniscusReference(raw, mbar)) {
     pmu.calibrationSource = PmuCalibrationSource::eeprom;
     return;
   }

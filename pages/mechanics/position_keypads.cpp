@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "frameworklib/automation/driver/axis_waits.h"
 #include "machine/commands/commands.h"
+#include "machine/commands/service.h"
 #include "machine/commands/status.h"
 #include "machine/commands/stops.h"
 #include "machine/measures.h"
@@ -63,19 +63,11 @@ std::int32_t WiperPosition() {
   return ThePlotter->WiperEncoderPosition;
 }
 
-/// It wipes towards smaller positions. No command does that, which would refuse it after an emergency.
-void StepWiper(int steps, std::int32_t speed = keepValue) {
-  if (CTRL_NeedsHoming()) return;
-  TWFauto_Move(plat::forever, ThePlotter->WiperDrv.Get(), 0, moveAbsolute,
-               WiperPosition() - steps * ThePlotter->wiper.positionUnit, speed, keepValue, keepValue,
-               keepValue);
-}
-
 /// It goes further and returns, which takes the play out of its gear.
 void StepWiperBack() {
   constexpr int speed = 200;
-  StepWiper(-8, speed);
-  StepWiper(3, speed);
+  CTRL_StepWiper(-8, speed);
+  CTRL_StepWiper(3, speed);
 }
 
 }  // namespace
@@ -162,7 +154,7 @@ void UI_PAGE_Wiper_Encoder_Keyboard::Declare(PageBuilder& page) {
 bool UI_PAGE_Wiper_Encoder_Keyboard::OnCommand(const TWFcommand& command) {
   const CommandTable table = {
       {ID_DEBUG_WIPER_HOME, atOnce, [] { CTRL_Execute(CMD_WIPER_HOME | commandWait); }},
-      {ID_WIPER_STEP_FWD, atOnce, [] { StepWiper(1); }},
+      {ID_WIPER_STEP_FWD, atOnce, [] { CTRL_StepWiper(1); }},
       {ID_WIPER_STEP_REV, atOnce, StepWiperBack},
       {ID_WIPER_JOG, held, [](CommandCall call) { CTRL_Execute(CMD_WIPER_JOG, call.pressed); }},
   };

@@ -64,7 +64,7 @@ bool ShowsMediaTension() {
 std::optional<double> UnwinderForce() {
   // The drive counts in 0.1 % of its own torque, of which 16 % are the unwinder's 100.
   constexpr double percentPerCount = 0.625;
-  const MachineAxis drive = ThePlotter->UnwinderDrv.Axis();
+  const AxisView drive = ThePlotter->UnwinderDrv.View();
   if (!drive || !Parm("Devices.Enable.Unwinder").IsOn() || ThePlotter->unwinder.tensionMode == 0) return {};
   return drive->torqueSetPoint * percentPerCount;
 }

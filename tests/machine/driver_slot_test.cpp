@@ -4,6 +4,8 @@
 
 #include <thread>
 
+#include "machine/inside/machine_axis.h"
+
 TEST(DriverSlot, AnEmptyOneReadsZeroAndTakesNoRequest) {
   const DriverSlot slot;
   const MachineAxis axis = slot.Axis();

@@ -299,32 +299,7 @@ TEST_P(FamilyWithRolls, AnAbortEndsTheMeasuringOfTheRolls) {
 
 class FamilyWithUnwinder : public Family {
  protected:
-  /// Nothing tells which way a new roll turns; on a VXK somebody has set its selector wrong.
-  void ChangeRoll() {
-    const bool isVxk = ModelIs(models::vxkFamily);
-    program.Do(isVxk ? "set key.unwinder_runs_forward 0" : "set media 0");
-    if (isVxk) program.Do("set key.unwinder_runs_reverse 1");
-    ASSERT_TRUE(program.RunUntil([] { return HasMachineWarning(warningsOfUnwinding); }));
-    program.RunFor(4000);
-    program.Do("set media 1");
-    program.RunFor(1000);
-    if (!ModelIs(models::vx3Family)) return;
-    program.Do("set unwinder.dancer 348");  // at a tight web nobody is asked
-    program.RunFor(500);
-  }
-
-  void MakeRollReady() {
-    if (ModelIs(models::vxkFamily)) {
-      program.Do("set key.unwinder_runs_reverse 0");
-      program.Do("set unwinder.dancer 300");
-      program.RunFor(100);
-      program.Do("set key.unwinder_runs_forward 1");
-      program.RunFor(5000);
-    }
-    for (const UnreadyRoll& roll : UnreadyRolls(sim::Build(GetParam()).family())) {
-      ASSERT_TRUE(Tighten(program, roll));
-    }
-  }
+  const sim::Family family = sim::Build(GetParam()).family();
 };
 INSTANTIATE_TEST_SUITE_P(Jobs, FamilyWithUnwinder, testing::Values(8, 11, 12),
                          testing::PrintToStringParamName());
@@ -335,7 +310,7 @@ TEST_P(FamilyWithUnwinder, ATestPrintPullsAtARollThatIsNotReadyOnlyIfTheOperator
   program.Give(ID_FULLDENSITY);
   ASSERT_TRUE(IsInPass(2));
   program.Tap(ID_TEST_LOCAL);
-  ASSERT_NO_FATAL_FAILURE(ChangeRoll());
+  ChangeRoll(program, family);
   Fed();
   EXPECT_THAT(program.Text(ID_STATUS), testing::EndsWith("nwinder not ready"));
 
@@ -351,7 +326,7 @@ TEST_P(FamilyWithUnwinder, ATestPrintPullsAtARollThatIsNotReadyOnlyIfTheOperator
   program.RunFor(3000);
   EXPECT_NEAR(Fed(), 0, 0.1);
 
-  ASSERT_NO_FATAL_FAILURE(MakeRollReady());
+  ASSERT_TRUE(MakeRollsReady(program, family));
   program.Tap(ID_TEST_REMOTE);
   EXPECT_FALSE(program.Box());
   ASSERT_TRUE(EndsAs(Status::completed));
@@ -359,7 +334,7 @@ TEST_P(FamilyWithUnwinder, ATestPrintPullsAtARollThatIsNotReadyOnlyIfTheOperator
 }
 
 TEST_P(FamilyWithUnwinder, TheOperatorsAnswerCountsForOneTestPrint) {
-  ASSERT_NO_FATAL_FAILURE(ChangeRoll());
+  ChangeRoll(program, family);
   program.Do("set media 0");  // it prints on a sheet
   program.Give(ID_TESTDRAW);
   program.AnswerBox("nwinder not ready", "Yes");

@@ -11,6 +11,7 @@
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
 #include "machine/families/drives.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
 #include "model/media_profile.h"
@@ -193,12 +194,20 @@ TEST_F(JobsOnVXKevo, CleansAndSpitsByThePrintedMetres) {
   ASSERT_TRUE(program.RunUntil([] { return FirstController().spittings == 1; }));
   EXPECT_EQ(PrintedSwathes, 2);
   EXPECT_NEAR(program.Value("x"), capping, 1);
+
+  // A pause that comes when the cleaning is due, and the job is just giving the machine back for it.
+  ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 3; }));
+  CTRL_EnterLocalMode();
+  program.RunFor(3000);
+  EXPECT_EQ(ThePlotter->ink.cleaningRunning, 0);
+  program.Tap(ID_TEST_REMOTE);
+
   ASSERT_TRUE(EndsAs(Status::completed, 300'000));
   EXPECT_NEAR(Fed(), 1400, 1);
   EXPECT_EQ(FirstController().spittings, 1);
   EXPECT_EQ(LastJob().inks[0].softCleanings, 0);
   EXPECT_EQ(LastJob().inks[1].softCleanings, 1);
-  EXPECT_THAT(EventsOf(LastJob()), ElementsAre(eventJobStart, eventHeadsCleaning, eventJobEnd));
+  EXPECT_THAT(EventsOf(LastJob()), ElementsAre(eventJobStart, eventPause, eventHeadsCleaning, eventJobEnd));
   EXPECT_TRUE(Parm("Color%dManualCleaning", 0).IsOn() && !Parm("Color%dManualCleaning", 1).IsOn());
 }
 
@@ -501,6 +510,23 @@ TEST_F(JobsWithExternalRolls, TheRollsFollowAnAdvanceThatWasAboutToBeginAtAPause
   EXPECT_NEAR(program.Value("belt.speed"), 0, 1);
   JobState = JobStateCode::aborting;
   EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
+}
+
+TEST_F(JobsWithExternalRolls, AnAbortLeavesTheFeedThatTheOperatorHasBegunInAPause) {
+  Parm("Status.Washer").SetInt(1);
+  StartTestPrint(3);
+  ASSERT_TRUE(IsInPass(2));
+  program.Tap(ID_TEST_LOCAL);
+  program.Give(ID_MEDIA_FEED_FWD);
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
+  JobState = JobStateCode::aborting;
+  ASSERT_TRUE(EndsAs(Status::terminatedFromPrinter));
+  program.RunFor(2000);
+  EXPECT_GT(program.Value("belt.speed"), 0);
+  EXPECT_FALSE(Plotter.washer.brushStop);
+  program.Give(ID_MEDIA_FEED_FWD);
+  ASSERT_TRUE(program.AwaitCommand());
+  EXPECT_TRUE(RollsAreManual() && Plotter.washer.brushStop);
 }
 
 TEST_F(JobsWithExternalRolls, ACoverThatHaltsTheParkingIsNoError) {

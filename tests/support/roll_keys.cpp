@@ -22,3 +22,30 @@ testing::AssertionResult Tighten(TestProgram& program, const UnreadyRoll& roll) 
   program.RunFor(1000);
   return isReady;
 }
+
+void ChangeRoll(TestProgram& program, sim::Family family) {
+  const bool isVxk = family == sim::Family::vxk;
+  program.Do(isVxk ? "set key.unwinder_runs_forward 0" : "set media 0");
+  if (isVxk) program.Do("set key.unwinder_runs_reverse 1");
+  EXPECT_TRUE(program.RunUntil([] { return HasMachineWarning(warningsOfUnwinding); }));
+  program.RunFor(4000);
+  program.Do("set media 1");
+  program.RunFor(1000);
+  if (family != sim::Family::vx3) return;
+  program.Do("set unwinder.dancer 348");  // at a tight web nobody is asked
+  program.RunFor(500);
+}
+
+testing::AssertionResult MakeRollsReady(TestProgram& program, sim::Family family) {
+  if (family == sim::Family::vxk) {
+    program.Do("set key.unwinder_runs_reverse 0");
+    program.Do("set unwinder.dancer 300");
+    program.RunFor(100);
+    program.Do("set key.unwinder_runs_forward 1");
+    program.RunFor(5000);
+  }
+  for (const UnreadyRoll& roll : UnreadyRolls(family)) {
+    if (testing::AssertionResult isReady = Tighten(program, roll); !isReady) return isReady;
+  }
+  return testing::AssertionSuccess();
+}

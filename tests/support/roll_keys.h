@@ -15,3 +15,8 @@ struct UnreadyRoll {
 
 /// What an operator does about it: he holds the key until the web is tight, which teaches the machine.
 [[nodiscard]] testing::AssertionResult Tighten(TestProgram& program, const UnreadyRoll& roll);
+
+/// Nothing tells which way a new roll turns; on a VXK somebody has set its selector wrong. There the machine
+/// says so until MakeRollsReady.
+void ChangeRoll(TestProgram& program, sim::Family family);
+[[nodiscard]] testing::AssertionResult MakeRollsReady(TestProgram& program, sim::Family family);

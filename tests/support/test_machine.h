@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
 #include "support/test_plant.h"
 

@@ -37,7 +37,7 @@ void TestPlant::RunFor(std::int64_t ms) {
 testing::AssertionResult TestPlant::RunUntil(const std::function<bool()>& done, std::int64_t limit) {
   const auto look = [&] {
     KeepUp(false);
-    if (watch_) watch_();
+    Look();
     return done();
   };
   const bool isDone = time.pass_until(look, limit);
@@ -85,6 +85,7 @@ testing::AssertionResult TestPlant::Check(bool holds, std::string_view otherwise
 }
 
 void TestPlant::ExpectNoDamage() const {
+  EXPECT_EQ(Logged("has taken no mandate"), std::vector<std::string>());
   if (damageAllowed_) return;
   EXPECT_EQ(plant.damage(), std::vector<std::string>()) << "the machine was damaged";
 }

@@ -62,6 +62,9 @@ class TestPlant {
   [[nodiscard]] virtual std::string Circumstances() = 0;
   /// Between two steps of the clock; `isLast` when RunFor or RunUntil is about to return.
   virtual void KeepUp(bool /*isLast*/) {}
+  void Look() const {
+    if (watch_) watch_();
+  }
   void ExpectNoDamage() const;
 
  private:

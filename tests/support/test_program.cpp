@@ -164,6 +164,7 @@ void TestProgram::Settle(Waits waits) {
     if (!UI_IsWaiting()) continue;
     if (waits == Waits::leftRunning) break;
     time.pass(sim::Stepper::step_ms);
+    Look();
   }
   settledAt_ = plat::ticks_ms();
 }

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "machine/commands/commands.h"
-#include "machine/driver_slot.h"
+#include "machine/inside/machine_axis.h"
 #include "model/codes/machine_errors.h"
 
 /// What the commands do, behind CTRL_Execute. An action runs on its caller's thread, which has claimed the

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "machine/inside/machine_axis.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"
 

@@ -14,6 +14,7 @@
 #include "machine/commands/parking.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"

@@ -5,6 +5,7 @@
 #include "machine/commands/long_functions.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
 #include "model/parameters.h"

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "frameworklib/core/app.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
 #include "model/codes/machine_errors.h"
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "machine/inside/machine_axis.h"
 #include "machine/log_channels.h"
 #include "machine/plotter.h"
 #include "machine/units/ink/ink_valves.h"

@@ -5,6 +5,7 @@
 #include "drivers/held_key.h"
 #include "frameworklib/automation/control/timers.h"
 #include "machine/commands/drive_reset.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
 #include "machine/units/edge.h"
 #include "model/codes/machine_errors.h"

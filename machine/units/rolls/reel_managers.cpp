@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "machine/commands/commands.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"

@@ -8,6 +8,7 @@
 #include "machine/commands/events.h"
 #include "machine/commands/modes.h"
 #include "machine/families/drives.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/log_channels.h"
 #include "machine/measures.h"
 #include "machine/plotter.h"

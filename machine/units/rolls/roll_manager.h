@@ -6,7 +6,7 @@
 #include "drivers/timed_state.h"
 #include "frameworklib/automation/control/pid.h"
 #include "frameworklib/automation/control/timers.h"
-#include "machine/driver_slot.h"
+#include "machine/inside/machine_axis.h"
 #include "model/codes/machine_errors.h"
 
 class PLOTTER;

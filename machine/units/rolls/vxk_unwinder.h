@@ -6,6 +6,7 @@
 #include "drivers/held_key.h"
 #include "drivers/timed_state.h"
 #include "frameworklib/automation/control/timers.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
 
 /// The VXK family's own unwinder, by the keypad's selectors. Without a direction it jogs on its keys. With

@@ -7,6 +7,7 @@
 #include "drivers/legacy/motion_plc.h"
 #include "frameworklib/ui/panel/panel_api.h"
 #include "machine/commands/waits.h"
+#include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
 #include "model/machine_model.h"
 #include "model/words/shared_variables.h"

@@ -156,6 +156,19 @@ TEST_F(Axis, EveryWaitEndsWithTheCycle) {
   }
 }
 
+TEST_F(Axis, AThreadWithoutAMandateBeginsNothingButEndsAndAwaitsWhatRuns) {
+  const auto jog = [&](bool on) { return TWFauto_Jog(plat::forever, motor, 0, on, 1, 50, 10, 10); };
+  ASSERT_EQ(jog(true), axisDone);
+  plat::Thread("forgetful", plat::Priority::normal, [&] {
+    EXPECT_EQ(Move(noWait), axisFailed);
+    EXPECT_FALSE(motor->IsMoving(0));
+    EXPECT_EQ(jog(false), axisDone);
+    EXPECT_TRUE(TWFauto_WaitDone(motor));
+  }).join();
+  EXPECT_THAT(app.logged("has taken no mandate"),
+              testing::ElementsAre(testing::HasSubstr("Refusing Motor: thread \"forgetful\"")));
+}
+
 TEST_F(Axis, AStopThatFallsIntoARequestTakesItBack) {
   motor->duration = -1;
   motor->beforeMove = [] { TWFmandate::EndAll(); };

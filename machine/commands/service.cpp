@@ -1,0 +1,114 @@
+#include "machine/commands/service.h"
+
+#include <tuple>
+
+#include "drivers/units/washer_unit.h"
+#include "frameworklib/core/mandate.h"
+#include "machine/commands/actions/actions.h"
+#include "machine/commands/drive_reset.h"
+#include "machine/commands/long_functions.h"
+#include "machine/commands/stops.h"
+#include "machine/plotter.h"
+#include "model/machine_model.h"
+#include "model/parameters.h"
+#include "model/words/job_state.h"
+#include "model/words/shared_variables.h"
+
+using namespace actions;
+
+namespace {
+
+[[nodiscard]] bool IsFedForward() {
+  return MediaFeeding.Value() == feedingForward && Plotter.emergencyHalt == 0;
+}
+
+/// No command refuses it after an emergency, or ends a long function for it.
+[[nodiscard]] bool MayMoveHeads() {
+  return !CTRL_NeedsHoming() && CTRL_EndLongFunctions();
+}
+
+/// Waits for its end.
+void MoveTo(std::int32_t position, const MachineAxis& axis, std::int32_t speed = keepValue) {
+  if (!CTRL_WakeDrive(axis)) return;
+  TWFauto_Move(plat::forever, axis.driver, axis.index, moveAbsolute, position, speed, keepValue, keepValue,
+               keepValue);
+}
+
+}  // namespace
+
+/// A feed that a cover does not stop goes on being washed; lowering the washer needs no mandate.
+void CTRL_FollowWasherSwitch() {
+  const bool up = Parm("Status.Washer").IsOn(), isFed = IsFedForward();
+  if (up && !(TWFmandate::Current().Holds() && (JobRuns() || isFed))) return;
+  const TWFmandate ofFeed = TWFmandate::Endless().While(IsFedForward);
+  const TWFmandate::Scope scope(!up ? TWFmandate::Endless() : isFed ? ofFeed : TWFmandate::Current());
+  std::ignore = StartMove(ThePlotter->WasherDrv.Axis(), moveAbsolute, up);
+}
+
+void CTRL_CleanWasherBlade() {
+  if (!ModelIs(models::vxkFamily) || !Parm("Options.WasherMovingBlade").IsOn()) return;
+  std::ignore = StartMove({ThePlotter->WasherDrv.Get(), WasherUnit::blade}, moveAbsolute, 0);
+}
+
+void CTRL_StepWiper(int steps, std::int32_t speed) {
+  if (CTRL_NeedsHoming()) return;
+  MoveTo(ThePlotter->WiperEncoderPosition - steps * ThePlotter->wiper.positionUnit,
+         ThePlotter->WiperDrv.Axis(), speed);
+}
+
+void CTRL_MoveMovingRoll(std::int32_t position) {
+  MoveTo(position, ThePlotter->PressureRollDrv.Axis());
+}
+
+void CTRL_HomeMovingRoll() {
+  const MachineAxis roll = ThePlotter->PressureRollDrv.Axis();
+  if (CTRL_WakeDrive(roll)) TWFauto_Home(plat::forever, roll.driver, roll.index, keepValue, keepValue);
+}
+
+/// A jog without speed: the drive has power and stands.
+void CTRL_HoldRoll(const DriverSlot& roll, bool on) {
+  std::ignore = SetJog(roll.Axis(), on, directionForward, 0);
+}
+
+void CTRL_JogFeeder(bool on, int direction, bool isHeld) {
+  const MachineAxis feeder = ThePlotter->FeederDrv.Axis();
+  std::ignore = SetJog(feeder, on, direction, on ? ThePlotter->feeder.jogSpeed.load() : keepValue);
+  if (on || !isHeld || feeder.Words().fault != 0 || Plotter.emergencyHalt != 0) return;
+  const TWFmandate::Scope scope{TWFmandate()};  // a stop may have ended that of the press
+  std::ignore = SetJog(feeder, true, direction, 0);
+}
+
+void CTRL_JogHeightMotor(int motor, bool on, int direction) {
+  if (on && !MayMoveHeads()) return;
+  std::ignore = SetJog({ThePlotter->ZAxis.Get(), motor}, on, direction);
+}
+
+void CTRL_SetUpHeight(std::string_view key, int motor, bool moves) {
+  const TWFdrvPtr z = ThePlotter->ZAxis.Get();
+  if (z && (!moves || (MayMoveHeads() && CTRL_WakeDrive({z, motor})))) z->SetConfig(key, {});
+}
+
+void CTRL_ResetDrive(const DriverSlot& slot) {
+  CTRL_ResetDrive(slot.Axis());
+}
+
+void CTRL_AdjustFeedSpeed(int step) {
+  if (const MachineAxis belt = ThePlotter->YAxis.Axis()) {
+    belt.driver->SetConfig("AdjustJogSpeed", {belt.index, step});
+  }
+}
+
+void CTRL_SetMediaSpeed(double metresPerSecond) {
+  if (const TWFdrvPtr roll = ThePlotter->PressureRollDrv.Get()) {
+    roll->SetConfig("ComputeReturnSpeed", {metresPerSecond});
+  }
+}
+
+void CTRL_TeachSafetyBus() {
+  if (const TWFdrvPtr controller = ThePlotter->SafetyPlcDrv.Get()) controller->SetConfig("Teach", {});
+}
+
+bool CTRL_StoreMeniscusReference(int raw, int mbar) {
+  const TWFdrvPtr board = ThePlotter->PmuIssDrv.Get();
+  return board && board->SetConfig("CalibrationData", {raw, mbar});
+}
