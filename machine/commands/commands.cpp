@@ -219,10 +219,6 @@ void GiveUp(int code, const Completion& completion, bool isTimeout) {
   return std::abs(std::int64_t{PositionOf(lane)} - since) > lane.position.toCounts(leastWay);
 }
 
-void Settle(int code) {
-  if (RowOf(code).settle != nullptr) RowOf(code).settle();
-}
-
 enum class Waiter { whoGaveIt, another };
 
 [[nodiscard]] bool Await(int code, int seconds, Waiter waiter) {
@@ -248,7 +244,7 @@ enum class Waiter { whoGaveIt, another };
         !ending && waiter == Waiter::whoGaveIt && !TWFmandate::Current().IsWithdrawn() && GetsOn(lane, start);
   }
   if (ending == byCommand && HasSucceeded(code, completion)) {
-    Settle(code);
+    CTRL_AfterWait(code);
     TWFlogger::Printf(ControlLog(), "Wait pending %s = DONE", CommandName(code));
     return true;
   }
@@ -256,7 +252,7 @@ enum class Waiter { whoGaveIt, another };
   if (!ending && waiter == Waiter::another) return false;
   // After one that has ended by itself the axis may already be another command's.
   if (ending != byCommand) GiveUp(code, completion, !ending);
-  Settle(code);
+  CTRL_AfterWait(code);
   return false;
 }
 
@@ -292,6 +288,10 @@ bool CTRL_WaitPending(int code, int seconds) {
 
 bool CTRL_WaitForOthers(int code, int seconds) {
   return Await(code, seconds, Waiter::another);
+}
+
+void CTRL_AfterWait(int code) {
+  if (IsCommand(code) && RowOf(code).settle != nullptr) RowOf(code).settle();
 }
 
 void CTRL_FillCommandEvents() {

@@ -43,6 +43,8 @@ inline bool CTRL_SetCapping(CappingTarget target) {
 bool CTRL_WaitPending(int code, int seconds);
 /// For all others: lets go when the time is over, and the command goes on.
 bool CTRL_WaitForOthers(int code, int seconds);
+/// Lets the machine settle after a wait for that command.
+void CTRL_AfterWait(int code);
 /// In whole steps of 100 ms, at least one. The panel stays alive meanwhile.
 void CTRL_Delay(int milliseconds);
 

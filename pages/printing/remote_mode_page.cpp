@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "frameworklib/core/log/logger.h"
+#include "frameworklib/core/mandate.h"
 #include "machine/commands/background/timed_events.h"
 #include "machine/commands/modes.h"
 #include "machine/plotter.h"
@@ -32,6 +33,7 @@ std::string MediaLine() {
 
 void PauseIfBlocked() {
   if (WarningsAgainstPrinting() == 0) return;
+  const TWFmandate::Scope scope{TWFmandate()};  // the page decides, whoever has it refreshed
   CTRL_EnterLocalMode({.waitsForPass = true});
   if (HasMachineWarning(warningInkEmpty)) {
     TWFlogger::Printf(MainAppLog(), "EnterLocalMode due to InkEnd");
