@@ -185,7 +185,7 @@ constexpr CommandRow commands[] = {
 };
 static_assert(std::size(commands) == commandCount);
 static_assert(std::ranges::none_of(commands, [](const CommandRow& command) {
-  return command.action.IsJog() && lanes[static_cast<std::size_t>(command.lane)].jogs == nullptr;
+  return command.action.IsJog() && !lanes[static_cast<std::size_t>(command.lane)].jogs.has_value();
 }));
 
 }  // namespace

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
@@ -24,7 +25,7 @@ struct LaneRow {
   /// counts.
   TWFarea area;
   Completion (*completion)();
-  bool (*jogs)() = nullptr;  ///< null: it has no jog
+  std::optional<bool (*)()> jogs = {};  ///< whether one runs; none in a lane without a jog
   /// Belt and carriage move only for as long as the operator holds their arrow; all else prepares that.
   TWFletGo atLetGo = TWFletGo::arrives;
   /// Of one that may be slow: the time of its commands begins anew for as long as it gets on.
@@ -43,9 +44,9 @@ struct LaneRow {
 class CommandAction {
  public:
   constexpr CommandAction(actions::Result (*run)(const CommandArguments&)) : run_(run) {}
-  constexpr CommandAction(actions::Result (*jog)(bool on, int direction)) : jog_(jog) {}
+  constexpr CommandAction(actions::Result (*jog)(bool on, int direction)) : jog_(jog), isJog_(true) {}
 
-  [[nodiscard]] constexpr bool IsJog() const { return jog_ != nullptr; }
+  [[nodiscard]] constexpr bool IsJog() const { return isJog_; }
   actions::Result operator()(const CommandArguments& arguments) const {
     return IsJog() ? jog_(arguments[0] != 0, arguments[1]) : run_(arguments);
   }
@@ -53,6 +54,7 @@ class CommandAction {
  private:
   actions::Result (*run_)(const CommandArguments&) = nullptr;
   actions::Result (*jog_)(bool on, int direction) = nullptr;
+  bool isJog_ = false;
 };
 
 struct CommandRow {

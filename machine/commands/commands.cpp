@@ -89,7 +89,7 @@ class Claim {
 
 /// Neither a running command nor an interlock may keep an axis jogging after its key was released.
 [[nodiscard]] bool EndsJog(int code, const CommandArguments& arguments) {
-  return RowOf(code).action.IsJog() && RowOf(code).IsEnd(arguments) && LaneOf(code).jogs();
+  return RowOf(code).action.IsJog() && RowOf(code).IsEnd(arguments) && (*LaneOf(code).jogs)();
 }
 
 [[nodiscard]] bool IsHaltedByKey() {
