@@ -25,7 +25,8 @@ class JobControl {
       const std::scoped_lock lock(mutex_);
       isStopped_ = true;
       if (!thread_.joinable()) return;
-      if (task_) JobState = JobStateCode::aborting;
+      const TWFmandate::Scope scope{TWFmandate()};  // whoever ends the program wants the heads capped
+      if (task_) AbortJob();
     }
     wake_.set();
     UI_Wait(ended_, plat::forever);
@@ -39,6 +40,7 @@ class JobControl {
     TestPrintFlags = order.kind != PrintOrder::Kind::production;
     PrintedSwathes = JobSwathes = JobAmountReceived = JobAmountExpected = 0;
     CurrentJob.firstError.with([](JobError& error) { error = {}; });
+    CurrentJob.abortMandate.set({});
     JobState = JobStateCode::starting;
     wake_.set();
     return task_->feed;

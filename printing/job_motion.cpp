@@ -51,12 +51,6 @@ void SwitchLamps(bool left, bool right) {
   Plotter.uvLamps.right = UvMachine && right;
 }
 
-/// As the page of the tests can ask for. The belt's moves do nothing then, and the external rolls must not
-/// turn for them.
-bool MediaStays() {
-  return Parm("TestWithoutFeeding").IsOn();
-}
-
 std::int32_t AdvanceSpeed() {
   return YSpeed(Parm("Motion.Belt.MaxSpeed").GetInt());
 }
@@ -106,6 +100,10 @@ bool JobMotion::StepBack(int advances) {
 }
 
 // Moves
+
+bool JobMotion::MediaStays() {
+  return Parm("TestWithoutFeeding").IsOn();
+}
 
 bool JobMotion::Pass() {
   return Make(cannotMove, [this] {
@@ -220,15 +218,21 @@ bool JobMotion::RunOut() {
   return true;
 }
 
+TWFmandate JobMotion::MandateToPark() const {
+  const TWFmandate ofJob = mandate_.For(TWFarea::carriage);
+  return ofJob.Holds() ? ofJob : CurrentJob.abortMandate.get().value_or(ofJob).For(TWFarea::carriage);
+}
+
 void JobMotion::Park() {
   // In a pause the operator may have begun something.
   while (ThePlotter->ink.cleaningRunning != 0) plat::sleep_ms(JobWatch::pollMs);
-  const TWFmandate::Scope scope{TWFmandate()};  // its own, from before it looks for what forbids it
+  const TWFmandate mandate = MandateToPark();
+  const TWFmandate::Scope scope(mandate);
   watch_.GoesOn();
   const bool hasFold = FoldDetectedLatch || CTRL_GetStatus(StatusCode::foldDetected) != 0;
   // Whoever has opened the rear cover reaches for his print. The house would cap the heads then too.
-  const bool isHindered = watch_.Reason() >= JobWatch::Stop::error || hasFold || Plotter.carriageHalt != 0 ||
-                          MachineState == MachineStateCode::halt;
+  const bool isHindered = !mandate.Holds() || watch_.Reason() >= JobWatch::Stop::error || hasFold ||
+                          Plotter.carriageHalt != 0 || MachineState == MachineStateCode::halt;
   if (!isHindered && CTRL_ParkCarriage()) return;
   // Also after a cover that is shut again: no pause follows that would tell of the heads.
   const bool isTold =
@@ -240,6 +244,7 @@ void JobMotion::SwitchOff() {
   using enum OutputCode;
   AverageProductionSpeed.Set(0);
   Plotter.uvLamps.enable = 0;
+  Plotter.belt.exhauster = 0;
   CTRL_SetOutput(yKeepPosition, 0);
   CTRL_SetOutput(xKeepPosition, 0);
   if (!MediaIsFed()) {

@@ -35,6 +35,9 @@ class JobMotion {
   void GiveBack();
 
   // Moves.
+  /// As the page of the tests can ask for. The belt's moves do nothing then, and the external rolls must not
+  /// turn for them.
+  [[nodiscard]] static bool MediaStays();
   /// Uncaps, goes to the start of the first pass, and prepares all that carries the media. That is first
   /// taken back by `advancesBack`.
   [[nodiscard]] bool MakeReady(int advancesBack);
@@ -51,7 +54,8 @@ class JobMotion {
   // The end.
   /// The slow feed that follows a completed job. It can be more than the dancers hold: the rolls go along.
   [[nodiscard]] bool RunOut();
-  /// Caps the heads, unless something is in the way. Also in local mode.
+  /// Caps the heads, unless something is in the way, or a stop has come since somebody wanted the print or
+  /// its end. Also in local mode.
   void Park();
   /// All that the job has switched on. What belongs to a feed stays for the operator's.
   void SwitchOff();
@@ -80,6 +84,8 @@ class JobMotion {
   [[nodiscard]] bool TakeRolls();
   [[nodiscard]] bool PrepareFeed();
   [[nodiscard]] bool BringBeltBack();
+
+  [[nodiscard]] TWFmandate MandateToPark() const;
 
   void PrepareRollsAndLamps();
   [[nodiscard]] bool StepBack(int advances);

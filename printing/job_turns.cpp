@@ -13,6 +13,7 @@
 #include "machine/commands/long_functions.h"
 #include "machine/commands/modes.h"
 #include "machine/commands/parking.h"
+#include "machine/commands/service.h"
 #include "machine/commands/status.h"
 #include "machine/commands/waits.h"
 #include "machine/log_channels.h"
@@ -65,6 +66,11 @@ bool TakeBeltFromOperator() {
   if (ModelIs(models::vx4Family)) CTRL_WaitForOthers(CMD_UW_FIND_DIAMETERS, longestSeconds);
   CTRL_WaitForOthers(CMD_Y_POSITION, longestSeconds);
   return true;
+}
+
+/// A fault that stays is told of while the heads are still capped.
+bool WakeBelt() {
+  return JobMotion::MediaStays() || CTRL_WakeDrive(ThePlotter->YAxis);
 }
 
 bool SwitchOn() {
@@ -176,7 +182,7 @@ void JobMotion::TakeMachine() {
     std::string_view failure;
     std::function<bool()> take;
   } steps[] = {
-      {untilPause, "<Machine not ready>", [] { return TakeBeltFromOperator() && SwitchOn(); }},
+      {untilPause, "<Machine not ready>", [] { return TakeBeltFromOperator() && WakeBelt() && SwitchOn(); }},
       {untilPause, "<Machine not ready>", CTRL_FreeInkSupply},
       {untilPause, "<Cannot reach the print position>", [this] { return ReachPrintPosition(); }},
       {untilPause, "<Rolls not ready>", [this] { return TakeRolls(); }},

@@ -67,7 +67,7 @@ bool StartTestDraw(const PrintOrder& order) {
 
 void EndTestDraw() {
   TWFlogger::Printf(MainAppLog(), "TestDraw ended");
-  if (JobRuns()) JobState = JobStateCode::aborting;
+  if (JobRuns()) AbortJob();
   if (!CurrentJob.testDrawRunning) Exchange(testDrawThread, {});
   CTRL_EnterLocalMode();
   DryerPanelShown = false;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <limits>
 #include <mutex>
 #include <utility>
 
@@ -87,7 +88,7 @@ bool DualZaxis::DoSensorsDiffer() const {
 bool DualZaxis::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
       {"HomePosition", [](DualZaxis& self) { self.HomeBothFrom(sensor1, sensor2); }},
-      {"Initialize", [](DualZaxis& self) { self.Preset(sensor1, 0), self.Preset(sensor2, 0); }},
+      {"Initialize", [](DualZaxis& self) { self.ZeroSensors(); }},
       {"HomeFromE1", [](DualZaxis& self) { self.HomeBothFrom(sensor1, sensor1); }},
       {"HomeFromE2", [](DualZaxis& self) { self.HomeBothFrom(sensor2, sensor2); }},
       {"M1_Home", [](DualZaxis& self) { self.HomeFrom(motor1, sensor1); }},
@@ -116,6 +117,13 @@ void DualZaxis::HomeBothFrom(Axis first, Axis second) {
 
 void DualZaxis::Preset(Axis sensor, std::int32_t position) {
   Part(sensor).SetConfig("Value", {position});
+}
+
+void DualZaxis::ZeroSensors() {
+  constexpr int longestWordMs = 100;  // until they tell their new positions
+  comparesFrom_ = std::numeric_limits<std::int64_t>::max();
+  for (const Axis sensor : {sensor1, sensor2}) Preset(sensor, 0);
+  comparesFrom_ = plat::ticks_ms() + longestWordMs;
 }
 
 void DualZaxis::Align(Axis motor, Axis other) {
@@ -363,7 +371,7 @@ void DualZaxis::StartTogether() {
 }
 
 void DualZaxis::WatchSensors() {
-  if (!AreSensorsReady()) return;
+  if (!AreSensorsReady() || plat::ticks_ms() < comparesFrom_) return;
   const bool differ = isJoint_ && DoSensorsDiffer();
   if (hasMismatch_.exchange(differ) || !differ) return;
   Log(logAlways, "e1=%d, e2=%d, delta=%lld", Position(sensor1), Position(sensor2),

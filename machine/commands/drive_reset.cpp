@@ -12,11 +12,14 @@ namespace {
 
 constexpr int longestResetMs = 500;
 
-/// The rear cover leaves carriage and heads their torque.
+/// The rear cover leaves carriage and heads their torque. On some families the front cover leaves it to the
+/// belt and its rolls.
 [[nodiscard]] bool MayLackTorque(const MachineAxis& axis) {
-  if (CTRL_GetStatus(StatusCode::carriageHalt) != 0) return true;
   const bool isAtFront = axis.driver == ThePlotter->XAxis.Get() || axis.driver == ThePlotter->ZAxis.Get();
-  return !isAtFront && CTRL_GetStatus(StatusCode::mediaHalt) != 0;
+  const bool isStoppedByFront = isAtFront || axis.driver == ThePlotter->WiperDrv.Get() ||
+                                !ModelIs(models::vx4Family | models::vxkFamily);
+  return (isStoppedByFront && CTRL_GetStatus(StatusCode::carriageHalt) != 0) ||
+         (!isAtFront && CTRL_GetStatus(StatusCode::mediaHalt) != 0);
 }
 
 [[nodiscard]] bool IsStopped(const MachineAxis& axis) {

@@ -22,8 +22,8 @@
 namespace {
 
 constexpr std::string_view areNotCapped = "|<Cannot close capping>";
-plat::Shared<bool> isToBeTold;             ///< of heads that are not capped, later
-plat::Shared<std::uint32_t> coversAtMove;  ///< so many had opened when the carriage or the heads set off last
+plat::Shared<bool> isToBeTold;            ///< of heads that are not capped, later
+plat::Shared<std::uint32_t> haltsAtMove;  ///< so many there had been when carriage or heads set off last
 plat::Shared<bool> isParking;
 
 /// The newest stations carry the wiper, and it waits at its start when they rise.
@@ -110,13 +110,13 @@ void CTRL_TellOfUncappedHeads() {
 
 void CTRL_TellOfUncappedHeadsLater() {
   // It may be shut again, and some drives tell of it as of an error.
-  const bool isByCover = CTRL_IsCoverOpen() || CTRL_CarriageCoverCount() != coversAtMove;
-  if (isByCover || MachineState == MachineStateCode::halt) isToBeTold = true;
+  const bool isHalted = CTRL_IsCoverOpen() || MachineState == MachineStateCode::halt;
+  if (isHalted || CTRL_CarriageHaltCount() != haltsAtMove) isToBeTold = true;
 }
 
 void CTRL_ForgetUncappedHeads() {
   isToBeTold = false;
-  coversAtMove = CTRL_CarriageCoverCount();
+  haltsAtMove = CTRL_CarriageHaltCount();
 }
 
 void CTRL_TellOfForgottenHeads() {

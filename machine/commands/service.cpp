@@ -92,6 +92,10 @@ void CTRL_ResetDrive(const DriverSlot& slot) {
   CTRL_ResetDrive(slot.Axis());
 }
 
+bool CTRL_WakeDrive(const DriverSlot& slot) {
+  return CTRL_WakeDrive(slot.Axis());
+}
+
 void CTRL_AdjustFeedSpeed(int step) {
   if (const MachineAxis belt = ThePlotter->YAxis.Axis()) {
     belt.driver->SetConfig("AdjustJogSpeed", {belt.index, step});

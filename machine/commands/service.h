@@ -32,6 +32,8 @@ void CTRL_JogHeightMotor(int motor, bool on, int direction);
 void CTRL_SetUpHeight(std::string_view key, int motor, bool moves);
 
 void CTRL_ResetDrive(const DriverSlot& slot);
+/// The same, and tells of a fault that stays. False then.
+[[nodiscard]] bool CTRL_WakeDrive(const DriverSlot& slot);
 
 // Settings that move nothing.
 

@@ -16,7 +16,7 @@
 
 namespace {
 
-plat::Shared<std::uint32_t> emergencies, carriageCovers;
+plat::Shared<std::uint32_t> emergencies, carriageHalts;
 plat::Shared<std::uint32_t> homedAfter;   ///< so many of them
 plat::Shared<std::uint32_t> homingAfter;  ///< the same of the homing that is under way
 std::atomic<std::thread::id> homingThread;
@@ -94,7 +94,7 @@ void STOP_WatchTask::Run() {
     ErrorEvent().set();
     emergencies.fetch_add(1);
   }
-  if (opensCarriage) carriageCovers.fetch_add(1);
+  if (opensCarriage || isHaltedByKey) carriageHalts.fetch_add(1);
   // Last, so that whoever gets a new mandate sees all of the above. The VX3 has one cover for all.
   const bool concernsAll = isEmergency || isHaltedByKey || (opensCarriage && ModelIs(models::vx3Family));
   if (opensCarriage || concernsAll) TWFmandate::End(TWFarea::carriage);
@@ -145,8 +145,8 @@ std::uint32_t CTRL_EmergencyCount() {
   return emergencies;
 }
 
-std::uint32_t CTRL_CarriageCoverCount() {
-  return carriageCovers;
+std::uint32_t CTRL_CarriageHaltCount() {
+  return carriageHalts;
 }
 
 bool CTRL_NeedsHoming() {

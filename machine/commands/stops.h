@@ -28,8 +28,8 @@ bool CTRL_HaltLegacyUnit();
 
 /// How many emergencies there have been.
 [[nodiscard]] std::uint32_t CTRL_EmergencyCount();
-/// How often a cover has halted the carriage.
-[[nodiscard]] std::uint32_t CTRL_CarriageCoverCount();
+/// How often a cover or the halt key has halted the carriage.
+[[nodiscard]] std::uint32_t CTRL_CarriageHaltCount();
 
 /// Not homed since the last emergency: only a homing moves carriage, heads and wiper. In maintenance the
 /// release of the button is enough.

@@ -6,6 +6,11 @@ constinit plat::Shared<std::int32_t> PrintedSwathes, JobSwathes;
 constinit plat::Shared<std::int32_t> TestPrintFlags;
 JobWords CurrentJob;
 
+void AbortJob() {
+  if (const TWFmandate mandate = TWFmandate::Current(); mandate.Holds()) CurrentJob.abortMandate.set(mandate);
+  JobState = JobStateCode::aborting;
+}
+
 void NoteFirstErrorOfJob(const JobError& error) {
   if (!JobRuns()) return;
   CurrentJob.firstError.with([&](JobError& first) {

@@ -2,7 +2,9 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
+#include "frameworklib/core/mandate.h"
 #include "model/records/print_job_record.h"
 #include "model/words/machine_state.h"
 #include "platform/threads/shared.h"
@@ -17,7 +19,7 @@ enum class JobStateCode : std::int32_t {
   awaitingRemoteMode = 3,  ///< shown as printing
   heating = 4,             ///< the heads
   printing = 5,
-  aborting = 6,  ///< whoever writes this makes job control end the job
+  aborting = 6,  ///< by AbortJob
 };
 extern plat::Shared<JobStateCode> JobState;
 
@@ -56,8 +58,13 @@ struct JobWords {
   plat::Shared<bool> slowFeed;  ///< the media is being fed slowly
   plat::Shared<bool> mediaPresentAtStart;
   plat::Guarded<JobError> firstError;  ///< it may come before the job has a record
+  plat::Guarded<std::optional<TWFmandate>> abortMandate;
 };
 extern JobWords CurrentJob;
+
+/// Makes job control end the job. Its heads go home with the caller's mandate where a stop has ended the
+/// job's.
+void AbortJob();
 
 /// By keys and buttons: no job holds the machine, and nobody wants one to.
 [[nodiscard]] inline bool OperatorMayFeed() {

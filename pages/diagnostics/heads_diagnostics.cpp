@@ -128,7 +128,7 @@ void SwitchHeads() {
 /// It does not wait: the page follows the job's state.
 void ToggleSpeedTest() {
   if (JobRuns()) {
-    JobState = JobStateCode::aborting;
+    AbortJob();
   } else {
     PRINT_StartHeadsConnectionTest();
   }

@@ -1,4 +1,6 @@
 // Play, pause, abort and the test prints; into maintenance and out of it.
+#include <optional>
+
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/mandate.h"
@@ -65,19 +67,22 @@ void Resume() {
   OfferPressureRoll();
   if (!goesOn() || !RecordResume() || !goesOn()) return Redisplay();
 
+  StopMediaFeed();  // a key may have begun one behind the questions
   CTRL_EnterRemoteMode();
   ThePanel->ShowPage(CurrentJob.testDrawRunning ? "TestPrintPage" : "RemoteModePage");
   Plotter.introduction.previousMode = Plotter.introduction.mode.load();
 }
 
-void AbortJob() {
+void AbortByButton() {
   if (!JobRuns()) return;
   EfwPanelApi::HideDryerPanel();
+  std::optional<TWFmandate::Scope> answer;
   if (TestPrintFlags == 0) {
     EnterLocalMode();
     if (!EfwPanelApi::AskYesNo("<Abort current job?>")) return;
+    answer.emplace(TWFmandate());
   }
-  if (JobRuns()) JobState = JobStateCode::aborting;
+  if (JobRuns()) AbortJob();
 }
 
 void EnterMaintenance() {
@@ -110,7 +115,7 @@ bool RunModeCommand(const TWFcommand& command) {
       {ID_PAUSE_AND_PARK, atOnce, PauseBeforeParking},
       {ID_PAUSE_AND_PARK, takesTime, BringHeadsHome},
       {ID_REMOTE, atOnce, Resume},
-      {ID_ABORTPRINT, atOnce, AbortJob},
+      {ID_ABORTPRINT, atOnce, AbortByButton},
       {ID_TESTDRAW, atOnce, DrawTest},
       {FromTo(ID_X_ALIGNMENT_CHECK, ID_X_SW_ENC_CHECK), atOnce, DrawTest},
       {ID_SLANT_REL_BLACK, atOnce, DrawTest},

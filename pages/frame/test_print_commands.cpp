@@ -7,6 +7,7 @@
 #include "model/words/job_state.h"
 #include "model/words/warnings.h"
 #include "pages/frame/efw_panel_api.h"
+#include "pages/frame/jog_cross.h"
 #include "pages/kit/operator_page.h"
 #include "pages/printing/operating.h"
 #include "pages/printing/warning_line.h"
@@ -23,6 +24,7 @@ void DrawTest(CommandCall call) {
   if (!JobRuns()) {  // else it is refused
     acceptedWarnings = 0;
     if (!MayPullAtRolls()) return;
+    StopMediaFeed();  // in remote mode its own button would not end it
   }
   PRINT_TestDraw(call.id);
 }

@@ -30,7 +30,8 @@ bool MayGoOn() {
 }
 
 void Resume() {
-  if (CTRL_IsRemoteMode() || CTRL_IsCoverOpen() || !MayGoOn()) return;
+  const bool hasFold = CTRL_GetStatus(StatusCode::foldDetected) != 0;
+  if (CTRL_IsRemoteMode() || CTRL_IsCoverOpen() || hasFold || !MayGoOn()) return;  // the page tells why
   StopMediaFeed();
   CTRL_EnterRemoteMode();
   Plotter.introduction.previousMode = Plotter.introduction.mode.load();

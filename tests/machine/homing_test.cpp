@@ -126,16 +126,27 @@ class HomingWithBrokenBelt : public testing::TestWithParam<std::pair<int, const 
 INSTANTIATE_TEST_SUITE_P(, HomingWithBrokenBelt,
                          testing::Values(std::pair(8, "12"), std::pair(11, "0:12"), std::pair(12, "0:12")));
 
-TEST_P(HomingWithBrokenBelt, CapsTheHeadsAndLeavesItToTheFirstFeedToTellOfIt) {
+TEST_P(HomingWithBrokenBelt, CapsTheHeadsAndTellsOfItAtItsEnd) {
   const auto& [model, belt] = GetParam();
   TestMachine machine(model);
   ASSERT_TRUE(machine.Start());
   Break(machine, belt);
   EXPECT_TRUE(machine.Home());
+  EXPECT_EQ(MachineState, MachineStateCode::ready);
   EXPECT_TRUE(machine.IsOn("capped"));
-  EXPECT_THAT(machine.TakeErrors(), IsEmpty());
+  EXPECT_TRUE(machine.AwaitError(errorDriverFault));
+  machine.CloseErrorBox();
   EXPECT_FALSE(Feed(feedingForward));
   EXPECT_TRUE(machine.AwaitError(errorDriverFault));
+}
+
+TEST(Homing, ABrokenCarriageDriveIsNamed) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  Break(machine, "0:11");
+  EXPECT_FALSE(machine.Home());
+  EXPECT_TRUE(machine.AwaitError(errorDriverFault));
+  EXPECT_THAT(machine.TakeErrors(), IsEmpty());
 }
 
 TEST(Homing, ABrokenMovingRollIsToldOfOnceTheHeadsAreCapped) {

@@ -50,7 +50,7 @@ class Family : public testing::WithParamInterface<int>, public Printer {
     if (state == starting) return;
     if (state != receiving) SendSwathes(*feed);
     ASSERT_TRUE(state == printing || state == aborting ? IsInPass(1) : Reaches(state));
-    if (state == aborting) JobState = aborting;
+    if (state == aborting) AbortJob();
   }
 
   /// `interrupt` must not wait for the panel. `recover` leaves a machine that is ready.
@@ -197,12 +197,15 @@ TEST_P(Family, APauseLosesNoAdvanceAndMakesNoneTwice) {
 }
 
 TEST_P(Family, NothingResumesAPrintWhoseHeadsGoHome) {
+  Parm("Settings.Enable.InkDustExauster").SetInt(1);
   StartTestPrint(1);
   ASSERT_TRUE(program.RunUntil([] { return PrintedSwathes == 1 && !CurrentJob.isAtWork; }));
   program.Tap(ID_TEST_LOCAL);
   program.Tap(ID_TEST_REMOTE);
+  ASSERT_TRUE(Plotter.belt.exhauster);
   ASSERT_TRUE(EndsAs(Status::completed));
   ExpectAtRest();
+  EXPECT_FALSE(Plotter.belt.exhauster);
   ASSERT_TRUE(program.RunUntil([] { return !CTRL_IsRemoteMode(); }));
   program.Give(ID_MEDIA_FEED_FWD);
   program.RunFor(3000);
@@ -224,7 +227,7 @@ TEST_P(Family, ATestPrintGoesOnFromWhereTheOperatorHasFedTheMedia) {
   program.Tap(ID_TEST_REMOTE);
   EXPECT_GE(Fed(), 0);
   EXPECT_TRUE(IsInPass(3));
-  JobState = JobStateCode::aborting;
+  AbortJob();
   EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
 }
 
@@ -247,9 +250,8 @@ TEST_P(Family, PlayDoesNothingBehindAnOpenCover) {
 
 TEST_P(Family, AnAbortEndsTheJobCapped) {
   using enum JobStateCode;
-  ASSERT_NO_FATAL_FAILURE(InEachOf(
-      {starting, receiving, heating, awaitingRemoteMode, printing}, Status::terminatedFromPrinter,
-      [] { JobState = aborting; }, [&] { ExpectAtRest(); }));
+  ASSERT_NO_FATAL_FAILURE(InEachOf({starting, receiving, heating, awaitingRemoteMode, printing},
+                                   Status::terminatedFromPrinter, AbortJob, [&] { ExpectAtRest(); }));
   PrintAgain();
 }
 
@@ -287,7 +289,7 @@ TEST_P(FamilyWithRolls, AnAbortEndsTheMeasuringOfTheRolls) {
   double way = 0;
   program.Give(ID_FULLDENSITY);
   ASSERT_TRUE(program.RunUntil([&] { return JobIsPrinting() && program.Value("belt.speed") != 0; }));
-  JobState = JobStateCode::aborting;
+  AbortJob();
   ASSERT_TRUE(program.RunUntil([&] {
     way = std::max(way, std::abs(program.Value("belt") - start));
     return !JobRuns();

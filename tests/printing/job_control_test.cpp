@@ -19,6 +19,7 @@
 #include "printing/printer.h"
 #include "printing/test_orders.h"
 #include "printing/test_prints.h"
+#include "simulation/devices/drives/drive.h"
 
 namespace fs = std::filesystem;
 using testing::ElementsAre;
@@ -58,7 +59,7 @@ TEST_F(JobsWithoutMachine, WhatCannotStartLeavesNoTrace) {
   PRINT_TestDraw(200);
   EXPECT_FALSE(JobRuns() || CurrentJob.testDrawRunning || CTRL_IsRemoteMode());
 
-  JobState = JobStateCode::aborting;
+  AbortJob();
   EXPECT_TRUE(program.RunUntil([] { return !JobRuns(); }, 1000)) << "an abort without a job";
   EXPECT_EQ(GetPrintJobs().size(), 0U);
 
@@ -106,7 +107,7 @@ TEST_F(JobsWithoutMachine, TheConnectionTestOnlySendsSwathes) {
   ASSERT_TRUE(
       program.RunUntil([&] { return PrintedSwathes > 0 && HeadSpeedMBs[head.controller][head.port] > 0; }));
   EXPECT_EQ(JobState, JobStateCode::receiving);
-  JobState = JobStateCode::aborting;
+  AbortJob();
   ASSERT_TRUE(program.RunUntil([] { return !JobRuns(); }, 1000));
 
   Parm("TestLength").SetInt(200);
@@ -299,6 +300,45 @@ TEST_F(JobsOnVXK, ACoverLosesNothingOfAnAdvanceWheneverItOpens) {
   EXPECT_NEAR(Fed(), Advance(), 1);
 }
 
+TEST_F(JobsOnVXK, NoFeedRunsOnIntoRemoteMode) {
+  const auto feed = [this] {
+    program.Give(ID_MEDIA_FEED_FWD);
+    EXPECT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
+  };
+  feed();
+  program.Give(ID_FULLDENSITY);
+  ASSERT_TRUE(program.RunUntil([] { return JobRuns(); }));
+  EXPECT_FALSE(MediaIsFed());
+  program.Give(ID_ABORTPRINT);
+  ASSERT_TRUE(EndsAs(Status::terminatedFromPrinter));
+
+  ASSERT_TRUE(program.RunUntil([] { return !CTRL_IsRemoteMode(); }));
+
+  Parm("Options.PressureRoll").SetInt(1);
+  program.Give(ID_REMOTE);
+  ASSERT_TRUE(program.AwaitBox("Enable pressure roll ?"));
+  feed();
+  program.Answer("No");
+  ASSERT_TRUE(program.RunUntil([] { return CTRL_IsRemoteMode(); }));
+  EXPECT_FALSE(MediaIsFed());
+}
+
+TEST_F(JobsOnVXK, PlayDoesNothingOverAFold) {
+  StartTestPrint(3);
+  ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
+  program.Tap(ID_TEST_LOCAL);
+  program.Do("set fold 1");
+  program.RunFor(1000);
+  program.Tap(ID_TEST_REMOTE);
+  program.RunFor(1000);
+  EXPECT_FALSE(CTRL_IsRemoteMode() || program.Box());
+  EXPECT_EQ(program.Text(ID_STATUS), "Fold detected!");
+  program.Do("set fold 0");
+  program.RunFor(1000);
+  program.Tap(ID_TEST_REMOTE);
+  EXPECT_TRUE(EndsAs(Status::completed));
+}
+
 TEST_F(JobsOnVXK, AJobDoesNotCompleteTheAdvanceOfTheOneBefore) {
   program.Give(ID_FULLDENSITY);
   ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
@@ -366,12 +406,69 @@ TEST_F(JobsOnVx4, AHaltedPrintThatIsAbortedTellsOfItsHeadsOnceTheKeyIsRestored) 
   program.Do("set key.halt 1");
   program.RunFor(1000);
   program.Do("set key.halt 0");
-  JobState = JobStateCode::aborting;
+  AbortJob();
   ASSERT_TRUE(EndsAs(Status::terminatedFromPrinter));
   EXPECT_FALSE(program.Box());
   program.Do("set key.restore 1");
   program.AnswerBox("Cannot close capping", "Continue");
   program.Do("set key.restore 0");
+}
+
+TEST_F(JobsOnVx4, HeadsGoHomeByNoDecisionFromBeforeAStop) {
+  const auto open = [this] {
+    program.Do("set cover 1");
+    program.RunFor(150);
+    program.Do("set cover 0");
+  };
+  const auto halt = [this] {
+    for (const char* line : {"halt 1", "halt 0", "restore 1", "restore 0"}) {
+      program.Do(std::string("set key.") + line);
+      program.RunFor(50);
+    }
+  };
+  const struct {
+    std::function<void()> before, stop, after;
+    Status status;
+    bool isCapped;
+  } cases[] = {{[] {}, open, [] {}, Status::completed, false},
+               {AbortJob, open, [] {}, Status::completed, false},
+               {AbortJob, halt, [] {}, Status::terminatedFromPrinter, false},
+               {[] {}, open, AbortJob, Status::completed, true}};
+  int number = 0;
+  for (const auto& [before, stop, after, status, isCapped] : cases) {
+    SCOPED_TRACE(number++);
+    StartTestPrint(1);
+    ASSERT_TRUE(IsInPass(1));
+    ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
+    before();
+    stop();
+    after();
+    const double x = program.Value("x");
+    ASSERT_TRUE(EndsAs(status));
+    EXPECT_EQ(program.IsOn("capped"), isCapped);
+    if (isCapped) continue;
+    EXPECT_NEAR(program.Value("x"), x, 1);
+    program.AnswerBox("Cannot close capping", "Continue");
+    program.Give(ID_HOME);
+    ASSERT_TRUE(program.AwaitCommand());
+  }
+}
+
+TEST_F(JobsOnVx4, ABrokenBeltIsToldOfBeforeTheHeadsLeaveTheirCapping) {
+  auto& belt = program.plant.device<sim::Drive>("0:12");
+  belt.ignore(sim::Drive::Demand::fault_reset);
+  belt.fail(0x1300);
+  program.RunFor(1000);
+  ASSERT_TRUE(!program.Box() || program.AnswerMildly());
+  StartTestPrint(1);
+  ASSERT_TRUE(program.AwaitBox("Driver fault!"));
+  EXPECT_TRUE(program.IsOn("capped"));
+  program.Answer("Continue");
+  ASSERT_TRUE(EndsAs(Status::error));
+
+  Parm("TestWithoutFeeding").SetInt(1);
+  StartTestPrint(1);
+  EXPECT_TRUE(EndsAs(Status::completed));
 }
 
 TEST_F(JobsOnVx4, APauseEndsTheMeasuringOfTheRollsAndTheNextOneBringsTheBeltBack) {
@@ -428,7 +525,7 @@ TEST_F(JobsOnVx4, ASlowPassGoesOnThroughAPauseAndKeepsItsRollsUntilItHasEnded) {
     EXPECT_TRUE(RollsAreAutomatic()) << "a second pause takes the rolls from the feed";
     program.Tap(ID_TEST_REMOTE);
   }
-  JobState = JobStateCode::aborting;
+  AbortJob();
   EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
 }
 
@@ -486,9 +583,34 @@ TEST_F(JobsWithExternalRolls, TheRollsStandWithABeltThatIsStoppedInAnAdvance) {
   program.RunFor(2000);
   Resume();
   ASSERT_TRUE(IsInPass(2));
-  ASSERT_NO_FATAL_FAILURE(stopsRollsBy([] { JobState = JobStateCode::aborting; }));
+  ASSERT_NO_FATAL_FAILURE(stopsRollsBy(AbortJob));
   EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
   EXPECT_EQ(Plotter.extUnwinder.rollDirection, direction);
+}
+
+TEST_F(JobsWithExternalRolls, TheRollsStandAtOnceWhenACoverOpensInAPass) {
+  StartTestPrint(4);
+  ASSERT_TRUE(IsInPass(3));
+  program.Do("set rear_cover 1");
+  program.RunFor(300);
+  ASSERT_TRUE(CurrentJob.isAtWork);
+  const double turns = program.Value("external_unwinder"), windings = program.Value("external_winder");
+  program.RunFor(3000);
+  EXPECT_NEAR(program.Value("external_unwinder"), turns, 0.01);
+  EXPECT_NEAR(program.Value("external_winder"), windings, 0.01);
+  program.Do("set rear_cover 0");
+  program.RunFor(1000);
+  Resume();
+  EXPECT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 4 * Advance(), 1);
+}
+
+TEST_F(JobsWithExternalRolls, TheRollsGoAlongWhileTheBeltMeetsTheWasher) {
+  Parm("Settings.Belt.WasherOverrun").SetInt(250);
+  Parm("Status.Washer").SetInt(1);
+  StartTestPrint(2);
+  EXPECT_TRUE(EndsAs(Status::completed));
+  EXPECT_NEAR(Fed(), 2 * Advance(), 1);
 }
 
 TEST_F(JobsWithExternalRolls, TheRollsFollowAnAdvanceThatWasAboutToBeginAtAPause) {
@@ -508,7 +630,7 @@ TEST_F(JobsWithExternalRolls, TheRollsFollowAnAdvanceThatWasAboutToBeginAtAPause
   EXPECT_FALSE(RollsAreManual());
   EXPECT_TRUE(program.RunUntil(RollsAreManual, 5000));
   EXPECT_NEAR(program.Value("belt.speed"), 0, 1);
-  JobState = JobStateCode::aborting;
+  AbortJob();
   EXPECT_TRUE(EndsAs(Status::terminatedFromPrinter));
 }
 
@@ -519,7 +641,7 @@ TEST_F(JobsWithExternalRolls, AnAbortLeavesTheFeedThatTheOperatorHasBegunInAPaus
   program.Tap(ID_TEST_LOCAL);
   program.Give(ID_MEDIA_FEED_FWD);
   ASSERT_TRUE(program.RunUntil([&] { return program.Value("belt.speed") > 0; }));
-  JobState = JobStateCode::aborting;
+  AbortJob();
   ASSERT_TRUE(EndsAs(Status::terminatedFromPrinter));
   program.RunFor(2000);
   EXPECT_GT(program.Value("belt.speed"), 0);
@@ -747,7 +869,7 @@ TEST_F(JobsOnVx3, ACoverThatIsShutAgainDuringTheParkingIsTold) {
     SCOPED_TRACE(isAborted);
     program.Give(ID_FULLDENSITY);
     ASSERT_TRUE(program.RunUntil([&] { return PrintedSwathes == 1 && program.Value("x.speed") != 0; }));
-    if (isAborted) JobState = JobStateCode::aborting;
+    if (isAborted) AbortJob();
     ASSERT_TRUE(program.RunUntil([&] { return program.Value("x.speed") == 0; }));
     program.RunFor(100);  // no drive moves that would tell of a halt
     program.Do("set cover 1");

@@ -13,7 +13,7 @@ TWFhttpResult TWFmachineCommand::Handle(const TWFhttpRequest& /*request*/) {
 
 void TWF_HTTP_CMD_AbortJob::CarryOut() {
   if (TestPrintFlags == 0) CTRL_EnterLocalMode({.waitsForPass = true});
-  JobState = JobStateCode::aborting;
+  AbortJob();
 }
 
 void TWF_HTTP_CMD_PauseJob::CarryOut() {

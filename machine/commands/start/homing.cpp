@@ -57,9 +57,17 @@ class Homing {
 
   bool Run() {
     static constexpr bool (Homing::*steps[])() = {
-        &Homing::BeginMovingRoll, &Homing::HomeZ,           &Homing::ClearWiper, &Homing::CheckFold,
-        &Homing::CheckBelt,       &Homing::OpenCapping,     &Homing::HomeX,      &Homing::Cap,
-        &Homing::SetHeadHeight,   &Homing::AwaitMovingRoll,
+        &Homing::BeginMovingRoll,
+        &Homing::HomeZ,
+        &Homing::ClearWiper,
+        &Homing::CheckFold,
+        &Homing::CheckBelt,
+        &Homing::OpenCapping,
+        &Homing::HomeX,
+        &Homing::Cap,
+        &Homing::SetHeadHeight,
+        &Homing::AwaitMovingRoll,
+        &Homing::TellOfBrokenBelt,
     };
     const bool isHomed =
         std::ranges::all_of(steps, [this](auto step) { return !cancel_.is_set() && (this->*step)(); });
@@ -175,8 +183,8 @@ class Homing {
       if (!hasMoved) return false;
       CTRL_Delay(1000);
     }
-    CTRL_ResetDrive(plotter_.YAxis.Axis());  // one that stays broken is told of by the first feed
-    CTRL_StopBeltTracker();                  // the jump is no way of the media
+    CTRL_ResetDrive(plotter_.YAxis.Axis());
+    CTRL_StopBeltTracker();  // the jump is no way of the media
     belt->OfferConfig("HomePosition", {0});
     return true;
   }
@@ -210,7 +218,9 @@ class Homing {
     }
     const TWFmandate::Scope scope(TWFarea::carriage);
     CTRL_ResetDrive(x);
-    if (!ModelIs({VXK, VX3}) && !WakeAndShake()) return GoesOn() && Fail(errorXMotorCalibration);
+    if (!ModelIs({VXK, VX3}) && !WakeAndShake()) {
+      return GoesOn() && CTRL_WakeDrive(x) && Fail(errorXMotorCalibration);  // a fault that stays is told of
+    }
     if (ModelIs(models::vx4Family | models::vxkFamily) && !Pulse(OutputCode::xPower, 2000, 1000))
       return false;
 
@@ -267,6 +277,12 @@ class Homing {
     if (!ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
     CTRL_ShowProgress("<Setting head height>");
     return Do(CMD_Z_POSITION, AboveBelt(Parm("HeadGap").GetDouble()));
+  }
+
+  /// The heads can be capped and cleaned without it.
+  bool TellOfBrokenBelt() {
+    std::ignore = CTRL_WakeDrive(plotter_.YAxis.Axis());
+    return true;
   }
 
   plat::Event& cancel_;

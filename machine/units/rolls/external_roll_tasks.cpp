@@ -59,22 +59,19 @@ ExternalRoll ExternalRoll::Winder(PLOTTER& plotter) {
           .torqueTimeout = "Motion.ExtWinder.TorqueTimeout"};
 }
 
-void ExternalRoll::ComputeSpeed(double mediaSpeed) const {
-  const ExtRollSpeed motor = EXTROLL_SpeedToRpm(plat::clamp_to_integer<int>(mediaSpeed), unit);
-  manager.speed = motor.rpm;
-  manager.acceleration = motor.acceleration;
-}
-
-void ExternalRoll::ComputeSpeed(TWFpid& controller, double beltSpeed) const {
+ExtRollSpeed ExternalRoll::ComputeSpeed(TWFpid& controller, double beltSpeed) const {
   const double fullSpeed = plotter.belt.maxMediaSpeed;  // 0 without a belt drive
   const double percent = controller.Compute(Dancer(), fullSpeed > 0 ? beltSpeed * 100 / fullSpeed : 0);
-  ComputeSpeed(fullSpeed * percent / 100 * 1000);
+  return EXTROLL_SpeedToRpm(plat::clamp_to_integer<int>(fullSpeed * percent / 100 * 1000), unit);
 }
 
-void ExternalRoll::Jog(int driveDirection, double braking) const {
-  const std::int32_t acceleration = manager.acceleration;
-  unit.drive.Axis().Jog(true, driveDirection, manager.speed, acceleration,
-                        plat::clamp_to_integer<std::int32_t>(acceleration * braking));
+void ExternalRoll::Jog(int driveDirection, const ExtRollSpeed& motor, double braking) const {
+  unit.drive.Axis().Jog(true, driveDirection, motor.rpm, motor.acceleration,
+                        plat::clamp_to_integer<std::int32_t>(motor.acceleration * braking));
+}
+
+void ExternalRoll::JogForJob() const {
+  Jog(PayOutDirection(), {manager.speed, manager.acceleration});
 }
 
 void ExternalRoll::Prepare(TWFpid& controller, double lowest, double highest, double kp, double ki,
@@ -186,8 +183,7 @@ void ExtRollTask::StartKeyJog() {
   dancerAtKey_ = dancer_;
   jogKey_ = key_;
   reset_.Begin(drive_);
-  roll_.ComputeSpeed(slowSpeed);
-  roll_.Jog(key_ > 0 ? directionForward : directionReverse);
+  roll_.Jog(key_ > 0 ? directionForward : directionReverse, EXTROLL_SpeedToRpm(slowSpeed, roll_.unit));
   Go(State::waitRelease);
 }
 
@@ -224,10 +220,9 @@ void ExtRollTask::OrderSearch() {
 
 void ExtRollTask::StartSearch() {
   const int towardsTight = dancer_ < roll_.manager.setPoint ? 1 : -1;
-  roll_.ComputeSpeed(slowSpeed);
-  TWFlogger::Printf(AutomatLog(), "ENTER_AUTO_MODE UW: speed_rpm=%d, acc=%d", roll_.manager.speed.load(),
-                    roll_.manager.acceleration.load());
-  roll_.Jog(towardsTight * roll_.direction < 0 ? directionForward : directionReverse, hardBraking);
+  const ExtRollSpeed motor = EXTROLL_SpeedToRpm(slowSpeed, roll_.unit);
+  TWFlogger::Printf(AutomatLog(), "ENTER_AUTO_MODE UW: speed_rpm=%d, acc=%d", motor.rpm, motor.acceleration);
+  roll_.Jog(towardsTight * roll_.direction < 0 ? directionForward : directionReverse, motor, hardBraking);
   searchTimer_.Start();
   Go(State::waitAuto);
 }
@@ -257,13 +252,13 @@ void ExtRollTask::Search() {
 void ExtRollTask::RunAutomatic() {
   if (roll_.direction == 0) roll_.unit.EnableAutoMode = 0;
   if (roll_.unit.EnableAutoMode == 0) return HoldForAWhile();
-  // What job control has computed is for its own feeds. In a pause, or when the job is over, a roll would
-  // turn on with it against a belt that stands.
-  if (CurrentJob.isAtWork) return roll_.manager.speed != 0 ? FollowPrinting() : Hold();
+  // What job control has computed is for its own feeds. As soon as a pause or a stop has ended remote mode, a
+  // roll would turn on with it against a belt that stands.
+  if (CurrentJob.isAtWork && CTRL_IsRemoteMode() && roll_.manager.speed != 0) return FollowPrinting();
   if (MediaFeedingSpeed.Value() != 0) return FollowBelt();
 
-  roll_.manager.speed = 0;
   Hold();
+  if (CurrentJob.isAtWork) return;
   if (key_ == 0) return OnBeltStanding();
   roll_.unit.EnableAutoMode = 0;
   Go(State::waitTorque);
@@ -274,8 +269,8 @@ void ExtRollTask::FollowBelt() {
   constexpr int periodMs = 100, standstill = 2;  // the latter in rpm
   if (!controlTick_.Tick(periodMs)) return;
   if (std::abs(belt_.Words().speed) <= standstill) return Hold();
-  roll_.ComputeSpeed(roll_.manager.jog, MediaFeedingSpeed.Value());
-  roll_.Jog(roll_.PayOutDirection(), hardBraking);
+  const ExtRollSpeed motor = roll_.ComputeSpeed(roll_.manager.jog, MediaFeedingSpeed.Value());
+  roll_.Jog(roll_.PayOutDirection(), motor, hardBraking);
 }
 
 bool ExtRollTask::Pause() {
@@ -285,7 +280,7 @@ bool ExtRollTask::Pause() {
 }
 
 void ExtRollTask::Resume() {
-  roll_.Jog(roll_.PayOutDirection());
+  roll_.JogForJob();
   isPaused_ = false;
 }
 

@@ -8,6 +8,7 @@
 #include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
 #include "machine/units/edge.h"
+#include "machine/units/rolls/external_rolls.h"
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "model/words/warnings.h"
@@ -23,12 +24,12 @@ struct ExternalRoll {
   [[nodiscard]] double Dancer() const { return unit.dancer.GetValue(); }
   /// The drive's direction that pays the media out.
   [[nodiscard]] int PayOutDirection() const { return direction > 0 ? directionForward : directionReverse; }
-  /// Makes the manager's speed and acceleration those for that speed of the media, in mm/s.
-  void ComputeSpeed(double mediaSpeed) const;
-  /// The same by one step of a controller, which is told the belt's speed in m/s.
-  void ComputeSpeed(TWFpid& controller, double beltSpeed) const;
-  /// At what was computed. `braking`: the deceleration, as a multiple of the acceleration.
-  void Jog(int driveDirection, double braking = 1) const;
+  /// One step of a controller, which is told the belt's speed in m/s.
+  [[nodiscard]] ExtRollSpeed ComputeSpeed(TWFpid& controller, double beltSpeed) const;
+  /// `braking`: the deceleration, as a multiple of the acceleration.
+  void Jog(int driveDirection, const ExtRollSpeed& motor, double braking = 1) const;
+  /// At what job control has computed.
+  void JogForJob() const;
   /// Clears the controller's history and switches it on.
   void Prepare(TWFpid& controller, double lowest, double highest, double kp, double ki, double kff) const;
   /// Keeps its failure warning true to the safety controller, and answers whether that stands. Cycle thread.

@@ -27,6 +27,6 @@ struct ExtRollManager {
   TWFpid print;  ///< job control's
 
   plat::Shared<std::int32_t> setPoint;             ///< % of the dancer's way
-  plat::Shared<std::int32_t> speed, acceleration;  ///< of the motor, as they were computed last
+  plat::Shared<std::int32_t> speed, acceleration;  ///< of the motor, computed by job control for its feeds
   TWFflag searchRequest;                           ///< for the set-point; cleared when the search has begun
 };

@@ -124,7 +124,9 @@ void SearchSetPoint(const ExternalRoll& roll) {
 void UpdateSpeed(const ExternalRoll& roll, bool logs) {
   ExtRollManager& manager = roll.manager;
   TWFpid& pid = manager.print;
-  roll.ComputeSpeed(pid, AverageProductionSpeed.Value());
+  const ExtRollSpeed motor = roll.ComputeSpeed(pid, AverageProductionSpeed.Value());
+  manager.acceleration = motor.acceleration;
+  manager.speed = motor.rpm;
   // The roll's task takes that speed up too. An emergency clears it, unless it has come just now.
   if (!TWFmandate::Current().For(TWFarea::media).Holds()) manager.speed = 0;
   if (logs) {
@@ -134,7 +136,7 @@ void UpdateSpeed(const ExternalRoll& roll, bool logs) {
     TWFlogger::Printf(AutomatLog(), "EXT_W_SPEED_ACC speed_rpm=%d, acc=%d", manager.speed.load(),
                       manager.acceleration.load());
   }
-  roll.Jog(roll.PayOutDirection());
+  roll.JogForJob();
 }
 
 void ControlSpeed(const ExternalRoll& roll, const PrintControl& control, ExtRollStep step) {

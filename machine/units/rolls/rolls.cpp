@@ -22,7 +22,7 @@ void ROLL_StopJobAtMediaEnd() {
   TWFlogger::Printf(AutomatLog(), "EnterLocalMode due to media end");
   SetMachineWarning(warningMediaEnd, true);
   CTRL_EnterLocalMode();
-  JobState = JobStateCode::aborting;
+  AbortJob();
 }
 
 void ROLL_UpdateDirectionWarnings(const PLOTTER& plotter) {

@@ -115,7 +115,7 @@ void Stops::ExpectStandstill(const Stop& stop) {
 void Stops::Recover() {
   for (int boxes = 0; program.Box() && boxes < 10; ++boxes) program.Dismiss();
   ASSERT_TRUE(program.AwaitStart());
-  JobState = JobRuns() ? JobStateCode::aborting : JobStateCode::idle;
+  if (JobRuns()) AbortJob();
   ASSERT_TRUE(program.RunUntil([] { return !JobRuns() && !CurrentJob.testDrawRunning; }));
   program.RunFor(2500);  // a legacy unit gets over its error
   if (program.Box() == "Capping motion error|Cannot close capping #42") program.Answer("Continue");

@@ -263,6 +263,13 @@ TEST_F(DualZ, AMismatchStopsBothMotorsUntilOneIsMovedAlone) {
   EXPECT_THAT(Errors(), Contains("500/1").Times(2));
 }
 
+TEST_F(DualZ, NewZerosOfBothSensorsAreNoMismatch) {
+  Command("Initialize");
+  EXPECT_EQ(Position(DualZaxis::sensor1), 0);
+  EXPECT_EQ(Position(DualZaxis::sensor2), 0);
+  EXPECT_THAT(Errors(), IsEmpty());
+}
+
 TEST_F(DualZ, TakesATechniciansCommands) {
   using enum DualZaxis::Axis;
   offsets = {1000, 1030};

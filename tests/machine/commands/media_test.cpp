@@ -83,6 +83,19 @@ TEST(Media, ABrokenRollStopsAFeedOnlyWhenMediaRunsOverIt) {
   EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") > 0; }, 1000));
 }
 
+TEST(Media, AnOpenFrontCoverExcusesNoRollThatItLeavesRunning) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.StartAndHome());
+  Break(machine, "0:14");
+  machine.Do("set cover 1");
+  machine.RunFor(500);
+  const double start = machine.Value("belt");
+  EXPECT_FALSE(Feed(feedingForward));
+  EXPECT_TRUE(machine.AwaitError(errorDriverFault));
+  machine.RunFor(1000);
+  EXPECT_NEAR(machine.Value("belt"), start, 1);
+}
+
 TEST(Media, AFeedEndsBeforeItTearsTheWebFromARollThatHasFailed) {
   TestMachine machine(8);
   ASSERT_TRUE(machine.StartAndHome());
