@@ -303,6 +303,10 @@ TWFrestoreResult EfwApp::RestoreBackup(std::string_view path, const TWFbackupSel
   return result;
 }
 
+bool EfwApp::IsDamagedDataFile(std::string_view path, std::string_view content) const {
+  return ::IsDamagedDataFile(path, content);
+}
+
 void EfwApp::ReloadDataFiles(const std::vector<std::string>& restored) {
   // Another file may be older than the list in use, which could not be written.
   const auto isUsersFile = [](const std::string& path) { return plat::equal_ignoring_case(path, usersFile); };

@@ -66,6 +66,7 @@ class EfwApp final : public TWFapp {
   void SaveWaitingFiles() override;
 
  private:
+  [[nodiscard]] bool IsDamagedDataFile(std::string_view path, std::string_view content) const override;
   void ReloadDataFiles(const std::vector<std::string>& restored) override;
   void ChooseModel();
   void ShutDown(int panelResult);

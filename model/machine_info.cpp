@@ -23,11 +23,15 @@ void LoadInfo() {
   MachineInfo info;
   LoadDataFile(infoFile, [&] {
     const auto bytes = plat::read_file(infoFile, infoSize);
-    if (!bytes || bytes->size() != infoSize) return false;
+    if (!bytes || !IsInfoFile(*bytes)) return false;
     InfoFields(FieldReader(*bytes), info);
     return true;
   });
   MachineIdentity.set(info);
+}
+
+bool IsInfoFile(std::string_view content) {
+  return content.size() == infoSize;
 }
 
 bool SaveInfo() {

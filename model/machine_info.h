@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "frameworklib/core/system.h"
 #include "platform/threads/shared.h"
@@ -19,6 +20,7 @@ extern plat::Guarded<MachineInfo> MachineIdentity;
 
 /// LoadCounters calls it.
 void LoadInfo();
+[[nodiscard]] bool IsInfoFile(std::string_view content);
 /// Longer texts are cut, in MachineIdentity too.
 bool SaveInfo();
 

@@ -126,8 +126,9 @@ struct Distribution {
 };
 
 /// The whole records of a file. None when it cannot be read or holds only a torn one.
-std::optional<std::vector<TWFaccount>> ReadRecords(const std::optional<std::string>& content) {
-  if (!content || !TWFaccounts::IsAccountsList(*content)) return std::nullopt;
+std::optional<std::vector<TWFaccount>> ReadRecords(std::optional<std::string_view> content) {
+  if (!content || content->size() > largestFile) return std::nullopt;
+  if (!content->empty() && content->size() < sizeof(TWFaccount)) return std::nullopt;
   std::vector<TWFaccount> records(content->size() / sizeof(TWFaccount));
   std::copy_n(content->data(), records.size() * sizeof(TWFaccount), reinterpret_cast<char*>(records.data()));
   return records;
@@ -239,8 +240,11 @@ std::optional<TWFaccount> TWFaccounts::FindAccount(std::string_view name, List* 
   return lists_[place->list][place->index];
 }
 
-bool TWFaccounts::IsAccountsList(std::string_view content) {
-  return content.empty() || (content.size() >= sizeof(TWFaccount) && content.size() <= largestFile);
+bool TWFaccounts::IsUsersFile(std::string_view content) {
+  const auto records = ReadRecords(content);
+  return records && (records->empty() || std::ranges::any_of(*records, [](const auto& account) {
+                       return IsSound(users, account);
+                     }));
 }
 
 bool TWFaccounts::LoadAccounts(const char* adminsPath, const char* usersPath) {

@@ -80,8 +80,8 @@ class TWFaccounts {
   [[nodiscard]] static bool AreAccountsSaved();
   /// Tries such a file again. To be called now and then.
   void SaveUnsavedAccounts();
-  /// Whether a file of this content can be loaded.
-  [[nodiscard]] static bool IsAccountsList(std::string_view content);
+  /// Whether a users' file of this content holds a valid account, or was saved when there was none.
+  [[nodiscard]] static bool IsUsersFile(std::string_view content);
   /// Whether an admins' file may be imported: newer than the list in use and undamaged.
   [[nodiscard]] bool CheckAccountsFile(std::string_view path) const;
   /// Replaces the admins by those of such a file, which is read once. Any other file changes nothing, nor

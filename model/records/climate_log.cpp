@@ -106,8 +106,7 @@ void TempFields(auto&& fields, auto& record) {
   for (auto& value : record.sample) fields.Number(value);
 }
 
-bool IsOurRing() {
-  RecordReader file(headTempFile, tempRecordSize);
+bool IsOurRing(RecordReader file) {
   if (file.Count() != ringMinutes || file.IsTorn()) return false;
   for (std::size_t i = 0; i < file.Count(); ++i) {
     if (!IsMarked(file.Read(i)) && !IsBlank(file.Read(i))) return false;
@@ -148,8 +147,12 @@ void LoadOnce() {
 void LoadClimateLog() {
   const auto lock = LockDataFiles();
   ReadClimateDays();
-  LoadDataFile(headTempFile, IsOurRing);
+  LoadDataFile(headTempFile, [] { return IsOurRing({headTempFile, tempRecordSize}); });
   loaded = true;
+}
+
+bool IsHeadTempFile(std::string_view content) {
+  return IsOurRing(RecordReader::Of(content, tempRecordSize));
 }
 
 void AppendEnvLog(std::int64_t time, int temperature, int humidity) {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <string_view>
 #include <vector>
 
 #include "model/records/snapshot.h"
@@ -27,6 +28,7 @@ struct ClimateDay {
 using HeadTempSample = std::array<std::int16_t, 16>;
 
 void LoadClimateLog();
+[[nodiscard]] bool IsHeadTempFile(std::string_view content);
 
 /// `time` in s since 1970.
 void AppendEnvLog(std::int64_t time, int temperature, int humidity);

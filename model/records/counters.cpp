@@ -55,8 +55,7 @@ void InkFields(auto&& fields, auto& ink) {
   fields.Number(ink.inkToPrint);
 }
 
-std::optional<FileContent> ReadContent() {
-  RecordReader file(countersFile, recordSize);
+std::optional<FileContent> ReadContent(RecordReader file) {
   if (file.IsTorn() || !IsMarked(file.Read(0))) return std::nullopt;
   FileContent content;
   CounterFields(FieldReader(file.Read(0)), content);
@@ -86,7 +85,7 @@ std::string BytesOf(const FileContent& content) {
 std::int64_t ReadFiles() {
   LoadInfo();
   std::optional<FileContent> read;
-  LoadDataFile(countersFile, [&] { return (read = ReadContent()).has_value(); });
+  LoadDataFile(countersFile, [&] { return (read = ReadContent({countersFile, recordSize})).has_value(); });
   const FileContent content = read.value_or(FileContent());
   Counters.set(content.counters);
   inkUsage.set(content.inks);
@@ -137,6 +136,10 @@ void ReloadCounters() {
 bool CountersAreLoaded() {
   const auto lock = LockDataFiles();
   return countedUntil.has_value();
+}
+
+bool IsCountersFile(std::string_view content) {
+  return ReadContent(RecordReader::Of(content, recordSize)).has_value();
 }
 
 bool SaveCounters() {

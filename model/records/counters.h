@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/threads/shared.h"
@@ -31,6 +32,7 @@ void LoadCounters();
 /// After a restore: reads both files again, and counts nothing.
 void ReloadCounters();
 [[nodiscard]] bool CountersAreLoaded();
+[[nodiscard]] bool IsCountersFile(std::string_view content);
 /// Adds the time since the last save to the power-on time. Before LoadCounters it saves nothing.
 bool SaveCounters();
 /// When the run before this one last saved, in s since 1970; 0 when that is not known.

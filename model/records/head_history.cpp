@@ -34,8 +34,7 @@ void HeadFields(auto&& fields, auto& head) {
   fields.Number(head.positions);
 }
 
-std::optional<HeadHistory> ReadHistory() {
-  RecordReader file(headsFile, recordSize);
+std::optional<HeadHistory> ReadHistory(RecordReader file) {
   if (!file.IsOpen() || file.IsTorn()) return std::nullopt;
   HeadHistory read;
   for (std::size_t i = 0; i < file.Count(); ++i) {
@@ -115,9 +114,13 @@ std::vector<const HeadHistoryRecord*> HeadHistory::Replaced(int channels, int ro
 void LoadHeads() {
   const auto lock = LockDataFiles();
   std::optional<HeadHistory> read;
-  LoadDataFile(headsFile, [&] { return (read = ReadHistory()).has_value(); });
+  LoadDataFile(headsFile, [&] { return (read = ReadHistory({headsFile, recordSize})).has_value(); });
   history.set(std::make_shared<const HeadHistory>(read.value_or(HeadHistory())));
   loaded = true;
+}
+
+bool IsHeadsFile(std::string_view content) {
+  return ReadHistory(RecordReader::Of(content, recordSize)).has_value();
 }
 
 std::shared_ptr<const HeadHistory> GetHeadHistory() {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 // Every head that the machine has had ("heads.dat"). Any thread but the automation cycle. Ink channels and
@@ -32,6 +33,7 @@ struct HeadHistory {
 };
 
 void LoadHeads();
+[[nodiscard]] bool IsHeadsFile(std::string_view content);
 /// Never null; waits for no file.
 [[nodiscard]] std::shared_ptr<const HeadHistory> GetHeadHistory();
 

@@ -41,8 +41,7 @@ bool IsValid(const PrintJobRecord& job) {
 
 /// None for another program's file. What a power cut left of a last record is passed over, and the next job
 /// takes its place.
-std::optional<Records> ReadJobs(std::set<std::size_t>& changed) {
-  RecordReader file(jobsFile, PrintJobRecord::storedSize);
+std::optional<Records> ReadJobs(RecordReader file, std::set<std::size_t>& changed) {
   if (!file.IsOpen() || (file.IsTorn() && file.Count() == 0)) return std::nullopt;
   Records jobs;
   std::set<std::size_t> cutOff;
@@ -63,7 +62,9 @@ std::optional<Records> ReadJobs(std::set<std::size_t>& changed) {
 void ReadLists() {
   writer = {.loaded = true, .open = OpenEntry::none, .unsaved = {}};
   std::optional<Records> read;
-  LoadDataFile(jobsFile, [&] { return (read = ReadJobs(writer.unsaved)).has_value(); });
+  LoadDataFile(jobsFile, [&] {
+    return (read = ReadJobs({jobsFile, PrintJobRecord::storedSize}, writer.unsaved)).has_value();
+  });
   const Records all = std::move(read).value_or(Records());
   Records valid;
   std::ranges::copy_if(all, std::back_inserter(valid), [](const auto& job) { return IsValid(*job); });
@@ -143,6 +144,12 @@ void ChangeAndSave(const std::function<void()>& change) {
 
 void LoadPrintJobs() {
   ChangeAndSave(ReadLists);
+}
+
+bool IsJobsFile(std::string_view content) {
+  std::set<std::size_t> cutOff;
+  return content.find_first_not_of('\0') != content.npos &&
+         ReadJobs(RecordReader::Of(content, PrintJobRecord::storedSize), cutOff).has_value();
 }
 
 PrintJobs GetPrintJobs(bool validOnly) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include "model/records/print_job_record.h"
 #include "model/records/snapshot.h"
 
@@ -11,6 +13,8 @@ using PrintJobs = Snapshot<PrintJobRecord>;
 
 /// A job that is found in progress was cut off: it becomes an error. No entry is open afterwards.
 void LoadPrintJobs();
+/// With at least one entry, which LoadPrintJobs does not ask for.
+[[nodiscard]] bool IsJobsFile(std::string_view content);
 /// Waits for no file. `validOnly`: those with a start time whose name does not begin with '#'.
 [[nodiscard]] PrintJobs GetPrintJobs(bool validOnly = false);
 

@@ -19,8 +19,16 @@ RecordReader::RecordReader(std::string_view path, std::size_t recordSize)
   bytes_ = static_cast<std::size_t>(size);
 }
 
+RecordReader RecordReader::Of(std::string_view content, std::size_t recordSize) {
+  RecordReader reader(recordSize);
+  reader.content_ = content;
+  reader.bytes_ = content.size();
+  return reader;
+}
+
 std::string_view RecordReader::Read(std::size_t index) {
   if (index >= Count()) return {};
+  if (content_) return content_->substr(index * recordSize_, recordSize_);
   const std::size_t number = index / recordsPerBlock;
   if (number != blockNumber_) {
     const std::size_t first = number * recordsPerBlock;

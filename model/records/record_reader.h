@@ -15,8 +15,10 @@ class RecordReader {
  public:
   /// A file that does not open has no records.
   RecordReader(std::string_view path, std::size_t recordSize);
+  /// For a file's content that is in memory, and stays there.
+  [[nodiscard]] static RecordReader Of(std::string_view content, std::size_t recordSize);
 
-  [[nodiscard]] bool IsOpen() const { return file_ != nullptr; }
+  [[nodiscard]] bool IsOpen() const { return file_ || content_; }
   /// The whole records.
   [[nodiscard]] std::size_t Count() const { return bytes_ / recordSize_; }
   /// Whether a part of a record follows them.
@@ -26,7 +28,10 @@ class RecordReader {
   [[nodiscard]] std::string_view Read(std::size_t index);
 
  private:
+  explicit RecordReader(std::size_t recordSize) : recordSize_(recordSize) {}
+
   std::unique_ptr<plat::FileStream> file_;
+  std::optional<std::string_view> content_;
   std::size_t recordSize_;
   std::size_t bytes_ = 0;
   std::string block_;

@@ -383,6 +383,14 @@ TEST(Backup, RestoresWhatItBackedUpButNotIntoAJob) {
   EXPECT_TRUE(app.RestoreBackup("full.vxbk", {}, message)) << message;
   EXPECT_TRUE(app.AccountExists("Anna"));
 
+  const std::string sound = program.folder.read("counters2.dat");
+  program.folder.write("counters2.dat", "damaged");
+  EXPECT_TRUE(BACKUP_WriteFile("damaged.vxbk", app.BackupParameters(false).bytes));
+  program.folder.write("counters2.dat", sound);
+  EXPECT_FALSE(app.RestoreBackup("damaged.vxbk", {}, message));
+  EXPECT_EQ(message, "Left out: counters2.dat");
+  EXPECT_EQ(Counters.get().carriageScans, 5);
+
   EXPECT_TRUE(app.MayBeRestored("debug.dat") && app.MayBeRestored("events.dat"));
   std::string older = app.BackupParameters(false).bytes;
   older.replace(older.find("counters2.dat"), 13, "debug.dat\0\0\0\0", 13);

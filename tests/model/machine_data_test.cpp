@@ -310,10 +310,17 @@ TEST_F(MachineData, FilesOfOthersAreSetAsideWhole) {
       {"headtemp.dat", std::string(31 * 1440 * 40, 'x')},
       {"info.dat", "short"},
   };
-  for (const auto& [name, content] : files) folder.write(name, content);
+  for (const auto& [name, content] : files) {
+    folder.write(name, content);
+    EXPECT_TRUE(IsDamagedDataFile(name, content)) << name;
+    EXPECT_EQ(IsDamagedDataFile(name, ""), name != "heads.dat") << name;
+  }
+  EXPECT_TRUE(IsDamagedDataFile("printjobs6.dat", std::string(2048, '\0'))) << "without a job";
   LoadMachineData();
   EXPECT_TRUE(GetPrintJobs().empty());
   SaveEverything();
+  for (const auto& file : plat::list_files("*.dat"))
+    EXPECT_FALSE(IsDamagedDataFile(file.name, folder.read(file.name))) << file.name;
   LoadMachineData();
   EXPECT_EQ(GetPrintJobs().size(), 1U);
 

@@ -209,6 +209,11 @@ TWFhttpResult TWF_HTTP_HTML_Parameters_Restore::Handle(const TWFhttpRequest& req
     std::from_chars(value.data(), value.data() + value.size(), index);
     if (index < selection.size()) selection[index] = true;
   }
+  if (std::ranges::find(selection, true) == selection.end()) {
+    // The upload stays, for whoever goes back and ticks a box.
+    WriteAlertPage(*this, "danger", "Restore failed!", "No file is selected");
+    return TWFhttpResult::done;
+  }
 
   std::string message = "<Backup file not found>";
   TWFrestoreResult result;

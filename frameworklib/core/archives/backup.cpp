@@ -186,11 +186,9 @@ bool IsAdminsList(std::string_view path) {
   return plat::lower(path).find(adminsFile) != std::string::npos;
 }
 
-/// The program could not use it, and has a better one.
-bool IsDamaged(const plat::FileContent& file) {
-  const std::string name = plat::lower(file.path);
-  return (name == usersFile && !TWFaccounts::IsAccountsList(file.content)) ||
-         (name.ends_with(".par") && !TWFparm::IsParameterFile(file.content));
+/// A media profile may have any name.
+bool IsParameterFileName(std::string_view path) {
+  return plat::lower(path).ends_with(".par") && path.find('/') == path.npos;
 }
 
 /// The selected files of a backup, without the admins' list.
@@ -228,6 +226,18 @@ bool TWFbackups::BelongsIntoBackup(std::string_view path) const {
   });
 }
 
+bool TWFbackups::IsDamaged(std::string_view path, std::string_view content) const {
+  return (plat::equal_ignoring_case(path, usersFile) && !TWFaccounts::IsUsersFile(content)) ||
+         (IsParameterFileName(path) && !TWFparm::IsParameterFile(content)) ||
+         IsDamagedDataFile(path, content);
+}
+
+bool TWFbackups::IsOutdated(const std::string& path) const {
+  if (!IsUnsaved(path)) return false;
+  const auto content = plat::read_file(path, largestData);
+  return !content || !IsDamaged(path, *content);
+}
+
 bool TWFbackups::MayBeRestored(std::string_view path) const {
   const auto isPath = [path](const std::string& name) { return plat::equal_ignoring_case(path, name); };
   return !IsAdminsList(path) && (BelongsIntoBackup(path) || std::ranges::any_of(OtherDataFiles(), isPath));
@@ -248,7 +258,7 @@ TWFpackedBackup TWFbackups::BackupParameters(bool withAccounts) {
   GetBackupName(name, extensions);
   std::vector<std::string> outdated;
   for (const TWFbackupEntry& entry : list) {
-    if (IsUnsaved(entry.path)) outdated.push_back(entry.path);
+    if (IsOutdated(entry.path)) outdated.push_back(entry.path);
   }
   TWFpackedBackup backup = CreateBackup(name, list);
   backup.outdated = std::move(outdated);
@@ -332,7 +342,7 @@ TWFrestoreResult TWFbackups::ExtractBackupFiles(const TWFbackup& backup,
   for (const plat::FileContent& file : SelectedFiles(backup, selection)) {
     if (!MayBeRestored(file.path)) {
       leaveOut(file.path, "unknown file");
-    } else if (IsDamaged(file)) {
+    } else if (IsDamaged(file.path, file.content)) {
       leaveOut(file.path, "damaged file");
     } else if (IsMedia(file.path) && !SYS_EnsureFolder(mediaFolder)) {
       leaveOut(file.path, "no folder for");

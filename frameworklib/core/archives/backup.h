@@ -33,7 +33,8 @@ struct TWFpackedBackup {
   std::string bytes;  ///< as a file holds them
   /// Files that exist and are not in it: unreadable, too many, or with a name that an entry has no room for.
   std::vector<std::string> leftOut;
-  /// Files in it with former values, as the latest could not be saved for it.
+  /// Files in it with former values, as the latest could not be saved for it. Damaged ones are in it as they
+  /// are.
   std::vector<std::string> outdated;
 };
 
@@ -90,6 +91,12 @@ class TWFbackups {
   virtual void SaveWaitingFiles() {}
 
  protected:
+  /// Whether the application could make nothing of such a data file. The core judges those of parameters and
+  /// accounts itself.
+  [[nodiscard]] virtual bool IsDamagedDataFile(std::string_view /*path*/,
+                                               std::string_view /*content*/) const {
+    return false;
+  }
   /// At the start, before a data file is read: a restore that had replaced its first file replaces the rest.
   static void FinishInterruptedRestore();
   /// Takes over what the restored files hold. Under LockDataFiles().
@@ -97,4 +104,8 @@ class TWFbackups {
 
  private:
   [[nodiscard]] bool BelongsIntoBackup(std::string_view path) const;
+  /// The program could not use it, and has a better one.
+  [[nodiscard]] bool IsDamaged(std::string_view path, std::string_view content) const;
+  /// Whether a backup would hold former values of that file.
+  [[nodiscard]] bool IsOutdated(const std::string& path) const;
 };

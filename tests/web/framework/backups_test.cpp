@@ -74,6 +74,8 @@ TEST_F(BackupPages, AFullCycleGivesBackEveryFile) {
   const std::string stored = StoredName(page);
   ASSERT_TRUE(plat::file_exists(stored));
 
+  EXPECT_THAT(Restore("toggle_1=Toggle&restore_path=" + stored),
+              AllOf(HasSubstr("Restore failed!"), HasSubstr("No file is selected")));
   const std::string form = "section_1=1&section_1=2&section_2=6&section_2=99999&restore_path=" + stored;
   EXPECT_THAT(RestoreAndRestart(form), AllOf(HasSubstr("succesfully"), HasSubstr("Restarting...")));
   EXPECT_EQ(folder.read("Motion.par"), "Motion.Speed=20\r\n");
@@ -158,8 +160,8 @@ TEST_F(BackupPages, ADamagedOrHostileImageChangesNothing) {
 
   // Only what was uploaded can be restored, once, and nothing else is deleted.
   EXPECT_TRUE(BACKUP_WriteFile("1.bkfile", image));
-  for (const char* form : {"section_1=1", "restore_path=1.bkfile", "restore_path=Motion.par"}) {
-    EXPECT_THAT(Restore(form), HasSubstr("Backup file not found")) << form;
+  for (const char* form : {"", "&restore_path=1.bkfile", "&restore_path=Motion.par"}) {
+    EXPECT_THAT(Restore(std::string("section_1=1") + form), HasSubstr("Backup file not found")) << form;
   }
   EXPECT_TRUE(plat::file_exists("1.bkfile") && plat::file_exists("Motion.par"));
   EXPECT_NE(StoredName(Upload(image)), StoredName(Upload(image)));

@@ -47,6 +47,9 @@ class Backup : public testing::Test {
               {"empty.dat", ""},    {"good.dat", ""},    {"users.dat", ""}};
     }
     std::vector<std::string> OtherDataFiles() const override { return {"older.dat"}; }
+    bool IsDamagedDataFile(std::string_view path, std::string_view content) const override {
+      return path == "good.dat" && content == "bad";
+    }
     void ReloadDataFiles(const std::vector<std::string>& /*restored*/) override { reload(); }
     std::function<void()> reload = [] {};
   };
@@ -143,14 +146,30 @@ TEST_F(Backup, LeavesOutWhatItCannotRestoreAndWritesTheRest) {
   EXPECT_EQ(folder_.read("users.dat") + folder_.read("older.dat"), "as it wasold");
 }
 
-TEST_F(Backup, PutsNoDamagedParameterFileOverASoundOne) {
+TEST_F(Backup, PutsNoDamagedFileOverASoundOne) {
   TWFparm speed("Settings.Speed", 0, 1, 0, TWFunbound<int>, 0, "%.0lf");
   folder_.write("Settings.par", "Settings.Speed=2\r\n");
   TWFparm::Load();
-  for (const std::string& damaged : {std::string(), std::string(20, '\0')}) {
-    const auto size = static_cast<std::int32_t>(damaged.size());
-    EXPECT_FALSE(backups_.ExtractBackupFiles({"", 0, {{"Settings.par", "", 0, size}}, damaged}, {}));
-    EXPECT_EQ(folder_.read("Settings.par"), "Settings.Speed=2\r\n");
+  const std::string anna = field("Anna", 62) + number(0, 1) + number(1, 1);
+  const struct {
+    std::string path, content;
+    bool isSound;
+  } cases[] = {
+      {"Settings.par", "", false},
+      {"Settings.par", std::string(20, '\0'), false},
+      {"Media/Wool.par", "any profile", true},
+      {"users.dat", std::string(128, '\0'), false},
+      {"users.dat", std::string(64, '\0') + anna, true},
+      {"users.dat", "", true},
+      {"good.dat", "bad", false},
+  };
+  for (const auto& [path, content, isSound] : cases) {
+    const std::string before = path == "Settings.par" ? folder_.read(path) : "before";
+    folder_.write(path, before);
+    const auto size = static_cast<std::int32_t>(content.size());
+    const TWFrestoreResult result = backups_.ExtractBackupFiles({"", 0, {{path, "", 0, size}}, content}, {});
+    EXPECT_EQ(static_cast<bool>(result), isSound) << path;
+    EXPECT_EQ(folder_.read(path), isSound ? content : before) << path;
   }
 }
 
@@ -200,6 +219,16 @@ TEST_F(Backup, TellsThatTheLatestValuesCouldNotBeSaved) {
   NoteSave("good.dat", false);
   EXPECT_THAT(backups_.BackupParameters(false).outdated, ElementsAre("good.dat"));
   NoteSave("good.dat", true);
+
+  // A damaged file is left as it is, and keeps nobody from a backup of the others.
+  folder_.write("Settings.par", "damaged");
+  TWFparm::Load();
+  speed.SetInt(3);
+  const TWFpackedBackup backup = backups_.BackupParameters(false);
+  EXPECT_TRUE(IsUnsaved("Settings.par"));
+  EXPECT_THAT(backup.outdated, testing::IsEmpty());
+  EXPECT_EQ(backups_.InflateBackup(backup.bytes, message_)->data, "damaged");
+  NoteSave("Settings.par", true);
 }
 
 TEST_F(Backup, NoSaveComesBetweenARestoreAndItsReload) {
