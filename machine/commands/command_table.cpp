@@ -50,6 +50,7 @@ constexpr LaneRow lanes[] = {
     {.area = TWFarea::carriage,
      .completion = EndOfAxis<&PLOTTER::XAxis>,
      .jogs = AxisJogs<&PLOTTER::XAxis>,
+     .obstacle = ObstacleOfCarriage,
      .atLetGo = TWFletGo::stops,
      .position = {&Plotter.XEncoderPosition, XCounts}},
     // y
@@ -133,11 +134,15 @@ constexpr CommandRow commands[] = {
     // CMD_MEDIA_FEED
     {.lane = Lane::feed, .action = FeedMedia, .endsAtZero = true},
     // CMD_X_HOME
-    {.lane = Lane::x, .action = HomeX, .seconds = 45, .settle = SettleAfterXHoming},
+    {.lane = Lane::x,
+     .action = HomeX,
+     .seconds = 45,
+     .prepare = CTRL_UpdateEncoders,
+     .settle = SettleAfterXHoming},
     // CMD_X_JOG
-    {.lane = Lane::x, .action = JogX},
+    {.lane = Lane::x, .action = JogX, .mayBegin = RequireReadyZ},
     // CMD_X_POSITION
-    {.lane = Lane::x, .action = MoveX},
+    {.lane = Lane::x, .action = MoveX, .mayBegin = RequireKnownWiper},
     // CMD_Y_HOME
     {.lane = Lane::y, .action = Nothing},
     // CMD_Y_POSITION
