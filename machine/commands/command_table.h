@@ -22,6 +22,7 @@ enum class Lane { error, feed, x, y, z, capping, washer, wiper, rollMode, diamet
 inline constexpr std::size_t laneCount = static_cast<std::size_t>(Lane::none) + 1;
 
 struct LaneRow {
+  Lane lane;
   /// What has to be stopped for its commands not to begin. Before a feed or a washer's rise every cover
   /// counts.
   TWFarea area;
@@ -67,6 +68,7 @@ struct CommandRow {
     return (endsAtZero || action.IsJog()) && arguments[0] == 0;
   }
 
+  MachineCommand code;
   Lane lane;
   CommandAction action;
   int seconds = actions::usualSeconds;  ///< for a wait
