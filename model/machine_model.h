@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <initializer_list>
 
@@ -134,5 +135,13 @@ inline constexpr ModelSet withPmu = vx3Family | vx4Family | vxkFamily;
 inline constexpr ModelSet withTwoColoursPerHead = {VX5evo, VX4, VX4_16, VX3evo};
 /// 4, 7, 8, 10, 14: two colours share a head, on the VX3 four. Such heads have no voltage trims.
 inline constexpr ModelSet withSharedHeads = withTwoColoursPerHead | vx3Family;
+
+/// Each model has one configuration, and a plate or a washer, which the panel shows in any case.
+constexpr bool IsComplete(const ModelRow& row) {
+  const auto isIn = [&](ModelSet set) { return set.Contains(row.model); };
+  const ModelSet families[] = {legacyFamily, vx3Family, vx4Family, vxkFamily};
+  return std::ranges::count_if(families, isIn) == 1 && isIn(withVacuumPlate | withWasher);
+}
+static_assert(std::ranges::all_of(modelRows, IsComplete));
 
 }  // namespace models

@@ -1,7 +1,7 @@
 #include "machine/commands/command_table.h"
 
 #include <algorithm>
-#include <iterator>
+#include <ranges>
 
 #include "machine/commands/apply.h"
 #include "machine/commands/drive_reset.h"
@@ -39,46 +39,50 @@ bool AxisJogs() {
 
 /// In the order of Lane.
 constexpr LaneRow lanes[] = {
-    // error
-    {.area = TWFarea::all, .completion = [] { return Completion{&ErrorEvent()}; }},
-    // feed
-    {.area = TWFarea::all,
+    {.lane = Lane::error, .area = TWFarea::all, .completion = [] { return Completion{&ErrorEvent()}; }},
+    {.lane = Lane::feed,
+     .area = TWFarea::all,
      .completion = [] { return Completion{&feedEvent}; },
      .isForFeed = true,
      .lastsForItsAction = true},
-    // x
-    {.area = TWFarea::carriage,
+    {.lane = Lane::x,
+     .area = TWFarea::carriage,
      .completion = EndOfAxis<&PLOTTER::XAxis>,
      .jogs = AxisJogs<&PLOTTER::XAxis>,
+     .obstacle = ObstacleOfCarriage,
      .atLetGo = TWFletGo::stops,
      .position = {&Plotter.XEncoderPosition, XCounts}},
-    // y
-    {.area = TWFarea::media,
+    {.lane = Lane::y,
+     .area = TWFarea::media,
      .completion = EndOfAxis<&PLOTTER::YAxis>,
      .jogs = AxisJogs<&PLOTTER::YAxis>,
      .atLetGo = TWFletGo::stops,
      .position = {&Plotter.YEncoderPosition, YCounts}},
-    // z
-    {.area = TWFarea::carriage, .completion = EndOfAxis<&PLOTTER::ZAxis>, .jogs = AxisJogs<&PLOTTER::ZAxis>},
-    // capping
-    {.area = TWFarea::carriage, .completion = [] { return Completion{&CappingEvent()}; }},
-    // washer
-    {.area = TWFarea::all, .completion = EndOfAxis<&PLOTTER::WasherDrv>},
-    // wiper
-    {.area = TWFarea::carriage,
+    {.lane = Lane::z,
+     .area = TWFarea::carriage,
+     .completion = EndOfAxis<&PLOTTER::ZAxis>,
+     .jogs = AxisJogs<&PLOTTER::ZAxis>},
+    {.lane = Lane::capping,
+     .area = TWFarea::carriage,
+     .completion = [] { return Completion{&CappingEvent()}; }},
+    {.lane = Lane::washer, .area = TWFarea::all, .completion = EndOfAxis<&PLOTTER::WasherDrv>},
+    {.lane = Lane::wiper,
+     .area = TWFarea::carriage,
      .completion = EndOfWiper,
      .jogs = WiperJogs,
      .wasStopped = [] { return !WiperMandate.get().Holds(); }},
-    // rollMode
-    {.area = TWFarea::media, .completion = [] { return Completion{&RollModeEvent()}; }, .isForFeed = true},
-    // diameters
-    {.area = TWFarea::media,
+    {.lane = Lane::rollMode,
+     .area = TWFarea::media,
+     .completion = [] { return Completion{&RollModeEvent()}; },
+     .isForFeed = true},
+    {.lane = Lane::diameters,
+     .area = TWFarea::media,
      .completion = [] { return Completion{&diametersEvent}; },
      .lastsForItsAction = true},
-    // none
-    {.area = TWFarea::all, .completion = [] { return Completion(); }},
+    {.lane = Lane::none, .area = TWFarea::all, .completion = [] { return Completion(); }},
 };
-static_assert(std::size(lanes) == laneCount);
+static_assert(std::ranges::equal(lanes, std::views::iota(std::size_t{0}, laneCount), {},
+                                 [](const LaneRow& row) { return static_cast<std::size_t>(row.lane); }));
 
 // The commands
 
@@ -128,62 +132,63 @@ bool LacksWasher() {
 
 /// By their codes.
 constexpr CommandRow commands[] = {
-    // CMD_ERROR
-    {.lane = Lane::error, .action = Nothing},
-    // CMD_MEDIA_FEED
-    {.lane = Lane::feed, .action = FeedMedia, .endsAtZero = true},
-    // CMD_X_HOME
-    {.lane = Lane::x, .action = HomeX, .seconds = 45, .settle = SettleAfterXHoming},
-    // CMD_X_JOG
-    {.lane = Lane::x, .action = JogX},
-    // CMD_X_POSITION
-    {.lane = Lane::x, .action = MoveX},
-    // CMD_Y_HOME
-    {.lane = Lane::y, .action = Nothing},
-    // CMD_Y_POSITION
-    {.lane = Lane::y, .action = MoveY, .hasNoEnd = [] { return Parm("TestWithoutFeeding").IsOn(); }},
-    // CMD_Z_HOME
-    {.lane = Lane::z, .action = HomeZ, .seconds = 45, .looksForSwitch = true, .settle = SettleAtHeight<500>},
-    // CMD_Z_JOG
-    {.lane = Lane::z, .action = JogZ, .settle = SettleAtHeight<100>},
-    // CMD_Z_POSITION
-    {.lane = Lane::z,
+    {.code = CMD_ERROR, .lane = Lane::error, .action = Nothing},
+    {.code = CMD_MEDIA_FEED, .lane = Lane::feed, .action = FeedMedia, .endsAtZero = true},
+    {.code = CMD_X_HOME,
+     .lane = Lane::x,
+     .action = HomeX,
+     .seconds = 45,
+     .prepare = CTRL_UpdateEncoders,
+     .settle = SettleAfterXHoming},
+    {.code = CMD_X_JOG, .lane = Lane::x, .action = JogX, .mayBegin = RequireReadyZ},
+    {.code = CMD_X_POSITION, .lane = Lane::x, .action = MoveX, .mayBegin = RequireKnownWiper},
+    {.code = CMD_Y_HOME, .lane = Lane::y, .action = Nothing},
+    {.code = CMD_Y_POSITION,
+     .lane = Lane::y,
+     .action = MoveY,
+     .hasNoEnd = [] { return Parm("TestWithoutFeeding").IsOn(); }},
+    {.code = CMD_Z_HOME,
+     .lane = Lane::z,
+     .action = HomeZ,
+     .seconds = 45,
+     .looksForSwitch = true,
+     .settle = SettleAtHeight<500>},
+    {.code = CMD_Z_JOG, .lane = Lane::z, .action = JogZ, .settle = SettleAtHeight<100>},
+    {.code = CMD_Z_POSITION,
+     .lane = Lane::z,
      .action = MoveZ,
      .seconds = 45,
      .hasNoEnd = [] { return MotionOff.load(); },
      .settle = SettleAtHeight<100>,
      .liftsHeads = RaisesHeads},
-    // CMD_SET_CAPPING
-    {.lane = Lane::capping,
+    {.code = CMD_SET_CAPPING,
+     .lane = Lane::capping,
      .action = SetCapping,
      .alwaysWaits = [] { return !ModelIs(models::withLegacyCapping); },
      .settle = SettleCapping,
      .liftsHeads = LowersWiper},
-    // CMD_WASHER
-    {.lane = Lane::washer, .action = MoveWasher, .endsAtZero = true, .hasNoEnd = LacksWasher},
-    // CMD_WIPING
-    {.lane = Lane::wiper, .action = Wipe, .alwaysWaits = [] { return true; }},
-    // CMD_WIPER_HOME
-    {.lane = Lane::wiper, .action = HomeWiper},
-    // CMD_WIPER_JOG
-    {.lane = Lane::wiper, .action = JogWiper},
-    // CMD_WIPER_MOVETO
-    {.lane = Lane::wiper, .action = MoveWiper},
-    // CMD_U_JOG, CMD_U_MOVE, CMD_W_JOG, CMD_W_MOVE
-    {.lane = Lane::none, .action = Nothing},
-    {.lane = Lane::none, .action = Nothing},
-    {.lane = Lane::none, .action = Nothing},
-    {.lane = Lane::none, .action = Nothing},
-    // CMD_UW_SETOPMODE
-    {.lane = Lane::rollMode,
+    {.code = CMD_WASHER,
+     .lane = Lane::washer,
+     .action = MoveWasher,
+     .endsAtZero = true,
+     .hasNoEnd = LacksWasher},
+    {.code = CMD_WIPING, .lane = Lane::wiper, .action = Wipe, .alwaysWaits = [] { return true; }},
+    {.code = CMD_WIPER_HOME, .lane = Lane::wiper, .action = HomeWiper},
+    {.code = CMD_WIPER_JOG, .lane = Lane::wiper, .action = JogWiper},
+    {.code = CMD_WIPER_MOVETO, .lane = Lane::wiper, .action = MoveWiper},
+    {.code = CMD_U_JOG, .lane = Lane::none, .action = Nothing},
+    {.code = CMD_U_MOVE, .lane = Lane::none, .action = Nothing},
+    {.code = CMD_W_JOG, .lane = Lane::none, .action = Nothing},
+    {.code = CMD_W_MOVE, .lane = Lane::none, .action = Nothing},
+    {.code = CMD_UW_SETOPMODE,
+     .lane = Lane::rollMode,
      .action = SetRollMode,
      .endsAtZero = true,
      .secondsToEnd = 3,
      .prepare = CTRL_WakeRolls},
-    // CMD_UW_FIND_DIAMETERS
-    {.lane = Lane::diameters, .action = FindRollDiameters},
+    {.code = CMD_UW_FIND_DIAMETERS, .lane = Lane::diameters, .action = FindRollDiameters},
 };
-static_assert(std::size(commands) == commandCount);
+static_assert(std::ranges::equal(commands, std::views::iota(0, commandCount), {}, &CommandRow::code));
 static_assert(std::ranges::none_of(commands, [](const CommandRow& command) {
   return command.action.IsJog() && !lanes[static_cast<std::size_t>(command.lane)].jogs.has_value();
 }));

@@ -6,6 +6,7 @@
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
 #include "machine/inside/machine_axis.h"
+#include "model/codes/machine_errors.h"
 
 // What the command layer knows of each command. A new one is a row in `command_table.cpp`, and a name in
 // `model/codes/commands.h`.
@@ -21,11 +22,14 @@ enum class Lane { error, feed, x, y, z, capping, washer, wiper, rollMode, diamet
 inline constexpr std::size_t laneCount = static_cast<std::size_t>(Lane::none) + 1;
 
 struct LaneRow {
+  Lane lane;
   /// What has to be stopped for its commands not to begin. Before a feed or a washer's rise every cover
   /// counts.
   TWFarea area;
   Completion (*completion)();
   std::optional<bool (*)()> jogs = {};  ///< whether one runs; none in a lane without a jog
+  /// What keeps its commands from beginning, though never an end of a motion.
+  std::optional<MachineError> (*obstacle)() = nullptr;
   /// Belt and carriage move only for as long as the operator holds their arrow; all else prepares that.
   TWFletGo atLetGo = TWFletGo::arrives;
   /// Of one that may be slow: the time of its commands begins anew for as long as it gets on.
@@ -64,6 +68,7 @@ struct CommandRow {
     return (endsAtZero || action.IsJog()) && arguments[0] == 0;
   }
 
+  MachineCommand code;
   Lane lane;
   CommandAction action;
   int seconds = actions::usualSeconds;  ///< for a wait
@@ -75,6 +80,7 @@ struct CommandRow {
   bool (*alwaysWaits)() = nullptr;  ///< whether it was asked to or not
   bool (*hasNoEnd)() = nullptr;     ///< true: there is nothing to wait for
   void (*prepare)() = nullptr;      ///< before it takes its lane, as it may last
+  bool (*mayBegin)() = nullptr;     ///< before its lane's obstacle; false: it has told why not
   void (*settle)() = nullptr;       ///< after a wait
   /// True: it takes the heads out of the way of what an error or the halt key has stopped.
   bool (*liftsHeads)(const CommandArguments&) = nullptr;

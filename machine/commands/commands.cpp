@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <iterator>
 #include <thread>
+#include <tuple>
 
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
@@ -143,6 +144,14 @@ void AwaitEndOfJog(int code, const Completion& completion) {
   (void)WaitForAny({completion.event, &ErrorEvent(), &ThePlotter->StoppedEvent()}, longestEndMs);
 }
 
+/// False when it was refused.
+[[nodiscard]] bool HasNoObstacle(const CommandRow& command, const LaneRow& lane) {
+  if (command.mayBegin != nullptr && !command.mayBegin()) return false;
+  const auto obstacle = lane.obstacle != nullptr ? lane.obstacle() : std::nullopt;
+  if (obstacle) std::ignore = Refuse(*obstacle);
+  return !obstacle;
+}
+
 /// None when the command is rejected.
 [[nodiscard]] std::optional<Result> Perform(int code, const CommandArguments& arguments) {
   const CommandRow& command = RowOf(code);
@@ -173,7 +182,8 @@ void AwaitEndOfJog(int code, const Completion& completion) {
   if (lane.lastsForItsAction) completion.event->reset();
   if (command.lane == Lane::z) isRetreat = ErrorEvent().is_set();
   ComesToRest(code) = command.action.IsJog() && isEnd;
-  const Result result = results[code] = command.action(arguments);
+  const Result result = results[code] =
+      isEnd || HasNoObstacle(command, lane) ? command.action(arguments) : Result::failed;
   if (lane.lastsForItsAction) completion.event->set();
   return result;
 }

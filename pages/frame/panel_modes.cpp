@@ -18,6 +18,7 @@
 #include "pages/frame/panel_events.h"
 #include "pages/frame/test_print_commands.h"
 #include "pages/kit/operator_page.h"
+#include "printing/test_orders.h"
 
 namespace {
 
@@ -85,6 +86,12 @@ void AbortByButton() {
   if (JobRuns()) AbortJob();
 }
 
+CommandAnswer DrawTestOfButton(CommandCall call) {
+  if (!OrderOfTestPrint(call.id)) return CommandAnswer::notMine;
+  DrawTest(call);
+  return CommandAnswer::done;
+}
+
 void EnterMaintenance() {
   LogEvent(eventMaintenanceMode, "Entering maintenance mode");
   SetMachineState(MachineStateCode::maintenance);
@@ -116,16 +123,11 @@ bool RunModeCommand(const TWFcommand& command) {
       {ID_PAUSE_AND_PARK, takesTime, BringHeadsHome},
       {ID_REMOTE, atOnce, Resume},
       {ID_ABORTPRINT, atOnce, AbortByButton},
-      {ID_TESTDRAW, atOnce, DrawTest},
-      {FromTo(ID_X_ALIGNMENT_CHECK, ID_X_SW_ENC_CHECK), atOnce, DrawTest},
-      {ID_SLANT_REL_BLACK, atOnce, DrawTest},
-      {ID_CARRIAGE_SLANTTEST, atOnce, DrawTest},
-      {FromTo(ID_TEST_WF_SPEED, ID_TEST_GRID), atOnce, DrawTest},
-      {FromTo(ID_TESTDRAW_ALL_LEVELS, ID_VERTICAL_LINES), atOnce, DrawTest},
-      {ID_FEEDING_STEP_TEST, atOnce, DrawTest},
-      {ID_TEST_BITMAP, atOnce, DrawTest},
       {ID_ENTER_MAINTENANCE, atOnce, EnterMaintenance},
       {ID_EXIT_MAINTENANCE, atOnce, ExitMaintenance},
+
+      // The buttons of the test prints, whatever page they stand on.
+      {FromTo(1, TWFpanelApi::widgetCount - 1), atOnce, DrawTestOfButton},
   };
   return RunCommandTable(command, table);
 }

@@ -5,7 +5,9 @@
 bool RunCommandTable(const TWFcommand& command, CommandTable table) {
   return std::ranges::any_of(table, [&](const CommandRow& row) {
     if (!row.ids.Contains(command.id)) return false;
-    const CommandCall call{command.id, command.id - row.ids.first, command.IsPress()};
+    // The release comes to held rows alone: what another one began with the press would go on for ever.
+    const bool isPressed = row.work == TWFwork::held && command.IsPress();
+    const CommandCall call{command.id, command.id - row.ids.first, isPressed};
     return UI_CarryOut(command, row.work, [&] { return row.handler(call) == CommandAnswer::done; });
   });
 }

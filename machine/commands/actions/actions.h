@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "machine/commands/commands.h"
 #include "machine/inside/machine_axis.h"
@@ -73,9 +74,13 @@ void SetResult(MachineCommand code, Result result);
 /// The same for what errors do not end: the washer on its way down, a belt that comes to rest.
 [[nodiscard]] bool AwaitInAnyCase(const MachineAxis& axis, Result started);
 
+/// What the heads would run into, at their present height, if the carriage moved.
+[[nodiscard]] std::optional<MachineError> ObstacleOfCarriage();
 /// The heads' height has to be ready for what the carriage does. False when that was refused, or its drive
 /// has a fault that stays.
 [[nodiscard]] bool RequireReadyZ();
+/// The carriage makes no move past a lost wiper, unless the heads are at 0. False when that was refused.
+[[nodiscard]] bool RequireKnownWiper();
 /// Sends the heads up, whatever they do; higher ones stay there. No wait that the error ends stops them. Any
 /// thread.
 void LiftHeadsFromFold();

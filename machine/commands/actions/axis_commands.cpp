@@ -34,16 +34,6 @@ namespace {
   return CTRL_GetStatus(StatusCode::pathFreeOfWiper) == 0;
 }
 
-/// What the heads would run into at their present height.
-[[nodiscard]] std::optional<MachineError> ObstacleOfCarriage() {
-  if (!LowersOntoCapping()) return std::nullopt;
-  // Without a drive nobody knows their height: they may stand in the capping.
-  if (!ThePlotter->ZAxis.IsSet()) return errorXBlockedByZNotReady;
-  if (IsBelow(AboveWiping(0.3)) && IsWiperInTheWay()) return errorWiperEngaged;
-  if (IsBelow(AboveBelt(-0.4))) return errorCarriageBlockedByBelt;
-  return std::nullopt;
-}
-
 /// What the heads would be lowered onto.
 [[nodiscard]] std::optional<MachineError> ObstacleAt(std::int32_t height) {
   if (LowersOntoCapping() && IsWiperInTheWay() && height < AboveWiping(-0.1)) {
@@ -128,11 +118,27 @@ bool AwaitInAnyCase(const MachineAxis& axis, Result started) {
          ResultOf(axis) == Result::done;
 }
 
+std::optional<MachineError> ObstacleOfCarriage() {
+  if (!LowersOntoCapping()) return std::nullopt;
+  // Without a drive nobody knows their height: they may stand in the capping.
+  if (!ThePlotter->ZAxis.IsSet()) return errorXBlockedByZNotReady;
+  if (IsBelow(AboveWiping(0.3)) && IsWiperInTheWay()) return errorWiperEngaged;
+  if (IsBelow(AboveBelt(-0.4))) return errorCarriageBlockedByBelt;
+  return std::nullopt;
+}
+
 bool RequireReadyZ() {
   const auto isReady = [] { return CTRL_GetStatus(StatusCode::zReady) != 0; };
   if (isReady()) return true;
   if (CTRL_WakeDrive(ThePlotter->ZAxis.Axis()) && !isReady()) std::ignore = Refuse(errorXBlockedByZNotReady);
   return isReady();
+}
+
+bool RequireKnownWiper() {
+  const bool areAtZero = std::abs(std::int64_t{Plotter.ZEncoderPosition}) <= ZCounts(0.3);
+  if (!LowersOntoCapping() || WiperLost == 0 || areAtZero) return true;
+  std::ignore = Refuse(errorWiperPositionUnknown);
+  return false;
 }
 
 bool IsBelow(std::int32_t height) {
@@ -156,8 +162,6 @@ bool Jogs(const MachineAxis& axis) {
 
 Result HomeX(const CommandArguments&) {
   if (LowersOntoCapping()) {
-    if (!ThePlotter->ZAxis.IsSet()) return Refuse(errorXBlockedByZNotReady);
-    CTRL_UpdateEncoders();
     if (IsWiperInTheWay()) return Refuse(errorWiperEngaged);
     if (IsBelow(AboveWiping(0.4))) return Refuse(errorCarriageBlockedByBelt);
   }
@@ -166,11 +170,8 @@ Result HomeX(const CommandArguments&) {
 
 Result JogX(bool on, int direction) {
   const MachineAxis x = ThePlotter->XAxis.Axis();
-  if (!on) return Jogs(x) || x.IsBusy() ? SetJog(x, false) : Result::done;
-
-  if (!RequireReadyZ()) return Result::failed;
-  if (const auto obstacle = ObstacleOfCarriage()) return Refuse(*obstacle);
-  return SetJog(x, true, direction);
+  if (on) return SetJog(x, true, direction);
+  return Jogs(x) || x.IsBusy() ? SetJog(x, false) : Result::done;
 }
 
 Result MoveX(const CommandArguments& arguments) {
@@ -178,12 +179,6 @@ Result MoveX(const CommandArguments& arguments) {
   auto [position, mode, speed, acceleration, deceleration, extra] = arguments;
   if (acceleration == 0) acceleration = ThePlotter->motion.xAcceleration / gentleRampDivisor;
   if (deceleration == 0) deceleration = ThePlotter->motion.xDeceleration / gentleRampDivisor;
-
-  if (LowersOntoCapping() && WiperLost != 0 &&
-      std::abs(std::int64_t{Plotter.ZEncoderPosition}) > ZCounts(0.3)) {
-    return Refuse(errorWiperPositionUnknown);
-  }
-  if (const auto obstacle = ObstacleOfCarriage()) return Refuse(*obstacle);
 
   const MachineAxis x = ThePlotter->XAxis.Axis();
   AwaitLastMove(x);

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <future>
 
+#include "../feeding.h"
 #include "machine/commands/events.h"
 #include "machine/commands/parking.h"
 #include "machine/commands/status.h"
@@ -37,7 +38,7 @@ std::int32_t CappingPosition() {
 }
 
 /// The command has failed with that error, and stays failed when the error's box is closed.
-testing::AssertionResult IsRefused(TestMachine& machine, MachineError error, MachineCommand code,
+testing::AssertionResult IsRefused(TestMachine& machine, int error, MachineCommand code,
                                    const CommandArguments& arguments) {
   if (CTRL_Execute(code | commandWait, arguments)) return testing::AssertionFailure() << "it succeeded";
   const testing::AssertionResult raised = machine.AwaitError(error, 0, 0);
@@ -113,6 +114,9 @@ TEST(Commands, InterlocksKeepTheHeadsFromBeltAndWiper) {
   EXPECT_TRUE(IsRefused(machine, errorWiperEngaged, CMD_X_HOME, {}));
   ASSERT_TRUE(Do(CMD_Z_POSITION, AboveWiping(0)));
   EXPECT_TRUE(IsRefused(machine, errorWiperEngaged, CMD_X_JOG, {1, 1}));
+  WiperLost = 1;
+  EXPECT_TRUE(IsRefused(machine, errorWiperPositionUnknown, CMD_X_POSITION, {printingPosition}));
+  WiperLost = 0;
   ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
   ASSERT_TRUE(Do(CMD_WIPER_HOME));
 
@@ -128,6 +132,15 @@ TEST(Commands, InterlocksKeepTheHeadsFromBeltAndWiper) {
   CTRL_Execute(CMD_X_POSITION, printingPosition, moveAbsolute, XJogSpeed());
   machine.RunFor(500);
   EXPECT_TRUE(IsRefused(machine, errorCappingWhileCarriageMoves, CMD_SET_CAPPING, {cappingClose}));
+}
+
+TEST(Commands, ABrokenHeightDriveIsToldBeforeWhatTheHeadsWouldRunInto) {
+  TestMachine machine(13);
+  ASSERT_TRUE(machine.StartAndHome());
+  Break(machine, "0:1");
+  EXPECT_TRUE(IsRefused(machine, errorDriverFault, CMD_X_JOG, {1, 1}));
+  machine.plant.device<sim::Drive>("0:1").ignore(sim::Drive::Demand::fault_reset, false);
+  EXPECT_TRUE(IsRefused(machine, errorCarriageBlockedByBelt, CMD_X_JOG, {1, 1}));
 }
 
 TEST(Commands, OneThatIsUnderWayIsRejectedAndEveryWaitEnds) {

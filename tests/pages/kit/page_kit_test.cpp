@@ -38,6 +38,11 @@ class Valves final : public OperatorPage {
   bool OnCommand(const TWFcommand& command) override {
     const CommandTable table = {
         {ID_INK1_INTERC_VALVE, atOnce, [this](CommandCall call) { open.at(call.which) ^= 1; }},
+        {ID_BEEP, atOnce,
+         [this](CommandCall call) {
+           hums |= call.pressed;
+           return CommandAnswer::notMine;
+         }},
         {ID_BEEP, held, [this](CommandCall call) { beeps = call.pressed; }},
         {ID_HEAD_CLEANING, atOnce, [this] { return agrees ? CommandAnswer::notMine : CommandAnswer::done; }},
         {ID_HEAD_CLEANING, takesTime, [this] { cleanings.fetch_add(UI_IsGuiThread() ? 100 : 1); }},
@@ -48,7 +53,7 @@ class Valves final : public OperatorPage {
 
   int colours = 3;
   std::array<int, 8> open = {};
-  bool beeps = false, agrees = false;
+  bool hums = false, beeps = false, agrees = false;
   plat::Shared<int> cleanings = 0;
 
  private:
@@ -122,6 +127,7 @@ TEST_F(PageKit, ShowsTheStatusOfWhatIsDeclaredNow) {
 TEST_F(PageKit, RunsCommandsOfEachKind) {
   Press(ID_BEEP);
   EXPECT_TRUE(page.beeps);
+  EXPECT_FALSE(page.hums) << "nobody would end it";
   Release();
   EXPECT_FALSE(page.beeps);
 
