@@ -17,12 +17,12 @@ struct Row {
 constexpr Row Title(std::string_view text) {
   return {TWFio::title, text};
 }
-// The fields that follow lie in the object of that number, from 1.
-constexpr Row Received(int number) {
-  return {TWFio::rxPdo + number};
+// The fields that follow lie in the object of that number, from 1. It is shown under `shownNumber`, if given.
+constexpr Row Received(int number, std::string_view shownNumber = {}) {
+  return {TWFio::rxPdo + number, shownNumber};
 }
-constexpr Row Sent(int number) {
-  return {TWFio::txPdo + number};
+constexpr Row Sent(int number, std::string_view shownNumber = {}) {
+  return {TWFio::txPdo + number, shownNumber};
 }
 
 constexpr Row Bit(std::string_view name) {

@@ -69,8 +69,7 @@ void PLOTTER::RemoveDrivers() {
                                  &BeltHeaterDrv,
                                  &extUnwinder.drive,
                                  &extWinder.drive}) {
-    TWFdrvPtr driver = slot->Take();
-    RemoveDriver(driver);
+    (void)slot->Take();
   }
   unitTasks_.clear();
 }

@@ -13,10 +13,10 @@ constexpr ACC_FIELD statusWord = ACC_FIELD::Word(0), actualSpeed = ACC_FIELD::Wo
 constexpr ACC_FIELD controlWord = ACC_FIELD::Word(0), targetSpeed = ACC_FIELD::Word(1).Signed();
 constexpr ACC_FIELD terminalsCommand = ACC_FIELD::Bit(11);
 
-// The inverter's process data 6 have the identifiers of our second, and go by that number here.
+// The inverter's process data 6 have the identifiers of our second.
 constexpr io::Row ioRows[] = {
     io::Title("Status and inputs"),
-    io::Received(2),
+    io::Received(2, "6"),
     io::Bit("Ready"),
     io::Bit("On"),
     io::Bit("Enable"),
@@ -37,7 +37,7 @@ constexpr io::Row ioRows[] = {
     io::Signed(16, "Actual speed"),
     io::Unsigned(16, "A.IN:1"),
     io::Title("Cmds and outputs"),
-    io::Sent(2),
+    io::Sent(2, "6"),
     io::Bit("On"),
     io::Bit("Power"),
     io::Bit("QuickStop"),

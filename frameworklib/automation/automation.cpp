@@ -56,13 +56,6 @@ void TWFauto::AddTask(Task task, void* argument) {
   TWFlogger::Printf(logChannel_, "no room for another task");
 }
 
-void TWFauto::RemoveDriver(TWFdrvPtr& slot) {
-  const TWFdrvPtr driver = std::exchange(slot, nullptr);
-  if (driver == nullptr) return;
-  const std::scoped_lock lock(mutex_);
-  std::erase(drivers_, driver);
-}
-
 TWFdrvPtr TWFauto::GetDriver(int index) const {
   const std::scoped_lock lock(mutex_);
   return index >= 0 && static_cast<std::size_t>(index) < drivers_.size() ? drivers_[index] : nullptr;

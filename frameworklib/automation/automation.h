@@ -53,8 +53,6 @@ class TWFauto {
   /// Runs a stepped cycle once, without waiting for its time. False when it has ended.
   bool Step();
   void Stop();
-  /// Takes the driver out of the table and clears the slot.
-  void RemoveDriver(TWFdrvPtr& slot);
 
   /// Any thread.
   [[nodiscard]] TWFdrvPtr GetDriver(int index) const;

@@ -64,9 +64,10 @@ class TWFhttpresource {
   /// registration. Before the server starts.
   void Register(std::string_view patterns, int level, int table);
   [[nodiscard]] int RequiredLevel() const { return level_; }
-  /// Every resource that sets, starts, stops or stores something says here for which requests. No page of
-  /// another site can then make a browser send them. Any thread, outside the resource's lock.
-  [[nodiscard]] virtual bool ChangesSomething(const TWFhttpRequest& /*request*/) const { return false; }
+  /// Whether the resource sets, starts, stops or stores something for this request: then no page of another
+  /// site can make a browser send it. What only shows derives from TWFhttpview. Any thread, outside the
+  /// resource's lock.
+  [[nodiscard]] virtual bool ChangesSomething(const TWFhttpRequest& request) const = 0;
 
   /// For the server and the event stream: handles the request and hands the response over. A request whose
   /// client has gone while others had their turn is not begun.
@@ -166,4 +167,10 @@ class TWFhttpresource {
   std::string head_, title_, style_, script_;
   std::vector<Node> nodes_;  ///< open ones, innermost last
   Written lastWritten_ = Written::nothing;
+};
+
+/// The base of every resource that only shows something.
+class TWFhttpview : public TWFhttpresource {
+ public:
+  [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& /*request*/) const final { return false; }
 };

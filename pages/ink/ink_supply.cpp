@@ -311,8 +311,10 @@ void UI_PAGE_InkSupplyParms3::Refresh(bool timerTick) {
 void UI_PAGE_InkSupplyParms3::ShowTanks(int ink) {
   const bool isLow = CTRL_GetStatus(ForInk(StatusCode::mainTankReserve, ink)) != 0;
   const bool isPumped = CTRL_GetStatus(ForInk(StatusCode::inkPumpActive, ink)) != 0;
-  Show(!isLow && !(isPumped && isDark_), {ID_COLOR1[ink]});
-  Show(isLow, {ID_INK1_LOW_LEVEL[ink]});
+  const ControlId drop = ID_COLOR1[ink], warning = ID_INK1_LOW_LEVEL[ink];
+  // Hiding a control wipes its place, which these two share: so the one to be seen comes last.
+  Show(false, {isLow ? drop : warning});
+  Show(isLow || !(isPumped && isDark_), {isLow ? warning : drop});
 
   const auto& supply = Plotter.inkSupply;
   GetWidget(ID_INK1_L2MAX[ink]).SetState(supply.levelFull[ink]);

@@ -119,6 +119,10 @@ TEST_F(Simulate, KnowsTheSwitchOfEachModel) {
   }
 }
 
+TEST_F(Simulate, TakesNoOtherSwitchForAModel) {
+  EXPECT_TRUE(Run("", "-VAVE=1").succeeded());
+}
+
 TEST_F(Simulate, RefusesWhatIsNoModel) {
   folder.write("told", "");
   for (const char* argument : {"vx3", "-vx6", "-zo7", ""})

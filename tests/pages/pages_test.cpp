@@ -1,11 +1,14 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <QImage>
 #include <string>
 #include <vector>
 
 #include "frameworklib/core/account_files.h"
+#include "frameworklib/ui/drawing/skin.h"
 #include "model/machine_model.h"
+#include "model/words/ink_channels.h"
 #include "model/words/plotter_words.h"
 #include "model/words/warnings.h"
 #include "pages/frame/menu_pages.h"
@@ -68,6 +71,20 @@ TEST_F(PagesTest, ASecondSetOfHeadsHasInksOfItsOwnButNoSupply) {
   Show("Cleaning");
   EXPECT_TRUE(IsShown(ID_CLEANCOLOR1[3]));
   EXPECT_FALSE(IsShown(ID_CLEANCOLOR1[4]));
+}
+
+TEST_F(PagesTest, AnInkThatIsRefilledHasItsDropAgain) {
+  app.dataFolder = SKIN_DATA_FOLDER;
+  UI_LoadSkinImages();
+  InkChannelColour[0] = 1;
+  Show("InkSupplyParms3");
+  const QImage full = panel.grab().toImage();
+  Plotter.inkSupply.mainTankReserve[0] = 1;
+  panel.RefreshPages(true);
+  EXPECT_NE(panel.grab().toImage(), full);
+  Plotter.inkSupply.mainTankReserve[0] = 0;
+  panel.RefreshPages(true);
+  EXPECT_EQ(panel.grab().toImage(), full);
 }
 
 TEST_F(PagesTest, SettingsFollowTheMachine) {

@@ -5,7 +5,7 @@
 #include "frameworklib/http/resource.h"
 
 /// The program's log as it grows, the errors and the list of all log files, or one of those files.
-class TWF_HTTP_HTML_Log_Activity : public TWFhttpresource {
+class TWF_HTTP_HTML_Log_Activity : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
@@ -19,19 +19,19 @@ class TWF_HTTP_HTML_Log_Activity : public TWFhttpresource {
 };
 
 /// The latest lines of the log, from the number "index" on.
-class TWF_HTTP_JSON_Log_Debug : public TWFhttpresource {
+class TWF_HTTP_JSON_Log_Debug : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
 /// All log files as a zip archive.
-class TWF_HTTP_BINARY_Log_Download : public TWFhttpresource {
+class TWF_HTTP_BINARY_Log_Download : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
 /// The print engine's report.
-class TWF_HTTP_BINARY_Meteor_report : public TWFhttpresource {
+class TWF_HTTP_BINARY_Meteor_report : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };

@@ -26,22 +26,28 @@ class TWFmonitorPage : public TWFhttpresource {
 
 /// The times of the cycle and the traffic of the buses.
 class TWF_HTTP_HTML_AUTOmonitor : public TWFmonitorPage {
+ public:
+  [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return false; }
+
  protected:
   Feed WriteMonitor(const TWFhttpRequest& request) override;
 };
 
-class TWF_HTTP_JSON_AUTOmonitorData : public TWFhttpresource {
+class TWF_HTTP_JSON_AUTOmonitorData : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
 /// The controller "pid_index".
 class TWF_HTTP_HTML_PIDmonitor : public TWFmonitorPage {
+ public:
+  [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return false; }
+
  protected:
   Feed WriteMonitor(const TWFhttpRequest& request) override;
 };
 
-class TWF_HTTP_JSON_PIDmonitorData : public TWFhttpresource {
+class TWF_HTTP_JSON_PIDmonitorData : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
@@ -77,7 +83,7 @@ class TWF_HTTP_HTML_PDOmonitor : public TWFmonitorPage {
   Feed WriteMonitor(const TWFhttpRequest& request) override;
 };
 
-class TWF_HTTP_JSON_PDOmonitorData : public TWFhttpresource {
+class TWF_HTTP_JSON_PDOmonitorData : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };

@@ -12,13 +12,13 @@ class TWFparm;
 [[nodiscard]] std::string SetParameterFromWeb(TWFparm& parameter, std::string_view text);
 
 /// The page that lists and changes parameters, by means of the endpoints below.
-class TWF_HTTP_HTML_Parameters : public TWFhttpresource {
+class TWF_HTTP_HTML_Parameters : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
 /// All parameters with their values.
-class TWF_HTTP_JSON_Parameters_List : public TWFhttpresource {
+class TWF_HTTP_JSON_Parameters_List : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
@@ -34,7 +34,7 @@ class TWF_HTTP_CMD_Parameters_Set : public TWFhttpresource {
 
 /// What the event stream tells on its channel "Parameters": those that changed since it last told, in the
 /// form of the list above. Whoever follows it reads the list once the stream is open.
-class TWF_HTTP_JSON_EventStream : public TWFhttpresource {
+class TWF_HTTP_JSON_EventStream : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 

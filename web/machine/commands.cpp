@@ -2,6 +2,7 @@
 
 #include "frameworklib/core/app.h"
 #include "machine/commands/modes.h"
+#include "model/codes/machine_keys.h"
 #include "model/words/job_state.h"
 #include "model/words/machine_state.h"
 
@@ -17,8 +18,7 @@ void TWF_HTTP_CMD_AbortJob::CarryOut() {
 }
 
 void TWF_HTTP_CMD_PauseJob::CarryOut() {
-  constexpr int pauseAndPark = 32;  // the panel's command
-  TWFapp::PostPanelUpdate(pauseAndPark, 0);
+  TWFapp::PostPanelUpdate(keyMediaNearEnd, 0);  // for which the panel pauses and parks
 }
 
 void TWF_HTTP_CMD_PowerOff::CarryOut() {

@@ -3,7 +3,7 @@
 #include "frameworklib/http/resource.h"
 
 /// The events of the last week or months, newest first.
-class TWF_HTTP_HTML_EventLog : public TWFhttpresource {
+class TWF_HTTP_HTML_EventLog : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
@@ -23,7 +23,7 @@ class TWF_HTTP_HTML_EventLog_Settings : public TWFhttpresource {
 };
 
 /// The newest "last" events since "from_time", newest first.
-class TWF_HTTP_XJ_EventsLog : public TWFhttpresource {
+class TWF_HTTP_XJ_EventsLog : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };

@@ -3,13 +3,13 @@
 #include "frameworklib/http/resource.h"
 
 /// The heads that are installed, and those that were.
-class TWF_HTTP_HTML_Heads : public TWFhttpresource {
+class TWF_HTTP_HTML_Heads : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
 /// The same for programs.
-class TWF_HTTP_XJ_Heads : public TWFhttpresource {
+class TWF_HTTP_XJ_Heads : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };

@@ -12,13 +12,13 @@ class TWF_HTTP_HTML_InkUsage : public TWFhttpresource {
 };
 
 /// What was used of the loaded inks, and whether they run out, for programs.
-class TWF_HTTP_XJ_InkUsage : public TWFhttpresource {
+class TWF_HTTP_XJ_InkUsage : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
 /// The ink of every channel.
-class TWF_HTTP_XJ_InkConfig : public TWFhttpresource {
+class TWF_HTTP_XJ_InkConfig : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };

@@ -24,7 +24,7 @@ class JobEvents {
 };
 
 /// The base of those that give other programs a whole record.
-class TWFjobResource : public TWFhttpresource {
+class TWFjobResource : public TWFhttpview {
  protected:
   /// `endTime` 0: none.
   void WriteJobInfo(const PrintJobRecord& job, std::int64_t endTime);
@@ -49,13 +49,13 @@ class TWF_HTTP_XJ_JobDetails : public TWFjobResource {
 };
 
 /// The newest "last" jobs, newest first; with "from_id" the jobs from that number up to "last" - 1.
-class TWF_HTTP_XJ_JobList : public TWFhttpresource {
+class TWF_HTTP_XJ_JobList : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
 /// The job "id", else the present one, as texts for a page; and which commands the machine would take.
-class TWF_HTTP_JSON_PrintJob_Details : public TWFhttpresource {
+class TWF_HTTP_JSON_PrintJob_Details : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 

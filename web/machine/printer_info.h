@@ -18,19 +18,19 @@ class TWF_HTTP_HTML_Printer_Info : public TWFhttpresource {
 };
 
 /// Which machine this is, for programs.
-class TWF_HTTP_XJ_Printer_Info : public TWFhttpresource {
+class TWF_HTTP_XJ_Printer_Info : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
 /// What it has done, for programs.
-class TWF_HTTP_XJ_Printer_Usage : public TWFhttpresource {
+class TWF_HTTP_XJ_Printer_Usage : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
 /// The page that follows what the machine does now.
-class TWF_HTTP_HTML_Printer_Status : public TWFhttpresource {
+class TWF_HTTP_HTML_Printer_Status : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };

@@ -14,13 +14,13 @@ class TWF_HTTP_HTML_Waveform_Editor : public TWFhttpresource {
 };
 
 /// The names of the installed waveforms, and of those under test.
-class TWF_HTTP_JSON_Waveform_List : public TWFhttpresource {
+class TWF_HTTP_JSON_Waveform_List : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
 /// The values of "file", which lies in one of those two folders.
-class TWF_HTTP_JSON_Waveform_Load : public TWFhttpresource {
+class TWF_HTTP_JSON_Waveform_Load : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };

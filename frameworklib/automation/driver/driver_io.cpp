@@ -46,7 +46,7 @@ TWFioList TWFdrv::GetIoList() const {
       transmitted = row.code > TWFio::txPdo;
       number = row.code - (transmitted ? TWFio::txPdo : TWFio::rxPdo);
       offset = 0;
-      add(Row::pdo, {}, whole);
+      add(Row::pdo, row.name, whole);
     } else if (row.code != TWFio::end) {
       const ACC_FIELD bits{offset, std::abs(row.code), row.code < 0};
       if (!row.name.empty()) add(Row::field, row.name, bits);

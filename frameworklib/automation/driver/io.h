@@ -33,7 +33,7 @@ class TWFanalog {
 struct TWFio {
   static constexpr int end = 0, title = 100, rxPdo = 100, txPdo = 110;  ///< rxPdo + n, txPdo + n
   int code = end;      ///< 1 to 99: bits of the field, below 0: the same with a sign
-  std::string name{};  ///< empty: bits without a name
+  std::string name{};  ///< empty: bits without a name; of an object the number to show, if not its own
 };
 
 /// A driver's named I/O as it is shown: each row with its place, and without the bits that have no name.
@@ -41,7 +41,7 @@ struct TWFioList {
   struct Row {
     enum Kind { title, pdo, field };
     Kind kind = title;
-    std::string name;  ///< of a title or field
+    std::string name;  ///< as in the driver's table
     // Of an object or field.
     bool transmitted = false;
     int number = 1;  ///< of the object

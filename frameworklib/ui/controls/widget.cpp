@@ -208,7 +208,8 @@ void TWFwidget::Show(bool show) {
   if (id == 0 || (!listed && !IsBuiltOutOfSight())) return;
   const auto lock = Lock();
   if (const UIeditor* editor = window->Editor(); editor && editor->ShowsAllWidgets()) show = true;
-  if (visible_ == show && !stale_) return;
+  // One that stays hidden would wipe what is shown in its place.
+  if (visible_ == show && !(show && stale_)) return;
   visible_ = show;
   if (!IsBeingBuilt()) Draw();
 }

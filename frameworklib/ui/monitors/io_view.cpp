@@ -44,9 +44,13 @@ TWFioCell ReadCell(const TWFdrv& driver, const TWFioList::Row& row) {
   cell.bits.offset %= ACC_FIELD::imageBits;
   cell.bits.isSigned &= row.bits.width == 8 || row.bits.width == 16 || row.bits.width == 32;
   cell.value = driver.GetIoValue(cell);
-  cell.text = row.kind == TWFioCell::field ? std::to_string(cell.value)
-                                           : fmt::format("{}{}: 0x{:016X}", row.transmitted ? "TX" : "RX",
-                                                         row.number, static_cast<std::uint64_t>(cell.value));
+  if (row.kind == TWFioCell::field) {
+    cell.text = std::to_string(cell.value);
+  } else {
+    cell.text = fmt::format("{}{}: 0x{:016X}", row.transmitted ? "TX" : "RX",
+                            row.name.empty() ? std::to_string(row.number) : row.name,
+                            static_cast<std::uint64_t>(cell.value));
+  }
   const auto force = ForceOf(driver, cell);
   cell.isForced = force && force->IsOn();
   return cell;

@@ -166,7 +166,8 @@ struct DiagnosticsOfEachModel : testing::WithParamInterface<int>, Diagnostics {
     return false;
   }
 };
-INSTANTIATE_TEST_SUITE_P(, DiagnosticsOfEachModel, testing::Range(0, 15), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, DiagnosticsOfEachModel, testing::Range(0, static_cast<int>(std::size(modelRows))),
+                         testing::PrintToStringParamName());
 
 TEST_P(DiagnosticsOfEachModel, EachEnableGivesItsMotorPower) {
   using Output = sim::MotionUnit::Output;

@@ -6,6 +6,7 @@
 #include "drivers/drives/m200.h"
 #include "drivers/motions.h"
 #include "drivers/objects.h"
+#include "frameworklib/ui/monitors/io_view.h"
 #include "simulation/devices/drives/atv312_inverter.h"
 #include "simulation/devices/drives/m200_inverter.h"
 
@@ -104,6 +105,16 @@ TYPED_TEST(ReleasedInverter, SwitchesItsRelayOffWhenAnotherNodeEndsTheCycle) {
   Rig::PullCable(*other);
   ASSERT_TRUE(this->RunUntil([&] { return !this->IsRunning(); }));
   EXPECT_FALSE(this->inverter->output(1)) << "what hangs on it would go on until the next start";
+}
+
+TEST_F(Atv312, ShowsItsProcessDataUnderTheInvertersOwnNumber) {
+  ASSERT_TRUE(Start());
+  Jog(directionForward, 300);
+  ASSERT_EQ(SettledRpm(), 300);
+  for (const TWFioGroup& group : UI_ReadIo(*driver)) {
+    EXPECT_THAT(group[1].text, testing::ContainsRegex("^[RT]X6: 0x"));
+    EXPECT_EQ(group[1].value >> (group[1].transmitted ? 16 : 32) & 0xFFFF, 300) << group[1].text;
+  }
 }
 
 TEST_F(Atv312, WritesAndSavesOnlyWhatDiffersFromItsDictionary) {

@@ -24,6 +24,7 @@ class Page : public TWFhttpresource {
   Page(std::string_view patterns, int level, int table, Handler handler) : handler_(std::move(handler)) {
     Register(patterns, level, table);
   }
+  bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return false; }
   using TWFhttpresource::Unprocessable;
 
  protected:

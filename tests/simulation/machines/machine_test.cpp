@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "machine_bench.h"
+#include "model/machine_model.h"
 #include "platform/processes/process.h"
 #include "platform/processes/program.h"
 #include "simulation/bus/connection.h"
@@ -35,7 +36,8 @@ TEST(Machine, EachModelHasItsDevicesAndRestsCapped) {
     if (model == 12) return vxk + " 1:1 1:10 1:8 0:5 1:5";
     return model == 13 ? vxk : "103 104";
   };
-  for (int model = 0; model < 15; ++model) {
+  constexpr int model_count = std::size(modelRows);
+  for (int model = 0; model < model_count; ++model) {
     SCOPED_TRACE(model);
     MachineBench bench(model);
     bench.time.pass(1000);
@@ -45,7 +47,7 @@ TEST(Machine, EachModelHasItsDevicesAndRestsCapped) {
     EXPECT_THAT(bench.machine.damage(), IsEmpty());
   }
   EXPECT_THAT(places_of(sim::Machine({11, Variant::usb2can})), testing::Each(Not(HasSubstr(":"))));
-  EXPECT_THROW(sim::Build(15), std::invalid_argument);
+  EXPECT_THROW(sim::Build{model_count}, std::invalid_argument);
   EXPECT_THROW(sim::Build(8, Variant::big_roll), std::invalid_argument);
 }
 

@@ -16,7 +16,7 @@ using sim::Variant;
 
 TEST(StartFiles, EveryLineGivesAParameterOfTheCatalogueANewValueInItsRange) {
   std::vector<sim::Build> builds;
-  for (int model = 0; model < 15; ++model) builds.emplace_back(model);
+  for (int model = 0; model < std::ssize(modelRows); ++model) builds.emplace_back(model);
   for (const Variant variant : {Variant::big_roll, Variant::dual_unwinder, Variant::front_winder}) {
     builds.emplace_back(11, variant);
   }

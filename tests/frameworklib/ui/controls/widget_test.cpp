@@ -269,6 +269,26 @@ TEST_F(WidgetTest, ShowsWhatACommandChangesWhileHiddenPagesAreRefreshed) {
   panel.DisplayPage(nullptr);
 }
 
+TEST_F(WidgetTest, LeavesItsPlaceToAnotherWhileItIsHidden) {
+  constexpr int drop = 90, warning = 91;  // in one place
+  struct Tank : TWFpage {
+    using TWFpage::TWFpage;
+    void DeclareControls(TWFpage& target, bool) override {
+      ClearControls();
+      target.AddControls(
+          {.id = drop, .style = UI_LABEL, .x = 1, .y = 1, .width = 1, .height = 1, .count = 2});
+    }
+    void Refresh(bool) override { GetWidget(warning).Show(false); }
+  } tank("Tank");
+  StatusPage shown("Shown");
+  panel.hasWebClient = true;
+  panel.DisplayPage(&shown);
+  panel.RefreshAllPages(-1);
+  panel.DisplayPage(&tank);
+  EXPECT_FALSE(Draws(panel.Widget(drop), [&] { touched.Pass(500); }));
+  panel.DisplayPage(nullptr);
+}
+
 TEST_F(WidgetTest, SecondLineChangesAloneAndTextsAreCutAtWholeCharacters) {
   TWFwidget& button = Add(1, UI_BUTTON, "<Clean all|heads>");
   EXPECT_EQ(button.GetCaption(), "Clean all\nheads");

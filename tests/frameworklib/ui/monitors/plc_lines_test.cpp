@@ -15,7 +15,7 @@ namespace {
 
 using testing::HasSubstr;
 
-struct JsonPage : TWFhttpresource {
+struct JsonPage : TWFhttpview {
   TWFhttpResult Handle(const TWFhttpRequest&) override {
     TWFautoMonitor::WriteJson(*this);
     return TWFhttpResult::done;
