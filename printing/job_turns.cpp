@@ -208,7 +208,8 @@ bool JobMotion::ReachPrintPosition() {
   const bool isWiperInTheWay =
       !ModelIs(models::withLegacyCapping) && CTRL_GetStatus(StatusCode::pathFreeOfWiper) == 0;
   if (!haveHeadsLeft_ && !isWiperInTheWay) return true;
-  if (!CTRL_ClearWiper()) return false;
+  // First: nobody wants the heads lifted for a carriage that can't move.
+  if (!CTRL_WakeDrive(ThePlotter->XAxis) || !CTRL_ClearWiper()) return false;
   const bool isUncapped =
       ModelIs(models::withLegacyCapping) ? CTRL_SetCapping(cappingOpen) : CTRL_MoveToHeadGap();
   const auto moveTo = [](std::int32_t x, std::int32_t speed) {

@@ -136,6 +136,9 @@ TEST_P(HomingWithBrokenBelt, CapsTheHeadsAndTellsOfItAtItsEnd) {
   EXPECT_TRUE(machine.IsOn("capped"));
   EXPECT_TRUE(machine.AwaitError(errorDriverFault));
   machine.CloseErrorBox();
+  EXPECT_TRUE(machine.Home()) << "with all references";
+  EXPECT_TRUE(machine.AwaitError(errorDriverFault));
+  machine.CloseErrorBox();
   EXPECT_FALSE(Feed(feedingForward));
   EXPECT_TRUE(machine.AwaitError(errorDriverFault));
 }

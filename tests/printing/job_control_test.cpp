@@ -454,18 +454,22 @@ TEST_F(JobsOnVx4, HeadsGoHomeByNoDecisionFromBeforeAStop) {
   }
 }
 
-TEST_F(JobsOnVx4, ABrokenBeltIsToldOfBeforeTheHeadsLeaveTheirCapping) {
-  auto& belt = program.plant.device<sim::Drive>("0:12");
-  belt.ignore(sim::Drive::Demand::fault_reset);
-  belt.fail(0x1300);
-  program.RunFor(1000);
-  ASSERT_TRUE(!program.Box() || program.AnswerMildly());
-  StartTestPrint(1);
-  ASSERT_TRUE(program.AwaitBox("Driver fault!"));
-  EXPECT_TRUE(program.IsOn("capped"));
-  program.Answer("Continue");
-  ASSERT_TRUE(EndsAs(Status::error));
-
+TEST_F(JobsOnVx4, ABrokenDriveIsToldOfBeforeTheHeadsLeaveTheirCapping) {
+  for (const char* place : {"0:11", "0:12"}) {
+    SCOPED_TRACE(place);
+    auto& drive = program.plant.device<sim::Drive>(place);
+    drive.ignore(sim::Drive::Demand::fault_reset);
+    drive.fail(0x1300);
+    program.RunFor(1000);
+    ASSERT_TRUE(!program.Box() || program.AnswerMildly());
+    StartTestPrint(1);
+    ASSERT_TRUE(program.AwaitBox("Driver fault!"));
+    EXPECT_TRUE(program.IsOn("capped"));
+    program.Answer("Continue");
+    ASSERT_TRUE(EndsAs(Status::error));
+    if (place == std::string("0:11")) drive.ignore(sim::Drive::Demand::fault_reset, false);
+  }
+  // Such a print does without the belt.
   Parm("TestWithoutFeeding").SetInt(1);
   StartTestPrint(1);
   EXPECT_TRUE(EndsAs(Status::completed));

@@ -57,17 +57,9 @@ class Homing {
 
   bool Run() {
     static constexpr bool (Homing::*steps[])() = {
-        &Homing::BeginMovingRoll,
-        &Homing::HomeZ,
-        &Homing::ClearWiper,
-        &Homing::CheckFold,
-        &Homing::CheckBelt,
-        &Homing::OpenCapping,
-        &Homing::HomeX,
-        &Homing::Cap,
-        &Homing::SetHeadHeight,
-        &Homing::AwaitMovingRoll,
-        &Homing::TellOfBrokenBelt,
+        &Homing::BeginMovingRoll, &Homing::HomeZ,           &Homing::ClearWiper, &Homing::CheckFold,
+        &Homing::CheckBelt,       &Homing::OpenCapping,     &Homing::HomeX,      &Homing::Cap,
+        &Homing::SetHeadHeight,   &Homing::AwaitMovingRoll,
     };
     const bool isHomed =
         std::ranges::all_of(steps, [this](auto step) { return !cancel_.is_set() && (this->*step)(); });
@@ -279,12 +271,6 @@ class Homing {
     return Do(CMD_Z_POSITION, AboveBelt(Parm("HeadGap").GetDouble()));
   }
 
-  /// The heads can be capped and cleaned without it.
-  bool TellOfBrokenBelt() {
-    std::ignore = CTRL_WakeDrive(plotter_.YAxis.Axis());
-    return true;
-  }
-
   plat::Event& cancel_;
   PLOTTER& plotter_ = *ThePlotter;
   const bool hasX_ = plotter_.XAxis.IsSet(), hasZ_ = plotter_.ZAxis.IsSet();
@@ -309,5 +295,7 @@ bool HomeAllAxes(plat::Event& cancel) {
   CTRL_StartBeltTracker();
   NotePauseStart();
   CTRL_ShowProgress("");
+  // A fault that stays is only told of: the heads can be capped and cleaned without the belt.
+  std::ignore = CTRL_WakeDrive(ThePlotter->YAxis.Axis());
   return true;
 }
