@@ -99,8 +99,7 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   plat::Mutex jogMutex_;  ///< for those two: no jog starts after its release
   plat::Shared<int> homingCallers_ = 0;
   plat::Shared<bool> hasMismatch_ = false;
-  plat::Shared<std::int64_t> comparesFrom_ =
-      0;  ///< ms: not while one sensor has its new zero and the other not
+  plat::Shared<std::int64_t> comparesFrom_ = 0;  ///< ms: once both sensors have told their new zeros
   bool wasBusy_ = false, keepsPower_ = false;
   IntervalTimer rest_;  ///< since a motor has moved
 };

@@ -57,8 +57,8 @@ struct JobWords {
   plat::Shared<bool> testDrawRunning;
   plat::Shared<bool> slowFeed;  ///< the media is being fed slowly
   plat::Shared<bool> mediaPresentAtStart;
-  plat::Guarded<JobError> firstError;  ///< it may come before the job has a record
-  plat::Guarded<std::optional<TWFmandate>> abortMandate;
+  plat::Guarded<JobError> firstError;                     ///< it may come before the job has a record
+  plat::Guarded<std::optional<TWFmandate>> abortMandate;  ///< of whoever has ended the job
 };
 extern JobWords CurrentJob;
 
