@@ -238,6 +238,7 @@ void ExtRollTask::Search() {
   if (isAutoModeAsked_.Changes(isAsked) && !isAsked) return HoldForAWhile();
   if (HasFoundSetPoint()) {
     Hold();
+    isPaused_ = false;
     roll_.Prepare(roll_.manager.jog, -100, 100, traits_.kp, 0, traits_.kff);
     Go(State::automatic);
   } else if (searchTimer_.Tick(longestSearchMs)) {

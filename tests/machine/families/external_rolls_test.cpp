@@ -156,6 +156,17 @@ class DrivenRolls : public testing::Test {
     return 100 - machine.Value("external_" + roll + ".dancer") / 5;
   }
 
+  void Step(ExtRollStep step) {
+    EXTUNWINDER_SpeedControl(machine.plotter, step);
+    EXTWINDER_SpeedControl(machine.plotter, step);
+  }
+  [[nodiscard]] static bool TakenByJob() {
+    CTRL_EnterRemoteMode();
+    JobState = JobStateCode::printing;
+    CurrentJob.isAtWork = true;
+    return SetRolls(rollsAutomatic);
+  }
+
   TestMachine machine{{13, sim::Variant::external_rolls}};
 };
 
@@ -213,21 +224,29 @@ TEST_F(DrivenRolls, ATightDancerStopsTheBelt) {
   EXPECT_THAT(machine.TakePanelCommands(), Contains(keyMediaStop));
 }
 
+TEST_F(DrivenRolls, TheyStopBeforeTheirDancersLimitsInEachPrint) {
+  ASSERT_TRUE(machine.StartAndHome());
+  AverageProductionSpeed.Set(0.04F);
+  for (int print = 0; print < 2; ++print) {
+    ASSERT_TRUE(TakenByJob());
+    Step(ExtRollStep::prepare);
+    Step(ExtRollStep::update);
+    machine.RunFor(5000);  // the belt stands
+    EXPECT_NEAR(Dancer("unwinder"), 25, 5);
+    EXPECT_NEAR(Dancer("winder"), 75, 5);
+    Step(ExtRollStep::zeroSpeed);
+    ASSERT_TRUE(SetRolls(rollsManual));
+  }
+}
+
 TEST_F(DrivenRolls, TheyFollowAJobUntilTheMediaEnds) {
   ASSERT_TRUE(machine.StartAndHome());
-  CTRL_EnterRemoteMode();
-  JobState = JobStateCode::printing;
-  CurrentJob.isAtWork = true;
-  const auto both = [&](ExtRollStep step) {
-    EXTUNWINDER_SpeedControl(machine.plotter, step);
-    EXTWINDER_SpeedControl(machine.plotter, step);
-  };
-  ASSERT_TRUE(SetRolls(rollsAutomatic));
-  both(ExtRollStep::searchSetPoint);
-  both(ExtRollStep::prepare);
+  ASSERT_TRUE(TakenByJob());
+  Step(ExtRollStep::searchSetPoint);
+  Step(ExtRollStep::prepare);
   AverageProductionSpeed.Set(0.04F);
   for (int pass = 0; pass < 12; ++pass) {
-    both(ExtRollStep::update);
+    Step(ExtRollStep::update);
     ASSERT_TRUE(CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(80), moveRelative, 1000));
     machine.RunFor(1400);
     EXPECT_NEAR(Dancer("unwinder"), 30, 12);
