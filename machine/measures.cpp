@@ -13,6 +13,10 @@ std::int32_t Counts(double mm, ParmHandle resolution) {
   return plat::clamp_to_integer<std::int32_t>(mm * Parm(resolution).GetDouble() / mmPerInch);
 }
 
+double Length(double counts, ParmHandle resolution) {
+  return counts * mmPerInch / Parm(resolution).GetDouble();
+}
+
 }  // namespace
 
 std::int32_t XCounts(double mm) {
@@ -27,8 +31,12 @@ std::int32_t ZCounts(double mm) {
   return Counts(mm, "Motion.CarriageHeight.EncoderResolution");
 }
 
+double XLength(double counts) {
+  return Length(counts, "Motion.Carriage.EncoderResolution");
+}
+
 double YLength(double counts) {
-  return counts * mmPerInch / Parm("Motion.Belt.EncoderResolution").GetDouble();
+  return Length(counts, "Motion.Belt.EncoderResolution");
 }
 
 std::int32_t AboveWiping(double mm) {
@@ -52,7 +60,7 @@ std::int32_t XJogSpeed(int divisor) {
 }
 
 std::int32_t YJogSpeed() {
-  return YSpeed(Parm("Motion.Belt.JogSpeed").GetInt());
+  return YSpeed(std::max(Parm("Motion.Belt.JogSpeed").GetInt(), 1));
 }
 
 bool IsWideMachine() {

@@ -11,7 +11,8 @@ inline constexpr double mmPerInch = 25.4;
 [[nodiscard]] std::int32_t XCounts(double mm);
 [[nodiscard]] std::int32_t YCounts(double mm);
 [[nodiscard]] std::int32_t ZCounts(double mm);
-/// And back, in mm.
+// And back, in mm.
+[[nodiscard]] double XLength(double counts);
 [[nodiscard]] double YLength(double counts);
 
 /// The Z position that many mm above the height at which the heads are wiped; below it when negative.
@@ -24,7 +25,7 @@ inline constexpr double travelHeight = 4;
 // Speeds in the drives' units, from % of their ranges.
 [[nodiscard]] std::int32_t XSpeed(int percent);
 [[nodiscard]] std::int32_t YSpeed(int percent);
-/// The carriage's jog speed, or a part of it: the percentage is divided first, and never 0.
+// Jog speeds are never 0. The carriage's may be a part of its own: the percentage is divided first.
 [[nodiscard]] std::int32_t XJogSpeed(int divisor = 1);
 [[nodiscard]] std::int32_t YJogSpeed();
 

@@ -53,13 +53,20 @@ void PlanPass(const PrintOrder& order, JobPlan& plan) {
   const double start = std::min(Parm("Status.PrintStart").GetDouble(), machineWidth);
   plan.width = std::clamp(order.width, 0.0, machineWidth - start);
 
-  const double from = start - Parm("Settings.Carriage.XOverRunMMstart").GetDouble();
-  const double to =
-      start + plan.width + LargestHeadOffset() + Parm("Settings.Carriage.XOverRunMMend").GetDouble();
+  const double end = start + plan.width + LargestHeadOffset();
   const std::int32_t origin = Parm("Motion.Carriage.PrintingPosition").GetInt();
-  plan.startX = origin + XCounts(from);
-  plan.endX = origin + XCounts(to);
-  plan.passLength = to - from;
+  const auto placeOf = [origin](double mm) { return origin + XCounts(mm); };
+  plan.startX = placeOf(start - Parm("Settings.Carriage.XOverRunMMstart").GetDouble());
+  plan.endX = placeOf(end + Parm("Settings.Carriage.XOverRunMMend").GetDouble());
+
+  // The overrun ends with the carriage's way, but never before the print does.
+  const std::int32_t lowest = Parm("Motion.Carriage.MinPulsesLimit").GetInt();
+  const std::int32_t highest = Parm("Motion.Carriage.MaxPulsesLimit").GetInt();
+  if (lowest != highest) {
+    plan.startX = std::max(plan.startX, std::min(lowest, placeOf(start)));
+    plan.endX = std::min(plan.endX, std::max(highest, placeOf(end)));
+  }
+  plan.passLength = XLength(plan.endX - plan.startX);
 }
 
 void PlanSpeeds(const PrintOrder& order, JobPlan& plan) {

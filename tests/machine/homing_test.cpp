@@ -57,9 +57,10 @@ TEST_P(HomingWithoutZ, LeavesTheCarriageInItsCappingAndTellsWhatIsOff) {
   EXPECT_EQ(machine.Value("x"), x);
 }
 
-TEST(Homing, WorksAtTheLowestJogSpeed) {
+TEST(Homing, WorksAtTheLowestJogSpeeds) {
   TestMachine machine(3);
   Parm("Motion.Carriage.JogSpeed").SetInt(1);
+  Parm("Motion.Belt.JogSpeed").SetInt(0);
   EXPECT_TRUE(machine.StartAndHome());
 }
 

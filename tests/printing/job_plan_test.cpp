@@ -46,6 +46,24 @@ TEST_F(Plans, APassTakesEveryHeadOverThePrint) {
   EXPECT_EQ(PlanJob({.name = "", .length = 648}).swathes, 3) << "two rows";
 }
 
+TEST_F(Plans, TheOverrunEndsWithTheCarriagesWayButNotBeforeThePrint) {
+  Parm("Motion.Carriage.PrintingPosition").SetInt(5000);
+  Parm("Settings.Carriage.XOverRunMMstart").SetInt(500);
+  Parm("Settings.Carriage.XOverRunMMend").SetInt(500);
+  constexpr struct {
+    int lowest, highest;
+    int start, end;
+  } cases[] = {
+      {0, 0, 0, 20000}, {-1000, 30000, 0, 20000}, {2000, 18000, 2000, 18000}, {6000, 9000, 5000, 15000}};
+  for (const auto& [lowest, highest, start, end] : cases) {
+    Parm("Motion.Carriage.MinPulsesLimit").SetInt(lowest);
+    Parm("Motion.Carriage.MaxPulsesLimit").SetInt(highest);
+    const JobPlan plan = PlanJob({.name = "", .width = 1000, .length = 100});
+    EXPECT_EQ(std::pair(plan.startX, plan.endX), std::pair(start, end));
+    EXPECT_EQ(plan.passLength, (end - start) / 10.0);
+  }
+}
+
 TEST_F(Plans, TheSpeedIsTheClassesOrWhatWasCalibratedForIt) {
   Parm("Motion.Carriage.CalibratedSpeed2Reverse").SetInt(280);
   Parm("Settings.Carriage.SpeedLimit").SetInt(50);
