@@ -72,9 +72,9 @@ void BackUp() {
   if (!stick || !BACKUP_WriteFile(stick->Path(name), backup.bytes))
     return EfwPanelApi::ShowMessage("Backup failed!");
   SYS_FlushVolume(stick->Path(name));
-  if (!backup.outdated.empty()) {
-    return EfwPanelApi::ShowMessage(fmt::format(
-        "Backup done, but not of the latest values!|Cannot save file|{}", backup.outdated.front()));
+  if (const auto& files = backup.outdated.empty() ? backup.damaged : backup.outdated; !files.empty()) {
+    return EfwPanelApi::ShowMessage(
+        fmt::format("Backup done, but not of the latest values!|Cannot save file|{}", files.front()));
   }
   if (backup.leftOut.empty()) return EfwPanelApi::ShowMessage("Backup done.");
   EfwPanelApi::ShowMessage(

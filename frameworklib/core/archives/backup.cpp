@@ -298,6 +298,7 @@ TWFpackedBackup TWFbackups::CreateBackup(std::string_view name,
         backup.leftOut.push_back(entry.path);
         continue;
       }
+      if (IsDamaged(entry.path, *content)) backup.damaged.push_back(entry.path);
       record.modified = static_cast<std::uint32_t>(status->modified);
       record.size = static_cast<std::int32_t>(content->size());
       data += *content;

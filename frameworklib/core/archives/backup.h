@@ -33,9 +33,10 @@ struct TWFpackedBackup {
   std::string bytes;  ///< as a file holds them
   /// Files that exist and are not in it: unreadable, too many, or with a name that an entry has no room for.
   std::vector<std::string> leftOut;
-  /// Files in it with former values, as the latest could not be saved for it. Damaged ones are in it as they
-  /// are.
+  /// Files in it with former values, as the latest could not be saved for it.
   std::vector<std::string> outdated;
+  /// Files in it, as they are, that a restore will leave out.
+  std::vector<std::string> damaged;
 };
 
 /// What a restore did. True when it restored all that was asked for. Once a file is replaced the program has

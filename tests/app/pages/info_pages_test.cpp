@@ -77,6 +77,11 @@ TEST_F(InfoPages, ABackupGoesToTheStickAndComesBack) {
   }
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator("stick"), {}), 1) << "a cut backup is left";
 
+  const std::string inks = program.folder.read("InkSet.par");
+  program.folder.write("InkSet.par", "damaged");
+  program.Tap(ID_PARAMETERS_BACKUP);
+  program.AnswerBox("Backup done, but not of the latest values!|Cannot save file|InkSet.par", "Ok");
+  program.folder.write("InkSet.par", inks);
   program.Tap(ID_PARAMETERS_BACKUP);
   program.AnswerBox("Backup done.", "Ok");
   std::string name;

@@ -66,7 +66,7 @@ TEST_F(Backup, RestoresWhatItHolds) {
   folder_.write("empty.dat", "");
   folder_.write("Media/Vinyl 1", std::string(100'000, 'v'));
   folder_.write("program", "#!");
-  const auto [packed, leftOut, outdated] =
+  const auto [packed, leftOut, outdated, damaged] =
       backups_.CreateBackup("Machine 7 of the northern factory hall", {{"[TITLE]", "Parameters"},
                                                                        {"Settings.par", "Settings"},
                                                                        {"missing.dat", "Missing"},
@@ -195,8 +195,9 @@ TEST_F(Backup, NamesTheProfilesThatAnEntryHasNoRoomFor) {
   const std::string fitting = std::string(28, 'a') + "é";
   const std::string tooLong(30, 'b');
   for (const std::string& name : {fitting, tooLong}) folder_.write("Media/" + name, "profile");
-  const auto [packed, leftOut, outdated] = backups_.BackupParameters(false);
+  const auto [packed, leftOut, outdated, damaged] = backups_.BackupParameters(false);
   EXPECT_THAT(outdated, testing::IsEmpty());
+  EXPECT_THAT(damaged, testing::IsEmpty());
   EXPECT_THAT(leftOut, ElementsAre("Media/" + tooLong));
   EXPECT_EQ(packed.substr(48, 36), field("Media/" + std::string(28, 'a') + "\xE9", 36));
 
@@ -227,6 +228,7 @@ TEST_F(Backup, TellsThatTheLatestValuesCouldNotBeSaved) {
   const TWFpackedBackup backup = backups_.BackupParameters(false);
   EXPECT_TRUE(IsUnsaved("Settings.par"));
   EXPECT_THAT(backup.outdated, testing::IsEmpty());
+  EXPECT_THAT(backup.damaged, ElementsAre("Settings.par"));
   EXPECT_EQ(backups_.InflateBackup(backup.bytes, message_)->data, "damaged");
   NoteSave("Settings.par", true);
 }
