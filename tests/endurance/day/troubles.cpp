@@ -32,6 +32,7 @@ Trouble Cable(const std::string& place, Trouble::Cure cure, Texts errors = {"Nod
 }
 
 const std::string halted = "Driver halted!", powerless = "STO activated while powered",
+                  cutWhileWoken = "Safety function STO activated",
                   zPowerless = "Carriage unit|Driver not ready", xFollowing = "Xaxis unit|Following error",
                   yFollowing = "Yaxis unit|Following error";
 
@@ -83,7 +84,7 @@ std::vector<Trouble> Vx3Troubles() {
 std::vector<Trouble> Vx4Troubles() {
   return {
       Switch("emergency", {halted, powerless, zPowerless}),
-      Switch("cover", {halted, powerless, zPowerless, uncapped}),
+      Switch("cover", {halted, powerless, cutWhileWoken, zPowerless, uncapped}),
       Switch("waste_full"),
       Lack("media", {"Timeout during setpoint search"}),
       Lack("main_tank.3"),
@@ -102,7 +103,7 @@ std::vector<Trouble> VxkTroubles() {
   const std::string stopped = "Motion stopped from SafePLC";
   return {
       Switch("emergency", {stopped, powerless}),
-      Switch("cover", {stopped, powerless, uncapped}),
+      Switch("cover", {stopped, powerless, cutWhileWoken, uncapped}),
       Switch("rear_cover"),
       Switch("fold", {"Fold detected"}),
       Lack("media"),

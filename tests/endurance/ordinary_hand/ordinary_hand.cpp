@@ -49,6 +49,7 @@ constexpr Refusal refusals[] = {
     {"Motion stopped from SafePLC", true},     // VXK
     {"Driver halted!", true},                  // VX3 and VX4, where the cover cuts the drives' torque,
     {"STO activated while powered", true},     // maybe at once,
+    {"Safety function STO activated", true},   // and also while one is woken for a print,
     {"Carriage unit|Driver not ready", true},  // with them that of the heads' lift
     {"Cannot close capping", true},            // and the heads are left for the house
 };
