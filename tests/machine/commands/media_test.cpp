@@ -70,8 +70,8 @@ TEST(Media, AFeedWhoseBeltHasFailedEndsAndCanBeStartedAgain) {
 }
 
 TEST(Media, AFeedThatIsTakenBackJustAsTheBeltStartsEnds) {
-  TestMachine machine(12);
-  ASSERT_TRUE(machine.StartAndHome());
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
   const auto hasNotStarted = [] {
     const MachineAxis belt = ThePlotter->YAxis.Axis();
     return !(belt.IsJogging() && belt.driver->DoneEvent(belt.index)->is_set());
