@@ -6,8 +6,6 @@
 #include <string>
 #include <utility>
 
-#include "platform/clock.h"
-
 namespace sim {
 
 namespace {
@@ -132,11 +130,8 @@ std::int64_t Board::read_output(const Field& field) const {
 }
 
 void Board::work() {
-  constexpr std::int64_t life_time_ms = 2100;  // the gateway tells of a lost node after 2000
-  const std::int64_t now = plat::ticks_ms();
-  if (has_master()) had_master_at_ms_ = now;
-  const bool keeps_outputs = state() == NodeState::operational && now - had_master_at_ms_ < life_time_ms;
-  if (!std::exchange(kept_outputs_, keeps_outputs) || keeps_outputs) return;
+  const bool keeps = keeps_orders();
+  if (!std::exchange(kept_orders_, keeps) || keeps) return;
   for (const std::uint8_t number : output_numbers_) set(outputs, number, std::uint64_t{0});
   on_master_lost();
 }

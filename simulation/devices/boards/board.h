@@ -17,8 +17,7 @@ namespace sim {
 ///
 /// From Node come go_silent() for a pulled cable, raise() for an emergency (code 0 withdraws it), get() and
 /// set() for an object, refuse() to make one fail, and take_writes() for what the master wrote.
-/// All outputs go to 0 when the master stops the node, or 2.1 s after the cable was pulled: the master has
-/// missed the node by then, so outputs never change behind its back.
+/// All outputs go to 0 when the master stops the node, or 2.1 s after the cable was pulled.
 ///
 /// Firmware says nothing of its version, so whoever expects an update tells the board:
 ///
@@ -80,9 +79,7 @@ class Board : public Node {
   std::mutex board_mutex_;                    ///< taken before the node's own lock, never after it
   std::vector<std::uint8_t> output_numbers_;  ///< this and the next are fixed once the board is built
   std::vector<Range> dictionary_;
-  // Of the thread that calls run().
-  std::int64_t had_master_at_ms_ = 0;
-  bool kept_outputs_ = false;  ///< in the last pass
+  bool kept_orders_ = false;  ///< in the last pass; of the thread that calls run()
 };
 
 }  // namespace sim
