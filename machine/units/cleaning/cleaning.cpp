@@ -77,10 +77,9 @@ bool HeadsCleaning::Clean(CleaningKind kind) {
     if (ThePlotter->ink.commonValves) SetAllValvesA(false);
     const InkSelection purged = selection_;
     cleaned = PurgeAndWipe(kind);
-    FinishRestore(!cleaned);
-    // A cleaning that was cut short may have left the tanks vented or under pressure: the heads would run
-    // dry.
-    if (!cleaned) INK_SetSelectedValves(purged, {.pressure = InkPressure::negative});
+    // A cleaning or restore that was cut short may have left the tanks vented or under pressure: the heads
+    // would run dry.
+    if (!FinishRestore(!cleaned)) INK_SetSelectedValves(purged, {.pressure = InkPressure::negative});
     CTRL_OpenInkValves();
   }
 

@@ -52,8 +52,9 @@ class HeadsCleaning {
 
   // The pressure (cleaning_restore.cpp).
   void StartRestore(Restore first);
-  /// Returns when the thread has ended.
-  void FinishRestore(bool abort);
+  /// Waits until the thread has ended, which `abort` has it do at once. True when nothing has cut the restore
+  /// short.
+  [[nodiscard]] bool FinishRestore(bool abort);
   [[nodiscard]] Restore RestoreThread(Restore first, InkSelection purged);
   [[nodiscard]] bool RestoreAtmospheric(InkSelection purged);
   [[nodiscard]] bool RestoreNegative(InkSelection purged);

@@ -49,7 +49,7 @@ void HeadsCleaning::StartRestore(Restore first) {
                           });
 }
 
-void HeadsCleaning::FinishRestore(bool abort) {
+bool HeadsCleaning::FinishRestore(bool abort) {
   const bool timedOut = !abort && !restoreEnded_.wait(longestRestoreMs);
   abort_.set();
   if (restore_.joinable()) restore_.join();
@@ -57,6 +57,7 @@ void HeadsCleaning::FinishRestore(bool abort) {
   if (timedOut) TWFlogger::Printf(ControlLog(), "Restore ink pressure timeout %d expired", longestRestoreMs);
   if (timedOut || (!abort && restoreResult_ == Restore::error))
     TheApp->RaiseErrorText(errorRestoreInkPressure, {});
+  return !abort && !timedOut && TWFmandate::Current().Holds();
 }
 
 HeadsCleaning::Restore HeadsCleaning::RestoreThread(Restore first, InkSelection purged) {

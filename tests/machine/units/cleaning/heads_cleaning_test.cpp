@@ -204,6 +204,25 @@ TEST(HeadsCleaning, StopOfTheMachineEndsThePurge) {
   EXPECT_TRUE(HeadsAreSafe(machine));
 }
 
+TEST(HeadsCleaning, AStopAfterWipingLeavesNoTankVented) {
+  TestMachine machine(vx4);
+  ASSERT_TRUE(GetReady(machine));
+  Select({1});
+  JobState = JobStateCode::heating;  // the controller leaves the regulator at its target
+  constexpr int underPressure = -10'000;
+  machine.plotter.pmu.meniscus.Calibrate(0, underPressure, 1, underPressure);  // whatever the tanks have
+  Cleaning cleaning(machine, cleaningNormal);
+  ASSERT_TRUE(machine.RunUntil([&] { return !machine.IsOn("wiper.down"); }));
+  ASSERT_TRUE(machine.RunUntil([&] { return machine.IsOn("wiper.down") && machine.IsOn("capped"); }));
+  machine.RunFor(5000);
+  EXPECT_NEAR(machine.Value("meniscus.2"), 0, 1) << "the restore still waits";
+  machine.Do("set cover 1");
+  EXPECT_GT(cleaning.Await(), 0) << "the heads were wiped";
+  machine.Do("set cover 0");
+  EXPECT_TRUE(HeadsAreSafe(machine));
+  JobState = JobStateCode::idle;
+}
+
 TEST(HeadsCleaning, PressureThatDoesNotComeBackIsReported) {
   TestMachine machine(vx4);
   ASSERT_TRUE(GetReady(machine));
