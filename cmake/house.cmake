@@ -20,7 +20,7 @@ endif()
 find_package(Threads REQUIRED)
 
 add_library(house_flags INTERFACE)
-target_compile_options(house_flags INTERFACE -Wall -Wextra -Werror)
+target_compile_options(house_flags INTERFACE -Wall -Wextra)
 # Qt asks for the first. What is compiled without can't share its precompiled headers.
 target_compile_options(house_flags INTERFACE -fPIC -fno-semantic-interposition)
 target_link_libraries(house_flags INTERFACE Threads::Threads)

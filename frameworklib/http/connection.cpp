@@ -76,18 +76,22 @@ void TWFhttp::Session() {
   const auto forward = forward_.get();
   const bool isOpenToUsers = TheApp->httpAuthDisabled != 0;
   TWFhttpRequest request;
-  const auto noteUse = [&] {
+  bool isForwarded = false;
+  const auto onHeader = [&] {
     busySince_ = plat::ticks();
-    hasLogin_ = request.accessLevel > levelNone;
-  };
-  while (request.Read(reader_, noteUse)) {
-    const TWFmandate::Scope scope{TWFmandate()};  // whatever a command from the web has to wait for
     request.client = this;
+    isForwarded = forward && forward->Matches(request.path, prefix_);
+    // The other server has accounts of its own.
+    if (!isForwarded && !request.CheckCredentials()) return false;
+    hasLogin_ = request.accessLevel > levelNone;
+    return true;
+  };
+  while (request.Read(reader_, onHeader)) {
+    const TWFmandate::Scope scope{TWFmandate()};  // whatever a command from the web has to wait for
     isHead_ = request.IsMethod("HEAD");
     // A browser adds the login that it keeps even to what a foreign page sends here.
     if (HTTP_IsForeign(request)) request.DropLogin();
     if (isOpenToUsers) request.accessLevel = std::max(request.accessLevel, levelUser);
-    const bool isForwarded = forward && forward->Matches(request.path, prefix_);
     if (!(isForwarded ? Forward(*forward, reader_.Copy()) : Answer(request))) return;
   }
 }

@@ -4,6 +4,8 @@
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
+#include <map>
+#include <mutex>
 #include <optional>
 #include <utility>
 
@@ -14,8 +16,11 @@
 #include "frameworklib/http/reader.h"
 #include "frameworklib/http/text.h"
 #include "platform/blanks.h"
+#include "platform/clock.h"
 #include "platform/number.h"
 #include "platform/text.h"
+#include "platform/threads/mutex.h"
+#include "platform/threads/shared.h"
 
 namespace {
 
@@ -23,6 +28,10 @@ constexpr std::size_t longestRequestLine = 2047;
 constexpr std::uint64_t largestBody = 64u << 20;
 /// The largest form, the choice of what to restore, has 1024 boxes.
 constexpr std::size_t mostArguments = 2048;
+
+constexpr int wrongPasswordMs = 100;
+/// How soon a connection that waits for its turn notices that its client has gone.
+constexpr int turnPollMs = 100;
 
 /// Whether `text` begins with `beginning`, whatever the case of its letters.
 bool Begins(std::string_view text, std::string_view beginning) {
@@ -62,6 +71,18 @@ std::string ParseBoundary(std::string_view contentType) {
 std::string DecodedValue(std::string_view value) {
   const std::string decoded = HTTP_UrlDecode(value);
   return plat::utf8_from_any(std::string_view(decoded).substr(0, decoded.find('\0')));
+}
+
+/// Whoever holds it checks a password that came from `address`. Only addresses at which somebody does, or
+/// waits to, are remembered.
+std::shared_ptr<plat::Mutex> PasswordTurnOf(const std::string& address) {
+  static auto& turns = *new plat::Guarded<std::map<std::string, std::weak_ptr<plat::Mutex>>>;
+  return turns.with([&](auto& known) {
+    std::erase_if(known, [](const auto& turn) { return turn.second.expired(); });
+    std::shared_ptr<plat::Mutex> turn = known[address].lock();
+    if (!turn) known[address] = turn = std::make_shared<plat::Mutex>();
+    return turn;
+  });
 }
 
 }  // namespace
@@ -146,7 +167,7 @@ bool TWFhttpRequest::HasClientGone() const {
 
 // Reading
 
-bool TWFhttpRequest::Read(TWFhttpReader& reader, const std::function<void()>& onHeader) {
+bool TWFhttpRequest::Read(TWFhttpReader& reader, const std::function<bool()>& onHeader) {
   Check lastCheck = std::move(lastCheck_);
   *this = {};
   lastCheck_ = std::move(lastCheck);
@@ -154,8 +175,7 @@ bool TWFhttpRequest::Read(TWFhttpReader& reader, const std::function<void()>& on
   reader.AwaitMessage();
   Header header;
   if (!ReadHeader(reader, header)) return false;
-  if (header.credentials) CheckCredentials(*header.credentials);
-  if (onHeader) onHeader();
+  if (onHeader && !onHeader()) return false;
   if (header.contentLength > 0 && !ReadBody(reader, header)) return false;
 
   const std::size_t query = path.find('?');
@@ -204,7 +224,7 @@ bool TWFhttpRequest::TakeField(std::string_view name, std::string_view value, He
     header.boundary = ParseBoundary(text);
   } else if (is("Authorization")) {
     std::string_view words = text;
-    if (!header.credentials && Begins(TakeWord(words), "Basic")) header.credentials = TakeWord(words);
+    if (!credentials_ && Begins(TakeWord(words), "Basic")) credentials_ = TakeWord(words);
   } else if (is("Origin")) {
     origin = value;
   } else if (is("Referer")) {
@@ -233,21 +253,38 @@ bool TWFhttpRequest::ReadBody(TWFhttpReader& reader, const Header& header) {
   return true;
 }
 
-void TWFhttpRequest::CheckCredentials(std::string_view encoded) {
+bool TWFhttpRequest::CheckCredentials() {
+  if (!credentials_) return true;
   const std::uint32_t changes = TheApp->AccountChanges();
-  if (lastCheck_.encoded != encoded || lastCheck_.accountChanges != changes) {
-    const std::string credentials = plat::utf8_from_any(HTTP_Base64Decode(encoded));
+  if (lastCheck_.encoded != *credentials_ || lastCheck_.accountChanges != changes) {
+    const std::string address = client->PeerAddress();
+    const std::shared_ptr<plat::Mutex> turn = PasswordTurnOf(address);
+    while (!turn->try_lock_for(turnPollMs)) {
+      if (HasClientGone() || IsCalledOff()) return false;
+    }
+    const std::scoped_lock lock(std::adopt_lock, *turn);
+    const std::int64_t begin = plat::ticks_ms();
+
+    const std::string credentials = plat::utf8_from_any(HTTP_Base64Decode(*credentials_));
     const std::size_t colon = std::min(credentials.find(':'), credentials.size());
     std::string name = credentials.substr(0, colon);
     const std::string password = credentials.substr(std::min(colon + 1, credentials.size()));
     // Accounts compare no more of a name than they can hold.
     const bool canExist = !name.empty() && name.size() < sizeof TWFaccount::name;
     const int level = canExist ? TheApp->CheckLogin(name, password, true) : levelNone;
-    if (level == levelNone) name.clear();
-    lastCheck_ = {std::string(encoded), changes, std::move(name), level};
+    if (level == levelNone && !name.empty()) {
+      // A long name leaves room for the address in the line.
+      TWFlogger::Printf(0, "HTTP: access denied to '%.64s' from %s", HTTP_UrlEncode(name).c_str(),
+                        address.c_str());
+      // From the beginning, as only a name that exists takes time to check.
+      plat::sleep_ms(begin + wrongPasswordMs - plat::ticks_ms());
+      name.clear();
+    }
+    lastCheck_ = {*credentials_, changes, std::move(name), level};
   }
   userName = lastCheck_.userName;
   accessLevel = lastCheck_.accessLevel;
+  return true;
 }
 
 void TWFhttpRequest::FindPart(const std::string& boundary) {

@@ -62,8 +62,12 @@ class TWFhttpRequest {
   [[nodiscard]] bool HasClientGone() const;
 
   /// Lets go of the last request and reads the next; false when the connection ended or is of no more use.
-  /// `onHeader`: called before the body, which may take long; the access level is known then.
-  [[nodiscard]] bool Read(TWFhttpReader& reader, const std::function<void()>& onHeader = nullptr);
+  /// `onHeader`: called before the body, which may take long. Ends the connection by returning false.
+  [[nodiscard]] bool Read(TWFhttpReader& reader, const std::function<bool()>& onHeader = nullptr);
+  /// Gives the request the name and level of the account whose credentials came along. To hold up whoever
+  /// tries passwords, those of one peer address are checked one after the other, and each wrong one takes
+  /// 100 ms. False when the client has gone while others had their turn.
+  [[nodiscard]] bool CheckCredentials();
   /// As if no credentials had come along.
   void DropLogin();
   /// Adds the pairs "name=value" of a text, their values decoded. What has no '=' is dropped.
@@ -74,16 +78,15 @@ class TWFhttpRequest {
     std::uint64_t contentLength = 0;
     bool isForm = false;
     std::string boundary;
-    std::optional<std::string> credentials;  ///< encoded; of the first line that has any
   };
 
   [[nodiscard]] const Argument* Find(std::string_view name) const;
   [[nodiscard]] bool ReadHeader(TWFhttpReader& reader, Header& header);
   [[nodiscard]] bool TakeField(std::string_view name, std::string_view value, Header& header);
   [[nodiscard]] bool ReadBody(TWFhttpReader& reader, const Header& header);
-  void CheckCredentials(std::string_view encoded);
   void FindPart(const std::string& boundary);
 
+  std::optional<std::string> credentials_;   ///< encoded; of the first line that has any
   std::shared_ptr<const TWFhttpBody> body_;  ///< may be null
   std::size_t partBegin_ = 0;
   std::size_t partSize_ = 0;

@@ -32,6 +32,14 @@ bool set_option(int descriptor, int level, int option, const T& value) {
   return ::setsockopt(descriptor, level, option, &value, sizeof value) == 0;
 }
 
+/// Sizes the receive buffer. Without the right to manage the network, the system cuts it to its limit for all
+/// programs, which is some 550 frames.
+bool set_receive_buffer(int descriptor, std::size_t frames) {
+  const int size = static_cast<int>(frames * buffered_frame_size);
+  return set_option(descriptor, SOL_SOCKET, SO_RCVBUFFORCE, size) ||
+         set_option(descriptor, SOL_SOCKET, SO_RCVBUF, size);
+}
+
 Descriptor new_socket() {
   return Descriptor(::socket(PF_CAN, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, CAN_RAW));
 }
@@ -178,9 +186,7 @@ class InterfacePort : public CanPort {
         CAN_ERR_BUSOFF | CAN_ERR_RESTARTED | CAN_ERR_CRTL | CAN_ERR_PROT | CAN_ERR_ACK;
     return (accepted_id_ == every_id || set_option(socket, SOL_CAN_RAW, CAN_RAW_FILTER, filter)) &&
            set_option(socket, SOL_CAN_RAW, CAN_RAW_ERR_FILTER, errors) &&
-           set_option(socket, SOL_SOCKET, SO_RXQ_OVFL, 1) &&
-           set_option(socket, SOL_SOCKET, SO_RCVBUF,
-                      static_cast<int>(receive_queue_ * buffered_frame_size)) &&
+           set_option(socket, SOL_SOCKET, SO_RXQ_OVFL, 1) && set_receive_buffer(socket, receive_queue_) &&
            set_option(socket, SOL_SOCKET, SO_SNDBUF, static_cast<int>(transmit_queue_ * buffered_frame_size));
   }
 

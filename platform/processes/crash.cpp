@@ -79,6 +79,7 @@ thread_local Event* own_end = nullptr;
 [[noreturn]] void hand_over_evidence() {
   // Whatever happens to the report, the process ends, and so it does when it is asked to.
   for (const int number : {SIGALRM, SIGTERM, SIGINT}) signal(number, SIG_DFL);
+  if (signal(SIGHUP, SIG_DFL) == SIG_IGN) signal(SIGHUP, SIG_IGN);  // as nohup wants it
   alarm(spare_seconds);
   sem_post(&evidence_ready);
   stand_still();

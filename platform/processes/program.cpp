@@ -61,12 +61,14 @@ enum class Lock { released, kept };
 /// Returns only when there is no new program; all is then as before, but that an alarm is off.
 void replace_process(const char* file, const char* const arguments[], Lock lock) {
   // The new program starts with every signal at its default. Handlers end by themselves, but ignored signals,
-  // the mask and an alarm would be handed on.
+  // the mask and an alarm would be handed on. SIGHUP alone stays ignored: whoever started this program by
+  // nohup wants it to outlive the terminal.
   std::array<struct sigaction, NSIG> before{};
   struct sigaction standard {};
   standard.sa_handler = SIG_DFL;
   for (int signal = 1; signal < NSIG; ++signal)
-    if (sigaction(signal, nullptr, &before[signal]) == 0 && before[signal].sa_handler == SIG_IGN)
+    if (sigaction(signal, nullptr, &before[signal]) == 0 && before[signal].sa_handler == SIG_IGN &&
+        signal != SIGHUP)
       sigaction(signal, &standard, nullptr);
   sigset_t none, mask;
   sigemptyset(&none);
@@ -149,6 +151,7 @@ Event& termination_request() {
   action.sa_handler = on_termination_signal;
   action.sa_flags = SA_RESTART;
   for (const int signal : {SIGTERM, SIGINT}) sigaction(signal, &action, nullptr);
+  if (signal(SIGHUP, SIG_IGN) != SIG_IGN) sigaction(SIGHUP, &action, nullptr);
   return event;
 }
 

@@ -47,8 +47,9 @@ class InstanceLock {
   bool first_ = false;
 };
 
-/// A request to end the program from outside (SIGTERM, SIGINT). Once called, such a signal sets the event
-/// instead of ending the process. To be called in main before other threads start.
+/// A request to end the program from outside: SIGTERM, SIGINT, or SIGHUP when its terminal has gone. Once
+/// this was called, such a signal sets the event instead of ending the process. A SIGHUP that was ignored
+/// before, as by nohup, stays ignored. To be called in main before other threads start.
 [[nodiscard]] Event& termination_request();
 
 }  // namespace plat

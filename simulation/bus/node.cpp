@@ -47,6 +47,7 @@ bool Node::is_silent() const {
 
 void Node::go_silent(bool silent) {
   const std::scoped_lock lock(mutex_);
+  if (silent && !silent_) silent_since_ms_ = plat::ticks_ms();
   silent_ = silent;
 }
 
@@ -68,6 +69,12 @@ std::vector<Node::Write> Node::take_writes() {
 bool Node::has_master() const {
   const std::scoped_lock lock(mutex_);
   return !silent_ && state_ == NodeState::operational;
+}
+
+bool Node::keeps_orders() const {
+  constexpr std::int64_t life_time_ms = 2100;  // a gateway tells of a lost node after 2000 at the latest
+  const std::scoped_lock lock(mutex_);
+  return state_ == NodeState::operational && (!silent_ || plat::ticks_ms() - silent_since_ms_ < life_time_ms);
 }
 
 bool Node::is_answering() const {

@@ -240,6 +240,9 @@ class Node {
   virtual void reset() {}
   /// It is operational and not silent.
   [[nodiscard]] bool has_master() const;
+  /// True while the device keeps its master's orders: it is operational, and its cable was pulled less than
+  /// 2.1 s ago, if at all. By then the master has missed the node, so no output changes behind its back.
+  [[nodiscard]] bool keeps_orders() const;
 
   struct Transfer {
     std::uint16_t index = 0;
@@ -335,6 +338,7 @@ class Node {
   std::int64_t boot_ends_ = 0;
   std::chrono::steady_clock::time_point boot_ends_really_;
   bool silent_ = false;
+  std::int64_t silent_since_ms_ = 0;
   bool ignores_wrong_lengths_ = false;
   bool refuses_remote_requests_ = false;
   bool timing_changed_ = true;  ///< since read_timing()

@@ -38,9 +38,9 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   virtual void OnErrorRecord(const TWFerrorEvent& error) { ShowErrorDialog(error); }
   /// True when the key is used up.
   virtual bool OnKey(int /*key*/) { return false; }
-  /// Again and again while the thread waits for a command: for what must not wait for its end. `touched`: a
-  /// control that is touched just then, or while a long command locks the panel; else 0. True when that touch
-  /// is used up.
+  /// Called again and again while the thread waits for a command, for what must not wait for the command's
+  /// end, and for each touch that is dropped because of a long command. `touched`: the control that is
+  /// touched; 0 for none. True when the touch is used up.
   virtual bool OnWait(int /*touched*/) { return false; }
 
   // The run.

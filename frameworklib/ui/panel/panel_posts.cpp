@@ -49,7 +49,10 @@ void TWFpanel::ServeRemoteButton(int id, int press) {
     return;
   }
 
-  if (!AcceptsInput()) return;
+  if (!AcceptsInput()) {
+    OnWait(id);
+    return;
+  }
   if ((widget.style & (UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR)) != 0 && press != pressConfirmed) {
     const std::uint32_t needed = widget.State() == 0 ? UI_HOLD_TO_SET : UI_HOLD_TO_CLEAR;
     const bool isField = (widget.style & UI_KIND_MASK) == UI_EDIT;

@@ -45,6 +45,9 @@ const char* ProgramName() {
   // With GLib's event loop, a release that comes during UI_Wait would lie there until the pointer moves
   // again.
   qputenv("QT_NO_GLIB", "1");
+  // On a bare frame buffer Qt would take the program's place at SIGTERM and end the process at once, with the
+  // axes still moving and the heads uncapped.
+  qputenv("QT_QPA_NO_SIGNAL_HANDLER", "1");
   return "ELKfw";
 }
 

@@ -6,7 +6,8 @@
 #include <functional>
 
 /// Drops the presses that were made while a command held the GUI thread up: they were meant for what the
-/// screen showed then. Releases do not pass through it. GUI thread.
+/// screen showed then. TWFpanel::OnWait is still offered each of them, as it may stop a motion that runs.
+/// Releases do not pass through the filter. GUI thread.
 class TWFpressFilter : public QObject {
  public:
   /// Runs the command, then DropIfHeldUp unless `keepsPresses`.

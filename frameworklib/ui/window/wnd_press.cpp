@@ -151,9 +151,10 @@ TWFwidget* TWFwnd::FindWidgetAt(int x, int y) const {
 /// With the mandate of the calling thread.
 void TWFwnd::AcceptPress(int x, int y, TWFviewer viewer) {
   ReleasePress();
-  if (TWFpanel::Instance().PressFilter().Drops()) return;
-
-  if (!AcceptsInput() && TWFpanel::Instance().OnWait(ControlAt(x, y))) return;
+  TWFpanel& panel = TWFpanel::Instance();
+  const bool isDropped = panel.PressFilter().Drops();
+  const bool isUsedUp = (isDropped || !AcceptsInput()) && panel.OnWait(ControlAt(x, y));
+  if (isDropped || isUsedUp) return;
 
   press_ = pointer_ = {x, y};
   TWFwidget* const hit = FindHit(x, y);
@@ -254,7 +255,11 @@ void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
     if (std::exchange(*isServed, true)) return;
     const std::vector<TWFwnd*> windows = TWFwnd::OpenWindows();
     if (event == TWFpointer::down) {
-      if (windows.empty() || TWFpanel::Instance().PressFilter().IsStale(posted)) return;
+      if (windows.empty()) return;
+      if (TWFpanel& panel = TWFpanel::Instance(); panel.PressFilter().IsStale(posted)) {
+        panel.OnWait(TWFwnd::ControlAt(x, y));
+        return;
+      }
       pressingViewer = viewer;
       viewerAsked = plat::ticks_ms();
       return windows.back()->AcceptPress(x, y, viewer);

@@ -100,10 +100,13 @@ void ShowFeedStopped() {
   return stands;
 }
 
+/// False when the mandate has ended, even if the belt already runs: Await does not look at the mandate again
+/// once the belt has started.
 [[nodiscard]] bool StartBelt(const MachineAxis& belt, int direction) {
   const TWFmandate::Scope scope(TWFletGo::stops);
   const int way = direction == feedingForward ? directionForward : directionReverse;
-  return !ErrorEvent().is_set() && Await(belt, SetJog(belt, true, way, YJogSpeed()));
+  return !ErrorEvent().is_set() && Await(belt, SetJog(belt, true, way, YJogSpeed())) &&
+         !TWFmandate::Current().HasEnded();
 }
 
 [[nodiscard]] bool StartFeed(const MachineAxis& belt, int direction) {

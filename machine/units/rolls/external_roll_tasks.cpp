@@ -275,7 +275,7 @@ void ExtRollTask::FollowBelt() {
 }
 
 bool ExtRollTask::Pause() {
-  if (std::exchange(isPaused_, true)) return false;
+  if (std::exchange(isPaused_, true) && drive_->jogSpeed == 0) return false;
   drive_.Jog(true, directionForward, 0);
   return true;
 }

@@ -71,7 +71,8 @@ class ExtRollTask : public UnitTask {
 
   /// At speed 0, under power.
   void Hold() const { drive_.Jog(true, keepValue, 0); }
-  /// Holds the roll. False, and nothing is done, when it has not been resumed since the last time.
+  /// Holds the roll. False, and nothing is done, when a pause holds it already. Job control sets a paused
+  /// roll off again at each advance, without Resume().
   bool Pause();
   /// At the speed that job control has computed.
   void Resume();

@@ -130,8 +130,8 @@ std::int64_t Board::read_output(const Field& field) const {
 }
 
 void Board::work() {
-  const bool has_one = has_master();
-  if (!std::exchange(had_master_, has_one) || has_one) return;
+  const bool keeps = keeps_orders();
+  if (!std::exchange(kept_orders_, keeps) || keeps) return;
   for (const std::uint8_t number : output_numbers_) set(outputs, number, std::uint64_t{0});
   on_master_lost();
 }

@@ -17,7 +17,7 @@ namespace sim {
 ///
 /// From Node come go_silent() for a pulled cable, raise() for an emergency (code 0 withdraws it), get() and
 /// set() for an object, refuse() to make one fail, and take_writes() for what the master wrote.
-/// All outputs go to 0 when the cable is pulled or the master stops the node.
+/// All outputs go to 0 when the master stops the node, or 2.1 s after the cable was pulled.
 ///
 /// Firmware says nothing of its version, so whoever expects an update tells the board:
 ///
@@ -79,7 +79,7 @@ class Board : public Node {
   std::mutex board_mutex_;                    ///< taken before the node's own lock, never after it
   std::vector<std::uint8_t> output_numbers_;  ///< this and the next are fixed once the board is built
   std::vector<Range> dictionary_;
-  bool had_master_ = false;  ///< of the thread that calls run()
+  bool kept_orders_ = false;  ///< in the last pass; of the thread that calls run()
 };
 
 }  // namespace sim

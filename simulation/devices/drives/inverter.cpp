@@ -76,8 +76,8 @@ void Inverter::take_control_word() {
 
 void Inverter::work() {
   const std::scoped_lock lock(state_mutex_);
-  const bool has_one = has_master();
-  if (std::exchange(had_master_, has_one) && !has_one) condition_.control = last_order_ = 0;
+  const bool keeps = keeps_orders();
+  if (std::exchange(kept_orders_, keeps) && !keeps) condition_.control = last_order_ = 0;
   if (is_slow_ && looks_.is_due()) take_control_word();
 
   double wanted = condition_.fault || condition_.supply_cut ? 0 : wanted_rpm(condition_) / 60;

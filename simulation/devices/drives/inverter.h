@@ -11,8 +11,8 @@ namespace sim {
 
 /// A frequency inverter and its motor: what Atv312Inverter and M200Inverter have in common. The motor follows
 /// plat::clock gaining 6000 revolutions per minute in a second and braking five times as hard. An inverter
-/// that is not operational, or silent, lets it run down. It looks at its control word at its pace. Any thread
-/// may call.
+/// that is not operational, or has been silent for 2.1 s, lets it run down. It looks at its control word at
+/// its pace. Any thread may call.
 ///
 /// From Node come go_silent() for a pulled cable, get() and set() for an object, refuse() to make one fail,
 /// and take_writes() for what the master wrote.
@@ -73,7 +73,7 @@ class Inverter : public Node {
   Motor motor_;  ///< in revolutions
   Condition condition_;
   std::uint8_t ignored_ = 0;  ///< a bit for each Demand
-  bool had_master_ = false;
+  bool kept_orders_ = false;  ///< in the last pass
 };
 
 }  // namespace sim

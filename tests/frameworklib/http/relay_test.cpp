@@ -32,10 +32,13 @@ constexpr std::string_view request = "GET /other/a HTTP/1.1\r\nhost: A\r\n\r\n";
 TEST_F(Forward, PassesRequestsAndRepliesUnchanged) {
   Client client = Connect();
   EXPECT_EQ(BodyOf(client.Get("/own")), "own");
-  const std::string post = "POST /other/p HTTP/1.1\r\nX:  y\r\nContent-Length: 4\r\n\r\nbody";
+  const std::string post =
+      "POST /other/p HTTP/1.1\r\nX:  y\r\nAuthorization: Basic dTI6dTI=\r\nContent-Length: 4\r\n\r\nbody";
+  const int denials = Denials();
   client.Send(post);
   Client upstream = Accept();
   EXPECT_EQ(upstream.ReadReply(), post);
+  EXPECT_EQ(Denials(), denials) << "a login of the other server is no try here";
 
   const std::string replies[] = {
       "HTTP/1.1 200 OK\r\nX-Own:  1\r\nContent-Length: 3\r\n\r\nabc",

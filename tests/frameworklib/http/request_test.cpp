@@ -2,8 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include <arpa/inet.h>
 #include <malloc.h>
+#include <sys/socket.h>
 
+#include <chrono>
+
+#include "frameworklib/core/last_log_line.h"
 #include "frameworklib/http/text.h"
 #include "frameworklib/http/web.h"
 #include "support/eventually.h"
@@ -11,6 +16,7 @@
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -33,6 +39,21 @@ class Requests : public Web {
  protected:
   Page page_{"/*", 0, 0, Describe};
 };
+
+/// A client at another address of this computer.
+Client ConnectFrom(const char* address) {
+  plat::Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const auto use = [&](const auto& call, const char* end, int port) {
+    sockaddr_in place{};
+    place.sin_family = AF_INET;
+    place.sin_port = htons(static_cast<std::uint16_t>(port));
+    place.sin_addr.s_addr = inet_addr(end);
+    EXPECT_EQ(call(socket.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+  };
+  use(::bind, address, 0);
+  use(::connect, "127.0.0.1", WebServerPort());
+  return Client(std::make_unique<plat::TcpSocket>(std::move(socket)));
+}
 
 }  // namespace
 
@@ -185,6 +206,33 @@ TEST_F(Requests, CredentialsGiveTheLevelOfTheAccount) {
   EXPECT_EQ(BodyOf(client.Get("/", valid + guess)), "GET / anna3");
   ASSERT_TRUE(app.ChangePassword("anna", "new"));
   EXPECT_EQ(BodyOf(client.Get("/", valid)), "GET /");
+}
+
+TEST_F(Requests, WrongPasswordsOfOneAddressTakeTurns) {
+  ASSERT_EQ(app.AddAccount(TWFaccounts::users, "u2", "u2", "u2", levelPowerUser), 0);
+  const std::string guess = "GET / HTTP/1.1\r\nAuthorization: Basic dTI6dTM=\r\n\r\n";
+  constexpr int guesses = 20;
+  const auto begin = std::chrono::steady_clock::now();
+  const auto tries = [before = Denials()] { return Denials() - before; };
+  std::vector<Client> clients;
+  for (int i = 0; i < guesses; ++i) {
+    clients.push_back(Connect());
+    clients.back().Send(guess);
+    Connect().Send(guess);  // and does not wait for the answer
+  }
+  EXPECT_EQ(BodyOf(ConnectFrom("127.0.0.2").Get("/", "Authorization: Basic dTI6dTI=\r\n")), "GET / u22");
+  EXPECT_LT(tries(), guesses) << "another address had to wait";
+  for (Client& client : clients) EXPECT_EQ(BodyOf(client.ReadReply()), "GET /");
+  EXPECT_LT(tries(), 2 * guesses) << "whoever has gone keeps others waiting";
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, (tries() - 1) * 99ms);
+
+  // "' from 1.2.3.4", a line break and sixty times "n"
+  const std::string forged =
+      "JyBmcm9tIDEuMi4zLjQNCm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubm5ubj"
+      "p4";
+  Connect().Get("/", "Authorization: Basic " + forged + "\r\n");
+  EXPECT_EQ(last_log_line(),
+            "HTTP: access denied to '%27%20from%201.2.3.4%0D%0A" + std::string(38, 'n') + "' from 127.0.0.1");
 }
 
 TEST(RequestArguments, AreConvertedWithDefaults) {

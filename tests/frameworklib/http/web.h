@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "frameworklib/core/app.h"
+#include "frameworklib/core/log/logger.h"
 #include "frameworklib/http/resource.h"
 #include "frameworklib/http/server.h"
 #include "platform/network/socket.h"
@@ -119,6 +120,17 @@ class Web : public testing::Test {
   TemporaryFolder folder;
   TWFapp app;
 };
+
+/// How many wrong passwords the log tells of.
+inline int Denials() {
+  const TWFlogger& log = TWFlogger::Instance();
+  int count = 0;
+  TWFlogLine line;
+  for (std::uint32_t i = 0; i < log.LineCount(); ++i)
+    count +=
+        log.ReadLine(i, line) && std::string_view(line.text).find("access denied") != std::string_view::npos;
+  return count;
+}
 
 inline std::string StatusLine(const std::string& reply) {
   return reply.substr(0, reply.find('\r'));

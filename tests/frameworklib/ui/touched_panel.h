@@ -166,6 +166,10 @@ class NotingPanel : public TWFpanel {
   void OnStart() override {
     if (onStart) onStart();
   }
+  bool OnWait(int touched) override {
+    if (touched != 0) touchedInWaits.push_back(touched);
+    return false;
+  }
   void OnUserTimer(int id) override { userTimers.push_back(id); }
   void OnButtonDown(int kind, int, int) override { buttonDowns.push_back(kind); }
   void OnDoubleClick(int, int, int) override { ++doubleClicks; }
@@ -173,7 +177,7 @@ class NotingPanel : public TWFpanel {
   std::function<void(const TWFcommand&)> onOwnCommand;
   std::function<void(const TWFerrorEvent&)> onError;
   std::function<void()> onStart;
-  std::vector<int> userTimers, buttonDowns;
+  std::vector<int> userTimers, buttonDowns, touchedInWaits;
   int doubleClicks = 0;
 };
 

@@ -69,6 +69,19 @@ TEST(Media, AFeedWhoseBeltHasFailedEndsAndCanBeStartedAgain) {
   EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") > 0; }, 1000));
 }
 
+TEST(Media, AFeedThatIsTakenBackJustAsTheBeltStartsEnds) {
+  TestMachine machine(11);
+  ASSERT_TRUE(machine.Start());
+  const auto hasNotStarted = [] {
+    const MachineAxis belt = ThePlotter->YAxis.Axis();
+    return !(belt.IsJogging() && belt.driver->DoneEvent(belt.index)->is_set());
+  };
+  const TWFmandate::Scope scope(TWFmandate().While(hasNotStarted));
+  EXPECT_FALSE(Feed(feedingForward));
+  EXPECT_EQ(MediaFeeding.Value(), feedingStopped);
+  EXPECT_TRUE(machine.RunUntil([&] { return machine.Value("belt.speed") == 0; }, 2000));
+}
+
 TEST(Media, ABrokenRollStopsAFeedOnlyWhenMediaRunsOverIt) {
   TestMachine machine(11);
   ASSERT_TRUE(machine.StartAndHome());

@@ -226,14 +226,16 @@ TEST_F(DrivenRolls, ATightDancerStopsTheBelt) {
 
 TEST_F(DrivenRolls, TheyStopBeforeTheirDancersLimitsInEachPrint) {
   ASSERT_TRUE(machine.StartAndHome());
-  AverageProductionSpeed.Set(0.04F);
+  AverageProductionSpeed.Set(0.1F);
   for (int print = 0; print < 2; ++print) {
     ASSERT_TRUE(TakenByJob());
     Step(ExtRollStep::prepare);
-    Step(ExtRollStep::update);
-    machine.RunFor(5000);  // the belt stands
-    EXPECT_NEAR(Dancer("unwinder"), 25, 5);
-    EXPECT_NEAR(Dancer("winder"), 75, 5);
+    for (int advance = 0; advance < 2; ++advance) {
+      Step(ExtRollStep::update);
+      machine.RunFor(5000);  // the belt stands
+      EXPECT_NEAR(Dancer("unwinder"), 25, 5);
+      EXPECT_NEAR(Dancer("winder"), 75, 5);
+    }
     Step(ExtRollStep::zeroSpeed);
     ASSERT_TRUE(SetRolls(rollsManual));
   }

@@ -33,6 +33,7 @@ void restart(void (*how)()) {
     setenv(second_run, "1", 1);
     dup2(STDERR_FILENO, left_open);
     signal(SIGPIPE, SIG_IGN);
+    signal(SIGHUP, SIG_IGN);
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, SIGTERM);
@@ -47,9 +48,10 @@ void restart(void (*how)()) {
     return;
   }
   for (const std::string& argument : plat::program_arguments()) std::cout << '[' << argument << ']';
-  std::cout << "\nin " << std::filesystem::current_path().string()  //
-            << "\nfirst " << lock.is_first()                        //
-            << "\nopen " << (fcntl(left_open, F_GETFD) != -1)       //
+  std::cout << "\nin " << std::filesystem::current_path().string()    //
+            << "\nfirst " << lock.is_first()                          //
+            << "\nopen " << (fcntl(left_open, F_GETFD) != -1)         //
+            << "\nby nohup " << (signal(SIGHUP, SIG_IGN) == SIG_IGN)  //
             << "\ndefault signals " << (is_at_default(SIGPIPE) && is_at_default(SIGTERM) && alarm(0) == 0)
             << std::endl;
   pause();
@@ -82,5 +84,6 @@ int main(int, char** arguments) {
   if (task == "restart") restart(plat::restart_self);
   if (task == "become another") restart(become_another);
   if (task == "lock") lock();
-  if (task == "terminate") terminate();
+  if (task == "terminate by nohup") signal(SIGHUP, SIG_IGN);
+  if (task.starts_with("terminate")) terminate();
 }

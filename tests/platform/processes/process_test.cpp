@@ -245,7 +245,7 @@ TEST(OwnProcess, RestartsOrBecomesAnotherAsIfStartedAnew) {
   for (const auto& [arguments, output] : cases) {
     SCOPED_TRACE(arguments[0]);
     const TemporaryFolder folder;
-    std::string expected = output + "\nopen 0\ndefault signals 1\n";
+    std::string expected = output + "\nopen 0\nby nohup 1\ndefault signals 1\n";
     expected.replace(expected.find("FOLDER"), 6, folder.path().string());
     Probe probe(arguments);
     EXPECT_TRUE(probe.wrote("default signals 1\n"));
@@ -271,9 +271,15 @@ TEST(OwnProcess, LeavesItsRestartToASupervisor) {
 }
 
 TEST(OwnProcess, IsAskedToEnd) {
-  Probe probe({"terminate"});
+  for (const int signal : {SIGTERM, SIGHUP}) {
+    Probe probe({"terminate"});
+    ASSERT_TRUE(probe.wrote("ready\n"));
+    kill(probe.child->id(), signal);
+    EXPECT_EQ(probe.child->wait()->exit_code, 5);
+    EXPECT_THAT(probe.output, HasSubstr("asked"));
+  }
+  Probe probe({"terminate by nohup"});
   ASSERT_TRUE(probe.wrote("ready\n"));
-  kill(probe.child->id(), SIGTERM);
-  EXPECT_EQ(probe.child->wait()->exit_code, 5);
-  EXPECT_THAT(probe.output, HasSubstr("asked"));
+  kill(probe.child->id(), SIGHUP);
+  EXPECT_FALSE(probe.child->wait(100));
 }

@@ -229,7 +229,10 @@ TEST(MotorBoard, HangsAndJamsOnDemandAndStopsWithoutAMaster) {
   EXPECT_TRUE(motor.board.output(16));
 
   motor.board.go_silent(true);
-  motor.pass(1);
+  motor.pass(2000);
+  EXPECT_GT(motor.board.speed(), 0);
+  EXPECT_TRUE(motor.board.output(16)) << "before its master can know of it";
+  motor.pass(200);
   EXPECT_EQ(motor.board.speed(), 0);
   EXPECT_FALSE(motor.board.output(16));
 }

@@ -59,7 +59,11 @@ TEST_F(M200InverterTest, TurnsAFrequencyIntoSpeedWhileItIsHealthy) {
   EXPECT_EQ(control(0x00a1), 0x0004);
   EXPECT_EQ(control(0x20a1), 0x0023);
 
-  device.go_silent(true);
+  control(0x00a1);
   pass(500);
+  device.go_silent(true);
+  pass(2000);
+  EXPECT_GT(device.rpm(), 0) << "before its master can know of it";
+  pass(600);
   EXPECT_EQ(device.rpm(), 0);
 }

@@ -138,6 +138,9 @@ TEST_F(PanelTest, RunsALongCommandWhileItsButtonLooksBusy) {
 
   touch.Tap(100, 30);
   EXPECT_THAT(panel.buttonDowns, ElementsAre(0, 1)) << "no widget answers meanwhile";
+  TWFapp::PostPanelEvent(FourCC("BUTT"), startId, 1);
+  touch.Settle();
+  EXPECT_THAT(panel.touchedInWaits, ElementsAre(startId, startId)) << "either touch may stop what runs";
   panel.EnableInput(false);
   page.finish.set();
   EXPECT_TRUE(touch.PassUntil([&] { return panel.Widget(startId).busyLook == 0; }));

@@ -202,6 +202,7 @@ TEST_F(ReleaseTest, OfAPressDuringALongCommandIsNeverDropped) {
   touch.panel.DispatchCommand({.id = 5});
   touch.Settle();
   EXPECT_EQ(page.told, (std::vector{true, false})) << "the press meanwhile is dropped, the release is not";
+  EXPECT_EQ(touch.panel.touchedInWaits, std::vector{jogId}) << "the press may stop what runs";
   touch.Press(jogX, jogY);
   EXPECT_EQ(page.told.size(), 3U) << "and the next press counts";
 }
@@ -264,6 +265,7 @@ TEST_F(ReleaseTest, RemotePressesDuringALongCommandAreDropped) {
   touch.panel.DispatchCommand({.id = 5});
   for (int i = 0; i < 5; ++i) touch.Settle();
   EXPECT_TRUE(page.told.empty());
+  EXPECT_EQ(touch.panel.touchedInWaits, std::vector(5, jogId)) << "each press may stop what runs";
 }
 
 TEST_F(ReleaseTest, ComesAgainWhenItWentOutDuringThePressesOwnCommand) {
