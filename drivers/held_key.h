@@ -19,15 +19,15 @@ class HeldKey {
     // A key looks released until its device has sent its inputs.
     constexpr int firstInputsMs = 200;
     if (isStarting_) isStarting_ = !sinceStart_.Tick(firstInputsMs);
-    if (!isPressed) ofPress_ = TWFmandate().For(area_);
+    if (!isPressed) pressMandate_ = TWFmandate().For(area_);
     const bool hasChanged = std::exchange(wasHalted_, isHalted) != isHalted;
-    isSpent_ = isPressed && (isSpent_ || isStarting_ || hasChanged || !ofPress_.Holds());
+    isSpent_ = isPressed && (isSpent_ || isStarting_ || hasChanged || !pressMandate_.Holds());
     return isPressed && !isSpent_;
   }
 
  private:
   const TWFarea area_ = TWFarea::all;
-  TWFmandate ofPress_;
+  TWFmandate pressMandate_;
   IntervalTimer sinceStart_;
   bool isStarting_ = true, wasHalted_ = false, isSpent_ = false;
 };

@@ -295,7 +295,7 @@ bool LXM32::ResetFault() {
 }
 
 bool LXM32::IsJogging(int axis) const {
-  return TWFdrv::IsJogging(axis) || (axis == 0 && Machine() == TWFmotion::jog);
+  return TWFdrv::IsJogging(axis) || (axis == 0 && CurrentMotion() == TWFmotion::jog);
 }
 
 // The cycle

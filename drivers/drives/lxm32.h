@@ -103,7 +103,7 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   /// How long a jog slows down from that speed.
   [[nodiscard]] std::int64_t JogRampMs(std::int32_t speed) const;
   [[nodiscard]] bool HasHalted() override;
-  void OnEnd(TWFmotion machine) override;
+  void OnEnd(TWFmotion motion) override;
 
   void StepMove() override;
   void InitMove();

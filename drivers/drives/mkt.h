@@ -37,7 +37,7 @@ class MKT : public ServoDrive {
   };
   [[nodiscard]] Start GetStart() const;
   /// Its moves and jog-positions get ready, and wait.
-  void HoldStart(bool on) { holdsStart_ = on; }
+  void DelayStart(bool on) { isStartDelayed_ = on; }
 
  private:
   // The start.
@@ -68,7 +68,7 @@ class MKT : public ServoDrive {
   void PowerUpHeld() override;
   [[nodiscard]] bool HasJogEndTimedOut() override;
   [[nodiscard]] bool HasHalted() override;
-  void OnEnd(TWFmotion machine) override;
+  void OnEnd(TWFmotion motion) override;
 
   void StepMove() override;
   void InitMove();
@@ -94,7 +94,7 @@ class MKT : public ServoDrive {
   // The cycle's own.
   std::uint16_t lastEmergency_ = 0;
   int homingRetries_ = 0;
-  bool holdsStart_ = false;
+  bool isStartDelayed_ = false;
   bool hasSlowedDown_ = false;  ///< since the halt
   std::int32_t loggedMode_ = 0;
 };

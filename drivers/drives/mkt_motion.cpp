@@ -128,13 +128,13 @@ bool MKT::HasHalted() {
   return IsStatusNew() && Shows(status::targetReached) && (hasSlowedDown_ || creeps);
 }
 
-void MKT::OnEnd(TWFmotion machine) {
-  if (machine == TWFmotion::home) {
+void MKT::OnEnd(TWFmotion motion) {
+  if (motion == TWFmotion::home) {
     Log(logProgress, "Home Execution Done");
     SwitchOff(control::shutDown);
     std::ignore = OrderMode(modePosition);
     homingRetries_ = 0;
-  } else if (machine == TWFmotion::move) {
+  } else if (motion == TWFmotion::move) {
     if (IsJogPosition()) Send(make_.sent.profileVelocity, 0);
     Log(logFaults, "exec->%s=false", IsJogPosition() ? "jog" : "move");
     Log(logFaults, "Move End");

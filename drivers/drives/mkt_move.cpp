@@ -94,7 +94,7 @@ void MKT::OfferGoal() {
 
 MKT::Start MKT::GetStart() const {
   const Phase phase = GetPhase();
-  if (Machine() == TWFmotion::move) {
+  if (CurrentMotion() == TWFmotion::move) {
     // One that turns already takes its new goal at once: it would go on to the one before.
     if (phase == Phase::waitStart && IsFreeForSetPoint()) {
       return givenSetPoints_ == 0 ? Start::ready : Start::none;
@@ -108,7 +108,7 @@ MKT::Start MKT::GetStart() const {
 }
 
 void MKT::WaitForAcknowledge() {
-  if (holdsStart_ && GetStart() == Start::ready) {
+  if (isStartDelayed_ && GetStart() == Start::ready) {
     if (IsReleased()) Go(Phase::end);
     return;
   }

@@ -113,7 +113,7 @@ void ServoDrive::Process() {
   }
   // An axis that waits asks as well: that ends a request that was withdrawn meanwhile.
   const std::optional<Request> next = NextRequest(0);
-  const bool begins = next && axis_.waits == 0 && !IsHeldBack(*next);
+  const bool begins = next && axis_.waits == 0 && !RefuseIfHalted(*next);
   begins ? Begin(*next) : KeepIdlePower();
 }
 
@@ -153,7 +153,7 @@ bool ServoDrive::IsResettingFault() {
   return false;
 }
 
-bool ServoDrive::IsHeldBack(const Request& request) {
+bool ServoDrive::RefuseIfHalted(const Request& request) {
   const bool isHeld = request.motion == TWFmotion::jog || request.motion == TWFmotion::torque;
   if (axis_.halt == 0 || (!isHeld && request.motion != TWFmotion::move)) return false;
   // Tasks repeat the others in every cycle.
@@ -267,32 +267,32 @@ void ServoDrive::Begin(const Request& request) {
   request_ = request;
   const bool isToTheLimit = IsJogPosition() && HasSoftwareLimits() && axis_.refDone != 0;
   if (!Enter(isToTheLimit ? TWFmotion::move : request.motion, Phase::init)) return Refuse(0, request);
-  if (Machine() == TWFmotion::home) TakeHomePosition();
-  if (Machine() == TWFmotion::move) TakeGoal();
+  if (CurrentMotion() == TWFmotion::home) TakeHomePosition();
+  if (CurrentMotion() == TWFmotion::move) TakeGoal();
   givenSetPoints_ = 0;
   isModeRefused_ = false;
   hadNewPowerOrder_ = !isPowerOrderShown_ && powerOrder_.ElapsedMs() < longestDelayMs;
-  patience_.Start();
-  if (Machine() == TWFmotion::home && MustHomingStop()) return EndHalted();
+  sinceProgress_.Start();
+  if (CurrentMotion() == TWFmotion::home && MustHomingStop()) return EndHalted();
   // A drive with a fault gets no orders.
   if (axis_.fault == 0) Step();
 }
 
-bool ServoDrive::Enter(TWFmotion machine, Phase phase) {
+bool ServoDrive::Enter(TWFmotion motion, Phase phase) {
   const auto found = std::ranges::find_if(
-      make_.states, [&](const State& state) { return state.machine == machine && state.phase == phase; });
+      make_.states, [&](const State& state) { return state.motion == motion && state.phase == phase; });
   if (found == make_.states.end()) return false;
   state_.Go(static_cast<int>(found - make_.states.begin()));
   return true;
 }
 
 void ServoDrive::Go(Phase phase) {
-  std::ignore = Enter(Machine(), phase);
+  std::ignore = Enter(CurrentMotion(), phase);
 }
 
 void ServoDrive::Step() {
-  if (Machine() == TWFmotion::home) return StepHoming();
-  if (Machine() == TWFmotion::move) return StepPositioning();
+  if (CurrentMotion() == TWFmotion::home) return StepHoming();
+  if (CurrentMotion() == TWFmotion::move) return StepPositioning();
   FollowHeldRequest();
 }
 
@@ -338,12 +338,12 @@ void ServoDrive::NoteStopSpeed() {
 
 std::int32_t ServoDrive::SpeedUnderWay() {
   if (IsSpeedNew()) return axis_.speed;
-  if (Machine() == TWFmotion::home) {
+  if (CurrentMotion() == TWFmotion::home) {
     // Before its start it only powers up.
     const bool searches = GetPhase() >= Phase::waitStart && !homePosition_;
     return searches ? ToDrive(std::max<std::int32_t>(axis_.homeValue1, axis_.homeValue2)) : 0;
   }
-  if (Machine() != TWFmotion::move) return Sent(make_.sent.targetVelocity);
+  if (CurrentMotion() != TWFmotion::move) return Sent(make_.sent.targetVelocity);
   // With a fault the drive's "target reached" says nothing.
   const bool hasArrived = GetPhase() == Phase::run && axis_.fault == 0 && HasArrived();
   return givenSetPoints_ == 0 || hasArrived ? 0 : Sent(make_.sent.profileVelocity);
@@ -355,23 +355,23 @@ bool ServoDrive::Creeps() const {
 
 void ServoDrive::AwaitStop(Phase phase) {
   NoteStopSpeed();
-  patience_.Start();
+  sinceProgress_.Start();
   Go(phase);
 }
 
 void ServoDrive::LimitStop(TWFdriverError error) {
   const std::int32_t timeout = axis_.timeout;
-  if (patience_.ElapsedMs() >= (timeout > 0 ? timeout : usualTimeout)) GiveUp(error);
+  if (sinceProgress_.ElapsedMs() >= (timeout > 0 ? timeout : usualTimeout)) GiveUp(error);
 }
 
 void ServoDrive::LimitPowerUp(TWFdriverError error) {
   // An open cover may have the torque. One on the spot turns nothing, and goes on when that is back; but no
   // motion is to wait behind it and begin then by itself.
-  const bool isOnTheSpot = Machine() == TWFmotion::home && homePosition_;
+  const bool isOnTheSpot = CurrentMotion() == TWFmotion::home && homePosition_;
   const bool hasNoTorque = Shows(status::voltage) && !Shows(status::ready);
   const bool isAwaited = IsJogging(0) || IsMoving(0);
-  if (isOnTheSpot && request_.on && hasNoTorque && !isAwaited) patience_.Start();
-  if (patience_.ElapsedMs() < longestPowerUp) return;
+  if (isOnTheSpot && request_.on && hasNoTorque && !isAwaited) sinceProgress_.Start();
+  if (sinceProgress_.ElapsedMs() < longestPowerUp) return;
   ReportRefusedMode();
   GiveUp(error);
 }
@@ -405,15 +405,15 @@ void ServoDrive::EndByFault() {
 
 void ServoDrive::End(int code) {
   if (code == 0 && axis_.fault != 0) code = errorDriverFault;
-  const TWFmotion machine = Machine();
-  if (machine == TWFmotion::home) {
+  const TWFmotion motion = CurrentMotion();
+  if (motion == TWFmotion::home) {
     RestoreHomingMethod();
-  } else if (machine == TWFmotion::move) {
+  } else if (motion == TWFmotion::move) {
     DropSetPoint(code != 0);
   } else {
     SendHeldValue(false);
   }
-  OnEnd(machine);
+  OnEnd(motion);
   axis_.resetRequest = 0;
   axis_.stopSpeed = 0;
   powerOffDelay_.Reset();

@@ -65,7 +65,7 @@ class ServoDrive : public FieldDriver {
     quickStopWait,
   };
   struct State {
-    TWFmotion machine;
+    TWFmotion motion;
     Phase phase;
     std::string_view name;
   };
@@ -130,7 +130,7 @@ class ServoDrive : public FieldDriver {
   /// In the phases of a halt.
   [[nodiscard]] virtual bool HasHalted() = 0;
   /// At every end of a machine, before its waiters go on.
-  virtual void OnEnd(TWFmotion machine) = 0;
+  virtual void OnEnd(TWFmotion motion) = 0;
 
   // The process data. Any thread may read.
   [[nodiscard]] std::int32_t Received(Field field) const {
@@ -174,7 +174,7 @@ class ServoDrive : public FieldDriver {
   static constexpr int timerUnitsPerMs = 10;  ///< of inhibit times
 
   // The machines.
-  [[nodiscard]] TWFmotion Machine() const { return make_.states[state_.Get()].machine; }
+  [[nodiscard]] TWFmotion CurrentMotion() const { return make_.states[state_.Get()].motion; }
   [[nodiscard]] Phase GetPhase() const { return make_.states[state_.Get()].phase; }
   /// To another phase of the machine, whose time begins anew.
   void Go(Phase phase);
@@ -288,13 +288,13 @@ class ServoDrive : public FieldDriver {
   void FollowResetRequest();
   [[nodiscard]] bool IsResettingFault();
   /// While the command Halt is set: it ends at once.
-  [[nodiscard]] bool IsHeldBack(const Request& request);
+  [[nodiscard]] bool RefuseIfHalted(const Request& request);
   void KeepIdlePower();
   [[nodiscard]] bool OrdersPower() const { return GivesPower(Control() & ~cia402::control::resetFault); }
   [[nodiscard]] bool ShowsPower() const;
   void WaitForPowerOff();
   void Begin(const Request& request);
-  [[nodiscard]] bool Enter(TWFmotion machine, Phase phase);
+  [[nodiscard]] bool Enter(TWFmotion motion, Phase phase);
   void Step();
   /// The last speed that the drive has told may be from before the motion. Then it is the one that was
   /// ordered.
@@ -348,7 +348,7 @@ class ServoDrive : public FieldDriver {
   // The cycle's own.
   TimedState<int> state_;  ///< an index into the make's states
   Request request_;
-  IntervalTimer patience_;  ///< since the machine, its last revolution or its stop began
+  IntervalTimer sinceProgress_;  ///< since the machine, its last revolution or its stop began
   IntervalTimer powerOffDelay_, powerOffWait_;
   IntervalTimer powerOrder_;       ///< since the control word has last ordered another power
   bool isPowerOrderShown_ = true;  ///< the drive has carried it out

@@ -28,7 +28,7 @@ void ServoDrive::FollowHeldRequest() {
       "Torque wait exec",
       "Torque wait release",
   };
-  const bool isJog = Machine() == TWFmotion::jog;
+  const bool isJog = CurrentMotion() == TWFmotion::jog;
   const Phase phase = GetPhase();
   if (phase == Phase::haltAck || phase == Phase::haltWait) return StepHalt();
   // What is asked for from here on is the next request.
@@ -67,7 +67,7 @@ void ServoDrive::StepHeld(const Held& held) {
       if (IsInMode(held.mode)) return Go(Phase::run);
       if (Shows(status::error)) return FailByFault(held.startLabel);
       if (!HasLasted(longestStartMs)) return;
-      if (Machine() == TWFmotion::jog) Log(logFaults, "Jog Execution Begin Timeout!");
+      if (CurrentMotion() == TWFmotion::jog) Log(logFaults, "Jog Execution Begin Timeout!");
       return Fail(held.notStarted);
     case Phase::run:
       return RunHeld(held);
@@ -80,7 +80,7 @@ void ServoDrive::StepHeld(const Held& held) {
 }
 
 void ServoDrive::RunHeld(const Held& held) {
-  const bool isJog = Machine() == TWFmotion::jog;
+  const bool isJog = CurrentMotion() == TWFmotion::jog;
   if (HaltIfAsked()) {
     // The drive stops by itself.
   } else if (IsReleased()) {
@@ -112,7 +112,7 @@ void ServoDrive::WaitForJogEnd() {
 // Values
 
 void ServoDrive::TakeHeldValue() {
-  if (Machine() == TWFmotion::torque) {
+  if (CurrentMotion() == TWFmotion::torque) {
     torque_ = axis_.torqueSetPoint;
     isForward_ = axis_.torqueDirection != directionReverse;
     return;
@@ -125,7 +125,7 @@ void ServoDrive::TakeHeldValue() {
 
 void ServoDrive::SendHeldValue(bool isOn) {
   const std::int64_t sign = !isOn ? 0 : isForward_ ? 1 : -1;
-  if (Machine() == TWFmotion::jog) {
+  if (CurrentMotion() == TWFmotion::jog) {
     Send(make_.sent.targetVelocity, sign * ToDrive(jogSpeed_));
   } else {
     Send(make_.sent.targetTorque, sign * torque_);

@@ -143,7 +143,7 @@ void ServoDrive::NoteTakenGoal() {
   const std::int64_t origin = sentGoal_.isRelative ? origin_ : 0;
   destination_ = isKnown ? std::optional(origin + sentGoal_.target) : std::nullopt;
   lastProgress_ = axis_.position;
-  patience_.Start();
+  sinceProgress_.Start();
 }
 
 void ServoDrive::LimitAcknowledge(const char* label, bool logsLabel) {
@@ -167,9 +167,9 @@ bool ServoDrive::IsStuck() {
   const std::int64_t way = std::abs(std::int64_t{position} - lastProgress_);
   if (way * scaling.revolutions >= scaling.units) {
     lastProgress_ = position;
-    patience_.Start();
+    sinceProgress_.Start();
   }
-  return patience_.ElapsedMs() >= axis_.timeout;
+  return sinceProgress_.ElapsedMs() >= axis_.timeout;
 }
 
 void ServoDrive::FailByMoveTimeout() {

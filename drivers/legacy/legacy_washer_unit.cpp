@@ -17,7 +17,7 @@ Legacy_WasherUnit::Legacy_WasherUnit(std::string_view name, int id) : FieldDrive
 bool Legacy_WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                              std::int32_t dec, std::int32_t extra) {
   // What lowers it waits for the end of its way up, and a stop has to end that all the same.
-  if (target != 0) ofRaise_.set(TWFmandate::Current());
+  if (target != 0) raiseMandate_.set(TWFmandate::Current());
   return FieldDriver::Move(axis, mode, target, speed, acc, dec, extra);
 }
 
@@ -27,7 +27,7 @@ void Legacy_WasherUnit::Process() {
     case State::idle:
       return Begin();
     case State::wait:
-      if (raises && !ofRaise_.get().Holds()) Abandon(0);
+      if (raises && !raiseMandate_.get().Holds()) Abandon(0);
       if (raises && !IsMoving(0)) return TurnBack();
       if (state_.HasLasted(raises ? raiseMs : lowerMs)) state_.Go(State::done);
       return;
@@ -50,7 +50,7 @@ void Legacy_WasherUnit::Begin() {
   if (!next) return;
   if (next->motion != TWFmotion::move) return Refuse(0, *next);
   const bool raises = next->target != 0;
-  if (raises && !ofRaise_.get().Holds()) return Abandon(0);  // a stop came while it waited for its turn
+  if (raises && !raiseMandate_.get().Holds()) return Abandon(0);  // a stop came while it waited for its turn
   request_ = *next;
   Plotter.motionUnit.raiseWasher = raises;
   state_.Go(Plotter.washer.WasherUpInput == raises ? State::done : State::wait);

@@ -203,8 +203,8 @@ void Legacy_Motion_PLC::RunPressureRoll() {
   std::uint8_t step = roll.lowerRequest;
   // Its caller may have withdrawn the request meanwhile.
   const auto go = [&](Step next) { std::ignore = roll.lowerRequest.compare_exchange(step, next); };
-  if (step == asked) ofPressureRoll_ = {};
-  const bool isStopped = Plotter.emergencyHalt != 0 || !ofPressureRoll_.Holds();
+  if (step == asked) pressureRollMandate_ = {};
+  const bool isStopped = Plotter.emergencyHalt != 0 || !pressureRollMandate_.Holds();
   if (isStopped && step != none) go(none);
   if (isStopped || step == none || roll.pressureRoll == 0) return FollowPressureRoll();
 
@@ -233,14 +233,14 @@ void Legacy_Motion_PLC::FollowPressureRoll() {
   const bool isDown = isSeenDown || pressureRollTimer_.ElapsedMs() >= pressureRollLoweringMs;
   const bool hasRisen = emergency_.Read() != 0 && wasPressureRollDown_ && !isSeenDown;
   // A feed may go on under an open cover.
-  const bool isStopped = Plotter.emergencyHalt != 0 || !(ofPressureRoll_.Holds() || IsJogging(axisY));
+  const bool isStopped = Plotter.emergencyHalt != 0 || !(pressureRollMandate_.Holds() || IsJogging(axisY));
   if (!isSelected) {
     roll.holdUp = 0;
   } else if (hasRisen || (isStopped && !isDown)) {
     roll.holdUp = 1;
   }
   const bool goesDown = isSelected && roll.holdUp == 0;
-  if (!goesDown || isDown) ofPressureRoll_ = {};
+  if (!goesDown || isDown) pressureRollMandate_ = {};
   wasPressureRollDown_ = goesDown && (wasPressureRollDown_ || isSeenDown);
   Out(command::pressureRoll, goesDown);
   // 0: not started yet, when the machine's start sends it down.
@@ -255,8 +255,8 @@ void Legacy_Motion_PLC::EndPendulumWithStop() {
   if (roll.mode != rollOff) hasStopEndedPendulum_ = false;
   if (hasStopEndedPendulum_ && isAskedAnew) roll.mode = rollPendulum;
   if (roll.mode != rollPendulum || isAskedAnew) {
-    ofPendulum_ = {};
-  } else if (!ofPendulum_.Holds()) {
+    pendulumMandate_ = {};
+  } else if (!pendulumMandate_.Holds()) {
     roll.mode = rollOff;
     hasStopEndedPendulum_ = true;
   }

@@ -102,12 +102,12 @@ class Legacy_Motion_PLC : public LegacyUnit {
   WiperSequence wiperCycle_{*this, WiperSequence::Kind::cycle}, wiperMove_{*this, WiperSequence::Kind::move};
   std::array<HeldKey, 4> buttons_;
   IntervalTimer pressureRollTimer_;   ///< since it was sent up or down
-  TWFmandate ofPressureRoll_;         ///< from before it was sent down
+  TWFmandate pressureRollMandate_;    ///< from before it was sent down
   bool wasPressureRollDown_ = false;  ///< as its sensor has told since it was sent down
   DelayTimer emergency_;              ///< goes off late: what rises in a short one shows it only then
   bool beeps_ = false;
   bool isErrorRaised_ = false;  ///< of the one that the unit shows
-  TWFmandate ofPendulum_;
+  TWFmandate pendulumMandate_;
   bool hasStopEndedPendulum_ = false, isRollAskedFor_ = false;
 };
 

@@ -365,7 +365,7 @@ void DualZaxis::StartTogether() {
                               return motor->Outcome(0).value_or(0) != 0;
                             });
   for (const std::shared_ptr<MKT>& motor : motors_) {
-    motor->HoldStart(!canBegin || hasOneFailed);
+    motor->DelayStart(!canBegin || hasOneFailed);
     if (hasOneFailed) motor->RequestAxisReset(0);
   }
 }

@@ -38,7 +38,7 @@ void RollLift::Step() {
       frame_.driver.Log(logAlways, "UpDown [MOVE_DOWN] %d", words.pressureRoll.load());
       words.holdUp = 0;
       frame_.wasHalted = false;
-      ofMode_ = {};
+      modeMandate_ = {};
       beltIdle_.Start();
       frame_.downOutput = 1;
       return state_.Go(State::waitDown);
@@ -124,7 +124,7 @@ void RollLift::FollowSelection() {
 
 void RollLift::Activate(std::uint8_t mode) {
   words.activeMode = mode;
-  ofMode_ = {};
+  modeMandate_ = {};
 }
 
 /// Until somebody asks for it anew. A key's request has nobody who would withdraw it.
@@ -143,7 +143,7 @@ void RollLift::LiftWhatHasRisen() {
 
 /// The other mode moves with the belt alone.
 void RollLift::EndPendulumWithStop() {
-  if (words.activeMode == rollPendulum && !ofMode_.Holds()) words.activeMode = rollOff;
+  if (words.activeMode == rollPendulum && !modeMandate_.Holds()) words.activeMode = rollOff;
 }
 
 void RollLift::LiftWhenUnused() {

@@ -38,7 +38,7 @@ class RollLift {
                            "MOVE_TO_START"};
   bool isHalted_ = false;
   std::uint8_t appliedMode_ = rollOff;
-  TWFmandate ofMode_;  ///< since it was activated
+  TWFmandate modeMandate_;  ///< since it was activated
   IntervalTimer beltIdle_, stillRunning_, notUp_;
   DelayTimer emergency_;  ///< goes off late: what rises in a short one shows it only then
 };

@@ -75,7 +75,7 @@ void RollModes::Step() {
   compensation_ = WholePart(frame_.BeltSpeed() * SpeedRatio() * Reduction() - frame_.returnSpeed);
   // A belt that a cover does not stop finishes its advance, and takes the roll along.
   const bool isTakenAlong = state_.Is(State::follow) && IsPulledForward();
-  if (IsFollowing() && !ofFollowing_.Holds() && !isTakenAlong) state_.Go(State::softStop);
+  if (IsFollowing() && !followingMandate_.Holds() && !isTakenAlong) state_.Go(State::softStop);
   EndStartRequestWithStop();
   switch (state_.Get()) {
     case State::stopped:
@@ -118,8 +118,8 @@ void RollModes::Step() {
 
 /// It would wait for the belt to stand, and then move the roll by itself.
 void RollModes::EndStartRequestWithStop() {
-  if (words.followStartRequest == 0) ofStartRequest_ = {};
-  if (!ofStartRequest_.Holds() || RollFrame::IsHalted()) words.followStartRequest = 0;
+  if (words.followStartRequest == 0) startMandate_ = {};
+  if (!startMandate_.Holds() || RollFrame::IsHalted()) words.followStartRequest = 0;
 }
 
 // Without a mode
@@ -183,7 +183,7 @@ void RollModes::EnterFollowMode() {
   constexpr int standstill = 20, resultMul = 4;
   source_ = fixed;
   fixedSpeed_ = 0;
-  ofFollowing_ = {};
+  followingMandate_ = {};
   edgeUnit_.EnableController();
   if (std::abs(std::int64_t{axis_.speed}) < standstill && frame_.BeltSpeed() < standstill) {
     // Within limits the drive would make a move of the jog, whose speed the gateway cannot set.
@@ -310,7 +310,7 @@ void RollModes::StopSoftly() {
   axis_.jogAcc = gentleRamp;
   SetStoppingRamp();
   // After a stop the belt stands at once, and the roll would go on over it.
-  if (!ofFollowing_.Holds()) axis_.jogDec = followRamp;
+  if (!followingMandate_.Holds()) axis_.jogDec = followRamp;
   Hold();
   if (axis_.haltInput != 0 || std::abs(std::int64_t{axis_.speed}) < standstill) {
     state_.Go(State::stopped);

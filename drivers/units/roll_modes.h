@@ -94,8 +94,8 @@ class RollModes {
   std::int32_t speedRatio_ = 0;  ///< of roll and belt, as the delta block has it
   TWFflag power_ = 0;
   HeldKey button_;
-  TWFmandate ofFollowing_;     ///< since it has begun to follow
-  TWFmandate ofStartRequest_;  ///< whoever has asked for the start
+  TWFmandate followingMandate_;  ///< since it has begun to follow
+  TWFmandate startMandate_;      ///< whoever has asked for the start
   bool jogsByButton_ = false;
   bool swingsToMaximum_ = false;
 };

@@ -125,11 +125,11 @@ void WasherUnit::Jog(int axis, bool on, int direction, std::int32_t speed, std::
 
 bool WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                       std::int32_t dec, std::int32_t extra) {
-  if (axis == blade) ofBlade_.set(TWFmandate::Current());
+  if (axis == blade) bladeMandate_.set(TWFmandate::Current());
   if (axis != whole) return TWFdrv::Move(axis, mode, target, speed, acc, dec, extra);
   const std::scoped_lock lock(moveMutex_);
   if (IsMoving(raise)) return false;
-  ofRaise_.set(TWFmandate::Current());
+  raiseMandate_.set(TWFmandate::Current());
   if (mode != moveStop) RequestOwn(whole);
   return TWFdrv::Move(raise, mode, target, speed, acc, dec, extra);
 }
@@ -190,7 +190,7 @@ void WasherUnit::StepRaise() {
     case RaiseState::idle:
       if (const auto next = NextOf(raise, TWFmotion::move)) {
         raiseRequest_ = *next;
-        ofWhole_ = CurrentRequest(whole, TWFmotion::own).ticket;
+        wholeTicket_ = CurrentRequest(whole, TWFmotion::own).ticket;
         isTurnedBack_ = false;
         next->target != 0 ? BeginRaise() : BeginLowering();
       }
@@ -211,7 +211,7 @@ void WasherUnit::StepRaise() {
 }
 
 void WasherUnit::BeginRaise() {
-  if (!ofRaise_.get().Holds()) {  // a stop came while it waited for the end of the last move
+  if (!raiseMandate_.get().Holds()) {  // a stop came while it waited for the end of the last move
     Abandon(whole);
     return EndRaise();
   }
@@ -237,7 +237,7 @@ void WasherUnit::WaitForArrival() {
   constexpr int longestMs = 10'000;
   // Once it is given up, somebody may have asked for the next move already.
   const bool isNewest = CurrentRequest(raise, TWFmotion::move).ticket == raiseRequest_.ticket;
-  if (isNewest && raiseRequest_.target != 0 && !ofRaise_.get().Holds()) Abandon(whole);
+  if (isNewest && raiseRequest_.target != 0 && !raiseMandate_.get().Holds()) Abandon(whole);
   if (raiseRequest_.target != 0 && !(isNewest && IsMoving(raise))) TurnBack();
 
   const bool isLate = raise_.HasLasted(longestMs);
@@ -265,14 +265,14 @@ void WasherUnit::EndRaise() {
   const int code = axes[raise].errorCode;
   Finish(raise, raiseRequest_.ticket);
   if (code != 0) StoreError(whole, code);
-  if (ofWhole_ != 0) Finish(whole, ofWhole_);
+  if (wholeTicket_ != 0) Finish(whole, wholeTicket_);
   raise_.Go(RaiseState::idle);
 }
 
 void WasherUnit::StepBlade() {
   const bool isBeltBusy = belt_ != nullptr && belt_->IsBusy(0);
   if (!std::exchange(isBeltBusy_, isBeltBusy) && isBeltBusy) blade_.RiseAgain();
-  const bool isStopped = Plotter.emergencyHalt != 0 || !ofBlade_.get().Holds();
+  const bool isStopped = Plotter.emergencyHalt != 0 || !bladeMandate_.get().Holds();
   blade_.Step(blade_.IsAtRest() ? NextOf(blade, TWFmotion::move) : std::nullopt, isStopped,
               emergency_.Read() != 0);
 }
@@ -334,8 +334,8 @@ void WasherUnit::HaltBrushes() {
 }
 
 void WasherUnit::ServeBrushRequests() {
-  if (words.brushes == 0) ofBrushes_ = {};
-  if (!ofBrushes_.Holds()) words.brushes = 0;
+  if (words.brushes == 0) brushMandate_ = {};
+  if (!brushMandate_.Holds()) words.brushes = 0;
   const bool areByHand = words.brushes != 0, wereByHand = std::exchange(wereBrushesByHand_, areByHand);
   if (areByHand) return RunBrushes(AreBrushesCool());
   const bool isWashingUp = isWashing_ && words.WasherUpInput != 0;

@@ -92,13 +92,13 @@ class WasherUnit : public CompositeDriver {
   void WatchBrushes();
 
   const TWFdrvPtr belt_, control_, motor_;
-  plat::Mutex moveMutex_;                        ///< the requests of `whole` and `raise` come and go together
-  plat::Guarded<TWFmandate> ofRaise_, ofBlade_;  ///< whoever has asked for the last move
+  plat::Mutex moveMutex_;  ///< the requests of `whole` and `raise` come and go together
+  plat::Guarded<TWFmandate> raiseMandate_, bladeMandate_;  ///< whoever has asked for the last move
 
   // The cycle's own.
   TimedState<RaiseState> raise_{"Washer raise", "IDLE, WAIT, RUN, DONE, ERROR"};
   Request raiseRequest_;
-  Ticket ofWhole_ = 0;         ///< that of `whole` which `raiseRequest_` belongs to, if any
+  Ticket wholeTicket_ = 0;     ///< that of `whole` which `raiseRequest_` belongs to, if any
   bool isTurnedBack_ = false;  ///< on its way up
   WasherBlade blade_{*this, blade};
   bool isBeltBusy_ = false;
@@ -107,8 +107,8 @@ class WasherUnit : public CompositeDriver {
   bool isWashing_ = false, hasWaterBegun_ = false;
   bool wantsBrushStart_ = false, wantsBrushStop_ = false;
   bool wereBrushesByHand_ = false;
-  TWFmandate ofBrushes_;   ///< since they were switched on by hand
-  DelayTimer emergency_;   ///< goes off late: what sinks in a short one shows it only then
-  bool isHalted_ = false;  ///< by an emergency, and the belt has not stood since
+  TWFmandate brushMandate_;  ///< since they were switched on by hand
+  DelayTimer emergency_;     ///< goes off late: what sinks in a short one shows it only then
+  bool isHalted_ = false;    ///< by an emergency, and the belt has not stood since
   std::uint8_t lastBrushStop_ = 0;
 };
