@@ -5,16 +5,17 @@
 #include "frameworklib/automation/control/timers.h"
 #include "frameworklib/core/mandate.h"
 
-/// A key that moves something while it is held. One that is held when a stop comes, be it only an error, when
-/// a halt ends or when the cycle begins, has to be released first, so that nothing goes on by itself. Cycle
-/// thread.
+/// A key that moves something while it is held. A key that is down when a stop comes (an error is enough),
+/// when a halt begins or ends, or when the cycle begins, moves nothing until it is released and pressed anew:
+/// nothing goes on by itself. Cycle thread.
 class HeldKey {
  public:
   HeldKey() = default;
-  /// It moves only what is there, and a cover that stops only the rest is none to it.
+  /// For a key that moves something in that area only: a cover that stops just the other area does not
+  /// concern it.
   explicit HeldKey(TWFarea area) : area_(area) {}
 
-  /// Whether it counts as pressed. To be asked in every cycle.
+  /// Whether the key moves something now. To be asked in every cycle.
   [[nodiscard]] bool Moves(bool isPressed, bool isHalted) {
     // A key looks released until its device has sent its inputs.
     constexpr int firstInputsMs = 200;
