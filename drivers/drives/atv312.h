@@ -10,8 +10,8 @@
 /// digital outputs ("Relay:1" and so on in the named I/O), one analog input and one analog output.
 ///
 /// With "Terminal Control" on, the inverter's own terminals start and stop the motor, at the jog speed that
-/// the axis had then. A jog waits meanwhile. ResetFault takes 1 s when there is a fault, and a panel goes
-/// on meanwhile.
+/// the axis had then. A jog waits meanwhile. ResetFault takes 1 s when there is a fault; the panel stays
+/// alive meanwhile.
 class ATV312 : public InverterDrive {
  public:
   static std::shared_ptr<ATV312> Create(std::string_view name, int id, std::string_view address);

@@ -143,7 +143,7 @@ bool LXM32::HasHalted() {
 }
 
 void LXM32::OnEnd(TWFmotion motion) {
-  // After a homing it would be another place.
+  // After a homing the position that was requested last would be another place.
   if (motion == TWFmotion::jog || motion == TWFmotion::home) lastRequestedPosition_.set(std::nullopt);
   isMoveCutShort_ = false;
   if (motion == TWFmotion::home) return SwitchOff();

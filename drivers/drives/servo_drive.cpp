@@ -1,4 +1,4 @@
-// A servo drive's settings, its idle axis, and what all its machines do alike.
+// A servo drive's settings, its idle axis, and what all its motions do alike.
 
 #include "drivers/drives/servo_drive.h"
 #include "frameworklib/automation/bus/bus.h"
@@ -74,8 +74,8 @@ int ServoDrive::TakeEncoderRefresh() {
 }
 
 void ServoDrive::Unload() {
-  // A gateway that has lost one node keeps the others going, and no command reaches them any more. Without
-  // its power a turning motor would run out, or its brake would have to catch it.
+  // A gateway that has lost one node keeps the others going, and no command reaches them any more. So the
+  // motor stops with power: without it the motor would run out, or its brake would have to catch it.
   if (device && TheBus.PendingError().code != 0) {
     ChangeControl(0, control::noQuickStop | control::start | control::resetFault);
   }
@@ -111,7 +111,7 @@ void ServoDrive::Process() {
     if (axis_.fault == 0) KeepIdlePower();
     return;
   }
-  // An axis that waits asks as well: that ends a request that was withdrawn meanwhile.
+  // An axis that `waits` asks as well, as that ends requests that were withdrawn meanwhile.
   const std::optional<Request> next = NextRequest(0);
   const bool begins = next && axis_.waits == 0 && !RefuseIfHalted(*next);
   begins ? Begin(*next) : KeepIdlePower();
@@ -127,7 +127,7 @@ bool ServoDrive::NeedsReset() const {
 }
 
 bool ServoDrive::HasStoppedItself() const {
-  // The fault bit stays off.
+  // The drive shows a quick stop that nobody has ordered, and no fault.
   return Shows(status::enabled) && !Shows(status::noQuickStop) && (Control() & control::noQuickStop) != 0;
 }
 
@@ -143,7 +143,7 @@ void ServoDrive::FollowResetRequest() {
 bool ServoDrive::IsResettingFault() {
   if ((Control() & control::resetFault) == 0) {
     if (!isResetDue_ || !NeedsReset()) return false;
-    // Whatever else the word orders stays: the axis may hold a height.
+    // Without a fault the drive keeps its power: the axis may hold a height.
     axis_.fault != 0 ? SetControl(control::resetFault) : ChangeControl(control::resetFault);
     resetTime_.Start();
   }
@@ -156,7 +156,7 @@ bool ServoDrive::IsResettingFault() {
 bool ServoDrive::RefuseIfHalted(const Request& request) {
   const bool isHeld = request.motion == TWFmotion::jog || request.motion == TWFmotion::torque;
   if (axis_.halt == 0 || (!isHeld && request.motion != TWFmotion::move)) return false;
-  // Tasks repeat the others in every cycle.
+  // Only for a move: tasks repeat a jog or torque in every cycle, and each would raise the error.
   if (!isHeld) SetError(errorDriverHalted);
   Finish(0, request.ticket, errorDriverHalted);
   return true;
@@ -184,15 +184,15 @@ bool ServoDrive::OrderMode(Mode mode) {
   constexpr int longestWaitMs = 1000, restMs = 500;
   const bool mayStillShow = !wasModeShown_ && modeWait_.ElapsedMs() < longestWaitMs;
   if (mode == orderedMode_ && (mayStillShow || IsModeShown())) return true;
-  // Until the drive has shown the last one, what it shows may belong to the one before.
+  // Until the drive has shown the mode that was ordered last, it may show the mode before.
   if (mayStillShow) return false;
   if (make_.ordersModeByObject) {
-    // One whose motor still turns refuses it.
+    // A drive whose motor still turns refuses another mode, so it is not asked in every cycle.
     if (isModeRefused_ && modeWait_.ElapsedMs() < restMs) return false;
     modeWait_.Start();
     const bool hadError = TheBus.PendingError().code != 0;
     isModeRefused_ = !Write(object::mode, mode);
-    // It is no error yet: the next order may be taken.
+    // A refusal is no error yet: the drive may take the next order.
     if (isModeRefused_ && !hadError) TheBus.DropError(accSdoWriteFailed, device->node);
     if (isModeRefused_) return false;
   } else {
@@ -226,8 +226,8 @@ void ServoDrive::KeepIdlePower() {
     if (OrdersPower()) Log(logFaults, "disable power");
     return SwitchOff(Control() & control::resetFault);
   }
-  // A halt does not wait for that delay: an emergency soon cuts the torque, which is a fault of a drive that
-  // still has power.
+  // A halt takes the power away without that delay: an emergency soon cuts the torque, and a drive that still
+  // has power makes a fault of that.
   const bool mustLosePower = axis_.halt != 0 && OrdersPower();
   if (!wantsPower && !mustLosePower) return;
   if (axis_.fault != 0) return SetControl(control::off);
@@ -242,16 +242,17 @@ bool ServoDrive::ShowsPower() const {
 
 void ServoDrive::SwitchOff(unsigned control) {
   hadPower_ = ShowsPower();
-  // The end of a motion may have ordered it already.
+  // The end of a motion may already have begun to switch the drive off.
   isSwitchingOff_ = isSwitchingOff_ || hadPower_ || OrdersPower();
   SetControl(control);
   powerOffWait_.Start();
 }
 
 void ServoDrive::WaitForPowerOff() {
-  // Nothing runs that it could stop. One that came after a request is meant for that.
+  // No motion runs that an axis reset could stop, so it is forgotten. If a request waits, the reset is meant
+  // for that.
   if (!NextRequest(0)) axis_.resetRequest = 0;
-  // A drive that was just powering up may show that yet.
+  // A drive that was just powering up may show its power only now.
   if (!ShowsPower() && (hadPower_ || powerOffWait_.ElapsedMs() >= longestDelayMs)) {
     isSwitchingOff_ = false;
     isPowerOrderShown_ = true;
@@ -261,7 +262,7 @@ void ServoDrive::WaitForPowerOff() {
   }
 }
 
-// Every machine
+// Every motion
 
 void ServoDrive::Begin(const Request& request) {
   request_ = request;
@@ -307,7 +308,7 @@ bool ServoDrive::HaltIfAsked() {
 void ServoDrive::StepHalt() {
   // A jog or torque that is asked for again meanwhile is halted with it.
   if (request_.motion != TWFmotion::move) TakeOver(0, request_);
-  // One that meets a limit switch while it slows down stops by itself, and never shows the halt as done.
+  // A drive that meets a limit switch while it slows down stops by itself, and never shows the halt as done.
   if (!Shows(status::error) || !HasStoppedItself()) {
     if (HasHalted()) return EndHalted();
   } else if (IsSpeedNew() && Creeps()) {
@@ -319,27 +320,28 @@ void ServoDrive::StepHalt() {
 
 void ServoDrive::EndHalted() {
   Log(logProgress, "Halt done!");
-  // A reset may be no more than the answer to an error that was raised before.
+  // An axis reset may be no more than the answer to an error, which was then raised before.
   const bool isRaised = IsAbandoned() || axis_.errorCode != 0;
   isRaised ? End(IsAbandoned() ? 0 : errorDriverHalted) : Fail(errorDriverHalted);
-  // A drive that got its power back before it has seen it go would take up what was halted.
+  // The next motion waits until the power is off: a drive that got it back before it noticed would take up
+  // what was halted.
   SwitchOff(HaltedControl());
 }
 
 void ServoDrive::FollowWithdrawal() {
-  // A newer one that was not taken over was abandoned together with it.
+  // A newer request that was not taken over was abandoned together with this one.
   if (!CurrentRequest(0, request_.motion).on) request_.on = false;
 }
 
 void ServoDrive::NoteStopSpeed() {
-  // A fault may come while the motor slows down for a halt.
+  // The first speed counts: a fault may come while the motor slows down for a halt.
   if (GetPhase() != Phase::idle && axis_.stopSpeed == 0) axis_.stopSpeed = SpeedUnderWay();
 }
 
 std::int32_t ServoDrive::SpeedUnderWay() {
   if (IsSpeedNew()) return axis_.speed;
   if (CurrentMotion() == TWFmotion::home) {
-    // Before its start it only powers up.
+    // Before its start the drive only powers up.
     const bool searches = GetPhase() >= Phase::waitStart && !homePosition_;
     return searches ? ToDrive(std::max<std::int32_t>(axis_.homeValue1, axis_.homeValue2)) : 0;
   }
@@ -365,8 +367,8 @@ void ServoDrive::LimitStop(TWFdriverError error) {
 }
 
 void ServoDrive::LimitPowerUp(TWFdriverError error) {
-  // An open cover may have the torque. One on the spot turns nothing, and goes on when that is back; but no
-  // motion is to wait behind it and begin then by itself.
+  // An open cover may have cut the torque. A homing on the spot turns nothing, so it waits until the torque
+  // is back, unless a motion is requested: that would wait behind it, and then begin by itself.
   const bool isOnTheSpot = CurrentMotion() == TWFmotion::home && homePosition_;
   const bool hasNoTorque = Shows(status::voltage) && !Shows(status::ready);
   const bool isAwaited = IsJogging(0) || IsMoving(0);
@@ -393,7 +395,7 @@ void ServoDrive::FailByFault(const char* label) {
 
 void ServoDrive::EndByFault() {
   if (request_.motion == TWFmotion::jog || request_.motion == TWFmotion::torque) TakeOver(0, request_);
-  // Tasks repeat their requests in every cycle, so the log says nothing of one that never began.
+  // Tasks repeat their requests in every cycle, so the log says nothing of a motion that never began.
   if (GetPhase() == Phase::init) {
     End(errorDriverFault);
   } else {

@@ -120,7 +120,7 @@ void ServoDrive::TakeHeldValue() {
   const std::int32_t speed = axis_.jogSpeed, highest = axis_.maxJogSpeed;
   jogSpeed_ = highest != 0 ? std::min(speed, highest) : speed;
   isForward_ = axis_.jogDirection != directionReverse;
-  isJogStepNew_ = false;  // it was not meant for this jog
+  isJogStepNew_ = false;  // a step from before was not meant for this jog
 }
 
 void ServoDrive::SendHeldValue(bool isOn) {
@@ -162,7 +162,7 @@ void ServoDrive::SetJogStep(int /*axis*/, std::int32_t step) {
 void ServoDrive::AdjustJogSpeed() {
   const std::int64_t stepSize = 5 * std::int64_t{axis_.maxJogSpeed} / 512;  // about 1 %
   const std::int64_t stepped = std::abs(std::int64_t{jogSpeed_}) + jogStep_ * stepSize;
-  // It never turns the motor round, also where the limits have both signs.
+  // A step never reverses the motor, even where the limits have both signs.
   const std::int32_t magnitude = std::max(WithinJogLimits(stepped), 0);
   axis_.jogSpeed = jogSpeed_ = jogSpeed_ < 0 ? -magnitude : magnitude;
   SendHeldValue(true);
