@@ -11,8 +11,8 @@
 /// The four-zone power controller of the ink heaters. Its only channels are each zone's temperature and set
 /// point, with the zone in the module's place: `BindAnalogIn(zone, 0, variable)`.
 ///
-/// "Alarm_1" and "Alarm_2" take a zone and a level. Once the controller is connected, the second is written
-/// at once, on the caller's thread.
+/// "Alarm_1" and "Alarm_2" take a zone and a level. Once the controller is connected, "Alarm_2" is written at
+/// once, on the caller's thread.
 class GFX4 : public FieldDriver {
  public:
   static constexpr int zoneCount = 4;
