@@ -116,7 +116,8 @@ void RollModes::Step() {
   }
 }
 
-/// It would wait for the belt to stand, and then move the roll by itself.
+/// A stop ends the request to go to the start, which would wait for the belt to stand and then move the roll
+/// by itself.
 void RollModes::EndStartRequestWithStop() {
   if (words.followStartRequest == 0) startMandate_ = {};
   if (!startMandate_.Holds() || RollFrame::IsHalted()) words.followStartRequest = 0;
@@ -135,7 +136,7 @@ void RollModes::Rest() {
 
   const std::uint8_t mode = words.activeMode;
   const bool isActive = mode == rollPendulum || mode == rollFollows;
-  // The motor would not keep the jog that the gateway gives its speeds to.
+  // A halted motor would not keep the jog to which the gateway gives its speeds.
   const bool isHalted = Plotter.media.halt != 0 || Plotter.emergencyHalt != 0 || axis_.fault != 0;
   if (isActive && !isHalted && state_.HasLasted(delayMs)) {
     state_.Go(mode == rollPendulum ? State::enterPendulum : State::enterFollow);
@@ -258,7 +259,8 @@ void RollModes::Regulate() {
   const bool isAdvancing = frame_.belt->IsMoving(0) && !CurrentJob.slowFeed;
   tuner_.Tune(isAdvancing);
 
-  // While the belt jogs the roll stands: its difference is kept below 0, and cut off there.
+  // While the belt jogs the roll stands: the return speed lies above the belt's, so that the difference is
+  // below 0, where AllowReturn cuts it off.
   const bool beltJogs = frame_.belt->IsJogging(0);
   const std::int64_t beltJogSpeed =
       std::int64_t{frame_.belt->axes[0].jogSpeed} * speedRatio_ / RollFrame::fine;
