@@ -12,7 +12,7 @@
 #include "drivers/legacy/process_image.h"
 #include "drivers/legacy/timer_slots.h"
 
-/// The first sub-code of a handshake that a unit has not answered, and the second ones.
+/// The first sub-code of the error of a handshake that a unit has not answered, and the second sub-codes.
 inline constexpr int legacyHandshakeError = 100;
 enum LegacyHandshake {
   handshakeResetError = 1,

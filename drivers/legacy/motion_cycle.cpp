@@ -26,7 +26,7 @@ void Legacy_Motion_PLC::Process() {
   ReadButtons();
   RunPressureRoll();
   RunMovingRoll();
-  // Its output would stay on, and the wiper go on when the unit may move again.
+  // The output of the wiper's jog would stay on, and the wiper go on when the unit may move again.
   if (Plotter.emergencyHalt != 0) Plotter.wiper.jog = 0;
   wiperCycle_.Run();
   wiperMove_.Run();
@@ -193,8 +193,8 @@ void Legacy_Motion_PLC::CopyEncoders() {
 
 // Rolls and beeper
 
-/// A roll that ought to be down and is not gets its command anew. The request counts the steps of that, and a
-/// stop ends it.
+/// A roll that ought to be down and is not gets its command anew. `lowerRequest` counts the steps of that,
+/// and a stop ends it.
 void Legacy_Motion_PLC::RunPressureRoll() {
   enum Step : std::uint8_t { none, asked, released, lowering };
   constexpr int releasedMs = 250;
@@ -224,8 +224,8 @@ void Legacy_Motion_PLC::RunPressureRoll() {
   }
 }
 
-/// Down while it is selected. One that a stop meets on its way, or that an emergency has raised by cutting
-/// its air, goes back up until somebody asks anew.
+/// Sends the roll down while it is selected. A roll that a stop meets on its way, or that an emergency has
+/// raised by cutting its air, goes back up until somebody asks for it anew.
 void Legacy_Motion_PLC::FollowPressureRoll() {
   auto& roll = Plotter.introduction;
   const bool isSelected = roll.pressureRoll != 0, isSeenDown = roll.rollDown != 0;
@@ -243,11 +243,12 @@ void Legacy_Motion_PLC::FollowPressureRoll() {
   if (!goesDown || isDown) pressureRollMandate_ = {};
   wasPressureRollDown_ = goesDown && (wasPressureRollDown_ || isSeenDown);
   Out(command::pressureRoll, goesDown);
-  // 0: not started yet, when the machine's start sends it down.
+  // The timer tells 0 until it is first started, as when the machine's start sends the roll down.
   if (!goesDown || pressureRollTimer_.ElapsedMs() == 0) pressureRollTimer_.Start();
 }
 
-/// Until it is selected, or the roll is asked for, anew. The other mode moves with the belt alone.
+/// A stop ends only the pendulum, until it is selected or the roll is asked for anew: in the other mode the
+/// roll moves with the belt alone.
 void Legacy_Motion_PLC::EndPendulumWithStop() {
   auto& roll = Plotter.introduction;
   const bool isAskedFor = roll.lowerRequest != 0, isAskedAnew = isAskedFor && !isRollAskedFor_;
