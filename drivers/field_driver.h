@@ -71,7 +71,7 @@ class FieldDriver : public TWFdrv {
 
   // For SetConfig and GetInfo; see keys.h. Letter case does not count. None for a key that the table lacks.
   std::optional<bool> Configure(std::span<const ConfigKey> keys, std::string_view name, TWFvalues values);
-  /// Logs that the driver has no such setting, unless the key was only offered. Always true. For the last
+  /// Logs that the driver has no such setting, unless the key came by OfferConfig. Always true. For the last
   /// place where a key is looked for.
   bool IgnoreKey(std::string_view name, TWFvalues values) const;
   bool ConfigureOrIgnore(std::span<const ConfigKey> keys, std::string_view name, TWFvalues values);

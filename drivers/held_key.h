@@ -11,8 +11,7 @@
 class HeldKey {
  public:
   HeldKey() = default;
-  /// For a key that moves something in that area only: a cover that stops just the other area does not
-  /// concern it.
+  /// The key moves something in `area` only, so a cover that stops just the other area does not concern it.
   explicit HeldKey(TWFarea area) : area_(area) {}
 
   /// Whether the key moves something now. To be asked in every cycle.

@@ -13,7 +13,8 @@ constexpr ACC_FIELD statusWord = ACC_FIELD::Word(0), actualSpeed = ACC_FIELD::Wo
 constexpr ACC_FIELD controlWord = ACC_FIELD::Word(0), targetSpeed = ACC_FIELD::Word(1).Signed();
 constexpr ACC_FIELD terminalsCommand = ACC_FIELD::Bit(11);
 
-// The inverter's sixth process-data objects get the identifiers that our second ones have.
+// The inverter's sixth process-data objects get the default identifiers of the second, so the driver
+// exchanges them as its second.
 constexpr io::Row ioRows[] = {
     io::Title("Status and inputs"),
     io::Received(2, "6"),

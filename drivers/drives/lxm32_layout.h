@@ -32,8 +32,8 @@ inline constexpr ServoDrive::Field registerStatus{1, ACC_FIELD::Word(1)}, inputs
 // Sent.
 inline constexpr ServoDrive::Field forwardCommand{1, ACC_FIELD::Word(0)};
 inline constexpr ServoDrive::Field reverseCommand{1, ACC_FIELD::Word(1)};
-/// The position registers, sent in place of the ramps by a driver that anticipates. The first is passed from
-/// its value upwards, the second from its value downwards.
+/// The position registers, sent in place of the ramps by a driver that anticipates. `registerStatus`
+/// tells when the motor has passed the position in the first upwards, or that in the second downwards.
 inline constexpr ServoDrive::Field register1{3, ACC_FIELD::Dword(0).Signed()};
 inline constexpr ServoDrive::Field register2{3, ACC_FIELD::Dword(1).Signed()};
 

@@ -150,7 +150,7 @@ int LXM32::WarmStart() {
   Log(logFaults, "Set access level");
   const bool isOpen = SendAccessCode();
   Log(logFaults, "Execute warmstart");
-  // A drive that restarts need not answer any more; one that wants an access code first refuses.
+  // A drive that restarts need not answer any more. But without the access code a failure is a refusal.
   if (!Write(object::warmStart, key) && !isOpen) return initConfigurationDataInvalid;
   wasWarmStarted_ = true;
   TheBus.Disconnect();

@@ -11,7 +11,7 @@ using cia402::Mapped;
 
 namespace {
 
-// In the first received and the first sent object.
+// The fields of the first received and the first sent object. `word` and `frequency` lie in both.
 constexpr ACC_FIELD word = ACC_FIELD::Word(0), frequency = ACC_FIELD::Word(1).Signed();
 constexpr ACC_FIELD healthy = ACC_FIELD::Bit(0), atZero = ACC_FIELD::Bit(2);
 constexpr ACC_FIELD enable = ACC_FIELD::Bit(0), reverse = ACC_FIELD::Bit(4), run = ACC_FIELD::Bit(5);
@@ -66,7 +66,8 @@ constexpr io::Row ioRows[] = {
     io::Unsigned(16, "A.OUT:1"),
 };
 
-// The inverter's third process-data objects get the identifiers that our second ones have.
+// The inverter's third process-data objects get the default identifiers of the second, so the driver
+// exchanges them as its second.
 using enum ACC_DEV::PdoCommunication::Kind;
 constexpr ACC_DEV::PdoCommunication communication[] = {
     {nodeTransmits, 1, 0x180, 255, -1, 200},

@@ -111,7 +111,7 @@ void ServoDrive::Process() {
     if (axis_.fault == 0) KeepIdlePower();
     return;
   }
-  // An axis that `waits` asks as well, as that ends requests that were withdrawn meanwhile.
+  // NextRequest is called even while the axis `waits`, as it also ends requests that were withdrawn.
   const std::optional<Request> next = NextRequest(0);
   const bool begins = next && axis_.waits == 0 && !RefuseIfHalted(*next);
   begins ? Begin(*next) : KeepIdlePower();
@@ -127,7 +127,7 @@ bool ServoDrive::NeedsReset() const {
 }
 
 bool ServoDrive::HasStoppedItself() const {
-  // The drive shows a quick stop that nobody has ordered, and no fault.
+  // The drive has power, and shows a quick stop that nobody has ordered.
   return Shows(status::enabled) && !Shows(status::noQuickStop) && (Control() & control::noQuickStop) != 0;
 }
 
@@ -226,8 +226,8 @@ void ServoDrive::KeepIdlePower() {
     if (OrdersPower()) Log(logFaults, "disable power");
     return SwitchOff(Control() & control::resetFault);
   }
-  // A halt takes the power away without that delay: an emergency soon cuts the torque, and a drive that still
-  // has power makes a fault of that.
+  // A halt takes the power away without the delay `powerTimeout_`: an emergency soon cuts the torque, and a
+  // drive that still has power makes a fault of that.
   const bool mustLosePower = axis_.halt != 0 && OrdersPower();
   if (!wantsPower && !mustLosePower) return;
   if (axis_.fault != 0) return SetControl(control::off);
@@ -341,7 +341,7 @@ void ServoDrive::NoteStopSpeed() {
 std::int32_t ServoDrive::SpeedUnderWay() {
   if (IsSpeedNew()) return axis_.speed;
   if (CurrentMotion() == TWFmotion::home) {
-    // Before its start the drive only powers up.
+    // Before the phase `waitStart` the drive only powers up.
     const bool searches = GetPhase() >= Phase::waitStart && !homePosition_;
     return searches ? ToDrive(std::max<std::int32_t>(axis_.homeValue1, axis_.homeValue2)) : 0;
   }

@@ -173,7 +173,8 @@ class ServoDrive : public FieldDriver {
   };
   /// Neither value is ever 0. Any thread.
   [[nodiscard]] Scaling GetScaling() const;
-  /// The axis's `encoderRefresh` as an inhibit time, which the caller has to write: it counts as written.
+  /// The axis's `encoderRefresh` as an inhibit time, for the caller to write into the drive. From now on it
+  /// counts as written.
   int TakeEncoderRefresh();
   static constexpr int timerUnitsPerMs = 10;  ///< of inhibit times
 
@@ -242,8 +243,8 @@ class ServoDrive : public FieldDriver {
   [[nodiscard]] bool IsFreeForSetPoint() const;
   void GiveSetPoint(bool immediately);
   /// For the phase `waitStart`: gives the goal as soon as the drive is free for it. True when the drive has
-  /// taken the newest goal. Ends the move when the drive does not take a goal in time; `label` is for an
-  /// error of the drive.
+  /// taken the newest goal. Ends the move when the drive does not take a goal in time, or shows an error;
+  /// `label` then tells the log where.
   [[nodiscard]] bool IsGoalTaken(const char* label, bool logsLabel);
   /// Whether the drive shows that it has reached the goal that it took last. To be asked in each cycle of the
   /// phase `run`.

@@ -248,7 +248,7 @@ void Legacy_Motion_PLC::FollowPressureRoll() {
 }
 
 /// A stop ends only the pendulum, until it is selected or the roll is asked for anew: in the other mode the
-/// roll moves with the belt alone.
+/// roll begins to move only with the belt.
 void Legacy_Motion_PLC::EndPendulumWithStop() {
   auto& roll = Plotter.introduction;
   const bool isAskedFor = roll.lowerRequest != 0, isAskedAnew = isAskedFor && !isRollAskedFor_;

@@ -105,7 +105,7 @@ class Legacy_Motion_PLC : public LegacyUnit {
   IntervalTimer pressureRollTimer_;   ///< since it was sent up or down
   TWFmandate pressureRollMandate_;    ///< from before the roll was sent down
   bool wasPressureRollDown_ = false;  ///< as its sensor has told since it was sent down
-  DelayTimer emergency_;  ///< goes off late: what rises in a short emergency may show it only afterwards
+  DelayTimer emergency_;  ///< outlasts the emergency: a roll that rises in a short one may show it afterwards
   bool beeps_ = false;
   bool isErrorRaised_ = false;  ///< for the error that the unit shows
   TWFmandate pendulumMandate_;

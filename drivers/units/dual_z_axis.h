@@ -56,7 +56,7 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   [[nodiscard]] std::int32_t Position(Axis axis) const { return Part(axis).axes[0].position; }
   [[nodiscard]] long long Distance(Axis a, Axis b) const;
   [[nodiscard]] bool AreSensorsReady() const { return IsReady(Part(sensor1)) && IsReady(Part(sensor2)); }
-  /// Whether they differ by more than the beam may slant.
+  /// Whether the sensors differ by more than the beam may slant.
   [[nodiscard]] bool DoSensorsDiffer() const;
   [[nodiscard]] std::string Message(std::string_view question, int axis) const;
 

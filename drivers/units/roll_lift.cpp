@@ -26,8 +26,8 @@ void RollLift::Step() {
   const bool wasHalted = std::exchange(isHalted_, RollFrame::IsHalted());
   const bool isStopped = Plotter.emergencyHalt != 0 || (isHalted_ && !wasHalted);
   // A selected roll that is not down yet would come down by itself after the stop, even one that still rises.
-  // So would a roll that has just come down and loses its air: a key that sends it up is heeded only after
-  // `downDelay`.
+  // So would a roll in `downDelay` that an emergency raises by cutting its air, even if a key has sent it up
+  // meanwhile: keys are heeded only after that state.
   const bool isToComeDown =
       state_.Is(State::downDelay) || (words.pressureRoll != 0 && !state_.Is(State::down));
   if (isStopped && isToComeDown) TurnBack();
@@ -143,7 +143,7 @@ void RollLift::LiftWhatHasRisen() {
   TurnBack();
 }
 
-/// A stop ends only the pendulum: in the other mode the roll moves with the belt alone.
+/// A stop ends only the pendulum: in the other mode the roll begins to move only with the belt.
 void RollLift::EndPendulumWithStop() {
   if (words.activeMode == rollPendulum && !modeMandate_.Holds()) words.activeMode = rollOff;
 }

@@ -40,5 +40,5 @@ class RollLift {
   std::uint8_t appliedMode_ = rollOff;
   TWFmandate modeMandate_;  ///< from when the active mode was activated
   IntervalTimer beltIdle_, stillRunning_, notUp_;
-  DelayTimer emergency_;  ///< goes off late: what rises in a short emergency may show it only afterwards
+  DelayTimer emergency_;  ///< outlasts the emergency: a roll that rises in a short one may show it afterwards
 };

@@ -259,7 +259,7 @@ void RollModes::Regulate() {
   const bool isAdvancing = frame_.belt->IsMoving(0) && !CurrentJob.slowFeed;
   tuner_.Tune(isAdvancing);
 
-  // While the belt jogs the roll stands: the return speed lies above the belt's, so that the difference is
+  // The roll stands while the belt jogs: the return speed lies above the belt's, so that the difference is
   // below 0, where AllowReturn cuts it off.
   const bool beltJogs = frame_.belt->IsJogging(0);
   const std::int64_t beltJogSpeed =

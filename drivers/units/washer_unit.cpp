@@ -136,7 +136,7 @@ bool WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t spee
 
 void WasherUnit::Abandon(int axis) {
   const std::scoped_lock lock(moveMutex_);
-  // First `raise`: the cycle must not begin a move of it whose request to `whole` has ended already.
+  // First `raise`: the cycle must not begin its move when the request to `whole` has ended already.
   if (axis == whole) TWFdrv::Abandon(raise);
   TWFdrv::Abandon(axis);
 }
@@ -173,7 +173,7 @@ void WasherUnit::WatchDrawer() {
   Log(logAlways, "drawer out of position!");
   words.WasherRaiseOutput = 0;
   RunBrushes(false);
-  // Without an error the move would end as if the drawer had arrived, where it no longer goes.
+  // Without an error the move up would now end as if the drawer had arrived.
   if (raise_.Is(RaiseState::run) && raiseRequest_.target != 0) SetAxisError(raise, errorDriver, drawerOut);
 }
 

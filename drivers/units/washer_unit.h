@@ -108,7 +108,7 @@ class WasherUnit : public CompositeDriver {
   bool wantsBrushStart_ = false, wantsBrushStop_ = false;
   bool wereBrushesByHand_ = false;
   TWFmandate brushMandate_;  ///< from when the brushes were switched on by hand
-  DelayTimer emergency_;     ///< goes off late: what sinks in a short emergency may show it only afterwards
+  DelayTimer emergency_;     ///< outlasts the emergency: what sinks in a short one may show it afterwards
   bool isHalted_ = false;    ///< the brushes, by an emergency since which the belt has not stood
   std::uint8_t lastBrushStop_ = 0;
 };
