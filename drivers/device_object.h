@@ -8,7 +8,7 @@ struct DeviceObject {
   bool isSigned = false;
 
   [[nodiscard]] constexpr DeviceObject Signed() const { return {index, subIndex, length, true}; }
-  /// Of objects in a row: the one that many sub-indexes further on.
+  /// The object that lies `steps` sub-indexes further on.
   [[nodiscard]] constexpr DeviceObject Next(int steps) const {
     return {index, subIndex + steps, length, isSigned};
   }

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::size_t longestName = 31;
 
-/// More than a line of the log holds, which cuts it between characters.
+/// Longer than a line of the log, so that the logger cuts the text, which it does between characters.
 using LogText = std::array<char, 2 * TWFlogger::longestMessage>;
 
 template <class Key>

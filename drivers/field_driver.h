@@ -12,7 +12,7 @@
 #include "drivers/keys.h"
 #include "frameworklib/automation/driver/driver.h"
 
-/// What a driver logs from which debug level on.
+/// The debug level from which on a driver logs a line of each kind.
 enum LogLevel { logAlways = 0, logFaults = 1, logProgress = 2, logSteps = 3, logWords = 4, logRegisters = 5 };
 
 /// The base of this folder's drivers: the few lines that walk their tables. A driver's constructor declares
@@ -26,17 +26,17 @@ class FieldDriver : public TWFdrv {
   void BindDigitalOut(int module, int channel, TWFflag& variable) override;
   void BindAnalogIn(int module, int channel, TWFanalog variable) override;
   void BindAnalogOut(int module, int channel, TWFanalog variable) override;
-  /// Of a driver without settings.
+  /// A driver without settings ignores every key, with a line in the log.
   bool SetConfig(std::string_view name, TWFvalues values) override { return !IgnoreKey(name, values); }
 
-  // Objects of the device. Each transfer waits for it, and one that fails becomes a bus error.
+  // Objects of the device. Each transfer waits for the device, and a failed one becomes a bus error.
   /// None when it could not be read.
   [[nodiscard]] std::optional<std::int64_t> ReadNumber(DeviceObject object);
-  /// Up to its first zero byte.
+  /// The text ends at its first zero byte.
   [[nodiscard]] std::optional<std::string> ReadText(DeviceObject object);
-  /// By TWFdrv::WriteSdo: the failure of an object with a name is raised under that name.
+  /// Uses TWFdrv::WriteSdo, which raises the failure of a named object under that name.
   bool Write(DeviceObject object, std::int64_t value);
-  /// These keep the value also when the write fails, so that the cycle does not try again and again.
+  /// These note the value in `kept` even when the write fails, so that the cycle does not repeat it for ever.
   bool Write(KeptObject& kept, std::int64_t value);
   bool WriteIfChanged(KeptObject& kept, std::int64_t value);
 
@@ -66,13 +66,13 @@ class FieldDriver : public TWFdrv {
     int module = anyModule;
   };
   void OfferChannels(ChannelKind kind, ACC_IMAGE& image, Channels channels);
-  /// All of the image, from channel 1.
+  /// Offers the whole image, from channel 1 on.
   void OfferChannels(ChannelKind kind, ACC_IMAGE& image) { OfferChannels(kind, image, Channels()); }
 
   // For SetConfig and GetInfo; see keys.h. Letter case does not count. None for a key that the table lacks.
   std::optional<bool> Configure(std::span<const ConfigKey> keys, std::string_view name, TWFvalues values);
-  /// For the last place where a key is looked for: logs one that the driver does not have, unless it was only
-  /// offered. Answers true.
+  /// Logs that the driver has no such setting, unless the key came by OfferConfig. Always true. For the last
+  /// place where a key is looked for.
   bool IgnoreKey(std::string_view name, TWFvalues values) const;
   bool ConfigureOrIgnore(std::span<const ConfigKey> keys, std::string_view name, TWFvalues values);
   std::optional<bool> Answer(std::span<const InfoKey> keys, std::string_view name, TWFvalues arguments,
@@ -80,8 +80,8 @@ class FieldDriver : public TWFdrv {
   /// Whether a setting's `number` is one of 1 to `count`. Logs that the setting is ignored when it is not.
   [[nodiscard]] bool HasPlaceFor(const char* what, std::int64_t number, int count) const;
 
-  /// Ends a motion that the driver cannot do, at once. Its waiter fails with the motion's "not started",
-  /// which is not raised.
+  /// Ends the request of a motion that the driver cannot do. Its waiter fails with the motion's error "not
+  /// started", which is not raised.
   void Refuse(int axis, const Request& request);
 
  private:

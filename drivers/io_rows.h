@@ -41,7 +41,7 @@ constexpr Row Skip(int bits) {
 constexpr Row Run(int count, Row field, int first = 1) {
   return {field.code, field.name, count, first};
 }
-/// The same from the highest number down to 1.
+/// Like Run, but with the numbers from `count` down to 1.
 constexpr Row RunDown(int count, Row field) {
   return {field.code, field.name, count, count, -1};
 }

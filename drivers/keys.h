@@ -13,8 +13,8 @@
 //   }
 //
 // The values are read by the types of the parameters: whole numbers (their low bits), bool, enumerations,
-// real numbers, std::string_view. One that is missing or of another type refuses the key with a line in the
-// log; those that are left over are ignored. A parameter TWFvalues gets all of them.
+// real numbers, std::string_view. A value that is missing or of another type refuses the key with a line in
+// the log; further values are ignored. A parameter TWFvalues gets all values.
 
 #include <functional>
 #include <optional>

@@ -14,7 +14,7 @@ class ObjectSettings {
   struct Row {
     DeviceObject object;
     std::optional<std::int64_t> initial{};  ///< none: not written unless it is set
-    std::string_view key{};                 ///< of SetConfig, if its one value is all that there is to do
+    std::string_view key{};                 ///< the key of SetConfig that does no more than set the object
   };
   /// The rows outlive it, and are in the order in which they are written.
   ObjectSettings(FieldDriver& driver, std::span<const Row> rows);
@@ -22,16 +22,16 @@ class ObjectSettings {
   /// None for a key that no row has.
   std::optional<bool> Configure(std::string_view name, TWFvalues values);
 
-  // Each of these is for an object that has a row.
-  /// Whether the object's bytes have changed.
+  // Only for objects that have a row.
+  /// Stores the value, and answers whether the object's bytes have changed.
   bool Set(DeviceObject object, std::int64_t value);
-  /// Of a word that is 0 while it is not set.
+  /// Changes one bit of the object's value, which counts as 0 while it is not set.
   void SetBit(DeviceObject object, int bit, bool on);
   /// 0 while it is not set.
   [[nodiscard]] std::uint32_t Get(DeviceObject object) const;
   void Write(DeviceObject object);
 
-  /// Goes on after one that failed.
+  /// Writes every row that is set, also after a write that failed.
   void WriteAll();
 
  private:

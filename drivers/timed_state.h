@@ -29,21 +29,21 @@ class TimedState {
   void Select(State state) { list_.Select(state); }
 
   void ResetTimer() { since_.reset(); }
-  /// Whether that time has passed since the first such question after the timer was reset. A state may ask
-  /// for several times.
+  /// Whether that time has passed since the first call after the timer was reset. A state may ask with
+  /// several different times.
   [[nodiscard]] bool HasLasted(std::int64_t ms) {
     const std::int64_t now = plat::ticks();
     if (!since_) since_ = now;
     return now - *since_ >= ms * plat::ticks_per_ms;
   }
-  /// True once for each such time in this state; never at the question that starts the timer.
+  /// True each time that another `ms` have passed in this state; never for the call that starts the timer.
   [[nodiscard]] bool After(std::int64_t ms) {
     const bool wasRunning = since_.has_value();
     if (!HasLasted(ms) || !wasRunning) return false;
     since_ = plat::ticks();
     return true;
   }
-  /// The same, counting only a time in which `condition` held throughout.
+  /// Like After(ms), but the time begins anew whenever `condition` is false.
   [[nodiscard]] bool After(std::int64_t ms, bool condition) {
     if (!condition) ResetTimer();
     return condition && After(ms);

@@ -177,7 +177,7 @@ void IOB238::WatchLongPress(std::uint64_t pressed) {
   if (!isReleased && !holdTimer_.Tick(longPressMs)) return;
   const Contact& contact = contacts_[*held_];
   held_.reset();
-  const TWFmandate::Scope scope(ofPress_);
+  const TWFmandate::Scope scope(pressMandate_);
   Post(isReleased ? contact.onPress : *contact.onLongPress, true);
 }
 
@@ -187,7 +187,7 @@ void IOB238::Change(int contact, bool isPressed) {
   if (!isPressed) return Post(commands.onRelease, false);
   if (!commands.onLongPress) return Post(commands.onPress, true);
   held_ = contact;
-  ofPress_ = TWFmandate();
+  pressMandate_ = TWFmandate();
   holdTimer_.Reset();
 }
 

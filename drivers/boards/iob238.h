@@ -71,6 +71,6 @@ class IOB238 : public IobBoard {
   bool hasReceived_ = false;
   IntervalTimer catchUpTimer_;
   std::optional<int> held_;  ///< the contact that may become a long press
-  TWFmandate ofPress_;       ///< of that one
+  TWFmandate pressMandate_;  ///< of the press that may become a long one
   IntervalTimer holdTimer_;
 };

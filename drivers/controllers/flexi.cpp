@@ -31,7 +31,7 @@ constexpr NamedBit commandBits[] = {{"Machine is Wide", 1}, {"Media feeding", 2}
   return found != bits.end() ? std::optional(found->bit) : std::nullopt;
 }
 
-// Of the bits of a status byte, from bit 0 on.
+// The texts of a status byte's bits, from bit 0 on.
 using BitTexts = std::array<std::string_view, 8>;
 constexpr BitTexts deviceBitNames = {"EMCY",    "Switch1", "Switch2", "Switch3",
                                      "Switch4", "Ready",   "Fault",   "Connected"};

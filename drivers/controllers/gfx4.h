@@ -9,10 +9,10 @@
 #include "drivers/field_driver.h"
 
 /// The four-zone power controller of the ink heaters. Its only channels are each zone's temperature and set
-/// point, with the zone in the module's place: `BindAnalogIn(zone, 0, variable)`.
+/// point, and each zone counts as a module: `BindAnalogIn(zone, 0, variable)`.
 ///
-/// "Alarm_1" and "Alarm_2" take a zone and a level. Once the controller is connected, the second is written
-/// at once, on the caller's thread.
+/// The keys "Alarm_1" and "Alarm_2" of SetConfig take a zone and a level. While the controller is connected,
+/// SetConfig writes a new "Alarm_2" into it, and waits for that.
 class GFX4 : public FieldDriver {
  public:
   static constexpr int zoneCount = 4;

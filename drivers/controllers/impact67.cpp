@@ -57,7 +57,8 @@ int IMPACT67::InitDevice() {
   version.set(name + " V" + ReadText({0x100A, 0, 4}).value_or(""));
   if (HasOnlyOutputs(name)) return initReady;
 
-  // The module sends its status as process data 6, which is given the identifier of our second.
+  // The module sends its status in its sixth process-data object. That gets the default identifier of the
+  // second, so the driver receives it as its second.
   using Row = ACC_DEV::PdoCommunication;
   constexpr int onChange = 255;
   const Row rows[] = {
@@ -86,7 +87,8 @@ void IMPACT67::ReadProcessData() {
   if (code != raisedEmergency_) raisedEmergency_ = 0;
   // A low supply counts only when it lasts, which Process sees to.
   if (code == 0 || fault_ != 0 || code == lowSupply || TWFdrv_TableText(errorRows, code).empty()) return;
-  // In every cycle, as the status that goes with the emergency may arrive after it.
+  // Set anew in every cycle: Process takes the module for sound, and clears the error, until the status that
+  // goes with the emergency has arrived.
   shownError_ = fault_ = code;
   if (std::exchange(raisedEmergency_, code) != code) SetError(errorDriver, code);
 }

@@ -124,7 +124,8 @@ int SchneiderPLC::InitDevice() {
 }
 
 void SchneiderPLC::Unload() {
-  // Its unit obeys them for some seconds more, and the web stands by now.
+  // All outputs go off: the PLC's unit would obey the last ones for some seconds more, and the web stands by
+  // now.
   for (ACC_IMAGE& image : outputs_) image.Store(0);
 }
 
@@ -183,7 +184,7 @@ int SchneiderPLC::SendCmd(int start, std::span<std::uint8_t> destination) {
   if (!socket_->Write(std::as_bytes(std::span(request)))) return -1;
 
   // The header ends with the number of bytes that follow. An exception has its code there and nothing after
-  // it, so it fails when the time is over.
+  // it, so the read fails when the time is over.
   std::array<std::uint8_t, 9> header{};
   if (socket_->Read(std::as_writable_bytes(std::span(header)), true) <= 0) return 0;
   std::array<std::uint8_t, 255> data{};

@@ -13,7 +13,8 @@ constexpr ACC_FIELD statusWord = ACC_FIELD::Word(0), actualSpeed = ACC_FIELD::Wo
 constexpr ACC_FIELD controlWord = ACC_FIELD::Word(0), targetSpeed = ACC_FIELD::Word(1).Signed();
 constexpr ACC_FIELD terminalsCommand = ACC_FIELD::Bit(11);
 
-// The inverter's process data 6 have the identifiers of our second.
+// The inverter's sixth process-data objects get the default identifiers of the second, so the driver
+// exchanges them as its second.
 constexpr io::Row ioRows[] = {
     io::Title("Status and inputs"),
     io::Received(2, "6"),
@@ -157,7 +158,8 @@ void ATV312::Process() {
   const bool isAtTerminals = hasTerminalControl_;
   commands_.Set(terminalsCommand, isAtTerminals);
   // A reset leaves the inverter with another control word than the process data, which only go out when they
-  // change. It is not to start a jog again that a fault has stopped.
+  // change: so they are sent again. Not in a jog, which the inverter would then start again after a fault has
+  // stopped it.
   const bool mayResend = isAtTerminals || state_.Is(State::idle);
   if (mayResend && wasControlBypassed_ && wasControlBypassed_.exchange(false)) device->txPdos[1].due = true;
   if (isAtTerminals) {

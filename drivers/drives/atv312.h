@@ -9,9 +9,9 @@
 /// An ATV312 inverter, with speeds in revolutions per minute. It has 6 digital inputs, 3 relays as its
 /// digital outputs ("Relay:1" and so on in the named I/O), one analog input and one analog output.
 ///
-/// With "Terminal Control" on, the inverter's own terminals start and stop the motor, at the jog speed that
-/// the axis had then. A jog waits meanwhile. ResetFault takes 1 s when there is a fault, and a panel goes
-/// on meanwhile.
+/// While "Terminal Control" is on, jogs wait, and the inverter's own terminals start and stop the motor, at
+/// the jog speed that the axis had when it was switched on. ResetFault takes 1 s when there is a fault; the
+/// panel stays alive meanwhile.
 class ATV312 : public InverterDrive {
  public:
   static std::shared_ptr<ATV312> Create(std::string_view name, int id, std::string_view address);

@@ -6,8 +6,8 @@
 
 #include "drivers/field_driver.h"
 
-/// The dictionary file of a drive or controller that notes which one it was given last, so that a start
-/// downloads it only after a change. For the driver's InitDevice:
+/// The dictionary file of a drive or controller. The device notes the name of the file that it was given
+/// last, so a start downloads the file only after a change. For the driver's InitDevice:
 ///
 ///     if (dictionary_.IsOutdated()) {
 ///       if (const int result = dictionary_.Download(); result != initReady) return result;
@@ -15,10 +15,11 @@
 ///     }
 class DriveDictionary {
  public:
-  /// Of one type of device.
+  /// What all devices of one type have in common.
   struct Kind {
     const char* device = "";  ///< as the log calls it
-    /// They hold the name one after the other, the first character of each in its highest byte.
+    /// The objects that hold the file's name one after the other, the first character of each in its highest
+    /// byte.
     std::span<const DeviceObject> nameObjects;
     std::size_t nameLength = 0;  ///< characters that count
     TWFdrv::Download download = TWFdrv::Download::all;

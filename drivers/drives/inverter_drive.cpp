@@ -16,7 +16,7 @@ InverterDrive::InverterDrive(std::string_view name, int id, std::string_view add
 }
 
 void InverterDrive::Unload() {
-  // Its relays stay as they are without a master, and a wiper, a pump or a heater would go on with them.
+  // Without a master the inverter's relays stay as they are, and a wiper, a pump or a heater would go on.
   for (ACC_IMAGE& image : sent_) image.Store(0);
 }
 

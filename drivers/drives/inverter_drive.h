@@ -24,21 +24,23 @@ class InverterDrive : public FieldDriver {
   struct BitTexts {
     std::string_view set, clear{};
   };
-  /// When it has changed. `texts`: from bit 0 on.
+  /// Logs the status word when it has changed. `texts`: from bit 0 on.
   void LogStatus(const char* title, unsigned word, std::span<const BitTexts> texts);
 
   // The jog, in `jog_`.
-  /// While none is under way: whether one is asked for.
+  /// Takes the next request for a jog into `jog_`, and refuses other motions. False when there is none. Only
+  /// while no jog is under way.
   [[nodiscard]] bool NextJog();
   [[nodiscard]] bool IsJogHeld();
   [[nodiscard]] bool IsForward() const { return axes[0].jogDirection != directionReverse; }
   void LogJogRequest(int speed) const;
   /// `code`: the error that it has failed with.
   void EndJog(int code = 0);
-  /// For a released motor to stand. One that does not loses its power, and the jog fails.
+  /// How long a released motor may take to stand. After that it loses its power, and the jog fails.
   static constexpr int longestStopMs = 30'000;
 
-  /// The nearest that a speed word can hold: its low bits might mean the other direction.
+  /// The nearest speed that a speed word can hold: the low bits of a larger one might mean the other
+  /// direction.
   [[nodiscard]] static std::int16_t SpeedWord(std::int64_t speed);
 
   std::array<ACC_IMAGE, 2> received_, sent_;

@@ -295,13 +295,13 @@ bool LXM32::ResetFault() {
 }
 
 bool LXM32::IsJogging(int axis) const {
-  return TWFdrv::IsJogging(axis) || (axis == 0 && Machine() == TWFmotion::jog);
+  return TWFdrv::IsJogging(axis) || (axis == 0 && CurrentMotion() == TWFmotion::jog);
 }
 
 // The cycle
 
 void LXM32::ReadProcessData() {
-  // One that stays is still told of.
+  // A fault that the reset has not cleared is still told of.
   if (isFaultToGo_ && !NeedsReset() && isFaultToGo_.exchange(false)) faultCode_ = 0;
   if (device->emergency.with([](ACC_DEV::Emergency& last) { return std::exchange(last.code, 0); }) != 0) {
     const auto signals = static_cast<unsigned>(ReadNumber(lxm32::object::latchedSignals).value_or(0));
@@ -330,7 +330,8 @@ void LXM32::ReadPosition() {
     hasPositionFromStatus_ = true;
   } else if (hasArrived(make_.received.position)) {
     livePosition_ = Received(make_.received.position);
-    // The first one after a status may have been held back, and be the older of the two.
+    // The first position after a status may have been delayed by the inhibit time, and be the older of the
+    // two.
     if (!std::exchange(hasPositionFromStatus_, false)) axis_.position = livePosition_.load();
   }
   axis_.speed = Received(make_.received.velocity);

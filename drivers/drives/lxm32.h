@@ -19,11 +19,11 @@
 /// - "EnableAnticipation": a move lets its waiter go at the distance `extra` before its target;
 /// - "EnableIOManalogOUT": the model M sends its analog outputs in place of the position registers' commands.
 ///
-/// Of the keys of SetConfig, "MoveToLastPositionIfWithinRange" and "MoveToLastRequestedPosition"
-/// {range, speed} wait for their move and are not for the cycle. "CutMoveShort" stops a move that is under
-/// way as if it had arrived, for the last of these to make up. GetInfo answers the two messages,
-/// "EncoderResolution" {units a revolution as a whole number, the same as a real one}, "EncoderRange",
-/// "JerkLimitation" and "MotorType" {its name, empty when it is not known}.
+/// Of the keys of SetConfig, "MoveToLastPositionIfWithinRange" and "MoveToLastRequestedPosition" {range,
+/// speed} wait for their move and are not for the cycle. "CutMoveShort" stops a move that is under way as if
+/// it had arrived, and "MoveToLastRequestedPosition" makes up the rest. GetInfo answers infoErrorMessage,
+/// infoWarningMessage, "EncoderResolution" {units a revolution as a whole number, the same as a real one},
+/// "EncoderRange", "JerkLimitation" and "MotorType" {its name, empty when it is not known}.
 class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
  public:
   enum class Model : std::uint8_t { i = 1, m = 2, a = 3 };
@@ -39,7 +39,7 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   bool SetConfig(std::string_view name, TWFvalues values) override;
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
   bool ResetFault() override;
-  /// Also after its release, until the motor stands.
+  /// True also after the jog's release, until the motor stands.
   [[nodiscard]] bool IsJogging(int axis) const override;
   using TWFdrv::IsJogging;
 
@@ -69,7 +69,7 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   bool TellError(TWFanswer& answer) const;
   bool TellWarning(TWFanswer& answer);
 
-  // The start. What answers a number answers a TWFinitResult.
+  // The start. A number that is returned is a TWFinitResult.
   void ReadVersion();
   [[nodiscard]] bool MapProcessData();
   void IdentifyMotor();
@@ -100,10 +100,10 @@ class LXM32 : public ServoDrive, public std::enable_shared_from_this<LXM32> {
   void InitTorque();
   void TendJog(bool isHeld) override;
   [[nodiscard]] bool HasJogEndTimedOut() override;
-  /// How long a jog slows down from that speed.
+  /// How long a jog takes to slow down from that speed.
   [[nodiscard]] std::int64_t JogRampMs(std::int32_t speed) const;
   [[nodiscard]] bool HasHalted() override;
-  void OnEnd(TWFmotion machine) override;
+  void OnEnd(TWFmotion motion) override;
 
   void StepMove() override;
   void InitMove();

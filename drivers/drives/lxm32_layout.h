@@ -32,7 +32,8 @@ inline constexpr ServoDrive::Field registerStatus{1, ACC_FIELD::Word(1)}, inputs
 // Sent.
 inline constexpr ServoDrive::Field forwardCommand{1, ACC_FIELD::Word(0)};
 inline constexpr ServoDrive::Field reverseCommand{1, ACC_FIELD::Word(1)};
-/// With anticipation, in place of the ramps. The first is passed from its value upwards, the other downwards.
+/// The position registers, sent in place of the ramps by a driver that anticipates. `registerStatus`
+/// tells when the motor has passed the position in the first upwards, or that in the second downwards.
 inline constexpr ServoDrive::Field register1{3, ACC_FIELD::Dword(0).Signed()};
 inline constexpr ServoDrive::Field register2{3, ACC_FIELD::Dword(1).Signed()};
 
@@ -50,9 +51,9 @@ extern const ServoDrive::Make make;
 
 /// Every code that the drive reports.
 [[nodiscard]] std::span<const TWFerrorRow> Faults();
-/// Of the first of these bits that has one.
+/// The text of the first bit that has one.
 [[nodiscard]] std::string_view WarningText(std::uint32_t warnings);
-/// The objects that a dictionary holds, as tables. Only the model M has more than the first.
+/// The objects that a dictionary holds, as tables. Only the model M has more than the first table.
 [[nodiscard]] std::span<const std::span<const TWFsdoName>> ParameterTables();
 
 }  // namespace lxm32

@@ -77,7 +77,7 @@ void LXM32::CompleteHoming() {
 
 void LXM32::PowerUpHeld() {
   constexpr int longestJogPowerUpMs = 2500;
-  const bool isJog = Machine() == TWFmotion::jog;
+  const bool isJog = CurrentMotion() == TWFmotion::jog;
   if (GetPhase() == Phase::init) {
     TakeCurrentLimit();
     isJog ? InitJog() : InitTorque();
@@ -142,13 +142,13 @@ bool LXM32::HasHalted() {
   return false;
 }
 
-void LXM32::OnEnd(TWFmotion machine) {
-  // After a homing it would be another place.
-  if (machine == TWFmotion::jog || machine == TWFmotion::home) lastRequestedPosition_.set(std::nullopt);
+void LXM32::OnEnd(TWFmotion motion) {
+  // After a homing the position that was requested last would be another place.
+  if (motion == TWFmotion::jog || motion == TWFmotion::home) lastRequestedPosition_.set(std::nullopt);
   isMoveCutShort_ = false;
-  if (machine == TWFmotion::home) return SwitchOff();
+  if (motion == TWFmotion::home) return SwitchOff();
   endPosition_ = StatusPosition();
-  if (machine != TWFmotion::move) return;
+  if (motion != TWFmotion::move) return;
   StopPositionRegisters();
   Log(logFaults, "Move End");
 }

@@ -11,7 +11,7 @@ using namespace cia402;
 
 void LXM32::StepMove() {
   if (GetPhase() == Phase::init) return InitMove();
-  // The register was set for another target.
+  // The position register was set for the goal before.
   if (HasNewGoal()) anticipationMask_ = 0;
   switch (GetPhase()) {
     case Phase::waitPower:
@@ -185,7 +185,7 @@ void LXM32::RunMove() {
   } else if (IsStuck()) {
     return FailByMoveTimeout();
   } else if (IsReleased()) {
-    // It slows down by the jog's ramp first: a quick stop from full speed would be harsh.
+    // The motor slows down by the jog's ramp first: a quick stop from full speed would be harsh.
     Log(logWords, "JogStop!");
     AwaitStop(Phase::quickStopAck);
     Send(make_.sent.profileVelocity, 1);

@@ -150,7 +150,7 @@ int LXM32::WarmStart() {
   Log(logFaults, "Set access level");
   const bool isOpen = SendAccessCode();
   Log(logFaults, "Execute warmstart");
-  // A drive that restarts need not answer any more; one that wants its code refuses.
+  // A drive that restarts need not answer any more. But without the access code a failure is a refusal.
   if (!Write(object::warmStart, key) && !isOpen) return initConfigurationDataInvalid;
   wasWarmStarted_ = true;
   TheBus.Disconnect();
@@ -175,7 +175,7 @@ bool LXM32::CarryOut(DeviceObject order, int value) {
   if (!Write(order, value)) return false;
   for (const std::int64_t end = plat::ticks_ms() + longestMs; plat::ticks_ms() < end;) {
     plat::sleep_ms(pollMs);
-    // It may be too busy to answer.
+    // The drive may be too busy to answer.
     std::array<std::uint8_t, sizeof(std::uint32_t)> state{};
     const int length = device->ReadSDO(order.index, order.subIndex, std::span(state).first(order.length),
                                        ACC_DEV::Failure::unreported);

@@ -51,7 +51,7 @@ constexpr TWFerrorRow namedFaults[] = {
     {0xB700, "$u|Drive Profile Lexium: no dmControl, refA or refB has been mapped."},
 };
 
-/// Each from its code on.
+/// Each row is the text of all codes from its own up to the next row's.
 constexpr TWFerrorRow faultGroups[] = {
     {0x0000, "$u|General error"},
     {0x2000, "$u|Current error"},

@@ -11,7 +11,7 @@ using cia402::Mapped;
 
 namespace {
 
-// Of both first objects.
+// The fields of the first received and the first sent object. `word` and `frequency` lie in both.
 constexpr ACC_FIELD word = ACC_FIELD::Word(0), frequency = ACC_FIELD::Word(1).Signed();
 constexpr ACC_FIELD healthy = ACC_FIELD::Bit(0), atZero = ACC_FIELD::Bit(2);
 constexpr ACC_FIELD enable = ACC_FIELD::Bit(0), reverse = ACC_FIELD::Bit(4), run = ACC_FIELD::Bit(5);
@@ -66,7 +66,8 @@ constexpr io::Row ioRows[] = {
     io::Unsigned(16, "A.OUT:1"),
 };
 
-// The inverter's process data 3 have the identifiers of our second.
+// The inverter's third process-data objects get the default identifiers of the second, so the driver
+// exchanges them as its second.
 using enum ACC_DEV::PdoCommunication::Kind;
 constexpr ACC_DEV::PdoCommunication communication[] = {
     {nodeTransmits, 1, 0x180, 255, -1, 200},
@@ -85,7 +86,7 @@ constexpr ACC_DEV::SdoWrite defaults[] = {{0x2008, 22, 2, 0}, {0x2831, 3, 4, 604
 constexpr DeviceObject softwareVersion{0x100A, 0, 16}, controlWord{0x2006, 42, 2};
 constexpr DeviceObject ratedFrequency = DeviceObject{0x2005, 6, 4}.Signed();
 constexpr DeviceObject ratedSpeed = DeviceObject{0x2005, 8, 4}.Signed();
-/// At most that long.
+/// The inverter tells the object's length, which is 6 bytes at most.
 constexpr DeviceObject busModuleSwitch{0x2101, 14, 6};
 
 constexpr DeviceObject nameObjects[] = {{0x200B, 79, 4}, {0x200B, 80, 4}, {0x200B, 81, 4}, {0x200B, 82, 4}};
@@ -233,7 +234,7 @@ void M200::RunJog() {
       state_.Go(State::idle);
       return EndJog(errorJogTimeout);
     case State::jogEnd:
-      // First, so that it does not seem to jog to those who are let go.
+      // Idle first: whoever waits for the end must not see the axis jog any more.
       state_.Go(State::idle);
       return EndJog();
   }

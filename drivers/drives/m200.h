@@ -19,7 +19,7 @@ class M200 : public InverterDrive {
 
   bool SetConfig(std::string_view name, TWFvalues values) override;
   bool ResetFault() override;
-  /// Until the motor stands, and whichever axis is asked for.
+  /// True until the motor stands, whichever axis is asked for.
   [[nodiscard]] bool IsJogging(int axis) const override;
   using TWFdrv::IsJogging;
 

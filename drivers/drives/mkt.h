@@ -14,7 +14,7 @@
 ///
 /// More keys of SetConfig: "PositionWindow" {units, ms}, "SW Inhibit Time" {ms}, "ImmediateSetpoint" {on},
 /// "HomingMethod" {method}, and "CAN Address" {node}, with which a start only gives the drive that address.
-/// GetInfo answers the two messages.
+/// GetInfo answers infoErrorMessage and infoWarningMessage.
 class MKT : public ServoDrive {
  public:
   /// There are no options.
@@ -32,12 +32,12 @@ class MKT : public ServoDrive {
   // For a motor that shares its load with another. The cycle.
   enum class Start {
     none,       ///< nothing is to begin
-    preparing,  ///< it takes its time to power up, or to end what it did before
+    preparing,  ///< the motor still powers up, or ends what it did before
     ready,      ///< a set-point would turn the motor at once
   };
   [[nodiscard]] Start GetStart() const;
-  /// Its moves and jog-positions get ready, and wait.
-  void HoldStart(bool on) { holdsStart_ = on; }
+  /// While on, moves and jog-positions get ready, but wait before they turn the motor.
+  void DelayStart(bool on) { isStartDelayed_ = on; }
 
  private:
   // The start.
@@ -58,7 +58,8 @@ class MKT : public ServoDrive {
 
   void Prepare(std::int32_t acceleration, std::int32_t deceleration);
   void ShutDown();
-  /// False while the drive has not followed the control word of ShutDown, or shows an old mode.
+  /// Orders the mode and the second step of the power-up. False while the drive has not followed the control
+  /// word of ShutDown, or shows an old mode.
   [[nodiscard]] bool Enable(cia402::Mode mode);
   [[nodiscard]] bool IsShutDown();
   void PowerUpHoming() override;
@@ -68,7 +69,7 @@ class MKT : public ServoDrive {
   void PowerUpHeld() override;
   [[nodiscard]] bool HasJogEndTimedOut() override;
   [[nodiscard]] bool HasHalted() override;
-  void OnEnd(TWFmotion machine) override;
+  void OnEnd(TWFmotion motion) override;
 
   void StepMove() override;
   void InitMove();
@@ -94,7 +95,7 @@ class MKT : public ServoDrive {
   // The cycle's own.
   std::uint16_t lastEmergency_ = 0;
   int homingRetries_ = 0;
-  bool holdsStart_ = false;
+  bool isStartDelayed_ = false;
   bool hasSlowedDown_ = false;  ///< since the halt
   std::int32_t loggedMode_ = 0;
 };

@@ -27,7 +27,7 @@ void MKT::ShutDown() {
 }
 
 bool MKT::IsShutDown() {
-  // One that has power, or is just getting it, shows that it is ready before it has seen this order.
+  // A drive that has power, or is just getting it, shows that it is ready before it has seen this order.
   const bool isNew = IsStatusNew();
   return Shows(status::ready) && (isNew || (!Shows(status::switchedOn) && IsPowerNew()));
 }
@@ -121,20 +121,21 @@ bool MKT::HasJogEndTimedOut() {
 // Ends
 
 bool MKT::HasHalted() {
-  // The bit is also on at full speed in a jog, and the brake would catch the running motor.
+  // In a jog "target reached" is also on at full speed. A halt that ended then would let the brake catch the
+  // running motor.
   if (!HasLasted(1)) hasSlowedDown_ = false;
   hasSlowedDown_ = hasSlowedDown_ || !Shows(status::targetReached);
   const bool creeps = IsSpeedNew() && Creeps();
   return IsStatusNew() && Shows(status::targetReached) && (hasSlowedDown_ || creeps);
 }
 
-void MKT::OnEnd(TWFmotion machine) {
-  if (machine == TWFmotion::home) {
+void MKT::OnEnd(TWFmotion motion) {
+  if (motion == TWFmotion::home) {
     Log(logProgress, "Home Execution Done");
     SwitchOff(control::shutDown);
     std::ignore = OrderMode(modePosition);
     homingRetries_ = 0;
-  } else if (machine == TWFmotion::move) {
+  } else if (motion == TWFmotion::move) {
     if (IsJogPosition()) Send(make_.sent.profileVelocity, 0);
     Log(logFaults, "exec->%s=false", IsJogPosition() ? "jog" : "move");
     Log(logFaults, "Move End");

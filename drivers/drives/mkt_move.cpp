@@ -94,8 +94,8 @@ void MKT::OfferGoal() {
 
 MKT::Start MKT::GetStart() const {
   const Phase phase = GetPhase();
-  if (Machine() == TWFmotion::move) {
-    // One that turns already takes its new goal at once: it would go on to the one before.
+  if (CurrentMotion() == TWFmotion::move) {
+    // A motor that turns already takes its new goal at once, or it would go on to the goal before.
     if (phase == Phase::waitStart && IsFreeForSetPoint()) {
       return givenSetPoints_ == 0 ? Start::ready : Start::none;
     }
@@ -108,7 +108,7 @@ MKT::Start MKT::GetStart() const {
 }
 
 void MKT::WaitForAcknowledge() {
-  if (holdsStart_ && GetStart() == Start::ready) {
+  if (isStartDelayed_ && GetStart() == Start::ready) {
     if (IsReleased()) Go(Phase::end);
     return;
   }
@@ -144,7 +144,7 @@ void MKT::RunMove() {
   }
 
   if (Shows(status::error)) return FailByFault("Move (MOVE_WAIT)");
-  // A released one that is not at its limit is stopped, whatever the drive shows.
+  // A released jog-position that is not at its limit is stopped, whatever the drive shows.
   const bool mustStop = IsJogPosition() && IsReleased() && DistanceTo(StatusPosition()) > positionWindow_ + 1;
   if (HasArrived() && !mustStop) return EndAtTarget();
   if (IsReleased() && !stopsAtPosition) {
@@ -157,7 +157,7 @@ void MKT::RunMove() {
 
 void MKT::EndAtTarget() {
   if (IsJogPosition()) {
-    // It stands at its limit for as long as it is held.
+    // A jog-position stands at its limit for as long as it is held.
     if (IsReleased()) End();
     return;
   }
@@ -174,7 +174,8 @@ void MKT::EndAtTarget() {
 
 void MKT::WaitForQuickStop() {
   constexpr int longestWaitMs = 1000;
-  // It gives its power up once the motor stands. Whatever came before that would let the brake catch it.
+  // The drive gives its power up once the motor stands. An earlier end would let the brake catch the running
+  // motor.
   const bool isAcknowledged = !Shows(status::noQuickStop) && !Shows(status::operationEnabled);
   if (!isAcknowledged && !HasLasted(longestWaitMs)) return;
   Log(logProgress, "QuickStop ackowledged%s!", isAcknowledged ? "" : " TIMEOUT");

@@ -5,8 +5,8 @@
 namespace mkt {
 namespace {
 
-/// 1 to 32 are the bits of the alarm word, the others error codes. One with flags is only a warning while the
-/// drive is not enabled.
+/// The codes 1 to 32 are the bits of the alarm word, the others error codes. An error whose row has flags is
+/// only a warning while the drive is not enabled.
 constexpr TWFerrorRow faults[] = {
     {1, "$u|bit 0: unknown"},
     {2, "$u|bit 1: unknown"},

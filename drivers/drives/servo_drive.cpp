@@ -1,4 +1,4 @@
-// A servo drive's settings, its idle axis, and what all its machines do alike.
+// A servo drive's settings, its idle axis, and what all its motions do alike.
 
 #include "drivers/drives/servo_drive.h"
 #include "frameworklib/automation/bus/bus.h"
@@ -74,8 +74,8 @@ int ServoDrive::TakeEncoderRefresh() {
 }
 
 void ServoDrive::Unload() {
-  // A gateway that has lost one node keeps the others going, and no command reaches them any more. Without
-  // its power a turning motor would run out, or its brake would have to catch it.
+  // A gateway that has lost one node keeps the others going, and no command reaches them any more. So the
+  // motor stops with power: without it the motor would run out, or its brake would have to catch it.
   if (device && TheBus.PendingError().code != 0) {
     ChangeControl(0, control::noQuickStop | control::start | control::resetFault);
   }
@@ -111,9 +111,9 @@ void ServoDrive::Process() {
     if (axis_.fault == 0) KeepIdlePower();
     return;
   }
-  // An axis that waits asks as well: that ends a request that was withdrawn meanwhile.
+  // NextRequest is called even while the axis `waits`, as it also ends requests that were withdrawn.
   const std::optional<Request> next = NextRequest(0);
-  const bool begins = next && axis_.waits == 0 && !IsHeldBack(*next);
+  const bool begins = next && axis_.waits == 0 && !RefuseIfHalted(*next);
   begins ? Begin(*next) : KeepIdlePower();
 }
 
@@ -127,7 +127,7 @@ bool ServoDrive::NeedsReset() const {
 }
 
 bool ServoDrive::HasStoppedItself() const {
-  // The fault bit stays off.
+  // The drive has power, and shows a quick stop that nobody has ordered.
   return Shows(status::enabled) && !Shows(status::noQuickStop) && (Control() & control::noQuickStop) != 0;
 }
 
@@ -143,7 +143,7 @@ void ServoDrive::FollowResetRequest() {
 bool ServoDrive::IsResettingFault() {
   if ((Control() & control::resetFault) == 0) {
     if (!isResetDue_ || !NeedsReset()) return false;
-    // Whatever else the word orders stays: the axis may hold a height.
+    // Without a fault the drive keeps its power: the axis may hold a height.
     axis_.fault != 0 ? SetControl(control::resetFault) : ChangeControl(control::resetFault);
     resetTime_.Start();
   }
@@ -153,10 +153,10 @@ bool ServoDrive::IsResettingFault() {
   return false;
 }
 
-bool ServoDrive::IsHeldBack(const Request& request) {
+bool ServoDrive::RefuseIfHalted(const Request& request) {
   const bool isHeld = request.motion == TWFmotion::jog || request.motion == TWFmotion::torque;
   if (axis_.halt == 0 || (!isHeld && request.motion != TWFmotion::move)) return false;
-  // Tasks repeat the others in every cycle.
+  // Only for a move: tasks repeat a jog or torque in every cycle, and each would raise the error.
   if (!isHeld) SetError(errorDriverHalted);
   Finish(0, request.ticket, errorDriverHalted);
   return true;
@@ -184,15 +184,15 @@ bool ServoDrive::OrderMode(Mode mode) {
   constexpr int longestWaitMs = 1000, restMs = 500;
   const bool mayStillShow = !wasModeShown_ && modeWait_.ElapsedMs() < longestWaitMs;
   if (mode == orderedMode_ && (mayStillShow || IsModeShown())) return true;
-  // Until the drive has shown the last one, what it shows may belong to the one before.
+  // Until the drive has shown the mode that was ordered last, it may show the mode before.
   if (mayStillShow) return false;
   if (make_.ordersModeByObject) {
-    // One whose motor still turns refuses it.
+    // A drive whose motor still turns refuses another mode, so it is not asked in every cycle.
     if (isModeRefused_ && modeWait_.ElapsedMs() < restMs) return false;
     modeWait_.Start();
     const bool hadError = TheBus.PendingError().code != 0;
     isModeRefused_ = !Write(object::mode, mode);
-    // It is no error yet: the next order may be taken.
+    // A refusal is no error yet: the drive may take the next order.
     if (isModeRefused_ && !hadError) TheBus.DropError(accSdoWriteFailed, device->node);
     if (isModeRefused_) return false;
   } else {
@@ -226,8 +226,8 @@ void ServoDrive::KeepIdlePower() {
     if (OrdersPower()) Log(logFaults, "disable power");
     return SwitchOff(Control() & control::resetFault);
   }
-  // A halt does not wait for that delay: an emergency soon cuts the torque, which is a fault of a drive that
-  // still has power.
+  // A halt takes the power away without the delay `powerTimeout_`: an emergency soon cuts the torque, and a
+  // drive that still has power makes a fault of that.
   const bool mustLosePower = axis_.halt != 0 && OrdersPower();
   if (!wantsPower && !mustLosePower) return;
   if (axis_.fault != 0) return SetControl(control::off);
@@ -242,16 +242,17 @@ bool ServoDrive::ShowsPower() const {
 
 void ServoDrive::SwitchOff(unsigned control) {
   hadPower_ = ShowsPower();
-  // The end of a motion may have ordered it already.
+  // The end of a motion may already have begun to switch the drive off.
   isSwitchingOff_ = isSwitchingOff_ || hadPower_ || OrdersPower();
   SetControl(control);
   powerOffWait_.Start();
 }
 
 void ServoDrive::WaitForPowerOff() {
-  // Nothing runs that it could stop. One that came after a request is meant for that.
+  // No motion runs that an axis reset could stop, so it is forgotten. If a request waits, the reset is meant
+  // for that.
   if (!NextRequest(0)) axis_.resetRequest = 0;
-  // A drive that was just powering up may show that yet.
+  // A drive that was just powering up may show its power only now.
   if (!ShowsPower() && (hadPower_ || powerOffWait_.ElapsedMs() >= longestDelayMs)) {
     isSwitchingOff_ = false;
     isPowerOrderShown_ = true;
@@ -261,38 +262,38 @@ void ServoDrive::WaitForPowerOff() {
   }
 }
 
-// Every machine
+// Every motion
 
 void ServoDrive::Begin(const Request& request) {
   request_ = request;
   const bool isToTheLimit = IsJogPosition() && HasSoftwareLimits() && axis_.refDone != 0;
   if (!Enter(isToTheLimit ? TWFmotion::move : request.motion, Phase::init)) return Refuse(0, request);
-  if (Machine() == TWFmotion::home) TakeHomePosition();
-  if (Machine() == TWFmotion::move) TakeGoal();
+  if (CurrentMotion() == TWFmotion::home) TakeHomePosition();
+  if (CurrentMotion() == TWFmotion::move) TakeGoal();
   givenSetPoints_ = 0;
   isModeRefused_ = false;
   hadNewPowerOrder_ = !isPowerOrderShown_ && powerOrder_.ElapsedMs() < longestDelayMs;
-  patience_.Start();
-  if (Machine() == TWFmotion::home && MustHomingStop()) return EndHalted();
+  sinceProgress_.Start();
+  if (CurrentMotion() == TWFmotion::home && MustHomingStop()) return EndHalted();
   // A drive with a fault gets no orders.
   if (axis_.fault == 0) Step();
 }
 
-bool ServoDrive::Enter(TWFmotion machine, Phase phase) {
+bool ServoDrive::Enter(TWFmotion motion, Phase phase) {
   const auto found = std::ranges::find_if(
-      make_.states, [&](const State& state) { return state.machine == machine && state.phase == phase; });
+      make_.states, [&](const State& state) { return state.motion == motion && state.phase == phase; });
   if (found == make_.states.end()) return false;
   state_.Go(static_cast<int>(found - make_.states.begin()));
   return true;
 }
 
 void ServoDrive::Go(Phase phase) {
-  std::ignore = Enter(Machine(), phase);
+  std::ignore = Enter(CurrentMotion(), phase);
 }
 
 void ServoDrive::Step() {
-  if (Machine() == TWFmotion::home) return StepHoming();
-  if (Machine() == TWFmotion::move) return StepPositioning();
+  if (CurrentMotion() == TWFmotion::home) return StepHoming();
+  if (CurrentMotion() == TWFmotion::move) return StepPositioning();
   FollowHeldRequest();
 }
 
@@ -307,7 +308,7 @@ bool ServoDrive::HaltIfAsked() {
 void ServoDrive::StepHalt() {
   // A jog or torque that is asked for again meanwhile is halted with it.
   if (request_.motion != TWFmotion::move) TakeOver(0, request_);
-  // One that meets a limit switch while it slows down stops by itself, and never shows the halt as done.
+  // A drive that meets a limit switch while it slows down stops by itself, and never shows the halt as done.
   if (!Shows(status::error) || !HasStoppedItself()) {
     if (HasHalted()) return EndHalted();
   } else if (IsSpeedNew() && Creeps()) {
@@ -319,31 +320,32 @@ void ServoDrive::StepHalt() {
 
 void ServoDrive::EndHalted() {
   Log(logProgress, "Halt done!");
-  // A reset may be no more than the answer to an error that was raised before.
+  // An axis reset may be no more than the answer to an error, which was then raised before.
   const bool isRaised = IsAbandoned() || axis_.errorCode != 0;
   isRaised ? End(IsAbandoned() ? 0 : errorDriverHalted) : Fail(errorDriverHalted);
-  // A drive that got its power back before it has seen it go would take up what was halted.
+  // The next motion waits until the power is off: a drive that got it back before it noticed would take up
+  // what was halted.
   SwitchOff(HaltedControl());
 }
 
 void ServoDrive::FollowWithdrawal() {
-  // A newer one that was not taken over was abandoned together with it.
+  // A newer request that was not taken over was abandoned together with this one.
   if (!CurrentRequest(0, request_.motion).on) request_.on = false;
 }
 
 void ServoDrive::NoteStopSpeed() {
-  // A fault may come while the motor slows down for a halt.
+  // The first speed counts: a fault may come while the motor slows down for a halt.
   if (GetPhase() != Phase::idle && axis_.stopSpeed == 0) axis_.stopSpeed = SpeedUnderWay();
 }
 
 std::int32_t ServoDrive::SpeedUnderWay() {
   if (IsSpeedNew()) return axis_.speed;
-  if (Machine() == TWFmotion::home) {
-    // Before its start it only powers up.
+  if (CurrentMotion() == TWFmotion::home) {
+    // Before the phase `waitStart` the drive only powers up.
     const bool searches = GetPhase() >= Phase::waitStart && !homePosition_;
     return searches ? ToDrive(std::max<std::int32_t>(axis_.homeValue1, axis_.homeValue2)) : 0;
   }
-  if (Machine() != TWFmotion::move) return Sent(make_.sent.targetVelocity);
+  if (CurrentMotion() != TWFmotion::move) return Sent(make_.sent.targetVelocity);
   // With a fault the drive's "target reached" says nothing.
   const bool hasArrived = GetPhase() == Phase::run && axis_.fault == 0 && HasArrived();
   return givenSetPoints_ == 0 || hasArrived ? 0 : Sent(make_.sent.profileVelocity);
@@ -355,23 +357,23 @@ bool ServoDrive::Creeps() const {
 
 void ServoDrive::AwaitStop(Phase phase) {
   NoteStopSpeed();
-  patience_.Start();
+  sinceProgress_.Start();
   Go(phase);
 }
 
 void ServoDrive::LimitStop(TWFdriverError error) {
   const std::int32_t timeout = axis_.timeout;
-  if (patience_.ElapsedMs() >= (timeout > 0 ? timeout : usualTimeout)) GiveUp(error);
+  if (sinceProgress_.ElapsedMs() >= (timeout > 0 ? timeout : usualTimeout)) GiveUp(error);
 }
 
 void ServoDrive::LimitPowerUp(TWFdriverError error) {
-  // An open cover may have the torque. One on the spot turns nothing, and goes on when that is back; but no
-  // motion is to wait behind it and begin then by itself.
-  const bool isOnTheSpot = Machine() == TWFmotion::home && homePosition_;
+  // An open cover may have cut the torque. A homing on the spot turns nothing, so it waits until the torque
+  // is back, unless a motion is requested: that would wait behind it, and then begin by itself.
+  const bool isOnTheSpot = CurrentMotion() == TWFmotion::home && homePosition_;
   const bool hasNoTorque = Shows(status::voltage) && !Shows(status::ready);
   const bool isAwaited = IsJogging(0) || IsMoving(0);
-  if (isOnTheSpot && request_.on && hasNoTorque && !isAwaited) patience_.Start();
-  if (patience_.ElapsedMs() < longestPowerUp) return;
+  if (isOnTheSpot && request_.on && hasNoTorque && !isAwaited) sinceProgress_.Start();
+  if (sinceProgress_.ElapsedMs() < longestPowerUp) return;
   ReportRefusedMode();
   GiveUp(error);
 }
@@ -393,7 +395,7 @@ void ServoDrive::FailByFault(const char* label) {
 
 void ServoDrive::EndByFault() {
   if (request_.motion == TWFmotion::jog || request_.motion == TWFmotion::torque) TakeOver(0, request_);
-  // Tasks repeat their requests in every cycle, so the log says nothing of one that never began.
+  // Tasks repeat their requests in every cycle, so the log says nothing of a motion that never began.
   if (GetPhase() == Phase::init) {
     End(errorDriverFault);
   } else {
@@ -405,15 +407,15 @@ void ServoDrive::EndByFault() {
 
 void ServoDrive::End(int code) {
   if (code == 0 && axis_.fault != 0) code = errorDriverFault;
-  const TWFmotion machine = Machine();
-  if (machine == TWFmotion::home) {
+  const TWFmotion motion = CurrentMotion();
+  if (motion == TWFmotion::home) {
     RestoreHomingMethod();
-  } else if (machine == TWFmotion::move) {
+  } else if (motion == TWFmotion::move) {
     DropSetPoint(code != 0);
   } else {
     SendHeldValue(false);
   }
-  OnEnd(machine);
+  OnEnd(motion);
   axis_.resetRequest = 0;
   axis_.stopSpeed = 0;
   powerOffDelay_.Reset();

@@ -13,20 +13,23 @@
 #include "frameworklib/automation/control/timers.h"
 
 /// What the servo drives share: one axis whose requests become control words of the CiA 402 profile. Speeds
-/// are in revolutions per minute, ramps in the same per second, positions in the units of "EncoderScaling".
+/// are in revolutions per minute, ramps in revolutions per minute and second, positions in the units of
+/// "EncoderScaling".
 ///
-/// - One machine at a time has the axis: homing, move, jog or torque. The jog of a referenced axis with
-///   software limits is a move to the limit (a jog-position); an absolute move becomes its new target.
+/// - The axis does one motion at a time: homing, move, jog or torque. The jog of a referenced axis with
+///   software limits is carried out as a move to the limit (a jog-position), and an absolute move that is
+///   requested meanwhile gives it a new target.
 /// - A jog or torque lets its waiter go when it begins. While it runs it follows the axis's `jogSpeed`, which
 ///   may have a sign, or `torqueSetPoint`, and the direction.
 /// - The command Halt and an axis reset stop whatever turns the motor, with error 512. A move or homing that
-///   was abandoned stops in the same way, and raises nothing. While Halt is set nothing begins.
+///   was abandoned stops in the same way, and raises nothing. While Halt is set, nothing begins but a homing
+///   on the spot, which turns nothing.
 /// - The idle axis has power while the command Power is set, and for "PowerTimeout" after it.
 /// - Requests wait while a fault is reset, which takes 100 ms at most. A reset that the drive does not need
-///   is forgotten, and one of an error that has left the power on does not take it.
+///   is forgotten. After an error that has left the power on, the reset leaves it on, too.
 ///
-/// A drive looks at its words when it has time, and what it shows is some milliseconds old. So each order is
-/// held until the drive shows that it has taken it, and a bit is read only in the mode that gives it a
+/// A drive looks at its words when it has time, and what it shows is some milliseconds old. So each order
+/// stays until the drive shows that it has taken it, and a bit is read only in the mode that gives it a
 /// meaning.
 ///
 /// Keys of SetConfig: "ConfigFile" {file}, "EncoderScaling" {revolutions, units}, "PowerTimeout" {ms},
@@ -35,10 +38,10 @@
 class ServoDrive : public FieldDriver {
  public:
   bool SetConfig(std::string_view name, TWFvalues values) override;
-  /// The cycle carries it out. Any thread.
+  /// The cycle carries the reset out. Any thread.
   bool ResetFault() override;
-  /// As "HomePosition", with the position that axis 0 of `sensor` has when the homing begins: the motor may
-  /// still run out. Any thread.
+  /// Requests a homing like the key "HomePosition", but with the position that axis 0 of `sensor` has when
+  /// the homing begins, as the motor may still run out until then. Any thread.
   void HomeFrom(const TWFdrvPtr& sensor);
   void Process() final;
   /// After a bus error that ended the cycle, the drive stops quickly. It switches off when the bus is left.
@@ -46,7 +49,7 @@ class ServoDrive : public FieldDriver {
 
   // For the tables of each make.
 
-  /// Where a machine stands. No make passes through all of these.
+  /// The steps of a motion. No make passes through all of them.
   enum class Phase {
     idle,
     init,
@@ -65,17 +68,17 @@ class ServoDrive : public FieldDriver {
     quickStopWait,
   };
   struct State {
-    TWFmotion machine;
+    TWFmotion motion;
     Phase phase;
     std::string_view name;
   };
-  /// In the received or sent object of that number, from 1.
+  /// Where a value lies: in the received or sent object number `pdo`, from 1.
   struct Field {
     int pdo = 1;
     ACC_FIELD bits{0, 0};
   };
   struct Make {
-    std::span<const State> states;  ///< the idle one first; a machine without states is refused
+    std::span<const State> states;  ///< the idle state first; a motion without states is refused
     struct {
       Field status, mode, statusPosition, position, velocity;
     } received;
@@ -86,7 +89,7 @@ class ServoDrive : public FieldDriver {
     DeviceObject refreshTimer;  ///< of the object that brings position and velocity
     DeviceObject homePosition;
     DriveDictionary::Kind dictionary;
-    std::int32_t unitsPerRevolution = 1;  ///< unless it is set
+    std::int32_t unitsPerRevolution = 1;  ///< of a drive whose "EncoderScaling" is not set
     const cia402::BitNamesByMode& bitNames;
     const char* homingModeLabel = "";  ///< for a fault while the homing waits for its mode
     const char* jogEndText = "";
@@ -98,9 +101,10 @@ class ServoDrive : public FieldDriver {
   /// The make outlives it.
   ServoDrive(std::string_view name, int id, std::string_view address, std::uint8_t nodeOptions,
              const Make& make);
-  /// Those without flags of their own get the usual ones of a drive's fault.
+  /// Registers the drive's faults, each with `moreFlags`. A row without flags gets errorNeedsRestart, too.
   void RegisterFaults(std::span<const TWFerrorRow> faults, unsigned moreFlags);
-  /// As it shows now. A drive that a limit switch has stopped does, too, and shows no fault.
+  /// Whether the drive shows that it needs a reset. So does a drive that a limit switch has stopped, though
+  /// it shows no fault.
   [[nodiscard]] bool NeedsReset() const;
 
   // What each make does in its own way, on the cycle.
@@ -108,29 +112,29 @@ class ServoDrive : public FieldDriver {
   virtual void ReadFault(const char* label) = 0;
   /// A speed or a ramp as the drive takes it.
   [[nodiscard]] virtual std::int32_t ToDrive(std::int32_t value) const { return value; }
-  /// Of an idle axis whose command Halt is set, and after a halt.
+  /// The control word after a halt, and of an idle axis while the command Halt is set.
   [[nodiscard]] virtual unsigned HaltedControl() const = 0;
-  /// Whether a control word gives power enough for the log to tell of its end.
+  /// Whether the drive has power with this control word.
   [[nodiscard]] virtual bool GivesPower(unsigned control) const = 0;
   virtual void LogStatus(const cia402::BitNames& names) const = 0;
   virtual void LogOwnChanges() = 0;
 
-  /// From `init` to `waitMode`.
+  /// The phases of a homing before `waitMode`, in which the drive powers up.
   virtual void PowerUpHoming() = 0;
-  /// In the phase `end`: the homing has reached its target, unless the axis has a fault.
+  /// Called in the phase `end`: the homing has reached its target, unless the axis has a fault.
   virtual void CompleteHoming() = 0;
-  /// From `init` to `waitMode`, of a jog or torque.
+  /// The phases of a jog or torque before `waitMode`, in which the drive powers up.
   virtual void PowerUpHeld() = 0;
-  /// In each cycle of a running jog.
+  /// Called in each cycle of a running jog. `isHeld`: it was neither released nor halted.
   virtual void TendJog(bool /*isHeld*/) {}
-  /// Of a released jog whose motor does not stand yet. Logs it when the time is over.
+  /// Whether the motor of a released jog has taken too long to stand. Logs it then.
   [[nodiscard]] virtual bool HasJogEndTimedOut() = 0;
-  /// All phases but `end` and those of a halt.
+  /// Carries out the present phase of a move, unless that is `end` or one of a halt.
   virtual void StepMove() = 0;
-  /// In the phases of a halt.
+  /// Whether the halt is over. Called in each cycle of the phases `haltAck` and `haltWait`.
   [[nodiscard]] virtual bool HasHalted() = 0;
-  /// At every end of a machine, before its waiters go on.
-  virtual void OnEnd(TWFmotion machine) = 0;
+  /// Called at every end of a motion, before its waiters go on.
+  virtual void OnEnd(TWFmotion motion) = 0;
 
   // The process data. Any thread may read.
   [[nodiscard]] std::int32_t Received(Field field) const {
@@ -141,14 +145,14 @@ class ServoDrive : public FieldDriver {
   }
   void Send(Field field, std::int64_t value) { sent_[field.pdo - 1].Set(field.bits, value); }
   [[nodiscard]] unsigned StatusWord() const { return Received(make_.received.status); }
-  /// All of these bits of the status word.
+  /// Whether all of these bits are set in the status word.
   [[nodiscard]] bool Shows(unsigned bits) const { return (StatusWord() & bits) == bits; }
-  /// The mode that was ordered last, and that the drive shows.
+  /// True when `mode` was ordered last and the drive shows it.
   [[nodiscard]] bool IsInMode(cia402::Mode mode) const { return orderedMode_ == mode && IsModeShown(); }
-  /// False while the drive has not shown the one that was ordered before, or refuses this one. Repeated, it
-  /// orders anew what the drive does not show in time.
+  /// Orders the mode, and repeats an order that the drive does not show in time. False while the drive has
+  /// yet to show the mode that was ordered before, or when it refuses this one: ask again in the next cycle.
   [[nodiscard]] bool OrderMode(cia402::Mode mode);
-  /// For a machine that gives up: raises the refusal of the mode, if it was the last answer.
+  /// Raises an error if the drive has refused the mode that was ordered last. For a motion that gives up.
   void ReportRefusedMode();
   /// The position that came with the status word.
   [[nodiscard]] std::int32_t StatusPosition() const { return Received(make_.received.statusPosition); }
@@ -167,45 +171,47 @@ class ServoDrive : public FieldDriver {
   struct Scaling {
     std::int32_t revolutions = 0, units = 0;
   };
-  /// Never with a 0. Any thread.
+  /// Neither value is ever 0. Any thread.
   [[nodiscard]] Scaling GetScaling() const;
-  /// For InitDevice: the axis's encoder refresh as an inhibit time, which counts as written from now on.
+  /// The axis's `encoderRefresh` as an inhibit time, for the caller to write into the drive. From now on it
+  /// counts as written.
   int TakeEncoderRefresh();
   static constexpr int timerUnitsPerMs = 10;  ///< of inhibit times
 
-  // The machines.
-  [[nodiscard]] TWFmotion Machine() const { return make_.states[state_.Get()].machine; }
+  // The motion under way.
+  /// What the drive carries out: a move also for a jog-position, and TWFmotion::own while the axis is idle.
+  [[nodiscard]] TWFmotion CurrentMotion() const { return make_.states[state_.Get()].motion; }
   [[nodiscard]] Phase GetPhase() const { return make_.states[state_.Get()].phase; }
-  /// To another phase of the machine, whose time begins anew.
+  /// Enters another phase of the motion, and starts the phase's time anew.
   void Go(Phase phase);
   [[nodiscard]] bool HasLasted(std::int64_t ms) { return state_.HasLasted(ms); }
-  /// What the drive shows is no more from before this phase, or from its first `ms`.
+  /// Whether the status that the drive shows is from this phase, and from after its first `ms`.
   [[nodiscard]] bool IsStatusNew(std::int64_t ms = 0) { return HasLasted(ms + longestDelayMs); }
-  /// The same of the axis's speed, which comes less often.
+  /// Like IsStatusNew, for the axis's speed, which comes less often.
   [[nodiscard]] bool IsSpeedNew() { return IsStatusNew(axis_.encoderRefresh); }
-  /// True when it has begun a halt because one is asked for.
+  /// Begins a halt if one is asked for, and is true then.
   bool HaltIfAsked();
   [[nodiscard]] bool IsHaltAsked() const {
     return axis_.halt != 0 || axis_.resetRequest != 0 || IsAbandoned();
   }
-  /// Of the power it shows what it has made of this phase's order, and not of one that was given just before
-  /// the machine began.
+  /// Whether the power that the drive shows is its answer to this phase's order, and not to one that was
+  /// given just before the motion began.
   [[nodiscard]] bool IsPowerNew() { return !hadNewPowerOrder_ || IsStatusNew(); }
   /// The drive has stopped by an error of its own, and keeps its power.
   [[nodiscard]] bool HasStoppedItself() const;
-  /// As it has told last.
+  /// Whether the motor hardly turns, by the speed that the drive has told last.
   [[nodiscard]] bool Creeps() const;
-  /// For a halt or fault that ends a motion: the axis's `stopSpeed`.
+  /// Notes the speed at which a halt or fault ends the motion, as the axis's `stopSpeed`.
   void NoteStopSpeed();
-  /// To a phase in which the drive stops by itself, and is given the axis's time-out for it.
+  /// Enters a phase in which the drive stops by itself, and for which LimitStop gives it the axis's time-out.
   void AwaitStop(Phase phase);
-  /// These two give the machine up with the error when the drive has taken too long.
+  /// LimitStop and LimitPowerUp give the motion up with the error when the drive has taken too long.
   void LimitStop(TWFdriverError error);
   void LimitPowerUp(TWFdriverError error);
-  /// No machine begins until the drive shows that it has no power.
+  /// Takes the drive's power away. No motion begins until the drive shows that it has none.
   void SwitchOff(unsigned control = cia402::control::off);
 
-  // Each of these ends the machine.
+  // Each of these ends the motion.
   void End(int code = 0);
   void Fail(TWFdriverError error);
   void FailByFault(const char* label);
@@ -230,27 +236,29 @@ class ServoDrive : public FieldDriver {
   [[nodiscard]] bool IsReleased() const { return !request_.on; }
   /// Ends a move that may not be made, or has no way to go. False then.
   [[nodiscard]] bool AdmitMove(LogLevel samePositionLevel);
-  /// Puts the goal into the process data. It is no set-point yet.
+  /// Puts the goal into the process data. The drive heeds it only after GiveSetPoint.
   void SendGoal();
   [[nodiscard]] bool HasNewGoal() const { return goal_ != sentGoal_; }
   /// The drive can take a set-point: it has taken the last one, and has seen its bit go off.
   [[nodiscard]] bool IsFreeForSetPoint() const;
   void GiveSetPoint(bool immediately);
-  /// In the phase `waitStart`: gives the goal as soon as the drive is free for it. True when it has taken the
-  /// newest. Ends the move when it does not take one in time; `label`: for an error of the drive.
+  /// For the phase `waitStart`: gives the goal as soon as the drive is free for it. True when the drive has
+  /// taken the newest goal. Ends the move when the drive does not take a goal in time, or shows an error;
+  /// `label` then tells the log where.
   [[nodiscard]] bool IsGoalTaken(const char* label, bool logsLabel);
-  /// In each cycle of the phase `run`: the drive shows that it has reached the goal that it took last.
+  /// Whether the drive shows that it has reached the goal that it took last. To be asked in each cycle of the
+  /// phase `run`.
   [[nodiscard]] bool HasArrived();
-  /// More than a few units beside its target, although the drive shows that it has arrived. It fails when
-  /// that does not pass.
+  /// Whether the motor is more than a twentieth of a revolution off its target, although the drive shows that
+  /// it has arrived. The move fails when that does not pass.
   [[nodiscard]] bool IsAstray();
-  /// In each cycle in which a move is under way. One that is only slow has the axis's time-out for each
-  /// revolution.
+  /// Whether the motor has taken longer than the axis's time-out for one revolution. To be asked in each
+  /// cycle in which a move is under way.
   [[nodiscard]] bool IsStuck();
   void FailByMoveTimeout();
   /// Lets the waiters go while the move runs on.
   void SignalMove();
-  /// From where the move ends; 0 when that is not known.
+  /// How far `position` is from the end of the move; 0 when that end is not known.
   [[nodiscard]] std::int64_t DistanceTo(std::int32_t position) const;
 
   const Make& make_;
@@ -264,17 +272,17 @@ class ServoDrive : public FieldDriver {
   IntervalTimer adjustPeriod_;      ///< for a make that repeats the step of "AdjustJogSpeed"
   Goal goal_;
   int givenSetPoints_ = 0;                           ///< in this move
-  std::int32_t origin_ = 0;                          ///< the position when the last of them was given
-  plat::Shared<bool> hasImmediateSetPoints_ = true;  ///< also those that change a move under way
+  std::int32_t origin_ = 0;                          ///< the position when the last set-point was given
+  plat::Shared<bool> hasImmediateSetPoints_ = true;  ///< a new set-point changes the move under way at once
 
  private:
-  /// From an order until even a slow drive shows what it has made of it.
+  /// The longest time from an order until a drive shows what it has made of it.
   static constexpr int longestDelayMs = 60;
 
   struct Held;
   struct HomePosition {
     std::int32_t position = 0;
-    TWFdrvPtr sensor{};  ///< that tells it, if any
+    TWFdrvPtr sensor{};  ///< tells the position when the homing begins, if there is a sensor
     Ticket ticket = 0;   ///< of the homing that was requested with it
   };
 
@@ -287,21 +295,21 @@ class ServoDrive : public FieldDriver {
   [[nodiscard]] bool IsModeShown() const { return Received(make_.received.mode) == orderedMode_; }
   void FollowResetRequest();
   [[nodiscard]] bool IsResettingFault();
-  /// While the command Halt is set: it ends at once.
-  [[nodiscard]] bool IsHeldBack(const Request& request);
+  /// Ends a jog, torque or move at once while the command Halt is set, and is true then.
+  [[nodiscard]] bool RefuseIfHalted(const Request& request);
   void KeepIdlePower();
   [[nodiscard]] bool OrdersPower() const { return GivesPower(Control() & ~cia402::control::resetFault); }
   [[nodiscard]] bool ShowsPower() const;
   void WaitForPowerOff();
   void Begin(const Request& request);
-  [[nodiscard]] bool Enter(TWFmotion machine, Phase phase);
+  [[nodiscard]] bool Enter(TWFmotion motion, Phase phase);
   void Step();
-  /// The last speed that the drive has told may be from before the motion. Then it is the one that was
+  /// The motor's speed. While the drive may still tell one from before this phase, the speed that was
   /// ordered.
   [[nodiscard]] std::int32_t SpeedUnderWay();
   void StepHalt();
   void EndHalted();
-  /// Of a move or homing, which only ends before its time when nobody waits for it any more.
+  /// Notes that a move or homing was withdrawn, which it only is when nobody waits for it any more.
   void FollowWithdrawal();
   [[nodiscard]] bool IsAbandoned() const {
     return !request_.on && (request_.motion == TWFmotion::move || request_.motion == TWFmotion::home);
@@ -311,7 +319,7 @@ class ServoDrive : public FieldDriver {
 
   void TakeHomePosition();
   void StepHoming();
-  /// One on the spot turns nothing, and goes on.
+  /// A homing on the spot turns nothing, so it goes on in a halt.
   [[nodiscard]] bool MustHomingStop() const { return IsHaltAsked() && !homePosition_; }
   [[nodiscard]] bool SetHomePosition();
   void WaitForHomingStart();
@@ -348,11 +356,11 @@ class ServoDrive : public FieldDriver {
   // The cycle's own.
   TimedState<int> state_;  ///< an index into the make's states
   Request request_;
-  IntervalTimer patience_;  ///< since the machine, its last revolution or its stop began
+  IntervalTimer sinceProgress_;  ///< since the motion began, got on by a revolution or began to stop
   IntervalTimer powerOffDelay_, powerOffWait_;
-  IntervalTimer powerOrder_;       ///< since the control word has last ordered another power
-  bool isPowerOrderShown_ = true;  ///< the drive has carried it out
-  bool hadNewPowerOrder_ = false;  ///< when the machine began
+  IntervalTimer powerOrder_;       ///< since the control word last switched the power on or off
+  bool isPowerOrderShown_ = true;  ///< the drive has shown that it carried that order out
+  bool hadNewPowerOrder_ = false;  ///< the drive had yet to show an order of power when the motion began
   bool isResetDue_ = false;
   IntervalTimer soundTime_;  ///< for how long the drive has shown nothing to reset
   IntervalTimer resetTime_;
@@ -364,14 +372,14 @@ class ServoDrive : public FieldDriver {
   IntervalTimer modeWait_;           ///< since the last order, refused or not
   std::int32_t encoderRefresh_ = 0;  ///< as the drive has it
 
-  std::optional<std::int32_t> homePosition_;  ///< of this homing
+  std::optional<std::int32_t> homePosition_;  ///< of the homing under way, if it is one on the spot
   std::optional<std::int64_t> ownHomingMethod_;
   std::int32_t jogSpeed_ = 0, torque_ = 0;  ///< in use, before the direction gives its sign
   bool isForward_ = false;
   Goal sentGoal_;
   std::optional<std::int64_t> destination_;  ///< of the goal that the drive has taken
-  bool hasLeftTarget_ = false;               ///< it has shown so since it took that goal
-  std::int32_t lastProgress_ = 0;            ///< the position when a move has last got on
+  bool hasLeftTarget_ = false;               ///< the drive has shown so since it took that goal
+  std::int32_t lastProgress_ = 0;            ///< the position when a move last got on by a revolution
   bool isMoveSignalled_ = false;
   IntervalTimer astray_;
 

@@ -12,8 +12,8 @@ void ServoDrive::HomeFrom(const TWFdrvPtr& sensor) {
 }
 
 void ServoDrive::HomeOnTheSpot(HomePosition from) {
-  // In one step, or the cycle could begin this request as a search for the home switch. The only lock that is
-  // met inside is that of the requests.
+  // Position and request come in one step, or the cycle could begin a search for the home switch. The only
+  // lock that is taken inside is that of the requests.
   wantedHomePosition_.with([&](std::optional<HomePosition>& wanted) {
     TWFdrv::Home(0, keepValue, keepValue);
     from.ticket = CurrentRequest(0, TWFmotion::home).ticket;
@@ -58,13 +58,14 @@ void ServoDrive::StepHoming() {
   }
 }
 
-/// False when the drive would search for its switch instead, or its own method could not be given back.
+/// Gives the drive the method and the position of a homing on the spot, or its own method back for a search.
+/// False when the drive has not taken them, and would home in the wrong way.
 bool ServoDrive::SetHomePosition() {
   if (!homePosition_) {
     RestoreHomingMethod();
     return !ownHomingMethod_;
   }
-  // A power-up that is tried again finds the method of its first attempt.
+  // When a power-up is tried again, the drive's own method was already replaced at the first attempt.
   if (!ownHomingMethod_) ownHomingMethod_ = ReadNumber(object::homingMethod);
   return ownHomingMethod_ && Write(object::homingMethod, homingOnTheSpot) &&
          Write(make_.homePosition, *homePosition_);
@@ -77,7 +78,8 @@ void ServoDrive::WaitForHomingStart() {
     return Fail(errorHomeNotStarted);
   }
   if (!Shows(status::targetReached)) return Go(Phase::run);
-  // One that turns nothing may be done at once. But the bit can also be that of the homing before.
+  // A homing that turns nothing may be done at once. But the bit can also be left over from the homing
+  // before.
   const bool isNew = IsStatusNew();
   if (homePosition_ && make_.showsHomingAttained && isNew && Shows(status::acknowledged))
     return Go(Phase::end);
@@ -89,11 +91,11 @@ void ServoDrive::WaitForHomingStart() {
 void ServoDrive::WaitForHomingEnd() {
   const bool isHalted = (Control() & control::halt) != 0;
   if (Shows(status::error)) {
-    // The motor may stand all the same, which the drive shows as the target.
+    // A motor that stands after an error also shows "target reached", so the error is looked for first.
     Log(logFaults, "Homing Error");
     Fail(errorHomeNotStarted);
   } else if (Shows(status::targetReached)) {
-    // Of a halted drive it says no more than that the motor stands.
+    // In a halt "target reached" says no more than that the motor stands.
     isHalted ? EndHalted() : Go(Phase::end);
   } else if (HasLasted(axis_.timeout)) {
     Log(logFaults, "Home Execution Timeout");

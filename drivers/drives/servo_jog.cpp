@@ -28,7 +28,7 @@ void ServoDrive::FollowHeldRequest() {
       "Torque wait exec",
       "Torque wait release",
   };
-  const bool isJog = Machine() == TWFmotion::jog;
+  const bool isJog = CurrentMotion() == TWFmotion::jog;
   const Phase phase = GetPhase();
   if (phase == Phase::haltAck || phase == Phase::haltWait) return StepHalt();
   // What is asked for from here on is the next request.
@@ -67,7 +67,7 @@ void ServoDrive::StepHeld(const Held& held) {
       if (IsInMode(held.mode)) return Go(Phase::run);
       if (Shows(status::error)) return FailByFault(held.startLabel);
       if (!HasLasted(longestStartMs)) return;
-      if (Machine() == TWFmotion::jog) Log(logFaults, "Jog Execution Begin Timeout!");
+      if (CurrentMotion() == TWFmotion::jog) Log(logFaults, "Jog Execution Begin Timeout!");
       return Fail(held.notStarted);
     case Phase::run:
       return RunHeld(held);
@@ -80,7 +80,7 @@ void ServoDrive::StepHeld(const Held& held) {
 }
 
 void ServoDrive::RunHeld(const Held& held) {
-  const bool isJog = Machine() == TWFmotion::jog;
+  const bool isJog = CurrentMotion() == TWFmotion::jog;
   if (HaltIfAsked()) {
     // The drive stops by itself.
   } else if (IsReleased()) {
@@ -112,7 +112,7 @@ void ServoDrive::WaitForJogEnd() {
 // Values
 
 void ServoDrive::TakeHeldValue() {
-  if (Machine() == TWFmotion::torque) {
+  if (CurrentMotion() == TWFmotion::torque) {
     torque_ = axis_.torqueSetPoint;
     isForward_ = axis_.torqueDirection != directionReverse;
     return;
@@ -120,12 +120,12 @@ void ServoDrive::TakeHeldValue() {
   const std::int32_t speed = axis_.jogSpeed, highest = axis_.maxJogSpeed;
   jogSpeed_ = highest != 0 ? std::min(speed, highest) : speed;
   isForward_ = axis_.jogDirection != directionReverse;
-  isJogStepNew_ = false;  // it was not meant for this jog
+  isJogStepNew_ = false;  // a step from before was not meant for this jog
 }
 
 void ServoDrive::SendHeldValue(bool isOn) {
   const std::int64_t sign = !isOn ? 0 : isForward_ ? 1 : -1;
-  if (Machine() == TWFmotion::jog) {
+  if (CurrentMotion() == TWFmotion::jog) {
     Send(make_.sent.targetVelocity, sign * ToDrive(jogSpeed_));
   } else {
     Send(make_.sent.targetTorque, sign * torque_);
@@ -162,7 +162,7 @@ void ServoDrive::SetJogStep(int /*axis*/, std::int32_t step) {
 void ServoDrive::AdjustJogSpeed() {
   const std::int64_t stepSize = 5 * std::int64_t{axis_.maxJogSpeed} / 512;  // about 1 %
   const std::int64_t stepped = std::abs(std::int64_t{jogSpeed_}) + jogStep_ * stepSize;
-  // It never turns the motor round, also where the limits have both signs.
+  // A step never reverses the motor, even where the limits have both signs.
   const std::int32_t magnitude = std::max(WithinJogLimits(stepped), 0);
   axis_.jogSpeed = jogSpeed_ = jogSpeed_ < 0 ? -magnitude : magnitude;
   SendHeldValue(true);

@@ -51,7 +51,7 @@ void ServoDrive::TakeGoal() {
 void ServoDrive::FollowJogPosition() {
   const Request now = CurrentRequest(0, TWFmotion::jog);
   if (now.on && (axis_.jogDirection != directionReverse) != isForward_) {
-    // The other way is the next request.
+    // A jog the other way is the next motion, and ends this one.
     request_.on = false;
     return;
   }
@@ -59,7 +59,7 @@ void ServoDrive::FollowJogPosition() {
   if (request_.on) Signal(0, request_.ticket);
 }
 
-/// A move that is not taken over waits for the end of this one.
+/// Gives this motion the goal of a newer move, if it can take that over. Any other move waits for its end.
 void ServoDrive::FollowMoveRequest() {
   const Request move = CurrentRequest(0, TWFmotion::move);
   if (!move.on || move.ticket == request_.ticket || RefusalOf(move)) return;
@@ -67,7 +67,8 @@ void ServoDrive::FollowMoveRequest() {
     if (move.mode != moveAbsolute || IsRequested(0, TWFmotion::home)) return;
     Finish(0, request_.ticket);
   } else if (isMoveSignalled_ && move.mode != moveAbsolute && goal_ == Goal{move.target, true}) {
-    // Its caller has gone on, so this is no repetition but one more step of the same length.
+    // The caller of the move under way has gone on, so this is no repetition but one more step of the same
+    // length.
     return;
   }
   request_ = move;
@@ -139,18 +140,18 @@ void ServoDrive::NoteTakenGoal() {
   hasLeftTarget_ = !Shows(status::targetReached);
   // A drive that is under way may count a relative way from its place, or from the target before.
   const bool isKnown = !sentGoal_.isRelative || givenSetPoints_ == 1;
-  // By now the motor may have turned for a while.
+  // Not from the present position: by now the motor may have turned for a while.
   const std::int64_t origin = sentGoal_.isRelative ? origin_ : 0;
   destination_ = isKnown ? std::optional(origin + sentGoal_.target) : std::nullopt;
   lastProgress_ = axis_.position;
-  patience_.Start();
+  sinceProgress_.Start();
 }
 
 void ServoDrive::LimitAcknowledge(const char* label, bool logsLabel) {
   constexpr int longestWaitMs = 1600, longestErrorMs = 500;
   const bool isQueued = !hasImmediateSetPoints_ && (Control() & control::start) == 0;
   if (isQueued) {
-    // The drive is free again when it has reached the one before.
+    // The drive is free for this set-point when it has reached the one before.
     if (IsStuck()) FailByMoveTimeout();
   } else if (HasLasted(longestWaitMs)) {
     Log(logFaults, "Move Begin Timeout!");
@@ -167,9 +168,9 @@ bool ServoDrive::IsStuck() {
   const std::int64_t way = std::abs(std::int64_t{position} - lastProgress_);
   if (way * scaling.revolutions >= scaling.units) {
     lastProgress_ = position;
-    patience_.Start();
+    sinceProgress_.Start();
   }
-  return patience_.ElapsedMs() >= axis_.timeout;
+  return sinceProgress_.ElapsedMs() >= axis_.timeout;
 }
 
 void ServoDrive::FailByMoveTimeout() {
@@ -178,11 +179,11 @@ void ServoDrive::FailByMoveTimeout() {
 }
 
 void ServoDrive::DropSetPoint(bool hasFailed) {
-  // The drive takes the next one by this bit's rising edge.
+  // The drive takes the next set-point by this bit's rising edge.
   ChangeControl(0, control::start);
-  // A motor that was blocked must not go on to the target of a move that has failed, nor may a drive still
-  // take a set-point that it was given. One that stops by itself has dropped it, and needs its power for
-  // that.
+  // Without power a blocked motor does not go on to the target of a failed move, and the drive takes no
+  // set-point that it was just given. A drive that stops by itself has dropped its set-point, and needs its
+  // power to stop.
   const bool hasArrived = GetPhase() == Phase::run && HasArrived();
   if (hasFailed && givenSetPoints_ != 0 && !hasArrived && !HasStoppedItself()) SwitchOff();
 }
@@ -203,7 +204,7 @@ bool ServoDrive::IsAstray() {
   const Scaling scaling = GetScaling();
   const std::int64_t miss = std::min(DistanceTo(StatusPosition()), DistanceTo(axis_.position));
   if (miss * partsOfRevolution * scaling.revolutions <= scaling.units) return false;
-  // A drive that has not moved at all may have been lost since, which its bus then tells first.
+  // A drive that has not moved at all may be lost. It gets more time, so that its bus tells of that first.
   if (astray_.Tick(hasLeftTarget_ ? longestSettlingMs : longestStartMs)) {
     Log(logFaults, "Move TARGET but position is off by %lld", static_cast<long long>(miss));
     Fail(errorMoveTimeout);

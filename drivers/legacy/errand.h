@@ -13,7 +13,7 @@ class Errand {
   // Any thread.
   Ticket Ask() { return ++asked_; }
   [[nodiscard]] Ticket Latest() const { return asked_; }
-  /// Whether it was done, then or since; none while it is open.
+  /// Whether the exchange, or one that was asked for later, has succeeded; none while it is open.
   [[nodiscard]] std::optional<bool> Result(Ticket ticket) const {
     if (answered_ < ticket) return std::nullopt;
     return succeeded_ >= ticket;
@@ -21,7 +21,7 @@ class Errand {
 
   // Cycle thread.
   [[nodiscard]] bool IsOpen() const { return answered_ < asked_; }
-  /// `ticket`: what was the latest before the exchange began.
+  /// `ticket`: what Latest() was before the exchange began.
   void Answer(Ticket ticket, bool done) {
     if (done) succeeded_ = ticket;
     answered_ = ticket;

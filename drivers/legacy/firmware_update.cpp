@@ -33,7 +33,7 @@ constexpr int toolKilled = -1;
       if (!byte) return invalid;
       sum += *byte;
     }
-    // The last of them is the complement of the others' sum.
+    // The last byte is the complement of the others' sum.
     if ((sum & 0xFF) != 0xFF) return "Wrong checksum";
 
     if (isLast) return nullptr;

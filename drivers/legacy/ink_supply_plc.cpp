@@ -17,7 +17,7 @@ constexpr int negativePressureByte = 15, temperatureByte = 16, humidityByte = 17
 // The sent image.
 constexpr int leftLampBit = 13, rightLampBit = 14, mainTankPresentBit = 24;
 constexpr int loadingByte = 10;
-/// With ink 1 in bit 7, also where the names of the bits run the other way.
+/// A byte with a bit for each ink: ink 1 in bit 7, also where the names of the bits run the other way.
 struct InkByte {
   int number;
   const PlotterWords::PerInk<TWFflag>& flags;

@@ -39,7 +39,7 @@ class Legacy_InkSupply_PLC : public LegacyUnit {
   [[nodiscard]] bool RaiseUnitError();
 
   ParameterBlock parameters_;
-  bool isErrorRaised_ = false;  ///< of the one that the unit shows
+  bool isErrorRaised_ = false;  ///< for the error that the unit shows
   int failedStatusReads_ = 0;
   StateMachine resetState_{"Reset InkSupply", {"IDLE", "ATTESA SET", "ATTESA ACK"}};
 };

@@ -12,7 +12,8 @@
 #include "drivers/legacy/process_image.h"
 #include "drivers/legacy/timer_slots.h"
 
-/// The first sub-code of a handshake that a unit has not answered, and the second ones.
+/// A handshake that a unit has not answered raises an error with this first sub-code, and a LegacyHandshake
+/// as the second.
 inline constexpr int legacyHandshakeError = 100;
 enum LegacyHandshake {
   handshakeResetError = 1,

@@ -16,8 +16,8 @@ Legacy_WasherUnit::Legacy_WasherUnit(std::string_view name, int id) : FieldDrive
 
 bool Legacy_WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                              std::int32_t dec, std::int32_t extra) {
-  // What lowers it waits for the end of its way up, and a stop has to end that all the same.
-  if (target != 0) ofRaise_.set(TWFmandate::Current());
+  // Not for a move down: that waits for the end of a move up, which a stop has to end all the same.
+  if (target != 0) raiseMandate_.set(TWFmandate::Current());
   return FieldDriver::Move(axis, mode, target, speed, acc, dec, extra);
 }
 
@@ -27,7 +27,7 @@ void Legacy_WasherUnit::Process() {
     case State::idle:
       return Begin();
     case State::wait:
-      if (raises && !ofRaise_.get().Holds()) Abandon(0);
+      if (raises && !raiseMandate_.get().Holds()) Abandon(0);
       if (raises && !IsMoving(0)) return TurnBack();
       if (state_.HasLasted(raises ? raiseMs : lowerMs)) state_.Go(State::done);
       return;
@@ -38,7 +38,8 @@ void Legacy_WasherUnit::Process() {
   }
 }
 
-/// A stop, or whoever has waited in vain, has ended its way up. Wherever that was, it takes its time to sink.
+/// A stop, or a caller who has waited in vain, has ended the washer's way up. It may have come far, so it
+/// gets the whole time to sink.
 void Legacy_WasherUnit::TurnBack() {
   Plotter.motionUnit.raiseWasher = 0;
   request_.target = 0;
@@ -50,7 +51,7 @@ void Legacy_WasherUnit::Begin() {
   if (!next) return;
   if (next->motion != TWFmotion::move) return Refuse(0, *next);
   const bool raises = next->target != 0;
-  if (raises && !ofRaise_.get().Holds()) return Abandon(0);  // a stop came while it waited for its turn
+  if (raises && !raiseMandate_.get().Holds()) return Abandon(0);  // a stop came while it waited for its turn
   request_ = *next;
   Plotter.motionUnit.raiseWasher = raises;
   state_.Go(Plotter.washer.WasherUpInput == raises ? State::done : State::wait);

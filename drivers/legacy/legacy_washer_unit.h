@@ -27,5 +27,5 @@ class Legacy_WasherUnit : public FieldDriver {
 
   TimedState<State> state_{"Washer raise", "IDLE,WAIT,DONE,ERROR"};
   Request request_;
-  plat::Guarded<TWFmandate> ofRaise_;  ///< whoever has sent it up last
+  plat::Guarded<TWFmandate> raiseMandate_;  ///< of whoever has sent the washer up last
 };

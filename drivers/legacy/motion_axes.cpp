@@ -170,7 +170,7 @@ class YMove : public Move {
   std::int64_t lastStart_ = 0;
 };
 
-/// The unit has no relative move of Z, so that one is never started.
+/// The unit has no relative move of Z, so such a request fails as "not started".
 class ZMove : public Move {
  public:
   explicit ZMove(const MotionParts& parts) : Move(parts, zMove) {}
@@ -220,7 +220,7 @@ class ZHome : public MotionSequence {
 
  private:
   void RunOwnState() override { Command(true); }
-  /// "Z Homing" also goes off when the unit breaks it off.
+  /// The bit "Z Homing" also goes off when the unit breaks the homing off.
   int Result() const override { return IsHalted(unit_) ? errorDriverFault : 0; }
 };
 

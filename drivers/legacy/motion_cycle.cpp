@@ -26,7 +26,7 @@ void Legacy_Motion_PLC::Process() {
   ReadButtons();
   RunPressureRoll();
   RunMovingRoll();
-  // Its output would stay on, and the wiper go on when the unit may move again.
+  // The output of the wiper's jog would stay on, and the wiper go on when the unit may move again.
   if (Plotter.emergencyHalt != 0) Plotter.wiper.jog = 0;
   wiperCycle_.Run();
   wiperMove_.Run();
@@ -193,8 +193,8 @@ void Legacy_Motion_PLC::CopyEncoders() {
 
 // Rolls and beeper
 
-/// A roll that ought to be down and is not gets its command anew. The request counts the steps of that, and a
-/// stop ends it.
+/// A roll that ought to be down and is not gets its command anew. `lowerRequest` counts the steps of that,
+/// and a stop ends it.
 void Legacy_Motion_PLC::RunPressureRoll() {
   enum Step : std::uint8_t { none, asked, released, lowering };
   constexpr int releasedMs = 250;
@@ -203,8 +203,8 @@ void Legacy_Motion_PLC::RunPressureRoll() {
   std::uint8_t step = roll.lowerRequest;
   // Its caller may have withdrawn the request meanwhile.
   const auto go = [&](Step next) { std::ignore = roll.lowerRequest.compare_exchange(step, next); };
-  if (step == asked) ofPressureRoll_ = {};
-  const bool isStopped = Plotter.emergencyHalt != 0 || !ofPressureRoll_.Holds();
+  if (step == asked) pressureRollMandate_ = {};
+  const bool isStopped = Plotter.emergencyHalt != 0 || !pressureRollMandate_.Holds();
   if (isStopped && step != none) go(none);
   if (isStopped || step == none || roll.pressureRoll == 0) return FollowPressureRoll();
 
@@ -224,8 +224,8 @@ void Legacy_Motion_PLC::RunPressureRoll() {
   }
 }
 
-/// Down while it is selected. One that a stop meets on its way, or that an emergency has raised by cutting
-/// its air, goes back up until somebody asks anew.
+/// Sends the roll down while it is selected. A roll that a stop meets on its way, or that an emergency has
+/// raised by cutting its air, goes back up until somebody asks for it anew.
 void Legacy_Motion_PLC::FollowPressureRoll() {
   auto& roll = Plotter.introduction;
   const bool isSelected = roll.pressureRoll != 0, isSeenDown = roll.rollDown != 0;
@@ -233,21 +233,22 @@ void Legacy_Motion_PLC::FollowPressureRoll() {
   const bool isDown = isSeenDown || pressureRollTimer_.ElapsedMs() >= pressureRollLoweringMs;
   const bool hasRisen = emergency_.Read() != 0 && wasPressureRollDown_ && !isSeenDown;
   // A feed may go on under an open cover.
-  const bool isStopped = Plotter.emergencyHalt != 0 || !(ofPressureRoll_.Holds() || IsJogging(axisY));
+  const bool isStopped = Plotter.emergencyHalt != 0 || !(pressureRollMandate_.Holds() || IsJogging(axisY));
   if (!isSelected) {
     roll.holdUp = 0;
   } else if (hasRisen || (isStopped && !isDown)) {
     roll.holdUp = 1;
   }
   const bool goesDown = isSelected && roll.holdUp == 0;
-  if (!goesDown || isDown) ofPressureRoll_ = {};
+  if (!goesDown || isDown) pressureRollMandate_ = {};
   wasPressureRollDown_ = goesDown && (wasPressureRollDown_ || isSeenDown);
   Out(command::pressureRoll, goesDown);
-  // 0: not started yet, when the machine's start sends it down.
+  // The timer tells 0 until it is first started, as when the machine's start sends the roll down.
   if (!goesDown || pressureRollTimer_.ElapsedMs() == 0) pressureRollTimer_.Start();
 }
 
-/// Until it is selected, or the roll is asked for, anew. The other mode moves with the belt alone.
+/// A stop ends only the pendulum, until it is selected or the roll is asked for anew: in the other mode the
+/// roll begins to move only with the belt.
 void Legacy_Motion_PLC::EndPendulumWithStop() {
   auto& roll = Plotter.introduction;
   const bool isAskedFor = roll.lowerRequest != 0, isAskedAnew = isAskedFor && !isRollAskedFor_;
@@ -255,8 +256,8 @@ void Legacy_Motion_PLC::EndPendulumWithStop() {
   if (roll.mode != rollOff) hasStopEndedPendulum_ = false;
   if (hasStopEndedPendulum_ && isAskedAnew) roll.mode = rollPendulum;
   if (roll.mode != rollPendulum || isAskedAnew) {
-    ofPendulum_ = {};
-  } else if (!ofPendulum_.Holds()) {
+    pendulumMandate_ = {};
+  } else if (!pendulumMandate_.Holds()) {
     roll.mode = rollOff;
     hasStopEndedPendulum_ = true;
   }

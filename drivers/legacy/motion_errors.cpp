@@ -17,7 +17,7 @@ constexpr int codesPerAxis = 100;
 constexpr int linkFailure = 2, linkCodes = 500;
 
 constexpr int unraisedCodes[] = {30, 111, 112, 117, 118, 211, 212, 311, 312, 317, 318, 417, 418};
-/// By axis.
+/// The code for an axis that is not homed, by axis.
 constexpr int notHomedCodes[] = {3, 4, 22, 59};
 
 /// The errors of X, Y and Z that other drivers have too.
@@ -164,7 +164,7 @@ void Legacy_Motion_PLC::HandleUnitError() {
   const bool hasError = HasErrorFlag();
   if (hasError) {
     for (const int axis : {axisX, axisY}) Withdraw(axis, CurrentRequest(axis, TWFmotion::jog).ticket);
-    Plotter.motionUnit.errorResetRequest = 1;  // first: whoever hears of the error may look
+    Plotter.motionUnit.errorResetRequest = 1;  // before the error is raised: whoever hears of that may look
     if (!isErrorRaised_) RaiseUnitError(LEGACY_DevInWord(*device, status::lastError));
   }
   isErrorRaised_ = hasError;

@@ -143,7 +143,7 @@ inline constexpr BlockField unwinderSpeed{82, 1}, winderSpeed{83, 1}, foldSensit
     extraction{85, 1};
 }  // namespace block1
 
-/// Of the moving roll.
+/// The parameters of the moving roll.
 namespace block2 {
 inline constexpr BlockField maxRange{4, 4}, minRange{8, 4}, stopMargin{12, 4}, startMargin{16, 4};
 inline constexpr BlockField speedFactor{20, 4}, returnSpeed{24, 4}, slowSpeed{28, 4};

@@ -34,8 +34,8 @@ constexpr BlockField measuredXSpeed{4, 4};  // in the status
   return std::clamp((percent - 50) / 10, 0, steps) << 4 | std::clamp(percent / 10, 1, steps);
 }
 
-/// The encoder counts that a ramp of X takes up to level `last`. Each level from `first` on adds its share of
-/// `scale`, and one below `lowest` as much as that.
+/// The way of a ramp of X up to level `last`, in encoder counts. Each level from `first` on adds
+/// level * `scale` / 512 to it, and a level below `lowest` as much as `lowest`.
 [[nodiscard]] std::int32_t RampDistance(int last, int scale, int lowest, int first) {
   constexpr int levels = 512;
   const float unit = static_cast<float>(scale) / levels;
@@ -228,7 +228,7 @@ Errand::Ticket Legacy_Motion_PLC::UpdateBlock2() {
   });
 }
 
-// The cycle's side of them
+// The cycle's side of these exchanges
 
 void Legacy_Motion_PLC::TransmitUnitParameters() {
   if (block1_.Transfers().IsOpen()) {

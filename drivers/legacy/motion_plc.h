@@ -50,7 +50,8 @@ class Legacy_Motion_PLC : public LegacyUnit {
                                .resetAnswer = slotMotionResetAnswer};
 
   // Parameters and status: motion_plc.cpp.
-  /// As the unit shows it, also when nobody here waits for its end any more. Any thread but the cycle.
+  /// Whether the unit shows a motion, also one whose end nobody here waits for any more. Any thread but the
+  /// cycle.
   [[nodiscard]] bool Moves();
   /// No bit tells of the moving roll on its way home, but its encoder does.
   [[nodiscard]] bool MovesRoll();
@@ -102,12 +103,12 @@ class Legacy_Motion_PLC : public LegacyUnit {
   WiperSequence wiperCycle_{*this, WiperSequence::Kind::cycle}, wiperMove_{*this, WiperSequence::Kind::move};
   std::array<HeldKey, 4> buttons_;
   IntervalTimer pressureRollTimer_;   ///< since it was sent up or down
-  TWFmandate ofPressureRoll_;         ///< from before it was sent down
+  TWFmandate pressureRollMandate_;    ///< from before the roll was sent down
   bool wasPressureRollDown_ = false;  ///< as its sensor has told since it was sent down
-  DelayTimer emergency_;              ///< goes off late: what rises in a short one shows it only then
+  DelayTimer emergency_;  ///< outlasts the emergency: a roll that rises in a short one may show it afterwards
   bool beeps_ = false;
-  bool isErrorRaised_ = false;  ///< of the one that the unit shows
-  TWFmandate ofPendulum_;
+  bool isErrorRaised_ = false;  ///< for the error that the unit shows
+  TWFmandate pendulumMandate_;
   bool hasStopEndedPendulum_ = false, isRollAskedFor_ = false;
 };
 

@@ -59,7 +59,7 @@ void MotionSequence::Go(State next) {
 }
 
 void MotionSequence::Command(bool first, bool second) {
-  // Once begun, the unit knows no way to break it off.
+  // A withdrawn motion is not begun: the unit knows no way to break one off.
   if (const TWFrequest now = unit_.CurrentRequest(layout_.axis, layout_.motion);
       now.ticket == request_.ticket && !now.on) {
     return End();

@@ -16,7 +16,8 @@ class MotionSequence {
     motion_unit::Axis axis;
     TWFmotion motion;
     motion_unit::status::Bit running;
-    /// Absolute and relative, forward and reverse, or the one of a homing.
+    /// The commands of an absolute and a relative move, of a forward and a reverse jog, or the one of a
+    /// homing.
     motion_unit::command::Bit first, second = motion_unit::command::none;
     TWFdriverError notStarted, timedOut;
   };
@@ -27,7 +28,7 @@ class MotionSequence {
   }
   [[nodiscard]] bool IsIdle() const { return state_.Is(State::idle); }
   void Begin(const TWFrequest& request);
-  /// In every cycle while it is not idle, from that of Begin on.
+  /// To be called in every cycle while the sequence is not idle, from that of Begin on.
   void Run();
 
  protected:
@@ -38,16 +39,16 @@ class MotionSequence {
 
   /// The states of this kind alone: at least those that lead to `waitBegin`.
   virtual void RunOwnState() = 0;
-  /// Whether what the unit shows now sends a state that waits for it to `error`.
+  /// Whether the unit shows an error that ends the motion. The sequence then waits in `error` for its reset.
   [[nodiscard]] virtual bool IsStopped() const { return false; }
   virtual void WaitForBegin();
-  /// Of a motion that the unit has ended.
+  /// The error code for a motion that the unit has ended; 0: it has succeeded.
   [[nodiscard]] virtual int Result() const { return 0; }
-  /// At each change of state; every request ends with one to `idle`.
+  /// Called at each change of state; every request ends with a change to `idle`.
   virtual void OnStep(State /*from*/, State /*to*/) {}
 
   void Go(State next);
-  /// Whether a motion that takes long is no more than slow. Its time begins anew then.
+  /// Whether the axis has got on since the last call. The time for the motion's end begins anew then.
   [[nodiscard]] virtual bool HasGotOn() { return false; }
   /// Sets the command bits, and goes on to wait for the unit.
   void Command(bool first, bool second = false);

@@ -25,7 +25,8 @@ void WiperSequence::Run() {
       return;
     case State::waitBegin:
       if (IsHalted(unit_)) {
-        // It has not taken the command, and gets it anew if what has halted it leaves the mandate.
+        // The unit has not taken the command. It gets the command anew, unless what has halted it has ended
+        // the mandate.
         ClearCommands();
         Go(State::idle);
       } else if (unit_.In(status::executing)) {

@@ -5,8 +5,8 @@
 #include "drivers/legacy/legacy_unit.h"
 #include "platform/threads/wait.h"
 
-/// One of the two things that the motion unit does with the wiper, each on a request among the machine's
-/// words. Every end clears the request and sets WiperEvent. Cycle thread.
+/// One of the two things that the motion unit does with the wiper: its cycle, or a move to a place. Each has
+/// a request among the machine's words. Every end clears the request and sets WiperEvent. Cycle thread.
 class WiperSequence {
  public:
   enum class Kind { cycle, move };

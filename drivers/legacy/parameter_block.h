@@ -11,7 +11,7 @@
 #include "frameworklib/automation/bus/object_handle.h"
 #include "frameworklib/automation/control/timers.h"
 
-/// The bytes of a legacy unit's object on our side, where each field has its lowest byte first.
+/// A field of a legacy unit's object, as our side keeps it: with the lowest byte first.
 struct BlockField {
   int offset = 0, bytes = 1;
 };
@@ -32,10 +32,10 @@ class ParameterBlock {
     BlockField field;
     std::int64_t value;  ///< the field keeps its low bytes
   };
-  /// Stores the values in one step, and has the block sent unless the unit has it or is about to get it. The
-  /// ticket tells `Transfers` when it is there.
+  /// Stores the values in one step, and has the block sent unless the unit has it or is about to get it. With
+  /// the ticket `Transfers` tells when the block has arrived.
   Errand::Ticket Update(std::initializer_list<Value> values);
-  /// Has it sent in any case.
+  /// Has the block sent in any case.
   Errand::Ticket Resend() { return transfers_.Ask(); }
   [[nodiscard]] const Errand& Transfers() const { return transfers_; }
 
@@ -44,7 +44,7 @@ class ParameterBlock {
   bool Send();
   /// One of up to four tries. Reports the failure when it gives up.
   bool Transmit();
-  /// Whether it is time for the next.
+  /// Whether it is time for the next try.
   [[nodiscard]] bool IsDue();
 
  private:

@@ -4,7 +4,7 @@
 
 namespace {
 
-/// Still beyond the image if it was, and too small to overflow on its way to a bit's number.
+/// A number beyond the image stays beyond it, but becomes small enough for the bit's number not to overflow.
 [[nodiscard]] int Tamed(int n) {
   return std::clamp(n, -1, ACC_DEV::maxPdos * ACC_FIELD::imageBits);
 }

@@ -18,7 +18,7 @@ inline void LEGACY_DevOutBit(ACC_DEV& device, int n, int value) {
     device.txPdos[n / bits].data->Set(ACC_FIELD::Bit(n % bits), value != 0);
 }
 
-// These two have no sign.
+// Bytes and words have no sign, double words have one.
 [[nodiscard]] int LEGACY_DevInByte(const ACC_DEV& device, int n);
 [[nodiscard]] int LEGACY_DevInWord(const ACC_DEV& device, int n);
 [[nodiscard]] int LEGACY_DevInDword(const ACC_DEV& device, int n);

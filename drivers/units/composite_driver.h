@@ -21,16 +21,16 @@ class CompositeDriver : public FieldDriver {
  protected:
   CompositeDriver(std::string_view name, int id) : FieldDriver(name, id) {}
 
-  // For infoErrorMessage and infoWarningMessage, the `question`.
+  // `question` is infoErrorMessage or infoWarningMessage.
   /// Empty when the part has nothing to say.
   [[nodiscard]] static std::string MessageOf(TWFdrv& part, std::string_view question);
-  /// The same behind the part's name.
+  /// Like MessageOf, with the part's name before the text.
   [[nodiscard]] static std::string NamedMessageOf(TWFdrv& part, std::string_view question);
   /// Answers the text, and whether there is one.
   static bool Tell(TWFanswer& answer, std::string_view text);
 
   [[nodiscard]] static bool IsReady(const TWFdrv& part) { return part.axes[0].ready != 0; }
-  /// For a request that is passed on to a part: a value that it keeps is the unit's own.
+  /// For a request that is passed on to a part: the unit's own value in place of keepValue.
   [[nodiscard]] static std::int32_t GivenOr(std::int32_t value, std::int32_t own) {
     return value != keepValue ? value : own;
   }

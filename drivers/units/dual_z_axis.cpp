@@ -33,7 +33,7 @@ std::shared_ptr<MKT> CreateMotor(int line) {
                                                  fmt::format("tarn_iob:1->can{}:1", line));
   TWFaxis& axis = motor->axes[0];
   axis.timeout = 20'000;
-  // The start makes it the shortest time between two reports, for good.
+  // At its start the drive takes this as the shortest time between two reports, for good.
   axis.encoderRefresh = refreshInMotion;
   axis.jogSpeed = 100;
   axis.moveSpeed = 300;
@@ -342,8 +342,9 @@ void DualZaxis::Process() {
   FollowOperation();
 }
 
-/// So that neither has to wait for the other to power up, they lose their power in one cycle, whichever has
-/// moved, and a request that comes in that cycle reaches both of them after it.
+/// Both motors keep their power while one of them is busy and a moment longer, and lose it in the same cycle:
+/// so neither has to wait for the other to power up. `waits` holds a new request back for a cycle, until both
+/// motors have it.
 void DualZaxis::KeepPower(bool isBusy, bool wasBusy) {
   constexpr int restMs = 500;
   if (isBusy) keepsPower_ = true;
@@ -354,8 +355,8 @@ void DualZaxis::KeepPower(bool isBusy, bool wasBusy) {
   }
 }
 
-/// A joint move that one side began first would twist the beam, and the other may still have to power up or
-/// to end a motion of its own. What one of them can't begin, the other does not do alone.
+/// Holds each motion back until no motor has to get ready any more: a joint move that one side began first
+/// would twist the beam. What one motor cannot begin, the other does not do alone.
 void DualZaxis::StartTogether() {
   const auto isAny = [this](MKT::Start start) {
     return std::ranges::any_of(motors_, [=](const auto& motor) { return motor->GetStart() == start; });
@@ -365,7 +366,7 @@ void DualZaxis::StartTogether() {
                               return motor->Outcome(0).value_or(0) != 0;
                             });
   for (const std::shared_ptr<MKT>& motor : motors_) {
-    motor->HoldStart(!canBegin || hasOneFailed);
+    motor->DelayStart(!canBegin || hasOneFailed);
     if (hasOneFailed) motor->RequestAxisReset(0);
   }
 }

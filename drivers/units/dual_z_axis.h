@@ -13,13 +13,13 @@ class MKT;
 /// It stops both motors when the sensors differ by more than "Motion.CarriageHeight.MaxEncodersDelta", unless
 /// the last request was for one motor alone.
 ///
-/// Requests go on to the motors on the caller's thread. Whichever axis they name, axis 0 is done when those
-/// motors are, and has their error. A joint motion begins when both motors are ready for it. A joint jog ends
-/// with a move, so that both sides stop at one height.
+/// Requests go on to the motors on the caller's thread. Whichever axis a request names, axis 0 is done when
+/// the motors of that request are, and has their error. A joint motion begins when both motors are ready for
+/// it. A joint jog ends with a move, so that both sides stop at one height.
 ///
 /// The keys of SetConfig are a technician's commands and take no values; "M1_MoveToM2" and "M2_MoveToM1" wait
-/// for their move. GetInfo answers the two messages of each axis, and "Slants": it has a mismatch. Make it
-/// with std::make_shared.
+/// for their move. GetInfo answers infoErrorMessage and infoWarningMessage for each axis, and "Slants":
+/// whether the sensors differ too much. Make it with std::make_shared.
 class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<DualZaxis> {
  public:
   enum Axis { joint, motor1, motor2, sensor1, sensor2 };
@@ -49,14 +49,14 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
 
  private:
   using Motors = std::span<const TWFdrvPtr>;
-  /// Those that a request to the axis is for.
+  /// The motors that a request to the axis is for.
   [[nodiscard]] Motors MotorsOf(int axis) const;
-  /// Of any axis but the joint one.
+  /// The driver of any axis but the joint one.
   [[nodiscard]] TWFdrv& Part(int axis) const { return *parts_[axis - motor1]; }
   [[nodiscard]] std::int32_t Position(Axis axis) const { return Part(axis).axes[0].position; }
   [[nodiscard]] long long Distance(Axis a, Axis b) const;
   [[nodiscard]] bool AreSensorsReady() const { return IsReady(Part(sensor1)) && IsReady(Part(sensor2)); }
-  /// By more than the beam may slant.
+  /// Whether the sensors differ by more than the beam may slant.
   [[nodiscard]] bool DoSensorsDiffer() const;
   [[nodiscard]] std::string Message(std::string_view question, int axis) const;
 
@@ -73,10 +73,10 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   void StartJointJogWhenFree();
   void DropWaitingJog();
   void EndJointJog(int direction);
-  /// Unless a stop has ended the mandate.
+  /// Wakes both motors with a short jog upwards, unless a stop has ended the mandate.
   void WakeMotors();
   void SetEncoderRefresh(std::int32_t ms);
-  /// After the motors have their requests: axis 0 is not done until they are.
+  /// Called when the motors have got their requests: axis 0 is not done until they are.
   void Await(int axis);
   void FailAtOnce(TWFdriverError error) { Finish(joint, RequestOwn(joint), error); }
 
@@ -88,7 +88,7 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   void FollowOperation();
 
   std::array<std::shared_ptr<MKT>, 2> motors_;
-  std::array<TWFdrvPtr, 4> parts_;  ///< these and the sensors, in the order of their axes
+  std::array<TWFdrvPtr, 4> parts_;  ///< motors and sensors, in the order of their axes
   const int automationLog_, mainLog_;
   plat::Shared<bool> isJoint_ = true;  ///< the last jog or move was
   plat::Shared<int> awaited_ = joint;  ///< the axis of the last request
@@ -96,7 +96,7 @@ class DualZaxis : public CompositeDriver, public std::enable_shared_from_this<Du
   /// one of them might take the jog alone.
   plat::Shared<bool> isJogWaiting_ = false;
   int waitingDirection_ = directionReverse;
-  plat::Mutex jogMutex_;  ///< for those two: no jog starts after its release
+  plat::Mutex jogMutex_;  ///< for the waiting jog and its direction: no jog starts after its release
   plat::Shared<int> homingCallers_ = 0;
   plat::Shared<bool> hasMismatch_ = false;
   plat::Shared<std::int64_t> comparesFrom_ = 0;  ///< ms: once both sensors have told their new zeros

@@ -30,7 +30,7 @@ constexpr TWFerrorRow errorRows[] = {
     {RollFrame::overTemperature, "$u|Pressure roll temperature sensor over setpoint", errorPauses},
 };
 
-/// Of the keypad's LEDs.
+/// What the keypad's LEDs can show.
 enum Led : std::uint8_t { ledOff = 0, ledRollUnderWay = 1, ledModeWaits = 2, ledOn = 3 };
 
 TWFdrvPtr CreateMotor() {
@@ -58,7 +58,7 @@ MovingRoll::MovingRoll(std::string_view name, int id, TWFdrvPtr belt)
   words.mmPerRevolution = RollFrame::mmPerRevolution;
   words.unitsPerMm = RollFrame::unitsPerMm;
   words.previousMode = rollOff;
-  // What the driver before this one has left: the roll begins up.
+  // The driver before this one may have left a mode active, but the roll begins up.
   words.activeMode = rollOff;
   SetUpAxis();
   RegisterErrors("$u|<Driver error>", errorRows);
@@ -164,7 +164,7 @@ bool MovingRoll::ResetFault() {
 }
 
 bool MovingRoll::SetError(int code, int sub1, int sub2, int sub3) {
-  // What is stored goes to the drive's axis, among the drive's own errors.
+  // TWFdrv::SetError stores the code only on the drive's axis, among the drive's own errors.
   axes[0].errorCode = code;
   return TWFdrv::SetError(code, sub1, sub2, sub3);
 }
@@ -210,7 +210,8 @@ void MovingRoll::Home(int axis, std::int32_t value1, std::int32_t value2) {
 void MovingRoll::Torque(int axis, bool on, int /*direction*/, std::int32_t /*torque*/,
                         std::int32_t /*ramp*/) {
   if (!on) return;
-  // The drive could do it. In its place it gets a request that it knows nothing of, and refuses that in turn.
+  // The roll offers no torque, though its drive could. So the drive gets a request of a kind that it does not
+  // know, and refuses it: the caller's wait fails.
   Jog(axis, false, keepValue, keepValue, keepValue, keepValue);
   RequestOwn(axis);
 }
@@ -259,7 +260,7 @@ void MovingRoll::CheckUnit() {
     CheckTemperature();
     edgeUnit_.Check();
   } else if (ssrSwitch_ != 0 && (edgeUnit_.IsReady() || !RollEdgeUnit::IsConfigured())) {
-    // Whatever the error was: one that stayed would keep the checks from running.
+    // Whatever the error was, it ends here: one that stayed would keep the checks from running.
     frame_.error = RollFrame::noError;
   }
   axes[0].ready = frame_.error == RollFrame::noError && IsReady(*frame_.motor);

@@ -16,8 +16,8 @@
 ///
 /// SetConfig always answers false. Its keys, from any thread: "SetPoint" {0.1 °C} and "Run" {on} of the
 /// heater, "EncoderScaling" of the drive, and "ComputeReturnSpeed" {the media's mean speed in m/s}. GetInfo
-/// answers the two messages, and the present values of "CompSpeedParms" (the words of SpeedTraces) and
-/// "ELdata" {tension, controller output, job speed}.
+/// answers infoErrorMessage, infoWarningMessage and the present values of "CompSpeedParms" (the words of
+/// SpeedTraces) and "ELdata" {tension, controller output, job speed}.
 class MovingRoll : public CompositeDriver {
  public:
   /// `belt` has its "EncoderScaling" already. Without one the roll only goes up and down.
@@ -48,7 +48,8 @@ class MovingRoll : public CompositeDriver {
  private:
   void SetUpAxis();
   void BindControl();
-  /// Before a request goes on to the drive. Forgets the last error, as any request does.
+  /// Gives the drive this axis's limits, before a request goes on to it. Forgets the last error, as any
+  /// request does.
   void HandLimitsOver();
   void ComputeReturnSpeed(double metresPerSecond);
   [[nodiscard]] std::string Message(std::string_view question) const;
@@ -72,8 +73,8 @@ class MovingRoll : public CompositeDriver {
   // The cycle's own.
   IntervalTimer ssrNotReady_, ssrHot_, tooCold_, tooHot_, selvedgeHot_;
   bool hasSelvedgeFailed_ = false;
-  /// Whoever presses a motor's button is to find it ready, or to learn that it is not. The fault of another
-  /// motor is none to it.
+  /// Resets a motor's fault when the motor's button is pressed, and raises an error when the fault stays:
+  /// whoever presses the button finds the motor ready, or learns that it is not.
   class ButtonReset {
    public:
     void Follow(TWFdrv& motor, bool isPressed);

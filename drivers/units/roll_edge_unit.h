@@ -29,7 +29,7 @@ class RollEdgeUnit {
   void FollowMedia();
   /// While one of them is pressed.
   void FollowButtons();
-  /// In every cycle, before all others.
+  /// To be called in every cycle, before the other functions.
   void ReadButtons();
 
   void EnableController();

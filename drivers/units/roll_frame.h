@@ -24,14 +24,15 @@ struct RollReadings {
   Word tensionNewtons = 0, controllerOutput = 0;
 };
 
-/// Of a speed or a factor, within the range of a word.
+/// A speed or a factor without its fraction, within the range of a word.
 [[nodiscard]] inline std::int32_t WholePart(double value) {
   return plat::clamp_to_integer<std::int32_t>(value);
 }
-/// Gives words of a function block, which has them all, the whole parts of these values.
+/// Sets words of a function block, by their names, to the whole parts of the values. The block must have them
+/// all.
 void SetWords(IOB_FB& block, std::initializer_list<std::pair<std::string_view, double>> values);
 
-/// The modes of `Plotter.introduction`. With both selectors on it is none of them.
+/// The modes of `Plotter.introduction`. With both selectors on, the mode is 3 and none of these.
 enum MovingRollMode { rollOff = 0, rollPendulum = 1, rollFollows = 2 };
 
 /// What the MovingRoll and the classes that it is made of share. Speeds are in revolutions per minute,
@@ -75,8 +76,9 @@ struct RollFrame {
   const TWFdrvPtr belt;  ///< may be null
 
   TWFflag downOutput = 0;
-  bool wasHalted = false;  ///< while it was down, and nobody has asked for it since. Cycle thread.
+  /// The machine was halted while the roll was down, and nobody has asked for the roll since. Cycle thread.
+  bool wasHalted = false;
   plat::Shared<Error> error = noError;     ///< while there is one the unit is not checked
-  plat::Shared<double> returnSpeed = 600;  ///< with which it goes back while the belt stands
+  plat::Shared<double> returnSpeed = 600;  ///< with which the roll goes back while the belt stands
   RollReadings readings{};
 };

@@ -25,8 +25,9 @@ RollLift::RollLift(RollFrame& frame) : frame_(frame) {
 void RollLift::Step() {
   const bool wasHalted = std::exchange(isHalted_, RollFrame::IsHalted());
   const bool isStopped = Plotter.emergencyHalt != 0 || (isHalted_ && !wasHalted);
-  // One that still rises, or is about to begin, would come down by itself. So would one that has just come
-  // down, when it loses its air: also if the key has sent it up meanwhile, as that has to wait.
+  // A selected roll that is not down yet would come down by itself after the stop, even one that still rises.
+  // So would a roll in `downDelay` that an emergency raises by cutting its air, even if a key has sent it up
+  // meanwhile: keys are heeded only after that state.
   const bool isToComeDown =
       state_.Is(State::downDelay) || (words.pressureRoll != 0 && !state_.Is(State::down));
   if (isStopped && isToComeDown) TurnBack();
@@ -38,7 +39,7 @@ void RollLift::Step() {
       frame_.driver.Log(logAlways, "UpDown [MOVE_DOWN] %d", words.pressureRoll.load());
       words.holdUp = 0;
       frame_.wasHalted = false;
-      ofMode_ = {};
+      modeMandate_ = {};
       beltIdle_.Start();
       frame_.downOutput = 1;
       return state_.Go(State::waitDown);
@@ -124,26 +125,27 @@ void RollLift::FollowSelection() {
 
 void RollLift::Activate(std::uint8_t mode) {
   words.activeMode = mode;
-  ofMode_ = {};
+  modeMandate_ = {};
 }
 
-/// Until somebody asks for it anew. A key's request has nobody who would withdraw it.
+/// Sends the roll up, where it stays until somebody asks for it anew. A request to lower it ends here, as
+/// nobody would withdraw one that came from a key.
 void RollLift::TurnBack() {
   words.holdUp = 1;
   words.lowerRequest = 0;
   if (state_.Is(State::moveDown) || frame_.downOutput != 0) state_.Go(State::moveUp);
 }
 
-/// An emergency may have cut its air. Then it must not come down when that is back.
+/// An emergency may have cut the roll's air. A roll that has risen must not come down when the air is back.
 void RollLift::LiftWhatHasRisen() {
   if (emergency_.Read() == 0 || words.rollDown != 0) return;
   words.activeMode = rollOff;
   TurnBack();
 }
 
-/// The other mode moves with the belt alone.
+/// A stop ends only the pendulum: in the other mode the roll begins to move only with the belt.
 void RollLift::EndPendulumWithStop() {
-  if (words.activeMode == rollPendulum && !ofMode_.Holds()) words.activeMode = rollOff;
+  if (words.activeMode == rollPendulum && !modeMandate_.Holds()) words.activeMode = rollOff;
 }
 
 void RollLift::LiftWhenUnused() {

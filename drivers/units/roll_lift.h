@@ -14,7 +14,7 @@ class RollLift {
   explicit RollLift(RollFrame& frame);
 
   void Step();
-  /// In whatever state: a roll that is not sent down has to be up.
+  /// Raises an error when a roll that is not sent down is not up, whatever the state.
   void WatchPosition();
 
  private:
@@ -38,7 +38,7 @@ class RollLift {
                            "MOVE_TO_START"};
   bool isHalted_ = false;
   std::uint8_t appliedMode_ = rollOff;
-  TWFmandate ofMode_;  ///< since it was activated
+  TWFmandate modeMandate_;  ///< from when the active mode was activated
   IntervalTimer beltIdle_, stillRunning_, notUp_;
-  DelayTimer emergency_;  ///< goes off late: what rises in a short one shows it only then
+  DelayTimer emergency_;  ///< outlasts the emergency: a roll that rises in a short one may show it afterwards
 };

@@ -75,7 +75,7 @@ void RollModes::Step() {
   compensation_ = WholePart(frame_.BeltSpeed() * SpeedRatio() * Reduction() - frame_.returnSpeed);
   // A belt that a cover does not stop finishes its advance, and takes the roll along.
   const bool isTakenAlong = state_.Is(State::follow) && IsPulledForward();
-  if (IsFollowing() && !ofFollowing_.Holds() && !isTakenAlong) state_.Go(State::softStop);
+  if (IsFollowing() && !followingMandate_.Holds() && !isTakenAlong) state_.Go(State::softStop);
   EndStartRequestWithStop();
   switch (state_.Get()) {
     case State::stopped:
@@ -116,10 +116,11 @@ void RollModes::Step() {
   }
 }
 
-/// It would wait for the belt to stand, and then move the roll by itself.
+/// A stop ends the request to go to the start, which would wait for the belt to stand and then move the roll
+/// by itself.
 void RollModes::EndStartRequestWithStop() {
-  if (words.followStartRequest == 0) ofStartRequest_ = {};
-  if (!ofStartRequest_.Holds() || RollFrame::IsHalted()) words.followStartRequest = 0;
+  if (words.followStartRequest == 0) startMandate_ = {};
+  if (!startMandate_.Holds() || RollFrame::IsHalted()) words.followStartRequest = 0;
 }
 
 // Without a mode
@@ -135,7 +136,7 @@ void RollModes::Rest() {
 
   const std::uint8_t mode = words.activeMode;
   const bool isActive = mode == rollPendulum || mode == rollFollows;
-  // The motor would not keep the jog that the gateway gives its speeds to.
+  // A halted motor would not keep the jog to which the gateway gives its speeds.
   const bool isHalted = Plotter.media.halt != 0 || Plotter.emergencyHalt != 0 || axis_.fault != 0;
   if (isActive && !isHalted && state_.HasLasted(delayMs)) {
     state_.Go(mode == rollPendulum ? State::enterPendulum : State::enterFollow);
@@ -183,7 +184,7 @@ void RollModes::EnterFollowMode() {
   constexpr int standstill = 20, resultMul = 4;
   source_ = fixed;
   fixedSpeed_ = 0;
-  ofFollowing_ = {};
+  followingMandate_ = {};
   edgeUnit_.EnableController();
   if (std::abs(std::int64_t{axis_.speed}) < standstill && frame_.BeltSpeed() < standstill) {
     // Within limits the drive would make a move of the jog, whose speed the gateway cannot set.
@@ -258,7 +259,8 @@ void RollModes::Regulate() {
   const bool isAdvancing = frame_.belt->IsMoving(0) && !CurrentJob.slowFeed;
   tuner_.Tune(isAdvancing);
 
-  // While the belt jogs the roll stands: its difference is kept below 0, and cut off there.
+  // The roll stands while the belt jogs: the return speed lies above the belt's, so that the difference is
+  // below 0, where AllowReturn cuts it off.
   const bool beltJogs = frame_.belt->IsJogging(0);
   const std::int64_t beltJogSpeed =
       std::int64_t{frame_.belt->axes[0].jogSpeed} * speedRatio_ / RollFrame::fine;
@@ -310,7 +312,7 @@ void RollModes::StopSoftly() {
   axis_.jogAcc = gentleRamp;
   SetStoppingRamp();
   // After a stop the belt stands at once, and the roll would go on over it.
-  if (!ofFollowing_.Holds()) axis_.jogDec = followRamp;
+  if (!followingMandate_.Holds()) axis_.jogDec = followRamp;
   Hold();
   if (axis_.haltInput != 0 || std::abs(std::int64_t{axis_.speed}) < standstill) {
     state_.Go(State::stopped);

@@ -22,7 +22,7 @@ class RollModes {
   /// Only with a belt.
   void Step();
 
-  // Of the selector block. Any thread.
+  // Words of the selector block. Any thread.
   [[nodiscard]] const IOB_FB::Word& SelectorIndex() const { return source_; }
   [[nodiscard]] const IOB_FB::Word& SelectorResult() const { return *select_->Find("result"); }
 
@@ -54,7 +54,8 @@ class RollModes {
   void EnterFollowMode();
   void MoveToStart();
   void WaitAtStart();
-  /// With the belt, and forwards only until that has pulled it.
+  /// Has the roll move with the belt, and only forwards until the belt has pulled it. `mayFollow`: goes on to
+  /// the state `follow`.
   void SetOff(bool mayFollow);
   void Follow();
   void Regulate();
@@ -65,10 +66,10 @@ class RollModes {
   void StopSoftly();
 
   void Jog(bool on, int direction, std::int32_t speed, std::int32_t ramp);
-  /// `fixed` is the compensation speed.
+  /// Chooses the motor's speed: the belt's less the return speed, or for `fixed` the compensation speed.
   void Select(Source source);
   void Hold();
-  /// For the next request.
+  /// The limits hold from the next request on.
   void SetLimits(std::int32_t lowest, std::int32_t highest);
   void SetRamps(std::int32_t ramp);
   void SetStoppingRamp();
@@ -94,8 +95,8 @@ class RollModes {
   std::int32_t speedRatio_ = 0;  ///< of roll and belt, as the delta block has it
   TWFflag power_ = 0;
   HeldKey button_;
-  TWFmandate ofFollowing_;     ///< since it has begun to follow
-  TWFmandate ofStartRequest_;  ///< whoever has asked for the start
+  TWFmandate followingMandate_;  ///< from when the roll began to follow the belt
+  TWFmandate startMandate_;      ///< of whoever has asked for the start
   bool jogsByButton_ = false;
   bool swingsToMaximum_ = false;
 };

@@ -23,7 +23,7 @@ std::int64_t DepthAtMaximum(std::int64_t position) {
   return position + StopMargin() - Parm("Motion.PressureRoll.MaxRange").GetInt();
 }
 
-/// The part of a step that the depth is of the margin, from `least` to the whole.
+/// As large a part of `step` as `depth` is of `margin`, but no less than `least` and no more than all of it.
 int PartOf(int step, std::int64_t depth, int margin, int least) {
   return static_cast<int>(
       std::min<std::int64_t>(std::max<std::int64_t>(step * depth / std::max(margin, 1), least), step));

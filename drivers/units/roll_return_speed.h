@@ -22,7 +22,8 @@ class RollReturnSpeed {
   struct Cut {
     int rpm = 0, depth = 0;
   };
-  /// By `least` at least. None away from the minimum, and when it would become too slow.
+  /// Lowers the return speed by at least `least`, and tells how much. None when the roll is not near the
+  /// minimum, or the speed would become too low.
   std::optional<Cut> SlowDown(std::int32_t position, int least);
 
   RollFrame& frame_;

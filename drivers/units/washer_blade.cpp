@@ -77,14 +77,14 @@ void WasherBlade::Rest(const std::optional<TWFrequest>& move, bool mayHaveFallen
   }
 }
 
-/// An emergency has cut its valve's supply, which would raise it when it comes back.
+/// An emergency has cut the supply of the blade's valve. The blade must not rise when the supply comes back.
 void WasherBlade::StayDown() {
   words.BladeRaiseOutput = 0;
   wasHalted_ = true;
   state_.Go(State::init);
 }
 
-/// Its valves stay as they are.
+/// The blade's valves stay as they are.
 void WasherBlade::Halt() {
   wasHalted_ = true;
   driver_.Finish(axis_, ticket_, errorDriverHalted);

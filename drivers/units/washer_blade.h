@@ -17,13 +17,14 @@ class WasherBlade {
 
   WasherBlade(TWFdrv& driver, int axis) : driver_(driver), axis_(axis) {}
 
-  /// It has no request of its own.
+  /// Whether the blade carries out no request, and can take one.
   [[nodiscard]] bool IsAtRest() const;
-  /// `move`: what is asked of it while it is at rest. That waits while the drawer is out, and ends with an
-  /// emergency. `isStopped`: what moves has no mandate any more. `mayHaveFallen`: by an emergency that may be
-  /// over again.
+  /// `move`: the next request, while the blade is at rest. It waits while the drawer is out, and fails in an
+  /// emergency. `isStopped`: a move that is under way has no mandate any more. `mayHaveFallen`: by an
+  /// emergency that may be over again.
   void Step(const std::optional<TWFrequest>& move, bool isStopped, bool mayHaveFallen);
-  /// The belt begins to move, which is washed. After a stop the machine may still be ready.
+  /// Called when the belt begins to move: a blade that a stop has left where it was is brought up again, even
+  /// if the machine has stayed ready.
   void RiseAgain() { wasHalted_ = false; }
 
  private:
@@ -35,7 +36,7 @@ class WasherBlade {
   void Halt();
   void TurnUp();
   void Rise();
-  /// Goes on to `next` once that is so, or fails.
+  /// Goes on to `next` once `isSo` is true, or fails when the time is over.
   void Await(bool isSo, State next, int longestMs, Error error);
   void Fail(Error error);
 
@@ -44,6 +45,7 @@ class WasherBlade {
   TimedState<State> state_{
       "Washer wiper", "INIT, IDLE, DOWN, TURN_DOWN, WAIT_DOWN, CLEAN, TURN_UP, UP, DONE, DEBOUNCE, ERROR"};
   TWFticket ticket_ = 0;
-  bool wasHalted_ = false;  ///< and since then the machine has been ready, and nothing was begun anew
+  /// A stop has come, and since then the machine has stayed ready and the belt has not begun to move.
+  bool wasHalted_ = false;
   IntervalTimer staysUp_;
 };

@@ -125,18 +125,18 @@ void WasherUnit::Jog(int axis, bool on, int direction, std::int32_t speed, std::
 
 bool WasherUnit::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                       std::int32_t dec, std::int32_t extra) {
-  if (axis == blade) ofBlade_.set(TWFmandate::Current());
+  if (axis == blade) bladeMandate_.set(TWFmandate::Current());
   if (axis != whole) return TWFdrv::Move(axis, mode, target, speed, acc, dec, extra);
   const std::scoped_lock lock(moveMutex_);
   if (IsMoving(raise)) return false;
-  ofRaise_.set(TWFmandate::Current());
+  raiseMandate_.set(TWFmandate::Current());
   if (mode != moveStop) RequestOwn(whole);
   return TWFdrv::Move(raise, mode, target, speed, acc, dec, extra);
 }
 
 void WasherUnit::Abandon(int axis) {
   const std::scoped_lock lock(moveMutex_);
-  // In this order: the cycle must not begin the one when the other has ended already.
+  // First `raise`: the cycle must not begin its move when the request to `whole` has ended already.
   if (axis == whole) TWFdrv::Abandon(raise);
   TWFdrv::Abandon(axis);
 }
@@ -154,7 +154,8 @@ void WasherUnit::Process() {
   WatchDrawer();
   emergency_.Write(Plotter.emergencyHalt);
   KeepDownWhatHasSunk();
-  // It ends with the move of `raise`, also when both were given up: until then the drawer may touch the belt.
+  // A request to `whole` ends with the move of `raise`, even when both were given up: until then the drawer
+  // may touch the belt.
   if (raise_.Is(RaiseState::idle)) std::ignore = NextOf(whole, TWFmotion::own);
   StepRaise();
   StepBlade();
@@ -172,13 +173,14 @@ void WasherUnit::WatchDrawer() {
   Log(logAlways, "drawer out of position!");
   words.WasherRaiseOutput = 0;
   RunBrushes(false);
-  // Else it would count as arrived where it no longer goes.
+  // Without an error the move up would now end as if the drawer had arrived.
   if (raise_.Is(RaiseState::run) && raiseRequest_.target != 0) SetAxisError(raise, errorDriver, drawerOut);
 }
 
 // Up and down
 
-/// An emergency may have cut the valve's supply. Then it must not rise when that comes back.
+/// An emergency may have cut the supply of the valve that raises the drawer. A drawer that has sunk must not
+/// rise when the supply comes back.
 void WasherUnit::KeepDownWhatHasSunk() {
   const bool isOnItsWay = raise_.Is(RaiseState::run);
   if (!isOnItsWay && emergency_.Read() != 0 && words.WasherUpInput == 0) words.WasherRaiseOutput = 0;
@@ -190,7 +192,7 @@ void WasherUnit::StepRaise() {
     case RaiseState::idle:
       if (const auto next = NextOf(raise, TWFmotion::move)) {
         raiseRequest_ = *next;
-        ofWhole_ = CurrentRequest(whole, TWFmotion::own).ticket;
+        wholeTicket_ = CurrentRequest(whole, TWFmotion::own).ticket;
         isTurnedBack_ = false;
         next->target != 0 ? BeginRaise() : BeginLowering();
       }
@@ -211,7 +213,7 @@ void WasherUnit::StepRaise() {
 }
 
 void WasherUnit::BeginRaise() {
-  if (!ofRaise_.get().Holds()) {  // a stop came while it waited for the end of the last move
+  if (!raiseMandate_.get().Holds()) {  // a stop came while it waited for the end of the last move
     Abandon(whole);
     return EndRaise();
   }
@@ -235,9 +237,9 @@ void WasherUnit::BeginLowering() {
 
 void WasherUnit::WaitForArrival() {
   constexpr int longestMs = 10'000;
-  // Once it is given up, somebody may have asked for the next move already.
+  // Once this move is given up, somebody may have asked for the next one already.
   const bool isNewest = CurrentRequest(raise, TWFmotion::move).ticket == raiseRequest_.ticket;
-  if (isNewest && raiseRequest_.target != 0 && !ofRaise_.get().Holds()) Abandon(whole);
+  if (isNewest && raiseRequest_.target != 0 && !raiseMandate_.get().Holds()) Abandon(whole);
   if (raiseRequest_.target != 0 && !(isNewest && IsMoving(raise))) TurnBack();
 
   const bool isLate = raise_.HasLasted(longestMs);
@@ -245,7 +247,7 @@ void WasherUnit::WaitForArrival() {
     SetAxisError(raise, errorMoveTimeout);
     words.WasherRaiseOutput = 0;  // a drawer that was held back must not rise when somebody frees it
   }
-  // The sensor does not tell of one that sinks without having been up.
+  // The sensor tells nothing of a drawer that sinks without having been up.
   const bool mayStillSink = isTurnedBack_ && !raise_.HasLasted(longestSinkingMs);
   if (isLate || (words.WasherUpInput == words.WasherRaiseOutput && !mayStillSink)) {
     raise_.Go(RaiseState::done);
@@ -260,19 +262,19 @@ void WasherUnit::TurnBack() {
 }
 
 void WasherUnit::EndRaise() {
-  // In this order: a new move of the whole is taken as soon as `raise` is free, and may follow the end of the
-  // last at once.
+  // First `raise`: whoever waits for `whole` may ask for a new move at once, which is refused while `raise`
+  // moves.
   const int code = axes[raise].errorCode;
   Finish(raise, raiseRequest_.ticket);
   if (code != 0) StoreError(whole, code);
-  if (ofWhole_ != 0) Finish(whole, ofWhole_);
+  if (wholeTicket_ != 0) Finish(whole, wholeTicket_);
   raise_.Go(RaiseState::idle);
 }
 
 void WasherUnit::StepBlade() {
   const bool isBeltBusy = belt_ != nullptr && belt_->IsBusy(0);
   if (!std::exchange(isBeltBusy_, isBeltBusy) && isBeltBusy) blade_.RiseAgain();
-  const bool isStopped = Plotter.emergencyHalt != 0 || !ofBlade_.get().Holds();
+  const bool isStopped = Plotter.emergencyHalt != 0 || !bladeMandate_.get().Holds();
   blade_.Step(blade_.IsAtRest() ? NextOf(blade, TWFmotion::move) : std::nullopt, isStopped,
               emergency_.Read() != 0);
 }
@@ -324,7 +326,7 @@ void WasherUnit::RunBrushes(bool on) {
 }
 
 void WasherUnit::HaltBrushes() {
-  // The belt may still run out, and they would turn with it.
+  // After the emergency the belt may still run out, and the brushes would turn with it.
   const bool isHalted = Plotter.emergencyHalt != 0 || (isHalted_ && belt_ != nullptr && belt_->IsBusy(0));
   if (!std::exchange(isHalted_, isHalted) && !isHalted) return;
   words.brushes = 0;
@@ -334,8 +336,8 @@ void WasherUnit::HaltBrushes() {
 }
 
 void WasherUnit::ServeBrushRequests() {
-  if (words.brushes == 0) ofBrushes_ = {};
-  if (!ofBrushes_.Holds()) words.brushes = 0;
+  if (words.brushes == 0) brushMandate_ = {};
+  if (!brushMandate_.Holds()) words.brushes = 0;
   const bool areByHand = words.brushes != 0, wereByHand = std::exchange(wereBrushesByHand_, areByHand);
   if (areByHand) return RunBrushes(AreBrushesCool());
   const bool isWashingUp = isWashing_ && words.WasherUpInput != 0;

@@ -13,13 +13,13 @@
 ///
 /// - A move of axis 0 to 0 lowers it, to any other position raises it. That is a move of `raise`, whose end
 ///   and error both axes get; it is refused while another is under way.
-/// - A jog of `brushes` is one of their motor.
+/// - A jog of `brushes` turns both brushes.
 /// - A move of `blade` cleans the blade.
 ///
 /// A stop ends what moves: the drawer goes back down, the blade stays where it is until the belt moves anew,
 /// and brushes that were switched on by hand stand.
 ///
-/// GetInfo answers the two messages.
+/// GetInfo answers infoErrorMessage and infoWarningMessage.
 class WasherUnit : public CompositeDriver {
  public:
   enum Axis { whole, raise, brushes, blade };
@@ -27,7 +27,7 @@ class WasherUnit : public CompositeDriver {
   /// `belt` may be null.
   WasherUnit(std::string_view name, int id, TWFdrvPtr belt);
 
-  /// For the inputs that the washer does not use.
+  /// The I/O module, for the inputs that the washer does not use.
   [[nodiscard]] const TWFdrvPtr& GetControlModule() const { return control_; }
 
   bool SetConfig(std::string_view name, TWFvalues values) override { return IgnoreKey(name, values); }
@@ -38,7 +38,7 @@ class WasherUnit : public CompositeDriver {
   bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc, std::int32_t dec,
             std::int32_t extra) override;
   void Abandon(int axis) override;
-  /// The brushes, whatever the axis.
+  /// Whether the brushes turn, whatever the axis.
   [[nodiscard]] bool IsJogging(int /*axis*/) const override { return motor_->IsJogging(0); }
 
   void Process() override;
@@ -62,7 +62,7 @@ class WasherUnit : public CompositeDriver {
   [[nodiscard]] std::string WarningMessage() const;
   /// Null when both are ready.
   [[nodiscard]] TWFdrv* PartThatIsNotReady() const;
-  /// Of an idle axis. Its other requests are refused.
+  /// The next request of an idle axis, if it is for that motion. Other requests are refused.
   [[nodiscard]] std::optional<Request> NextOf(Axis axis, TWFmotion motion);
 
   void WatchDrawer();
@@ -85,21 +85,21 @@ class WasherUnit : public CompositeDriver {
   [[nodiscard]] bool IsBeingLowered() const {
     return !raise_.Is(RaiseState::idle) && raiseRequest_.target == 0;
   }
-  /// An emergency ends what turns and what waits for it, however short it is.
+  /// In an emergency, however short, stops the brushes and forgets what would start them.
   void HaltBrushes();
   void ServeBrushRequests();
   void FollowBrushStop();
   void WatchBrushes();
 
   const TWFdrvPtr belt_, control_, motor_;
-  plat::Mutex moveMutex_;                        ///< the requests of `whole` and `raise` come and go together
-  plat::Guarded<TWFmandate> ofRaise_, ofBlade_;  ///< whoever has asked for the last move
+  plat::Mutex moveMutex_;  ///< the requests of `whole` and `raise` come and go together
+  plat::Guarded<TWFmandate> raiseMandate_, bladeMandate_;  ///< of whoever has asked for the last move
 
   // The cycle's own.
   TimedState<RaiseState> raise_{"Washer raise", "IDLE, WAIT, RUN, DONE, ERROR"};
   Request raiseRequest_;
-  Ticket ofWhole_ = 0;         ///< that of `whole` which `raiseRequest_` belongs to, if any
-  bool isTurnedBack_ = false;  ///< on its way up
+  Ticket wholeTicket_ = 0;     ///< of the request to `whole` that `raiseRequest_` carries out; 0: none
+  bool isTurnedBack_ = false;  ///< the drawer, on its way up
   WasherBlade blade_{*this, blade};
   bool isBeltBusy_ = false;
   WaterValve water1_, water2_;
@@ -107,8 +107,8 @@ class WasherUnit : public CompositeDriver {
   bool isWashing_ = false, hasWaterBegun_ = false;
   bool wantsBrushStart_ = false, wantsBrushStop_ = false;
   bool wereBrushesByHand_ = false;
-  TWFmandate ofBrushes_;   ///< since they were switched on by hand
-  DelayTimer emergency_;   ///< goes off late: what sinks in a short one shows it only then
-  bool isHalted_ = false;  ///< by an emergency, and the belt has not stood since
+  TWFmandate brushMandate_;  ///< from when the brushes were switched on by hand
+  DelayTimer emergency_;     ///< outlasts the emergency: what sinks in a short one may show it afterwards
+  bool isHalted_ = false;    ///< the brushes, by an emergency since which the belt has not stood
   std::uint8_t lastBrushStop_ = 0;
 };
