@@ -127,13 +127,13 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   std::shared_ptr<TWFsocket> socket_;
   plat::Shared<int> socketChannel_ = 0;
   Turns turns_;
-  plat::Shared<std::int64_t> patienceMs_ = 0;    ///< with a request
-  plat::Shared<std::int64_t> lastExchange_ = 0;  ///< in ticks: a request or an answer
-  std::int64_t leavesAt_ = 0;                    ///< in ticks
+  plat::Shared<std::int64_t> answerLimitMs_ = 0;  ///< with a request
+  plat::Shared<std::int64_t> lastExchange_ = 0;   ///< in ticks: a request or an answer
+  std::int64_t shutdownAt_ = 0;                   ///< in ticks
 
   enum class Stage : std::uint8_t { apart, initializing, exchanging, lost, leaving };
   std::atomic<Stage> stage_ = Stage::apart;
-  plat::Shared<Trouble> owed_;  ///< another error was pending when this one came
-  int refusedReads_ = 0;        ///< in a row, of all inputs that are not used. Receive thread.
+  plat::Shared<Trouble> unreported_;  ///< another error was pending when this one came
+  int refusedReads_ = 0;              ///< in a row, of all inputs that are not used. Receive thread.
   plat::Thread thread_;
 };
