@@ -61,8 +61,8 @@ class ACC_BUS {
   void WaitReconnectDelay();
 
   // The pending error, which the cycle reports. Any thread.
-  /// The first error wins. One that ends the cycle waits behind it and is never lost. False when the error
-  /// was dropped.
+  /// The first error wins. An error that ends the cycle waits behind it and is never lost. False when the
+  /// error was dropped.
   bool SetError(Kind kind, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0, std::string_view text = {});
   [[nodiscard]] ACC_ERROR PendingError() const;
   /// False for an error that ends the cycle: it stays. `pending`: what was pending before.
@@ -97,7 +97,7 @@ class ACC_BUS {
   [[nodiscard]] std::string GatewayName(int gateway) const;
   /// Made by its first device; null when no device named it. Any thread.
   [[nodiscard]] std::shared_ptr<IOB204_GATEWAY> Gateway(int gateway) const;
-  /// All of those, in the order of their numbers.
+  /// All gateways, in the order of their numbers.
   [[nodiscard]] std::vector<std::shared_ptr<IOB204_GATEWAY>> Gateways() const;
   void ShowProgress(std::string_view text) const;
 
@@ -127,7 +127,7 @@ class ACC_BUS {
   /// Counted by all buses; ticks where a time is meant.
   struct Counters {
     plat::Shared<std::uint32_t> rxMessages = 0, txMessages = 0, plcInputs = 0, offlineOutputs = 0;
-    /// Spent on the last packet by a bus's thread, and on the last TransmitPDOs.
+    /// What the last packet took a bus's thread, and what the last TransmitPDOs took.
     plat::Shared<std::int64_t> packetTime = 0, transmitTime = 0;
     // Objects read and written since the cycle began.
     plat::Shared<std::uint32_t> sdoReads = 0, sdoReadBytes = 0, sdoWrites = 0, sdoWriteBytes = 0;
@@ -162,14 +162,14 @@ class ACC_BUS {
 
   plat::Guarded<Errors> errors_;
   plat::Shared<bool> hasError_ = false;  ///< saves the cycle the lock
-  /// Since the last connect, by what the CANopen interface cannot recover from. The cycle ends with that and
-  /// disconnects the buses, once its drivers have given their last orders.
+  /// Set when the CANopen interface reports what it cannot recover from, until the next connect. The cycle
+  /// ends then, and disconnects the buses once its drivers have given their last orders.
   plat::Shared<bool> areBusesLost_ = false;
 
   std::array<std::string, maxGateways + 1> gatewayNames_;
   std::map<std::pair<int, int>, std::vector<int>> gatewayNodes_;  ///< by gateway and line
 
-  /// The last to be made, as the buses' threads use all of the above.
+  /// The last member, and so the first to be destroyed: the buses' threads use all of the above.
   const std::vector<ACC_BUSKIND> kinds_;
 };
 
