@@ -62,7 +62,7 @@ constexpr ErrorText busErrors[] = {
     {accNodeNotConnected, 0, "<FieldBus>|<Node not connected>", 0},
 };
 
-/// Of every driver.
+/// The errors of a device's initialisation, the same for every driver.
 constexpr ErrorText initErrors[] = {
     {accInitFailed, 0, "$u|<Initialization failed>", errorMaintenanceButton},
     {accInvalidFirmware, 0, "$u|<Invalid firmware>", errorMaintenanceButton},
@@ -75,7 +75,7 @@ constexpr ErrorText initErrors[] = {
     {accDeviceMismatch, 0, "$u|<Device mismatch>", errorMaintenanceButton},
 };
 
-/// Of every driver and every axis.
+/// The errors of an axis, the same for every driver.
 constexpr ErrorText axisErrors[] = {
     {errorJogNotStarted, 0, "$d|<Jog not started>", 0},
     {errorHomeNotStarted, 0, "$d|<Home not started>", 0},
