@@ -18,8 +18,8 @@ constexpr int lostWhileReading = 91;  ///< second sub-code of accModbusLost
 constexpr int firstTimeoutMs = 5000;
 /// A request may stay unanswered for as many of the socket's time-outs.
 constexpr int timeoutsPerAnswer = 3;
-/// For so long an unanswered request holds back the next, or a PLC that drops one would get no output any
-/// more. Each answer shows that the PLC gets on, and begins this time anew.
+/// How long an unanswered request holds back the next one: not for ever, or a PLC that drops a request would
+/// get no output any more. Each answer shows that the PLC gets on, and begins this time anew.
 constexpr std::int64_t longestHold = 1000 * plat::ticks_per_ms;
 /// The PLC knows by the first output that the program lives: it comes this often, and with this bit.
 constexpr int forcePeriodMs = 1000;
@@ -31,7 +31,7 @@ constexpr int eventTimeEntry = 5;
 
 constexpr int registersPerPdo = 4, bytesPerPdo = 2 * registersPerPdo;
 
-/// Which of the eight objects from `first` on it is.
+/// Which of the eight objects from `first` on `index` is, from 0; none for any other object.
 [[nodiscard]] std::optional<int> PdoOf(int index, int first) {
   return index >= first && index < first + ACC_DEV::maxPdos ? std::optional(index - first) : std::nullopt;
 }
@@ -219,7 +219,8 @@ bool ACC_DEV_MODBUS::TransmitPDOs() {
   const bool isUnanswered = turns_.lastAsked != nullptr && turns_.lastAsked->exchange.IsUnderWay();
   if (isUnanswered && plat::ticks() - lastExchange_ < longestHold) return true;
 
-  // After an output without an answer another may go first, or its own next value.
+  // While an output is unanswered, one more may leave before the polls have their turn: another output, or
+  // its next value.
   const bool isPollsTurn = turns_.outputsInARow > (isUnanswered ? 1 : 0);
   Sent sent = isPollsTurn ? PollNextInput() : WriteNextOutput();
   if (sent == Sent::later) sent = isPollsTurn ? WriteNextOutput() : PollNextInput();
@@ -349,7 +350,7 @@ bool ACC_DEV_MODBUS::HasWaitedInVain() {
 }
 
 void ACC_DEV_MODBUS::Report(Trouble trouble) {
-  // Nothing else tells that the inputs stand still, so the cycle offers it again until it is taken.
+  // Nothing else tells that the inputs stand still, so the cycle raises the error again until it is taken.
   if (!SetError(trouble.code, node, trouble.detail)) unreported_ = trouble;
 }
 
@@ -384,7 +385,7 @@ void ACC_DEV_MODBUS::CountLosses(MODBUS_EXCHANGE::Number answered) {
   });
 }
 
-/// `inARow` is null when it does not count.
+/// `inARow` counts the refusals in a row; null when this one does not count.
 void ACC_DEV_MODBUS::TakeRefusal(const MODBUS_ANSWER& answer, int* inARow) {
   constexpr int mostRefusals = 6;
   if (inARow != nullptr && *inARow == mostRefusals) return;  // it has been told
