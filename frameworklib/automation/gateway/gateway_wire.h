@@ -210,7 +210,7 @@ enum IOB_MESSAGE : std::uint8_t {
   RD_PDO_OBJECT = 97,
 };
 
-/// Begins every message. `size`: of the whole one.
+/// Begins every message. `size`: of the whole message.
 struct IOB_HEADER {
   std::uint8_t code, size;
 };
