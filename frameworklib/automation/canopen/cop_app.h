@@ -8,7 +8,7 @@
 /// CopLibException. Threads as for ICop.
 class CopApp {
  public:
-  /// Empty for a generation that there is not. Throws what ICop::Init throws.
+  /// Empty for an unknown generation. Throws what ICop::Init throws.
   CopApp(int generation, const char** fileName);
 
   /// Releases the library; the object is empty afterwards.

@@ -12,7 +12,7 @@
 /// The generation of the library that a program at this path wants: 5, that of 64-bit programs, or 6 where
 /// the path contains "cop6"; 0 for no path.
 [[nodiscard]] int COPLIB_SelectLibrary(std::string_view programPath);
-/// That of this program.
+/// The generation that this program wants.
 [[nodiscard]] int COPLIB_SelectLibrary();
 
 /// False when that failed, or was done before. `fileName` gets the library's.

@@ -13,12 +13,12 @@
 
 #include "frameworklib/automation/canopen/cop_args.h"
 
-/// Empty for a level that there is not.
+/// Empty for an unknown level.
 [[nodiscard]] const char* twCoplibGetLogLevelName(std::int32_t level);
 [[nodiscard]] const char* twCoplibGetVersion();
 
-/// `fileName`, unless null, gets the library's. With a generation that there is not it succeeds, and every
-/// operation fails.
+/// `fileName`, unless null, gets the library's. For an unknown generation it succeeds, and every operation
+/// fails.
 std::int32_t twCoplibInit(const CopConfig* config, const char** fileName);
 std::int32_t twCoplibCleanup();
 
