@@ -74,7 +74,7 @@ bool TWFauto::Start(Pace pace) {
   // The cycle empties the table when an error ends it at once.
   const std::vector<TWFdrvPtr> drivers = Drivers();
   if (TheApp->noAutomation) {
-    // A request would keep its axis busy for ever.
+    // Without a cycle a request would keep its axis busy for ever.
     for (const TWFdrvPtr& driver : drivers) driver->LeaveCycle();
   } else {
     if (!TheApp->debugAutomation && !ConnectBuses()) {

@@ -1,4 +1,4 @@
-// The texts of the automation's errors, and the road of a raised one.
+// The texts of the automation's errors, and how an error is raised.
 
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/core/app.h"

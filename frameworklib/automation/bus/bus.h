@@ -41,7 +41,7 @@ class ACC_BUS {
   ~ACC_BUS();
 
   /// The device for an address such as "tarn_iob:1->can0:8" or "virtual_can:can0:8". Where there is no such
-  /// bus or no room, it is one that is never connected and lets Connect fail.
+  /// bus or no room, it is a device that is never connected and makes Connect fail.
   ACC_DEVptr CreateDevice(std::string_view name, std::string_view address, TWFdrv& driver);
   /// Whether the interface board that an address leads to is missing. Tries for some seconds.
   [[nodiscard]] bool ProbeBoard(std::string_view address);
@@ -72,7 +72,7 @@ class ACC_BUS {
 
   // For the threads that connect, cycle and receive: the devices change only while none of them runs.
   [[nodiscard]] const std::vector<ACC_DEVptr>& Devices() const { return devices_; }
-  /// Those that a bus has to connect: they are online and have a driver.
+  /// The devices that a bus has to connect: they are online and have a driver.
   [[nodiscard]] std::vector<ACC_DEVptr> ActiveDevices(ACC_BUSTYPE type) const;
   /// The device of a node on the CANopen interface; null when there is none.
   [[nodiscard]] ACC_DEV* Node(int node) const;
@@ -114,8 +114,8 @@ class ACC_BUS {
   /// Which board was given which package since the program began, whether it took it or not. The thread that
   /// connects.
   std::set<std::string> installedFirmware;
-  /// Boards that are getting their firmware just now. Whoever cuts that off leaves them without any. Any
-  /// thread.
+  /// How many boards are getting their firmware just now. Whoever cuts that off leaves a board without any.
+  /// Any thread.
   plat::Shared<int> firmwareUpdates = 0;
 
   /// Set by whoever ends the program: Connect then waits for no board any more, and fails without an error.
@@ -161,7 +161,7 @@ class ACC_BUS {
   plat::Shared<std::int64_t> lastDisconnect_ = 0;  ///< on plat::ticks(); 0: never
 
   plat::Guarded<Errors> errors_;
-  plat::Shared<bool> hasError_ = false;  ///< saves the cycle the lock
+  plat::Shared<bool> hasError_ = false;  ///< an error is pending; the cycle looks here without the lock
   /// Set when the CANopen interface reports what it cannot recover from, until the next connect. The cycle
   /// ends then, and disconnects the buses once its drivers have given their last orders.
   plat::Shared<bool> areBusesLost_ = false;

@@ -159,9 +159,9 @@ class ACC_DEV {
   plat::Shared<bool> logRx = false, logTx = false;
   plat::Shared<int> logChannel = 0;
 
-  // For its bus.
+  // For the device's bus.
   /// Once the node answers: marks it connected, shows the progress and runs the driver's InitDevice, whose
-  /// result it returns. Any other than initReady has become an error and ends the connect.
+  /// result it returns. Any result but initReady has become an error and ends the connect.
   [[nodiscard]] int Initialize();
   /// Turns the result of a driver's InitDevice into an error.
   void SetInitError(int result);

@@ -26,7 +26,7 @@ struct ACC_RXPDO {
 
   int cobId = 0;
   std::uint8_t flags = 0;
-  std::uint32_t option = 0;  ///< of the bus, such as a gateway's inhibit time
+  std::uint32_t option = 0;  ///< for the bus: a gateway takes it as the ms between two reports
   /// The last value as the device sent it. With `latestValue` the bus thread writes it, and the cycle sees
   /// only the newest; otherwise the cycle does, as it takes one value after the other. Monitors read it.
   plat::Shared<std::uint64_t> latest = 0;
@@ -37,7 +37,7 @@ struct ACC_RXPDO {
   plat::Shared<std::uint64_t> mask = ~std::uint64_t{0}, set = 0;
   bool forced = false;  ///< bits were forced in the last cycle. Cycle thread only.
 
-  plat::Shared<bool> isWatched = false;  ///< saves the bus thread the lock
+  plat::Shared<bool> isWatched = false;  ///< `watch` is set; the bus thread looks here without the lock
   plat::Guarded<ACC_PDOWATCH> watch;
   // Bus thread only.
   std::int64_t lastHit = 0;  ///< of the watch, on plat::ticks()

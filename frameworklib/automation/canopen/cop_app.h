@@ -4,7 +4,7 @@
 
 #include "frameworklib/automation/canopen/icop.h"
 
-/// Owns the loaded library of one generation. Without one, everything but its construction throws
+/// Owns the loaded library of one generation. Without a library, everything but its construction throws
 /// CopLibException. Threads as for ICop.
 class CopApp {
  public:

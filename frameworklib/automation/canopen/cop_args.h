@@ -32,8 +32,7 @@ struct CopInterfaceArgs {
   std::uint32_t flags = 0;
 };
 
-/// Called on the library's thread when their queue has got something; they read it until the result is 9:
-/// empty.
+/// Called on the library's thread when their queue has got something; they read until the result is 9: empty.
 struct CopCallbackArgs {
   using Callback = void (*)(std::uint16_t board);
   Callback onPdo = nullptr;

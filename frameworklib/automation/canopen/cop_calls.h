@@ -2,7 +2,7 @@
 
 // The program's calls into the CANopen wrapper (coplib.h). They answer as its entry points do, and -1 until
 // COPLIB_Init has succeeded; failures go to the log channel "COP". COPLIB_Init and COPLIB_Cleanup must not
-// run beside any other. Between them any thread may call, and no call takes memory.
+// run beside any other call. Between them any thread may call, and no call takes memory.
 
 #include <cstdint>
 #include <string_view>

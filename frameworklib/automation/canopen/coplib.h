@@ -6,8 +6,8 @@
 // cannot be loaded, or the library's status (plat::canopen::Status). Each failure also goes as a text to the
 // configuration's `log`, even that of an empty queue. No exception leaves them.
 //
-// twCoplibInit and twCoplibCleanup must not run beside any other. Between them any thread may call, and an
-// operation takes no memory and throws nothing inside, whatever the library answers.
+// twCoplibInit and twCoplibCleanup must not run beside any other call. Between them any thread may call, and
+// an operation takes no memory and throws nothing inside, whatever the library answers.
 
 #include <cstdint>
 

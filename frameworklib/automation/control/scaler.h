@@ -18,7 +18,7 @@ class Scaler {
   void SetRangeValues(int lowValue, int highValue) { SetRange(ToRaw(lowValue), ToRaw(highValue)); }
 
   [[nodiscard]] double GetValue() const { return raw_ * gain_ + offset_; }
-  /// Makes it read that value, in place of a device. Returns the raw value.
+  /// Makes the input read `value`, in place of a device. Returns the raw value.
   double SetValue(double value);
   /// Where the raw value lies in its range; from the high end when the gain is not positive. Not finite for
   /// an empty range.

@@ -31,7 +31,7 @@ class TWFstateList {
   void SetStateText(std::string_view title, std::string_view names);
 
   void FreeNames();
-  /// It is not shown any more.
+  /// The monitors do not show the list any more.
   void Unregister();
   /// Unregister and FreeNames.
   void Destroy();

@@ -233,7 +233,7 @@ TWFaxisRequests::Waiter::~Waiter() {
 }
 
 void TWFaxisRequests::Waiter::Await(const Tickets& tickets) {
-  // An axis without an event is none that its driver serves.
+  // An axis that its driver does not serve has no event.
   hasFailed_ = requests_.stage_ != Stage::cycled || (requests_.doneEvent_ == nullptr && tickets != Tickets{});
   awaited_ = hasFailed_ ? Tickets{} : tickets;
 }

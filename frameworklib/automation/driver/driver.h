@@ -68,7 +68,7 @@ class TWFdrv : public TWFerrorUnit {
   ~TWFdrv() override;
 
   // What a driver does of its own, called by the automation.
-  /// Returns a TWFinitResult. Called whenever the device's bus has connected.
+  /// Returns a TWFinitResult. Called at each connect of the bus, once the device answers.
   virtual int InitDevice() { return initReady; }
   virtual void ReadProcessData() {}
   virtual void Process() {}
@@ -166,7 +166,7 @@ class TWFdrv : public TWFerrorUnit {
   /// go on to its target when somebody frees it.
   virtual void Abandon(int axis);
 
-  // Questions. All build on IsRequested, which a driver made of others overrides.
+  // Questions. All build on IsRequested, which a driver that consists of others overrides.
   [[nodiscard]] virtual bool IsRequested(int axis, TWFmotion motion) const;
   [[nodiscard]] virtual TWFaxisState GetAxisState(int axis) const;
   /// One of the four motions is requested.
@@ -204,7 +204,7 @@ class TWFdrv : public TWFerrorUnit {
   // For the driver's constructor.
   /// Called for each axis that the driver serves. A wait for a request to any other axis fails.
   void UseAxis(int axis, std::string_view name = {});
-  /// The axis stands for one of another driver, whose requests, waits, event and stored error it shares.
+  /// The axis stands for an axis of another driver, whose requests, waits, event and stored error it shares.
   void ForwardAxis(int axis, const TWFdrvPtr& driver, int itsAxis);
 
   // For the driver's state machines. Every request has a ticket. A machine begins with a request, keeps the
@@ -359,7 +359,7 @@ class TWFdrv : public TWFerrorUnit {
 
  protected:
   // For the drivers' own bindings, which the cycle copies: a bit (0 to 63) or a field of an image that lives
-  // as long as the driver. One beyond the image is ignored.
+  // as long as the driver. A binding beyond the image is ignored.
   void AddInputBit(TWFflag& variable, const ACC_IMAGE& image, int bit);
   void AddOutputBit(ACC_IMAGE& image, int bit, const TWFflag& variable);
   void AddInputWord(TWFanalog variable, const ACC_IMAGE& image, ACC_FIELD field);

@@ -91,7 +91,7 @@ bool IOB204_GATEWAY::PrepareFirmwareUpdate() {
   constexpr int boardRestartMs = 15'000;
   IOB_REPLY reply;
   Command(IOB_BLOCK(IOB_RESET_BOARD, iobResetBoard), reply);
-  // It may restart before its reply is out: only a refusal counts.
+  // The gateway may restart before its reply is out: only a refusal counts.
   if (reply.result != 0) return false;
   Disconnect(Parting::withoutStop);
   return !TheBus.stopRequest.wait(boardRestartMs);

@@ -98,7 +98,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   void ForEachObject(auto&& visit);
 
   // Cycle thread.
-  // `later` when none is due.
+  // `later` when no input or output is due.
   [[nodiscard]] Sent PollNextInput();
   [[nodiscard]] Sent WriteNextOutput();
   [[nodiscard]] Sent Ask(Object& object, std::span<const std::uint8_t> frame);
