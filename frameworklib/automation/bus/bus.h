@@ -61,8 +61,8 @@ class ACC_BUS {
   void WaitReconnectDelay();
 
   // The pending error, which the cycle reports. Any thread.
-  /// The first error wins. An error that ends the cycle waits behind it and is never lost. False when the
-  /// error was dropped.
+  /// The first error wins, but the first that ends the cycle waits behind it. False when the error was
+  /// dropped.
   bool SetError(Kind kind, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0, std::string_view text = {});
   [[nodiscard]] ACC_ERROR PendingError() const;
   /// False for an error that ends the cycle: it stays. `pending`: what was pending before.
@@ -127,7 +127,7 @@ class ACC_BUS {
   /// Counted by all buses; ticks where a time is meant.
   struct Counters {
     plat::Shared<std::uint32_t> rxMessages = 0, txMessages = 0, plcInputs = 0, offlineOutputs = 0;
-    /// What the last packet took a bus's thread, and what the last TransmitPDOs took.
+    /// How long a bus's thread worked on its last packet, and how long the last TransmitPDOs took.
     plat::Shared<std::int64_t> packetTime = 0, transmitTime = 0;
     // Objects read and written since the cycle began.
     plat::Shared<std::uint32_t> sdoReads = 0, sdoReadBytes = 0, sdoWrites = 0, sdoWriteBytes = 0;

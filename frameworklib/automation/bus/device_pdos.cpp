@@ -79,7 +79,7 @@ class NodePdo {
   }
 
   /// Writes the final identifier, which switches the object on unless it is to stay off. When the node
-  /// refuses that, it gets its former identifier back; false unless the driver can do with that.
+  /// refuses that, it gets its former identifier back; false unless that one serves the driver as well.
   [[nodiscard]] bool SwitchOn() {
     if (!identifier_ || identifier_ == present_ || Write(index_, identifierEntry, 4, *identifier_))
       return true;

@@ -47,9 +47,9 @@ class TWFpid {
   void SetEnabled(bool on) { enabled = on; }
   void SetLimits(double minimum, double maximum);
   // Each scale is a straight line through two points. Two points that lie above each other change nothing.
-  /// For the feed-forward input alone.
+  /// Scales the feed-forward alone.
   void SetInputScale(double raw1, double value1, double raw2, double value2);
-  /// For the measurement, and for set points that are given from now on.
+  /// Scales the measurement, and set points that are given from now on.
   void SetMeasurementScale(double raw1, double value1, double raw2, double value2);
   /// "100 % are 2000 rpm" is (0, 0, 2000, 100).
   void SetOutputScale(double value1, double control1, double value2, double control2);

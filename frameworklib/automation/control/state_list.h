@@ -51,7 +51,7 @@ class TWFstateList {
   [[nodiscard]] State GetState() const {
     return static_cast<State>(state_.load());
   }
-  /// The machine's name and a colon.
+  /// The state machine's name and a colon.
   [[nodiscard]] const std::string& Title() const { return title_; }
   /// The present state's name, or its number when it has none.
   [[nodiscard]] std::string Current() const;

@@ -250,7 +250,8 @@ class TWFdrv : public TWFerrorUnit {
   /// `Finish(axis, RequestOwn(axis), code)` refuses what was asked of the driver.
   Ticket RequestOwn(int axis);
   void Withdraw(int axis, Ticket ticket);
-  /// Makes such a request and waits for its end; withdraws it when the time is over. Not on the cycle.
+  /// Makes a request like RequestOwn and waits for its end; withdraws it when the time is over. Not on the
+  /// cycle.
   TWFaxisResult RunOwnRequest(int axis, TWFtimeout timeout);
 
   // Errors: their texts, under this driver's id.

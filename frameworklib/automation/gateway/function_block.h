@@ -87,7 +87,8 @@ class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
   [[nodiscard]] virtual bool Download(IOB204_GATEWAY& gateway);
   /// Cycle thread: sends the input words that changed.
   void TransmitInputs(IOB204_GATEWAY& gateway);
-  /// The gateway's thread: word 1 to 4 as the gateway has it. An input word changes only the bound halves.
+  /// The gateway's thread: takes word 1 to 4 as the gateway has it. Of an input word only the halves that are
+  /// bound to a source, as the driver writes the others.
   void TakeWord(IOB_FB_VALUE::Direction direction, int slot, std::uint64_t value);
 
   [[nodiscard]] const std::string& Name() const { return name_; }

@@ -31,7 +31,7 @@ constexpr int eventTimeEntry = 5;
 
 constexpr int registersPerPdo = 4, bytesPerPdo = 2 * registersPerPdo;
 
-/// Which of the eight objects from `first` on `index` is, from 0; none for any other object.
+/// The place of `index`, from 0, among the eight objects that begin with `first`; none for any other object.
 [[nodiscard]] std::optional<int> PdoOf(int index, int first) {
   return index >= first && index < first + ACC_DEV::maxPdos ? std::optional(index - first) : std::nullopt;
 }

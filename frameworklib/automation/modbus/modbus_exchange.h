@@ -53,9 +53,9 @@ class MODBUS_EXCHANGE {
     });
     return before.unanswered == 1 ? std::optional<Number>(before.last) : std::nullopt;
   }
-  /// The PLC takes one request after the other, and has answered a request of another object. True when this
-  /// object's requests came before that one, so that they are lost. That counts as a refusal, but the object
-  /// has waited long enough, and does not rest.
+  /// Counts this object's requests as lost, and is true, if they came before the request `answered` of
+  /// another object: the PLC takes one request after the other. A loss is a refusal that dates from the lost
+  /// request, so the object's rest is mostly over.
   bool LoseThoseBefore(Number answered) {
     const auto isLost = [answered](State state) {
       return state.unanswered != 0 && static_cast<std::int16_t>(answered - state.last) > 0;

@@ -45,8 +45,8 @@ class PLC : public TWFerrorUnit {
   void Release() { devices_.clear(); }
 
   /// Finds the PLC, tells it the modules and waits until its field bus runs; answers as
-  /// ACC_FIELDBUS::Connect. `position` counts the boards that connect. The `first` of them holds the toggles
-  /// for all, and lives until all are disconnected.
+  /// ACC_FIELDBUS::Connect. `position` counts the boards that connect. The `first` of them holds, for all,
+  /// the toggles by which program and PLC show that they live. It must outlast the others' connections.
   [[nodiscard]] bool Start(int position, PLC& first);
   /// Also after a Start that failed or never was.
   void Disconnect();
