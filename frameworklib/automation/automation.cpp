@@ -74,7 +74,7 @@ bool TWFauto::Start(Pace pace) {
   // The cycle empties the table when an error ends it at once.
   const std::vector<TWFdrvPtr> drivers = Drivers();
   if (TheApp->noAutomation) {
-    // A request would keep its axis busy for ever.
+    // Without a cycle a request would keep its axis busy for ever.
     for (const TWFdrvPtr& driver : drivers) driver->LeaveCycle();
   } else {
     if (!TheApp->debugAutomation && !ConnectBuses()) {
@@ -89,7 +89,8 @@ bool TWFauto::Start(Pace pace) {
     if (const std::string version = driver->version.get(); !version.empty()) {
       TheApp->SetVersion(driver->Name(), version);
     }
-    // Other buses initialise their drivers while they connect; here the cycle has to run.
+    // The soft PLC's drivers are initialised here, as that needs the cycle. Other buses do it while they
+    // connect.
     if (TheApp->noAutomation || TheApp->debugAutomation) continue;
     if (driver->device == nullptr || driver->device->busType != busSoftPlc) continue;
     const int result = driver->InitDevice();

@@ -115,9 +115,9 @@ class TWFauto {
 extern TWFauto* TheAutomation;
 
 // Errors. Any thread.
-/// Of a bus or a task.
+/// Reports an error of a bus or a task.
 void TWFauto_ReportBusError(int code, int sub1, int sub2, int sub3, std::string_view text);
-/// Of a driver, or with an axis of 0 and above of that axis.
+/// Raises an error of a driver; with an axis from 0 on, of that axis.
 bool TWFauto_RaiseDriverError(const TWFerrorUnit& driver, int axis, int code, int sub1, int sub2, int sub3,
                               std::string_view text);
 void TWFauto_SetProgressText(std::string_view text);

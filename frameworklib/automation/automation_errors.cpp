@@ -1,4 +1,4 @@
-// The texts of the automation's errors, and the road of a raised one.
+// The texts of the automation's errors, and how an error is raised.
 
 #include "frameworklib/automation/automation.h"
 #include "frameworklib/core/app.h"
@@ -62,7 +62,7 @@ constexpr ErrorText busErrors[] = {
     {accNodeNotConnected, 0, "<FieldBus>|<Node not connected>", 0},
 };
 
-/// Of every driver.
+/// The errors of a device's initialisation, the same for every driver.
 constexpr ErrorText initErrors[] = {
     {accInitFailed, 0, "$u|<Initialization failed>", errorMaintenanceButton},
     {accInvalidFirmware, 0, "$u|<Invalid firmware>", errorMaintenanceButton},
@@ -75,7 +75,7 @@ constexpr ErrorText initErrors[] = {
     {accDeviceMismatch, 0, "$u|<Device mismatch>", errorMaintenanceButton},
 };
 
-/// Of every driver and every axis.
+/// The errors of an axis, the same for every driver.
 constexpr ErrorText axisErrors[] = {
     {errorJogNotStarted, 0, "$d|<Jog not started>", 0},
     {errorHomeNotStarted, 0, "$d|<Home not started>", 0},

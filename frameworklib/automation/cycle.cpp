@@ -21,8 +21,8 @@ constexpr std::int64_t laterWindow = plat::ticks_per_second;
 
 thread_local bool isInCycle = false;
 
-/// A stepped cycle shares its thread with other work. What the tasks begin of themselves has the mandate of
-/// this turn.
+/// Marks the thread while it runs a cycle, as a stepped cycle shares its thread with other work. What the
+/// tasks begin of themselves has the mandate of this cycle.
 struct CycleMark {
   CycleMark() { isInCycle = true; }
   ~CycleMark() { isInCycle = false; }

@@ -41,7 +41,7 @@ class ACC_BUS {
   ~ACC_BUS();
 
   /// The device for an address such as "tarn_iob:1->can0:8" or "virtual_can:can0:8". Where there is no such
-  /// bus or no room, it is one that is never connected and lets Connect fail.
+  /// bus or no room, it is a device that is never connected and makes Connect fail.
   ACC_DEVptr CreateDevice(std::string_view name, std::string_view address, TWFdrv& driver);
   /// Whether the interface board that an address leads to is missing. Tries for some seconds.
   [[nodiscard]] bool ProbeBoard(std::string_view address);
@@ -61,8 +61,8 @@ class ACC_BUS {
   void WaitReconnectDelay();
 
   // The pending error, which the cycle reports. Any thread.
-  /// The first error wins. One that ends the cycle waits behind it and is never lost. False when the error
-  /// was dropped.
+  /// The first error wins, but the first that ends the cycle waits behind it. False when the error was
+  /// dropped.
   bool SetError(Kind kind, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0, std::string_view text = {});
   [[nodiscard]] ACC_ERROR PendingError() const;
   /// False for an error that ends the cycle: it stays. `pending`: what was pending before.
@@ -72,7 +72,7 @@ class ACC_BUS {
 
   // For the threads that connect, cycle and receive: the devices change only while none of them runs.
   [[nodiscard]] const std::vector<ACC_DEVptr>& Devices() const { return devices_; }
-  /// Those that a bus has to connect: they are online and have a driver.
+  /// The devices that a bus has to connect: they are online and have a driver.
   [[nodiscard]] std::vector<ACC_DEVptr> ActiveDevices(ACC_BUSTYPE type) const;
   /// The device of a node on the CANopen interface; null when there is none.
   [[nodiscard]] ACC_DEV* Node(int node) const;
@@ -97,7 +97,7 @@ class ACC_BUS {
   [[nodiscard]] std::string GatewayName(int gateway) const;
   /// Made by its first device; null when no device named it. Any thread.
   [[nodiscard]] std::shared_ptr<IOB204_GATEWAY> Gateway(int gateway) const;
-  /// All of those, in the order of their numbers.
+  /// All gateways, in the order of their numbers.
   [[nodiscard]] std::vector<std::shared_ptr<IOB204_GATEWAY>> Gateways() const;
   void ShowProgress(std::string_view text) const;
 
@@ -114,8 +114,8 @@ class ACC_BUS {
   /// Which board was given which package since the program began, whether it took it or not. The thread that
   /// connects.
   std::set<std::string> installedFirmware;
-  /// Boards that are getting their firmware just now. Whoever cuts that off leaves them without any. Any
-  /// thread.
+  /// How many boards are getting their firmware just now. Whoever cuts that off leaves a board without any.
+  /// Any thread.
   plat::Shared<int> firmwareUpdates = 0;
 
   /// Set by whoever ends the program: Connect then waits for no board any more, and fails without an error.
@@ -127,7 +127,7 @@ class ACC_BUS {
   /// Counted by all buses; ticks where a time is meant.
   struct Counters {
     plat::Shared<std::uint32_t> rxMessages = 0, txMessages = 0, plcInputs = 0, offlineOutputs = 0;
-    /// Spent on the last packet by a bus's thread, and on the last TransmitPDOs.
+    /// How long a bus's thread worked on its last packet, and how long the last TransmitPDOs took.
     plat::Shared<std::int64_t> packetTime = 0, transmitTime = 0;
     // Objects read and written since the cycle began.
     plat::Shared<std::uint32_t> sdoReads = 0, sdoReadBytes = 0, sdoWrites = 0, sdoWriteBytes = 0;
@@ -161,15 +161,15 @@ class ACC_BUS {
   plat::Shared<std::int64_t> lastDisconnect_ = 0;  ///< on plat::ticks(); 0: never
 
   plat::Guarded<Errors> errors_;
-  plat::Shared<bool> hasError_ = false;  ///< saves the cycle the lock
-  /// Since the last connect, by what the CANopen interface cannot recover from. The cycle ends with that and
-  /// disconnects the buses, once its drivers have given their last orders.
+  plat::Shared<bool> hasError_ = false;  ///< an error is pending; the cycle looks here without the lock
+  /// Set when the CANopen interface reports what it cannot recover from, until the next connect. The cycle
+  /// ends then, and disconnects the buses once its drivers have given their last orders.
   plat::Shared<bool> areBusesLost_ = false;
 
   std::array<std::string, maxGateways + 1> gatewayNames_;
   std::map<std::pair<int, int>, std::vector<int>> gatewayNodes_;  ///< by gateway and line
 
-  /// The last to be made, as the buses' threads use all of the above.
+  /// The last member, and so the first to be destroyed: the buses' threads use all of the above.
   const std::vector<ACC_BUSKIND> kinds_;
 };
 

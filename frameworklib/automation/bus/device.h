@@ -46,9 +46,10 @@ class ACC_DEV {
   virtual void EnterPreOperational() {}
   virtual bool Shutdown() { return true; }
   virtual bool ReleaseNode();
-  /// This and ReadSDO ask IsReachable first, unless the bus answers the object by itself.
+  /// Writes an object. SendSDO and ReadSDO ask IsReachable first, unless the bus answers the object by
+  /// itself.
   virtual bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) = 0;
-  /// Hands what the driver has configured to the other side.
+  /// Gives a soft PLC what the driver has configured since the connect.
   virtual void CommitOutputs() {}
   /// Whether a failure becomes the pending bus error.
   enum class Failure { reported, unreported };
@@ -68,8 +69,8 @@ class ACC_DEV {
   void AddRxPDO(ACC_IMAGE* data = nullptr, int cobId = 0, std::uint8_t flags = 0);
   void AddTxPDO(ACC_IMAGE* data = nullptr, int cobId = 0);
 
-  // Fields counted through all objects of a direction: bit 64 is the first of object 2. One beyond them reads
-  // 0 and takes no value. For whoever holds the driver.
+  // Fields counted through all objects of a direction: bit 64 is the first of object 2. A field beyond them
+  // reads 0 and takes no value. Only for whoever holds the driver, as the images may be its own.
   [[nodiscard]] std::int64_t GetInput(ACC_FIELD field) const;
   void SetOutput(ACC_FIELD field, std::int64_t value);
 
@@ -86,8 +87,9 @@ class ACC_DEV {
     int number = 1;
     std::array<std::uint32_t, 8> entries{};  ///< up to the first that is 0
   };
-  /// Each object that gets another identifier or mapping is switched off for that. False when the node
-  /// refused a mapping or an identifier, so that it would not exchange what the driver means.
+  /// Sets up the node's process data. An object that gets another identifier or mapping is switched off
+  /// meanwhile. False when the node refused a mapping or an identifier, so that it would not exchange what
+  /// the driver means.
   bool ConfigurePDOs(std::span<const PdoCommunication> communication,
                      std::span<const PdoMapping> mapping = {});
 
@@ -157,9 +159,9 @@ class ACC_DEV {
   plat::Shared<bool> logRx = false, logTx = false;
   plat::Shared<int> logChannel = 0;
 
-  // For its bus.
+  // For the device's bus.
   /// Once the node answers: marks it connected, shows the progress and runs the driver's InitDevice, whose
-  /// result it returns. Any other than initReady has become an error and ends the connect.
+  /// result it returns. Any result but initReady has become an error and ends the connect.
   [[nodiscard]] int Initialize();
   /// Turns the result of a driver's InitDevice into an error.
   void SetInitError(int result);
@@ -179,7 +181,7 @@ class ACC_DEV {
   // For the bus manager and the driver's end.
   /// Cycle thread: puts what arrived into the driver's images.
   void TakeInputs();
-  /// Cycle thread: notes the changed outputs of a device that is not connected.
+  /// Cycle thread: counts the changed outputs of a device that is not connected as sent.
   void DropOutputs();
   /// The device has left its bus for good.
   void LeaveBus();

@@ -16,11 +16,11 @@ using Mapping = ACC_DEV::PdoMapping;
 
 // The entries of the object with the parameters.
 constexpr int identifierEntry = 1, typeEntry = 2, inhibitTimeEntry = 3, eventTimeEntry = 5;
-// Of an identifier as the node has it. Its other bits say how it is used.
+// The bits of an identifier entry: the identifier itself, and how the node uses it.
 constexpr std::uint32_t switchedOff = 0x80000000, noRemoteRequests = 0x40000000, identifierBits = 0x7FF;
 
-/// The node's object with the parameters of its process data. That with the mapping lies `toMapping` behind
-/// it.
+/// The index of the node's object with the parameters of this process-data object. The object with its
+/// mapping lies `toMapping` behind it.
 [[nodiscard]] int ParametersOf(const auto& row) {
   return (row.kind == Communication::nodeTransmits ? 0x1800 : 0x1400) + row.number - 1;
 }
@@ -30,8 +30,8 @@ constexpr int toMapping = 0x200;
 /// it is off meanwhile; one that cannot be switched off is changed as it is. What the node refuses only gets
 /// into the log here.
 ///
-/// Whether it answers remote requests is the node's own affair: one that knows none refuses an identifier
-/// that allows them.
+/// The bit noRemoteRequests stays as the node has it: a node that knows no remote requests refuses an
+/// identifier that allows them.
 class NodePdo {
  public:
   NodePdo(ACC_DEV& device, int index) : device_(device), index_(index) {}
@@ -78,8 +78,8 @@ class NodePdo {
     return ok;
   }
 
-  /// Unless it was off before and nobody wants it. When the node refuses the identifier, it gets back the one
-  /// that it had; false when that is another.
+  /// Writes the final identifier, which switches the object on unless it is to stay off. When the node
+  /// refuses that, it gets its former identifier back; false unless that one serves the driver as well.
   [[nodiscard]] bool SwitchOn() {
     if (!identifier_ || identifier_ == present_ || Write(index_, identifierEntry, 4, *identifier_))
       return true;
@@ -112,9 +112,9 @@ class NodePdo {
 
   ACC_DEV& device_;
   const int index_;
-  std::optional<std::uint32_t> former_;      ///< as the node had it at first; none: unknown
-  std::optional<std::uint32_t> present_;     ///< as it has it now
-  std::optional<std::uint32_t> identifier_;  ///< as it is to have it in the end
+  std::optional<std::uint32_t> former_;      ///< the identifier that the node had at first; none: unknown
+  std::optional<std::uint32_t> present_;     ///< the identifier that it has now
+  std::optional<std::uint32_t> identifier_;  ///< the identifier that it is to have in the end
   int receivedBytes_ = 0;                    ///< 0: the driver has mapped nothing that the node receives
 };
 

@@ -9,7 +9,7 @@ inline constexpr const char* accFirmwareExtension = "mhx";
 
 /// The lines of a firmware package, without their ends. None, after a line in the log, for a file that can't
 /// be read, is empty or has a line of more than `longestLine` characters. A board has no way back once it
-/// waits for its firmware, so this comes first.
+/// waits for its firmware, so the package is read before.
 [[nodiscard]] std::optional<std::vector<std::string>> ACC_ReadFirmware(const std::string& path,
                                                                        std::size_t longestLine,
                                                                        int logChannel);

@@ -12,14 +12,14 @@ struct ACC_FIELD {
   int width = 1;
   bool isSigned = false;
 
-  // The n-th of its size, from 0.
+  // The n-th bit, byte, word or double word, from 0.
   [[nodiscard]] static constexpr ACC_FIELD Bit(int n) { return {n, 1}; }
   [[nodiscard]] static constexpr ACC_FIELD Byte(int n) { return {8 * n, 8}; }
   [[nodiscard]] static constexpr ACC_FIELD Word(int n) { return {16 * n, 16}; }
   [[nodiscard]] static constexpr ACC_FIELD Dword(int n) { return {32 * n, 32}; }
   [[nodiscard]] constexpr ACC_FIELD Signed() const { return {offset, width, true}; }
 
-  /// Whether it lies wholly within one image. One that does not reads 0 and takes no value.
+  /// Whether the field lies wholly within one image. A field that does not reads 0 and takes no value.
   [[nodiscard]] constexpr bool Fits() const {
     return offset >= 0 && width > 0 && width <= imageBits - offset;
   }

@@ -18,7 +18,7 @@ struct ACC_IOADDRESS {
                                       (pdo & 0xF) << 10 | (offset & 0x7F) << 14 | (size & 0x3F) << 21);
   }
 
-  /// `size` stays as its six bits hold it.
+  /// `size` comes back without its sign, as the number that its six bits hold: -16 as 48.
   [[nodiscard]] static constexpr ACC_IOADDRESS Of(std::uint32_t packed) {
     const auto part = [packed](int shift, std::uint32_t mask) {
       return static_cast<int>(packed >> shift & mask);

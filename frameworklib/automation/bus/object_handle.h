@@ -19,7 +19,7 @@ class ACC_DEV_SDO {
                                                std::span<std::uint8_t> variable = {});
   /// Sets a handle up anew, without a pattern.
   void Init(ACC_DEVptr device, int index, int subIndex, int length, std::span<std::uint8_t> variable = {});
-  /// As for ACC_DEV::ReadSdo. Only the fields that it names are carried.
+  /// The pattern is one for ACC_DEV::ReadSdo. Only the fields that it names are carried.
   void SetPattern(std::string_view pattern) { pattern_ = pattern; }
 
   // Without an argument they work on the bound variable. True at once for a device that is not online.

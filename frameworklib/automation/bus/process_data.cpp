@@ -19,7 +19,7 @@ bool ACC_RXQUEUE::Put(const Entry& entry) {
   const std::uint32_t bit = 1u << entry.pdo;
   const std::uint32_t late = late_.load(std::memory_order_acquire);
   const std::uint32_t written = written_.load(std::memory_order_relaxed);
-  // An object whose newest value waits outside must not overtake it through the queue.
+  // An object whose newest value waits in lateValues_ must not overtake that through the queue.
   if ((late & bit) == 0 && written - read_.load(std::memory_order_acquire) < size) {
     entries_[written % size] = entry;
     written_.store(written + 1, std::memory_order_release);
@@ -33,7 +33,7 @@ bool ACC_RXQUEUE::Put(const Entry& entry) {
 }
 
 std::optional<ACC_RXQUEUE::Entry> ACC_RXQUEUE::Take(std::uint32_t taken) {
-  // Looked at first: what waits outside is newer than all that was in the queue then.
+  // Read before the queue: a late value is newer than all that is in the queue at this moment.
   std::uint32_t late = late_.load(std::memory_order_acquire);
   const std::uint32_t read = read_.load(std::memory_order_relaxed);
   if (read != written_.load(std::memory_order_acquire)) {
@@ -46,7 +46,7 @@ std::optional<ACC_RXQUEUE::Entry> ACC_RXQUEUE::Take(std::uint32_t taken) {
   if (waiting == 0) return std::nullopt;
   const auto pdo = static_cast<std::uint8_t>(std::countr_zero(waiting));
   const Entry entry{pdo, lateValues_[pdo]};
-  // The object has to wait outside until its value was read. It goes on waiting when another came meanwhile.
+  // The object's bit stays set until its late value was read, and longer when a newer value came meanwhile.
   late_.compare_exchange_strong(late, late & ~(1u << pdo), std::memory_order_acq_rel);
   return entry;
 }

@@ -11,8 +11,8 @@
 
 // What a device and the cycle exchange all the time, as opposed to the objects that are asked for one by one.
 
-/// Logs a received value, (word >> shift) & mask, that lies strictly between the bounds again within a
-/// second, but not sooner than the interval.
+/// Watches a received value, (word >> shift) & mask. A value strictly between the bounds is logged when the
+/// last such value came less than a second before it, but more than the interval.
 struct ACC_PDOWATCH {
   int shift = 0;
   std::uint64_t mask = ~std::uint64_t{0};
@@ -26,7 +26,7 @@ struct ACC_RXPDO {
 
   int cobId = 0;
   std::uint8_t flags = 0;
-  std::uint32_t option = 0;  ///< of the bus, such as a gateway's inhibit time
+  std::uint32_t option = 0;  ///< for the bus: a gateway takes it as the ms between two reports
   /// The last value as the device sent it. With `latestValue` the bus thread writes it, and the cycle sees
   /// only the newest; otherwise the cycle does, as it takes one value after the other. Monitors read it.
   plat::Shared<std::uint64_t> latest = 0;
@@ -37,7 +37,7 @@ struct ACC_RXPDO {
   plat::Shared<std::uint64_t> mask = ~std::uint64_t{0}, set = 0;
   bool forced = false;  ///< bits were forced in the last cycle. Cycle thread only.
 
-  plat::Shared<bool> isWatched = false;  ///< saves the bus thread the lock
+  plat::Shared<bool> isWatched = false;  ///< `watch` is set; the bus thread looks here without the lock
   plat::Guarded<ACC_PDOWATCH> watch;
   // Bus thread only.
   std::int64_t lastHit = 0;  ///< of the watch, on plat::ticks()
@@ -56,7 +56,7 @@ struct ACC_TXPDO {
 
   /// The value when it has to be sent; it then counts as sent. Cycle thread, and the bus while it connects.
   [[nodiscard]] std::optional<std::uint64_t> TakeChange();
-  /// It was not sent after all, so it stays due: `before` is what the device still has.
+  /// The value was not sent after all, so it stays due: `before` is what the device still has.
   void PutBack(std::uint64_t before);
 };
 
@@ -88,7 +88,7 @@ class ACC_RXQUEUE {
 
   /// The newest values since the queue was full.
   std::array<plat::Shared<std::uint64_t>, objects> lateValues_{};
-  /// A bit for each object that has one; above these bits a count of the changes.
+  /// A bit for each object that has a late value; above these bits a count of the changes.
   std::atomic<std::uint32_t> late_ = 0;
   static constexpr std::uint32_t lateChange = 1u << objects;
 };

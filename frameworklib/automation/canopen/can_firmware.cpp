@@ -25,7 +25,7 @@ constexpr std::size_t queueSize = 1000;
 
 constexpr boot::Limits limits;
 constexpr int sendMs = 2'000;
-/// Before the first frame, and for the new firmware to start.
+/// The wait before the first frame, and after the last one until the new firmware has started.
 constexpr int pauseMs = 5'000;
 
 /// The byte that leads a line has this bit and the line's length, CR LF included; length 0 ends the data.

@@ -4,11 +4,11 @@
 
 #include "frameworklib/automation/canopen/icop.h"
 
-/// Owns the loaded library of one generation. Without one, everything but its construction throws
+/// Owns the loaded library of one generation. Without a library, everything but its construction throws
 /// CopLibException. Threads as for ICop.
 class CopApp {
  public:
-  /// Empty for a generation that there is not. Throws what ICop::Init throws.
+  /// Empty for an unknown generation. Throws what ICop::Init throws.
   CopApp(int generation, const char** fileName);
 
   /// Releases the library; the object is empty afterwards.

@@ -32,7 +32,8 @@ struct CopInterfaceArgs {
   std::uint32_t flags = 0;
 };
 
-/// Called on the library's thread when their queue has got something; they read it until the result is 9.
+/// The library's thread calls each callback when its queue has got something. The callback reads until the
+/// result is 9: empty.
 struct CopCallbackArgs {
   using Callback = void (*)(std::uint16_t board);
   Callback onPdo = nullptr;

@@ -2,7 +2,7 @@
 
 // The program's calls into the CANopen wrapper (coplib.h). They answer as its entry points do, and -1 until
 // COPLIB_Init has succeeded; failures go to the log channel "COP". COPLIB_Init and COPLIB_Cleanup must not
-// run beside any other. Between them any thread may call, and no call takes memory.
+// run beside any other call. Between them any thread may call, and no call takes memory.
 
 #include <cstdint>
 #include <string_view>
@@ -12,7 +12,7 @@
 /// The generation of the library that a program at this path wants: 5, that of 64-bit programs, or 6 where
 /// the path contains "cop6"; 0 for no path.
 [[nodiscard]] int COPLIB_SelectLibrary(std::string_view programPath);
-/// That of this program.
+/// The generation that this program wants.
 [[nodiscard]] int COPLIB_SelectLibrary();
 
 /// False when that failed, or was done before. `fileName` gets the library's.

@@ -6,19 +6,19 @@
 // cannot be loaded, or the library's status (plat::canopen::Status). Each failure also goes as a text to the
 // configuration's `log`, even that of an empty queue. No exception leaves them.
 //
-// twCoplibInit and twCoplibCleanup must not run beside any other. Between them any thread may call, and an
-// operation takes no memory and throws nothing inside, whatever the library answers.
+// twCoplibInit and twCoplibCleanup must not run beside any other call. Between them any thread may call, and
+// an operation takes no memory and throws nothing inside, whatever the library answers.
 
 #include <cstdint>
 
 #include "frameworklib/automation/canopen/cop_args.h"
 
-/// Empty for a level that there is not.
+/// Empty for an unknown level.
 [[nodiscard]] const char* twCoplibGetLogLevelName(std::int32_t level);
 [[nodiscard]] const char* twCoplibGetVersion();
 
-/// `fileName`, unless null, gets the library's. With a generation that there is not it succeeds, and every
-/// operation fails.
+/// `fileName`, unless null, gets the library's. For an unknown generation it succeeds, and every operation
+/// fails.
 std::int32_t twCoplibInit(const CopConfig* config, const char** fileName);
 std::int32_t twCoplibCleanup();
 

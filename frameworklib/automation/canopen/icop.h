@@ -58,9 +58,9 @@ struct CopDll {
 
 /// One generation of the library: loads it, and calls its functions with the values of the caller's records.
 ///
-/// A wrong call throws CopLibException. A status of the library is returned as one instead: a full or an
-/// empty queue is everyday business of the automation cycle and the bus's thread. Init and Release must not
-/// run beside another call; between them any thread may call.
+/// A wrong call throws CopLibException. A status of the library is returned as CopFailure instead: a full or
+/// an empty queue is everyday business of the automation cycle and the bus's thread. Init and Release must
+/// not run beside another call; between them any thread may call.
 class ICop {
  public:
   explicit ICop(const CopGeneration& generation) : generation_(generation) {}

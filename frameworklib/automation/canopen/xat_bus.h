@@ -19,7 +19,7 @@ class XAT_BUS : public ACC_FIELDBUS {
   [[nodiscard]] bool Connect() override { return ACC_DEV_XAT::ConnectBus(Generation()); }
   void Shutdown() override { ACC_DEV_XAT::ShutdownBus(); }
   void Disconnect() override { ACC_DEV_XAT::CloseBus(); }
-  /// A board that was only probed has had no disconnect.
+  /// Also closes a board that was only probed, which nobody has disconnected.
   void Free() override { ACC_DEV_XAT::CloseBus(); }
 
  private:

@@ -15,7 +15,7 @@ namespace {
 constexpr int lastNode = 127;
 constexpr int queueFull = static_cast<int>(plat::canopen::Status::transmit_queue_full);
 
-/// On the channel that every node has.
+/// Asks for an object on the SDO channel that every node has.
 [[nodiscard]] CopSdoArgs Object(int index, int subIndex, std::uint32_t& abortCode) {
   return {.channel = 1,
           .index = static_cast<std::uint16_t>(index),

@@ -18,7 +18,8 @@
 /// Times that a node has to keep are real, also while a test moves the program's clock.
 class ACC_DEV_XAT : public ACC_DEV {
  public:
-  /// Of "ixxat_can:8"; null when there can be no such node. With another beginning it is on no bus.
+  /// The device for an address such as "ixxat_can:8"; null when there can be no such node. An address that
+  /// begins otherwise gives a device on no bus.
   [[nodiscard]] static ACC_DEVptr Create(std::string_view address);
 
   bool TransmitPDOs() override;
@@ -30,7 +31,7 @@ class ACC_DEV_XAT : public ACC_DEV {
   int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) override;
   bool RequestPDO(int number) override;
   bool PrepareFirmwareUpdate() override;
-  /// While the board is closed.
+  /// To be called while the board is closed.
   Update UpdateFirmware(const std::string& path) override;
 
   // The whole bus, for the thread that connects or disconnects. `generation`: of the library, which the
@@ -61,7 +62,7 @@ class ACC_DEV_XAT : public ACC_DEV {
   [[nodiscard]] bool ConnectNode(bool watched);
   [[nodiscard]] bool AddNode(bool watched) const;
   [[nodiscard]] bool CreatePdos() const;
-  /// Once the driver has mapped them: messages as long as the node takes them.
+  /// Gives the messages to the node the length that the driver has mapped.
   [[nodiscard]] bool FitOutputs() const;
   [[nodiscard]] bool CreatePdo(std::uint8_t direction, int index, int cobId, int size,
                                ACC_ERRORCODE error) const;
@@ -83,7 +84,7 @@ class ACC_DEV_XAT : public ACC_DEV {
   static inline Clock::time_point allBootedAt_;  ///< at the latest
 
   // Process data to the nodes. Cycle thread.
-  static inline Clock::time_point lastFull_;     ///< the library's queue
+  static inline Clock::time_point lastFull_;     ///< when the library's queue was last full
   static inline bool toldWriteFailure_ = false;  ///< and no write has succeeded since
   Clock::time_point retryAt_;
 };

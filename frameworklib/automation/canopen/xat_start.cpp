@@ -89,7 +89,7 @@ bool ACC_DEV_XAT::LoadLibrary(int generation) {
   static const char* libraryFile = nullptr;
   if (generation == 0) return false;
   generation_ = generation;
-  // When it cannot be loaded, that shows as a board that cannot be opened.
+  // A library that cannot be loaded shows as a board that cannot be opened.
   const CopConfig config{generation, COPLIB_LogCallback};
   COPLIB_Init(&config, &libraryFile);
   if (std::string version; libraryFile != nullptr && SYS_GetFileVersion(libraryFile, version)) {

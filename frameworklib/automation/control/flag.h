@@ -4,8 +4,8 @@
 
 #include "platform/threads/shared.h"
 
-/// A byte that any thread reads and writes and that can be bound to a digital channel. It does so like a
-/// plain variable; the operations below say the same for a value that is wider than a byte.
+/// A byte that any thread reads and writes and that can be bound to a digital channel. It is used like a
+/// plain variable; the functions below do the same, and take a value that is wider than a byte.
 using TWFflag = plat::Shared<std::uint8_t>;
 
 /// Stores the low byte and returns it.

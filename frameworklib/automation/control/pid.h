@@ -40,16 +40,16 @@ class TWFpid {
   TWFpid(const TWFpid&) = delete;
   TWFpid& operator=(const TWFpid&) = delete;
 
-  /// Names it and shows it to the monitors. The first name stays.
+  /// Names the controller and shows it to the monitors. The first name stays.
   void Register(std::string_view name);
   void Unregister();
 
   void SetEnabled(bool on) { enabled = on; }
   void SetLimits(double minimum, double maximum);
-  // Two points of a straight line each. Two that lie above each other change nothing.
-  /// Of the feed-forward input alone.
+  // Each scale is a straight line through two points. Two points that lie above each other change nothing.
+  /// Scales the feed-forward alone.
   void SetInputScale(double raw1, double value1, double raw2, double value2);
-  /// Of the measurement, and of set points that are given from now on.
+  /// Scales the measurement, and set points that are given from now on.
   void SetMeasurementScale(double raw1, double value1, double raw2, double value2);
   /// "100 % are 2000 rpm" is (0, 0, 2000, 100).
   void SetOutputScale(double value1, double control1, double value2, double control2);
@@ -58,7 +58,7 @@ class TWFpid {
 
   /// Cycle thread. While disabled, the last output stays.
   double Compute(double measurement, double feedForward);
-  /// Without a feed-forward term, whatever its scale.
+  /// Like Compute, but without any feed-forward term: even the offset of its scale is left out.
   double ComputeSimple(double measurement);
   /// Writes the present values on the controller's channel.
   void Log() const;
@@ -80,7 +80,7 @@ class TWFpid {
   Word outMin = 0, outMax = 100, iMin = -100, iMax = 100;
   Word inGain = 1, inOffset = 0, ffGain = 1, ffOffset = 0, outGain = 1, outOffset = 0;
 
-  // As given, and scaled.
+  // Each value as it was given, and scaled.
   Word setpointRaw = 0, setpoint = 0, inputRaw = 0, input = 0, ffRaw = 0, ff = 0;
   Word control = 0, output = 0;  ///< within the limits, and scaled
   Word error = 0, previousError = 0;
@@ -107,5 +107,5 @@ class TWFpid {
 };
 
 void PID_SetSetPoint(TWFpid& pid, double value);
-/// The next computation starts without history.
+/// Clears the integral and the monitors' history. The last error stays, for the derivative term.
 void PID_ResetState(TWFpid& pid);

@@ -8,17 +8,17 @@
 
 #include "platform/threads/shared.h"
 
-/// Of an input: value = raw * gain + offset.
+/// The scale of an input: value = raw * gain + offset.
 class Scaler {
  public:
-  /// Through two points. False, and nothing changes, when their raw values are equal.
+  /// Lays the line through two points. False, and nothing changes, when their raw values are equal.
   bool Calibrate(int raw1, int value1, int raw2, int value2);
   /// The raw values that Percent takes for its ends.
   void SetRange(int low, int high);
   void SetRangeValues(int lowValue, int highValue) { SetRange(ToRaw(lowValue), ToRaw(highValue)); }
 
   [[nodiscard]] double GetValue() const { return raw_ * gain_ + offset_; }
-  /// Makes it read that value, in place of a device. Returns the raw value.
+  /// Makes the input read `value`, in place of a device. Returns the raw value.
   double SetValue(double value);
   /// Where the raw value lies in its range; from the high end when the gain is not positive. Not finite for
   /// an empty range.
@@ -26,7 +26,7 @@ class Scaler {
 
   // In raw counts, truncated; 0 when the gain is 0.
   [[nodiscard]] int ToRaw(double value) const { return ThresholdCounts(value - offset_); }
-  /// Of a difference between two values.
+  /// The counts of a difference between two values.
   [[nodiscard]] int ThresholdCounts(double delta) const;
 
   [[nodiscard]] int GetRaw() const { return raw_; }
@@ -40,10 +40,10 @@ class Scaler {
   plat::Shared<std::uint16_t> low_ = 0, span_ = 0xFFFF;
 };
 
-/// Of an output: raw = value * gain + offset.
+/// The scale of an output: raw = value * gain + offset.
 class OutputScaler {
  public:
-  /// Through two points, each with its value first. False, and nothing changes, when their values are equal.
+  /// Lays the line through two points. False, and nothing changes, when their values are equal.
   bool Calibrate(int value1, int raw1, int value2, int raw2);
 
   // These return the raw value.

@@ -31,9 +31,9 @@ class TWFstateList {
   void SetStateText(std::string_view title, std::string_view names);
 
   void FreeNames();
-  /// It is not shown any more.
+  /// The monitors do not show the list any more.
   void Unregister();
-  /// Both of these.
+  /// Unregister and FreeNames.
   void Destroy();
 
   // Cycle thread.
@@ -51,7 +51,7 @@ class TWFstateList {
   [[nodiscard]] State GetState() const {
     return static_cast<State>(state_.load());
   }
-  /// Of the machine's name and a colon.
+  /// The state machine's name and a colon.
   [[nodiscard]] const std::string& Title() const { return title_; }
   /// The present state's name, or its number when it has none.
   [[nodiscard]] std::string Current() const;

@@ -8,7 +8,7 @@
 /// Measures a time, or fires once in every period.
 class IntervalTimer {
  public:
-  /// From now on.
+  /// Measures from now on.
   void Start();
   /// It is not started any more: the next Tick starts it.
   void Reset() { start_.reset(); }
@@ -33,10 +33,10 @@ inline bool TIMER_Tick(IntervalTimer& timer, std::int64_t periodMs) {
   return timer.Tick(periodMs);
 }
 
-/// A byte seen through a delay of its coming on or of its going off. Without one it follows what is written.
+/// A byte that shows late that it was switched on, or off. Without a delay it shows at once what is written.
 class DelayTimer {
  public:
-  // Each of the two takes the other delay away.
+  // Either delay takes the other away.
   void SetOnDelay(int ms);
   void SetOffDelay(int ms);
 

@@ -20,9 +20,9 @@ enum TWFaxisState {
 
 /// Drivers take every other number as a relative move.
 enum TWFmoveMode : std::uint8_t { moveAbsolute = 0, moveRelative = 1, moveStop = 3 };
-/// `stopWithValue`: by the axis's `stopDec`.
+/// `stopWithValue`: with the axis's deceleration `stopDec`.
 enum TWFstopMode : std::uint8_t { stopNone = 0, stopPlain = 1, stopWithValue = 2 };
-/// Of a jog or a torque.
+/// The direction of a jog or a torque.
 enum TWFdirection : std::uint8_t { directionReverse = 0, directionForward = 1 };
 
 /// The words of one axis of a driver. They are shared: machine control binds its variables to them and any
@@ -46,7 +46,7 @@ struct TWFaxis {
   /// The last error; a new request clears it. Only to be read: a code reaches those who wait through
   /// TWFdrv::SetAxisError, SetError, StoreError and Finish.
   Word<std::int32_t> errorCode = 0;
-  Word<std::int32_t> errorWord = 0;  ///< the device's own number for it, cleared with it
+  Word<std::int32_t> errorWord = 0;  ///< the device's own number for that error, cleared with errorCode
 
   // What was requested last.
   Word<std::uint8_t> jogDirection = directionReverse, torqueDirection = directionReverse;
@@ -66,7 +66,7 @@ struct TWFaxis {
   Word<std::int32_t> timeout = 0;       ///< ms
   Word<std::uint8_t> option = 0;        ///< its meaning is the driver's
 
-  /// From one position to another, the short way round where the counter runs over between them.
+  /// The counts from one position to another: the short way round, where the counter runs over between them.
   [[nodiscard]] std::int64_t Way(std::int64_t from, std::int64_t to) const {
     const std::int64_t ownRange = positionRange, range = ownRange != 0 ? ownRange : std::int64_t{1} << 32;
     const std::int64_t way = (to - from) % range;

@@ -11,7 +11,7 @@ namespace {
 /// These last for as long as they are asked for; the others come to an end by themselves.
 constexpr TWFmotion heldMotions[] = {TWFmotion::torque, TWFmotion::jog};
 
-/// Of a motion that was abandoned, by its rank.
+/// The errors of abandoned motions, by rank.
 constexpr int timeouts[] = {errorHomeTimeout, errorMoveTimeout, errorTorqueTimeout, errorJogTimeout,
                             errorMoveTimeout};
 
@@ -27,7 +27,7 @@ bool TWFaxisRequests::Accept(TWFmotion motion, bool on) {
   }
   ClearError();
   if (motion != TWFmotion::home && motion != TWFmotion::own) axis_.stopRequest = stopNone;
-  // One that was withdrawn before has its ticket until it has ended.
+  // A request that was withdrawn before keeps its ticket until it has ended.
   if (on || SlotOf(motion).request.ticket != 0) return true;
   TieWaitersOfThisThread({});
   UpdateEvent();
@@ -97,7 +97,7 @@ std::optional<TWFrequest> TWFaxisRequests::Next() {
   }
   const auto next = std::ranges::find_if(slots_, [](const Slot& slot) { return slot.request.on; });
   if (next == slots_.end()) return std::nullopt;
-  // What the motion before it has left is not this one's error.
+  // The error that the last motion has left is not the next one's.
   if (failure_ == 0) ClearError();
   running_ = next->request.motion;
   return next->request;
@@ -131,7 +131,7 @@ void TWFaxisRequests::Finish(TWFticket ticket, int code) {
   if (!running_ || running_ == slot.request.motion) failure_ = 0;
 
   if (slot.request.on && slot.request.ticket != ticket) {
-    // The newer one is still to be done.
+    // The newer request is still to be done.
     if (running_ == slot.request.motion) running_.reset();
     slot.finished = ticket;
     return ReleaseWaiters(ticket, result);
@@ -197,7 +197,7 @@ TWFaxisRequests::Waiter::Tickets TWFaxisRequests::OpenTickets() const {
 
 void TWFaxisRequests::UpdateEvent() {
   if (doneEvent_ == nullptr) return;
-  // Nobody would ever set it again for a driver that no cycle runs.
+  // Nobody would ever set the event again for a driver that no cycle runs.
   if (IsDone() || stage_ != Stage::cycled) {
     doneEvent_->set();
   } else {
@@ -233,7 +233,7 @@ TWFaxisRequests::Waiter::~Waiter() {
 }
 
 void TWFaxisRequests::Waiter::Await(const Tickets& tickets) {
-  // An axis without an event is none that its driver serves.
+  // An axis that its driver does not serve has no event.
   hasFailed_ = requests_.stage_ != Stage::cycled || (requests_.doneEvent_ == nullptr && tickets != Tickets{});
   awaited_ = hasFailed_ ? Tickets{} : tickets;
 }

@@ -24,7 +24,7 @@ struct TWFrequest {
   TWFmotion motion = TWFmotion::home;
   TWFticket ticket = 0;
   bool on = false;  ///< false: withdrawn; the driver has to end the motion
-  // Of a move. The axis's words may already be those of the next request; these two belong to the ticket.
+  // For a move. Both belong to this ticket, while the axis's words may already be those of the next request.
   std::uint8_t mode = moveAbsolute;
   std::int32_t target = 0;
   TWFmandate mandate{};  ///< of whoever has asked
@@ -74,8 +74,9 @@ class TWFaxisRequests {
   void EnterCycle();
   void LeaveCycle();
 
-  /// Follows the requests that the axis is not done with when it is made or, if its thread makes a request to
-  /// the axis before the first Look, that one alone. It keeps their result, whatever is asked afterwards.
+  /// Waits for the requests that the axis is not done with when the waiter is made. If its thread makes a
+  /// request to the axis before the first Look, it waits for that request alone. It keeps the result,
+  /// whatever is asked afterwards.
   class Waiter {
    public:
     /// `wake`, if any, is set when the wait is over.
@@ -93,14 +94,15 @@ class TWFaxisRequests {
     friend TWFaxisRequests;
     using Tickets = std::array<TWFticket, kinds>;
 
-    // These want the lock.
+    // To be called under the lock.
     void Await(const Tickets& tickets);
     void Release(TWFticket upTo, bool failed);
     [[nodiscard]] bool IsOver() const { return awaited_ == Tickets{}; }
 
     TWFaxisRequests& requests_;
     plat::Event* const wake_;
-    /// None once it waits: a stepped cycle makes its own requests on the same thread.
+    /// The thread whose next request the waiter takes for its own. None from the first Look on, as a stepped
+    /// cycle makes requests on the same thread.
     std::thread::id asker_ = std::this_thread::get_id();
     Waiter* next_ = nullptr;
     Tickets awaited_{};  ///< by kind
@@ -112,10 +114,10 @@ class TWFaxisRequests {
     TWFrequest request;
     bool signalled = false;  ///< it goes on, but nobody need wait for it
     bool abandoned = false;  ///< it fails, however the driver ends it
-    TWFticket finished = 0;  ///< the last one of this kind that has ended
+    TWFticket finished = 0;  ///< the last ticket of this kind that has ended
   };
 
-  // All of these want the lock.
+  // To be called under the lock.
   [[nodiscard]] bool Accept(TWFmotion motion, bool on);
   TWFticket Enter(TWFmotion motion, bool on);
   void End(Slot& slot, int code);

@@ -25,7 +25,8 @@ std::uint32_t MaskOf(std::initializer_list<Item> items, F&& isReady) {
 }  // namespace
 
 /// One thread's wait for some axes. An axis is added before its request is made, so that no end is missed.
-/// It ends with the mandate that the thread had at its beginning, unless it is for the end of a motion.
+/// The wait ends with the mandate that the thread had at its beginning. A wait for the end of a motion goes
+/// on after a stop, and ends only when that mandate is withdrawn.
 class TWFaxisWait {
  public:
   explicit TWFaxisWait(TWFtimeout timeout) : timeout_(timeout.ms) {
@@ -76,8 +77,8 @@ class TWFaxisWait {
   }
 
  private:
-  /// A stop that comes after the first look may have ended what was under way before the request was made. It
-  /// is seen at the second.
+  /// Looks at the mandate before and after the request. A stop in between may have come too early to end the
+  /// request, so that is taken back here.
   template <class F>
   static bool Begin(TWFdrv& driver, int axis, F&& ask) {
     const TWFmandate mandate = TWFmandate::Current();
@@ -96,7 +97,7 @@ class TWFaxisWait {
     driver.Abandon(axis);
   }
 
-  /// False when that time is over. The mandate is looked at in between.
+  /// False when these ms are over. Returns true from time to time, so that the caller looks at the mandate.
   bool Sleep(int ms) {
     constexpr int sliceMs = 20;
     const bool isSlice = ms < 0 || ms > sliceMs;

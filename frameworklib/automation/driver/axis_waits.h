@@ -16,7 +16,7 @@
 class TWFdrv;
 using TWFdrvPtr = std::shared_ptr<TWFdrv>;
 
-/// Milliseconds, `noWait` or plat::forever. A flag does not pass for one.
+/// Milliseconds, `noWait` or plat::forever; never a bool.
 struct TWFtimeout {
   constexpr TWFtimeout(int milliseconds) : ms(milliseconds) {}
   TWFtimeout(const plat::Shared<int>& word) : ms(word) {}
@@ -30,9 +30,10 @@ inline constexpr int noWait = 0;
 /// caller's mandate to move has ended.
 enum TWFaxisResult { axisNoDriver = -2, axisFailed = -1, axisTimeout = 0, axisDone = 1, axisStarted = 2 };
 
-// With `noWait` these answer `axisStarted`; else with the result of this very request, whatever others ask of
-// the axis meanwhile. A request that a newer one of its kind replaces shares that one's result. A jog or a
-// torque is done when it has started, and its end when the axis stands.
+// Requests. With `noWait` they answer `axisStarted` at once, else the result of this very request, whatever
+// others ask of the axis meanwhile. A request that a newer one of its kind replaces shares the newer one's
+// result. A jog or a torque is done when it has started; the request that ends it is done when the axis
+// stands.
 TWFaxisResult TWFauto_Home(TWFtimeout timeout, const TWFdrvPtr& driver, int axis, std::int32_t value1,
                            std::int32_t value2);
 TWFaxisResult TWFauto_Jog(TWFtimeout timeout, const TWFdrvPtr& driver, int axis, bool on, int direction,
@@ -40,7 +41,7 @@ TWFaxisResult TWFauto_Jog(TWFtimeout timeout, const TWFdrvPtr& driver, int axis,
 TWFaxisResult TWFauto_Move(TWFtimeout timeout, const TWFdrvPtr& driver, int axis, int mode,
                            std::int32_t position, std::int32_t speed, std::int32_t acc, std::int32_t dec,
                            std::int32_t extra);
-/// Of axis 0, without a wait.
+/// TWFauto_Move of axis 0, without a wait.
 TWFaxisResult TWFauto_StartMove(const TWFdrvPtr& driver, int mode, std::int32_t position, std::int32_t speed,
                                 std::int32_t acc, std::int32_t dec, std::int32_t extra);
 
@@ -53,8 +54,9 @@ struct TWFaxisRef {
   int axis;
 };
 
-// These wait for the requests that are under way when they are called; of an axis that is done they tell the
-// last error. An error on any of the axes is `axisFailed`, also at the time-out. Of a list 32 items count.
+// Waits for the requests that are under way at the call. An axis that is done already has failed if its last
+// error is still stored. An error on any of the axes is `axisFailed`, also at the time-out. Only the first 32
+// items of a list count.
 enum class TWFwaitFor { any, all };
 TWFaxisResult TWFauto_WaitAxisArray(TWFtimeout timeout, std::span<const TWFaxisRef> axes, TWFwaitFor which);
 inline TWFaxisResult TWFauto_WaitAxis(TWFtimeout timeout, std::initializer_list<TWFaxisRef> axes) {
@@ -63,7 +65,7 @@ inline TWFaxisResult TWFauto_WaitAxis(TWFtimeout timeout, std::initializer_list<
 inline TWFaxisResult TWFauto_WaitAllAxes(TWFtimeout timeout, std::initializer_list<TWFaxisRef> axes) {
   return TWFauto_WaitAxisArray(timeout, axes, TWFwaitFor::all);
 }
-/// Without a time-out. False when the axis failed or has a fault.
+/// Waits without a time-out. False when the axis failed or has a fault.
 bool TWFauto_WaitAxisDone(const TWFdrvPtr& driver, int axis);
 inline bool TWFauto_WaitDone(const TWFdrvPtr& driver) {
   return TWFauto_WaitAxisDone(driver, 0);
@@ -72,5 +74,5 @@ inline bool TWFauto_WaitDone(const TWFdrvPtr& driver) {
 [[nodiscard]] bool TWFauto_AxisReady(const TWFdrvPtr& driver, int axis);
 /// Bit i: the i-th axis is ready.
 [[nodiscard]] std::uint32_t TWFauto_AxisMask(std::initializer_list<TWFaxisRef> axes);
-/// The same of each driver's axis 0.
+/// Bit i: axis 0 of the i-th driver is ready.
 [[nodiscard]] std::uint32_t TWFauto_DriverMask(std::initializer_list<TWFdrvPtr> drivers);

@@ -48,8 +48,8 @@ struct TWFsdoValue {
   const char* text = "";  ///< begins with '1' when the device has to restart for the value to count
 };
 
-/// The questions that every driver answers with a text, if it can have one; an empty text is none. Their one
-/// argument is the axis.
+/// The questions for the present error and the present warning of an axis, which is their one argument. A
+/// driver without such a message answers nothing, or an empty text.
 inline constexpr std::string_view infoErrorMessage = "ErrorMessage", infoWarningMessage = "WarningMessage";
 
 /// The base of every device driver: one bus device, up to six axes, the bindings between the device's data
@@ -68,16 +68,16 @@ class TWFdrv : public TWFerrorUnit {
   ~TWFdrv() override;
 
   // What a driver does of its own, called by the automation.
-  /// Once, when its bus has connected.
+  /// Returns a TWFinitResult. Called at each connect of the bus, once the device answers.
   virtual int InitDevice() { return initReady; }
   virtual void ReadProcessData() {}
   virtual void Process() {}
   virtual void WriteProcessData() {}
   virtual void Unload() {}
 
-  // By names that each driver defines. A value of a wrong type is refused.
+  // Settings and questions, by names that each driver defines. A value of a wrong type is refused.
   virtual bool SetConfig(std::string_view /*name*/, TWFvalues /*values*/) { return false; }
-  /// For a caller that does not know the kind of driver, which may lack this setting.
+  /// SetConfig by a caller that does not know the kind of driver, which may lack this setting.
   bool OfferConfig(std::string_view name, TWFvalues values) { return SetConfig(name, values.AsOffer()); }
   virtual bool GetInfo(std::string_view /*name*/, TWFvalues /*arguments*/, TWFanswer& /*answer*/) {
     return false;
@@ -88,7 +88,7 @@ class TWFdrv : public TWFerrorUnit {
   virtual bool UpdateOutputs() { return true; }
   virtual bool ResetFault() { return false; }
 
-  // Bindings to the machine's variables. Channels count from 1. One that the driver has no place for is
+  // Bindings to the machine's variables. Channels count from 1. A binding that the driver has no place for is
   // ignored with a line in the log.
   virtual void BindPosition(int axis, plat::Shared<std::int32_t>& variable);
   virtual void BindAxisOutput(int axis, std::string_view name, TWFflag& variable);
@@ -102,7 +102,8 @@ class TWFdrv : public TWFerrorUnit {
   void BindDigitalOutNamed(int module, int channel, TWFflag& variable, std::string_view name);
   void BindAnalogInNamed(int module, int channel, TWFanalog variable, std::string_view name);
   void BindAnalogOutNamed(int module, int channel, TWFanalog variable, std::string_view name);
-  // Of axis or module 0. A driver that overrides one of the above keeps its short form with `using`.
+  // The same for axis or module 0. A driver that overrides one of the above keeps its short form with
+  // `using`.
   void BindPosition(plat::Shared<std::int32_t>& variable) { BindPosition(0, variable); }
   void BindAxisOutput(std::string_view name, TWFflag& variable) { BindAxisOutput(0, name, variable); }
   void BindAxisInput(std::string_view name, TWFflag& variable) { BindAxisInput(0, name, variable); }
@@ -157,15 +158,15 @@ class TWFdrv : public TWFerrorUnit {
   virtual void Home(int axis, std::int32_t value1, std::int32_t value2);
   virtual void Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp);
   virtual void RequestAxisReset(int axis);
-  // These withdraw a jog. What they do to other motions is the driver's.
+  // Stop and StopWith withdraw a jog. What they do to other motions is up to the driver.
   virtual void Stop(int axis);
   virtual void StopWith(int axis, std::int32_t dec);
-  /// For who has waited in vain. What the axis is not done with fails, without an error being raised, and the
-  /// driver stops the motor as soon as the device lets it: one that is blocked must not go on to its target
-  /// when somebody frees it.
+  /// Called by whoever has waited in vain. The requests that the axis is not done with fail, without an error
+  /// being raised. The driver stops the motor as soon as the device lets it, so that a blocked motor does not
+  /// go on to its target when somebody frees it.
   virtual void Abandon(int axis);
 
-  // Questions. All build on IsRequested, which a driver made of others overrides.
+  // Questions. All build on IsRequested, which a driver that consists of others overrides.
   [[nodiscard]] virtual bool IsRequested(int axis, TWFmotion motion) const;
   [[nodiscard]] virtual TWFaxisState GetAxisState(int axis) const;
   /// One of the four motions is requested.
@@ -192,23 +193,24 @@ class TWFdrv : public TWFerrorUnit {
   [[nodiscard]] bool IsMoving() const { return IsMoving(0); }
   [[nodiscard]] bool IsTorqueActive() const { return IsTorqueActive(0); }
 
-  /// For who cannot wait: none while a wait for the axis would go on, else its error code or 0.
+  /// The axis's error code or 0; none while a wait for the axis would go on. For callers that cannot wait.
   [[nodiscard]] std::optional<int> Outcome(int axis) const;
   /// Set while the axis is done, to be waited for beside other events. Each request resets it; whoever has
-  /// given one up may set it. Null for an axis that the driver does not use.
+  /// given a request up may set it. Null for an axis that the driver does not use.
   [[nodiscard]] std::shared_ptr<plat::Event> DoneEvent(int axis) const;
-  /// Puts a manual-reset event of the machine in its place, before the cycle starts.
+  /// Replaces the axis's event by a manual-reset event of the machine, before the cycle starts.
   void SetDoneEvent(int axis, std::shared_ptr<plat::Event> event);
 
   // For the driver's constructor.
-  /// Of each axis that the driver serves. A wait for a request to any other fails.
+  /// Called for each axis that the driver serves. A wait for a request to any other axis fails.
   void UseAxis(int axis, std::string_view name = {});
-  /// The axis stands for one of another driver, whose requests, waits, event and stored error it shares.
+  /// The axis stands for an axis of another driver, whose requests, waits, event and stored error it shares.
   void ForwardAxis(int axis, const TWFdrvPtr& driver, int itsAxis);
 
-  // For the driver's state machines. Every request has a ticket. A machine begins with one, keeps the axis
-  // until it is idle again, and finishes with the ticket whose values it has carried out. A newer one that it
-  // has not taken over is the next request, so none that comes at the last moment is lost or taken for done.
+  // For the driver's state machines. Every request has a ticket. A machine begins with a request, keeps the
+  // axis until it is idle again, and finishes with the ticket whose values it has carried out. A newer
+  // request that it has not taken over is its next one, so a request that comes at the last moment is neither
+  // lost nor taken for done.
   //
   //   case State::idle:
   //     if (const auto next = NextRequest(0)) Begin(request_ = *next);
@@ -229,15 +231,15 @@ class TWFdrv : public TWFerrorUnit {
   //     Go(State::idle);
   using Ticket = TWFticket;
   using Request = TWFrequest;
-  /// For an idle axis only: the request of the highest rank. Those that were withdrawn before they began are
-  /// finished. A driver that cannot do the motion finishes it at once.
+  /// For an idle axis only: the request of the highest rank. Requests that were withdrawn before they began
+  /// end here. A driver that cannot do the motion finishes the request at once.
   [[nodiscard]] std::optional<Request> NextRequest(int axis);
   [[nodiscard]] Request CurrentRequest(int axis, TWFmotion motion) const;
   /// Makes `request` the current one of its kind; true when that has a newer ticket. Only for a state that
   /// goes on to act on the new values.
   bool TakeOver(int axis, Request& request) const;
-  /// Lets those go on who wait for this request although it stays: a jog has started or taken new values
-  /// over, a move is nearly there. Does nothing when it was withdrawn meanwhile.
+  /// Ends the waits for this request, which itself goes on: a jog has started or taken new values over, a
+  /// move is nearly there. Does nothing when the request was withdrawn meanwhile.
   void Signal(int axis, Ticket ticket);
   /// Ends the request, and a newer one that only withdraws it. Its result is the error that was stored
   /// while it was under way, else `code`, which is then stored and not raised.
@@ -248,7 +250,8 @@ class TWFdrv : public TWFerrorUnit {
   /// `Finish(axis, RequestOwn(axis), code)` refuses what was asked of the driver.
   Ticket RequestOwn(int axis);
   void Withdraw(int axis, Ticket ticket);
-  /// Makes one and waits for it; withdraws it when the time is over. Not on the cycle.
+  /// Makes a request like RequestOwn and waits for its end; withdraws it when the time is over. Not on the
+  /// cycle.
   TWFaxisResult RunOwnRequest(int axis, TWFtimeout timeout);
 
   // Errors: their texts, under this driver's id.
@@ -262,13 +265,14 @@ class TWFdrv : public TWFerrorUnit {
     RegisterError3(code, sub1, sub2, 0, text, flags);
   }
   void RegisterError3(int code, int sub1, int sub2, int sub3, std::string_view text, unsigned flags);
-  /// Under errorDriver: the text for a sub-code that has none, then the table.
+  /// Registers the texts of errorDriver: one for sub-codes without a text of their own, and those of the
+  /// table.
   void RegisterErrors(std::string_view generalText, std::span<const TWFerrorRow> table);
   /// Stores the code, so that the motion under way fails, and raises it for the axis.
   virtual bool SetAxisError(int axis, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0);
-  /// Stores it on axis 0 and raises it for the driver as a whole.
+  /// Stores the error on axis 0 and raises it for the driver as a whole.
   virtual bool SetError(int code, int sub1 = 0, int sub2 = 0, int sub3 = 0);
-  // Each of the two steps alone.
+  // The two steps of SetError, each alone.
   void StoreError(int axis, int code);
   void RaiseError(int code, int sub1, int sub2, int sub3, std::string_view text);
 
@@ -292,7 +296,7 @@ class TWFdrv : public TWFerrorUnit {
   };
   /// The values are to be asked for only while this driver lives.
   [[nodiscard]] std::vector<BoundOutput> GetBoundOutputs() const;
-  /// On the received object of that number, from 1.
+  /// Watches the received object of that number, from 1.
   void SetPdoWatch(int number, const ACC_PDOWATCH& watch);
   /// With "-debug_auto" only: as if the object had arrived with that value, or had been sent with it last.
   void SimulatePDO(IoDirection direction, int number, std::uint64_t value);
@@ -320,7 +324,7 @@ class TWFdrv : public TWFerrorUnit {
   bool WriteDictionaryList(std::span<const TWFsdoValue> list, bool& restart);
   /// Writes a file in the form of a soft PLC's dump, or with decimal values. Returns a TWFinitResult.
   int WriteDictionaryFile(const std::string& path);
-  /// The soft PLC's link has given the device's process data their place.
+  /// Called when the soft PLC's link has given the device's process data their place.
   virtual int OnShmLayout() { return 0; }
 
   // For the automation manager. Whoever waits for an axis of a driver that leaves the cycle is let go; later
@@ -339,7 +343,7 @@ class TWFdrv : public TWFerrorUnit {
     Code code = offline;
     std::string text;
   };
-  /// Of a driver that may be missing.
+  /// A missing driver (null) is offline.
   [[nodiscard]] static Status GetStatusText(TWFdrv* driver, int axis);
 
   [[nodiscard]] const std::string& Name() const { return name_; }
@@ -356,12 +360,13 @@ class TWFdrv : public TWFerrorUnit {
 
  protected:
   // For the drivers' own bindings, which the cycle copies: a bit (0 to 63) or a field of an image that lives
-  // as long as the driver. One beyond the image is ignored.
+  // as long as the driver. A binding beyond the image is ignored.
   void AddInputBit(TWFflag& variable, const ACC_IMAGE& image, int bit);
   void AddOutputBit(ACC_IMAGE& image, int bit, const TWFflag& variable);
   void AddInputWord(TWFanalog variable, const ACC_IMAGE& image, ACC_FIELD field);
   void AddOutputWord(ACC_IMAGE& image, ACC_FIELD field, TWFanalog variable);
-  /// Logs that there is no place for it. For a channel, the base's own Bind operation does that.
+  /// Logs that the driver has no place to bind `what`. For a channel, the base's own Bind operation does
+  /// that.
   void IgnoreBinding(std::string_view what) const;
 
  private:
@@ -395,8 +400,8 @@ class TWFdrv : public TWFerrorUnit {
   friend class TWFaxisWait;
   [[nodiscard]] TWFaxisRequests& RequestsOf(int axis) const;
 
-  /// Of the channel that begins at that bit of an output image; a made-up one for an image of the driver's
-  /// own.
+  /// The name of the channel that begins at that bit of an output image; a made-up name for an image of the
+  /// driver's own.
   [[nodiscard]] std::string OutputName(const ACC_IMAGE& image, int bit) const;
   [[nodiscard]] std::optional<TWFioList::Row> FindIo(std::string_view name, IoDirection direction) const;
   /// The line of a dump; empty for an object that is left out.

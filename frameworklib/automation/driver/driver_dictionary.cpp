@@ -38,7 +38,8 @@ struct Object {
   return {bytes.begin(), bytes.begin() + std::min(length, bytes.size())};
 }
 
-/// One byte has no sign, two and four have one; none for other lengths.
+/// The number that 1, 2 or 4 bytes hold; none for other lengths. A single byte has no sign, the others have
+/// one.
 [[nodiscard]] std::optional<std::int64_t> NumberOf(std::span<const std::uint8_t> data) {
   const int length = static_cast<int>(data.size());
   if (length != 1 && length != 2 && length != 4) return std::nullopt;
@@ -74,7 +75,7 @@ template <class T>
   return true;
 }
 
-/// Index, sub-index and length: an object whose bytes are all 0.
+/// Takes index, sub-index and length, and makes an object of that many bytes, all 0.
 [[nodiscard]] std::optional<Object> TakeHead(std::string_view& text) {
   std::uint16_t index = 0;
   std::uint8_t subIndex = 0, length = 0;
@@ -136,7 +137,7 @@ constexpr Form secondForm = {
       TWFlogger::Printf(logChannel, "%s: bad line \"%.40s\"", path.c_str(), line.c_str());
       return initConfigurationDataInvalid;
     }
-    // Without data it stands for an object that could not be read when the file was made.
+    // A line without data stands for an object that could not be read when the file was made.
     if (!object->data.empty() && !write(*object)) return initConfigurationDataInvalid;
   }
   return initReady;
@@ -160,7 +161,7 @@ constexpr ScaledObject scaledObjects[] = {
   return row.index == 0x3022 && (row.subIndex == 4 || row.subIndex == 5);
 }
 
-/// With the tabs before it, and the end of the line.
+/// The comment behind an object's bytes, with the tabs before it and the end of the line.
 [[nodiscard]] std::string Comment(const TWFsdoName& row, std::size_t length,
                                   std::optional<std::int64_t> number, std::string_view remark = {}) {
   const std::string tabs(std::max(0, (27 - 3 * static_cast<int>(length)) / 8), '\t');
@@ -279,7 +280,7 @@ std::string TWFdrv::DumpObject(const TWFsdoName& row) {
     keep(ReadObject(row.index, row.subIndex, data));
     return PlcDumpLine(row, data);
   }
-  // One that is not online answers every question without reading anything.
+  // A device that is not online answers every question without reading anything.
   keep(device->online ? device->ReadSdo(row.index, row.subIndex, data) : 0);
   return DumpLine(row, data);
 }

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// The driver's answer to one of the two questions that all know; empty without one.
+/// The driver's answer to infoErrorMessage or infoWarningMessage; empty when it has none.
 std::string Message(TWFdrv* driver, std::string_view question, int axis) {
   constexpr std::size_t longestMessage = 127;
   TWFanswer answer;
@@ -17,7 +17,7 @@ std::string Message(TWFdrv* driver, std::string_view question, int axis) {
   return std::string(plat::cut(answer.About(question).Text(0).value_or(""), longestMessage));
 }
 
-/// That a fault stays says little: the device may know which.
+/// What the device says of its fault, as the text of errorDriverFault tells little. Empty for other errors.
 std::string DetailOf(TWFdrv& driver, int axis, int code) {
   const std::string detail = code == errorDriverFault ? Message(&driver, infoErrorMessage, axis) : "";
   return detail.empty() ? detail : '|' + detail;

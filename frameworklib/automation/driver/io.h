@@ -33,7 +33,7 @@ class TWFanalog {
 struct TWFio {
   static constexpr int end = 0, title = 100, rxPdo = 100, txPdo = 110;  ///< rxPdo + n, txPdo + n
   int code = end;      ///< 1 to 99: bits of the field, below 0: the same with a sign
-  std::string name{};  ///< empty: bits without a name; of an object the number to show, if not its own
+  std::string name{};  ///< empty: bits without a name. An object's name is shown in place of its number
 };
 
 /// A driver's named I/O as it is shown: each row with its place, and without the bits that have no name.
@@ -42,11 +42,12 @@ struct TWFioList {
     enum Kind { title, pdo, field };
     Kind kind = title;
     std::string name;  ///< as in the driver's table
-    // Of an object or field.
+    // Without a meaning for a title.
     bool transmitted = false;
     int number = 1;  ///< of the object
     ACC_FIELD bits;  ///< of an object: all
-    /// In the driver's table: the titles so far, and its place from that of the last one (1) on.
+    /// The row's place in the driver's table: how many titles there are up to it, and its place in the group
+    /// of the last title, which has place 1.
     int group = 0, entry = 1;
   };
   std::vector<Row> rows;

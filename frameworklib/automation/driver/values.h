@@ -50,9 +50,9 @@ class TWFvalues {
   [[nodiscard]] std::optional<double> Real(std::size_t index) const;
   [[nodiscard]] std::optional<std::string_view> Text(std::size_t index) const;
 
-  /// The same values, whose refusal names `key` in the log, on that channel.
+  /// The same values. A line in the log about a missing or wrong one names `key`, on that channel.
   [[nodiscard]] TWFvalues About(std::string_view key, int logChannel = 0) const;
-  /// The same values for a key that the driver need not know.
+  /// The same values for a key that the driver may not know: the log does not tell of it then.
   [[nodiscard]] TWFvalues AsOffer() const;
   [[nodiscard]] bool IsOffer() const { return isOffer_; }
 
@@ -69,8 +69,8 @@ class TWFvalues {
   bool isOffer_ = false;
 };
 
-/// Values that keep their own texts: what a driver answers to a question. One that is cleared and used again
-/// allocates for texts only.
+/// Values that keep their own texts: what a driver answers to a question. An answer that is cleared and used
+/// again allocates for texts only.
 class TWFanswer : public TWFvalues {
  public:
   TWFanswer() = default;

@@ -174,7 +174,7 @@ bool IOB_FB::Download(IOB204_GATEWAY& gateway) {
   const int number = gateway.CreateBlock(kind_.type);
   if (number < 1 || number > ACC_IOADDRESS::maxNode) return false;
   number_ = number;
-  // There all inputs are 0 now.
+  // On the gateway all inputs are 0 now.
   lastSent_ = {};
 
   // Refused writes stand in the log; the block runs without them.

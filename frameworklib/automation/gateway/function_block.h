@@ -52,7 +52,7 @@ class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
   IOB_FB& operator=(const IOB_FB&) = delete;
 
   // While the machine is built.
-  /// Devices of that gateway exist already.
+  /// To be called after a device of that gateway was made, which also makes the gateway.
   void Attach(int gateway, std::string_view name);
   /// Addresses are those of TWFdrv::GetIoAddress and of this class.
   void BindInput(std::string_view name, std::uint32_t source);
@@ -87,7 +87,8 @@ class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
   [[nodiscard]] virtual bool Download(IOB204_GATEWAY& gateway);
   /// Cycle thread: sends the input words that changed.
   void TransmitInputs(IOB204_GATEWAY& gateway);
-  /// The gateway's thread: word 1 to 4 as the gateway has it. Of an input only what is bound counts.
+  /// The gateway's thread: takes word 1 to 4 as the gateway has it. Of an input word only the halves that are
+  /// bound to a source, as the driver writes the others.
   void TakeWord(IOB_FB_VALUE::Direction direction, int slot, std::uint64_t value);
 
   [[nodiscard]] const std::string& Name() const { return name_; }
@@ -138,7 +139,7 @@ class IOB_FB_PID : public IOB_FB {
  public:
   IOB_FB_PID();
 
-  /// Stored as the parameter "setp_is_int" tells.
+  /// Stored as a whole or a real number, as the parameter "setp_is_int" tells.
   void SetSetPoint(double value);
   [[nodiscard]] Display UpdateDisplay() const override;
 };

@@ -55,8 +55,8 @@ class IOB204_GATEWAY {
 
   // Start and end.
   enum Result { restart = 4, ready = 5, unreachable = 6, failed = 7 };
-  /// From a closed connection to configured nodes, ready drivers and running function blocks. Updates the
-  /// gateway's firmware where a package differs.
+  /// Brings the gateway from a closed connection to configured nodes, ready drivers and running function
+  /// blocks. Updates its firmware where a package differs.
   [[nodiscard]] Result Initialize();
   /// False when the connection is gone already.
   [[nodiscard]] bool StartThreads();
@@ -77,7 +77,7 @@ class IOB204_GATEWAY {
   enum InputKind : std::uint8_t { objectsOrInputs = 0, blockResults = 1 };
   struct Reports {
     bool enabled = true;
-    int interval = 0;  ///< ms between two of them at least
+    int interval = 0;  ///< ms between two reports at least
   };
   static constexpr int allPdos = 15;
   /// Has the gateway report a process-data object of a node, a word of a function block, or `allPdos`.
@@ -94,14 +94,15 @@ class IOB204_GATEWAY {
   /// `number`: of the object or the block's word, from 1.
   void AddPdo(int line, int node, int number, std::uint64_t value);
   void FlushPdos();
-  /// Once per cycle: what the function blocks need, and all that was added.
+  /// Once per cycle: sends what the function blocks need, and all that was added.
   void TransmitPdos();
 
   // Firmware.
   enum class Target : std::uint32_t { cpu = 14, can = 42, node = 48 };
   /// Restarts the gateway, whose bootloader then waits for an update.
   bool PrepareFirmwareUpdate();
-  /// Sends firmware to the bootloader; `label` names what is updated. It may refuse before any of it is sent.
+  /// Sends firmware to the bootloader; `label` names what is updated. The bootloader may refuse before any of
+  /// it is sent.
   ACC_DEV::Update UpdateFirmware(std::string_view label, const IOB204_FIRMWARE& firmware, Target target,
                                  int line = 0, int node = 0);
 
@@ -147,7 +148,7 @@ class IOB204_GATEWAY {
     plat::TransferResult result;
   };
   [[nodiscard]] std::optional<Failure> Exchange(const IOB_BLOCK& block, IOB_REPLY& reply);
-  /// Wants commandMutex_ held.
+  /// To be called under commandMutex_.
   [[nodiscard]] plat::TransferResult SendBlock(const IOB_BLOCK& block);
   /// After a refused command: asks what is wrong and reports it.
   void CheckError();
@@ -174,8 +175,8 @@ class IOB204_GATEWAY {
     std::string path;
     IOB204_FIRMWARE firmware;
   };
-  /// The newest package, when it differs from what the gateway has and was not refused; none: nothing that
-  /// works.
+  /// The newest package, when it differs from the `version` that the gateway has, and was not refused. No
+  /// `version`: the gateway has nothing that works.
   [[nodiscard]] std::optional<Update> FindUpdate(const char* part, Target target,
                                                  std::optional<int> version) const;
   [[nodiscard]] bool ConfigureLines();
@@ -188,7 +189,7 @@ class IOB204_GATEWAY {
   [[nodiscard]] bool WaitForNodes();
   [[nodiscard]] Result InitDevice(ACC_DEV& device);
   void NoteNodeNames();
-  /// Those on lines 0 and 1 that take part.
+  /// The devices on lines 0 and 1 that take part.
   [[nodiscard]] std::vector<ACC_DEVptr> Devices() const;
 
   enum class Transfer { done, refused, failed, again };
@@ -200,7 +201,7 @@ class IOB204_GATEWAY {
   void CallbackThread();
   enum class PacketPart { length, body };
   [[nodiscard]] bool ReceiveAll(std::span<std::uint8_t> data, PacketPart part);
-  /// False when it broke off before anything known: then it made no sense.
+  /// False when the packet broke off before any known message, and so made no sense.
   bool HandlePacket(std::span<const std::uint8_t> packet);
   void LogUnknown(std::span<const std::uint8_t> message) const;
   /// False when the message is too short for its code.
@@ -230,7 +231,8 @@ class IOB204_GATEWAY {
   std::size_t owedBytes_ = 0;  ///< of replies that came too late; under commandMutex_
   bool isStarting_ = false;    ///< no threads watch the gateway yet; under commandMutex_
 
-  /// By line and node. Any thread may have a command refused, even while the bus drops its devices.
+  /// The devices' names by line and node, for the texts of errors. Any thread may have a command refused,
+  /// even while the bus drops its devices.
   plat::Guarded<std::map<std::pair<int, int>, std::string>> nodeNames_;
 
   int connectError_ = 0;  ///< of the last attempt

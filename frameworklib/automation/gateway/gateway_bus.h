@@ -13,7 +13,7 @@
 struct IOB_ADDRESS {
   int gateway = 0, line = 0, node = 0;
 
-  /// Of "tarn_iob:1->can0:8"; none when there can be no such gateway or node.
+  /// Reads an address such as "tarn_iob:1->can0:8"; none when there can be no such gateway or node.
   [[nodiscard]] static std::optional<IOB_ADDRESS> Parse(std::string_view address);
 };
 

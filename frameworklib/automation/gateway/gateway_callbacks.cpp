@@ -114,7 +114,7 @@ bool IOB204_GATEWAY::OnHeartbeat(std::span<const std::uint8_t> message, bool log
   const auto failure = IOB_Read<IOB_FAILURE>(message);
   if (!failure) return false;
   if ((failure->words[0] & 0xFF) != 0) {
-    // It says so again with each heartbeat.
+    // The gateway tells of the failure again with each heartbeat.
     if (!TheBus.SetError(ACC_BUS::kindGateway, accGatewayLost, number_, iobLostByException)) return true;
     const auto& words = failure->words;
     TWFlogger::Printf(logChannel_, "Failure: %X,%X,%X,%X,%X,%X,%X,%X", words[0], words[1], words[2], words[3],

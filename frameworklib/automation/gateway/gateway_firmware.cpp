@@ -25,14 +25,14 @@ constexpr int restartMs = 10'000;
 /// In the echo of the last block, in place of the number of its lines.
 constexpr char lastBlockMark = '\xFE';
 
-/// After the first word of the opening and of the closing block.
+/// What follows the first word of the opening and of the closing block.
 struct Request {
   std::uint32_t number = 0;  ///< of lines; at the end the checksum
   std::uint8_t line = 0, node = 0, always3 = 0, spare = 0;
 };
 
-/// The end of the file has to fall inside a block, so that the bootloader finds it: none may be full by then.
-/// 0: every size divides the number of lines.
+/// A block size, in lines, that leaves the last block short: the bootloader finds the end of the file only
+/// inside a block. 0 when every size divides the number of lines.
 [[nodiscard]] int LinesPerBlock(int lineCount) {
   for (int size = mostLines; size > 1; --size) {
     if (lineCount % size != 0) return size;
@@ -91,7 +91,7 @@ bool IOB204_GATEWAY::PrepareFirmwareUpdate() {
   constexpr int boardRestartMs = 15'000;
   IOB_REPLY reply;
   Command(IOB_BLOCK(IOB_RESET_BOARD, iobResetBoard), reply);
-  // It may restart before its reply is out: only a refusal counts.
+  // The gateway may restart before its reply is out: only a refusal counts.
   if (reply.result != 0) return false;
   Disconnect(Parting::withoutStop);
   return !TheBus.stopRequest.wait(boardRestartMs);
@@ -125,7 +125,7 @@ ACC_DEV::Update IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB
   if (transfer != Transfer::done) {
     TWFauto_SetProgressText(fmt::format("{} update failed! Restarting...", label));
     TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: failed!");
-    // The attempt before a second one may have left a part of the firmware.
+    // When a second attempt is refused, the first may have left a part of the firmware.
     const bool isUntouched = transfer == Transfer::refused && attempt == 1;
     return isUntouched ? ACC_DEV::Update::refused : ACC_DEV::Update::failed;
   }

@@ -162,7 +162,7 @@ std::optional<IOB204_GATEWAY::Update> IOB204_GATEWAY::FindUpdate(const char* par
   const int newest =
       TheApp->FindUpdatePackage(target == Target::cpu ? cpuPackage : canPackage, accFirmwareExtension, &path);
   if (newest == 0 || newest == version) return std::nullopt;
-  // One that has only its boot loader left needs the package all the same.
+  // A gateway that has only its boot loader left needs the package all the same.
   if (version && TheBus.installedFirmware.contains(Installation(number_, path))) return std::nullopt;
   auto firmware = IOB204_FIRMWARE::Load(path, logChannel_);
   if (!firmware) return std::nullopt;

@@ -31,7 +31,7 @@ enum IOB_COMMAND : std::uint32_t {
   IOB_LCAN_GET_STATUS = 7,
   IOB_LCAN_GET_ERROR_DETAILS = 8,
   IOB_CONF_MAPPED_IN = 10,
-  IOB_ETH_WATCHDOG = 13,  ///< the only one without a reply
+  IOB_ETH_WATCHDOG = 13,  ///< the only command without a reply
   IOB_LCAN_NET_CONFIG = 15,
   IOB_RESET_BOARD = 16,
   IOB_FB_NEW = 18,
@@ -40,7 +40,7 @@ enum IOB_COMMAND : std::uint32_t {
   IOB_SET_BOARD_MODE = 30,
 };
 
-/// The names in the log, by code. Sending those that begin with '#' is never logged.
+/// The names in the log, by code. Commands whose names begin with '#' are never logged when they are sent.
 inline constexpr std::array<const char*, 31> iobCommandNames = {
     "IOB_GET_VERSION",
     "#IOB_LCAN_NODE_CONFIG",
@@ -210,7 +210,7 @@ enum IOB_MESSAGE : std::uint8_t {
   RD_PDO_OBJECT = 97,
 };
 
-/// Begins every message. `size`: of the whole one.
+/// Begins every message. `size`: of the whole message.
 struct IOB_HEADER {
   std::uint8_t code, size;
 };

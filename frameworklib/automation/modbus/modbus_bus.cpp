@@ -22,7 +22,7 @@ bool MODBUS_BUS::ConnectModbus() {
   for (const ACC_DEVptr& device : active) {
     if (TheBus.stopRequest.is_set() || !static_cast<ACC_DEV_MODBUS&>(*device).Connect()) return false;
   }
-  // Not before: nobody polls a PLC while the next one is awaited, and its silence would pass for its loss.
+  // Not until all are connected: nobody polls a PLC meanwhile, and its silence would pass for its loss.
   for (const ACC_DEVptr& device : active) static_cast<ACC_DEV_MODBUS&>(*device).Listen();
   return true;
 }

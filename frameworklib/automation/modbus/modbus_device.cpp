@@ -17,9 +17,9 @@ constexpr int lostWhileReading = 91;  ///< second sub-code of accModbusLost
 
 constexpr int firstTimeoutMs = 5000;
 /// A request may stay unanswered for as many of the socket's time-outs.
-constexpr int timeoutsOfPatience = 3;
-/// For so long an unanswered request holds back the next, or a PLC that drops one would get no output any
-/// more. Each answer shows that the PLC gets on, and begins this time anew.
+constexpr int timeoutsPerAnswer = 3;
+/// How long an unanswered request holds back the next one: not for ever, or a PLC that drops a request would
+/// get no output any more. Each answer shows that the PLC gets on, and begins this time anew.
 constexpr std::int64_t longestHold = 1000 * plat::ticks_per_ms;
 /// The PLC knows by the first output that the program lives: it comes this often, and with this bit.
 constexpr int forcePeriodMs = 1000;
@@ -31,7 +31,7 @@ constexpr int eventTimeEntry = 5;
 
 constexpr int registersPerPdo = 4, bytesPerPdo = 2 * registersPerPdo;
 
-/// Which of the eight objects from `first` on it is.
+/// The place of `index`, from 0, among the eight objects that begin with `first`; none for any other object.
 [[nodiscard]] std::optional<int> PdoOf(int index, int first) {
   return index >= first && index < first + ACC_DEV::maxPdos ? std::optional(index - first) : std::nullopt;
 }
@@ -108,8 +108,8 @@ bool ACC_DEV_MODBUS::Connect() {
   TWFlogger::Printf(socketChannel_, "ModBusPLC: Log fatto con modbus_list[modbus_count]->log_module");
   turns_ = {};
   ForEachObject([](Object& object) { object.exchange.Reset(); });
-  patienceMs_ = timeoutsOfPatience * firstTimeoutMs;
-  owed_ = Trouble();
+  answerLimitMs_ = timeoutsPerAnswer * firstTimeoutMs;
+  unreported_ = Trouble();
   stage_ = Stage::initializing;
   if (Initialize() != initReady) return false;
 
@@ -131,7 +131,7 @@ void ACC_DEV_MODBUS::Listen() {
 bool ACC_DEV_MODBUS::Shutdown() {
   if (stage_ != Stage::exchanging && stage_ != Stage::lost) return true;
   stage_ = Stage::leaving;
-  leavesAt_ = plat::ticks();
+  shutdownAt_ = plat::ticks();
   while (WriteNextOutput() == Sent::whole) {
   }
   return true;
@@ -144,10 +144,10 @@ bool ACC_DEV_MODBUS::IsToldItsOutputs() {
 }
 
 void ACC_DEV_MODBUS::Disconnect() {
-  constexpr std::int64_t patience = plat::ticks_per_second;
+  constexpr std::int64_t longestWait = plat::ticks_per_second;
   constexpr int lookEveryMs = 5;
   ReleaseNode();
-  while (!IsToldItsOutputs() && plat::ticks() - leavesAt_ < patience) plat::sleep_ms(lookEveryMs);
+  while (!IsToldItsOutputs() && plat::ticks() - shutdownAt_ < longestWait) plat::sleep_ms(lookEveryMs);
   if (stage_.exchange(Stage::apart) == Stage::apart) return;
   if (MODBUS_LINK* const link = Link(); link != nullptr && socket_->IsConnected()) link->Disconnect();
   socket_->Close();
@@ -174,7 +174,7 @@ void ACC_DEV_MODBUS::SetReceiveTimeout() {
   for (const Input& input : inputs_) longest = std::max<std::int64_t>(longest, input.periodMs);
   const std::int64_t timeout = std::min<std::int64_t>(2 * longest, std::numeric_limits<int>::max());
   socket_->SetReceiveTimeout(static_cast<int>(timeout));
-  patienceMs_ = timeoutsOfPatience * timeout;
+  answerLimitMs_ = timeoutsPerAnswer * timeout;
 }
 
 int ACC_DEV_MODBUS::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) {
@@ -203,7 +203,7 @@ int ACC_DEV_MODBUS::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buf
 // Requests
 
 bool ACC_DEV_MODBUS::TransmitPDOs() {
-  if (owed_.load().code != 0) Report(owed_.exchange({}));
+  if (unreported_.load().code != 0) Report(unreported_.exchange({}));
   if (txCount > 0) turns_.isForced |= turns_.forceTimer.Tick(forcePeriodMs);
   if (!socket_->IsConnected()) {
     ReportClosed();
@@ -219,7 +219,8 @@ bool ACC_DEV_MODBUS::TransmitPDOs() {
   const bool isUnanswered = turns_.lastAsked != nullptr && turns_.lastAsked->exchange.IsUnderWay();
   if (isUnanswered && plat::ticks() - lastExchange_ < longestHold) return true;
 
-  // After an output without an answer another may go first, or its own next value.
+  // While an output is unanswered, one more may leave before the polls have their turn: another output, or
+  // its next value.
   const bool isPollsTurn = turns_.outputsInARow > (isUnanswered ? 1 : 0);
   Sent sent = isPollsTurn ? PollNextInput() : WriteNextOutput();
   if (sent == Sent::later) sent = isPollsTurn ? WriteNextOutput() : PollNextInput();
@@ -335,7 +336,7 @@ void ACC_DEV_MODBUS::ReceiveThread() {
 bool ACC_DEV_MODBUS::HasWaitedInVain() {
   constexpr int mostLosses = 6;
   bool isOverdue = false, isAlwaysLost = false;
-  const std::int64_t limitMs = patienceMs_;
+  const std::int64_t limitMs = answerLimitMs_;
   ForEachObject([&](const Object& object) {
     isOverdue |= object.exchange.IsOverdue(limitMs);
     isAlwaysLost |= object.losses >= mostLosses;
@@ -349,8 +350,8 @@ bool ACC_DEV_MODBUS::HasWaitedInVain() {
 }
 
 void ACC_DEV_MODBUS::Report(Trouble trouble) {
-  // Nothing else tells that the inputs stand still, so the cycle offers it again until it is taken.
-  if (!SetError(trouble.code, node, trouble.detail)) owed_ = trouble;
+  // Nothing else tells that the inputs stand still, so the cycle raises the error again until it is taken.
+  if (!SetError(trouble.code, node, trouble.detail)) unreported_ = trouble;
 }
 
 bool ACC_DEV_MODBUS::TakeAnswer(const MODBUS_ANSWER& answer) {
@@ -384,7 +385,7 @@ void ACC_DEV_MODBUS::CountLosses(MODBUS_EXCHANGE::Number answered) {
   });
 }
 
-/// `inARow` is null when it does not count.
+/// `inARow` counts the refusals in a row; null when this one does not count.
 void ACC_DEV_MODBUS::TakeRefusal(const MODBUS_ANSWER& answer, int* inARow) {
   constexpr int mostRefusals = 6;
   if (inARow != nullptr && *inARow == mostRefusals) return;  // it has been told

@@ -19,18 +19,19 @@
 /// takes the answers. Its driver is a MODBUS_LINK.
 ///
 /// One request is under way at a time: a PLC can take most of a second for each, and what stood in line there
-/// would come as much later. Outputs go first, but after each of them a poll that is due has its turn. One
-/// that stays unanswered holds the others back for a second, and so does each that follows it.
+/// would come as much later. Outputs go first, but after each of them a poll that is due has its turn. A
+/// request that stays unanswered holds the next one back for a second, and so does each that follows it.
 ///
-/// An output that the PLC refuses stays due. One that it goes on refusing raises an error, unless nothing was
-/// ever set there. So does an input, unless it has never answered, and a PLC that refuses all its inputs.
+/// An output that the PLC refuses stays due. When the PLC goes on refusing it, that is an error, unless
+/// nothing was ever set there. So it is with an input, unless that has never answered, and when the PLC
+/// refuses all inputs.
 ///
-/// A request without an answer is made anew once the PLC has answered a later one of another object. A PLC
-/// that leaves all of them unanswered, or one object again and again, is lost. It may still obey, so it goes
-/// on being told its outputs, once a second.
+/// A request without an answer is made anew once the PLC has answered a later request of another object. A
+/// PLC that answers no request any more, or none of one object, is lost. It may still obey, so it goes on
+/// being told its outputs, once a second.
 ///
-/// The driver tells the requests through ConfigurePDOs. The event time of an input is its poll period, and
-/// each object is mapped to two entries:
+/// The driver describes the requests through ConfigurePDOs. The event time of an input is its poll period,
+/// and each object is mapped to two entries:
 ///
 ///     0xE100'FF'03   transaction, unit, function
 ///     0x0000'0004    first register, number of registers
@@ -51,12 +52,12 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   bool RequestPDO(int /*number*/) override { return connected && TransmitPDOs(); }
   [[nodiscard]] bool HasCobIds() const override { return false; }
 
-  // For its bus, which disconnects it before it lets go of it.
+  // For the bus, which disconnects the device before it lets go of it.
   /// Connects the PLC, initialises the driver and sends the first outputs.
   [[nodiscard]] bool Connect();
-  /// Takes the PLC's answers from now on, and misses them.
+  /// From now on the PLC's answers are taken, and their absence counts as its loss.
   void Listen();
-  /// Once the PLC has answered its last outputs, or a second after Shutdown.
+  /// Closes the connection once the PLC has answered its last outputs, or a second after Shutdown.
   void Disconnect();
 
  private:
@@ -65,8 +66,8 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   struct Object {
     Header header;
     MODBUS_EXCHANGE exchange;
-    /// Something was set there, or it has answered. A PLC without those modules may refuse the others for
-    /// good.
+    /// Something was set in the output, or the input has answered. The PLC may lack the modules of all other
+    /// objects, and refuse them for good.
     plat::Shared<bool> isUsed = false;
     // In a row. Receive thread.
     int refusals = 0, losses = 0;
@@ -97,7 +98,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   void ForEachObject(auto&& visit);
 
   // Cycle thread.
-  // `later` when none is due.
+  // `later` when no input or output is due.
   [[nodiscard]] Sent PollNextInput();
   [[nodiscard]] Sent WriteNextOutput();
   [[nodiscard]] Sent Ask(Object& object, std::span<const std::uint8_t> frame);
@@ -112,7 +113,7 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   [[nodiscard]] bool HasWaitedInVain();
   /// False for an answer that makes no sense.
   [[nodiscard]] bool TakeAnswer(const MODBUS_ANSWER& answer);
-  /// Of the requests that were made before that one.
+  /// Counts the requests that were made before the answered one, and are lost.
   void CountLosses(MODBUS_EXCHANGE::Number answered);
   [[nodiscard]] bool TakeRegisters(const MODBUS_ANSWER& answer);
   void TakeRefusal(const MODBUS_ANSWER& answer, int* inARow);
@@ -123,17 +124,17 @@ class ACC_DEV_MODBUS : public ACC_DEV {
   std::array<Input, maxPdos> inputs_;
   std::array<Object, maxPdos> outputs_;
 
-  /// From the first connect on, and never another.
+  /// Null until the first connect, and always the same socket from then on.
   std::shared_ptr<TWFsocket> socket_;
   plat::Shared<int> socketChannel_ = 0;
   Turns turns_;
-  plat::Shared<std::int64_t> patienceMs_ = 0;    ///< with a request
-  plat::Shared<std::int64_t> lastExchange_ = 0;  ///< in ticks: a request or an answer
-  std::int64_t leavesAt_ = 0;                    ///< in ticks
+  plat::Shared<std::int64_t> answerLimitMs_ = 0;  ///< how long a request may stay unanswered
+  plat::Shared<std::int64_t> lastExchange_ = 0;   ///< in ticks: a request or an answer
+  std::int64_t shutdownAt_ = 0;                   ///< in ticks
 
   enum class Stage : std::uint8_t { apart, initializing, exchanging, lost, leaving };
   std::atomic<Stage> stage_ = Stage::apart;
-  plat::Shared<Trouble> owed_;  ///< another error was pending when this one came
-  int refusedReads_ = 0;        ///< in a row, of all inputs that are not used. Receive thread.
+  plat::Shared<Trouble> unreported_;  ///< waits until no other error is pending
+  int refusedReads_ = 0;              ///< in a row, of all inputs that are not used. Receive thread.
   plat::Thread thread_;
 };

@@ -19,10 +19,10 @@ class MODBUS_EXCHANGE {
     return WasRefused() && AgeMs() < restMs;
   }
   [[nodiscard]] bool IsUnderWay() const { return state_.load().unanswered != 0; }
-  /// Or lost on the way.
+  /// Whether the last request was refused, or was lost.
   [[nodiscard]] bool WasRefused() const { return state_.load().isRefused; }
-  /// Before the request leaves, as its answer may be here at once. One that follows an unanswered one counts
-  /// with that.
+  /// To be called before the request leaves, as its answer may be here at once. The time of a request that
+  /// follows an unanswered one is counted from that one on.
   void Ask(Number number) {
     Change([number](State state) {
       if (state.unanswered == 0) return State(false, 1, number);
@@ -53,9 +53,9 @@ class MODBUS_EXCHANGE {
     });
     return before.unanswered == 1 ? std::optional<Number>(before.last) : std::nullopt;
   }
-  /// The PLC has answered that request of another object, and it takes one after the other. True when it can
-  /// not answer any of these any more: they are lost, which counts as a refusal. The object has waited long
-  /// enough, and does not rest.
+  /// Counts this object's requests as lost, and is true, if they came before the request `answered` of
+  /// another object: the PLC takes one request after the other. A loss is a refusal that dates from the lost
+  /// request, so the object's rest is mostly over.
   bool LoseThoseBefore(Number answered) {
     const auto isLost = [answered](State state) {
       return state.unanswered != 0 && static_cast<std::int16_t>(answered - state.last) > 0;
@@ -68,7 +68,7 @@ class MODBUS_EXCHANGE {
       return state;
     }));
   }
-  /// Of the first request that is unanswered.
+  /// Whether the first unanswered request has waited for `limitMs`.
   [[nodiscard]] bool IsOverdue(std::int64_t limitMs) const { return IsUnderWay() && AgeMs() >= limitMs; }
 
  private:

@@ -12,7 +12,7 @@ class MODBUS_LINK {
  public:
   virtual ~MODBUS_LINK() = default;
 
-  /// Always the same one. The device shares it: the last outputs leave after the driver is gone, so a
+  /// Always the same socket. The device shares it: the last outputs leave after the driver is gone, so a
   /// driver's destructor only lets go of it.
   [[nodiscard]] virtual std::shared_ptr<TWFsocket> Socket() = 0;
   /// The log channel of the connection, once there is one.

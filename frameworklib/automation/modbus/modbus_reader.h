@@ -29,14 +29,14 @@ class MODBUS_READER {
     answer,
     nothing,  ///< the socket's time-out passed, or a header was none
     torn,     ///< a header broke off
-    ended,    ///< the connection has, or nobody can tell any more where its frames begin
+    ended,    ///< the connection has ended, or nobody can tell any more where its frames begin
   };
 
   MODBUS_READER(TWFsocket& socket, int logChannel);
 
   /// `retries` is for the log.
   [[nodiscard]] Result Read(int retries);
-  /// Until the next Read.
+  /// Valid until the next Read.
   [[nodiscard]] const MODBUS_ANSWER& Answer() const { return answer_; }
 
  private:
@@ -44,9 +44,9 @@ class MODBUS_READER {
   static constexpr std::size_t shortestBody = 3, longestBody = 254;
   static constexpr int longestFrame = 6 + longestBody;
 
-  /// As TWFsocket::Read.
+  /// Answers as TWFsocket::Read.
   [[nodiscard]] int Receive(std::span<std::uint8_t> bytes);
-  /// From the length on. False when that fails or is no answer.
+  /// Reads a frame from its length on. False when that fails, or the frame is no answer.
   [[nodiscard]] bool ReadBody();
 
   TWFsocket& socket_;

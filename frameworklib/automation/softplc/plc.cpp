@@ -210,7 +210,7 @@ bool PLC::WaitFieldbus() {
   if (state.MachieStatus <= plcFieldbusWaiting) {
     TWFauto_RaiseDriverError(*this, errorNoAxis, accInitFailed, 0, 0, 0, {});
   } else if (state.MachieStatus == plcRestartRequired) {
-    TheBus.ClearError();  // it would hide the request, and comes again with the next connect
+    TheBus.ClearError();  // a pending error would hide the request, and comes again
     TheBus.SetError(ACC_BUS::kindNone, accRestartRequired, 0, number_);
   } else if (state.MachieStatus > plcLastRunning) {
     TheBus.SetError(ACC_BUS::kindSoftPlc, accPlcUnknown, number_, state.MachieStatus);

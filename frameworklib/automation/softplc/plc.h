@@ -41,12 +41,12 @@ class PLC : public TWFerrorUnit {
   [[nodiscard]] bool AddDevice(std::shared_ptr<ACC_DEV_PLC> device);
   /// The cycle may ask too.
   [[nodiscard]] const std::vector<std::shared_ptr<ACC_DEV_PLC>>& Devices() const { return devices_; }
-  /// Forgets its devices, and goes with the last of them.
+  /// Forgets the devices. The last of them to go destroys the board.
   void Release() { devices_.clear(); }
 
   /// Finds the PLC, tells it the modules and waits until its field bus runs; answers as
-  /// ACC_FIELDBUS::Connect. `position` counts the boards that connect. The `first` of them holds the toggles
-  /// for all, and lives until all are disconnected.
+  /// ACC_FIELDBUS::Connect. `position` counts the boards that connect. The `first` of them holds, for all,
+  /// the toggles by which program and PLC show that they live. It must outlast the others' connections.
   [[nodiscard]] bool Start(int position, PLC& first);
   /// Also after a Start that failed or never was.
   void Disconnect();
@@ -80,7 +80,8 @@ class PLC : public TWFerrorUnit {
   [[nodiscard]] ConnectCode Connect();
   [[nodiscard]] Sizes LayOut();
   [[nodiscard]] bool OpenAreas(int position, const Sizes& sizes);
-  /// Looks once a second for a minute. False when the program is ending.
+  /// Looks once a second for a minute, and returns true even if that was in vain. False when the program is
+  /// ending.
   [[nodiscard]] bool WaitForStatusAbove(PLC_STATUS status, const char* logText);
   [[nodiscard]] bool WaitFieldbus();
 
@@ -98,7 +99,7 @@ class PLC : public TWFerrorUnit {
   std::vector<std::shared_ptr<ACC_DEV_PLC>> devices_;
   plat::Shared<int> nShmConnesso_ = 0;
 
-  // Each of these three areas goes with what is known of it, as several threads use them.
+  // State, Info and Config each guard an area together with what is known of it, as several threads use them.
   struct State {
     plat::SharedMemory area;
     stShmInfoVxRead copy;

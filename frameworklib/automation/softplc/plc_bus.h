@@ -23,7 +23,7 @@ class PLC_BUS : public ACC_FIELDBUS {
   void Disconnect() override { DisconnectBoards(); }
   void Free() override;
 
-  /// Those of the last connect, until the disconnect. Any thread.
+  /// The boards of the last connect, until the disconnect. Any thread.
   [[nodiscard]] std::vector<Board> Boards() const { return shownBoards_.get(); }
   /// Null when there is none, and for entry 0. For the threads that connect and cycle.
   [[nodiscard]] ACC_DEV* Device(int board, int entry) const;

@@ -23,8 +23,8 @@ class ACC_DEV_PLC : public ACC_DEV {
   void CommitOutputs() override;
   int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) override;
 
-  /// What the PLC is given at the connect, and again by CommitOutputs. It gets the room that it needs at the
-  /// connect, and is cut to that afterwards. Any thread.
+  /// What the PLC is given at the connect, and again by CommitOutputs. The block gets the room that it needs
+  /// at the connect; a later one is cut to that. Any thread.
   void SetConfig(std::vector<std::uint8_t> block);
 
   // For its board and bus.

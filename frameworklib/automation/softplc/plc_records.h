@@ -56,7 +56,7 @@ struct stShmInfo {
 static_assert(sizeof(stShmInfo) == 268 && offsetof(stShmInfo, variant) == 242 &&
               offsetof(stShmInfo, toggle) == 245 && offsetof(stShmInfo, vaveMode) == 264);
 
-/// One of the ring through which the PLC writes into the program's log.
+/// An entry of the ring through which the PLC writes into the program's log.
 struct PLC_LOGENTRY {
   static constexpr std::size_t count = 100;
 

@@ -38,7 +38,7 @@ void PLC::WatchToggle(PLC& first) {
     if (!toggle.stillSinceMs) toggle.stillSinceMs = now;
     return now - *toggle.stillSinceMs >= longestStillMs && !std::exchange(toggle.isLossReported, true);
   });
-  // While another error is pending this one is dropped. It is offered again.
+  // While another error is pending this one is dropped, so the next look raises it again.
   if (isNewlyLost && !TheBus.SetError(ACC_BUS::kindSoftPlc, accPlcLost, number_, nShmConnesso_)) {
     first.toggle_.with([](Toggle& toggle) { toggle.isLossReported = false; });
   }
