@@ -244,7 +244,8 @@ void VX3_RollControlTask::BreakSearchOff() {
 void VX3_RollControlTask::TakeUpSlack() {
   RollUnit& unwinder = plotter_.unwinder;
   if (!unwinder.dancerSwitch && state_.HasLasted(longestSlackMs)) Plotter.unwinder.rollDirection = 0;
-  isLeftSlack_ = !unwinder.dancerSwitch && (IsMachineHalted() || !ofTakeUp_.Holds() || isDoubtful_);
+  isLeftSlack_ =
+      !unwinder.dancerSwitch && (IsMachineHalted() || !autoModeMandate_.Holds() || isDirectionDoubtful_);
   const bool isOver = unwinder.dancerSwitch || isLeftSlack_;
   const int direction = isOver ? 0 : Plotter.unwinder.rollDirection.load();
   unwinder.jogForward = direction < 0;
@@ -281,8 +282,8 @@ void VX3_RollControlTask::WatchIdleDancers() {
 
 /// The roll may have been changed since then.
 void VX3_RollControlTask::DoubtAfterStop() {
-  isDoubtful_ = isDoubtful_ || !ofTakeUp_.Holds();
-  ofTakeUp_ = TWFmandate();
+  isDirectionDoubtful_ = isDirectionDoubtful_ || !autoModeMandate_.Holds();
+  autoModeMandate_ = TWFmandate();
 }
 
 /// One that was turned round winds up the web that it is to give.
@@ -292,9 +293,9 @@ void VX3_RollControlTask::ProveDirection() {
   const bool feeds = CurrentJob.isAtWork && !Parm("TestWithoutFeeding").IsOn();
   const bool runs = areAtTerminals_ && unwinder_->speed != 0;
   if (pullsInVain_.Rises(feeds && isTight && Plotter.unwinder.rollDirection == 0)) return PauseJob();
-  if (tight_.Changes(isTight) && !isTight && runs) isDoubtful_ = false;
-  if (!pull_.TickIfEnabled(isDoubtful_ && isTight && runs, longestPullMs)) return;
-  isDoubtful_ = false;
+  if (tight_.Changes(isTight) && !isTight && runs) isDirectionDoubtful_ = false;
+  if (!pull_.TickIfEnabled(isDirectionDoubtful_ && isTight && runs, longestPullMs)) return;
+  isDirectionDoubtful_ = false;
   Plotter.unwinder.rollDirection = 0;
   unwinder_->jogSpeed = 0;
   SetTerminalControl(true);
@@ -305,7 +306,7 @@ void VX3_RollControlTask::ProveDirection() {
 /// direction.
 void VX3_RollControlTask::PauseJob() {
   TWFmandate::End(TWFarea::media);
-  ofTakeUp_ = TWFmandate();  // this is no stop in which somebody could have changed the roll
+  autoModeMandate_ = TWFmandate();  // this is no stop in which somebody could have changed the roll
   if (const TWFdrvPtr belt = plotter_.YAxis.Get()) belt->OfferConfig("CutMoveShort", {});
   CTRL_EnterLocalMode({.waitsForPass = true});
 }

@@ -121,16 +121,16 @@ class VX3_RollControlTask final : public UnitTask {
   const MachineAxis winder_, unwinder_;
   TimedState<State> state_{"UnWinder CCS",
                            "IDLE,ENTER AUTO,WAIT AUTO,ENTER MANUAL,WAIT MANUAL,MOVING,OPMODE CHANGED,ERROR"};
-  std::uint8_t mode_ = 0;  ///< the last that was asked for
-  TWFmandate ofTakeUp_;    ///< of the automatic mode that it ends
+  std::uint8_t mode_ = 0;       ///< the last that was asked for
+  TWFmandate autoModeMandate_;  ///< of the automatic mode that it ends
   VX3_WinderKeys winderKeys_;
   VX3_UnwinderKeys unwinderKeys_;
   HeldKey feedKey_;
   Edge feed_, pauseKey_, beltGuard_, tight_, pullsInVain_;
   SlackWatch slackAtStart_, winderSlack_, unwinderSlack_;
-  bool areAtTerminals_ = false;  ///< the inverters, where their switches start them
-  bool isLeftSlack_;             ///< the unwinder's web, by a stop or before a restart
-  bool isDoubtful_ = true;       ///< the unwinder's direction, until the roll has given web after a stop
-  IntervalTimer pull_;           ///< at a tight web, in that doubt
-  std::int32_t tightAt_ = 0;     ///< the belt's position when the web last pulled at the unwinder
+  bool areAtTerminals_ = false;      ///< the inverters, where their switches start them
+  bool isLeftSlack_;                 ///< the unwinder's web, by a stop or before a restart
+  bool isDirectionDoubtful_ = true;  ///< the unwinder's direction, until the roll has given web after a stop
+  IntervalTimer pull_;               ///< at a tight web, in that doubt
+  std::int32_t tightAt_ = 0;         ///< the belt's position when the web last pulled at the unwinder
 };

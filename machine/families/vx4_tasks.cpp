@@ -59,7 +59,7 @@ void VX4_MediaMoveTask::FollowFeedKey() {
   const bool isHalted = MachineState == MachineStateCode::booting || MachineState == MachineStateCode::halt;
   const bool mayBegin = feedKey_.Moves(isPressed, isHalted) && !isHalted;
   const auto post = [this](MachineKey key, int argument, State next) {
-    const TWFmandate::Scope scope(ofPress_);
+    const TWFmandate::Scope scope(pressMandate_);
     TWFapp::PostPanelUpdate(key, argument);
     state_.Go(next);
   };
@@ -67,7 +67,7 @@ void VX4_MediaMoveTask::FollowFeedKey() {
     case State::idle:
       if (!mayBegin) return;
       TWFlogger::Printf(AutomatLog(), "START");
-      ofPress_ = TWFmandate();
+      pressMandate_ = TWFmandate();
       return state_.Go(MediaIsFed() ? State::moving : State::pressed);
     case State::pressed:
       if (!isPressed) return post(keyMediaForward, 1, State::moving);

@@ -28,7 +28,7 @@ class VX4_MediaMoveTask final : public UnitTask {
   TimedState<State> state_{"Media move", "IDLE,PRESSED,WAIT RELEASE,MOVING,STOP"};
   int speedStep_ = 0;
   HeldKey feedKey_;
-  TWFmandate ofPress_;  ///< the feed key acts when it is released, or has been held
+  TWFmandate pressMandate_;  ///< the feed key acts when it is released, or has been held
   Edge pause_;
   MachineStateCode stateBeforeHalt_ = MachineStateCode::initializationRequired;
 };

@@ -44,7 +44,7 @@ void VXK_UnwinderTask::Run() {
   const VxkWords& selectors = plotter_.vxk;
   const int direction = selectors.unwinderForward - selectors.unwinderReverse;
   if (direction == 0) ForgetDirection();
-  if (isHeld_) {
+  if (isStoppedByCover_) {
     Stop();
     search_.Go(Search::idle);
   } else if (direction == 0) {
@@ -68,10 +68,10 @@ int VXK_UnwinderTask::Key() const {
 }
 
 void VXK_UnwinderTask::FollowHalts() {
-  constexpr int holdMs = 1500;
+  constexpr int afterClosingMs = 1500;
   const bool isHalted = AreCoversOpen();
-  if (isHalted) isHeld_ = true;
-  if (holdTimer_.TickIfEnabled(isHeld_ && !isHalted, holdMs)) isHeld_ = false;
+  if (isHalted) isStoppedByCover_ = true;
+  if (closedTimer_.TickIfEnabled(isStoppedByCover_ && !isHalted, afterClosingMs)) isStoppedByCover_ = false;
 }
 
 void VXK_UnwinderTask::ResetFault() {

@@ -53,8 +53,8 @@ class VXK_UnwinderTask final : public UnitTask {
 
   HeldKey jogKey_;
   bool jogsByKey_ = false;
-  bool isHeld_ = false;
-  IntervalTimer holdTimer_;
+  bool isStoppedByCover_ = false;
+  IntervalTimer closedTimer_;
   bool wasReset_ = false;
   IntervalTimer resetTimer_;
 
