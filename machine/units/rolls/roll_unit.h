@@ -21,7 +21,7 @@ struct RollUnit {
   TWFflag jogForwardRequest, jogReverseRequest;
   /// What the roll is to do: all of its keys and requests together.
   TWFflag jogForward, jogReverse;
-  TWFflag wakeRequest;  ///< by a key of an inverter that shows a fault, with choreResetRolls
+  TWFflag wakeRequest;  ///< the roll's key has found its inverter with a fault, which choreResetRolls resets
 
   plat::Shared<double> gearRatio;  ///< revolutions of the motor for one of the roll
   plat::Shared<std::int32_t> countsPerRevolution;

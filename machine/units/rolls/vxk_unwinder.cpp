@@ -96,7 +96,7 @@ void VXK_UnwinderTask::Jog(bool forward, std::int32_t speed) const {
 void VXK_UnwinderTask::JogByKeys() const {
   constexpr int speed = 100;
   const int key = jogsByKey_ ? Key() : 0;
-  // One that the diagnostics page has enabled is held between two jogs, until it fails or loses its power.
+  // A roll that the diagnostics page has enabled is held between two jogs, until it fails or loses its power.
   const bool isHeldByHand = Parm("UnwinderOn").IsOn() && drive_->errorCode == 0;
   if (key == 0 && !isHeldByHand) return Stop();
 
@@ -185,7 +185,7 @@ void VXK_UnwinderTask::AdaptFeedSpeed() {
     }
     return;
   }
-  // It falls behind the belt.
+  // The loop is up: the roll falls behind the belt.
   constexpr int stepMs = 500, step = 50, fastest = 2600;
   const TWFaxisState state = belt_.State();
   const bool isBeltRunning =
@@ -241,7 +241,7 @@ void VXK_UnwinderTask::StepTargetByKeys(int direction) {
   if (target != before) Plotter.unwinder.targetTorque = target;
 }
 
-/// From how far the belt and the roll have turned, whenever both rest between two passes.
+/// Estimates the diameter from how far belt and roll have turned, whenever both rest between two passes.
 void VXK_UnwinderTask::EstimateDiameter() {
   constexpr int rollAtRest = 16, beltAtRest = 5;  // rpm
   constexpr double shortestWay = 1500;            // counts
