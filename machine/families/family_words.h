@@ -26,7 +26,7 @@ struct Vx4Words {
   std::array<TWFflag, 5> vacuumZones;  ///< outputs
 };
 
-/// What only the VXK family has, as far as no driver uses it.
+/// What only the VXK family has. Words that drivers use as well lie in `PlotterWords`.
 struct VxkWords {
   /// The keypad's selectors.
   TWFflag unwinderReverse, unwinderForward, unwinderFeed;

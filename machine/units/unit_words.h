@@ -9,7 +9,7 @@
 
 class TWFsocket;
 
-// The words of the smaller units, as far as no driver uses them: those lie in `PlotterWords`.
+// The words of the smaller units. Words that drivers use as well lie in `PlotterWords`.
 
 struct WiperWords {
   TWFflag refDone, waterTankLow, wasteTankFull;  ///< inputs

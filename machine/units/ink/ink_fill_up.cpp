@@ -20,7 +20,7 @@ constexpr int ventedAbove = -20;
 
 constexpr int testRaiseMs = 5000, legacyVentingMs = 8000, legacyRefillMs = 500, settlingMs = 3000;
 
-/// For how long the purge goes on once the tank is low.
+/// How long the purge goes on once the tank is low.
 int PurgeMs() {
   return PmuTestMode ? 500 : ModelIs(models::withPmu) ? 2000 : 5000;
 }

@@ -39,7 +39,7 @@ struct MainTankWatch {
 
 /// The words of the ink supply, besides the valves and levels in `Plotter.inkSupply`.
 struct InkWords {
-  // As the start of the machine finds them.
+  // Set at the start of the machine.
   plat::Shared<InkChannelMode> channelMode;
   TWFflag commonValves;  ///< the three pressure valves of the first ink serve all
   plat::Shared<const char*> hardwareText = "";

@@ -80,7 +80,7 @@ class ExtRollTask : public UnitTask {
   const MachineAxis drive_ = roll_.unit.drive.Axis();
   const MachineAxis carriage_ = roll_.plotter.XAxis.Axis(), belt_ = roll_.plotter.YAxis.Axis();
 
-  // Of this cycle.
+  // Read anew in each cycle.
   double dancer_ = 0;
   int key_ = 0;  ///< 1 forward, -1 reverse
 

@@ -63,7 +63,7 @@ class RollManager {
   const Description description_;
   PLOTTER& plotter_;
   RollUnit& roll_;
-  MachineAxis drive_;  ///< of this step
+  MachineAxis drive_;  ///< taken from `slot_` anew in each step
   TWFpid controller_;
   TimedState<State> state_;
   IntervalTimer controlPeriod_;

@@ -7,7 +7,7 @@
 #include "machine/driver_slot.h"
 #include "platform/threads/shared.h"
 
-/// One roll of the media's way. What is a parameter of it, as its direction, lies in `PlotterWords::Roll`.
+/// One roll of the media's way. Its parameters, such as the direction, lie in `PlotterWords::Roll`.
 struct RollUnit {
   static constexpr int coreDiameter = 74;  ///< mm
 

@@ -17,7 +17,7 @@
 
 namespace {
 
-// Of the target torque, in %.
+// Limits and step of the target torque, in %.
 constexpr double lowestTarget = 20, highestTarget = 100, targetStep = 5;
 
 bool AreCoversOpen() {
@@ -32,10 +32,10 @@ double Distance(const TWFaxis& axis, std::int32_t from, std::int32_t to) {
 
 void VXK_UnwinderTask::Run() {
   FollowJogKeys();
-  if (belt_.State() == axisHoming) marks_.reset();  // its position is set anew
+  if (belt_.State() == axisHoming) marks_.reset();  // the belt's position is set anew
   if (Plotter.emergencyHalt != 0) {
     drive_->power = 0;
-    if (Parm("UnwinderOn").IsOn()) Parm("UnwinderOn").SetInt(0);  // it will not be held again
+    if (Parm("UnwinderOn").IsOn()) Parm("UnwinderOn").SetInt(0);  // nobody holds the roll again
     return;
   }
   FollowHalts();
