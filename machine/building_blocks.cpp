@@ -159,7 +159,7 @@ void PLOTTER::AddCarriage(bool withZAxis) {
   board->BindDigitalInRange(1, 2, std::span(supply.levelLow).first(inkChannelLimit));
   board->BindDigitalInRange(2, 2, std::span(supply.levelFull).first(inkChannelLimit));
   BindCarriageValvesAndClimate(*board);
-  // The board has one threshold for all inputs, and takes the first value for it.
+  // The board has one threshold for all inputs: the first value. It ignores the second.
   if (ModelIs(models::vx4Family)) board->SetConfig("AI Threshold", {1, 20});
   if (!withZAxis) return;
 

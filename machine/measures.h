@@ -17,7 +17,7 @@ inline constexpr double mmPerInch = 25.4;
 
 /// The Z position that many mm above the height at which the heads are wiped; below it when negative.
 [[nodiscard]] std::int32_t AboveWiping(double mm);
-/// mm for AboveWiping: at this height the capping is open and the carriage free to move.
+/// The height, in mm for AboveWiping, at which the capping is open and the carriage free to move.
 inline constexpr double travelHeight = 4;
 /// The Z position at which the heads are that many mm above the belt.
 [[nodiscard]] std::int32_t AboveBelt(double mm);

@@ -14,8 +14,8 @@ inline constexpr std::int32_t countsPerMotorRevolution = 32768;
 
 /// Binds position, power, halt and home switch.
 void SetUpCarriageDrive(TWFdrv& drive);
-/// SetUpCarriageDrive for the Lexium 32 M of the VX4 and VXK families, which also gets its limit switches,
-/// its scaling and all ramps but those of a move.
+/// Does what SetUpCarriageDrive does, for the Lexium 32 M of the VX4 and VXK families. Also binds its limit
+/// switches, and sets its scaling and all ramps but those of a move.
 void SetUpLxm32mCarriageDrive(TWFdrv& drive);
 /// Binds position, power and halt. The belt has no reference; it jogs at up to `maxJogPercent` of its range.
 void SetUpBeltDrive(TWFdrv& drive, TWFflag& halt, int maxJogPercent);

@@ -6,7 +6,7 @@
 
 /// What only the VX3 has.
 struct Vx3Words {
-  TWFflag directionsChecked;  ///< those of the rolls, against their dancers; once in a run
+  TWFflag directionsChecked;  ///< the rolls' directions were checked against their dancers in this run
 };
 
 /// What only the VX4 family has.

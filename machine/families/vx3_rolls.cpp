@@ -20,7 +20,8 @@ namespace {
 // Speeds of the inverters' motors, rpm.
 constexpr std::int32_t slowSpeed = 200, learningSpeed = 1000, fullSpeed = 2000;
 
-/// How long the unwinder's dancer may hang slack before its web counts as gone: it would be tight by then.
+/// How long the unwinder's dancer may hang slack before its web counts as gone. A web that is still there is
+/// tight sooner.
 constexpr int longestSlackMs = 3000;
 
 /// The VX3's covers and its emergency button share an input.
@@ -282,8 +283,8 @@ void VX3_RollControlTask::WatchIdleDancers() {
     Plotter.unwinder.rollDirection = 0;
 }
 
-/// Doubts the unwinder's direction after a stop since the last automatic mode: the roll may have been
-/// changed.
+/// Doubts the unwinder's direction if there was a stop since automatic mode began last: somebody may have
+/// changed the roll.
 void VX3_RollControlTask::DoubtAfterStop() {
   isDirectionDoubtful_ = isDirectionDoubtful_ || !autoModeMandate_.Holds();
   autoModeMandate_ = TWFmandate();
@@ -306,8 +307,8 @@ void VX3_RollControlTask::ProveDirection() {
   if (feeds) PauseJob();
 }
 
-/// Pauses the job, whose belt would pull at the standing roll. The job gives the rolls back, as their keys
-/// have to find the direction.
+/// Pauses the job, whose belt would pull at the standing roll. A paused job gives the rolls back, so that
+/// their keys can find the direction.
 void VX3_RollControlTask::PauseJob() {
   TWFmandate::End(TWFarea::media);
   autoModeMandate_ = TWFmandate();  // this is no stop in which somebody could have changed the roll

@@ -56,7 +56,7 @@ class VX3_RollKeys {
   bool hasAskedForReset_ = false;  ///< for this press of the key
 };
 
-/// The winder's direction is 1 when forward winds.
+/// The winder's keys. Its direction is 1 when the drive winds the web up by turning forward.
 class VX3_WinderKeys final : public VX3_RollKeys {
  public:
   explicit VX3_WinderKeys(PLOTTER& plotter);
@@ -69,7 +69,7 @@ class VX3_WinderKeys final : public VX3_RollKeys {
   bool stopsWhenTight_ = false;
 };
 
-/// The unwinder's direction is 1 when forward unwinds.
+/// The unwinder's keys. Its direction is 1 when the drive gives web by turning forward.
 class VX3_UnwinderKeys final : public VX3_RollKeys {
  public:
   explicit VX3_UnwinderKeys(PLOTTER& plotter);
@@ -121,16 +121,16 @@ class VX3_RollControlTask final : public UnitTask {
   const MachineAxis winder_, unwinder_;
   TimedState<State> state_{"UnWinder CCS",
                            "IDLE,ENTER AUTO,WAIT AUTO,ENTER MANUAL,WAIT MANUAL,MOVING,OPMODE CHANGED,ERROR"};
-  std::uint8_t mode_ = 0;       ///< the last that was asked for
-  TWFmandate autoModeMandate_;  ///< of the last automatic mode, for taking up the slack after it
+  std::uint8_t mode_ = 0;       ///< the rolls' mode that was asked for last
+  TWFmandate autoModeMandate_;  ///< taken when automatic mode began last; ended by a stop since then
   VX3_WinderKeys winderKeys_;
   VX3_UnwinderKeys unwinderKeys_;
   HeldKey feedKey_;
   Edge feed_, pauseKey_, beltGuard_, tight_, pullsInVain_;
   SlackWatch slackAtStart_, winderSlack_, unwinderSlack_;
   bool areAtTerminals_ = false;      ///< the inverters run while their dancers' switches are on
-  bool isLeftSlack_;                 ///< the unwinder's web, by a stop or before a restart
-  bool isDirectionDoubtful_ = true;  ///< the unwinder's direction, until the roll has given web after a stop
+  bool isLeftSlack_;                 ///< the unwinder's web is slack because of a stop or a restart
+  bool isDirectionDoubtful_ = true;  ///< the unwinder's roll may have been changed since it gave web
   IntervalTimer pull_;        ///< how long the roll has pulled at a tight web while its direction is doubtful
   std::int32_t tightAt_ = 0;  ///< the belt's position when the web last pulled at the unwinder
 };

@@ -28,7 +28,7 @@ class VX4_MediaMoveTask final : public UnitTask {
   TimedState<State> state_{"Media move", "IDLE,PRESSED,WAIT RELEASE,MOVING,STOP"};
   int speedStep_ = 0;
   HeldKey feedKey_;
-  TWFmandate pressMandate_;  ///< of the feed key, which acts only when it is released or has been held
+  TWFmandate pressMandate_;  ///< taken as the feed key is pressed, which acts only later: released or held
   Edge pause_;
   MachineStateCode stateBeforeHalt_ = MachineStateCode::initializationRequired;
 };

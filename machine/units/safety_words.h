@@ -15,7 +15,7 @@ enum CoverKind : std::uint8_t { coverNone = 0, coverOfCarriage = 1, coverOfMedia
 
 /// An emergency button or a cover at the safety controller.
 struct SafetyInput {
-  plat::Shared<std::uint8_t> input;  ///< its number at the controller; 0 ends the list
+  plat::Shared<std::uint8_t> input;  ///< the button's or cover's number at the controller; 0 ends the list
   plat::Shared<CoverKind> kind;
   TWFflag closed;  ///< input
   FixedText text;

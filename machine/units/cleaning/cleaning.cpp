@@ -64,7 +64,8 @@ std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
 }
 
 bool HeadsCleaning::Clean(CleaningKind kind) {
-  // During a cleaning in a job's pause, the carriage's arrows and the house button can be touched.
+  // In a job's pause the carriage's arrows and the house button can be touched meanwhile. They wait for this
+  // lock.
   const std::scoped_lock turn(CTRL_WayOfHeads());
   if (!CTRL_FreeInkSupply()) return false;
   MarkWiped(~selection_);

@@ -66,7 +66,7 @@ class HeadsCleaning {
   std::int32_t startX_ = 0;
   bool isOfPrint_ = false;  ///< the cleaning comes between two swathes, not in the print's pause
 
-  // Shared with the thread.
+  // Shared with the thread that brings the pressure back.
   std::array<TWFflag, inkChannelLimit> wiped_;  ///< set for an ink that is wiped or takes no part
   plat::Event abort_{plat::Event::Reset::manual};
   plat::Event restoreEnded_{plat::Event::Reset::manual};

@@ -69,7 +69,8 @@ bool HeadsCleaning::MoveToCleaningPosition() {
   isOfPrint_ = JobIsPrinting() && CTRL_IsRemoteMode();
   if (JobIsPrinting()) HEAD_SetIdleMode(true);
 
-  // A cleaning that was cut short may have left the wiper in the way, or held by the capping station.
+  // When the heads are not capped, a cleaning that was cut short may have left the wiper in their way, or
+  // held by the capping station.
   const bool isCapped = CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0;
   if (!isCapped && !(CTRL_LeaveCapping() && CTRL_ClearWiper() && MoveX(CappingPosition(), XJogSpeed()))) {
     return false;

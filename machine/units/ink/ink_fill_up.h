@@ -46,7 +46,7 @@ class INK_FillUpTask final : public UnitTask {
 
   /// Takes the request back when the ink cannot be purged.
   [[nodiscard]] bool StillRequested(int ink);
-  /// True when the ink shares its pressure valves with others, is requested and has no longer to wait.
+  /// True when the ink shares its pressure valves with others, is requested and does not wait any more.
   [[nodiscard]] bool IsInGroup(int ink) const;
   [[nodiscard]] bool GroupHasInkIn(State first, State last) const;
 

@@ -19,7 +19,7 @@ struct InkValves {
 
 using InkSelection = std::bitset<inkChannelLimit>;
 
-/// `first`: a code "of each ink".
+/// Switches an output that each ink has. `first`: the code for the first ink.
 void INK_SetOutput(OutputCode first, int ink, bool on);
 /// Opens that one of the three pressure valves, which closes the others.
 void INK_SetPressure(int ink, InkPressure pressure);

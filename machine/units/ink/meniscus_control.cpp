@@ -14,7 +14,7 @@ namespace {
 // mbar
 constexpr int leastVacuum = 100;  ///< in the tank, for the regulator to work with
 constexpr double highestOutput = 150, largestCorrection = 20;
-constexpr int largestTargetStep = 9;  ///< of the target; after a larger step the correction begins anew
+constexpr int largestTargetStep = 9;  ///< when the target changes by more, the correction begins anew
 
 constexpr int periodMs = 2000, settlingMs = 3000;
 constexpr int mostOverflows = 10;

@@ -212,7 +212,8 @@ void ExtRollTask::KeepTorque() {
   Go(State::waitEnd);
 }
 
-/// Also notes whether automatic mode is asked for: taking it back ends the search, even before it has begun.
+/// Begins the search for the set-point. Notes whether automatic mode is asked for: whoever takes that back
+/// ends the search, even before it has begun.
 void ExtRollTask::OrderSearch() {
   std::ignore = isAutoModeAsked_.Changes(roll_.unit.EnableAutoMode != 0);
   Go(State::enterAuto);

@@ -110,7 +110,7 @@ class ExtRollTask : public UnitTask {
   double dancerAtKey_ = 0;
   DriveReset reset_;
   bool isPaused_ = false, isAtUpperLimit_ = false;
-  Edge isAutoModeAsked_;  ///< noted in a search, which job control also begins without it
+  Edge isAutoModeAsked_;  ///< its end ends a search; job control also searches without it
 };
 
 class EXTUNWINDER_ManagerTask final : public ExtRollTask {

@@ -78,7 +78,8 @@ void ROLL_ControlTask::Run() {
 
 // The drives
 
-/// Sets what is known only when the drives have been initialised.
+/// Sets the winder's gear by its motor, and takes the unwinder that is selected. Both are known only when the
+/// drives have been initialised.
 void ROLL_ControlTask::TakeUpDrives() {
   if (const MachineAxis drive = plotter_.WinderDrv.Axis()) SetWinderGear(plotter_.winder, drive);
   if (rolls_ != BuiltinRolls::dualUnwinder) return;
@@ -163,8 +164,8 @@ bool ROLL_ControlTask::ClaimWinder(WinderSelector which) {
   return false;  // for this cycle, so that a jog of the former ends for its manager too
 }
 
-/// The diagnostics page can hold the winder that has no web under power. An emergency or a fault ends that
-/// for good, so the page's button goes off.
+/// The diagnostics page can keep the drive of the winder without web under power. An emergency or a fault
+/// ends that for good, so the page's button goes off.
 void ROLL_ControlTask::FollowWinderWithoutWeb() {
   const bool isFront = Plotter.winder.selector != selectFrontWinder;
   const MachineAxis drive = (isFront ? plotter_.FrontWinderDrv : plotter_.WinderDrv).Axis();

@@ -43,7 +43,7 @@ class RollManager {
   RollManager(const Description& description, PLOTTER& plotter, RollUnit& roll, const DriverSlot& slot,
               double fullSpeed);
 
-  /// Called in idle and in the states of a jog by key, unless automatic mode is to begin.
+  /// Called in the states of a jog by key, and in idle unless automatic mode is to begin.
   virtual void StepManual() {}
   virtual void PrepareSearch() = 0;
   virtual void Search() = 0;

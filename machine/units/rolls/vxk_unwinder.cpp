@@ -35,7 +35,7 @@ void VXK_UnwinderTask::Run() {
   if (belt_.State() == axisHoming) marks_.reset();  // the belt's position is set anew
   if (Plotter.emergencyHalt != 0) {
     drive_->power = 0;
-    if (Parm("UnwinderOn").IsOn()) Parm("UnwinderOn").SetInt(0);  // nobody holds the roll again
+    if (Parm("UnwinderOn").IsOn()) Parm("UnwinderOn").SetInt(0);  // the roll is not held again afterwards
     return;
   }
   FollowHalts();
