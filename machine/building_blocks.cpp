@@ -28,7 +28,7 @@
 
 namespace {
 
-/// Of an axis of a motor board, in its own units.
+/// Settings of a motor board's axis, in the board's units.
 struct BoardAxis {
   std::int32_t jogSpeed, homeValue1, homeValue2, moveSpeed;
 };
@@ -65,7 +65,7 @@ void BindPressureSensors(TWFdrv& board, PmuWords& pmu) {
   board.SetConfig("AI Threshold", {5, pmu.negativeTank.ThresholdCounts(5)});
 }
 
-/// The dryer program's names for them.
+/// The panel's controls that the dryer's program follows, and its names for them.
 constexpr struct {
   const char* name;
   DryerControl id;
@@ -159,7 +159,7 @@ void PLOTTER::AddCarriage(bool withZAxis) {
   board->BindDigitalInRange(1, 2, std::span(supply.levelLow).first(inkChannelLimit));
   board->BindDigitalInRange(2, 2, std::span(supply.levelFull).first(inkChannelLimit));
   BindCarriageValvesAndClimate(*board);
-  // The board has one threshold for all inputs, which is the first value.
+  // The board has one threshold for all inputs: the first value. It ignores the second.
   if (ModelIs(models::vx4Family)) board->SetConfig("AI Threshold", {1, 20});
   if (!withZAxis) return;
 

@@ -24,7 +24,7 @@ class AxisView {
   bool GetInfo(std::string_view name, TWFanswer& answer) const {
     return driver_ && driver_->GetInfo(name, {}, answer);
   }
-  /// Of the same driver.
+  /// Another axis of the same driver.
   [[nodiscard]] AxisView Sibling(int index) const { return {driver_, index}; }
 
  private:
@@ -40,8 +40,8 @@ struct MachineDriver;
 ///
 ///     if (plotter.YAxis.View().IsJogging()) ...
 ///
-/// What moves an axis is the command layer's, and a function of `machine/commands/` for whoever asks for it.
-/// So these three are of use only to who sees machine/inside/machine_axis.h:
+/// Only this folder moves axes; others ask for a motion through the functions of `machine/commands/`. So
+/// Axis, Get and Take are of use only to files that include machine/inside/machine_axis.h:
 ///
 ///     if (const TWFdrvPtr wiper = plotter.WiperDrv.Get()) wiper->ResetFault();
 class DriverSlot {
@@ -52,7 +52,7 @@ class DriverSlot {
   void Set(TWFdrvPtr driver, int axis = 0) { content_.set({std::move(driver), axis}); }
 
   [[nodiscard]] MachineAxis Axis() const;
-  /// Null when the machine has none.
+  /// Null when the machine has no such driver.
   [[nodiscard]] MachineDriver Get() const;
   /// Empties the slot and returns what it held.
   [[nodiscard]] MachineDriver Take();

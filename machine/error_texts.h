@@ -1,4 +1,4 @@
 #pragma once
 
-/// Those of the errors of model/codes/machine_errors.h that no family registers itself.
+/// Registers the texts of the errors in model/codes/machine_errors.h, but for those that a family registers.
 void ERR_RegisterMachineErrors();

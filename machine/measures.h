@@ -11,13 +11,13 @@ inline constexpr double mmPerInch = 25.4;
 [[nodiscard]] std::int32_t XCounts(double mm);
 [[nodiscard]] std::int32_t YCounts(double mm);
 [[nodiscard]] std::int32_t ZCounts(double mm);
-// And back, in mm.
+// Encoder counts as a length in mm.
 [[nodiscard]] double XLength(double counts);
 [[nodiscard]] double YLength(double counts);
 
 /// The Z position that many mm above the height at which the heads are wiped; below it when negative.
 [[nodiscard]] std::int32_t AboveWiping(double mm);
-/// There the capping is open and the carriage free to move.
+/// The height, in mm for AboveWiping, at which the capping is open and the carriage free to move.
 inline constexpr double travelHeight = 4;
 /// The Z position at which the heads are that many mm above the belt.
 [[nodiscard]] std::int32_t AboveBelt(double mm);
@@ -25,9 +25,9 @@ inline constexpr double travelHeight = 4;
 // Speeds in the drives' units, from % of their ranges.
 [[nodiscard]] std::int32_t XSpeed(int percent);
 [[nodiscard]] std::int32_t YSpeed(int percent);
-// Jog speeds are never 0. The carriage's may be a part of its own: the percentage is divided first.
+// Jog speeds in the drives' units, at least 1 % of the range. `divisor` divides the carriage's percentage.
 [[nodiscard]] std::int32_t XJogSpeed(int divisor = 1);
 [[nodiscard]] std::int32_t YJogSpeed();
 
-/// It prints more than 2300 mm wide.
+/// True when the machine prints more than 2300 mm wide.
 [[nodiscard]] bool IsWideMachine();

@@ -34,7 +34,7 @@ class PLOTTER final : public TWFauto {
   PLOTTER();
   ~PLOTTER() override;
 
-  /// A fold lifts the heads. The VXK family has the last word on its errors.
+  /// Lifts the heads at a fold. On a machine of the VXK family VXK_OnError may reword or drop the error.
   bool OnError(TWFerrorEvent& event) override;
   void SetProgressText(std::string_view text) override;
 
@@ -47,17 +47,17 @@ class PLOTTER final : public TWFauto {
 
   // The building blocks: units that several families have, each with its driver, bindings and tasks.
   void AddWiper();
-  /// An empty address is node 9 of NodeAddress.
+  /// An empty `address` stands for NodeAddress(9).
   void AddPmuIss(std::string_view address, bool externalAir);
   void AddCarriage(bool withZAxis);
   void AddAfsIo();
   void AddCarriageInkHeaters();
   void AddDryer();
-  /// The five outputs of `link`, which every linked unit's PLC gets.
+  /// Binds the five outputs of the member `link`, which tell a linked unit's PLC how the media moves.
   void BindLinkOutputs(TWFdrv& plc);
 
   // What configurations are made of.
-  /// Of a node on the machine's first CAN line, directly or behind gateway 1.
+  /// The address of a node on the machine's first CAN line, directly or behind gateway 1.
   [[nodiscard]] std::string NodeAddress(int node) const;
   /// Adds the driver, puts it into the slot and returns it.
   template <std::derived_from<TWFdrv> Driver>
@@ -65,18 +65,19 @@ class PLOTTER final : public TWFauto {
     slot.Set(AddDriver(driver), axis);
     return driver;
   }
-  /// Makes the task and lets the cycle run it after those added before. One of its class that was added since
-  /// the last RemoveDrivers stays, in its place.
+  /// Makes the task and lets the cycle run it, after the tasks that were added before. Does nothing when a
+  /// task of this class has been added since the last RemoveDrivers.
   template <std::derived_from<UnitTask> Unit, class... Arguments>
   void AddUnitTask(Arguments&&... arguments) {
     if (!HasUnitTask(typeid(Unit))) Adopt(std::make_unique<Unit>(std::forward<Arguments>(arguments)...));
   }
   /// Undoes a configuration: stops the cycle if it still runs, empties every slot and destroys the tasks.
   void RemoveDrivers();
-  /// For the program's end, before the panel goes: the dryer's program follows some of its controls.
+  /// Ends the link to the dryer's program. At the program's end this comes before the panel goes, as the
+  /// dryer's program follows some of the panel's controls.
   void UnlinkDryerProgram();
 
-  /// From the carriage's height. Any thread but the cycle.
+  /// Sets the fold sensors' thresholds for the carriage's present height. Any thread but the cycle.
   void UpdateFoldThresholds();
   /// Estimates the diameters from the counts by which the rolls turned over `length` mm of media. Any thread.
   void UpdateRollDiameters(double length, std::int32_t unwinderDelta, std::int32_t winderDelta);
@@ -102,7 +103,7 @@ class PLOTTER final : public TWFauto {
   // Of the machine as a whole.
   plat::Shared<bool> directCan;          ///< the first CAN line hangs on the computer itself
   TWFflag phasesOk, ServiceButtonInput;  ///< inputs
-  TWFflag phasesReported;                ///< once in a run
+  TWFflag phasesReported;                ///< errorPhases was raised, which happens once in a run
   plat::Shared<std::int32_t> WiperEncoderPosition;
 
   // The units.

@@ -9,19 +9,19 @@ class TWFdrv;
 
 // What the families' configurations do alike with their drives and boards.
 
-/// Of the belt's and the rolls' drives, in one revolution of the motor.
+/// Encoder counts of the belt's and the rolls' drives in one revolution of the motor.
 inline constexpr std::int32_t countsPerMotorRevolution = 32768;
 
 /// Binds position, power, halt and home switch.
 void SetUpCarriageDrive(TWFdrv& drive);
-/// The same for the Lexium 32 M of the VX4 and VXK families, with its limit switches, scaling and all ramps
-/// but those of a move.
+/// Does what SetUpCarriageDrive does, for the Lexium 32 M of the VX4 and VXK families. Also binds its limit
+/// switches, and sets its scaling and all ramps but those of a move.
 void SetUpLxm32mCarriageDrive(TWFdrv& drive);
 /// Binds position, power and halt. The belt has no reference; it jogs at up to `maxJogPercent` of its range.
 void SetUpBeltDrive(TWFdrv& drive, TWFflag& halt, int maxJogPercent);
-/// Of a carriage board, or of two that act as one.
+/// `board`: a carriage board, or two that act as one.
 void BindCarriageValvesAndClimate(TWFdrv& board);
-/// Of a sensor that looks at a roll from `distance` mm off its bare core.
+/// `distance`: mm between the sensor and the roll's bare core.
 void CalibrateDiameterSensor(Scaler& diameter, int distance);
-/// mm to what it looks at now.
+/// mm between the sensor and the roll as it is now.
 [[nodiscard]] int DiameterSensorDistance(const Scaler& diameter);

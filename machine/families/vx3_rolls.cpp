@@ -17,13 +17,14 @@
 
 namespace {
 
-// Of the inverters, rpm.
+// Speeds of the inverters' motors, rpm.
 constexpr std::int32_t slowSpeed = 200, learningSpeed = 1000, fullSpeed = 2000;
 
-/// Of the unwinder's dancer: a web would have been tight by then.
+/// How long the unwinder's dancer may hang slack before its web counts as gone. A web that is still there is
+/// tight sooner.
 constexpr int longestSlackMs = 3000;
 
-/// Its covers and its emergency button share an input.
+/// The VX3's covers and its emergency button share an input.
 bool IsMachineHalted() {
   return Plotter.carriageHalt || Plotter.emergencyHalt;
 }
@@ -70,7 +71,8 @@ void VX3_RollKeys::Step() {
   }
 }
 
-/// The reset takes longer than the cycle can wait. A key that is still held then moves the roll.
+/// False while the inverter has a fault. A pressed key then has it reset by another thread, as that takes
+/// longer than the cycle can wait. If the key is still held afterwards, it moves the roll.
 bool VX3_RollKeys::HasSoundDrive() {
   const bool isSound = drive_->fault == 0, isAsked = Key() != 0 && !isSound;
   if (isAsked && !hasAskedForReset_) {
@@ -170,7 +172,8 @@ void VX3_RollControlTask::Run() {
   unwinderKeys_.Step();
 }
 
-/// Their media may have been changed while the machine was off.
+/// Forgets the direction of each roll whose dancer hangs slack at the program's start: the media may have
+/// been changed while the machine was off.
 void VX3_RollControlTask::ForgetSlackRolls() {
   plotter_.vx3.directionsChecked = 1;
   if (!plotter_.unwinder.dancerSwitch) Plotter.unwinder.rollDirection = 0;
@@ -215,7 +218,7 @@ void VX3_RollControlTask::FollowMode() {
 }
 
 void VX3_RollControlTask::AwaitModeRequest() {
-  // The event first: whoever has reset it has asked the rolls before.
+  // The event is read first: whoever has reset it has asked the rolls for their mode before.
   const bool isAwaited = !RollModeEvent().is_set();
   const std::uint8_t mode = plotter_.winder.EnableAutoMode;
   if (std::exchange(mode_, mode) != mode) {
@@ -231,7 +234,7 @@ void VX3_RollControlTask::SetTerminalControl(bool on) {
     inverter->driver->SetConfig("Terminal Control", {on});
 }
 
-/// The rolls stand at once, and the next feed tightens what the unwinder has given.
+/// Stops the rolls at once. The next feed tightens the web that the unwinder has given.
 void VX3_RollControlTask::BreakSearchOff() {
   SetTerminalControl(false);
   mode_ = rollsManual;
@@ -239,12 +242,13 @@ void VX3_RollControlTask::BreakSearchOff() {
   state_.Go(State::opmodeChanged);
 }
 
-/// Presses the unwinder's key, in the operator's place, until the web is tight. After a stop the next feed
-/// tightens it, as it does while the roll may have been turned round.
+/// Presses the unwinder's key, in the operator's place, until the web is tight. After a stop, and while the
+/// roll may have been turned round, the web stays slack, and the next feed tightens it.
 void VX3_RollControlTask::TakeUpSlack() {
   RollUnit& unwinder = plotter_.unwinder;
   if (!unwinder.dancerSwitch && state_.HasLasted(longestSlackMs)) Plotter.unwinder.rollDirection = 0;
-  isLeftSlack_ = !unwinder.dancerSwitch && (IsMachineHalted() || !ofTakeUp_.Holds() || isDoubtful_);
+  isLeftSlack_ =
+      !unwinder.dancerSwitch && (IsMachineHalted() || !autoModeMandate_.Holds() || isDirectionDoubtful_);
   const bool isOver = unwinder.dancerSwitch || isLeftSlack_;
   const int direction = isOver ? 0 : Plotter.unwinder.rollDirection.load();
   unwinder.jogForward = direction < 0;
@@ -267,8 +271,8 @@ bool VX3_RollControlTask::SlackWatch::HasLasted(bool isSlack, int ms) {
   return timer_.TickIfEnabled(isSlack, ms) && !std::exchange(hasTold_, true);
 }
 
-/// A dancer that stays slack has lost its web, and the next roll may be put in the other way round. Only what
-/// a stop has left slack says nothing.
+/// Forgets the direction of a roll whose dancer stays slack: the web is gone, and the next roll may be put in
+/// the other way round. An unwinder's web that a stop has left slack does not count.
 void VX3_RollControlTask::WatchIdleDancers() {
   constexpr int winderMs = 15000;
   tightAt_ = Plotter.YEncoderPosition;
@@ -279,33 +283,35 @@ void VX3_RollControlTask::WatchIdleDancers() {
     Plotter.unwinder.rollDirection = 0;
 }
 
-/// The roll may have been changed since then.
+/// Doubts the unwinder's direction if there was a stop since automatic mode began last: somebody may have
+/// changed the roll.
 void VX3_RollControlTask::DoubtAfterStop() {
-  isDoubtful_ = isDoubtful_ || !ofTakeUp_.Holds();
-  ofTakeUp_ = TWFmandate();
+  isDirectionDoubtful_ = isDirectionDoubtful_ || !autoModeMandate_.Holds();
+  autoModeMandate_ = TWFmandate();
 }
 
-/// One that was turned round winds up the web that it is to give.
+/// Forgets the unwinder's direction when the roll pulls at a tight web: a roll that was turned round winds up
+/// the web that it is to give.
 void VX3_RollControlTask::ProveDirection() {
   constexpr int longestPullMs = 500;  // all but a nearly empty roll give by then, and no web tears
   const bool isTight = plotter_.unwinder.dancerSwitch;
   const bool feeds = CurrentJob.isAtWork && !Parm("TestWithoutFeeding").IsOn();
   const bool runs = areAtTerminals_ && unwinder_->speed != 0;
   if (pullsInVain_.Rises(feeds && isTight && Plotter.unwinder.rollDirection == 0)) return PauseJob();
-  if (tight_.Changes(isTight) && !isTight && runs) isDoubtful_ = false;
-  if (!pull_.TickIfEnabled(isDoubtful_ && isTight && runs, longestPullMs)) return;
-  isDoubtful_ = false;
+  if (tight_.Changes(isTight) && !isTight && runs) isDirectionDoubtful_ = false;
+  if (!pull_.TickIfEnabled(isDirectionDoubtful_ && isTight && runs, longestPullMs)) return;
+  isDirectionDoubtful_ = false;
   Plotter.unwinder.rollDirection = 0;
   unwinder_->jogSpeed = 0;
   SetTerminalControl(true);
   if (feeds) PauseJob();
 }
 
-/// Its belt would pull at the standing roll. It gives the rolls back, as their keys have to find the
-/// direction.
+/// Pauses the job, whose belt would pull at the standing roll. A paused job gives the rolls back, so that
+/// their keys can find the direction.
 void VX3_RollControlTask::PauseJob() {
   TWFmandate::End(TWFarea::media);
-  ofTakeUp_ = TWFmandate();  // this is no stop in which somebody could have changed the roll
+  autoModeMandate_ = TWFmandate();  // this is no stop in which somebody could have changed the roll
   if (const TWFdrvPtr belt = plotter_.YAxis.Get()) belt->OfferConfig("CutMoveShort", {});
   CTRL_EnterLocalMode({.waitsForPass = true});
 }

@@ -17,7 +17,7 @@
 class PLOTTER;
 struct RollUnit;
 
-/// Jogs a roll by its keys, and learns its direction when that tightens the web. The cycle's.
+/// Jogs a roll by its keys, and learns its direction when that tightens the web. Cycle thread.
 class VX3_RollKeys {
  public:
   virtual ~VX3_RollKeys() = default;
@@ -30,12 +30,12 @@ class VX3_RollKeys {
   /// `name`: as the log calls the roll.
   VX3_RollKeys(std::string_view title, const char* name, RollUnit& roll, MachineAxis drive);
 
-  /// A key has been pressed.
+  /// Called when a key has been pressed.
   virtual void Begin() = 0;
   virtual void Follow() = 0;
   [[nodiscard]] virtual bool IsTight() const = 0;
 
-  /// Of a roll whose direction is not known: slowly while the web is tight.
+  /// Jogs a roll whose direction is not known, slowly while the web is tight.
   void JogToLearn();
   void Jog(std::int32_t speed, State next);
   void Stop(State next);
@@ -56,7 +56,7 @@ class VX3_RollKeys {
   bool hasAskedForReset_ = false;  ///< for this press of the key
 };
 
-/// Its direction is 1 when forward winds.
+/// The winder's keys. Its direction is 1 when the drive winds the web up by turning forward.
 class VX3_WinderKeys final : public VX3_RollKeys {
  public:
   explicit VX3_WinderKeys(PLOTTER& plotter);
@@ -69,7 +69,7 @@ class VX3_WinderKeys final : public VX3_RollKeys {
   bool stopsWhenTight_ = false;
 };
 
-/// Its direction is 1 when forward unwinds.
+/// The unwinder's keys. Its direction is 1 when the drive gives web by turning forward.
 class VX3_UnwinderKeys final : public VX3_RollKeys {
  public:
   explicit VX3_UnwinderKeys(PLOTTER& plotter);
@@ -121,16 +121,16 @@ class VX3_RollControlTask final : public UnitTask {
   const MachineAxis winder_, unwinder_;
   TimedState<State> state_{"UnWinder CCS",
                            "IDLE,ENTER AUTO,WAIT AUTO,ENTER MANUAL,WAIT MANUAL,MOVING,OPMODE CHANGED,ERROR"};
-  std::uint8_t mode_ = 0;  ///< the last that was asked for
-  TWFmandate ofTakeUp_;    ///< of the automatic mode that it ends
+  std::uint8_t mode_ = 0;       ///< the rolls' mode that was asked for last
+  TWFmandate autoModeMandate_;  ///< taken when automatic mode began last; ended by a stop since then
   VX3_WinderKeys winderKeys_;
   VX3_UnwinderKeys unwinderKeys_;
   HeldKey feedKey_;
   Edge feed_, pauseKey_, beltGuard_, tight_, pullsInVain_;
   SlackWatch slackAtStart_, winderSlack_, unwinderSlack_;
-  bool areAtTerminals_ = false;  ///< the inverters, where their switches start them
-  bool isLeftSlack_;             ///< the unwinder's web, by a stop or before a restart
-  bool isDoubtful_ = true;       ///< the unwinder's direction, until the roll has given web after a stop
-  IntervalTimer pull_;           ///< at a tight web, in that doubt
-  std::int32_t tightAt_ = 0;     ///< the belt's position when the web last pulled at the unwinder
+  bool areAtTerminals_ = false;      ///< the inverters run while their dancers' switches are on
+  bool isLeftSlack_;                 ///< the unwinder's web is slack because of a stop or a restart
+  bool isDirectionDoubtful_ = true;  ///< the unwinder's roll may have been changed since it gave web
+  IntervalTimer pull_;        ///< how long the roll has pulled at a tight web while its direction is doubtful
+  std::int32_t tightAt_ = 0;  ///< the belt's position when the web last pulled at the unwinder
 };

@@ -9,7 +9,8 @@
 void VX3_WiperCycleTask::Run() {
   constexpr int longestDepartureMs = 2000, longestTurnMs = 10000, afterMoveMs = 100, afterJogMs = 250;
   const bool isHome = Plotter.wiper.home;
-  // Its relay stays on when the power is cut, and the wiper would go on when that comes back.
+  // A stop also ends the wiper's jog or move here: it cuts the power but leaves the relay on, and the wiper
+  // would go on when the power comes back.
   if (Plotter.wiper.jog == 0) mandate_ = TWFmandate();
   if (!mandate_.Holds()) {
     Plotter.wiper.jog = 0;

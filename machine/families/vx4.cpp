@@ -33,7 +33,7 @@ void ClearKeys(Vx4Words::Keys& keys) {
   }
 }
 
-/// The roll module is all that hangs on the gateway's second line.
+/// Words the error for a gateway line without devices: only the roll module hangs on the second line.
 void RegisterMissingModule(BuiltinRolls rolls) {
   constexpr int secondLine = 2;
   if (rolls == BuiltinRolls::standard) return;
@@ -100,7 +100,7 @@ void BindVacuumZones(PLOTTER& plotter, TWFdrv& board) {
   }
 }
 
-/// That of a wide roll reads % from the other end; else it reads mm, of which a range is used.
+/// A wide roll's dancer gives %, counted from the other end. Any other gives mm, of which a range is used.
 void CalibrateDancer(Scaler& dancer, bool isWideType, ParmHandle rangeMin, ParmHandle rangeMax) {
   constexpr int fullScale = 65535;
   if (isWideType) {
@@ -205,5 +205,5 @@ void PLOTTER::ConfigureVX4Family() {
   if (Parm("Devices.Enable.Yaxis").IsOn()) AddBeltDrive(*this);
   VX4_AddRolls(*this, beltGearRatio);
   TheBus.SetGatewayNodes(gateway, 0, {10, 9, 0, 11, 8, 12, 14, 15});
-  RegisterMissingModule(FittedRolls());  // last: the first device has made the gateway, with its own text
+  RegisterMissingModule(FittedRolls());  // last: replaces the text that came with the gateway's first device
 }

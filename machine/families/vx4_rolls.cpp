@@ -23,7 +23,7 @@ constexpr int dancerInput = 11, diameterInput = 12;
 // The raw values of a module's dancer when the web is tight.
 constexpr int unwinderTight = 9500, winderTight = 9200;
 
-/// The modules hang on the gateway's second line, whatever the machine's own devices do.
+/// The modules always hang on the gateway's second line, also on a machine with `directCan`.
 std::string ModuleAddress(int node) {
   return "tarn_iob:1->can1:" + std::to_string(node);
 }

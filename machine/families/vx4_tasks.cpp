@@ -31,7 +31,7 @@ void VX4_MediaMoveTask::Run() {
     Plotter.buttons.mediaForward = isFeedPressed;
     FollowFeedKey();
   } else {
-    // The job uses the press up, so that its pause begins no feed.
+    // A key that is pressed during a job has to be released first, or the job's pause would begin a feed.
     std::ignore = feedKey_.Moves(isFeedPressed, true);
     state_.Go(State::idle);
   }
@@ -59,7 +59,7 @@ void VX4_MediaMoveTask::FollowFeedKey() {
   const bool isHalted = MachineState == MachineStateCode::booting || MachineState == MachineStateCode::halt;
   const bool mayBegin = feedKey_.Moves(isPressed, isHalted) && !isHalted;
   const auto post = [this](MachineKey key, int argument, State next) {
-    const TWFmandate::Scope scope(ofPress_);
+    const TWFmandate::Scope scope(pressMandate_);
     TWFapp::PostPanelUpdate(key, argument);
     state_.Go(next);
   };
@@ -67,7 +67,7 @@ void VX4_MediaMoveTask::FollowFeedKey() {
     case State::idle:
       if (!mayBegin) return;
       TWFlogger::Printf(AutomatLog(), "START");
-      ofPress_ = TWFmandate();
+      pressMandate_ = TWFmandate();
       return state_.Go(MediaIsFed() ? State::moving : State::pressed);
     case State::pressed:
       if (!isPressed) return post(keyMediaForward, 1, State::moving);
@@ -91,7 +91,7 @@ void VX4_MediaMoveTask::FollowHaltKeys() {
   const MachineStateCode state = MachineState;
   if (state <= initializationRequired || !Parm("Options.EnableTUVAltRestore").IsOn()) return;
 
-  // Another thread may change it just now, as for an emergency. Then the next cycle looks again.
+  // Another thread may change the state just now, as for an emergency. Then the next cycle looks again.
   MachineStateCode before = state;
   const Keys& keys = plotter_.vx4.machineKeys;
   if (!keys.haltKey) {

@@ -28,7 +28,7 @@ class VX4_MediaMoveTask final : public UnitTask {
   TimedState<State> state_{"Media move", "IDLE,PRESSED,WAIT RELEASE,MOVING,STOP"};
   int speedStep_ = 0;
   HeldKey feedKey_;
-  TWFmandate ofPress_;  ///< the feed key acts when it is released, or has been held
+  TWFmandate pressMandate_;  ///< taken as the feed key is pressed, which acts only later: released or held
   Edge pause_;
   MachineStateCode stateBeforeHalt_ = MachineStateCode::initializationRequired;
 };
@@ -55,12 +55,12 @@ class VX4_PhaseCheckTask final : public UnitTask {
   IntervalTimer timer_;
 };
 
-/// Switches the vacuum of an external feeder, which hangs on the dryer's outputs. When it comes on, a winder
-/// whose direction is not known is jogged until it is.
+/// Switches the vacuum of an external feeder, which hangs on the dryer's outputs. When the vacuum comes on, a
+/// winder whose direction is not known is jogged until the direction is learned.
 class VX4_ExternalFeederTask final : public UnitTask {
  public:
   explicit VX4_ExternalFeederTask(PLOTTER& plotter) : plotter_(plotter) {}
-  /// A restart leaves no winder jogging.
+  /// Ends the winder's jog, so that a restart does not leave it jogging.
   ~VX4_ExternalFeederTask() override;
   void Run() override;
 

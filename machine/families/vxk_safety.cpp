@@ -124,7 +124,7 @@ void BindGuards(SafetyWords& safety, FLEXI& controller) {
     BindGuard(controller, cover, *record++);
     ERR_Register2(errorSafetyController, safetyInput, cover.input, cover.text, errorContinueButton);
   }
-  // The start before may have had more of them.
+  // The start before may have had more covers.
   for (; record != safety.covers.end(); ++record) record->input = 0;
 }
 
@@ -161,7 +161,8 @@ const DriverSlot* SlotOf(const PLOTTER& plotter, int unit) {
   }
 }
 
-/// A halt is only reported when the motor stands.
+/// True when the axis ran as it was halted. `speed` alone does not tell: a halt is only reported when the
+/// motor stands.
 bool WasRunning(const TWFaxis& axis) {
   constexpr int creepingRpm = 20;
   const std::int64_t now = axis.speed, before = axis.stopSpeed;

@@ -9,9 +9,9 @@
 /// request.
 struct MachineAxis {
   explicit operator bool() const { return driver != nullptr; }
-  /// Its words, to be read.
+  /// The axis's words, to be read.
   [[nodiscard]] const TWFaxis& Words() const;
-  /// The same to be written. Only of an axis that is there.
+  /// The axis's words, to be written. The driver must not be missing.
   TWFaxis* operator->() const { return &driver->axes[index]; }
 
   [[nodiscard]] bool IsBusy() const { return driver && driver->IsBusy(index); }

@@ -18,7 +18,7 @@ class DryerHeater {
   void Enable() { isEnabled_ = true; }
   void Disable();
 
-  /// While the dryer is asked for it is on for its power's share of every 30 s.
+  /// Switches the heater on for its power's share of every 30 s, while the dryer is asked for.
   void RunDutyCycle();
   enum class Media { moves, stands, hasStoodTooLong };
   /// Enables the heater while the belt moves, and disables it each time the stop delay has passed.
@@ -61,7 +61,7 @@ class VX4_DryerIrTask final : public UnitTask {
 
   PLOTTER& plotter_;
   DryerHeater heater_;
-  bool isExternalEnabled_ = true;  ///< as the heater, but whatever the thermal switches say
+  bool isExternalEnabled_ = true;  ///< the external dryer; the thermal switches do not disable it
   Edge fanSwitch_, heaterSwitch_;
   IntervalTimer fanRunOn_, lampsNotOk_, lampsRunOn_;
 };

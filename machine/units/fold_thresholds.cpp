@@ -31,7 +31,7 @@ std::int32_t Threshold(std::int32_t z, ParmHandle offset, double margin) {
 void PLOTTER::UpdateFoldThresholds() {
   if (!ModelIs(models::withFoldSensors)) return;
   const std::int32_t z = Plotter.ZEncoderPosition;
-  // The two names are crossed in stored parameters too.
+  // The names of the two offsets are crossed, and so are the values that machines have stored under them.
   const std::int32_t pause = Threshold(z, "Motion.Belt.FoldSensorAbortOffset", pauseMargin);
   const std::int32_t abort = Threshold(z, "Motion.Belt.FoldSensorPauseOffset", abortMargin);
   Plotter.fold.sensitivity = Parm("Motion.Belt.FoldSensorSensibility").GetInt();

@@ -15,7 +15,7 @@ enum CoverKind : std::uint8_t { coverNone = 0, coverOfCarriage = 1, coverOfMedia
 
 /// An emergency button or a cover at the safety controller.
 struct SafetyInput {
-  plat::Shared<std::uint8_t> input;  ///< its number there; 0 ends a list of them
+  plat::Shared<std::uint8_t> input;  ///< the button's or cover's number at the controller; 0 ends the list
   plat::Shared<CoverKind> kind;
   TWFflag closed;  ///< input
   FixedText text;
@@ -33,7 +33,7 @@ struct SafetyDevice {
   DelayTimer delay;  ///< the cycle's
 };
 
-/// Of the safety controller. A family without one sets `lineStatus` and `operational`.
+/// The words of the safety controller. A family without this controller sets `lineStatus` and `operational`.
 struct SafetyWords {
   // Inputs.
   TWFflag globalEmergency, restartEnabled, lineStatus, teachRequired, operational, pauseRequest;
@@ -48,6 +48,6 @@ struct SafetyWords {
 
   TWFflag servicePulse;  ///< asks for half a second without service mode; clears itself
   TWFflag deviceAlarm;
-  // Of the covers that are open.
+  // What the panel shows of open covers.
   FixedText carriageCoverText = "<Covers open!>", mediaCoverText = "<Pressure roll cover open!>";
 };

@@ -35,7 +35,7 @@ void StartMove(const MachineAxis& axis, std::int32_t position) {
                keepValue);
 }
 
-/// From m/s. A linked unit's PLC counts in steps of 50 mm/min.
+/// Converts m/s into what a linked unit's PLC counts in: steps of 50 mm/min.
 float LinkSpeed(float speed) {
   return speed * 60 * 1000 / 50;
 }
@@ -289,7 +289,7 @@ void ZAXIS_DurabilityTask::FollowStroke(State arrived) {
   TWFauto_ReportBusError(errorZDurability, zTestTimeout, 0, 0, {});
 }
 
-/// But not the lift of the heads that somebody may have asked for since.
+/// Abandons the stroke under way, but not a lift of the heads that somebody has asked for since.
 void ZAXIS_DurabilityTask::GiveUpStroke() const {
   const MachineAxis z = ThePlotter->ZAxis.Axis();
   const bool isUnderWay = state_.Is(State::toTop) || state_.Is(State::toZero);

@@ -9,7 +9,7 @@
 
 class TWFsocket;
 
-// The words of the smaller units, as far as no driver uses them: those lie in `PlotterWords`.
+// The words of the smaller units. Words that drivers use as well lie in `PlotterWords`.
 
 struct WiperWords {
   TWFflag refDone, waterTankLow, wasteTankFull;  ///< inputs
@@ -33,8 +33,8 @@ struct DryerWords {
 struct DryerProgramWords {
   TWFvar<unsigned char> Power;
   TWFvar<bool> Ready, Fault, FabricPresent, MaxDiamReached;
-  TWFvar<short> Temp[4], TempSetPoint[4];  ///< 1/10 °C, and whole ones; their names count from 1
-  plat::Shared<const TWFsocket*> link;     ///< over which they come; null before there is one
+  TWFvar<short> Temp[4], TempSetPoint[4];  ///< in 1/10 °C and in °C; shared as "Temp1" and so on
+  plat::Shared<const TWFsocket*> link;     ///< to the dryer's program; null while there is none
 };
 
 /// Outputs to the PLCs of linked units.
@@ -69,19 +69,19 @@ struct BeltWords {
   plat::Shared<double> gearRatio;
   plat::Shared<double> motorMaxSpeed;  ///< rpm
   plat::Shared<double> maxMediaSpeed;  ///< m/s
-  TWFflag coolerOverload;              ///< input, of the motor's
+  TWFflag coolerOverload;              ///< input, of the motor's cooler
 };
 
 struct BeltHeaterWords {
   plat::Shared<std::int16_t> temperature;                      ///< input, 1/10 °C
-  TWFflag thermalHeater = 1, thermalPad = 1, thermalFans = 1;  ///< inputs: closed
+  TWFflag thermalHeater = 1, thermalPad = 1, thermalFans = 1;  ///< inputs: the contact is closed
   TWFflag fans;                                                ///< output
 };
 
 struct MediaWords {
   TWFflag movingLamp;  ///< output
   TWFflag pauseInput;  ///< of the fold sensors' board
-  TWFflag ended;       ///< it ran out during a job; until the next begins
+  TWFflag ended;       ///< the media ran out during a job; until remote mode begins again
 };
 
 /// Ramps of the moves, in the drives' units.

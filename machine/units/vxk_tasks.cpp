@@ -9,7 +9,7 @@
 
 namespace {
 
-/// For how long an input has to tell of a fault in the supply.
+/// How long an input has to tell of a fault in the supply before it is reported.
 constexpr int supplyFaultMs = 2000;
 
 void ReportTrap(const TWFflag& isDry, CarriageUnitError error, MachineWarning warning) {

@@ -35,7 +35,8 @@ void KeepAxesPowered(bool on) {
   if (ModelIs(models::withPmu)) CTRL_SetOutput(OutputCode::zPower, on);
 }
 
-/// The program's end waits only for a cleaning that it has seen. That of a job is the job's abort to end.
+/// True when the program is already ending: its end waits only for a cleaning that had begun before. A job's
+/// cleaning does not come too late, as the job's abort ends it.
 [[nodiscard]] bool ComesTooLate() {
   return ThePanel != nullptr && ThePanel->IsEnding() && !JobRuns();
 }
@@ -63,7 +64,8 @@ std::optional<int> HeadsCleaning::Execute(CleaningKind kind) {
 }
 
 bool HeadsCleaning::Clean(CleaningKind kind) {
-  // In the pause of a job that is being cleaned, the carriage's arrows and the house can be touched.
+  // In a job's pause the carriage's arrows and the house button can be touched meanwhile. They wait for this
+  // lock.
   const std::scoped_lock turn(CTRL_WayOfHeads());
   if (!CTRL_FreeInkSupply()) return false;
   MarkWiped(~selection_);

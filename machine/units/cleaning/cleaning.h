@@ -16,7 +16,7 @@ class HeadsCleaning {
  public:
   explicit HeadsCleaning(InkSelection selection) : selection_(selection) {}
 
-  /// As WIPING_CleanHeads. Once.
+  /// Answers as WIPING_CleanHeads does. To be called once.
   std::optional<int> Execute(CleaningKind kind);
 
  private:
@@ -36,7 +36,7 @@ class HeadsCleaning {
   void CountCleaning(CleaningKind kind) const;
   [[nodiscard]] int RecordCleaning(CleaningKind kind, std::int64_t startTime, std::int64_t durationMs) const;
   /// False, and at once, when the cleaning is aborted, its mandate has ended or the automation cycle has
-  /// stopped. Both threads; that of the pressure goes on after a stop, until the cleaning has ended.
+  /// stopped. Called by both threads.
   [[nodiscard]] bool Wait(int ms);
 
   // The carriage and the wiper (cleaning_moves.cpp).
@@ -58,17 +58,17 @@ class HeadsCleaning {
   [[nodiscard]] Restore RestoreThread(Restore first, InkSelection purged);
   [[nodiscard]] bool RestoreAtmospheric(InkSelection purged);
   [[nodiscard]] bool RestoreNegative(InkSelection purged);
-  /// A machine that cannot measure it waits for `blindMs`.
+  /// A machine that cannot measure the pressure waits for `blindMs`.
   [[nodiscard]] bool AwaitPressure(bool (*isReached)(), int blindMs);
   [[nodiscard]] Restore OpenInlets();
   [[nodiscard]] bool AwaitMeniscusBeforeWiping();
 
   InkSelection selection_;
   std::int32_t startX_ = 0;
-  bool isOfPrint_ = false;  ///< between two of its swathes, not in its pause
+  bool isOfPrint_ = false;  ///< the cleaning comes between two swathes, not in the print's pause
 
-  // Shared with the thread.
-  std::array<TWFflag, inkChannelLimit> wiped_;  ///< or the ink takes no part
+  // Shared with the thread that brings the pressure back.
+  std::array<TWFflag, inkChannelLimit> wiped_;  ///< set for an ink that is wiped or takes no part
   plat::Event abort_{plat::Event::Reset::manual};
   plat::Event restoreEnded_{plat::Event::Reset::manual};
   Restore restoreResult_ = Restore::idle;  ///< to be read after the join

@@ -49,7 +49,7 @@ void SetCappingPumps(InkSelection inks, bool on) {
   }
 }
 
-/// Such a machine has each of the inks 1 to 4 a second time, as 8 to 5.
+/// True when the machine has each of the inks 1 to 4 a second time, as 8 to 5.
 bool WipesMirrored() {
   return (ModelIs(models::vx3Family) && Parm("HeadsLayout.NumberOfHeads").GetInt() == 2) ||
          Parm("HeadsLayout.ForceMirroredWiping").IsOn();
@@ -69,7 +69,8 @@ bool HeadsCleaning::MoveToCleaningPosition() {
   isOfPrint_ = JobIsPrinting() && CTRL_IsRemoteMode();
   if (JobIsPrinting()) HEAD_SetIdleMode(true);
 
-  // Another one that was cut short may have left the wiper in the way, or the station holding it.
+  // When the heads are not capped, a cleaning that was cut short may have left the wiper in their way, or
+  // held by the capping station.
   const bool isCapped = CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0;
   if (!isCapped && !(CTRL_LeaveCapping() && CTRL_ClearWiper() && MoveX(CappingPosition(), XJogSpeed()))) {
     return false;
@@ -153,7 +154,8 @@ bool HeadsCleaning::WipeByStroke(const Head& head) {
   if (ModelIs({models::VXKevo})) CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
   CTRL_Execute(CMD_WIPER_MOVETO, wiperStart);
   const bool isAtHead = Await(CMD_X_POSITION);
-  // A wait that fails also gives the wiper up. The heads may then be on their way out of its reach.
+  // The wiper is also waited for when the carriage has failed: the wait then gives the wiper up, as the heads
+  // may still be within its reach.
   if (!Await(CMD_WIPER_MOVETO) || !isAtHead || !Await(CMD_Z_POSITION)) return false;
   if (!MoveZ(AboveWiping(0))) return false;
 

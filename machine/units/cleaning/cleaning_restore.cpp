@@ -30,7 +30,7 @@ bool MeniscusIsBack() {
   return ThePlotter->pmu.MeniscusMbar() >= INK_TargetMeniscus() - 1;
 }
 
-/// With the heads shut off. `step` names it in the log.
+/// Puts the inks' tanks under the pressure, and shuts the heads off. `step`: the log's name for this step.
 void SetTankPressure(InkSelection inks, InkPressure pressure, const char* step) {
   const bool refills = Parm("InkSupply.Cleaning.Load2TankDuringPurge").IsOn();
   INK_SetSelectedValves(inks, {.pressure = pressure, .disabled = !refills});

@@ -7,7 +7,7 @@
 
 namespace {
 
-/// By colour code. A channel without a colour is never reached.
+/// The place of each colour code in the order of purging. Channels without a colour (code 0) are not purged.
 constexpr int purgeRank[inkColourCount] = {30, 1,  13, 4,  8,  10, 11, 6,  7,  2,  3, 5, 24,
                                            23, 22, 16, 20, 21, 18, 19, 14, 15, 17, 9, 12};
 

@@ -13,8 +13,8 @@ struct CleaningStep {
 };
 using CleaningRecipe = std::vector<CleaningStep>;
 
-/// With the times of the parameters. A step whose time is 0 is left out.
+/// The steps of a cleaning, with the times of the parameters. A step whose time is 0 is left out.
 [[nodiscard]] CleaningRecipe RecipeOf(CleaningKind kind);
 
-/// Those of the inks that are in use, in groups of one colour, in the order in which they are purged.
+/// The given inks that are in use, in groups of one colour, in the order in which they are purged.
 [[nodiscard]] std::vector<InkSelection> PurgeGroups(InkSelection inks);

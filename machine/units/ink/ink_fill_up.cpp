@@ -20,7 +20,7 @@ constexpr int ventedAbove = -20;
 
 constexpr int testRaiseMs = 5000, legacyVentingMs = 8000, legacyRefillMs = 500, settlingMs = 3000;
 
-/// For how long the purge goes on once the tank is low.
+/// How long the purge goes on once the tank is low.
 int PurgeMs() {
   return PmuTestMode ? 500 : ModelIs(models::withPmu) ? 2000 : 5000;
 }
@@ -128,7 +128,8 @@ void INK_FillUpTask::Begin(int ink) {
   record.mode = InkFillUp::loading;
   record.startTime = plat::now().seconds;
   if (words_.commonValves) {
-    // The pressure is to reach the heads of no other ink. This one may have been such another until now.
+    // The pressure must not reach the heads of inks that are not being loaded, so they are shut off. This ink
+    // may have been shut off for another until now.
     for (int other = 0; other < inkChannelLimit; ++other) {
       const InkFillUp& its = words_.fillUp[other];
       if (its.request && its.mode != InkFillUp::waiting) continue;

@@ -6,8 +6,9 @@
 #include "machine/unit_task.h"
 #include "machine/units/ink/ink_words.h"
 
-/// Whether ink that is pressed out of the heads would run onto belt and media. Before its homing nobody knows
-/// where the carriage stands, and on a bench for pressure units there is none. Any thread, also the cycle.
+/// True when the carriage has left the capping, so that ink pressed out of the heads would run onto belt and
+/// media. False before the carriage's homing, when nobody knows where it stands, and on a bench for pressure
+/// units, which has no carriage. Any thread, also the cycle.
 [[nodiscard]] bool INK_HasLeftCapping();
 
 /// Loads the inks that are asked for into their carriage tanks, and purges the air out: fill, purge, vent,
@@ -45,7 +46,7 @@ class INK_FillUpTask final : public UnitTask {
 
   /// Takes the request back when the ink cannot be purged.
   [[nodiscard]] bool StillRequested(int ink);
-  /// Of the inks that share their pressure valves, and are requested and past their wait.
+  /// True when the ink shares its pressure valves with others, is requested and does not wait any more.
   [[nodiscard]] bool IsInGroup(int ink) const;
   [[nodiscard]] bool GroupHasInkIn(State first, State last) const;
 

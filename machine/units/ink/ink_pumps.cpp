@@ -16,7 +16,8 @@ constexpr int longestLoadingMs = 100'000, overrunMs = 1000;
 constexpr int boostPeriodMs = 5000, boostSpeed = 2;
 constexpr int highestSpeed = 255;
 
-/// A tank that is on its reserve when the program starts may have been so for long.
+/// Notes whether the main tank is empty, which it is after some time on its reserve. A tank that is on its
+/// reserve when the program starts counts as empty at once, as it may have been so for long.
 void WatchMainTank(int ink) {
   auto& supply = Plotter.inkSupply;
   MainTankWatch& watch = ThePlotter->ink.mainTankWatch[ink];

@@ -9,10 +9,10 @@
 /// The pump between an ink's main tank and one carriage tank.
 class InkPump {
  public:
-  /// Its place among the pumps. Before the cycle runs.
+  /// `index`: the pump's place among all. `isOneOfTwo`: its ink has another pump too. Before the cycle runs.
   void SetUp(int index, bool isOneOfTwo);
   void Run();
-  /// While its ink is not in use.
+  /// Stops the pump. Called in place of Run while its ink is not in use.
   void Rest();
 
  private:

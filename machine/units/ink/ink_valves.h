@@ -19,7 +19,7 @@ struct InkValves {
 
 using InkSelection = std::bitset<inkChannelLimit>;
 
-/// One of the codes "of each ink".
+/// Switches an output that each ink has. `first`: the code for the first ink.
 void INK_SetOutput(OutputCode first, int ink, bool on);
 /// Opens that one of the three pressure valves, which closes the others.
 void INK_SetPressure(int ink, InkPressure pressure);
@@ -27,9 +27,9 @@ void INK_SetPressure(int ink, InkPressure pressure);
 void INK_SetChannelValves(int ink, const InkValves& valves);
 void INK_SetSelectedValves(InkSelection selection, const InkValves& valves);
 
-/// An error or the operator has taken it out of service.
+/// True when an error or the operator has taken the ink out of service.
 [[nodiscard]] bool INK_HasFault(int ink);
-/// In use and without a fault.
+/// True when the ink is in use and has no fault.
 [[nodiscard]] bool INK_IsUsable(int ink);
-/// That of the first colour, which counts for all where the pressure unit serves them; mbar.
+/// The first colour's target in mbar. Where the pressure unit serves all colours it counts for all.
 [[nodiscard]] int INK_TargetMeniscus();

@@ -18,7 +18,7 @@ enum class InkChannelMode : std::int32_t { single = 0, paired = 1, allFromFirst 
 [[nodiscard]] constexpr int LeaderOfInk(int ink, InkChannelMode mode) {
   return mode == InkChannelMode::allFromFirst ? 0 : mode == InkChannelMode::paired ? ink - ink % 2 : ink;
 }
-/// Of `Plotter.inkSupply.hardwareKind`. A legacy ink-supply unit tells one of 1 to 7.
+/// The value of `Plotter.inkSupply.hardwareKind` for a PMU+ISS board. Legacy ink-supply units have 1 to 7.
 inline constexpr std::uint8_t inkSupplyPmuIss = 9;
 
 /// The loading of one ink into its carriage tank.
@@ -37,9 +37,9 @@ struct MainTankWatch {
   IntervalTimer onReserve;
 };
 
-/// Of the ink supply, besides the valves and levels in `Plotter.inkSupply`.
+/// The words of the ink supply, besides the valves and levels in `Plotter.inkSupply`.
 struct InkWords {
-  // As the start of the machine finds them.
+  // Set at the start of the machine.
   plat::Shared<InkChannelMode> channelMode;
   TWFflag commonValves;  ///< the three pressure valves of the first ink serve all
   plat::Shared<const char*> hardwareText = "";

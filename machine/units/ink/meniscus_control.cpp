@@ -14,7 +14,7 @@ namespace {
 // mbar
 constexpr int leastVacuum = 100;  ///< in the tank, for the regulator to work with
 constexpr double highestOutput = 150, largestCorrection = 20;
-constexpr int largestTargetStep = 9;  ///< over which the correction is kept
+constexpr int largestTargetStep = 9;  ///< when the target changes by more, the correction begins anew
 
 constexpr int periodMs = 2000, settlingMs = 3000;
 constexpr int mostOverflows = 10;
@@ -67,7 +67,7 @@ bool MeniscusControl::MustPause() const {
          pmu_.calibrationHold;
 }
 
-// The target goes straight to the regulator; the integral alone makes up for that one's error.
+// The target goes straight to the regulator; the integral alone makes up for the regulator's error.
 void MeniscusControl::SetUpController() {
   TWFpid& pid = pmu_.controller;
   pid.kp = 0;

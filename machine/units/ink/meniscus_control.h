@@ -8,7 +8,7 @@ class MeniscusControl {
  public:
   explicit MeniscusControl(PmuWords& pmu) : pmu_(pmu) {}
 
-  /// `unitRuns`: it is configured and calibrated. False when the pressure cannot be held.
+  /// `unitRuns`: the pressure unit is configured and calibrated. False when the pressure cannot be held.
   [[nodiscard]] bool Run(bool unitRuns);
   /// The last correction was more than a sound machine needs.
   [[nodiscard]] bool Overflows() const { return overflows_ != 0; }

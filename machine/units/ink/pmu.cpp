@@ -128,7 +128,7 @@ void PMU_CycleTask::Configure() {
 }
 
 void PMU_CycleTask::UsePrecisionSensor(TWFdrv* board) {
-  board->SetConfig("AI Threshold", {standardSensorChannel, 100});  // nobody reads that one
+  board->SetConfig("AI Threshold", {standardSensorChannel, 100});  // nobody reads that sensor
   pmu_.meniscus.Calibrate(14745, -10000, 2110, 9520);
   pmu_.analogInput3.Calibrate(903, 0, 1268, 304);
   pmu_.calibrationSource = PmuCalibrationSource::none;

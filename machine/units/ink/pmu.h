@@ -11,7 +11,7 @@
 
 class TWFdrv;
 
-/// Its board measures the meniscus with the sensor that needs no calibration. Any thread.
+/// True when the pressure unit has the meniscus sensor that needs no calibration. Any thread.
 [[nodiscard]] bool PMU_HasPrecisionSensor();
 
 /// Keeps the pressure unit's two tanks within their limits and the meniscus at its target.
@@ -23,7 +23,7 @@ class PMU_CycleTask final : public UnitTask {
  private:
   enum class State { config, init, calibrating, idle, start, runNegative, runPositive, fault, waitReset };
 
-  /// One pump fills both, one at a time.
+  /// The pressure tank or the vacuum tank. One pump fills both, one at a time.
   struct Tank {
     [[nodiscard]] bool IsLow() const { return sensor.GetValue() < low; }
     [[nodiscard]] bool IsFull() const { return sensor.GetValue() >= high; }

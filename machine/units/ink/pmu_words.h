@@ -10,7 +10,7 @@
 
 enum class PmuCalibrationSource : std::int32_t { none = 0, parameters = 1, eeprom = 2 };
 
-/// Of the pressure unit, which keeps a pressure tank and a vacuum tank filled and holds the heads' meniscus.
+/// The words of the pressure unit, which keeps a pressure and a vacuum tank filled and holds the meniscus.
 struct PmuWords {
   [[nodiscard]] double MeniscusMbar() const { return meniscus.GetValue() / 100; }
   void SetMeniscusOutputMbar(double mbar) { meniscusOutput.SetInt(plat::clamp_to_integer<int>(mbar * 100)); }

@@ -16,12 +16,12 @@
 
 namespace {
 
-/// Of the media under a key, and in the search for the set-point: mm/s.
+/// The media's speed under a key, and in the search for the set-point: mm/s.
 constexpr int slowSpeed = 150;
-/// Of a roll that follows its dancer.
+/// The `braking` of a roll that follows its dancer.
 constexpr double hardBraking = 1.6;
 
-// The dancer's limits in %, each with where it counts as left again.
+// The dancer's limits in %, each with the value at which it counts as left again.
 constexpr double upperLimit = 90, belowUpperLimit = 85;
 constexpr double lowerLimit = 5, aboveLowerLimit = 7;
 
@@ -212,7 +212,8 @@ void ExtRollTask::KeepTorque() {
   Go(State::waitEnd);
 }
 
-/// Whoever takes the mode back before the search has begun ends it too.
+/// Begins the search for the set-point. Notes whether automatic mode is asked for: whoever takes that back
+/// ends the search, even before it has begun.
 void ExtRollTask::OrderSearch() {
   std::ignore = isAutoModeAsked_.Changes(roll_.unit.EnableAutoMode != 0);
   Go(State::enterAuto);
@@ -253,8 +254,8 @@ void ExtRollTask::Search() {
 void ExtRollTask::RunAutomatic() {
   if (roll_.direction == 0) roll_.unit.EnableAutoMode = 0;
   if (roll_.unit.EnableAutoMode == 0) return HoldForAWhile();
-  // What job control has computed is for its own feeds. As soon as a pause or a stop has ended remote mode, a
-  // roll would turn on with it against a belt that stands.
+  // Job control's speed is for its own feeds. Once a pause or a stop has ended remote mode, a roll would turn
+  // on at that speed against a belt that stands.
   if (CurrentJob.isAtWork && CTRL_IsRemoteMode() && roll_.manager.speed != 0) return FollowPrinting();
   if (MediaFeedingSpeed.Value() != 0) return FollowBelt();
 
@@ -385,7 +386,7 @@ void EXTROLL_DoneTask::Run() {
     if (unit.EnableAutoMode != 0) return state == automatic;
     return state != enterAuto && state != waitAuto && state != automatic;
   };
-  // The event first: whoever has reset it has asked the rolls before.
+  // The event is read first: whoever has reset it has asked the rolls for their mode before.
   if (RollModeEvent().is_set()) return;
   if (isDone(plotter_.extUnwinder, plotter_.extUnwinderManager) &&
       isDone(plotter_.extWinder, plotter_.extWinderManager)) {

@@ -28,11 +28,11 @@ struct ExternalRoll {
   [[nodiscard]] ExtRollSpeed ComputeSpeed(TWFpid& controller, double beltSpeed) const;
   /// `braking`: the deceleration, as a multiple of the acceleration.
   void Jog(int driveDirection, const ExtRollSpeed& motor, double braking = 1) const;
-  /// At what job control has computed.
+  /// Jogs the roll at the speed that job control has computed.
   void JogForJob() const;
   /// Clears the controller's history and switches it on.
   void Prepare(TWFpid& controller, double lowest, double highest, double kp, double ki, double kff) const;
-  /// Keeps its failure warning true to the safety controller, and answers whether that stands. Cycle thread.
+  /// Warns while the safety controller tells of the unit's alarm, and answers whether it does. Cycle thread.
   bool WatchEmergency() const;
 
   PLOTTER& plotter;
@@ -59,29 +59,29 @@ class ExtRollTask : public UnitTask {
   };
   ExtRollTask(const ExternalRoll& roll, const Traits& traits) : roll_(roll), traits_(traits) {}
 
-  /// `isKeyPressed`: whatever the belt does.
+  /// `isKeyPressed`: a key is pressed, also one that moves nothing because the belt feeds.
   virtual void WatchUnit(bool isKeyPressed) = 0;
   /// The dancer has fallen while the direction was known.
   virtual void OnMediaEnd() {}
   virtual void OnKeyJog() {}
   [[nodiscard]] virtual bool HasFoundSetPoint() const;
   virtual void FollowPrinting() = 0;
-  /// In automatic mode, without a key.
+  /// Called in automatic mode while the belt stands, no job is at work and no key is pressed.
   virtual void OnBeltStanding() {}
 
-  /// At speed 0, under power.
+  /// Keeps the roll at speed 0, under power.
   void Hold() const { drive_.Jog(true, keepValue, 0); }
   /// Holds the roll. False, and nothing is done, when a pause holds it already. Job control sets a paused
   /// roll off again at each advance, without Resume().
   bool Pause();
-  /// At the speed that job control has computed.
+  /// Turns the roll at the speed that job control has computed.
   void Resume();
 
   const ExternalRoll roll_;
   const MachineAxis drive_ = roll_.unit.drive.Axis();
   const MachineAxis carriage_ = roll_.plotter.XAxis.Axis(), belt_ = roll_.plotter.YAxis.Axis();
 
-  // Of this cycle.
+  // Read anew in each cycle.
   double dancer_ = 0;
   int key_ = 0;  ///< 1 forward, -1 reverse
 
@@ -111,7 +111,7 @@ class ExtRollTask : public UnitTask {
   double dancerAtKey_ = 0;
   DriveReset reset_;
   bool isPaused_ = false, isAtUpperLimit_ = false;
-  Edge isAutoModeAsked_;  ///< in a search; job control may search without it
+  Edge isAutoModeAsked_;  ///< its end ends a search; job control also searches without it
 };
 
 class EXTUNWINDER_ManagerTask final : public ExtRollTask {
@@ -149,7 +149,7 @@ class EXTROLL_DoneTask final : public UnitTask {
   PLOTTER& plotter_;
 };
 
-/// Of a unit that runs by itself: warns of it, and stops the carriage at its emergency.
+/// Warns when a unit that runs by itself is not ready or has failed, and stops the carriage at a failure.
 class ExtRollEmergencyTask : public UnitTask {
  public:
   void Run() final;

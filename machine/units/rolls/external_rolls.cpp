@@ -20,14 +20,14 @@ namespace {
 struct Wiring {
   ParmHandle type;
 
-  // Of a driven one.
+  // For a driven unit.
   int id, gateway;
   const char* notFoundText;
   const char* buttonTexts[2];
   const char* feedKeyName;
   int setPoint;
 
-  // Of one with a PLC.
+  // For a unit with a PLC.
   DriverSlot& link;
   int linkNode;
 };
@@ -45,7 +45,7 @@ void AddDrive(const ExternalRoll& roll, const Wiring& wiring) {
 
   const std::string address = "tarn_iob:" + std::to_string(wiring.gateway) + "->can0:1";
   const auto drive = plotter.Install(unit.drive, LXM32::CreateLXM32M(name, wiring.id, address));
-  // In place of the text that the gateway has just registered, and with its buttons.
+  // Replaces the text that the gateway has just registered, and keeps its buttons.
   ERR_Register1(accGatewayConnectFailed, wiring.gateway, wiring.notFoundText, errorNeedsRestart);
   drive->SetConfig("ConfigFile", {"DeviceConfigs/Ext-UWN-01.ccr"});
   drive->SetConfig("EncoderScaling", {1, countsPerMotorRevolution});
@@ -103,7 +103,7 @@ void AddUnit(const ExternalRoll& roll, const Wiring& wiring) {
   }
 }
 
-/// Of the controller that runs a roll during a job.
+/// The settings of the controller that runs a roll during a job.
 struct PrintControl {
   double lowest, highest;  ///< % of the belt's full speed
   ParmHandle kp, ki, kff;
@@ -127,7 +127,7 @@ void UpdateSpeed(const ExternalRoll& roll, bool logs) {
   const ExtRollSpeed motor = roll.ComputeSpeed(pid, AverageProductionSpeed.Value());
   manager.acceleration = motor.acceleration;
   manager.speed = motor.rpm;
-  // The roll's task takes that speed up too. An emergency clears it, unless it has come just now.
+  // The roll's task follows this speed too. An emergency clears it, but may have come just before it was set.
   if (!TWFmandate::Current().For(TWFarea::media).Holds()) manager.speed = 0;
   if (logs) {
     TWFlogger::Printf(AutomatLog(), "PID_EXT_UPDATE_W-perc=%.4f,prop=%.4f,int=%.4f,ff=%.4f,diam=%.1f",

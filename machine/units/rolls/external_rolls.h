@@ -7,7 +7,7 @@ struct RollUnit;
 
 // The unwinder and the winder that may stand beside a machine of the VXK family.
 
-/// Of "Options.ExternalUnwinderType" and "Options.ExternalWinderType".
+/// The values of "Options.ExternalUnwinderType" and "Options.ExternalWinderType".
 enum ExternalRollType : int {
   externalRollNone = 0,
   externalRollWatched = 1,  ///< by the safety controller alone
@@ -15,7 +15,7 @@ enum ExternalRollType : int {
   externalRollLinked = 3,   ///< through its PLC
 };
 
-// For the family's configuration, after its own drivers.
+// Add the unit's drivers and tasks, if the machine has it. To be called after the family's own drivers.
 void EXTUNWINDER_Setup(PLOTTER& plotter);
 void EXTWINDER_Setup(PLOTTER& plotter);
 
@@ -24,9 +24,9 @@ enum class ExtRollStep { prepare = 1, zeroSpeed = 2, stop = 3, searchSetPoint = 
 void EXTUNWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
 void EXTWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
 
-/// Of a roll's motor: rpm, and rpm per second.
+/// The speed of a roll's motor in rpm, and its acceleration in rpm per second.
 struct ExtRollSpeed {
   std::int32_t rpm = 0, acceleration = 0;
 };
-/// For a speed of the media in mm/s, by the roll's measured diameter. Without one the roll stands.
+/// The motor's speed for media at `mediaSpeed` mm/s, by the roll's measured diameter; 0 without a diameter.
 [[nodiscard]] ExtRollSpeed EXTROLL_SpeedToRpm(int mediaSpeed, const RollUnit& roll);

@@ -103,7 +103,7 @@ void ReelManager::Rest() {
     if (drive_.IsJogging()) drive_.Jog(false);
     return;
   }
-  // A drive that has failed would report it again with each request.
+  // A drive that has failed would report its error again with each request.
   const bool hasFailed = drive_->fault != 0 && drive_->errorCode != 0;
   if (Parm(kind_.standstill).IsOn() || IsEnabled()) {
     if (!hasFailed && (!drive_.IsBusy() || drive_->jogSpeed != 0)) drive_.Jog(true, keepValue, 0);

@@ -12,11 +12,11 @@
 /// answers tells the roll's direction: 1 when forward lets the dancer down.
 class ReelManager : public RollManager {
  public:
-  /// Of the dancer's value: at `lower` the web is too tight, above `upper` there is none.
+  /// Limits of the dancer's value: at `lower` the web is too tight, above `upper` there is no web.
   struct Limits {
     int lower, upper;
   };
-  /// Of a dancer whose value is in %.
+  /// The limits of a dancer whose value is in %.
   static constexpr Limits percentLimits = {10, 90};
 
   [[nodiscard]] bool IsTooTight() const;
@@ -37,15 +37,15 @@ class ReelManager : public RollManager {
     int holdMs;  ///< for which the dancer has to stay in it
   };
   [[nodiscard]] virtual Jog KeyJog() const { return {}; }
-  /// On the diagnostics page.
+  /// True when the diagnostics page has enabled the roll.
   [[nodiscard]] virtual bool IsEnabled() const = 0;
   [[nodiscard]] virtual SearchRule RuleOfSearch() const = 0;
   [[nodiscard]] virtual double SetPoint() const = 0;
-  /// From the gain that lies, by the roll's diameter, between those of an empty and of a full big roll.
+  /// A big roll's gain. `interpolated` lies, by the diameter, between the gains of an empty and a full roll.
   [[nodiscard]] virtual double BigRollKp(double interpolated) const { return interpolated; }
   /// The roll has turned by `counts` over `length` mm of media.
   virtual void EstimateDiameter(double length, std::int32_t counts) = 0;
-  // What they have to add.
+  // Events at which the unwinder or the winder may do something more.
   virtual void OnLimitStop(int /*sign*/) {}
   virtual void OnWindowLeft(int /*window*/) {}
   virtual void OnSearchFailed() {}
@@ -110,7 +110,7 @@ class ROLL_UnwinderManager final : public ReelManager {
   static const Kind kind;
 };
 
-/// Of the winder or the front winder, whichever is active.
+/// Runs the winder or the front winder, whichever is active.
 class ROLL_WinderManager final : public ReelManager {
  public:
   static constexpr std::int32_t jogAcceleration = 2500;

@@ -27,7 +27,7 @@ void ReportLimit(MachineError roll, RollError limit) {
   TWFauto_ReportBusError(roll, limit, 0, 0, {});
 }
 
-/// The winder has been built with two motors, and the bigger one with two gears.
+/// There are winders with two kinds of motor, and the bigger motor comes with two gears.
 void SetWinderGear(RollUnit& winder, const MachineAxis& drive) {
   constexpr double usualGear = 30, wideGear = 45;
   constexpr std::int32_t bigMotorCurrent = 4300;
@@ -78,7 +78,8 @@ void ROLL_ControlTask::Run() {
 
 // The drives
 
-/// What is known only when the drives have been initialised.
+/// Sets the winder's gear by its motor, and takes the unwinder that is selected. Both are known only when the
+/// drives have been initialised.
 void ROLL_ControlTask::TakeUpDrives() {
   if (const MachineAxis drive = plotter_.WinderDrv.Axis()) SetWinderGear(plotter_.winder, drive);
   if (rolls_ != BuiltinRolls::dualUnwinder) return;
@@ -163,7 +164,8 @@ bool ROLL_ControlTask::ClaimWinder(WinderSelector which) {
   return false;  // for this cycle, so that a jog of the former ends for its manager too
 }
 
-/// The diagnostics page can hold it too. Nobody does so again after a stop, so its button is not to say so.
+/// The diagnostics page can keep the drive of the winder without web under power. An emergency or a fault
+/// ends that for good, so the page's button goes off.
 void ROLL_ControlTask::FollowWinderWithoutWeb() {
   const bool isFront = Plotter.winder.selector != selectFrontWinder;
   const MachineAxis drive = (isFront ? plotter_.FrontWinderDrv : plotter_.WinderDrv).Axis();
@@ -246,7 +248,7 @@ void ROLL_ControlTask::RunManagers() {
   if (plotter_.WinderDrv.IsSet()) winder_.Step();
   if (feeder_) feeder_->Step();
 
-  // The event first: whoever has reset it has asked the rolls before.
+  // The event is read first: whoever has reset it has asked the rolls for their mode before.
   if (RollModeEvent().is_set()) return;
   const bool isFeederDone = !feeder_ || rolls_ != BuiltinRolls::bigRoll || feeder_->IsDone();
   if (unwinder_.IsDone() && winder_.IsDone() && isFeederDone) {

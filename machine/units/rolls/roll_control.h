@@ -21,7 +21,7 @@ class ROLL_ControlTask final : public UnitTask {
   void SelectUnwinder();
   void ReadUnwinderKeys();
   void ReadWinderKeys();
-  /// Whether that winder may follow its keys. It takes the web over while the direction is not learned.
+  /// Whether that winder may follow its keys. They also select it, while the direction is not learned.
   [[nodiscard]] bool ClaimWinder(WinderSelector which);
   void FollowWinderWithoutWeb();
   void LimitCurrents();

@@ -18,7 +18,7 @@ struct EstimatedRoll {
   const char* name;
   RollUnit& unit;
   plat::Guarded<DiameterAverage>& average;
-  int sense;  ///< of its turning, against the belt's
+  int sense;  ///< the sign of the feed-forward gain
 };
 
 void Estimate(const EstimatedRoll& roll, const BeltWords& belt, double length, std::int32_t delta) {

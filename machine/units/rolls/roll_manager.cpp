@@ -115,7 +115,8 @@ ROLL_FeederManager::ROLL_FeederManager(PLOTTER& plotter, double fullSpeed)
     : RollManager({"Feeder. mgr", "Feeder", errorFeeder, jogAcceleration, 40000}, plotter, plotter.feeder,
                   plotter.FeederDrv, fullSpeed) {}
 
-/// Nobody holds it again, so its button is not to say so.
+/// The diagnostics page can hold the feeder under power. An emergency or a fault ends that for good, so the
+/// page's button goes off.
 void ROLL_FeederManager::StepManual() {
   const bool isReleased = Plotter.emergencyHalt != 0 || drive_->fault != 0;
   if (isReleased && Parm("FeederOn").IsOn()) Parm("FeederOn").SetInt(0);

@@ -14,10 +14,10 @@ struct RollUnit;
 
 /// Runs one roll by its dancer. In automatic mode it first brings the dancer to its set-point, then holds it
 /// there with a controller whose feed-forward is the belt's speed. Speeds are the motor's rpm, and signed.
-/// Made by the configuration; then the cycle's.
+/// Made by the configuration; after that only the cycle uses it.
 class RollManager {
  public:
-  /// Of the roll's jog by a key, which it is left with after automatic mode.
+  /// The settings of a jog by key. The drive gets them back after automatic mode.
   static constexpr std::int32_t jogSpeed = 300, jogDeceleration = 3000;
   static constexpr std::int32_t maxSpeed = 2000;
 
@@ -39,31 +39,31 @@ class RollManager {
   static constexpr int controlPeriodMs = 5;
   static constexpr int middle = 50;  ///< % of the dancer's range
 
-  /// `fullSpeed`: at 100 % of the controller.
+  /// `fullSpeed`: the motor's rpm at 100 % of the controller.
   RollManager(const Description& description, PLOTTER& plotter, RollUnit& roll, const DriverSlot& slot,
               double fullSpeed);
 
-  /// Idle and the states of a jog by key, while automatic mode is not about to begin.
+  /// Called in the states of a jog by key, and in idle unless automatic mode is to begin.
   virtual void StepManual() {}
   virtual void PrepareSearch() = 0;
   virtual void Search() = 0;
   virtual void Regulate() = 0;
 
-  /// Gives the drive the controller's speed, times `direction`; none when a number is not finite.
+  /// Gives the drive the controller's speed, times `direction`; speed 0 when a number is not finite.
   void Steer(double beltSpeed, int direction);
   void SteerInSearch(int direction);
   [[nodiscard]] bool IsDancerWithin(int percent) const;
   [[nodiscard]] bool HasSearchTimedOut();
   void EndSearch();
   void FailSearch(int sub2 = 0);
-  /// 0 while nothing is asked of the belt.
+  /// The speed of the belt's motor; 0 while nothing is asked of the belt.
   [[nodiscard]] double BeltSpeed() const;
   [[nodiscard]] bool HasBeltEnded() const;
 
   const Description description_;
   PLOTTER& plotter_;
   RollUnit& roll_;
-  MachineAxis drive_;  ///< of this step
+  MachineAxis drive_;  ///< taken from `slot_` anew in each step
   TWFpid controller_;
   TimedState<State> state_;
   IntervalTimer controlPeriod_;
@@ -75,7 +75,7 @@ class RollManager {
   const DriverSlot& slot_;
 };
 
-/// The roller between the belt and a big roll's winder. It has no keys. The diagnostics page can hold it.
+/// Runs the feeder, a roller between the belt and a big roll's winder, which has no keys.
 class ROLL_FeederManager final : public RollManager {
  public:
   static constexpr std::int32_t jogAcceleration = 2500;

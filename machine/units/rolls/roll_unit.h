@@ -7,7 +7,7 @@
 #include "machine/driver_slot.h"
 #include "platform/threads/shared.h"
 
-/// One roll of the media's way. What is a parameter of it, as its direction, lies in `PlotterWords::Roll`.
+/// One roll of the media's way. Its parameters, such as the direction, lie in `PlotterWords::Roll`.
 struct RollUnit {
   static constexpr int coreDiameter = 74;  ///< mm
 
@@ -21,7 +21,7 @@ struct RollUnit {
   TWFflag jogForwardRequest, jogReverseRequest;
   /// What the roll is to do: all of its keys and requests together.
   TWFflag jogForward, jogReverse;
-  TWFflag wakeRequest;  ///< by a key of an inverter that shows a fault, with choreResetRolls
+  TWFflag wakeRequest;  ///< the roll's key has found its inverter with a fault, which choreResetRolls resets
 
   plat::Shared<double> gearRatio;  ///< revolutions of the motor for one of the roll
   plat::Shared<std::int32_t> countsPerRevolution;

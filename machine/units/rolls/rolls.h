@@ -13,16 +13,16 @@ enum class BuiltinRolls {
 /// As "Options.BuiltinWinderUnwinder" says. Any thread.
 [[nodiscard]] BuiltinRolls FittedRolls();
 
-/// Of "Motion.Unwinder.Type" and "Motion.Winder.Type".
+/// The values of "Motion.Unwinder.Type" and "Motion.Winder.Type".
 enum RollType : int { standardRollType = 0, wideRollType = 1 };
-/// Of `Plotter.winder.selector`.
+/// The values of `Plotter.winder.selector`.
 enum WinderSelector : int { selectWinder = 1, selectFrontWinder = 2 };
 
-/// The unwinder estimates its diameter anew. Any thread.
+/// Has the unwinder estimate its diameter anew. Any thread.
 void PLOTTER_ResetUnwinderTorque();
 
 // For the tasks of the VX3 and of the VX4 family.
-/// The job that is being printed has run out of media.
+/// Aborts the job that is being printed, as its media has ended.
 void ROLL_StopJobAtMediaEnd();
 /// Warns of each roll whose direction is not learned.
 void ROLL_UpdateDirectionWarnings(const PLOTTER& plotter);

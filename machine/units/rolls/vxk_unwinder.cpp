@@ -17,7 +17,7 @@
 
 namespace {
 
-// Of the target torque, in %.
+// Limits and step of the target torque, in %.
 constexpr double lowestTarget = 20, highestTarget = 100, targetStep = 5;
 
 bool AreCoversOpen() {
@@ -32,10 +32,10 @@ double Distance(const TWFaxis& axis, std::int32_t from, std::int32_t to) {
 
 void VXK_UnwinderTask::Run() {
   FollowJogKeys();
-  if (belt_.State() == axisHoming) marks_.reset();  // its position is set anew
+  if (belt_.State() == axisHoming) marks_.reset();  // the belt's position is set anew
   if (Plotter.emergencyHalt != 0) {
     drive_->power = 0;
-    if (Parm("UnwinderOn").IsOn()) Parm("UnwinderOn").SetInt(0);  // it will not be held again
+    if (Parm("UnwinderOn").IsOn()) Parm("UnwinderOn").SetInt(0);  // the roll is not held again afterwards
     return;
   }
   FollowHalts();
@@ -44,7 +44,7 @@ void VXK_UnwinderTask::Run() {
   const VxkWords& selectors = plotter_.vxk;
   const int direction = selectors.unwinderForward - selectors.unwinderReverse;
   if (direction == 0) ForgetDirection();
-  if (isHeld_) {
+  if (isStoppedByCover_) {
     Stop();
     search_.Go(Search::idle);
   } else if (direction == 0) {
@@ -68,10 +68,10 @@ int VXK_UnwinderTask::Key() const {
 }
 
 void VXK_UnwinderTask::FollowHalts() {
-  constexpr int holdMs = 1500;
+  constexpr int afterClosingMs = 1500;
   const bool isHalted = AreCoversOpen();
-  if (isHalted) isHeld_ = true;
-  if (holdTimer_.TickIfEnabled(isHeld_ && !isHalted, holdMs)) isHeld_ = false;
+  if (isHalted) isStoppedByCover_ = true;
+  if (closedTimer_.TickIfEnabled(isStoppedByCover_ && !isHalted, afterClosingMs)) isStoppedByCover_ = false;
 }
 
 void VXK_UnwinderTask::ResetFault() {
@@ -96,7 +96,7 @@ void VXK_UnwinderTask::Jog(bool forward, std::int32_t speed) const {
 void VXK_UnwinderTask::JogByKeys() const {
   constexpr int speed = 100;
   const int key = jogsByKey_ ? Key() : 0;
-  // One that the diagnostics page has enabled is held between two jogs, until it fails or loses its power.
+  // A roll that the diagnostics page has enabled is held between two jogs, until it fails or loses its power.
   const bool isHeldByHand = Parm("UnwinderOn").IsOn() && drive_->errorCode == 0;
   if (key == 0 && !isHeldByHand) return Stop();
 
@@ -185,7 +185,7 @@ void VXK_UnwinderTask::AdaptFeedSpeed() {
     }
     return;
   }
-  // It falls behind the belt.
+  // The loop is up: the roll falls behind the belt.
   constexpr int stepMs = 500, step = 50, fastest = 2600;
   const TWFaxisState state = belt_.State();
   const bool isBeltRunning =
@@ -241,7 +241,7 @@ void VXK_UnwinderTask::StepTargetByKeys(int direction) {
   if (target != before) Plotter.unwinder.targetTorque = target;
 }
 
-/// From how far the belt and the roll have turned, whenever both rest between two passes.
+/// Estimates the diameter from how far belt and roll have turned, whenever both rest between two passes.
 void VXK_UnwinderTask::EstimateDiameter() {
   constexpr int rollAtRest = 16, beltAtRest = 5;  // rpm
   constexpr double shortestWay = 1500;            // counts

@@ -9,11 +9,12 @@
 #include "machine/inside/machine_axis.h"
 #include "machine/plotter.h"
 
-/// The VXK family's own unwinder, by the keypad's selectors. Without a direction it jogs on its keys. With
-/// one it either feeds, keeping a loop of media down at its sensor, or holds the media back by its torque.
+/// Runs the VXK family's own unwinder as the keypad's selectors say. Without a direction the roll jogs on its
+/// keys. With a direction it either feeds, keeping a loop of media down at its sensor, or holds the media
+/// back by its torque.
 class VXK_UnwinderTask final : public UnitTask {
  public:
-  /// After the drives of the belt and the unwinder were added.
+  /// To be made after the drives of the belt and the unwinder.
   explicit VXK_UnwinderTask(PLOTTER& plotter) : plotter_(plotter) {}
   void Run() override;
 
@@ -24,7 +25,7 @@ class VXK_UnwinderTask final : public UnitTask {
   enum class Search { idle, open, close, done, error };
 
   void FollowJogKeys();
-  /// Of the keypad and of the diagnostics page: 1 forward, -1 reverse, 0 none.
+  /// The key that is pressed on the keypad or the diagnostics page: 1 forward, -1 reverse, 0 none.
   [[nodiscard]] int Key() const;
   void FollowHalts();
   void ResetFault();
@@ -53,8 +54,8 @@ class VXK_UnwinderTask final : public UnitTask {
 
   HeldKey jogKey_;
   bool jogsByKey_ = false;
-  bool isHeld_ = false;
-  IntervalTimer holdTimer_;
+  bool isStoppedByCover_ = false;  ///< until the covers have been closed for a moment
+  IntervalTimer closedTimer_;
   bool wasReset_ = false;
   IntervalTimer resetTimer_;
 
