@@ -7,7 +7,8 @@
 /// `updateUnit`: a legacy unit is told at once.
 void CTRL_ApplyInkChannels(bool updateUnit, bool applyOutputs);
 void CTRL_ApplyMotionParameters(bool updateUnit, int = 0);
-/// Opens valve A of every ink that is in use and not disabled. Any thread, also the cycle.
+/// Opens valve A of every ink that is in use and not disabled, and closes all others. Any thread, also the
+/// cycle.
 void CTRL_OpenInkValves();
 /// Takes a second.
 void CTRL_CloseInkValves();

@@ -39,7 +39,7 @@ struct LaneRow {
     const plat::Shared<std::int32_t>* counts = nullptr;
     std::int32_t (*toCounts)(double mm) = nullptr;
   } position = {};
-  bool (*wasStopped)() = nullptr;  ///< where no driver's axis tells how a command has ended
+  bool (*wasStopped)() = nullptr;  ///< a stop cut the command short, where no driver's axis tells it
   bool isForFeed = false;          ///< after an emergency it moves without a homing
   bool lastsForItsAction = false;  ///< else the requests that an action makes reset the event
 };
@@ -75,8 +75,8 @@ struct CommandRow {
   CommandAction action;
   int seconds = actions::usualSeconds;  ///< the longest wait for its end
   bool endsAtZero = false;
-  /// Not 0: nobody gives the command's end twice, so it waits for what is under way in place of being
-  /// rejected, and may then take this long itself.
+  /// The longest wait for a command that ends something (see IsEnd). If not 0, such a command first waits for
+  /// what is under way in place of being rejected, as nobody would give it a second time.
   int secondsToEnd = 0;
   bool looksForSwitch = false;      ///< a lift of the heads would have to wait until the switch is found
   bool (*alwaysWaits)() = nullptr;  ///< true: CTRL_Execute waits for its end without `commandWait` too

@@ -306,7 +306,7 @@ void CTRL_AfterWait(int code) {
 
 void CTRL_FillCommandEvents() {
   liftFromFold = 0;  // tickets begin anew
-  // What the drivers of the last start had begun is never ended by the new ones: it has failed.
+  // A command that the drivers of the last start had begun has failed, as the new drivers will never end it.
   for (plat::Shared<Result>& result : results) {
     Result underWay = Result::underWay;
     (void)result.compare_exchange(underWay, Result::failed);
@@ -337,7 +337,8 @@ bool IsClaimedByThisThread(MachineCommand code) {
 void LiftHeadsFromFold() {
   if (!CTRL_MayLiftHeads()) return;
   const MachineAxis z = ThePlotter->ZAxis.Axis();
-  // Whoever ran into the fold may have no mandate any more, and the error ends all that are taken now.
+  // The lift has a mandate that no error ends: whoever ran into the fold may have none any more, and the
+  // fold's error would end a new one.
   const TWFmandate::Scope scope(TWFmandate::Endless().While(CTRL_MayLiftHeads));
   // The drive is not reset before: the thread that tells of the fold can't wait for that.
   TWFauto_Move(noWait, z.driver, z.index, moveAbsolute,

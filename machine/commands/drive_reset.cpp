@@ -12,8 +12,8 @@ namespace {
 
 constexpr int longestResetMs = 500;
 
-/// True when an open cover may have taken the axis its torque. The rear cover leaves it to carriage and
-/// heads; on some families the front cover leaves it to the belt and its rolls.
+/// True when an open cover may have cut the axis's torque. The rear cover does not cut that of carriage and
+/// heads; on some families the front cover does not cut that of the belt and its rolls.
 [[nodiscard]] bool MayLackTorque(const MachineAxis& axis) {
   const bool isAtFront = axis.driver == ThePlotter->XAxis.Get() || axis.driver == ThePlotter->ZAxis.Get();
   const bool isStoppedByFront = isAtFront || axis.driver == ThePlotter->WiperDrv.Get() ||

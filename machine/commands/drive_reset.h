@@ -12,7 +12,7 @@
 void CTRL_ResetDrive(const MachineAxis& axis);
 /// Resets the drive, and waits half a second for its fault to go. False when the fault stays, which raises
 /// errorDriverFault. A fault that a stop may have caused (an error that is pending, the axis's halt, a cover
-/// that may have its torque) is neither waited for nor told. Any thread but the cycle.
+/// that may have cut its torque) is neither waited for nor reported. Any thread but the cycle.
 [[nodiscard]] bool CTRL_WakeDrive(const MachineAxis& axis);
 /// To be called before the rolls follow the media: wakes the rolls that it runs over, and resets the others.
 void CTRL_WakeRolls();

@@ -33,7 +33,8 @@ extern std::array<plat::Shared<std::uint32_t>, inkChannelLimit> InkChannelStatus
 
 /// Reads temperatures, ink levels and meniscus pressures anew. Always true.
 bool CTRL_UpdateEnvironment();
-/// Computes InkChannelStatus from these readings, and switches lamps and beeper when their signal changes.
+/// Computes InkChannelStatus from what CTRL_UpdateEnvironment has read, and switches lamps and beeper when
+/// their signal changes.
 void CTRL_UpdateInkStatus();
 /// The next reading of the main tanks enters no event into the log.
 void CTRL_ForgetInkLevels();

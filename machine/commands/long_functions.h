@@ -36,6 +36,6 @@ class LongSequence {
   [[nodiscard]] static bool WillCapHeads();
 
  private:
-  const bool isFree_;  ///< comes first: the other long functions end before this one begins
+  const bool isFree_;  ///< the other long functions have ended; before `scope_`, as they end first
   const TWFmandate::Scope scope_;
 };

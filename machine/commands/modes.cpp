@@ -31,7 +31,8 @@ constexpr unsigned allInks = (1U << inkChannelLimit) - 1;
 
 plat::Guarded<RemoteTurn> newestTurn;  ///< RemoteMode and its event change under its lock
 
-/// Switches the output `yKeepPosition` off, without its wait.
+/// Does what switching the output `yKeepPosition` off does, but waits for nothing: the thread "pending"
+/// applies the motion parameters.
 void PowerBeltDown() {
   CTRL_SetOutput(OutputCode::yPower, 0);
   PostChore(choreApplyMotionParameters);
@@ -146,7 +147,8 @@ void CTRL_SwitchOffForPause() {
 void CTRL_EnterLocalMode(LocalModeEntry entry) {
   TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode");
   AverageProductionSpeed.Set(0);
-  // First: a job that takes the machine just now sees the local mode, or is seen below.
+  // The mode changes before `isAtWork` is read: a job that is just taking the machine either sees the local
+  // mode, or is seen at work below.
   newestTurn.with([](const RemoteTurn&) {
     RemoteModeEvent().reset();
     RemoteMode = false;

@@ -7,8 +7,8 @@
 #include "frameworklib/core/mandate.h"
 
 // Who is to have the machine: the jobs in remote mode, the operator in local mode. Whoever enters a mode only
-// notes that, and moves nothing: a job's own thread takes the machine, and gives it back. Also what an error
-// does to the machine. Any thread, also the cycle.
+// notes that, and moves nothing: a job's own thread takes the machine, and gives it back. How the machine
+// answers an error stands here too. Any thread, also the cycle.
 
 struct LocalModeEntry {
   bool waitsForPass = false;  ///< until a job has given the machine back; on the cycle nothing waits

@@ -109,7 +109,8 @@ void CTRL_TellOfUncappedHeads() {
 }
 
 void CTRL_TellOfUncappedHeadsLater() {
-  // The cover may be shut again, and some drives report it as an error.
+  // The halts are counted, as the cover may be shut again by now. An error says nothing: some drives report
+  // an open cover as one.
   const bool isHalted = CTRL_IsCoverOpen() || MachineState == MachineStateCode::halt;
   if (isHalted || CTRL_CarriageHaltCount() != haltsAtMove) isToBeTold = true;
 }

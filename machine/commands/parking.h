@@ -23,7 +23,8 @@ void CTRL_TellOfUncappedHeads();
 /// Notes that heads were left uncapped, where the operator can't be told now. Only a cover or the halt key
 /// counts: any other error has told why.
 void CTRL_TellOfUncappedHeadsLater();
-/// Drops that note when a command moves carriage or heads: whoever has given it sees to the heads himself.
+/// Drops the note of uncapped heads when a command moves carriage or heads: whoever has given the command
+/// sees to the heads himself.
 void CTRL_ForgetUncappedHeads();
-/// Tells of noted heads by a notice, once the machine is ready and nothing stops it any more.
+/// Shows a notice of heads that were noted as uncapped, once the machine is ready and nothing stops it.
 void CTRL_TellOfForgottenHeads();

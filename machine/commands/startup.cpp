@@ -64,9 +64,9 @@ void RestartThread() {
   Exclusively(StartMachine);
 }
 
-/// An emergency lasts until its button is released. Maintenance that somebody has entered meanwhile stays
-/// too, as a ready machine takes care of its heads by itself. So does a halt, but not after a failed homing:
-/// its end would make the machine ready.
+/// Makes the machine ready, or in need of homing. An emergency stays until its button is released.
+/// Maintenance that somebody has entered meanwhile stays too, as a ready machine takes care of its heads by
+/// itself. So does a halt, but not after a failed homing: the halt's end would make the machine ready.
 void SetStateAfterHoming(bool isHomed) {
   using enum MachineStateCode;
   MachineStateCode state = MachineState;

@@ -31,7 +31,8 @@ void Halt(std::initializer_list<const DriverSlot*> slots) {
   }
 }
 
-/// Boards stop an axis only when their power is cut. After an emergency too short for that it would go on.
+/// Halts the axes that may hang on boards. A board stops only when its power is cut, and would let the axis
+/// go on after an emergency that was too short for that.
 void HaltBoards() {
   Halt({&ThePlotter->ZAxis, &ThePlotter->WiperDrv, &ThePlotter->WasherDrv});
 }

@@ -7,9 +7,9 @@
 
 // What stops the machine, noted by the cycle however short it was. Any thread may ask.
 
-/// Ends all mandates to move as an emergency or a halt by key begins, and as a cover opens those for what the
-/// cover stops. An emergency also sets ErrorEvent, and halts the axes whose boards have no input for it. No
-/// axis has an input for the halt key, so the task halts the axes itself.
+/// Ends all mandates to move when an emergency or a halt by key begins. When a cover opens, ends those for
+/// what that cover stops. An emergency also sets ErrorEvent, and halts the axes whose boards have no input
+/// for it. No axis has an input for the halt key, so the task halts the axes itself.
 class STOP_WatchTask final : public UnitTask {
  public:
   void Run() override;
@@ -45,7 +45,8 @@ class HomingPermit {
   HomingPermit& operator=(const HomingPermit&) = delete;
 
   /// False for a homing that was asked for before the last stop, or while nobody has answered an emergency.
-  /// Where all axes have kept their references such a homing gives no command that could be refused.
+  /// To be asked first: where all axes have kept their references, the homing gives no command that could be
+  /// refused.
   [[nodiscard]] static bool IsGiven();
   /// Notes that the machine is homed. False when there was an emergency meanwhile.
   [[nodiscard]] bool Complete() const;

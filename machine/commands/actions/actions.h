@@ -81,8 +81,8 @@ void SetResult(MachineCommand code, Result result);
 [[nodiscard]] bool RequireReadyZ();
 /// False when the carriage may not move, as the wiper is lost and the heads are not at 0. Raises the error.
 [[nodiscard]] bool RequireKnownWiper();
-/// Sends the heads up to their travel height, whatever they do; higher heads stay where they are. A wait that
-/// the fold's error ends does not stop them. Any thread.
+/// Sends the heads up to their travel height, whatever they are doing; higher heads stay where they are. The
+/// fold's error ends the wait of a command that was moving them, but does not stop this lift. Any thread.
 void LiftHeadsFromFold();
 /// The carriage is lower than that Z position.
 [[nodiscard]] bool IsBelow(std::int32_t height);
@@ -116,8 +116,8 @@ class CappingWatch {
   int polls_ = 0;
 };
 
-/// Stops the media feed when an error is pending, as it may be that of a roll that no longer turns with the
-/// belt, and when a halt has stopped the belt.
+/// Stops the media feed when a halt has stopped the belt, or an error is pending: it may be that of a roll
+/// that no longer turns with the belt.
 void EndFailedFeed();
 
 }  // namespace actions

@@ -85,7 +85,8 @@ Result SetJog(const MachineAxis& axis, bool on, int direction, std::int32_t spee
 Result ResultOf(const MachineAxis& axis) {
   if (!Serves(axis)) return Result::failed;
   const int error = axis.driver->Outcome(axis.index).value_or(0);
-  // The safety controller's halts are routine on the VXK family. Any other is raised, which fails every wait.
+  // On the VXK family the safety controller's halts are routine, and fail no command. Any other error is
+  // raised, which fails every wait.
   const bool isRoutine =
       ModelIs(models::vxkFamily) && (error == errorDriverHalted || error == errorStoWhilePowered);
   return DoneIf(error == 0 || isRoutine);

@@ -51,7 +51,8 @@ void ReportRollNotDown() {
   // A stop ends the request too, and the roll turns back some cycles later.
   constexpr int turningBackMs = 100;
   CTRL_Delay(turningBackMs);
-  // A cover that closes ends the request too. It takes the feed back while the roll is still on its way.
+  // A cover that closes stops the feed, and with it the request. The roll is still on its way then, and has
+  // not failed.
   if (roll.holdUp != 0 || TWFmandate::Current().IsWithdrawn()) return false;
   ReportRollNotDown();
   return true;

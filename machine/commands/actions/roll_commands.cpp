@@ -215,7 +215,7 @@ Result SetRollMode(const CommandArguments& arguments) {
   if (users < 0) return Result::done;
   if (mode != rollsManual && ThreadedRollIsManual()) return rolls.SwitchTo(rollsAutomatic);
   const bool isWanted = users > 0;
-  // Whoever gives the rolls back never makes them automatic anew, though others may still want that.
+  // Giving the rolls back never makes them automatic anew, even when others still want them so.
   if (isWanted == areAutomatic || (isWanted && (lacksMedia || mode == rollsManual))) return Result::done;
   return rolls.SwitchTo(isWanted ? rollsAutomatic : rollsManual);
 }

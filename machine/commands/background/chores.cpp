@@ -33,8 +33,8 @@ void FollowHeight() {
   CTRL_ApplyMotionParameters(true);
 }
 
-/// The legacy unit may begin no motion before it has forgotten its error. So the lift is repeated for heads
-/// that are still down by then: they are on the wiper, unless they are capped.
+/// Lifts the heads from a lost wiper. The legacy unit begins no motion before it has forgotten its error, so
+/// the lift is repeated while the heads are neither up nor capped.
 void LiftFromLostWiper() {
   const TWFmandate::Scope scope{TWFmandate()};  // whoever was at the wiper has lost his
   const bool mayBeRefused = CTRL_GetStatus(StatusCode::legacyErrorReset) != 0;

@@ -191,7 +191,7 @@ class Homing {
   /// Opens the capping of a legacy machine, whose moving roll homes meanwhile.
   bool OpenCapping() {
     if (Parm("Options.EnableMovingRoll").IsOn()) {
-      if (!GoesOn()) return false;  // no command refuses the roll's homing
+      if (!GoesOn()) return false;  // the request below is no command, which a stop would refuse
       Plotter.motionUnit.sHomeRequest = 1;
     }
     if (!ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
