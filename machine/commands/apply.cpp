@@ -29,13 +29,13 @@ void UpdateUnit(const DriverSlot& slot) {
 
 // Inks
 
-/// Inks that share their pressure have that of the one that leads them.
+/// Inks that share their pressure have the target of the ink that leads them.
 [[nodiscard]] int TargetMeniscus(int ink, InkChannelMode mode) {
   return Parm("InkSupply.Color%d.TargetMeniscus", LeaderOfInk(ink, mode)).GetInt();
 }
 
-/// As the operator is to see it. Only an ink-supply unit tells which inks share their pressure, so without
-/// one each keeps the target that it has.
+/// Shows the operator the same target for all inks that share their pressure. Only an ink-supply unit tells
+/// which inks do, so without one each keeps the target that it has.
 void ShareTargets(InkChannelMode mode) {
   if (!ThePlotter->InkSupplyDrv.IsSet() && !ThePlotter->PmuIssDrv.IsSet()) return;
   for (int ink = 0; ink < InkChannelCount; ++ink) {

@@ -119,8 +119,8 @@ bool RaisesHeads(const CommandArguments& arguments) {
   return height > Plotter.ZEncoderPosition || (height == 0 && WiperLost != 0);
 }
 
-/// On the oldest machines the capping station carries the wiper up to the heads. Those that it caps stay
-/// capped.
+/// True when the capping station takes the wiper down from the heads, in a wiping on the oldest machines.
+/// Outside of a wiping the station may hold the heads capped, and they stay so.
 bool LowersWiper(const CommandArguments& arguments) {
   return arguments[0] == cappingOpen && ModelIs(models::withLegacyCapping) &&
          IsClaimedByThisThread(CMD_WIPING);

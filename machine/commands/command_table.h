@@ -14,7 +14,7 @@
 /// How a command tells its end.
 struct Completion {
   plat::Event* event = nullptr;  ///< null: the machine has nothing that could carry the command out
-  MachineAxis axis = {};         ///< whose event it is, if any; keeps it alive over a restart
+  MachineAxis axis = {};         ///< the axis whose event it is, if any; keeps the event alive over a restart
 };
 
 /// The commands of one lane share their event, and only one of them is under way at a time.
@@ -23,28 +23,30 @@ inline constexpr std::size_t laneCount = static_cast<std::size_t>(Lane::none) + 
 
 struct LaneRow {
   Lane lane;
-  /// What has to be stopped for its commands not to begin. Before a feed or a washer's rise every cover
+  /// A stop of this area keeps the lane's commands from beginning. For a feed or a washer's rise every cover
   /// counts.
   TWFarea area;
   Completion (*completion)();
-  std::optional<bool (*)()> jogs = {};  ///< whether one runs; none in a lane without a jog
-  /// What keeps its commands from beginning, though never an end of a motion.
+  std::optional<bool (*)()> jogs = {};  ///< whether a jog runs; none in a lane without jogs
+  /// What is in the way of the lane's commands. It never keeps a motion from ending.
   std::optional<MachineError> (*obstacle)() = nullptr;
-  /// Belt and carriage move only for as long as the operator holds their arrow; all else prepares that.
+  /// What a wait does when the operator lets go of his arrow. Only belt and carriage stop then: all else
+  /// prepares their movement.
   TWFletGo atLetGo = TWFletGo::arrives;
-  /// Of one that may be slow: the time of its commands begins anew for as long as it gets on.
+  /// The position of an axis that may be slow: for as long as it changes, the time of the lane's commands
+  /// begins anew.
   struct {
     const plat::Shared<std::int32_t>* counts = nullptr;
     std::int32_t (*toCounts)(double mm) = nullptr;
   } position = {};
-  bool (*wasStopped)() = nullptr;  ///< of one that no driver's axis tells the end of
+  bool (*wasStopped)() = nullptr;  ///< a stop cut the command short, where no driver's axis tells it
   bool isForFeed = false;          ///< after an emergency it moves without a homing
   bool lastsForItsAction = false;  ///< else the requests that an action makes reset the event
 };
 [[nodiscard]] const LaneRow& RowOf(Lane lane);
 
-/// One that takes `on` and a direction is a jog: it lasts until it is told to end, and then neither a running
-/// command nor an interlock keeps it from that.
+/// What a command does. An action that takes `on` and a direction is a jog: it lasts until it is told to end,
+/// and neither a running command nor an interlock keeps it from ending.
 class CommandAction {
  public:
   constexpr CommandAction(actions::Result (*run)(const CommandArguments&)) : run_(run) {}
@@ -62,8 +64,8 @@ class CommandAction {
 };
 
 struct CommandRow {
-  /// 0 as its first argument ends a motion, or clears the way for one, which needs no mandate. So does a
-  /// jog's.
+  /// True for 0 as the first argument of a jog, or of a command with `endsAtZero`: that ends a motion, or
+  /// clears the way for one, and needs no mandate.
   [[nodiscard]] bool IsEnd(const CommandArguments& arguments) const {
     return (endsAtZero || action.IsJog()) && arguments[0] == 0;
   }
@@ -71,17 +73,17 @@ struct CommandRow {
   MachineCommand code;
   Lane lane;
   CommandAction action;
-  int seconds = actions::usualSeconds;  ///< for a wait
+  int seconds = actions::usualSeconds;  ///< the longest wait for its end
   bool endsAtZero = false;
-  /// Not 0: nobody gives that end twice, so it waits for what is under way in place of being rejected, and
-  /// then so long for itself.
+  /// The longest wait for a command that ends something (see IsEnd). If not 0, such a command first waits for
+  /// what is under way in place of being rejected, as nobody would give it a second time.
   int secondsToEnd = 0;
-  bool looksForSwitch = false;      ///< which it would go on with before a lift of the heads
-  bool (*alwaysWaits)() = nullptr;  ///< whether it was asked to or not
+  bool looksForSwitch = false;      ///< a lift of the heads would have to wait until the switch is found
+  bool (*alwaysWaits)() = nullptr;  ///< true: CTRL_Execute waits for its end without `commandWait` too
   bool (*hasNoEnd)() = nullptr;     ///< true: there is nothing to wait for
-  void (*prepare)() = nullptr;      ///< before it takes its lane, as it may last
-  bool (*mayBegin)() = nullptr;     ///< before its lane's obstacle; false: it has told why not
-  void (*settle)() = nullptr;       ///< after a wait
+  void (*prepare)() = nullptr;      ///< runs before the lane is claimed, as it may take long
+  bool (*mayBegin)() = nullptr;     ///< asked before the lane's obstacle; false: it has told why not
+  void (*settle)() = nullptr;       ///< runs after a wait
   /// True: it takes the heads out of the way of what an error or the halt key has stopped.
   bool (*liftsHeads)(const CommandArguments&) = nullptr;
 };

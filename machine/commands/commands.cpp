@@ -103,9 +103,9 @@ class Claim {
          command.liftsHeads(arguments);
 }
 
-/// What a command moves, and waits for, has its caller's mandate for that area. One that needs none has its
-/// own, so that a stop does not cut it short: errors seldom come alone. The heads are not lifted after an
-/// emergency.
+/// The mandate with which a command moves its axes and waits for them: its caller's, for the area of its
+/// lane. A command that needs none gets one that no stop ends, as errors seldom come alone; only an emergency
+/// keeps it from lifting the heads.
 class CommandScope {
  public:
   CommandScope(const CommandRow& command, const CommandArguments& arguments)
@@ -125,7 +125,7 @@ class CommandScope {
   std::optional<TWFmandate::Scope> scope_;
 };
 
-/// After an emergency the belt and its rolls move for a feed, and all else for a homing.
+/// True while only a homing may move the lane's axes after an emergency. A feed still moves belt and rolls.
 [[nodiscard]] bool AwaitsHoming(const LaneRow& lane) {
   return !lane.isForFeed && !IsClaimedByThisThread(CMD_MEDIA_FEED) && CTRL_NeedsHoming() &&
          !HomingPermit::IsHeldByThisThread();
@@ -137,14 +137,14 @@ class CommandScope {
          LiftsHeadsAfterError(command, arguments) || CTRL_EndLongFunctions();
 }
 
-/// An axis whose key was released still slows down for a moment. What is asked of it then comes after that.
+/// Waits while an axis whose key was released still slows down: else the next command would be rejected.
 void AwaitEndOfJog(int code, const Completion& completion) {
   constexpr int longestEndMs = 3000;
   if (completion.event == nullptr || !ComesToRest(code)) return;
   (void)WaitForAny({completion.event, &ErrorEvent(), &ThePlotter->StoppedEvent()}, longestEndMs);
 }
 
-/// False when it was refused.
+/// False when an interlock has refused the command.
 [[nodiscard]] bool HasNoObstacle(const CommandRow& command, const LaneRow& lane) {
   if (command.mayBegin != nullptr && !command.mayBegin()) return false;
   const auto obstacle = lane.obstacle != nullptr ? lane.obstacle() : std::nullopt;
@@ -165,7 +165,7 @@ void AwaitEndOfJog(int code, const Completion& completion) {
     TWFlogger::Printf(ControlLog(), "Rejecting %s already in progress!", CommandName(code));
     return std::nullopt;
   }
-  // First: an error shows before it ends the mandates.
+  // The mandate is read first: if an error has ended it, CommandScope sees that error.
   const TWFmandate mandate = TWFmandate::Current().For(lane.area);
   const bool hasMandate = mandate.Holds();
   const CommandScope scope(command, arguments);
@@ -188,26 +188,26 @@ void AwaitEndOfJog(int code, const Completion& completion) {
   return result;
 }
 
-/// Of a command that no driver's axis tells the end of.
+/// True when a stop has cut the command short. Only for a lane where no driver's axis tells that.
 [[nodiscard]] bool WasCutShort(const LaneRow& lane) {
   return !CycleRuns() || (lane.wasStopped != nullptr && lane.wasStopped());
 }
 
-/// Of a command whose event is set. It stays, whatever is asked of the axis later.
+/// The result of a command whose event is set. The first answer stays, whatever is asked of the axis later.
 [[nodiscard]] bool HasSucceeded(int code, const Completion& completion) {
   const Result end = completion.axis ? ResultOf(completion.axis) : DoneIf(!WasCutShort(LaneOf(code)));
   Result known = Result::underWay;
   return (results[code].compare_exchange(known, end) ? end : known) == Result::done;
 }
 
-/// Errors do not stop the heads on their way up from what has caused them.
+/// True while the heads rise away from what has caused an error. The error does not stop them then.
 [[nodiscard]] bool IsLifting(int code, const MachineAxis& axis) {
   return RowOf(code).lane == Lane::z &&
          (isRetreat || (!RowOf(code).looksForSwitch && NewestRequest(axis) == liftFromFold));
 }
 
-/// The next command of its lane is accepted, although this one has not ended. The axis stops, and does not go
-/// on later when somebody frees it.
+/// Ends a command whose wait was broken off: the next one of its lane is accepted. The axis stops, and does
+/// not go on later when somebody frees it.
 void GiveUp(int code, const Completion& completion, bool isTimeout) {
   if (completion.event->is_set() || code == CMD_ERROR) return;
   results[code] = Result::failed;
@@ -221,7 +221,7 @@ void GiveUp(int code, const Completion& completion, bool isTimeout) {
   return lane.position.counts != nullptr ? lane.position.counts->load() : 0;
 }
 
-/// One that is only slow is not blocked.
+/// True when the lane's axis has moved on: it is slow, but not blocked.
 [[nodiscard]] bool GetsOn(const LaneRow& lane, std::int32_t since) {
   constexpr double leastWay = 10;  // mm
   if (lane.position.counts == nullptr) return false;
@@ -260,7 +260,7 @@ enum class Waiter { whoGaveIt, another };
   }
   TWFlogger::Printf(ControlLog(), "Wait pending %s = %s", CommandName(code), ending ? "ERROR" : "TIMEOUT");
   if (!ending && waiter == Waiter::another) return false;
-  // After one that has ended by itself the axis may already be another command's.
+  // After a command that has ended by itself the axis may already be another command's.
   if (ending != byCommand) GiveUp(code, completion, !ending);
   CTRL_AfterWait(code);
   return false;
@@ -306,7 +306,7 @@ void CTRL_AfterWait(int code) {
 
 void CTRL_FillCommandEvents() {
   liftFromFold = 0;  // tickets begin anew
-  // What the drivers of the last start had begun is not ended by those of this one.
+  // A command that the drivers of the last start had begun has failed, as the new drivers will never end it.
   for (plat::Shared<Result>& result : results) {
     Result underWay = Result::underWay;
     (void)result.compare_exchange(underWay, Result::failed);
@@ -337,9 +337,10 @@ bool IsClaimedByThisThread(MachineCommand code) {
 void LiftHeadsFromFold() {
   if (!CTRL_MayLiftHeads()) return;
   const MachineAxis z = ThePlotter->ZAxis.Axis();
-  // Whoever ran into it may have no mandate any more, and the error ends those of this moment.
+  // The lift has a mandate that no error ends: whoever ran into the fold may have none any more, and the
+  // fold's error would end a new one.
   const TWFmandate::Scope scope(TWFmandate::Endless().While(CTRL_MayLiftHeads));
-  // Without a reset, for which the thread that tells of the fold can't wait.
+  // The drive is not reset before: the thread that tells of the fold can't wait for that.
   TWFauto_Move(noWait, z.driver, z.index, moveAbsolute,
                std::max(AboveWiping(travelHeight), Plotter.ZEncoderPosition.load()), keepValue, keepValue,
                keepValue, keepValue);

@@ -10,11 +10,11 @@
 // The one door through which pages, jobs, browsers and the machine's own threads move the machine. A command
 // runs on its caller's thread, which may be any; the cycle only gives those that wait for nothing.
 
-/// Those that a command is not given are 0.
+/// Arguments that a command is not given are 0.
 using CommandArguments = std::array<int, 6>;
 
 /// `command`: a MachineCommand, with `commandWait` to wait for its end. True when it was waited for and has
-/// succeeded. One that is still under way is rejected.
+/// succeeded. Rejected while another command of its lane is under way.
 bool CTRL_Execute(int command, const CommandArguments& arguments);
 template <class T>
 inline constexpr bool isWhole = std::is_integral_v<T> || std::is_enum_v<T>;
@@ -38,10 +38,11 @@ inline bool CTRL_SetCapping(CappingTarget target) {
 /// Always waits, and that long in place of the command's usual time.
 [[nodiscard]] bool CTRL_ExecuteWithin(int seconds, MachineCommand code, const CommandArguments& arguments);
 
-/// For whoever has given the command. False when it failed, an error is pending or the time is over, which
-/// stops its axis. The time of a carriage or belt that gets on begins anew. 0 seconds or less have no end.
+/// Waits for a command that the caller has given. False when it failed, an error is pending or the time is
+/// over; a wait that is broken off stops the command's axis. The time begins anew for as long as a carriage
+/// or belt gets on. 0 seconds or less: no limit.
 bool CTRL_WaitPending(int code, int seconds);
-/// For all others: lets go when the time is over, and the command goes on.
+/// Waits for a command that somebody else has given. When the time is over, the command goes on.
 bool CTRL_WaitForOthers(int code, int seconds);
 /// Lets the machine settle after a wait for that command.
 void CTRL_AfterWait(int code);
@@ -61,7 +62,8 @@ void CTRL_TryAutomaticRolls(bool on);
 
 /// Nobody knows where a legacy machine's wiper is, until homing has found it.
 extern TWFflag WiperLost;
-/// Then the heads only go up to 0. On the oldest machines they are never lowered onto it.
+/// True while a lost wiper lets the heads go nowhere but to 0. Never on the oldest machines, which do not
+/// lower the heads onto the wiper.
 [[nodiscard]] bool CTRL_HasLostWiper();
 
 // For the start of the machine.

@@ -12,8 +12,8 @@ namespace {
 
 constexpr int longestResetMs = 500;
 
-/// The rear cover leaves carriage and heads their torque. On some families the front cover leaves it to the
-/// belt and its rolls.
+/// True when an open cover may have cut the axis's torque. The rear cover does not cut that of carriage and
+/// heads; on some families the front cover does not cut that of the belt and its rolls.
 [[nodiscard]] bool MayLackTorque(const MachineAxis& axis) {
   const bool isAtFront = axis.driver == ThePlotter->XAxis.Get() || axis.driver == ThePlotter->ZAxis.Get();
   const bool isStoppedByFront = isAtFront || axis.driver == ThePlotter->WiperDrv.Get() ||
@@ -41,7 +41,7 @@ bool CTRL_WakeDrive(const MachineAxis& axis) {
   if (!axis || !axis.driver->ResetFault()) return true;
   const auto isSound = [&] { return axis->fault == 0; };
   if (isSound() || TWFauto::OnCycleThread() || IsStopped(axis)) return true;
-  // Whoever lets go meanwhile is told all the same.
+  // An operator who lets go meanwhile is told of the fault all the same.
   const TWFmandate mandate;
   const TWFmandate::Scope scope(mandate);
   if (PollUntil(isSound, pollMs, longestResetMs)) return true;
@@ -65,7 +65,7 @@ void CTRL_WakeRolls() {
       {plotter.extWinder.drive, Plotter.extWinder.rollDirection != 0},
   };
   for (const auto& [slot, carriesMedia] : rolls) {
-    // The others' unwinder has no such mode, and is often not in use.
+    // Without roll control the unwinder has no automatic mode, and is often not in use.
     if (&slot == &plotter.UnwinderDrv && !ModelIs(models::withRollControl)) continue;
     if (!carriesMedia) {
       CTRL_ResetDrive(slot.Axis());

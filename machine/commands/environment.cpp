@@ -94,7 +94,7 @@ void ReadLevel(int ink) {
   if (lastEmpty[ink].Rises(isEmpty)) AddEvent(eventInkEnd, ink);
 }
 
-/// Of the inks in use; none without any. A second set of heads has no tanks of its own.
+/// The lowest level of the inks in use; none when no ink is. A second set of heads has no tanks of its own.
 [[nodiscard]] std::optional<InkLevel> LowestLevel() {
   std::optional<InkLevel> lowest;
   for (int ink = 0; ink < InkChannelCount; ++ink) {
@@ -156,7 +156,7 @@ void UpdateStatusOf(int ink) {
   InkChannelStatus[ink] = status;
 }
 
-/// Between two changes the diagnostics page may switch these outputs.
+/// Switches lamps and beeper only when their signal changes: in between the diagnostics page may switch them.
 void SignalInkLevel() {
   const std::optional<InkLevel> lowest = LowestLevel();
   const bool isEmpty = lowest == InkLevel::empty, isOnReserve = lowest == InkLevel::reserve;

@@ -16,7 +16,7 @@ struct RoomClimate {
 /// Valid while `Plotter.climate.hasSensor` is set.
 extern RoomClimate Room;
 
-/// Of an ink's main tank.
+/// How full an ink's main tank is.
 enum class InkLevel : std::int32_t { empty = 0, reserve = 1, filled = 2 };
 extern std::array<plat::Shared<InkLevel>, inkChannelLimit> InkChannelLevel;
 /// mbar at the heads.
@@ -33,7 +33,8 @@ extern std::array<plat::Shared<std::uint32_t>, inkChannelLimit> InkChannelStatus
 
 /// Reads temperatures, ink levels and meniscus pressures anew. Always true.
 bool CTRL_UpdateEnvironment();
-/// Computes each ink's status from those, and switches lamps and beeper when that changes what they tell.
+/// Computes InkChannelStatus from what CTRL_UpdateEnvironment has read, and switches lamps and beeper when
+/// their signal changes.
 void CTRL_UpdateInkStatus();
 /// The next reading of the main tanks enters no event into the log.
 void CTRL_ForgetInkLevels();

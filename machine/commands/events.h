@@ -11,5 +11,5 @@
 [[nodiscard]] plat::Event& RemoteModeEvent();
 /// Released for each pass that is ready to be printed.
 [[nodiscard]] plat::Semaphore& PassSemaphore();
-/// That of CMD_UW_SETOPMODE: the rolls' task sets it when all of them are done.
+/// The event of CMD_UW_SETOPMODE: the rolls' task sets it when all rolls are in the mode that was asked for.
 [[nodiscard]] plat::Event& RollModeEvent();

@@ -12,7 +12,7 @@
 
 namespace {
 
-std::atomic<std::thread::id> sequence;  ///< the thread of the one that runs
+std::atomic<std::thread::id> sequence;  ///< the thread of the LongSequence that runs
 plat::Shared<bool> isSequenceCalledOff, sequenceCapsHeads;
 
 [[nodiscard]] bool IsInkRequested() {
@@ -23,7 +23,7 @@ plat::Shared<bool> isSequenceCalledOff, sequenceCapsHeads;
   return IsInkRequested() || ThePlotter->ink.fillUpMask != 0;
 }
 
-/// Which belongs into the capping.
+/// True while a fill-up presses ink out of the heads. They have to stay in the capping meanwhile.
 [[nodiscard]] bool PressesInkOut() {
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
     const bool isOpen = Plotter.inkSupply.valveA[ink] != 0 || Plotter.inkSupply.valveB[ink] != 0;
@@ -42,12 +42,13 @@ plat::Shared<bool> isSequenceCalledOff, sequenceCapsHeads;
   return IsInkRequested() || PressesInkOut() || TriesHeight() || sequence.load() != std::thread::id();
 }
 
-/// `isOver` is asked when the cycle, which may just have begun something, and the valves have had their time.
+/// Calls the long functions off until `isOver`. That is asked only after `turnMs`, as the cycle may just have
+/// begun something, and valves take their time.
 [[nodiscard]] bool EndUntil(bool (*isOver)()) {
   constexpr int turnMs = 100, pollMs = 10, longestEndMs = 60'000;
   CTRL_CallOffLongFunctions();
   (void)WaitForAny({&ThePlotter->StoppedEvent()}, turnMs);
-  // Somebody may begin one anew meanwhile.
+  // Somebody may begin a long function anew meanwhile.
   return PollUntil([=] { return CTRL_CallOffLongFunctions(), isOver(); }, pollMs, longestEndMs);
 }
 

@@ -6,20 +6,20 @@
 // durability run of the heads' height, and every LongSequence. They give way to whoever else moves carriage,
 // heads or wiper: the command layer ends them before each such command. Any thread but the cycle.
 
-/// Also while one comes to its end. What is automatic has its turn afterwards.
+/// True until the last long function has come to its end, for which the care of an idle machine waits.
 [[nodiscard]] bool CTRL_RunsLongFunction();
 
-/// Has them all end, without waiting for it.
+/// Has all long functions end, without waiting for it.
 void CTRL_CallOffLongFunctions();
-/// Ends them all, and returns when none is in the carriage's way any more, which takes moments. False when
-/// the caller's mandate has ended meanwhile, or an error is pending.
+/// Ends all long functions, and returns when none is in the carriage's way any more, which takes moments.
+/// False when the caller's mandate has ended meanwhile, or an error is pending.
 [[nodiscard]] bool CTRL_EndLongFunctions();
-/// The same for whoever needs the ink too: its pressure is that of a print again, which takes seconds.
+/// Ends all long functions, and returns when the ink has the pressure of a print again, which takes seconds.
 [[nodiscard]] bool CTRL_FreeInkSupply();
 
-/// Lives for a sequence of motions that takes minutes. When somebody else needs the carriage, the motion that
-/// runs is given up and all others are refused: nothing goes back. One at a time; a second one ends the
-/// first.
+/// Lives for a sequence of motions that takes minutes. When somebody else needs the carriage, the sequence is
+/// called off: its running motion is given up and its later ones are refused, so nothing goes back. One at a
+/// time; a second sequence ends the first.
 class LongSequence {
  public:
   enum class AtEnd { nothing, capsHeads };
@@ -29,12 +29,13 @@ class LongSequence {
   LongSequence& operator=(const LongSequence&) = delete;
 
   [[nodiscard]] static bool IsCalledOff();
-  /// It is called off, or the program ends: then one that caps the heads goes on with that.
+  /// True when the sequence is called off, or the program ends. At the program's end a sequence that caps the
+  /// heads still does so.
   [[nodiscard]] static bool IsToEnd();
-  /// One runs that will cap the heads.
+  /// True while a sequence runs that will cap the heads.
   [[nodiscard]] static bool WillCapHeads();
 
  private:
-  const bool isFree_;  ///< first: the others end before it begins
+  const bool isFree_;  ///< the other long functions have ended; before `scope_`, as they end first
   const TWFmandate::Scope scope_;
 };

@@ -31,7 +31,8 @@ constexpr unsigned allInks = (1U << inkChannelLimit) - 1;
 
 plat::Guarded<RemoteTurn> newestTurn;  ///< RemoteMode and its event change under its lock
 
-/// Output `yKeepPosition` without its wait.
+/// Does what switching the output `yKeepPosition` off does, but waits for nothing: the thread "pending"
+/// applies the motion parameters.
 void PowerBeltDown() {
   CTRL_SetOutput(OutputCode::yPower, 0);
   PostChore(choreApplyMotionParameters);
@@ -41,7 +42,7 @@ void SwitchLampsOff() {
   if (UvMachine) Plotter.uvLamps.left = Plotter.uvLamps.right = 0;
 }
 
-/// Its pass or advance ends first.
+/// Waits until the job has ended its pass or advance, and given the machine back.
 void AwaitJob() {
   constexpr int pollMs = 10, longestMs = 60'000;
   TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode - Waiting.......");
@@ -146,7 +147,8 @@ void CTRL_SwitchOffForPause() {
 void CTRL_EnterLocalMode(LocalModeEntry entry) {
   TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode");
   AverageProductionSpeed.Set(0);
-  // First: a job that takes the machine just now sees this, or is seen below.
+  // The mode changes before `isAtWork` is read: a job that is just taking the machine either sees the local
+  // mode, or is seen at work below.
   newestTurn.with([](const RemoteTurn&) {
     RemoteModeEvent().reset();
     RemoteMode = false;

@@ -71,7 +71,7 @@ void SetValveB(int ink, int value) {
   for (int each = 0; each < InkChannelCount; ++each) FLAG_Set(supply.valveB[each], value);
 }
 
-/// The three are a selector. The others close first, so that no cycle sends two of them open.
+/// The pressure valves are a selector: the others close first, so that no cycle sends two of them open.
 void SetPressureValve(PlotterWords::PerInk<TWFflag>& valves, int ink, int value) {
   const int channel = PressureValvesOf(ink);
   for (auto* others : {&supply.positiveValve, &supply.negativeValve, &supply.atmosphericValve}) {

@@ -22,25 +22,25 @@
 namespace {
 
 constexpr std::string_view areNotCapped = "|<Cannot close capping>";
-plat::Shared<bool> isToBeTold;            ///< of heads that are not capped, later
-plat::Shared<std::uint32_t> haltsAtMove;  ///< so many there had been when carriage or heads set off last
+plat::Shared<bool> isToBeTold;            ///< the operator does not know yet that heads are uncapped
+plat::Shared<std::uint32_t> haltsAtMove;  ///< CTRL_CarriageHaltCount when carriage or heads set off last
 plat::Shared<bool> isParking;
 
-/// The newest stations carry the wiper, and it waits at its start when they rise.
+/// The newest capping stations carry the wiper, which has to be at its start when they rise.
 [[nodiscard]] bool HasStationWiperInTheWay() {
   return Parm("InkSupply.Cleaning.CappingType").GetInt() >= cappingRevision20 &&
          Plotter.wiper.moveTarget == wiperEnd;
 }
 
-/// In maintenance whoever works there sees to them. A homing, another cleaning and a job cap them at their
-/// end, and an error would end the job.
+/// True when the heads are uncapped and nobody sees to them. In maintenance whoever works there does. A
+/// homing, another cleaning and a job cap them at their end, and an error would end the job.
 [[nodiscard]] bool HeadsAreLeftToDry() {
   return MachineState == MachineStateCode::ready && !JobRuns() && ThePlotter->ink.cleaningRunning == 0 &&
          !MotionOff && !ControlSimulation && !Parm("KeepCappingOpen").IsOn() &&
          CTRL_GetStatus(StatusCode::cappingClosedFresh) == 0;
 }
 
-/// Heads whose lift was broken off are still there a moment before they run out of it.
+/// True when the heads are capped and stay so. After a lift that was broken off they may still run on.
 [[nodiscard]] bool RestInCapping() {
   constexpr int longestRunOutMs = 200;
   const auto areThere = [] { return CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0; };
@@ -49,7 +49,7 @@ plat::Shared<bool> isParking;
   return areThere();
 }
 
-/// Of whoever has the way of the heads for himself.
+/// Caps the heads for a caller who holds CTRL_WayOfHeads.
 [[nodiscard]] bool Park() {
   if (!CTRL_EndLongFunctions()) return false;
   if (RestInCapping()) return true;
@@ -99,7 +99,7 @@ bool CTRL_IsParking() {
 }
 
 void CTRL_TellOfUncappedHeads() {
-  constexpr int longestWordMs = 1000;  // an error may be told after the failure that has come of it
+  constexpr int longestWordMs = 1000;  // an error may be reported only after the failure that it has caused
   const bool hasError = WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, longestWordMs).has_value();
   if (!hasError && HeadsAreLeftToDry()) {
     TheApp->RaiseErrorText(errorCappingMotion, areNotCapped);
@@ -109,7 +109,8 @@ void CTRL_TellOfUncappedHeads() {
 }
 
 void CTRL_TellOfUncappedHeadsLater() {
-  // It may be shut again, and some drives tell of it as of an error.
+  // The halts are counted, as the cover may be shut again by now. An error says nothing: some drives report
+  // an open cover as one.
   const bool isHalted = CTRL_IsCoverOpen() || MachineState == MachineStateCode::halt;
   if (isHalted || CTRL_CarriageHaltCount() != haltsAtMove) isToBeTold = true;
 }
@@ -124,7 +125,7 @@ void CTRL_TellOfForgottenHeads() {
       ErrorEvent().is_set()) {
     return;
   }
-  // Whoever is on the way with them may have set out before they were to be told of.
+  // Whoever moves the heads just now may have set out before they were noted as uncapped.
   if (!std::unique_lock(CTRL_WayOfHeads(), std::try_to_lock).owns_lock()) return;
   const bool areLeft = HeadsAreLeftToDry();
   if (isToBeTold.exchange(false) && areLeft) TheApp->RaiseNotice(errorCappingMotion, areNotCapped);

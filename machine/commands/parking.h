@@ -8,7 +8,7 @@
 /// heads. Heads that are raised keep their height on the way. False at the first step that fails, or that a
 /// cover halts. Any thread but the cycle.
 bool CTRL_ParkCarriage();
-/// Somebody does, and it is his turn.
+/// True while a thread parks the carriage; not yet while it waits for CTRL_WayOfHeads.
 [[nodiscard]] bool CTRL_IsParking();
 /// Lifts heads that stand in the capping, also where somebody or a stop has left them half-way.
 [[nodiscard]] bool CTRL_LeaveCapping();
@@ -16,14 +16,15 @@ bool CTRL_ParkCarriage();
 /// it. The heads are lifted for that.
 [[nodiscard]] bool CTRL_ClearWiper();
 
-/// For a sequence that ends with capped heads and has failed. A cover that opens between two moves ends one
-/// without an error, and the heads would dry out: raises errorCappingMotion, unless an error has told why, or
-/// somebody else sees to them. Else does the following.
+/// Raises errorCappingMotion for heads that would dry out. To be called when a sequence that ends with capped
+/// heads has failed, as a cover that opens between two moves ends it without an error. Where an error has
+/// told why, or somebody else sees to the heads, does CTRL_TellOfUncappedHeadsLater instead.
 void CTRL_TellOfUncappedHeads();
-/// For heads that were left uncapped where that can't be told now. Only a cover or the halt key counts: any
-/// other error has told why.
+/// Notes that heads were left uncapped, where the operator can't be told now. Only a cover or the halt key
+/// counts: any other error has told why.
 void CTRL_TellOfUncappedHeadsLater();
-/// A command moves carriage or heads: whoever has given it sees to them himself.
+/// Drops the note of uncapped heads when a command moves carriage or heads: whoever has given the command
+/// sees to the heads himself.
 void CTRL_ForgetUncappedHeads();
-/// For the idle machine: does it, as a notice, once the machine is ready and nothing stops it any more.
+/// Shows a notice of heads that were noted as uncapped, once the machine is ready and nothing stops it.
 void CTRL_TellOfForgottenHeads();

@@ -11,7 +11,7 @@ RollsOfJob::RollsOfJob() {
   if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
   CTRL_SetOutput(OutputCode::printingOn, 1);
   if (!ControlSimulation) {
-    CTRL_WaitForOthers(CMD_UW_SETOPMODE, actions::usualSeconds);  // a feed that is giving them back
+    CTRL_WaitForOthers(CMD_UW_SETOPMODE, actions::usualSeconds);  // a feed may be giving the rolls back
     isAskedFor_ = actions::Begin(CMD_UW_SETOPMODE, {rollsAutomatic});
   }
   follow_ = ControlSimulation || (isAskedFor_ && CTRL_WaitPending(CMD_UW_SETOPMODE, actions::usualSeconds));
@@ -20,7 +20,7 @@ RollsOfJob::RollsOfJob() {
 RollsOfJob::~RollsOfJob() {
   constexpr int tries = 10, pollMs = 20, toManualSeconds = 3;
   CTRL_SetOutput(OutputCode::printingOn, 0);
-  // An operator's feed may change the mode just now, and nobody would give it back later.
+  // While an operator's feed changes the mode, Begin is rejected; and nobody would give the rolls back later.
   for (int i = 0; isAskedFor_ && i < tries; ++i) {
     CTRL_WaitForOthers(CMD_UW_SETOPMODE, actions::usualSeconds);
     isAskedFor_ = !actions::Begin(CMD_UW_SETOPMODE, {rollsManual});

@@ -22,7 +22,7 @@ namespace {
   return MediaFeeding.Value() == feedingForward && Plotter.emergencyHalt == 0;
 }
 
-/// No command refuses it after an emergency, or ends a long function for it.
+/// Does what precedes a command: refuses the motion after an emergency, and ends the long functions.
 [[nodiscard]] bool MayMoveHeads() {
   return !CTRL_NeedsHoming() && CTRL_EndLongFunctions();
 }

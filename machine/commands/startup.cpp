@@ -57,16 +57,16 @@ void PrepareRestart() {
 void RestartThread() {
   CTRL_ShowProgress("<Disconnecting motion control>");
   Stop(startupStop);
-  // Again: a start or a homing may just have been ending.
+  // Once more: a start or a homing that was just ending may have changed the state.
   SetMachineState(MachineStateCode::booting);
   if (restart.cancel.wait(restartPause)) return;
   CTRL_ShowProgress("<Restarting motion control>");
   Exclusively(StartMachine);
 }
 
-/// An emergency lasts until its button is released, and who has gone on to maintenance meanwhile stays there:
-/// a ready machine takes care of its heads by itself. A halt lasts until it is restored, unless that would
-/// lead back to a readiness which the failed homing has ended.
+/// Makes the machine ready, or in need of homing. An emergency stays until its button is released.
+/// Maintenance that somebody has entered meanwhile stays too, as a ready machine takes care of its heads by
+/// itself. So does a halt, but not after a failed homing: the halt's end would make the machine ready.
 void SetStateAfterHoming(bool isHomed) {
   using enum MachineStateCode;
   MachineStateCode state = MachineState;

@@ -19,9 +19,9 @@ void CTRL_ShowProgress(std::string_view text, bool dots = false, int percent = 0
 
 /// Homes the machine on a thread of its own, unless it is homing, starting or stopping.
 void CTRL_StartHomingThread();
-/// For an emergency: a homing that only pauses would move on by itself once that is over. Waits for nothing.
+/// Ends a homing in an emergency: one that only paused would move on by itself afterwards. Waits for nothing.
 void CTRL_CancelHoming();
-/// That thread's body: the machine is ready afterwards, or still in need of homing.
+/// The body of the homing thread: the machine is ready afterwards, or still in need of homing.
 void CTRL_HomingThread();
 /// Brings the axes to their references and caps the heads. False at the first step that fails.
 [[nodiscard]] bool CTRL_HomeMachine();

@@ -67,9 +67,10 @@ enum class Height { asKnown, fresh };
   return height == Height::fresh ? Fresh(Plotter.ZEncoderPosition) : Plotter.ZEncoderPosition.load();
 }
 
-/// The oldest machines' station also carries the wiper up, to heads that stand beside it. A carriage without
-/// a reference stands where the station holds it. One that was told to open shows for a while yet that it is
-/// up.
+/// True when the capping station of the oldest machines holds the heads. The station also carries the wiper
+/// up to heads that stand beside it, so the carriage has to be at the capping; a carriage without a reference
+/// counts as being there. A station that was told to open caps no more, though it shows for a while yet that
+/// it is up.
 [[nodiscard]] bool IsCappedByStation(Height height) {
   if (Plotter.motionUnit.cappingUp == 0 || Plotter.motionUnit.cappingOpen != 0) return false;
   if (height == Height::fresh) CTRL_UpdateEncoders();

@@ -11,7 +11,7 @@
 [[nodiscard]] std::int32_t CTRL_GetStatus(StatusCode code);
 /// Bit k: the status of the k-th code is not 0.
 [[nodiscard]] std::uint32_t CTRL_GetStatusBits(std::initializer_list<StatusCode> codes);
-/// One that halts the carriage or the media.
+/// True when a cover is open that halts the carriage or the media.
 [[nodiscard]] bool CTRL_IsCoverOpen();
 /// Corvina's beam, whose height nobody moves until it is level again. Not on the cycle.
 [[nodiscard]] bool CTRL_IsBeamSlanting();

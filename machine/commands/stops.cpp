@@ -17,8 +17,8 @@
 namespace {
 
 plat::Shared<std::uint32_t> emergencies, carriageHalts;
-plat::Shared<std::uint32_t> homedAfter;   ///< so many of them
-plat::Shared<std::uint32_t> homingAfter;  ///< the same of the homing that is under way
+plat::Shared<std::uint32_t> homedAfter;   ///< how many emergencies there had been before the last homing
+plat::Shared<std::uint32_t> homingAfter;  ///< the same for the homing that is under way
 std::atomic<std::thread::id> homingThread;
 plat::Shared<bool> isHaltedForGood;
 
@@ -31,12 +31,13 @@ void Halt(std::initializer_list<const DriverSlot*> slots) {
   }
 }
 
-/// Boards stop only when their power is cut, and go on after an emergency that is shorter than that.
+/// Halts the axes that may hang on boards. A board stops only when its power is cut, and would let the axis
+/// go on after an emergency that was too short for that.
 void HaltBoards() {
   Halt({&ThePlotter->ZAxis, &ThePlotter->WiperDrv, &ThePlotter->WasherDrv});
 }
 
-/// Heads on their way up may be leaving the wiper.
+/// Heads on their way up are not halted, as they may be leaving the wiper.
 void HaltByKey() {
   Halt({&ThePlotter->XAxis, &ThePlotter->YAxis, &ThePlotter->WiperDrv});
   const MachineAxis z = ThePlotter->ZAxis.Axis();
@@ -45,7 +46,7 @@ void HaltByKey() {
   if (!isLifting || !CTRL_MayLiftHeads()) Halt({&ThePlotter->ZAxis});
 }
 
-/// False for one that has failed, or waits for what has.
+/// False when the cycle has failed, or waits for a thread that has.
 [[nodiscard]] bool CycleGoesOn() {
   constexpr int stepMs = 5, longestMs = 200;
   constexpr std::uint32_t enough = 2;
@@ -72,7 +73,7 @@ void LeaveLegacyUnits(std::initializer_list<const DriverSlot*> slots) {
   }
 }
 
-/// Also what it has only been told to do, and what was given up.
+/// True while the unit moves something, even if that was given up, or has only been told to.
 [[nodiscard]] bool Moves(TWFdrv& legacyUnit) {
   TWFanswer answer;
   const bool movesWiper = Plotter.wiper.moveRequest != 0 || Plotter.motionUnit.wiperCycleRequest != 0;
@@ -90,7 +91,7 @@ void STOP_WatchTask::Run() {
   const bool opensMedia = mediaCover_.Rises(Plotter.media.halt != 0);
   const bool isHaltedByKey = haltKey_.Rises(MachineState == MachineStateCode::halt);
   if (isEmergency) {
-    // Before it is counted: a homing from before the stop is not to pass for one that answers it.
+    // ErrorEvent first: else a homing from before the emergency could pass for the one that answers it.
     ErrorEvent().set();
     emergencies.fetch_add(1);
   }

@@ -7,9 +7,9 @@
 
 // What stops the machine, noted by the cycle however short it was. Any thread may ask.
 
-/// Ends the mandates to move as an emergency or a halt by key begins, and as a cover opens those for what it
-/// stops. An emergency also sets ErrorEvent, and halts the axes whose boards have no input for it. The halt
-/// key is no input of any axis.
+/// Ends all mandates to move when an emergency or a halt by key begins. When a cover opens, ends those for
+/// what that cover stops. An emergency also sets ErrorEvent, and halts the axes whose boards have no input
+/// for it. No axis has an input for the halt key, so the task halts the axes itself.
 class STOP_WatchTask final : public UnitTask {
  public:
   void Run() override;
@@ -18,12 +18,11 @@ class STOP_WatchTask final : public UnitTask {
   Edge emergency_, carriageCover_, mediaCover_, haltKey_;
 };
 
-/// For a program that has failed: as an emergency from which there is no way back. Nobody cuts the power, so
-/// every axis is told to stop. Waits for none of them, as the cycle may be what has failed.
+/// Stops the machine for a program that has failed: an emergency from which there is no way back. Nobody cuts
+/// the power, so every axis is told to stop. Waits for none, as the cycle may be what has failed.
 void CTRL_HaltForGood();
-/// For an end of the cycle, which a legacy motion unit does not notice: it would go on with what it has
-/// begun. True when there was such a motion. Then the unit has lost its master, and with that the heads their
-/// power.
+/// Stops a legacy motion unit before the cycle ends, which the unit does not notice: it would go on with what
+/// it has begun. True when it was moving. Then it has lost its master, and with that the heads their power.
 bool CTRL_HaltLegacyUnit();
 
 /// How many emergencies there have been.
@@ -46,9 +45,10 @@ class HomingPermit {
   HomingPermit& operator=(const HomingPermit&) = delete;
 
   /// False for a homing that was asked for before the last stop, or while nobody has answered an emergency.
-  /// Where all axes have kept their references no command would refuse it.
+  /// To be asked first: where all axes have kept their references, the homing gives no command that could be
+  /// refused.
   [[nodiscard]] static bool IsGiven();
-  /// The machine is homed. False when there was an emergency meanwhile.
+  /// Notes that the machine is homed. False when there was an emergency meanwhile.
   [[nodiscard]] bool Complete() const;
   [[nodiscard]] static bool IsHeldByThisThread();
 

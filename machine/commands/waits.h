@@ -10,10 +10,10 @@
 // The waits that commands are made of. On the GUI thread the windows go on repainting meanwhile. Any thread
 // but the cycle, which may only ask CycleRuns.
 
-/// Else nothing that is asked of a driver or a task is done.
+/// While the cycle stands, nothing that is asked of a driver or a task is done.
 [[nodiscard]] bool CycleRuns();
 
-/// As plat::wait_any. Also none as soon as the thread's mandate is withdrawn.
+/// Waits as plat::wait_any does. Also returns none as soon as the thread's mandate is withdrawn.
 [[nodiscard]] std::optional<std::size_t> WaitForAny(std::initializer_list<plat::Waitable*> items,
                                                     int ms = plat::forever);
 

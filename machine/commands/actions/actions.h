@@ -8,7 +8,7 @@
 #include "model/codes/machine_errors.h"
 
 /// What the commands do, behind CTRL_Execute. An action runs on its caller's thread, which has claimed the
-/// command meanwhile.
+/// command's lane meanwhile.
 namespace actions {
 
 enum class Result : std::uint8_t {
@@ -20,7 +20,7 @@ enum class Result : std::uint8_t {
   return hasSucceeded ? Result::done : Result::failed;
 }
 
-/// For a command's end, and for whatever it waits for on its way.
+/// The longest wait for a command's end, and for whatever the command needs on its way.
 inline constexpr int usualSeconds = 30;
 
 Result HomeX(const CommandArguments&);
@@ -48,63 +48,63 @@ Result FindRollDiameters(const CommandArguments&);
 
 /// CTRL_Execute without any wait. False when the command was rejected or has failed already.
 [[nodiscard]] bool Begin(MachineCommand code, const CommandArguments& arguments);
-/// Of a command that is under way, before its event is set.
+/// Sets the result of a command that is under way. To be called before the command's event is set.
 void SetResult(MachineCommand code, Result result);
-/// Some thread is in its action.
+/// Some thread has claimed the command's lane.
 [[nodiscard]] bool IsClaimed(MachineCommand code);
 [[nodiscard]] bool IsClaimedByThisThread(MachineCommand code);
 
 /// Raises the error of an interlock.
 [[nodiscard]] Result Refuse(MachineError error);
 
-// Requests. They fail for an axis that is missing, or that no cycle runs. What begins a motion wakes the
-// drive before, and fails with it.
+// Requests to an axis. They fail when the axis is missing, or no cycle runs it. A request that begins a
+// motion wakes the drive before, and fails when the drive's fault stays.
 [[nodiscard]] Result StartHoming(const MachineAxis& axis);
 [[nodiscard]] Result StartMove(const MachineAxis& axis, int mode, std::int32_t target,
                                std::int32_t speed = keepValue, std::int32_t acc = keepValue,
                                std::int32_t dec = keepValue, std::int32_t extra = keepValue);
 [[nodiscard]] Result SetJog(const MachineAxis& axis, bool on, int direction = keepValue,
                             std::int32_t speed = keepValue);
-/// Of the request that the axis has just ended.
+/// The result of the request that the axis has just ended.
 [[nodiscard]] Result ResultOf(const MachineAxis& axis);
 /// What was asked of the axis last; 0 when that has ended. Any thread.
 [[nodiscard]] TWFticket NewestRequest(const MachineAxis& axis);
 /// Waits for the end of what was `started`. After an error the axis gives up.
 [[nodiscard]] bool Await(const MachineAxis& axis, Result started);
-/// The same for what errors do not end: the washer on its way down, a belt that comes to rest.
+/// Like Await, for motions that errors do not end: the washer on its way down, a belt that comes to rest.
 [[nodiscard]] bool AwaitInAnyCase(const MachineAxis& axis, Result started);
 
 /// What the heads would run into, at their present height, if the carriage moved.
 [[nodiscard]] std::optional<MachineError> ObstacleOfCarriage();
-/// The heads' height has to be ready for what the carriage does. False when that was refused, or its drive
-/// has a fault that stays.
+/// True when the heads' height is ready, which the carriage's moves need. Else resets its drive, and raises
+/// an error when that does not help.
 [[nodiscard]] bool RequireReadyZ();
-/// The carriage makes no move past a lost wiper, unless the heads are at 0. False when that was refused.
+/// False when the carriage may not move, as the wiper is lost and the heads are not at 0. Raises the error.
 [[nodiscard]] bool RequireKnownWiper();
-/// Sends the heads up, whatever they do; higher ones stay there. No wait that the error ends stops them. Any
-/// thread.
+/// Sends the heads up to their travel height, whatever they are doing; higher heads stay where they are. The
+/// fold's error ends the wait of a command that was moving them, but does not stop this lift. Any thread.
 void LiftHeadsFromFold();
 /// The carriage is lower than that Z position.
 [[nodiscard]] bool IsBelow(std::int32_t height);
-/// Of the carriage, in counts.
+/// How far the carriage is from its capping position, in counts.
 [[nodiscard]] std::int64_t DistanceFromCapping();
 /// Within these mm the heads can be lowered onto the capping.
 inline constexpr double cappingTolerance = 1.2;
 /// A jog of the wiper is requested or still runs.
 [[nodiscard]] bool WiperJogs();
-/// The same of an axis.
+/// A jog of the axis is requested or still runs.
 [[nodiscard]] bool Jogs(const MachineAxis& axis);
 /// The washer's brushes are to turn again; gives them the time to start.
 void ResumeBrushes();
 [[nodiscard]] bool IsSearchingDiameters();
-/// All rolls are in manual mode, and nobody has asked for another. While no cycle runs.
+/// Puts all rolls into manual mode, and forgets who has asked for the automatic one. While no cycle runs.
 void ForgetRollMode();
 /// An external unwinder or winder is run by this program.
 [[nodiscard]] bool HasDrivenExternalRoll();
 
 /// Reset while a legacy machine's capping moves.
 [[nodiscard]] plat::Event& CappingEvent();
-/// Sends a station down again that an emergency meets on its way up. Below it is in nobody's way.
+/// Sends a rising capping station down again in an emergency: there it is in nobody's way.
 void TurnBackRisingCapping();
 /// Completes the capping command of a legacy machine when its sensors confirm it.
 class CappingWatch {
@@ -116,8 +116,8 @@ class CappingWatch {
   int polls_ = 0;
 };
 
-/// Stops the media feed at an error, which may be that of a roll that no longer turns with the belt, and when
-/// a halt has stopped the belt.
+/// Stops the media feed when a halt has stopped the belt, or an error is pending: it may be that of a roll
+/// that no longer turns with the belt.
 void EndFailedFeed();
 
 }  // namespace actions

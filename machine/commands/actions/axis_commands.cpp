@@ -25,7 +25,7 @@ namespace {
   return axis && axis.driver->IsInCycle();
 }
 
-/// On the others the heads move at the height at which they print, where nothing is in their way.
+/// False where the capping rises to the heads: these move at their printing height, with nothing in the way.
 [[nodiscard]] bool LowersOntoCapping() {
   return !ModelIs(models::withLegacyCapping);
 }
@@ -85,7 +85,8 @@ Result SetJog(const MachineAxis& axis, bool on, int direction, std::int32_t spee
 Result ResultOf(const MachineAxis& axis) {
   if (!Serves(axis)) return Result::failed;
   const int error = axis.driver->Outcome(axis.index).value_or(0);
-  // The safety controller's halts are routine there. One that is not is raised, which fails every wait.
+  // On the VXK family the safety controller's halts are routine, and fail no command. Any other error is
+  // raised, which fails every wait.
   const bool isRoutine =
       ModelIs(models::vxkFamily) && (error == errorDriverHalted || error == errorStoWhilePowered);
   return DoneIf(error == 0 || isRoutine);
@@ -120,7 +121,7 @@ bool AwaitInAnyCase(const MachineAxis& axis, Result started) {
 
 std::optional<MachineError> ObstacleOfCarriage() {
   if (!LowersOntoCapping()) return std::nullopt;
-  // Without a drive nobody knows their height: they may stand in the capping.
+  // Without a drive nobody knows the heads' height: they may stand in the capping.
   if (!ThePlotter->ZAxis.IsSet()) return errorXBlockedByZNotReady;
   if (IsBelow(AboveWiping(0.3)) && IsWiperInTheWay()) return errorWiperEngaged;
   if (IsBelow(AboveBelt(-0.4))) return errorCarriageBlockedByBelt;

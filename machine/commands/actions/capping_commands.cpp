@@ -71,7 +71,7 @@ Result MoveStation(int target) {
   Plotter.motionUnit.cappingOpen = target == cappingOpen || Parm("KeepCappingOpen").IsOn();
   isCappingPending = true;
   if (TWFmandate::Current().Holds()) return Result::underWay;
-  TurnBackRisingCapping();  // the cycle may have looked just before
+  TurnBackRisingCapping();  // the stop's own call may have come before the request
   return Result::failed;
 }
 

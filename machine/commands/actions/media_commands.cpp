@@ -51,7 +51,8 @@ void ReportRollNotDown() {
   // A stop ends the request too, and the roll turns back some cycles later.
   constexpr int turningBackMs = 100;
   CTRL_Delay(turningBackMs);
-  // So does a cover that closes, which takes the feed back as well while the roll is still on its way.
+  // A cover that closes stops the feed, and with it the request. The roll is still on its way then, and has
+  // not failed.
   if (roll.holdUp != 0 || TWFmandate::Current().IsWithdrawn()) return false;
   ReportRollNotDown();
   return true;
@@ -74,8 +75,8 @@ void ReportRollNotDown() {
   return Plotter.introduction.pressureRoll == 0 || LowerPressureRoll();
 }
 
-/// The web also runs without a roll that is not selected, whatever fault that has. Its key may still lower it
-/// meanwhile.
+/// Wakes the pressure roll only if it is selected. Else the web runs without it, whatever fault it has; it is
+/// still reset, as its key may lower it meanwhile.
 [[nodiscard]] bool WakePressureRoll() {
   const MachineAxis roll = ThePlotter->PressureRollDrv.Axis();
   if (Plotter.introduction.pressureRoll != 0) return CTRL_WakeDrive(roll);
@@ -131,8 +132,8 @@ void ShowFeedStopped() {
   return false;
 }
 
-/// With an overrun the belt goes back first, and forward again while the washer meets it. Without the belt
-/// the washer turns back.
+/// With an overrun the belt goes back first, and forward again while the washer meets it. When the belt
+/// fails, the washer turns back.
 Result RaiseWasher(const MachineAxis& washer) {
   const std::int32_t overrun = YCounts(Parm("Settings.Belt.WasherOverrun").GetDouble());
   if (overrun != 0 && !CTRL_Execute(CMD_Y_POSITION | commandWait, -overrun, moveRelative, YJogSpeed())) {
@@ -189,13 +190,13 @@ Result MoveWasher(const CommandArguments& arguments) {
   const bool raises = arguments[0] != washerDown;
   TWFlogger::Printf(ControlLog(), "Washer cmd (%s)", raises ? "up" : "down");
   const MachineAxis washer = ThePlotter->WasherDrv.Axis();
-  // Nobody waits any longer for one that turns back, but it may still touch the belt.
+  // A washer that turns back may still touch the belt, though nobody waits for it any longer.
   const bool isUnderWay = NewestRequest(washer) != 0;
   if ((Plotter.washer.WasherUpInput != 0) == raises && !isUnderWay) {
     TWFlogger::Printf(ControlLog(), "Washer already in requested position");
     return Result::done;
   }
-  // Also before it rises, as the belt may go back for that.
+  // A washer that is under way goes down before it rises, as the belt may first go back.
   if (!raises || isUnderWay) {
     const bool isDown = AwaitInAnyCase(washer, StartMove(washer, moveAbsolute, washerDown));
     if (!raises || !isDown) return DoneIf(isDown);

@@ -34,7 +34,8 @@ plat::Shared<bool> isSearchingDiameters;
   return Parm("Options.ExternalWinderType").GetInt() == externalRollDriven;
 }
 
-/// An external roll leaves automatic mode by itself when its media ends, while the other stays in it.
+/// True when an external roll with media is not in automatic mode. It leaves that by itself when its media
+/// ends, while the other roll stays in it.
 [[nodiscard]] bool ThreadedRollIsManual() {
   return (DrivesExternalUnwinder() && Plotter.extUnwinder.rollDirection != 0 &&
           ThePlotter->extUnwinder.EnableAutoMode == 0) ||
@@ -214,7 +215,7 @@ Result SetRollMode(const CommandArguments& arguments) {
   if (users < 0) return Result::done;
   if (mode != rollsManual && ThreadedRollIsManual()) return rolls.SwitchTo(rollsAutomatic);
   const bool isWanted = users > 0;
-  // Whoever gives them back never makes them automatic anew, though others may still have asked for it.
+  // Giving the rolls back never makes them automatic anew, even when others still want them so.
   if (isWanted == areAutomatic || (isWanted && (lacksMedia || mode == rollsManual))) return Result::done;
   return rolls.SwitchTo(isWanted ? rollsAutomatic : rollsManual);
 }
@@ -224,7 +225,7 @@ Result FindRollDiameters(const CommandArguments&) {
     return Result::done;
   }
   isSearchingDiameters = true;
-  // While it is set the rolls' task estimates the diameters too, and watches the dancers' limits.
+  // While "PrintingON" is set, the rolls' task estimates the diameters too, and watches the dancers' limits.
   const bool wasPrinting = PrintingON.Value();
   PrintingON.Set(false);
   const bool hasFound = DiameterSearch().Run();

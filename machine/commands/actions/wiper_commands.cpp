@@ -25,7 +25,7 @@ constexpr double heightToTurnFreely = 1, heightToPass = 0.3, heightToStroke = -0
   return CTRL_Execute(CMD_WIPER_MOVETO | commandWait, target);
 }
 
-/// Of a wiper without a board. Whoever moves it clears the request and sets the event.
+/// Moves a wiper without a board. Whoever carries the request out clears it and sets the event.
 [[nodiscard]] Result Request(TWFflag& request) {
   if (!CycleRuns() || !(ThePlotter->MotionDrv.IsSet() || ThePlotter->WiperDrv.IsSet())) return Result::failed;
   WiperMandate.set(TWFmandate::Current());
@@ -103,7 +103,7 @@ Result MoveByRequest(int target) {
 
 bool WiperJogs() {
   if (ModelIs(models::withWiperDriver)) return Jogs(ThePlotter->WiperDrv.Axis());
-  // A task makes its requested moves by the same output.
+  // The wiper's task uses the same output for the moves that are requested of it.
   return Plotter.wiper.jog != 0 && Plotter.wiper.moveRequest == 0;
 }
 

@@ -33,8 +33,8 @@ void FollowHeight() {
   CTRL_ApplyMotionParameters(true);
 }
 
-/// The unit may begin no motion before it has forgotten its error. Heads that are still down by then are on
-/// the wiper, unless they are capped.
+/// Lifts the heads from a lost wiper. The legacy unit begins no motion before it has forgotten its error, so
+/// the lift is repeated while the heads are neither up nor capped.
 void LiftFromLostWiper() {
   const TWFmandate::Scope scope{TWFmandate()};  // whoever was at the wiper has lost his
   const bool mayBeRefused = CTRL_GetStatus(StatusCode::legacyErrorReset) != 0;
@@ -44,7 +44,7 @@ void LiftFromLostWiper() {
   if (mayBeRefused && areDown) posted.fetch_or(choreLiftFromLostWiper);
 }
 
-/// Those whose keys have asked for it, whether media runs over them or not.
+/// Wakes the rolls whose keys have asked for it, whether media runs over them or not.
 void WakeRollsOfKeys() {
   PLOTTER& plotter = *ThePlotter;
   const std::pair<RollUnit&, const DriverSlot&> rolls[] = {{plotter.unwinder, plotter.UnwinderDrv},

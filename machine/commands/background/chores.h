@@ -12,12 +12,12 @@ enum Chore : std::uint32_t {
   choreStopFeed = 1U << 1,
   choreLiftFromLostWiper = 1U << 2,
   choreFollowHeight = 1U << 3,  ///< the fold sensors' thresholds, once the heads stand
-  choreResetRolls = 1U << 4,    ///< those whose keys have found a fault (`RollUnit::wakeRequest`)
+  choreResetRolls = 1U << 4,    ///< rolls whose keys have found a fault (`RollUnit::wakeRequest`)
 };
 
 /// Neither waits nor allocates. A chore that is still to be done is done once.
 void PostChore(Chore chore);
-/// Does it at once, but on the cycle.
+/// Does the chore at once, or posts it when called on the cycle.
 void DoOrPostChore(Chore chore);
 
 // For the thread that does them.

@@ -29,7 +29,7 @@ class IdleCare {
   void FollowSpitting();
   void ForgetSpitting();
 
-  /// Each since the last one began; that of a cleaning since it ended.
+  /// The time since the last recirculation or spitting began, and since the last cleaning ended.
   IntervalTimer recirculation_, cleaning_, spitting_;
   int pulseTicks_ = 0, spittings_ = 0;
   bool hasSpat_ = false;  ///< since the last ForgetSpitting

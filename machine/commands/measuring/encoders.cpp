@@ -33,7 +33,7 @@ std::mutex trackerMutex;
 EncoderTracker beltTracker;
 Background dualXCheck;
 
-/// False when a move or the file has failed. Its end by the flag also ends the move that runs.
+/// False when a move or the file has failed. Clearing DualXCheckRunning also ends the move that runs.
 [[nodiscard]] bool RecordEncoders(plat::FileStream& file) {
   constexpr double firstMm = 400, stepMm = 0.5;
   constexpr int speedPercent = 2, ramp = 1000, settleMs = 1000;

@@ -16,7 +16,7 @@ bool Home() {
   return CTRL_Execute(CMD_WIPER_HOME | commandWait);
 }
 
-/// Jogs it the way that it wipes until its sensor has been off and comes on.
+/// Jogs the wiper the way that it wipes, until its sensor has been off and comes on.
 bool JogToSensor(const MachineAxis& wiper, std::int32_t speed) {
   constexpr int longestSearchMs = 60'000, settleMs = 500;
   bool wasOff = false, isFound = false;

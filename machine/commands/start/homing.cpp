@@ -90,7 +90,7 @@ class Homing {
     return true;
   }
 
-  /// By then the heads are capped, whatever becomes of it.
+  /// The last step: the heads are capped by then, whatever becomes of the roll.
   bool AwaitMovingRoll() {
     if (!homingRoll_ || TWFauto_WaitAxisDone(homingRoll_, PLOTTER::MovingRollAxis)) return true;
     std::ignore = CTRL_WakeDrive({homingRoll_, PLOTTER::MovingRollAxis});  // tells of a fault that stays
@@ -129,7 +129,7 @@ class Homing {
     }
     if (ModelIs(models::withWiperDriver)) {
       CTRL_ShowProgress("<Homing wiper>");
-      Do(CMD_WIPER_HOME);  // one that stays in the way is found by the carriage's interlock
+      Do(CMD_WIPER_HOME);  // a wiper that stays in the way is found by the carriage's interlock
     } else if (!Is(StatusCode::wiperAtHome)) {
       CTRL_ShowProgress("<Moving down wiper>");
       return MoveWiper(wiperDown);
@@ -144,10 +144,10 @@ class Homing {
     return !actions::IsBelow(height) || Do(CMD_Z_POSITION, height);
   }
 
-  /// The heads may be moved nowhere but to 0 before.
+  /// Until the wiper is found the heads may go nowhere but to 0.
   bool FindWiper() {
     CTRL_ShowProgress("<Moving down wiper>");
-    CTRL_WaitForOthers(CMD_Z_POSITION, actions::usualSeconds);  // its failure may still be lifting them
+    CTRL_WaitForOthers(CMD_Z_POSITION, actions::usualSeconds);  // the heads may still be rising
     if (!LiftTo(0) || !MoveWiper(wiperDown) || !Pause(longestWordMs)) return false;
     WiperLost = !Is(StatusCode::pathFreeOfWiper);
     return WiperLost == 0 || Fail(errorWiperPositionUnknown);
@@ -188,10 +188,10 @@ class Homing {
     return Do(CMD_Y_POSITION, -counts, moveRelative, YJogSpeed());
   }
 
-  /// Of a legacy machine, whose moving roll homes meanwhile.
+  /// Opens the capping of a legacy machine, whose moving roll homes meanwhile.
   bool OpenCapping() {
     if (Parm("Options.EnableMovingRoll").IsOn()) {
-      if (!GoesOn()) return false;  // no command refuses it
+      if (!GoesOn()) return false;  // the request below is no command, which a stop would refuse
       Plotter.motionUnit.sHomeRequest = 1;
     }
     if (!ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;

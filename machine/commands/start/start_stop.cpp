@@ -147,7 +147,7 @@ void ApplyInkHardware(InkWords& ink) {
   ink.hardwareText = hardware.text;
   if (HasCappingRevision2(hardware)) Parm("InkSupply.Cleaning.CappingType").SetInt(cappingRevision20);
 
-  // Else its unit says when it is.
+  // On other machines the ink-supply unit says when it is ready.
   supply.ready = ControlSimulation || (kind == inkSupplyPmuIss &&
                                        (SimulatorMode || !Parm("Devices.Enable.PMU_ISS_IOB184").IsOn()));
 }
@@ -180,7 +180,7 @@ bool BringUp(PLOTTER& plotter) {
   return true;
 }
 
-/// Also a belt that comes to rest; but not what somebody has given up.
+/// Waits for all moves of a legacy unit, and for a belt that comes to rest; but not for what was given up.
 void AwaitLegacyMoves() {
   const TWFdrvPtr unit = ThePlotter->MotionDrv.Get();
   for (int axis = 0; unit && axis < TWFdrv::maxAxes; ++axis) {
@@ -226,7 +226,7 @@ void StopMachine() {
   TWFmandate::EndAll();  // what still waits somewhere is not to go on after the next start
   CTRL_Execute(CMD_MEDIA_FEED, 0);
   AwaitLegacyMoves();
-  // At the program's end their thread is gone, and does nothing.
+  // The heads have lost their power too. At the program's end their thread is gone, and this does nothing.
   if (CTRL_HaltLegacyUnit()) HEAD_Control(headsRestart);
   ThePlotter->Stop();
   CTRL_StopThreads();
