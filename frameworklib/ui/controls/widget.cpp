@@ -330,7 +330,7 @@ std::unique_lock<std::recursive_mutex> TWFwidget::Lock() const {
 }
 
 bool TWFwidget::IsBuiltOutOfSight() const {
-  return window && window->IsLocked();
+  return window && window->WorksOutOfSight();
 }
 
 bool TWFwidget::IsBeingBuilt() const {

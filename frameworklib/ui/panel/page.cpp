@@ -160,7 +160,7 @@ void TWFpage::AddControlsCopy(const TWFcontrolRun& run) {
 }
 
 TWFpage* TWFpage::EmbedPage(std::string_view name, int preset) {
-  if (TWFpanel::Instance().IsLocked()) return nullptr;
+  if (TWFpanel::Instance().WorksOutOfSight()) return nullptr;
   TWFpage* const page = Find(name);
   if (!page) return nullptr;
 

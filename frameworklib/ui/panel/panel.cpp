@@ -261,7 +261,7 @@ TWFwidget& TWFpanel::WidgetOf(const TWFpage& page, int id) {
 TWFwidget& TWFpanel::MakeWidget(const TWFcontrol& control) {
   TWFwidget& widget = Widget(control.id);
   if (!IsControlId(control.id)) return widget;
-  locked_ ? widget.Attach(*this, control) : widget.Create(*this, control);
+  worksOutOfSight_ ? widget.Attach(*this, control) : widget.Create(*this, control);
   return widget;
 }
 

@@ -116,7 +116,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
 
   // TWFwnd.
   void EndModal(int result) override;
-  [[nodiscard]] bool IsLocked() const override { return locked_; }
+  [[nodiscard]] bool WorksOutOfSight() const override { return worksOutOfSight_; }
   [[nodiscard]] bool Shows(const TWFpage& page) override;
   [[nodiscard]] TWFwidget& WidgetOf(const TWFpage& page, int id) override;
   [[nodiscard]] UIeditor* Editor() final { return &editor_; }
@@ -175,7 +175,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   plat::Shared<std::uint32_t> refreshTicks_ = 0;
   std::set<int> blinking_;  ///< control ids; under the drawing lock
   bool blinkPhase_ = false;
-  std::atomic<bool> locked_ = false;
+  std::atomic<bool> worksOutOfSight_ = false;
   const TWFpage* hiddenPage_ = nullptr;  ///< the one that is being refreshed out of sight
   bool allPagesBuilt_ = false;
 

@@ -48,7 +48,7 @@ void TWFpanel::MakeCurrent(TWFpage& page) {
 
 void TWFpanel::DisplayPage(TWFpage* page) {
   if (!UI_IsGuiThread()) return UI_Post([this, page] { DisplayPage(page); });
-  if (locked_) return;
+  if (worksOutOfSight_) return;
 
   ReleasePress();
   SetReady(false);
@@ -110,7 +110,7 @@ void TWFpanel::OnRefreshTimer() {
 
 void TWFpanel::RefreshPages(bool timerTick) {
   if (!UI_IsGuiThread()) return UI_Post([this, timerTick] { RefreshPages(timerTick); });
-  if (locked_) return;
+  if (worksOutOfSight_) return;
   if (timerTick) Blink();
   RefreshShownPages(timerTick);
 }
@@ -153,11 +153,11 @@ void TWFpanel::RefreshHiddenPages() {
   SSE_NotifyChannel(sseStatus);
   if (current->Name() == printingPage) return;
 
-  if (!locked_) {
+  if (!worksOutOfSight_) {
     {
       // What another thread is drawing now still gets to the screen.
       const auto drawing = LockDrawing();
-      locked_ = true;
+      worksOutOfSight_ = true;
     }
     for (TWFpage* page : TWFpage::All()) {
       if (Shows(*page)) continue;
@@ -165,7 +165,7 @@ void TWFpanel::RefreshHiddenPages() {
       page->Refresh(true);
     }
     hiddenPage_ = nullptr;
-    locked_ = false;
+    worksOutOfSight_ = false;
   }
   SSE_NotifyChannel(sseWidgets);
   SSE_NotifyChannel(sseParameters);
@@ -180,7 +180,7 @@ void TWFpanel::RefreshAllPages(int widgetId) {
     allPagesBuilt_ = true;
     return;
   }
-  if (locked_) return;
+  if (worksOutOfSight_) return;
 
   ReleasePress();
   BuildHiddenPages();
@@ -191,7 +191,7 @@ void TWFpanel::RefreshAllPages(int widgetId) {
 
 void TWFpanel::BuildHiddenPages() {
   const std::vector<TWFpage*> shown = Pages();
-  locked_ = true;
+  worksOutOfSight_ = true;
   SetPages({});
   for (TWFpage* page : TWFpage::All()) {
     if (page == shown.front()) continue;
@@ -207,5 +207,5 @@ void TWFpanel::BuildHiddenPages() {
     hiddenPage_ = nullptr;
   }
   SetPages(shown);
-  locked_ = false;
+  worksOutOfSight_ = false;
 }

@@ -84,7 +84,7 @@ void TWFwnd::Present(int x, int y, int width, int height) {
   {
     // A page may have begun to be built while this thread waited for the lock.
     const auto drawing = LockDrawing();
-    if (!ready_ || IsLocked()) return;
+    if (!ready_ || WorksOutOfSight()) return;
     const QImage& drawn = composition_->Picture();
     area =
         QRect(x, y, width == 0 ? drawn.width() : width, height == 0 ? drawn.height() : height) & drawn.rect();
@@ -328,7 +328,7 @@ TWFwidget& TWFwnd::NewWidget(const TWFcontrol& control, TWFwidgetOptions options
 }
 
 void TWFwnd::CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions options) {
-  const bool outOfSight = IsLocked();
+  const bool outOfSight = WorksOutOfSight();
   // Other threads meet no control without the one that lies on it.
   const auto drawing = LockDrawing();
   TWFwidget* previous = nullptr;

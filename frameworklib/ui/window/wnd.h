@@ -90,7 +90,7 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   [[nodiscard]] virtual bool Shows(const TWFpage& /*page*/) { return true; }
   [[nodiscard]] virtual TWFwidget& WidgetOf(const TWFpage& /*page*/, int id) { return GetWidget(id); }
   /// True while pages are built or refreshed out of sight: nothing is shown or embedded then. Any thread.
-  [[nodiscard]] virtual bool IsLocked() const { return false; }
+  [[nodiscard]] virtual bool WorksOutOfSight() const { return false; }
 
   // Places.
   [[nodiscard]] TWFpoint ComputePosition(double gridX, double gridY) const override;
