@@ -15,7 +15,7 @@ struct TWFcommand {
   int param = 0;  ///< of a posted command
   Cause cause = Cause::given;
 
-  /// What a held button moves must move exactly when this is true.
+  /// True when a held button's movement is to begin; for every other cause it is to end.
   [[nodiscard]] bool IsPress() const { return cause == Cause::pressed; }
   [[nodiscard]] bool IsRelease() const { return cause == Cause::released; }
   [[nodiscard]] bool IsOnCommandThread() const { return cause == Cause::handedOver; }

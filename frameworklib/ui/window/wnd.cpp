@@ -40,7 +40,7 @@ TWFwnd::TWFwnd(QWidget* parent) : QWidget(parent), timers_([this](int id) { OnTi
   setMouseTracking(true);
   setFocusPolicy(Qt::StrongFocus);
   if (ThePanel)
-    ResizeLayers(ThePanel->Design().width, ThePanel->Design().height);  // the panel chooses its own
+    ResizeLayers(ThePanel->Design().width, ThePanel->Design().height);  // the panel chooses its own size
   StartRefreshTimer();
 
   const std::scoped_lock lock(stack.mutex);
@@ -213,8 +213,8 @@ QImage TWFwnd::Screen(const TWFwnd* without) {
   for (const TWFwnd* window : stack.windows | std::views::reverse) {
     if (window == without) continue;
     const std::scoped_lock shownLock(window->shownLock_);
-    // With pixels of its own: the next change of the screen would have to copy shared ones, and who frees
-    // those the thread sanitizer does not see.
+    // A copy with pixels of its own: the next change of the screen would have to copy shared pixels, and the
+    // thread sanitizer does not see who frees those.
     if (!window->shown_.isNull()) return window->shown_.copy();
   }
   return {};
@@ -391,7 +391,7 @@ int TWFwnd::RunModal() {
   const QPointer<QWidget> focusBefore = QApplication::focusWidget();
   QEventLoop loop;
   modalLoop_ = &loop;
-  // What ended the program did not wait for this window to open.
+  // The program may have ended before this window opened: then nobody answers it.
   TWFpanel& panel = TWFpanel::Instance();
   if (!modalResult_ && panel.modalResult_) modalResult_ = unanswered;
   panel.PressFilter().DropIfHeldUp();
@@ -411,6 +411,6 @@ void TWFwnd::EndModal(int result) {
 }
 
 void TWFwnd::keyPressEvent(QKeyEvent* event) {
-  // Not for the windows below.
+  // The key is not for the windows below.
   event->accept();
 }
