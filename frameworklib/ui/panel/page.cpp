@@ -14,7 +14,7 @@ namespace {
 /// Constant-initialised, so that a page may be made before anything else of the program.
 constinit std::vector<TWFpage*> pages;
 
-/// Of the control `i` of a run.
+/// The name of the control `i` of a run.
 std::string NameInRun(std::string_view name, int i) {
   return i == 0 ? std::string(name) : fmt::format("{}+{}", name, i);
 }

@@ -50,7 +50,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// Both return the RunResult.
   int RunWindowed(std::string_view title);
   int RunFullScreen();
-  /// Of the chosen skin; with its pictures come the layouts of the pages.
+  /// Fonts and pictures come from the chosen skin; with the pictures come the layouts of the pages.
   void LoadFonts();
   void LoadSkinImages();
   /// Listens at port 9200 + `portOffset`; see TWFrpanel.
@@ -64,8 +64,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   void HidePageControls(std::string_view name);
 
   // For the windows over the panel.
-  /// The message boxes that are open: commands for "the topmost popup" go to the last. False when there are
-  /// `mostModalBoxes`; the box then goes without.
+  /// Notes an open message box: commands for "the topmost popup" go to the last that was noted. False when
+  /// there are `mostModalBoxes` already; the box is then open without getting them.
   bool AddModalBox(TWFwnd& box);
   void RemoveModalBox(TWFwnd& box);
   [[nodiscard]] TWFwnd* GetTopModalBox() const;
@@ -76,7 +76,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
     unsigned flag;
     const char* button;
   };
-  /// For a panel that knows more of them than the framework does.
+  /// `ownActions`: the buttons that the program's panel offers besides those of the framework.
   int ShowErrorDialog(const TWFerrorEvent& error, std::span<const ErrorAction> ownActions);
 
   // TWFpanelApi.

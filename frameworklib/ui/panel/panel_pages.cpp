@@ -7,7 +7,8 @@
 
 namespace {
 
-/// Its own pages are watched over another way, and the machine must not be disturbed while it prints.
+/// While this page is shown no other is built or refreshed out of sight: the machine must not be disturbed
+/// while it prints.
 constexpr std::string_view printingPage = "RemoteModePage";
 /// Reads the log files when it is refreshed.
 constexpr std::string_view slowPage = "LogsPage";
@@ -39,7 +40,7 @@ void TWFpanel::LeavePages() {
   SetPages({});
 }
 
-/// With its controls declared, and the pages that it embeds.
+/// Makes the page the current one, and has it declare its controls and embed its pages.
 void TWFpanel::MakeCurrent(TWFpage& page) {
   currentPage_ = &page;
   SetPages({&page});
@@ -124,7 +125,7 @@ void TWFpanel::NoteBlinking(const std::vector<TWFcontrol>& controls) {
 
 void TWFpanel::Blink() {
   blinkPhase_ = !blinkPhase_;
-  // Else a control that stops blinking meanwhile would stay dark.
+  // Without the lock, a control that stops blinking meanwhile would stay dark.
   const auto drawing = LockDrawing();
   for (const int id : blinking_) {
     TWFwidget& widget = Widget(id);
