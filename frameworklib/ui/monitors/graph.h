@@ -20,7 +20,7 @@ class TWFgraph final : public TWFchart {
   /// ignored; a null name is RemoveTraces. `onRequest`: its value is shown, but not sampled.
   void AddTrace(const char* name, const TWFrecorder::Word* data, int minimum, int maximum,
                 bool onRequest = false);
-  /// Before their words go.
+  /// To be called before the words of the traces are freed.
   void RemoveTraces() { recorder_.RemoveTraces(); }
 
   // GUI thread.
@@ -30,7 +30,7 @@ class TWFgraph final : public TWFchart {
   /// The selected trace's value under the last click, while the graph stands still and has no time scale.
   [[nodiscard]] std::optional<std::int64_t> ReadOut() const;
 
-  /// One tick, unless it stands still.
+  /// Takes one tick, unless the graph stands still.
   void Sample() override;
 
  private:

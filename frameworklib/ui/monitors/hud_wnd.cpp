@@ -49,7 +49,7 @@ class HUDwnd::Frame : public QWidget {
     setCursor(Qt::ArrowCursor);
     timers_.Start(0, refreshMs);
   }
-  /// With its owner still there, it goes with the panel.
+  /// With `owner_` still set, nobody has closed the window: it goes with the panel.
   ~Frame() override {
     if (owner_) owner_->ForgetWindow();
   }
