@@ -65,7 +65,7 @@ void DrawAround(TWFdc& dc, int x, int y, const TWFimage& shape, int distance) {
   }
 }
 
-/// One line in the selected font.
+/// Draws one line of text in the selected font.
 void DrawLine(TWFdc& dc, std::string_view text, const TWFrect& room, unsigned format, const TWFink& ink) {
   if (ink.outline) {
     TWFdc shape(room.right - room.left, room.bottom - room.top);

@@ -168,7 +168,8 @@ void TWFmsgbox::DrawMessage(const std::string& text, std::uint32_t font, int x, 
   }
 }
 
-/// From the right to the left; those that find no place on the screen go into the row below.
+/// The buttons stand from the right to the left; those that find no place on the screen go into the row
+/// below.
 void TWFmsgbox::CreateButtons(const Area& area, const Content& content) {
   const int width = area.cellWidth * 8 / 5;
   const double firstLeft = area.left + area.width - 2.25 * area.cellWidth;

@@ -17,7 +17,7 @@ class TWFgraph final : public TWFchart {
 
   // Any thread but the automation cycle.
   /// The word is read until the traces are removed. A name that is there already and a ninth trace are
-  /// ignored; a null name is RemoveTraces. `onRequest`: its value is shown, but not sampled.
+  /// ignored; a null name removes all traces. `onRequest`: its value is shown, but not sampled.
   void AddTrace(const char* name, const TWFrecorder::Word* data, int minimum, int maximum,
                 bool onRequest = false);
   /// To be called before the words of the traces are freed.

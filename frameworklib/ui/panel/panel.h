@@ -176,7 +176,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   std::set<int> blinking_;  ///< control ids; under the drawing lock
   bool blinkPhase_ = false;
   std::atomic<bool> worksOutOfSight_ = false;
-  const TWFpage* hiddenPage_ = nullptr;  ///< the one that is being refreshed out of sight
+  const TWFpage* hiddenPage_ = nullptr;  ///< the page that is being refreshed out of sight
   bool allPagesBuilt_ = false;
 
   std::vector<TWFwnd*> modalBoxes_;  ///< in the order of their opening

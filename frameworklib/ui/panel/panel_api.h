@@ -103,7 +103,7 @@ class TWFpanelApi : public virtual TWFwndApi {
   };
   [[nodiscard]] virtual const Grid& Design() const = 0;
 
-  /// For EndModal: what ends the run. The application makes the program's exit code of that.
+  /// What ends the panel's run, for EndModal. The application makes the program's exit code of it.
   enum RunResult {
     sessionEnded = 0,
     modelChosen = 2,

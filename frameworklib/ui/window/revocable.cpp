@@ -88,7 +88,7 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
     case QEvent::MouseButtonRelease: {
       const bool isPress = event.type() != QEvent::MouseButtonRelease;
       const QPoint place = static_cast<const QMouseEvent&>(event).position().toPoint();
-      // A quick second touch comes twice, first as a press.
+      // Qt hands a quick second touch out twice, first as a press.
       const bool isUsedUp =
           isForPanel && event.type() != QEvent::MouseButtonDblClick &&
           TakePointer(isPress ? TWFpointer::down : TWFpointer::up, place.x(), place.y(), {});
@@ -114,6 +114,6 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
 
 void TWFrevocable::LookAround() {
   if (!isLetGo_ && TWFwnd::IsRunningCommandHeld() && !TWFwnd::IsHolderThere()) LetGo();
-  // A further key asks anew, and has its turn after the command.
+  // Once the command is taken back, a further key asks anew, and has its turn after the command.
   if (!isTakenBack_ && (TWFpanel::Instance().IsEnding() || TWFpanelPosts::Remove(commands_))) TakeBack();
 }

@@ -39,7 +39,7 @@ class TWFrevocable {
   void LetGo();
   void PressAnew();
   void TakeBack();
-  // The same as it comes from the pointer, a remote view and the machine's keys.
+  // Where that comes from: the pointer, a remote view, and the machine's keys.
   /// True when the event is used up.
   bool TakeInput(QObject& receiver, const QEvent& event);
   /// In pixels of the panel. True when the event is used up.

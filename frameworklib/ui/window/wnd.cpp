@@ -145,7 +145,8 @@ void TWFwnd::paintEvent(QPaintEvent* event) {
     if (!shown.rect().contains(area)) painter.fillRect(area, Qt::black);
     painter.drawImage(area.topLeft(), shown, area);
   }
-  // Who frees or reuses the pixels hangs on Qt's count of copies, which the thread sanitizer does not see.
+  // The copy is dropped under the lock: who frees or reuses the pixels hangs on Qt's count of copies, which
+  // the thread sanitizer does not see.
   const std::scoped_lock lock(shownLock_);
   shown = {};
 }

@@ -360,7 +360,7 @@ void TWFwnd::OnTimer(int id) {
       timers_.Stop(id);
       return OnHeld();
     default:
-      // A timer that was started with 0 goes on until its count has come round.
+      // A timer that was started with a count of 0 ticks 65,536 times.
       std::int16_t& count = userTimerCounts_[id];
       count = static_cast<std::int16_t>(count - 1);
       if (count == 0) timers_.Stop(id);
