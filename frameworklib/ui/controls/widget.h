@@ -140,7 +140,7 @@ class TWFwidget {
     int length, thickness;
     int hiddenRows;
     int thumbPosition, thumbLength;
-    int room;  ///< in which the thumb moves
+    int room;  ///< the length in which the thumb moves
   };
 
   /// The alignments of a lamp whose caption stands at its left.

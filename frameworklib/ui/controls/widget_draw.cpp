@@ -98,8 +98,8 @@ void TWFwidget::Draw() {
   if (IsBuiltOutOfSight()) {
     stale_ = true;
     if (IsShown()) TakeState(state_);
-    // Another thread means the widget of the page that is shown, so that is drawn later. The panel may be
-    // gone by then.
+    // Another thread means the widget that is shown, which the GUI thread draws later. The panel may be gone
+    // by then.
     if (!UI_IsGuiThread()) {
       UI_Post([shown = id.load()] {
         if (ThePanel) ThePanel->Widget(shown).Draw();
@@ -311,7 +311,7 @@ void TWFwidget::DrawField(TWFdc& dc, const Look& look) {
   const TWFimage field = UI_Skin()->inputFields[(style & UI_ALTERNATE_SKIN) != 0][look.enabled];
   dc.DrawFrameImage(x, top, width, fieldHeight - 1, field, opaque);
 
-  // The value of a disabled field is still there to be read.
+  // A disabled field has the same ink, as its value is still there to be read.
   const TWFcolour ground = GroundAt(dc, x + width / 2, top + fieldHeight / 2);
   TWFink ink = UI_ReadableInk(textColour_.value_or(UI_BLACK), ground, readable);
   if (busyLook == 1) ink = {UI_BLACK};

@@ -50,6 +50,6 @@ struct TWFautoFigures {
   static constexpr const char* plcTimesLabel = "Tx- Avg / Peak:";
   std::string plcTraffic;
   std::vector<Plc> plcs;
-  /// Resets the statistics of the first board alone.
+  /// Resets the statistics of the first soft-PLC board alone.
   static void ResetPlcStatistics();
 };

@@ -25,7 +25,7 @@ class UIeditor final : public HUDwnd {
   /// The selected widget; null while there is none, or it is not on the page.
   [[nodiscard]] TWFwidget* Selected() const;
 
-  // The pointer on a widget, while it is open.
+  // The pointer on a widget, while the editor is open.
   /// Selects the widget, or takes hold of its edges when it is selected already.
   void Press(TWFwidget& widget, TWFpoint point);
   void Drag(TWFpoint point);

@@ -24,13 +24,13 @@ class TWFgraph final : public TWFchart {
   void RemoveTraces() { recorder_.RemoveTraces(); }
 
   // GUI thread.
-  /// Does nothing while it is open.
+  /// Does nothing while the graph is open.
   void Open(int x, int y);
   void Close() override;
   /// The selected trace's value under the last click, while the graph stands still and has no time scale.
   [[nodiscard]] std::optional<std::int64_t> ReadOut() const;
 
-  /// Takes one tick, unless the graph stands still.
+  /// Samples the traces once, unless the graph stands still.
   void Sample() override;
 
  private:

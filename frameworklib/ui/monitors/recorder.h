@@ -22,7 +22,7 @@ class TWFrecorder {
   void RemoveTraces();
   void ToggleVisible(int trace);
 
-  /// Takes one tick. `periodMs`: the time between two ticks.
+  /// Samples the traces once. `periodMs`: the time between two samples.
   void Sample(int periodMs);
 
   struct Trace {

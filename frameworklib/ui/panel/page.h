@@ -44,8 +44,8 @@ struct TWFdeclaration {
 
 /// One screen of the operator's interface. It declares its controls, answers commands and keeps its widgets
 /// up to date. Pages are made once, before the program starts up, and live to its end. All operations run on
-/// the GUI thread. Only for a command that was handed over OnCommand runs on the command thread, with
-/// whatever it calls to reach its widgets.
+/// the GUI thread, with one exception: a command that takes time is handed over to the command thread, and
+/// OnCommand answers it there, with whatever it calls to reach its widgets.
 class TWFpage {
  public:
   /// Registers the page; the order of registration is the order in which pages are offered commands.

@@ -15,7 +15,7 @@ class TWFparm;
 struct TWFerrorEvent;
 
 /// What a stop of the machine does to an open question. A question whose answer begins a movement must close,
-/// and was not answered then.
+/// and then counts as not answered.
 enum class TWFatStop { stays, closes };
 
 struct TWFasyncOptions {

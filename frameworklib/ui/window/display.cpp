@@ -41,7 +41,7 @@ void LogMessage(QtMsgType type, const QMessageLogContext&, const QString& messag
 
 /// Returns the program's name, after settling what Qt looks at as it starts.
 const char* ProgramName() {
-  // Qt has something to say about displays that it cannot use.
+  // Set before Qt starts, as Qt then reports the displays that it cannot use.
   qInstallMessageHandler(LogMessage);
   // With GLib's event loop, a release that comes during UI_Wait would lie there until the pointer moves
   // again.

@@ -15,7 +15,7 @@ namespace {
 
 TWFrevocable* innermost = nullptr;
 
-/// Hands the event out when it is called: later, after the command that waits.
+/// Returns a function that hands the event out later, after the command that waits.
 std::function<void()> Delivery(QObject& receiver, const QEvent& event) {
   return [to = QPointer(&receiver), later = std::shared_ptr<QEvent>(event.clone())] {
     if (to) QCoreApplication::sendEvent(to, later.get());
@@ -94,7 +94,7 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
           TakePointer(isPress ? TWFpointer::down : TWFpointer::up, place.x(), place.y(), {});
       if (isPress && isForPanel) return true;
       if (isUsedUp) {
-        release_ = Delivery(receiver, event);  // Qt counts the pressed buttons too
+        release_ = Delivery(receiver, event);  // Qt has to see it too: it counts the pressed buttons
       } else {
         UI_Post(Delivery(receiver, event));
       }

@@ -39,7 +39,7 @@ class TWFrevocable {
   void LetGo();
   void PressAnew();
   void TakeBack();
-  // Where that comes from: the pointer, a remote view, and the machine's keys.
+  // The input that leads to one of these three: from the pointer, a remote view and the machine's keys.
   /// True when the event is used up.
   bool TakeInput(QObject& receiver, const QEvent& event);
   /// In pixels of the panel. True when the event is used up.

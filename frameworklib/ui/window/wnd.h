@@ -27,7 +27,7 @@ class UIeditor;
 
 /// How new widgets start.
 struct TWFwidgetOptions {
-  int presetId = 0;  ///< of the widget that is shown selected
+  int presetId = 0;  ///< the id of the widget that is shown selected
   bool shown = true;
 };
 
@@ -86,7 +86,7 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   /// The page shown, then those embedded in it.
   [[nodiscard]] const std::vector<TWFpage*>& Pages() const { return pages_; }
   void PushPage(TWFpage& page);
-  /// Whether the window shows the page, whose owner it is. Any thread.
+  /// Whether this window, which owns the page, shows it now. Any thread.
   [[nodiscard]] virtual bool Shows(const TWFpage& /*page*/) { return true; }
   [[nodiscard]] virtual TWFwidget& WidgetOf(const TWFpage& /*page*/, int id) { return GetWidget(id); }
   /// True while pages are built or refreshed out of sight: nothing is shown or embedded then. Any thread.
@@ -137,8 +137,8 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   [[nodiscard]] static int ControlAt(int x, int y);
   /// Whether the command that the thread is carrying out answers the press of a button that is held.
   [[nodiscard]] static bool IsRunningCommandHeld();
-  /// False when whoever holds the button of that command is gone: the panel has lost the input focus, or his
-  /// remote view no longer asks for pictures.
+  /// False when whoever holds the running command's button is gone: the panel has lost the input focus, or
+  /// his remote view no longer asks for pictures.
   [[nodiscard]] static bool IsHolderThere();
   /// Runs `rebuild` without ending the press. For the layout editor, whose presses command nothing, and which
   /// builds the page anew under the finger.

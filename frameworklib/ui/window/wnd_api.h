@@ -35,8 +35,7 @@ class TWFwndApi {
 
   /// An operator changed a value.
   virtual void OnValuesChanged() {}
-  /// For the page beside a keyboard: whether the typed value is valid, and a value that the keyboard takes
-  /// over.
+  /// The page beside a keyboard asks whether the typed value is valid, and may put another in its place.
   [[nodiscard]] virtual bool IsValueValid() const { return true; }
   virtual void SetParmValue(int /*value*/) {}
 
