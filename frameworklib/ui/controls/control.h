@@ -13,10 +13,10 @@ struct TWFcontrol {
   std::uint32_t style = 0;
   double x = 0, y = 0, width = 0, height = 0;
   std::string icon = {};
-  std::string name = {};  ///< found by it in layout files
+  std::string name = {};  ///< by which layout files find the control
   std::string caption = {};
   TWFpage* ownerPage = nullptr;
 
-  /// It is drawn into the background and has no widget.
+  /// A group frame is drawn into the background and has no widget.
   [[nodiscard]] bool IsGroupFrame() const { return (style & UI_KIND_MASK) == UI_GROUP; }
 };

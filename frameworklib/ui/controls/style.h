@@ -44,10 +44,10 @@ inline constexpr std::uint32_t UI_ALTERNATE_SKIN = 0x8000;
 inline constexpr std::uint32_t UI_FILLED = 0x10000;
 inline constexpr std::uint32_t UI_SHADOW = 0x20000;
 inline constexpr std::uint32_t UI_LINKED =
-    0x40000;  ///< drawn after, and hit before, the control declared before it
+    0x40000;  ///< lies on the control declared before it: drawn after that, and hit first
 inline constexpr std::uint32_t UI_NO_ICON_TINT = 0x80000;
 inline constexpr std::uint32_t UI_MOMENTARY =
-    0x100000;  ///< acts while it is held: the release tells its page again
+    0x100000;  ///< acts while it is held: its page is told of press and release
 inline constexpr std::uint32_t UI_LEVEL_MASK = 0xE00000;  ///< the access level it needs
 inline constexpr int UI_LEVEL_SHIFT = 21;
 inline constexpr std::uint32_t UI_ICON_LEFT = 0x1000000;

@@ -208,7 +208,7 @@ void TWFwidget::Show(bool show) {
   if (id == 0 || (!listed && !IsBuiltOutOfSight())) return;
   const auto lock = Lock();
   if (const UIeditor* editor = window->Editor(); editor && editor->ShowsAllWidgets()) show = true;
-  // One that stays hidden would wipe what is shown in its place.
+  // A widget that stays hidden is not drawn: it would wipe what is shown in its place.
   if (visible_ == show && !(show && stale_)) return;
   visible_ = show;
   if (!IsBeingBuilt()) Draw();
@@ -217,7 +217,7 @@ void TWFwidget::Show(bool show) {
 void TWFwidget::SetState(int state) {
   if (id == 0) return;
   const auto lock = Lock();
-  // What is on stays in that state.
+  // A widget in state 1 stays there until state 0 is set.
   if (TakeState(state != 0 && state_ == 1 ? 1 : state)) Redraw();
 }
 
@@ -330,7 +330,7 @@ std::unique_lock<std::recursive_mutex> TWFwidget::Lock() const {
 }
 
 bool TWFwidget::IsBuiltOutOfSight() const {
-  return window && window->IsLocked();
+  return window && window->WorksOutOfSight();
 }
 
 bool TWFwidget::IsBeingBuilt() const {
@@ -341,7 +341,7 @@ bool TWFwidget::HasChoices() const {
   return parameter && parameter->choices();
 }
 
-/// What is hidden stays as it is: another widget may be shown in its place.
+/// A hidden widget is not drawn: another one may be shown in its place.
 void TWFwidget::Redraw() {
   const auto lock = Lock();
   if (IsShown() && !IsBeingBuilt()) Draw();

@@ -33,11 +33,12 @@ class TWFwidget {
 
   // Called by the window that shows it.
   void Create(TWFwnd& window, const TWFcontrol& control);
-  /// Without place, caption and icon: for a page that is built but not shown.
+  /// Like Create, but without place, caption and icon: for a page that is built out of sight.
   void Attach(TWFwnd& window, const TWFcontrol& control);
-  /// For good, before other threads see the widget: its window, and the word that tells that it is pressed.
+  /// Gives the widget its window for good, and the word that tells that it is pressed. Called before other
+  /// threads see the widget.
   void Install(TWFwnd& window, plat::Shared<std::uint8_t>& pressed);
-  /// Invisible from its next drawing on.
+  /// Hides the widget without drawing: the screen keeps it until something else is drawn there.
   void ClearVisible();
   void SyncState();
 
@@ -45,7 +46,8 @@ class TWFwidget {
   /// Formats as printf does. A field that is bound to a parameter also writes the parameter; other kinds
   /// translate the text.
   int SetText(const char* format, ...) __attribute__((format(printf, 2, 3)));
-  /// Only shows the text, as it stands: for read-outs whose control has a parameter.
+  /// Shows the text without formatting it, and leaves the parameter alone: for read-outs whose control has
+  /// one.
   void ShowText(std::string_view text);
   void SetCaption(std::string_view text, bool force);
   void RefreshValue();
@@ -77,7 +79,7 @@ class TWFwidget {
   [[nodiscard]] std::string GetRawCaption() const;
   [[nodiscard]] std::string GetValueText() const;
   [[nodiscard]] std::string GetIconName() const;
-  /// As last drawn: even the smallest font was too wide. Under the drawing lock.
+  /// True when the caption, as last drawn, was too wide even in the smallest font. Under the drawing lock.
   [[nodiscard]] bool IsCaptionCut() const { return isCaptionCut_; }
 
   // Input, from its window. GUI thread.
@@ -91,9 +93,10 @@ class TWFwidget {
   /// OnPress, unless the editor is open.
   void PressUnlessEditing(int x, int y);
   enum Edge { bottomEdge = 1, topEdge = 2, rightEdge = 4, leftEdge = 8, allEdges = 15 };
-  /// Those near the point; all of them further inside, none outside.
+  /// The edges near the point; allEdges for a point further inside, 0 for one outside.
   [[nodiscard]] int HitEdges(int x, int y) const;
-  /// How far a widget begins left of its declared place: that of a lamp is the place of the lamp itself.
+  /// How many pixels a widget begins left of its declared place. Only a lamp with its caption at the left
+  /// does: its declared place is that of the lamp itself.
   [[nodiscard]] static int Overhang(std::uint32_t style, int width);
 
   void Draw();
@@ -107,14 +110,14 @@ class TWFwidget {
   TWFwnd* window = nullptr;
   plat::Shared<TWFparm*> parameter = nullptr;
   plat::Shared<TWFpage*> ownerPage = nullptr;  ///< the page that declared it
-  TWFwidget* linked = nullptr;                 ///< the one that lies on this one
+  TWFwidget* linked = nullptr;                 ///< the widget that lies on this one
   plat::Shared<bool> listed = false;
   plat::Shared<bool> blinkOff = false;
   plat::Shared<int> busyLook = 0;  ///< 0 none, 1 pressed, 2 highlight
   TWFsubscriberList subscribers;
 
  private:
-  /// What enabled, access level, press and state make of its appearance.
+  /// The appearance that follows from enabled, access level, press and state.
   struct Look {
     TWFlook face;
     bool enabled;
@@ -137,14 +140,14 @@ class TWFwidget {
     int length, thickness;
     int hiddenRows;
     int thumbPosition, thumbLength;
-    int room;  ///< that the thumb has to move
+    int room;  ///< the length in which the thumb moves
   };
 
   /// The alignments of a lamp whose caption stands at its left.
   static constexpr std::uint32_t lampAtRight = 0x140;
 
   [[nodiscard]] std::uint32_t Kind() const { return style & UI_KIND_MASK; }
-  /// Only UI_FONT_NONE leaves it out: where the skin names no font, it is drawn in a plain one.
+  /// False for UI_FONT_NONE alone: where the skin names no font, the caption is drawn in a plain one.
   [[nodiscard]] bool ShowsCaption() const { return (style & UI_FONT_MASK) != UI_FONT_NONE; }
   [[nodiscard]] int LampSize() const { return (style & UI_SMALL) != 0 ? 13 : 17; }
   [[nodiscard]] bool IsShown() const { return visible_ && (!blinkOff || Kind() == UI_LED); }
@@ -205,7 +208,7 @@ class TWFwidget {
   std::optional<Fill> fill_;
   std::vector<Column> columns_;
   Margins margins_;
-  std::vector<TWFrect> taken_;  ///< of the widget by its mark, lamps and icon, as last drawn
+  std::vector<TWFrect> taken_;  ///< places of mark, lamps and icon, as last drawn
   bool isCaptionCut_ = false;
   int state_ = 0;
   bool visible_ = false;
@@ -214,7 +217,7 @@ class TWFwidget {
   plat::Shared<std::uint8_t>* pressed_ = &ownPressed_;
   bool stale_ = false;          ///< changed while nothing could be drawn
   bool owesRelease_ = false;    ///< a momentary press has acted, and its release is still to come
-  TWFwidget* below_ = nullptr;  ///< the one that this one lies on
+  TWFwidget* below_ = nullptr;  ///< the widget that this one lies on
   ScrollPart scrollPart_ = ScrollPart::none;
   int grabPoint_ = 0, grabPosition_ = 0;  ///< where the thumb of a scroll bar was taken, and its row then
 };

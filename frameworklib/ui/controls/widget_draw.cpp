@@ -41,7 +41,7 @@ constexpr std::array<unsigned, 11> captionFormats = {
 };
 constexpr std::array<unsigned, 3> columnFormats = {DT_LEFT, DT_CENTER, DT_RIGHT};
 
-/// The picture of a lamp; `colour` beyond the last one means `fallback`, and unlit where that is none either.
+/// The picture of a lamp in `colour`; where there is no such colour, in `fallback`, or else unlit.
 template <class Lamps>
 const auto& LampOf(const Lamps& lamps, std::int64_t colour, std::uint32_t fallback) {
   const auto exists = [&](std::int64_t c) { return c >= 0 && c < static_cast<std::int64_t>(lamps.size()); };
@@ -55,7 +55,8 @@ TWFcolour GroundAt(TWFdc& dc, int x, int y) {
   return qAlpha(pixel) == 0 ? UI_WHITE : UI_RGB(qRed(pixel), qGreen(pixel), qBlue(pixel));
 }
 
-/// The shape all around its place: the outline of what is drawn there next.
+/// Draws the shape again and again, up to `distance` pixels around its place: the outline of what is drawn
+/// there next.
 void DrawAround(TWFdc& dc, int x, int y, const TWFimage& shape, int distance) {
   for (int dy = -distance; dy <= distance; ++dy) {
     for (int dx = -distance; dx <= distance; ++dx) {
@@ -64,7 +65,7 @@ void DrawAround(TWFdc& dc, int x, int y, const TWFimage& shape, int distance) {
   }
 }
 
-/// One line in the selected font.
+/// Draws one line of text in the selected font.
 void DrawLine(TWFdc& dc, std::string_view text, const TWFrect& room, unsigned format, const TWFink& ink) {
   if (ink.outline) {
     TWFdc shape(room.right - room.left, room.bottom - room.top);
@@ -77,7 +78,7 @@ void DrawLine(TWFdc& dc, std::string_view text, const TWFrect& room, unsigned fo
   UI_DrawCaption(dc, {{}, text}, room, format);
 }
 
-/// The shape of a picture in one colour, whichever its name asks for.
+/// The shape of a picture in `colour`, whatever colour its name asks for.
 TWFimage Tinted(std::string name, TWFcolour colour) {
   // Of two colours in a name the first holds.
   name.insert(std::min(name.find('#'), name.size()),
@@ -97,7 +98,8 @@ void TWFwidget::Draw() {
   if (IsBuiltOutOfSight()) {
     stale_ = true;
     if (IsShown()) TakeState(state_);
-    // Another thread means the page that is shown. The panel may be gone by then.
+    // Another thread means the widget that is shown, which the GUI thread draws later. The panel may be gone
+    // by then.
     if (!UI_IsGuiThread()) {
       UI_Post([shown = id.load()] {
         if (ThePanel) ThePanel->Widget(shown).Draw();
@@ -200,7 +202,7 @@ void TWFwidget::DrawFace(TWFdc& dc, const Look& look) {
   }
 }
 
-/// In the top right corner: why the button does not answer, or how.
+/// Draws a mark in the top right corner: the button is locked, opens a list, or wants a long press.
 void TWFwidget::DrawMark(TWFdc& dc, const Look& look, TWFcolour ground) {
   const auto skin = UI_Skin();
   const auto draw = [&](const TWFskin::Mark& marks, int inset, int alpha) {
@@ -309,7 +311,7 @@ void TWFwidget::DrawField(TWFdc& dc, const Look& look) {
   const TWFimage field = UI_Skin()->inputFields[(style & UI_ALTERNATE_SKIN) != 0][look.enabled];
   dc.DrawFrameImage(x, top, width, fieldHeight - 1, field, opaque);
 
-  // The value of a locked field is still there to be read.
+  // A disabled field has the same ink, as its value is still there to be read.
   const TWFcolour ground = GroundAt(dc, x + width / 2, top + fieldHeight / 2);
   TWFink ink = UI_ReadableInk(textColour_.value_or(UI_BLACK), ground, readable);
   if (busyLook == 1) ink = {UI_BLACK};
@@ -380,7 +382,7 @@ void TWFwidget::DrawCaption(TWFdc& dc, const TWFink& ink) {
   if (ink.outline) {
     DrawAround(dc, x, y, shape(*ink.outline), (style & UI_FONT_MASK) >= UI_FONT_BIG ? 2 : 1);
   } else if (Kind() != UI_BUTTON && (style & UI_SHADOW) != 0) {
-    // A dark blur would run into dark letters: theirs is light and sharp.
+    // A dark blur would run into dark letters, so their shadow is light and sharp.
     if (UI_IsLight(ink.colour)) {
       dc.DrawBitmapShadow(x, y, shape(UI_WHITE), 2, TWFdc::downRight, TWFdc::fromBrightness);
     } else {
@@ -390,7 +392,7 @@ void TWFwidget::DrawCaption(TWFdc& dc, const TWFink& ink) {
   DrawPlainCaption(dc, {x, y}, ink.colour);
 }
 
-/// `origin` stands for the widget's own place.
+/// `origin`: where the widget's top left corner lies in `dc`.
 void TWFwidget::DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour) {
   dc.SelectFont(UI_StyleFont(style));
   dc.SetTextColor(colour);
@@ -416,7 +418,7 @@ void TWFwidget::DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour) {
                  format);
 }
 
-/// Inside the margins, and beside whatever the caption would run into in its own font.
+/// The room for the caption: inside the margins, and beside whatever it would run into in its own font.
 TWFrect TWFwidget::CaptionRoom(const TWFdc& dc, unsigned format) const {
   // Outline and shadow need room too.
   const int margin = std::max(margins_.x, (style & UI_SHADOW) != 0 ? 2 : 0);

@@ -74,7 +74,7 @@ void TWFwidget::PressButton(bool remote) {
     if (parameter && !HasChoices()) ToggleValue();
     ShowPressed(true);
   }
-  // Before the window is told anything: from then on the release may come.
+  // The subscribers are told before the window: from then on the release may come.
   subscribers.QueueFlag(true);
   if (parameter) window->OnValuesChanged();
   window->DispatchCommand(command, remote ? Reach::allPages : Reach::shownPages);

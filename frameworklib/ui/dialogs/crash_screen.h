@@ -8,11 +8,12 @@
 
 /// The crash screen is the process that the program becomes when it has failed.
 
-/// For main, before anything else: when that has happened, shows the screen until the operator asks for a
-/// restart, and returns the process's exit code. Without a display it returns at once.
+/// Called by main before anything else. In a process that has become the crash screen it shows the screen
+/// until the operator asks for a restart, and returns the exit code; without a display at once. In any other
+/// process it returns nothing.
 [[nodiscard]] std::optional<int> CRASH_RunScreen(int argc, char** argv);
 
-/// For CRASH_SetScreen.
+/// Makes this process the crash screen, which shows `lines`. Given to CRASH_SetScreen.
 void CRASH_ShowScreen(std::span<const char* const> lines);
 
 /// Covers the panel with the lines of a crash report. A double-click ends the program.

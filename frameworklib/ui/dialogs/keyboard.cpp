@@ -405,7 +405,7 @@ void TWFkeyboard::DrawField() {
   }
   const int room = place.right - place.left;
   UI_FittingFont(dc, value, room, UI_FONT_HUGE);
-  // Of a text that is too long in any font the end is seen, where it is typed.
+  // A text that is too long in any font shows its end, where the operator types.
   const bool isAtRight = isNumber_ || dc.GetTextExtent(value).width > room;
   dc.DrawText(value, place, (isAtRight ? DT_RIGHT : DT_LEFT) | DT_VCENTER | DT_SINGLELINE);
   if (!isNumber_ && !text_.empty()) {

@@ -17,7 +17,7 @@ namespace {
 constexpr int lastButton = TWFmsgbox::firstButton + 9;
 constexpr std::size_t mostButtons = 8;
 
-// Of the message within the frame's picture.
+// Where the message lies within the frame's picture.
 constexpr int textLeft = 300;
 constexpr int textTop = 165;
 constexpr int textWidth = 430;
@@ -97,7 +97,7 @@ TWFmsgbox::Area TWFmsgbox::LayoutArea() {
 TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
   setAccessibleName(QString::fromStdString(TheApp->Translate(content.text).text));
   setAccessibleDescription(QString::fromUtf8(content.detail));
-  // These pictures are large, and the panel starts sooner without them.
+  // These pictures are large, and the panel starts sooner when they are loaded only here.
   const std::string look = kind == Kind::confirm ? "TWF/Confirm"
                            : kind == Kind::error ? "TWF/Error"
                                                  : "TWF/Info";
@@ -161,14 +161,15 @@ void TWFmsgbox::DrawMessage(const std::string& text, std::uint32_t font, int x, 
   pitch = std::max(pitch, ground.GetTextExtent(text).height);
   const auto room = static_cast<std::size_t>(height / pitch);
   for (std::size_t i = 0; i < std::min(lines.size(), room); ++i, y += pitch) {
-    // The last one that finds room goes on with the rest, and so ends with an ellipsis.
+    // The last line that finds room goes on with the rest, and so ends with an ellipsis.
     const char* const end = i + 1 == room ? text.data() + text.size() : lines[i].data() + lines[i].size();
     ground.DrawTextBox({lines[i].data(), end}, x, y, textWidth, pitch,
                        DT_LEFT | DT_VCENTER | DT_SINGLELINE | DT_END_ELLIPSIS);
   }
 }
 
-/// From the right to the left; those that find no place on the screen go into the row below.
+/// The buttons stand from the right to the left; those that find no place on the screen go into the row
+/// below.
 void TWFmsgbox::CreateButtons(const Area& area, const Content& content) {
   const int width = area.cellWidth * 8 / 5;
   const double firstLeft = area.left + area.width - 2.25 * area.cellWidth;

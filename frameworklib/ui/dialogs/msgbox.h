@@ -11,7 +11,7 @@
 /// the pressed button. GUI thread.
 class TWFmsgbox : public TWFmodal {
  public:
-  static constexpr int firstButton = 10000;  ///< its id; those of the others follow
+  static constexpr int firstButton = 10000;  ///< the id of the first button; those of the others follow
 
   enum class Kind { confirm, error, info };
   /// All texts but `detail` are translated.
@@ -26,7 +26,7 @@ class TWFmsgbox : public TWFmodal {
 
   TWFmsgbox(Kind kind, const Content& content);
 
-  /// The id of a button, or an answer from outside.
+  /// Closes the box. The command is the id of a button, or an answer from outside.
   void OnCommand(const TWFcommand& command) override;
 
  private:

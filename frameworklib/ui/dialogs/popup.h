@@ -18,7 +18,8 @@ class TWFpopup : public TWFmodal {
 
   void OnButtonDown(int kind, int x, int y) override;
   void OnCommand(const TWFcommand& /*command*/) override {}
-  /// As a touch on the entry that reads so, on whatever page it stands. False when there is none.
+  /// Does what a touch on the entry `item` does, on whatever page of the list it stands. False when there is
+  /// no such entry.
   bool Pick(std::string_view item);
 
  private:

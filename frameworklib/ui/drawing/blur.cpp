@@ -23,7 +23,8 @@ std::array<int, 3> BoxRadii(int deviation) {
 /// The boxes of a larger one would not fit into the sums of BlurOnce.
 constexpr int largestDeviation = 60;
 
-/// As many lines as are blurred side by side: the same place of each, one after the other.
+/// The number of lines that are blurred side by side. `Lanes` holds one value of each: those at the same
+/// place.
 constexpr int lanes = 64;
 using Lanes = std::array<std::uint8_t, lanes>;
 

@@ -4,7 +4,8 @@
 
 #include "frameworklib/ui/drawing/dc.h"
 
-// Pages choose the colours of their texts, skins those of the grounds. This keeps each readable on the other.
+// Pages choose the colours of their texts, and skins the colours of the grounds. These functions keep every
+// text readable on its ground.
 
 inline constexpr TWFcolour UI_BLACK = UI_RGB(0, 0, 0);
 inline constexpr TWFcolour UI_WHITE = UI_RGB(255, 255, 255);
@@ -13,7 +14,7 @@ inline constexpr TWFcolour UI_WHITE = UI_RGB(255, 255, 255);
 /// it: from 1 to 21.
 [[nodiscard]] double UI_Contrast(TWFcolour one, TWFcolour other);
 
-/// Whether black stands off it better than white.
+/// Whether black is easier to read on the colour than white.
 [[nodiscard]] bool UI_IsLight(TWFcolour colour);
 
 /// What a text is drawn with.
@@ -22,6 +23,6 @@ struct TWFink {
   std::optional<TWFcolour> outline = {};
 };
 
-/// `colour` with at least that contrast on `ground`. It is made as much darker, or on a dark ground lighter,
-/// as that takes; a bright colour such as yellow, which would turn into another one, gets a dark outline.
+/// `colour`, made darker or on a dark ground lighter until it has at least `contrast`. A bright colour such
+/// as yellow would turn into another one: on a light ground it stays and gets a dark outline.
 [[nodiscard]] TWFink UI_ReadableInk(TWFcolour colour, TWFcolour ground, double contrast);

@@ -109,7 +109,8 @@ QImage ShadowOfShape(const QImage& picture, int radius, TWFdc::ShadowMode mode) 
   return BlurredShadow(std::move(shape), radius);
 }
 
-/// Controls draw their shapes anew each time: such pictures are the same when their pixels are.
+/// A key made of the pixels: controls draw their shapes anew each time, so equal shapes come as different
+/// pictures.
 std::int64_t ContentKey(const QImage& picture) {
   const std::string_view bytes(reinterpret_cast<const char*>(picture.constBits()),
                                static_cast<std::size_t>(picture.sizeInBytes()));

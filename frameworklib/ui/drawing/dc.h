@@ -54,10 +54,10 @@ class TWFdc {
   /// A copy of what is drawn so far.
   [[nodiscard]] TWFimage Copy() const;
   void Clear();
-  /// The rectangle of `from`, opaque, to the same place.
+  /// Copies the rectangle of `from` to the same place, and blends nothing.
   void CopyRect(const TWFdc& from, int x, int y, int width, int height);
 
-  // Pictures. `alpha` 0 to 255 blends the picture as a whole; below 0: an opaque copy.
+  // Pictures. `alpha` 0 to 255 blends the picture as a whole; below 0 DrawBitmap replaces what is there.
   void DrawBitmap(int x, int y, const TWFimage& image, int alpha);
   void DrawBitmapStretched(int x, int y, int width, int height, const TWFimage& image, int alpha);
   /// Stretched with corners of 10 x 10 pixels that keep their size. Width or height 0: the picture's own.
@@ -96,8 +96,8 @@ class TWFdc {
       __attribute__((format(printf, 6, 7)));
   [[nodiscard]] TWFsize GetTextExtent(std::string_view text) const;
 
-  /// Limits what is drawn: `set` to the rectangle, `cut` to what lies outside it as well. Width or height 0:
-  /// no limit any more.
+  /// Limits what is drawn: `set` allows the rectangle alone, `cut` takes it out of what is allowed. Width or
+  /// height 0: no limit any more.
   enum ClipMode { set, cut };
   void SetClip(int x, int y, int width, int height, ClipMode mode);
 
@@ -113,7 +113,7 @@ class TWFdc {
   std::unique_ptr<Clip> clip_;
   TWFfont font_;
   TWFcolour textColour_ = 0;
-  /// The last texts, the newest first: the lines of a caption are asked for again while it is fitted and
-  /// drawn.
+  /// The last two texts whose size was asked for, the newest first: while a caption is fitted and drawn, its
+  /// lines are measured again and again.
   mutable std::array<Measured, 2> measured_;
 };

@@ -23,7 +23,7 @@ class TWFderivedPictures {
   }
 
  private:
-  static constexpr std::int64_t limit = 32 << 20;  ///< bytes; what lies beyond starts afresh
+  static constexpr std::int64_t limit = 32 << 20;  ///< bytes; beyond them all pictures are dropped
 
   TWFimage Find(const Key& key);
   TWFimage Keep(const Key& key, QImage picture);

@@ -5,8 +5,8 @@
 
 #include "frameworklib/ui/drawing/dc.h"
 
-/// The largest font, from `font` down to UI_FONT_TINY, in which the text is at most `width` pixels wide;
-/// UI_FONT_TINY where none is. After UI_FONT_DEFAULT comes UI_FONT_SMALL. It is selected in `dc`.
+/// Selects in `dc`, and returns, the largest font from `font` down in which the text is at most `width`
+/// pixels wide; UI_FONT_TINY where none is small enough. After UI_FONT_DEFAULT comes UI_FONT_SMALL.
 std::uint32_t UI_FittingFont(TWFdc& dc, std::string_view text, int width, std::uint32_t font);
 
 /// A caption of one line, or of two.
@@ -16,7 +16,7 @@ struct TWFcaption {
 };
 
 /// Where the caption lies in `room`, in the selected font. `format` is a side (DT_LEFT ...) and a height
-/// (DT_BOTTOM ...); what is higher than the room stands out of it evenly.
+/// (DT_BOTTOM ...); a caption that is higher than the room stands out evenly at top and bottom.
 [[nodiscard]] TWFrect UI_PlaceCaption(const TWFdc& dc, const TWFcaption& caption, const TWFrect& room,
                                       unsigned format);
 
@@ -25,5 +25,6 @@ struct TWFcaption {
 [[nodiscard]] TWFcaption UI_FitCaption(TWFdc& dc, const TWFcaption& caption, TWFsize room,
                                        std::uint32_t font);
 
-/// In the selected font, where UI_PlaceCaption says. A line that is too wide ends in an ellipsis.
+/// Draws the caption in the selected font, where UI_PlaceCaption says. A line that is too wide ends in an
+/// ellipsis.
 void UI_DrawCaption(TWFdc& dc, const TWFcaption& caption, const TWFrect& room, unsigned format);

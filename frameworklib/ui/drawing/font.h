@@ -14,8 +14,8 @@ using TWFfont = std::shared_ptr<const QFont>;
 /// The font of a style's font bits; null when the skin names none. Any thread.
 [[nodiscard]] TWFfont UI_StyleFont(std::uint32_t style);
 
-/// A font whose cell, from the highest to the lowest letter, is that many pixels high; 0: a usual one.
-/// Any thread.
+/// A font whose cell, from the highest to the lowest letter, is `cellHeight` pixels high, or 16 when that is
+/// 0. Any thread.
 [[nodiscard]] TWFfont UI_MakeFont(std::string_view face, int cellHeight, bool bold = false);
 
 /// A font of one of the font `files`, with an em of `size` pixels; a plain sans-serif one when none of them

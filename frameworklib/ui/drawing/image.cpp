@@ -31,7 +31,7 @@ Cache& TheCache() {
   return cache;
 }
 
-/// One part of a name: what it asks for beside the file.
+/// What one part of a picture's name asks for.
 struct Request {
   explicit Request(std::string_view name) : file(name.substr(0, name.find_first_of("#(["))) {
     const std::string text(name);
@@ -87,7 +87,8 @@ QImage Fitted(const QImage& picture, QSize size) {
   return fitted;
 }
 
-/// The colour's hue with the picture's shading. A colour without alpha keeps only the shape.
+/// Gives pixels the hue of a colour and keeps their shading. A colour with alpha 0 fills the picture's shape
+/// evenly.
 class Recolouring {
  public:
   explicit Recolouring(const QColor& colour) : colour_(colour) {

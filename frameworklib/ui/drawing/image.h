@@ -12,7 +12,7 @@ using TWFimage = std::shared_ptr<const QImage>;
 
 struct TWFimageOptions {
   bool cached = true;     ///< the same name gives the same picture from then on
-  bool optional = false;  ///< null when there is no such picture; otherwise that is empty and transparent
+  bool optional = false;  ///< a missing picture gives null, not an empty one
 };
 
 /// Loads the picture of a name: a file without its extension, then in any order "[w,h]" (fitted into that

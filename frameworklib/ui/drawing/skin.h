@@ -39,8 +39,8 @@ struct TWFskin {
 void UI_SelectSkin(std::string_view name);
 [[nodiscard]] std::string UI_SkinFolder();
 [[nodiscard]] std::string UI_DefaultSkinFolder();
-/// The folders below which those are looked for, in this order: the working folder, then the framework's
-/// data.
+/// The folders below which the skins' folders are looked for, in this order: the working folder, then the
+/// framework's data.
 [[nodiscard]] std::vector<std::string> UI_SkinRoots();
 
 /// Loads the pictures, or the fonts, of the chosen skin. GUI thread.

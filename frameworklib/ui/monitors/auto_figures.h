@@ -17,13 +17,13 @@ struct TWFautoFigures {
 
   struct Figure {
     std::string label, value;
-    std::function<void()> reset = {};  ///< of one that can be set to 0
+    std::function<void()> reset = {};  ///< sets the figure to 0, where that is possible
   };
   struct Driver {
     std::weak_ptr<TWFdrv> driver;
     std::string name;  ///< with its kind of bus, unless that is CAN
     bool isSoftPlc = false;
-    std::string traffic;  ///< none of the soft PLC's is counted
+    std::string traffic;  ///< empty for the soft PLC, whose traffic is not counted
   };
   struct Block {
     std::weak_ptr<IOB_FB> block;
@@ -50,6 +50,6 @@ struct TWFautoFigures {
   static constexpr const char* plcTimesLabel = "Tx- Avg / Peak:";
   std::string plcTraffic;
   std::vector<Plc> plcs;
-  /// Of the first board.
+  /// Resets the statistics of the first soft-PLC board alone.
   static void ResetPlcStatistics();
 };

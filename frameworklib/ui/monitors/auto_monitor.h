@@ -22,10 +22,10 @@ class TWFautoMonitor final : public HUDwnd {
 
   struct Line {
     std::string label = {}, value = {};
-    std::function<void()> action = {};  ///< of a click
+    std::function<void()> action = {};  ///< what a click on the line does
     bool isHeader = false;
   };
-  /// As they are now.
+  /// The monitor's lines as they are now.
   [[nodiscard]] std::vector<Line> Lines();
 
   // For the web pages, any thread.
@@ -43,7 +43,7 @@ class TWFautoMonitor final : public HUDwnd {
   void OnClick(bool withControlKey, TWFpoint point) override;
 
   std::vector<Line> lines_;
-  // By the line that opens them.
+  // The monitors that a click opens, by the number of their line.
   std::map<int, TWFpidMonitor> pidMonitors_;
   std::map<int, TWFdrvMonitor> drvMonitors_;
   std::map<int, TWFfbMonitor> fbMonitors_;

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// A blank one and the title.
+/// A blank line and the title.
 constexpr int headerLines = 2;
 
 }  // namespace

@@ -24,7 +24,7 @@ class TWFchart : public HUDwnd {
   static constexpr int chartButtonCount = 12;
   void OnTitleButton(int index) override;
 
-  /// Without a colour: of a trace that is switched off.
+  /// No colour: the trace is switched off.
   static void DrawLegendBox(TWFdc& dc, int row, std::optional<TWFcolour> colour);
   static void DrawLegendValue(TWFdc& dc, int row, std::string_view text);
 

@@ -15,7 +15,7 @@ constexpr std::size_t mostColumns = 8, mostRows = 64;
 /// The title and its buttons need the room of two.
 constexpr int leastColumns = 2;
 
-/// Those before them are the debug levels.
+/// The buttons before these are the debug levels.
 enum Button { txButton = 6, rxButton, dictionaryButton };
 
 constexpr int changedLevel = 255, restingLevel = 199;
@@ -34,8 +34,8 @@ void TWFdrvMonitor::Open(int x, int y, const std::shared_ptr<TWFdrv>& driver) {
   HUDwnd::Open({x, y}, Size(), name_, {.refreshMs = 100, .titleFormat = DT_LEFT});
 }
 
-/// Its successor in the automation; else the one that it has shown so far, whose last values may tell why the
-/// machine has stopped.
+/// The driver shown so far, or its successor once the machine was built anew. Without a successor it stays,
+/// as its last values may tell why the machine has stopped.
 TWFdrvPtr TWFdrvMonitor::FindDriver() const {
   const TWFdrvPtr shown = driver_.lock();
   const std::vector<TWFdrvPtr> drivers = TheAutomation ? TheAutomation->Drivers() : std::vector<TWFdrvPtr>();

@@ -12,7 +12,8 @@ class TWFdrvMonitorEditBox : public QLineEdit {
  public:
   using Taker = std::function<void(std::int64_t value)>;
 
-  /// In place of the one that the window has. `take` gets the number at Enter; 0 for a text that is none.
+  /// Opens a box in place of the one that the window may have. `take` gets the number at Enter; 0 for a text
+  /// that is no number.
   static void Open(QWidget& window, const TWFrect& place, const TWFfont& font, Taker take);
 
   TWFdrvMonitorEditBox(QWidget& window, Taker take);

@@ -44,7 +44,7 @@ TWFrect RectOf(const TWFwidget& widget) {
   return {widget.x, widget.y, widget.x + widget.width, widget.y + widget.height};
 }
 
-/// With the next of the values that the bits of `mask` can have, and after `last` the first.
+/// The style with the next value in the bits of `mask`; after `last` comes 0.
 std::uint32_t WithNext(std::uint32_t style, std::uint32_t mask, std::uint32_t last) {
   const std::uint32_t step = mask & -mask, now = style & mask;
   return (style & ~mask) | (now >= last ? 0 : now + step);
@@ -58,8 +58,8 @@ std::uint32_t Restyled(std::uint32_t style, int row) {
   return flag >= 0 && flag < std::ssize(flags) ? style ^ flags[flag] : style;
 }
 
-/// Moves the ends of a side that are held. It keeps a length, and begins within 0 and `limit`: a layout has
-/// no numbers for anything else.
+/// Moves the held ends of a side. The side stays at least 1 long, and begins between 0 and `limit`: a layout
+/// has no numbers for anything else.
 void ShiftSide(int& begin, int& end, bool holdsBegin, bool holdsEnd, int by, int limit) {
   if (holdsBegin) by = std::max(std::min(by, (holdsEnd ? limit : end) - 1 - begin), -begin);
   if (holdsEnd && !holdsBegin) by = std::max(std::min(by, std::max(limit - end, 0)), begin + 1 - end);

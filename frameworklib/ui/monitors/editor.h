@@ -19,14 +19,14 @@ class UIeditor final : public HUDwnd {
   /// Closes it when it is open.
   void Open();
   void Close() override;
-  /// For a new skin: closed, with all options off.
+  /// Closes the editor and switches all its options off, for a new skin.
   void Reset();
 
-  /// Null while there is none, or it is not on the page.
+  /// The selected widget; null while there is none, or it is not on the page.
   [[nodiscard]] TWFwidget* Selected() const;
 
-  // The pointer on a widget, while it is open.
-  /// Selects the widget; takes hold of the selected one's edges.
+  // The pointer on a widget, while the editor is open.
+  /// Selects the widget, or takes hold of its edges when it is selected already.
   void Press(TWFwidget& widget, TWFpoint point);
   void Drag(TWFpoint point);
   void EndDrag() { drag_.reset(); }
@@ -37,7 +37,7 @@ class UIeditor final : public HUDwnd {
 
   // Any thread.
   [[nodiscard]] bool IsActive() const { return isActive_; }
-  /// Also while it is closed: no widget is hidden.
+  /// True when no widget may be hidden, also while the editor is closed.
   [[nodiscard]] bool ShowsAllWidgets() const { return showAllWidgets_; }
   /// Draws what the options ask for over a widget.
   void Decorate(TWFdc& dc, const TWFwidget& widget) const;
@@ -49,7 +49,7 @@ class UIeditor final : public HUDwnd {
   struct Grip {
     int edges = 0;
     TWFpoint point;
-    TWFrect rect;  ///< the widget's, when it was taken there
+    TWFrect rect;  ///< the widget's place when the drag began
   };
 
   void DrawFrame(TWFdc& dc) override;
@@ -60,7 +60,7 @@ class UIeditor final : public HUDwnd {
   void Shift(const TWFrect& from, int edges, int dx, int dy);
   static void Override(const TWFwidget& widget, const TWFrect& rect, std::uint32_t style);
   void SaveLayouts();
-  /// The page with its overrides, and the list.
+  /// Builds the page anew with its overrides, and draws the editor's own window.
   void ShowChange();
 
   TWFpanel& panel_;

@@ -46,7 +46,8 @@ std::vector<TWFfbMonitor::Row> TWFfbMonitor::Rows(const IOB_FB& block) {
   return rows;
 }
 
-/// Its successor in a machine that runs, and so has it on its gateway; else the one that it has shown so far.
+/// The function block shown so far, or its successor once the machine was built anew and runs: only then its
+/// gateway has the new one.
 std::shared_ptr<IOB_FB> TWFfbMonitor::FindBlock() const {
   const std::shared_ptr<IOB_FB> shown = block_.lock();
   std::shared_ptr<IOB_FB> namesake;

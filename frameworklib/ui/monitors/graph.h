@@ -17,20 +17,20 @@ class TWFgraph final : public TWFchart {
 
   // Any thread but the automation cycle.
   /// The word is read until the traces are removed. A name that is there already and a ninth trace are
-  /// ignored; a null name is RemoveTraces. `onRequest`: its value is shown, but not sampled.
+  /// ignored; a null name removes all traces. `onRequest`: its value is shown, but not sampled.
   void AddTrace(const char* name, const TWFrecorder::Word* data, int minimum, int maximum,
                 bool onRequest = false);
-  /// Before their words go.
+  /// To be called before the words of the traces are freed.
   void RemoveTraces() { recorder_.RemoveTraces(); }
 
   // GUI thread.
-  /// Does nothing while it is open.
+  /// Does nothing while the graph is open.
   void Open(int x, int y);
   void Close() override;
   /// The selected trace's value under the last click, while the graph stands still and has no time scale.
   [[nodiscard]] std::optional<std::int64_t> ReadOut() const;
 
-  /// One tick, unless it stands still.
+  /// Samples the traces once, unless the graph stands still.
   void Sample() override;
 
  private:

@@ -26,7 +26,7 @@ constexpr double opacity = 240.0 / 255;
 
 constinit std::vector<HUDwnd*> openWindows;
 
-/// The close circle and a piece of the title bar stay within reach.
+/// The place nearest to `corner` that leaves the close circle and a piece of the title bar within reach.
 QPoint WithinReach(QPoint corner) {
   constexpr QSize reach(100, 20);
   const QRect desktop = QGuiApplication::primaryScreen()->virtualGeometry();
@@ -49,7 +49,7 @@ class HUDwnd::Frame : public QWidget {
     setCursor(Qt::ArrowCursor);
     timers_.Start(0, refreshMs);
   }
-  /// With its owner still there, it goes with the panel.
+  /// With `owner_` still set, nobody has closed the window: it goes with the panel.
   ~Frame() override {
     if (owner_) owner_->ForgetWindow();
   }

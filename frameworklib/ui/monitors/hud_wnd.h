@@ -26,7 +26,7 @@ class HUDwnd {
 
   /// Null while it is closed.
   [[nodiscard]] QWidget* Window() const;
-  /// Looks at what it shows, and has it on the screen when it returns.
+  /// Reads anew what the window shows, and has that on the screen when it returns.
   void Repaint();
 
   /// Everything below the title bar stands in rows.
@@ -48,8 +48,8 @@ class HUDwnd {
     unsigned titleFormat = DT_CENTER;
     bool isOpaque = false;
   };
-  /// At that place of the screen; below 0: so far from its right or bottom edge. Does nothing while it is
-  /// open.
+  /// Opens the window at that place of the screen; a coordinate below 0 counts from the right or bottom edge.
+  /// Does nothing while the window is open.
   void Open(TWFpoint place, TWFsize size, std::string_view title, const Look& look);
   void Resize(TWFsize size);
   [[nodiscard]] TWFsize Size() const { return size_; }
@@ -73,7 +73,7 @@ class HUDwnd {
   [[nodiscard]] static TWFfont TitleFont();
   [[nodiscard]] static TWFfont SmallFont();
   static void Fill(TWFdc& dc, const TWFrect& rect, TWFcolour colour);
-  /// Between `left` and `right` of a row; in a smaller font where it has no room.
+  /// Draws the text between `left` and `right` of a row, in a smaller font where it has no room.
   static void DrawCell(TWFdc& dc, std::string_view text, int left, int right, int row, unsigned format);
   /// A small box with a label, as wide as SwitchWidth says.
   static void DrawSwitch(TWFdc& dc, const TitleButton& button, TWFpoint corner);

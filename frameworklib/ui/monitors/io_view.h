@@ -24,11 +24,11 @@ using TWFioGroup = std::vector<TWFioCell>;
 /// Empty for a driver without a device or a table.
 [[nodiscard]] std::vector<TWFioGroup> UI_ReadIo(const TWFdrv& driver);
 
-// Each takes effect in the next cycle, and lasts as long as the device. Without buses ("-debug_auto")
+// A force takes effect in the next cycle, and lasts as long as the device. Without buses ("-debug_auto")
 // received fields are always forced.
 /// Holds the field at its present value, or gives it back to the device or the driver.
 void UI_ToggleForce(TWFdrv& driver, const TWFioCell& cell);
-/// The field keeps the low bits of `value`. One that is not forced takes none.
+/// Gives a forced field the low bits of `value`; another field stays as it is.
 void UI_SetForcedValue(TWFdrv& driver, const TWFioCell& cell, std::int64_t value);
-/// Of a single bit.
+/// Inverts a forced field of a single bit.
 void UI_InvertForcedValue(TWFdrv& driver, const TWFioCell& cell);

@@ -12,7 +12,7 @@ class TWFmonitors {
   ~TWFmonitors();
 
   enum class Kind { automation, phases, gateways };
-  /// Opens or closes it; nothing in a program without monitors.
+  /// Opens or closes the monitor; does nothing in a program without monitors.
   static void Toggle(Kind kind);
 
   TWFphaseMonitor phases;

@@ -16,10 +16,10 @@ class TWFpidMonitor final : public TWFchart {
  public:
   TWFpidMonitor();
 
-  /// For the registered controller of that index; closes it when it is open.
+  /// Opens the window for the registered controller with the index `pid`; closes it when it is open.
   void Open(int x, int y, int pid);
 
-  /// From the set point down to the gains.
+  /// The texts beside the labels, from the set point down to the gains.
   [[nodiscard]] static std::vector<std::string> Values(const TWFpidCopy& pid);
 
   // For the web pages, any thread.

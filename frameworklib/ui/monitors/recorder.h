@@ -18,11 +18,11 @@ class TWFrecorder {
 
   /// Ignores a name that is there already, and a ninth trace.
   void AddTrace(std::string_view name, const Word& data, int minimum, int maximum, bool onRequest);
-  /// With their samples. None of their words is read after it has returned.
+  /// Removes the traces with their samples. Their words are not read any more once it has returned.
   void RemoveTraces();
   void ToggleVisible(int trace);
 
-  /// One tick of a sampling every `periodMs`.
+  /// Samples the traces once. `periodMs`: the time between two samples.
   void Sample(int periodMs);
 
   struct Trace {

@@ -11,7 +11,7 @@ class TWFwebCells {
  public:
   /// `json`: fit to stand between the quotes of a JSON text.
   void Add(std::string_view id, std::string_view json);
-  /// Of the cell "l" and that number.
+  /// Adds the text of the cell whose id is "l" and `line`.
   void AddLine(int line, std::string_view json);
   /// The whole response.
   void Write(TWFhttpresource& page, std::string_view object, std::string_view array) const;
@@ -20,5 +20,5 @@ class TWFwebCells {
   std::vector<std::string> elements_;
 };
 
-/// A label beside the empty cell "l" and that number, which is `width` pixels wide.
+/// Writes a row with a label and an empty cell, `width` pixels wide, whose id is "l" and `line`.
 void UI_WriteMonitorRow(TWFhttpresource& page, std::string_view label, int width, int line);

@@ -6,7 +6,7 @@
 #include "frameworklib/ui/panel/page.h"
 
 /// A page that another window than the panel shows while this object lives: beside the keyboard, or in a
-/// frame of its own. Then the page, and those embedded in it, are given back to the windows that had them.
+/// frame of its own. At its end the page, and the pages embedded in it, go back to the windows that had them.
 /// GUI thread.
 class TWFguestPage {
  public:
@@ -25,5 +25,5 @@ class TWFguestPage {
  private:
   TWFpage& page_;
   TWFwnd& window_;
-  std::vector<std::pair<TWFpage*, TWFwnd*>> owners_;  ///< before
+  std::vector<std::pair<TWFpage*, TWFwnd*>> owners_;  ///< the window that each page had before
 };

@@ -59,7 +59,7 @@ class TWFlogwnd : public QWidget {
   std::int64_t top_ = 0;     ///< number of the first line shown
   bool isScrolled_ = false;  ///< stays where the operator scrolled to
   QRect inPage_;             ///< where a page holds it; null without one
-  bool isEmbedded_ = false;  ///< it is there, not laid over the panel
+  bool isEmbedded_ = false;  ///< the log is in that page, not laid over the panel
   bool isAtOldest_ = false;  ///< where the last double click jumped to
 
   bool isDragging_ = false;

@@ -14,7 +14,7 @@ namespace {
 /// Constant-initialised, so that a page may be made before anything else of the program.
 constinit std::vector<TWFpage*> pages;
 
-/// Of the control `i` of a run.
+/// The name of the control `i` of a run.
 std::string NameInRun(std::string_view name, int i) {
   return i == 0 ? std::string(name) : fmt::format("{}+{}", name, i);
 }
@@ -160,7 +160,7 @@ void TWFpage::AddControlsCopy(const TWFcontrolRun& run) {
 }
 
 TWFpage* TWFpage::EmbedPage(std::string_view name, int preset) {
-  if (TWFpanel::Instance().IsLocked()) return nullptr;
+  if (TWFpanel::Instance().WorksOutOfSight()) return nullptr;
   TWFpage* const page = Find(name);
   if (!page) return nullptr;
 

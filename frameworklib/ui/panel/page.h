@@ -44,8 +44,8 @@ struct TWFdeclaration {
 
 /// One screen of the operator's interface. It declares its controls, answers commands and keeps its widgets
 /// up to date. Pages are made once, before the program starts up, and live to its end. All operations run on
-/// the GUI thread, but OnCommand for a command that was handed over, and what that needs to reach its
-/// widgets.
+/// the GUI thread, with one exception: a command that takes time is handed over to the command thread, and
+/// OnCommand answers it there, with whatever it calls to reach its widgets.
 class TWFpage {
  public:
   /// Registers the page; the order of registration is the order in which pages are offered commands.
@@ -73,9 +73,9 @@ class TWFpage {
   void ClearControls();
   /// The names of the controls end in their ids: "NAME (40)", "NAME+1 (41)".
   void AddControls(const TWFcontrolRun& run);
-  /// The same with plain names: "NAME", "NAME+1".
+  /// Like AddControls, but with plain names: "NAME", "NAME+1".
   void AddControlsCopy(const TWFcontrolRun& run);
-  /// Makes the controls those of the page's own constant table, followed by these.
+  /// Makes the controls those of the page's own constant table, followed by `declarations`.
   void AppendDeclarations(std::span<const TWFdeclaration> declarations);
   /// Puts another page's controls into this one; null when there is no such page.
   TWFpage* EmbedPage(std::string_view name, int presetId);
@@ -83,8 +83,8 @@ class TWFpage {
   /// False when a control is missing.
   bool SetControlName(int id, std::string_view name);
   bool SetControlNames(std::initializer_list<std::pair<int, std::string_view>> names);
-  /// For the panel, which has one widget for each id: takes out the controls whose id it cannot give them,
-  /// each with a log line that starts with `skippedControl`.
+  /// Takes out the controls whose id is out of range or declared twice, as the panel has one widget for each
+  /// id. For each the log gets a line that starts with `skippedControl`.
   void SkipUnusableControls();
   static constexpr const char* skippedControl = "Control skipped";
 
@@ -93,8 +93,8 @@ class TWFpage {
   [[nodiscard]] TWFwndApi& Window() const;
   /// False while it is only kept up to date for web clients: what it draws itself would lie on another page.
   [[nodiscard]] bool IsShown() const;
-  /// A widget of the window that shows the page; of a page that is not shown only its own. A blank one stands
-  /// in for all others.
+  /// A widget of the window that shows the page. A page that is not shown gets only its own widgets. A blank
+  /// widget stands in for all others.
   [[nodiscard]] TWFwidget& GetWidget(int id);
 
   // Changed places and styles, from "Layout/NAME.pld" of the skin.
@@ -116,7 +116,7 @@ class TWFpage {
 
  private:
   struct Override {
-    int id = 0;  ///< 0: not yet looked for by its name, which may be with its id
+    int id = 0;  ///< 0: no control was found yet by `name`, which may end in the id
     std::string name;
     int x = 0, y = 0, width = 0, height = 0;  ///< grid values
     std::uint32_t style = 0;
@@ -134,10 +134,11 @@ class TWFpage {
   std::span<const TWFdeclaration> declarations_;
   std::vector<TWFcontrol> controls_;
   double right_ = 0, bottom_ = 0;
-  /// While an embedded page declares its controls into this one.
+  /// The embedded page that is just declaring its controls into this one.
   TWFpage* declaringPage_ = nullptr;
   std::vector<Override> overrides_;
 };
 
-/// As a layout file names the bits `mask` of a style: its font, its alignment or one flag. Empty for others.
+/// The name that a layout file gives to the bits `mask` of a style: its font, its alignment or one flag.
+/// Empty for others.
 [[nodiscard]] std::string UI_StyleName(std::uint32_t style, std::uint32_t mask);

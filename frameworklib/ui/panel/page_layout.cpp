@@ -88,7 +88,8 @@ std::string_view TakeLastWord(std::string_view& line) {
   return word;
 }
 
-/// A control's face is a picture of its size: one of thousands of cells takes minutes and gigabytes.
+/// False for a size larger than the panel's. A control's face is a picture of its size: thousands of cells
+/// would take minutes and gigabytes.
 bool FitsPanel(int gridWidth, int gridHeight) {
   const auto [width, height] = ThePanel->ComputeSize(gridWidth, gridHeight);
   return std::abs(width) <= ThePanel->Design().width && std::abs(height) <= ThePanel->Design().height;
@@ -171,7 +172,7 @@ void TWFpage::SetLayoutOverride(int id, int x, int y, int width, int height, std
   auto found = std::ranges::find(overrides_, id, &Override::id);
   if (found == overrides_.end()) found = overrides_.insert(found, Override{});
   *found = {id, NameInLayout(id), x, y, width, height, style};
-  // An old file may have several for the first control of a name.
+  // An old file may have several overrides for the first control of a name.
   const auto isOther = [id](const Override& one) { return one.id == id; };
   overrides_.erase(std::remove_if(std::next(found), overrides_.end(), isOther), overrides_.end());
 }

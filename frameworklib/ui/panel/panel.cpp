@@ -180,7 +180,7 @@ void TWFpanel::LoadSkinImages() {
 }
 
 void TWFpanel::StartRemotePanel(int portOffset) {
-  remotePanel_.reset();  // it has the port
+  remotePanel_.reset();  // the old one has the port
   remotePanel_ = std::make_unique<TWFrpanel>(portOffset);
 }
 
@@ -247,7 +247,7 @@ void TWFpanel::moveEvent(QMoveEvent*) {
 
 TWFwidget& TWFpanel::Widget(int id) {
   TWFwidget& widget = widgets_[IsControlId(id) ? static_cast<std::size_t>(id) : 0];
-  // Many pages use the same ids.
+  // Many pages use the same ids: a page out of sight must not change the widget of another one.
   const bool isForeign = UI_IsGuiThread() && hiddenPage_ && widget.ownerPage != hiddenPage_;
   return isForeign ? widgets_.front() : widget;
 }
@@ -261,7 +261,7 @@ TWFwidget& TWFpanel::WidgetOf(const TWFpage& page, int id) {
 TWFwidget& TWFpanel::MakeWidget(const TWFcontrol& control) {
   TWFwidget& widget = Widget(control.id);
   if (!IsControlId(control.id)) return widget;
-  locked_ ? widget.Attach(*this, control) : widget.Create(*this, control);
+  worksOutOfSight_ ? widget.Attach(*this, control) : widget.Create(*this, control);
   return widget;
 }
 

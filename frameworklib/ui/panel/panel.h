@@ -50,7 +50,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   /// Both return the RunResult.
   int RunWindowed(std::string_view title);
   int RunFullScreen();
-  /// Of the chosen skin; with its pictures come the layouts of the pages.
+  /// Fonts and pictures come from the chosen skin; with the pictures come the layouts of the pages.
   void LoadFonts();
   void LoadSkinImages();
   /// Listens at port 9200 + `portOffset`; see TWFrpanel.
@@ -64,8 +64,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   void HidePageControls(std::string_view name);
 
   // For the windows over the panel.
-  /// The message boxes that are open: commands for "the topmost popup" go to the last. False when there are
-  /// `mostModalBoxes`; the box then goes without.
+  /// Notes an open message box: commands for "the topmost popup" go to the last that was noted. False when
+  /// there are `mostModalBoxes` already; the box is then open without getting them.
   bool AddModalBox(TWFwnd& box);
   void RemoveModalBox(TWFwnd& box);
   [[nodiscard]] TWFwnd* GetTopModalBox() const;
@@ -76,7 +76,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
     unsigned flag;
     const char* button;
   };
-  /// For a panel that knows more of them than the framework does.
+  /// `ownActions`: the buttons that the program's panel offers besides those of the framework.
   int ShowErrorDialog(const TWFerrorEvent& error, std::span<const ErrorAction> ownActions);
 
   // TWFpanelApi.
@@ -116,7 +116,7 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
 
   // TWFwnd.
   void EndModal(int result) override;
-  [[nodiscard]] bool IsLocked() const override { return locked_; }
+  [[nodiscard]] bool WorksOutOfSight() const override { return worksOutOfSight_; }
   [[nodiscard]] bool Shows(const TWFpage& page) override;
   [[nodiscard]] TWFwidget& WidgetOf(const TWFpage& page, int id) override;
   [[nodiscard]] UIeditor* Editor() final { return &editor_; }
@@ -175,8 +175,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   plat::Shared<std::uint32_t> refreshTicks_ = 0;
   std::set<int> blinking_;  ///< control ids; under the drawing lock
   bool blinkPhase_ = false;
-  std::atomic<bool> locked_ = false;
-  const TWFpage* hiddenPage_ = nullptr;  ///< the one that is being refreshed out of sight
+  std::atomic<bool> worksOutOfSight_ = false;
+  const TWFpage* hiddenPage_ = nullptr;  ///< the page that is being refreshed out of sight
   bool allPagesBuilt_ = false;
 
   std::vector<TWFwnd*> modalBoxes_;  ///< in the order of their opening

@@ -14,8 +14,8 @@ class TWFpage;
 class TWFparm;
 struct TWFerrorEvent;
 
-/// What a stop of the machine does to an open question. One whose answer begins a movement must close: then
-/// it was not answered.
+/// What a stop of the machine does to an open question. A question whose answer begins a movement must close,
+/// and then counts as not answered.
 enum class TWFatStop { stays, closes };
 
 struct TWFasyncOptions {
@@ -52,11 +52,11 @@ class TWFpanelApi : public virtual TWFwndApi {
 
   // Long commands.
   /// Hands the command to the command thread, which offers it to the pages. Returns 0, or the id that is
-  /// still running after 500 ms: then the new one is dropped. That of a momentary control is refused, logged
-  /// and returned, since its release could be dropped so.
+  /// still running after 500 ms: then the new one is dropped. The command of a momentary control is refused
+  /// and logged, and its own id returned: its release could be dropped otherwise.
   virtual int ExecuteAsync(int id, TWFasyncOptions options = {}) = 0;
   [[nodiscard]] virtual int GetPendingCommand() const = 0;
-  /// For machine control: no widget answers while it is off.
+  /// Called by machine control: no widget answers while the input is off.
   virtual void EnableInput(bool enable) = 0;
   [[nodiscard]] virtual bool IsInputEnabled() const = 0;
 
@@ -65,7 +65,7 @@ class TWFpanelApi : public virtual TWFwndApi {
   /// Without a text the operator is asked for the password.
   virtual void Login(int mode, const char* password = nullptr) = 0;
 
-  /// EndModal was called, though the GUI thread may still wait for a command.
+  /// True once EndModal was called, though the GUI thread may still wait for a command.
   [[nodiscard]] virtual bool IsEnding() const = 0;
 
   // Windows over the panel. Each returns when it was answered, so they are for the GUI thread only, which is
@@ -103,7 +103,7 @@ class TWFpanelApi : public virtual TWFwndApi {
   };
   [[nodiscard]] virtual const Grid& Design() const = 0;
 
-  /// For EndModal: what ends the run. The application makes the program's exit code of that.
+  /// What ends the panel's run, for EndModal. The application makes the program's exit code of it.
   enum RunResult {
     sessionEnded = 0,
     modelChosen = 2,

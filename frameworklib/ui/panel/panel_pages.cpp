@@ -7,7 +7,8 @@
 
 namespace {
 
-/// Its own pages are watched over another way, and the machine must not be disturbed while it prints.
+/// While this page is shown no other is built or refreshed out of sight: the machine must not be disturbed
+/// while it prints.
 constexpr std::string_view printingPage = "RemoteModePage";
 /// Reads the log files when it is refreshed.
 constexpr std::string_view slowPage = "LogsPage";
@@ -39,7 +40,7 @@ void TWFpanel::LeavePages() {
   SetPages({});
 }
 
-/// With its controls declared, and the pages that it embeds.
+/// Makes the page the current one, and has it declare its controls and embed its pages.
 void TWFpanel::MakeCurrent(TWFpage& page) {
   currentPage_ = &page;
   SetPages({&page});
@@ -48,7 +49,7 @@ void TWFpanel::MakeCurrent(TWFpage& page) {
 
 void TWFpanel::DisplayPage(TWFpage* page) {
   if (!UI_IsGuiThread()) return UI_Post([this, page] { DisplayPage(page); });
-  if (locked_) return;
+  if (worksOutOfSight_) return;
 
   ReleasePress();
   SetReady(false);
@@ -110,7 +111,7 @@ void TWFpanel::OnRefreshTimer() {
 
 void TWFpanel::RefreshPages(bool timerTick) {
   if (!UI_IsGuiThread()) return UI_Post([this, timerTick] { RefreshPages(timerTick); });
-  if (locked_) return;
+  if (worksOutOfSight_) return;
   if (timerTick) Blink();
   RefreshShownPages(timerTick);
 }
@@ -124,7 +125,7 @@ void TWFpanel::NoteBlinking(const std::vector<TWFcontrol>& controls) {
 
 void TWFpanel::Blink() {
   blinkPhase_ = !blinkPhase_;
-  // Else a control that stops blinking meanwhile would stay dark.
+  // Without the lock, a control that stops blinking meanwhile would stay dark.
   const auto drawing = LockDrawing();
   for (const int id : blinking_) {
     TWFwidget& widget = Widget(id);
@@ -153,11 +154,11 @@ void TWFpanel::RefreshHiddenPages() {
   SSE_NotifyChannel(sseStatus);
   if (current->Name() == printingPage) return;
 
-  if (!locked_) {
+  if (!worksOutOfSight_) {
     {
       // What another thread is drawing now still gets to the screen.
       const auto drawing = LockDrawing();
-      locked_ = true;
+      worksOutOfSight_ = true;
     }
     for (TWFpage* page : TWFpage::All()) {
       if (Shows(*page)) continue;
@@ -165,7 +166,7 @@ void TWFpanel::RefreshHiddenPages() {
       page->Refresh(true);
     }
     hiddenPage_ = nullptr;
-    locked_ = false;
+    worksOutOfSight_ = false;
   }
   SSE_NotifyChannel(sseWidgets);
   SSE_NotifyChannel(sseParameters);
@@ -180,7 +181,7 @@ void TWFpanel::RefreshAllPages(int widgetId) {
     allPagesBuilt_ = true;
     return;
   }
-  if (locked_) return;
+  if (worksOutOfSight_) return;
 
   ReleasePress();
   BuildHiddenPages();
@@ -191,7 +192,7 @@ void TWFpanel::RefreshAllPages(int widgetId) {
 
 void TWFpanel::BuildHiddenPages() {
   const std::vector<TWFpage*> shown = Pages();
-  locked_ = true;
+  worksOutOfSight_ = true;
   SetPages({});
   for (TWFpage* page : TWFpage::All()) {
     if (page == shown.front()) continue;
@@ -207,5 +208,5 @@ void TWFpanel::BuildHiddenPages() {
     hiddenPage_ = nullptr;
   }
   SetPages(shown);
-  locked_ = false;
+  worksOutOfSight_ = false;
 }

@@ -7,7 +7,7 @@ struct TWFcommand {
   enum class Cause {
     given,      ///< by a touch, an edited value or a post; GUI thread
     pressed,    ///< by the press of a UI_MOMENTARY control; GUI thread
-    released,   ///< by its release, which never fails to come, and may come twice; GUI thread
+    released,   ///< by its release, which always comes, and may come twice; GUI thread
     handedOver  ///< by ExecuteAsync; command thread
   };
 
@@ -15,7 +15,7 @@ struct TWFcommand {
   int param = 0;  ///< of a posted command
   Cause cause = Cause::given;
 
-  /// What a held button moves must move exactly when this is true.
+  /// True when a held button's movement is to begin; for every other cause it is to end.
   [[nodiscard]] bool IsPress() const { return cause == Cause::pressed; }
   [[nodiscard]] bool IsRelease() const { return cause == Cause::released; }
   [[nodiscard]] bool IsOnCommandThread() const { return cause == Cause::handedOver; }
@@ -28,7 +28,7 @@ enum class TWFwork {
   held        ///< on the GUI thread; the only kind that is told of the press and of the release
 };
 
-/// For OnCommand: runs `handler` if this offer of the command is meant for its kind of work, or hands the
-/// command to the command thread, which will offer it again. True when the command is answered; the handler
-/// returns false for "not mine".
+/// Called by OnCommand. Runs `handler` if this offer of the command is meant for its kind of work, or hands
+/// the command to the command thread, which will offer it again. True when the command is answered; the
+/// handler returns false for "not mine".
 bool UI_CarryOut(const TWFcommand& command, TWFwork work, const std::function<bool()>& handler);

@@ -16,8 +16,8 @@ void QThreadPool::start(std::function<void()> work, int /*priority*/) {
   work();
 }
 
-/// Only places that call no code of ours, and guard their own memory by means that the sanitizer does not
-/// see.
+/// Keeps the thread sanitizer from reporting races in these places. They call no code of ours, and guard
+/// their memory by means that it does not see.
 extern "C" const char* __tsan_default_suppressions() {
   return "race:QFontPrivate::engineForScript\n"  // a font's engines, under a lock of Qt
          "race:libharfbuzz.so\n";  // tables that are made at first use, and published atomically
@@ -26,7 +26,8 @@ extern "C" const char* __tsan_default_suppressions() {
 
 namespace {
 
-/// Where windows go, unless the environment says it: the first that works.
+/// The platforms on which Qt may show windows, unless the environment names one. Qt takes the first that
+/// works.
 const char* Platforms() {
   const bool hasDisplay =
       qEnvironmentVariableIsSet("DISPLAY") || qEnvironmentVariableIsSet("WAYLAND_DISPLAY");
@@ -38,9 +39,9 @@ void LogMessage(QtMsgType type, const QMessageLogContext&, const QString& messag
   if (type == QtFatalMsg) std::fprintf(stderr, "%s\n", qUtf8Printable(message));
 }
 
-/// What must be settled before Qt starts.
+/// Returns the program's name, after settling what Qt looks at as it starts.
 const char* ProgramName() {
-  // It has something to say about displays that it cannot use.
+  // Set before Qt starts, as Qt then reports the displays that it cannot use.
   qInstallMessageHandler(LogMessage);
   // With GLib's event loop, a release that comes during UI_Wait would lie there until the pointer moves
   // again.

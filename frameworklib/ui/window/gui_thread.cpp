@@ -85,7 +85,8 @@ Queues& AllPosts() {
 
 std::atomic<int> waits = 0;  ///< that the GUI thread is in
 
-/// Holds timer ticks back. Those of Qt's own windows go through: they bring repaints.
+/// Holds timer ticks back, but not those of Qt's own windows, which bring repaints. Hands input to the
+/// command that waits, if that can be taken back.
 class WaitFilter : public QObject {
  public:
   WaitFilter() { QCoreApplication::instance()->installEventFilter(this); }

@@ -12,7 +12,7 @@ class Event;
 /// The main thread is the GUI thread, unless another makes the display. Others reach it only by posting.
 
 [[nodiscard]] bool UI_IsGuiThread();
-/// For TWFdisplay.
+/// Makes the calling thread the GUI thread. Called by TWFdisplay.
 void UI_BecomeGuiThread();
 
 /// Runs `work` on the GUI thread, later and in the order of posting, with the mandate of whoever posts it;
@@ -28,15 +28,16 @@ void UI_PostOrRun(std::function<void()> work);
 
 /// Waits for the event, at most `ms` (below 0: without limit); false at the time-out. On the GUI thread the
 /// windows go on repainting meanwhile, but neither input nor timer ticks nor posted work are handed out. So a
-/// press that is held ends first, unless the wait belongs to its own command. What may be taken back during
-/// its wait says so: see TWFrevocable.
+/// press that is held ends first, unless the wait belongs to its own command. A command that may be taken
+/// back during its wait makes a TWFrevocable.
 bool UI_Wait(plat::Event& event, int ms);
-/// Lets `ms` pass in the same way.
+/// Lets `ms` pass as UI_Wait does.
 void UI_Sleep(int ms);
-/// Whether the GUI thread is in one of these two. Any thread.
+/// Whether the GUI thread is in UI_Wait or UI_Sleep. Any thread.
 [[nodiscard]] bool UI_IsWaiting();
 
-/// Runs what is posted, while it lives; what is left then was meant for the panel, and goes with it.
+/// Runs what is posted, for as long as it lives. What is left at its end was meant for the panel, and is
+/// dropped.
 class TWFpostRunner {
  public:
   TWFpostRunner();

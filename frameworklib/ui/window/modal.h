@@ -11,8 +11,8 @@ class TWFmodal : public TWFwnd {
   /// Shows the finished window, waits for the answer and returns it; `unanswered` when a stop has closed it.
   int Run(TWFatStop atStop = TWFatStop::stays);
 
-  /// To be asked before one is made. Off the GUI thread it would hang with the input locked: that is logged
-  /// and asserted, and the answer is false.
+  /// Asked before a modal window is made. On any other thread than the GUI thread the window would hang with
+  /// the input locked: then the answer is false, which is logged and asserted.
   [[nodiscard]] static bool MayOpen();
 
  protected:
@@ -25,7 +25,8 @@ class TWFmodal : public TWFwnd {
   void DrawFloatingSheet(int x, int y, int width, int height);
 
  private:
-  /// The command that has opened it has no mandate any longer.
+  /// True when a stop has ended the mandate of the command that opened the window, and the window is to close
+  /// then.
   [[nodiscard]] bool MustClose() const { return atStop_ == TWFatStop::closes && !mandate_.Holds(); }
 
   const TWFmandate mandate_ = TWFmandate::Current();

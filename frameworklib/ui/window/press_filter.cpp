@@ -9,8 +9,8 @@ namespace {
 /// Nobody sees a command begin, decides, and presses again within this time.
 constexpr int quickCommandMs = 100;
 
-/// Of the event loop, after which all input that waited has been handed out: the first round reads the
-/// devices, the second brings what they said.
+/// After so many rounds of the event loop all input that waited has been handed out: the first round reads
+/// the devices, the second brings what they said.
 constexpr int roundsOfQueuedInput = 2;
 
 }  // namespace

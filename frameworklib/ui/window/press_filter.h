@@ -12,14 +12,14 @@ class TWFpressFilter : public QObject {
  public:
   /// Runs the command, then DropIfHeldUp unless `keepsPresses`.
   void Time(const std::function<void()>& command, const std::function<bool()>& keepsPresses);
-  /// The innermost command that runs has taken long.
+  /// True when the innermost command that runs has already taken 100 ms.
   [[nodiscard]] bool IsHeldUp() const;
-  /// Drops the presses that wait now, if that is so.
+  /// Drops the presses that wait now, if IsHeldUp.
   void DropIfHeldUp();
 
-  /// For a press of the pointer that is being handed out.
+  /// True when a press of the pointer that is handed out now is to be dropped.
   [[nodiscard]] bool Drops() const { return roundsLeft_ > 0; }
-  /// For presses that are posted, by their time in ms.
+  /// True when a posted press is to be dropped. `pressed`: its time in ms.
   [[nodiscard]] bool IsStale(std::int64_t pressed) const { return pressed < countFrom_; }
 
  protected:
@@ -28,6 +28,6 @@ class TWFpressFilter : public QObject {
  private:
   std::int64_t commandStart_ = 0;  ///< ms; 0: none runs
   std::int64_t countFrom_ = 0;     ///< ms
-  int roundsLeft_ = 0;             ///< of the event loop, without presses
+  int roundsLeft_ = 0;             ///< rounds of the event loop whose presses are still dropped
   QBasicTimer roundTimer_;
 };

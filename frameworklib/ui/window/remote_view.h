@@ -8,8 +8,8 @@ enum class TWFpointer { down, move, up };
 /// Whose pointer it is: that of the remote view with this number, or, with none, the panel's own.
 using TWFviewer = std::optional<int>;
 
-// The topmost window, for those who watch and touch it from elsewhere. Each has a number of its own,
-// `viewer`. Any thread.
+// The topmost window, for those who watch and touch it from elsewhere. Each remote view has a number of its
+// own, `viewer`. Any thread.
 
 void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer = 0);
 

@@ -15,7 +15,7 @@ namespace {
 
 TWFrevocable* innermost = nullptr;
 
-/// For what has its turn after the command that waits.
+/// Returns a function that hands the event out later, after the command that waits.
 std::function<void()> Delivery(QObject& receiver, const QEvent& event) {
   return [to = QPointer(&receiver), later = std::shared_ptr<QEvent>(event.clone())] {
     if (to) QCoreApplication::sendEvent(to, later.get());
@@ -88,13 +88,13 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
     case QEvent::MouseButtonRelease: {
       const bool isPress = event.type() != QEvent::MouseButtonRelease;
       const QPoint place = static_cast<const QMouseEvent&>(event).position().toPoint();
-      // A quick second touch comes twice, first as a press.
+      // Qt hands a quick second touch out twice, first as a press.
       const bool isUsedUp =
           isForPanel && event.type() != QEvent::MouseButtonDblClick &&
           TakePointer(isPress ? TWFpointer::down : TWFpointer::up, place.x(), place.y(), {});
       if (isPress && isForPanel) return true;
       if (isUsedUp) {
-        release_ = Delivery(receiver, event);  // the display's library counts the buttons too
+        release_ = Delivery(receiver, event);  // Qt has to see it too: it counts the pressed buttons
       } else {
         UI_Post(Delivery(receiver, event));
       }
@@ -114,6 +114,6 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
 
 void TWFrevocable::LookAround() {
   if (!isLetGo_ && TWFwnd::IsRunningCommandHeld() && !TWFwnd::IsHolderThere()) LetGo();
-  // A further key asks anew, and has its turn after the command.
+  // Once the command is taken back, a further key asks anew, and has its turn after the command.
   if (!isTakenBack_ && (TWFpanel::Instance().IsEnding() || TWFpanelPosts::Remove(commands_))) TakeBack();
 }

@@ -40,7 +40,7 @@ TWFwnd::TWFwnd(QWidget* parent) : QWidget(parent), timers_([this](int id) { OnTi
   setMouseTracking(true);
   setFocusPolicy(Qt::StrongFocus);
   if (ThePanel)
-    ResizeLayers(ThePanel->Design().width, ThePanel->Design().height);  // the panel chooses its own
+    ResizeLayers(ThePanel->Design().width, ThePanel->Design().height);  // the panel chooses its own size
   StartRefreshTimer();
 
   const std::scoped_lock lock(stack.mutex);
@@ -84,7 +84,7 @@ void TWFwnd::Present(int x, int y, int width, int height) {
   {
     // A page may have begun to be built while this thread waited for the lock.
     const auto drawing = LockDrawing();
-    if (!ready_ || IsLocked()) return;
+    if (!ready_ || WorksOutOfSight()) return;
     const QImage& drawn = composition_->Picture();
     area =
         QRect(x, y, width == 0 ? drawn.width() : width, height == 0 ? drawn.height() : height) & drawn.rect();
@@ -145,7 +145,8 @@ void TWFwnd::paintEvent(QPaintEvent* event) {
     if (!shown.rect().contains(area)) painter.fillRect(area, Qt::black);
     painter.drawImage(area.topLeft(), shown, area);
   }
-  // Who frees or reuses the pixels hangs on Qt's count of copies, which the thread sanitizer does not see.
+  // The copy is dropped under the lock: who frees or reuses the pixels hangs on Qt's count of copies, which
+  // the thread sanitizer does not see.
   const std::scoped_lock lock(shownLock_);
   shown = {};
 }
@@ -213,8 +214,8 @@ QImage TWFwnd::Screen(const TWFwnd* without) {
   for (const TWFwnd* window : stack.windows | std::views::reverse) {
     if (window == without) continue;
     const std::scoped_lock shownLock(window->shownLock_);
-    // With pixels of its own: the next change of the screen would have to copy shared ones, and who frees
-    // those the thread sanitizer does not see.
+    // A copy with pixels of its own: the next change of the screen would have to copy shared pixels, and the
+    // thread sanitizer does not see who frees those.
     if (!window->shown_.isNull()) return window->shown_.copy();
   }
   return {};
@@ -328,7 +329,7 @@ TWFwidget& TWFwnd::NewWidget(const TWFcontrol& control, TWFwidgetOptions options
 }
 
 void TWFwnd::CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions options) {
-  const bool outOfSight = IsLocked();
+  const bool outOfSight = WorksOutOfSight();
   // Other threads meet no control without the one that lies on it.
   const auto drawing = LockDrawing();
   TWFwidget* previous = nullptr;
@@ -391,7 +392,7 @@ int TWFwnd::RunModal() {
   const QPointer<QWidget> focusBefore = QApplication::focusWidget();
   QEventLoop loop;
   modalLoop_ = &loop;
-  // What ended the program did not wait for this window to open.
+  // The program may have ended before this window opened: then nobody answers it.
   TWFpanel& panel = TWFpanel::Instance();
   if (!modalResult_ && panel.modalResult_) modalResult_ = unanswered;
   panel.PressFilter().DropIfHeldUp();
@@ -411,6 +412,6 @@ void TWFwnd::EndModal(int result) {
 }
 
 void TWFwnd::keyPressEvent(QKeyEvent* event) {
-  // Not for the windows below.
+  // The key is not for the windows below.
   event->accept();
 }

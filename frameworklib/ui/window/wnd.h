@@ -27,7 +27,7 @@ class UIeditor;
 
 /// How new widgets start.
 struct TWFwidgetOptions {
-  int presetId = 0;  ///< of the one that is shown selected
+  int presetId = 0;  ///< the id of the widget that is shown selected
   bool shown = true;
 };
 
@@ -53,7 +53,7 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   virtual void OnUserTimer(int /*id*/) {}
   /// For a subclass's own use; the framework never calls it.
   virtual void OnReserved(int, int, int) {}
-  /// The last to be offered a command.
+  /// Is offered the commands that no page has answered.
   virtual void OnCommand(const TWFcommand& command) = 0;
   virtual void RefreshFrame(bool /*timerTick*/) {}
   virtual void AfterRefresh() {}
@@ -69,12 +69,12 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   /// The listed widget of that id; a blank one that is never shown when there is none.
   [[nodiscard]] TWFwidget& GetWidget(int id);
   [[nodiscard]] TWFwidget* FindWidget(int id);
-  /// The one that a touch there would reach; null for none.
+  /// The widget that a touch there would reach; null for none.
   [[nodiscard]] TWFwidget* FindHit(int x, int y) const {
     return AcceptsInput() ? FindWidgetAt(x, y) : nullptr;
   }
   void RedrawWidgets();
-  /// Makes the widgets of a control table and draws its group frames, which a locked window leaves out.
+  /// Makes the widgets of a control table, and draws its group frames unless the window works out of sight.
   void CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions options = {});
   /// A new widget that lives with this window, bound to the parameter of its id.
   TWFwidget& NewWidget(const TWFcontrol& control, TWFwidgetOptions options = {});
@@ -86,11 +86,11 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   /// The page shown, then those embedded in it.
   [[nodiscard]] const std::vector<TWFpage*>& Pages() const { return pages_; }
   void PushPage(TWFpage& page);
-  /// For a page that has this window as its owner; any thread.
+  /// Whether this window, which owns the page, shows it now. Any thread.
   [[nodiscard]] virtual bool Shows(const TWFpage& /*page*/) { return true; }
   [[nodiscard]] virtual TWFwidget& WidgetOf(const TWFpage& /*page*/, int id) { return GetWidget(id); }
   /// True while pages are built or refreshed out of sight: nothing is shown or embedded then. Any thread.
-  [[nodiscard]] virtual bool IsLocked() const { return false; }
+  [[nodiscard]] virtual bool WorksOutOfSight() const { return false; }
 
   // Places.
   [[nodiscard]] TWFpoint ComputePosition(double gridX, double gridY) const override;
@@ -121,27 +121,30 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   // Presses.
   [[nodiscard]] TWFpoint LastPress() const { return press_; }
   [[nodiscard]] bool IsButtonDown() const { return held_.has_value(); }
-  /// Gives the release that is owed to whoever holds a press; does nothing without one. The one place where a
-  /// press ends: see the list of its callers in wnd_press.cpp.
+  /// Ends the press that is held, if there is one, and gives its holder the release. No press ends anywhere
+  /// else: see the list of callers in wnd_press.cpp.
   void ReleasePress();
   /// ReleasePress of every window.
   static void ReleaseAllPresses();
-  /// The same without the press whose own command the thread is carrying out.
+  /// ReleasePress of every window, but for the press whose own command the thread is carrying out.
   static void ReleaseForeignPresses();
-  /// During a wait: the event asks for the command that the thread is carrying out once more, or releases the
-  /// button that holds it. Only whoever has pressed that button can let go of it or press it anew. In pixels
-  /// of the panel.
+  /// True when an event that comes during a wait presses the button of the command that the thread is
+  /// carrying out once more, or releases the button that holds it. Only whoever has pressed a held button can
+  /// release it or press it anew. In pixels of the panel.
   [[nodiscard]] static bool ConcernsRunningCommand(TWFpointer event, int x, int y, TWFviewer viewer);
-  /// The one of the panel that lies there, also while it takes no touches, by its id; 0: none, or a window is
-  /// over it.
+  /// The id of the panel's control that lies there, also while the panel takes no touches; 0 for none, or
+  /// while a window is over the panel.
   [[nodiscard]] static int ControlAt(int x, int y);
-  /// That command answers the press of a button that is held.
+  /// Whether the command that the thread is carrying out answers the press of a button that is held.
   [[nodiscard]] static bool IsRunningCommandHeld();
-  /// And whoever has pressed it is still there, as far as can be known without his release.
+  /// False when whoever holds the running command's button is gone: the panel has lost the input focus, or
+  /// his remote view no longer asks for pictures.
   [[nodiscard]] static bool IsHolderThere();
-  /// For the layout editor, whose presses command nothing: the page is built anew under the finger.
+  /// Runs `rebuild` without ending the press. For the layout editor, whose presses command nothing, and which
+  /// builds the page anew under the finger.
   void KeepPressDuring(const std::function<void()>& rebuild);
-  /// Timers of a held widget: repeats after 400 ms, every 100 ms; or activates it once after 3 s.
+  /// Timers of a held widget: StartRepeat activates it after 400 ms and then every 100 ms, StartLongPress
+  /// once after 3 s.
   void StartRepeat();
   void StartLongPress();
 
@@ -166,7 +169,7 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   virtual TWFwidget& MakeWidget(const TWFcontrol& control);
 
   void ResizeLayers(int width, int height);
-  /// A press of the widget that comes from a remote button: it is held like one of the pointer.
+  /// Notes a press that comes from a remote button, and is held like one of the pointer.
   void HoldRemotely(TWFwidget& widget);
   [[nodiscard]] bool IsHeldRemotely(const TWFwidget& widget) const {
     return held_ && held_->remoteButton && held_->widget == &widget;
@@ -201,7 +204,7 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
 
   [[nodiscard]] static bool IsFrom(const Press& press, TWFviewer viewer);
   [[nodiscard]] static bool IsGone(const Press& press);
-  /// The one that the running command answers; null when that answers none, or the press has ended.
+  /// The press that the running command answers; null when it answers none, or the press has ended.
   [[nodiscard]] static const Press* RunningPress();
   void AcceptPress(int x, int y, TWFviewer viewer);
   void MovePress(int x, int y);
@@ -225,7 +228,7 @@ class TWFwnd : public QWidget, public virtual TWFwndApi {
   std::atomic<bool> ready_ = false;
   mutable std::mutex shownLock_;
   QImage shown_;                ///< the presented picture
-  QRegion changed_;             ///< of it, since the last repaint
+  QRegion changed_;             ///< the part of `shown_` that is still to be painted
   bool repaintPosted_ = false;  ///< by another thread
 
   // Pages and controls. Both lists change under the drawing lock: commands on other threads look into them.

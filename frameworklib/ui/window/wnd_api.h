@@ -35,11 +35,12 @@ class TWFwndApi {
 
   /// An operator changed a value.
   virtual void OnValuesChanged() {}
-  /// Of a keyboard, for the page beside it: whether the typed value is valid, and a value to take over.
+  /// The page beside a keyboard asks whether the typed value is valid, and may put another in its place.
   [[nodiscard]] virtual bool IsValueValid() const { return true; }
   virtual void SetParmValue(int /*value*/) {}
 
-  /// Closes the window with that answer. Of the panel: ends its run, from any thread.
+  /// Closes the window with that answer. The panel's own EndModal ends the program's run, and may be called
+  /// on any thread.
   virtual void EndModal(int result) = 0;
   /// The answer of every window that is open, or opens, when the program ends.
   static constexpr int unanswered = -1;

@@ -44,8 +44,8 @@ TWFcommand dispatched;
 
 /// A remote view that asks for no picture for so long is gone.
 constexpr int viewerTimeoutMs = 2000;
-std::atomic<int> pressingViewer = 0;        ///< the one that pressed last
-std::atomic<std::int64_t> viewerAsked = 0;  ///< ms; when that one did
+std::atomic<int> pressingViewer = 0;        ///< the remote view that pressed last
+std::atomic<std::int64_t> viewerAsked = 0;  ///< ms; when that view last asked for a picture
 
 }  // namespace
 
@@ -124,7 +124,8 @@ bool TWFwnd::IsBeingEdited() {
 }
 
 void TWFwnd::KeepPressDuring(const std::function<void()>& rebuild) {
-  // Opening the editor has released every press from before, but a remote button still acts.
+  // Opening the editor has released every press from before, but a remote button still acts, so its press
+  // ends with the page.
   if (!held_ || held_->remoteButton) return rebuild();
   const std::optional<Press> kept = std::exchange(held_, std::nullopt);
   rebuild();
@@ -294,8 +295,9 @@ void TWFwnd::DispatchCommand(const TWFcommand& command, Reach reach) {
 
 void TWFwnd::CarryOut(const TWFcommand& command, const std::function<void()>& answer) {
   const TWFcommand outer = std::exchange(dispatched, command);
-  // Whoever lets go of an arrow and holds it again at once means it, however long the axis takes to stop.
-  // What has opened meanwhile he has not seen, and a stop also ends what he has touched before it.
+  // Whoever lets go of an arrow and holds it again at once means it, however long the axis takes to stop: so
+  // presses made during a release are kept. They are dropped when a window has opened meanwhile, which he had
+  // not seen, or when a stop has come.
   const std::size_t windows = OpenWindows().size();
   const TWFmandate mandate;
   const auto keepsPresses = [&] {
@@ -345,7 +347,7 @@ void TWFwnd::StopTimer(int id) {
 }
 
 void TWFwnd::OnTimer(int id) {
-  // In a modal window the thread is still carrying out the command that has opened it.
+  // A modal window's timers run inside the command that opened it, and must not inherit its mandate.
   const bool isOfPress = held_ && (id == repeatStartTimer || id == repeatTimer || id == longPressTimer);
   const TWFmandate::Scope scope(isOfPress ? held_->mandate : TWFmandate());
   switch (id) {
@@ -363,7 +365,7 @@ void TWFwnd::OnTimer(int id) {
       timers_.Stop(id);
       return OnHeld();
     default:
-      // A timer that was started with 0 goes on until its count has come round.
+      // A timer that was started with a count of 0 ticks 65,536 times.
       std::int16_t& count = userTimerCounts_[id];
       count = static_cast<std::int16_t>(count - 1);
       if (count == 0) timers_.Stop(id);
