@@ -47,7 +47,7 @@ void AddLine(ChunkText& out, std::int64_t localTime, int millis, std::string_vie
                  time.seconds().count(), millis, channel, text);
 }
 
-/// A new file named by the local time. A name that is taken leaves the next free second.
+/// A new file named by the local time. If there is such a file already, the next free second names it.
 std::unique_ptr<plat::GrowingFile> CreateLogFile(std::string& name) {
   std::ignore = plat::make_folder("Logs");
   for (std::int64_t second = plat::now().seconds;; ++second) {
@@ -81,7 +81,7 @@ bool TWFlogFiles::Open(bool continued, std::string_view version) {
     startText_ = fmt::format("Starting log Version {}", version);
   }
   StartFile(std::move(file), std::move(name));
-  // A crash report may be the first that asks for the zone.
+  // Learns the time zone, which a crash report could not ask the system for.
   std::ignore = LocalTime(plat::now().seconds);
   return true;
 }
@@ -177,7 +177,8 @@ bool TWFlogFiles::WriteChunk(std::uint64_t end) {
   while (number < end && lines.size() < chunkSize) {
     TWFlogLine line;
     if (!ring_.CopyLine(number, line)) {
-      // Where the others are faster, whole stretches can be saved half a ring behind them, not single lines.
+      // Other threads write faster than this one copies. Half a ring behind them it can save whole stretches
+      // of lines, not only single ones.
       const std::uint64_t latest = ring_.Count();
       const bool isOverwritten = latest > number + TWFlogRing::size;
       const std::uint64_t next = isOverwritten ? std::min(latest - TWFlogRing::size / 2, end) : number + 1;

@@ -137,7 +137,7 @@ void TWFlogger::WriteLogThread() {
 void TWFlogger::Flush() {
   const bool hasNewFile = files_.Flush();
   if (!hasNewFile) return;
-  TellEventStream();  // of its first line
+  TellEventStream();  // about the new file's first line
   CleanLog();
 }
 

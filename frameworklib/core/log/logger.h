@@ -40,8 +40,8 @@ class TWFlogger {
 
   /// Opens a new log file unless one is open.
   void OpenLogFile(bool continued);
-  /// Returns when every line written so far is in the file, or the disk has refused it: it is then tried
-  /// again.
+  /// Returns when every line written so far is in the file. Lines that the disk refuses are tried again
+  /// later.
   void Flush();
   /// Writes what is pending, ends the writer and closes the files.
   void Stop();
