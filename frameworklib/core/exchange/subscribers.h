@@ -31,8 +31,8 @@ class TWFsubscriberList {
   void QueueFlag(bool flag);
 
   [[nodiscard]] bool IsEmpty() const { return count_ == 0; }
-  // For a link's own thread: what the link has missed, because it was not ready or had no room. False while
-  // there still is no room for it.
+  // Queue what a link has missed, because it was not ready or had no room. False while there still is no room
+  // for it. Called by the link's own thread.
   [[nodiscard]] bool QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link);
   [[nodiscard]] bool QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link);
 
