@@ -105,7 +105,7 @@ void TWFparm::InitChoices(std::string_view name, TWFchoices choices, int id) {
 
 void TWFparm::Renew(std::string_view name, TWFbound bound, int id) {
   TWFparmRegistry& registry = TWFparmRegistry::Instance();
-  // One that leaves its name would end the saving of all.
+  // A parameter that gives up its name would end the saving of all.
   registry.CheckNew(registered_ && !name_.empty() ? name_ : name, id);
   if (std::exchange(registered_, false)) registry.Remove(*this);
   name_ = name;
