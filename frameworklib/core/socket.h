@@ -13,7 +13,7 @@
 #include "platform/threads/mutex.h"
 #include "platform/threads/shared.h"
 
-/// What can copy itself for a connection.
+/// The base of a listener that makes a copy of itself for each connection.
 template <class Copy>
 class TWFclonable {
  public:
@@ -117,7 +117,8 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   virtual void SessionEnd() {}
   /// Body of the one extra thread of the process, on a copy of its own. Returns when IsStopping.
   virtual void RunAlways() {}
-  /// What a connection does, from the least to the most worth keeping, and since when in ticks.
+  /// What a connection does, and since when in ticks. The kinds begin with the one that is least worth
+  /// keeping.
   struct Use {
     enum class Kind { idle, follows, busy, busyWithLogin } kind;
     std::int64_t since;

@@ -25,7 +25,7 @@ void SSE_PublishChannel(int channel, std::string_view text);
 /// The channel's text as it goes over the wire.
 [[nodiscard]] std::string SSE_FormatEvent(int channel);
 
-/// For a channel whose changes nobody announces: from now on its producer is asked every second.
+/// From now on the channel's text is asked for every second, as nobody announces its changes.
 void SSE_NotifyEverySecond(int channel);
 
 /// True while browsers follow the stream.

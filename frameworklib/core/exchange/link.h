@@ -86,7 +86,7 @@ class TWFlink {
   /// Queues what the peer lacks of the object, as soon as there is room.
   void SendMissed(TWFlinkObject object);
 
-  /// What the peer is to call our object.
+  /// The handle by which the peer is to name our object.
   std::uint64_t IssueHandle(TWFlinkObject object);
   /// Our object of that kind and handle; none unless this link gave the handle out.
   template <class T>

@@ -55,7 +55,7 @@ class TWFsubscriberList {
   std::array<Entry, capacity> entries_;
   plat::Shared<int> count_ = 0;
 
-  // Of a parameter's list.
+  // Used only in the list of a parameter.
   std::string parmText_;  ///< the latest that was read, as it goes over the wire
   std::uint64_t parmTextTurn_ = 0;
   std::atomic<std::uint64_t> turns_ = 0;

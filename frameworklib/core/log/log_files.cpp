@@ -20,7 +20,8 @@ constexpr std::uint64_t fullBatch = 6144;
 constexpr std::int64_t longestDelay = 60 * plat::ticks_per_second;
 constexpr std::int64_t largestFile = 1 << 20;
 
-/// After a crash, a thread that keeps the lock of the files longer is taken for the one that stands still.
+/// After a crash, a thread that keeps the lock of the files longer is taken for one that the crash has
+/// stopped.
 constexpr int longestLockMs = 1000;
 
 /// Zones change their distance from UTC only on the quarters of an hour.
@@ -117,7 +118,7 @@ std::unique_lock<plat::Mutex> TWFlogFiles::Lock() {
     if (crashed_) lockLost_ = true;
   }
   std::unique_lock lock(spareLock_);
-  // The thread that stands still may have written lines that it has not counted yet.
+  // The thread that the crash has stopped may have written lines that it has not counted yet.
   if (isOpen_ && logFile_->size() > sizeBefore_) written_ = writtenAfter_;
   return lock;
 }

@@ -37,7 +37,7 @@ class TWFlogFiles {
   [[nodiscard]] bool Flush();
 
   /// After a crash: from now on no lock is waited for without limit, and Flush goes on where a thread that
-  /// stands still was writing.
+  /// the crash has stopped was writing.
   void EnterCrashMode() { crashed_ = true; }
   [[nodiscard]] bool IsInCrashMode() const { return crashed_.load(std::memory_order_relaxed); }
   /// Lines that wait to be written.
@@ -57,8 +57,8 @@ class TWFlogFiles {
   const TWFlogChannels& channels_;
   std::atomic<bool> crashed_ = false;
 
-  // All below is for the thread that has Lock(). What changes while a file is open is atomic, because a
-  // crash report goes on where a thread with the lock stands still.
+  // All below is for the thread that has Lock(). What changes while a file is open is atomic, because a crash
+  // report goes on where the crash has stopped a thread with the lock.
   plat::Mutex lock_;
   plat::Mutex spareLock_;
   std::atomic<bool> lockLost_ = false;

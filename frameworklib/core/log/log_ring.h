@@ -26,7 +26,7 @@ class TWFlogRing {
   /// The text where it lies in the ring, until that has come round.
   [[nodiscard]] const char* TextOf(std::uint64_t number) const;
   /// False when the line has been overwritten. A line that a thread is just writing is waited for, but not if
-  /// that thread stands still.
+  /// a crash has stopped that thread.
   [[nodiscard]] bool CopyLine(std::uint64_t number, TWFlogLine& line) const;
 
  private:

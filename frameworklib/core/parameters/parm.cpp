@@ -389,7 +389,7 @@ std::string TWFparm::BeginEdit() {
 void TWFparm::EndEdit() {
   if (!IsValid()) return;
   sign_ = 0;
-  // The variable first: once the edit is closed, it counts.
+  // The bound variable first: once the edit is closed, its value counts.
   value_ = WriteBound(value_, GetText());
   editing_ = false;
   SSE_NotifyChannel(sseParameters);

@@ -147,7 +147,7 @@ class TWFparm {
   [[nodiscard]] std::string ToJson() const;
   [[nodiscard]] std::string ToJsonValue(std::string_view key) const;
 
-  // What it may hold and how it is shown.
+  // What the parameter may hold, and how it is shown.
   [[nodiscard]] double min() const;
   [[nodiscard]] double max() const;
   [[nodiscard]] int maxLength() const;
@@ -156,8 +156,9 @@ class TWFparm {
   [[nodiscard]] int ChoiceCount() const;
   void SetChoices(TWFchoices choices);
   void SetLimits(double min, double max);
-  /// For a parameter into which the program writes what it measured: its limits bind the operator, but not
-  /// its file. Any other takes from its file only a value within its limits, or its default.
+  /// Lets the parameter take any value from its file, as the program writes into it what it measured: the
+  /// limits then bind the operator alone. Any other parameter takes from its file only a value within its
+  /// limits, or its default.
   void AllowAnyStoredValue();
   void SetOffset(double offset);
   /// True when the default changed.
