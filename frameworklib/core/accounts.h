@@ -35,8 +35,8 @@ static_assert(sizeof(TWFaccount) == 64);
 /// and change. Only the first 31 bytes of a name count. A damaged record (a level outside 1 to 5, a password
 /// longer than its field, a name without end) stays in its file and is no account.
 ///
-/// Every change is written to both files at once. When that fails the change holds until the program ends,
-/// unless SaveUnsavedAccounts succeeds before, and the operator is told.
+/// Every change is written to both files at once. When that fails the operator is told: the change then ends
+/// with the program, unless SaveUnsavedAccounts succeeds before.
 class TWFaccounts {
  public:
   enum List { users = 0, admins = 1 };

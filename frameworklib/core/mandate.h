@@ -79,7 +79,7 @@ class TWFmandate::Scope {
   explicit Scope(Anew);
   /// Keeps the mandate of the scope around it. For a sequence of motions, or one of its steps.
   explicit Scope(TWFletGo atLetGo = TWFletGo::arrives);
-  /// Keeps that mandate too, but for `area` alone, where all motions of the sequence or step are.
+  /// Keeps the mandate of the scope around it, but for `area` alone, where all motions of this scope are.
   explicit Scope(TWFarea area);
   ~Scope();
   Scope(const Scope&) = delete;

@@ -21,7 +21,7 @@ class TWFhttp : public TWFsocket {
   explicit TWFhttp(std::string_view prefix) : prefix_(prefix) {}
   ~TWFhttp() override { Close(); }
 
-  /// Passes requests on by that rule, on connections from now on.
+  /// Has all connections that begin from now on pass requests on by the rule.
   void SetForward(TWFhttpForward rule) { forward_.set(std::move(rule)); }
 
   void Interrupt() override;

@@ -10,7 +10,7 @@
 [[nodiscard]] std::string_view HTTP_PermittedOrigin(const TWFhttpRequest& request);
 /// Whether the request comes from a foreign page: one of an origin that is not permitted.
 [[nodiscard]] bool HTTP_IsForeign(const TWFhttpRequest& request);
-/// Whether a foreign page has caused the request, which is asked where the request changes something. When a
-/// page sends its window here, or asks for a picture, the browser names no origin, so what else it tells of
-/// the page counts too. False when it tells nothing.
+/// Whether a foreign page has caused the request. To be asked for requests that change something. When a page
+/// sends its window here, or asks for a picture, the browser names no origin, so what else it tells of the
+/// page counts too. False when it tells nothing.
 [[nodiscard]] bool HTTP_IsCausedByForeignPage(const TWFhttpRequest& request);

@@ -34,7 +34,7 @@ class TWFhttpReader {
   /// Whether the last read failed because the peer keeps the connection but sends nothing.
   [[nodiscard]] bool HasStalled() const { return hasStalled_; }
 
-  /// Since when, in ticks, the peer could begin a message and has not; none from the message's first byte on.
+  /// Since when, in ticks, the connection has been waiting for a message to begin; none at any other time.
   /// Any thread.
   [[nodiscard]] std::optional<std::int64_t> IdleSince() const;
 

@@ -78,8 +78,8 @@ class TWFhttpresource {
   void Printf(const char* format, ...) __attribute__((format(printf, 2, 3)));
   void Write(std::string_view html);
   void WriteEscaped(std::string_view text);
-  /// Before the first write. The response then has no HTML frame; with "xml" in the type it begins with the
-  /// XML declaration.
+  /// To be called before the first write. The response then has no HTML frame; with "xml" in the type it
+  /// begins with the XML declaration.
   void SetContentType(std::string_view type, std::string_view disposition = {});
   /// These bytes are the whole response: a picture, an archive, a file of HTTP_LoadContent.
   void SetContent(std::string bytes);

@@ -186,8 +186,8 @@ bool IsAdminsList(std::string_view path) {
   return plat::lower(path).find(adminsFile) != std::string::npos;
 }
 
-/// Parameter files lie in no folder. A media profile in "Media/" may have any name, even one that ends with
-/// ".par".
+/// True for the name of a parameter file, which lies in no folder. A media profile in "Media/" may have any
+/// name, even one that ends with ".par".
 bool IsParameterFileName(std::string_view path) {
   return plat::lower(path).ends_with(".par") && path.find('/') == path.npos;
 }

@@ -23,8 +23,8 @@ namespace {
 /// How often a link without traffic looks whether its queue overran.
 constexpr int idleMs = 500;
 
-/// So many links that follow something keep their places. Later ones may be ended to make room for others, or
-/// they could take every place.
+/// The number of links that follow something and keep their places. Later ones may be ended to make room for
+/// others, or they could take every place.
 constexpr int mostKeptLinks = 100;
 std::atomic<int> keptLinks = 0;
 

@@ -27,7 +27,7 @@ class TWFlinkQueue {
   };
 
   // Each queues one message about the object that the peer knows by `handle`. False when nothing was queued,
-  // as the link is not ready. A message with `force` passes before that, but only while the queue is less
+  // as the link is not ready. A message with `force` does not need a ready link, but a queue that is less
   // than half full: a value that nobody has changed can wait, and must not push out a change.
   bool SendValue(const TWFshvar& variable, std::uint64_t handle, bool force);
   /// `text`: as it goes over the wire.

@@ -178,8 +178,8 @@ bool TWFlogFiles::WriteChunk(std::uint64_t end) {
   while (number < end && lines.size() < chunkSize) {
     TWFlogLine line;
     if (!ring_.CopyLine(number, line)) {
-      // Other threads write faster than this one copies. Half a ring behind them it can save whole stretches
-      // of lines, not only single ones.
+      // When other threads write faster than this one copies, it goes on half a ring behind them: so it saves
+      // whole stretches of lines, not only single ones.
       const std::uint64_t latest = ring_.Count();
       const bool isOverwritten = latest > number + TWFlogRing::size;
       const std::uint64_t next = isOverwritten ? std::min(latest - TWFlogRing::size / 2, end) : number + 1;

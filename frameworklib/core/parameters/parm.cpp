@@ -105,7 +105,7 @@ void TWFparm::InitChoices(std::string_view name, TWFchoices choices, int id) {
 
 void TWFparm::Renew(std::string_view name, TWFbound bound, int id) {
   TWFparmRegistry& registry = TWFparmRegistry::Instance();
-  // A parameter that gives up its name would end the saving of all.
+  // The old name is checked, where there is one: its removal would end the store, which saves all parameters.
   registry.CheckNew(registered_ && !name_.empty() ? name_ : name, id);
   if (std::exchange(registered_, false)) registry.Remove(*this);
   name_ = name;

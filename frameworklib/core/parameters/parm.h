@@ -158,7 +158,7 @@ class TWFparm {
   void SetLimits(double min, double max);
   /// Lets the parameter take any value from its file, as the program writes into it what it measured: the
   /// limits then bind the operator alone. Any other parameter takes from its file only a value within its
-  /// limits, or its default.
+  /// limits, its default or one of its choices.
   void AllowAnyStoredValue();
   void SetOffset(double offset);
   /// True when the default changed.
