@@ -27,7 +27,7 @@ struct TWFCommandLineInfo {
   [[nodiscard]] bool Contains(std::string_view text) const { return line.find(text) != std::string::npos; }
 
   std::string line;
-  /// Of the switches "-name=value".
+  /// The values of the switches "-name=value", by their names.
   std::unordered_map<std::string, std::string> values;
 };
 
@@ -49,7 +49,7 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
   /// The whole life of the program on the main thread: start-up, Run, clean-up, and the end of the process
   /// with the exit code of Run (-1 starts the program again, 1 pauses 5 s before the end).
   [[noreturn]] void InitInstance();
-  /// That life without the end of the process. Returns the exit code.
+  /// The program's life from start-up to clean-up, without the end of the process. Returns the exit code.
   [[nodiscard]] int Live(const std::vector<std::string>& arguments);
 
   /// The main run; returns the exit code.
@@ -71,7 +71,7 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
   static void RegisterFrameworkErrors();
 
   /// Enters a component's version into the version table, in place of the first entry that begins with the
-  /// component's name. The first one is the program's own.
+  /// component's name. The first version ever entered is the program's own.
   void SetVersion(std::string_view component, std::string_view version);
   /// The version table, as lines "component: version".
   [[nodiscard]] std::vector<std::string> Versions() const;
@@ -117,7 +117,7 @@ class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public
   void SaveWaitingFiles() override { SaveUnsavedAccounts(); }
 
  protected:
-  /// Returns when the boot thread has ended. For Run, before it takes down what that thread uses.
+  /// Returns when the boot thread has ended. Run calls it before it takes down what that thread uses.
   void JoinBootThread();
 
   std::deque<TWFparm> parameters;

@@ -114,7 +114,7 @@ template <void (*step)()>
   return plat::crash::attempt(reportingStep, longestMs);
 }
 
-/// Where no thread can be had for it, on this one.
+/// Takes the step on a thread of its own, or on this one when no thread can be had.
 template <void (*step)()>
 void Take(int longestMs) {
   if (Attempt<step>(longestMs)) return;

@@ -11,7 +11,7 @@
 /// After a second the report goes on without it.
 void CRASH_Install(bool install, void (*callback)());
 
-/// Replaces the process by one that shows the lines over the whole panel until the operator asks for a
-/// restart; implemented by the user interface. It may find no memory. When it returns, or there is none, the
-/// process ends.
+/// Hands over the user interface's crash screen: `show` replaces the process by one that shows the lines over
+/// the whole panel until the operator asks for a restart. It may find no memory. When it returns, or none was
+/// handed over, the process ends.
 void CRASH_SetScreen(void (*show)(std::span<const char* const> lines));

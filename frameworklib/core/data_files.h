@@ -16,12 +16,12 @@ inline constexpr const char* adminsFile = "admins.dat";
 /// Raised with the name of a data file that can't be written. The machine pauses.
 inline constexpr int errorCannotSave = 211;
 void ReportFailedSave(std::string_view path);
-/// Raised with what can't be used of a data file, or with its name.
+/// Raised with the name of a data file that can't be used, or with the part of it that can't.
 inline constexpr int errorInvalidData = 202;
 void ReportUnreadableFile(std::string_view path);
 
 // Whoever saves a data file says here what became of it. Any thread.
 /// True when this file fails and did not before: the operator is to be told once.
 bool NoteSave(std::string_view path, bool succeeded);
-/// Whether the program knows better than the file, which could not be written.
+/// True while the file lacks the latest changes, as it could not be written.
 [[nodiscard]] bool IsUnsaved(std::string_view path);

@@ -6,7 +6,7 @@
 /// box.
 enum ErrorFlag : unsigned {
   errorRetryButton = 0x1,
-  errorRestartButton = 0x2,  ///< this, reset and reinit restart machine control
+  errorRestartButton = 0x2,  ///< restarts machine control, as do reset and reinit
   errorPowerOffButton = 0x4,
   errorIgnoreButton = 0x8,
   errorMaintenanceButton = 0x10,

@@ -76,7 +76,7 @@ class TWFerrors {
     return RaiseError(code, sub1, sub2, 0, text);
   }
   bool RaiseErrorText(int code, std::string_view text) { return RaiseError(code, 0, 0, 0, text); }
-  /// The same for what is no reason to stop or pause the machine.
+  /// Raises an error that is no reason to stop or pause the machine.
   bool RaiseNotice(int code, std::string_view text);
   /// Offers an event that was built elsewhere to the hook and posts it.
   bool RaiseEvent(std::unique_ptr<TWFerrorEvent> event);
@@ -86,7 +86,7 @@ class TWFerrors {
 
   /// The registry as lines of identification and translated message. Sorted by code.
   [[nodiscard]] std::string DescribeErrors(std::string_view lineEnd) const;
-  /// Writes it to "errors (MACHINE).txt" in the working folder.
+  /// Writes what DescribeErrors tells to "errors (MACHINE).txt" in the working folder.
   void DumpErrors() const;
 
   /// The application's hook for every raised error, called on the raising thread: true posts it to the panel.
@@ -118,7 +118,7 @@ inline void ERR_RegisterAxis(const TWFerrorUnit* unit, int axis, int code, std::
   ERR_RegisterText(unit, axis, code, 0, 0, 0, text, flags);
 }
 
-/// For no unit.
+/// Registration of errors that belong to no unit.
 inline void ERR_Register3(int code, int sub1, int sub2, int sub3, std::string_view text, unsigned flags) {
   ERR_RegisterText(nullptr, errorNoAxis, code, sub1, sub2, sub3, text, flags);
 }

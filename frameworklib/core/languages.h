@@ -26,7 +26,7 @@ class TWFlanguages {
   [[nodiscard]] int Language() const { return current_; }
 
   [[nodiscard]] TWFtranslated Translate(std::string_view text) const;
-  /// Whether it has keys and the table has them all; an empty text needs none.
+  /// Whether the text has keys and the table has them all; an empty text needs none.
   [[nodiscard]] bool IsTranslated(std::string_view text) const;
   /// The text without its angle brackets, not translated.
   [[nodiscard]] static std::string StripBrackets(std::string_view text);
@@ -42,7 +42,7 @@ class TWFlanguages {
     std::vector<std::string> texts;  ///< one per language
   };
   [[nodiscard]] const TWFtranslation* Find(std::string_view key) const;
-  /// With its colour in any case.
+  /// As Translate, but tells the colour even while the localisation is not being checked.
   [[nodiscard]] TWFtranslated LookUp(std::string_view text) const;
 
   std::vector<TWFtranslation> entries_;  ///< sorted by key; of equal keys the first counts

@@ -12,8 +12,8 @@ enum class TWFarea : std::uint8_t {
 
 /// The right to begin motions, which the next stop ends: an emergency, a cover, an error. Whoever begins
 /// something that moves an axis (a touch, a key, a command from the web, a job, a cleaning, an automatic
-/// care) takes one at that moment. It travels with the work through queues and threads, and machine control
-/// refuses what asks for a motion with one that has ended. Whoever has taken none begins nothing.
+/// care) takes a mandate at that moment. It travels with the work through queues and threads, and machine
+/// control refuses a motion whose mandate has ended. Whoever has taken no mandate begins nothing.
 ///
 ///     const TWFmandate mandate;                      // at the touch
 ///     ...
@@ -23,39 +23,40 @@ enum class TWFarea : std::uint8_t {
 /// Any thread, also the cycle.
 class TWFmandate {
  public:
-  /// That of this moment.
+  /// Takes a mandate at this moment: the next stop ends it.
   TWFmandate();
-  /// For what ends a motion, or clears the way for one: no stop ends it.
+  /// A mandate that no stop ends, for what ends a motion or clears the way for one.
   [[nodiscard]] static TWFmandate Endless();
-  /// It may begin a motion.
+  /// True while a motion may begin with this mandate.
   [[nodiscard]] bool Holds() const { return !HasEnded() && !isLetGo_ && !isMissing_; }
-  /// By a stop, or withdrawn: what was begun with it ends too. That of an operator who has let go begins
-  /// nothing more, but has not ended.
+  /// True after a stop, or once the mandate is withdrawn: motions that were begun with it end too. When an
+  /// operator lets go of an arrow, his mandate begins nothing more, but has not ended.
   [[nodiscard]] bool HasEnded() const;
-  /// For whoever refuses `motion`: true when nobody has taken it, and then the log names the thread.
+  /// True when the calling thread has no mandate (see Current). The log then names the thread, and `motion`
+  /// as refused.
   bool TellIfMissing(std::string_view motion) const;
 
-  /// The same for what moves only there: no stop that concerns only the other area ends it.
+  /// This mandate for motions in that area alone: a stop that concerns only the other area does not end it.
   [[nodiscard]] TWFmandate For(TWFarea area) const;
-  /// The same, for work that can be called off: it is withdrawn as soon as `goesOn` answers false, and then
-  /// the motion that runs is given up as well. `goesOn` is asked often, and by any thread.
+  /// This mandate for work that can be called off: it is withdrawn as soon as `goesOn` answers false, and
+  /// then the motion that runs is given up as well. `goesOn` is asked often, and by any thread.
   [[nodiscard]] TWFmandate While(bool (*goesOn)()) const;
   [[nodiscard]] bool CanBeWithdrawn() const { return goesOn_ != nullptr; }
   [[nodiscard]] bool IsWithdrawn() const { return goesOn_ != nullptr && !goesOn_(); }
 
-  /// That of the innermost Scope of the calling thread. Outside of all there is none: what it answers then
-  /// may begin nothing, but has not ended, so that waits and the ends of motions go on.
+  /// The mandate of the calling thread's innermost Scope. Outside of every Scope the thread has none: the
+  /// answer may begin nothing, but has not ended, so that waits and the ends of motions go on.
   [[nodiscard]] static TWFmandate Current();
 
   class Scope;
 
-  /// A stop: all that were taken so far end.
+  /// A stop of the whole machine: all mandates that were taken so far end.
   static void EndAll();
-  /// One of that area alone: those for the other go on.
+  /// A stop of that area: only mandates for the other area alone go on.
   static void End(TWFarea area);
 
  private:
-  std::uint32_t stopsOfCarriage_, stopsOfMedia_;  ///< how many there had been
+  std::uint32_t stopsOfCarriage_, stopsOfMedia_;  ///< number of stops before the mandate was taken
   TWFarea area_ = TWFarea::all;
   bool isMissing_ = false, isEndless_ = false;
   bool isLetGo_ = false;
@@ -68,24 +69,24 @@ enum class TWFletGo {
   stops     ///< it is the movement, of belt or carriage: then its mandate counts as withdrawn
 };
 
-/// What the thread asks for while this lives has the given mandate.
+/// While a Scope lives, all motions that its thread asks for have its mandate.
 class TWFmandate::Scope {
  public:
   explicit Scope(const TWFmandate& mandate);
-  /// For a thread each of whose requests is somebody's own decision, as that of a test which plays the
-  /// operator: each takes one of its own.
+  /// Each request takes a new mandate. For a thread whose every request is a decision of its own, as in a
+  /// test that plays the operator.
   struct Anew {};
   explicit Scope(Anew);
-  /// For a sequence of motions, or one of its steps: that of the scope around it.
+  /// Keeps the mandate of the scope around it. For a sequence of motions, or one of its steps.
   explicit Scope(TWFletGo atLetGo = TWFletGo::arrives);
-  /// The same for one whose motions are all in that area.
+  /// Keeps the mandate of the scope around it, but for `area` alone, where all motions of this scope are.
   explicit Scope(TWFarea area);
   ~Scope();
   Scope(const Scope&) = delete;
   Scope& operator=(const Scope&) = delete;
 
-  // For the mandate of this scope alone, by its own thread.
-  /// Withdraws it: whoever gave the command has taken it back.
+  // Change the mandate of this scope. Called by its own thread.
+  /// Withdraws the mandate: whoever gave the command has taken it back.
   void End() { isEnded_ = true; }
   /// The operator has let go of the arrow, or is back on it. Meanwhile nothing begins.
   void LetGo(bool isLetGo) { isLetGo_ = isLetGo; }
@@ -94,7 +95,7 @@ class TWFmandate::Scope {
   friend class TWFmandate;
   const Scope* const outer_;
   const bool isAnew_ = false;
-  const bool isInherited_;  ///< ends with that of `outer_`
+  const bool isInherited_;  ///< the mandate ends with that of `outer_`
   const bool stopsAtLetGo_;
   bool isEnded_ = false, isLetGo_ = false;
   const TWFmandate mandate_;

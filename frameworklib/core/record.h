@@ -10,14 +10,14 @@
 /// Records of binary files are read into structures of the same layout; their numbers are little-endian.
 static_assert(std::endian::native == std::endian::little);
 
-/// The text in a record's field, which it fills or where it ends with a NUL.
+/// The text in a record's field. It ends with a NUL, or fills the field.
 template <std::size_t size>
 [[nodiscard]] std::string FieldText(const char (&field)[size]) {
   const std::string_view whole(field, size);
   return plat::utf8_from_any(whole.substr(0, whole.find('\0')));
 }
 
-/// Fills a field that holds only NULs, at least one of which stays.
+/// Writes a text into a field that holds only NULs, and cuts it so that at least one NUL stays.
 template <std::size_t size>
 void SetFieldText(char (&field)[size], std::string_view text) {
   plat::any_from_utf8(text, size - 1).copy(field, size - 1);

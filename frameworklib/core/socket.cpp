@@ -23,7 +23,8 @@ namespace {
 /// a browser opens several at once.
 constexpr int backlog = 128;
 
-/// Of one listener. Each takes a thread and a descriptor, which the rest of the program must not run out of.
+/// The most sessions of one listener. Each takes a thread and a descriptor, which the rest of the program
+/// must not run out of.
 constexpr std::size_t mostSessions = 300;
 
 /// A host that is off gives no answer at all; a new attempt reaches it sooner once it is on again.
@@ -63,7 +64,8 @@ struct TWFsocket::Connection {
     return {Transfer::data, size};
   }
 
-  /// Under `writing`. What could not be sent stays, so that the peer never misses a piece.
+  /// Sends what the write buffers hold. Under `writing`. What could not be sent stays, so that the peer never
+  /// misses a piece.
   plat::TransferResult SendHeld() {
     const plat::TransferResult result = stream->send(held);
     held.erase(held.begin(), held.begin() + static_cast<std::ptrdiff_t>(result.size));
@@ -78,7 +80,7 @@ struct TWFsocket::Connection {
     static_cast<void>(SendHeld());
   }
 
-  const std::unique_ptr<plat::TcpSocket> stream;  ///< this one or the other
+  const std::unique_ptr<plat::TcpSocket> stream;  ///< null for datagrams
   const std::unique_ptr<plat::UdpSocket> datagrams;
   std::atomic<bool> established = socket().is_open();
 
@@ -206,7 +208,7 @@ void TWFsocket::Server::Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFs
   }
 }
 
-/// For one more session. Under mutex_.
+/// Makes room for one more session, if need be by ending another. Under mutex_.
 bool TWFsocket::Server::MakeRoom() {
   std::size_t count = 0;
   Session* least = nullptr;
@@ -322,7 +324,7 @@ bool TWFsocket::Connect(std::string_view name, std::string_view address, int por
                         bool openChannel) {
   Introduce(name, openChannel);
   const std::string text(address);
-  // What is no address is a peer that can't be reached.
+  // A text that is no address counts as a peer that can't be reached.
   const plat::Endpoint peer = plat::Endpoint::parse(plat::host_address(address), plat::host_port(port))
                                   .value_or(plat::Endpoint{.address = 0xffffffff});
   const auto connection = std::make_shared<Connection>(std::make_unique<plat::TcpSocket>());

@@ -13,7 +13,7 @@
 #include "platform/threads/mutex.h"
 #include "platform/threads/shared.h"
 
-/// What can copy itself for a connection.
+/// The base of a listener that makes a copy of itself for each connection.
 template <class Copy>
 class TWFclonable {
  public:
@@ -91,7 +91,7 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   int ReceiveFrom(plat::Endpoint& sender, std::span<std::byte> buffer);
   bool SendTo(const plat::Endpoint& receiver, std::span<const std::byte> bytes);
 
-  // Of the present connection; the next one begins without.
+  // Settings of the present connection. The next connection begins without them.
   void SetReceiveTimeout(int milliseconds);
   void SetSendTimeout(int milliseconds);
   /// Options; false when the system refused.
@@ -100,7 +100,7 @@ class TWFsocket : public TWFclonable<TWFsocket> {
 
   /// Reads are served from a buffer of this size from now on (0: none).
   void SetReadBuffer(int size);
-  /// Writes are gathered in buffers of this size from now on. Counts once.
+  /// Writes are gathered in buffers of this size from now on. Only the first call counts.
   void SetWriteBuffers(int size);
 
   /// The log channel of this socket; 0: none, and only failures are logged.
@@ -117,14 +117,16 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   virtual void SessionEnd() {}
   /// Body of the one extra thread of the process, on a copy of its own. Returns when IsStopping.
   virtual void RunAlways() {}
-  /// What a connection does, from the least to the most worth keeping, and since when in ticks.
+  /// What a connection does, and since when in ticks. The kinds begin with the one that is least worth
+  /// keeping.
   struct Use {
     enum class Kind { idle, follows, busy, busyWithLogin } kind;
     std::int64_t since;
     auto operator<=>(const Use&) const = default;
   };
-  /// None while it must not be ended. A listener that has all the connections it can take ends the one that
-  /// is least worth keeping, and of several the one that has been so longest. Any thread.
+  /// What this connection does; none while it must not be ended. A listener that has all the connections it
+  /// can take ends the one that is least worth keeping, and of several the one that has been so longest. Any
+  /// thread.
   [[nodiscard]] virtual std::optional<Use> CurrentUse() const { return std::nullopt; }
 
  private:
@@ -133,10 +135,10 @@ class TWFsocket : public TWFclonable<TWFsocket> {
 
   void Introduce(std::string_view name, bool openChannel);
   [[nodiscard]] std::shared_ptr<Connection> Current() const;
-  // Take a new one and end the one before. False: it is kept closed.
+  // Take a new connection or server and end the one before. False: the socket is kept closed.
   bool Attach(std::shared_ptr<Connection> connection);
   void Attach(std::unique_ptr<Server> server);
-  /// Keeps the error number of a failed transfer.
+  /// Whether the transfer moved data. Keeps the error number of a failed one.
   bool Succeeded(const plat::TransferResult& result);
   /// Close without a word in the log. True when there was a connection.
   bool End();

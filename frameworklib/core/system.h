@@ -33,8 +33,8 @@ bool SYS_CompareByNameDesc(const SYS_FileEntry& a, const SYS_FileEntry& b);
 bool SYS_CompareBySizeAsc(const SYS_FileEntry& a, const SYS_FileEntry& b);
 bool SYS_CompareBySizeDesc(const SYS_FileEntry& a, const SYS_FileEntry& b);
 
-/// Dotted numbers (addresses and versions) hold four parts of 0 to 255, the first in the highest byte.
-/// 0 when the text is none.
+/// Dotted numbers (addresses and versions) hold four parts of 0 to 255, the first in the highest byte. A text
+/// that begins with no such number gives 0.
 [[nodiscard]] std::uint32_t SYS_ParseIpAddress(std::string_view text);
 [[nodiscard]] std::uint32_t SYS_MakeIpAddress(int a, int b, int c, int d);
 void SYS_SplitU32(std::uint32_t value, std::uint8_t& a, std::uint8_t& b, std::uint8_t& c, std::uint8_t& d);
@@ -46,14 +46,14 @@ void SYS_SplitU32(std::uint32_t value, std::uint8_t& a, std::uint8_t& b, std::ui
 
 [[nodiscard]] std::string SYS_FormatString(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-/// The last four bytes of the adapter's hardware address, 0 when there is no such adapter. A trailing '*'
-/// makes the name a beginning. `found` may be null.
+/// The last four bytes of the adapter's hardware address, 0 when there is no such adapter. A name that ends
+/// with '*' fits every adapter whose name begins so. `found` receives the adapter's name, and may be null.
 [[nodiscard]] std::uint32_t SYS_GetAdapterId(std::string_view name, std::string* found);
 bool SYS_SetIpAddress(std::string_view adapter, std::string_view ip, std::string_view mask,
                       std::string_view gateway);
 
 inline constexpr int SYS_ProcessNotStarted = -1234567890;
-/// Starts a command line. Waiting: its exit code, -1 when it was ended by force; not waiting: 0.
+/// Starts a command line. Returns its exit code, or -1 when it was ended by force; without `wait` 0.
 int SYS_RunProcess(std::string_view commandLine, bool wait);
 
 inline constexpr int SYS_ExitShutdown = 1;

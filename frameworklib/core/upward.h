@@ -35,7 +35,7 @@ struct TWFupward {
   plat::Shared<int> screenHeight = 600;
   /// Waits as plat::Event does. On the panel's thread the windows go on repainting meanwhile.
   plat::Shared<bool (*)(plat::Event& event, int ms)> waitForEvent = nullptr;
-  /// The same also without a panel.
+  /// Waits with waitForEvent, or with the event's own wait when there is no panel.
   bool Wait(plat::Event& event, int ms) const;
 };
 extern TWFupward Upward;
@@ -73,6 +73,6 @@ class TWFpanelPosts {
   /// GUI thread: `wake` is called, on the posting thread, whenever there is something to take. Null detaches.
   static void Attach(std::function<void()> wake);
   [[nodiscard]] static std::optional<TWFpanelPost> Take();
-  /// Takes those out that give one of these commands; false when there is none.
+  /// Drops the waiting posts that give one of these commands; false when there is none.
   static bool Remove(const std::set<int>& commands);
 };

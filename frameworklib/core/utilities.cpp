@@ -86,7 +86,7 @@ std::string DurationText(std::int64_t seconds) {
 std::string TIME_Format(int flags, std::int64_t seconds, unsigned milliseconds, bool utc) {
   if (flags & timeDuration) return DurationText(seconds);
 
-  // A time without a date of the years 0 to 9999 is as good as none.
+  // A time outside the years 0 to 9999 counts as none.
   constexpr std::int64_t first = -62'167'219'200;
   constexpr std::int64_t last = 253'402'300'799;
   if (seconds < first || seconds > last) seconds = 0;

@@ -8,7 +8,8 @@
 
 /// Once at start-up. False when the filter could not be started.
 [[nodiscard]] bool WriteFilter_Init();
-/// The same without the log channel "System", and false also when the panel computer has no filter.
+/// As WriteFilter_Init, but without the log channel "System", and false also when the panel computer has no
+/// filter.
 [[nodiscard]] bool WriteFilter_InitForEdition();
 /// Once at the end of the run; waits for commits that are under way. Returns 0 or a negative code.
 int WriteFilter_Deinit();
@@ -18,8 +19,8 @@ int WriteFilter_Deinit();
 /// True on the machine's own panel computer, also when its filter has failed: its files stay where they are.
 [[nodiscard]] bool WriteFilter_EmbeddedEdition();
 
-/// Any thread. `recordSize`: of a file that plat::append_record and plat::write_record change, for which the
-/// disk then gets only its new records.
+/// Any thread. `recordSize`: the size of the records of a file that plat::append_record and
+/// plat::write_record change. The disk then gets only the new records.
 bool WriteFilter_CommitFile(std::string_view path, std::size_t recordSize = 0);
 bool WriteFilter_CommitFileW(std::wstring_view path);
 bool WriteFilter_CommitFolder(std::string_view folder);

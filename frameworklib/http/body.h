@@ -13,7 +13,7 @@ class TWFhttpBody {
 
  public:
   explicit TWFhttpBody(TWFhttpRoom::Share share) : share_(std::move(share)) {}
-  /// Makes room for `size` bytes, which will be held so many times. Null when other bodies leave too little.
+  /// Makes room for `size` bytes that will be held `copies` times. Null when other bodies leave too little.
   [[nodiscard]] static std::unique_ptr<TWFhttpBody> Make(std::size_t size, std::size_t copies, bool hasLogin);
 
   std::string bytes;

@@ -20,7 +20,7 @@ namespace {
 
 /// Further followers of the event stream count as idle, or they could take every place.
 constexpr std::size_t mostKeptSubscribers = 100;
-/// Each connection may hold one.
+/// How much of a file is read at once. Each connection may hold one such piece.
 constexpr std::uint64_t filePiece = 64 * 1024;
 constexpr std::size_t sentWithHeader = 32 * 1024;
 constexpr std::string_view unauthorised = "401: Unauthorized";
@@ -271,7 +271,7 @@ bool TWFhttp::SendContentOf(const std::string& path, const std::string& shownNam
   std::uint64_t rest = isHead_ ? 0 : size;
   do {
     piece.resize(std::min(rest, filePiece));
-    // Of a file that became shorter the client would wait for more, so the connection ends.
+    // If the file became shorter, the client would wait for more, so the connection ends.
     if (!file.read(piece.data(), static_cast<std::streamsize>(piece.size()))) return false;
     if (!Send(std::exchange(header, {}), piece)) return false;
     rest -= piece.size();

@@ -21,7 +21,7 @@ class TWFhttp : public TWFsocket {
   explicit TWFhttp(std::string_view prefix) : prefix_(prefix) {}
   ~TWFhttp() override { Close(); }
 
-  /// For connections from now on.
+  /// Has all connections that begin from now on pass requests on by the rule.
   void SetForward(TWFhttpForward rule) { forward_.set(std::move(rule)); }
 
   void Interrupt() override;
@@ -34,7 +34,7 @@ class TWFhttp : public TWFsocket {
   [[nodiscard]] std::optional<Use> CurrentUse() const override;
 
  private:
-  /// For a client that neither takes its reply nor goes on with its request.
+  /// How long a client may neither take its reply nor go on with its request.
   static constexpr int stallTimeoutMs = 30'000;
 
   TWFhttp(const TWFhttp& listener);
@@ -47,11 +47,11 @@ class TWFhttp : public TWFsocket {
   [[nodiscard]] bool SendPreflight(const TWFhttpRequest& request);
   [[nodiscard]] bool Subscribe(const TWFhttpRequest& request);
 
-  /// 200 with the body; `lines`: of the header, each with its end.
+  /// Sends 200 with the body. `lines`: further lines of the header, each with its end.
   [[nodiscard]] bool SendReply(std::string_view body, std::string_view lines);
   [[nodiscard]] bool SendAttachment(const std::string& path, std::string_view name);
-  /// The same with the content of a file; false also when that became shorter meanwhile. `shownName`: for the
-  /// log, should it be missing.
+  /// As SendReply, with the content of a file; false also when the file became shorter meanwhile.
+  /// `shownName`: for the log, should the file be missing.
   [[nodiscard]] bool SendContentOf(const std::string& path, const std::string& shownName,
                                    std::string_view lines);
   [[nodiscard]] bool SendFile(std::string_view path);
@@ -64,7 +64,7 @@ class TWFhttp : public TWFsocket {
   /// 403, for a foreign page: after any 401 a browser forgets the login that it keeps.
   [[nodiscard]] bool SendForbidden();
   [[nodiscard]] bool SendNotFound();
-  /// The same, and the log names the file.
+  /// As SendNotFound, and the log names the file.
   [[nodiscard]] bool SendMissing(const std::string& name);
   [[nodiscard]] bool Send(std::string_view header, std::string_view body);
 

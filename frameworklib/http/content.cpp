@@ -18,7 +18,7 @@ std::array<std::string, 2> Folders() {
   return {"Http", SYS_JoinPath(TheApp->dataFolder, "Http")};
 }
 
-/// Nothing that leads out of a folder, or to another drive.
+/// True for a path that leads neither out of its folder nor to another drive.
 bool IsPlainPath(std::string_view path) {
   const auto isForbidden = [](char c) { return c == '\\' || c == ':' || (c >= 0 && c < ' ') || c == 0x7f; };
   if (std::ranges::any_of(path, isForbidden)) return false;

@@ -7,7 +7,8 @@
 /// The files of the web pages: those of the folder "Http" in the working folder, else among the framework's
 /// data. Any thread may call.
 
-/// For pages that are made of files. The name is theirs, never the client's. Empty when there is none.
+/// The content of a file of which a page is made; empty when there is none. The name is the page's, never the
+/// client's.
 [[nodiscard]] std::string HTTP_LoadContent(std::string_view name);
 
 struct TWFstaticFile {

@@ -56,7 +56,7 @@ struct Stream {
 
   std::mutex subscriberMutex;
   std::vector<Subscriber> subscribers;  ///< the newest last
-  bool isFollowed = false;              ///< what was told last
+  bool isFollowed = false;              ///< as SSE_OnSubscribers was last told
 };
 
 /// Never destroyed: threads report changes until the process ends.

@@ -22,10 +22,10 @@ inline constexpr int sseChannelCount = 9;
 /// Sends the text to all subscribers, unless it is what they have.
 void SSE_PublishChannel(int channel, std::string_view text);
 [[nodiscard]] std::string SSE_GetChannelText(int channel);
-/// That text as it goes over the wire.
+/// The channel's text as it goes over the wire.
 [[nodiscard]] std::string SSE_FormatEvent(int channel);
 
-/// For a channel whose changes nobody announces: from now on its producer is asked every second.
+/// From now on the channel's text is asked for every second, as nobody announces its changes.
 void SSE_NotifyEverySecond(int channel);
 
 /// True while browsers follow the stream.
@@ -36,9 +36,9 @@ inline plat::Shared<void (*)()> SSE_OnSubscribers = nullptr;
 
 // For the server.
 
-/// Returns how many follow the stream now.
+/// Lets the connection follow the stream. Returns how many connections do so now.
 std::size_t SSE_Subscribe(TWFsocket& connection);
-/// For every connection before it goes.
+/// To be called for every connection before it ends, even if it never followed the stream.
 void SSE_Unsubscribe(const TWFsocket& connection);
 [[nodiscard]] bool SSE_IsNewest(const TWFsocket& connection);
 

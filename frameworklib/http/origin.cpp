@@ -9,7 +9,7 @@
 
 namespace {
 
-/// Of "host:port", where the host may be "[::1]".
+/// The host of "host:port". It may be "[::1]".
 std::string_view WithoutPort(std::string_view text) {
   const std::size_t bracket = text.find(']');
   return text.substr(0, text.find(':', bracket == std::string_view::npos ? 0 : bracket));

@@ -8,8 +8,9 @@
 /// port, of the browser's own computer, or one that the setting "web_origins" lists (parted by blanks). Else
 /// empty.
 [[nodiscard]] std::string_view HTTP_PermittedOrigin(const TWFhttpRequest& request);
-/// Whether the request comes from a page of any other origin.
+/// Whether the request comes from a foreign page: one of an origin that is not permitted.
 [[nodiscard]] bool HTTP_IsForeign(const TWFhttpRequest& request);
-/// The same for a request that changes something. A page that sends its window here, or asks for a picture,
-/// names no origin, so what else the browser tells of it counts too. False when it tells nothing.
+/// Whether a foreign page has caused the request. To be asked for requests that change something. When a page
+/// sends its window here, or asks for a picture, the browser names no origin, so what else it tells of the
+/// page counts too. False when it tells nothing.
 [[nodiscard]] bool HTTP_IsCausedByForeignPage(const TWFhttpRequest& request);

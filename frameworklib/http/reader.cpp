@@ -6,7 +6,7 @@
 
 namespace {
 
-/// For the header of one message. Browsers send the cookies of all programs of this host.
+/// The longest header of a message. Browsers send the cookies of all programs of this host.
 constexpr std::size_t mostLineBytes = 65'536;
 
 }  // namespace

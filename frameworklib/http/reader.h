@@ -13,19 +13,20 @@
 /// here. Used by the connection's thread.
 class TWFhttpReader {
  public:
-  /// `stallTimeoutMs`: how long the peer may send nothing in the middle of a message. `keepsCopy`: of each
+  /// `stallTimeoutMs`: how long the peer may send nothing in the middle of a message. `keepsCopy`: keeps each
   /// message as it came in, to be passed on.
   TWFhttpReader(TWFsocket& socket, int stallTimeoutMs, bool keepsCopy = false)
       : socket_(socket), stallTimeoutMs_(stallTimeoutMs), keepsCopy_(keepsCopy) {}
 
   void BeginMessage();
-  /// The same, and the peer may take any time before it begins.
+  /// As BeginMessage, but the peer may take any time before it begins to send.
   void AwaitMessage();
 
-  /// Without its end, which is LF or CR LF. False when the peer stalled or has gone, or when the lines of
-  /// this message become too long.
+  /// Reads a line without its end, which is LF or CR LF. False when the peer stalled or has gone, or when the
+  /// lines of this message become too long.
   [[nodiscard]] bool ReadLine(std::string& line);
-  /// The next bytes, up to `most`, until the next call. Empty when the peer stalled or has gone.
+  /// Returns the next bytes, at most `most`. They stay until the next call. Empty when the peer stalled or
+  /// has gone.
   [[nodiscard]] std::string_view ReadSome(std::uint64_t most);
   /// Puts so many bytes into `target`. False when fewer came.
   [[nodiscard]] bool ReadBody(std::string& target, std::size_t size);
@@ -33,13 +34,13 @@ class TWFhttpReader {
   /// Whether the last read failed because the peer keeps the connection but sends nothing.
   [[nodiscard]] bool HasStalled() const { return hasStalled_; }
 
-  /// Since when, in ticks, the peer may have begun a message and has not; none from its first byte on. Any
-  /// thread.
+  /// Since when, in ticks, the connection has been waiting for a message to begin; none at any other time.
+  /// Any thread.
   [[nodiscard]] std::optional<std::int64_t> IdleSince() const;
 
   [[nodiscard]] bool KeepsCopy() const { return keepsCopy_; }
   [[nodiscard]] const std::string& Copy() const { return copy_; }
-  /// For a new connection: what the last one sent is dropped.
+  /// Drops what the last connection has sent, so that a new one can be read.
   void Restart();
 
  private:

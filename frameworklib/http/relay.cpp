@@ -52,8 +52,8 @@ bool TWFhttpRelay::Connect(const TWFhttpForward& rule) {
 }
 
 bool TWFhttpRelay::Ask(const TWFhttpForward& rule, std::string_view request, Header& header) {
-  // The other server may have closed a connection that was kept, so there is a second attempt. One that does
-  // not answer may be carrying the request out.
+  // The other server may have closed a connection that was kept, so there is a second attempt. A server that
+  // does not answer may be carrying the request out, and is not asked again.
   for (int attempts = 2; attempts > 0 && Connect(rule); --attempts) {
     if (upstream_.WriteText(request) && ReadHeader(header)) return true;
     upstream_.Close();

@@ -67,7 +67,7 @@ std::string ParseBoundary(std::string_view contentType) {
   return std::string(plat::trimmed(boundary.substr(0, boundary.find(';'))));
 }
 
-/// As the rest of the program takes texts: UTF-8 without a zero byte.
+/// Decodes a value into UTF-8 without a zero byte, as the rest of the program takes texts.
 std::string DecodedValue(std::string_view value) {
   const std::string decoded = HTTP_UrlDecode(value);
   return plat::utf8_from_any(std::string_view(decoded).substr(0, decoded.find('\0')));

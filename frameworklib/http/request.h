@@ -35,18 +35,19 @@ class TWFhttpRequest {
   std::string userName;         ///< of the account whose credentials came along
   int accessLevel = levelNone;  ///< 0 without valid credentials
 
-  /// Those of the query, then those of a posted form. The first of a name counts.
+  /// The arguments of the query, then those of a posted form. The first of a name counts.
   std::vector<Argument> arguments;
 
   [[nodiscard]] bool HasArgument(std::string_view name) const { return Find(name) != nullptr; }
   /// The number at the beginning of the value; 0 when there is none.
   [[nodiscard]] int GetInt(std::string_view name, int defaultValue) const;
   [[nodiscard]] double GetDouble(std::string_view name, double defaultValue) const;
-  /// `stripQuotes`: of a value that begins with a double quote, what stands between that and the next one.
+  /// `stripQuotes`: of a value that begins with a double quote, only what stands between the first two
+  /// quotes.
   [[nodiscard]] std::string GetString(std::string_view name, std::string_view defaultValue = {},
                                       bool stripQuotes = false) const;
 
-  /// Of a POST; empty for all others.
+  /// The body of a POST; empty for all other methods.
   [[nodiscard]] const std::string& GetBody() const;
   /// The first part of a multipart body, with the 6 bytes that follow it. Empty when there is none.
   [[nodiscard]] std::string_view GetPart() const;

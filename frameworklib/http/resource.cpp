@@ -25,8 +25,8 @@ constexpr std::string_view commonHead =
     "<script src=\"js/bootstrap.min.js\"></script>\r\n";
 constexpr std::string_view commonTitle = "ELKfw";
 
-/// A body that outgrows the first gets the second at once, which holds ten years of records: memory costs
-/// nothing until it is written, but each step of growing would write all of it anew.
+/// A body that outgrows `largeBody` gets `roomForLargeBody` at once, which holds ten years of records: memory
+/// costs nothing until it is written, but each step of growing would write all of it anew.
 constexpr std::size_t largeBody = 1 << 20, roomForLargeBody = 128 << 20;
 
 constinit TWFhttpRoom roomForReplies(256 << 20);
@@ -37,8 +37,8 @@ TWFhttpReply Unanswered(TWFhttpResult why) {
   return reply;
 }
 
-/// In the character set that the frame declares, which browsers read as Windows-1252. What has no place in it
-/// becomes a reference to the character.
+/// The text in the character set that the frame declares, which browsers read as Windows-1252. A character
+/// that it lacks becomes a reference.
 std::string PageText(std::string text) {
   const auto isPlain = [](char c) { return static_cast<unsigned char>(c) < 0x80; };
   if (std::ranges::all_of(text, isPlain)) return text;
@@ -119,7 +119,7 @@ TWFhttpReply TWFhttpresource::Invoke(const TWFhttpRequest& request) {
   Reset();
   // Before the next request has its turn: at most one reply of each resource is beyond the limit.
   lastSize_ = reply.body.size();
-  // A client that is refused asks again, and would change it twice.
+  // A client that is refused asks again, and the change would be made twice.
   auto share =
       changesSomething ? roomForReplies.TakeAnyway(lastSize_) : roomForReplies.Take(lastSize_, hasLogin);
   if (!share) return Unanswered(TWFhttpResult::crowded);

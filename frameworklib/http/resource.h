@@ -28,7 +28,8 @@ enum class TWFhttpResult {
   calledOff,      ///< nobody waits for it any more, and the connection ends
 };
 
-/// Every form has it: a page's own character set would make references of the letters that it lacks.
+/// An attribute that every form has. Without it a browser sends letters that the page's character set lacks
+/// as references.
 inline constexpr const char* formCharset = "accept-charset=\"UTF-8\"";
 
 /// What a resource answered.
@@ -77,11 +78,12 @@ class TWFhttpresource {
   void Printf(const char* format, ...) __attribute__((format(printf, 2, 3)));
   void Write(std::string_view html);
   void WriteEscaped(std::string_view text);
-  /// Before the first write. Ends the HTML frame; a type with "xml" begins with the XML declaration.
+  /// To be called before the first write. The response then has no HTML frame; with "xml" in the type it
+  /// begins with the XML declaration.
   void SetContentType(std::string_view type, std::string_view disposition = {});
   /// These bytes are the whole response: a picture, an archive, a file of HTTP_LoadContent.
   void SetContent(std::string bytes);
-  /// The same with a copy of bytes that stay the caller's.
+  /// As SetContent, with a copy of the bytes.
   void SetBinary(std::string_view bytes) { SetContent(std::string(bytes)); }
   /// The server sends this file, to be saved under `name`.
   void SetDownloadFile(std::string_view path, std::string_view name);
@@ -97,7 +99,7 @@ class TWFhttpresource {
   // Parts of a page. Glyphs are names of the icon font ("hdd"); empty: none.
   void Body(std::string_view id, std::string_view variant = {});
   void EndBody();
-  /// With a form on its right side, which stays open for fields until EndNavbar.
+  /// A bar along the top, with a form on its right side that stays open for fields until EndNavbar.
   void Navbar(std::string_view title, std::string_view glyph = {}, std::string_view htmlFormAttributes = {});
   void EndNavbar();
   void Panel(std::string_view htmlTitle, std::string_view glyph = {});
@@ -127,7 +129,7 @@ class TWFhttpresource {
   enum class Written { nothing, object, array, value };
   /// Ends the line inside a node, with a comma when the node holds a member or `kind` was written last.
   void WriteSeparator(Written kind);
-  /// Whether the innermost node holds a member, so that the next one follows a comma.
+  /// Notes whether the innermost node holds a member, so that the next one follows a comma.
   void MarkMember(bool on);
 
  protected:
@@ -135,8 +137,8 @@ class TWFhttpresource {
 
   /// What a handler returns for a request that it understood but can't carry out; the client reads why.
   [[nodiscard]] TWFhttpResult Unprocessable(std::string_view detail);
-  /// For what would keep the client from reading the response, such as the end of the program: it is done
-  /// once that is sent.
+  /// Does the work once the response is sent. For what would keep the client from reading it, such as the end
+  /// of the program.
   void AfterReply(std::function<void()> work) { reply_.afterwards = std::move(work); }
 
  private:
@@ -147,7 +149,7 @@ class TWFhttpresource {
   };
 
   [[nodiscard]] static std::string Format(const char* format, std::va_list arguments);
-  /// The body, to append to; it has its head.
+  /// The body, to append to. It already has its head.
   [[nodiscard]] std::string& Output();
   void Begin();
   void Reset();

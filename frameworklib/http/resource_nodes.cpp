@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t longestValue = 1023;
 
-/// By the byte: whether it stands in a value as it is.
+/// Tells for each byte whether it stands in a value as it is.
 using PlainBytes = std::array<bool, 256>;
 
 constexpr PlainBytes PlainBut(std::string_view marks) {
@@ -22,7 +22,7 @@ constexpr PlainBytes PlainBut(std::string_view marks) {
 }
 constexpr PlainBytes plainInJson = PlainBut("\"\\"), plainInXml = PlainBut("\"\\<>&'");
 
-/// The length of the run of them with which the text begins.
+/// The number of plain bytes with which the text begins.
 std::size_t PlainRun(std::string_view text, const PlainBytes& plain) {
   return std::ranges::find_if_not(text, [&](unsigned char byte) { return plain[byte]; }) - text.begin();
 }
@@ -38,7 +38,7 @@ std::string Escaped(char c) {
   return fmt::format("0X{:02X}", static_cast<unsigned char>(c));
 }
 
-/// Cut where it gets too long, but not within an escape.
+/// Appends a text as a value. It is cut where it gets too long, but not within an escape.
 void AppendValue(std::string& body, std::string_view text, const PlainBytes& plain) {
   if (PlainRun(text, plain) == text.size()) {
     body += text.substr(0, longestValue);
@@ -84,7 +84,7 @@ void TWFhttpresource::MarkMember(bool on) {
 
 void TWFhttpresource::BeginMember() {
   if (nodes_.empty()) return;
-  WriteSeparator(Written::nothing);  // in an open node that is never the last
+  WriteSeparator(Written::nothing);  // in an open node something was written before
   MarkMember(true);
   Indent(nodes_.size());
 }

@@ -6,7 +6,7 @@
 
 namespace {
 
-/// There is one for each connection at most, which is little.
+/// Shares up to this size are not counted: each connection has one at most, which is little.
 constexpr std::size_t smallShare = 64 << 10;
 
 /// The memory of so many bytes in large pieces is worth the moment that giving it back takes.

@@ -27,10 +27,10 @@ class TWFhttpRoom {
 
   explicit constexpr TWFhttpRoom(std::size_t size) : size_(size) {}
 
-  /// None when others leave too little. Half of the room is kept for clients with a login. What is small
-  /// always finds some, as does what is all alone.
+  /// None when other shares leave too little. Half of the room is kept for clients with a login. A small
+  /// share can always be had, as can the only one.
   [[nodiscard]] std::optional<Share> Take(std::size_t size, bool hasLogin);
-  /// Whatever others leave.
+  /// Takes a share, however little others leave.
   [[nodiscard]] Share TakeAnyway(std::size_t size);
   /// Whether Take would give that much now.
   [[nodiscard]] bool Has(std::size_t size, bool hasLogin) const { return Fits(size, hasLogin, taken_); }

@@ -66,7 +66,7 @@ static_assert(sizeof(OldHeader) == 3884);
 
 /// The count of entries has 15 bits, and marks need some.
 constexpr int mostFiles = 32'000;
-/// Of the files' contents together. A real backup has a few megabytes.
+/// The most bytes that the files' contents may have together. A real backup has a few megabytes.
 constexpr std::size_t largestData = 256 << 20;
 
 template <class Record>
@@ -186,7 +186,8 @@ bool IsAdminsList(std::string_view path) {
   return plat::lower(path).find(adminsFile) != std::string::npos;
 }
 
-/// A media profile may have any name.
+/// True for the name of a parameter file, which lies in no folder. A media profile in "Media/" may have any
+/// name, even one that ends with ".par".
 bool IsParameterFileName(std::string_view path) {
   return plat::lower(path).ends_with(".par") && path.find('/') == path.npos;
 }

@@ -63,14 +63,15 @@ class TWFbackups {
   /// The application's files that belong into its backups, with marks. The media profiles, all files of
   /// "Media/", follow the last line.
   [[nodiscard]] virtual std::vector<TWFbackupEntry> BackupList() const { return {}; }
-  /// Its data files that no backup of its own holds, but one of another version may.
+  /// The application's data files that none of its own backups holds, but that one of another version may
+  /// hold.
   [[nodiscard]] virtual std::vector<std::string> OtherDataFiles() const { return {}; }
-  /// True for the files of both lists, except the admins' list.
+  /// True for the files of BackupList and OtherDataFiles, except the admins' list.
   [[nodiscard]] bool MayBeRestored(std::string_view path) const;
   /// File name of a new backup without extension, and the accepted extensions.
   virtual void GetBackupName(std::string& name, std::string& extensions) const;
 
-  /// A backup of the files of BackupList. `withAccounts`: for those who may manage them.
+  /// A backup of the files of BackupList. `withAccounts`: includes the accounts, for whoever may manage them.
   [[nodiscard]] TWFpackedBackup BackupParameters(bool withAccounts);
   /// The media profiles whose names an entry can't hold, to be told before a backup is made.
   [[nodiscard]] std::vector<std::string> ProfilesLeftOut() const;
@@ -98,14 +99,15 @@ class TWFbackups {
                                                std::string_view /*content*/) const {
     return false;
   }
-  /// At the start, before a data file is read: a restore that had replaced its first file replaces the rest.
+  /// Completes a restore that was interrupted after it had replaced its first file. Called at the start,
+  /// before any data file is read.
   static void FinishInterruptedRestore();
   /// Takes over what the restored files hold. Under LockDataFiles().
   virtual void ReloadDataFiles(const std::vector<std::string>& /*restored*/) {}
 
  private:
   [[nodiscard]] bool BelongsIntoBackup(std::string_view path) const;
-  /// The program could not use it, and has a better one.
+  /// Whether the program could make nothing of a data file with that content.
   [[nodiscard]] bool IsDamaged(std::string_view path, std::string_view content) const;
   /// Whether a backup would hold former values of that file.
   [[nodiscard]] bool IsOutdated(const std::string& path) const;

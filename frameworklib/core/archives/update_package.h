@@ -15,9 +15,9 @@ class TWFupdatePackage {
   [[nodiscard]] bool Open(std::string_view path);
   void Close();
 
-  /// Members go there instead of to the paths that the package names.
+  /// Members are written to that folder instead of to the paths that the package names.
   void SetTargetFolder(std::string_view folder);
-  /// As a dotted number.
+  /// The package's version as a dotted number.
   [[nodiscard]] std::uint32_t GetVersion() const;
   /// Whether one of the files that the package expects at its target does not exist.
   [[nodiscard]] bool HasMissingFiles() const;
@@ -36,7 +36,8 @@ class TWFupdatePackage {
   };
 
   [[nodiscard]] std::string TargetPath(const Entry& entry) const;
-  /// Expands a member piece by piece. `problem` is told when it is the package's.
+  /// Expands a member piece by piece. `problem` tells what is wrong with the package, if the failure is not
+  /// that of `write`.
   [[nodiscard]] bool Inflate(const Entry& entry, const plat::WritePiece& write, std::string& problem);
 
   std::ifstream file_;

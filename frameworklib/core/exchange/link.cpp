@@ -23,7 +23,8 @@ namespace {
 /// How often a link without traffic looks whether its queue overran.
 constexpr int idleMs = 500;
 
-/// Links that follow something and come later count as idle all the same, or they could take every place.
+/// The number of links that follow something and keep their places. Later ones may be ended to make room for
+/// others, or they could take every place.
 constexpr int mostKeptLinks = 100;
 std::atomic<int> keptLinks = 0;
 
@@ -374,7 +375,7 @@ void TWFlink::ReportOverrun() {
   const std::int64_t now = plat::ticks_ms();
   if (now < nextNotice_->load()) return;
   *nextNotice_ = now + noticePeriodMs;
-  // It has chosen its name, which is to stay within its quotes and on its line.
+  // The peer has chosen its name, which has to stay within the quotes and on its line.
   std::string name = name_;
   std::erase_if(name, [](char c) { return c == '|' || c == '"' || (c >= 0 && c < ' '); });
   TheApp->RaiseNotice(errorQueueOverrun, fmt::format("{} \"{}\"", socket_.PeerAddress(), name));

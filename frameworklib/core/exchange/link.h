@@ -50,9 +50,9 @@ class TWFlink {
   // Any thread.
   /// The peer follows something here.
   [[nodiscard]] bool IsFollower() const { return isFollower_; }
-  /// It is one of the first that do.
+  /// True for the first links whose peers follow something: they are never ended to make room for others.
   [[nodiscard]] bool KeepsItsPlace() const { return keepsItsPlace_; }
-  /// When, in ticks, it has last said something.
+  /// When the peer has last sent something, in ticks.
   [[nodiscard]] std::int64_t HeardAt() const { return heardAt_; }
 
  private:
@@ -86,12 +86,12 @@ class TWFlink {
   /// Queues what the peer lacks of the object, as soon as there is room.
   void SendMissed(TWFlinkObject object);
 
-  /// What the peer is to call our object.
+  /// The handle by which the peer is to name our object.
   std::uint64_t IssueHandle(TWFlinkObject object);
   /// Our object of that kind and handle; none unless this link gave the handle out.
   template <class T>
   [[nodiscard]] std::optional<T> Find(std::uint64_t handle) const;
-  /// The same among the objects that mirror the peer's.
+  /// As Find, but only among our objects that mirror the peer's.
   template <class T>
   [[nodiscard]] std::optional<T> FindMirror(std::uint64_t handle) const;
 
@@ -104,7 +104,7 @@ class TWFlink {
   TWFsocket& socket_;
   std::string name_;
   const std::vector<TWFlinkRequest>* requests_ = nullptr;  ///< null at the accepting end
-  const std::shared_ptr<NextNotice> nextNotice_;           ///< null at the other
+  const std::shared_ptr<NextNotice> nextNotice_;           ///< null at the connecting end
   const std::shared_ptr<TWFlinkQueue> queue_ = std::make_shared<TWFlinkQueue>();
 
   // Of the receiving thread.

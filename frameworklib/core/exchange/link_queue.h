@@ -26,9 +26,9 @@ class TWFlinkQueue {
     std::uint32_t length = 0;
   };
 
-  // Each queues one message about the object that the peer knows by `handle`. False: nothing was queued,
-  // since the link is not ready. `force` overrides that, but only while there is room: what nobody has
-  // changed can wait, and must not push out what somebody has.
+  // Each queues one message about the object that the peer knows by `handle`. False when nothing was queued,
+  // as the link is not ready. A message with `force` does not need a ready link, but a queue that is less
+  // than half full: a value that nobody has changed can wait, and must not push out a change.
   bool SendValue(const TWFshvar& variable, std::uint64_t handle, bool force);
   /// `text`: as it goes over the wire.
   bool SendParmText(std::string_view text, std::uint64_t handle, bool force);

@@ -50,7 +50,7 @@ inline constexpr int errorObjectBadAccess = 903;
 /// What follows a header that announces a name or a description.
 using TWFlinkPayload = std::array<char, 2080>;
 
-/// The name of a link, or the one that an object is asked for by.
+/// The name of a link, or the name by which a peer asks for an object.
 struct TWFlinkName {
   static constexpr std::size_t maxLinkLength = 39;
   static constexpr std::size_t maxVariableLength = 39;  ///< type code and size follow

@@ -17,7 +17,7 @@
 class TWFshare final : public TWFsocket {
  public:
   TWFshare() = default;
-  /// For one connection of that listener.
+  /// Makes the listener's copy for one connection.
   TWFshare(const TWFshare& listener);
   ~TWFshare() override;
 

@@ -66,7 +66,7 @@ class TWFvar final : public TWFshvar {
     return value_;
   }
   [[nodiscard]] T Value() const { return value_; }
-  /// For binding the value to a driver's channel.
+  /// The value itself, to be bound to a driver's channel.
   [[nodiscard]] plat::Shared<T>* GetValuePtr() { return &value_; }
 
   void Get(void* out) const override {

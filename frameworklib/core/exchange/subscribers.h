@@ -31,8 +31,8 @@ class TWFsubscriberList {
   void QueueFlag(bool flag);
 
   [[nodiscard]] bool IsEmpty() const { return count_ == 0; }
-  // For a link's own thread: what the link has missed, because it was not ready or had no room. False while
-  // there still is no room for it.
+  // Queue what a link has missed, because it was not ready or had no room. False while there still is no room
+  // for it. Called by the link's own thread.
   [[nodiscard]] bool QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link);
   [[nodiscard]] bool QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link);
 
@@ -55,7 +55,7 @@ class TWFsubscriberList {
   std::array<Entry, capacity> entries_;
   plat::Shared<int> count_ = 0;
 
-  // Of a parameter's list.
+  // Used only in the list of a parameter.
   std::string parmText_;  ///< the latest that was read, as it goes over the wire
   std::uint64_t parmTextTurn_ = 0;
   std::atomic<std::uint64_t> turns_ = 0;

@@ -40,7 +40,7 @@ class ArchiveFolder {
   fs::path path_;
 };
 
-/// False when that failed or was broken off.
+/// Packs the folder "Logs" into a zip archive. False when that failed or was called off.
 bool Zip(const std::string& archive, const std::function<bool()>& isCalledOff) {
   auto why = plat::RunResult::Outcome::running;
   const auto zip = plat::Child::start({"zip", "-9", "-q", "-r", archive, plat::host_path("Logs")}, {}, why);

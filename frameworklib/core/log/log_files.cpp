@@ -20,7 +20,8 @@ constexpr std::uint64_t fullBatch = 6144;
 constexpr std::int64_t longestDelay = 60 * plat::ticks_per_second;
 constexpr std::int64_t largestFile = 1 << 20;
 
-/// After a crash, a thread that keeps the lock of the files longer is taken for the one that stands still.
+/// After a crash, a thread that keeps the lock of the files longer is taken for one that the crash has
+/// stopped.
 constexpr int longestLockMs = 1000;
 
 /// Zones change their distance from UTC only on the quarters of an hour.
@@ -47,7 +48,7 @@ void AddLine(ChunkText& out, std::int64_t localTime, int millis, std::string_vie
                  time.seconds().count(), millis, channel, text);
 }
 
-/// A new file named by the local time. A name that is taken leaves the next free second.
+/// A new file named by the local time. If there is such a file already, the next free second names it.
 std::unique_ptr<plat::GrowingFile> CreateLogFile(std::string& name) {
   std::ignore = plat::make_folder("Logs");
   for (std::int64_t second = plat::now().seconds;; ++second) {
@@ -81,7 +82,7 @@ bool TWFlogFiles::Open(bool continued, std::string_view version) {
     startText_ = fmt::format("Starting log Version {}", version);
   }
   StartFile(std::move(file), std::move(name));
-  // A crash report may be the first that asks for the zone.
+  // Learns the time zone, which a crash report could not ask the system for.
   std::ignore = LocalTime(plat::now().seconds);
   return true;
 }
@@ -117,7 +118,7 @@ std::unique_lock<plat::Mutex> TWFlogFiles::Lock() {
     if (crashed_) lockLost_ = true;
   }
   std::unique_lock lock(spareLock_);
-  // The thread that stands still may have written lines that it has not counted yet.
+  // The thread that the crash has stopped may have written lines that it has not counted yet.
   if (isOpen_ && logFile_->size() > sizeBefore_) written_ = writtenAfter_;
   return lock;
 }
@@ -177,7 +178,8 @@ bool TWFlogFiles::WriteChunk(std::uint64_t end) {
   while (number < end && lines.size() < chunkSize) {
     TWFlogLine line;
     if (!ring_.CopyLine(number, line)) {
-      // Where the others are faster, whole stretches can be saved half a ring behind them, not single lines.
+      // When other threads write faster than this one copies, it goes on half a ring behind them: so it saves
+      // whole stretches of lines, not only single ones.
       const std::uint64_t latest = ring_.Count();
       const bool isOverwritten = latest > number + TWFlogRing::size;
       const std::uint64_t next = isOverwritten ? std::min(latest - TWFlogRing::size / 2, end) : number + 1;

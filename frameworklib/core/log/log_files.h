@@ -27,7 +27,7 @@ class TWFlogFiles {
   void OpenIndexes();
   /// Enters the open file into the history and closes all. False when none was open.
   [[nodiscard]] bool Close();
-  /// Without folder; empty when none is open.
+  /// The open file's name without its folder; empty when no file is open.
   [[nodiscard]] std::string OpenFileName();
 
   /// Whether so many lines wait, or some for so long, that they should be written.
@@ -36,8 +36,8 @@ class TWFlogFiles {
   /// next has begun.
   [[nodiscard]] bool Flush();
 
-  /// From now on no lock is waited for without limit, and Flush goes on where a thread that stands still was
-  /// writing.
+  /// After a crash: from now on no lock is waited for without limit, and Flush goes on where a thread that
+  /// the crash has stopped was writing.
   void EnterCrashMode() { crashed_ = true; }
   [[nodiscard]] bool IsInCrashMode() const { return crashed_.load(std::memory_order_relaxed); }
   /// Lines that wait to be written.
@@ -57,8 +57,8 @@ class TWFlogFiles {
   const TWFlogChannels& channels_;
   std::atomic<bool> crashed_ = false;
 
-  // All below is for the thread that has Lock(). What changes while a file is open is atomic, because a
-  // crash report goes on where a thread with the lock stands still.
+  // All below is for the thread that has Lock(). What changes while a file is open is atomic, because a crash
+  // report goes on where the crash has stopped a thread with the lock.
   plat::Mutex lock_;
   plat::Mutex spareLock_;
   std::atomic<bool> lockLost_ = false;
@@ -74,7 +74,7 @@ class TWFlogFiles {
   std::atomic<std::uint64_t> written_ = 0;        ///< number of the next line to write
   plat::Shared<std::int64_t> sizeBefore_ = 0;     ///< of the file, before the latest lines were added
   plat::Shared<std::uint64_t> writtenAfter_ = 0;  ///< written_ as it is once they are in the file
-  plat::Shared<std::uint64_t> lost_ = 0;          ///< lines before it that were overwritten unwritten
+  plat::Shared<std::uint64_t> lost_ = 0;          ///< lines lost from the ring that no file tells of yet
   plat::Shared<std::int64_t> lastBatch_ = 0;      ///< in ticks
   plat::Shared<std::int64_t> zoneQuarter_ = -1;   ///< quarter of an hour for which zoneAhead_ holds
   plat::Shared<std::int64_t> zoneAhead_ = 0;      ///< local time ahead of UTC, in seconds

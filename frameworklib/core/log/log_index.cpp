@@ -21,7 +21,7 @@ struct Summary {
   std::string startText = "Starting log ";
 };
 
-/// Of a file's line "DATE TIME CHANNEL:  TEXT".
+/// The text of a log file's line "DATE TIME CHANNEL:  TEXT".
 std::string_view TextOf(std::string_view line) {
   constexpr std::string_view channelEnd = ":  ";
   const std::size_t end = line.find(channelEnd);
@@ -100,7 +100,7 @@ bool LOG_CompleteIndexes(std::vector<plat::FileEntry> finished) {
     for (const std::string& line : plat::text_lines(history)) listed.insert(FileOf(line));
     std::erase_if(finished, [&](const plat::FileEntry& file) { return listed.contains(file.name); });
     if (finished.empty()) return true;
-    // Some of their errors were entered as they came.
+    // The errors of these files are entered anew below: some had been entered as they came.
     errors = ErrorsWithout(WholeLines(logErrorIndexPath), finished);
   }
 

@@ -23,6 +23,6 @@ inline constexpr std::string_view logHistoryPath = "Logs/history.index";
 
 [[nodiscard]] bool LOG_HasIndexes();
 /// Enters those of the finished log files that the history lacks, such as that of a run which ended by a
-/// crash or a power cut. Where an index is missing, both are made anew. False when they can't be written.
-/// While nobody else has them open.
+/// crash or a power cut. Where an index is missing, both are made anew. False when they can't be written. To
+/// be called while nobody has the indexes open.
 [[nodiscard]] bool LOG_CompleteIndexes(std::vector<plat::FileEntry> finished);

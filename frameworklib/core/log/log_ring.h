@@ -25,8 +25,8 @@ class TWFlogRing {
   [[nodiscard]] std::uint64_t Count() const { return count_.load(std::memory_order_acquire); }
   /// The text where it lies in the ring, until that has come round.
   [[nodiscard]] const char* TextOf(std::uint64_t number) const;
-  /// False when the line has been overwritten. One that a thread is just writing is waited for, but not if
-  /// that thread stands still.
+  /// False when the line has been overwritten. A line that a thread is just writing is waited for, but not if
+  /// a crash has stopped that thread.
   [[nodiscard]] bool CopyLine(std::uint64_t number, TWFlogLine& line) const;
 
  private:

@@ -80,7 +80,7 @@ const char* TWFlogger::Printf(int channel, const char* format, ...) {
 }
 
 void TWFlogger::TellEventStream() const {
-  // The thread that stands still after a crash may hold what the event stream needs.
+  // A thread that the crash has stopped may hold what the event stream needs.
   if (!files_.IsInCrashMode()) SSE_NotifyChannel(sseLog);
 }
 
@@ -137,7 +137,7 @@ void TWFlogger::WriteLogThread() {
 void TWFlogger::Flush() {
   const bool hasNewFile = files_.Flush();
   if (!hasNewFile) return;
-  TellEventStream();  // of its first line
+  TellEventStream();  // about the new file's first line
   CleanLog();
 }
 

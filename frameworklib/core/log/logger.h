@@ -40,8 +40,8 @@ class TWFlogger {
 
   /// Opens a new log file unless one is open.
   void OpenLogFile(bool continued);
-  /// Returns when every line written so far is in the file, or the disk has refused it: it is then tried
-  /// again.
+  /// Returns when every line written so far is in the file. Lines that the disk refuses are tried again
+  /// later.
   void Flush();
   /// Writes what is pending, ends the writer and closes the files.
   void Stop();
@@ -53,9 +53,10 @@ class TWFlogger {
   /// All log files as one zip archive; none when it could not be made, or was called off.
   [[nodiscard]] std::optional<std::string> ZipLogs(const std::function<bool()>& isCalledOff = {});
 
-  /// For each thread that writes the crash report: from now on no lock is waited for without limit, since the
-  /// thread that stands still may hold it, the event stream is not told, and Flush goes on where that thread
-  /// was writing a file. Half of the ring is left to the report: what others write beyond is dropped.
+  /// Called by each thread that writes the crash report. A thread that the crash has stopped may hold a lock
+  /// or be writing a file. So from now on no lock is waited for without limit, the event stream is not told,
+  /// and Flush goes on where such a thread has stopped. Half of the ring is left to the report: what others
+  /// write beyond is dropped.
   void EnterCrashMode();
 
   /// For the log window: lines since the start, and the line of that number while the ring holds it.

@@ -105,7 +105,7 @@ void TWFparm::InitChoices(std::string_view name, TWFchoices choices, int id) {
 
 void TWFparm::Renew(std::string_view name, TWFbound bound, int id) {
   TWFparmRegistry& registry = TWFparmRegistry::Instance();
-  // One that leaves its name would end the saving of all.
+  // The old name is checked, where there is one: its removal would end the store, which saves all parameters.
   registry.CheckNew(registered_ && !name_.empty() ? name_ : name, id);
   if (std::exchange(registered_, false)) registry.Remove(*this);
   name_ = name;
@@ -389,7 +389,7 @@ std::string TWFparm::BeginEdit() {
 void TWFparm::EndEdit() {
   if (!IsValid()) return;
   sign_ = 0;
-  // The variable first: once the edit is closed, it counts.
+  // The bound variable first: once the edit is closed, its value counts.
   value_ = WriteBound(value_, GetText());
   editing_ = false;
   SSE_NotifyChannel(sseParameters);

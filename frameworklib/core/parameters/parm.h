@@ -33,7 +33,7 @@ inline constexpr plat::Shared<T>* TWFunbound = nullptr;
 /// How TWFparm::SetText takes a text.
 struct TWFtextOptions {
   bool notify = true;          ///< the peers that follow the parameter are told
-  bool strictChoices = false;  ///< of a parameter with choices, nothing but a choice or a single digit
+  bool strictChoices = false;  ///< a parameter with choices takes only a choice or a single digit
 };
 
 /// A typed setting, found by its numeric id (also the id of the control that shows it) or by its full name
@@ -114,7 +114,8 @@ class TWFparm {
   [[nodiscard]] double GetRawDouble() const { return value_; }
   [[nodiscard]] std::string GetText() const;
   [[nodiscard]] bool IsNonZero() const;
-  /// Of a text: whether it is empty. IsNonZero asks for the value, which most texts do not have.
+  /// True for the number 0 and for an empty text. IsNonZero asks only for the number, which most texts do not
+  /// have.
   [[nodiscard]] bool IsZero() const;
   bool operator!() const { return IsZero(); }
 
@@ -122,7 +123,7 @@ class TWFparm {
   void SetInt(int value);
   bool SetValue(int value, bool notify);
   bool SetDouble(double value, bool notify);
-  /// Tells neither the bound variable nor the files nor a peer.
+  /// Takes the value of `other`, and tells neither the bound variable nor the files nor a peer.
   void AssignValue(const TWFparm& other);
   [[nodiscard]] bool DiffersFrom(const TWFparm& other) const;
   void ResetToDefault();
@@ -131,12 +132,12 @@ class TWFparm {
   /// Reads a typed text by the rules of the type; false when it is refused. A refused text changes nothing,
   /// except in an open edit, which shows what was typed so far.
   bool SetText(std::string_view text, TWFtextOptions options = {});
-  /// As typed by an operator or sent by a peer's page; an empty text clears a date or time.
+  /// Takes a text that an operator typed or a peer's page sent; an empty one clears a date or time.
   bool SetFromText(std::string_view text);
   void SetSavedText(std::string_view text);
   /// Shows what the program wrote into the bound variable, also before LoadBound has taken it over.
   [[nodiscard]] std::string Format(Form form) const;
-  /// Any number, such as a limit, as this parameter shows its value.
+  /// Shows any number, such as a limit, as this parameter shows its value.
   [[nodiscard]] std::string FormatNumber(double number) const;
   /// Whether the keyboard refuses the character.
   [[nodiscard]] bool RejectsChar(wchar_t c) const;
@@ -146,7 +147,7 @@ class TWFparm {
   [[nodiscard]] std::string ToJson() const;
   [[nodiscard]] std::string ToJsonValue(std::string_view key) const;
 
-  // What it may hold and how it is shown.
+  // What the parameter may hold, and how it is shown.
   [[nodiscard]] double min() const;
   [[nodiscard]] double max() const;
   [[nodiscard]] int maxLength() const;
@@ -155,8 +156,9 @@ class TWFparm {
   [[nodiscard]] int ChoiceCount() const;
   void SetChoices(TWFchoices choices);
   void SetLimits(double min, double max);
-  /// For a parameter into which the program writes what it measured: its limits bind the operator, but not
-  /// its file. Any other takes from its file only a value within its limits, or its default.
+  /// Lets the parameter take any value from its file, as the program writes into it what it measured: the
+  /// limits then bind the operator alone. Any other parameter takes from its file only a value within its
+  /// limits, its default or one of its choices.
   void AllowAnyStoredValue();
   void SetOffset(double offset);
   /// True when the default changed.

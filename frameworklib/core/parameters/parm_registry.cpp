@@ -29,7 +29,7 @@ void TWFparmRegistry::Remove(TWFparm& parm) {
   const std::scoped_lock lock(mutex_);
   std::erase(parms_, &parm);
   if (parm.id() != 0) {
-    // One that had the same id before can be found again.
+    // A parameter that had the same id before can be found again.
     const auto other = std::find_if(parms_.rbegin(), parms_.rend(),
                                     [&](const TWFparm* one) { return one->id() == parm.id(); });
     byId_[parm.id()] = other == parms_.rend() ? nullptr : *other;
@@ -48,7 +48,7 @@ std::vector<TWFparm*> TWFparmRegistry::All() const {
   const std::scoped_lock lock(mutex_);
   std::vector<TWFparm*> all = parms_;
   std::ranges::stable_sort(all, [](const TWFparm* a, const TWFparm* b) {
-    // Those without an id, 0, come last.
+    // Parameters without an id (0) come last.
     return static_cast<unsigned>(a->id() - 1) < static_cast<unsigned>(b->id() - 1);
   });
   return all;

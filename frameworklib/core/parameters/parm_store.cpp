@@ -173,7 +173,7 @@ void TWFparmStore::SaverThread() {
 }
 
 void TWFparmStore::TellOfUnreadableFiles() {
-  // Free once the program has read all its files.
+  // The lock is free once the program has read all its files.
   auto lock = LockDataFiles();
   const std::vector<std::string> files = std::exchange(unreadableFiles_, {});
   lock.unlock();

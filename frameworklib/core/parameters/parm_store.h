@@ -42,7 +42,8 @@ class TWFparmStore {
   TWFparmStore& operator=(const TWFparmStore&) = delete;
 
   [[nodiscard]] TWFparm* Find(std::string_view name) const;
-  /// Else a file with that content is damaged, or not one of this program.
+  /// Whether any line of a file with that content is a parameter of this program. Else the file is damaged,
+  /// or another program's.
   [[nodiscard]] bool HoldsParameters(std::string_view content) const;
 
   /// Reads every file; false when one could not be read. The first call starts the saver, which raises

@@ -92,7 +92,7 @@ std::optional<double> SecondsOf(TWFparm::Type type, const std::string& sixDigits
     return first * 3600 + second * 60 + third;
   }
   if (sixDigits == "000000") return 0;
-  // Every year has a 29 February; that of a common year begins with its 1 March.
+  // 29 February is taken in every year. In a common year it stands for 1 March.
   const std::chrono::month_day day{std::chrono::month(second), std::chrono::day(first)};
   if (!day.ok() || third < 8) return std::nullopt;
   return plat::seconds_of({.year = 2000 + third, .month = second, .day = first}, plat::Zone::local);
@@ -188,7 +188,7 @@ TWFparm::Reading TWFparm::ReadText(std::string_view text, bool strictChoices, So
   std::string clean = CleanText(text);
   switch (type_) {
     case address: {
-      // One that was never set is stored so.
+      // An address that was never set is stored as an empty text.
       if (clean.empty() && source == Source::file) return {true, 0, {}, 0};
       const auto plain = PlainAddress(clean);
       return {plain.has_value(), 0, plain.value_or(clean), 0};
