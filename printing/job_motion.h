@@ -28,9 +28,9 @@ class JobMotion {
   [[nodiscard]] const TWFmandate& Mandate() const { return mandate_; }
   /// Returns when the machine is ready for the job's next move: at once, or after a pause.
   [[nodiscard]] bool Proceed();
-  /// Proceeds and makes the move. One that a stop has cut short is made again after the pause; `otherwise`
+  /// Proceeds and makes the move. One that a stop has cut short is made again after the pause; `failure`
   /// tells why the job ends with one that has failed.
-  [[nodiscard]] bool Make(std::string_view otherwise, const std::function<bool()>& move);
+  [[nodiscard]] bool Make(std::string_view failure, const std::function<bool()>& move);
   /// Belt and rolls are the operator's, until the job proceeds. Nothing when they are his already.
   void GiveBack();
 
@@ -107,7 +107,7 @@ class JobMotion {
   std::optional<RollsOfJob> rolls_;
 
   std::int32_t lastX_ = plan_.startX;  ///< counts: where the last pass ended
-  bool haveHeadsLeft_ = true;          ///< their height, or that place
+  bool areHeadsAway_ = true;           ///< their height, or that place
   /// Counts: where the belt stood before it was moved to make the machine ready. Known until that is done,
   /// unless somebody moves the media.
   std::optional<std::int32_t> beltPlace_;

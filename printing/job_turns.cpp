@@ -104,11 +104,11 @@ bool JobMotion::Proceed() {
   return false;
 }
 
-bool JobMotion::Make(std::string_view otherwise, const std::function<bool()>& move) {
+bool JobMotion::Make(std::string_view failure, const std::function<bool()>& move) {
   while (Proceed()) {
     const TWFmandate::Scope scope(mandate_);
     if (move()) return true;
-    Explain(otherwise);
+    Explain(failure);
   }
   return false;
 }
@@ -157,14 +157,14 @@ void JobMotion::GiveBack() {
 
 void JobMotion::NoteWhatHasMoved() {
   constexpr double xTolerance = 2, zTolerance = 0.2, beltTolerance = 1;  // mm
-  if (ControlSimulation || MotionOff || (haveHeadsLeft_ && !beltPlace_)) return;
+  if (ControlSimulation || MotionOff || (areHeadsAway_ && !beltPlace_)) return;
   CTRL_UpdateEncoders();
   const auto distance = [](std::int64_t a, std::int64_t b) { return std::abs(a - b); };
   // Where the capping rises to the heads, their height is not the job's to set.
   const bool haveLeftGap =
       !ModelIs(models::withLegacyCapping) &&
       distance(Plotter.ZEncoderPosition, AboveBelt(CurrentMedia.headGap)) > ZCounts(zTolerance);
-  if (haveLeftGap || distance(Plotter.XEncoderPosition, lastX_) > XCounts(xTolerance)) haveHeadsLeft_ = true;
+  if (haveLeftGap || distance(Plotter.XEncoderPosition, lastX_) > XCounts(xTolerance)) areHeadsAway_ = true;
   if (std::abs(BeltWay(beltAtPause_, Plotter.YEncoderPosition)) > YCounts(beltTolerance)) beltPlace_.reset();
 }
 
@@ -207,7 +207,7 @@ bool JobMotion::ReachPrintPosition() {
   NoteWhatHasMoved();
   const bool isWiperInTheWay =
       !ModelIs(models::withLegacyCapping) && CTRL_GetStatus(StatusCode::pathFreeOfWiper) == 0;
-  if (!haveHeadsLeft_ && !isWiperInTheWay) return true;
+  if (!areHeadsAway_ && !isWiperInTheWay) return true;
   // First: nobody wants the heads lifted for a carriage that can't move.
   if (!CTRL_WakeDrive(ThePlotter->XAxis) || !CTRL_ClearWiper()) return false;
   const bool isUncapped =
@@ -219,7 +219,7 @@ bool JobMotion::ReachPrintPosition() {
   (void)WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, 1000);
   if (!moveTo(lastX_, XJogSpeed())) return false;
   HEAD_SetIdleMode(false);
-  haveHeadsLeft_ = false;
+  areHeadsAway_ = false;
   return true;
 }
 

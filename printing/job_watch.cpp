@@ -60,11 +60,11 @@ bool JobWatch::Enter(JobStateCode next) {
   return true;
 }
 
-bool JobWatch::Require(bool hasSucceeded, std::string_view otherwise) {
+bool JobWatch::Require(bool hasSucceeded, std::string_view failure) {
   if (hasSucceeded) return true;
   // A command tells its failure before the driver has raised the error.
   plat::sleep_ms(pollMs);
-  if (GoesOn()) Fail(otherwise);
+  if (GoesOn()) Fail(failure);
   return false;
 }
 

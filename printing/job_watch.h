@@ -29,7 +29,7 @@ class JobWatch {
   [[nodiscard]] bool Enter(JobStateCode next);
   /// Returns `hasSucceeded`. A failure that neither an error nor an emergency explains raises
   /// errorPrintJobFailed with that text.
-  bool Require(bool hasSucceeded, std::string_view otherwise);
+  bool Require(bool hasSucceeded, std::string_view failure);
   /// For what an aborted job has to do as well, and could not. False when an error has told why.
   [[nodiscard]] bool TellFailureAtEnd(std::string_view text);
 

@@ -105,7 +105,7 @@ void CanNeighbours::release() {
   change_lock(lock_file_.get(), F_OFD_SETLK, F_UNLCK, exclusive_port);
 }
 
-bool CanNeighbours::meet() {
+bool CanNeighbours::admit() {
   while (Descriptor socket{::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK)}) {
     add(std::move(socket));
   }

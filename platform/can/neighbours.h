@@ -12,7 +12,7 @@ namespace plat {
 /// The other processes on a simulated CAN bus. Each process is connected with each other one, so the bus
 /// lives on whoever leaves it. `path` is a lock file; the sockets lie beside it as "PATH.1" and so on.
 ///
-/// Ready to be waited for while meet() or receive() has something to do. No call waits for another process,
+/// Ready to be waited for while admit() or receive() has something to do. No call waits for another process,
 /// but the constructor for one that joins at the same time. The owner lets in one call at a time.
 class CanNeighbours : public Waitable {
  public:
@@ -27,7 +27,7 @@ class CanNeighbours : public Waitable {
   void release();
 
   /// Lets in the processes that joined since the last call. False when there is no other process.
-  bool meet();
+  bool admit();
   struct Message {
     CanFrame frame{};
     std::optional<CanFault> fault{};  ///< in place of a frame

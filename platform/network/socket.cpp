@@ -21,8 +21,8 @@ namespace {
 
 /// A waiting call looks this often whether its time-out was changed. Those without one are many, and seldom
 /// get any.
-constexpr int look_up_ms = 100;
-constexpr int look_up_unlimited_ms = 2000;
+constexpr int recheck_ms = 100;
+constexpr int recheck_unlimited_ms = 2000;
 /// How long an accepting thread lets a lack of descriptors or memory pass before it tries again.
 constexpr int shortage_pause_ms = 100;
 
@@ -152,8 +152,8 @@ Transfer Socket::wait_ready(short events, const std::atomic<int>& timeout_ms) co
   while (open_) {
     const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - begin);
     const int limit = timeout_ms * real_time_patience();
-    const auto left = limit > 0 ? std::max<std::int64_t>(limit - waited.count(), 0) : look_up_unlimited_ms;
-    const auto pause = limit > 0 ? std::min<std::int64_t>(left, look_up_ms) : look_up_unlimited_ms;
+    const auto left = limit > 0 ? std::max<std::int64_t>(limit - waited.count(), 0) : recheck_unlimited_ms;
+    const auto pause = limit > 0 ? std::min<std::int64_t>(left, recheck_ms) : recheck_unlimited_ms;
     pollfd item{descriptor_.get(), events, 0};
     const int ready = ::poll(&item, 1, static_cast<int>(pause));
     if (ready > 0 && open_) return Transfer::data;
