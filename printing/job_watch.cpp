@@ -12,12 +12,12 @@
 
 namespace {
 
-/// Also one whose box was closed at once.
+/// True also for an error whose box was closed at once.
 bool HasError() {
   return ErrorEvent().is_set() || CurrentJob.firstError.get()[0] != 0;
 }
 
-/// The halt key only pauses a job.
+/// True also in the state `halt`, as the halt key only pauses a job.
 bool MachineIsUp() {
   using enum MachineStateCode;
   const MachineStateCode state = MachineState;
