@@ -54,7 +54,7 @@ class BusPort : public CanPort {
   Ring<Received> received_;
   Ring<CanFrame> unsent_;
   std::vector<CanResult> faults_;  ///< not yet read, each kind once
-  bool lost_ = false;              ///< frames since the last one received
+  bool lost_ = false;              ///< frames were lost since the last one received
   Event readable_{Event::Reset::manual};
 };
 

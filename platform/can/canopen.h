@@ -48,7 +48,7 @@ enum class NodeState : std::uint8_t {
   unknown = 255,
 };
 
-/// How the master watches a node. With a time or a factor of 0 it does not.
+/// How the master watches a node. With a time of 0 it does not; nor does it guard with a factor of 0.
 struct Supervision {
   enum class Kind : std::uint8_t { guarding = 0, heartbeat = 1 };
   Kind kind = Kind::guarding;

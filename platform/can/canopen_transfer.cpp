@@ -6,7 +6,8 @@ namespace plat::canopen {
 
 namespace {
 
-// The upper three bits of a message's first byte. Requests and answers number them apart.
+// The commands, in the upper three bits of a message's first byte. A number means one thing in a request and
+// another in an answer.
 constexpr std::uint8_t command_bits = 0xe0;
 constexpr std::uint8_t download_request = 0x20, download_answer = 0x60;
 constexpr std::uint8_t download_segment_request = 0x00, download_segment_answer = 0x20;

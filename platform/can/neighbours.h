@@ -31,7 +31,7 @@ class CanNeighbours : public Waitable {
   struct Message {
     CanFrame frame{};
     std::optional<CanFault> fault{};  ///< in place of a frame
-    bool lost_before = false;         ///< set on the way
+    bool lost_before = false;         ///< messages before this one were lost; send() sets it
   };
   /// A process that does not take its messages loses them.
   void send(Message message);
