@@ -19,14 +19,15 @@ namespace plat {
 
 namespace {
 
-/// A waiting call looks this often whether its time-out was changed. Those without one are many, and seldom
-/// get any.
+/// A waiting call looks this often whether its time-out was changed. Calls without a time-out look less
+/// often, as they are many, and seldom get one.
 constexpr int recheck_ms = 100;
 constexpr int recheck_unlimited_ms = 2000;
 /// How long an accepting thread lets a lack of descriptors or memory pass before it tries again.
 constexpr int shortage_pause_ms = 100;
 
-/// A connection on which nothing moves is asked after so long, then again in these steps; it ends after nine.
+/// When nothing moves on a connection, the peer is asked after so many seconds whether it is still there, and
+/// then again at this interval. The connection ends after nine questions without an answer.
 constexpr int keep_alive_idle_s = 60;
 constexpr int keep_alive_interval_s = 10;
 
