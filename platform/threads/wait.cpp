@@ -110,8 +110,9 @@ Event::~Event() {
 }
 
 void Event::set() {
-  // Written even when nothing changes: whoever takes the event next then sees all that this thread did
-  // before. A thread that was interrupted while changing the descriptor is not relied on; we ring ourselves.
+  // The state is written even when nothing changes: whoever takes the event next then sees all that this
+  // thread did before. Another thread that is changing the descriptor may have been interrupted, so we ring
+  // ourselves.
   std::uint32_t before = state_.load(std::memory_order_relaxed);
   while (!state_.compare_exchange_weak(before, before == set_bit ? set_bit : (before | set_bit) + one_thread,
                                        std::memory_order_acq_rel, std::memory_order_relaxed)) {
