@@ -186,7 +186,7 @@ std::string_view cut(std::string_view utf8, std::size_t bytes) {
   if (utf8.size() <= bytes) return utf8;
   std::size_t end = bytes;
   while (end > 0 && bytes - end < 3 && is_continuation(utf8[end])) --end;
-  // Without a first byte in reach it was no character.
+  // Bytes without a first byte in reach are no character.
   return utf8.substr(0, is_continuation(utf8[end]) ? bytes : end);
 }
 

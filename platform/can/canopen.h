@@ -39,7 +39,7 @@ enum class Command : std::uint8_t {
   reset_communication = 130,
 };
 
-/// With the numbers that heartbeats and answers to guarding carry.
+/// The states of a node, with the numbers that heartbeats and answers to guarding carry.
 enum class NodeState : std::uint8_t {
   booting = 0,
   stopped = 4,

@@ -37,7 +37,7 @@ class Link {
 
   // One thread at a time.
 
-  /// While stopped.
+  /// To be called while the link is stopped.
   [[nodiscard]] Status start(int bits_per_second);
   /// What is queued is still sent, if the bus takes it soon.
   void stop();

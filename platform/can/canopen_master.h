@@ -58,7 +58,7 @@ class Master : private Link::Owner {
   [[nodiscard]] Status remove_node(int node);
   /// Ok when the node answers.
   [[nodiscard]] Status search(int node);
-  /// For one node or every_node.
+  /// Sends the command to one node, or to every_node.
   [[nodiscard]] Status command(Command command, int node);
   [[nodiscard]] Status state(int node, NodeState& state);
 

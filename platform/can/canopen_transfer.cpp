@@ -27,7 +27,7 @@ constexpr std::uint32_t unknown_command = 0x0504'0001;
 constexpr std::uint32_t out_of_memory = 0x0504'0005;
 constexpr std::uint32_t wrong_length = 0x0607'0010;
 
-/// In the second half of a message, lowest byte first.
+/// The number in the second half of a message, lowest byte first.
 std::uint32_t number_of(const Data& message) {
   return message[4] | message[5] << 8 | message[6] << 16 | std::uint32_t{message[7]} << 24;
 }

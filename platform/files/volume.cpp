@@ -29,7 +29,7 @@ fs::path volume_folder() {
   return setting("volume");
 }
 
-/// Whether what is written there is gone after the next start.
+/// Whether what is written into the folder is gone after the next start.
 bool is_volatile(const fs::path& folder) {
   struct statfs system {};
   if (::statfs(folder.c_str(), &system) != 0) return false;

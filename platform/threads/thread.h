@@ -6,7 +6,8 @@
 
 namespace plat {
 
-/// From the receiving side of a bus, above the automation cycle, down to work that may always wait.
+/// The classes go from the receiving side of a bus, above the automation cycle, down to work that may always
+/// wait.
 enum class Priority { time_critical, highest, normal, lowest, idle };
 
 /// A named thread of a priority class. Nothing ends it by force: its body is told to stop by whatever it

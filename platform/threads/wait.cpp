@@ -45,7 +45,7 @@ class Watched {
 
   /// Sleeps until an item is ready, `end` is reached, a signal comes or a test's clock rings.
   void sleep(const End& end) { sleep_on(0, items_.size(), end); }
-  /// The same for one item.
+  /// Like the function above, but looks at one item only.
   void sleep(std::size_t index, const End& end) { sleep_on(index, 1, end); }
 
   [[nodiscard]] bool is_ready(std::size_t index) const { return entries_[index].revents != 0; }
@@ -184,7 +184,7 @@ bool Semaphore::take() {
 }
 
 void Semaphore::put_back() {
-  // Also beyond the limit, should others have reached it meanwhile.
+  // The count may go beyond the limit here, should others have reached it meanwhile.
   ++count_;
   eventfd_write(descriptor_.get(), 1);
 }
