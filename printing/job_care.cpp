@@ -113,8 +113,8 @@ bool JobCare::CleanHeads(int kind) {
 
 bool JobCare::Spit() {
   if (!motion_.LeaveFor(Parm("Motion.Carriage.CappingPosition").GetInt())) return false;
-  // In local mode a cover may have halted the move, though it counts as done, and ink belongs into the
-  // capping only.
+  // In local mode a cover may have halted the move, though it counts as done, and ink belongs only in the
+  // capping.
   if (RemoteMode) {
     SpittingRunning = 1;
     const bool hasSpat = HEAD_SetIdleMode(true) && FireNozzles() && HEAD_SetIdleMode(false);

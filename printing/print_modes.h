@@ -19,9 +19,9 @@ struct PrintMode {
 /// "Unknown print mode" for a code that no active mode has.
 [[nodiscard]] std::string PRINT_GetModeName(int code);
 
-/// Makes the choices of the active rows and of the test prints' mode, direction and dot size anew. A value
-/// that is no longer among them falls back to the first.
+/// Makes the choices of the active head rows and of the test prints' mode, direction and dot size anew. A
+/// value that is no longer among them falls back to the first.
 void PRINT_InitPrintModes();
-/// Forgets the choices of the active rows. To be called before the parameters are loaded: the stored choice
-/// belongs to the layout that is loaded with it.
+/// Forgets the choices of the active head rows. To be called before the parameters are loaded: the stored
+/// choice belongs to the heads' layout that is loaded with it.
 void PRINT_ForgetRowChoices();

@@ -24,7 +24,7 @@ class Master : private Link::Owner {
   static constexpr int every_node = 0, last_node = 127;
   static constexpr int last_pdo = 8;  ///< from 1, for each node and direction
 
-  /// `port` is stopped.
+  /// `port` must be stopped: start() starts it.
   explicit Master(std::unique_ptr<CanPort> port);
   virtual ~Master();
 

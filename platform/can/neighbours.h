@@ -12,8 +12,8 @@ namespace plat {
 /// The other processes on a simulated CAN bus. Each process is connected with each other one, so the bus
 /// lives on whoever leaves it. `path` is a lock file; the sockets lie beside it as "PATH.1" and so on.
 ///
-/// Ready to be waited for while admit() or receive() has something to do. No call waits for another process,
-/// but the constructor for one that joins at the same time. The owner lets in one call at a time.
+/// It is ready while admit() or receive() has something to do. Only the constructor waits for another
+/// process: for one that joins at the same time. The owner lets in one call at a time.
 class CanNeighbours : public Waitable {
  public:
   /// Joins the bus. Throws std::system_error.

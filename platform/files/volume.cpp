@@ -58,7 +58,7 @@ fs::path place_of(const fs::path& file) {
 /// Writes the records that the file's place on the disk does not have yet. False where that place has another
 /// file, or none: then the file is to be written whole, or a power cut would leave a mixture of both.
 bool put_new_records(const std::string& file, const std::string& place, std::size_t size) {
-  constexpr std::size_t at_most = 4;  // more than one wait after commits that have failed
+  constexpr std::size_t at_most = 4;  // new records; usually there is one, and more after failed commits
   const auto source = FileStream::open(file, "rb"), target = FileStream::open(place, "rb");
   if (!source || !target) return false;
 

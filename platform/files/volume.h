@@ -10,7 +10,7 @@
 namespace plat::volume {
 
 [[nodiscard]] bool exists();
-/// True when the folder that the setting names is there.
+/// True when the folder that the setting "volume" names is there.
 [[nodiscard]] bool is_reachable();
 
 struct State {
@@ -19,8 +19,8 @@ struct State {
 };
 /// The protection of the disk that holds the working folder.
 [[nodiscard]] State query();
-/// Always fails, with a system error number: to switch the protection for the computer's next start is the
-/// system's own matter, which offers programs no way.
+/// Always fails, with a system error number: programs cannot switch the protection for the computer's next
+/// start.
 [[nodiscard]] int set_active_after_restart(bool on);
 /// Makes the file's present content, or its removal, outlast the next start. Returns 0 or a system error
 /// number: ENODEV when the disk cannot be reached. A file that is not protected needs nothing.

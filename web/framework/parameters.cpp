@@ -16,8 +16,8 @@
 
 namespace {
 
-/// True for a number, which a unit may follow. A parameter itself takes whatever number a text begins with,
-/// and 0 for none, as suits the panel's keyboard; but "2,5" from a browser is not 2.
+/// True for "on", "off" and a number, which a unit may follow. A parameter itself takes whatever number a
+/// text begins with, and 0 for none, as suits the panel's keyboard; but "2,5" from a browser is not 2.
 bool IsNumber(std::string_view text) {
   if (text == "on" || text == "off") return true;
   text = plat::trimmed_front(text);

@@ -29,7 +29,8 @@ std::optional<std::string> Argument(const TWFhttpRequest& request, std::string_v
 
 /// The bytes of a waveform file with the request's values.
 std::string FileOfValues(const TWFhttpRequest& request) {
-  constexpr double lostInBinary = 1e-6;  // what a decimal can lose, and must not cost it a tenth
+  // A decimal fraction can become a little smaller in binary, and would lose a tenth when it is cut.
+  constexpr double lostInBinary = 1e-6;
   Waveform waveform;
   for (std::size_t i = 0; i < waveformSize; ++i) {
     const double tenths = request.GetDouble("V" + std::to_string(i), 0) * 10;
