@@ -31,7 +31,7 @@
 
 namespace {
 
-/// This program's number among those of the machine that exchange variables.
+/// This program's number among the machine's programs that exchange variables.
 constexpr int exchangeNode = 1;
 constexpr int savePeriodMs = 60'000;
 
@@ -41,7 +41,7 @@ void RegisterErrors() {
                errorContinueButton);
 }
 
-/// The machine's other programs follow them, and change none.
+/// Shares the variables with the machine's other programs, which follow them and change none.
 void NameSharedVariables() {
   MediaFeeding.Init("MediaFeeding", false);
   MediaFeedingSpeed.Init("MediaFeedingSpeed", false);

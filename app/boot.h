@@ -11,7 +11,7 @@ class Boot {
   void Run();
   /// Gives up the steps that are left, and a machine's start that is under way. Any thread.
   void CallOff();
-  /// When the thread has ended.
+  /// Ends the web server and the exchange with other programs. To be called when the thread has ended.
   void StopServers();
 
  private:

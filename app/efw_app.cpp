@@ -70,7 +70,7 @@ constexpr struct {
     {"[TITLE]", "Media Settings"},
 };
 
-/// None of those below.
+/// An exit code that ExitCode never returns.
 constexpr int exitByForce = 4;
 
 /// TWFapp::InitInstance acts on -1 and 1.
@@ -101,7 +101,7 @@ StartupKind StopKind(int panelResult) {
   }
 }
 
-/// Its files are about to be replaced by an installer.
+/// Ends the dryer's program, as an installer is about to replace its files.
 void EndDryerProgram() {
   constexpr int steps = 50, stepMs = 100;
   ThePanel->SignalWidget(ID_CALORX_EXIT, true);
@@ -109,21 +109,24 @@ void EndDryerProgram() {
   for (int step = 0; step < steps && link && link->IsConnected(); ++step) UI_Sleep(stepMs);
 }
 
-/// A cleaning that has begun by itself caps the heads at its end. Those of the panel and of a job are over.
+/// Waits for a cleaning that has begun by itself, as it caps the heads at its end. Cleanings of the panel and
+/// of a job are over.
 void AwaitCleaning() {
   constexpr int pollMs = 100;
   while (ThePlotter->ink.cleaningRunning != 0) UI_Sleep(pollMs);
 }
 
-/// Without it a board would have no firmware, or the heads would dry over the media. What caps them hangs
-/// when the cycle does.
+/// True while a board gets its firmware, or heads are about to be capped. Cut off, the board would have no
+/// firmware, and the heads would dry over the media. Without the cycle nothing caps them, so they are not
+/// waited for.
 [[nodiscard]] bool MustBeWaitedFor(bool cycleGoesOn) {
   const bool capsHeads = CTRL_IsParking() || ThePlotter->ink.cleaningRunning != 0 ||
                          JobState == JobStateCode::aborting || LongSequence::WillCapHeads();
   return TheBus.firmwareUpdates != 0 || (capsHeads && cycleGoesOn);
 }
 
-/// On a thread of its own, as it may hang like the rest of the program. The event tells its end.
+/// Does the work on a thread of its own, as it may hang like the rest of the program. The event is set at its
+/// end.
 [[nodiscard]] std::shared_ptr<plat::Event> Try(const char* name, void (*work)()) {
   const auto done = std::make_shared<plat::Event>();
   plat::Thread::start_detached(name, plat::Priority::normal, [work, done] {
@@ -133,7 +136,7 @@ void AwaitCleaning() {
   return done;
 }
 
-/// The log tells where it was.
+/// Ends a program that hangs. Its last log lines are written first, as they tell where it hangs.
 [[noreturn]] void EndByForce() {
   constexpr int longestMs = 1000;
   TWFlogger::Printf(MainAppLog(), "The program does not end: it is ended by force");
@@ -146,8 +149,8 @@ void AwaitCleaning() {
   plat::exit_now(exitByForce);
 }
 
-/// Whoever asks the program to end does not wait for a panel or a cycle that hangs, nor for ever for what
-/// must not be cut off.
+/// Ends the program by force when its end takes too long. Whoever asks for the end does not wait for a panel
+/// or a cycle that hangs, nor for ever for work that must not be cut off.
 void LimitEnd(plat::Event& ended) {
   constexpr int lookMs = 1000, longestMs = 20'000, longestCareMs = 600'000;
   std::uint32_t cycles = ThePlotter->statistics.cycles;
@@ -184,7 +187,7 @@ int EfwApp::Run() {
   plat::Thread terminator("Terminator", plat::Priority::normal, [&] {
     if (plat::wait_any({&termination_, &ended}) != 0) return;
     panel.EndModal(TWFpanel::closed);
-    // The panel's own thread may be waiting for one.
+    // The panel's own thread may be waiting for a long function.
     if (!LongSequence::WillCapHeads()) CTRL_CallOffLongFunctions();
     LimitEnd(ended);
   });
@@ -308,10 +311,11 @@ bool EfwApp::IsDamagedDataFile(std::string_view path, std::string_view content) 
 }
 
 void EfwApp::ReloadDataFiles(const std::vector<std::string>& restored) {
-  // Another file may be older than the list in use, which could not be written.
+  // The accounts are read again only if their file was restored. Otherwise it may be older than the list in
+  // use, which could not be written.
   const auto isUsersFile = [](const std::string& path) { return plat::equal_ignoring_case(path, usersFile); };
   if (std::ranges::any_of(restored, isUsersFile)) LoadAccounts(nullptr, usersFile);
-  // Else the first loading is still to come, and will read the restored files.
+  // Parameters that were never loaded still will be, from the restored files.
   if (!TWFparm::IsLoaded()) return;
   LoadParameters();
   LoadMachineData();

@@ -29,10 +29,10 @@ class EfwApp final : public TWFapp {
   void BootThread() override;
   void CreateParameters() override;
 
-  /// Stops the machine for a raised error and records it, on the raising thread: it waits for nothing. The
-  /// panel shows them all.
+  /// Stops the machine for a raised error and records the error, on the raising thread: it waits for nothing.
+  /// The panel shows all errors.
   bool SetError(const TWFerrorEvent& event) override;
-  /// After a fault of any thread, before the crash screen.
+  /// Stops the machine after a fault of any thread, before the crash screen.
   static void CrashCallback();
 
   /// The parameters and the program's data files. The maker's accounts stay on the machine.

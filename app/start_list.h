@@ -17,7 +17,7 @@ struct StartList {
   const std::vector<std::unique_ptr<TWFpage>> pages;
 };
 
-// Its parts.
+// The parts of the start list.
 
 /// The operator's pages, in the order in which they are offered commands. They must outlive the panel.
 [[nodiscard]] std::vector<std::unique_ptr<TWFpage>> CreatePages();

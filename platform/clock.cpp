@@ -45,7 +45,7 @@ class MovedClock {
     looked_at_ = system_ticks();
     is_stepped_ = speed == 0;
   }
-  /// Those who sleep go on by the system's clock.
+  /// Ends the test's clock. Threads that sleep go on by the system's.
   void end() {
     const std::scoped_lock lock(mutex_);
     is_stepped_ = false;
@@ -71,14 +71,14 @@ class MovedClock {
     wall_ahead_ms_ = ms - flow() / ticks_per_ms;
   }
 
-  /// A thread that sleeps until `due`. It stays where it is until it is removed.
+  /// A thread that sleeps until `due`. The object must not move until it is removed.
   struct Sleeper {
     std::int64_t due = 0;
     Descriptor bell{eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)};
     bool has_rung = false;
     Sleeper* next = nullptr;
   };
-  /// False when nobody would ring.
+  /// Has the clock ring for the sleeper at `due`. False when it would not.
   bool add(Sleeper& sleeper, std::int64_t due) {
     const std::scoped_lock lock(mutex_);
     if (!is_stepped_ || !sleeper.bell || due <= ticks_) return false;

@@ -35,17 +35,17 @@ enum class Zone { local, utc };
 
 [[nodiscard]] WallTime now();
 [[nodiscard]] Calendar calendar(std::int64_t seconds, Zone zone);
-/// The other way; fields beyond their range carry over into the next.
+/// The reverse of calendar(); fields beyond their range carry over into the next.
 [[nodiscard]] std::int64_t seconds_of(const Calendar& time, Zone zone);
 
 void sleep_ms(std::int64_t ms);
 
-/// For whatever sleeps in the system until ticks() reaches `due`: the real time after which it looks at the
-/// clock again. Zero once `due` is reached, short while a test moves the clock.
+/// The real time after which a thread that sleeps until ticks() reaches `due` has to look at the clock again.
+/// Zero once `due` is reached, short while a test moves the clock.
 [[nodiscard]] std::chrono::nanoseconds real_time_until(std::int64_t due);
 
-/// For whatever can sleep on a descriptor instead. While it lives, a test's clock that is moved to `due`
-/// rings, so the thread wakes at once and need not look meanwhile. One at a time on each thread.
+/// Wakes a thread that can sleep on a descriptor: while the alarm lives, a test's clock that is moved to
+/// `due` rings, and the thread need not look at the clock meanwhile. One at a time on each thread.
 class Alarm {
  public:
   explicit Alarm(std::int64_t due);
@@ -55,7 +55,7 @@ class Alarm {
 
   /// Readable when it has rung; -1 under a clock that runs by itself.
   [[nodiscard]] int descriptor() const { return descriptor_; }
-  /// After which the thread is to look at the clock in any case.
+  /// The real time after which the thread has to look at the clock in any case.
   [[nodiscard]] std::chrono::nanoseconds real_time() const;
 
  private:
@@ -63,7 +63,7 @@ class Alarm {
   int descriptor_ = -1;
 };
 
-/// For the same: what the calling thread is to call in place of sleeping (see TestClock::on_wait); else null.
+/// What the calling thread has to call in place of sleeping (see TestClock::on_wait); null when it sleeps.
 [[nodiscard]] const std::function<void()>* instead_of_sleep();
 
 /// A time-out that stays real is multiplied with this: 1, but more under a test's clock, where a busy

@@ -92,7 +92,7 @@ std::optional<std::int64_t> processor_ticks() {
 }
 
 std::optional<std::uint64_t> committed_memory() {
-  // In pages. The sixth number is that of data and stack.
+  // The file counts in pages. Its sixth number is that of data and stack.
   std::ifstream figures("/proc/self/statm");
   std::uint64_t pages = 0;
   for (int i = 0; i < 6; ++i) figures >> pages;

@@ -13,10 +13,10 @@ namespace plat {
 
 /// Why the calling thread's last request to the system failed; empty when the system has no text for it.
 [[nodiscard]] std::string last_error_text();
-/// For whoever watches the program from a terminal or a debugger.
+/// Writes to the standard error, for whoever watches the program from a terminal or a debugger.
 void write_debug_output(std::string_view text);
 
-/// Empty for a user without one.
+/// Empty for a user without a home.
 [[nodiscard]] std::string home_folder();
 /// Where the user's programs keep their settings; empty for a user without a home.
 [[nodiscard]] std::string user_settings_folder();
@@ -30,13 +30,13 @@ struct ContentType {
   std::string name;
   std::vector<std::string> extensions;
 };
-/// All that it knows; nothing where no list is installed.
+/// All kinds of files that the computer knows; none where no list of them is installed.
 [[nodiscard]] std::vector<ContentType> content_types();
 
 [[nodiscard]] bool is_administrator();
 /// At least 1.
 [[nodiscard]] std::uint32_t processor_count();
-/// What all threads of this process have used of the processors, as ticks() counts.
+/// The processor time that all threads of this process have used, as ticks() counts.
 [[nodiscard]] std::optional<std::int64_t> processor_ticks();
 /// Bytes of its own that the system has promised this process, whether it has touched them or not.
 [[nodiscard]] std::optional<std::uint64_t> committed_memory();

@@ -22,7 +22,7 @@ template <class T>
   return static_cast<T>(whole);
 }
 
-/// The same, held inside the type's range; 0 for NaN.
+/// Like to_integer(), but held inside the type's range; 0 for NaN.
 template <class T>
 [[nodiscard]] T clamp_to_integer(double value) {
   if (std::isnan(value)) return 0;

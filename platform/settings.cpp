@@ -25,7 +25,7 @@ std::filesystem::path settings_file() {
 
 Values read_settings() {
   Values values;
-  // Not read_file(): where its drives are is told here.
+  // Not read_file(), which needs these settings to find its drives.
   std::ifstream file(settings_file());
   const std::string content(std::istreambuf_iterator<char>(file), {});
   for (const std::string& line : text_lines(content)) {

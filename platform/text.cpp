@@ -10,7 +10,7 @@ constexpr char32_t replacement = 0xFFFD;
 
 struct Character {
   char32_t code = replacement;
-  std::size_t length = 1;  ///< bytes it takes; of a bad sequence, those that no good one can begin with
+  std::size_t length = 1;  ///< in bytes; a bad sequence ends where a good one may begin
   bool valid = false;
 };
 
@@ -18,7 +18,7 @@ bool is_continuation(char byte) {
   return (byte & 0xC0) == 0x80;
 }
 
-/// How many bytes at the beginning mean the same in both character sets; of most texts all.
+/// How many bytes at the beginning are ASCII, the same in UTF-8 and Windows-1252; in most texts all.
 std::size_t ascii_run(std::string_view text) {
   return std::ranges::find_if(text, [](char byte) { return (byte & 0x80) != 0; }) - text.begin();
 }
@@ -186,7 +186,7 @@ std::string_view cut(std::string_view utf8, std::size_t bytes) {
   if (utf8.size() <= bytes) return utf8;
   std::size_t end = bytes;
   while (end > 0 && bytes - end < 3 && is_continuation(utf8[end])) --end;
-  // Without a first byte in reach it was no character.
+  // Bytes without a first byte in reach are no character.
   return utf8.substr(0, is_continuation(utf8[end]) ? bytes : end);
 }
 

@@ -24,8 +24,8 @@ namespace plat {
 [[nodiscard]] bool is_utf8(std::string_view bytes);
 /// Text of unknown origin: as it is when it is valid UTF-8, else read as Windows-1252.
 [[nodiscard]] std::string utf8_from_any(std::string_view bytes);
-/// The way back, for files and peers: Windows-1252 where that is read as the same text again, else UTF-8,
-/// which only this program reads. At most `bytes` bytes, cut between characters.
+/// The reverse of utf8_from_any(), for files and peers: Windows-1252 where that is read as the same text
+/// again, else UTF-8, which only this program reads. At most `bytes` bytes, cut between characters.
 [[nodiscard]] std::string any_from_utf8(std::string_view utf8, std::size_t bytes = std::string_view::npos);
 
 /// At most `bytes` bytes of the text, cut between characters.

@@ -64,7 +64,7 @@ void Job::Print() {
   const bool isPrinted = StartHeads() && AwaitSwathe() && WarmHeads() && AwaitRemoteMode() && PrintSwathes();
 
   if (isPrinted) (void)motion_.RunOut();
-  // From here on nothing resumes it.
+  // From here on nothing resumes the job.
   motion_.GiveBack();
   StopHeads();
   motion_.Park();
@@ -85,7 +85,8 @@ bool Job::StartHeads() {
 }
 
 bool Job::AwaitSwathe() {
-  // While it prints, the carriage can be moved in a pause whether a swathe is there or not.
+  // A job that prints also takes its pauses while it waits for a swathe, so that the operator can move the
+  // carriage.
   while (JobIsPrinting() ? motion_.Proceed() : watch_.GoesOn()) {
     if (PassSemaphore().wait(JobWatch::pollMs)) return true;
     if (!watch_.Require(!feed_.HasFailed(), headFailure)) break;
@@ -111,7 +112,7 @@ bool Job::AwaitRemoteMode() {
   return watch_.Enter(JobStateCode::printing);
 }
 
-/// The first is there already.
+/// The first swathe has been received already.
 bool Job::PrintSwathes() {
   const bool isTest = order_.kind == PrintOrder::Kind::testPrint;
   if (!motion_.MakeReady(isTest ? Parm("TestStepBack").GetInt() : 0) || !PrintSwathe()) return false;
@@ -145,7 +146,7 @@ void Job::StopHeads() {
   HEAD_StopPrinting();
 }
 
-/// An abort that comes when all is printed only cuts the last feed short.
+/// A job that is aborted when all is printed still counts as completed: only its last feed is cut short.
 PrintJobRecord::Status Job::Status(bool isPrinted) const {
   using enum PrintJobRecord::Status;
   if (watch_.Reason() == JobWatch::Stop::error) return error;
@@ -154,7 +155,7 @@ PrintJobRecord::Status Job::Status(bool isPrinted) const {
 
 // The heads' connection
 
-/// The heads get their swathes at the pace of a print.
+/// Sends the heads their swathes at the pace of a print, and moves nothing.
 void Job::TestConnection() {
   const auto swatheMs = plat::clamp_to_integer<std::int64_t>(plan_.swatheSeconds * 1000);
   bool goesOn = StartHeads();

@@ -13,11 +13,11 @@
 /// One job, from state `starting` to its end. Job control's thread.
 class Job {
  public:
-  /// `mandate`: of whoever has ordered it.
+  /// `mandate`: that of whoever has ordered the job.
   Job(const PrintOrder& order, SwatheFeed& feed, const TWFmandate& mandate)
       : order_(order), feed_(feed), mandate_(mandate) {}
 
-  /// Leaves it to the caller to make JobState 0.
+  /// Takes the job to its end, where the caller sets JobState to 0.
   void Run();
 
  private:

@@ -13,16 +13,16 @@ class JobAccount {
   void Open(const PrintOrder& order, const JobPlan& plan);
 
   void CountTravel(double mm);
-  /// With the ink that each channel used for it, ml.
+  /// `ink`: the ml that each channel has used for the pass.
   void CountPass(const std::array<double, inkChannelLimit>& ink);
-  /// A swathe is printed, and the media has moved by that many mm.
+  /// A swathe is printed, and the media has moved by `advance` mm.
   void CountSwathe(double advance);
   /// mm
   [[nodiscard]] double PrintedLength() const { return length_; }
 
-  /// Ends the one before, if the machine was not ready since.
+  /// Ends the last pause first, if the machine was not ready since.
   void BeginPause();
-  /// The machine is ready again. Nothing when there was no pause.
+  /// The machine is ready again. Does nothing when there was no pause.
   void EndPause();
 
   void Close(PrintJobRecord::Status status);

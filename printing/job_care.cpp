@@ -22,7 +22,7 @@ namespace {
 plat::Shared<int> autoCleaningKind;    ///< a CleaningKind
 plat::Shared<int> autoCleaningMetres;  ///< 0: never
 
-/// While it lives, the colours of the automatic cleaning are those that a cleaning takes.
+/// While this object lives, a cleaning takes the colours that are chosen for the automatic cleaning.
 class LentSelection {
  public:
   LentSelection() {
@@ -68,7 +68,7 @@ void PulseAntiFoam() {
   }
 }
 
-/// The blade does it while the job goes on.
+/// Only starts the blade's cleaning, which goes on while the job prints.
 void CleanBlade(const TWFmandate& mandate) {
   const TWFmandate::Scope scope(mandate);
   CTRL_CleanWasherBlade();
@@ -103,8 +103,8 @@ bool JobCare::DoWhatIsDue(double printed) {
 
 bool JobCare::CleanHeads(int kind) {
   return motion_.Make("<Heads cleaning failed>", [&] {
-    motion_.GiveBack();  // it takes minutes
-    // Whoever pauses or aborts the job meanwhile has the machine, and nothing sets off any more.
+    motion_.GiveBack();  // the cleaning takes minutes
+    // If somebody has paused or aborted the job meanwhile, the machine is his, and no cleaning begins.
     if (!watch_.GoesOn() || !motion_.HasTurn()) return false;
     const LentSelection selection;
     return WIPING_CleanHeads(kind).has_value();
@@ -113,7 +113,8 @@ bool JobCare::CleanHeads(int kind) {
 
 bool JobCare::Spit() {
   if (!motion_.LeaveFor(Parm("Motion.Carriage.CappingPosition").GetInt())) return false;
-  // A move that a cover has halted may count as done, and ink belongs into the capping only.
+  // In local mode a cover may have halted the move, though it counts as done, and ink belongs only in the
+  // capping.
   if (RemoteMode) {
     SpittingRunning = 1;
     const bool hasSpat = HEAD_SetIdleMode(true) && FireNozzles() && HEAD_SetIdleMode(false);

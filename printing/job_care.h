@@ -15,7 +15,8 @@ class JobCare {
  private:
   class Interval {
    public:
-    /// Then the next one begins. 0 m never pass.
+    /// True when the job has printed so many metres since the interval began; then the next one begins. 0 m
+    /// never pass.
     [[nodiscard]] bool HasPassed(double metres, double printed);
 
    private:

@@ -63,13 +63,13 @@ class JobControl {
     ended_.set();
   }
 
-  /// None at the program's end.
+  /// Waits for the next job; none at the program's end.
   std::optional<Task> AwaitTask() {
     while (true) {
       {
         const std::scoped_lock lock(mutex_);
         if (task_ || isStopped_) return task_;
-        // An abort that came too late for its job, or without one.
+        // Somebody has aborted a job that was over, or none at all.
         JobStateCode aborting = JobStateCode::aborting;
         (void)JobState.compare_exchange(aborting, JobStateCode::idle);
       }

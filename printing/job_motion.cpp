@@ -60,8 +60,8 @@ double MediaSpeed(double mm, double seconds) {
   return seconds > 0 ? mm / 1000 / seconds : 0;
 }
 
-/// The time of a job's first swathe has no advance in it. After a short pass the rolls would start far faster
-/// than the belt, and not brake before their dancers' limits.
+/// Limits the speed to the belt's fastest. The time of a job's first swathe has no advance in it, so after a
+/// short pass the rolls would start far faster than the belt, and not brake before their dancers' limits.
 double WithinAdvanceSpeed(double speed) {
   const double fastest = ThePlotter->belt.maxMediaSpeed * Parm("Motion.Belt.MaxSpeed").GetInt() / 100;
   return fastest > 0 ? std::min(speed, fastest) : speed;
@@ -95,7 +95,7 @@ bool JobMotion::StepBack(int advances) {
     if (!Make(cannotFeed, [&] { return Feed(way, AdvanceSpeed()); })) return false;
   }
   direction_ = feedingForward;
-  isReady_ = false;  // washer and pressure roll stand for the other one
+  isReady_ = false;  // washer and pressure roll still stand for the other direction
   return Proceed();
 }
 
@@ -200,7 +200,7 @@ std::int32_t JobMotion::LeftOf(const Way& way, double tolerance) {
 // The end
 
 bool JobMotion::RunOut() {
-  // It can be 30 m: in pieces, so that a pause or an abort need not wait for all of it.
+  // The way can be 30 m. It is fed in pieces, so that a pause or an abort need not wait for all of it.
   const std::int32_t piece = YCounts(250);
   const int percent = Parm("Motion.Belt.SlowSpeed").GetInt();
   std::int32_t left = MediaStays() ? 0 : YCounts(Parm("Settings.EndOfPrintFeeding").GetDouble());
@@ -224,17 +224,19 @@ TWFmandate JobMotion::MandateToPark() const {
 }
 
 void JobMotion::Park() {
-  // In a pause the operator may have begun something.
+  // The operator may have begun a cleaning in a pause.
   while (ThePlotter->ink.cleaningRunning != 0) plat::sleep_ms(JobWatch::pollMs);
   const TWFmandate mandate = MandateToPark();
   const TWFmandate::Scope scope(mandate);
   watch_.GoesOn();
   const bool hasFold = FoldDetectedLatch || CTRL_GetStatus(StatusCode::foldDetected) != 0;
-  // Whoever has opened the rear cover reaches for his print. The house would cap the heads then too.
+  // An open rear cover hinders nothing: whoever has opened it reaches for his print, and the house button
+  // would cap the heads then too.
   const bool isHindered = !mandate.Holds() || watch_.Reason() >= JobWatch::Stop::error || hasFold ||
                           Plotter.carriageHalt != 0 || MachineState == MachineStateCode::halt;
   if (!isHindered && CTRL_ParkCarriage()) return;
-  // Also after a cover that is shut again: no pause follows that would tell of the heads.
+  // The heads are also told of when the cover that was in the way is shut again, as no pause follows that
+  // would do it.
   const bool isTold =
       !isHindered && Plotter.carriageHalt == 0 && watch_.TellFailureAtEnd("<Cannot close capping>");
   if (!isTold) CTRL_TellOfUncappedHeadsLater();
@@ -251,6 +253,6 @@ void JobMotion::SwitchOff() {
     CTRL_SetOutput(vacuum, 0);
     CTRL_SetOutput(mediaMovingLamp, 0);
   }
-  // A cleaning between two swathes leaves it on.
+  // A cleaning between two swathes leaves this output on.
   CTRL_SetOutput(inkSupplyPrinting, Parm("InkSupply.VacuumType").GetInt());
 }

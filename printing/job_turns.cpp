@@ -29,8 +29,9 @@
 
 namespace {
 
-/// A stop ends a command before its axis stands, and a drive that has ended one tells its position seldom. A
-/// legacy unit sets out late, and even completes the move.
+/// Waits until carriage, belt and heads stand, as a stop ends a command before its axis does. A drive that
+/// has ended a command tells its position seldom, and a legacy unit sets out late, and even completes the
+/// move.
 void AwaitStandstill() {
   constexpr int pollMs = 50, flicker = 1;  // counts
   const bool isLegacy = ModelIs(models::legacyFamily);
@@ -54,12 +55,12 @@ void AwaitStandstill() {
   }
 }
 
-/// On the belt, the short way round.
+/// The way from one place of the belt to another, in counts, the short way round.
 std::int64_t BeltWay(std::int64_t from, std::int64_t to) {
   return ThePlotter->YAxis.View()->Way(from, to);
 }
 
-/// Its feed ends. What moves it for a known way, from a page, is waited for.
+/// Ends the operator's feed. A move of the belt for a known way, which a page has begun, is waited for.
 bool TakeBeltFromOperator() {
   constexpr int longestSeconds = 120;
   if (MediaIsFed()) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);
@@ -68,7 +69,7 @@ bool TakeBeltFromOperator() {
   return true;
 }
 
-/// A fault that stays is told of while the heads are still capped.
+/// Wakes the belt's drive before the heads are lifted: a fault that stays is told of while they are capped.
 bool WakeBelt() {
   return JobMotion::MediaStays() || CTRL_WakeDrive(ThePlotter->YAxis);
 }
@@ -80,9 +81,9 @@ bool SwitchOn() {
   return true;
 }
 
-/// Unless their diameters are known.
+/// Measures the rolls' diameters, unless they are known.
 bool MeasureRolls() {
-  constexpr double smallestRoll = 70;  // mm; less is an estimate that was never made
+  constexpr double smallestRoll = 70;  // mm; a smaller diameter was never measured
   const bool areKnown = ThePlotter->winder.diameter.GetValue() >= smallestRoll &&
                         ThePlotter->unwinder.diameter.GetValue() >= smallestRoll;
   return areKnown || !ModelIs(models::vx4Family) || CTRL_Execute(CMD_UW_FIND_DIAMETERS | commandWait);
@@ -104,17 +105,17 @@ bool JobMotion::Proceed() {
   return false;
 }
 
-bool JobMotion::Make(std::string_view otherwise, const std::function<bool()>& move) {
+bool JobMotion::Make(std::string_view failure, const std::function<bool()>& move) {
   while (Proceed()) {
     const TWFmandate::Scope scope(mandate_);
     if (move()) return true;
-    Explain(otherwise);
+    Explain(failure);
   }
   return false;
 }
 
-/// Machine control pauses when a cover opens; a job can also be started with one open, and some drives tell a
-/// move that is halted as done.
+/// Machine control pauses when a cover opens. But a job can also be started with an open cover, and some
+/// drives tell a halted move as done, so the cover and the halt are looked at here too.
 std::optional<std::uint32_t> JobMotion::Turn() {
   const std::optional<RemoteTurn> turn = CTRL_CurrentTurn();
   if (!turn) return std::nullopt;
@@ -126,7 +127,7 @@ std::optional<std::uint32_t> JobMotion::Turn() {
 }
 
 void JobMotion::Explain(std::string_view failure) {
-  plat::sleep_ms(JobWatch::pollMs);  // its cause may be told after it
+  plat::sleep_ms(JobWatch::pollMs);  // the cause may be told after the failure
   const std::optional<RemoteTurn> turn = CTRL_CurrentTurn();
   if (mandate_.Holds() && turn && turn->number == turn_) watch_.Require(false, failure);
 }
@@ -157,14 +158,14 @@ void JobMotion::GiveBack() {
 
 void JobMotion::NoteWhatHasMoved() {
   constexpr double xTolerance = 2, zTolerance = 0.2, beltTolerance = 1;  // mm
-  if (ControlSimulation || MotionOff || (haveHeadsLeft_ && !beltPlace_)) return;
+  if (ControlSimulation || MotionOff || (areHeadsAway_ && !beltPlace_)) return;
   CTRL_UpdateEncoders();
   const auto distance = [](std::int64_t a, std::int64_t b) { return std::abs(a - b); };
   // Where the capping rises to the heads, their height is not the job's to set.
   const bool haveLeftGap =
       !ModelIs(models::withLegacyCapping) &&
       distance(Plotter.ZEncoderPosition, AboveBelt(CurrentMedia.headGap)) > ZCounts(zTolerance);
-  if (haveLeftGap || distance(Plotter.XEncoderPosition, lastX_) > XCounts(xTolerance)) haveHeadsLeft_ = true;
+  if (haveLeftGap || distance(Plotter.XEncoderPosition, lastX_) > XCounts(xTolerance)) areHeadsAway_ = true;
   if (std::abs(BeltWay(beltAtPause_, Plotter.YEncoderPosition)) > YCounts(beltTolerance)) beltPlace_.reset();
 }
 
@@ -172,9 +173,9 @@ void JobMotion::NoteWhatHasMoved() {
 
 void JobMotion::TakeMachine() {
   CurrentJob.isAtWork = true;
-  if (!CTRL_IsRemoteMode()) return;  // whoever has paused it just before has not seen that
-  // A pause ends what it meets, as the operator may want to have the heads capped. But a washer that rises
-  // has to bring the belt back.
+  if (!CTRL_IsRemoteMode()) return;  // a pause that came just before has not seen `isAtWork`
+  // A pause cuts each step short, as the operator may want to have the heads capped. Only the preparation of
+  // the feed goes on: a washer that rises has to bring the belt back.
   const TWFmandate untilPause = mandate_.While([] { return JobIsWanted() && CTRL_IsRemoteMode(); });
   const TWFmandate untilAbort = mandate_.While(JobIsWanted);
   const struct {
@@ -207,7 +208,7 @@ bool JobMotion::ReachPrintPosition() {
   NoteWhatHasMoved();
   const bool isWiperInTheWay =
       !ModelIs(models::withLegacyCapping) && CTRL_GetStatus(StatusCode::pathFreeOfWiper) == 0;
-  if (!haveHeadsLeft_ && !isWiperInTheWay) return true;
+  if (!areHeadsAway_ && !isWiperInTheWay) return true;
   // First: nobody wants the heads lifted for a carriage that can't move.
   if (!CTRL_WakeDrive(ThePlotter->XAxis) || !CTRL_ClearWiper()) return false;
   const bool isUncapped =
@@ -219,11 +220,11 @@ bool JobMotion::ReachPrintPosition() {
   (void)WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, 1000);
   if (!moveTo(lastX_, XJogSpeed())) return false;
   HEAD_SetIdleMode(false);
-  haveHeadsLeft_ = false;
+  areHeadsAway_ = false;
   return true;
 }
 
-/// A job that only has its feed prepared anew has them already.
+/// Takes the rolls, unless the job has them already, as when only its feed is prepared anew.
 bool JobMotion::TakeRolls() {
   if (!rolls_ || !rolls_->Follow()) rolls_.emplace();
   return rolls_->Follow();
@@ -235,8 +236,8 @@ bool JobMotion::PrepareFeed() {
   return CTRL_PrepareFeed(direction_);
 }
 
-/// What was cut short before has left it somewhere on the way. Media that has entered an external dryer is
-/// not pulled back.
+/// Moves the belt back to `beltPlace_`, from where a step that was cut short has left it. Media that has
+/// entered an external dryer is not pulled back.
 bool JobMotion::BringBeltBack() {
   CTRL_UpdateEncoders();
   const auto way = static_cast<std::int32_t>(BeltWay(Plotter.YEncoderPosition, *beltPlace_));

@@ -12,12 +12,12 @@
 
 namespace {
 
-/// Also one whose box was closed at once.
+/// True also for an error whose box was closed at once.
 bool HasError() {
   return ErrorEvent().is_set() || CurrentJob.firstError.get()[0] != 0;
 }
 
-/// The halt key only pauses a job.
+/// True also in the state `halt`, as the halt key only pauses a job.
 bool MachineIsUp() {
   using enum MachineStateCode;
   const MachineStateCode state = MachineState;
@@ -60,11 +60,11 @@ bool JobWatch::Enter(JobStateCode next) {
   return true;
 }
 
-bool JobWatch::Require(bool hasSucceeded, std::string_view otherwise) {
+bool JobWatch::Require(bool hasSucceeded, std::string_view failure) {
   if (hasSucceeded) return true;
   // A command tells its failure before the driver has raised the error.
   plat::sleep_ms(pollMs);
-  if (GoesOn()) Fail(otherwise);
+  if (GoesOn()) Fail(failure);
   return false;
 }
 

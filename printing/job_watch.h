@@ -11,7 +11,7 @@ inline constexpr int errorPrintJobFailed = 210;
 /// Tells whether a job may go on, and keeps the gravest reason why it may not. Job control's thread.
 class JobWatch {
  public:
-  /// How often a job that waits asks.
+  /// A job that waits looks again after so many ms.
   static constexpr int pollMs = 100;
 
   enum class Stop { none, abort, error, emergency };
@@ -29,8 +29,9 @@ class JobWatch {
   [[nodiscard]] bool Enter(JobStateCode next);
   /// Returns `hasSucceeded`. A failure that neither an error nor an emergency explains raises
   /// errorPrintJobFailed with that text.
-  bool Require(bool hasSucceeded, std::string_view otherwise);
-  /// For what an aborted job has to do as well, and could not. False when an error has told why.
+  bool Require(bool hasSucceeded, std::string_view failure);
+  /// Raises errorPrintJobFailed for a step that an aborted job has to do as well, and could not. False when
+  /// an error has told why.
   [[nodiscard]] bool TellFailureAtEnd(std::string_view text);
 
  private:
@@ -38,7 +39,7 @@ class JobWatch {
   /// Returns whether it has raised the error.
   bool Fail(std::string_view text);
 
-  /// Also one that was over before anybody looked.
+  /// True also for an emergency that was over before anybody looked.
   [[nodiscard]] bool HadEmergency() const;
 
   const bool movesMachine_, isDry_;

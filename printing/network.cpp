@@ -29,7 +29,7 @@ bool IsDotted(const std::string& text) {
 }
 
 void SetDataPortAddress() {
-  // Not what an operator is still typing.
+  // The stored values, not what an operator is still typing.
   const auto stored = [](ParmHandle parameter) { return Parm(parameter).Format(TWFparm::forFile); };
   PortAddress port = {stored("Settings.Network.Address"), stored("Settings.Network.SubNetMask"),
                       stored("Settings.Network.Gateway")};

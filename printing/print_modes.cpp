@@ -20,7 +20,7 @@ constexpr PrintMode modes[] = {
     {4, "600x600 50 kHz", 3},
 };
 
-/// Those for which a media profile of this machine has an alignment.
+/// True when a media profile of this machine has an alignment for the mode.
 bool IsActive(const PrintMode& mode) {
   if (UvMachine) return mode.speedClass == 0 || mode.speedClass == 2;
   return mode.speedClass < 3 || !ModelIs(models::legacyFamily);

@@ -15,7 +15,7 @@ class SwatheFeed {
   /// Waits until the job has room for another swathe, sends it and releases the pass semaphore. False when
   /// the job needs no more.
   bool SendSwathe();
-  /// Until the job has ended and JobState is 0.
+  /// Waits until the job has ended and JobState is 0.
   void AwaitEnd() { ended_.wait(); }
 
   // For job control.
@@ -34,7 +34,7 @@ class SwatheFeed {
   plat::Event closed_{plat::Event::Reset::manual}, ended_{plat::Event::Reset::manual};
   plat::Shared<bool> hasFailed_;
 
-  ExchangeLock sending_;  ///< for what follows
+  ExchangeLock sending_;  ///< guards the members that follow
   int unsent_ = 0;
   SwatheSize size_;
   bool isDry_ = false;

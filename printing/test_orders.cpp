@@ -9,7 +9,7 @@
 
 namespace {
 
-/// What a print takes from the page that starts it. For the rest it has the defaults.
+/// The settings that a print takes from the page that starts it. The others have their defaults.
 enum Choice : unsigned {
   nothing = 0,
   colours = 1U << 0,
@@ -27,7 +27,7 @@ struct TestPrint {
   unsigned choices;
   Width width = Width::ofPrints;
   Length length = Length::twoSwathes;
-  /// Of a test of the voltages: the speed class that its name tells.
+  /// Only a test of the voltages has one: the speed class that its name tells.
   std::optional<int> voltageClass = {};
 };
 
@@ -68,7 +68,7 @@ constexpr TestPrint testPrints[] = {
     {1345, "Bitmap", colours},
 };
 
-/// Those that the operator has chosen, if that counts and he has; else all in use.
+/// The channels that the operator has chosen, if `onlyChosen` is set and he has chosen any; else all in use.
 std::uint8_t ColoursInUse(bool onlyChosen) {
   unsigned inUse = 0, chosen = 0;
   for (int ink = 0; ink < inkChannelLimit; ++ink) {

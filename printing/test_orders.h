@@ -4,7 +4,7 @@
 
 #include "printing/job_plan.h"
 
-// What the test prints are, by the parameters as they stand. Any thread but the automation cycle.
+// The orders of the test prints, by the parameters as they stand. Any thread but the automation cycle.
 
 /// None for an id that no test print has.
 [[nodiscard]] std::optional<PrintOrder> OrderOfTestPrint(int id);

@@ -23,11 +23,11 @@ constexpr const char* testPrintPage = "TestPrintPage";
 
 plat::Guarded<std::string> startPage;  ///< empty before the first test print
 
-// Each ends with its job.
+// Each of these threads ends with its job.
 std::mutex threadsMutex;
 plat::Thread testDrawThread, connectionTestThread;
 
-/// Returns the thread that was there.
+/// Puts `next` into the slot, and returns the thread that was there.
 plat::Thread Exchange(plat::Thread& slot, plat::Thread next) {
   const std::scoped_lock lock(threadsMutex);
   return std::exchange(slot, std::move(next));
@@ -44,7 +44,7 @@ void RememberPage() {
   if (page && page->Name() != testPrintPage) startPage.set(page->Name());
 }
 
-/// False when job control does not take it.
+/// False when job control does not take the order.
 bool StartTestDraw(const PrintOrder& order) {
   if (JobRuns()) return false;  // remote mode would resume that job
   if (Exchange(testDrawThread, {}).joinable()) {

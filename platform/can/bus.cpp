@@ -54,7 +54,7 @@ class BusPort : public CanPort {
   Ring<Received> received_;
   Ring<CanFrame> unsent_;
   std::vector<CanResult> faults_;  ///< not yet read, each kind once
-  bool lost_ = false;              ///< frames since the last one received
+  bool lost_ = false;              ///< frames were lost since the last one received
   Event readable_{Event::Reset::manual};
 };
 
@@ -81,7 +81,7 @@ class CanBus {
 
  private:
   void serve_neighbours();
-  void suffer(CanFault fault);
+  void apply_fault(CanFault fault);
   [[nodiscard]] bool is_heard(const BusPort& sender) const;
   void deliver(const CanFrame& frame, bool lost_before, const BusPort* sender);
 
@@ -139,7 +139,7 @@ void CanBus::serve_neighbours() {
     send_waiting();
     neighbours_->receive([this](const CanNeighbours::Message& message) {
       if (message.fault) {
-        suffer(*message.fault);
+        apply_fault(*message.fault);
       } else {
         deliver(message.frame, message.lost_before, nullptr);
       }
@@ -149,11 +149,11 @@ void CanBus::serve_neighbours() {
 
 void CanBus::cause(CanFault fault) {
   const std::scoped_lock lock(mutex);
-  if (neighbours_ && neighbours_->meet()) neighbours_->send({.fault = fault});
-  suffer(fault);
+  if (neighbours_ && neighbours_->admit()) neighbours_->send({.fault = fault});
+  apply_fault(fault);
 }
 
-void CanBus::suffer(CanFault fault) {
+void CanBus::apply_fault(CanFault fault) {
   switch (fault) {
     case CanFault::disturbed_frame:
       for (BusPort* port : ports_) {
@@ -175,7 +175,7 @@ void CanBus::suffer(CanFault fault) {
 }
 
 void CanBus::send_waiting() {
-  const bool has_neighbours = neighbours_ && neighbours_->meet();
+  const bool has_neighbours = neighbours_ && neighbours_->admit();
   if (!acknowledges_) return;
   for (BusPort* sender : ports_) {
     if (!sender->is_on_bus() || (!has_neighbours && !is_heard(*sender))) continue;

@@ -17,7 +17,7 @@ namespace plat {
 /// same path. Throws std::system_error.
 ///
 /// Frames are kept until somebody is there to hear them, as on a real bus, where the sender repeats a frame
-/// that nobody acknowledges. It reads `unacknowledged` for each frame that has to wait.
+/// that nobody acknowledges. The sender's port reads `unacknowledged` for each frame that has to wait.
 [[nodiscard]] std::unique_ptr<CanPort> open_simulated_can(const std::string& path, CanPort::Access access);
 
 enum class CanFault : std::uint8_t {

@@ -39,7 +39,7 @@ enum class Command : std::uint8_t {
   reset_communication = 130,
 };
 
-/// With the numbers that heartbeats and answers to guarding carry.
+/// The states of a node, with the numbers that heartbeats and answers to guarding carry.
 enum class NodeState : std::uint8_t {
   booting = 0,
   stopped = 4,
@@ -48,7 +48,7 @@ enum class NodeState : std::uint8_t {
   unknown = 255,
 };
 
-/// How the master watches a node. With a time or a factor of 0 it does not.
+/// How the master watches a node. With a time of 0 it does not; nor does it guard with a factor of 0.
 struct Supervision {
   enum class Kind : std::uint8_t { guarding = 0, heartbeat = 1 };
   Kind kind = Kind::guarding;

@@ -77,7 +77,8 @@ Inbox::Inbox()
       events_(Ring<BusEvent>(other_capacity)),
       syncs_(Ring<Sync>(other_capacity)),
       caller_(std::make_shared<Caller>()) {
-  // Nobody could join it after it has closed the master itself; close() waits for its last step instead.
+  // Detached, as nobody could join the thread when its listener has closed the master. close() waits for the
+  // thread's last step instead.
   Thread::start_detached("CANopen calls", Priority::time_critical, [caller = caller_] { caller->run(); });
 }
 

@@ -38,8 +38,8 @@ class Inbox {
   void put(const Sync& sync);
   void clear();
 
-  /// No call of the listener begins afterwards, and a running one is waited for. False when the caller is
-  /// that listener, which cannot be.
+  /// No call of the listener begins afterwards, and a running one is waited for. False when the listener
+  /// itself is the caller, as it cannot wait for its own end.
   bool close();
 
  private:

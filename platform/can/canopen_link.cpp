@@ -10,8 +10,8 @@ namespace {
 
 using std::chrono::milliseconds;
 
-/// In frames. Ours hold four process data objects for every node; the port's are few, so that a full bus is
-/// soon noticed.
+/// In frames. Our own queue holds four process data objects for every node. The port's transmit queue is
+/// short, so that a full bus is soon noticed.
 constexpr std::size_t queue_size = 512, port_receive_size = 4096, port_transmit_size = 64;
 
 constexpr milliseconds tick_period(5);

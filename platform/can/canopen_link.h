@@ -23,9 +23,9 @@ class Link {
   class Owner {
    public:
     virtual void on_frame(const CanFrame& frame) = 0;
-    /// Once for as long as it lasts, but for lost frames.
+    /// Called once for as long as the fault lasts; for lost frames each time.
     virtual void on_fault(BusEvent::OfLink fault) = 0;
-    /// Every few milliseconds. What had arrived by `now` has been handed over.
+    /// Called every few milliseconds. The frames that had arrived by `now` have been handed over.
     virtual void on_tick(Clock::time_point now) = 0;
 
    protected:
@@ -37,7 +37,7 @@ class Link {
 
   // One thread at a time.
 
-  /// While stopped.
+  /// To be called while the link is stopped.
   [[nodiscard]] Status start(int bits_per_second);
   /// What is queued is still sent, if the bus takes it soon.
   void stop();
@@ -70,7 +70,7 @@ class Link {
   Guarded<Ring<CanFrame>> queue_;
   Shared<Status> status_ = Status::not_started;
   Shared<std::chrono::milliseconds> acknowledge_limit_ = std::chrono::milliseconds(1000);
-  // Of the thread.
+  // For the link's thread alone.
   std::optional<CanFrame> offered_;  ///< out of the queue, but not yet taken by the port
   std::optional<Silence> silence_;
 

@@ -17,7 +17,7 @@ enum Identifier : std::uint32_t {
 };
 constexpr std::uint32_t node_bits = 0x7f;
 
-/// Every node has it.
+/// An object that every node has.
 constexpr Object device_type{0x1000, 0};
 
 bool is_node(int node) {
@@ -34,7 +34,7 @@ CanFrame frame_of(std::uint32_t identifier, std::span<const std::uint8_t> data) 
   return frame;
 }
 
-/// With zeros behind its size.
+/// The frame's data, with zeros behind them.
 Data data_of(const CanFrame& frame) {
   Data data{};
   std::copy_n(frame.data.begin(), std::min<std::size_t>(frame.size, data.size()), data.begin());
@@ -145,7 +145,7 @@ void Master::supervise(int node, Clock::time_point now) {
     case Watch::Action::none:
       break;
     case Watch::Action::send_request:
-      // One that cannot be sent is one without an answer.
+      // A request that cannot be sent counts as one without an answer.
       static_cast<void>(link_.send({.id = error_control + node, .remote = true, .size = 1}));
       break;
     case Watch::Action::report_guarding:
@@ -204,8 +204,9 @@ TransferResult Master::transfer(int node, Transfer transfer) {
   return run(node, transfer);
 }
 
-/// An answer names its object, but not its request: a late one would pass for that to the next request about
-/// the same object. Nodes answer in order, so once this question is answered none is on its way any more.
+/// Waits until no late answer to a former transfer can come any more. An answer names its object, but not its
+/// request, so a late one would pass for the answer to the next request about the same object. Nodes answer
+/// in order: once this question is answered, no other answer is on its way.
 Status Master::get_in_step(int node) {
   std::array<std::uint8_t, 4> ignored{};
   Transfer question = Transfer::upload(device_type, ignored);
@@ -221,7 +222,7 @@ TransferResult Master::run(int node, Transfer& transfer) {
     asked.transfer = &transfer;
     advance(node, transfer.begin());
   }
-  // The link's thread ends it in any case: by its last answer, or when one is overdue.
+  // The link's thread ends the transfer in any case: with its last answer, or when one is overdue.
   asked.finished->wait();
   asked.out_of_step = asked.result.status != Status::ok && asked.result.status != Status::refused;
   return asked.result;

@@ -24,7 +24,7 @@ class Master : private Link::Owner {
   static constexpr int every_node = 0, last_node = 127;
   static constexpr int last_pdo = 8;  ///< from 1, for each node and direction
 
-  /// With a port that is stopped.
+  /// `port` must be stopped: start() starts it.
   explicit Master(std::unique_ptr<CanPort> port);
   virtual ~Master();
 
@@ -41,7 +41,7 @@ class Master : private Link::Owner {
   /// Ok, not_started or link_down.
   [[nodiscard]] Status status() const { return link_.status(); }
 
-  /// For each answer of a node; 400 ms unless set.
+  /// How long a node may take for each answer; 400 ms unless set.
   void set_answer_limit(std::chrono::milliseconds limit) { answer_limit_ = limit; }
   /// How long nobody may acknowledge our frames before an event tells of it; 1 s unless set.
   void set_acknowledge_limit(std::chrono::milliseconds limit) { link_.set_acknowledge_limit(limit); }
@@ -51,13 +51,14 @@ class Master : private Link::Owner {
 
   // Nodes. The master listens only to those that were added.
 
-  /// Supervision begins with the start of every node; after that, also with the start of this one.
+  /// The supervision of a node begins when every node is started at once; after that, also when this node is
+  /// started alone.
   [[nodiscard]] Status add_node(int node, const Supervision& supervision = {});
-  /// With its process data.
+  /// Removes the node and its process data.
   [[nodiscard]] Status remove_node(int node);
   /// Ok when the node answers.
   [[nodiscard]] Status search(int node);
-  /// For one node or every_node.
+  /// Sends the command to one node, or to every_node.
   [[nodiscard]] Status command(Command command, int node);
   [[nodiscard]] Status state(int node, NodeState& state);
 
@@ -74,7 +75,7 @@ class Master : private Link::Owner {
   /// Nodes may send fewer bytes than `size`.
   [[nodiscard]] Status define_pdo(int node, Direction direction, int number, int identifier, int size);
   [[nodiscard]] Status send_pdo(int node, int number, const Data& data);
-  /// Asks the node to send it.
+  /// Asks the node to send the object.
   [[nodiscard]] Status request_pdo(int node, int number);
 
  private:
@@ -109,13 +110,13 @@ class Master : private Link::Owner {
   void on_tick(Clock::time_point now) override;
 
   TransferResult transfer(int node, Transfer transfer);
-  // These two want the node's turn.
+  // The caller of get_in_step() and run() holds the node's `turn`.
   Status get_in_step(int node);
   TransferResult run(int node, Transfer& transfer);
 
   [[nodiscard]] PdoDefinition find_pdo(int node, Direction direction, int number) const;
 
-  // These want mutex_ held.
+  // The caller of these functions holds mutex_.
   [[nodiscard]] Status check(int node) const;
   void forget(int node, Status why);
   void forget_source(int node, int number);
@@ -136,7 +137,7 @@ class Master : private Link::Owner {
   bool open_for_nodes_ = false;
   bool network_runs_ = false;
   Shared<std::chrono::milliseconds> answer_limit_ = std::chrono::milliseconds(400);
-  // Of the link's thread while it runs.
+  // For the link's thread alone while it runs.
   Settings settings_;
   Clock::time_point heartbeat_due_;
 

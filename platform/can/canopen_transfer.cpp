@@ -6,7 +6,8 @@ namespace plat::canopen {
 
 namespace {
 
-// The upper three bits of a message's first byte. Requests and answers number them apart.
+// The commands, in the upper three bits of a message's first byte. A number means one thing in a request and
+// another in an answer.
 constexpr std::uint8_t command_bits = 0xe0;
 constexpr std::uint8_t download_request = 0x20, download_answer = 0x60;
 constexpr std::uint8_t download_segment_request = 0x00, download_segment_answer = 0x20;
@@ -26,7 +27,7 @@ constexpr std::uint32_t unknown_command = 0x0504'0001;
 constexpr std::uint32_t out_of_memory = 0x0504'0005;
 constexpr std::uint32_t wrong_length = 0x0607'0010;
 
-/// In the second half of a message, lowest byte first.
+/// The number in the second half of a message, lowest byte first.
 std::uint32_t number_of(const Data& message) {
   return message[4] | message[5] << 8 | message[6] << 16 | std::uint32_t{message[7]} << 24;
 }

@@ -19,16 +19,17 @@ struct TransferResult {
 class Transfer {
  public:
   [[nodiscard]] static Transfer download(Object object, std::span<const std::uint8_t> value);
-  /// Of a longer object it takes as much as `buffer` holds.
+  /// Reads an object into `buffer`; of a longer one as much as fits.
   [[nodiscard]] static Transfer upload(Object object, std::span<std::uint8_t> buffer);
 
   [[nodiscard]] Data begin();
-  /// None at the end, and for a message that belongs to another transfer.
+  /// Takes an answer of the node, and returns the next message to it: none at the end, and none when the
+  /// answer belongs to another transfer.
   [[nodiscard]] std::optional<Data> take(const Data& answer);
-  /// Ends it for want of an answer.
+  /// Ends the transfer for want of an answer, and returns the message that tells the node.
   [[nodiscard]] Data time_out();
 
-  /// None while it is under way.
+  /// None while the transfer is under way.
   [[nodiscard]] const std::optional<TransferResult>& result() const { return result_; }
 
  private:

@@ -33,7 +33,7 @@ void Watch::commanded(Command command, bool network_runs, Clock::time_point now)
     return;
   }
   if (expected_ == state_) return;
-  // What is on its way still shows the state before.
+  // Messages that are on their way still show the state before, so the node gets its time anew.
   expected_ = state_;
   due_ = now + supervision_.time;
   unanswered_ = 0;

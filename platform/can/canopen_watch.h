@@ -26,7 +26,7 @@ class Watch {
   /// A failure is reported once, and ends the watch.
   [[nodiscard]] Action due(Clock::time_point now);
 
-  /// As last heard or commanded; unknown after a failure.
+  /// The node's state as last heard or commanded; unknown after a failure.
   [[nodiscard]] NodeState state() const { return state_; }
 
  private:

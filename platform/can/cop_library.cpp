@@ -18,19 +18,20 @@ using std::chrono::milliseconds;
 constexpr int bit_rates[] = {1'000'000, 800'000, 500'000, 250'000, 125'000};
 constexpr Byte first_event_driven_type = 254;
 
-/// The one board. A call holds its master, so that a release beside it pulls nothing away.
+/// The one board. A call keeps the board's master alive, so that a release at the same time pulls nothing
+/// away.
 class BoardSlot {
  public:
   BoardSlot() = default;
   ~BoardSlot() { release(open_.get().board); }
 
   Status open(Board& board) {
-    Open before;  // its end may wait for a callback, so not under the lock
+    Open before;  // outlives the lock, as its end may wait for a callback
     const std::scoped_lock lock(opening_);
     before = open_.get();
     if (before.master && !before.released) return Status::board_in_use;
     auto master = std::make_shared<Master>(CanPort::open_or_throw());
-    // A number of its own, so that a late call for the board before does not reach this one.
+    // Each board gets a new number, so that a late call for the one before does not reach this one.
     board = static_cast<Board>(before.board % 0xffff + 1);
     open_.set({board, std::move(master)});
     return Status::ok;

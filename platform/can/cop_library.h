@@ -30,9 +30,10 @@ using ReleaseBoard = Result(Board);
 /// Called again, it forgets all nodes.
 using InitInterface = Result(Board, Byte, Byte baud_code, Byte node, std::uint16_t heartbeat_ms,
                              std::uint32_t);
-/// Each is called when its queue has got something, and is to empty it. Any may be null.
+/// Each callback is called when its queue has got something, and has to empty that queue. Any may be null.
 using DefineCallbacks = Result(Board, Callback pdos, Callback emergencies, Callback events, Callback syncs);
-/// SetSDOTimeOut: for each answer of a node. SetCommTimeOut: for a missing acknowledge.
+/// SetSDOTimeOut: how long a node may take for each answer. SetCommTimeOut: how long frames may stay without
+/// an acknowledge before an event tells of it.
 using SetTimeOut = Result(Board, std::uint16_t ms);
 /// `started` and `link_down` become 0 or 1.
 using GetStatus = Result(Board, Byte* started, Byte* link_down);
@@ -58,12 +59,13 @@ using CreatePDO = Result(Board, Byte node, Byte number, Byte direction, Byte tra
 using WritePDO = Result(Board, Byte node, Byte number, const void* data);
 using RequestPDO = Result(Board, Byte node, Byte number);
 
-// The four queues. What a null pointer would get is dropped.
+// Each of these functions takes the next item off one of the four queues. A value whose pointer is null is
+// dropped.
 using ReadPDO4 = Result(Board, Byte* node, Byte* number, Byte* size, void* data);
 using ReadPDO6 = Result(Board, Byte* node, Byte* number, Byte* size, void* data, Byte*);
 /// `data` has 5 bytes.
 using GetEmergencyObj = Result(Board, Byte* node, std::uint16_t* code, Byte* error_register, Byte* data);
-/// As canopen::BusEvent.
+/// The values are those of a canopen::BusEvent.
 using GetEvent = Result(Board, Byte* kind, Byte* detail, Byte* node, Byte*);
 using CheckSync4 = Result(Board);
 using CheckSync6 = Result(Board, std::uint64_t);
@@ -72,7 +74,7 @@ struct Library {
   const char* file_name;
   std::vector<Module::Function> functions;
 };
-/// For Module.
+/// The three libraries, for Module to build in.
 [[nodiscard]] std::vector<Library> libraries();
 
 }  // namespace plat::cop

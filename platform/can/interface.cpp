@@ -77,7 +77,7 @@ class InterfacePort : public CanPort {
 
   bool set_bit_rate(int bits_per_second) override {
     const std::string rate = std::to_string(bits_per_second);
-    // The system may have set it up, and not every program has the right to.
+    // The system may have set the rate already, and not every program has the right to.
     std::string details;
     const RunOptions options{.folder = {}, .input = {}, .output = [&](char c) { details += c; }};
     const bool known = run({"ip", "-details", "link", "show", "dev", name_}, options).succeeded();

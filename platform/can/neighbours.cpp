@@ -22,7 +22,7 @@ constexpr int send_buffer_size = 1 << 20;
 static_assert(std::is_trivially_copyable_v<CanNeighbours::Message>,
               "goes to the others as it lies in memory");
 
-/// Bytes of the lock file that stand for something. Locks vanish with their process.
+/// Bytes of the lock file, each with a lock of its own. A lock vanishes with its process.
 enum LockedByte : off_t { joining = 0, exclusive_port = 1 };
 
 int change_lock(int file, int command, short type, LockedByte byte) {
@@ -82,7 +82,7 @@ void CanNeighbours::join() {
       continue;
     }
     const bool left_behind = errno == ECONNREFUSED;  // by a process that was killed
-    // One that stands still has no room for us; its bus is ours all the same.
+    // A process that stands still has no room for our connection. We join the bus without it.
     require(left_behind || errno == ENOENT || errno == EAGAIN, name);
     if (listener_ || errno == EAGAIN) continue;
     if (left_behind) ::unlink(name.c_str());
@@ -105,7 +105,7 @@ void CanNeighbours::release() {
   change_lock(lock_file_.get(), F_OFD_SETLK, F_UNLCK, exclusive_port);
 }
 
-bool CanNeighbours::meet() {
+bool CanNeighbours::admit() {
   while (Descriptor socket{::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK)}) {
     add(std::move(socket));
   }

@@ -12,8 +12,8 @@ namespace plat {
 /// The other processes on a simulated CAN bus. Each process is connected with each other one, so the bus
 /// lives on whoever leaves it. `path` is a lock file; the sockets lie beside it as "PATH.1" and so on.
 ///
-/// Ready to be waited for while meet() or receive() has something to do. No call waits for another process,
-/// but the constructor for one that joins at the same time. The owner lets in one call at a time.
+/// It is ready while admit() or receive() has something to do. Only the constructor waits for another
+/// process: for one that joins at the same time. The owner lets in one call at a time.
 class CanNeighbours : public Waitable {
  public:
   /// Joins the bus. Throws std::system_error.
@@ -27,11 +27,11 @@ class CanNeighbours : public Waitable {
   void release();
 
   /// Lets in the processes that joined since the last call. False when there is no other process.
-  bool meet();
+  bool admit();
   struct Message {
     CanFrame frame{};
     std::optional<CanFault> fault{};  ///< in place of a frame
-    bool lost_before = false;         ///< set on the way
+    bool lost_before = false;         ///< messages before this one were lost; send() sets it
   };
   /// A process that does not take its messages loses them.
   void send(Message message);

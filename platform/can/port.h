@@ -51,7 +51,7 @@ class CanPort : public Waitable {
   };
   /// None when the port cannot be had; `error` then tells why. The port is closed by its destructor.
   [[nodiscard]] static std::unique_ptr<CanPort> open(std::string& error, Access access = Access::exclusive);
-  /// The same, but throws std::system_error: with EBUSY when somebody else has the exclusive port.
+  /// Like open(), but throws std::system_error: with EBUSY when somebody else has the exclusive port.
   [[nodiscard]] static std::unique_ptr<CanPort> open_or_throw(Access access = Access::exclusive);
 
   // While stopped.
@@ -71,11 +71,12 @@ class CanPort : public Waitable {
   /// Done, full, bus_off or error.
   [[nodiscard]] virtual CanResult write(const CanFrame& frame) = 0;
 
-  /// The same, but they sleep while the result is empty, or full: for `ms` milliseconds of real time at most.
+  /// Like read() and write(), but they sleep while the result is empty, or full: for `ms` milliseconds of
+  /// real time at most.
   [[nodiscard]] CanResult read_within(CanFrame& frame, int ms);
   [[nodiscard]] CanResult write_within(const CanFrame& frame, int ms);
 
-  /// Of the last failure, or fault of the bus.
+  /// Tells of the last failure, or of the last fault of the bus.
   [[nodiscard]] std::string error_text() const;
 
  protected:

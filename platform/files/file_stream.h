@@ -28,7 +28,7 @@ class FileStream {
   /// False when the last bytes did not reach the file. Destruction closes as well, and does not tell.
   [[nodiscard]] static bool close(std::unique_ptr<FileStream> stream);
 
-  /// Both return the number of bytes moved.
+  /// read() and write() return the number of bytes moved.
   [[nodiscard]] std::size_t read(void* destination, std::size_t count);
   [[nodiscard]] std::size_t write(const void* source, std::size_t count);
   [[nodiscard]] bool flush();

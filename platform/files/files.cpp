@@ -162,7 +162,7 @@ fs::path behind_links(fs::path file) {
   return file;
 }
 
-/// None when there can be no regular file of that name.
+/// Locks the folder of a file for its change. None when there can be no regular file of that name.
 std::optional<ChangingFile> begin_change(std::string_view path) {
   fs::path file = behind_links(host_path(path));
   if (!file.has_filename()) return std::nullopt;
@@ -212,11 +212,11 @@ bool replace(std::string_view path, mode_t mode, const std::function<bool(int)>&
          flush_folder(target->folder);
 }
 
-/// In the working folder while several files are renamed together: their paths, each ended by a NUL, and an
-/// empty one for each that could not be written.
+/// This file lies in the working folder while several files are renamed together. It holds their paths, each
+/// ended by a NUL, and an empty one for each that could not be written.
 constexpr const char* replacement_list = ".replacing";
 
-/// One of those files, whose new content waits beside it.
+/// One of several files that are replaced together. Its new content waits beside it.
 struct Replacement {
   std::size_t index;
   fs::path target;
@@ -254,7 +254,7 @@ std::vector<bool> put_all_in_place(const std::vector<Replacement>& files, std::s
   return replaced;
 }
 
-/// Without "..", symbolic links and a slash at the end. Empty for what is no file's path.
+/// The host's path without "..", symbolic links and a slash at the end. Empty for what is no file's path.
 fs::path real_path(std::string_view path) {
   std::error_code error;
   const fs::path real = fs::weakly_canonical(fs::absolute(behind_links(host_path(path)), error), error);
@@ -385,8 +385,8 @@ std::vector<bool> replace_files(std::span<const FileContent> files, const Commit
     }
     list += '\0';
   }
-  // From here on the next start completes what this run does not. Without the list the files are still better
-  // new than old.
+  // From here on the next start completes what this run does not. If the list cannot be written, the files
+  // are still better new than old.
   if (written.size() > 1) {
     commit_all(written, commit, fresh_of);
     if (replace_file(replacement_list, list) && commit) commit(replacement_list);

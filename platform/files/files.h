@@ -60,9 +60,9 @@ struct FileEntry {
 /// unless only the very last flush failed. A present file keeps its owner and permissions; a symbolic link is
 /// followed.
 [[nodiscard]] bool replace_file(std::string_view path, std::string_view content);
-/// The same for several files that belong together: all new contents are on disk before the first file
-/// changes. One that cannot be written does not hold the others up. Answers for each whether it was replaced.
-/// One thread at a time.
+/// Replaces several files that belong together, each as replace_file() does: all new contents are on disk
+/// before the first file changes. A file that cannot be written does not hold the others up. Answers for each
+/// whether it was replaced. One thread at a time.
 /// `commit`: called with the path of a file that has changed or was removed, as plat::volume::commit() needs
 /// it, and in such an order that a protected disk never keeps a mixture either.
 using Commit = std::function<void(const std::string& path)>;
@@ -72,12 +72,12 @@ struct FileContent {
 };
 [[nodiscard]] std::vector<bool> replace_files(std::span<const FileContent> files,
                                               const Commit& commit = nullptr);
-/// Where a run ended while it renamed such files, replaces the rest of them and returns the paths of all. To
-/// be called at the start, in the same working folder, before any of them is read.
+/// If the last run ended while replace_files() was renaming, replaces the rest of its files and returns the
+/// paths of all. To be called at the start, in the same working folder, before any of them is read.
 std::vector<std::string> finish_replacing_files(const Commit& commit = nullptr);
-/// As replace_file() for a file of another program, which may be large: `produce` hands its pieces to the
-/// function that it is given. When it returns false the old file stays. Meanwhile nothing else in that folder
-/// can be replaced. A new file may be run.
+/// Replaces a file of another program, which may be large, as replace_file() does. `produce` hands the
+/// content in pieces to the function that it is given; when it returns false, the old file stays. Meanwhile
+/// nothing else in that folder can be replaced. A new file may be run.
 using WritePiece = std::function<bool(std::string_view piece)>;
 [[nodiscard]] bool replace_program(std::string_view path,
                                    const std::function<bool(const WritePiece&)>& produce);
@@ -92,8 +92,8 @@ using WritePiece = std::function<bool(std::string_view piece)>;
 
 /// Replaces `to` as replace_file() does. A new file takes the permissions of `from`.
 [[nodiscard]] bool copy_file(std::string_view from, std::string_view to);
-/// Gives a file a second name beside its first, which then lasts when the first one is given to another.
-/// Where the drive knows no such names it gets a copy. False when `to` is taken.
+/// Gives a file a second name beside its first. The file keeps that name when another file takes the first.
+/// Where the drive knows no second names, `to` becomes a copy. False when `to` is taken.
 [[nodiscard]] bool name_twice(std::string_view from, std::string_view to);
 /// Gives `to` the owner and permissions of `from`, as far as its drive and our rights allow.
 void copy_access(std::string_view from, std::string_view to);

@@ -29,7 +29,7 @@ fs::path volume_folder() {
   return setting("volume");
 }
 
-/// Whether what is written there is gone after the next start.
+/// Whether what is written into the folder is gone after the next start.
 bool is_volatile(const fs::path& folder) {
   struct statfs system {};
   if (::statfs(folder.c_str(), &system) != 0) return false;
@@ -55,10 +55,10 @@ fs::path place_of(const fs::path& file) {
   return volume_folder() / (has_all ? file.relative_path() : file.lexically_relative(mounted));
 }
 
-/// Writes the records that the file's place does not have yet. False where it has another file, or none: that
-/// is to be replaced whole, or a power cut would leave a mixture of both.
+/// Writes the records that the file's place on the disk does not have yet. False where that place has another
+/// file, or none: then the file is to be written whole, or a power cut would leave a mixture of both.
 bool put_new_records(const std::string& file, const std::string& place, std::size_t size) {
-  constexpr std::size_t at_most = 4;  // some wait where the last commits failed
+  constexpr std::size_t at_most = 4;  // new records; usually there is one, and more after failed commits
   const auto source = FileStream::open(file, "rb"), target = FileStream::open(place, "rb");
   if (!source || !target) return false;
 
@@ -128,7 +128,7 @@ int commit(std::string_view path, std::size_t record_size) {
   // Where the disk is not mounted there may be an empty folder, which is lost too.
   if (!is_reachable() || is_volatile(volume_folder())) return ENODEV;
 
-  // Of two commits of one file the later one has the later content.
+  // One at a time, so that of two commits of one file the later one has the later content.
   static std::mutex one_at_a_time;
   const std::scoped_lock lock(one_at_a_time);
   const std::string place = place_of(file).string();

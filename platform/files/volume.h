@@ -10,24 +10,24 @@
 namespace plat::volume {
 
 [[nodiscard]] bool exists();
-/// False also when the setting names a folder that is not there.
+/// True when the folder that the setting "volume" names is there.
 [[nodiscard]] bool is_reachable();
 
 struct State {
   bool active_now = false;
   bool active_after_restart = false;
 };
-/// Of the disk that holds the working folder.
+/// The protection of the disk that holds the working folder.
 [[nodiscard]] State query();
-/// Is to switch the protection for the next start of the computer, and returns a system error number: that is
-/// the system's own matter, and it offers programs no way.
+/// Always fails, with a system error number: programs cannot switch the protection for the computer's next
+/// start.
 [[nodiscard]] int set_active_after_restart(bool on);
 /// Makes the file's present content, or its removal, outlast the next start. Returns 0 or a system error
 /// number: ENODEV when the disk cannot be reached. A file that is not protected needs nothing.
 ///
-/// The disk gets the file whole, as by replace_file(). For a large one that often gets a record this would
-/// wear out a flash disk: of a file that append_record() and write_record() change, it gets only the new
-/// records, written in place as by these. `record_size` is their size.
+/// The disk gets the file whole, as by replace_file(). For a large file that often gets a record this would
+/// wear out a flash disk. So with `record_size`, the size of the file's records, the disk gets only the new
+/// ones, written in place as by write_record().
 [[nodiscard]] int commit(std::string_view path, std::size_t record_size = 0);
 
 /// Offers the operations above as the built-in module "fbwflib.dll", the filter's library of older systems.

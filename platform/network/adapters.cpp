@@ -78,7 +78,7 @@ bool set_adapter_address(const Adapter& adapter, std::string_view address, std::
       {"ip", "address", "add", std::string(address) + "/" + std::to_string(*prefix), "dev", interface},
       {"ip", "link", "set", "dev", interface, "up"},
   };
-  // Behind the computer's other ways out, which it must not replace.
+  // This route comes after the computer's others, which it must not replace.
   if (!gateway.empty())
     commands.push_back({"ip", "route", "replace", "default", "via", std::string(gateway), "dev", interface,
                         "metric", "2000"});

@@ -9,14 +9,14 @@
 /// Network adapters under the names that the program knows them by. Any thread may call.
 namespace plat {
 
-/// Found through the setting "adapter.NAME", which holds its interface.
+/// A network adapter. The setting "adapter.NAME" tells its interface.
 struct Adapter {
   std::string name;
   std::string interface;
   std::uint64_t hardware_address = 0;  ///< 48 bits, first byte highest
 };
 
-/// Those whose interfaces are present, by name. None when the system does not show its interfaces.
+/// The adapters whose interfaces are present, by name. None when the system does not show its interfaces.
 [[nodiscard]] std::optional<std::vector<Adapter>> list_adapters();
 /// The first adapter of that name; a trailing '*' makes it the beginning of a name.
 [[nodiscard]] std::optional<Adapter> find_adapter(std::string_view name);

@@ -19,14 +19,15 @@ namespace plat {
 
 namespace {
 
-/// A waiting call looks this often whether its time-out was changed. Those without one are many, and seldom
-/// get any.
-constexpr int look_up_ms = 100;
-constexpr int look_up_unlimited_ms = 2000;
+/// A waiting call looks this often whether its time-out was changed. Calls without a time-out look less
+/// often, as they are many, and seldom get one.
+constexpr int recheck_ms = 100;
+constexpr int recheck_unlimited_ms = 2000;
 /// How long an accepting thread lets a lack of descriptors or memory pass before it tries again.
 constexpr int shortage_pause_ms = 100;
 
-/// A connection on which nothing moves is asked after so long, then again in these steps; it ends after nine.
+/// When nothing moves on a connection, the peer is asked after so many seconds whether it is still there, and
+/// then again at this interval. The connection ends after nine questions without an answer.
 constexpr int keep_alive_idle_s = 60;
 constexpr int keep_alive_interval_s = 10;
 
@@ -152,8 +153,8 @@ Transfer Socket::wait_ready(short events, const std::atomic<int>& timeout_ms) co
   while (open_) {
     const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - begin);
     const int limit = timeout_ms * real_time_patience();
-    const auto left = limit > 0 ? std::max<std::int64_t>(limit - waited.count(), 0) : look_up_unlimited_ms;
-    const auto pause = limit > 0 ? std::min<std::int64_t>(left, look_up_ms) : look_up_unlimited_ms;
+    const auto left = limit > 0 ? std::max<std::int64_t>(limit - waited.count(), 0) : recheck_unlimited_ms;
+    const auto pause = limit > 0 ? std::min<std::int64_t>(left, recheck_ms) : recheck_unlimited_ms;
     pollfd item{descriptor_.get(), events, 0};
     const int ready = ::poll(&item, 1, static_cast<int>(pause));
     if (ready > 0 && open_) return Transfer::data;

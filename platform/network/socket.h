@@ -64,7 +64,7 @@ class Socket : public Waitable {
   /// Takes a new system socket in place of the present one; returns 0 or the error number. No other call may
   /// be on its way, but close().
   [[nodiscard]] int open(int type);
-  /// Gives an attempt up; another may follow.
+  /// Closes the system socket after an attempt that has failed; another may follow.
   void abandon();
   [[nodiscard]] bool bind(const Endpoint& own);
 
@@ -114,7 +114,7 @@ class TcpListener : public Socket {
   enum class Failure { none, socket, bind, listen };
 
   [[nodiscard]] Failure listen(const Endpoint& own, int backlog);
-  /// At the address of the setting "listen"; without it at every address of this computer.
+  /// Listens at the address of the setting "listen"; without it at every address of this computer.
   [[nodiscard]] Failure listen(int port, int backlog);
   /// The next connection; none once the listener is closed. Goes on past aborted connections and a short
   /// lack of descriptors.
@@ -126,7 +126,8 @@ class TcpListener : public Socket {
 
 class UdpSocket : public Socket {
  public:
-  /// As a TcpListener that is given a port (0: any), and with broadcast allowed.
+  /// Takes the port (0: any) at the address of the setting "listen", as a TcpListener does, and allows
+  /// broadcast.
   [[nodiscard]] bool bind(int port);
   /// One datagram; more than the buffer holds is dropped.
   [[nodiscard]] TransferResult receive_from(std::span<std::byte> buffer, Endpoint& sender);

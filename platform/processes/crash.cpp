@@ -55,7 +55,7 @@ std::atomic<void (*)(const Report&)> installed_reporter;
 
 thread_local bool is_first_faulting = false;
 thread_local bool is_reporter = false;
-/// Of a step of the report: set when it is over.
+/// The event of the report's step that this thread carries out. It is set when the step is over.
 thread_local Event* own_end = nullptr;
 
 // On the faulting thread: nothing here allocates or takes a lock.
@@ -85,7 +85,7 @@ thread_local Event* own_end = nullptr;
   stand_still();
 }
 
-/// That the program had used them all up may be the very fault, and the report needs some.
+/// The report needs some descriptors, and the very fault may be that the program had used them all up.
 void allow_more_descriptors() {
   rlimit limit{};
   getrlimit(RLIMIT_NOFILE, &limit);
@@ -120,7 +120,7 @@ _Unwind_Reason_Code add_frame(_Unwind_Context* context, void* data) {
   if (evidence.frame_count == 0 && walk.begin != 0 && address != walk.begin) return _URC_NO_REASON;
   if (evidence.frame_count == 1) walk.first_end = _Unwind_GetCFA(context);
   if (address == 0 || evidence.frame_count == most_frames) return _URC_END_OF_STACK;
-  // A caller goes on behind its call, which may be another line.
+  // A return address lies behind the call, which may be another line.
   evidence.frames[evidence.frame_count++] = is_interrupted ? address : address - 1;
   return _URC_NO_REASON;
 }
@@ -187,7 +187,8 @@ void on_fault_signal(int number, siginfo_t* info, void* context) {
 
 // On the reporter's thread.
 
-/// Frames above the function that raised the fault by a call: they are the runtime's and ours.
+/// How many frames lie above the function that raised the fault by a call. They belong to the runtime and to
+/// this file.
 std::size_t count_raising_frames() {
   static const std::array raisers = {
       reinterpret_cast<void*>(&std::abort), reinterpret_cast<void*>(&std::terminate),
@@ -216,7 +217,8 @@ std::string readable(const char* name) {
   return text;
 }
 
-/// Also when there is no memory left, which may be what it tells.
+/// Writes the exception's type and text, also when there is no memory left, which may be what the exception
+/// tells.
 void describe_exception(std::span<char> text) {
   if (!evidence.exception) return;
   const char* const type = evidence.exception->name();

@@ -14,7 +14,7 @@ namespace {
 
 std::atomic<bool> is_locked = false;
 
-/// Raises the limit as far as it may be raised, and tells whether that is the end of it.
+/// Raises the limit as far as it may be raised. True when the process may then lock without limit.
 bool lift_limit() {
   rlimit limit{};
   if (getrlimit(RLIMIT_MEMLOCK, &limit) != 0) return false;
@@ -22,7 +22,8 @@ bool lift_limit() {
   if (setrlimit(RLIMIT_MEMLOCK, &limit) != 0) return false;
   if (limit.rlim_cur == RLIM_INFINITY) return true;
 
-  // Whether a privilege overrides it is best asked of the system. Addresses without access take no memory.
+  // Whether a privilege overrides the limit is best asked of the system, by locking more than that. Addresses
+  // without access take no memory.
   const std::size_t too_much = limit.rlim_cur + static_cast<std::size_t>(getpagesize());
   void* const probe = mmap(nullptr, too_much, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_LOCKED, -1, 0);
   return probe != MAP_FAILED && munmap(probe, too_much) == 0;

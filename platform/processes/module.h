@@ -14,7 +14,7 @@ class Module {
  public:
   /// None when there is no such module, or when the name holds a folder.
   [[nodiscard]] static std::unique_ptr<Module> open(std::string_view file_name);
-  /// For a caller that knows where its library is: the shared object at that path, which is not searched for.
+  /// Opens the shared object at that path, without searching for it.
   [[nodiscard]] static std::unique_ptr<Module> open_path(std::string_view path);
   virtual ~Module() = default;
 
@@ -28,7 +28,7 @@ class Module {
   /// Makes a module of functions that are part of the program, in place of one of that name. Case of the file
   /// name is ignored.
   static void add_builtin(std::string_view file_name, const std::vector<Function>& functions);
-  /// Those who have opened it keep it.
+  /// Whoever has opened the module keeps it.
   static void remove_builtin(std::string_view file_name);
 
  protected:

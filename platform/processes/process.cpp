@@ -123,7 +123,7 @@ std::string program_file(const std::string& name) {
   return path.empty() ? std::string() : fs::absolute(path, no_folder).string();
 }
 
-/// Ours, and where a wide exit code goes.
+/// Our own environment, with the descriptor to which the child writes a wide exit code.
 std::vector<char*> child_environment() {
   static std::string exit_setting = std::string(exit_variable) + std::to_string(exit_descriptor);
   std::vector<char*> environment = {exit_setting.data()};
@@ -163,7 +163,7 @@ struct Child::State {
   RunResult take_end();
 };
 
-/// Hands on what there is at this moment, which a child's child may go on adding to.
+/// Hands on the output that is there at this moment. A child's child may go on adding to it.
 void Child::State::pass_output() {
   if (!output) return;
   int size = 0;
@@ -344,7 +344,7 @@ std::string_view after_last(std::string_view text, char separator) {
   return text.substr(text.rfind(separator) + 1);  // npos + 1 is 0
 }
 
-/// A program of Windows keeps that ending here; the others have none.
+/// A Windows program keeps the ending ".exe" here; other programs have none.
 std::string_view without_exe(std::string_view name) {
   const std::size_t end = name.size() - std::min<std::size_t>(name.size(), 4);
   return equal_ignoring_case(name.substr(end), ".exe") ? name.substr(0, end) : name;

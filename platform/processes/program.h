@@ -21,12 +21,12 @@ inline constexpr int exit_code_for_restart = 3;
 /// released and no descriptor is inherited. Returns only when that failed. With the host setting `supervised`
 /// somebody else starts the new one, and this one only ends with exit_code_for_restart.
 void restart_self();
-/// For a program that has failed: the same, but the new process has the given arguments, whatever the setting
-/// says, and holds the single-instance lock on. `arguments` begin with the program's name and end with null.
-/// Takes no memory.
+/// Like restart_self(), for a program that has failed: the new process has the given arguments and keeps the
+/// single-instance lock, and the setting `supervised` does not count. `arguments` begin with the program's
+/// name and end with null. Takes no memory.
 void become(const char* const arguments[]);
-/// Children that ran on when the program restarted itself are still its own: reaps them when they end. To be
-/// called in main before it starts any child or thread.
+/// Reaps the children that ran on when the program restarted itself, as they are still its own. To be called
+/// in main before it starts any child or thread.
 void adopt_children();
 /// Ends the process at once; no exit functions run.
 [[noreturn]] void exit_now(int code);

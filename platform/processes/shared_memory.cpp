@@ -69,11 +69,11 @@ int SharedMemory::open(std::string_view name, std::size_t least_size) {
 
 int SharedMemory::open_or_create(std::string_view name, std::size_t size) {
   if (const int error = open(name, size); error != error_area_not_found) return error;
-  // Or it is there without a size: whoever was making it is doing so right now, or was killed.
+  // The area is missing, or it has no size yet: whoever was making it is doing so right now, or was killed.
   const Descriptor area(::shm_open(system_name(name).c_str(), O_RDWR | O_CREAT, owner_and_group));
   if (!area) return reported_error(errno);
-  // The umask has had its say in the mode. Pages that are only promised could be missing when they are
-  // written.
+  // The umask may have changed the mode. The pages are allocated now, as pages that are only promised could
+  // be missing when they are written.
   const int error = ::fchmod(area.get(), owner_and_group) != 0
                         ? errno
                         : ::posix_fallocate(area.get(), 0, static_cast<off_t>(size));

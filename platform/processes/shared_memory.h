@@ -11,7 +11,7 @@ namespace plat {
 
 /// Windows' numbers for why an area cannot be had.
 inline constexpr int error_area_not_found = 2;
-inline constexpr int error_area_not_permitted = 5;  ///< also for one that strangers may write
+inline constexpr int error_area_not_permitted = 5;  ///< also for an area that strangers may write
 inline constexpr int error_area_no_memory = 8;
 inline constexpr int error_area_too_small = 122;
 inline constexpr int error_area_bad_name = 123;
@@ -34,9 +34,9 @@ class SharedMemory {
   ~SharedMemory() { close(); }
 
   // Each returns 0 or an error number, and closes what was open before.
-  /// All of an area that exists and has at least that size.
+  /// Opens all of an existing area, which must have at least that size.
   [[nodiscard]] int open(std::string_view name, std::size_t least_size = 0);
-  /// The same; a missing one is made, full of zeros and with mode 0660.
+  /// Like open(), but makes a missing area, full of zeros and with mode 0660.
   [[nodiscard]] int open_or_create(std::string_view name, std::size_t size);
   void close();
   /// Takes the name away. Whoever has the area open keeps it.
@@ -45,8 +45,8 @@ class SharedMemory {
   [[nodiscard]] bool is_open() const { return !bytes_.empty(); }
   [[nodiscard]] std::size_t size() const { return bytes_.size(); }
 
-  // A number at a multiple of its size, in one piece. Who loads it sees all that was written before the
-  // store.
+  // load() and store() move a number in one piece; its offset is a multiple of its size. Whoever loads it
+  // sees all that was written before the store.
   template <std::unsigned_integral T>
   [[nodiscard]] T load(std::size_t offset) const {
     T* const number = place_of<T>(offset);

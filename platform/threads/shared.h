@@ -37,7 +37,7 @@ class Shared {
   /// Stores `value` and returns what was there.
   T exchange(T value) { return value_.exchange(value, std::memory_order_relaxed); }
 
-  /// Stores `value` if the word is as `expected`; else `expected` becomes what it is.
+  /// Stores `value` if the word holds `expected`; else `expected` becomes what the word holds.
   [[nodiscard]] bool compare_exchange(T& expected, T value) requires std::integral<T> || std::is_enum_v<T> {
     return value_.compare_exchange_strong(expected, value, std::memory_order_relaxed);
   }

@@ -89,7 +89,8 @@ class SignalStack {
 
 Thread::Thread(std::string name, Priority priority, std::function<void()> body)
     : thread_([name = std::move(name), priority, body = std::move(body)] {
-        // Not thread_local: to register that waits for a thread that stands still while it loads a library.
+        // Not thread_local: to register its destructor would wait for a thread that stands still while it
+        // loads a library.
         const SignalStack signal_stack;
         set_up(name, priority);
         body();

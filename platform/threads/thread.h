@@ -6,7 +6,8 @@
 
 namespace plat {
 
-/// From the receiving side of a bus, above the automation cycle, down to work that may always wait.
+/// The classes go from the receiving side of a bus, above the automation cycle, down to work that may always
+/// wait.
 enum class Priority { time_critical, highest, normal, lowest, idle };
 
 /// A named thread of a priority class. Nothing ends it by force: its body is told to stop by whatever it
@@ -34,10 +35,10 @@ class Thread {
 /// Gives the calling thread its name, priority class and signal stack, as Thread does for its own.
 void adopt_current_thread(const std::string& name, Priority priority);
 
-/// As debuggers show it too: its first 15 characters.
+/// The first 15 characters of the calling thread's name, as debuggers show it too.
 [[nodiscard]] std::string current_thread_name();
 
-/// Called once, on the first thread for which a real-time priority was asked and refused.
+/// `report` is called once, on the first thread for which a real-time priority was asked and refused.
 void on_priority_refused(std::function<void()> report);
 
 }  // namespace plat

@@ -12,8 +12,8 @@ namespace plat {
 /// one thread at a time.
 class ThreadWatch {
  public:
-  /// False while one of them runs, or waits for a processor or the disk. Those below normal priority, which
-  /// nobody expects in time, do not count.
+  /// False while another thread runs, or waits for a processor or the disk. Threads below the caller's
+  /// priority, which nobody expects in time, do not count.
   [[nodiscard]] bool others_sleep();
 
  private:

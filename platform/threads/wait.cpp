@@ -45,7 +45,7 @@ class Watched {
 
   /// Sleeps until an item is ready, `end` is reached, a signal comes or a test's clock rings.
   void sleep(const End& end) { sleep_on(0, items_.size(), end); }
-  /// The same for one item.
+  /// Like the function above, but looks at one item only.
   void sleep(std::size_t index, const End& end) { sleep_on(index, 1, end); }
 
   [[nodiscard]] bool is_ready(std::size_t index) const { return entries_[index].revents != 0; }
@@ -110,8 +110,9 @@ Event::~Event() {
 }
 
 void Event::set() {
-  // Written even when nothing changes: whoever takes the event next then sees all that this thread did
-  // before. A thread that was interrupted while changing the descriptor is not relied on; we ring ourselves.
+  // The state is written even when nothing changes: whoever takes the event next then sees all that this
+  // thread did before. Another thread that is changing the descriptor may have been interrupted, so we ring
+  // ourselves.
   std::uint32_t before = state_.load(std::memory_order_relaxed);
   while (!state_.compare_exchange_weak(before, before == set_bit ? set_bit : (before | set_bit) + one_thread,
                                        std::memory_order_acq_rel, std::memory_order_relaxed)) {
@@ -183,7 +184,7 @@ bool Semaphore::take() {
 }
 
 void Semaphore::put_back() {
-  // Also beyond the limit, should others have reached it meanwhile.
+  // The count may go beyond the limit here, should others have reached it meanwhile.
   ++count_;
   eventfd_write(descriptor_.get(), 1);
 }

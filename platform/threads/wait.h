@@ -19,7 +19,7 @@ class Waitable {
  public:
   virtual ~Waitable() = default;
 
-  /// Readable while the object is ready. -1 for one that time alone makes ready.
+  /// A descriptor that is readable while the object is ready; -1 for an object that time alone makes ready.
   [[nodiscard]] virtual int wait_descriptor() const = 0;
   /// The time on ticks() from which on the object is ready without its descriptor; none: never.
   [[nodiscard]] virtual std::optional<std::int64_t> ready_at() const { return std::nullopt; }
@@ -53,8 +53,8 @@ class Event : public Waitable {
 
  private:
   /// `state_` is the truth and the descriptor follows it. Besides the bit that says "set" it counts the
-  /// threads that are changing the descriptor just now. While there are none, a set event is readable; one
-  /// that is not may be readable in rare cases, until somebody tries to take it.
+  /// threads that are changing the descriptor just now. While there are none, a set event is readable; an
+  /// event that is not set may be readable in rare cases, until somebody tries to take it.
   static constexpr std::uint32_t set_bit = 1;
   static constexpr std::uint32_t one_thread = 2;
 

@@ -42,7 +42,7 @@ class StoredUploads {
     return name;
   }
 
-  /// Hands the file over to the caller; false for any other file.
+  /// Hands a stored upload over to the caller; false for any other file.
   bool Take(std::string_view name) {
     const std::scoped_lock lock(mutex_);
     return std::erase(names_, name) > 0;
@@ -53,7 +53,7 @@ class StoredUploads {
 
   static std::string FileName(std::int64_t number) { return std::to_string(number) + ".bkfile"; }
 
-  /// Those from which nobody has chosen, in this run or an earlier one.
+  /// Removes uploads from which nobody has chosen, in this run or an earlier one.
   static void RemoveOlderThan(std::int64_t oldest) {
     for (const plat::FileEntry& file : plat::list_files("*.bkfile")) {
       std::int64_t number = 0;

@@ -33,7 +33,7 @@ class TWF_HTTP_HTML_Parameters_RestoreSelection : public TWFhttpresource {
   void WriteSelection(const TWFbackup& backup, const std::string& storedFile);
 };
 
-/// Restores what was chosen there; the program then starts again.
+/// Restores the files that were chosen on the page "/restore_selection"; the program then starts again.
 class TWF_HTTP_HTML_Parameters_Restore : public TWFhttpresource {
  public:
   bool ChangesSomething(const TWFhttpRequest& /*request*/) const override { return true; }

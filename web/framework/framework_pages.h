@@ -17,7 +17,7 @@ class TWF_HTTP_HTML_MachineInfo : public TWFhttpview {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The same for programs.
+/// The versions of the program and the machine's devices, for other programs.
 class TWF_HTTP_XJ_DevicesVersions : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

@@ -45,7 +45,7 @@ std::string_view TakeField(std::string_view& line, char end) {
   return field;
 }
 
-/// A line of a log file. Without a text when it has another form.
+/// A line of a log file. `text` is empty when the line has another form.
 struct LogLine {
   explicit LogLine(std::string_view line)
       : date(TakeField(line, ' ')), time(TakeField(line, ' ')), channel(TakeField(line, ':')), text(line) {

@@ -5,7 +5,7 @@
 // The monitors of the automation in a browser. Each is a page that asks its JSON twin for new values twice a
 // second.
 
-/// The frame of those pages.
+/// The base of the monitors' pages.
 class TWFmonitorPage : public TWFhttpresource {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) final;
@@ -20,7 +20,7 @@ class TWFmonitorPage : public TWFhttpresource {
   virtual Feed WriteMonitor(const TWFhttpRequest& request) = 0;
 
   void WriteTitleBar(std::string_view htmlCells);
-  /// With one cell: "MONITOR monitor (SUBJECT)".
+  /// Writes a title bar with one cell: "MONITOR monitor (SUBJECT)".
   void WriteTitle(std::string_view monitor, std::string_view subject);
 };
 

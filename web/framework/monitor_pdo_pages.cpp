@@ -62,7 +62,7 @@ std::string RowOf(const TWFioCell& cell) {
                      IdOf(cell), cell.text);
 }
 
-/// The page puts it into its cell as HTML.
+/// The value of the cell, which the page inserts as HTML.
 std::string JsonOf(const TWFioCell& cell) {
   if (cell.kind == TWFioCell::title) return HTTP_EscapeScript(HTTP_EscapeHtml(cell.text));
   if (cell.IsBit()) return cell.value != 0 ? "\\u2B24" : "\\u25EF";

@@ -16,8 +16,8 @@
 
 namespace {
 
-/// A parameter takes whatever number a text begins with, and 0 for none, as suits the panel's keyboard. Here
-/// only a unit may follow the number: "2,5" is not 2.
+/// True for "on", "off" and a number, which a unit may follow. A parameter itself takes whatever number a
+/// text begins with, and 0 for none, as suits the panel's keyboard; but "2,5" from a browser is not 2.
 bool IsNumber(std::string_view text) {
   if (text == "on" || text == "off") return true;
   text = plat::trimmed_front(text);
@@ -54,7 +54,8 @@ std::string WhyRefused(const TWFparm& parameter) {
 }  // namespace
 
 std::string SetParameterFromWeb(TWFparm& parameter, std::string_view text) {
-  // The text would go into that edit, and count only if the operator accepted it.
+  // While the operator edits the parameter, the text would go into his edit, and count only if he accepted
+  // it.
   if (parameter.IsEditing()) return "It is being changed on the panel.";
 
   const std::string before = parameter.Format(TWFparm::forDisplay);

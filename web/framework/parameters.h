@@ -32,8 +32,9 @@ class TWF_HTTP_CMD_Parameters_Set : public TWFhttpresource {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// What the event stream tells on its channel "Parameters": those that changed since it last told, in the
-/// form of the list above. Whoever follows it reads the list once the stream is open.
+/// Tells the event stream's channel "Parameters" which parameters have changed since it last told, in the
+/// form of TWF_HTTP_JSON_Parameters_List. Whoever follows the channel reads that list once the stream is
+/// open.
 class TWF_HTTP_JSON_EventStream : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

@@ -18,7 +18,7 @@ void TWF_HTTP_CMD_AbortJob::CarryOut() {
 }
 
 void TWF_HTTP_CMD_PauseJob::CarryOut() {
-  TWFapp::PostPanelUpdate(keyMediaNearEnd, 0);  // for which the panel pauses and parks
+  TWFapp::PostPanelUpdate(keyMediaNearEnd, 0);  // the panel pauses and parks for this key
 }
 
 void TWF_HTTP_CMD_PowerOff::CarryOut() {

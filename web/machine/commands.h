@@ -2,7 +2,7 @@
 
 #include "frameworklib/http/resource.h"
 
-/// Its reply is an empty page, and does not tell what came of it.
+/// A command to the machine. Its reply is an empty page, and does not tell what came of the command.
 class TWFmachineCommand : public TWFhttpresource {
  public:
   bool ChangesSomething(const TWFhttpRequest& /*request*/) const final { return true; }
@@ -21,7 +21,7 @@ class TWF_HTTP_CMD_PauseJob : public TWFmachineCommand {
   void CarryOut() override;
 };
 
-/// Only when the panel would offer it.
+/// Switches the machine off, but only when the panel would offer that.
 class TWF_HTTP_CMD_PowerOff : public TWFmachineCommand {
   void CarryOut() override;
 };

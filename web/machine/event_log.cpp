@@ -17,7 +17,8 @@ namespace {
 constexpr const char* style = "tr td { padding: 5px !important; }";
 constexpr int dateAndMinutes = timeDate | timeHourMinute;
 
-/// Newest first, up to the first that is older than `since`. Returns how many there were.
+/// Hands the events to `use`, newest first, but none that is older than `since` and `most` at most. Returns
+/// how many there were.
 int ForEachEvent(std::int64_t since, int most, const auto& use) {
   const EventLog log = ReadEventLog();
   int count = 0;
@@ -49,7 +50,7 @@ bool IsFormField(const TWFhttpRequest::Argument& argument) {
                              [&](const char* start) { return argument.name.starts_with(start); });
 }
 
-/// A box that is not ticked sends nothing.
+/// Takes the form's values over. A box that is not ticked sends nothing, which means "off".
 bool StoreForm(const TWFhttpRequest& request) {
   for (const Option& option : options) {
     TWFparm& parameter = Parm(option.parameter);

@@ -8,8 +8,8 @@ class TWF_HTTP_HTML_EventLog : public TWFhttpview {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// What is logged, and the reasons for a standstill that the operator chooses from. Its form comes back to
-/// it.
+/// The page of the log's options, and of the reasons for a standstill that the operator chooses from. It also
+/// takes the form that is sent from it.
 class TWF_HTTP_HTML_EventLog_Settings : public TWFhttpresource {
  public:
   bool ChangesSomething(const TWFhttpRequest& request) const override;

@@ -8,7 +8,7 @@ class TWF_HTTP_HTML_Heads : public TWFhttpview {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The same for programs.
+/// The heads that are installed, and those that were, for other programs.
 class TWF_HTTP_XJ_Heads : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

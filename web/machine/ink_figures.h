@@ -11,11 +11,11 @@
 struct InkFigures {
   InkFigures() = default;
   explicit InkFigures(const InkUsageEntry& ink);
-  /// In one job.
+  /// What one job has used of the ink.
   explicit InkFigures(const PrintJobRecord::Ink& ink);
 
   void Add(const InkFigures& more);
-  /// As other programs read it: the objects "Cleanings" and "Usage".
+  /// Writes the objects "Cleanings" and "Usage", as other programs read them.
   void Write(TWFhttpresource& reply) const;
 
   std::array<std::int64_t, cleaningKindCount> cleanings{};

@@ -42,7 +42,7 @@ struct InkRow {
   std::string htmlType;
 };
 
-/// A link that asks for the part number.
+/// The type of a loaded ink, as a link that asks for the ink's part number.
 std::string LoadedType(const InkUsageEntry& ink, int channel) {
   const std::string number = InkChannelPartNumber[channel].get();
   std::string label = InkChannelWaveform[channel].get();

@@ -40,7 +40,7 @@ struct TimeRange {
   std::int64_t begin = 0, end = 0;
 };
 
-/// Their numbers, newest first.
+/// The numbers of the jobs in that range whose names contain the text, newest first.
 std::vector<int> Matching(const PrintJobs& jobs, const TimeRange& range, std::string_view partOfName) {
   const std::string part = plat::upper(partOfName);
   std::vector<int> numbers;

@@ -6,20 +6,20 @@
 
 #include "model/records/print_job_record.h"
 
-// How the web tells of a job. What a record holds that nobody knows gives an empty text.
+// How the web tells of a job. A value that has no name gives an empty text.
 
 [[nodiscard]] std::string_view JobStatusText(PrintJobRecord::Status status);
 [[nodiscard]] std::string_view JobDirectionText(PrintJobRecord::Direction direction);
 /// Code and sub-codes.
 [[nodiscard]] std::string JobErrorText(const PrintJobRecord& job, std::string_view separator = ",");
-/// 0 unless the end is the later.
+/// 0 unless `end` is later than `start`.
 [[nodiscard]] constexpr std::int64_t SecondsFrom(std::int64_t start, std::int64_t end) {
   return start >= 0 && end > start ? end - start : 0;
 }
 /// "01:02:03", and with days from one day on.
 [[nodiscard]] std::string JobDurationText(std::int64_t seconds);
 
-/// A record of the time between jobs.
+/// True for a record of the time between two jobs.
 [[nodiscard]] inline bool IsIdleEntry(const PrintJobRecord& job) {
   return job.printMode == 0;
 }

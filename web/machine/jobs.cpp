@@ -55,7 +55,8 @@ const char* EnabledIf(bool isEnabled) {
 }  // namespace
 
 const std::vector<EventLogRecord>& JobEvents::Of(const PrintJobRecord& job) {
-  // The log only grows, but for a restore: then another job may have had its events in the same place.
+  // The log only grows, but for a restore. After that another job may have its events in the same place, so
+  // the start time has to agree as well.
   const std::int64_t first = std::int64_t{job.firstEvent} + 1;
   if (job.startTime == jobStart_ && first == first_ && events_.size() == job.eventCount) return events_;
 
@@ -106,7 +107,7 @@ void TWFjobResource::WriteJobInfo(const PrintJobRecord& job, std::int64_t endTim
   EndNode();
 }
 
-/// Of the channels that are in use today.
+/// Writes the inks of the channels that are in use today.
 void TWFjobResource::WriteInkUsage(const PrintJobRecord& job) {
   BeginArray("TWinkusage");
   for (int channel = 0; channel < inkChannelLimit; ++channel) {

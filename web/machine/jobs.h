@@ -11,10 +11,11 @@ struct PrintJobRecord;
 // The machine's status and its jobs' records, for other programs and for our own pages. A job's number is its
 // place in the list of printed jobs, from 0.
 
-/// Reads the events of a job from the log. It keeps the last ones, so that polling a job opens no file.
+/// Reads the events of a job from the log. It keeps those of the last job, so that polling a job opens no
+/// file.
 class JobEvents {
  public:
-  /// Those that the log still holds. Valid until the next call.
+  /// The job's events that the log still holds. Valid until the next call.
   [[nodiscard]] const std::vector<EventLogRecord>& Of(const PrintJobRecord& job);
 
  private:
@@ -23,10 +24,10 @@ class JobEvents {
   std::vector<EventLogRecord> events_;
 };
 
-/// The base of those that give other programs a whole record.
+/// The base of the resources that give other programs a job's whole record.
 class TWFjobResource : public TWFhttpview {
  protected:
-  /// `endTime` 0: none.
+  /// `endTime`: 0 when the job has none.
   void WriteJobInfo(const PrintJobRecord& job, std::int64_t endTime);
 
  private:
@@ -36,7 +37,7 @@ class TWFjobResource : public TWFhttpview {
   JobEvents events_;
 };
 
-/// The status text, and the job that is being printed or was last.
+/// The status text, and the job that is being printed or was printed last.
 class TWF_HTTP_XJ_Status : public TWFjobResource {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

@@ -15,7 +15,7 @@ class TWF_HTTP_JSON_MachineStream : public TWF_HTTP_JSON_EventStream {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 
  private:
-  // Its own, so that it waits for no client.
+  // Resources of the stream's own, so that it waits for no client.
   TWF_HTTP_JSON_PrintJob_Details status_;
   TWF_HTTP_XJ_InkUsage inks_;
   TWF_HTTP_XJ_Heads heads_;

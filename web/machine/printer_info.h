@@ -23,7 +23,7 @@ class TWF_HTTP_XJ_Printer_Info : public TWFhttpview {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// What it has done, for programs.
+/// What the machine has done, for programs.
 class TWF_HTTP_XJ_Printer_Usage : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;

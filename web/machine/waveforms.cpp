@@ -27,9 +27,10 @@ std::optional<std::string> Argument(const TWFhttpRequest& request, std::string_v
   return request.GetString(name, {}, stripQuotes);
 }
 
-/// The bytes of a file of these values.
+/// The bytes of a waveform file with the request's values.
 std::string FileOfValues(const TWFhttpRequest& request) {
-  constexpr double lostInBinary = 1e-6;  // of a decimal, which must not cost it a tenth
+  // A decimal fraction can become a little smaller in binary, and would lose a tenth when it is cut.
+  constexpr double lostInBinary = 1e-6;
   Waveform waveform;
   for (std::size_t i = 0; i < waveformSize; ++i) {
     const double tenths = request.GetDouble("V" + std::to_string(i), 0) * 10;

@@ -2,9 +2,10 @@
 
 #include "frameworklib/http/resource.h"
 
-/// The editor's page, and what it asks for. With the values "V0" to "V223": "save" stores them under test,
-/// "commit" installs them, "export" hands them back as a file. "file" stores the request's body under test.
-/// "upload" gives that ink channel, and its heads, the stored waveform "name".
+/// The waveform editor's page, and the requests that it makes. With the values "V0" to "V223": "save" stores
+/// them as a waveform under test, "commit" installs them, "export" hands them back as a file. "file" stores
+/// the request's body as a waveform under test. "upload" gives the ink channel of that number, and its heads,
+/// the stored waveform "name".
 class TWF_HTTP_HTML_Waveform_Editor : public TWFhttpresource {
  public:
   bool ChangesSomething(const TWFhttpRequest& request) const override;
@@ -19,7 +20,7 @@ class TWF_HTTP_JSON_Waveform_List : public TWFhttpview {
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
 };
 
-/// The values of "file", which lies in one of those two folders.
+/// The values of the waveform "file", which is installed or under test.
 class TWF_HTTP_JSON_Waveform_Load : public TWFhttpview {
  protected:
   TWFhttpResult Handle(const TWFhttpRequest& request) override;
