@@ -11,7 +11,7 @@ extern plat::Shared<HeadLink*> ActiveHeadLink;
 [[nodiscard]] int HeadLog();
 /// Fills HeadPortsUsed and HeadPositionInUse from the layout.
 void UsePlacedPorts();
-/// The next download to each head is not skipped.
+/// Makes the next download send each head its waveform, also one that it has already.
 void ForgetSentWaveforms();
 
 /// Calls `action(column, row, port)` for each position in use. True when all calls were.

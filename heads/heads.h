@@ -12,8 +12,8 @@
 // controller or head concerned has taken it; without a link none does.
 
 enum HeadRequest : int { headsOff = 0, headsStart = 1, headsRestart = 2 };
-/// Returns at once: the heads' thread does it. A restart pauses for 3 s between off and on. The cycle too,
-/// once the heads have been started.
+/// Returns at once: the heads' thread does it. A restart pauses for 3 s between off and on. The automation
+/// cycle may call it too, once the heads have been started.
 void HEAD_Control(HeadRequest request);
 /// For the program's end: switches the heads off and waits for their thread. Later requests do nothing.
 void HEAD_Shutdown();
@@ -26,9 +26,9 @@ bool HEAD_UpdateBanks();
 bool TWHC_SetAuxOutput(int output, int value);
 /// The readings appear in HeadDiagnosticValues.
 bool TWHC_SetDiagnosticValue(std::int32_t value);
-/// On first takes the ports of all placed heads into use; off takes them out afterwards.
+/// Switching on first takes the ports of all placed heads into use; switching off frees them afterwards.
 bool TWHC_SetHeadsPower(bool on);
-/// With the parameters for the idle machine, or with those for a job.
+/// Starts or aborts spitting, with the parameters for a job (`whilePrinting`) or for the idle machine.
 bool TWHC_Spitting(Spitting::Type type, bool whilePrinting = false);
 /// All have finished spitting.
 [[nodiscard]] bool TWHC_SpittingStatus();
@@ -57,7 +57,7 @@ struct HeadJob {
   int bidirectionalAlignment = 0;
 };
 bool HEAD_StartJob(const HeadJob& job);
-/// Of all rows together.
+/// `size` is that of all rows together.
 bool HEAD_SendSwathe(SwatheSize size);
 /// The ink that each channel used for the oldest swathe, ml.
 [[nodiscard]] std::optional<std::array<double, inkChannelLimit>> HEAD_EndPass();

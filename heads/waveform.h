@@ -17,5 +17,5 @@ void HEAD_DescrambleWaveform(const Waveform& source, Waveform& destination);
 [[nodiscard]] bool IsWaveformName(std::string_view name);
 /// Descrambled. None when the file is missing or too short.
 [[nodiscard]] std::optional<Waveform> ReadWaveform(std::string_view path);
-/// The same of the installed waveform of that name, else of the one under test. None for a bad name.
+/// Reads the installed waveform of that name, else the one under test. None for a bad name.
 [[nodiscard]] std::optional<Waveform> FindWaveform(std::string_view name);

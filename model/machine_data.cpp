@@ -14,7 +14,7 @@
 
 namespace {
 
-/// Those that can be told from other programs' and from damaged ones.
+/// The files whose content shows whether they are damaged, or another program's.
 constexpr struct {
   const char* name;
   bool (*isSound)(std::string_view content);

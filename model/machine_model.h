@@ -36,7 +36,7 @@ struct ModelRow {
   const char* code;
 };
 
-/// Of the rows whose option stands in the command line the last wins: it may contain that of an earlier one.
+/// The last row whose option stands in the command line wins: "-vx4x" contains the earlier "-vx4" too.
 inline constexpr ModelRow modelRows[] = {
     {"-vx3", "VX3", MachineModel::VX3, "RaraVodere+RaraVodere-VX3", "VX3--1"},
     {"-vx4", "VX4", MachineModel::VX4, "RaraVodere+RaraVodere-VX4", "VX4--1"},

@@ -80,7 +80,7 @@ std::string CurrentRecord() {
   return record;
 }
 
-/// The record has its limits before any word changes: the machine reads them at any time.
+/// Takes a record whose values have been limited already, as the machine reads the words at any time.
 void MakeCurrent(const std::string& record) {
   SetUnsavedPath({});
   loadedRecord = record;
@@ -244,7 +244,7 @@ int MEDIA_SaveProfile(std::string_view name) {
   const auto path = MEDIA_ProfilePath(name);
   auto lock = LockDataFiles();
   const bool isSaved = path && WriteProfile(*path, CurrentRecord());
-  // Of another profile the values are replaced by those of the current one.
+  // Only the current profile can be saved again later: CurrentMedia does not keep the values of another.
   if (path && name == MEDIA_CurrentName()) SetUnsavedPath(isSaved ? std::string() : *path);
   if (isSaved) return 0;
   lock.unlock();

@@ -87,7 +87,7 @@ template <int Indexes>
 class Handle {
  public:
   consteval Handle(const char* name) : Handle(Find(name, 0)) {}
-  /// Of a run the first id. Any id of a run also names that one parameter.
+  /// A handle to a run takes the run's first id. One without indexes takes any id, for that one parameter.
   consteval Handle(int id) : slot_(id), count_(1) {
     const Place place = Find(nullptr, id);
     if (Indexes == 0) return;
@@ -100,7 +100,7 @@ class Handle {
     TWFparm* const parm = offset >= 0 && offset < count_ ? slots[slot_ + offset] : nullptr;
     return parm ? *parm : Missing(slot_);
   }
-  /// Of the first; 0 for none.
+  /// The id of the first parameter; 0 when it has none.
   [[nodiscard]] constexpr int id() const { return slot_ < idEnd ? slot_ : 0; }
 
  private:
@@ -111,7 +111,8 @@ class Handle {
   int slot_, count_;
 };
 
-/// The place in its run of part `inner`, of `size` parts, of element `outer`. Negative when there is none.
+/// The place of part `inner` of element `outer` in a run whose elements have `size` parts each. Negative when
+/// there is no such part.
 constexpr int Offset(int outer, int inner, int size) {
   return inner >= 0 && inner < size ? outer * size + inner : -1;
 }

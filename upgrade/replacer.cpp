@@ -36,18 +36,18 @@ class Replacement {
     const auto content = plat::read_file(target_);
     return content && content == plat::read_file(file_.new_file);
   }
-  /// That upgrade had replaced this file, and has kept the former one, if there was any.
+  /// The upgrade that was broken off had replaced this file, and has kept the former one, if any.
   void take_over() {
     has_backup_ = io::exists(backup());
     is_in_place_ = is_taken_over_ = true;
   }
 
-  /// Whether that upgrade, of which `last` waits, had put another content in place. All copies are made
-  /// before the first file changes.
+  /// Whether the upgrade that was broken off had put another content in place. It made all copies, of which
+  /// that of `last` still waits, before it changed the first file.
   [[nodiscard]] bool was_replaced_after_copying(const Replacement& last) const {
     return plat::changed_since(target_, last.copy());
   }
-  /// Then the former one is that from before it, if there was any.
+  /// Keeps the ".old" file, if there is one, as it is from before the upgrade that was broken off.
   void keep_former() { keeps_former_ = true; }
 
   [[nodiscard]] bool copy_beside() const {
@@ -74,7 +74,7 @@ class Replacement {
   /// Undoes as much as was done.
   [[nodiscard]] bool put_back() const {
     io::remove(copy());
-    // What was taken over may have stood there before that upgrade too.
+    // A file that was taken over may have had this content before the upgrade that was broken off, too.
     if (!has_backup_) return !is_in_place_ || is_taken_over_ || io::remove(target_);
     if (!io::rename(backup(), target_)) return false;
     io::remove(backup());  // still there where both were names of one file

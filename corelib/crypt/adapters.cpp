@@ -73,7 +73,7 @@ size_t StreamStore::TransferTo2(BufferedTransformation& target, lword& count, co
       if (rest() > 0) throw Exception(Exception::IO_ERROR, "StreamStore: read error");
       break;
     }
-    // Not waiting while the target may throw: its space can be gone afterwards.
+    // No bytes count as waiting while the target may throw: the space that holds them can be gone then.
     const std::uint32_t offered = std::exchange(waiting_, 0);
     if (const size_t blocked = target.ChannelPutModifiable2(channel, space_, offered, 0, blocking)) {
       waiting_ = offered;

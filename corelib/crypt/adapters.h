@@ -74,8 +74,8 @@ class StreamLayerSink : public Sink {
   std::shared_ptr<tw::io::IStream> stream_;
 };
 
-/// Drops the marker lines of a PEM text, but not their ends: everything from one dash up to the tenth, even
-/// in a later message.
+/// Drops the markers of a PEM text, "-----BEGIN ...-----": everything from one dash up to the tenth, even in
+/// a later message. The ends of their lines stay.
 class PEMStripper : public Bufferless<Filter> {
  public:
   explicit PEMStripper(BufferedTransformation* attachment = nullptr) { Detach(attachment); }

@@ -15,7 +15,7 @@
 /// any letter case. Errors show only in the result, unless an operation says otherwise. Any thread may call.
 namespace tw::io {
 
-/// The standard's path, which here takes and gives wide text only of ASCII letters, made to take any.
+/// std::filesystem::path for any wide text: the standard's own takes and gives only ASCII letters here.
 class Path : public std::filesystem::path {
  public:
   Path() = default;

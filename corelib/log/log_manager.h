@@ -28,8 +28,8 @@ class Dispatcher {
   /// Never waits for a sink.
   void log(const std::string& text1, const std::string& text2, std::uint32_t level, const std::string& file,
            int line, const std::string& function);
-  /// Delivers on the calling thread until the queue is empty; false when it was. Beside the dispatcher's own
-  /// thread, two messages may so change places.
+  /// Delivers on the calling thread until the queue is empty; false when it was empty before. As the
+  /// dispatcher's own thread may deliver at the same time, two messages may change places.
   bool flush();
 
   /// Sinks are called one at a time, in the order of connecting, and must not throw.

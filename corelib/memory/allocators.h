@@ -54,7 +54,7 @@ class StdAllocator : public BasicAllocator<T> {
   A inner_;
 };
 
-/// Objects of T, which derives from this class, and of all that derive from T take their storage from A.
+/// A base for T. Objects of T, and of the classes that derive from it, take their storage from A.
 template <class T, class A>
 class Managed {
  public:

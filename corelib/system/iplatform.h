@@ -51,7 +51,7 @@ class IPlatform : public Object {
   /// To be asked right after the operation that failed.
   [[nodiscard]] virtual std::string getLastErrorText() const = 0;
 
-  /// Paths are written with backslashes. That of the program's folder and the temporary one end with one.
+  /// Paths are written with backslashes. The program's and the temporary folder end with one.
   [[nodiscard]] virtual std::wstring getExecutableFolder() const = 0;
   [[nodiscard]] std::wstring executableFilePath(std::wstring_view name) const;
   [[nodiscard]] virtual std::wstring getAppDataFolder() const = 0;

@@ -56,7 +56,8 @@ class IThread : public IRunnable, public ITask {
   static void yield();
 
  protected:
-  /// On the new thread, before and after run(), which false skips. Whoever overrides them calls them too.
+  /// Called on the new thread: onStart() before run(), which is skipped when it returns false, and onExit()
+  /// at the end. Whoever overrides them calls them too.
   virtual bool onStart();
   virtual void onExit();
 

@@ -229,7 +229,7 @@ void IOB183::SearchHomeSwitch() {
   } else if (state_.HasLasted(beginTimeout)) {
     return Fail("Home Execution Begin Timeout (search phase)", errorHomeNotStarted);
   } else if (commands_.IsSet(command::startJog)) {
-    return;  // it has yet to begin, and what has not begun cannot be seen to end
+    return;  // the jog has yet to begin, and until then can't be seen to end
   }
   if (axes[0].homeInput != 0) return StopSearch();
   if (!HasTimedOut()) return;

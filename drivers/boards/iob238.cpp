@@ -156,7 +156,7 @@ bool IOB238::AreInputsOlderThanTheStart() {
   constexpr int patienceMs = 1000;
   if (!firstContacts_) return false;
   hasReceived_ = hasReceived_ || device->rxChanged != 0;
-  // They never catch up when a contact has changed in between.
+  // The inputs never equal the first reading when a contact has changed in between, so the wait is limited.
   if (inputs_.Get(allContacts) == firstContacts_ || catchUpTimer_.TickIfEnabled(hasReceived_, patienceMs)) {
     firstContacts_.reset();
   }

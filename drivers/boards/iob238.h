@@ -20,8 +20,8 @@
 ///     keypad->BindAxisOutput("Led:3", state);
 ///     keypad->BindAxisOutput("AddInput:3.1", presses);  // a variable that presses the contact too
 ///
-/// What is held when the cycle begins has to be released first; a variable also after a stop, and a contact
-/// with a long press while a job has the machine.
+/// A contact or variable that is pressed when the cycle begins has to be released first. So has a variable
+/// after a stop, and a contact with a long press that was pressed while a job had the machine.
 class IOB238 : public IobBoard {
  public:
   /// With an empty address there is no board, and only variables press the contacts.

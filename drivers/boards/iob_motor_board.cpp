@@ -30,7 +30,7 @@ constexpr std::string_view stateNames =
   if (motion == TWFmotion::home) return "Home";
   return motion == TWFmotion::jog ? "Jog" : "Move";
 }
-/// Since it was asked for. Setting an encoder turns nothing.
+/// True when a stop has come since the request was made. Setting an encoder turns nothing and goes on.
 [[nodiscard]] bool HasBeenStopped(const TWFrequest& request) {
   return request.motion != TWFmotion::own && !request.mandate.Holds();
 }
@@ -122,7 +122,7 @@ void IobMotorBoard::LogChangedWords() {
 void IobMotorBoard::RunIdle() {
   if (isTakenBack_ && state_.HasLasted(longestLook)) isTakenBack_ = false;
   const bool stands = !isTakenBack_ && !Executes();
-  // Nobody would end what it goes on with.
+  // The board goes on with a motion whose request is over, so nobody else would end it.
   if (Executes() && state_.HasLasted(longestRest)) commands_.Set(command::run, false);
 
   const std::optional<Request> next = NextRequest(0);
@@ -222,7 +222,7 @@ void IobMotorBoard::FollowWithdrawal() {
   } else if (request_.motion == TWFmotion::jog || (newest.on && newest.ticket == request_.ticket)) {
     return;  // a jog ends by its own commands
   } else if (newest.on) {
-    // It is not finished: whoever waits for it shares the newer one's result.
+    // The older request is not finished: whoever waits for it shares the result of the newer one.
     TakeOrderBack();
     return state_.Go(State::idle);
   } else {
@@ -410,7 +410,7 @@ void IobMotorBoard::FailWith(TWFdriverError code, int subCode) {
   Raise(code, subCode);
   const bool isOrdered = Executes() || commands_.Get(command::motions) != 0;
   if (code != errorDriver && isOrdered) TakeOrderBack();
-  // Together with "Reset Error": when the error goes, the board has seen this as well.
+  // Sent together with "Reset Error": once the error is gone, the board has seen that no motion is ordered.
   commands_.Set(command::motions, 0);
   GoToEnd();
 }

@@ -12,9 +12,9 @@
 /// torque and no halt, and Stop ends only a jog.
 ///
 /// The board looks at its commands every few milliseconds and tells its status later still. So it gets an
-/// order only once it shows that the last one is over, whose end would else pass for the end of the next, and
-/// that its error is reset. What it has not begun when a stop comes is taken back: it could begin when the
-/// stop is over.
+/// order only once it shows that its error is reset and the last order is over: else the end of that one
+/// would pass for the end of the next. An order that the board has not begun when a stop comes is taken back,
+/// as it could begin when the stop is over.
 class IobMotorBoard : public IobBoard {
  public:
   void Process() final;
@@ -66,12 +66,12 @@ class IobMotorBoard : public IobBoard {
   [[nodiscard]] bool HaveLimitsChanged() const;
   void WriteLimits();
   void SetSpeed(std::int32_t speed, bool reverse);
-  /// What is ordered while the board shows an error begins with its reset, when the driver has given it up.
-  /// An error that stays ends the motion.
+  /// True when the board shows no error, and so may get an order. The driver resets an error in any case; one
+  /// that stays ends the motion.
   [[nodiscard]] bool MayOrder();
   /// Orders the board's homing, and goes on to wait for it.
   void ExecuteHome();
-  /// Of an order that the board may just have begun, or not have seen yet: takes the motor's power as well.
+  /// Takes the motor's power as well: the board may have begun the order just now, or not have seen it yet.
   void TakeOrderBack();
   /// Raises the error with which the motion will end.
   void Raise(TWFdriverError code, int subCode);

@@ -45,7 +45,7 @@ enum RollMode : int { rollsManual = 0, rollsAutomatic = 1, rollsRequestAutomatic
 
 /// What CTRL_Startup is asked for. The stops have the numbers of the results that end the panel.
 enum StartupKind : unsigned {
-  startupStop = 0,  ///< so do 4 and 7
+  startupStop = 0,  ///< 4 and 7 do the same
   startupStart = 1,
   startupRestart = 2,
   startupStopAsItStands = 3,  ///< no output is switched off first

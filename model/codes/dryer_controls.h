@@ -1,7 +1,7 @@
 #pragma once
 
-/// The panel's controls that the dryer's own program works too. They are of one set with the ids of the
-/// panel's other controls.
+/// The panel's controls that the dryer's own program works too. They share one range of numbers with the ids
+/// of the panel's other controls.
 enum DryerControl : int {
   dryerInitialize = 1,
   dryerHidePanel = 30,

@@ -18,7 +18,7 @@ enum MachineError : int {
   errorLoweringBlockedByWiper = 59,
   errorLoweringBlockedByBelt = 60,
   errorZNotReadyAtHoming = 76,
-  errorXBlockedByZNotReady = 77,  ///< 0, or the SwitchedOffZ that homing has found
+  errorXBlockedByZNotReady = 77,  ///< its first sub-code is 0, or the SwitchedOffZ that homing has found
 
   // Units; a comment names what the first sub-code is.
   errorPmu = 61,           ///< PmuError
@@ -42,7 +42,7 @@ enum MachineError : int {
   errorSafetyControllerVersion = 206,  ///< the start-up page raises it
 };
 
-/// The device that moves the carriage's height.
+/// The device that moves the carriage's height, and is switched off.
 enum SwitchedOffZ : int { xWithoutCarriageBoard = 1, xWithoutZDrive = 2 };
 
 enum PmuError : int {

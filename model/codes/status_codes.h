@@ -122,13 +122,13 @@ enum class OutputCode : int {
 
   yResetFault = 7,
   yPower = 8,
-  yKeepPosition = 9,  ///< and power; applies the motion parameters first
+  yKeepPosition = 9,  ///< switches yPower too; applies the motion parameters first
   zResetFault = 16,
   zPower = 17,
   zBrakeRelease = 18,
   xResetFault = 26,
   xPower = 27,
-  xKeepPosition = 28,  ///< and power
+  xKeepPosition = 28,  ///< switches xPower too
 
   wiperWater = 43,  ///< a WiperWater
   cappingUnlock = 44,

@@ -47,7 +47,7 @@ LocalQuarter LocalQuarterOf(std::int64_t time) {
           static_cast<std::size_t>(intoDay / secondsPerQuarter)};
 }
 
-/// What is later was sampled while the clock was wrong. The clock may be set back by some hours.
+/// Tomorrow, as the clock may be set back by some hours. Samples of later days were taken while it was wrong.
 std::int32_t LastPossibleDay() {
   return LocalQuarterOf(plat::now().seconds).day + 1;
 }

@@ -68,7 +68,7 @@ std::uint8_t StoredCode(int code) {
                                                                 : code);
 }
 
-/// Hands the index on.
+/// Counts the record for the open entry of the job list, and returns its index.
 int Counted(int index) {
   if (index >= 0) CountJobEvent(index);
   return index;

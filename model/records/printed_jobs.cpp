@@ -162,7 +162,7 @@ void OpenJobRecord(PrintJobRecord record) {
 }
 
 void OpenIdleRecord() {
-  // It is whole at every save, so a power cut makes no failed job of it.
+  // The entry counts as completed from the start, so a power cut makes no failed job of it.
   PrintJobRecord idle;
   idle.name = "#IDLE#";
   idle.status = Status::completed;

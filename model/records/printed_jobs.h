@@ -13,7 +13,7 @@ using PrintJobs = Snapshot<PrintJobRecord>;
 
 /// A job that is found in progress was cut off: it becomes an error. No entry is open afterwards.
 void LoadPrintJobs();
-/// With at least one entry, which LoadPrintJobs does not ask for.
+/// True for a list of jobs with at least one entry. LoadPrintJobs takes an empty list too.
 [[nodiscard]] bool IsJobsFile(std::string_view content);
 /// Waits for no file. `validOnly`: those with a start time whose name does not begin with '#'.
 [[nodiscard]] PrintJobs GetPrintJobs(bool validOnly = false);

@@ -50,7 +50,7 @@ struct HeadPort {
 [[nodiscard]] int HeadDpiFactor();
 /// The columns in use, 8 at most.
 [[nodiscard]] int HeadColumnCount();
-/// And the rows.
+/// The rows in use, 8 at most.
 [[nodiscard]] int HeadRowsInUse();
 /// From the carriage's reference, mm.
 [[nodiscard]] int HeadOffset(int column, int row = 0);
@@ -60,7 +60,7 @@ struct HeadRows {
 };
 /// Every run of neighbouring rows, the longest first: the choices of "Settings.ActiveHeadsRows".
 [[nodiscard]] std::vector<HeadRows> HeadRowRuns();
-/// The chosen one.
+/// The run that the operator has chosen.
 [[nodiscard]] HeadRows ActiveHeadRows();
 
 // By controller and port, as the heads' thread read them last.

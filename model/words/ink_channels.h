@@ -9,8 +9,8 @@
 
 inline constexpr int inkChannelLimit = 8;
 
-/// Of colours, 1 to 8: each has a supply of its own. With a second set of heads each colour is printed by two
-/// columns of heads, and each of those is a channel too (HeadColumnCount).
+/// How many colours there are, 1 to 8, each with a supply of its own. With a second set of heads
+/// each colour has a further column of heads, which is a channel too but counts only in HeadColumnCount.
 extern plat::Shared<std::uint8_t> InkChannelCount;
 extern plat::Shared<std::uint8_t> HeadRowCount;                       ///< of each ink channel, from 1
 extern plat::Shared<std::uint8_t> InkChannelColour[inkChannelLimit];  ///< 0 = channel is not in use

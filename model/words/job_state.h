@@ -23,7 +23,7 @@ enum class JobStateCode : std::int32_t {
 };
 extern plat::Shared<JobStateCode> JobState;
 
-/// In any of its states.
+/// True in every state but idle.
 [[nodiscard]] inline bool JobRuns() {
   return JobState != JobStateCode::idle;
 }
@@ -66,7 +66,7 @@ extern JobWords CurrentJob;
 /// job's.
 void AbortJob();
 
-/// By keys and buttons: no job holds the machine, and nobody wants one to.
+/// True when keys and buttons may feed the media: no job holds the machine, and nobody wants one to.
 [[nodiscard]] inline bool OperatorMayFeed() {
   return !CurrentJob.isAtWork && !RemoteMode;
 }

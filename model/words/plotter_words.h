@@ -144,7 +144,7 @@ struct PlotterWords {
     // The moving roll. Its modes: 0 off, 1 pendulum, 2 automatic.
     TWFflag mode;                ///< as selected
     TWFflag activeMode;          ///< 0 unless the roll is down
-    TWFflag previousMode;        ///< what was selected when it came down, else the first one after that
+    TWFflag previousMode;        ///< selected when the roll came down or at "play"; if 0, the next one
     TWFflag followStartRequest;  ///< it is to go to its start before it follows the belt; 0 again there
     plat::Shared<double> mmPerRevolution, unitsPerMm;  ///< of its motor
   } introduction;

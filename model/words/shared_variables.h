@@ -2,7 +2,7 @@
 
 #include "frameworklib/core/exchange/shared_variable.h"
 
-// What the machine's other programs follow of it, under these names. Any thread.
+// Shared variables by which the machine's other programs follow what it does. Any thread.
 
 enum FeedDirection : int { feedingReverse = -1, feedingStopped = 0, feedingForward = 1 };
 

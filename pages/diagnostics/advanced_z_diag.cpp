@@ -63,7 +63,7 @@ struct Row {
   int line;  ///< of the page
   std::span<const Button> buttons;
 
-  /// The others begin with a button "Home", and have buttons only while they are ready.
+  /// All other rows begin with a button "Home", and have buttons only while their axis or motor is ready.
   [[nodiscard]] constexpr bool IsEncoder() const { return axis >= DualZaxis::sensor1; }
 };
 constexpr Row rows[] = {

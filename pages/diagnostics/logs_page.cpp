@@ -81,7 +81,7 @@ void UI_PAGE_LogsPage::Refresh(bool /*timerTick*/) {
 bool UI_PAGE_LogsPage::OnCommand(const TWFcommand& command) {
   const CommandTable table = {
       {ID_BACKUP_LOGS, takesTime, BackUpLogs},
-      // A peer's press reaches the page when it is not shown too, and is then to open it.
+      // A peer can press the button while another page is shown: then the command goes on, to open this one.
       {ID_DEBUG_VIEWLOG_FROM_PARMS, atOnce,
        [this] { return IsShown() ? CommandAnswer::done : CommandAnswer::notMine; }},
       {FromTo(ID_CTRL1_LOG, ID_CTRL4_LOG), atOnce, [](CommandCall call) { TWHC_QueryState(call.which); }},

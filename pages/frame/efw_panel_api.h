@@ -41,8 +41,8 @@ class EfwPanelApi {
   /// counts as cancelled: the login asks for no name, so it would let everybody in.
   [[nodiscard]] static std::optional<std::string> AskNewPassword(std::string_view prompt,
                                                                  std::string_view confirmPrompt);
-  /// Names the files that a restore has left out; `message` is the one it gave. True when the program has to
-  /// go on as after a good restore, which it also has after one in part.
+  /// Tells the operator of a restore that has failed or left out files, which its `message` names. False when
+  /// nothing was replaced: after a restore in part the program has to go on as after a complete one.
   [[nodiscard]] static bool AcceptRestore(const TWFrestoreResult& result, std::string_view message);
 
   /// For Declare: the jog cross, three cells wide and high. `withFeed`: also the two buttons that start and

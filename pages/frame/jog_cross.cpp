@@ -28,8 +28,9 @@
 
 namespace {
 
-/// The carriage stands there and the heads are not free, also when a stop has left them half-way. On the
-/// oldest machines it can stand beside it, over a wiper that the station holds against the heads.
+/// True when the carriage stands at the capping station and the heads are not free, also when a stop has left
+/// them half-way. On the oldest machines it can also stand beside the station, which then holds the wiper
+/// against the heads.
 bool IsInCapping() {
   constexpr double reach = 2;  // mm
   const std::int64_t distance =
@@ -44,8 +45,8 @@ bool LeaveCapping() {
                       XJogSpeed());
 }
 
-/// A job may end its pass, and somebody else bring the heads home. The arrow has its turn afterwards, if it
-/// is still held.
+/// Locks the heads' way for an arrow. Waits while a job ends its pass or somebody else brings the heads home;
+/// false when the arrow is released first, or after two minutes.
 bool Take(std::unique_lock<ExchangeLock>& way) {
   constexpr int stepMs = 20, longestMs = 120'000;
   const auto isTurn = [&] {
@@ -155,7 +156,7 @@ void StopMediaFeed() {
 
 bool StopFeedMeanwhile(int touched) {
   if (!CTRL_IsFeeding()) return false;
-  // Each is used up: served again later, it would start the feed anew.
+  // The touch or key is used up: served again later, it would start the feed anew.
   if (std::ranges::find(feedStops, touched) == feedStops.end() && !TWFpanelPosts::Remove(feedStops))
     return false;
   PostChore(choreStopFeed);

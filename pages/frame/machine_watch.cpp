@@ -54,12 +54,13 @@ bool MachineWatch::FollowEmergency() {
     if (!ErrorBoxOpen) CTRL_ResetErrorEvent();  // else closing the last box does it
     ChangeState(emergency, initializationRequired);
   }
-  // For as long as it stands: a start or a homing may come to its end meanwhile.
+  // In every refresh while the emergency stands: a start or a homing may end meanwhile, and set its state.
   if (stands) {
     for (const MachineStateCode state : {initializationRequired, initializing, ready})
       ChangeState(state, emergency);
   } else if (CTRL_NeedsHoming() || CTRL_HasLostWiper() || CTRL_IsBeamSlanting()) {
-    // It was in another state during the emergency. Homing alone finds a lost wiper, and tells of the beam.
+    // The emergency met the machine in another state, so the homing is still due. Only a homing finds a lost
+    // wiper, and tells of a slanting beam.
     ChangeState(ready, initializationRequired);
   }
   return changed;

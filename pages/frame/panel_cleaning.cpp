@@ -43,8 +43,8 @@ bool IsAnySelected() {
   return false;
 }
 
-/// What keeps all selected colours from being cleaned, without a selection all of them, and what leads back.
-/// Null while one can be cleaned.
+/// The text that tells why none of the selected colours (without a selection: of all) can be cleaned, and
+/// what leads back. Null while one of them can be.
 const char* ObstacleToCleaning() {
   if (ThePlotter->pmu.fault) return "<PMU unit fault>|<Page> \"Ink supply\": \"Reset fault\"";
   const bool takesAll = !IsAnySelected();

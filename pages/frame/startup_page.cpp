@@ -50,7 +50,7 @@ const SafetyDevice* FirstDeviceWith(SafetyDevice::StatusBit bit) {
   return found == devices.end() ? nullptr : &*found;
 }
 
-/// Each text belongs to the bit of its place in the status. The last that is set tells most.
+/// A device has a text for each bit of its status. Of the bits that are set the highest tells most.
 const char* EmergencyTextOf(const SafetyDevice& device) {
   const char* text = nullptr;
   for (std::size_t bit = 0; bit < device.texts.size(); ++bit) {

@@ -6,8 +6,8 @@
 
 /// Starts the test print that has the button's id, if MayPullAtRolls.
 void DrawTest(CommandCall call);
-/// For a test print that is to start or to go on: its belt would tear the web at a roll that is not ready. So
-/// the operator is asked, as it can also be made on a sheet. A "Yes" counts until the next one starts.
+/// Whether a test print may start or go on. At a roll that is not ready the belt would tear the web, so the
+/// operator is asked, as the print can also be made on a sheet. A "Yes" counts until the next test print.
 [[nodiscard]] bool MayPullAtRolls();
 /// For the field of the print mode, on which the other choices depend.
 void TakeTestPrintMode();

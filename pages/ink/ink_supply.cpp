@@ -93,7 +93,7 @@ void AddTemperatures(PageBuilder& page) {
   }
 }
 
-/// Those of a run, or its first under the run's own name.
+/// The control of that ink; if it `isAlone`, the first of the run, under the run's own name.
 ControlId Member(const ControlRun& ids, int ink, bool isAlone) {
   return isAlone ? ControlId(ids) : ids[ink];
 }

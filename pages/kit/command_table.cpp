@@ -5,7 +5,7 @@
 bool RunCommandTable(const TWFcommand& command, CommandTable table) {
   return std::ranges::any_of(table, [&](const CommandRow& row) {
     if (!row.ids.Contains(command.id)) return false;
-    // The release comes to held rows alone: what another one began with the press would go on for ever.
+    // Only held rows get the release, so no other is told of the press: what it began would go on for ever.
     const bool isPressed = row.work == TWFwork::held && command.IsPress();
     const CommandCall call{command.id, command.id - row.ids.first, isPressed};
     return UI_CarryOut(command, row.work, [&] { return row.handler(call) == CommandAnswer::done; });

@@ -11,11 +11,11 @@ consteval std::array<ControlLine, sizeof...(lines)> Collect(std::integer_sequenc
 }
 constexpr auto allLines = Collect(std::make_integer_sequence<int, controlLineCount>());
 
-/// For each id the line of the control that has it; 0 for none. `second`: of one that has it too.
+/// The lines that give controls their ids; 0 is none.
 struct Owners {
-  std::array<int, catalogue::idEnd> line{};
-  int second = 0;
-  int first = 0;  ///< the line that it clashes with
+  std::array<int, catalogue::idEnd> line{};  ///< by id
+  int second = 0;                            ///< a line whose id another control has already
+  int first = 0;                             ///< the line of that control
 };
 
 consteval Owners FindOwners() {

@@ -54,7 +54,7 @@ class OperatorPage : public TWFpage {
   std::vector<PageBuilder::Status> statuses_;
 };
 
-/// Declares and draws the page that is shown anew. Any thread.
+/// Declares the shown page anew, and draws it. Any thread.
 void Redisplay();
 
 /// Of the operator who is logged in: levelNone to levelDeveloper. Any thread.

@@ -19,7 +19,7 @@ class JobPage : public OperatorPage {
   /// The metres, and the speed below them.
   static void AddFigures(PageBuilder& page, double top);
 
-  /// Of the two buttons, the one is lit that tells how it is.
+  /// Lights the pause button when `paused`, else the play button.
   void ShowPaused(bool paused);
   /// In the status line, which some states leave as it is.
   void ShowJobState(JobStateCode state);

@@ -21,13 +21,14 @@ void DrawOperatingPage(TWFwndApi& window);
 
 /// The media profile's tension has an effect on this machine.
 [[nodiscard]] bool ShowsMediaTension();
-/// What the unwinder is told to pull with, in % like its target. None unless it holds the media back so.
+/// The force with which the unwinder has to hold the media back, in % like its target torque. None unless it
+/// works by torque.
 [[nodiscard]] std::optional<double> UnwinderForce();
 
 /// Ends a row `atOnce` that has changed the head gap. Where the heads follow it at once, the command goes on
 /// to a row `takesTime` that calls CTRL_MoveToHeadGap.
 [[nodiscard]] CommandAnswer OnToHeadGapMove();
-/// Such a row for the field of the head gap: logs it and saves the profile.
+/// The row `atOnce` for the field of the head gap: logs and saves it, then ends as OnToHeadGapMove.
 [[nodiscard]] CommandAnswer SaveHeadGap();
 
 // For Declare: frames from x 1 on, with fields of the media profile in them.

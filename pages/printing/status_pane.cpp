@@ -97,7 +97,7 @@ void UI_PAGE_StatusAndControls::Declare(PageBuilder& page) {
 }
 
 void UI_PAGE_StatusAndControls::OnEnter() {
-  // Not while it is declared: that is done for browsers too, before the machine has looked for its sensor.
+  // Not in Declare: that runs for browsers too, before the machine has looked for its sensor.
   if (ChosenInformation() == Information::climate && !Plotter.climate.hasSensor) {
     Parm("Settings.LeftInfoPane").SetInt(static_cast<int>(Information::none));
   }

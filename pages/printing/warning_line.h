@@ -9,7 +9,8 @@
 /// Shows the warnings that stand in one line, each in its turn. GUI thread.
 class WarningLine {
  public:
-  /// For Refresh. Chooses among those that stand now: the one before for 1.5 s, or else the lowest.
+  /// For Refresh. Shows one of `warnings` after the other, from the lowest on, each for up to 1.5 s. Begins
+  /// anew when the shown one no longer stands.
   void Follow(std::uint32_t warnings, bool timerTick);
   void Reset() { shown_ = 0; }
 

@@ -5,7 +5,7 @@
 
 // For the pages that have a field for each place of a head. Columns and rows count from 0.
 
-/// Of the 64 of that run.
+/// The field of that place in `run`, which has 64.
 [[nodiscard]] ControlId HeadField(const ControlRun& run, int column, int row);
 /// From one column to the next, in cells.
 inline constexpr double headColumnPitch = 0.75;

@@ -125,7 +125,8 @@ void CanNodes::Station::obey(const plat::CanFrame& frame) {
       synchronous_ = {};
       guard_time_began_.reset();
   }
-  // At once: this thread may be late, and the next frame one for which the master has let the node have time.
+  // Before the next frame is taken: this thread may be late, and the master may have let the node boot before
+  // it sent that frame.
   if (node_->state() == NodeState::booting) run();
 }
 

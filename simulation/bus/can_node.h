@@ -16,9 +16,9 @@ namespace sim {
 
 /// Puts nodes onto the CAN bus of the setting `can`, where they follow CANopen: network management, boot-up,
 /// heartbeat or guarding, object transfers, process data on change, on sync and on request, emergencies.
-/// One that has been guarded leaves the operational state when it is not asked for its life time.
-/// They live on a thread of their own until this object is destroyed, in real time also while a test holds
-/// the clock. They do not hear each other.
+/// A node that has been guarded leaves the operational state when its master does not ask for it any more
+/// during its life time. The nodes live on a thread of their own until this object is destroyed, in real time
+/// also while a test holds the clock. They do not hear each other.
 class CanNodes {
  public:
   /// Throws std::runtime_error when there is no such bus.

@@ -119,7 +119,7 @@ class NodeListener {
 /// master changes it as in a real device: it switches the object off, sets it up, and switches it on again.
 /// While the object is in use the node refuses another identifier, inhibit time or mapping.
 ///
-/// A node is made with its power on for long. After a reset it takes its pace's time to boot.
+/// A node is made as if its power had long been on. After a reset it takes its pace's time to boot.
 class Node {
  public:
   static constexpr int max_process_data = 8;  ///< numbers 1 to 8 in each direction
@@ -210,7 +210,8 @@ class Node {
   /// It sends nothing that is asked for on the bus. The identifiers of what it sends say so in bit 30, and it
   /// refuses those that do not. At first it takes either.
   void refuse_remote_requests();
-  /// Number is sent for a change of these of its objects only (bit 0: the first mapped). All at first.
+  /// Process data `number` is sent only for a change of those of its objects whose bit is set in `objects`
+  /// (bit 0: the first mapped). At first a change of any object sends it.
   void set_triggers(int number, std::uint8_t objects);
 
   void raise(const Emergency& emergency);

@@ -18,8 +18,8 @@ struct Pace {
   int settle = 0;     ///< a motor swings for so long around its target before it rests
   int boot = 0;       ///< from the power or a reset until the node answers
   int scan = 0;       ///< between two answers of a PLC
-  /// For how long a positioning is under way before the drive shows that it has taken the set-point. Of those
-  /// that show it late; others do so before they show that they leave the last target.
+  /// For how long a positioning is under way before the drive shows that it has taken the set-point. 0 for
+  /// drives that show it before they show that they leave the last target.
   int take = 0;
 };
 /// Of devices that look at their words every `look` ms; 0 for those that do everything at once.

@@ -50,7 +50,7 @@ class MotorBoard : public Board {
   void set_way(const Way& way);
   /// Moves the motor by hand; the encoder counts along. At first both are at 1000, not referenced.
   void put_at(double place);
-  /// With true as after a homing, wherever the motor is: the encoder reads the place.
+  /// True: the axis is as after a homing, wherever the motor stands, and the encoder reads the place.
   void set_referenced(bool referenced);
 
   [[nodiscard]] double place() const;
