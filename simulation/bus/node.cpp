@@ -66,11 +66,6 @@ std::vector<Node::Write> Node::take_writes() {
   return {writes.begin(), writes.end()};
 }
 
-bool Node::has_master() const {
-  const std::scoped_lock lock(mutex_);
-  return !silent_ && state_ == NodeState::operational;
-}
-
 bool Node::keeps_orders() const {
   constexpr std::int64_t life_time_ms = 2100;  // a gateway tells of a lost node after 2000 at the latest
   const std::scoped_lock lock(mutex_);

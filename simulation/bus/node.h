@@ -239,8 +239,6 @@ class Node {
   virtual void work() {}
   /// After the command reset_node, and before the node boots again. No lock is held.
   virtual void reset() {}
-  /// It is operational and not silent.
-  [[nodiscard]] bool has_master() const;
   /// True while the device keeps its master's orders: it is operational, and its cable was pulled less than
   /// 2.1 s ago, if at all. By then the master has missed the node, so no output changes behind its back.
   [[nodiscard]] bool keeps_orders() const;

@@ -411,9 +411,9 @@ void Drive::start_homing() {
 
 void Drive::mind_master() {
   constexpr std::uint16_t quick_stop = profile::enable_voltage;
-  const bool has_one = has_master();
-  if (std::exchange(had_master_, has_one) && !has_one) ordered_.control = control_ = quick_stop;
-  const bool has_stopped = !has_one && control_ == quick_stop && motor_.speed == 0;
+  const bool keeps = keeps_orders();
+  if (std::exchange(kept_orders_, keeps) && !keeps) ordered_.control = control_ = quick_stop;
+  const bool has_stopped = !keeps && control_ == quick_stop && motor_.speed == 0;
   if (has_stopped) ordered_.control = control_ = 0;
 }
 

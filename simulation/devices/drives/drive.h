@@ -237,7 +237,7 @@ class Drive : public Node {
   std::uint16_t control_ = 0;
   profile::Power power_;
   std::optional<std::int64_t> powered_at_ms_;  ///< while it powers up
-  bool had_master_ = false;
+  bool kept_orders_ = false;
   bool just_started_ = false;  ///< no run() has told of the motion yet
   int steps_to_show_ = 0;      ///< until the motion may show as done
   int steps_to_settle_ = 0;

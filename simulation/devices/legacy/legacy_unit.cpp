@@ -110,7 +110,7 @@ void LegacyUnit::take_commands(std::size_t channel, std::uint64_t bits) {
 
 void LegacyUnit::work() {
   const std::scoped_lock lock(state_mutex_);
-  if (!has_master()) {
+  if (!keeps_orders()) {
     commands_ = {};
     risen_ = 0;
     stop();

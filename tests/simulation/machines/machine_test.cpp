@@ -109,6 +109,8 @@ TEST(Machine, LinesFailJamAndUnplugDevices) {
   bench.type("unjam 0:12");
   EXPECT_GT(bench["belt.speed"], 0);
   bench.type("unplug 0:12");
+  EXPECT_GT(bench["belt.speed"], 0) << "before its master can know of it";
+  bench.time.pass(3000);
   EXPECT_EQ(bench["belt.speed"], 0);
   EXPECT_THAT(bench.machine.command("show").text, HasSubstr("belt, unplugged"));
   bench.type("plug 0:12");
