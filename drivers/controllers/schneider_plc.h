@@ -32,7 +32,7 @@ class SchneiderPLC : public FieldDriver, public MODBUS_LINK {
   // For the bus.
   [[nodiscard]] std::shared_ptr<TWFsocket> Socket() override { return socket_; }
   [[nodiscard]] int SocketChannel() const override { return socketChannel_; }
-  /// Tries for 10 s.
+  /// Connects to the PLC. False when it has not answered for 10 s, or the buses are being stopped.
   [[nodiscard]] bool Connect() override;
   void Disconnect() override;
   [[nodiscard]] int SendCmd(int start, std::span<std::uint8_t> destination) override;

@@ -49,7 +49,7 @@ class ServoDrive : public FieldDriver {
 
   // For the tables of each make.
 
-  /// The steps of a motion. No make passes through all of them.
+  /// The steps of a motion. No make of drive passes through all of them.
   enum class Phase {
     idle,
     init,

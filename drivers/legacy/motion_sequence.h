@@ -37,7 +37,7 @@ class MotionSequence {
   /// `layout` outlives it.
   MotionSequence(LegacyUnit& unit, const Layout& layout);
 
-  /// The states of this kind alone: at least those that lead to `waitBegin`.
+  /// Runs the states that only this kind of motion has: at least those that lead to `waitBegin`.
   virtual void RunOwnState() = 0;
   /// Whether the unit shows an error that ends the motion. The sequence then waits in `error` for its reset.
   [[nodiscard]] virtual bool IsStopped() const { return false; }

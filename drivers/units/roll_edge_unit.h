@@ -25,9 +25,9 @@ class RollEdgeUnit {
 
   // Where the motor's speed comes from.
   void Stand();
-  /// From the media, while the roll is down and the widener on.
+  /// Has the motor follow the media while the roll is down and the widener on; else it stands.
   void FollowMedia();
-  /// While one of them is pressed.
+  /// Jogs the motor while one of the widener's two buttons is pressed.
   void FollowButtons();
   /// To be called in every cycle, before the other functions.
   void ReadButtons();

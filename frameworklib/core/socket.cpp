@@ -27,7 +27,8 @@ constexpr int backlog = 128;
 /// must not run out of.
 constexpr std::size_t mostSessions = 300;
 
-/// A host that is off gives no answer at all; a new attempt reaches it sooner once it is on again.
+/// The longest wait of one attempt to connect. A host that is off gives no answer at all, and a new attempt
+/// reaches it sooner once it is on again.
 constexpr std::chrono::milliseconds longestAttempt = 5s;
 constexpr std::chrono::milliseconds pauseAfterFailure = 500ms;
 constexpr std::chrono::milliseconds attemptLogPeriod = 10s;

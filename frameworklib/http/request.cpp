@@ -276,7 +276,8 @@ bool TWFhttpRequest::CheckCredentials() {
       // A long name leaves room for the address in the line.
       TWFlogger::Printf(0, "HTTP: access denied to '%.64s' from %s", HTTP_UrlEncode(name).c_str(),
                         address.c_str());
-      // From the beginning, as only a name that exists takes time to check.
+      // The 100 ms count from `begin`: only a name that exists takes time to check, and the answer's delay
+      // must not tell which names do.
       plat::sleep_ms(begin + wrongPasswordMs - plat::ticks_ms());
       name.clear();
     }

@@ -23,7 +23,8 @@ void CTRL_HomeMovingRoll();
 
 /// Gives a roll's drive its power and has it stand, or takes the power away.
 void CTRL_HoldRoll(const DriverSlot& roll, bool on);
-/// `isHeld`: the feeder is to stand with power again after the jog, which no RollManager sees to.
+/// Jogs the feeder, or ends its jog. With `isHeld` its drive then stands under power again, as no RollManager
+/// sees to that.
 void CTRL_JogFeeder(bool on, int direction, bool isHeld);
 
 /// Jogs one motor of a beam that has two. After an emergency neither this nor CTRL_SetUpHeight moves one.

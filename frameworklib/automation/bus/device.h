@@ -117,7 +117,7 @@ class ACC_DEV {
   /// since the program began. Answers initReady when nothing was done. Otherwise the buses are disconnected,
   /// and InitDevice returns the answer: initRestartBus after a good update, or when the board refused it.
   [[nodiscard]] int UpgradeFirmware(int version, Packages wanted, const Installer& installer = {});
-  /// The same for a given package, whatever the board has.
+  /// Installs the given package, whatever version the board has. Answers as UpgradeFirmware does.
   [[nodiscard]] int InstallFirmware(const std::string& path, const Installer& installer = {});
 
   // Fixed once the device is made.

@@ -15,7 +15,8 @@
 /// The generation that this program wants.
 [[nodiscard]] int COPLIB_SelectLibrary();
 
-/// False when that failed, or was done before. `fileName` gets the library's.
+/// Initializes the CANopen library. False when that failed, or was done before. `fileName` gets the name of
+/// the library's file.
 bool COPLIB_Init(const CopConfig* config, const char** fileName);
 int COPLIB_Cleanup();
 [[nodiscard]] bool COPLIB_IsInitialized();

@@ -169,7 +169,7 @@ class TWFdrv : public TWFerrorUnit {
   // Questions. All build on IsRequested, which a driver that consists of others overrides.
   [[nodiscard]] virtual bool IsRequested(int axis, TWFmotion motion) const;
   [[nodiscard]] virtual TWFaxisState GetAxisState(int axis) const;
-  /// One of the four motions is requested.
+  /// True while a homing, move, jog or torque is requested.
   [[nodiscard]] virtual bool IsBusy(int axis) const;
   [[nodiscard]] virtual bool IsJogging(int axis) const { return IsRequested(axis, TWFmotion::jog); }
   [[nodiscard]] virtual bool IsMoving(int axis) const { return IsRequested(axis, TWFmotion::move); }

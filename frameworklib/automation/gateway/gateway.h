@@ -189,7 +189,7 @@ class IOB204_GATEWAY {
   [[nodiscard]] bool WaitForNodes();
   [[nodiscard]] Result InitDevice(ACC_DEV& device);
   void NoteNodeNames();
-  /// The devices on lines 0 and 1 that take part.
+  /// The gateway's devices on lines 0 and 1 that are online and have a driver.
   [[nodiscard]] std::vector<ACC_DEVptr> Devices() const;
 
   enum class Transfer { done, refused, failed, again };

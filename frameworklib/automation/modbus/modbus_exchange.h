@@ -32,9 +32,9 @@ class MODBUS_EXCHANGE {
       return state;
     });
   }
-  /// For a request that did not leave.
+  /// Takes Ask() back, when the request could not be sent.
   void TakeBack() { (void)Answer(false); }
-  /// For a new connection.
+  /// Forgets all requests, as a new connection begins without any.
   void Reset() { state_ = State(); }
   /// Counts the wait from now on.
   void Renew() {

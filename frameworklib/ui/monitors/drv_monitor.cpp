@@ -12,7 +12,7 @@ namespace {
 
 constexpr int columnWidth = 160;
 constexpr std::size_t mostColumns = 8, mostRows = 64;
-/// The title and its buttons need the room of two.
+/// The title and its buttons need the width of two columns.
 constexpr int leastColumns = 2;
 
 /// The buttons before these are the debug levels.

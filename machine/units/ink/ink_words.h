@@ -31,7 +31,8 @@ struct InkFillUp {
   plat::Shared<std::int64_t> startTime;  ///< s since 1970
 };
 
-/// How long a main tank has been on its reserve. The cycle's; a restart of the machine does not refill it.
+/// How long a main tank has been on its reserve. Only the cycle uses this. It outlasts a restart of the
+/// machine, which does not refill the tank.
 struct MainTankWatch {
   bool firstPass = true;
   IntervalTimer onReserve;

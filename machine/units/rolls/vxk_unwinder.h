@@ -73,7 +73,8 @@ class VXK_UnwinderTask final : public UnitTask {
   };
   std::optional<Marks> marks_;  ///< positions at the last estimate
   int clampedCycles_ = 0;
-  std::int32_t freeRunMark_ = 0;  ///< 0: none
+  /// The roll's position a second ago, to see whether it turns while the belt stands; 0: none.
+  std::int32_t freeRunMark_ = 0;
   int freeRunSeconds_ = 0;
   IntervalTimer freeRunTimer_;
 };
