@@ -36,6 +36,7 @@ TEST(Program, RunsOnceFromItsInstalledFolderUntilItIsAskedToEnd) {
   ASSERT_TRUE(plat::run({"cmake", "--install", programs.parent_path(), "--prefix", folder.path()},
                         {.folder = "", .input = "", .output = [](char) {}})
                   .succeeded());
+  std::filesystem::current_path("opt/elkfw");
   for (const char* file : {"TarnFlash", "Languages.csv", "Skins/Default/Fonts.txt"}) {
     EXPECT_TRUE(plat::file_exists(file)) << file;
   }
@@ -58,8 +59,9 @@ TEST(Program, RunsOnceFromItsInstalledFolderUntilItIsAskedToEnd) {
             "No display: the panel is at http://localhost:" + std::to_string(port.number()) + "/remote\n");
   const auto logs = plat::list_files("Logs/*.log");
   ASSERT_THAT(logs, SizeIs(1));
-  EXPECT_THAT(folder.read("Logs/" + logs[0].name), HasSubstr("MainApp:  Booting Version 7.84.11\r\n"));
-  EXPECT_THAT(folder.read("Settings.par"), HasSubstr("Settings.LanguageString=<English>\r\n"));
+  EXPECT_THAT(folder.read("opt/elkfw/Logs/" + logs[0].name),
+              HasSubstr("MainApp:  Booting Version 7.84.11\r\n"));
+  EXPECT_THAT(folder.read("opt/elkfw/Settings.par"), HasSubstr("Settings.LanguageString=<English>\r\n"));
   EXPECT_TRUE(plat::file_exists("admins.dat") && plat::file_exists("users.dat"));
 }
 

@@ -20,10 +20,12 @@ struct JointAxis : MotionAdapter, BeamDevices {
     start = 1100, target = 1500, secondTarget = 1050;
     holdTime = 400;
     coastTime = 500;
-    // A side that is blocked or cut off stays behind: a mismatch.
+    // A side that is blocked stays behind, and one whose cable was pulled goes on: a mismatch. Only a move
+    // still ends at its target then.
     for (const TWFmotion motion : motions) {
       results.push_back({motion, Trouble::halt, errorDriverHalted});
       for (const Trouble trouble : {Trouble::fault, Trouble::blocked, Trouble::cable}) {
+        if (motion == TWFmotion::move && trouble == Trouble::cable) continue;
         results.push_back({motion, trouble, errorDriver});
       }
     }
