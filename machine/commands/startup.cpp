@@ -106,7 +106,8 @@ bool CTRL_HasLostBus() {
 void CTRL_StartHomingThread() {
   if (restart.Runs() || isChanging) return;
   homing.Begin(
-      "homing", [] { ThePlotter->MotionBusy = true; }, CTRL_HomingThread);
+      "homing", [] { ThePlotter->MotionBusy = true; }, CTRL_HomingThread,
+      [] { ThePlotter->MotionBusy = false; });
 }
 
 void CTRL_CancelHoming() {
@@ -114,14 +115,12 @@ void CTRL_CancelHoming() {
 }
 
 void CTRL_HomingThread() {
-  ThePlotter->MotionBusy = true;
   const bool isHomed = CTRL_HomeMachine();
   // A restart has the state and the page for itself.
   if (!restart.Runs()) {
     SetStateAfterHoming(isHomed);
     CTRL_ShowProgress("");
   }
-  ThePlotter->MotionBusy = false;
 }
 
 bool CTRL_HomeMachine() {
