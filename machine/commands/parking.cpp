@@ -94,6 +94,14 @@ bool CTRL_ParkCarriage() {
   return isCapped;
 }
 
+void CTRL_CapHeadsAtEnd() {
+  const bool isBarred =
+      ErrorEvent().is_set() || Plotter.carriageHalt != 0 || CTRL_GetStatus(StatusCode::foldDetected) != 0;
+  if (isBarred || !HeadsAreLeftToDry()) return;
+  const TWFmandate::Scope scope{TWFmandate()};
+  CTRL_ParkCarriage();
+}
+
 bool CTRL_IsParking() {
   return isParking;
 }

@@ -8,6 +8,9 @@
 /// heads. Heads that are raised keep their height on the way. False at the first step that fails, or that a
 /// cover halts. Any thread but the cycle.
 bool CTRL_ParkCarriage();
+/// Caps heads that would dry over the media once the program is gone, unless something bars their way. The
+/// program's end is the mandate for it.
+void CTRL_CapHeadsAtEnd();
 /// True while a thread parks the carriage; not yet while it waits for CTRL_WayOfHeads.
 [[nodiscard]] bool CTRL_IsParking();
 /// Lifts heads that stand in the capping, also where somebody or a stop has left them half-way.

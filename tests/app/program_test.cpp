@@ -65,7 +65,7 @@ TEST(Program, RunsOnceFromItsInstalledFolderUntilItIsAskedToEnd) {
   EXPECT_TRUE(plat::file_exists("admins.dat") && plat::file_exists("users.dat"));
 }
 
-TEST(Program, EndsUnderAHeldArrowAndLeavesACarriageThatStands) {
+TEST(Program, EndsUnderAHeldArrowWithCappedHeadsAndACarriageThatStands) {
   using namespace std::chrono_literals;
   constexpr int legacy = 3, leftX = 399, leftY = 299;
   SimulatedRun run("-vxk3");
@@ -78,6 +78,7 @@ TEST(Program, EndsUnderAHeldArrowAndLeavesACarriageThatStands) {
   ASSERT_TRUE(Eventually([&] { return run.ServesItsPanel() && run.Value("x.speed") != 0; }));
 
   ASSERT_TRUE(run.EndProgram());
+  EXPECT_EQ(run.Value("capped"), 1);
   const double place = run.Value("x");
   std::this_thread::sleep_for(1s);
   EXPECT_EQ(run.Value("x"), place);

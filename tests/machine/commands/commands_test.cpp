@@ -14,6 +14,7 @@
 #include "model/codes/machine_errors.h"
 #include "model/parameters.h"
 #include "model/records/counters.h"
+#include "model/words/machine_state.h"
 #include "simulation/devices/drives/drive.h"
 #include "support/operator.h"
 #include "support/test_machine.h"
@@ -261,6 +262,30 @@ TEST(Commands, ACarriageThatAnErrorHaltsCanBeParkedAtOnce) {
   EXPECT_GT(machine.Value("x.speed"), 0) << "it is still slowing down";
   machine.CloseErrorBox();
   EXPECT_TRUE(CTRL_ParkCarriage());
+  EXPECT_TRUE(machine.IsOn("capped"));
+}
+
+TEST(Commands, AtTheProgramsEndHeadsAreCappedUnlessSomethingBarsTheirWay) {
+  TestMachine machine(3);
+  ASSERT_TRUE(machine.StartAndHome());
+  ASSERT_TRUE(Do(CMD_SET_CAPPING, cappingOpen));
+  ASSERT_TRUE(Do(CMD_X_POSITION, printingPosition, moveAbsolute, XJogSpeed()));
+  const double place = machine.Value("x");
+  const auto staysWith = [&](auto bar, auto unbar) {
+    bar();
+    machine.RunFor(200);
+    CTRL_CapHeadsAtEnd();
+    EXPECT_NEAR(machine.Value("x"), place, 1);
+    unbar();
+    machine.RunFor(1000);
+  };
+  staysWith([&] { machine.Do("set cover 1"); }, [&] { machine.Do("set cover 0"); });
+  staysWith([&] { machine.Do("set fold 1"); }, [&] { machine.Do("set fold 0"); });
+  staysWith([] { ErrorEvent().set(); }, [&] { machine.CloseErrorBox(); });
+  staysWith([] { SetMachineState(MachineStateCode::maintenance); },
+            [] { SetMachineState(MachineStateCode::ready); });
+
+  CTRL_CapHeadsAtEnd();
   EXPECT_TRUE(machine.IsOn("capped"));
 }
 
