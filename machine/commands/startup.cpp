@@ -103,11 +103,14 @@ bool CTRL_HasLostBus() {
   return ThePlotter->MotionStarted && !ThePlotter->IsRunning() && TheBus.PendingError().code != 0;
 }
 
+bool CTRL_MayHome() {
+  return !homing.Runs() && !restart.Runs() && !isChanging;
+}
+
 void CTRL_StartHomingThread() {
-  if (restart.Runs() || isChanging) return;
+  if (!CTRL_MayHome()) return;
   homing.Begin(
-      "homing", [] { ThePlotter->MotionBusy = true; }, CTRL_HomingThread,
-      [] { ThePlotter->MotionBusy = false; });
+      "homing", [] { ThePlotter->MotionBusy = true; }, CTRL_HomingThread);
 }
 
 void CTRL_CancelHoming() {
@@ -115,12 +118,14 @@ void CTRL_CancelHoming() {
 }
 
 void CTRL_HomingThread() {
+  ThePlotter->MotionBusy = true;
   const bool isHomed = CTRL_HomeMachine();
   // A restart has the state and the page for itself.
   if (!restart.Runs()) {
     SetStateAfterHoming(isHomed);
     CTRL_ShowProgress("");
   }
+  ThePlotter->MotionBusy = false;
 }
 
 bool CTRL_HomeMachine() {

@@ -17,7 +17,9 @@ inline constexpr int withoutPercent = -1;
 /// On the start-up page; an empty text clears it. A percentage above 0 is shown. Any thread.
 void CTRL_ShowProgress(std::string_view text, bool dots = false, int percent = 0);
 
-/// Homes the machine on a thread of its own, unless it is homing, starting or stopping.
+/// False while the machine is homing, starting or stopping. `MotionBusy` ends a moment earlier.
+[[nodiscard]] bool CTRL_MayHome();
+/// Homes the machine on a thread of its own, if CTRL_MayHome.
 void CTRL_StartHomingThread();
 /// Ends a homing in an emergency: one that only paused would move on by itself afterwards. Waits for nothing.
 void CTRL_CancelHoming();

@@ -179,7 +179,7 @@ void UI_PAGE_StartupPage::DeclareStopSign(PageBuilder& page) const {
 /// A legacy unit takes two seconds to get over an emergency, and refuses to home meanwhile.
 bool UI_PAGE_StartupPage::MayInitialize() const {
   return MachineState == MachineStateCode::initializationRequired && ThePlotter->MotionStarted &&
-         !ThePlotter->MotionBusy && halts_.IsClear() && !CTRL_GetStatus(StatusCode::legacyErrorReset) &&
+         CTRL_MayHome() && halts_.IsClear() && !CTRL_GetStatus(StatusCode::legacyErrorReset) &&
          !safetyVersionIsUnknown_;
 }
 

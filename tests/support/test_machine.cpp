@@ -76,6 +76,7 @@ testing::AssertionResult TestMachine::Start() {
 }
 
 testing::AssertionResult TestMachine::Home() {
+  static_cast<void>(RunUntil(CTRL_MayHome));
   SetMachineState(MachineStateCode::initializing);
   CTRL_StartHomingThread();
   const bool ended = time.pass_until([&] { return !plotter.MotionBusy; }, longestHoming);

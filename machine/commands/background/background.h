@@ -12,22 +12,18 @@
 /// mandate.
 class Background {
  public:
-  /// False, and nothing happens, while it runs. `prepare` is the caller's share of the work. `tellEnd` tells
-  /// others that the work has ended: whoever then calls Begin is not refused.
-  bool Begin(
-      const char* name, void (*prepare)(), void (*work)(), void (*tellEnd)() = [] {}) {
+  /// False, and nothing happens, while it runs. `prepare` is the caller's share of the work.
+  bool Begin(const char* name, void (*prepare)(), void (*work)()) {
     if (bool ran = false; !runs_.compare_exchange(ran, true)) return false;
     const std::scoped_lock lock(mutex_);
     if (thread_.joinable()) thread_.join();
     cancel.reset();
     prepare();
-    thread_ =
-        plat::Thread(name, plat::Priority::normal, [this, work, tellEnd, mandate = TWFmandate::Current()] {
-          const TWFmandate::Scope scope(mandate);
-          work();
-          runs_ = false;
-          tellEnd();
-        });
+    thread_ = plat::Thread(name, plat::Priority::normal, [this, work, mandate = TWFmandate::Current()] {
+      const TWFmandate::Scope scope(mandate);
+      work();
+      runs_ = false;
+    });
     return true;
   }
   [[nodiscard]] bool Runs() const { return runs_; }
