@@ -8,7 +8,8 @@ inline constexpr int endTestDraw = 0;
 
 /// Enters remote mode, starts the test print of that id, which is its button's, and shows "TestPrintPage".
 /// It is refused while another runs, and for an id that no test print has. `endTestDraw` aborts a running job
-/// without waiting for it, enters local mode and, but in an emergency, returns to the page of the start.
+/// without waiting for it, enters local mode and, but in an emergency, returns to the page where the test
+/// was started.
 void PRINT_TestDraw(int id);
 
 /// Starts a job that only sends swathes to the heads, until the test length is reached or JobState becomes

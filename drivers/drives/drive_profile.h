@@ -24,7 +24,7 @@ namespace status {
 inline constexpr unsigned ready = 0x01, switchedOn = 0x02, operationEnabled = 0x04, fault = 0x08;
 inline constexpr unsigned voltage = 0x10, noQuickStop = 0x20, disabled = 0x40, warning = 0x80;
 inline constexpr unsigned targetReached = 0x400;
-/// By the operating mode: the set-point is taken, the motor stands, the homing is attained.
+/// Means, by the operating mode, that the set-point is taken, the motor stands, or the homing is attained.
 inline constexpr unsigned acknowledged = 0x1000;
 inline constexpr unsigned error = 0x2000;  ///< of a homing, or a following error
 inline constexpr unsigned enabled = ready | switchedOn | operationEnabled;  ///< also during a quick stop

@@ -77,7 +77,7 @@ void MKT::InitHoming() {
 void MKT::RetryHoming() {
   constexpr int mostRetries = 3;
   if (homingRetries_ == mostRetries) return Fail(errorHomeNotStarted);
-  SetControl(control::noQuickStop);  // without voltage, so that the next attempt is a change
+  SetControl(control::noQuickStop);  // takes the voltage away, so that the next attempt changes it
   Log(logProgress, "Home wait power1 retry: %d", ++homingRetries_);
   Go(Phase::init);
 }

@@ -110,7 +110,7 @@ class ServoDrive : public FieldDriver {
   // What each make does in its own way, on the cycle.
   /// Asks the drive for its error code and raises it. `label` tells the log who asked.
   virtual void ReadFault(const char* label) = 0;
-  /// A speed or a ramp as the drive takes it.
+  /// Converts a speed or a ramp to the drive's own unit.
   [[nodiscard]] virtual std::int32_t ToDrive(std::int32_t value) const { return value; }
   /// The control word after a halt, and of an idle axis while the command Halt is set.
   [[nodiscard]] virtual unsigned HaltedControl() const = 0;

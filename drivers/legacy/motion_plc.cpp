@@ -27,8 +27,8 @@ constexpr BlockField measuredXSpeed{4, 4};  // in the status
   return kind.find("Motion3") != kind.npos;
 }
 
-/// In steps of 10 %: the low half of the byte counts those up to 50 %, at least one, and the high half
-/// those above.
+/// The water flow as the unit takes it, in steps of 10 %. The low half of the byte counts the steps up to
+/// 50 %, at least one, and the high half the steps above.
 [[nodiscard]] int WaterFlowSteps(int percent) {
   constexpr int steps = 5;
   return std::clamp((percent - 50) / 10, 0, steps) << 4 | std::clamp(percent / 10, 1, steps);

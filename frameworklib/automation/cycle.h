@@ -24,7 +24,7 @@ class TWFcycle {
   bool RunOnce(Times& times);
 
  private:
-  /// What the counters that the statistics compare stood at when the window began.
+  /// The counters as they were when the statistics' window began.
   struct Window {
     std::int64_t begin = 0;
     std::uint32_t cycles = 0, overruns = 0, eventWakeups = 0, sdoWrites = 0, sdoReads = 0;

@@ -17,8 +17,8 @@
 [[nodiscard]] const char* twCoplibGetLogLevelName(std::int32_t level);
 [[nodiscard]] const char* twCoplibGetVersion();
 
-/// `fileName`, unless null, gets the library's. For an unknown generation it succeeds, and every operation
-/// fails.
+/// `fileName`, unless null, gets the name of the library's file. For an unknown generation it succeeds, and
+/// every operation fails.
 std::int32_t twCoplibInit(const CopConfig* config, const char** fileName);
 std::int32_t twCoplibCleanup();
 

@@ -23,7 +23,7 @@ namespace {
 
 constexpr std::size_t maxTables = 8;
 constexpr std::size_t longestDumpedObject = 16;
-constexpr int mostListedBytes = 15;  ///< in the second form
+constexpr int mostListedBytes = 15;  ///< in a line of the second form
 
 using Bytes = std::vector<std::uint8_t>;
 

@@ -150,7 +150,7 @@ class IOB_FB_COMPUTE : public IOB_FB {
  public:
   IOB_FB_COMPUTE();
 
-  /// An 'f' makes what follows it in an expression floating-point numbers.
+  /// An 'f' in an expression makes all operands after it floating-point numbers.
   void AddExpressions(std::string_view text);
   [[nodiscard]] bool Download(IOB204_GATEWAY& gateway) override;
 

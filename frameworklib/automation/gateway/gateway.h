@@ -152,7 +152,7 @@ class IOB204_GATEWAY {
   [[nodiscard]] plat::TransferResult SendBlock(const IOB_BLOCK& block);
   /// After a refused command: asks what is wrong and reports it.
   void CheckError();
-  /// The name of the device there, as errors add it to their text.
+  /// The name of the device at that line and node, as errors add it to their text.
   [[nodiscard]] std::string NodeText(int line, int node) const;
 
   struct MappedInput {

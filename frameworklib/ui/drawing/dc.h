@@ -60,7 +60,7 @@ class TWFdc {
   // Pictures. `alpha` 0 to 255 blends the picture as a whole; below 0 DrawBitmap replaces what is there.
   void DrawBitmap(int x, int y, const TWFimage& image, int alpha);
   void DrawBitmapStretched(int x, int y, int width, int height, const TWFimage& image, int alpha);
-  /// Stretched with corners of 10 x 10 pixels that keep their size. Width or height 0: the picture's own.
+  /// Stretches the picture, but for its corners of 10 x 10 pixels. Width or height 0: the picture's own.
   void DrawFrameImage(int x, int y, int width, int height, const TWFimage& image, int alpha);
   /// A frame of the skin: bevel 0 to 2.
   void DrawSkinImage(int x, int y, int width, int height, int bevel, bool filled);

@@ -104,7 +104,7 @@ void TWFautoMonitor::DrawFrame(TWFdc& dc) {
   for (int i = 0; i < NextLine(lines_); ++i) {
     const int x = i / columnLines * columnWidth, row = i % columnLines;
     if (lines_[i].isHeader) {
-      // Its dashes run out at both ends.
+      // The column cuts off the dashes at both ends of the header.
       dc.DrawText(lines_[i].label, {x + 5, RowTop(row), x + valueEnd + 1, RowTop(row + 1)}, DT_CENTER);
     } else {
       DrawCell(dc, lines_[i].label, x + 5, x + labelEnd, row, DT_RIGHT);

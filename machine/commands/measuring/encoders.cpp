@@ -73,7 +73,7 @@ Background dualXCheck;
 }  // namespace
 
 void CTRL_UpdateEncoders() {
-  // The other families' positions arrive in every cycle.
+  // Only a legacy unit has to be asked. The positions of other machines arrive in every cycle.
   const TWFdrvPtr unit = ThePlotter->MotionDrv.Get();
   if (unit == nullptr || ControlSimulation || MotionOff || !CycleRuns()) return;
   const std::scoped_lock lock(encoderLock);

@@ -63,7 +63,7 @@ void SetOutputFrom(OutputCode output, ParmHandle parameter) {
   CTRL_SetOutput(output, Parm(parameter).GetInt());
 }
 
-/// As the operator left them; but nothing holds, presses or blows at the media.
+/// Sets the outputs as the operator left them. What holds, presses or blows at the media stays off.
 void SetStartOutputs() {
   CTRL_SetOutput(OutputCode::vacuum, 0);
   SetOutputFrom(OutputCode::widener, "Status.Widener");

@@ -10,7 +10,7 @@ enum class BuiltinRolls {
   bigRoll = 1,  ///< unwinder and winder, with a feeder before the winder
   dualUnwinder = 2,
 };
-/// As "Options.BuiltinWinderUnwinder" says. Any thread.
+/// The rolls that "Options.BuiltinWinderUnwinder" names. Any thread.
 [[nodiscard]] BuiltinRolls FittedRolls();
 
 /// The values of "Motion.Unwinder.Type" and "Motion.Winder.Type".

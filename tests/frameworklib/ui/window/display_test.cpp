@@ -11,7 +11,7 @@ TEST(Display, LeavesARequestToEndToTheProgram) {
   const QByteArray chosen = qgetenv("QT_QPA_PLATFORM");
   // Without a frame buffer it has no screen, but takes the signals all the same.
   qputenv("QT_QPA_PLATFORM", "linuxfb");
-  // Qt would never free what it keeps of them.
+  // Without input devices, as Qt never frees what it keeps of them.
   qputenv("QT_QPA_FB_DISABLE_INPUT", "1");
   plat::Event& asked = plat::termination_request();
   {
