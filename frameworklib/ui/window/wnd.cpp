@@ -48,8 +48,14 @@ TWFwnd::TWFwnd(QWidget* parent) : QWidget(parent), timers_([this](int id) { OnTi
 }
 
 TWFwnd::~TWFwnd() {
-  const std::scoped_lock lock(stack.mutex);
-  std::erase(stack.windows, this);
+  {
+    const std::scoped_lock lock(stack.mutex);
+    std::erase(stack.windows, this);
+  }
+  // On a bare frame buffer Qt hands out all waiting input when it hides a window. Left to ~QWidget, that
+  // would call a window that is gone.
+  setEnabled(false);
+  hide();
 }
 
 std::vector<TWFwnd*> TWFwnd::OpenWindows() {
