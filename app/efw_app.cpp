@@ -213,7 +213,7 @@ void EfwApp::BootThread() {
 void EfwApp::ShutDown(int panelResult) {
   PRINT_StopJobControl();
   AwaitCleaning();
-  if (panelResult == TWFpanel::closed) CTRL_CapHeadsAtEnd();
+  if (termination_.is_set()) CTRL_CapHeadsAtEnd();
   boot_.CallOff();
   JoinBootThread();
   if (panelResult != TWFpanel::dataRestored) {

@@ -95,8 +95,8 @@ bool CTRL_ParkCarriage() {
 }
 
 void CTRL_CapHeadsAtEnd() {
-  const bool isBarred =
-      ErrorEvent().is_set() || Plotter.carriageHalt != 0 || CTRL_GetStatus(StatusCode::foldDetected) != 0;
+  const bool hasFold = FoldDetectedLatch || CTRL_GetStatus(StatusCode::foldDetected) != 0;
+  const bool isBarred = ErrorEvent().is_set() || ErrorBoxOpen || Plotter.carriageHalt != 0 || hasFold;
   if (isBarred || !HeadsAreLeftToDry()) return;
   const TWFmandate::Scope scope{TWFmandate()};
   CTRL_ParkCarriage();

@@ -8,8 +8,8 @@
 /// heads. Heads that are raised keep their height on the way. False at the first step that fails, or that a
 /// cover halts. Any thread but the cycle.
 bool CTRL_ParkCarriage();
-/// Caps heads that would dry over the media once the program is gone, unless something bars their way. The
-/// program's end is the mandate for it.
+/// Caps heads that would dry over the media once the program is gone, unless an error, a cover or a fold bars
+/// their way. The request to end the program is the mandate for it.
 void CTRL_CapHeadsAtEnd();
 /// True while a thread parks the carriage; not yet while it waits for CTRL_WayOfHeads.
 [[nodiscard]] bool CTRL_IsParking();

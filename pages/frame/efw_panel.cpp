@@ -47,7 +47,7 @@ void EfwPanel::OnErrorRecord(const TWFerrorEvent& error) {
   const int action = ShowErrorDialog(error, ownActions);
   if (hasStopped && --errorBoxes_ == 0) {
     if (!Plotter.emergencyHalt) CTRL_ResetErrorEvent();
-    ErrorBoxOpen = false;
+    ErrorBoxOpen = IsEnding();     // nobody has answered a box that the program's end closes
     PostChore(choreFollowHeight);  // a fold has lifted the heads
   }
   CarryOut(static_cast<unsigned>(action));

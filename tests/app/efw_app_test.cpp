@@ -18,6 +18,7 @@
 #include "machine/plotter.h"
 #include "machine/units/cleaning/heads_cleaning.h"
 #include "model/codes/error_flags.h"
+#include "model/codes/machine_errors.h"
 #include "model/machine_model.h"
 #include "model/words/head_state.h"
 #include "model/words/job_state.h"
@@ -146,6 +147,23 @@ TEST(OrderlyEnd, CallsOffALongFunctionThatThePanelWaitsFor) {
   });
   program.RunFor(500);
   EXPECT_EQ(program.End(), 0);
+}
+
+/// With an error's box open, or without one.
+class EndWithOpenHeads : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(, EndWithOpenHeads, testing::Bool());
+
+TEST_P(EndWithOpenHeads, CapsThemUnlessAnErrorIsShown) {
+  const bool hasError = GetParam();
+  TestProgram program(vx4evo);
+  ASSERT_TRUE(program.StartAndHome());
+  ASSERT_TRUE(CTRL_SetCapping(cappingOpen));
+  if (hasError) {
+    TheApp->RaiseErrorText(errorCappingMotion, "");
+    ASSERT_TRUE(program.AwaitBox("Capping motion error"));
+  }
+  EXPECT_EQ(program.End(), 0);
+  EXPECT_EQ(program.IsOn("capped"), !hasError);
 }
 
 TEST(OrderlyEnd, LetsNoCleaningBeginByItself) {
