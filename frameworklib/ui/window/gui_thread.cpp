@@ -133,7 +133,8 @@ bool UI_Wait(plat::Event& event, int ms) {
   const WaitFilter filter;
   ++waits;
   bool happened = false;
-  while (!(happened = event.wait(0)) && (ms < 0 || plat::ticks() < end)) {
+  // Looks at the operator at least once, however late the system lets this thread run.
+  do {
     TWFrevocable* const command = TWFrevocable::Innermost();
     if (command) command->LookAround();
     if (ThePanel) TWFpanel::Instance().OnWait(0);
@@ -141,7 +142,8 @@ bool UI_Wait(plat::Event& event, int ms) {
     QCoreApplication::processEvents(takesInput ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
     // Real time, whatever the program's clock does.
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
-  }
+    happened = event.wait(0);
+  } while (!happened && (ms < 0 || plat::ticks() < end));
   --waits;
   return happened;
 }
