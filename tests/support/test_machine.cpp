@@ -97,6 +97,7 @@ testing::AssertionResult TestMachine::Restart() {
 
 void TestMachine::Stop() {
   WhileTimeRuns([] { return CTRL_Startup(startupStop); });
+  RunFor(sim::Stepper::step_ms);  // the plant takes over what its devices were told last
 }
 
 bool TestMachine::WhileTimeRuns(const std::function<bool()>& work) {

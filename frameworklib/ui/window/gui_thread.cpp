@@ -133,7 +133,7 @@ bool UI_Wait(plat::Event& event, int ms) {
   const WaitFilter filter;
   ++waits;
   bool happened = false;
-  // Looks at the operator at least once, however late the system lets this thread run.
+  // Takes the operator's input at least once, however late the system lets this thread run.
   do {
     TWFrevocable* const command = TWFrevocable::Innermost();
     if (command) command->LookAround();

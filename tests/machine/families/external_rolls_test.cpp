@@ -111,7 +111,6 @@ TEST(LinkedRolls, AreToldToStandWhenTheMachineEndsAlthoughTheirPlcsAreSlow) {
   TestMachine machine({13, sim::Variant::roll_links});
   ASSERT_TRUE(FollowsAFeedByLinks(machine));
   machine.Stop();
-  machine.RunFor(sim::Stepper::step_ms);  // the plant takes over what the PLCs were told last
   EXPECT_FALSE(machine.IsOn("winder_link.forward") || machine.IsOn("unwinder_link.forward"));
 }
 
