@@ -1,6 +1,7 @@
 // Presses, commands and timers of a window.
 #include <QApplication>
 #include <QMouseEvent>
+#include <QPointer>
 #include <QPointingDevice>
 #include <algorithm>
 #include <cstdlib>

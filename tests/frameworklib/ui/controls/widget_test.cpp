@@ -87,7 +87,7 @@ class WidgetTest : public testing::Test {
   void TapWhenOpen(int x, int y) {
     auto* timer = new QTimer(&panel);
     QObject::connect(timer, &QTimer::timeout, [=, this] {
-      const auto* window = panel.findChild<TWFwnd*>();
+      const auto* window = dynamic_cast<TWFwnd*>(panel.findChild<QWidget*>());
       if (!window || !window->isVisible()) return;
       timer->deleteLater();
       ++opened;
