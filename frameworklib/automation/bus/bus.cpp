@@ -15,13 +15,15 @@ ACC_BUS TheBus;
 namespace {
 
 constexpr std::size_t maxDevices = 64;
+/// The shortest time between a disconnect and the next connect.
 constexpr std::int64_t reconnectDelay = 3 * plat::ticks_per_second;
 
 [[nodiscard]] bool Contains(std::string_view text, std::string_view part) {
   return text.find(part) != std::string_view::npos;
 }
 
-/// "virtual_can:can0:8" or "virtual:can0:8"; null when no line and node follow.
+/// Makes a device on no bus for an address such as "virtual_can:can0:8" or "virtual:can0:8". Returns null
+/// when the address does not name a CAN line (0, 1 or 3) and a node on it.
 ACC_DEVptr CreateVirtualDevice(std::string_view address) {
   for (const int line : {0, 1, 3}) {
     const auto node = ACC_NumberAfter(address, fmt::format(":can{}:", line));
@@ -35,14 +37,16 @@ ACC_DEVptr CreateVirtualDevice(std::string_view address) {
   return nullptr;
 }
 
-/// Stands where an address was refused, so that its driver has a device like any other.
+/// The device that a driver gets when its address was refused, so that every driver has a device. This device
+/// never gets connected.
 class RefusedDevice : public ACC_DEV {
  public:
   bool SendSDO(int, int, std::span<const std::uint8_t>) override { return IsReachable(); }
   int ReadSDO(int, int, std::span<std::uint8_t>, Failure) override { return IsReachable() ? 1 : 0; }
 };
 
-/// Errors after which the cycle does not go on: supervision of nodes, data link, gateway.
+/// Returns true for the errors after which the cycle does not go on: a supervised node, a CAN bus or a
+/// gateway is lost.
 [[nodiscard]] bool EndsCycle(int code) {
   return code == accNodeGuardingFailed || code == accHeartbeatFailed || code == accDataLinkFailed ||
          code == accGatewayLost;
@@ -89,10 +93,12 @@ ACC_DEVptr ACC_BUS::CreateDevice(std::string_view name, std::string_view address
     TWFlogger::Printf(logChannel_, "%.31s: no device at \"%.60s\"", std::string(name).c_str(),
                       std::string(address).c_str());
     device = std::make_shared<RefusedDevice>();
+    // Connect will fail and name this device.
     if (refused_ == nullptr) refused_ = device;
   }
   device->name = name;
   device->driver = &driver;
+  // With "-debug_auto" the program runs without buses.
   if (TheApp->debugAutomation) device->online = false;
   devices_.push_back(device);
   busFlags_ |= device->busType;
@@ -105,6 +111,7 @@ ACC_DEVptr ACC_BUS::CreateDevice(std::string_view name, std::string_view address
 ACC_DEVptr ACC_BUS::MakeDevice(std::string_view address) {
   if (devices_.size() >= maxDevices) return nullptr;
   for (const ACC_BUSKIND& kind : kinds_) {
+    // An address names its bus by the word before the colon, as "tarn_iob:1->can0:8" does.
     if (Contains(address, std::string(kind.scheme) + ':')) return kind.bus->CreateDevice(address);
   }
   const bool isVirtual = Contains(address, "virtual_can:") || Contains(address, "virtual:");
@@ -131,9 +138,11 @@ bool ACC_BUS::Connect(Progress progress) {
   if (busFlags_ == busNone) return true;
 
   WaitReconnectDelay();
+  // The usual values stand in for settings that nobody has made. The header tells their units.
   if (guardTime == 0) guardTime = 500;
   if (lifeTimeFactor == 0) lifeTimeFactor = 4;
   if (bitrateCode == 0) bitrateCode = 3;
+  // Each output is sent once on the new connection, even if it has not changed.
   for (const ACC_DEVptr& device : devices_) {
     for (ACC_TXPDO& pdo : device->txPdos) pdo.due = true;
   }
@@ -142,6 +151,7 @@ bool ACC_BUS::Connect(Progress progress) {
     if (IsInUse(kind) && !kind.bus->Connect()) return false;
   }
   RequestAllPDOs();
+  // The buses may have been lost again since they were connected.
   return !areBusesLost_;
 }
 
@@ -166,9 +176,11 @@ bool ACC_BUS::TransmitPDOs() {
     if (device->connected) {
       ok &= device->TransmitPDOs();
     } else {
+      // What changes while the device is not connected counts as sent. The next connect sends all outputs.
       device->DropOutputs();
     }
   }
+  // Some buses only collect what their devices send. They send it now, all together.
   for (const ACC_BUSKIND& kind : kinds_) {
     if (IsInUse(kind)) kind.bus->Transmit();
   }
@@ -177,6 +189,8 @@ bool ACC_BUS::TransmitPDOs() {
 }
 
 void ACC_BUS::Disconnect() {
+  // First the devices may send their last outputs, and the buses may stop their nodes. Then the nodes are
+  // released, and at last the buses are closed.
   for (const ACC_DEVptr& device : devices_) device->Shutdown();
   for (const ACC_BUSKIND& kind : kinds_) {
     if (IsInUse(kind)) kind.bus->Shutdown();
@@ -200,17 +214,19 @@ void ACC_BUS::Free() {
 }
 
 void ACC_BUS::WaitReconnectDelay() {
+  constexpr int stepMs = 100;
   while (lastDisconnect_ != 0 && plat::ticks() - lastDisconnect_ < reconnectDelay) {
-    if (stopRequest.wait(100)) return;
+    if (stopRequest.wait(stepMs)) return;
   }
 }
 
 bool ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::string_view text) {
-  // The CANopen master reports what it cannot recover from: its supervision, data link and queues.
+  // After any of these errors of the CANopen interface the cycle ends, and all buses are disconnected.
   const bool takesBusesDown =
       kind == kindCanopen && code >= accNodeGuardingFailed && code <= accInternalQueueOverrun;
   Pending error{{code, sub1, sub2, sub3, std::string(text)}, takesBusesDown || EndsCycle(code)};
   const bool isKept = errors_.with([&](Errors& errors) {
+    // An error that ends the cycle must not get lost behind one that does not.
     const bool comesSecond = errors.first.code != 0 && !errors.first.endsCycle && error.endsCycle;
     Pending& place = comesSecond ? errors.fatal : errors.first;
     if (place.code != 0) return false;
@@ -219,6 +235,7 @@ bool ACC_BUS::SetError(Kind kind, int code, int sub1, int sub2, int sub3, std::s
     hasError_ = true;
     return true;
   });
+  // Wakes the cycle, which then reports the error.
   if (isKept && takesBusesDown) pdoEvent.set();
   return isKept;
 }

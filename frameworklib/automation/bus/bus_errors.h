@@ -1,10 +1,12 @@
 #pragma once
 
-/// The errors of the accessory buses and of a device's initialisation.
+/// The errors of the accessory buses, and those of the initialisation of their devices. Operators see the
+/// numbers. `automation_errors.cpp` and each bus register the texts.
 enum ACC_ERRORCODE : int {
-  accRestartRequired = 400,  ///< never shown: the buses connect again
+  accRestartRequired = 400,  ///< never shown: asks for the buses to be connected again
 
-  // The CANopen interface. Those that concern a node are raised by other buses too.
+  // Errors of the CANopen interface, which is the computer's own CAN bus. Other buses also raise the errors
+  // that concern a node. PDO stands for process data, SDO for the transfer of a single object.
   accBoardInitFailed = 401,
   accInterfaceInitFailed = 402,
   accSetSdoTimeoutFailed = 403,
@@ -19,32 +21,34 @@ enum ACC_ERRORCODE : int {
   accPdoWriteFailed = 412,
   accSdoReadFailed = 413,
   accSdoWriteFailed = 414,
+  // Reading what the interface has received has failed.
   accEmergencyReadFailed = 415,
   accSyncReadFailed = 416,
   accEventReadFailed = 417,
-  accDeviceFailure = 418,  ///< an emergency, raised by the node's driver
+  accDeviceFailure = 418,  ///< the node has sent an emergency message. Raised by the node's driver.
+  // A node no longer answers the questions of the supervision (guarding), or no longer sends its heartbeat.
   accNodeGuardingFailed = 419,
   accHeartbeatFailed = 420,
-  accDataLinkFailed = 421,
-  accTxPdoEvent = 422,
-  accRxPdoEvent = 423,
-  accQueueOverrun = 424,
-  accInternalQueueOverrun = 425,
-  accNodeNotConnected = 426,
+  accDataLinkFailed = 421,        ///< the CAN bus itself has failed
+  accTxPdoEvent = 422,            ///< an event of the CANopen library about process data to a node
+  accRxPdoEvent = 423,            ///< an event of the CANopen library about process data from a node
+  accQueueOverrun = 424,          ///< a queue of the CANopen library was full
+  accInternalQueueOverrun = 425,  ///< a device sends process data faster than the cycle takes them
+  accNodeNotConnected = 426,      ///< somebody has asked for an object of a device that is not connected
   accSetProducerHeartbeatFailed = 450,
   accSetConsumerHeartbeatFailed = 451,
 
-  // Raised for a driver.
+  // Errors that are raised for a driver or a soft PLC, mostly while it is initialised.
   accInitFailed = 428,
   accInvalidFirmware = 429,
   accUpgradeFailed = 430,
   accMissingConfigurationFile = 431,
   accInvalidDeviceConfiguration = 432,
   accInvalidConfigurationData = 433,
-  accInvalidParameter = 434,
-  accDeviceMismatch = 435,
+  accInvalidParameter = 434,  ///< the device refuses the value of an object
+  accDeviceMismatch = 435,    ///< another kind of device answers at this address
 
-  // Gateways.
+  // Errors of gateways.
   accGatewayLost = 427,
   accGatewayConnectFailed = 441,
   accGatewayCommandFailed = 443,
@@ -56,7 +60,7 @@ enum ACC_ERRORCODE : int {
   accGatewayPowerFailure = 454,
   accGatewayUnknown = 459,
 
-  // Modbus/TCP.
+  // Errors of PLCs that are reached over Modbus/TCP.
   accModbusLost = 460,
   accModbusConnectFailed = 461,
   accModbusUnknown = 462,
@@ -64,7 +68,7 @@ enum ACC_ERRORCODE : int {
   accModbusPdoWriteFailed = 464,
   accModbusSdoReadFailed = 465,
 
-  // The soft PLC.
+  // Errors of the soft PLC.
   accPlcConnectFailed = 470,
   accPlcLost = 471,
   accPlcNotReady = 472,

@@ -10,16 +10,19 @@
 
 namespace {
 
-/// COB ids of the process-data objects 1 to 8, without the node id, where the driver gives none.
+/// The default identifiers on the CAN bus, without the node's number, of the process-data objects 1 to 8. The
+/// objects 5 to 8 have no default.
 constexpr std::array<int, ACC_DEV::maxPdos> defaultRxCobIds = {0x180, 0x280, 0x380, 0x480};
 constexpr std::array<int, ACC_DEV::maxPdos> defaultTxCobIds = {0x200, 0x300, 0x400, 0x500};
 
-/// In bytes; 0 for a character that means nothing in a pattern.
+/// Returns the length in bytes of a field, given its digit in a pattern. Returns 0 for a character that is no
+/// such digit.
 [[nodiscard]] std::size_t FieldSize(char field) {
   return field == '1' || field == '2' || field == '4' ? field - '0' : 0;
 }
 
-/// Reverses the bytes of each field. Turns device order into host order and back.
+/// Reverses the bytes of each field that the pattern names. So the highest byte of a number comes last
+/// instead of first, or the other way round.
 void ReverseFields(std::span<std::uint8_t> data, std::string_view pattern) {
   for (const char field : pattern) {
     const std::size_t size = FieldSize(field);
@@ -29,7 +32,7 @@ void ReverseFields(std::span<std::uint8_t> data, std::string_view pattern) {
   }
 }
 
-/// A field that is counted through all objects, as its own object counts it.
+/// Turns a field that is counted through all objects into the same field, counted within its own object.
 [[nodiscard]] ACC_FIELD WithinItsObject(ACC_FIELD field) {
   return {field.offset % ACC_FIELD::imageBits, field.width, field.isSigned};
 }
@@ -89,7 +92,7 @@ void ACC_DEV::SetOutput(ACC_FIELD field, std::int64_t value) {
 
 bool ACC_DEV::IsReachable() const {
   if (connected) return true;
-  // Who still holds a device of a former start gets no answer, but that is no fault of the bus.
+  // A driver of a former start may still hold the device. It gets no answer, but that is no fault of the bus.
   if (onBus_) TheBus.SetError(ACC_BUS::kindNone, accNodeNotConnected, 0, node);
   return false;
 }
@@ -101,6 +104,7 @@ bool ACC_DEV::HasRoomFor(int index, int subIndex, std::size_t length) const {
 }
 
 int ACC_DEV::ReadSdo(int index, int subIndex, std::span<std::uint8_t> buffer, std::string_view pattern) {
+  // Without a bus a read succeeds and leaves the buffer as it is.
   if (!online) return static_cast<int>(buffer.size());
   const std::int64_t begin = plat::ticks();
   const int length = ReadSDO(index, subIndex, buffer, Failure::reported);
@@ -114,6 +118,7 @@ int ACC_DEV::ReadSdo(int index, int subIndex, std::span<std::uint8_t> buffer, st
 bool ACC_DEV::WriteSdo(int index, int subIndex, std::span<const std::uint8_t> data,
                        std::string_view pattern) {
   if (!online) return true;
+  // The caller's bytes stay as they are, so the fields are reversed in a copy.
   std::array<std::uint8_t, longestObject> converted;
   if (!pattern.empty()) {
     if (!HasRoomFor(index, subIndex, data.size())) return false;
@@ -149,6 +154,7 @@ void ACC_DEV::ReceivePDO(int number, std::uint64_t value, Trace trace) {
   if (number < 1 || number > rxCount) return;
   ACC_RXPDO& pdo = rxPdos[number - 1];
   if ((pdo.flags & ACC_RXPDO::latestValue) != 0) {
+    // Only the newest value counts for this object, so it needs no place in the queue.
     pdo.latest = value;
   } else if (!rxQueue.Put({static_cast<std::uint8_t>(number - 1), value})) {
     ReportFullQueue(number);
@@ -175,9 +181,10 @@ void ACC_DEV::LogEmergency(const Emergency& raised) const {
 }
 
 void ACC_DEV::ReportFullQueue(int number) {
-  // Under which number a node is shown: its id, and more behind a gateway.
+  // The error shows one number for the node. Behind a gateway this number also tells the gateway and the
+  // line.
   constexpr int numbersPerGateway = 198, numbersPerLine = 64;
-  constexpr std::uint32_t loggedEntries = 8;
+  constexpr std::uint32_t loggedEntries = 8;  // the newest ones
   for (std::uint32_t i = 0; i < loggedEntries; ++i) {
     const ACC_RXQUEUE::Entry entry = rxQueue.Newest(i);
     LogReceived(logChannel, entry.pdo + 1, entry.value);
@@ -190,9 +197,11 @@ void ACC_DEV::Watch(int number, std::uint64_t value) {
   constexpr std::int64_t usPerSecond = 1'000'000;
   ACC_RXPDO& pdo = rxPdos[number - 1];
   const ACC_PDOWATCH watch = pdo.watch.get();
+  // Shifts the value down, so that the watched bits come first.
   const ACC_FIELD shifted{watch.shift, ACC_FIELD::imageBits - watch.shift};
   const auto watched = static_cast<std::int64_t>(static_cast<std::uint64_t>(shifted.Of(value)) & watch.mask);
   if (watched <= watch.lower || watched >= watch.upper) return;
+  // `us` is the time since the watch was last hit.
   const std::int64_t now = plat::ticks();
   const std::int64_t us = (now - std::exchange(pdo.lastHit, now)) / (plat::ticks_per_second / usPerSecond);
   if (us <= watch.minimumInterval || us >= usPerSecond) return;
@@ -202,6 +211,8 @@ void ACC_DEV::Watch(int number, std::uint64_t value) {
 
 void ACC_DEV::TakeInputs() {
   rxChanged = 0;
+  // One value of each object is taken in a cycle, so that the driver sees every value. The second value of an
+  // object ends the loop, and waits in the queue with all that came after it.
   while (const auto entry = rxQueue.Take(rxChanged)) {
     if (entry->pdo >= rxCount) continue;
     rxPdos[entry->pdo].latest = entry->value;
@@ -210,12 +221,14 @@ void ACC_DEV::TakeInputs() {
   for (int i = 0; i < rxCount; ++i) {
     ACC_RXPDO& pdo = rxPdos[i];
     const std::uint32_t bit = 1u << i;
+    // The monitors can force bits of the value.
     const std::uint64_t latest = pdo.latest, mask = pdo.mask, set = pdo.set;
     const bool forced = mask != ~std::uint64_t{0} || set != 0;
     const std::uint64_t value = (latest & mask) | set;
-    const bool isNewest = (pdo.flags & ACC_RXPDO::latestValue) != 0 && pdo.data->Load() != value;
-    // When the force ends, the device's own value comes back.
-    if ((rxChanged & bit) == 0 && !isNewest && !forced && !pdo.forced && online) continue;
+    const bool hasNewerValue = (pdo.flags & ACC_RXPDO::latestValue) != 0 && pdo.data->Load() != value;
+    // An object that is no longer forced is written once more, so that the device's own value comes back.
+    const bool keepsValue = (rxChanged & bit) == 0 && !hasNewerValue && !forced && !pdo.forced && online;
+    if (keepsValue) continue;
     pdo.forced = forced;
     pdo.data->Store(value);
     rxChanged |= bit;

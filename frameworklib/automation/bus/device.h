@@ -15,7 +15,7 @@
 
 class TWFdrv;
 
-/// The kinds of accessory bus, as bits.
+/// The types of accessory bus. Each is a bit, so that several can be combined.
 enum ACC_BUSTYPE : std::uint16_t {
   busNone = 0,
   busCanopen = 1,
@@ -24,129 +24,175 @@ enum ACC_BUSTYPE : std::uint16_t {
   busSoftPlc = 8
 };
 
-/// One node of an accessory bus, and one driver's view of it. The driver and the bus manager share it: when
-/// the buses are freed it stays readable and answers every access with "not connected".
+/// One node of an accessory bus, as its driver sees it. Driver and bus manager share this object. After the
+/// buses have been freed it can still be read, and answers every access to the node with "not connected".
 ///
-/// The automation cycle moves the process data between the bus and their images, which any thread may read
-/// and write. Objects may be read and written by any thread too, and each access waits for the device.
+/// A node exchanges data with the program in two ways. Its process data are sent all the time, in objects of
+/// eight bytes (PDOs). The automation cycle moves them between the bus and their images (ACC_IMAGE), which
+/// any thread may read and write. All other objects of the node are its settings and values, each with an
+/// index and a sub-index. They are read and written one by one (SDOs). Any thread may ask for them, and waits
+/// for the answer meanwhile. But a Modbus PLC answers only while its driver initialises it, and a device of
+/// the soft PLC has no such objects.
 class ACC_DEV {
  public:
-  static constexpr int maxPdos = 8;
-  static constexpr std::size_t longestObject = 128;
+  static constexpr int maxPdos = 8;                  ///< in each direction
+  static constexpr std::size_t longestObject = 128;  ///< in bytes
 
   ACC_DEV();
   virtual ~ACC_DEV();
   ACC_DEV(const ACC_DEV&) = delete;
   ACC_DEV& operator=(const ACC_DEV&) = delete;
 
-  // What each kind of bus does in its own way.
-  /// Sends what changed; false when that failed. Cycle thread.
+  // Each kind of bus does the following in its own way. The base does nothing, for buses that need nothing.
+  /// Sends the outputs that have changed, or hands them to a bus that sends them all together. Returns false
+  /// when that failed. Called by the cycle, and by the bus while it connects.
   virtual bool TransmitPDOs() { return true; }
+  /// StartNode lets a node on the CANopen interface exchange process data, EnterPreOperational keeps the node
+  /// from doing so. Other nodes ignore both.
   virtual void StartNode() {}
   virtual void EnterPreOperational() {}
+  /// Called as the first step of a disconnect, so that the device can still get its last outputs.
   virtual bool Shutdown() { return true; }
+  /// Ends the exchange with the node, which then counts as not connected.
   virtual bool ReleaseNode();
-  /// Writes an object. SendSDO and ReadSDO ask IsReachable first, unless the bus answers the object by
-  /// itself.
+  /// Writes one of the node's objects. Returns false when that failed. WriteSdo and ReadSdo below do the same
+  /// and also count the access.
   virtual bool SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) = 0;
-  /// Gives a soft PLC what the driver has configured since the connect.
+  /// Gives the soft PLC the settings that the driver has changed since the connect (ACC_DEV_PLC::SetConfig).
+  /// Other buses do nothing.
   virtual void CommitOutputs() {}
-  /// Whether a failure becomes the pending bus error.
+  /// Tells ReadSDO whether its failure becomes the pending bus error.
   enum class Failure { reported, unreported };
-  /// The number of bytes read, 0 when that failed. What the object does not fill of the buffer is 0.
+  /// Reads one of the node's objects. Returns the number of bytes read, or 0 when that failed. The bytes of
+  /// the buffer that the object does not fill become 0. Where nothing has to be read, as for a device that is
+  /// not online, the function returns a number above 0 all the same.
   virtual int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) = 0;
+  /// Asks the node for the process-data object with this number, counted from 1.
   virtual bool RequestPDO(int /*number*/) { return false; }
-  /// Whether its process data have the identifiers of a CAN bus, which can be read and switched off.
+  /// Returns true when the node's process-data objects have CAN identifiers (COB ids). Such an object can be
+  /// switched off by its identifier.
   [[nodiscard]] virtual bool HasCobIds() const { return true; }
-  /// Readies the board for an update; false when this bus cannot update it.
+  /// Makes the board ready for new firmware. Returns false when there is no usable package, or the bus can't
+  /// update this board.
   virtual bool PrepareFirmwareUpdate() { return false; }
   enum class Update { done, refused, failed };
-  /// Refused: the board has not taken any of the package, and runs on as it was.
+  /// Sends the package in this file to the board. `refused` means that the board has taken nothing of the
+  /// package, and runs on as it was.
   virtual Update UpdateFirmware(const std::string& /*path*/) { return Update::failed; }
 
-  // Declared by the driver.
-  /// `data` null: an image of the device's own. `cobId` 0: the default of its number.
+  // The driver declares the process data that it wants to exchange, before the buses connect.
+  /// Add the next object that the node sends (Rx) or receives (Tx). `data` is the driver's image of the
+  /// object; null lets the device use an image of its own. `cobId` is the object's CAN identifier without the
+  /// node's number; 0 stands for the default, which only the first four objects have. `flags` are those of
+  /// ACC_RXPDO.
   void AddRxPDO(ACC_IMAGE* data = nullptr, int cobId = 0, std::uint8_t flags = 0);
   void AddTxPDO(ACC_IMAGE* data = nullptr, int cobId = 0);
 
-  // Fields counted through all objects of a direction: bit 64 is the first of object 2. A field beyond them
-  // reads 0 and takes no value. Only for whoever holds the driver, as the images may be its own.
+  // These read and write a field of the images. The field's offset counts through all objects of a direction,
+  // so bit 64 is the first bit of object 2. A field beyond the last object reads 0 and takes no value. To be
+  // called only while the driver lives, because the images may be the driver's own.
   [[nodiscard]] std::int64_t GetInput(ACC_FIELD field) const;
   void SetOutput(ACC_FIELD field, std::int64_t value);
 
-  /// A row of the node's process-data set-up: which object, and what to write into it (below 0: leave it).
+  /// Says how the node is to exchange one of its process-data objects. A value below 0 leaves the node's
+  /// setting as it is.
   struct PdoCommunication {
     enum Kind { nodeReceives = 1, nodeTransmits = 2 };
     Kind kind = nodeReceives;
-    int number = 1;
-    int cobId = 0;  ///< 0: off
+    int number = 1;  ///< of the object, counted from 1
+    int cobId = 0;   ///< the CAN identifier without the node's number; 0 switches the object off
+    /// `transmissionType` is the CANopen code that says on what occasion the node sends the object.
+    /// `inhibitTime` is the shortest time between two messages, in 100 µs. After `eventTime`, in ms, the node
+    /// sends the object in any case.
     int transmissionType = -1, inhibitTime = -1, eventTime = -1;
   };
+  /// Says what one process-data object consists of: objects of the node, one behind the other.
   struct PdoMapping {
     PdoCommunication::Kind kind = PdoCommunication::nodeReceives;
     int number = 1;
-    std::array<std::uint32_t, 8> entries{};  ///< up to the first that is 0
+    /// Each entry holds an object's index (16 bits), its sub-index (8) and its length in bits (8). An entry
+    /// of 0 ends the list. For a Modbus PLC see ACC_DEV_MODBUS.
+    std::array<std::uint32_t, 8> entries{};
   };
-  /// Sets up the node's process data. An object that gets another identifier or mapping is switched off
-  /// meanwhile. False when the node refused a mapping or an identifier, so that it would not exchange what
-  /// the driver means.
+  /// Sets up which process data the node exchanges, and how. Each object whose identifier or mapping changes
+  /// is switched off meanwhile. Returns false when the node has refused a mapping or an identifier, because
+  /// it would then exchange something else than the driver expects.
   bool ConfigurePDOs(std::span<const PdoCommunication> communication,
                      std::span<const PdoMapping> mapping = {});
 
-  // Objects, counted in the cycle's statistics. A pattern tells the fields of the object ("442": two of 4
-  // bytes, one of 2), whose bytes are then reversed.
+  // These read and write the node's objects, and count in the statistics of the cycle. A pattern is for
+  // devices that send the highest byte of a number first. It has a digit for each field of the object, with
+  // the field's length in bytes ("442": two fields of 4 bytes, one of 2). The bytes of each field are then
+  // reversed.
+  /// Reads an object into the buffer. Returns 0 when that failed.
   int ReadSdo(int index, int subIndex, std::span<std::uint8_t> buffer, std::string_view pattern = {});
+  /// Write an object, and return false when that failed. WriteSdoValue writes the lowest `length` bytes of
+  /// `value`.
   bool WriteSdo(int index, int subIndex, std::span<const std::uint8_t> data, std::string_view pattern = {});
   bool WriteSdoValue(int index, int subIndex, int length, std::uint64_t value, std::string_view pattern = {});
+  /// One object with the value that it is to get. `length` is in bytes. A row with `skip` is left out.
   struct SdoWrite {
     int index = 0, subIndex = 0, length = 0;
     std::uint64_t value = 0;
     const char* pattern = "";
     bool skip = false;
   };
-  /// Writes all of them; false when one failed.
+  /// Writes all objects of the list, also after one has failed. Returns false when at least one has failed.
   bool SendSdoList(std::span<const SdoWrite> list);
 
-  // Firmware, for a driver's InitDevice.
-  /// The version of the newest update package of `firmwareName`; 0 when there is none.
+  // Firmware updates, for the InitDevice of a driver.
+  /// Finds the newest update package for `firmwareName`. Returns the package's version and puts its path into
+  /// `path`. Returns 0 when there is no package.
   int FindFirmwareFile(std::string* path) const;
+  /// Says which packages an update takes: only those with a higher version than the board's, or any other
+  /// version.
   enum class Packages { newer, different };
-  /// Brings a package into a board by other means than its bus, and answers as InitDevice does.
+  /// Sends a package to a board by other means than the board's bus, and returns a result for InitDevice.
   using Installer = std::function<int(const std::string& path)>;
-  /// Installs the newest package if the board, which reports `version`, wants it and has not been given it
-  /// since the program began. Answers initReady when nothing was done. Otherwise the buses are disconnected,
-  /// and InitDevice returns the answer: initRestartBus after a good update, or when the board refused it.
+  /// Installs the newest package if the board needs it. `version` is what the board has now. A package that
+  /// the board has already taken or refused since the program began is not installed again. Returns initReady
+  /// when nothing was done. Otherwise the buses are disconnected, and InitDevice must return this function's
+  /// result: initRestartBus after a good update, or when the board has refused the package.
   [[nodiscard]] int UpgradeFirmware(int version, Packages wanted, const Installer& installer = {});
-  /// Installs the given package, whatever version the board has. Answers as UpgradeFirmware does.
+  /// Installs the package in this file, whatever version the board has. Returns the same results as
+  /// UpgradeFirmware.
   [[nodiscard]] int InstallFirmware(const std::string& path, const Installer& installer = {});
 
   // Fixed once the device is made.
-  std::string name;  ///< of the driver
+  std::string name;  ///< the driver's name
   ACC_BUSTYPE busType = busNone;
+  /// Where the device is on its bus. Gateway and line are 0 on a bus that has none.
   int gateway = 0, line = 0, node = 0;
-  /// The driver; null when it is gone.
+  /// The driver of this device; null when the driver has been destroyed.
   std::atomic<TWFdrv*> driver = nullptr;
 
   // Set by the driver before the buses connect.
-  std::string firmwareName;
+  std::string firmwareName;  ///< the first part of the names of the board's firmware packages
+  /// Options of a node: its communication is reset when it is connected, or the bus watches it by regular
+  /// questions (guarding) or by the heartbeat that it sends.
   enum Option : std::uint8_t { resetAtConnect = 0x04, nodeGuarding = 0x10, heartbeat = 0x20 };
   std::uint8_t nodeOptions = 0;
-  /// What a gateway is told of the board: its code, or one for each of its modules. None: a plain node.
+  /// What a gateway is told about the board: the board's code, or one code for each of its modules. Without
+  /// this value the gateway takes the board for a plain CANopen node.
   std::optional<std::array<std::uint8_t, 8>> boardCode;
 
-  /// False in a program that runs without buses ("-debug_auto"), and for a device that has none: objects then
-  /// answer without traffic, and `latest` of each received object is taken in every cycle.
+  /// False when the program runs without buses ("-debug_auto"), and for a device that is on no bus. Accesses
+  /// to the device's objects then succeed without doing anything, and each cycle takes over what stands in
+  /// `latest` of the received objects.
   bool online = true;
-  plat::Shared<bool> connected = false;
-  plat::Shared<bool> bootupSeen = false;  ///< set by a bus that hears the node boot
+  plat::Shared<bool> connected = false;   ///< the node has answered, and has not been lost since
+  plat::Shared<bool> bootupSeen = false;  ///< the node has told the CANopen interface that it has booted
 
+  // The process data. Only the first `rxCount` and `txCount` objects are in use.
   std::array<ACC_RXPDO, maxPdos> rxPdos;
   std::array<ACC_TXPDO, maxPdos> txPdos;
   int rxCount = 0, txCount = 0;
-  std::uint32_t rxChanged = 0;  ///< bit n: received object n + 1 arrived in this cycle. Cycle thread.
-  ACC_RXQUEUE rxQueue;
+  /// Shows which received objects have new data in this cycle: bit 0 stands for object 1. Cycle thread.
+  std::uint32_t rxChanged = 0;
+  ACC_RXQUEUE rxQueue;  ///< what the bus has received and the cycle has not yet taken
 
-  /// The node's last emergency message; code 0: none.
+  /// The last emergency message of the node, in which it reports a fault of its own. A code of 0 means no
+  /// fault.
   struct Emergency {
     std::uint16_t code = 0;
     std::uint8_t errorRegister = 0;
@@ -154,57 +200,69 @@ class ACC_DEV {
   };
   plat::Guarded<Emergency> emergency;
 
-  // Shown and switched by the monitors.
+  // The monitors show these counters, and switch the logging of process data on and off.
   plat::Shared<std::uint32_t> rxMessages = 0, txMessages = 0;
   plat::Shared<bool> logRx = false, logTx = false;
   plat::Shared<int> logChannel = 0;
 
-  // For the device's bus.
-  /// Once the node answers: marks it connected, shows the progress and runs the driver's InitDevice, whose
-  /// result it returns. Any result but initReady has become an error and ends the connect.
+  // The following functions are for the device's bus.
+  /// To be called once the node answers. Marks the device as connected, tells the operator, runs the
+  /// InitDevice of the driver, and returns its result. Any result but initReady has become an error, and the
+  /// bus has to end its connect.
   [[nodiscard]] int Initialize();
-  /// Turns the result of a driver's InitDevice into an error.
+  /// Reports the result of a driver's InitDevice as an error. Does nothing for results that are none.
   void SetInitError(int result);
-  /// Has the buses connect again, whatever else went wrong in this connect.
+  /// Asks for the buses to be connected again, whatever else has gone wrong in this connect.
   void RequestRestart();
-  /// Which received values are logged while `logRx` is on.
+  /// Says which received values are logged while `logRx` is on: all, or only those that differ from the one
+  /// before.
   enum class Trace { all, changes };
-  /// Takes the value of received object `number`, from 1, and wakes the cycle; one that the driver has not
-  /// declared is dropped. One thread at a time.
+  /// Takes process data that have arrived, and wakes the cycle. `number` is that of the received object,
+  /// counted from 1. Objects that the driver has not declared are dropped. Only one thread at a time may call
+  /// this.
   void ReceivePDO(int number, std::uint64_t value, Trace trace = Trace::all);
   void LogEmergency(const Emergency& raised) const;
-  /// Whether an object can be asked for; says "not connected" as the pending bus error when it cannot.
+  /// Returns true when the node's objects can be read and written. Otherwise "not connected" becomes the
+  /// pending bus error, unless the device has left its bus for good.
   [[nodiscard]] bool IsReachable() const;
-  /// False, after a line in the log, for an object above `longestObject`.
+  /// Returns true when an object of this length can be transferred, which means that it is not longer than
+  /// `longestObject`. Logs an object that is too long.
   [[nodiscard]] bool HasRoomFor(int index, int subIndex, std::size_t length) const;
 
-  // For the bus manager and the driver's end.
-  /// Cycle thread: puts what arrived into the driver's images.
+  // The following functions are for the bus manager, and LeaveDriver for the driver.
+  /// Puts the process data that have arrived into the driver's images. Cycle thread.
   void TakeInputs();
-  /// Cycle thread: counts the changed outputs of a device that is not connected as sent.
+  /// Drops the changed outputs of a device that is not connected, and counts them. Cycle thread.
   void DropOutputs();
-  /// The device has left its bus for good.
+  /// Called when the device leaves its bus for good. The driver may still hold the device.
   void LeaveBus();
-  /// The driver is being destroyed, and its images with it.
+  /// Called when the driver is destroyed. The device then uses its own images, because those of the driver go
+  /// too.
   void LeaveDriver();
 
  protected:
-  /// The value of a transmitted object (index from 0) when it has to be sent; logs and counts it as sent.
+  /// Returns the value of an output if it has to be sent, and nothing otherwise. The value then counts as
+  /// sent. `index` is counted from 0.
   [[nodiscard]] std::optional<std::uint64_t> TakeOutput(int index);
-  /// All of ReceivePDO but keeping the value.
+  /// Does what ReceivePDO does besides keeping the value: logs, counts, and wakes the cycle.
   void NoteArrival(int number, std::uint64_t value, Trace trace = Trace::all);
-  /// False once the buses were freed.
+  /// Returns false when the device has left its bus for good.
   [[nodiscard]] bool IsOnBus() const { return onBus_; }
 
  private:
+  /// Sends a package to the board over its own bus, and returns a result for InitDevice.
   [[nodiscard]] int InstallOverBus(const std::string& path);
+  /// Logs the last values in the full queue and reports the error. `number` is that of the object that found
+  /// no room.
   void ReportFullQueue(int number);
+  /// Logs a received value that the object's watch (ACC_PDOWATCH) waits for.
   void Watch(int number, std::uint64_t value);
 
   std::atomic<bool> onBus_ = true;
 };
 
-/// A device that is on no bus: every access succeeds, and inputs are what somebody writes into `latest`.
+/// A device that is on no bus. Every access to its objects succeeds. Its inputs are what somebody writes into
+/// `latest` of the received objects.
 class ACC_DEV_VIRTUAL : public ACC_DEV {
  public:
   ACC_DEV_VIRTUAL() { online = false; }
@@ -217,5 +275,5 @@ class ACC_DEV_VIRTUAL : public ACC_DEV {
 
 using ACC_DEVptr = std::shared_ptr<ACC_DEV>;
 
-/// The bytes that the fields of a pattern add up to.
+/// Returns the length of all fields of a pattern together, in bytes.
 [[nodiscard]] std::size_t ACC_PatternLength(std::string_view pattern);

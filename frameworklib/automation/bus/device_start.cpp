@@ -13,6 +13,7 @@
 
 namespace {
 
+/// A result of InitDevice (TWFinitResult), and the error that is raised for it.
 struct InitError {
   int result = initReady;
   ACC_ERRORCODE code = accInitFailed;
@@ -27,12 +28,14 @@ constexpr InitError initErrors[] = {
     {initDeviceMismatch, accDeviceMismatch},
 };
 
+/// Returns the error for a result of InitDevice; null when the result is no error.
 [[nodiscard]] const InitError* ErrorOf(int result) {
   const auto found = std::ranges::find(initErrors, result, &InitError::result);
   return found != std::end(initErrors) ? found : nullptr;
 }
 
-/// Names a package in a board, beyond the life of its device.
+/// Returns a name for a firmware package on this board. The name stays valid when the machine restarts and
+/// the board gets another ACC_DEV.
 [[nodiscard]] std::string Installation(const ACC_DEV& device, const std::string& path) {
   return fmt::format("{}/{}/{}/{} {}", static_cast<int>(device.busType), device.gateway, device.line,
                      device.node, path);
@@ -48,15 +51,15 @@ int ACC_DEV::Initialize() {
   if (result == initRestartBus) {
     RequestRestart();
   } else if (result != initReady) {
-    // The start ends here, and never without a reason.
+    // The start ends here, so the operator has to be told a reason even for an unknown result.
     SetInitError(ErrorOf(result) != nullptr ? result : initFailed);
   }
   return result;
 }
 
 void ACC_DEV::RequestRestart() {
-  // Another error that is pending from this start, such as that of a silent node, would hide the request. It
-  // comes again with the next connect.
+  // An error that is already pending, such as that of a silent node, would hide the request. If the error's
+  // cause remains, the next connect reports it again.
   TheBus.ClearError();
   SetInitError(initRestartBus);
 }
@@ -78,11 +81,15 @@ int ACC_DEV::UpgradeFirmware(int version, Packages wanted, const Installer& inst
   const bool isWanted = wanted == Packages::newer ? offered > version : offered != version;
   if (offered == 0 || !isWanted) return initReady;
   if (!TheBus.installedFirmware.contains(Installation(*this, path))) return InstallFirmware(path, installer);
+  // The board has got the package, but still tells another version. Without this end the update would begin
+  // anew after each restart of the buses.
   TWFlogger::Printf(logChannel, "%s: version %d after the update to %d", name.c_str(), version, offered);
   return initReady;
 }
 
 int ACC_DEV::InstallFirmware(const std::string& path, const Installer& installer) {
+  // An installer needs no preparation by the bus. A board that can't be updated over its bus keeps its
+  // firmware.
   if (!installer && !PrepareFirmwareUpdate()) return initReady;
   TheBus.Disconnect();
   TheBus.firmwareUpdates.fetch_add(1);
@@ -97,6 +104,7 @@ int ACC_DEV::InstallOverBus(const std::string& path) {
     case Update::done:
       return initRestartBus;
     case Update::refused:
+      // The buses were disconnected for the update, so they have to be connected again.
       TWFlogger::Printf(logChannel, "%s refuses %s and keeps its firmware", name.c_str(), path.c_str());
       return initRestartBus;
     case Update::failed:

@@ -6,46 +6,52 @@
 
 #include "frameworklib/automation/bus/device.h"
 
-/// One kind of accessory bus as the bus manager drives it, with all that the devices on it share. It is made
-/// with the manager, before `main`, so it acquires nothing until it has a device. From Connect to Disconnect
-/// it is called only while it has one.
+/// The base of all kinds of accessory bus. The bus manager (ACC_BUS) makes one object of each kind before
+/// `main` begins. So the object must not acquire anything until it has a device. The functions from Connect
+/// to Disconnect are called only while it has a device.
 ///
-/// What all buses do alike is in ACC_DEV: Initialize, ReceivePDO, TakeOutput and IsReachable.
+/// ACC_DEV does what is the same on all buses: see its functions Initialize, ReceivePDO, TakeOutput and
+/// IsReachable.
 class ACC_FIELDBUS {
  public:
   virtual ~ACC_FIELDBUS() = default;
 
-  /// A device with its bus type and its place on the bus; null when the address names none or there is no
-  /// room. The thread that builds the machine.
+  /// Makes the device at this address, with its bus type and its place on the bus. Returns null when the
+  /// address names no such place or the bus has no room left. Called by the thread that builds the machine.
   [[nodiscard]] virtual ACC_DEVptr CreateDevice(std::string_view address) = 0;
-  /// Whether the bus's interface board is missing.
+  /// Returns true when the bus needs an interface board that is missing.
   [[nodiscard]] virtual bool IsBoardMissing() { return false; }
 
-  /// Brings the bus up and initialises each of ACC_BUS::ActiveDevices. False when that failed, with a pending
-  /// bus error unless a driver has reported why or ACC_BUS::stopRequest is set. A driver may disconnect all
-  /// buses while it is initialised, and then does not answer that it is ready.
+  /// Brings the bus up, and has the drivers initialise their devices (ACC_BUS::ActiveDevices). Only the soft
+  /// PLC leaves that to TWFauto::Start, because its drivers need the cycle. Returns false when something
+  /// failed. A bus error is then pending, unless a driver has reported the reason or ACC_BUS::stopRequest is
+  /// set. While a driver initialises its device it may disconnect all buses. The driver then returns
+  /// something else than initReady, so the connect ends.
   [[nodiscard]] virtual bool Connect() = 0;
 
-  /// Cycle thread, before the devices take their inputs: for a bus that has no thread to receive them.
+  /// Looks for new inputs, on a bus that has no thread for that. Called in each cycle before the devices take
+  /// their inputs.
   virtual void Receive() {}
-  /// Cycle thread, after ACC_DEV::TransmitPDOs of all devices: for a bus that collects what they send.
+  /// Sends what the devices have handed to the bus, on a bus that collects it. Called in each cycle after
+  /// ACC_DEV::TransmitPDOs of all devices.
   virtual void Transmit() {}
 
-  // The two halves of a disconnect, before and after the nodes are released. They also come after a Connect
-  // that failed or never was, and more than once; never on a thread of the bus itself.
+  // The two halves of a disconnect: Shutdown comes before the nodes are released, Disconnect afterwards. Both
+  // must also work after a connect that has failed or has never begun, and when they are called more than
+  // once. No thread of the bus itself calls them.
   virtual void Shutdown() {}
   virtual void Disconnect() = 0;
 
-  /// Forgets its devices. They may live on with their drivers.
+  /// Forgets the bus's devices. Drivers may still hold some of them.
   virtual void Free() {}
 };
 
-/// A kind of bus, and the word before the colon in the addresses of its devices.
+/// A kind of bus, with the word that stands before the colon in the addresses of its devices.
 struct ACC_BUSKIND {
   std::string_view scheme;
   ACC_BUSTYPE type = busNone;
   std::shared_ptr<ACC_FIELDBUS> bus;
 };
 
-/// All kinds that the program knows, in the order in which they connect.
+/// Makes the buses of all kinds that the program knows, and returns them in the order in which they connect.
 [[nodiscard]] std::vector<ACC_BUSKIND> ACC_BusKinds();

@@ -51,6 +51,7 @@ bool ACC_DEV_SDO::Write(std::span<const std::uint8_t> source) const {
   if (!CanTransfer()) return false;
   if (source.empty()) source = variable_;
   std::array<std::uint8_t, ACC_DEV::longestObject> buffer{};
+  // The bytes of the object that the source does not fill are sent as 0.
   std::copy_n(source.begin(), Carried(source.size()), buffer.begin());
   return device_->WriteSdo(index_, subIndex_, std::span(buffer).first(length_), pattern_);
 }

@@ -4,11 +4,11 @@
 
 #include "platform/threads/shared.h"
 
-/// A byte that any thread reads and writes and that can be bound to a digital channel. It is used like a
-/// plain variable; the functions below do the same, and take a value that is wider than a byte.
+/// A byte that any thread reads and writes, and that can be bound to a digital channel of a driver. It can be
+/// used like a plain variable. The functions below do the same for a value that may be wider than a byte.
 using TWFflag = plat::Shared<std::uint8_t>;
 
-/// Stores the low byte and returns it.
+/// Stores the low byte of `value` and returns that byte.
 inline int FLAG_SetValue(TWFflag& flag, int value) {
   return flag = static_cast<std::uint8_t>(value);
 }
@@ -27,12 +27,12 @@ inline void FLAG_InitOne(TWFflag& flag) {
 [[nodiscard]] inline bool FLAG_IsClear(const TWFflag& flag) {
   return flag == 0;
 }
-/// For TWFdrv::BindDigitalIn and BindDigitalOut.
+/// Returns the flag itself, to be bound by TWFdrv::BindDigitalIn or BindDigitalOut.
 [[nodiscard]] inline TWFflag& FLAG_Ptr(TWFflag& flag) {
   return flag;
 }
 
-// The same for a byte that holds a number.
+// The same functions under the names for a byte that holds a number.
 inline constexpr auto& FLAG_ClearU8 = FLAG_Clear;
 inline constexpr auto& FLAG_GetU8 = FLAG_Get;
 inline constexpr auto& FLAG_PtrU8 = FLAG_Ptr;

@@ -2,8 +2,8 @@
 
 #include "platform/threads/shared.h"
 
-/// Makes y = x * gain + offset the straight line through (x1, y1) and (x2, y2). False, and nothing changes,
-/// when the two points lie above each other.
+/// Sets `gain` and `offset` so that y = x * gain + offset is the straight line through (x1, y1) and (x2, y2).
+/// Returns false and changes nothing when x1 equals x2, because there is no such line then.
 inline bool SetLine(plat::Shared<double>& gain, plat::Shared<double>& offset, double x1, double y1, double x2,
                     double y2) {
   if (x1 == x2) return false;

@@ -12,7 +12,8 @@ namespace {
 
 using Registry = TWFregistry<TWFpid>;
 
-/// From a sample or a controller into a sample, whether their words are shared or not.
+/// Copies the values of a history point or of a controller into a history point. Either may have shared
+/// words.
 template <class From, class To>
 void CopyValues(const From& from, To& to) {
   to.input = double{from.input};
@@ -28,6 +29,7 @@ void CopyValues(const From& from, To& to) {
 }  // namespace
 
 void TWFpid::Register(std::string_view name) {
+  // A controller that is shown already keeps its name.
   if (Registry::With([&](Registry::List& all) { return std::ranges::count(all, this) != 0; })) return;
   name_ = name;
   logChannel_ = TWFlogger::RegisterChannel("PID: " + name_);
@@ -58,6 +60,7 @@ std::vector<TWFpidSample> TWFpid::HistoryAt(int index) {
   std::vector<TWFpidSample> samples;
   samples.reserve(historySize);
   Registry::Visit(index, [&](const TWFpid& pid) {
+    // All points that the ring still holds, from the oldest on.
     const std::uint32_t end = pid.historyCount;
     for (std::uint32_t n = end - std::min<std::uint32_t>(end, historySize); n != end; ++n) {
       const Sample& sample = pid.history[n % historySize];
@@ -86,6 +89,7 @@ void TWFpid::SetMeasurementScale(double raw1, double value1, double raw2, double
 }
 
 void TWFpid::SetOutputScale(double value1, double control1, double value2, double control2) {
+  // The scale turns `control` into the output, so the control values are the x of its line.
   SetLine(outGain, outOffset, control1, value1, control2, value2);
 }
 
@@ -131,6 +135,7 @@ void TWFpid::Control() {
   error = setpoint - input;
   if (std::abs(deadBand) > std::abs(error)) error = 0;
   pTerm = error * kp;
+  // The integral term adds up over all computations.
   iTerm = std::max<double>(iMin, std::min<double>(iMax, error * ki + iTerm));
   const bool crossesZero = (previousError <= 0 && error >= 0) || (previousError >= 0 && error <= 0);
   if (zeroCrossReset && crossesZero) iTerm = 0;
@@ -141,9 +146,11 @@ void TWFpid::Control() {
 }
 
 void TWFpid::TakeSamples(std::int64_t now) {
-  const int interval = historyInterval;  // the monitor may switch it off meanwhile
+  // Read only once, because the monitor may switch the history off meanwhile.
+  const int interval = historyInterval;
   if (interval <= 0 || historyFrozen) return;
   if (lastSample_ == 0) {
+    // The first interval begins now.
     lastSample_ = now;
     return;
   }
@@ -151,7 +158,8 @@ void TWFpid::TakeSamples(std::int64_t now) {
   if (elapsed < interval) return;
   lastSample_ = now;
 
-  // Missed intervals get the present values. Of a long pause only the last ones are kept.
+  // When the last call was several intervals ago, each of them gets a point with the present values. After a
+  // long pause only as many points are written as the history holds.
   const auto end = static_cast<std::uint32_t>(historyCount + elapsed / interval);
   const auto kept = static_cast<std::uint32_t>(std::min<std::int64_t>(elapsed / interval, historySize));
   const std::uint32_t samplesPerSecond = std::max(1, 1000 / interval);

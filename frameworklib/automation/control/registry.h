@@ -6,18 +6,22 @@
 
 #include "platform/threads/shared.h"
 
-/// The objects of one class that the monitors show, in order of registration. Any thread. While a function
-/// that was handed in runs, no object can come or go; it copies a few values and calls nobody.
+/// The list of all objects of one class that the monitors show, in the order in which they were registered.
+/// Any thread may call these functions. They run the functions that are passed to them under a lock, so no
+/// object can come or go meanwhile. Such a function must only copy or set a few values, and call nothing that
+/// could wait.
 template <class T>
 class TWFregistry {
  public:
   using List = std::vector<T*>;
 
+  /// Runs `change` on the list and returns its result.
   template <class F>
   static auto With(F&& change) {
     return All().with(std::forward<F>(change));
   }
-  /// Inside With. False when there is no room.
+  /// Adds an object to the list. Returns false when there is no room. To be called only from a function that
+  /// With runs.
   static bool Append(List& all, T* item) {
     if (all.size() >= capacity) return false;
     all.push_back(item);
@@ -30,7 +34,7 @@ class TWFregistry {
   [[nodiscard]] static int Count() {
     return With([](List& all) { return static_cast<int>(all.size()); });
   }
-  /// Does nothing for an index without an object.
+  /// Runs `look` on the object with this index. Does nothing when there is no such object.
   template <class F>
   static void Visit(int index, F&& look) {
     With([&](List& all) {
@@ -41,7 +45,7 @@ class TWFregistry {
  private:
   static constexpr std::size_t capacity = 128;
 
-  /// Never destroyed: static objects leave it at the program's end.
+  /// The list is never destroyed, because static objects still leave it when the program ends.
   static plat::Guarded<List>& All() {
     static auto& all = *new plat::Guarded<List>;
     return all;

@@ -5,6 +5,7 @@
 
 namespace {
 
+/// Returns the low 16 bits of the number's whole part; 0 for NaN and infinity.
 std::uint16_t LowWord(double number) {
   return static_cast<std::uint16_t>(plat::to_integer<std::int64_t>(number).value_or(0));
 }
@@ -26,6 +27,7 @@ double Scaler::SetValue(double value) {
 
 double Scaler::Percent() const {
   const double percent = (raw_ - low_) * 100.0 / span_;
+  // With a negative gain the value falls while the raw value rises.
   return gain_ > 0 ? percent : 100 - percent;
 }
 

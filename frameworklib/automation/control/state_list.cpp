@@ -12,7 +12,7 @@ namespace {
 
 using Registry = TWFregistry<TWFstateList>;
 
-constexpr std::size_t longestName = 31;
+constexpr std::size_t longestName = 31;  // of a state machine, in bytes
 
 }  // namespace
 
@@ -27,6 +27,7 @@ void TWFstateList::SetTitle(std::string_view title, Names names) {
     names_ = std::move(names);
     state_ = 0;
     log = false;
+    // Another list with this title gives its place to this list, which leaves its own place.
     const auto sameTitle = std::ranges::find_if(
         all, [&](const TWFstateList* list) { return list != this && list->title_ == title_; });
     if (sameTitle == all.end()) return std::ranges::count(all, this) != 0 || Registry::Append(all, this);
@@ -50,6 +51,7 @@ void TWFstateList::SetStateText(std::string_view title, std::string_view names) 
 }
 
 void TWFstateList::FreeNames() {
+  // Under the lock no monitor is reading the names.
   Registry::With([&](Registry::List&) { names_.clear(); });
 }
 

@@ -9,9 +9,10 @@
 
 #include "platform/threads/shared.h"
 
-/// The state of a state machine with the names of its states, shown by the monitors. Drivers and machine
-/// tasks own one for each state machine and select its states on the automation cycle, as numbers or as
-/// values of their own enumeration. Title and names are set while the machine does not run.
+/// Holds the present state of one state machine and the names of its states, which the monitors show. Drivers
+/// and machine tasks own one list for each of their state machines. They select its states on the automation
+/// cycle, as numbers or as values of an enumeration of their own. Title and names are set while the machine
+/// does not run.
 class TWFstateList {
  public:
   using Names = std::vector<std::string>;
@@ -22,44 +23,49 @@ class TWFstateList {
   TWFstateList(const TWFstateList&) = delete;
   TWFstateList& operator=(const TWFstateList&) = delete;
 
-  /// Begins anew in state 0, without logging. A list with the same title gives up its place among those that
-  /// are shown.
+  /// Sets the name of the state machine and those of its states. Selects state 0 and switches logging off. If
+  /// another list has the same title, the monitors show this list in its place.
   void SetTitle(std::string_view title, Names names);
+  // Init and SetStates are other names for SetTitle.
   void Init(std::string_view title, Names names) { SetTitle(title, std::move(names)); }
   void SetStates(std::string_view title, Names names) { SetTitle(title, std::move(names)); }
-  /// The names parted by commas; blanks before a name and empty names do not count.
+  /// Does the same as SetTitle with the names in one text, separated by commas. Blanks before a name and
+  /// empty names do not count.
   void SetStateText(std::string_view title, std::string_view names);
 
+  /// Forgets the names. The monitors then show an empty text for the state.
   void FreeNames();
-  /// The monitors do not show the list any more.
+  /// Takes the list away from the monitors.
   void Unregister();
-  /// Unregister and FreeNames.
+  /// Takes the list away from the monitors and forgets the names.
   void Destroy();
 
-  // Cycle thread.
+  // To be called on the cycle thread.
+  /// Selects a state, and logs the change if `log` is true. SetState is another name for Select.
   void Select(int state);
   template <class State>
   requires std::is_enum_v<State>
   void Select(State state) { Select(static_cast<int>(state)); }
   void SetState(auto state) { Select(state); }
-  /// Selects the state that follows and returns it.
+  /// Selects the state with the next number and returns it.
   int NextState();
-  /// Writes title and state on the automation's channel.
+  /// Writes the title and the present state into the log of the automation.
   void Log() const;
 
   template <class State = int>
   [[nodiscard]] State GetState() const {
     return static_cast<State>(state_.load());
   }
-  /// The state machine's name and a colon.
+  /// Returns the state machine's name with a colon behind it.
   [[nodiscard]] const std::string& Title() const { return title_; }
-  /// The present state's name, or its number when it has none.
+  /// Returns the name of the present state, or its number when the state has no name. Returns an empty text
+  /// when no state has one.
   [[nodiscard]] std::string Current() const;
 
-  plat::Shared<bool> log = false;  ///< every change of state is logged
+  plat::Shared<bool> log = false;  ///< while true, every change of state is logged
 
-  // For the monitors, any thread: the lists by their index, in order of registration. An index without a list
-  // gives nothing and changes nothing.
+  // These functions are for the monitors. Any thread may call them. `index` is the list's place in the order
+  // of registration. For an index without a list they return nothing and change nothing.
   struct Copy {
     std::string title, current;
     bool log = false;
@@ -71,7 +77,8 @@ class TWFstateList {
 
  private:
   using NumberText = char[12];
-  /// `number` is room for the text of a state without a name.
+  /// Returns the text of the present state without taking memory, as a change of state is logged on the
+  /// cycle. `number` is room for the text of a state that has no name.
   [[nodiscard]] const char* CurrentText(NumberText& number) const;
 
   std::string title_ = "- not used here -";
@@ -80,5 +87,5 @@ class TWFstateList {
   int logChannel_ = 0;
 };
 
-/// As tasks and drivers call it.
+/// The name under which tasks and drivers use the class.
 using StateMachine = TWFstateList;

@@ -44,7 +44,7 @@ void DelayTimer::Write(int value) {
   const int delayMs = byte != 0 ? onDelayMs_ : offDelayMs_;
   if (byte != value_ && delayMs != 0) {
     deadline_ = plat::ticks() + delayMs * plat::ticks_per_ms;
-    heldOutput_ = byte == 0;
+    heldOutput_ = byte == 0;  // the state before this change
   }
   value_ = byte;
 }

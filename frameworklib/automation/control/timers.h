@@ -1,28 +1,32 @@
 #pragma once
 
-// Timers that tasks and drivers look at in every cycle. They run on plat::ticks() and belong to one thread.
+// Timers that tasks and drivers look at in every cycle. They run on plat::ticks(), the clock that tests can
+// move. Only one thread may use a timer.
 
 #include <cstdint>
 #include <optional>
 
-/// Measures a time, or fires once in every period.
+/// Measures a time, or tells once in every period that the period is over.
 class IntervalTimer {
  public:
-  /// Measures from now on.
+  /// Begins to measure anew.
   void Start();
-  /// It is not started any more: the next Tick starts it.
+  /// Stops measuring. The next Tick starts the timer again.
   void Reset() { start_.reset(); }
 
-  /// Since it was started or fired last; 0 when it is not started.
+  /// Returns the milliseconds since the timer was started or since Tick last returned true. Returns 0 when
+  /// the timer is not started.
   [[nodiscard]] std::int64_t ElapsedMs() const;
-  /// True when the period is over; the next one begins then. Starts a timer that is not started.
+  /// Returns true when `periodMs` have passed, and begins the next period. Starts the timer when it is not
+  /// started.
   bool Tick(std::int64_t periodMs);
-  /// Resets it while `enabled` is false, so it fires when a condition has lasted for the period.
+  /// Does the same as Tick while `enabled` is true, and resets the timer while it is false. With a condition
+  /// as `enabled` it returns true when the condition has lasted for the whole period.
   bool TickIfEnabled(bool enabled, std::int64_t periodMs);
-  /// The ticks between its last two firings.
+  /// Returns how long the last period took that Tick has ended, in ticks.
   [[nodiscard]] std::int64_t LastInterval() const { return lastInterval_; }
 
-  bool stopped = false;  ///< it does not fire meanwhile
+  bool stopped = false;  ///< while true, Tick always returns false
 
  private:
   std::optional<std::int64_t> start_;
@@ -33,15 +37,17 @@ inline bool TIMER_Tick(IntervalTimer& timer, std::int64_t periodMs) {
   return timer.Tick(periodMs);
 }
 
-/// A byte that shows late that it was switched on, or off. Without a delay it shows at once what is written.
+/// A byte that shows with a delay that it was switched on, or that it was switched off. Without a delay it
+/// shows at once what is written.
 class DelayTimer {
  public:
-  // Either delay takes the other away.
+  // The byte has one delay only, so each of these removes the delay that the other has set.
   void SetOnDelay(int ms);
   void SetOffDelay(int ms);
 
   void Write(int value);
-  /// What was written last, or while a delay runs the state before it: 0 or 1.
+  /// Returns what was written last. While a delay runs it returns the state before the change instead, which
+  /// is 0 or 1.
   [[nodiscard]] int Read() const;
 
  private:
