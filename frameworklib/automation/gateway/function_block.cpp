@@ -13,28 +13,31 @@
 
 namespace {
 
-// Objects of a block on the gateway.
+// The objects of a block on the gateway. Their sub-indexes count from 1.
 constexpr int parameterObject = 0xF001;
 constexpr int expressionObject = 0xF003;
-constexpr int inputSourceObject = 0xF101;
-constexpr int inputDestinationObject = 0xF102;
+constexpr int inputSourceObject = 0xF101;       // where a bound input comes from
+constexpr int inputDestinationObject = 0xF102;  // which input takes what comes from there
 
 constexpr std::size_t longestName = 31;
 constexpr std::size_t maxExpressions = 64;
 
 using enum IOB_FB_VALUE::Direction;
+/// Marks a floating-point number in the tables below.
 constexpr bool asReal = true;
 
+/// Returns the bits of a floating-point number.
 constexpr std::int32_t Bits(float value) {
   return std::bit_cast<std::int32_t>(value);
 }
 
+// The four kinds of function block. Each value has its name, its direction and its half.
 constexpr IOB_FB_VALUE selectorValues[] = {
     {"index", input, 0},    {"offset", input, 1},   {"value[0]", input, 2},
     {"value[1]", input, 3}, {"value[2]", input, 4}, {"value[3]", input, 5},
     {"value[4]", input, 6}, {"value[5]", input, 7}, {"result", result, 0},
 };
-constexpr IOB_FB_KIND selector = {1, 4, selectorValues, {}};
+constexpr IOB_FB_KIND selector = {.type = 1, .inputWords = 4, .values = selectorValues, .parameters = {}};
 
 constexpr IOB_FB_VALUE deltaValues[] = {
     {"value1", input, 0},        {"value2", input, 1},    {"min_threshold", input, 2},
@@ -46,7 +49,8 @@ constexpr IOB_FB_PARAMETER deltaParameters[] = {
     {"result_mul", 1}, {"result_div", 1}, {"IN_RANGE", 0},      {"BELOW_MIN", -1},
     {"ABOVE_MAX", 1},  {"check_min_th."}, {"check_max_th.", 0},
 };
-constexpr IOB_FB_KIND delta = {2, 3, deltaValues, deltaParameters};
+constexpr IOB_FB_KIND delta = {
+    .type = 2, .inputWords = 3, .values = deltaValues, .parameters = deltaParameters};
 
 constexpr IOB_FB_VALUE pidValues[] = {
     {"value", input, 0},          {"enable", input, 1},      {"set_point", input, 2, asReal},
@@ -55,6 +59,7 @@ constexpr IOB_FB_VALUE pidValues[] = {
     {"error", result, 1, asReal}, {"p", result, 2, asReal},  {"i", result, 3, asReal},
     {"d", result, 4, asReal},     {"f", result, 5, asReal},  {"alert", alert, 6},
 };
+/// Places in pidParameters.
 enum PidParameter { setPointIsInt = 0, valueMul = 3, valueDiv = 4, ffwdMul = 5, ffwdDiv = 6 };
 constexpr IOB_FB_PARAMETER pidParameters[] = {
     {"setp_is_int"},
@@ -70,10 +75,11 @@ constexpr IOB_FB_PARAMETER pidParameters[] = {
     {"check_timeout"},
     {"check_range"},
     {"dead_band"},
+    // The gateway also gets two parameters that have no name.
     {"", 1},
     {"", 1},
 };
-constexpr IOB_FB_KIND pid = {3, 4, pidValues, pidParameters};
+constexpr IOB_FB_KIND pid = {.type = 3, .inputWords = 4, .values = pidValues, .parameters = pidParameters};
 
 constexpr IOB_FB_VALUE computeValues[] = {
     {"v1", input, 0},  {"v2", input, 1},  {"v3", input, 2},  {"v4", input, 3},
@@ -83,16 +89,24 @@ constexpr IOB_FB_VALUE computeValues[] = {
 };
 constexpr IOB_FB_PARAMETER computeParameters[] = {{"p1"}, {"p2"}, {"p3"}, {"p4"},
                                                   {"p5"}, {"p6"}, {"p7"}, {"p8"}};
-constexpr IOB_FB_KIND computation = {4, 4, computeValues, computeParameters};
+constexpr IOB_FB_KIND computation = {
+    .type = 4, .inputWords = 4, .values = computeValues, .parameters = computeParameters};
 
+// A mapping word tells the gateway where a value lies in its process data:
+//   bits 0 to 9    the place on the line, counted in halves of 32 bits
+//   bits 11 to 15  the value's first bit in this half
+//   bits 16 to 21  the value's size in bits
+//   bits 24 to 26  the line
+//   bit 30         is set for what is sent to a node or comes out of a block
+//   bit 31         is always set
 constexpr std::uint32_t usedBit = 1u << 31, sentBit = 1u << 30;
 constexpr std::uint32_t blockLine = iobBlockLine << 24;
 
-/// How the gateway names a field of its process data.
+/// Returns the mapping word for a field of process data.
 [[nodiscard]] std::uint32_t MappingWord(const ACC_IOADDRESS& field) {
   const int pdosPerNode = field.line == iobBlockLine ? 4 : 8;
-  const int half = ((field.node - 1) * pdosPerNode + field.pdo) * 2 + field.offset / 32;
-  return (half & 0x3FF) | field.offset % 32 << 11 | field.size << 16 | field.line << 24 |
+  const int index = ((field.node - 1) * pdosPerNode + field.pdo) * 2 + field.offset / 32;
+  return (index & 0x3FF) | field.offset % 32 << 11 | field.size << 16 | field.line << 24 |
          (field.sent ? sentBit : 0) | usedBit;
 }
 
@@ -110,6 +124,7 @@ void IOB_FB::Attach(int gateway, std::string_view name) {
     return;
   }
   gateway_ = link;
+  // This number holds until the gateway gives the block a number of its own.
   number_ = link->AddBlock(shared_from_this());
 }
 
@@ -118,7 +133,13 @@ std::uint32_t IOB_FB::GetIoAddress(std::string_view name) const {
   for (const IOB_FB_VALUE& value : kind_.values) {
     if (!plat::equal_ignoring_case(value.name, name)) continue;
     const int word = value.half / 2, offset = value.half % 2 * size;
-    return ACC_IOADDRESS{value.direction == result, iobBlockLine, number_, word, offset, size}.Packed();
+    const ACC_IOADDRESS address{.sent = value.direction == result,
+                                .line = iobBlockLine,
+                                .node = number_,
+                                .pdo = word,
+                                .offset = offset,
+                                .size = size};
+    return address.Packed();
   }
   return 0;
 }
@@ -174,15 +195,17 @@ bool IOB_FB::Download(IOB204_GATEWAY& gateway) {
   const int number = gateway.CreateBlock(kind_.type);
   if (number < 1 || number > ACC_IOADDRESS::maxNode) return false;
   number_ = number;
-  // On the gateway all inputs are 0 now.
+  // The inputs of a new block are 0 on the gateway.
   lastSent_ = {};
 
-  // Refused writes stand in the log; the block runs without them.
+  // When the gateway refuses one of the following writes, this is only logged, and the block runs all the
+  // same.
   for (std::size_t i = 0; i < kind_.parameters.size(); ++i) WriteParameter(static_cast<int>(i));
   int subIndex = 0;
   for (const Binding& binding : inputBindings_) {
     const auto source = ACC_IOADDRESS::Of(binding.address);
     WriteObject(inputSourceObject, ++subIndex, MappingWord(source));
+    // This is the mapping word of the input itself. Its size is that of the source.
     WriteObject(inputDestinationObject, subIndex,
                 usedBit | blockLine | source.size << 16 | ImageIndex(binding.half));
   }
@@ -192,6 +215,8 @@ bool IOB_FB::Download(IOB204_GATEWAY& gateway) {
                         MappingWord(destination) | sentBit);
   }
 
+  // In normal operation the gateway reports only alerts. Inputs and other results are mapped as well, so that
+  // SetOutputMode can switch them on.
   const int alerts = AlertSlot();
   mappedInputs_ = gateway.MapIn(iobBlockLine, number_, IOB204_GATEWAY::objectsOrInputs,
                                 IOB204_GATEWAY::allPdos, {.enabled = false});
@@ -253,6 +278,7 @@ IOB_FB::Display IOB_FB::UpdateDisplay() const {
 IOB_FB_SELECTOR::IOB_FB_SELECTOR() : IOB_FB(selector) {}
 
 IOB_FB_DELTA::IOB_FB_DELTA() : IOB_FB(delta) {
+  // A new block does not limit its result.
   *Find("min_clamp") = std::numeric_limits<std::int32_t>::min();
   *Find("max_clamp") = std::numeric_limits<std::int32_t>::max();
 }
@@ -269,6 +295,7 @@ IOB_FB::Display IOB_FB_PID::UpdateDisplay() const {
   const auto valueOf = [&](std::string_view name) {
     return std::ranges::find(display.values, name, &Shown::name)->value;
   };
+  // Returns `value` times the parameter `mul`, divided by the parameter `div`.
   const auto scaled = [&](std::int32_t value, PidParameter mul, PidParameter div) {
     const std::int32_t divisor = parameters_[div];
     return divisor != 0 ? static_cast<float>(1.0 * parameters_[mul] * value / divisor) : 0;
@@ -287,16 +314,21 @@ IOB_FB::Display IOB_FB_PID::UpdateDisplay() const {
 IOB_FB_COMPUTE::IOB_FB_COMPUTE() : IOB_FB(computation) {}
 
 void IOB_FB_COMPUTE::AddExpressions(std::string_view text) {
-  // The fields of an expression's word. Each operand: where from, which one, whether it is a real number.
+  // An expression becomes one word. Its target and its two operands have three fields each, given here by
+  // their first bits: the kind of value ('v', 'r', 'p' or 't'), its number, and whether it is a
+  // floating-point number. The operator has bits 0 to 7.
   struct Fields {
     int kind, number, real;
   };
   constexpr Fields target = {8, 10, 26}, first = {14, 16, 27}, second = {20, 22, 28};
-  constexpr int anyRealBit = 29;
+  constexpr int anyRealBit = 29;  // is set as soon as `text` has had an 'f'
   constexpr std::string_view kinds = "vrpt", operators = "%&*+-/<>^|";
   constexpr std::uint32_t noKind = 3, noNumber = 15;
 
+  // `word` is not cleared between two expressions. So an expression without an operator keeps the operator
+  // and the first operand of the one before.
   std::uint32_t kind = noKind, number = noNumber, real = 0, anyReal = 0, word = 0;
+  // Puts `value` into a field of `word` that begins at bit `shift`.
   const auto put = [&](int shift, int bits, std::uint32_t value) {
     const std::uint32_t mask = (1u << bits) - 1;
     word = (word & ~(mask << shift)) | (value & mask) << shift;

@@ -12,83 +12,102 @@
 
 class IOB204_GATEWAY;
 
-/// A value of a function block that has a place in one of its four input or result words.
+/// Describes an input or a result of a function block. A block has four input words and four result words of
+/// 64 bits, and each word holds two values of 32 bits.
 struct IOB_FB_VALUE {
-  enum Direction : std::uint8_t { input = 0, result = 1, alert = 2 };  ///< alert: a result reported by itself
+  /// An alert is a result that the gateway reports by itself. It reports all other results, and the inputs,
+  /// only for the monitor.
+  enum Direction : std::uint8_t { input = 0, result = 1, alert = 2 };
 
   const char* name = "";
   Direction direction = input;
-  int half = 0;         ///< 0 to 7: first and second half of word 1, and so on
-  bool isReal = false;  ///< a 32-bit floating-point number
+  /// The value's place, from 0 to 7: halves 0 and 1 are the lower and the upper half of word 1, halves 2 and
+  /// 3 those of word 2, and so on.
+  int half = 0;
+  bool isReal = false;  ///< The value is a 32-bit floating-point number.
 };
 
+/// Describes a parameter of a function block. Parameters are sent when the block is created on the gateway,
+/// and not in the cycle.
 struct IOB_FB_PARAMETER {
   const char* name = "";
-  std::int32_t value = 0;  ///< at first
+  std::int32_t value = 0;  ///< the value of a new block, or its bits if `isReal`
   bool isReal = false;
 };
 
-/// What makes a kind of function block.
+/// What all function blocks of one kind have in common.
 struct IOB_FB_KIND {
-  int type = 0;        ///< on the gateway
-  int inputWords = 0;  ///< that are sent in the cycle
+  int type = 0;        ///< the number of this kind on the gateway
+  int inputWords = 0;  ///< how many input words the cycle sends, from word 1 on
   std::span<const IOB_FB_VALUE> values;
   std::span<const IOB_FB_PARAMETER> parameters;
 };
 
-/// A small function that an IOB204 gateway runs by itself: it takes inputs from process data of nodes or of
-/// other blocks, and gives results to nodes and to us. A driver makes it with std::make_shared, attaches it
-/// to its gateway and binds it; each connect downloads it.
+/// A small function that an IOB204 gateway runs by itself. It takes its inputs from process data of nodes,
+/// from other blocks or from this program, and gives its results to nodes and to this program. So it can
+/// react without waiting for this program.
 ///
-/// Its words are shared: the driver writes inputs that are not bound, the gateway's thread writes the others
-/// and the results, and any thread may look.
+/// A driver makes the block with std::make_shared, attaches it to a gateway and binds its inputs and outputs.
+/// Each time the gateway is connected, the block is created there anew.
+///
+/// Any thread may read the block's inputs, results and parameters. The driver writes the parameters and those
+/// inputs that are not bound. The gateway's thread writes the bound inputs and the results.
 class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
  public:
-  /// Whole numbers; floating-point numbers by their bits.
+  /// An input, result or parameter. A floating-point number is kept as its bits.
   using Word = plat::Shared<std::int32_t>;
 
   virtual ~IOB_FB() = default;
   IOB_FB(const IOB_FB&) = delete;
   IOB_FB& operator=(const IOB_FB&) = delete;
 
-  // While the machine is built.
-  /// To be called after a device of that gateway was made, which also makes the gateway.
+  // These functions are called while the machine is built.
+  /// Adds this block to a gateway. A device of that gateway must have been made before, because the first
+  /// device creates the link to the gateway.
   void Attach(int gateway, std::string_view name);
-  /// Addresses are those of TWFdrv::GetIoAddress and of this class.
+  /// Has the gateway take an input from `source`. This address comes from TWFdrv::GetIoAddress or from
+  /// GetIoAddress of another block.
   void BindInput(std::string_view name, std::uint32_t source);
+  /// Has the gateway copy a result to `destination`, an address from TWFdrv::GetIoAddress.
   void BindOutput(std::uint32_t destination, std::string_view name);
-  /// Where the input or result lies; 0 when there is none of that name.
+  /// Returns the address of an input or result, or 0 when there is none of that name. It does not work for
+  /// alerts, which get the address of an input.
   [[nodiscard]] std::uint32_t GetIoAddress(std::string_view name) const;
 
-  /// The input, result or parameter of that name; null when there is none. A parameter counts from the next
-  /// download or WriteParameter on.
+  /// Returns the input, result or parameter of that name, or null when there is none. A parameter that is
+  /// written here reaches the gateway with the next WriteParameter or connect.
   [[nodiscard]] Word* Find(std::string_view name);
 
-  // These wait for the gateway.
-  /// Sends parameter `index`, counted from 0.
+  // These functions wait for the gateway.
+  /// Sends the present value of a parameter. `index` is its place in the kind's list, from 0.
   bool WriteParameter(int index);
+  /// Writes an object of this block on the gateway.
   bool WriteObject(int index, int subIndex, std::uint32_t value);
-  /// For the monitor: has the gateway report all inputs and results every `period` ms; 0: only alerts again.
+  /// Has the gateway report all inputs and results every `period` ms, as the monitor needs them. With 0 it
+  /// reports only alerts again.
   void SetOutputMode(int period);
 
-  /// For the monitor: what it shows, in its order.
+  /// One line of the monitor.
   struct Shown {
     std::string name;
     std::int32_t value = 0;
-    bool isReal = false;
+    bool isReal = false;  ///< `value` holds the bits of a floating-point number.
   };
+  /// What the monitor shows, in its order: inputs and results, figures computed from them, and parameters.
   struct Display {
     std::vector<Shown> values, computed, parameters;
   };
+  /// Returns what the monitor is to show now.
   [[nodiscard]] virtual Display UpdateDisplay() const;
 
-  // For the gateway.
-  /// Creates the block there. False when that failed.
+  // These functions are called by the gateway's link.
+  /// Creates this block on the gateway, with its parameters and bindings. Returns false when the block could
+  /// not be created or its values will not be reported.
   [[nodiscard]] virtual bool Download(IOB204_GATEWAY& gateway);
-  /// Cycle thread: sends the input words that changed.
+  /// Adds the input words that have changed to the next process data. Called by the cycle thread.
   void TransmitInputs(IOB204_GATEWAY& gateway);
-  /// The gateway's thread: takes word 1 to 4 as the gateway has it. Of an input word only the halves that are
-  /// bound to a source, as the driver writes the others.
+  /// Takes the value of a word, from 1 to 4, that the gateway has reported. In an input word only the bound
+  /// halves are taken, because the driver writes the others. Called by the gateway's thread.
   void TakeWord(IOB_FB_VALUE::Direction direction, int slot, std::uint64_t value);
 
   [[nodiscard]] const std::string& Name() const { return name_; }
@@ -97,6 +116,7 @@ class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
  protected:
   explicit IOB_FB(const IOB_FB_KIND& kind);
 
+  /// Numbers of words, and of halves of words, in the inputs and in the results.
   static constexpr int words = 4, halves = 2 * words;
 
   std::array<Word, halves> inputs_{}, results_{};
@@ -104,56 +124,63 @@ class IOB_FB : public std::enable_shared_from_this<IOB_FB> {
   std::array<Word, maxParameters> parameters_{};
 
  private:
+  /// Connects the input or result at `half` with process data at an address.
   struct Binding {
     int half = 0;
     std::uint32_t address = 0;
   };
-  /// A half's place among all blocks, as mapping words name it.
+  /// Returns the place of one of this block's halves among the halves of all blocks, as mapping words count
+  /// it.
   [[nodiscard]] std::uint32_t ImageIndex(int half) const;
-  /// The word whose changes the gateway reports by itself; 0: none.
+  /// Returns the number of the result word that has the alerts, or 0 for a kind without alerts.
   [[nodiscard]] int AlertSlot() const;
 
   const IOB_FB_KIND& kind_;
   std::string name_;
-  plat::Shared<int> number_ = 0;  ///< on the gateway, from 1
+  plat::Shared<int> number_ = 0;  ///< the block's number on the gateway, from 1
   std::weak_ptr<IOB204_GATEWAY> gateway_;
   std::vector<Binding> inputBindings_, outputBindings_;
-  std::array<bool, halves> isBound_{};
-  std::array<std::uint64_t, words> lastSent_{};             ///< cycle thread
-  plat::Shared<int> mappedInputs_ = 0, mappedResults_ = 0;  ///< indexes on the gateway
+  std::array<bool, halves> isBound_{};           ///< tells which inputs have a binding
+  std::array<std::uint64_t, words> lastSent_{};  ///< The input words that the gateway has. Cycle thread.
+  plat::Shared<int> mappedInputs_ = 0, mappedResults_ = 0;  ///< what IOB204_GATEWAY::MapIn has returned
 };
 
-/// Passes on one of six values, chosen by an index.
+/// Gives one of six values as its result. The input "index" tells which.
 class IOB_FB_SELECTOR : public IOB_FB {
  public:
   IOB_FB_SELECTOR();
 };
 
-/// Watches the difference of two values.
+/// Computes the difference of two values, and can raise an alert when the difference leaves a range.
 class IOB_FB_DELTA : public IOB_FB {
  public:
   IOB_FB_DELTA();
 };
 
+/// A PID controller with feed-forward.
 class IOB_FB_PID : public IOB_FB {
  public:
   IOB_FB_PID();
 
-  /// Stored as a whole or a real number, as the parameter "setp_is_int" tells.
+  /// Sets the input "set_point". The parameter "setp_is_int" tells whether the gateway takes it as a whole
+  /// number.
   void SetSetPoint(double value);
+  /// Also computes the sum of the controller's four shares, the scaled input value and the scaled
+  /// feed-forward.
   [[nodiscard]] Display UpdateDisplay() const override;
 };
 
-/// Computes expressions such as "r1=v1+v2;" of its inputs v1 to v8, parameters p1 to p8, results r1 to r8 and
-/// the temporary values t1 to t8.
+/// Computes expressions such as "r1=v1+v2;". Its inputs are called v1 to v8, its parameters p1 to p8, its
+/// results r1 to r8, and temporary values t1 to t8.
 class IOB_FB_COMPUTE : public IOB_FB {
  public:
   IOB_FB_COMPUTE();
 
-  /// An 'f' in an expression makes all operands after it floating-point numbers.
+  /// Adds expressions, each of which ends in ';' and needs an operator. An 'f' makes the operand in which it
+  /// stands, and all later ones of the expression, floating-point numbers.
   void AddExpressions(std::string_view text);
   [[nodiscard]] bool Download(IOB204_GATEWAY& gateway) override;
 
  private:
-  std::vector<std::uint32_t> expressions_;
+  std::vector<std::uint32_t> expressions_;  ///< each expression as the gateway takes it
 };

@@ -13,30 +13,39 @@
 
 namespace {
 
+/// Only the gateway's application serves the command port. The process-data port is also served by the
+/// bootloader, which takes firmware there.
 constexpr int commandPort = 50'000;
 constexpr int processDataPort = 50'001;
 
-/// How long the gateway's application may take to start before its bootloader is taken to be alone.
+/// The time that the gateway's application gets to start. When it still refuses connections after that time,
+/// but the process-data port accepts one, only the bootloader is running.
 constexpr std::int64_t applicationStartMs = 40'000;
+/// The longest time for one attempt to connect, and the pause before the next one.
 constexpr int connectMs = 3'000;
 constexpr int refusedPauseMs = 500;
 
-/// Commands of the start-up wait for nodes that boot or do not answer.
+/// How long a command may wait for its reply. In the start-up it may take longer, because the gateway waits
+/// for nodes that boot or do not answer.
 constexpr int startUpTimeoutMs = 10'000;
 constexpr int commandTimeoutMs = 500;
+/// How long sending process data may take, and how long the gateway may be silent once heartbeats run.
 constexpr int processDataTimeoutMs = 750;
 
-/// What the gateway holds in one of its own buffers.
+/// The most values of process data that are sent at once. Together they have 4096 bytes.
 constexpr std::size_t maxPdosOut = 256;
 
+/// The most inputs that the gateway can report, because their index is sent as one byte.
 constexpr std::size_t maxInputs = 255;
 
+/// The text of a bus error. `sub2` is the error's second sub-code, or 0 where the text does not depend on it.
 struct ErrorText {
   int code = 0, sub2 = 0;
   const char* text = "";
   unsigned flags = 0;
 };
 
+// In a text, $2 and $3 stand for the error's second and third sub-code.
 constexpr ErrorText errorTexts[] = {
     {accGatewayConnectFailed, 0, "<CPU connection failed>", errorNeedsRestart},
     {accGatewayCommandFailed, 0, "<CPU command failed>|<Can't get detailed error info>", errorNeedsRestart},
@@ -56,14 +65,16 @@ constexpr ErrorText errorTexts[] = {
     {accHeartbeatFailed, 0, "<Heartbeat failure>|CAN:$2 Node:$3", 0},
 };
 
-/// Closes the connection when only a part went out: the gateway would take all that follows it wrongly.
+/// Sends `data`. Closes the connection when only a part of the data could be sent, because the gateway would
+/// take the next data for the missing part.
 [[nodiscard]] plat::TransferResult SendWhole(plat::TcpSocket& connection, std::span<const std::byte> data) {
   const plat::TransferResult result = connection.send(data);
   if (result.kind != plat::Transfer::data && result.size > 0) connection.close();
   return result;
 }
 
-[[nodiscard]] IOB_SDO Object(int line, int node, int index, int subIndex) {
+/// Returns a request for an object, without its length and data.
+[[nodiscard]] IOB_SDO RequestFor(int line, int node, int index, int subIndex) {
   IOB_SDO object;
   object.line = static_cast<std::uint8_t>(line);
   object.node = static_cast<std::uint8_t>(node);
@@ -104,6 +115,7 @@ void IOB204_GATEWAY::RegisterErrorTexts() const {
   for (const ErrorText& error : errorTexts) {
     ERR_Register2(error.code, number_, error.sub2, title + error.text, error.flags);
   }
+  // The texts for the two CAN lines differ in the third sub-code, for which `errorTexts` has no column.
   ERR_Register3(accGatewayLost, number_, iobLostLine, 1, title + "<Connection lost>|<CAN:0 error>",
                 errorNeedsNewRun);
   ERR_Register3(accGatewayLost, number_, iobLostLine, 2, title + "<Connection lost>|<CAN:1 error>",
@@ -134,17 +146,17 @@ IOB204_GATEWAY::Answering IOB204_GATEWAY::Connect() {
   if (!commandEnd || !processDataEnd) return Answering::nothing;
 
   auto commands = std::make_unique<plat::TcpSocket>();
-  const std::int64_t end = plat::ticks_ms() + applicationStartMs;
-  bool isRunning = commands->connect(*commandEnd, connectMs) == 0;
-  while (!isRunning && plat::ticks_ms() < end) {
+  const std::int64_t deadline = plat::ticks_ms() + applicationStartMs;
+  bool isApplicationRunning = commands->connect(*commandEnd, connectMs) == 0;
+  while (!isApplicationRunning && plat::ticks_ms() < deadline) {
     if (TheBus.stopRequest.wait(refusedPauseMs)) return Answering::nothing;
-    isRunning = commands->connect(*commandEnd, connectMs) == 0;
+    isApplicationRunning = commands->connect(*commandEnd, connectMs) == 0;
   }
 
   auto processData = std::make_unique<plat::TcpSocket>();
   connectError_ = processData->connect(*processDataEnd, connectMs);
   if (connectError_ != 0) return Answering::nothing;
-  if (!isRunning) {
+  if (!isApplicationRunning) {
     TWFlogger::Printf(logChannel_, "Connected to bootloader");
     return Answering::bootloader;
   }
@@ -172,6 +184,7 @@ bool IOB204_GATEWAY::StartThreads() {
     return false;
   }
   {
+    // The start-up is over, so commands need no longer wait for nodes that boot.
     const std::scoped_lock lock(commandMutex_);
     commands_->set_send_timeout(commandTimeoutMs);
     commands_->set_receive_timeout(commandTimeoutMs);
@@ -179,6 +192,7 @@ bool IOB204_GATEWAY::StartThreads() {
     isStarting_ = false;
   }
   callbackThread_ = plat::Thread("gateway", plat::Priority::time_critical, [this] { CallbackThread(); });
+  // With one of these options the program sends no heartbeats, and the gateway may be silent for any time.
   if (TheApp->commandLine.Contains("-no_watchdog") || TheApp->commandLine.Contains("-no_heartbeat")) {
     return true;
   }
@@ -188,7 +202,9 @@ bool IOB204_GATEWAY::StartThreads() {
 }
 
 void IOB204_GATEWAY::SetOperational() {
-  if ((lineMask_ & 3) != 0) Command(IOB_BLOCK(IOB_LCAN_OPERATIONAL));
+  // Only nodes on these two lines have been configured.
+  const bool hasDevicesOnLines0Or1 = (lineMask_ & 3) != 0;
+  if (hasDevicesOnLines0Or1) Command(IOB_BLOCK(IOB_LCAN_OPERATIONAL));
 }
 
 bool IOB204_GATEWAY::SetBoardModeTimeout() {
@@ -202,11 +218,13 @@ void IOB204_GATEWAY::StopHeartbeat() {
   if (heartbeatThread_.joinable()) heartbeatThread_.join();
 }
 
+/// Also called when a start has failed, so that some or all of the threads may be missing.
 void IOB204_GATEWAY::Disconnect(Parting parting) {
   StopHeartbeat();
   {
     const std::scoped_lock lock(commandMutex_);
     if (commands_ == nullptr) return;
+    // A start allows each command 10 s, which is too long for a disconnect.
     commands_->set_send_timeout(commandTimeoutMs);
     commands_->set_receive_timeout(commandTimeoutMs);
   }
@@ -216,6 +234,7 @@ void IOB204_GATEWAY::Disconnect(Parting parting) {
     const std::scoped_lock lock(commandMutex_);
     commands_ = nullptr;
   }
+  // This also ends the callback thread's wait for data.
   processData_->close();
   if (callbackThread_.joinable()) callbackThread_.join();
   processData_ = nullptr;
@@ -223,7 +242,7 @@ void IOB204_GATEWAY::Disconnect(Parting parting) {
 
 void IOB204_GATEWAY::HeartbeatThread() {
   constexpr int periodMs = 250;
-  constexpr std::int64_t lateMs = 500;
+  constexpr std::int64_t lateMs = 500;  // A longer time between two heartbeats is logged.
   TWFlogger::Printf(logChannel_, "Heartbeat Thread Started");
   const auto send = [this](const IOB_WORDS<3>& times) {
     const std::scoped_lock lock(commandMutex_);
@@ -237,7 +256,8 @@ void IOB204_GATEWAY::HeartbeatThread() {
       if (!ending_) SetError(accGatewayLost, iobLostWriting);
       return;
     }
-    // The gateway sends heartbeats of its own from now on.
+    // From now on the gateway has to send heartbeats of its own. When nothing arrives for 750 ms, the
+    // callback thread reports the gateway as lost.
     processData_->set_receive_timeout(processDataTimeoutMs);
     stopping = stopHeartbeat_.wait(periodMs);
     if (const std::int64_t took = plat::ticks_ms() - begin; took > lateMs) {
@@ -268,6 +288,7 @@ bool IOB204_GATEWAY::Command(const IOB_BLOCK& block, IOB_REPLY& reply) {
   }
   if (reply.result == 0) return true;
 
+  // The names of these two commands begin with a '#', which `name + 1` leaves out.
   if (block.code == IOB_READ_SDO || block.code == IOB_WRITE_SDO) {
     const auto object = block.As<IOB_SDO>();
     TWFlogger::Printf(logChannel_, "%s can_id=%d node_id=%d COB=%X:%02X error!", name + 1, object.line,
@@ -275,6 +296,8 @@ bool IOB204_GATEWAY::Command(const IOB_BLOCK& block, IOB_REPLY& reply) {
   } else {
     TWFlogger::Printf(logChannel_, "%s error!", name);
   }
+  // CheckError itself sends these two commands, so their failure must not call it again. And after
+  // IOB_STOP_CONNECTION the program leaves the gateway, so it no longer matters what is wrong there.
   const bool asksForErrors = block.code == IOB_LCAN_GET_STATUS || block.code == IOB_LCAN_GET_ERROR_DETAILS;
   if (!asksForErrors && block.code != IOB_STOP_CONNECTION) CheckError();
   return false;
@@ -291,16 +314,17 @@ std::optional<IOB204_GATEWAY::Failure> IOB204_GATEWAY::Exchange(const IOB_BLOCK&
     return Failure{IOB_STEP::write, sent};
   }
 
-  // Replies come in the order of the commands. What is owed beyond the last one belongs to commands that
-  // were given up: it is read and dropped.
+  // The gateway replies in the order of the commands. When the program has not waited for an earlier reply to
+  // the end, the rest of that reply comes first. It is received into `reply` too, and then overwritten.
   const std::span own = std::as_writable_bytes(std::span(&reply, 1));
   owedBytes_ += own.size();
   while (owedBytes_ > 0) {
-    const std::size_t late = owedBytes_ > own.size() ? owedBytes_ - own.size() : 0;
-    const auto rest = late > 0 ? own.first(std::min(late, own.size())) : own.last(owedBytes_);
+    const std::size_t earlier = owedBytes_ > own.size() ? owedBytes_ - own.size() : 0;
+    const auto rest = earlier > 0 ? own.first(std::min(earlier, own.size())) : own.last(owedBytes_);
     const plat::TransferResult received = commands_->receive(rest);
     if (received.kind != plat::Transfer::data) {
-      // The start has hundreds of commands, and each would wait as long for a gateway that stalls.
+      // A start has many commands, and with a gateway that stalls each of them would wait for 10 s. Once the
+      // connection is closed, they fail at once.
       if (isStarting_) commands_->close();
       return Failure{IOB_STEP::read, received};
     }
@@ -310,12 +334,15 @@ std::optional<IOB204_GATEWAY::Failure> IOB204_GATEWAY::Exchange(const IOB_BLOCK&
 }
 
 void IOB204_GATEWAY::CheckError() {
+  // Bits in the second level of the error details.
   constexpr std::uint32_t noDevices = 0x4, nodeNotReady = 0x400;
   IOB_REPLY reply;
+  // A sub-code that names a line counts from 1 here, and from 0 where a node's number follows.
   if (!Command(IOB_BLOCK(IOB_LCAN_GET_STATUS), reply)) return SetError(accGatewayCommandFailed);
   const auto lines = reply.As<IOB_STATUS>().lines;
   const auto failed =
       std::ranges::find_if(lines, [](std::uint32_t line) { return (line & IOB_STATUS::lineFailed) != 0; });
+  // No line has failed, so the gateway has no more to tell about the refused command.
   if (failed == lines.end()) return;
 
   const int line = static_cast<int>(failed - lines.begin());
@@ -340,19 +367,20 @@ std::string IOB204_GATEWAY::NodeText(int line, int node) const {
 // Objects and mappings
 
 int IOB204_GATEWAY::ReadSdo(int line, int node, int index, int subIndex, std::span<std::uint8_t> buffer) {
-  IOB_SDO object = Object(line, node, index, subIndex);
+  IOB_SDO object = RequestFor(line, node, index, subIndex);
   IOB_REPLY reply;
   object.length = static_cast<std::uint8_t>(std::min(buffer.size(), reply.data.size()));
   if (!Command(IOB_BLOCK(IOB_READ_SDO, object), reply) || reply.value > reply.data.size()) return 0;
 
   const std::size_t length = std::min<std::size_t>(reply.value, buffer.size());
+  // What the object does not fill of the buffer becomes 0.
   std::ranges::fill(std::ranges::copy_n(reply.data.begin(), length, buffer.begin()).out, buffer.end(), 0);
   return static_cast<int>(length);
 }
 
 bool IOB204_GATEWAY::WriteSdo(int line, int node, int index, int subIndex,
                               std::span<const std::uint8_t> data) {
-  IOB_SDO object = Object(line, node, index, subIndex);
+  IOB_SDO object = RequestFor(line, node, index, subIndex);
   if (data.size() > object.data.size()) return false;
   object.length = static_cast<std::uint8_t>(data.size());
   std::ranges::copy(data, object.data.begin());
@@ -365,6 +393,7 @@ int IOB204_GATEWAY::MapIn(int line, int node, InputKind kind, int pdo, Reports r
   int index = 0;
   {
     const std::scoped_lock lock(inputsMutex_);
+    // The list outlives a connection. So an input that was mapped before gets its former index again.
     const auto known = std::ranges::find(inputs_, wanted);
     if (known == inputs_.end() && inputs_.size() == maxInputs) return 0;
     index = static_cast<int>(known - inputs_.begin()) + 1;
@@ -397,6 +426,7 @@ bool IOB204_GATEWAY::ConfigureInput(int index, const MappedInput& input, Reports
 }
 
 bool IOB204_GATEWAY::MapPdoToPdo(std::uint32_t source, std::uint32_t destination) {
+  // The two numbers before the words are the same in each such command.
   return Command(IOB_BLOCK(IOB_PDO_TO_PDO_MAP, std::array<std::uint32_t, 4>{1, 0, source, destination}));
 }
 
@@ -422,6 +452,7 @@ void IOB204_GATEWAY::FlushPdos() {
   const bool sent = processData_ != nullptr &&
                     SendWhole(*processData_, std::as_bytes(std::span(pdosOut_))).kind == plat::Transfer::data;
   pdosOut_.clear();
+  // A failure of the process-data connection has this sub-code whether it shows in reading or in writing.
   if (!sent && !ending_) SetError(accGatewayLost, iobLostReading);
 }
 

@@ -24,23 +24,25 @@
 
 class IOB_FB;
 
-/// How a gateway was lost: the second sub-code of accGatewayLost.
+/// How a gateway was lost. This is the second sub-code of the error accGatewayLost.
 enum IOB_LOSS : int {
-  iobLostByException = 91,
-  iobLostLine = 94,
-  iobLostOurHeartbeat = 95,
-  iobLostWriting = 101,
-  iobLostReading = 102,
+  iobLostByException = 91,   ///< The gateway has reported a failure of its own program.
+  iobLostLine = 94,          ///< A CAN line has failed.
+  iobLostOurHeartbeat = 95,  ///< The gateway misses the heartbeat of this program.
+  iobLostWriting = 101,      ///< The heartbeat of this program could not be sent.
+  iobLostReading = 102,      ///< The process-data connection has failed or fallen silent.
 };
 
+/// What the program was doing on a connection when a transfer failed.
 enum class IOB_STEP { read, write };
 
-/// The link to one IOB204 gateway, which carries two CAN lines over Ethernet and runs function blocks. One
-/// connection takes commands, each with its reply; the other carries process data both ways.
+/// The link to one IOB204 gateway, a board that connects two CAN lines to the Ethernet and runs function
+/// blocks. The link has two connections: one carries commands and their replies, the other carries process
+/// data both ways.
 ///
-/// The gateway is brought up, and taken down, by the thread that starts and stops the automation. In between
-/// two threads of its own live: one receives process data, the other sends heartbeats. Objects and mappings
-/// may be asked for by any thread. The process data to the gateway belong to the automation cycle.
+/// The thread that starts and stops the automation brings the gateway up and takes it down. In between the
+/// link has two threads of its own: one receives process data, the other sends heartbeats. Any thread may ask
+/// for objects and mappings. While the automation cycle runs, only the cycle sends process data.
 class IOB204_GATEWAY {
  public:
   IOB204_GATEWAY(int number, std::string name);
@@ -48,71 +50,97 @@ class IOB204_GATEWAY {
   IOB204_GATEWAY(const IOB204_GATEWAY&) = delete;
   IOB204_GATEWAY& operator=(const IOB204_GATEWAY&) = delete;
 
-  // While the machine is built.
+  // These two are called while the machine is built.
+  /// Notes that CAN line `line` has a device.
   void UseLine(int line) { lineMask_ |= 1u << line; }
-  /// Returns the block's number, from 1.
+  /// Adds a function block, which each Initialize creates on the gateway. Returns the block's number, from 1.
   int AddBlock(std::shared_ptr<IOB_FB> block);
 
   // Start and end.
+  /// How an Initialize has ended. `restart`: a node was given new firmware or settings, so the buses have to
+  /// connect again. `unreachable`: the gateway's application could not be reached. `failed`: a later step has
+  /// failed.
   enum Result { restart = 4, ready = 5, unreachable = 6, failed = 7 };
-  /// Brings the gateway from a closed connection to configured nodes, ready drivers and running function
-  /// blocks. Updates its firmware where a package differs.
+  /// Connects to the gateway, configures its lines and nodes, initialises their drivers, and creates the
+  /// function blocks. Before that, it updates the gateway's firmware when there is a package of another
+  /// version.
   [[nodiscard]] Result Initialize();
-  /// False when the connection is gone already.
+  /// Starts the threads that receive process data and send heartbeats. Returns false when the connection is
+  /// gone already.
   [[nodiscard]] bool StartThreads();
+  /// Has the gateway start the exchange of process data with its nodes.
   void SetOperational();
-  /// Ends the heartbeats; done for all gateways before the first is disconnected. What breaks from now on is
-  /// no error.
+  /// Ends the heartbeats, and waits for their thread. From now on a broken connection is no error. The bus
+  /// calls this for all gateways before it disconnects the first of them.
   void StopHeartbeat();
-  /// Whether the gateway is told to stop first.
+  /// How to disconnect: `withStop` tells the gateway before that the program leaves, `withoutStop` does not.
   enum class Parting { withStop, withoutStop };
+  /// Ends the threads and closes both connections. Does nothing when there is no connection.
   void Disconnect(Parting parting);
-  /// Sets the board's mode with the time-out of the parameter "TWF.IOB204.PowerDownTimeout".
+  /// Sets the gateway's mode for powering down, with the parameter "TWF.IOB204.PowerDownTimeout" as its
+  /// time-out. Only the gateway's firmware knows the time-out's unit.
   bool SetBoardModeTimeout();
 
-  // Objects and mappings. Each waits for the gateway.
-  /// The number of bytes read, 0 when that failed. What the object does not fill is 0.
+  // Objects and mappings. Each of these calls waits for the gateway's reply.
+  /// Reads an object of a node or function block. Returns the number of bytes read, or 0 after a failure. The
+  /// rest of the buffer is filled with 0.
   int ReadSdo(int line, int node, int index, int subIndex, std::span<std::uint8_t> buffer);
+  /// Writes an object of a node or function block, of 52 bytes at most.
   bool WriteSdo(int line, int node, int index, int subIndex, std::span<const std::uint8_t> data);
+  /// What the gateway is to report. `objectsOrInputs`: process-data objects of a node, or the input words of
+  /// a function block. `blockResults`: the result words of a function block.
   enum InputKind : std::uint8_t { objectsOrInputs = 0, blockResults = 1 };
+  /// The way in which the gateway reports an input.
   struct Reports {
     bool enabled = true;
     int interval = 0;  ///< ms between two reports at least
   };
+  /// Given as `pdo`, this number stands for all process-data objects of a node, or all words of a function
+  /// block. The gateway gets iobAllPdos in its place.
   static constexpr int allPdos = 15;
-  /// Has the gateway report a process-data object of a node, a word of a function block, or `allPdos`.
-  /// Returns the input's index, 0 when it failed.
+  /// Has the gateway report a process-data object of a node, or a word of a function block. Both are counted
+  /// from 1. Returns the index under which the gateway keeps this input, or 0 after a failure.
   int MapIn(int line, int node, InputKind kind, int pdo, Reports reports);
-  /// Changes the PDO number and the reports of an input.
+  /// Changes which object or word an input reports, and how often. `index` is what MapIn has returned.
   bool UpdateMapIn(int index, int pdo, Reports reports);
-  /// Copies a function block's result into process data of a node.
+  /// Has the gateway copy a function block's result into process data of a node from now on. Both places are
+  /// given as the mapping words of function_block.cpp.
   bool MapPdoToPdo(std::uint32_t source, std::uint32_t destination);
-  /// Returns the new function block's number on the gateway, 0 when it failed.
+  /// Creates a function block of kind IOB_FB_KIND::type on the gateway. Returns the block's number there, or
+  /// 0 after a failure.
   int CreateBlock(int type);
 
   // Process data to the gateway.
-  /// `number`: of the object or the block's word, from 1.
+  /// Adds a value to those that the next FlushPdos sends. `number` is that of the node's process-data object
+  /// or of the function block's input word, from 1.
   void AddPdo(int line, int node, int number, std::uint64_t value);
+  /// Sends all values that were added.
   void FlushPdos();
-  /// Once per cycle: sends what the function blocks need, and all that was added.
+  /// Adds the changed inputs of the function blocks, and sends all values that were added. Called once per
+  /// automation cycle.
   void TransmitPdos();
 
   // Firmware.
+  /// The owner of a firmware: the gateway's processor, its CAN controller, or a node. Each number is the code
+  /// that opens such a transfer.
   enum class Target : std::uint32_t { cpu = 14, can = 42, node = 48 };
-  /// Restarts the gateway, whose bootloader then waits for an update.
+  /// Restarts the gateway into its bootloader, which then waits for an update. Disconnects, and returns after
+  /// 15 s. Returns false when the gateway has refused or the program ends.
   bool PrepareFirmwareUpdate();
-  /// Sends firmware to the bootloader; `label` names what is updated. The bootloader may refuse before any of
-  /// it is sent.
+  /// Sends firmware to the gateway's bootloader. `label` is the name of the updated part in the progress
+  /// text. `line` and `node` are needed for Target::node only. The result is `refused` when the bootloader
+  /// has refused before any firmware was sent.
   ACC_DEV::Update UpdateFirmware(std::string_view label, const IOB204_FIRMWARE& firmware, Target target,
                                  int line = 0, int node = 0);
 
-  /// For the monitors, in their order.
+  /// The figures that the gateway monitor shows, in its order. The figures of the two CAN lines tell their
+  /// load. Only the gateway's firmware knows their units, and what "CounterHigh" counts.
   enum Statistic {
-    temperature,
-    loopTime,     ///< µs
-    maxLoopTime,  ///< µs
-    maxPdosSent,  ///< in one cycle
-    maxPdosReceived,
+    temperature,      ///< degrees
+    loopTime,         ///< µs that the gateway's own cycle takes
+    maxLoopTime,      ///< the longest such time, in µs
+    maxPdosSent,      ///< the most values in one transmission to the gateway
+    maxPdosReceived,  ///< the most values in one packet from the gateway
     can0Rate,
     can0CounterHigh,
     can0MaxRate,
@@ -128,33 +156,42 @@ class IOB204_GATEWAY {
   [[nodiscard]] int Number() const { return number_; }
   [[nodiscard]] const std::string& Name() const { return name_; }
   [[nodiscard]] int LogChannel() const { return logChannel_; }
-  /// Any thread, also while the machine is built.
+  /// Returns all function blocks of this gateway. Any thread may ask, also while the machine is built.
   [[nodiscard]] std::vector<std::shared_ptr<IOB_FB>> Blocks() const;
 
-  plat::Shared<int> logLevel = 2;  ///< above 2 each command is logged
+  /// Above 2 each command is logged when it is sent, except those whose name in iobCommandNames has a '#'.
+  plat::Shared<int> logLevel = 2;
 
  private:
   using Connection = std::unique_ptr<plat::TcpSocket>;
 
+  /// Registers the texts of this gateway's errors, which contain its name.
   void RegisterErrorTexts() const;
 
   // Connections.
+  /// Which program of the gateway has answered.
   enum class Answering { nothing, application, bootloader };
+  /// Connects to the gateway's application, for which it waits up to 40 s. When only the bootloader answers,
+  /// no connection stays open, because UpdateFirmware makes its own.
   [[nodiscard]] Answering Connect();
+  /// Sends a command and waits for the reply. Returns true when the gateway has carried the command out. Logs
+  /// a failure, and has CheckError look for the reason when the gateway has refused the command.
   bool Command(const IOB_BLOCK& block, IOB_REPLY& reply);
   bool Command(const IOB_BLOCK& block);
   struct Failure {
     IOB_STEP step = IOB_STEP::write;
     plat::TransferResult result;
   };
+  /// Sends a command and receives the reply. Returns nothing when that has worked.
   [[nodiscard]] std::optional<Failure> Exchange(const IOB_BLOCK& block, IOB_REPLY& reply);
-  /// To be called under commandMutex_.
+  /// Sends a command without waiting for a reply. To be called under commandMutex_.
   [[nodiscard]] plat::TransferResult SendBlock(const IOB_BLOCK& block);
-  /// After a refused command: asks what is wrong and reports it.
+  /// Asks the gateway what is wrong on its lines, and reports a failure there as a bus error.
   void CheckError();
-  /// The name of the device at that line and node, as errors add it to their text.
+  /// Returns the name of the device at that line and node, in brackets, as errors add it to their text.
   [[nodiscard]] std::string NodeText(int line, int node) const;
 
+  /// An input that the gateway reports, with the arguments of MapIn.
   struct MappedInput {
     std::uint8_t line = 0, node = 0;
     InputKind kind = objectsOrInputs;
@@ -162,106 +199,145 @@ class IOB204_GATEWAY {
 
     friend bool operator==(const MappedInput&, const MappedInput&) = default;
   };
+  /// Tells the gateway what the input of that index is and how to report it.
   [[nodiscard]] bool ConfigureInput(int index, const MappedInput& input, Reports reports);
 
   // Start-up.
-  /// Notes that something failed, unless a better reason is known, and returns the result.
+  /// Reports that something has failed, unless another error already tells why or the program ends. Returns
+  /// `result`.
   Result Fail(Result result) const;
-  /// Connects, and updates the gateway's own firmware until nothing is left to update.
+  /// Connects to the gateway's application. Before that, updates the gateway's firmware until there is
+  /// nothing left to update.
   [[nodiscard]] Result ReachApplication();
+  /// A firmware package for a part of the gateway.
   struct Update {
-    const char* part = "";
+    const char* part = "";  ///< the part's name in the log and the progress text
     Target target = Target::cpu;
     std::string path;
     IOB204_FIRMWARE firmware;
   };
-  /// The newest package, when it differs from the `version` that the gateway has, and was not refused. No
-  /// `version`: the gateway has nothing that works.
+  /// Returns the newest package for a part of the gateway, or nothing when there is no sound package or the
+  /// part needs none. A part needs none when its firmware has the package's version or is under development,
+  /// or when the gateway has refused the package before. `version` is what the part's firmware reports. It is
+  /// missing when only the bootloader works, and then any package will do.
   [[nodiscard]] std::optional<Update> FindUpdate(const char* part, Target target,
                                                  std::optional<int> version) const;
+  /// Tells the gateway which CAN lines are used, and their bit rate.
   [[nodiscard]] bool ConfigureLines();
-  /// False when a silent node was given new firmware: the buses have to connect again.
+  /// Asks each node that the machine's configuration expects, and logs which of them answer. Returns false
+  /// after an attempt to give a silent node new firmware, because the buses then have to connect again.
   [[nodiscard]] bool ScanNetwork();
+  /// Does ScanNetwork's work for one line.
   [[nodiscard]] bool ScanLine(int line);
+  /// Tries to bring a silent node back by new firmware. Returns false when there is no package for the node,
+  /// or when the update could not begin. Otherwise the buses are disconnected now, and have to connect again.
   [[nodiscard]] bool Recover(ACC_DEV& device);
+  /// Tells the gateway of all nodes, and waits until it is ready to work with them.
   [[nodiscard]] bool ConfigureNodes();
+  /// Tells the gateway of one node: its board, and how to watch over it.
   [[nodiscard]] bool ConfigureNode(const ACC_DEV& device);
+  /// Waits until the gateway has initialised the nodes. Returns false when the gateway reports a failure, or
+  /// after a minute.
   [[nodiscard]] bool WaitForNodes();
+  /// Initialises a device's driver, has the gateway report the device's inputs, and adds its first outputs.
   [[nodiscard]] Result InitDevice(ACC_DEV& device);
+  /// Fills nodeNames_.
   void NoteNodeNames();
-  /// The gateway's devices on lines 0 and 1 that are online and have a driver.
+  /// Returns the gateway's devices on CAN lines 0 and 1 that are online and have a driver.
   [[nodiscard]] std::vector<ACC_DEVptr> Devices() const;
 
+  /// How one attempt to send firmware has ended. `refused`: none of it was sent. `failed`: it broke off.
+  /// `again`: another attempt may help.
   enum class Transfer { done, refused, failed, again };
+  /// Makes one attempt to send firmware over a new connection to the bootloader.
   [[nodiscard]] Transfer SendFirmware(plat::TcpSocket& socket, std::string_view label,
                                       const IOB204_FIRMWARE& firmware, Target target, int line, int node);
 
   // Threads.
+  /// Tells the gateway every 250 ms that the program lives, until StopHeartbeat.
   void HeartbeatThread();
+  /// Receives packets and handles their messages until the connection fails or what arrives makes no sense
+  /// any more. Reports this as a bus error, unless the program is disconnecting.
   void CallbackThread();
+  /// The two parts of a packet, which the callback thread receives one after the other.
   enum class PacketPart { length, body };
+  /// Fills `data` with the given part of a packet. Returns false when the connection fails or stays silent.
   [[nodiscard]] bool ReceiveAll(std::span<std::uint8_t> data, PacketPart part);
-  /// False when the packet broke off before any known message, and so made no sense.
+  /// Handles all messages of a packet. Returns false when the packet made no sense: it broke off before any
+  /// message of a known code.
   bool HandlePacket(std::span<const std::uint8_t> packet);
   void LogUnknown(std::span<const std::uint8_t> message) const;
-  /// False when the message is too short for its code.
+  /// Handles one message of a known code. Returns false when the message is too short for its code. With
+  /// `log` also the frequent messages are logged. Each function `On...` below does this for one code.
   [[nodiscard]] bool HandleMessage(std::span<const std::uint8_t> message, bool log);
   [[nodiscard]] bool OnHeartbeat(std::span<const std::uint8_t> message, bool log);
   [[nodiscard]] bool OnLineState(std::span<const std::uint8_t> message);
+  /// Logs what has failed on a CAN line, and reports it as a bus error.
   void OnLineFailure(int line, const IOB_ERROR_DETAILS& details);
   [[nodiscard]] bool OnBridgeState(std::span<const std::uint8_t> message);
   [[nodiscard]] bool OnEmergency(std::span<const std::uint8_t> message, bool log);
   [[nodiscard]] bool OnPdo(std::span<const std::uint8_t> message, bool log);
+  /// Gives the words that a message reports to their function block.
   [[nodiscard]] bool OnBlockWords(const IOB_PDO& pdo, std::span<const std::uint8_t> message);
+  /// Compares the gateway's timestamps with the times at which they arrive, and logs a timestamp that is more
+  /// than 10 s ahead.
   void CheckJitter(std::uint32_t timestamp, const ACC_DEV& device, int pdo);
 
+  /// Reports a bus error whose first sub-code is this gateway's number.
   void SetError(int code, int sub2 = 0, int sub3 = 0, std::string_view text = {}) const;
 
   const int number_;
   const std::string name_;
   const int logChannel_;
-  unsigned lineMask_ = 0;  ///< bit i: there are devices on CAN line i
-  /// Grows only while no thread of the buses runs, so that these read it without the lock.
+  unsigned lineMask_ = 0;  ///< Bit i is set when CAN line i has a device.
+  /// The function blocks. New ones are added only while no thread of the buses runs. So these threads read
+  /// the list without the lock, and only others need it.
   std::vector<std::shared_ptr<IOB_FB>> blocks_;
   mutable plat::Mutex blocksMutex_;
 
-  /// One command and its reply at a time.
+  /// Held for one command and its reply, so that each caller gets the reply to his own command.
   plat::Mutex commandMutex_;
-  Connection commands_;        ///< under commandMutex_
-  std::size_t owedBytes_ = 0;  ///< of replies that came too late; under commandMutex_
-  bool isStarting_ = false;    ///< no threads watch the gateway yet; under commandMutex_
+  Connection commands_;  ///< The command connection, or null. Under commandMutex_.
+  /// The number of bytes that the gateway still has to send as replies. There can be some while no command is
+  /// under way, because a reply did not come in time. Under commandMutex_.
+  std::size_t owedBytes_ = 0;
+  /// True from Connect to StartThreads. A reply that is missing then ends the connection, see Exchange. Under
+  /// commandMutex_.
+  bool isStarting_ = false;
 
-  /// The devices' names by line and node, for the texts of errors. Any thread may have a command refused,
-  /// even while the bus drops its devices.
+  /// The devices' names by line and node, for the texts of errors. This is a copy, because any thread may
+  /// need a name, even while the bus drops its devices.
   plat::Guarded<std::map<std::pair<int, int>, std::string>> nodeNames_;
 
-  int connectError_ = 0;  ///< of the last attempt
+  int connectError_ = 0;  ///< the error number of the last attempt to connect, or 0
 
-  Connection processData_;  ///< stays the same while threads run
-  std::vector<IOB_WR_PDO> pdosOut_;
+  Connection processData_;  ///< The process-data connection, or null. Stays the same while threads run.
+  std::vector<IOB_WR_PDO> pdosOut_;  ///< the values that the next FlushPdos sends
 
-  /// Inputs that the gateway reports; the first has index 1. They keep their places for the next connect.
-  plat::Mutex inputsMutex_;
+  plat::Mutex inputsMutex_;  ///< guards inputs_
+  /// The inputs that the gateway reports; the first has index 1. An input keeps its index when the gateway is
+  /// connected again.
   std::vector<MappedInput> inputs_;
 
-  std::atomic<bool> ending_ = false;
+  std::atomic<bool> ending_ = false;  ///< The program is disconnecting, so a broken connection is no error.
   plat::Event stopHeartbeat_{plat::Event::Reset::manual};
   plat::Thread heartbeatThread_;
   plat::Thread callbackThread_;
 
-  // Callback thread only.
-  bool toldResetCounter_ = false;
-  /// How far the gateway's timestamps drift from the time of their arrival.
+  // Only the callback thread uses what follows.
+  bool toldResetCounter_ = false;  ///< The log has the gateway's reset counter.
+  /// What CheckJitter remembers of the gateway's timestamps. All times are in ms.
   struct Jitter {
-    std::int64_t firstArrival = 0;  ///< ms, on plat::ticks_ms(); 0: none yet
-    std::uint32_t firstTimestamp = 0;
-    std::int64_t average = 0;
-    int samples = 0;
+    std::int64_t firstArrival = 0;  ///< when the first timestamp came, on plat::ticks_ms(); 0: none has come
+    std::uint32_t firstTimestamp = 0;  ///< on the gateway's clock
+    std::int64_t average = 0;          ///< by how much the first timestamps were ahead
+    int samples = 0;                   ///< how many timestamps the average includes
   };
   Jitter jitter_;
 };
 
-/// Where a gateway's port is to be found.
+/// Returns the network address of a gateway's port, or nothing when the computer's settings give no valid
+/// one.
 [[nodiscard]] std::optional<plat::Endpoint> IOB_Endpoint(int gateway, int port);
-/// Logs why a step ended early.
+/// Logs why a transfer failed: by a time-out, or with an error number.
 void IOB_LogTransfer(int channel, IOB_STEP step, const plat::TransferResult& result);

@@ -8,6 +8,7 @@
 
 std::optional<IOB_ADDRESS> IOB_ADDRESS::Parse(std::string_view address) {
   IOB_ADDRESS place{.gateway = ACC_NumberAfter(address, "tarn_iob:").value_or(0)};
+  // An address without a line and node means line 0 and node 0.
   for (const auto& [key, line] : {std::pair("can0:", 0), std::pair("can1:", 1), std::pair("can3:", 3)}) {
     const auto node = ACC_NumberAfter(address, key);
     if (!node) continue;
@@ -19,6 +20,7 @@ std::optional<IOB_ADDRESS> IOB_ADDRESS::Parse(std::string_view address) {
   return place;
 }
 
+// The file of ACC_BUS does not know the class of the gateways. So these two functions of ACC_BUS stand here.
 std::shared_ptr<IOB204_GATEWAY> ACC_BUS::Gateway(int gateway) const {
   const auto* const bus = Find<IOB204_BUS>();
   return bus != nullptr ? bus->Gateway(gateway) : nullptr;
@@ -54,6 +56,8 @@ void IOB204_BUS::Free() {
 }
 
 bool IOB204_BUS::ConnectGateways() {
+  // No gateway starts its nodes before all gateways are ready. So no node exchanges process data yet when one
+  // gateway fails.
   for (const auto& gateway : gateways_) {
     if (gateway != nullptr && gateway->Initialize() != IOB204_GATEWAY::ready) return false;
   }
@@ -73,6 +77,8 @@ void IOB204_BUS::TransmitGatewayPdos() {
 }
 
 void IOB204_BUS::DisconnectGateways() {
+  // This comes first for all gateways. So a connection that breaks while another gateway is being
+  // disconnected is no error.
   for (const auto& gateway : gateways_) {
     if (gateway != nullptr) gateway->StopHeartbeat();
   }

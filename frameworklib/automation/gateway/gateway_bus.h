@@ -9,15 +9,18 @@
 #include "frameworklib/automation/bus/fieldbus.h"
 #include "platform/threads/shared.h"
 
-/// Where a node behind a gateway is.
+/// The place of a node behind a gateway. A gateway has the CAN lines 0 and 1. An address may also name a line
+/// 3, but the program does not configure such a node, and asks for no process data of it.
 struct IOB_ADDRESS {
   int gateway = 0, line = 0, node = 0;
 
-  /// Reads an address such as "tarn_iob:1->can0:8"; none when there can be no such gateway or node.
+  /// Reads an address such as "tarn_iob:1->can0:8". Returns nothing when the gateway's or the node's number
+  /// is out of range.
   [[nodiscard]] static std::optional<IOB_ADDRESS> Parse(std::string_view address);
 };
 
-/// All IOB204 gateways, as one bus. Each is made by the first device that names it.
+/// The bus that consists of all IOB204 gateways. The first device whose address names a gateway creates the
+/// link to this gateway.
 class IOB204_BUS : public ACC_FIELDBUS {
  public:
   [[nodiscard]] ACC_DEVptr CreateDevice(std::string_view address) override;
@@ -26,15 +29,20 @@ class IOB204_BUS : public ACC_FIELDBUS {
   void Disconnect() override { DisconnectGateways(); }
   void Free() override;
 
-  /// Null when no device named it. Any thread.
+  /// Returns the link to a gateway, or null when no device's address has named that gateway. Any thread may
+  /// ask.
   [[nodiscard]] std::shared_ptr<IOB204_GATEWAY> Gateway(int number) const;
 
  private:
+  /// Brings up all gateways one after the other, and then starts them. Returns false at the first one that
+  /// fails.
   [[nodiscard]] bool ConnectGateways();
+  /// Sends each gateway the process data of this cycle.
   void TransmitGatewayPdos();
   void DisconnectGateways();
 
+  /// The links by the gateways' numbers. Place 0 stays empty.
   using Gateways = std::array<std::shared_ptr<IOB204_GATEWAY>, ACC_BUS::maxGateways + 1>;
-  Gateways gateways_;                      ///< for the threads that connect and cycle
-  plat::Guarded<Gateways> shownGateways_;  ///< the same for all others
+  Gateways gateways_;                      ///< for the threads that build the machine, connect and cycle
+  plat::Guarded<Gateways> shownGateways_;  ///< a copy of gateways_ for all other threads
 };

@@ -1,5 +1,5 @@
-// What a gateway sends on its own: heartbeats, errors, emergencies and process data. All of this runs on the
-// gateway's callback thread.
+// This file handles what a gateway sends without being asked: heartbeats, errors, emergencies and process
+// data. All functions here run on the gateway's callback thread.
 
 #include <algorithm>
 #include <utility>
@@ -11,13 +11,16 @@
 
 namespace {
 
+/// The longest packet that can be received. A longer one ends the connection.
 constexpr std::size_t packetLimit = 4096;
-/// A packet beyond this size is unusual; its messages are logged.
+/// A packet above this size is unusual, so its messages are logged.
 constexpr std::size_t usualPacket = 1500;
 
-/// So many packets in a row that make no sense: we are out of step with the gateway.
+/// After so many packets in a row that make no sense, the program has lost track of where packets begin, and
+/// gives the connection up.
 constexpr int garbledLimit = 3;
 
+/// Returns true for the codes of IOB_MESSAGE.
 [[nodiscard]] bool IsKnown(std::uint8_t code) {
   return code == HEARTBEAT || (code >= LCAN_STATE_CHANGED && code <= RD_PDO_OBJECT);
 }
@@ -42,23 +45,24 @@ void IOB204_GATEWAY::CallbackThread() {
     garbled = length > 0 && HandlePacket(packet) ? 0 : garbled + 1;
     TheBus.counters.packetTime = plat::ticks() - begin;
   }
-  // When we leave the gateway, it ends the connection as well.
+  // While the program disconnects, the gateway may be the first to end the connection. That is no error.
   if (!ending_) SetError(accGatewayLost, iobLostReading);
   TWFlogger::Printf(logChannel_, "Callback Thread ended.");
 }
 
 bool IOB204_GATEWAY::ReceiveAll(std::span<std::uint8_t> data, PacketPart part) {
-  // What has begun to arrive is waited for once more.
-  bool begun = part == PacketPart::body;
-  bool patient = true;
+  // A packet that has begun to arrive gets a second time-out. Before a packet begins, one time-out means that
+  // the gateway has fallen silent.
+  bool hasBegun = part == PacketPart::body;
+  bool mayWaitAgain = true;
   while (!data.empty()) {
     const plat::TransferResult result = processData_->receive(std::as_writable_bytes(data));
     data = data.subspan(result.size);
-    begun |= result.size > 0;
+    hasBegun |= result.size > 0;
     if (result.kind == plat::Transfer::data) continue;
     if (!ending_) IOB_LogTransfer(logChannel_, IOB_STEP::read, result);
-    if (result.kind != plat::Transfer::timed_out || !begun || !patient) return false;
-    patient = false;
+    if (result.kind != plat::Transfer::timed_out || !hasBegun || !mayWaitAgain) return false;
+    mayWaitAgain = false;
   }
   return true;
 }
@@ -71,6 +75,7 @@ bool IOB204_GATEWAY::HandlePacket(std::span<const std::uint8_t> packet) {
     const std::size_t size = packet.size() >= sizeof(IOB_HEADER) ? packet[1] : 0;
     const bool fits = size >= sizeof(IOB_HEADER) && size <= packet.size();
     const bool known = fits && IsKnown(packet[0]);
+    // When a message has no sound size, the next one can't be found. So the rest of the packet is dropped.
     if (!fits || (known && !HandleMessage(packet.first(size), log))) {
       TWFlogger::Printf(logChannel_, "Callback: invalid data len (rx_len=%d)!",
                         static_cast<int>(packet.size()));
@@ -109,12 +114,15 @@ bool IOB204_GATEWAY::HandleMessage(std::span<const std::uint8_t> message, bool l
 }
 
 bool IOB204_GATEWAY::OnHeartbeat(std::span<const std::uint8_t> message, bool log) {
-  constexpr std::uint32_t rateUnit = 500;
+  constexpr std::uint32_t rateUnit = 500;  // The gateway counts its rates in 500ths.
   if (log) TWFlogger::Printf(logChannel_, "Callback 91 - HEARTBEAT");
+  // A message about a failure is shorter than a heartbeat, so only this much is read first.
   const auto failure = IOB_Read<IOB_FAILURE>(message);
   if (!failure) return false;
-  if ((failure->words[0] & 0xFF) != 0) {
-    // The gateway tells of the failure again with each heartbeat.
+  const bool hasFailed = (failure->words[0] & 0xFF) != 0;  // This byte is IOB_HEARTBEAT::failed.
+  if (hasFailed) {
+    // The gateway reports its failure with each heartbeat. It is logged only when SetError takes the error,
+    // so that the repeated reports don't fill the log.
     if (!TheBus.SetError(ACC_BUS::kindGateway, accGatewayLost, number_, iobLostByException)) return true;
     const auto& words = failure->words;
     TWFlogger::Printf(logChannel_, "Failure: %X,%X,%X,%X,%X,%X,%X,%X", words[0], words[1], words[2], words[3],
@@ -127,9 +135,10 @@ bool IOB204_GATEWAY::OnHeartbeat(std::span<const std::uint8_t> message, bool log
   const auto store = [this](int statistic, std::uint32_t value) {
     statistics[statistic] = static_cast<std::int32_t>(value);
   };
-  store(temperature, heartbeat->temperature >> 2);
+  store(temperature, heartbeat->temperature >> 2);  // from quarters of a degree
   store(loopTime, heartbeat->loopTime);
   store(maxLoopTime, heartbeat->maxLoopTime);
+  // In `Statistic` the four figures of a line follow each other.
   int first = can0Rate;
   for (const IOB_HEARTBEAT::Line& line : heartbeat->lines) {
     store(first, line.averageRate / rateUnit);
@@ -145,7 +154,8 @@ bool IOB204_GATEWAY::OnHeartbeat(std::span<const std::uint8_t> message, bool log
 }
 
 bool IOB204_GATEWAY::OnLineState(std::span<const std::uint8_t> message) {
-  constexpr std::uint8_t failures[] = {1, 8, 10};
+  // The general statuses that mean a failure. The status 10 has no name.
+  constexpr std::uint8_t failures[] = {IOB_STATUS::error, IOB_STATUS::criticalError, 10};
   const auto state = IOB_Read<IOB_LINE_STATE>(message);
   if (!state) return false;
   const auto& lines = state->lines;
@@ -163,7 +173,8 @@ bool IOB204_GATEWAY::OnLineState(std::span<const std::uint8_t> message) {
     if (!isFailed(lines[line])) continue;
     IOB_REPLY reply;
     if (!Command(IOB_BLOCK(IOB_LCAN_GET_ERROR_DETAILS, line), reply)) {
-      // Some node's inputs may stand still now.
+      // The gateway does not tell what has failed. This is an error too, because the inputs of some node may
+      // no longer arrive.
       if (!ending_) SetError(accGatewayCommandFailed, line + 1);
       break;
     }
@@ -173,8 +184,8 @@ bool IOB204_GATEWAY::OnLineState(std::span<const std::uint8_t> message) {
 }
 
 void IOB204_GATEWAY::OnLineFailure(int line, const IOB_ERROR_DETAILS& details) {
-  constexpr std::uint32_t lineLost = 1001, nodeFailure = 1002;
-  constexpr std::uint32_t guardingLost = 0x40, preoperational = 0x200;
+  constexpr std::uint32_t lineLost = 1001, nodeFailure = 1002;          // values of the first level
+  constexpr std::uint32_t guardingLost = 0x40, preoperational = 0x200;  // bits of the third level
   const auto& [level1, level2, level3] = details.level;
   const auto& counts = details.counts;
   TWFlogger::Printf(logChannel_, "    Can: %d, Node: %d, Module: %d", line, details.node, details.module);
@@ -192,13 +203,15 @@ void IOB204_GATEWAY::OnLineFailure(int line, const IOB_ERROR_DETAILS& details) {
 }
 
 bool IOB204_GATEWAY::OnBridgeState(std::span<const std::uint8_t> message) {
-  constexpr std::uint32_t networkFailure = 8, noPower = 0x8000;
+  constexpr std::uint32_t networkFailure = 8;  // in the upper half of the status
+  constexpr std::uint32_t noPower = 0x8000;    // a bit of the power error
   const auto state = IOB_Read<IOB_BRIDGE_STATE>(message);
   if (!state) return false;
   TWFlogger::Printf(TheBus.LogChannel(),
                     "Callback 95 - BRIDGE_STATE_CHANGED: Error=%d, Status=0x%X, PowerError=0x%X\n",
                     state->error, state->status, state->powerError);
-  if (state->error == 1) {
+  const bool missesHeartbeat = state->error == 1;
+  if (missesHeartbeat) {
     SetError(accGatewayLost, iobLostOurHeartbeat);
   } else if (state->status >> 16 == networkFailure) {
     SetError((state->powerError & noPower) != 0 ? accGatewayPowerFailure : accGatewayEthernetFailure);
@@ -211,7 +224,7 @@ bool IOB204_GATEWAY::OnEmergency(std::span<const std::uint8_t> message, bool log
   const auto emergency = IOB_Read<IOB_EMERGENCY>(message);
   if (!emergency) return false;
   ACC_DEV* const device = TheBus.GatewayNode(number_, emergency->line, emergency->node);
-  if (device == nullptr) return true;
+  if (device == nullptr) return true;  // The program has no driver for this node.
   const ACC_DEV::Emergency raised{emergency->code, emergency->errorRegister, emergency->data};
   device->LogEmergency(raised);
   device->emergency.set(raised);
@@ -237,6 +250,7 @@ bool IOB204_GATEWAY::OnPdo(std::span<const std::uint8_t> message, bool log) {
 }
 
 bool IOB204_GATEWAY::OnBlockWords(const IOB_PDO& pdo, std::span<const std::uint8_t> message) {
+  // With a function block, the message's node id is the block's number.
   const auto block = std::ranges::find(blocks_, pdo.node, &IOB_FB::Number);
   const auto direction = pdo.results != 0 ? IOB_FB_VALUE::result : IOB_FB_VALUE::input;
   if (pdo.number != iobAllPdos) {
@@ -253,26 +267,29 @@ bool IOB204_GATEWAY::OnBlockWords(const IOB_PDO& pdo, std::span<const std::uint8
 }
 
 void IOB204_GATEWAY::CheckJitter(std::uint32_t timestamp, const ACC_DEV& device, int pdo) {
+  // The first timestamps only give the average by which timestamps are ahead of their arrival.
   constexpr int settlingSamples = 50;
-  constexpr std::int64_t resyncMs = 1800 * 1000, limitMs = 10'000;
+  // After half an hour the comparison begins anew, so that a drift between the two clocks can't add up.
+  constexpr std::int64_t resyncMs = 1800 * 1000;
+  constexpr std::int64_t limitMs = 10'000;
   const std::int64_t now = plat::ticks_ms();
   if (jitter_.firstArrival == 0) {
     jitter_ = {now, timestamp, 0, 0};
     return;
   }
   const std::int64_t elapsed = now - jitter_.firstArrival;
-  std::int64_t jitter = static_cast<std::int32_t>(timestamp - jitter_.firstTimestamp) - elapsed;
+  std::int64_t ahead = static_cast<std::int32_t>(timestamp - jitter_.firstTimestamp) - elapsed;
   if (jitter_.samples < settlingSamples) {
-    jitter_.average = (jitter_.average + jitter) / 2;
+    jitter_.average = (jitter_.average + ahead) / 2;
     ++jitter_.samples;
     return;
   }
-  jitter -= jitter_.average;
+  ahead -= jitter_.average;
   if (elapsed > resyncMs) {
     TWFlogger::Printf(logChannel_, "Resyncing Timestamps");
     jitter_ = {};
   }
-  if (jitter > limitMs) {
-    TWFlogger::Printf(device.logChannel, "RxPDO%d-Jitter=%d", pdo, static_cast<int>(jitter));
+  if (ahead > limitMs) {
+    TWFlogger::Printf(device.logChannel, "RxPDO%d-Jitter=%d", pdo, static_cast<int>(ahead));
   }
 }

@@ -25,6 +25,8 @@ bool ACC_DEV_IOB::TransmitPDOs() {
 }
 
 bool ACC_DEV_IOB::SendSDO(int index, int subIndex, std::span<const std::uint8_t> data) {
+  // A device that is not online has no bus behind it. Its driver is to run all the same, so each write
+  // succeeds.
   if (!online) return true;
   if (!IsReachable()) return false;
   if (link_->WriteSdo(line, node, index, subIndex, data)) return true;
@@ -34,7 +36,7 @@ bool ACC_DEV_IOB::SendSDO(int index, int subIndex, std::span<const std::uint8_t>
 }
 
 int ACC_DEV_IOB::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) {
-  if (!online) return 1;
+  if (!online) return 1;  // Without a bus each read succeeds, too.
   if (!IsReachable()) return 0;
   if (const int length = link_->ReadSdo(line, node, index, subIndex, buffer); length != 0) return length;
   TWFlogger::Printf(link_->LogChannel(), "ReadSDO failed: node=%d id=0x%X subid=%d len=%d", node, index,
@@ -44,13 +46,15 @@ int ACC_DEV_IOB::ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer
 }
 
 bool ACC_DEV_IOB::PrepareFirmwareUpdate() {
-  // The board has no way back once the gateway waits for its firmware: look at the package before.
+  // The package is checked first. Once the gateway has restarted to wait for firmware, it would be too late
+  // to find the package unusable.
   std::string path;
   if (FindFirmwareFile(&path) == 0 || !IOB204_FIRMWARE::Load(path, link_->LogChannel())) return false;
   return link_->PrepareFirmwareUpdate();
 }
 
 ACC_DEV::Update ACC_DEV_IOB::UpdateFirmware(const std::string& path) {
+  // The bootloader gets this time in addition to the 15 s that PrepareFirmwareUpdate has waited.
   constexpr int bootloaderMs = 15'000;
   const auto firmware = IOB204_FIRMWARE::Load(path, link_->LogChannel());
   if (!firmware || TheBus.stopRequest.wait(bootloaderMs)) return Update::failed;

@@ -12,27 +12,31 @@
 
 namespace {
 
+/// The most characters in a line of a package.
 constexpr std::size_t longestLine = 250;
-/// The bootloader's own buffer, with the byte that counts the lines.
+/// The most bytes in a block, including the byte that counts the lines.
 constexpr std::size_t longestBlock = 1504;
+/// The most lines in a block.
 constexpr int mostLines = 10;
 
 constexpr int bootloaderPort = 50'001;
 constexpr int connectMs = 5'000;
-constexpr int answerMs = 15'000;
+constexpr int answerMs = 15'000;  ///< the longest wait for the bootloader's answer
+/// The time that the updated board gets to restart.
 constexpr int restartMs = 10'000;
 
-/// In the echo of the last block, in place of the number of its lines.
+/// The bootloader sends each block back. In the last one this mark stands in place of the number of lines.
 constexpr char lastBlockMark = '\xFE';
 
-/// What follows the first word of the opening and of the closing block.
+/// What follows the code in the two blocks that open and close a transfer.
 struct Request {
-  std::uint32_t number = 0;  ///< of lines; at the end the checksum
+  std::uint32_t number = 0;  ///< to open: the number of lines; to close: the checksum
   std::uint8_t line = 0, node = 0, always3 = 0, spare = 0;
 };
 
-/// A block size, in lines, that leaves the last block short: the bootloader finds the end of the file only
-/// inside a block. 0 when every size divides the number of lines.
+/// Returns how many lines to put into each block, so that fewer lines are left for the last block. The
+/// bootloader finds the end of the firmware only in a block that is not full. Returns 0 when no number of
+/// lines does this.
 [[nodiscard]] int LinesPerBlock(int lineCount) {
   for (int size = mostLines; size > 1; --size) {
     if (lineCount % size != 0) return size;
@@ -40,10 +44,12 @@ struct Request {
   return 0;
 }
 
+/// Returns true for the S-records that may end a package.
 [[nodiscard]] bool IsEndRecord(std::string_view line) {
   return line.starts_with("S7") || line.starts_with("S8");
 }
 
+/// Fills `data` with what the bootloader answers. Returns false after an error or time-out, which is logged.
 [[nodiscard]] bool ReceiveAnswer(plat::TcpSocket& socket, std::span<std::byte> data, int logChannel) {
   while (!data.empty()) {
     const plat::TransferResult result = socket.receive(data);
@@ -73,7 +79,8 @@ std::optional<IOB204_FIRMWARE> IOB204_FIRMWARE::Load(const std::string& path, in
   IOB204_FIRMWARE firmware;
   firmware.lineCount_ = static_cast<int>(lines.size());
   const int size = LinesPerBlock(firmware.lineCount_);
-  // One line less in the first block leaves the last one short.
+  // Where no block size leaves a rest, the first block gets one line less, so that the last block is not
+  // full.
   int room = size != 0 ? size : mostLines - 1;
   for (auto line = lines.begin(); line != lines.end(); room = size != 0 ? size : mostLines) {
     const auto count = std::min<std::ptrdiff_t>(room, lines.end() - line);
@@ -91,7 +98,7 @@ bool IOB204_GATEWAY::PrepareFirmwareUpdate() {
   constexpr int boardRestartMs = 15'000;
   IOB_REPLY reply;
   Command(IOB_BLOCK(IOB_RESET_BOARD, iobResetBoard), reply);
-  // The gateway may restart before its reply is out: only a refusal counts.
+  // The gateway may restart before it replies, so a missing reply is no failure. Only a refusal is one.
   if (reply.result != 0) return false;
   Disconnect(Parting::withoutStop);
   return !TheBus.stopRequest.wait(boardRestartMs);
@@ -115,6 +122,7 @@ ACC_DEV::Update IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB
     }
     socket.set_receive_timeout(answerMs);
     socket.set_send_timeout(answerMs);
+    // While this counter is not 0, the program's end waits, because the board would be left without firmware.
     TheBus.firmwareUpdates.fetch_add(1);
     transfer = SendFirmware(socket, label, firmware, target, line, node);
     TheBus.firmwareUpdates.fetch_add(-1);
@@ -125,7 +133,8 @@ ACC_DEV::Update IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB
   if (transfer != Transfer::done) {
     TWFauto_SetProgressText(fmt::format("{} update failed! Restarting...", label));
     TWFlogger::Printf(logChannel_, "IOB UpdateFirmware: failed!");
-    // When a second attempt is refused, the first may have left a part of the firmware.
+    // The board still has its old firmware only when the first attempt was refused. Before a refusal of the
+    // second attempt, the first one may have sent a part of the firmware.
     const bool isUntouched = transfer == Transfer::refused && attempt == 1;
     return isUntouched ? ACC_DEV::Update::refused : ACC_DEV::Update::failed;
   }
@@ -137,7 +146,7 @@ ACC_DEV::Update IOB204_GATEWAY::UpdateFirmware(std::string_view label, const IOB
 IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, std::string_view label,
                                                       const IOB204_FIRMWARE& firmware, Target target,
                                                       int line, int node) {
-  constexpr std::uint32_t cpuEnd = 37, otherEnd = 43;
+  constexpr std::uint32_t cpuEnd = 37, otherEnd = 43;  // the codes of the block that closes a transfer
   constexpr std::uint8_t accepted = 1;
   const auto send = [&](std::span<const std::byte> data) {
     const plat::TransferResult result = socket.send(data);
@@ -153,6 +162,7 @@ IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, s
     return ReceiveAnswer(socket, std::as_writable_bytes(std::span(&reply, 1)), logChannel_);
   };
 
+  // The first block says whose firmware follows and how many lines it has.
   Request request;
   request.number = static_cast<std::uint32_t>(firmware.LineCount());
   if (target == Target::node) {
@@ -170,6 +180,7 @@ IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, s
   int sent = 0;
   for (const std::string& block : firmware.Blocks()) {
     if (!send(std::as_bytes(std::span(block)))) return Transfer::failed;
+    // The bootloader sends each block back, so that an error on the way is noticed.
     std::string echo(block.size(), '\0');
     if (!ReceiveAnswer(socket, std::as_writable_bytes(std::span(echo)), logChannel_)) return Transfer::failed;
     sent += block.front();
@@ -179,6 +190,8 @@ IOB204_GATEWAY::Transfer IOB204_GATEWAY::SendFirmware(plat::TcpSocket& socket, s
     if (echo != expected) return Transfer::failed;
   }
 
+  // The block that closes the transfer carries the checksum. The bootloader answers whether it accepts the
+  // firmware.
   request.number = firmware.Checksum();
   const bool answered = sendBlock(target == Target::cpu ? cpuEnd : otherEnd, request) && receiveReply();
   return answered && reply.result == accepted ? Transfer::done : Transfer::again;

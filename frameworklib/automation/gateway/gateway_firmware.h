@@ -5,17 +5,18 @@
 #include <string>
 #include <vector>
 
-/// A firmware package (Motorola S-records in text lines), checked and cut into the blocks in which a
-/// gateway's bootloader takes it.
+/// A firmware package that has been checked and cut into blocks, as a gateway's bootloader takes them. The
+/// package is a text file of Motorola S-records, one in each line.
 class IOB204_FIRMWARE {
  public:
-  /// None, after a line in the log, for a file that no gateway would take.
+  /// Reads a package from a file. Returns nothing for a package that no gateway would take, and logs the
+  /// reason.
   [[nodiscard]] static std::optional<IOB204_FIRMWARE> Load(const std::string& path, int logChannel);
 
   [[nodiscard]] int LineCount() const { return lineCount_; }
-  /// Each begins with a byte that counts its lines.
+  /// The blocks in the order in which they are sent. The first byte of a block is the number of its lines.
   [[nodiscard]] const std::vector<std::string>& Blocks() const { return blocks_; }
-  /// The sum of all that the blocks hold, taken as signed bytes.
+  /// The sum of all bytes of the blocks, each taken as a signed number.
   [[nodiscard]] std::uint32_t Checksum() const { return checksum_; }
 
  private:
