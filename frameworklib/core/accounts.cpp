@@ -21,22 +21,28 @@
 
 namespace {
 
+/// The file of each list.
 constexpr const char* fileNames[] = {usersFile, adminsFile};
 /// The lists in the order in which a name or password is looked for.
 constexpr TWFaccounts::List searchOrder[] = {TWFaccounts::admins, TWFaccounts::users};
 
+/// The largest file that is read, in bytes. It holds 32,767 accounts.
 constexpr std::uint64_t largestFile = 32767 * sizeof(TWFaccount);
 
+/// Tells why a list of admins is refused when nobody could log in by it.
 constexpr const char* otherForm = "none of its passwords has the form of this program";
 
+// A stored password is a random salt, followed by the hash of salt and password. Sizes are in bytes.
 constexpr std::size_t saltSize = 8;
 constexpr std::size_t hashSize = 16;
-/// A check takes a few milliseconds. Another number makes every stored password useless.
+/// So many rounds make the check of one password take a few milliseconds. Any other number would make every
+/// stored password useless.
 constexpr unsigned hashRounds = 10'000;
 
 using Hash = std::array<std::uint8_t, hashSize>;
 using StoredPassword = std::array<std::uint8_t, saltSize + hashSize>;
 
+/// Returns the hash of a password with the given salt, which has `saltSize` bytes.
 Hash HashOf(std::string_view password, const std::uint8_t* salt) {
   Hash hash;
   CryptoPP::PKCS5_PBKDF2_HMAC<CryptoPP::SHA256>().DeriveKey(
@@ -45,24 +51,29 @@ Hash HashOf(std::string_view password, const std::uint8_t* salt) {
   return hash;
 }
 
-StoredPassword Store(std::string_view password) {
+/// Returns the form in which a new password is stored, with a salt of its own.
+StoredPassword HashWithNewSalt(std::string_view password) {
   StoredPassword stored;
   CryptoPP::OS_GenerateRandomBlock(false, stored.data(), saltSize);
   std::ranges::copy(HashOf(password, stored.data()), stored.begin() + saltSize);
   return stored;
 }
 
-/// The rest of the field stays: in an admins' file it holds the stamp.
+/// Gives the account another password. The bytes behind salt and hash stay as they are, because in the first
+/// admin's account they hold the stamp of the file.
 void SetPassword(TWFaccount& account, const StoredPassword& stored) {
   std::ranges::copy(stored, account.password);
   account.passwordLength = stored.size();
 }
 
+/// Returns true when the password belongs to a stored salt and hash.
 bool Fits(std::string_view password, const std::uint8_t* stored) {
   const Hash hash = HashOf(password, stored);
   return CryptoPP::VerifyBufsEqual(hash.data(), stored + saltSize, hash.size());
 }
 
+/// Returns true when the account's password is stored as salt and hash. A file may also hold passwords in
+/// another form, by which nobody can log in.
 bool HasOurForm(const TWFaccount& account) {
   return account.passwordLength == sizeof(StoredPassword);
 }
@@ -71,33 +82,40 @@ bool HasPassword(const TWFaccount& account, std::string_view password) {
   return HasOurForm(account) && Fits(password, account.password);
 }
 
+/// Returns true when the account has that name. The name is first brought into the form of the field, which
+/// cuts it after 31 bytes.
 bool HasName(const TWFaccount& account, std::string_view name) {
   TWFaccount wanted{};
   SetFieldText(wanted.name, name);
   return FieldText(account.name) == FieldText(wanted.name);
 }
 
+/// Returns the access level of an account. `list` says whose list holds it, because admins are stored with a
+/// level that is one lower.
 int AccessLevel(int list, const TWFaccount& account) {
   return list == TWFaccounts::admins ? account.level + 1 : account.level;
 }
 
+/// Returns false for a damaged record, which does not count as an account.
 bool IsSound(int list, const TWFaccount& account) {
   const int level = AccessLevel(list, account);
   return level >= levelUser && level <= levelDeveloper && account.passwordLength <= sizeof account.password &&
          std::ranges::find(account.name, '\0') != std::end(account.name);
 }
 
-/// Whether anybody can log in by this list of admins.
+/// Returns true when at least one account of this list of admins can log in.
 bool AdmitsAnybody(const std::vector<TWFaccount>& admins) {
   return std::ranges::any_of(admins,
                              [](const auto& a) { return IsSound(TWFaccounts::admins, a) && HasOurForm(a); });
 }
 
+/// The place of an account in the two lists.
 struct Place {
   TWFaccounts::List list;
   std::size_t index;
 };
 
+/// Returns the place of the account of that name, or nothing when there is none.
 std::optional<Place> Find(const std::array<std::vector<TWFaccount>, 2>& lists, std::string_view name) {
   for (const auto list : searchOrder) {
     for (std::size_t i = 0; i < lists[list].size(); ++i) {
@@ -107,8 +125,10 @@ std::optional<Place> Find(const std::array<std::vector<TWFaccount>, 2>& lists, s
   return std::nullopt;
 }
 
-/// What an admins' file says of itself in its first record.
+/// What the first record of an admins' file tells of the whole file. The record has no fields for it: the
+/// checksum lies in the last bytes of the name, and the stamp behind salt and hash of the password.
 struct Distribution {
+  // Places in the file, in bytes from its beginning. The checksum is that of all bytes from `checkedFrom` on.
   static constexpr std::size_t checksumAt = 28, checkedFrom = 32, stampAt = 56;
 
   explicit Distribution(const TWFaccount& first) {
@@ -117,15 +137,18 @@ struct Distribution {
     std::memcpy(&stamp, bytes + stampAt, sizeof stamp);
   }
 
+  /// Writes the stamp into another record, which becomes the first one.
   void PutStamp(TWFaccount& first) const {
     std::memcpy(reinterpret_cast<char*>(&first) + stampAt, &stamp, sizeof stamp);
   }
 
-  std::uint32_t checksum = 0;  ///< of all that follows it
-  std::uint32_t stamp = 0;     ///< grows from one file to the next
+  std::uint32_t checksum = 0;  ///< CRC-32
+  std::uint32_t stamp = 0;     ///< grows from one list that the maker distributes to the next
 };
 
-/// The whole records of a file. None when it cannot be read or holds only a torn one.
+/// Returns the accounts that the content of a file holds, without an incomplete record at its end. An empty
+/// file holds no accounts. Returns nothing for a file that could not be read, is too large or is shorter than
+/// one record.
 std::optional<std::vector<TWFaccount>> ReadRecords(std::optional<std::string_view> content) {
   if (!content || content->size() > largestFile) return std::nullopt;
   if (!content->empty() && content->size() < sizeof(TWFaccount)) return std::nullopt;
@@ -139,6 +162,7 @@ std::optional<std::vector<TWFaccount>> ReadRecords(std::optional<std::string_vie
 bool TWFaccounts::FitsHash(std::string_view password, std::string_view saltAndHash) {
   if (saltAndHash.size() != 2 * sizeof(StoredPassword)) return false;
   StoredPassword stored;
+  // Each byte is written as two hexadecimal digits.
   for (std::size_t i = 0; i < stored.size(); ++i) {
     const char* const digits = saltAndHash.data() + 2 * i;
     const auto [end, error] = std::from_chars(digits, digits + 2, stored[i], 16);
@@ -148,7 +172,8 @@ bool TWFaccounts::FitsHash(std::string_view password, std::string_view saltAndHa
 }
 
 int TWFaccounts::CheckLogin(std::string& name, std::string_view password, bool checkName) const {
-  // On copies: comparing takes too long for a lock.
+  // The passwords are compared with copies of the lists, because that takes too long to hold the lock
+  // meanwhile.
   const std::array<Accounts, 2> lists = Lists();
   for (const List list : searchOrder) {
     for (const TWFaccount& account : lists[list]) {
@@ -178,7 +203,8 @@ int TWFaccounts::AddAccount(int list, std::string_view name, std::string_view pa
                             std::string_view confirmation, int level) {
   TWFaccount account{};
   SetFieldText(account.name, name);
-  SetPassword(account, Store(password));
+  SetPassword(account, HashWithNewSalt(password));
+  // The file holds the level of an admin as one less than his access level.
   account.level = static_cast<std::int8_t>(list == admins ? level - 1 : level);
   {
     const std::scoped_lock lock(mutex_);
@@ -192,7 +218,7 @@ int TWFaccounts::AddAccount(int list, std::string_view name, std::string_view pa
 }
 
 bool TWFaccounts::ChangePassword(std::string_view name, std::string_view password) {
-  const StoredPassword stored = Store(password);
+  const StoredPassword stored = HashWithNewSalt(password);
   {
     const std::scoped_lock lock(mutex_);
     const auto place = Find(lists_, name);
@@ -212,7 +238,8 @@ bool TWFaccounts::RemoveAccount(std::string_view name) {
     Accounts& accounts = lists_[place->list];
     const Distribution distribution(accounts.front());
     accounts.erase(accounts.begin() + static_cast<std::ptrdiff_t>(place->index));
-    // Without its stamp the list would give way to any older one.
+    // When the first admin is removed, the next one gets the stamp. Without the stamp this list would count
+    // as older than any list that is offered for import.
     if (place->list == admins && !accounts.empty()) distribution.PutStamp(accounts.front());
     changes_.fetch_add(1);
   }
@@ -224,6 +251,7 @@ bool TWFaccounts::GetAccount(int list, int index, std::string& name, int* level)
   if (list != users && list != admins) return false;
   const std::scoped_lock lock(mutex_);
   for (const TWFaccount& account : lists_[list]) {
+    // `index` counts down to 0 over the sound accounts, so damaged records are passed over.
     if (!IsSound(list, account) || index-- != 0) continue;
     name = FieldText(account.name);
     if (level) *level = AccessLevel(list, account);
@@ -256,15 +284,20 @@ bool TWFaccounts::LoadAccounts(const char* adminsPath, const char* usersPath) {
 
 bool TWFaccounts::LoadList(List list, const char* path) {
   const auto content = plat::read_file(path, largestFile);
+  // A missing file is no failure: the list stays as it is.
   if (!content && !plat::file_status(path)) return true;
 
+  // Only the list's own file matters here, not a copy elsewhere. A file that is there but can't be read must
+  // not be written either.
   if (std::string_view(path) == fileNames[list]) mayWrite_[list] = content.has_value();
   auto records = ReadRecords(content);
   if (!records) {
     TWFlogger::Printf(0, "cannot read %s", path);
     return false;
   }
-  if (list == admins && !records->empty() && !AdmitsAnybody(*records) && AdmitsAnybody(Lists()[admins])) {
+  const bool locksAdminsOut =
+      list == admins && !records->empty() && !AdmitsAnybody(*records) && AdmitsAnybody(Lists()[admins]);
+  if (locksAdminsOut) {
     TWFlogger::Printf(0, "cannot load %s: %s", path, otherForm);
     return false;
   }
@@ -328,6 +361,7 @@ std::optional<TWFaccounts::Accounts> TWFaccounts::ReadImport(std::string_view pa
   const Distribution distribution(offered->front());
   const bool intact =
       distribution.checksum == CRC32_Compute(std::string_view(*content).substr(Distribution::checkedFrom));
+  // A list with the stamp that is in use, or with a lower one, is not newer.
   if (distribution.stamp <= stampInUse || !intact) return std::nullopt;
   return offered;
 }
@@ -347,6 +381,7 @@ bool TWFaccounts::ImportAccountsFile(std::string_view path) {
 
 std::string TWFaccounts::Import(std::string_view path) {
   const auto files = LockDataFiles();
+  // The file is read only once, so that the accounts which are checked are also those which are taken.
   auto offered = ReadImport(path);
   if (!offered) return "it is missing, damaged or not newer";
   if (!AdmitsAnybody(*offered)) return otherForm;

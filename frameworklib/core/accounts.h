@@ -10,7 +10,7 @@
 
 #include "platform/threads/shared.h"
 
-/// Access levels of an operator.
+/// Access levels of an operator, from nobody to the one who may do everything.
 inline constexpr int levelNone = 0;
 inline constexpr int levelUser = 1;
 inline constexpr int levelPowerUser = 2;
@@ -18,105 +18,127 @@ inline constexpr int levelAdministrator = 3;
 inline constexpr int levelTWAdministrator = 4;
 inline constexpr int levelDeveloper = 5;
 
-/// Why AddAccount refuses an account. The codes can be raised as errors, and then show texts of their own.
+/// AddAccount returns one of these codes when it refuses an account. They can also be raised as errors, which
+/// then show texts of their own.
 inline constexpr int errorNameTaken = -1;
 inline constexpr int errorPasswordsDiffer = -3;
 
-/// One account as "users.dat" and "admins.dat" hold it.
+/// One account, as the files "users.dat" and "admins.dat" hold it.
 struct TWFaccount {
   char name[32];
-  std::uint8_t password[30];  ///< salt and hash; in the first record of an admins' file also its stamp
-  std::uint8_t passwordLength;
-  std::int8_t level;  ///< in the admins' list one less than the access level
+  /// Salt and hash of the password. In the first record of "admins.dat" the stamp of the file follows them.
+  /// That number is higher in each new list that the maker distributes.
+  std::uint8_t password[30];
+  std::uint8_t passwordLength;  ///< bytes of `password` that salt and hash take
+  std::int8_t level;            ///< access level; in "admins.dat" one less than that
 };
 static_assert(sizeof(TWFaccount) == 64);
 
-/// The customer's users and the maker's service accounts. Part of the application object; any thread may ask
-/// and change. Only the first 31 bytes of a name count. A damaged record (a level outside 1 to 5, a password
-/// longer than its field, a name without end) stays in its file and is no account.
+/// The accounts of the machine in two lists: the customer's users and the maker's admins. Part of the
+/// application object. Any thread may ask for accounts and change them. Only the first 31 bytes of a name
+/// count. A damaged record does not count as an account, but it stays in its file. It has a level outside 1
+/// to 5, a password longer than its field, or a name without an end.
 ///
-/// Every change is written to both files at once. When that fails the operator is told: the change then ends
-/// with the program, unless SaveUnsavedAccounts succeeds before.
+/// Every change of an account is written to the files at once. When that fails, the operator is told. The
+/// change is then lost when the program ends, unless SaveUnsavedAccounts has succeeded before.
 class TWFaccounts {
  public:
   enum List { users = 0, admins = 1 };
 
   virtual ~TWFaccounts() = default;
 
-  /// The access level of the account that fits, 0 when none does. The panel logs in by password alone
-  /// (`checkName` false): an empty `name` then receives the account's name. Takes a few milliseconds for each
-  /// account whose password is compared.
+  /// Returns the access level of the account that the login belongs to, or 0 when there is none. With
+  /// `checkName` both name and password have to fit. The panel logs in by password alone: then `checkName` is
+  /// false, and an empty `name` receives the name of the account. Each account whose password is compared
+  /// takes a few milliseconds.
   [[nodiscard]] int CheckLogin(std::string& name, std::string_view password, bool checkName) const;
 
-  /// Whether the password fits a hash that stands in a host setting: in hexadecimal, 8 bytes of salt and 16
-  /// of PBKDF2 with SHA-256 in 10,000 rounds. No password fits an empty or damaged hash.
+  /// Returns true when the password fits the hash that a host setting holds. `saltAndHash` is written in
+  /// hexadecimal: 8 bytes of salt and 16 bytes of PBKDF2 with SHA-256 in 10,000 rounds. No password fits an
+  /// empty or damaged hash.
   [[nodiscard]] static bool FitsHash(std::string_view password, std::string_view saltAndHash);
 
-  /// Hides a text from a glance, byte for byte; with `letters` as 'a' to 'z'. Not for passwords.
+  /// Returns the text in a form that hides it from a glance. Each byte becomes another byte, or with
+  /// `letters` a letter from 'a' to 'z'. This does not protect passwords.
   [[nodiscard]] static std::string ScrambleToLetters(std::string_view text, bool letters);
 
-  /// 0: added; else errorNameTaken or errorPasswordsDiffer.
+  /// Adds an account to the list `users` or `admins` and returns 0. Returns errorNameTaken when one of the
+  /// lists already has that name, or errorPasswordsDiffer when the confirmation differs from the password.
   int AddAccount(int list, std::string_view name, std::string_view password, std::string_view confirmation,
                  int level);
-  // False when there is no such account.
+  // These two change the password of an account, or remove the account. They return false when there is no
+  // account of that name.
   bool ChangePassword(std::string_view name, std::string_view password);
   bool RemoveAccount(std::string_view name);
-  /// Name and access level of an entry of a list; false past its end.
+  /// Tells the name and access level of one account of a list. Returns false when the list has no account of
+  /// that index. `level` may be null.
   [[nodiscard]] bool GetAccount(int list, int index, std::string& name, int* level) const;
-  /// A copy of the account of that name, which is looked for among the admins first. `list` receives where it
-  /// was found, and may be null.
+  /// Returns a copy of the account of that name. The admins are searched first. `list` receives the list in
+  /// which the account was found, and may be null.
   [[nodiscard]] std::optional<TWFaccount> FindAccount(std::string_view name, List* list) const;
   [[nodiscard]] bool AccountExists(std::string_view name) const {
     return FindAccount(name, nullptr).has_value();
   }
-  /// Grows with every change of an account. Whoever remembers a login has to check it again then.
+  /// Returns a number that grows with every change of an account. Whoever remembers a login has to check it
+  /// again when this number has changed.
   [[nodiscard]] std::uint32_t AccountChanges() const { return changes_; }
 
-  /// Replaces the lists for which a path is given and the file exists, then saves both. False when a file
-  /// could not be written, or when one could not be read or would lock all admins out: its list then stays as
-  /// it is.
+  /// Reads each list for which a path is given, if that file exists, and then saves both lists. Returns false
+  /// when a file could not be read or written. Also returns false for a list of admins with which no admin
+  /// could log in any more. A list that is not taken over stays as it was.
   bool LoadAccounts(const char* adminsPath, const char* usersPath);
-  /// False when a file could not be written.
+  /// Writes both lists to their files. Returns false when a file could not be written.
   bool SaveAccounts();
-  /// False while a file lacks the latest changes, as it could not be written.
+  /// Returns false while one of the files lacks the latest changes, because it could not be written.
   [[nodiscard]] static bool AreAccountsSaved();
-  /// Tries again to write a file that lacks the latest changes. To be called now and then.
+  /// Writes the lists again when one of the files lacks the latest changes. To be called now and then.
   void SaveUnsavedAccounts();
-  /// Whether a users' file of this content holds a valid account, or was saved when there was none.
+  /// Returns true when a file of users with this content can be used: it holds at least one sound account, or
+  /// it is empty.
   [[nodiscard]] static bool IsUsersFile(std::string_view content);
-  /// Whether an admins' file may be imported: newer than the list in use and undamaged.
+  /// Returns true when the file is a list of admins that may be imported. It has to be undamaged and newer
+  /// than the list in use.
   [[nodiscard]] bool CheckAccountsFile(std::string_view path) const;
-  /// Replaces the admins by those of a file that CheckAccountsFile would accept, and reads it only once. Any
-  /// other file is refused, as is one with no password in this program's form. When the file was refused, or
-  /// the new list could not be written, the operator is told and the answer is false.
+  /// Replaces the admins by those of a file, and saves them. The file is refused when CheckAccountsFile
+  /// returns false for it, or when none of its passwords is stored in this program's form. Returns false when
+  /// the file was refused or the new list could not be written. The operator is then told why.
   bool ImportAccountsFile(std::string_view path);
 
  private:
   using Accounts = std::vector<TWFaccount>;
 
-  /// Shows the text to the operator. Called without a lock, on the thread that made the change.
+  /// Shows the text to the operator. Called on the thread that made the change, which holds no lock
+  /// meanwhile.
   virtual void TellAccountsFailure(const std::string& /*text*/) {}
 
-  /// SaveAccounts for a change that the operator asked for.
+  /// Saves both lists after a change that the operator has made, and tells him when that fails. Returns false
+  /// then.
   bool SaveChange();
-  /// Returns the names of the files that could not be written.
+  /// Writes both lists to their files. Returns the names of the files that could not be written, or an empty
+  /// text.
   [[nodiscard]] std::string SaveLists();
-  /// Returns why the file is refused; empty when it was taken.
+  /// Replaces the admins by those of a file, without saving them. Returns why the file was refused, or an
+  /// empty text.
   [[nodiscard]] std::string Import(std::string_view path);
-  /// None for a file that may not be imported.
+  /// Returns the accounts of a file that CheckAccountsFile accepts, and nothing for any other file.
   [[nodiscard]] std::optional<Accounts> ReadImport(std::string_view path) const;
-  // Under LockDataFiles().
+  // The caller of these three holds LockDataFiles().
+  /// Reads a list from a file. Returns false when the file exists but was not taken over.
   bool LoadList(List list, const char* path);
+  /// Writes a list to its own file. Returns false on failure.
   bool SaveList(List list);
+  /// Puts other accounts in the place of a list. From then on its file may be written.
   void TakeList(List list, Accounts accounts);
 
+  /// Returns copies of both lists.
   [[nodiscard]] std::array<Accounts, 2> Lists() const;
 
+  /// Guards `lists_`.
   mutable std::mutex mutex_;
   std::array<Accounts, 2> lists_;
   plat::Shared<std::uint32_t> changes_ = 0;
 
-  /// Under LockDataFiles(). False for a file that is there but was not read: writing it would lose what it
-  /// holds.
+  /// False for a list whose file exists but could not be read. That file is not written then, because it
+  /// would lose what it holds. Guarded by LockDataFiles().
   std::array<bool, 2> mayWrite_ = {true, true};
 };

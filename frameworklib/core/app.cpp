@@ -25,10 +25,13 @@ TWFapp* TheApp = nullptr;
 
 namespace {
 
-constexpr int exitRestart = -1;
-constexpr int exitAfterPause = 1;
+// Exit codes of Run on which InitInstance acts.
+constexpr int exitRestart = -1;    // the program starts again
+constexpr int exitAfterPause = 1;  // the process waits `pauseMs` before it ends
 constexpr int pauseMs = 5000;
 
+/// The framework's own errors. In their texts "$m" stands for the text that comes with the raised error, and
+/// '|' for a line break.
 constexpr std::pair<int, std::string_view> frameworkErrors[] = {
     {errorMessage, "$m"},
     {errorObjectNotFound, "Shared Object Not Found!|$m"},
@@ -38,6 +41,7 @@ constexpr std::pair<int, std::string_view> frameworkErrors[] = {
     {errorConnectionLost, "$m|Connection Lost!"},
 };
 
+/// Returns false when the core library could not be started, whether it says so or throws.
 bool StartCoreLibrary(int flags) {
   try {
     return tw::initialize(flags);
@@ -46,6 +50,7 @@ bool StartCoreLibrary(int flags) {
   }
 }
 
+/// Returns the log's channel of the upgrade library, which the first call registers.
 int UpgradeChannel() {
   return TWFlogger::RegisterChannel("UpgradeLib");
 }
@@ -63,10 +68,12 @@ void TWFCommandLineInfo::Parse(const std::vector<std::string>& arguments) {
 
 void TWFCommandLineInfo::ParseParam(std::string_view param, bool isFlag) {
   const std::size_t equals = param.find('=');
+  // Switches without a value are not entered: Contains finds them in `line`.
   if (isFlag && equals != param.npos) values[std::string(param.substr(0, equals))] = param.substr(equals + 1);
 }
 
 TWFapp::TWFapp() : programName(std::filesystem::path(plat::program_path()).filename().string()) {
+  // Cuts off the extension, which begins at the first dot.
   programName.resize(std::min(programName.find('.'), programName.size()));
   TheApp = this;
 }
@@ -76,10 +83,13 @@ TWFapp::~TWFapp() {
 }
 
 void TWFapp::InitInstance() {
+  // On the panel computer the program's memory is locked, so that the automation cycle never waits for a page
+  // that the system has taken away.
   if (WriteFilter_EmbeddedEdition() && !plat::lock_memory()) {
     TWFlogger::Printf(0, "no right to lock memory without limit");
   }
   const int exitCode = Live(plat::program_arguments());
+  // The restart returns only when it has failed. The process then ends like after any other exit code.
   if (exitCode == exitRestart) plat::restart_self();
   if (exitCode == exitAfterPause) plat::sleep_ms(pauseMs);
   WriteFilter_Deinit();
@@ -90,6 +100,7 @@ void TWFapp::InitInstance() {
 int TWFapp::Live(const std::vector<std::string>& arguments) {
   commandLine.Parse(arguments);
   plat::on_priority_refused([] { TWFlogger::Printf(0, "no right to real-time priority"); });
+  // The switch is passed on as the flag 1, which the core library accepts and ignores.
   if (!StartCoreLibrary(commandLine.Contains("-debug_memory"))) {
     TWFlogger::Printf(0, "core initialization failed!");
   }
@@ -100,6 +111,7 @@ int TWFapp::Live(const std::vector<std::string>& arguments) {
   SetVersion("TW Framework", "2.3.14");
   plat::switch_screen_saver_off();
 
+  // The first process of the program holds this lock until Live returns.
   const plat::InstanceLock instance;
   if (commandLine.Contains("-run_once") && !instance.is_first()) SYS_Exit(0);
 
@@ -114,6 +126,8 @@ int TWFapp::Live(const std::vector<std::string>& arguments) {
   if (WriteFilter_EmbeddedEdition()) {
     tw::io::set_current_path(std::filesystem::path(plat::program_path()).parent_path());
   }
+  // A restore of a backup may have been interrupted. The rest of its files is put in place first, because the
+  // next calls read them.
   FinishInterruptedRestore();
   LoadAccounts(adminsFile, usersFile);
   LoadLanguages();
@@ -122,7 +136,8 @@ int TWFapp::Live(const std::vector<std::string>& arguments) {
 
   const int exitCode = Run();
   JoinBootThread();
-  TWFparm::SaveAll(true);  // while the log can still tell of a failure
+  // The log stops only after the files are saved, so that it can still tell of a failure.
+  TWFparm::SaveAll(/*checkBound=*/true);
   SaveUnsavedAccounts();
   TWFlogger::Instance().Stop();
   return exitCode;
@@ -146,7 +161,8 @@ void TWFapp::TellAccountsFailure(const std::string& text) {
 void TWFapp::InitParameters() {
   const auto add = [this](std::string_view name, double min, double defaultValue, double max,
                           TWFbound bound) {
-    parameters.emplace_back(name, min, defaultValue, max, bound, 0, "%.0lf");
+    // An id of 0 means that the parameter is found only by its name.
+    parameters.emplace_back(name, min, defaultValue, max, bound, /*id=*/0, "%.0lf");
   };
   add(httpAuthDisabledName, 0, 0, 1, &httpAuthDisabled);
   add("TWF.DisableXMLauthentication", 0, 1, 1, &xmlAuthDisabled);
@@ -182,12 +198,15 @@ std::vector<std::string> TWFapp::Versions() const {
 
 int TWFapp::FindUpdatePackage(std::string_view name, std::string_view extension, std::string* path) const {
   std::vector<std::string> folders = {"C:/Updates"};
+  // The panel computer gets its updates in one fixed folder. Any other computer has them beside the
+  // framework's data or in the working folder.
   if (!WriteFilter_EmbeddedEdition()) folders = {SYS_JoinPath(dataFolder, "Updates"), "Updates"};
 
   int best = 0;
   for (const std::string& folder : folders) {
     const std::string pattern = fmt::format("{}/{}-*.{}", folder, name, extension);
     for (const SYS_FileEntry& file : SYS_ListFiles(pattern)) {
+      // A name without a number behind "NAME-" leaves the version at 0, so such a file is never chosen.
       const std::string_view rest = std::string_view(file.name).substr(name.size() + 1);
       int version = 0;
       std::from_chars(rest.data(), rest.data() + rest.size(), version);
@@ -200,6 +219,7 @@ int TWFapp::FindUpdatePackage(std::string_view name, std::string_view extension,
 }
 
 bool TWFapp::UpgradeInit(const tw_upgradelib_config* config) {
+  // Registers the log's channel at once, before the library writes its first line.
   UpgradeChannel();
   return tw_upgradelib_init(config) == 0;
 }

@@ -17,122 +17,143 @@
 
 struct tw_upgradelib_config;
 
-/// The program's command line.
+/// The arguments that the program was started with: as one text, and as a table of the switches that have a
+/// value.
 struct TWFCommandLineInfo {
-  /// Takes the arguments of main, without the program's name.
+  /// Adds the arguments of main to `line` and `values`. `arguments` do not include the program's name.
   void Parse(const std::vector<std::string>& arguments);
-  /// One argument. `isFlag`: it began with '-' or '/', which is gone.
+  /// Enters an argument "name=value" into `values` if it is a switch. `isFlag` is true for a switch, which
+  /// began with '-' or '/'. `param` no longer has that character.
   void ParseParam(std::string_view param, bool isFlag);
-  /// Switches are looked for as plain text in the whole command line.
+  /// Returns true when the text stands anywhere in the command line, also as a part of a longer argument.
   [[nodiscard]] bool Contains(std::string_view text) const { return line.find(text) != std::string::npos; }
 
+  /// All arguments, parted by blanks.
   std::string line;
   /// The values of the switches "-name=value", by their names.
   std::unordered_map<std::string, std::string> values;
 };
 
-/// Who is logged in.
+/// The operator who is logged in at the panel. At the level levelNone nobody is.
 struct TWFlogin {
   std::string userName;
   int userLevel = levelNone;
-  bool webLogin = false;  ///< granted by the web server's access page
-  std::int64_t loginTime = 0;
+  bool webLogin = false;       ///< true when the web server's access page has logged him in
+  std::int64_t loginTime = 0;  ///< seconds since 1970-01-01 UTC
 };
 
-/// The framework's application object, the base of the program's own. It holds what every part of the program
-/// needs of "the application", starts the program up and ends it. There is exactly one.
+/// The base of the program's application object, of which there is exactly one. It starts the program up,
+/// runs it and ends it. It also holds what all parts of the program share, such as accounts, languages,
+/// errors and the command line.
 class TWFapp : public TWFaccounts, public TWFlanguages, public TWFerrors, public TWFbackups {
  public:
   TWFapp();
   ~TWFapp() override;
 
-  /// The whole life of the program on the main thread: start-up, Run, clean-up, and the end of the process
-  /// with the exit code of Run (-1 starts the program again, 1 pauses 5 s before the end).
+  /// Runs the whole program on the main thread: start-up, Run and clean-up. Then it ends the process with the
+  /// exit code of Run. Two exit codes do more: -1 starts the program again, and 1 waits 5 s before the
+  /// process ends.
   [[noreturn]] void InitInstance();
-  /// The program's life from start-up to clean-up, without the end of the process. Returns the exit code.
+  /// Runs the program from start-up to clean-up without ending the process, and returns the exit code of Run.
+  /// With the switch "-run_once", however, the process ends at once when the same program already runs.
   [[nodiscard]] int Live(const std::vector<std::string>& arguments);
 
-  /// The main run; returns the exit code.
+  /// Does the program's work between start-up and clean-up, and returns the exit code. InitInstance tells
+  /// what the exit codes do.
   virtual int Run() { return 0; }
-  /// Body of the boot thread, which InitParameters starts. It must end when Run does: the program waits for
-  /// it.
+  /// The body of the boot thread, which InitParameters starts. It has to return when Run ends, because the
+  /// program's end waits for it.
   virtual void BootThread() {}
-  /// Creates the application's parameters, in `parameters`.
+  /// Creates the parameters of the application. The framework has already created its own.
   virtual void CreateParameters() {}
-  /// The print-engine report; empty when there is none.
+  /// Returns the report of the print engine, which the web server offers for download. Empty when there is no
+  /// report.
   [[nodiscard]] virtual std::string GetEngineReport() { return {}; }
 
-  /// Creates the framework's own parameters and the application's, then starts the boot thread. Called once.
+  /// Creates the parameters of the framework and of the application, then starts the boot thread. To be
+  /// called once.
   void InitParameters();
 
-  /// 0, 1 or 2, as the switch "-VAVE=" says.
+  /// Returns the number of the switch "-VAVE=0", "-VAVE=1" or "-VAVE=2", or 0 without such a switch.
   [[nodiscard]] int ParseVaveMode() const;
-  /// The texts of the errors 900 to 905.
+  /// Registers the texts of the framework's own errors, which have the codes 900 to 905.
   static void RegisterFrameworkErrors();
 
-  /// Enters a component's version into the version table, in place of the first entry that begins with the
-  /// component's name. The first version ever entered is the program's own.
+  /// Notes the version of a component, such as the firmware of a device, in the version table. The new entry
+  /// replaces the first one that begins with the component's name. The very first version that is noted is
+  /// also the one that the log gives as the program's.
   void SetVersion(std::string_view component, std::string_view version);
-  /// The version table, as lines "component: version".
+  /// Returns the version table as lines "component: version".
   [[nodiscard]] std::vector<std::string> Versions() const;
 
-  /// The highest version among the update packages "NAME-VERSION….EXTENSION"; 0 when there is none. `path`
+  /// Looks in the folders for updates for files that are named "NAME-VERSION….EXTENSION". Returns the highest
+  /// version, or 0 when there is no such file. `path` receives the path of the file with that version, and
   /// may be null.
   int FindUpdatePackage(std::string_view name, std::string_view extension, std::string* path) const;
 
-  /// The upgrade library (upgrade/upgradelib.h), for one thread at a time. True where it answers 0.
+  // These functions call the upgrade library (upgrade/upgradelib.h), which installs new versions of the
+  // software that runs beside this program. Only one thread at a time may call them. The first three return
+  // true when the library reports success.
   [[nodiscard]] static bool UpgradeInit(const tw_upgradelib_config* config);
   [[nodiscard]] static bool UpgradeCheck();
   [[nodiscard]] static bool UpgradeRun();
   static void UpgradeCleanup();
-  /// Writes on the log's channel "UpgradeLib", whatever the level. Fits the library's log callback.
+  /// Writes the text on the log's channel "UpgradeLib", whatever its level. The upgrade library can take this
+  /// function as its log callback.
   static void UpgradeLog(const char* text, int level = 0);
 
-  /// Any thread; see TWFpanelPost.
+  /// Posts a command to the main panel. TWFpanelPost tells what the two numbers mean in a post of the kind
+  /// `update`. Any thread may call.
   static void PostPanelUpdate(int wParam, int lParam);
-  /// Tags 'BUTT' (a remote button) and 'COMM' (a command for the topmost popup).
+  /// Posts an input from outside to the main panel: a remote button for the tag 'BUTT', or a command for the
+  /// topmost popup for the tag 'COMM'. Other tags are ignored. Any thread may call.
   static void PostPanelEvent(std::uint32_t tag, int wParam, int lParam);
 
-  // Set at start-up and only read afterwards.
+  // These members are set at start-up and only read afterwards.
   TWFCommandLineInfo commandLine;
-  std::string programName;  ///< of the program's file, without folder and extension
-  std::string dataFolder;   ///< the framework's own files
-  bool noAutomation = false;
-  bool debugAutomation = false;
-  bool plcSimulation = false;
-  bool engineReport = false;
-  int vaveMode = 0;
+  std::string programName;       ///< name of the program's file, without folder and extension
+  std::string dataFolder;        ///< folder of the framework's own files, such as skins and web pages
+  bool noAutomation = false;     ///< "-no_auto": there are neither buses nor an automation cycle
+  bool debugAutomation = false;  ///< "-debug_auto": drivers and cycle run without buses
+  bool plcSimulation = false;    ///< "-plc_simulation", which the soft PLC is told
+  bool engineReport = false;     ///< "-MP": the web page of the logs offers the print engine's report
+  int vaveMode = 0;              ///< the result of ParseVaveMode, which the soft PLC is told
 
-  plat::Guarded<std::string> machineName;  ///< of the machine's model, once that is known
-  plat::Guarded<TWFlogin> login;
-  /// The name of the parameter that `httpAuthDisabled` is bound to.
+  plat::Guarded<std::string> machineName;  ///< name of the machine's model; empty until it is known
+  plat::Guarded<TWFlogin> login;           ///< the operator at the panel
+
+  /// Name of the parameter that `httpAuthDisabled` is bound to.
   static constexpr const char* httpAuthDisabledName = "TWF.DisableHTTPAuthentication";
-  /// The name of the parameter that tells a gateway when to power down.
+  /// Name of the parameter that holds the time-out of the gateways' power-down mode. The gateways get the
+  /// number as it is, so its unit is theirs.
   static constexpr const char* powerDownTimeoutName = "TWF.IOB204.PowerDownTimeout";
-  // Bound to the framework's parameters.
-  plat::Shared<std::uint8_t> httpAuthDisabled = 0;
-  plat::Shared<std::uint8_t> xmlAuthDisabled = 0;
-  plat::Shared<std::int16_t> adminsLogoutTimer = 0;
+  // These three are bound to parameters of the framework.
+  plat::Shared<std::uint8_t> httpAuthDisabled = 0;   ///< 1: every web request has at least levelUser
+  plat::Shared<std::uint8_t> xmlAuthDisabled = 0;    ///< 0: "/xml/", "/json/" and "/sse" need levelUser
+  plat::Shared<std::int16_t> adminsLogoutTimer = 0;  ///< the program only stores this value
 
   void SaveWaitingFiles() override { SaveUnsavedAccounts(); }
 
  protected:
-  /// Returns when the boot thread has ended. Run calls it before it takes down what that thread uses.
+  /// Waits until the boot thread has ended. Run calls this before it takes down what that thread uses.
   void JoinBootThread();
 
+  /// The framework's own parameters.
   std::deque<TWFparm> parameters;
 
  private:
+  /// Shows the text to the operator as an error that does not stop the machine.
   void TellAccountsFailure(const std::string& text) override;
 
+  /// The version table: lines "component: version", in the order in which the components were first noted.
   plat::Guarded<std::vector<std::string>> versions_;
   plat::Thread bootThread_;
 };
 
-/// The application object. Set by its constructor, before anything else of the program exists.
+/// The application object. Its constructor sets this pointer, and its destructor resets it to null.
 extern TWFapp* TheApp;
 
-/// A tag of four letters as a number, the first letter highest.
+/// Returns a tag of four letters as a number. The first letter is in the highest byte.
 constexpr std::uint32_t FourCC(const char (&tag)[5]) {
   return static_cast<std::uint32_t>(tag[0]) << 24 | static_cast<std::uint32_t>(tag[1]) << 16 |
          static_cast<std::uint32_t>(tag[2]) << 8 | static_cast<std::uint32_t>(tag[3]);

@@ -19,6 +19,8 @@
 
 namespace {
 
+// How long the report waits for each of its steps, in milliseconds. A step that takes longer is left
+// standing.
 constexpr int longestCallbackMs = 1'000;
 constexpr int longestReportMs = 30'000;
 constexpr int longestFlushMs = 10'000;
@@ -27,10 +29,12 @@ constexpr int longestScreenStartMs = 10'000;
 std::atomic<void (*)()> CRASH_PreReportCallback;
 std::atomic<void (*)(std::span<const char* const>)> showScreen;
 
-/// What the crash screen shows. The step that fills it may have been given up halfway.
+/// The lines that the crash screen shows. CRASH_LineCount grows only when a line is complete, because the
+/// thread that writes the lines may be left standing at any point.
 std::array<std::array<char, sizeof TWFlogLine::text>, 99> CRASH_Lines;
 std::atomic<std::size_t> CRASH_LineCount = 0;
 
+/// Adds a line to the crash screen. Further lines are dropped when it is full.
 void AddToScreen(const char* text) {
   if (CRASH_LineCount == CRASH_Lines.size()) return;
   auto& line = CRASH_Lines[CRASH_LineCount];
@@ -38,7 +42,7 @@ void AddToScreen(const char* text) {
   ++CRASH_LineCount;
 }
 
-/// In the order of plat::crash::Fault.
+/// How the log names each plat::crash::Fault, in the order of that enumeration.
 constexpr std::array faultTexts = {
     "EXCEPTION_UNKNOWN",
     "EXCEPTION_ILLEGAL_INSTRUCTION",
@@ -52,8 +56,10 @@ constexpr std::array faultTexts = {
 /// Writes a call stack into the log and onto the screen.
 class StackWalker {
  public:
+  /// Writes the functions of a call stack, the innermost first. `frames` are their addresses.
   static void WalkStack(std::span<const std::uintptr_t> frames) {
-    // An endless recursion has more frames than the log keeps in memory.
+    // An endless recursion has more frames than the log keeps in memory, so the log is written to its file in
+    // between.
     constexpr std::size_t framesAtOnce = TWFlogger::ringSize / 4;
     for (std::size_t i = 0; i < frames.size(); ++i) {
       if (i % framesAtOnce == 0) TWFlogger::Instance().Flush();
@@ -62,19 +68,21 @@ class StackWalker {
   }
 
  private:
+  /// Writes the function at an address, and also those that the compiler has built into it.
   static void ReportFrame(std::uintptr_t address) {
     std::vector<plat::crash::Symbol> symbols;
     try {
       symbols = plat::crash::symbols_at(address);
     } catch (const std::bad_alloc&) {
-      // The address alone can be looked up later.
+      // Without memory the function can't be named. The log then gets only its address.
     }
     for (const plat::crash::Symbol& symbol : symbols) ReportFunction(symbol);
-    const auto offset = static_cast<unsigned>(address);
+    const auto offset = static_cast<unsigned>(address);  // the low 32 bits of the address
     if (symbols.empty()) AddToScreen(TWFlogger::Printf(0, "    <Unknown function at offset #0x%X>", offset));
   }
 
-  /// Cuts a long name, not the line number behind it.
+  /// Writes the name and line number of a function. A long name is cut, so that the line number behind it
+  /// stays.
   static void ReportFunction(const plat::crash::Symbol& symbol) {
     constexpr std::size_t indent = 4;
     const std::string line = symbol.line == 0 ? "" : ":" + std::to_string(symbol.line);
@@ -84,6 +92,7 @@ class StackWalker {
   }
 };
 
+/// The fault that is being reported. The steps of the report take no parameters, so they find it here.
 const plat::crash::Report* theReport = nullptr;
 
 void WriteReport() {
@@ -97,6 +106,7 @@ void FlushLog() {
   TWFlogger::Instance().Flush();
 }
 
+/// Replaces the process by the crash screen. Returns only when no crash screen is shown.
 void ShowScreen() {
   std::array<const char*, CRASH_Lines.size()> lines;
   const std::size_t count = CRASH_LineCount;
@@ -104,7 +114,9 @@ void ShowScreen() {
   if (const auto show = showScreen.load()) show(std::span(lines).first(count));
 }
 
-/// A step may fault or hang on what the first fault has left behind; the next one is taken all the same.
+/// Carries out a step of the report on a thread of its own. So the report goes on even if the step faults or
+/// hangs on something that the first fault has left behind. Returns false when the thread could not be
+/// started.
 template <void (*step)()>
 [[nodiscard]] bool Attempt(int longestMs) {
   const auto reportingStep = [] {
@@ -114,7 +126,7 @@ template <void (*step)()>
   return plat::crash::attempt(reportingStep, longestMs);
 }
 
-/// Takes the step on a thread of its own, or on this one when no thread can be had.
+/// Carries out a step of the report on a thread of its own, or on this thread when no thread can be started.
 template <void (*step)()>
 void Take(int longestMs) {
   if (Attempt<step>(longestMs)) return;
@@ -122,20 +134,26 @@ void Take(int longestMs) {
     TWFlogger::Instance().EnterCrashMode();
     step();
   } catch (const std::exception&) {
-    // No memory: what there is of the report is kept.
+    // There is not enough memory for this step. What is already written of the report stays.
   }
 }
 
+/// Calls the callback of CRASH_Install, which brings the machine into a safe state.
 void CallBack() {
   if (const auto callback = CRASH_PreReportCallback.load()) callback();
 }
 
+/// Reports the first fatal fault of the program, step by step. Called on the reporter's thread
+/// (plat::crash::install).
 void CRASH_Filter(const plat::crash::Report& report) {
   theReport = &report;
+  // The callback may hang, and then the process would end without a report. So it is left out when it can't
+  // have a thread of its own.
   std::ignore = Attempt<CallBack>(longestCallbackMs);
   Take<WriteReport>(longestReportMs);
   Take<FlushLog>(longestFlushMs);
   Take<ShowScreen>(longestScreenStartMs);
+  // This line is reached only when no crash screen could be shown.
   plat::exit_now(plat::exit_code_for_restart);
 }
 

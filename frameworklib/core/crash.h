@@ -2,16 +2,17 @@
 
 #include <span>
 
-/// Reports a fatal fault of any thread: the call stack goes into the log, the log to the disk, and the
-/// process becomes the crash screen, which ends with exit code 3. So no thread of the program that has failed
-/// lives on, and the machine's nodes, which then hear of nobody, stop.
+// With these functions the program reports a fatal fault of any of its threads. The call stack goes into the
+// log, and the log goes to the disk. Then the process becomes the crash screen, which ends with exit code 3.
+// So no thread of the failed program lives on. The machine's nodes then miss their master, and stop.
 
-/// Installs the handler, or takes it away; on main's thread. `callback` brings the machine into a safe state.
-/// It is called first, on a thread of its own, while the one that faulted stands still and may hold any lock.
-/// After a second the report goes on without it.
+/// Installs the handler for fatal faults, or removes it. To be called on main's thread. When a thread faults,
+/// `callback` is called first, to bring the machine into a safe state. It runs on a thread of its own, while
+/// the thread that has faulted stands still and may hold any lock. After a second the report goes on without
+/// waiting for `callback`.
 void CRASH_Install(bool install, void (*callback)());
 
-/// Hands over the user interface's crash screen: `show` replaces the process by one that shows the lines over
-/// the whole panel until the operator asks for a restart. It may find no memory. When it returns, or none was
-/// handed over, the process ends.
+/// Takes the function with which the user interface shows the crash screen. `show` replaces the process by
+/// one that shows the lines over the whole panel until the operator asks for a restart. There may be no free
+/// memory when `show` is called. The process ends when `show` returns, or when no function was given.
 void CRASH_SetScreen(void (*show)(std::span<const char* const> lines));

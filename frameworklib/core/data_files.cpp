@@ -11,7 +11,8 @@ namespace {
 
 using Paths = std::set<std::string, std::less<>>;
 
-/// Never destroyed: threads save until the process ends.
+/// Returns the names of the files that could not be saved. The set is never destroyed, because threads save
+/// files until the process ends.
 plat::Guarded<Paths>& UnsavedFiles() {
   static auto& files = *new plat::Guarded<Paths>;
   return files;
@@ -20,6 +21,7 @@ plat::Guarded<Paths>& UnsavedFiles() {
 }  // namespace
 
 std::unique_lock<std::recursive_mutex> LockDataFiles() {
+  // The lock is never destroyed, because threads save files until the process ends.
   static auto& mutex = *new std::recursive_mutex;
   return std::unique_lock(mutex);
 }
@@ -34,6 +36,7 @@ void ReportUnreadableFile(std::string_view path) {
 
 bool NoteSave(std::string_view path, bool succeeded) {
   return UnsavedFiles().with([&](Paths& files) {
+    // emplace tells whether the file is new in the set.
     if (!succeeded) return files.emplace(path).second;
     if (const auto known = files.find(path); known != files.end()) files.erase(known);
     return false;

@@ -3,25 +3,31 @@
 #include <mutex>
 #include <string_view>
 
-/// The two lists of accounts, in the working folder.
+/// The files of the two lists of accounts, in the working folder.
 inline constexpr const char* usersFile = "users.dat";
 inline constexpr const char* adminsFile = "admins.dat";
 
-/// Held by whoever saves or loads a file that a restore may replace. A restore holds it from before its first
-/// file until the program has read them all, so that nobody writes old values over restored ones, and a
-/// backup holds it to get the files of one moment. The same thread may take it again. It is taken before any
-/// other lock, and never on the automation cycle.
+/// Locks the data files for the calling thread. Whoever saves or loads a file that a restore may replace has
+/// to hold this lock. A restore holds it from its first file until the program has read all of them, so that
+/// nobody writes old values over restored ones. A backup holds it so that its files are all of the same
+/// moment.
+///
+/// The same thread may take the lock again. It is taken before any other lock, and never on the automation
+/// cycle.
 [[nodiscard]] std::unique_lock<std::recursive_mutex> LockDataFiles();
 
-/// Raised with the name of a data file that can't be written. The machine pauses.
+/// The code of the error "Cannot save file", after which the machine pauses.
 inline constexpr int errorCannotSave = 211;
+/// Raises errorCannotSave with the name of a data file that could not be written.
 void ReportFailedSave(std::string_view path);
-/// Raised with the name of a data file that can't be used, or with the part of it that can't.
+/// The code of the error "Invalid parameter data".
 inline constexpr int errorInvalidData = 202;
+/// Raises errorInvalidData with the name of a data file that could not be used.
 void ReportUnreadableFile(std::string_view path);
 
-// Whoever saves a data file says here what became of it. Any thread.
-/// True when this file fails and did not before: the operator is to be told once.
+/// Notes whether a data file could be saved. Whoever saves a data file calls this afterwards, on any thread.
+/// Returns true when the file could not be saved now but was not marked as unsaved before. The operator has
+/// to be told only then, and so only once.
 bool NoteSave(std::string_view path, bool succeeded);
-/// True while the file lacks the latest changes, as it could not be written.
+/// Returns true while the file lacks the latest changes, because it could not be written.
 [[nodiscard]] bool IsUnsaved(std::string_view path);

@@ -2,24 +2,24 @@
 
 #include "frameworklib/core/errors.h"
 
-/// What an error's flags mean to whoever receives it, besides errorContinueButton. Most offer a button in its
-/// box.
+/// Bits of an error's flags, besides errorContinueButton. Most of them give the error's box a button.
 enum ErrorFlag : unsigned {
-  errorRetryButton = 0x1,
-  errorRestartButton = 0x2,  ///< restarts machine control, as do reset and reinit
-  errorPowerOffButton = 0x4,
-  errorIgnoreButton = 0x8,
-  errorMaintenanceButton = 0x10,
-  errorFiltered = 0x40,  ///< the machine only enters local mode
-  errorRestartProgramButton = 0x80,
-  errorResetButton = 0x100,
-  errorReinitButton = 0x200,
-  errorRecoveryButton = 0x400,  ///< a restart that brings the firmware of silent nodes back
-  errorNotice = 0x800,          ///< only told: the machine goes on
+  errorRetryButton = 0x1,            ///< only closes the box
+  errorRestartButton = 0x2,          ///< restarts machine control
+  errorPowerOffButton = 0x4,         ///< switches the machine off
+  errorIgnoreButton = 0x8,           ///< only closes the box
+  errorMaintenanceButton = 0x10,     ///< enters maintenance
+  errorFiltered = 0x40,              ///< no button: the machine only enters local mode
+  errorRestartProgramButton = 0x80,  ///< restarts the program
+  errorResetButton = 0x100,          ///< restarts machine control
+  errorReinitButton = 0x200,         ///< restarts machine control
+  errorRecoveryButton = 0x400,       ///< restarts machine control and renews the firmware of silent nodes
+  errorNotice = 0x800,               ///< no button: the machine goes on, and the operator is only told
 };
 
-/// The machine only enters local mode, and the operator may go on.
+/// Flags of an error after which the operator may go on at once. The machine only enters local mode.
 inline constexpr unsigned errorPauses = errorContinueButton | errorFiltered;
-// The operator can't go on: the box offers maintenance, and a restart of machine control or of the program.
+// Flags of errors after which the operator can't go on. The box offers maintenance, and a restart of machine
+// control or of the whole program.
 inline constexpr unsigned errorNeedsRestart = errorRestartButton | errorMaintenanceButton;
 inline constexpr unsigned errorNeedsNewRun = errorRestartProgramButton | errorMaintenanceButton;

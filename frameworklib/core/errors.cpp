@@ -15,6 +15,7 @@
 
 namespace {
 
+/// The unit behind TWFerrorUnit::any.
 class AnyUnit final : public TWFerrorUnit {
  public:
   [[nodiscard]] int ErrorUnitId() const override { return errorAnyUnit; }
@@ -23,15 +24,20 @@ class AnyUnit final : public TWFerrorUnit {
 };
 constinit const AnyUnit anyUnit{};
 
+/// Returns what the list of all errors is sorted by.
 auto ListOrder(const TWFerrorDef& entry) {
   return std::tie(entry.code, entry.unit, entry.sub1, entry.sub2, entry.sub3);
 }
 
-/// How well an entry of the same code fits; 0: not at all. An entry that shares something with the request
-/// goes before every one that is merely general.
+/// Returns how well an entry fits a request of the same code. A higher number is better, and 0 means that the
+/// entry does not fit. An entry that is for the request's own unit or axis, or has the same first sub-code,
+/// fits better than every general entry.
 int Fit(const TWFerrorDef& entry, const TWFerrorDef& request) {
-  constexpr int shared = 0x100;
+  constexpr int agreement = 0x100;  // more than any general entry gets
+  // The unit counts more than the axis, and the axis more than all sub-codes together.
   int score = 0;
+  // An error of a unit needs an entry for that unit or for any unit. An error without a unit takes the entry
+  // of every unit. The same holds for the axis.
   if (request.unit != errorNoUnit) {
     if (entry.unit == request.unit) {
       score += 0x20;
@@ -46,6 +52,7 @@ int Fit(const TWFerrorDef& entry, const TWFerrorDef& request) {
       return 0;
     }
   }
+  // A sub-code counts only when those before it agree too.
   if (entry.sub1 == request.sub1) {
     score += 8;
     if (entry.sub2 == request.sub2) {
@@ -53,13 +60,16 @@ int Fit(const TWFerrorDef& entry, const TWFerrorDef& request) {
       if (entry.sub3 == request.sub3) score += 2;
     }
   }
-  if (score > 0) return shared + score;
+  if (score > 0) return agreement + score;
 
+  // The entry agrees with the request in nothing. It can still be a general one, whose first sub-code is 0.
+  // The more of its sub-codes are 0, the better it fits.
   if (entry.sub1 != 0) return 0;
   if (entry.sub2 != 0) return 8;
   return entry.sub3 != 0 ? 12 : 14;
 }
 
+/// Returns the text for a negative code, which tells why an account was refused (see accounts.h).
 std::string_view AccountMessage(int code) {
   switch (code) {
     case -1:
@@ -73,7 +83,8 @@ std::string_view AccountMessage(int code) {
   }
 }
 
-/// Trailing sub-codes of 0 are left out.
+/// Returns the identification of an error, such as "#514,U3:0,1" for the code 514, unit 3, axis 0 and
+/// sub-code 1. Sub-codes of 0 at the end are left out.
 std::string IdText(const TWFerrorDef& request, bool hexSubCodes) {
   std::string id = fmt::format("#{}", request.code);
   if (request.unit > 0) id += fmt::format(",U{}", request.unit);
@@ -89,6 +100,8 @@ std::string IdText(const TWFerrorDef& request, bool hexSubCodes) {
   return id;
 }
 
+// The next three functions return the names of a unit, an axis, or both, as they stand in messages. The words
+// in angle brackets are translated later. The result is empty when the error has no such name.
 std::string UnitText(const TWFerrorDef& request) {
   return request.unitName.empty() ? std::string() : fmt::format("<{} unit>", request.unitName);
 }
@@ -102,13 +115,16 @@ std::string DeviceText(const TWFerrorDef& request, std::string_view unitName) {
   return fmt::format("<{}:{} unit>", unitName, request.axisName);
 }
 
-/// The template with its placeholders replaced. What is put in is not searched for placeholders: it comes
-/// from devices, peers and files.
+/// Returns the message that a template gives for a request: each '$' and the character behind it are
+/// replaced. The texts that are put in come from devices, peers and files, so they are not searched for
+/// further placeholders. With `describe` the message shows visible placeholders for what the request can't
+/// tell.
 std::string Expand(std::string_view pattern, const TWFerrorDef& request, std::string_view idText,
                    bool describe) {
   const auto orVisible = [describe](const std::string& text, const char* placeholder) {
     return text.empty() && describe ? placeholder : text;
   };
+  // A template without "$m" gets the custom text at its end.
   const std::string_view custom = describe ? std::string_view("[custom_message]") : request.text;
   bool hasCustom = describe;
   std::string message;
@@ -117,6 +133,7 @@ std::string Expand(std::string_view pattern, const TWFerrorDef& request, std::st
       message += pattern[i];
       continue;
     }
+    // A '$' at the very end of the template is dropped.
     if (++i == pattern.size()) break;
     switch (pattern[i]) {
       case '1':
@@ -156,10 +173,11 @@ std::string Expand(std::string_view pattern, const TWFerrorDef& request, std::st
   return message;
 }
 
-/// What the text of a request is. No custom text and an empty one differ where no entry fits.
+/// What the text of a request is. An empty custom text is not the same as none: it still adds a line to the
+/// message of an error that is not registered.
 enum class RequestText { none, custom, pattern };
 
-/// The message of an error that no entry fits.
+/// Returns the message of an error for which no entry fits: its unit, its numbers and its custom text.
 std::string Unregistered(const TWFerrorDef& request, RequestText kind) {
   std::string message = DeviceText(request, request.unitName);
   if (!message.empty()) message += '|';
@@ -171,8 +189,10 @@ std::string Unregistered(const TWFerrorDef& request, RequestText kind) {
   return message;
 }
 
+/// Returns the event of a request. `entry` is the registered text that fits the request, or null.
 TWFerrorEvent MakeEvent(const TWFerrorDef& request, const TWFerrorDef* entry, RequestText kind) {
   TWFerrorEvent event{request, {}};
+  // A negative code tells why an account was refused. Such codes have fixed texts outside the registry.
   if (request.code < 0) {
     event.text = AccountMessage(request.code);
     event.flags = errorContinueButton;
@@ -186,7 +206,8 @@ TWFerrorEvent MakeEvent(const TWFerrorDef& request, const TWFerrorDef* entry, Re
   return event;
 }
 
-/// The machine's name without what a file's name cannot hold, on a USB stick either.
+/// Returns the machine's name in a form that can be a part of a file's name. Each control character becomes
+/// '_', and so does each character that a USB stick does not take in the name of a file.
 std::string ForFileName(std::string name) {
   for (char& c : name) {
     if (static_cast<unsigned char>(c) < ' ' || std::string_view("/\\:*?\"<>|").find(c) != std::string::npos) {
@@ -227,6 +248,7 @@ TWFerrors::Entry TWFerrors::Find(const TWFerrorDef& request) const {
 }
 
 std::unique_ptr<TWFerrorEvent> TWFerrors::BuildErrorEvent(const TWFerrorDef& request, bool describe) const {
+  // With `describe` the request is itself an entry, so its own text is the template.
   if (describe) return std::make_unique<TWFerrorEvent>(MakeEvent(request, &request, RequestText::pattern));
   const RequestText kind = request.text.empty() ? RequestText::none : RequestText::custom;
   return std::make_unique<TWFerrorEvent>(MakeEvent(request, Find(request).get(), kind));
@@ -281,7 +303,7 @@ std::string TWFerrors::DescribeErrors(std::string_view lineEnd) const {
 void TWFerrors::DumpErrors() const {
   const std::string path = fmt::format("errors ({}).txt", ForFileName(TheApp->machineName.get()));
   std::string content;
-  for (const char c : DescribeErrors("\n")) {  // messages hold line breaks as well
+  for (const char c : DescribeErrors("\n")) {  // the messages themselves have line breaks too
     if (c == '\n') content += '\r';
     content += c;
   }

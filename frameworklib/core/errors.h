@@ -9,54 +9,64 @@
 
 #include "platform/threads/mutex.h"
 
-/// Something that errors can belong to: a driver with its axes. Its id and names are copied.
+/// Something that errors can belong to, such as a driver with its axes. Registered texts and raised errors
+/// keep copies of its id and names.
 class TWFerrorUnit {
  public:
-  /// Stands for every unit where texts are registered.
+  /// Stands for every unit when a text is registered.
   static const TWFerrorUnit* const any;
 
   virtual ~TWFerrorUnit() = default;
+  /// Returns the number that stands for the unit in the registry and in the identification of an error.
   [[nodiscard]] virtual int ErrorUnitId() const = 0;
+  // The names appear in the error's message, as "NAME unit" or "NAME axis".
   [[nodiscard]] virtual std::string ErrorUnitName() const = 0;
   [[nodiscard]] virtual std::string ErrorAxisName(int axis) const = 0;
 };
 
+// Values of TWFerrorDef::unit and TWFerrorDef::axis. Those for "any" are only for registered texts, which
+// then hold for every unit or axis.
 inline constexpr int errorNoUnit = 0;
-inline constexpr int errorAnyUnit = -1;  ///< registration only
+inline constexpr int errorAnyUnit = -1;
 inline constexpr int errorNoAxis = -1;
-inline constexpr int errorAnyAxis = -2;  ///< registration only
+inline constexpr int errorAnyAxis = -2;
 
-/// Bits of an error's flags that the registry itself reads or gives; all others belong to the receivers.
-inline constexpr unsigned errorContinueButton = 0x20;
-inline constexpr unsigned errorHexSubCodes = 0x10000;
+// Two bits of an error's flags. The other bits are in error_flags.h.
+inline constexpr unsigned errorContinueButton = 0x20;  ///< the error's box has a button to go on
+inline constexpr unsigned errorHexSubCodes = 0x10000;  ///< `idText` has the sub-codes in hexadecimal
 
-/// The error that shows its custom text and nothing else.
+/// The code of an error that shows the text which comes with it, and nothing else.
 inline constexpr int errorMessage = 900;
 
-/// An entry of the error registry, and also the request for an event.
+/// An entry of the error registry: a text, and the errors that it is for. Whoever raises an error describes
+/// it in the same form.
 struct TWFerrorDef {
   int unit = errorNoUnit;
   std::string unitName;
   int axis = errorNoAxis;
   std::string axisName;
   int code = 0;
-  int sub1 = 0, sub2 = 0, sub3 = 0;
-  std::string text;  ///< the template; in a request the custom text
+  int sub1 = 0, sub2 = 0, sub3 = 0;  ///< sub-codes, which tell the error more exactly; 0: none
+  /// In an entry the template of the message. Its placeholders are $1, $2 and $3 for the sub-codes, $c for
+  /// the code, $i for the identification, $m for the custom text, $u for the unit, $a for the axis, and $d
+  /// for unit and axis. In a request to raise an error this is the custom text.
+  std::string text;
   unsigned flags = 0;
 };
 
-/// A raised error: `text` is the whole message with its translation keys.
+/// A raised error. Here `text` is the whole message, in which the texts to translate still stand in angle
+/// brackets.
 struct TWFerrorEvent : TWFerrorDef {
   std::string idText;  ///< code, unit, axis and sub-codes, as in "#514,U3:0,1"
 };
 
-/// The error registry and the road of a raised error: built from the best-fitting text, offered to the
-/// application's hook, posted to the main panel. Part of the application object. Any thread may register and
-/// raise.
+/// The registry of error texts, and the way of a raised error. The message is made from the text that fits
+/// best. Then the event is offered to SetError and posted to the main panel. Part of the application object.
+/// Any thread may register and raise errors.
 ///
-/// The automation cycle raises errors too. There an error costs some allocations, a walk over the registry
-/// under a lock that nobody holds longer than such a walk, and whatever the hook does: microseconds, right
-/// for an event, too much for every cycle. Raise when a fault begins, not while it lasts.
+/// The automation cycle raises errors too. This takes it some microseconds: for a little memory, for a search
+/// in the registry under its lock, and for SetError. That is short enough for a single event, but not for
+/// every cycle. So an error is raised when a fault begins, and not again while the fault lasts.
 class TWFerrors {
  public:
   virtual ~TWFerrors() = default;
@@ -64,12 +74,14 @@ class TWFerrors {
   /// Adds a text, or replaces the one with the same unit, axis, code and sub-codes.
   void RegisterText(TWFerrorDef entry);
 
-  /// The event of a request, worded by the entry that fits best. `describe`: the request is itself an entry
-  /// to be shown, with visible placeholders for what only a raised error knows.
+  /// Returns the event that a raised error leads to, with the message and flags of the entry that fits best.
+  /// With `describe` the request is itself an entry, which is to be shown in a list. The message then has
+  /// placeholders such as "[Unit]" for what only a raised error can tell.
   [[nodiscard]] std::unique_ptr<TWFerrorEvent> BuildErrorEvent(const TWFerrorDef& request,
                                                                bool describe) const;
 
-  /// Returns true when the event was posted to the panel.
+  /// Raises an error. `text` is its custom text. Returns true when the event was posted to the panel, and
+  /// false when SetError has kept it back. The three functions below are for errors with fewer sub-codes.
   bool RaiseError(int code, int sub1, int sub2, int sub3, std::string_view text);
   bool RaiseErrorArg(int code, int sub1, std::string_view text) { return RaiseError(code, sub1, 0, 0, text); }
   bool RaiseErrorArgs(int code, int sub1, int sub2, std::string_view text) {
@@ -78,31 +90,38 @@ class TWFerrors {
   bool RaiseErrorText(int code, std::string_view text) { return RaiseError(code, 0, 0, 0, text); }
   /// Raises an error that is no reason to stop or pause the machine.
   bool RaiseNotice(int code, std::string_view text);
-  /// Offers an event that was built elsewhere to the hook and posts it.
+  /// Offers an event that was built elsewhere to SetError, and then posts it to the panel. Returns true when
+  /// it was posted.
   bool RaiseEvent(std::unique_ptr<TWFerrorEvent> event);
-  /// The event that RaiseError would build, neither offered nor posted.
+  /// Returns the event that RaiseError would build, without raising the error.
   [[nodiscard]] TWFerrorEvent DescribeError(int code, int sub1, int sub2, int sub3,
                                             std::string_view text) const;
 
-  /// The registry as lines of identification and translated message. Sorted by code.
+  /// Returns a list of all registered errors, sorted by code. Each entry has its identification and its
+  /// message in the operator's language, and ends with `lineEnd`.
   [[nodiscard]] std::string DescribeErrors(std::string_view lineEnd) const;
-  /// Writes what DescribeErrors tells to "errors (MACHINE).txt" in the working folder.
+  /// Writes the list of DescribeErrors to the file "errors (MACHINE).txt" in the working folder.
   void DumpErrors() const;
 
-  /// The application's hook for every raised error, called on the raising thread: true posts it to the panel.
+  /// Called for every raised error, on the thread that raises it, so that the application can react. Returns
+  /// true when the event is to be posted to the panel.
   virtual bool SetError(const TWFerrorEvent& /*event*/) { return true; }
 
  private:
   using Entry = std::shared_ptr<const TWFerrorDef>;
+  /// Returns the entry that fits the request best, or null when none fits.
   [[nodiscard]] Entry Find(const TWFerrorDef& request) const;
 
+  /// Guards the two members below.
   mutable plat::Mutex mutex_;
   std::vector<Entry> entries_;
-  std::map<std::array<int, 6>, std::size_t> places_;  ///< of the entries, by unit, axis, code and sub-codes
+  /// The index in `entries_` of each entry, by its unit, axis, code and three sub-codes.
+  std::map<std::array<int, 6>, std::size_t> places_;
 };
 
-/// Registration in the application's registry: for a unit (null: for none; TWFerrorUnit::any) and one of its
-/// axes, errorNoAxis or errorAnyAxis.
+/// Registers a text in the application's registry. `unit` is null for an error without a unit, and
+/// TWFerrorUnit::any for the errors of every unit. `axis` is the index of one of the unit's axes, errorNoAxis
+/// or errorAnyAxis. The three functions below are for errors with fewer sub-codes.
 void ERR_RegisterText(const TWFerrorUnit* unit, int axis, int code, int sub1, int sub2, int sub3,
                       std::string_view text, unsigned flags);
 inline void ERR_RegisterAxis2(const TWFerrorUnit* unit, int axis, int code, int sub1, int sub2,
@@ -118,7 +137,8 @@ inline void ERR_RegisterAxis(const TWFerrorUnit* unit, int axis, int code, std::
   ERR_RegisterText(unit, axis, code, 0, 0, 0, text, flags);
 }
 
-/// Registration of errors that belong to no unit.
+/// Registers the text of an error that belongs to no unit. The three functions below are for errors with
+/// fewer sub-codes.
 inline void ERR_Register3(int code, int sub1, int sub2, int sub3, std::string_view text, unsigned flags) {
   ERR_RegisterText(nullptr, errorNoAxis, code, sub1, sub2, sub3, text, flags);
 }
@@ -132,5 +152,5 @@ inline void ERR_Register(int code, std::string_view text, unsigned flags) {
   ERR_Register3(code, 0, 0, 0, text, flags);
 }
 
-/// DescribeError of the application's registry.
+/// Returns what TWFerrors::DescribeError tells of an error, from the application's registry.
 [[nodiscard]] TWFerrorEvent ERR_Describe(int code, int sub1, int sub2, int sub3, std::string_view text);

@@ -8,13 +8,16 @@
 
 namespace {
 
+// Colours that tell what LookUp has found in a text.
 constexpr std::uint32_t allKeysFound = 0x010101;  // near black
 constexpr std::uint32_t keyMissing = 0x0000FF;    // red
 constexpr std::uint32_t noKeys = 0x0064A0;        // orange
 
+/// Either of these characters ends a field of "Languages.csv".
 constexpr std::string_view separators = ",;";
 
-/// The fields of a line; there is no quoting.
+/// Returns the fields of a line of "Languages.csv". The file has no quotes, so a field can't contain a
+/// separator.
 std::vector<std::string_view> Fields(std::string_view line) {
   std::vector<std::string_view> fields;
   for (;;) {
@@ -25,13 +28,15 @@ std::vector<std::string_view> Fields(std::string_view line) {
   }
 }
 
-/// The names in one of the first two lines.
+/// Returns the names of the languages, which stand in the first two lines of the file. Empty fields are
+/// passed over.
 std::vector<std::string_view> Names(std::string_view line) {
   std::vector<std::string_view> names = Fields(line);
   std::erase(names, std::string_view());
   return names;
 }
 
+/// Returns the text with a line break for each '|'.
 std::string WithLineBreaks(std::string text) {
   std::ranges::replace(text, '|', '\n');
   return text;
@@ -46,14 +51,18 @@ void TWFlanguages::LoadLanguages() {
 
   const std::string content = plat::read_file("Languages.csv").value_or("");
   std::string_view table = content;
-  if (table.starts_with("\xEF\xBB\xBF")) table.remove_prefix(3);
+  if (table.starts_with("\xEF\xBB\xBF")) table.remove_prefix(3);  // the mark of a UTF-8 file
   std::vector<std::string> lines = plat::text_lines(table);
   for (std::string& line : lines) line = plat::utf8_from_any(line);
+  // The first two lines hold the names of the languages, and may be missing.
   lines.resize(std::max<std::size_t>(lines.size(), 2));
 
+  // The first line has the names in English, the second has each name in its own language.
   const std::vector<std::string_view> names = Names(lines[0]);
   const std::vector<std::string_view> nativeNames = Names(lines[1]);
   if (names.empty()) return;
+  // The names are the first entries of the table. They are the same in every language, such as "Italiano -
+  // Italian", so that each operator finds his own.
   for (std::size_t i = 0; i < names.size(); ++i) {
     const std::string name(names[i]);
     std::string shown(i < nativeNames.size() ? nativeNames[i] : names[i]);
@@ -62,13 +71,15 @@ void TWFlanguages::LoadLanguages() {
     entries_.push_back({name, std::vector(names.size(), shown)});
   }
 
+  // Each further line is one text in all languages. The text in the first language is also its key.
   for (std::size_t line = 2; line < lines.size(); ++line) {
     const std::vector<std::string_view> fields = Fields(lines[line]);
     const std::string_view key = fields[0];
-    // What follows '#' only tells keys with the same text apart.
+    // What follows '#' belongs only to the key. It tells two keys apart that have the same text.
     const std::string_view first = key.substr(0, key.find('#'));
     TWFtranslation entry{std::string(key), {}};
     for (std::size_t i = 0; i < names.size(); ++i) {
+      // A text that is missing in a language is shown in the first one.
       const bool hasOwn = i > 0 && i < fields.size() && !fields[i].empty();
       entry.texts.push_back(WithLineBreaks(std::string(hasOwn ? fields[i] : first)));
     }
@@ -104,12 +115,14 @@ TWFtranslated TWFlanguages::LookUp(std::string_view text) const {
   std::uint32_t colour = allKeysFound;
   std::string_view rest = text;
   for (;;) {
+    // Takes over the text up to the next key.
     const std::size_t open = rest.find('<');
     translated += plat::utf8_from_any(rest.substr(0, open));
     if (open == std::string_view::npos) return {std::move(translated), colour};
 
     rest.remove_prefix(open + 1);
     const std::size_t close = rest.find('>');
+    // Without a closing bracket the whole text is shown as it is.
     if (close == std::string_view::npos) return {plat::utf8_from_any(text), keyMissing};
 
     const std::string_view key = rest.substr(0, close);

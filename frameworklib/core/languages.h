@@ -7,44 +7,53 @@
 
 #include "platform/threads/shared.h"
 
-/// A translated text and, while the localisation is being checked, the colour that tells how it went
-/// (0 otherwise; red in the lowest byte, then green, then blue).
+/// A translated text. While the localisation is being checked, `colour` tells whether all parts of the text
+/// could be translated; otherwise it is 0. Its lowest byte is red, then come green and blue.
 struct TWFtranslated {
   std::string text;
   std::uint32_t colour = 0;
 };
 
-/// The language table. Texts for the operator hold keys in angle brackets ("<Password mismatch>"), each of
-/// which is shown by its text in the chosen language. Loaded once before other threads ask; part of the
-/// application object.
+/// The table of all translations. In a text for the operator the pieces to translate stand in angle brackets
+/// ("<Password mismatch>"). Each of them is a key of the table, which has one text for it in each language.
+/// The table is loaded once, before other threads use it. Part of the application object.
 class TWFlanguages {
  public:
-  /// Reads "Languages.csv" of the working folder; without it every key is shown as its own text.
+  /// Reads the table from "Languages.csv" in the working folder. Without that file every key is shown as its
+  /// own text.
   void LoadLanguages();
-  /// Chooses the language; out of range: the nearest one.
+  /// Chooses the language by its place in `languageNames`. An index that is too low or too high gives the
+  /// first or last language.
   void SetLanguage(int index);
   [[nodiscard]] int Language() const { return current_; }
 
+  /// Returns the text in the chosen language, without the angle brackets.
   [[nodiscard]] TWFtranslated Translate(std::string_view text) const;
-  /// Whether the text has keys and the table has them all; an empty text needs none.
+  /// Returns true when the text has keys and the table holds all of them. An empty text needs none.
   [[nodiscard]] bool IsTranslated(std::string_view text) const;
-  /// The text without its angle brackets, not translated.
+  /// Returns the text without its angle brackets, but does not translate it.
   [[nodiscard]] static std::string StripBrackets(std::string_view text);
 
-  /// "<Name>" of each language: the choices of the language parameter, and keys of the table.
+  /// The names of the languages, each in angle brackets, as the operator chooses from them. They are keys of
+  /// the table too.
   std::vector<std::string> languageNames;
-  /// Colour the texts by whether their keys are in the table ("-check_localization").
+  /// True with the switch "-check_localization". Texts then have colours that show whether the table holds
+  /// their keys.
   bool checkLocalization = false;
 
  private:
+  /// One line of the table.
   struct TWFtranslation {
     std::string key;
     std::vector<std::string> texts;  ///< one per language
   };
+  /// Returns the line of that key, or null when the table has none.
   [[nodiscard]] const TWFtranslation* Find(std::string_view key) const;
-  /// As Translate, but tells the colour even while the localisation is not being checked.
+  /// Translates a text, and always tells the colour, whether the localisation is being checked or not.
   [[nodiscard]] TWFtranslated LookUp(std::string_view text) const;
 
-  std::vector<TWFtranslation> entries_;  ///< sorted by key; of equal keys the first counts
+  /// The lines of the table, sorted by key. When a key is there twice, the first line counts.
+  std::vector<TWFtranslation> entries_;
+  /// The chosen language, as an index into `languageNames`.
   plat::Shared<int> current_ = 0;
 };

@@ -6,7 +6,9 @@
 
 namespace {
 
+/// How many stops each area has had since the program's start.
 plat::Shared<std::uint32_t> stopsOfCarriage, stopsOfMedia;
+/// The scope that the thread has made last and that still lives, or null.
 thread_local const TWFmandate::Scope* innermost = nullptr;
 
 }  // namespace
@@ -50,12 +52,15 @@ TWFmandate TWFmandate::Current() {
     none.isMissing_ = true;
     return none;
   }
-  if (innermost->isAnew_) return {};
+  if (innermost->isAnew_) return {};  // a mandate that is taken now
+  // Goes outwards to the scope that was given the mandate, or to one in which the mandate was withdrawn.
   const Scope* scope = innermost;
   while (!scope->isEnded_ && scope->isInherited_) scope = scope->outer_;
-  if (scope->isEnded_ || (scope->isLetGo_ && innermost->stopsAtLetGo_)) {
+  const bool isWithdrawn = scope->isEnded_ || (scope->isLetGo_ && innermost->stopsAtLetGo_);
+  if (isWithdrawn) {
     return scope->mandate_.While([] { return false; });
   }
+  // The innermost scope may be for one area alone, while the mandate is for all.
   TWFmandate mandate = scope->mandate_.For(innermost->mandate_.area_);
   mandate.isLetGo_ = mandate.isLetGo_ || scope->isLetGo_;
   return mandate;
@@ -81,6 +86,8 @@ TWFmandate::Scope::Scope(Anew) : outer_(innermost), isAnew_(true), isInherited_(
 
 TWFmandate::Scope::Scope(TWFletGo atLetGo)
     : outer_(innermost),
+      // Within a scope of the kind Anew this one takes a mandate of its own, which all of its motions then
+      // share.
       isInherited_(outer_ != nullptr && !outer_->isAnew_),
       stopsAtLetGo_(atLetGo == TWFletGo::stops || (isInherited_ && outer_->stopsAtLetGo_)),
       mandate_(Current()) {

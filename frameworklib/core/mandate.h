@@ -3,100 +3,123 @@
 #include <cstdint>
 #include <string_view>
 
-/// What a stop can concern: a cover seldom stops the whole machine.
+/// The parts of the machine that a stop can concern. A cover seldom stops the whole machine.
 enum class TWFarea : std::uint8_t {
   all,
-  carriage,  ///< with heads, wiper and capping
+  carriage,  ///< the carriage with its heads, the wiper and the capping
   media,     ///< the belt and its rolls
 };
 
-/// The right to begin motions, which the next stop ends: an emergency, a cover, an error. Whoever begins
-/// something that moves an axis (a touch, a key, a command from the web, a job, a cleaning, an automatic
-/// care) takes a mandate at that moment. It travels with the work through queues and threads, and machine
-/// control refuses a motion whose mandate has ended. Whoever has taken no mandate begins nothing.
+/// The right to begin motions. The next stop ends this right: an emergency, an error, the halt key or an open
+/// cover. Whoever begins something that moves an axis (a touch, a key, a command from the web, a job, a
+/// cleaning, an automatic care) takes a mandate at that moment. The mandate travels with the work through
+/// queues and threads. Machine control refuses a motion whose mandate has ended, and every motion of a thread
+/// that has no mandate.
 ///
 ///     const TWFmandate mandate;                      // at the touch
 ///     ...
 ///     const TWFmandate::Scope scope(mandate);        // where the touch is answered, on whatever thread
 ///     CTRL_Execute(CMD_Y_POSITION | commandWait, …); // refused when a stop came between
 ///
-/// Any thread, also the cycle.
+/// Any thread may use mandates, also the automation cycle.
 class TWFmandate {
  public:
   /// Takes a mandate at this moment: the next stop ends it.
   TWFmandate();
-  /// A mandate that no stop ends, for what ends a motion or clears the way for one.
+  /// Returns a mandate that no stop ends. It is meant for the end of a motion, and for what clears the way
+  /// for one.
   [[nodiscard]] static TWFmandate Endless();
-  /// True while a motion may begin with this mandate.
+  /// Returns true while a motion may begin with this mandate.
   [[nodiscard]] bool Holds() const { return !HasEnded() && !isLetGo_ && !isMissing_; }
-  /// True after a stop, or once the mandate is withdrawn: motions that were begun with it end too. When an
-  /// operator lets go of an arrow, his mandate begins nothing more, but has not ended.
+  /// Returns true after a stop, or once the mandate is withdrawn. Motions that were begun with this mandate
+  /// then have to end too. When an operator lets go of an arrow, his mandate has not ended, but nothing more
+  /// may begin with it.
   [[nodiscard]] bool HasEnded() const;
-  /// True when the calling thread has no mandate (see Current). The log then names the thread, and `motion`
-  /// as refused.
+  /// Returns true when this mandate comes from a thread that has none (see Current). The log then tells that
+  /// `motion` is refused, and names the thread.
   bool TellIfMissing(std::string_view motion) const;
 
-  /// This mandate for motions in that area alone: a stop that concerns only the other area does not end it.
+  /// Returns this mandate for motions in one area alone. A stop that concerns only the other area does not
+  /// end it.
   [[nodiscard]] TWFmandate For(TWFarea area) const;
-  /// This mandate for work that can be called off: it is withdrawn as soon as `goesOn` answers false, and
-  /// then the motion that runs is given up as well. `goesOn` is asked often, and by any thread.
+  /// Returns this mandate for work that can be called off. The mandate is withdrawn as soon as `goesOn`
+  /// returns false, and then the motion that runs is given up as well. `goesOn` is called often, and by any
+  /// thread.
   [[nodiscard]] TWFmandate While(bool (*goesOn)()) const;
+  /// Returns true for a mandate that was made by While. Whoever waits for a motion then has to ask
+  /// IsWithdrawn again and again, because no event tells of it.
   [[nodiscard]] bool CanBeWithdrawn() const { return goesOn_ != nullptr; }
+  /// Returns true when the work has been called off.
   [[nodiscard]] bool IsWithdrawn() const { return goesOn_ != nullptr && !goesOn_(); }
 
-  /// The mandate of the calling thread's innermost Scope. Outside of every Scope the thread has none: the
-  /// answer may begin nothing, but has not ended, so that waits and the ends of motions go on.
+  /// Returns the mandate of the calling thread's innermost Scope. Outside of every Scope the thread has none.
+  /// It then gets a mandate with which nothing may begin. This mandate has not ended, so that waits and the
+  /// ends of motions go on.
   [[nodiscard]] static TWFmandate Current();
 
   class Scope;
 
-  /// A stop of the whole machine: all mandates that were taken so far end.
+  /// Tells of a stop of the whole machine: all mandates that were taken so far end.
   static void EndAll();
-  /// A stop of that area: only mandates for the other area alone go on.
+  /// Tells of a stop that concerns an area. Only those mandates go on that are for the other area alone.
   static void End(TWFarea area);
 
  private:
-  std::uint32_t stopsOfCarriage_, stopsOfMedia_;  ///< number of stops before the mandate was taken
+  /// How many stops each area had had when this mandate was taken. The mandate has ended when there are more
+  /// now.
+  std::uint32_t stopsOfCarriage_, stopsOfMedia_;
   TWFarea area_ = TWFarea::all;
-  bool isMissing_ = false, isEndless_ = false;
-  bool isLetGo_ = false;
+  bool isMissing_ = false;  ///< the thread has no mandate
+  bool isEndless_ = false;  ///< no stop ends the mandate
+  bool isLetGo_ = false;    ///< the operator has let go of the arrow that he held for the motion
+  /// Tells whether the work goes on; null for work that can't be called off.
   bool (*goesOn_)() = nullptr;
 };
 
-/// What a step does when the operator lets go of the arrow that he holds for it.
+/// What a step of a command does when the operator lets go of the arrow that he holds for the command.
 enum class TWFletGo {
-  arrives,  ///< it only prepares the movement: heads, washer and rolls are not left half-way
-  stops     ///< it is the movement, of belt or carriage: then its mandate counts as withdrawn
+  /// The step goes on to its end. It only prepares the movement, and heads, washer and rolls must not be left
+  /// half-way.
+  arrives,
+  /// The step stops, because it is the movement of belt or carriage itself. Its mandate then counts as
+  /// withdrawn.
+  stops
 };
 
-/// While a Scope lives, all motions that its thread asks for have its mandate.
+/// Gives its thread a mandate. While a Scope lives, all motions that its thread asks for have this mandate,
+/// unless the thread makes another Scope within it.
 class TWFmandate::Scope {
  public:
+  /// Gives the thread this mandate.
   explicit Scope(const TWFmandate& mandate);
-  /// Each request takes a new mandate. For a thread whose every request is a decision of its own, as in a
-  /// test that plays the operator.
+  /// Gives each request of the thread a new mandate. This is for a thread whose every request is a decision
+  /// of its own, as in a test that plays the operator.
   struct Anew {};
   explicit Scope(Anew);
-  /// Keeps the mandate of the scope around it. For a sequence of motions, or one of its steps.
+  /// Keeps the mandate of the scope around this one. This is for a sequence of motions or one of its steps.
+  /// `atLetGo` tells what these motions do when the operator lets go of his arrow.
   explicit Scope(TWFletGo atLetGo = TWFletGo::arrives);
-  /// Keeps the mandate of the scope around it, but for `area` alone, where all motions of this scope are.
+  /// Keeps the mandate of the scope around this one, but only for `area`. All motions of this scope have to
+  /// be there.
   explicit Scope(TWFarea area);
   ~Scope();
   Scope(const Scope&) = delete;
   Scope& operator=(const Scope&) = delete;
 
-  // Change the mandate of this scope. Called by its own thread.
-  /// Withdraws the mandate: whoever gave the command has taken it back.
+  // These two change the mandate of this scope. Only the scope's own thread may call them.
+  /// Withdraws the mandate, because whoever gave the command has taken it back.
   void End() { isEnded_ = true; }
-  /// The operator has let go of the arrow, or is back on it. Meanwhile nothing begins.
+  /// Tells that the operator has let go of the arrow, or is back on it. No motion begins while he is not on
+  /// it.
   void LetGo(bool isLetGo) { isLetGo_ = isLetGo; }
 
  private:
   friend class TWFmandate;
+  /// The scope around this one on the same thread, or null.
   const Scope* const outer_;
-  const bool isAnew_ = false;
-  const bool isInherited_;  ///< the mandate ends with that of `outer_`
-  const bool stopsAtLetGo_;
+  const bool isAnew_ = false;  ///< each request gets a new mandate
+  const bool isInherited_;     ///< the mandate is that of `outer_`, and ends with it
+  const bool stopsAtLetGo_;    ///< a motion of this scope stops when the operator lets go of his arrow
   bool isEnded_ = false, isLetGo_ = false;
   const TWFmandate mandate_;
 };

@@ -7,10 +7,11 @@
 
 #include "platform/text.h"
 
-/// Records of binary files are read into structures of the same layout; their numbers are little-endian.
+/// Records of binary files are read into structures of the same layout. The files hold numbers in
+/// little-endian order, so this computer has to use the same order.
 static_assert(std::endian::native == std::endian::little);
 
-/// The text in a record's field. It ends with a NUL, or fills the field.
+/// Returns the text in a record's field. The text ends with a NUL, or fills the whole field.
 template <std::size_t size>
 [[nodiscard]] std::string FieldText(const char (&field)[size]) {
   const std::string_view whole(field, size);

@@ -19,37 +19,43 @@ using plat::Transfer;
 
 namespace {
 
-/// Connections that may wait to be accepted. A client that finds no room tries again only a second later, and
-/// a browser opens several at once.
+/// How many connections may wait to be accepted. A browser opens several at once, and a client that finds no
+/// room tries again only a second later.
 constexpr int backlog = 128;
 
-/// The most sessions of one listener. Each takes a thread and a descriptor, which the rest of the program
-/// must not run out of.
+/// How many connections one listener serves at most. Each connection takes a thread and a file descriptor,
+/// and the rest of the program must not run out of them.
 constexpr std::size_t mostSessions = 300;
 
-/// The longest wait of one attempt to connect. A host that is off gives no answer at all, and a new attempt
-/// reaches it sooner once it is on again.
+/// How long one attempt to connect waits. A host that is switched off gives no answer at all. Once it is on
+/// again, a new attempt reaches it sooner than an old one.
 constexpr std::chrono::milliseconds longestAttempt = 5s;
+/// How long Connect waits after an attempt that has failed.
 constexpr std::chrono::milliseconds pauseAfterFailure = 500ms;
+/// How often Connect writes into the log that it is still trying.
 constexpr std::chrono::milliseconds attemptLogPeriod = 10s;
 
-/// A peer that reads no more must not hold up the end of a connection.
+/// How long the end of a connection may wait for a peer that takes no more data.
 constexpr int lastWordsTimeoutMs = 2000;
 
-/// Set while the process has its run-always thread.
+/// True while the process has its thread for RunAlways.
 std::atomic<bool> runAlwaysTaken = false;
 
 }  // namespace
 
-/// One connection from its beginning to its end. Whoever uses it holds it, so Close may come at any time.
+/// One connection, from its beginning to its end. Each call that uses the connection holds a pointer to it,
+/// so another thread may close the socket at any time.
 struct TWFsocket::Connection {
   explicit Connection(std::unique_ptr<plat::TcpSocket> socket) : stream(std::move(socket)) {}
   explicit Connection(std::unique_ptr<plat::UdpSocket> socket) : datagrams(std::move(socket)) {}
 
+  /// Returns the system's socket, of whichever kind it is.
   [[nodiscard]] plat::Socket& socket() const {
     return stream ? static_cast<plat::Socket&>(*stream) : *datagrams;
   }
 
+  /// Receives some bytes from the peer. With a `bufferSize` above 0 they come from the read buffer, which is
+  /// filled again when all of it was read.
   plat::TransferResult Receive(std::span<std::byte> target, std::size_t bufferSize) {
     if (taken == arrived.size()) {
       if (bufferSize == 0) return stream->receive(target);
@@ -65,38 +71,45 @@ struct TWFsocket::Connection {
     return {Transfer::data, size};
   }
 
-  /// Sends what the write buffers hold. Under `writing`. What could not be sent stays, so that the peer never
-  /// misses a piece.
+  /// Sends what the write buffer holds. The caller holds `writing`. What could not be sent stays in the
+  /// buffer, so that no piece is missing when the next call goes on.
   plat::TransferResult SendHeld() {
     const plat::TransferResult result = stream->send(held);
     held.erase(held.begin(), held.begin() + static_cast<std::ptrdiff_t>(result.size));
     return result;
   }
 
+  /// Sends what the write buffer still holds before the connection is closed, but does not wait long for
+  /// that.
   void SendLastWords() {
-    // A thread that is still writing may be stuck; only closing sets it free.
+    // If another thread is still writing, it may be waiting for the peer in vain. Then only closing the
+    // connection sets it free, so there is no wait for the lock.
     const std::unique_lock lock(writing, std::try_to_lock);
     if (!lock || held.empty()) return;
     stream->set_send_timeout(lastWordsTimeoutMs);
     static_cast<void>(SendHeld());
   }
 
-  const std::unique_ptr<plat::TcpSocket> stream;  ///< null for datagrams
+  // One of these two is null: the connection is either a stream or a socket for datagrams.
+  const std::unique_ptr<plat::TcpSocket> stream;
   const std::unique_ptr<plat::UdpSocket> datagrams;
+  /// True from the moment when the connection can be used until it is closed.
   std::atomic<bool> established = socket().is_open();
 
-  std::vector<std::byte> arrived;  ///< the read buffer, of the reading thread
-  std::size_t taken = 0;           ///< bytes of it that were read
+  std::vector<std::byte> arrived;  ///< the read buffer; used only by the thread that reads
+  std::size_t taken = 0;           ///< how many bytes of `arrived` were already read
 
-  plat::Mutex writing;  ///< keeps the messages of several threads whole
-  std::vector<std::byte> held;
+  plat::Mutex writing;          ///< keeps each message in one piece when several threads write
+  std::vector<std::byte> held;  ///< the write buffer
 };
 
-/// What a listener has running: the threads that accept and serve, each with its copy of the listener.
+/// The running part of a listener: the thread that accepts connections, and those that serve them, each with
+/// its copy of the listener.
 class TWFsocket::Server {
  public:
   Server(const TWFsocket& owner, Serving serving)
       : owner_(owner), threaded_(serving.threaded), runAlways_(serving.runAlways) {}
+  /// Ends all connections and waits for all threads.
   ~Server();
 
   [[nodiscard]] plat::TcpListener::Failure Listen(int port);
@@ -104,24 +117,35 @@ class TWFsocket::Server {
   [[nodiscard]] int port() const { return port_; }
 
  private:
+  /// One copy of the listener at work, for a connection or for RunAlways.
   struct Session {
-    std::unique_ptr<TWFsocket> copy;  ///< under mutex_
-    bool madeRoom = false;            ///< under mutex_; it is about to end, and counts no more
-    std::atomic<bool> over = false;
-    plat::Thread thread;  ///< last: it is joined before the rest goes
+    std::unique_ptr<TWFsocket> copy;  ///< null once the work is over; guarded by mutex_
+    /// True when this session was interrupted to make room for another one. It is about to end, and no longer
+    /// counts. Guarded by mutex_.
+    bool madeRoom = false;
+    std::atomic<bool> over = false;  ///< the thread has ended its work and can be joined
+    plat::Thread thread;             ///< last member, so that it is joined before the others are destroyed
   };
 
+  /// The body of the accepting thread: accepts connections until the listener is closed.
   void Accept();
+  /// Serves a connection with a copy of the listener. Without `threaded` it returns when the connection is
+  /// over.
   void Serve(std::shared_ptr<Connection> connection, bool threaded);
+  /// Runs `body` with a copy of the listener, on a new thread or on this one. Drops the copy when there is no
+  /// room for it, or when the server is ending.
   void Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFsocket&), bool threaded);
+  /// Makes room for one more session, if need be by ending another one. Returns false when no session may be
+  /// ended. The caller holds mutex_.
   [[nodiscard]] bool MakeRoom();
+  /// Carries out a session, and destroys its copy of the listener.
   void Run(Session& session, void (*body)(TWFsocket&));
 
   const TWFsocket& owner_;
   const bool threaded_;
   const bool runAlways_;
   int port_ = 0;
-  bool ranAlways_ = false;
+  bool ranAlways_ = false;  ///< this server has started the process's thread for RunAlways
   plat::TcpListener listener_;
 
   std::atomic<bool> stopping_ = false;
@@ -149,14 +173,16 @@ bool TWFsocket::Server::BindUdp(int port) {
 TWFsocket::Server::~Server() {
   {
     const std::scoped_lock lock(mutex_);
-    stopping_ = true;
+    stopping_ = true;  // from now on Start begins no further session
     for (const Session& session : sessions_) {
       if (session.copy) session.copy->Interrupt();
     }
   }
   listener_.close();
   if (accepting_.joinable()) accepting_.join();
+  // This waits for the threads of the sessions.
   sessions_.clear();
+  // After this another listener may start the thread for RunAlways.
   if (ranAlways_) runAlwaysTaken = false;
 }
 
@@ -193,6 +219,7 @@ void TWFsocket::Server::Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFs
   {
     const std::scoped_lock lock(mutex_);
     if (stopping_) return;
+    // This joins the threads of sessions that are over.
     sessions_.remove_if([](const Session& old) { return old.over.load(); });
     if (!MakeRoom()) return;
     session = &sessions_.emplace_back();
@@ -202,15 +229,17 @@ void TWFsocket::Server::Start(std::unique_ptr<TWFsocket> copy, void (*body)(TWFs
   try {
     session->thread = plat::Thread(owner_.name(), plat::Priority::normal, [=, this] { Run(*session, body); });
   } catch (const std::system_error&) {
-    // No thread to be had: this peer is turned away, the next may be served.
+    // No further thread can be had, so this peer is turned away. Its copy of the listener is destroyed after
+    // the lock is released.
     std::list<Session> refused;
     const std::scoped_lock lock(mutex_);
     refused.splice(refused.end(), sessions_, std::prev(sessions_.end()));
   }
 }
 
-/// Makes room for one more session, if need be by ending another. Under mutex_.
 bool TWFsocket::Server::MakeRoom() {
+  // Counts the sessions and finds the one that is worth least. The operators of Use compare first the kinds,
+  // then the times.
   std::size_t count = 0;
   Session* least = nullptr;
   std::optional<Use> leastUse;
@@ -233,6 +262,7 @@ void TWFsocket::Server::Run(Session& session, void (*body)(TWFsocket&)) {
   body(*session.copy);
   std::unique_ptr<TWFsocket> copy;
   {
+    // From now on no other thread finds the copy, which is then destroyed without the lock.
     const std::scoped_lock lock(mutex_);
     copy = std::move(session.copy);
   }
@@ -263,7 +293,7 @@ bool TWFsocket::IsStopping() const {
   return stopping_ != nullptr && *stopping_;
 }
 
-void TWFsocket::Introduce(std::string_view name, bool openChannel) {
+void TWFsocket::SetNameAndChannel(std::string_view name, bool openChannel) {
   name_.set(std::string(name));
   if (openChannel) channel_ = TWFlogger::RegisterChannel(name);
 }
@@ -279,6 +309,7 @@ bool TWFsocket::Attach(std::shared_ptr<Connection> connection) {
     if (connection && keptClosed_) return false;
     connection_.swap(connection);
   }
+  // `connection` is now the former one.
   if (connection) connection->socket().close();
   return true;
 }
@@ -288,13 +319,14 @@ void TWFsocket::Attach(std::unique_ptr<Server> server) {
     const std::scoped_lock lock(mutex_);
     server_.swap(server);
   }
+  // `server` is now the former one, which ends without the lock.
   server.reset();
 }
 
 // Beginning and end
 
 bool TWFsocket::Listen(std::string_view name, int port, Serving serving) {
-  Introduce(name, serving.openChannel);
+  SetNameAndChannel(name, serving.openChannel);
   auto server = std::make_unique<Server>(*this, serving);
   switch (server->Listen(plat::host_port(port))) {
     case plat::TcpListener::Failure::none:
@@ -311,7 +343,7 @@ bool TWFsocket::Listen(std::string_view name, int port, Serving serving) {
 }
 
 bool TWFsocket::BindUdp(std::string_view name, int port, bool openChannel) {
-  Introduce(name, openChannel);
+  SetNameAndChannel(name, openChannel);
   auto server = std::make_unique<Server>(*this, Serving{.threaded = true});
   if (!server->BindUdp(plat::host_port(port))) {
     TWFlogger::Printf(channel_, "bind() failed");
@@ -323,12 +355,13 @@ bool TWFsocket::BindUdp(std::string_view name, int port, bool openChannel) {
 
 bool TWFsocket::Connect(std::string_view name, std::string_view address, int port, int timeoutSeconds,
                         bool openChannel) {
-  Introduce(name, openChannel);
+  SetNameAndChannel(name, openChannel);
   const std::string text(address);
   // A text that is no address counts as a peer that can't be reached.
   const plat::Endpoint peer = plat::Endpoint::parse(plat::host_address(address), plat::host_port(port))
                                   .value_or(plat::Endpoint{.address = 0xffffffff});
   const auto connection = std::make_shared<Connection>(std::make_unique<plat::TcpSocket>());
+  // Once the connection is attached, Close and Interrupt can end the attempts.
   if (!Attach(connection)) {
     lastError_ = plat::error_interrupted;
     return false;
@@ -361,6 +394,7 @@ bool TWFsocket::Connect(std::string_view name, std::string_view address, int por
     error = connection->stream->connect(peer, static_cast<int>(limit.count()));
     if (error == 0) break;
     lastError_ = error;
+    // Somebody has closed the socket, and does not want a further attempt.
     if (error == plat::error_interrupted) return false;
     std::this_thread::sleep_for(pauseAfterFailure);
   }
@@ -437,6 +471,7 @@ int TWFsocket::Read(std::span<std::byte> buffer, bool exact) {
       return -1;
     }
     got += result.size;
+    // With a read buffer every read is exact.
     if (!exact && bufferSize == 0) break;
   }
   return static_cast<int>(got);
@@ -449,6 +484,7 @@ bool TWFsocket::Write(std::span<const std::byte> bytes) {
 
   const std::scoped_lock lock(connection->writing);
   std::vector<std::byte>& held = connection->held;
+  // What does not fit into the write buffer makes it go out first. So the order of the data stays.
   if (held.size() + bytes.size() > bufferSize && !Succeeded(connection->SendHeld())) return false;
   if (bytes.size() > bufferSize) return Succeeded(connection->stream->send(bytes));
   held.insert(held.end(), bytes.begin(), bytes.end());

@@ -20,127 +20,162 @@ class TWFclonable {
   virtual ~TWFclonable() = default;
 
  protected:
+  /// Returns a copy that serves one connection.
   [[nodiscard]] virtual std::unique_ptr<Copy> Clone() const = 0;
 };
 
-/// The framework's TCP and UDP endpoint: a listener that serves each connection with a copy of itself, or a
-/// client. A subclass says what a connection does by overriding Clone, Session and SessionEnd. One thread may
-/// read while others write, each Write whole; Close may come from any thread and ends calls that wait.
+/// Connects the program with others over TCP or UDP. An object is either a listener, which serves each
+/// connection with a copy of itself, or a client. A subclass that listens says what a connection does: it
+/// overrides Clone, Session and SessionEnd.
 ///
-/// A subclass that listens calls Close first in its destructor: its connections' threads use it until then.
+/// One thread may read while others write; each Write goes out in one piece. Any thread may call Close, which
+/// also ends calls that wait for the peer. A subclass that listens has to call Close first in its destructor,
+/// because the threads of its connections use the listener until then.
 class TWFsocket : public TWFclonable<TWFsocket> {
  public:
   TWFsocket();
-  /// Copies name and log channel only; the copy has no connection and no buffers.
+  /// Copies only the name and the log channel. The copy has no connection and no buffers.
   TWFsocket(const TWFsocket& other);
   TWFsocket& operator=(const TWFsocket& other);
   ~TWFsocket() override;
 
+  /// How a listener serves its connections.
   struct Serving {
-    bool threaded = false;     ///< each connection on a thread of its own, else one after the other
-    bool runAlways = false;    ///< the first such listener of the process runs RunAlways on its own thread
-    bool openChannel = false;  ///< it has a log channel of its name
+    bool threaded = false;  ///< each connection has a thread of its own; else they wait for each other
+    /// The listener also starts the thread for RunAlways. The process has only one such thread: the first
+    /// listener that gets a connection starts it.
+    bool runAlways = false;
+    bool openChannel = false;  ///< the log gets a channel with the listener's name
   };
-  /// Accepts connections on every local address.
+  /// Begins to accept connections. Returns false when the port can't be used.
   [[nodiscard]] bool Listen(std::string_view name, int port, Serving serving);
-  /// Tries until connected or until the time-out has passed (0 seconds: for ever, or until Close).
+  /// Connects to a peer, and tries again until that succeeds or the time-out has passed. With a time-out of 0
+  /// it tries until somebody calls Close. Returns false when there is no connection.
   [[nodiscard]] bool Connect(std::string_view name, std::string_view address, int port, int timeoutSeconds,
                              bool openChannel);
-  /// Serves datagrams at the port like one accepted connection.
+  /// Begins to serve datagrams that arrive at the port. One copy of this object serves them all, as if they
+  /// came over one accepted connection. Returns false when the port can't be used.
   [[nodiscard]] bool BindUdp(std::string_view name, int port, bool openChannel);
 
-  /// The port listened on, also when the system chose it.
+  /// Returns the port that the listener uses, also when the system has chosen it, and 0 without a listener.
   [[nodiscard]] int LocalPort() const;
   [[nodiscard]] bool IsConnected() const;
-  /// Empty without a connection.
+  /// Returns the address of the peer as "a.b.c.d", or an empty text without a connection.
   [[nodiscard]] std::string PeerAddress() const;
-  /// Whether the peer has closed its end, or will at least send no more.
+  /// Returns true when the peer has closed its end of the connection, or will at least send no more. Also
+  /// true without a connection.
   [[nodiscard]] bool HasPeerClosed() const;
-  /// True once the listener that made this copy is being closed. Any thread.
+  /// Returns true once the listener that has made this copy is being closed. Any thread may call.
   [[nodiscard]] bool IsStopping() const;
-  /// Sends what the write buffers hold and closes the connection. A listener ends with its sessions; none of
-  /// their threads is left on return. A client may connect again.
+  /// Closes the connection, after what the write buffers still hold has been sent. A listener ends all its
+  /// connections, and their threads have ended when this function returns. A client may connect again
+  /// afterwards.
   virtual void Close();
-  /// While this is on, Connect fails at once. For whoever ends a thread that may be just about to connect:
-  /// switch it on, then Close or Interrupt.
+  /// While this is on, Connect fails at once. It is for whoever ends a thread that may be just about to
+  /// connect: he first switches this on, and then calls Close or Interrupt.
   void KeepClosed(bool on);
-  /// Makes the object as new but for its name: no connection, log channel or buffers. What the write buffers
-  /// held is not sent.
+  /// Makes the object as new, but for its name. It then has no connection, log channel or buffers. What the
+  /// write buffers hold is not sent.
   void Reset();
-  /// Breaks the connection off, so that calls which wait on it end; its owner still closes it. Comes from any
-  /// thread. A subclass whose sessions wait for something else as well ends that too.
+  /// Breaks off the connection, so that all calls which wait for the peer end. The owner still has to close
+  /// it. Any thread may call. A subclass whose connections also wait for something else overrides this
+  /// function to end those waits too.
   virtual void Interrupt();
 
-  /// Returns how many bytes were read (`exact`: always the whole buffer), 0 on a time-out, -1 on an error or
-  /// when the peer closed.
+  /// Reads from the peer, and waits until data has arrived. With `exact`, or with a read buffer, it waits
+  /// until `buffer` is full. Returns the number of bytes read. Returns 0 when the receive time-out has
+  /// passed, and what had arrived by then is lost. Returns -1 on an error, or when the peer has closed the
+  /// connection.
   int Read(std::span<std::byte> buffer, bool exact);
-  // Each is true when all was sent, or taken by the write buffers.
+  // These functions return true when everything was sent, or was taken into the write buffers.
   bool Write(std::span<const std::byte> bytes);
   bool WriteText(std::string_view text) { return Write(std::as_bytes(std::span(text))); }
-  /// The lowest n bytes of the number.
+  /// Writes the lowest `n` bytes of the number, the lowest byte first.
   bool WriteInt(int value, int n);
-  /// Sends what the write buffers hold.
+  /// Sends what the write buffers hold. Returns true when everything was sent.
   bool Flush();
-  /// Sends past the write buffers.
+  /// Sends the bytes at once, even before those that the write buffers hold. Returns true when everything was
+  /// sent.
   bool SendBuffer(std::span<const std::byte> bytes);
-  /// Sends past the write buffers without waiting for the peer or another writer. Returns how many bytes
-  /// went, from none to all, or -1 on failure.
+  /// Sends at once what the system takes without waiting, neither for the peer nor for another thread that
+  /// writes. The write buffers are not used. Returns how many bytes were sent, from none to all, or -1 on a
+  /// failure.
   [[nodiscard]] int SendNow(std::string_view data);
 
-  /// One datagram. ReceiveFrom returns its length, 0 on a time-out, -1 on an error.
+  // These two receive or send one datagram.
+  /// Returns the number of bytes received, 0 when the receive time-out has passed, or -1 on an error.
   int ReceiveFrom(plat::Endpoint& sender, std::span<std::byte> buffer);
   bool SendTo(const plat::Endpoint& receiver, std::span<const std::byte> bytes);
 
-  // Settings of the present connection. The next connection begins without them.
+  // These settings hold for the present connection. The next connection begins without them. A time-out of 0
+  // means that calls wait without limit.
   void SetReceiveTimeout(int milliseconds);
   void SetSendTimeout(int milliseconds);
-  /// Options; false when the system refused.
+  /// Has small pieces of data sent at once, instead of being gathered by the system. Returns false when the
+  /// system has refused.
   bool SetNoDelay(bool on);
+  /// Has the system ask a silent peer whether it is still there, so that a connection to a peer that has
+  /// vanished ends. Returns false when the system has refused.
   bool SetKeepAlive(bool on);
 
-  /// Reads are served from a buffer of this size from now on (0: none).
+  /// Has later reads take their data from a buffer of so many bytes, which is filled by one call to the
+  /// system. 0 means no buffer.
   void SetReadBuffer(int size);
-  /// Writes are gathered in buffers of this size from now on. Only the first call counts.
+  /// Gathers what is written from now on, until so many bytes have come together. A size above 0 stays until
+  /// Reset: further calls do not change it.
   void SetWriteBuffers(int size);
 
-  /// The log channel of this socket; 0: none, and only failures are logged.
+  /// Returns the log channel of this socket, or 0 when it has none. Without a channel most of its messages
+  /// are left out. Some failures and the end of a connection are still logged, on the channel 0 of the
+  /// program.
   [[nodiscard]] int channel() const { return channel_; }
   [[nodiscard]] std::string name() const { return name_.get(); }
-  /// The error number of the last call that failed.
+  /// Returns the error number of the last call that has failed.
   [[nodiscard]] int LastError() const { return lastError_; }
 
  protected:
-  /// A copy for one connection, with whatever that needs of the listener.
+  /// Returns a copy of this listener for one connection. A subclass returns an object of its own class, with
+  /// whatever the connection needs of the listener.
   [[nodiscard]] std::unique_ptr<TWFsocket> Clone() const override;
-  /// Serves one accepted connection; it is closed and the copy destroyed after SessionEnd.
+  /// Serves one accepted connection, and returns when the connection is over. After SessionEnd the connection
+  /// is closed and the copy destroyed.
   virtual void Session() {}
+  /// Cleans up after Session.
   virtual void SessionEnd() {}
-  /// Body of the one extra thread of the process, on a copy of its own. Returns when IsStopping.
+  /// The body of the one extra thread of the process (see Serving). It runs on a copy of its own, and has to
+  /// return when IsStopping returns true.
   virtual void RunAlways() {}
-  /// What a connection does, and since when in ticks. The kinds begin with the one that is least worth
-  /// keeping.
+  /// What a connection is doing, and since when (in ticks of plat::ticks). The kinds are in the order of
+  /// their worth: the first kind is the first to be ended when there are too many connections. A peer that
+  /// `follows` is told of changes.
   struct Use {
     enum class Kind { idle, follows, busy, busyWithLogin } kind;
     std::int64_t since;
     auto operator<=>(const Use&) const = default;
   };
-  /// What this connection does; none while it must not be ended. A listener that has all the connections it
-  /// can take ends the one that is least worth keeping, and of several the one that has been so longest. Any
-  /// thread.
+  /// Returns what this connection is doing, or nothing when the connection must not be ended. A listener that
+  /// has as many connections as it can take ends the one that is worth least. Among several of the same kind
+  /// it ends the one that has been so for the longest time. Any thread may call.
   [[nodiscard]] virtual std::optional<Use> CurrentUse() const { return std::nullopt; }
 
  private:
   struct Connection;
   class Server;
 
-  void Introduce(std::string_view name, bool openChannel);
+  /// Takes the name of the socket, and opens a log channel of that name if that is wanted.
+  void SetNameAndChannel(std::string_view name, bool openChannel);
+  /// Returns the present connection, or null. Whoever holds it can go on using it while another thread closes
+  /// the socket.
   [[nodiscard]] std::shared_ptr<Connection> Current() const;
-  // Take a new connection or server and end the one before. False: the socket is kept closed.
+  // These two put a new connection or server in the place of the present one, which they end. Null only ends
+  // the present one. The first returns false when the socket is kept closed.
   bool Attach(std::shared_ptr<Connection> connection);
   void Attach(std::unique_ptr<Server> server);
-  /// Whether the transfer moved data. Keeps the error number of a failed one.
+  /// Returns true when the transfer has moved data. Keeps the error number of a failed transfer for
+  /// LastError.
   bool Succeeded(const plat::TransferResult& result);
-  /// Close without a word in the log. True when there was a connection.
+  /// Closes everything as Close does, but writes nothing into the log. Returns true when there was a
+  /// connection.
   bool End();
 
   plat::Guarded<std::string> name_;
@@ -149,9 +184,11 @@ class TWFsocket : public TWFclonable<TWFsocket> {
   plat::Shared<int> readBufferSize_ = 0;
   plat::Shared<int> writeBufferSize_ = 0;
 
-  mutable plat::Mutex mutex_;  ///< of the three below; the automation cycle asks for the connection
+  /// Guards the three members below. The automation cycle asks for the connection too.
+  mutable plat::Mutex mutex_;
   std::shared_ptr<Connection> connection_;
   std::unique_ptr<Server> server_;
   bool keptClosed_ = false;
-  const std::atomic<bool>* stopping_ = nullptr;  ///< of the server that made this copy
+  /// Becomes true when the server that has made this copy ends. Null for an object that no server has made.
+  const std::atomic<bool>* stopping_ = nullptr;
 };

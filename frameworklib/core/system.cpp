@@ -48,6 +48,7 @@ std::wstring SYS_Utf8ToWide(std::string_view text) {
 
 std::string SYS_WideToUtf8(std::wstring_view text) {
   std::string converted = plat::utf8(text);
+  // What can't be converted is replaced by another character, so the way back gives a different text.
   if (plat::wide(converted) != text) throw std::domain_error(invalidUnicode);
   return converted;
 }
@@ -85,6 +86,7 @@ bool SYS_CompareBySizeDesc(const SYS_FileEntry& a, const SYS_FileEntry& b) {
 std::uint32_t SYS_ParseIpAddress(std::string_view text) {
   text = plat::trimmed_front(text);
   std::uint32_t value = 0;
+  // Each turn reads one part and puts it into its byte. The number ends at the first part that is missing.
   for (int shift = 24; shift >= 0; shift -= 8) {
     std::uint8_t part = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), part);
@@ -143,6 +145,7 @@ std::uint32_t SYS_GetAdapterId(std::string_view name, std::string* found) {
   const auto adapter = plat::find_adapter(name);
   if (!adapter) return 0;
   if (found) *found = adapter->name;
+  // The address has six bytes, of which the last four are kept.
   return static_cast<std::uint32_t>(adapter->hardware_address);
 }
 

@@ -7,23 +7,27 @@
 
 #include "platform/files/files.h"
 
-/// Small system functions that the whole program uses. Any thread may call them.
+// Small functions of the operating system that the whole program uses. Any thread may call them.
 
-/// Joined with '/', unless one of the two is empty or supplies a separator.
+/// Returns the path `a` with `b` behind it. A '/' comes between them, unless one of the two is empty or
+/// already has a separator there.
 [[nodiscard]] std::string SYS_JoinPath(std::string_view a, std::string_view b);
 [[nodiscard]] std::wstring SYS_JoinPathW(std::wstring_view a, std::wstring_view b);
-/// Where the path's last backslash stands, else its last slash; npos when it has neither.
+/// Returns where the last backslash of the path stands. Without a backslash it is the last slash, and without
+/// any separator npos.
 [[nodiscard]] std::size_t SYS_LastSeparator(std::string_view path);
 
-/// Takes any text: what is not UTF-8 is read as Windows-1252.
+/// Returns the text as wide characters. A text that is not valid UTF-8 is read as Windows-1252.
 [[nodiscard]] std::wstring SYS_ToWide(std::string_view text);
-// These throw std::domain_error for what is not Unicode.
+// These two throw std::domain_error for a text that is not valid Unicode.
 [[nodiscard]] std::wstring SYS_Utf8ToWide(std::string_view text);
 [[nodiscard]] std::string SYS_WideToUtf8(std::wstring_view text);
 
 using SYS_FileEntry = plat::FileEntry;
+/// Returns true when the file `a` has to stand before `b` in a list.
 using SYS_Compare = bool (*)(const SYS_FileEntry&, const SYS_FileEntry&);
-/// The files that match the patterns parted by '|', sorted when an order is given.
+/// Returns the files that match one of the patterns, which are parted by '|' ("Media/*|D:/Waveforms/*.wf").
+/// Without an `order` the files stand pattern by pattern.
 [[nodiscard]] std::vector<SYS_FileEntry> SYS_ListFiles(std::string_view patterns,
                                                        SYS_Compare order = nullptr);
 bool SYS_CompareByTimeAsc(const SYS_FileEntry& a, const SYS_FileEntry& b);
@@ -33,38 +37,57 @@ bool SYS_CompareByNameDesc(const SYS_FileEntry& a, const SYS_FileEntry& b);
 bool SYS_CompareBySizeAsc(const SYS_FileEntry& a, const SYS_FileEntry& b);
 bool SYS_CompareBySizeDesc(const SYS_FileEntry& a, const SYS_FileEntry& b);
 
-/// Dotted numbers (addresses and versions) hold four parts of 0 to 255, the first in the highest byte. A text
-/// that begins with no such number gives 0.
+// A dotted number is an address or a version. It has four parts of 0 to 255, and the first part is in the
+// highest byte.
+
+/// Returns the dotted number with which the text begins. Parts that are missing count as 0. Returns 0 when
+/// the text begins with no number, or when a part is above 255.
 [[nodiscard]] std::uint32_t SYS_ParseIpAddress(std::string_view text);
+/// Returns the dotted number of these four parts. Only the lowest byte of each counts.
 [[nodiscard]] std::uint32_t SYS_MakeIpAddress(int a, int b, int c, int d);
+/// Gives the four parts of a dotted number.
 void SYS_SplitU32(std::uint32_t value, std::uint8_t& a, std::uint8_t& b, std::uint8_t& c, std::uint8_t& d);
+/// Returns a dotted number as text. With `dropTrailingZeros` 7.84.0.0 becomes "7.84".
 [[nodiscard]] std::string SYS_FormatDottedNumber(std::uint32_t value, bool dropTrailingZeros);
-/// The dotted number that follows the key (case ignored) in a file; 0 when there is none.
+/// Returns the dotted number that stands behind the first place of `key` in a file. Upper and lower case of
+/// the key are the same. Returns 0 when there is no such number.
 [[nodiscard]] std::uint32_t SYS_FindAddressInFile(std::string_view file, std::string_view key);
-/// "a.b.c.d" of a program file's version; false when it has none.
+/// Tells the version of a program's file as "a.b.c.d". Returns false when the file has none.
 [[nodiscard]] bool SYS_GetFileVersion(std::string_view file, std::string& out);
 
+/// Returns a text that is formatted as by printf.
 [[nodiscard]] std::string SYS_FormatString(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-/// The last four bytes of the adapter's hardware address, 0 when there is no such adapter. A name that ends
-/// with '*' fits every adapter whose name begins so. `found` receives the adapter's name, and may be null.
+/// Returns the last four bytes of the hardware address of a network adapter, or 0 when there is no adapter of
+/// that name. A name that ends with '*' stands for the first adapter whose name begins so. `found` receives
+/// the full name of the adapter, and may be null.
 [[nodiscard]] std::uint32_t SYS_GetAdapterId(std::string_view name, std::string* found);
+/// Gives a network adapter a fixed address, or has it ask the network for one when `ip` is "dhcp". Returns
+/// false when there is no such adapter, or when the system has refused.
 bool SYS_SetIpAddress(std::string_view adapter, std::string_view ip, std::string_view mask,
                       std::string_view gateway);
 
+/// The result of SYS_RunProcess for a program that could not be started.
 inline constexpr int SYS_ProcessNotStarted = -1234567890;
-/// Starts a command line. Returns its exit code, or -1 when it was ended by force; without `wait` 0.
+/// Starts a program by its command line. With `wait` it returns the exit code of the program after its end,
+/// or -1 when the program was ended by force. Without `wait` it returns 0 at once.
 int SYS_RunProcess(std::string_view commandLine, bool wait);
 
+// Flags for SYS_ExitWindows.
 inline constexpr int SYS_ExitShutdown = 1;
 inline constexpr int SYS_ExitRestart = 2;
-/// Restart or switch off the computer; false when that is refused, or the flags ask for neither.
+/// Switches the computer off or starts it anew, as `flags` say. Returns false when the system refuses that,
+/// or when the flags ask for neither.
 bool SYS_ExitWindows(int flags);
+// These two start the computer anew, or switch it off. They return false when the system refuses that.
 bool SYS_Reboot();
 bool SYS_Shutdown();
+/// Writes everything that the system still holds for the drive of this path to the drive.
 void SYS_FlushVolume(std::string_view path);
-/// The folder exists or was created (one level).
+/// Creates a folder if it does not exist. The folder above it has to exist. Returns true when the folder is
+/// there afterwards.
 [[nodiscard]] bool SYS_EnsureFolder(std::string_view folder);
+/// Returns the path with the working folder in front if it is relative. Any other path is returned as it is.
 [[nodiscard]] std::string SYS_MakeAbsolutePath(std::string_view path);
-/// Ends the process at once.
+/// Ends the process at once, without any clean-up.
 [[noreturn]] void SYS_Exit(int code);

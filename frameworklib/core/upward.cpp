@@ -22,24 +22,25 @@ void SSE_NotifyChannel(int channel) {
 
 namespace {
 
-/// What a program without a panel keeps; older posts go.
+/// How many posts are kept while there is no panel. The oldest are dropped.
 constexpr std::size_t mostPostsWithoutPanel = 1024;
 
+/// The queue of the posts, with the function that tells the panel of them.
 struct Posts {
-  plat::Mutex mutex;  ///< the automation cycle raises errors too
+  plat::Mutex mutex;  ///< guards all of this; the automation cycle takes it too, when it raises an error
   std::deque<TWFpanelPost> waiting;
   std::shared_ptr<const std::function<void()>> wake;
-  int wakesRunning = 0;
-  std::condition_variable_any wakeEnded;
+  int wakesRunning = 0;                   ///< how many threads are calling `wake` just now
+  std::condition_variable_any wakeEnded;  ///< tells that one of them has returned
 };
 
-/// Never destroyed: threads may post until the process ends.
+/// Returns the one queue. It is never destroyed, because threads may post until the process ends.
 Posts& AllPosts() {
   static Posts& all = *new Posts;
   return all;
 }
 
-/// Calls `wake` without the lock, which is held before and after.
+/// Tells the panel of new posts. The caller holds the lock, which is released while `wake` runs.
 void CallWake(Posts& all, std::unique_lock<plat::Mutex>& lock) {
   const auto wake = all.wake;
   if (!wake) return;
@@ -65,7 +66,7 @@ void TWFpanelPosts::Attach(std::function<void()> wake) {
   Posts& all = AllPosts();
   std::unique_lock lock(all.mutex);
   all.wake = wake ? std::make_shared<const std::function<void()>>(std::move(wake)) : nullptr;
-  // The caller may destroy what the former function uses.
+  // Waits for the threads that still run the former function, because the caller may destroy what it uses.
   all.wakeEnded.wait(lock, [&] { return all.wakesRunning == 0; });
   if (!all.waiting.empty()) CallWake(all, lock);
 }

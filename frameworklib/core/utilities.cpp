@@ -16,6 +16,7 @@
 
 TWFtextFile::TWFtextFile(std::string_view path) {
   const std::string content = plat::read_file(path).value_or("");
+  // Only what ends with a line break counts as a line, so the rest is cut off.
   lines = plat::text_lines(std::string_view(content).substr(0, content.rfind('\n') + 1));
 }
 
@@ -28,7 +29,7 @@ std::vector<std::string> TWFtextFile::SplitLine(int index, std::string_view deli
 
 namespace {
 
-/// Additive generator: each number is the sum of those 31 and 3 places before it.
+/// An additive random generator. Each number is the sum of two earlier ones, those 31 and 3 places before it.
 class Sequence {
  public:
   explicit Sequence(std::uint32_t seed) {
@@ -36,6 +37,7 @@ class Sequence {
       word = seed;
       seed = seed * 1103515245 + 12345;
     }
+    // The words still follow from the seed by a simple rule, so the first numbers made of them are dropped.
     for (int i = 0; i < 310; ++i) next();
   }
 
@@ -47,11 +49,12 @@ class Sequence {
   }
 
  private:
-  std::array<std::uint32_t, 31> words_{};
-  std::size_t front_ = 3;
-  std::size_t rear_ = 0;
+  std::array<std::uint32_t, 31> words_{};  ///< the last 31 numbers
+  std::size_t front_ = 3;                  ///< place of the number that is replaced next
+  std::size_t rear_ = 0;                   ///< place of the other number of the sum
 };
 
+/// Returns the sequence that all TWFrandom objects share.
 plat::Guarded<Sequence>& SharedSequence() {
   static plat::Guarded<Sequence> sequence(Sequence(1));
   return sequence;
@@ -69,8 +72,10 @@ int TWFrandom::Next() {
 
 namespace {
 
+/// Returns a duration as "hours:minutes:seconds", with the days in front when there is at least one.
 std::string DurationText(std::int64_t seconds) {
   const std::string sign = seconds < 0 ? "-" : "";
+  // The sign is taken off in unsigned numbers, where even the lowest value has a positive counterpart.
   const auto length =
       seconds < 0 ? 0 - static_cast<std::uint64_t>(seconds) : static_cast<std::uint64_t>(seconds);
   const auto days = static_cast<unsigned long long>(length / 86'400);
@@ -86,9 +91,9 @@ std::string DurationText(std::int64_t seconds) {
 std::string TIME_Format(int flags, std::int64_t seconds, unsigned milliseconds, bool utc) {
   if (flags & timeDuration) return DurationText(seconds);
 
-  // A time outside the years 0 to 9999 counts as none.
-  constexpr std::int64_t first = -62'167'219'200;
-  constexpr std::int64_t last = 253'402'300'799;
+  // A time outside the years 0 to 9999 counts as no time, like 0.
+  constexpr std::int64_t first = -62'167'219'200;  // 0000-01-01 00:00:00 UTC
+  constexpr std::int64_t last = 253'402'300'799;   // 9999-12-31 23:59:59 UTC
   if (seconds < first || seconds > last) seconds = 0;
 
   const bool inUtc = utc || WriteFilter_EmbeddedEdition();

@@ -5,29 +5,34 @@
 #include <string_view>
 #include <vector>
 
-/// A text file read whole and cut into lines; empty when it cannot be read. A text after the last line break
-/// is no line.
+/// The lines of a text file, which is read at once. There are no lines when the file can't be read. A text
+/// behind the last line break is not taken for a line.
 class TWFtextFile {
  public:
   explicit TWFtextFile(std::string_view path);
 
   std::vector<std::string> lines;
 
+  /// Drops the lines and frees their memory.
   void Free() { lines = std::vector<std::string>(); }
-  /// The pieces of a line between any of the delimiters; runs of them count as one.
+  /// Returns the pieces of a line that lie between delimiters. Several delimiters in a row count as one.
+  /// Returns nothing for a line that does not exist.
   [[nodiscard]] std::vector<std::string> SplitLine(int index, std::string_view delimiters) const;
 };
 
-/// Pseudo-random numbers from one sequence that all objects share. Any thread may draw. Not for secrets.
+/// Draws pseudo-random numbers. All objects share one sequence, and any thread may draw. The numbers are not
+/// fit for secrets.
 class TWFrandom {
  public:
+  /// Goes on with the shared sequence where it stands.
   TWFrandom() = default;
+  /// Begins the shared sequence anew, with numbers that depend only on the seed.
   explicit TWFrandom(int seed);
-  /// 0 to 2,147,483,647.
+  /// Returns the next number, from 0 to 2,147,483,647.
   int Next();
 };
 
-/// Parts of a time text; combined they appear in this order.
+/// The parts of a time that TIME_Format can write. Several flags together give their parts in this order.
 enum TIME_Flags : int {
   timeDate = 1,             ///< "%d/%m/%y "
   timeDateLongYear = 0x20,  ///< "%d/%m/%Y "
@@ -35,11 +40,13 @@ enum TIME_Flags : int {
   timeMillis = 4,           ///< ".%03d"
   timeFileDate = 0x10,      ///< "%y%m%d"
   timeHourMinute = 0x40,    ///< "%H:%M"
-  timeDuration = 8,         ///< alone: days, hours, minutes, seconds
+  timeDuration = 8,         ///< a duration: "days:hours:minutes:seconds"; used alone
 };
-/// In local time, or in UTC when asked for and always on the panel computer.
+/// Returns a time as text. `flags` are those of TIME_Flags. `seconds` count from 1970-01-01 UTC, or are the
+/// length of a duration. The text is in local time, or in UTC if `utc` asks for it. On the panel computer it
+/// is always in UTC.
 [[nodiscard]] std::string TIME_Format(int flags, std::int64_t seconds, unsigned milliseconds = 0,
                                       bool utc = false);
 
-/// The CRC-32 of zlib.
+/// Returns the CRC-32 of the bytes, as zlib computes it.
 [[nodiscard]] std::uint32_t CRC32_Compute(std::string_view bytes);

@@ -17,15 +17,17 @@ using tw::writefilter::WriteFilterException;
 
 namespace {
 
-bool initialised = false;
-plat::Shared<bool> active = false;
-plat::Shared<int> channel = 0;
+bool initialised = false;           // the library was started
+plat::Shared<bool> active = false;  // files have to be committed
+plat::Shared<int> channel = 0;      // the log's channel "WriteFilter"
 
+/// Writes a message of the library into the log.
 void WriteFilter_LogCallback(const char* text, int /*level*/) {
   TWFlogger::Printf(channel, "writefilterlib: '%s'", text);
 }
 
-/// The library's result: 0 or a code of WriteFilterException.
+/// Starts the library and tells the log how that went. Returns the library's result: 0, or a code of
+/// WriteFilterException.
 int StartLibrary() {
   if (initialised) return WriteFilterException::failed;
   initialised = true;
@@ -34,6 +36,7 @@ int StartLibrary() {
 
   const tw_writefilter_config configuration{.log_callback = WriteFilter_LogCallback};
   const int result = tw_writefilter_init(&configuration);
+  // Only this code means that the computer has no filter. After any other failure commits are still tried.
   active = result != WriteFilterException::no_filter;
   if (result >= 0) {
     TWFlogger::Printf(channel, "writefilterlib: initialization completed");
@@ -48,7 +51,7 @@ int StartLibrary() {
 }  // namespace
 
 bool WriteFilter_Init() {
-  // A panel computer without a protected volume lacks nothing.
+  // A panel computer without a protected disk is not a failure: then nothing has to be committed.
   const int result = StartLibrary();
   if (result < 0 && result != WriteFilterException::no_filter) return false;
   TWFlogger::RegisterChannel("System");
@@ -76,7 +79,7 @@ bool WriteFilter_EmbeddedEdition() {
 
 bool WriteFilter_CommitFile(std::string_view path, std::size_t recordSize) {
   if (!active) return true;
-  // The library knows only whole files.
+  // Only the platform's own commit knows records. If it fails, the library commits the whole file.
   if (recordSize != 0 && plat::volume::commit(path, recordSize) == 0) return true;
   const std::string absolute = SYS_MakeAbsolutePath(path);
   const int result = tw_writefilter_commit(absolute.c_str());

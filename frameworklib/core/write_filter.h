@@ -3,32 +3,43 @@
 #include <cstddef>
 #include <string_view>
 
-/// The program's side of the write-protected system volume. Every data file is committed right after it was
-/// written; where there is no protection the commit does nothing and succeeds.
+/// The write filter protects the system's disk on the panel computer: what is written there is lost at the
+/// computer's next start, unless the file is committed. So each data file is committed right after it was
+/// written. On a computer without such a protection a commit does nothing and succeeds.
 
-/// Once at start-up. False when the filter could not be started.
+/// Starts the write filter's library. To be called once, at start-up. Returns false when that has failed, or
+/// when the library already runs.
 [[nodiscard]] bool WriteFilter_Init();
-/// As WriteFilter_Init, but without the log channel "System", and false also when the panel computer has no
-/// filter.
+/// Does the same as WriteFilter_Init, but opens no log channel "System". It also returns false when this is a
+/// panel computer that has no write filter.
 [[nodiscard]] bool WriteFilter_InitForEdition();
-/// Once at the end of the run; waits for commits that are under way. Returns 0 or a negative code.
+/// Ends the library, after it has waited for commits that are under way. To be called once, at the end of the
+/// run. Returns 0, or a negative code on failure.
 int WriteFilter_Deinit();
 
-/// Whether this computer's system is one that has a write filter (setting `panel_computer`).
+/// Returns true when this computer is one that can have a write filter. The host setting `panel_computer`
+/// tells so.
 [[nodiscard]] bool WriteFilter_EditionSupported();
-/// True on the machine's own panel computer, also when its filter has failed: its files stay where they are.
+/// Returns true on the machine's own panel computer, whether its write filter works or not.
 [[nodiscard]] bool WriteFilter_EmbeddedEdition();
 
-/// Any thread. `recordSize`: the size of the records of a file that plat::append_record and
-/// plat::write_record change. The disk then gets only the new records.
+/// Makes the present content of a file outlast the computer's next start. Returns false when that has failed.
+/// Any thread may call.
+///
+/// `recordSize` is for a file that plat::append_record and plat::write_record change: it is the size of one
+/// record, in bytes. The disk then gets only the new records instead of the whole file.
 bool WriteFilter_CommitFile(std::string_view path, std::size_t recordSize = 0);
 bool WriteFilter_CommitFileW(std::wstring_view path);
+/// Commits all files in a folder and its subfolders. Stops at the first failure and returns false.
 bool WriteFilter_CommitFolder(std::string_view folder);
 
-/// Switch the protection from the next start of the computer on; false where the system offers no way.
+// These two switch the protection on or off from the computer's next start. They return false when the system
+// offers no way to do so.
 [[nodiscard]] bool WriteFilter_Enable();
 [[nodiscard]] bool WriteFilter_Disable();
+/// Returns true when the disk is protected now.
 [[nodiscard]] bool WriteFilter_IsEnabled();
 
-/// Replaces a data file whole and commits it: the way in which every data file is written.
+/// Replaces a data file as a whole and commits it. Whatever happens meanwhile, the file holds either its old
+/// or its new content. Returns false on failure.
 [[nodiscard]] bool WriteFilter_ReplaceFile(std::string_view path, std::string_view content);
