@@ -1,4 +1,5 @@
-// Carrying the parameters of inks and motion into the machine.
+// Carries the parameters of inks and motion into the machine. The functions of apply.h for the encoders stand
+// in measuring/encoders.cpp.
 
 #include "machine/commands/apply.h"
 
@@ -19,9 +20,11 @@
 
 namespace {
 
+/// Held while parameters are carried into the machine, so that only one thread does this at a time.
 ExchangeLock parametersLock;
 
-/// Waits until a legacy unit has taken its parameters.
+/// Sends the present settings to a legacy unit, and waits until the unit has them. Does nothing when the
+/// machine has no such unit or its cycle does not run.
 void UpdateUnit(const DriverSlot& slot) {
   const TWFdrvPtr unit = slot.Get();
   if (unit != nullptr && CycleRuns() && !ControlSimulation) unit->UpdateOutputs();
@@ -29,13 +32,15 @@ void UpdateUnit(const DriverSlot& slot) {
 
 // Inks
 
-/// Inks that share their pressure have the target of the ink that leads them.
+/// Returns the target pressure of the ink's meniscus in mbar. Inks that share their pressure all have the
+/// target of the ink that leads them.
 [[nodiscard]] int TargetMeniscus(int ink, InkChannelMode mode) {
   return Parm("InkSupply.Color%d.TargetMeniscus", LeaderOfInk(ink, mode)).GetInt();
 }
 
-/// Shows the operator the same target for all inks that share their pressure. Only an ink-supply unit tells
-/// which inks do, so without one each keeps the target that it has.
+/// Gives all inks that share their pressure the same target in the parameters too, so that the operator sees
+/// the target that counts. Without an ink-supply unit each ink keeps its own target, because only such a unit
+/// tells which inks share their pressure.
 void ShareTargets(InkChannelMode mode) {
   if (!ThePlotter->InkSupplyDrv.IsSet() && !ThePlotter->PmuIssDrv.IsSet()) return;
   for (int ink = 0; ink < InkChannelCount; ++ink) {
@@ -44,6 +49,8 @@ void ShareTargets(InkChannelMode mode) {
   }
 }
 
+/// Returns the inks that the machine has to feed: those that are in use and have a target pressure. When all
+/// inks share one pressure, an ink that is out of service is left out.
 [[nodiscard]] InkSelection FedInks(InkChannelMode mode) {
   InkSelection fed;
   for (int ink = 0; ink < InkChannelCount; ++ink) {
@@ -53,18 +60,22 @@ void ShareTargets(InkChannelMode mode) {
   return fed;
 }
 
-/// Whether the legacy unit is to hold the pressure that this ink has alone or shares.
+/// Returns true when the legacy ink-supply unit has to hold the pressure of this ink. Two inks that share
+/// their pressure need it while one of them is in use, unless both are out of service.
 [[nodiscard]] bool NeedsPressure(int ink, InkChannelMode mode, InkSelection fed) {
   if (ink >= InkChannelCount) return false;
   if (mode == InkChannelMode::allFromFirst) return fed.any();
+  // In pairs the inks 0 and 1 share their pressure, 2 and 3, and so on. A single ink is its own partner here.
   const int partner = mode == InkChannelMode::paired ? ink ^ 1 : ink;
   return (InkChannelInUse(ink) || InkChannelInUse(partner)) && !(INK_HasFault(ink) && INK_HasFault(partner));
 }
 
+/// Lets only the carriage tanks of the inks `fed` be refilled. On machines without a pressure unit also puts
+/// these tanks under vacuum, and opens the heads' inlets.
 void SwitchInks(InkSelection fed) {
   auto& supply = Plotter.inkSupply;
   for (int ink = 0; ink < inkChannelLimit; ++ink) supply.channelDisabled[ink] = !fed[ink];
-  // The pressure unit's task has the valves there.
+  // The machines with a pressure unit have a task on the cycle that switches the valves.
   if (ModelIs(models::withPmu)) return;
 
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
@@ -75,18 +86,27 @@ void SwitchInks(InkSelection fed) {
   CTRL_OpenInkValves();
 }
 
-/// How long the heads can print from a main tank's reserve, in whole minutes.
+/// Returns for how many milliseconds the heads can print from the reserve of a main tank, in whole minutes.
+/// After this time on its reserve the tank counts as empty.
 [[nodiscard]] int ReserveMs() {
-  constexpr int reserve = 1000, msPerMinute = 60'000;
+  constexpr int msPerMinute = 60'000;
+  // The reserve of a main tank, and what one row of heads uses of it in a minute. Only their ratio counts, so
+  // both numbers have no unit of their own.
+  constexpr int reserve = 1000;
   int usePerRow = 60;
   if (ModelIs(models::vx3Family)) usePerRow = 15;
+  // Machines with two colours in each head have one main tank for each ink (`numberOfTanks` is 0) or for two
+  // inks (1).
   if (ModelIs(models::withTwoColoursPerHead)) usePerRow = 30 * (2 - Plotter.inkSupply.numberOfTanks);
   return reserve / std::max(HeadRowCount * usePerRow, 1) * msPerMinute;
 }
 
+/// Marks the inks that are out of service, which replaces the marks of SwitchInks, and the main tanks that
+/// are present. A tank that feeds two inks counts as present until both are out of service.
 void MarkMainTanks() {
   const bool sharesTanks = Plotter.inkSupply.numberOfTanks != 0;
   for (int ink = 0; ink < InkChannelCount; ++ink) {
+    // Where inks share tanks, the first ink shares its tank with the last, the second with the last but one.
     const int partner = sharesTanks ? inkChannelLimit - 1 - ink : ink;
     CTRL_SetOutput(ForInk(OutputCode::inkDisabled, ink), INK_HasFault(ink));
     CTRL_SetOutput(ForInk(OutputCode::mainTankPresent, ink), !(INK_HasFault(ink) && INK_HasFault(partner)));
@@ -99,7 +119,10 @@ void MarkMainTanks() {
   return Parm(parameter).GetInt();
 }
 
+/// Gives the legacy motion unit's driver the settings of carriage and belt. The unit itself gets them with
+/// its next update.
 void ApplyToMotionUnit(TWFdrv& unit) {
+  // The machine's values for the ramps are the reciprocals of the parameters.
   const auto ramp = [](ParmHandle parameter) { return 100'000 / std::max(Value(parameter), 1); };
   MotionWords& motion = ThePlotter->motion;
   motion.xAcceleration = ramp("Motion.Carriage.AccelerationRamp");
@@ -110,6 +133,7 @@ void ApplyToMotionUnit(TWFdrv& unit) {
   const int x = ThePlotter->XAxis.Axis().index, y = ThePlotter->YAxis.Axis().index;
   unit.SetConfig("Approach", {x, Value("Motion.Carriage.Approach")});
   unit.SetConfig("MinThreshold", {x, Value("Motion.Carriage.MinimumThreshold")});
+  // The speeds at which the carriage homes in either direction.
   unit.axes[x].homeValue1 = Value("Motion.Carriage.ForwardResetSpeed");
   unit.axes[x].homeValue2 = Value("Motion.Carriage.ReverseResetSpeed");
 
@@ -121,13 +145,15 @@ void ApplyToMotionUnit(TWFdrv& unit) {
   unit.SetConfig("KeepPosition", {y, Value("Motion.Belt.SlowTorque"), Value("Motion.Belt.FastTorque")});
 }
 
+/// Gives the drives of the axes their speeds, ramps and limits.
 void ApplyToAxes() {
   if (const TWFdrvPtr unit = ThePlotter->MotionDrv.Get()) ApplyToMotionUnit(*unit);
   if (const MachineAxis x = ThePlotter->XAxis.Axis()) {
     x->jogSpeed = XJogSpeed();
     x->minPosition = Value("Motion.Carriage.MinPulsesLimit");
     x->maxPosition = Value("Motion.Carriage.MaxPulsesLimit");
-    // A move that was not waited for may not have reached the drive yet, and has ramps of its own.
+    // While a move is under way, these words hold the move's own ramps, which the drive may not have read
+    // yet.
     if (!x.IsMoving()) {
       x->moveAcc = ThePlotter->motion.xAcceleration.load();
       x->moveDec = ThePlotter->motion.xDeceleration.load();
@@ -137,9 +163,13 @@ void ApplyToAxes() {
     z->minPosition = Value("Motion.CarriageHeight.MinPulsesLimit");
     z->maxPosition = Value("Motion.CarriageHeight.MaxPulsesLimit");
   }
-  Plotter.motionUnit.zWipingTolerance = ModelIs(models::withLegacyCapping) ? 0 : ZCounts(0.3);
+  // The legacy motion unit gets a tolerance for the heads' height in a wiping. The oldest machines have none,
+  // because their heads are not lowered for a wiping.
+  constexpr double wipingTolerance = 0.3;  // mm
+  Plotter.motionUnit.zWipingTolerance = ModelIs(models::withLegacyCapping) ? 0 : ZCounts(wipingTolerance);
 }
 
+/// Gives the pressure unit the limits between which it keeps its two tanks, in mbar.
 void ApplyToPressureTanks() {
   PmuWords& pmu = ThePlotter->pmu;
   pmu.negativeLow = Value("InkSupply.PMU.NegativePressureMin");
@@ -148,11 +178,13 @@ void ApplyToPressureTanks() {
   pmu.positiveHigh = Value("InkSupply.PMU.PositivePressureMax");
 }
 
-/// The legacy motion unit reads the extraction's delay and the pressure roll's time-out itself.
+/// Carries the settings of the units around belt and media into the machine. The extraction's switch and the
+/// pressure roll's time-out are missing here, because the driver of the legacy motion unit reads these
+/// parameters itself.
 void ApplyToMediaUnits() {
   ThePlotter->UpdateFoldThresholds();
   ThePlotter->irLamps.power.SetInt(Value("Settings.Belt.IRpower"));
-  Plotter.belt.heaterPower = 100;
+  Plotter.belt.heaterPower = 100;  // %
   Plotter.dryer.stopDelay = Value("Settings.Belt.HeatersTimeout");
   FLAG_Set(Plotter.dryer.power, Value("Settings.Belt.DryerPower"));
   ThePlotter->dryer.setPoint = Value("Settings.Belt.DryerTemperature");
@@ -161,10 +193,11 @@ void ApplyToMediaUnits() {
                          (100 + Value("Settings.Belt.ExtractionCompensation")) / 100);
 }
 
+/// Gives a heater its temperature in °C, and switches the heater on or off.
 void ApplyToHeater(const DriverSlot& slot, ParmHandle degrees, bool runs) {
   const TWFdrvPtr heater = slot.Get();
   if (heater == nullptr) return;
-  heater->SetConfig("SetPoint", {Value(degrees) * 10});
+  heater->SetConfig("SetPoint", {Value(degrees) * 10});  // in 0.1 °C
   heater->SetConfig("Run", {runs});
 }
 
@@ -185,8 +218,9 @@ void CTRL_ApplyInkChannels(bool updateUnit, bool applyOutputs) {
   Plotter.inkSupply.mainTankEmptyDelay = ReserveMs();
   if (updateUnit) UpdateUnit(ThePlotter->InkSupplyDrv);
   MarkMainTanks();
+  // The wiper's board takes this position for one whole turn of the wiper. A legacy unit has no such setting.
   if (const TWFdrvPtr wiper = ThePlotter->WiperDrv.Get()) {
-    wiper->OfferConfig("EncoderRoundUp", {Plotter.wiper.downPos});  // not for a legacy unit
+    wiper->OfferConfig("EncoderRoundUp", {Plotter.wiper.downPos});
   }
 }
 
@@ -207,7 +241,7 @@ void CTRL_ApplyMotionParameters(bool updateUnit, int) {
   ApplyToPressureTanks();
   ApplyToMediaUnits();
   if (ModelIs(models::vxkFamily)) {
-    ApplyToHeater(ThePlotter->PressureRollDrv, "Status.PressureRollTemperatureSetpoint", true);
+    ApplyToHeater(ThePlotter->PressureRollDrv, "Status.PressureRollTemperatureSetpoint", /*runs=*/true);
     ApplyToHeater(ThePlotter->BeltHeaterDrv, "Settings.Belt.HeaterPower", Parm("Status.BeltHeater").IsOn());
   }
   if (updateUnit && !MotionOff) UpdateUnit(ThePlotter->MotionDrv);

@@ -6,15 +6,18 @@
 
 #include "machine/plotter.h"
 
-// What the table of the status codes and that of the outputs share.
+// Finds the row of a code in a table of codes, for the tables of the status codes (status.cpp) and of the
+// outputs (outputs.cpp).
 
+/// The place of a code in its table.
 template <class Row>
 struct CodePlace {
   const Row* row = nullptr;  ///< null for a number that is no code
-  int ink = 0;
+  int ink = 0;  ///< the ink that the code concerns, from 0; also 0 when the code concerns no single ink
 };
 
-/// Each row has `count` codes from its `code` on. The rows are sorted by it.
+/// Returns the place of `code` in the table `rows`. A row stands for `count` consecutive codes from its
+/// `code` on: one code, or one for each ink. The rows have to be sorted by their codes.
 template <class Row, std::size_t size, class Code>
 [[nodiscard]] CodePlace<Row> FindCode(const Row (&rows)[size], Code code) {
   const Row* const next = std::ranges::upper_bound(rows, code, {}, &Row::code);
@@ -24,7 +27,7 @@ template <class Row, std::size_t size, class Code>
   return {ink < row.count ? &row : nullptr, ink};
 }
 
-/// The ink whose three pressure valves serve this one.
+/// Returns the ink whose three pressure valves serve `ink`: the first ink when all share its valves.
 [[nodiscard]] inline int PressureValvesOf(int ink) {
   return ThePlotter->ink.commonValves != 0 ? 0 : ink;
 }

@@ -19,15 +19,18 @@ namespace {
 
 // The lanes
 
+// The events of two lanes that belong to no axis. `Perform` resets them while a command of their lane runs.
 plat::Event feedEvent(plat::Event::Reset::manual, true);
 plat::Event diametersEvent(plat::Event::Reset::manual, true);
 
+/// Returns the event of the slot's axis, or none when the machine has no such axis.
 template <DriverSlot PLOTTER::*slot>
 Completion EndOfAxis() {
   const MachineAxis axis = (ThePlotter->*slot).Axis();
   return {axis ? axis.driver->DoneEvent(axis.index).get() : nullptr, axis};
 }
 
+/// Returns the wiper's event. Where the wiper has a driver, this is also the event of the driver's axis.
 Completion EndOfWiper() {
   return {WiperEvent().get(), ModelIs(models::withWiperDriver) ? ThePlotter->WiperDrv.Axis() : MachineAxis()};
 }
@@ -37,7 +40,7 @@ bool AxisJogs() {
   return Jogs((ThePlotter->*slot).Axis());
 }
 
-/// In the order of Lane.
+/// The lanes, in the order of the enumeration `Lane`.
 constexpr LaneRow lanes[] = {
     {.lane = Lane::error, .area = TWFarea::all, .completion = [] { return Completion{&ErrorEvent()}; }},
     {.lane = Lane::feed,
@@ -86,13 +89,16 @@ static_assert(std::ranges::equal(lanes, std::views::iota(std::size_t{0}, laneCou
 
 // The commands
 
+/// The action of a command that has nothing to do.
 Result Nothing(const CommandArguments&) {
   return Result::done;
 }
 
+/// Lets the carriage settle after a homing. When the carriage is homed, its motor may use its full current,
+/// and the ink-supply unit of a UV machine resets its encoder.
 void SettleAfterXHoming() {
   if (const MachineAxis x = ThePlotter->XAxis.Axis(); x.Words().refDone != 0) {
-    x->currentLimit = 0;
+    x->currentLimit = 0;  // no limit but the motor's own
     if (UvMachine) {
       Plotter.inkUnit.resetEncoder = 1;
       CTRL_Delay(100);
@@ -102,7 +108,8 @@ void SettleAfterXHoming() {
   CTRL_Delay(500);
 }
 
-/// The thresholds of the fold sensors depend on the height.
+/// Waits `milliseconds`, reads the encoders and applies the motion parameters again, because the thresholds
+/// of the fold sensors depend on the height of the heads.
 template <int milliseconds>
 void SettleAtHeight() {
   CTRL_Delay(milliseconds);
@@ -110,27 +117,32 @@ void SettleAtHeight() {
   CTRL_ApplyMotionParameters(true);
 }
 
+/// Lets the capping station of the oldest machines settle. The other machines have no such station.
 void SettleCapping() {
   if (ModelIs(models::withLegacyCapping)) CTRL_Delay(300);
 }
 
+/// Returns true when a move of the heads to the height in `arguments` lifts them. Heads that stand at a lost
+/// wiper may go only to height 0, so that move counts as a lift too.
 bool RaisesHeads(const CommandArguments& arguments) {
   const std::int32_t height = arguments[0];
   return height > Plotter.ZEncoderPosition || (height == 0 && WiperLost != 0);
 }
 
-/// True when the capping station takes the wiper down from the heads, in a wiping on the oldest machines.
-/// Outside of a wiping the station may hold the heads capped, and they stay so.
+/// Returns true when the command takes the wiper down from the heads. That is so during a wiping on the
+/// oldest machines, whose capping station carries the wiper. Outside of a wiping the station may be capping
+/// the heads, and has to stay up.
 bool LowersWiper(const CommandArguments& arguments) {
   return arguments[0] == cappingOpen && ModelIs(models::withLegacyCapping) &&
          IsClaimedByThisThread(CMD_WIPING);
 }
 
+/// Returns true when the machine has no washer that could be moved.
 bool LacksWasher() {
   return !ModelIs(models::withWasher) || (ModelIs(models::vxkFamily) && !ThePlotter->WasherDrv.IsSet());
 }
 
-/// By their codes.
+/// The commands, in the order of their codes.
 constexpr CommandRow commands[] = {
     {.code = CMD_ERROR, .lane = Lane::error, .action = Nothing},
     {.code = CMD_MEDIA_FEED, .lane = Lane::feed, .action = FeedMedia, .endsAtZero = true},
@@ -160,13 +172,13 @@ constexpr CommandRow commands[] = {
      .seconds = 45,
      .hasNoEnd = [] { return MotionOff.load(); },
      .settle = SettleAtHeight<100>,
-     .liftsHeads = RaisesHeads},
+     .freesHeads = RaisesHeads},
     {.code = CMD_SET_CAPPING,
      .lane = Lane::capping,
      .action = SetCapping,
      .alwaysWaits = [] { return !ModelIs(models::withLegacyCapping); },
      .settle = SettleCapping,
-     .liftsHeads = LowersWiper},
+     .freesHeads = LowersWiper},
     {.code = CMD_WASHER,
      .lane = Lane::washer,
      .action = MoveWasher,
@@ -189,6 +201,7 @@ constexpr CommandRow commands[] = {
     {.code = CMD_UW_FIND_DIAMETERS, .lane = Lane::diameters, .action = FindRollDiameters},
 };
 static_assert(std::ranges::equal(commands, std::views::iota(0, commandCount), {}, &CommandRow::code));
+// Each jog needs a lane that can tell whether a jog runs.
 static_assert(std::ranges::none_of(commands, [](const CommandRow& command) {
   return command.action.IsJog() && !lanes[static_cast<std::size_t>(command.lane)].jogs.has_value();
 }));

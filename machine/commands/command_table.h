@@ -8,45 +8,56 @@
 #include "machine/inside/machine_axis.h"
 #include "model/codes/machine_errors.h"
 
-// What the command layer knows of each command. A new one is a row in `command_table.cpp`, and a name in
-// `model/codes/commands.h`.
+// All that the command layer knows of its commands and lanes stands in two tables. A new command needs a row
+// in `command_table.cpp`, and a code and a name in `model/codes/`.
 
-/// How a command tells its end.
+/// The event by which a command tells its end.
 struct Completion {
-  plat::Event* event = nullptr;  ///< null: the machine has nothing that could carry the command out
-  MachineAxis axis = {};         ///< the axis whose event it is, if any; keeps the event alive over a restart
+  plat::Event* event = nullptr;  ///< null: the machine has no device that could carry the command out
+  /// The axis to which the event belongs, if any. It keeps the event alive when the machine restarts.
+  MachineAxis axis = {};
 };
 
-/// The commands of one lane share their event, and only one of them is under way at a time.
+/// The commands of one lane move the same axis or unit. They share their event, and only one of them is under
+/// way at a time.
 enum class Lane { error, feed, x, y, z, capping, washer, wiper, rollMode, diameters, none };
 inline constexpr std::size_t laneCount = static_cast<std::size_t>(Lane::none) + 1;
 
+/// What the command layer knows of a lane.
 struct LaneRow {
   Lane lane;
-  /// A stop of this area keeps the lane's commands from beginning. For a feed or a washer's rise every cover
-  /// counts.
+  /// A stop of this area keeps the lane's commands from beginning. With `all` each cover is such a stop, as
+  /// for a feed or for the washer.
   TWFarea area;
+  /// Returns the event that tells the end of the lane's commands.
   Completion (*completion)();
-  std::optional<bool (*)()> jogs = {};  ///< whether a jog runs; none in a lane without jogs
-  /// What is in the way of the lane's commands. It never keeps a motion from ending.
+  /// Returns true while a jog of the lane is requested or runs. A lane without jogs has no such function.
+  std::optional<bool (*)()> jogs = {};
+  /// Returns the error that names what is in the way of the lane's commands, if anything is. The end of a
+  /// motion is never refused because of an obstacle.
   std::optional<MachineError> (*obstacle)() = nullptr;
-  /// What a wait does when the operator lets go of his arrow. Only belt and carriage stop then: all else
-  /// prepares their movement.
+  /// What a wait for the lane's commands does when the operator lets go of his arrow. Only belt and carriage
+  /// stop then. The other lanes prepare the movement of these two, and their step arrives first.
   TWFletGo atLetGo = TWFletGo::arrives;
-  /// The position of an axis that may be slow: for as long as it changes, the time of the lane's commands
-  /// begins anew.
+  /// The position of the lane's axis. While it changes, the time-out of a wait begins anew, because the axis
+  /// is slow but not blocked. Lanes without a position here have a fixed time-out.
   struct {
     const plat::Shared<std::int32_t>* counts = nullptr;
     std::int32_t (*toCounts)(double mm) = nullptr;
   } position = {};
-  bool (*wasStopped)() = nullptr;  ///< a stop cut the command short, where no driver's axis tells it
-  bool isForFeed = false;          ///< after an emergency it moves without a homing
-  bool lastsForItsAction = false;  ///< else the requests that an action makes reset the event
+  /// Returns true when a stop has cut the lane's last command short. Asked only where the lane's event
+  /// belongs to no axis, because an axis knows this itself.
+  bool (*wasStopped)() = nullptr;
+  bool isForFeed = false;  ///< true: its commands may begin after an emergency without a homing
+  /// True: the lane's commands last exactly as long as their actions, so `Perform` resets and sets the event.
+  /// In the other lanes that move something, an action resets the event by what it asks of a driver or task.
+  bool lastsForItsAction = false;
 };
 [[nodiscard]] const LaneRow& RowOf(Lane lane);
 
-/// What a command does. An action that takes `on` and a direction is a jog: it lasts until it is told to end,
-/// and neither a running command nor an interlock keeps it from ending.
+/// The function that carries a command out. A function that takes `on` and a direction is a jog: the motion
+/// lasts until the command is given again with `on` false. Neither a running command nor an interlock keeps a
+/// jog from ending.
 class CommandAction {
  public:
   constexpr CommandAction(actions::Result (*run)(const CommandArguments&)) : run_(run) {}
@@ -63,9 +74,10 @@ class CommandAction {
   bool isJog_ = false;
 };
 
+/// What the command layer knows of a command.
 struct CommandRow {
-  /// True for 0 as the first argument of a jog, or of a command with `endsAtZero`: that ends a motion, or
-  /// clears the way for one, and needs no mandate.
+  /// Returns true when the command ends a motion, or clears the way for one, and therefore needs no mandate.
+  /// That is the case when the first argument is 0, for a jog and for a command with `endsAtZero`.
   [[nodiscard]] bool IsEnd(const CommandArguments& arguments) const {
     return (endsAtZero || action.IsJog()) && arguments[0] == 0;
   }
@@ -73,19 +85,30 @@ struct CommandRow {
   MachineCommand code;
   Lane lane;
   CommandAction action;
-  int seconds = actions::usualSeconds;  ///< the longest wait for its end
-  bool endsAtZero = false;
-  /// The longest wait for a command that ends something (see IsEnd). If not 0, such a command first waits for
-  /// what is under way in place of being rejected, as nobody would give it a second time.
+  int seconds = actions::usualSeconds;  ///< the time-out of a wait for the command's end
+  bool endsAtZero = false;              ///< true: the first argument 0 ends something
+  /// The time-out of a wait for a command that ends something (see IsEnd), if not 0. Such a command is not
+  /// rejected while another one of its lane is under way. It waits for that one first, because nobody would
+  /// give it a second time.
   int secondsToEnd = 0;
-  bool looksForSwitch = false;      ///< a lift of the heads would have to wait until the switch is found
-  bool (*alwaysWaits)() = nullptr;  ///< true: CTRL_Execute waits for its end without `commandWait` too
-  bool (*hasNoEnd)() = nullptr;     ///< true: there is nothing to wait for
-  void (*prepare)() = nullptr;      ///< runs before the lane is claimed, as it may take long
-  bool (*mayBegin)() = nullptr;     ///< asked before the lane's obstacle; false: it has told why not
-  void (*settle)() = nullptr;       ///< runs after a wait
-  /// True: it takes the heads out of the way of what an error or the halt key has stopped.
-  bool (*liftsHeads)(const CommandArguments&) = nullptr;
+  /// True for a command that moves the heads until they find a switch. When the error of a fold ends the wait
+  /// for it, the heads stop instead of being lifted, because the lift could begin only after the switch is
+  /// found.
+  bool looksForSwitch = false;
+  /// Returns true when CTRL_Execute waits for the command's end even without `commandWait`.
+  bool (*alwaysWaits)() = nullptr;
+  /// Returns true when a wait for the command has nothing to wait for, and succeeds at once.
+  bool (*hasNoEnd)() = nullptr;
+  /// Work that may take long, and is therefore done before the command claims its lane.
+  void (*prepare)() = nullptr;
+  /// Returns false when the command may not begin, and has then told the operator why. Asked before the
+  /// lane's `obstacle`.
+  bool (*mayBegin)() = nullptr;
+  /// Lets the machine settle after a wait for the command, whether the command has succeeded or not.
+  void (*settle)() = nullptr;
+  /// Returns true when the command, with these arguments, takes the heads away from what may hurt them. An
+  /// error that is pending and the halt key don't keep such a command from beginning.
+  bool (*freesHeads)(const CommandArguments&) = nullptr;
 };
-/// `code`: of a command.
+/// Returns the row of a command. `code` has to be that of a command.
 [[nodiscard]] const CommandRow& RowOf(int code);

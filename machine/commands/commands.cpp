@@ -1,4 +1,4 @@
-// Accepting a command and waiting for it. What each one does stands with its subject; see actions.h.
+// Accepts commands and waits for their ends. What each command does stands in the files of `actions/`.
 
 #include "machine/commands/commands.h"
 
@@ -33,13 +33,17 @@ namespace {
 
 using namespace actions;
 
-plat::Shared<bool> hasEvents;  ///< the machine was started once
+plat::Shared<bool> hasEvents;  ///< true once the machine was started, see CTRL_FillCommandEvents
+/// How each command has ended, or that it is still under way.
 std::array<plat::Shared<Result>, commandCount> results;
+/// The thread that carries out a command of each lane. A lane without a command has no thread here.
 std::array<std::atomic<std::thread::id>, laneCount> claimants;
-std::array<plat::Shared<bool>, laneCount> comesToRest;  ///< the last command has ended a jog
-/// The last command for the heads' height was given while an error was pending.
+/// True for a lane whose last command has ended a jog. Its axis may still be slowing down.
+std::array<plat::Shared<bool>, laneCount> comesToRest;
+/// True when the last command for the heads' height was given while an error was pending. Such a command
+/// lifts the heads away from the cause, so the error must not stop it (see IsLifting).
 plat::Shared<bool> isRetreat;
-/// The last request that has lifted the heads off a fold.
+/// The ticket of the last request that has lifted the heads off a fold.
 plat::Shared<TWFticket> liftFromFold;
 
 [[nodiscard]] bool IsCommand(int code) {
@@ -54,13 +58,15 @@ plat::Shared<TWFticket> liftFromFold;
   return comesToRest[static_cast<std::size_t>(RowOf(code).lane)];
 }
 
-/// Keeps other threads from a command's lane while it lives.
+/// Claims the lane of a command for the calling thread, for as long as the object lives. The claim fails
+/// while another thread holds the lane. A thread can claim a lane that it already holds, as the action of one
+/// command may give other commands of the same lane.
 class Claim {
  public:
   explicit Claim(int code) : claimant_(ClaimantOf(code)) {
-    std::thread::id other;
-    isOutermost_ = claimant_.compare_exchange_strong(other, std::this_thread::get_id());
-    holds_ = isOutermost_ || other == std::this_thread::get_id();
+    std::thread::id holder;
+    isOutermost_ = claimant_.compare_exchange_strong(holder, std::this_thread::get_id());
+    holds_ = isOutermost_ || holder == std::this_thread::get_id();
   }
   ~Claim() {
     if (isOutermost_) claimant_ = std::thread::id();
@@ -68,17 +74,20 @@ class Claim {
   Claim(const Claim&) = delete;
   Claim& operator=(const Claim&) = delete;
 
+  /// Returns true when the calling thread holds the lane.
   explicit operator bool() const { return holds_; }
 
  private:
   std::atomic<std::thread::id>& claimant_;
-  bool isOutermost_, holds_;
+  bool isOutermost_;  ///< this claim has taken the lane, and frees it at its end
+  bool holds_;
 };
 
 [[nodiscard]] const LaneRow& LaneOf(int code) {
   return RowOf(RowOf(code).lane);
 }
 
+/// Returns the event that tells the command's end. There is none before the first start of the machine.
 [[nodiscard]] Completion CompletionOf(int code) {
   return hasEvents ? LaneOf(code).completion() : Completion();
 }
@@ -88,7 +97,8 @@ class Claim {
   return completion.event == nullptr || completion.event->is_set();
 }
 
-/// Neither a running command nor an interlock may keep an axis jogging after its key was released.
+/// Returns true when the command ends a jog that is requested or runs. Such a command is never rejected,
+/// because the axis would otherwise go on jogging after its key was released.
 [[nodiscard]] bool EndsJog(int code, const CommandArguments& arguments) {
   return RowOf(code).action.IsJog() && RowOf(code).IsEnd(arguments) && (*LaneOf(code).jogs)();
 }
@@ -97,19 +107,21 @@ class Claim {
   return MachineState == MachineStateCode::halt;
 }
 
-/// An error or the halt key may have come while the heads were at the wiper.
-[[nodiscard]] bool LiftsHeadsAfterError(const CommandRow& command, const CommandArguments& arguments) {
-  return command.liftsHeads != nullptr && (ErrorEvent().is_set() || IsHaltedByKey()) && CTRL_MayLiftHeads() &&
-         command.liftsHeads(arguments);
+/// Returns true when an error or the halt key has stopped the machine, and the command takes the heads away
+/// from what may hurt them. The stop may have come while the heads were at the wiper.
+[[nodiscard]] bool FreesHeadsAfterError(const CommandRow& command, const CommandArguments& arguments) {
+  return command.freesHeads != nullptr && (ErrorEvent().is_set() || IsHaltedByKey()) && CTRL_MayLiftHeads() &&
+         command.freesHeads(arguments);
 }
 
-/// The mandate with which a command moves its axes and waits for them: its caller's, for the area of its
-/// lane. A command that needs none gets one that no stop ends, as errors seldom come alone; only an emergency
-/// keeps it from lifting the heads.
+/// Gives a command its mandate, for its motions and for the wait for them. Usually that is the caller's
+/// mandate, limited to the area of the command's lane. A command that ends a motion, or lifts the heads after
+/// an error, needs no mandate of its caller. It gets a mandate that no stop ends, because a second error
+/// often follows the first. Only an emergency keeps it from lifting the heads.
 class CommandScope {
  public:
   CommandScope(const CommandRow& command, const CommandArguments& arguments)
-      : needsNone_(command.IsEnd(arguments) || LiftsHeadsAfterError(command, arguments)) {
+      : needsNone_(command.IsEnd(arguments) || FreesHeadsAfterError(command, arguments)) {
     if (!needsNone_) {
       scope_.emplace(RowOf(command.lane).area);
     } else if (command.IsEnd(arguments)) {
@@ -125,51 +137,64 @@ class CommandScope {
   std::optional<TWFmandate::Scope> scope_;
 };
 
-/// True while only a homing may move the lane's axes after an emergency. A feed still moves belt and rolls.
+/// Returns true when the lane's axes have to wait for a homing, because there was an emergency. Neither the
+/// thread that homes the machine nor a feed has to wait, as a feed does not move the carriage.
 [[nodiscard]] bool AwaitsHoming(const LaneRow& lane) {
   return !lane.isForFeed && !IsClaimedByThisThread(CMD_MEDIA_FEED) && CTRL_NeedsHoming() &&
          !HomingPermit::IsHeldByThisThread();
 }
 
-/// A long function of the service engineer's ends before anybody else moves the carriage or the heads.
-[[nodiscard]] bool HasWayFree(const CommandRow& command, const CommandArguments& arguments) {
+/// Ends the long functions of a service engineer before a command moves carriage or heads. Returns false when
+/// they do not end. Leaves them alone, and returns true, for a command that may begin beside them.
+[[nodiscard]] bool EndLongFunctionsFor(const CommandRow& command, const CommandArguments& arguments) {
   return RowOf(command.lane).area != TWFarea::carriage || command.IsEnd(arguments) ||
-         LiftsHeadsAfterError(command, arguments) || CTRL_EndLongFunctions();
+         FreesHeadsAfterError(command, arguments) || CTRL_EndLongFunctions();
 }
 
-/// Waits while an axis whose key was released still slows down: else the next command would be rejected.
+/// Waits until the lane's axis stands, if the lane's last command has ended a jog. Otherwise the next command
+/// would be rejected while the axis is still slowing down.
 void AwaitEndOfJog(int code, const Completion& completion) {
   constexpr int longestEndMs = 3000;
   if (completion.event == nullptr || !ComesToRest(code)) return;
   (void)WaitForAny({completion.event, &ErrorEvent(), &ThePlotter->StoppedEvent()}, longestEndMs);
 }
 
-/// False when an interlock has refused the command.
-[[nodiscard]] bool HasNoObstacle(const CommandRow& command, const LaneRow& lane) {
+/// Returns true when no interlock forbids the command. Otherwise raises the interlock's error.
+[[nodiscard]] bool PassesInterlocks(const CommandRow& command, const LaneRow& lane) {
   if (command.mayBegin != nullptr && !command.mayBegin()) return false;
   const auto obstacle = lane.obstacle != nullptr ? lane.obstacle() : std::nullopt;
   if (obstacle) std::ignore = Refuse(*obstacle);
   return !obstacle;
 }
 
-/// None when the command is rejected.
+/// Begins a command and returns what its action has answered. Returns nothing when the command was not begun,
+/// because its lane is busy or because its caller has no right to move the machine now.
 [[nodiscard]] std::optional<Result> Perform(int code, const CommandArguments& arguments) {
   const CommandRow& command = RowOf(code);
   const LaneRow& lane = LaneOf(code);
-  const bool isFree = HasWayFree(command, arguments), isEnd = command.IsEnd(arguments);
+  // Ending the long functions and preparing the command may take long, so the lane is claimed only
+  // afterwards.
+  const bool isWayFree = EndLongFunctionsFor(command, arguments), isEnd = command.IsEnd(arguments);
   if (!isEnd && command.prepare != nullptr) command.prepare();
   const Completion completion = CompletionOf(code);
   if (!isEnd) AwaitEndOfJog(code, completion);
   const Claim claim(code);
-  if (completion.event == nullptr || !((claim && completion.event->is_set()) || EndsJog(code, arguments))) {
+  // Usually the lane has to be free, and its last command over. The end of a jog needs neither, because the
+  // axis would otherwise go on.
+  const bool isAccepted =
+      completion.event != nullptr && ((claim && completion.event->is_set()) || EndsJog(code, arguments));
+  if (!isAccepted) {
     TWFlogger::Printf(ControlLog(), "Rejecting %s already in progress!", CommandName(code));
     return std::nullopt;
   }
-  // The mandate is read first: if an error has ended it, CommandScope sees that error.
+  // The mandate is read before CommandScope looks at the errors. So when an error has just ended the mandate,
+  // CommandScope sees the error, and may let the heads be lifted.
   const TWFmandate mandate = TWFmandate::Current().For(lane.area);
   const bool hasMandate = mandate.Holds();
   const CommandScope scope(command, arguments);
-  if (!scope.NeedsNoMandate() && (!hasMandate || !isFree || IsHaltedByKey() || AwaitsHoming(lane))) {
+  const bool isRefused =
+      !scope.NeedsNoMandate() && (!hasMandate || !isWayFree || IsHaltedByKey() || AwaitsHoming(lane));
+  if (isRefused) {
     if (!mandate.TellIfMissing(CommandName(code))) {
       TWFlogger::Printf(ControlLog(), "Refusing %s after a stop", CommandName(code));
     }
@@ -177,38 +202,45 @@ void AwaitEndOfJog(int code, const Completion& completion) {
     return std::nullopt;
   }
   TWFlogger::Printf(ControlLog(), "Executing %s", CommandName(code));
+  // Whoever moves carriage or heads now also sees to it that the heads are capped.
   if (!scope.NeedsNoMandate() && lane.area == TWFarea::carriage) CTRL_ForgetUncappedHeads();
 
   if (lane.lastsForItsAction) completion.event->reset();
+  // Heads that are moved under a pending error are being lifted, and GiveUp must not stop them.
   if (command.lane == Lane::z) isRetreat = ErrorEvent().is_set();
   ComesToRest(code) = command.action.IsJog() && isEnd;
   const Result result = results[code] =
-      isEnd || HasNoObstacle(command, lane) ? command.action(arguments) : Result::failed;
+      isEnd || PassesInterlocks(command, lane) ? command.action(arguments) : Result::failed;
   if (lane.lastsForItsAction) completion.event->set();
   return result;
 }
 
-/// True when a stop has cut the command short. Only for a lane where no driver's axis tells that.
+/// Returns true when a stop, or the end of the cycle, has cut the lane's last command short. Counts only for
+/// a lane whose event belongs to no axis, because an axis knows its result itself.
 [[nodiscard]] bool WasCutShort(const LaneRow& lane) {
   return !CycleRuns() || (lane.wasStopped != nullptr && lane.wasStopped());
 }
 
-/// The result of a command whose event is set. The first answer stays, whatever is asked of the axis later.
+/// Returns true when a command whose event is set has succeeded. The first call stores the answer, because
+/// the axis may later have the result of another request.
 [[nodiscard]] bool HasSucceeded(int code, const Completion& completion) {
   const Result end = completion.axis ? ResultOf(completion.axis) : DoneIf(!WasCutShort(LaneOf(code)));
   Result known = Result::underWay;
   return (results[code].compare_exchange(known, end) ? end : known) == Result::done;
 }
 
-/// True while the heads rise away from what has caused an error. The error does not stop them then.
+/// Returns true when the heads are rising away from what has caused an error, so the error must not stop
+/// them. `axis` is that of the command `code`.
 [[nodiscard]] bool IsLifting(int code, const MachineAxis& axis) {
   return RowOf(code).lane == Lane::z &&
          (isRetreat || (!RowOf(code).looksForSwitch && NewestRequest(axis) == liftFromFold));
 }
 
-/// Ends a command whose wait was broken off: the next one of its lane is accepted. The axis stops, and does
-/// not go on later when somebody frees it.
+/// Ends a command whose wait has failed, so that the next command of its lane is accepted. The axis stops
+/// too, because a blocked motor would otherwise go on as soon as somebody frees it. Only heads that are being
+/// lifted after an error go on, unless `isTimeout` says that the wait has ended without any event.
 void GiveUp(int code, const Completion& completion, bool isTimeout) {
+  // The event of CMD_ERROR is the one that a pending error sets, so it must not be set here.
   if (completion.event->is_set() || code == CMD_ERROR) return;
   results[code] = Result::failed;
   const bool mayGoOn = !isTimeout && IsLifting(code, completion.axis);
@@ -216,21 +248,25 @@ void GiveUp(int code, const Completion& completion, bool isTimeout) {
   completion.event->set();
 }
 
-/// Where the lane's axis is; 0 for one whose time does not depend on that.
+/// Returns the position of the lane's axis in counts, or 0 for a lane with a fixed time-out.
 [[nodiscard]] std::int32_t PositionOf(const LaneRow& lane) {
   return lane.position.counts != nullptr ? lane.position.counts->load() : 0;
 }
 
-/// True when the lane's axis has moved on: it is slow, but not blocked.
-[[nodiscard]] bool GetsOn(const LaneRow& lane, std::int32_t since) {
+/// Returns true when the lane's axis has moved on since it was at `start`. The axis is only slow then, and
+/// not blocked.
+[[nodiscard]] bool HasMovedOn(const LaneRow& lane, std::int32_t start) {
   constexpr double leastWay = 10;  // mm
   if (lane.position.counts == nullptr) return false;
   CTRL_UpdateEncoders();
-  return std::abs(std::int64_t{PositionOf(lane)} - since) > lane.position.toCounts(leastWay);
+  return std::abs(std::int64_t{PositionOf(lane)} - start) > lane.position.toCounts(leastWay);
 }
 
+/// Who waits for a command: the thread that has given it, or another one. Only the first ends the command
+/// when the time is over.
 enum class Waiter { whoGaveIt, another };
 
+/// Waits for the end of a command. Returns true when the command has succeeded.
 [[nodiscard]] bool Await(int code, int seconds, Waiter waiter) {
   if (ControlSimulation) {
     CTRL_Delay(100);
@@ -244,14 +280,15 @@ enum class Waiter { whoGaveIt, another };
 
   TWFlogger::Printf(ControlLog(), "Wait pending %s", CommandName(code));
   const TWFmandate::Scope scope(lane.atLetGo);
-  constexpr std::size_t byCommand = 1;
+  constexpr std::size_t byCommand = 1;  // the place of the command's event among those that are waited for
   std::optional<std::size_t> ending;
   for (bool goesOn = true; goesOn;) {
     const std::int32_t start = PositionOf(lane);
     ending = WaitForAny({&ErrorEvent(), completion.event, &ThePlotter->StoppedEvent()},
                         seconds > 0 ? seconds * 1000 : plat::forever);
-    goesOn =
-        !ending && waiter == Waiter::whoGaveIt && !TWFmandate::Current().IsWithdrawn() && GetsOn(lane, start);
+    // No event has come in time. An axis that has moved on meanwhile gets the same time once more.
+    goesOn = !ending && waiter == Waiter::whoGaveIt && !TWFmandate::Current().IsWithdrawn() &&
+             HasMovedOn(lane, start);
   }
   if (ending == byCommand && HasSucceeded(code, completion)) {
     CTRL_AfterWait(code);
@@ -260,7 +297,8 @@ enum class Waiter { whoGaveIt, another };
   }
   TWFlogger::Printf(ControlLog(), "Wait pending %s = %s", CommandName(code), ending ? "ERROR" : "TIMEOUT");
   if (!ending && waiter == Waiter::another) return false;
-  // After a command that has ended by itself the axis may already be another command's.
+  // A command that has ended by itself is not given up, because its axis may already belong to another
+  // command.
   if (ending != byCommand) GiveUp(code, completion, !ending);
   CTRL_AfterWait(code);
   return false;
@@ -278,9 +316,13 @@ bool CTRL_Execute(int command, const CommandArguments& arguments) {
   if (!IsCommand(code)) return false;
 
   const CommandRow& row = RowOf(code);
+  // The waits below go by the mandate of this command. The caller's own may be withdrawn already when the
+  // command only ends a motion.
   const CommandScope scope(row, arguments);
   const bool waits = (command & commandWait) != 0 || (row.alwaysWaits != nullptr && row.alwaysWaits());
   const bool isPatientEnd = row.secondsToEnd != 0 && row.IsEnd(arguments);
+  // A command that gives something back, such as the rolls' automatic mode, is given only once. So it waits
+  // for the command that is under way, instead of being rejected.
   if (isPatientEnd && waits && !IsAtRest(code)) CTRL_WaitPending(code, usualSeconds);
 
   const std::optional<Result> result = Perform(code, arguments);
@@ -305,8 +347,9 @@ void CTRL_AfterWait(int code) {
 }
 
 void CTRL_FillCommandEvents() {
-  liftFromFold = 0;  // tickets begin anew
-  // A command that the drivers of the last start had begun has failed, as the new drivers will never end it.
+  liftFromFold = 0;  // the new drivers give their tickets from the beginning
+  // What the drivers of the last start have not finished has failed, because the new drivers will never end
+  // it.
   for (plat::Shared<Result>& result : results) {
     Result underWay = Result::underWay;
     (void)result.compare_exchange(underWay, Result::failed);
@@ -337,10 +380,10 @@ bool IsClaimedByThisThread(MachineCommand code) {
 void LiftHeadsFromFold() {
   if (!CTRL_MayLiftHeads()) return;
   const MachineAxis z = ThePlotter->ZAxis.Axis();
-  // The lift has a mandate that no error ends: whoever ran into the fold may have none any more, and the
-  // fold's error would end a new one.
+  // The lift needs a mandate that no error ends. The thread that has run into the fold may have lost its own,
+  // and the error of the fold would end a new one.
   const TWFmandate::Scope scope(TWFmandate::Endless().While(CTRL_MayLiftHeads));
-  // The drive is not reset before: the thread that tells of the fold can't wait for that.
+  // The drive is not reset before, because the thread that tells of the fold must not wait for that.
   TWFauto_Move(noWait, z.driver, z.index, moveAbsolute,
                std::max(AboveWiping(travelHeight), Plotter.ZEncoderPosition.load()), keepValue, keepValue,
                keepValue, keepValue);

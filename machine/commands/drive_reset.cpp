@@ -10,24 +10,27 @@
 
 namespace {
 
-constexpr int longestResetMs = 500;
+constexpr int longestResetMs = 500;  ///< in which a drive has to lose its fault after a reset
 
-/// True when an open cover may have cut the axis's torque. The rear cover does not cut that of carriage and
-/// heads; on some families the front cover does not cut that of the belt and its rolls.
+/// Returns true when an open cover may have cut the torque of the axis. The rear cover (mediaHalt) does not
+/// concern carriage and heads. On some families the front cover (carriageHalt) does not concern belt and
+/// rolls.
 [[nodiscard]] bool MayLackTorque(const MachineAxis& axis) {
-  const bool isAtFront = axis.driver == ThePlotter->XAxis.Get() || axis.driver == ThePlotter->ZAxis.Get();
-  const bool isStoppedByFront = isAtFront || axis.driver == ThePlotter->WiperDrv.Get() ||
+  const bool isOfCarriage = axis.driver == ThePlotter->XAxis.Get() || axis.driver == ThePlotter->ZAxis.Get();
+  const bool isStoppedByFront = isOfCarriage || axis.driver == ThePlotter->WiperDrv.Get() ||
                                 !ModelIs(models::vx4Family | models::vxkFamily);
   return (isStoppedByFront && CTRL_GetStatus(StatusCode::carriageHalt) != 0) ||
-         (!isAtFront && CTRL_GetStatus(StatusCode::mediaHalt) != 0);
+         (!isOfCarriage && CTRL_GetStatus(StatusCode::mediaHalt) != 0);
 }
 
-[[nodiscard]] bool IsStopped(const MachineAxis& axis) {
+/// Returns true when a stop may have caused the fault that the axis's drive shows.
+[[nodiscard]] bool MayBeStopped(const MachineAxis& axis) {
   return ErrorEvent().is_set() || axis->halt != 0 || MayLackTorque(axis);
 }
 
-void TellOfFault(const MachineAxis& axis) {
-  if (!IsStopped(axis)) axis.driver->SetAxisError(axis.index, errorDriverFault);
+/// Raises the error of a drive that has a fault, unless a stop may have caused the fault.
+void ReportFault(const MachineAxis& axis) {
+  if (!MayBeStopped(axis)) axis.driver->SetAxisError(axis.index, errorDriverFault);
 }
 
 }  // namespace
@@ -38,21 +41,25 @@ void CTRL_ResetDrive(const MachineAxis& axis) {
 
 bool CTRL_WakeDrive(const MachineAxis& axis) {
   constexpr int pollMs = 5;
+  // A driver that knows no reset answers false.
   if (!axis || !axis.driver->ResetFault()) return true;
   const auto isSound = [&] { return axis->fault == 0; };
-  if (isSound() || TWFauto::OnCycleThread() || IsStopped(axis)) return true;
-  // An operator who lets go meanwhile is told of the fault all the same.
+  if (isSound() || TWFauto::OnCycleThread() || MayBeStopped(axis)) return true;
+  // The wait has a mandate of its own, so that the fault is also reported when the operator lets go of his
+  // arrow meanwhile.
   const TWFmandate mandate;
   const TWFmandate::Scope scope(mandate);
   if (PollUntil(isSound, pollMs, longestResetMs)) return true;
-  if (mandate.Holds() && CycleRuns()) TellOfFault(axis);
+  if (mandate.Holds() && CycleRuns()) ReportFault(axis);
   return false;
 }
 
 void CTRL_WakeRolls() {
   const PLOTTER& plotter = *ThePlotter;
-  // Of two winders one stands by.
+  // A machine with two winders uses one of them at a time.
   const DriverSlot& winder = plotter.ActiveWinderDrv.IsSet() ? plotter.ActiveWinderDrv : plotter.WinderDrv;
+  // A roll learns its direction from its dancer, when a key jogs it with media, and forgets the direction
+  // when the media ends. So a roll without a direction counts as one without media.
   const bool isWound = Plotter.winder.rollDirection != 0;
   const struct {
     const DriverSlot& slot;
@@ -65,11 +72,12 @@ void CTRL_WakeRolls() {
       {plotter.extWinder.drive, Plotter.extWinder.rollDirection != 0},
   };
   for (const auto& [slot, carriesMedia] : rolls) {
-    // Without roll control the unwinder has no automatic mode, and is often not in use.
+    // On a machine without roll control the unwinder does not follow the media, and is often not in use.
     if (&slot == &plotter.UnwinderDrv && !ModelIs(models::withRollControl)) continue;
     if (!carriesMedia) {
       CTRL_ResetDrive(slot.Axis());
     } else if (!CTRL_WakeDrive(slot.Axis())) {
+      // The rolls can't follow the media without this drive, so the next ones need not be woken.
       return;
     }
   }
@@ -81,5 +89,5 @@ void DriveReset::Begin(const MachineAxis& axis) {
 }
 
 void DriveReset::Follow(const MachineAxis& axis) {
-  if (axis->fault != 0 && sinceBegin_.ElapsedMs() >= longestResetMs) TellOfFault(axis);
+  if (axis->fault != 0 && sinceBegin_.ElapsedMs() >= longestResetMs) ReportFault(axis);
 }

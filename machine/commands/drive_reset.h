@@ -3,26 +3,34 @@
 #include "frameworklib/automation/control/timers.h"
 #include "machine/driver_slot.h"
 
-// A drive that an error has stopped stays so until it is reset, also when the cause is gone. Most such drives
-// show a fault; of one that has met a limit switch only the driver knows. So whoever begins a motion has the
-// drives reset before, and no box, cover or emergency needs a rule of its own. To wake a drive is to reset it
-// and wait for its fault to go. Only what the motion turns or needs is woken: the others may stay broken.
+// A drive that an error has stopped does not move again until it is reset, even when the cause is gone. So
+// whoever begins a motion has its drives reset first. That is done even for a drive without a fault, because
+// a drive that has met a limit switch shows none.
+//
+// To wake a drive means to reset it, and then to wait until its fault is gone. Only the drives that a motion
+// turns or needs are woken, so that a broken drive elsewhere does not keep the motion from beginning.
 
-/// Has the axis's drive forget its error. Waits for nothing but an inverter that has a fault. Any thread.
+/// Has the axis's drive forget its error. Returns at once, except for an inverter, whose reset takes up to a
+/// second. Any thread.
 void CTRL_ResetDrive(const MachineAxis& axis);
-/// Resets the drive, and waits half a second for its fault to go. False when the fault stays, which raises
-/// errorDriverFault. A fault that a stop may have caused (an error that is pending, the axis's halt, a cover
-/// that may have cut its torque) is neither waited for nor reported. Any thread but the cycle.
+/// Resets the drive, and waits until its fault is gone. Returns false when the fault is still there after
+/// half a second, and raises errorDriverFault. But a fault that a stop may have caused is neither waited for
+/// nor reported, and the function returns true. Such a stop is an error that is pending, a halt of the axis,
+/// or an open cover that may have cut the drive's torque. On the automation cycle, which must not wait, the
+/// function only resets the drive and returns true.
 [[nodiscard]] bool CTRL_WakeDrive(const MachineAxis& axis);
-/// To be called before the rolls follow the media: wakes the rolls that it runs over, and resets the others.
+/// Wakes the drives of the rolls that the media runs over, and only resets those of the other rolls. To be
+/// called before the rolls begin to follow the media.
 void CTRL_WakeRolls();
 
-/// Resets a drive for a key that is answered on the cycle. Not for an inverter, which would take a second.
+/// Resets a drive for a key that is answered on the automation cycle, which must not wait as CTRL_WakeDrive
+/// does. Not for an inverter, whose reset takes up to a second.
 class DriveReset {
  public:
-  /// Before the motion is asked for.
+  /// Resets the drive. To be called before the motion is requested.
   void Begin(const MachineAxis& axis);
-  /// In each cycle while the key is held: raises errorDriverFault for a fault that stays.
+  /// Raises errorDriverFault when the drive still has a fault half a second after its reset. To be called in
+  /// each cycle while the key is held.
   void Follow(const MachineAxis& axis);
 
  private:

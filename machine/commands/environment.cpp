@@ -24,12 +24,14 @@ std::array<plat::Shared<std::uint32_t>, inkChannelLimit> InkChannelStatus;
 
 namespace {
 
-/// Remembers a value in order to tell its changes.
+/// Remembers the last value of something, in order to notice when the value changes. Any thread.
 class LastValue {
  public:
-  /// The first value is a change too.
+  /// Stores the value. Returns true when it differs from the last one, or is the first.
   [[nodiscard]] bool Changes(int value) { return last_.exchange(value) != value; }
+  /// Stores the value. Returns true when it has changed from false to true. The first value is no change.
   [[nodiscard]] bool Rises(bool value) { return last_.exchange(value) == 0 && value; }
+  /// Makes the next value the first one again.
   void Forget() { last_ = none; }
 
  private:
@@ -37,11 +39,13 @@ class LastValue {
   plat::Shared<int> last_ = none;
 };
 
+/// Whether the main tank of each ink was on its reserve, or empty, when it was read last.
 std::array<LastValue, inkChannelLimit> lastReserve, lastEmpty;
 
 // The room
 
-/// The start of the present quarter of an hour, unless its sample was taken already.
+/// Returns the beginning of the present quarter of an hour, in seconds since 1970. Does so only once in each
+/// quarter and returns nothing afterwards, as the climate log gets one sample for each quarter.
 [[nodiscard]] std::optional<std::int64_t> ClaimQuarter() {
   constexpr std::int64_t secondsPerQuarter = 900;
   static plat::Shared<std::int64_t> lastQuarter;
@@ -49,9 +53,11 @@ std::array<LastValue, inkChannelLimit> lastReserve, lastEmpty;
   return lastQuarter.exchange(quarter) != quarter ? std::optional(quarter) : std::nullopt;
 }
 
+/// Reads the temperature and humidity of the room, and enters them into the climate log once in a quarter of
+/// an hour.
 void ReadRoom() {
-  // A sensor that is not there reads less.
-  constexpr int leastTemperature = 6, leastHumidity = 11;
+  // Lower values come from a machine without the sensor.
+  constexpr int leastTemperature = 6, leastHumidity = 11;  // °C and %
   const int temperature = Room.temperature =
       plat::clamp_to_integer<int>(Plotter.carriage.temperature.GetValue());
   const int humidity = Room.humidity = plat::clamp_to_integer<int>(Plotter.carriage.humidity.GetValue());
@@ -61,9 +67,10 @@ void ReadRoom() {
     AppendEnvLog(*quarter, temperature, humidity);
 }
 
+/// Makes up the readings of a machine whose control is only simulated (ControlSimulation).
 void Simulate() {
   for (auto& level : InkChannelLevel) level = InkLevel::filled;
-  for (auto& meniscus : InkChannelMeniscus) meniscus = -5;
+  for (auto& meniscus : InkChannelMeniscus) meniscus = -5;  // mbar
   Room.temperature = 23;
   Room.humidity = 55;
   Plotter.climate.hasSensor = true;
@@ -77,6 +84,7 @@ void Simulate() {
 
 // The inks
 
+/// Copies the temperatures that the heads' controllers have told, in hundredths of a degree.
 void ReadHeadTemperatures() {
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
     for (int row = 0; row < headRowLimit; ++row) {
@@ -85,16 +93,19 @@ void ReadHeadTemperatures() {
   }
 }
 
+/// Reads the level of an ink's main tank. An event goes into the log when the tank begins to use its reserve,
+/// and when it is empty.
 void ReadLevel(int ink) {
   const bool isEmpty = Plotter.inkSupply.mainTankEmpty[ink] != 0;
   const bool isOnReserve = Plotter.inkSupply.mainTankReserve[ink] != 0;
   InkChannelLevel[ink] = isEmpty ? InkLevel::empty : isOnReserve ? InkLevel::reserve : InkLevel::filled;
-  if (Plotter.inkSupply.ready == 0) return;
+  if (Plotter.inkSupply.ready == 0) return;  // no events before the ink supply has started
   if (lastReserve[ink].Rises(isOnReserve)) AddEvent(eventInkLow, ink);
   if (lastEmpty[ink].Rises(isEmpty)) AddEvent(eventInkEnd, ink);
 }
 
-/// The lowest level of the inks in use; none when no ink is. A second set of heads has no tanks of its own.
+/// Returns the lowest level of the main tanks that are in use, or nothing when no ink is in use. The columns
+/// of a second set of heads are left out, because they have no tanks of their own.
 [[nodiscard]] std::optional<InkLevel> LowestLevel() {
   std::optional<InkLevel> lowest;
   for (int ink = 0; ink < InkChannelCount; ++ink) {
@@ -104,6 +115,8 @@ void ReadLevel(int ink) {
   return lowest;
 }
 
+/// Reads the levels of all main tanks, and sets the machine's warnings accordingly. A tank that runs empty on
+/// a machine that recirculates its ink when idle also raises an error.
 void ReadLevels() {
   for (int ink = 0; ink < InkChannelCount; ++ink) {
     if (InkChannelInUse(ink)) ReadLevel(ink);
@@ -116,29 +129,35 @@ void ReadLevels() {
   }
 }
 
-/// mbar in the ink's carriage tank.
+/// Returns the pressure in the ink's carriage tank in mbar. Inks that share their pressure have the sensor of
+/// the ink that leads them.
 [[nodiscard]] double TankPressure(int ink) {
+  // The pressure unit tells its vacuum as a positive number, in 1/100 mbar.
   if (Plotter.inkSupply.hardwareKind == inkSupplyPmuIss) return -ThePlotter->pmu.meniscus.GetValue() / 100;
   const int leader = LeaderOfInk(ink, ThePlotter->ink.channelMode);
   return Plotter.inkUnit.negativePressure[leader] -
          Parm("InkSupply.Color%d.NegPressFeedbackOffset", leader).GetDouble();
 }
 
+/// Computes the pressure of each ink at the heads.
 void ReadMenisci() {
-  // A column of ink presses with about 1 mbar for each cm.
-  const double column = Parm("Motion.Carriage.InkTanksHeight").GetDouble();
+  // The ink that stands above the heads adds about 1 mbar for each cm of its height.
+  const double columnHeight = Parm("Motion.Carriage.InkTanksHeight").GetDouble();  // cm
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
-    InkChannelMeniscus[ink] = static_cast<float>(TankPressure(ink) + column);
+    InkChannelMeniscus[ink] = static_cast<float>(TankPressure(ink) + columnHeight);
   }
 }
 
+/// Finds out what is wrong with an ink and its heads.
 void UpdateStatusOf(int ink) {
-  constexpr float lowestMeniscus = -30, highestMeniscus = 10, coldTolerance = 2;
+  constexpr float lowestMeniscus = -30, highestMeniscus = 10;  // mbar
+  constexpr float coldTolerance = 2;                           // °C
   std::uint32_t status = InkChannelStatus[ink];
   const auto set = [&](InkStatusBit bit, bool stands) { status = stands ? status | bit : status & ~bit; };
 
   set(inkRunningOut, ink < InkChannelCount && InkChannelLevel[ink] != InkLevel::filled);
-  // Behind a closed valve the sensor says nothing of the heads.
+  // While valve A is closed, the sensor does not tell the pressure at the heads. So these two bits stay as
+  // they are.
   if (Plotter.inkSupply.valveA[ink] != 0) {
     set(inkMeniscusTooLow, InkChannelMeniscus[ink] < lowestMeniscus);
     set(inkMeniscusTooHigh, InkChannelMeniscus[ink] > highestMeniscus);
@@ -156,10 +175,13 @@ void UpdateStatusOf(int ink) {
   InkChannelStatus[ink] = status;
 }
 
-/// Switches lamps and beeper only when their signal changes: in between the diagnostics page may switch them.
+/// Shows the lowest ink level by the lamps and the beeper. Switches each of them only when its signal
+/// changes, so that the diagnostics page can switch them in between.
 void SignalInkLevel() {
   const std::optional<InkLevel> lowest = LowestLevel();
   const bool isEmpty = lowest == InkLevel::empty, isOnReserve = lowest == InkLevel::reserve;
+  // An empty tank makes the beeper sound more often than a tank on its reserve. The times are in ms. The red
+  // lamp also shines when no ink is in use.
   const std::pair<OutputCode, int> signals[] = {
       {OutputCode::redLamp, isEmpty || !lowest},          {OutputCode::yellowLamp, isOnReserve},
       {OutputCode::beeper, isEmpty || isOnReserve},       {OutputCode::beeperOnTime, 1000},

@@ -6,35 +6,39 @@
 #include "model/words/ink_channels.h"
 #include "platform/threads/shared.h"
 
-// What the sensors say of the room and of the inks, taken over once a second. Any thread reads; the updates
-// are for any but the cycle.
+// The state of the room and of the inks, as the sensors tell it. The thread "timed events" brings it up to
+// date once a second. Any thread may read it, and any thread but the automation cycle may call the functions.
 
+/// Temperature and humidity of the room.
 struct RoomClimate {
   plat::Shared<std::int32_t> temperature;  ///< °C
   plat::Shared<std::int32_t> humidity;     ///< %
 };
-/// Valid while `Plotter.climate.hasSensor` is set.
+/// The values are valid while `Plotter.climate.hasSensor` is set.
 extern RoomClimate Room;
 
 /// How full an ink's main tank is.
 enum class InkLevel : std::int32_t { empty = 0, reserve = 1, filled = 2 };
+/// The level of each ink's main tank.
 extern std::array<plat::Shared<InkLevel>, inkChannelLimit> InkChannelLevel;
-/// mbar at the heads.
+/// The pressure of each ink at the heads, in mbar. A vacuum is negative.
 extern std::array<plat::Shared<float>, inkChannelLimit> InkChannelMeniscus;
 
+/// What can be wrong with an ink, as bits of InkChannelStatus.
 enum InkStatusBit : std::uint32_t {
   inkMeniscusTooLow = 1U << 0,
   inkMeniscusTooHigh = 1U << 1,
-  inkRunningOut = 1U << 2,
+  inkRunningOut = 1U << 2,  ///< its main tank is empty or on its reserve
   inkHeadTooHot = 1U << 4,
-  inkHeadTooCold = 1U << 7,  ///< for printing
+  inkHeadTooCold = 1U << 7,  ///< set only while a job prints
 };
+/// What is wrong with each ink, as a sum of InkStatusBits.
 extern std::array<plat::Shared<std::uint32_t>, inkChannelLimit> InkChannelStatus;
 
-/// Reads temperatures, ink levels and meniscus pressures anew. Always true.
+/// Reads temperatures, ink levels and meniscus pressures anew. Always returns true.
 bool CTRL_UpdateEnvironment();
-/// Computes InkChannelStatus from what CTRL_UpdateEnvironment has read, and switches lamps and beeper when
-/// their signal changes.
+/// Computes InkChannelStatus from what CTRL_UpdateEnvironment has read, and shows the lowest ink level by the
+/// machine's lamps and its beeper.
 void CTRL_UpdateInkStatus();
-/// The next reading of the main tanks enters no event into the log.
+/// Forgets the ink levels that were read last, so that the next reading enters no event into the log.
 void CTRL_ForgetInkLevels();

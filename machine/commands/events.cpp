@@ -2,7 +2,7 @@
 
 namespace {
 
-constexpr int mostPasses = 1000;
+constexpr int mostPasses = 1000;  ///< that can be ready at the same time
 
 plat::Event errorEvent(plat::Event::Reset::manual);
 plat::Event remoteModeEvent(plat::Event::Reset::manual);

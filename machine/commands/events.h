@@ -2,14 +2,15 @@
 
 #include "platform/threads/wait.h"
 
-// What the command layer shares with the unit tasks and with job control. Each lives for the whole run, so
-// whoever waits for one needs to know nothing of a restart. The events are reset by hand. Any thread.
+// Events by which the command layer, the tasks on the cycle and job control wait for each other. They stay
+// valid over a restart of the machine. An event stays set until it is reset. Any thread.
 
-/// Set while an error is pending: every wait for a command fails meanwhile.
+/// Returns the event that is set while an error is pending. Waits for commands fail meanwhile.
 [[nodiscard]] plat::Event& ErrorEvent();
-/// Set in remote mode.
+/// Returns the event that is set while the machine is in remote mode.
 [[nodiscard]] plat::Event& RemoteModeEvent();
-/// Released for each pass that is ready to be printed.
+/// Returns the semaphore that counts the passes whose swathes are ready to be printed.
 [[nodiscard]] plat::Semaphore& PassSemaphore();
-/// The event of CMD_UW_SETOPMODE: the rolls' task sets it when all rolls are in the mode that was asked for.
+/// Returns the event that tells the end of CMD_UW_SETOPMODE. The rolls' task sets it when all rolls are in
+/// the mode that was asked for.
 [[nodiscard]] plat::Event& RollModeEvent();

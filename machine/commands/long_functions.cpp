@@ -12,18 +12,20 @@
 
 namespace {
 
-std::atomic<std::thread::id> sequence;  ///< the thread of the LongSequence that runs
+std::atomic<std::thread::id> sequence;  ///< the thread of the LongSequence that runs, if any
 plat::Shared<bool> isSequenceCalledOff, sequenceCapsHeads;
 
+/// Returns true while somebody wants an ink to be loaded.
 [[nodiscard]] bool IsInkRequested() {
   return std::ranges::any_of(ThePlotter->ink.fillUp, [](const InkFillUp& ink) { return ink.request != 0; });
 }
 
+/// Returns true until no ink is being loaded any more, and none is to be.
 [[nodiscard]] bool LoadsInk() {
   return IsInkRequested() || ThePlotter->ink.fillUpMask != 0;
 }
 
-/// True while a fill-up presses ink out of the heads. They have to stay in the capping meanwhile.
+/// Returns true while a fill-up presses ink out of the heads, which have to stay in the capping meanwhile.
 [[nodiscard]] bool PressesInkOut() {
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
     const bool isOpen = Plotter.inkSupply.valveA[ink] != 0 || Plotter.inkSupply.valveB[ink] != 0;
@@ -32,23 +34,26 @@ plat::Shared<bool> isSequenceCalledOff, sequenceCapsHeads;
   return false;
 }
 
-[[nodiscard]] bool TriesHeight() {
+/// Returns true while the durability run moves the heads up and down, until its last stroke has ended.
+[[nodiscard]] bool RunsDurabilityTest() {
   const TWFticket stroke = ThePlotter->ZDurabilityStroke;
   return ThePlotter->ZDurabilityRun != 0 ||
          (stroke != 0 && actions::NewestRequest(ThePlotter->ZAxis.Axis()) == stroke);
 }
 
+/// Returns true while a long function moves the carriage or the heads, or needs them where they are.
 [[nodiscard]] bool IsCarriageInUse() {
-  return IsInkRequested() || PressesInkOut() || TriesHeight() || sequence.load() != std::thread::id();
+  return IsInkRequested() || PressesInkOut() || RunsDurabilityTest() || sequence.load() != std::thread::id();
 }
 
-/// Calls the long functions off until `isOver`. That is asked only after `turnMs`, as the cycle may just have
-/// begun something, and valves take their time.
+/// Calls the long functions off, and waits until `isOver` returns true. Begins to ask `isOver` only after 100
+/// ms, because the cycle may just have begun a step, and valves take their time. Returns false as PollUntil
+/// does.
 [[nodiscard]] bool EndUntil(bool (*isOver)()) {
-  constexpr int turnMs = 100, pollMs = 10, longestEndMs = 60'000;
+  constexpr int firstLookMs = 100, pollMs = 10, longestEndMs = 60'000;
   CTRL_CallOffLongFunctions();
-  (void)WaitForAny({&ThePlotter->StoppedEvent()}, turnMs);
-  // Somebody may begin a long function anew meanwhile.
+  (void)WaitForAny({&ThePlotter->StoppedEvent()}, firstLookMs);
+  // They are called off again at each look, because somebody may have begun a long function anew.
   return PollUntil([=] { return CTRL_CallOffLongFunctions(), isOver(); }, pollMs, longestEndMs);
 }
 
@@ -67,6 +72,7 @@ void CTRL_CallOffLongFunctions() {
 
 bool CTRL_EndLongFunctions() {
   const bool isOwn = sequence.load() == std::this_thread::get_id();
+  // The commands of a long sequence do not end the sequence itself.
   return isOwn || !IsCarriageInUse() || EndUntil([] { return !IsCarriageInUse(); });
 }
 

@@ -2,40 +2,47 @@
 
 #include "frameworklib/core/mandate.h"
 
-// What a service engineer starts and may leave running for minutes or hours: the fill-up of the inks, the
-// durability run of the heads' height, and every LongSequence. They give way to whoever else moves carriage,
-// heads or wiper: the command layer ends them before each such command. Any thread but the cycle.
+// A long function is work that a service engineer starts and may leave running for minutes or hours: the
+// fill-up of the inks, the durability run of the heads' height, and every LongSequence. Before somebody else
+// moves carriage, heads or wiper, the command layer ends the long functions. Any thread but the automation
+// cycle.
 
-/// True until the last long function has come to its end, for which the care of an idle machine waits.
+/// Returns true until the last long function has ended. The automatic care of an idle machine waits for that.
 [[nodiscard]] bool CTRL_RunsLongFunction();
 
-/// Has all long functions end, without waiting for it.
+/// Tells all long functions to end, and returns at once.
 void CTRL_CallOffLongFunctions();
-/// Ends all long functions, and returns when none is in the carriage's way any more, which takes moments.
-/// False when the caller's mandate has ended meanwhile, or an error is pending.
+/// Ends all long functions, and waits until none of them needs the carriage or the heads any more, which
+/// takes moments. Returns false when the caller's mandate has ended meanwhile, or an error is pending.
 [[nodiscard]] bool CTRL_EndLongFunctions();
-/// Ends all long functions, and returns when the ink has the pressure of a print again, which takes seconds.
+/// Ends all long functions, and waits until the ink is back at its pressure for printing, which takes
+/// seconds. Returns false as CTRL_EndLongFunctions does.
 [[nodiscard]] bool CTRL_FreeInkSupply();
 
-/// Lives for a sequence of motions that takes minutes. When somebody else needs the carriage, the sequence is
-/// called off: its running motion is given up and its later ones are refused, so nothing goes back. One at a
-/// time; a second sequence ends the first.
+/// Makes a sequence of motions a long function, for as long as this object lives. When somebody else needs
+/// the carriage, the sequence is called off: the motion that runs is given up, and all later ones are
+/// refused. So the sequence brings nothing back afterwards. Only one sequence runs at a time, because a new
+/// one ends the other.
 class LongSequence {
  public:
+  /// What the sequence does at its end. The end of the program waits for a sequence that caps the heads.
   enum class AtEnd { nothing, capsHeads };
   explicit LongSequence(AtEnd atEnd = AtEnd::nothing);
   ~LongSequence();
   LongSequence(const LongSequence&) = delete;
   LongSequence& operator=(const LongSequence&) = delete;
 
+  /// Returns true when the sequence is called off, so that all its further motions are refused.
   [[nodiscard]] static bool IsCalledOff();
-  /// True when the sequence is called off, or the program ends. At the program's end a sequence that caps the
-  /// heads still does so.
+  /// Returns true when the sequence has to end, because it is called off or because the program ends. At the
+  /// program's end a sequence that caps the heads can still do so.
   [[nodiscard]] static bool IsToEnd();
-  /// True while a sequence runs that will cap the heads.
+  /// Returns true while a sequence runs that will cap the heads at its end.
   [[nodiscard]] static bool WillCapHeads();
 
  private:
-  const bool isFree_;  ///< the other long functions have ended; before `scope_`, as they end first
+  /// True when the other long functions have ended. They end before `scope_` is made, because its mandate is
+  /// withdrawn while long functions are called off.
+  const bool isFree_;
   const TWFmandate::Scope scope_;
 };

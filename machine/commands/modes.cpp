@@ -23,26 +23,28 @@
 
 namespace {
 
-// The legacy units' ids, and the errors of theirs that call for more than a stop.
+// The ids of the two legacy units, each with those of its errors that need more than a stop.
 constexpr int motionUnit = 103, wiperFailure = 91, wiperSensorsMismatch = 92;
 constexpr int inkSupplyUnit = 104, supplyFailure = 3, tankOverfull = 31, loadingFailure = 51;
 
-constexpr unsigned allInks = (1U << inkChannelLimit) - 1;
+constexpr unsigned allInks = (1U << inkChannelLimit) - 1;  ///< a bit for each ink
 
-plat::Guarded<RemoteTurn> newestTurn;  ///< RemoteMode and its event change under its lock
+/// The newest turn. RemoteMode and its event are changed under the lock of this object.
+plat::Guarded<RemoteTurn> newestTurn;
 
-/// Does what switching the output `yKeepPosition` off does, but waits for nothing: the thread "pending"
-/// applies the motion parameters.
+/// Takes the belt's power away, as switching off the output `yKeepPosition` does. That output also waits
+/// until the motion parameters are applied, which this function leaves to the thread "pending".
 void PowerBeltDown() {
   CTRL_SetOutput(OutputCode::yPower, 0);
   PostChore(choreApplyMotionParameters);
 }
 
+/// Switches the UV lamps off, on a machine that has them.
 void SwitchLampsOff() {
   if (UvMachine) Plotter.uvLamps.left = Plotter.uvLamps.right = 0;
 }
 
-/// Waits until the job has ended its pass or advance, and given the machine back.
+/// Waits until the job has ended its pass or advance and given the machine back, but at most for a minute.
 void AwaitJob() {
   constexpr int pollMs = 10, longestMs = 60'000;
   TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode - Waiting.......");
@@ -50,30 +52,38 @@ void AwaitJob() {
   while (CurrentJob.isAtWork && plat::ticks_ms() < end) UI_Sleep(pollMs);
 }
 
-/// Other families have other devices under these ids.
+/// Returns true when the error comes from the legacy unit with this id. On other families the ids belong to
+/// other devices.
 [[nodiscard]] bool IsOfLegacyUnit(const TWFerrorEvent& error, int unit) {
   return ModelIs(models::legacyFamily) && error.code == errorDriver && error.unit == unit;
 }
 
+/// Returns true when the error says that the legacy motion unit does not know the place of its wiper any
+/// more.
 [[nodiscard]] bool HasLostWiper(const TWFerrorEvent& error) {
   return IsOfLegacyUnit(error, motionUnit) &&
          (error.sub1 == wiperFailure || error.sub1 == wiperSensorsMismatch);
 }
 
-/// A bit for each.
+/// Returns the inks that the error concerns, with a bit for each ink.
 [[nodiscard]] unsigned InksConcerned(const TWFerrorEvent& error) {
   if (IsOfLegacyUnit(error, inkSupplyUnit)) {
     if (error.sub1 == supplyFailure) return allInks;
+    // These two errors name the ink in their second sub-code, counted from 1.
     const bool namesInk = (error.sub1 == tankOverfull || error.sub1 == loadingFailure) && error.sub2 >= 1 &&
                           error.sub2 <= inkChannelLimit;
     if (!namesInk) return 0;
+    // Inks with common valves can only go out of service together.
     return ThePlotter->ink.commonValves != 0 ? allInks : 1U << (error.sub2 - 1);
   }
+  // All codes from carriageTankOverfull to carriageInkInVacuumTrap tell of ink that has run over.
   const bool hasOverflowed = error.code == errorCarriageUnit && error.sub1 >= carriageTankOverfull &&
                              error.sub1 <= carriageInkInVacuumTrap;
   return hasOverflowed || (error.code == errorIss && error.sub1 == issInkLoadingFailure) ? allInks : 0;
 }
 
+/// Takes an ink out of service, and closes its valves. The ink stays so until its parameter
+/// "DisableInkLoading" is cleared.
 void TakeOutOfService(int ink) {
   using enum OutputCode;
   Parm("InkSupply.Color%d.DisableInkLoading", ink).SetInt(1);
@@ -84,6 +94,7 @@ void TakeOutOfService(int ink) {
   }
 }
 
+/// Does what the error needs besides the stop of the machine.
 void ReactTo(const TWFerrorEvent& error) {
   if (HasLostWiper(error)) {
     WiperLost = 1;
@@ -100,11 +111,12 @@ void ReactTo(const TWFerrorEvent& error) {
 // Remote mode
 
 bool CTRL_MoveToHeadGap() {
-  const TWFmandate::Scope scope;
+  const TWFmandate::Scope scope;  // one mandate for both moves
   const double gap = Parm("HeadGap").GetDouble();
   const auto moveTo = [](double mm) { return CTRL_Execute(CMD_Z_POSITION | commandWait, AboveBelt(mm)); };
-  // That model always takes its height from above.
-  return (!ModelIs({MachineModel::VXKevo}) || moveTo(gap + 0.5)) && moveTo(gap);
+  // The VXKevo always comes to its height from above, so it first goes a little higher.
+  constexpr double approach = 0.5;  // mm
+  return (!ModelIs({MachineModel::VXKevo}) || moveTo(gap + approach)) && moveTo(gap);
 }
 
 void CTRL_StartExhauster() {
@@ -116,6 +128,7 @@ void CTRL_StartExhauster() {
 void CTRL_EnterRemoteMode() {
   TWFlogger::Printf(ControlLog(), "CTRL_EnterRemoteMode");
   CTRL_StartExhauster();
+  // The end of the media and a fold are remembered only until remote mode is entered again.
   SetMachineWarning(warningMediaEnd, false);
   ThePlotter->media.ended = 0;
   FoldDetectedLatch = false;
@@ -140,15 +153,15 @@ bool CTRL_IsRemoteMode() {
 void CTRL_SwitchOffForPause() {
   SwitchLampsOff();
   Plotter.belt.exhauster = 0;
-  if (!MediaIsFed()) Plotter.washer.brushStop = 1;  // else the feed's end does it
+  if (!MediaIsFed()) Plotter.washer.brushStop = 1;  // during a feed the brushes stop at its end
   if (JobRuns() && ModelIs(models::legacyFamily)) PowerBeltDown();
 }
 
 void CTRL_EnterLocalMode(LocalModeEntry entry) {
   TWFlogger::Printf(ControlLog(), "CTRL_EnterLocalMode");
   AverageProductionSpeed.Set(0);
-  // The mode changes before `isAtWork` is read: a job that is just taking the machine either sees the local
-  // mode, or is seen at work below.
+  // The mode changes before `isAtWork` is read. So a job that is just taking the machine either notices the
+  // local mode by itself, or is seen at work below.
   newestTurn.with([](const RemoteTurn&) {
     RemoteModeEvent().reset();
     RemoteMode = false;
@@ -158,7 +171,7 @@ void CTRL_EnterLocalMode(LocalModeEntry entry) {
   } else if (entry.waitsForPass && !TWFauto::OnCycleThread()) {
     AwaitJob();
   } else {
-    SwitchLampsOff();  // the job does the rest
+    SwitchLampsOff();  // the job switches the rest off when it gives the machine back
   }
   if (entry.beginsPause) PauseStartTime = plat::now().seconds;
   RemoteIdleStartTime = 0;
@@ -167,8 +180,9 @@ void CTRL_EnterLocalMode(LocalModeEntry entry) {
 // Errors
 
 void CTRL_HandleError(const TWFerrorEvent* error) {
-  // In this order: the job tells of the error that it sees, and whoever finds his mandate ended has to see
-  // the error too, to lift the heads.
+  // The order matters. The error is noted before ErrorEvent is set, because a job that sees the event reports
+  // the error that was noted. The mandates end after that: whoever finds its mandate ended may still lift the
+  // heads, but only if it sees the event.
   if (error != nullptr) NoteFirstErrorOfJob({error->code, error->sub1, error->sub2});
   ErrorEvent().set();
   TWFmandate::EndAll();

@@ -6,39 +6,50 @@
 #include "frameworklib/core/errors.h"
 #include "frameworklib/core/mandate.h"
 
-// Who is to have the machine: the jobs in remote mode, the operator in local mode. Whoever enters a mode only
-// notes that, and moves nothing: a job's own thread takes the machine, and gives it back. How the machine
-// answers an error stands here too. Any thread, also the cycle.
+// The machine has two modes: in remote mode the print job moves it, in local mode the operator does. A change
+// of the mode moves nothing. The job's own thread sees the change, and takes the machine or gives it back.
+// The machine's answer to an error stands here too. Any thread, also the automation cycle.
 
+/// How the machine enters local mode.
 struct LocalModeEntry {
-  bool waitsForPass = false;  ///< until a job has given the machine back; on the cycle nothing waits
-  bool beginsPause = false;   ///< which the event log measures
+  /// Waits until the job has ended its pass or advance and given the machine back. On the cycle nothing
+  /// waits.
+  bool waitsForPass = false;
+  bool beginsPause = false;  ///< a pause begins now, whose length the event log will tell
 };
 
+/// Lets the print job move the machine.
 void CTRL_EnterRemoteMode();
+/// Gives the machine back to the operator. A job pauses when its present pass or advance has ended.
 void CTRL_EnterLocalMode(LocalModeEntry entry = {});
 [[nodiscard]] bool CTRL_IsRemoteMode();
 
-/// Each entry into remote mode gives a new turn, so a job sees a pause that was over before it looked.
+/// The permission for the job to move the machine. Each entry into remote mode gives a new one, with a new
+/// number. So the job also notices a pause that has begun and ended since it last looked.
 struct RemoteTurn {
   std::uint32_t number = 0;
-  TWFmandate mandate;  ///< of whoever has entered it
+  TWFmandate mandate;  ///< of whoever has entered remote mode
 };
-/// None in local mode.
+/// Returns the newest turn, or nothing in local mode.
 [[nodiscard]] std::optional<RemoteTurn> CTRL_CurrentTurn();
 
-// What both modes and a job switch.
-/// The exhauster of the ink dust, as the settings have it: while a job runs, on some models always.
+// Outputs that a change of the mode switches, and a job as well.
+/// Switches the exhauster of the ink dust on, or off where the settings don't want it. Without a job this
+/// works only on the models ZO6evo and ZE7.
 void CTRL_StartExhauster();
-/// UV lamps, exhauster and brushes; on the legacy machines also the belt's power, while a job runs.
+/// Switches off what is not needed in a pause: the UV lamps, the exhauster and the washer's brushes. During a
+/// job on a legacy machine also takes the belt's power away.
 void CTRL_SwitchOffForPause();
 
-/// Moves the carriage to the media profile's gap above the belt. False when a command failed.
+/// Moves the heads to the height above the belt that the media profile asks for, and waits until they are
+/// there. Returns false when that has failed. Not on the cycle.
 bool CTRL_MoveToHeadGap();
 
-/// Answers an error, or an emergency if `error` is null. Ends all mandates to move, notes the error for the
-/// job, takes the inks concerned out of service, powers the drives down and sets ErrorEvent. Waits for
-/// nothing, but in an emergency for the media to stop.
+/// Answers an error, or an emergency when `error` is null. Ends all mandates to move, sets ErrorEvent, and
+/// takes the power from carriage and belt. Inks that the error concerns go out of service, and the job is
+/// told of the error. Returns at once, except in an emergency during a media feed, which first has to end.
 void CTRL_HandleError(const TWFerrorEvent* error);
+/// Tells that no error is pending any more, so that waits for commands can succeed again.
 void CTRL_ResetErrorEvent();
+/// Ends the jogs of carriage, belt and heads.
 void CTRL_StopJogs();

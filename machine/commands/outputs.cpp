@@ -19,6 +19,7 @@ using enum OutputCode;
 constexpr auto& supply = Plotter.inkSupply;
 constexpr auto& legacy = Plotter.motionUnit;
 
+/// Resets the drives of a legacy machine, which takes half a second.
 void ResetLegacyDrives() {
   if (!ThePlotter->MotionDrv.IsSet()) return;
   legacy.resetDrivers = 1;
@@ -26,26 +27,32 @@ void ResetLegacyDrives() {
   legacy.resetDrivers = 0;
 }
 
-/// Without power no axis keeps its position.
+/// Switches an axis's power. Without power the axis cannot keep its position, so that command ends as well.
 void SetPower(TWFflag& power, TWFflag& keepsPosition, int value) {
   FLAG_Set(power, value);
   if (value == 0) keepsPosition = 0;
 }
 
+/// Gives an axis power and has it keep its position, or ends both.
 void KeepPosition(TWFflag& power, TWFflag& keepsPosition, int value) {
   FLAG_Set(power, value);
   FLAG_Set(keepsPosition, value);
 }
 
+/// Does the same for the belt, after the motion unit has got its present parameters.
 void KeepYPosition(int value) {
   CTRL_ApplyMotionParameters(true);
   KeepPosition(Plotter.y.power, legacy.keepYPosition, value);
 }
 
+/// Switches the water for the wiper. `value` is a WiperWater.
 void SetWiperWater(int value) {
   constexpr std::int64_t msPerDay = 86'400'000;
+  // From this time on wiperWaterOnceADay switches the water on again.
   static plat::Shared<std::int64_t> dueAt = std::numeric_limits<std::int64_t>::min();
 
+  // The motion unit "Motion3" has a valve for the water. The other machines have a pump, which has to stay
+  // off while the waste tank is full.
   const bool hasValve = ModelIs(models::withMotion3Unit);
   TWFflag& water = hasValve ? legacy.wiperWater : Plotter.waterPump;
   const std::int64_t now = plat::ticks_ms();
@@ -57,6 +64,8 @@ void SetWiperWater(int value) {
   }
 }
 
+/// Switches the power of the heads. The auxiliary output of the heads' controllers goes off 2.5 s before the
+/// power does.
 void SetHeadsPower(int value) {
   if (value == 0) {
     TWHC_SetAuxOutput(0, 0);
@@ -65,13 +74,16 @@ void SetHeadsPower(int value) {
   FLAG_Set(Plotter.headsPower, value);
 }
 
+/// Switches valve B, the outlet of the heads, for one ink. On some models the valves B of all inks are
+/// switched together.
 void SetValveB(int ink, int value) {
   constexpr ModelSet withCommonOutlet = {MachineModel::VX5evo, MachineModel::VX4, MachineModel::VX4x};
   if (!ModelIs(withCommonOutlet)) return FLAG_Set(supply.valveB[ink], value);
   for (int each = 0; each < InkChannelCount; ++each) FLAG_Set(supply.valveB[each], value);
 }
 
-/// The pressure valves are a selector: the others close first, so that no cycle sends two of them open.
+/// Switches one of the three pressure valves of an ink. Only one of them may be open. So the other two close
+/// before this one opens, because the cycle could otherwise send two open valves.
 void SetPressureValve(PlotterWords::PerInk<TWFflag>& valves, int ink, int value) {
   const int channel = PressureValvesOf(ink);
   for (auto* others : {&supply.positiveValve, &supply.negativeValve, &supply.atmosphericValve}) {
@@ -80,7 +92,8 @@ void SetPressureValve(PlotterWords::PerInk<TWFflag>& valves, int ink, int value)
   FLAG_Set(valves[channel], value);
 }
 
-/// A row's lambda takes the ink before the value when its code is the first of eight.
+/// A row of the table of outputs. Its function `write` switches the output. When the code is the first of
+/// eight, one for each ink, the function takes the ink before the value.
 struct Output {
   template <std::invocable<int> Write>
   constexpr Output(OutputCode first, Write) : code(first), write([](int, int value) { Write{}(value); }) {}
@@ -92,9 +105,10 @@ struct Output {
   void (*write)(int ink, int value);
 };
 
-/// What makes one of the keypad's LEDs shine.
+/// The value that makes one of the keypad's LEDs shine.
 constexpr int lampLit = 3;
 
+/// All outputs, sorted by their codes.
 constexpr Output outputs[] = {
     {emergency, [](int value) { FLAG_Set(Plotter.emergencyHalt, value); }},
     {printingOn, [](int value) { PrintingON.Set(value != 0); }},

@@ -22,25 +22,29 @@
 namespace {
 
 constexpr std::string_view areNotCapped = "|<Cannot close capping>";
-plat::Shared<bool> isToBeTold;            ///< the operator does not know yet that heads are uncapped
-plat::Shared<std::uint32_t> haltsAtMove;  ///< CTRL_CarriageHaltCount when carriage or heads set off last
+plat::Shared<bool> isToBeTold;  ///< the operator does not know yet that heads are uncapped
+/// What CTRL_CarriageHaltCount has returned when carriage or heads were moved last.
+plat::Shared<std::uint32_t> haltsAtMove;
 plat::Shared<bool> isParking;
 
-/// The newest capping stations carry the wiper, which has to be at its start when they rise.
+/// Returns true when the wiper on the capping station has to go back to its start before the station may
+/// rise. This concerns only the newest stations of the oldest machines (cappingRevision20), and only a wiper
+/// that was last sent to its end.
 [[nodiscard]] bool HasStationWiperInTheWay() {
   return Parm("InkSupply.Cleaning.CappingType").GetInt() >= cappingRevision20 &&
          Plotter.wiper.moveTarget == wiperEnd;
 }
 
-/// True when the heads are uncapped and nobody sees to them. In maintenance whoever works there does. A
-/// homing, another cleaning and a job cap them at their end, and an error would end the job.
+/// Returns true when the heads are uncapped and nobody takes care of them. In maintenance the operator does.
+/// A homing, a cleaning and a job cap the heads at their end.
 [[nodiscard]] bool HeadsAreLeftToDry() {
   return MachineState == MachineStateCode::ready && !JobRuns() && ThePlotter->ink.cleaningRunning == 0 &&
          !MotionOff && !ControlSimulation && !Parm("KeepCappingOpen").IsOn() &&
          CTRL_GetStatus(StatusCode::cappingClosedFresh) == 0;
 }
 
-/// True when the heads are capped and stay so. After a lift that was broken off they may still run on.
+/// Returns true when the heads are capped and stay so. The heads are looked at twice, because after a lift
+/// that was broken off they may still be moving for a moment.
 [[nodiscard]] bool RestInCapping() {
   constexpr int longestRunOutMs = 200;
   const auto areThere = [] { return CTRL_GetStatus(StatusCode::cappingClosedFresh) != 0; };
@@ -56,14 +60,16 @@ plat::Shared<bool> isParking;
   const bool hasMoved = CTRL_LeaveCapping() && CTRL_ClearWiper() &&
                         CTRL_Execute(CMD_X_POSITION | commandWait,
                                      Parm("Motion.Carriage.CappingPosition").GetInt(), 0, XJogSpeed());
-  // Under a safety controller a move that a cover halts has not failed.
+  // On machines with a safety controller, a move that a cover has halted counts as done. So the cover is
+  // looked at before the heads are lowered.
   return hasMoved && CTRL_GetStatus(StatusCode::carriageHalt) == 0 && CTRL_SetCapping(cappingClose);
 }
 
 }  // namespace
 
 bool CTRL_LeaveCapping() {
-  // Opening it once more would lower the heads from their gap to the travel height, and into thick media.
+  // An open capping is not opened again. That would lower the heads from their printing height to the travel
+  // height, and perhaps onto thick media.
   return CTRL_GetStatus(StatusCode::cappingOpenFresh) != 0 || CTRL_SetCapping(cappingOpen);
 }
 
@@ -77,15 +83,16 @@ bool CTRL_ClearWiper() {
     return !HasStationWiperInTheWay() || CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperStart);
   }
   if (CTRL_GetStatus(StatusCode::pathFreeOfWiper) != 0) return true;
-  const TWFmandate::Scope scope;
+  const TWFmandate::Scope scope;  // one mandate for all moves below
   if (!CTRL_LeaveCapping()) return false;
   return ModelIs(models::withWiperDriver) ? CTRL_Execute(CMD_WIPER_HOME | commandWait)
                                           : CTRL_Execute(CMD_WIPER_MOVETO | commandWait, wiperDown);
 }
 
 bool CTRL_ParkCarriage() {
-  // A job may end while the operator has the heads brought home. Whoever comes second finds them capped, or
-  // does not set off where a stop came while he waited.
+  // Two threads may do this at once, as when a job ends while the operator has the heads brought home. The
+  // second one waits for the lock, and then finds the heads capped. If a stop has come meanwhile, it does not
+  // set off.
   const TWFmandate::Scope scope(TWFarea::carriage);
   const std::scoped_lock turn(CTRL_WayOfHeads());
   isParking = true;
@@ -107,7 +114,7 @@ bool CTRL_IsParking() {
 }
 
 void CTRL_TellOfUncappedHeads() {
-  constexpr int longestWordMs = 1000;  // an error may be reported only after the failure that it has caused
+  constexpr int longestWordMs = 1000;  // the error that has caused the failure may be reported after it
   const bool hasError = WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent()}, longestWordMs).has_value();
   if (!hasError && HeadsAreLeftToDry()) {
     TheApp->RaiseErrorText(errorCappingMotion, areNotCapped);
@@ -117,8 +124,8 @@ void CTRL_TellOfUncappedHeads() {
 }
 
 void CTRL_TellOfUncappedHeadsLater() {
-  // The halts are counted, as the cover may be shut again by now. An error says nothing: some drives report
-  // an open cover as one.
+  // The halts since the last move are counted, because the cover may be shut again by now. An error that is
+  // pending does not count as told, because some drives report an open cover as an error.
   const bool isHalted = CTRL_IsCoverOpen() || MachineState == MachineStateCode::halt;
   if (isHalted || CTRL_CarriageHaltCount() != haltsAtMove) isToBeTold = true;
 }
@@ -133,7 +140,8 @@ void CTRL_TellOfForgottenHeads() {
       ErrorEvent().is_set()) {
     return;
   }
-  // Whoever moves the heads just now may have set out before they were noted as uncapped.
+  // Somebody who moves the heads now may have begun before they were noted as uncapped. So the note stays
+  // until he has finished.
   if (!std::unique_lock(CTRL_WayOfHeads(), std::try_to_lock).owns_lock()) return;
   const bool areLeft = HeadsAreLeftToDry();
   if (isToBeTold.exchange(false) && areLeft) TheApp->RaiseNotice(errorCappingMotion, areNotCapped);

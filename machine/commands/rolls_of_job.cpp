@@ -8,10 +8,13 @@
 #include "platform/clock.h"
 
 RollsOfJob::RollsOfJob() {
+  // The motion unit of these models gets all settings that have changed, also those of the moving roll,
+  // before the job moves the media.
   if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true);
   CTRL_SetOutput(OutputCode::printingOn, 1);
   if (!ControlSimulation) {
-    CTRL_WaitForOthers(CMD_UW_SETOPMODE, actions::usualSeconds);  // a feed may be giving the rolls back
+    // A feed that has just ended may still be giving the rolls back.
+    CTRL_WaitForOthers(CMD_UW_SETOPMODE, actions::usualSeconds);
     isAskedFor_ = actions::Begin(CMD_UW_SETOPMODE, {rollsAutomatic});
   }
   follow_ = ControlSimulation || (isAskedFor_ && CTRL_WaitPending(CMD_UW_SETOPMODE, actions::usualSeconds));
@@ -20,7 +23,8 @@ RollsOfJob::RollsOfJob() {
 RollsOfJob::~RollsOfJob() {
   constexpr int tries = 10, pollMs = 20, toManualSeconds = 3;
   CTRL_SetOutput(OutputCode::printingOn, 0);
-  // While an operator's feed changes the mode, Begin is rejected; and nobody would give the rolls back later.
+  // Begin is rejected while an operator's feed changes the mode of the rolls. So it is tried again, because
+  // nobody else gives the rolls back for the job.
   for (int i = 0; isAskedFor_ && i < tries; ++i) {
     CTRL_WaitForOthers(CMD_UW_SETOPMODE, actions::usualSeconds);
     isAskedFor_ = !actions::Begin(CMD_UW_SETOPMODE, {rollsManual});

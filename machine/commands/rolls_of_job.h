@@ -1,7 +1,8 @@
 #pragma once
 
-/// Holds "PrintingON" and the rolls' automatic mode for a job, for as long as it lives. Nothing else takes or
-/// returns them for a job. Constructor and destructor wait for the rolls. Job control's thread.
+/// Keeps the rolls in automatic mode for a job, for as long as the object lives, and tells other programs by
+/// the shared variable "PrintingON" that the machine prints. Constructor and destructor wait for the rolls.
+/// Used by job control's thread.
 class RollsOfJob {
  public:
   RollsOfJob();
@@ -9,10 +10,13 @@ class RollsOfJob {
   RollsOfJob(const RollsOfJob&) = delete;
   RollsOfJob& operator=(const RollsOfJob&) = delete;
 
-  /// True when all rolls that are needed follow the media. False also when the thread's mandate ended first.
+  /// Returns true when all rolls that are needed follow the media. Returns false when a roll has failed, or
+  /// when the thread's mandate ended before the rolls were ready.
   [[nodiscard]] bool Follow() const { return follow_; }
 
  private:
-  bool isAskedFor_ = false;  ///< the automatic mode, which has to be given back whatever has become of it
+  /// True when automatic mode was asked for. It has to be given back then, even if the rolls have not reached
+  /// it.
+  bool isAskedFor_ = false;
   bool follow_ = false;
 };

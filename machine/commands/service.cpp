@@ -18,16 +18,19 @@ using namespace actions;
 
 namespace {
 
+/// Returns true while a feed moves the media forward, and no emergency has stopped it.
 [[nodiscard]] bool IsFedForward() {
   return MediaFeeding.Value() == feedingForward && Plotter.emergencyHalt == 0;
 }
 
-/// Does what precedes a command: refuses the motion after an emergency, and ends the long functions.
+/// Returns true when the heads may be moved now. Does what the command layer does before such a command:
+/// refuses the motion after an emergency, and ends the long functions.
 [[nodiscard]] bool MayMoveHeads() {
   return !CTRL_NeedsHoming() && CTRL_EndLongFunctions();
 }
 
-/// Waits for its end.
+/// Moves the axis to a position, and waits for the end of the move. Does nothing when its drive has a fault
+/// that stays.
 void MoveTo(std::int32_t position, const MachineAxis& axis, std::int32_t speed = keepValue) {
   if (!CTRL_WakeDrive(axis)) return;
   TWFauto_Move(plat::forever, axis.driver, axis.index, moveAbsolute, position, speed, keepValue, keepValue,
@@ -36,10 +39,12 @@ void MoveTo(std::int32_t position, const MachineAxis& axis, std::int32_t speed =
 
 }  // namespace
 
-/// A feed that a cover does not stop goes on being washed; lowering the washer needs no mandate.
 void CTRL_FollowWasherSwitch() {
+  // Lowering the washer needs no mandate.
   const bool up = Parm("Status.Washer").IsOn(), isFed = IsFedForward();
   if (up && !(TWFmandate::Current().Holds() && (JobRuns() || isFed))) return;
+  // A washer that rises for a feed keeps its mandate as long as the feed goes on. So a cover that does not
+  // stop the feed does not stop the washer either.
   const TWFmandate ofFeed = TWFmandate::Endless().While(IsFedForward);
   const TWFmandate::Scope scope(!up ? TWFmandate::Endless() : isFed ? ofFeed : TWFmandate::Current());
   std::ignore = StartMove(ThePlotter->WasherDrv.Axis(), moveAbsolute, up);
@@ -47,6 +52,7 @@ void CTRL_FollowWasherSwitch() {
 
 void CTRL_CleanWasherBlade() {
   if (!ModelIs(models::vxkFamily) || !Parm("Options.WasherMovingBlade").IsOn()) return;
+  // Any move of this axis cleans the blade, whatever its target.
   std::ignore = StartMove({ThePlotter->WasherDrv.Get(), WasherUnit::blade}, moveAbsolute, 0);
 }
 
@@ -65,8 +71,8 @@ void CTRL_HomeMovingRoll() {
   if (CTRL_WakeDrive(roll)) TWFauto_Home(plat::forever, roll.driver, roll.index, keepValue, keepValue);
 }
 
-/// A jog without speed: the drive has power and stands.
 void CTRL_HoldRoll(const DriverSlot& roll, bool on) {
+  // With speed 0 the drive has power and stands.
   std::ignore = SetJog(roll.Axis(), on, directionForward, 0);
 }
 
@@ -74,7 +80,7 @@ void CTRL_JogFeeder(bool on, int direction, bool isHeld) {
   const MachineAxis feeder = ThePlotter->FeederDrv.Axis();
   std::ignore = SetJog(feeder, on, direction, on ? ThePlotter->feeder.jogSpeed.load() : keepValue);
   if (on || !isHeld || feeder.Words().fault != 0 || Plotter.emergencyHalt != 0) return;
-  const TWFmandate::Scope scope{TWFmandate()};  // a stop may have ended that of the press
+  const TWFmandate::Scope scope{TWFmandate()};  // a stop may have ended the mandate of the press
   std::ignore = SetJog(feeder, true, direction, 0);
 }
 

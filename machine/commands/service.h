@@ -5,44 +5,56 @@
 
 #include "machine/driver_slot.h"
 
-// By these functions pages and jobs move the machine, or set it up, past the commands and their interlocks:
-// they are a service engineer's way out when the beam slants or the heads are down. They need their caller's
-// mandate as commands do, and reset the drive before it moves. A drive that is missing does nothing. Any
-// thread but the cycle.
+// These functions move the machine, or set it up, without the interlocks of the commands. So a service
+// engineer can still help the machine when the beam slants or the heads are down. Like commands the functions
+// need their caller's mandate to begin a motion, and reset the drive before it moves. Where the machine has
+// no such drive they do nothing. Any thread but the automation cycle.
 
-/// Moves the washer as "Status.Washer" says. It rises only against a belt that moves, or soon will.
+/// Raises or lowers the belt's washer as the parameter "Status.Washer" says. The washer rises only during a
+/// job or a feed forward, because it has to meet a belt that moves.
 void CTRL_FollowWasherSwitch();
-/// Begins to clean the washer's blade, where the VXK family has one that moves. A job goes on meanwhile.
+/// Starts the cleaning of the washer's blade, on machines of the VXK family with a blade that moves. Does not
+/// wait for the end, so a job goes on meanwhile.
 void CTRL_CleanWasherBlade();
 
-/// Waits for the end of the move. Positive steps go the way that the wiper wipes. Not after an emergency.
+/// Moves the wiper by `steps` and waits for the end of the move. Positive steps go in the direction in which
+/// the wiper wipes. Does nothing when the machine has to be homed after an emergency.
 void CTRL_StepWiper(int steps, std::int32_t speed = keepValue);
-/// CTRL_MoveMovingRoll and CTRL_HomeMovingRoll wait for the end too.
+/// Moves the moving roll to a position in the units of its drive, and waits for the end of the move.
 void CTRL_MoveMovingRoll(std::int32_t position);
+/// Homes the moving roll, and waits until that is done.
 void CTRL_HomeMovingRoll();
 
-/// Gives a roll's drive its power and has it stand, or takes the power away.
+/// Gives a roll's drive its power, so that the roll is held where it is, or takes the power away.
 void CTRL_HoldRoll(const DriverSlot& roll, bool on);
-/// Jogs the feeder, or ends its jog. With `isHeld` its drive then stands under power again, as no RollManager
-/// sees to that.
+/// Jogs the feeder, or ends its jog. With `isHeld` the drive gets its power back after the jog, and holds the
+/// feeder where it is.
 void CTRL_JogFeeder(bool on, int direction, bool isHeld);
 
-/// Jogs one motor of a beam that has two. After an emergency neither this nor CTRL_SetUpHeight moves one.
+/// Jogs one of the two motors that move the beam of the model Corvina up and down. Does nothing when the
+/// machine has to be homed after an emergency.
 void CTRL_JogHeightMotor(int motor, bool on, int direction);
-/// A setting of the height's drive. `moves`: it turns that motor.
+/// Has the driver of the carriage's height carry out the technician's command `key` (see DualZaxis). `moves`
+/// tells that this command turns `motor`. Such a command is refused when the machine has to be homed after an
+/// emergency.
 void CTRL_SetUpHeight(std::string_view key, int motor, bool moves);
 
+// The same as in drive_reset.h, for the drive in a slot.
+/// Has the drive forget its error, so that it can move again.
 void CTRL_ResetDrive(const DriverSlot& slot);
-/// Resets the drive, and raises an error for a fault that stays. False then.
+/// Resets the drive and waits until its fault is gone. Returns false and raises an error when the fault
+/// stays.
 [[nodiscard]] bool CTRL_WakeDrive(const DriverSlot& slot);
 
-// Settings that move nothing.
+// Settings that move nothing
 
-/// The belt gets faster (1) or slower (-1) until the step is 0.
+/// Makes the belt faster (1) or slower (-1) during a feed, for as long as `step` is not set to 0 again.
 void CTRL_AdjustFeedSpeed(int step);
-/// Tells the moving roll the media's speed in a job, in m/s: the roll goes back accordingly.
+/// Tells the moving roll how fast the media moves in a job, in m/s. The speed at which the roll goes back
+/// depends on that.
 void CTRL_SetMediaSpeed(double metresPerSecond);
-/// The safety controller takes the units that it finds for those that belong to the machine.
+/// Has the safety controller learn which units belong to the machine: those that it finds on its bus now.
 void CTRL_TeachSafetyBus();
-/// False when the board has no memory for it.
+/// Stores a calibration of the meniscus sensor in the ink-supply board: `raw` is what the sensor reads at
+/// `mbar`. Returns false when the board has no memory for that.
 [[nodiscard]] bool CTRL_StoreMeniscusReference(int raw, int mbar);

@@ -18,14 +18,15 @@
 
 namespace {
 
-constexpr unsigned lastKind = 7;
-constexpr int restartPause = 3000;  ///< ms
+constexpr unsigned lastKind = 7;      ///< the highest StartupKind
+constexpr int restartPauseMs = 3000;  ///< between the stop and the new start of a restart
 
-Background homing, restart;
-/// Held for a start or a stop.
+Background homing, restart;  ///< the threads that home and restart the machine
+/// Held while the machine starts or stops, as only one of both may go on at a time.
 std::mutex lifeCycle;
-plat::Shared<bool> isChanging = false;
+plat::Shared<bool> isChanging = false;  ///< the machine starts or stops now
 
+/// Runs a start or a stop of the machine, once no other one runs. Returns its result.
 bool Exclusively(const auto& change) {
   const std::scoped_lock lock(lifeCycle);
   isChanging = true;
@@ -34,17 +35,19 @@ bool Exclusively(const auto& change) {
   return result;
 }
 
+/// Stops the machine. `kind` tells which outputs are switched off first.
 bool Stop(unsigned kind) {
   return Exclusively([kind] {
     homing.cancel.set();
     if (kind == startupStopWithHeadsOff) CTRL_SetOutput(OutputCode::headsPower, 0);
     if (kind != startupStopAsItStands) SwitchUnitsOff();
     StopMachine();
-    homing.End();  // the command that it waited for has ended with the cycle
+    homing.End();  // its thread ends soon, because the command that it waited for has ended with the cycle
     return true;
   });
 }
 
+/// The part of a restart that is done at once, on the thread that asks for it.
 void PrepareRestart() {
   homing.cancel.set();
   SetMachineState(MachineStateCode::booting);
@@ -54,19 +57,21 @@ void PrepareRestart() {
   if (ModelIs(models::vx4Family | models::vxkFamily)) HEAD_Control(headsRestart);
 }
 
+/// The part of a restart that takes its time, on the restart's own thread.
 void RestartThread() {
   CTRL_ShowProgress("<Disconnecting motion control>");
   Stop(startupStop);
-  // Once more: a start or a homing that was just ending may have changed the state.
+  // The state is set once more, because a start or a homing that was just ending may have changed it.
   SetMachineState(MachineStateCode::booting);
-  if (restart.cancel.wait(restartPause)) return;
+  if (restart.cancel.wait(restartPauseMs)) return;
   CTRL_ShowProgress("<Restarting motion control>");
   Exclusively(StartMachine);
 }
 
-/// Makes the machine ready, or in need of homing. An emergency stays until its button is released.
-/// Maintenance that somebody has entered meanwhile stays too, as a ready machine takes care of its heads by
-/// itself. So does a halt, but not after a failed homing: the halt's end would make the machine ready.
+/// Sets the machine's state after a homing: ready, or still in need of one. Some states that have come
+/// meanwhile stay. An emergency stays until its button is released. Maintenance stays, because a ready
+/// machine takes care of its heads by itself. A halt by key stays only after a homing that has succeeded,
+/// because the end of the halt makes the machine ready.
 void SetStateAfterHoming(bool isHomed) {
   using enum MachineStateCode;
   MachineStateCode state = MachineState;
@@ -120,7 +125,7 @@ void CTRL_CancelHoming() {
 void CTRL_HomingThread() {
   ThePlotter->MotionBusy = true;
   const bool isHomed = CTRL_HomeMachine();
-  // A restart has the state and the page for itself.
+  // During a restart the state and the start-up page belong to the restart.
   if (!restart.Runs()) {
     SetStateAfterHoming(isHomed);
     CTRL_ShowProgress("");
@@ -129,7 +134,7 @@ void CTRL_HomingThread() {
 }
 
 bool CTRL_HomeMachine() {
-  const TWFmandate::Scope scope;
+  const TWFmandate::Scope scope;  // one mandate for the whole homing
   const HomingPermit permit;
   return permit.IsGiven() && CTRL_EndLongFunctions() && HomeAllAxes(homing.cancel) && permit.Complete();
 }

@@ -4,26 +4,35 @@
 
 #include "model/codes/commands.h"
 
-// Bringing the machine up and down. Any thread but the cycle and the command layer's own.
+// These functions start, stop, restart and home the machine.
 
-/// Does what a StartupKind asks for. A restart only begins: it goes on on a thread of its own. True after a
-/// start that succeeded, and after a stop. A stop calls off a restart or a homing, and waits for its thread.
+/// Does what a StartupKind asks for. Returns true after a start that has succeeded, and after a stop. A
+/// restart is only begun here, and continues on a thread of its own, so the function returns false. A stop
+/// calls off a restart or a homing that is under way, and waits for its thread. Any thread but the automation
+/// cycle and the command layer's own threads, for which a stop waits too.
 bool CTRL_Startup(unsigned kind);
 [[nodiscard]] bool CTRL_IsRestarting();
-/// A bus error has ended the cycle, and no restart has begun since.
+/// Returns true when a bus error has ended the cycle, and no restart has begun since.
 [[nodiscard]] bool CTRL_HasLostBus();
 
+/// A value for the `percent` of CTRL_ShowProgress. Like 0 it shows no percentage, but it also sets the word
+/// `MotionStatusWithoutPercent`, as for a text whose work cannot be measured in percent.
 inline constexpr int withoutPercent = -1;
-/// On the start-up page; an empty text clears it. A percentage above 0 is shown. Any thread.
+/// Shows how far the start or the homing is, on the start-up page. An empty text clears the line. A
+/// percentage above 0 stands behind the text, and with `dots` there are three dots. Any thread.
 void CTRL_ShowProgress(std::string_view text, bool dots = false, int percent = 0);
 
-/// False while the machine is homing, starting or stopping. `MotionBusy` ends a moment earlier.
+/// Returns true when a homing can begin, because the machine is not homing, starting or stopping. Don't ask
+/// `MotionBusy` for that: it is cleared a moment earlier.
 [[nodiscard]] bool CTRL_MayHome();
-/// Homes the machine on a thread of its own, if CTRL_MayHome.
+/// Homes the machine on a thread of its own, if CTRL_MayHome allows that.
 void CTRL_StartHomingThread();
-/// Ends a homing in an emergency: one that only paused would move on by itself afterwards. Waits for nothing.
+/// Ends a homing because of an emergency. A homing that only paused would move on by itself afterwards.
+/// Returns at once. Any thread.
 void CTRL_CancelHoming();
-/// The body of the homing thread: the machine is ready afterwards, or still in need of homing.
+/// The work of the homing thread. Homes the machine, and then sets the machine's state: ready, or still in
+/// need of a homing.
 void CTRL_HomingThread();
-/// Brings the axes to their references and caps the heads. False at the first step that fails.
+/// Brings all axes to their references and caps the heads. Returns false at the first step that fails. Any
+/// thread but the automation cycle.
 [[nodiscard]] bool CTRL_HomeMachine();

@@ -21,7 +21,7 @@ using enum StatusCode;
   return *ThePlotter;
 }
 
-/// A bit of an axis's status, or `missing` when the machine has no such axis.
+/// Returns a flag of the axis's status, or `missing` when the machine has no such axis.
 [[nodiscard]] int Bit(const DriverSlot& slot, TWFflag TWFaxis::*bit, int missing = 0) {
   const MachineAxis axis = slot.Axis();
   return axis ? (axis.Words().*bit).load() : missing;
@@ -31,20 +31,24 @@ using enum StatusCode;
   return slot.Axis().Words().position;
 }
 
+/// Reads the encoders anew, and returns the position.
 [[nodiscard]] int Fresh(const plat::Shared<std::int32_t>& position) {
   CTRL_UpdateEncoders();
   return position;
 }
 
-/// Only the legacy motion unit holds a position by a command of its own.
+/// Returns whether an axis keeps its position. The legacy motion unit has a command for that. On other
+/// machines an axis keeps its position as long as it has power.
 [[nodiscard]] int KeepsPosition(const TWFflag& legacyCommand, const TWFflag& power) {
   return Machine().MotionDrv.IsSet() ? legacyCommand : power;
 }
 
+/// Returns true when no real wiper moves, so that none can be in the way.
 [[nodiscard]] bool IgnoresWiper() {
   return ControlSimulation || MotionOff;
 }
 
+/// Returns true when the wiper is down, out of the carriage's way. The oldest machines don't tell that.
 [[nodiscard]] bool IsWiperAtHome() {
   return IgnoresWiper() || (!ModelIs(models::withLegacyCapping) && Plotter.wiper.home != 0);
 }
@@ -57,20 +61,23 @@ using enum StatusCode;
   return ModelIs(models::withMotion3Unit) && Plotter.motionUnit.wiperEnd != 0;
 }
 
+/// Returns true when no wiper is in the carriage's way.
 [[nodiscard]] bool IsPathFreeOfWiper() {
   return IgnoresWiper() || (IsWiperAtHome() && !IsLegacyWiperAtStart() && !IsLegacyWiperAtEnd());
 }
 
+/// Which position of the heads counts: the last known one, or one that the encoders are asked for now.
 enum class Height { asKnown, fresh };
 
+/// Returns the heads' height, in encoder counts.
 [[nodiscard]] std::int64_t Z(Height height) {
   return height == Height::fresh ? Fresh(Plotter.ZEncoderPosition) : Plotter.ZEncoderPosition.load();
 }
 
-/// True when the capping station of the oldest machines holds the heads. The station also carries the wiper
-/// up to heads that stand beside it, so the carriage has to be at the capping; a carriage without a reference
-/// counts as being there. A station that was told to open caps no more, though it shows for a while yet that
-/// it is up.
+/// Returns true when the capping station of the oldest machines holds the heads capped. The station also
+/// carries the wiper up to heads that stand beside it, so the carriage has to be at the capping as well. A
+/// carriage without a reference counts as being there. A station that was told to open caps no more, though
+/// its sensor still shows for a while that it is up.
 [[nodiscard]] bool IsCappedByStation(Height height) {
   if (Plotter.motionUnit.cappingUp == 0 || Plotter.motionUnit.cappingOpen != 0) return false;
   if (height == Height::fresh) CTRL_UpdateEncoders();
@@ -78,16 +85,22 @@ enum class Height { asKnown, fresh };
          actions::DistanceFromCapping() <= XCounts(actions::cappingTolerance);
 }
 
+/// Returns true when the heads are capped. On all but the oldest machines the carriage is lowered for that,
+/// so the heads' height tells it.
 [[nodiscard]] bool IsCappingClosed(Height height) {
   if (ModelIs(models::withLegacyCapping)) return IsCappedByStation(height);
-  return std::abs(Z(height) - Parm("Motion.Carriage.CappingPositionZ").GetInt()) < ZCounts(0.2);
+  constexpr double tolerance = 0.2;  // mm
+  return std::abs(Z(height) - Parm("Motion.Carriage.CappingPositionZ").GetInt()) < ZCounts(tolerance);
 }
 
+/// Returns true when the heads are free to leave the capping.
 [[nodiscard]] bool IsCappingOpen(Height height) {
   if (ModelIs(models::withLegacyCapping)) return Plotter.motionUnit.cappingDown != 0;
-  return Z(height) > AboveWiping(1.5);
+  constexpr double leastLift = 1.5;  // mm above the height of wiping
+  return Z(height) > AboveWiping(leastLift);
 }
 
+/// Returns the carriage's speed as the legacy motion unit measures it, and waits for the unit's answer.
 [[nodiscard]] int MeasureXSpeed() {
   const TWFdrvPtr unit = Machine().MotionDrv.Get();
   if (unit == nullptr) return 0;
@@ -95,11 +108,13 @@ enum class Height { asKnown, fresh };
   return Plotter.motionUnit.measuredXSpeed;
 }
 
+/// Returns the sensor's value without its decimals.
 [[nodiscard]] int Whole(const Scaler& sensor) {
   return plat::clamp_to_integer<int>(sensor.GetValue());
 }
 
-/// A row's lambda takes the ink when its code is the first of eight.
+/// A row of the table of status codes. Its function `read` returns the status. When the code is the first of
+/// eight, one for each ink, the function takes the ink.
 struct Status {
   template <std::invocable Read>
   constexpr Status(StatusCode first, Read)
@@ -116,6 +131,7 @@ struct Status {
 constexpr auto& supply = Plotter.inkSupply;
 constexpr auto& legacy = Plotter.motionUnit;
 
+/// All status codes, sorted by their numbers.
 constexpr Status statuses[] = {
     {emergency, [] { return Plotter.emergencyHalt.load(); }},
     {legacyErrorReset,
@@ -173,6 +189,7 @@ constexpr Status statuses[] = {
     {frontWinderReady, [] { return Bit(Machine().FrontWinderDrv, &TWFaxis::ready); }},
 
     {carriageHalt, [] { return Plotter.carriageHalt.load(); }},
+    // The input is off while the external unit stops the machine.
     {externalStop,
      [] { return Parm("Options.ExternalUnitCheck").IsOn() && Plotter.media.externalStop == 0; }},
     {thermalSwitch, [] { return Plotter.thermalSwitch.load(); }},

@@ -5,14 +5,18 @@
 
 #include "model/codes/status_codes.h"
 
-// Reading and switching the machine by numbers. Any thread; the cycle uses no code that waits.
+// These functions read and switch the machine by the codes of `model/codes/status_codes.h`. Any thread, but
+// the automation cycle uses only codes that don't wait.
 
-/// 0 for a number that is no code.
+/// Returns the status with this code, or 0 for a number that is no code.
 [[nodiscard]] std::int32_t CTRL_GetStatus(StatusCode code);
-/// Bit k: the status of the k-th code is not 0.
+/// Returns a bit for each of the codes, the lowest for the first. A bit is set when the status of its code is
+/// not 0.
 [[nodiscard]] std::uint32_t CTRL_GetStatusBits(std::initializer_list<StatusCode> codes);
-/// True when a cover is open that halts the carriage or the media.
+/// Returns true when a cover is open that halts the carriage or the media.
 [[nodiscard]] bool CTRL_IsCoverOpen();
-/// Corvina's beam, whose height nobody moves until it is level again. Not on the cycle.
+/// Returns true when the beam that carries the carriage is not level, which only the model Corvina can tell.
+/// The machine is not ready until the beam is level again. Not on the automation cycle.
 [[nodiscard]] bool CTRL_IsBeamSlanting();
+/// Switches an output, or sets its value. Does nothing for a number that is no code.
 void CTRL_SetOutput(OutputCode code, int value);

@@ -16,12 +16,14 @@
 
 namespace {
 
+/// How many emergencies there have been, and how often a cover or the halt key has halted the carriage.
 plat::Shared<std::uint32_t> emergencies, carriageHalts;
 plat::Shared<std::uint32_t> homedAfter;   ///< how many emergencies there had been before the last homing
 plat::Shared<std::uint32_t> homingAfter;  ///< the same for the homing that is under way
 std::atomic<std::thread::id> homingThread;
-plat::Shared<bool> isHaltedForGood;
+plat::Shared<bool> isHaltedForGood;  ///< by CTRL_HaltForGood
 
+/// Ends whatever these axes do or were asked for. Skips axes that the machine does not have.
 void Halt(std::initializer_list<const DriverSlot*> slots) {
   for (const DriverSlot* const slot : slots) {
     const MachineAxis axis = slot->Axis();
@@ -31,13 +33,14 @@ void Halt(std::initializer_list<const DriverSlot*> slots) {
   }
 }
 
-/// Halts the axes that may hang on boards. A board stops only when its power is cut, and would let the axis
-/// go on after an emergency that was too short for that.
+/// Halts the axes that can be moved by a board instead of a drive. A board stops only when its power is cut.
+/// After an emergency that was too short for that, the board would let the axis go on.
 void HaltBoards() {
   Halt({&ThePlotter->ZAxis, &ThePlotter->WiperDrv, &ThePlotter->WasherDrv});
 }
 
-/// Heads on their way up are not halted, as they may be leaving the wiper.
+/// Halts the axes after a halt by key. Heads on their way up may go on, because they may be leaving the
+/// wiper.
 void HaltByKey() {
   Halt({&ThePlotter->XAxis, &ThePlotter->YAxis, &ThePlotter->WiperDrv});
   const MachineAxis z = ThePlotter->ZAxis.Axis();
@@ -46,7 +49,8 @@ void HaltByKey() {
   if (!isLifting || !CTRL_MayLiftHeads()) Halt({&ThePlotter->ZAxis});
 }
 
-/// False when the cycle has failed, or waits for a thread that has.
+/// Waits for the next two cycles. Returns false when they don't come within 200 ms, because the cycle has
+/// failed or waits for a thread that has.
 [[nodiscard]] bool CycleGoesOn() {
   constexpr int stepMs = 5, longestMs = 200;
   constexpr std::uint32_t enough = 2;
@@ -58,7 +62,7 @@ void HaltByKey() {
   return false;
 }
 
-/// In place of a cycle that stands still.
+/// Switches off the outputs of all devices, in place of a cycle that stands still.
 void SwitchOutputsOff() {
   for (const ACC_DEVptr& device : TheBus.Devices()) {
     for (ACC_TXPDO& pdo : device->txPdos) pdo.mask = pdo.set = 0;
@@ -66,14 +70,16 @@ void SwitchOutputsOff() {
   TheBus.TransmitPDOs();
 }
 
-/// A legacy unit knows no way to break off a move that it has begun, but it stops without a master.
+/// Takes the master away from legacy units. They stop then, and know no other way to break off a move that
+/// they have begun.
 void LeaveLegacyUnits(std::initializer_list<const DriverSlot*> slots) {
   for (const DriverSlot* const slot : slots) {
     if (const TWFdrvPtr unit = slot->Get()) unit->device->EnterPreOperational();
   }
 }
 
-/// True while the unit moves something, even if that was given up, or has only been told to.
+/// Returns true while the unit moves something. Also true for a motion that nobody waits for any more, and
+/// for one that the unit has only been asked for.
 [[nodiscard]] bool Moves(TWFdrv& legacyUnit) {
   TWFanswer answer;
   const bool movesWiper = Plotter.wiper.moveRequest != 0 || Plotter.motionUnit.wiperCycleRequest != 0;
@@ -91,12 +97,14 @@ void STOP_WatchTask::Run() {
   const bool opensMedia = mediaCover_.Rises(Plotter.media.halt != 0);
   const bool isHaltedByKey = haltKey_.Rises(MachineState == MachineStateCode::halt);
   if (isEmergency) {
-    // ErrorEvent first: else a homing from before the emergency could pass for the one that answers it.
+    // ErrorEvent is set before the emergency is counted. Otherwise a homing that was asked for before the
+    // emergency could begin as if somebody had already answered the emergency.
     ErrorEvent().set();
     emergencies.fetch_add(1);
   }
   if (opensCarriage || isHaltedByKey) carriageHalts.fetch_add(1);
-  // Last, so that whoever gets a new mandate sees all of the above. The VX3 has one cover for all.
+  // The mandates end after that, so that whoever takes a new mandate sees all of the above. On the VX3 the
+  // carriage's cover stops the media as well.
   const bool concernsAll = isEmergency || isHaltedByKey || (opensCarriage && ModelIs(models::vx3Family));
   if (opensCarriage || concernsAll) TWFmandate::End(TWFarea::carriage);
   if (opensMedia || concernsAll) TWFmandate::End(TWFarea::media);
@@ -104,11 +112,13 @@ void STOP_WatchTask::Run() {
   if (isEmergency) {
     HaltBoards();
     actions::TurnBackRisingCapping();
-    // An external roll would go on with the job's last feed when the button is released.
+    // Otherwise an external roll would go on with the speed of the job's last feed when the button is
+    // released.
     ThePlotter->extUnwinderManager.speed = 0;
     ThePlotter->extWinderManager.speed = 0;
   }
-  // The event tells that somebody still has to answer the emergency.
+  // In maintenance no homing is needed once the emergency is over and answered. ErrorEvent stays set until
+  // somebody has answered the emergency.
   if (CTRL_NeedsHoming() && MachineState == MachineStateCode::maintenance && Plotter.emergencyHalt == 0 &&
       !ErrorEvent().is_set()) {
     homedAfter = emergencies.load();
@@ -127,6 +137,7 @@ void CTRL_HaltForGood() {
       driver->Abandon(axis);
     }
   }
+  // The cycle sends the halts to the drives. If it stands still, all outputs are switched off in its place.
   if (ThePlotter->IsRunning() && !CycleGoesOn()) SwitchOutputsOff();
   LeaveLegacyUnits({&ThePlotter->MotionDrv, &ThePlotter->InkSupplyDrv});
 }
@@ -136,7 +147,9 @@ bool CTRL_HaltLegacyUnit() {
   if (!unit) return false;
   Halt({&ThePlotter->XAxis, &ThePlotter->YAxis, &ThePlotter->ZAxis});
   Plotter.wiper.jog = 0;
-  (void)CycleGoesOn();  // the unit gets that, and has nothing left to follow when it has a master again
+  // The unit is told of the halts within two cycles. So it has nothing left to follow when it gets a master
+  // again.
+  (void)CycleGoesOn();
   if (!Moves(*unit)) return false;
   LeaveLegacyUnits({&ThePlotter->MotionDrv});
   return true;

@@ -5,11 +5,13 @@
 #include "machine/unit_task.h"
 #include "machine/units/edge.h"
 
-// What stops the machine, noted by the cycle however short it was. Any thread may ask.
+// The stops of the machine are emergencies, open covers and the halt key. The automation cycle notes each of
+// them, however short it was. Any thread may call these functions.
 
-/// Ends all mandates to move when an emergency or a halt by key begins. When a cover opens, ends those for
-/// what that cover stops. An emergency also sets ErrorEvent, and halts the axes whose boards have no input
-/// for it. No axis has an input for the halt key, so the task halts the axes itself.
+/// Watches for stops in each cycle. An emergency or the halt key ends all mandates to move. A cover that
+/// opens ends the mandates for what this cover stops. An emergency also sets ErrorEvent, and the task halts
+/// the axes whose boards have no input for the emergency. No drive has an input for the halt key, so the task
+/// then halts the axes itself.
 class STOP_WatchTask final : public UnitTask {
  public:
   void Run() override;
@@ -18,25 +20,29 @@ class STOP_WatchTask final : public UnitTask {
   Edge emergency_, carriageCover_, mediaCover_, haltKey_;
 };
 
-/// Stops the machine for a program that has failed: an emergency from which there is no way back. Nobody cuts
-/// the power, so every axis is told to stop. Waits for none, as the cycle may be what has failed.
+/// Stops the machine because the program has failed. This counts as an emergency that never ends. But nobody
+/// cuts the power of the drives here, so every axis is told to stop. Does not wait until the axes stand,
+/// because the automation cycle may be what has failed.
 void CTRL_HaltForGood();
-/// Stops a legacy motion unit before the cycle ends, which the unit does not notice: it would go on with what
-/// it has begun. True when it was moving. Then it has lost its master, and with that the heads their power.
+/// Stops a legacy motion unit before the cycle ends. The unit does not notice the end of the cycle, and would
+/// go on with the motion that it has begun. Returns true when the unit was still moving. The unit has then
+/// lost its master, and the heads have lost their power.
 bool CTRL_HaltLegacyUnit();
 
-/// How many emergencies there have been.
+/// Returns how many emergencies there have been since the program was started.
 [[nodiscard]] std::uint32_t CTRL_EmergencyCount();
-/// How often a cover or the halt key has halted the carriage.
+/// Returns how often a cover or the halt key has halted the carriage since the program was started.
 [[nodiscard]] std::uint32_t CTRL_CarriageHaltCount();
 
-/// Not homed since the last emergency: only a homing moves carriage, heads and wiper. In maintenance the
-/// release of the button is enough.
+/// Returns true when the machine was not homed since the last emergency. Then only a homing moves carriage,
+/// heads and wiper. In maintenance no homing is needed once the emergency is over.
 [[nodiscard]] bool CTRL_NeedsHoming();
-/// Whether heads that an error endangers may be lifted.
+/// Returns true when heads that an error endangers may be lifted. After an emergency this is allowed only
+/// while the machine is being homed.
 [[nodiscard]] bool CTRL_MayLiftHeads();
 
-/// Lets the thread that homes the machine move what nobody else may. One at a time.
+/// Allows its thread to home the machine after an emergency, when nobody else may move carriage, heads and
+/// wiper. Only one thread may have a permit at a time.
 class HomingPermit {
  public:
   HomingPermit();
@@ -44,14 +50,14 @@ class HomingPermit {
   HomingPermit(const HomingPermit&) = delete;
   HomingPermit& operator=(const HomingPermit&) = delete;
 
-  /// False for a homing that was asked for before the last stop, or while nobody has answered an emergency.
-  /// To be asked first: where all axes have kept their references, the homing gives no command that could be
-  /// refused.
+  /// Returns true when the homing may begin. That is not so when a stop has come since the homing was asked
+  /// for, or when nobody has answered an emergency yet. To be asked before the homing begins: when all axes
+  /// have kept their references, the homing gives no command that could be refused.
   [[nodiscard]] static bool IsGiven();
-  /// Notes that the machine is homed. False when there was an emergency meanwhile.
+  /// Notes that the machine is homed. Returns false when there was another emergency during the homing.
   [[nodiscard]] bool Complete() const;
   [[nodiscard]] static bool IsHeldByThisThread();
 
  private:
-  const std::uint32_t emergencies_;
+  const std::uint32_t emergencies_;  ///< how many there had been when the homing began
 };

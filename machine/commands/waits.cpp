@@ -15,8 +15,10 @@ bool CycleRuns() {
 
 std::optional<std::size_t> WaitForAny(std::initializer_list<plat::Waitable*> items, int ms) {
   const bool isGuiThread = UI_IsGuiThread();
+  // On other threads, and without a mandate that could be withdrawn, one plain wait is enough.
   if (!isGuiThread && !TWFmandate::Current().CanBeWithdrawn()) return plat::wait_any(items, ms);
 
+  // Short slices let the GUI thread repaint, and tell soon that the mandate is withdrawn.
   constexpr int guiSliceMs = 2, sliceMs = 20;
   const std::int64_t end = plat::ticks_ms() + ms;
   while (true) {
@@ -49,7 +51,7 @@ bool WaitOut(int ms, plat::Waitable& cancel) {
 }
 
 void ExchangeLock::lock() {
-  const TWFmandate::Scope scope{TWFmandate()};  // a wait that is called off would not have the lock
+  const TWFmandate::Scope scope{TWFmandate()};  // with a mandate that is withdrawn the wait would end early
   (void)WaitForAny({&isFree_});
 }
 
