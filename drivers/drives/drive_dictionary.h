@@ -6,8 +6,10 @@
 
 #include "drivers/field_driver.h"
 
-/// The dictionary file of a drive or controller. The device notes the name of the file that it was given
-/// last, so a start downloads the file only after a change. For the driver's InitDevice:
+/// Keeps the dictionary of a drive or controller up to date: the file with the maker's settings, which the
+/// program writes into the device. The device itself notes the name of the file that it was given last. So a
+/// start downloads the file only when the device notes another name. A driver's InitDevice uses this class as
+/// follows:
 ///
 ///     if (dictionary_.IsOutdated()) {
 ///       if (const int result = dictionary_.Download(); result != initReady) return result;
@@ -15,29 +17,35 @@
 ///     }
 class DriveDictionary {
  public:
-  /// What all devices of one type have in common.
+  /// What the dictionaries of all devices of one type have in common.
   struct Kind {
-    const char* device = "";  ///< as the log calls it
-    /// The objects that hold the file's name one after the other, the first character of each in its highest
-    /// byte.
+    const char* device = "";  ///< the device's name in the log
+    /// The objects of the device in which it notes the file's name. Each object holds the next characters of
+    /// the name, the first of them in its highest byte.
     std::span<const DeviceObject> nameObjects;
-    std::size_t nameLength = 0;  ///< characters that count
+    std::size_t nameLength = 0;  ///< the most characters of a name that the device notes
+    /// What a download writes: all objects of the file, or only those that differ in the device.
     TWFdrv::Download download = TWFdrv::Download::all;
   };
-  /// The kind outlives it.
+  /// Keeps a reference to `kind`, which therefore has to outlive this object.
   DriveDictionary(FieldDriver& driver, const Kind& kind) : driver_(driver), kind_(kind) {}
 
-  /// Whether there is a file and the device notes another name, or none that can be read. Logs both then.
+  /// Returns true when `file` is set, but the device notes another name, or none. Then also logs both names.
   [[nodiscard]] bool IsOutdated();
-  /// Writes the file into the device and, after a success, its name. Returns a TWFinitResult.
+  /// Writes the file into the device, and then has the device note the file's name. A failed download leaves
+  /// the noted name as it was, so the next start tries again. Returns a TWFinitResult.
   [[nodiscard]] int Download();
 
-  std::string file;  ///< empty: none
+  /// Path of the dictionary file, such as "DeviceConfigs/VX3-X-01.ccr". Empty when the device needs none.
+  std::string file;
 
  private:
-  /// What follows the first '/' up to a '.': "VX3-X-01" of "DeviceConfigs/VX3-X-01.ccr".
+  /// Returns the name that the device is to note for `file`: the text from its first '/' to the next '.',
+  /// such as "VX3-X-01".
   [[nodiscard]] std::string BaseName() const;
+  /// Returns the name that the device notes. The name ends where a part of it cannot be read.
   [[nodiscard]] std::string ReadName();
+  /// Has the device note the name of `file`.
   void WriteName();
 
   FieldDriver& driver_;

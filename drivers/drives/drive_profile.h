@@ -6,32 +6,54 @@
 
 #include "drivers/device_object.h"
 
-/// The words and objects of the CiA 402 drive profile.
+/// The words and objects of the CiA 402 profile, the standard by which a master controls drives over CANopen.
 namespace cia402 {
 
+/// Bits of the control word, in which the master gives its orders to the drive.
 namespace control {
 inline constexpr unsigned switchOn = 0x01, enableVoltage = 0x02, noQuickStop = 0x04, enableOperation = 0x08;
-inline constexpr unsigned start = 0x10;  ///< a new set-point, or a homing
-inline constexpr unsigned immediately = 0x20, relative = 0x40, resetFault = 0x80, halt = 0x100;
-// The steps of a power-up.
+/// Gives the drive a new set-point in position mode, and begins the homing in homing mode.
+inline constexpr unsigned start = 0x10;
+/// `immediately` and `relative` belong to a set-point. The drive goes to an immediate set-point at once, and
+/// to any other only when it has reached the one before. A relative set-point is a distance instead of a
+/// position.
+inline constexpr unsigned immediately = 0x20, relative = 0x40;
+inline constexpr unsigned resetFault = 0x80, halt = 0x100;
+// The control words by which a drive is powered up, one after the other. The profile calls the second "shut
+// down", as it also takes a running drive back to this step.
 inline constexpr unsigned off = 0;
 inline constexpr unsigned shutDown = enableVoltage | noQuickStop;
 inline constexpr unsigned switchedOn = shutDown | switchOn;
 inline constexpr unsigned enabled = switchedOn | enableOperation;
 }  // namespace control
 
+/// Bits of the status word, in which the drive shows its state.
 namespace status {
-inline constexpr unsigned ready = 0x01, switchedOn = 0x02, operationEnabled = 0x04, fault = 0x08;
-inline constexpr unsigned voltage = 0x10, noQuickStop = 0x20, disabled = 0x40, warning = 0x80;
+// The steps of the power-up that the drive has reached: it can be switched on, it is switched on, and the
+// motor has power.
+inline constexpr unsigned ready = 0x01, switchedOn = 0x02, operationEnabled = 0x04;
+inline constexpr unsigned fault = 0x08, warning = 0x80;
+/// The drive is supplied with the voltage for the motor.
+inline constexpr unsigned voltage = 0x10;
+/// Off while the drive carries out a quick stop.
+inline constexpr unsigned noQuickStop = 0x20;
+/// The drive cannot be switched on.
+inline constexpr unsigned disabled = 0x40;
 inline constexpr unsigned targetReached = 0x400;
-/// Means, by the operating mode, that the set-point is taken, the motor stands, or the homing is attained.
+/// The drive has taken the set-point (position mode), the motor stands (velocity mode), or the homing has
+/// succeeded (homing mode).
 inline constexpr unsigned acknowledged = 0x1000;
-inline constexpr unsigned error = 0x2000;  ///< of a homing, or a following error
-inline constexpr unsigned enabled = ready | switchedOn | operationEnabled;  ///< also during a quick stop
+/// The homing has failed, or the motor does not follow its set-point. Drives also show this bit for other
+/// errors, such as a limit switch that has stopped the motor.
+inline constexpr unsigned error = 0x2000;
+/// A drive with power shows these three bits. During a quick stop it shows them too, but not `noQuickStop`.
+inline constexpr unsigned enabled = ready | switchedOn | operationEnabled;
 inline constexpr unsigned readyToMove = enabled | noQuickStop;
 }  // namespace status
 
+/// The operating modes by their numbers in the profile. `modeCount` is the number of names in `modeNames`.
 enum Mode { modeNone = 0, modePosition = 1, modeVelocity = 3, modeTorque = 4, modeHoming = 6, modeCount = 8 };
+/// The names of the modes in the log, by the modes' numbers.
 inline constexpr const char* modeNames[modeCount] = {
     "NONE",   "PROFILE_POSITION",      "2", "PROFILE_VELOCITY", "PROFILE_TORQUE", "5",
     "HOMING", "INTERPOLATED_POSITION",
@@ -44,26 +66,33 @@ inline constexpr DeviceObject statusWord{0x6041, 0, 2}, mode{0x6060, 0, 1};
 inline constexpr DeviceObject acceleration{0x6083, 0, 4}, deceleration{0x6084, 0, 4};
 inline constexpr DeviceObject torqueSlope{0x6087, 0, 4};
 inline constexpr DeviceObject homingMethod{0x6098, 0, 1};
+/// The speeds of a homing: the first for the way to the switch, the second for finding the exact zero
+/// position there.
 inline constexpr DeviceObject switchSearchSpeed{0x6099, 1, 4}, zeroSearchSpeed{0x6099, 2, 4};
 }  // namespace object
 
-inline constexpr std::uint32_t saveSignature = 0x65766173;  ///< "save", for `storeParameters`
-inline constexpr int homingOnTheSpot = 35;                  ///< the method that moves nothing
+/// A drive saves its parameters when this number is written into `storeParameters`. Its bytes spell "save".
+inline constexpr std::uint32_t saveSignature = 0x65766173;
+/// The homing method that moves nothing: the place where the motor stands gets the home position.
+inline constexpr int homingOnTheSpot = 35;
 
-/// An entry of a process-data mapping.
+/// Returns the number by which a process-data mapping names an object of `bits` bits.
 constexpr std::uint32_t Mapped(int index, int subIndex, int bits) {
   return static_cast<std::uint32_t>(index << 16 | subIndex << 8 | bits);
 }
 
-/// What the log calls the bits of the two words in one operating mode.
+/// The names in the log for the bits of status word and control word, from bit 0 on. They hold for one
+/// operating mode, as the mode decides what some of the bits mean.
 struct BitNames {
   using Word = std::array<std::string_view, 16>;
   Word status, control;
 };
 using BitNamesByMode = std::array<BitNames, modeCount>;
 
+/// The names for a Lexium 32. Those for an MKT differ in a few bits.
 inline constexpr BitNamesByMode usualBitNames = [] {
   BitNamesByMode names{};
+  // A bit without a meaning has its number as its name, in some modes with "BIT" in front.
   for (BitNames& mode : names) {
     mode.control = {"ON ",   "POWER ", "QSTOP ", "ENABLE ", "4 ",  "5 ",  "6 ",  "RESET ",
                     "HALT ", "9 ",     "10 ",    "11 ",     "12 ", "13 ", "14 ", "15 "};
@@ -81,6 +110,7 @@ inline constexpr BitNamesByMode usualBitNames = [] {
   names[modeVelocity].control[9] = "SETPOINT ";
   names[modeHoming].control[4] = "START ";
 
+  // The bits 10 and 12 mean something else in each mode.
   const auto status = [](std::string_view bit10, std::string_view bit12) -> BitNames::Word {
     return {"READY ", "ON ",     "ENABLE ", "FAULT ", "VSET ", "QSTOP ", "DISABLED ", "WARNING ",
             "HALT ",  "REMOTE ", bit10,     "11 ",    bit12,   "ERROR ", "END ",      "REF "};

@@ -20,6 +20,7 @@ namespace {
 using enum TWFmotion;
 using enum ServoDrive::Phase;
 
+/// The states of this drive, with the names that monitors and log show.
 constexpr ServoDrive::State states[] = {
     {own, idle, "IDLE"},
     {home, init, "HOME_INIT"},
@@ -59,9 +60,11 @@ constexpr ServoDrive::State states[] = {
     {torque, haltWait, "TORQUE_HALT_WAIT"},
 };
 
+/// The objects in which the drive notes the name of its dictionary.
 constexpr DeviceObject dictionaryName[] = {
     {0x3001, 39, 4}, {0x3001, 40, 4}, {0x3001, 41, 4}, {0x3001, 42, 4}};
 
+// The process data as the monitors show them, bit by bit.
 // clang-format off
 constexpr io::Row motionIo[] = {
     io::Title("Status"),
@@ -81,8 +84,10 @@ constexpr io::Row motionIo[] = {
     io::Signed(16, "Torque"), io::Signed(32, "Jog speed"),
     io::Sent(2), io::Signed(32, "Move position"), io::Unsigned(32, "Move speed"),
 };
+// The third sent object, without and with anticipation.
 constexpr io::Row rampIo[] = {io::Sent(3), io::Signed(32, "Acceleration"), io::Signed(32, "Deceleration")};
 constexpr io::Row registerIo[] = {io::Sent(3), io::Run(2, io::Signed(32, "PosReg {}"))};
+// The inputs and outputs of a drive without the I/O module, and with it.
 constexpr io::Row baseIo[] = {
     io::Title("I/O"),
     io::Received(4), io::Run(4, io::Bit("D.IN:{}")),
@@ -155,10 +160,12 @@ LXM32::LXM32(std::string_view name, int id, std::string_view address, Model mode
       forwardRegister_{lxm32::forwardCommand, {lxm32::object::forwardValueA}, {lxm32::object::forwardValueB}},
       reverseRegister_{
           lxm32::reverseCommand, {lxm32::object::reverseValueA}, {lxm32::object::reverseValueB}} {
-  // No change of the status or the mode may be lost; of position and inputs only the newest counts.
+  // The drive sends four objects. The first two bring status and mode, of which no change may be lost. The
+  // other two bring position and inputs, of which only the newest value counts.
   for (int i = 0; i < 4; ++i) device->AddRxPDO(&received_[i], 0, i < 2 ? 0 : ACC_RXPDO::latestValue);
   for (ACC_IMAGE& image : sent_) device->AddTxPDO(&image);
 
+  // Channels 1 to 9 are the drive's own. All others are those of the I/O module.
   OfferChannels(digitalIn, received_[3], {.count = 9});
   OfferChannels(digitalIn, received_[3], {.first = 10, .count = 16, .bit = 16});
   OfferChannels(analogIn, received_[3], {.first = 11, .count = 2, .bit = 32});
@@ -198,6 +205,7 @@ bool LXM32::SetConfig(std::string_view name, TWFvalues values) {
       {"AllowAbsolutePositioningWithoutHome", [](LXM32& self) { self.needsReference_ = false; }},
   };
   if (const auto result = Configure(keys, name, values)) return *result;
+  // "ConfigFile" may have the name of a motor behind it.
   constexpr std::string_view configFile = "ConfigFile";
   if (plat::equal_ignoring_case(name.substr(0, configFile.size()), configFile)) {
     return SetConfigFile(name, values);
@@ -205,11 +213,13 @@ bool LXM32::SetConfig(std::string_view name, TWFvalues values) {
   return ServoDrive::SetConfig(name, values);
 }
 
-/// "ConfigFile:BMI1002P16A" names the dictionary of a drive with that motor.
+/// Stores the file of "ConfigFile", or that of a key such as "ConfigFile:BMI1002P16A". The latter is the
+/// dictionary for a drive with this motor.
 bool LXM32::SetConfigFile(std::string_view key, TWFvalues values) {
   const auto file = values.About(key, logChannel).Text(0);
   if (!file) return false;
   if (const std::size_t colon = key.find(':'); colon != std::string_view::npos) {
+    // If a motor is named twice, the first file stays.
     dictionaryOfMotor_.emplace(key.substr(colon + 1), *file);
   } else {
     dictionary_.file = *file;
@@ -228,6 +238,7 @@ void LXM32::MoveToLastPositionIfWithinRange(std::int32_t range, std::int32_t spe
   Log(logAlways, "MoveToLastPositionIfWithinRange=%lld, range=%d", static_cast<long long>(way), range);
   if (std::abs(way) >= range || IsMoving()) return;
 
+  // This move must not anticipate its end, but the next one shall find the axis's setting again.
   const std::int32_t anticipation = axis_.moveExtra;
   TWFauto_Move(plat::forever, shared_from_this(), 0, moveRelative, static_cast<std::int32_t>(way), speed,
                keepValue, keepValue, 0);
@@ -240,7 +251,8 @@ void LXM32::MoveToLastRequestedPosition(std::int32_t range, std::int32_t speed) 
   const std::int32_t position = StatusPosition();
   const std::int64_t way = axis_.Way(position, *target);
   if (std::abs(way) >= range) return;
-  // To a place beyond the end of its counter the drive would go all the way back.
+  // The drive's counter runs over at the end of its range. To a target beyond that end the drive would go all
+  // the way back, so it gets a relative move there.
   const bool isWithinCounter = position + way == *target;
   TWFauto_Move(plat::forever, shared_from_this(), 0, isWithinCounter ? moveAbsolute : moveRelative,
                isWithinCounter ? *target : static_cast<std::int32_t>(way), speed, keepValue, keepValue, 0);
@@ -269,8 +281,8 @@ double LXM32::EncoderResolution() const {
   return static_cast<double>(scaling.units) / scaling.revolutions;
 }
 
-/// The highest position: the drive counts in its own, finer units.
 std::int64_t LXM32::EncoderRange() const {
+  // The drive counts in units of its own, with 32 bits. This converts its highest count.
   const Scaling scaling = GetScaling();
   constexpr std::int64_t highestCount = std::numeric_limits<std::int32_t>::max();
   return scaling.units * highestCount / scaling.revolutions / make_.unitsPerRevolution;
@@ -290,7 +302,7 @@ bool LXM32::TellWarning(TWFanswer& answer) {
 }
 
 bool LXM32::ResetFault() {
-  isFaultToGo_ = true;
+  isFaultResetAsked_ = true;
   return ServoDrive::ResetFault();
 }
 
@@ -301,12 +313,14 @@ bool LXM32::IsJogging(int axis) const {
 // The cycle
 
 void LXM32::ReadProcessData() {
-  // A fault that the reset has not cleared is still told of.
-  if (isFaultToGo_ && !NeedsReset() && isFaultToGo_.exchange(false)) faultCode_ = 0;
+  // GetInfo tells of the fault until the drive shows that the reset has worked.
+  if (isFaultResetAsked_ && !NeedsReset() && isFaultResetAsked_.exchange(false)) faultCode_ = 0;
+  // After an emergency message the log also gets the signals that the drive has latched.
   if (device->emergency.with([](ACC_DEV::Emergency& last) { return std::exchange(last.code, 0); }) != 0) {
     const auto signals = static_cast<unsigned>(ReadNumber(lxm32::object::latchedSignals).value_or(0));
     Log(logFaults, "EMCY _SigLatched: %X", signals);
   }
+  // Without new process data there is nothing to read.
   if (device->rxChanged == 0) return;
 
   ShowSwitches(Received(lxm32::inputs), switches_);
@@ -330,8 +344,8 @@ void LXM32::ReadPosition() {
     hasPositionFromStatus_ = true;
   } else if (hasArrived(make_.received.position)) {
     livePosition_ = Received(make_.received.position);
-    // The first position after a status may have been delayed by the inhibit time, and be the older of the
-    // two.
+    // The first position that comes without a status may have been held back by the inhibit time. So it can
+    // be older than the one that came with the last status, and is left out.
     if (!std::exchange(hasPositionFromStatus_, false)) axis_.position = livePosition_.load();
   }
   axis_.speed = Received(make_.received.velocity);
@@ -343,11 +357,12 @@ void LXM32::ReadFault(const char* label) {
   if (code == 0) return;
   Log(logAlways, "%s error 0x%04X!", label, code);
   faultCode_ = code;
-  isFaultToGo_ = false;
+  isFaultResetAsked_ = false;
   SetError(code == lxm32::faultSafeTorqueOff ? errorStoWhilePowered : errorDriver, code);
 }
 
 void LXM32::LogStatus(const BitNames& names) const {
+  // The array has room for the longest text.
   char position[sizeof "ENC:-2147483648"];
   std::snprintf(position, sizeof position, "ENC:%d", StatusPosition());
   LogBits(logWords, "STATUS: ", StatusWord(), names.status, position);

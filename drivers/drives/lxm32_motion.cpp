@@ -1,4 +1,4 @@
-// How a Lexium 32 powers up, jogs, halts and ends its motions.
+// How a Lexium 32 powers up, jogs, halts and ends its motions. Moves have a file of their own.
 
 #include <algorithm>
 #include <cstdlib>
@@ -10,7 +10,7 @@ using namespace cia402;
 
 namespace {
 
-/// For how long the error bit of a former motion may still show while the drive powers up.
+/// While the drive powers up, the error bit of a former motion may still show for so many ms.
 constexpr int staleErrorMs = 250;
 
 }  // namespace
@@ -24,6 +24,8 @@ void LXM32::TakeCurrentLimit() {
   WriteCurrentLimit();
 }
 
+/// Writes the limit of the motor's current into the drive. An axis without a limit gets the motor's highest
+/// current.
 void LXM32::WriteCurrentLimit() {
   Write(lxm32::object::currentLimit,
         currentLimit_ != 0 ? currentLimit_ / lxm32::limitUnitsPerCurrentUnit : highestCurrent_);
@@ -35,6 +37,8 @@ void LXM32::SendRamps(std::int32_t acceleration, std::int32_t deceleration, Ramp
     Send(make_.sent.deceleration, deceleration);
     return;
   }
+  // The process data carry the position registers in place of the ramps. So the ramps are written as objects,
+  // and only after a change.
   const auto write = [&](KeptObject& ramp, std::int32_t value, const char* ofJog, const char* ofMove) {
     const auto before = static_cast<std::int32_t>(ramp.value);
     if (value == before) return;
@@ -50,6 +54,7 @@ void LXM32::SendRamps(std::int32_t acceleration, std::int32_t deceleration, Ramp
 
 void LXM32::PowerUpHoming() {
   if (GetPhase() == Phase::init) {
+    // 0 leaves the drive the speed that it has.
     const std::int32_t fast = axis_.homeValue2, slow = axis_.homeValue1;
     const std::int32_t acceleration = axis_.homeAcc, deceleration = axis_.homeDec;
     TakeCurrentLimit();
@@ -89,8 +94,11 @@ void LXM32::PowerUpHeld() {
     Log(logSteps, "%s Driver Power", isJog ? "Jog" : "Torque");
     return Go(Phase::waitMode);
   }
+  // A jog that waits too long for its power fails. A torque waits until it is released, or until the drive
+  // shows an error.
   if (isJog && !hasPower && HasLasted(longestJogPowerUpMs)) return FailByFault("Jog wait power");
   if (!isJog && Shows(status::error) && HasLasted(staleErrorMs)) return FailByFault("Torque wait power");
+  // The drive has power, but has yet to take the motion's mode.
   if (hasPower) LimitPowerUp(isJog ? errorJogNotStarted : errorTorqueNotStarted);
 }
 
@@ -110,6 +118,7 @@ void LXM32::InitTorque() {
 
 void LXM32::TendJog(bool isHeld) {
   constexpr int adjustEveryMs = 50;
+  // Until it is set to 0, the step of "AdjustJogSpeed" is taken again and again.
   if (adjustPeriod_.TickIfEnabled(isHeld && IsJogAdjusted(), adjustEveryMs)) {
     AdjustJogSpeed();
     Log(logWords, "Jog speed adjusted %d", Sent(make_.sent.targetVelocity));
@@ -118,6 +127,7 @@ void LXM32::TendJog(bool isHeld) {
 }
 
 bool LXM32::HasJogEndTimedOut() {
+  // The motor gets the time of its ramp and a little more, but never less than `shortestMs`.
   constexpr std::int64_t shortestMs = 1000, marginMs = 250;
   const std::int32_t speed = JogSpeed();
   if (!HasLasted(std::max(shortestMs, JogRampMs(speed) + marginMs))) return false;
@@ -134,6 +144,7 @@ std::int64_t LXM32::JogRampMs(std::int32_t speed) const {
 // Ends
 
 bool LXM32::HasHalted() {
+  // The drive first shows that it halts the motor, and then that the motion has ended.
   if (GetPhase() == Phase::haltWait) return Shows(lxm32::statusEnded);
   if (Shows(lxm32::statusHalt)) {
     Log(logProgress, "Halt ackowledged!");
@@ -143,9 +154,11 @@ bool LXM32::HasHalted() {
 }
 
 void LXM32::OnEnd(TWFmotion motion) {
-  // After a homing the position that was requested last would be another place.
+  // A jog takes the axis away from the position that was requested last. After a homing that position would
+  // be another place.
   if (motion == TWFmotion::jog || motion == TWFmotion::home) lastRequestedPosition_.set(std::nullopt);
   isMoveCutShort_ = false;
+  // A homing ends without power. The idle axis gets its power back if the command Power is set.
   if (motion == TWFmotion::home) return SwitchOff();
   endPosition_ = StatusPosition();
   if (motion != TWFmotion::move) return;

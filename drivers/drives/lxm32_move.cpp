@@ -11,7 +11,8 @@ using namespace cia402;
 
 void LXM32::StepMove() {
   if (GetPhase() == Phase::init) return InitMove();
-  // The position register was set for the goal before.
+  // The position register was set for the former goal, so it does not tell when the motor is near to the new
+  // one.
   if (HasNewGoal()) anticipationMask_ = 0;
   switch (GetPhase()) {
     case Phase::waitPower:
@@ -23,6 +24,7 @@ void LXM32::StepMove() {
     case Phase::run:
       return RunMove();
     default:
+      // Only the two phases of a quick stop are left.
       return StopQuickly();
   }
 }
@@ -30,6 +32,7 @@ void LXM32::StepMove() {
 // The beginning
 
 void LXM32::InitMove() {
+  // The drive still halts, or cannot be switched on.
   if (Shows(status::disabled) || Shows(lxm32::statusHalt)) {
     Log(logProgress, "Drive Halted");
     return Fail(errorDriverHalted);
@@ -45,6 +48,7 @@ void LXM32::InitMove() {
     if (!AdmitMove(logRegisters)) return;
     PrepareMove();
   }
+  // With power and in the right mode, the drive can take the goal at once.
   const bool isReady = Shows(status::readyToMove) && IsInMode(modePosition);
   SetControl(control::enabled | control::immediately | (goal_.isRelative ? control::relative : 0));
   SendGoal();
@@ -68,6 +72,7 @@ void LXM32::PrepareJogPosition() {
 }
 
 void LXM32::SendMoveSpeed() {
+  // A jog-position keeps the speed that it began with.
   if (!IsJogPosition()) Send(make_.sent.profileVelocity, axis_.moveSpeed);
 }
 
@@ -77,6 +82,7 @@ void LXM32::StartPositionRegister() {
   StopPositionRegisters();
   const bool goesForward = goal_.target > (goal_.isRelative ? 0 : StatusPosition());
   PositionRegister& chosen = goesForward ? forwardRegister_ : reverseRegister_;
+  // With analog outputs, the process data have no place for the commands to the registers.
   if (hasAnalogOutputs_ || !chosen.isEnabled) return;
   WriteIfChanged(chosen.writtenA, chosen.valueA);
   WriteIfChanged(chosen.writtenB, chosen.valueB);
@@ -93,7 +99,8 @@ void LXM32::Anticipate(std::int64_t distance) {
   const std::int32_t here = StatusPosition();
   const std::int64_t target = std::int64_t{goal_.target} + (goal_.isRelative ? here : 0);
   const bool goesForward = target > here;
-  // Where the counter wraps on the way, the mark does too, and is then not ahead.
+  // If the position counter runs over on the way, so does the mark. The mark then does not lie ahead, and the
+  // move does not anticipate its end.
   const auto mark = static_cast<std::int32_t>(goesForward ? target - distance : target + distance);
   Send(goesForward ? lxm32::register1 : lxm32::register2, mark);
 
@@ -113,12 +120,12 @@ bool LXM32::HasPassedAnticipation() const {
 // The set-point
 
 void LXM32::WaitForMovePower() {
-  constexpr int longestErrorMs = 500;
+  constexpr int errorCountsAfterMs = 500;
   if (Shows(status::readyToMove) && OrderMode(modePosition)) {
     Log(logSteps, "Move Driver Power");
     return Go(Phase::start);
   }
-  if (Shows(status::error) && HasLasted(longestErrorMs)) return FailByFault("Move (MOVE_WAIT_POWER)");
+  if (Shows(status::error) && HasLasted(errorCountsAfterMs)) return FailByFault("Move (MOVE_WAIT_POWER)");
   LimitPowerUp(errorMoveNotStarted);
 }
 
@@ -137,6 +144,7 @@ void LXM32::StartMove() {
   Fail(errorMoveNotStarted);
 }
 
+/// Gives the drive the goal in this cycle already, if the drive is free for it.
 void LXM32::OfferGoal() {
   Go(Phase::waitStart);
   WaitForAcknowledge();
@@ -146,17 +154,20 @@ void LXM32::WaitForAcknowledge() {
   constexpr int longestStaleRegisterMs = 3000;
   SendMoveSpeed();
   if (IsFreeForSetPoint() && HasPassedAnticipation()) {
-    // The status may still be that of the register's former value.
+    // The drive may still compare the position with the register's former value. So the goal waits. Otherwise
+    // those who wait for the move would be let go at once.
     if (!HasLasted(longestStaleRegisterMs)) return;
     Log(logFaults, "Move reg_mask Timeout!");
     return Fail(errorMoveNotStarted);
   }
   const bool isNew = HasNewGoal();
+  // If the goal has changed, IsGoalTaken may send the new one.
   const bool isTaken = IsGoalTaken("Move (MOVE_START_ACK)", false);
   if (isNew && !HasNewGoal()) Log(logSteps, "Move Target Updated: %d", goal_.target);
   if (!isTaken) return;
 
   Log(logSteps, "Move Target Ack %d", StatusPosition());
+  // The drive's counter may run over on the way. `counted` is the target as the drive will then show it.
   const std::int64_t target = std::int64_t{goal_.target} + (goal_.isRelative ? origin_ : 0);
   const auto counted = static_cast<std::int32_t>(axis_.Way(0, target));
   lastRequestedPosition_.set(IsJogPosition() ? std::nullopt : std::optional(counted));
@@ -167,7 +178,10 @@ void LXM32::WaitForAcknowledge() {
 
 void LXM32::RunMove() {
   SendMoveSpeed();
+  // HasArrived has to be called in each cycle, so it stands first. A jog-position stays at its limit until it
+  // is released or times out.
   const bool hasArrived = HasArrived() && !IsJogPosition();
+  // To cut a move short, its request is withdrawn. The next cycle then halts the motor.
   if (isMoveCutShort_ && !IsJogPosition()) Withdraw(0, CurrentRequest(0, TWFmotion::move).ticket);
   if (IsHaltAsked()) {
     ChangeControl(control::halt);
@@ -176,6 +190,7 @@ void LXM32::RunMove() {
   } else if (HasNewGoal()) {
     OfferGoal();
   } else if (Shows(lxm32::statusHalt)) {
+    // The drive halts although the program has not ordered that.
     Log(logFaults, "Halt status!");
     AwaitStop(Phase::haltWait);
   } else if (!IsReleased() && Shows(status::error)) {
@@ -185,12 +200,15 @@ void LXM32::RunMove() {
   } else if (IsStuck()) {
     return FailByMoveTimeout();
   } else if (IsReleased()) {
-    // The motor slows down by the jog's ramp first: a quick stop from full speed would be harsh.
+    // The jog was released, or is now requested in the other direction. The motor first slows down by the
+    // jog's ramp, because a quick stop from full speed would be harsh. At 1 rpm it is slow enough for that.
     Log(logWords, "JogStop!");
     AwaitStop(Phase::quickStopAck);
-    Send(make_.sent.profileVelocity, 1);
+    constexpr int slowRpm = 1;
+    Send(make_.sent.profileVelocity, slowRpm);
   }
 
+  // The motor is near enough to its target that those who wait may go on.
   if (!HasPassedAnticipation()) return;
   anticipationMask_ = 0;
   SignalMove();
@@ -207,7 +225,7 @@ void LXM32::EndAtTarget() {
   }
   const std::int64_t miss = DistanceTo(axis_.position);
   if (miss > standstillWindow_ && std::exchange(lastMiss_, miss) != miss) {
-    // The position may still settle.
+    // As long as the distance from the target changes, the motor may still settle.
     return Log(logFaults, "Warning: Move TARGET but position out of window DIFF:%lld",
                static_cast<long long>(miss));
   }
@@ -217,16 +235,20 @@ void LXM32::EndAtTarget() {
 }
 
 void LXM32::StopQuickly() {
-  // After a short touch the last speed may be from before the motor turned.
+  // The last speed that the drive has told may be from before the motor turned. So it counts only when it is
+  // new, or when the motor has had the time for its ramp.
   const bool hasSlowedDown = IsSpeedNew() || IsStatusNew(JogRampMs(axis_.jogSpeed));
   const bool creeps = hasSlowedDown && Creeps();
   if (Shows(status::error) && HasStoppedItself()) return FailByFault("Move (MOVE_QUICKSTOP_ACK)");
+  // The drive gets its goal once more, now with the lower speed.
   if (GetPhase() == Phase::quickStopAck && IsFreeForSetPoint()) GiveSetPoint(true);
   if (GetPhase() == Phase::quickStopWait && !Shows(status::noQuickStop)) {
+    // The drive shows the quick stop. So it has dropped its target, and the order can be taken back.
     ChangeControl(control::noQuickStop);
     return End();
   }
   if (GetPhase() == Phase::quickStopAck && creeps) {
+    // The motor is slow enough now. The quick stop keeps it from going on to the limit.
     Log(logWords, "JogStop ackowledged!");
     ChangeControl(0, control::noQuickStop | control::start | control::immediately);
     return Go(Phase::quickStopWait);

@@ -18,6 +18,8 @@ namespace {
 
 using enum ACC_DEV::PdoCommunication::Kind;
 
+/// What the drive sends and receives in each process-data object. The driver finds the values at the places
+/// that `lxm32::make` and lxm32_layout.h name.
 constexpr ACC_DEV::PdoMapping baseMapping[] = {
     {nodeTransmits, 1, {Mapped(0x6041, 0, 16), Mapped(0x300B, 1, 16), Mapped(0x6064, 0, 32)}},
     {nodeTransmits, 2, {Mapped(0x6061, 0, 8)}},
@@ -28,10 +30,13 @@ constexpr ACC_DEV::PdoMapping baseMapping[] = {
     {nodeReceives, 3, {Mapped(0x6083, 0, 32), Mapped(0x6084, 0, 32)}},
     {nodeReceives, 4, {Mapped(0x6040, 0, 16), Mapped(0x6071, 0, 16), Mapped(0x60FF, 0, 32)}},
 };
+/// With anticipation the third received object has the position registers 1 and 2 in place of the ramps.
 constexpr ACC_DEV::PdoMapping anticipationMapping[] = {
     {nodeReceives, 3, {Mapped(0x300B, 8, 32), Mapped(0x300B, 10, 32)}},
 };
 
+/// Returns the objects that are different in the model M, because they also carry the values of its I/O
+/// module.
 [[nodiscard]] constexpr std::array<ACC_DEV::PdoMapping, 2> ModuleMapping(bool hasAnalogOutputs) {
   const std::uint32_t first = hasAnalogOutputs ? Mapped(0x304F, 36, 16) : Mapped(0x300B, 12, 16);
   const std::uint32_t second = hasAnalogOutputs ? Mapped(0x304F, 46, 16) : Mapped(0x300B, 13, 16);
@@ -43,6 +48,8 @@ constexpr ACC_DEV::PdoMapping anticipationMapping[] = {
   }};
 }
 
+/// Objects that each start writes into the drive: index, sub-index, length and value. They are the same for
+/// every drive. Those of 0x300B set up the position registers; the drive's manual explains the others.
 constexpr ACC_DEV::SdoWrite defaultObjects[] = {
     {0x3006, 61, 2, 1}, {0x3006, 3, 2, 0},  {0x3041, 11, 2, 3}, {0x3041, 12, 2, 1}, {0x3041, 13, 2, 1},
     {0x3041, 14, 2, 7}, {0x300B, 2, 2, 1},  {0x300B, 3, 2, 1},  {0x300B, 12, 2, 2}, {0x300B, 13, 2, 2},
@@ -50,6 +57,7 @@ constexpr ACC_DEV::SdoWrite defaultObjects[] = {
     {0x300B, 19, 4, 0}, {0x300B, 20, 4, 0}, {0x300B, 21, 4, 0},
 };
 
+/// A type of motor with the number by which the drive calls it.
 struct Motor {
   std::int64_t number;
   const char* name;
@@ -70,6 +78,7 @@ int LXM32::InitDevice() {
   ResetFaultAtStart();
   faultCode_ = 0;
   if (anticipates_) {
+    // The position registers have these values until a move sets them.
     constexpr int farAway = 1'000'000;
     Send(register1, -farAway);
     Send(register2, farAway);
@@ -92,7 +101,9 @@ void LXM32::ReadVersion() {
 }
 
 bool LXM32::MapProcessData() {
-  constexpr int onChange = 255;
+  constexpr int onChange = 255;  // a type of transmission
+  // A row has the object's kind and number, its identifier without the node's number, and its type of
+  // transmission. For what the drive sends it also has the inhibit time and the event time.
   const ACC_DEV::PdoCommunication communication[] = {
       {nodeTransmits, 1, 0x180, onChange, 0, 0},
       {nodeTransmits, 2, 0x280, onChange, 0, 0},
@@ -118,9 +129,10 @@ void LXM32::IdentifyMotor() {
 // Dictionaries
 
 int LXM32::UpdateDictionaries() {
-  constexpr int restartRequired = 0x110E;
+  constexpr int restartRequired = 0x110E;  // the drive's warning that it needs a restart
   if (!dictionary_.IsOutdated()) return initReady;
-  // A drive that does not keep the name would be restarted for ever.
+  // This start follows a restart, after which the drive should note the right name. A drive that does not
+  // keep the name would be restarted for ever.
   if (wasWarmStarted_) return initConfigurationDataInvalid;
 
   const bool hasMotorDictionary = !motorDictionary_.empty();
@@ -130,11 +142,14 @@ int LXM32::UpdateDictionaries() {
   if (const int result = dictionary_.Download(); result != initReady) return result;
   Log(logFaults, "Saving parms to EEPROM");
   if (!CarryOut(object::save, 1)) return initConfigurationDataInvalid;
-  return ReadNumber(object::lastWarning) == restartRequired || hasMotorDictionary ? WarmStart() : initReady;
+  const bool needsRestart = ReadNumber(object::lastWarning) == restartRequired || hasMotorDictionary;
+  return needsRestart ? WarmStart() : initReady;
 }
 
 int LXM32::DownloadMotorDictionary() {
-  constexpr int begin = 4, end = 3, commit = 64;
+  constexpr int begin = 4, end = 3;  // for the order `motorTransfer`
+  constexpr int commit = 64;         // for the order `motorCommit`
+  // A drive that wants the access code refuses the next order without it.
   SendAccessCode();
   if (!CarryOut(object::motorTransfer, begin)) return initConfigurationDataInvalid;
   Log(logAlways, "LXM32 send motor dict (%s)", motorDictionary_.c_str());
@@ -144,14 +159,16 @@ int LXM32::DownloadMotorDictionary() {
 }
 
 int LXM32::WarmStart() {
-  constexpr int key = 0xA55A;
+  constexpr int restartKey = 0xA55A;  // the drive restarts when this number is written
   TWFauto_SetProgressText(Name() + " dictionary updated. Restarting...");
   Log(logFaults, "Restart required");
   Log(logFaults, "Set access level");
-  const bool isOpen = SendAccessCode();
+  const bool hasAccess = SendAccessCode();
   Log(logFaults, "Execute warmstart");
-  // A drive that restarts need not answer any more. But without the access code a failure is a refusal.
-  if (!Write(object::warmStart, key) && !isOpen) return initConfigurationDataInvalid;
+  // With the access code a failed write is no problem: the drive obeys, and may restart before it answers.
+  // Without the access code a failed write means that the drive has refused.
+  const bool isRefused = !Write(object::warmStart, restartKey) && !hasAccess;
+  if (isRefused) return initConfigurationDataInvalid;
   wasWarmStarted_ = true;
   TheBus.Disconnect();
   return initRestartBus;
@@ -169,16 +186,16 @@ bool LXM32::SendAccessCode() {
   return device->WriteSdo(object::accessCode.index, object::accessCode.subIndex, bytes);
 }
 
-/// Gives an order and waits until the drive has done it.
 bool LXM32::CarryOut(DeviceObject order, int value) {
   constexpr int pollMs = 100, longestMs = 30'000;
   if (!Write(order, value)) return false;
   for (const std::int64_t end = plat::ticks_ms() + longestMs; plat::ticks_ms() < end;) {
     plat::sleep_ms(pollMs);
-    // The drive may be too busy to answer.
+    // The drive may be too busy to answer. So a read that fails is no error, and is repeated.
     std::array<std::uint8_t, sizeof(std::uint32_t)> state{};
     const int length = device->ReadSDO(order.index, order.subIndex, std::span(state).first(order.length),
                                        ACC_DEV::Failure::unreported);
+    // An order that has been carried out reads as 0.
     if (length > 0 && std::bit_cast<std::uint32_t>(state) == 0) return true;
   }
   return false;
@@ -195,6 +212,7 @@ void LXM32::SetScaling() {
     scalingRevolutions_ = static_cast<std::int32_t>(ReadNumber(object::scalingRevolutions).value_or(0));
   }
   Write(object::applyScaling, 1);
+  // The position counter runs from -(EncoderRange() + 1) to EncoderRange().
   axis_.positionRange = 2 * (EncoderRange() + 1);
 }
 
@@ -214,6 +232,7 @@ void LXM32::SetMotorLimits() {
 }
 
 void LXM32::FindSwitches() {
+  // The functions of an input, as the drive's dictionary sets them.
   constexpr int inputCount = 4, homeSwitch = 21, positiveLimit = 22, negativeLimit = 23;
   for (int input = 0; input < inputCount; ++input) {
     const auto function = ReadNumber(object::firstInputFunction.Next(input));

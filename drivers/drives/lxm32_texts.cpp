@@ -1,5 +1,5 @@
-// The faults, warnings and parameters of a Lexium 32. Few of its many codes and objects have a text of their
-// own here; the others are called by their group, and every message shows their number beside it.
+// The faults, warnings and parameters of a Lexium 32. Only a few of its many codes and objects have a text of
+// their own here. The others have the name of their group, and messages also show their number.
 
 #include <algorithm>
 #include <array>
@@ -9,7 +9,7 @@
 namespace lxm32 {
 namespace {
 
-/// How many numbers the runs hold, each from `first` to `last`.
+/// Returns how many numbers the runs hold together. Each run goes from `first` to `last`.
 constexpr std::size_t CountOf(const auto& runs) {
   std::size_t count = 0;
   for (const auto& run : runs) count += run.last - run.first + 1;
@@ -18,9 +18,11 @@ constexpr std::size_t CountOf(const auto& runs) {
 
 // Faults
 
+/// Codes without a gap between them.
 struct CodeRun {
   int first, last;
 };
+/// All codes that the drive reports.
 constexpr CodeRun faultCodes[] = {
     {0x0002, 0x0002}, {0x1100, 0x1104}, {0x1106, 0x1106}, {0x110A, 0x110B}, {0x111E, 0x1125},
     {0x1300, 0x1302}, {0x1311, 0x1312}, {0x1501, 0x1503}, {0x1621, 0x1621}, {0x1A00, 0x1A01},
@@ -41,6 +43,7 @@ constexpr CodeRun faultCodes[] = {
     {0xB400, 0xB407}, {0xB700, 0xB700}, {0xB702, 0xB702},
 };
 
+/// The faults that have a text of their own, and their flags. Without flags a fault gets the usual ones.
 constexpr TWFerrorRow namedFaults[] = {
     {faultSafeTorqueOff, "$u|Safety function STO activated (STO_A, STO_B)"},
     {0x2300, "$u|Power stage overcurrent"},
@@ -51,7 +54,7 @@ constexpr TWFerrorRow namedFaults[] = {
     {0xB700, "$u|Drive Profile Lexium: no dmControl, refA or refB has been mapped."},
 };
 
-/// Each row is the text of all codes from its own up to the next row's.
+/// The groups of all other faults. Each row holds for the codes from its own up to the next row.
 constexpr TWFerrorRow faultGroups[] = {
     {0x0000, "$u|General error"},
     {0x2000, "$u|Current error"},
@@ -65,12 +68,14 @@ constexpr TWFerrorRow faultGroups[] = {
     {0xB000, "$u|Communication error"},
 };
 
+/// Returns the fault's own row, or a row with the text of its group.
 constexpr TWFerrorRow FaultOf(int code) {
   const auto named = std::ranges::find(namedFaults, code, &TWFerrorRow::subCode);
   if (named != std::end(namedFaults)) return *named;
   return {code, std::prev(std::ranges::upper_bound(faultGroups, code, {}, &TWFerrorRow::subCode))->text};
 }
 
+/// A row for each of `faultCodes`.
 constexpr auto faults = [] {
   std::array<TWFerrorRow, CountOf(faultCodes)> rows;
   auto row = rows.begin();
@@ -82,6 +87,7 @@ constexpr auto faults = [] {
 
 // Warnings
 
+/// A text for each of some bits in `object::warnings`.
 struct Warning {
   std::uint32_t mask;
   std::string_view text;
@@ -105,10 +111,11 @@ constexpr Warning warnings[] = {
 
 // Parameters
 
-/// Sub-indexes of one index.
+/// The sub-indexes from `first` to `last` of one object.
 struct ObjectRun {
   int index, first, last;
 };
+// The objects that a dictionary may hold. All models have the first, and only the model M has the others.
 constexpr ObjectRun driveRuns[] = {
     {0x3005, 5, 11},  {0x3005, 15, 19}, {0x3005, 32, 35}, {0x3005, 52, 52}, {0x3006, 6, 8},
     {0x3006, 12, 16}, {0x3006, 18, 18}, {0x3006, 20, 30}, {0x3006, 33, 46}, {0x3006, 48, 49},
@@ -142,6 +149,7 @@ constexpr ObjectRun motorRuns[] = {
     {0x305D, 1, 8}, {0x305D, 14, 25}, {0x305E, 1, 1}, {0x305F, 1, 2}, {0x3060, 4, 4},
 };
 
+/// The objects that have a name of their own.
 constexpr TWFsdoName namedParameters[] = {
     {0x3006, 7, "ScalePOSdenom: position scaling denominator"},
     {0x3007, 1, "IOfunct_DI0"},
@@ -169,6 +177,7 @@ constexpr TWFsdoName namedParameters[] = {
     {0x6099, 2, "Speed during search for zero"},
 };
 
+/// Returns a row for each object of `runs`. An object without a name of its own gets that of its group.
 template <const auto& runs>
 constexpr auto ParametersOf(const char* group) {
   std::array<TWFsdoName, CountOf(runs)> rows;

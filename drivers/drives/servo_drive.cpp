@@ -12,14 +12,19 @@ using namespace cia402;
 
 namespace {
 
-// In ms.
+/// The time-out in ms of an axis whose configuration sets none.
 constexpr int usualTimeout = 90'000;
+/// The longest time in ms until a drive has its power and shows the operating mode of the motion.
 constexpr int longestPowerUp = 10'000;
+/// A drive may take so many ms longer than "PowerTimeout" until it shows that its power is off.
 constexpr int powerOffMargin = 1500;
+/// The longest time for which the reset of a fault is ordered.
 constexpr int longestResetMs = 100;
 
+/// A motor below this speed counts as standing.
 constexpr int creepingRpm = 10;
 
+/// Returns the names of the states as one text, with a comma after each.
 [[nodiscard]] std::string NamesOf(std::span<const ServoDrive::State> states) {
   std::string names;
   for (const ServoDrive::State& state : states) (names += state.name) += ',';
@@ -74,8 +79,9 @@ int ServoDrive::TakeEncoderRefresh() {
 }
 
 void ServoDrive::Unload() {
-  // A gateway that has lost one node keeps the others going, and no command reaches them any more. So the
-  // motor stops with power: without it the motor would run out, or its brake would have to catch it.
+  // A gateway that has lost one node keeps the other nodes going, but no command reaches them any more. So
+  // this is the last chance to stop the motor. It stops with power, because without power it would run out,
+  // or its brake would have to catch it. The drive gets no other order together with the quick stop.
   if (device && TheBus.PendingError().code != 0) {
     ChangeControl(0, control::noQuickStop | control::start | control::resetFault);
   }
@@ -83,6 +89,7 @@ void ServoDrive::Unload() {
 
 void ServoDrive::ResetFaultAtStart() {
   constexpr int lookEveryMs = 5;
+  // The fault is reset by the rising edge of this bit.
   Write(object::controlWord, control::resetFault);
   const std::int64_t end = plat::ticks_ms() + longestResetMs;
   constexpr unsigned troubles = status::fault | status::error;
@@ -104,14 +111,17 @@ void ServoDrive::Process() {
   if (Logs(logWords)) LogChanges();
   KeepEncoderRefresh();
   FollowResetRequest();
+  // OrderMode needs to know whether the drive has ever shown the mode, so this is noted in each cycle.
   wasModeShown_ = wasModeShown_ || IsModeShown();
   if (isSwitchingOff_) return WaitForPowerOff();
   if (GetPhase() != Phase::idle) return axis_.fault != 0 ? EndByFault() : Step();
-  if (IsResettingFault()) {
+  if (ResetFaultIfDue()) {
+    // After an error that is no fault, the idle axis keeps its power during the reset.
     if (axis_.fault == 0) KeepIdlePower();
     return;
   }
-  // NextRequest is called even while the axis `waits`, as it also ends requests that were withdrawn.
+  // While the word `waits` is set no request may begin. NextRequest is called nevertheless, because it also
+  // ends the requests that were withdrawn.
   const std::optional<Request> next = NextRequest(0);
   const bool begins = next && axis_.waits == 0 && !RefuseIfHalted(*next);
   begins ? Begin(*next) : KeepIdlePower();
@@ -127,7 +137,7 @@ bool ServoDrive::NeedsReset() const {
 }
 
 bool ServoDrive::HasStoppedItself() const {
-  // The drive has power, and shows a quick stop that nobody has ordered.
+  // The drive has power, and shows a quick stop that the program has not ordered.
   return Shows(status::enabled) && !Shows(status::noQuickStop) && (Control() & control::noQuickStop) != 0;
 }
 
@@ -136,17 +146,20 @@ void ServoDrive::FollowResetRequest() {
     isResetDue_ = true;
     soundTime_.Reset();
   }
-  // An emergency message can come before the status that shows its fault.
+  // The reset may be the answer to an emergency message, and that can come before the status that shows the
+  // fault. So the drive has to look sound for a while before the reset is forgotten.
   if (isResetDue_ && soundTime_.TickIfEnabled(!NeedsReset(), longestDelayMs)) isResetDue_ = false;
 }
 
-bool ServoDrive::IsResettingFault() {
+bool ServoDrive::ResetFaultIfDue() {
   if ((Control() & control::resetFault) == 0) {
     if (!isResetDue_ || !NeedsReset()) return false;
-    // Without a fault the drive keeps its power: the axis may hold a height.
+    // A drive with a fault gets no power during the reset. After any other error it keeps its power, because
+    // the axis may hold a height.
     axis_.fault != 0 ? SetControl(control::resetFault) : ChangeControl(control::resetFault);
     resetTime_.Start();
   }
+  // The reset goes on until the drive shows that it has worked, or until its time is over.
   isResetDue_ = false;
   if (NeedsReset() && resetTime_.ElapsedMs() < longestResetMs) return true;
   ChangeControl(0, control::resetFault);
@@ -154,9 +167,11 @@ bool ServoDrive::IsResettingFault() {
 }
 
 bool ServoDrive::RefuseIfHalted(const Request& request) {
+  // A jog or torque is held: it lasts until its request is withdrawn.
   const bool isHeld = request.motion == TWFmotion::jog || request.motion == TWFmotion::torque;
   if (axis_.halt == 0 || (!isHeld && request.motion != TWFmotion::move)) return false;
-  // Only for a move: tasks repeat a jog or torque in every cycle, and each would raise the error.
+  // Only a move raises the error. Tasks repeat a held request in every cycle, and each would raise the error
+  // again.
   if (!isHeld) SetError(errorDriverHalted);
   Finish(0, request.ticket, errorDriverHalted);
   return true;
@@ -165,6 +180,7 @@ bool ServoDrive::RefuseIfHalted(const Request& request) {
 void ServoDrive::LogChanges() {
   const auto hasChanged = [](auto& logged, auto now) { return std::exchange(logged, now) != now; };
   const std::int32_t shownMode = Received(make_.received.mode);
+  // An unknown mode is logged like modeNone.
   const int mode = shownMode < modeCount ? shownMode : modeNone;
   const BitNames& names = make_.bitNames[mode];
   if (hasChanged(logged_.status, StatusWord())) LogStatus(names);
@@ -182,23 +198,27 @@ void ServoDrive::KeepEncoderRefresh() {
 
 bool ServoDrive::OrderMode(Mode mode) {
   constexpr int longestWaitMs = 1000, restMs = 500;
-  const bool mayStillShow = !wasModeShown_ && modeWait_.ElapsedMs() < longestWaitMs;
-  if (mode == orderedMode_ && (mayStillShow || IsModeShown())) return true;
-  // Until the drive has shown the mode that was ordered last, it may show the mode before.
-  if (mayStillShow) return false;
+  // The drive has not shown the mode that was ordered last, but still has time for that.
+  const bool isModeAwaited = !wasModeShown_ && modeWait_.ElapsedMs() < longestWaitMs;
+  if (mode == orderedMode_ && (isModeAwaited || IsModeShown())) return true;
+  // Until the drive shows the mode that was ordered last, it shows an older one, which could pass for the
+  // answer to a new order.
+  if (isModeAwaited) return false;
   if (make_.ordersModeByObject) {
-    // A drive whose motor still turns refuses another mode, so it is not asked in every cycle.
+    // A drive whose motor still turns refuses another mode. So after a refusal it is left alone for a while.
     if (isModeRefused_ && modeWait_.ElapsedMs() < restMs) return false;
     modeWait_.Start();
     const bool hadError = TheBus.PendingError().code != 0;
     isModeRefused_ = !Write(object::mode, mode);
-    // A refusal is no error yet: the drive may take the next order.
+    // A refusal is no error yet, because the drive may take the next order. But an error that was pending
+    // before stays.
     if (isModeRefused_ && !hadError) TheBus.DropError(accSdoWriteFailed, device->node);
     if (isModeRefused_) return false;
   } else {
     Send(make_.sent.mode, mode);
   }
   orderedMode_ = mode;
+  // After modeNone another mode may be ordered at once.
   wasModeShown_ = mode == modeNone;
   modeWait_.Start();
   return true;
@@ -211,6 +231,7 @@ void ServoDrive::ReportRefusedMode() {
 // Power
 
 void ServoDrive::SetControl(unsigned word) {
+  // A change of one of these bits switches the drive's power on or off.
   constexpr unsigned power = control::switchOn | control::enableOperation;
   if (((word ^ Control()) & power) != 0) {
     powerOrder_.Start();
@@ -220,16 +241,20 @@ void ServoDrive::SetControl(unsigned word) {
 }
 
 void ServoDrive::KeepIdlePower() {
+  // An idle axis has no motion that an axis reset could stop, so the reset is forgotten.
   axis_.resetRequest = 0;
   const bool wantsPower = axis_.power != 0;
   if (powerOffDelay_.TickIfEnabled(!wantsPower, powerTimeout_)) {
     if (OrdersPower()) Log(logFaults, "disable power");
+    // If an error is just being reset, the bit for the reset stays.
     return SwitchOff(Control() & control::resetFault);
   }
-  // A halt takes the power away without the delay `powerTimeout_`: an emergency soon cuts the torque, and a
-  // drive that still has power makes a fault of that.
+  // A halt takes the power away without the delay "PowerTimeout". After an emergency the torque is soon cut,
+  // and a drive that still has power then raises a fault.
   const bool mustLosePower = axis_.halt != 0 && OrdersPower();
+  // Without the command Power the drive now either waits for the end of its delay or is off.
   if (!wantsPower && !mustLosePower) return;
+  // A drive with a fault gets no power, whatever the command says.
   if (axis_.fault != 0) return SetControl(control::off);
   if (mustLosePower) return SwitchOff(HaltedControl());
   const unsigned reset = Control() & control::resetFault;
@@ -242,17 +267,18 @@ bool ServoDrive::ShowsPower() const {
 
 void ServoDrive::SwitchOff(unsigned control) {
   hadPower_ = ShowsPower();
-  // The end of a motion may already have begun to switch the drive off.
+  // The end of a motion may already have called this function. Then the drive is still being switched off.
   isSwitchingOff_ = isSwitchingOff_ || hadPower_ || OrdersPower();
   SetControl(control);
   powerOffWait_.Start();
 }
 
 void ServoDrive::WaitForPowerOff() {
-  // No motion runs that an axis reset could stop, so it is forgotten. If a request waits, the reset is meant
-  // for that.
+  // No motion is under way that an axis reset could stop, so the reset is forgotten. But when a request
+  // already waits, the reset is meant for that request.
   if (!NextRequest(0)) axis_.resetRequest = 0;
-  // A drive that was just powering up may show its power only now.
+  // A drive that showed no power when it was switched off may just have been powering up, and show its power
+  // only now. So it is watched for a while.
   if (!ShowsPower() && (hadPower_ || powerOffWait_.ElapsedMs() >= longestDelayMs)) {
     isSwitchingOff_ = false;
     isPowerOrderShown_ = true;
@@ -267,15 +293,18 @@ void ServoDrive::WaitForPowerOff() {
 void ServoDrive::Begin(const Request& request) {
   request_ = request;
   const bool isToTheLimit = IsJogPosition() && HasSoftwareLimits() && axis_.refDone != 0;
+  // Without a state for its beginning, this make of drive cannot do the motion.
   if (!Enter(isToTheLimit ? TWFmotion::move : request.motion, Phase::init)) return Refuse(0, request);
   if (CurrentMotion() == TWFmotion::home) TakeHomePosition();
   if (CurrentMotion() == TWFmotion::move) TakeGoal();
   givenSetPoints_ = 0;
   isModeRefused_ = false;
+  // The drive may still show its answer to an order from before this motion. IsPowerNew allows for that.
   hadNewPowerOrder_ = !isPowerOrderShown_ && powerOrder_.ElapsedMs() < longestDelayMs;
   sinceProgress_.Start();
+  // A search for the home switch does not begin during a halt.
   if (CurrentMotion() == TWFmotion::home && MustHomingStop()) return EndHalted();
-  // A drive with a fault gets no orders.
+  // A drive with a fault gets no orders. The next cycle ends the motion.
   if (axis_.fault == 0) Step();
 }
 
@@ -306,9 +335,10 @@ bool ServoDrive::HaltIfAsked() {
 }
 
 void ServoDrive::StepHalt() {
-  // A jog or torque that is asked for again meanwhile is halted with it.
+  // A jog or torque that is requested again during the halt is halted together with this one.
   if (request_.motion != TWFmotion::move) TakeOver(0, request_);
-  // A drive that meets a limit switch while it slows down stops by itself, and never shows the halt as done.
+  // A drive that meets a limit switch while it slows down stops by itself. It never shows the halt as done,
+  // so the motion then ends when the motor stands.
   if (!Shows(status::error) || !HasStoppedItself()) {
     if (HasHalted()) return EndHalted();
   } else if (IsSpeedNew() && Creeps()) {
@@ -320,33 +350,35 @@ void ServoDrive::StepHalt() {
 
 void ServoDrive::EndHalted() {
   Log(logProgress, "Halt done!");
-  // An axis reset may be no more than the answer to an error, which was then raised before.
-  const bool isRaised = IsAbandoned() || axis_.errorCode != 0;
-  isRaised ? End(IsAbandoned() ? 0 : errorDriverHalted) : Fail(errorDriverHalted);
-  // The next motion waits until the power is off: a drive that got it back before it noticed would take up
-  // what was halted.
+  // A motion that was withdrawn raises no error. Nor does an axis that already has one: the axis reset may
+  // just be the answer to that error.
+  const bool endsQuietly = IsMotionWithdrawn() || axis_.errorCode != 0;
+  endsQuietly ? End(IsMotionWithdrawn() ? 0 : errorDriverHalted) : Fail(errorDriverHalted);
+  // The next motion waits until the drive shows that its power is off. A drive that got its power back before
+  // it noticed the loss would go on with the halted motion.
   SwitchOff(HaltedControl());
 }
 
 void ServoDrive::FollowWithdrawal() {
-  // A newer request that was not taken over was abandoned together with this one.
+  // This also looks at a newer request that the motion has not taken over: whoever withdraws that one means
+  // this motion, too.
   if (!CurrentRequest(0, request_.motion).on) request_.on = false;
 }
 
 void ServoDrive::NoteStopSpeed() {
-  // The first speed counts: a fault may come while the motor slows down for a halt.
+  // The first speed counts, because a fault may come while the motor already slows down for a halt.
   if (GetPhase() != Phase::idle && axis_.stopSpeed == 0) axis_.stopSpeed = SpeedUnderWay();
 }
 
 std::int32_t ServoDrive::SpeedUnderWay() {
   if (IsSpeedNew()) return axis_.speed;
   if (CurrentMotion() == TWFmotion::home) {
-    // Before the phase `waitStart` the drive only powers up.
+    // In the phases before `waitStart` the drive only powers up.
     const bool searches = GetPhase() >= Phase::waitStart && !homePosition_;
     return searches ? ToDrive(std::max<std::int32_t>(axis_.homeValue1, axis_.homeValue2)) : 0;
   }
   if (CurrentMotion() != TWFmotion::move) return Sent(make_.sent.targetVelocity);
-  // With a fault the drive's "target reached" says nothing.
+  // While the drive has a fault, its "target reached" does not mean that the motor has arrived.
   const bool hasArrived = GetPhase() == Phase::run && axis_.fault == 0 && HasArrived();
   return givenSetPoints_ == 0 || hasArrived ? 0 : Sent(make_.sent.profileVelocity);
 }
@@ -367,12 +399,13 @@ void ServoDrive::LimitStop(TWFdriverError error) {
 }
 
 void ServoDrive::LimitPowerUp(TWFdriverError error) {
-  // An open cover may have cut the torque. A homing on the spot turns nothing, so it waits until the torque
-  // is back, unless a motion is requested: that would wait behind it, and then begin by itself.
+  // An open cover may have cut the torque. A homing on the spot turns nothing, so it may wait until the
+  // torque is back: its time begins anew. But it does not wait when another motion is requested. That motion
+  // would wait behind the homing, and then begin by itself.
   const bool isOnTheSpot = CurrentMotion() == TWFmotion::home && homePosition_;
   const bool hasNoTorque = Shows(status::voltage) && !Shows(status::ready);
-  const bool isAwaited = IsJogging(0) || IsMoving(0);
-  if (isOnTheSpot && request_.on && hasNoTorque && !isAwaited) sinceProgress_.Start();
+  const bool isMotionWaiting = IsJogging(0) || IsMoving(0);
+  if (isOnTheSpot && request_.on && hasNoTorque && !isMotionWaiting) sinceProgress_.Start();
   if (sinceProgress_.ElapsedMs() < longestPowerUp) return;
   ReportRefusedMode();
   GiveUp(error);
@@ -394,8 +427,10 @@ void ServoDrive::FailByFault(const char* label) {
 }
 
 void ServoDrive::EndByFault() {
+  // A jog or torque that was requested again since ends together with this one.
   if (request_.motion == TWFmotion::jog || request_.motion == TWFmotion::torque) TakeOver(0, request_);
-  // Tasks repeat their requests in every cycle, so the log says nothing of a motion that never began.
+  // Tasks repeat their requests in every cycle. So a motion that has not really begun ends without the log
+  // lines of the phase `end`.
   if (GetPhase() == Phase::init) {
     End(errorDriverFault);
   } else {
@@ -418,7 +453,8 @@ void ServoDrive::End(int code) {
   OnEnd(motion);
   axis_.resetRequest = 0;
   axis_.stopSpeed = 0;
+  // The delay "PowerTimeout", after which an idle axis loses its power, begins anew.
   powerOffDelay_.Reset();
-  state_.Go(0);
+  state_.Go(0);  // idle
   Finish(0, request_.ticket, code);
 }

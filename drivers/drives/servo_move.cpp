@@ -1,4 +1,5 @@
-// The moves of a servo drive, as far as the makes agree: where to go, and which newer request changes that.
+// The moves of a servo drive, as far as the makes do them alike: where a move goes, and which newer request
+// changes that.
 
 #include <algorithm>
 #include <cstdlib>
@@ -14,14 +15,18 @@ void ServoDrive::StepPositioning() {
     case Phase::haltWait:
       return StepHalt();
     case Phase::end:
+      // The position comes with the status. The drive is asked for both once more, so that the axis has the
+      // position at which the move has ended.
       device->RequestPDO(make_.received.status.pdo);
       return End();
     case Phase::init:
       StepMove();
+      // Whoever waits for a jog is let go when the jog begins.
       if (IsJogPosition() && GetPhase() != Phase::idle) Signal(0, request_.ticket);
       return;
     case Phase::quickStopAck:
     case Phase::quickStopWait:
+      // A quick stop takes no newer request over. Such a request is the next motion.
       return StepMove();
     default:
       break;
@@ -29,8 +34,10 @@ void ServoDrive::StepPositioning() {
   IsJogPosition() ? FollowJogPosition() : FollowWithdrawal();
   FollowMoveRequest();
   const bool isUnderWay = GetPhase() == Phase::waitStart || GetPhase() == Phase::run;
+  // Before the drive has a set-point the motor stands, so a release or halt ends the motion at once.
   if (!isUnderWay && IsReleased()) return Go(Phase::end);
   if (!isUnderWay && IsHaltAsked()) return EndHalted();
+  // In the phase `run` StepMove begins a halt by itself.
   if (GetPhase() == Phase::waitStart && HaltIfAsked()) return;
   StepMove();
 }
@@ -51,7 +58,7 @@ void ServoDrive::TakeGoal() {
 void ServoDrive::FollowJogPosition() {
   const Request now = CurrentRequest(0, TWFmotion::jog);
   if (now.on && (axis_.jogDirection != directionReverse) != isForward_) {
-    // A jog the other way is the next motion, and ends this one.
+    // A jog in the other direction is the next motion. This one ends as if it had been released.
     request_.on = false;
     return;
   }
@@ -59,16 +66,20 @@ void ServoDrive::FollowJogPosition() {
   if (request_.on) Signal(0, request_.ticket);
 }
 
-/// Gives this motion the goal of a newer move, if it can take that over. Any other move waits for its end.
+/// Gives the motion under way the goal of a newer move, if the two go together. Any other move waits until
+/// the motion has ended.
 void ServoDrive::FollowMoveRequest() {
+  // A move that has to be refused is not taken over either. It fails when its turn comes.
   const Request move = CurrentRequest(0, TWFmotion::move);
   if (!move.on || move.ticket == request_.ticket || RefusalOf(move)) return;
   if (IsJogPosition()) {
+    // A requested homing has the higher rank, so the move has to wait for it.
     if (move.mode != moveAbsolute || IsRequested(0, TWFmotion::home)) return;
+    // The jog ends, and the motor goes on to the target of the move.
     Finish(0, request_.ticket);
   } else if (isMoveSignalled_ && move.mode != moveAbsolute && goal_ == Goal{move.target, true}) {
-    // The caller of the move under way has gone on, so this is no repetition but one more step of the same
-    // length.
+    // Whoever has waited for the move under way has been let go. So an equal request is no repetition, but
+    // one more step of the same length.
     return;
   }
   request_ = move;
@@ -89,6 +100,7 @@ bool ServoDrive::AdmitMove(LogLevel samePositionLevel) {
     Fail(*refusal);
     return false;
   }
+  // Only a relative move by 0 ends at once. An absolute move to the present position is carried out.
   if (goal_ != Goal{0, true}) return true;
   Go(Phase::end);
   Log(samePositionLevel, "Move RELATIVE on same position");
@@ -126,8 +138,10 @@ bool ServoDrive::IsGoalTaken(const char* label, bool logsLabel) {
     LimitAcknowledge(label, logsLabel);
     return false;
   }
+  // The drive has answered, so the next step of the handshake gets the full time.
   state_.ResetTimer();
   if (!isGiven) {
+    // The first set-point of a move always takes effect at once.
     GiveSetPoint(givenSetPoints_ == 0 || hasImmediateSetPoints_);
     return false;
   }
@@ -138,9 +152,10 @@ bool ServoDrive::IsGoalTaken(const char* label, bool logsLabel) {
 
 void ServoDrive::NoteTakenGoal() {
   hasLeftTarget_ = !Shows(status::targetReached);
-  // A drive that is under way may count a relative way from its place, or from the target before.
+  // A drive that gets a second set-point is under way. It may count a relative distance from the motor's
+  // place, or from the target before.
   const bool isKnown = !sentGoal_.isRelative || givenSetPoints_ == 1;
-  // Not from the present position: by now the motor may have turned for a while.
+  // The distance counts from where the set-point was given. By now the motor may have turned for a while.
   const std::int64_t origin = sentGoal_.isRelative ? origin_ : 0;
   destination_ = isKnown ? std::optional(origin + sentGoal_.target) : std::nullopt;
   lastProgress_ = axis_.position;
@@ -148,15 +163,16 @@ void ServoDrive::NoteTakenGoal() {
 }
 
 void ServoDrive::LimitAcknowledge(const char* label, bool logsLabel) {
-  constexpr int longestWaitMs = 1600, longestErrorMs = 500;
-  const bool isQueued = !hasImmediateSetPoints_ && (Control() & control::start) == 0;
-  if (isQueued) {
-    // The drive is free for this set-point when it has reached the one before.
+  constexpr int longestWaitMs = 1600, errorCountsAfterMs = 500;
+  const bool waitsForFormerGoal = !hasImmediateSetPoints_ && (Control() & control::start) == 0;
+  if (waitsForFormerGoal) {
+    // The drive is free for this set-point when it has reached the one before, which may take as long as a
+    // move.
     if (IsStuck()) FailByMoveTimeout();
   } else if (HasLasted(longestWaitMs)) {
     Log(logFaults, "Move Begin Timeout!");
     Fail(errorMoveNotStarted);
-  } else if (Shows(status::error) && HasLasted(longestErrorMs)) {
+  } else if (Shows(status::error) && HasLasted(errorCountsAfterMs)) {
     if (logsLabel) Log(logFaults, "%s", label);
     FailByFault(label);
   }
@@ -166,7 +182,8 @@ bool ServoDrive::IsStuck() {
   const Scaling scaling = GetScaling();
   const std::int32_t position = axis_.position;
   const std::int64_t way = std::abs(std::int64_t{position} - lastProgress_);
-  if (way * scaling.revolutions >= scaling.units) {
+  const bool hasMadeRevolution = way * scaling.revolutions >= scaling.units;
+  if (hasMadeRevolution) {
     lastProgress_ = position;
     sinceProgress_.Start();
   }
@@ -179,17 +196,19 @@ void ServoDrive::FailByMoveTimeout() {
 }
 
 void ServoDrive::DropSetPoint(bool hasFailed) {
-  // The drive takes the next set-point by this bit's rising edge.
+  // The drive takes a set-point at the rising edge of this bit, so the bit has to go off before the next.
   ChangeControl(0, control::start);
-  // Without power a blocked motor does not go on to the target of a failed move, and the drive takes no
-  // set-point that it was just given. A drive that stops by itself has dropped its set-point, and needs its
-  // power to stop.
+  // After a failure the drive may still have a target, or may just be taking one. Without power a motor that
+  // was blocked does not go on to that target when somebody frees it. But a drive that has stopped by itself
+  // has dropped its target, and needs its power to stop the motor.
   const bool hasArrived = GetPhase() == Phase::run && HasArrived();
   if (hasFailed && givenSetPoints_ != 0 && !hasArrived && !HasStoppedItself()) SwitchOff();
 }
 
 bool ServoDrive::HasArrived() {
-  // The drive may still show the end of the motion before when it has taken the goal.
+  // When the drive has taken a goal, it may still show that it has reached the one before. So "target
+  // reached" counts only after the bit has been off, or in a new status. IsStatusNew is asked in each cycle,
+  // because its time begins with the first call.
   const bool isNew = IsStatusNew();
   if (!Shows(status::targetReached)) {
     hasLeftTarget_ = true;
@@ -202,9 +221,12 @@ bool ServoDrive::HasArrived() {
 bool ServoDrive::IsAstray() {
   constexpr int longestSettlingMs = 500, longestStartMs = 2500, partsOfRevolution = 20;
   const Scaling scaling = GetScaling();
+  // The position comes in two kinds of message, and the last of either may be old. So the nearer one counts.
   const std::int64_t miss = std::min(DistanceTo(StatusPosition()), DistanceTo(axis_.position));
-  if (miss * partsOfRevolution * scaling.revolutions <= scaling.units) return false;
-  // A drive that has not moved at all may be lost. It gets more time, so that its bus tells of that first.
+  const bool isAtTarget = miss * partsOfRevolution * scaling.revolutions <= scaling.units;
+  if (isAtTarget) return false;
+  // A drive that has never left its former target may be lost from its bus. It gets more time, so that the
+  // bus reports the loss first.
   if (astray_.Tick(hasLeftTarget_ ? longestSettlingMs : longestStartMs)) {
     Log(logFaults, "Move TARGET but position is off by %lld", static_cast<long long>(miss));
     Fail(errorMoveTimeout);
