@@ -2,6 +2,7 @@
 
 namespace {
 
+/// The memory that the bodies of all requests together may take: 256 MiB.
 constinit TWFhttpRoom roomForBodies(256 << 20);
 
 }  // namespace

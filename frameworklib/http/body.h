@@ -7,14 +7,19 @@
 
 #include "frameworklib/http/room.h"
 
-/// The body of one request, with its share of the memory that all bodies together may take. Any thread.
+/// The body of one request. All bodies together may take only a certain amount of memory, and this object
+/// holds its share of that amount until it is destroyed. Any thread may use it.
 class TWFhttpBody {
-  TWFhttpRoom::Share share_;  ///< first, so that it goes last
+  /// Declared before the bytes, so that the share is given back only after their memory is free.
+  TWFhttpRoom::Share share_;
 
  public:
   explicit TWFhttpBody(TWFhttpRoom::Share share) : share_(std::move(share)) {}
-  /// Makes room for `size` bytes that will be held `copies` times. Null when other bodies leave too little.
+  /// Returns an empty body with a share for `size` bytes. Returns null when other bodies leave too little
+  /// memory. `copies` tells how often the program will hold these bytes at the same time. `hasLogin` tells
+  /// whether the client has logged in, because half of the memory is kept for such clients.
   [[nodiscard]] static std::unique_ptr<TWFhttpBody> Make(std::size_t size, std::size_t copies, bool hasLogin);
 
+  /// The body as the client has sent it.
   std::string bytes;
 };

@@ -18,21 +18,26 @@
 
 namespace {
 
-/// Further followers of the event stream count as idle, or they could take every place.
+/// How many connections may follow the event stream without being ended to make room for others. Any further
+/// one counts as idle. Otherwise such connections could take all places of the server.
 constexpr std::size_t mostKeptSubscribers = 100;
-/// How much of a file is read at once. Each connection may hold one such piece.
+/// How many bytes of a file are read at once. Each connection that sends a file holds so much memory.
 constexpr std::uint64_t filePiece = 64 * 1024;
+/// How many bytes of a reply's body are sent together with the header.
 constexpr std::size_t sentWithHeader = 32 * 1024;
 constexpr std::string_view unauthorised = "401: Unauthorized";
 
-/// A value that pages made, possibly of what a client sent: it must not begin another header line.
+/// Returns the text without its control characters, as the value of a header line. The text may hold what a
+/// client has sent, and a line break in it would begin another header line.
 std::string HeaderValue(std::string_view text) {
   std::string value(text);
   std::erase_if(value, [](char c) { return (c >= 0 && c < ' ') || c == 0x7f; });
   return value;
 }
 
-/// The level that a path needs whatever its resource says. The event stream tells what "/json/" tells.
+/// Returns the access level that a path needs at least, whatever its resource says. The event stream "/sse"
+/// needs the same level as the data under "/json/", because it tells the same. A parameter can open all of
+/// them to everybody.
 int LevelOfPath(std::string_view path) {
   const bool isData = path.starts_with("/xml/") || path.starts_with("/json/") || path == "/sse";
   return isData && TheApp->xmlAuthDisabled == 0 ? levelUser : levelNone;
@@ -40,6 +45,7 @@ int LevelOfPath(std::string_view path) {
 
 }  // namespace
 
+// The copy for one connection gets the rule that the listener has at this moment.
 TWFhttp::TWFhttp(const TWFhttp& listener)
     : TWFsocket(listener), prefix_(listener.prefix_), forward_(listener.forward_.get()) {}
 
@@ -47,16 +53,20 @@ std::unique_ptr<TWFsocket> TWFhttp::Clone() const {
   return std::unique_ptr<TWFhttp>(new TWFhttp(*this));
 }
 
+// Ends everything that the connection can be waiting for: its client, the other web server, or, on the
+// sender's thread, the next event.
 void TWFhttp::Interrupt() {
   TWFsocket::Interrupt();
   relay_.Interrupt();
   SSE_WakeSender();
 }
 
+// Sends the event stream until the server is closed.
 void TWFhttp::RunAlways() {
   SSE_RunSender([this] { return IsStopping(); });
 }
 
+// A connection counts as idle while it waits for its client to begin the next request.
 std::optional<TWFsocket::Use> TWFhttp::CurrentUse() const {
   if (keepsItsPlace_) return std::nullopt;
   if (const auto since = reader_.IdleSince()) return Use{Use::Kind::idle, *since};
@@ -68,28 +78,34 @@ void TWFhttp::SessionEnd() {
 }
 
 void TWFhttp::Session() {
-  // A client that vanished without a word would otherwise keep its thread for ever.
+  // A client that has vanished without a word would otherwise keep its thread for ever, because the wait for
+  // the next request has no time-out.
   if (!SetKeepAlive(true)) return;
   SetNoDelay(true);
   SetSendTimeout(stallTimeoutMs);
 
   const auto forward = forward_.get();
+  // With this setting every client may do what an account of the lowest level may.
   const bool isOpenToUsers = TheApp->httpAuthDisabled != 0;
   TWFhttpRequest request;
   bool isForwarded = false;
+  // Called for each request when its header has arrived, but not its body.
   const auto onHeader = [&] {
     busySince_ = plat::ticks();
     request.client = this;
     isForwarded = forward && forward->Matches(request.path, prefix_);
-    // The other server has accounts of its own.
+    // The other server has accounts of its own, so the credentials are not checked here.
     if (!isForwarded && !request.CheckCredentials()) return false;
     hasLogin_ = request.accessLevel > levelNone;
     return true;
   };
   while (request.Read(reader_, onHeader)) {
-    const TWFmandate::Scope scope{TWFmandate()};  // whatever a command from the web has to wait for
+    // Each request has a mandate of this moment. So a stop also ends what the request has yet to begin, even
+    // when it first has to wait for its turn.
+    const TWFmandate::Scope scope{TWFmandate()};
     isHead_ = request.IsMethod("HEAD");
-    // A browser adds the login that it keeps even to what a foreign page sends here.
+    // A browser adds the login that it keeps for this server even to a request that a page of another site
+    // has made. Such a page must not use the login.
     if (HTTP_IsForeign(request)) request.DropLogin();
     if (isOpenToUsers) request.accessLevel = std::max(request.accessLevel, levelUser);
     if (!(isForwarded ? Forward(*forward, reader_.Copy()) : Answer(request))) return;
@@ -104,25 +120,31 @@ bool TWFhttp::Forward(const TWFhttpForward& rule, std::string_view request) {
 
 bool TWFhttp::Answer(const TWFhttpRequest& request) {
   if (request.isCors && request.IsMethod("OPTIONS")) return SendPreflight(request);
+  // Each request for "/sse" subscribes the connection anew, so that it gets all texts once more. Only the
+  // connection that has subscribed last of all gets the answer of an ordinary path.
   if (request.path == "/sse" && !SSE_IsNewest(*this)) return Subscribe(request);
   return AnswerFromResources(request);
 }
 
 bool TWFhttp::AnswerFromResources(const TWFhttpRequest& request) {
-  // The last character of the prefix is the first of the path.
+  // The resources' paths begin with a slash. So the prefix is cut off, but for its last character: with the
+  // prefix "/a/" the path "/a/info" becomes "/info".
   const std::size_t begin = std::min(std::max<std::size_t>(prefix_.size(), 1) - 1, request.path.size());
   const std::string_view path = std::string_view(request.path).substr(begin);
 
   for (const auto& table : HTTP_ResourceTables()) {
     for (const TWFhttpEntry& entry : table) {
       if (!MatchResource(path, entry)) continue;
+      // A page of another site must not change anything here, not even with the login that the browser adds.
       if (entry.resource->ChangesSomething(request) && HTTP_IsCausedByForeignPage(request))
         return SendForbidden();
       const int level = std::max(entry.resource->RequiredLevel(), LevelOfPath(path));
       if (request.accessLevel < level) return SendUnauthorised(request);
       const TWFhttpReply reply = entry.resource->Invoke(request);
+      // The resource leaves this request to the next one that matches.
       if (reply.result == TWFhttpResult::declined) continue;
       const bool goesOn = SendReplyOf(reply, request);
+      // Some work has to wait until the reply is sent, such as the end of the program.
       if (reply.afterwards) reply.afterwards();
       return goesOn;
     }
@@ -142,13 +164,16 @@ bool TWFhttp::SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& reque
     case TWFhttpResult::crowded:
       return SendStatus("503 Service Unavailable", "503: Service unavailable", "Retry-After: 10\r\n");
     case TWFhttpResult::calledOff:
+      // The client has gone, or the server is being closed. So nobody needs a reply.
       return false;
     case TWFhttpResult::failed:
+      // The resource has broken off because the server is being closed. That is no error.
       if (IsStopping()) return false;
       TWFlogger::Printf(channel(), "HTTP thread failure (TWF_HTTP_ERROR)! '%s'",
                         HTTP_UrlEncodePath(request.path).c_str());
       static_cast<void>(SendStatus("500 Internal Server Error", "500: Internal server error"));
       return false;
+    // `declined` does not get here, so only `done` is left.
     default:
       break;
   }
@@ -159,6 +184,7 @@ bool TWFhttp::SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& reque
     lines += fmt::format("Content-Disposition: {}\r\n", HeaderValue(reply.disposition));
   }
   lines += fmt::format("Access-Control-Allow-Origin: {}\r\n", HTTP_PermittedOrigin(request));
+  // The browser forgets the login together with its cookies. The other lines keep it from storing this reply.
   if (request.path.starts_with("/access_logout")) {
     lines +=
         "Clear-Site-Data: \"cookies\"\r\n"
@@ -171,6 +197,7 @@ bool TWFhttp::SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& reque
 
 bool TWFhttp::SendPreflight(const TWFhttpRequest& request) {
   const std::string_view origin = HTTP_PermittedOrigin(request);
+  // Without a permitted origin the browser does not send the request itself.
   if (origin.empty()) return SendReply({}, "Allow: GET, POST, DELETE\r\n");
   return SendReply({}, fmt::format("Allow: GET, POST, DELETE\r\n"
                                    "Access-Control-Allow-Origin: {}\r\n"
@@ -200,11 +227,12 @@ bool TWFhttp::Subscribe(const TWFhttpRequest& request) {
 // Replies
 
 bool TWFhttp::Send(std::string_view header, std::string_view body) {
-  // The body's beginning goes with the header, so that a small reply costs one packet. The rest is not
-  // copied.
+  // The beginning of the body is sent with the header, so that a small reply takes only one packet. The rest
+  // of a large body is sent from where it lies, without another copy.
   const std::string_view sent = isHead_ ? std::string_view() : body;
   const std::string_view beginning = sent.substr(0, sentWithHeader), rest = sent.substr(beginning.size());
   if (WriteText(std::string(header).append(beginning)) && (rest.empty() || WriteText(rest))) return true;
+  // The log shows 1 for a reply without a body, and 2 for one with a body.
   TWFlogger::Printf(0, "HTTP: write error (%d)", body.empty() ? 1 : 2);
   return false;
 }
@@ -250,6 +278,7 @@ bool TWFhttp::SendFile(std::string_view path) {
 }
 
 bool TWFhttp::SendAttachment(const std::string& path, std::string_view name) {
+  // The name stands between double quotes in the header.
   std::string fileName = HeaderValue(name);
   std::erase(fileName, '"');
   return SendContentOf(path, HTTP_UrlEncodePath(path),
@@ -268,10 +297,12 @@ bool TWFhttp::SendContentOf(const std::string& path, const std::string& shownNam
 
   std::string header = fmt::format("HTTP/1.1 200 OK\r\nContent-Length: {}\r\n{}\r\n", size, lines);
   std::string piece;
+  // The first piece is sent together with the header. A HEAD request gets the header alone.
   std::uint64_t rest = isHead_ ? 0 : size;
   do {
     piece.resize(std::min(rest, filePiece));
-    // If the file became shorter, the client would wait for more, so the connection ends.
+    // If the file has become shorter, the rest is missing. The client would wait for it, so the connection
+    // has to end.
     if (!file.read(piece.data(), static_cast<std::streamsize>(piece.size()))) return false;
     if (!Send(std::exchange(header, {}), piece)) return false;
     rest -= piece.size();

@@ -14,14 +14,16 @@
 #include "platform/clock.h"
 #include "platform/threads/shared.h"
 
-/// The listener of the web server, and each of its connections, which is a copy of it with a thread of its
-/// own.
+/// The web server. One object is the listener. Each connection is a copy of the listener, and has a thread of
+/// its own.
 class TWFhttp : public TWFsocket {
  public:
+  /// `prefix` is the beginning of all paths that this server answers. In this program it is "/".
   explicit TWFhttp(std::string_view prefix) : prefix_(prefix) {}
   ~TWFhttp() override { Close(); }
 
-  /// Has all connections that begin from now on pass requests on by the rule.
+  /// Has requests that match the rule passed on to another web server. Connections that are already open keep
+  /// the rule that they began with.
   void SetForward(TWFhttpForward rule) { forward_.set(std::move(rule)); }
 
   void Interrupt() override;
@@ -34,46 +36,65 @@ class TWFhttp : public TWFsocket {
   [[nodiscard]] std::optional<Use> CurrentUse() const override;
 
  private:
-  /// How long a client may neither take its reply nor go on with its request.
+  /// Milliseconds after which a connection is ended because its client neither takes the reply nor goes on
+  /// with its request.
   static constexpr int stallTimeoutMs = 30'000;
 
   TWFhttp(const TWFhttp& listener);
 
-  // Each answers the request and returns false when the connection is to end.
+  // The next functions answer a request, or send the answer. They return false when the connection has to
+  // end.
+
+  /// Has another web server answer. `request` is the whole request as it came in.
   [[nodiscard]] bool Forward(const TWFhttpForward& rule, std::string_view request);
+  /// Answers a request that no other web server answers.
   [[nodiscard]] bool Answer(const TWFhttpRequest& request);
+  /// Has the resource answer that is registered for the path. Without such a resource, the answer is a file.
   [[nodiscard]] bool AnswerFromResources(const TWFhttpRequest& request);
+  /// Sends what a resource has answered.
   [[nodiscard]] bool SendReplyOf(const TWFhttpReply& reply, const TWFhttpRequest& request);
+  /// Answers a browser that asks whether a page of another site may send requests here.
   [[nodiscard]] bool SendPreflight(const TWFhttpRequest& request);
+  /// Begins to send the event stream over this connection.
   [[nodiscard]] bool Subscribe(const TWFhttpRequest& request);
 
-  /// Sends 200 with the body. `lines`: further lines of the header, each with its end.
+  // Each of the next functions sends a reply, and returns false when that has failed. `lines` are further
+  // lines of the header, each with its line break.
+
+  /// Sends a reply with the status 200 and this body.
   [[nodiscard]] bool SendReply(std::string_view body, std::string_view lines);
+  /// Sends a file that the browser saves under `name`.
   [[nodiscard]] bool SendAttachment(const std::string& path, std::string_view name);
-  /// As SendReply, with the content of a file; false also when the file became shorter meanwhile.
-  /// `shownName`: for the log, should the file be missing.
+  /// Sends a reply with the status 200 and the content of a file. Also returns false when the file has become
+  /// shorter meanwhile. `shownName` is the file's name for the log, which tells of a missing file.
   [[nodiscard]] bool SendContentOf(const std::string& path, const std::string& shownName,
                                    std::string_view lines);
+  /// Sends the file that a client has asked for by its path.
   [[nodiscard]] bool SendFile(std::string_view path);
-  /// `status`: "404 Not Found"; `html`: the message that the browser shows.
+  /// Sends a reply with a status such as "404 Not Found". `html` is the message that the browser shows.
   [[nodiscard]] bool SendStatus(std::string_view status, std::string_view html, std::string_view lines = {});
-  /// 401, and the browser asks for a login.
+  /// Sends the status 401, and has the browser ask its user for name and password. A request of a foreign
+  /// page gets the status 403 instead.
   [[nodiscard]] bool SendUnauthorised(const TWFhttpRequest& request);
-  /// 401 without asking.
+  /// Sends the status 401 without having the browser ask.
   [[nodiscard]] bool SendRefusal();
-  /// 403, for a foreign page: after any 401 a browser forgets the login that it keeps.
+  /// Sends the status 403. Foreign pages get it in place of a 401, because after any 401 a browser forgets
+  /// the login that it keeps for this server.
   [[nodiscard]] bool SendForbidden();
   [[nodiscard]] bool SendNotFound();
-  /// As SendNotFound, and the log names the file.
+  /// Sends the status 404, and names the missing file in the log.
   [[nodiscard]] bool SendMissing(const std::string& name);
+  /// Sends header and body. Leaves out the body when the client has asked for the header only.
   [[nodiscard]] bool Send(std::string_view header, std::string_view body);
 
   const std::string prefix_;
   plat::Guarded<std::optional<TWFhttpForward>> forward_;
   TWFhttpReader reader_{*this, stallTimeoutMs, forward_.get().has_value()};
   TWFhttpRelay relay_;
-  plat::Shared<std::int64_t> busySince_ = plat::ticks();  ///< of the present request
-  plat::Shared<bool> hasLogin_ = false;                   ///< that came with the last request
-  plat::Shared<bool> keepsItsPlace_ = false;  ///< it follows the event stream, and so is not idle when silent
-  bool isHead_ = false;                       ///< the present request wants no body
+  plat::Shared<std::int64_t> busySince_ = plat::ticks();  ///< when the header of the last request arrived
+  plat::Shared<bool> hasLogin_ = false;  ///< the last request came with a valid login of this server
+  /// The connection is one of the first that follow the event stream (see mostKeptSubscribers). So it is
+  /// never ended to make room for others, although its client sends nothing.
+  plat::Shared<bool> keepsItsPlace_ = false;
+  bool isHead_ = false;  ///< the present request is a HEAD, so its reply has no body
 };

@@ -13,12 +13,13 @@
 
 namespace {
 
-/// In the order in which they are searched.
+/// Returns the folders that hold the files of the web pages, in the order in which they are searched.
 std::array<std::string, 2> Folders() {
   return {"Http", SYS_JoinPath(TheApp->dataFolder, "Http")};
 }
 
-/// True for a path that leads neither out of its folder nor to another drive.
+/// Returns true for a path that leads neither out of its folder nor to another drive. Symbolic links are not
+/// looked at.
 bool IsPlainPath(std::string_view path) {
   const auto isForbidden = [](char c) { return c == '\\' || c == ':' || (c >= 0 && c < ' ') || c == 0x7f; };
   if (std::ranges::any_of(path, isForbidden)) return false;
@@ -37,6 +38,7 @@ TWFstaticFile HTTP_FindStaticFile(std::string_view path) {
   for (const std::string& root : Folders()) {
     file.shownName = root + HTTP_UrlEncodePath(path);
     const std::string name = root + std::string(path);
+    // `is_below` follows symbolic links, so no link can lead out of the folder either.
     if (!IsPlainPath(path) || !plat::file_exists(name) || !plat::is_below(name, root)) continue;
     file.path = name;
     break;

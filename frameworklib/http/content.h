@@ -4,17 +4,20 @@
 #include <string>
 #include <string_view>
 
-/// The files of the web pages: those of the folder "Http" in the working folder, else among the framework's
-/// data. Any thread may call.
+// The files that the web server sends or makes pages of. They lie in the folder "Http" of the working folder.
+// A file that is missing there is taken from the folder "Http" among the framework's data. Any thread may
+// call these functions.
 
-/// The content of a file of which a page is made; empty when there is none. The name is the page's, never the
-/// client's.
+/// Returns the content of the file `name`, for a page that sends it or includes it. Returns an empty text
+/// when there is no such file. `name` is not checked, so it must never come from a client.
 [[nodiscard]] std::string HTTP_LoadContent(std::string_view name);
 
+/// A file that a client has asked for.
 struct TWFstaticFile {
-  std::string shownName;            ///< for the log: in the last folder where it was looked for
-  std::string_view contentType;     ///< empty when the extension is not known
-  std::optional<std::string> path;  ///< none when it is missing or lies outside the two folders
+  std::string shownName;            ///< the name that the log shows when the file is missing
+  std::string_view contentType;     ///< empty when the file's extension is not known
+  std::optional<std::string> path;  ///< nothing when the file is missing or lies outside the two folders
 };
-/// For the server: the file that a client asks for. Its path counts up to the last '?'.
+/// Returns the file that a client asks for by `path`. The last '?' of the path, and what follows it, is left
+/// out.
 [[nodiscard]] TWFstaticFile HTTP_FindStaticFile(std::string_view path);

@@ -22,12 +22,17 @@ constexpr std::string_view channelNames[sseChannelCount] = {
     "HeadsStatus", "Media",   "log",        "BackupFiles",
 };
 
+/// Milliseconds without an event after which the browsers get a sign of life.
 constexpr std::int64_t keepAliveMs = 30'000;
+/// Milliseconds after which the sender goes on with work that it could not finish.
 constexpr int lookAgainMs = 20;
+/// How many bytes may wait for a browser that reads too slowly: 1 MiB. When more are left as the sender comes
+/// back to that browser, its connection is ended.
 constexpr std::size_t mostWaitingBytes = 1 << 20;
-constexpr std::int64_t notifyPeriod = plat::ticks_per_second / 10;
+/// The producer is asked for the same channel once in 100 ms at most. This is that time in ticks.
+constexpr std::int64_t askPeriod = plat::ticks_per_second / 10;
 
-/// One bit for each channel.
+/// A set of channels: one bit for each.
 using Channels = std::uint32_t;
 constexpr Channels allChannels = (Channels{1} << sseChannelCount) - 1;
 constexpr Channels Bit(int channel) {
@@ -37,53 +42,63 @@ constexpr bool IsChannel(int channel) {
   return channel >= 0 && channel < sseChannelCount;
 }
 
+/// A connection whose browser follows the stream.
 struct Subscriber {
   TWFsocket* connection = nullptr;
-  std::string waiting;  ///< what it has not taken yet
+  std::string waiting;  ///< the text that could not be sent to this browser yet
 };
 
+/// The state of the event stream, which all threads share.
 struct Stream {
+  /// The resource that publishes the texts. Null before the first subscription, and when no resource is
+  /// registered for "/sse".
   std::atomic<TWFhttpresource*> producer = nullptr;
-  std::array<std::atomic<std::int64_t>, sseChannelCount> notifiedAt{};  ///< in ticks; 0: never
-  std::atomic<Channels> asked = 0;                                      ///< the producer is to publish them
-  std::atomic<Channels> postponed = 0;                                  ///< to be asked for a little later
-  std::atomic<Channels> due = 0;                                        ///< to be sent
-  std::atomic<Channels> periodic = 0;                                   ///< asked for every second
-  plat::Event wakeSender;
+  /// When the producer was last asked for each channel, in ticks. 0 means never.
+  std::array<std::atomic<std::int64_t>, sseChannelCount> askedAt{};
+  std::atomic<Channels> wanted = 0;     ///< the sender has to ask the producer for these now
+  std::atomic<Channels> postponed = 0;  ///< the producer was just asked for these, and has to be asked again
+  std::atomic<Channels> due = 0;        ///< the texts of these have to be sent
+  std::atomic<Channels> periodic = 0;   ///< the producer is asked for these every second
+  plat::Event wakeSender;               ///< set whenever the sender has something to do
 
-  std::mutex textMutex;
+  std::mutex textMutex;  ///< guards `texts`
   std::array<std::string, sseChannelCount> texts;
 
-  std::mutex subscriberMutex;
+  std::mutex subscriberMutex;           ///< guards the members below
   std::vector<Subscriber> subscribers;  ///< the newest last
-  bool isFollowed = false;              ///< as SSE_OnSubscribers was last told
+  bool isFollowed = false;              ///< there were subscribers when SSE_OnSubscribers was last called
 };
 
-/// Never destroyed: threads report changes until the process ends.
+/// Returns the one event stream. It is never destroyed, because threads report changes until the process
+/// ends.
 Stream& TheStream() {
   static Stream& stream = *new Stream;
   return stream;
 }
 
-/// False when the producer was asked a moment ago.
+/// Has the sender ask the producer for the channel's text. Returns false, and does nothing, when the producer
+/// was asked for this channel less than `askPeriod` ago.
 bool Ask(Stream& stream, int channel) {
   const std::int64_t now = plat::ticks();
-  std::int64_t last = stream.notifiedAt[channel];
-  if (last != 0 && now - last < notifyPeriod) return false;
-  if (!stream.notifiedAt[channel].compare_exchange_strong(last, now)) return false;
-  stream.asked |= Bit(channel);
+  std::int64_t last = stream.askedAt[channel];
+  if (last != 0 && now - last < askPeriod) return false;
+  // This fails when another thread has asked for the channel just now.
+  if (!stream.askedAt[channel].compare_exchange_strong(last, now)) return false;
+  stream.wanted |= Bit(channel);
   stream.wakeSender.set();
   return true;
 }
 
-/// Runs on every thread that writes a log line or changes a value, the automation cycle included.
+/// Notes that the channel may have changed. Runs on every thread that writes a log line or changes a value,
+/// also on the automation cycle. So it neither waits nor takes a lock.
 void Notify(int channel) {
   Stream& stream = TheStream();
   if (!IsChannel(channel) || !stream.producer.load() || Ask(stream, channel)) return;
-  // The last of several quick changes counts too.
+  // The producer was asked a moment ago, perhaps before this change. So it is asked again a little later.
   if ((stream.postponed.fetch_or(Bit(channel)) & Bit(channel)) == 0) stream.wakeSender.set();
 }
 
+/// Returns the resource that is registered for "/sse", or null. When there are several, the last one counts.
 TWFhttpresource* FindProducer() {
   TWFhttpresource* producer = nullptr;
   for (const auto& table : HTTP_ResourceTables()) {
@@ -94,18 +109,21 @@ TWFhttpresource* FindProducer() {
   return producer;
 }
 
+/// Has the producer publish the texts of all channels that are wanted. Does nothing while no browser follows
+/// the stream.
 void AskProducer(Stream& stream) {
-  const Channels asked = stream.asked.exchange(0);
+  const Channels wanted = stream.wanted.exchange(0);
   TWFhttpresource* const producer = SSE_HasSubscribers() ? stream.producer.load() : nullptr;
   for (int channel = 0; producer && channel < sseChannelCount; ++channel) {
-    if ((asked & Bit(channel)) == 0) continue;
+    if ((wanted & Bit(channel)) == 0) continue;
     TWFhttpRequest request;
     request.path = SSE_ChannelName(channel);
-    static_cast<void>(producer->Invoke(request));  // it publishes; its response is for nobody
+    // The producer publishes the text by SSE_PublishChannel. Its reply is of no use here.
+    static_cast<void>(producer->Invoke(request));
   }
 }
 
-/// Asks for what was postponed and is due now.
+/// Asks for the channels that were postponed. Those for which it is still too early stay postponed.
 void AskPostponed(Stream& stream) {
   const Channels postponed = stream.postponed.exchange(0);
   for (int channel = 0; channel < sseChannelCount; ++channel) {
@@ -113,12 +131,13 @@ void AskPostponed(Stream& stream) {
   }
 }
 
-/// Under the subscribers' lock.
+/// Removes the connection from the subscribers. The caller holds `subscriberMutex`.
 void Remove(Stream& stream, const TWFsocket& connection) {
   std::erase_if(stream.subscribers, [&](const Subscriber& s) { return s.connection == &connection; });
 }
 
-/// False for a subscriber that has gone or leaves too much untaken.
+/// Sends the text to a subscriber, after what still waits for him. What his connection does not take at once
+/// waits for the next call. Returns false when the connection has failed, or when too much waits already.
 bool Offer(Subscriber& subscriber, const std::string& text) {
   if (subscriber.waiting.size() > mostWaitingBytes) return false;
   subscriber.waiting += text;
@@ -129,9 +148,11 @@ bool Offer(Subscriber& subscriber, const std::string& text) {
   return true;
 }
 
-/// False when some subscribers have not taken everything yet.
+/// Sends the text to all subscribers, and ends the connections of those that have gone or don't keep up.
+/// Returns false when a part of the text still waits for some of them.
 bool SendToAll(Stream& stream, const std::string& text) {
-  // The lock keeps connections from ending meanwhile; nothing here waits for them.
+  // The lock keeps the connections from being destroyed meanwhile. Nothing in here waits for a browser, so
+  // the lock is held only for a short time.
   const std::scoped_lock lock(stream.subscriberMutex);
   std::erase_if(stream.subscribers, [&text](Subscriber& subscriber) {
     if (Offer(subscriber, text)) return false;
@@ -141,6 +162,7 @@ bool SendToAll(Stream& stream, const std::string& text) {
   return std::ranges::all_of(stream.subscribers, [](const Subscriber& s) { return s.waiting.empty(); });
 }
 
+/// Calls SSE_OnSubscribers when the first subscriber has come or the last one has gone.
 void TellOfSubscribers(Stream& stream) {
   {
     const std::scoped_lock lock(stream.subscriberMutex);
@@ -202,16 +224,19 @@ bool SSE_IsNewest(const TWFsocket& connection) {
 std::size_t SSE_Subscribe(TWFsocket& connection) {
   Stream& stream = TheStream();
   stream.producer = FindProducer();
+  // From now on SSE_NotifyChannel reaches this stream.
   Upward.notifyEventStream = Notify;
   std::size_t count = 0;
   {
     const std::scoped_lock lock(stream.subscriberMutex);
+    // A connection that follows the stream already is entered only once.
     Remove(stream, connection);
     stream.subscribers.push_back({&connection, {}});
     count = stream.subscribers.size();
   }
   TellOfSubscribers(stream);
 
+  // The new subscriber needs the texts of all channels. All others get them once more.
   for (int channel = 0; channel < sseChannelCount; ++channel) Notify(channel);
   stream.due = allChannels;
   stream.wakeSender.set();
@@ -229,22 +254,26 @@ void SSE_Unsubscribe(const TWFsocket& connection) {
 
 void SSE_RunSender(const std::function<bool()>& isStopping) {
   Stream& stream = TheStream();
+  // When the browsers get the next sign of life, and when the producer is next asked for the periodic
+  // channels. Both times are in ms, and 0 means at once.
   std::int64_t keepAliveAt = plat::ticks_ms() + keepAliveMs;
   std::int64_t periodicAt = 0;
   bool isAllSent = true;
   while (!isStopping()) {
-    const bool isSoon = !isAllSent || stream.postponed != 0;
+    const bool hasUnfinished = !isAllSent || stream.postponed != 0;
     const bool hasPeriodic = stream.periodic != 0 && SSE_HasSubscribers();
     const std::int64_t nextAt = hasPeriodic ? std::min(periodicAt, keepAliveAt) : keepAliveAt;
-    const std::int64_t pause = isSoon ? lookAgainMs : nextAt - plat::ticks_ms();
+    const std::int64_t pause = hasUnfinished ? lookAgainMs : nextAt - plat::ticks_ms();
+    // Sleeps until another thread has work for the sender, or until one of the times above has come.
     stream.wakeSender.wait(static_cast<int>(std::max<std::int64_t>(pause, 0)));
 
-    // Whoever published a text may have a newer one by now.
+    // A text that is due may be outdated by now. So the producer is asked for the newest one, unless it was
+    // asked a moment ago.
     for (int channel = 0; channel < sseChannelCount; ++channel) {
       if ((stream.due & Bit(channel)) != 0 && stream.producer) Ask(stream, channel);
     }
     if (plat::ticks_ms() >= periodicAt) {
-      stream.asked |= stream.periodic;
+      stream.wanted |= stream.periodic;
       periodicAt = plat::ticks_ms() + 1000;
     }
     AskPostponed(stream);
@@ -255,11 +284,15 @@ void SSE_RunSender(const std::function<bool()>& isStopping) {
     for (int channel = 0; channel < sseChannelCount; ++channel) {
       if ((due & Bit(channel)) != 0) text += SSE_FormatEvent(channel);
     }
+    // `text` is still empty when no channel was due.
     if (text.empty() && plat::ticks_ms() >= keepAliveAt) text = "keep-alive\n\n";
+    // The call below is also needed without a new text, when some subscribers have not taken all of the last
+    // one.
     if (text.empty() && isAllSent) continue;
     if (!text.empty()) keepAliveAt = plat::ticks_ms() + keepAliveMs;
     isAllSent = SendToAll(stream, text);
   }
+  // The producer may be destroyed once the server has ended.
   stream.producer = nullptr;
 }
 

@@ -9,12 +9,14 @@
 
 namespace {
 
-/// The host of "host:port". It may be "[::1]".
+/// Returns the host of "host:port". An IPv6 address such as "[::1]" has colons of its own, so the port is
+/// looked for after the bracket.
 std::string_view WithoutPort(std::string_view text) {
   const std::size_t bracket = text.find(']');
   return text.substr(0, text.find(':', bracket == std::string_view::npos ? 0 : bracket));
 }
 
+/// Returns true for a name or address by which a computer reaches itself.
 bool IsLoopback(std::string_view host) {
   constexpr std::uint32_t loopbackNetwork = 127;
   const auto address = plat::Endpoint::parse(std::string(host), 0);
@@ -22,12 +24,14 @@ bool IsLoopback(std::string_view host) {
   return plat::equal_ignoring_case(host, "localhost") || host == "[::1]";
 }
 
+/// Returns true when the setting "web_origins" names the origin.
 bool IsListed(std::string_view origin) {
   const std::string list = ' ' + plat::setting("web_origins") + ' ';
   return list.find(' ' + std::string(origin) + ' ') != std::string::npos;
 }
 
-/// Whether a page may use this server. `address`: the page's, or its origin.
+/// Returns true when a page may use this server with the login that the browser keeps. `address` is the
+/// page's address, or only its origin.
 bool IsPermitted(std::string_view address, const TWFhttpRequest& request) {
   constexpr std::string_view schemeEnd = "://";
   address = plat::trimmed_front(address);
@@ -36,6 +40,7 @@ bool IsPermitted(std::string_view address, const TWFhttpRequest& request) {
 
   const std::size_t hostBegin = scheme + schemeEnd.size();
   const std::string_view origin = address.substr(0, address.find_first_of("/?#", hostBegin));
+  // The request names the host as the browser knows it, so a page of this server has the same host.
   const std::string_view host = WithoutPort(origin.substr(hostBegin));
   const bool isOurs = !host.empty() && plat::equal_ignoring_case(host, WithoutPort(request.host));
   return isOurs || IsLoopback(host) || IsListed(origin);

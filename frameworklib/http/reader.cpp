@@ -6,13 +6,15 @@
 
 namespace {
 
-/// The longest header of a message. Browsers send the cookies of all programs of this host.
+/// The most bytes that the lines of one message may have together. That is much, because browsers also send
+/// the cookies that other programs on this host have set.
 constexpr std::size_t mostLineBytes = 65'536;
 
 }  // namespace
 
 void TWFhttpReader::BeginMessage() {
   copy_.clear();
+  // clear() alone would keep the memory of a large message.
   copy_.shrink_to_fit();
   lineBytes_ = 0;
 }
@@ -34,9 +36,11 @@ std::optional<std::int64_t> TWFhttpReader::IdleSince() const {
 
 bool TWFhttpReader::Fill() {
   if (mayIdle_) idleSince_ = plat::ticks();
+  // A time-out of 0 means that the read waits without limit.
   socket_.SetReceiveTimeout(mayIdle_ ? 0 : stallTimeoutMs_);
   const int received = socket_.Read(std::as_writable_bytes(std::span(buffer_)), false);
   idleSince_ = notIdle;
+  // Read returns 0 after a time-out, and -1 when the connection has failed or ended.
   hasStalled_ = received == 0;
   begin_ = 0;
   end_ = static_cast<std::size_t>(std::max(received, 0));
@@ -46,6 +50,7 @@ bool TWFhttpReader::Fill() {
 std::string_view TWFhttpReader::Take(std::size_t size) {
   const std::string_view taken(buffer_ + begin_, size);
   begin_ += size;
+  // The first byte has been read, so the message has begun.
   mayIdle_ = false;
   if (keepsCopy_) copy_ += taken;
   return taken;
@@ -62,6 +67,7 @@ bool TWFhttpReader::ReadLine(std::string& line) {
     lineBytes_ += isWhole ? lineFeed + 1 : arrived.size();
     if (lineBytes_ > mostLineBytes) return false;
     if (!isWhole) continue;
+    // Takes off the line break. If a CR stands in the middle of the line, the rest of the line goes with it.
     line.resize(line.find_first_of("\r\n"));
     return true;
   }

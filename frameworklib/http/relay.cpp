@@ -8,9 +8,10 @@
 
 namespace {
 
+/// How long the program tries to connect to the other server, in seconds.
 constexpr int connectTimeoutS = 3;
 
-/// The number that a text begins with; 0 for none.
+/// Returns the number with which a text begins, or 0 when it begins with none. `base` is 10 or 16.
 template <class Number>
 Number Parse(std::string_view text, int base) {
   text = plat::trimmed_front(text);
@@ -29,6 +30,7 @@ TWFhttpRelay::Outcome TWFhttpRelay::Pass(const TWFhttpForward& rule, std::string
                                          TWFsocket& client) {
   Header header;
   if (!Ask(rule, request, header)) return Outcome::unreachable;
+  // The other server can send interim replies first, which have no body. The loop ends with the reply proper.
   for (;;) {
     header.hasBody = header.hasBody && !isHead;
     if (!client.WriteText(header.text) || !PassBody(header, client)) break;
@@ -40,6 +42,7 @@ TWFhttpRelay::Outcome TWFhttpRelay::Pass(const TWFhttpForward& rule, std::string
 }
 
 void TWFhttpRelay::Interrupt() {
+  // Without this, a call of Pass that is about to connect would still do so.
   upstream_.KeepClosed(true);
   upstream_.Interrupt();
 }
@@ -47,13 +50,15 @@ void TWFhttpRelay::Interrupt() {
 bool TWFhttpRelay::Connect(const TWFhttpForward& rule) {
   if (upstream_.IsConnected()) return true;
   if (!upstream_.Connect("HTTP-Fwd", rule.host, rule.port, connectTimeoutS, false)) return false;
+  // The reader may still hold bytes of the last connection.
   reader_.Restart();
   return true;
 }
 
 bool TWFhttpRelay::Ask(const TWFhttpForward& rule, std::string_view request, Header& header) {
-  // The other server may have closed a connection that was kept, so there is a second attempt. A server that
-  // does not answer may be carrying the request out, and is not asked again.
+  // The connection is kept from the last request, and the other server may have closed it since then. So
+  // there is a second attempt. But a server that is connected and stays silent may be carrying out the
+  // request, and must not get it twice.
   for (int attempts = 2; attempts > 0 && Connect(rule); --attempts) {
     if (upstream_.WriteText(request) && ReadHeader(header)) return true;
     upstream_.Close();
@@ -67,8 +72,10 @@ bool TWFhttpRelay::ReadHeader(Header& header) {
   reader_.BeginMessage();
   std::string line;
   if (!reader_.ReadLine(line)) return false;
+  // The first line of a reply reads like "HTTP/1.1 200 OK", so the status follows the first blank.
   const int status = Parse<int>(std::string_view(line).substr(std::min(line.find(' '), line.size())), 10);
   header.isInterim = status >= 100 && status < 200;
+  // The statuses 204 and 304 never have a body, even if the header tells a length.
   header.hasBody = !header.isInterim && status != 204 && status != 304;
   for (;;) {
     header.text += line + "\r\n";
@@ -89,7 +96,8 @@ bool TWFhttpRelay::PassBody(const Header& header, TWFsocket& client) {
   if (!header.hasBody) return true;
   if (header.isChunked) return PassChunks(client);
   if (header.hasLength) return PassBytes(header.contentLength, client);
-  // The end of the connection is the end of the body, for the client as well.
+  // The header does not tell where the body ends, so the body ends with the connection. The client also
+  // learns only by the end of its connection that the body is complete.
   static_cast<void>(PassBytes(std::numeric_limits<std::uint64_t>::max(), client));
   return false;
 }
@@ -104,16 +112,20 @@ bool TWFhttpRelay::PassBytes(std::uint64_t count, TWFsocket& client) {
 }
 
 bool TWFhttpRelay::PassChunks(TWFsocket& client) {
+  // Each chunk begins with a line that tells its size in hexadecimal digits, and ends with a line break. A
+  // chunk of size 0 is the last.
   constexpr std::uint64_t lineEnd = 2;
   std::string line;
   for (;;) {
+    // The reader limits the length of all lines of a message. Here each chunk counts as a message, because a
+    // long body has many such lines.
     reader_.BeginMessage();
     if (!reader_.ReadLine(line) || !client.WriteText(line + "\r\n")) return false;
     const auto size = Parse<std::uint64_t>(line, 16);
     if (size == 0) break;
     if (!PassBytes(size + lineEnd, client)) return false;
   }
-  // Fields may follow the last chunk; an empty line ends them.
+  // After the last chunk come further header fields, if there are any, and an empty line.
   do {
     if (!reader_.ReadLine(line) || !client.WriteText(line + "\r\n")) return false;
   } while (!line.empty());

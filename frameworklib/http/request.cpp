@@ -24,21 +24,26 @@
 
 namespace {
 
+/// The longest request line that is accepted, in bytes.
 constexpr std::size_t longestRequestLine = 2047;
+/// The largest body that is accepted: 64 MiB.
 constexpr std::uint64_t largestBody = 64u << 20;
-/// The largest form, the choice of what to restore, has 1024 boxes.
+/// How many arguments of a request are kept at most. The largest form, in which somebody chooses what to
+/// restore from a backup, has 1024 boxes.
 constexpr std::size_t mostArguments = 2048;
 
+/// How many milliseconds the check of a wrong password takes.
 constexpr int wrongPasswordMs = 100;
-/// How soon a connection that waits for its turn notices that its client has gone.
+/// Milliseconds after which a connection that waits to check a password looks again whether its client has
+/// gone.
 constexpr int turnPollMs = 100;
 
-/// Whether `text` begins with `beginning`, whatever the case of its letters.
+/// Returns true when `text` begins with `beginning`. Upper and lower case don't matter.
 bool Begins(std::string_view text, std::string_view beginning) {
   return plat::equal_ignoring_case(text.substr(0, beginning.size()), beginning);
 }
 
-/// The next word of the text, which loses it.
+/// Removes the first word from the text and returns it.
 std::string_view TakeWord(std::string_view& text) {
   text = plat::trimmed(text);
   const std::string_view word = text.substr(0, text.find_first_of(" \t"));
@@ -46,7 +51,8 @@ std::string_view TakeWord(std::string_view& text) {
   return word;
 }
 
-/// None for a negative, huge or torn number.
+/// Returns the length of a body in bytes. Returns nothing when the text is not a whole number, or is a number
+/// above `largestBody`.
 std::optional<std::uint64_t> ParseLength(std::string_view text) {
   std::uint64_t length = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), length);
@@ -55,6 +61,8 @@ std::optional<std::uint64_t> ParseLength(std::string_view text) {
   return length;
 }
 
+/// Returns the text that separates the parts of a multipart body. It stands in the field "Content-Type" after
+/// "boundary=", perhaps in quotes. Returns an empty text for any other body.
 std::string ParseBoundary(std::string_view contentType) {
   constexpr std::string_view key = "boundary=";
   const std::size_t begin = plat::lower(contentType).find(key);
@@ -67,14 +75,16 @@ std::string ParseBoundary(std::string_view contentType) {
   return std::string(plat::trimmed(boundary.substr(0, boundary.find(';'))));
 }
 
-/// Decodes a value into UTF-8 without a zero byte, as the rest of the program takes texts.
+/// Decodes the value of an argument. The rest of the program needs texts in UTF-8 and without a zero byte, so
+/// the value ends before its first zero byte.
 std::string DecodedValue(std::string_view value) {
   const std::string decoded = HTTP_UrlDecode(value);
   return plat::utf8_from_any(std::string_view(decoded).substr(0, decoded.find('\0')));
 }
 
-/// Whoever holds it checks a password that came from `address`. Only addresses at which somebody does, or
-/// waits to, are remembered.
+/// Returns the lock for passwords that come from `address`. Whoever holds the lock may check one such
+/// password. The list drops a lock when nobody holds it or waits for it any more, so the list stays short.
+/// The list is never destroyed, because connections may still use it while the process ends.
 std::shared_ptr<plat::Mutex> PasswordTurnOf(const std::string& address) {
   static auto& turns = *new plat::Guarded<std::map<std::string, std::weak_ptr<plat::Mutex>>>;
   return turns.with([&](auto& known) {
@@ -121,6 +131,8 @@ std::string TWFhttpRequest::GetString(std::string_view name, std::string_view de
 }
 
 void TWFhttpRequest::ParseArguments(std::string_view text, char separator) {
+  // The text reads like "a=1&b=2", with `separator` in place of the '&'. A name ends at '=', and a value at
+  // the separator or at a line break.
   const char valueEnds[] = {separator, '\r', '\n'};
   while (arguments.size() < mostArguments) {
     const std::size_t equals = text.find('=');
@@ -132,7 +144,8 @@ void TWFhttpRequest::ParseArguments(std::string_view text, char separator) {
     arguments.push_back({std::string(name), DecodedValue(text.substr(0, end))});
     if (end == std::string_view::npos) return;
 
-    // After a line break, what follows up to the next separator is no name.
+    // The text can have more lines. Of each further line, only what follows a '?' or a separator counts, as
+    // in the address "/page?c=3".
     std::size_t next = end;
     if (text[end] != separator) {
       const char nameBegins[] = {separator, '?'};
@@ -168,6 +181,7 @@ bool TWFhttpRequest::HasClientGone() const {
 // Reading
 
 bool TWFhttpRequest::Read(TWFhttpReader& reader, const std::function<bool()>& onHeader) {
+  // Everything of the last request is dropped, except for the result of the last check of credentials.
   Check lastCheck = std::move(lastCheck_);
   *this = {};
   lastCheck_ = std::move(lastCheck);
@@ -175,6 +189,8 @@ bool TWFhttpRequest::Read(TWFhttpReader& reader, const std::function<bool()>& on
   reader.AwaitMessage();
   Header header;
   if (!ReadHeader(reader, header)) return false;
+  // The client's login has to be known before the body is read, because clients without a login get less
+  // memory for their bodies. `onHeader` finds it out.
   if (onHeader && !onHeader()) return false;
   if (header.contentLength > 0 && !ReadBody(reader, header)) return false;
 
@@ -193,6 +209,7 @@ void TWFhttpRequest::DropLogin() {
 bool TWFhttpRequest::ReadHeader(TWFhttpReader& reader, Header& header) {
   std::string line;
   if (!reader.ReadLine(line) || line.size() > longestRequestLine) return false;
+  // An empty line in place of a request line counts as a request of its own, without any fields.
   if (line.empty()) return true;
   std::string_view words = line;
   method = TakeWord(words);
@@ -216,7 +233,8 @@ bool TWFhttpRequest::TakeField(std::string_view name, std::string_view value, He
     header.contentLength = length.value_or(0);
     return length.has_value();
   }
-  // A body of unknown length: its end, where the next request begins, can't be told.
+  // The server accepts only bodies whose length is known. Without the length it could not tell where the body
+  // ends and the next request begins.
   if (is("Transfer-Encoding")) return false;
 
   if (is("Content-Type")) {
@@ -224,12 +242,15 @@ bool TWFhttpRequest::TakeField(std::string_view name, std::string_view value, He
     header.boundary = ParseBoundary(text);
   } else if (is("Authorization")) {
     std::string_view words = text;
+    // Only the first credentials of a request count, so a request can try only one password.
     if (!credentials_ && Begins(TakeWord(words), "Basic")) credentials_ = TakeWord(words);
   } else if (is("Origin")) {
+    // The value keeps its leading blank, because replies repeat the origin exactly as it was sent.
     origin = value;
   } else if (is("Referer")) {
     referer = text;
   } else if (is("Sec-Fetch-Site")) {
+    // "same-site" means another origin, too: one with another port or subdomain.
     isFromOtherOrigin = Begins(text, "cross-site") || Begins(text, "same-site");
   } else if (is("Host")) {
     host = text;
@@ -241,7 +262,7 @@ bool TWFhttpRequest::TakeField(std::string_view name, std::string_view value, He
 
 bool TWFhttpRequest::ReadBody(TWFhttpReader& reader, const Header& header) {
   const std::size_t size = header.contentLength;
-  // A form is held once more, as its arguments.
+  // The arguments of a form are a copy of its body. A reader that keeps copies has one more.
   const std::size_t copies = 1 + (header.isForm ? 1 : 0) + (reader.KeepsCopy() ? 1 : 0);
   auto body = TWFhttpBody::Make(size, copies, accessLevel > levelNone);
   if (!body) {
@@ -249,6 +270,7 @@ bool TWFhttpRequest::ReadBody(TWFhttpReader& reader, const Header& header) {
     return false;
   }
   if (!reader.ReadBody(body->bytes, size)) return false;
+  // The body of any other method is read only because the next request begins after it.
   if (IsMethod("POST")) body_ = std::move(body);
   return true;
 }
@@ -256,7 +278,8 @@ bool TWFhttpRequest::ReadBody(TWFhttpReader& reader, const Header& header) {
 bool TWFhttpRequest::CheckCredentials() {
   if (!credentials_) return true;
   const std::uint32_t changes = TheApp->AccountChanges();
-  if (lastCheck_.encoded != *credentials_ || lastCheck_.accountChanges != changes) {
+  const bool isAlreadyChecked = lastCheck_.encoded == *credentials_ && lastCheck_.accountChanges == changes;
+  if (!isAlreadyChecked) {
     const std::string address = client->PeerAddress();
     const std::shared_ptr<plat::Mutex> turn = PasswordTurnOf(address);
     while (!turn->try_lock_for(turnPollMs)) {
@@ -265,19 +288,21 @@ bool TWFhttpRequest::CheckCredentials() {
     const std::scoped_lock lock(std::adopt_lock, *turn);
     const std::int64_t begin = plat::ticks_ms();
 
+    // The credentials read "name:password".
     const std::string credentials = plat::utf8_from_any(HTTP_Base64Decode(*credentials_));
     const std::size_t colon = std::min(credentials.find(':'), credentials.size());
     std::string name = credentials.substr(0, colon);
     const std::string password = credentials.substr(std::min(colon + 1, credentials.size()));
-    // Accounts compare no more of a name than they can hold.
+    // The accounts compare only as much of a name as an account can hold. So a longer name could pass for an
+    // existing one, and is refused here.
     const bool canExist = !name.empty() && name.size() < sizeof TWFaccount::name;
     const int level = canExist ? TheApp->CheckLogin(name, password, true) : levelNone;
     if (level == levelNone && !name.empty()) {
-      // A long name leaves room for the address in the line.
+      // The name is cut after 64 characters, so that the line of the log has room for the address.
       TWFlogger::Printf(0, "HTTP: access denied to '%.64s' from %s", HTTP_UrlEncode(name).c_str(),
                         address.c_str());
-      // The 100 ms count from `begin`: only a name that exists takes time to check, and the answer's delay
-      // must not tell which names do.
+      // A wrong password takes 100 ms, counted from `begin`. The check itself takes time only when the
+      // account exists, so an answer without delay would tell which names do exist.
       plat::sleep_ms(begin + wrongPasswordMs - plat::ticks_ms());
       name.clear();
     }
@@ -289,6 +314,8 @@ bool TWFhttpRequest::CheckCredentials() {
 }
 
 void TWFhttpRequest::FindPart(const std::string& boundary) {
+  // A part begins with a line of two dashes and the boundary. Then come header lines, an empty line, and the
+  // content.
   constexpr std::size_t dashes = 2;
   std::string_view rest = GetBody();
   while (rest.size() > dashes && rest.substr(dashes).starts_with(boundary)) {
@@ -298,5 +325,7 @@ void TWFhttpRequest::FindPart(const std::string& boundary) {
     } while (!line.empty());
   }
   partBegin_ = GetBody().size() - rest.size();
+  // The content is followed by a line break, two dashes, the boundary, two more dashes and a line break. Only
+  // the boundary and two dashes are taken off, so 6 bytes of that remain.
   if (partBegin_ > 0) partSize_ = rest.size() - std::min(rest.size(), boundary.size() + dashes);
 }

@@ -13,6 +13,7 @@
 
 namespace {
 
+/// The head of all pages that do not set one of their own. It ends before the title.
 constexpr std::string_view commonHead =
     "<!DOCTYPE HTML>\r\n"
     "<html><head>\r\n"
@@ -25,30 +26,35 @@ constexpr std::string_view commonHead =
     "<script src=\"js/bootstrap.min.js\"></script>\r\n";
 constexpr std::string_view commonTitle = "ELKfw";
 
-/// A body that outgrows `largeBody` gets `roomForLargeBody` at once, which holds ten years of records: memory
-/// costs nothing until it is written, but each step of growing would write all of it anew.
+/// When a body outgrows `largeBody` (1 MiB), memory for `roomForLargeBody` (128 MiB) is reserved at once.
+/// Reserved memory costs nothing until something is written there. But each time that a body outgrows its
+/// memory, all of it has to be copied.
 constexpr std::size_t largeBody = 1 << 20, roomForLargeBody = 128 << 20;
 
+/// The memory that the replies of all resources together may take: 256 MiB.
 constinit TWFhttpRoom roomForReplies(256 << 20);
 
+/// Returns a reply without a body, for a request that the resource has not answered.
 TWFhttpReply Unanswered(TWFhttpResult why) {
   TWFhttpReply reply;
   reply.result = why;
   return reply;
 }
 
-/// The text in the character set that the frame declares, which browsers read as Windows-1252. A character
-/// that it lacks becomes a reference.
+/// Returns the text in the character set that the head of a page declares. Browsers read this declaration as
+/// Windows-1252. A character that is missing in Windows-1252 becomes an HTML reference, such as "&#1046;".
 std::string PageText(std::string text) {
   const auto isPlain = [](char c) { return static_cast<unsigned char>(c) < 0x80; };
   if (std::ranges::all_of(text, isPlain)) return text;
   std::string converted;
   converted.reserve(text.size());
+  // Characters below 0x80 are the same in both character sets, and are copied. All others are converted.
   for (auto run = text.begin(); run != text.end();) {
     const auto others = std::find_if_not(run, text.end(), isPlain);
     converted.append(run, others);
     run = std::find_if(others, text.end(), isPlain);
     for (const wchar_t c : plat::wide({others, run})) {
+      // The conversion writes '?' for a character that Windows-1252 does not have.
       const std::string byte = plat::windows_1252(plat::utf8({&c, 1}));
       converted += byte == "?" ? fmt::format("&#{};", static_cast<unsigned>(c)) : byte;
     }
@@ -65,6 +71,7 @@ bool MatchResource(std::string_view path, const TWFhttpEntry& entry) {
 }
 
 std::array<std::vector<TWFhttpEntry>, 2>& HTTP_ResourceTables() {
+  // The tables are never destroyed, because resources still leave them while the process ends.
   static auto& tables = *new std::array<std::vector<TWFhttpEntry>, 2>;
   return tables;
 }
@@ -101,10 +108,13 @@ TWFhttpResult TWFhttpresource::Unprocessable(std::string_view detail) {
 TWFhttpReply TWFhttpresource::Invoke(const TWFhttpRequest& request) {
   const bool hasLogin = request.accessLevel > levelNone;
   const TWFhttpTurns::Turn turn(turns_, hasLogin);
+  // Nobody waits for the reply any more.
   if (request.IsCalledOff() || (turn.HasWaited() && request.HasClientGone())) {
     return Unanswered(TWFhttpResult::calledOff);
   }
-  // To make a large response only to drop it would keep all others from their turn.
+  // The reply will probably be as large as the last one. If there is no room for it, it is not even begun,
+  // because all others would wait for a reply that is then dropped. A request that changes something is
+  // always carried out.
   const bool changesSomething = ChangesSomething(request);
   if (!changesSomething && !roomForReplies.Has(lastSize_, hasLogin)) {
     return Unanswered(TWFhttpResult::crowded);
@@ -117,9 +127,11 @@ TWFhttpReply TWFhttpresource::Invoke(const TWFhttpRequest& request) {
   if (isHtml_) reply_.body = PageText(std::move(reply_.body));
   TWFhttpReply reply = std::exchange(reply_, {});
   Reset();
-  // Before the next request has its turn: at most one reply of each resource is beyond the limit.
+  // The share is taken before the next request has its turn. So each resource can exceed the limit by one
+  // reply at most.
   lastSize_ = reply.body.size();
-  // A client that is refused asks again, and the change would be made twice.
+  // A reply that finds no room is dropped, and its client asks again. That must not happen after a change,
+  // because the change would be made twice.
   auto share =
       changesSomething ? roomForReplies.TakeAnyway(lastSize_) : roomForReplies.Take(lastSize_, hasLogin);
   if (!share) return Unanswered(TWFhttpResult::crowded);

@@ -14,45 +14,52 @@
 #include "frameworklib/http/room.h"
 #include "frameworklib/http/turns.h"
 
-/// What the handler of a resource says about a request.
+/// How a request has ended. The first group of results is what the handler of a resource returns.
 enum class TWFhttpResult {
-  declined = 0,       ///< the next resource that matches is asked
-  done = 1,           ///< the response is sent
-  unauthorised = 3,   ///< 401; the browser asks for a name and password
-  refused = 4,        ///< 401 without asking
-  failed = 5,         ///< 500, and the connection ends; also when the handler throws
-  unprocessable = 6,  ///< 422; see TWFhttpresource::Unprocessable
+  declined = 0,      ///< the server asks the next resource that matches the path
+  done = 1,          ///< the server sends the response
+  unauthorised = 3,  ///< the server sends 401, and the browser asks for a name and password
+  refused = 4,       ///< the server sends 401, and the browser does not ask
+  /// The server sends 500 and ends the connection. A handler that throws an exception has the same result.
+  failed = 5,
+  unprocessable = 6,  ///< the server sends 422 with a reason; see TWFhttpresource::Unprocessable
 
-  // Of TWFhttpresource::Invoke.
-  crowded = 100,  ///< 503: other replies leave no room for this one
-  calledOff,      ///< nobody waits for it any more, and the connection ends
+  // Only TWFhttpresource::Invoke returns these two.
+  crowded = 100,  ///< the server sends 503, as other replies leave too little memory for this one
+  calledOff,      ///< the client has gone or the server is being closed, so the connection ends
 };
 
-/// An attribute that every form has. Without it a browser sends letters that the page's character set lacks
-/// as references.
+/// An attribute that every HTML form needs. The character set of the pages lacks many letters. Without this
+/// attribute a browser sends such a letter as an HTML reference like "&#1046;".
 inline constexpr const char* formCharset = "accept-charset=\"UTF-8\"";
 
-/// What a resource answered.
+/// What a resource has answered to one request.
 struct TWFhttpReply {
-  TWFhttpRoom::Share share;  ///< of the room for all replies; first, so that it goes last
+  /// The reply's part of the memory that all replies together may take. Declared first, so that it is given
+  /// back only after the body's memory is free.
+  TWFhttpRoom::Share share;
   TWFhttpResult result = TWFhttpResult::declined;
   std::string body;
   std::string contentType = "text/html";
-  std::string disposition;
-  std::string downloadPath;  ///< of a file that is sent in place of the body
-  std::string downloadName;
-  std::string detail;  ///< of an unprocessable request
-  std::function<void()> afterwards;
+  std::string disposition;   ///< value of the header line "Content-Disposition"; empty for no such line
+  std::string downloadPath;  ///< path of a file that is sent in place of the body; empty for none
+  std::string downloadName;  ///< name under which the browser saves that file
+  std::string detail;        ///< why the request was unprocessable
+  std::function<void()> afterwards;  ///< is called once the reply is sent; may be empty
 };
 
-/// The base of every page and endpoint of the web server. A subclass overrides Handle, which builds the
-/// response with the operations below and runs on a connection's thread. A resource handles one request at a
-/// time, those with a login first; different ones run side by side.
+/// The base of every page and endpoint of the web server. A subclass overrides Handle, which answers one
+/// request and builds the response with the functions below. Handle runs on the thread of the client's
+/// connection, or on that of the event stream. A resource answers one request at a time, and those with a
+/// login go first. Different resources work side by side.
 ///
-/// A response is an HTML page in the common frame unless SetContentType or SetContent says otherwise. All
-/// text is UTF-8; it leaves in the character set that the frame declares. Arguments named `html` are written
-/// as they are, all other texts are escaped here. What Printf writes is escaped by the caller:
-/// HTTP_EscapeHtml and HTTP_EscapeScript.
+/// The response is an HTML page with the common head, unless SetContentType, SetContent or SetDownloadFile is
+/// called. All texts are given in UTF-8. An HTML page is sent in the character set that its head declares.
+///
+/// Titles, texts and values are escaped here, so they can hold any characters. Arguments whose names begin
+/// with `html` are written as they are. What goes through Printf and Write has to be escaped by the caller,
+/// with HTTP_EscapeHtml or HTTP_EscapeScript. All other arguments, such as `id` and `glyph`, have to be
+/// constants.
 class TWFhttpresource {
  public:
   TWFhttpresource() = default;
@@ -60,118 +67,161 @@ class TWFhttpresource {
   TWFhttpresource& operator=(const TWFhttpresource&) = delete;
   virtual ~TWFhttpresource();
 
-  /// Enters the resource for paths like "/xml/info;/json/info" or, by their beginning, "/log*". Only accounts
-  /// of `level` and above are let in. All of table 0 is searched before table 1, each in the order of
-  /// registration. Before the server starts.
+  /// Has the server ask this resource for certain paths. `patterns` are paths like "/xml/info;/json/info". A
+  /// pattern like "/log*" stands for all paths that begin so. Only accounts of `level` and above are let in.
+  /// `table` is 0 or 1: the server searches all of table 0 first. Within a table, the resource that was
+  /// registered first is asked first. To be called before the server has its first connection.
   void Register(std::string_view patterns, int level, int table);
   [[nodiscard]] int RequiredLevel() const { return level_; }
-  /// Whether the resource sets, starts, stops or stores something for this request: then no page of another
-  /// site can make a browser send it. What only shows derives from TWFhttpview. Any thread, outside the
-  /// resource's lock.
+  /// Returns true when this request has the resource set, start, stop or store something. The server then
+  /// refuses the request if a page of another site has caused it. A resource that only shows something
+  /// derives from TWFhttpview, which answers this. Any thread may call, also while the resource handles
+  /// another request.
   [[nodiscard]] virtual bool ChangesSomething(const TWFhttpRequest& request) const = 0;
 
-  /// For the server and the event stream: handles the request and hands the response over. A request whose
-  /// client has gone while others had their turn is not begun.
+  /// Waits for the request's turn, has Handle answer it, and returns the reply. The server and the event
+  /// stream call this. Handle is not called when the client has gone during the wait, or when the server is
+  /// being closed. When other replies leave too little memory, it is called only for a request that changes
+  /// something.
   [[nodiscard]] TWFhttpReply Invoke(const TWFhttpRequest& request);
 
-  // The response.
+  // These functions write the response.
+
+  /// Appends a text in the manner of printf. The caller escapes the values.
   void Printf(const char* format, ...) __attribute__((format(printf, 2, 3)));
+  /// Appends HTML, or whatever the response consists of, as it is.
   void Write(std::string_view html);
+  /// Appends a text so that an HTML page shows it unchanged.
   void WriteEscaped(std::string_view text);
-  /// To be called before the first write. The response then has no HTML frame; with "xml" in the type it
-  /// begins with the XML declaration.
+  /// Sets the type of the response, such as "application/json". To be called before the first write. The
+  /// response then has no common head, and begins with the XML declaration if the type contains "xml".
+  /// `disposition` tells the browser whether to show or save the response.
   void SetContentType(std::string_view type, std::string_view disposition = {});
-  /// These bytes are the whole response: a picture, an archive, a file of HTTP_LoadContent.
+  /// Makes `bytes` the whole response, such as a picture, an archive or a file of HTTP_LoadContent. The
+  /// response then has no common head.
   void SetContent(std::string bytes);
-  /// As SetContent, with a copy of the bytes.
+  /// Does the same as SetContent, with a copy of the bytes.
   void SetBinary(std::string_view bytes) { SetContent(std::string(bytes)); }
-  /// The server sends this file, to be saved under `name`.
+  /// Has the server send a file in place of a response. The browser saves the file under `name`.
   void SetDownloadFile(std::string_view path, std::string_view name);
 
-  // The head of the HTML frame. Before the first write.
-  void SetHead(std::string_view html) { head_ = html; }  ///< in place of the common one, from the DOCTYPE on
+  // These functions change the head of the HTML page, and are to be called before the first write.
+
+  /// Replaces the common head. `html` begins with the DOCTYPE and ends before the title.
+  void SetHead(std::string_view html) { head_ = html; }
   void SetTitle(std::string_view title) { title_ = title; }
   void SetStyle(std::string_view css) { style_ = css; }
   void SetScript(std::string_view script) { script_ = script; }
-  /// Every handler ends with it.
+
+  /// Ends an HTML page. Does nothing for any other response.
   void EndHtml();
 
-  // Parts of a page. Glyphs are names of the icon font ("hdd"); empty: none.
+  // These functions write parts of an HTML page. `glyph` is the name of an icon in the icon font, such as
+  // "hdd". Without a name there is no icon.
+
+  /// Begins the visible part of the page. With the `variant` "fluid" it takes the full width of the window.
   void Body(std::string_view id, std::string_view variant = {});
   void EndBody();
-  /// A bar along the top, with a form on its right side that stays open for fields until EndNavbar.
+  /// Begins a bar along the top of the page. On its right side the bar has a form, to which the caller can
+  /// add fields until EndNavbar.
   void Navbar(std::string_view title, std::string_view glyph = {}, std::string_view htmlFormAttributes = {});
   void EndNavbar();
+  /// Begins a frame with a title.
   void Panel(std::string_view htmlTitle, std::string_view glyph = {});
   void EndPanel();
+  /// Begins a frame with a title, which holds a table of labels and values.
   void PanelTable(std::string_view htmlTitle, std::string_view glyph = {});
   void EndPanelTable();
+  /// Writes one row of such a table. The value is formatted in the manner of printf, and then escaped.
   void TableRow(std::string_view htmlLabel, const char* format, ...) __attribute__((format(printf, 3, 4)));
-  /// Kinds: "success", "danger" …
+  /// Writes a coloured message. `kind` gives its colour: "success", "warning" or "danger".
   void Alert(std::string_view kind, std::string_view title, std::string_view text);
 
-  // JSON, or XML when the content type says so. Names are constants.
-  /// "application/xml" for a path that contains "xml", else "application/json".
+  // These functions write JSON, or XML when the content type says so. A node is an object or an array. Every
+  // name has to be a constant, because names are not escaped.
+
+  /// Sets the content type "application/xml" if the request's path contains "xml", else "application/json".
   void SetContentTypeByPath(const TWFhttpRequest& request);
+  /// Begins an object inside the node that is open, or the outermost one. JSON leaves out the name of the
+  /// outermost node, and of each node in an array.
   void BeginObject(std::string_view name);
+  /// Begins an array in the same way.
   void BeginArray(std::string_view name);
+  /// Ends the node that was begun last.
   void EndNode();
-  /// A format that begins with '#' gives a JSON value without quotes.
+  /// Writes a value that is formatted in the manner of printf. In JSON the value stands in quotes, unless the
+  /// format begins with '#', which itself is not written.
   void WriteValue(std::string_view name, const char* format, ...) __attribute__((format(printf, 3, 4)));
-  void WriteText(std::string_view name, std::optional<std::string_view> text);  ///< none: "NULL"
+  /// Writes a text, or "NULL" when there is none.
+  void WriteText(std::string_view name, std::optional<std::string_view> text);
   void WriteInt(std::string_view name, std::int64_t value);
   void WriteUInt(std::string_view name, std::uint64_t value);
-  void WriteDouble(std::string_view name, double value);  ///< three decimals
+  /// Writes a number with three decimals, or "null" when it is infinite or NaN.
+  void WriteDouble(std::string_view name, double value);
   void WriteBool(std::string_view name, bool value);
 
-  // For members of JSON that a handler writes by hand.
-  /// What the operations above wrote last; the end of a node counts as that node.
+  // These functions are for handlers that write members of a JSON node by hand.
+
+  /// What the functions above have written last. After the end of a node this is the kind of that node.
   enum class Written { nothing, object, array, value };
-  /// Ends the line inside a node, with a comma when the node holds a member or `kind` was written last.
+  /// Begins a new line inside a node. A comma comes first if the node already has a member, or if `kind` is
+  /// what was written last. Does nothing outside of a node, and in XML.
   void WriteSeparator(Written kind);
-  /// Notes whether the innermost node holds a member, so that the next one follows a comma.
+  /// Sets whether the innermost open node already has a member. If it has, a comma comes before the next
+  /// member.
   void MarkMember(bool on);
 
  protected:
+  /// Answers a request, and returns how it has ended. This base declines every request.
   [[nodiscard]] virtual TWFhttpResult Handle(const TWFhttpRequest& request);
 
-  /// What a handler returns for a request that it understood but can't carry out; the client reads why.
+  /// Notes why a request can't be carried out, and returns the result with which the handler has to end. The
+  /// client gets to read `detail`.
   [[nodiscard]] TWFhttpResult Unprocessable(std::string_view detail);
-  /// Does the work once the response is sent. For what would keep the client from reading it, such as the end
-  /// of the program.
+  /// Has `work` done once the response is sent. This is for work that would keep the client from reading the
+  /// response, such as the end of the program.
   void AfterReply(std::function<void()> work) { reply_.afterwards = std::move(work); }
 
  private:
+  /// An object or array that is still open.
   struct Node {
     std::string name;
     bool isArray = false;
-    bool hasMember = false;
+    bool hasMember = false;  ///< a comma has to come before the next member
   };
 
+  /// Returns a text that is formatted in the manner of printf.
   [[nodiscard]] static std::string Format(const char* format, std::va_list arguments);
-  /// The body, to append to. It already has its head.
+  /// Returns the body of the response, so that the caller can append to it. The first call also writes what
+  /// the response begins with.
   [[nodiscard]] std::string& Output();
+  /// Writes what the response begins with: the head of an HTML page, or the XML declaration.
   void Begin();
+  /// Drops what the last request has left in this object, except for its reply.
   void Reset();
+  /// Begins an object or array.
   void BeginNode(std::string_view name, bool isArray);
+  /// Begins a new line for the next member of the innermost open node.
   void BeginMember();
+  /// Writes the blanks at the beginning of a line that lies `depth` nodes deep.
   void Indent(std::size_t depth);
+  /// Writes a value with its name. Does nothing outside of a node.
   void WriteMember(std::string_view name, std::string_view text, bool isQuoted);
 
   int level_ = levelNone;
 
   TWFhttpTurns turns_;
-  std::size_t lastSize_ = 0;  ///< of the latest response's body
-  TWFhttpReply reply_;
-  bool hasBegun_ = false;
+  std::size_t lastSize_ = 0;  ///< size of the last response's body, in bytes
+  TWFhttpReply reply_;        ///< the reply to the present request
+  bool hasBegun_ = false;     ///< the beginning of the response is written
   bool isHtml_ = true;
   bool isXml_ = false;
   std::string head_, title_, style_, script_;
-  std::vector<Node> nodes_;  ///< open ones, innermost last
+  std::vector<Node> nodes_;  ///< the open nodes, with the innermost last
   Written lastWritten_ = Written::nothing;
 };
 
-/// The base of every resource that only shows something.
+/// The base of every resource that only shows something, so that all its requests are harmless.
 class TWFhttpview : public TWFhttpresource {
  public:
   [[nodiscard]] bool ChangesSomething(const TWFhttpRequest& /*request*/) const final { return false; }

@@ -7,6 +7,7 @@
 
 namespace {
 
+/// Returns the HTML of an icon, or an empty text when `glyph` is empty.
 std::string GlyphSpan(std::string_view glyph) {
   if (glyph.empty()) return {};
   return fmt::format("<span class=\"glyphicon glyphicon-{}\"></span>", glyph);

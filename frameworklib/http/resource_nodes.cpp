@@ -10,11 +10,14 @@
 
 namespace {
 
+/// The most bytes that a value has when it is written.
 constexpr std::size_t longestValue = 1023;
 
-/// Tells for each byte whether it stands in a value as it is.
+/// Tells for each byte whether it is written into a value as it is. Such a byte is called plain here. All
+/// others are escaped.
 using PlainBytes = std::array<bool, 256>;
 
+/// Returns the table in which the bytes from ' ' to '}' are plain, except for `marks`.
 constexpr PlainBytes PlainBut(std::string_view marks) {
   PlainBytes plain{};
   for (char c = ' '; c <= '}'; ++c) plain[c] = marks.find(c) == std::string_view::npos;
@@ -22,12 +25,13 @@ constexpr PlainBytes PlainBut(std::string_view marks) {
 }
 constexpr PlainBytes plainInJson = PlainBut("\"\\"), plainInXml = PlainBut("\"\\<>&'");
 
-/// The number of plain bytes with which the text begins.
+/// Returns the number of plain bytes with which the text begins.
 std::size_t PlainRun(std::string_view text, const PlainBytes& plain) {
   return std::ranges::find_if_not(text, [&](unsigned char byte) { return plain[byte]; }) - text.begin();
 }
 
-/// How any other character of a value is written; peers decode exactly this, in JSON as in XML.
+/// Returns how a character that is not plain is written. The programs that read these values decode exactly
+/// this form. So JSON values have it too, although JSON has escapes of its own.
 std::string Escaped(char c) {
   if (c == '"') return "&quot;";
   if (c == '\\') return "\\\\";
@@ -38,13 +42,17 @@ std::string Escaped(char c) {
   return fmt::format("0X{:02X}", static_cast<unsigned char>(c));
 }
 
-/// Appends a text as a value. It is cut where it gets too long, but not within an escape.
+/// Appends a text as a value. A value that gets longer than `longestValue` is cut, but never within an
+/// escape.
 void AppendValue(std::string& body, std::string_view text, const PlainBytes& plain) {
+  // A text of plain characters needs no conversion.
   if (PlainRun(text, plain) == text.size()) {
     body += text.substr(0, longestValue);
     return;
   }
   const std::size_t end = body.size() + longestValue;
+  // Readers get Windows-1252 where the text fits into it. A long text is not converted whole, because it is
+  // cut anyway.
   const std::string bytes = plat::any_from_utf8(text, 4 * longestValue);
   for (std::string_view rest = bytes;;) {
     const std::size_t run = PlainRun(rest, plain);
@@ -57,7 +65,7 @@ void AppendValue(std::string& body, std::string_view text, const PlainBytes& pla
   }
 }
 
-/// Characters and texts.
+/// Appends several characters and texts to the body.
 void Append(std::string& body, const auto&... pieces) {
   ((body += pieces), ...);
 }
@@ -84,7 +92,8 @@ void TWFhttpresource::MarkMember(bool on) {
 
 void TWFhttpresource::BeginMember() {
   if (nodes_.empty()) return;
-  WriteSeparator(Written::nothing);  // in an open node something was written before
+  // With the kind `nothing`, a comma comes first only if the node already has a member.
+  WriteSeparator(Written::nothing);
   MarkMember(true);
   Indent(nodes_.size());
 }
@@ -93,6 +102,7 @@ void TWFhttpresource::BeginNode(std::string_view name, bool isArray) {
   BeginMember();
   std::string& body = Output();
   const char bracket = isArray ? '[' : '{';
+  // XML names every node. JSON names only those that lie in an object.
   if (isXml_) {
     Append(body, '<', name, ">\r\n");
   } else if (nodes_.empty()) {
@@ -151,6 +161,7 @@ void TWFhttpresource::WriteValue(std::string_view name, const char* format, ...)
   va_start(arguments, format);
   const std::string text = Format(format, arguments);
   va_end(arguments);
+  // The '#' at the beginning of the format is not written.
   WriteMember(name, std::string_view(text).substr(isQuoted ? 0 : 1), isQuoted);
 }
 

@@ -7,14 +7,16 @@
 
 class TWFhttpresource;
 
-/// One path pattern of a resource.
+/// One path, or one beginning of paths, that a resource answers.
 struct TWFhttpEntry {
   std::string text;
-  bool isPrefix = false;  ///< else the whole path, without its query, must be the text
+  bool isPrefix = false;  ///< all paths that begin with `text` match; else only `text` itself, with any query
   TWFhttpresource* resource = nullptr;
 };
 
+/// Returns true when the entry's resource answers requests for `path`.
 [[nodiscard]] bool MatchResource(std::string_view path, const TWFhttpEntry& entry);
 
-/// The two tables in which the server looks for a resource, in order. They change only while no server runs.
+/// Returns the two tables of all registered resources. The server searches table 0 first, and each table from
+/// its beginning. The tables have no lock, so they must not change while the server has connections.
 [[nodiscard]] std::array<std::vector<TWFhttpEntry>, 2>& HTTP_ResourceTables();

@@ -6,10 +6,12 @@
 
 namespace {
 
-/// Shares up to this size are not counted: each connection has one at most, which is little.
+/// Shares of up to this many bytes are not counted. They take little memory even when each connection has
+/// one.
 constexpr std::size_t smallShare = 64 << 10;
 
-/// The memory of so many bytes in large pieces is worth the moment that giving it back takes.
+/// How many bytes have to be returned before the program gives free memory back to the system. That takes
+/// some 50 ms, in which other threads can be held up, so it is not worth while for less.
 constexpr std::size_t worthGivingBack = 32 << 20;
 
 }  // namespace
@@ -21,6 +23,8 @@ bool TWFhttpRoom::Fits(std::size_t size, bool hasLogin, std::size_t taken) const
 std::optional<TWFhttpRoom::Share> TWFhttpRoom::Take(std::size_t size, bool hasLogin) {
   if (size <= smallShare) return Share();
   std::size_t taken = taken_;
+  // Another thread may take a share between the check and the change. Then `taken` gets the new value, and
+  // the check is repeated.
   do {
     if (!Fits(size, hasLogin, taken)) return std::nullopt;
   } while (!taken_.compare_exchange_weak(taken, taken + size));
@@ -45,7 +49,9 @@ TWFhttpRoom::Share& TWFhttpRoom::Share::operator=(Share&& other) noexcept {
 void TWFhttpRoom::Share::Return() {
   if (room_ == nullptr) return;
   room_->returned_ += size_;
-  if (room_->taken_.fetch_sub(size_) != size_ || room_->returned_ < worthGivingBack) return;
+  // Free memory goes back to the system when no share is taken any more, and only if that is worth while.
+  const bool wasLast = room_->taken_.fetch_sub(size_) == size_;
+  if (!wasLast || room_->returned_ < worthGivingBack) return;
   room_->returned_ = 0;
   plat::give_back_free_memory();
 }

@@ -4,11 +4,13 @@
 #include <cstddef>
 #include <optional>
 
-/// Memory that all connections share for what they hold, so that no number of clients can use the program up.
-/// Any thread.
+/// A limit for the memory that all connections together may take for one purpose, such as the bodies of their
+/// requests. So the clients can't use up the program's memory, however many they are. This object only
+/// counts: whoever needs memory first takes a share of the room. Any thread may use it.
 class TWFhttpRoom {
  public:
-  /// A part of the room, which is free again once this is destroyed. Should outlive the memory it stands for.
+  /// A part of the room. The part is free again once this object is destroyed, which should happen only after
+  /// the memory itself was freed.
   class Share {
    public:
     Share() = default;
@@ -19,6 +21,7 @@ class TWFhttpRoom {
    private:
     friend TWFhttpRoom;
     Share(TWFhttpRoom& room, std::size_t size) : room_(&room), size_(size) {}
+    /// Gives this part back to the room.
     void Return();
 
     TWFhttpRoom* room_ = nullptr;
@@ -27,18 +30,21 @@ class TWFhttpRoom {
 
   explicit constexpr TWFhttpRoom(std::size_t size) : size_(size) {}
 
-  /// None when other shares leave too little. Half of the room is kept for clients with a login. A small
-  /// share can always be had, as can the only one.
+  /// Returns a share of `size` bytes, or nothing when the other shares leave too little. Half of the room is
+  /// kept for clients with a login. A share of up to 64 KiB is always given, and so is any share while no
+  /// other is taken.
   [[nodiscard]] std::optional<Share> Take(std::size_t size, bool hasLogin);
-  /// Takes a share, however little others leave.
+  /// Returns a share of `size` bytes even when that exceeds the room.
   [[nodiscard]] Share TakeAnyway(std::size_t size);
-  /// Whether Take would give that much now.
+  /// Returns true when Take would give such a share now.
   [[nodiscard]] bool Has(std::size_t size, bool hasLogin) const { return Fits(size, hasLogin, taken_); }
 
  private:
+  /// Returns true when a share of `size` bytes can be given while `taken` bytes are taken.
   [[nodiscard]] bool Fits(std::size_t size, bool hasLogin, std::size_t taken) const;
 
-  const std::size_t size_;
+  const std::size_t size_;  ///< of the whole room, in bytes
   std::atomic<std::size_t> taken_ = 0;
-  std::atomic<std::size_t> returned_ = 0;  ///< since the program gave free memory back to the system
+  /// How many bytes were returned since the program last gave free memory back to the system.
+  std::atomic<std::size_t> returned_ = 0;
 };

@@ -7,6 +7,8 @@
 
 namespace {
 
+/// Returns the place of the server's listener, which is null while the server does not run. The place is
+/// never destroyed, so a server that still runs when the process ends is not closed then.
 std::unique_ptr<TWFhttp>& Server() {
   static auto& server = *new std::unique_ptr<TWFhttp>;
   return server;

@@ -2,17 +2,19 @@
 
 #include <string_view>
 
-/// The program's one web server. It answers with the resources that are registered, then with the files of
-/// the folders "Http". These functions are for the thread that starts the program up and down.
+// The one web server of the program. It answers a request with the registered resource, and otherwise with a
+// file from the folders "Http". These functions take no lock, so only one thread at a time may call them.
 
-/// Does nothing when the server runs. `prefix`: where its paths begin, "/" in this program. False when the
-/// port can't be had.
+/// Starts the server, unless it runs already. Returns false when the port can't be used. `prefix` is the
+/// beginning of all paths that the server answers; this program uses "/".
 [[nodiscard]] bool StartWebServer(std::string_view prefix, int port);
-/// Passes requests for paths that begin with `prefix` on to another web server. "*": all that do not begin
-/// with this server's own prefix. For connections from now on.
+/// Has requests passed on to another web server when their path begins with `prefix`. The prefix "*" stands
+/// for all paths that do not begin with this server's own prefix. Connections that are already open are not
+/// affected. Does nothing while this server does not run.
 void SetWebForward(std::string_view prefix, std::string_view host, int port);
-/// Ends all connections; no resource is in use afterwards.
+/// Ends the server and all its connections. Afterwards no resource is in use any more.
 void StopWebServer();
 
-/// The port listened on, also when the system chose it; 0 when the server does not run.
+/// Returns the port of the server, also when the system has chosen it. Returns 0 when the server does not
+/// run.
 [[nodiscard]] int WebServerPort();

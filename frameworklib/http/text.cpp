@@ -13,6 +13,7 @@
 
 namespace {
 
+/// The characters that have a meaning in HTML, and how they are written in a text.
 constexpr std::pair<char, std::string_view> htmlMarks[] = {
     {'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"}, {'"', "&quot;"}, {'\'', "&#39;"},
 };
@@ -21,6 +22,8 @@ bool IsLetterOrDigit(char c) {
   return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
 }
 
+/// Returns the text with '%' and two hexadecimal digits for each byte. Letters, digits and the characters in
+/// `plainMarks` stay as they are.
 std::string Encoded(std::string_view text, std::string_view plainMarks) {
   constexpr std::string_view digits = "0123456789ABCDEF";
   std::string encoded;
@@ -54,12 +57,15 @@ std::string HTTP_EscapeHtml(std::string_view text) {
 std::string HTTP_EscapeScript(std::string_view text) {
   std::string escaped;
   for (const wchar_t c : plat::wide(text)) {
+    // All characters but letters, digits and blanks are written by their number, also quotes and '<'. So the
+    // text can end neither the string nor the attribute around it.
     const auto code = static_cast<std::uint32_t>(c);
     if (code < 0x80 && (IsLetterOrDigit(static_cast<char>(c)) || c == ' ')) {
       escaped += static_cast<char>(c);
     } else if (code < 0x10000) {
       escaped += fmt::format("\\u{:04x}", code);
     } else {
+      // JavaScript writes a character above 0xFFFF as two numbers: a pair of UTF-16 surrogates.
       escaped += fmt::format("\\u{:04x}\\u{:04x}", 0xd7c0 + (code >> 10), 0xdc00 + (code & 0x3ff));
     }
   }
@@ -99,7 +105,8 @@ std::string HTTP_UrlEncodePath(std::string_view path) {
 }
 
 std::string HTTP_Base64Decode(std::string_view text) {
-  // The decoder would skip what is foreign to it; here that counts as zero bits.
+  // The decoder skips characters that are no Base64 digits. Here they count as zero bits, so they are
+  // replaced by 'A', the digit for 0.
   std::string groups(text.substr(0, text.size() / 4 * 4));
   std::ranges::replace_if(
       groups, [](char c) { return !IsLetterOrDigit(c) && c != '+' && c != '/'; }, 'A');

@@ -3,24 +3,30 @@
 #include <string>
 #include <string_view>
 
-/// Texts as the web writes them. Any thread may call.
+// Conversions of texts for web pages and addresses. Any thread may call.
 
-/// A text as it stands in a page or inside a quoted attribute there. Every value that is no constant needs
-/// it.
+/// Returns the text in the form that shows it unchanged in an HTML page, also inside a quoted attribute.
+/// Every value that is not a constant has to be escaped like this, as it could hold HTML of its own.
 [[nodiscard]] std::string HTTP_EscapeHtml(std::string_view text);
-/// A text as it stands inside a quoted JavaScript string, which may itself stand in an attribute.
+/// Returns the text in the form in which it can stand inside a quoted JavaScript string, even if that script
+/// stands in an attribute of an HTML page.
 [[nodiscard]] std::string HTTP_EscapeScript(std::string_view text);
 
-/// Copies the first line of a text, without its end (LF or CR LF), and returns what follows it.
+/// Copies the first line of a text into `line`, without its line break and any other CR. Returns the rest of
+/// the text.
 [[nodiscard]] std::string_view HTTP_CopyLine(std::string_view text, std::string& line);
 
-/// '+' is a blank, '%' with two hexadecimal digits a byte; all else stays.
+/// Decodes a text from a web address. '+' becomes a blank, and '%' with two hexadecimal digits becomes the
+/// byte of that value. Everything else stays.
 [[nodiscard]] std::string HTTP_UrlDecode(std::string_view text);
+/// Encodes a text for a web address. Letters, digits and "-_.~" stay, and every other byte becomes '%' with
+/// two hexadecimal digits.
 [[nodiscard]] std::string HTTP_UrlEncode(std::string_view text);
-/// As HTTP_UrlEncode, but slashes stay. A client's path is logged in this form, so that it can't pass for
-/// anything else.
+/// Encodes a text as HTTP_UrlEncode does, but leaves its slashes. The log shows the paths that clients ask
+/// for in this form, so that nobody can forge a line of the log by a path.
 [[nodiscard]] std::string HTTP_UrlEncodePath(std::string_view path);
 
-/// Decodes a text up to its first zero byte. Padding and foreign characters count as zero bits, and a torn
-/// group at the end is left out.
+/// Decodes a text from Base64, and returns the bytes before the first zero byte. A character that is no
+/// Base64 digit, such as the padding '=', counts as six zero bits. When the last group has fewer than four
+/// characters, it is left out.
 [[nodiscard]] std::string HTTP_Base64Decode(std::string_view text);

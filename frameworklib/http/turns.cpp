@@ -16,7 +16,9 @@ TWFhttpTurns::Turn::Turn(TWFhttpTurns& turns, bool hasLogin) : turns_(turns) {
 TWFhttpTurns::Turn::~Turn() {
   std::unique_lock lock(turns_.mutex_);
   turns_.isTaken_ = false;
+  // Only one request is woken, because only one can have the next turn.
   std::condition_variable& next = turns_.waitingLogins_ > 0 ? turns_.turnOfLogins_ : turns_.turnOfOthers_;
+  // The request that wakes up needs the lock at once, so the lock is released first.
   lock.unlock();
   next.notify_one();
 }

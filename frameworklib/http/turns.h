@@ -3,11 +3,12 @@
 #include <condition_variable>
 #include <mutex>
 
-/// Lets requests in one after the other. Those with a login go first, so that no number of clients without
-/// one keeps them waiting. Any thread.
+/// Has requests served one after the other. Requests with a login go first, so that clients without a login
+/// can't keep them waiting, however many they are. Any thread may use it.
 class TWFhttpTurns {
  public:
-  /// Waits for its turn, which lasts as long as this.
+  /// The right to be served, which one request has at a time. The constructor waits until the request's turn
+  /// has come. The turn ends when this object is destroyed.
   class Turn {
    public:
     Turn(TWFhttpTurns& turns, bool hasLogin);
@@ -15,6 +16,7 @@ class TWFhttpTurns {
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
 
+    /// Returns true when another request had its turn as this request came.
     [[nodiscard]] bool HasWaited() const { return hasWaited_; }
 
    private:
@@ -23,8 +25,8 @@ class TWFhttpTurns {
   };
 
  private:
-  std::mutex mutex_;  ///< of what follows; nobody waits long for it
+  std::mutex mutex_;  ///< guards the members below; held only for a moment
   std::condition_variable turnOfLogins_, turnOfOthers_;
-  int waitingLogins_ = 0;
-  bool isTaken_ = false;
+  int waitingLogins_ = 0;  ///< how many requests with a login wait for their turn
+  bool isTaken_ = false;   ///< a request has its turn
 };
