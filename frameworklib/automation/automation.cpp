@@ -17,9 +17,10 @@ TWFauto* TheAutomation = nullptr;
 namespace {
 
 constexpr const char* debugFile = "debug.dat";
-constexpr std::uint8_t defaultDebugFlags = 2;
+constexpr std::uint8_t defaultDebugFlags = 2;  ///< debug level 2, and no data in the log
+// The parts of a byte in the file.
 constexpr std::uint8_t debugLevelBits = 0x07, debugLogTx = 0x10, debugLogRx = 0x20;
-/// The file's format knows no further drivers.
+/// Further drivers have their debug flags neither loaded nor saved.
 constexpr std::size_t debugDrivers = 64;
 
 }  // namespace
@@ -71,12 +72,14 @@ bool TWFauto::Start(Pace pace) {
   LoadDebugFlags();
   RegisterBusErrors();
 
-  // The cycle empties the table when an error ends it at once.
+  // A copy, because the cycle empties the table when an error ends it at once.
   const std::vector<TWFdrvPtr> drivers = Drivers();
   if (TheApp->noAutomation) {
-    // Without a cycle a request would keep its axis busy for ever.
+    // With "-no_auto" no cycle runs. A request would never end, and keep its axis busy. So the drivers take
+    // none from here on.
     for (const TWFdrvPtr& driver : drivers) driver->LeaveCycle();
   } else {
+    // With "-debug_auto" the cycle runs without any bus.
     if (!TheApp->debugAutomation && !ConnectBuses()) {
       Stop();
       return false;
@@ -89,8 +92,8 @@ bool TWFauto::Start(Pace pace) {
     if (const std::string version = driver->version.get(); !version.empty()) {
       TheApp->SetVersion(driver->Name(), version);
     }
-    // The soft PLC's drivers are initialised here, as that needs the cycle. Other buses do it while they
-    // connect.
+    // Drivers behind a soft PLC are initialised here, because they need the running cycle for that. All other
+    // drivers were initialised while their buses connected.
     if (TheApp->noAutomation || TheApp->debugAutomation) continue;
     if (driver->device == nullptr || driver->device->busType != busSoftPlc) continue;
     const int result = driver->InitDevice();
@@ -110,7 +113,8 @@ bool TWFauto::ConnectBuses() {
   while (!TheBus.Connect(TWFauto_SetProgressText)) {
     const ACC_ERROR error = TheBus.PendingError();
     if (error.code != accRestartRequired) {
-      // Without a code the driver that failed has reported why.
+      // Without a code there is nothing left to report: the driver that failed has done so, or the program
+      // ends.
       if (error.code != 0) {
         TWFauto_ReportBusError(error.code, error.sub1, error.sub2, error.sub3, error.text);
       }
@@ -123,6 +127,7 @@ bool TWFauto::ConnectBuses() {
 }
 
 void TWFauto::StartCycle(Pace pace) {
+  // TheBus.Connect ends by asking all devices for their inputs. They get half a second to send them.
   plat::sleep_ms(500);
   std::shared_ptr<TWFcycle> cycle;
   {
@@ -154,10 +159,12 @@ void TWFauto::EndCycle() {
   running_ = false;
   stopped_.set();
   UnloadDrivers();
-  // What the drivers set while they were unloaded has to reach the devices.
+  // What the drivers set while they were unloaded has to reach the devices. Some buses send it on a thread of
+  // their own, which gets time for that.
   TheBus.TransmitPDOs();
   plat::sleep_ms(100);
-  // A gateway that has lost a node keeps the others' motors, pumps and heaters going while it has a master.
+  // After an error of a bus all buses lose their master at once. Otherwise a gateway that has lost one node
+  // would keep the motors, pumps and heaters of the others going.
   if (TheBus.PendingError().code != 0) TheBus.Disconnect();
   TWFlogger::Printf(logChannel_, "Automation loop exit OK");
 }
@@ -166,6 +173,8 @@ void TWFauto::Stop() {
   running_ = false;
   if (thread_.joinable()) thread_.join();
   if (std::exchange(stepped_, nullptr) != nullptr) EndCycle();
+  // When the start has failed before the cycle, the drivers are still in their table. A cycle has unloaded
+  // them at its end.
   UnloadDrivers();
   TheBus.Disconnect();
   TheBus.Free();
@@ -191,6 +200,7 @@ void TWFauto::LoadDebugFlags() {
   const auto files = LockDataFiles();
   const auto saved = plat::read_file(debugFile);
   const std::scoped_lock lock(mutex_);
+  // What the file lacks keeps its default.
   debugFlags_.fill(defaultDebugFlags);
   if (saved) std::ranges::copy(saved->substr(0, debugFlags_.size()), debugFlags_.begin());
 
@@ -213,6 +223,7 @@ void TWFauto::SaveDebugFlags() {
       const TWFdrv& driver = *drivers_[i];
       std::uint8_t* const flags = driver.device != nullptr ? DebugFlagsOf(*driver.device) : nullptr;
       if (flags == nullptr) continue;
+      // Bits that have no meaning here stay as they were in the file.
       const int others = *flags & ~(debugLevelBits | debugLogTx | debugLogRx);
       *flags = static_cast<std::uint8_t>(others | (driver.debugLevel & debugLevelBits) |
                                          (driver.device->logTx ? debugLogTx : 0) |

@@ -17,14 +17,15 @@
 
 class TWFcycle;
 
-/// The automation manager, the base of the machine object: owns the tables of drivers and cyclic tasks,
-/// brings the buses up and runs the automation cycle on a thread of its own, every 1 to 5 ms.
+/// The automation manager, and the base of the machine object. It owns the drivers and the cyclic tasks,
+/// connects the buses, and runs the automation cycle on a thread of its own, every 1 to 5 ms.
 ///
-/// Start and Stop belong to the machine's restart thread, and nobody else changes the tables meanwhile.
+/// Only one thread at a time may start or stop it, and nobody else adds drivers or tasks meanwhile.
 class TWFauto {
  public:
   static constexpr int maxDrivers = 127;
   static constexpr int maxTasks = 127;
+  /// A function of the machine that runs in each cycle.
   using Task = void (*)(void* argument);
   struct CyclicTask {
     Task function = nullptr;
@@ -37,49 +38,70 @@ class TWFauto {
   TWFauto();
   virtual ~TWFauto();
 
-  /// Sees every error of a driver, bus or task first, and may reword it; false drops it. Any thread, also the
-  /// cycle.
+  /// Called with each error of a driver, bus or task before anybody else sees it. May reword the error, or
+  /// drop it by returning false. Any thread, also the cycle's.
   virtual bool OnError(TWFerrorEvent& /*event*/) { return true; }
+  /// Shows the operator how far the start has got.
   virtual void SetProgressText(std::string_view /*text*/) {}
 
-  // Before Start.
+  // To be called before Start. A driver or task for which there is no room is left out, with a line in the
+  // log.
+  /// Adds the driver, and returns it.
   TWFdrvPtr AddDriver(TWFdrvPtr driver);
+  /// Has each cycle call `task` with `argument`. Does nothing if that was asked before.
   void AddTask(Task task, void* argument);
 
-  /// Who runs the cycle: a thread of its own, or a caller that moves the clock itself.
+  /// Who runs the cycle: a thread of its own, or the caller of Start, who then calls Step for each cycle.
+  /// Tests do the latter, to move the clock between two cycles.
   enum class Pace { ownThread, stepped };
-  /// Connects the buses and starts the cycle. False when a bus or a device failed, which was reported.
+  /// Connects the buses, initialises the drivers and starts the cycle. Returns false when a bus or a device
+  /// has failed. The failure is reported, unless the program is about to end.
   bool Start(Pace pace = Pace::ownThread);
-  /// Runs a stepped cycle once, without waiting for its time. False when it has ended.
+  /// Runs the next cycle at once, for Pace::stepped. Returns false when no cycle runs any more.
   bool Step();
+  /// Ends the cycle, and disconnects the buses. The drivers and tasks are forgotten.
   void Stop();
 
-  /// Any thread.
+  // Questions, for any thread.
+  /// Returns the driver at this place in the order of AddDriver, or null.
   [[nodiscard]] TWFdrvPtr GetDriver(int index) const;
   [[nodiscard]] std::vector<TWFdrvPtr> Drivers() const;
   [[nodiscard]] bool IsRunning() const { return running_; }
-  /// Whether the caller is a driver or a task in the cycle, or was called by one: then it must not wait.
+  /// Returns true when the caller is a driver or task in the cycle, or was called by one. Such a caller must
+  /// not wait.
   [[nodiscard]] static bool OnCycleThread();
-  /// Set while no cycle runs, so that whoever waits for an axis can end.
+  /// Returns an event that is set while no cycle runs. Whoever waits for an axis can wait for this event,
+  /// too, and so ends the wait with the cycle.
   [[nodiscard]] plat::Event& StoppedEvent() { return stopped_; }
 
-  // The drivers' debug levels, in "debug.dat".
+  // These keep the drivers' debug levels, and which devices log their data, in the file "debug.dat".
   void LoadDebugFlags();
   void SaveDebugFlags();
 
-  // Settings of the machine's configuration, before Start.
-  plat::Shared<int> overrunThreshold = 0;  ///< ms; 0: 10
-  plat::Shared<int> cyclePeriod = 0;       ///< 0: 1 ms and on new data; 1: 5 ms; 2 to 5: one less in ms
+  // Settings of the machine's configuration, to be made before Start.
+  plat::Shared<int> overrunThreshold = 0;  ///< a cycle of more ms counts as an overrun; 0 stands for 10 ms
+  /// How often the cycle runs. 0: every 1 ms, and at once when new data has arrived. 1: every 5 ms. 2 to 5:
+  /// every 1 to 4 ms.
+  plat::Shared<int> cyclePeriod = 0;
 
-  /// What the monitors show. Times are ticks (see platform/clock.h); a window is one second.
+  /// Figures of the cycle for the monitors. Times are in ticks (see platform/clock.h) unless said. Figures
+  /// named "Window", percentages and `averagePeriod` are those of the last statistics window. The first
+  /// window lasts ten seconds, and all others last one second.
   struct Statistics {
+    /// Of the overruns, `sleepOverruns` counts those in which the wait for the cycle's beginning alone took
+    /// too long. `eventWakeups` counts the cycles that new data has begun.
     plat::Shared<std::uint32_t> cycles = 0, overruns = 0, sleepOverruns = 0, eventWakeups = 0;
     plat::Shared<std::uint32_t> overrunPercent = 0, eventWakeupPercent = 0;
+    // The maxima are the highest values since the program's start, or since the operator last reset them.
     plat::Shared<std::int64_t> lastCycle = 0, maxCycle = 0;
     plat::Shared<float> averagePeriod = 0, maxAveragePeriod = 0;  ///< ms
+    // Objects written to devices (tx) and read from them (rx).
     plat::Shared<std::uint32_t> txSdoTotal = 0, txSdoBytes = 0, txSdoWindow = 0;
     plat::Shared<std::uint32_t> rxSdoTotal = 0, rxSdoBytes = 0, rxSdoWindow = 0;
+    /// Messages with process data: sent, received, dropped because the device was not connected, and taken
+    /// from a soft PLC.
     plat::Shared<std::uint32_t> txPdoWindow = 0, rxPdoWindow = 0, offlineTxWindow = 0, plcInputWindow = 0;
+    /// The sent and received messages of each driver's device, in the last window.
     std::array<plat::Shared<std::uint32_t>, maxDrivers + 1> driverTxPdo{}, driverRxPdo{};
   };
   Statistics statistics;
@@ -88,8 +110,12 @@ class TWFauto {
   friend class TWFcycle;
   /// Registers the texts of bus errors and of failed initialisations.
   static void RegisterBusErrors();
+  /// Connects the buses, and does so again for as long as a device asks for that. Reports a failure, and
+  /// returns false then.
   [[nodiscard]] bool ConnectBuses();
+  /// Makes the cycle, and lets it run at this pace.
   void StartCycle(Pace pace);
+  /// Does what is left to do after the last cycle: unloads the drivers, and sends their last outputs.
   void EndCycle();
   /// Empties both tables and tells the drivers that no cycle runs them any more.
   void UnloadDrivers();
@@ -97,29 +123,33 @@ class TWFauto {
   plat::Shared<bool> running_ = false;
   plat::Event stopped_{plat::Event::Reset::manual, true};
   plat::Thread thread_;
-  std::shared_ptr<TWFcycle> stepped_;
+  std::shared_ptr<TWFcycle> stepped_;  ///< the cycle that Step runs; else null
   plat::Shared<int> logChannel_ = 0;
 
-  mutable plat::Mutex mutex_;  ///< for the tables; the cycle works on copies
+  mutable plat::Mutex mutex_;  ///< guards the tables and the debug flags; the cycle works on copies
   std::vector<TWFdrvPtr> drivers_;
   std::vector<CyclicTask> tasks_;
 
-  /// A byte for each node of the CAN lines 0 to 2: bits 0 to 2 the driver's debug level, 4 and 5 whether the
-  /// device's transmitted and received data are logged.
+  /// The content of "debug.dat", with a byte for each node of the CAN lines 0 to 2. Bits 0 to 2 hold the
+  /// driver's debug level. Bits 4 and 5 tell whether the device's transmitted and received data are logged.
   static constexpr std::size_t debugLines = 3, debugNodes = 128;
   std::array<std::uint8_t, debugLines * debugNodes> debugFlags_{};
+  /// Returns the device's byte. Null for a device on another line.
   [[nodiscard]] std::uint8_t* DebugFlagsOf(const ACC_DEV& device);
 };
 
-/// The automation; null before it is made.
+/// The automation manager. Null before it is made, and after its end.
 extern TWFauto* TheAutomation;
 
-// Errors. Any thread.
-/// Reports an error of a bus or a task.
+// Errors. Any thread may call these functions.
+/// Reports an error that belongs to no driver, such as that of a bus or a task.
 void TWFauto_ReportBusError(int code, int sub1, int sub2, int sub3, std::string_view text);
-/// Raises an error of a driver; with an axis from 0 on, of that axis.
+/// Raises an error of a driver, or of its axis `axis` if that is not errorNoAxis. `text` completes the text
+/// that is registered for the error. Always returns true.
 bool TWFauto_RaiseDriverError(const TWFerrorUnit& driver, int axis, int code, int sub1, int sub2, int sub3,
                               std::string_view text);
+/// Calls TWFauto::SetProgressText of the automation manager, if there is one.
 void TWFauto_SetProgressText(std::string_view text);
-/// The texts that every driver has for a TWFdriverError; for `Upward.registerDriverErrors`.
+/// Registers the texts of the errors of TWFdriverError that are the same for all drivers. For the hook
+/// `Upward.registerDriverErrors`.
 void TWFauto_RegisterDriverErrors();

@@ -6,12 +6,16 @@
 
 namespace {
 
+/// The text of an error and its sub-code. With the sub-code 0 the text is also for all sub-codes that have
+/// none of their own. "$u" stands for the name of the unit and "$d" for that of the unit and its axis. What
+/// stands in angle brackets is translated.
 struct ErrorText {
   int code = 0, sub1 = 0;
   const char* text = "";
   unsigned flags = 0;
 };
 
+/// The errors of the buses. The sub-codes of accBoardInitFailed are results of the CANopen library.
 constexpr ErrorText busErrors[] = {
     {accBoardInitFailed, -38, "<FieldBus Init failure>|<Firmware timeout>", errorNeedsNewRun},
     {accBoardInitFailed, -37, "<FieldBus Init failure>|<Board already in use>", errorNeedsNewRun},
@@ -101,7 +105,8 @@ constexpr ErrorText axisErrors[] = {
     {errorResetEncoderTimeout, 0, "$d|<Reset encoder timeout>", 0},
 };
 
-/// The automation's own reactions come first, then the application's, then the panel.
+/// Offers an error to the automation manager first, then to the application, and at last to the panel. Each
+/// of the first two can drop it.
 void Raise(const TWFerrorDef& request) {
   auto event = TheApp->BuildErrorEvent(request, false);
   if (TheAutomation != nullptr && !TheAutomation->OnError(*event)) return;

@@ -9,6 +9,7 @@
 
 namespace {
 
+// The lengths of the statistics windows, in ticks.
 constexpr std::int64_t firstWindow = 10 * plat::ticks_per_second;
 constexpr std::int64_t laterWindow = plat::ticks_per_second;
 
@@ -19,10 +20,11 @@ constexpr std::int64_t laterWindow = plat::ticks_per_second;
   return static_cast<int>(ticks / plat::ticks_per_ms);
 }
 
-thread_local bool isInCycle = false;
+thread_local bool isInCycle = false;  ///< this thread is running a cycle just now
 
-/// Marks the thread while it runs a cycle, as a stepped cycle shares its thread with other work. What the
-/// tasks begin of themselves has the mandate of this cycle.
+/// Marks its thread as running a cycle, and gives it a mandate for the motions that tasks begin without being
+/// asked. It lives for a single cycle, because a stepped cycle shares its thread with other work, and because
+/// each cycle takes a new mandate.
 struct CycleMark {
   CycleMark() { isInCycle = true; }
   ~CycleMark() { isInCycle = false; }
@@ -47,15 +49,15 @@ TWFcycle::TWFcycle(TWFauto& automation, std::vector<TWFdrvPtr> drivers,
       windowLength_(firstWindow) {
   window_.driverTx.resize(drivers_.size());
   window_.driverRx.resize(drivers_.size());
-  if (automation_.overrunThreshold == 0) automation_.overrunThreshold = 10;
+  if (automation_.overrunThreshold == 0) automation_.overrunThreshold = 10;  // ms
   statistics_.cycles = 0;
   BeginWindow(plat::ticks());
 }
 
 long TWFcycle::Period(int setting) {
-  constexpr long us = 1000;
-  if (setting == 0) return 1 * us;
-  return (setting >= 2 && setting <= 5 ? setting - 1 : 5) * us;
+  constexpr long usPerMs = 1000;
+  if (setting == 0) return 1 * usPerMs;
+  return (setting >= 2 && setting <= 5 ? setting - 1 : 5) * usPerMs;
 }
 
 void TWFcycle::Run() {
@@ -76,9 +78,12 @@ bool TWFcycle::Step() {
 
 bool TWFcycle::RunOnce(Times& times) {
   BeginCycle(times);
+  // The place of `pdoEvent` in the list that is waited for. The wait returns it only while the timer is not
+  // due.
+  constexpr std::size_t byNewData = 1;
   if (!wakesOnData_) {
     timer_.wait();
-  } else if (plat::wait_any({&timer_, &TheBus.pdoEvent}) == 1) {
+  } else if (plat::wait_any({&timer_, &TheBus.pdoEvent}) == byNewData) {
     statistics_.eventWakeups.fetch_add(1);
   }
   return Work(times);
@@ -93,6 +98,7 @@ void TWFcycle::BeginCycle(Times& times) {
 bool TWFcycle::Work(Times& times) {
   const CycleMark mark;
   times.woken = plat::ticks();
+  // After most errors the cycle goes on once the error is reported.
   if (!TheBus.ReceivePDOs() && !ReportPendingError()) return false;
   times.received = plat::ticks();
   RunDrivers(times);
@@ -102,6 +108,8 @@ bool TWFcycle::Work(Times& times) {
 }
 
 void TWFcycle::RunDrivers(Times& times) {
+  // Each step is taken for all drivers before the next one, so every driver works with the present status of
+  // the others.
   for (const TWFdrvPtr& driver : drivers_) driver->ReadProcessData();
   for (const TWFdrvPtr& driver : drivers_) driver->CopyInputs();
   for (const TWFdrvPtr& driver : drivers_) driver->CopyAxisOutputs();
@@ -121,6 +129,7 @@ void TWFcycle::RunDrivers(Times& times) {
 bool TWFcycle::ReportPendingError() {
   ACC_ERROR error;
   const bool goesOn = TheBus.ClearError(&error);
+  // A device that could not send its data just now need not have left an error.
   if (error.code != 0) {
     TWFauto_ReportBusError(error.code, error.sub1, error.sub2, error.sub3, error.text);
   }
@@ -147,6 +156,7 @@ void TWFcycle::CountCycle(const Times& times) {
   if (duration <= threshold) return;
   statistics_.overruns.fetch_add(1);
   if (times.woken - times.begin > threshold) statistics_.sleepOverruns.fetch_add(1);
+  // The log tells only of cycles that were too long even without the transfers of objects.
   if (duration - sdo.sdoReadTime - sdo.sdoWriteTime > threshold) LogOverrun(times);
 }
 

@@ -11,8 +11,9 @@
 
 namespace {
 
-constexpr std::size_t maxItems = 32;
+constexpr std::size_t maxItems = 32;  ///< the most axes that one list can hold
 
+/// Returns a mask with a bit for each item that is ready. The first item has bit 0.
 template <class Item, class F>
 std::uint32_t MaskOf(std::initializer_list<Item> items, F&& isReady) {
   std::uint32_t mask = 0;
@@ -24,9 +25,9 @@ std::uint32_t MaskOf(std::initializer_list<Item> items, F&& isReady) {
 
 }  // namespace
 
-/// One thread's wait for some axes. An axis is added before its request is made, so that no end is missed.
-/// The wait ends with the mandate that the thread had at its beginning. A wait for the end of a motion goes
-/// on after a stop, and ends only when that mandate is withdrawn.
+/// One thread's wait for some axes. Each axis is added before a request is made to it, so the wait misses no
+/// end. The wait fails when the mandate ends that the thread had at its beginning. But a wait for the end of
+/// a motion goes on after a stop, and fails only when that mandate is withdrawn.
 class TWFaxisWait {
  public:
   explicit TWFaxisWait(TWFtimeout timeout) : timeout_(timeout.ms) {
@@ -37,10 +38,13 @@ class TWFaxisWait {
     if (count_ < maxItems) waiters_[count_++].emplace(driver.RequestsOf(axis), wake_ ? &*wake_ : nullptr);
   }
 
+  /// Whether the request that is waited for starts a motion or ends one.
   enum class Effect { starts, ends };
+  /// Waits until one of the axes is done, or all are.
   TWFaxisResult Wait(TWFwaitFor which, Effect effect = Effect::starts) {
     if (count_ == 0) return axisNoDriver;
     const std::int64_t end = plat::ticks_ms() + timeout_;
+    // When the time is over, the axes are looked at once more.
     bool isLastLook = timeout_ == noWait;
     while (true) {
       std::size_t over = 0;
@@ -59,26 +63,29 @@ class TWFaxisWait {
     }
   }
 
-  /// Makes a request through `ask`, which answers false when the driver refuses it, and waits for it.
+  /// Makes a request by calling `ask`, which returns false when the driver refuses it, and waits for the end.
   template <class F>
   static TWFaxisResult For(TWFtimeout timeout, TWFdrv* driver, int axis, Effect effect, F&& ask) {
     if (driver == nullptr) return axisNoDriver;
     const bool begins = effect == Effect::starts;
     const auto request = [&] { return begins ? Begin(*driver, axis, ask) : ask(); };
     if (timeout.ms == noWait) return request() ? axisStarted : axisFailed;
-    // The wait would fail, and the axis would move all the same when the cycle begins.
+    // Before the cycle begins the wait would fail at once. But the request would stay, and move the axis
+    // later.
     if (begins && !driver->IsInCycle()) return axisFailed;
     TWFaxisWait wait(timeout);
     wait.Add(*driver, axis);
     if (!request()) return axisFailed;
     const TWFaxisResult result = wait.Wait(TWFwaitFor::all, effect);
+    // After a stop, or when the operator has let go of his arrow, a motion that is not done is not to go on.
     if (begins && result != axisDone && !TWFmandate::Current().Holds()) TakeBack(*driver, axis);
     return result;
   }
 
  private:
-  /// Looks at the mandate before and after the request. A stop in between may have come too early to end the
-  /// request, so that is taken back here.
+  /// Makes a request that begins a motion, if the thread's mandate holds. The mandate is looked at again
+  /// after the request. A stop in between may have come too early to end the request, which is then taken
+  /// back here.
   template <class F>
   static bool Begin(TWFdrv& driver, int axis, F&& ask) {
     const TWFmandate mandate = TWFmandate::Current();
@@ -92,22 +99,26 @@ class TWFaxisWait {
     return false;
   }
 
+  /// Ends what was requested of the axis. Abandon passes over a jog that has started, so the jog is released
+  /// first.
   static void TakeBack(TWFdrv& driver, int axis) {
     driver.Jog(axis, false, keepValue, keepValue, keepValue, keepValue);
     driver.Abandon(axis);
   }
 
-  /// False when these ms are over. Returns true from time to time, so that the caller looks at the mandate.
+  /// Waits until an axis wakes this thread, and returns false when `ms` pass first. But a longer wait returns
+  /// true after 20 ms, so that the caller can look at its mandate.
   bool Sleep(int ms) {
     constexpr int sliceMs = 20;
     const bool isSlice = ms < 0 || ms > sliceMs;
     const int slice = isSlice ? sliceMs : ms;
+    // On the panel's thread the windows go on repainting meanwhile.
     return Upward.Wait(*wake_, slice) || isSlice;
   }
 
   const int timeout_;
-  const TWFmandate::Scope scope_;
-  std::optional<plat::Event> wake_;
+  const TWFmandate::Scope scope_;    ///< keeps the mandate that the thread has now, as long as the wait lasts
+  std::optional<plat::Event> wake_;  ///< set when an axis is done; not needed with `noWait`
   std::array<std::optional<TWFaxisRequests::Waiter>, maxItems> waiters_;
   std::size_t count_ = 0;
 };

@@ -3,6 +3,7 @@
 TWFdrv::TWFdrv(std::string_view name, int unitId) : name_(name), unitId_(unitId) {}
 
 TWFdrv::~TWFdrv() {
+  // Others may still hold the device, whose process data lie in this driver.
   if (device != nullptr) device->LeaveDriver();
 }
 

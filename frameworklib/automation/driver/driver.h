@@ -21,75 +21,96 @@
 #include "platform/threads/shared.h"
 #include "platform/threads/wait.h"
 
-/// What a device's initialisation answers.
+/// How the initialisation of a device has ended.
 enum TWFinitResult {
   initReady = 0,
-  initRestartBus = 1,
-  initNoConfiguration = 2,
+  initRestartBus = 1,       ///< the buses have to connect again, for example after a firmware update
+  initNoConfiguration = 2,  ///< the file with the device's settings is missing
   initDeviceConfigurationInvalid = 3,
   initFirmwareInvalid = 4,
-  initConfigurationDataInvalid = 5,
+  initConfigurationDataInvalid = 5,  ///< the file has a wrong line, or the device has not taken a setting
   initUpgradeFailed = 6,
   initFailed = 7,
   initDeviceMismatch = 8,
+  /// The start goes on, and the operator is asked for a restart. Only for devices of a soft PLC.
   initRestartProgram = 9,
 };
 
-/// Names objects of a device: for error messages and for dumps.
+/// Names an object of a device for error messages and dumps. An object is a setting or value that a driver
+/// reads or writes one by one, unlike the process data.
 struct TWFsdoName {
   int index = 0, subIndex = 0;
   const char* description = "";
 };
 
-/// An object of up to 4 bytes with the value that it is to have.
+/// An object of a device, and the value that it is to have. `length` is in bytes, 4 at most.
 struct TWFsdoValue {
   int index = 0, subIndex = 0, length = 0;
   std::int32_t value = 0;
-  const char* text = "";  ///< begins with '1' when the device has to restart for the value to count
+  const char* text = "";  ///< begins with '1' when the device has to restart before the value counts
 };
 
-/// The questions for the present error and the present warning of an axis, which is their one argument. A
-/// driver without such a message answers nothing, or an empty text.
+/// The questions that ask a driver (GetInfo) for the present error and the present warning of an axis, which
+/// is their one argument. A driver without such a message answers nothing, or an empty text.
 inline constexpr std::string_view infoErrorMessage = "ErrorMessage", infoWarningMessage = "WarningMessage";
 
-/// The base of every device driver: one bus device, up to six axes, the bindings between the device's data
-/// and the machine's variables, and the requests that machine control makes.
+/// The base of every device driver. A driver has one bus device at most, and up to six axes, which take the
+/// requests of machine control. Bindings copy between the device's data and the machine's variables.
 ///
-/// ReadProcessData, Process and WriteProcessData run on the automation cycle: they allocate nothing and wait
-/// for nobody. The one exception is an object that has to be transferred there, as when a motion begins, a
-/// limit has changed or a fault is read. That makes the cycle longer, so it is done on a change and never in
-/// every cycle. Requests and questions may come from any thread. Bindings are made before the cycle starts.
-/// Drivers are shared: whoever holds one may go on asking it after the machine was restarted.
+/// ReadProcessData, Process and WriteProcessData run on the automation cycle, so they allocate nothing and
+/// wait for nobody. The one exception is an object that has to be transferred there, as when a motion begins,
+/// a limit has changed or a fault is read. A transfer makes the cycle longer, so it is made on a change and
+/// never in every cycle.
+///
+/// Requests and questions may come from any thread. Bindings are made before the cycle starts. Drivers are
+/// shared: whoever holds one may go on asking it after the machine was restarted.
 class TWFdrv : public TWFerrorUnit {
  public:
   static constexpr int maxAxes = 6;
 
+  /// `unitId` is the number of the unit to which the driver's errors belong.
   TWFdrv(std::string_view name, int unitId);
   ~TWFdrv() override;
 
-  // What a driver does of its own, called by the automation.
-  /// Returns a TWFinitResult. Called at each connect of the bus, once the device answers.
+  // The driver's own work. The automation calls these functions.
+  /// Sets the device up, each time that it answers after its bus was connected. Returns a TWFinitResult.
   virtual int InitDevice() { return initReady; }
+  // Each cycle calls the next three in this order, each for all drivers.
+  /// Reads the device's status from the process data that has just arrived. The cycle then copies the inputs
+  /// to their bound variables.
   virtual void ReadProcessData() {}
+  /// Carries the requests to the axes out. Then the machine's tasks run, and the cycle copies bound variables
+  /// to the outputs.
   virtual void Process() {}
+  /// Completes the process data, which the cycle then sends to the device.
   virtual void WriteProcessData() {}
+  /// Gives the device its last orders. Called when the cycle has ended, or when the start has failed.
   virtual void Unload() {}
 
-  // Settings and questions, by names that each driver defines. A value of a wrong type is refused.
+  // Settings and questions, by names that each driver defines.
+  /// Changes the setting `name`. Returns false when the driver refuses the values, for example one of a wrong
+  /// type.
   virtual bool SetConfig(std::string_view /*name*/, TWFvalues /*values*/) { return false; }
-  /// SetConfig by a caller that does not know the kind of driver, which may lack this setting.
+  /// Changes a setting for a caller that does not know the kind of driver. A driver that lacks the setting
+  /// ignores it silently.
   bool OfferConfig(std::string_view name, TWFvalues values) { return SetConfig(name, values.AsOffer()); }
+  /// Answers the question `name`. Returns false when the driver has no answer.
   virtual bool GetInfo(std::string_view /*name*/, TWFvalues /*arguments*/, TWFanswer& /*answer*/) {
     return false;
   }
-  // Exchanges with the device that wait for it.
+  // Exchanges that wait for the device, and return false when they have failed. Only the drivers of the
+  // legacy units have something to exchange here.
   virtual bool ReadStatus() { return true; }
   virtual bool WriteCommands() { return true; }
   virtual bool UpdateOutputs() { return true; }
+  /// Has the fault of the device reset, at once or by the cycle. Returns false when the driver cannot do
+  /// that.
   virtual bool ResetFault() { return false; }
 
-  // Bindings to the machine's variables. Channels count from 1. A binding that the driver has no place for is
-  // ignored with a line in the log.
+  // Bindings to the machine's variables. In each cycle the variable of an input takes the input's value, and
+  // the variable of an output gives its value to the output. Channels count from 1. `module` is the part of
+  // the device that has the channel, or 0 in a device without modules. When a driver has no place for a
+  // binding, it ignores the binding and logs a line.
   virtual void BindPosition(int axis, plat::Shared<std::int32_t>& variable);
   virtual void BindAxisOutput(int axis, std::string_view name, TWFflag& variable);
   virtual void BindAxisInput(int axis, std::string_view name, TWFflag& variable);
@@ -97,13 +118,14 @@ class TWFdrv : public TWFerrorUnit {
   virtual void BindDigitalOut(int module, int channel, TWFflag& variable);
   virtual void BindAnalogIn(int module, int channel, TWFanalog variable);
   virtual void BindAnalogOut(int module, int channel, TWFanalog variable);
-  // The same, and the channel is shown under another name from now on (empty: its own).
+  // These also give the channel the name under which the monitors show it. With an empty name the channel
+  // keeps its own.
   virtual void BindDigitalInNamed(int module, int channel, TWFflag& variable, std::string_view name);
   void BindDigitalOutNamed(int module, int channel, TWFflag& variable, std::string_view name);
   void BindAnalogInNamed(int module, int channel, TWFanalog variable, std::string_view name);
   void BindAnalogOutNamed(int module, int channel, TWFanalog variable, std::string_view name);
-  // The same for axis or module 0. A driver that overrides one of the above keeps its short form with
-  // `using`.
+  // Short forms, for axis 0 or module 0. A driver that overrides one of the functions above hides its short
+  // form, and makes it visible again with `using`.
   void BindPosition(plat::Shared<std::int32_t>& variable) { BindPosition(0, variable); }
   void BindAxisOutput(std::string_view name, TWFflag& variable) { BindAxisOutput(0, name, variable); }
   void BindAxisInput(std::string_view name, TWFflag& variable) { BindAxisInput(0, name, variable); }
@@ -123,7 +145,8 @@ class TWFdrv : public TWFerrorUnit {
   void BindAnalogOutNamed(int channel, TWFanalog variable, std::string_view name) {
     BindAnalogOutNamed(0, channel, variable, name);
   }
-  // Bind channel first + k * step to the k-th of `variables`, an array or a span of one.
+  // These bind several channels: channel first + k * step to the k-th of `variables`, from 0. `variables` is
+  // an array, or a span of one.
   void BindModuleInRange(int module, int first, int step, auto&& variables) {
     for (int k = 0; auto& variable : variables) BindDigitalIn(module, first + step * k++, variable);
   }
@@ -149,24 +172,35 @@ class TWFdrv : public TWFerrorUnit {
     BindModuleAnalogOutRange(0, first, step, variables);
   }
 
-  // Requests; axis_waits.h has them with a wait. Each clears the axis's error. A request withdraws a jog or
-  // torque of lower rank (see TWFmotion), as if that had been released.
+  // Requests to an axis. They return at once; axis_waits.h has functions that also wait for the end. Jog,
+  // Move, Home and Torque clear the axis's error, and withdraw a jog or torque of lower rank (see TWFmotion)
+  // as if that had been released.
+  /// Begins a jog, gives a running jog new values, or ends the jog when `on` is false. `direction` is a
+  /// TWFdirection.
   virtual void Jog(int axis, bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec);
-  /// `mode` is a TWFmoveMode. False: refused.
+  /// Moves the axis to `target`, or by `target` if `mode` (a TWFmoveMode) is relative. `extra` is explained
+  /// at TWFaxis::moveExtra. Returns false when the driver refuses the move.
   virtual bool Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                     std::int32_t dec, std::int32_t extra);
+  /// Homes the axis, so that its positions get their meaning. The values are speeds (see
+  /// TWFaxis::homeValue1).
   virtual void Home(int axis, std::int32_t value1, std::int32_t value2);
+  /// Has the motor pull with a torque until this function is called with `on` false.
   virtual void Torque(int axis, bool on, int direction, std::int32_t torque, std::int32_t ramp);
+  /// Has a servo drive stop the motion under way, which then fails. Other drivers do nothing.
   virtual void RequestAxisReset(int axis);
-  // Stop and StopWith withdraw a jog. What they do to other motions is up to the driver.
+  // Stop and StopWith withdraw a jog. What they do to other motions is up to the driver, and so is the
+  // meaning of `dec` (see TWFaxis::stopDec).
   virtual void Stop(int axis);
   virtual void StopWith(int axis, std::int32_t dec);
-  /// Called by whoever has waited in vain. The requests that the axis is not done with fail, without an error
-  /// being raised. The driver stops the motor as soon as the device lets it, so that a blocked motor does not
-  /// go on to its target when somebody frees it.
+  /// Gives up the requests that the axis is not done with. They fail, but raise no error. To be called after
+  /// a wait in vain: the driver stops the motor as soon as the device lets it, so a blocked motor does not go
+  /// on to its target when somebody frees it.
   virtual void Abandon(int axis);
 
-  // Questions. All build on IsRequested, which a driver that consists of others overrides.
+  // Questions about an axis. The base builds all others on IsRequested. So a driver whose axis stands for
+  // several other drivers has to override only that one.
+  /// Returns true from the request of such a motion until its end, or until the request is withdrawn.
   [[nodiscard]] virtual bool IsRequested(int axis, TWFmotion motion) const;
   [[nodiscard]] virtual TWFaxisState GetAxisState(int axis) const;
   /// True while a homing, move, jog or torque is requested.
@@ -175,7 +209,8 @@ class TWFdrv : public TWFerrorUnit {
   [[nodiscard]] virtual bool IsMoving(int axis) const { return IsRequested(axis, TWFmotion::move); }
   [[nodiscard]] virtual bool IsTorqueActive(int axis) const { return IsRequested(axis, TWFmotion::torque); }
 
-  // The same for axis 0. A driver that overrides one of them keeps this form in sight with `using`.
+  // Short forms for axis 0. A driver that overrides one of the functions above makes its short form visible
+  // again with `using`.
   void Jog(bool on, int direction, std::int32_t speed, std::int32_t acc, std::int32_t dec) {
     Jog(0, on, direction, speed, acc, dec);
   }
@@ -193,24 +228,28 @@ class TWFdrv : public TWFerrorUnit {
   [[nodiscard]] bool IsMoving() const { return IsMoving(0); }
   [[nodiscard]] bool IsTorqueActive() const { return IsTorqueActive(0); }
 
-  /// The axis's error code or 0; none while a wait for the axis would go on. For callers that cannot wait.
+  /// Returns the code of the axis's last error, or 0. Returns nothing while a wait for the axis would go on.
+  /// For callers that cannot wait.
   [[nodiscard]] std::optional<int> Outcome(int axis) const;
-  /// Set while the axis is done, to be waited for beside other events. Each request resets it; whoever has
-  /// given a request up may set it. Null for an axis that the driver does not use.
+  /// Returns an event that is set while the axis is done, so that a thread can wait for it beside other
+  /// events. Each request resets the event. Whoever has given a request up may set it. Null for an axis that
+  /// the driver does not use.
   [[nodiscard]] std::shared_ptr<plat::Event> DoneEvent(int axis) const;
-  /// Replaces the axis's event by a manual-reset event of the machine, before the cycle starts.
+  /// Replaces the axis's event by another manual-reset event. To be called before the cycle starts.
   void SetDoneEvent(int axis, std::shared_ptr<plat::Event> event);
 
   // For the driver's constructor.
-  /// Called for each axis that the driver serves. A wait for a request to any other axis fails.
+  /// Declares an axis that the driver serves. A wait for a request to any other axis fails. Errors call the
+  /// axis `name`.
   void UseAxis(int axis, std::string_view name = {});
-  /// The axis stands for an axis of another driver, whose requests, waits, event and stored error it shares.
+  /// Makes `axis` stand for the axis `itsAxis` of another driver. The two then share their requests, waits,
+  /// event and stored error.
   void ForwardAxis(int axis, const TWFdrvPtr& driver, int itsAxis);
 
-  // For the driver's state machines. Every request has a ticket. A machine begins with a request, keeps the
-  // axis until it is idle again, and finishes with the ticket whose values it has carried out. A newer
-  // request that it has not taken over is its next one, so a request that comes at the last moment is neither
-  // lost nor taken for done.
+  // For the state machines with which drivers carry requests out. Each request has a ticket. A state machine
+  // begins with one request and keeps the axis until it is idle again. At the end it finishes the ticket
+  // whose values it has carried out. A newer request that it has not taken over comes next. So a request that
+  // comes at the last moment is neither lost nor taken for done.
   //
   //   case State::idle:
   //     if (const auto next = NextRequest(0)) Begin(request_ = *next);
@@ -231,30 +270,37 @@ class TWFdrv : public TWFerrorUnit {
   //     Go(State::idle);
   using Ticket = TWFticket;
   using Request = TWFrequest;
-  /// For an idle axis only: the request of the highest rank. Requests that were withdrawn before they began
-  /// end here. A driver that cannot do the motion finishes the request at once.
+  /// Returns the request that an idle axis has to begin with, which is the one of the highest rank. Also ends
+  /// the requests that were withdrawn before they began. Only for an idle axis. A driver that cannot do the
+  /// motion finishes the request at once.
   [[nodiscard]] std::optional<Request> NextRequest(int axis);
+  /// Returns the newest request of this kind. Its ticket is 0 when the axis has none.
   [[nodiscard]] Request CurrentRequest(int axis, TWFmotion motion) const;
-  /// Makes `request` the current one of its kind; true when that has a newer ticket. Only for a state that
-  /// goes on to act on the new values.
+  /// Replaces `request` by the newest one of its kind, and returns true when that has a newer ticket. Only
+  /// for a state that goes on to act on the new values, because the older request then ends together with the
+  /// newer one.
   bool TakeOver(int axis, Request& request) const;
-  /// Ends the waits for this request, which itself goes on: a jog has started or taken new values over, a
-  /// move is nearly there. Does nothing when the request was withdrawn meanwhile.
+  /// Lets go whoever waits for this request, while its motion goes on: a jog has started or taken new values
+  /// over, or a move is nearly there. Does nothing when the request was withdrawn meanwhile.
   void Signal(int axis, Ticket ticket);
-  /// Ends the request, and a newer one that only withdraws it. Its result is the error that was stored
-  /// while it was under way, else `code`, which is then stored and not raised.
+  /// Ends the request, and also a newer one that only withdraws it. The request's result is the error that
+  /// was stored while it was under way, else `code`. This code is then stored for the axis, but not raised.
   void Finish(int axis, Ticket ticket, int code = 0);
 
-  // A request of the driver's own kind, for whatever else keeps the callers of an axis waiting: setting an
-  // encoder, or the joint motion of other drivers' axes. It is served like the others. Any thread.
-  /// `Finish(axis, RequestOwn(axis), code)` refuses what was asked of the driver.
+  // Requests of the kind TWFmotion::own. With them a driver keeps the callers of an axis waiting for
+  // something else than the axis's own motion, such as the setting of an encoder or the joint motion of other
+  // drivers' axes. The driver's state machine serves them like the others. Any thread.
+  /// Makes such a request, and returns its ticket. `Finish(axis, RequestOwn(axis), code)` refuses what was
+  /// asked of the driver.
   Ticket RequestOwn(int axis);
+  /// Withdraws the request, unless a newer one of its kind has taken its place.
   void Withdraw(int axis, Ticket ticket);
-  /// Makes a request like RequestOwn and waits for its end; withdraws it when the time is over. Not on the
-  /// cycle.
+  /// Makes a request like RequestOwn and waits for its end. Withdraws the request when the wait ends without
+  /// it. Not for the cycle's thread.
   TWFaxisResult RunOwnRequest(int axis, TWFtimeout timeout);
 
-  // Errors: their texts, under this driver's id.
+  // These register the text of an error under this driver's id, for up to three sub-codes. `flags` are of
+  // ErrorFlag.
   void RegisterError(int code, std::string_view text, unsigned flags) {
     RegisterError1(code, 0, text, flags);
   }
@@ -265,85 +311,108 @@ class TWFdrv : public TWFerrorUnit {
     RegisterError3(code, sub1, sub2, 0, text, flags);
   }
   void RegisterError3(int code, int sub1, int sub2, int sub3, std::string_view text, unsigned flags);
-  /// Registers the texts of errorDriver: one for sub-codes without a text of their own, and those of the
-  /// table.
+  /// Registers the driver's own errors, which are the sub-codes of errorDriver. `generalText` is for
+  /// sub-codes that the table lacks.
   void RegisterErrors(std::string_view generalText, std::span<const TWFerrorRow> table);
-  /// Stores the code, so that the motion under way fails, and raises it for the axis.
+  /// Stores the error for the axis, so that the motion under way fails, and raises it. Always returns true.
   virtual bool SetAxisError(int axis, int code, int sub1 = 0, int sub2 = 0, int sub3 = 0);
-  /// Stores the error on axis 0 and raises it for the driver as a whole.
+  /// Stores the error for axis 0, and raises it for the driver as a whole. Always returns true.
   virtual bool SetError(int code, int sub1 = 0, int sub2 = 0, int sub3 = 0);
-  // The two steps of SetError, each alone.
+  // The two halves of SetError: StoreError raises nothing, and RaiseError stores nothing.
   void StoreError(int axis, int code);
   void RaiseError(int code, int sub1, int sub2, int sub3, std::string_view text);
 
-  // Named I/O, shown by the monitors.
+  // The table that names the driver's process data.
+  /// Replaces the whole table.
   void SetIoTable(std::vector<TWFio> rows);
+  /// Appends rows to the table.
   void AddIoTable(const std::vector<TWFio>& rows);
+  /// Gives the first row called `name` the other name, unless that is empty.
   void RenameIo(std::string_view name, std::string_view displayName);
-  /// Empty without a device.
+  /// Returns the rows that the monitors show; none for a driver without a device.
   [[nodiscard]] TWFioList GetIoList() const;
-  /// What an object or field of that list holds: as the driver has received it, or as it was sent last.
+  /// Returns what an object or field of GetIoList holds. For data to the device that is the value that was
+  /// sent last.
   [[nodiscard]] std::int64_t GetIoValue(const TWFioList::Row& row) const;
   enum class IoDirection { any = 0, transmitted = 1, received = 2 };
-  /// Where a named field lies on its bus, as one number; 0 when there is none.
+  /// Returns where a named field lies on its bus, packed into one number (see ACC_IOADDRESS). Returns 0 when
+  /// the driver has no such field.
   [[nodiscard]] std::uint32_t GetIoAddress(std::string_view name,
                                            IoDirection direction = IoDirection::any) const;
+  /// Sets the option of the received object that holds the named field. A gateway takes it as the shortest
+  /// time between two reports of the object, in ms.
   void SetIoOption(std::string_view name, std::uint32_t value);
-  /// A channel or command of the device that follows a word of the machine.
+  /// An output, or a command to an axis, that follows a variable of the machine.
   struct BoundOutput {
-    std::string name;  ///< as the monitors show the channel
-    std::function<int()> value;
+    std::string name;            ///< for an output the name that the monitors show
+    std::function<int()> value;  ///< returns the variable's present value
   };
-  /// The values are to be asked for only while this driver lives.
+  /// Returns all that is bound as an output. The values may be asked for only while this driver lives.
   [[nodiscard]] std::vector<BoundOutput> GetBoundOutputs() const;
-  /// Watches the received object of that number, from 1.
+  /// Has the log tell of certain values of the received object `number`, from 1 (see ACC_PDOWATCH).
   void SetPdoWatch(int number, const ACC_PDOWATCH& watch);
-  /// With "-debug_auto" only: as if the object had arrived with that value, or had been sent with it last.
+  /// Acts as if the object had just arrived with this value, or had been sent with it. Does nothing unless
+  /// the program runs without buses ("-debug_auto").
   void SimulatePDO(IoDirection direction, int number, std::uint64_t value);
 
-  // Objects of the device.
-  /// The rows outlive the driver.
+  // Objects of the device. These functions wait for the device.
+  /// Names objects for error messages and dumps. DumpDictionaries takes `name` as the extension of their
+  /// file. The rows must outlive the driver.
   void AddSdoTable(std::span<const TWFsdoName> rows, std::string_view name);
+  // WriteSdo and WriteSdoBuffer write an object, and return false when that fails. A refused object that has
+  // a name is raised as an error under that name. `length` is 1 to 4 bytes. `pattern` gives the lengths of
+  // fields whose bytes are sent in reversed order, such as "42" for 4 and 2 bytes.
   bool WriteSdo(int index, int subIndex, int length, std::uint32_t value, std::string_view pattern = {});
   bool WriteSdoBuffer(int index, int subIndex, std::span<const std::uint8_t> data,
                       std::string_view pattern = {});
+  /// Which objects of a dictionary are written: all, or those that have another value in the device.
   enum class Download { all, differences };
-  /// Writes a dictionary file into the device. Returns a TWFinitResult. `changed`: there were differences.
+  /// Writes the settings of a dictionary file into the device, up to the first failure. Returns a
+  /// TWFinitResult. With Download::differences `changed` tells whether the device had other values.
   int DownloadDictionary(const std::string& path, Download what = Download::all, bool* changed = nullptr);
+  /// Reads all objects that have names, and writes them into files in the form of dictionaries.
   void DumpDictionaries();
 
-  // Objects that the driver reaches in a way of its own, as those behind a soft PLC.
-  /// The number of bytes read, 0 when that failed.
+  // For drivers that reach the device's objects in a way of their own, as those behind a soft PLC do.
+  /// Returns the number of bytes read, or 0 when that has failed.
   virtual int ReadObject(int /*index*/, int /*subIndex*/, std::span<std::uint8_t> /*buffer*/) { return 0; }
   virtual bool WriteObject(int /*index*/, int /*subIndex*/, std::span<const std::uint8_t> /*data*/) {
     return false;
   }
-  /// False when an object could not be read. `changed`: one differs from the list.
+  /// Compares the device's objects with the list, until one differs: `changed` is true then. Returns false
+  /// when an object could not be read.
   bool CompareDictionary(std::span<const TWFsdoValue> list, bool& changed);
-  /// `restart`: a value was written for which the device has to restart.
+  /// Writes the objects of the list, up to the first failure. Returns false after a failure. `restart`
+  /// becomes true when the device has to restart before a written value counts.
   bool WriteDictionaryList(std::span<const TWFsdoValue> list, bool& restart);
-  /// Writes a file in the form of a soft PLC's dump, or with decimal values. Returns a TWFinitResult.
+  /// Writes the objects of a file that has the form of a soft PLC's dump, or decimal values. Returns a
+  /// TWFinitResult.
   int WriteDictionaryFile(const std::string& path);
-  /// Called when the soft PLC's link has given the device's process data their place.
+  /// Called when the link to the soft PLC has given the device's process data a place in the shared memory.
+  /// The result is not used.
   virtual int OnShmLayout() { return 0; }
 
-  // For the automation manager. Whoever waits for an axis of a driver that leaves the cycle is let go; later
-  // requests to it are not stored, and a wait for them fails.
+  // For the automation manager, which calls EnterCycle before a cycle runs the driver, and LeaveCycle
+  // afterwards. LeaveCycle lets go whoever waits for an axis. Later requests are not stored, and a wait for
+  // them fails.
   void EnterCycle();
   void LeaveCycle();
   [[nodiscard]] bool IsInCycle() const { return stage_ == Stage::cycled; }
 
-  // The cycle's copies between the device and the bound variables.
+  // These copy between the device's data and the bound variables. The cycle calls them. A gateway also does
+  // so while it connects, and so may a driver for its own device.
   void CopyInputs();
   void CopyAxisOutputs();
   void CopyOutputs();
 
+  /// What the operator is told of an axis.
   struct Status {
     enum Code { error = -3, warning = -2, offline = -1, notReady = 0, ready = 1 };
     Code code = offline;
     std::string text;
   };
-  /// A missing driver (null) is offline.
+  /// Returns the error or warning of the axis, else whether it is ready. A driver that is missing (null) or
+  /// has left the cycle is offline.
   [[nodiscard]] static Status GetStatusText(TWFdrv* driver, int axis);
 
   [[nodiscard]] const std::string& Name() const { return name_; }
@@ -351,25 +420,28 @@ class TWFdrv : public TWFerrorUnit {
   [[nodiscard]] std::string ErrorUnitName() const override { return name_; }
   [[nodiscard]] std::string ErrorAxisName(int axis) const override;
 
-  /// Made by the driver's constructor through ACC_BUS::CreateDevice; null for a unit without one.
+  /// The driver's node on a bus. The driver's constructor makes it through ACC_BUS::CreateDevice. Null for a
+  /// unit without a device of its own.
   ACC_DEVptr device;
-  plat::Guarded<std::string> version;  ///< of the device's firmware, at most 128 characters
+  plat::Guarded<std::string> version;  ///< the firmware version of the device, in at most 128 characters
   plat::Shared<int> logChannel = 0;
-  plat::Shared<int> debugLevel = 2;  ///< 0 quiet to 7
+  plat::Shared<int> debugLevel = 2;  ///< how much the driver logs, from 0 (little) to 7
   std::array<TWFaxis, maxAxes> axes;
 
  protected:
-  // For the drivers' own bindings, which the cycle copies: a bit (0 to 63) or a field of an image that lives
-  // as long as the driver. A binding beyond the image is ignored.
+  // With these a driver binds a variable to its process data: to a bit (0 to 63) or a field of an image,
+  // which has to live as long as the driver. The cycle then copies between the two. A binding beyond the
+  // image is ignored, with a line in the log.
   void AddInputBit(TWFflag& variable, const ACC_IMAGE& image, int bit);
   void AddOutputBit(ACC_IMAGE& image, int bit, const TWFflag& variable);
   void AddInputWord(TWFanalog variable, const ACC_IMAGE& image, ACC_FIELD field);
   void AddOutputWord(ACC_IMAGE& image, ACC_FIELD field, TWFanalog variable);
-  /// Logs that the driver has no place to bind `what`. For a channel, the base's own Bind operation does
+  /// Logs that the driver has no place to bind `what`. The base's own Bind functions for channels do just
   /// that.
   void IgnoreBinding(std::string_view what) const;
 
  private:
+  /// A word, and the word that it takes its value from in each cycle.
   template <class T>
   struct Copy {
     plat::Shared<T>* to = nullptr;
@@ -395,16 +467,19 @@ class TWFdrv : public TWFerrorUnit {
     ACC_FIELD field;
     TWFanalog variable;
   };
+  /// Returns true when the field lies within one image. Otherwise logs that its binding is ignored.
   [[nodiscard]] bool HasPlace(ACC_FIELD field) const;
 
   friend class TWFaxisWait;
+  /// Returns the requests to the axis, or to the one that it stands for (see ForwardAxis).
   [[nodiscard]] TWFaxisRequests& RequestsOf(int axis) const;
 
-  /// The name of the channel that begins at that bit of an output image; a made-up name for an image of the
-  /// driver's own.
+  /// Returns the name of the channel that begins at `bit` of an output image. The name is made up for an
+  /// image that is not sent as it is.
   [[nodiscard]] std::string OutputName(const ACC_IMAGE& image, int bit) const;
+  /// Returns the first field of that name and direction. Letter case does not count.
   [[nodiscard]] std::optional<TWFioList::Row> FindIo(std::string_view name, IoDirection direction) const;
-  /// The line of a dump; empty for an object that is left out.
+  /// Reads the object, and returns its line for a dump. The line is empty for an object that is left out.
   [[nodiscard]] std::string DumpObject(const TWFsdoName& row);
 
   const std::string name_;
@@ -412,11 +487,14 @@ class TWFdrv : public TWFerrorUnit {
   mutable std::array<TWFaxisRequests, maxAxes> requests_{TWFaxisRequests(axes[0]), TWFaxisRequests(axes[1]),
                                                          TWFaxisRequests(axes[2]), TWFaxisRequests(axes[3]),
                                                          TWFaxisRequests(axes[4]), TWFaxisRequests(axes[5])};
-  std::array<std::shared_ptr<TWFaxisRequests>, maxAxes> forwarded_;  ///< each keeps its driver alive
+  /// The requests of other drivers' axes, where an axis stands for one (see ForwardAxis); else null. Each
+  /// pointer keeps the other driver alive.
+  std::array<std::shared_ptr<TWFaxisRequests>, maxAxes> forwarded_;
+  /// Whether a cycle runs the driver: not yet, now, or not any more.
   enum class Stage : std::uint8_t { before, cycled, over };
   plat::Shared<Stage> stage_ = Stage::before;
 
-  // Built before the cycle starts, then only read.
+  // The bindings. They are made before the cycle starts, and then only read.
   std::vector<Copy<std::int32_t>> positions_;
   std::vector<Copy<std::uint8_t>> axisInputs_, axisOutputs_;
   std::vector<InputBit> digitalInputs_;
@@ -432,6 +510,7 @@ class TWFdrv : public TWFerrorUnit {
   std::vector<SdoTable> sdoTables_;
 };
 
-// The present message of a driver that may be missing; empty when there is none.
+// These return the present error or warning of the axis. The text is empty when the axis has none, or the
+// driver is missing (null).
 [[nodiscard]] std::string TWFdrv_ErrorText(TWFdrv* driver, int axis = 0);
 [[nodiscard]] std::string TWFdrv_WarningText(TWFdrv* driver, int axis = 0);

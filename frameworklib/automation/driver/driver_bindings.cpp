@@ -10,12 +10,14 @@
 
 namespace {
 
+/// A word of an axis that a variable can be bound to.
 using AxisByte = plat::Shared<std::uint8_t> TWFaxis::*;
 struct AxisByteName {
   std::string_view name;
   AxisByte byte;
 };
 
+/// The commands to an axis, by their names for BindAxisOutput.
 constexpr AxisByteName axisOutputNames[] = {
     {"Power", &TWFaxis::power},
     {"Halt", &TWFaxis::halt},
@@ -23,6 +25,7 @@ constexpr AxisByteName axisOutputNames[] = {
     {"ExternalStop", &TWFaxis::externalStop},
 };
 
+/// The status of an axis, by the names for BindAxisInput.
 constexpr AxisByteName axisInputNames[] = {
     {"Home", &TWFaxis::homeInput},      {"NegLimit", &TWFaxis::negLimit}, {"PosLimit", &TWFaxis::posLimit},
     {"Halt", &TWFaxis::haltInput},      {"RefDone", &TWFaxis::refDone},   {"Ready", &TWFaxis::ready},
@@ -33,19 +36,22 @@ constexpr AxisByteName axisInputNames[] = {
   return axis >= 0 && axis < TWFdrv::maxAxes;
 }
 
+/// Returns the word of that name, or null when there is none. Letter case does not count.
 [[nodiscard]] AxisByte FindByte(std::span<const AxisByteName> names, std::string_view name) {
   const auto found = std::ranges::find_if(
       names, [&](const AxisByteName& row) { return plat::equal_ignoring_case(row.name, name); });
   return found != names.end() ? found->byte : nullptr;
 }
 
+/// How the names of channels begin in a driver's table of process data.
 constexpr std::string_view digitalIn = "D.IN", digitalOut = "D.OUT", analogIn = "A.IN", analogOut = "A.OUT";
 
-/// "D.IN:3" or, of a module, "D.IN:2:3".
+/// Returns the name that the channel has in the driver's table: "D.IN:3", or "D.IN:2:3" for that of module 2.
 [[nodiscard]] std::string ChannelName(std::string_view kind, int module, int channel) {
   return module != 0 ? fmt::format("{}:{}:{}", kind, module, channel) : fmt::format("{}:{}", kind, channel);
 }
 
+/// Returns what the log and GetBoundOutputs call a word of an axis: "Power of axis 0".
 [[nodiscard]] std::string AxisWordName(int axis, std::string_view name) {
   return fmt::format("{} of axis {}", name, axis);
 }
@@ -75,7 +81,8 @@ void TWFdrv::BindAxisInput(int axis, std::string_view name, TWFflag& variable) {
   axisInputs_.push_back({&variable, &(axes[axis].*input)});
 }
 
-// Channels
+// Channels. The base has none. A driver that has channels overrides these functions, and calls the base's for
+// a channel that it lacks.
 
 void TWFdrv::BindDigitalIn(int module, int channel, TWFflag&) {
   IgnoreBinding(ChannelName(digitalIn, module, channel));
@@ -169,7 +176,8 @@ void TWFdrv::CopyInputs() {
 
 void TWFdrv::CopyAxisOutputs() {
   for (const auto& copy : axisOutputs_) {
-    // A command that is bound to several variables is given by any of them.
+    // Several variables can be bound to one command, as two reasons to halt. Each of them alone gives the
+    // command.
     std::uint8_t command = 0;
     for (const auto& other : axisOutputs_) {
       if (other.to == copy.to) command |= other.from->load();

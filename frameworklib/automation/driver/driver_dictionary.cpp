@@ -1,6 +1,9 @@
-// Device dictionaries: text files of objects that a driver writes into its device, or reads out of it.
-// A line is "0x6060,  0, 1,06": index, sub-index, length, and the bytes as the device has them. The second
-// form, of objects behind a soft PLC, is "0x6060, 0x00, 1,0x06", or has one decimal number for its bytes.
+// Device dictionaries: text files with the settings of a device, which a driver writes into the device or
+// reads out of it. Each line holds one object of the device: its index, sub-index and length, and its bytes
+// in the device's order. The files for devices behind a soft PLC have a form of their own.
+//
+//   0x6060,  0, 1,06        the usual form
+//   0x6060, 0x00, 1,0x06    a soft PLC's form, which may also have one decimal number in place of the bytes
 
 #include <fmt/format.h>
 
@@ -21,25 +24,26 @@
 
 namespace {
 
-constexpr std::size_t maxTables = 8;
-constexpr std::size_t longestDumpedObject = 16;
-constexpr int mostListedBytes = 15;  ///< in a line of the second form
+constexpr std::size_t maxTables = 8;             ///< the most tables of names that a driver can have
+constexpr std::size_t longestDumpedObject = 16;  ///< in bytes
+constexpr int mostListedBytes = 15;              ///< in a line of a soft PLC's file
 
 using Bytes = std::vector<std::uint8_t>;
 
+/// An object, and the bytes that a line of a dictionary gives it.
 struct Object {
   int index = 0, subIndex = 0;
   Bytes data;
 };
 
-/// The first bytes of a number, the lowest first.
+/// Returns the lowest `length` bytes of a number, the lowest first.
 [[nodiscard]] Bytes BytesOf(std::int64_t number, std::size_t length) {
   const auto bytes = std::bit_cast<std::array<std::uint8_t, sizeof number>>(number);
   return {bytes.begin(), bytes.begin() + std::min(length, bytes.size())};
 }
 
-/// The number that 1, 2 or 4 bytes hold; none for other lengths. A single byte has no sign, the others have
-/// one.
+/// Returns the number that 1, 2 or 4 bytes hold, or nothing for other lengths. A single byte has no sign, the
+/// others have one.
 [[nodiscard]] std::optional<std::int64_t> NumberOf(std::span<const std::uint8_t> data) {
   const int length = static_cast<int>(data.size());
   if (length != 1 && length != 2 && length != 4) return std::nullopt;
@@ -48,7 +52,8 @@ struct Object {
   return ACC_FIELD{.offset = 0, .width = 8 * length, .isSigned = length > 1}.Of(word);
 }
 
-// Reading. Each Take takes something off the beginning of `text`, with the blanks before it.
+// Reading. The functions Take… remove something from the beginning of `text`, together with the blanks before
+// it. They fail when `text` does not begin with that.
 
 [[nodiscard]] bool Take(std::string_view& text, std::string_view beginning) {
   text = plat::trimmed_front(text);
@@ -65,7 +70,8 @@ template <class T>
   return error == std::errc();
 }
 
-/// Exactly two digits: a line that was cut inside its last byte must not pass.
+/// Takes a byte of exactly two hexadecimal digits. A line that was cut off inside its last byte must not
+/// pass.
 [[nodiscard]] bool TakeByte(std::string_view& text, std::uint8_t& byte) {
   constexpr std::size_t size = 2;
   text = plat::trimmed_front(text);
@@ -75,7 +81,7 @@ template <class T>
   return true;
 }
 
-/// Takes index, sub-index and length, and makes an object of that many bytes, all 0.
+/// Takes index, sub-index and length. Returns an object of that many bytes, which are all 0.
 [[nodiscard]] std::optional<Object> TakeHead(std::string_view& text) {
   std::uint16_t index = 0;
   std::uint8_t subIndex = 0, length = 0;
@@ -87,44 +93,45 @@ template <class T>
   return Object{index, subIndex, Bytes(length)};
 }
 
-/// What follows the last byte does not matter.
+/// Reads the object's bytes, each behind a comma and `prefix`. What follows the last byte does not matter.
 [[nodiscard]] bool ReadBytes(std::string_view text, std::string_view prefix, Bytes& data) {
   return std::ranges::all_of(data, [&](std::uint8_t& byte) {
     return Take(text, ",") && Take(text, prefix) && TakeByte(text, byte);
   });
 }
 
+/// Reads the object's value from one decimal number.
 [[nodiscard]] bool ReadDecimal(std::string_view text, Bytes& data) {
   std::int64_t number = 0;
   if (data.size() > sizeof number || !Take(text, ",") || !TakeNumber(text, 10, number)) return false;
-  // Bytes of the first form would pass for a wrong number.
+  // Bytes in hexadecimal digits would pass for a wrong number. So neither a comma nor a letter may follow.
   if (!text.empty() && (text.front() == ',' || std::isalpha(static_cast<unsigned char>(text.front()))))
     return false;
   data = BytesOf(number, data.size());
   return true;
 }
 
-/// How the lines of a file are read.
+/// What differs between the two kinds of dictionary when they are read.
 struct Form {
-  bool (*holdsObject)(std::string_view line);
+  bool (*holdsObject)(std::string_view line);  ///< false for a line to pass over, such as a comment
   bool (*readData)(std::string_view text, Bytes& data);
 };
 
-constexpr Form firstForm = {
+constexpr Form usualForm = {
     [](std::string_view line) {
       return !plat::trimmed(line).empty() && line.front() != '/' && line.front() != '#';
     },
     [](std::string_view text, Bytes& data) { return ReadBytes(text, "", data); },
 };
 
-constexpr Form secondForm = {
+constexpr Form plcForm = {
     [](std::string_view line) { return line.starts_with('0'); },
     [](std::string_view text, Bytes& data) {
       return (data.size() <= mostListedBytes && ReadBytes(text, "0x", data)) || ReadDecimal(text, data);
     },
 };
 
-/// Hands the objects of a file to `write`, up to the first failure. Returns a TWFinitResult.
+/// Reads the objects of a file, and hands them to `write` until that fails. Returns a TWFinitResult.
 [[nodiscard]] int WriteObjects(const std::string& path, const Form& form, int logChannel,
                                const std::function<bool(const Object&)>& write) {
   const auto content = plat::read_file(path);
@@ -143,12 +150,13 @@ constexpr Form secondForm = {
   return initReady;
 }
 
-// Dumping.
+// Dumping
 
-/// Objects that a soft PLC's drives hold in other units than their dictionaries.
+/// An object that a soft PLC's drives hold in another unit than their dictionary. The dictionary's value is
+/// the drive's, multiplied by `times` and divided by `over`.
 struct ScaledObject {
   int index = 0, subIndex = 0;
-  std::size_t length = 0;
+  std::size_t length = 0;  ///< in bytes
   double times = 1, over = 1;
 };
 constexpr ScaledObject scaledObjects[] = {
@@ -157,31 +165,38 @@ constexpr ScaledObject scaledObjects[] = {
     {0x305D, 24, 4, 1, 2.5},
 };
 
+/// Returns true for objects that a soft PLC's dictionary does not contain.
 [[nodiscard]] bool IsLeftOutBehindPlc(const TWFsdoName& row) {
   return row.index == 0x3022 && (row.subIndex == 4 || row.subIndex == 5);
 }
 
-/// The comment behind an object's bytes, with the tabs before it and the end of the line.
+/// Returns the comment behind an object's bytes, with the tabs before it and the end of the line. An object
+/// that could not be read has the length 0.
 [[nodiscard]] std::string Comment(const TWFsdoName& row, std::size_t length,
                                   std::optional<std::int64_t> number, std::string_view remark = {}) {
+  // The bytes have 27 columns, three for each byte. Tabs, of eight columns each, fill what the bytes leave
+  // free.
   const std::string tabs(std::max(0, (27 - 3 * static_cast<int>(length)) / 8), '\t');
   if (length == 0) return tabs + "// Read Error!\n";
   if (!number) return fmt::format("{}// {}\n", tabs, row.description);
   return fmt::format("{}// {} = {}{}\n", tabs, row.description, *number, remark);
 }
 
+/// Returns the object's line for a dictionary of the usual form.
 [[nodiscard]] std::string DumpLine(const TWFsdoName& row, const Bytes& data) {
   std::string line = fmt::format("0x{:4X}, {:2}, {}", row.index, row.subIndex, data.size());
   for (const std::uint8_t byte : data) line += fmt::format(",{:02X}", byte);
   return line + Comment(row, data.size(), NumberOf(data));
 }
 
+/// Returns the object's line for a soft PLC's dictionary.
 [[nodiscard]] std::string PlcDumpLine(const TWFsdoName& row, Bytes data) {
   std::optional<std::int64_t> number = NumberOf(data);
   std::string_view remark;
   for (const ScaledObject& scaled : scaledObjects) {
     if (scaled.index != row.index || scaled.subIndex != row.subIndex || scaled.length != data.size())
       continue;
+    // The conversion to an integer cuts the fraction off, so 0.5 more rounds the value.
     number =
         plat::clamp_to_integer<std::int32_t>(static_cast<double>(*number) * scaled.times / scaled.over + 0.5);
     data = BytesOf(*number, data.size());
@@ -207,7 +222,10 @@ bool TWFdrv::WriteSdoBuffer(int index, int subIndex, std::span<const std::uint8_
                             std::string_view pattern) {
   if (device == nullptr) return false;
   if (device->WriteSdo(index, subIndex, data, pattern)) return true;
+  // A device that is not connected has not refused the object.
   if (!device->connected) return false;
+  // The bus has noted the failure as its pending error. The object's name tells more, so it is raised
+  // instead.
   for (const SdoTable& table : sdoTables_) {
     for (const TWFsdoName& row : table.rows) {
       if (row.index != index || row.subIndex != subIndex) continue;
@@ -221,7 +239,7 @@ bool TWFdrv::WriteSdoBuffer(int index, int subIndex, std::span<const std::uint8_
 
 int TWFdrv::DownloadDictionary(const std::string& path, Download what, bool* changed) {
   if (changed != nullptr) *changed = false;
-  return WriteObjects(path, firstForm, logChannel, [&](const Object& object) {
+  return WriteObjects(path, usualForm, logChannel, [&](const Object& object) {
     if (what == Download::differences) {
       Bytes present(object.data.size());
       if (device == nullptr || device->ReadSdo(object.index, object.subIndex, present) <= 0) return false;
@@ -233,7 +251,7 @@ int TWFdrv::DownloadDictionary(const std::string& path, Download what, bool* cha
 }
 
 int TWFdrv::WriteDictionaryFile(const std::string& path) {
-  return WriteObjects(path, secondForm, logChannel, [&](const Object& object) {
+  return WriteObjects(path, plcForm, logChannel, [&](const Object& object) {
     return WriteObject(object.index, object.subIndex, object.data);
   });
 }
@@ -256,6 +274,7 @@ bool TWFdrv::CompareDictionary(std::span<const TWFsdoValue> list, bool& changed)
       log(" (read error)");
       return false;
     }
+    // Above debug level 3 the log has a line for every object.
     if (debugLevel > 3) log("");
     changed = present != expected;
     if (changed) log(" (Mismatch)");
@@ -274,13 +293,14 @@ bool TWFdrv::WriteDictionaryList(std::span<const TWFsdoValue> list, bool& restar
 
 std::string TWFdrv::DumpObject(const TWFsdoName& row) {
   Bytes data(longestDumpedObject);
+  // Shortens `data` to the bytes that were read.
   const auto keep = [&](int length) { data.resize(std::clamp<int>(length, 0, longestDumpedObject)); };
   if (device->busType == busSoftPlc) {
     if (IsLeftOutBehindPlc(row)) return {};
     keep(ReadObject(row.index, row.subIndex, data));
     return PlcDumpLine(row, data);
   }
-  // A device that is not online answers every question without reading anything.
+  // ReadSdo of a device that is not online claims success without reading anything.
   keep(device->online ? device->ReadSdo(row.index, row.subIndex, data) : 0);
   return DumpLine(row, data);
 }

@@ -1,4 +1,4 @@
-// A driver's errors, and what it says of its state.
+// A driver's errors, and what the operator is told of the driver's state.
 
 #include "frameworklib/automation/driver/driver_errors.h"
 
@@ -9,15 +9,17 @@
 
 namespace {
 
-/// The driver's answer to infoErrorMessage or infoWarningMessage; empty when it has none.
+/// Returns the driver's answer to infoErrorMessage or infoWarningMessage. Empty when there is none, or no
+/// driver.
 std::string Message(TWFdrv* driver, std::string_view question, int axis) {
-  constexpr std::size_t longestMessage = 127;
+  constexpr std::size_t longestMessage = 127;  // in bytes
   TWFanswer answer;
   if (driver == nullptr || !driver->GetInfo(question, {axis}, answer) || answer.empty()) return {};
   return std::string(plat::cut(answer.About(question).Text(0).value_or(""), longestMessage));
 }
 
-/// What the device says of its fault, as the text of errorDriverFault tells little. Empty for other errors.
+/// Returns what the device says of its fault, because the text of errorDriverFault alone tells little. Empty
+/// for all other errors.
 std::string DetailOf(TWFdrv& driver, int axis, int code) {
   const std::string detail = code == errorDriverFault ? Message(&driver, infoErrorMessage, axis) : "";
   return detail.empty() ? detail : '|' + detail;
@@ -60,7 +62,7 @@ void TWFdrv::RaiseError(int code, int sub1, int sub2, int sub3, std::string_view
 }
 
 TWFdrv::Status TWFdrv::GetStatusText(TWFdrv* driver, int axis) {
-  constexpr std::size_t longestText = 79;
+  constexpr std::size_t longestText = 79;  // in bytes
   if (driver == nullptr || driver->stage_ == Stage::over) return {Status::offline, "Offline"};
   if (const std::string text = Message(driver, infoErrorMessage, axis); !text.empty()) {
     return {Status::error, std::string(plat::cut("Error: " + text, longestText))};

@@ -3,9 +3,10 @@
 #include <span>
 #include <string_view>
 
-/// The errors of drivers and their axes. All but the first have one text for every driver.
+/// The errors of drivers and their axes. `errorDriver` has texts of each driver's own. All others have one
+/// text for all drivers.
 enum TWFdriverError {
-  errorDriver = 500,  ///< with a sub-code of the driver's own table
+  errorDriver = 500,  ///< its sub-code is one of the driver's own table
   errorJogNotStarted = 501,
   errorHomeNotStarted = 502,
   errorMoveNotStarted = 503,
@@ -19,21 +20,23 @@ enum TWFdriverError {
   errorPositionOutOfRange = 511,
   errorDriverHalted = 512,
   errorDriverFault = 513,
-  errorLimitSwitch = 514,    ///< with a TWFlimitSide, or without
-  errorSoftwareLimit = 515,  ///< with a TWFlimitSide
+  errorLimitSwitch = 514,    ///< its sub-code is a TWFlimitSide, or 0
+  errorSoftwareLimit = 515,  ///< its sub-code is a TWFlimitSide
   errorAxisParameter = 516,
   errorStoWhilePowered = 517,
   errorResetEncoderTimeout = 518,
 };
 
+/// At which end of its way an axis has reached a limit.
 enum TWFlimitSide { limitMinimum = 1, limitMaximum = 2 };
 
-/// A row of a driver's table of errors.
+/// One of a driver's own errors, as a sub-code of `errorDriver`. The flags are of ErrorFlag.
 struct TWFerrorRow {
   int subCode = 0;
   std::string_view text;
   unsigned flags = 0;
 };
 
-/// The text of a sub-code without the "$u|" in front of it, as a status shows it. Empty when there is none.
+/// Returns the text of the sub-code as a status shows it. That is without the "$u|" at its beginning, which
+/// stands for the driver's name. Empty when the table has no such sub-code.
 [[nodiscard]] std::string_view TWFdrv_TableText(std::span<const TWFerrorRow> table, int subCode);

@@ -1,4 +1,4 @@
-// The named I/O of a driver.
+// The table that names a driver's process data.
 
 #include <algorithm>
 #include <cstdlib>
@@ -29,18 +29,21 @@ TWFioList TWFdrv::GetIoList() const {
   constexpr ACC_FIELD whole{0, ACC_FIELD::imageBits};
   TWFioList list;
   if (device == nullptr) return list;
+  // The process-data object that the next rows lie in, and the bit where the next field begins.
   bool transmitted = false;
-  int number = 1, offset = 0, groupRows = 0, entry = 0;
+  int number = 1, offset = 0;
+  // The rows of the present group: those that are shown, and all.
+  int shownRows = 0, entry = 0;
   const auto add = [&](Row::Kind kind, const std::string& name, ACC_FIELD bits) {
     list.rows.push_back({kind, name, transmitted, number, bits, list.groups, entry});
-    list.longestGroup = std::max(list.longestGroup, ++groupRows);
+    list.longestGroup = std::max(list.longestGroup, ++shownRows);
   };
   for (const TWFio& row : ioTable_.get()) {
     ++entry;
     if (row.code == TWFio::title) {
       entry = 1;
       ++list.groups;
-      groupRows = 0;
+      shownRows = 0;
       add(Row::title, row.name, {0, 0});
     } else if (row.code > TWFio::rxPdo) {
       transmitted = row.code > TWFio::txPdo;
@@ -83,6 +86,7 @@ std::uint32_t TWFdrv::GetIoAddress(std::string_view name, IoDirection direction)
 void TWFdrv::SetIoOption(std::string_view name, std::uint32_t value) {
   if (device == nullptr) return;
   const auto row = FindIo(name, IoDirection::any);
+  // The option of an unknown name goes to the first object.
   const int number = row ? row->number : 1;
   if (number <= ACC_DEV::maxPdos) device->rxPdos[number - 1].option = value;
 }

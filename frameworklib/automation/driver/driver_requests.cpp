@@ -1,4 +1,5 @@
-// A driver's axes: what is asked of them, and what the driver makes of it.
+// The requests to a driver's axes: how callers make them, and how the driver's state machines take and end
+// them.
 
 #include <algorithm>
 #include <utility>
@@ -7,6 +8,7 @@
 
 namespace {
 
+/// Stores a value of a request, unless it is `keepValue`.
 template <class T>
 void StoreUnlessKept(plat::Shared<T>& word, std::int32_t value) {
   if (value != keepValue) word = static_cast<T>(value);
@@ -38,6 +40,7 @@ TWFaxisRequests& TWFdrv::RequestsOf(int axis) const {
 }
 
 void TWFdrv::EnterCycle() {
+  // The axes come first, so that a wait for them can succeed as soon as IsInCycle is true.
   for (TWFaxisRequests& requests : requests_) requests.EnterCycle();
   stage_ = Stage::cycled;
 }
@@ -69,6 +72,7 @@ void TWFdrv::Torque(int axis, bool on, int direction, std::int32_t torque, std::
 bool TWFdrv::Move(int axis, int mode, std::int32_t target, std::int32_t speed, std::int32_t acc,
                   std::int32_t dec, std::int32_t extra) {
   if (mode == moveStop) {
+    // The caller waits until the axis stands, not for a move.
     Stop(axis);
     RequestsOf(axis).AwaitRest();
     return true;
@@ -115,8 +119,8 @@ void TWFdrv::Withdraw(int axis, Ticket ticket) {
   RequestsOf(axis).Withdraw(ticket);
 }
 
-// Questions. They look from the lowest rank up, so that the axis does not seem idle at the moment in which
-// one request withdraws another.
+// Questions. These look at the lowest rank first. Otherwise the axis could seem idle while a new move takes
+// the place of a jog: a first look would find no move yet, and a second look no jog any more.
 
 TWFaxisState TWFdrv::GetAxisState(int axis) const {
   if (axes[axis].fault != 0) return axisFault;

@@ -47,7 +47,7 @@ TWFvalues TWFvalues::About(std::string_view key, int logChannel) const {
 void TWFanswer::Add(TWFvalue value) {
   if (auto* const text = std::get_if<std::string_view>(&value.value_)) *text = texts_.emplace_front(*text);
   kept_.push_back(value);
-  values_ = kept_;
+  values_ = kept_;  // anew, because the vector may have moved its values to get room
 }
 
 void TWFanswer::Clear() {
@@ -55,7 +55,7 @@ void TWFanswer::Clear() {
 }
 
 bool TWFanswer::Set(std::initializer_list<TWFvalue> values) {
-  // The new values may point into the old texts.
+  // The old texts live until this function ends, because the new values may point to them.
   const auto oldTexts = std::exchange(texts_, {});
   kept_.clear();
   values_ = {};

@@ -15,7 +15,8 @@
 
 #include "platform/threads/shared.h"
 
-/// A whole number, a real number or a text that somebody else keeps. Never an address.
+/// One value of a driver's setting, question or answer: a whole number, a real number or a text. The text
+/// itself stays with its owner. Any other pointer does not compile.
 class TWFvalue {
  public:
   template <class T>
@@ -33,8 +34,9 @@ class TWFvalue {
   std::variant<std::int64_t, double, std::string_view> value_;
 };
 
-/// A view of some values, as in `driver->SetConfig("Key", {1, 2.5, "text"})`, and their reader. It allocates
-/// nothing and is good for as long as the call lasts: a driver copies what it keeps.
+/// A read-only list of values, as in `driver->SetConfig("Key", {1, 2.5, "text"})`, with functions that read
+/// them by type. The list allocates nothing. It is valid for as long as the call lasts, so a driver copies
+/// what it keeps.
 class TWFvalues {
  public:
   constexpr TWFvalues() = default;
@@ -44,24 +46,29 @@ class TWFvalues {
   [[nodiscard]] std::size_t size() const { return values_.size(); }
   [[nodiscard]] bool empty() const { return values_.empty(); }
 
-  // None, and a line in the log, when the value is missing or of another type. A whole number passes for a
-  // real one, but not the other way round.
+  // Each of these returns the value at `index`, from 0. When the value is missing or of another type, the log
+  // gets a line, and the result is empty. A whole number passes for a real one, but not the other way round.
   [[nodiscard]] std::optional<std::int64_t> Integer(std::size_t index) const;
   [[nodiscard]] std::optional<double> Real(std::size_t index) const;
   [[nodiscard]] std::optional<std::string_view> Text(std::size_t index) const;
 
-  /// The same values. A line in the log about a missing or wrong one names `key`, on that channel.
+  /// Returns the same values, which then know the setting or question that they belong to. A line in the log
+  /// about a missing or wrong value names that `key`, and goes to `logChannel`.
   [[nodiscard]] TWFvalues About(std::string_view key, int logChannel = 0) const;
-  /// The same values for a key that the driver may not know: the log does not tell of it then.
+  /// Returns the same values, marked as a setting that the driver may not have (see TWFdrv::OfferConfig). A
+  /// driver without this setting then ignores it silently.
   [[nodiscard]] TWFvalues AsOffer() const;
+  /// Returns true for values that AsOffer has marked.
   [[nodiscard]] bool IsOffer() const { return isOffer_; }
 
  protected:
   std::span<const TWFvalue> values_;
 
  private:
+  /// Returns the value at `index`, or null when it is missing or not of type T.
   template <class T>
   [[nodiscard]] const T* Find(std::size_t index) const;
+  /// Logs that the value at `index` is not `wanted`, such as "a text". Returns an empty result to pass on.
   std::nullopt_t Refuse(std::size_t index, const char* wanted) const;
 
   std::string_view key_ = "Values";
@@ -69,20 +76,23 @@ class TWFvalues {
   bool isOffer_ = false;
 };
 
-/// Values that keep their own texts: what a driver answers to a question. An answer that is cleared and used
-/// again allocates for texts only.
+/// What a driver answers to a question (TWFdrv::GetInfo). Unlike the base class, an answer keeps copies of
+/// its texts. An answer that is used again allocates memory for texts only, unless it has more values than
+/// before.
 class TWFanswer : public TWFvalues {
  public:
   TWFanswer() = default;
   TWFanswer(const TWFanswer&) = delete;
   TWFanswer& operator=(const TWFanswer&) = delete;
 
+  /// Appends the value, with a copy of its text.
   void Add(TWFvalue value);
   void Clear();
-  /// Replaces the values. Answers true, so that GetInfo can end with `return answer.Set({...})`.
+  /// Replaces all values, and copies the texts among them. Always returns true, so that GetInfo can end with
+  /// `return answer.Set({...})`.
   bool Set(std::initializer_list<TWFvalue> values);
 
  private:
   std::vector<TWFvalue> kept_;
-  std::forward_list<std::string> texts_;
+  std::forward_list<std::string> texts_;  ///< a list, because texts must not move: `kept_` points to them
 };
