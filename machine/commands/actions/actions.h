@@ -7,22 +7,27 @@
 #include "machine/inside/machine_axis.h"
 #include "model/codes/machine_errors.h"
 
-/// What the commands do, behind CTRL_Execute. An action runs on its caller's thread, which has claimed the
-/// command's lane meanwhile.
+/// What the commands do. CTRL_Execute accepts a command, and then calls its action. An action runs on the
+/// thread that gives the command, which meanwhile holds the command's lane. Only an action that ends a jog
+/// may run without the lane.
 namespace actions {
 
+/// How an action has ended.
 enum class Result : std::uint8_t {
   done,
   failed,
-  underWay,  ///< the command's event tells its end
+  underWay,  ///< the motion goes on, and the command's event will tell its end
 };
 [[nodiscard]] constexpr Result DoneIf(bool hasSucceeded) {
   return hasSucceeded ? Result::done : Result::failed;
 }
 
-/// The longest wait for a command's end, and for whatever the command needs on its way.
+/// The seconds after which most waits give up: those for the end of a command, and those for what a command
+/// needs before it can begin.
 inline constexpr int usualSeconds = 30;
 
+// The actions. `model/codes/commands.h` tells for each command what it is for, and what its arguments are. An
+// action with the argument `on` is a jog. The jog lasts until the action is called again with `on` false.
 Result HomeX(const CommandArguments&);
 Result JogX(bool on, int direction);
 Result MoveX(const CommandArguments& arguments);
@@ -44,80 +49,103 @@ Result MoveWasher(const CommandArguments& arguments);
 Result SetRollMode(const CommandArguments& arguments);
 Result FindRollDiameters(const CommandArguments&);
 
-// What actions share.
+// The functions from here on are shared by the actions and the rest of machine control.
 
-/// CTRL_Execute without any wait. False when the command was rejected or has failed already.
+/// Begins a command like CTRL_Execute, but never waits for the event that tells the command's end. Returns
+/// false when the command was rejected or refused, or has failed already.
 [[nodiscard]] bool Begin(MachineCommand code, const CommandArguments& arguments);
-/// Sets the result of a command that is under way. To be called before the command's event is set.
+/// Sets the result of a command that is under way. To be called before the command's event is set, because
+/// whoever waits for the event then reads the result.
 void SetResult(MachineCommand code, Result result);
-/// Some thread has claimed the command's lane.
+/// Returns true while any thread holds the lane of this command.
 [[nodiscard]] bool IsClaimed(MachineCommand code);
+/// Returns true when the calling thread holds the lane of this command, because it is carrying out a command
+/// of that lane.
 [[nodiscard]] bool IsClaimedByThisThread(MachineCommand code);
 
-/// Raises the error of an interlock.
+/// Raises the error that names what is in the command's way. Always returns `failed`.
 [[nodiscard]] Result Refuse(MachineError error);
 
-// Requests to an axis. They fail when the axis is missing, or no cycle runs it. A request that begins a
-// motion wakes the drive before, and fails when the drive's fault stays.
+// These three functions make a request to an axis, and don't wait for its end. They return `failed` when the
+// axis is missing, or when no cycle runs its driver. Before a request that begins a motion they wake the
+// drive, and return `failed` when the drive's fault stays. Values that are left out stay as the axis has
+// them.
 [[nodiscard]] Result StartHoming(const MachineAxis& axis);
+/// Requests a move. `mode` is a TWFmoveMode. The meaning of `extra` stands at TWFaxis::moveExtra.
 [[nodiscard]] Result StartMove(const MachineAxis& axis, int mode, std::int32_t target,
                                std::int32_t speed = keepValue, std::int32_t acc = keepValue,
                                std::int32_t dec = keepValue, std::int32_t extra = keepValue);
+/// Begins a jog, or ends it when `on` is false. `direction` is a TWFdirection.
 [[nodiscard]] Result SetJog(const MachineAxis& axis, bool on, int direction = keepValue,
                             std::int32_t speed = keepValue);
-/// The result of the request that the axis has just ended.
+/// Returns how the last request to the axis has ended. To be called when the axis is done with it.
 [[nodiscard]] Result ResultOf(const MachineAxis& axis);
-/// What was asked of the axis last; 0 when that has ended. Any thread.
+/// Returns the ticket of the newest request that the axis has not ended yet, or 0 when there is none. Any
+/// thread.
 [[nodiscard]] TWFticket NewestRequest(const MachineAxis& axis);
-/// Waits for the end of what was `started`. After an error the axis gives up.
+/// Waits until the axis is done with a request, and returns true when the request has succeeded. `started` is
+/// what one of the functions above has returned for the request. The wait fails at an error, at the end of
+/// the cycle, or when the caller's mandate is withdrawn. The axis then gives the request up, and stops.
 [[nodiscard]] bool Await(const MachineAxis& axis, Result started);
-/// Like Await, for motions that errors do not end: the washer on its way down, a belt that comes to rest.
+/// Waits like Await, but an error does not end this wait, and the axis never gives the request up. This is
+/// for a washer on its way down, and for a belt that comes to rest.
 [[nodiscard]] bool AwaitInAnyCase(const MachineAxis& axis, Result started);
 
-/// What the heads would run into, at their present height, if the carriage moved.
+/// Returns the error that names what the heads would hit, at their present height, if the carriage moved.
+/// Also returns an error when nobody knows that height. Returns nothing when the carriage may move.
 [[nodiscard]] std::optional<MachineError> ObstacleOfCarriage();
-/// True when the heads' height is ready, which the carriage's moves need. Else resets its drive, and raises
-/// an error when that does not help.
+/// Returns true when the drive of the heads' height is ready. Resets a drive that is not, and raises an error
+/// when that does not help.
 [[nodiscard]] bool RequireReadyZ();
-/// False when the carriage may not move, as the wiper is lost and the heads are not at 0. Raises the error.
+/// Returns false, and raises an error, when the wiper is lost and the heads are not at height 0. Only at that
+/// height are they sure to clear the wiper, so the carriage may not move otherwise.
 [[nodiscard]] bool RequireKnownWiper();
-/// Sends the heads up to their travel height, whatever they are doing; higher heads stay where they are. The
-/// fold's error ends the wait of a command that was moving them, but does not stop this lift. Any thread.
+/// Lifts the heads to their travel height, because they have met a fold. Higher heads stay where they are.
+/// The fold's error ends a command that was moving the heads, but not this lift. Heads that are being homed
+/// stop instead. Does nothing after an emergency that still needs a homing, unless that homing is under way.
+/// Any thread.
 void LiftHeadsFromFold();
-/// The carriage is lower than that Z position.
+/// Returns true when the heads are lower than `height`, a Z position in encoder counts.
 [[nodiscard]] bool IsBelow(std::int32_t height);
-/// How far the carriage is from its capping position, in counts.
+/// Returns how far the carriage is from its capping position, in encoder counts. The result is never
+/// negative.
 [[nodiscard]] std::int64_t DistanceFromCapping();
-/// Within these mm the heads can be lowered onto the capping.
+/// How far the carriage may be from its capping position, in mm, when the heads are lowered onto the capping.
 inline constexpr double cappingTolerance = 1.2;
-/// A jog of the wiper is requested or still runs.
+/// Returns true while a jog of the wiper is requested or runs.
 [[nodiscard]] bool WiperJogs();
-/// A jog of the axis is requested or still runs.
+/// Returns true while a jog of the axis is requested or runs.
 [[nodiscard]] bool Jogs(const MachineAxis& axis);
-/// The washer's brushes are to turn again; gives them the time to start.
+/// Lets the washer's brushes turn again if they were stopped, and gives them half a second to start.
 void ResumeBrushes();
+/// Returns true while the belt is moved to measure the rolls (see FindRollDiameters).
 [[nodiscard]] bool IsSearchingDiameters();
-/// Puts all rolls into manual mode, and forgets who has asked for the automatic one. While no cycle runs.
+/// Puts all rolls into manual mode, and forgets who has asked for automatic mode. To be called while no cycle
+/// runs.
 void ForgetRollMode();
-/// An external unwinder or winder is run by this program.
+/// Returns true when this program drives an external unwinder or winder.
 [[nodiscard]] bool HasDrivenExternalRoll();
 
-/// Reset while a legacy machine's capping moves.
+/// Returns the event that is reset while the capping station of the oldest machines moves for a command. Only
+/// these machines have a capping that rises to the heads.
 [[nodiscard]] plat::Event& CappingEvent();
-/// Sends a rising capping station down again in an emergency: there it is in nobody's way.
+/// Sends a capping station that is still rising down again, and ends its command as failed. Called after a
+/// stop, because a lowered station is in nobody's way.
 void TurnBackRisingCapping();
-/// Completes the capping command of a legacy machine when its sensors confirm it.
+/// Ends the capping command of the oldest machines. The command succeeds when a sensor shows that the capping
+/// station has arrived, and fails when none does within 7.5 seconds. Used by the thread "pending".
 class CappingWatch {
  public:
-  static constexpr int periodMs = 250;
+  static constexpr int periodMs = 250;  ///< the time from one call of Poll to the next
+  /// Looks at the sensors once. Does nothing while no capping command is under way.
   void Poll();
 
  private:
-  int polls_ = 0;
+  int polls_ = 0;  ///< how often the sensors have been looked at in vain for the present command
 };
 
-/// Stops the media feed when a halt has stopped the belt, or an error is pending: it may be that of a roll
-/// that no longer turns with the belt.
+/// Stops the media feed when its belt was halted, or when an error is pending. Such an error may be that of a
+/// roll that no longer turns with the belt. Does nothing while no media is fed.
 void EndFailedFeed();
 
 }  // namespace actions

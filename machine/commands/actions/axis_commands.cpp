@@ -1,4 +1,5 @@
-// The commands of carriage, belt and carriage height, with their interlocks.
+// The commands that move the carriage (X), the belt (Y) and the heads' height (Z), and what keeps them from
+// moving.
 
 #include <algorithm>
 #include <cstdlib>
@@ -21,11 +22,14 @@ namespace actions {
 
 namespace {
 
+/// Returns true when the machine has this axis, and a cycle runs the axis's driver.
 [[nodiscard]] bool Serves(const MachineAxis& axis) {
   return axis && axis.driver->IsInCycle();
 }
 
-/// False where the capping rises to the heads: these move at their printing height, with nothing in the way.
+/// Returns true when this machine lowers its heads onto the capping and the wiper. On the oldest machines the
+/// capping rises to the heads instead. There the heads travel at their printing height, with nothing in the
+/// way.
 [[nodiscard]] bool LowersOntoCapping() {
   return !ModelIs(models::withLegacyCapping);
 }
@@ -34,11 +38,13 @@ namespace {
   return CTRL_GetStatus(StatusCode::pathFreeOfWiper) == 0;
 }
 
-/// What the heads would be lowered onto.
+/// Returns the error that names what the heads would hit on their way to `height`, if anything. A tenth of a
+/// millimetre too low is still allowed.
 [[nodiscard]] std::optional<MachineError> ObstacleAt(std::int32_t height) {
   if (LowersOntoCapping() && IsWiperInTheWay() && height < AboveWiping(-0.1)) {
     return errorLoweringBlockedByWiper;
   }
+  // Beside the capping the heads have the belt under them.
   CTRL_UpdateEncoders();
   if (DistanceFromCapping() > XCounts(cappingTolerance) && height < AboveBelt(-0.1)) {
     return errorLoweringBlockedByBelt;
@@ -46,7 +52,8 @@ namespace {
   return std::nullopt;
 }
 
-/// A move may tell its end while it still runs its last stretch.
+/// Waits until the axis has ended its last move. Whoever waited for that move may have been let go a little
+/// before its end (see TWFaxis::moveExtra).
 void AwaitLastMove(const MachineAxis& axis) {
   while (axis.State() == axisMoving) {
     if (WaitForAny({&ThePlotter->StoppedEvent()}, 1)) return;
@@ -85,8 +92,8 @@ Result SetJog(const MachineAxis& axis, bool on, int direction, std::int32_t spee
 Result ResultOf(const MachineAxis& axis) {
   if (!Serves(axis)) return Result::failed;
   const int error = axis.driver->Outcome(axis.index).value_or(0);
-  // On the VXK family the safety controller's halts are routine, and fail no command. Any other error is
-  // raised, which fails every wait.
+  // On the VXK family the safety controller halts the drives at each open cover. Such a halt is no fault, so
+  // it fails no command there.
   const bool isRoutine =
       ModelIs(models::vxkFamily) && (error == errorDriverHalted || error == errorStoWhilePowered);
   return DoneIf(error == 0 || isRoutine);
@@ -105,7 +112,8 @@ TWFticket NewestRequest(const MachineAxis& axis) {
 bool Await(const MachineAxis& axis, Result started) {
   const std::shared_ptr<plat::Event> done =
       started == Result::underWay ? axis.driver->DoneEvent(axis.index) : nullptr;
-  if (done != nullptr && WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent(), done.get()}) != 2) {
+  constexpr std::size_t byAxis = 2;  // the place of `done` among the events that are waited for
+  if (done != nullptr && WaitForAny({&ErrorEvent(), &ThePlotter->StoppedEvent(), done.get()}) != byAxis) {
     axis.driver->Abandon(axis.index);
     return false;
   }
@@ -115,7 +123,8 @@ bool Await(const MachineAxis& axis, Result started) {
 bool AwaitInAnyCase(const MachineAxis& axis, Result started) {
   if (started != Result::underWay) return started == Result::done;
   const std::shared_ptr<plat::Event> done = axis.driver->DoneEvent(axis.index);
-  return done != nullptr && WaitForAny({&ThePlotter->StoppedEvent(), done.get()}) == 1 &&
+  constexpr std::size_t byAxis = 1;  // the place of `done` among the events that are waited for
+  return done != nullptr && WaitForAny({&ThePlotter->StoppedEvent(), done.get()}) == byAxis &&
          ResultOf(axis) == Result::done;
 }
 
@@ -123,6 +132,8 @@ std::optional<MachineError> ObstacleOfCarriage() {
   if (!LowersOntoCapping()) return std::nullopt;
   // Without a drive nobody knows the heads' height: they may stand in the capping.
   if (!ThePlotter->ZAxis.IsSet()) return errorXBlockedByZNotReady;
+  // With the wiper in the way the heads have to be 0.3 mm above its height. They may be up to 0.4 mm below
+  // the level of the belt.
   if (IsBelow(AboveWiping(0.3)) && IsWiperInTheWay()) return errorWiperEngaged;
   if (IsBelow(AboveBelt(-0.4))) return errorCarriageBlockedByBelt;
   return std::nullopt;
@@ -131,12 +142,13 @@ std::optional<MachineError> ObstacleOfCarriage() {
 bool RequireReadyZ() {
   const auto isReady = [] { return CTRL_GetStatus(StatusCode::zReady) != 0; };
   if (isReady()) return true;
+  // When the drive can't be woken, CTRL_WakeDrive has raised an error itself.
   if (CTRL_WakeDrive(ThePlotter->ZAxis.Axis()) && !isReady()) std::ignore = Refuse(errorXBlockedByZNotReady);
   return isReady();
 }
 
 bool RequireKnownWiper() {
-  const bool areAtZero = std::abs(std::int64_t{Plotter.ZEncoderPosition}) <= ZCounts(0.3);
+  const bool areAtZero = std::abs(std::int64_t{Plotter.ZEncoderPosition}) <= ZCounts(0.3);  // within 0.3 mm
   if (!LowersOntoCapping() || WiperLost == 0 || areAtZero) return true;
   std::ignore = Refuse(errorWiperPositionUnknown);
   return false;
@@ -144,7 +156,8 @@ bool RequireKnownWiper() {
 
 bool IsBelow(std::int32_t height) {
   std::int64_t known = Plotter.ZEncoderPosition;
-  // A drive without a reference may count from where it has woken, at worst in the capping.
+  // A drive without a reference may count from the height at which it was switched on. At worst that was the
+  // height of the capping, so the heads are taken to be lower by that much.
   if (CTRL_GetStatus(StatusCode::zReferenced) == 0) {
     known += std::min(Parm("Motion.Carriage.CappingPositionZ").GetInt(), 0);
   }
@@ -162,6 +175,8 @@ bool Jogs(const MachineAxis& axis) {
 // X
 
 Result HomeX(const CommandArguments&) {
+  // A homing asks for more than the carriage's other moves. The wiper has to be away however high the heads
+  // are, and the heads always have to be 0.4 mm above the wiper's height.
   if (LowersOntoCapping()) {
     if (IsWiperInTheWay()) return Refuse(errorWiperEngaged);
     if (IsBelow(AboveWiping(0.4))) return Refuse(errorCarriageBlockedByBelt);
@@ -172,10 +187,12 @@ Result HomeX(const CommandArguments&) {
 Result JogX(bool on, int direction) {
   const MachineAxis x = ThePlotter->XAxis.Axis();
   if (on) return SetJog(x, true, direction);
+  // The carriage has nothing to end when it already stands.
   return Jogs(x) || x.IsBusy() ? SetJog(x, false) : Result::done;
 }
 
 Result MoveX(const CommandArguments& arguments) {
+  // A caller that gives no ramps gets gentle ones: a fifth of the ramps with which the carriage prints.
   constexpr int gentleRampDivisor = 5;
   auto [position, mode, speed, acceleration, deceleration, extra] = arguments;
   if (acceleration == 0) acceleration = ThePlotter->motion.xAcceleration / gentleRampDivisor;
@@ -183,6 +200,7 @@ Result MoveX(const CommandArguments& arguments) {
 
   const MachineAxis x = ThePlotter->XAxis.Axis();
   AwaitLastMove(x);
+  // The driver begins the move as soon as the axis is idle, so another state is only logged.
   if (const TWFaxisState state = x.State(); state != axisIdle) {
     TWFlogger::Printf(ControlLog(), "CMD_X_POSITION GetState=%d", state);
   }
@@ -192,6 +210,7 @@ Result MoveX(const CommandArguments& arguments) {
 // Y
 
 Result MoveY(const CommandArguments& arguments) {
+  // With this parameter a test prints while the media stands.
   if (Parm("TestWithoutFeeding").IsOn()) return Result::done;
   if (ModelIs(models::withWasher)) ResumeBrushes();
 
@@ -204,6 +223,7 @@ Result MoveY(const CommandArguments& arguments) {
 // Z
 
 Result HomeZ(const CommandArguments& arguments) {
+  // Heads that have their reference need no homing, unless the caller insists on one.
   const bool isForced = arguments[0] != 0;
   if (!isForced && CTRL_GetStatus(StatusCode::zReferenced) != 0 && CTRL_GetStatus(StatusCode::zReady) != 0) {
     return Result::done;
@@ -214,14 +234,17 @@ Result HomeZ(const CommandArguments& arguments) {
 Result JogZ(bool on, int goesDown) {
   const MachineAxis z = ThePlotter->ZAxis.Axis();
   if (on) return SetJog(z, true, goesDown != 0 ? directionReverse : directionForward);
+  // The heads have nothing to end when they already stand.
   return Jogs(z) || z.IsBusy() ? SetJog(z, false) : Result::done;
 }
 
 Result MoveZ(const CommandArguments& arguments) {
   const int height = arguments[0], mode = arguments[1];
   const bool isUnchecked = arguments[2] != 0;
+  // While nobody knows where the wiper is, the heads may go only to height 0, where they clear it.
   if (LowersOntoCapping() && WiperLost != 0 && height != 0) {
-    // Whoever was at the wiper lifts the heads after its failure, which is told already.
+    // An error that is pending has told the operator already. It is often the wiper's own, and whoever was
+    // using the wiper then tries to lift the heads.
     return ErrorEvent().is_set() ? Result::failed : Refuse(errorWiperPositionUnknown);
   }
   if (const auto obstacle = isUnchecked ? std::nullopt : ObstacleAt(height)) return Refuse(*obstacle);

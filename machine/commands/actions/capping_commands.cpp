@@ -1,4 +1,5 @@
-// Capping the heads: by the carriage's height or, on the oldest machines, by a station that rises to them.
+// Opening and closing the capping. Most machines lower their heads onto the capping and lift them off. On the
+// oldest machines a capping station rises to the heads instead.
 
 #include <cstdlib>
 
@@ -21,22 +22,28 @@ namespace actions {
 
 namespace {
 
+/// Set while the capping station has nothing to do. The commands for the station wait for this event.
 plat::Event cappingEvent(plat::Event::Reset::manual, true);
+/// True while a command for the capping station is under way.
 plat::Shared<bool> isCappingPending;
 
+/// Ends the command for the capping station with this result. Does nothing when no such command is under way,
+/// or when another thread has just ended it.
 void EndPendingCapping(Result result) {
   if (!isCappingPending.exchange(false)) return;
   SetResult(CMD_SET_CAPPING, result);
   cappingEvent.set();
 }
 
-/// Two readings of X, 200 ms apart.
+/// Two readings of the carriage's position, in encoder counts.
 struct CarriageReadings {
   std::int32_t first = 0, second = 0;
 
+  /// Returns true when the carriage has moved more than 1 mm between the readings.
   [[nodiscard]] bool ShowTravel() const { return std::abs(std::int64_t{second} - first) > XCounts(1); }
 };
 
+/// Reads all encoders, logs them, and returns the position of the carriage.
 [[nodiscard]] std::int32_t ReadCarriage() {
   CTRL_UpdateEncoders();
   const std::int32_t x = Plotter.XEncoderPosition;
@@ -45,25 +52,34 @@ struct CarriageReadings {
   return x;
 }
 
+/// Reads the position of the carriage twice, so that the readings show whether the carriage moves.
 [[nodiscard]] CarriageReadings WatchCarriage() {
   const std::int32_t first = ReadCarriage();
-  CTRL_Delay(250);
+  CTRL_Delay(250);  // 200 ms, because only whole steps of 100 ms count
   return {first, ReadCarriage()};
 }
 
-/// The station may rise under the heads, or when the whole carriage has left it.
+/// Returns true when the capping station may rise. Either the heads have to be right above it, or the whole
+/// carriage has to have left it.
 [[nodiscard]] bool MayStationRise() {
-  const double carriageLength = ModelIs({MachineModel::ZO6}) ? 450 : 650;
-  const std::int32_t clear = Parm("Motion.Carriage.CappingPosition").GetInt() + XCounts(carriageLength + 50);
+  constexpr double clearance = 50;                                         // mm
+  const double carriageLength = ModelIs({MachineModel::ZO6}) ? 450 : 650;  // mm
+  const std::int32_t clear =
+      Parm("Motion.Carriage.CappingPosition").GetInt() + XCounts(carriageLength + clearance);
   return DistanceFromCapping() < XCounts(0.5) || Plotter.XEncoderPosition > clear;
 }
 
+/// Sends the capping station of the oldest machines up or down. `target` is a CappingTarget. CappingWatch
+/// ends the command when the station has arrived.
 Result MoveStation(int target) {
   if (target == cappingClose) {
+    // The carriage may just have arrived. It gets time to come to rest, because the command fails when the
+    // carriage still moves.
     CTRL_Delay(750);
     if (WatchCarriage().ShowTravel()) return Refuse(errorCappingWhileCarriageMoves);
     if (!MayStationRise()) return Refuse(errorCappingAtWrongPosition);
   }
+  // The waits above may have taken long enough for a stop.
   if (!CycleRuns() || !TWFmandate::Current().Holds()) return Result::failed;
 
   Counters.with([](MachineCounters& counters) { ++counters.cappingMotions; });
@@ -71,10 +87,13 @@ Result MoveStation(int target) {
   Plotter.motionUnit.cappingOpen = target == cappingOpen || Parm("KeepCappingOpen").IsOn();
   isCappingPending = true;
   if (TWFmandate::Current().Holds()) return Result::underWay;
-  TurnBackRisingCapping();  // the stop's own call may have come before the request
+  // A stop has come around the request above. If it came first, it has found no rising station that it could
+  // turn back. So the station is turned back here.
+  TurnBackRisingCapping();
   return Result::failed;
 }
 
+/// Returns the error that names what keeps the heads from being lowered onto the capping, if anything does.
 [[nodiscard]] std::optional<MachineError> ObstacleToClosing() {
   if (const CarriageReadings x = WatchCarriage(); x.ShowTravel()) {
     TWFlogger::Printf(ControlLog(), "CMD_SET_CAPPING error %d %d", x.first, x.second);
@@ -89,7 +108,8 @@ Result MoveStation(int target) {
   return std::nullopt;
 }
 
-Result MoveCarriage(int target) {
+/// Caps the heads by lowering them onto the capping, or lifts them off. `target` is a CappingTarget.
+Result MoveHeads(int target) {
   if (Parm("KeepCappingOpen").IsOn()) target = cappingOpen;
   if (!RequireReadyZ()) return Result::failed;
   if (const auto obstacle = target == cappingClose ? ObstacleToClosing() : std::nullopt) {
@@ -97,6 +117,7 @@ Result MoveCarriage(int target) {
   }
   const std::int32_t height =
       target == cappingOpen ? AboveWiping(travelHeight) : Parm("Motion.Carriage.CappingPositionZ").GetInt();
+  // With "-no_motion" the move may fail, but a wait for it succeeds.
   return DoneIf((Begin(CMD_Z_POSITION, {height}) || MotionOff) &&
                 CTRL_WaitPending(CMD_Z_POSITION, usualSeconds));
 }
@@ -104,7 +125,7 @@ Result MoveCarriage(int target) {
 }  // namespace
 
 Result SetCapping(const CommandArguments& arguments) {
-  return ModelIs(models::withLegacyCapping) ? MoveStation(arguments[0]) : MoveCarriage(arguments[0]);
+  return ModelIs(models::withLegacyCapping) ? MoveStation(arguments[0]) : MoveHeads(arguments[0]);
 }
 
 plat::Event& CappingEvent() {
@@ -113,18 +134,21 @@ plat::Event& CappingEvent() {
 
 void TurnBackRisingCapping() {
   auto& unit = Plotter.motionUnit;
+  // Only a station that was sent up and has not arrived yet is still rising.
   if (!isCappingPending || unit.cappingOpen != 0 || unit.cappingUp != 0) return;
   unit.cappingOpen = 1;
   EndPendingCapping(Result::failed);
 }
 
 void CappingWatch::Poll() {
-  constexpr int mostPolls = 30, settleMs = 500;
+  constexpr int mostPolls = 30;  // looks at the sensors, after which the command fails
+  constexpr int settleMs = 500;  // how long the station settles after the sensor has seen it
   if (!isCappingPending) {
     polls_ = 0;
     return;
   }
-  // A bus error has ended it, and has been told.
+  // Without the cycle the station does not move any more. The bus error that has ended the cycle has told the
+  // operator already.
   if (!CycleRuns()) return EndPendingCapping(Result::failed);
   const auto& unit = Plotter.motionUnit;
   const bool isConfirmed = (unit.cappingOpen != 0 ? unit.cappingDown : unit.cappingUp) != 0;

@@ -1,4 +1,4 @@
-// Feeding the media without end, and the belt's washer.
+// The media feed, which moves the media until it is stopped, and the washer that cleans the belt.
 
 #include "frameworklib/core/mandate.h"
 #include "machine/commands/actions/actions.h"
@@ -20,10 +20,12 @@ using namespace actions;
 
 namespace {
 
+/// The positions of the washer's axis: away from the belt, and up against it.
 constexpr int washerDown = 0, washerUp = 1;
 
+/// Logs what may keep the pressure roll from coming down. On the VXK family also raises the roll's error.
 void ReportRollNotDown() {
-  constexpr int rollNotDown = 9, whileFeeding = 99;
+  constexpr int rollNotDown = 9, whileFeeding = 99;  // the sub-codes of the error
   TWFlogger::Printf(ControlLog(), "Pressure roll down but sensor not covered");
   TWFlogger::Printf(ControlLog(),
                     "PressureRollDown=%d,PressureRollUp=%d,ProtectionStatus=%d,FoldDetected=%d,"
@@ -39,33 +41,42 @@ void ReportRollNotDown() {
   }
 }
 
+/// Has the pressure roll lowered onto the media, and waits until it is down. Returns false when a stop has
+/// come or nobody has answered in time. A roll that has failed is only reported: on the VXK family that error
+/// keeps the belt from starting, and a legacy machine may have no sensor that could see the roll.
 [[nodiscard]] bool LowerPressureRoll() {
   if (!TWFmandate::Current().Holds()) return false;
   auto& roll = Plotter.introduction;
   roll.lowerRequest = 1;
-  if (!PollUntil([&] { return roll.lowerRequest == 0; }, 10, usualSeconds * 1000)) {
+  constexpr int pollMs = 10;
+  // The roll's driver clears the request when the roll is down, or when a stop keeps it from coming down.
+  if (!PollUntil([&] { return roll.lowerRequest == 0; }, pollMs, usualSeconds * 1000)) {
     roll.lowerRequest = 0;
     return false;
   }
   if (roll.rollDown != 0) return true;
-  // A stop ends the request too, and the roll turns back some cycles later.
+  // A stop may end the request some cycles before the roll turns back and `holdUp` is set.
   constexpr int turningBackMs = 100;
   CTRL_Delay(turningBackMs);
-  // A cover that closes stops the feed, and with it the request. The roll is still on its way then, and has
-  // not failed.
+  // A cover that closes also ends the request, and takes the feed back. The roll is still on its way then,
+  // and has not failed.
   if (roll.holdUp != 0 || TWFmandate::Current().IsWithdrawn()) return false;
   ReportRollNotDown();
   return true;
 }
 
-/// A machine whose washer is taken out feeds without it.
+/// Moves the washer to a position, and waits until it is there. Also returns true without a washer, because a
+/// machine whose washer is taken out can feed the media.
 [[nodiscard]] bool PutWasher(int position) {
   return !ThePlotter->WasherDrv.IsSet() || CTRL_Execute(CMD_WASHER | commandWait, position);
 }
 
+/// Brings washer and pressure roll to where a feed in this direction needs them. A reverse feed needs the
+/// washer down. A forward feed has it up if the operator has switched it on, and then also the pressure roll
+/// down if that is selected. Returns false when a part has failed or a stop has come.
 [[nodiscard]] bool MakeWayFor(int direction) {
   if (!ModelIs(models::withWasher)) return true;
-  CTRL_WaitForOthers(CMD_WASHER, usualSeconds);
+  CTRL_WaitForOthers(CMD_WASHER, usualSeconds);  // somebody may just be moving it
   if (direction != feedingForward) return PutWasher(washerDown);
 
   if (Plotter.washer.status != 0) {
@@ -75,8 +86,9 @@ void ReportRollNotDown() {
   return Plotter.introduction.pressureRoll == 0 || LowerPressureRoll();
 }
 
-/// Wakes the pressure roll only if it is selected. Else the web runs without it, whatever fault it has; it is
-/// still reset, as its key may lower it meanwhile.
+/// Wakes the drive of the pressure roll if the roll is selected, and returns false when the drive's fault
+/// stays. The media runs without a roll that is not selected, so the fault of such a roll does not matter.
+/// Its drive is reset all the same, because the operator may select the roll during the feed.
 [[nodiscard]] bool WakePressureRoll() {
   const MachineAxis roll = ThePlotter->PressureRollDrv.Axis();
   if (Plotter.introduction.pressureRoll != 0) return CTRL_WakeDrive(roll);
@@ -84,6 +96,8 @@ void ReportRollNotDown() {
   return true;
 }
 
+/// Switches off what runs only during a feed, and shows that the media stands. During a job the vacuum stays
+/// as the operator has set it.
 void ShowFeedStopped() {
   CTRL_SetOutput(OutputCode::vacuum, JobRuns() ? Parm("Status.Vacuum").GetInt() : 0);
   Plotter.washer.brushStop = 1;
@@ -91,37 +105,45 @@ void ShowFeedStopped() {
   MediaFeeding.Set(feedingStopped);
 }
 
+/// Ends the feed. Returns true when the belt has come to rest.
 [[nodiscard]] bool StopFeed(const MachineAxis& belt) {
+  // A feed can be stopped even by somebody who may begin no motion any more.
   const TWFmandate::Scope scope(TWFmandate::Endless());
   ShowFeedStopped();
   const bool stands = AwaitInAnyCase(belt, SetJog(belt, false));
+  // The feed has asked for the rolls' automatic mode, and gives it back.
   if (ModelIs(models::withRollControl) || HasDrivenExternalRoll()) {
     CTRL_Execute(CMD_UW_SETOPMODE | commandWait, rollsManual);
   }
   return stands;
 }
 
-/// False when the mandate has ended, even if the belt already runs: Await does not look at the mandate again
-/// once the belt has started.
+/// Starts the belt, which then runs until the feed is stopped. Returns false when the belt has failed or the
+/// mandate has ended.
 [[nodiscard]] bool StartBelt(const MachineAxis& belt, int direction) {
   const TWFmandate::Scope scope(TWFletGo::stops);
   const int way = direction == feedingForward ? directionForward : directionReverse;
+  // The mandate may end when the belt has just started, which Await does not notice.
   return !ErrorEvent().is_set() && Await(belt, SetJog(belt, true, way, YJogSpeed())) &&
          !TWFmandate::Current().HasEnded();
 }
 
+/// Starts a feed while the belt stands. `direction` is a FeedDirection. Returns false when something has
+/// failed or a stop has come. No media is fed then.
 [[nodiscard]] bool StartFeed(const MachineAxis& belt, int direction) {
   MediaFeeding.Set(direction);
   if (!CycleRuns() || !CTRL_PrepareFeed(direction)) {
     ShowFeedStopped();
     return false;
   }
+  // External rolls follow only media that is there.
   if (ModelIs(models::withRollControl) || (HasDrivenExternalRoll() && Plotter.media.present != 0)) {
     if (!Begin(CMD_UW_SETOPMODE, {rollsAutomatic})) {
       ShowFeedStopped();
       return false;
     }
-    // From here on a stop has the rolls' automatic mode to give back.
+    // From here on the rolls are asked to be automatic. So a feed that fails has to give them back, as
+    // StopFeed does.
     if (!CTRL_WaitPending(CMD_UW_SETOPMODE, usualSeconds)) {
       (void)StopFeed(belt);
       return false;
@@ -132,8 +154,9 @@ void ShowFeedStopped() {
   return false;
 }
 
-/// With an overrun the belt goes back first, and forward again while the washer meets it. When the belt
-/// fails, the washer turns back.
+/// Raises the washer against the belt. When the settings ask for an overrun, the belt first goes back by that
+/// distance, and then slowly forward again while the washer meets it. If the belt fails meanwhile, the washer
+/// goes back down.
 Result RaiseWasher(const MachineAxis& washer) {
   const std::int32_t overrun = YCounts(Parm("Settings.Belt.WasherOverrun").GetDouble());
   if (overrun != 0 && !CTRL_Execute(CMD_Y_POSITION | commandWait, -overrun, moveRelative, YJogSpeed())) {
@@ -173,9 +196,11 @@ Result FeedMedia(const CommandArguments& arguments) {
   const int direction = arguments[0], current = MediaFeeding.Value();
   TWFlogger::Printf(ControlLog(), "MEDIA_FEED: arg=%d, current=%d", direction, current);
   const MachineAxis belt = ThePlotter->YAxis.Axis();
+  // While a halted belt stands, MediaFeeding still tells of the feed. Such a feed is started anew.
   const bool isSoAlready = direction == current && (current == feedingStopped || belt.IsJogging());
   if (isSoAlready || IsSearchingDiameters() || !belt) return Result::done;
 
+  // A feed in the other direction has to end first.
   if (current != feedingStopped && !StopFeed(belt)) return Result::failed;
   return DoneIf(direction == feedingStopped || StartFeed(belt, direction));
 }
@@ -190,13 +215,15 @@ Result MoveWasher(const CommandArguments& arguments) {
   const bool raises = arguments[0] != washerDown;
   TWFlogger::Printf(ControlLog(), "Washer cmd (%s)", raises ? "up" : "down");
   const MachineAxis washer = ThePlotter->WasherDrv.Axis();
-  // A washer that turns back may still touch the belt, though nobody waits for it any longer.
+  // A washer whose move was given up goes back down, and may still touch the belt. Its sensor does not tell
+  // that, but its request does.
   const bool isUnderWay = NewestRequest(washer) != 0;
   if ((Plotter.washer.WasherUpInput != 0) == raises && !isUnderWay) {
     TWFlogger::Printf(ControlLog(), "Washer already in requested position");
     return Result::done;
   }
-  // A washer that is under way goes down before it rises, as the belt may first go back.
+  // A washer that still moves first goes down, even when it is to rise. Otherwise the belt could go back
+  // while the washer touches it (see RaiseWasher).
   if (!raises || isUnderWay) {
     const bool isDown = AwaitInAnyCase(washer, StartMove(washer, moveAbsolute, washerDown));
     if (!raises || !isDown) return DoneIf(isDown);

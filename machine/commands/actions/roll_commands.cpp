@@ -1,4 +1,4 @@
-// The rolls' automatic mode, and the search for their diameters.
+// The automatic mode of the rolls, in which they follow the media, and the search for the rolls' diameters.
 
 #include <algorithm>
 #include <cstdlib>
@@ -21,9 +21,10 @@ namespace actions {
 
 namespace {
 
-/// How many have asked for automatic mode and not given it back.
+/// How many feeds, jobs and others have asked for automatic mode, and have not given it back yet.
 plat::Shared<int> automaticModeUsers;
-plat::Shared<bool> areTried;  ///< one of them is the service page's button
+/// True while the button of the service page is one of these users.
+plat::Shared<bool> isButtonUser;
 plat::Shared<bool> isSearchingDiameters;
 
 [[nodiscard]] bool DrivesExternalUnwinder() {
@@ -34,8 +35,9 @@ plat::Shared<bool> isSearchingDiameters;
   return Parm("Options.ExternalWinderType").GetInt() == externalRollDriven;
 }
 
-/// True when an external roll with media is not in automatic mode. It leaves that by itself when its media
-/// ends, while the other roll stays in it.
+/// Returns true when an external roll carries media and is not in automatic mode. Such a roll leaves
+/// automatic mode by itself when its media ends, while the other roll stays in it. A roll carries media while
+/// its direction is known.
 [[nodiscard]] bool ThreadedRollIsManual() {
   return (DrivesExternalUnwinder() && Plotter.extUnwinder.rollDirection != 0 &&
           ThePlotter->extUnwinder.EnableAutoMode == 0) ||
@@ -43,22 +45,24 @@ plat::Shared<bool> isSearchingDiameters;
           ThePlotter->extWinder.EnableAutoMode == 0);
 }
 
-/// The rolls that change their mode together.
+/// The rolls that change their mode together. The caller adds those that the machine has.
 class Rolls {
  public:
   void Add(RollUnit& roll) { rolls_[count_++] = &roll; }
+  /// Adds the rolls that are built into the machines with roll control.
   void AddBuiltin() {
     for (RollUnit* roll : {&ThePlotter->winder, &ThePlotter->unwinder, &ThePlotter->feeder}) Add(*roll);
   }
 
+  /// Returns true when at least one of the rolls is asked to be in automatic mode.
   [[nodiscard]] bool AreAutomatic() const {
     return std::ranges::any_of(All(), [](const RollUnit* roll) { return roll->EnableAutoMode != 0; });
   }
 
-  /// The event last: while it is reset, the rolls' task sets it as soon as each roll does what is asked of
-  /// it.
+  /// Asks all rolls for this mode. The rolls' task sets RollModeEvent when each of them has reached it.
   [[nodiscard]] Result SwitchTo(RollMode mode) const {
     for (RollUnit* roll : All()) roll->EnableAutoMode = static_cast<std::uint8_t>(mode);
+    // The event is reset last. Otherwise the task could set it before all rolls were asked.
     RollModeEvent().reset();
     return Result::underWay;
   }
@@ -70,8 +74,10 @@ class Rolls {
   std::size_t count_ = 0;
 };
 
+/// Has the built-in rolls search the set-points of their dancers anew. Only the rolls of some machines can do
+/// that. For the others there is nothing to do.
 Result SearchSetPointsAnew() {
-  if (!ModelIs(models::vx4Family) || Parm("Motion.Winder.Type").GetInt() != 0 ||
+  if (!ModelIs(models::vx4Family) || Parm("Motion.Winder.Type").GetInt() != standardRollType ||
       FittedRolls() == BuiltinRolls::bigRoll) {
     return Result::done;
   }
@@ -81,9 +87,12 @@ Result SearchSetPointsAnew() {
   return rolls.SwitchTo(rollsRequestAutomatic);
 }
 
-/// Moves the belt a known way and sees how far the rolls turn.
+/// Measures the diameters of unwinder and winder: moves the belt by a known distance, and sees how far the
+/// rolls turn meanwhile.
 class DiameterSearch {
  public:
+  /// Returns false when the belt or a roll has failed. The rolls are back in manual mode afterwards, unless
+  /// somebody else wants them automatic.
   [[nodiscard]] bool Run() {
     TWFlogger::Printf(ControlLog(), "FIND_DIAMETERS: EnterAutoMode");
     if (!Begin(CMD_UW_SETOPMODE, {rollsAutomatic})) return false;
@@ -93,14 +102,15 @@ class DiameterSearch {
   }
 
  private:
-  static constexpr double wayMm = 50;
+  static constexpr double wayMm = 50;  ///< how far the belt moves for one measurement
 
+  /// Measures once in each direction and takes the mean. Then warns if the media nears its end.
   [[nodiscard]] bool Find() {
     AwaitSteadyTension();
     TWFlogger::Printf(ControlLog(), "FIND_DIAMETERS: EnterAutoMode done");
     if (!Measure(wayMm)) return false;
 
-    // Media that has entered an external dryer is not pulled back.
+    // Media that has entered an external dryer must not be pulled back, so there one measurement has to do.
     if (!Parm("Options.EnableExternalDryer").IsOn()) {
       const double unwinderFirst = unwinderDiameter_.GetValue(), winderFirst = winderDiameter_.GetValue();
       if (!Measure(-wayMm)) return false;
@@ -116,8 +126,10 @@ class DiameterSearch {
     return true;
   }
 
+  /// Moves the belt by `mm`, and estimates both diameters from that. A negative `mm` moves it back. Returns
+  /// false when the belt has failed.
   [[nodiscard]] bool Measure(double mm) {
-    constexpr int speedPercent = 10;
+    constexpr int speedPercent = 10;  // of the belt's highest speed
     const std::int32_t winderStart = winder_.Words().position, unwinderStart = unwinder_.Words().position;
     if (!CTRL_Execute(CMD_Y_POSITION | commandWait, YCounts(mm), moveRelative, YSpeed(speedPercent))) {
       return false;
@@ -131,7 +143,8 @@ class DiameterSearch {
     return true;
   }
 
-  /// Rolls that do not come to rest are measured all the same.
+  /// Waits until both rolls have stood still for 100 ms, because their dancers have then settled. Rolls that
+  /// don't come to rest within 5 seconds are measured all the same.
   void AwaitSteadyTension() const {
     constexpr int steadyPolls = 20, pollMs = 5, limitMs = 5000;
     int steady = 0, resets = 0;
@@ -148,7 +161,8 @@ class DiameterSearch {
                       winder_.Words().position.load(), unwinder_.Words().position.load());
   }
 
-  /// In counts.
+  /// Returns how far the roll has turned since its position was `start`, in encoder counts. The result is
+  /// never negative.
   [[nodiscard]] static std::int32_t TurnedSince(const MachineAxis& roll, std::int32_t start) {
     return static_cast<std::int32_t>(std::abs(roll.Words().Way(start, roll.Words().position)));
   }
@@ -174,9 +188,11 @@ void ForgetRollMode() {
     roll->EnableAutoMode = rollsManual;
   }
   automaticModeUsers = 0;
-  areTried = false;
+  isButtonUser = false;
 }
 
+/// Asks for the rolls' automatic mode, or gives it back. Feeds, jobs and others do so independently of each
+/// other. So the rolls become automatic with the first request, and manual when the last one is given back.
 Result SetRollMode(const CommandArguments& arguments) {
   const int mode = arguments[0];
   if (!ModelIs(models::withRollControl) && !HasDrivenExternalRoll()) return Result::done;
@@ -196,10 +212,11 @@ Result SetRollMode(const CommandArguments& arguments) {
   if (DrivesExternalWinder()) rolls.Add(plotter.extWinder);
   bool lacksMedia = false;
   if (DrivesExternalUnwinder()) {
+    // An external unwinder without media cannot follow the belt, so no roll becomes automatic.
     if (const int direction = Plotter.extUnwinder.rollDirection; mediaPresent == 0 || direction == 0) {
       TWFlogger::Printf(ControlLog(), "CMD_UW_SETOPMODE MediaPresent:%d Direction:%d", mediaPresent,
                         direction);
-      // What was asked for before the media ended must still be given back.
+      // But whoever asked for automatic mode before the media ended still has to give it back.
       if (mode != rollsManual || automaticModeUsers == 0) return Result::done;
       lacksMedia = true;
     }
@@ -212,10 +229,10 @@ Result SetRollMode(const CommandArguments& arguments) {
   automaticModeUsers = std::max(users, 0);
   TWFlogger::Printf(ControlLog(), "UW_OpmodeCounter:%d, status:%d, MediaPresent:%d", users, areAutomatic,
                     mediaPresent);
-  if (users < 0) return Result::done;
+  if (users < 0) return Result::done;  // more was given back than was asked for
   if (mode != rollsManual && ThreadedRollIsManual()) return rolls.SwitchTo(rollsAutomatic);
   const bool isWanted = users > 0;
-  // Giving the rolls back never makes them automatic anew, even when others still want them so.
+  // Giving the rolls back never makes them automatic, even when others still want that.
   if (isWanted == areAutomatic || (isWanted && (lacksMedia || mode == rollsManual))) return Result::done;
   return rolls.SwitchTo(isWanted ? rollsAutomatic : rollsManual);
 }
@@ -226,6 +243,7 @@ Result FindRollDiameters(const CommandArguments&) {
   }
   isSearchingDiameters = true;
   // While "PrintingON" is set, the rolls' task estimates the diameters too, and watches the dancers' limits.
+  // So it is off during the search.
   const bool wasPrinting = PrintingON.Value();
   PrintingON.Set(false);
   const bool hasFound = DiameterSearch().Run();
@@ -238,6 +256,8 @@ Result FindRollDiameters(const CommandArguments&) {
 
 void CTRL_TryAutomaticRolls(bool on) {
   using namespace actions;
-  if (areTried.exchange(false) && !Begin(CMD_UW_SETOPMODE, {rollsManual})) areTried = true;  // they are busy
-  if (on && !areTried) areTried = Begin(CMD_UW_SETOPMODE, {rollsAutomatic});
+  // The button first gives back what it has asked for. That fails while the rolls are changing their mode,
+  // and the button then stays a user.
+  if (isButtonUser.exchange(false) && !Begin(CMD_UW_SETOPMODE, {rollsManual})) isButtonUser = true;
+  if (on && !isButtonUser) isButtonUser = Begin(CMD_UW_SETOPMODE, {rollsAutomatic});
 }

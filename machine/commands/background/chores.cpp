@@ -17,12 +17,13 @@
 
 namespace {
 
-plat::Shared<std::uint32_t> posted;
+plat::Shared<std::uint32_t> posted;  ///< the chores that are still to be done, a bit for each
 plat::Event chorePosted;
 
-/// What cannot be done yet is left posted: the thread's next turn looks again.
+/// Adapts the thresholds of the fold sensors to the height of the heads. While the heads still move, leaves
+/// the chore posted, and the thread tries again a moment later.
 void FollowHeight() {
-  constexpr int lastReadingMs = 300;
+  constexpr int lastReadingMs = 300;  // the last position of the heads may arrive so much later
   if (!ModelIs(models::withFoldSensors)) return;
   if (ThePlotter->ZAxis.Axis().IsBusy()) {
     posted.fetch_or(choreFollowHeight);
@@ -33,18 +34,19 @@ void FollowHeight() {
   CTRL_ApplyMotionParameters(true);
 }
 
-/// Lifts the heads from a lost wiper. The legacy unit begins no motion before it has forgotten its error, so
-/// the lift is repeated while the heads are neither up nor capped.
+/// Lifts the heads away from a lost wiper. A legacy unit begins no motion while it resets its error, so it
+/// may refuse the lift. The lift is then repeated until the heads are up, or are in the capping.
 void LiftFromLostWiper() {
-  const TWFmandate::Scope scope{TWFmandate()};  // whoever was at the wiper has lost his
+  const TWFmandate::Scope scope{TWFmandate()};  // the mandate of whoever used the wiper has ended
   const bool mayBeRefused = CTRL_GetStatus(StatusCode::legacyErrorReset) != 0;
   if (!ThePlotter->ZAxis.Axis().IsBusy()) CTRL_Execute(CMD_Z_POSITION, 0);
   posted.fetch_or(choreFollowHeight);
-  const bool areDown = CTRL_GetStatusBits({StatusCode::cappingOpen, StatusCode::cappingClosed}) == 0;
-  if (mayBeRefused && areDown) posted.fetch_or(choreLiftFromLostWiper);
+  const bool areHalfWay = CTRL_GetStatusBits({StatusCode::cappingOpen, StatusCode::cappingClosed}) == 0;
+  if (mayBeRefused && areHalfWay) posted.fetch_or(choreLiftFromLostWiper);
 }
 
-/// Wakes the rolls whose keys have asked for it, whether media runs over them or not.
+/// Wakes the drives of the rolls whose keys have found them with a fault, whether media runs over these rolls
+/// or not.
 void WakeRollsOfKeys() {
   PLOTTER& plotter = *ThePlotter;
   const std::pair<RollUnit&, const DriverSlot&> rolls[] = {{plotter.unwinder, plotter.UnwinderDrv},
@@ -54,7 +56,7 @@ void WakeRollsOfKeys() {
   }
 }
 
-/// The most urgent first.
+/// Does these chores, the most urgent first.
 void Do(std::uint32_t chores) {
   if ((chores & choreLiftFromLostWiper) != 0) LiftFromLostWiper();
   if ((chores & choreStopFeed) != 0) CTRL_Execute(CMD_MEDIA_FEED | commandWait, feedingStopped);

@@ -4,23 +4,29 @@
 
 #include "platform/threads/wait.h"
 
-// Work that takes time, left to the pending-commands thread by whoever must not wait: the cycle, and the
-// error hook, whose caller may hold any lock.
+// A chore is work that takes time. The automation cycle must not wait for it, and neither must the error
+// hook, whose caller may hold any lock. So they leave such work to the thread "pending".
 
 enum Chore : std::uint32_t {
-  choreApplyMotionParameters = 1U << 0,
-  choreStopFeed = 1U << 1,
-  choreLiftFromLostWiper = 1U << 2,
-  choreFollowHeight = 1U << 3,  ///< the fold sensors' thresholds, once the heads stand
-  choreResetRolls = 1U << 4,    ///< rolls whose keys have found a fault (`RollUnit::wakeRequest`)
+  choreApplyMotionParameters = 1U << 0,  ///< carries the motion parameters into the machine
+  choreStopFeed = 1U << 1,               ///< stops the media feed
+  choreLiftFromLostWiper = 1U << 2,      ///< lifts the heads from a wiper that may be anywhere
+  /// Adapts the thresholds of the fold sensors to the height of the heads, once the heads stand.
+  choreFollowHeight = 1U << 3,
+  /// Resets the drives of rolls whose keys have found a fault (see `RollUnit::wakeRequest`).
+  choreResetRolls = 1U << 4,
 };
 
-/// Neither waits nor allocates. A chore that is still to be done is done once.
+/// Leaves the chore to the thread. Neither waits nor allocates memory. A chore that is posted several times
+/// before the thread gets to it is done once.
 void PostChore(Chore chore);
 /// Does the chore at once, or posts it when called on the cycle.
 void DoOrPostChore(Chore chore);
 
-// For the thread that does them.
+// These functions are for the thread that does the chores.
+/// Returns the event that is set when a chore is posted.
 [[nodiscard]] plat::Event& ChorePosted();
+/// Does all chores that are posted.
 void DoPostedChores();
+/// Forgets all chores that are posted.
 void DropPostedChores();

@@ -2,12 +2,15 @@
 
 #include "frameworklib/automation/control/timers.h"
 
-/// Tells once that a signal has gone to a level, at once or some time later. One thread.
+/// Tells once when a signal has changed to a certain level, either at once or some time later. Only one
+/// thread may use an object.
 class EdgeDelay {
  public:
+  /// `level` is the level whose beginning is told.
   explicit EdgeDelay(bool level) : level_(level) {}
 
-  /// `skip` ends the delay.
+  /// Looks at the signal, which has `level` now. Returns true once after each change of the signal to the
+  /// level that is told: as soon as `delayMs` milliseconds have passed since the change, or `skip` is true.
   [[nodiscard]] bool Check(bool level, bool skip = false, int delayMs = 0) {
     if (state_ == State::waiting && level != level_) state_ = State::armed;
     if (state_ == State::armed && level == level_) {
@@ -20,6 +23,8 @@ class EdgeDelay {
   }
 
  private:
+  /// `waiting`: the signal has not left `level_` yet since the last change was told. `armed`: the signal has
+  /// left `level_`. `timing`: the signal has come back to `level_`, and the delay runs.
   enum class State { waiting, armed, timing };
 
   const bool level_;

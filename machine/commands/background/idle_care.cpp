@@ -28,45 +28,57 @@ TWFflag RecirculationRunning, SpittingRunning;
 
 namespace {
 
-constexpr std::int64_t second = 1000, minute = 60 * second;
+constexpr std::int64_t second = 1000, minute = 60 * second;  // in ms
 
+/// Returns true when the timer has run for as long as the parameter `interval` says. `unit` is the unit of
+/// the parameter, in ms.
 [[nodiscard]] bool HasPassed(const IntervalTimer& timer, ParmHandle interval, std::int64_t unit) {
   return timer.ElapsedMs() >= Parm(interval).GetInt() * unit;
 }
 
+/// Locks the panel against the operator's touches, or unlocks it.
 void LockPanel(bool lock) {
   if (ThePanel != nullptr && ThePanel->IsInputEnabled() == lock) ThePanel->EnableInput(!lock);
 }
 
+/// Returns true when the care of the heads may use ink. It may not while an error waits for the operator, or
+/// while a main tank is empty or on its reserve.
 [[nodiscard]] bool MayUseInk() {
   return !ErrorBoxOpen && !HasMachineWarning(warningInkEmpty | warningInkLow);
 }
 
+/// Returns true when the heads are over the capping, which takes the ink that they spit.
 [[nodiscard]] bool IsOverCapping() {
   return actions::DistanceFromCapping() <= XCounts(0.5);
 }
 
-/// Somebody may be taking the heads out at this moment. A cleaning that waited for him would bring them back.
+/// Returns true when the heads are over the capping and nobody is taking them out at this moment. A cleaning
+/// that waited for that person would afterwards bring the heads back.
 [[nodiscard]] bool RestsInCapping() {
   const std::unique_lock way(CTRL_WayOfHeads(), std::try_to_lock);
   return way.owns_lock() && IsOverCapping();
 }
 
+/// Takes one tick of 100 ms off the countdown of the heads' heaters, and switches the heaters off with the
+/// last one.
 void CountHeaterDown() {
-  // A job may begin or end the countdown at any moment.
+  // A job may begin or end the countdown at this very moment. Then nothing is taken off.
   std::int32_t left = HeadHeaterCountdown;
   if (left <= 0 || !HeadHeaterCountdown.compare_exchange(left, left - 1) || left > 1) return;
   HEAD_ApplyHeaterSetpoints(false);
   TWFlogger::Printf(ControlLog(), "Head heater 24V off!");
 }
 
+/// Returns true when the ink is in service and its main tank is full enough for a cleaning.
 [[nodiscard]] bool IsFitForCleaning(int ink) {
-  // Where two inks share a main tank, the first speaks for both.
+  // Where two inks share a main tank, the state of the first ink counts for both.
   ink = std::min(ink, TankPartnerOf(ink));
   return INK_IsUsable(ink) && Plotter.inkSupply.mainTankReserve[ink] == 0;
 }
 
-/// Returns whether any ink is selected. None is while nothing could bring their pressure back.
+/// Selects the inks for a cleaning: all that are fit for it, or none when `select` is false. Returns true
+/// when any ink is selected. No ink is while the pressure unit has a fault, because nothing could bring the
+/// ink's pressure back after the cleaning.
 bool SelectForCleaning(bool select) {
   bool any = false;
   for (int ink = 0; ink < inkChannelLimit; ++ink) {
@@ -80,7 +92,7 @@ bool SelectForCleaning(bool select) {
 }  // namespace
 
 IdleCare::IdleCare() {
-  for (IntervalTimer* timer : {&recirculation_, &cleaning_, &spitting_}) timer->Start();
+  for (IntervalTimer* timer : {&sinceRecirculation_, &sinceCleaning_, &sinceSpitting_}) timer->Start();
 }
 
 IdleCare::~IdleCare() {
@@ -91,9 +103,11 @@ IdleCare::~IdleCare() {
 
 void IdleCare::DoWhatIsDue() {
   CTRL_TellOfForgottenHeads();
+  // The machine is not idle while a job runs or may begin at any moment. So all intervals begin anew
+  // afterwards.
   if (JobRuns() || RemoteMode) {
-    recirculation_.Start();
-    cleaning_.Start();
+    sinceRecirculation_.Start();
+    sinceCleaning_.Start();
     RecirculationRunning = 0;
   } else {
     CountHeaterDown();
@@ -118,10 +132,12 @@ void IdleCare::Pulse() {
 }
 
 void IdleCare::FollowRecirculation() {
-  constexpr int restoreMs = 9000;
+  constexpr int restoreMs = 9000;  // the longest wait for the ink's pressure after a recirculation
   Pulse();
   const bool runs = RecirculationRunning != 0, pulses = Plotter.inkSupply.recirculationPulse != 0;
   const bool hasPmu = ModelIs(models::withPmu);
+  // Without a pressure unit the valves are open during each pulse. With one they are closed for the whole
+  // recirculation.
   if (!hasPmu) {
     if (pulseBegins_.Check(pulses) && runs) CTRL_OpenInkValves();
     if (pulseEnds_.Check(pulses) && runs) CTRL_CloseInkValves();
@@ -130,11 +146,16 @@ void IdleCare::FollowRecirculation() {
     CTRL_CloseInkValves();
   }
 
+  // After the recirculation the valves open again, as soon as the ink has its pressure or `restoreMs` are
+  // over.
+  // The sensor counts in hundredths of a mbar. The pressure counts as restored from 1 mbar below its target
+  // on.
   const bool isRestored = hasPmu && ThePlotter->pmu.meniscus.GetValue() / 100 >= INK_TargetMeniscus() - 1;
   if (recirculationEnds_.Check(runs, isRestored, restoreMs)) {
     TWFlogger::Printf(ControlLog(), "Trig Off recirculation, so open valves %s",
                       isRestored ? "after pressure restored " : "for timeout");
-    // A fill-up would press ink through them, and opens them itself at its end.
+    // While an ink is being loaded, ink would be pressed out through open valves. The fill-up opens them
+    // itself at its end.
     if (ThePlotter->ink.fillUpMask == 0) CTRL_OpenInkValves();
   }
 }
@@ -143,12 +164,12 @@ void IdleCare::Recirculate() {
   if (Plotter.inkSupply.recirculationOnIdle == 0 || !MayUseInk() || CTRL_RunsLongFunction()) {
     RecirculationRunning = 0;
   } else if (RecirculationRunning != 0) {
-    if (!HasPassed(recirculation_, "InkSupply.Recirculation.OnIdleDuration", second)) return;
+    if (!HasPassed(sinceRecirculation_, "InkSupply.Recirculation.OnIdleDuration", second)) return;
     RecirculationRunning = 0;
     TWFlogger::Printf(ControlLog(), "End recirculation");
-  } else if (HasPassed(recirculation_, "InkSupply.Recirculation.OnIdleFreq", minute)) {
+  } else if (HasPassed(sinceRecirculation_, "InkSupply.Recirculation.OnIdleFreq", minute)) {
     TWFlogger::Printf(ControlLog(), "Start recirculation");
-    recirculation_.Start();
+    sinceRecirculation_.Start();
     RecirculationRunning = 1;
   }
 }
@@ -156,14 +177,17 @@ void IdleCare::Recirculate() {
 // Cleaning
 
 void IdleCare::Clean() {
-  const TWFmandate::Scope scope{TWFmandate()};  // before the machine is looked at
+  // The mandate is taken before the state of the machine is looked at. So a stop that comes right after that
+  // look still keeps the cleaning from moving anything.
+  const TWFmandate::Scope scope{TWFmandate()};
   if (MachineState != MachineStateCode::ready || CTRL_IsCoverOpen() ||
       !Parm("InkSupply.OnIdleCleaning.Enable").IsOn() || !MayUseInk() || RecirculationRunning != 0 ||
-      CTRL_RunsLongFunction() || !HasPassed(cleaning_, "InkSupply.OnIdleCleaning.Freq", minute) ||
+      CTRL_RunsLongFunction() || !HasPassed(sinceCleaning_, "InkSupply.OnIdleCleaning.Freq", minute) ||
       !(RestsInCapping() || ControlSimulation)) {
     return;
   }
-  // The selection is the operator's too, and a cleaning of theirs works with it.
+  // While the operator has the heads cleaned, that cleaning uses the selection of the inks. So nothing is
+  // selected here then, and the interval begins anew.
   if (ThePlotter->ink.cleaningRunning == 0 && SelectForCleaning(true)) {
     TWFlogger::Printf(ControlLog(), "Execute cleaningOnIdle");
     LockPanel(true);
@@ -171,7 +195,7 @@ void IdleCare::Clean() {
     LockPanel(false);
     SelectForCleaning(false);
   }
-  cleaning_.Start();
+  sinceCleaning_.Start();
   ForgetSpitting();
 }
 
@@ -182,16 +206,17 @@ void IdleCare::Spit() {
     FollowSpitting();
   } else if (Parm("InkSupply.Spitting.OnIdleCount").IsOn() && MayUseInk() && RecirculationRunning == 0 &&
              ThePlotter->ink.cleaningRunning == 0 && IsOverCapping() &&
-             HasPassed(spitting_, "InkSupply.Spitting.OnIdleFreq", second)) {
+             HasPassed(sinceSpitting_, "InkSupply.Spitting.OnIdleFreq", second)) {
     StartSpitting();
   }
+  // The panel may still be locked for a spitting that has ended, or has failed to begin.
   if (SpittingRunning == 0) LockPanel(false);
 }
 
 void IdleCare::StartSpitting() {
-  constexpr int spittingsPerLine = 100;
+  constexpr int spittingsPerLine = 100;  // the log tells only of each hundredth one
   LockPanel(true);
-  spitting_.Start();
+  sinceSpitting_.Start();
   hasSpat_ = true;
   SpittingRunning = TWHC_Spitting(Spitting::start);
   if (SpittingRunning == 0) {
@@ -202,9 +227,10 @@ void IdleCare::StartSpitting() {
 }
 
 void IdleCare::FollowSpitting() {
-  constexpr int withoutHeadsMs = 500, longestMs = 1000;
-  const std::int64_t elapsedMs = spitting_.ElapsedMs();
-  if (HeadSimulation ? elapsedMs >= withoutHeadsMs : TWHC_SpittingStatus()) {
+  // Simulated heads tell nothing, so their spitting just takes half a second.
+  constexpr int simulatedMs = 500, longestMs = 1000;
+  const std::int64_t elapsedMs = sinceSpitting_.ElapsedMs();
+  if (HeadSimulation ? elapsedMs >= simulatedMs : TWHC_SpittingStatus()) {
     SpittingRunning = 0;
   } else if (elapsedMs >= longestMs) {
     TWFlogger::Printf(ControlLog(), "Abort spittingOnIdle%s", TWHC_Spitting(Spitting::abort) ? "" : " error");
@@ -213,7 +239,7 @@ void IdleCare::FollowSpitting() {
 }
 
 void IdleCare::ForgetSpitting() {
-  spitting_.Start();
-  // A job spits too.
+  sinceSpitting_.Start();
+  // A job's spitting sets `SpittingRunning` too, and is left alone.
   if (std::exchange(hasSpat_, false) && SpittingRunning.exchange(0) != 0) LockPanel(false);
 }

@@ -29,15 +29,18 @@ namespace {
 
 constexpr int secondsPerMinute = 60;
 
-plat::Event stopEvent(plat::Event::Reset::manual);
-plat::Shared<std::uint8_t> signalCountdown;  ///< ticks
+plat::Event stopEvent(plat::Event::Reset::manual);  ///< set when both threads have to end
+/// How long the signal of CTRL_SignalStartup still lasts, in ticks of 100 ms.
+plat::Shared<std::uint8_t> signalCountdown;
 
+/// Enters local mode, so that a job pauses, and logs the reason.
 void Pause(const char* reason) {
   TWFlogger::Printf(ControlLog(), "EnterLocalMode due to %s", reason);
   CTRL_EnterLocalMode();
 }
 
-/// Before homing the start-up page shows the covers, and nothing moves that they would have to stop.
+/// Returns true while the machine boots or waits for a homing. The start-up page then shows the covers, and
+/// nothing moves that an open cover would have to stop.
 [[nodiscard]] bool IsBeforeHoming() {
   return MachineState == MachineStateCode::booting ||
          MachineState == MachineStateCode::initializationRequired;
@@ -47,7 +50,9 @@ void RedrawPage() {
   if (ThePanel != nullptr) ThePanel->ShowPage({});
 }
 
-/// The VXK family has a task for this.
+/// Keeps the warnings of open covers and of an external unit that has stopped up to date. Pauses a job when
+/// the carriage's cover opens or closes, or when the external unit has stopped. Stops the media feed when the
+/// media's cover opens or closes. Not for the VXK family, which has a task for all this.
 void WatchCovers() {
   if (SetMachineWarning(warningCarriageCover, Plotter.carriageHalt != 0)) {
     if (IsBeforeHoming()) {
@@ -65,9 +70,11 @@ void WatchCovers() {
   if (IsBeforeHoming()) return RedrawPage();
   TWFlogger::Printf(ControlLog(), "Media Feed STOP due to rear_cover_open change");
   CTRL_Execute(CMD_MEDIA_FEED, feedingStopped);
+  // Takes the belt's power away as well.
   if (JobRuns()) CTRL_SetOutput(OutputCode::yKeepPosition, 0);
 }
 
+/// Warns of a fold. The first fold in a job pauses the job, and no other one counts until the job goes on.
 void WatchFold() {
   const bool isDetected = CTRL_GetStatus(StatusCode::foldDetected) != 0;
   SetMachineWarning(warningFold, isDetected);
@@ -77,8 +84,9 @@ void WatchFold() {
   CTRL_EnterLocalMode();
 }
 
-/// A bus error has ended the cycle: nothing but a restart makes the machine ready again. Looked at in every
-/// tick, since a homing or an emergency may come to its end meanwhile.
+/// Puts the machine into the state "error" when a bus error has ended the cycle, because then only a restart
+/// makes the machine ready again. Does so at every tick, since a homing or an emergency that ends meanwhile
+/// changes the state as well.
 void WatchCycle() {
   using enum MachineStateCode;
   if (!CTRL_HasLostBus()) return;
@@ -87,6 +95,8 @@ void WatchCycle() {
   }
 }
 
+/// Ends remote mode when the machine has waited in it without a job for longer than the settings allow. The
+/// event log then tells of that.
 void WatchIdleRemoteMode() {
   const std::int64_t start = RemoteIdleStartTime;
   const int minutes = Parm("Settings.EventLog.RemoteModeTimeout").GetInt();
@@ -98,17 +108,19 @@ void WatchIdleRemoteMode() {
   AddEvent(eventRemoteModeTimeout);
 }
 
+/// Gives the legacy ink-supply unit the signal of CTRL_SignalStartup for as long as that lasts.
 void CountSignalDown() {
   const std::uint8_t left = signalCountdown;
   if (left != 0) signalCountdown.fetch_add(static_cast<std::uint8_t>(-1));
   Plotter.inkUnit.startupSignal = left != 0;
 }
 
-/// What is due by time, or by a change of an input.
+/// The work of the thread "timed events": all that is due by time, or by a change of an input.
 class TimedEvents {
  public:
   static constexpr int tickMs = 1000 / IdleCare::ticksPerSecond;
 
+  /// Does what is due now. To be called every `tickMs` milliseconds.
   void Tick() {
     if (++ticks_ == IdleCare::ticksPerSecond) {
       ticks_ = 0;
@@ -128,7 +140,7 @@ class TimedEvents {
   }
 
  private:
-  /// In the second half of each minute.
+  /// Records the temperatures of the heads once a minute, in the minute's second half.
   void RecordHeadTemperatures() {
     const std::int64_t now = plat::now().seconds, minute = now / secondsPerMinute;
     if (!HeadsAreReady() || now % secondsPerMinute < secondsPerMinute / 2 || minute == recordedMinute_)
@@ -137,30 +149,34 @@ class TimedEvents {
     AppendHeadTemp();
   }
 
+  /// Logs an administrator out when the time is over that the settings allow for a login.
   void LogAdministratorOut() {
     const int level = TheApp->login.with([](const TWFlogin& login) { return login.userLevel; });
     const bool counts = Parm("Options.AutomaticLogout").IsOn() && level > levelPowerUser;
-    const int seconds = Parm("Options.AutomaticLogoutTimeout").GetInt() * secondsPerMinute;
-    if (!login_.TickIfEnabled(counts, seconds * 1000)) return;
+    const int timeoutSeconds = Parm("Options.AutomaticLogoutTimeout").GetInt() * secondsPerMinute;
+    if (!login_.TickIfEnabled(counts, timeoutSeconds * 1000)) return;
     TWFlogger::Printf(ControlLog(), "Automatic admin logout!");
     if (ThePanel != nullptr) ThePanel->Login(TWFpanelApi::logoutAndShow);
     login_.Reset();
   }
 
-  int ticks_ = 0;
-  std::int64_t recordedMinute_ = 0;
-  IntervalTimer login_;
+  int ticks_ = 0;                    ///< calls of Tick since the last work that is due once a second
+  std::int64_t recordedMinute_ = 0;  ///< the minute of the last record of temperatures, since 1970
+  IntervalTimer login_;              ///< runs while an administrator is logged in
   IdleCare care_;
 };
 
+/// The thread "timed events".
 void CheckTimedEventsThread() {
   TimedEvents events;
   while (!stopEvent.wait(TimedEvents::tickMs)) events.Tick();
   TWFlogger::Printf(ControlLog(), "CheckTimedEventsThread thread ended");
 }
 
+/// The thread "pending". Does chores as soon as they are posted. Looks at the feed and at the capping station
+/// again and again, because no event tells of their changes.
 void CheckPendingCommands() {
-  constexpr std::size_t byStop = 0, byPoll = 2;
+  constexpr std::size_t byStop = 0, byPoll = 2;  // places in the list of what is waited for
   TWFlogger::Printf(ControlLog(), "CheckPendingCommands thread started");
   actions::CappingWatch capping;
   plat::PeriodicTimer poll(actions::CappingWatch::periodMs * 1000L);
@@ -195,10 +211,10 @@ void CTRL_StopThreads() {
   pendingCommandsThread.join();
   timedEventsThread.join();
   DropPostedChores();
-  // The next drive of the belt may count from elsewhere.
+  // The next start may bring a drive of the belt that counts from elsewhere.
   CTRL_StopBeltTracker();
 }
 
 void CTRL_SignalStartup() {
-  signalCountdown = 12;
+  signalCountdown = 12;  // ticks of 100 ms
 }

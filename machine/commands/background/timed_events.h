@@ -3,16 +3,17 @@
 #include "frameworklib/automation/control/flag.h"
 #include "machine/commands/environment.h"
 
-// The command layer's own threads, which watch the machine between commands.
+// The command layer has two threads of its own, which watch the machine between commands. The thread
+// "pending" does chores and ends what commands have left under way. The thread "timed events" does what is
+// due by time.
 
-// For the start and the stop of the machine.
-/// Starts CheckPendingCommands and CheckTimedEventsThread.
+/// Starts both threads. Called at the machine's start.
 void CTRL_StartThreads();
-/// Returns when both have ended; at once when they do not run.
+/// Ends both threads, and returns when they have ended. Does nothing when they don't run.
 void CTRL_StopThreads();
 
-/// Makes a legacy ink-supply unit save its configuration. Any thread.
+/// Makes a legacy ink-supply unit save its configuration, by a signal that lasts 1.2 seconds. Any thread.
 void CTRL_SignalStartup();
 
-// What the idle machine does for its heads just now.
+/// Set while the ink of an idle machine is recirculated, and while heads spit into the capping.
 extern TWFflag RecirculationRunning, SpittingRunning;

@@ -13,6 +13,7 @@ void WrapCounter::SetPosition(std::int64_t count) {
 }
 
 std::int64_t WrapCounter::Update(std::int32_t raw) {
+  // A large step is a jump: the encoder has passed the upper or the lower end of its range, or it was reset.
   if (std::abs(raw - last_) > range_ / 4) {
     if (last_ > 0 && raw < 0) {
       ++turns_;
@@ -31,6 +32,7 @@ void EncoderTracker::Start(plat::Shared<float>& variable, std::int32_t count) {
   const TWFdrvPtr belt = ThePlotter->YAxis.Get();
   TWFanswer answer;
   if (belt == nullptr || !belt->GetInfo("EncoderRange", {}, answer)) return;
+  // The drive answers with the highest count. The encoder also counts as far below 0.
   counter_.SetRange(2 * answer.Integer(0).value_or(0) + 1);
   counter_.SetPosition(count);
   countAtStart_ = counter_.Value();

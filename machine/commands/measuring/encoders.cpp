@@ -1,4 +1,5 @@
-// Reading the encoders, the media counter that follows the belt's, and the check of the carriage's two.
+// Reads the encoders, keeps the media counter, which follows the encoder of the belt, and checks the two
+// encoders of the carriage.
 
 #include <fmt/format.h>
 
@@ -28,15 +29,18 @@ TWFflag DualXCheckRunning;
 
 namespace {
 
-ExchangeLock encoderLock;
-std::mutex trackerMutex;
+ExchangeLock encoderLock;  ///< held while a legacy motion unit is asked for its encoders
+std::mutex trackerMutex;   ///< guards `beltTracker`
 EncoderTracker beltTracker;
-Background dualXCheck;
+Background dualXCheck;  ///< the thread that checks the carriage's encoders
 
-/// False when a move or the file has failed. Clearing DualXCheckRunning also ends the move that runs.
+/// Moves the carriage in small steps, and writes what its encoders read at each step. Returns false when a
+/// move or the file has failed. Clearing DualXCheckRunning ends the check, and also the move that runs.
 [[nodiscard]] bool RecordEncoders(plat::FileStream& file) {
   constexpr double firstMm = 400, stepMm = 0.5;
-  constexpr int speedPercent = 2, ramp = 1000, settleMs = 1000;
+  // The carriage moves slowly, at 2 % of its highest speed, and with gentle ramps, in the drive's own unit.
+  constexpr int speedPercent = 2, ramp = 1000;
+  constexpr int settleMs = 1000;  // the carriage rests so long before each reading
   const auto goesOn = [] { return DualXCheckRunning != 0 && !LongSequence::IsToEnd(); };
   const TWFmandate::Scope scope(TWFmandate::Current().While(goesOn));
   const double width = Parm("Motion.Carriage.PrintingWidth").GetDouble();
@@ -44,6 +48,7 @@ Background dualXCheck;
     const bool isThere = CTRL_Execute(CMD_X_POSITION | commandWait, XCounts(mm), moveAbsolute,
                                       XSpeed(speedPercent), ramp, ramp);
     if (isThere) (void)WaitForAny({&ThePlotter->StoppedEvent()}, settleMs);
+    // A check that was ended has not failed, although its last move has.
     if (!goesOn()) return true;
     if (!isThere) return false;
     const std::string line = fmt::format("{},{},{}\n", CTRL_GetStatus(StatusCode::xPosition),
@@ -53,7 +58,10 @@ Background dualXCheck;
   return true;
 }
 
+/// Takes the heads out of the capping, records the encoders, and caps the heads again. Returns false when any
+/// of that has failed.
 [[nodiscard]] bool CheckEncoders() {
+  // With this diagnostic value the head controllers tell what they read of the carriage's encoders.
   constexpr int reportsEncoders = 25;
   if (!CTRL_LeaveCapping()) return false;
   const auto file = plat::FileStream::open("dual_x_enc_check.txt", "wt");
@@ -106,6 +114,7 @@ bool CTRL_CheckDualXEncoders() {
   DualXCheckRunning = 1;
   const bool hasSucceeded = CheckEncoders();
   DualXCheckRunning = 0;
+  // A check that was called off leaves the carriage to somebody else, which is no failure.
   return hasSucceeded || LongSequence::IsCalledOff();
 }
 
@@ -122,6 +131,7 @@ void CTRL_ToggleDualXCheck() {
 }
 
 void CTRL_AwaitDualXCheck() {
+  // The flag is cleared again and again, because the thread may set it only after the first time.
   constexpr int pollMs = 50;
   while (dualXCheck.Runs()) {
     DualXCheckRunning = 0;

@@ -5,11 +5,13 @@
 
 #include "platform/threads/shared.h"
 
-/// Searches the values at which a legacy carriage runs at its three printing speeds, and stores them. False
-/// when it has left the heads uncapped, unless somebody else has taken the carriage.
+/// Searches the levels at which a legacy motion unit moves the carriage at its three printing speeds, and
+/// stores them as parameters. Then caps the heads. Returns false when the heads are left uncapped, but true
+/// when somebody else needs the carriage. Takes minutes. Any thread but the automation cycle.
 bool CTRL_CalibrateCarriageSpeed();
-/// The value that was found for a speed class; 0 for none.
+/// Returns the level that is stored for a speed class, from 0, and a direction. Returns 0 when there is none.
 [[nodiscard]] std::int32_t CTRL_CalibratedSpeed(int speedClass, bool isReverse);
+/// How far the search for one level is.
 enum class CalibrationState : std::uint8_t { none = 0, running = 1, done = 3 };
-/// Two for each speed, from the slowest: forward, then reverse.
+/// The states of all searches. There are two for each speed, from the slowest: forward, then reverse.
 extern std::array<plat::Shared<CalibrationState>, 6> CarriageSpeedCalibration;

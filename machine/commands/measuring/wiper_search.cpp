@@ -12,11 +12,13 @@
 
 namespace {
 
+/// Homes the wiper and waits until it is done.
 bool Home() {
   return CTRL_Execute(CMD_WIPER_HOME | commandWait);
 }
 
-/// Jogs the wiper the way that it wipes, until its sensor has been off and comes on.
+/// Jogs the wiper in the direction in which it wipes, until its home sensor has been off and comes on again.
+/// Returns true when the sensor has come on.
 bool JogToSensor(const MachineAxis& wiper, std::int32_t speed) {
   constexpr int longestSearchMs = 60'000, settleMs = 500;
   bool wasOff = false, isFound = false;
@@ -37,14 +39,16 @@ bool JogToSensor(const MachineAxis& wiper, std::int32_t speed) {
 }  // namespace
 
 bool CTRL_FindWiperDownPosition() {
+  // The slow jog begins this many steps before the sensor, at a twentieth of the usual speed.
   constexpr int stepsBeforeSensor = 20, slowDivisor = 20;
   const MachineAxis wiper = ThePlotter->WiperDrv.Axis();
   if (!wiper || !ModelIs(models::withWiperDriver)) return false;
   const std::int32_t speed = ThePlotter->wiper.jogSpeed;
   const LongSequence sequence;
 
-  // Roughly first, then slowly from just before the place.
+  // During the search the wiper's board must not set its encoder back after each turn.
   wiper.driver->SetConfig("EncoderRoundUp", {0});
+  // The first turn finds the sensor roughly. The second one approaches it slowly, and so measures exactly.
   if (!Home() || !JogToSensor(wiper, speed)) return false;
   const std::int32_t approach =
       ThePlotter->WiperEncoderPosition + stepsBeforeSensor * ThePlotter->wiper.positionUnit;
@@ -57,8 +61,9 @@ bool CTRL_FindWiperDownPosition() {
   const std::int32_t down = ThePlotter->WiperEncoderPosition;
   Parm("Motion.Wiper.DownPos").SetInt(down);
   TWFparm::SaveAll(true);
-  CTRL_Delay(1000);
+  CTRL_Delay(1000);  // the wiper rests for a moment before it turns on
   Home();
+  // From now on the board takes this way for one turn.
   wiper.driver->SetConfig("EncoderRoundUp", {down});
   return true;
 }

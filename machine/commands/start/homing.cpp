@@ -38,23 +38,28 @@ bool Fail(MachineError error) {
   return false;
 }
 
+/// Returns true when all axes have kept their references and the heads are capped, so that the homing has
+/// nothing to move. The oldest machines are always homed anew.
 bool IsHomed() {
   return Is(StatusCode::zReferenced) && !ModelIs(models::withLegacyCapping) && !CTRL_HasLostWiper() &&
          Is(StatusCode::cappingClosedFresh) && Is(StatusCode::xReferenced) &&
          (!ModelIs(models::vxkFamily) || Is(StatusCode::movingRollReferenced));
 }
 
-/// The time that the machine was switched off is the first pause, where its reason is asked for.
+/// Notes when the present pause began, for the event log. Where the operator is asked why the machine was
+/// switched off, that time counts as a pause.
 void NotePauseStart() {
   PauseStartTime =
       Parm("Settings.EventLog.RequestPowerOffReason").IsOn() ? PowerOffTime() : plat::now().seconds;
 }
 
-/// One homing. Each step is true when it has succeeded or this machine does not need it.
+/// One homing of the machine. The functions that `Run` lists are its steps. Each step returns true when it
+/// has succeeded, or when this machine does not need it.
 class Homing {
  public:
   explicit Homing(plat::Event& cancel) : cancel_(cancel) {}
 
+  /// Takes all steps in their order, up to the first that fails or until the homing is cancelled.
   bool Run() {
     static constexpr bool (Homing::*steps[])() = {
         &Homing::BeginMovingRoll, &Homing::HomeZ,           &Homing::ClearWiper, &Homing::CheckFold,
@@ -63,18 +68,22 @@ class Homing {
     };
     const bool isHomed =
         std::ranges::all_of(steps, [this](auto step) { return !cancel_.is_set() && (this->*step)(); });
+    // The moving roll homes by itself beside the other steps. So it has to be stopped when one of them fails.
     if (!isHomed && homingRoll_) homingRoll_->Abandon(PLOTTER::MovingRollAxis);
     return isHomed;
   }
 
  private:
+  /// Carries a command out and waits for its end. Returns true when the command has succeeded.
   template <class... Arguments>
   static bool Do(MachineCommand command, Arguments... arguments) {
     return CTRL_Execute(command | commandWait, arguments...);
   }
-  /// False, and at once, when the homing is cancelled or stopped.
+  /// Waits for `ms` milliseconds. Returns false early when the homing is cancelled or stopped.
   bool Pause(int ms) { return WaitOut(ms, cancel_); }
   bool GoesOn() { return Pause(0); }
+  /// Switches an output on for `onMs`, and then off for `offMs`. Returns false when the homing is cancelled
+  /// or stopped meanwhile. The output is off then too.
   bool Pulse(OutputCode output, int onMs, int offMs) {
     CTRL_SetOutput(output, 1);
     Pause(onMs);
@@ -82,26 +91,32 @@ class Homing {
     return Pause(offMs);
   }
 
+  /// Begins the homing of the moving roll if the roll has no reference. That homing goes on beside the next
+  /// steps. Also sets the thresholds of the fold sensors, because CheckFold looks at these sensors later.
   bool BeginMovingRoll() {
     if (!Is(StatusCode::movingRollReferenced)) homingRoll_ = plotter_.PressureRollDrv.Get();
+    // Without a roll that needs its homing, the next two calls do nothing.
     CTRL_ResetDrive({homingRoll_, PLOTTER::MovingRollAxis});
     TWFauto_Home(noWait, homingRoll_, PLOTTER::MovingRollAxis, keepValue, keepValue);
     plotter_.UpdateFoldThresholds();
     return true;
   }
 
-  /// The last step: the heads are capped by then, whatever becomes of the roll.
+  /// Waits for the homing of the moving roll. This is the last step, so that the heads are capped whatever
+  /// becomes of the roll.
   bool AwaitMovingRoll() {
     if (!homingRoll_ || TWFauto_WaitAxisDone(homingRoll_, PLOTTER::MovingRollAxis)) return true;
-    std::ignore = CTRL_WakeDrive({homingRoll_, PLOTTER::MovingRollAxis});  // tells of a fault that stays
+    std::ignore = CTRL_WakeDrive({homingRoll_, PLOTTER::MovingRollAxis});  // raises an error if a fault stays
     return false;
   }
 
+  /// Homes the heads' height.
   bool HomeZ() {
     if (!hasZ_ && hasX_ && !ModelIs(models::withLegacyCapping)) return FailWithoutZ();
     if (!hasZ_ || (Is(StatusCode::zReferenced) && Is(StatusCode::zReady))) return true;
     const TWFmandate::Scope scope(TWFarea::carriage);
     CTRL_ShowProgress("<Homing Z axis>");
+    // On these families the brake of the heads' height is released for 1.5 seconds before the homing.
     if (ModelIs(models::vx3Family | models::vx4Family) && !Pulse(OutputCode::zBrakeRelease, 1500, 0))
       return false;
     if (!Do(CMD_Z_HOME, 0)) return false;
@@ -111,14 +126,16 @@ class Homing {
     return Fail(errorZNotReadyAtHoming);
   }
 
-  /// The carriage would drag the heads out of the capping. Tells which device is switched off.
+  /// Fails because the drive of the heads' height is missing: the carriage would drag the heads out of the
+  /// capping. The error names the device that is switched off.
   static bool FailWithoutZ() {
     TheApp->RaiseErrorArg(errorXBlockedByZNotReady,
                           ModelIs(models::vxkFamily) ? xWithoutZDrive : xWithoutCarriageBoard, {});
     return false;
   }
 
-  /// Lifts the heads and takes the wiper out of the carriage's way.
+  /// Lifts the heads and takes the wiper out of the carriage's way. Not on the oldest machines, whose heads
+  /// travel with nothing in their way.
   bool ClearWiper() {
     if (ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
     if (CTRL_HasLostWiper() && !FindWiper()) return false;
@@ -129,7 +146,7 @@ class Homing {
     }
     if (ModelIs(models::withWiperDriver)) {
       CTRL_ShowProgress("<Homing wiper>");
-      Do(CMD_WIPER_HOME);  // a wiper that stays in the way is found by the carriage's interlock
+      Do(CMD_WIPER_HOME);  // if the wiper stays in the way, the carriage's interlock raises the error
     } else if (!Is(StatusCode::wiperAtHome)) {
       CTRL_ShowProgress("<Moving down wiper>");
       return MoveWiper(wiperDown);
@@ -137,33 +154,39 @@ class Homing {
     return true;
   }
 
-  /// Heads that stand higher stay there: they may print onto thick media, and the carriage would drag them
-  /// over it.
+  /// Lifts the heads to `height`, in encoder counts. Higher heads stay where they are, because they may be
+  /// set for thick media, over which the carriage would otherwise drag them.
   static bool LiftTo(std::int32_t height) {
     CTRL_UpdateEncoders();
     return !actions::IsBelow(height) || Do(CMD_Z_POSITION, height);
   }
 
-  /// Until the wiper is found the heads may go nowhere but to 0.
+  /// Turns a lost wiper down, so that it is known again where the wiper is. Until then the heads may go
+  /// nowhere but to height 0.
   bool FindWiper() {
     CTRL_ShowProgress("<Moving down wiper>");
     CTRL_WaitForOthers(CMD_Z_POSITION, actions::usualSeconds);  // the heads may still be rising
-    if (!LiftTo(0) || !MoveWiper(wiperDown) || !Pause(longestWordMs)) return false;
+    // The wiper counts as found only when its unit has reported no failure for a while.
+    if (!LiftTo(0) || !MoveWiper(wiperDown) || !Pause(longestReportMs)) return false;
     WiperLost = !Is(StatusCode::pathFreeOfWiper);
     return WiperLost == 0 || Fail(errorWiperPositionUnknown);
   }
 
+  /// Moves the wiper. After a failure, raises an error unless the wiper's unit reports one itself.
   bool MoveWiper(WiperTarget target) {
-    return Do(CMD_WIPER_MOVETO, target) || (Pause(longestWordMs) && Fail(errorWiperPositionUnknown));
+    return Do(CMD_WIPER_MOVETO, target) || (Pause(longestReportMs) && Fail(errorWiperPositionUnknown));
   }
-  /// The wiper's unit may tell of a failure a moment later, or not at all.
-  static constexpr int longestWordMs = 1000;
+  /// How long the wiper's unit may take to report a failure, in ms. It may also never report one.
+  static constexpr int longestReportMs = 1000;
 
-  /// A single reading is not believed.
+  /// Fails when there is a fold in the media. The sensors are read twice, because a single reading is not
+  /// believed.
   bool CheckFold() {
     return !Is(StatusCode::foldDetected) || !Is(StatusCode::foldDetected) || Fail(errorHomingAbortedByFold);
   }
 
+  /// Tries whether the belt moves, on machines with a legacy washer. Then makes the belt's present position
+  /// its zero.
   bool CheckBelt() {
     const TWFdrvPtr belt = plotter_.YAxis.Get();
     if (!belt) return true;
@@ -173,25 +196,27 @@ class Homing {
       const bool hasMoved = MoveBeltToAndFro();
       CTRL_SetOutput(OutputCode::yKeepPosition, 0);
       if (!hasMoved) return false;
-      CTRL_Delay(1000);
+      CTRL_Delay(1000);  // the belt rests for a moment, and its position then becomes the zero
     }
     CTRL_ResetDrive(plotter_.YAxis.Axis());
-    CTRL_StopBeltTracker();  // the jump is no way of the media
+    // The belt's position now jumps to 0, which must not count as a way of the media.
+    CTRL_StopBeltTracker();
     belt->OfferConfig("HomePosition", {0});
     return true;
   }
 
   static bool MoveBeltToAndFro() {
-    constexpr int counts = 1000;
+    constexpr int counts = 1000;  // of the belt's encoder
     if (!Do(CMD_Y_POSITION, counts, moveRelative, YJogSpeed())) return false;
     CTRL_Delay(200);
     return Do(CMD_Y_POSITION, -counts, moveRelative, YJogSpeed());
   }
 
-  /// Opens the capping of a legacy machine, whose moving roll homes meanwhile.
+  /// Opens the capping of the oldest machines. Also begins the homing of a legacy motion unit's moving roll.
   bool OpenCapping() {
     if (Parm("Options.EnableMovingRoll").IsOn()) {
-      if (!GoesOn()) return false;  // the request below is no command, which a stop would refuse
+      // A stop would refuse a command, but not the request below.
+      if (!GoesOn()) return false;
       Plotter.motionUnit.sHomeRequest = 1;
     }
     if (!ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
@@ -201,18 +226,22 @@ class Homing {
            Do(CMD_WIPER_MOVETO, wiperStart);
   }
 
+  /// Homes the carriage, with the heads out of the capping. Its motor first has to find its commutation.
   bool HomeX() {
     const MachineAxis x = plotter_.XAxis.Axis();
     if (!x) return true;
     if (Is(StatusCode::xReferenced)) {
-      x->currentLimit = 0;
+      x->currentLimit = 0;  // the motor may use its full current
       return true;
     }
     const TWFmandate::Scope scope(TWFarea::carriage);
     CTRL_ResetDrive(x);
     if (!ModelIs({VXK, VX3}) && !WakeAndShake()) {
-      return GoesOn() && CTRL_WakeDrive(x) && Fail(errorXMotorCalibration);  // a fault that stays is told of
+      // A stopped homing raises no error of its own, and CTRL_WakeDrive reports a fault that stays. So the
+      // error below tells only of a calibration that has failed without either.
+      return GoesOn() && CTRL_WakeDrive(x) && Fail(errorXMotorCalibration);
     }
+    // These families switch the motor's power on and off once more before the homing.
     if (ModelIs(models::vx4Family | models::vxkFamily) && !Pulse(OutputCode::xPower, 2000, 1000))
       return false;
 
@@ -227,7 +256,8 @@ class Homing {
     return false;
   }
 
-  /// The carriage's motor finds its commutation when it first gets power, which can end in a fault.
+  /// Gives the carriage's motor power, so that it finds its commutation. That can end in a fault, so it is
+  /// tried several times.
   bool WakeAndShake() {
     constexpr int tries = 5;
     CTRL_ShowProgress("<Calibrating X motor>");
@@ -241,6 +271,7 @@ class Homing {
     return false;
   }
 
+  /// Resets the carriage's drive, and waits up to 30 seconds until its fault is gone.
   bool ResetXFault() {
     CTRL_SetOutput(OutputCode::resetLegacyDrives, 1);
     CTRL_SetOutput(OutputCode::xResetFault, 1);
@@ -250,6 +281,7 @@ class Homing {
     return !Is(StatusCode::xFault);
   }
 
+  /// Brings the carriage to the capping, at half its jog speed, and caps the heads.
   bool Cap() {
     if (!hasX_) return true;
     CTRL_SetOutput(OutputCode::xKeepPosition, 1);
@@ -264,23 +296,25 @@ class Homing {
     return isCapped;
   }
 
-  /// Where the capping rises to the heads, they wait at the height at which they print.
+  /// Brings the heads of the oldest machines to the height at which they print. They wait there, because the
+  /// capping rises to them.
   bool SetHeadHeight() {
     if (!ModelIs(models::withLegacyCapping) || !hasX_ || !hasZ_) return true;
     CTRL_ShowProgress("<Setting head height>");
     return Do(CMD_Z_POSITION, AboveBelt(Parm("HeadGap").GetDouble()));
   }
 
-  plat::Event& cancel_;
+  plat::Event& cancel_;  ///< set when the homing is to end
   PLOTTER& plotter_ = *ThePlotter;
+  /// Whether the machine has the drives of the carriage and of the heads' height.
   const bool hasX_ = plotter_.XAxis.IsSet(), hasZ_ = plotter_.ZAxis.IsSet();
-  TWFdrvPtr homingRoll_;
+  TWFdrvPtr homingRoll_;  ///< the driver of the moving roll, if the roll has to be homed
 };
 
 }  // namespace
 
 bool HomeAllAxes(plat::Event& cancel) {
-  if (TheBus.stopRequest.is_set()) return true;  // the program ends
+  if (TheBus.stopRequest.is_set()) return true;  // the program ends, so nobody needs the axes any more
   Parm("Status.StartupRetryCount").SetInt(0);
   if (ControlSimulation) {
     NotePauseStart();
@@ -295,7 +329,8 @@ bool HomeAllAxes(plat::Event& cancel) {
   CTRL_StartBeltTracker();
   NotePauseStart();
   CTRL_ShowProgress("");
-  // A fault that stays is only told of: the heads can be capped and cleaned without the belt.
+  // If the belt's drive keeps its fault, the operator is told, but the homing has succeeded. The heads can be
+  // capped and cleaned without the belt.
   std::ignore = CTRL_WakeDrive(ThePlotter->YAxis.Axis());
   return true;
 }

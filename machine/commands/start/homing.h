@@ -2,5 +2,6 @@
 
 #include "platform/threads/wait.h"
 
-/// The steps of CTRL_HomeMachine, on the caller's thread. They fail as soon as they can once `cancel` is set.
+/// Takes the steps of CTRL_HomeMachine on the caller's thread. Returns false when a step has failed, or soon
+/// after `cancel` is set.
 [[nodiscard]] bool HomeAllAxes(plat::Event& cancel);

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::size_t longestText = 91;  ///< bytes
+constexpr std::size_t longestText = 91;  ///< the most bytes of a progress text; a longer one is cut
 
 }  // namespace
 

@@ -32,21 +32,25 @@ namespace {
 
 using enum MachineModel;
 
-constexpr std::uint32_t spareWarnings = 1U << 17 | 1U << 24;  ///< nothing sets them
+constexpr std::uint32_t spareWarnings = 1U << 17 | 1U << 24;  ///< bits that no warning has yet
+/// The warnings that keep the machine from printing.
 constexpr std::uint32_t blockingWarnings =
     warningCarriageCover | warningMediaCover | warningFold | warningExternalUnit | warningMediaEnd |
     warningFeederNotReady | warningUnwinderNotReady | warningBuiltinUnwinderNotReady | warningWinderNotReady |
     warningWinderMaxDiameter | warningGlueApplication | warningDryerNotReady | warningHeadsNotReady |
     warningVacuumTrap | warningDegasserTrap | warningInkEmpty | spareWarnings;
-constexpr int movingRollAutomatic = 2;
+constexpr int movingRollAutomatic = 2;  ///< a mode of the moving roll, in which it follows the belt
 
-/// What a kind of legacy ink-supply unit says of the machine.
+/// What the program concludes from the kind of ink supply that a machine has. Legacy ink-supply units tell
+/// their kind themselves.
 struct InkHardware {
-  std::uint8_t kind;
-  std::optional<InkChannelMode> channelMode;  ///< none: the model's
+  std::uint8_t kind;                          ///< the value of `Plotter.inkSupply.hardwareKind`
+  std::optional<InkChannelMode> channelMode;  ///< none: the machine's model decides
+  /// When "InkSupply.Cleaning.CappingType" is set to revision 2.0: never, always, always on a real machine,
+  /// or on all models but the ZO6.
   enum Capping { asSet, revision2, revision2OnMachine, revision2ButZO6 } capping;
-  bool commonValves;
-  const char* text;
+  bool commonValves;  ///< all inks share the three pressure valves of the first
+  const char* text;   ///< names the parts of the hardware; empty for the newer kinds
 };
 constexpr InkHardware inkHardware[] = {
     {1, std::nullopt, InkHardware::asSet, false, "(WACx4,CAPv1,VALx8)"},
@@ -63,13 +67,15 @@ void SetOutputFrom(OutputCode output, ParmHandle parameter) {
   CTRL_SetOutput(output, Parm(parameter).GetInt());
 }
 
-/// Sets the outputs as the operator left them. What holds, presses or blows at the media stays off.
+/// Sets the outputs as the operator left them when the machine was last on. What holds, presses or blows at
+/// the media stays off.
 void SetStartOutputs() {
   CTRL_SetOutput(OutputCode::vacuum, 0);
   SetOutputFrom(OutputCode::widener, "Status.Widener");
   Parm("PressureRoll").SetInt(0);
   Parm("Status.BeltAirBlade").SetInt(0);
-  Parm("Status.FeederVacuum").SetInt(0);  // it also sets the winder off to learn its direction
+  // With this switch on, the winder would also begin to turn, to learn its direction.
+  Parm("Status.FeederVacuum").SetInt(0);
   CTRL_SetOutput(OutputCode::extraction,
                  Parm("Options.EnableExtraction").IsOn() ? Parm("Status.Extraction").GetInt() : 1);
   SetOutputFrom(OutputCode::dryer, "Status.Dryer");
@@ -84,14 +90,16 @@ void SetStartOutputs() {
   CTRL_ClearPendingCapping();
 }
 
-/// The new tasks would take up what was asked of the last ones, and move what nobody expects to move.
+/// Takes back what tasks and legacy units were asked to move before the last stop. The new tasks would
+/// otherwise carry it out, when nobody expects a motion any more.
 void WithdrawMotionRequests() {
   actions::ForgetRollMode();
   Plotter.wiper.moveRequest = Plotter.wiper.jog = Plotter.motionUnit.wiperCycleRequest = 0;
   ThePlotter->ZDurabilityRun = 0;
-  Plotter.z.brakeRelease = 0;  // the heads would sink
+  Plotter.z.brakeRelease = 0;  // the heads would sink with an open brake
 }
 
+/// Sets which warnings lock controls of the pages, keep the machine from printing, or can be ignored.
 void SetWarningMasks() {
   MotionLockWarnings = warningMediaCover;
   PressureRollLockWarnings = warningMediaCover;
@@ -100,6 +108,7 @@ void SetWarningMasks() {
   IgnoredWarnings = 0;
 }
 
+/// Makes the drivers and tasks of the machine's family.
 void ConfigureFamily(PLOTTER& plotter) {
   if (ModelIs(models::vx3Family)) {
     plotter.ConfigureVX3();
@@ -111,16 +120,18 @@ void ConfigureFamily(PLOTTER& plotter) {
     LEGACY_ConfigureMachine(plotter);
   }
   plotter.AddCarriageInkHeaters();
+  // The page that shows now is built anew, with the machine's new configuration.
   if (ThePanel != nullptr) ThePanel->ShowPage({});
 }
 
-/// The capping is to stay where it is when its valve gets power.
+/// Switches on the valve that moves the capping of the oldest machines. The capping stays where it is.
 void EnableLegacyCapping() {
-  plat::sleep_ms(500);
+  plat::sleep_ms(500);  // by then the motion unit has told whether the capping is up
   Plotter.motionUnit.cappingOpen = !Plotter.motionUnit.cappingUp;
   Plotter.motionUnit.cappingEnable = 1;
 }
 
+/// Returns which inks share their pressure on this model.
 InkChannelMode ChannelModeOfModel() {
   if (ModelIs({ZO6})) return InkChannelMode::paired;
   return ModelIs({VXK, VXK2, VXKevo}) ? InkChannelMode::single : InkChannelMode::allFromFirst;
@@ -132,6 +143,7 @@ bool HasCappingRevision2(const InkHardware& hardware) {
          (hardware.capping == InkHardware::revision2ButZO6 && !ModelIs({ZO6}));
 }
 
+/// Sets up the ink supply by the kind of its hardware.
 void ApplyInkHardware(InkWords& ink) {
   auto& supply = Plotter.inkSupply;
   if (ModelIs(models::withPmu)) supply.hardwareKind = inkSupplyPmuIss;
@@ -147,13 +159,15 @@ void ApplyInkHardware(InkWords& ink) {
   ink.hardwareText = hardware.text;
   if (HasCappingRevision2(hardware)) Parm("InkSupply.Cleaning.CappingType").SetInt(cappingRevision20);
 
-  // On other machines the ink-supply unit says when it is ready.
+  // A pressure unit that is simulated or not in use counts as ready at once. In all other cases the task of
+  // the pressure unit, or the driver of the ink-supply unit, sets this later.
   supply.ready = ControlSimulation || (kind == inkSupplyPmuIss &&
                                        (SimulatorMode || !Parm("Devices.Enable.PMU_ISS_IOB184").IsOn()));
 }
 
+/// Does the work of a start. Returns false when a bus or a device has failed.
 bool BringUp(PLOTTER& plotter) {
-  CTRL_StopThreads();  // of a start that no stop has followed
+  CTRL_StopThreads();  // they may still run from a start that no stop has followed
   plotter.RemoveDrivers();
   WithdrawMotionRequests();
   SetStartOutputs();
@@ -162,25 +176,29 @@ bool BringUp(PLOTTER& plotter) {
   plotter.AddDryer();
   plotter.AddUnitTask<INK_FillUpTask>();
   plotter.AddUnitTask<STOP_WatchTask>();
+  // The drivers take their settings from the parameters before the cycle runs them.
   CTRL_ApplyMotionParameters(false);
   if (!ControlSimulation && !plotter.Start()) return false;
 
+  // From here on the machine accepts commands.
   CTRL_FillCommandEvents();
   CTRL_StartThreads();
   if (ModelIs(models::withLegacyCapping)) EnableLegacyCapping();
   ApplyInkHardware(plotter.ink);
   CTRL_UpdateEnvironment();
 
-  // The operator may have entered maintenance meanwhile.
+  // The state is changed only if it is still the one of a start, because the operator may have entered
+  // maintenance meanwhile.
   MachineStateCode booting = MachineStateCode::booting;
   static_cast<void>(MachineState.compare_exchange(booting, MachineStateCode::initializationRequired));
   CTRL_ApplyInkChannels(true, true);
-  if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true, 1);
+  if (ModelIs(models::withMotion3Unit)) CTRL_ApplyMotionParameters(true, /*unused=*/1);
   CTRL_UpdateEnvironment();
   return true;
 }
 
-/// Waits for all moves of a legacy unit, and for a belt that comes to rest; but not for what was given up.
+/// Waits until all moves of a legacy motion unit have ended, and a belt that was stopped has come to rest.
+/// Does not wait for moves that were given up.
 void AwaitLegacyMoves() {
   const TWFdrvPtr unit = ThePlotter->MotionDrv.Get();
   for (int axis = 0; unit && axis < TWFdrv::maxAxes; ++axis) {
@@ -218,15 +236,16 @@ void SwitchUnitsOff() {
   CTRL_Execute(CMD_WASHER | commandWait, 0);
   if (ModelIs(models::withLegacyCapping)) {
     Plotter.motionUnit.cappingEnable = 0;
-    plat::sleep_ms(100);
+    plat::sleep_ms(100);  // the motion unit has to be told before the cycle ends
   }
 }
 
 void StopMachine() {
-  TWFmandate::EndAll();  // what still waits somewhere is not to go on after the next start
+  TWFmandate::EndAll();  // so that nothing that still waits somewhere begins to move after the next start
   CTRL_Execute(CMD_MEDIA_FEED, 0);
   AwaitLegacyMoves();
-  // The heads have lost their power too. At the program's end their thread is gone, and this does nothing.
+  // A legacy unit that was halted has also taken the power from the heads, so they have to start again. At
+  // the end of the program the heads' thread is gone, and this request does nothing.
   if (CTRL_HaltLegacyUnit()) HEAD_Control(headsRestart);
   ThePlotter->Stop();
   CTRL_StopThreads();

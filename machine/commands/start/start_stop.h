@@ -1,10 +1,12 @@
 #pragma once
 
-// The steps of the machine's start and stop, on the caller's thread. CTRL_Startup lets one run at a time.
+// The steps of the machine's start and stop. They run on the caller's thread. CTRL_Startup calls them, and
+// lets only one run at a time.
 
-/// Configures the machine anew and starts its cycle and threads. False when a bus or a device failed.
+/// Configures the machine anew, and starts its cycle and its threads. Returns false when a bus or a device
+/// has failed.
 bool StartMachine();
-/// Switches off what the operator may have left on.
+/// Switches off what the operator may have left on, and lowers the washer.
 void SwitchUnitsOff();
 /// Ends the cycle and the threads. The drivers stay in their slots until the next start.
 void StopMachine();
