@@ -1,4 +1,5 @@
-// The units that several families have.
+// The building blocks of PLOTTER: the units that several families have, each with its driver, bindings and
+// tasks.
 
 #include <fmt/format.h>
 
@@ -28,7 +29,8 @@
 
 namespace {
 
-/// Settings of a motor board's axis, in the board's units.
+/// Settings of a motor board's axis. The speeds are in the board's own unit, `homeValue1` is the slow speed
+/// of a homing and `homeValue2` the fast one.
 struct BoardAxis {
   std::int32_t jogSpeed, homeValue1, homeValue2, moveSpeed;
 };
@@ -38,23 +40,28 @@ void SetUp(TWFaxis& axis, const BoardAxis& settings) {
   axis.homeValue1 = settings.homeValue1;
   axis.homeValue2 = settings.homeValue2;
   axis.moveSpeed = settings.moveSpeed;
-  axis.timeout = 20000;
-  axis.option = 1;
+  axis.timeout = 20000;  // ms
+  axis.option = 1;       // for the carriage's board: its driver then adds no bits to the configuration
 }
 
+/// Binds the pressure unit's sensors. The board reports an input when its raw value has changed by the
+/// input's "AI Threshold".
 void BindPressureSensors(TWFdrv& board, PmuWords& pmu) {
+  // One of these two sensors measures the meniscus. PMU_CycleTask finds out which of them the board has.
   board.BindAnalogIn(2, pmu.standardSensorRaw);
   board.BindAnalogIn(6, pmu.precisionSensorRaw);
   board.SetConfig("AI Threshold", {1, 200});
 
+  // This input is only shown, on the page of the pressure unit.
   board.BindAnalogIn(3, pmu.analogInput3.RawPtr());
   board.SetConfig("AI Threshold", {3, 10});
   pmu.analogInput3.Calibrate(903, 0, 1268, 750);
 
+  // The tanks' pressures are in mbar.
   pmu.positiveTank.Calibrate(185, 0, 3170, 4700);
   pmu.negativeTank.Calibrate(180, 0, 598, 689);
   if (TheApp->debugAutomation) {
-    // Without a board the tanks are always full.
+    // In this mode the program runs without boards. The tanks then read full pressure all the time.
     pmu.positiveTank.SetValue(4501);
     pmu.negativeTank.SetValue(800);
     return;
@@ -65,7 +72,8 @@ void BindPressureSensors(TWFdrv& board, PmuWords& pmu) {
   board.SetConfig("AI Threshold", {5, pmu.negativeTank.ThresholdCounts(5)});
 }
 
-/// The panel's controls that the dryer's program follows, and its names for them.
+/// The controls that the panel shares with the dryer's own program: a press in either program reaches the
+/// other. The names are those of the dryer's program.
 constexpr struct {
   const char* name;
   DryerControl id;
@@ -74,6 +82,8 @@ constexpr struct {
     {"Initialize", dryerInitialize},   {"Exit", dryerExit},
 };
 
+/// Makes the link to the dryer's own program. From then on `words` follow that program's variables of the
+/// same names.
 std::unique_ptr<TWFshare> LinkToDryerProgram(DryerProgramWords& words) {
   auto link = std::make_unique<TWFshare>();
   const auto follow = [&](std::string_view name, TWFshvar& word) {
@@ -88,12 +98,13 @@ std::unique_ptr<TWFshare> LinkToDryerProgram(DryerProgramWords& words) {
   follow("MaxDiamReached", words.MaxDiamReached);
   for (const auto& [name, id] : dryerWidgets) link->SubscribeWidget(name, id, true);
 
-  constexpr int dryerNode = 2;
-  link->StartClient("Dryer", dryerNode, true, 0);
+  constexpr int dryerNode = 2;  // the dryer's program among the programs of the machine
+  link->StartClient("Dryer", dryerNode, /*local=*/true, /*timeoutSeconds=*/0);
   words.link = link.get();
   return link;
 }
 
+/// Starts the dryer's own program and logs whether that has worked. Does not wait for the program.
 void RunDryerProgram() {
   const int result = SYS_RunProcess(
       ControlSimulation ? "../../Calor-X/TW-CDryer64.exe -Release2 -ypos=600 -run_once -debug_auto"
@@ -107,7 +118,8 @@ void RunDryerProgram() {
 
 void PLOTTER::AddWiper() {
   const auto board = IOB196::Create("Wiper", 8, NodeAddress(8));
-  // First of all: once it is installed, any thread may give the axis a request, which uses the event.
+  // The event is given first. Once the driver is installed, any thread may ask the axis for a motion, which
+  // uses the event.
   board->SetDoneEvent(0, WiperEvent());
   Install(WiperDrv, board);
   board->BindPosition(WiperEncoderPosition);
@@ -121,12 +133,13 @@ void PLOTTER::AddWiper() {
 
 void PLOTTER::AddPmuIss(std::string_view address, bool externalAir) {
   auto& supply = Plotter.inkSupply;
+  // The words keep their values over a restart of the machine, but no pump runs now.
   for (TWFflag& running : ink.pumpRunning) running = 0;
   const TWFdrvPtr board = Install(
       PmuIssDrv, IOB184::Create("PMU+ISS", 9, address.empty() ? NodeAddress(9) : std::string(address)));
 
   board->BindAnalogOut(1, pmu.meniscusOutput.RawPtr());
-  pmu.meniscusOutput.Calibrate(0, 0, 7500, 2360);
+  pmu.meniscusOutput.Calibrate(0, 0, 7500, 2360);  // 1/100 mbar
   BindPressureSensors(*board, pmu);
   board->BindDigitalOut(2, supply.positiveValve[0]);
   board->BindDigitalOut(4, supply.negativeValve[0]);
@@ -136,12 +149,13 @@ void PLOTTER::AddPmuIss(std::string_view address, bool externalAir) {
   board->BindDigitalOut(7, pmu.pump);
   board->BindDigitalInRange(1, 1, supply.mainTankReserve);
   board->BindDigitalIn(19, pmu.degasserTrap);
+  // With this option all pumps run as fast as the first one is told to.
   const bool allAsFirst = TheApp->commandLine.Contains("-test_pump");
   for (int pump = 0; pump < inkChannelLimit; ++pump) {
     board->BindAnalogOut(2 + pump, ink.pumpSpeed[allAsFirst ? 0 : pump]);
   }
 
-  if (!CanShareTanks()) Parm("InkSupply.NumberOftanks").SetInt(0);
+  if (!CanShareTanks()) Parm("InkSupply.NumberOftanks").SetInt(0);  // each ink has a tank of its own
   ink.pumpsPerColour = ModelIs({MachineModel::Corvina}) ? 2 : 1;
 
   AddUnitTask<PMU_CycleTask>();
@@ -156,10 +170,12 @@ void PLOTTER::AddCarriage(bool withZAxis) {
   auto& supply = Plotter.inkSupply;
   const TWFdrvPtr board = Install(CarriageDrv, IOB183::Create("Carriage", 10, NodeAddress(10)));
 
+  // The board's inputs come in pairs for each carriage tank: the level is low, the tank is full.
   board->BindDigitalInRange(1, 2, std::span(supply.levelLow).first(inkChannelLimit));
   board->BindDigitalInRange(2, 2, std::span(supply.levelFull).first(inkChannelLimit));
   BindCarriageValvesAndClimate(*board);
-  // The board has one threshold for all inputs: the first value. It ignores the second.
+  // The board has one threshold for all inputs, which is the first value here. The second value has no
+  // effect.
   if (ModelIs(models::vx4Family)) board->SetConfig("AI Threshold", {1, 20});
   if (!withZAxis) return;
 
@@ -176,12 +192,15 @@ void PLOTTER::AddCarriage(bool withZAxis) {
 void PLOTTER::AddAfsIo() {
   auto& fold = Plotter.fold;
   const TWFdrvPtr board = Install(AfsIoDrv, IOB224::Create("AFS-IO", 104, "tarn_iob:1->can0:4"));
+  // The board compares each sensor with a threshold by itself, and latches what it has found. The latch of
+  // the analog input n is the digital input 24 + n.
   const auto bindFoldSensor = [&](int input, Scaler& sensor, TWFflag& latch, std::string_view name) {
     board->BindAnalogInNamed(input, sensor.RawPtr(), name);
     board->BindDigitalIn(24 + input, latch);
     board->RenameIo(fmt::format("A.IN:{}-LATCH", input), name);
     sensor.Calibrate(0, 0, 4095, 65535);
     board->SetConfig("AI Threshold", {input, 10});
+    // FOLD_StopTask takes a sensor that reads 0 for a board that has not sent its inputs yet.
     sensor.SetValue(0);
   };
   bindFoldSensor(1, fold.pauseSensor, fold.pauseLatch, "FoldPause");
@@ -190,7 +209,7 @@ void PLOTTER::AddAfsIo() {
   board->BindDigitalInNamed(2, vacuum.failure, "Vacuum failure");
   board->BindDigitalInNamed(3, Plotter.media.present, "Intr. media present");
 
-  staticBars.power.Calibrate(0, 0, 100, 2047);
+  staticBars.power.Calibrate(0, 0, 100, 2047);  // %
   board->BindAnalogOutNamed(1, staticBars.power.RawPtr(), "ESB Power");
   board->BindAnalogOutNamed(2, vacuum.power.RawPtr(), "Vacuum Power");
   board->BindDigitalOutNamed(2, staticBars.enable, "ESB Enable");
@@ -203,6 +222,7 @@ void PLOTTER::AddAfsIo() {
 
 void PLOTTER::AddCarriageInkHeaters() {
   if (!UvMachine) return;
+  // Both are in °C, and the controllers count in tenths of a degree.
   for (Scaler& temperature : ink.heaterTemperature) temperature.Calibrate(0, 0, 1000, 100);
   for (OutputScaler& setPoint : ink.heaterSetPoint) setPoint.Calibrate(0, 0, 100, 1000);
 
@@ -214,7 +234,7 @@ void PLOTTER::AddCarriageInkHeaters() {
       {"Devices.Enable.CarriageTankHeater1", "Carriage Ink Heater (1:4)", 83},
       {"Devices.Enable.CarriageTankHeater2", "Carriage Ink Heater (5:8)", 84},
   };
-  constexpr std::size_t zones = 4;
+  constexpr std::size_t zones = 4;  // a controller has four zones, each for the tank of one ink
   for (std::size_t i = 0; i < InkHeaterDrv.size(); ++i) {
     const auto& [enable, name, node] = controllers[i];
     if (!Parm(enable).IsOn()) continue;
@@ -234,11 +254,12 @@ void PLOTTER::AddDryer() {
       BindLinkOutputs(*Install(DryerLinkDrv, SchneiderPLC::Create("TW-Link::Dryer", 52, "modbus:52", "")));
       break;
     case DryerKind::dryerProgram:
+      // The link outlasts a restart of the machine, so only the first start makes it.
       if (!dryerProgramLink_) dryerProgramLink_ = LinkToDryerProgram(dryerProgram);
       dryerProgram.link = dryerProgramLink_.get();
       RunDryerProgram();
       break;
-    default:
+    default:  // any other dryer needs no link
       return;
   }
   AddUnitTask<DRYER_LinkTask>();

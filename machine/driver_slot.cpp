@@ -4,6 +4,7 @@
 
 namespace {
 
+/// The words that an axis without a driver shows.
 const TWFaxis missingAxis;
 
 }  // namespace

@@ -5,6 +5,8 @@
 
 namespace {
 
+/// The text of an error with the sub-codes `sub1` and `sub2`. Words between < and > are translated, "|"
+/// begins a new line, and "$2" stands for the second sub-code.
 struct ErrorText {
   MachineError code;
   int sub1;

@@ -1,4 +1,5 @@
 #pragma once
 
-/// Registers the texts of the errors in model/codes/machine_errors.h, but for those that a family registers.
+/// Registers the texts of the errors in model/codes/machine_errors.h. A few errors get their texts elsewhere,
+/// or have none.
 void ERR_RegisterMachineErrors();

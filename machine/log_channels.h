@@ -3,9 +3,9 @@
 #include "frameworklib/core/log/logger.h"
 #include "model/app_log.h"
 
-// The channels that machine control writes on: `TWFlogger::Printf(ControlLog(), "startup...")`. Any thread.
+// The log's channels for machine control, as in `TWFlogger::Printf(ControlLog(), "startup...")`. Any thread.
 
-/// Commands, waits, start-up and modes.
+/// Returns the channel for commands, waits, start-up and modes.
 [[nodiscard]] int ControlLog();
-/// Unit tasks and families.
+/// Returns the channel for the tasks of the units and for the families.
 [[nodiscard]] int AutomatLog();

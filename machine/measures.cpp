@@ -7,8 +7,9 @@
 
 namespace {
 
-constexpr int widestNarrowMachine = 2300;  ///< mm
+constexpr int widestNarrowMachine = 2300;  ///< printing width in mm
 
+// `resolution` is the parameter that holds the encoder's counts per inch.
 std::int32_t Counts(double mm, ParmHandle resolution) {
   return plat::clamp_to_integer<std::int32_t>(mm * Parm(resolution).GetDouble() / mmPerInch);
 }

@@ -2,30 +2,32 @@
 
 #include <cstdint>
 
-// The machine's measures, from its parameters. X is the carriage, Y the belt, Z the carriage's height, which
-// counts away from the belt. Any thread.
+// Lengths, positions and speeds of the machine, worked out from its parameters. X is the carriage, Y the belt
+// and Z the height of the carriage, which grows upwards from the belt. Any thread.
 
 inline constexpr double mmPerInch = 25.4;
 
-// A length in encoder counts, truncated.
+// These convert a length into encoder counts of the axis, and cut off what is less than a whole count.
 [[nodiscard]] std::int32_t XCounts(double mm);
 [[nodiscard]] std::int32_t YCounts(double mm);
 [[nodiscard]] std::int32_t ZCounts(double mm);
-// Encoder counts as a length in mm.
+// These convert encoder counts of the axis into a length in mm.
 [[nodiscard]] double XLength(double counts);
 [[nodiscard]] double YLength(double counts);
 
-/// The Z position that many mm above the height at which the heads are wiped; below it when negative.
+/// Returns the Z position that lies `mm` above the height at which the heads are wiped. With a negative `mm`
+/// the position lies below that height.
 [[nodiscard]] std::int32_t AboveWiping(double mm);
-/// The height, in mm for AboveWiping, at which the capping is open and the carriage free to move.
+/// The height in mm, for AboveWiping, at which the capping is open and the carriage free to move.
 inline constexpr double travelHeight = 4;
-/// The Z position at which the heads are that many mm above the belt.
+/// Returns the Z position at which the heads are `mm` above the belt.
 [[nodiscard]] std::int32_t AboveBelt(double mm);
 
-// Speeds in the drives' units, from % of their ranges.
+// These return a speed in the unit of the axis's drive. `percent` is that of the axis's speed range.
 [[nodiscard]] std::int32_t XSpeed(int percent);
 [[nodiscard]] std::int32_t YSpeed(int percent);
-// Jog speeds in the drives' units, at least 1 % of the range. `divisor` divides the carriage's percentage.
+// These return the speed of a jog, in the unit of the axis's drive, as the parameters ask for it. The speed
+// is at least 1 % of the axis's range. The carriage's percentage is first divided by `divisor`.
 [[nodiscard]] std::int32_t XJogSpeed(int divisor = 1);
 [[nodiscard]] std::int32_t YJogSpeed();
 

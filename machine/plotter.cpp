@@ -17,7 +17,7 @@ PLOTTER::PLOTTER() {
 }
 
 PLOTTER::~PLOTTER() {
-  // The base stops the cycle too, but only after the tasks and their words have gone.
+  // The base class would stop the cycle too, but only when the tasks and their words have already gone.
   RemoveDrivers();
   ThePlotter = nullptr;
 }
@@ -36,7 +36,7 @@ std::string PLOTTER::NodeAddress(int node) const {
 }
 
 void PLOTTER::RemoveDrivers() {
-  TheGraph.RemoveTraces();  // they point into drivers
+  TheGraph.RemoveTraces();  // the traces point into drivers, which may go now
   Stop();
   for (DriverSlot* const slot : {&XAxis,
                                  &YAxis,
@@ -78,6 +78,7 @@ bool PLOTTER::HasUnitTask(const std::type_info& kind) const {
   return std::ranges::any_of(unitTasks_, [&](const auto& task) { return typeid(*task) == kind; });
 }
 
+/// Keeps the task, and lets the cycle run it.
 void PLOTTER::Adopt(std::unique_ptr<UnitTask> task) {
   AddTask([](void* unit) { static_cast<UnitTask*>(unit)->Run(); }, task.get());
   unitTasks_.push_back(std::move(task));

@@ -27,46 +27,58 @@ class TWFshare;
 /// The machine: its drivers, each in the slot of its role, the tasks of its units, and their words. Words
 /// that drivers, heads or parameters use as well lie in `Plotter` (model/words/plotter_words.h).
 ///
-/// There is one, for the whole run. Each start of the machine configures it anew, on the starting thread and
-/// before the cycle runs. Any thread uses words and slots; the words keep their values over a restart.
+/// There is one machine object, which lives as long as the program. Each start of the machine configures it
+/// anew, on the thread that starts the machine and before the cycle runs. Any thread uses the words and
+/// slots. The words keep their values over a restart.
 class PLOTTER final : public TWFauto {
  public:
   PLOTTER();
   ~PLOTTER() override;
 
-  /// Lifts the heads at a fold. On a machine of the VXK family VXK_OnError may reword or drop the error.
+  /// Lifts the heads when the error is a fold. On a machine of the VXK family VXK_OnError may reword or drop
+  /// the error.
   bool OnError(TWFerrorEvent& event) override;
+  /// Shows on the start-up page how far the automation is with its start.
   void SetProgressText(std::string_view text) override;
 
-  // The families; that of the legacy machines is LEGACY_ConfigureMachine.
+  // Each of these makes the drivers and tasks of one family. For the legacy family LEGACY_ConfigureMachine
+  // does so.
   void ConfigureVX3();
   void ConfigureVX4Family();
   void ConfigureVXKFamily();
+  // Only the VXK family has these two units: the keypad, and two print carriages whose boards act as one.
   void AddKeypad();
   void AddDualCarriage();
 
-  // The building blocks: units that several families have, each with its driver, bindings and tasks.
+  // The building blocks are units that several families have, each with its driver, bindings and tasks.
   void AddWiper();
-  /// An empty `address` stands for NodeAddress(9).
+  /// Adds the board for the ink's pressure and supply. An empty `address` stands for NodeAddress(9).
+  /// `externalAir` is true when compressed air from outside feeds the pressure tank.
   void AddPmuIss(std::string_view address, bool externalAir);
+  /// Adds the board of the print carriage. `withZAxis`: the same board moves the carriage's height.
   void AddCarriage(bool withZAxis);
+  /// Adds the board of the fold sensors, to which the static bars and the vacuum are connected as well.
   void AddAfsIo();
+  /// Adds the heaters of the carriage's ink tanks on a UV machine. Does nothing on any other.
   void AddCarriageInkHeaters();
+  /// Adds the link to a dryer that has a PLC or a program of its own. Does nothing for any other dryer.
   void AddDryer();
   /// Binds the five outputs of the member `link`, which tell a linked unit's PLC how the media moves.
   void BindLinkOutputs(TWFdrv& plc);
 
-  // What configurations are made of.
-  /// The address of a node on the machine's first CAN line, directly or behind gateway 1.
+  // The tools that the configurations are written with.
+  /// Returns the address of a node on the machine's first CAN line. That line is connected to the computer
+  /// itself or to gateway 1.
   [[nodiscard]] std::string NodeAddress(int node) const;
-  /// Adds the driver, puts it into the slot and returns it.
+  /// Adds the driver to the machine, puts it into the slot and returns it. `axis` is the driver's axis that
+  /// the slot's role needs.
   template <std::derived_from<TWFdrv> Driver>
   std::shared_ptr<Driver> Install(DriverSlot& slot, std::shared_ptr<Driver> driver, int axis = 0) {
     slot.Set(AddDriver(driver), axis);
     return driver;
   }
-  /// Makes the task and lets the cycle run it, after the tasks that were added before. Does nothing when a
-  /// task of this class has been added since the last RemoveDrivers.
+  /// Makes a task of the class `Unit` and lets the cycle run it, after the tasks that were added before. Does
+  /// nothing when a task of this class has been added since the last RemoveDrivers.
   template <std::derived_from<UnitTask> Unit, class... Arguments>
   void AddUnitTask(Arguments&&... arguments) {
     if (!HasUnitTask(typeid(Unit))) Adopt(std::make_unique<Unit>(std::forward<Arguments>(arguments)...));
@@ -79,15 +91,18 @@ class PLOTTER final : public TWFauto {
 
   /// Sets the fold sensors' thresholds for the carriage's present height. Any thread but the cycle.
   void UpdateFoldThresholds();
-  /// Estimates the diameters from the counts by which the rolls turned over `length` mm of media. Any thread.
+  /// Estimates the rolls' diameters from the encoder counts by which the rolls have turned for `length` mm of
+  /// media. A roll whose count is 0 keeps its diameter. Any thread.
   void UpdateRollDiameters(double length, std::int32_t unwinderDelta, std::int32_t winderDelta);
 
-  // The drivers. One may stand in several slots.
+  // The slots of the drivers. A driver that plays several roles stands in several slots.
   DriverSlot XAxis, YAxis, ZAxis;  ///< carriage, belt, carriage height
   DriverSlot CarriageDrv, ZEncoderDrv, WiperDrv;
-  DriverSlot PmuIssDrv, Iss2Drv;
+  DriverSlot PmuIssDrv, Iss2Drv;           ///< boards for the ink's pressure and supply; Corvina has both
   std::array<DriverSlot, 2> InkHeaterDrv;  ///< inks 1 to 4, 5 to 8
-  DriverSlot UnwinderDrv, WinderDrv, FrontWinderDrv, ActiveWinderDrv, FeederDrv;
+  DriverSlot UnwinderDrv, WinderDrv, FrontWinderDrv;
+  DriverSlot ActiveWinderDrv;  ///< the winder or the front winder, whichever works
+  DriverSlot FeederDrv;
   std::array<DriverSlot, 2> DualUnwinderDrv;  ///< by DualUnwinderWords::Index
   DriverSlot MotionDrv, InkSupplyDrv;         ///< the legacy units
   DriverSlot IoModuleDrv, KeypadDrv, AfsIoDrv, SafetyPlcDrv;
@@ -95,18 +110,20 @@ class PLOTTER final : public TWFauto {
   DriverSlot DryerLinkDrv, UnwinderLinkDrv, WinderLinkDrv;
   static constexpr int MovingRollAxis = 0;
 
-  // The start, as the start-up page shows it.
-  plat::Shared<bool> MotionStarted, MotionBusy;
+  // What the start-up page shows of the machine's start.
+  plat::Shared<bool> MotionStarted;  ///< the last start has succeeded, and no stop has followed
+  plat::Shared<bool> MotionBusy;     ///< the machine starts, stops or homes
   plat::Guarded<std::string> MotionStatusText;
-  plat::Shared<bool> MotionStatusWithoutPercent;
+  plat::Shared<bool> MotionStatusWithoutPercent;  ///< that text came without a percentage
 
-  // Of the machine as a whole.
-  plat::Shared<bool> directCan;          ///< the first CAN line hangs on the computer itself
-  TWFflag phasesOk, ServiceButtonInput;  ///< inputs
-  TWFflag phasesReported;                ///< errorPhases was raised, which happens once in a run
+  // Words of the machine as a whole.
+  plat::Shared<bool> directCan;  ///< the first CAN line is connected to the computer itself, not to gateway 1
+  TWFflag phasesOk;              ///< input: the phases of the power supply are in sequence
+  TWFflag ServiceButtonInput;
+  TWFflag phasesReported;  ///< errorPhases was raised, which happens only once in a run
   plat::Shared<std::int32_t> WiperEncoderPosition;
 
-  // The units.
+  // The words of the single units.
   RollUnit winder, unwinder, feeder, frontWinder, extWinder, extUnwinder;
   ExtRollManager extWinderManager, extUnwinderManager;
   DualUnwinderWords dualUnwinder;
@@ -130,8 +147,9 @@ class PLOTTER final : public TWFauto {
 
   // The test that moves Z up and down while `ZDurabilityRun` is set.
   TWFflag ZDurabilityRun, ZDurabilityError;
-  plat::Shared<TWFticket> ZDurabilityStroke;                           ///< its last request to the axis
-  plat::Shared<std::int32_t> ZDurabilityCycles, ZDurabilityDeviation;  ///< the latter in counts
+  plat::Shared<TWFticket> ZDurabilityStroke;  ///< its last request to the axis
+  plat::Shared<std::int32_t> ZDurabilityCycles;
+  plat::Shared<std::int32_t> ZDurabilityDeviation;  ///< counts by which the last stroke has missed its target
 
   // The rolls' words under the names that the pages know.
   TWFflag &WinderJogFwd = winder.jogForwardRequest, &WinderJogRev = winder.jogReverseRequest;
@@ -152,8 +170,10 @@ class PLOTTER final : public TWFauto {
 
   std::vector<std::unique_ptr<UnitTask>> unitTasks_;
   plat::Guarded<DiameterAverage> unwinderDiameters_, winderDiameters_;
-  std::unique_ptr<TWFshare> dryerProgramLink_;  ///< from the first start that needs it to the end
+  /// The link to the dryer's own program. The first start that needs the link makes it, and it lasts until
+  /// UnlinkDryerProgram.
+  std::unique_ptr<TWFshare> dryerProgramLink_;
 };
 
-/// Null before it is made.
+/// The machine. Null before the program has made it.
 extern PLOTTER* ThePlotter;

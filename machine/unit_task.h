@@ -1,8 +1,9 @@
 #pragma once
 
-/// The cyclic work of one unit, with its timers and state machines. Each start of the machine makes its tasks
-/// anew (PLOTTER::AddUnitTask), before the cycle runs; the next start or the program's end destroys them.
-/// What has to outlive a restart, and what other threads look at, lies in the unit's words.
+/// Does the cyclic work of one unit, with the timers and state machines that this needs. Each start of the
+/// machine makes the tasks anew (PLOTTER::AddUnitTask), before the cycle runs. The next start or the
+/// program's end destroys them. What has to outlive a restart, and what other threads look at, lies in the
+/// unit's words.
 class UnitTask {
  public:
   UnitTask() = default;
@@ -10,7 +11,7 @@ class UnitTask {
   UnitTask& operator=(const UnitTask&) = delete;
   virtual ~UnitTask() = default;
 
-  /// Once in every cycle, between the copy of the inputs and that of the outputs. Allocates nothing and waits
-  /// for nobody.
+  /// Does the work of one cycle. Called in every cycle, after the inputs were copied into the words and
+  /// before the outputs are copied from them. Allocates nothing and waits for nobody.
   virtual void Run() = 0;
 };

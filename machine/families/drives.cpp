@@ -16,11 +16,16 @@ void SetUpLxm32mCarriageDrive(TWFdrv& drive) {
   SetUpCarriageDrive(drive);
   drive.BindAxisInput("NegLimit", Plotter.x.negLimit);
   drive.BindAxisInput("PosLimit", Plotter.x.posLimit);
+  // The monitors show these two inputs of the drive under the names of what is connected to them.
   drive.RenameIo("D.IN:1", "Home");
   drive.RenameIo("D.IN:5", "Halt");
+  // 10,000 revolutions of the motor are 56,692,913 encoder counts of the carriage's position.
   drive.SetConfig("EncoderScaling", {10000, 56692913});
+  // The idle drive keeps its power for this many ms after the command Power has ended.
   drive.SetConfig("PowerTimeout", {1500});
 
+  // Speeds are in rpm, ramps in rpm per second. A homing uses the slow speed `homeValue1` and the fast speed
+  // `homeValue2`. The drive reports its position once in `encoderRefresh` ms at most.
   TWFaxis& axis = drive.axes[0];
   axis.homeValue1 = 100;
   axis.homeValue2 = 800;
@@ -32,6 +37,7 @@ void SetUpLxm32mCarriageDrive(TWFdrv& drive) {
 }
 
 void SetUpBeltDrive(TWFdrv& drive, TWFflag& halt, int maxJogPercent) {
+  // A running jog can be slowed down to this share of the belt's speed range, and no further.
   constexpr int minJogPercent = 10;
   drive.BindPosition(Plotter.YEncoderPosition);
   drive.BindAxisOutput("Power", Plotter.y.power);
@@ -44,6 +50,8 @@ void SetUpBeltDrive(TWFdrv& drive, TWFflag& halt, int maxJogPercent) {
 
 void BindCarriageValvesAndClimate(TWFdrv& board) {
   auto& supply = Plotter.inkSupply;
+  // The board's outputs are wired in two groups, for the inks 1 to 4 and 5 to 8. Each group has the four
+  // valves A first, then the four valves B.
   board.BindDigitalOutRange(1, 1, std::span(supply.valveA).first(4));
   board.BindDigitalOutRange(5, 1, std::span(supply.valveB).first(4));
   board.BindDigitalOutRange(9, 1, std::span(supply.valveA).last(4));
@@ -53,14 +61,17 @@ void BindCarriageValvesAndClimate(TWFdrv& board) {
 }
 
 namespace {
-constexpr int fullScale = 10000, reach = 650;  // of a diameter sensor: raw, and mm
-}
+// A diameter sensor measures distances up to `reach` mm, at which its raw value is `fullScale`.
+constexpr int fullScale = 10000, reach = 650;
+}  // namespace
 
 int DiameterSensorDistance(const Scaler& diameter) {
   return diameter.GetRaw() * reach / fullScale;
 }
 
 void CalibrateDiameterSensor(Scaler& diameter, int distance) {
+  // The roll's radius grows by what the distance shrinks. So at the raw value 0, where the surface touches
+  // the sensor, the roll is thicker than its core by twice `distance`.
   diameter.Calibrate(0, 2 * distance + RollUnit::coreDiameter, distance * fullScale / reach,
                      RollUnit::coreDiameter);
 }

@@ -4,32 +4,40 @@
 
 #include "frameworklib/automation/control/flag.h"
 
-/// What only the VX3 has.
+/// The words that only the VX3 uses.
 struct Vx3Words {
-  TWFflag directionsChecked;  ///< the rolls' directions were checked against their dancers in this run
+  /// Set once the program has looked at the rolls' dancers after its start. Each roll that hung slack has
+  /// then lost its learned direction.
+  TWFflag directionsChecked;
 };
 
-/// What only the VX4 family has.
+/// The words that only the VX4 family uses.
 struct Vx4Words {
-  /// Inputs of one set of keys. Not every set has all of them.
+  /// The inputs of one set of keys. Not every set has all of these keys.
   struct Keys {
     TWFflag winderForward, winderReverse, unwinderForward, unwinderReverse;
     TWFflag mediaForward, pause, restoreHalt;
-    TWFflag haltKey;  ///< clear while it is pressed
+    TWFflag haltKey;  ///< 0 while the halt key is pressed
   };
+  /// Names one key of a set, as in `IsPressed(&Keys::pause)`.
   using Key = TWFflag Keys::*;
 
   /// True when the key is pressed on the machine or on a roll module.
   [[nodiscard]] bool IsPressed(Key key) const { return machineKeys.*key || moduleKeys.*key; }
 
+  /// The keys on the machine itself, those on the roll modules, and those of the front winder.
   Keys machineKeys, moduleKeys, frontWinderKeys;
-  std::array<TWFflag, 5> vacuumZones;  ///< outputs
+  /// Outputs to the valves of the vacuum plate, one for each zone. A narrow machine has only the first three.
+  std::array<TWFflag, 5> vacuumZones;
 };
 
-/// What only the VXK family has. Words that drivers use as well lie in `PlotterWords`.
+/// The words that only the VXK family uses. Words that its drivers use as well lie in `PlotterWords`.
 struct VxkWords {
-  /// The keypad's selectors.
+  /// The keypad's selectors for the unwinder. The first two give the direction in which the roll runs. The
+  /// third is set when the roll is to feed the media, and clear when the roll is only to hold the media back.
   TWFflag unwinderReverse, unwinderForward, unwinderFeed;
 
-  TWFflag trapWatchArmed;  ///< all ink traps of the carriages have been dry in this run
+  /// Set once all ink traps of the carriages have been dry in this run of the program. Before that, ink in a
+  /// trap is not reported.
+  TWFflag trapWatchArmed;
 };

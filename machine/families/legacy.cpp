@@ -1,4 +1,5 @@
-// The legacy family. Nothing is bound: the drivers of its two PLC units use the machine's words themselves.
+// The configuration of the legacy family. It binds no channels to words, because the drivers of the two PLC
+// units read and write the machine's words themselves.
 
 #include "drivers/legacy/ink_supply_plc.h"
 #include "drivers/legacy/legacy_washer_unit.h"
@@ -12,6 +13,7 @@
 
 namespace {
 
+/// Adds the unit that moves carriage, belt and heads. One driver stands in the slots of all three axes.
 void AddMotionUnit(PLOTTER& plotter) {
   constexpr int x = 0, y = 1, z = 2;
   const char* const kind = ModelIs(models::withMotion3Unit) ? "Motion3" : "Motion";
@@ -25,6 +27,7 @@ void AddMotionUnit(PLOTTER& plotter) {
   plotter.AddUnitTask<MEDIA_DetectTask>();
 }
 
+/// Adds the unit that supplies the print heads with ink.
 void AddInkSupplyUnit(PLOTTER& plotter) {
   const char* const kind = ModelIs({models::VXKevo}) ? "InkSupply3" : "InkSupply";
   const auto unit = plotter.Install(plotter.InkSupplyDrv,
@@ -35,12 +38,14 @@ void AddInkSupplyUnit(PLOTTER& plotter) {
 }  // namespace
 
 void LEGACY_ConfigureMachine(PLOTTER& plotter) {
+  // The machine has no safety controller, so these words are set as a working controller would set them.
   plotter.safety.lineStatus = 1;
   plotter.safety.operational = 1;
 
   if (!MotionOff) AddMotionUnit(plotter);
   if (!TheApp->commandLine.Contains("-no_inksupply")) AddInkSupplyUnit(plotter);
   if (ModelIs(models::withLegacyWasher)) {
+    // The washer has no device of its own: the motion unit raises and lowers it.
     plotter.Install(plotter.WasherDrv, std::make_shared<Legacy_WasherUnit>("Washer", 0));
     plotter.AddUnitTask<WASHER_TimerTask>();
   }

@@ -1,5 +1,6 @@
-// The VX3: all on the computer's own CAN bus. Two inverters turn the rolls, and their terminals serve the
-// rest.
+// The configuration of the VX3, whose devices all hang on the computer's own CAN bus. Two inverters turn the
+// rolls. The keys, the dryer, the vacuum plate and the wiper are connected to the terminals of these
+// inverters.
 
 #include "drivers/drives/atv312.h"
 #include "drivers/drives/lxm32.h"
@@ -13,6 +14,7 @@
 
 namespace {
 
+/// Adds a servo drive and names the dictionary that it is to have.
 TWFdrv& AddServo(PLOTTER& plotter, DriverSlot& slot, const char* name, int node, const char* dictionary) {
   TWFdrv& drive = *plotter.Install(
       slot, LXM32::CreateLXM32i(name, node, plotter.NodeAddress(node), "EnableAnticipation"));
@@ -23,8 +25,11 @@ TWFdrv& AddServo(PLOTTER& plotter, DriverSlot& slot, const char* name, int node,
 void AddCarriageDrive(PLOTTER& plotter) {
   TWFdrv& drive = AddServo(plotter, plotter.XAxis, "Xaxis", 11, "DeviceConfigs/VX3-X-01.ccr");
   SetUpCarriageDrive(drive);
+  // 1000 revolutions of the motor are 8,078,740 encoder counts of the carriage's position.
   drive.SetConfig("EncoderScaling", {1000, 8078740});
 
+  // Speeds are in rpm, ramps in rpm per second, and `encoderRefresh` is in ms. A homing uses the slow speed
+  // `homeValue1` and the fast speed `homeValue2`.
   TWFaxis& axis = drive.axes[0];
   axis.homeValue1 = 150;
   axis.homeValue2 = 350;
@@ -40,11 +45,12 @@ void AddCarriageDrive(PLOTTER& plotter) {
 
 void AddBeltDrive(PLOTTER& plotter) {
   constexpr int maxJogPercent = 50;
-  const bool isOnTheRight = Parm("Motion.Belt.VX3MotorLocation").IsOn();
+  const bool isMotorOnTheRight = Parm("Motion.Belt.VX3MotorLocation").IsOn();
   TWFdrv& drive = AddServo(plotter, plotter.YAxis, "Yaxis", 12,
-                           isOnTheRight ? "DeviceConfigs/VX3-YR-01.ccr" : "DeviceConfigs/VX3-YL-01.ccr");
+                           isMotorOnTheRight ? "DeviceConfigs/VX3-YR-01.ccr" : "DeviceConfigs/VX3-YL-01.ccr");
   SetUpBeltDrive(drive, Plotter.carriageHalt, maxJogPercent);
 
+  // Ramps are in rpm per second, `encoderRefresh` is in ms.
   TWFaxis& axis = drive.axes[0];
   axis.jogAcc = 1800;
   axis.jogDec = 8000;
@@ -52,6 +58,8 @@ void AddBeltDrive(PLOTTER& plotter) {
   axis.encoderRefresh = 500;
 }
 
+/// Adds the inverter that turns a roll, and binds the roll's dancer switch and jog keys, which are connected
+/// to the inverter. "Ballerino" means dancer.
 TWFdrv& AddInverter(PLOTTER& plotter, DriverSlot& slot, RollUnit& roll, const char* name, int node,
                     const char* dictionary) {
   TWFdrv& inverter = *plotter.Install(slot, ATV312::Create(name, node, plotter.NodeAddress(node)));
@@ -62,8 +70,11 @@ TWFdrv& AddInverter(PLOTTER& plotter, DriverSlot& slot, RollUnit& roll, const ch
   return inverter;
 }
 
+/// Adds the unwinder's inverter. The dryer, the vacuum plate, and the keys for feed and pause are connected
+/// to the same inverter. `holdsTemperature`: the dryer's heater is connected to the analog output, else to a
+/// relay.
 void AddUnwinderAndDryer(PLOTTER& plotter, bool holdsTemperature) {
-  constexpr int fullScale = 10000;
+  constexpr int fullScale = 10000;  // raw value of a full analog output or input
   DryerWords& dryer = plotter.dryer;
   TWFdrv& inverter = AddInverter(plotter, plotter.UnwinderDrv, plotter.unwinder, "Unwinder", 14,
                                  "DeviceConfigs/VX3-U-02.ccr");
@@ -72,6 +83,7 @@ void AddUnwinderAndDryer(PLOTTER& plotter, bool holdsTemperature) {
   inverter.BindDigitalInNamed(6, Plotter.buttons.pause, "Pause button");
   if (holdsTemperature) {
     inverter.BindAnalogOutNamed(1, dryer.analogHeater.RawPtr(), "Dryer");
+    // The heater is either off or on: the value 1 gives the full output.
     dryer.analogHeater.Calibrate(0, 0, 1, fullScale);
   } else {
     inverter.BindDigitalOut(1, dryer.heater);
@@ -80,12 +92,14 @@ void AddUnwinderAndDryer(PLOTTER& plotter, bool holdsTemperature) {
   inverter.BindDigitalOut(2, Plotter.vacuum.request);
   inverter.RenameIo("Relay:2", "Vacuum plate");
   inverter.BindAnalogInNamed(1, dryer.temperature.RawPtr(), "Dryer temp.");
-  dryer.temperature.Calibrate(0, 0, fullScale, 100);
+  dryer.temperature.Calibrate(0, 0, fullScale, 100);  // °C
 }
 
+/// Adds the winder's inverter, whose relays also switch the wiper's motor and its water.
 void AddWinderAndWiper(PLOTTER& plotter) {
   TWFdrv& inverter = AddInverter(plotter, plotter.WinderDrv, plotter.winder, "Winder+Wiper", 15,
                                  "DeviceConfigs/VX3-W+Wp-01.ccr");
+  // The wiper has no driver of its own. Its slot holds the inverter, so that the wiper counts as present.
   plotter.WiperDrv.Set(plotter.WinderDrv.Get());
   inverter.BindDigitalInNamed(4, Plotter.wiper.home, "Wiper down");
   inverter.BindDigitalInNamed(5, plotter.wiper.waterTankLow, "Water tank low");
@@ -101,11 +115,13 @@ void AddWinderAndWiper(PLOTTER& plotter) {
 
 void PLOTTER::ConfigureVX3() {
   const bool holdsTemperature = MODEL_GetOption() == dryerTemperatureControlled;
-  directCan = true;
+  directCan = true;  // NodeAddress gives the addresses on the computer's own CAN bus
+  // The machine has no safety controller, so these words are set as a working controller would set them.
   safety.lineStatus = safety.operational = 1;
 
-  if (Parm("Devices.Enable.PMU_ISS_IOB184").IsOn()) AddPmuIss({}, false);
-  if (Parm("Devices.Enable.Carriage_IOB183").IsOn()) AddCarriage(true);
+  // PMU is the ink's pressure unit, ISS the ink supply. One board serves both.
+  if (Parm("Devices.Enable.PMU_ISS_IOB184").IsOn()) AddPmuIss({}, /*externalAir=*/false);
+  if (Parm("Devices.Enable.Carriage_IOB183").IsOn()) AddCarriage(/*withZAxis=*/true);
   if (Parm("Devices.Enable.Xaxis").IsOn()) AddCarriageDrive(*this);
   if (Parm("Devices.Enable.Yaxis").IsOn()) AddBeltDrive(*this);
   if (Parm("Devices.Enable.Unwinder").IsOn()) AddUnwinderAndDryer(*this, holdsTemperature);

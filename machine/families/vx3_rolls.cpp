@@ -17,14 +17,15 @@
 
 namespace {
 
-// Speeds of the inverters' motors, rpm.
+// Speeds of the rolls' motors, in rpm: for a jog that may pull at a tight web, for a jog that is to find the
+// direction of a roll with a slack web, and for all else.
 constexpr std::int32_t slowSpeed = 200, learningSpeed = 1000, fullSpeed = 2000;
 
-/// How long the unwinder's dancer may hang slack before its web counts as gone. A web that is still there is
-/// tight sooner.
+/// The unwinder's web counts as gone when its dancer has hung slack for this time. If the web is still there,
+/// the unwinder takes up the slack sooner.
 constexpr int longestSlackMs = 3000;
 
-/// The VX3's covers and its emergency button share an input.
+/// Returns true while a cover is open or the emergency button is pressed. On the VX3 both switch one input.
 bool IsMachineHalted() {
   return Plotter.carriageHalt || Plotter.emergencyHalt;
 }
@@ -36,24 +37,28 @@ bool IsMachineHalted() {
 VX3_RollKeys::VX3_RollKeys(std::string_view title, const char* name, RollUnit& roll, MachineAxis drive)
     : roll_(roll), state_(title, "IDLE,SLOW,RUN,WAIT RELEASE,END"), name_(name), drive_(std::move(drive)) {}
 
+/// Notes which key is pressed. A key that was pressed before a stop counts only when it has been released and
+/// pressed anew.
 void VX3_RollKeys::ReadKey() {
   const bool isForward = roll_.jogForward;
-  key_ = held_.Moves(isForward || roll_.jogReverse, IsMachineHalted()) ? (isForward ? 1 : -1) : 0;
+  keyDirection_ = heldKey_.Moves(isForward || roll_.jogReverse, IsMachineHalted()) ? (isForward ? 1 : -1) : 0;
 }
 
 void VX3_RollKeys::Step() {
-  constexpr int longestPullMs = 1000;
+  constexpr int longestPullMs = 1000;  // a slow jog may pull at a tight web for this time
   ReadKey();
   if (roll_.EnableAutoMode) return;
   switch (state_.Get()) {
     case State::idle:
-      if (HasSoundDrive() && Key() != 0) Begin();
+      if (HasSoundDrive() && KeyDirection() != 0) Begin();
       return;
     case State::slow:
       if (!IsTight()) {
+        // The roll gives web, so the jog goes on at full speed. The timer of the state runs on: Follow counts
+        // from the beginning of the jog.
         drive_->jogSpeed = fullSpeed;
         state_.Select(State::run);
-      } else if (Key() == 0) {
+      } else if (KeyDirection() == 0) {
         Stop(State::end);
       } else if (state_.HasLasted(longestPullMs)) {
         Stop(State::waitRelease);
@@ -61,9 +66,9 @@ void VX3_RollKeys::Step() {
       }
       return;
     case State::run:
-      return Key() == 0 ? Stop(State::end) : Follow();
+      return KeyDirection() == 0 ? Stop(State::end) : Follow();
     case State::waitRelease:
-      if (Key() == 0) state_.Go(State::end);
+      if (KeyDirection() == 0) state_.Go(State::end);
       return;
     case State::end:
       if (!drive_.IsBusy()) state_.Go(State::idle);
@@ -71,10 +76,11 @@ void VX3_RollKeys::Step() {
   }
 }
 
-/// False while the inverter has a fault. A pressed key then has it reset by another thread, as that takes
-/// longer than the cycle can wait. If the key is still held afterwards, it moves the roll.
+/// Returns false while the inverter has a fault. When a key is pressed meanwhile, the thread "pending" resets
+/// the inverter, because that takes longer than the cycle can wait. If the key is still held afterwards, it
+/// moves the roll.
 bool VX3_RollKeys::HasSoundDrive() {
-  const bool isSound = drive_->fault == 0, isAsked = Key() != 0 && !isSound;
+  const bool isSound = drive_->fault == 0, isAsked = KeyDirection() != 0 && !isSound;
   if (isAsked && !hasAskedForReset_) {
     roll_.wakeRequest = 1;
     PostChore(choreResetRolls);
@@ -88,7 +94,7 @@ void VX3_RollKeys::JogToLearn() {
 }
 
 void VX3_RollKeys::Jog(std::int32_t speed, State next) {
-  drive_.Jog(true, Key() > 0 ? directionForward : directionReverse, speed);
+  drive_.Jog(true, KeyDirection() > 0 ? directionForward : directionReverse, speed);
   state_.Go(next);
 }
 
@@ -106,15 +112,18 @@ bool VX3_WinderKeys::IsTight() const {
 
 void VX3_WinderKeys::Begin() {
   const int direction = Plotter.winder.rollDirection;
-  stopsWhenTight_ = direction == 0 ? !IsTight() : Key() == direction;
+  // A jog that winds the web up has to end when the web is tight. If the direction is not known, a jog that
+  // begins with a slack web may be such a jog.
+  stopsWhenTight_ = direction == 0 ? !IsTight() : KeyDirection() == direction;
   direction == 0 ? JogToLearn() : Jog(fullSpeed, State::run);
 }
 
 void VX3_WinderKeys::Follow() {
   if (!stopsWhenTight_ || !IsTight()) return;
+  // The jog has tightened the web, so the winder winds up by turning this way.
   Stop(State::waitRelease);
-  Plotter.winder.rollDirection = static_cast<std::int8_t>(Key());
-  TWFlogger::Printf(AutomatLog(), "=== WINDER DIRECTION CONFIRMED = %d", Key());
+  Plotter.winder.rollDirection = static_cast<std::int8_t>(KeyDirection());
+  TWFlogger::Printf(AutomatLog(), "=== WINDER DIRECTION CONFIRMED = %d", KeyDirection());
 }
 
 VX3_UnwinderKeys::VX3_UnwinderKeys(PLOTTER& plotter)
@@ -128,20 +137,25 @@ void VX3_UnwinderKeys::Begin() {
   const int direction = Plotter.unwinder.rollDirection;
   wasTight_ = IsTight();
   if (direction == 0) return JogToLearn();
-  if (!wasTight_ || Key() == direction) return Jog(fullSpeed, State::run);
-  state_.Go(State::run);  // it would tear the web: the roll stands
+  if (!wasTight_ || KeyDirection() == direction) return Jog(fullSpeed, State::run);
+  // With this key the roll would wind up a web that is tight already, and tear it. So the roll stands. Follow
+  // then treats the press like a jog that pulls in vain: the key has to be released.
+  state_.Go(State::run);
 }
 
 void VX3_UnwinderKeys::Follow() {
   constexpr int longestPullMs = 800;
   if (wasTight_) {
+    // A roll that gives web has made it slack by now. If the web is still tight, the roll may be winding it
+    // up.
     if (!state_.HasLasted(longestPullMs) || !IsTight()) return;
     Stop(State::waitRelease);
     TWFlogger::Printf(AutomatLog(), "=== UNWINDER FAST CRITICAL STOP!!");
   } else if (IsTight()) {
+    // The jog has tightened the slack web. So the unwinder gives web by turning the other way.
     Stop(State::waitRelease);
-    Plotter.unwinder.rollDirection = static_cast<std::int8_t>(-Key());
-    TWFlogger::Printf(AutomatLog(), "=== UnwinderRollDirection=%d", -Key());
+    Plotter.unwinder.rollDirection = static_cast<std::int8_t>(-KeyDirection());
+    TWFlogger::Printf(AutomatLog(), "=== UnwinderRollDirection=%d", -KeyDirection());
   }
 }
 
@@ -157,13 +171,16 @@ VX3_RollControlTask::VX3_RollControlTask(PLOTTER& plotter)
 
 void VX3_RollControlTask::Run() {
   if (!plotter_.vx3.directionsChecked) {
-    // Until its inverter has sent the inputs, the unwinder looks slack.
+    // The unwinder's dancer looks slack until the inverter has sent its inputs for the first time. So a slack
+    // dancer counts only after this time.
     constexpr int firstInputsMs = 500;
     if (!plotter_.unwinder.dancerSwitch && !slackAtStart_.HasLasted(true, firstInputsMs)) return;
     ForgetSlackRolls();
   }
   FollowMode();
   VX3_ButtonEvents();
+  // In a job the belt's way tells that the media has ended, otherwise the time for which a dancer hangs
+  // slack. A test print does not end with the media.
   JobRuns() && TestPrintFlags == 0 ? WatchMediaEnd() : WatchIdleDancers();
   ProveDirection();
   ROLL_UpdateDirectionWarnings(plotter_);
@@ -172,15 +189,16 @@ void VX3_RollControlTask::Run() {
   unwinderKeys_.Step();
 }
 
-/// Forgets the direction of each roll whose dancer hangs slack at the program's start: the media may have
-/// been changed while the machine was off.
+/// Forgets the direction of each roll whose dancer hangs slack when the program starts, because the media may
+/// have been changed while the machine was off.
 void VX3_RollControlTask::ForgetSlackRolls() {
   plotter_.vx3.directionsChecked = 1;
   if (!plotter_.unwinder.dancerSwitch) Plotter.unwinder.rollDirection = 0;
   if (plotter_.winder.dancerSwitch) Plotter.winder.rollDirection = 0;
 }
 
-/// Both inverters follow the request to the winder.
+/// Puts both rolls into the mode that the winder's `EnableAutoMode` asks for, and sets RollModeEvent when
+/// they have arrived there.
 void VX3_RollControlTask::FollowMode() {
   constexpr int longestRunOutMs = 2000, handOverMs = 200;
   const bool bothStand = winder_->speed == 0 && unwinder_->speed == 0;
@@ -188,6 +206,8 @@ void VX3_RollControlTask::FollowMode() {
     case State::idle:
       return AwaitModeRequest();
     case State::enterAuto:
+      // The inverters take these speeds over together with terminal control. A roll without a known direction
+      // gets speed 0 and stands.
       winder_->jogSpeed = Plotter.winder.rollDirection * fullSpeed;
       unwinder_->jogSpeed = Plotter.unwinder.rollDirection * fullSpeed;
       SetTerminalControl(true);
@@ -196,16 +216,20 @@ void VX3_RollControlTask::FollowMode() {
       DoubtAfterStop();
       return state_.Go(State::waitAuto);
     case State::waitAuto:
-      // A roll without media never comes to stand, and manual mode is what stops it.
-      if (plotter_.winder.EnableAutoMode == rollsManual) return BreakSearchOff();
+      // A winder without media never gets its web tight, so it never stands. A request for manual mode stops
+      // it.
+      if (plotter_.winder.EnableAutoMode == rollsManual) return GiveUpAutoMode();
       if (bothStand) state_.Go(State::opmodeChanged);
       return;
     case State::enterManual:
-      // A winder that has only just begun to take the last advance up would be left slack.
+      // The rolls may take up what the belt has moved last. A winder can also stand because it has not begun
+      // with that, so its web has to be tight too.
       if ((!bothStand || plotter_.winder.dancerSwitch) && !state_.HasLasted(longestRunOutMs)) return;
       SetTerminalControl(false);
       return state_.Go(State::waitManual);
     case State::waitManual:
+      // The inverters have `handOverMs` to take their commands from the bus again, before the unwinder is
+      // jogged.
       if (state_.HasLasted(handOverMs)) state_.Go(State::moving);
       return;
     case State::moving:
@@ -217,45 +241,56 @@ void VX3_RollControlTask::FollowMode() {
   }
 }
 
+/// Begins to change the mode when another one is asked for. If somebody waits for a mode that the rolls
+/// already have, he is told so.
 void VX3_RollControlTask::AwaitModeRequest() {
-  // The event is read first: whoever has reset it has asked the rolls for their mode before.
+  // A command first writes the mode that it wants, and then resets the event. So the event is read first
+  // here: whoever finds it reset also finds the mode that belongs to it.
   const bool isAwaited = !RollModeEvent().is_set();
   const std::uint8_t mode = plotter_.winder.EnableAutoMode;
-  if (std::exchange(mode_, mode) != mode) {
+  if (std::exchange(requestedMode_, mode) != mode) {
     state_.Go(mode != rollsManual ? State::enterAuto : State::enterManual);
   } else if (isAwaited) {
     state_.Go(State::opmodeChanged);
   }
 }
 
+/// Switches the inverters' terminal control on or off. With terminal control each inverter runs while the
+/// switch of its dancer is on, and takes no jogs.
 void VX3_RollControlTask::SetTerminalControl(bool on) {
   areAtTerminals_ = on;
   for (const MachineAxis* inverter : {&winder_, &unwinder_})
     inverter->driver->SetConfig("Terminal Control", {on});
 }
 
-/// Stops the rolls at once. The next feed tightens the web that the unwinder has given.
-void VX3_RollControlTask::BreakSearchOff() {
+/// Stops the rolls at once, while they are still on their way into automatic mode. If the unwinder has given
+/// web that hangs slack now, the next feed tightens it.
+void VX3_RollControlTask::GiveUpAutoMode() {
   SetTerminalControl(false);
-  mode_ = rollsManual;
+  requestedMode_ = rollsManual;
   isLeftSlack_ = !plotter_.unwinder.dancerSwitch;
   state_.Go(State::opmodeChanged);
 }
 
-/// Presses the unwinder's key, in the operator's place, until the web is tight. After a stop, and while the
-/// roll may have been turned round, the web stays slack, and the next feed tightens it.
+/// Tightens the unwinder's web after automatic mode. Sets the words of the unwinder's keys for that, as if
+/// the operator pressed one. After a stop, and while the roll may have been turned round, the web stays slack
+/// until the next feed tightens it.
 void VX3_RollControlTask::TakeUpSlack() {
   RollUnit& unwinder = plotter_.unwinder;
+  // A web that is still slack after this time is gone, and the next roll may be put in the other way round.
   if (!unwinder.dancerSwitch && state_.HasLasted(longestSlackMs)) Plotter.unwinder.rollDirection = 0;
   isLeftSlack_ =
       !unwinder.dancerSwitch && (IsMachineHalted() || !autoModeMandate_.Holds() || isDirectionDoubtful_);
   const bool isOver = unwinder.dancerSwitch || isLeftSlack_;
+  // The unwinder takes web up by turning against its direction.
   const int direction = isOver ? 0 : Plotter.unwinder.rollDirection.load();
   unwinder.jogForward = direction < 0;
   unwinder.jogReverse = direction > 0;
   if (direction == 0) state_.Go(State::opmodeChanged);
 }
 
+/// Gives the commands of the keys for feed and pause to the main panel. Keys count only once the machine has
+/// started.
 void VX3_RollControlTask::VX3_ButtonEvents() {
   const bool isBooting = MachineState == MachineStateCode::booting;
   const bool feeds = feedKey_.Moves(Plotter.buttons.mediaForward, isBooting);
@@ -271,11 +306,12 @@ bool VX3_RollControlTask::SlackWatch::HasLasted(bool isSlack, int ms) {
   return timer_.TickIfEnabled(isSlack, ms) && !std::exchange(hasTold_, true);
 }
 
-/// Forgets the direction of a roll whose dancer stays slack: the web is gone, and the next roll may be put in
-/// the other way round. An unwinder's web that a stop has left slack does not count.
+/// Forgets the direction of a roll whose dancer stays slack in manual mode. The web is gone then, and the
+/// next roll may be put in the other way round. But a web that a stop has left slack at the unwinder is still
+/// there.
 void VX3_RollControlTask::WatchIdleDancers() {
-  constexpr int winderMs = 15000;
-  tightAt_ = Plotter.YEncoderPosition;
+  constexpr int winderMs = 15000;       // the winder's web counts as gone after this time
+  tightAt_ = Plotter.YEncoderPosition;  // WatchMediaEnd measures from here when a job begins
   if (plotter_.winder.EnableAutoMode) return;
   if (winderSlack_.HasLasted(plotter_.winder.dancerSwitch, winderMs)) Plotter.winder.rollDirection = 0;
   if (plotter_.unwinder.dancerSwitch) isLeftSlack_ = false;
@@ -283,58 +319,70 @@ void VX3_RollControlTask::WatchIdleDancers() {
     Plotter.unwinder.rollDirection = 0;
 }
 
-/// Doubts the unwinder's direction if there was a stop since automatic mode began last: somebody may have
-/// changed the roll.
+/// Doubts the unwinder's direction if there was a stop since automatic mode began last, because somebody may
+/// have changed the roll after the stop.
 void VX3_RollControlTask::DoubtAfterStop() {
   isDirectionDoubtful_ = isDirectionDoubtful_ || !autoModeMandate_.Holds();
   autoModeMandate_ = TWFmandate();
 }
 
-/// Forgets the unwinder's direction when the roll pulls at a tight web: a roll that was turned round winds up
-/// the web that it is to give.
+/// Tests a doubtful direction of the unwinder while the roll runs in automatic mode. The direction is right
+/// if the tight web gets slack. It is forgotten if the roll pulls at a tight web: a roll that was turned
+/// round winds up the web that it is to give.
 void VX3_RollControlTask::ProveDirection() {
-  constexpr int longestPullMs = 500;  // all but a nearly empty roll give by then, and no web tears
+  // Within this time every roll but a nearly empty one gives enough web to make the dancer slack, and no web
+  // tears.
+  constexpr int longestPullMs = 500;
   const bool isTight = plotter_.unwinder.dancerSwitch;
   const bool feeds = CurrentJob.isAtWork && !Parm("TestWithoutFeeding").IsOn();
   const bool runs = areAtTerminals_ && unwinder_->speed != 0;
+  // The job's belt pulls at a roll that stands, because its direction is not known.
   if (pullsInVain_.Rises(feeds && isTight && Plotter.unwinder.rollDirection == 0)) return PauseJob();
   if (tight_.Changes(isTight) && !isTight && runs) isDirectionDoubtful_ = false;
-  if (!pull_.TickIfEnabled(isDirectionDoubtful_ && isTight && runs, longestPullMs)) return;
+  if (!pullTimer_.TickIfEnabled(isDirectionDoubtful_ && isTight && runs, longestPullMs)) return;
   isDirectionDoubtful_ = false;
   Plotter.unwinder.rollDirection = 0;
+  // The inverters take a new speed over only when terminal control is switched on.
   unwinder_->jogSpeed = 0;
   SetTerminalControl(true);
   if (feeds) PauseJob();
 }
 
-/// Pauses the job, whose belt would pull at the standing roll. A paused job gives the rolls back, so that
-/// their keys can find the direction.
+/// Pauses the job, because its belt would pull at an unwinder that stands. A paused job gives the rolls back,
+/// so the operator can find the direction with the keys.
 void VX3_RollControlTask::PauseJob() {
   TWFmandate::End(TWFarea::media);
-  autoModeMandate_ = TWFmandate();  // this is no stop in which somebody could have changed the roll
+  // The line above has ended this mandate as well. A new one is taken, because this was no stop in which
+  // somebody could have changed the roll.
+  autoModeMandate_ = TWFmandate();
+  // The belt stops at once, as if it had arrived. The job makes up for the rest when it goes on.
   if (const TWFdrvPtr belt = plotter_.YAxis.Get()) belt->OfferConfig("CutMoveShort", {});
   CTRL_EnterLocalMode({.waitsForPass = true});
 }
 
-/// The media has ended when the belt moves on without pulling at the unwinder.
+/// Ends the job when its media has ended. That is so when the belt has moved on by `longestSlack` without
+/// pulling the unwinder's web tight.
 void VX3_RollControlTask::WatchMediaEnd() {
   constexpr double longestSlack = 80;  // mm
   const std::int32_t position = Plotter.YEncoderPosition;
   const MachineAxis belt = plotter_.YAxis.Axis();
+  // A belt that moves back gives the web slack, so the way is counted from there.
   if (plotter_.unwinder.dancerSwitch || belt.Words().Way(tightAt_, position) < 0) tightAt_ = position;
   if (belt.Words().Way(tightAt_, position) <= YCounts(longestSlack) || !CTRL_IsRemoteMode()) return;
   ROLL_StopJobAtMediaEnd();
   Plotter.unwinder.rollDirection = 0;
 }
 
-/// The belt must not pull at a roll that does not follow.
+/// Stops a jog of the belt that would pull at a roll which does not follow, and so tear the web.
 void VX3_RollControlTask::GuardBeltJog() {
   const MachineAxis belt = plotter_.YAxis.Axis();
-  const bool isJogging = belt.IsJogging();  // first: a request stores its direction before it shows
-  const bool isTight = belt.Words().jogDirection == directionForward
-                           ? plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0
-                           : !plotter_.winder.dancerSwitch;
-  const bool pulls = isTight && isJogging;
+  // The jog is read before its direction, because a request first stores the direction and then shows as a
+  // jog.
+  const bool isJogging = belt.IsJogging();
+  const bool isHeld = belt.Words().jogDirection == directionForward
+                          ? plotter_.unwinder.dancerSwitch && Plotter.unwinder.rollDirection == 0
+                          : !plotter_.winder.dancerSwitch;
+  const bool pulls = isHeld && isJogging;
   if (pulls) belt.Jog(false);
   if (beltGuard_.Rises(pulls)) TWFapp::PostPanelUpdate(keyMediaStop, 0);
 }

@@ -11,36 +11,54 @@
 #include "machine/unit_task.h"
 #include "machine/units/edge.h"
 
-// The rolls of the VX3. Each dancer has one switch: the unwinder's is on when the web is tight, the winder's
-// when it is slack. So in automatic mode each inverter simply runs while its switch is on.
+// The tasks of the VX3's rolls. Each roll's dancer has only one switch. The unwinder's switch is on while the
+// web is tight, the winder's while the web is slack. So in automatic mode an inverter simply runs while the
+// switch of its dancer is on.
+//
+// A roll can be put in either way round. Its direction tells which way its motor has to turn, and is learned
+// when a jog by key has tightened a slack web.
 
 class PLOTTER;
 struct RollUnit;
 
-/// Jogs a roll by its keys, and learns its direction when that tightens the web. Cycle thread.
+/// Jogs one roll by its keys while the rolls are in manual mode, and learns the roll's direction when a jog
+/// tightens the web. Cycle thread.
 class VX3_RollKeys {
  public:
   virtual ~VX3_RollKeys() = default;
-  /// Does nothing in automatic mode.
+  /// To be called in every cycle. In automatic mode the keys are read, but move nothing.
   void Step();
 
  protected:
-  enum class State { idle, slow, run, waitRelease, end };
+  enum class State {
+    idle,
+    slow,         ///< the roll jogs slowly, because it may be pulling at a tight web
+    run,          ///< the key is held, and Follow watches the web
+    waitRelease,  ///< the task has stopped the jog, and the key has to be released
+    end,          ///< the jog has ended, and the motor comes to a stand
+  };
 
-  /// `name`: as the log calls the roll.
+  /// The monitors show the state under `title`. The log calls the roll `name`.
   VX3_RollKeys(std::string_view title, const char* name, RollUnit& roll, MachineAxis drive);
 
-  /// Called when a key has been pressed.
+  /// Called in state `idle` when a key has been pressed. Begins the jog, unless the jog would tear the web.
   virtual void Begin() = 0;
+  /// Called in each cycle of state `run` while the key is held. Stops the jog when the web must not get any
+  /// tighter, and learns the roll's direction then.
   virtual void Follow() = 0;
+  /// Returns true while the roll's dancer shows a tight web.
   [[nodiscard]] virtual bool IsTight() const = 0;
 
-  /// Jogs a roll whose direction is not known, slowly while the web is tight.
+  /// Jogs a roll whose direction is not known. The jog begins slowly when the web is tight, because it may
+  /// pull at the web.
   void JogToLearn();
+  /// Begins a jog in the direction of the key, at `speed` rpm, and enters the state `next`.
   void Jog(std::int32_t speed, State next);
+  /// Ends the jog, and enters the state `next`.
   void Stop(State next);
-  /// 1 forward, -1 reverse, 0 none.
-  [[nodiscard]] int Key() const { return key_; }
+  /// Returns the direction of the key that is pressed: 1 forward, -1 reverse, 0 when no key may move the
+  /// roll.
+  [[nodiscard]] int KeyDirection() const { return keyDirection_; }
 
   RollUnit& roll_;
   TimedState<State> state_;
@@ -51,12 +69,12 @@ class VX3_RollKeys {
 
   const char* const name_;
   const MachineAxis drive_;
-  HeldKey held_;
-  int key_ = 0;
-  bool hasAskedForReset_ = false;  ///< for this press of the key
+  HeldKey heldKey_;
+  int keyDirection_ = 0;
+  bool hasAskedForReset_ = false;  ///< the key that is pressed has had the inverter reset
 };
 
-/// The winder's keys. Its direction is 1 when the drive winds the web up by turning forward.
+/// The winder's keys. The winder's direction is 1 when the motor winds the web up by turning forward.
 class VX3_WinderKeys final : public VX3_RollKeys {
  public:
   explicit VX3_WinderKeys(PLOTTER& plotter);
@@ -66,10 +84,10 @@ class VX3_WinderKeys final : public VX3_RollKeys {
   void Follow() override;
   [[nodiscard]] bool IsTight() const override;
 
-  bool stopsWhenTight_ = false;
+  bool stopsWhenTight_ = false;  ///< the jog winds the web up, or may do so
 };
 
-/// The unwinder's keys. Its direction is 1 when the drive gives web by turning forward.
+/// The unwinder's keys. The unwinder's direction is 1 when the motor gives web by turning forward.
 class VX3_UnwinderKeys final : public VX3_RollKeys {
  public:
   explicit VX3_UnwinderKeys(PLOTTER& plotter);
@@ -79,23 +97,36 @@ class VX3_UnwinderKeys final : public VX3_RollKeys {
   void Follow() override;
   [[nodiscard]] bool IsTight() const override;
 
-  bool wasTight_ = false;  ///< when the key was pressed
+  bool wasTight_ = false;  ///< the web was tight when the key was pressed
 };
 
-/// Hands the inverters over to their switches and back, serves the keys, and watches for the media's end.
-/// Needs both inverters.
+/// Runs both rolls of the VX3. For automatic mode the task hands the inverters over to the dancers' switches,
+/// and for manual mode takes them back. It also serves the keys, watches for the media's end, and keeps the
+/// belt from tearing the web. The machine must have both inverters.
 class VX3_RollControlTask final : public UnitTask {
  public:
   explicit VX3_RollControlTask(PLOTTER& plotter);
   void Run() override;
 
  private:
-  enum class State { idle, enterAuto, waitAuto, enterManual, waitManual, moving, opmodeChanged, error };
+  enum class State {
+    idle,
+    enterAuto,
+    waitAuto,  ///< until both rolls stand
+    enterManual,
+    waitManual,
+    moving,         ///< the unwinder takes up slack
+    opmodeChanged,  ///< the mode has changed, and whoever waits for that is told
+    error,          ///< only a name for the monitors, the task never enters it
+  };
 
-  /// Tells once when a dancer has hung slack for a time.
+  /// Measures how long a dancer hangs slack.
   class SlackWatch {
    public:
+    /// To be called in every cycle. Returns true once, when the dancer has been slack for `ms`. It has to get
+    /// tight before this function returns true again.
     [[nodiscard]] bool HasLasted(bool isSlack, int ms);
+    /// Begins the time anew, also for a dancer that has been slack for long.
     void Restart() { *this = {}; }
 
    private:
@@ -107,7 +138,7 @@ class VX3_RollControlTask final : public UnitTask {
   void FollowMode();
   void AwaitModeRequest();
   void SetTerminalControl(bool on);
-  void BreakSearchOff();
+  void GiveUpAutoMode();
   void TakeUpSlack();
   void VX3_ButtonEvents();
   void WatchIdleDancers();
@@ -121,16 +152,23 @@ class VX3_RollControlTask final : public UnitTask {
   const MachineAxis winder_, unwinder_;
   TimedState<State> state_{"UnWinder CCS",
                            "IDLE,ENTER AUTO,WAIT AUTO,ENTER MANUAL,WAIT MANUAL,MOVING,OPMODE CHANGED,ERROR"};
-  std::uint8_t mode_ = 0;       ///< the rolls' mode that was asked for last
-  TWFmandate autoModeMandate_;  ///< taken when automatic mode began last; ended by a stop since then
+  std::uint8_t requestedMode_ = 0;  ///< the RollMode that was asked for last
+  /// Taken when automatic mode began last. A stop since then has ended this mandate.
+  TWFmandate autoModeMandate_;
   VX3_WinderKeys winderKeys_;
   VX3_UnwinderKeys unwinderKeys_;
   HeldKey feedKey_;
+  /// Each of these remembers what a condition was in the last cycle, because the task answers only the
+  /// changes.
   Edge feed_, pauseKey_, beltGuard_, tight_, pullsInVain_;
   SlackWatch slackAtStart_, winderSlack_, unwinderSlack_;
-  bool areAtTerminals_ = false;      ///< the inverters run while their dancers' switches are on
-  bool isLeftSlack_;                 ///< the unwinder's web is slack because of a stop or a restart
-  bool isDirectionDoubtful_ = true;  ///< the unwinder's roll may have been changed since it gave web
-  IntervalTimer pull_;        ///< how long the roll has pulled at a tight web while its direction is doubtful
-  std::int32_t tightAt_ = 0;  ///< the belt's position when the web last pulled at the unwinder
+  bool areAtTerminals_ = false;  ///< each inverter runs while the switch of its dancer is on
+  /// The unwinder's web hangs slack because of a stop or a restart, and not because the media has ended.
+  bool isLeftSlack_;
+  /// The unwinder's roll may have been changed since it last gave web, so its direction may be wrong.
+  bool isDirectionDoubtful_ = true;
+  /// Measures how long the unwinder has pulled at a tight web while its direction is doubtful.
+  IntervalTimer pullTimer_;
+  /// The belt's position, in counts, at which the belt last pulled the unwinder's web tight.
+  std::int32_t tightAt_ = 0;
 };

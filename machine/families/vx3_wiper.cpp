@@ -7,10 +7,13 @@
 #include "platform/threads/wait.h"
 
 void VX3_WiperCycleTask::Run() {
+  // The longest times for the wiper to leave its down position and to come back there. Then the pauses after
+  // a move and after a jog, before the wiper takes a new request.
   constexpr int longestDepartureMs = 2000, longestTurnMs = 10000, afterMoveMs = 100, afterJogMs = 250;
   const bool isHome = Plotter.wiper.home;
-  // A stop also ends the wiper's jog or move here: it cuts the power but leaves the relay on, and the wiper
-  // would go on when the power comes back.
+  // A stop cuts the wiper's power but leaves the relay on, so the wiper would go on when the power comes
+  // back. Therefore the relay is switched off when a stop has ended the mandate of the jog or move. While the
+  // wiper stands, the mandate is taken anew in each cycle.
   if (Plotter.wiper.jog == 0) mandate_ = TWFmandate();
   if (!mandate_.Holds()) {
     Plotter.wiper.jog = 0;
@@ -31,7 +34,9 @@ void VX3_WiperCycleTask::Run() {
       if (!state_.HasLasted(afterMoveMs)) return;
       if (!isHome) TWFlogger::Printf(AutomatLog(), "Wiper out of position!");
       state_.Go(State::idle);
-      Plotter.wiper.moveRequest = 0;  // first: whoever waits may ask for the next at once
+      // The request is cleared before the event is set, because whoever waits for the event may ask for the
+      // next move at once.
+      Plotter.wiper.moveRequest = 0;
       return WiperEvent()->set();
     case State::jogEnd:
       if (state_.HasLasted(afterJogMs)) state_.Go(State::idle);
@@ -39,6 +44,7 @@ void VX3_WiperCycleTask::Run() {
   }
 }
 
+/// Begins a requested move, if no stop has ended its mandate, or notes the end of a jog.
 void VX3_WiperCycleTask::AwaitRequest() {
   if (Plotter.wiper.moveRequest) {
     mandate_ = WiperMandate.get();
@@ -50,6 +56,7 @@ void VX3_WiperCycleTask::AwaitRequest() {
   if (manualJog_.Changes(jogs) && !jogs) state_.Go(State::jogEnd);
 }
 
+/// Switches the relay off. The move counts as done after a moment.
 void VX3_WiperCycleTask::EndMove() {
   Plotter.wiper.jog = 0;
   state_.Go(State::moveEnd);

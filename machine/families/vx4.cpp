@@ -1,4 +1,5 @@
-// The VX4 family: a modular I/O board, and a servo drive for the carriage, the belt and each roll.
+// The configuration of the VX4 family. Its machines have a modular I/O board, and a servo drive for the
+// carriage, the belt and each roll.
 
 #include <string>
 
@@ -20,12 +21,15 @@
 
 namespace {
 
-constexpr int gateway = 1;
-constexpr double beltGearRatio = 115;
+constexpr int gateway = 1;             // the number of the gateway that the devices are connected to
+constexpr double beltGearRatio = 115;  // revolutions of the belt's motor for one of its roller
 
-// The positions of the I/O board's modules. The last is a wide machine's.
+// The positions of the I/O board's modules. Only a wide machine has the last one.
 constexpr int inputs = 1, analog = 2, outputs = 3, wideOutputs = 4;
 
+/// Sets all words of a set to 0. They keep their values over a restart of the machine, so a key that is no
+/// longer connected could otherwise stay pressed. The word of the halt key is 0 while the key is pressed, and
+/// gets its true value with the first inputs.
 void ClearKeys(Vx4Words::Keys& keys) {
   for (TWFflag* key : {&keys.winderForward, &keys.winderReverse, &keys.unwinderForward, &keys.unwinderReverse,
                        &keys.mediaForward, &keys.pause, &keys.restoreHalt, &keys.haltKey}) {
@@ -33,9 +37,10 @@ void ClearKeys(Vx4Words::Keys& keys) {
   }
 }
 
-/// Words the error for a gateway line without devices: only the roll module hangs on the second line.
+/// Words the error for the gateway's second line when no device answers there. A roll module is connected to
+/// that line, so the text names the module.
 void RegisterMissingModule(BuiltinRolls rolls) {
-  constexpr int secondLine = 2;
+  constexpr int secondLine = 2;  // the error counts the lines from 1
   if (rolls == BuiltinRolls::standard) return;
   ERR_Register2(accGatewayNoDevices, gateway, secondLine,
                 rolls == BuiltinRolls::bigRoll ? "<Big roll module not found!>|<Is it switched on?>"
@@ -43,18 +48,21 @@ void RegisterMissingModule(BuiltinRolls rolls) {
                 errorNeedsRestart);
 }
 
+/// Adds the wiper with this family's settings. Speeds are in the wiper board's own unit.
 void AddWiperBoard(PLOTTER& plotter) {
   plotter.AddWiper();
-  plotter.wiper.positionUnit = 557;
+  plotter.wiper.positionUnit = 557;  // encoder counts of one step by the service page
   plotter.wiper.jogSpeed = 1000;
   const MachineAxis wiper = plotter.WiperDrv.Axis();
-  wiper->homeValue1 = 100;
-  wiper->homeValue2 = 200;
-  wiper->timeout = 20000;
+  wiper->homeValue1 = 100;  // the homing's slow speed
+  wiper->homeValue2 = 200;  // the homing's fast speed
+  wiper->timeout = 20000;   // ms
 }
 
 // The I/O board
 
+/// Binds the I/O board's digital channels. The monitors show them under the names given here, in which "Tsw"
+/// means thermal switch.
 void BindDigitalChannels(PLOTTER& plotter, TWFdrv& board) {
   struct Channel {
     int number;
@@ -86,12 +94,15 @@ void BindDigitalChannels(PLOTTER& plotter, TWFdrv& board) {
   for (const auto& [number, name, word] : inputChannels) board.BindDigitalInNamed(inputs, number, word, name);
   for (const auto& [number, name, word] : outputChannels)
     board.BindDigitalOutNamed(outputs, number, word, name);
+  // Nothing is bound to this input, but the monitors show it.
   board.RenameIo("D.IN:1:11", "Tsw exaust");
 }
 
-/// Each zone has a valve on the left ("sx") and one on the right ("dx").
+/// Binds the outputs to the vacuum plate. Each of its zones has a valve on the left ("sx") and a valve on the
+/// right ("dx"), which open together.
 void BindVacuumZones(PLOTTER& plotter, TWFdrv& board) {
-  constexpr int zonesOfModule = 3, toRight = 8;
+  constexpr int zonesOfModule = 3;  // the first output module has the valves of three zones
+  constexpr int toRight = 8;        // channels from a zone's left valve to its right one
   for (int zone = 0; zone < plotter.vacuum.levels; ++zone) {
     const int module = zone < zonesOfModule ? outputs : wideOutputs, left = zone % zonesOfModule + 1;
     const std::string name = "Vacuum " + std::to_string(zone + 1);
@@ -100,7 +111,9 @@ void BindVacuumZones(PLOTTER& plotter, TWFdrv& board) {
   }
 }
 
-/// A wide roll's dancer gives %, counted from the other end. Any other gives mm, of which a range is used.
+/// Sets the scale of a standard roll's dancer. A dancer of the wide type reads 0 to 100 %, and the raw value
+/// falls while the percentage grows. Any other dancer reads 0 to 500 mm. Of these only the range between the
+/// parameters `rangeMin` and `rangeMax` counts, which are in mm as well.
 void CalibrateDancer(Scaler& dancer, bool isWideType, ParmHandle rangeMin, ParmHandle rangeMax) {
   constexpr int fullScale = 65535;
   if (isWideType) {
@@ -112,19 +125,22 @@ void CalibrateDancer(Scaler& dancer, bool isWideType, ParmHandle rangeMin, ParmH
   }
 }
 
+/// Binds the dancers that are connected to the I/O board. A big roll or a dual unwinder has its dancer at its
+/// own drive instead.
 void BindDancers(PLOTTER& plotter, TWFdrv& board, BuiltinRolls rolls) {
   constexpr int unwinderInput = 1, winderInput = 2;
-  constexpr double leastChange = 0.1;
+  constexpr double leastChange = 0.1;  // in % or mm: the board reports changes from this size on
   Scaler &unwinder = plotter.unwinder.dancer, &winder = plotter.winder.dancer;
   if (rolls == BuiltinRolls::standard) {
     board.BindAnalogInNamed(analog, unwinderInput, unwinder.RawPtr(), "Unwinder sens");
-    board.SetConfig("AI Inhibit Time", {analog, 1});
+    board.SetConfig("AI Inhibit Time", {analog, 1});  // in the board's own unit
     CalibrateDancer(unwinder, Parm("Motion.Unwinder.Type").GetInt() == wideRollType,
                     "Motion.Unwinder.RangeMin", "Motion.Unwinder.RangeMax");
   }
   if (rolls != BuiltinRolls::bigRoll) {
     const bool isWideType = Parm("Motion.Winder.Type").GetInt() == wideRollType;
     board.BindAnalogInNamed(analog, winderInput, winder.RawPtr(), "Winder sens");
+    // The board's settings for its analog inputs, in its own units, depend on the type of the dancer.
     board.SetConfig("A Refresh", {analog, isWideType ? 2 : 4});
     board.SetConfig("AI Filter", {analog, isWideType ? 4 : 16});
     CalibrateDancer(winder, isWideType, "Motion.Winder.RangeMin", "Motion.Winder.RangeMax");
@@ -133,6 +149,7 @@ void BindDancers(PLOTTER& plotter, TWFdrv& board, BuiltinRolls rolls) {
   board.SetConfig("AI Threshold", {analog, winderInput, winder.ThresholdCounts(leastChange)});
 }
 
+/// Adds the I/O board, and the tasks that work with its channels.
 void AddIoModule(PLOTTER& plotter) {
   constexpr int node = 1;
   const bool isWide = IsWideMachine();
@@ -142,7 +159,7 @@ void AddIoModule(PLOTTER& plotter) {
   BindDigitalChannels(plotter, board);
   BindVacuumZones(plotter, board);
   board.BindAnalogOutNamed(analog, 1, plotter.irLamps.power.RawPtr(), "IR power");
-  plotter.irLamps.power.Calibrate(0, 0, 100, 65535);
+  plotter.irLamps.power.Calibrate(0, 0, 100, 65535);  // %
   BindDancers(plotter, board, FittedRolls());
 
   plotter.AddUnitTask<VX4_DryerIrTask>(plotter);
@@ -161,6 +178,8 @@ void AddCarriageDrive(PLOTTER& plotter) {
   drive.SetConfig("ConfigFile", {"DeviceConfigs/VX4'16-X-02.ccr"});
   drive.SetConfig("MotorConfigFile", {"DeviceConfigs/VX4'16-X-01.cfm"});
 
+  // Ramps of the moves, in rpm per second. Those in `motion` replace the axis's own ones whenever the motion
+  // parameters are applied.
   TWFaxis& axis = drive.axes[0];
   axis.moveAcc = axis.moveDec = 24000;
   plotter.motion.xAcceleration = plotter.motion.xDeceleration = 26000;
@@ -175,15 +194,16 @@ void AddBeltDrive(PLOTTER& plotter) {
   drive.SetConfig("ConfigFile",
                   {isWide ? "DeviceConfigs/VX4'16-YW-03.ccr" : "DeviceConfigs/VX4'16-Y-02.ccr"});
 
+  // Ramps are in rpm per second, `encoderRefresh` is in ms.
   TWFaxis& axis = drive.axes[0];
   axis.jogAcc = 1800;
   axis.jogDec = 8000;
   axis.moveAcc = axis.moveDec = 9000;
   axis.encoderRefresh = 10;
 
-  plotter.belt.motorMaxSpeed = 3000;
+  plotter.belt.motorMaxSpeed = 3000;  // rpm
   plotter.belt.gearRatio = beltGearRatio;
-  plotter.belt.rollerDiameter = isWide ? 215 : 125;
+  plotter.belt.rollerDiameter = isWide ? 215 : 125;  // mm
   plotter.belt.encoderResolution = Parm("Motion.Belt.EncoderResolution").GetDouble();
 }
 
@@ -191,19 +211,25 @@ void AddBeltDrive(PLOTTER& plotter) {
 
 void PLOTTER::ConfigureVX4Family() {
   TheBus.SetGatewayName(gateway, "Plotter");
+  // With this option the first CAN line is connected to the computer itself, without the gateway.
   directCan = TheApp->commandLine.Contains("-usb2can");
   for (Vx4Words::Keys* keys : {&vx4.machineKeys, &vx4.moduleKeys, &vx4.frontWinderKeys}) ClearKeys(*keys);
+  // The machine has no safety controller, so these words are set as a working controller would set them.
   safety.lineStatus = safety.operational = 1;
+  // Cycles that take longer than this many ms count as overruns. 0 stands for the usual threshold.
   overrunThreshold = directCan ? 0 : 25;
   vacuum.levels = IsWideMachine() ? 5 : 3;
 
-  if (Parm("Devices.Enable.PMU_ISS_IOB184").IsOn()) AddPmuIss({}, false);
-  if (Parm("Devices.Enable.Carriage_IOB183").IsOn()) AddCarriage(true);
+  // PMU is the ink's pressure unit, ISS the ink supply. One board serves both.
+  if (Parm("Devices.Enable.PMU_ISS_IOB184").IsOn()) AddPmuIss({}, /*externalAir=*/false);
+  if (Parm("Devices.Enable.Carriage_IOB183").IsOn()) AddCarriage(/*withZAxis=*/true);
   if (Parm("Devices.Enable.Wiper").IsOn()) AddWiperBoard(*this);
   if (Parm("Devices.Enable.IOmodule").IsOn()) AddIoModule(*this);
   if (Parm("Devices.Enable.Xaxis").IsOn()) AddCarriageDrive(*this);
   if (Parm("Devices.Enable.Yaxis").IsOn()) AddBeltDrive(*this);
   VX4_AddRolls(*this, beltGearRatio);
+  // The nodes in their order on the gateway's first line. 0 stands for the gateway itself.
   TheBus.SetGatewayNodes(gateway, 0, {10, 9, 0, 11, 8, 12, 14, 15});
-  RegisterMissingModule(FittedRolls());  // last: replaces the text that came with the gateway's first device
+  // This comes last, because the gateway's first device has registered another text for the same error.
+  RegisterMissingModule(FittedRolls());
 }

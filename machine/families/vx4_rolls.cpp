@@ -14,20 +14,25 @@
 
 namespace {
 
+// The CAN nodes of the rolls' drives. The third is the feeder's or the front winder's.
 constexpr int unwinderNode = 14, winderNode = 15, thirdNode = 16;
+// Revolutions of the motor for one of the roll.
 constexpr double moduleGearRatio = 45, feederGearRatio = 30;
-constexpr std::int32_t winderCurrentLimit = 3700;
+constexpr std::int32_t winderCurrentLimit = 3700;  // in tenths of the drive's unit of current
 
-// The terminals of a module's drive.
+// The analog inputs of a roll module's drive.
 constexpr int dancerInput = 11, diameterInput = 12;
-// The raw values of a module's dancer when the web is tight.
+// The raw values of a roll module's dancer when the web is tight.
 constexpr int unwinderTight = 9500, winderTight = 9200;
 
-/// The modules always hang on the gateway's second line, also on a machine with `directCan`.
+/// Returns the address of a drive in a roll module. The modules are connected to the gateway's second line,
+/// also when the first CAN line is connected to the computer itself (`directCan`).
 std::string ModuleAddress(int node) {
   return "tarn_iob:1->can1:" + std::to_string(node);
 }
 
+/// Makes the settings that all rolls' drives have in common. `acceleration` is that of a jog, in rpm per
+/// second.
 void SetUpRollDrive(TWFdrv& drive, std::int32_t acceleration, int encoderRefreshMs) {
   drive.BindAxisOutput("Halt", Plotter.emergencyHalt);
   drive.SetConfig("EncoderScaling", {1, countsPerMotorRevolution});
@@ -36,28 +41,33 @@ void SetUpRollDrive(TWFdrv& drive, std::int32_t acceleration, int encoderRefresh
   axis.jogAcc = acceleration;
   axis.jogDec = RollManager::jogDeceleration;
   axis.maxJogSpeed = RollManager::maxSpeed;
+  // A jog may also run at a negative speed, because in automatic mode the sign of the speed gives the
+  // direction.
   axis.minJogSpeed = -RollManager::maxSpeed;
   axis.encoderRefresh = encoderRefreshMs;
 }
 
+/// Makes the settings that all winders' drives have in common.
 void SetUpWinderDrive(TWFdrv& drive, int encoderRefreshMs) {
   SetUpRollDrive(drive, ROLL_WinderManager::jogAcceleration, encoderRefreshMs);
   drive.axes[0].currentLimit = winderCurrentLimit;
 }
 
+/// `ratio`: revolutions of the motor for one of the roll.
 void SetGear(RollUnit& roll, double ratio) {
   roll.gearRatio = ratio;
   roll.countsPerRevolution = plat::clamp_to_integer<std::int32_t>(countsPerMotorRevolution * ratio);
 }
 
-/// A standard roll's drive takes the dictionary of the motor that it finds.
+/// Names a dictionary for each motor that a standard roll can have. The drive finds out which motor is
+/// connected to it, and takes that motor's dictionary.
 void SetMotorDictionaries(TWFdrv& drive, const char* ofSmallMotor, const char* ofBigMotors) {
   drive.SetConfig("ConfigFile:BMI0703P16A", {ofSmallMotor});
   drive.SetConfig("ConfigFile:BMI1002P16A", {ofBigMotors});
   drive.SetConfig("ConfigFile:BMI1002P32A", {ofBigMotors});
 }
 
-// The parts of a module.
+// The parts of a roll module. Keys, dancer and diameter sensor are connected to the module's drive.
 
 TWFdrv& AddModuleDrive(PLOTTER& plotter, DriverSlot& slot, const char* name, int node,
                        const char* dictionary) {
@@ -71,12 +81,15 @@ void BindJogKeys(TWFdrv& drive, TWFflag& forward, TWFflag& reverse) {
   drive.BindDigitalInNamed(11, reverse, "Jog reverse");
 }
 
+/// Binds the dancer, which reads 0 % when the web is tight and 100 % when it hangs down.
 void BindDancer(TWFdrv& drive, Scaler& dancer, int rawWhenTight) {
   drive.BindAnalogInNamed(dancerInput, dancer.RawPtr(), "Dancer");
   dancer.SetRange(0, 10000);
   dancer.Calibrate(0, 100, rawWhenTight, 0);
 }
 
+/// Binds the sensor of the roll's diameter. `sensorDistance` is the parameter that holds the mm between the
+/// sensor and a bare core.
 void BindDiameter(TWFdrv& drive, Scaler& diameter, ParmHandle sensorDistance) {
   drive.BindAnalogInNamed(diameterInput, diameter.RawPtr(), "Diameter");
   CalibrateDiameterSensor(diameter, Parm(sensorDistance).GetInt());
@@ -84,24 +97,27 @@ void BindDiameter(TWFdrv& drive, Scaler& diameter, ParmHandle sensorDistance) {
 
 // Unwinders
 
+/// Adds the standard unwinder. Its dancer and keys are connected to the I/O board.
 void AddStandardUnwinder(PLOTTER& plotter) {
   const bool isWide = IsWideMachine();
   TWFdrv& drive = *plotter.Install(
       plotter.UnwinderDrv, LXM32::CreateLXM32i("Unwinder", unwinderNode, plotter.NodeAddress(unwinderNode)));
   SetMotorDictionaries(drive, "DeviceConfigs/VX4'16-UW70-01.ccr",
                        isWide ? "DeviceConfigs/VX4'16-UW-03.ccr" : "DeviceConfigs/VX4'16-U-01.ccr");
-  SetUpRollDrive(drive, ROLL_UnwinderManager::jogAcceleration, 10);
+  SetUpRollDrive(drive, ROLL_UnwinderManager::jogAcceleration, /*encoderRefreshMs=*/10);
   SetGear(plotter.unwinder, isWide ? 45 : 40);
 }
 
+/// Adds a drive of an unwinder module, with the settings that all these drives have in common.
 TWFdrv& AddUnwinderModule(PLOTTER& plotter, DriverSlot& slot, const char* name, int node,
                           const char* dictionary) {
   TWFdrv& drive = AddModuleDrive(plotter, slot, name, node, dictionary);
-  SetUpRollDrive(drive, ROLL_UnwinderManager::jogAcceleration, 100);
+  SetUpRollDrive(drive, ROLL_UnwinderManager::jogAcceleration, /*encoderRefreshMs=*/100);
   SetGear(plotter.unwinder, moduleGearRatio);
   return drive;
 }
 
+/// Adds the module that unwinds a big roll.
 void AddBigUnwinder(PLOTTER& plotter) {
   Vx4Words::Keys& keys = plotter.vx4.moduleKeys;
   TWFdrv& drive = AddUnwinderModule(plotter, plotter.UnwinderDrv, "Unwinder", unwinderNode,
@@ -111,6 +127,8 @@ void AddBigUnwinder(PLOTTER& plotter) {
   BindDancer(drive, plotter.unwinder.dancer, unwinderTight);
 }
 
+/// Adds the module with two unwinders, of which the operator selects one. They share a dancer, which is
+/// connected to the first unwinder's drive, as is the selector.
 void AddDualUnwinder(PLOTTER& plotter) {
   Vx4Words::Keys& keys = plotter.vx4.moduleKeys;
   TWFdrv& large = AddUnwinderModule(plotter, plotter.DualUnwinderDrv[DualUnwinderWords::roll1000],
@@ -127,7 +145,8 @@ void AddDualUnwinder(PLOTTER& plotter) {
   BindDiameter(small, plotter.Unwinder500Diameter, "Motion.Unwinder500.DiamSensDistance");
   BindJogKeys(small, keys.unwinderForward, keys.unwinderReverse);
 
-  plotter.UnwinderDrv.Set(smallSlot.Get());  // until the first cycle has read the selector
+  // The slot needs a drive until the task ROLL_ControlTask has read the selector in its first cycle.
+  plotter.UnwinderDrv.Set(smallSlot.Get());
 }
 
 void AddUnwinder(PLOTTER& plotter, BuiltinRolls rolls) {
@@ -139,6 +158,7 @@ void AddUnwinder(PLOTTER& plotter, BuiltinRolls rolls) {
 
 // Winders
 
+/// Adds the standard winder. Its dancer and keys are connected to the I/O board.
 void AddStandardWinder(PLOTTER& plotter) {
   TWFdrv& drive = *plotter.Install(
       plotter.WinderDrv, LXM32::CreateLXM32i("Winder", winderNode, plotter.NodeAddress(winderNode)));
@@ -147,7 +167,8 @@ void AddStandardWinder(PLOTTER& plotter) {
   } else {
     SetMotorDictionaries(drive, "DeviceConfigs/VX4'16-W-03.ccr", "DeviceConfigs/VX4'16-W2-03.ccr");
   }
-  SetUpWinderDrive(drive, 10);
+  SetUpWinderDrive(drive, /*encoderRefreshMs=*/10);
+  // ROLL_ControlTask corrects the gear in its first cycle, when the drive knows its motor.
   SetGear(plotter.winder, 30);
   plotter.winder.maxDiameter = Parm("Motion.Winder.MaxAllowedDiameter").GetInt();
   if (Parm("Options.ExternalFeeder").IsOn()) {
@@ -156,6 +177,7 @@ void AddStandardWinder(PLOTTER& plotter) {
   }
 }
 
+/// Adds the module that winds up a big roll.
 void AddBigWinder(PLOTTER& plotter) {
   Vx4Words::Keys& keys = plotter.vx4.moduleKeys;
   TWFdrv& drive =
@@ -163,9 +185,9 @@ void AddBigWinder(PLOTTER& plotter) {
   BindJogKeys(drive, keys.winderForward, keys.winderReverse);
   BindDiameter(drive, plotter.winder.diameter, "Motion.WinderBigRoll.DiamSensDistance");
   BindDancer(drive, plotter.winder.dancer, winderTight);
-  SetUpWinderDrive(drive, 1000);
+  SetUpWinderDrive(drive, /*encoderRefreshMs=*/1000);
   SetGear(plotter.winder, moduleGearRatio);
-  plotter.winder.maxDiameter = 505;
+  plotter.winder.maxDiameter = 505;  // mm
 }
 
 void AddWinder(PLOTTER& plotter, BuiltinRolls rolls) {
@@ -173,6 +195,7 @@ void AddWinder(PLOTTER& plotter, BuiltinRolls rolls) {
   rolls == BuiltinRolls::bigRoll ? AddBigWinder(plotter) : AddStandardWinder(plotter);
 }
 
+/// Adds the front winder. Only one of the machine's two winders works at a time.
 void AddFrontWinder(PLOTTER& plotter) {
   Vx4Words::Keys& keys = plotter.vx4.frontWinderKeys;
   TWFdrv& drive = *plotter.Install(plotter.FrontWinderDrv,
@@ -181,10 +204,11 @@ void AddFrontWinder(PLOTTER& plotter) {
                   {IsWideMachine() ? "DeviceConfigs/VX4'16-WW-02.ccr" : "DeviceConfigs/VX4'16-W-02.ccr"});
   drive.BindDigitalInNamed(1, keys.winderReverse, "Jog reverse");
   drive.BindDigitalInNamed(2, keys.winderForward, "Jog forward");
-  SetUpWinderDrive(drive, 10);
+  SetUpWinderDrive(drive, /*encoderRefreshMs=*/10);
 }
 
-/// `fullSpeed`: its rpm at the belt's highest speed.
+/// Adds the feeder, a roller between the belt and the winder of a big roll. `fullSpeed` is the rpm of the
+/// feeder's motor when the belt runs at its highest speed.
 void AddFeeder(PLOTTER& plotter, double fullSpeed) {
   Vx4Words::Keys& keys = plotter.vx4.moduleKeys;
   TWFdrv& drive =
@@ -193,8 +217,9 @@ void AddFeeder(PLOTTER& plotter, double fullSpeed) {
   drive.BindDigitalInNamed(13, keys.pause, "Pause button");
   drive.BindDigitalOutNamed(10, plotter.media.movingLamp, "Media fwd");
   BindDancer(drive, plotter.feeder.dancer, winderTight);
-  SetUpRollDrive(drive, ROLL_FeederManager::jogAcceleration, 1000);
+  SetUpRollDrive(drive, ROLL_FeederManager::jogAcceleration, /*encoderRefreshMs=*/1000);
   SetGear(plotter.feeder, feederGearRatio);
+  // The feeder jogs as fast as the belt: at the same percentage of its full speed.
   plotter.feeder.jogSpeed =
       plat::clamp_to_integer<std::int32_t>(fullSpeed * Parm("Motion.Belt.JogSpeed").GetInt() / 100);
 }
@@ -203,6 +228,7 @@ void AddFeeder(PLOTTER& plotter, double fullSpeed) {
 
 void VX4_AddRolls(PLOTTER& plotter, double beltGearRatio) {
   const BuiltinRolls rolls = FittedRolls();
+  // The rpm of the feeder's motor at which the feeder turns as often as the belt's roller at full speed.
   const double feederSpeed = YSpeed(100) * feederGearRatio / beltGearRatio;
   if (Parm("Devices.Enable.Unwinder").IsOn()) AddUnwinder(plotter, rolls);
   if (Parm("Devices.Enable.Winder").IsOn()) AddWinder(plotter, rolls);

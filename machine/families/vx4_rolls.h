@@ -2,6 +2,6 @@
 
 class PLOTTER;
 
-/// Gives a machine of the VX4 family its unwinder, winders and feeder, and the task that runs them.
-/// `beltGearRatio`: revolutions of the belt's motor for one of its roller.
+/// Adds the rolls of a VX4 family's machine, which are its unwinder, its winders and its feeder, and the task
+/// that runs them. `beltGearRatio`: revolutions of the belt's motor for one of the belt's roller.
 void VX4_AddRolls(PLOTTER& plotter, double beltGearRatio);

@@ -31,7 +31,8 @@ void VX4_MediaMoveTask::Run() {
     Plotter.buttons.mediaForward = isFeedPressed;
     FollowFeedKey();
   } else {
-    // A key that is pressed during a job has to be released first, or the job's pause would begin a feed.
+    // Meanwhile the feed key is read as if the machine was halted. So a key that is pressed during a job has
+    // to be released first, otherwise a pause of the job would begin a feed.
     std::ignore = feedKey_.Moves(isFeedPressed, true);
     state_.Go(State::idle);
   }
@@ -42,22 +43,26 @@ void VX4_MediaMoveTask::Run() {
   FollowHaltKeys();
 }
 
+/// Makes the belt faster while a forward key of a roll is held, and slower while a reverse key is held.
 void VX4_MediaMoveTask::AdjustBeltSpeed() {
   const MachineAxis belt = plotter_.YAxis.Axis();
   if (!belt) return;
   const Vx4Words& keys = plotter_.vx4;
   const bool faster = keys.IsPressed(&Keys::unwinderForward) || keys.IsPressed(&Keys::winderForward);
   const bool slower = keys.IsPressed(&Keys::unwinderReverse) || keys.IsPressed(&Keys::winderReverse);
-  // The drive is also told of the feed's end: it would keep a step for the next feed.
+  // The drive repeats a step until it is told another one. So it is told step 0 also at the end of the feed,
+  // because it would keep the last step for the next feed.
   const int step = MediaIsFed() ? faster - slower : 0;
   if (std::exchange(speedStep_, step) != step) belt.driver->SetConfig("AdjustJogSpeed", {belt.index, step});
 }
 
+/// Follows the feed key, and posts the command for each press to the main panel.
 void VX4_MediaMoveTask::FollowFeedKey() {
   constexpr int longPressMs = 2000;
   const bool isPressed = Plotter.buttons.mediaForward, isAnyPressed = isPressed || Plotter.buttons.pause;
   const bool isHalted = MachineState == MachineStateCode::booting || MachineState == MachineStateCode::halt;
   const bool mayBegin = feedKey_.Moves(isPressed, isHalted) && !isHalted;
+  // Posts with the mandate of the press, so that nothing begins when there was a stop since then.
   const auto post = [this](MachineKey key, int argument, State next) {
     const TWFmandate::Scope scope(pressMandate_);
     TWFapp::PostPanelUpdate(key, argument);
@@ -68,6 +73,7 @@ void VX4_MediaMoveTask::FollowFeedKey() {
       if (!mayBegin) return;
       TWFlogger::Printf(AutomatLog(), "START");
       pressMandate_ = TWFmandate();
+      // A press during a feed is to stop the feed, which the state `moving` does in the next cycle.
       return state_.Go(MediaIsFed() ? State::moving : State::pressed);
     case State::pressed:
       if (!isPressed) return post(keyMediaForward, 1, State::moving);
@@ -86,20 +92,24 @@ void VX4_MediaMoveTask::FollowFeedKey() {
   }
 }
 
+/// Halts the machine when the halt key is pressed. The halt lasts until the restore key is pressed. Only
+/// machines with the option "Options.EnableTUVAltRestore" have these keys.
 void VX4_MediaMoveTask::FollowHaltKeys() {
   using enum MachineStateCode;
   const MachineStateCode state = MachineState;
+  // Before the machine has begun its homing the keys do nothing.
   if (state <= initializationRequired || !Parm("Options.EnableTUVAltRestore").IsOn()) return;
 
-  // Another thread may change the state just now, as for an emergency. Then the next cycle looks again.
+  // `compare_exchange` changes the state only if the state is still the one that was read above. Another
+  // thread may have changed it, as for an emergency. Then the next cycle looks again.
   MachineStateCode before = state;
   const Keys& keys = plotter_.vx4.machineKeys;
   if (!keys.haltKey) {
     if (state == halt || !MachineState.compare_exchange(before, halt)) return;
-    // An emergency is over when the halt is, and has left the machine in need of homing.
+    // The restore key does nothing during an emergency. After an emergency the machine needs a homing.
     stateBeforeHalt_ = state == emergency ? initializationRequired : state;
     TWFlogger::Printf(AutomatLog(), "Efw.SetStatus ST_HALT_STATUS");
-    // The page of that state has no button to stop a feed.
+    // The feed is stopped here, because the page that is shown during a halt has no button for that.
     TWFapp::PostPanelUpdate(keyMediaStop, 0);
   } else if (state == halt && keys.restoreHalt && !Plotter.emergencyHalt &&
              MachineState.compare_exchange(before, stateBeforeHalt_)) {
@@ -110,7 +120,8 @@ void VX4_MediaMoveTask::FollowHaltKeys() {
 // The vacuum plate
 
 void VX4_VacuumZonesTask::Run() {
-  // For each level a bit for each zone, the first lowest.
+  // The open zones at each level, from the lowest level on. The lowest bit is the first zone. On a wide
+  // machine the second level is meant to open the first and the third zone.
   static constexpr std::array<unsigned, 5> narrow = {0b001, 0b011, 0b111, 0, 0};
   static constexpr std::array<unsigned, 5> wide = {0b00001, 0b00101, 0b00111, 0b01111, 0b11111};
   const auto& levels = isWide_ ? wide : narrow;
@@ -125,7 +136,8 @@ void VX4_VacuumZonesTask::Run() {
 // The supply
 
 void VX4_PhaseCheckTask::Run() {
-  // After a start the cycle may run for a while before the board first tells of its inputs.
+  // The board may send its inputs for the first time some time after the cycle has started. So the input has
+  // to tell of the fault for this time.
   constexpr int faultMs = 2000;
   const bool isFaulty = !plotter_.phasesOk && !plotter_.phasesReported;
   if (!timer_.TickIfEnabled(isFaulty, faultMs)) return;
@@ -139,10 +151,13 @@ VX4_ExternalFeederTask::~VX4_ExternalFeederTask() {
   if (isLearning_) JogWinder(false);
 }
 
+/// Switches the vacuum as the operator's button for it says. Ends the winder's jog when the direction is
+/// learned, when a stop has come, or when the time is over.
 void VX4_ExternalFeederTask::Run() {
   constexpr int longestLearningMs = 15000;
   TWFparm& vacuum = Parm("Status.FeederVacuum");
   const bool isOn = vacuum.IsOn(), isDirectionUnknown = HasMachineWarning(warningWinderNotReady);
+  // The fan's output is still off in the cycle in which the vacuum is switched on.
   if (isOn && !plotter_.dryer.fan && isDirectionUnknown) JogWinder(true);
   plotter_.dryer.heater = isOn;
   plotter_.dryer.fan = isOn;
@@ -151,8 +166,9 @@ void VX4_ExternalFeederTask::Run() {
     JogWinder(false);
   } else if (isLearning_ && !mandate_.Holds()) {
     JogWinder(false);
-    vacuum.SetInt(0);  // or nobody could begin it anew
-  } else if (isLearning_ && learning_.Tick(longestLearningMs)) {
+    // The button goes off, because the operator begins the learning anew by switching the vacuum on.
+    vacuum.SetInt(0);
+  } else if (isLearning_ && learningTimer_.Tick(longestLearningMs)) {
     JogWinder(false);
     vacuum.SetInt(0);
     TWFapp::PostPanelUpdate(keyMediaStop, 0);
@@ -164,5 +180,5 @@ void VX4_ExternalFeederTask::JogWinder(bool on) {
   isLearning_ = on;
   mandate_ = TWFmandate().For(TWFarea::media);
   plotter_.winder.jogReverseRequest = on;
-  learning_.Reset();
+  learningTimer_.Reset();
 }

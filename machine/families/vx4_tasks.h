@@ -10,15 +10,22 @@
 
 class PLOTTER;
 
-/// The operator's keys: feed (a long press feeds backwards), pause, halt and restore. While the media is fed,
-/// the rolls' keys change the belt's speed.
+/// Serves the operator's keys for feed, pause, halt and restore. A short press of the feed key feeds the
+/// media forward, a long press backward. While the media is fed, the rolls' keys make the belt faster or
+/// slower.
 class VX4_MediaMoveTask final : public UnitTask {
  public:
   explicit VX4_MediaMoveTask(PLOTTER& plotter) : plotter_(plotter) {}
   void Run() override;
 
  private:
-  enum class State { idle, pressed, waitRelease, moving, stop };
+  enum class State {
+    idle,
+    pressed,      ///< the feed key is held, and has not begun a feed yet
+    waitRelease,  ///< a long press has begun a feed backward, and the key is still held
+    moving,       ///< the media is fed, and the next press stops it
+    stop,         ///< a press has stopped the feed, and the key is still held
+  };
 
   void AdjustBeltSpeed();
   void FollowFeedKey();
@@ -26,14 +33,17 @@ class VX4_MediaMoveTask final : public UnitTask {
 
   PLOTTER& plotter_;
   TimedState<State> state_{"Media move", "IDLE,PRESSED,WAIT RELEASE,MOVING,STOP"};
-  int speedStep_ = 0;
+  int speedStep_ = 0;  ///< what the belt's drive was told last: 1 faster, -1 slower, 0 keep the speed
   HeldKey feedKey_;
-  TWFmandate pressMandate_;  ///< taken as the feed key is pressed, which acts only later: released or held
+  /// Taken when the feed key is pressed. The press acts later, when the key is released or has been held for
+  /// long, so a stop between them takes its effect away.
+  TWFmandate pressMandate_;
   Edge pause_;
+  /// The machine's state that the restore key brings back.
   MachineStateCode stateBeforeHalt_ = MachineStateCode::initializationRequired;
 };
 
-/// Opens as many zones of the vacuum plate as its level says.
+/// Opens as many zones of the vacuum plate as the selected vacuum level asks for.
 class VX4_VacuumZonesTask final : public UnitTask {
  public:
   VX4_VacuumZonesTask(PLOTTER& plotter, bool isWide) : plotter_(plotter), isWide_(isWide) {}
@@ -44,7 +54,7 @@ class VX4_VacuumZonesTask final : public UnitTask {
   const bool isWide_;
 };
 
-/// Reports a supply whose phases are out of sequence.
+/// Raises an error when the phases of the power supply are out of sequence.
 class VX4_PhaseCheckTask final : public UnitTask {
  public:
   explicit VX4_PhaseCheckTask(PLOTTER& plotter) : plotter_(plotter) {}
@@ -55,20 +65,22 @@ class VX4_PhaseCheckTask final : public UnitTask {
   IntervalTimer timer_;
 };
 
-/// Switches the vacuum of an external feeder, which hangs on the dryer's outputs. When the vacuum comes on, a
-/// winder whose direction is not known is jogged until the direction is learned.
+/// Switches the vacuum of an external feeder, which is connected to the outputs of the dryer's fan and
+/// heater. When the vacuum is switched on, a winder whose direction is not known is jogged until the
+/// direction is learned.
 class VX4_ExternalFeederTask final : public UnitTask {
  public:
   explicit VX4_ExternalFeederTask(PLOTTER& plotter) : plotter_(plotter) {}
-  /// Ends the winder's jog, so that a restart does not leave it jogging.
+  /// Ends the winder's jog. Otherwise the winder would go on jogging after a restart of the machine.
   ~VX4_ExternalFeederTask() override;
   void Run() override;
 
  private:
+  /// Begins or ends the jog by which the winder's direction is learned.
   void JogWinder(bool on);
 
   PLOTTER& plotter_;
-  bool isLearning_ = false;
-  TWFmandate mandate_;  ///< of the learning
-  IntervalTimer learning_;
+  bool isLearning_ = false;  ///< the winder is jogged to learn its direction
+  TWFmandate mandate_;       ///< taken when that jog began; a stop ends the mandate and so the jog
+  IntervalTimer learningTimer_;
 };

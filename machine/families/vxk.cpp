@@ -1,4 +1,5 @@
-// The VXK family, Corvina and VXK'20: drives and boards on the two CAN lines of gateway 1.
+// The configuration of the VXK family, which are the models Corvina and VXK'20. Their drives and boards are
+// connected to the two CAN lines of gateway 1.
 
 #include <numbers>
 #include <span>
@@ -31,38 +32,45 @@ bool IsCorvina() {
   return ModelIs({models::Corvina});
 }
 
+/// Adds the boards of the print carriages, and the task that watches their ink traps. Corvina has two
+/// carriages, the VXK'20 one.
 void AddCarriages(PLOTTER& plotter) {
   if (IsCorvina()) {
     plotter.AddDualCarriage();
     return plotter.AddUnitTask<VXK_TrapWatchTask>(plotter, 2);
   }
-  plotter.AddCarriage(false);
+  plotter.AddCarriage(/*withZAxis=*/false);
   auto& carriage = Plotter.carriage;
   const TWFdrvPtr board = plotter.CarriageDrv.Get();
+  // The ink traps are connected to the board's inputs "Aux In" and "Limit H".
   board->BindAxisInput("Aux In", carriage.vacuumTrap[0]);
   board->RenameIo("Aux In", "Vacuum trap");
   board->BindAxisInput("Limit H", carriage.degasserTrap[0]);
   board->RenameIo("Limit H", "Degasser trap");
+  // The second carriage is missing, so its traps count as dry.
   carriage.vacuumTrap[1] = 1;
   carriage.degasserTrap[1] = 1;
   plotter.AddUnitTask<VXK_TrapWatchTask>(plotter, 1);
 }
 
+/// Adds the board for the ink's pressure and supply. On Corvina each ink also has a rear pump, and a second
+/// board drives these pumps.
 void AddInkSupply(PLOTTER& plotter) {
-  plotter.AddPmuIss("tarn_iob:1->can1:9", true);
+  plotter.AddPmuIss("tarn_iob:1->can1:9", /*externalAir=*/true);
   if (!IsCorvina()) return;
   const auto board = plotter.Install(plotter.Iss2Drv, IOB184::Create("ISS2", 208, "tarn_iob:1->can1:8"));
   board->BindAnalogOutRange(2, 1, std::span(plotter.ink.pumpSpeed).subspan(inkChannelLimit));
 }
 
+/// Adds the wiper with this family's settings. Speeds are in the wiper board's own unit.
 void AddVxkWiper(PLOTTER& plotter) {
   plotter.AddWiper();
-  plotter.wiper.positionUnit = 1114;
+  plotter.wiper.positionUnit = 1114;  // encoder counts of one step by the service page
   plotter.wiper.jogSpeed = 2000;
   const MachineAxis axis = plotter.WiperDrv.Axis();
-  axis->homeValue1 = 200;
-  axis->homeValue2 = 400;
-  axis->timeout = 20'000;
+  axis->homeValue1 = 200;  // the homing's slow speed
+  axis->homeValue2 = 400;  // the homing's fast speed
+  axis->timeout = 20'000;  // ms
   axis.driver->SetConfig("ReverseDirection", {IsCorvina()});
   axis.driver->SetConfig("ConfigFile",
                          {IsCorvina() ? "DeviceConfigs/VXKR8-Wp-01.ccr" : "DeviceConfigs/VXKV4-Wp-01.ccr"});
@@ -72,6 +80,8 @@ void AddXAxis(PLOTTER& plotter) {
   const auto drive = plotter.Install(
       plotter.XAxis, LXM32::CreateLXM32M("Xaxis", vxkXAxis, "tarn_iob:1->can0:11", "EnableAnticipation"));
   SetUpLxm32mCarriageDrive(*drive);
+  // SetUpLxm32mCarriageDrive has bound Halt to the covers. With this second word an emergency halts the drive
+  // as well.
   drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
   drive->SetConfig("ConfigFile",
                    {IsCorvina() ? "DeviceConfigs/VXKR8-X-04.ccr" : "DeviceConfigs/VXKV4-X-05.ccr"});
@@ -79,20 +89,25 @@ void AddXAxis(PLOTTER& plotter) {
                    {IsCorvina() ? "DeviceConfigs/VXKR8-X-03.cfm" : "DeviceConfigs/VXKV4-X-04.cfm"});
 
   TWFaxis& axis = drive->axes[0];
-  const std::int32_t ramp = IsCorvina() ? 15000 : 20000;
+  const std::int32_t ramp = IsCorvina() ? 15000 : 20000;  // rpm per second
   axis.moveAcc = plotter.motion.xAcceleration = ramp;
   axis.moveDec = plotter.motion.xDeceleration = ramp;
-  axis.timeout = 120'000;
+  axis.timeout = 120'000;  // ms
 }
 
+/// What differs between the belt drives of the family's machines.
 struct BeltDrive {
   const char* dictionary;
-  int gearRatio, speedRange;  ///< the latter in rpm
+  int gearRatio;   ///< revolutions of the motor for one of the belt's roller
+  int speedRange;  ///< the motor's highest speed in rpm
 };
 
+/// Returns the belt drive of this machine, which depends on the model and on the width.
 const BeltDrive& ThisBeltDrive() {
   static constexpr BeltDrive drives[2][2] = {
+      // The VXK'20, narrow and wide.
       {{"DeviceConfigs/VXKV4-Y-02.ccr", 119, 2400}, {"DeviceConfigs/VXKV4-YW-01.ccr", 63, 2250}},
+      // Corvina, narrow and wide.
       {{"DeviceConfigs/VXKR8-Y-05.ccr", 63, 2250}, {"DeviceConfigs/VXKR8-YW-03.ccr", 63, 2250}},
   };
   return drives[IsCorvina()][IsWideMachine()];
@@ -103,11 +118,14 @@ void AddYAxis(PLOTTER& plotter) {
   const auto drive = plotter.Install(
       plotter.YAxis, LXM32::CreateLXM32A("Yaxis", vxkYAxis, "tarn_iob:1->can0:12", "EnableAnticipation"));
   SetUpBeltDrive(*drive, Plotter.media.halt, Parm("Motion.Belt.MaxJogSpeedPercent").GetInt());
+  // SetUpBeltDrive has bound Halt to the covers of the media's way. With this second word an emergency halts
+  // the drive as well.
   drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
   drive->RenameIo("D.IN:1", "Halt");
   drive->SetConfig("ConfigFile", {build.dictionary});
-  drive->SetIoOption("Encoder", 5);
+  drive->SetIoOption("Encoder", 5);  // the gateway reports the position once in 5 ms at most
 
+  // Speeds are in rpm, ramps in rpm per second, and `encoderRefresh` is in ms.
   TWFaxis& axis = drive->axes[0];
   axis.jogAcc = 1800;
   axis.jogDec = 8000;
@@ -118,16 +136,20 @@ void AddYAxis(PLOTTER& plotter) {
 
   BeltWords& belt = plotter.belt;
   belt.encoderResolution = Parm("Motion.Belt.EncoderResolution").GetDouble();
-  belt.rollerDiameter = 393;
+  belt.rollerDiameter = 393;  // mm
   belt.gearRatio = build.gearRatio;
   belt.motorMaxSpeed = build.speedRange;
+  // For 1 rpm of the motor: the revolutions of the belt's roller in a second, times the roller's
+  // circumference in m.
   Plotter.belt.speedFactor = 1 / belt.gearRatio * (belt.rollerDiameter / 1000) * std::numbers::pi / 60;
   belt.maxMediaSpeed = build.speedRange * Plotter.belt.speedFactor;
   Parm("Motion.Belt.MaxSpeedRange").SetInt(build.speedRange);
 }
 
+/// Adds the machine's own unwinder with its task.
 void AddUnwinder(PLOTTER& plotter) {
-  constexpr int gearRatio = 10, maxSpeed = 3000;
+  constexpr int gearRatio = 10;   // revolutions of the motor for one of the roll
+  constexpr int maxSpeed = 3000;  // of the motor, in rpm
   RollUnit& roll = plotter.unwinder;
   roll.gearRatio = gearRatio;
   roll.countsPerRevolution = gearRatio * countsPerMotorRevolution;
@@ -152,6 +174,7 @@ void AddUnwinder(PLOTTER& plotter) {
   TheGraph.AddTrace("UW speed", &axis.jogSpeed, 0, maxSpeed);
 }
 
+/// Adds the moving roll, and gives it the belt's drive to follow. Returns the roll's driver.
 std::shared_ptr<MovingRoll> AddMovingRoll(PLOTTER& plotter) {
   const auto roll = std::make_shared<MovingRoll>("MovingRoll", 20712, plotter.YAxis.Get());
   plotter.Install(plotter.PressureRollDrv, roll, PLOTTER::MovingRollAxis);
@@ -159,16 +182,19 @@ std::shared_ptr<MovingRoll> AddMovingRoll(PLOTTER& plotter) {
   return roll;
 }
 
+/// Makes the drive of the carriage's height for the VXK'20, which has only one.
 TWFdrvPtr MakeSingleZDrive() {
   const auto drive = MKT::Create("Z Axis", vxkZAxis, "tarn_iob:1->can0:1");
   drive->BindAxisOutput("Halt", Plotter.emergencyHalt);
   drive->BindAxisOutput("Power", Plotter.z.power);
   drive->SetConfig("ConfigFile", {"DeviceConfigs/VXKV4-Z-02.ccr"});
-  drive->SetConfig("EncoderScaling", {1, 125});
-  drive->SetConfig("PositionWindow", {3, 10});
-  drive->SetConfig("PowerTimeout", {5000});
-  drive->SetConfig("HomingMethod", {10});
+  drive->SetConfig("EncoderScaling", {1, 125});  // one revolution of the motor is 125 counts
+  drive->SetConfig("PositionWindow", {3, 10});   // a move has arrived when it is within 3 counts for 10 ms
+  drive->SetConfig("PowerTimeout", {5000});      // ms for which the idle drive keeps its power
+  drive->SetConfig("HomingMethod", {10});        // of CiA 402: by home switch and index pulse
 
+  // Speeds are in rpm, ramps in rpm per second, the time-out is in ms. A homing uses the slow speed
+  // `homeValue1` and the fast speed `homeValue2`.
   TWFaxis& axis = drive->axes[0];
   for (auto* const ramp :
        {&axis.jogAcc, &axis.jogDec, &axis.moveAcc, &axis.moveDec, &axis.homeAcc, &axis.homeDec}) {
@@ -182,6 +208,8 @@ TWFdrvPtr MakeSingleZDrive() {
   return drive;
 }
 
+/// Adds the axis of the carriage's height. On Corvina two motors lift the beam of the carriages, one at each
+/// end.
 void AddZAxis(PLOTTER& plotter) {
   const TWFdrvPtr drive = plotter.Install<TWFdrv>(
       plotter.ZAxis, IsCorvina() ? std::make_shared<DualZaxis>("Z Axis", vxkZAxis) : MakeSingleZDrive());
@@ -194,12 +222,14 @@ void AddZAxis(PLOTTER& plotter) {
   axis.maxPosition = Parm("Motion.CarriageHeight.MaxPulsesLimit").GetInt();
 }
 
+/// Adds the board of the belt's heater with its task. Thermal contacts watch the heater, its pad and its
+/// fans.
 void AddBeltHeater(PLOTTER& plotter) {
   BeltHeaterWords& heater = plotter.beltHeater;
   const auto board =
       plotter.Install(plotter.BeltHeaterDrv, IOB231::Create("Belt Heater", 115, "tarn_iob:1->can0:15"));
   board->SetConfig("ConfigFile", {"DeviceConfigs/VXKR8-BH-01.ccr"});
-  board->SetConfig("OUT Diagnostic", {0});
+  board->SetConfig("OUT Diagnostic", {0});  // the board does not diagnose its outputs
   board->BindAnalogIn(1, heater.temperature);
   board->BindDigitalOutNamed(1, heater.fans, "BeltHeater Fans");
   board->BindDigitalInNamed(2, heater.thermalHeater, "Thermal Heater");
@@ -213,6 +243,8 @@ void AddBeltHeater(PLOTTER& plotter) {
   ERR_Register1(errorBeltHeater, beltHeaterFans, "<Belt Heater Thermal Fans failure>", errorContinueButton);
 }
 
+/// Adds the washer of the belt with its task. The overload contact of the belt motor's cooler is connected to
+/// the washer's board, too.
 void AddWasher(PLOTTER& plotter) {
   const auto washer =
       plotter.Install(plotter.WasherDrv, std::make_shared<WasherUnit>("Washer", 10607, plotter.YAxis.Get()));
@@ -220,7 +252,8 @@ void AddWasher(PLOTTER& plotter) {
   plotter.AddUnitTask<WASHER_TimerTask>();
 }
 
-/// `roll` may be null.
+/// Adds traces of the belt and of the moving roll to the graph. `roll` is null on a machine without a moving
+/// roll.
 void AddTraces(const MachineAxis& belt, const MovingRoll* roll) {
   TheGraph.AddTrace("Y g/min", &belt->speed, 0, Parm("Motion.Belt.MaxSpeedRange").GetInt());
   if (roll == nullptr) return;
@@ -240,11 +273,12 @@ void AddTraces(const MachineAxis& belt, const MovingRoll* roll) {
 }  // namespace
 
 void PLOTTER::ConfigureVXKFamily() {
-  TheBus.gatewayAttempts = 2;
-  overrunThreshold = 25;
+  TheBus.gatewayAttempts = 2;  // attempts to connect to each gateway
+  overrunThreshold = 25;       // ms: longer cycles count as overruns
   TheBus.SetGatewayName(1, "Plotter");
   TheBus.SetGatewayName(4, "External Unwinder");
   TheBus.SetGatewayName(5, "External Winder");
+  // The panel locks its controls for feeding and for the pressure roll while one of these warnings stands.
   MotionLockWarnings = PressureRollLockWarnings =
       warningCarriageCover | warningMediaCover | warningUnwinderNotReady;
 
@@ -263,14 +297,17 @@ void PLOTTER::ConfigureVXKFamily() {
   if (Parm("Devices.Enable.SafetyPLC").IsOn()) {
     VXK_AddSafetyController(*this);
   } else {
+    // Without the safety controller nothing tells of the supply's phases.
     phasesOk = 1;
   }
   EXTUNWINDER_Setup(*this);
   EXTWINDER_Setup(*this);
 
+  // These options belong to the family, so each start of the machine switches them on.
   Parm("Options.PressureRoll").SetInt(1);
   Parm("Options.EnableMovingRoll").SetInt(1);
   Parm("Options.MovingRollHeater").SetInt(1);
+  // The nodes in their order on each line of the gateway. 0 stands for the gateway itself.
   TheBus.SetGatewayNodes(1, 0, {7, 6, 12, 11, 16, 0, 8, 4, 10, 1, 5});
   TheBus.SetGatewayNodes(1, 1, {13, 16, 7, 2, 15, 14, 12, 0, 9, 8, 10, 1, 5});
 
@@ -280,10 +317,12 @@ void PLOTTER::ConfigureVXKFamily() {
   if (const MachineAxis y = YAxis.Axis()) AddTraces(y, roll.get());
 }
 
+/// Adds the driver that makes the boards of Corvina's two carriages act as one.
 void PLOTTER::AddDualCarriage() {
   const auto boards = Install(CarriageDrv, std::make_shared<DualCarriageBoard>("DualCarriage", 120105));
   auto& supply = Plotter.inkSupply;
   for (const int module : {1, 2}) {
+    // The board's inputs come in pairs for each carriage tank: the level is low, the tank is full.
     const int firstPump = (module - 1) * inkChannelLimit;
     boards->BindModuleInRange(module, 1, 2, std::span(supply.levelLow).subspan(firstPump, inkChannelLimit));
     boards->BindModuleInRange(module, 2, 2, std::span(supply.levelFull).subspan(firstPump, inkChannelLimit));

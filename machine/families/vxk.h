@@ -2,9 +2,9 @@
 
 class PLOTTER;
 
-// What the files of the VXK family share.
+// What the source files of the VXK family's configuration share.
 
-/// The ids of the drivers whose errors the family looks at.
+/// The ids of the drivers whose errors VXK_OnError answers.
 enum VxkUnit : int {
   vxkZAxis = 13,
   vxkWasherControl = 107,
@@ -17,4 +17,5 @@ enum VxkUnit : int {
   vxkEdgeMotor = 20016,
 };
 
+/// Adds the safety controller, and the task that halts the machine when a cover is open.
 void VXK_AddSafetyController(PLOTTER& plotter);

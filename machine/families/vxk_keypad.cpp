@@ -1,4 +1,4 @@
-// The keypad on the VXK family's console.
+// The keypad on the console of the VXK family's machines.
 
 #include <string>
 
@@ -8,11 +8,12 @@
 #include "model/codes/machine_keys.h"
 
 void PLOTTER::AddKeypad() {
+  // A button or selector of the keypad has one or two contacts: "9.2" is the second one of button 9.
   struct Contact {
     std::string number;
-    const char* name;
-    TWFflag* word = nullptr;
-    TWFflag* secondSource = nullptr;
+    const char* name;                 // as the monitors show the contact
+    TWFflag* word = nullptr;          // is set while the contact is pressed
+    TWFflag* secondSource = nullptr;  // a word that presses the contact, too
   };
   auto& buttons = Plotter.buttons;
   const Contact contacts[] = {
@@ -34,6 +35,8 @@ void PLOTTER::AddKeypad() {
       {"11.2", "EL Jog Fwd", &buttons.widenerForward},
       {"3.1", "EL CenteringAutoEn", &buttons.centering},
   };
+  // The commands that the keypad gives to the main panel. An event without a contact's number is that of
+  // either contact.
   static constexpr std::pair<const char*, MachineKey> actions[] = {
       {"OnPress:1.1", keyMediaForward},      //
       {"OnLongPress:1.1", keyMediaReverse},  //

@@ -1,4 +1,5 @@
-// The VXK family's safety controller, and what becomes of the drives' errors when it stops them.
+// The VXK family's safety controller, which stops the drives by itself, and what becomes of the errors that
+// the drives raise then.
 
 #include <algorithm>
 #include <cstdlib>
@@ -17,11 +18,13 @@
 
 namespace {
 
+/// An emergency button or a cover that is connected to the safety controller.
 struct Guard {
-  std::uint8_t input;
+  std::uint8_t input;  ///< the number of the controller's input
   CoverKind kind;
-  const char *name, *text;
-  int sinceVersion = 1;  ///< of the controller's configuration
+  const char* name;      ///< as the monitors show the input
+  const char* text;      ///< for the operator, while the button is pressed or the cover is open
+  int sinceVersion = 1;  ///< the first version of the controller's configuration that has this input
 };
 
 constexpr Guard emergencyButtons[] = {
@@ -49,15 +52,18 @@ constexpr Guard covers[] = {
     {27, coverOfMedia, "Rear barrier", "<Rear laser barrier engaged>"},
 };
 
+/// An external unit whose safety circuit may be linked to the controller's.
 struct Device {
   int index;
   const char* failureText;
-  const char* input = nullptr;  ///< null: it is not watched
-  std::array<const char*, 3> texts{};
-  int offDelayMs = 0;
+  const char* input = nullptr;         ///< the controller's word for the unit; null when nobody watches it
+  std::array<const char*, 3> texts{};  ///< for the emergency of the unit, and of its two buttons
+  int offDelayMs = 0;                  ///< an alarm of the unit counts for this time after its end
 };
 
 constexpr Device devices[] = {
+    // The controller numbers the external units from 2 on. These two rows only make the texts of the unused
+    // numbers empty.
     {0, ""},
     {1, ""},
     {SafetyDevice::dryer,
@@ -71,6 +77,7 @@ constexpr Device devices[] = {
     {7, "<External unit 7 failure>"},
 };
 
+/// Binds the controller's words and channels, except those of the buttons, covers and external units.
 void BindSignals(PLOTTER& plotter, FLEXI& controller) {
   SafetyWords& safety = plotter.safety;
   controller.BindAxisInput("Global EMCY", Plotter.emergencyHalt);
@@ -90,6 +97,7 @@ void BindSignals(PLOTTER& plotter, FLEXI& controller) {
   controller.BindDigitalOutNamed(5, Plotter.washer.enable, "EnableWasher");
   controller.BindDigitalOutNamed(6, Plotter.headsPower, "Heads power");
 
+  // "EDM" is the feedback that tells whether a contactor has switched as the output above asks.
   controller.BindDigitalInNamed(33, safety.airBladeEdm, "AirBlade EDM");
   controller.BindDigitalInNamed(34, safety.exhausterEdm, "Exauster EDM");
   controller.BindDigitalInNamed(35, safety.vacuumEdm, "VacuumPlate EDM");
@@ -97,12 +105,13 @@ void BindSignals(PLOTTER& plotter, FLEXI& controller) {
   controller.BindDigitalInNamed(40, plotter.ServiceButtonInput, "ServiceButton");
   controller.BindDigitalInNamed(42, safety.foldSwitch, "Fold Switch");
   if (TheApp->debugAutomation) {
-    plotter.phasesOk = 1;
+    plotter.phasesOk = 1;  // the program runs without boards, so no input would tell this
   } else {
     controller.BindDigitalInNamed(36, plotter.phasesOk, "Phases OK");
   }
 }
 
+/// Binds a button or cover, and notes in its record what the other tasks have to know of it.
 void BindGuard(FLEXI& controller, const Guard& guard, SafetyInput& record) {
   record.input = guard.input;
   record.kind = guard.kind;
@@ -111,12 +120,13 @@ void BindGuard(FLEXI& controller, const Guard& guard, SafetyInput& record) {
   controller.SetConfig("Input message", {guard.input, guard.text});
 }
 
+/// Binds all emergency buttons, and the covers that this version of the controller's configuration has.
 void BindGuards(SafetyWords& safety, FLEXI& controller) {
   for (auto record = safety.emergencies.begin(); const Guard& button : emergencyButtons) {
     BindGuard(controller, button, *record++);
   }
 
-  constexpr int closingMs = 3000;
+  constexpr int closingMs = 3000;  // a cover's `delay` shows it as closed after this time
   auto record = safety.covers.begin();
   for (const Guard& cover : covers) {
     if (cover.sinceVersion > Parm("Options.SafetyPLCvers").GetInt()) continue;
@@ -124,10 +134,11 @@ void BindGuards(SafetyWords& safety, FLEXI& controller) {
     BindGuard(controller, cover, *record++);
     ERR_Register2(errorSafetyController, safetyInput, cover.input, cover.text, errorContinueButton);
   }
-  // The start before may have had more covers.
+  // The covers' list ends here. An earlier start of the machine may have filled more records.
   for (; record != safety.covers.end(); ++record) record->input = 0;
 }
 
+/// Notes the texts of the external units, and binds the status of those that are watched.
 void BindDevices(SafetyWords& safety, FLEXI& controller) {
   for (const Device& device : devices) {
     SafetyDevice& record = safety.devices[device.index];
@@ -140,7 +151,8 @@ void BindDevices(SafetyWords& safety, FLEXI& controller) {
   }
 }
 
-/// Null for a unit that the safety controller does not halt.
+/// Returns the slot of the driver with that id, or null for a driver that the safety controller does not
+/// halt.
 const DriverSlot* SlotOf(const PLOTTER& plotter, int unit) {
   switch (unit) {
     case vxkXAxis:
@@ -161,19 +173,22 @@ const DriverSlot* SlotOf(const PLOTTER& plotter, int unit) {
   }
 }
 
-/// True when the axis ran as it was halted. `speed` alone does not tell: a halt is only reported when the
-/// motor stands.
+/// Returns true when the axis was running as its halt began. `speed` alone does not tell, because the drive
+/// reports the halt only when the motor stands.
 bool WasRunning(const TWFaxis& axis) {
-  constexpr int creepingRpm = 20;
+  constexpr int creepingRpm = 20;  // up to this speed the axis counts as standing
   const std::int64_t now = axis.speed, before = axis.stopSpeed;
   return std::max(std::abs(now), std::abs(before)) > creepingRpm;
 }
 
+/// Answers the error of a drive that has been halted. Resets the drive, and returns false to drop the error.
+/// Only two errors are not dropped but reworded, because they spoil a print: that of a running carriage, and
+/// that of the carriage's height.
 bool OnDriveHalted(const PLOTTER& plotter, TWFerrorEvent& event) {
   TWFlogger::Printf(AutomatLog(), "VXK_OnError: unit=%d code=%d", event.unit, event.code);
   const DriverSlot* const slot = SlotOf(plotter, event.unit);
   const MachineAxis axis = slot != nullptr ? slot->Axis() : MachineAxis{};
-  if (!axis) return true;
+  if (!axis) return true;  // the error of any other driver goes on as it is
 
   axis.driver->ResetFault();
   const bool hasStoppedCarriage = slot == &plotter.XAxis && WasRunning(axis.Words());
@@ -197,7 +212,8 @@ bool VXK_OnError(PLOTTER& plotter, TWFerrorEvent& event) {
   if (event.code == errorDriverHalted || event.code == errorStoWhilePowered)
     return OnDriveHalted(plotter, event);
 
-  // An emergency takes the supply of the washer's valves away, and so does pulling its drawer out.
+  // The washer's valves lose their supply in an emergency, and also when somebody pulls the washer's drawer
+  // out. Then this error is no fault.
   constexpr int actuatorSupplyLow = 0x3320;
   if (event.code == errorDriver && event.unit == vxkWasherControl && event.sub1 == actuatorSupplyLow) {
     return Plotter.emergencyHalt == 0 && Plotter.washer.WasherInInput != 0;

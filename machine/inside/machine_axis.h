@@ -1,17 +1,18 @@
 #pragma once
 
-// What a slot hands out to machine control alone. Whoever else moves an axis does so through the commands,
-// with their interlocks, the caller's mandate and the reset of the drive.
+// What a slot hands out to machine control alone. All other code moves axes through the commands, which have
+// interlocks, look at the caller's mandate and reset the drive.
 
 #include "machine/driver_slot.h"
 
-/// One axis of a driver, which it keeps alive. The driver may be missing: then the axis reads 0 and takes no
-/// request.
+/// Moves one axis of a driver, and keeps the driver alive. When there is no driver, the axis reads 0 and
+/// ignores requests.
 struct MachineAxis {
+  /// True when there is a driver.
   explicit operator bool() const { return driver != nullptr; }
-  /// The axis's words, to be read.
+  /// Returns the axis's words, only to be read.
   [[nodiscard]] const TWFaxis& Words() const;
-  /// The axis's words, to be written. The driver must not be missing.
+  /// Gives access to the axis's words, also to write them. There must be a driver.
   TWFaxis* operator->() const { return &driver->axes[index]; }
 
   [[nodiscard]] bool IsBusy() const { return driver && driver->IsBusy(index); }
@@ -19,15 +20,18 @@ struct MachineAxis {
   [[nodiscard]] bool IsMoving() const { return driver && driver->IsMoving(index); }
   [[nodiscard]] TWFaxisState State() const { return driver ? driver->GetAxisState(index) : axisIdle; }
 
-  /// Begins nothing for a thread whose mandate has ended.
+  /// Begins a jog, or with `on` false ends it, and waits for neither. Speed and ramps that are not given stay
+  /// as they are. Begins nothing for a thread whose mandate has ended.
   void Jog(bool on, int direction = keepValue, std::int32_t speed = keepValue, std::int32_t acc = keepValue,
            std::int32_t dec = keepValue) const;
+  /// Has the driver reset the axis in the next cycle.
   void RequestReset() const;
 
   TWFdrvPtr driver;
   int index = 0;
 };
 
+/// A driver as a slot hands it out to machine control. Null when there is none.
 struct MachineDriver : TWFdrvPtr {
   explicit MachineDriver(TWFdrvPtr driver) : TWFdrvPtr(std::move(driver)) {}
 };
