@@ -16,12 +16,12 @@
 
 namespace {
 
-/// The media's speed under a key, and in the search for the set-point: mm/s.
+/// The speed of the media in a jog by key and in the search for the set-point, in mm/s.
 constexpr int slowSpeed = 150;
-/// The `braking` of a roll that follows its dancer.
+/// A roll that follows its dancer slows down so many times as fast as it speeds up.
 constexpr double hardBraking = 1.6;
 
-// The dancer's limits in %, each with the value at which it counts as left again.
+// The limits of the dancer in %. The dancer has left a limit again only when it has passed the second value.
 constexpr double upperLimit = 90, belowUpperLimit = 85;
 constexpr double lowerLimit = 5, aboveLowerLimit = 7;
 
@@ -60,9 +60,11 @@ ExternalRoll ExternalRoll::Winder(PLOTTER& plotter) {
 }
 
 ExtRollSpeed ExternalRoll::ComputeSpeed(TWFpid& controller, double beltSpeed) const {
-  const double fullSpeed = plotter.belt.maxMediaSpeed;  // 0 without a belt drive
+  // The controller works in % of the belt's highest speed, which is 0 on a machine without a belt drive.
+  const double fullSpeed = plotter.belt.maxMediaSpeed;  // m/s
   const double percent = controller.Compute(Dancer(), fullSpeed > 0 ? beltSpeed * 100 / fullSpeed : 0);
-  return EXTROLL_SpeedToRpm(plat::clamp_to_integer<int>(fullSpeed * percent / 100 * 1000), unit);
+  constexpr int mmPerMetre = 1000;
+  return EXTROLL_SpeedToRpm(plat::clamp_to_integer<int>(fullSpeed * percent / 100 * mmPerMetre), unit);
 }
 
 void ExternalRoll::Jog(int driveDirection, const ExtRollSpeed& motor, double braking) const {
@@ -98,13 +100,17 @@ bool ExternalRoll::WatchEmergency() const {
 void ExtRollTask::Run() {
   dancer_ = roll_.Dancer();
   ReadKeys();
+  // WatchUnit gets the keys as they are, because `key_` is 0 while the belt jogs.
   WatchUnit(roll_.unit.jogForwardRequest != 0 || roll_.unit.jogReverseRequest != 0);
   WatchUpperLimit();
+  // A dancer without media falls. The next roll may be put in the other way round, so the direction is
+  // forgotten.
   if (roll_.direction != 0 && dancer_ < lowerLimit) {
     OnMediaEnd();
     roll_.direction = 0;
   }
   if (roll_.manager.searchRequest != 0) {
+    // The request is cleared last, because its caller then looks at the state.
     OrderSearch();
     roll_.manager.searchRequest = 0;
   }
@@ -115,6 +121,7 @@ void ExtRollTask::ReadKeys() {
   const bool isFeeding = belt_.IsJogging();
   const int pressed = (roll_.unit.jogForwardRequest != 0) - (roll_.unit.jogReverseRequest != 0);
   key_ = heldKey_.Moves(pressed != 0, Plotter.emergencyHalt != 0) && !isFeeding ? pressed : 0;
+  // The warning that the media has ended stands until the operator moves the belt or the roll.
   if (isFeeding || key_ != 0) SetMachineWarning(warningMediaEnd, false);
 }
 
@@ -125,8 +132,10 @@ void ExtRollTask::WatchUpperLimit() {
   if (belt_.IsJogging() && belt_.Words().jogDirection == directionForward) {
     TWFlogger::Printf(AutomatLog(), "%s", traits_.beltLimitText);
     belt_.Jog(false);
+    // The panel ends the feed to which the belt's jog belongs.
     TWFapp::PostPanelUpdate(keyMediaStop, 0);
   } else if (PrintingON.Value() && roll_.direction != 0) {
+    // The direction has no effect, because each jog sets its own.
     drive_.Jog(false, directionReverse);
     TWFlogger::Printf(AutomatLog(), "%s", traits_.printLimitText);
   } else {
@@ -176,22 +185,25 @@ bool ExtRollTask::KeyWouldOverstretch() const {
 }
 
 void ExtRollTask::StartKeyJog() {
+  // The key may have been released again within one cycle.
   if (key_ == 0) {
     drive_.Jog(false);
     return Go(State::idle);
   }
   dancerAtKey_ = dancer_;
   jogKey_ = key_;
+  // A drive that an error has stopped does not turn before it is reset.
   reset_.Begin(drive_);
   roll_.Jog(key_ > 0 ? directionForward : directionReverse, EXTROLL_SpeedToRpm(slowSpeed, roll_.unit));
   Go(State::waitRelease);
 }
 
 void ExtRollTask::FollowKeyJog() {
-  constexpr double tellingRise = 3;  // %
-  // The other key, pressed within one cycle, ends this jog too.
+  constexpr double tellingRise = 3;  // so many % of the dancer's way tell the roll's direction
+  // A change to the other key ends the jog too, even if it takes only one cycle.
   if (key_ != jogKey_) return HoldForAWhile();
   reset_.Follow(drive_);
+  // The dancer rises when the media gets tighter.
   const double rise = dancer_ - dancerAtKey_;
   if (roll_.direction == 0 && std::abs(rise) > tellingRise) {
     roll_.direction = static_cast<std::int8_t>(rise > 0 ? -key_ : key_);
@@ -206,20 +218,22 @@ void ExtRollTask::HoldForAWhile() {
 }
 
 void ExtRollTask::KeepTorque() {
+  // The state `idle` begins the next jog or automatic mode.
   if (key_ != 0 || roll_.unit.EnableAutoMode != 0) return Go(State::idle);
   if (!torqueTimer_.Tick(Parm(roll_.torqueTimeout).GetInt())) return;
   drive_.Jog(false);
   Go(State::waitEnd);
 }
 
-/// Begins the search for the set-point. Notes whether automatic mode is asked for: whoever takes that back
-/// ends the search, even before it has begun.
+/// Begins the search for the set-point. Also notes whether automatic mode is asked for. When that is taken
+/// back later, the search ends, even if it has not begun yet.
 void ExtRollTask::OrderSearch() {
   std::ignore = isAutoModeAsked_.Changes(roll_.unit.EnableAutoMode != 0);
   Go(State::enterAuto);
 }
 
 void ExtRollTask::StartSearch() {
+  // 1 when the media has to get tighter, -1 when it has to get slacker.
   const int towardsTight = dancer_ < roll_.manager.setPoint ? 1 : -1;
   const ExtRollSpeed motor = EXTROLL_SpeedToRpm(slowSpeed, roll_.unit);
   TWFlogger::Printf(AutomatLog(), "ENTER_AUTO_MODE UW: speed_rpm=%d, acc=%d", motor.rpm, motor.acceleration);
@@ -240,7 +254,7 @@ void ExtRollTask::Search() {
   if (HasFoundSetPoint()) {
     Hold();
     isPaused_ = false;
-    roll_.Prepare(roll_.manager.jog, -100, 100, traits_.kp, 0, traits_.kff);
+    roll_.Prepare(roll_.manager.feedController, -100, 100, traits_.kp, 0, traits_.kff);
     Go(State::automatic);
   } else if (searchTimer_.Tick(longestSearchMs)) {
     roll_.unit.EnableAutoMode = 0;
@@ -252,30 +266,35 @@ void ExtRollTask::Search() {
 }
 
 void ExtRollTask::RunAutomatic() {
+  // A roll that has lost its media also loses its direction, and leaves automatic mode.
   if (roll_.direction == 0) roll_.unit.EnableAutoMode = 0;
   if (roll_.unit.EnableAutoMode == 0) return HoldForAWhile();
-  // Job control's speed is for its own feeds. Once a pause or a stop has ended remote mode, a roll would turn
-  // on at that speed against a belt that stands.
+  // The speed that job control has computed counts only for the job's own feeds. After a pause or a stop has
+  // ended remote mode, the belt stands, and a roll with that speed would turn on.
   if (CurrentJob.isAtWork && CTRL_IsRemoteMode() && roll_.manager.speed != 0) return FollowPrinting();
   if (MediaFeedingSpeed.Value() != 0) return FollowBelt();
 
   Hold();
+  // A job keeps the roll in automatic mode, whatever key is pressed.
   if (CurrentJob.isAtWork) return;
   if (key_ == 0) return OnBeltStanding();
+  // A key ends automatic mode, and then jogs the roll.
   roll_.unit.EnableAutoMode = 0;
   Go(State::waitTorque);
   TWFlogger::Printf(AutomatLog(), "TW Ex %s AUTO_MODE: Reset EnableAutoMode from AUTO_MODE", roll_.name);
 }
 
 void ExtRollTask::FollowBelt() {
-  constexpr int periodMs = 100, standstill = 2;  // the latter in rpm
+  constexpr int periodMs = 100;
+  constexpr int standstill = 2;  // rpm of the belt's motor
   if (!controlTick_.Tick(periodMs)) return;
   if (std::abs(belt_.Words().speed) <= standstill) return Hold();
-  const ExtRollSpeed motor = roll_.ComputeSpeed(roll_.manager.jog, MediaFeedingSpeed.Value());
+  const ExtRollSpeed motor = roll_.ComputeSpeed(roll_.manager.feedController, MediaFeedingSpeed.Value());
   roll_.Jog(roll_.PayOutDirection(), motor, hardBraking);
 }
 
 bool ExtRollTask::Pause() {
+  // The speed is looked at too, because job control may have set a paused roll going again.
   if (std::exchange(isPaused_, true) && drive_->jogSpeed == 0) return false;
   drive_.Jog(true, directionForward, 0);
   return true;
@@ -298,6 +317,8 @@ EXTUNWINDER_ManagerTask::EXTUNWINDER_ManagerTask(PLOTTER& plotter)
 void EXTUNWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
   SetMachineWarning(roll_.notReadyWarning,
                     Plotter.media.present != 0 && (LacksReadyBit(roll_.safety) || roll_.direction == 0));
+  // A request to reset an axis stops what the axis does. While somebody jogs the roll by its keys, the alarm
+  // stops nothing.
   if (roll_.WatchEmergency() && !isKeyPressed) {
     carriage_.RequestReset();
     belt_.RequestReset();
@@ -312,6 +333,7 @@ void EXTUNWINDER_ManagerTask::OnMediaEnd() {
     SetMachineWarning(warningMediaEnd, true);
     CTRL_EnterLocalMode();
   }
+  // While a key jogs the roll, the roll goes on without media.
   if (key_ != 0 || isAtLowerLimit_) return;
   Hold();
   TWFlogger::Printf(AutomatLog(), "TW ex Unwinder min limit reached!");
@@ -319,7 +341,7 @@ void EXTUNWINDER_ManagerTask::OnMediaEnd() {
 }
 
 void EXTUNWINDER_ManagerTask::FollowPrinting() {
-  constexpr double slackAllowed = 5;  // %
+  constexpr double slackAllowed = 5;  // how far the dancer may hang below its set-point, in %
   if (dancer_ > roll_.manager.setPoint) {
     Resume();
   } else if (dancer_ < roll_.manager.setPoint - slackAllowed && Pause()) {
@@ -338,28 +360,33 @@ EXTWINDER_ManagerTask::EXTWINDER_ManagerTask(PLOTTER& plotter)
 
 void EXTWINDER_ManagerTask::WatchUnit(bool isKeyPressed) {
   SetMachineWarning(roll_.notReadyWarning, Plotter.media.present != 0 && roll_.direction == 0);
+  // As at the unwinder, an alarm stops nothing while somebody jogs the roll by its keys.
   if (roll_.WatchEmergency() && !isKeyPressed) {
     carriage_.RequestReset();
+    // The direction has no effect, because each jog sets its own.
     drive_.Jog(false, directionReverse);
   }
 
+  // The hysteresis keeps the warning from coming and going while the diameter wavers around its limit.
   constexpr double hysteresis = 50;  // mm
   const double excess = roll_.unit.diameter.GetValue() - roll_.unit.maxDiameter;
   if (excess > 0 || excess < -hysteresis) SetMachineWarning(warningWinderMaxDiameter, excess > 0);
 }
 
+/// Replaces the set-point that the winder has had since the start by the one that counts after a jog by key.
 void EXTWINDER_ManagerTask::OnKeyJog() {
-  constexpr int setPointAfterKey = 67;
+  constexpr int setPointAfterKey = 67;  // %
   roll_.manager.setPoint = setPointAfterKey;
 }
 
 bool EXTWINDER_ManagerTask::HasFoundSetPoint() const {
-  // The machine also runs without media on the winder.
+  // The machine also runs without media on the winder. The winder's direction is then not known, and its
+  // dancer can't reach the set-point.
   return ExtRollTask::HasFoundSetPoint() || roll_.direction == 0;
 }
 
 bool EXTWINDER_ManagerTask::IsTooTight() const {
-  constexpr double pullAllowed = 10;  // %
+  constexpr double pullAllowed = 10;  // how far the dancer may be pulled above its set-point, in %
   return dancer_ > roll_.manager.setPoint + pullAllowed;
 }
 
@@ -379,6 +406,7 @@ void EXTWINDER_ManagerTask::OnBeltStanding() {
 // The smaller tasks
 
 void EXTROLL_DoneTask::Run() {
+  // A roll that the program does not drive needs no change of its mode.
   const auto isDone = [](const RollUnit& unit, const ExtRollManager& manager) {
     using enum ExtRollManager::State;
     if (!unit.drive.IsSet()) return true;
@@ -386,7 +414,8 @@ void EXTROLL_DoneTask::Run() {
     if (unit.EnableAutoMode != 0) return state == automatic;
     return state != enterAuto && state != waitAuto && state != automatic;
   };
-  // The event is read first: whoever has reset it has asked the rolls for their mode before.
+  // Whoever changes the mode writes the rolls' requests first, and resets the event last. So once the event
+  // is seen to be reset here, `isDone` looks at the new requests.
   if (RollModeEvent().is_set()) return;
   if (isDone(plotter_.extUnwinder, plotter_.extUnwinderManager) &&
       isDone(plotter_.extWinder, plotter_.extWinderManager)) {
@@ -395,10 +424,13 @@ void EXTROLL_DoneTask::Run() {
 }
 
 void ExtRollEmergencyTask::Run() {
+  // The status tells nothing before the unit has reported itself to the safety controller.
   if ((roll_.safety.status & SafetyDevice::reports) == 0) return;
+  // A job that began without media does not need the unit.
   const bool usesMedia = !JobRuns() || CurrentJob.mediaPresentAtStart;
   SetMachineWarning(roll_.notReadyWarning,
                     usesMedia && LacksReadyBit(roll_.safety) && Plotter.media.present != 0);
+  // A request to reset the carriage's axis stops the carriage.
   if (roll_.WatchEmergency()) roll_.plotter.XAxis.Axis().RequestReset();
 }
 

@@ -16,22 +16,23 @@
 
 namespace {
 
-/// Where the wiring of the two units differs.
+/// The values in which the set-ups of the unwinder and the winder differ.
 struct Wiring {
-  ParmHandle type;
+  ParmHandle type;  ///< the parameter with the ExternalRollType
 
-  // For a driven unit.
-  int id, gateway;
-  const char* notFoundText;
-  const char* buttonTexts[2];
-  const char* feedKeyName;
-  int setPoint;
+  // The values for a unit that the program drives.
+  int id, gateway;             ///< the numbers of the drive and of its own gateway
+  const char* notFoundText;    ///< the error when the gateway can't be connected
+  const char* buttonTexts[2];  ///< the names of the unit's emergency buttons
+  const char* feedKeyName;     ///< the name of the feed key on the monitors
+  int setPoint;                ///< where the dancer is to stand, in % of its way
 
-  // For a unit with a PLC.
+  // The values for a unit with a PLC.
   DriverSlot& link;
-  int linkNode;
+  int linkNode;  ///< the PLC's Modbus node
 };
 
+/// Adds the drive of a unit that the program runs, with its gateway, its keys and sensors.
 void AddDrive(const ExternalRoll& roll, const Wiring& wiring) {
   PLOTTER& plotter = roll.plotter;
   RollUnit& unit = roll.unit;
@@ -45,7 +46,8 @@ void AddDrive(const ExternalRoll& roll, const Wiring& wiring) {
 
   const std::string address = "tarn_iob:" + std::to_string(wiring.gateway) + "->can0:1";
   const auto drive = plotter.Install(unit.drive, LXM32::CreateLXM32M(name, wiring.id, address));
-  // Replaces the text that the gateway has just registered, and keeps its buttons.
+  // The gateway came with the drive, and has just registered a general text for this error. The new text
+  // names the unit, and the message keeps its buttons.
   ERR_Register1(accGatewayConnectFailed, wiring.gateway, wiring.notFoundText, errorNeedsRestart);
   drive->SetConfig("ConfigFile", {"DeviceConfigs/Ext-UWN-01.ccr"});
   drive->SetConfig("EncoderScaling", {1, countsPerMotorRevolution});
@@ -58,30 +60,34 @@ void AddDrive(const ExternalRoll& roll, const Wiring& wiring) {
   drive->BindDigitalOutNamed(10, plotter.media.movingLamp, "Media move");
   drive->BindAnalogInNamed(11, unit.dancer.RawPtr(), "Dancer");
   drive->BindAnalogInNamed(12, unit.diameter.RawPtr(), "Diameter");
+  // The unit's keys also count as keys of the keypad. The forward key makes the belt faster, the reverse key
+  // makes it slower, and the feed key feeds the media.
   if (const TWFdrvPtr keypad = plotter.KeypadDrv.Get()) {
     keypad->BindAxisOutput("AddInput:9.2", unit.jogForwardRequest);
     keypad->BindAxisOutput("AddInput:9.1", unit.jogReverseRequest);
     keypad->BindAxisOutput("AddInput:1.1", unit.mediaFeed);
   }
   TWFaxis& axis = drive->axes[0];
-  axis.encoderRefresh = 1000;
-  axis.minJogSpeed = -3000;
+  axis.encoderRefresh = 1000;  // ms
+  axis.minJogSpeed = -3000;    // rpm
   axis.maxJogSpeed = 3000;
 
+  // The dancer's raw values become % of its way, and those of the diameter's sensor become mm.
   unit.dancer.SetRange(0, 10000);
   unit.dancer.Calibrate(0, 0, 9800, 100);
   unit.diameter.Calibrate(0, 1098, 7876, RollUnit::coreDiameter);
   unit.gearRatio = 28;
   unit.maxDiameter = IsWideMachine() ? 700 : 1000;
 
-  roll.manager.jog.Register(name + " Jog");
-  roll.manager.print.Register(name + " Print");
+  roll.manager.feedController.Register(name + " Jog");
+  roll.manager.jobController.Register(name + " Print");
   roll.manager.setPoint = wiring.setPoint;
   roll.manager.searchRequest = 0;
   plotter.AddUnitTask<EXTROLL_DoneTask>(plotter);
   TheBus.SetGatewayNodes(wiring.gateway, 0, {1});
 }
 
+/// Adds the PLC of a unit that runs by itself, and the task that tells this PLC how the media moves.
 void AddLink(const ExternalRoll& roll, const Wiring& wiring) {
   const std::string address = "modbus:" + std::to_string(wiring.linkNode);
   const auto link = SchneiderPLC::Create(std::string("TW-Link::") + roll.name, wiring.linkNode, address);
@@ -89,6 +95,7 @@ void AddLink(const ExternalRoll& roll, const Wiring& wiring) {
   roll.plotter.AddUnitTask<EXTROLL_LinkTask>();
 }
 
+/// Adds what the unit's type needs. `ManagerTask` runs a driven roll, and `EmergencyTask` watches any other.
 template <class ManagerTask, class EmergencyTask>
 void AddUnit(const ExternalRoll& roll, const Wiring& wiring) {
   switch (Parm(wiring.type).GetInt()) {
@@ -97,6 +104,7 @@ void AddUnit(const ExternalRoll& roll, const Wiring& wiring) {
       return roll.plotter.AddUnitTask<ManagerTask>(roll.plotter);
     case externalRollLinked:
       AddLink(roll, wiring);
+      // A linked unit is watched as well.
       [[fallthrough]];
     case externalRollWatched:
       return roll.plotter.AddUnitTask<EmergencyTask>(roll.plotter);
@@ -105,29 +113,34 @@ void AddUnit(const ExternalRoll& roll, const Wiring& wiring) {
 
 /// The settings of the controller that runs a roll during a job.
 struct PrintControl {
-  double lowest, highest;  ///< % of the belt's full speed
+  double lowest, highest;  ///< limits of the media's speed at the roll, in % of the belt's full speed
   ParmHandle kp, ki, kff;
-  bool logs;
+  bool logs;  ///< writes each computation into the log
 };
 
+/// Asks the roll's task to search the set-point, and waits until the search has succeeded or failed, or the
+/// machine has stopped.
 void SearchSetPoint(const ExternalRoll& roll) {
   using State = ExtRollManager::State;
   constexpr int pollMs = 50;
   roll.manager.searchRequest = 1;
   while (!roll.plotter.StoppedEvent().wait(pollMs)) {
+    // The state tells the result only once the task has taken the request.
     if (roll.manager.searchRequest != 0) continue;
     const State state = roll.manager.state.GetState<State>();
     if (state == State::automatic || state == State::idle) return;
   }
 }
 
+/// Computes the motor's speed from the speed of the next feed and the dancer's position, and turns the roll.
 void UpdateSpeed(const ExternalRoll& roll, bool logs) {
   ExtRollManager& manager = roll.manager;
-  TWFpid& pid = manager.print;
+  TWFpid& pid = manager.jobController;
   const ExtRollSpeed motor = roll.ComputeSpeed(pid, AverageProductionSpeed.Value());
   manager.acceleration = motor.acceleration;
   manager.speed = motor.rpm;
-  // The roll's task follows this speed too. An emergency clears it, but may have come just before it was set.
+  // The roll's task turns the roll at this speed too. An emergency clears the speed, but the emergency may
+  // have come just before the speed was set here.
   if (!TWFmandate::Current().For(TWFarea::media).Holds()) manager.speed = 0;
   if (logs) {
     TWFlogger::Printf(AutomatLog(), "PID_EXT_UPDATE_W-perc=%.4f,prop=%.4f,int=%.4f,ff=%.4f,diam=%.1f",
@@ -144,8 +157,9 @@ void ControlSpeed(const ExternalRoll& roll, const PrintControl& control, ExtRoll
   if (!drive) return;
   switch (step) {
     case ExtRollStep::prepare:
-      return roll.Prepare(roll.manager.print, control.lowest, control.highest, Parm(control.kp).GetDouble(),
-                          Parm(control.ki).GetDouble(), Parm(control.kff).GetDouble());
+      return roll.Prepare(roll.manager.jobController, control.lowest, control.highest,
+                          Parm(control.kp).GetDouble(), Parm(control.ki).GetDouble(),
+                          Parm(control.kff).GetDouble());
     case ExtRollStep::zeroSpeed:
       roll.manager.speed = 0;
       return;
@@ -189,6 +203,7 @@ void EXTWINDER_Setup(PLOTTER& plotter) {
 }
 
 void EXTUNWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step) {
+  // During a job the unwinder only pays media out, which a positive speed means.
   static constexpr PrintControl control = {.lowest = 0,
                                            .highest = 100,
                                            .kp = "Motion.ExtUnwinder.pid_kp",
@@ -199,6 +214,7 @@ void EXTUNWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step) {
 }
 
 void EXTWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step) {
+  // During a job the winder only takes media up, which a negative speed means.
   static constexpr PrintControl control = {.lowest = -100,
                                            .highest = 0,
                                            .kp = "Motion.ExtWinder.pid_kp",
@@ -210,11 +226,13 @@ void EXTWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step) {
 
 ExtRollSpeed EXTROLL_SpeedToRpm(int mediaSpeed, const RollUnit& roll) {
   constexpr int mediaAcceleration = 500;  // mm/s²
+  // Turns a speed or an acceleration of the media into that of the motor, for a roll of `diameter` mm.
   const auto atMotor = [&](int ofMedia, double diameter) {
     return plat::clamp_to_integer<std::int32_t>(roll.gearRatio * 60 * ofMedia /
                                                 (diameter * std::numbers::pi));
   };
   const double diameter = roll.diameter.GetValue();
+  // A roll without a measured diameter stands, and its acceleration is that of a bare core.
   if (diameter <= 0) return {0, atMotor(mediaAcceleration, RollUnit::coreDiameter)};
   return {atMotor(mediaSpeed, diameter), atMotor(mediaAcceleration, diameter)};
 }

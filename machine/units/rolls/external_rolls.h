@@ -5,22 +5,31 @@
 class PLOTTER;
 struct RollUnit;
 
-// The unwinder and the winder that may stand beside a machine of the VXK family.
+// These functions are for the unwinder and the winder that can stand beside a machine of the VXK family.
 
 /// The values of "Options.ExternalUnwinderType" and "Options.ExternalWinderType".
 enum ExternalRollType : int {
   externalRollNone = 0,
-  externalRollWatched = 1,  ///< by the safety controller alone
-  externalRollDriven = 2,   ///< by this program
-  externalRollLinked = 3,   ///< through its PLC
+  externalRollWatched = 1,  ///< runs by itself; the program only watches the unit by the safety controller
+  externalRollDriven = 2,   ///< the program runs the roll's drive
+  externalRollLinked = 3,   ///< runs by itself, and the program tells its PLC how the media moves
 };
 
-// Add the unit's drivers and tasks, if the machine has it. To be called after the family's own drivers.
+// These two add the drivers and the tasks of the unwinder or the winder, if the machine has one. To be called
+// after the family's own drivers are added.
 void EXTUNWINDER_Setup(PLOTTER& plotter);
 void EXTWINDER_Setup(PLOTTER& plotter);
 
-enum class ExtRollStep { prepare = 1, zeroSpeed = 2, stop = 3, searchSetPoint = 4, update = 5 };
-// Job control's steps for a driven roll; any other ignores them. Only the search waits.
+/// What job control can ask of a driven roll.
+enum class ExtRollStep {
+  prepare = 1,         ///< prepare the controller for a job
+  zeroSpeed = 2,       ///< forget the speed of the last feed
+  stop = 3,            ///< end the jog of the roll's drive
+  searchSetPoint = 4,  ///< search the dancer's set-point, and wait until the search is over
+  update = 5,          ///< compute the speed for the next feed, and turn the roll at this speed
+};
+// These two carry out a step for the unwinder or the winder. They do nothing when the program does not drive
+// the roll. Only `searchSetPoint` waits.
 void EXTUNWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
 void EXTWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
 
@@ -28,5 +37,6 @@ void EXTWINDER_SpeedControl(PLOTTER& plotter, ExtRollStep step);
 struct ExtRollSpeed {
   std::int32_t rpm = 0, acceleration = 0;
 };
-/// The motor's speed for media at `mediaSpeed` mm/s, by the roll's measured diameter; 0 without a diameter.
+/// Returns the speed at which the roll's motor moves the media at `mediaSpeed` mm/s, and the acceleration
+/// that goes with it. Both depend on the roll's measured diameter. The speed is 0 without a diameter.
 [[nodiscard]] ExtRollSpeed EXTROLL_SpeedToRpm(int mediaSpeed, const RollUnit& roll);

@@ -15,20 +15,29 @@
 #include "model/words/shared_variables.h"
 #include "platform/number.h"
 
+/// The parameters that hold the gains of a controller.
 struct ReelManager::Gains {
   ParmHandle kp, ki, kff;
 };
 
 struct ReelManager::Kind {
   Description description;
-  ParmHandle type, rangeMin, rangeMax, standstill;
+  ParmHandle type;                ///< the parameter with the RollType
+  ParmHandle rangeMin, rangeMax;  ///< the parameters with the range of a standard roll's dancer, in mm
+  ParmHandle standstill;  ///< the parameter that has the drive always hold the standing roll under power
   Gains standard, wide, bigRoll;
-  double approachKp, approachKi;  ///< until the dancer first comes near its set-point
-  int feedForwardSign;            ///< of a big roll
-  int learningStep;               ///< of the dancer's value: so much tells the direction
+  /// The gains of the search until the dancer first comes near its set-point.
+  double approachKp, approachKi;
+  /// The sign of a big roll's feed-forward gain: 1 for the unwinder, which pays media out when the belt runs
+  /// forward, and -1 for the winder, which takes media up.
+  int feedForwardSign;
+  /// How far the dancer has to move in a jog until this tells the roll's direction, in the unit of its value.
+  int learningStep;
+  /// The state that follows a jog by key. In `idle` the next key counts at once, and in `waitEnd2` only after
+  /// all keys were released.
   State afterKeyJog;
-  const char* directionName;
-  Vx4Words::Key forwardKey, reverseKey;
+  const char* directionName;             ///< what the log calls the roll's direction
+  Vx4Words::Key forwardKey, reverseKey;  ///< the roll's keys on the machine itself
 };
 
 ReelManager::ReelManager(const Kind& kind, PLOTTER& plotter, RollUnit& roll, PlotterWords::Roll& settings,
@@ -83,41 +92,47 @@ int ReelManager::Key() const {
   return (roll_.jogForward != 0) - (roll_.jogReverse != 0);
 }
 
-bool ReelManager::IsKeyAgainstLimit() const {
-  return Key() * settings_.rollDirection < 0 && roll_.dancer.GetValue() < threshold_;
+bool ReelManager::KeyWouldOverstretch() const {
+  return Key() * settings_.rollDirection < 0 && roll_.dancer.GetValue() < setPointValue_;
 }
 
 void ReelManager::AwaitKey() {
-  if (Key() == 0 || MachineState == MachineStateCode::halt) return Rest();
+  if (Key() == 0 || MachineState == MachineStateCode::halt) return KeepStanding();
 
+  // The set-point is taken anew for each jog, because the winder's follows the tension of the media.
   const double setPoint = SetPoint();
   PID_SetSetPoint(controller_, setPoint);
   const Limits range = HasDancerInPercent() ? Limits{0, 100} : DancerLimits();
-  threshold_ = plat::clamp_to_integer<int>(range.lower + setPoint * (range.upper - range.lower) / 100);
+  setPointValue_ = plat::clamp_to_integer<int>(range.lower + setPoint * (range.upper - range.lower) / 100);
+  // StartKeyJog begins the jog without a direction of its own, so the drive takes this one.
   drive_->jogDirection = Key() > 0 ? directionForward : directionReverse;
-  IsKeyAgainstLimit() ? Rest() : state_.Go(State::run);
+  KeyWouldOverstretch() ? KeepStanding() : state_.Go(State::run);
 }
 
-void ReelManager::Rest() {
+void ReelManager::KeepStanding() {
   if (Plotter.emergencyHalt) {
     if (drive_.IsJogging()) drive_.Jog(false);
     return;
   }
-  // A drive that has failed would report its error again with each request.
+  // A drive that has failed gets no request here. A request would clear its error, and while the fault stays
+  // the drive would report the error again each time.
   const bool hasFailed = drive_->fault != 0 && drive_->errorCode != 0;
   if (Parm(kind_.standstill).IsOn() || IsEnabled()) {
     if (!hasFailed && (!drive_.IsBusy() || drive_->jogSpeed != 0)) drive_.Jog(true, keepValue, 0);
   } else if (Key() != 0 && drive_.IsJogging()) {
+    // The pressed key may not turn the roll now, so a jog that is still under way ends.
     drive_.Jog(false);
   }
 }
 
 void ReelManager::StartKeyJog() {
   dancerAtStart_ = roll_.dancer.GetValue();
+  // The key may have been released again within one cycle.
   if (Key() == 0) {
     drive_.Jog(false);
     return state_.Go(State::idle);
   }
+  // A drive that an error has stopped does not turn before it is reset.
   reset_.Begin(drive_);
   const Jog jog = KeyJog();
   drive_.Jog(true, keepValue, jog.speed, description_.jogAcceleration, jog.deceleration);
@@ -125,15 +140,17 @@ void ReelManager::StartKeyJog() {
 }
 
 void ReelManager::FollowKeyJog() {
-  // The other key ends the jog too: the roll would go on the old way, and learn the wrong direction.
+  // The other key ends the jog too. Otherwise the roll would turn on as before, while the new key would
+  // decide which direction is learned.
   const bool isHeld = Key() == (drive_->jogDirection == directionForward ? 1 : -1);
   if (isHeld) {
     reset_.Follow(drive_);
+    // The dancer's value rises when the dancer goes down, which means that the media gets slack.
     const double rise = roll_.dancer.GetValue() - dancerAtStart_;
     if (settings_.rollDirection == 0 && std::abs(rise) > kind_.learningStep) {
       settings_.rollDirection = static_cast<std::int8_t>(rise > 0 ? Key() : -Key());
     }
-    if (!IsKeyAgainstLimit()) return;
+    if (!KeyWouldOverstretch()) return;
     OnLimitStop(Key() * settings_.rollDirection);
   }
   drive_.Jog(false);
@@ -146,7 +163,8 @@ void ReelManager::PrepareSearch() {
   PID_SetSetPoint(controller_, SetPoint());
   controller_.kp = kind_.approachKp;
   controller_.ki = kind_.approachKi;
-  controller_.kff = 0;  // the last one may have been no number
+  // AdaptGains may have left a gain that is not a number, with which Steer would not turn the roll.
+  controller_.kff = 0;
   rule_ = RuleOfSearch();
   inWindow_ = {};
 }
@@ -155,11 +173,14 @@ void ReelManager::Search() {
   const int direction = settings_.rollDirection;
   SteerInSearch(direction);
 
+  // A roll whose direction is not known can't be steered. Its search succeeds without reaching the set-point.
   const bool isInWindow = IsDancerWithin(rule_.window) || direction == 0;
   const bool hasCrossed = inWindow_.Changes(isInWindow);
+  // The first call in a search starts the time, so this is asked in each cycle.
   const bool hasTimedOut = HasSearchTimedOut();
   if (isInWindow) {
     if (hasCrossed) {
+      // The dancer has come near its set-point. From here on the controller works with its usual gains.
       PID_ResetState(controller_);
       controller_.kp = Parm(ChosenGains().kp).GetDouble();
       controller_.ki = Parm(ChosenGains().ki).GetDouble();
@@ -177,6 +198,7 @@ void ReelManager::Search() {
 }
 
 void ReelManager::Regulate() {
+  // A new search is asked for when the operator has set another tension of the media, for example.
   if (std::uint8_t restart = rollsRequestAutomatic;
       roll_.EnableAutoMode.compare_exchange(restart, rollsAutomatic)) {
     return state_.Go(State::enterAuto);
@@ -186,16 +208,18 @@ void ReelManager::Regulate() {
     return;
   }
   if (controlPeriod_.Tick(controlPeriodMs)) FollowBelt();
-  LeaveOnKey();
+  EndTestModeOnKey();
 }
 
 void ReelManager::FollowBelt() {
   AdaptGains();
-  // While printing the belt moves in steps, and each tells the diameter of a roll that has no sensor for it.
+  // In a job the belt moves in steps. A roll without a sensor for its diameter is measured after each step,
+  // by how far belt and roll have moved.
   const bool measuresSteps = PrintingON.Value() && !isBigRoll_;
   if (measuresSteps && HasBeltEnded()) {
     drive_->jogSpeed = 0;
-    if (isEstimated_ || !drive_->acknowledged) return;
+    // The drive acknowledges when its motor stands. Before that the roll's position is not final.
+    if (isStepMeasured_ || !drive_->acknowledged) return;
     const std::int64_t turned = drive_->Way(lastPosition_, drive_->position);
     const MachineAxis belt = plotter_.YAxis.Axis();
     EstimateDiameter(YLength(belt.Words().Way(lastBeltPosition_, belt.Words().position)),
@@ -203,7 +227,7 @@ void ReelManager::FollowBelt() {
     return NotePositions();
   }
   if (measuresSteps) {
-    isEstimated_ = false;
+    isStepMeasured_ = false;
   } else {
     NotePositions();
   }
@@ -213,31 +237,37 @@ void ReelManager::FollowBelt() {
 void ReelManager::NotePositions() {
   lastPosition_ = drive_->position;
   lastBeltPosition_ = plotter_.YAxis.Axis().Words().position;
-  isEstimated_ = true;
+  isStepMeasured_ = true;
 }
 
 void ReelManager::AdaptGains() {
   constexpr double fullDiameter = 1000;  // mm
   const double diameter = roll_.diameter.GetValue(), kff = Parm(ChosenGains().kff).GetDouble();
   if (!isBigRoll_) {
+    // Before the first estimate of the diameter the parameter's gain has to do.
     controller_.kff = diameter != 0 ? roll_.feedForwardGain.load() : kff;
     return;
   }
   if (diameter <= 0) {
-    controller_.kff = std::numeric_limits<double>::quiet_NaN();  // the roll stands
+    // With a gain that is not a number, Steer lets the roll stand.
+    controller_.kff = std::numeric_limits<double>::quiet_NaN();
     return;
   }
+  // With a parameter of 1 the roll's surface is as fast as the belt. Belt and roll enter the controller in %
+  // of the highest speeds of their motors, so these speeds, the gears and the diameters all count.
   const BeltWords& belt = plotter_.belt;
   controller_.kff = kind_.feedForwardSign * kff * (belt.motorMaxSpeed / roll_.maxSpeed) *
                     (roll_.gearRatio * belt.rollerDiameter / (belt.gearRatio * diameter));
 
+  // For both rolls the winder's parameter holds the gain of an empty roll, and the unwinder's that of a full
+  // one.
   const double emptyKp = Parm("Motion.WinderBigRoll.Kp").GetDouble();
   const double fullKp = Parm("Motion.UnwinderBigRoll.Kp").GetDouble();
   const double filling = (diameter - RollUnit::coreDiameter) / (fullDiameter - RollUnit::coreDiameter);
   controller_.kp = BigRollKp(emptyKp + (fullKp - emptyKp) * filling);
 }
 
-void ReelManager::LeaveOnKey() {
+void ReelManager::EndTestModeOnKey() {
   const Vx4Words::Keys& keys = plotter_.vx4.machineKeys;
   if (!(keys.*kind_.forwardKey) && !(keys.*kind_.reverseKey)) return;
   CTRL_TryAutomaticRolls(false);
@@ -246,7 +276,11 @@ void ReelManager::LeaveOnKey() {
 // The unwinder
 
 const ReelManager::Kind ROLL_UnwinderManager::kind = {
-    .description = {"Unwinder mgr", "Unwinder", errorUnwinder, jogAcceleration, 65000},
+    .description = {.title = "Unwinder mgr",
+                    .controller = "Unwinder",
+                    .error = errorUnwinder,
+                    .jogAcceleration = jogAcceleration,
+                    .automaticRamps = 65000},
     .type = "Motion.Unwinder.Type",
     .rangeMin = "Motion.Unwinder.RangeMin",
     .rangeMax = "Motion.Unwinder.RangeMax",
@@ -267,13 +301,16 @@ const ReelManager::Kind ROLL_UnwinderManager::kind = {
 ROLL_UnwinderManager::ROLL_UnwinderManager(PLOTTER& plotter, BuiltinRolls rolls)
     : ReelManager(kind, plotter, plotter.unwinder, Plotter.unwinder, plotter.UnwinderDrv,
                   rolls != BuiltinRolls::standard) {
+  // The base class has set the middle of the dancer's range, which is not the set-point of a big roll.
   PID_SetSetPoint(controller_, SetPoint());
 }
 
+/// Returns the speed at which the media moves at 100 mm/s. The fuller and so heavier the roll is, the more
+/// gently it is slowed down. A roll whose diameter is not known gets the usual jog.
 ReelManager::Jog ROLL_UnwinderManager::KeyJog() const {
   constexpr double leastKnownDiameter = 50, heaviestDiameter = 1100;  // mm
   constexpr double webSpeed = 100;                                    // mm/s
-  constexpr std::int32_t gentlestDeceleration = 200;
+  constexpr std::int32_t gentlestDeceleration = 200;                  // rpm per second
   const double diameter = roll_.diameter.GetValue();
   if (diameter < leastKnownDiameter) return {};
   const double lightness = (heaviestDiameter - diameter) / heaviestDiameter;
@@ -286,15 +323,17 @@ bool ROLL_UnwinderManager::IsEnabled() const {
   return Parm("UnwinderOn").IsOn();
 }
 
+/// In a job the dancer has to come nearer to its set-point, and to stay there for a second.
 ReelManager::SearchRule ROLL_UnwinderManager::RuleOfSearch() const {
   return PrintingON.Value() ? SearchRule{.window = 2, .holdMs = 1000} : SearchRule{.window = 10, .holdMs = 1};
 }
 
 double ROLL_UnwinderManager::SetPoint() const {
-  constexpr int ofBigRoll = 70;
-  return isBigRoll_ ? ofBigRoll : middle;
+  constexpr int bigRollSetPoint = 70;  // %
+  return isBigRoll_ ? bigRollSetPoint : middle;
 }
 
+/// Returns the gain to the power of 1.5, which makes a gain below 1 smaller and a gain above 1 larger.
 double ROLL_UnwinderManager::BigRollKp(double interpolated) const {
   return std::pow(interpolated, 1.5);
 }
@@ -310,7 +349,11 @@ void ROLL_UnwinderManager::OnWindowLeft(int window) {
 // The winder
 
 const ReelManager::Kind ROLL_WinderManager::kind = {
-    .description = {"Winder mgr", "Winder", errorWinder, jogAcceleration, 40000},
+    .description = {.title = "Winder mgr",
+                    .controller = "Winder",
+                    .error = errorWinder,
+                    .jogAcceleration = jogAcceleration,
+                    .automaticRamps = 40000},
     .type = "Motion.Winder.Type",
     .rangeMin = "Motion.Winder.RangeMin",
     .rangeMax = "Motion.Winder.RangeMax",
@@ -341,7 +384,8 @@ ReelManager::SearchRule ROLL_WinderManager::RuleOfSearch() const {
 }
 
 double ROLL_WinderManager::SetPoint() const {
-  // The higher the dancer is pulled, the tighter the roll is wound.
+  // The higher the dancer is pulled, the tighter the roll is wound. So the set-point of a standard winder
+  // goes from 100 % for media without tension to 5 % for the highest tension.
   const bool followsTension = !isBigRoll_ && Parm(kind.type).GetInt() == standardRollType;
   return followsTension ? 100 - CurrentMedia.tension * 95 / 100 : middle;
 }
@@ -354,6 +398,7 @@ void ROLL_WinderManager::OnLimitStop(int sign) {
   TWFlogger::Printf(AutomatLog(), "Stop for limit reached, winder.direction=%d", sign);
 }
 
+/// Switches the vacuum of an external feeder off.
 void ROLL_WinderManager::OnSearchFailed() {
   Parm("Status.FeederVacuum").SetInt(0);
 }

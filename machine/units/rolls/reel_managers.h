@@ -8,92 +8,129 @@
 #include "machine/units/rolls/rolls.h"
 #include "model/words/plotter_words.h"
 
-/// The manager of a roll that media is wound on. Keys jog it in manual mode, and the way in which its dancer
-/// answers tells the roll's direction: 1 when forward lets the dancer down.
+/// Runs the drive of a roll that media is wound on: the unwinder or the winder of the VX4 family. In manual
+/// mode the roll's keys jog it. Media can be wound on in two ways, so the first jog also teaches the roll's
+/// direction: it is 1 when the roll lets the dancer down as it turns forward, and -1 when it does so in
+/// reverse. From then on a key tightens the media only up to the set-point of automatic mode.
 class ReelManager : public RollManager {
  public:
-  /// Limits of the dancer's value: at `lower` the web is too tight, above `upper` there is no web.
+  /// The limits of the dancer's value. The media is too tight when the value is at `lower` or below. Above
+  /// `upper` the dancer hangs so low that the media must have ended.
   struct Limits {
     int lower, upper;
   };
   /// The limits of a dancer whose value is in %.
   static constexpr Limits percentLimits = {10, 90};
 
+  /// Returns true when the media has pulled the dancer to its upper end, or nearly.
   [[nodiscard]] bool IsTooTight() const;
+  /// Returns true when the dancer hangs so low that the media must have ended.
   [[nodiscard]] bool IsTooSlack() const;
 
  protected:
-  /// What tells the unwinder from the winder.
+  /// The values in which the unwinder and the winder differ.
   struct Kind;
 
   ReelManager(const Kind& kind, PLOTTER& plotter, RollUnit& roll, PlotterWords::Roll& settings,
               const DriverSlot& slot, bool isBigRoll);
 
+  /// The speed (rpm) and the deceleration (rpm per second) of a jog by key.
   struct Jog {
     std::int32_t speed = jogSpeed, deceleration = jogDeceleration;
   };
+  /// Tells when the search has found the set-point.
   struct SearchRule {
-    int window;  ///< % around the set-point
-    int holdMs;  ///< for which the dancer has to stay in it
+    int window;  ///< how near the dancer has to be to the set-point, in % of its range
+    int holdMs;  ///< how long the dancer has to stay that near
   };
+  /// Returns how a key jogs the roll as it is now.
   [[nodiscard]] virtual Jog KeyJog() const { return {}; }
-  /// True when the diagnostics page has enabled the roll.
+  /// Returns true when the roll's button on the diagnostics page is on. The drive then keeps the standing
+  /// roll under power.
   [[nodiscard]] virtual bool IsEnabled() const = 0;
   [[nodiscard]] virtual SearchRule RuleOfSearch() const = 0;
+  /// Returns the dancer's set-point in % of its range.
   [[nodiscard]] virtual double SetPoint() const = 0;
-  /// A big roll's gain. `interpolated` lies, by the diameter, between the gains of an empty and a full roll.
+  /// Returns the proportional gain for a big roll. `interpolated` lies between the gains of an empty and a
+  /// full roll, in proportion to the diameter.
   [[nodiscard]] virtual double BigRollKp(double interpolated) const { return interpolated; }
-  /// The roll has turned by `counts` over `length` mm of media.
+  /// Estimates the diameter of the roll, which has turned by `counts` of its encoder while `length` mm of
+  /// media passed.
   virtual void EstimateDiameter(double length, std::int32_t counts) = 0;
-  // Events at which the unwinder or the winder may do something more.
+  /// Called when a jog by key ends because the dancer has reached its set-point. `sign` is for the log, and
+  /// is always -1, which means that the key tightens the media.
   virtual void OnLimitStop(int /*sign*/) {}
+  /// Called when the dancer leaves the search's window of `window` % again.
   virtual void OnWindowLeft(int /*window*/) {}
+  /// Called when the search has failed, before the error is reported.
   virtual void OnSearchFailed() {}
 
   const bool isBigRoll_;
 
  private:
   void StepManual() override;
+  // These functions do one cycle's work of a jog by key, each in one of its states.
+  /// Begins a jog when a key is pressed that may turn the roll.
   void AwaitKey();
   void StartKeyJog();
+  /// Learns the direction if it is not known, and ends the jog when the key is released or the media is tight
+  /// enough.
   void FollowKeyJog();
-  void Rest();
-  /// 1 forward, -1 reverse, 0 none.
+  /// Keeps the roll standing. The drive holds it under power if the settings or the diagnostics page ask for
+  /// that.
+  void KeepStanding();
+
+  /// Returns the key that is pressed: 1 forward, -1 reverse, 0 none or both.
   [[nodiscard]] int Key() const;
-  /// The key would tighten a web that is tight enough.
-  [[nodiscard]] bool IsKeyAgainstLimit() const;
+  /// Returns true when the pressed key would tighten the media although the dancer is already tighter than
+  /// its set-point.
+  [[nodiscard]] bool KeyWouldOverstretch() const;
 
   void PrepareSearch() override;
   void Search() override;
   void Regulate() override;
+  /// Computes the roll's speed anew. While a job moves the belt in steps, this also estimates the diameter of
+  /// a roll without a sensor after each step.
   void FollowBelt();
+  /// Sets the controller's feed-forward gain, and the proportional gain of a big roll, for the present
+  /// diameter.
   void AdaptGains();
+  /// Notes where roll and belt are. The next estimate of the diameter counts from here.
   void NotePositions();
-  void LeaveOnKey();
+  /// Ends the automatic mode that the unwinder test page has asked for, when a key of this roll on the
+  /// machine is pressed. The mode of a feed or a job goes on.
+  void EndTestModeOnKey();
 
   [[nodiscard]] bool IsWide() const;
+  /// Returns true when the dancer's value is in %. The dancers of the other rolls measure in mm.
   [[nodiscard]] bool HasDancerInPercent() const { return isBigRoll_ || IsWide(); }
   [[nodiscard]] Limits DancerLimits() const;
   struct Gains;
+  /// Returns the parameters with the gains for the kind of roll that is fitted.
   [[nodiscard]] const Gains& ChosenGains() const;
 
   const Kind& kind_;
-  PlotterWords::Roll& settings_;
+  PlotterWords::Roll& settings_;  ///< the roll's words that parameters are bound to
 
-  int threshold_ = 0;  ///< the set-point as a value of the dancer
-  double dancerAtStart_ = 0;
+  // The state of a jog by key.
+  int setPointValue_ = 0;     ///< the set-point in the unit of the dancer's value
+  double dancerAtStart_ = 0;  ///< the dancer's value when the jog began
   DriveReset reset_;
 
+  // The state of the search.
   SearchRule rule_{};
-  Edge inWindow_;
+  Edge inWindow_;  ///< tells when the dancer comes near the set-point or leaves it again
   IntervalTimer timeInWindow_;
 
-  std::int32_t lastPosition_ = 0, lastBeltPosition_ = 0;
-  bool isEstimated_ = true;  ///< the diameter, since the belt has stopped
+  // The state of the estimate of the diameter.
+  std::int32_t lastPosition_ = 0, lastBeltPosition_ = 0;  ///< of roll and belt at the last NotePositions
+  bool isStepMeasured_ = true;  ///< false from the beginning of a step of the belt until it is measured
 };
 
+/// Runs the unwinder of the VX4 family. Of two unwinders it runs the one that is selected.
 class ROLL_UnwinderManager final : public ReelManager {
  public:
+  /// The acceleration of a jog by key, in rpm per second.
   static constexpr std::int32_t jogAcceleration = 500;
 
   ROLL_UnwinderManager(PLOTTER& plotter, BuiltinRolls rolls);
@@ -110,9 +147,10 @@ class ROLL_UnwinderManager final : public ReelManager {
   static const Kind kind;
 };
 
-/// Runs the winder or the front winder, whichever is active.
+/// Runs the winder or the front winder of the VX4 family, whichever is selected.
 class ROLL_WinderManager final : public ReelManager {
  public:
+  /// The acceleration of a jog by key, in rpm per second.
   static constexpr std::int32_t jogAcceleration = 2500;
 
   ROLL_WinderManager(PLOTTER& plotter, BuiltinRolls rolls);

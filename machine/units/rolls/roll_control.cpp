@@ -27,10 +27,11 @@ void ReportLimit(MachineError roll, RollError limit) {
   TWFauto_ReportBusError(roll, limit, 0, 0, {});
 }
 
-/// There are winders with two kinds of motor, and the bigger motor comes with two gears.
+/// Sets the winder's gear ratio by its motor. There are winders with two sizes of motor, and the bigger one
+/// has another gear on a wide machine.
 void SetWinderGear(RollUnit& winder, const MachineAxis& drive) {
   constexpr double usualGear = 30, wideGear = 45;
-  constexpr std::int32_t bigMotorCurrent = 4300;
+  constexpr std::int32_t bigMotorCurrent = 4300;  // 10 are one unit of the drive's own current limit
   TWFanswer answer;
   drive.driver->GetInfo("MotorType", {}, answer);
   const std::string_view motor = answer.Text(0).value_or("");
@@ -62,12 +63,12 @@ void ROLL_ControlTask::Run() {
   if (rolls_ == BuiltinRolls::dualUnwinder) FollowUnwinderSelector();
   ReadUnwinderKeys();
   ReadWinderKeys();
-  FollowWinderWithoutWeb();
+  ClearButtonOfIdleWinder();
   const RollUnit &unwinder = plotter_.unwinder, &winder = plotter_.winder;
-  if (plotter_.YAxis.Axis().IsJogging() || unwinder.jogForward || unwinder.jogReverse || winder.jogForward ||
-      winder.jogReverse) {
-    SetMachineWarning(warningMediaEnd, false);
-  }
+  const bool isMediaMoved = plotter_.YAxis.Axis().IsJogging() || unwinder.jogForward || unwinder.jogReverse ||
+                            winder.jogForward || winder.jogReverse;
+  // The warning that the media has ended stands until the operator moves the belt or a roll.
+  if (isMediaMoved) SetMachineWarning(warningMediaEnd, false);
   LimitCurrents();
   GuardBeltJog();
   GuardPrinting();
@@ -78,13 +79,14 @@ void ROLL_ControlTask::Run() {
 
 // The drives
 
-/// Sets the winder's gear by its motor, and takes the unwinder that is selected. Both are known only when the
-/// drives have been initialised.
 void ROLL_ControlTask::TakeUpDrives() {
   if (const MachineAxis drive = plotter_.WinderDrv.Axis()) SetWinderGear(plotter_.winder, drive);
   if (rolls_ != BuiltinRolls::dualUnwinder) return;
+  // The selector's present position is no change.
   std::ignore = selector_.Changes(plotter_.dualUnwinder.selector);
   SelectUnwinder();
+  // A machine with two unwinders learns the winder's direction anew after each start. With its vacuum on, an
+  // external feeder would at once turn the winder for that.
   Plotter.winder.rollDirection = 0;
   Parm("Status.FeederVacuum").SetInt(0);
 }
@@ -100,25 +102,28 @@ void ROLL_ControlTask::FollowUnwinderSelector() {
     CTRL_EnterLocalMode();
     Plotter.unwinder.rollDirection = 0;
     plotter_.unwinder.EnableAutoMode = rollsManual;
+    // The roll has to leave automatic mode first, and its manager does that in a later cycle.
     isUnwinderSwitchPending_ = true;
-    return;  // the roll has to leave automatic mode first
+    return;
   }
   if (!isUnwinderSwitchPending_) return;
 
   const MachineAxis belt = plotter_.YAxis.Axis(), unwinder = plotter_.UnwinderDrv.Axis();
+  // A drive that jogs at speed 0 only holds its roll, and need not be waited for.
   const bool isHeld = unwinder.IsJogging() && unwinder->jogSpeed == 0;
   if ((unwinder.IsJogging() && !isHeld) || belt.IsJogging() || belt.IsMoving()) return;
   if (isHeld) unwinder.Jog(false);
   isUnwinderSwitchPending_ = false;
+  // The automatic mode that the unwinder test page has asked for ends too.
   CTRL_TryAutomaticRolls(false);
   SelectUnwinder();
   TWFlogger::Printf(AutomatLog(), "Dual unwinder switch to %d ", SelectedRoll(dual));
 }
 
-/// Without the I/O module the standard rolls have no dancers, and may only pull gently.
 void ROLL_ControlTask::LimitCurrents() {
-  constexpr std::int32_t gentleCurrent = 1000;
+  constexpr std::int32_t gentleCurrent = 1000;  // 10 are one unit of the drive's own current limit
   if (rolls_ != BuiltinRolls::standard || plotter_.IoModuleDrv.IsSet()) return;
+  // This also replaces the limit that SetWinderGear has set for a big motor.
   for (const DriverSlot* slot : {&plotter_.WinderDrv, &plotter_.FrontWinderDrv, &plotter_.UnwinderDrv}) {
     if (const MachineAxis drive = slot->Axis()) drive->currentLimit = gentleCurrent;
   }
@@ -130,9 +135,9 @@ void ROLL_ControlTask::ReadUnwinderKeys() {
   RollUnit& unwinder = plotter_.unwinder;
   const bool forward = unwinder.jogForwardRequest || plotter_.vx4.IsPressed(&Keys::unwinderForward);
   const bool reverse = unwinder.jogReverseRequest || plotter_.vx4.IsPressed(&Keys::unwinderReverse);
-  const bool jogs = unwinderKey_.Moves(forward || reverse, Plotter.emergencyHalt) && forward != reverse;
-  unwinder.jogForward = jogs && forward;
-  unwinder.jogReverse = jogs && reverse;
+  const bool mayJog = unwinderKey_.Moves(forward || reverse, Plotter.emergencyHalt) && forward != reverse;
+  unwinder.jogForward = mayJog && forward;
+  unwinder.jogReverse = mayJog && reverse;
 }
 
 void ROLL_ControlTask::ReadWinderKeys() {
@@ -144,29 +149,30 @@ void ROLL_ControlTask::ReadWinderKeys() {
   const bool frontReverse = plotter_.frontWinder.jogReverseRequest || frontKeys.winderReverse;
 
   const int pressed = forward + reverse + frontForward + frontReverse;
-  const bool jogs = winderKey_.Moves(pressed != 0, Plotter.emergencyHalt) && pressed == 1 &&
-                    !winder.EnableAutoMode && !plotter_.unwinder.EnableAutoMode &&
-                    ClaimWinder(forward || reverse ? selectWinder : selectFrontWinder);
-  winder.jogForward = jogs && (forward || frontForward);
-  winder.jogReverse = jogs && (reverse || frontReverse);
+  const bool mayJog = winderKey_.Moves(pressed != 0, Plotter.emergencyHalt) && pressed == 1 &&
+                      !winder.EnableAutoMode && !plotter_.unwinder.EnableAutoMode &&
+                      SelectWinderByKey(forward || reverse ? selectWinder : selectFrontWinder);
+  // Both winders share the words of `winder`, because its manager runs the one that is selected.
+  winder.jogForward = mayJog && (forward || frontForward);
+  winder.jogReverse = mayJog && (reverse || frontReverse);
 }
 
-bool ROLL_ControlTask::ClaimWinder(WinderSelector which) {
+bool ROLL_ControlTask::SelectWinderByKey(WinderSelector which) {
   if (Plotter.winder.rollDirection != 0) return Plotter.winder.selector == which;
 
   Plotter.winder.selector = static_cast<std::uint8_t>(which);
   const TWFdrvPtr drive = (which == selectWinder ? plotter_.WinderDrv : plotter_.FrontWinderDrv).Get();
   const MachineAxis former = plotter_.ActiveWinderDrv.Axis();
   if (former.driver == drive) return true;
-  former.Jog(false);  // nobody would stop it from now on
+  // The manager is about to run the other drive, so nobody would stop the former one later.
+  former.Jog(false);
   Parm(which == selectWinder ? ParmHandle("FrontWinderOn") : "WinderOn").SetInt(0);
   plotter_.ActiveWinderDrv.Set(drive);
-  return false;  // for this cycle, so that a jog of the former ends for its manager too
+  // In this cycle no key counts, so that the manager ends a jog that it has begun with the former drive.
+  return false;
 }
 
-/// The diagnostics page can keep the drive of the winder without web under power. An emergency or a fault
-/// ends that for good, so the page's button goes off.
-void ROLL_ControlTask::FollowWinderWithoutWeb() {
+void ROLL_ControlTask::ClearButtonOfIdleWinder() {
   const bool isFront = Plotter.winder.selector != selectFrontWinder;
   const MachineAxis drive = (isFront ? plotter_.FrontWinderDrv : plotter_.WinderDrv).Axis();
   if (!drive || (Plotter.emergencyHalt == 0 && drive->fault == 0)) return;
@@ -178,23 +184,29 @@ void ROLL_ControlTask::FollowWinderWithoutWeb() {
 
 void ROLL_ControlTask::GuardBeltJog() {
   const MachineAxis belt = plotter_.YAxis.Axis();
-  const bool jogs = belt.IsJogging(), isForward = belt.Words().jogDirection == directionForward;
-  const auto guard = [&](Edge& reported, bool isReached, const char* name, MachineError error, bool isError) {
+  const bool isJogging = belt.IsJogging(), isForward = belt.Words().jogDirection == directionForward;
+  // Stops the belt while a dancer is at its limit. `reported` makes the rest happen once for each time that
+  // the dancer gets there.
+  const auto guard = [&](Edge& reported, bool isReached, const char* name, MachineError error,
+                         bool raisesError) {
     if (isReached) belt.Jog(false);
     if (!reported.Rises(isReached)) return;
     TWFlogger::Printf(AutomatLog(), "%s limit reached!", name);
     TWFapp::PostPanelUpdate(keyMediaStop, 0);
-    if (isError) ReportLimit(error, rollUpperLimit);
+    if (raisesError) ReportLimit(error, rollUpperLimit);
   };
-  guard(inJog_.unwinder, jogs && isForward && unwinder_.IsTooTight(), "Unwinder", errorUnwinder,
+  // A belt that runs forward pulls the media from the unwinder, and in reverse it pulls at the winder.
+  guard(inJog_.unwinder, isJogging && isForward && unwinder_.IsTooTight(), "Unwinder", errorUnwinder,
         Plotter.unwinder.rollDirection != 0);
-  guard(inJog_.winder, jogs && !isForward && winder_.IsTooTight(), "Winder", errorWinder,
+  guard(inJog_.winder, isJogging && !isForward && winder_.IsTooTight(), "Winder", errorWinder,
         Plotter.winder.rollDirection != 0);
   const bool isFeederTight = plotter_.feeder.dancer.GetValue() <= ReelManager::percentLimits.lower;
-  guard(inJog_.feeder, jogs && rolls_ == BuiltinRolls::bigRoll && isFeederTight, "Feeder", errorFeeder, true);
+  guard(inJog_.feeder, isJogging && rolls_ == BuiltinRolls::bigRoll && isFeederTight, "Feeder", errorFeeder,
+        true);
 }
 
 void ROLL_ControlTask::GuardPrinting() {
+  // GuardBeltJog watches the dancers while the belt jogs.
   const bool prints = PrintingON.Value() && !plotter_.YAxis.Axis().IsJogging();
   const bool unwinds = prints && Plotter.unwinder.rollDirection != 0;
   const bool winds = prints && Plotter.winder.rollDirection != 0;
@@ -210,14 +222,17 @@ void ROLL_ControlTask::GuardPrinting() {
 }
 
 void ROLL_ControlTask::WatchMediaEnd() {
+  // A diameter of 0 is not known yet, and a limit of 0 switches the warning off.
   const double diameter = plotter_.unwinder.diameter.GetValue();
   const int nearEnd = Plotter.unwinder.nearEndDiameter;
   const bool isNearEnd = nearEnd != 0 && diameter != 0 && diameter <= nearEnd;
+  // The panel is told once, when the warning begins.
   if (SetMachineWarning(warningMediaNearEnd, isNearEnd) && isNearEnd && JobIsPrinting()) {
     TWFapp::PostPanelUpdate(keyMediaNearEnd, 0);
   }
 
-  // A dancer without web falls. The next roll may be put in the other way round.
+  // A dancer without media falls. The direction is then forgotten, because the next roll may be put in the
+  // other way round.
   if (Plotter.unwinder.rollDirection != 0 && unwinder_.IsTooSlack()) {
     if (JobRuns() && CTRL_IsRemoteMode()) {
       for (RollUnit* roll : {&plotter_.winder, &plotter_.unwinder, &plotter_.feeder}) {
@@ -235,6 +250,7 @@ void ROLL_ControlTask::WatchMediaEnd() {
 }
 
 void ROLL_ControlTask::UpdateWarnings() {
+  // The hysteresis keeps the warning from coming and going while the diameter wavers around its limit.
   constexpr int hysteresis = 50;  // mm
   ROLL_UpdateDirectionWarnings(plotter_);
   const double excess = plotter_.winder.diameter.GetValue() - plotter_.winder.maxDiameter;
@@ -248,7 +264,8 @@ void ROLL_ControlTask::RunManagers() {
   if (plotter_.WinderDrv.IsSet()) winder_.Step();
   if (feeder_) feeder_->Step();
 
-  // The event is read first: whoever has reset it has asked the rolls for their mode before.
+  // Whoever changes the mode writes the rolls' requests first, and resets the event last. So once the event
+  // is seen to be reset here, IsDone looks at the new requests.
   if (RollModeEvent().is_set()) return;
   const bool isFeederDone = !feeder_ || rolls_ != BuiltinRolls::bigRoll || feeder_->IsDone();
   if (unwinder_.IsDone() && winder_.IsDone() && isFeederDone) {

@@ -7,26 +7,45 @@
 #include "machine/units/edge.h"
 #include "machine/units/rolls/reel_managers.h"
 
-/// The rolls of the VX4 family: turns keys into jog commands, stops the belt before a dancer reaches its end,
-/// keeps the rolls' warnings, runs their managers and tells when they have changed their mode.
+/// Runs the rolls of the VX4 family. Turns their keys into jogs, stops the belt when a dancer comes near its
+/// end, keeps the rolls' warnings and runs their managers. Also sets RollModeEvent when all rolls are in the
+/// mode that was asked for.
 class ROLL_ControlTask final : public UnitTask {
  public:
-  /// `feederSpeed`: the feeder's rpm at the belt's highest speed.
+  /// `feederSpeed` is the speed of the feeder's motor, in rpm, when the belt runs at its highest speed.
   ROLL_ControlTask(PLOTTER& plotter, BuiltinRolls rolls, double feederSpeed);
   void Run() override;
 
  private:
+  /// Sets the winder's gear, and takes the unwinder that is selected. To be called in the first cycle,
+  /// because the drives tell the winder's motor and the selector only after their initialisation.
   void TakeUpDrives();
+  /// Changes to the other of two unwinders when the operator has turned the selector. The change waits until
+  /// belt and unwinder stand.
   void FollowUnwinderSelector();
+  /// Puts the drive of the selected unwinder into the slot `UnwinderDrv`.
   void SelectUnwinder();
+  // These two turn the keys and the pages' requests into the jogs that the managers carry out. Keys that are
+  // pressed together move nothing.
   void ReadUnwinderKeys();
   void ReadWinderKeys();
-  /// Whether that winder may follow its keys. They also select it, while the direction is not learned.
-  [[nodiscard]] bool ClaimWinder(WinderSelector which);
-  void FollowWinderWithoutWeb();
+  /// Returns true when the winder `which` may follow its keys. While no winder's direction is known, the key
+  /// also selects its winder. Once the direction is known, the selected winder carries the media, and the
+  /// keys of the other one do nothing.
+  [[nodiscard]] bool SelectWinderByKey(WinderSelector which);
+  /// Switches the button on the diagnostics page off that keeps the unselected winder under power. To be
+  /// called in each cycle: an emergency or a fault takes the power away for good, so the button must not stay
+  /// on.
+  void ClearButtonOfIdleWinder();
+  /// Lets standard rolls pull only gently on a machine without an I/O module, because that module reads their
+  /// dancers.
   void LimitCurrents();
+  /// Stops the belt's jog, such as a feed, when it has pulled a dancer to its upper end.
   void GuardBeltJog();
+  /// Reports a dancer that reaches the end of its range during a job.
   void GuardPrinting();
+  /// Warns when the media is nearly used up. When it has ended, forgets the roll's direction, and aborts a
+  /// job that runs in remote mode.
   void WatchMediaEnd();
   void UpdateWarnings();
   void RunManagers();
@@ -37,15 +56,16 @@ class ROLL_ControlTask final : public UnitTask {
   ROLL_WinderManager winder_;
   ROLL_UnwinderManager unwinder_;
 
+  // The keys of the unwinder and those of both winders.
   HeldKey unwinderKey_{TWFarea::media}, winderKey_{TWFarea::media};
   bool isFirstCycle_ = true;
-  Edge selector_;
-  bool isUnwinderSwitchPending_ = false;
+  Edge selector_;                         ///< tells when the selector of two unwinders is turned
+  bool isUnwinderSwitchPending_ = false;  ///< the selector was turned, but the rolls have yet to stand
 
-  /// Each limit is reported once for as long as it stands.
+  /// Tells when each dancer reaches its limit, so that the limit is reported only once.
   struct Limits {
     Edge unwinder, winder, feeder;
   };
   Limits inJog_, inPrinting_;
-  Edge feederSlack_;
+  Edge feederSlack_;  ///< tells when the feeder's dancer reaches its lower end in a job
 };

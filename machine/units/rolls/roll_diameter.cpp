@@ -11,29 +11,40 @@
 
 namespace {
 
-constexpr double shortestLength = 5, smallestRoll = 70, largestRoll = 550;  ///< mm
+/// The shortest length of media that is measured, and the limits of a credible diameter. All are in mm.
+constexpr double shortestLength = 5, smallestRoll = 70, largestRoll = 550;
+/// A roll that seems to have turned by more encoder counts than this is not measured.
 constexpr std::int32_t largestDelta = 0x1FFFFFFF;
 
 struct EstimatedRoll {
   const char* name;
   RollUnit& unit;
   plat::Guarded<DiameterAverage>& average;
-  int sense;  ///< the sign of the feed-forward gain
+  /// The sign of the feed-forward gain: 1 for the unwinder, which pays media out when the belt runs forward,
+  /// and -1 for the winder, which takes media up.
+  int sense;
 };
 
-void Estimate(const EstimatedRoll& roll, const BeltWords& belt, double length, std::int32_t delta) {
+/// Estimates the diameter of a roll that has turned by `counts` of its encoder over `length` mm of media.
+/// Sets the diameter to the mean of the last estimates, and works out the feed-forward gain that belongs to
+/// it. An estimate that is not credible changes nothing.
+void Estimate(const EstimatedRoll& roll, const BeltWords& belt, double length, std::int32_t counts) {
   RollUnit& unit = roll.unit;
+  // The diameter is cleared when the media has ended. The estimates of the old roll then no longer count.
   if (unit.diameter.IsRawZero()) roll.average.set({});
-  const double turns = static_cast<double>(delta) / unit.countsPerRevolution;
+  const double turns = static_cast<double>(counts) / unit.countsPerRevolution;
   const double diameter = length / turns / std::numbers::pi;
   if (!(diameter > smallestRoll && diameter < largestRoll)) return;
 
   const double mean = roll.average.with([&](DiameterAverage& average) { return average.Add(diameter); });
   unit.diameter.SetValue(mean);
+  // With this gain the roll's surface is as fast as the belt. Belt and roll enter the controller in % of the
+  // highest speeds of their motors, so the gain is the ratio of these speeds, of the gears and of the
+  // diameters.
   unit.feedForwardGain = roll.sense * (belt.motorMaxSpeed / unit.maxSpeed) *
                          (unit.gearRatio * belt.rollerDiameter) / (belt.gearRatio * unit.diameter.GetValue());
   TWFlogger::Printf(AutomatLog(), "Diameters: %s avg_d=%.2f, d=%.2f, Kff=%.2f delta=%d", roll.name, mean,
-                    diameter, unit.feedForwardGain.load(), delta);
+                    diameter, unit.feedForwardGain.load(), counts);
 }
 
 }  // namespace
@@ -45,7 +56,7 @@ double DiameterAverage::Add(double diameter) {
 }
 
 void PLOTTER::UpdateRollDiameters(double length, std::int32_t unwinderDelta, std::int32_t winderDelta) {
-  // Big rolls have sensors.
+  // Big rolls have sensors for their diameters, so nothing is estimated.
   if (FittedRolls() == BuiltinRolls::bigRoll || length < shortestLength ||
       std::max(unwinderDelta, winderDelta) > largestDelta) {
     return;

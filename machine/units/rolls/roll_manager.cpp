@@ -19,6 +19,8 @@ RollManager::RollManager(const Description& description, PLOTTER& plotter, RollU
       state_(description.title,
              "IDLE,RUN,SEARCH T0,WAIT RELEASE,WAIT END,WAIT END 2,ENTER AUTO,WAIT AUTO,AUTO"),
       slot_(slot) {
+  // The belt's speed enters the controller in % of the belt's highest speed. The result is the roll's speed
+  // in % of `fullSpeed`, and negative in reverse.
   controller_.SetInputScale(0, 0, Parm("Motion.Belt.MaxSpeedRange").GetInt(), 100);
   controller_.SetOutputScale(0, 0, fullSpeed, 100);
   controller_.SetLimits(-100, 100);
@@ -28,11 +30,11 @@ RollManager::RollManager(const Description& description, PLOTTER& plotter, RollU
 void RollManager::Step() {
   drive_ = slot_.Axis();
   if (!drive_) return;
-  const bool isAsked = roll_.EnableAutoMode != rollsManual;
-  if (!isAsked && state_.Get() >= State::enterAuto) return LeaveAutomaticMode();
+  const bool isAutomaticAsked = roll_.EnableAutoMode != rollsManual;
+  if (!isAutomaticAsked && state_.Get() >= State::enterAuto) return LeaveAutomaticMode();
   switch (state_.Get()) {
     case State::idle:
-      return isAsked ? state_.Go(State::enterAuto) : StepManual();
+      return isAutomaticAsked ? state_.Go(State::enterAuto) : StepManual();
     case State::enterAuto:
       return BeginSearch();
     case State::waitAuto:
@@ -40,6 +42,7 @@ void RollManager::Step() {
     case State::automatic:
       return Regulate();
     default:
+      // A jog by key is under way. It ends first, even if automatic mode is already asked for.
       return StepManual();
   }
 }
@@ -48,6 +51,8 @@ bool RollManager::IsDone() const {
   if (!drive_) return true;
   const int request = roll_.EnableAutoMode;
   if (request == rollsManual) return state_.Get() < State::enterAuto;
+  // The third request, `rollsRequestAutomatic`, asks for a new search. It becomes `rollsAutomatic` when that
+  // search begins, so until then the roll is not done.
   return request == rollsAutomatic && state_.Is(State::automatic);
 }
 
@@ -55,6 +60,8 @@ void RollManager::BeginSearch() {
   PrepareSearch();
   PID_ResetState(controller_);
   controller_.SetEnabled(true);
+  // The drive begins to jog at speed 0, and Steer then changes the speed. The jog is always forward, because
+  // the sign of the speed tells the direction.
   drive_.Jog(true, directionForward, 0, description_.automaticRamps, description_.automaticRamps);
   state_.Go(State::waitAuto);
 }
@@ -74,11 +81,13 @@ bool RollManager::HasSearchTimedOut() {
 }
 
 void RollManager::EndSearch() {
+  // The integral that the controller has built up in the search must not act any longer.
   PID_ResetState(controller_);
   state_.Go(State::automatic);
 }
 
 void RollManager::FailSearch(int sub2) {
+  // Without this the next cycle would begin the search again.
   roll_.EnableAutoMode = rollsManual;
   LeaveAutomaticMode();
   TWFauto_ReportBusError(description_.error, rollSetpointSearchTimeout, sub2, 0, {});
@@ -86,18 +95,19 @@ void RollManager::FailSearch(int sub2) {
 }
 
 void RollManager::LeaveAutomaticMode() {
+  // The direction here has no effect, because the next jog sets its own.
   drive_.Jog(false, directionReverse, jogSpeed, description_.jogAcceleration, jogDeceleration);
   state_.Go(State::idle);
 }
 
 void RollManager::Steer(double beltSpeed, int direction) {
-  // The controller's limits would turn what is not a number into full speed.
+  // The controller's limits turn a value that is not a number into full speed. So the roll stands instead.
   const double position = roll_.dancer.Percent();
-  const bool isSound = std::isfinite(position) && std::isfinite(controller_.kp.load()) &&
-                       std::isfinite(controller_.kff.load());
+  const bool isFinite = std::isfinite(position) && std::isfinite(controller_.kp.load()) &&
+                        std::isfinite(controller_.kff.load());
   drive_->jogSpeed =
-      isSound ? plat::clamp_to_integer<std::int32_t>(controller_.Compute(position, beltSpeed) * direction)
-              : 0;
+      isFinite ? plat::clamp_to_integer<std::int32_t>(controller_.Compute(position, beltSpeed) * direction)
+               : 0;
 }
 
 double RollManager::BeltSpeed() const {
@@ -112,34 +122,44 @@ bool RollManager::HasBeltEnded() const {
 // The feeder
 
 ROLL_FeederManager::ROLL_FeederManager(PLOTTER& plotter, double fullSpeed)
-    : RollManager({"Feeder. mgr", "Feeder", errorFeeder, jogAcceleration, 40000}, plotter, plotter.feeder,
-                  plotter.FeederDrv, fullSpeed) {}
+    : RollManager({.title = "Feeder. mgr",
+                   .controller = "Feeder",
+                   .error = errorFeeder,
+                   .jogAcceleration = jogAcceleration,
+                   .automaticRamps = 40000},
+                  plotter, plotter.feeder, plotter.FeederDrv, fullSpeed) {}
 
-/// The diagnostics page can hold the feeder under power. An emergency or a fault ends that for good, so the
-/// page's button goes off.
+/// Switches the feeder's button on the diagnostics page off after an emergency or a fault. While the button
+/// is on, the page keeps the standing feeder under power. An emergency or a fault ends that for good, so the
+/// button must not stay on.
 void ROLL_FeederManager::StepManual() {
-  const bool isReleased = Plotter.emergencyHalt != 0 || drive_->fault != 0;
-  if (isReleased && Parm("FeederOn").IsOn()) Parm("FeederOn").SetInt(0);
+  const bool hasLostPower = Plotter.emergencyHalt != 0 || drive_->fault != 0;
+  if (hasLostPower && Parm("FeederOn").IsOn()) Parm("FeederOn").SetInt(0);
 }
 
 void ROLL_FeederManager::PrepareSearch() {
   controller_.kp = Parm("Motion.Feeder.Kp").GetDouble();
   controller_.ki = Parm("Motion.Feeder.Ki").GetDouble();
+  // With this gain the feed-forward turns the feeder in reverse at its full speed when the belt runs forward
+  // at its own.
   controller_.kff = -1;
 }
 
 void ROLL_FeederManager::Search() {
-  constexpr int window = 2;  // %
+  constexpr int window = 2;  // % of the dancer's range, to either side of the set-point
   SteerInSearch(1);
+  // A winder without a known direction may be empty. Then the search ends at once, because a dancer without
+  // media falls and can't reach its set-point.
   if (IsDancerWithin(window) || Plotter.winder.rollDirection == 0) {
     EndSearch();
   } else if (HasSearchTimedOut()) {
-    FailSearch(1);
+    FailSearch(/*sub2=*/1);
   }
 }
 
 void ROLL_FeederManager::Regulate() {
   if (!controlPeriod_.Tick(controlPeriodMs)) return;
+  // In a job the belt moves in steps, and the feeder stands between two steps.
   if (PrintingON.Value() && HasBeltEnded()) {
     drive_->jogSpeed = 0;
   } else {

@@ -13,6 +13,7 @@ BuiltinRolls FittedRolls() {
 
 void PLOTTER_ResetUnwinderTorque() {
   RollUnit& unwinder = ThePlotter->unwinder;
+  // Without a start diameter the unwinder's task takes the next estimate for it.
   unwinder.startDiameter = 0;
   unwinder.torqueCorrectionCount = 0;
   unwinder.torqueCorrection = 1.0;

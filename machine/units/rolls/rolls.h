@@ -2,15 +2,16 @@
 
 class PLOTTER;
 
-// The rolls that the program runs by their dancers. Their words are the RollUnits of the machine.
+// The functions here concern the rolls that the media runs over. The words of each roll lie in a RollUnit of
+// the machine.
 
-/// What a machine of the VX4 family is fitted with.
+/// The kinds of unwinder and winder with which a machine of the VX4 family can be fitted.
 enum class BuiltinRolls {
   standard = 0,
-  bigRoll = 1,  ///< unwinder and winder, with a feeder before the winder
-  dualUnwinder = 2,
+  bigRoll = 1,       ///< unwinder and winder for big rolls, with a feeder before the winder
+  dualUnwinder = 2,  ///< two unwinders, of which the operator selects one
 };
-/// The rolls that "Options.BuiltinWinderUnwinder" names. Any thread.
+/// Returns the kind of rolls that the parameter "Options.BuiltinWinderUnwinder" names. Any thread.
 [[nodiscard]] BuiltinRolls FittedRolls();
 
 /// The values of "Motion.Unwinder.Type" and "Motion.Winder.Type".
@@ -18,11 +19,13 @@ enum RollType : int { standardRollType = 0, wideRollType = 1 };
 /// The values of `Plotter.winder.selector`.
 enum WinderSelector : int { selectWinder = 1, selectFrontWinder = 2 };
 
-/// Has the unwinder estimate its diameter anew. Any thread.
+/// Makes the VXK family's own unwinder forget the diameter on which its torque is based. To be called when
+/// the operator has set another target for the torque. Any thread.
 void PLOTTER_ResetUnwinderTorque();
 
-// For the tasks of the VX3 and of the VX4 family.
-/// Aborts the job that is being printed, as its media has ended.
+// These functions are for the rolls' tasks of the VX3 and the VX4 family.
+/// Aborts the job because the media has ended, enters local mode and warns of the media's end.
 void ROLL_StopJobAtMediaEnd();
-/// Warns of each roll whose direction is not learned.
+/// Warns of the unwinder and the winder while their direction is not known. A machine without a winder gets
+/// no warning for it.
 void ROLL_UpdateDirectionWarnings(const PLOTTER& plotter);

@@ -17,13 +17,15 @@
 
 namespace {
 
-// Limits and step of the target torque, in %.
+// The limits of the torque that the operator can ask for, and the step of a key. All are in % of the
+// unwinder's highest torque.
 constexpr double lowestTarget = 20, highestTarget = 100, targetStep = 5;
 
 bool AreCoversOpen() {
   return Plotter.carriageHalt != 0 || Plotter.media.halt != 0;
 }
 
+/// Returns how far the axis has turned between two positions, in encoder counts.
 double Distance(const TWFaxis& axis, std::int32_t from, std::int32_t to) {
   return std::abs(static_cast<double>(axis.Way(from, to)));
 }
@@ -32,10 +34,12 @@ double Distance(const TWFaxis& axis, std::int32_t from, std::int32_t to) {
 
 void VXK_UnwinderTask::Run() {
   FollowJogKeys();
-  if (belt_.State() == axisHoming) marks_.reset();  // the belt's position is set anew
+  // A homing sets the belt's position anew, so the noted positions no longer tell how far the belt has moved.
+  if (belt_.State() == axisHoming) marks_.reset();
   if (Plotter.emergencyHalt != 0) {
     drive_->power = 0;
-    if (Parm("UnwinderOn").IsOn()) Parm("UnwinderOn").SetInt(0);  // the roll is not held again afterwards
+    // The button on the diagnostics page goes off, so that the drive does not hold the roll again afterwards.
+    if (Parm("UnwinderOn").IsOn()) Parm("UnwinderOn").SetInt(0);
     return;
   }
   FollowHalts();
@@ -68,14 +72,14 @@ int VXK_UnwinderTask::Key() const {
 }
 
 void VXK_UnwinderTask::FollowHalts() {
-  constexpr int afterClosingMs = 1500;
+  constexpr int afterClosingMs = 1500;  // for so long all covers have to be closed
   const bool isHalted = AreCoversOpen();
   if (isHalted) isStoppedByCover_ = true;
   if (closedTimer_.TickIfEnabled(isStoppedByCover_ && !isHalted, afterClosingMs)) isStoppedByCover_ = false;
 }
 
 void VXK_UnwinderTask::ResetFault() {
-  // The error code stays until the next request.
+  // The error code stays until the next motion is requested, so this function is called in every cycle.
   constexpr int pauseMs = 1000;
   if (wasReset_ && resetTimer_.ElapsedMs() < pauseMs) return;
   drive_.driver->ResetFault();
@@ -94,16 +98,17 @@ void VXK_UnwinderTask::Jog(bool forward, std::int32_t speed) const {
 }
 
 void VXK_UnwinderTask::JogByKeys() const {
-  constexpr int speed = 100;
+  constexpr int speed = 100;  // rpm
   const int key = jogsByKey_ ? Key() : 0;
-  // A roll that the diagnostics page has enabled is held between two jogs, until it fails or loses its power.
+  // A drive that has failed does not hold its roll any longer.
   const bool isHeldByHand = Parm("UnwinderOn").IsOn() && drive_->errorCode == 0;
   if (key == 0 && !isHeldByHand) return Stop();
 
+  // A new request in every cycle is not needed while the drive does what is wanted.
   const int wanted = key == 0 ? 0 : speed;
-  const bool isSo = drive_.IsBusy() && drive_->jogSpeed == wanted &&
-                    (key == 0 || (drive_->jogDirection == directionForward) == (key > 0));
-  if (!isSo) Jog(key >= 0, wanted);
+  const bool isUnderWay = drive_.IsBusy() && drive_->jogSpeed == wanted &&
+                          (key == 0 || (drive_->jogDirection == directionForward) == (key > 0));
+  if (!isUnderWay) Jog(key >= 0, wanted);
 }
 
 void VXK_UnwinderTask::ForgetDirection() {
@@ -111,8 +116,10 @@ void VXK_UnwinderTask::ForgetDirection() {
   wasFeeding_ = false;
   search_.Go(Search::idle);
   SetMachineWarning(warningBuiltinUnwinderNotReady, false);
+  // This is below the lowest target, so the next pull begins with the lowest.
   Plotter.unwinder.targetTorque = 5;
-  // The keys may turn the roll now, or somebody change it.
+  // The keys may turn the roll now, or somebody may change it. So nothing that was measured counts any
+  // longer.
   roll_.startDiameter = 0;
   roll_.torqueCorrection = 1;
   marks_.reset();
@@ -124,34 +131,39 @@ void VXK_UnwinderTask::Feed(int direction) {
   roll_.tensionMode = 0;
   if (!std::exchange(wasFeeding_, true)) {
     TWFlogger::Printf(AutomatLog(), "Unwinder disable torque mode to enter in fold mode");
+    // The estimate of the diameter begins anew when the roll pulls by its torque again.
     marks_.reset();
     drive_.driver->Torque(false, keepValue, keepValue, keepValue);
   }
+  // The search begins anew when the selector names another direction.
   if (direction != searchedDirection_) {
     SetMachineWarning(warningBuiltinUnwinderNotReady, true);
     SearchLoop(direction);
   } else if (!belt_ || HasMachineWarning(warningBuiltinUnwinderNotReady) || drive_->ready == 0) {
+    // The search has failed, or something is missing that the roll needs.
     drive_->power = 0;
   } else {
     KeepLoop();
   }
 }
 
-/// Lifts the loop off its sensor and lowers it onto it again, which only works in the right direction.
 void VXK_UnwinderTask::SearchLoop(int direction) {
-  constexpr int speed = 50, longestMs = 3000;
+  constexpr int speed = 50;        // rpm
+  constexpr int longestMs = 3000;  // of each step
   const bool isLoopDown = roll_.lowerSensor != 0;
   switch (search_.Get()) {
     case Search::idle:
+      // A roll that turns in its direction pays media out and lowers the loop.
       Jog(isLoopDown ? direction < 0 : direction > 0, speed);
-      return search_.Go(isLoopDown ? Search::open : Search::close);
-    case Search::open:
+      return search_.Go(isLoopDown ? Search::lift : Search::lower);
+    case Search::lift:
       if (!isLoopDown) {
+        // The roll turns back, with the same speed.
         drive_->jogSpeed = -drive_->jogSpeed;
-        return search_.Go(Search::close);
+        return search_.Go(Search::lower);
       }
       break;
-    case Search::close:
+    case Search::lower:
       if (isLoopDown) {
         drive_.Jog(false);
         return search_.Go(Search::done);
@@ -175,29 +187,34 @@ void VXK_UnwinderTask::KeepLoop() {
 
 void VXK_UnwinderTask::AdaptFeedSpeed() {
   if (roll_.lowerSensor != 0) {
+    // The loop is down. The speed for the next time is in proportion to the advance of the job, and is
+    // `atFullAdvance` for an advance over the whole height of the heads.
     constexpr int slowest = 300, atFullAdvance = 1100;  // rpm
     constexpr double headLength = 108;                  // mm
     const double advance = YLength(CurrentJob.firstAdvance);
     const double fullAdvance = Parm("HeadsLayout.HeadsPerColor").GetInt() * headLength;
     feedSpeed_ = std::max(slowest, plat::to_integer<int>(atFullAdvance * advance / fullAdvance).value_or(0));
-    if (std::exchange(isFeedSpeedNew_, false)) {
+    if (std::exchange(isSpeedToBeLogged_, false)) {
       TWFlogger::Printf(AutomatLog(), "Initial unwinder speed=%d, y_advance_mm=%.2f", feedSpeed_, advance);
     }
     return;
   }
-  // The loop is up: the roll falls behind the belt.
-  constexpr int stepMs = 500, step = 50, fastest = 2600;
+  // The loop is up, which means that the roll is slower than the belt. It gets faster step by step while the
+  // belt runs.
+  constexpr int stepMs = 500;
+  constexpr int step = 50, fastest = 2600;  // rpm
   const TWFaxisState state = belt_.State();
+  // The belt's drive carries out a jog or a move that is still asked for.
   const bool isBeltRunning =
       (state == axisJogging && belt_.IsJogging()) || (state == axisMoving && belt_.IsMoving());
   if (isBeltRunning && speedStepTimer_.Tick(stepMs) && drive_->jogSpeed < fastest) feedSpeed_ += step;
-  isFeedSpeedNew_ = true;
+  isSpeedToBeLogged_ = true;
 }
 
 // Tension
 
 void VXK_UnwinderTask::VXK_UnwinderTension(int direction) {
-  constexpr std::int32_t ramp = 10000;
+  constexpr std::int32_t ramp = 10000;  // in the drive's unit for the slope of its torque
   TWFdrv& driver = *drive_.driver;
   roll_.tensionMode = 1;
   wasFeeding_ = false;
@@ -205,16 +222,22 @@ void VXK_UnwinderTask::VXK_UnwinderTension(int direction) {
   if (drive_->fault != 0) return driver.Torque(false, directionReverse, 0, ramp);
 
   const TWFdirection pull = direction > 0 ? directionForward : directionReverse;
+  // The drive begins without torque, and VXK_SetUnwinderTorque then raises it. A program that runs without
+  // devices asks for none.
   if (!driver.IsTorqueActive() && !TheApp->debugAutomation && !TheApp->noAutomation) {
     driver.Torque(true, pull, 0, ramp);
   }
   StepTargetByKeys(direction);
+  // In a job the roll pulls on in the direction in which it has begun, and outside a job it follows the
+  // selector.
   if (JobRuns()) {
     EstimateDiameter();
   } else {
     drive_->torqueDirection = pull;
   }
 
+  // The roll only gets smaller than its start diameter, so a correction above 1 comes from an inexact
+  // estimate.
   const double correction = std::clamp<double>(roll_.torqueCorrection, 0.1, 1);
   roll_.torqueCorrection = correction;
   VXK_SetUnwinderTorque(
@@ -226,6 +249,7 @@ void VXK_UnwinderTask::StepTargetByKeys(int direction) {
   const double before = Plotter.unwinder.targetTorque;
   double target = std::clamp(before, lowestTarget, highestTarget);
   const bool isMore = Key() > 0, isLess = Key() < 0;
+  // Only a new press counts, not a key that is held.
   if (!std::exchange(wasKeyPressed_, isMore || isLess)) {
     if (isMore) {
       target += targetStep;
@@ -236,20 +260,20 @@ void VXK_UnwinderTask::StepTargetByKeys(int direction) {
       TWFlogger::Printf(AutomatLog(), "direction: %d, Torque: %d%%", direction, static_cast<int>(target));
     }
   }
-  // Only a change is written, as the operator may be entering a target.
+  // Only a change is written, because the operator may just be entering a target.
   target = std::clamp(target, lowestTarget, highestTarget);
   if (target != before) Plotter.unwinder.targetTorque = target;
 }
 
-/// Estimates the diameter from how far belt and roll have turned, whenever both rest between two passes.
 void VXK_UnwinderTask::EstimateDiameter() {
   constexpr int rollAtRest = 16, beltAtRest = 5;  // rpm
-  constexpr double shortestWay = 1500;            // counts
+  constexpr double shortestWay = 1500;            // encoder counts
   constexpr int settlingSteps = 2, settlingMs = 100;
   const TWFaxis& belt = belt_.Words();
   const bool standStill =
       belt.ended != 0 && std::abs(drive_->speed) < rollAtRest && belt.speed < beltAtRest && JobIsPrinting();
-  // Each drive tells its state, speed and position in messages of their own, and one may be late.
+  // Each drive tells its state, its speed and its position in separate messages, and one of them may be late.
+  // So belt and roll have to rest for a moment before their positions count.
   if (!restTimer_.TickIfEnabled(standStill, settlingMs)) return;
 
   const Marks now{belt.position, drive_->position};
@@ -260,6 +284,7 @@ void VXK_UnwinderTask::EstimateDiameter() {
   marks_ = now;
   TWFlogger::Printf(AutomatLog(), "+++++ *** delta_b=%.0f delta_u=%.0f", beltWay, rollWay);
 
+  // The first ways after PLOTTER_ResetUnwinderTorque are not used for an estimate.
   if (roll_.torqueCorrectionCount > settlingSteps) {
     TakeDiameter(YLength(beltWay) / (rollWay / roll_.countsPerRevolution) / std::numbers::pi);
   }
@@ -269,7 +294,6 @@ void VXK_UnwinderTask::EstimateDiameter() {
                     Plotter.unwinder.targetTorque * correction, drive_->torqueSetPoint.load());
 }
 
-/// The torque shrinks with the roll, so that the media's tension stays.
 void VXK_UnwinderTask::TakeDiameter(double diameter) const {
   constexpr double smallest = 50;  // mm
   const std::int32_t start = roll_.startDiameter;
@@ -283,6 +307,7 @@ void VXK_UnwinderTask::TakeDiameter(double diameter) const {
     }
   } else if (diameter > smallest) {
     roll_.diameter.SetValue(diameter);
+    // The torque shrinks with the roll, so that the tension of the media stays the same.
     roll_.torqueCorrection = diameter / start;
     TWFlogger::Printf(AutomatLog(), "+++++ *** Unwinder diameter=%.2lf StartDiameter=%d CALCULATE", diameter,
                       start);
@@ -292,9 +317,11 @@ void VXK_UnwinderTask::TakeDiameter(double diameter) const {
 }
 
 void VXK_UnwinderTask::VXK_SetUnwinderTorque(int percent) {
-  // The drive counts in 0.1 % of its own torque, of which 16 % are the unwinder's 100.
-  constexpr int cyclesPerLine = 500;
-  const int wanted = plat::clamp_to_integer<int>(percent * 1.6);
+  // The drive counts its torque in 0.1 % of what the motor can give. The unwinder's highest torque, which is
+  // 100 % here, is 16 % of that. `maxTargetTorque` is in % of what the motor can give.
+  constexpr double countsPerPercent = 1.6;
+  constexpr int cyclesPerLine = 500;  // the log tells only of each 500th cycle with too high a torque
+  const int wanted = plat::clamp_to_integer<int>(percent * countsPerPercent);
   const int limit = std::max(0, plat::clamp_to_integer<int>(Plotter.unwinder.maxTargetTorque * 10));
   if (wanted > limit && ++clampedCycles_ == cyclesPerLine) {
     clampedCycles_ = 0;
@@ -308,10 +335,10 @@ void VXK_UnwinderTask::VXK_SetUnwinderTorque(int percent) {
   drive_->torqueSetPoint = mayPull ? std::min(wanted, limit) : 0;
 }
 
-/// A roll that keeps turning while the belt stands pulls the wrong way, or has no media to pull at.
 void VXK_UnwinderTask::VXK_CheckUnwinderDirection() {
   constexpr int sampleMs = 1000, mostSeconds = 14;
-  constexpr double freeRun = 0.05;  // revolutions a sample
+  constexpr double freeRun = 0.05;  // revolutions in a second; a roll that turns less counts as standing
+  // While the belt moves, the roll has to turn.
   if (belt_.IsJogging() || JobIsPrinting() || !freeRunTimer_.Tick(sampleMs)) return;
 
   const std::int32_t position = drive_->position, before = std::exchange(freeRunMark_, position);
