@@ -2,11 +2,14 @@
 
 #include <cstdint>
 
-/// The style word of a control: font, alignment, look, kind and how it answers a press.
+// The style of a control is one word of 32 bits: the lamp in it, its font, the alignment of its caption, its
+// kind, its look, and how it answers a press.
 
-inline constexpr std::uint32_t UI_LED_COLOUR_MASK =
-    0x7;  ///< 0: no lamp; 1 green, 2 red, 3 yellow, 4 blue, 5 grey
+/// The colour of a lamp, or of the lamp in a button or label: 1 green, 2 red, 3 yellow, 4 blue, 5 grey. 0:
+/// none.
+inline constexpr std::uint32_t UI_LED_COLOUR_MASK = 0x7;
 
+/// The font of the caption. The skin chooses the face and size of each font.
 inline constexpr std::uint32_t UI_FONT_MASK = 0x38;
 inline constexpr std::uint32_t UI_FONT_DEFAULT = 0x0;
 inline constexpr std::uint32_t UI_FONT_TINY = 0x8;
@@ -15,8 +18,10 @@ inline constexpr std::uint32_t UI_FONT_MEDIUM = 0x18;
 inline constexpr std::uint32_t UI_FONT_BIG = 0x20;
 inline constexpr std::uint32_t UI_FONT_HUGE = 0x28;
 inline constexpr std::uint32_t UI_FONT_BOOT = 0x30;
-inline constexpr std::uint32_t UI_FONT_NONE = 0x38;
+inline constexpr std::uint32_t UI_FONT_NONE = 0x38;  ///< shows no caption
 
+/// Where the caption stands in the control. A caption that is too long takes a smaller font, then a second
+/// line, and at last an ellipsis.
 inline constexpr std::uint32_t UI_ALIGN_MASK = 0x3C0;
 inline constexpr std::uint32_t UI_BOTTOMLEFT = 0x0;
 inline constexpr std::uint32_t UI_BOTTOMCENTER = 0x40;
@@ -27,39 +32,56 @@ inline constexpr std::uint32_t UI_RIGHT = 0x140;
 inline constexpr std::uint32_t UI_TOPLEFT = 0x180;
 inline constexpr std::uint32_t UI_TOPCENTER = 0x1C0;
 inline constexpr std::uint32_t UI_TOPRIGHT = 0x200;
-inline constexpr std::uint32_t UI_LEFT_ELLIPSIS = 0x240;  ///< cut with an ellipsis
-inline constexpr std::uint32_t UI_LEFT_FIT = 0x280;       ///< in a smaller font where it does not fit
+inline constexpr std::uint32_t UI_LEFT_ELLIPSIS = 0x240;  ///< keeps its font, and ends in an ellipsis at once
+inline constexpr std::uint32_t UI_LEFT_FIT = 0x280;       ///< takes a smaller font, but no second line
 
+/// The kind of the control.
 inline constexpr std::uint32_t UI_KIND_MASK = 0x1C00;
 inline constexpr std::uint32_t UI_LABEL = 0x0000;
 inline constexpr std::uint32_t UI_BUTTON = 0x0400;
-inline constexpr std::uint32_t UI_EDIT = 0x0800;
+inline constexpr std::uint32_t UI_EDIT = 0x0800;  ///< a field that shows the value of a parameter
 inline constexpr std::uint32_t UI_SCROLLBAR = 0x0C00;
 inline constexpr std::uint32_t UI_LED = 0x1000;
 inline constexpr std::uint32_t UI_GROUP = 0x1400;  ///< a frame with a title, drawn into the background
 
+// Flags.
+/// A smaller lamp, or a lower field.
 inline constexpr std::uint32_t UI_SMALL = 0x2000;
-inline constexpr std::uint32_t UI_DOUBLE_LED = 0x4000;  ///< a second lamp; a bound value walks 0, 1, 2
+/// A second lamp for the state 2. A touch then takes the bound value from 0 to 1, to 2, and back to 0.
+inline constexpr std::uint32_t UI_DOUBLE_LED = 0x4000;
+/// The skin's second set of pictures for buttons, fields and group frames.
 inline constexpr std::uint32_t UI_ALTERNATE_SKIN = 0x8000;
+/// A group frame whose area is filled.
 inline constexpr std::uint32_t UI_FILLED = 0x10000;
+/// A shadow behind a button, or behind the letters of a label.
 inline constexpr std::uint32_t UI_SHADOW = 0x20000;
-inline constexpr std::uint32_t UI_LINKED =
-    0x40000;  ///< lies on the control declared before it: drawn after that, and hit first
+/// The control lies on the control that is declared before it. So it is drawn after that control, and gets
+/// the touches first.
+inline constexpr std::uint32_t UI_LINKED = 0x40000;
+/// The icon keeps its own colours while the control is on.
 inline constexpr std::uint32_t UI_NO_ICON_TINT = 0x80000;
-inline constexpr std::uint32_t UI_MOMENTARY =
-    0x100000;  ///< acts while it is held: its page is told of press and release
-inline constexpr std::uint32_t UI_LEVEL_MASK = 0xE00000;  ///< the access level it needs
+/// The control acts while it is held, so its page is told of the press and of the release.
+inline constexpr std::uint32_t UI_MOMENTARY = 0x100000;
+/// The access level that an operator needs for the control. See UI_LEVEL.
+inline constexpr std::uint32_t UI_LEVEL_MASK = 0xE00000;
 inline constexpr int UI_LEVEL_SHIFT = 21;
+// The icon, or the round lamp of a button, stands at this side. Without both flags it stands in the middle.
 inline constexpr std::uint32_t UI_ICON_LEFT = 0x1000000;
 inline constexpr std::uint32_t UI_ICON_RIGHT = 0x2000000;
-inline constexpr std::uint32_t UI_HOLD_TO_SET = 0x4000000;    ///< switching on takes a press of 3 s
-inline constexpr std::uint32_t UI_HOLD_TO_CLEAR = 0x8000000;  ///< switching off takes a press of 3 s
+// The control acts only when it is held for 3 s: with the first flag to switch its value on, with the second
+// to switch the value off. A control without a value needs that with either flag.
+inline constexpr std::uint32_t UI_HOLD_TO_SET = 0x4000000;
+inline constexpr std::uint32_t UI_HOLD_TO_CLEAR = 0x8000000;
+/// A round lamp in place of the bar in the corner.
 inline constexpr std::uint32_t UI_LED_ROUND = 0x10000000;
+/// The control blinks. A lamp goes out in the dark phase, and every other control disappears.
 inline constexpr std::uint32_t UI_BLINK = 0x20000000;
+/// An upright bar as lamp, at the left edge.
 inline constexpr std::uint32_t UI_VERTICAL_LED = 0x40000000;
-inline constexpr std::uint32_t UI_READ_ONLY = 0x80000000;  ///< a field that opens no editor
+/// A field that gives its command when it is touched, and opens no keyboard.
+inline constexpr std::uint32_t UI_READ_ONLY = 0x80000000;
 
-/// The style bits of a control that needs the access level `level`.
+/// Returns the style bits of a control that needs the access level `level`, from 0 to 7.
 constexpr std::uint32_t UI_LEVEL(int level) {
   return static_cast<std::uint32_t>(level) << UI_LEVEL_SHIFT;
 }

@@ -16,8 +16,9 @@
 
 namespace {
 
-constexpr int largeLamp = 17;
+constexpr int largeLamp = 17;  ///< the width and height of a lamp without UI_SMALL, in pixels
 
+/// Returns the first `count` characters of the text, which can be more bytes than that.
 std::string FirstCharacters(std::string_view text, std::size_t count) {
   if (text.size() <= count) return std::string(text);
   return plat::utf8(plat::wide(text).substr(0, count));
@@ -34,6 +35,7 @@ void TWFwidget::Create(TWFwnd& newWindow, const TWFcontrol& control) {
 
   const TWFpoint place = newWindow.ComputePosition(control.x, control.y);
   TWFsize size = newWindow.ComputeSize(control.width, control.height);
+  // A control without a width or height of its own fits its caption.
   TWFsize text;
   if ((control.width == 0 || control.height == 0) && !caption_.empty()) {
     TWFdc& dc = newWindow.Composition();
@@ -41,6 +43,7 @@ void TWFwidget::Create(TWFwnd& newWindow, const TWFcontrol& control) {
     dc.SelectFont(UI_StyleFont(style));
     text = dc.GetTextExtent(caption_);
     dc.SelectFont(before);
+    // The caption gets 14 or 10 pixels of space. Scroll bars have the bit UI_BUTTON too.
     if (control.width == 0) size.width = text.width + ((style & UI_BUTTON) != 0 ? 14 : 10);
     if (control.height == 0) size.height = text.height;
   }
@@ -51,17 +54,18 @@ void TWFwidget::Create(TWFwnd& newWindow, const TWFcontrol& control) {
   newWindow.SetLastPlaced(x + width, y + height);
 
   if (Kind() == UI_LED) {
-    state_ = 1;
+    state_ = 1;  // a lamp is lit from the beginning
     if (control.width == 0) width = caption_.empty() ? largeLamp : text.width + largeLamp + 10;
     if (control.height == 0) height = std::max(text.height, LampSize());
     x -= Overhang(style, width);
     return;
   }
 
-  if (Kind() == UI_BUTTON) margins_ = {7, 5};
+  if (Kind() == UI_BUTTON) margins_ = {7, 5};  // pixels
   if (!control.icon.empty()) {
     iconName_ = control.icon;
     icon_ = UI_LoadImage(iconName_);
+    // The icon's size comes last, so it counts more than that of the caption.
     if (icon_ && (control.width == 0 || control.height == 0)) {
       width = icon_->width();
       height = icon_->height();
@@ -92,7 +96,7 @@ void TWFwidget::SyncState() {
 
 void TWFwidget::Attach(TWFwnd& newWindow, const TWFcontrol& control) {
   const auto lock = newWindow.LockDrawing();
-  // A widget never changes its window, which other threads look at.
+  // `window` never changes once it is set, because other threads read it.
   if (!window) window = &newWindow;
   id = control.id;
   name = control.name;
@@ -109,7 +113,7 @@ void TWFwidget::Attach(TWFwnd& newWindow, const TWFcontrol& control) {
   state_ = 0;
   visible_ = false;
   enabled_ = true;
-  *pressed_ = 0;  // But a release that is still owed stays owed.
+  *pressed_ = 0;  // owesRelease_ stays: a press that is still held gets its release in any case
   valueText_.clear();
   iconName_.clear();
   icon_ = nullptr;
@@ -122,6 +126,7 @@ void TWFwidget::Attach(TWFwnd& newWindow, const TWFcontrol& control) {
 
 void TWFwidget::Translate(std::string_view text, bool withFirstLine) {
   const TWFtranslated translated = TheApp->Translate(text);
+  // The colour is there only while the program shows which texts are translated.
   if (translated.colour != 0) textColour_ = translated.colour;
   if (!withFirstLine) {
     caption_ = translated.text;
@@ -152,7 +157,7 @@ void TWFwidget::ShowText(std::string_view text) {
 void TWFwidget::PutText(std::string_view text, bool writeParameter) {
   if (id == 0) return;
   const bool isField = Kind() == UI_EDIT;
-  const std::string kept = FirstCharacters(text, isField ? 79 : 159);
+  const std::string kept = FirstCharacters(text, isField ? 79 : 159);  // the most that a control may show
   bool isNew = false;
   TWFparm* bound = nullptr;
   {
@@ -164,6 +169,7 @@ void TWFwidget::PutText(std::string_view text, bool writeParameter) {
     shown = kept;
     if (!isField) Translate(kept, false);
   }
+  // The parameter and the window are called without the lock.
   if (isNew && bound) {
     bound->SetText(kept);
     if (!bound->name().empty() || !bound->subscribers.IsEmpty()) window->OnValuesChanged();
@@ -172,6 +178,7 @@ void TWFwidget::PutText(std::string_view text, bool writeParameter) {
 }
 
 void TWFwidget::SetCaption(std::string_view text, bool force) {
+  // Fields and scroll bars are the kinds with the bit UI_EDIT.
   if (id == 0 || ((style & UI_EDIT) == 0 && !force)) return;
   const auto lock = Lock();
   rawCaption_ = text;
@@ -181,7 +188,7 @@ void TWFwidget::SetCaption(std::string_view text, bool force) {
 void TWFwidget::RefreshValue() {
   TWFparm* const bound = parameter;
   if (id == 0 || !listed || !bound) return;
-  bound->LoadBound();
+  bound->LoadBound();  // the program may have written a new value into the bound variable
   const std::string value = bound->Format(TWFparm::forDisplay);
   SSE_NotifyChannel(sseParameters);
 
@@ -207,8 +214,9 @@ void TWFwidget::Enable(bool enable) {
 void TWFwidget::Show(bool show) {
   if (id == 0 || (!listed && !IsBuiltOutOfSight())) return;
   const auto lock = Lock();
+  // While the layout editor shows all widgets, none can be hidden.
   if (const UIeditor* editor = window->Editor(); editor && editor->ShowsAllWidgets()) show = true;
-  // A widget that stays hidden is not drawn: it would wipe what is shown in its place.
+  // A widget that stays hidden is not drawn, because that would wipe what is shown in its place.
   if (visible_ == show && !(show && stale_)) return;
   visible_ = show;
   if (!IsBeingBuilt()) Draw();
@@ -232,7 +240,6 @@ void TWFwidget::SetStateEx(int state, int ledColour, bool blink) {
   if (TakeState(state) || style != before) Redraw();
 }
 
-/// A widget that follows its parameter keeps the parameter's value whatever it is told.
 bool TWFwidget::TakeState(int state) {
   const int before = state_;
   state_ = state;
@@ -277,6 +284,7 @@ void TWFwidget::SetMargins(int newX, int newY) {
 
 void TWFwidget::LoadStateImages(std::string_view newName) {
   if (id == 0) return;
+  // By TWFlook, which has two looks for an enabled widget.
   static constexpr std::array states = {"disabled", "enabled", "enabled", "pressed", "hilight"};
   const auto lock = Lock();
   for (std::size_t i = 0; i < states.size(); ++i) {
@@ -341,7 +349,7 @@ bool TWFwidget::HasChoices() const {
   return parameter && parameter->choices();
 }
 
-/// A hidden widget is not drawn: another one may be shown in its place.
+/// A hidden widget is not drawn, because another one may be shown in its place.
 void TWFwidget::Redraw() {
   const auto lock = Lock();
   if (IsShown() && !IsBeingBuilt()) Draw();

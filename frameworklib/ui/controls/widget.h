@@ -19,111 +19,144 @@ class TWFwnd;
 struct TWFink;
 enum class TWFlook;
 
-/// A control on the screen: a label, button, field, scroll bar or lamp. Its id is at once its place among the
-/// panel's widgets, the command that it sends, and the parameter that it shows and edits.
+/// A control on the screen: a label, button, field, scroll bar or lamp. Its id serves three purposes: it is
+/// the widget's place among the widgets of the panel, the command that the widget gives, and the id of the
+/// parameter that the widget shows and edits.
 ///
-/// Every operation redraws the widget where that changes what it shows, under its window's drawing lock, so
-/// that commands on other threads may call them too. While a window is being built (not ready) the GUI
-/// thread's changes wait for its RedrawWidgets. A widget with id 0 answers to nothing.
+/// An operation that changes what the widget shows also draws the widget at once, unless its comment says
+/// otherwise. It draws under the window's drawing lock, so commands on other threads may call it too. While
+/// the GUI thread builds a window, the changes that this thread makes are not drawn before the window's
+/// RedrawWidgets. A widget with the id 0 is blank: nothing changes it, and it gives no command.
 class TWFwidget {
  public:
   TWFwidget() = default;
   TWFwidget(const TWFwidget&) = delete;
   TWFwidget& operator=(const TWFwidget&) = delete;
 
-  // Called by the window that shows it.
+  // The window that shows the widget calls these.
+  /// Turns the widget into the given control. The panel does that anew each time a page is shown.
   void Create(TWFwnd& window, const TWFcontrol& control);
-  /// Like Create, but without place, caption and icon: for a page that is built out of sight.
+  /// Does the same as Create, but leaves place, caption and icon out. For a page that is built out of sight.
   void Attach(TWFwnd& window, const TWFcontrol& control);
-  /// Gives the widget its window for good, and the word that tells that it is pressed. Called before other
-  /// threads see the widget.
+  /// Gives the widget its window for good, and the word that is 1 while the widget is pressed. To be called
+  /// before other threads see the widget.
   void Install(TWFwnd& window, plat::Shared<std::uint8_t>& pressed);
-  /// Hides the widget without drawing: the screen keeps it until something else is drawn there.
+  /// Hides the widget without drawing. The screen keeps its picture until something else is drawn there.
   void ClearVisible();
+  /// Takes the state over from the parameter, without drawing.
   void SyncState();
 
-  // What it shows.
-  /// Formats as printf does. A field that is bound to a parameter also writes the parameter; other kinds
-  /// translate the text.
+  // What the widget shows.
+  /// Shows a text that is formatted as by printf, and returns the length of that text in bytes, or -1 when it
+  /// can't be formatted. In a field that is bound to a parameter the text also becomes the parameter's value.
+  /// Widgets of all other kinds than a field translate the text.
   int SetText(const char* format, ...) __attribute__((format(printf, 2, 3)));
-  /// Shows the text without formatting it, and leaves the parameter alone: for read-outs whose control has
-  /// one.
+  /// Shows the text like SetText, but without formatting it, and never changes the parameter. Meant for
+  /// values that a control with a parameter only displays.
   void ShowText(std::string_view text);
+  /// Changes the caption of a field or scroll bar, and with `force` that of any widget. The change shows when
+  /// the widget is drawn next.
   void SetCaption(std::string_view text, bool force);
+  /// Shows the present value of the parameter.
   void RefreshValue();
   void Enable(bool enable);
   void Show(bool show);
+  /// Sets the state: 0 off, 1 on, 2 the second lamp too. A widget in the state 1 stays there until the state
+  /// 0 is set.
   void SetState(int state);
+  /// Sets the state, also from 1 to 2, and whether the widget blinks. `ledColour` is a colour of
+  /// UI_LED_COLOUR_MASK; 0 keeps the present one.
   void SetStateEx(int state, int ledColour, bool blink);
-  void SetIcon(std::string_view name, bool blink);  ///< empty: none
+  /// Shows the picture of that name as the icon, or none when the name is empty.
+  void SetIcon(std::string_view name, bool blink);
   void ModifyStyle(std::uint32_t set, std::uint32_t clear);
   void SetTextColor(int red, int green, int blue);
-  void SetFillColor(int red, int green, int blue, int alpha);  ///< red below 0: none
-  /// Columns for the parts of a caption that '|' separates.
+  /// Fills the ground behind the widget. A `red` below 0 takes the filling away.
+  void SetFillColor(int red, int green, int blue, int alpha);
+  /// A column of a caption whose parts are separated by '|'.
   struct Column {
-    int width = 0;      ///< 0: the rest
+    int width = 0;      ///< pixels; 0: the rest of the widget's width
     int alignment = 0;  ///< 0 left, 1 centre, 2 right
     bool operator==(const Column&) const = default;
   };
   void SetColumns(std::vector<Column> columns);
+  /// Sets how far the caption stays away from the left and right edges, and from the upper and lower ones, in
+  /// pixels.
   void SetMargins(int x, int y);
-  /// Faces of its own: the pictures "NAME_disabled", "NAME_enabled", "NAME_pressed" and "NAME_hilight".
+  /// Gives the widget faces of its own in place of the skin's: the pictures "NAME_disabled", "NAME_enabled",
+  /// "NAME_pressed" and "NAME_hilight". They show when the widget is drawn next.
   void LoadStateImages(std::string_view name);
 
+  /// Returns the state as SetState describes it, or the value of a parameter that the widget follows.
   [[nodiscard]] int State() const;
   [[nodiscard]] bool IsPressed() const { return *pressed_ != 0; }
   [[nodiscard]] bool IsVisible() const;
   [[nodiscard]] bool IsEnabled() const;
-  [[nodiscard]] bool IsAccessible() const;  ///< to the operator who is logged in
+  /// True when the access level of the operator who is logged in is high enough for the widget.
+  [[nodiscard]] bool IsAccessible() const;
+  /// Returns the caption as it is shown, which is translated. GetRawCaption returns it untranslated.
   [[nodiscard]] std::string GetCaption() const;
   [[nodiscard]] std::string GetRawCaption() const;
+  /// Returns the text in a field.
   [[nodiscard]] std::string GetValueText() const;
   [[nodiscard]] std::string GetIconName() const;
-  /// True when the caption, as last drawn, was too wide even in the smallest font. Under the drawing lock.
+  /// True when the caption was too wide even in the smallest font when it was drawn last. To be asked under
+  /// the drawing lock.
   [[nodiscard]] bool IsCaptionCut() const { return isCaptionCut_; }
 
-  // Input, from its window. GUI thread.
+  // Input. The widget's window calls these on the GUI thread. Places are in pixels of the window. `remote` is
+  // true for a remote button, which is a press that another thread has posted (TWFpanelPost::Kind::button).
   void OnPress(int x, int y);
   void OnMouseMove(int x, int y);
+  /// Ends a press. A control that acts while it is held gives its command once more, for the end of its
+  /// movement.
   void OnRelease(bool remote);
+  /// Called again and again while the widget is held, if it has asked for that by TWFwnd::StartRepeat.
   void OnRepeat() { Activate(false); }
+  /// Does what a touch of the widget is for: gives its command, edits its value, or scrolls.
   void Activate(bool remote);
 
   // For the layout editor.
-  /// OnPress, unless the editor is open.
+  /// Calls OnPress, unless the editor is open.
   void PressUnlessEditing(int x, int y);
   enum Edge { bottomEdge = 1, topEdge = 2, rightEdge = 4, leftEdge = 8, allEdges = 15 };
-  /// The edges near the point; allEdges for a point further inside, 0 for one outside.
+  /// Returns the edges that are near the point; allEdges for a point further inside, and 0 for a point
+  /// outside.
   [[nodiscard]] int HitEdges(int x, int y) const;
-  /// How many pixels a widget begins left of its declared place. Only a lamp with its caption at the left
-  /// does: its declared place is that of the lamp itself.
+  /// Returns how many pixels left of its declared place a widget begins. Only a lamp with its caption at the
+  /// left does so, because the lamp itself stands at the declared place.
   [[nodiscard]] static int Overhang(std::uint32_t style, int width);
 
+  /// Draws the widget and those that lie on it or below it, and shows them on the screen.
   void Draw();
 
-  // Set by the window that lists it, and by pages for scroll bars.
+  // The window that shows the widget sets these, and a page sets the four numbers of its scroll bar.
   plat::Shared<int> id = 0;
-  plat::Shared<std::uint32_t> style = 0;
+  plat::Shared<std::uint32_t> style = 0;  ///< the bits of style.h
   std::string name;
   int x = 0, y = 0, width = 0, height = 0;  ///< pixels
+  // These four count rows of the list that a scroll bar scrolls: the first visible row, the number of visible
+  // rows, how many rows a touch beside the thumb scrolls (0: all visible ones), and the number of all rows.
   int scrollPosition = 0, rowsVisible = 0, pageStep = 0, rowsTotal = 0;
   TWFwnd* window = nullptr;
-  plat::Shared<TWFparm*> parameter = nullptr;
-  plat::Shared<TWFpage*> ownerPage = nullptr;  ///< the page that declared it
+  plat::Shared<TWFparm*> parameter = nullptr;  ///< the parameter with the widget's id, or null
+  plat::Shared<TWFpage*> ownerPage = nullptr;  ///< the page that declared the widget
   TWFwidget* linked = nullptr;                 ///< the widget that lies on this one
-  plat::Shared<bool> listed = false;
-  plat::Shared<bool> blinkOff = false;
-  plat::Shared<int> busyLook = 0;  ///< 0 none, 1 pressed, 2 highlight
-  TWFsubscriberList subscribers;
+  plat::Shared<bool> listed = false;           ///< true while the window has the widget in its list
+  plat::Shared<bool> blinkOff = false;         ///< true in the dark phase of a widget that blinks
+  /// How the widget looks while its long command runs: 1 pressed, 2 highlighted. 0 while none runs.
+  plat::Shared<int> busyLook = 0;
+  TWFsubscriberList subscribers;  ///< the other programs that are told of press and release
 
  private:
-  /// The appearance that follows from enabled, access level, press and state.
+  /// How the widget looks now. That follows from whether it is enabled, pressed and on, and from the
+  /// operator's access level.
   struct Look {
     TWFlook face;
     bool enabled;
     bool on;
-    bool filled;  ///< a button that is on, and shows it by its face
-    int alpha;
+    bool filled;  ///< true for a button that is on, and shows that by its face
+    int alpha;    ///< of icon and mark, which are fainter in a disabled widget
   };
   struct Fill {
     int red, green, blue, alpha;
@@ -133,91 +166,135 @@ class TWFwidget {
     int x = 0, y = 0;
     bool operator==(const Margins&) const = default;
   };
+  /// The parts of a scroll bar from its start to its end: an arrow, the way to the thumb, the thumb, the way
+  /// behind it, and another arrow.
   enum class ScrollPart { none, back, pageBack, thumb, pageForward, forward };
-  /// The measures of a scroll bar along its length, in pixels from its start.
+  /// The measures of a scroll bar, in pixels. `thumbPosition` counts from the start of the bar.
   struct ScrollBar {
     bool horizontal;
     int length, thickness;
-    int hiddenRows;
+    int hiddenRows;  ///< the number of rows of the list that are not visible
     int thumbPosition, thumbLength;
-    int room;  ///< the length in which the thumb moves
+    int room;  ///< how far the thumb can move
   };
 
-  /// The alignments of a lamp whose caption stands at its left.
+  /// A lamp stands at the right of its caption when its alignment has one of these bits.
   static constexpr std::uint32_t lampAtRight = 0x140;
 
   [[nodiscard]] std::uint32_t Kind() const { return style & UI_KIND_MASK; }
-  /// False for UI_FONT_NONE alone: where the skin names no font, the caption is drawn in a plain one.
+  /// False for UI_FONT_NONE alone. Where the skin names no font, the caption is drawn in a plain one.
   [[nodiscard]] bool ShowsCaption() const { return (style & UI_FONT_MASK) != UI_FONT_NONE; }
+  /// Returns the width and height of a lamp, in pixels.
   [[nodiscard]] int LampSize() const { return (style & UI_SMALL) != 0 ? 13 : 17; }
+  /// True when there is something to draw: a widget that blinks disappears in its dark phase, but a lamp only
+  /// goes out.
   [[nodiscard]] bool IsShown() const { return visible_ && (!blinkOff || Kind() == UI_LED); }
+  /// True while the panel builds or refreshes pages that are not on the screen.
   [[nodiscard]] bool IsBuiltOutOfSight() const;
+  /// True when the GUI thread calls this while it builds the window, which is drawn as a whole afterwards.
   [[nodiscard]] bool IsBeingBuilt() const;
+  /// True when the parameter offers a list of texts to choose from.
   [[nodiscard]] bool HasChoices() const;
+  /// Takes the drawing lock of the window.
   [[nodiscard]] std::unique_lock<std::recursive_mutex> Lock() const;
 
+  /// Translates the text and makes it the caption. With `withFirstLine` the text is split at its first line
+  /// break. Otherwise the text replaces only the last line of the caption.
   void Translate(std::string_view text, bool withFirstLine);
+  /// Shows the text: in a field as its value, in any other widget as its caption. Also gives a field's text
+  /// to the parameter if `writeParameter` says so.
   void PutText(std::string_view text, bool writeParameter);
-  /// True when the widget has to be drawn again.
+  /// Sets the state. A widget that follows its parameter takes the parameter's value instead. Returns true
+  /// when the widget has to be drawn again.
   bool TakeState(int state);
   void PutBlink(bool blink);
+  /// Sets a member and draws the widget, if that changes something.
   template <class Field, class T>
   void Change(Field& field, const T& value);
+  /// Draws the widget, unless it is hidden or its window is being built.
   void Redraw();
 
   // Input.
   [[nodiscard]] ScrollBar MeasureScrollBar() const;
+  /// Returns how far the point lies from the start of the scroll bar, in pixels.
   [[nodiscard]] int AlongScrollBar(int px, int py) const;
   [[nodiscard]] bool NeedsLongPress() const;
+  /// Notes which part of the scroll bar is pressed. The thumb then follows the pointer, and each other part
+  /// scrolls at once and again while it is held.
   void PressScrollBar(int px, int py);
+  /// Scrolls by one row, or by one page, as the pressed part of the scroll bar says.
   void StepScrollBar();
+  /// Makes `position` the first visible row, as far as the list allows, and tells the page.
   void ScrollTo(int position);
+  /// Gives the command of a button or label. Before that, its value changes: to the operator's choice from a
+  /// list, or to the other state.
   void PressButton(bool remote);
+  /// Opens the choice list or the keyboard for the value of a field. Gives the field's command when the value
+  /// has changed.
   void EditValue();
+  /// Switches the parameter on or off. With UI_DOUBLE_LED it goes from 0 to 1, to 2, and back to 0.
   void ToggleValue();
   void ShowPressed(bool pressed);
 
   // Drawing.
   [[nodiscard]] Look CurrentLook() const;
+  /// Returns the widgets that lie on one another, with this one among them. The lowest comes first.
   [[nodiscard]] std::vector<TWFwidget*> LinkedStack();
+  /// Draws this widget alone into `dc`.
   void Paint(TWFdc& dc);
+  /// Draws a button, or a label, which is a button without a face.
   void DrawButton(TWFdc& dc, const Look& look);
   void DrawFace(TWFdc& dc, const Look& look);
+  /// Draws a mark in the top right corner of a button that is locked, opens a list, or needs a long press.
+  /// `ground` is the colour of the face, which decides whether the mark is light or dark.
   void DrawMark(TWFdc& dc, const Look& look, TWFcolour ground);
+  /// Draws the lamps inside a button or label.
   void DrawLamps(TWFdc& dc);
   void DrawIcon(TWFdc& dc, const Look& look, TWFcolour ground);
+  /// Returns the place of an icon or round lamp inside the widget. An icon at a side also takes that place
+  /// from the caption. An icon in the middle does not: the caption is written over it.
   [[nodiscard]] TWFpoint TakeIconPlace(const TWFimage& image);
+  /// Notes that the picture is drawn at that place, so that the caption stays clear of it.
   void TakePlace(TWFpoint at, const TWFimage& image);
+  /// Draws a control of the kind UI_LED: a round lamp with its caption beside it.
   void DrawLamp(TWFdc& dc, const Look& look);
+  /// Draws a field with its value at the bottom, and its caption above the field.
   void DrawField(TWFdc& dc, const Look& look);
   void DrawScrollBar(TWFdc& dc, const Look& look);
+  /// Returns the colour for a caption on `ground`, and an outline where the colour needs one to be readable.
   [[nodiscard]] TWFink Ink(const Look& look, TWFcolour ground) const;
+  /// Draws the caption with its outline or shadow.
   void DrawCaption(TWFdc& dc, const TWFink& ink);
+  /// Draws the letters of the caption alone. The widget's top left corner lies at `origin` in `dc`.
   void DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour);
+  /// Returns the room for the caption, in pixels from the widget's corner: inside the margins, and beside
+  /// whatever the caption would run into. `format` is the caption's alignment as TWFdc::DrawText takes it.
   [[nodiscard]] TWFrect CaptionRoom(const TWFdc& dc, unsigned format) const;
   void DrawColumns(TWFdc& dc, TWFpoint origin);
+  /// Draws the shadow of a button into both layers of the window, when the button is made. The outline of the
+  /// face never changes, so the shadow need not be drawn again.
   void DrawFaceShadow();
 
-  std::string firstLine_, caption_;  ///< translated
-  std::string rawCaption_;
-  std::string valueText_;
+  std::string firstLine_, caption_;  ///< the translated caption; the first line is apart when there are two
+  std::string rawCaption_;           ///< the caption before the translation
+  std::string valueText_;            ///< the text in a field
   std::string iconName_;
   TWFimage icon_;
-  std::array<TWFimage, 5> faces_;  ///< of its own, by look
+  std::array<TWFimage, 5> faces_;  ///< the faces of LoadStateImages, one for each TWFlook
   std::optional<TWFcolour> textColour_;
   std::optional<Fill> fill_;
   std::vector<Column> columns_;
   Margins margins_;
-  std::vector<TWFrect> taken_;  ///< places of mark, lamps and icon, as last drawn
+  std::vector<TWFrect> taken_;  ///< the places of mark, lamps and icon in the widget, as they were drawn last
   bool isCaptionCut_ = false;
   int state_ = 0;
   bool visible_ = false;
   bool enabled_ = false;
-  plat::Shared<std::uint8_t> ownPressed_ = 0;
+  plat::Shared<std::uint8_t> ownPressed_ = 0;  ///< used until Install names another word
   plat::Shared<std::uint8_t>* pressed_ = &ownPressed_;
-  bool stale_ = false;          ///< changed while nothing could be drawn
-  bool owesRelease_ = false;    ///< a momentary press has acted, and its release is still to come
+  bool stale_ = false;          ///< true when the widget was to be drawn while nothing could be drawn
+  bool owesRelease_ = false;    ///< true when a momentary press has acted, and its release is still to come
   TWFwidget* below_ = nullptr;  ///< the widget that this one lies on
-  ScrollPart scrollPart_ = ScrollPart::none;
-  int grabPoint_ = 0, grabPosition_ = 0;  ///< where the thumb of a scroll bar was taken, and its row then
+  ScrollPart scrollPart_ = ScrollPart::none;  ///< the part of a scroll bar that is pressed
+  int grabPoint_ = 0, grabPosition_ = 0;      ///< where the thumb was grabbed, and the first visible row then
 };

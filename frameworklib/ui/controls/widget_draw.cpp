@@ -17,15 +17,18 @@
 
 namespace {
 
-constexpr TWFcolour grey = UI_RGB(150, 150, 150);
+constexpr TWFcolour grey = UI_RGB(150, 150, 150);  ///< of a disabled caption
+
+// How much a picture covers what lies below it, from 0 to 255.
 constexpr int opaque = 255;
 constexpr int faint = 150;
 
-// Contrasts: 4.5 and 3 to 1, and a little for grounds that are shaded.
+// The least contrast between a caption and its ground. The accessibility guidelines of the web ask for 4.5 to
+// 1, and a disabled widget gets 3 to 1. Both are a little higher here, because a ground can be shaded.
 constexpr double readable = 4.7;
 constexpr double readableDisabled = 3.3;
 
-/// By the alignment bits of a style.
+/// How TWFdc draws a caption, by the alignment bits of the widget's style.
 constexpr std::array<unsigned, 11> captionFormats = {
     DT_BOTTOM | DT_LEFT,     // UI_BOTTOMLEFT
     DT_BOTTOM | DT_CENTER,   // UI_BOTTOMCENTER
@@ -39,24 +42,26 @@ constexpr std::array<unsigned, 11> captionFormats = {
     DT_VCENTER | DT_LEFT,    // UI_LEFT_ELLIPSIS
     DT_VCENTER | DT_LEFT,    // UI_LEFT_FIT
 };
+/// How TWFdc draws a column, by TWFwidget::Column::alignment.
 constexpr std::array<unsigned, 3> columnFormats = {DT_LEFT, DT_CENTER, DT_RIGHT};
 
-/// The picture of a lamp in `colour`; where there is no such colour, in `fallback`, or else unlit.
+/// Returns the picture of a lamp in `colour`. Where there is no such colour, returns the lamp in `fallback`,
+/// and where that is missing too, the unlit lamp.
 template <class Lamps>
 const auto& LampOf(const Lamps& lamps, std::int64_t colour, std::uint32_t fallback) {
   const auto exists = [&](std::int64_t c) { return c >= 0 && c < static_cast<std::int64_t>(lamps.size()); };
   return lamps[static_cast<std::size_t>(exists(colour) ? colour : exists(fallback) ? fallback : 0)];
 }
 
-/// What a text at that point stands on; white where nothing is drawn.
+/// Returns the colour at that point, on which a text is to be written. White where nothing is drawn.
 TWFcolour GroundAt(TWFdc& dc, int x, int y) {
   const QImage& picture = dc.Picture();
   const QRgb pixel = picture.valid(x, y) ? picture.pixel(x, y) : 0;
   return qAlpha(pixel) == 0 ? UI_WHITE : UI_RGB(qRed(pixel), qGreen(pixel), qBlue(pixel));
 }
 
-/// Draws the shape again and again, up to `distance` pixels around its place: the outline of what is drawn
-/// there next.
+/// Draws the shape again and again, up to `distance` pixels around its place. What is drawn there next gets
+/// an outline in this way.
 void DrawAround(TWFdc& dc, int x, int y, const TWFimage& shape, int distance) {
   for (int dy = -distance; dy <= distance; ++dy) {
     for (int dx = -distance; dx <= distance; ++dx) {
@@ -65,7 +70,7 @@ void DrawAround(TWFdc& dc, int x, int y, const TWFimage& shape, int distance) {
   }
 }
 
-/// Draws one line of text in the selected font.
+/// Draws one line of text in the selected font, with its outline if it has one.
 void DrawLine(TWFdc& dc, std::string_view text, const TWFrect& room, unsigned format, const TWFink& ink) {
   if (ink.outline) {
     TWFdc shape(room.right - room.left, room.bottom - room.top);
@@ -78,9 +83,9 @@ void DrawLine(TWFdc& dc, std::string_view text, const TWFrect& room, unsigned fo
   UI_DrawCaption(dc, {{}, text}, room, format);
 }
 
-/// The shape of a picture in `colour`, whatever colour its name asks for.
+/// Returns the icon of that name as a shape in `colour`, even if the name asks for another colour.
 TWFimage Tinted(std::string name, TWFcolour colour) {
-  // Of two colours in a name the first holds.
+  // Of two colours in a name the first one holds, so this one goes in before any other.
   name.insert(std::min(name.find('#'), name.size()),
               fmt::format("#00{:02X}{:02X}{:02X}", colour & 0xFF, colour >> 8 & 0xFF, colour >> 16));
   return UI_LoadImage(name);
@@ -97,9 +102,10 @@ void TWFwidget::Draw() {
   const auto lock = Lock();
   if (IsBuiltOutOfSight()) {
     stale_ = true;
+    // Nothing is drawn now, but the state follows the parameter all the same.
     if (IsShown()) TakeState(state_);
-    // Another thread means the widget that is shown, which the GUI thread draws later. The panel may be gone
-    // by then.
+    // Only the GUI thread works out of sight. Another thread means the widget on the screen, so the GUI
+    // thread draws that later. The panel may be gone by then.
     if (!UI_IsGuiThread()) {
       UI_Post([shown = id.load()] {
         if (ThePanel) ThePanel->Widget(shown).Draw();
@@ -109,6 +115,8 @@ void TWFwidget::Draw() {
   }
   if (!listed) return;
 
+  // Widgets that lie on one another are drawn together, the lowest first: each of them covers part of those
+  // below it.
   const std::vector<TWFwidget*> stack = LinkedStack();
   for (const TWFwidget* widget : stack) {
     window->RestoreBackground(widget->x, widget->y, widget->width, widget->height);
@@ -117,8 +125,9 @@ void TWFwidget::Draw() {
   for (const TWFwidget* widget : stack) window->Present(widget->x, widget->y, widget->width, widget->height);
 }
 
-/// The widgets that lie on one another, this one among them, the lowest first.
 std::vector<TWFwidget*> TWFwidget::LinkedStack() {
+  // The widget in `below_` may have become another control since, so it counts only if it still leads back
+  // here.
   TWFwidget* lowest = this;
   while (lowest->below_ && lowest->below_->listed && lowest->below_->linked == lowest)
     lowest = lowest->below_;
@@ -126,7 +135,7 @@ std::vector<TWFwidget*> TWFwidget::LinkedStack() {
   std::vector<TWFwidget*> stack;
   for (TWFwidget* widget = lowest; widget && widget->listed; widget = widget->linked) {
     if (widget->linked) widget->linked->below_ = widget;
-    // A size of 0 would mean the whole window.
+    // A width or height of 0 would stand for the whole window.
     if (widget->width > 0 && widget->height > 0) stack.push_back(widget);
   }
   return stack;
@@ -136,7 +145,7 @@ void TWFwidget::Paint(TWFdc& dc) {
   stale_ = false;
   if (!IsShown()) return;
   if (fill_) dc.FillRectAlpha(x, y, width, height, fill_->red, fill_->green, fill_->blue, fill_->alpha);
-  TakeState(state_);
+  TakeState(state_);  // the parameter may have changed
 
   const Look look = CurrentLook();
   const TWFfont before = dc.Font();
@@ -166,16 +175,17 @@ TWFwidget::Look TWFwidget::CurrentLook() const {
   look.alpha = look.enabled ? opaque : faint;
 
   const bool isButton = Kind() == UI_BUTTON;
+  // A label that has a lamp shows its state by the lamp alone.
   look.on = (style & UI_LED_COLOUR_MASK) == 0 ? (isLabel || isButton) && state_ != 0 : isButton && state_ > 0;
   look.filled = look.on && isButton && look.face != TWFlook::pressed && busyLook == 0;
   return look;
 }
 
-/// A label is a button without a face.
 void TWFwidget::DrawButton(TWFdc& dc, const Look& look) {
   const bool hasFace = Kind() == UI_BUTTON;
   taken_.clear();
   if (hasFace) DrawFace(dc, look);
+  // The colour in the middle of the widget counts as its ground.
   const TWFcolour ground = GroundAt(dc, x + width / 2, y + height / 2);
 
   dc.SetClip(x, y, width, height, TWFdc::set);
@@ -183,7 +193,8 @@ void TWFwidget::DrawButton(TWFdc& dc, const Look& look) {
   if ((style & UI_LED_COLOUR_MASK) != 0) DrawLamps(dc);
   DrawIcon(dc, look, ground);
   TWFink ink = Ink(look, ground);
-  // The icon of a label lies under its caption, and may be as dark.
+  // The icon of a label lies under its caption, and may be as dark as the letters. So dark letters get an
+  // outline in the colour of the ground.
   if (!hasFace && icon_ && !UI_IsLight(ink.colour)) ink.outline = ground;
   DrawCaption(dc, ink);
   dc.SetClip(0, 0, 0, 0, TWFdc::set);
@@ -191,8 +202,10 @@ void TWFwidget::DrawButton(TWFdc& dc, const Look& look) {
 
 void TWFwidget::DrawFace(TWFdc& dc, const Look& look) {
   const int busy = busyLook;
+  // The busy looks 1 and 2 are the faces TWFlook::pressed and TWFlook::highlight.
   const int face = busy != 0 ? busy + 2 : static_cast<int>(look.face);
   if (faces_[face]) {
+    // While a widget with faces of its own is on, it shows the highlighted one.
     const int shown = state_ != 0 ? static_cast<int>(TWFlook::highlight) : face;
     dc.DrawFrameImage(x, y, width, height, faces_[shown], opaque);
   } else if (const TWFimage on = look.filled ? UI_Skin()->buttonsOn[look.enabled] : nullptr) {
@@ -202,15 +215,16 @@ void TWFwidget::DrawFace(TWFdc& dc, const Look& look) {
   }
 }
 
-/// Draws a mark in the top right corner: the button is locked, opens a list, or wants a long press.
 void TWFwidget::DrawMark(TWFdc& dc, const Look& look, TWFcolour ground) {
   const auto skin = UI_Skin();
   const auto draw = [&](const TWFskin::Mark& marks, int inset, int alpha) {
+    // The skin has a dark mark for light faces, and a light one for dark faces.
     const TWFimage& mark = marks[!UI_IsLight(ground)];
     const TWFpoint at{width - UI_ImageSize(mark).width - inset, inset};
     TakePlace(at, mark);
     dc.DrawBitmap(x + at.x, y + at.y, mark, alpha);
   };
+  // A button that is lower than 0.7 cells of the panel's grid shows no lock.
   if (!IsAccessible() && height * 10 > ThePanel->Design().cellHeight * 7) {
     draw(skin->markLock, 7, look.alpha);
   } else if (HasChoices() && !icon_) {
@@ -229,24 +243,30 @@ void TWFwidget::DrawLamps(TWFdc& dc) {
     return dc.DrawBitmap(x + at.x, y + at.y, lamp, opaque);
   }
 
-  const bool isUpright = (style & UI_VERTICAL_LED) != 0 || width < 28;
+  constexpr int leastWidthOfBar = 28;  // pixels
+  const bool isUpright = (style & UI_VERTICAL_LED) != 0 || width < leastWidthOfBar;
   const int count = (style & UI_DOUBLE_LED) != 0 ? 2 : 1;
   for (int i = 0; i < count; ++i) {
+    // The first lamp is lit in the states 1 and 2, and the second one only in the state 2.
     const TWFimage& lamp = LampOf(isUpright ? skin->verticalLeds : skin->barLeds, state_ > i ? colour : 0, 0);
     const TWFsize size = UI_ImageSize(lamp);
     const TWFpoint at = isUpright ? TWFpoint{4 + i * size.width, 3} : TWFpoint{4, 4 + i * size.height};
-    // An upright lamp is a column of its own.
+    // An upright lamp takes its column down to the lower edge, so the caption stands beside the lamp. A level
+    // lamp leaves its lowest 2 pixels to the caption.
     taken_.push_back({at.x, at.y, at.x + size.width, isUpright ? height : at.y + size.height - 2});
     dc.DrawBitmap(x + at.x, y + at.y, lamp, opaque);
   }
 }
 
-/// The icon of a widget that is on has the colour of its caption, unless its own colours mean something.
+/// The icon of a widget that is on takes the colour of the caption, unless the icon's own colours mean
+/// something.
 void TWFwidget::DrawIcon(TWFdc& dc, const Look& look, TWFcolour ground) {
   if (!icon_) return;
   const TWFpoint at = TakeIconPlace(icon_);
   const bool isOnDark = look.on && !UI_IsLight(ground);
+  // A '#' in the name of the icon gives it a colour.
   const bool keepsColours = iconName_.find('#') != std::string::npos || (style & UI_NO_ICON_TINT) != 0;
+  // An icon that keeps its colours gets a white outline on a dark face, which sets it off.
   if (isOnDark && keepsColours) DrawAround(dc, x + at.x, y + at.y, Tinted(iconName_, UI_WHITE), 1);
 
   const bool takesColour = !keepsColours && (isOnDark || (look.on && look.enabled));
@@ -255,15 +275,15 @@ void TWFwidget::DrawIcon(TWFdc& dc, const Look& look, TWFcolour ground) {
                 isOnDark ? opaque : look.alpha);
 }
 
-/// An icon in the middle is the ground of the caption; one at a side takes room from it.
 TWFpoint TWFwidget::TakeIconPlace(const TWFimage& image) {
-  constexpr int inset = 8;
+  constexpr int inset = 8;  // pixels from the edge
   const TWFsize size = UI_ImageSize(image);
   TWFpoint at{(width - size.width) / 2, (height - size.height) / 2};
   if ((style & (UI_ICON_LEFT | UI_ICON_RIGHT)) == 0) return at;
 
   at.x = inset;
   if ((style & UI_ICON_RIGHT) != 0) {
+    // An icon that would touch a mark in the right corner moves to the left of the mark.
     at.x = width - size.width - inset;
     for (const TWFrect& other : taken_) {
       if (other.left > width / 2 && at.y < other.bottom) at.x = other.left - size.width - 2;
@@ -281,7 +301,10 @@ void TWFwidget::TakePlace(TWFpoint at, const TWFimage& image) {
 void TWFwidget::DrawLamp(TWFdc& dc, const Look& look) {
   const int size = LampSize();
   const std::uint32_t colour = style & UI_LED_COLOUR_MASK;
+  // The dark phase of a lamp that blinks looks like the state 0.
   const int state = blinkOff && (style & UI_BLINK) != 0 ? 0 : state_;
+  // The state multiplies the colour. So a lamp of the colour 1 (green) is lit in the colour 2 (red) in the
+  // state 2.
   const TWFimage lamp = LampOf(UI_Skin()->roundLeds, std::int64_t{colour} * state, colour)[size == 13];
   const TWFcolour ground = GroundAt(dc, x + width / 2, y + height / 2);
   const int top = y + (height - size) / 2;
@@ -290,6 +313,7 @@ void TWFwidget::DrawLamp(TWFdc& dc, const Look& look) {
             : dc.DrawBitmap(x, top, lamp, opaque);
 
   if (!ShowsCaption()) return;
+  // Behind a lamp at the left the caption may be as wide as the widget, and reach beyond its right edge.
   const int left = isAtRight ? x : x + size + 3,
             right = isAtRight ? x + width - size - 4 : x + size + width + 2;
   UI_FittingFont(dc, caption_, right - left, style & UI_FONT_MASK);
@@ -297,9 +321,9 @@ void TWFwidget::DrawLamp(TWFdc& dc, const Look& look) {
            Ink(look, ground));
 }
 
-/// The value in its field at the bottom, the caption above it.
 void TWFwidget::DrawField(TWFdc& dc, const Look& look) {
   const bool isSmall = (style & UI_SMALL) != 0;
+  // The field itself takes the lower part of the widget. Its height depends on the panel's grid alone.
   const int fieldHeight = isSmall ? ThePanel->Design().cellHeight * 2 / 5 : ThePanel->Design().cellHeight / 2;
   const int bottom = y + height, top = bottom - fieldHeight;
   if (ShowsCaption()) {
@@ -311,9 +335,11 @@ void TWFwidget::DrawField(TWFdc& dc, const Look& look) {
   const TWFimage field = UI_Skin()->inputFields[(style & UI_ALTERNATE_SKIN) != 0][look.enabled];
   dc.DrawFrameImage(x, top, width, fieldHeight - 1, field, opaque);
 
-  // A disabled field has the same ink, as its value is still there to be read.
+  // The value of a disabled field has the same ink as any other, because it is still there to be read.
   const TWFcolour ground = GroundAt(dc, x + width / 2, top + fieldHeight / 2);
   TWFink ink = UI_ReadableInk(textColour_.value_or(UI_BLACK), ground, readable);
+  // While the field's long command runs, the value changes between black on the field and white on a dark
+  // field.
   if (busyLook == 1) ink = {UI_BLACK};
   if (busyLook == 2) {
     constexpr int line = 2, dark = 200;
@@ -333,7 +359,9 @@ void TWFwidget::DrawScrollBar(TWFdc& dc, const Look& look) {
   const ScrollBar bar = MeasureScrollBar();
   const bool scrolls = bar.hiddenRows > 0;
   const int face = static_cast<int>(scrolls && look.enabled ? TWFlook::enabled : TWFlook::disabled);
+  // All parts stay 3 pixels away from the edges of the bar.
   const int inner = bar.thickness - 6;
+  // Draws one part as a button with a picture in the middle. `start` and `length` run along the bar.
   const auto drawPart = [&](int start, int length, const TWFimage& picture, int alpha) {
     const int left = x + (bar.horizontal ? start : 3), top = y + (bar.horizontal ? 3 : start);
     const int partWidth = bar.horizontal ? length : inner, partHeight = bar.horizontal ? inner : length;
@@ -348,24 +376,24 @@ void TWFwidget::DrawScrollBar(TWFdc& dc, const Look& look) {
     drawPart(bar.thumbPosition, bar.thumbLength, bar.horizontal ? skin->scrollHandleH : skin->scrollHandle,
              opaque);
   }
-  const int arrowAlpha = scrolls ? 192 : 128;
+  const int arrowAlpha = scrolls ? 192 : 128;  // fainter when there is nothing to scroll
   drawPart(3, inner, bar.horizontal ? skin->scrollLeft : skin->scrollUp, arrowAlpha);
   drawPart(bar.length - 3 - inner, inner, bar.horizontal ? skin->scrollRight : skin->scrollDown, arrowAlpha);
 }
 
-/// The face never changes its outline, so its shadow is drawn once, under all widgets.
 void TWFwidget::DrawFaceShadow() {
   TWFdc face(width, height);
   face.DrawButtonImage(0, 0, width, height, (style & UI_ALTERNATE_SKIN) != 0,
                        static_cast<int>(TWFlook::enabled));
   const TWFimage shape = face.Copy();
   for (TWFdc* layer : {&window->Background(), &window->Composition()}) {
-    layer->DrawBitmapShadow(x, y, shape, 10, TWFdc::downRight, TWFdc::fromAlpha);
+    layer->DrawBitmapShadow(x, y, shape, /*radius=*/10, TWFdc::downRight, TWFdc::fromAlpha);
   }
 }
 
 TWFink TWFwidget::Ink(const Look& look, TWFcolour ground) const {
   if (textColour_) return UI_ReadableInk(*textColour_, ground, readable);
+  // White is the easiest to read on a dark ground.
   if (!UI_IsLight(ground) && (look.enabled || look.on)) return {UI_WHITE};
   if (!look.enabled) return UI_ReadableInk(grey, ground, readableDisabled);
   return UI_ReadableInk(look.on ? UI_Skin()->accent : UI_BLACK, ground, readable);
@@ -374,15 +402,18 @@ TWFink TWFwidget::Ink(const Look& look, TWFcolour ground) const {
 void TWFwidget::DrawCaption(TWFdc& dc, const TWFink& ink) {
   isCaptionCut_ = false;
   if (!ShowsCaption() || (firstLine_.empty() && caption_.empty())) return;
+  // Draws the letters alone, into a picture as large as the widget.
   const auto shape = [&](TWFcolour colour) {
     TWFdc picture(width, height);
     DrawPlainCaption(picture, {}, colour);
     return picture.Copy();
   };
   if (ink.outline) {
+    // Large letters get a wider outline.
     DrawAround(dc, x, y, shape(*ink.outline), (style & UI_FONT_MASK) >= UI_FONT_BIG ? 2 : 1);
   } else if (Kind() != UI_BUTTON && (style & UI_SHADOW) != 0) {
-    // A dark blur would run into dark letters, so their shadow is light and sharp.
+    // Light letters get a soft dark shadow. Such a shadow would run into dark letters, so theirs is light and
+    // sharp.
     if (UI_IsLight(ink.colour)) {
       dc.DrawBitmapShadow(x, y, shape(UI_WHITE), 2, TWFdc::downRight, TWFdc::fromBrightness);
     } else {
@@ -392,14 +423,14 @@ void TWFwidget::DrawCaption(TWFdc& dc, const TWFink& ink) {
   DrawPlainCaption(dc, {x, y}, ink.colour);
 }
 
-/// `origin`: where the widget's top left corner lies in `dc`.
 void TWFwidget::DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour) {
   dc.SelectFont(UI_StyleFont(style));
   dc.SetTextColor(colour);
   if (!columns_.empty()) return DrawColumns(dc, origin);
 
   const std::uint32_t alignment = style & UI_ALIGN_MASK;
-  const std::size_t row = alignment / UI_BOTTOMCENTER;
+  const std::size_t row = alignment / UI_BOTTOMCENTER;  // the alignments are multiples of UI_BOTTOMCENTER
+  // A caption of two lines is written in the middle, or for every other alignment in the lower left corner.
   const bool isAligned = row < captionFormats.size() && (firstLine_.empty() || alignment == UI_CENTER);
   const unsigned format = isAligned ? captionFormats[row] : DT_BOTTOM | DT_LEFT;
   const TWFrect room = CaptionRoom(dc, format);
@@ -408,7 +439,7 @@ void TWFwidget::DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour) {
   if (alignment == UI_LEFT_FIT) {
     UI_FittingFont(dc, caption_, std::min(width - 10, room.right - room.left), style & UI_FONT_MASK);
   } else if (alignment != UI_LEFT_ELLIPSIS) {
-    const int edges = Kind() == UI_BUTTON ? 6 : 0;
+    const int edges = Kind() == UI_BUTTON ? 6 : 0;  // the upper and lower edge of a face, in pixels
     caption = UI_FitCaption(dc, caption, {room.right - room.left, height - edges}, style & UI_FONT_MASK);
     const TWFrect place = UI_PlaceCaption(dc, caption, room, format);
     isCaptionCut_ = place.right - place.left > room.right - room.left;
@@ -418,14 +449,14 @@ void TWFwidget::DrawPlainCaption(TWFdc& dc, TWFpoint origin, TWFcolour colour) {
                  format);
 }
 
-/// The room for the caption: inside the margins, and beside whatever it would run into in its own font.
 TWFrect TWFwidget::CaptionRoom(const TWFdc& dc, unsigned format) const {
-  // Outline and shadow need room too.
+  // The outline and the shadow of the letters need room too.
   const int margin = std::max(margins_.x, (style & UI_SHADOW) != 0 ? 2 : 0);
   TWFrect room{margin, margins_.y, width - margin, height - margins_.y};
   const auto place = [&] { return UI_PlaceCaption(dc, {firstLine_, caption_}, room, format); };
 
-  // A button gives up some of its margins before its caption gives way; the left one last, to stay in line.
+  // When the caption is too wide, a button gives up some of its margins first. The left margin goes only for
+  // a centred caption or the smallest font, so that the captions of buttons below one another begin in line.
   constexpr int narrowMargin = 4;
   const TWFrect whole = place();
   if (Kind() == UI_BUTTON && margin > narrowMargin && whole.right - whole.left > room.right - room.left) {
@@ -433,11 +464,15 @@ TWFrect TWFwidget::CaptionRoom(const TWFdc& dc, unsigned format) const {
     if ((format & DT_CENTER) != 0 || (style & UI_FONT_MASK) == UI_FONT_TINY) room.left = narrowMargin;
   }
 
+  // The caption also stays clear of buttons that lie on this widget.
   std::vector<TWFrect> others = taken_;
   for (const TWFwidget* above = linked; above && above->listed; above = above->linked) {
     if (!above->visible_ || above->Kind() != UI_BUTTON) continue;
     others.push_back({above->x - x, above->y - y, above->x - x + above->width, above->y - y + above->height});
   }
+  // The caption moves out of the way of each picture or button that one of its lines would touch. `space` is
+  // the gap between both, and `aboveLetters` the empty part of a line above its letters, in pixels. When less
+  // than `narrowest` would be left for the caption, it stays where it is.
   constexpr int space = 2, narrowest = 12, aboveLetters = 4;
   for (const TWFrect& other : others) {
     const auto touches = [&](std::string_view line, unsigned end) {
@@ -448,6 +483,7 @@ TWFrect TWFwidget::CaptionRoom(const TWFdc& dc, unsigned format) const {
     };
     if (!touches(firstLine_, 0) && !touches(caption_, DT_BOTTOM)) continue;
     TWFrect beside = room;
+    // The caption takes the side on which there is more room.
     if (other.left + other.right < width) {
       beside.left = std::max(room.left, other.right + space);
     } else {
@@ -465,6 +501,7 @@ void TWFwidget::DrawColumns(TWFdc& dc, TWFpoint origin) {
     const std::size_t end = rest.find('|');
     const Column column = i < columns_.size() ? columns_[i] : Column{};
     const int columnWidth = column.width != 0 ? column.width : width - offset;
+    // An alignment that does not exist becomes the nearest one.
     const auto alignment = static_cast<std::size_t>(std::clamp(column.alignment, 0, 2));
     const TWFrect room{origin.x + margins_.x + offset, origin.y + margins_.y,
                        origin.x - margins_.x + columnWidth + offset, origin.y + height - margins_.y};

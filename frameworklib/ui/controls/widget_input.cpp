@@ -1,4 +1,4 @@
-// How a widget answers to presses. GUI thread.
+// How a widget answers presses. All functions of this file run on the GUI thread.
 #include <algorithm>
 #include <utility>
 
@@ -12,7 +12,7 @@ namespace {
 
 using Reach = TWFwnd::Reach;
 
-constexpr int choiceHeight = 35;
+constexpr int choiceHeight = 35;  ///< of a row in a choice list, in pixels
 
 }  // namespace
 
@@ -20,6 +20,7 @@ void TWFwidget::OnPress(int px, int py) {
   if (id == 0) return;
   if (window->IsBeingEdited()) return window->Editor()->Press(*this, {px, py});
   if (Kind() == UI_SCROLLBAR) return PressScrollBar(px, py);
+  // A widget that needs a long press does not act now. The window activates it when it has been held for 3 s.
   if (IsEnabled() && IsAccessible() && NeedsLongPress()) {
     window->StartLongPress();
     return ShowPressed(true);
@@ -32,7 +33,7 @@ void TWFwidget::PressUnlessEditing(int px, int py) {
 }
 
 int TWFwidget::HitEdges(int px, int py) const {
-  constexpr int near = 7;
+  constexpr int near = 7;  // pixels
   if (px <= x || px >= x + width || py < y || py >= y + height) return 0;
   const int edges = (y + height - py <= near ? bottomEdge : 0) | (py - y <= near ? topEdge : 0) |
                     (x + width - px <= near ? rightEdge : 0) | (px - x <= near ? leftEdge : 0);
@@ -41,18 +42,22 @@ int TWFwidget::HitEdges(int px, int py) const {
 
 bool TWFwidget::NeedsLongPress() const {
   if ((style & (UI_HOLD_TO_SET | UI_HOLD_TO_CLEAR)) == 0) return false;
+  // A field, or a control without a value, is not simply on or off. So each of the two flags counts for it.
   if (Kind() == UI_EDIT || !parameter) return true;
   return (style & (parameter->IsZero() ? UI_HOLD_TO_SET : UI_HOLD_TO_CLEAR)) != 0;
 }
 
 void TWFwidget::Activate(bool remote) {
   if (id == 0 || !IsEnabled()) return;
+  // An operator who may not use the widget is asked to log in.
   if (!IsAccessible()) return ThePanel->Login(TWFpanelApi::loginAndShow);
   switch (Kind()) {
     case UI_EDIT:
       if (!remote) return EditValue();
+      // A remote button opens no keyboard, and only gives the field's command.
       window->OnValuesChanged();
       return window->DispatchCommand({.id = id}, Reach::allPages);
+    // A remote button does nothing to a scroll bar or a lamp.
     case UI_SCROLLBAR:
       return remote ? void() : StepScrollBar();
     case UI_LED:
@@ -66,7 +71,7 @@ void TWFwidget::PressButton(bool remote) {
   TWFcommand command{.id = id};
   if (HasChoices() && !remote) {
     const int chosen = UI_ShowPopup(this, GetRawCaption(), *parameter->choices(), nullptr, choiceHeight);
-    if (chosen < 1) return;
+    if (chosen < 1) return;  // no choice was made
     parameter->SetValue(chosen - 1, true);
   } else {
     owesRelease_ = (style & UI_MOMENTARY) != 0;
@@ -74,9 +79,11 @@ void TWFwidget::PressButton(bool remote) {
     if (parameter && !HasChoices()) ToggleValue();
     ShowPressed(true);
   }
-  // The subscribers are told before the window: from then on the release may come.
+  // The subscribers are told before the window, because the release may come as soon as the window has the
+  // command.
   subscribers.QueueFlag(true);
   if (parameter) window->OnValuesChanged();
+  // A remote button can belong to a page that is not shown.
   window->DispatchCommand(command, remote ? Reach::allPages : Reach::shownPages);
 }
 
@@ -92,14 +99,14 @@ void TWFwidget::ShowPressed(bool pressed) {
   Redraw();
 }
 
-/// Opens the choice list or the keyboard on the value of a field.
 void TWFwidget::EditValue() {
   if (!parameter || (style & UI_READ_ONLY) != 0) return window->DispatchCommand({.id = id});
 
   const TWFchoices choices = parameter->choices();
   const bool changed = choices ? UI_ShowPopup(this, GetRawCaption(), *choices, parameter, choiceHeight) == 1
                                : ThePanel->ShowKeyboard(GetRawCaption(), *parameter, false);
-  // The page may have been left meanwhile.
+  // The page may have been left meanwhile. RefreshValue then does nothing, unless the new page has the widget
+  // too.
   RefreshValue();
   if (!changed) return;
   window->OnValuesChanged();
@@ -113,11 +120,11 @@ void TWFwidget::OnRelease(bool remote) {
     scrollPart_ = ScrollPart::none;
     return;
   }
-  const bool ends = std::exchange(owesRelease_, false);
-  if (ends && parameter) parameter->SetValue(0, true);
+  const bool endsMovement = std::exchange(owesRelease_, false);
+  if (endsMovement && parameter) parameter->SetValue(0, true);
   ShowPressed(false);
-  if (!ends) return;
-  // A page that is no longer shown must hear of the end as well.
+  if (!endsMovement) return;
+  // The page that began the movement must hear of its end, also when that page is no longer shown.
   window->DispatchCommand({.id = id, .cause = TWFcommand::Cause::released},
                           remote || !listed ? Reach::allPages : Reach::shownPages);
   subscribers.QueueFlag(false);
@@ -129,8 +136,9 @@ TWFwidget::ScrollBar TWFwidget::MeasureScrollBar() const {
   bar.length = std::max(width, height);
   bar.thickness = std::min(width, height);
   bar.hiddenRows = std::max(0, rowsTotal - rowsVisible);
+  // The thumb moves between the two arrows. Each arrow takes the thickness of the bar, less 3 pixels.
   const int track = bar.length - 2 * bar.thickness + 6;
-  // Every hidden row makes the thumb 5 pixels shorter.
+  // Every hidden row makes the thumb 5 pixels shorter, down to one and a half times the thickness of the bar.
   const std::int64_t length = track - std::int64_t{5} * bar.hiddenRows;
   bar.thumbLength = std::max(bar.thickness * 3 / 2, static_cast<int>(std::max<std::int64_t>(length, 0)));
   bar.room = std::max(0, track - bar.thumbLength);
@@ -149,7 +157,6 @@ int TWFwidget::AlongScrollBar(int px, int py) const {
 void TWFwidget::PressScrollBar(int px, int py) {
   const ScrollBar bar = MeasureScrollBar();
   if (!IsEnabled() || bar.hiddenRows == 0) return;
-
   const int point = AlongScrollBar(px, py);
   if (point > bar.length - bar.thickness) {
     scrollPart_ = ScrollPart::forward;
@@ -202,7 +209,8 @@ void TWFwidget::OnMouseMove(int px, int py) {
   if (window->IsBeingEdited()) return window->Editor()->Drag({px, py});
   if (scrollPart_ != ScrollPart::thumb) return;
   const ScrollBar bar = MeasureScrollBar();
-  if (bar.room == 0) return ScrollTo(0);
+  if (bar.room == 0) return ScrollTo(0);  // a thumb without room can't move
+  // The list scrolls by the same part of its hidden rows as the pointer moves of the thumb's room.
   const std::int64_t moved = AlongScrollBar(px, py) - grabPoint_;
   const std::int64_t position = grabPosition_ + moved * bar.hiddenRows / bar.room;
   ScrollTo(static_cast<int>(std::clamp<std::int64_t>(position, 0, bar.hiddenRows)));

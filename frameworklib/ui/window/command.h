@@ -2,33 +2,37 @@
 
 #include <functional>
 
-/// A command as it is offered to pages and windows, until one answers it.
+/// A command on its way to whoever answers it. The window offers the command to its pages and then to itself,
+/// until one of them answers.
 struct TWFcommand {
+  /// Why the command is offered, and on which thread.
   enum class Cause {
-    given,      ///< by a touch, an edited value or a post; GUI thread
-    pressed,    ///< by the press of a UI_MOMENTARY control; GUI thread
-    released,   ///< by its release, which always comes, and may come twice; GUI thread
-    handedOver  ///< by ExecuteAsync; command thread
+    given,      ///< a touch, an edited value or a post has given the command; GUI thread
+    pressed,    ///< a control with the style UI_MOMENTARY was pressed; GUI thread
+    released,   ///< that control was released. Always follows `pressed`, and may come twice; GUI thread
+    handedOver  ///< ExecuteAsync has handed the command to the command thread, which now offers it
   };
 
-  int id = 0;
-  int param = 0;  ///< of a posted command
+  int id = 0;     ///< the id of the control, or another code of the program
+  int param = 0;  ///< a number that a posted command brings with it; 0 for all other commands
   Cause cause = Cause::given;
 
-  /// True when a held button's movement is to begin; for every other cause it is to end.
+  /// True when a held button was pressed, so its movement is to begin. A handler of the kind TWFwork::held
+  /// ends the movement for every other cause.
   [[nodiscard]] bool IsPress() const { return cause == Cause::pressed; }
   [[nodiscard]] bool IsRelease() const { return cause == Cause::released; }
   [[nodiscard]] bool IsOnCommandThread() const { return cause == Cause::handedOver; }
 };
 
-/// How the handler of a command works.
+/// How the handler of a command works. The kind decides on which thread the handler runs, and how often.
 enum class TWFwork {
-  atOnce,     ///< on the GUI thread, once for a touch
-  takesTime,  ///< on the command thread, while its button looks busy; never for a momentary control
-  held        ///< on the GUI thread; the only kind that is told of the press and of the release
+  atOnce,     ///< on the GUI thread, once for each touch
+  takesTime,  ///< on the command thread, while the button looks busy. Never for a momentary control
+  held        ///< on the GUI thread, once when the button is pressed and once when it is released
 };
 
-/// Called by OnCommand. Runs `handler` if this offer of the command is meant for its kind of work, or hands
-/// the command to the command thread, which will offer it again. True when the command is answered; the
-/// handler returns false for "not mine".
+/// Runs `handler`, or hands the command to the command thread, which offers the command again and then runs
+/// `handler`. To be called by a page's or window's OnCommand. A command can be offered several times, and
+/// `handler` runs only when the offer fits its kind of `work`. Returns true when the command is answered.
+/// `handler` returns false when the command is not for it.
 bool UI_CarryOut(const TWFcommand& command, TWFwork work, const std::function<bool()>& handler);

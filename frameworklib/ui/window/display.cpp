@@ -9,15 +9,16 @@
 #include "frameworklib/ui/window/gui_thread.h"
 
 #ifdef __SANITIZE_THREAD__
-/// Qt shares the work on a large picture out to a pool of threads and waits for them, by means that the
-/// thread sanitizer does not see. This takes the place of Qt's function, so that the caller does all of the
-/// work. A suppression would have to name the library, which stands in every call stack of the GUI thread.
+/// Takes the place of Qt's own function, and runs `work` at once on the calling thread. Qt's function shares
+/// the work on a large picture out to a pool of threads, and waits for them by means that the thread
+/// sanitizer does not see. The sanitizer would report races that are none. It can't be told to ignore them,
+/// because that would need the name of the library, which stands in every call stack of the GUI thread.
 void QThreadPool::start(std::function<void()> work, int /*priority*/) {
   work();
 }
 
-/// Keeps the thread sanitizer from reporting races in these places. They call no code of ours, and guard
-/// their memory by means that it does not see.
+/// Returns the places in which the thread sanitizer reports no races. The code there calls none of ours, and
+/// guards its memory by means that the sanitizer does not see.
 extern "C" const char* __tsan_default_suppressions() {
   return "race:QFontPrivate::engineForScript\n"  // a font's engines, under a lock of Qt
          "race:libharfbuzz.so\n";  // tables that are made at first use, and published atomically
@@ -26,28 +27,30 @@ extern "C" const char* __tsan_default_suppressions() {
 
 namespace {
 
-/// The platforms on which Qt may show windows, unless the environment names one. Qt takes the first that
-/// works.
+/// Returns the names of the platforms on which Qt may show windows, separated by semicolons. Qt takes the
+/// first one that works. "offscreen" draws in memory.
 const char* Platforms() {
   const bool hasDisplay =
       qEnvironmentVariableIsSet("DISPLAY") || qEnvironmentVariableIsSet("WAYLAND_DISPLAY");
   return hasDisplay ? "xcb;wayland;offscreen" : "offscreen";
 }
 
+/// Writes a message of Qt into the log. A fatal message also goes to the standard error output.
 void LogMessage(QtMsgType type, const QMessageLogContext&, const QString& message) {
   TWFlogger::Printf(0, "%s", qUtf8Printable(message));
   if (type == QtFatalMsg) std::fprintf(stderr, "%s\n", qUtf8Printable(message));
 }
 
-/// Returns the program's name, after settling what Qt looks at as it starts.
+/// Returns the program's name. Before that it makes the settings that Qt reads when it starts, so this
+/// function has to be called before the QApplication is made.
 const char* ProgramName() {
-  // Set before Qt starts, as Qt then reports the displays that it cannot use.
+  // This comes first, so that the log also gets Qt's messages about displays that it can't use.
   qInstallMessageHandler(LogMessage);
-  // With GLib's event loop, a release that comes during UI_Wait would lie there until the pointer moves
-  // again.
+  // Qt uses its own event loop. With the loop of GLib, a release that comes during UI_Wait would not reach
+  // the program until the pointer moves again.
   qputenv("QT_NO_GLIB", "1");
-  // On a bare frame buffer Qt would take the program's place at SIGTERM and end the process at once, with the
-  // axes still moving and the heads uncapped.
+  // The program handles SIGTERM itself. On a bare frame buffer Qt would handle the signal instead, and end
+  // the process at once, with the axes still moving and the heads uncapped.
   qputenv("QT_QPA_NO_SIGNAL_HANDLER", "1");
   return "ELKfw";
 }
@@ -59,10 +62,13 @@ TWFdisplay::TWFdisplay()
       option_("-platform"),
       platforms_(Platforms()),
       arguments_{name_.data(), option_.data(), platforms_.data(), nullptr},
+      // The environment can name a platform for Qt. Qt then gets only the program's name, because the switch
+      // "-platform" would override the environment.
       count_(qEnvironmentVariableIsSet("QT_QPA_PLATFORM") ? 1 : 3),
       application_(std::make_unique<QApplication>(count_, arguments_)) {
   UI_BecomeGuiThread();
-  // Qt has taken the locale of the environment over, and files would get decimal commas.
+  // Qt has changed the process to the locale of the environment. Without these two lines files could get
+  // decimal commas.
   std::setlocale(LC_NUMERIC, "C");
   std::setlocale(LC_TIME, "C");
 }

@@ -5,17 +5,20 @@
 
 class QApplication;
 
-/// The connection to the display, made in main before any window. Where there is no display, windows are
-/// drawn in memory: the panel then lives in the web server's remote view alone.
+/// The program's connection to the display. `main` makes this object before any window. Where there is no
+/// display, windows are drawn in memory, and the operator sees the panel only in the web server's remote
+/// view.
 class TWFdisplay {
  public:
   TWFdisplay();
   ~TWFdisplay();
 
+  /// True when there is no display, so that windows are drawn in memory.
   [[nodiscard]] static bool IsInMemory();
 
  private:
-  // Qt takes switches of its own out of the program's arguments, so it gets others.
+  // The command line that Qt gets in place of the program's own, because Qt takes its own switches out of the
+  // line that it gets. `arguments_` points into the three texts, and `count_` tells how many of them Qt sees.
   std::string name_, option_, platforms_;
   char* arguments_[4];
   int count_;

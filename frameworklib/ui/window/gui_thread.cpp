@@ -23,7 +23,7 @@ namespace {
 
 std::atomic<std::thread::id> guiThread = std::this_thread::get_id();
 
-/// Work for the GUI thread, in the order of posting.
+/// A queue of work for the GUI thread, in the order of posting.
 class Posts {
  public:
   void Add(std::function<void()> work) {
@@ -34,7 +34,8 @@ class Posts {
     posted_.set();
   }
 
-  /// One at a time, so that input and repaints have their turn between them.
+  /// Runs the oldest work in the queue, if there is any. Only one piece runs in each call, so that input and
+  /// repaints have their turn between two pieces.
   void RunOne() {
     if (!posted_.wait(0)) return;
     std::optional<Post> post;
@@ -49,13 +50,14 @@ class Posts {
     post->work();
   }
 
+  /// Empties the queue without running the work.
   void Drop() {
-    std::deque<Post> left;
+    std::deque<Post> left;  // destroyed last, so that no destructor of the work runs under the lock
     const std::scoped_lock lock(mutex_);
     left.swap(waiting_);
   }
 
-  /// Has the event loop call `serve` as long as there is work.
+  /// Returns an object that has Qt's event loop call `serve` for as long as there is work in the queue.
   [[nodiscard]] std::unique_ptr<QSocketNotifier> Watch(void (*serve)()) const {
     auto notifier = std::make_unique<QSocketNotifier>(posted_.wait_descriptor(), QSocketNotifier::Read);
     QObject::connect(notifier.get(), &QSocketNotifier::activated, notifier.get(), serve);
@@ -68,30 +70,35 @@ class Posts {
     TWFmandate mandate;
   };
 
-  plat::Mutex mutex_;  ///< the automation cycle posts too
+  plat::Mutex mutex_;  ///< lets its holder inherit priority, because the automation cycle posts too
   std::deque<Post> waiting_;
   plat::Event posted_;
 };
 
+/// The work of UI_Post, and that of UI_PostThroughWaits. Qt's own event queue could serve for the second
+/// kind, but the thread sanitizer can't follow what is handed over there.
 struct Queues {
   Posts usual, throughWaits;
 };
 
-/// Never destroyed: threads may post until the process ends.
+/// Returns the two queues. They are never destroyed, because threads may post until the process ends.
 Queues& AllPosts() {
   static Queues& all = *new Queues;
   return all;
 }
 
-std::atomic<int> waits = 0;  ///< that the GUI thread is in
+/// The number of calls of UI_Wait that the GUI thread is in. They can lie inside one another.
+std::atomic<int> waitDepth = 0;
 
-/// Holds timer ticks back, but not those of Qt's own windows, which bring repaints. Hands input to the
-/// command that waits, if that can be taken back.
+/// Sees every event of Qt during a wait of the GUI thread, before its receiver does. It drops the ticks of
+/// all timers but those of Qt's own windows, which bring repaints. If the operator can take the waiting
+/// command back, it offers the input to that command.
 class WaitFilter : public QObject {
  public:
   WaitFilter() { QCoreApplication::instance()->installEventFilter(this); }
 
  protected:
+  /// Returns true when the event must not reach its receiver.
   bool eventFilter(QObject* receiver, QEvent* event) override {
     if (!receiver->isWindowType()) return event->type() == QEvent::Timer;
     TWFrevocable* const command = TWFrevocable::Innermost();
@@ -127,24 +134,28 @@ bool UI_Wait(plat::Event& event, int ms) {
 
   if (event.wait(0)) return true;
   if (ms == 0) return false;
+  // The wait hands out no releases, so a held button of another command would go on moving its axis.
   TWFwnd::ReleaseForeignPresses();
 
   const std::int64_t end = plat::ticks() + ms * plat::ticks_per_ms;
   const WaitFilter filter;
-  ++waits;
+  ++waitDepth;
   bool happened = false;
-  // Takes the operator's input at least once, however late the system lets this thread run.
+  // The loop runs at least once, so the operator's input is seen however late the system lets this thread
+  // run.
   do {
     TWFrevocable* const command = TWFrevocable::Innermost();
     if (command) command->LookAround();
     if (ThePanel) TWFpanel::Instance().OnWait(0);
+    // The operator's input stays in Qt's queue until the command has taken 100 ms. If the command ends
+    // sooner, the input is handed out as usual, because a quick command drops no presses.
     const bool takesInput = command && TWFpanel::Instance().PressFilter().IsHeldUp();
     QCoreApplication::processEvents(takesInput ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
-    // Real time, whatever the program's clock does.
+    // This pause passes in real time, even when a test moves the program's clock.
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
     happened = event.wait(0);
   } while (!happened && (ms < 0 || plat::ticks() < end));
-  --waits;
+  --waitDepth;
   return happened;
 }
 
@@ -154,7 +165,7 @@ void UI_Sleep(int ms) {
 }
 
 bool UI_IsWaiting() {
-  return waits > 0;
+  return waitDepth > 0;
 }
 
 TWFpostRunner::TWFpostRunner()

@@ -9,35 +9,40 @@ namespace plat {
 class Event;
 }
 
-/// The main thread is the GUI thread, unless another makes the display. Others reach it only by posting.
+// The GUI thread shows the windows and hands out input. It is the main thread, unless another thread makes
+// the TWFdisplay. Other threads reach the GUI thread only by posting work to it, and never wait for it.
 
 [[nodiscard]] bool UI_IsGuiThread();
-/// Makes the calling thread the GUI thread. Called by TWFdisplay.
+/// Makes the calling thread the GUI thread. Called by the constructor of TWFdisplay.
 void UI_BecomeGuiThread();
 
-/// Runs `work` on the GUI thread, later and in the order of posting, with the mandate of whoever posts it;
-/// also inside modal windows. Never waits. Any thread; what is posted before the panel runs is kept for it.
+/// Has the GUI thread run `work` later, in the order of posting and with the mandate of the thread that
+/// posts. The work also runs while a modal window is open, but not during UI_Wait. Never waits. Any thread
+/// may call this. Work that is posted before there is a panel is kept for it.
 void UI_Post(std::function<void()> work);
 
-/// As UI_Post, but also while the GUI thread is in UI_Wait: for work that only looks or repaints. Qt's own
-/// queue would do that too, but the thread sanitizer cannot follow what is handed over there.
+/// Posts `work` like UI_Post, but the GUI thread also runs it during UI_Wait. Meant for work that only looks
+/// at something or repaints.
 void UI_PostThroughWaits(std::function<void()> work);
 
-/// Runs `work` at once on the GUI thread, else posts it.
+/// Runs `work` at once when called on the GUI thread. Any other thread posts it with UI_Post.
 void UI_PostOrRun(std::function<void()> work);
 
-/// Waits for the event, at most `ms` (below 0: without limit); false at the time-out. On the GUI thread the
-/// windows go on repainting meanwhile, but neither input nor timer ticks nor posted work are handed out. So a
-/// press that is held ends first, unless the wait belongs to its own command. A command that may be taken
-/// back during its wait makes a TWFrevocable.
+/// Waits until `event` is set, at most `ms` milliseconds, or without limit when `ms` is below 0. Returns
+/// false when the time is over. Any thread may call this.
+///
+/// On the GUI thread the windows go on repainting during the wait, but no input, no timer tick and no work of
+/// UI_Post is handed out. No release could arrive either, so every press that is held is ended first, except
+/// the press whose own command is waiting. A command that the operator may take back during the wait makes a
+/// TWFrevocable.
 bool UI_Wait(plat::Event& event, int ms);
-/// Lets `ms` pass as UI_Wait does.
+/// Waits `ms` milliseconds in the same way as UI_Wait.
 void UI_Sleep(int ms);
-/// Whether the GUI thread is in UI_Wait or UI_Sleep. Any thread.
+/// True while the GUI thread is in UI_Wait or UI_Sleep. Any thread may ask.
 [[nodiscard]] bool UI_IsWaiting();
 
-/// Runs what is posted, for as long as it lives. What is left at its end was meant for the panel, and is
-/// dropped.
+/// Runs the work that is posted to the GUI thread, for as long as this object lives. The panel owns the
+/// object. At its end the work that still waits is dropped, because it was meant for the panel.
 class TWFpostRunner {
  public:
   TWFpostRunner();

@@ -21,6 +21,7 @@ int TWFmodal::Run(TWFatStop atStop) {
   const int answer = RunModal();
   hide();
   parentWidget()->repaint();
+  // A stop can have come together with the operator's touch. The answer then does not count.
   return MustClose() ? unanswered : answer;
 }
 

@@ -4,29 +4,35 @@
 #include "frameworklib/ui/panel/panel_api.h"
 #include "frameworklib/ui/window/wnd.h"
 
-/// A window that covers the panel until the operator has answered it. It is built unseen over what the screen
-/// showed, then shown whole. GUI thread.
+/// A window that covers the panel until the operator has answered it, such as a message box. The constructor
+/// of each kind of window draws it over a copy of the screen, and the operator sees nothing of that until Run
+/// shows the finished window. GUI thread.
 class TWFmodal : public TWFwnd {
  public:
-  /// Shows the finished window, waits for the answer and returns it; `unanswered` when a stop has closed it.
+  /// Shows the window, waits until the operator has answered, and returns the answer. `atStop` tells whether
+  /// a stop of the machine closes the window; the answer is then `unanswered`.
   int Run(TWFatStop atStop = TWFatStop::stays);
 
-  /// Asked before a modal window is made. On any other thread than the GUI thread the window would hang with
-  /// the input locked: then the answer is false, which is logged and asserted.
+  /// Returns true on the GUI thread. To be asked before a modal window is made, because on any other thread
+  /// the window would hang and lock the input. There the refusal is logged, and a debug build ends with an
+  /// assertion.
   [[nodiscard]] static bool MayOpen();
 
  protected:
   TWFmodal();
+  /// Closes the window after a stop, if Run was told so. Else refreshes it as usual.
   void OnRefreshTimer() override;
 
-  /// The ground of a window that takes the whole panel: the blurred screen behind a veil.
+  /// Draws the background of a window that takes the whole panel: a blurred copy of the screen with the
+  /// picture `veil` over it. `blurRadius` is in pixels.
   void DrawVeiledScreen(const TWFimage& veil, int blurRadius);
-  /// The ground of a window that takes only a part of the panel: a framed sheet over the blurred screen.
+  /// Draws the background of a window that takes only the given rectangle: a framed sheet with a shadow, over
+  /// a copy of the screen that is blurred behind the sheet.
   void DrawFloatingSheet(int x, int y, int width, int height);
 
  private:
-  /// True when a stop has ended the mandate of the command that opened the window, and the window is to close
-  /// then.
+  /// True when the window is to close at a stop, and the mandate of the command that opened the window no
+  /// longer holds, as after a stop.
   [[nodiscard]] bool MustClose() const { return atStop_ == TWFatStop::closes && !mandate_.Holds(); }
 
   const TWFmandate mandate_ = TWFmandate::Current();

@@ -6,16 +6,18 @@
 
 namespace {
 
-/// Nobody sees a command begin, decides, and presses again within this time.
+/// A command that ends within this time drops no presses: the operator can't have seen it begin, decided and
+/// pressed again so fast.
 constexpr int quickCommandMs = 100;
 
-/// After so many rounds of the event loop all input that waited has been handed out: the first round reads
-/// the devices, the second brings what they said.
+/// After so many rounds of the event loop all waiting input has been handed out. The first round reads the
+/// input devices, and the second one hands out what they have sent.
 constexpr int roundsOfQueuedInput = 2;
 
 }  // namespace
 
-void TWFpressFilter::Time(const std::function<void()>& command, const std::function<bool()>& keepsPresses) {
+void TWFpressFilter::RunCommand(const std::function<void()>& command,
+                                const std::function<bool()>& keepsPresses) {
   const std::int64_t outer = std::exchange(commandStart_, plat::ticks_ms());
   command();
   if (!keepsPresses()) DropIfHeldUp();
@@ -28,9 +30,9 @@ bool TWFpressFilter::IsHeldUp() const {
 
 void TWFpressFilter::DropIfHeldUp() {
   if (!IsHeldUp()) return;
-  countFrom_ = plat::ticks_ms();
+  staleBefore_ = plat::ticks_ms();
   roundsLeft_ = roundsOfQueuedInput;
-  roundTimer_.start(0, this);
+  roundTimer_.start(0, this);  // 0 ms: a tick in each round
 }
 
 void TWFpressFilter::timerEvent(QTimerEvent*) {

@@ -4,15 +4,20 @@
 
 #include "frameworklib/ui/drawing/image.h"
 
+/// What has happened to a pointer, which is a finger or the mouse.
 enum class TWFpointer { down, move, up };
-/// Whose pointer it is: that of the remote view with this number, or, with none, the panel's own.
+/// Tells whose pointer it is: that of the remote view with this number, or without a number the panel's own.
 using TWFviewer = std::optional<int>;
 
-// The topmost window, for those who watch and touch it from elsewhere. Each remote view has a number of its
-// own, `viewer`. Any thread.
+// The remote view: a browser shows the topmost window of the panel, and can touch it. `viewer` is the number
+// of one such view. Any thread may call these functions.
 
+/// Hands an event of a remote pointer to the panel, and does not wait for the answer. A press goes to the
+/// topmost window, and a move or release to the window that holds the press. `x` and `y` are in pixels of the
+/// panel.
 void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer = 0);
 
-/// A copy of what the topmost window shows; null without a window. A view whose press is held and that does
-/// not ask for 2 s is gone, and the press is released.
+/// Returns a copy of what the topmost window shows, or null when no window has shown anything. A view has to
+/// go on asking for copies while it holds a press: after 2 s without one the viewer counts as gone, and the
+/// press is released.
 [[nodiscard]] TWFimage UI_CopyTopWindow(int viewer = 0);

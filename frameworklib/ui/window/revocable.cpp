@@ -15,7 +15,8 @@ namespace {
 
 TWFrevocable* innermost = nullptr;
 
-/// Returns a function that hands the event out later, after the command that waits.
+/// Returns a function that hands a copy of the event to its receiver, if that still exists. To be posted, so
+/// that the event comes after the command that is waiting.
 std::function<void()> Delivery(QObject& receiver, const QEvent& event) {
   return [to = QPointer(&receiver), later = std::shared_ptr<QEvent>(event.clone())] {
     if (to) QCoreApplication::sendEvent(to, later.get());
@@ -29,13 +30,17 @@ TWFrevocable::TWFrevocable(std::initializer_list<int> commands)
 
 TWFrevocable::~TWFrevocable() {
   innermost = outer_;
+  // The press was kept until now, because the operator could still come back to the button.
   if (isLetGo_) UI_Post(std::move(release_));
 }
 
 bool TWFrevocable::IsAskedAnew() {
+  // A touch that was made just now is still waiting in Qt's queue, and would be dropped after the command.
+  // This short wait lets it count.
   constexpr int lastLookMs = 20;
-  if (hasStopped_) UI_Sleep(lastLookMs);  // a touch of just now still waits, and would be dropped
-  if (isLetGo_ || isTakenBack_ || !std::exchange(hasStopped_, false)) return false;
+  if (wasInterrupted_) UI_Sleep(lastLookMs);
+  if (isLetGo_ || isTakenBack_ || !std::exchange(wasInterrupted_, false)) return false;
+  // A mandate that TakeBack has ended can't be revived, so a new scope takes its place.
   scope_.emplace(mandate_);
   return true;
 }
@@ -45,7 +50,8 @@ TWFrevocable* TWFrevocable::Innermost() {
 }
 
 void TWFrevocable::LetGo() {
-  isLetGo_ = hasStopped_ = true;
+  isLetGo_ = wasInterrupted_ = true;
+  // This serves for a release that no event tells. TakeInput replaces it by the event of a real release.
   release_ = &TWFwnd::ReleaseAllPresses;
   scope_->LetGo(true);
 }
@@ -56,7 +62,7 @@ void TWFrevocable::PressAnew() {
 }
 
 void TWFrevocable::TakeBack() {
-  isTakenBack_ = hasStopped_ = true;
+  isTakenBack_ = wasInterrupted_ = true;
   scope_->End();
 }
 
@@ -67,6 +73,7 @@ bool TWFrevocable::TakePointer(TWFpointer event, int x, int y, TWFviewer viewer)
   if (TWFwnd::IsRunningCommandHeld()) {
     event == TWFpointer::down ? PressAnew() : LetGo();
   } else {
+    // Each further touch of an ordinary button changes the operator's mind once more.
     isTakenBack_ ? PressAnew() : TakeBack();
   }
   return true;
@@ -88,18 +95,24 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
     case QEvent::MouseButtonRelease: {
       const bool isPress = event.type() != QEvent::MouseButtonRelease;
       const QPoint place = static_cast<const QMouseEvent&>(event).position().toPoint();
-      // Qt hands a quick second touch out twice, first as a press.
+      // Qt hands a quick second touch out twice: first as a press, and then as a double click. Only the press
+      // counts.
       const bool isUsedUp =
           isForPanel && event.type() != QEvent::MouseButtonDblClick &&
           TakePointer(isPress ? TWFpointer::down : TWFpointer::up, place.x(), place.y(), {});
+      // A press on the panel has been answered by now, or is dropped. Only other windows, such as a monitor,
+      // get their presses after the command.
       if (isPress && isForPanel) return true;
       if (isUsedUp) {
-        release_ = Delivery(receiver, event);  // Qt has to see it too: it counts the pressed buttons
+        // Qt has to see this release too, because it counts the pressed buttons. It gets the event after the
+        // command.
+        release_ = Delivery(receiver, event);
       } else {
         UI_Post(Delivery(receiver, event));
       }
       return true;
     }
+    // Moves and the wheel are dropped during the wait. Keys are handed out after the command.
     case QEvent::MouseMove:
     case QEvent::Wheel:
       return true;
@@ -114,6 +127,7 @@ bool TWFrevocable::TakeInput(QObject& receiver, const QEvent& event) {
 
 void TWFrevocable::LookAround() {
   if (!isLetGo_ && TWFwnd::IsRunningCommandHeld() && !TWFwnd::IsHolderThere()) LetGo();
-  // Once the command is taken back, a further key asks anew, and has its turn after the command.
+  // Once the command is taken back, a further key asks for it anew. That key stays posted, and has its turn
+  // after the command.
   if (!isTakenBack_ && (TWFpanel::Instance().IsEnding() || TWFpanelPosts::Remove(commands_))) TakeBack();
 }

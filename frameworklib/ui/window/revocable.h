@@ -11,51 +11,67 @@
 class QEvent;
 class QObject;
 
-/// Lives while a handler on the GUI thread prepares a movement, which may take long. Meanwhile the operator
-/// can still act on that command:
-/// - When he lets go of the arrow that he holds, or is gone, the step that is under way arrives. Nothing else
-///   begins, unless he is back on the arrow by then.
-/// - A second touch of the same button (unless it is a held one), a machine's key that stops, or the panel's
-///   end takes the command back: its mandate ends, and all that moves for it stops.
-/// - A touch that the panel takes in a wait (TWFpanel::OnWait) does what it does there.
-/// All other touches are dropped. GUI thread.
+/// Lets the operator act on a command while its handler still prepares the movement, which can take long: the
+/// heads may have to leave the capping first. The handler makes this object on the GUI thread, and waits with
+/// UI_Wait. Meanwhile:
+/// - When the operator lets go of the arrow that he holds, or is gone, the step that is under way still
+///   arrives, but no next step begins. If he is back on the arrow by then, the command goes on.
+/// - A second touch of the same button takes the command back, unless the button is a held one. A machine's
+///   key that stops the movement and the end of the panel do so too. The command's mandate then ends, and all
+///   that moves for it stops.
+/// - A touch of another control is offered to TWFpanel::OnWait, which may stop a running feed.
+///
+/// All other touches are dropped.
 class TWFrevocable {
  public:
-  /// `commands`: commands that take this one back, and do nothing else, when another thread posts them, as a
-  /// machine's key does, or the operator touches their button.
+  /// `commands` are other commands that take this command back, and then do nothing else. They work when
+  /// another thread posts them, as a machine's key does. They also work when the operator touches their
+  /// button, unless this command is that of a held button.
   explicit TWFrevocable(std::initializer_list<int> commands = {});
   ~TWFrevocable();
   TWFrevocable(const TWFrevocable&) = delete;
   TWFrevocable& operator=(const TWFrevocable&) = delete;
 
-  /// Asked by the handler when the preparation has ended without its movement. True when the operator had let
-  /// go or taken the command back, and then asked for it again: its mandate holds anew.
+  /// Returns true when the operator has let go of the button or taken the command back, and has then asked
+  /// for the command again. The command's mandate holds anew, unless the machine was stopped, so the handler
+  /// can repeat its preparation. To be called when a preparation has ended without its movement.
   [[nodiscard]] bool IsAskedAnew();
 
-  /// The object of the command that the GUI thread waits for; null when that cannot be taken back.
+  /// Returns the object that was made last and still lives. Null when there is none: the command that the GUI
+  /// thread carries out then can't be taken back.
   [[nodiscard]] static TWFrevocable* Innermost();
 
-  // What the operator does during that wait.
+  // These three note what the operator does while the command waits.
+  /// The operator has let go of the button that he holds, or is gone. No next step begins.
   void LetGo();
+  /// The operator asks for the command again: he is back on the held button, or has touched the other kind of
+  /// button once more.
   void PressAnew();
+  /// The operator no longer wants the command. All that moves for it stops.
   void TakeBack();
-  // The input that leads to one of these three: from the pointer, a remote view and the machine's keys.
-  /// True when the event is used up.
+
+  // These three find out what the operator does. UI_Wait and the remote view call them.
+  /// Handles an event of the pointer or the keyboard that Qt has for `receiver`. Returns true when Qt must
+  /// not hand the event out now.
   bool TakeInput(QObject& receiver, const QEvent& event);
-  /// In pixels of the panel. True when the event is used up.
+  /// Handles an event of the panel's own pointer or that of a remote view, at a place in pixels of the panel.
+  /// Returns true when the event has been answered.
   bool TakePointer(TWFpointer event, int x, int y, TWFviewer viewer);
-  /// Looks for what no event tells: the machine's keys, the panel's end, and a holder who is gone.
+  /// Looks for what no event tells: a machine's key that takes the command back, the panel's end, and a
+  /// holder of the button who is gone.
   void LookAround();
 
  private:
-  /// A touch of a control that is not the command's own. True when it is used up.
+  /// Handles a touch of a control that is not the command's own. `control` is its id, or 0 beside all
+  /// controls. Returns true when the touch has been answered.
   bool TakeOther(int control);
 
-  TWFrevocable* const outer_;
+  TWFrevocable* const outer_;  ///< the object of the command around this one, or null
   const std::set<int> commands_;
   const TWFmandate mandate_ = TWFmandate::Current();
+  /// Gives the command its mandate, which ends here when the operator takes the command back.
   std::optional<TWFmandate::Scope> scope_{std::in_place, mandate_};
   bool isLetGo_ = false, isTakenBack_ = false;
-  bool hasStopped_ = false;        ///< let go or taken back, since it was last asked for
+  bool wasInterrupted_ = false;    ///< true when he let go or took back since the last IsAskedAnew
   std::function<void()> release_;  ///< releases the command's press, once the command has ended
 };

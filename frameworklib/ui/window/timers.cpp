@@ -31,10 +31,13 @@ void TWFtimers::timerEvent(QTimerEvent*) {
   std::vector<int> ticked;
   for (auto& [id, timer] : timers_) {
     if (timer.due > now) continue;
+    // A timer that is late by more than a period ticks once more right after this tick, for all the ticks
+    // that it has missed.
     timer.due = std::max(timer.due + timer.period, now + 1);
     ticked.push_back(id);
   }
-  // Armed anew first: a tick may open a modal window, in which the timers go on.
+  // Qt's timer is set before the ticks are handed out. A tick may open a modal window and return only when
+  // that is closed, and the timers have to go on meanwhile.
   Arm();
   for (const int id : ticked) {
     if (IsRunning(id)) onTick_(id);

@@ -5,27 +5,32 @@
 #include <functional>
 #include <map>
 
-/// The timers of one window, by numbers that it chooses. They follow the program's clock and stand still
-/// while the GUI thread waits (see UI_Wait). Missed ticks merge into one. GUI thread.
+/// The timers of one window, each with a number that the window chooses. They follow the program's clock, and
+/// stand still while the GUI thread is in UI_Wait. Ticks that were missed merge into one. GUI thread.
 class TWFtimers : public QObject {
  public:
   explicit TWFtimers(std::function<void(int id)> onTick) : onTick_(std::move(onTick)) {}
 
+  /// Starts the timer, or starts it anew when it is running. It calls `onTick` every `periodMs` milliseconds
+  /// until Stop.
   void Start(int id, int periodMs);
   void Stop(int id);
   [[nodiscard]] bool IsRunning(int id) const { return timers_.contains(id); }
 
  protected:
+  /// Called by Qt when the first timer is due.
   void timerEvent(QTimerEvent* event) override;
 
  private:
+  /// Both are in counts of plat::ticks(): the time between two ticks, and the moment of the next tick.
   struct Timer {
-    std::int64_t period = 0, due = 0;  ///< as plat::ticks() counts
+    std::int64_t period = 0, due = 0;
   };
 
+  /// Sets Qt's timer to the moment at which the first of the timers is due.
   void Arm();
 
   std::function<void(int id)> onTick_;
   std::map<int, Timer> timers_;
-  int alarm_ = 0;  ///< Qt's timer for the first that is due
+  int alarm_ = 0;  ///< the id of Qt's timer for all of them, or 0 while none runs
 };

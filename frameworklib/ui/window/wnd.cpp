@@ -22,10 +22,11 @@
 
 namespace {
 
-/// A pixel without transparency.
+/// The bits that make a pixel opaque.
 constexpr QRgb opaque = 0xFF000000;
 
-/// The framework's windows in the order of their opening. Other threads look for the topmost.
+/// The framework's windows in the order of their opening. The lock is needed because other threads look for
+/// the topmost window.
 struct WindowStack {
   std::mutex mutex;
   std::vector<TWFwnd*> windows;
@@ -35,12 +36,13 @@ WindowStack stack;
 }  // namespace
 
 TWFwnd::TWFwnd(QWidget* parent) : QWidget(parent), timers_([this](int id) { OnTimer(id); }) {
+  // The new window will lie over all others, so their presses end.
   ReleaseAllPresses();
   setAttribute(Qt::WA_OpaquePaintEvent);
   setMouseTracking(true);
   setFocusPolicy(Qt::StrongFocus);
-  if (ThePanel)
-    ResizeLayers(ThePanel->Design().width, ThePanel->Design().height);  // the panel chooses its own size
+  // The panel itself is made while ThePanel is still null, and chooses its own size.
+  if (ThePanel) ResizeLayers(ThePanel->Design().width, ThePanel->Design().height);
   StartRefreshTimer();
 
   const std::scoped_lock lock(stack.mutex);
@@ -52,8 +54,8 @@ TWFwnd::~TWFwnd() {
     const std::scoped_lock lock(stack.mutex);
     std::erase(stack.windows, this);
   }
-  // On a bare frame buffer Qt hands out all waiting input when it hides a window. Left to ~QWidget, that
-  // would call a window that is gone.
+  // On a bare frame buffer Qt hands out all waiting input when it hides a window. If ~QWidget did the hiding,
+  // that input would reach a window that is half destroyed.
   setEnabled(false);
   hide();
 }
@@ -88,7 +90,8 @@ void TWFwnd::Present(int x, int y, int width, int height) {
   bool mustPost = false;
   QRect area;
   {
-    // A page may have begun to be built while this thread waited for the lock.
+    // `ready_` is tested under the lock, because the GUI thread may have begun to build a page while this
+    // thread was waiting for the lock.
     const auto drawing = LockDrawing();
     if (!ready_ || WorksOutOfSight()) return;
     const QImage& drawn = composition_->Picture();
@@ -107,12 +110,14 @@ void TWFwnd::Present(int x, int y, int width, int height) {
       std::transform(from, from + area.width(), to, [](QRgb pixel) { return pixel | opaque; });
     }
     changed_ |= area;
+    // A repaint that is still waiting in the queue will show this change too.
     mustPost = !UI_IsGuiThread() && !std::exchange(repaintPosted_, true);
   }
   if (UI_IsGuiThread()) {
     update(area);
   } else if (mustPost) {
-    // A command's texts appear while the GUI thread waits for it.
+    // The GUI thread also serves this post while it waits for a command, so the operator sees that command's
+    // texts.
     UI_PostThroughWaits([this] {
       if (!IsOpen(this)) return;
       const std::scoped_lock lock(shownLock_);
@@ -148,11 +153,12 @@ void TWFwnd::paintEvent(QPaintEvent* event) {
   }
   QPainter painter(this);
   for (const QRect& area : event->region()) {
+    // The window can be larger than the presented picture.
     if (!shown.rect().contains(area)) painter.fillRect(area, Qt::black);
     painter.drawImage(area.topLeft(), shown, area);
   }
-  // The copy is dropped under the lock: who frees or reuses the pixels hangs on Qt's count of copies, which
-  // the thread sanitizer does not see.
+  // This copy of the picture is dropped under the lock for the sake of the thread sanitizer. Qt counts the
+  // copies to know who may free or reuse the pixels, and the sanitizer does not see that count.
   const std::scoped_lock lock(shownLock_);
   shown = {};
 }
@@ -191,17 +197,19 @@ void TWFwnd::PopBackground() {
 void TWFwnd::BlurBackground(const TWFimage& image, int radius, int x, int y, int width, int height) {
   const auto drawing = LockDrawing();
   QImage& picture = background_->Picture();
+  // The window opens over what the screen shows. Before anything was shown, the background stays as it is.
   if (const QImage screen = Screen(this); !screen.isNull())
     picture = screen.convertToFormat(picture.format());
   if (width == 0) width = picture.width();
   if (height == 0) height = picture.height();
   if (radius != 0) {
     QImage source = picture.copy();
-    const int stride = static_cast<int>(picture.bytesPerLine() / 4);
+    const int stride = static_cast<int>(picture.bytesPerLine() / 4);  // in pixels of 4 bytes
     const auto blur = [&, from = source.bits(), to = picture.bits()](int channel) {
       UI_BlurChannel(from + channel, to + channel, x, y, width, height, radius, stride);
     };
-    constexpr int widestOnOneThread = 1024;
+    // Two further threads help with a wide picture. Each thread blurs one of the three colours.
+    constexpr int widestOnOneThread = 1024;  // pixels
     if (picture.width() > widestOnOneThread) {
       const plat::Thread blue("Blur", plat::Priority::normal, [&] { blur(0); });
       const plat::Thread green("Blur", plat::Priority::normal, [&] { blur(1); });
@@ -216,12 +224,12 @@ void TWFwnd::BlurBackground(const TWFimage& image, int radius, int x, int y, int
 
 QImage TWFwnd::Screen(const TWFwnd* without) {
   const std::scoped_lock lock(stack.mutex);
-  // Every window covers the panel, so the topmost that has shown something is all that there is to see.
+  // Every window covers the panel, so the topmost one that has shown something is all that can be seen.
   for (const TWFwnd* window : stack.windows | std::views::reverse) {
     if (window == without) continue;
     const std::scoped_lock shownLock(window->shownLock_);
-    // A copy with pixels of its own: the next change of the screen would have to copy shared pixels, and the
-    // thread sanitizer does not see who frees those.
+    // The copy gets pixels of its own. If it shared them, the next change of the screen would have to copy
+    // them, and the thread sanitizer does not see who frees shared pixels.
     if (!window->shown_.isNull()) return window->shown_.copy();
   }
   return {};
@@ -239,8 +247,10 @@ void TWFwnd::SetLastPlaced(int x, int y) {
 }
 
 TWFpoint TWFwnd::ComputePosition(double gridX, double gridY) const {
+  // Turns a place on one axis from grid units into pixels.
   const auto place = [](double grid, int cell, int margin, int last, int origin) {
     if (grid == -1) return last;
+    // `pixels` is a power of two, so the mask takes it off.
     if (grid >= pixels) return (plat::clamp_to_integer<int>(grid) & (pixels - 1)) + origin;
     return plat::clamp_to_integer<int>(cell * grid + margin) + origin;
   };
@@ -252,6 +262,7 @@ TWFpoint TWFwnd::ComputePosition(double gridX, double gridY) const {
 }
 
 TWFsize TWFwnd::ComputeSize(double gridWidth, double gridHeight) const {
+  // Turns a width or height from grid units into pixels.
   const auto size = [](double grid, int cell) {
     if (grid >= pixels) return plat::clamp_to_integer<int>(grid) & (pixels - 1);
     return grid == 0 ? cell : plat::clamp_to_integer<int>(cell * grid);
@@ -274,7 +285,8 @@ void TWFwnd::SetPages(std::vector<TWFpage*> pages) {
 }
 
 void TWFwnd::RefreshShownPages(bool timerTick) {
-  // A page may show another one from its refresh.
+  // A page may show another one from its refresh. The pages of this copy are then no longer shown, so the
+  // rest of them is left out.
   const std::vector<TWFpage*> pages = pages_;
   for (TWFpage* page : pages) {
     if (pages_ != pages) break;
@@ -336,15 +348,16 @@ TWFwidget& TWFwnd::NewWidget(const TWFcontrol& control, TWFwidgetOptions options
 
 void TWFwnd::CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions options) {
   const bool outOfSight = WorksOutOfSight();
-  // Other threads meet no control without the one that lies on it.
+  // The lock is held until all controls are made, so that other threads meet no control without the one that
+  // lies on it.
   const auto drawing = LockDrawing();
   TWFwidget* previous = nullptr;
-  bool framed = false;
+  bool hasFrames = false;
   for (const TWFcontrol& control : table) {
     if (control.IsGroupFrame()) {
       if (outOfSight) continue;
       DrawGroupFrame(control);
-      framed = true;
+      hasFrames = true;
       continue;
     }
 
@@ -354,9 +367,14 @@ void TWFwnd::CreateControls(std::span<const TWFcontrol> table, TWFwidgetOptions 
     if (outOfSight) widget.SyncState();
     previous = &widget;
   }
-  if (framed) RestoreBackground(0, 0, 0, 0);
+  // The frames were drawn into the background alone.
+  if (hasFrames) RestoreBackground(0, 0, 0, 0);
 }
 
+/// Draws the frame of a group with its title and lamp into the background. The control's place and size are
+/// those of the area inside. The frame lies 13 pixels outside that area, and 11 pixels at its lower edge. The
+/// title begins 10 pixels from the area's left edge, and its middle lies 10 pixels above the area. The lamp
+/// stands before the title.
 void TWFwnd::DrawGroupFrame(const TWFcontrol& control) {
   const auto drawing = LockDrawing();
   const auto [x, y] = ComputePosition(control.x, control.y);
@@ -364,24 +382,25 @@ void TWFwnd::DrawGroupFrame(const TWFcontrol& control) {
   const auto [width, height] = ComputeSize(control.width, control.height);
   const auto skin = UI_Skin();
 
-  int lamp = 0;
+  int lampWidth = 0;  // of the lamp and the gap behind it
   if ((control.style & UI_LED_ROUND) != 0) {
-    constexpr int small = 1;
+    constexpr int small = 1;  // the smaller of the two pictures of each lamp
     const std::size_t colour = control.style & UI_LED_COLOUR_MASK;
     background_->DrawBitmap(x, y - 16, skin->roundLeds[colour < skin->roundLeds.size() ? colour : 0][small],
                             255);
-    lamp = 12;
+    lampWidth = 12;
   }
 
   const TWFtranslated title = TheApp->Translate(control.caption);
   const bool titled = !title.text.empty();
   TWFsize text;
   if (titled) {
+    // The frame, which is drawn next, must not run through the lamp and the title.
     background_->SelectStyleFont(control.style);
     background_->SetTextColor(0);
     text = background_->GetTextExtent(title.text);
-    background_->SetClip(x + 10 - lamp, y - 10 - text.height / 2, text.width + 10 + lamp, text.height,
-                         TWFdc::cut);
+    background_->SetClip(x + 10 - lampWidth, y - 10 - text.height / 2, text.width + 10 + lampWidth,
+                         text.height, TWFdc::cut);
   }
   const auto& rect = skin->rects[(control.style & UI_ALTERNATE_SKIN) != 0][(control.style & UI_FILLED) != 0];
   background_->DrawFrameImage(x - 13, y - 13, width + 26, height + 24, rect, 255);
@@ -398,13 +417,15 @@ int TWFwnd::RunModal() {
   const QPointer<QWidget> focusBefore = QApplication::focusWidget();
   QEventLoop loop;
   modalLoop_ = &loop;
-  // The program may have ended before this window opened: then nobody answers it.
+  // The program may have ended before this window opened. Nobody would answer the window then.
   TWFpanel& panel = TWFpanel::Instance();
   if (!modalResult_ && panel.modalResult_) modalResult_ = unanswered;
+  // Presses that were made during a long command are dropped now: the operator had not seen this window yet.
   panel.PressFilter().DropIfHeldUp();
   show();
   raise();
   setFocus();
+  // A window that has its result already would never leave the loop.
   if (!modalResult_) loop.exec();
   modalLoop_ = nullptr;
   ReleasePress();
@@ -418,6 +439,6 @@ void TWFwnd::EndModal(int result) {
 }
 
 void TWFwnd::keyPressEvent(QKeyEvent* event) {
-  // The key is not for the windows below.
+  // Qt would offer a key that is not accepted to the window below.
   event->accept();
 }

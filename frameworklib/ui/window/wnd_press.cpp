@@ -20,6 +20,7 @@
 
 namespace {
 
+// The numbers of the window's timers.
 constexpr int refreshTimer = 667;
 constexpr int repeatStartTimer = 669;
 constexpr int repeatTimer = 670;
@@ -30,39 +31,42 @@ constexpr int lastUserTimer = 703;
 constexpr int refreshPeriodMs = 500;
 constexpr int repeatStartMs = 400;
 constexpr int repeatPeriodMs = 100;
-constexpr int holdMs = 3000;
-constexpr int longPressMs = 2000;
+constexpr int holdMs = 3000;       ///< how long a widget must be held that needs a long press
+constexpr int longPressMs = 2000;  ///< how long a long press takes when StartTimer is given the period 0
 
 constexpr int doubleClickMs = 200;
-constexpr int longPressSlack = 10;  ///< pixels
+constexpr int longPressSlack = 10;  ///< how far the pointer may move during a long press, in pixels
 
-/// A swipe to the left lays the log over the panel.
+// A swipe to the left lays the log over the panel. It must be longer than `swipeLength`, and stay within
+// `swipeHeight` above and below the place of the press. Both are in pixels.
 constexpr int swipeLength = 350;
 constexpr int swipeHeight = 80;
 
-/// The innermost command that the GUI thread is dispatching.
-TWFcommand dispatched;
+/// The command that the GUI thread is carrying out. Of commands inside one another this is the innermost.
+TWFcommand runningCommand;
 
 /// A remote view that asks for no picture for so long is gone.
 constexpr int viewerTimeoutMs = 2000;
-std::atomic<int> pressingViewer = 0;        ///< the remote view that pressed last
-std::atomic<std::int64_t> viewerAsked = 0;  ///< ms; when that view last asked for a picture
+std::atomic<int> pressingViewer = 0;        ///< the number of the remote view that pressed last
+std::atomic<std::int64_t> viewerAsked = 0;  ///< when that view last asked for a picture, in ms
 
 }  // namespace
 
-// The release guarantee. A press that a window accepts is kept in held_ until ReleasePress, and nothing else
-// ends it. ReleasePress is called by:
-//   - the release of the pointer, and a move without a button, which tells of a lost release;
+// Whoever has accepted a press gets its release. A window keeps the press in `held_` until ReleasePress, and
+// nothing else ends the press. ReleasePress is called by:
+//   - the release of the pointer or of a remote button, and a move without a button, which tells of a lost
+//     release;
 //   - the next press;
-//   - the constructor of a window, for all others: it opens over them;
+//   - the constructor of a window, for all other windows, because it opens over them;
 //   - the end of a window's modal run;
 //   - TWFpanel, before it leaves or rebuilds a page;
-//   - UI_Wait, when another command than the press's own makes the GUI thread wait;
+//   - UI_Wait, when the GUI thread has to wait for another command than the press's own;
 //   - the loss of the input focus, the removal of the pointer's device;
 //   - the refresh timer, when the remote view that the press came from is gone;
-//   - TWFrevocable, after a command during which whoever held its button has let go or is gone.
+//   - TWFrevocable, after a command if whoever held its button has let go meanwhile, or is gone.
 void TWFwnd::ReleasePress() {
   if (!held_) return;
+  // The press is taken out first, so that nothing that the release causes can release it once more.
   const Press held = *std::exchange(held_, std::nullopt);
   disconnect(pointerGone_);
   for (const int timer : {repeatStartTimer, repeatTimer, longPressTimer}) timers_.Stop(timer);
@@ -78,16 +82,17 @@ void TWFwnd::ReleaseAllPresses() {
 
 void TWFwnd::ReleaseForeignPresses() {
   for (TWFwnd* window : OpenWindows()) {
-    const bool isOwn = window->held_ && window->held_->widget && window->held_->widget->id == dispatched.id;
+    const bool isOwn =
+        window->held_ && window->held_->widget && window->held_->widget->id == runningCommand.id;
     if (!isOwn) window->ReleasePress();
   }
 }
 
 const TWFwnd::Press* TWFwnd::RunningPress() {
-  if (!dispatched.IsPress()) return nullptr;
+  if (!runningCommand.IsPress()) return nullptr;
   for (const TWFwnd* window : OpenWindows()) {
     const std::optional<Press>& held = window->held_;
-    if (held && held->widget && held->widget->id == dispatched.id) return &*held;
+    if (held && held->widget && held->widget->id == runningCommand.id) return &*held;
   }
   return nullptr;
 }
@@ -101,7 +106,7 @@ bool TWFwnd::ConcernsRunningCommand(TWFpointer event, int x, int y, TWFviewer vi
   }
   if (event == TWFpointer::up) return IsRunningCommandHeld();
   const TWFwidget* const hit = windows.back()->FindHit(x, y);
-  return hit && hit->id == dispatched.id;
+  return hit && hit->id == runningCommand.id;
 }
 
 int TWFwnd::ControlAt(int x, int y) {
@@ -112,7 +117,7 @@ int TWFwnd::ControlAt(int x, int y) {
 }
 
 bool TWFwnd::IsRunningCommandHeld() {
-  return dispatched.IsPress();
+  return runningCommand.IsPress();
 }
 
 bool TWFwnd::IsHolderThere() {
@@ -125,8 +130,8 @@ bool TWFwnd::IsBeingEdited() {
 }
 
 void TWFwnd::KeepPressDuring(const std::function<void()>& rebuild) {
-  // Opening the editor has released every press from before, but a remote button still acts, so its press
-  // ends with the page.
+  // A remote button gives its command even while the editor is open, so its press has to end with the page.
+  // All other presses were released when the editor opened, or are the editor's own.
   if (!held_ || held_->remoteButton) return rebuild();
   const std::optional<Press> kept = std::exchange(held_, std::nullopt);
   rebuild();
@@ -134,6 +139,7 @@ void TWFwnd::KeepPressDuring(const std::function<void()>& rebuild) {
 }
 
 TWFwidget* TWFwnd::HitTest(TWFwidget& widget, int x, int y) const {
+  // The linked widget lies on this one, so it is hit first.
   if (widget.linked && widget.linked->listed && widget.linked->IsVisible()) {
     if (TWFwidget* const hit = HitTest(*widget.linked, x, y)) return hit;
   }
@@ -150,11 +156,11 @@ TWFwidget* TWFwnd::FindWidgetAt(int x, int y) const {
   return nullptr;
 }
 
-/// With the mandate of the calling thread.
 void TWFwnd::AcceptPress(int x, int y, TWFviewer viewer) {
   ReleasePress();
   TWFpanel& panel = TWFpanel::Instance();
   const bool isDropped = panel.PressFilter().Drops();
+  // A press that no widget will get is offered to the panel, which may stop a running feed with it.
   const bool isUsedUp = (isDropped || !AcceptsInput()) && panel.OnWait(ControlAt(x, y));
   if (isDropped || isUsedUp) return;
 
@@ -165,7 +171,9 @@ void TWFwnd::AcceptPress(int x, int y, TWFviewer viewer) {
   if (hit) {
     const int id = hit->id;
     OnButtonDown(0, x, y);
+    // The window may have ended the press by now.
     if (held_ && held_->widget == hit) hit->OnPress(x, y);
+    // After the first button of a message box, the browsers are to get the state of the widgets anew.
     if (id == TWFmsgbox::firstButton) SSE_NotifyChannel(sseWidgets);
     return;
   }
@@ -192,15 +200,17 @@ void TWFwnd::HoldRemotely(TWFwidget& widget) {
   held_ = Press{.widget = &widget, .onWidget = true, .remoteButton = true};
 }
 
-// What Qt tells.
+// The events of Qt.
 
 void TWFwnd::mousePressEvent(QMouseEvent* event) {
   if (event->button() != Qt::LeftButton) return;
   const QPoint place = event->position().toPoint();
   const QPointer<const QPointingDevice> device = event->pointingDevice();
-  const TWFmandate::Scope scope{TWFmandate()};
+  const TWFmandate::Scope scope{TWFmandate()};  // a touch is a decision, so it takes a new mandate
   AcceptPress(place.x(), place.y(), {});
   if (!held_) return;
+  // A pointing device that is removed sends no release. It may have gone already, while the press was
+  // handled.
   if (!device) return ReleasePress();
   pointerGone_ = connect(device, &QObject::destroyed, this, &TWFwnd::ReleasePress);
 }
@@ -215,6 +225,7 @@ bool TWFwnd::IsGone(const Press& press) {
 
 void TWFwnd::mouseMoveEvent(QMouseEvent* event) {
   if (!held_ || !IsFrom(*held_, {})) return;
+  // A move without the button tells that its release was lost.
   if ((event->buttons() & Qt::LeftButton) == 0) return ReleasePress();
   const QPoint place = event->position().toPoint();
   MovePress(place.x(), place.y());
@@ -232,7 +243,8 @@ bool TWFwnd::event(QEvent* event) {
     for (TWFwnd* window : OpenWindows()) {
       if (window->held_) window->held_->lostFocus = true;
     }
-    // Posted: a command may be waiting, and its page is told when that has ended.
+    // The release is posted, because the GUI thread may be waiting for a command. That command's page then
+    // gets the release after the command.
     UI_Post(&TWFwnd::ReleaseAllPresses);
   }
   return QWidget::event(event);
@@ -247,7 +259,8 @@ TWFimage UI_CopyTopWindow(int viewer) {
 }
 
 void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
-  // Whichever comes first: a touch during a command's wait may be meant for that.
+  // The event is posted in two ways, and whichever comes first answers it. During a wait the event may be
+  // meant for the command that is waiting. All other events go to the windows.
   const auto isServed = std::make_shared<bool>(false);
   UI_PostThroughWaits([=] {
     TWFrevocable* const command = TWFrevocable::Innermost();
@@ -258,6 +271,8 @@ void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
     const std::vector<TWFwnd*> windows = TWFwnd::OpenWindows();
     if (event == TWFpointer::down) {
       if (windows.empty()) return;
+      // The press was made during a long command, and is dropped. The panel may still stop a running feed
+      // with it.
       if (TWFpanel& panel = TWFpanel::Instance(); panel.PressFilter().IsStale(posted)) {
         panel.OnWait(TWFwnd::ControlAt(x, y));
         return;
@@ -266,7 +281,7 @@ void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
       viewerAsked = plat::ticks_ms();
       return windows.back()->AcceptPress(x, y, viewer);
     }
-    // To the window that holds the press, as with a pointer.
+    // A move or release goes to the window that holds the press, as it does with the panel's own pointer.
     const auto holder = std::ranges::find_if(windows, [=](const TWFwnd* window) {
       return window->held_ && TWFwnd::IsFrom(*window->held_, viewer);
     });
@@ -280,13 +295,13 @@ void UI_PostToTopWindow(TWFpointer event, int x, int y, int viewer) {
 // Commands.
 
 void TWFwnd::DispatchCommand(const TWFcommand& command, Reach reach) {
-  // The button looks pressed before its command runs, however long that takes.
+  // The button has to look pressed before its command runs, because the command may take long.
   ShowChanges();
   CarryOut(command, [&] {
     const std::vector<TWFpage*> pages = pages_;
     OfferCommand(pages, command, reach);
-    // A press that shows a page or opens a box is released inside its own command, which may have started
-    // its movement after that.
+    // A press that shows a page or opens a box is released while its own command still runs. The command may
+    // have started its movement after that release, so the pages are told of the release once more.
     const bool isHeld = held_ && held_->widget && held_->widget->id == command.id;
     if (command.IsPress() && !isHeld) {
       OfferCommand(pages, {.id = command.id, .cause = TWFcommand::Cause::released}, reach);
@@ -295,21 +310,22 @@ void TWFwnd::DispatchCommand(const TWFcommand& command, Reach reach) {
 }
 
 void TWFwnd::CarryOut(const TWFcommand& command, const std::function<void()>& answer) {
-  const TWFcommand outer = std::exchange(dispatched, command);
-  // Whoever lets go of an arrow and holds it again at once means it, however long the axis takes to stop: so
-  // presses made during a release are kept. They are dropped when a window has opened meanwhile, which he had
-  // not seen, or when a stop has come.
+  const TWFcommand outer = std::exchange(runningCommand, command);
+  // Presses that are made during a release are kept, however long the axis takes to stop: an operator who
+  // lets go of an arrow and holds it again at once means it. They are dropped when a window has opened
+  // meanwhile, which he had not seen, or when a stop has come.
   const std::size_t windows = OpenWindows().size();
   const TWFmandate mandate;
   const auto keepsPresses = [&] {
     return command.IsRelease() && OpenWindows().size() == windows && mandate.Holds();
   };
-  TWFpanel::Instance().PressFilter().Time(answer, keepsPresses);
-  dispatched = outer;
+  TWFpanel::Instance().PressFilter().RunCommand(answer, keepsPresses);
+  runningCommand = outer;
 }
 
 bool TWFwnd::IsMomentaryCommand(int id) {
-  return UI_IsGuiThread() && dispatched.id == id && (dispatched.IsPress() || dispatched.IsRelease());
+  return UI_IsGuiThread() && runningCommand.id == id &&
+         (runningCommand.IsPress() || runningCommand.IsRelease());
 }
 
 void TWFwnd::OfferCommand(const std::vector<TWFpage*>& pages, const TWFcommand& command, Reach reach) {
@@ -348,7 +364,9 @@ void TWFwnd::StopTimer(int id) {
 }
 
 void TWFwnd::OnTimer(int id) {
-  // A modal window's timers run inside the command that opened it, and must not inherit its mandate.
+  // The timers of a press go on with the mandate of that press, and all others take a new one. They must not
+  // inherit the thread's mandate, because a modal window's timers run inside the command that opened the
+  // window.
   const bool isOfPress = held_ && (id == repeatStartTimer || id == repeatTimer || id == longPressTimer);
   const TWFmandate::Scope scope(isOfPress ? held_->mandate : TWFmandate());
   switch (id) {
@@ -366,7 +384,7 @@ void TWFwnd::OnTimer(int id) {
       timers_.Stop(id);
       return OnHeld();
     default:
-      // A timer that was started with a count of 0 ticks 65,536 times.
+      // The count wraps round below 0, so a timer that was started with a count of 0 ticks 65,536 times.
       std::int16_t& count = userTimerCounts_[id];
       count = static_cast<std::int16_t>(count - 1);
       if (count == 0) timers_.Stop(id);
@@ -379,7 +397,8 @@ void TWFwnd::OnHeld() {
   if (widget) {
     widget->Activate(false);
     if (!held_ || held_->widget != widget) return;
-    held_->widget = nullptr;  // this was its release; the pointer's is still to come
+    // The widget gets its release now. The pointer is still down, and its own release ends the press later.
+    held_->widget = nullptr;
     widget->OnRelease(false);
   } else if (std::abs(pointer_.x - press_.x) < longPressSlack &&
              std::abs(pointer_.y - press_.y) < longPressSlack) {
