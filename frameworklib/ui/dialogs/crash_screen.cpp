@@ -21,11 +21,12 @@
 
 namespace {
 
-// The arguments of the process: its name, this switch, the panel's place, and a line of the report each.
+// How the failed program tells the new process what to do. The arguments are the program's name, this switch,
+// the place of the panel ("LEFT TOP WIDTH HEIGHT"), and then the lines of the report.
 constexpr const char* screenSwitch = "--crash-screen";
 constexpr int switchArgument = 1, geometryArgument = 2, firstLineArgument = 3;
 
-constexpr int exitCode = plat::exit_code_for_restart;
+constexpr int exitCode = plat::exit_code_for_restart;  // asks for the program to be started again
 constexpr int lineHeight = 18;
 
 }  // namespace
@@ -47,7 +48,8 @@ void TWFsod::paintEvent(QPaintEvent*) {
   const QRect lastBand(0, height() - lineHeight, width(), lineHeight);
   for (const QString& line : lines_) {
     if (band.intersects(lastBand)) break;
-    // The line number at the end of a long name stays readable.
+    // A line that is too long loses its middle, because the line number at the end of a function's name must
+    // stay readable.
     const QString text = painter.fontMetrics().elidedText(line, Qt::ElideMiddle, width());
     painter.drawText(band, Qt::AlignLeft | Qt::AlignVCenter | Qt::TextSingleLine, text);
     band.translate(0, lineHeight);
@@ -65,8 +67,9 @@ std::optional<int> CRASH_RunScreen(int argc, char** argv) {
   if (argc <= geometryArgument || std::string_view(arguments[switchArgument]) != screenSwitch)
     return std::nullopt;
 
-  // However this process ends, the program is to be started again. Without a display, or when that goes, Qt
-  // ends it by itself.
+  // The program is to be started again, however this process ends. Without a display, or when the display
+  // goes away, Qt ends the process by itself. So each of these ways gets the exit code that asks for the
+  // restart.
   std::atexit([] { plat::exit_now(exitCode); });
   plat::crash::install([](const plat::crash::Report&) { plat::exit_now(exitCode); });
   qInstallMessageHandler([](QtMsgType type, const QMessageLogContext&, const QString&) {
@@ -79,15 +82,20 @@ std::optional<int> CRASH_RunScreen(int argc, char** argv) {
   QStringList lines;
   for (const char* const line : arguments.subspan(firstLineArgument)) lines += QString::fromUtf8(line);
 
+  // Qt sees only the program's name, because the other arguments are no switches for Qt.
   int count = 1;
   const QApplication application(count, argv);
-  if (TWFdisplay::IsInMemory()) return exitCode;  // nobody could close it
+  // Drawn in memory, the screen could not be seen, and nobody could close it.
+  if (TWFdisplay::IsInMemory()) return exitCode;
   TWFsod screen({left, top, width, height}, lines);
   screen.show();
   return QApplication::exec();
 }
 
 void CRASH_ShowScreen(std::span<const char* const> lines) {
+  // The program has failed, and its heap may be damaged or locked. So the arguments stand in arrays of fixed
+  // size, and take no memory from the heap. Lines that do not fit are left out. The last element stays null,
+  // because null ends the list.
   std::array<char, 64> geometry{};
   fmt::format_to_n(geometry.data(), geometry.size() - 1, "{} {} {} {}", Upward.screenLeft.load(),
                    Upward.screenTop.load(), Upward.screenWidth.load(), Upward.screenHeight.load());

@@ -6,20 +6,22 @@
 #include <optional>
 #include <span>
 
-/// The crash screen is the process that the program becomes when it has failed.
+/// The crash screen shows the operator that the program has failed, with the lines of the report. The failed
+/// program does not draw it: its process starts again as a program that only shows the screen.
 
-/// Called by main before anything else. In a process that has become the crash screen it shows the screen
-/// until the operator asks for a restart, and returns the exit code; without a display at once. In any other
-/// process it returns nothing.
+/// To be called by main before anything else. In a process that is to be the crash screen, this function
+/// shows the screen until the operator asks for a restart, and returns the exit code of the process. Without
+/// a display it returns the exit code at once. In any other process it returns nothing, and main goes on.
 [[nodiscard]] std::optional<int> CRASH_RunScreen(int argc, char** argv);
 
-/// Makes this process the crash screen, which shows `lines`. Given to CRASH_SetScreen.
+/// Turns this process into the crash screen, which shows `lines`. Returns only when that failed. Main gives
+/// this function to CRASH_SetScreen, so that it is called at the end of a crash report.
 void CRASH_ShowScreen(std::span<const char* const> lines);
 
-/// Covers the panel with the lines of a crash report. A double-click ends the program.
+/// The window of the crash screen. It covers the place of the panel, and a double-click ends its process.
 class TWFsod : public QWidget {
  public:
-  /// `panel`: its place on the desktop.
+  /// `panel` is the place of the panel on the desktop, in pixels.
   TWFsod(const QRect& panel, QStringList lines);
 
  protected:

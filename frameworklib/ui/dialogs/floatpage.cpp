@@ -5,19 +5,22 @@
 #include "frameworklib/ui/panel/panel.h"
 
 TWFfloatpage::TWFfloatpage(TWFpage& page) : page_(page, *this) {
-  constexpr int border = 16;  ///< to the panel's edge, at least
+  constexpr int border = 16;  ///< pixels that stay free between the frame and the edges of the panel
   const TWFpanel::Grid& panel = ThePanel->Design();
   const double columns = page.floatingWidth, rows = page.floatingHeight;
-  // Controls begin behind a margin; a page that is measured by them gets the same one behind the last.
+  // A page without a size of its own gets a frame as large as its controls need. Controls begin behind a
+  // margin, and the same margin follows behind the last of them.
   const double wantedWidth =
       columns != 0 ? panel.cellWidth * columns : panel.cellWidth * page.Right() + 2 * panel.marginX;
   const double wantedHeight =
       rows != 0 ? panel.cellHeight * rows : panel.cellHeight * page.Bottom() + 2 * panel.marginY;
   width_ = static_cast<int>(std::min<double>(wantedWidth, panel.width - 2 * border));
   height_ = static_cast<int>(std::min<double>(wantedHeight, panel.height - 2 * border));
+  // The middle of the frame is where the operator has touched the panel, as far as the frame fits there.
   const TWFpoint touch = TWFpanel::Instance().LastPress();
   x_ = std::clamp(touch.x - width_ / 2, border, panel.width - width_ - border);
   y_ = std::clamp(touch.y - height_ / 2, border, panel.height - height_ - border);
+  // The page's controls are placed from the corner of the frame. The cells are those of the panel.
   SetGrid(x_, y_, 0, 0);
 
   DrawFloatingSheet(x_, y_, width_, height_);

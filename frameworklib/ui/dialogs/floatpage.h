@@ -3,7 +3,8 @@
 #include "frameworklib/ui/panel/guest_page.h"
 #include "frameworklib/ui/window/modal.h"
 
-/// A page in a frame over the blurred screen, near the last touch. A touch beside it closes it. GUI thread.
+/// Shows a page in a frame over the panel, near the last touch. What lies behind the frame is blurred. A
+/// touch beside the frame closes the window. GUI thread.
 class TWFfloatpage : public TWFmodal {
  public:
   explicit TWFfloatpage(TWFpage& page);
@@ -16,5 +17,5 @@ class TWFfloatpage : public TWFmodal {
 
  private:
   TWFguestPage page_;
-  int x_ = 0, y_ = 0, width_ = 0, height_ = 0;  ///< pixels
+  int x_ = 0, y_ = 0, width_ = 0, height_ = 0;  ///< the frame, in pixels of the panel
 };

@@ -20,8 +20,9 @@
 
 namespace {
 
-// Commands of the keys. That of a character is its code on top of `characters`.
-constexpr int prompt = 4999;
+// The ids of the keys' widgets, which are also their commands. The id of a character's key is the code of the
+// character plus `characters`.
+constexpr int prompt = 4999;  ///< the label above the value
 constexpr int enter = 10000;
 constexpr int escape = 10001;
 constexpr int setDefault = 10002;
@@ -32,21 +33,23 @@ constexpr int leftShift = 10007;
 constexpr int rightShift = 10008;
 constexpr int characters = 10009;
 
-/// Some keys side by side: one for each character, or a single key with a command of its own.
+/// A part of a row of keys. It is either one key for each character of `lower`, or a single key with an id of
+/// its own.
 struct Keys {
-  std::string_view lower;       ///< the characters; of a single key its caption
-  std::string_view upper = {};  ///< the characters of the upper layer, in the same places
-  int id = 0;                   ///< of a single key
+  std::string_view lower;       ///< the characters; the caption when this is a single key
+  std::string_view upper = {};  ///< the characters of the upper layer, in the same places; may be empty
+  int id = 0;                   ///< the id of a single key; 0 when there is a key for each character
   std::string_view icon = {};
   std::uint32_t style = UI_FONT_BIG;
-  double width = 1;
-  int height = 1;
+  double width = 1;  ///< in keys
+  int height = 1;    ///< in rows
 };
 struct KeyRow {
   Keys keys[4];
-  double indent = 0;  ///< in keys
+  double indent = 0;  ///< the free space before the first key, in keys
 };
 
+// These two return the same keys with another width or height.
 constexpr Keys Wide(double width, Keys keys) {
   keys.width = width;
   return keys;
@@ -56,7 +59,7 @@ constexpr Keys High(int height, Keys keys) {
   return keys;
 }
 
-constexpr std::uint32_t greenLamp = 1;
+constexpr std::uint32_t greenLamp = 1;  ///< the style bit that gives a key a green lamp
 constexpr Keys escKey{.lower = "Esc", .id = escape};
 constexpr Keys defKey{.lower = "Def", .id = setDefault};
 constexpr Keys clearKey{.lower = "AC", .id = clear};
@@ -84,9 +87,10 @@ constexpr std::array textKeys = {
 };
 // clang-format on
 
+/// The layer of the keyboard in which a key is shown.
 enum class Layer { both, lower, upper };
 
-/// One key in its place, counted in keys from the first.
+/// A single key of the keyboard. Its place is counted in keys from the top left corner.
 struct Key {
   const Keys* look;
   std::string_view caption;
@@ -96,12 +100,15 @@ struct Key {
   int row;
 };
 
+/// Returns all keys of the keypad for numbers, or of the keyboard for texts. A place whose character differs
+/// between the layers has two keys, of which one is shown at a time.
 std::vector<Key> AllKeys(bool isNumber) {
   std::vector<Key> all;
   int row = 0;
   for (const KeyRow& keyRow : isNumber ? std::span<const KeyRow>(numberKeys) : textKeys) {
     double x = keyRow.indent;
     for (const Keys& keys : keyRow.keys) {
+      // A part with an id is a single key. Any other part has a key for each of its characters.
       if (keys.id != 0) {
         all.push_back({&keys, keys.lower, keys.id, Layer::both, x, row});
         x += keys.width;
@@ -111,9 +118,9 @@ std::vector<Key> AllKeys(bool isNumber) {
         const auto add = [&](std::string_view layer, Layer which) {
           all.push_back({&keys, layer.substr(i, 1), characters + layer[i], which, x, row});
         };
-        const bool changes = !keys.upper.empty() && keys.upper[i] != keys.lower[i];
-        add(keys.lower, changes ? Layer::lower : Layer::both);
-        if (changes) add(keys.upper, Layer::upper);
+        const bool differs = !keys.upper.empty() && keys.upper[i] != keys.lower[i];
+        add(keys.lower, differs ? Layer::lower : Layer::both);
+        if (differs) add(keys.upper, Layer::upper);
       }
     }
     ++row;
@@ -123,14 +130,16 @@ std::vector<Key> AllKeys(bool isNumber) {
 
 constexpr int keysAcrossNumbers = 4;
 constexpr int keysAcrossText = 14;
-constexpr int firstKeyRow = 3;  ///< of the grid
+constexpr int firstKeyRow = 3;  ///< the rows above hold the prompt and the value
 
-// On a screen wider than this the keyboard is a sheet over the panel.
+// On a panel that is wider than this, the keyboard is a sheet in the middle of the panel. All sizes are in
+// pixels.
 constexpr int widestFullPanel = 1024;
 constexpr TWFsize sheetCell{100, 60};
 constexpr TWFsize numberSheet{550, 550};
 constexpr TWFsize textSheet{1024, 550};
 
+// Results of the window.
 constexpr int accepted = 1;
 constexpr int cancelled = 0;
 
@@ -139,6 +148,7 @@ constexpr int cancelled = 0;
 TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool password)
     : parameter_(parameter), password_(password), isNumber_(parameter.digitsOnly()) {
   setAccessibleName(QString::fromStdString(TheApp->Translate(title).text));
+  // Changes of parameters with a name are logged. Passwords must not get into the log.
   if (!password && !parameter.name().empty()) {
     change_ = fmt::format("{} changed from {} to", parameter.name(), parameter.Format(TWFparm::forDisplay));
   }
@@ -154,7 +164,7 @@ TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool passwo
              .height = 1,
              .caption = std::string(title)});
   CreateKeys();
-  // The page may look at the value at once.
+  // The edit begins before the page is shown, because the page may look at the typed value at once.
   text_ = parameter.BeginEdit();
   if (page_) page_->Show();
   DrawValue();
@@ -162,7 +172,8 @@ TWFkeyboard::TWFkeyboard(std::string_view title, TWFparm& parameter, bool passwo
 }
 
 TWFkeyboard::~TWFkeyboard() {
-  // Closed without an answer, when the program ends: what was typed so far does not count.
+  // The edit is still open when the program's end has closed the keyboard. What was typed so far does not
+  // count then.
   parameter_.CancelEdit();
 }
 
@@ -175,6 +186,7 @@ void TWFkeyboard::Place() {
   if (IsSheet()) {
     cell_ = sheetCell;
     TWFsize sheet = isNumber_ ? numberSheet : textSheet;
+    // The sheet grows as far as the page needs.
     if (page_) {
       const auto right = static_cast<int>(cell_.width * (*page_)->Right());
       const auto bottom = static_cast<int>(cell_.height * (*page_)->Bottom());
@@ -195,18 +207,22 @@ void TWFkeyboard::Place() {
 
 void TWFkeyboard::DrawGround() {
   if (IsSheet()) return DrawFloatingSheet(x_, y_, width_, height_);
+  // The keyboard takes the whole panel. A page beside the keys draws its own background over that of the
+  // keyboard.
   Background().DrawBitmapStretched(x_, y_, width_, height_, UI_Skin()->keyboardGround, 255);
   RestoreBackground(0, 0, 0, 0);
   if (page_) (*page_)->Draw(*this);
 }
 
 void TWFkeyboard::CreateKeys() {
+  // On a sheet, the keys for texts leave some pixels free at the left and right.
   const int edges = IsSheet() ? 60 : 0;
   const int keyWidth = isNumber_ ? cell_.width : (width_ - edges) / keysAcrossText;
   const int left = (width_ - (isNumber_ ? keysAcrossNumbers : keysAcrossText) * keyWidth) / 2;
   const int top = ThePanel->Design().marginY + firstKeyRow * cell_.height;
 
   for (const Key& key : AllKeys(isNumber_)) {
+    // Both edges of a key are rounded down, so that neighbours touch each other.
     const auto from = static_cast<int>(key.x * keyWidth);
     const auto to = static_cast<int>((key.x + key.look->width) * keyWidth);
     TWFwidget& widget = NewWidget({.id = key.id,
@@ -218,6 +234,7 @@ void TWFkeyboard::CreateKeys() {
                                    .icon = std::string(key.look->icon),
                                    .caption = std::string(key.caption)},
                                   {.shown = key.layer != Layer::upper});
+    // A key works only if the parameter can take its character.
     if (key.id >= characters) widget.Enable(!parameter_.RejectsChar(key.id - characters));
   }
 }
@@ -225,6 +242,7 @@ void TWFkeyboard::CreateKeys() {
 // Typing.
 
 void TWFkeyboard::OnCommand(const TWFcommand& command) {
+  // The page beside the keys is offered every command, because its buttons are in this window too.
   if (page_) (*page_)->OnCommand(command);
   const int id = command.id;
   switch (id) {
@@ -270,7 +288,9 @@ void TWFkeyboard::keyPressEvent(QKeyEvent* event) {
 
 void TWFkeyboard::Type(wchar_t character) {
   constexpr wchar_t firstPrintable = 32;
+  // Keys such as Tab give characters below the first printable one. These are no text.
   if (character < firstPrintable || parameter_.RejectsChar(character)) return;
+  // A number can have a sign in front only.
   const bool isSign = character == '+' || character == '-';
   if (isSign && isNumber_ && !text_.empty()) return;
   const std::string typed = plat::utf8({&character, 1});
@@ -280,6 +300,7 @@ void TWFkeyboard::Type(wchar_t character) {
 }
 
 void TWFkeyboard::EraseLast() {
+  // `cut` removes whole characters, also when the last one has several bytes.
   if (!text_.empty()) text_ = plat::cut(text_, text_.size() - 1);
   ReadText();
 }
@@ -299,8 +320,9 @@ void TWFkeyboard::SetParmValue(int value) {
   ShowTakenValue();
 }
 
-/// The next key goes on from the value that was taken over, not from what was typed before.
 void TWFkeyboard::ShowTakenValue() {
+  // A text is edited further from what was taken over. A number is typed anew, so the next key does not add a
+  // digit to the old one.
   text_ = parameter_.type() == TWFparm::text ? parameter_.GetText() : "";
   valid_ = true;
   DrawValue();
@@ -326,7 +348,8 @@ void TWFkeyboard::OnButtonDown(int /*kind*/, int x, int y) {
   if (!isNumber_ && x >= icon.left && x <= icon.right && y >= icon.top && y <= icon.bottom) Clear();
 }
 
-/// Shift holds for one character.
+/// Shift holds for one character. When the key of this character is released, the layer from before comes
+/// back.
 void TWFkeyboard::OnButtonUp(bool /*notOnWidget*/, int /*x*/, int /*y*/) {
   if (!shiftUsed_) return;
   shift_ = shiftUsed_ = false;
@@ -335,7 +358,9 @@ void TWFkeyboard::OnButtonUp(bool /*notOnWidget*/, int /*x*/, int /*y*/) {
 
 void TWFkeyboard::ShowLayer() {
   const auto drawing = LockDrawing();
+  // Each of Shift and Caps lock asks for the upper layer, and both together for the lower.
   const bool isUpper = shift_ != capsLock_;
+  // The screen does not change until all keys have changed.
   SetReady(false);
   for (const Key& key : AllKeys(isNumber_)) {
     if (key.layer != Layer::both) GetWidget(key.id).Show((key.layer == Layer::upper) == isUpper);
@@ -349,11 +374,14 @@ void TWFkeyboard::ShowLayer() {
 }
 
 void TWFkeyboard::OnRefreshTimer() {
+  // Only the page beside the keys changes with time.
   if (page_) (*page_)->Refresh(true);
 }
 
 // The value.
 
+// The field stands in the second row. It is as wide as the keypad, or, for a text, two cells narrower than
+// the keyboard.
 TWFrect TWFkeyboard::Field() const {
   const int columns = isNumber_ ? keysAcrossNumbers : width_ / cell_.width - 2;
   const int width = columns * cell_.width;
@@ -380,13 +408,17 @@ void TWFkeyboard::DrawField() {
   const auto drawing = LockDrawing();
   TWFdc& dc = Composition();
   const auto [left, top, right, bottom] = Field();
-  constexpr int around = 10;
+  constexpr int around = 10;  // pixels that are drawn anew around the field
   const int areaWidth = right - left + 2 * around, areaHeight = bottom - top + 2 * around;
   RestoreBackground(left - around, top - around, areaWidth, areaHeight);
   dc.DrawSkinImage(left, top, right - left, bottom - top, 0, true);
   dc.SetTextColor(0);
 
+  // The value keeps some pixels away from the edges of the field. At the right of a text there is also room
+  // for the icon that clears the text.
   TWFrect place{left + 10, top + 3, right - (isNumber_ ? 20 : 60), bottom - 6};
+  // Two equal limits mean that the parameter has none. Else the limits stand at the left of the value, the
+  // highest in a small line at the top of the field and the lowest at its bottom.
   if (isNumber_ && parameter_.min() != parameter_.max()) {
     dc.SelectStyleFont(UI_FONT_SMALL);
     const std::string highest = "Max: " + parameter_.FormatNumber(parameter_.max());
@@ -405,7 +437,8 @@ void TWFkeyboard::DrawField() {
   }
   const int room = place.right - place.left;
   UI_FittingFont(dc, value, room, UI_FONT_HUGE);
-  // A text that is too long in any font shows its end, where the operator types.
+  // A text that is too long even in the smallest font is cut off at its beginning, because the operator types
+  // at its end.
   const bool isAtRight = isNumber_ || dc.GetTextExtent(value).width > room;
   dc.DrawText(value, place, (isAtRight ? DT_RIGHT : DT_LEFT) | DT_VCENTER | DT_SINGLELINE);
   if (!isNumber_ && !text_.empty()) {

@@ -9,12 +9,17 @@
 
 class TWFparm;
 
-/// The on-screen keyboard: the operator types a new value for one parameter, which reads it after every key.
-/// A keypad for numbers, else letters in two layers; a page that the parameter names stands beside the keys.
-/// Its answer is 1 when the value was accepted with Enter. GUI thread.
+/// The on-screen keyboard, on which the operator types a new value for a parameter. The parameter reads the
+/// text after every key. The key Enter works only once a valid value has been typed or taken over. For a
+/// number the keyboard is a small keypad, and for a text it has letters in a lower and an upper layer. A
+/// parameter can name a page that helps to choose the value, such as a page that knows where an axis stands.
+/// The keyboard shows that page beside its keys.
+///
+/// The result of the window is 1 when the operator has accepted the value with Enter, else 0 or `unanswered`.
+/// GUI thread.
 class TWFkeyboard : public TWFmodal {
  public:
-  /// `password`: the value is shown as dots.
+  /// With `password` the keyboard shows dots in place of the typed characters.
   TWFkeyboard(std::string_view prompt, TWFparm& parameter, bool password);
   ~TWFkeyboard() override;
 
@@ -22,10 +27,11 @@ class TWFkeyboard : public TWFmodal {
   void OnButtonUp(bool notOnWidget, int x, int y) override;
   void OnCommand(const TWFcommand& command) override;
 
-  // For the page beside the keys.
+  // The page beside the keys calls these two, through TWFwndApi.
   [[nodiscard]] bool IsValueValid() const override { return valid_; }
   void SetParmValue(int value) override;
 
+  /// Shows the value as it is typed so far, and has the page beside the keys refreshed.
   void DrawValue();
 
  protected:
@@ -33,36 +39,50 @@ class TWFkeyboard : public TWFmodal {
   void OnRefreshTimer() override;
 
  private:
-  // Building.
-  [[nodiscard]] bool IsSheet() const;  ///< a part of a wide panel, not all of a small one
+  // Building the window.
+  /// Returns true when the keyboard is a sheet in the middle of a wide panel. On a small panel it takes the
+  /// whole panel.
+  [[nodiscard]] bool IsSheet() const;
+  /// Works out the size of the keyboard and of its keys, and where the keyboard stands.
   void Place();
+  /// Draws what lies behind the keys.
   void DrawGround();
   void CreateKeys();
 
   // Typing.
+  /// Adds the character to the text, if the parameter takes it there.
   void Type(wchar_t character);
   void EraseLast();
   void Clear();
+  /// Has the parameter read the text, and shows the result.
   void ReadText();
+  /// Shows a value that the parameter has not got by typing, such as its default.
   void ShowTakenValue();
+  /// Gives the parameter the typed value for good and closes the keyboard, if the value is valid.
   void Accept();
+  /// Gives the parameter its old value back and closes the keyboard.
   void Cancel();
+  /// Shows the lower or the upper layer of the keys, as Shift and Caps lock say.
   void ShowLayer();
 
+  /// Draws the field with the value.
   void DrawField();
+  /// Return where the field is, and the icon in the field that clears a text.
   [[nodiscard]] TWFrect Field() const;
   [[nodiscard]] TWFrect ClearIcon() const;
 
   TWFparm& parameter_;
   const bool password_;
-  const bool isNumber_;
-  std::optional<TWFguestPage> page_;
-  std::string change_;  ///< for the log: what the value changes from
-  std::string text_;    ///< typed so far
-  bool valid_ = false;
+  const bool isNumber_;               ///< true for all parameters that are typed with digits, such as dates
+  std::optional<TWFguestPage> page_;  ///< the page beside the keys
+  /// The beginning of the log's line about a change: the parameter's name and old value. Empty when the
+  /// change is not to be logged.
+  std::string change_;
+  std::string text_;    ///< the text typed so far
+  bool valid_ = false;  ///< true when the typed or taken value is valid
   bool shift_ = false, capsLock_ = false;
-  bool shiftUsed_ = false;  ///< a character was typed with it
+  bool shiftUsed_ = false;  ///< true when a character has been typed since Shift was pressed
 
-  int x_ = 0, y_ = 0, width_ = 0, height_ = 0;  ///< pixels
-  TWFsize cell_;
+  int x_ = 0, y_ = 0, width_ = 0, height_ = 0;  ///< the keyboard's place on the panel, in pixels
+  TWFsize cell_;  ///< the size of a key on the keypad, and the height of all keys, in pixels
 };

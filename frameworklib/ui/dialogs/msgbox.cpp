@@ -14,23 +14,26 @@
 
 namespace {
 
-constexpr int lastButton = TWFmsgbox::firstButton + 9;
 constexpr std::size_t mostButtons = 8;
+/// The last id that OnCommand turns into the index of a button. A posted command can have such an id even
+/// when the box does not have this button.
+constexpr int lastButton = TWFmsgbox::firstButton + 9;
 
-// Where the message lies within the frame's picture.
+// Where the message lies within the picture of the box, in pixels.
 constexpr int textLeft = 300;
 constexpr int textTop = 165;
 constexpr int textWidth = 430;
 constexpr int textHeight = 180;
-constexpr int linePitch = textHeight / 5;
+constexpr int linePitch = textHeight / 5;  ///< the usual distance from line to line
 constexpr int detailTop = 305;
 constexpr int detailWidth = 425;
 constexpr int detailHeight = 25;
 
-/// Longer texts start with a smaller font.
+/// Texts with more characters than this start with a smaller font.
 constexpr std::size_t longestBigText = 80;
 
-/// Takes the next line off `text`: as many words as fit, at least one.
+/// Cuts the next line off `text`, and returns that line. It has as many words as fit into `width` pixels, but
+/// at least one.
 std::string_view TakeLine(const TWFdc& dc, std::string_view& text, int width) {
   std::size_t end = text.find(' ');
   while (end != std::string_view::npos) {
@@ -43,7 +46,7 @@ std::string_view TakeLine(const TWFdc& dc, std::string_view& text, int width) {
   return line;
 }
 
-/// Lines end at a line break, at '|', and where the next word does not fit.
+/// Breaks the text into lines. A line ends at a line break, at '|', and where the next word does not fit.
 std::vector<std::string_view> Wrap(const TWFdc& dc, std::string_view text, int width) {
   std::vector<std::string_view> lines;
   for (;;) {
@@ -57,7 +60,8 @@ std::vector<std::string_view> Wrap(const TWFdc& dc, std::string_view text, int w
 }
 
 using Action = TWFpanel::ErrorAction;
-/// What an error may offer to the operator, in the order of its buttons.
+/// The buttons that the framework can offer for an error, in their order on the screen from the right to the
+/// left.
 constexpr std::array errorActions = {
     Action{errorRetryButton, "<Retry>"},
     Action{errorRestartButton, "<Restart>"},
@@ -70,11 +74,13 @@ constexpr std::array errorActions = {
     Action{errorReinitButton, "<Reinit>"},
 };
 
-/// Runs a box that commands from outside can answer too.
+/// Shows a box and returns its result. While the box is open, other threads can answer it by a command that
+/// they post for the topmost box.
 int Ask(TWFmsgbox::Kind kind, const TWFmsgbox::Content& content, TWFatStop atStop = TWFatStop::stays) {
   if (!TWFmodal::MayOpen()) return TWFwnd::unanswered;
   TWFmsgbox box(kind, content);
   TWFpanel::Instance().AddModalBox(box);
+  // Web clients get the machine's status again.
   SSE_NotifyChannel(sseStatus);
   const int answer = box.Run(atStop);
   TWFpanel::Instance().RemoveModalBox(box);
@@ -86,6 +92,8 @@ int Ask(TWFmsgbox::Kind kind, const TWFmsgbox::Content& content, TWFatStop atSto
 TWFmsgbox::Area TWFmsgbox::LayoutArea() {
   constexpr int areaWidth = 800;
   constexpr int mostHeight = 480;
+  // A panel of this width or less is used as a whole. On a larger panel, the box gets an area in the middle
+  // with cells of 120 by 60 pixels.
   const TWFpanel::Grid& design = ThePanel->Design();
   if (design.width <= areaWidth) {
     return {0, 0, design.width, design.height, design.cellWidth, design.cellHeight};
@@ -97,7 +105,8 @@ TWFmsgbox::Area TWFmsgbox::LayoutArea() {
 TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
   setAccessibleName(QString::fromStdString(TheApp->Translate(content.text).text));
   setAccessibleDescription(QString::fromUtf8(content.detail));
-  // These pictures are large, and the panel starts sooner when they are loaded only here.
+  // The pictures are loaded here and not with the skin: they are large, and the panel starts sooner without
+  // them.
   const std::string look = kind == Kind::confirm ? "TWF/Confirm"
                            : kind == Kind::error ? "TWF/Error"
                                                  : "TWF/Info";
@@ -109,8 +118,11 @@ TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
   TWFdc& ground = Background();
   const int frameWidth = frame->width(), frameHeight = frame->height();
   const int x = area.left + (area.width - frameWidth) / 2;
+  // The two lowest rows of the area are for the buttons. The frame stands in the middle of the rows above
+  // them.
   const int room = (area.height / area.cellHeight - 2) * area.cellHeight;
-  // A frame that is too high for the room above the buttons reaches out of it at the top.
+  // A frame that is too high for these rows reaches out of them at the top. Some pixels stay free above the
+  // buttons.
   constexpr int aboveButtons = 20;
   const int y = area.top + std::min((room - frameHeight) / 2, room - frameHeight - aboveButtons);
   constexpr int shadowRadius = 10;
@@ -119,8 +131,10 @@ TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
 
   ground.SetTextColor(0);
   const bool isLong = plat::wide(content.text).size() > longestBigText;
+  // The message ends above the detail, if there is one.
+  const int messageHeight = content.detail.empty() ? textHeight : detailTop - textTop;
   DrawMessage(TheApp->Translate(content.text).text, isLong ? UI_FONT_MEDIUM : UI_FONT_BIG, x + textLeft,
-              y + textTop, content.detail.empty() ? textHeight : detailTop - textTop);
+              y + textTop, messageHeight);
   ground.SelectStyleFont(UI_FONT_MEDIUM);
   ground.DrawTextBox(content.detail, x + textLeft, y + detailTop, detailWidth, detailHeight,
                      DT_RIGHT | DT_VCENTER | DT_SINGLELINE);
@@ -135,10 +149,10 @@ TWFmsgbox::TWFmsgbox(Kind kind, const Content& content) {
   RedrawWidgets();
 }
 
-/// One line stands in the middle. More lines keep their distance while they have room; then they move closer,
-/// in a smaller font where they must.
 void TWFmsgbox::DrawMessage(const std::string& text, std::uint32_t font, int x, int y, int height) {
   TWFdc& ground = Background();
+  // The font becomes smaller until all lines fit. The codes of the fonts are multiples of UI_FONT_TINY. Lines
+  // keep their usual distance while there is room, and then move closer together.
   std::vector<std::string_view> lines;
   int pitch = 0;
   for (;; font -= UI_FONT_TINY) {
@@ -152,25 +166,29 @@ void TWFmsgbox::DrawMessage(const std::string& text, std::uint32_t font, int x, 
     if (fits || font == UI_FONT_TINY) break;
   }
 
+  // A single line stands in the middle.
   if (lines.size() == 1) {
-    constexpr int raised = 10;
+    constexpr int raised = 10;  // pixels above the exact middle
     ground.DrawTextBox(lines[0], x, y - raised, textWidth, textHeight,
                        DT_CENTER | DT_VCENTER | DT_SINGLELINE);
     return;
   }
+  // In the smallest font the message may still be too long. The lines then stand as close as the font allows,
+  // and the last lines are left out.
   pitch = std::max(pitch, ground.GetTextExtent(text).height);
   const auto room = static_cast<std::size_t>(height / pitch);
   for (std::size_t i = 0; i < std::min(lines.size(), room); ++i, y += pitch) {
-    // The last line that finds room goes on with the rest, and so ends with an ellipsis.
+    // The last line that has room is drawn together with the text that follows. So this line ends with an
+    // ellipsis when lines are left out.
     const char* const end = i + 1 == room ? text.data() + text.size() : lines[i].data() + lines[i].size();
     ground.DrawTextBox({lines[i].data(), end}, x, y, textWidth, pitch,
                        DT_LEFT | DT_VCENTER | DT_SINGLELINE | DT_END_ELLIPSIS);
   }
 }
 
-/// The buttons stand from the right to the left; those that find no place on the screen go into the row
-/// below.
 void TWFmsgbox::CreateButtons(const Area& area, const Content& content) {
+  // Buttons are 1.6 cells wide. The first button begins 2.25 cells before the right edge of the area, and
+  // each further button 1.75 cells before its neighbour.
   const int width = area.cellWidth * 8 / 5;
   const double firstLeft = area.left + area.width - 2.25 * area.cellWidth;
   const double step = 1.75 * area.cellWidth;
@@ -208,6 +226,7 @@ int TWFpanel::ConfirmBox(std::string_view text, const Texts& buttons, const Text
 
 int TWFpanel::ErrorBox(std::string_view text, std::string_view detail, const Texts& buttons,
                        const Texts& icons) {
+  // After the box the operator finds the panel, and not the log window that may have covered it.
   CloseLogOverlay();
   return Ask(TWFmsgbox::Kind::error, {.text = text, .detail = detail, .buttons = buttons, .icons = icons});
 }
@@ -222,15 +241,16 @@ int TWFpanel::ShowErrorDialog(const TWFerrorEvent& error, std::span<const ErrorA
   std::vector<Action> known(errorActions.begin(), errorActions.end());
   known.insert(known.end(), ownActions.begin(), ownActions.end());
   Texts buttons;
-  std::vector<unsigned> actions;
+  std::vector<unsigned> actions;  // the flag of each button, in the order of the buttons
   for (const Action& action : known) {
     if ((error.flags & action.flag) == 0) continue;
     buttons.emplace_back(action.button);
     actions.push_back(action.flag);
   }
-  // An error without an action must be closed all the same.
+  // An error that asks for no button gets one all the same, so that the box can be closed.
   if (buttons.empty()) buttons.emplace_back("<Continue>");
 
+  // A box that was closed without an answer gives -1, which becomes larger than any index here.
   const auto pressed = static_cast<std::size_t>(ErrorBox(error.text, error.idText, buttons));
   return pressed < actions.size() ? static_cast<int>(actions[pressed]) : 0;
 }

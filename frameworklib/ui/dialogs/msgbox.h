@@ -7,36 +7,42 @@
 
 #include "frameworklib/ui/window/modal.h"
 
-/// A message, question or error over the blurred screen, with up to eight buttons. Its answer is the index of
-/// the pressed button. GUI thread.
+/// A box with a message, a question or an error over the blurred screen. It has up to eight buttons, and its
+/// result is the index of the pressed button. GUI thread.
 class TWFmsgbox : public TWFmodal {
  public:
-  static constexpr int firstButton = 10000;  ///< the id of the first button; those of the others follow
+  static constexpr int firstButton = 10000;  ///< the id of the first button; the ids of the others follow
 
   enum class Kind { confirm, error, info };
-  /// All texts but `detail` are translated.
+  /// What the box shows. All texts but `detail` are translated.
   struct Content {
     std::string_view text = {};
-    std::string_view detail = {};  ///< one line below the text
+    std::string_view detail = {};  ///< a line below the text, such as the number of an error
     std::vector<std::string> buttons = {};
-    std::vector<std::string> icons = {};  ///< of the buttons; may be empty
-    TWFimage picture = {};                ///< laid over the middle, moved by dx, dy
-    int dx = 0, dy = 0;
+    std::vector<std::string> icons = {};  ///< a picture's name for each button; may be empty
+    TWFimage picture = {};                ///< drawn over the middle of the box; null for none
+    int dx = 0, dy = 0;                   ///< move the picture away from the middle, in pixels
   };
 
   TWFmsgbox(Kind kind, const Content& content);
 
-  /// Closes the box. The command is the id of a button, or an answer from outside.
+  /// Closes the box. For the id of a button the result is the button's index. Other commands can be posted by
+  /// other threads, and their ids are the result themselves.
   void OnCommand(const TWFcommand& command) override;
 
  private:
-  /// What the box is laid out in: the panel, or the middle of a large one.
+  /// The part of the panel in which the box is laid out. It is the whole panel, or the middle of a large one.
+  /// In pixels.
   struct Area {
     int left, top, width, height;
     int cellWidth, cellHeight;
   };
   [[nodiscard]] static Area LayoutArea();
 
+  /// Draws the translated message into the background. `font` is the largest font that may be used, and the
+  /// message gets the given height at most.
   void DrawMessage(const std::string& text, std::uint32_t font, int x, int y, int height);
+  /// Creates the buttons from the right to the left. Buttons that find no place on the screen go into a row
+  /// below.
   void CreateButtons(const Area& area, const Content& content);
 };

@@ -15,18 +15,22 @@
 
 namespace {
 
+// All sizes are in pixels.
 constexpr int titleHeight = 25;
 constexpr int usualRowHeight = 35;
-constexpr int inset = 10;  ///< of a text in its cell
-/// Pixels of the screen's height that a list leaves free: its title, and 30 at the top and at the bottom.
+constexpr int inset = 10;  ///< free at the left and right of a text in its cell
+/// The part of the screen's height that a list cannot use: its title, and the free strips at the top and
+/// bottom.
 constexpr int heightAround = 85;
 constexpr int freeBelow = 30;
 constexpr int freeAtRight = 10;
-constexpr int pagerWidth = 40;  ///< also the height of its arrows
+constexpr int pagerWidth = 40;  ///< of the column with the arrows that turn pages; also the arrows' height
 
+// Results of UI_ShowPopup.
 constexpr int dismissed = 0;
 constexpr int nothingToShow = -1;
 
+/// Logs why a list could not be opened, shows that to the operator, and returns `nothingToShow`.
 int Warn(std::string_view title, std::string_view problem) {
   const std::string text =
       fmt::format("<Warning!> \n[{}] \n{}", title.empty() ? "<Popup no title>" : title, problem);
@@ -42,10 +46,11 @@ TWFpopup::TWFpopup(const TWFwidget& widget, std::string_view title, const std::v
     : parameter_(parameter), choices_(choices), title_(TheApp->Translate(title).text) {
   setAccessibleName(QString::fromStdString(title_));
   for (const std::string& choice : choices) items_.push_back(TheApp->Translate(choice).text);
+  // A row is never higher than the room on the screen, so that at least one row fits.
   rowHeight_ = rowHeight < 1 ? usualRowHeight : std::min(rowHeight, UI_GetScreenHeight() - heightAround);
   Place(widget);
 
-  DrawVeiledScreen(UI_Skin()->popupGround, 0);
+  DrawVeiledScreen(UI_Skin()->popupGround, /*blurRadius=*/0);
   constexpr int shadowRadius = 4;
   constexpr int shadowAlpha = 192;
   const int top = title_.empty() ? list_.top : list_.top - titleHeight;
@@ -56,6 +61,7 @@ TWFpopup::TWFpopup(const TWFwidget& widget, std::string_view title, const std::v
 
 void TWFpopup::Place(const TWFwidget& widget) {
   const int screenWidth = UI_GetScreenWidth(), screenHeight = UI_GetScreenHeight();
+  // A column is as wide as the widest entry or the title, each measured in its own font.
   TWFdc& dc = Composition();
   dc.SelectStyleFont(UI_FONT_SMALL);
   columnWidth_ = dc.GetTextExtent(title_).width;
@@ -66,16 +72,22 @@ void TWFpopup::Place(const TWFwidget& widget) {
   const int widest = screenWidth - 2 * freeAtRight - pagerWidth;
   columnWidth_ = std::min(columnWidth_ + 2 * inset, widest);
 
+  // One column takes as many rows as the screen has room for. What is left over goes into further columns.
   rows_ = std::clamp(Count(), 1, (screenHeight - heightAround) / rowHeight_);
   columns_ = (Count() + rows_ - 1) / rows_;
+  // A single column is at least as wide as the control.
   if (columns_ == 1) columnWidth_ = std::min(std::max(columnWidth_, widget.width), widest);
   constexpr int freeBesideColumns = 30;
+  // Columns that would reach beyond the right edge of the screen are left out. When the entries then no
+  // longer fit, the list has pages of one column instead.
   while (columns_ > 1 && widget.x + columns_ * columnWidth_ > screenWidth - freeBesideColumns) --columns_;
   if (rows_ * columns_ < Count()) {
     pages_ = (Count() + rows_ - 1) / rows_;
     columns_ = 1;
   }
 
+  // The list stands under the title, and the title at the place of the control. Near the right or lower edge
+  // of the screen both move back into the screen.
   const int width = columns_ * columnWidth_, height = rows_ * rowHeight_;
   const int right = screenWidth - freeAtRight - (pages_ > 1 ? pagerWidth : 0);
   list_.left = std::min(widget.x, right - width);
@@ -92,6 +104,7 @@ void TWFpopup::Draw() {
   dc.SetTextColor(0);
   if (pages_ > 1) DrawPager();
   if (!title_.empty()) {
+    // The title also stands above the column with the arrows.
     const int titleWidth = width + (pages_ > 1 ? pagerWidth - 1 : 0);
     const int top = list_.top - titleHeight;
     dc.DrawFrameImage(list_.left, top, titleWidth, titleHeight, frame, 255);
@@ -101,16 +114,18 @@ void TWFpopup::Draw() {
 
   dc.DrawFrameImage(list_.left, list_.top, width, height, frame, 255);
   dc.SelectStyleFont(UI_FONT_MEDIUM);
+  // The entries fill one column after the other. The cells behind the last entry stay empty. The frame of a
+  // cell is drawn faintly, and all other frames fully, with an alpha of 255.
+  constexpr int faintAlpha = 64;
   for (int cell = 0; cell < rows_ * columns_; ++cell) {
     const int x = list_.left + cell / rows_ * columnWidth_, y = list_.top + cell % rows_ * rowHeight_;
-    dc.DrawFrameImage(x, y, columnWidth_, rowHeight_, frame, 64);
+    dc.DrawFrameImage(x, y, columnWidth_, rowHeight_, frame, faintAlpha);
     if (first_ + cell >= Count()) continue;
     dc.DrawTextBox(items_[static_cast<std::size_t>(first_ + cell)], x + inset, y, columnWidth_ - 2 * inset,
                    rowHeight_, DT_LEFT | DT_VCENTER | DT_SINGLELINE | DT_END_ELLIPSIS);
   }
 }
 
-/// Arrows at the top and bottom, and between them a mark that tells the page.
 void TWFpopup::DrawPager() {
   TWFdc& dc = Composition();
   const auto skin = UI_Skin();
@@ -124,6 +139,8 @@ void TWFpopup::DrawPager() {
   dc.DrawFrameImage(x, list_.top + pagerWidth, pagerWidth, height - 2 * pagerWidth, skin->popupFrame, 255);
   drawArrow(list_.bottom - pagerWidth, skin->scrollDown);
 
+  // The space between the arrows is divided into as many parts as there are pages. The mark fills the part of
+  // the open page.
   constexpr int markLeft = 9, markWidth = 20, markTop = 50;
   const int markHeight = (height - 2 * markTop) / pages_;
   dc.FillRectAlpha(x + markLeft, list_.top + markTop + markHeight * (first_ / rows_), markWidth, markHeight,
@@ -131,13 +148,14 @@ void TWFpopup::DrawPager() {
 }
 
 void TWFpopup::OnButtonDown(int /*kind*/, int x, int y) {
-  const bool isBeside = y <= list_.top || y >= list_.bottom;
-  if (pages_ > 1 && !isBeside && x > list_.right && x < list_.right + pagerWidth) {
+  const bool isAboveOrBelow = y <= list_.top || y >= list_.bottom;
+  const bool isOnPager = pages_ > 1 && !isAboveOrBelow && x > list_.right && x < list_.right + pagerWidth;
+  if (isOnPager) {
     if (y > list_.bottom - pagerWidth) return TurnPage(rows_);
     if (y < list_.top + pagerWidth) return TurnPage(-rows_);
     return;
   }
-  if (isBeside || x <= list_.left || x >= list_.right) return EndModal(dismissed);
+  if (isAboveOrBelow || x <= list_.left || x >= list_.right) return EndModal(dismissed);
   const int column = (x - list_.left) / columnWidth_, row = (y - list_.top) / rowHeight_;
   const int index = first_ + column * rows_ + row;
   EndModal(index < Count() ? Choose(index) : dismissed);
@@ -159,6 +177,8 @@ void TWFpopup::TurnPage(int rows) {
 int TWFpopup::Choose(int index) {
   if (!parameter_) return index + 1;
   const bool changes = index != parameter_->GetInt();
+  // A parameter with choices of its own takes the text. Any other parameter takes the number of the entry,
+  // counted from 0.
   if (parameter_->choices()) {
     parameter_->SetText(choices_[static_cast<std::size_t>(index)]);
   } else {

@@ -7,6 +7,8 @@
 
 int TWFcommandThread::Start(Job job) {
   constexpr int patienceMs = 500;
+  // The wait holds no lock, because the running job takes the lock when it ends. So the job of another caller
+  // may have begun before the lock is taken here, which is why `job_` is tested again.
   UI_Wait(free_, patienceMs);
   {
     const std::scoped_lock lock(lock_);
@@ -27,6 +29,7 @@ int TWFcommandThread::Pending() const {
 
 void TWFcommandThread::End() {
   if (!thread_.joinable()) return;
+  // A command may take as long as it needs. On the GUI thread the panel is still repainted meanwhile.
   UI_Wait(free_, plat::forever);
   ending_ = true;
   given_.set();

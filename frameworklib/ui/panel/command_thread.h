@@ -7,35 +7,39 @@
 #include "platform/threads/thread.h"
 #include "platform/threads/wait.h"
 
-/// Runs the commands that take long and must not hold up the GUI thread, one at a time. The thread starts
-/// with the first. Any thread.
+/// Carries out commands that take long, one at a time, so that they don't hold up the GUI thread. Its thread
+/// starts with the first command. Any thread may call.
 class TWFcommandThread {
  public:
   struct Job {
-    int id = 0;
-    bool locksInput = false;
-    std::function<void()> work = {};
-    std::function<void()> ended = {};  ///< on the command thread too, when that is free again
+    int id = 0;                        ///< the command's id, never 0
+    bool locksInput = false;           ///< no control of the panel reacts to a touch while the command runs
+    std::function<void()> work = {};   ///< carries the command out
+    std::function<void()> ended = {};  ///< called on the command thread, when the next job can begin
   };
 
   ~TWFcommandThread() { End(); }
 
-  /// Returns 0, or the id that still runs after 500 ms: then the new job is dropped.
+  /// Has the command thread carry out the job. Returns 0 when the thread has taken the job. If another
+  /// command is running, this function waits up to 500 ms for its end. If that command still runs then, the
+  /// new job is dropped, and the id of the running command is returned.
   int Start(Job job);
-  /// The id that runs; 0: none.
+  /// Returns the id of the command that is being carried out; 0 for none.
   [[nodiscard]] int Pending() const;
+  /// True while a command runs whose job has `locksInput`.
   [[nodiscard]] bool LocksInput() const { return locksInput_; }
-  /// Waits for the job that runs, and ends the thread.
+  /// Waits until the running command has ended, and then ends the thread.
   void End();
 
  private:
+  /// What the thread does: carries out one job after the other until End is called.
   void Run();
 
   mutable std::mutex lock_;
-  Job job_;
+  Job job_;  ///< the running job; its id is 0 when there is none. Under `lock_`
   std::atomic<bool> locksInput_ = false;
-  std::atomic<bool> ending_ = false;
-  plat::Event given_;
-  plat::Event free_{plat::Event::Reset::manual, true};
+  std::atomic<bool> ending_ = false;                    ///< tells the thread to end
+  plat::Event given_;                                   ///< wakes the thread for a new job, or for its end
+  plat::Event free_{plat::Event::Reset::manual, true};  ///< set while no job runs
   plat::Thread thread_;
 };

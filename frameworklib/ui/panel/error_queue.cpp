@@ -12,7 +12,8 @@ void TWFerrorQueue::Add(const TWFerrorEvent& error) {
 }
 
 void TWFerrorQueue::ShowSoon() {
-  // After the errors that were posted already: the same one may be among them again.
+  // Posts that already wait for the GUI thread are served before this one. They may bring the same error
+  // again, and Add then drops the repetition, because the first one is still waiting.
   if (!waiting_.empty()) UI_Post([this] { ShowWaiting(); });
 }
 

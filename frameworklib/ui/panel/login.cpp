@@ -1,4 +1,4 @@
-
+// How an operator logs in and out at the panel.
 #include "frameworklib/core/app.h"
 #include "frameworklib/core/log/logger.h"
 #include "frameworklib/core/parameters/parm.h"
@@ -9,15 +9,19 @@
 
 namespace {
 
+/// Whoever logs in with the service code gets this name.
 constexpr const char* serviceName = "tAdmin";
 
-/// Who the password belongs to; level 0: nobody.
+/// Returns the login for this password, with the name and the access level of the person it belongs to. The
+/// level is 0 when the password belongs to nobody.
 TWFlogin Authenticate(std::string_view password) {
   TWFlogin login;
+  // The service code works without an account. The panel computer's host settings hold its hash.
   if (TWFaccounts::FitsHash(password, plat::setting("service_login"))) {
     login.userName = serviceName;
     login.userLevel = levelAdministrator;
   } else {
+    // `false` tells CheckLogin to find the account by the password alone. It then fills in the name.
     login.userLevel = TheApp->CheckLogin(login.userName, password, false);
   }
   if (login.userLevel > 0) {
@@ -41,18 +45,21 @@ void TWFpanel::Login(int mode, const char* password) {
       login.userName.clear();
       login.userLevel = levelNone;
     });
-  } else if (!LogIn(password)) {
+  } else if (!LogInByPassword(password)) {
     return;
   }
   if (logWindow_) logWindow_->UpdateButtons();
+  // The empty name builds the current page again, so that its controls follow the new access level.
   if (mode == loginAndShow || mode == logoutAndShow) ShowPage("");
 }
 
-/// False when the operator closed the keyboard without a password.
-bool TWFpanel::LogIn(const char* password) {
+bool TWFpanel::LogInByPassword(const char* password) {
   TWFparm entry("", password ? password : "", nullptr, 0);
+  // The keyboard can only edit a parameter. So the password gets one, which is not stored anywhere.
   if (!password && !ShowKeyboard("<Enter password>", entry, true)) return false;
 
+  // After a wrong password this is a login without a name and with level 0, so nobody is logged in any
+  // longer.
   const TWFlogin login = Authenticate(entry.GetText());
   TheApp->login.set(login);
   if (login.userLevel > 0) {

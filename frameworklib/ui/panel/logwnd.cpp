@@ -15,36 +15,44 @@
 
 namespace {
 
+// All sizes are in pixels.
 constexpr int lineHeight = 12;
 constexpr int timeWidth = 70;
 constexpr int leastChannelWidth = 40;
-constexpr int refreshMs = 100;
 
 constexpr int buttonWidth = 150, buttonHeight = 35;
 constexpr int buttonStep = 40;
 constexpr int buttonMargin = 5;
-constexpr int noRow = -1;
+constexpr int noRow = -1;  ///< for the button that everybody may use, which stands at the bottom
 
+/// A touch in the top right corner closes an overlay, and so does a swipe of this length to the right.
 constexpr int closingCorner = 64;
 constexpr int closingSwipe = 200;
-/// Lines from the end of the log at which a bar begins to show that it is near.
+
+constexpr int refreshMs = 100;
+/// A bar shows that an end of the log is near when fewer lines than this are left on that side of the window.
 constexpr int endsNear = 20;
 
+/// Returns true when the access level of the operator allows the monitors.
 bool MayUseTools() {
   return TheApp && TheApp->login.get().userLevel >= levelTWAdministrator;
 }
 
+/// Writes a line of dashes into the log, so that a service engineer finds this moment again.
 void InsertMarker() {
-  TWFlogger::Printf(0, "%s", std::string(163, '-').c_str());
+  constexpr std::size_t dashes = 163;  // more than a line of the log can hold, so the whole line is filled
+  TWFlogger::Printf(0, "%s", std::string(dashes, '-').c_str());
 }
 
 }  // namespace
 
+/// A button of the log window, which is drawn like the rest of the window and acts at the press.
 class TWFlogwnd::LOGbutton : public QWidget {
  public:
   using Action = void (*)(TWFlogwnd& log);
 
-  /// `row`: of a tool; noRow: at the bottom, for everybody.
+  /// `row` is the button's place in the column of the tools, counted from the top. With `noRow` the button
+  /// stands at the bottom, and everybody may use it.
   LOGbutton(TWFlogwnd& log, int row, const char* caption, Action action)
       : QWidget(&log), row(row), log_(log), caption_(caption), action_(action) {
     setAttribute(Qt::WA_OpaquePaintEvent);
@@ -63,7 +71,7 @@ class TWFlogwnd::LOGbutton : public QWidget {
     painter.drawText(rect(), Qt::AlignCenter, caption_);
   }
   void mousePressEvent(QMouseEvent*) override {
-    // Who was logged in when the button appeared may have gone.
+    // The operator who was logged in when the button appeared may have logged out since.
     if (!MayBeUsed()) return log_.UpdateButtons();
     action_(log_);
   }
@@ -83,6 +91,7 @@ TWFlogwnd::TWFlogwnd(QWidget& panel, int logWidth)
   add(0, "TWFauto Monitor", [](TWFlogwnd&) { TWFmonitors::Toggle(TWFmonitors::Kind::automation); });
   add(1, "TWFphase Monitor", [](TWFlogwnd&) { TWFmonitors::Toggle(TWFmonitors::Kind::phases); });
   add(2, "IOB204 Monitor", [](TWFlogwnd&) { TWFmonitors::Toggle(TWFmonitors::Kind::gateways); });
+  // Row 3 stays empty, which sets the marker apart from the monitors.
   add(4, "Insert marker", [](TWFlogwnd&) { InsertMarker(); });
   setAttribute(Qt::WA_OpaquePaintEvent);
   timers_.Start(0, refreshMs);
@@ -94,6 +103,7 @@ TWFlogwnd::~TWFlogwnd() = default;
 
 void TWFlogwnd::Dock() {
   inPage_ = {};
+  // Where the screen is not wider than the panel, this place is out of sight.
   Place({UI_GetScreenWidth(), 0, logWidth_, UI_GetScreenHeight()}, false);
 }
 
@@ -116,7 +126,8 @@ void TWFlogwnd::Place(const QRect& place, bool embedded) {
   isEmbedded_ = embedded;
   isScrolled_ = false;
   isDragging_ = false;
-  lower();  // below a box or a keyboard that is open over the page
+  // A box or a keyboard may be open over the page, and must stay on top.
+  lower();
   setGeometry(place);
   UpdateButtons();
   FollowLog();
@@ -139,22 +150,24 @@ int TWFlogwnd::LinesThatFit() const {
   return height() / lineHeight;
 }
 
-/// Takes note of new lines, and moves on to them unless the operator has scrolled away.
 void TWFlogwnd::FollowLog() {
   end_ = TWFlogger::Instance().LineCount();
   oldest_ = std::max<std::int64_t>(end_ - TWFlogger::ringSize, 0);
   if (!isScrolled_ && top_ + LinesThatFit() < end_) top_ = end_ - LinesThatFit();
+  // The log drops its oldest lines. A window that the operator has scrolled there has to move on too.
   top_ = std::clamp(top_, oldest_, end_);
 }
 
 void TWFlogwnd::OnTimer() {
   const std::int64_t endBefore = end_, topBefore = top_;
   FollowLog();
+  // The window is painted again when it shows other lines than before. It is also painted when new lines have
+  // come and the end of the log was in the window, or so near that the bar at the bottom showed.
   if (top_ != topBefore || (end_ != endBefore && top_ + LinesThatFit() + endsNear > endBefore)) update();
 }
 
 void TWFlogwnd::ScrollTo(std::int64_t line) {
-  constexpr int leastShown = 10;
+  constexpr int leastShown = 10;  // lines that stay in the window when it is scrolled beyond the newest line
   line = std::max(std::min(line, end_ - leastShown), oldest_);
   if (line == top_) return;
   top_ = line;
@@ -183,6 +196,7 @@ void TWFlogwnd::DrawLines(QPainter& painter) {
   int y = 0;
   for (std::int64_t number = top_; number < shownEnd; ++number, y += lineHeight) {
     TWFlogLine line;
+    // The log may have dropped the line since FollowLog has looked.
     if (!logger.ReadLine(static_cast<std::uint32_t>(number), line)) continue;
     draw(0, y, timeWidth, TIME_Format(timeOfDay | timeMillis, line.time, line.millis));
     draw(timeWidth, y, channelWidth_, logger.ChannelName(line.channel));
@@ -190,7 +204,6 @@ void TWFlogwnd::DrawLines(QPainter& painter) {
   }
 }
 
-/// Orange bars where the log ends, fading out with the distance.
 void TWFlogwnd::DrawEnds(QPainter& painter) {
   constexpr int thickness = 2;
   const auto draw = [&](int y, std::int64_t distance) {
@@ -229,16 +242,17 @@ void TWFlogwnd::mouseMoveEvent(QMouseEvent* event) {
 }
 
 void TWFlogwnd::mouseReleaseEvent(QMouseEvent* event) {
-  if (isDragging_ && !isEmbedded_ && event->pos().x() > RightEdge() - closingCorner &&
-      event->pos().y() < closingCorner) {
-    return CloseOverlay();
-  }
+  const bool isInClosingCorner = isDragging_ && !isEmbedded_ &&
+                                 event->pos().x() > RightEdge() - closingCorner &&
+                                 event->pos().y() < closingCorner;
+  if (isInClosingCorner) return CloseOverlay();
   isDragging_ = false;
+  // Whoever has scrolled back to the newest lines wants to follow the log again.
   if (top_ + LinesThatFit() >= end_) isScrolled_ = false;
 }
 
 void TWFlogwnd::mouseDoubleClickEvent(QMouseEvent*) {
-  constexpr int blankLines = 5;
+  constexpr int blankLines = 5;  // below the newest line, so that the next lines appear without scrolling
   isAtOldest_ = !isAtOldest_;
   isScrolled_ = isAtOldest_;
   top_ = isAtOldest_ ? oldest_ : std::max(top_, end_ - LinesThatFit() + blankLines);

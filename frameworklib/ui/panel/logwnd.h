@@ -8,23 +8,30 @@
 #include "frameworklib/ui/drawing/font.h"
 #include "frameworklib/ui/window/timers.h"
 
-/// The newest lines of the program's log, live: beside the panel, laid over it, or inside a page. Dragging
-/// scrolls; a double click jumps to the oldest lines and back to the newest. Lives in the panel's window and
+/// Shows the newest lines of the program's log, and follows the log as it grows. The window stands beside the
+/// panel, lies over the panel, or is part of a page. Dragging scrolls the lines. A double click jumps to the
+/// oldest lines, and the next one back to the newest. The window is a child of the panel's window, and
 /// belongs to the GUI thread.
 class TWFlogwnd : public QWidget {
  public:
-  /// `logWidth`: of the area to the right of the design.
+  /// `logWidth` is the width in pixels of the area that the log has at the right of the panel.
   TWFlogwnd(QWidget& panel, int logWidth);
   ~TWFlogwnd() override;
 
-  void Dock();                                      ///< to the right of the design
-  void Embed(int x, int y, int width, int height);  ///< in a page, which docks it when it is left
-  /// Over the panel, until its button, its top right corner or a swipe to the right closes it.
+  /// Puts the window beside the panel, at its right.
+  void Dock();
+  /// Makes the window part of the page that is shown, at this place in pixels. The page has to call Dock when
+  /// it is left.
+  void Embed(int x, int y, int width, int height);
+  /// Lays the window over the panel. The operator closes it by its button "Close log", by a touch of its top
+  /// right corner, or by a swipe to the right.
   void Overlay();
-  /// Back to the page that holds it, or docked.
+  /// Ends an overlay: the window goes back into the page that holds it, or else beside the panel. Does
+  /// nothing when the window is part of a page now.
   void CloseOverlay();
 
-  /// Shows the tools to those who may use them. To be called after every login and logout.
+  /// Shows the buttons that the present operator may use, and hides the others. To be called after every
+  /// login and logout.
   void UpdateButtons();
 
  protected:
@@ -37,15 +44,22 @@ class TWFlogwnd : public QWidget {
  private:
   class LOGbutton;
 
+  /// Moves the window to this place in the panel's window, and goes back to the newest lines.
   void Place(const QRect& place, bool embedded);
-  /// Where buttons and the closing corner end: no window is narrower than the design.
+  /// Returns the x up to which the buttons and the closing corner reach. A window that lies over the panel
+  /// can reach beyond the right edge of the screen. So its buttons have to stand within the width of the
+  /// panel.
   [[nodiscard]] int RightEdge() const;
   [[nodiscard]] int LinesThatFit() const;
+  /// Takes note of new lines in the log, and scrolls on to them unless the operator has scrolled away.
   void FollowLog();
   void OnTimer();
   void ScrollTo(std::int64_t line);
   void DrawLines(QPainter& painter);
+  /// Draws a bar at the top when the oldest line is near, and at the bottom when the newest line is near. The
+  /// bars are orange and become darker with the distance.
   void DrawEnds(QPainter& painter);
+  /// Makes the column for the names of the log's channels wide enough, if channels have been added.
   void MeasureChannels();
 
   const int logWidth_;
@@ -53,19 +67,20 @@ class TWFlogwnd : public QWidget {
   std::vector<std::unique_ptr<LOGbutton>> buttons_;
   TWFtimers timers_{[this](int) { OnTimer(); }};
 
-  // Lines are numbered from the program's start on; the log keeps the newest of them.
-  std::int64_t end_ = 0;     ///< number after the newest line
-  std::int64_t oldest_ = 0;  ///< number of the oldest line that is kept
-  std::int64_t top_ = 0;     ///< number of the first line shown
-  bool isScrolled_ = false;  ///< stays where the operator scrolled to
-  QRect inPage_;             ///< where a page holds it; null without one
-  bool isEmbedded_ = false;  ///< the log is in that page, not laid over the panel
-  bool isAtOldest_ = false;  ///< where the last double click jumped to
+  // The lines have numbers, which begin with 0 at the program's start. The log keeps only the newest lines.
+  std::int64_t end_ = 0;     ///< the number that the next new line will get
+  std::int64_t oldest_ = 0;  ///< the number of the oldest line that the log still keeps
+  std::int64_t top_ = 0;     ///< the number of the first line in the window
+  /// True when the operator has scrolled away from the newest lines. The window then does not follow the log.
+  bool isScrolled_ = false;
+  QRect inPage_;             ///< the window's place in the page that holds it; null without such a page
+  bool isEmbedded_ = false;  ///< true while the window is part of a page, and does not lie over the panel
+  bool isAtOldest_ = false;  ///< true when the last double click has jumped to the oldest lines
 
   bool isDragging_ = false;
   QPoint dragStart_;
   std::int64_t topAtDragStart_ = 0;
 
-  int channelsMeasured_ = -1;
-  int channelWidth_ = 0;
+  int channelsMeasured_ = -1;  ///< TWFlogger::ChannelsChanged when the column was last measured
+  int channelWidth_ = 0;       ///< of the column with the names of the channels, in pixels
 };

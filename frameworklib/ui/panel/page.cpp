@@ -11,14 +11,17 @@
 
 namespace {
 
-/// Constant-initialised, so that a page may be made before anything else of the program.
+/// All registered pages. The list is constant-initialised, so that a page may be made before anything else of
+/// the program exists.
 constinit std::vector<TWFpage*> pages;
 
-/// The name of the control `i` of a run.
+/// Returns the name of the control number `i`, counted from 0, of a run of controls: "NAME", "NAME+1" and so
+/// on.
 std::string NameInRun(std::string_view name, int i) {
   return i == 0 ? std::string(name) : fmt::format("{}+{}", name, i);
 }
 
+/// Returns the parts of a caption that '|' separates.
 std::vector<std::string> SplitCaption(std::string_view caption) {
   std::vector<std::string> parts;
   for (;;) {
@@ -29,6 +32,7 @@ std::vector<std::string> SplitCaption(std::string_view caption) {
   }
 }
 
+/// Returns how many controls a constant table makes, including those of the tables in it.
 std::size_t CountControls(std::span<const TWFdeclaration> declarations) {
   std::size_t count = 0;
   for (const TWFdeclaration& one : declarations) {
@@ -59,6 +63,7 @@ TWFpage* TWFpage::Find(std::string_view name) {
 }
 
 void TWFpage::Draw(TWFwndApi& window) {
+  // Null stands for the skin's background, and four zeros for the whole window.
   window.SetBackground(nullptr);
   window.RestoreBackground(0, 0, 0, 0);
 }
@@ -88,6 +93,7 @@ void TWFpage::BuildControlTable() {
 
 void TWFpage::AppendDeclarations(std::span<const TWFdeclaration> declarations) {
   TWFpage::BuildControlTable();
+  // What follows the controls of the constant table was appended by an earlier call, and is dropped.
   controls_.resize(std::min(controls_.size(), CountControls(declarations_)));
   ExpandDeclarations(declarations, 0, 0);
 }
@@ -96,11 +102,14 @@ void TWFpage::ExpandDeclarations(std::span<const TWFdeclaration> declarations, d
                                  double offsetY) {
   for (const TWFdeclaration& one : declarations) {
     if (!one.include.empty()) {
+      // The included table is moved by the place of this row alone, and not by the offset of an outer table
+      // too.
       presetId = one.id;
       ExpandDeclarations(one.include, one.x, one.y);
       continue;
     }
     const std::string_view caption = one.caption;
+    // All controls of a run have the same caption, unless '|' separates several.
     const bool split = one.count > 1 && caption.find('|') != std::string_view::npos;
     const std::vector<std::string> parts = split ? SplitCaption(caption) : std::vector<std::string>{};
     for (int i = 0; i < one.count; ++i) {
@@ -152,6 +161,7 @@ void TWFpage::AddControlsCopy(const TWFcontrolRun& run) {
                        .name = NameInRun(run.name, i),
                        .ownerPage = declaringPage_ ? declaringPage_ : this};
     const auto own = static_cast<std::size_t>(i);
+    // A control without a caption of its own repeats the first.
     if (!run.captions.empty()) control.caption = run.captions[own < run.captions.size() ? own : 0];
     right_ = std::max(right_, control.x + run.width);
     bottom_ = std::max(bottom_, control.y + run.height);
@@ -160,14 +170,16 @@ void TWFpage::AddControlsCopy(const TWFcontrolRun& run) {
 }
 
 TWFpage* TWFpage::EmbedPage(std::string_view name, int preset) {
+  // Out of sight each page is built by itself, also the one to be embedded.
   if (TWFpanel::Instance().WorksOutOfSight()) return nullptr;
   TWFpage* const page = Find(name);
   if (!page) return nullptr;
 
+  // AddControls makes `declaringPage_` the owner of the new controls. Here that is the embedded page.
   TWFwnd* const window = owner;
   page->owner = window;
   TWFpage* const outer = std::exchange(declaringPage_, page);
-  page->DeclareControls(*this, false);
+  page->DeclareControls(*this, /*outOfSight=*/false);
   declaringPage_ = outer;
   presetId = preset;
   if (window) window->PushPage(*page);
@@ -194,6 +206,7 @@ bool TWFpage::SetControlNames(std::initializer_list<std::pair<int, std::string_v
 void TWFpage::SkipUnusableControls() {
   std::bitset<TWFpanel::widgetCount> taken;
   std::erase_if(controls_, [&](const TWFcontrol& control) {
+    // A frame around a group of controls has no widget, so its id does not matter.
     if (control.IsGroupFrame()) return false;
     const bool inRange = TWFpanel::IsControlId(control.id);
     const auto place = static_cast<std::size_t>(control.id);

@@ -1,4 +1,4 @@
-// Changed places and styles of a page's controls, and the file that keeps them.
+// The layouts of pages: the changed places and styles of their controls, and the files that keep them.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -17,7 +17,8 @@
 
 namespace {
 
-/// The style flags that a layout file names, in the order in which it lists them.
+/// A part of a control's style that has a name in layout files. `value` is what the part looks like within
+/// the bits `mask`. Layout files list the names in this order.
 struct Flag {
   std::string_view name;
   std::uint32_t value, mask;
@@ -52,12 +53,14 @@ constexpr Flag flags[] = {
     {"UI_LED_ROUND", UI_LED_ROUND, UI_LED_ROUND},
 };
 
+/// Returns all style bits that have a name in layout files.
 constexpr std::uint32_t NamedBits() {
   std::uint32_t bits = 0;
   for (const Flag& flag : flags) bits |= flag.mask;
   return bits;
 }
 
+/// Returns the names of a style's parts, separated by '|'.
 std::string FlagNames(std::uint32_t style) {
   std::string names;
   for (const Flag& flag : flags) {
@@ -68,7 +71,9 @@ std::string FlagNames(std::uint32_t style) {
   return names;
 }
 
+/// Returns the style that these names describe. Unknown names are ignored.
 std::uint32_t FlagsOf(std::string_view names) {
+  // With a '|' at both ends, each whole name is found, and no name within a longer one.
   const std::string wrapped = fmt::format("|{}|", names);
   std::uint32_t style = 0;
   for (const Flag& flag : flags) {
@@ -77,7 +82,7 @@ std::uint32_t FlagsOf(std::string_view names) {
   return style;
 }
 
-/// Cuts the last word off a line.
+/// Cuts the last word off the line, and returns that word.
 std::string_view TakeLastWord(std::string_view& line) {
   constexpr std::string_view blanks = " \t\r";
   const std::size_t end = line.find_last_not_of(blanks);
@@ -88,8 +93,8 @@ std::string_view TakeLastWord(std::string_view& line) {
   return word;
 }
 
-/// False for a size larger than the panel's. A control's face is a picture of its size: thousands of cells
-/// would take minutes and gigabytes.
+/// Returns false for a size larger than the panel. The face of a control is a picture of the control's size,
+/// so a layout file with a size of thousands of cells would cost minutes and gigabytes.
 bool FitsPanel(int gridWidth, int gridHeight) {
   const auto [width, height] = ThePanel->ComputeSize(gridWidth, gridHeight);
   return std::abs(width) <= ThePanel->Design().width && std::abs(height) <= ThePanel->Design().height;
@@ -111,20 +116,21 @@ void TWFpage::LoadLayout() {
   if (!plat::file_exists(LayoutPath())) return;
   const TWFtextFile file(LayoutPath());
   std::vector<Override> read;
-  // The first line counts the others; the file's end says the same more surely.
+  // The first line tells how many lines follow. It is skipped, because the end of the file tells this too.
   for (std::size_t i = 1; i < file.lines.size(); ++i) {
     std::string_view rest = file.lines[i];
+    // A line is "NAME X Y WIDTH HEIGHT STYLE". It is read from the end, because the name may hold blanks.
     Override one;
     one.style = FlagsOf(TakeLastWord(rest));
     bool complete = true;
     for (int* const number : {&one.height, &one.width, &one.y, &one.x}) {
       const std::string_view word = TakeLastWord(rest);
+      // The numbers are 16-bit values. A line with any other number is left out.
       std::int16_t value = 0;
       const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), value);
       complete = complete && error == std::errc() && end == word.data() + word.size();
       *number = value;
     }
-    // A name may hold blanks, so it is all that stands before the numbers.
     one.name = plat::trimmed(rest);
     if (complete && !one.name.empty()) read.push_back(std::move(one));
   }
@@ -144,21 +150,27 @@ bool TWFpage::SaveLayout() const {
 std::string TWFpage::NameInLayout(int id) {
   const std::string& name = ThePanel->Widget(id).name;
   TWFpage* const page = ThePanel->GetCurrentPage();
+  // Frames around groups have the id 0. They are not in the layout, so their names don't count.
   const auto hasIt = [&](const TWFcontrol& control) { return control.id != 0 && control.name == name; };
   const bool isShared = page && std::ranges::count_if(page->Controls(), hasIt) > 1;
   return isShared ? WithId(name, id) : name;
 }
 
 void TWFpage::ApplyLayout(std::vector<TWFcontrol>& table) {
+  // Only the bits of a style that have names come from the layout. All others, such as the kind of the
+  // control and its access level, stay as declared. The assertion fails when a change of `flags` changes
+  // which bits have names.
   constexpr std::uint32_t named = NamedBits();
   static_assert(~named == 0xCCFC5C07);
   for (Override& one : overrides_) {
     const auto control = std::ranges::find_if(table, [&](const TWFcontrol& candidate) {
-      if (candidate.id == 0) return false;  // a frame, which is no widget
+      if (candidate.id == 0) return false;  // a frame around a group, which is no widget
       if (one.id != 0) return candidate.id == one.id;
+      // The file may call the control by its name alone, or by its name with the id at the end.
       return candidate.name == one.name || WithId(candidate.name, candidate.id) == one.name;
     });
     if (control == table.end() || !FitsPanel(one.width, one.height)) continue;
+    // From now on the id tells the control, even if its name changes.
     one.id = control->id;
     control->x = one.x;
     control->y = one.y;
@@ -172,7 +184,8 @@ void TWFpage::SetLayoutOverride(int id, int x, int y, int width, int height, std
   auto found = std::ranges::find(overrides_, id, &Override::id);
   if (found == overrides_.end()) found = overrides_.insert(found, Override{});
   *found = {id, NameInLayout(id), x, y, width, height, style};
-  // An old file may have several overrides for the first control of a name.
+  // In a file without ids, several entries may have the same name. All of them have then been applied to the
+  // first control with that name, and only the new entry may stay.
   const auto isOther = [id](const Override& one) { return one.id == id; };
   overrides_.erase(std::remove_if(std::next(found), overrides_.end(), isOther), overrides_.end());
 }

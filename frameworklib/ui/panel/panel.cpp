@@ -21,16 +21,18 @@ TWFpanelApi* ThePanel = nullptr;
 
 namespace {
 
-/// For the operator to read what was restored.
-constexpr int pauseMs = 2500;
+/// After data were restored, the screen stays as it is for so long. Only then does the program shut down.
+constexpr int pauseAfterRestoreMs = 2500;
 
-constexpr int escape = 27;
+constexpr int escape = 27;  ///< the character that stands for the key Escape
 
+/// Returns the list of the programs that follow a control; null when there is no such control or no panel.
 TWFsubscriberList* SubscribersOf(int widget) {
   return ThePanel && TWFpanel::IsControlId(widget) ? &ThePanel->Widget(widget).subscribers : nullptr;
 }
 
-/// The number that follows `option` in the command line; 0 when there is none behind it.
+/// Returns the number that follows `option` in the command line, or 0 when something else follows it. Returns
+/// nothing when the command line does not have the option.
 std::optional<int> NumberAfter(std::string_view option) {
   const std::string& line = TheApp->commandLine.line;
   const std::size_t found = line.find(option);
@@ -38,6 +40,7 @@ std::optional<int> NumberAfter(std::string_view option) {
   return std::atoi(line.c_str() + found + option.size());
 }
 
+/// Returns the size of the screen in pixels; 0 by 0 without a screen.
 QSize DesktopSize() {
   const QScreen* const screen = QGuiApplication::primaryScreen();
   return screen ? screen->size() : QSize();
@@ -46,6 +49,7 @@ QSize DesktopSize() {
 }  // namespace
 
 plat::Shared<std::uint8_t>& UI_PressedState(int id) {
+  // The first word is for all ids out of range.
   static constinit std::array<plat::Shared<std::uint8_t>, TWFpanel::widgetCount> states;
   return states[TWFpanel::IsControlId(id) ? static_cast<std::size_t>(id) : 0];
 }
@@ -60,13 +64,16 @@ int UI_GetScreenHeight() {
 
 TWFpanel::TWFpanel() : TWFwnd(nullptr), widgets_(widgetCount) {
   ThePanel = this;
-  // From the beginning: commands on other threads may write to a widget before its page is first shown.
+  // All widgets get their window now, because commands on other threads may write to a widget before its page
+  // is first shown.
   for (int id = 0; id < widgetCount; ++id) Widget(id).Install(*this, UI_PressedState(id));
   UI_SelectSkin("");
   SetDesignSize(grid_.width, grid_.height, grid_.columns, grid_.rows);
+  // The core reaches the panel through these hooks.
   Upward.widgetSubscribers = &SubscribersOf;
   Upward.findPage = &TWFpage::Find;
   Upward.waitForEvent = &UI_Wait;
+  // Whatever other threads post to the panel is served on the GUI thread.
   TWFpanelPosts::Attach([this] { UI_Post([this] { ServePosts(); }); });
 }
 
@@ -74,6 +81,7 @@ TWFpanel::~TWFpanel() {
   TWFpanelPosts::Attach(nullptr);
   Upward.widgetSubscribers = nullptr;
   commandThread_.End();
+  // No control is held any more. Drivers go on reading these words.
   for (int id = 0; id < widgetCount; ++id) UI_PressedState(id) = 0;
   ThePanel = nullptr;
 }
@@ -81,6 +89,7 @@ TWFpanel::~TWFpanel() {
 // The run.
 
 void TWFpanel::SetDesignSize(int width, int height, int columns, int rows) {
+  // A cell is one pixel smaller than it could be. What is left over becomes the margins.
   const int cellWidth = width / columns - 1;
   const int cellHeight = height / rows - 1;
   grid_ = {.width = width,
@@ -91,6 +100,7 @@ void TWFpanel::SetDesignSize(int width, int height, int columns, int rows) {
            .cellHeight = cellHeight,
            .marginX = (width - cellWidth * columns) / 2,
            .marginY = (height - cellHeight * rows) / 2};
+  // Until SetWindowSize says otherwise, the window is as large as the design.
   SetWindowSize(width, height);
   ResizeLayers(width, height);
   Upward.screenWidth = width;
@@ -105,8 +115,9 @@ void TWFpanel::ParseOptions() {
   TWFlogger& logger = TWFlogger::Instance();
   logger.CleanLog();
   logger.CreateErrorLogThread();
-  if (!TheApp->commandLine.Contains("-no_logs")) logger.OpenLogFile(false);
+  if (!TheApp->commandLine.Contains("-no_logs")) logger.OpenLogFile(/*continued=*/false);
   if (TheApp->commandLine.Contains("-showcursor")) showCursor_ = true;
+  // Unless told otherwise, the log gets as much room as the panel.
   logWidth_ = NumberAfter("-xlog=").value_or(window_.width);
   corner_ = {NumberAfter("-xpos=").value_or(corner_.x), NumberAfter("-ypos=").value_or(corner_.y)};
 }
@@ -116,6 +127,7 @@ int TWFpanel::RunWindowed(std::string_view title) {
   setWindowFlags(Qt::Window | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowSystemMenuHint |
                  Qt::WindowMinimizeButtonHint | Qt::WindowCloseButtonHint);
   setWindowTitle(QString::fromUtf8(title));
+  // Pages are drawn without scaling, so the window has the size of the design and cannot be resized.
   setFixedSize(grid_.width, grid_.height);
   move(100, 100);
   return Run();
@@ -125,6 +137,7 @@ int TWFpanel::RunFullScreen() {
   ParseOptions();
   setWindowFlags(Qt::Window | Qt::FramelessWindowHint);
   setWindowTitle(QString::fromStdString(TheApp->programName));
+  // The log has its place at the right of the pages.
   setGeometry(corner_.x, corner_.y, window_.width + logWidth_, window_.height);
   setCursor(showCursor_ ? Qt::ArrowCursor : Qt::BlankCursor);
   return Run();
@@ -140,17 +153,19 @@ int TWFpanel::Run() {
   TheApp->InitParameters();
 
   const int result = RunModal();
+  // The monitors are windows of their own, and would stay open without the panel.
   HUDwnd::CloseAll();
   OnEnd();
   commandThread_.End();
-  if (result == dataRestored) plat::sleep_ms(pauseMs);
+  if (result == dataRestored) plat::sleep_ms(pauseAfterRestoreMs);
   return result;
 }
 
 void TWFpanel::EndModal(int result) {
   isEnding_ = true;
   UI_PostOrRun([this, result] {
-    // The program ends, and so do the windows that are still open over the panel.
+    // The panel's run cannot end before the runs of the windows that are open over the panel. So these end
+    // too.
     for (TWFwnd* window : OpenWindows()) {
       if (window != this) window->EndModal(unanswered);
     }
@@ -161,6 +176,7 @@ void TWFpanel::EndModal(int result) {
 void TWFpanel::SetSkin(std::string_view name) {
   UI_PostOrRun([this, name = std::string(name)] {
     UI_SelectSkin(name);
+    // Before the run has loaded a skin, choosing one is enough: the run will load it.
     if (!skinLoaded_) return;
     LoadSkinImages();
     LoadFonts();
@@ -174,13 +190,14 @@ void TWFpanel::LoadFonts() {
 
 void TWFpanel::LoadSkinImages() {
   UI_LoadSkinImages();
+  // The layout editor is closed, because the layouts that it has been changing are replaced here.
   editor_.Reset();
   for (TWFpage* page : TWFpage::All()) page->LoadLayout();
   skinLoaded_ = true;
 }
 
 void TWFpanel::StartRemotePanel(int portOffset) {
-  remotePanel_.reset();  // the old one has the port
+  remotePanel_.reset();  // the old one has the port, which the new one needs
   remotePanel_ = std::make_unique<TWFrpanel>(portOffset);
 }
 
@@ -212,11 +229,13 @@ void TWFpanel::ShowLogWindow(int x, int y, int width, int height) {
 
 void TWFpanel::keyPressEvent(QKeyEvent* event) {
   event->accept();
+  // F11 writes all errors that are registered, with their texts, into a file.
   if (event->key() == Qt::Key_F11) {
     return TheApp->DumpErrors();
   }
   if (ServeToolKey(*event)) return;
   const QString text = event->text();
+  // Keys that type no character, such as Shift, are nothing for the panel.
   const int key = event->key() == Qt::Key_Escape ? escape : text.isEmpty() ? 0 : text.front().unicode();
   if (key == 0 || OnKey(key)) return;
   switch (key) {
@@ -234,11 +253,13 @@ void TWFpanel::keyPressEvent(QKeyEvent* event) {
 }
 
 void TWFpanel::closeEvent(QCloseEvent* event) {
+  // Closing ends the run. The window itself stays, because the program still uses it while it shuts down.
   event->ignore();
   EndModal(closed);
 }
 
 void TWFpanel::moveEvent(QMoveEvent*) {
+  // The crash screen will cover the panel, and has to know its place.
   Upward.screenLeft = geometry().left();
   Upward.screenTop = geometry().top();
 }
@@ -247,13 +268,15 @@ void TWFpanel::moveEvent(QMoveEvent*) {
 
 TWFwidget& TWFpanel::Widget(int id) {
   TWFwidget& widget = widgets_[IsControlId(id) ? static_cast<std::size_t>(id) : 0];
-  // Many pages use the same ids: a page out of sight must not change the widget of another one.
+  // Many pages use the same ids. A page that is refreshed out of sight must not change the widget of another
+  // page, so it gets the blank widget instead.
   const bool isForeign = UI_IsGuiThread() && hiddenPage_ && widget.ownerPage != hiddenPage_;
   return isForeign ? widgets_.front() : widget;
 }
 
 TWFwidget& TWFpanel::WidgetOf(const TWFpage& page, int id) {
   if (Shows(page)) return GetWidget(id);
+  // A page that is not shown gets only the widgets that were last created for the page itself.
   TWFwidget& widget = Widget(id);
   return widget.ownerPage == &page ? widget : widgets_.front();
 }
@@ -261,6 +284,7 @@ TWFwidget& TWFpanel::WidgetOf(const TWFpage& page, int id) {
 TWFwidget& TWFpanel::MakeWidget(const TWFcontrol& control) {
   TWFwidget& widget = Widget(control.id);
   if (!IsControlId(control.id)) return widget;
+  // A page out of sight gets no place on the screen for its controls.
   worksOutOfSight_ ? widget.Attach(*this, control) : widget.Create(*this, control);
   return widget;
 }
@@ -287,6 +311,7 @@ bool TWFpanel::AddModalBox(TWFwnd& box) {
 
 void TWFpanel::RemoveModalBox(TWFwnd& box) {
   std::erase(modalBoxes_, &box);
+  // There is room for another box now, for which an error may be waiting.
   errors_.ShowSoon();
 }
 

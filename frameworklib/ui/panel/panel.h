@@ -19,64 +19,82 @@
 class TWFlogwnd;
 class TWFrpanel;
 
-/// The one main window of the operator's interface, the base of the program's own panel. It holds the widgets
-/// of all pages by their control ids, shows one page at a time, and is where other threads post to. What it
-/// has beyond TWFpanelApi belongs to the GUI thread.
+/// The one main window of the operator's interface, and the base of the program's own panel. It holds one
+/// widget for each control id, which all pages share, and shows one page at a time. Work that other threads
+/// post to the operator's interface arrives here. Only the GUI thread may call what this class has beyond
+/// TWFpanelApi.
 class TWFpanel : public TWFwnd, public TWFpanelApi {
  public:
   TWFpanel();
   ~TWFpanel() override;
 
-  /// ThePanel, for the framework's own windows.
+  /// Returns ThePanel as a TWFpanel, for the framework's other windows.
   [[nodiscard]] static TWFpanel& Instance() { return static_cast<TWFpanel&>(*ThePanel); }
 
-  // What the program's panel does of its own, besides OnCommand.
-  /// The window, its fonts and pictures exist; parameters and pages' values do not yet.
+  // What the program's panel can do of its own. It also has to answer the commands that no page has answered,
+  // in OnCommand.
+  /// Called once at the beginning of the run. The window, its fonts and its pictures exist then; parameters
+  /// do not yet.
   virtual void OnStart() {}
-  /// The run is over but for the long command that may still be under way: the panel waits for its end.
+  /// Called when the run is over. A command that takes long may still be under way: the panel waits for its
+  /// end after this call.
   virtual void OnEnd() {}
+  /// Called for each error that the operator has to answer. Returns when he has done so.
   virtual void OnErrorRecord(const TWFerrorEvent& error) { ShowErrorDialog(error); }
-  /// True when the key is used up.
+  /// Called with the character of each typed key, or 27 for Escape. Returns true when the panel itself is to
+  /// ignore the key.
   virtual bool OnKey(int /*key*/) { return false; }
-  /// Called again and again while the thread waits for a command, for what must not wait for the command's
-  /// end, and for each touch that is dropped because of a long command. `touched`: the control that is
-  /// touched; 0 for none. True when the touch is used up.
+  /// Called again and again while the GUI thread waits for a command, so that the program's panel can do what
+  /// must not wait for the command's end. Also called for each touch that is about to be dropped, because the
+  /// panel's input is off or because the touch was made while a command held up the GUI thread. `touched` is
+  /// the control that is touched; 0 for none. Returns true when the touch has been answered.
   virtual bool OnWait(int /*touched*/) { return false; }
 
   // The run.
+  /// Sets the area for which pages are laid out, in pixels, and the number of cells in it.
   void SetDesignSize(int width, int height, int columns, int rows);
+  /// Sets the size in pixels of the full-screen window, without the area for the log. SetDesignSize sets this
+  /// size too.
   void SetWindowSize(int width, int height);
+  /// Keeps the mouse pointer visible in the full-screen window.
   void SetShowCursor() { showCursor_ = true; }
-  /// Both return the RunResult.
+  /// Run the panel, in a window with a frame or in one that fills the screen, until EndModal is called. Both
+  /// return what EndModal was given, which is a RunResult.
   int RunWindowed(std::string_view title);
   int RunFullScreen();
-  /// Fonts and pictures come from the chosen skin; with the pictures come the layouts of the pages.
+  /// Load the fonts and pictures of the chosen skin. The changed layouts of the pages are part of the skin,
+  /// and are loaded with the pictures.
   void LoadFonts();
   void LoadSkinImages();
-  /// Listens at port 9200 + `portOffset`; see TWFrpanel.
+  /// Opens the port of the remote panel, which is 9200 + `portOffset`. TWFrpanel tells what the port is for.
   void StartRemotePanel(int portOffset);
 
-  // Pages without a display.
-  /// Makes the page (empty: the current one) current and creates its widgets beside those that there are. No
-  /// page is left or entered, and its background is not drawn.
+  // Building pages without showing them.
+  /// Makes the page the current one and creates its widgets, but draws nothing. An empty name builds the
+  /// current page again. The page that was current before is not told that it is left.
   void BuildPage(std::string_view name);
-  /// Makes the widgets of the page's controls invisible, and draws nothing.
+  /// Marks the widgets of the page's controls as invisible, but draws nothing. So the screen keeps showing
+  /// them for now.
   void HidePageControls(std::string_view name);
 
   // For the windows over the panel.
-  /// Notes an open message box: commands for "the topmost popup" go to the last that was noted. False when
-  /// there are `mostModalBoxes` already; the box is then open without getting them.
+  /// Adds an open message box to the panel's list of boxes. A command that another thread posts for the
+  /// topmost box goes to the box that was added last. Returns false when the list has `mostModalBoxes`
+  /// already. The new box then stays open, but gets no such commands.
   bool AddModalBox(TWFwnd& box);
   void RemoveModalBox(TWFwnd& box);
+  /// Returns the box that was added last; null when the list is empty.
   [[nodiscard]] TWFwnd* GetTopModalBox() const;
   static constexpr std::size_t mostModalBoxes = 5;
+  /// Returns the filter that drops the touches made while a command held up the GUI thread.
   [[nodiscard]] TWFpressFilter& PressFilter() { return pressFilter_; }
-  /// The button that a flag of an error offers.
+  /// A button that the box of an error can have, and the flag of the error that asks for this button.
   struct ErrorAction {
     unsigned flag;
     const char* button;
   };
-  /// `ownActions`: the buttons that the program's panel offers besides those of the framework.
+  /// Shows the error as the function of TWFpanelApi does. `ownActions` are buttons that the program's panel
+  /// offers besides those of the framework.
   int ShowErrorDialog(const TWFerrorEvent& error, std::span<const ErrorAction> ownActions);
 
   // TWFpanelApi.
@@ -108,7 +126,8 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
   bool ShowKeyboard(std::string_view prompt, TWFparm& parameter, bool password) override;
   void OpenFloatingPage(std::string_view name, double width = 0, double height = 0) override;
   void DockLogWindow() override;
-  void CloseLogOverlay();  ///< a page that holds the log keeps it
+  /// Takes the log window away when it lies over the panel. When it is part of a page, it goes back there.
+  void CloseLogOverlay();
   void OverlayLogWindow() override;
   void ShowLogWindow(int x, int y, int width, int height) override;
   void SetSkin(std::string_view name) override;
@@ -134,58 +153,79 @@ class TWFpanel : public TWFwnd, public TWFpanelApi {
 
  private:
   // The run.
+  /// Starts to write the log into files, and reads the command line's options for the log and the window.
   void ParseOptions();
+  /// Shows the window and runs it until EndModal is called: what both kinds of run have in common.
   int Run();
-  /// False for a key that is none of the monitors' or the editor's.
+  /// Carries out the keys of the monitors and the layout editor. Returns false for any other key.
   bool ServeToolKey(const QKeyEvent& event);
 
   // Pages.
+  /// Tells the pages shown that they are left, and forgets them and their widgets.
   void LeavePages();
+  /// Makes the page the current one, and has it declare its controls. The pages that it embeds are then shown
+  /// too.
   void MakeCurrent(TWFpage& page);
+  /// Adds to `blinking_` those of the controls that are declared to blink.
   void NoteBlinking(const std::vector<TWFcontrol>& controls);
+  /// Changes all blinking controls between light and dark.
   void Blink();
+  // Hidden pages are those that the panel does not show. Web clients read their controls.
+  /// Creates the widgets of all hidden pages.
   void BuildHiddenPages();
+  /// Has the hidden pages bring their controls up to date.
   void RefreshHiddenPages();
 
-  // What other threads post.
+  // What other threads post, as TWFpanelPost describes it.
   void ServePosts();
+  /// Carries out a posted command. `command` can also be one of the two special values of TWFpanelPost.
   void ServeUpdate(int command, int parameter);
+  /// Presses or releases a control as a touch would. `press` is 0 for the release, 1 for a press, and 2 for a
+  /// press that counts at once even if the control wants to be held for some seconds.
   void ServeRemoteButton(int id, int press);
 
-  // The widget of a long command.
+  // While the command thread carries out a command, the command's control flashes.
   void BeginBusyLook(int id);
   void FlashBusyWidget(int id);
   void EndBusyLook(int id);
 
-  [[nodiscard]] bool LogIn(const char* password);
+  /// Logs in whoever the password belongs to. When `password` is null, the operator is asked for it. A wrong
+  /// password logs the present operator out. Returns false when the operator has closed the keyboard without
+  /// a password. Nothing has changed then.
+  [[nodiscard]] bool LogInByPassword(const char* password);
 
   Grid grid_;
+  // The full-screen window, in pixels: its size without the log, the width of the log at its right, and its
+  // place on the desktop.
   TWFsize window_{800, 600};
-  int logWidth_ = 0;  ///< of the log beside the design
-  TWFpoint corner_;   ///< of the full-screen window on the desktop
+  int logWidth_ = 0;
+  TWFpoint corner_;
   bool showCursor_ = false;
   bool skinLoaded_ = false;
   std::atomic<bool> isEnding_ = false;
-  std::unique_ptr<TWFlogwnd> logWindow_;  ///< from the start of the run
+  std::unique_ptr<TWFlogwnd> logWindow_;  ///< null before the run
   std::unique_ptr<TWFrpanel> remotePanel_;
   UIeditor editor_{*this};
 
-  std::vector<TWFwidget> widgets_;  ///< by control id; the first stays blank
+  /// The widget of each control id. The first belongs to no control and stays blank.
+  std::vector<TWFwidget> widgets_;
   plat::Shared<TWFpage*> currentPage_ = nullptr;
   plat::Shared<std::uint32_t> refreshTicks_ = 0;
-  std::set<int> blinking_;  ///< control ids; under the drawing lock
-  bool blinkPhase_ = false;
+  std::set<int> blinking_;   ///< ids of the blinking controls; under the drawing lock
+  bool blinkPhase_ = false;  ///< true while blinking controls are dark
+  /// True while hidden pages are built or refreshed. The screen does not change meanwhile.
   std::atomic<bool> worksOutOfSight_ = false;
-  const TWFpage* hiddenPage_ = nullptr;  ///< the page that is being refreshed out of sight
+  const TWFpage* hiddenPage_ = nullptr;  ///< the hidden page that is being refreshed; else null
+  /// True once RefreshAllPages has run for a web client. From then on the hidden pages are refreshed.
   bool allPagesBuilt_ = false;
 
-  std::vector<TWFwnd*> modalBoxes_;  ///< in the order of their opening
+  std::vector<TWFwnd*> modalBoxes_;  ///< the open message boxes, in the order of their opening
   TWFerrorQueue errors_{[this] { return modalBoxes_.size() < mostModalBoxes; },
                         [this](const TWFerrorEvent& error) { OnErrorRecord(error); }};
 
   TWFpressFilter pressFilter_;
-  std::atomic<bool> machineLocksInput_ = false;
-  TWFtimers busyTimers_{[this](int id) { FlashBusyWidget(id); }};  ///< by control id
+  std::atomic<bool> machineLocksInput_ = false;                    ///< set by EnableInput
+  TWFtimers busyTimers_{[this](int id) { FlashBusyWidget(id); }};  ///< a timer for each flashing control
   TWFcommandThread commandThread_;
 
   TWFpostRunner postRunner_;

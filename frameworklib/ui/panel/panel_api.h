@@ -14,105 +14,146 @@ class TWFpage;
 class TWFparm;
 struct TWFerrorEvent;
 
-/// What a stop of the machine does to an open question. A question whose answer begins a movement must close,
-/// and then counts as not answered.
+/// What happens to an open question of the panel when the machine is stopped. A question whose answer begins
+/// a movement has to close, and then counts as not answered.
 enum class TWFatStop { stays, closes };
 
+/// How the panel looks while a command that takes long is carried out.
 struct TWFasyncOptions {
-  /// The command's widget flashes, and no widget answers until the command has ended.
+  /// True: the command's control flashes, and no control reacts to a touch until the command has ended.
   bool looksBusy = true;
 };
 
-/// The main panel as pages, machine control and the web server see it, without Qt. TWFpanel implements it.
-/// Any thread, unless an operation says otherwise: what needs the GUI thread posts itself there.
+/// The main panel as pages, machine control and the web server see it, without Qt. TWFpanel implements this
+/// interface. Any thread may call an operation, unless the operation's comment says otherwise. What needs the
+/// GUI thread is posted to it, so the call may return before the work is done.
 class TWFpanelApi : public virtual TWFwndApi {
  public:
   // Pages.
-  virtual void ShowPage(std::string_view name) = 0;  ///< empty: builds the current page again
+  /// Shows the page with that name. An empty name builds the current page again, so that the page can declare
+  /// other controls than before. Does nothing when no page has the name.
+  virtual void ShowPage(std::string_view name) = 0;
+  /// Shows `page` in place of the current page; null leaves the panel without a page.
   virtual void DisplayPage(TWFpage* page) = 0;
   [[nodiscard]] virtual TWFpage* GetCurrentPage() const = 0;
-  /// Refreshes the pages that are shown. `timerTick`: what blinks takes its next phase.
+  /// Has the pages that the panel shows bring their controls up to date. With `timerTick` blinking controls
+  /// also change between light and dark.
   virtual void RefreshPages(bool timerTick) = 0;
-  /// Builds all pages without showing them, for a web client that follows them; then redraws `widgetId`.
+  /// Builds the pages that are not shown, so that a web client can read their controls, and then shows the
+  /// current page again. Builds nothing while no web client follows the panel, or while the page of remote
+  /// mode is shown. `widgetId` is -1, or the id of a control to be drawn again at the end.
   virtual void RefreshAllPages(int widgetId) = 0;
-  /// Grows by one every 500 ms: pages take turns and blink by it.
+  /// Returns how often the panel's timer has refreshed the pages, which happens every 500 ms. Pages use this
+  /// number to blink, or to show several texts by turns.
   [[nodiscard]] virtual std::uint32_t RefreshTicks() const = 0;
-  /// Set while a web client follows the panel: then the pages that are not shown are kept up to date too.
+  /// True while a web client follows the panel. The pages that are not shown are then kept up to date too.
   plat::Shared<bool> hasWebClient = false;
 
-  // Widgets by control id. A blank one stands in for an id out of range and, while a page is refreshed out of
-  // sight, for all that are not that page's own.
+  // All pages share one set of widgets, one for each control id.
+  /// Returns the widget of that control. For an id out of range this is a blank widget, which ignores all
+  /// calls. While a page is refreshed out of sight, the blank widget also stands in for all widgets that are
+  /// not the page's own.
   [[nodiscard]] virtual TWFwidget& Widget(int id) = 0;
+  // The next three functions change all controls with the given ids. SetBlink starts or ends their blinking.
   virtual void EnableControls(bool enable, std::initializer_list<int> ids) = 0;
   virtual void ShowControls(bool show, std::initializer_list<int> ids) = 0;
   virtual void SetBlink(bool on, std::initializer_list<int> ids) = 0;
+  /// Tells the other programs that follow this control that it is on or off.
   virtual void SignalWidget(int id, bool on) = 0;
-  /// The layout editor's SHOW_ALL_WIDGETS: pages declare their hidden service controls as well.
+  /// True when the layout editor's option SHOW_ALL_WIDGETS is on. Pages then also declare controls that they
+  /// would leave out otherwise.
   [[nodiscard]] virtual bool ShowsAllWidgets() const = 0;
 
-  // Long commands.
-  /// Hands the command to the command thread, which offers it to the pages. Returns 0, or the id that is
-  /// still running after 500 ms: then the new one is dropped. The command of a momentary control is refused
-  /// and logged, and its own id returned: its release could be dropped otherwise.
+  // Commands that take long.
+  /// Hands the command to the command thread, which offers it to the pages again. Returns 0 when the command
+  /// thread has taken the command. If another command is running there, this function waits up to 500 ms for
+  /// its end. If that command still runs then, the new command is dropped, and the id of the running command
+  /// is returned.
+  ///
+  /// Whoever answers the press or release of a momentary control cannot hand over the control's command: the
+  /// release could be dropped, and the axis would go on. Such a call is refused and logged, and returns the
+  /// command's own id.
   virtual int ExecuteAsync(int id, TWFasyncOptions options = {}) = 0;
+  /// Returns the id of the command that the command thread is carrying out; 0 for none.
   [[nodiscard]] virtual int GetPendingCommand() const = 0;
-  /// Called by machine control: no widget answers while the input is off.
+  /// Switches the panel's input off or on. While the input is off, no control reacts to a touch. Machine
+  /// control calls this function for the automatic care of the heads.
   virtual void EnableInput(bool enable) = 0;
+  /// True when controls react to touches: machine control has not switched the input off, and no command runs
+  /// that keeps the controls from reacting.
   [[nodiscard]] virtual bool IsInputEnabled() const = 0;
 
   // The operator.
+  /// What Login does. The two modes that end in "AndShow" also build the current page again, so that its
+  /// controls follow the new access level.
   enum LoginMode { loginAndShow = 0, logoutAndShow = 1, loginOnly = 2, logoutOnly = 3 };
-  /// Without a text the operator is asked for the password.
+  /// Logs an operator in or out; `mode` is a LoginMode. The password alone tells who the operator is. When
+  /// `password` is null, the operator types it on the panel's keyboard.
   virtual void Login(int mode, const char* password = nullptr) = 0;
 
-  /// True once EndModal was called, though the GUI thread may still wait for a command.
+  /// True once EndModal has been called for the panel, which ends the program. The GUI thread may still be
+  /// waiting for a command then.
   [[nodiscard]] virtual bool IsEnding() const = 0;
 
-  // Windows over the panel. Each returns when it was answered, so they are for the GUI thread only, which is
-  // asserted: a command that takes time asks before it is handed over. When the program ends, boxes answer
-  // `unanswered` (-1): test for the button that says yes, never for "not the one that says no".
+  // Windows over the panel. Each of these functions returns when the operator has answered the window. They
+  // are for the GUI thread only, which is asserted. So a command that takes long asks its questions before it
+  // is handed to the command thread.
+  //
+  // A box that a stop of the machine or the program's end has closed answers `unanswered` (-1). So test for
+  // the button that says yes, and never for "not the button that says no".
   using Texts = std::vector<std::string>;
-  /// The index of the pressed button; the first is the rightmost. `icons` may be empty.
+  /// The three boxes return the index of the pressed button. The first button stands at the right. `icons`
+  /// names a picture for each button, or is empty. `dx` and `dy` move `messagePicture` from the middle, in
+  /// pixels.
   virtual int ConfirmBox(std::string_view text, const Texts& buttons, const Texts& icons = {},
                          TWFatStop atStop = TWFatStop::stays) = 0;
   virtual int ErrorBox(std::string_view text, std::string_view detail, const Texts& buttons,
                        const Texts& icons = {}) = 0;
   virtual int InfoBox(std::string_view text, const Texts& buttons, const Texts& icons = {}, int dx = 0,
                       int dy = 0) = 0;
-  /// The action of the pressed button, as a bit of the error's flags; 0: none.
+  /// Shows the error with the buttons that its flags ask for. Returns the flag of the pressed button. Returns
+  /// 0 when the button stands for no flag, or when the program's end has closed the box.
   virtual int ShowErrorDialog(const TWFerrorEvent& error) = 0;
-  /// True when the value was accepted with Enter.
+  /// Opens the keyboard for a new value of the parameter. Returns true when the operator has accepted the
+  /// value with Enter. With `password` the keyboard shows dots in place of the typed characters.
   virtual bool ShowKeyboard(std::string_view prompt, TWFparm& parameter, bool password) = 0;
-  /// A page in a frame near the last touch. A width or height (in cells) other than 0 becomes the page's
-  /// floating size.
+  /// Shows the page in a frame near the last touch, until the operator touches the panel beside the frame. A
+  /// width or height other than 0, in cells, becomes the frame's size from now on.
   virtual void OpenFloatingPage(std::string_view name, double width = 0, double height = 0) = 0;
-  /// Shown in the next information box. GUI thread.
+  /// The picture that InfoBox shows in its boxes for as long as the picture is set here; null for none. GUI
+  /// thread.
   TWFimage messagePicture;
 
-  // The log window: beside the panel, over it, or inside a page.
+  // The log window stands beside the panel (docked), lies over the panel, or is part of a page. Its place
+  // within a page is in pixels.
   virtual void DockLogWindow() = 0;
   virtual void OverlayLogWindow() = 0;
   virtual void ShowLogWindow(int x, int y, int width, int height) = 0;
 
   // The look.
-  virtual void SetSkin(std::string_view name) = 0;  ///< empty: "Default"
-  /// In pixels.
+  /// Chooses the skin, which is a set of pictures and fonts. An empty name stands for the skin "Default".
+  virtual void SetSkin(std::string_view name) = 0;
+  /// The area for which pages are laid out, and the grid of cells in which they place their controls. All
+  /// sizes are in pixels. The first cell begins behind the margins.
   struct Grid {
     int width = 800, height = 600, columns = 8, rows = 10;
     int cellWidth = 99, cellHeight = 59, marginX = 4, marginY = 5;
   };
+  /// Returns the grid of this panel.
   [[nodiscard]] virtual const Grid& Design() const = 0;
 
-  /// What ends the panel's run, for EndModal. The application makes the program's exit code of it.
+  /// Why the panel's run ends. Whoever ends the run gives one of these values to EndModal, and the
+  /// application makes the program's exit code of it.
   enum RunResult {
     sessionEnded = 0,
-    modelChosen = 2,
+    modelChosen = 2,  ///< the simulated machine is to start as another model or with other parameters
     restartWanted = 3,
-    closed = 4,  ///< by Escape, by its frame or by the system
-    pauseWanted = 5,
-    dataRestored = 7
+    closed = 4,       ///< by Escape, the window's frame, the system, or the button that exits to the system
+    pauseWanted = 5,  ///< an installer is about to replace program files
+    dataRestored = 7  ///< a backup has replaced data files
   };
 
+  /// The number of control ids. A control may have any of them but 0.
   static constexpr int widgetCount = 2048;
   [[nodiscard]] static constexpr bool IsControlId(int id) { return id > 0 && id < widgetCount; }
 
@@ -123,16 +164,24 @@ class TWFpanelApi : public virtual TWFwndApi {
 /// The panel; null while there is none.
 extern TWFpanelApi* ThePanel;
 
-/// 1 while the panel's control of that id is held down. The word is there, at the same address, with or
-/// without a panel: drivers bind to it and read it on the cycle. Only the panel writes it.
+/// Returns the word that is 1 while the control with that id is held down, and 0 otherwise. The word exists
+/// with or without a panel, and always at the same address. So drivers can be bound to the word, which they
+/// read in each cycle. Only the panel writes it.
 [[nodiscard]] plat::Shared<std::uint8_t>& UI_PressedState(int id);
 
-/// Opens the list of `choices` under a widget. With a parameter: writes the choice into it and returns 1 when
-/// it changed. Without: the place of the choice, from 1. 0: dismissed; -1: nothing to show, or the program
-/// ends. GUI thread.
+/// Opens a list of `choices` under the widget, and returns when the operator has chosen an entry or closed
+/// the list. GUI thread.
+///
+/// Without a parameter, returns the number of the chosen entry, counted from 1, or 0 when the list was closed
+/// without a choice. With a parameter, writes the choice into the parameter, and returns 1 when its value has
+/// changed, else 0. In both cases -1 means that there was nothing to show, or that a stop of the machine or
+/// the program's end has closed the list.
+///
+/// `rowHeight` is in pixels; below 1 the rows have their usual height.
 int UI_ShowPopup(TWFwidget* widget, std::string_view title, const std::vector<std::string>& choices,
                  TWFparm* parameter, int rowHeight, TWFatStop atStop = TWFatStop::stays);
 
-/// The design's size in pixels; before there is a panel, that of the screen.
+/// Return the size in pixels for which pages are laid out. Before there is a panel, this is the size of the
+/// screen.
 [[nodiscard]] int UI_GetScreenWidth();
 [[nodiscard]] int UI_GetScreenHeight();

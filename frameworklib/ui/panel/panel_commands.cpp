@@ -1,4 +1,4 @@
-// The panel's long commands, and how their widgets look meanwhile.
+// How the panel hands commands that take long to the command thread, and how their controls look meanwhile.
 #include <utility>
 
 #include "frameworklib/core/log/logger.h"
@@ -9,7 +9,7 @@ namespace {
 
 constexpr int flashPeriodMs = 150;
 
-// The looks of a widget whose command runs.
+// While its command runs, a control changes between these two looks. They are values of TWFwidget::busyLook.
 constexpr int lookPressed = 1;
 constexpr int lookHighlight = 2;
 
@@ -22,6 +22,8 @@ int TWFpanel::ExecuteAsync(int id, TWFasyncOptions options) {
   }
 
   TWFcommandThread::Job job{.id = id, .locksInput = options.looksBusy};
+  // The command is offered first to the pages that are shown now, which only the GUI thread may read, and
+  // then to all others. It moves the machine with the mandate of whoever has given it.
   job.work = [this, id, pages = UI_IsGuiThread() ? Pages() : std::vector<TWFpage*>(),
               mandate = TWFmandate::Current()] {
     const TWFmandate::Scope scope(mandate);
@@ -31,11 +33,13 @@ int TWFpanel::ExecuteAsync(int id, TWFasyncOptions options) {
   if (const int running = commandThread_.Start(std::move(job))) return running;
 
   if (options.looksBusy) UI_PostOrRun([this, id] { BeginBusyLook(id); });
+  // Web clients are told that the panel's controls have changed.
   SSE_NotifyChannel(sseWidgets);
   return 0;
 }
 
 void TWFpanel::BeginBusyLook(int id) {
+  // The command may have ended already.
   if (GetPendingCommand() != id) return;
   Widget(id).busyLook = lookPressed;
   busyTimers_.Start(id, flashPeriodMs);
@@ -43,16 +47,19 @@ void TWFpanel::BeginBusyLook(int id) {
 
 void TWFpanel::FlashBusyWidget(int id) {
   TWFwidget& widget = Widget(id);
+  // The page of the control has been left, so there is nothing left to flash.
   if (!widget.listed) return busyTimers_.Stop(id);
   widget.busyLook = widget.busyLook == lookPressed ? lookHighlight : lookPressed;
   widget.Draw();
 }
 
 void TWFpanel::EndBusyLook(int id) {
-  // The same button may have given its command again meanwhile.
+  // The operator may have given the same command again before this was served. Then its control goes on
+  // flashing.
   if (GetPendingCommand() == id && commandThread_.LocksInput()) return;
   busyTimers_.Stop(id);
   Widget(id).busyLook = 0;
   Widget(id).Draw();
+  // The command may have changed what hidden pages show to web clients.
   RefreshAllPages(-1);
 }

@@ -1,4 +1,4 @@
-// The pages of the panel: showing, refreshing, and building them out of sight.
+// How the panel shows and refreshes its pages, and how it builds hidden pages for web clients.
 #include <algorithm>
 
 #include "frameworklib/core/upward.h"
@@ -7,12 +7,13 @@
 
 namespace {
 
-/// While this page is shown no other is built or refreshed out of sight: the machine must not be disturbed
-/// while it prints.
+/// The page of remote mode, in which the machine prints. While this page is shown, no other page is built or
+/// refreshed out of sight, so that this work does not disturb the print.
 constexpr std::string_view printingPage = "RemoteModePage";
-/// Reads the log files when it is refreshed.
-constexpr std::string_view slowPage = "LogsPage";
+/// This page is not refreshed when it is built out of sight. The next timed refresh brings it up to date.
+constexpr std::string_view unrefreshedPage = "LogsPage";
 
+/// Has the page declare its controls anew.
 void Declare(TWFpage& page, TWFpanel& panel, bool outOfSight) {
   page.owner = &panel;
   page.DeclareControls(page, outOfSight);
@@ -23,6 +24,7 @@ void Declare(TWFpage& page, TWFpanel& panel, bool outOfSight) {
 }  // namespace
 
 bool TWFpanel::Shows(const TWFpage& page) {
+  // Other threads may ask too, and the lock keeps the list of the shown pages from changing meanwhile.
   const auto drawing = LockDrawing();
   return std::ranges::find(Pages(), &page) != Pages().end();
 }
@@ -35,29 +37,33 @@ void TWFpanel::ShowPage(std::string_view name) {
 }
 
 void TWFpanel::LeavePages() {
+  // A copy, because a page may change the list when it is left.
   for (TWFpage* page : std::vector(Pages())) page->OnLeave();
   ClearWidgets();
   SetPages({});
 }
 
-/// Makes the page the current one, and has it declare its controls and embed its pages.
 void TWFpanel::MakeCurrent(TWFpage& page) {
   currentPage_ = &page;
   SetPages({&page});
-  Declare(page, *this, false);
+  Declare(page, *this, /*outOfSight=*/false);
 }
 
 void TWFpanel::DisplayPage(TWFpage* page) {
   if (!UI_IsGuiThread()) return UI_Post([this, page] { DisplayPage(page); });
+  // A hidden page that is being built or refreshed must not change what the panel shows.
   if (worksOutOfSight_) return;
 
+  // A button of the old page that is held gets its release before the page goes. Nothing appears on the
+  // screen until the new page is complete.
   ReleasePress();
   SetReady(false);
   LeavePages();
   if (page) {
     MakeCurrent(*page);
     page->Draw(*this);
-    // A copy: a control whose override is removed goes back to its declared place.
+    // The layouts change a copy of the controls. So a control that is taken out of the layout goes back to
+    // its declared place.
     std::vector<TWFcontrol> controls = page->Controls();
     for (TWFpage* one : Pages()) one->ApplyLayout(controls);
     {
@@ -66,7 +72,8 @@ void TWFpanel::DisplayPage(TWFpage* page) {
       NoteBlinking(controls);
       CreateControls(controls, {.presetId = page->presetId});
     }
-    // A page may show another one as soon as it is entered.
+    // A page may show another page as soon as it is entered. Then the remaining pages are no longer shown,
+    // and must not be entered.
     const std::vector<TWFpage*> entered = Pages();
     for (TWFpage* one : entered) {
       if (Pages() == entered) one->OnEnter();
@@ -125,7 +132,8 @@ void TWFpanel::NoteBlinking(const std::vector<TWFcontrol>& controls) {
 
 void TWFpanel::Blink() {
   blinkPhase_ = !blinkPhase_;
-  // Without the lock, a control that stops blinking meanwhile would stay dark.
+  // The lock is held throughout. Otherwise a control that another thread stops from blinking in this moment
+  // could stay dark.
   const auto drawing = LockDrawing();
   for (const int id : blinking_) {
     TWFwidget& widget = Widget(id);
@@ -139,6 +147,7 @@ void TWFpanel::SetBlink(bool on, std::initializer_list<int> ids) {
   const auto drawing = LockDrawing();
   for (const int id : ids) {
     TWFwidget& widget = Widget(id);
+    // The blank widget stands in for a control that a hidden page may not change.
     if (widget.id == 0) continue;
     on ? static_cast<void>(blinking_.insert(id)) : static_cast<void>(blinking_.erase(id));
     if (!on) widget.blinkOff = false;
@@ -146,17 +155,21 @@ void TWFpanel::SetBlink(bool on, std::initializer_list<int> ids) {
   }
 }
 
-// Pages out of sight, for the web clients that follow the panel.
+// Hidden pages. Web clients that follow the panel read the widgets of all pages, not only of those that are
+// shown.
 
 void TWFpanel::RefreshHiddenPages() {
   const TWFpage* const current = GetCurrentPage();
   if (!hasWebClient || !current || !allPagesBuilt_) return;
+  // Web clients get the machine's status again, also while the machine prints.
   SSE_NotifyChannel(sseStatus);
   if (current->Name() == printingPage) return;
 
+  // The panel is at work out of sight already when the timer ticks within the Refresh of a hidden page. That
+  // happens when the Refresh waits in an event loop of its own.
   if (!worksOutOfSight_) {
     {
-      // What another thread is drawing now still gets to the screen.
+      // Another thread may be drawing at this moment. The lock lets its picture reach the screen first.
       const auto drawing = LockDrawing();
       worksOutOfSight_ = true;
     }
@@ -176,15 +189,19 @@ void TWFpanel::RefreshAllPages(int widgetId) {
   if (!UI_IsGuiThread()) return UI_Post([this, widgetId] { RefreshAllPages(widgetId); });
   TWFpage* const current = GetCurrentPage();
   if (!hasWebClient || !current) return;
+  // In remote mode nothing is built. The web clients are only told to read the widgets again.
   if (current->Name() == printingPage) {
     SSE_NotifyChannel(sseWidgets);
     allPagesBuilt_ = true;
     return;
   }
+  // True when a hidden page that is being built or refreshed has led here.
   if (worksOutOfSight_) return;
 
   ReleasePress();
   BuildHiddenPages();
+  // The hidden pages have taken over widgets that the current page shows under the same ids. Displaying the
+  // current page takes them back.
   DisplayPage(current);
   if (widgetId > 0) Widget(widgetId).Draw();
   allPagesBuilt_ = true;
@@ -195,13 +212,18 @@ void TWFpanel::BuildHiddenPages() {
   worksOutOfSight_ = true;
   SetPages({});
   for (TWFpage* page : TWFpage::All()) {
+    // This is the current page, which RefreshAllPages shows again afterwards. The pages embedded in it are
+    // built here like all others.
     if (page == shown.front()) continue;
-    // A page beside the keyboard, or in a frame of its own, is alive there.
+    // The keyboard or a frame over the panel may be showing this page. Then the page's controls belong to
+    // that window.
     if (page->owner && page->owner != this && IsOpen(page->owner)) continue;
-    Declare(*page, *this, true);
+    Declare(*page, *this, /*outOfSight=*/true);
     CreateControls(page->Controls(), {.presetId = page->presetId});
     hiddenPage_ = page;
-    if (page->Name() != slowPage) page->Refresh(false);
+    if (page->Name() != unrefreshedPage) page->Refresh(false);
+    // The program's panel now brings those controls up to date that many pages have in common.
+    // RefreshShownPages makes the same two calls for the pages that are shown.
     RefreshFrame(false);
     AfterRefresh();
     page->OnLeave();

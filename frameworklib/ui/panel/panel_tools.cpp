@@ -1,4 +1,4 @@
-// Keys and pointer of the service engineer: the monitors and the layout editor.
+// The keys and the mouse pointer as a service engineer uses them, for the monitors and the layout editor.
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <algorithm>
@@ -8,6 +8,7 @@
 
 namespace {
 
+/// The keys that open and close a monitor each.
 constexpr struct MonitorKey {
   int key;
   TWFmonitors::Kind kind;
@@ -17,10 +18,13 @@ constexpr struct MonitorKey {
     {Qt::Key_F3, TWFmonitors::Kind::gateways},
 };
 
+/// The arrow keys, and the direction in pixels in which they move the control that is selected in the editor.
 constexpr struct Arrow {
   int key, dx, dy;
 } arrows[] = {{Qt::Key_Left, -1, 0}, {Qt::Key_Right, 1, 0}, {Qt::Key_Up, 0, -1}, {Qt::Key_Down, 0, 1}};
 
+/// Returns the pointer's shape for a place near these edges of a control. The shape tells in which direction
+/// a drag from there changes the control.
 Qt::CursorShape CursorFor(int edges) {
   using enum TWFwidget::Edge;
   switch (edges) {
@@ -48,11 +52,14 @@ Qt::CursorShape CursorFor(int edges) {
 bool TWFpanel::ServeToolKey(const QKeyEvent& event) {
   const int key = event.key();
   if (const auto* arrow = std::ranges::find(arrows, key, &Arrow::key); arrow != std::end(arrows)) {
+    // With Shift the control changes its size instead of its place.
     const bool sizes = event.modifiers().testFlag(Qt::ShiftModifier);
     sizes ? editor_.SizeSelected(arrow->dx, arrow->dy) : editor_.MoveSelected(arrow->dx, arrow->dy);
     return true;
   }
-  if (event.isAutoRepeat()) return false;  // a window would flicker
+  // The keys F1 to F4 open and close windows. A key that is held down repeats, and must not do that again and
+  // again.
+  if (event.isAutoRepeat()) return false;
   if (key == Qt::Key_F4) {
     editor_.Open();
     return true;
@@ -65,6 +72,7 @@ bool TWFpanel::ServeToolKey(const QKeyEvent& event) {
 
 void TWFpanel::mouseMoveEvent(QMouseEvent* event) {
   TWFwnd::mouseMoveEvent(event);
+  // A hidden pointer stays hidden.
   if (cursor().shape() == Qt::BlankCursor) return;
   const TWFwidget* const selected = editor_.Selected();
   const QPoint point = event->position().toPoint();
