@@ -21,7 +21,8 @@ namespace {
 
 class CanBus;
 
-/// All but the event is guarded by the bus's lock.
+/// One port on a simulated bus. The lock of `bus_` guards all members that change, except the event
+/// `readable_`, which needs no lock.
 class BusPort : public CanPort {
  public:
   BusPort(const std::string& path, Access access);
@@ -38,58 +39,74 @@ class BusPort : public CanPort {
 
  private:
   friend CanBus;
+  /// A frame that waits to be read.
   struct Received {
     CanFrame frame;
-    bool lost_before = false;
+    bool lost_before = false;  ///< frames for this port may have been lost just before this one
   };
 
+  // The caller of these functions holds the bus's lock.
+
+  /// Queues a frame from the bus for read(), if the port accepts the frame's identifier. `lost_before` tells
+  /// that other frames were lost before this one, on the way to this process.
   void receive(const CanFrame& frame, bool lost_before);
+  /// Queues a fault for read(), unless the same fault already waits to be read.
   void report(CanResult fault);
   [[nodiscard]] bool is_on_bus() const { return started_ && !off_; }
 
   const std::shared_ptr<CanBus> bus_;
   const Access access_;
   bool started_ = false;
-  bool off_ = false;
+  bool off_ = false;  ///< the port has left the bus because of CanFault::bus_off
   Ring<Received> received_;
-  Ring<CanFrame> unsent_;
-  std::vector<CanResult> faults_;  ///< not yet read, each kind once
-  bool lost_ = false;              ///< frames were lost since the last one received
-  Event readable_{Event::Reset::manual};
+  Ring<CanFrame> unsent_;                 ///< written frames that nobody has heard yet
+  std::vector<CanResult> faults_;         ///< faults that are not yet read, each kind once
+  bool lost_ = false;                     ///< frames were lost since the last one in `received_`
+  Event readable_{Event::Reset::manual};  ///< set while there is a frame or a fault to read
 };
 
-/// One simulated bus as this process sees it. Its lock is held while frames are handed over, which never
-/// waits.
+/// One simulated bus as this process sees it: the ports of this process, and the connections to the other
+/// processes on the bus. The bus's lock is held while frames are handed over. Nobody waits for a receiver
+/// meanwhile: a receiver whose queue is full loses the frame.
 class CanBus {
  public:
-  /// The bus of that path, for as long as somebody holds it.
+  /// Returns the bus with this path. All ports of this process on the same path share one bus object, which
+  /// ends with the last of them.
   static std::shared_ptr<CanBus> find(const std::string& path);
 
   explicit CanBus(const std::string& path);
   ~CanBus();
 
+  /// Adds a port to the bus. Throws std::system_error with EBUSY when the port wants exclusive access and
+  /// another port, also of another process, has it.
   void add(BusPort& port);
   void remove(BusPort& port);
+  /// Lets a fault happen to all processes on the bus.
   void cause(CanFault fault);
 
-  Mutex mutex;
+  Mutex mutex;  ///< the bus's lock, which also guards its ports
 
-  // With the lock held.
-
-  /// Sends what the ports hold, as far as there is somebody to hear it.
+  /// Sends the frames that wait in the ports of this process, if somebody else is on the bus to hear them.
+  /// The caller holds the lock.
   void send_waiting();
 
  private:
+  /// Runs on the thread `receiver_`: takes frames and faults from the other processes, and lets new processes
+  /// in.
   void serve_neighbours();
+  /// Lets a fault happen to the ports of this process.
   void apply_fault(CanFault fault);
+  /// Returns true when another port of this process can hear what `sender` sends.
   [[nodiscard]] bool is_heard(const BusPort& sender) const;
+  /// Hands a frame to all ports of this process except its `sender`, which is null for a frame from another
+  /// process.
   void deliver(const CanFrame& frame, bool lost_before, const BusPort* sender);
 
   std::vector<BusPort*> ports_;
-  bool reserved_ = false;
-  bool acknowledges_ = true;
-  std::optional<CanNeighbours> neighbours_;
-  Event end_{Event::Reset::manual};
+  bool reserved_ = false;                    ///< a port of this process has exclusive access
+  bool acknowledges_ = true;                 ///< false from CanFault::acknowledge_lost to acknowledge_back
+  std::optional<CanNeighbours> neighbours_;  ///< none when the bus belongs to this process alone
+  Event end_{Event::Reset::manual};          ///< tells the thread `receiver_` to end
   Thread receiver_;
 };
 
@@ -134,8 +151,10 @@ void CanBus::remove(BusPort& port) {
 }
 
 void CanBus::serve_neighbours() {
+  // wait_any() returns the index of the item that is ready: 0 is `end_`.
   while (wait_any({&end_, &*neighbours_}) != 0) {
     const std::scoped_lock lock(mutex);
+    // Processes that have just joined can hear the frames that have waited for a listener.
     send_waiting();
     neighbours_->receive([this](const CanNeighbours::Message& message) {
       if (message.fault) {
@@ -149,6 +168,7 @@ void CanBus::serve_neighbours() {
 
 void CanBus::cause(CanFault fault) {
   const std::scoped_lock lock(mutex);
+  // admit() first lets in the processes that have just joined, so that they get the fault, too.
   if (neighbours_ && neighbours_->admit()) neighbours_->send({.fault = fault});
   apply_fault(fault);
 }
@@ -175,9 +195,12 @@ void CanBus::apply_fault(CanFault fault) {
 }
 
 void CanBus::send_waiting() {
+  // New processes are let in even while no frame gets through. They would otherwise keep `neighbours_` ready,
+  // and the thread `receiver_` would never sleep.
   const bool has_neighbours = neighbours_ && neighbours_->admit();
   if (!acknowledges_) return;
   for (BusPort* sender : ports_) {
+    // Another process counts as a listener even if its ports are stopped.
     if (!sender->is_on_bus() || (!has_neighbours && !is_heard(*sender))) continue;
     while (const auto frame = sender->unsent_.pop()) {
       deliver(*frame, false, sender);
@@ -198,6 +221,7 @@ void CanBus::deliver(const CanFrame& frame, bool lost_before, const BusPort* sen
 }
 
 BusPort::BusPort(const std::string& path, Access access) : bus_(CanBus::find(path)), access_(access) {
+  // Each kind of fault is queued once at most, so report() never has to allocate memory.
   constexpr std::size_t kinds_of_faults = 3;
   faults_.reserve(kinds_of_faults);
   bus_->add(*this);
@@ -216,6 +240,7 @@ bool BusPort::start() {
   lost_ = false;
   off_ = false;
   started_ = true;
+  // Frames of other ports may have waited for somebody to hear them.
   bus_->send_waiting();
   return true;
 }
@@ -228,8 +253,11 @@ void BusPort::stop() {
 void BusPort::receive(const CanFrame& frame, bool lost_before) {
   const bool accepted =
       accepted_id_ == every_id || (frame.id == accepted_id_ && !frame.extended && !frame.remote);
+  // A port that accepts only one identifier cannot know whether the lost frames had it. So it remembers the
+  // loss, also when this frame is not for it.
   if (lost_before) lost_ = true;
   if (!accepted) return;
+  // A frame that finds the queue full is lost. The next frame that fits in tells of the loss.
   lost_ = !received_.push({frame, lost_});
   if (!lost_) readable_.set();
 }
@@ -242,6 +270,7 @@ void BusPort::report(CanResult fault) {
 CanResult BusPort::read(CanFrame& frame) {
   const std::scoped_lock lock(bus_->mutex);
   CanResult result = CanResult::empty;
+  // The port does not know in which order frames and faults have come. It returns all frames first.
   if (const auto next = received_.pop()) {
     frame = next->frame;
     result = next->lost_before ? CanResult::overrun : CanResult::done;
@@ -259,6 +288,7 @@ CanResult BusPort::write(const CanFrame& frame) {
   if (off_) return note_fault(CanResult::bus_off);
   if (!unsent_.push(frame)) return CanResult::full;
   bus_->send_waiting();
+  // A frame that nobody hears stays in the queue, and send_waiting() sends it later.
   if (!unsent_.empty()) report(CanResult::unacknowledged);
   return CanResult::done;
 }

@@ -8,26 +8,30 @@
 
 namespace plat {
 
-/// The setting `can`.
+/// Returns the value of the setting `can`, which names the CAN bus of this computer. It is "sim" unless set.
 [[nodiscard]] std::string can_channel();
-/// The path of the simulated bus that a channel names; none for an interface of the system.
+/// Returns the path of the simulated bus that `channel` names. The path is empty for "sim", the bus inside
+/// this process. Returns none when `channel` names an interface of the system.
 [[nodiscard]] std::optional<std::string> simulated_can_path(const std::string& channel);
 
-/// A port on a simulated bus: of this process alone with an empty path, else of all processes that name the
-/// same path. Throws std::system_error.
+/// Opens a port on a simulated bus. With an empty path the bus belongs to this process alone. Otherwise all
+/// processes that name the same path share the bus. Throws std::system_error when the port cannot be had.
 ///
-/// Frames are kept until somebody is there to hear them, as on a real bus, where the sender repeats a frame
-/// that nobody acknowledges. The sender's port reads `unacknowledged` for each frame that has to wait.
+/// A frame that nobody is there to hear stays with its sender until somebody comes. A real bus does the same,
+/// because a sender repeats each frame that nobody acknowledges. Each write that finds nobody also makes the
+/// sender's port read `unacknowledged`.
 [[nodiscard]] std::unique_ptr<CanPort> open_simulated_can(const std::string& path, CanPort::Access access);
 
+/// What can go wrong on a simulated bus.
 enum class CanFault : std::uint8_t {
   disturbed_frame,   ///< every started port reads `disturbed` once
-  bus_off,           ///< the exclusive port leaves the bus, until it is started again
-  acknowledge_lost,  ///< no frame gets through, as with a pulled plug
-  acknowledge_back,
+  bus_off,           ///< the exclusive port leaves the bus until it is started again
+  acknowledge_lost,  ///< from now on no frame gets through, as if the plug had been pulled
+  acknowledge_back,  ///< frames get through again, first those that have waited
 };
-/// Lets something happen to the simulated bus of the setting `can`, in every process that is on it now. Any
-/// thread may call. Throws std::system_error, and std::bad_optional_access when that bus is a real one.
+/// Lets something go wrong on the simulated bus that the setting `can` names, in every process that is on
+/// this bus now. Any thread may call. Throws std::system_error, and std::bad_optional_access when the setting
+/// names a real bus.
 void cause_can_fault(CanFault fault);
 
 }  // namespace plat

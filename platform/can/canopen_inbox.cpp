@@ -10,13 +10,14 @@ namespace plat::canopen {
 
 namespace {
 
-/// Half a second of a bus that is full at 1 Mbit/s.
+/// The queue of process data has room for what arrives in about half a second when a bus of 1 Mbit/s is full.
 constexpr std::size_t pdo_capacity = 4096;
-/// Two for every node.
+/// The other queues have room for two items from every node.
 constexpr std::size_t other_capacity = 256;
 
 constexpr Queue queues[] = {Queue::pdos, Queue::emergencies, Queue::events, Queue::syncs};
 
+/// The bit that stands for a queue in a set of queues.
 constexpr unsigned bit_of(Queue queue) {
   return 1u << static_cast<unsigned>(queue);
 }
@@ -28,6 +29,7 @@ std::optional<T> pop(Guarded<Ring<T>>& ring) {
 
 }  // namespace
 
+/// The callback thread's work, and what other threads tell it.
 class Inbox::Caller {
  public:
   void listen(Listener listener) {
@@ -35,27 +37,32 @@ class Inbox::Caller {
     wake_.set();
   }
 
+  /// Notes that a queue has got something, and wakes the callback thread.
   void announce(Queue queue) {
     filled_ |= bit_of(queue);
     wake_.set();
   }
 
-  /// The callback thread.
+  /// Runs on the callback thread until close() is called.
   void run() {
     thread_ = std::this_thread::get_id();
     while (wake_.wait() && !closed_) {
       const auto listener = listener_.get();
+      // Without a listener `filled_` stays as it is, so that the first listener learns what has arrived.
       if (!listener) continue;
       const unsigned filled = filled_.exchange(0);
       for (const Queue queue : queues) {
         if ((filled & bit_of(queue)) != 0 && !closed_) (*listener)(queue);
       }
     }
+    // What the listener holds is freed before close() returns.
     listener_.set(nullptr);
+    // The system may give this thread's id to a new thread, which must not pass for the listener.
     thread_ = std::thread::id();
     ended_.set();
   }
 
+  /// Does what Inbox::close() promises.
   bool close() {
     closed_ = true;
     wake_.set();
@@ -64,11 +71,11 @@ class Inbox::Caller {
 
  private:
   Guarded<std::shared_ptr<const Listener>> listener_;
-  std::atomic<unsigned> filled_ = 0;  ///< a bit for each queue
+  std::atomic<unsigned> filled_ = 0;  ///< a bit for each queue that the listener still has to be told of
   std::atomic<bool> closed_ = false;
-  std::atomic<std::thread::id> thread_;
+  std::atomic<std::thread::id> thread_;  ///< the callback thread while it runs
   Event wake_;
-  Event ended_{Event::Reset::manual};
+  Event ended_{Event::Reset::manual};  ///< set when the callback thread has done its last step
 };
 
 Inbox::Inbox()
@@ -77,8 +84,8 @@ Inbox::Inbox()
       events_(Ring<BusEvent>(other_capacity)),
       syncs_(Ring<Sync>(other_capacity)),
       caller_(std::make_shared<Caller>()) {
-  // Detached, as nobody could join the thread when its listener has closed the master. close() waits for the
-  // thread's last step instead.
+  // The thread is detached, because nobody could join it when its own listener has destroyed the master.
+  // close() waits for the thread's last step instead.
   Thread::start_detached("CANopen calls", Priority::time_critical, [caller = caller_] { caller->run(); });
 }
 
@@ -104,6 +111,7 @@ std::optional<Emergency> Inbox::next_emergency() {
 
 std::optional<BusEvent> Inbox::next_event() {
   if (const auto event = pop(events_)) return event;
+  // Losses are told last, one event for each queue.
   for (const Queue queue : queues) {
     if ((overrun_.fetch_and(~bit_of(queue)) & bit_of(queue)) == 0) continue;
     return BusEvent{BusEvent::Kind::queue_overrun, static_cast<std::uint8_t>(queue)};

@@ -10,8 +10,9 @@
 
 namespace plat::canopen {
 
-/// What the master has received, in four queues, and the thread that tells a listener of it. Any thread may
-/// call, also the listener; putting and taking take no memory.
+/// Keeps what the master has received, in four queues, until the program takes it. A thread of the inbox, the
+/// callback thread, tells a listener which queues have got something. Any thread may call these functions,
+/// also the listener itself. Putting items in and taking them out allocates no memory.
 class Inbox {
  public:
   Inbox();
@@ -19,27 +20,32 @@ class Inbox {
   Inbox(const Inbox&) = delete;
   Inbox& operator=(const Inbox&) = delete;
 
-  /// Called on the callback thread for a queue that has got something since the last call for it. It may
-  /// wait, transfer objects, and close or destroy the master.
+  /// Called on the callback thread when `queue` has got something since the last call for it. The listener
+  /// may wait, transfer objects, and close or destroy the master.
   using Listener = std::function<void(Queue queue)>;
+  /// Sets the listener, which is also told of what has arrived before.
   void listen(Listener listener);
 
+  /// Each of these functions takes the oldest item out of its queue. The result is none when the queue is
+  /// empty.
   [[nodiscard]] std::optional<Pdo> next_pdo();
   [[nodiscard]] std::optional<Emergency> next_emergency();
   [[nodiscard]] std::optional<BusEvent> next_event();
   [[nodiscard]] std::optional<Sync> next_sync();
 
-  // For the master.
+  // These functions are for the master.
 
-  /// What finds its queue full is lost. An event tells of that, and is never lost itself.
+  /// Each of these functions adds an item to its queue. An item that finds its queue full is lost.
+  /// next_event() then tells of the loss by an event that cannot be lost itself.
   void put(const Pdo& pdo);
   void put(const Emergency& emergency);
   void put(const BusEvent& event);
   void put(const Sync& sync);
+  /// Empties all queues.
   void clear();
 
-  /// No call of the listener begins afterwards, and a running one is waited for. False when the listener
-  /// itself is the caller, as it cannot wait for its own end.
+  /// Ends the calls of the listener for good, and waits until a running call is over. Returns false without
+  /// waiting when the listener itself is the caller, because it cannot wait for its own end.
   bool close();
 
  private:
@@ -52,8 +58,9 @@ class Inbox {
   Guarded<Ring<Emergency>> emergencies_;
   Guarded<Ring<BusEvent>> events_;
   Guarded<Ring<Sync>> syncs_;
-  Shared<unsigned> overrun_;  ///< a bit for each queue
-  /// Shared with its thread, which outlives this object when the listener destroys it.
+  Shared<unsigned> overrun_;  ///< a bit for each queue that has lost items, until next_event() tells of that
+  /// The callback thread's own object. The thread shares it, because the thread outlives the inbox when the
+  /// listener destroys the master.
   const std::shared_ptr<Caller> caller_;
 };
 

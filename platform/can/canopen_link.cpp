@@ -10,13 +10,13 @@ namespace {
 
 using std::chrono::milliseconds;
 
-/// In frames. Our own queue holds four process data objects for every node. The port's transmit queue is
-/// short, so that a full bus is soon noticed.
+/// Capacities in frames. The link's own queue has room for four process data objects for every node. The
+/// port's transmit queue is short, so that a full bus is soon noticed.
 constexpr std::size_t queue_size = 512, port_receive_size = 4096, port_transmit_size = 64;
 
-constexpr milliseconds tick_period(5);
-constexpr milliseconds retry_period(1);
-constexpr milliseconds last_frames_limit(100);
+constexpr milliseconds tick_period(5);          ///< the time between two calls of Owner::on_tick()
+constexpr milliseconds retry_period(1);         ///< how soon a frame is offered to a full port again
+constexpr milliseconds last_frames_limit(100);  ///< how long stop() still tries to send queued frames
 
 }  // namespace
 
@@ -31,7 +31,8 @@ Status Link::start(int bits_per_second) {
   if (!port_) return Status::not_started;
   port_->size_queues(port_receive_size, port_transmit_size);
   if (!port_->set_bit_rate(bits_per_second) || !port_->start()) return Status::interface_error;
-  // Nodes that had nobody to hear them say now what is long past, as their boot-up.
+  // Messages that nobody could hear have waited until now, such as the boot-up messages of nodes. They are
+  // out of date, so they are dropped.
   CanFrame past;
   for (std::size_t i = 0; i < port_receive_size && has_frame(port_->read(past)); ++i) {
   }
@@ -69,15 +70,21 @@ void Link::serve() {
   while (true) {
     const auto now = Clock::now();
     const bool port_works = read_port();
+    // The timer `tick` only wakes the thread. Other items can wake it all the time, so the clock decides when
+    // a tick is due.
     if (now - last_tick >= tick_period) {
       last_tick = now;
       owner_.on_tick(now);
     }
+    // A full port does not tell when it has room again, so the thread tries again after a while. Otherwise it
+    // waits for new frames to send.
     Waitable* const sending = write_port() ? static_cast<Waitable*>(&queued_) : &retry;
-    // A port that failed may be ready for ever.
+    // The thread does not wait for a port that has failed. Such a port may stay ready for ever, and the
+    // thread would never sleep. wait_any() returns the index of the item that is ready: 0 is `end_`.
     Waitable* const items[] = {&end_, sending, &tick, port_.get()};
     if (wait_any(std::span(items).first(port_works ? 4 : 3)) == 0) break;
   }
+  // The frames that were queued last are still sent, if the port takes them in time.
   RealTimer limit(last_frames_limit);
   while (!write_port() && wait_any({&limit, &retry}) != 0) {
   }
@@ -85,13 +92,14 @@ void Link::serve() {
 
 bool Link::read_port() {
   CanFrame frame;
-  // With a limit, so that a flood does not stop everything else.
+  // The number of frames is limited, so that a flood of frames does not keep the thread from everything else.
   for (std::size_t i = 0; i < port_receive_size; ++i) {
     switch (const CanResult result = port_->read(frame)) {
       case CanResult::overrun:
         owner_.on_fault(BusEvent::frames_lost);
         [[fallthrough]];
       case CanResult::done:
+        // Whoever has sent a frame can also acknowledge ours.
         silence_.reset();
         owner_.on_frame(frame);
         break;
@@ -119,11 +127,13 @@ bool Link::write_port() {
     if (!offered_) return true;
     const CanResult result = port_->write(*offered_);
     if (result == CanResult::full) {
-      // Not every interface reports a missing acknowledge; its queue then just stays full.
+      // Not every interface reports a missing acknowledge. Without a report, its queue just stays full.
       miss_acknowledge();
       return false;
     }
+    // The frame is dropped when the link is down.
     if (result != CanResult::done) go_down(result);
+    // The port has room again, so somebody has acknowledged a frame.
     if (was_refused) silence_.reset();
     offered_.reset();
   }
@@ -137,6 +147,7 @@ void Link::go_down(CanResult why) {
 void Link::miss_acknowledge() {
   const auto now = Clock::now();
   const milliseconds limit = acknowledge_limit_;
+  // When an acknowledge is missing again after a long time without trouble, a new silence begins.
   if (!silence_ || now - silence_->last > limit) silence_ = {now, now};
   silence_->last = now;
   if (now - silence_->first >= limit && !std::exchange(silence_->reported, true)) {

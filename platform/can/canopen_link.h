@@ -11,21 +11,23 @@
 
 namespace plat::canopen {
 
-/// The master's port and the one thread that reads and writes it. Senders only queue their frames: the
-/// automation cycle so pays for one wake-up however many it has, and an interface with room for ten frames
-/// takes a burst all the same.
+/// Connects the master to the bus: one thread reads and writes the master's CAN port. Senders only queue
+/// their frames for this thread. So no sender waits for the bus, and a burst of frames can be longer than the
+/// queue of the CAN interface.
 ///
-/// A disturbed frame is no fault of the link, as its sender repeats it. A missing acknowledge becomes one
-/// when it lasts.
+/// A disturbed frame is not reported as a fault, because its sender repeats the frame. A missing acknowledge
+/// is reported only when it lasts.
 class Link {
  public:
-  /// Called on the link's thread.
+  /// The master, as far as the link knows it. The link's thread calls these functions.
   class Owner {
    public:
+    /// Takes a frame that has arrived.
     virtual void on_frame(const CanFrame& frame) = 0;
-    /// Called once for as long as the fault lasts; for lost frames each time.
+    /// Takes a fault of the link. A fault that lasts is reported once. Lost frames are reported each time.
     virtual void on_fault(BusEvent::OfLink fault) = 0;
-    /// Called every few milliseconds. The frames that had arrived by `now` have been handed over.
+    /// Called every few milliseconds. What had arrived by `now` is handed over first, so that an answer in
+    /// time is not taken for a late one.
     virtual void on_tick(Clock::time_point now) = 0;
 
    protected:
@@ -35,33 +37,41 @@ class Link {
   Link(std::unique_ptr<CanPort> port, Owner& owner);
   ~Link();
 
-  // One thread at a time.
+  // Only one thread at a time may call these functions.
 
-  /// To be called while the link is stopped.
+  /// Starts the port and the link's thread. To be called while the link is stopped.
   [[nodiscard]] Status start(int bits_per_second);
-  /// What is queued is still sent, if the bus takes it soon.
+  /// Leaves the bus. Frames that are still queued are sent first, if the bus takes them within a tenth of a
+  /// second.
   void stop();
-  /// Stops for good, and gives the port up.
+  /// Stops the link for good, and gives the port up.
   void close();
 
-  // Any thread.
+  // Any thread may call these functions.
 
+  /// Queues a frame for sending. Returns transmit_queue_full when there is no room, and status() when the
+  /// link is not up.
   [[nodiscard]] Status send(const CanFrame& frame);
-  /// Ok, not_started or link_down.
+  /// Returns `ok`, `not_started` or `link_down`.
   [[nodiscard]] Status status() const { return status_; }
+  /// Sets how long acknowledges may be missing before the owner is told of that; 1 s unless set.
   void set_acknowledge_limit(std::chrono::milliseconds limit) { acknowledge_limit_ = limit; }
 
  private:
+  /// Runs on the link's thread until stop() is called.
   void serve();
-  /// False when the port failed.
+  /// Hands to the owner what has arrived. Returns false when the port has failed.
   bool read_port();
-  /// False when frames are left.
+  /// Gives the queued frames to the port. Returns false when the port has no room for all of them.
   bool write_port();
+  /// Notes that the link is down, and reports that once.
   void go_down(CanResult why);
+  /// Notes that an acknowledge is missing just now. Reports that once when it has lasted for the limit.
   void miss_acknowledge();
 
+  /// A span of time in which acknowledges are missing.
   struct Silence {
-    Clock::time_point first, last;  ///< reports of a missing acknowledge
+    Clock::time_point first, last;  ///< when miss_acknowledge() was called first and last
     bool reported = false;
   };
 
@@ -70,12 +80,12 @@ class Link {
   Guarded<Ring<CanFrame>> queue_;
   Shared<Status> status_ = Status::not_started;
   Shared<std::chrono::milliseconds> acknowledge_limit_ = std::chrono::milliseconds(1000);
-  // For the link's thread alone.
-  std::optional<CanFrame> offered_;  ///< out of the queue, but not yet taken by the port
-  std::optional<Silence> silence_;
+  // Only the link's thread uses these members while it runs.
+  std::optional<CanFrame> offered_;  ///< taken out of `queue_`, but not yet taken by the port
+  std::optional<Silence> silence_;   ///< none while no acknowledge is missing
 
-  Event queued_;
-  Event end_;
+  Event queued_;  ///< set when a frame was queued
+  Event end_;     ///< tells the link's thread to end
   Thread thread_;
 };
 

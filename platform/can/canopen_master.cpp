@@ -6,18 +6,20 @@ namespace plat::canopen {
 
 namespace {
 
-/// Message identifiers; those from `emergency` on have a node's number added.
+/// The kinds of messages by their identifiers. From `emergency` on, the number of the node is added to the
+/// identifier.
 enum Identifier : std::uint32_t {
   network_management = 0x000,
   sync = 0x080,
   emergency = 0x080,
-  object_answer = 0x580,
-  object_request = 0x600,
-  error_control = 0x700,
+  object_answer = 0x580,   ///< a node's message in an object transfer
+  object_request = 0x600,  ///< the master's message in an object transfer
+  error_control = 0x700,   ///< boot-up messages, heartbeats and guarding
 };
+/// The bits of an identifier that hold the number of the node.
 constexpr std::uint32_t node_bits = 0x7f;
 
-/// An object that every node has.
+/// An object that every node has. It tells what kind of device the node is.
 constexpr Object device_type{0x1000, 0};
 
 bool is_node(int node) {
@@ -34,7 +36,7 @@ CanFrame frame_of(std::uint32_t identifier, std::span<const std::uint8_t> data) 
   return frame;
 }
 
-/// The frame's data, with zeros behind them.
+/// Returns the frame's data, with zeros behind them.
 Data data_of(const CanFrame& frame) {
   Data data{};
   std::copy_n(frame.data.begin(), std::min<std::size_t>(frame.size, data.size()), data.begin());
@@ -53,10 +55,11 @@ Status Master::start(const Settings& settings) {
   if (settings.heartbeat.count() != 0 && !is_node(settings.node)) return Status::bad_argument;
   const std::scoped_lock starting(starting_);
   forget_all();
+  // The link's thread has to end before the members that it uses are changed.
   link_.stop();
   inbox_.clear();
   settings_ = settings;
-  heartbeat_due_ = {};
+  heartbeat_due_ = {};  // the first heartbeat is sent at once
   const Status status = link_.start(settings.bits_per_second);
   const std::scoped_lock lock(mutex_);
   open_for_nodes_ = status == Status::ok;
@@ -69,7 +72,8 @@ bool Master::close() {
     forget_all();
     link_.close();
   }
-  // Without the lock: the listener that is waited for may be on its way here.
+  // `starting_` is free again here, because the listener that is waited for may itself be about to call
+  // close().
   return inbox_.close();
 }
 
@@ -86,10 +90,10 @@ Status Master::add_node(int node, const Supervision& supervision) {
   const std::scoped_lock lock(mutex_);
   if (const Status status = check(node); status != Status::ok && status != Status::unknown_node)
     return status;
-  Node& added = nodes_[node];
-  if (!added.finished) added.finished.emplace();
-  added.added = true;
-  added.watch = Watch(supervision);
+  Node& entry = nodes_[node];
+  if (!entry.finished) entry.finished.emplace();
+  entry.added = true;
+  entry.watch = Watch(supervision);
   return Status::ok;
 }
 
@@ -121,6 +125,7 @@ Status Master::command(Command command, int node) {
   const std::scoped_lock lock(mutex_);
   const bool for_all = node == every_node;
   if (const Status status = for_all ? Status::ok : check(node); status != Status::ok) return status;
+  // On the bus, too, the number 0 stands for every node.
   const std::uint8_t message[] = {static_cast<std::uint8_t>(command), static_cast<std::uint8_t>(node)};
   if (const Status status = link_.send(frame_of(network_management, message)); status != Status::ok)
     return status;
@@ -145,7 +150,7 @@ void Master::supervise(int node, Clock::time_point now) {
     case Watch::Action::none:
       break;
     case Watch::Action::send_request:
-      // A request that cannot be sent counts as one without an answer.
+      // A request that cannot be sent counts like a request without an answer.
       static_cast<void>(link_.send({.id = error_control + node, .remote = true, .size = 1}));
       break;
     case Watch::Action::report_guarding:
@@ -164,6 +169,7 @@ void Master::take_sign_of_life(int node, const CanFrame& frame) {
 }
 
 void Master::take_emergency(int node, const CanFrame& frame) {
+  // The message begins with the code of the fault in 2 bytes, and the error register in 1 byte.
   constexpr std::size_t code_and_register = 3;
   if (frame.size < code_and_register) return;
   const Data data = data_of(frame);
@@ -182,6 +188,7 @@ void Master::report(int node, BusEvent::OfNode what) {
 Status Master::search(int node) {
   if (!is_node(node)) return Status::bad_argument;
   const std::scoped_lock turn(nodes_[node].turn);
+  // The question that get_in_step() asks the node is all that a search needs.
   return get_in_step(node);
 }
 
@@ -204,13 +211,14 @@ TransferResult Master::transfer(int node, Transfer transfer) {
   return run(node, transfer);
 }
 
-/// Waits until no late answer to a former transfer can come any more. An answer names its object, but not its
-/// request, so a late one would pass for the answer to the next request about the same object. Nodes answer
-/// in order: once this question is answered, no other answer is on its way.
+/// An answer names its object, but not its request. So a late answer would pass for the answer to the next
+/// request about the same object. Nodes answer in order: once the node has answered the question that is
+/// asked here, no other answer is on its way.
 Status Master::get_in_step(int node) {
   std::array<std::uint8_t, 4> ignored{};
   Transfer question = Transfer::upload(device_type, ignored);
   const Status status = run(node, question).status;
+  // Also a node that refuses the question has answered.
   return status == Status::refused ? Status::ok : status;
 }
 
@@ -222,8 +230,9 @@ TransferResult Master::run(int node, Transfer& transfer) {
     asked.transfer = &transfer;
     advance(node, transfer.begin());
   }
-  // The link's thread ends the transfer in any case: with its last answer, or when one is overdue.
+  // The transfer ends in any case. When an answer is overdue, the link's thread ends the transfer.
   asked.finished->wait();
+  // After any other failure than a refusal, an answer of the node may still be on its way.
   asked.out_of_step = asked.result.status != Status::ok && asked.result.status != Status::refused;
   return asked.result;
 }
@@ -265,6 +274,8 @@ Status Master::define_pdo(int node, Direction direction, int number, int identif
     return Status::bad_argument;
   }
   if (direction == Direction::from_node) {
+    // Another node must not have the identifier. A PDO of the same node may have it: the new PDO then gets
+    // its messages.
     const int owner = sources_[identifier].load().node;
     if (owner != 0 && owner != node) return Status::identifier_in_use;
     forget_source(node, number);
@@ -276,6 +287,7 @@ Status Master::define_pdo(int node, Direction direction, int number, int identif
 }
 
 void Master::forget_source(int node, int number) {
+  // The identifier stays in use when another PDO of the node has taken it over.
   Shared<PdoSource>& source = sources_[find_pdo(node, Direction::from_node, number).identifier];
   if (source.load().node == node && source.load().number == number) source = PdoSource{};
 }
@@ -297,10 +309,11 @@ Status Master::request_pdo(int node, int number) {
   return link_.send({.id = pdo.identifier, .remote = true, .size = static_cast<std::uint8_t>(pdo.size)});
 }
 
-// The link's thread.
+// These functions run on the link's thread.
 
 void Master::on_frame(const CanFrame& frame) {
   if (frame.extended || frame.remote || frame.id >= identifiers) return;
+  // An identifier that was given to a PDO has no other meaning, whatever its value.
   if (const PdoSource source = sources_[frame.id]; source.node != 0) {
     if (frame.size != 0) inbox_.put(Pdo{source.node, source.number, frame.size, data_of(frame)});
     return;
@@ -323,6 +336,7 @@ void Master::on_frame(const CanFrame& frame) {
 void Master::on_fault(BusEvent::OfLink fault) {
   inbox_.put(BusEvent{BusEvent::Kind::link, fault});
   if (link_.status() != Status::link_down) return;
+  // While the link is down no node can answer, so all transfers end.
   const std::scoped_lock lock(mutex_);
   for (int node = 1; node <= last_node; ++node) finish(node, {.status = Status::link_down});
 }
@@ -331,6 +345,7 @@ void Master::on_tick(Clock::time_point now) {
   if (settings_.heartbeat.count() != 0 && now >= heartbeat_due_) {
     const std::uint8_t message[] = {static_cast<std::uint8_t>(NodeState::operational)};
     const Status status = link_.send(frame_of(error_control + settings_.node, message));
+    // A heartbeat that finds no room is tried again at the next tick.
     if (status == Status::ok) heartbeat_due_ = now + settings_.heartbeat;
   }
   const std::scoped_lock lock(mutex_);

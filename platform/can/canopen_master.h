@@ -14,130 +14,163 @@
 
 namespace plat::canopen {
 
-/// The master of a CANopen network: network management, object transfers, process data, guarding and
-/// heartbeats, emergencies. One thread serves the port, another calls the listener of its inbox.
+/// The master of a CANopen network. It commands the nodes, reads and writes their objects, exchanges process
+/// data with them, watches them by guarding or heartbeat, and receives their emergencies. One thread serves
+/// the CAN port, and another thread calls the listener of the inbox.
 ///
-/// Any thread may call anything at any time. Commands, transfers and process data take no memory and throw
-/// nothing, and of them only transfers wait, so the automation cycle may use them.
+/// Any thread may call any function at any time. The automation cycle may use commands, process data and
+/// object transfers, because none of these allocates memory or throws. Only a transfer makes its caller wait,
+/// until the node has answered or is too late with an answer.
 class Master : private Link::Owner {
  public:
   static constexpr int every_node = 0, last_node = 127;
-  static constexpr int last_pdo = 8;  ///< from 1, for each node and direction
+  static constexpr int last_pdo = 8;  ///< the PDOs of a node are numbered from 1, for each direction apart
 
-  /// `port` must be stopped: start() starts it.
+  /// Makes a master that is not yet on the bus. `port` must be stopped, because start() starts it.
   explicit Master(std::unique_ptr<CanPort> port);
   virtual ~Master();
 
   struct Settings {
     int bits_per_second = 500'000;
-    int node = 0;                            ///< the master's own, for its heartbeat
-    std::chrono::milliseconds heartbeat{0};  ///< 0: it sends none
+    int node = 0;  ///< the master's own number, which its heartbeat carries
+    /// The period of the master's heartbeat. With 0 the master sends none.
+    std::chrono::milliseconds heartbeat{0};
   };
-  /// Goes onto the bus, without any node. Called again, it begins anew.
+  /// Goes onto the bus, without any node. A second call forgets all nodes and begins anew.
   [[nodiscard]] Status start(const Settings& settings);
-  /// Leaves the bus for good: sends what is queued, ends transfers, frees the port, and waits for a running
-  /// call of the listener. False when the caller is that listener, which goes on.
+  /// Leaves the bus for good: ends all transfers, sends what is still queued, and frees the port. Also waits
+  /// until a running call of the listener is over. When the listener itself calls close(), it is not waited
+  /// for, and the result is false.
   bool close();
-  /// Ok, not_started or link_down.
+  /// Returns `ok`, `not_started` or `link_down`.
   [[nodiscard]] Status status() const { return link_.status(); }
 
-  /// How long a node may take for each answer; 400 ms unless set.
+  /// Sets how long a node may take for each answer of an object transfer; 400 ms unless set.
   void set_answer_limit(std::chrono::milliseconds limit) { answer_limit_ = limit; }
-  /// How long nobody may acknowledge our frames before an event tells of it; 1 s unless set.
+  /// Sets how long acknowledges of the master's frames may be missing before an event tells of that; 1 s
+  /// unless set.
   void set_acknowledge_limit(std::chrono::milliseconds limit) { link_.set_acknowledge_limit(limit); }
 
-  /// What the nodes send, and what happens to them and to the bus.
+  /// Returns the queues of what the nodes have sent, and of what has happened to them and to the bus.
   [[nodiscard]] Inbox& inbox() { return inbox_; }
 
-  // Nodes. The master listens only to those that were added.
+  // Nodes. The master passes over the messages of nodes that were not added.
 
-  /// The supervision of a node begins when every node is started at once; after that, also when this node is
-  /// started alone.
+  /// Adds a node, or gives a node another supervision. The supervision begins when the master starts all
+  /// nodes at once. After that it also begins when the master starts this node alone.
   [[nodiscard]] Status add_node(int node, const Supervision& supervision = {});
-  /// Removes the node and its process data.
+  /// Removes a node and its process data, and ends its transfer.
   [[nodiscard]] Status remove_node(int node);
-  /// Ok when the node answers.
+  /// Asks the node a question that every node can answer, and returns `ok` when an answer comes. The node has
+  /// to be added first.
   [[nodiscard]] Status search(int node);
-  /// Sends the command to one node, or to every_node.
+  /// Sends a command to one node, or to all nodes when `node` is `every_node`.
   [[nodiscard]] Status command(Command command, int node);
+  /// Writes into `state` what the master knows of the node's state.
   [[nodiscard]] Status state(int node, NodeState& state);
 
-  // Objects. One transfer per node at a time: other callers wait for their turn.
+  // Objects. A node has one transfer at a time, and other callers wait for their turn.
 
+  /// Writes `value` into an object of a node.
   [[nodiscard]] TransferResult write(int node, Object object, std::span<const std::uint8_t> value);
-  /// An object that is longer than `buffer` is cut; behind a shorter one `buffer` stays as it was. After a
-  /// failure it may hold some of the value.
+  /// Reads an object of a node into `buffer`. Of a longer object `buffer` gets as much as fits. Behind a
+  /// shorter one `buffer` stays as it was. After a failure `buffer` may hold a part of the value.
   [[nodiscard]] TransferResult read(int node, Object object, std::span<std::uint8_t> buffer);
 
   // Process data.
 
+  /// Which way process data goes. Callers of the CANopen library (cop_library.h) use the same numbers.
   enum class Direction : std::uint8_t { from_node = 0, to_node = 1 };
-  /// Nodes may send fewer bytes than `size`.
+  /// Tells the master under which CAN identifier a PDO of the node goes over the bus, and how many bytes it
+  /// has. A node may also send fewer bytes.
   [[nodiscard]] Status define_pdo(int node, Direction direction, int number, int identifier, int size);
+  /// Sends a PDO to the node, with as many bytes of `data` as the PDO has.
   [[nodiscard]] Status send_pdo(int node, int number, const Data& data);
-  /// Asks the node to send the object.
+  /// Asks the node to send one of its PDOs.
   [[nodiscard]] Status request_pdo(int node, int number);
 
  private:
   static constexpr std::size_t identifiers = 0x800;
 
+  /// How a PDO goes over the bus.
   struct PdoDefinition {
-    std::uint16_t identifier = 0;  ///< 0: there is none
+    std::uint16_t identifier = 0;  ///< 0: the PDO is not defined
     std::uint16_t size = 0;
   };
+  /// The PDO from a node that an identifier stands for.
   struct PdoSource {
-    std::uint8_t node = 0;  ///< 0: there is none
+    std::uint8_t node = 0;  ///< 0: the identifier stands for no PDO
     std::uint8_t number = 0;
   };
+  /// What the master knows of one node.
   struct Node {
-    /// By direction and number. Changed under mutex_, read without it.
+    /// The node's PDOs by direction and number. They are changed under `mutex_`, but read without it.
     std::array<std::array<Shared<PdoDefinition>, last_pdo>, 2> pdos;
 
-    // Under mutex_.
+    // These members are used under `mutex_`.
     bool added = false;
     Watch watch;
-    Transfer* transfer = nullptr;  ///< under way; its caller waits for `finished`
-    Clock::time_point answer_due;
+    Transfer* transfer = nullptr;   ///< the transfer under way; its caller waits for `finished`
+    Clock::time_point answer_due;   ///< when the transfer fails if the node has not answered
     std::optional<Event> finished;  ///< made when the node is first added
 
-    Mutex turn;                ///< held for a whole transfer
-    TransferResult result;     ///< for the holder of `turn`, once `finished` is set
-    bool out_of_step = false;  ///< under `turn`: answers to a transfer that was given up may still come
+    Mutex turn;             ///< held by the caller of a transfer until the transfer is over
+    TransferResult result;  ///< for the holder of `turn`, once `finished` is set
+    /// The node may still answer a transfer that was given up. Used under `turn`.
+    bool out_of_step = false;
   };
 
   void on_frame(const CanFrame& frame) override;
   void on_fault(BusEvent::OfLink fault) override;
   void on_tick(Clock::time_point now) override;
 
+  /// Carries out a transfer as soon as no other transfer of the node is under way.
   TransferResult transfer(int node, Transfer transfer);
-  // The caller of get_in_step() and run() holds the node's `turn`.
+  // The caller of these functions holds the node's `turn`.
+
+  /// Makes sure that no late answer to an earlier transfer can come any more. Returns `ok` when the node has
+  /// answered.
   Status get_in_step(int node);
+  /// Carries out a transfer and waits for its end.
   TransferResult run(int node, Transfer& transfer);
 
+  /// Returns how a PDO goes over the bus. Its identifier is 0 when there is no such PDO.
   [[nodiscard]] PdoDefinition find_pdo(int node, Direction direction, int number) const;
 
-  // The caller of these functions holds mutex_.
+  // The caller of these functions holds `mutex_`.
+
+  /// Returns `ok` when the node was added, or else what is wrong.
   [[nodiscard]] Status check(int node) const;
+  /// Removes a node. Its transfer ends with the status `why`.
   void forget(int node, Status why);
+  /// Frees the CAN identifier under which the node sends this PDO.
   void forget_source(int node, int number);
+  // Each of these functions handles one kind of message from a node.
   void take_emergency(int node, const CanFrame& frame);
   void take_sign_of_life(int node, const CanFrame& frame);
   void take_answer(int node, const CanFrame& frame);
+  /// Carries the node's transfer on: sends `message` to the node, if there is one, and ends the transfer when
+  /// it has a result.
   void advance(int node, const std::optional<Data>& message);
+  /// Ends the node's transfer, if one is under way, and wakes its caller.
   void finish(int node, const TransferResult& result);
+  /// Does what the node's watch wants to have done now.
   void supervise(int node, Clock::time_point now);
+  /// Queues an event of the node for the program.
   void report(int node, BusEvent::OfNode what);
 
+  /// Removes all nodes, and lets none be added until the next start.
   void forget_all();
 
-  std::mutex starting_;  ///< held by start() and close()
+  std::mutex starting_;  ///< held by start(), and by close() while it stops the link
   Mutex mutex_;
   std::array<Node, last_node + 1> nodes_;
-  std::array<Shared<PdoSource>, identifiers> sources_;  ///< changed under mutex_, read without it
-  bool open_for_nodes_ = false;
-  bool network_runs_ = false;
+  /// The PDO that each identifier stands for. Changed under `mutex_`, but read without it.
+  std::array<Shared<PdoSource>, identifiers> sources_;
+  bool open_for_nodes_ = false;  ///< nodes can be added
+  bool network_runs_ = false;    ///< all nodes were started at once
   Shared<std::chrono::milliseconds> answer_limit_ = std::chrono::milliseconds(400);
-  // For the link's thread alone while it runs.
+  // Only the link's thread uses these members while it runs.
   Settings settings_;
   Clock::time_point heartbeat_due_;
 

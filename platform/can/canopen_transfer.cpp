@@ -6,8 +6,8 @@ namespace plat::canopen {
 
 namespace {
 
-// The commands, in the upper three bits of a message's first byte. A number means one thing in a request and
-// another in an answer.
+// The first byte of a message holds a command in its upper three bits, and flags in the others. The same
+// command has another meaning in a request than in an answer.
 constexpr std::uint8_t command_bits = 0xe0;
 constexpr std::uint8_t download_request = 0x20, download_answer = 0x60;
 constexpr std::uint8_t download_segment_request = 0x00, download_segment_answer = 0x20;
@@ -15,19 +15,22 @@ constexpr std::uint8_t upload_request = 0x40, upload_answer = 0x40;
 constexpr std::uint8_t upload_segment_request = 0x60, upload_segment_answer = 0x00;
 constexpr std::uint8_t abort_message = 0x80;
 
+// Flags of the messages that begin a transfer, and of their answers.
 constexpr std::uint8_t size_given = 0x01, expedited = 0x02;
+// Flags of segments.
 constexpr std::uint8_t last_segment = 0x01, toggle_bit = 0x10;
 
+// How many bytes of a value fit into one message.
 constexpr std::size_t expedited_size = 4, segment_size = 7;
 
-// Abort codes.
+// Codes by which the master tells the node why it has given up.
 constexpr std::uint32_t toggle_not_alternated = 0x0503'0000;
 constexpr std::uint32_t timed_out = 0x0504'0000;
 constexpr std::uint32_t unknown_command = 0x0504'0001;
 constexpr std::uint32_t out_of_memory = 0x0504'0005;
 constexpr std::uint32_t wrong_length = 0x0607'0010;
 
-/// The number in the second half of a message, lowest byte first.
+/// Returns the number in the second half of a message, whose lowest byte comes first.
 std::uint32_t number_of(const Data& message) {
   return message[4] | message[5] << 8 | message[6] << 16 | std::uint32_t{message[7]} << 24;
 }
@@ -51,6 +54,7 @@ Data Transfer::begin() {
   if (value_.size() > expedited_size) {
     return about_object(download_request | size_given, static_cast<std::uint32_t>(value_.size()));
   }
+  // A short value goes into this first message, which also tells how many of its last 4 bytes are unused.
   const std::size_t unused = expedited_size - value_.size();
   Data message =
       about_object(static_cast<std::uint8_t>(download_request | unused << 2 | expedited | size_given));
@@ -63,6 +67,8 @@ std::optional<Data> Transfer::take(const Data& answer) {
   const std::uint8_t command = answer[0] & command_bits;
   const bool in_segments = step_ == Step::download_segments || step_ == Step::upload_segments;
   const bool names_object = (answer[1] | answer[2] << 8) == object_.index && answer[3] == object_.sub_index;
+  // Before the first segment, only an abort that names this object counts. Any other may be the late end of
+  // an earlier transfer.
   if (command == abort_message && (names_object || in_segments)) {
     result_ = {.status = Status::refused, .abort_code = number_of(answer)};
     return std::nullopt;
@@ -70,7 +76,7 @@ std::optional<Data> Transfer::take(const Data& answer) {
 
   const bool downloads = step_ == Step::begin_download || step_ == Step::download_segments;
   if (!in_segments) {
-    // Anything else may be the late answer to an earlier transfer.
+    // Any other answer may be late and belong to an earlier transfer, so it is passed over.
     if (!names_object || command != (downloads ? download_answer : upload_answer)) return std::nullopt;
     return downloads ? download_begun() : upload_begun(answer);
   }
@@ -109,6 +115,7 @@ Data Transfer::next_segment() {
 std::optional<Data> Transfer::upload_begun(const Data& answer) {
   const bool sized = (answer[0] & size_given) != 0;
   if ((answer[0] & expedited) != 0) {
+    // The answer holds the whole value, in its last 4 bytes.
     const std::size_t unused = sized ? answer[0] >> 2 & 3 : 0;
     store(std::span(answer).last(expedited_size).first(expedited_size - unused));
     return succeed();
@@ -119,15 +126,19 @@ std::optional<Data> Transfer::upload_begun(const Data& answer) {
 }
 
 std::optional<Data> Transfer::segment_uploaded(const Data& answer) {
+  // The first byte also tells how many of the 7 bytes behind it are unused.
   const std::size_t size = segment_size - (answer[0] >> 1 & 7);
   const bool is_last = (answer[0] & last_segment) != 0;
   store(std::span(answer).subspan(1, size));
+  // When the node has not told the size before, any length is right.
   const std::size_t promised = promised_size_.value_or(done_);
-  // Empty segments could go on for ever.
+  // An empty segment must be the last one, because empty segments could go on for ever.
   if (done_ > promised || (is_last ? done_ < promised : size == 0))
     return abort(Status::bad_answer, wrong_length);
   if (is_last) return succeed();
   if (done_ <= buffer_.size()) return Data{static_cast<std::uint8_t>(upload_segment_request | toggle_)};
+  // The buffer is full, and the caller wants no more than fits. So this is a success, and the abort only
+  // tells the node to send no more.
   succeed();
   return about_object(abort_message, out_of_memory);
 }

@@ -15,50 +15,58 @@ using canopen::Master;
 using canopen::Status;
 using std::chrono::milliseconds;
 
+/// The speeds in bits per second, in the order of COP_InitInterface's `baud_code`.
 constexpr int bit_rates[] = {1'000'000, 800'000, 500'000, 250'000, 125'000};
+/// From this type of transmission on, process data are sent by themselves and not after a sync message.
 constexpr Byte first_event_driven_type = 254;
 
-/// The one board. A call keeps the board's master alive, so that a release at the same time pulls nothing
-/// away.
+/// Holds the one board while it is open. A call shares the board's master, so a release on another thread
+/// cannot destroy the master during the call.
 class BoardSlot {
  public:
   BoardSlot() = default;
   ~BoardSlot() { release(open_.get().board); }
 
+  /// Opens the board and gives it a number. Throws std::system_error when the CAN port cannot be had.
   Status open(Board& board) {
-    Open before;  // outlives the lock, as its end may wait for a callback
+    // The former master is destroyed after the lock is free, because that may wait for a callback.
+    Open before;
     const std::scoped_lock lock(opening_);
     before = open_.get();
     if (before.master && !before.released) return Status::board_in_use;
     auto master = std::make_shared<Master>(CanPort::open_or_throw());
-    // Each board gets a new number, so that a late call for the one before does not reach this one.
+    // Each board gets a new number. So a late call for the former board does not reach this one.
     board = static_cast<Board>(before.board % 0xffff + 1);
     open_.set({board, std::move(master)});
     return Status::ok;
   }
 
+  /// Returns the master of the board, or null when there is no board with this number.
   [[nodiscard]] std::shared_ptr<Master> find(Board board) const {
     return open_.with([&](const Open& open) { return open.board == board ? open.master : nullptr; });
   }
 
+  /// Takes the board off the bus, so that it can be opened again.
   Status release(Board board) {
     const auto master = find(board);
     if (!master) return Status::not_started;
-    // After a release from a callback the master stays, so that a second release waits for that callback.
-    const bool is_quiet = master->close();
+    // A callback that releases the board cannot wait for its own end. The master then stays here, so that a
+    // second release from elsewhere can wait for the callback.
+    const bool no_callback_runs = master->close();
     open_.with([&](Open& open) {
       if (open.board != board) return;
       open.released = true;
-      if (is_quiet) open.master = nullptr;
+      if (no_callback_runs) open.master = nullptr;
     });
     return Status::ok;
   }
 
  private:
+  /// The board that was opened last.
   struct Open {
-    Board board = 0;
-    std::shared_ptr<Master> master;
-    bool released = false;
+    Board board = 0;                 ///< the board's number
+    std::shared_ptr<Master> master;  ///< null after a release, except after one by a callback
+    bool released = false;           ///< the board can be opened again
   };
 
   std::mutex opening_;
@@ -74,18 +82,20 @@ Result result_of(Status status) {
   return static_cast<Result>(status);
 }
 
+/// Calls `call` with the board's master, and returns its status as a result of the library.
 template <class F>
 Result on(Board board, F call) {
   const auto master = slot().find(board);
   return result_of(master ? call(*master) : Status::not_started);
 }
 
+/// Writes a value to where the caller wants it. The pointer may be null.
 template <class T>
 void give(void* place, const T& value) {
   if (place) std::memcpy(place, &value, sizeof value);
 }
 
-/// Hands the next item of a queue to `take`.
+/// Takes the next item out of one of the inbox's queues, and calls `take` with it.
 template <class T, class F>
 Result from_queue(Board board, std::optional<T> (canopen::Inbox::*next)(), F take) {
   return on(board, [&](Master& master) {
@@ -95,6 +105,8 @@ Result from_queue(Board board, std::optional<T> (canopen::Inbox::*next)(), F tak
   });
 }
 
+// The functions of the library follow. cop_library.h tells what each does. `Ignored` stands for arguments
+// that only some generations have, and that are not used.
 template <class... Ignored>
 Result init_board(Board* board, Ignored...) {
   if (!board) return result_of(Status::bad_argument);
@@ -120,6 +132,7 @@ Result init_interface(Board board, Byte, Byte baud_code, Byte node, std::uint16_
 
 Result define_callbacks(Board board, Callback pdos, Callback emergencies, Callback events, Callback syncs) {
   return on(board, [&](Master& master) {
+    // The numbers of the queues begin with 1.
     master.inbox().listen(
         [board, by_queue = std::array{pdos, emergencies, events, syncs}](canopen::Queue queue) {
           if (const Callback callback = by_queue[static_cast<std::size_t>(queue) - 1]) callback(board);
@@ -245,12 +258,15 @@ Result check_sync(Board board, Ignored...) {
   return from_queue(board, &canopen::Inbox::next_sync, [](canopen::Sync) {});
 }
 
-/// Compiles only for a function of the type that callers are told.
+/// Returns one entry of the library's table of functions. `F` is the type in cop_library.h, by which callers
+/// use the function. So a function of another type does not compile.
 template <class F>
 Module::Function named(const char* name, std::type_identity_t<F>* function) {
   return {name, reinterpret_cast<void*>(function)};
 }
 
+/// Returns one generation of the library. The type parameters are the functions whose arguments differ
+/// between the generations.
 template <class InitBoard, class ReadPDO, class CheckSync>
 Library library(const char* file_name, bool has_status) {
   Library made{file_name,

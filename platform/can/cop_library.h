@@ -5,12 +5,16 @@
 
 #include "platform/processes/module.h"
 
-/// The CANopen master as a library of plain functions, each named "COP_" and the name of its type here. It is
-/// built in under the file names of three generations, which differ in the arguments of three functions; the
-/// first has no COP_GetStatus. All three serve the one board, which is the port of the setting `can`.
+/// The CANopen master (canopen::Master) as a library of plain functions. The program binds them by name at
+/// run time, as it would bind those of a library file. This header declares the types of the functions: the
+/// name of a function is "COP_" and the name of its type.
 ///
-/// Every function returns a canopen::Status, and any thread may call it. Arguments without a name are
-/// ignored.
+/// The library is there under three file names, one for each of its generations. The generations differ in
+/// the arguments of three functions, and generation 4 has no COP_GetStatus. All of them serve the same board,
+/// which is the CAN port of the setting `can`.
+///
+/// Every function returns the number of a canopen::Status, and any thread may call it. Arguments without a
+/// name are ignored.
 namespace plat::cop {
 
 inline constexpr const char* file_name_4 = "cop40un6.dll";
@@ -18,63 +22,80 @@ inline constexpr const char* file_name_5 = "XatCOP50-64.dll";
 inline constexpr const char* file_name_6 = "XatCOP60-64.dll";
 
 using Result = std::int16_t;
-using Board = std::uint16_t;  ///< never 0
+using Board = std::uint16_t;  ///< the handle of the open board; never 0
 using Byte = std::uint8_t;
 using Callback = void (*)(Board board);
 
+/// Opens the board and writes its handle to `board`. Generation 4 has the first form, and the later ones have
+/// the second.
 using InitBoard4 = Result(Board* board, std::uint64_t, void*);
 using InitBoard5 = Result(Board* board, std::uint64_t, void*, std::uint32_t);
-/// Waits for a running callback, unless called from it.
+/// Closes the board. Also waits until a running callback is over, unless the callback itself makes this call.
 using ReleaseBoard = Result(Board);
-/// `baud_code`: 0 1000, 1 800, 2 500, 3 250, 4 125 kbit/s. `node` and `heartbeat_ms` are the master's own.
-/// Called again, it forgets all nodes.
+/// Goes onto the bus. `baud_code` is the speed: 0 means 1000 kbit/s, 1 is 800, 2 is 500, 3 is 250 and 4 is
+/// 125 kbit/s. `node` is the master's own number, and `heartbeat_ms` the period of its own heartbeat. A
+/// second call forgets all nodes and begins anew.
 using InitInterface = Result(Board, Byte, Byte baud_code, Byte node, std::uint16_t heartbeat_ms,
                              std::uint32_t);
-/// Each callback is called when its queue has got something, and has to empty that queue. Any may be null.
+/// Sets the functions that are called when a queue has got something. Each callback has to empty its queue.
+/// Any of them may be null.
 using DefineCallbacks = Result(Board, Callback pdos, Callback emergencies, Callback events, Callback syncs);
-/// SetSDOTimeOut: how long a node may take for each answer. SetCommTimeOut: how long frames may stay without
-/// an acknowledge before an event tells of it.
+/// The type of two functions. COP_SetSDOTimeOut sets how long a node may take for each answer.
+/// COP_SetCommTimeOut sets how long acknowledges may be missing before an event tells of that.
 using SetTimeOut = Result(Board, std::uint16_t ms);
-/// `started` and `link_down` become 0 or 1.
+/// Tells whether the master is on the bus, and whether its link has failed since: `started` and `link_down`
+/// become 1 or 0.
 using GetStatus = Result(Board, Byte* started, Byte* link_down);
 
-/// `kind`: 0 guarding, 1 heartbeat.
+/// Adds a node. `kind` is 0 when the master shall guard the node, and 1 when it shall listen for the node's
+/// heartbeat. canopen::Supervision explains `ms` and `life_time_factor`.
 using AddNode = Result(Board, Byte node, Byte kind, std::uint16_t ms, Byte life_time_factor);
-/// SearchNode and DeleteNode; StartNode, StopNode, EnterPreOperational, ResetNode and ResetComm, for which
-/// node 0 is every node.
+/// The type of all functions that need only a node: COP_SearchNode, COP_DeleteNode, COP_StartNode,
+/// COP_StopNode, COP_EnterPreOperational, COP_ResetNode and COP_ResetComm. For the last five, node 0 means
+/// every node.
 using NodeCall = Result(Board, Byte node);
+/// Writes the number of a canopen::NodeState to `state`.
 using GetNodeState = Result(Board, Byte node, Byte* state);
 
-/// `abort_code` may be null.
+/// Writes an object of a node. `abort_code` tells why the node has refused, and may be null.
 using WriteSDO = Result(Board, Byte node, Byte, Byte, std::uint16_t index, Byte sub_index, std::uint32_t size,
                         const void* data, std::uint32_t* abort_code);
-/// `size`: of the buffer; after a success, of what was read.
+/// Reads an object of a node. `size` is the size of the buffer `data` before the call, and the number of
+/// bytes read after a success.
 using ReadSDO = Result(Board, Byte node, Byte, Byte, std::uint16_t index, Byte sub_index, std::uint32_t* size,
                        void* data, std::uint32_t* abort_code);
 
-/// `direction`: 0 from the node, 1 to it. `transmission`: 254 or 255, as there is no sync to go by.
+/// Defines a process data object of a node. `direction` is 0 for data from the node, and 1 for data to the
+/// node. `transmission` must be 254 or 255, because the master sends no sync messages that other types would
+/// go by.
 using CreatePDO = Result(Board, Byte node, Byte number, Byte direction, Byte transmission, Byte size,
                          std::uint16_t identifier);
-/// `data` has 8 bytes, here and in ReadPDO.
+/// Sends a process data object to a node. `data` has 8 bytes.
 using WritePDO = Result(Board, Byte node, Byte number, const void* data);
+/// Asks a node to send one of its process data objects.
 using RequestPDO = Result(Board, Byte node, Byte number);
 
-// Each of these functions takes the next item off one of the four queues. A value whose pointer is null is
-// dropped.
+// Each of these functions takes the next item out of one of the four queues, and writes its values to where
+// the pointers lead. A value whose pointer is null is dropped. The result is canopen::Status::queue_empty
+// when there is no item.
+
+/// Takes a message of process data. `data` has room for 8 bytes. Generation 6 has the second form.
 using ReadPDO4 = Result(Board, Byte* node, Byte* number, Byte* size, void* data);
 using ReadPDO6 = Result(Board, Byte* node, Byte* number, Byte* size, void* data, Byte*);
-/// `data` has 5 bytes.
+/// Takes an emergency. `data` has room for 5 bytes.
 using GetEmergencyObj = Result(Board, Byte* node, std::uint16_t* code, Byte* error_register, Byte* data);
-/// The values are those of a canopen::BusEvent.
+/// Takes an event. The values are those of a canopen::BusEvent.
 using GetEvent = Result(Board, Byte* kind, Byte* detail, Byte* node, Byte*);
+/// Takes a sync message. Generation 6 has the second form.
 using CheckSync4 = Result(Board);
 using CheckSync6 = Result(Board, std::uint64_t);
 
+/// One generation of the library: its file name, and its functions by their names.
 struct Library {
   const char* file_name;
   std::vector<Module::Function> functions;
 };
-/// The three libraries, for Module to build in.
+/// Returns the three generations. Module has them among the modules that are built into the program.
 [[nodiscard]] std::vector<Library> libraries();
 
 }  // namespace plat::cop

@@ -20,9 +20,11 @@ namespace plat {
 
 namespace {
 
-/// What the system's socket buffers count for one frame.
+/// How many bytes of a socket's buffer to ask for per frame. The system also counts its own administration of
+/// a frame against the buffer.
 constexpr std::size_t buffered_frame_size = 1024;
 
+/// Throws the error that keeps a port from being opened.
 [[noreturn]] void refuse(int error, const std::string& what) {
   throw std::system_error(error, std::generic_category(), what);
 }
@@ -32,10 +34,11 @@ bool set_option(int descriptor, int level, int option, const T& value) {
   return ::setsockopt(descriptor, level, option, &value, sizeof value) == 0;
 }
 
-/// Sizes the receive buffer. Without the right to manage the network, the system cuts it to its limit for all
-/// programs, which is some 550 frames.
+/// Makes room for so many frames in a socket's receive buffer. A program without the right to manage the
+/// network gets no more than the system's limit for all programs, which is usually some 550 frames.
 bool set_receive_buffer(int descriptor, std::size_t frames) {
   const int size = static_cast<int>(frames * buffered_frame_size);
+  // The first option ignores the system's limit, but needs that right.
   return set_option(descriptor, SOL_SOCKET, SO_RCVBUFFORCE, size) ||
          set_option(descriptor, SOL_SOCKET, SO_RCVBUF, size);
 }
@@ -62,31 +65,37 @@ CanFrame from_system(const can_frame& system) {
   return frame;
 }
 
+/// One port on a CAN interface, through a raw CAN socket of the system.
 class InterfacePort : public CanPort {
  public:
   InterfacePort(const std::string& name, Access access) : name_(name) {
+    // This socket is closed again at once. It only shows whether the system knows CAN.
     if (!new_socket()) refuse(errno, "this system has no CAN sockets");
     index_ = static_cast<int>(::if_nametoindex(name.c_str()));
     if (index_ == 0) refuse(errno, "CAN interface " + name);
     if (access == Access::exclusive) reserve();
   }
   ~InterfacePort() override {
-    // A child that is just being started may hold the file a moment longer than we do.
+    // The lock is released here, because closing the file may not be enough: a child process that is just
+    // being started can hold a copy of the descriptor a moment longer.
     if (reservation_) ::flock(reservation_.get(), LOCK_UN);
   }
 
   bool set_bit_rate(int bits_per_second) override {
+    // The rate is changed only when it differs. The system may have set the rate already, and not every
+    // program has the right to change it.
     const std::string rate = std::to_string(bits_per_second);
-    // The system may have set the rate already, and not every program has the right to.
     std::string details;
     const RunOptions options{.folder = {}, .input = {}, .output = [&](char c) { details += c; }};
-    const bool known = run({"ip", "-details", "link", "show", "dev", name_}, options).succeeded();
-    if (known && details.find(" bitrate " + rate + " ") != std::string::npos) return true;
+    const bool has_details = run({"ip", "-details", "link", "show", "dev", name_}, options).succeeded();
+    if (has_details && details.find(" bitrate " + rate + " ") != std::string::npos) return true;
+    // The rate can only be changed while the interface is down. start() brings the interface up again.
     return set_link({"down"}) && set_link({"type", "can", "bitrate", rate});
   }
 
   bool start() override {
-    // A controller that is off the bus shows no carrier, and stays so until its interface is brought up anew.
+    // A controller that has left the bus shows no carrier, and may stay off the bus until its interface is
+    // brought up anew. So the interface is taken down here, and the next step brings it up.
     if (is_up() && property("carrier") == 0 && !set_link({"down"})) return false;
     if (!is_up() && !set_link({"up"})) return false;
     Descriptor socket = new_socket();
@@ -112,15 +121,20 @@ class InterfacePort : public CanPort {
       can_frame system{};
       const std::uint32_t lost_before = lost_;
       if (!receive(system)) return errno == EAGAIN || errno == EINTR ? CanResult::empty : note_error(errno);
+      // The system counts the frames that it had no room for. When the count has changed, frames were lost
+      // before this one.
       overrun_ |= lost_ != lost_before;
       if ((system.can_id & CAN_ERR_FLAG) == 0) {
         frame = from_system(system);
         return std::exchange(overrun_, false) ? CanResult::overrun : CanResult::done;
       }
+      // The system tells faults of the bus by error frames. Those that are no reason to do anything are
+      // passed over.
       switch (const CanResult meaning = meaning_of_error_frame(system)) {
         case CanResult::empty:
           break;
         case CanResult::done:
+          // The controller is back on the bus.
           off_ = false;
           break;
         case CanResult::overrun:
@@ -137,14 +151,17 @@ class InterfacePort : public CanPort {
     if (off_) return note_fault(CanResult::bus_off);
     const can_frame system = to_system(frame);
     if (::send(socket_.get(), &system, sizeof system, MSG_DONTWAIT) >= 0) return CanResult::done;
+    // Besides the socket's buffer, the queue of the interface itself can be full (ENOBUFS).
     return errno == EAGAIN || errno == ENOBUFS || errno == EINTR ? CanResult::full : note_error(errno);
   }
 
   [[nodiscard]] int wait_descriptor() const override { return socket_.get(); }
 
  private:
-  /// Takes the next frame, and with it the count of those that the system had no room for.
+  /// Takes the next frame off the socket. Also brings `lost_` up to date, if the system tells the count with
+  /// this frame. Returns false when there is no frame or the socket has failed; `errno` then tells which.
   bool receive(can_frame& system) {
+    // The count of lost frames comes as a note beside the frame.
     iovec content{&system, sizeof system};
     alignas(cmsghdr) char notes[CMSG_SPACE(sizeof lost_)];
     msghdr message{};
@@ -158,13 +175,16 @@ class InterfacePort : public CanPort {
     return true;
   }
 
-  /// Interfaces have no owner: whoever wants one for itself locks a file that stands for it.
+  /// Takes exclusive access to the interface, or throws. The system itself lets any number of programs use an
+  /// interface. So whoever wants the interface alone locks a file that every interface has.
   void reserve() {
     reservation_ = Descriptor(::open(("/sys/class/net/" + name_ + "/ifindex").c_str(), O_RDONLY | O_CLOEXEC));
     if (::flock(reservation_.get(), LOCK_EX | LOCK_NB) == 0) return;
     refuse(errno == EWOULDBLOCK ? EBUSY : errno, "CAN interface " + name_);
   }
 
+  /// Returns a number that the system tells about the interface, or 0 when the system does not tell it. The
+  /// numbers are hexadecimal.
   [[nodiscard]] unsigned property(const std::string& name) const {
     unsigned value = 0;
     std::ifstream("/sys/class/net/" + name_ + "/" + name) >> std::hex >> value;
@@ -172,6 +192,7 @@ class InterfacePort : public CanPort {
   }
   [[nodiscard]] bool is_up() const { return (property("flags") & IFF_UP) != 0; }
 
+  /// Changes the interface with the system's command `ip link set`. Returns false when that fails.
   bool set_link(const std::vector<std::string>& change) {
     std::vector<std::string> command = {"ip", "link", "set", "dev", name_};
     command.insert(command.end(), change.begin(), change.end());
@@ -180,7 +201,10 @@ class InterfacePort : public CanPort {
     return false;
   }
 
+  /// Tells a new socket which frames and faults the port wants to receive, and how long its queues are.
+  /// Returns false when the system refuses.
   [[nodiscard]] bool set_options(int socket) const {
+    // The mask also compares the two flags. So only short data frames pass the filter.
     const can_filter filter{accepted_id_, CAN_SFF_MASK | CAN_EFF_FLAG | CAN_RTR_FLAG};
     const can_err_mask_t errors =
         CAN_ERR_BUSOFF | CAN_ERR_RESTARTED | CAN_ERR_CRTL | CAN_ERR_PROT | CAN_ERR_ACK;
@@ -191,12 +215,12 @@ class InterfacePort : public CanPort {
   }
 
   const std::string name_;
-  int index_ = 0;
+  int index_ = 0;  ///< the system's number for the interface
   Descriptor reservation_;
-  Descriptor socket_;  ///< only while started
-  std::uint32_t lost_ = 0;
-  bool overrun_ = false;  ///< to be told with the next frame
-  std::atomic<bool> off_ = false;
+  Descriptor socket_;              ///< open only while the port is started
+  std::uint32_t lost_ = 0;         ///< how many frames the system had no room for since the start
+  bool overrun_ = false;           ///< frames were lost, and the next frame has to tell of that
+  std::atomic<bool> off_ = false;  ///< the controller has left the bus, so write() refuses frames
 };
 
 }  // namespace
@@ -207,11 +231,13 @@ std::unique_ptr<CanPort> open_can_interface(const std::string& name, CanPort::Ac
 
 CanResult meaning_of_error_frame(const can_frame& system) {
   const auto has = [&](canid_t kind) { return (system.can_id & kind) != 0; };
+  // Byte 1 tells the state of the controller. Byte 3 tells at which place of the frame the fault was found.
   const std::uint8_t controller = system.data[1], place = system.data[3];
   if (has(CAN_ERR_BUSOFF)) return CanResult::bus_off;
   if (has(CAN_ERR_RESTARTED)) return CanResult::done;
   if (has(CAN_ERR_CRTL) && (controller & CAN_ERR_CRTL_RX_OVERFLOW) != 0) return CanResult::overrun;
-  // Some drivers tell of a missing acknowledge only by the place in the frame.
+  // Some drivers do not name a missing acknowledge. They only tell that the fault was found at the place of
+  // the acknowledge.
   if (has(CAN_ERR_ACK) || (has(CAN_ERR_PROT) && place == CAN_ERR_PROT_LOC_ACK))
     return CanResult::unacknowledged;
   return has(CAN_ERR_PROT) ? CanResult::disturbed : CanResult::empty;

@@ -9,11 +9,13 @@
 
 namespace plat {
 
-/// A port on a CAN interface of the system, as "can0". Throws std::system_error.
+/// Opens a port on a CAN interface of the system, such as "can0". Throws std::system_error when the port
+/// cannot be had: with EBUSY when somebody else has exclusive access and this port wants it, too.
 [[nodiscard]] std::unique_ptr<CanPort> open_can_interface(const std::string& name, CanPort::Access access);
 
-/// What an error frame of the system says: disturbed, unacknowledged, bus_off, overrun (of the controller),
-/// or done when the controller is back on the bus. Empty when it is of no concern.
+/// Returns what an error frame of the system tells: `disturbed`, `unacknowledged`, `bus_off`, `overrun` when
+/// the controller itself has lost frames, or `done` when the controller is back on the bus. Returns `empty`
+/// when the error frame is no reason to do anything.
 [[nodiscard]] CanResult meaning_of_error_frame(const can_frame& system);
 
 }  // namespace plat

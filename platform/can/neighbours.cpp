@@ -16,15 +16,22 @@ namespace plat {
 namespace {
 
 constexpr int most_processes = 16;
-/// Some hundred frames.
+/// How many bytes may wait in the connection to one process. They are enough for some hundred frames at
+/// least.
 constexpr int send_buffer_size = 1 << 20;
 
 static_assert(std::is_trivially_copyable_v<CanNeighbours::Message>,
               "goes to the others as it lies in memory");
 
-/// Bytes of the lock file, each with a lock of its own. A lock vanishes with its process.
-enum LockedByte : off_t { joining = 0, exclusive_port = 1 };
+/// The bytes of the lock file. Each byte can be locked for itself, and the system frees the locks of a
+/// process that ends.
+enum LockedByte : off_t {
+  joining = 0,        ///< locked while a process joins the bus
+  exclusive_port = 1  ///< locked while a process has the exclusive port
+};
 
+/// Locks or unlocks one byte of the lock file, as `type` says. While another process has the lock, the
+/// command F_OFD_SETLKW waits, and F_OFD_SETLK fails. Returns 0 after a success.
 int change_lock(int file, int command, short type, LockedByte byte) {
   struct flock range {};
   range.l_type = type;
@@ -34,6 +41,7 @@ int change_lock(int file, int command, short type, LockedByte byte) {
   return ::fcntl(file, command, &range);
 }
 
+/// Throws the system's last error unless `success` is true.
 void require(bool success, const std::string& what) {
   if (!success) throw std::system_error(errno, std::generic_category(), what);
 }
@@ -41,6 +49,7 @@ void require(bool success, const std::string& what) {
 sockaddr_un address_of(const std::string& name) {
   sockaddr_un address{};
   address.sun_family = AF_UNIX;
+  // The next line throws this error when the name is too long for an address.
   errno = ENAMETOOLONG;
   require(name.size() < sizeof address.sun_path, name);
   std::ranges::copy(name, address.sun_path);
@@ -60,18 +69,21 @@ CanNeighbours::CanNeighbours(const std::string& path)
       lock_file_(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)),
       ready_(::epoll_create1(EPOLL_CLOEXEC)) {
   require(lock_file_ && ready_, path);
+  // One process joins at a time. Two at once could miss each other, or want the same name.
   while (change_lock(lock_file_.get(), F_OFD_SETLKW, F_WRLCK, joining) != 0) require(errno == EINTR, path);
   join();
   change_lock(lock_file_.get(), F_OFD_SETLK, F_UNLCK, joining);
 }
 
 CanNeighbours::~CanNeighbours() {
-  // Before the listener closes: afterwards the name may already be another process's.
+  // The name is removed before the listener closes. Afterwards another process may already have taken the
+  // name.
   if (listener_) ::unlink(own_name_.c_str());
 }
 
-/// Connects with every process that is there, and takes the first name that nobody has.
 void CanNeighbours::join() {
+  // Tries all names that a process can have. Where another process answers, there is a new connection. The
+  // first free name becomes our own.
   for (int number = 1; number <= most_processes; ++number) {
     const std::string name = path_ + "." + std::to_string(number);
     const sockaddr_un system_address = address_of(name);
@@ -81,8 +93,9 @@ void CanNeighbours::join() {
       add(std::move(socket));
       continue;
     }
-    const bool left_behind = errno == ECONNREFUSED;  // by a process that was killed
-    // A process that stands still has no room for our connection. We join the bus without it.
+    // Nobody answers at the name of a process that was killed.
+    const bool left_behind = errno == ECONNREFUSED;
+    // A process that stands still has no room for our connection. We join the bus without that process.
     require(left_behind || errno == ENOENT || errno == EAGAIN, name);
     if (listener_ || errno == EAGAIN) continue;
     if (left_behind) ::unlink(name.c_str());
@@ -92,6 +105,7 @@ void CanNeighbours::join() {
             name);
     own_name_ = name;
   }
+  // If there is no listener yet, all names are taken. The next line then throws this error.
   errno = EUSERS;
   require(bool(listener_), path_);
   watch(listener_.get());
@@ -127,7 +141,7 @@ void CanNeighbours::watch(int descriptor) {
 void CanNeighbours::send(Message message) {
   for (Link& link : links_) {
     message.lost_before = link.lost;
-    // A process that has gone is noticed by receive().
+    // Also fails when the other process has left the bus. receive() notices that.
     link.lost = ::send(link.socket.get(), &message, sizeof message, MSG_NOSIGNAL) < 0;
   }
 }
@@ -138,6 +152,7 @@ void CanNeighbours::receive(const std::function<void(const Message&)>& deliver) 
     ssize_t size = 0;
     while ((size = ::recv(link.socket.get(), &message, sizeof message, 0)) == sizeof message)
       deliver(message);
+    // Only a connection that has just nothing more to read is kept.
     return size >= 0 || errno != EAGAIN;
   });
 }

@@ -9,52 +9,63 @@
 
 namespace plat {
 
-/// The other processes on a simulated CAN bus. Each process is connected with each other one, so the bus
-/// lives on whoever leaves it. `path` is a lock file; the sockets lie beside it as "PATH.1" and so on.
+/// The connections of this process to the other processes on a simulated CAN bus. Each process is connected
+/// to each other process, so the bus goes on whoever leaves it. The processes find each other by `path`:
+/// there lies a lock file, and beside it the processes' sockets "PATH.1", "PATH.2" and so on.
 ///
-/// It is ready while admit() or receive() has something to do. Only the constructor waits for another
-/// process: for one that joins at the same time. The owner lets in one call at a time.
+/// A wait for this object ends when admit() or receive() has something to do. The constructor may have to
+/// wait for another process that joins the bus at the same time. No other function waits. Only one thread at
+/// a time may use the object.
 class CanNeighbours : public Waitable {
  public:
-  /// Joins the bus. Throws std::system_error.
+  /// Joins the bus. Throws std::system_error when that fails.
   explicit CanNeighbours(const std::string& path);
   ~CanNeighbours() override;
   CanNeighbours(const CanNeighbours&) = delete;
   CanNeighbours& operator=(const CanNeighbours&) = delete;
 
-  /// Takes the bus's exclusive port for this process; false when another process has it.
+  /// Takes the bus's exclusive port for this process. Returns false when another process has it.
   [[nodiscard]] bool reserve();
+  /// Gives the exclusive port back.
   void release();
 
-  /// Lets in the processes that joined since the last call. False when there is no other process.
+  /// Lets in the processes that have joined since the last call. Returns false when this process is alone on
+  /// the bus.
   bool admit();
+  /// What one process tells another: a frame or a fault.
   struct Message {
     CanFrame frame{};
-    std::optional<CanFault> fault{};  ///< in place of a frame
-    bool lost_before = false;         ///< messages before this one were lost; send() sets it
+    std::optional<CanFault> fault{};  ///< when there is a fault, `frame` means nothing
+    bool lost_before = false;         ///< messages before this one were lost; send() sets this flag
   };
-  /// A process that does not take its messages loses them.
+  /// Sends the message to all other processes. A process that does not take its messages in time loses some
+  /// of them.
   void send(Message message);
-  /// Hands over what has arrived.
+  /// Calls `deliver` for each message that has arrived. Also ends the connections to processes that have
+  /// left.
   void receive(const std::function<void(const Message&)>& deliver);
 
   [[nodiscard]] int wait_descriptor() const override { return ready_.get(); }
 
  private:
+  /// The connection to one other process.
   struct Link {
     Descriptor socket;
-    bool lost = false;  ///< frames that the process at its other end did not take
+    bool lost = false;  ///< the other process had no room for the last message, so the next one tells of that
   };
 
+  /// Connects this process with all others on the bus, and opens a socket for processes that join later.
   void join();
+  /// Keeps a new connection.
   void add(Descriptor socket);
+  /// Lets `ready_` also wait for this descriptor.
   void watch(int descriptor);
 
   const std::string path_;
   Descriptor lock_file_;
-  Descriptor ready_;
-  std::string own_name_;
-  Descriptor listener_;
+  Descriptor ready_;      ///< readable while the listener or a connection is
+  std::string own_name_;  ///< the path of this process's socket
+  Descriptor listener_;   ///< takes the connections of processes that join later
   std::vector<Link> links_;
 };
 

@@ -35,13 +35,15 @@ void CanPort::accept_only(std::uint32_t id) {
 CanResult CanPort::read_within(CanFrame& frame, int ms) {
   RealTimer limit{std::chrono::milliseconds(ms)};
   CanResult result = read(frame);
+  // wait_any() returns the index of the item that is ready: 0 is this port, 1 is the limit.
   while (result == CanResult::empty && wait_any({this, &limit}) == 0) result = read(frame);
   return result;
 }
 
 CanResult CanPort::write_within(const CanFrame& frame, int ms) {
   RealTimer limit{std::chrono::milliseconds(ms)};
-  // An interface does not tell when it has room again.
+  // A CAN interface does not tell when it has room again. So the port is offered the frame every millisecond
+  // until the limit, which is item 0 of the wait.
   RealTimer retry{std::chrono::milliseconds(1)};
   CanResult result = write(frame);
   while (result == CanResult::full && wait_any({&limit, &retry}) != 0) result = write(frame);

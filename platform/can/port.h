@@ -11,86 +11,108 @@
 
 namespace plat {
 
+/// One message on a CAN bus.
 struct CanFrame {
-  std::uint32_t id = 0;   ///< 11 bits; 29 when extended
-  bool extended = false;  ///< has the long form of identifier
-  bool remote = false;    ///< carries no data but asks for that of `id`
-  std::uint8_t size = 0;  ///< up to 8
+  std::uint32_t id = 0;   ///< the message's identifier of 11 bits, or of 29 bits when it is `extended`
+  bool extended = false;  ///< the identifier has the long form
+  bool remote = false;    ///< the frame has no data, but asks somebody else to send the message `id`
+  std::uint8_t size = 0;  ///< how many bytes of `data` are used, up to 8
   std::array<std::uint8_t, 8> data{};
 
   friend bool operator==(const CanFrame&, const CanFrame&) = default;
 };
 
+/// What came of a call to read() or write().
 enum class CanResult {
-  done,            ///< a frame was read, or taken for sending
-  empty,           ///< there is no frame to read
-  full,            ///< the bus has not yet taken what was written before
-  overrun,         ///< a frame was read, but others before it were lost
-  disturbed,       ///< one frame was destroyed on the wire; its sender repeats it, so nothing is lost
-  unacknowledged,  ///< nobody took a frame of ours; the controller keeps offering it
-  bus_off,         ///< the controller has left the bus after too many faults; start() brings it back
-  error,           ///< of the port itself
+  done,   ///< a frame was read, or was taken for sending
+  empty,  ///< there is no frame to read
+  full,   ///< the frame was not taken, because the bus has not yet taken the frames before it
+  /// A frame was read, but other frames before this one were lost.
+  overrun,
+  /// A frame was destroyed on the wire. Nothing is lost, because its sender repeats the frame.
+  disturbed,
+  /// Nobody on the bus has acknowledged a frame of this port. The controller goes on offering the frame.
+  unacknowledged,
+  /// The controller has left the bus after too many faults. CanPort::start() brings it back.
+  bus_off,
+  error,  ///< the port itself has failed
 };
 
-/// Whether a read with that result gave a frame.
+/// Returns true when a read with this result has given a frame.
 [[nodiscard]] constexpr bool has_frame(CanResult result) {
   return result == CanResult::done || result == CanResult::overrun;
 }
 
-/// One controller on the CAN bus that the setting `can` names: "sim" lies inside this process, "unix:PATH" is
-/// the same for all processes with that path, any other value is an interface of the system, as "can0".
+/// One CAN controller on the bus that the setting `can` names. With "sim" the bus is simulated inside this
+/// process. With "unix:PATH" all processes with the same path share a simulated bus. Any other value is the
+/// name of a CAN interface of the system, such as "can0".
 ///
-/// A new port is stopped. One thread sets it up, starts and stops it, while no other uses it. Between start()
-/// and stop() one thread may read or wait while another writes; neither call ever waits or takes memory. As
-/// something to wait for, a started port is ready while there is a frame or a fault to read.
+/// A new port is stopped. Only one thread may set the port up, start it or stop it, and no other thread may
+/// use the port meanwhile. Between start() and stop() one thread may read or wait while another thread
+/// writes. read() and write() never wait for the bus. They allocate no memory either, except when another
+/// process has just joined a simulated bus.
+///
+/// A thread can also wait for a started port as for any Waitable. The port is ready when there is a frame or
+/// a fault to read.
 class CanPort : public Waitable {
  public:
   enum class Access {
-    exclusive,  ///< this computer's own controller, which has one user at a time
-    shared,     ///< one more participant, as simulated devices are
+    exclusive,  ///< the computer's own controller, which has only one user at a time
+    shared,     ///< one more participant on the bus, such as a simulated device
   };
-  /// None when the port cannot be had; `error` then tells why. The port is closed by its destructor.
+  /// Opens a port. Returns null when that fails, and `error` then tells why. The destructor closes the port.
   [[nodiscard]] static std::unique_ptr<CanPort> open(std::string& error, Access access = Access::exclusive);
-  /// Like open(), but throws std::system_error: with EBUSY when somebody else has the exclusive port.
+  /// Opens a port like open(), but throws std::system_error when that fails. The error is EBUSY when somebody
+  /// else has the exclusive port.
   [[nodiscard]] static std::unique_ptr<CanPort> open_or_throw(Access access = Access::exclusive);
 
-  // While stopped.
+  // These functions are to be called while the port is stopped. Those with a result return false when they
+  // fail, and error_text() then tells why.
 
+  /// Sets the speed of the bus. A simulated bus takes any speed.
   [[nodiscard]] virtual bool set_bit_rate(int bits_per_second) = 0;
-  /// In frames; 1000 each unless set.
+  /// Sets how many frames can wait to be read and to be sent. Each queue has room for 1000 frames unless set.
   void size_queues(std::size_t receive, std::size_t transmit);
-  /// Receives from now on only data frames of this short identifier; before, everything.
+  /// Lets the port receive only data frames with this short identifier. Without this call the port receives
+  /// all frames.
   void accept_only(std::uint32_t id);
 
-  /// Begins with empty queues.
+  /// Goes onto the bus with empty queues.
   [[nodiscard]] virtual bool start() = 0;
+
+  /// Leaves the bus. The port can be started again.
   virtual void stop() = 0;
 
-  /// `frame` is written with the results done and overrun only. Faults of the bus are read like frames.
+  /// Returns the next frame or fault of the bus, or `empty`. `frame` is written only when has_frame() is true
+  /// for the result.
   [[nodiscard]] virtual CanResult read(CanFrame& frame) = 0;
-  /// Done, full, bus_off or error.
+  /// Hands a frame over for sending. Returns `done`, `full`, `bus_off` or `error`.
   [[nodiscard]] virtual CanResult write(const CanFrame& frame) = 0;
 
-  /// Like read() and write(), but they sleep while the result is empty, or full: for `ms` milliseconds of
-  /// real time at most.
+  /// These functions do the same as read() and write(). But while there is nothing to read, or no room for
+  /// the frame, they wait for up to `ms` milliseconds of real time.
   [[nodiscard]] CanResult read_within(CanFrame& frame, int ms);
   [[nodiscard]] CanResult write_within(const CanFrame& frame, int ms);
 
-  /// Tells of the last failure, or of the last fault of the bus.
+  /// Describes the last failure of the port, or the last fault of the bus that the port has told of.
   [[nodiscard]] std::string error_text() const;
 
  protected:
+  /// The value of `accepted_id_` while the port receives all frames.
   static constexpr std::uint32_t every_id = ~0u;
 
-  /// Note the system's error number, or a fault of the bus, for error_text(), and return the result.
+  /// These functions keep what error_text() describes, and return the result for the caller. note_error()
+  /// takes an error number of the system, and note_fault() a fault of the bus.
   CanResult note_error(int number);
   CanResult note_fault(CanResult fault);
 
+  /// The capacities of the two queues, in frames.
   std::size_t receive_queue_ = 1000;
   std::size_t transmit_queue_ = 1000;
   std::uint32_t accepted_id_ = every_id;
 
  private:
+  /// What error_text() describes. The system's error number counts only while `fault_` is CanResult::error.
   std::atomic<CanResult> fault_ = CanResult::error;
   std::atomic<int> error_ = 0;
 };
