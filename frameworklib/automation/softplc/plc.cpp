@@ -15,8 +15,10 @@
 
 namespace {
 
+/// The service of this computer that runs the PLC's program.
 constexpr const char* serviceName = "CODESYS Control RTE V3";
 
+/// The text of an error, in which $1 stands for the number of the board and $2 for the second sub-code.
 struct ErrorText {
   int code = 0;
   const char* text = "";
@@ -39,14 +41,15 @@ constexpr ErrorText errorTexts[] = {
      errorNeedsRestart | errorContinueButton},
 };
 
-/// Returns 0 or the error number. An area in which nothing has to lie may be missing.
+/// Opens a shared area, or makes it when it is missing. Returns 0 or the error number. An area of size 0 is
+/// not made, because nothing has to lie there.
 [[nodiscard]] int OpenArea(const char* name, std::size_t size, plat::SharedMemory& area) {
   if (size > 0) return area.open_or_create(name, size);
   const int error = area.open(name);
   return error == plat::error_area_not_found ? 0 : error;
 }
 
-/// False when the program is ending.
+/// Waits this long. Returns false at once when the program is about to end.
 [[nodiscard]] bool Pause(int ms) {
   return !TheBus.stopRequest.wait(ms);
 }
@@ -56,7 +59,8 @@ constexpr ErrorText errorTexts[] = {
 PLC::PLC(int number)
     : number_(number), logChannel_(TWFlogger::RegisterChannel(fmt::format("PLC[{}]", number))) {
   for (const ErrorText& error : errorTexts) ERR_Register1(error.code, number, error.text, error.flags);
-  // After the general text, which then stands for every other connect code.
+  // This text is registered after the general one. The registry takes the earlier of two texts that fit
+  // equally well, so the general text stays the one for all other connect codes.
   ERR_Register2(accPlcConnectFailed, number, serviceNotRunning,
                 "<PLC connection failed>|PLC service not in run", errorNeedsRestart);
 }
@@ -72,12 +76,15 @@ bool PLC::Start(int position, PLC& first) {
 
   const stShmInfoVxRead state = state_.with([](const State& known) { return known.copy; });
   TheApp->SetVersion("PLC SW", fmt::format("{}.{}.{}", state.Version[0], state.Version[1], state.Version[2]));
+  // Records of another version are reported as an error, but the program goes on with them.
   if (state.ShmVers != stShmInfoVxRead::knownVersion) {
     TheBus.SetError(ACC_BUS::kindSoftPlc, accPlcWrongInfoVersion, number_);
   }
+  // The PLC is told its modules once it is ready, or after a minute in any case.
   if (!WaitForStatusAbove(plcNotReady, "stShmInfoVxRead.MachieStatus > 0.  ")) return false;
   WriteInfo();
 
+  // A version of 0 means that no PLC writes its state, so there is nothing to watch.
   if (ReadState().ShmVers != 0) {
     toggle_.set({});
     disconnected_.reset();
@@ -88,6 +95,7 @@ bool PLC::Start(int position, PLC& first) {
 }
 
 bool PLC::FindPlc(int position) {
+  constexpr int pauseWithoutServiceMs = 2000, pauseWithoutAnswerMs = 4000;
   ConnectCode code = connecting;
   int areaError = 0;
   for (int attempt = 0; attempt <= TheBus.gatewayAttempts; ++attempt) {
@@ -99,20 +107,24 @@ bool PLC::FindPlc(int position) {
       code = noAnswer;
       continue;
     }
+    // Connect then writes into the same area what the program last knew of the PLC, but without the version.
     area.clear(sizeof(stShmInfoVxRead));
+    // `area` gets what an earlier attempt has opened, and closes it at the end of the loop's body.
     state_.with([&](State& state) { std::swap(state.area, area); });
 
     code = Connect();
     if (code == connected) return true;
     TWFlogger::Printf(logChannel_, "plc_boards[%d] returns 0x%X (%d) , retry=%d", position, code, code,
                       attempt);
-    if (!Pause(code == serviceNotRunning ? 2000 : 4000)) return false;
+    if (!Pause(code == serviceNotRunning ? pauseWithoutServiceMs : pauseWithoutAnswerMs)) return false;
   }
   TheBus.SetError(ACC_BUS::kindSoftPlc, accPlcConnectFailed, number_, code, areaError);
   return false;
 }
 
 PLC::ConnectCode PLC::Connect() {
+  // The version is cleared, and a PLC that lives writes it again within the 100 ms below. Without that, a
+  // version that a hanging PLC has left would look like an answer.
   state_.with([](State& state) {
     state.copy.ShmVers = 0;
     state.area.write(0, std::as_bytes(std::span(&state.copy, 1)));
@@ -132,12 +144,15 @@ PLC::Sizes PLC::LayOut() {
   record.simulation = TheApp->plcSimulation;
   record.vaveMode = static_cast<std::uint16_t>(TheApp->vaveMode);
 
+  // The data of the devices lie one behind the other, in each of the three areas.
   Sizes sizes;
   for (const auto& device : devices_) {
     const int index = record.moduleCount++;
-    const stShmInfo::Module module = {
-        1, static_cast<std::uint8_t>(device->node), static_cast<std::uint16_t>(sizes.command),
-        static_cast<std::uint16_t>(sizes.status), static_cast<std::uint16_t>(sizes.config)};
+    const stShmInfo::Module module = {.isUsed = 1,
+                                      .node = static_cast<std::uint8_t>(device->node),
+                                      .txOffset = static_cast<std::uint16_t>(sizes.command),
+                                      .rxOffset = static_cast<std::uint16_t>(sizes.status),
+                                      .configOffset = static_cast<std::uint16_t>(sizes.config)};
     record.modules[index] = module;
     device->commandPlace = {sizes.command, device->txCount * pdoSize};
     device->statusPlace = {sizes.status, device->rxCount * pdoSize};
@@ -156,13 +171,15 @@ PLC::Sizes PLC::LayOut() {
 }
 
 bool PLC::OpenAreas(int position, const Sizes& sizes) {
-  constexpr std::size_t clearedOfLog = 384;
+  // Only the first two entries of the PLC's log lose their text here. Texts in later entries still reach the
+  // program's log, even if the PLC wrote them before this connect.
+  constexpr std::size_t clearedOfLog = 384;  // in bytes
   plat::SharedMemory configArea, infoArea;
   const struct {
     const char* name;
-    std::size_t size, cleared;
+    std::size_t size, cleared;  // in bytes
     plat::SharedMemory& area;
-    const char* inLog;
+    const char* nameInLog;
   } areas[] = {
       {"_CODESYS_SM_PlcLog", PLC_LOGENTRY::count * sizeof(PLC_LOGENTRY), clearedOfLog, logArea_,
        "CreateSM( VxRead )"},
@@ -173,21 +190,22 @@ bool PLC::OpenAreas(int position, const Sizes& sizes) {
   };
   for (const auto& row : areas) {
     if (const int error = OpenArea(row.name, row.size, row.area); error != 0) {
-      TWFlogger::Printf(logChannel_, "plc_boards[%d] %s returns 0x%X (%d)", position, row.inLog, error,
+      TWFlogger::Printf(logChannel_, "plc_boards[%d] %s returns 0x%X (%d)", position, row.nameInLog, error,
                         error);
       TheBus.SetError(ACC_BUS::kindSoftPlc, accPlcSharedMemoryFailure, number_, error);
       return false;
     }
     row.area.clear(row.cleared);
   }
+  // Any thread may use these two, so they are put in place under their locks.
   config_.with([&](Config& config) { std::swap(config.area, configArea); });
   info_.with([&](Info& info) { std::swap(info.area, infoArea); });
   return true;
 }
 
 bool PLC::WaitForStatusAbove(PLC_STATUS status, const char* logText) {
-  constexpr int looks = 60;
-  for (int i = 0; i < looks; ++i) {
+  constexpr int mostLooks = 60;  // one a second
+  for (int i = 0; i < mostLooks; ++i) {
     const int present = ReadState().MachieStatus;
     if (present > status) break;
     if (!Pause(1000)) return false;
@@ -201,8 +219,11 @@ bool PLC::WaitFieldbus() {
   TWFlogger::Printf(logChannel_, "plc[%d] %s, version: %d.%d.%d.  ShmVers:%d", number_, name,
                     state.Version[0], state.Version[1], state.Version[2], state.ShmVers);
   if (!WaitForStatusAbove(plcFieldbusWaiting, "Waiting Ethercat fieldbus initilizing. ")) return false;
+  // This is the state that the wait has seen last.
   state = state_.with([](const State& known) { return known.copy; });
   WriteConfig();
+  // The devices count as connected whatever the status is. When this connect fails, a disconnect follows and
+  // releases them.
   for (const auto& device : devices_) device->connected = true;
   TWFlogger::Printf(logChannel_, ">>>stShmInfoVxRead.MachieStatus=%d, stShmInfoVxRead.MachineError=%d",
                     state.MachieStatus, state.MachineError);
@@ -210,7 +231,9 @@ bool PLC::WaitFieldbus() {
   if (state.MachieStatus <= plcFieldbusWaiting) {
     TWFauto_RaiseDriverError(*this, errorNoAxis, accInitFailed, 0, 0, 0, {});
   } else if (state.MachieStatus == plcRestartRequired) {
-    TheBus.ClearError();  // a pending error would hide the request, and comes again
+    // An error that is still pending would keep the request for a restart out. That error is of no use any
+    // more, because all buses are now connected again.
+    TheBus.ClearError();
     TheBus.SetError(ACC_BUS::kindNone, accRestartRequired, 0, number_);
   } else if (state.MachieStatus > plcLastRunning) {
     TheBus.SetError(ACC_BUS::kindSoftPlc, accPlcUnknown, number_, state.MachieStatus);
@@ -220,11 +243,13 @@ bool PLC::WaitFieldbus() {
 
 void PLC::Disconnect() {
   for (const auto& device : devices_) device->ReleaseNode();
+  // From now on the PLC sees no modules.
   info_.with([](Info& info) { info.record.moduleCount = 0; });
   WriteInfo();
   nShmConnesso_ = 0;
   TWFlogger::Printf(0, "Disconnect");
   disconnected_.set();
+  // The watchdog uses the areas until it has ended.
   if (watchdog_.joinable()) watchdog_.join();
 
   state_.with([](State& state) { state.area.close(); });
@@ -244,7 +269,7 @@ stShmInfoVxRead PLC::ReadState() {
 
 void PLC::WriteInfo() {
   const bool isWritten = info_.with([](Info& info) {
-    // The count comes last, so that the PLC never finds it before the modules.
+    // The number of modules is written last. So the PLC never counts a module whose entry is not there yet.
     constexpr std::size_t afterCount = offsetof(stShmInfo, modules);
     info.area.write(afterCount, std::as_bytes(std::span(&info.record, 1)).subspan(afterCount));
     info.area.store(0, info.record.moduleCount);
@@ -254,11 +279,13 @@ void PLC::WriteInfo() {
 }
 
 void PLC::SetConfig(std::size_t module, std::vector<std::uint8_t> block) {
+  // The old block is freed after the lock, with the argument.
   config_.with([&](Config& config) { config.blocks[module].bytes.swap(block); });
 }
 
 void PLC::WriteConfig() {
   config_.with([](Config& config) {
+    // A block that has grown since the areas were opened is cut, so that it does not run into the next one.
     for (std::size_t offset = 0; const Config::Block& block : config.blocks) {
       config.area.write(
           offset, std::as_bytes(std::span(block.bytes)).first(std::min(block.bytes.size(), block.room)));

@@ -7,8 +7,9 @@
 #include "frameworklib/automation/softplc/plc_device.h"
 
 ACC_DEVptr PLC_BUS::CreateDevice(std::string_view address) {
+  // Places in the address, counted from the "shm:" that may stand anywhere in it.
   constexpr std::size_t boardAt = 4, entryAt = 7;
-  constexpr int maxEntry = 255;
+  constexpr int maxEntry = 255;  // the PLC is told the entry as one byte
   address.remove_prefix(std::min(address.find("shm:"), address.size()));
   if (address.size() <= entryAt || std::isdigit(static_cast<unsigned char>(address[entryAt])) == 0)
     return nullptr;
@@ -30,7 +31,9 @@ ACC_DEV* PLC_BUS::Device(int board, int entry) const {
 }
 
 bool PLC_BUS::ConnectBoards() {
+  // A connect begins anew, even if nobody has disconnected the boards before.
   DisconnectBoards();
+  // Board 0 is never connected.
   for (int number = 1; number < slotCount; ++number) {
     if (slots_[number] != nullptr) boards_.push_back(slots_[number]);
   }
@@ -57,6 +60,7 @@ void PLC_BUS::DisconnectBoards() {
 
 void PLC_BUS::Free() {
   DisconnectBoards();
+  // The boards leave the bus at once. Each is destroyed when no driver holds a device of it any more.
   for (const Board& board : std::exchange(slots_, {})) {
     if (board != nullptr) board->Release();
   }

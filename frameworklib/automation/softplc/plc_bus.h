@@ -9,8 +9,10 @@
 #include "frameworklib/automation/softplc/plc.h"
 #include "platform/threads/shared.h"
 
-/// The soft PLC on this computer, as a bus. An address such as "shm:1->7" names a board, 0 to 3, and after
-/// two more characters an entry of it. Each board is made by its first device; board 0 is never connected.
+/// The bus of the soft PLC, which runs on this computer. In a device's address, such as "shm:1->7", the digit
+/// after the colon names the board, from 0 to 3. The number after the next two characters is the device's
+/// entry on that board, from 0 to 255. The first device of a board makes the board. Devices on board 0 can be
+/// made, but that board is never connected.
 class PLC_BUS : public ACC_FIELDBUS {
  public:
   using Board = std::shared_ptr<PLC>;
@@ -23,18 +25,19 @@ class PLC_BUS : public ACC_FIELDBUS {
   void Disconnect() override { DisconnectBoards(); }
   void Free() override;
 
-  /// The boards of the last connect, until the disconnect. Any thread.
+  /// Returns the boards that the last Connect has tried to connect, and none after a disconnect. Any thread.
   [[nodiscard]] std::vector<Board> Boards() const { return shownBoards_.get(); }
-  /// Null when there is none, and for entry 0. For the threads that connect and cycle.
+  /// Returns the device with this entry on this board; null when there is none, and always null for entry 0.
+  /// For the threads that connect and cycle.
   [[nodiscard]] ACC_DEV* Device(int board, int entry) const;
 
  private:
-  static constexpr int slotCount = 4;
+  static constexpr int slotCount = 4;  ///< the boards that an address can name
 
   [[nodiscard]] bool ConnectBoards();
   void DisconnectBoards();
 
-  std::array<Board, slotCount> slots_;
-  std::vector<Board> boards_;                      ///< for the threads that connect and cycle
-  plat::Guarded<std::vector<Board>> shownBoards_;  ///< the same for all others
+  std::array<Board, slotCount> slots_;             ///< all boards that have devices, by their numbers
+  std::vector<Board> boards_;                      ///< the boards that Connect has tried to connect
+  plat::Guarded<std::vector<Board>> shownBoards_;  ///< a copy of `boards_` for other threads
 };

@@ -36,6 +36,7 @@ void ACC_DEV_PLC::ReceivePDOs() {
     TheBus.pdoEvent.set();
   }
   if (!logRx) return;
+  // The log gets the first five objects, whether the device has so many or not.
   const auto latest = [this](int i) { return static_cast<unsigned long long>(rxPdos[i].latest); };
   TWFlogger::Printf(logChannel, "RxPDO= 0x%016llX 0x%016llX 0x%016llX 0x%016llX 0x%016llX", latest(0),
                     latest(1), latest(2), latest(3), latest(4));
@@ -51,5 +52,5 @@ void ACC_DEV_PLC::CommitOutputs() {
 
 int ACC_DEV_PLC::ReadSDO(int, int, std::span<std::uint8_t> buffer, Failure) {
   std::ranges::fill(buffer, 0);
-  return 1;
+  return 1;  // anything above 0 means success
 }

@@ -10,11 +10,13 @@
 
 class PLC;
 
-/// A device on the soft PLC's own field bus. Its process data lie in shared memory, 8 bytes for each object,
-/// and the cycle copies them. Inputs must have the flag `latestValue`. It has no other objects.
+/// A device on the soft PLC's own field bus. The device's process data lie in shared memory, where each
+/// object takes 8 bytes, and the cycle copies them. Objects that the device sends are only read if they have
+/// the flag `latestValue`. Other objects do not exist, so SendSDO and ReadSDO succeed without doing anything.
 class ACC_DEV_PLC : public ACC_DEV {
  public:
-  /// The next module of the board; null when that is full.
+  /// Makes a device and adds it to the board as the next module. `entry` becomes the device's node. Returns
+  /// null when the board is full.
   [[nodiscard]] static std::shared_ptr<ACC_DEV_PLC> Create(const std::shared_ptr<PLC>& board, int entry);
   ACC_DEV_PLC(std::shared_ptr<PLC> board, int entry);
 
@@ -23,20 +25,22 @@ class ACC_DEV_PLC : public ACC_DEV {
   void CommitOutputs() override;
   int ReadSDO(int index, int subIndex, std::span<std::uint8_t> buffer, Failure failure) override;
 
-  /// What the PLC is given at the connect, and again by CommitOutputs. The block gets the room that it needs
-  /// at the connect; a later one is cut to that. Any thread.
+  /// Sets the configuration block that the PLC gets for this device when the board is connected.
+  /// CommitOutputs hands a later block to the PLC, but cuts the block to the size that it had at the connect.
+  /// Any thread.
   void SetConfig(std::vector<std::uint8_t> block);
 
-  // For its board and bus.
-  /// The bytes of an area that are the device's.
+  // The following is for the device's board and bus.
+  /// The part of a shared area that belongs to this device, in bytes.
   struct Place {
     std::size_t offset = 0, size = 0;
   };
+  /// Where the outputs (commands) and the inputs (status) of the device lie. Set when the board is connected.
   Place commandPlace, statusPlace;
-  /// Cycle thread: takes the inputs that have changed.
+  /// Takes the inputs that have changed, and wakes the cycle for them. Cycle thread.
   void ReceivePDOs();
 
  private:
   const std::shared_ptr<PLC> board_;
-  const std::size_t module_;
+  const std::size_t module_;  ///< the device's place among the modules of the board
 };

@@ -1,4 +1,5 @@
-// The thread that exchanges signs of life with the soft PLC, and copies its log.
+// The watchdog's thread of a soft-PLC board. Program and PLC show each other here that they live, and the
+// texts of the PLC are copied into the log.
 
 #include <algorithm>
 #include <span>
@@ -11,11 +12,13 @@
 #include "platform/text.h"
 
 void PLC::WdcThreadMetodo(PLC& first) {
-  constexpr int passMs = 100, passesPerToggle = 3;
+  constexpr int passMs = 100, passesPerToggle = 3;  // so the toggle changes every 300 ms
   TWFlogger::Printf(logChannel_, "WdcThreadMetodo started");
+  // From now on the PLC has its full time again to show that it lives.
   first.toggle_.with([](Toggle& toggle) { toggle.stillSinceMs.reset(); });
   for (int pass = 1; !disconnected_.wait(passMs); pass = (pass + 1) % passesPerToggle) {
     if (pass == 0) {
+      // All boards share one area, and only the record of the first board has the program's toggle.
       first.info_.with([](Info& info) { info.record.toggle = info.record.toggle == 0; });
       first.WriteInfo();
       WatchToggle(first);
@@ -27,10 +30,12 @@ void PLC::WdcThreadMetodo(PLC& first) {
 
 void PLC::WatchToggle(PLC& first) {
   constexpr std::int64_t longestStillMs = 3000;
+  // This read only renews the copy in `first`. The watchdog itself does not need that copy.
   first.ReadState();
   const std::uint8_t present = ReadState().toggle;
   const std::int64_t now = plat::ticks_ms();
   const bool isNewlyLost = first.toggle_.with([&](Toggle& toggle) {
+    // A change shows that the PLC lives. After a loss, the next loss is then reported again.
     if (present != toggle.last) {
       toggle = {.last = present, .stillSinceMs = {}};
       return false;
@@ -38,13 +43,15 @@ void PLC::WatchToggle(PLC& first) {
     if (!toggle.stillSinceMs) toggle.stillSinceMs = now;
     return now - *toggle.stillSinceMs >= longestStillMs && !std::exchange(toggle.isLossReported, true);
   });
-  // While another error is pending this one is dropped, so the next look raises it again.
+  // The bus drops this error while another one is pending. Then the next look has to raise it again.
   if (isNewlyLost && !TheBus.SetError(ACC_BUS::kindSoftPlc, accPlcLost, number_, nShmConnesso_)) {
     first.toggle_.with([](Toggle& toggle) { toggle.isLossReported = false; });
   }
 }
 
 void PLC::DrainLog() {
+  // The PLC fills the ring in order. So the new texts begin at the first new entry that is found, and end
+  // before the next entry that is not new. That entry is where the next call begins.
   const std::size_t begin = logPosition_;
   bool hasLogged = false;
   for (std::size_t i = 0; i < PLC_LOGENTRY::count; ++i) {
@@ -58,6 +65,7 @@ void PLC::DrainLog() {
 
     PLC_LOGENTRY entry;
     logArea_.read(offset, std::as_writable_bytes(std::span(&entry, 1)));
+    // The PLC may fill the entry again from here on.
     logArea_.store<std::uint32_t>(offset, 0);
     const std::string_view text(entry.text.begin(), std::ranges::find(entry.text, '\0'));
     TWFlogger::Printf(logChannel_, "%s", plat::utf8_from_any(text).c_str());

@@ -20,16 +20,18 @@
 
 namespace {
 
-/// How often a link without traffic looks whether its queue overran.
+/// The time in ms after which a link without traffic looks again whether its queue has lost messages.
 constexpr int idleMs = 500;
 
-/// The number of links that follow something and keep their places. Later ones may be ended to make room for
-/// others, or they could take every place.
+/// The number of links that are never ended to make room for others. Without this limit, peers that follow
+/// something could take every place.
 constexpr int mostKeptLinks = 100;
-std::atomic<int> keptLinks = 0;
+std::atomic<int> keptLinks = 0;  ///< the links that keep their places just now
 
+/// The shortest time between two notices that a peer does not read.
 constexpr std::int64_t noticePeriodMs = 60'000;
 
+/// Makes one function object of several lambdas, one for each kind of TWFlinkObject, for std::visit.
 template <class... F>
 struct Cases : F... {
   using F::operator()...;
@@ -37,7 +39,7 @@ struct Cases : F... {
 template <class... F>
 Cases(F...) -> Cases<F...>;
 
-/// Null for a widget that no panel has.
+/// Returns the peers that follow this object; null for a widget that no panel has.
 TWFsubscriberList* SubscribersOf(TWFlinkObject object) {
   return std::visit(Cases{[](int widget) -> TWFsubscriberList* {
                             const auto find = Upward.widgetSubscribers.load();
@@ -47,6 +49,7 @@ TWFsubscriberList* SubscribersOf(TWFlinkObject object) {
                     object);
 }
 
+/// Returns the handle of a widget, which is its index.
 constexpr std::uint64_t WidgetHandle(int widget) {
   return static_cast<std::uint32_t>(widget);
 }
@@ -67,13 +70,15 @@ TWFlink::~TWFlink() {
 
 void TWFlink::Run() {
   socket_.SetNoDelay(true);
-  // A peer that lost its power says nothing, and would keep its places in the subscriber lists for ever.
+  // A peer that has lost its power says nothing. Without this option its subscriptions would stay for ever.
   socket_.SetKeepAlive(true);
+  // From here on a read that gets nothing ends after this time, so that Read can look after the queue.
   socket_.SetReceiveTimeout(idleMs);
   plat::Thread sender("TWFshare send", plat::Priority::normal, [this] { SenderThread(); });
 
   MessageLoop();
 
+  // Both calls let the sending thread end, which is joined at the end of this function.
   queue_->End();
   socket_.Interrupt();
   EndSubscriptions();
@@ -87,7 +92,7 @@ void TWFlink::SenderThread() {
     while (queue_->Take(message) && SendBytes(std::span(message.bytes).first(message.length))) {
     }
   }
-  queue_->End();  // the receiving thread may be waiting for room
+  queue_->End();  // the receiving thread may be waiting for room in the queue
 }
 
 bool TWFlink::SendRequests() {
@@ -98,6 +103,7 @@ bool TWFlink::SendRequests() {
   for (std::size_t i = 0; i < requests_->size(); ++i) {
     const TWFlinkRequest& request = (*requests_)[i];
     TWFlinkName name{.name = request.name, .write = request.write};
+    // The peer will name the object by this handle: its place in `issued_`, counted from 1.
     TWFlinkHeader header{.handle = i + 1};
     if (const auto* variable = std::get_if<TWFshvar*>(&request.target)) {
       header.type = TWFlinkHeader::subscribeVariable;
@@ -128,7 +134,8 @@ bool TWFlink::Send(const TWFlinkHeader& header, const TWFlinkPayload* payload) {
 
 bool TWFlink::SendBytes(std::span<const std::byte> bytes) {
   if (socket_.Write(bytes)) return true;
-  // The peer can't find the next message behind half a one: end the receiving thread as well.
+  // Half a message may have been sent, and the peer could not find the beginning of the next one. So the
+  // receiving thread has to end as well.
   socket_.Interrupt();
   return false;
 }
@@ -141,7 +148,7 @@ void TWFlink::MessageLoop() {
 
 bool TWFlink::Read(std::span<char> target) {
   while (!target.empty()) {
-    // Not an exact read: that would drop the part which had arrived when its time was over.
+    // An exact read would fill `target` in one call. But when its time is over, it drops what has arrived.
     const int count = socket_.Read(std::as_writable_bytes(target), false);
     if (count < 0) return false;
     if (count == 0) LookAfterQueue();
@@ -159,12 +166,15 @@ bool TWFlink::ReceiveMessage() {
   std::array<char, sizeof(TWFlinkHeader)> bytes;
   if (!Read(bytes)) return false;
   auto header = std::bit_cast<TWFlinkHeader>(bytes);
-  const TWFmandate::Scope scope{TWFmandate()};  // the peer may press a button
+  // A message can press a button, and so begin a motion. That needs a mandate, which the arrival of the
+  // message gives.
+  const TWFmandate::Scope scope{TWFmandate()};
 
   switch (header.type) {
     case TWFlinkHeader::linkName: {
       TWFlinkPayload payload;
       if (!Read(payload)) return false;
+      // A client keeps its own name for the link.
       if (!requests_) name_ = plat::cut(TWFlinkName::Decode(payload).name, TWFlinkName::maxLinkLength);
       return true;
     }
@@ -184,6 +194,7 @@ bool TWFlink::ReceiveMessage() {
       SubscribeOwner<TWFparm*>(header);
       return true;
     case TWFlinkHeader::widgetHandle:
+      // Only these 16 bits are the index of the peer's widget.
       header.content = static_cast<std::uint16_t>(header.content);
       SubscribeOwner<int>(header);
       return true;
@@ -196,6 +207,7 @@ bool TWFlink::ReceiveMessage() {
 
     case TWFlinkHeader::value:
       if (const auto variable = Find<TWFshvar*>(header.handle)) {
+        // This tells no subscriber, so the value does not go back to the peer.
         (*variable)->Assign(&header.content);
       } else {
         PassOver(header);
@@ -214,6 +226,7 @@ bool TWFlink::ReceiveMessage() {
       queue_->SetReady();
       return true;
     default:
+      // `done` needs no answer. A type that this program does not know is passed over like `done`.
       return true;
   }
 }
@@ -227,6 +240,7 @@ bool TWFlink::AnswerVariableRequest(TWFlinkHeader header) {
   if (!variable) return Refuse(header, errorObjectNotFound, payload);
   if (wanted.typeCode != variable->typeCode) return Refuse(header, errorObjectTypeMismatch, payload);
   if (wanted.write && !variable->writable) return Refuse(header, errorObjectBadAccess, payload);
+  // The peer becomes a subscriber before it gets the value, so it misses no change in between.
   if (!Subscribe(variable, header.handle)) return Refuse(header, errorObjectBadAccess, payload);
 
   header.type = TWFlinkHeader::done;
@@ -235,6 +249,8 @@ bool TWFlink::AnswerVariableRequest(TWFlinkHeader header) {
     header.content = IssueHandle(variable);
   }
   if (!Send(header)) return false;
+  // The link may not be ready yet, so the value is forced. The other subscribers get the value once more,
+  // which does no harm. If this link's queue has no room for the value now, SendMissed waits for room.
   variable->subscribers.QueueValue(*variable, true);
   SendMissed(variable);
   return true;
@@ -246,6 +262,7 @@ bool TWFlink::AnswerParmRequest(TWFlinkHeader header) {
 
   TWFparm* const parm = TWFshare::FindExportedParm(TWFlinkName::Decode(payload).name);
   if (!parm) return Refuse(header, errorObjectNotFound, payload);
+  // As with a variable, the peer subscribes first and gets the value last.
   if (!Subscribe(parm, header.handle)) return Refuse(header, errorObjectBadAccess, payload);
 
   header.type = TWFlinkHeader::parmDescription;
@@ -258,6 +275,7 @@ bool TWFlink::AnswerParmRequest(TWFlinkHeader header) {
     header.content = IssueHandle(parm);
   }
   if (!Send(header)) return false;
+  // Here, too, the other subscribers get the present text once more.
   parm->subscribers.QueueParmText(*parm, true);
   SendMissed(parm);
   return true;
@@ -305,10 +323,12 @@ bool TWFlink::TakeParmDescription(const TWFlinkHeader& header) {
 }
 
 bool TWFlink::TakeParmText(const TWFlinkHeader& header) {
+  // A text that is too long is also read to its end, because the next message begins there.
   std::string text(header.length, '\0');
   if (!Read(text)) return false;
   const auto parm = Find<TWFparm*>(header.handle);
   if (parm && text.size() <= parmTextSize) {
+    // `notify` is off, so that the text does not go back to the peer.
     (*parm)->SetText(DecodeLinkText(text), {.notify = false});
     TWFapp::PostPanelUpdate(TWFpanelPost::refreshControl, (*parm)->id());
   } else {
@@ -320,6 +340,7 @@ bool TWFlink::TakeParmText(const TWFlinkHeader& header) {
 // Subscriptions and handles.
 
 bool TWFlink::Subscribe(TWFlinkObject object, std::uint64_t peerHandle) {
+  // A peer may repeat a request. That adds no second subscription.
   const Subscription subscription{object, peerHandle};
   if (std::ranges::find(subscriptions_, subscription) != subscriptions_.end()) return true;
   TWFsubscriberList* const subscribers = SubscribersOf(object);
@@ -331,6 +352,8 @@ bool TWFlink::Subscribe(TWFlinkObject object, std::uint64_t peerHandle) {
   subscriptions_.push_back(subscription);
   isFollower_ = true;
   if (!keepsItsPlace_) {
+    // Other links count themselves at the same time. So each takes a place first, and gives it back when
+    // there were too many.
     keepsItsPlace_ = ++keptLinks <= mostKeptLinks;
     if (!keepsItsPlace_) --keptLinks;
   }
@@ -339,6 +362,7 @@ bool TWFlink::Subscribe(TWFlinkObject object, std::uint64_t peerHandle) {
 
 void TWFlink::EndSubscriptions() {
   for (const Subscription& subscription : subscriptions_) {
+    // Takes out one subscription of this link. An object that the link follows twice comes up here twice.
     if (auto* const subscribers = SubscribersOf(subscription.object)) {
       subscribers->RemoveSubscriber(queue_.get());
     }
@@ -349,12 +373,13 @@ void TWFlink::LookAfterQueue() {
   ReportOverrun();
   if (missedSent_ || !queue_->IsReady()) return;
   missedSent_ = true;
-  // What changed between a subscription and the moment when the link became ready would stay unknown to the
-  // peer until the next change.
+  // A change between a subscription and the moment when the link became ready was not sent. Without this the
+  // peer would not know of it until the next change.
   for (const Subscription& subscription : subscriptions_) SendMissed(subscription.object);
 }
 
 void TWFlink::SendMissed(TWFlinkObject object) {
+  // These return false while the queue has no room. A press of a widget is not made up for.
   const Cases isQueued{
       [this](TWFparm* parm) { return parm->subscribers.QueueMissedParmText(*parm, queue_.get()); },
       [this](TWFshvar* variable) { return variable->subscribers.QueueMissedValue(*variable, queue_.get()); },
@@ -366,16 +391,17 @@ void TWFlink::SendMissed(TWFlinkObject object) {
 
 void TWFlink::ReportOverrun() {
   if (!queue_->TakeOverrun()) return;
+  // The machine itself has chosen the peer of a client, so this is an error.
   if (requests_) {
     TheApp->RaiseErrorText(errorQueueOverrun, name_);
     return;
   }
-  // Whoever reaches the port can bring this about, so the machine goes on.
+  // A listener serves whoever reaches its port. So this is only a notice, and the machine goes on.
   TWFlogger::Printf(socket_.channel(), "queue overrun: %s does not read", name_.c_str());
   const std::int64_t now = plat::ticks_ms();
   if (now < nextNotice_->load()) return;
   *nextNotice_ = now + noticePeriodMs;
-  // The peer has chosen its name, which has to stay within the quotes and on its line.
+  // The peer has chosen its name. Without these characters the name stays within its quotes and on its line.
   std::string name = name_;
   std::erase_if(name, [](char c) { return c == '|' || c == '"' || (c >= 0 && c < ' '); });
   TheApp->RaiseNotice(errorQueueOverrun, fmt::format("{} \"{}\"", socket_.PeerAddress(), name));
@@ -391,6 +417,7 @@ std::uint64_t TWFlink::IssueHandle(TWFlinkObject object) {
 template <class T>
 std::optional<T> TWFlink::Find(std::uint64_t handle) const {
   if constexpr (std::is_same_v<T, int>) {
+    // The handle of a widget is its index, so the list only tells whether the peer may name this widget.
     const auto widget = static_cast<int>(static_cast<std::uint32_t>(handle));
     if (std::ranges::find(issued_, TWFlinkObject(widget)) == issued_.end()) return std::nullopt;
     return widget;

@@ -16,103 +16,126 @@
 class TWFparm;
 class TWFshvar;
 
-/// What the exchange raises: a link's queue was full and messages were lost; a client lost its peer.
+/// The errors that the exchange raises. The first says that a link's queue was full and messages were lost,
+/// the second that a client has lost its peer.
 inline constexpr int errorQueueOverrun = 904;
 inline constexpr int errorConnectionLost = 905;
 
-/// Something that programs subscribe to: a parameter, a variable, or a widget by its index.
+/// An object that programs share: a parameter, a variable, or a widget of the main panel by its index.
 using TWFlinkObject = std::variant<TWFparm*, TWFshvar*, int>;
 
-/// What a client asks its peer for, and the object here that mirrors it.
+/// An object of a peer that a client asks for.
 struct TWFlinkRequest {
-  std::string name;
-  TWFlinkObject target;
-  bool write;  ///< changes made here go to the peer
+  std::string name;      ///< the peer's name for the object
+  TWFlinkObject target;  ///< the object of this program that mirrors the peer's
+  bool write;            ///< this program wants to change the peer's object
 };
 
-/// One connection between two programs, from the first message to the end of its subscriptions. The thread
-/// that runs it reads and answers; a second one sends what is queued.
+/// One connection between two programs, from the first message to the end of its subscriptions. The
+/// connecting end asks for objects, and the accepting end offers them. From then on each end tells the other
+/// when such an object changes. The thread that calls Run receives and answers, and a second thread sends
+/// what is queued.
 class TWFlink {
  public:
-  /// When, in ms of the clock, the operator may be told again that peers of a listener don't read. Anybody
-  /// can open such links by the hundred.
+  /// The time on plat::ticks_ms() from which on the operator may be told again that a peer does not read. All
+  /// links of a listener share this time, because anybody can open such links by the hundred.
   using NextNotice = plat::Shared<std::int64_t>;
 
-  /// The end that accepted the connection; its name holds until the peer gives one.
+  /// Makes the accepting end. `name` stands for the peer until the peer tells its own name.
   TWFlink(TWFsocket& socket, std::string name, std::shared_ptr<NextNotice> nextNotice);
   ~TWFlink();
-  /// The end that connected.
+  /// Makes the connecting end. `requests` must outlast the link.
   TWFlink(TWFsocket& socket, std::string name, const std::vector<TWFlinkRequest>& requests);
 
-  /// Returns when the connection has broken, with no subscription left. The caller closes the socket.
+  /// Serves the connection until it breaks, and then ends all subscriptions. The caller has to close the
+  /// socket afterwards.
   void Run();
 
-  // Any thread.
-  /// The peer follows something here.
+  // The following functions are for any thread.
+  /// Returns true when the peer follows an object of this program.
   [[nodiscard]] bool IsFollower() const { return isFollower_; }
-  /// True for the first links whose peers follow something: they are never ended to make room for others.
+  /// Returns true when this link must not be ended to make room for others. This holds for the first 100
+  /// links whose peers follow something.
   [[nodiscard]] bool KeepsItsPlace() const { return keepsItsPlace_; }
-  /// When the peer has last sent something, in ticks.
+  /// Returns the time at which the peer has last sent something, on plat::ticks().
   [[nodiscard]] std::int64_t HeardAt() const { return heardAt_; }
 
  private:
+  /// The body of the sending thread. A client first sends its requests. Then each queued message is sent.
   void SenderThread();
+  /// Asks the peer for all objects that the client wants. Returns false when the connection has broken.
   bool SendRequests();
-  /// False when the connection broke. Header and payload stay together on the wire.
+  // These return false when the connection has broken. Each call sends its bytes in one piece, so that
+  // nothing from the link's other thread gets in between.
   bool Send(const TWFlinkHeader& header, const TWFlinkPayload* payload = nullptr);
   bool SendBytes(std::span<const std::byte> bytes);
 
   void MessageLoop();
-  // What arrives. Each is false when the link can't go on.
+  // ReceiveMessage waits for a message and answers it. The functions after it receive the rest of a message
+  // of one type. All return false when the link can't go on.
   bool ReceiveMessage();
   bool AnswerVariableRequest(TWFlinkHeader header);
   bool AnswerParmRequest(TWFlinkHeader header);
   bool AnswerWidgetRequest(TWFlinkHeader header);
+  /// Tells the peer why its request is refused. `payload` is the one that came with the request.
   bool Refuse(TWFlinkHeader header, int error, const TWFlinkPayload& payload);
-  /// Takes the peer's handle for the object that ours mirrors: from now on our changes go there.
+  /// Makes the peer a subscriber of the object that mirrors the peer's. From then on changes that are made
+  /// here go to the peer.
   template <class T>
   void SubscribeOwner(const TWFlinkHeader& header);
   bool TakeParmDescription(const TWFlinkHeader& header);
   bool TakeParmText(const TWFlinkHeader& header);
+  /// Fills `target` with what the peer sends, and looks after the queue during the wait. Returns false when
+  /// the connection has broken.
   bool Read(std::span<char> target);
-  /// Logs a message that makes no sense. It was read whole, and the link goes on.
+  /// Logs a message that makes no sense. The link can go on, because the message was read to its end.
   void PassOver(const TWFlinkHeader& header);
 
-  /// Makes the peer a subscriber of our object. False when the object takes no more.
+  /// Makes the peer a subscriber of an object of this program. `peerHandle` is the number by which the peer
+  /// knows the object. Returns false when the object has no room for another subscriber or is a widget that
+  /// no panel has.
   bool Subscribe(TWFlinkObject object, std::uint64_t peerHandle);
   void EndSubscriptions();
+  /// Reports lost messages. Once the link has become ready, this also queues what the peer has missed before.
+  /// Called after each message, and every half second while nothing arrives.
   void LookAfterQueue();
+  /// Reports when the queue has lost messages.
   void ReportOverrun();
-  /// Queues what the peer lacks of the object, as soon as there is room.
+  /// Queues the present value of the object if the peer has missed a change. Waits while the queue has no
+  /// room.
   void SendMissed(TWFlinkObject object);
 
-  /// The handle by which the peer is to name our object.
+  /// Returns the handle by which the peer is to name an object of this program.
   std::uint64_t IssueHandle(TWFlinkObject object);
-  /// Our object of that kind and handle; none unless this link gave the handle out.
+  /// Returns the object of this program that the peer names by `handle`. Returns nothing when this link has
+  /// not given out the handle, or the object is of another kind than `T`.
   template <class T>
   [[nodiscard]] std::optional<T> Find(std::uint64_t handle) const;
-  /// As Find, but only among our objects that mirror the peer's.
+  /// Does the same as Find, but finds only objects that mirror one of the peer's.
   template <class T>
   [[nodiscard]] std::optional<T> FindMirror(std::uint64_t handle) const;
 
+  /// The peer's subscription to an object of this program.
   struct Subscription {
     TWFlinkObject object;
-    std::uint64_t peerHandle;
+    std::uint64_t peerHandle;  ///< the number by which the peer knows the object
     bool operator==(const Subscription&) const = default;
   };
 
   TWFsocket& socket_;
-  std::string name_;
+  std::string name_;                                       ///< the name of the link, for messages
   const std::vector<TWFlinkRequest>* requests_ = nullptr;  ///< null at the accepting end
   const std::shared_ptr<NextNotice> nextNotice_;           ///< null at the connecting end
   const std::shared_ptr<TWFlinkQueue> queue_ = std::make_shared<TWFlinkQueue>();
 
-  // Of the receiving thread.
-  std::vector<TWFlinkObject> issued_;  ///< the mirrors first; a handle is the place here, counted from 1
+  // The following members are for the receiving thread.
+  /// The objects that the peer may name. An object's handle is its place in this list, counted from 1. Only a
+  /// widget's handle is the widget's index. At the connecting end the list begins with the mirrors.
+  std::vector<TWFlinkObject> issued_;
   std::vector<Subscription> subscriptions_;
-  bool missedSent_ = false;
+  bool missedSent_ = false;  ///< LookAfterQueue has queued what was missed before the link was ready
 
-  plat::Shared<std::int64_t> heardAt_;  ///< in ticks
+  plat::Shared<std::int64_t> heardAt_;  ///< on plat::ticks()
   plat::Shared<bool> keepsItsPlace_ = false;
   plat::Shared<bool> isFollower_ = false;
 };

@@ -10,9 +10,11 @@ bool TWFlinkQueue::Enqueue(bool force, Fill fill) {
   if (!force && !ready_) return false;
   {
     const std::scoped_lock lock(mutex_);
+    // Nobody will send the message any more, so nobody has to queue it again either.
     if (ended_) return true;
     if (force && count_ >= slotsForForced) return false;
     if (count_ == slotCount) {
+      // The oldest message gives way to the new one.
       oldest_ = (oldest_ + 1) % slotCount;
       --count_;
       if (!full_) overrun_ = true;
@@ -35,6 +37,7 @@ bool TWFlinkQueue::SendValue(const TWFshvar& variable, std::uint64_t handle, boo
 }
 
 bool TWFlinkQueue::SendParmText(std::string_view text, std::uint64_t handle, bool force) {
+  // The text is cut, so that at least one zero byte follows it.
   text = text.substr(0, parmTextSize - 1);
   return Enqueue(force, [&](Message& message) {
     const TWFlinkHeader header{.type = TWFlinkHeader::parmText, .length = parmTextSize, .handle = handle};

@@ -12,55 +12,62 @@
 
 class TWFshvar;
 
-/// The changes that wait to be sent over one link to a peer program. Shared by the link and by the subscriber
-/// lists, so that queueing a change never meets a link that is gone. Any thread may queue, the automation
-/// cycle included: that allocates nothing and never waits for the socket.
+/// The changes that wait to be sent over one link to a peer program. Link and subscriber lists share this
+/// object, so a change may also be queued when the link has just ended. Any thread may queue a change, also
+/// the automation cycle, because queueing takes no memory and never waits for the socket.
 class TWFlinkQueue {
  public:
   static constexpr std::uint32_t slotCount = 128;
+  /// While so many messages wait, the queue takes only changes of objects (see SendValue).
   static constexpr std::uint32_t slotsForForced = slotCount / 2;
 
-  /// One queued message as it goes over the wire.
+  /// A message as it goes over the wire.
   struct Message {
     std::array<std::byte, 124> bytes{};
     std::uint32_t length = 0;
   };
 
-  // Each queues one message about the object that the peer knows by `handle`. False when nothing was queued,
-  // as the link is not ready. A message with `force` does not need a ready link, but a queue that is less
-  // than half full: a value that nobody has changed can wait, and must not push out a change.
+  // Each of these queues a message about the object that the peer knows by `handle`. Returns false when the
+  // queue does not take the message.
+  //
+  // Messages without `force` tell changes, and are only taken once the link is ready. Messages with `force`
+  // bring the peer up to date, and are also taken before. They can wait, so a queue that is half full does
+  // not take them: otherwise they could push changes out.
   bool SendValue(const TWFshvar& variable, std::uint64_t handle, bool force);
-  /// `text`: as it goes over the wire.
+  /// `text` is encoded as it goes over the wire.
   bool SendParmText(std::string_view text, std::uint64_t handle, bool force);
   bool SendFlag(bool flag, std::uint64_t handle);
 
-  // For the link's own threads.
-  /// From now on messages pass without force.
+  // The following functions are for the link's own threads.
+  /// Makes the link ready. From now on the queue takes messages without `force`.
   void SetReady() { ready_ = true; }
   [[nodiscard]] bool IsReady() const { return ready_; }
-  /// Waits for the oldest message and takes it. False once the link has ended.
+  /// Waits for the oldest message and takes it out of the queue. Returns false when the link has ended.
   [[nodiscard]] bool Take(Message& message);
-  /// Waits until a forced message finds room, or the link has ended. False after `ms` milliseconds.
+  /// Waits until the queue takes messages with `force`, or the link has ended. Returns false when neither has
+  /// happened after `ms` milliseconds.
   [[nodiscard]] bool AwaitRoom(int ms);
-  /// True once for each time that the queue filled up and messages were lost.
+  /// Returns true when the queue was full and has lost messages. Each jam is told only once, and lasts until
+  /// the queue is empty.
   [[nodiscard]] bool TakeOverrun() { return overrun_.exchange(false); }
-  /// Nothing is queued or taken any more.
+  /// Ends the link's use of the queue. From now on messages are neither kept nor handed out, and whoever
+  /// waits in Take or AwaitRoom goes on.
   void End();
 
  private:
-  /// `fill` writes the message under the lock: of two threads that queue the same object, the later one reads
-  /// the newer value.
+  /// Puts a message at the end of the queue. `fill` writes the message, and is called under the lock. So when
+  /// two threads queue the same variable, the later message has the newer value.
   template <class Fill>
   bool Enqueue(bool force, Fill fill);
 
   plat::Mutex mutex_;
   std::array<Message, slotCount> slots_;
-  std::uint32_t oldest_ = 0;
-  std::uint32_t count_ = 0;
-  bool full_ = false;  ///< messages were lost since the queue was last empty
+  std::uint32_t oldest_ = 0;  ///< the slot of the oldest message
+  std::uint32_t count_ = 0;   ///< the messages that wait
+  bool full_ = false;         ///< messages were lost since the queue was last empty
   bool ended_ = false;
-  plat::Event changed_;
-  plat::Event hasRoom_;
+  plat::Event changed_;  ///< set when a message is queued, and when the link ends
+  plat::Event hasRoom_;  ///< set when the queue takes messages with `force` again, and when the link ends
   plat::Shared<bool> ready_ = false;
-  plat::Shared<bool> overrun_ = false;
+  plat::Shared<bool> overrun_ = false;  ///< messages were lost, and TakeOverrun has not told it yet
 };

@@ -6,18 +6,18 @@
 
 namespace {
 
-/// A part of a payload.
+/// The place of something in a payload, in bytes.
 struct Field {
   std::size_t offset;
   std::size_t size;
 };
 
-// Behind a name.
+// What stands behind the name of an object. A name without a type code may reach over the first two places.
 constexpr std::size_t typeCodeOffset = 40;
 constexpr std::size_t sizeOffset = 41;
 constexpr std::size_t writeOffset = 42;
 
-// In a description, which begins with the type of value.
+// What stands in a parameter's description, behind the type of its value in the first byte.
 constexpr Field formatField{1, 47};
 constexpr Field minField{48, 8};
 constexpr Field defaultField{56, 8};
@@ -28,7 +28,7 @@ constexpr Field displayTextField{144, 64};
 constexpr Field excludedField{208, 64};
 constexpr Field choicesField{272, 1808};
 
-/// The payload is zero beforehand, and the text leaves at least one zero byte.
+/// Writes the text into the field, cut so that a zero byte is left at its end. The field must be zero before.
 void PutText(TWFlinkPayload& payload, Field field, std::string_view text) {
   const std::string fitting = plat::any_from_utf8(text, field.size - 1);
   std::memcpy(payload.data() + field.offset, fitting.data(), fitting.size());
@@ -59,6 +59,7 @@ TWFlinkPayload TWFlinkName::Encode() const {
   payload[typeCodeOffset] = static_cast<char>(typeCode);
   payload[sizeOffset] = static_cast<char>(size);
   payload[writeOffset] = write ? 1 : 0;
+  // The name is written last, because a long name without a type code reaches over the first two places.
   PutText(payload, {0, (typeCode == 0 ? maxLength : maxVariableLength) + 1}, name);
   return payload;
 }
@@ -85,7 +86,7 @@ TWFlinkPayload EncodeDescription(const TWFparm::Description& description) {
   Field rest = choicesField;
   for (const std::string& choice : description.choices) {
     const std::size_t size = plat::any_from_utf8(choice).size() + 1;
-    // The last choice is followed by an empty text.
+    // An empty text marks the end of the choices, so one byte has to stay free behind the last one.
     if (size + 1 > rest.size) break;
     PutText(payload, rest, choice);
     rest.offset += size;

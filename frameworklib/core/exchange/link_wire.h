@@ -10,64 +10,71 @@
 
 #include "frameworklib/core/parameters/parm.h"
 
-/// What the exchange of shared variables sends over the wire, byte for byte. Numbers are little-endian.
+// The messages that two programs of a machine exchange about their shared objects, which are variables,
+// parameters and widgets. Each byte of a message has its fixed place. The lowest byte of a number comes
+// first.
 
-/// Begins every message.
+/// The header with which every message begins.
 struct TWFlinkHeader {
+  /// The types of message. The owner is the program that offers an object, and the subscriber is the program
+  /// that asks for the object. A name or a description follows the header as a TWFlinkPayload.
   enum Type : std::uint8_t {
-    done = 0,               ///< the subscription stands; the object is not writable
-    linkName = 1,           ///< name follows
-    subscribeVariable = 2,  ///< name follows, with type code and write wish
-    variableHandle = 3,     ///< the subscription stands; content: the owner's handle for writing
-    describeParm = 4,       ///< name follows
-    parmDescription = 5,    ///< description follows
-    parmHandle = 6,         ///< as variableHandle
-    subscribeWidget = 7,    ///< name follows
-    widgetHandle = 8,       ///< content: the owner's widget index
-    refused = 9,            ///< content: an error code; name follows
-    value = 10,             ///< content: the variable's new value
-    parmText = 11,          ///< display text of `length` bytes follows
-    widgetFlag = 12,
-    linkReady = 17,  ///< the client has sent all its subscriptions
+    done = 0,               ///< from the owner: subscribed, but the subscriber can't change the object
+    linkName = 1,           ///< from the subscriber: its own name follows
+    subscribeVariable = 2,  ///< from the subscriber: asks for the variable whose name follows
+    variableHandle = 3,     ///< from the owner: subscribed. Changes go to the handle in `content`.
+    describeParm = 4,       ///< from the subscriber: asks for the parameter whose name follows
+    parmDescription = 5,    ///< from the owner: the description of the parameter follows
+    parmHandle = 6,         ///< from the owner: the same as variableHandle, for a parameter
+    subscribeWidget = 7,    ///< from the subscriber: asks for the widget whose name follows
+    widgetHandle = 8,       ///< from the owner: the same as variableHandle, for a widget
+    refused = 9,            ///< from the owner: `content` is the error code. The name follows again.
+    value = 10,             ///< from both: `content` is the new value of a variable
+    parmText = 11,          ///< from both: the new text of a parameter follows, as the panel shows it
+    widgetFlag = 12,        ///< from both: a widget was pressed (`flag` is 1) or released (0)
+    linkReady = 17,         ///< from the subscriber: it has asked for all that it wants
   };
 
   std::uint8_t type = done;
   std::uint8_t flag = 0;
-  std::uint16_t length = 0;
+  std::uint16_t length = 0;  ///< the bytes of text that follow the header of a parmText message
   std::uint32_t reserved = 0;
-  std::uint64_t handle = 0;  ///< what the receiver calls the object
+  std::uint64_t handle = 0;  ///< the number by which the receiver knows the object
   std::uint64_t content = 0;
 };
 static_assert(sizeof(TWFlinkHeader) == 24 && std::endian::native == std::endian::little);
 
+/// The length of the text in a `parmText` message, in bytes. A shorter text is filled up with zeros.
 inline constexpr std::uint16_t parmTextSize = 100;
 
-/// Why a subscription is refused.
+/// The codes that tell a subscriber why its request is refused.
 inline constexpr int errorObjectNotFound = 901;
 inline constexpr int errorObjectTypeMismatch = 902;
 inline constexpr int errorObjectBadAccess = 903;
 
-/// What follows a header that announces a name or a description.
+/// The name or the description that follows the header in some types of message.
 using TWFlinkPayload = std::array<char, 2080>;
 
-/// The name of a link, or the name by which a peer asks for an object.
+/// A name as it goes over the wire: that of a link, or that of the object which a subscriber asks for.
 struct TWFlinkName {
+  // The longest names, in bytes.
   static constexpr std::size_t maxLinkLength = 39;
-  static constexpr std::size_t maxVariableLength = 39;  ///< type code and size follow
-  static constexpr std::size_t maxLength = 41;          ///< of parameters and widgets
+  static constexpr std::size_t maxVariableLength = 39;  ///< shorter, because type code and size follow
+  static constexpr std::size_t maxLength = 41;          ///< for parameters and widgets
 
   std::string name;
-  std::uint8_t typeCode = 0;  ///< of a variable, as is its size; else 0
+  // Type code (TWFtypeCode) and size in bytes of a variable's value; 0 for all other names.
+  std::uint8_t typeCode = 0;
   std::uint8_t size = 0;
-  bool write = false;  ///< the subscriber wants to write the object
+  bool write = false;  ///< the subscriber wants to change the object
 
   [[nodiscard]] TWFlinkPayload Encode() const;
   [[nodiscard]] static TWFlinkName Decode(const TWFlinkPayload& payload);
 };
 
 [[nodiscard]] TWFlinkPayload EncodeDescription(const TWFparm::Description& description);
-/// None for a type of value that does not exist.
+/// Returns nothing when the description names a type of value that does not exist.
 [[nodiscard]] std::optional<TWFparm::Description> DecodeDescription(const TWFlinkPayload& payload);
 
-/// Text of a peer up to its first zero byte, or to the end of the field.
+/// Returns the text of a peer up to its first zero byte. Without a zero byte the text fills the whole field.
 [[nodiscard]] std::string DecodeLinkText(std::string_view field);

@@ -13,7 +13,8 @@
 
 namespace {
 
-constexpr int basePort = 51666;
+constexpr int basePort = 51666;  // program number n of the machine listens at this port plus n
+/// The time in ms after which a lost link is reported, and the client links again.
 constexpr int pauseAfterLossMs = 2000;
 
 struct ExportedWidget {
@@ -21,12 +22,14 @@ struct ExportedWidget {
   int widget;
 };
 
+/// The parameters and widgets that this program offers. The variables have a table of their own (TWFshvar).
 struct Exports {
   std::vector<TWFparm*> parms;
   std::vector<ExportedWidget> widgets;
 };
 
-/// Never destroyed: peers look names up until the process ends.
+/// Returns the table of what is offered. The table is never destroyed, because peers look names up until the
+/// process ends.
 plat::Guarded<Exports>& ExportTable() {
   static auto& table = *new plat::Guarded<Exports>;
   return table;
@@ -72,11 +75,13 @@ std::optional<int> TWFshare::FindExportedWidget(std::string_view name) {
 // Subscribing.
 
 void TWFshare::SubscribeVariable(std::string_view name, TWFshvar& variable, bool writable) {
+  // This matters only if this program also offers the variable to others.
   variable.writable = writable;
   AddRequest({std::string(name), &variable, writable});
 }
 
 void TWFshare::SubscribeParm(std::string_view name, TWFparm& parameter, bool writable) {
+  // This matters only if this program also offers the parameter to others.
   parameter.exportWritable = writable;
   AddRequest({std::string(name), &parameter, writable});
 }
@@ -114,6 +119,7 @@ void TWFshare::Session() {
 
 std::optional<TWFsocket::Use> TWFshare::CurrentUse() const {
   if (!accepted_ || accepted_->KeepsItsPlace()) return std::nullopt;
+  // When a new link needs room, a link whose peer follows nothing is ended first.
   return Use{accepted_->IsFollower() ? Use::Kind::follows : Use::Kind::idle, accepted_->HeardAt()};
 }
 
@@ -125,12 +131,14 @@ void TWFshare::StartClient(std::string_view linkName, int n, bool local, int tim
   peerNode_ = n;
   local_ = local;
   timeoutSeconds_ = timeoutSeconds;
+  // The mirror of a peer's variable is named after the link, such as "Dryer|Power".
   for (const TWFlinkRequest& request : requests_) {
     if (auto* const* variable = std::get_if<TWFshvar*>(&request.target)) {
       (*variable)->name = fmt::format("{}|{}", linkName_, request.name);
     }
   }
 
+  // These two undo what Close has done, so that the client can connect.
   closing_.reset();
   KeepClosed(false);
   client_ = plat::Thread("TWFshare", plat::Priority::normal, [this] { ClientThread(); });
@@ -144,11 +152,13 @@ void TWFshare::ClientThread() {
 
 void TWFshare::ClientSession() {
   TWFlogger::Printf(channel(), "client_thread started...");
+  // The programs have fixed addresses on the machine's network: 2.1.1.101 for number 1, and so on.
   const std::string address = local_ ? "127.0.0.1" : fmt::format("2.1.1.{}", peerNode_ + 100);
   if (!Connect(linkName_, address, basePort + peerNode_, timeoutSeconds_, false)) return;
 
   TWFlink(*this, linkName_, requests_).Run();
   TWFsocket::Close();
+  // A link that ends because the client is closed is no loss.
   if (closing_.wait(pauseAfterLossMs)) return;
   TheApp->RaiseErrorArg(errorConnectionLost, peerNode_, linkName_);
 }
@@ -157,6 +167,7 @@ void TWFshare::ClientSession() {
 
 void TWFshare::Close() {
   closing_.set();
+  // The client's thread may be just about to connect. From now on that fails.
   KeepClosed(true);
   TWFsocket::Close();
   client_.join();

@@ -11,38 +11,51 @@
 #include "platform/threads/thread.h"
 #include "platform/threads/wait.h"
 
-/// The exchange of shared variables, parameters and widgets between the programs of one machine. A program
-/// offers objects by name and runs one listener; for each peer whose objects it wants it runs a client, which
-/// links again whenever the link is lost. One thread owns a TWFshare; the objects change on any.
+/// The exchange of variables, parameters and widgets between the programs of one machine. A program offers
+/// such objects by name, and runs one listener for all who want them. For each program whose objects it wants
+/// itself, it runs a client. The client links again whenever the link is lost.
+///
+/// One thread owns a TWFshare. The shared objects may change on any thread.
 class TWFshare final : public TWFsocket {
  public:
   TWFshare() = default;
-  /// Makes the listener's copy for one connection.
+  /// Makes the copy of a listener that serves one connection.
   TWFshare(const TWFshare& listener);
   ~TWFshare() override;
 
-  // What this program offers, before or after the listener starts. Any thread. The objects live for the whole
-  // run; of two with the same name peers reach the first.
+  // These offer an object of this program to other programs. They may be called before or after the listener
+  // starts. The object must live until the program ends. When two objects have the same name, peers get the
+  // first. ExportVariable also sets the variable to 0. `writable` says whether peers may change the object.
+  // Any thread.
   static void ExportVariable(std::string_view name, TWFshvar& variable, bool writable);
   static void ExportParm(std::string_view name, TWFparm& parameter, bool writable);
   static void ExportWidget(std::string_view name, int widget);
+  // These return the first object that is offered by this name, or nothing. Any thread.
   [[nodiscard]] static TWFshvar* FindSharedVariable(std::string_view name);
   [[nodiscard]] static TWFparm* FindExportedParm(std::string_view name);
   [[nodiscard]] static std::optional<int> FindExportedWidget(std::string_view name);
 
-  // What a client wants of its peer, before StartClient. The objects here outlive the client. A name that the
-  // request has no room for (39 bytes of a variable's, 41 of the others) is logged and not asked for.
-  // `writable`: changes made here go to the peer.
+  // These note what a client wants of its peer. They must be called before StartClient. `name` is the peer's
+  // name for the object. The second argument is the object of this program that mirrors the peer's, and it
+  // must outlive the client. A name that is too long for a request is logged and not asked for (see
+  // TWFlinkName).
+  //
+  // With `writable` the peer refuses a variable that it lets nobody change. Changes that are made here go to
+  // the peer whenever the peer lets others change the object. The `flag` of a widget is sent with the
+  // request, but programs like this one do not read it.
   void SubscribeVariable(std::string_view name, TWFshvar& variable, bool writable);
   void SubscribeParm(std::string_view name, TWFparm& parameter, bool writable);
   void SubscribeWidget(std::string_view name, int widget, bool flag);
 
-  /// Listens as node n of the machine. False when the port can't be had.
+  /// Begins to listen as program number `n` of the machine. Returns false when the port can't be had.
   bool StartServer(int n);
-  /// Links to node n, on this computer (`local`) or on the machine's network, and again after each loss. With
-  /// a time-out for connecting there is one attempt and one link only.
+  /// Begins to link to program number `n` of the machine, which runs on this computer if `local` is set, and
+  /// otherwise on the machine's network. `linkName` is shown to the peer and to the operator. With a time-out
+  /// of 0 the client tries until it has a link, and links again after each loss. With any other time-out it
+  /// tries only for that time, and makes one link at most.
   void StartClient(std::string_view linkName, int n, bool local, int timeoutSeconds);
-  /// Ends the listener and its links, or the client. No thread and no subscription is left on return.
+  /// Ends the listener with its links, or the client. When this returns, no thread and no subscription is
+  /// left.
   void Close() override;
 
  protected:
@@ -52,18 +65,24 @@ class TWFshare final : public TWFsocket {
 
  private:
   void AddRequest(TWFlinkRequest request);
+  /// The body of the client's thread.
   void ClientThread();
+  /// Makes one link and serves it until it is lost.
   void ClientSession();
 
+  // What StartClient was given.
   std::string linkName_;
   int peerNode_ = 0;
   bool local_ = false;
   int timeoutSeconds_ = 0;
   std::vector<TWFlinkRequest> requests_;
 
-  std::unique_ptr<TWFlink> accepted_;  ///< of a copy for one connection
+  /// The link over one accepted connection. Only the copy that serves this connection has a link here. In the
+  /// listener itself and in a client this is null.
+  std::unique_ptr<TWFlink> accepted_;
+  /// The links of a listener share this time. See TWFlink::NextNotice.
   const std::shared_ptr<TWFlink::NextNotice> nextNotice_ = std::make_shared<TWFlink::NextNotice>(0);
 
-  plat::Event closing_{plat::Event::Reset::manual};
+  plat::Event closing_{plat::Event::Reset::manual};  ///< tells the client's thread to end
   plat::Thread client_;
 };

@@ -5,7 +5,8 @@
 
 namespace {
 
-/// Never destroyed: peers look names up until the process ends.
+/// Returns the variables that are offered to other programs. The table is never destroyed, because peers look
+/// names up until the process ends.
 plat::Guarded<std::vector<TWFshvar*>>& SharedTable() {
   static auto& table = *new plat::Guarded<std::vector<TWFshvar*>>;
   return table;

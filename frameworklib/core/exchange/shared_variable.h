@@ -9,33 +9,35 @@
 #include "frameworklib/core/exchange/subscribers.h"
 #include "platform/threads/shared.h"
 
-/// A named variable whose value can be mirrored in other programs of the machine. Lives for the whole run.
-/// Any thread may read and set it; names are given before the exchange starts.
+/// A variable whose value other programs of the machine can follow, and change if it is writable. The
+/// variable must live until the program ends. Any thread may read and set the value. The name must not change
+/// once other programs can find the variable.
 class TWFshvar {
  public:
-  /// Copies the value's bytes out, or in without telling the subscribers.
+  /// Copies the value to `out`, which must have room for `size` bytes.
   virtual void Get(void* out) const = 0;
+  /// Takes a new value from `in`, without telling the subscribers.
   virtual void Assign(const void* in) = 0;
-  /// Names the variable, sets it to 0 and enters it in the table that peers see.
+  /// Gives the variable its name, sets its value to 0, and offers the variable to other programs.
   virtual void Init(std::string_view name, bool writable) = 0;
 
-  TWFsubscriberList subscribers;
+  TWFsubscriberList subscribers;  ///< the programs that follow the variable
   std::string name;
-  const std::uint8_t size;
-  const std::uint8_t typeCode;  ///< the value's type on the wire
-  bool writable = false;        ///< for peers
+  const std::uint8_t size;      ///< the bytes of the value
+  const std::uint8_t typeCode;  ///< the code of the value's type (TWFtypeCode)
+  bool writable = false;        ///< other programs may change the variable
 
-  /// The first variable of that name in the table, or null.
+  /// Returns the first variable that is offered by this name; null when there is none.
   [[nodiscard]] static TWFshvar* Find(std::string_view name);
 
  protected:
   TWFshvar(std::uint8_t valueSize, std::uint8_t code) : size(valueSize), typeCode(code) {}
   ~TWFshvar() = default;
-  /// Enters the variable in the table that peers see.
+  /// Offers the variable to other programs.
   void Register();
 };
 
-/// Type codes on the wire.
+/// Returns the code that stands for the type T in the messages of the exchange. 0 means that T has no code.
 template <class T>
 constexpr std::uint8_t TWFtypeCode() {
   if constexpr (std::is_same_v<T, bool>) return 1;
@@ -52,21 +54,25 @@ constexpr std::uint8_t TWFtypeCode() {
   return 0;
 }
 
+/// A shared variable with a value of type T.
 template <class T>
 class TWFvar final : public TWFshvar {
  public:
   TWFvar() : TWFshvar(sizeof(T), TWFtypeCode<T>()) {}
 
-  /// Stores a changed value and queues it to every subscriber. An equal one changes nothing.
+  /// Stores the value, and tells all subscribers if it has changed. "Not a number" always counts as changed,
+  /// because it is not equal even to itself.
   void Set(T newValue) {
     if (value_.exchange(newValue) != newValue || newValue != newValue) subscribers.QueueValue(*this, false);
   }
+  /// Does the same as Set, and returns the value that the variable then has.
   T SetAndGet(T newValue) {
     Set(newValue);
     return value_;
   }
   [[nodiscard]] T Value() const { return value_; }
-  /// The value itself, to be bound to a driver's channel.
+  /// Returns the word that holds the value, so that a driver's channel can be bound to it. A value that is
+  /// written there is told to no subscriber.
   [[nodiscard]] plat::Shared<T>* GetValuePtr() { return &value_; }
 
   void Get(void* out) const override {
@@ -74,6 +80,7 @@ class TWFvar final : public TWFshvar {
     std::memcpy(out, &value, sizeof value);
   }
   void Assign(const void* in) override {
+    // A peer may send any byte for a `bool`, and all but 0 mean true.
     if constexpr (std::is_same_v<T, bool>) {
       value_ = *static_cast<const unsigned char*>(in) != 0;
     } else {
@@ -83,7 +90,8 @@ class TWFvar final : public TWFshvar {
     }
   }
   void Init(std::string_view newName, bool isWritable) override { InitType(newName, isWritable, true); }
-  /// Names the variable and sets it to 0. `share`: peers can find it.
+  /// Gives the variable its name and sets its value to 0. With `share` the variable is offered to other
+  /// programs.
   void InitType(std::string_view newName, bool isWritable, bool share) {
     value_ = T{};
     name = newName;

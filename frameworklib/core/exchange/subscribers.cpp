@@ -19,7 +19,9 @@ bool TWFsubscriberList::AddSubscriber(std::shared_ptr<TWFlinkQueue> link, std::u
 }
 
 void TWFsubscriberList::RemoveSubscriber(const TWFlinkQueue* link) {
-  Entry removed;  // a queue that ends with its last entry is freed after the lock
+  // The subscriber leaves the list under the lock, but is destroyed after it, because it may be the last
+  // owner of the link's queue.
+  Entry removed;
   const std::scoped_lock lock(mutex_);
   const auto entry = std::ranges::find(entries_, link, [](const Entry& e) { return e.link.get(); });
   if (entry == entries_.end()) return;
@@ -47,7 +49,8 @@ void TWFsubscriberList::QueueParmText(const TWFparm& parm, bool force) {
 }
 
 void TWFsubscriberList::ReadParmText(const TWFparm& parm) {
-  // Of two threads that change the parameter, the one with the later turn reads what both have done.
+  // A thread draws its number after it has changed the parameter. So whoever has the higher number also reads
+  // the change of the other.
   const std::uint64_t turn = ++turns_;
   std::string text = plat::any_from_utf8(parm.Format(TWFparm::forDisplay), parmTextSize - 1);
   const std::scoped_lock lock(mutex_);

@@ -13,50 +13,57 @@ class TWFlinkQueue;
 class TWFparm;
 class TWFshvar;
 
-/// The peer programs that subscribed to one object: a shared variable, a parameter or a widget of the main
-/// panel. Only the exchange adds and removes subscribers; any thread queues changes, the automation cycle
-/// included, which costs no allocation and no waiting for a link.
+/// The links to peer programs that follow one object: a shared variable, a parameter, or a widget of the main
+/// panel. Only the exchange adds and removes subscribers. Any thread may queue a change, also the automation
+/// cycle, because queueing never waits for a link.
 class TWFsubscriberList {
  public:
-  static constexpr int capacity = 8;
+  static constexpr int capacity = 8;  ///< the most subscribers of one object
 
-  /// `handle` is what the peer calls the object. False when the list is full.
+  /// Adds a subscriber that knows the object by `handle`. Returns false when the list is full.
   bool AddSubscriber(std::shared_ptr<TWFlinkQueue> link, std::uint64_t handle);
-  /// Takes out one subscription of that link.
+  /// Removes one subscription of this link. A link that follows the object twice needs a second call.
   void RemoveSubscriber(const TWFlinkQueue* link);
 
-  /// `force`: also to links that are not ready yet, but to none that is short of room.
+  // These queue the object's present value or state to all subscribers. With `force` the message also goes to
+  // links that are not ready yet, but not to links whose queue is half full.
   void QueueValue(const TWFshvar& variable, bool force);
   void QueueParmText(const TWFparm& parm, bool force);
   void QueueFlag(bool flag);
 
+  /// Returns true when nobody follows the object.
   [[nodiscard]] bool IsEmpty() const { return count_ == 0; }
-  // Queue what a link has missed, because it was not ready or had no room. False while there still is no room
-  // for it. Called by the link's own thread.
+  // These queue the present value to one link if that link has missed a change, because it was not ready or
+  // had no room. Return false when the queue still has no room. For the link's own thread.
   [[nodiscard]] bool QueueMissedValue(const TWFshvar& variable, const TWFlinkQueue* link);
   [[nodiscard]] bool QueueMissedParmText(const TWFparm& parm, const TWFlinkQueue* link);
 
  private:
+  /// One place of the list.
   struct Entry {
-    std::shared_ptr<TWFlinkQueue> link;  ///< null: free
-    std::uint64_t handle = 0;
-    bool missed = false;
+    std::shared_ptr<TWFlinkQueue> link;  ///< null when the place is free
+    std::uint64_t handle = 0;            ///< the number by which the peer knows the object
+    bool missed = false;                 ///< the link has not got the latest change
   };
 
-  /// Queues by `send`, which answers whether the entry's link took the message.
+  /// Calls `send` for each subscriber. `send` queues a message, and returns false when the link has not taken
+  /// it.
   template <class Send>
   void QueueToAll(Send send);
+  /// Calls `send` for the subscriptions of this link that have missed a change. Returns false when one of
+  /// them still has not got the value.
   template <class Send>
   [[nodiscard]] bool QueueMissed(const TWFlinkQueue* link, Send send);
-  /// Brings parmText_ up to date, without calling the parameter under the lock.
+  /// Reads the parameter's present text into `parmText_`. The parameter is asked without the list's lock.
   void ReadParmText(const TWFparm& parm);
 
   plat::Mutex mutex_;
   std::array<Entry, capacity> entries_;
   plat::Shared<int> count_ = 0;
 
-  // Used only in the list of a parameter.
-  std::string parmText_;  ///< the latest that was read, as it goes over the wire
-  std::uint64_t parmTextTurn_ = 0;
-  std::atomic<std::uint64_t> turns_ = 0;
+  // Only the list of a parameter uses the following members. Threads that change the parameter at the same
+  // time draw numbers, so that an older text does not replace a newer one.
+  std::string parmText_;                  ///< the latest text, encoded as it goes over the wire
+  std::uint64_t parmTextTurn_ = 0;        ///< the number that belongs to `parmText_`
+  std::atomic<std::uint64_t> turns_ = 0;  ///< the number that was drawn last
 };

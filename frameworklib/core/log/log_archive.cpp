@@ -12,10 +12,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::uint64_t largestFolder = 100 << 20;
+constexpr std::uint64_t largestFolder = 100 << 20;  // in bytes
 constexpr int zipLimitMs = 120'000, lookPeriodMs = 100;
 
-/// A folder of its own for one archive, gone with all that is in it.
+/// A new folder for one archive. The folder is deleted with this object, and all that is in the folder too.
 class ArchiveFolder {
  public:
   ArchiveFolder() {
@@ -23,6 +23,8 @@ class ArchiveFolder {
     const fs::path parent = fs::temp_directory_path(error);
     for (int i = 0; !error; ++i) {
       path_ = parent / fmt::format("logs_machine.{}", i);
+      // False without an error means that the folder exists, because another thread makes an archive. Then
+      // the next number is tried.
       if (fs::create_directory(path_, error)) return;
     }
     path_.clear();
@@ -34,15 +36,18 @@ class ArchiveFolder {
   ArchiveFolder(const ArchiveFolder&) = delete;
   ArchiveFolder& operator=(const ArchiveFolder&) = delete;
 
+  /// Returns the folder's path; an empty path when no folder could be made.
   [[nodiscard]] const fs::path& path() const { return path_; }
 
  private:
   fs::path path_;
 };
 
-/// Packs the folder "Logs" into a zip archive. False when that failed or was called off.
+/// Packs the folder "Logs" into a zip archive at the path `archive`. Returns false when that failed, took too
+/// long or was called off.
 bool Zip(const std::string& archive, const std::function<bool()>& isCalledOff) {
   auto why = plat::RunResult::Outcome::running;
+  // The options: pack as small as possible, write no messages, take all that is in the folder.
   const auto zip = plat::Child::start({"zip", "-9", "-q", "-r", archive, plat::host_path("Logs")}, {}, why);
   if (!zip) return false;
   for (int elapsedMs = 0; elapsedMs < zipLimitMs && !(isCalledOff && isCalledOff());
@@ -62,6 +67,7 @@ std::vector<plat::FileEntry> LOG_ListFiles() {
 
 int LOG_DeleteOldFiles(std::string_view spared) {
   std::vector<plat::FileEntry> files = LOG_ListFiles();
+  // The newest file comes first. Of files with the same time, the one with the later name counts as newer.
   std::ranges::reverse(files);
   std::ranges::stable_sort(files, std::greater(), &plat::FileEntry::modified);
 

@@ -8,12 +8,13 @@
 
 #include "platform/files/files.h"
 
-/// The folder "Logs" as a whole. Any thread.
+// These functions are for the whole folder "Logs". Any thread may call them.
 
+/// Returns all log files, sorted by name.
 [[nodiscard]] std::vector<plat::FileEntry> LOG_ListFiles();
-/// Deletes the oldest log files beyond 100 MiB in all, but not the one named. Returns how many of them stay
-/// because that failed.
+/// Deletes the oldest log files, so that the others have no more than 100 MiB together. The file with the
+/// name `spared` is never deleted. Returns the number of files that could not be deleted.
 [[nodiscard]] int LOG_DeleteOldFiles(std::string_view spared);
-/// The folder as one zip archive; none when it could not be made. May take two minutes, but breaks off soon
-/// after `isCalledOff`, which may be empty, says so.
+/// Returns the whole folder as one zip archive. Returns nothing when the archive could not be made within two
+/// minutes, or was called off: `isCalledOff` is asked ten times a second, and may be empty.
 [[nodiscard]] std::optional<std::string> LOG_ZipFolder(const std::function<bool()>& isCalledOff);

@@ -12,9 +12,11 @@ int TWFlogChannels::Register(std::string_view name) {
   const std::scoped_lock lock(registering_);
   const int used = used_;
   const auto* const begin = names_.begin();
+  // Channel 0 is never found by its name, so another channel may be called "TWF" too.
   const auto* const known = std::find(begin + 1, begin + used, entry);
   if (known != begin + used) return static_cast<int>(known - begin);
   if (used == capacity) return 0;
+  // The name is complete before the channel counts as used, because readers take no lock.
   names_[used] = entry;
   used_.store(used + 1, std::memory_order_release);
   return used;

@@ -5,21 +5,24 @@
 #include <mutex>
 #include <string_view>
 
-/// The names of the log's channels, by number; 0 is "TWF". Any thread; reading takes no lock.
+/// The names of the log's channels. Each channel has a number, and channel 0 is "TWF". Any thread may call
+/// these functions. Reading a name takes no lock.
 class TWFlogChannels {
  public:
   static constexpr int capacity = 64;
 
-  /// The number of the channel of that name (15 bytes count), made on first use. 0 when all are taken.
+  /// Returns the number of the channel with this name. The first call with a name makes the channel. Only the
+  /// first 15 bytes of the name count. Returns 0 for an empty name, or when all channels are taken.
   int Register(std::string_view name);
-  /// Empty for a number that is not in use.
+  /// Returns the name of a channel; an empty text when no channel has this number.
   [[nodiscard]] std::string_view Name(int channel) const;
+  /// Returns the number of channels.
   [[nodiscard]] int Count() const { return used_.load(std::memory_order_acquire); }
 
  private:
-  using Entry = std::array<char, 16>;
+  using Entry = std::array<char, 16>;  ///< a name, which ends with a zero byte
 
-  std::array<Entry, capacity> names_{Entry{"TWF"}};  ///< those up to used_ never change
-  std::atomic<int> used_ = 1;
-  std::mutex registering_;
+  std::array<Entry, capacity> names_{Entry{"TWF"}};  ///< by number. A name that is in use never changes.
+  std::atomic<int> used_ = 1;                        ///< the number of channels
+  std::mutex registering_;                           ///< lets one thread at a time add a channel
 };

@@ -16,18 +16,24 @@
 
 namespace {
 
+/// The number of waiting lines at which they are written into the file: three quarters of the ring.
 constexpr std::uint64_t fullBatch = 6144;
+/// The time in ticks after which waiting lines are written even if they are few. It begins when lines were
+/// last written.
 constexpr std::int64_t longestDelay = 60 * plat::ticks_per_second;
-constexpr std::int64_t largestFile = 1 << 20;
+constexpr std::int64_t largestFile = 1 << 20;  // in bytes. After that a new file is begun.
 
-/// After a crash, a thread that keeps the lock of the files longer is taken for one that the crash has
-/// stopped.
+/// The time in ms for which a thread may keep the lock of the files after a crash. After that the thread
+/// counts as stopped by the crash.
 constexpr int longestLockMs = 1000;
 
-/// Zones change their distance from UTC only on the quarters of an hour.
+/// A quarter of an hour in seconds. The local time changes its distance from UTC only when such a quarter
+/// begins.
 constexpr std::int64_t quarterHour = 15 * 60;
 
-/// Text of a chunk, on the stack: the crash report must not need memory.
+/// The text of several lines, which are written into the file together. The text is on the stack, because the
+/// report of a crash must not need memory. A chunk ends with the first line that makes it larger than
+/// `chunkSize`, so the buffer has room for more.
 constexpr std::size_t chunkSize = 16 * 1024;
 using ChunkText = fmt::basic_memory_buffer<char, 2 * chunkSize>;
 
@@ -35,6 +41,8 @@ std::string_view View(const ChunkText& text) {
   return {text.data(), text.size()};
 }
 
+/// Appends a line as it stands in the file, such as "05/03/24 14:07:33.041 TWF:  Starting log". `localTime`
+/// is in seconds since 1970.
 void AddLine(ChunkText& out, std::int64_t localTime, int millis, std::string_view channel,
              std::string_view text) {
   using namespace std::chrono;
@@ -48,7 +56,8 @@ void AddLine(ChunkText& out, std::int64_t localTime, int millis, std::string_vie
                  time.seconds().count(), millis, channel, text);
 }
 
-/// A new file named by the local time. If there is such a file already, the next free second names it.
+/// Makes a new log file and puts its name into `name`. The name is the local time to the second. When that
+/// name is taken, the file gets the name of the next free second. Returns null when no file can be made.
 std::unique_ptr<plat::GrowingFile> CreateLogFile(std::string& name) {
   std::ignore = plat::make_folder("Logs");
   for (std::int64_t second = plat::now().seconds;; ++second) {
@@ -57,6 +66,7 @@ std::unique_ptr<plat::GrowingFile> CreateLogFile(std::string& name) {
                        time.minute, time.second);
     const std::string path = "Logs/" + name;
     if (auto file = plat::GrowingFile::create(path)) return file;
+    // The name was free, so the reason is another one, such as a full disk.
     if (!plat::file_exists(path)) return nullptr;
   }
 }
@@ -82,7 +92,7 @@ bool TWFlogFiles::Open(bool continued, std::string_view version) {
     startText_ = fmt::format("Starting log Version {}", version);
   }
   StartFile(std::move(file), std::move(name));
-  // Learns the time zone, which a crash report could not ask the system for.
+  // LocalTime now learns the distance from UTC, which the report of a crash can't ask the system for.
   std::ignore = LocalTime(plat::now().seconds);
   return true;
 }
@@ -91,7 +101,8 @@ void TWFlogFiles::OpenIndexes() {
   const auto lock = Lock();
   errorIndexFile_ = plat::GrowingFile::open(logErrorIndexPath);
   historyFile_ = plat::GrowingFile::open(logHistoryPath);
-  // Errors that reached the open file before there was an index.
+  // The open log file may already tell of errors, from the time before there was an index. They are entered
+  // now.
   if (errorIndexFile_ && isOpen_ && fileErrors_ > 0)
     std::ignore = errorIndexFile_->append(LOG_ErrorLines(fileName_));
 }
@@ -118,7 +129,7 @@ std::unique_lock<plat::Mutex> TWFlogFiles::Lock() {
     if (crashed_) lockLost_ = true;
   }
   std::unique_lock lock(spareLock_);
-  // The thread that the crash has stopped may have written lines that it has not counted yet.
+  // The thread that the crash has stopped may have written lines without counting them.
   if (isOpen_ && logFile_->size() > sizeBefore_) written_ = writtenAfter_;
   return lock;
 }
@@ -131,7 +142,6 @@ void TWFlogFiles::StartFile(std::unique_ptr<plat::GrowingFile> file, std::string
   isOpen_ = true;
 }
 
-/// Puts the start text of a continuation file into the ring and returns the line's number.
 std::uint64_t TWFlogFiles::PutContinued() {
   startText_ = fmt::format("continued from previous log (part {})", ++part_);
   TWFlogLine line{.text = " "};
@@ -140,7 +150,7 @@ std::uint64_t TWFlogFiles::PutContinued() {
 }
 
 std::uint64_t TWFlogFiles::Pending() const {
-  const std::uint64_t written = written_;  // first: it never passes the count
+  const std::uint64_t written = written_;  // read first, so that it can't be greater than the ring's count
   return ring_.Count() - written;
 }
 
@@ -154,7 +164,7 @@ bool TWFlogFiles::Flush() {
   if (!isOpen_) return false;
   lastBatch_ = plat::ticks();
   WriteLinesUntil(ring_.Count());
-  // A crash report keeps to the file that is there.
+  // The report of a crash stays in the present file, however large that gets.
   return !crashed_ && logFile_->size() > largestFile && RollOver();
 }
 
@@ -163,13 +173,15 @@ void TWFlogFiles::WriteLinesUntil(std::uint64_t end) {
   }
 }
 
-/// Writes the next lines before `end`. False when that failed; they are then still pending.
 bool TWFlogFiles::WriteChunk(std::uint64_t end) {
   ChunkText lines;
   ChunkText errorLines;
+  // These take the place of the members until the text is in the file. When the disk refuses the text, all
+  // lines are still waiting.
   int fileLine = fileLine_;
   int fileErrors = fileErrors_;
 
+  // Lines that are older than the oldest line in the ring are lost.
   const std::uint64_t count = ring_.Count();
   const std::uint64_t oldest = std::min(end, count > TWFlogRing::size ? count - TWFlogRing::size : 0);
   std::uint64_t number = std::max<std::uint64_t>(written_, oldest);
@@ -178,8 +190,8 @@ bool TWFlogFiles::WriteChunk(std::uint64_t end) {
   while (number < end && lines.size() < chunkSize) {
     TWFlogLine line;
     if (!ring_.CopyLine(number, line)) {
-      // When other threads write faster than this one copies, it goes on half a ring behind them: so it saves
-      // whole stretches of lines, not only single ones.
+      // Other threads may write faster than this one copies. Then this thread goes on half a ring behind
+      // them. So it loses one long stretch of lines, and saves another one whole.
       const std::uint64_t latest = ring_.Count();
       const bool isOverwritten = latest > number + TWFlogRing::size;
       const std::uint64_t next = isOverwritten ? std::min(latest - TWFlogRing::size / 2, end) : number + 1;
@@ -188,6 +200,7 @@ bool TWFlogFiles::WriteChunk(std::uint64_t end) {
       continue;
     }
     const std::int64_t time = LocalTime(line.time);
+    // The file tells of the lost lines before the next line that was saved.
     if (lost > 0) {
       fmt::memory_buffer notice;
       fmt::format_to(std::back_inserter(notice), " {} lines lost", lost);
@@ -197,6 +210,7 @@ bool TWFlogFiles::WriteChunk(std::uint64_t end) {
     }
     const std::size_t begin = lines.size();
     AddLine(lines, time, line.millis, channels_.Name(line.channel), line.text);
+    // The index of errors gets a copy of the line, behind the file's name and the line's number in the file.
     if (LOG_IsError(line.text)) {
       fmt::format_to(std::back_inserter(errorLines), "{};{};{}", fileName_, fileLine,
                      View(lines).substr(begin));
@@ -206,6 +220,8 @@ bool TWFlogFiles::WriteChunk(std::uint64_t end) {
     ++number;
   }
 
+  // After these two a crash may stop this thread anywhere. Lock then finds out whether the text got into the
+  // file.
   sizeBefore_ = logFile_->size();
   writtenAfter_ = number;
   if (!logFile_->append(View(lines))) return false;
@@ -217,7 +233,6 @@ bool TWFlogFiles::WriteChunk(std::uint64_t end) {
   return true;
 }
 
-/// The clock's seconds as local time. After a crash the system is not asked: that takes a lock.
 std::int64_t TWFlogFiles::LocalTime(std::int64_t seconds) {
   const std::int64_t quarter = seconds / quarterHour;
   if (quarter != zoneQuarter_ && !crashed_) {
@@ -228,14 +243,15 @@ std::int64_t TWFlogFiles::LocalTime(std::int64_t seconds) {
   return seconds + zoneAhead_;
 }
 
-/// Closes the full file and goes on in a new one. Without a new one the old one grows on.
 bool TWFlogFiles::RollOver() {
   std::string name;
   auto next = CreateLogFile(name);
   if (!next) return false;
 
+  // PutContinued changes `startText_`, which the history still needs for the old file.
   const std::string startText = startText_;
   const std::uint64_t firstLine = PutContinued();
+  // All lines before "continued from previous log" belong into the old file.
   WriteLinesUntil(firstLine);
   std::ignore = logFile_->append("---------- Automatic log close ----------");
   AddToHistory(startText);

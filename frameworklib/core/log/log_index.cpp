@@ -12,22 +12,24 @@
 
 namespace {
 
-constexpr std::size_t longestStartText = 207;
+constexpr std::size_t longestStartText = 207;  // in bytes
 
-/// What the two indexes say about one log file.
+/// What the indexes say about one log file.
 struct Summary {
-  std::string errorLines;
-  int errors = 0;
+  std::string errorLines;  ///< the file's lines of the errors' index
+  int errors = 0;          ///< their number
   std::string startText = "Starting log ";
 };
 
-/// The text of a log file's line "DATE TIME CHANNEL:  TEXT".
+/// Returns the text of a line "DATE TIME CHANNEL:  TEXT" from a log file.
 std::string_view TextOf(std::string_view line) {
   constexpr std::string_view channelEnd = ":  ";
   const std::size_t end = line.find(channelEnd);
   return end == line.npos ? std::string_view() : line.substr(end + channelEnd.size());
 }
 
+/// Reads what the indexes say about a log file from the file itself. Returns nothing when the file can't be
+/// read.
 std::optional<Summary> Summarize(const std::string& name) {
   const auto content = plat::read_file("Logs/" + name);
   if (!content) return std::nullopt;
@@ -37,6 +39,8 @@ std::optional<Summary> Summarize(const std::string& name) {
   const std::vector<std::string> lines = plat::text_lines(*content);
   for (std::size_t k = 0; k < lines.size(); ++k) {
     const std::string& line = lines[k];
+    // The first line of a further part tells the part's number. In the first part of a log, a later line
+    // names the program's version.
     if (!hasStartText) {
       const std::size_t start = line.find(k == 0 ? "continued from previous log" : "Version ");
       hasStartText = start != std::string::npos;
@@ -51,19 +55,19 @@ std::optional<Summary> Summarize(const std::string& name) {
   return summary;
 }
 
-/// What an index holds, without a last line that a power cut has torn.
+/// Returns the content of an index without its last line, if a power cut has left only a piece of that line.
 std::string WholeLines(std::string_view path) {
   std::string content = plat::read_file(path).value_or("");
   content.resize(content.rfind('\n') + 1);
   return content;
 }
 
-/// The log file that a line of an index is about.
+/// Returns the name of the log file that a line of an index is about.
 std::string FileOf(const std::string& line) {
   return line.substr(0, line.find(';'));
 }
 
-/// The lines of an errors' index that are about other files than these.
+/// Returns the lines of the errors' index that are not about one of these files.
 std::string ErrorsWithout(std::string_view index, const std::vector<plat::FileEntry>& files) {
   std::string kept;
   for (const std::string& line : plat::text_lines(index)) {
@@ -94,16 +98,19 @@ bool LOG_HasIndexes() {
 bool LOG_CompleteIndexes(std::vector<plat::FileEntry> finished) {
   std::string history;
   std::string errors;
+  // Only the files that the history does not list have to be entered.
   if (LOG_HasIndexes()) {
     history = WholeLines(logHistoryPath);
     std::set<std::string> listed;
     for (const std::string& line : plat::text_lines(history)) listed.insert(FileOf(line));
     std::erase_if(finished, [&](const plat::FileEntry& file) { return listed.contains(file.name); });
     if (finished.empty()) return true;
-    // The errors of these files are entered anew below: some had been entered as they came.
+    // The index may already have some errors of these files, because errors are entered as they come. They
+    // are left out here, and entered again with all others below.
     errors = ErrorsWithout(WholeLines(logErrorIndexPath), finished);
   }
 
+  // The oldest file is entered first.
   std::ranges::stable_sort(finished, {}, &plat::FileEntry::modified);
   for (const plat::FileEntry& file : finished) {
     if (file.size == 0) {
@@ -114,7 +121,7 @@ bool LOG_CompleteIndexes(std::vector<plat::FileEntry> finished) {
                                  summary->startText);
     }
   }
-  // The history last: what it lists counts as done.
+  // The history is written last, because a file that it lists counts as entered in both indexes.
   return plat::make_folder("Logs") && plat::replace_file(logErrorIndexPath, errors) &&
          plat::replace_file(logHistoryPath, history);
 }

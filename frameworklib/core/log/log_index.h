@@ -7,22 +7,28 @@
 
 #include "platform/files/files.h"
 
-/// The two indexes of the log files. The errors' index has a line "FILE;LINE NUMBER;LOG LINE" for each error,
-/// the history a line "FILE;SIZE;ERRORS;START TEXT" for each finished file.
+// The two indexes of the log files, from which the web server's pages find errors and files. The errors'
+// index has a line "FILE;LINE NUMBER;LOG LINE" for each error in the log. Line numbers count from 0. The
+// history has a line "FILE;SIZE;ERRORS;START TEXT" for each finished log file, with its size in bytes and the
+// number of its errors.
 
 inline constexpr std::string_view logErrorIndexPath = "Logs/errors.index";
 inline constexpr std::string_view logHistoryPath = "Logs/history.index";
 
-/// Whether a line's text, without time and channel, belongs into the errors' index. Only its beginning
-/// counts: what follows may quote a parameter's value or a peer.
+/// Returns true when a line of the log tells of an error, and so belongs into the errors' index. `text` is
+/// the line without time and channel. Only its beginning counts, because the rest may quote a text from
+/// outside.
 [[nodiscard]] bool LOG_IsError(std::string_view text);
-/// The lines of the errors' index for one log file, named without its folder.
+/// Returns the lines of the errors' index for one log file. `file` is the file's name without its folder.
 [[nodiscard]] std::string LOG_ErrorLines(const std::string& file);
+/// Returns the file's line of the history.
 [[nodiscard]] std::string LOG_HistoryLine(std::string_view file, std::int64_t size, int errors,
                                           std::string_view startText);
 
+/// Returns true when both index files are there.
 [[nodiscard]] bool LOG_HasIndexes();
-/// Enters those of the finished log files that the history lacks, such as that of a run which ended by a
-/// crash or a power cut. Where an index is missing, both are made anew. False when they can't be written. To
-/// be called while nobody has the indexes open.
+/// Enters the finished log files that the history lacks into both indexes. The history lacks a file when the
+/// run that wrote it has ended by a crash or a power cut. When an index is missing, both are made anew from
+/// all finished files. Returns false when the indexes can't be written. To be called while nobody has the
+/// indexes open.
 [[nodiscard]] bool LOG_CompleteIndexes(std::vector<plat::FileEntry> finished);

@@ -11,7 +11,8 @@ static_assert(sizeof(TWFlogLine) == 128 && std::is_trivially_copyable_v<TWFlogLi
 
 namespace {
 
-/// A thread that needs longer to copy a line into the ring is taken for one that a crash has stopped.
+/// The time in ms that a thread may need to copy a line into the ring. After that the thread counts as
+/// stopped by a crash.
 constexpr int longestLineMs = 50;
 
 }  // namespace
@@ -25,12 +26,15 @@ std::uint64_t TWFlogRing::Put(TWFlogLine& line) {
     const std::uint64_t number = count_.fetch_add(1, std::memory_order_acq_rel);
     Slot& slot = slots_[number % size];
     std::uint64_t stamp = slot.stamp.load(std::memory_order_relaxed);
-    // A thread that was interrupted here may need so long that the ring comes round; the next slot is free.
+    // While a thread is interrupted in this loop, the others may fill the whole ring and come to the same
+    // slot. So another thread may be writing into the slot, or a later line may be there already. Then this
+    // line goes into the next slot.
     const bool isFree = stamp % 2 == 0 && stamp < Slot::Changing(number);
     if (!isFree || !slot.stamp.compare_exchange_strong(stamp, Slot::Changing(number))) continue;
 
     const auto words = std::bit_cast<std::array<std::uint64_t, Slot::wordCount>>(line);
-    // Whoever reads one of these words also sees that the line changes.
+    // `release` lets a reader notice the change: whoever copies one of the new words also sees the stamp that
+    // was set above.
     for (std::size_t i = 0; i < words.size(); ++i) slot.words[i].store(words[i], std::memory_order_release);
     slot.stamp.store(Slot::Holding(number), std::memory_order_release);
     return number;
@@ -43,7 +47,9 @@ const char* TWFlogRing::TextOf(std::uint64_t number) const {
 
 bool TWFlogRing::CopyLine(std::uint64_t number, TWFlogLine& line) const {
   const Slot& slot = slots_[number % size];
+  // Waits while an older line is still in the slot, or a thread is just writing this one.
   for (int i = 0; slot.stamp.load(std::memory_order_acquire) < Slot::Holding(number); ++i) {
+    // When the ring has come round, the line counts as lost.
     if (i == longestLineMs || count_ > number + size) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }

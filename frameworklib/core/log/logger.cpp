@@ -14,25 +14,32 @@
 
 namespace {
 
+/// The time in ms after which the writing thread looks again whether lines have to be written.
 constexpr int lookEveryMs = 500;
 
-/// This thread writes the crash report.
+constexpr std::size_t longestVersion = 15;  // in bytes
+
+/// True in a thread that writes the report of a crash.
 thread_local bool isReporting = false;
 
 bool IsControl(char c) {
   return static_cast<unsigned char>(c) < ' ' || c == 0x7F;
 }
 
-/// Eight characters at once: whether one of them is a control character.
+/// Returns true when one of the next eight characters is a control character. Compares all eight at once,
+/// which is faster than one after the other.
 bool HasControl(const char* text) {
-  constexpr std::uint64_t each = 0x0101010101010101;
+  constexpr std::uint64_t each = 0x0101010101010101;  // `c * each` has the character c in all eight bytes
   std::uint64_t bytes;
   std::memcpy(&bytes, text, sizeof bytes);
+  // The control characters are those below the blank, and 0x7F. A subtraction sets the highest bit of a byte
+  // that is smaller than what is subtracted. Bytes that had this bit before, as in UTF-8, are masked out.
   const std::uint64_t deleteIsZero = bytes ^ 0x7F * each;
   return (((bytes - ' ' * each) & ~bytes) | ((deleteIsZero - each) & ~deleteIsZero)) & 0x80 * each;
 }
 
-/// A line break or an escape sequence inside a text must not look like further lines.
+/// Replaces all control characters by blanks. Otherwise a line break or an escape sequence in a text could
+/// look like further lines of the log.
 void BlankControls(char* text, std::size_t size) {
   while (size >= 8 && !HasControl(text)) {
     text += 8;
@@ -57,7 +64,9 @@ TWFlogger::TWFlogger() {
 
 const char* TWFlogger::Printf(int channel, const char* format, ...) {
   TWFlogLine line;
+  // A number that no channel can have counts as channel 0.
   line.channel = static_cast<std::uint8_t>(channel >= 0 && channel < channelCount ? channel : 0);
+  // Each text begins with a blank, which separates it from the channel's name in the file.
   line.text[0] = ' ';
   char* const message = line.text + 1;
   constexpr int room = sizeof line.text - 1;
@@ -67,12 +76,14 @@ const char* TWFlogger::Printf(int channel, const char* format, ...) {
   const int length = std::vsnprintf(message, room, format, arguments);
   va_end(arguments);
 
+  // vsnprintf returns the length of the whole message, even if it had to cut the message.
   const std::string_view whole(message, static_cast<std::size_t>(std::clamp(length, 0, room - 1)));
   const std::size_t size = plat::cut(whole, longestMessage).size();
   BlankControls(message, size);
   message[size] = '\0';
 
   TWFlogger& logger = Instance();
+  // After a crash the free half of the ring belongs to the report. Lines of other threads are dropped then.
   if (logger.files_.IsInCrashMode() && !isReporting && logger.files_.Pending() >= ringSize / 2) return "";
   const char* const text = logger.ring_.TextOf(logger.ring_.Put(line));
   logger.TellEventStream();
@@ -90,7 +101,8 @@ std::uint32_t TWFlogger::LineCount() const {
 
 bool TWFlogger::ReadLine(std::uint32_t number, TWFlogLine& line) const {
   const std::uint64_t count = ring_.Count();
-  // The number has lost its upper half; it means one of the last lines.
+  // The caller's number has only the lower half of the bits. So it is compared with the lower half of the
+  // count, and means one of the last lines.
   const std::uint32_t age = static_cast<std::uint32_t>(count) - number;
   return age >= 1 && age <= ringSize && age <= count && ring_.CopyLine(count - age, line);
 }
@@ -119,10 +131,11 @@ int TWFlogger::ChannelsChanged() const {
 // Files
 
 void TWFlogger::SetVersion(std::string_view version) {
-  version_.set(std::string(plat::cut(version, 15)));
+  version_.set(std::string(plat::cut(version, longestVersion)));
 }
 
 void TWFlogger::OpenLogFile(bool continued) {
+  // The writing thread is started with the first file, and goes on with all further ones.
   if (!files_.Open(continued, version_.get()) || writer_.joinable()) return;
   stopWriter_.reset();
   writer_ = plat::Thread("WriteLogThread", plat::Priority::lowest, [this] { WriteLogThread(); });
@@ -137,11 +150,13 @@ void TWFlogger::WriteLogThread() {
 void TWFlogger::Flush() {
   const bool hasNewFile = files_.Flush();
   if (!hasNewFile) return;
-  TellEventStream();  // about the new file's first line
+  TellEventStream();  // the new file begins with a line that Flush has written into the ring
+  // The folder has grown by a full file.
   CleanLog();
 }
 
 void TWFlogger::Stop() {
+  // The indexing thread may still open the index files, which Close closes.
   indexer_.join();
   Flush();
   if (!files_.Close()) return;
@@ -163,8 +178,10 @@ void TWFlogger::CreateErrorLogThread() {
 void TWFlogger::ErrorLogThread() {
   if (!LOG_HasIndexes()) Printf(0, "CreateErrorLogThread() started");
   std::vector<plat::FileEntry> finished = LOG_ListFiles();
-  // The open file is indexed as it grows. Asked after the listing, as it may have been opened meanwhile.
+  // The file that is open now is left out, because it is indexed as it grows. It is asked for after the
+  // listing, because it may have been opened meanwhile.
   std::erase_if(finished, [open = files_.OpenFileName()](const auto& file) { return file.name == open; });
+  // Older indexes are still of use when they could not be brought up to date.
   if (!LOG_CompleteIndexes(std::move(finished)) && !LOG_HasIndexes()) return;
   files_.OpenIndexes();
   Printf(0, "CreateErrorLogThread() ended.");

@@ -14,63 +14,78 @@
 #include "platform/threads/thread.h"
 #include "platform/threads/wait.h"
 
-/// The one program log. Any thread may write lines; they only go into a ring in memory, from which a thread
-/// of the lowest priority copies them into the files of the folder "Logs". Lines wait in the ring until a
-/// file is open.
+/// The program's log. Any thread may write lines. A line only goes into a ring in memory, so that writing it
+/// never waits for the disk. A thread of the lowest priority copies the lines from the ring into the files of
+/// the folder "Logs". Before a file is open, the lines wait in the ring.
 class TWFlogger {
  public:
   static constexpr int ringSize = TWFlogRing::size;
   static constexpr int channelCount = TWFlogChannels::capacity;
-  /// Bytes of a message that a line holds; the rest is cut off.
+  /// The longest message that a line holds, in bytes. The rest of a longer message is cut off.
   static constexpr std::size_t longestMessage = 117;
 
-  /// Made on first use and never destroyed.
+  /// Returns the one logger. The first call makes it, and nothing ever destroys it.
   static TWFlogger& Instance();
 
-  /// Adds a line on a channel (0 is "TWF") and returns its stored text, which stays until 8192 further lines
-  /// have been written. Waits for no file.
+  /// Adds a line to the log, on a channel that RegisterChannel has returned. Channel 0 is "TWF". Returns the
+  /// line's text as it stands in the ring, where it stays until 8192 further lines have been written. After a
+  /// crash a line may be dropped (see EnterCrashMode). The result is then an empty text.
   static const char* Printf(int channel, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-  /// The number, 1 to 63, of the channel of that name (15 characters count), made on first use. 0 when all
-  /// are taken.
+  /// Returns the number of the channel with this name, from 1 to 63. The first call with a name makes the
+  /// channel. Only the first 15 bytes of the name count. Returns 0 when all channels are taken, or the name
+  /// is empty.
   static int RegisterChannel(std::string_view name);
 
-  /// The program's version, as the first file's start text names it.
+  /// Sets the program's version, which the index of the log files names for each run.
   void SetVersion(std::string_view version);
 
-  /// Opens a new log file unless one is open.
+  /// Opens a new log file unless one is open, and starts the thread that writes it. `continued` says that the
+  /// file is a further part of this run's log.
   void OpenLogFile(bool continued);
-  /// Returns when every line written so far is in the file. Lines that the disk refuses are tried again
-  /// later.
+  /// Writes all waiting lines into the open file, and returns when that is done. When the disk refuses lines,
+  /// they stay in the ring, and the next call tries again.
   void Flush();
-  /// Writes what is pending, ends the writer and closes the files.
+  /// Writes the remaining lines, ends the writing thread and closes the files.
   void Stop();
-  /// Deletes the oldest log files beyond 100 MiB in all.
+  /// Deletes the oldest log files, so that the others have no more than 100 MiB together.
   void CleanLog();
 
-  /// Starts the thread that enters what the index files lack and then lets the writer add to them.
+  /// Starts a thread that brings the index files up to date. From then on new errors and finished files are
+  /// entered as they come.
   void CreateErrorLogThread();
-  /// All log files as one zip archive; none when it could not be made, or was called off.
+  /// Returns all files of the folder "Logs" as one zip archive. Returns nothing when the archive could not be
+  /// made, or `isCalledOff` has returned true meanwhile. May take two minutes.
   [[nodiscard]] std::optional<std::string> ZipLogs(const std::function<bool()>& isCalledOff = {});
 
-  /// Called by each thread that writes the crash report. A thread that the crash has stopped may hold a lock
-  /// or be writing a file. So from now on no lock is waited for without limit, the event stream is not told,
-  /// and Flush goes on where such a thread has stopped. Half of the ring is left to the report: what others
-  /// write beyond is dropped.
+  /// Prepares the log for the report of a crash. Each thread that writes the report has to call this first.
+  ///
+  /// The crash has stopped a thread, which may hold a lock or have been writing a file. So from now on no
+  /// lock is waited for without limit, the event stream is not told of new lines, and Flush goes on where the
+  /// stopped thread was. Half of the ring is kept free for the report: the lines of other threads are dropped
+  /// while the other half waits to be written.
   void EnterCrashMode();
 
-  /// For the log window: lines since the start, and the line of that number while the ring holds it.
+  // The following functions are for the log window and the web pages.
+  /// Returns the number of lines since the program began.
   [[nodiscard]] std::uint32_t LineCount() const;
+  /// Copies the line with this number, counted from 0. Returns false when the line is no longer in the ring,
+  /// or has not been written yet.
   [[nodiscard]] bool ReadLine(std::uint32_t number, TWFlogLine& line) const;
+  /// Returns the name of the channel; an empty text when no channel has this number.
   [[nodiscard]] std::string ChannelName(int channel) const;
-  /// Grows with every new channel; the log window measures its channel column anew when it changed.
+  /// Returns a number that grows with each new channel. So the log window learns when it has to measure the
+  /// width of the names anew.
   [[nodiscard]] int ChannelsChanged() const;
 
  private:
   TWFlogger();
 
+  /// Tells the web's event stream that the log has changed.
   void TellEventStream() const;
+  /// The body of the thread that writes the files.
   void WriteLogThread();
+  /// The body of the thread that brings the index files up to date.
   void ErrorLogThread();
 
   TWFlogRing ring_;
