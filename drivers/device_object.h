@@ -2,17 +2,20 @@
 
 #include <cstdint>
 
-/// An object of a device that holds a number of 1 to 4 bytes, or a text of at most `length` bytes.
+/// Names one object of a device. Objects are the device's settings and values, which the program reads and
+/// writes one by one. An object holds a number of 1 to 4 bytes, or a text. `length` is in bytes, and for a
+/// text it is the longest length.
 struct DeviceObject {
   int index = 0, subIndex = 0, length = 0;
   bool isSigned = false;
 
+  /// Returns the same object for a number with a sign.
   [[nodiscard]] constexpr DeviceObject Signed() const { return {index, subIndex, length, true}; }
-  /// The object that lies `steps` sub-indexes further on.
+  /// Returns the object whose sub-index is higher by `steps`.
   [[nodiscard]] constexpr DeviceObject Next(int steps) const {
     return {index, subIndex + steps, length, isSigned};
   }
-  /// What the object keeps of a value: its low bytes.
+  /// Returns what the object can hold of `value`, which is its `length` low bytes.
   [[nodiscard]] constexpr std::uint32_t Bytes(std::int64_t value) const {
     return static_cast<std::uint32_t>(value & ((std::int64_t{1} << 8 * length) - 1));
   }
@@ -20,7 +23,9 @@ struct DeviceObject {
   friend constexpr bool operator==(const DeviceObject&, const DeviceObject&) = default;
 };
 
-/// An object with the value that it was given last, for FieldDriver::WriteIfChanged.
+/// An object together with the value that it has as far as the driver knows: the last one that was written or
+/// read. FieldDriver::WriteIfChanged compares a new value with this one, so that only changes are written. At
+/// first `value` is 0.
 struct KeptObject {
   DeviceObject object;
   std::int64_t value = 0;

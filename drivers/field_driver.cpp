@@ -12,11 +12,14 @@
 
 namespace {
 
+/// The longest name of a driver, in bytes. A longer name is cut.
 constexpr std::size_t longestName = 31;
 
-/// Longer than a line of the log, so that the logger cuts the text, which it does between characters.
+/// Room for one text on its way to the log. The room is longer than a line of the log, so it is the logger
+/// that cuts a long text. The logger cuts between two characters, while vsnprintf could cut within one.
 using LogText = std::array<char, 2 * TWFlogger::longestMessage>;
 
+/// Returns the key with this name, or null. Letter case does not count.
 template <class Key>
 [[nodiscard]] const Key* FindKey(std::span<const Key> keys, std::string_view name) {
   const auto found =
@@ -38,6 +41,8 @@ void FieldDriver::DescribeIo(std::span<const io::Row> rows) {
   constexpr std::string_view placeholder = "{}";
   std::vector<TWFio> table;
   for (const io::Row& row : rows) {
+    // A row without a count describes one field, so it is taken as it is. A row with a count describes a run
+    // of fields, whose names differ only in the number.
     if (row.count == 0) table.push_back({row.code, std::string(row.name)});
     for (int i = 0; i < row.count; ++i) {
       const int number = row.first + i * row.step;
@@ -56,11 +61,13 @@ void FieldDriver::OfferChannels(ChannelKind kind, ACC_IMAGE& image, Channels cha
 }
 
 std::optional<FieldDriver::Place> FieldDriver::FindChannel(ChannelKind kind, int module, int channel) const {
+  // In an image a digital channel takes one bit, and an analog channel a word of 16 bits.
   const int width = kind == analogIn || kind == analogOut ? 16 : 1;
   for (const auto& [offered, image, channels] : offers_) {
     if (offered != kind || (channels.module != Channels::anyModule && channels.module != module)) continue;
     if (channel < channels.first || channel - channels.first >= channels.count) continue;
     const ACC_FIELD field{channels.bit + width * (channel - channels.first), width};
+    // An offer can name more channels than its image has room for. Those beyond the end don't exist.
     if (field.Fits()) return Place{image, field};
   }
   return std::nullopt;
@@ -131,6 +138,7 @@ std::optional<std::int64_t> FieldDriver::ReadNumber(DeviceObject object) {
   if (device->ReadSdo(object.index, object.subIndex, std::span(bytes).first(object.length)) <= 0) {
     return std::nullopt;
   }
+  // Takes the number out of the bytes that the object fills, with or without a sign.
   return ACC_FIELD{0, 8 * object.length, object.isSigned}.Of(std::bit_cast<std::uint64_t>(bytes));
 }
 
@@ -150,6 +158,7 @@ bool FieldDriver::Write(KeptObject& kept, std::int64_t value) {
 }
 
 bool FieldDriver::WriteIfChanged(KeptObject& kept, std::int64_t value) {
+  // Only the bytes that the object can hold are compared.
   return kept.object.Bytes(value) == kept.object.Bytes(kept.value) || Write(kept, value);
 }
 
@@ -170,6 +179,7 @@ void FieldDriver::LogBits(LogLevel level, std::string_view prefix, std::uint32_t
   if (!Logs(level)) return;
   LogText text{};
   std::size_t length = 0;
+  // Copies as much of the part as there is room for. The last byte of the text stays 0, which ends the text.
   const auto append = [&](std::string_view part) {
     length += part.copy(text.data() + length, text.size() - 1 - length);
   };
@@ -185,7 +195,8 @@ void FieldDriver::LogBits(LogLevel level, std::string_view prefix, std::uint32_t
 // Requests
 
 void FieldDriver::Refuse(int axis, const Request& request) {
-  // In the order of TWFmotion.
+  // One error for each kind of motion, in the order of TWFmotion. The last is for requests of a driver's own
+  // kind, which have no error of their own.
   constexpr TWFdriverError notStarted[] = {errorHomeNotStarted, errorMoveNotStarted, errorTorqueNotStarted,
                                            errorJogNotStarted, errorMoveNotStarted};
   Finish(axis, request.ticket, notStarted[static_cast<int>(request.motion)]);

@@ -12,88 +12,116 @@
 #include "drivers/keys.h"
 #include "frameworklib/automation/driver/driver.h"
 
-/// The debug level from which on a driver logs a line of each kind.
+/// The kinds of lines that a driver writes into its log. A line is written when the driver's debug level is
+/// at least the number of the line's kind.
 enum LogLevel { logAlways = 0, logFaults = 1, logProgress = 2, logSteps = 3, logWords = 4, logRegisters = 5 };
 
-/// The base of this folder's drivers: the few lines that walk their tables. A driver's constructor declares
-/// its device, process data, channels, named I/O and errors; its `Create` only makes it, and the caller
-/// registers it. The threads are those of TWFdrv.
+/// The base of all drivers in this folder. What a driver offers stands in tables: its settings and questions,
+/// and the device's channels, objects, named inputs and outputs, and errors. This class has the functions
+/// that look things up in these tables.
+///
+/// A driver's constructor declares the device, its process data, its channels and the tables. The static
+/// function `Create` of a driver only makes it; whoever calls `Create` then registers the driver with the
+/// automation. TWFdrv says which threads may call what.
 class FieldDriver : public TWFdrv {
  public:
-  // These bind the channels that the driver has offered, and ignore others with a line in the log.
+  // These bind the machine's variables to the channels that the driver has offered (OfferChannels). A binding
+  // to any other channel is ignored, with a line in the log.
   using TWFdrv::BindAnalogIn, TWFdrv::BindAnalogOut, TWFdrv::BindDigitalIn, TWFdrv::BindDigitalOut;
   void BindDigitalIn(int module, int channel, TWFflag& variable) override;
   void BindDigitalOut(int module, int channel, TWFflag& variable) override;
   void BindAnalogIn(int module, int channel, TWFanalog variable) override;
   void BindAnalogOut(int module, int channel, TWFanalog variable) override;
-  /// A driver without settings ignores every key, with a line in the log.
+  /// Ignores the setting (see IgnoreKey) and returns false. A driver that has settings overrides this
+  /// function.
   bool SetConfig(std::string_view name, TWFvalues values) override { return !IgnoreKey(name, values); }
 
-  // Objects of the device. Each transfer waits for the device, and a failed one becomes a bus error.
-  /// None when it could not be read.
+  // These read and write objects of the device. Each call waits for the device's answer, and a failed
+  // transfer becomes a bus error.
+  /// Returns the number that the object holds, or nothing when the object could not be read.
   [[nodiscard]] std::optional<std::int64_t> ReadNumber(DeviceObject object);
-  /// The text ends at its first zero byte.
+  /// Returns the object's text up to its first zero byte, or nothing when the object could not be read.
   [[nodiscard]] std::optional<std::string> ReadText(DeviceObject object);
-  /// Uses TWFdrv::WriteSdo, which raises the failure of a named object under that name.
+  /// Writes the low bytes of `value` into the object, and returns false when that failed. If one of the
+  /// driver's tables names the object (AddSdoTable), the failure becomes an error of the driver with that
+  /// name, and no bus error.
   bool Write(DeviceObject object, std::int64_t value);
-  /// These note the value in `kept` even when the write fails, so that the cycle does not repeat it for ever.
+  /// Both write `value` into the object and note it in `kept`. WriteIfChanged writes nothing when the object
+  /// has this value already, and then returns true. The value is noted even if the write fails, so that the
+  /// cycle does not repeat a failed write for ever.
   bool Write(KeptObject& kept, std::int64_t value);
   bool WriteIfChanged(KeptObject& kept, std::int64_t value);
 
-  // The driver's log. Nothing here allocates.
+  // These write into the driver's log. They take no memory, so the automation cycle may call them.
+  /// Returns true when lines of this kind are written at the driver's present debug level.
   [[nodiscard]] bool Logs(LogLevel level) const { return debugLevel >= level; }
+  /// Writes one line if lines of this kind are written. `format` is a format of printf.
   void Log(LogLevel level, const char* format, ...) const __attribute__((format(printf, 3, 4)));
-  /// Logs `prefix`, the names of the word's set bits, from bit 0 on, and `suffix`.
+  /// Writes one line with `prefix`, the names of all bits that are set in `word`, and `suffix`. The first of
+  /// `names` is that of bit 0.
   void LogBits(LogLevel level, std::string_view prefix, std::uint32_t word,
                std::span<const std::string_view> names, std::string_view suffix = {}) const;
 
  protected:
-  /// A unit without a device of its own.
+  /// Makes the driver of a unit that has no device of its own.
   FieldDriver(std::string_view name, int id);
-  /// `nodeOptions`: of ACC_DEV::Option.
+  /// Makes the driver of the device at this address. `nodeOptions` are flags of ACC_DEV::Option.
   FieldDriver(std::string_view name, int id, std::string_view address, std::uint8_t nodeOptions);
 
-  /// Appends to the named I/O.
+  /// Adds rows to the driver's named I/O: the names under which the monitors show the process data.
   void DescribeIo(std::span<const io::Row> rows);
 
-  /// Channels in a row within one image: bits when they are digital, words of 16 bits when analog.
+  /// The kinds of channels. In an image a digital channel takes one bit, and an analog channel a word of 16
+  /// bits.
   enum ChannelKind { digitalIn, digitalOut, analogIn, analogOut };
+  /// A row of channels that lie side by side in one image.
   struct Channels {
     static constexpr int anyModule = -1;
-    int first = 1;                     ///< the number of the first
-    int count = ACC_FIELD::imageBits;  ///< at most those that the image has room for
-    int bit = 0;                       ///< where the first begins
-    int module = anyModule;
+    int first = 1;                     ///< the number of the first channel
+    int count = ACC_FIELD::imageBits;  ///< how many channels; those beyond the image's end don't exist
+    int bit = 0;                       ///< the bit of the image at which the first channel begins
+    int module = anyModule;            ///< the module that a binding has to name
   };
+  /// Offers a row of channels, so that variables of the machine can be bound to them.
   void OfferChannels(ChannelKind kind, ACC_IMAGE& image, Channels channels);
-  /// Offers the whole image, from channel 1 on.
+  /// Offers the whole image as channels, from channel 1 on.
   void OfferChannels(ChannelKind kind, ACC_IMAGE& image) { OfferChannels(kind, image, Channels()); }
 
-  // For SetConfig and GetInfo; see keys.h. Letter case does not count. None for a key that the table lacks.
+  // A driver's SetConfig and GetInfo call these functions with their tables, which keys.h explains. Letter
+  // case does not count in the name of a key.
+  /// Carries out the key with this name, and returns false when the key refuses the values. Returns nothing
+  /// when the table lacks the key.
   std::optional<bool> Configure(std::span<const ConfigKey> keys, std::string_view name, TWFvalues values);
-  /// Logs that the driver has no such setting, unless the key came by OfferConfig. Always true. For the last
-  /// place where a key is looked for.
+  /// Logs that the driver has no such setting, and returns true. Logs nothing for a call of OfferConfig,
+  /// whose caller knows that the setting may be missing. To be called once no table has the key.
   bool IgnoreKey(std::string_view name, TWFvalues values) const;
+  /// Does the same as Configure, but ignores a key that the table lacks (see IgnoreKey).
   bool ConfigureOrIgnore(std::span<const ConfigKey> keys, std::string_view name, TWFvalues values);
+  /// Lets the key with this name write the answer, and returns false when it has none. Returns nothing when
+  /// the table lacks the key.
   std::optional<bool> Answer(std::span<const InfoKey> keys, std::string_view name, TWFvalues arguments,
                              TWFanswer& answer);
-  /// Whether a setting's `number` is one of 1 to `count`. Logs that the setting is ignored when it is not.
+  /// Returns true when `number` lies between 1 and `count`. Otherwise logs that the setting has no place.
+  /// `what` says in the log what is numbered, such as "output".
   [[nodiscard]] bool HasPlaceFor(const char* what, std::int64_t number, int count) const;
 
-  /// Ends the request of a motion that the driver cannot do. Its waiter fails with the motion's error "not
-  /// started", which is not raised.
+  /// Ends the request for a motion that this driver cannot do. Whoever waits for the motion gets a failure.
+  /// The motion's error "not started" is stored with the axis, but not shown to the operator.
   void Refuse(int axis, const Request& request);
 
  private:
+  /// A row of channels that the driver has offered, and the image in which they lie.
   struct Offer {
     ChannelKind kind;
     ACC_IMAGE* image;
     Channels channels;
   };
+  /// The place of one channel in the process data.
   struct Place {
     ACC_IMAGE* image;
     ACC_FIELD field;
   };
+  /// Returns the place of a channel, or nothing when the driver has not offered this channel.
   [[nodiscard]] std::optional<Place> FindChannel(ChannelKind kind, int module, int channel) const;
 
   std::vector<Offer> offers_;

@@ -4,20 +4,28 @@
 
 #include "frameworklib/automation/driver/io.h"
 
-/// The rows of a driver's named I/O as constants, for FieldDriver::DescribeIo. Each field follows the one
-/// before it, from bit 0 of its process-data object upwards.
+/// Functions that make the rows of a driver's named I/O, so that a driver can write this table as a constant.
+/// Named I/O means the names under which the monitors show the process data. FieldDriver::DescribeIo takes
+/// the rows. The first field of a process-data object begins at bit 0, and each further field right behind
+/// the one before it.
 namespace io {
 
+/// One row of the table. For a field `code` is its length in bits, which is negative for a number with a
+/// sign. All other rows have one of TWFio's constants as `code`. If `count` is not 0, the row stands for that
+/// many fields: a run, in which the numbers in the names go from `first` on in steps of `step`.
 struct Row {
   int code = TWFio::end;
   std::string_view name{};
-  int count = 0, first = 1, step = 1;  ///< of a run
+  int count = 0, first = 1, step = 1;
 };
 
+/// Begins a new section of the table under this heading.
 constexpr Row Title(std::string_view text) {
   return {TWFio::title, text};
 }
-// The fields that follow lie in the object of that number, from 1. It is shown under `shownNumber`, if given.
+// These say in which process-data object the following fields lie. The objects of each direction are counted
+// from 1: Received means those that the device sends to the program, Sent the others. If `shownNumber` is
+// given, the monitors show it in place of the number.
 constexpr Row Received(int number, std::string_view shownNumber = {}) {
   return {TWFio::rxPdo + number, shownNumber};
 }
@@ -25,6 +33,7 @@ constexpr Row Sent(int number, std::string_view shownNumber = {}) {
   return {TWFio::txPdo + number, shownNumber};
 }
 
+// These describe one field: a single bit, or a number of that many bits with or without a sign.
 constexpr Row Bit(std::string_view name) {
   return {1, name};
 }
@@ -34,14 +43,16 @@ constexpr Row Unsigned(int bits, std::string_view name) {
 constexpr Row Signed(int bits, std::string_view name) {
   return {-bits, name};
 }
+/// Skips bits that have no name.
 constexpr Row Skip(int bits) {
   return {bits};
 }
-/// `count` such fields, with their numbers from `first` on in place of the "{}" in the name.
+/// Repeats the field `count` times. In each name a number stands in place of the "{}", counted from `first`
+/// on.
 constexpr Row Run(int count, Row field, int first = 1) {
   return {field.code, field.name, count, first};
 }
-/// Like Run, but with the numbers from `count` down to 1.
+/// Does the same as Run, but the numbers go from `count` down to 1.
 constexpr Row RunDown(int count, Row field) {
   return {field.code, field.name, count, count, -1};
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-// The keys of SetConfig and GetInfo as tables. A row names a member of the driver, or holds a lambda without
+// A driver's settings (SetConfig) and questions (GetInfo) are called by names, the keys. Here is what a
+// driver needs to write its keys as a table. Each row names a member of the driver, or holds a lambda without
 // captures whose first parameter is the driver:
 //
 //   bool Heater::SetConfig(std::string_view name, TWFvalues values) {
@@ -12,9 +13,10 @@
 //     return ConfigureOrIgnore(keys, name, values);
 //   }
 //
-// The values are read by the types of the parameters: whole numbers (their low bits), bool, enumerations,
-// real numbers, std::string_view. A value that is missing or of another type refuses the key with a line in
-// the log; further values are ignored. A parameter TWFvalues gets all values.
+// The types of the function's parameters decide how the values are read: as whole numbers (only their low
+// bits count), bool, enumerations, real numbers or std::string_view. When a value is missing or has another
+// type, the key is refused with a line in the log. Values for which there is no parameter are ignored. A
+// parameter of the type TWFvalues gets all values at once.
 
 #include <functional>
 #include <optional>
@@ -25,11 +27,17 @@
 
 #include "frameworklib/automation/driver/driver.h"
 
+/// What the rows of the tables, ConfigKey and InfoKey, are made of. The member or lambda of a row is called
+/// its action here.
 namespace keys {
 
+/// Makes a pointer to a member part of a type. So the constructor of a row can use the pointer in a lambda
+/// that captures nothing, and only such a lambda fits into `act`.
 template <auto Pointer>
 struct MemberTag {};
 
+/// Returns the value at `index` as a T. For TWFvalues that means all values. Returns nothing when the value
+/// is missing or has another type.
 template <class T>
 [[nodiscard]] std::optional<T> Read(TWFvalues values, std::size_t index) {
   const auto convert = [](const auto& value) { return value ? std::optional(T(*value)) : std::nullopt; };
@@ -44,12 +52,13 @@ template <class T>
   }
 }
 
-/// How values reach a function with these parameters.
+/// Reads the values of a key for an action that takes these parameters after the driver `Self`.
 template <class Self, class... Parameters>
 struct Caller {
   using Driver = Self;
 
-  /// False when the values do not fit; else what `act` answers.
+  /// Calls `act` with one value for each parameter, and returns its result. Returns false without the call
+  /// when a value is missing or has another type.
   static bool With([[maybe_unused]] TWFvalues values, auto act) {
     const auto call = [&](const auto&... value) { return (value && ...) && act(*value...); };
     return [&]<std::size_t... index>(std::index_sequence<index...>) {
@@ -58,12 +67,16 @@ struct Caller {
     (std::index_sequence_for<Parameters...>());
   }
 };
+/// The same for an action that writes the answer to a question itself. Such an action takes a TWFanswer&
+/// before the other parameters.
 template <class Self, class... Parameters>
 struct Caller<Self, TWFanswer&, Parameters...> : Caller<Self, Parameters...> {
   static constexpr bool answersItself = true;
 };
 
-// Never defined: only their result types count.
+// CallerOf finds the Caller for an action. These functions are never defined, because only the types of their
+// results are used. They know no lambdas, so ConfigKey and InfoKey turn a lambda into a function pointer, by
+// a "+" before it.
 template <class Result, class Self, class... Parameters>
 Caller<Self, Parameters...> CallerOf(Result (Self::*)(Parameters...));
 template <class Result, class Self, class... Parameters>
@@ -73,6 +86,8 @@ Caller<Self, Parameters...> CallerOf(Result (*)(Self&, Parameters...));
 template <class Field, class Self>
 requires std::is_object_v<Field> Caller<Self> CallerOf(Field Self::*);
 
+// Store puts the first value into a field of the driver. It returns false when the value is missing or has
+// another type. The Caller gets `void` in place of the driver, because it only reads the value.
 template <class T>
 bool Store(T& field, TWFvalues values) {
   return Caller<void, T>::With(values, [&](const T& value) { return field = value, true; });
@@ -86,6 +101,9 @@ bool Store(plat::Guarded<T>& field, TWFvalues values) {
   return Caller<void, T>::With(values, [&](const T& value) { return field.set(value), true; });
 }
 
+/// Carries out a key of SetConfig: puts the first value into the field that `action` names, or calls `action`
+/// with the values. Returns false when a value is missing or has another type, or when the called function
+/// returns false.
 template <class Action>
 bool Configure(Action action, TWFdrv& driver, TWFvalues values) {
   using Call = decltype(CallerOf(action));
@@ -103,6 +121,8 @@ bool Configure(Action action, TWFdrv& driver, TWFvalues values) {
   }
 }
 
+/// Carries out a key of GetInfo: answers with the field that `action` names or with what `action` returns, or
+/// lets `action` write the answer itself. Returns false when there is no answer.
 template <class Action>
 bool Answer(Action action, TWFdrv& driver, TWFvalues arguments, TWFanswer& answer) {
   using Call = decltype(CallerOf(action));
@@ -118,11 +138,13 @@ bool Answer(Action action, TWFdrv& driver, TWFvalues arguments, TWFanswer& answe
 
 }  // namespace keys
 
+/// Names a member of the driver in a row of a table, as in `Member<&Heater::configFile_>`.
 template <auto Pointer>
 inline constexpr keys::MemberTag<Pointer> Member;
 
-/// A field (plain, plat::Shared or plat::Guarded) takes the first value. A function answers whether it
-/// succeeded, or nothing.
+/// A row in a driver's table of settings. If the row names a field (plain, plat::Shared or plat::Guarded),
+/// the field takes the first value. A function returns whether it has succeeded; a function that returns
+/// nothing counts as successful.
 struct ConfigKey {
   template <auto Pointer>
   constexpr ConfigKey(std::string_view key, keys::MemberTag<Pointer>)
@@ -136,8 +158,9 @@ struct ConfigKey {
   bool (*act)(TWFdrv& driver, TWFvalues values);
 };
 
-/// The answer is the field, or the number or text that the function returns. A function that has several
-/// values or may have none takes a TWFanswer& before its arguments, and returns whether it has answered.
+/// A row in a driver's table of questions. The answer is the field that the row names, or the number or text
+/// that its function returns. A function that answers with several values, or sometimes with none, takes a
+/// TWFanswer& before its arguments. It then returns whether it has answered.
 struct InfoKey {
   template <auto Pointer>
   constexpr InfoKey(std::string_view key, keys::MemberTag<Pointer>)

@@ -8,37 +8,45 @@
 
 #include "drivers/field_driver.h"
 
-/// Settings that a driver keeps until it writes them into objects of its device. Any thread.
+/// Keeps the settings for a device, because they can be given before the device is connected. The driver
+/// writes them into the device's objects later. Any thread may call these functions. Write and WriteAll wait
+/// for the device.
 class ObjectSettings {
  public:
+  /// One setting. An object without an `initial` value is only written after somebody has set it. `key` is
+  /// the key of SetConfig that does nothing but set this object; it is empty when no key does only that.
   struct Row {
     DeviceObject object;
-    std::optional<std::int64_t> initial{};  ///< none: not written unless it is set
-    std::string_view key{};                 ///< the key of SetConfig that does no more than set the object
+    std::optional<std::int64_t> initial{};
+    std::string_view key{};
   };
-  /// The rows outlive it, and are in the order in which they are written.
+  /// `rows` has to live as long as this object. WriteAll writes the objects in the order of the rows.
   ObjectSettings(FieldDriver& driver, std::span<const Row> rows);
 
-  /// None for a key that no row has.
+  /// Sets the object whose row has this key, and returns false when the value is missing or no whole number.
+  /// Returns nothing when no row has the key.
   std::optional<bool> Configure(std::string_view name, TWFvalues values);
 
-  // Only for objects that have a row.
-  /// Stores the value, and answers whether the object's bytes have changed.
+  // The following functions are only for objects that have a row.
+  /// Stores the value for the object, and returns true when that has changed its bytes.
   bool Set(DeviceObject object, std::int64_t value);
-  /// Changes one bit of the object's value, which counts as 0 while it is not set.
+  /// Changes one bit of the object's value. The other bits count as 0 if the object has no value yet.
   void SetBit(DeviceObject object, int bit, bool on);
-  /// 0 while it is not set.
+  /// Returns the object's value, or 0 if it has none yet.
   [[nodiscard]] std::uint32_t Get(DeviceObject object) const;
+  /// Writes the object into the device, unless it has no value yet.
   void Write(DeviceObject object);
 
-  /// Writes every row that is set, also after a write that failed.
+  /// Writes all objects that have a value, also after a write has failed.
   void WriteAll();
 
  private:
+  /// Stands for an object that has no value yet. Bytes always give a number from 0 on.
   static constexpr std::int64_t unset = -1;
+  /// Returns the place of the object's row.
   [[nodiscard]] std::size_t IndexOf(DeviceObject object) const;
 
   FieldDriver& driver_;
   const std::span<const Row> rows_;
-  std::vector<plat::Shared<std::int64_t>> values_;  ///< of each row its bytes, or `unset`
+  std::vector<plat::Shared<std::int64_t>> values_;  ///< a value for each row, or `unset`
 };

@@ -11,6 +11,7 @@ namespace {
 
 constexpr int digitalChannels = 16, analogChannels = 4;
 
+/// A type of module: the number in its name, its kind, and what the monitors call it.
 struct Type {
   int number;
   IOB112::Kind kind;
@@ -23,10 +24,12 @@ constexpr Type types[] = {
     {131, IOB112::analog, "Analog in/out"},
 };
 
-/// Of the positions' process data, without the node id.
+/// The CAN identifiers of each position's process data, without the node's number. The program receives
+/// objects with the former and sends objects with the latter.
 constexpr int receivedCobIds[] = {0x180, 0x280, 0x380, 0x480, 0x680, 0x1C0, 0x2C0, 0x3C0};
 constexpr int sentCobIds[] = {0x200, 0x300, 0x400, 0x500, 0x780, 0x240, 0x340, 0x440};
 
+/// The code of this board has a byte for each position, which the constructor fills in.
 constexpr IobBoard::Model model{.letters = "IOB112", .deviceName = "", .code = IOB112::none};
 
 }  // namespace
@@ -39,6 +42,7 @@ std::shared_ptr<IOB112> IOB112::Create(std::string_view name, int id, std::strin
 IOB112::IOB112(std::string_view name, int id, std::string_view address, std::string_view modules)
     : IobBoard(model, name, id, address) {
   ReadModuleList(modules);
+  // All eight positions exchange process data, also those that are not in the list.
   for (int i = 0; i < positions; ++i) {
     (*device->boardCode)[i] = modules_[i].kind;
     device->AddRxPDO(&modules_[i].inputs, receivedCobIds[i], ACC_RXPDO::latestValue);
@@ -48,9 +52,11 @@ IOB112::IOB112(std::string_view name, int id, std::string_view address, std::str
 }
 
 void IOB112::ReadModuleList(std::string_view list) {
-  constexpr std::size_t entryLength = 6;  // with its separator
+  // Each entry, such as "1:106,", has six characters with the separator behind it.
+  constexpr std::size_t entryLength = 6;
   for (std::size_t begin = 0; begin < std::min(list.size(), positions * entryLength); begin += entryLength) {
     const auto [position, number] = ReadNumberPair(list.substr(begin), ':');
+    // An entry of another form ends the list.
     if (!number) return;
     const auto type = std::ranges::find(types, *number, &Type::number);
     if (type == std::end(types) || !HasPlaceFor("module", *position, positions)) continue;
@@ -64,11 +70,14 @@ void IOB112::Describe(int position) {
   if (type == std::end(types)) return;
   AddIoTable({{TWFio::title, fmt::format("{} IOB{}:{}", type->title, type->number, position)}});
 
+  // Lets variables be bound to `count` channels of the module, which begin at `bit` of its image.
   const auto offer = [&](ChannelKind kind, int count, int bit = 0) {
     const bool isInput = kind == digitalIn || kind == analogIn;
     OfferChannels(kind, isInput ? module.inputs : module.outputs,
                   {.count = count, .bit = bit, .module = position});
   };
+  // Lets the monitors show the fields of one process-data object. Each has a name such as "D.IN:1:7", with
+  // the module's position and the number of the channel.
   const auto show = [&](io::Row pdo, int count, int bits, std::string_view kind) {
     const std::string name = fmt::format("{}:{}:{{}}", kind, position);
     DescribeIo(std::array{pdo, io::Run(count, io::Unsigned(bits, name))});
@@ -81,6 +90,8 @@ void IOB112::Describe(int position) {
       offer(digitalOut, digitalChannels);
       return show(io::Sent(position), digitalChannels, 1, "D.OUT");
     case mixed:
+      // In the images of a mixed module the digital channels begin at bit 0, and the analog ones at bit 32.
+      // The monitors show only the title of such a module, and no fields.
       for (const ChannelKind kind : {digitalIn, digitalOut}) offer(kind, digitalChannels);
       for (const ChannelKind kind : {analogIn, analogOut}) offer(kind, 2, ACC_FIELD::Word(2).offset);
       return;
@@ -149,6 +160,8 @@ int IOB112::SetUp() {
 }
 
 bool IOB112::DiscoverModules() {
+  // While a module is not ready, the board answers notReady in place of the module's kind. `patienceMs` is
+  // for all modules together.
   constexpr int notReady = 0xFE, pauseMs = 100, patienceMs = 10'000;
   const std::int64_t deadline = plat::ticks_ms() + patienceMs;
   for (int position = 1; position <= positions; ++position) {
@@ -160,6 +173,7 @@ bool IOB112::DiscoverModules() {
       }
       plat::sleep_ms(pauseMs);
     }
+    // If the kind can't be read, the module keeps the kind that the list has given it.
     if (kind) modules_[position - 1].kind = static_cast<Kind>(*kind);
   }
   return true;
@@ -167,9 +181,11 @@ bool IOB112::DiscoverModules() {
 
 void IOB112::WriteSettings(int position) {
   const Module& module = modules_[position - 1];
+  // The settings of each kind of module. An object's index grows with the module's position, and the table
+  // has the index for position 0.
   const struct {
     Kind kind;
-    DeviceObject object;  ///< of position 0
+    DeviceObject object;
     int value;
   } rows[] = {
       {digitalInputs, {0x2020, 3, 1}, module.digitalRefresh},

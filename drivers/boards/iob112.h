@@ -6,50 +6,64 @@
 
 #include "drivers/boards/iob_board.h"
 
-/// The modular I/O board: up to eight modules, each with process data of its own in both directions. The
-/// module of a binding is the position, from 1. So is the first value of each key; there 0 stands for all.
+/// The driver of the modular I/O board. The board has eight positions for modules, and exchanges process data
+/// of its own with each module. Bindings and settings (SetConfig) name a module by its position, from 1 to 8.
+/// A setting with position 0 is for all modules.
 ///
-/// Bindings and named I/O follow the list that the driver is given. The settings are written for the modules
-/// that the board says it has.
+/// The driver is given a list of the modules. The channels that can be bound and the names that the monitors
+/// show follow this list. At the start the board itself tells which modules it has, and each of these gets
+/// its settings.
 class IOB112 : public IobBoard {
  public:
-  /// `modules`: positions and types, as "1:106,2:131,3:105".
+  /// `modules` lists the position and type of each module, as in "1:106,2:131,3:105".
   static std::shared_ptr<IOB112> Create(std::string_view name, int id, std::string_view address,
                                         std::string_view modules);
   IOB112(std::string_view name, int id, std::string_view address, std::string_view modules);
 
   bool SetConfig(std::string_view name, TWFvalues values) override;
 
-  /// As the board and the gateway know them.
+  /// The kinds of modules, with the numbers that the board and the gateway use.
   enum Kind : std::uint8_t { none = 0, digitalInputs = 1, digitalOutputs = 2, mixed = 3, analog = 4 };
 
  private:
   static constexpr int positions = 8;
 
+  /// What the driver keeps for one position.
   struct Module {
     Kind kind = none;
     ACC_IMAGE inputs, outputs;
+    // Settings for the board, in its own units. The keys of SetConfig have similar names. WriteSettings tells
+    // what each kind of module gets of them. `digitalInhibitTime` is only kept.
     int digitalRefresh = 10, digitalFilter = 5, digitalInhibitTime = 0;
     int analogRefresh = 10, analogFilter = 8, analogInhibitTime = 0;
-    std::array<int, 4> thresholds{};
-    /// A bit for each output: whether it is set on an error, and to what.
+    std::array<int, 4> thresholds{};  ///< one for each analog input
+    /// Each has a bit for each digital output. On an error the outputs whose bit is set in `errorMask` take
+    /// their value from `errorValues`. The other outputs stay as they are.
     int errorMask = 0xFFFF, errorValues = 0;
   };
 
+  /// Notes the kinds of the modules that are in the list.
   void ReadModuleList(std::string_view list);
+  /// Makes the channels of the module in this position known, for bindings and for the monitors.
   void Describe(int position);
 
-  /// The one at a position, all for 0, none for one that does not exist.
+  /// Returns the module in this position, or all modules for position 0. Returns none when there is no such
+  /// position.
   [[nodiscard]] std::span<Module> ModulesAt(int position);
+  // These note settings for the start. `position` is that of the module, or 0 for all modules. On an error
+  // KeepOutputOnError lets the output stay as it is, and SetOutputOnError gives it `value`.
   template <int Module::*setting>
   void Set(int position, int value);
   void SetThreshold(int position, int input, int value);
   void KeepOutputOnError(int position, int output);
   void SetOutputOnError(int position, int output, bool value);
 
+  /// This board gets updates whatever version it reports, even `pinnedVersion`.
   bool MayBeUpdated() const override { return true; }
   int SetUp() override;
+  /// Asks the board for the kinds of its modules. Returns false when a module is not ready in time.
   [[nodiscard]] bool DiscoverModules();
+  /// Writes the settings of the module in this position into the board.
   void WriteSettings(int position);
 
   std::array<Module, positions> modules_;

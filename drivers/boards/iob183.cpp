@@ -6,10 +6,12 @@ using namespace motor_board;
 
 namespace {
 
+// Fields of `inputs_`. In old firmware the input "Ready" is where newer firmware has "Aux In".
 constexpr ACC_FIELD auxIn = ACC_FIELD::Bit(16), limitHigh = ACC_FIELD::Bit(18), limitLow = ACC_FIELD::Bit(19);
 constexpr ACC_FIELD oldReady = auxIn;
 constexpr ACC_FIELD temperature = ACC_FIELD::Byte(4), humidity = ACC_FIELD::Byte(5);
 
+/// An input of the axis, with the name under which it can be bound.
 struct NamedInput {
   std::string_view name;
   ACC_FIELD field;
@@ -22,7 +24,8 @@ constexpr NamedInput axisInputs[] = {
 };
 
 // clang-format off
-/// After `statusRows`.
+/// What the board sends, for the monitors. These rows follow `statusRows`, which are the same for both motor
+/// boards.
 constexpr io::Row inputRows[] = {
     io::Bit("STO"),
     io::Skip(2),
@@ -55,7 +58,7 @@ constexpr io::Row inputRows[] = {
     io::Bit("Min Level 8"), io::Bit("Max Level 8"),
     io::Title("Cmds and parms"),
 };
-/// After `commandRows`.
+/// What the board receives, for the monitors. These rows follow `commandRows`.
 constexpr io::Row outputRows[] = {
     io::Bit("Encoder req"),
     io::Skip(6),
@@ -73,8 +76,12 @@ constexpr io::Row outputRows[] = {
 
 constexpr auto objectNames = ObjectNames("Spare");
 constexpr DeviceObject analogThreshold{0x2011, 16, 2};
+/// These bits of the configuration word are set unless the axis has an `option`. What they do is up to the
+/// board's firmware.
 constexpr int configureWithoutOption = 0b11;
 
+/// Values that each start writes into the board. Each row has an object's index, sub-index and length, and
+/// its value.
 constexpr ACC_DEV::SdoWrite defaults[] = {
     {axisIndex, 4, 2, 1},     // operation mode
     {axisIndex, 5, 2, 1250},  // positioning speed
@@ -82,7 +89,7 @@ constexpr ACC_DEV::SdoWrite defaults[] = {
     {axisIndex, 28, 1, 55},   // KVal hold
 };
 
-/// The sub-codes of errorHomeTimeout.
+/// The sub-codes of errorHomeTimeout, which tell the two time-outs of a homing apart.
 enum HomeTimeout { switchNotFound = 1, homingNotEnded = 2 };
 
 constexpr IobBoard::Model model{.letters = "IOB183", .deviceName = "IO183", .code = 6};
@@ -107,7 +114,7 @@ bool IOB183::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
       {"ConfigFile", Member<&IOB183::configFile_>},
       {"AI Threshold", Member<&IOB183::analogThreshold_>},
-      {"PowerTimeout", [](IOB183&) {}},  // the board has no use for it
+      {"PowerTimeout", [](IOB183&) {}},  // accepted, but the board has no use for it
   };
   return ConfigureOrIgnore(keys, name, values);
 }
@@ -160,6 +167,7 @@ void IOB183::TakeRampsOfTheBoard() {
   const auto take = [&](KeptObject& ramp, std::initializer_list<plat::Shared<std::int32_t>*> words) {
     ramp.value = ReadNumber(ramp.object).value_or(0);
     for (plat::Shared<std::int32_t>* const word : words) {
+      // 0 means that the machine's configuration has given no ramp for this motion.
       if (*word == 0) *word = static_cast<std::int32_t>(ramp.value);
     }
   };
@@ -171,6 +179,7 @@ void IOB183::TakeRampsOfTheBoard() {
 // The cycle
 
 void IOB183::ReadProcessData() {
+  // The board sends each of these values as a byte, but an analog channel is a word.
   environment_.Set(ACC_FIELD::Word(0), inputs_.Get(temperature));
   environment_.Set(ACC_FIELD::Word(1), inputs_.Get(humidity));
   ReadAxis(ReadyInput());
@@ -178,7 +187,8 @@ void IOB183::ReadProcessData() {
   axes[0].negLimit = inputs_.IsSet(limitLow);
 }
 
-void IOB183::Rest() {
+void IOB183::WorkAtRest() {
+  // Limits are positions, and these mean nothing before the axis is referenced.
   if (axes[0].refDone != 0 && HaveLimitsChanged()) WriteLimits();
 }
 
@@ -195,6 +205,7 @@ void IOB183::RunOwnState() {
       return InitHome();
     case State::homeSetParms:
       if (!state_.HasLasted(settleTime)) return;
+      // An axis that is on its home switch already needs no search.
       return state_.Go(axes[0].homeInput != 0 ? State::homeExecute : State::homeSearchStart);
     case State::homeSearchStart:
       if (!MayOrder()) return;
@@ -214,6 +225,8 @@ void IOB183::RunOwnState() {
 
 void IOB183::InitHome() {
   const TWFaxis& axis = axes[0];
+  // `homeValue1` is the slow speed of a homing, and `homeValue2` the fast one. The board counts them the
+  // other way round.
   Write(object::homeSpeed1, axis.homeValue2);
   Write(object::homeSpeed2, axis.homeValue1);
   WriteRamps(axis.homeAcc, axis.homeDec);
@@ -225,14 +238,17 @@ void IOB183::InitHome() {
 
 void IOB183::SearchHomeSwitch() {
   if (Executes()) {
+    // The board has begun the jog, so the order can go off. The jog itself runs on until "Stop Jog".
     commands_.Set(command::startJog, false);
   } else if (state_.HasLasted(beginTimeout)) {
+    // Either the jog has not begun in time, or it has ended before the switch was found.
     return Fail("Home Execution Begin Timeout (search phase)", errorHomeNotStarted);
   } else if (commands_.IsSet(command::startJog)) {
-    return;  // the jog has yet to begin, and until then can't be seen to end
+    return;  // the jog has not begun yet, so there is nothing to watch
   }
   if (axes[0].homeInput != 0) return StopSearch();
   if (!HasTimedOut()) return;
+  // The error is raised now. The homing ends with it once the jog has stopped.
   Log(logFaults, "Home Execution Timeout (Sensor not found)");
   Raise(errorHomeTimeout, switchNotFound);
   StopSearch();
@@ -245,12 +261,13 @@ void IOB183::StopSearch() {
 }
 
 void IOB183::EndSearch() {
-  constexpr int stopTime = 20;  // ms
+  constexpr int stopTime = 20;  // the shortest time in ms for which the board is told to stop the jog
   if (!Executes()) {
-    if (failure_ != 0) return state_.Go(State::homeEnd);
+    if (failure_ != 0) return state_.Go(State::homeEnd);  // the search has failed
     if (state_.HasLasted(stopTime)) state_.Go(State::homeExecute);
   } else if (state_.HasLasted(jogEndTimeout)) {
     if (failure_ == 0) return Fail("Jog Execution End Timeout!", errorJogTimeout);
+    // The search had failed before, so its error is raised already. The order is only taken back.
     TakeOrderBack();
     state_.Go(State::homeEnd);
   }

@@ -39,12 +39,14 @@ constexpr io::Row ioRows[] = {
 
 constexpr DeviceObject hardwareVersion{0x1009, 0, 2};
 constexpr DeviceObject pwmOnTime{0x2011, 36, 1}, pwmTimeout{0x2011, 37, 1};
+/// The thresholds of the analog inputs 1 to 5.
 constexpr DeviceObject thresholds[] = {
     {0x2011, 16, 2}, {0x2011, 17, 2}, {0x2011, 33, 2}, {0x2011, 34, 2}, {0x2011, 35, 2},
 };
 
 constexpr int firstVersionWithEeprom = 107, slotCount = 10, nothingRead = -1;
 constexpr DeviceObject eepromStatus{0x207F, 0, 1};
+/// What can be written into the last object of a bank.
 enum BankCommand { reloadBank = 1, burnBank = 2 };
 
 constexpr int BankIndex(int bank) {
@@ -87,7 +89,7 @@ void IOB184::BindAnalogOut(int module, int channel, TWFanalog variable) {
 
 bool IOB184::SetConfig(std::string_view name, TWFvalues values) {
   static constexpr ConfigKey keys[] = {
-      {"A Refresh", [](IOB184&) {}},  // the board is not told these two
+      {"A Refresh", [](IOB184&) {}},  // this and the next are accepted, but the board is not told
       {"AI Filter", [](IOB184&) {}},
       {"AI Threshold", Member<&IOB184::SetThreshold>},
       {"PWM On Time", Member<&IOB184::pwmOnTime_>},
@@ -111,6 +113,7 @@ bool IOB184::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answ
       {"HighPrecisionSensor", Member<&IOB184::hasPreciseSensor_>},
   };
   if (const auto result = Answer(keys, name, arguments, answer)) return *result;
+  // Every question that is not in the table is answered by 1.
   return answer.Set({1});
 }
 
@@ -124,12 +127,12 @@ std::optional<std::string> IOB184::Identify() {
   const std::optional<std::string> board = IobBoard::Identify();
   if (!board) return std::nullopt;
   const std::string hardware = ReadText(hardwareVersion).value_or("");
-  hasPreciseSensor_ = hardware == "02";
+  hasPreciseSensor_ = hardware == "02";  // boards with other hardware have the standard sensor
   return *board + "-" + hardware;
 }
 
 int IOB184::SetUp() {
-  SendInputsOnChange({0, 500, 500});
+  SendInputsOnChange({0, 500, 500});  // analog inputs at most every 50 ms
   Write(pwmOnTime, pwmOnTime_);
   Write(pwmTimeout, pwmTimeout_);
   for (std::size_t i = 0; i < thresholds_.size(); ++i) {
@@ -144,11 +147,12 @@ bool IOB184::HasEeprom() const {
   return FirmwareVersion() >= firstVersionWithEeprom;
 }
 
-// Each value is followed by its inverse, which tells a calibration from an erased or damaged bank. The log
-// has always called that bank 1, and the slots 1 and 2.
-bool IOB184::WriteCalibration(std::int32_t first, std::int32_t second) {
+// The bank holds each value and then its inverse, so that a reader can tell a calibration from an erased or
+// damaged bank. The log counts from 1 here: it calls the bank 1, and the slots 1 for a value and 2 for an
+// inverse.
+bool IOB184::WriteCalibration(std::int32_t raw, std::int32_t mbar) {
   if (!HasEeprom()) return false;
-  const std::int32_t values[] = {first, ~first, second, ~second};
+  const std::int32_t values[] = {raw, ~raw, mbar, ~mbar};
   for (int i = 0; i < std::ssize(values); ++i) {
     if (Write(Slot(0, i + 1), values[i])) continue;
     Log(logFaults, "IOB184 sendSDO par error. bank:1,slot:%d", i % 2 + 1);
@@ -160,12 +164,13 @@ bool IOB184::WriteCalibration(std::int32_t first, std::int32_t second) {
 }
 
 bool IOB184::AnswerCalibration(TWFanswer& answer) {
+  // Reads a value and its inverse from the next slot. Returns nothing when the two do not fit together.
   const auto readChecked = [&](int slot) {
     const auto value = ReadSlot(0, slot), inverse = ReadSlot(0, slot + 1);
     return value && inverse == ~*value ? value : std::nullopt;
   };
-  const auto first = readChecked(1), second = readChecked(3);
-  if (first && second) return answer.Set({1, *first, *second});
+  const auto raw = readChecked(1), mbar = readChecked(3);
+  if (raw && mbar) return answer.Set({1, *raw, *mbar});
   answer.Set({0});
   return false;
 }

@@ -5,13 +5,18 @@
 
 #include "drivers/boards/iob_board.h"
 
-/// The board of ink pressure and ink supply: 8 low levels (digital inputs 1 to 8) and 4 further inputs (17 to
-/// 20), 6 analog inputs, 8 digital outputs, the pressure's set point (analog output 1), 8 pumps (2 to 9, of
-/// which the low byte counts), and an EEPROM of two banks with ten slots each.
+/// The driver of the board for ink pressure and ink supply. The board has these channels:
+/// - digital inputs 1 to 8: sensors that tell a low level of ink
+/// - digital inputs 17 to 20: four further inputs
+/// - analog inputs 1 to 6: pressures and other measured values
+/// - digital outputs 1 to 8: valves and an air pump
+/// - analog output 1: the set point of the pressure
+/// - analog outputs 2 to 9: the speeds of eight pumps; only the low byte of each value counts
 ///
-/// The keys of the EEPROM transfer objects on the caller's thread. GetInfo "CalibrationData" answers 1 and
-/// the two values, or 0 and false when the board has no valid ones. "ReadData" and "ReadFStatus" answer -1
-/// when there is nothing to be read.
+/// The board also has an EEPROM with two banks of ten slots, in which the machine keeps the calibration of
+/// its pressure sensor. Whoever uses the settings and questions about the EEPROM waits for the board. The
+/// question "CalibrationData" is answered by 1 and the two values of the calibration, or by 0 when the board
+/// has no valid one. "ReadData" and "ReadFStatus" are answered by -1 when nothing can be read.
 class IOB184 : public IobBoard {
  public:
   static std::shared_ptr<IOB184> Create(std::string_view name, int id, std::string_view address);
@@ -23,24 +28,37 @@ class IOB184 : public IobBoard {
   using TWFdrv::BindAnalogOut;
 
  private:
+  /// Also reads whether the board has the precise pressure sensor.
   std::optional<std::string> Identify() override;
+  /// This board gets updates whatever version it reports, even `pinnedVersion`.
   bool MayBeUpdated() const override { return true; }
   int SetUp() override;
 
+  /// Notes the threshold of an analog input. The board gets it when it starts the next time.
   void SetThreshold(int input, std::int32_t value);
 
-  // The EEPROM. Slots count from 1; every bank but 0 is bank 1.
+  // The EEPROM. Slots count from 1. Bank 0 is the first bank, any other number means the second. Most of
+  // these functions log their failures.
+  /// Returns true when the firmware is new enough for the EEPROM.
   [[nodiscard]] bool HasEeprom() const;
-  bool WriteCalibration(std::int32_t first, std::int32_t second);
+  /// Stores a calibration of the pressure sensor in the EEPROM: a raw value, and the pressure for which the
+  /// sensor gives it.
+  bool WriteCalibration(std::int32_t raw, std::int32_t mbar);
+  /// Answers the question "CalibrationData" (see above).
   bool AnswerCalibration(TWFanswer& answer);
+  /// Writes a value into a slot. BurnBank then stores it for good.
   bool WriteSlot(int bank, int slot, std::int32_t value);
   [[nodiscard]] std::optional<std::int64_t> ReadSlot(int bank, int slot);
+  /// Tells the board to write the slots of a bank into the EEPROM.
   bool BurnBank(int bank);
+  /// Tells the board to read the slots of a bank from the EEPROM again.
   bool ReloadBank(int bank);
+  /// Returns the status byte of the EEPROM, for the question "ReadFStatus". The byte's values are the board's
+  /// own.
   [[nodiscard]] std::int64_t ReadEepromStatus();
 
   ACC_IMAGE inputs_, analogInputs_, pressures_, outputs_, pumps_;
-  std::array<plat::Shared<std::int32_t>, 5> thresholds_{};  ///< 0: the board keeps its own
-  std::uint8_t pwmOnTime_ = 10, pwmTimeout_ = 20;
+  std::array<plat::Shared<std::int32_t>, 5> thresholds_{};  ///< 0: the board keeps the one that it has
+  std::uint8_t pwmOnTime_ = 10, pwmTimeout_ = 20;           ///< of the pumps' outputs, in the board's units
   plat::Shared<bool> hasPreciseSensor_ = false;
 };

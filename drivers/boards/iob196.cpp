@@ -8,9 +8,11 @@ using namespace motor_board;
 
 namespace {
 
+/// Bits of the command word that only this board has.
 constexpr ACC_FIELD setEncoder = ACC_FIELD::Bit(10), overrideBrake = ACC_FIELD::Bit(13);
 
-/// After `statusRows`.
+/// What the board sends, for the monitors. These rows follow `statusRows`, which are the same for both motor
+/// boards.
 constexpr io::Row inputRows[] = {
     io::Bit("Emergency"),
     io::Skip(2),
@@ -26,12 +28,13 @@ constexpr io::Row inputRows[] = {
     io::Bit("Ready"),
     io::Title("Cmds and outputs"),
 };
-/// After `commandRows`.
+/// What the board receives, for the monitors. These rows follow `commandRows`.
 constexpr io::Row outputRows[] = {
     io::Bit("Req encoder"), io::Bit("Set encoder"),        io::Skip(5), io::Unsigned(15, "Speed"),
     io::Bit("Reverse"),     io::Signed(32, "Target Pos."), io::Sent(2), io::Run(2, io::Bit("D.OUT:{}")),
 };
 
+/// The names of the command word's bits in the log.
 constexpr std::string_view commandNames[] = {"RELPOS ", "ABSPOS ",       "START_JOG ", "STOP_JOG ",
                                              "HOME ",   "UNLOCK BRAKE ", "MOTOR_RUN ", "RESET ",
                                              "ABORT ",  "REQ_ENCODER",   "SET_ENCODER"};
@@ -39,8 +42,11 @@ constexpr std::string_view commandNames[] = {"RELPOS ", "ABSPOS ",       "START_
 constexpr auto objectNames = ObjectNames("Invert home switch");
 constexpr DeviceObject invertHomeSwitch{axisIndex, 40, 1};
 constexpr int firstVersionThatInverts = 106;
+/// Bits of the configuration word.
 constexpr int configureBrake = 1 << 3, configureReverse = 1 << 14;
 
+/// Values that each start writes into the board. Each row has an object's index, sub-index and length, and
+/// its value.
 constexpr ACC_DEV::SdoWrite defaults[] = {
     {axisIndex, 5, 2, 10'000},  // positioning speed
     {axisIndex, 7, 2, 2000},    // acceleration
@@ -91,6 +97,7 @@ int IOB196::SetUp() {
   device->StartNode();
   device->SendSdoList(defaults);
   if (const int result = LoadConfiguration(); result != initReady) return result;
+  // Without a dictionary the driver itself writes these values.
   if (configFile_.empty()) {
     Write(homeSpeed1_, axis.homeValue2);
     Write(homeSpeed2_, axis.homeValue1);
@@ -155,6 +162,8 @@ void IOB196::InitHome() {
 // A rotating axis
 
 std::int64_t IOB196::TargetFor(const Request& move) {
+  // A rotating axis makes all its moves in one direction. So a target that lies behind the axis is moved on
+  // by one revolution.
   const std::int32_t revolution = revolution_, encoder = axes[0].position;
   const bool isBehind =
       (revolution > 0 && move.target < encoder) || (revolution < 0 && move.target > encoder);
@@ -167,15 +176,18 @@ std::int64_t IOB196::TargetFor(const Request& move) {
 
 void IOB196::EndMove() {
   const std::int32_t revolution = revolution_;
-  // After an error the axis is not at its target.
+  // After a failure the axis is not at its target.
   if (revolution == 0 || failure_ != 0) return End();
-  // The target of a relative move is a distance, and no place.
+  // The encoder is set to the place that the axis now has within one revolution. After an absolute move the
+  // target tells this place. The target of a relative move is only a distance, so the position tells it then.
   const bool isAbsolute = request_.mode == moveAbsolute;
   OrderEncoder((isAbsolute ? commands_.Get(command::target) : axes[0].position.load()) % revolution);
   state_.Go(State::moveResetEncoder);
 }
 
 void IOB196::WaitForEncoderReset() {
+  // The board shows "Execute" when it has taken the value. If it does not in time, the order may still be on
+  // its way.
   if (!Executes()) {
     if (!HasTimedOut()) return;
     isTakenBack_ = true;
@@ -188,8 +200,10 @@ void IOB196::WaitForEncoderReset() {
 // Setting the encoder
 
 bool IOB196::SetEncoder(std::int32_t value) {
-  constexpr int restMs = 200;                   // for the board's "Execute" to go off again
-  const TWFmandate::Scope scope{TWFmandate()};  // it turns nothing
+  constexpr int restMs = 200;  // for the board to take "Execute" off again
+  // Setting the encoder turns nothing. So the request gets a new mandate, and works even after a stop that
+  // has ended the caller's.
+  const TWFmandate::Scope scope{TWFmandate()};
   wantedEncoder_ = value;
   const TWFaxisResult result = RunOwnRequest(0, axes[0].timeout);
   plat::sleep_ms(restMs);
@@ -206,8 +220,10 @@ void IOB196::BeginOwnRequest() {
 }
 
 bool IOB196::ServeOwnRequest() {
+  // The request ends when the board shows "Execute", or when its caller has given up waiting.
   if (!commands_.IsSet(setEncoder)) return false;
   if (Executes() || !IsRequested(0, TWFmotion::own)) {
+    // If the board has not shown "Execute", it may still do what it was told.
     isTakenBack_ = !Executes();
     commands_.Set(setEncoder, false);
     End();

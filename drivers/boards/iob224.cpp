@@ -3,7 +3,7 @@
 namespace {
 
 constexpr int inputCount = 8, analogCount = 2, maskBits = 16;
-constexpr int timeUnitMs = 10;
+constexpr int timeUnitMs = 10;  ///< in which the board counts its times
 
 constexpr io::Row ioRows[] = {
     io::Title("Inputs"),
@@ -21,11 +21,12 @@ constexpr io::Row ioRows[] = {
     io::Run(analogCount, io::Unsigned(16, "A.OUT:{}")),
 };
 
+// The board's settings are sub-indices of one object.
 constexpr DeviceObject Object(int subIndex, int length) {
   return {0x2011, subIndex, length};
 }
 constexpr DeviceObject errorMask = Object(18, 2), errorValues = Object(19, 2);
-// Of the input or output with that number, from 1.
+// Each returns the object for the input or output with this number, counted from 1.
 constexpr auto threshold = [](int input) { return Object(15 + input, 2); };
 constexpr auto analogErrorFlag = [](int output) { return Object(18 + 2 * output, 1); };
 constexpr auto analogErrorValue = [](int output) { return Object(19 + 2 * output, 2); };
@@ -37,6 +38,8 @@ constexpr auto actionTime = [](int input) { return Object(59 + input, 1); };
 constexpr auto actionFlag = [](int input) { return Object(61 + input, 1); };
 
 // clang-format off
+/// All settings in the order in which they are written. Each row has the object, its value at first, and
+/// perhaps the key of SetConfig that sets it.
 constexpr ObjectSettings::Row settingRows[] = {
     {Object(8, 1), 10, "D Refresh"},
     {Object(9, 1), 10, "A Refresh"},
@@ -78,6 +81,7 @@ IOB224::IOB224(std::string_view name, int id, std::string_view address)
   OfferChannels(digitalOut, outputs_);
   OfferChannels(analogOut, analogOutputs_);
   DescribeIo(ioRows);
+  // The table names no objects, so a dump of this board's objects is an empty file.
   AddSdoTable({}, "ccr");
 }
 
@@ -140,12 +144,14 @@ void IOB224::SetLatchTime(int input, int ms) {
 
 void IOB224::SetThresholdAction(int input, int action, int threshold, int ms, int flag) {
   if (!HasPlaceFor("analog input", input, analogCount) || !isSetUp_) return;
+  // Stores a value, and writes it into the board if it has changed.
   const auto update = [&](DeviceObject object, int value) {
     if (settings_.Set(object, value)) settings_.Write(object);
   };
   update(actionCode(input), action);
   update(actionThreshold(input), threshold);
-  // The object has one byte, so 3000 ms arrive as 44. The machines have always been run like that.
+  // The board takes only the low byte of the time. So 3000 ms, which are 300 units, arrive as 44. The
+  // machines have always been run like that.
   update(actionTime(input), ms / timeUnitMs);
   update(actionFlag(input), flag);
 }

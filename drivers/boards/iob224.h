@@ -5,11 +5,19 @@
 #include "drivers/boards/iob_board.h"
 #include "drivers/object_settings.h"
 
-/// The latched I/O board: 8 digital inputs (channels 9 to 16 are their latches), 2 analog inputs with a
-/// threshold action each (their latches are the digital channels 25 and 26), 4 digital and 2 analog outputs.
+/// The driver of the I/O board with latches. A latch is a copy of an input that the board can keep on when
+/// the signal has gone. The board has these channels:
+/// - digital inputs 1 to 8, and their latches as the digital inputs 9 to 16
+/// - analog inputs 1 and 2; the latches of their thresholds are the digital inputs 25 and 26
+/// - digital outputs 1 to 4
+/// - analog outputs 1 and 2
 ///
-/// Once the board is set up, "DI Set Latch Time" and "AI Set Threshold Action" write to it at once, on the
-/// caller's thread. A threshold action that is given earlier is dropped.
+/// Each analog input also has a threshold action: something that the board does by itself when the input
+/// reaches a threshold.
+///
+/// The driver keeps its settings until the board starts. Once the board is set up, "DI Set Latch Time" and
+/// "AI Set Threshold Action" write to it at once, and their caller waits for it. A threshold action that is
+/// given earlier is dropped.
 class IOB224 : public IobBoard {
  public:
   static std::shared_ptr<IOB224> Create(std::string_view name, int id, std::string_view address);
@@ -20,16 +28,19 @@ class IOB224 : public IobBoard {
  private:
   int SetUp() override;
 
+  // These carry out the settings whose names they resemble. Inputs and outputs count from 1. On an error an
+  // output keeps its value (Keep…) or gets the given one (Set…).
   void SetThreshold(int input, int value);
   void KeepOutputOnError(int output);
   void SetOutputOnError(int output, bool value);
   void KeepAnalogOutputOnError(int output);
   void SetAnalogOutputOnError(int output, int value);
   void SetLatchTime(int input, int ms);
+  /// `action` and `flag` are codes of the board.
   void SetThresholdAction(int input, int action, int threshold, int ms, int flag);
 
   ACC_IMAGE inputs_, analogInputs_, outputs_, analogOutputs_;
   ObjectSettings settings_;
-  std::uint16_t inputInhibitTime_ = 0, analogInhibitTime_ = 0;  ///< 100 µs
-  plat::Shared<bool> isSetUp_ = false;
+  std::uint16_t inputInhibitTime_ = 0, analogInhibitTime_ = 0;  ///< see SendInputsOnChange; in 100 µs
+  plat::Shared<bool> isSetUp_ = false;                          ///< the board has got its settings
 };

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Received objects 2, 3 and 4, and sent object 2.
+// Fields of the images: of `temperatures_`, of `status_`, and of `control_`.
 constexpr ACC_FIELD mainTemperature = ACC_FIELD::Word(0).Signed(),
                     auxTemperature = ACC_FIELD::Word(1).Signed();
 constexpr ACC_FIELD errorWord = ACC_FIELD::Word(0), errorBits{0, 15};
@@ -51,7 +51,7 @@ constexpr io::Row ioRows[] = {
     io::Bit("PID:AL.RESET:1"),
 };
 
-/// A sub-code is the value of its bit in the error word.
+/// The errors that the board reports. Each sub-code is the value of the error's bit in the error word.
 constexpr int auxOverTemperature = 64;
 constexpr TWFerrorRow errorRows[] = {
     {1, "$u|<Feedback input locked>", errorContinueButton},
@@ -72,6 +72,7 @@ constexpr TWFerrorRow errorRows[] = {
 };
 
 constexpr int ioIndex = 0x2011, pidIndex = 0x2012;
+/// Names of the board's objects, for errors and dumps.
 constexpr TWFsdoName objectNames[] = {
     {ioIndex, 9, "A Refresh"},
     {ioIndex, 8, "D Refresh"},
@@ -127,6 +128,7 @@ constexpr TWFsdoName objectNames[] = {
     {pidIndex, 33, "Analog Input (J14) Threshold"},
 };
 
+/// Values that each start writes into the board before its dictionary and settings.
 constexpr ACC_DEV::SdoWrite defaults[] = {
     {pidIndex, 1, 2, 100},  // Kp
     {pidIndex, 2, 2, 60},   // Ki
@@ -137,11 +139,13 @@ constexpr ACC_DEV::SdoWrite defaults[] = {
 constexpr DeviceObject threshold{ioIndex, 16, 2}, errorMask{ioIndex, 18, 2}, errorValues{ioIndex, 19, 2};
 constexpr DeviceObject highTemperatureAlarm = DeviceObject{pidIndex, 25, 2}.Signed();
 constexpr DeviceObject isConfigured{pidIndex, 37, 1};
-// Of the input with that number, from 1.
+// Each returns the object for the input with this number, counted from 1.
 constexpr auto latchMode = [](int input) { return DeviceObject{ioIndex, 39 + input, 1}; };
 constexpr auto latchTime = [](int input) { return DeviceObject{ioIndex, 47 + input, 1}; };
 
 // clang-format off
+/// All settings in the order in which they are written. The text in a row is the key of SetConfig that sets
+/// the object.
 constexpr ObjectSettings::Row settingRows[] = {
     {{ioIndex, 8, 1}, {}, "D Refresh"},
     {{ioIndex, 9, 1}, {}, "A Refresh"},
@@ -167,6 +171,7 @@ constexpr ObjectSettings::Row settingRows[] = {
 
 constexpr IobBoard::Model model{.letters = "IOB231", .deviceName = "IO231", .code = std::nullopt};
 
+/// Returns the value of the lowest bit that is set in `word`, or 0 when none is.
 constexpr int LowestBit(int word) {
   return word & -word;
 }
@@ -194,8 +199,9 @@ IOB231::IOB231(std::string_view name, int id, std::string_view address)
 }
 
 int IOB231::SetUp() {
-  SendInputsOnChange({inputInhibitMs_ * 10, 1000, 0, 1000});
+  SendInputsOnChange({inputInhibitMs_ * 10, 1000, 0, 1000});  // in 100 µs
   device->SendSdoList(defaults);
+  // The board is told when its settings begin to change, and when they are complete.
   Write(isConfigured, false);
   if (const int result = DownloadConfigFile(); result != initReady) return result;
   settings_.WriteAll();
@@ -214,7 +220,7 @@ bool IOB231::SetConfig(std::string_view name, TWFvalues values) {
       {"DO Set Value On Error", Member<&IOB231::SetOutputOnError>},
       {"DI Set Latch Time", Member<&IOB231::SetLatchTime>},
       {"DI Inhibit Time", Member<&IOB231::inputInhibitMs_>},
-      {"AI Inhibit Time", [](IOB231&) {}},  // the board is not told
+      {"AI Inhibit Time", [](IOB231&) {}},  // accepted, but the board is not told
       {"SetPoint", [](IOB231& self, int value) { self.control_.Set(setPoint, value); }},
       {"Run", [](IOB231& self, bool on) { self.control_.Set(run, on); }},
   };
@@ -234,6 +240,7 @@ void IOB231::SetOutputOnError(int output, bool value) {
 }
 
 void IOB231::SetLatchTime(int input, int ms) {
+  // The board counts this time in seconds, and has one byte for it.
   constexpr int longestSeconds = 255;
   if (!HasPlaceFor("input", input, inputCount)) return;
   settings_.Set(latchMode(input), ms > 0);
@@ -249,6 +256,7 @@ bool IOB231::GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answ
 }
 
 std::string IOB231::ErrorMessage() const {
+  // When there are several errors, the lowest bit tells which one is shown.
   const int code = LowestBit(errors_);
   return code != 0 ? fmt::format("E{:04X} {}", code, TWFdrv_TableText(errorRows, code)) : "";
 }
@@ -268,6 +276,7 @@ void IOB231::Process() {
 }
 
 void IOB231::WatchErrors() {
+  // An error is raised once, and again only when the board reports other errors.
   const int errors = static_cast<int>(status_.Get(errorBits));
   if (errors_.exchange(errors) == errors || errors == 0) return;
   const int word = static_cast<int>(status_.Get(errorWord));
@@ -276,7 +285,9 @@ void IOB231::WatchErrors() {
 }
 
 void IOB231::ResetAlarmOnceCool() {
+  // The probe has to be this much below the alarm's temperature, in the board's unit.
   constexpr int margin = 50;
+  // The order to reset goes off when there is nothing to reset any more, or when the controller runs again.
   if (errors_ == 0 || status_.IsSet(running) || !status_.IsSet(alarmed))
     return control_.Set(resetAlarm, false);
   const bool isCool = temperatures_.Get(auxTemperature) < alarmTemperature_ - margin;
@@ -284,13 +295,16 @@ void IOB231::ResetAlarmOnceCool() {
 }
 
 void IOB231::StopWithoutSetPointOrOnAlarm() {
-  // One look at both: another thread may be giving a set point and then "Run" just now.
+  // Set point and "Run" are read at once, because another thread may be giving first the one and then the
+  // other. If they were read one after the other, they could look like a run without a set point.
   const std::uint64_t control = control_.Load();
   if (run.Of(control) != 0 && (setPoint.Of(control) == 0 || status_.IsSet(alarmed))) control_.Set(run, false);
 }
 
 void IOB231::LogController() {
   constexpr int periodMs = 60'000;
+  // While the controller is told to run, a line is due once a minute. While it is not, but has a set point
+  // and no alarm, a line is due in every cycle. These are many lines, but that is intended.
   const bool isDue =
       control_.IsSet(run) ? logTimer_.Tick(periodMs) : control_.IsSet(setPoint) && !status_.IsSet(alarmed);
   if (!isDue) return;

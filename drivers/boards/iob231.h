@@ -6,12 +6,17 @@
 #include "drivers/object_settings.h"
 #include "frameworklib/automation/control/timers.h"
 
-/// The temperature controller: two temperatures and one more analog input, 8 digital inputs (channels 9 to 16
-/// are their latches), 4 digital outputs, and a PID controller that runs on the board. The driver raises the
-/// board's errors, and resets its alarm when the auxiliary probe has cooled down again.
+/// The driver of the temperature board. A PID controller on the board brings a temperature to a set point.
+/// The board has these channels:
+/// - analog inputs 1 to 3: the temperatures of the main and the auxiliary probe, and one more input
+/// - digital inputs 1 to 8, and latched copies of them as the digital inputs 9 to 16
+/// - digital outputs 1 to 4
 ///
-/// "SetPoint", "Run" and ResetFault act at once, from any thread. Of the other settings those that were given
-/// are written at the start.
+/// The driver raises the errors that the board reports. When the auxiliary probe was too hot and has cooled
+/// down again, the driver resets the board's alarm.
+///
+/// The settings "SetPoint" and "Run" act at once, and any thread may give them. Any thread may also call
+/// ResetFault. The other settings are written when the board starts, but only those that were given.
 class IOB231 : public IobBoard {
  public:
   static std::shared_ptr<IOB231> Create(std::string_view name, int id, std::string_view address);
@@ -19,26 +24,34 @@ class IOB231 : public IobBoard {
 
   bool SetConfig(std::string_view name, TWFvalues values) override;
   bool GetInfo(std::string_view name, TWFvalues arguments, TWFanswer& answer) override;
+  /// Tells the board to reset its alarm, and returns true.
   bool ResetFault() override;
   void Process() override;
 
  private:
   int SetUp() override;
 
+  // These carry out the settings whose names they resemble. Inputs and outputs count from 1. On an error
+  // KeepOutputOnError lets an output stay as it is, and SetOutputOnError gives it `value`.
   void KeepOutputOnError(int output);
   void SetOutputOnError(int output, bool value);
   void SetLatchTime(int input, int ms);
+  /// Returns the answer to infoErrorMessage. It is empty when the board reports no error.
   [[nodiscard]] std::string ErrorMessage() const;
 
+  // The steps of each cycle.
+  /// Raises an error when the board reports others than before.
   void WatchErrors();
   void ResetAlarmOnceCool();
   void StopWithoutSetPointOrOnAlarm();
+  /// Writes what the controller does into the log.
   void LogController();
 
+  /// The images of the process data. `terms_` has the output of the PID controller and its three parts.
   ACC_IMAGE inputs_, temperatures_, status_, terms_, outputs_, control_;
   ObjectSettings settings_;
-  int inputInhibitMs_ = 100;
-  std::int64_t alarmTemperature_ = 0;  ///< of the auxiliary probe, as the board has it
-  plat::Shared<int> errors_ = 0;       ///< a bit for each, as last seen
+  int inputInhibitMs_ = 100;           ///< the shortest time between two messages with digital inputs
+  std::int64_t alarmTemperature_ = 0;  ///< the limit of the auxiliary probe, in the board's unit
+  plat::Shared<int> errors_ = 0;       ///< the errors that the board reported last, a bit for each
   IntervalTimer logTimer_;
 };

@@ -13,16 +13,21 @@ constexpr ACC_FIELD allContacts{0, IOB238::contactCount};
 constexpr int ledBits = 2;
 constexpr std::size_t mostExtraInputs = 128;
 
+/// Holds the present state of all contacts, a bit for each.
 constexpr DeviceObject contactsObject{0x2011, 1, 4};
+/// Values that each start writes into the board: index, sub-index and length of the object, and its value.
+/// What they set is up to the board's firmware.
 constexpr ACC_DEV::SdoWrite defaults[] = {{0x2011, 40, 1, 5}, {0x2011, 41, 1, 2}};
 
 constexpr IobBoard::Model model{.letters = "IOB243", .deviceName = "IO243", .code = 11};
 
+/// What can happen to a contact. The values are bits, because a key can be for several events.
 enum Event { press = 1, release = 2, longPress = 4 };
+/// A key of SetConfig that gives commands to a contact.
 struct EventKey {
   std::string_view prefix;
   int events;
-  bool takesButton = false;  ///< for both of its contacts
+  bool takesButton = false;  ///< the key may name a button, and is then for both of its contacts
 };
 constexpr EventKey eventKeys[] = {
     {"OnPress:", press},
@@ -32,7 +37,7 @@ constexpr EventKey eventKeys[] = {
 };
 constexpr std::string_view addInputPrefix = "AddInput:";
 
-/// The numbers after the prefix; none when the name has another.
+/// Returns the numbers that follow the prefix in the name. Returns nothing when the name has another prefix.
 [[nodiscard]] std::optional<NumberPair> After(std::string_view prefix, std::string_view name) {
   if (!plat::equal_ignoring_case(name.substr(0, prefix.size()), prefix)) return std::nullopt;
   return ReadNumberPair(name.substr(prefix.size()), '.');
@@ -42,7 +47,8 @@ constexpr std::string_view addInputPrefix = "AddInput:";
   return number >= 1 && number <= IOB238::buttonCount;
 }
 
-/// Its bit in the process data.
+/// Returns the number of the contact, from 0 to 23, which is also its bit in the process data. Returns
+/// nothing when there is no such contact.
 [[nodiscard]] std::optional<int> ContactOf(const std::optional<NumberPair>& numbers) {
   if (!numbers || !IsButton(numbers->first) || (numbers->second != 1 && numbers->second != 2))
     return std::nullopt;
@@ -80,6 +86,7 @@ bool IOB238::SetConfig(std::string_view name, TWFvalues values) {
     const auto numbers = After(key.prefix, name);
     if (!numbers) continue;
     isKnown = true;
+    // Without a second number the key means a whole button. Its two contacts are neighbours.
     const bool isOfButton = key.takesButton && !numbers->second;
     const auto first = ContactOf(isOfButton ? NumberPair{numbers->first, 1} : numbers);
     if (!first) {
@@ -127,6 +134,8 @@ std::optional<std::string> IOB238::Identify() {
 
 int IOB238::SetUp() {
   device->SendSdoList(defaults);
+  // The contacts are read once here, so that one that is held since before the start is no new press. The
+  // process data that arrive first can be older than this reading (AreInputsOlderThanTheStart).
   const auto word = static_cast<std::uint32_t>(ReadNumber(contactsObject).value_or(0));
   Log(logSteps, "First IN: %X", word);
   firstContacts_ = allContacts.Of(word);
@@ -140,6 +149,7 @@ void IOB238::Process() {
   for (int i = 0; i < buttonCount; ++i) {
     if (leds_[i] != nullptr) outputs_.Set({ledBits * i, ledBits}, *leds_[i]);
   }
+  // The variables' keys have to be asked in every cycle (HeldKey), even if the inputs don't count yet.
   const std::uint64_t pressed = PressedContacts();
   if (AreInputsOlderThanTheStart()) return;
 
@@ -148,7 +158,8 @@ void IOB238::Process() {
   for (int contact = 0; changed >> contact != 0; ++contact) {
     if ((changed >> contact & 1) != 0) Change(contact, (pressed >> contact & 1) != 0);
   }
-  // A job uses the press up, so that its pause begins nothing.
+  // While a print job has the machine, a press can't become a long one. Otherwise a key that is held until
+  // the job pauses would begin something in the pause.
   if (!OperatorMayFeed()) held_.reset();
 }
 
@@ -156,7 +167,8 @@ bool IOB238::AreInputsOlderThanTheStart() {
   constexpr int patienceMs = 1000;
   if (!firstContacts_) return false;
   hasReceived_ = hasReceived_ || device->rxChanged != 0;
-  // The inputs never equal the first reading when a contact has changed in between, so the wait is limited.
+  // The inputs are as new as the start's reading when they equal it. If a contact has changed in between,
+  // they may never do so. So the wait ends a second after the first inputs have come.
   if (inputs_.Get(allContacts) == firstContacts_ || catchUpTimer_.TickIfEnabled(hasReceived_, patienceMs)) {
     firstContacts_.reset();
   }
@@ -174,9 +186,11 @@ std::uint64_t IOB238::PressedContacts() {
 void IOB238::WatchLongPress(std::uint64_t pressed) {
   constexpr int longPressMs = 1500;
   const bool isReleased = (pressed >> *held_ & 1) == 0;
+  // The press goes on, and is not long enough yet.
   if (!isReleased && !holdTimer_.Tick(longPressMs)) return;
   const Contact& contact = contacts_[*held_];
   held_.reset();
+  // The command is for the press, so it has the mandate of that moment. A stop since then has ended it.
   const TWFmandate::Scope scope(pressMandate_);
   Post(isReleased ? contact.onPress : *contact.onLongPress, true);
 }
@@ -186,6 +200,7 @@ void IOB238::Change(int contact, bool isPressed) {
   const Contact& commands = contacts_[contact];
   if (!isPressed) return Post(commands.onRelease, false);
   if (!commands.onLongPress) return Post(commands.onPress, true);
+  // The command of this press has to wait: it depends on how long the press lasts.
   held_ = contact;
   pressMandate_ = TWFmandate();
   holdTimer_.Reset();
@@ -193,7 +208,8 @@ void IOB238::Change(int contact, bool isPressed) {
 
 void IOB238::Post(int command, bool isPressed) {
   if (command == 0) return;
-  // The command's handler looks at the bound variables.
+  // The panel's answer to the command may depend on the variables that are bound to the contacts. So they get
+  // their new values before the command is posted.
   CopyInputs();
   TWFapp::PostPanelUpdate(command, isPressed);
 }

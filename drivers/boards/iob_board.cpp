@@ -20,14 +20,18 @@ IobBoard::IobBoard(const Model& model, std::string_view name, int id, std::strin
 int IobBoard::InitDevice() {
   const std::optional<std::string> board = Identify();
   if (!board) {
+    // Another device has this address, so the start ends here.
     TheBus.Disconnect();
     return initDeviceMismatch;
   }
+  // The board tells its version as a text of four digits, such as "0110".
   const std::string digits = ReadText(softwareVersionObject).value_or("");
   firmwareVersion_ = std::atoi(digits.c_str());
   version.set(*board + " V" + digits);
 
   const int update = MayBeUpdated() ? device->UpgradeFirmware(FirmwareVersion(), model_.packages) : initReady;
+  // Any result but initReady means that the buses were disconnected for an update. So the board can't be set
+  // up now; it starts anew when the buses connect again.
   return update != initReady ? update : SetUp();
 }
 
@@ -42,9 +46,15 @@ std::string IobBoard::ReadDeviceName() {
 
 void IobBoard::SendInputsOnChange(std::initializer_list<int> inhibitTimes) {
   constexpr int keep = -1, onChange = 255;
+  constexpr int never = 0;  // no messages besides those on a change
   std::vector<ACC_DEV::PdoCommunication> rows;
   for (int number = 1; const int inhibitTime : inhibitTimes) {
-    rows.push_back({ACC_DEV::PdoCommunication::nodeTransmits, number++, keep, onChange, inhibitTime, 0});
+    rows.push_back({.kind = ACC_DEV::PdoCommunication::nodeTransmits,
+                    .number = number++,
+                    .cobId = keep,
+                    .transmissionType = onChange,
+                    .inhibitTime = inhibitTime,
+                    .eventTime = never});
   }
   device->ConfigurePDOs(rows);
 }

@@ -9,10 +9,13 @@ using namespace motor_board;
 
 namespace {
 
-// In ms.
+/// Times in ms. `defaultTimeout` is for a whole motion. A jog is ordered `jogEnableTime` after the motor has
+/// got its power, and has to begin within `jogBeginTimeout`.
 constexpr int defaultTimeout = 45'000, jogEnableTime = 5, jogBeginTimeout = 250;
-constexpr int longestLook = 100;  // until the board has seen a command, and shows what follows from it
-constexpr int longestRest = 250;  // for "Execute" to go off after the last order
+/// The longest time in ms until the board has seen a command and shows what follows from it.
+constexpr int longestReaction = 100;
+/// The longest time in ms until "Execute" goes off after the end of an order.
+constexpr int longestEnding = 250;
 
 constexpr std::string_view stateNames =
     "IDLE,"
@@ -22,20 +25,24 @@ constexpr std::string_view stateNames =
     "JOG_INIT,JOG_START,JOG_WAIT_ENABLE,JOG_WAIT_EXEC,JOG_WAIT_RELEASE,JOG_WAIT_END,JOG_END,"
     "MOVE_INIT,MOVE_WAIT_POWER,MOVE_START,MOVE_WAIT,MOVE_END,MOVE_RESET_ENCODER";
 
+/// Returns the error for a motion that has not begun.
 [[nodiscard]] constexpr TWFdriverError NotStarted(TWFmotion motion) {
   if (motion == TWFmotion::home) return errorHomeNotStarted;
   return motion == TWFmotion::jog ? errorJogNotStarted : errorMoveNotStarted;
 }
+/// Returns the name of a motion in the log.
 [[nodiscard]] constexpr const char* NameOf(TWFmotion motion) {
   if (motion == TWFmotion::home) return "Home";
   return motion == TWFmotion::jog ? "Jog" : "Move";
 }
-/// True when a stop has come since the request was made. Setting an encoder turns nothing and goes on.
+/// Returns true when a stop has come since the request was made. A request of the driver's own kind sets the
+/// encoder, which turns nothing, so no stop ends it.
 [[nodiscard]] bool HasBeenStopped(const TWFrequest& request) {
   return request.motion != TWFmotion::own && !request.mandate.Holds();
 }
 
 constexpr int invalidParameter = 8;
+/// The errors that the board can show. The sub-codes are the board's own numbers.
 constexpr TWFerrorRow errorRows[] = {
     {1, "$u|<Limit switch reached>", errorContinueButton},
     {2, "$u|<Limit switch reached>", errorContinueButton},
@@ -56,6 +63,7 @@ constexpr TWFerrorRow errorRows[] = {
     {72, "$u|<Axis positioning error>"},
 };
 
+/// The names of the bits in the log, from bit 0 on. A bit without a name is not logged.
 constexpr std::string_view statusNames[] = {
     "RUN ",   "", "ERROR ", "SND_POS ", "NO_PARMS ",   "POS_1 ",   "POS_2 ",
     "POS_3 ", "", "",       "",         "NO_ENV_SENS", "REF_DONE", "EMERGENCY"};
@@ -70,6 +78,7 @@ IobMotorBoard::IobMotorBoard(const Model& model, std::span<const TWFsdoName> obj
   axes[0].timeout = defaultTimeout;
   device->AddRxPDO(&status_);
   device->AddRxPDO(&inputs_);
+  // The board has a third object, which no driver reads.
   device->AddRxPDO(nullptr, 0, ACC_RXPDO::latestValue);
   device->AddTxPDO(&commands_);
   device->AddTxPDO(&outputs_);
@@ -80,7 +89,7 @@ IobMotorBoard::IobMotorBoard(const Model& model, std::span<const TWFsdoName> obj
 }
 
 int IobMotorBoard::LoadConfiguration() {
-  constexpr int withoutDictionary = 0x2800;
+  constexpr int withoutDictionary = 0x2800;  // the configuration word when there is no dictionary
   if (const int result = DownloadConfigFile(); result != initReady) return result;
   const auto word = configFile_.empty() ? withoutDictionary : ReadNumber(object::configuration);
   configuration_.value = word.value_or(0);
@@ -95,7 +104,7 @@ void IobMotorBoard::ReadAxis(ACC_FIELD ready) {
   axis.refDone = status_.IsSet(status::refDone);
   axis.emergency = status_.IsSet(status::emergency);
   axis.ready = inputs_.IsSet(ready);
-  axis.haltInput = !inputs_.IsSet(ready);
+  axis.haltInput = !inputs_.IsSet(ready);  // a motor that is not ready counts as halted
   axis.homeInput = inputs_.IsSet(input::home);
 }
 
@@ -104,6 +113,7 @@ void IobMotorBoard::Process() {
   if (Logs(logWords)) LogChangedWords();
   commands_.Set(command::unlockBrake, axes[0].unlockBrake != 0);
   if (state_.Is(State::idle) && !ServeOwnRequest()) RunIdle();
+  // This comes before the work of the state, so that a motion that is called off gives no further order.
   FollowWithdrawal();
   RunState();
   AcknowledgeError();
@@ -120,25 +130,34 @@ void IobMotorBoard::LogChangedWords() {
 }
 
 void IobMotorBoard::RunIdle() {
-  if (isTakenBack_ && state_.HasLasted(longestLook)) isTakenBack_ = false;
+  // The board may not have seen yet that its last order was taken back, and could still begin it. So the axis
+  // counts as standing only after the board has had the time to see that.
+  if (isTakenBack_ && state_.HasLasted(longestReaction)) isTakenBack_ = false;
   const bool stands = !isTakenBack_ && !Executes();
-  // The board goes on with a motion whose request is over, so nobody else would end it.
-  if (Executes() && state_.HasLasted(longestRest)) commands_.Set(command::run, false);
+  // The board still carries out an order whose request is over. Nobody else would end it, so the motor loses
+  // its power.
+  if (Executes() && state_.HasLasted(longestEnding)) commands_.Set(command::run, false);
 
   const std::optional<Request> next = NextRequest(0);
+  // A request that a stop has overtaken ends without an error box.
   if (next && HasBeenStopped(*next)) return Finish(0, next->ticket, NotStarted(next->motion));
   if (next) return stands && !status_.IsSet(status::error) ? Begin(*next) : KeepWaiting(*next);
 
+  // The timer tells how long the axis has not been standing.
   if (stands) state_.ResetTimer();
-  Rest();
+  WorkAtRest();
   const bool power = axes[0].power != 0;
+  // An axis that may still turn does not get its power back yet.
   if (stands || !power) commands_.Set(command::run, power);
 }
 
 void IobMotorBoard::KeepWaiting(const Request& next) {
+  // The board has this time to end its last order, or to drop its last error.
   if (!state_.HasLasted(jogEndTimeout)) return;
-  if (!Executes()) return Begin(next);  // the error that stays will end it
+  // The error stays. The new motion begins all the same, and then fails with this error (MayOrder).
+  if (!Executes()) return Begin(next);
   Log(logFaults, "The board does not end its last motion");
+  // The error that is stored here becomes the result of the request.
   SetError(NotStarted(next.motion));
   Finish(0, next.ticket);
 }
@@ -210,6 +229,8 @@ void IobMotorBoard::RunState() {
 
 void IobMotorBoard::FollowWithdrawal() {
   using enum State;
+  // In the states `endings` there is nothing left to break off. In the states `underWay` the board has begun
+  // the motion, so a stop no longer takes the order back.
   constexpr State endings[] = {idle, homeEnd, jogEnd, moveEnd, moveResetEncoder};
   constexpr State underWay[] = {homeWaitEnd, jogWaitRelease, jogWaitEnd, moveWait};
   const auto isOneOf = [&](std::span<const State> states) {
@@ -217,15 +238,18 @@ void IobMotorBoard::FollowWithdrawal() {
   };
   if (isOneOf(endings)) return;
   const Request newest = CurrentRequest(0, request_.motion);
+  const bool isStillAsked = newest.on && newest.ticket == request_.ticket;
   if (!isOneOf(underWay) && HasBeenStopped(request_)) {
     failure_ = NotStarted(request_.motion);
-  } else if (request_.motion == TWFmotion::jog || (newest.on && newest.ticket == request_.ticket)) {
-    return;  // a jog ends by its own commands
+  } else if (request_.motion == TWFmotion::jog || isStillAsked) {
+    return;  // the states of a jog watch its request themselves
   } else if (newest.on) {
-    // The older request is not finished: whoever waits for it shares the result of the newer one.
+    // The older request gets no result of its own: whoever waits for it shares the result of the newer
+    // request.
     TakeOrderBack();
     return state_.Go(State::idle);
   } else {
+    // Whoever waited for the motion has given it up (TWFdrv::Abandon).
     failure_ = request_.motion == TWFmotion::home ? errorHomeTimeout : errorMoveTimeout;
   }
   TakeOrderBack();
@@ -255,6 +279,7 @@ void IobMotorBoard::WriteLimits() {
 
 void IobMotorBoard::ExecuteHome() {
   if (!MayOrder()) return;
+  // This also takes off the "Stop Jog" of a search that came before.
   commands_.Set(command::motions, 0);
   commands_.Set(command::home, true);
   state_.Go(State::homeWaitExec);
@@ -274,6 +299,7 @@ void IobMotorBoard::WaitForHomeEnd() {
 
 void IobMotorBoard::EndHome() {
   if (failure_ == 0 && !status_.IsSet(status::refDone)) {
+    // The board may show a moment later that the axis is referenced.
     if (FailOnBoardError(" (2)") || !state_.HasLasted(settleTime)) return;
     return Fail("Home Execution ended without a reference", errorHomeNotExecuted);
   }
@@ -288,11 +314,14 @@ void IobMotorBoard::StartJog() {
   const TWFaxis& axis = axes[0];
   const bool isReverse = axis.jogDirection == directionReverse;
   WriteRamps(axis.jogAcc, axis.jogDec);
+  // A jog lasts until it is released. So whoever waits for it is let go now and not at its end.
   Signal(0, request_.ticket);
   Log(logProgress, "%s Jog Request Speed=%d", isReverse ? "Negative" : "Positive", axis.jogSpeed.load());
   SetRunAlone();
   SetSpeed(axis.jogSpeed, isReverse);
 
+  // A jog that would lead further out of the software limits ends at once. It is no error. Equal limits mean
+  // that there are none.
   const bool isBeyond = isReverse ? axis.position < minimum_.value : axis.position > maximum_.value;
   if (minimum_.value == maximum_.value || !isBeyond) return state_.Go(State::jogWaitEnable);
   Log(logFaults, isReverse ? "Jog Software Negative Limit" : "Jog Software Positive Limit");
@@ -301,6 +330,7 @@ void IobMotorBoard::StartJog() {
 
 void IobMotorBoard::OrderJog() {
   if (!MayOrder()) {
+    // The key may be released while the board still shows its old error.
     if (!CurrentRequest(0, TWFmotion::jog).on) state_.Go(State::jogEnd);
     return;
   }
@@ -315,12 +345,15 @@ void IobMotorBoard::WaitForJogBegin() {
 }
 
 void IobMotorBoard::WaitForJogRelease() {
+  // After an error in a jog the motor loses its power as well.
   if (FailOnBoardError()) return commands_.Set(command::word, 0);
   const Request current = CurrentRequest(0, TWFmotion::jog);
-  // The board cannot turn round in a jog: a request for the other way has to wait for the end of this one.
+  // The board cannot turn round in a jog. So a newer request for the other direction ends this jog, and then
+  // begins as the next one.
   const bool isTurned = current.ticket != request_.ticket &&
                         (axes[0].jogDirection == directionReverse) != commands_.IsSet(command::reverse);
   if (current.on && !isTurned) {
+    // A newer request for the same direction takes over the running jog.
     if (std::exchange(request_, current).ticket != current.ticket) Signal(0, current.ticket);
     return;
   }
@@ -344,6 +377,7 @@ void IobMotorBoard::InitMove() {
   if (isAbsolute && axis.refDone == 0) return FailWith(errorHomeNotExecuted, 0);
   WriteRamps(axis.moveAcc, axis.moveDec);
   commands_.Set(command::run, true);
+  // This also clears `reverse`, which is for jogs.
   commands_.Set(command::speedWord, axis.moveSpeed);
   commands_.Set(command::target, TargetFor(request_));
   state_.Go(State::moveWaitPower);
@@ -380,7 +414,9 @@ void IobMotorBoard::SetRunAlone() {
 
 bool IobMotorBoard::MayOrder() {
   if (!status_.IsSet(status::error)) return true;
-  if (state_.HasLasted(longestLook)) std::ignore = FailOnBoardError();
+  // The driver tells the board to reset the error in every cycle (AcknowledgeError). An error that stays ends
+  // the motion.
+  if (state_.HasLasted(longestReaction)) std::ignore = FailOnBoardError();
   return false;
 }
 
@@ -409,8 +445,10 @@ void IobMotorBoard::Raise(TWFdriverError code, int subCode) {
 void IobMotorBoard::FailWith(TWFdriverError code, int subCode) {
   Raise(code, subCode);
   const bool isOrdered = Executes() || commands_.Get(command::motions) != 0;
+  // When the board itself reports the error (errorDriver), it has already ended the motion.
   if (code != errorDriver && isOrdered) TakeOrderBack();
-  // Sent together with "Reset Error": once the error is gone, the board has seen that no motion is ordered.
+  // This is sent together with "Reset Error". So once the error is gone, the board has also seen that no
+  // motion is ordered.
   commands_.Set(command::motions, 0);
   GoToEnd();
 }

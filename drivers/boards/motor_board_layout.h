@@ -6,10 +6,10 @@
 #include "drivers/io_rows.h"
 #include "frameworklib/automation/driver/driver.h"
 
-/// The process data and objects that the two motor boards share.
+/// What the process data and the objects of both motor boards have in common.
 namespace motor_board {
 
-/// Received object 1.
+/// Fields of the first object that the board sends: its status.
 namespace status {
 inline constexpr ACC_FIELD word = ACC_FIELD::Word(0);
 inline constexpr ACC_FIELD execute = ACC_FIELD::Bit(0);
@@ -21,14 +21,14 @@ inline constexpr ACC_FIELD wrongParameter = ACC_FIELD::Byte(3);
 inline constexpr ACC_FIELD encoder = ACC_FIELD::Dword(1).Signed();
 }  // namespace status
 
-/// Received object 2.
+/// Fields of the second object that the board sends: its inputs.
 namespace input {
 inline constexpr ACC_FIELD word = ACC_FIELD::Word(1);
 inline constexpr ACC_FIELD home = ACC_FIELD::Bit(17);
 inline constexpr ACC_FIELD ready = ACC_FIELD::Bit(21);
 }  // namespace input
 
-/// Sent object 1.
+/// Fields of the first object that the board receives: its commands.
 namespace command {
 inline constexpr ACC_FIELD word = ACC_FIELD::Word(0);
 inline constexpr ACC_FIELD relative = ACC_FIELD::Bit(0);
@@ -36,17 +36,17 @@ inline constexpr ACC_FIELD absolute = ACC_FIELD::Bit(1);
 inline constexpr ACC_FIELD startJog = ACC_FIELD::Bit(2);
 inline constexpr ACC_FIELD stopJog = ACC_FIELD::Bit(3);
 inline constexpr ACC_FIELD home = ACC_FIELD::Bit(4);
-inline constexpr ACC_FIELD motions{0, 5};  ///< all of the above
+inline constexpr ACC_FIELD motions{0, 5};  ///< all bits above, each of which orders a motion or its end
 inline constexpr ACC_FIELD unlockBrake = ACC_FIELD::Bit(5);
 inline constexpr ACC_FIELD run = ACC_FIELD::Bit(6);
 inline constexpr ACC_FIELD resetError = ACC_FIELD::Bit(7);
-inline constexpr ACC_FIELD speedWord = ACC_FIELD::Word(1);  ///< the next two
+inline constexpr ACC_FIELD speedWord = ACC_FIELD::Word(1);  ///< the two fields `speed` and `reverse`
 inline constexpr ACC_FIELD speed{16, 15};
 inline constexpr ACC_FIELD reverse = ACC_FIELD::Bit(31);
 inline constexpr ACC_FIELD target = ACC_FIELD::Dword(1).Signed();
 }  // namespace command
 
-// The named I/O, as far as it is the same.
+// The rows that both boards have in their named I/O. Each board adds its own rows behind them.
 inline constexpr io::Row statusRows[] = {
     io::Title("Status and inputs"), io::Received(1),     io::Bit("Execute"),  io::Skip(1),
     io::Bit("Error bit"),           io::Bit("Pos.sent"), io::Bit("No parms"), io::Skip(6),
@@ -65,7 +65,10 @@ inline constexpr io::Row commandRows[] = {
     io::Bit("Abort op"),
 };
 
+/// The index of all objects that belong to the axis.
 inline constexpr int axisIndex = 0x2071;
+/// The objects that the drivers use. `homeSpeed1` is the fast speed of a homing, which is `homeValue2` of the
+/// axis. `homeSpeed2` is the slow one, which is `homeValue1`.
 namespace object {
 inline constexpr DeviceObject configuration{axisIndex, 3, 2};
 inline constexpr DeviceObject acceleration{axisIndex, 7, 2}, deceleration{axisIndex, 8, 2};
@@ -76,7 +79,8 @@ inline constexpr DeviceObject minimum{axisIndex, 17, 4}, maximum{axisIndex, 18, 
 /// The bit of the configuration word that makes the software limits count.
 inline constexpr int configureLimits = 1 << 7;
 
-/// The boards differ in what they use sub-index 40 for.
+/// Returns the names of the axis's objects, for errors and dumps. The boards use sub-index 40 for different
+/// things, so its name is given.
 constexpr auto ObjectNames(const char* name40) {
   return std::to_array<TWFsdoName>({
       {axisIndex, 1, "Motor Type"},

@@ -4,11 +4,12 @@
 #include <optional>
 #include <string_view>
 
+/// Two numbers that were read from a text. A number that the text does not have is empty.
 struct NumberPair {
   std::optional<int> first, second;
 };
 
-/// The numbers at the beginning of a text such as "3.1" or "3", as far as there are any.
+/// Reads one or two numbers at the beginning of a text such as "3.1" or "3".
 [[nodiscard]] inline NumberPair ReadNumberPair(std::string_view text, char separator) {
   const char* const end = text.data() + text.size();
   int first = 0, second = 0;
